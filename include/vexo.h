@@ -1,0 +1,53 @@
+/* The Vexo camera library: finds, opens, configures and reads out industrial cameras.
+ *
+ * Every function returns 0 for success or a code; vx_GetError tells the text of a camera's last failure. Most
+ * take the camera's handle, as vx_InitCamera gives it, first. Calls on one handle run one after another, calls
+ * on different handles side by side. Narrow text is UTF-8.
+ *
+ * Each function exists a second time under the prefix vxs_, with the same arguments.
+ */
+#ifndef VEXO_H
+#define VEXO_H
+
+#include <stdint.h>
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+#define VX_API __attribute__((visibility("default"))) int
+
+/* ---- Calls of former hardware ------------------------------------------------------------------------------
+ * They exist for old applications and answer what a camera without that hardware answers: 125, or the value
+ * that the application asks for with 0x8000. */
+
+VX_API vx_GetCurrentField(uint32_t handle);
+VX_API vx_GetIRQ(uint32_t handle);
+VX_API vx_GetPciSlot(uint32_t handle);
+VX_API vx_OvlSurfaceOffWhileMove(uint32_t handle);
+VX_API vx_ScaleDDOverlay(uint32_t handle);
+VX_API vx_SetDecimationMode(uint32_t handle);
+VX_API vx_SetDisplaySize(uint32_t handle);
+VX_API vx_SetHorFilter(uint32_t handle);
+VX_API vx_SetHue(uint32_t handle, uint32_t value);
+VX_API vx_SetKeyOffset(uint32_t handle);
+VX_API vx_SetParentHwnd(uint32_t handle);
+VX_API vx_SetPassthrough(uint32_t handle);
+VX_API vx_SetScaler(uint32_t handle, float factor);
+VX_API vx_SetSync(uint32_t handle);
+VX_API vx_SetSyncLevel(uint32_t handle, uint32_t value);
+VX_API vx_SetToggleMode(uint32_t handle);
+VX_API vx_SetUpdateMode(uint32_t handle);
+VX_API vx_SetVertFilter(uint32_t handle);
+VX_API vx_SetVideoCrossbar(uint32_t handle, uint32_t value);
+VX_API vx_SetVideoInput(uint32_t handle, uint32_t value);
+VX_API vx_SetVideoMode(uint32_t handle, uint32_t value);
+VX_API vx_SetVideoSize(uint32_t handle);
+VX_API vx_ShowColorBars(uint32_t handle, uint32_t value);
+VX_API vx_Watchdog(uint32_t handle);
+VX_API vx_WatchdogTime(uint32_t handle);
+
+#ifdef __cplusplus
+}
+#endif
+#endif

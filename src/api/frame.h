@@ -1,0 +1,86 @@
+// The frame around each export: handle, lock, one catch-all, last error, log lines and the public code. And
+// the tables of the exports that take a command number and a record.
+#pragma once
+#include "core/errors.h"
+#include "core/library.h"
+#include "device/device.h"
+#include "vexo.h"
+#include <cstdint>
+#include <span>
+#include <type_traits>
+
+namespace api {
+
+// What a body gives back: a code, or a value that the application asked for, which goes out as it is.
+struct Answer {
+    int value = error::none;
+    bool query = false;
+};
+inline Answer Value(int value) { return {value, true}; }
+
+// The one frame; Call is its convenient form. A body returns nothing or an Answer, and throws its failures.
+int Run(const char *name, int handle, Answer (*body)(CDevice &, void *), void *context);
+
+template <class Body> int Call(const char *name, uint32_t handle, Body body)
+{
+    return Run(
+        name, static_cast<int>(handle),
+        [](CDevice &camera, void *context) -> Answer {
+            Body &call = *static_cast<Body *>(context);
+            if constexpr (std::is_void_v<std::invoke_result_t<Body, CDevice &>>) {
+                call(camera);
+                return {};
+            } else {
+                return call(camera);
+            }
+        },
+        &body);
+}
+
+// The same without a camera: no lock, no log lines, no last error.
+template <class Body> int CallLibrary(Body body) { return TranslateErrorCode(CodeOf(body)); }
+
+inline void CheckPointer(const void *pointer, KEM_RETURN_CODE code = error::invalidParameter)
+{
+    Require(pointer != nullptr, code);
+}
+
+// One command of an export that takes (command, record, size).
+struct Command {
+    uint32_t number;
+    uint32_t size; // of its record, exactly; 0: the command takes none
+    void (*run)(CDevice &, void *record);
+};
+
+namespace detail {
+template <class Record> struct HandlerOf {
+    template <void (*handler)(CDevice &, Record &)> static void Run(CDevice &camera, void *record)
+    {
+        handler(camera, *static_cast<Record *>(record));
+    }
+};
+template <class Record> Record RecordOf(void (*)(CDevice &, Record &));
+} // namespace detail
+
+// A row of a command table; the record's type says its size.
+template <auto handler> constexpr Command Row(uint32_t number)
+{
+    if constexpr (std::is_invocable_v<decltype(handler), CDevice &>) {
+        return {number, 0, [](CDevice &camera, void *) { handler(camera); }};
+    } else {
+        using Record = decltype(detail::RecordOf(handler));
+        return {number, sizeof(Record), &detail::HandlerOf<Record>::template Run<handler>};
+    }
+}
+
+// The codes by which the families refuse a call.
+struct Refusals {
+    KEM_RETURN_CODE unknown = error::notSupported;
+    KEM_RETURN_CODE size = error::invalidParameter;
+    KEM_RETURN_CODE null = error::invalidParameter;
+};
+
+void RunCommand(std::span<const Command> table, const Refusals &refusals, CDevice &camera, uint32_t number,
+                void *record, uint32_t size);
+
+} // namespace api

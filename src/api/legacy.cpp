@@ -1,0 +1,57 @@
+// Exports of former hardware: they run the whole frame and give a fixed answer.
+#include "api/frame.h"
+
+namespace {
+
+int Refuse(const char *name, uint32_t handle)
+{
+    return api::Call(name, handle, [](CDevice &) { Fail(error::invalidParameter); });
+}
+
+// Answers a query with a constant and refuses every other value.
+int OnlyQuery(const char *name, uint32_t handle, bool query, int value)
+{
+    return api::Call(name, handle, [=](CDevice &) {
+        Require(query);
+        return api::Value(value);
+    });
+}
+
+constexpr uint32_t current = 0x8000; // asks for the current value
+
+} // namespace
+
+// clang-format off
+int vx_GetCurrentField(uint32_t handle)        { return Refuse(__func__, handle); }
+int vx_GetIRQ(uint32_t handle)                 { return Refuse(__func__, handle); }
+int vx_GetPciSlot(uint32_t handle)             { return Refuse(__func__, handle); }
+int vx_OvlSurfaceOffWhileMove(uint32_t handle) { return Refuse(__func__, handle); }
+int vx_ScaleDDOverlay(uint32_t handle)         { return Refuse(__func__, handle); }
+int vx_SetDecimationMode(uint32_t handle)      { return Refuse(__func__, handle); }
+int vx_SetHorFilter(uint32_t handle)           { return Refuse(__func__, handle); }
+int vx_SetKeyOffset(uint32_t handle)           { return Refuse(__func__, handle); }
+int vx_SetParentHwnd(uint32_t handle)          { return Refuse(__func__, handle); }
+int vx_SetPassthrough(uint32_t handle)         { return Refuse(__func__, handle); }
+int vx_SetSync(uint32_t handle)                { return Refuse(__func__, handle); }
+int vx_SetToggleMode(uint32_t handle)          { return Refuse(__func__, handle); }
+int vx_SetUpdateMode(uint32_t handle)          { return Refuse(__func__, handle); }
+int vx_SetVertFilter(uint32_t handle)          { return Refuse(__func__, handle); }
+int vx_SetVideoSize(uint32_t handle)           { return Refuse(__func__, handle); }
+int vx_Watchdog(uint32_t handle)               { return Refuse(__func__, handle); }
+int vx_WatchdogTime(uint32_t handle)           { return Refuse(__func__, handle); }
+int vx_SetDisplaySize(uint32_t handle)         { return api::Call(__func__, handle, [](CDevice &) {}); }
+
+int vx_SetHue(uint32_t handle, uint32_t value)       { return OnlyQuery(__func__, handle, value == current, 0); }
+int vx_SetSyncLevel(uint32_t handle, uint32_t value) { return OnlyQuery(__func__, handle, value == current, 0); }
+int vx_ShowColorBars(uint32_t handle, uint32_t value){ return OnlyQuery(__func__, handle, value == current, 0); }
+int vx_SetVideoMode(uint32_t handle, uint32_t value) { return OnlyQuery(__func__, handle, value == current, 3); }
+int vx_SetVideoCrossbar(uint32_t handle, uint32_t value) { return OnlyQuery(__func__, handle, value & current, 0); }
+int vx_SetVideoInput(uint32_t handle, uint32_t value)
+{
+    return OnlyQuery(__func__, handle, value == current || value == 0, 0);
+}
+int vx_SetScaler(uint32_t handle, float factor)
+{
+    return OnlyQuery(__func__, handle, factor == 0.0F || factor == 1000.0F, 0);
+}
+// clang-format on

@@ -1,0 +1,121 @@
+#include "core/errors.h"
+#include <algorithm>
+#include <iterator>
+#include <new>
+
+namespace {
+
+// Codes without a number of their own outside go out as 1000 + code, so that an application can tell them
+// apart.
+constexpr int plus1000 = 0;
+
+constexpr struct {
+    KEM_RETURN_CODE code;
+    int outside;
+    const char *text;
+} codes[] = {
+    {-1, -1, "An unspecified error occurred"},
+    {0, 0, "No error"},
+    {1, 1, "The camera handle is not valid"},
+    {2, plus1000, "An I/O request to the driver failed"},
+    {5, 155, "This function or setting is not supported yet"},
+    {6, plus1000, "The structure size is not OK, check if you are using the right version of the DLL"},
+    {7, 155, "This function or setting is not supported by this camera"},
+    {8, plus1000, "The access to the function or setting is not allowed in the current context"},
+    {14, plus1000, "No camera was detected on the system. (check installation)"},
+    {18, -1, "The request could not be completed"},
+    {30, 127, "There is not enough (user) memory left to do this operation"},
+    {31, -1, "An internally unhandled exception occurred"},
+    {32, 125, "An invalid parameter was specified"},
+    {33, 123, "The pointer does not point to sufficient valid memory or is NULL"},
+    {50, plus1000, "Can't open the file"},
+    {54, 140, "Camera parameters cannot be modified while capture is running"},
+    {55, plus1000, "The camera is busy, the multiplexer cannot switch to another camera yet"},
+    {58, plus1000, "Invalid bitmap file"},
+    {59, plus1000, "Bitmap too large"},
+    {60, plus1000, "A timeout occurred"},
+    {100, plus1000, "Cannot free allocated memory"},
+    {102, plus1000, "Memory could not be locked"},
+    {103, plus1000, "The memory block is not locked"},
+    {104, plus1000, "The memory handle could not be found"},
+    {105, plus1000, "This memory buffer is already in use"},
+    {108, plus1000, "All buffers in use !"},
+    {110, plus1000, "The user allocated memory buffer is not big enough or not valid"},
+    {114, plus1000, "There is no activated image memory"},
+    {115, plus1000, "The operation cannot be performed because formats of objects do not match."},
+    {119, plus1000, "Sequence-Image is locked"},
+    {121, plus1000, "Image already in the Sequence"},
+    {126, plus1000, "Unable to clear the Sequence, because of no elements"},
+    {133, plus1000, "Invalid memory ID"},
+    {134, plus1000, "Invalid image ID"},
+    {136, plus1000, "Invalid DMA channel ID (out of range)"},
+    {142, plus1000, "The driver could not be loaded"},
+    {153, plus1000, "Serial Eeprom is not programmed"},
+    {322, plus1000, "Cannot set the color key"},
+    {504, 143, "No memoryboard connected"},
+    {509, 148, "This operation is not allowed while trigger is activated"},
+    {510, plus1000, "CRC Error"},
+    {512, plus1000, "The camera is not calibrated"},
+    {515, 125, "Invalid image size"},
+    {516, 156, "The setting does not fit the other settings of the camera"},
+    {517, plus1000, "This operation was aborted"},
+    {518, plus1000, "Invalid buffer size"},
+    {519, plus1000, "Invalid pixel clock"},
+    {520, plus1000, "Invalid exposure time"},
+    {530, 162, "All image memories are locked by the application"},
+    {532, plus1000, "Wrong color mode for auto white balance"},
+    {545, plus1000, "Invalid color format"},
+    {546, plus1000, "Invalid binning mode for auto white balance"},
+    {547, 176, "Invalid I2C device address"},
+    {548, plus1000, "The actual image couldn't be converted"},
+    {549, plus1000, "Transfer error"},
+    {552, 101, "This operation is not allowed in standby mode"},
+    {553, 101, "This operation is not allowed in sync trigger mode"},
+    {554, plus1000, "Invalid camera type"},
+    {589, plus1000, "Invalid pixel format"},
+    {590, plus1000, "Pixel format is not supported by the device"},
+    {591, plus1000, "Converter mode is not supported by the device"},
+    {605, plus1000, "Operation is not possible because of another incompatible setting"},
+    {617, plus1000, "The setting of the CPU idle state configuration failed"},
+    {618, 204, "The sensor initialization failed"},
+    {620, plus1000, "The file path does not exist"},
+    {621, plus1000, "Invalid window handle"},
+    {622, plus1000, "Invalid image parameter (pos or size)"},
+};
+
+const auto *Find(KEM_RETURN_CODE code)
+{
+    const auto row = std::ranges::find(codes, code, [](const auto &c) { return c.code; });
+    return row == std::end(codes) ? nullptr : row;
+}
+
+} // namespace
+
+const char *KEMErrorException::what() const noexcept { return ErrorText(code); }
+
+void Fail(KEM_RETURN_CODE code) { throw KEMErrorException(code); }
+
+KEM_RETURN_CODE CurrentExceptionToErrorCode()
+{
+    try {
+        throw;
+    } catch (const KEMErrorException &e) {
+        return e.code;
+    } catch (const std::bad_alloc &) {
+        return error::outOfMemory;
+    } catch (...) {
+        return error::unhandledException;
+    }
+}
+
+int TranslateErrorCode(KEM_RETURN_CODE code)
+{
+    const auto *row = Find(code);
+    return row && (row->outside != plus1000 || code == 0) ? row->outside : 1000 + code;
+}
+
+const char *ErrorText(KEM_RETURN_CODE code)
+{
+    const auto *row = Find(code);
+    return row ? row->text : "The operation failed";
+}

@@ -1,0 +1,14 @@
+// Rectangles of pixels, as cameras and drivers count them: both corners belong to the area.
+#pragma once
+
+struct Rect {
+    int left = 0, top = 0, right = 0, bottom = 0;
+    int Width() const { return right - left + 1; }
+    int Height() const { return bottom - top + 1; }
+    bool operator==(const Rect &) const = default;
+};
+
+inline Rect RectOf(int left, int top, int width, int height)
+{
+    return {left, top, left + width - 1, top + height - 1};
+}

@@ -1,0 +1,113 @@
+#include "core/library.h"
+#include "core/errors.h"
+#include "core/settings.h"
+#include <chrono>
+#include <utility>
+
+namespace {
+
+thread_local int heldHandle = 0;
+thread_local int callbackDepth = 0;
+
+} // namespace
+
+CLibrary &CLibrary::Instance()
+{
+    static CLibrary library;
+    return library;
+}
+
+CLibrary::CLibrary()
+{
+    const auto on = [](const char *key, bool otherwise) {
+        return settings::ReadDword(key).value_or(otherwise) != 0;
+    };
+    if (on("LogAPI", false)) apiLog.Open();
+    if (on("LogError", false)) errorLog.Open();
+    if (on("LogBoardIO", false)) boardIoLog.Open();
+    if (on("LogDirectX", false)) directXLog.Open();
+    parallel = on("OpenMPDefault", true);
+}
+
+CLibrary::~CLibrary()
+{
+    for (int handle = 1; handle <= maxHandle; handle++) Remove(handle);
+}
+
+std::shared_ptr<CDevice> CLibrary::GetDevice(int handle)
+{
+    if (handle < 1 || handle > maxHandle) return {};
+    std::lock_guard lock(table);
+    return slots[handle].device;
+}
+
+std::vector<std::shared_ptr<CDevice>> CLibrary::Devices()
+{
+    std::lock_guard lock(table);
+    std::vector<std::shared_ptr<CDevice>> devices;
+    for (const Slot &slot : slots)
+        if (slot.device) devices.push_back(slot.device);
+    return devices;
+}
+
+int CLibrary::Add(std::shared_ptr<CDevice> device)
+{
+    std::lock_guard lock(table);
+    for (int handle = 1; handle <= maxHandle; handle++)
+        if (!slots[handle].device) {
+            slots[handle].device = std::move(device);
+            return handle;
+        }
+    return 0;
+}
+
+std::shared_ptr<CDevice> CLibrary::Remove(int handle)
+{
+    std::lock_guard lock(table);
+    return std::exchange(slots[handle].device, nullptr);
+}
+
+CameraApiLock::CameraApiLock(int handle) : slot(CLibrary::Instance().slots[handle]), before(heldHandle)
+{
+    using namespace std::chrono_literals;
+    CLibrary &library = CLibrary::Instance();
+    if (handle != before) {
+        std::unique_lock table(library.table);
+        const auto free = [this] { return slot.changes == 0; };
+        if (callbackDepth == 0)
+            library.changed.wait(table, free);
+        else
+            Require(library.changed.wait_for(table, 100ms, free), error::accessDenied);
+    }
+    if (callbackDepth == 0)
+        slot.api.lock();
+    else
+        Require(slot.api.try_lock_for(100ms), error::accessDenied);
+    heldHandle = handle;
+    device = library.GetDevice(handle);
+}
+
+CameraApiLock::~CameraApiLock()
+{
+    heldHandle = before;
+    slot.api.unlock();
+}
+
+InsideCallback::InsideCallback() { callbackDepth++; }
+InsideCallback::~InsideCallback() { callbackDepth--; }
+
+CameraChange::CameraChange(int handle) : slot(CLibrary::Instance().slots[handle])
+{
+    std::lock_guard lock(CLibrary::Instance().table);
+    slot.changes++;
+}
+
+CameraChange::~CameraChange()
+{
+    CLibrary &library = CLibrary::Instance();
+    {
+        std::lock_guard lock(library.table);
+        slot.changes--;
+    }
+    library.changed.notify_all();
+}

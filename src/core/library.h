@@ -1,0 +1,89 @@
+// The one library object: the handle table with its locks, the logs, and the switches of the whole process.
+#pragma once
+#include "core/log.h"
+#include <array>
+#include <atomic>
+#include <condition_variable>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+class CDevice;
+
+class CLibrary {
+public:
+    static constexpr int maxHandle = 127;
+
+    // Built on first use. It starts no thread.
+    static CLibrary &Instance();
+
+    // The camera of a handle, without the handle's lock; null when there is none.
+    std::shared_ptr<CDevice> GetDevice(int handle);
+    std::vector<std::shared_ptr<CDevice>> Devices();
+    // Puts a camera into the lowest free slot; the slot's number is the camera's handle. 0: none is free.
+    int Add(std::shared_ptr<CDevice> device);
+    std::shared_ptr<CDevice> Remove(int handle);
+
+    CLogFile apiLog{"VOD2Avudad-Api.log"}, errorLog{"VOD2Avudad-Error.log"};
+    CLogFile boardIoLog{"VOD2Avudad-BoardIO.log"}, directXLog{"VOD2Avudad-DirectX.log"};
+
+    std::atomic<bool> reportErrors = false;  // vx_SetErrorReport
+    std::atomic<bool> checkImageCrc = false; // compare each image with the check sum behind it
+    std::atomic<bool> parallel = true;       // conversions use the helper threads
+
+private:
+    friend class CameraApiLock;
+    friend class CameraChange;
+    struct Slot {
+        std::recursive_timed_mutex api; // held by an application's call from its begin to its end
+        std::shared_ptr<CDevice> device;
+        int changes = 0; // cameras that come or go and want the lock before any further call
+    };
+
+    CLibrary();
+    ~CLibrary();
+
+    std::mutex table; // guards device and changes of every slot
+    std::condition_variable changed;
+    std::array<Slot, maxHandle + 1> slots;
+};
+
+// Holds a handle's lock for one call of the application. A call waits while the camera itself is being
+// changed, except on a thread that holds the lock already.
+class CameraApiLock {
+public:
+    explicit CameraApiLock(int handle);
+    ~CameraApiLock();
+    CameraApiLock(const CameraApiLock &) = delete;
+
+    explicit operator bool() const { return device != nullptr; }
+    CDevice &operator*() const { return *device; }
+    CDevice *operator->() const { return device.get(); }
+
+private:
+    CLibrary::Slot &slot;
+    int before; // the handle whose lock this thread held last
+    std::shared_ptr<CDevice> device;
+};
+
+// While application code runs inside the library (callbacks), its thread must not wait for a handle's lock:
+// whoever holds that may be waiting for this very thread. Calls then give up after a moment with 8.
+class InsideCallback {
+public:
+    InsideCallback();
+    ~InsideCallback();
+};
+
+// Announces that a camera comes or goes: further calls on its handle wait until this is over. Take the lock
+// after it, with Lock.
+class CameraChange {
+public:
+    explicit CameraChange(int handle);
+    ~CameraChange();
+    CameraChange(const CameraChange &) = delete;
+    std::unique_lock<std::recursive_timed_mutex> Lock() { return std::unique_lock(slot.api); }
+
+private:
+    CLibrary::Slot &slot;
+};

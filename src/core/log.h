@@ -1,0 +1,22 @@
+// The log files in the process's current folder, each switched on by a setting when the library loads.
+#pragma once
+#include <cstdio>
+#include <mutex>
+
+class CLogFile {
+public:
+    explicit CLogFile(const char *name) : name(name) {}
+    ~CLogFile();
+    CLogFile(const CLogFile &) = delete;
+    void Open();
+    bool IsOpen() const { return file != nullptr; }
+
+private:
+    friend void WriteTrace(CLogFile &, const char *, ...);
+    const char *const name;
+    std::FILE *file = nullptr;
+    std::mutex writing;
+};
+
+// One line; nothing while the file is closed.
+[[gnu::format(printf, 2, 3)]] void WriteTrace(CLogFile &log, const char *format, ...);

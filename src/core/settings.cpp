@@ -1,0 +1,95 @@
+#include "core/settings.h"
+#include "core/errors.h"
+#include "oslib/files.h"
+#include <charconv>
+#include <cstdlib>
+#include <mutex>
+#define SI_IMPLEMENTATION // the template bodies, in this file only
+#define SI_NO_CONVERSION  // narrow text is UTF-8 throughout
+#include <SimpleIni.h>
+
+namespace settings {
+namespace {
+
+std::mutex writing; // of the files, within this process
+
+std::filesystem::path Path(File file)
+{
+    constexpr const char *names[] = {"settings.ini", "user.ini", "simulation.ini"};
+    return Folder() / names[static_cast<int>(file)];
+}
+
+struct Document : CSimpleIniA {
+    explicit Document(File file) : CSimpleIniA(true)
+    {
+        LoadFile(Path(file).c_str());
+    } // a missing file is an empty one
+};
+
+template <class Change> void Update(File file, Change change)
+{
+    std::lock_guard lock(writing);
+    Document ini(file);
+    change(ini);
+    std::string text;
+    Require(ini.Save(text) >= 0, error::cannotOpenFile);
+    std::filesystem::create_directories(Folder());
+    Require(oslib::ReplaceFile(Path(file), text), error::cannotOpenFile);
+}
+
+} // namespace
+
+std::filesystem::path Folder()
+{
+    if (const char *folder = std::getenv("VEXO_CONFIG_DIR"); folder && *folder) return folder;
+    if (const char *folder = std::getenv("XDG_CONFIG_HOME"); folder && *folder)
+        return std::filesystem::path(folder) / "vexo";
+    const char *home = std::getenv("HOME");
+    return std::filesystem::path(home ? home : "/") / ".config/vexo";
+}
+
+std::optional<std::string> ReadString(const char *key, const char *section, File file)
+{
+    const Document ini(file);
+    const char *text = ini.GetValue(section, key);
+    return text ? std::optional<std::string>(text) : std::nullopt;
+}
+
+std::optional<uint32_t> ReadDword(const char *key, const char *section, File file)
+{
+    const auto text = ReadString(key, section, file);
+    if (!text) return {};
+    const bool hexadecimal = text->starts_with("0x") || text->starts_with("0X");
+    const char *begin = text->data() + (hexadecimal ? 2 : 0), *end = text->data() + text->size();
+    uint32_t value;
+    const auto [rest, failure] = std::from_chars(begin, end, value, hexadecimal ? 16 : 10);
+    return failure == std::errc() && rest == end ? std::optional(value) : std::nullopt;
+}
+
+std::vector<std::string> Sections(File file)
+{
+    const Document ini(file);
+    CSimpleIniA::TNamesDepend sections;
+    ini.GetAllSections(sections);
+    sections.sort(CSimpleIniA::Entry::LoadOrder());
+    std::vector<std::string> names;
+    for (const auto &section : sections) names.emplace_back(section.pItem);
+    return names;
+}
+
+void WriteString(const char *key, const std::string &value, const char *section, File file)
+{
+    Update(file, [&](CSimpleIniA &ini) { ini.SetValue(section, key, value.c_str()); });
+}
+
+void WriteDword(const char *key, uint32_t value, const char *section, File file)
+{
+    WriteString(key, std::to_string(value), section, file);
+}
+
+void Delete(const char *key, const char *section, File file)
+{
+    Update(file, [&](CSimpleIniA &ini) { ini.Delete(section, key); });
+}
+
+} // namespace settings

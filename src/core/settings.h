@@ -1,0 +1,29 @@
+// Settings: INI files in $VEXO_CONFIG_DIR, else $XDG_CONFIG_HOME/vexo, else ~/.config/vexo.
+#pragma once
+#include <cstdint>
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace settings {
+
+enum class File { Library, User, Simulation }; // settings.ini, user.ini, simulation.ini
+
+std::filesystem::path Folder();
+
+// Without a value: the key is missing, or it is no number (decimal or 0x...).
+std::optional<uint32_t> ReadDword(const char *key, const char *section = "Parameters",
+                                  File file = File::Library);
+std::optional<std::string> ReadString(const char *key, const char *section = "Parameters",
+                                      File file = File::Library);
+std::vector<std::string> Sections(File file);
+
+// Each throws when the file can't be written; the old file then stands as it was.
+void WriteDword(const char *key, uint32_t value, const char *section = "Parameters",
+                File file = File::Library);
+void WriteString(const char *key, const std::string &value, const char *section = "Parameters",
+                 File file = File::Library);
+void Delete(const char *key, const char *section = "Parameters", File file = File::Library);
+
+} // namespace settings

@@ -1,0 +1,63 @@
+// A camera's connection to its driver, as the parts of the camera use it: typed requests, memory areas,
+// registers, firmware packets and camera features. Every failure is thrown as an internal code.
+#pragma once
+#include "core/errors.h"
+#include "devicedriver/driver.h"
+#include "devicedriver/records.h"
+#include <cstring>
+#include <type_traits>
+#include <vector>
+
+KEM_RETURN_CODE DriverStatusToErrorCode(devicedriver::Status status);
+
+// A command to the camera's firmware: 64 bytes that begin with '@' and the command.
+class Packet {
+public:
+    explicit Packet(uint8_t command) : bytes{0x40, command} {}
+    template <class Value> Packet &Put(size_t offset, Value value)
+    {
+        std::memcpy(bytes + offset, &value, sizeof value);
+        return *this;
+    }
+    template <class Value> Value Get(size_t offset) const
+    {
+        Value value;
+        std::memcpy(&value, bytes + offset, sizeof value);
+        return value;
+    }
+    uint8_t bytes[64];
+};
+
+class CDriver {
+public:
+    explicit CDriver(std::unique_ptr<devicedriver::IDriver> device);
+
+    void Control(devicedriver::Request request, std::span<std::byte> buffer);
+    template <class Record> void Control(devicedriver::Request request, Record &record)
+    {
+        static_assert(std::is_trivially_copyable_v<Record>);
+        Control(request, std::as_writable_bytes(std::span(&record, 1)));
+    }
+    std::shared_ptr<oslib::CEvent> CreateRemoteEvent(devicedriver::RemoteEvent kind);
+
+    void ReadMemory(uint32_t area, uint32_t offset, std::span<std::byte> data);
+    void WriteMemory(uint32_t area, uint32_t offset, std::span<const std::byte> data);
+
+    // The sensor's bus. Wide: register numbers of 16 bits.
+    void ReadSensorRegister(uint8_t bus, uint16_t address, std::span<uint8_t> data, bool wide = false);
+    void WriteSensorRegister(uint8_t bus, uint16_t address, std::span<const uint8_t> data, bool wide = false);
+    uint16_t ReadRegister16(uint8_t bus, uint16_t address, bool wide = false); // high byte first
+    void WriteRegister16(uint8_t bus, uint16_t address, uint16_t value, bool wide = false);
+
+    void Send(Packet &packet, uint32_t length);                                         // no reply
+    void Ask(Packet &packet, uint32_t length, uint32_t replyLength, uint32_t mode = 0); // reply in the packet
+    uint32_t ReadConfigRegister(uint16_t address);                                      // of the board
+    void WriteConfigRegister(uint16_t address, uint32_t value);
+
+    // Camera features: numbered records that the camera's board understands.
+    void WriteFeature(uint32_t feature, std::span<const std::byte> payload, uint32_t operation = 16);
+    std::vector<std::byte> ReadFeature(uint32_t feature, size_t bytes);
+
+private:
+    std::unique_ptr<devicedriver::IDriver> device;
+};

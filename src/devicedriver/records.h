@@ -1,0 +1,321 @@
+// Every record that travels between the library and a camera's driver, with the request that carries it.
+// All are packed and little-endian; a field named "reserved" is 0.
+#pragma once
+#include <cstdint>
+
+namespace devicedriver {
+
+enum class Request : uint32_t {
+    // system drivers
+    CameraList = 0x2221C8,        // CameraListHeader, then CameraRecord[]
+    DeviceInformation = 0x222788, // DeviceInformation
+    Reenumerate = 0x222500,
+    RereadSettings = 0x2227B4,
+    // the device
+    DeviceStatus = 0x222008,       // DeviceStatus
+    Opened = 0x2224F8,             // uint32_t 1
+    ReadMemory = 0x2224EC,         // MemoryHeader, then the bytes
+    WriteMemory = 0x2224F0,        // the same
+    VendorCommand = 0x22200C,      // PacketRecord, no reply
+    VendorRequest = 0x222204,      // PacketRecord, the reply in its packet
+    ControlBlock = 0x222010,       // the 64 packet bytes alone, their length at byte 6
+    SensorRegisters = 0x2221CC,    // RegisterBlock
+    BoardRegisters = 0x222200,     // BoardRegisterHeader, then BoardRegister[]
+    RegisterMessage = 0x222220,    // RegisterMessageHeader, then its transactions
+    Clock = 0x2221E0,              // uint32_t
+    PixelTypes = 0x22220C,         // CapabilityBlock
+    WriteFeature = 0x222210,       // FeatureHeader, then the payload
+    ReadFeature = 0x222214,        // the same
+    TransferParameters = 0x222198, // 28 bytes
+    // capture
+    AnnounceSlots = 0x2221A0,  // SlotListHeader, then SlotEntry[]
+    WithdrawSlots = 0x2221A4,  // the same
+    ExchangeFrames = 0x2221C0, // ExchangeHeader, then CompletionRecord[]
+    Configure = 0x222194,      // CaptureConfiguration
+    Capture = 0x2221D4,        // CaptureRequest
+    ReadStatus = 0x222190,     // StatusHeader, then StatusEntry[]
+    StreamGeometry = 0x2221B4, // ImageGeometry
+    Timeouts = 0x222024,       // TransferTimeouts
+    FlashRecord = 0x2221B8,    // IoRecord
+    TriggerWait = 0x2221FC,    // uint32_t
+};
+
+#pragma pack(push, 1)
+
+// ---- Finding and opening cameras
+
+struct CameraListHeader {
+    uint32_t count; // in: room for records, 0 only counts; out: cameras
+};
+struct CameraRecord {
+    uint32_t cameraId;
+    uint32_t deviceIndex; // within the technology; the camera list adds the technology's base
+    uint32_t sensorId;
+    uint32_t inUse;
+    char serial[16];
+    char model[16];
+    uint32_t status;
+    uint8_t boardType;
+    uint8_t reserved[7];
+    char fullModel[32];
+    uint32_t reserved2;
+    uint8_t identifier[16];
+};
+static_assert(sizeof(CameraRecord) == 112);
+
+struct DeviceInformation {
+    uint32_t deviceIndex; // in
+    uint8_t reserved1[32];
+    int16_t temperature; // 1/16 degree Celsius; 0: unknown
+    uint8_t reserved2[8];
+    int16_t serialPort; // less 100
+    uint8_t reserved3[200];
+    uint32_t deviceId;
+    uint8_t reserved4[48];
+    uint32_t errorCounter;
+    uint8_t reserved5[336];
+};
+static_assert(sizeof(DeviceInformation) == 640);
+
+struct DeviceStatus {
+    uint8_t reserved1;
+    uint8_t flags; // 0x02 always, 0x08 memory area 20 exists, 0x10 colour sensor, 0x20 CCD
+    uint8_t cameraId;
+    uint8_t boardType;
+    uint8_t reserved2[2];
+    uint16_t sensorId;
+    char serial[12];
+    uint8_t reserved3[12];
+    uint8_t triggerEdges, inputLines, outputLines;
+    uint8_t reserved4[4];
+    uint8_t extension; // 0x04: any pixel clock, without rounding
+};
+static_assert(sizeof(DeviceStatus) == 40);
+
+struct MemoryHeader {
+    uint32_t status, deviceIndex, area, offset, size;
+};
+
+// ---- Registers, firmware packets, features
+
+struct PacketRecord {
+    uint32_t length, replyLength, mode;
+    uint8_t packet[64];
+};
+static_assert(sizeof(PacketRecord) == 76);
+
+struct RegisterBlock {
+    uint8_t operation; // 1 write, 2 read
+    uint8_t flags;
+    uint16_t address;
+    uint8_t bus;
+    uint8_t length;
+    uint8_t data[64];
+};
+static_assert(sizeof(RegisterBlock) == 70);
+
+struct BoardRegisterHeader {
+    uint32_t count, operation; // 1 write, 0 read
+};
+struct BoardRegister {
+    uint16_t address;
+    uint32_t value;
+};
+static_assert(sizeof(BoardRegister) == 6);
+
+struct FeatureHeader {
+    uint32_t feature;
+    uint32_t operation; // 16 write, 0 read or commit
+    uint32_t length;    // of the payload behind it
+};
+
+struct CapabilityBlock {
+    uint64_t pixelTypes; // format bits of the pixel types that the camera can send
+    uint64_t reserved;
+};
+
+// ---- Frames
+
+// Slots: places for one frame each, which the library lends to the driver.
+struct SlotListHeader {
+    uint32_t count, sameCount;
+};
+struct SlotEntry {
+    uint32_t size; // 88
+    uint32_t reserved1;
+    uint64_t data, movedData;
+    uint64_t image, sameImage; // on a page boundary
+    uint64_t information;      // the ImageInformation behind the image
+    uint32_t capacity;
+    uint32_t reserved2;
+    uint64_t informationOffset; // from the image
+    uint64_t locked;            // out: not 0 for a slot that the driver took
+    uint32_t index;
+    uint32_t reserved3;
+    uint64_t configuration;
+};
+static_assert(sizeof(SlotEntry) == 88);
+
+struct CompletionRecord {
+    uint32_t status; // bits 0-23 slot; FrameStatus below
+    uint32_t request;
+    uint8_t reserved[20];
+};
+static_assert(sizeof(CompletionRecord) == 28);
+
+namespace framestatus {
+inline constexpr uint32_t slotMask = 0xFFFFFF;
+inline constexpr uint32_t transferFailure = 1u << 29; // detail in bits 8-23
+inline constexpr uint32_t requestComplete = 1u << 30;
+inline constexpr uint32_t error = 1u << 31; // class in bits 0-7
+} // namespace framestatus
+
+struct ExchangeHeader {
+    uint32_t capacity, count; // in: frames given back; out: finished frames
+};
+
+struct ImageInformation {
+    uint32_t size; // 192
+    uint32_t reserved1;
+    uint64_t startUs, endUs;
+    uint64_t systemTimeAtZero;              // 100 ns, file time, when the device clock stood at 0
+    uint64_t timestamp, timestampFrequency; // frequency 0: the image has no times
+    uint64_t furtherTicks, furtherFrequency;
+    uint32_t interfaceWord, keptWord;
+    uint64_t frameNumber; // from 1
+    uint32_t reserved2;
+    uint32_t status;
+    uint32_t request;
+    uint8_t reserved3[24];
+    uint32_t lines, bytesPerLine;
+    uint32_t pixelType;
+    uint32_t reserved4;
+    uint64_t trailerTime;
+    uint32_t missedFrames;
+    uint32_t secondCounter;
+    uint32_t ioState;
+    uint32_t sequencerB, sequencerA;
+    uint32_t statistics[6]; // brightness, red, green, blue sums; brightness, colour counts
+    uint32_t conversionFlags;
+    uint16_t filterCode, formatCode;
+};
+static_assert(sizeof(ImageInformation) == 192);
+
+// Ends the image bytes of some cameras.
+struct ImageTrailer {
+    uint32_t crc; // CRC-32, polynomial 0x04C11DB7, start 0, of the image before it
+    uint64_t time;
+    uint16_t ioState;
+    uint8_t filterCode, formatCode;
+    uint32_t secondCounter; // 24 bits
+    uint32_t missedFrames;  // 24 bits; bit 24: the counter was reset
+    uint32_t reserved;
+    uint32_t statistics[6]; // brightness count, brightness, colour count, red, green, blue sums
+    uint32_t conversionFlags;
+    uint16_t sequencerA, sequencerB;
+};
+static_assert(sizeof(ImageTrailer) == 60);
+
+// ---- Capture
+
+struct IoRecord {
+    uint32_t size = 24;
+    uint32_t mode = 15; // bits 0-3 flash mode, bits 16-31 capture-mode class
+    uint32_t flashDelay = 0, flashDuration = 0;
+    uint32_t lines = 0;
+    uint32_t automaticDuration = 0;
+    bool operator==(const IoRecord &) const = default;
+};
+static_assert(sizeof(IoRecord) == 24);
+
+struct Factor {
+    uint32_t factor = 0, code = 0;
+    bool operator==(const Factor &) const = default;
+};
+
+struct ImageGeometry {
+    int32_t marker = 0; // 64 when the record is sent alone
+    uint32_t left = 0, top = 0, right = 0, bottom = 0;
+    uint32_t partial = 0; // the area is not the whole sensor
+    uint32_t modeA[2] = {}, modeB = 0, modeC = 0;
+    uint32_t fullWidth = 0, fullHeight = 0, fullPixels = 0;
+    Factor subsamplingY, subsamplingX, binningY, binningX;
+    uint64_t pixelTypeBit = 0;
+    uint32_t pixelType = 0;
+    uint32_t width = 0, height = 0; // of the image in a slot
+    uint32_t imageBytes = 0;        // with the trailer
+    uint32_t pitch = 0;
+    uint32_t mirror = 0; // 0x08 up-down, 0x40 left-right
+    uint32_t columnOffset = 0;
+    uint32_t reserved = 0;
+    uint32_t color = 0;
+    bool operator==(const ImageGeometry &) const = default;
+};
+static_assert(sizeof(ImageGeometry) == 128);
+
+struct CaptureConfiguration {
+    uint32_t size = 208;
+    uint32_t sensorFlags = 0;
+    uint32_t bufferParameter = 1024;
+    uint32_t reserved[2] = {};
+    uint32_t timingWord = 0;
+    uint32_t frameTimeout = 0, requestTimeout = 0; // ms
+    uint32_t trigger = 0; // low 16 bits: driver trigger code; 0x10000 global shutter, 0x20000 a further flag
+    uint32_t inputLine = 1;
+    uint32_t triggerDelay = 0; // µs
+    uint32_t prescaler = 0;
+    uint32_t framesPerTrigger = 1;
+    IoRecord io;
+    ImageGeometry geometry;
+    uint32_t trailerWords = 0;
+    bool operator==(const CaptureConfiguration &) const = default;
+};
+static_assert(sizeof(CaptureConfiguration) == 208);
+
+struct TransferTimeouts {
+    uint32_t size = 24;
+    uint32_t timingWord, frameTimeout, requestTimeout, triggerDelay, framesPerTrigger;
+    bool operator==(const TransferTimeouts &) const = default;
+};
+static_assert(sizeof(TransferTimeouts) == 24);
+
+namespace capture {
+enum : uint32_t { start = 1, stop = 2, resume = 16, suspend = 32 };
+// Answers, tested in this order.
+inline constexpr uint32_t pending = 0x20000000, // the state to come is in the other bits
+    pendingStop = 0x10000000, done = 0x40000100, doneStopped = 0x40000200, alsoStopped = 0x40000400;
+} // namespace capture
+
+struct CaptureRequest {
+    uint32_t code;
+    uint32_t parameter;
+    uint32_t single; // for a start: one frame instead of live
+    uint32_t number; // of the request, never 0
+    uint32_t answer;
+};
+static_assert(sizeof(CaptureRequest) == 20);
+
+struct StatusHeader {
+    uint32_t size, capacity, filled, reserved[2];
+};
+struct StatusEntry {
+    uint8_t reserved1[8];
+    uint32_t kind, code, values[3];
+    uint8_t reserved2[12];
+};
+static_assert(sizeof(StatusEntry) == 40);
+
+// Kind and code of the status entries.
+namespace entry {
+struct Name {
+    uint32_t kind, code;
+    bool operator==(const Name &) const = default;
+};
+inline constexpr Name restartLive{2, 1}, reclaim{4, 1},
+    stateChanged{4, 2}, // values: state, single-frame flag, last request handled
+    configured{4, 3}, statusChanged{4, 4}, message15{4, 5}, message16{4, 6}, message17{5, 1}, message18{5, 2};
+} // namespace entry
+
+#pragma pack(pop)
+
+} // namespace devicedriver
