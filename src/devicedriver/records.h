@@ -21,7 +21,7 @@ enum class Request : uint32_t {
     ControlBlock = 0x222010,       // the 64 packet bytes alone, their length at byte 6
     SensorRegisters = 0x2221CC,    // RegisterBlock
     BoardRegisters = 0x222200,     // BoardRegisterHeader, then BoardRegister[]
-    RegisterMessage = 0x222220,    // RegisterMessageHeader, then its transactions
+    RegisterMessage = 0x222224,    // RegisterMessageHeader, then RegisterAccess[]
     Clock = 0x2221E0,              // uint32_t
     PixelTypes = 0x22220C,         // CapabilityBlock
     WriteFeature = 0x222210,       // FeatureHeader, then the payload
@@ -122,6 +122,34 @@ struct BoardRegister {
     uint32_t value;
 };
 static_assert(sizeof(BoardRegister) == 6);
+
+// How a chip is reached through the board's bus controller.
+struct RegisterBus {
+    uint8_t kind;         // 0 serial, 1 I2C
+    uint8_t addressBytes; // of the chip's registers
+    uint8_t addressBits;
+    uint8_t dataBytes, dataBits;
+    uint8_t device; // on the bus
+    uint16_t reserved;
+    uint32_t clock; // Hz
+};
+static_assert(sizeof(RegisterBus) == 12);
+
+// Register accesses that belong together: carried out in order, answered in place.
+struct RegisterMessageHeader {
+    uint32_t count;
+    uint32_t completion; // 1: all take effect between two frames, 2: at once
+    RegisterBus bus;
+};
+static_assert(sizeof(RegisterMessageHeader) == 20);
+struct RegisterAccess {
+    uint8_t operation;    // 1 write, 2 read
+    uint8_t failed;       // out
+    uint8_t addressBytes; // 1: a timing register of the board, 24 bits; else of the chip
+    uint8_t dataBytes;
+    uint32_t address, value;
+};
+static_assert(sizeof(RegisterAccess) == 12);
 
 struct FeatureHeader {
     uint32_t feature;
