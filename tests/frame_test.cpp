@@ -1,8 +1,8 @@
-// The frame around each export.
-#include "core/library.h"
-#include "device/device.h"
-#include "vexo.h"
+// The frame around each export, and the lock of each handle.
+#include "api/frame.h"
+#include <barrier>
 #include <gtest/gtest.h>
+#include <thread>
 
 TEST(Frame, AnswersOfFormerHardware)
 {
@@ -21,4 +21,45 @@ TEST(Frame, AnswersOfFormerHardware)
     EXPECT_EQ(vx_SetScaler(handle, 1.0F), 125);
     CLibrary::Instance().Remove(static_cast<int>(handle));
     EXPECT_EQ(vx_SetHue(handle, 0x8000), 1);
+}
+
+// Calls on one handle run one after another, calls on different handles side by side.
+TEST(ThreadsFrame, EachHandleHasItsOwnLock)
+{
+    const int first = CLibrary::Instance().Add(std::make_shared<CDevice>());
+    const int second = CLibrary::Instance().Add(std::make_shared<CDevice>());
+    int calls = 0; // guarded by the first handle's lock alone
+    std::barrier together(2);
+    const auto work = [&](int own) {
+        api::Call("both inside at once", own, [&](CDevice &) { together.arrive_and_wait(); });
+        for (int i = 0; i < 1000; i++) api::Call("count", first, [&](CDevice &) { calls++; });
+    };
+    std::thread other(work, first);
+    work(second);
+    other.join();
+    EXPECT_EQ(calls, 2000);
+}
+
+TEST(ThreadsFrame, CallsWaitWhileTheCameraItselfChanges)
+{
+    const int handle = CLibrary::Instance().Add(std::make_shared<CDevice>());
+    std::thread caller;
+    {
+        CameraChange change(handle);
+        caller = std::thread([=] { EXPECT_EQ(vx_SetDisplaySize(handle), 1); });
+        auto lock = change.Lock();
+        CLibrary::Instance().Remove(handle);
+    }
+    caller.join();
+}
+
+TEST(ThreadsFrame, ACallbackGivesUpInsteadOfWaitingForItsOwnCaller)
+{
+    const int handle = CLibrary::Instance().Add(std::make_shared<CDevice>());
+    CameraApiLock held(handle);
+    std::thread([=] {
+        InsideCallback callback;
+        EXPECT_EQ(vx_SetDisplaySize(handle), 1000 + error::accessDenied);
+    }).join();
+    EXPECT_EQ(vx_SetDisplaySize(handle), 0); // the holder itself may call on
 }

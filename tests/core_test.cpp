@@ -1,0 +1,43 @@
+// Settings files and error codes.
+#include "core/errors.h"
+#include "core/settings.h"
+#include <cstdlib>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <sstream>
+
+TEST(Settings, KeepWhatTheyDoNotChange)
+{
+    std::string folder = ::testing::TempDir() + "vexoXXXXXX";
+    ASSERT_TRUE(::mkdtemp(folder.data()));
+    ::setenv("VEXO_CONFIG_DIR", (folder + "/new").c_str(), 1);
+
+    EXPECT_FALSE(settings::ReadDword("Missing"));
+    settings::WriteString("Name", "Ä b=c");
+    const std::string file = folder + "/new/settings.ini";
+    std::ofstream(file, std::ios::app) << "; a remark\nHex = 0x10\nWrong = 12x\nLarge = 4294967296\n";
+    settings::WriteDword("Number", 4294967295);
+
+    EXPECT_EQ(settings::ReadString("Name"), "Ä b=c");
+    EXPECT_EQ(settings::ReadDword("Number"), 4294967295);
+    EXPECT_EQ(settings::ReadDword("Hex"), 16);
+    EXPECT_FALSE(settings::ReadDword("Wrong"));
+    EXPECT_FALSE(settings::ReadDword("Large"));
+    std::stringstream text;
+    text << std::ifstream(file).rdbuf();
+    EXPECT_NE(text.str().find("; a remark"), std::string::npos);
+
+    settings::Delete("Name");
+    EXPECT_FALSE(settings::ReadString("Name"));
+    EXPECT_EQ(settings::ReadDword("Hex"), 16);
+    std::filesystem::remove_all(folder);
+}
+
+TEST(Errors, EveryCodeCanBeToldApartOutside)
+{
+    const std::pair<int, int> codes[] = {{0, 0},    {1, 1},     {5, 155},   {31, -1},   {-1, -1},
+                                         {32, 125}, {553, 101}, {60, 1060}, {700, 1700}};
+    for (const auto &[inside, outside] : codes) EXPECT_EQ(TranslateErrorCode(inside), outside) << inside;
+    EXPECT_EQ(CodeOf([] { throw std::bad_alloc(); }), 30);
+    EXPECT_EQ(CodeOf([] { throw 1; }), 31);
+}
