@@ -18,8 +18,8 @@ extern "C" {
 #define VX_API __attribute__((visibility("default"))) int
 
 /* ---- Calls of former hardware ------------------------------------------------------------------------------
- * They exist for old applications and answer what a camera without that hardware answers: 125, or the value
- * that the application asks for with 0x8000. */
+ * They exist for old applications and answer what a camera without that hardware answers: 125 (143 for the
+ * memory board), or the value that the application asks for with 0x8000. */
 
 VX_API vx_GetCurrentField(uint32_t handle);
 VX_API vx_GetIRQ(uint32_t handle);
@@ -46,6 +46,18 @@ VX_API vx_SetVideoSize(uint32_t handle);
 VX_API vx_ShowColorBars(uint32_t handle, uint32_t value);
 VX_API vx_Watchdog(uint32_t handle);
 VX_API vx_WatchdogTime(uint32_t handle);
+
+VX_API vx_DSPCheckMemory(uint32_t handle);
+VX_API vx_DownloadDSPFirmware(uint32_t handle);
+VX_API vx_GetLastMemorySequence(uint32_t handle);
+VX_API vx_GetMemorySequenceWindow(uint32_t handle);
+VX_API vx_GetMemoryStatus(uint32_t handle);
+VX_API vx_GetNumberOfMemoryImages(uint32_t handle);
+VX_API vx_MemoryFreezeVideo(uint32_t handle);
+VX_API vx_ResetMemory(uint32_t handle);
+VX_API vx_TestMemory(uint32_t handle);
+VX_API vx_TransferImage(uint32_t handle);
+VX_API vx_TransferMemorySequence(uint32_t handle);
 
 #ifdef __cplusplus
 }

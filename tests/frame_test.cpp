@@ -19,6 +19,7 @@ TEST(Frame, AnswersOfFormerHardware)
     EXPECT_EQ(vx_SetVideoCrossbar(handle, 0x18000), 0);
     EXPECT_EQ(vx_SetVideoCrossbar(handle, 0x7FFF), 125);
     EXPECT_EQ(vx_SetScaler(handle, 1.0F), 125);
+    EXPECT_EQ(vx_TransferImage(handle), 143);
     CLibrary::Instance().Remove(static_cast<int>(handle));
     EXPECT_EQ(vx_SetHue(handle, 0x8000), 1);
 }

@@ -3,10 +3,12 @@
 
 namespace {
 
-int Refuse(const char *name, uint32_t handle)
+int Refuse(const char *name, uint32_t handle, KEM_RETURN_CODE code = error::invalidParameter)
 {
-    return api::Call(name, handle, [](CDevice &) { Fail(error::invalidParameter); });
+    return api::Call(name, handle, [=](CDevice &) { Fail(code); });
 }
+
+int WithoutBoard(const char *name, uint32_t handle) { return Refuse(name, handle, error::noMemoryBoard); }
 
 // Answers a query with a constant and refuses every other value.
 int OnlyQuery(const char *name, uint32_t handle, bool query, int value)
@@ -54,4 +56,16 @@ int vx_SetScaler(uint32_t handle, float factor)
 {
     return OnlyQuery(__func__, handle, factor == 0.0F || factor == 1000.0F, 0);
 }
+
+int vx_DSPCheckMemory(uint32_t handle)          { return WithoutBoard(__func__, handle); }
+int vx_DownloadDSPFirmware(uint32_t handle)     { return WithoutBoard(__func__, handle); }
+int vx_GetLastMemorySequence(uint32_t handle)   { return WithoutBoard(__func__, handle); }
+int vx_GetMemorySequenceWindow(uint32_t handle) { return WithoutBoard(__func__, handle); }
+int vx_GetMemoryStatus(uint32_t handle)         { return WithoutBoard(__func__, handle); }
+int vx_GetNumberOfMemoryImages(uint32_t handle) { return WithoutBoard(__func__, handle); }
+int vx_MemoryFreezeVideo(uint32_t handle)       { return WithoutBoard(__func__, handle); }
+int vx_ResetMemory(uint32_t handle)             { return WithoutBoard(__func__, handle); }
+int vx_TestMemory(uint32_t handle)              { return WithoutBoard(__func__, handle); }
+int vx_TransferImage(uint32_t handle)           { return WithoutBoard(__func__, handle); }
+int vx_TransferMemorySequence(uint32_t handle)  { return WithoutBoard(__func__, handle); }
 // clang-format on
