@@ -3,14 +3,12 @@
 #pragma once
 #include "core/errors.h"
 #include "core/geometry.h"
-#include "device/renderer/formats.h"
+#include "device/renderer/colormodes.h"
 #include <cstddef>
 #include <cstdint>
 #include <memory>
 
 namespace renderer {
-
-enum class ColorKind : uint8_t { Mono = 1, Bayer = 2, YCbCr = 4 }; // of a sensor
 
 // One conversion. The engine checks that everything it will touch lies inside the two buffers.
 struct ImageDescriptor {

@@ -1,4 +1,5 @@
 #include "device/renderer/formats.h"
+#include <algorithm>
 #include <iterator>
 
 namespace renderer {
@@ -78,8 +79,84 @@ constexpr PixelTypeInfo pixelTypes[] = {
     {"Mono10g40ORVO", none, 0, 5, 4, 63},
     {"Mono12g24ORVO", none, 0, 3, 2, 63},
 };
+
+using Layout = PixelLayout;
+constexpr bool raw = true;
+constexpr PixelLayout layouts[] = {
+    // family, bytes of an element, elements, bits
+    {Layout::Color, 1, 4, {8, 8, 8, 8}},        //  0 BGRA
+    {Layout::Color, 1, 3, {8, 8, 8}},           //  1 BGR
+    {Layout::Color, 2, 1, {5, 6, 5}},           //  2
+    {Layout::Color, 2, 1, {5, 5, 5}},           //  3
+    {}, {},
+    {Layout::Grey, 1, 1, {8}},                  //  6
+    {Layout::Color, 1, 1, {2, 3, 2}},           //  7
+    {}, {}, {},
+    {Layout::Grey, 1, 1, {8}, raw},             // 11
+    {Layout::YCbCr, 1, 2, {8}},                 // 12 Cb Y Cr Y
+    {Layout::YCbCr, 1, 2, {8}},                 // 13 the same in grey
+    {Layout::YCbCr, 1, 2, {8}, raw},            // 14 the same with a raw sample as Y
+    {Layout::Color, 2, 1, {5, 5, 5}},           // 15 to 22: grey, and a raw sample, in the colours' layouts
+    {Layout::Color, 2, 1, {5, 5, 5}, raw},
+    {Layout::Color, 2, 1, {5, 6, 5}},
+    {Layout::Color, 2, 1, {5, 6, 5}, raw},
+    {Layout::Color, 1, 3, {8, 8, 8}},
+    {Layout::Color, 1, 3, {8, 8, 8}, raw},
+    {Layout::Color, 1, 4, {8, 8, 8, 8}},
+    {Layout::Color, 1, 4, {8, 8, 8, 8}, raw},
+    {Layout::YCbCr, 1, 2, {8}},                 // 23 Cb Y Cr Y
+    {Layout::Color, 1, 4, {8, 8, 8, 8}},        // 24 BGRY
+    {Layout::Color, 4, 1, {10, 10, 10}},        // 25
+    {Layout::Grey, 2, 1, {12}},                 // 26
+    {Layout::Grey, 2, 1, {12}, raw},            // 27
+    {Layout::Grey, 2, 1, {16}},                 // 28
+    {Layout::Grey, 2, 1, {16}, raw},            // 29
+    {Layout::Color, 2, 3, {12, 12, 12}},        // 30
+    {Layout::Color, 2, 4, {12, 12, 12, 12}},    // 31
+    {Layout::Jpeg, 1, 3, {8, 8, 8}},            // 32
+    {Layout::Grey, 2, 1, {10}, raw},            // 33
+    {Layout::Grey, 2, 1, {10}},                 // 34
+    {Layout::Color, 2, 3, {10, 10, 10}},        // 35
+};
+
+constexpr ColorMode colorModes[] = {
+    // mode, format code, settings byte, name
+    {0, 2, 240, "VX_SET_CM_RGB32"},
+    {1, 2, 241, "VX_SET_CM_RGB24"},
+    {2, 2, 242, "VX_SET_CM_RGB16"},
+    {3, 2, 243, "VX_SET_CM_RGB15"},
+    {6, 5, 244, "VX_SET_CM_Y8"},
+    {7, 2, 0, "VX_SET_CM_RGB8"},
+    {11, 5, 245, "VX_SET_CM_BAYER"},
+    {12, 3, 246, "VX_SET_CM_UYVY"},
+    {13, 3, 247, "VX_SET_CM_UYVY_MONO"},
+    {14, 3, 248, "VX_SET_CM_UYVY_BAYER"},
+    {23, 6, 249, "VX_CM_CBYCRY_PACKED"},
+    {24, 8, 250, "VX_SET_CM_RGBY"},
+    {25, 10, 251, "VX_SET_CM_RGB30"},
+    {26, 11, 252, "VX_SET_CM_Y12"},
+    {27, 12, 253, "VX_SET_CM_BAYER12"},
+    {28, 15, 254, "VX_SET_CM_Y16"},
+    {29, 14, 255, "VX_SET_CM_BAYER16"},
+    {30, 17, 261, "VX_CM_BGR12_UNPACKED"},
+    {31, 19, 263, "VX_CM_BGRA12_UNPACKED"},
+    {32, 26, 265, "VX_CM_JPEG"},
+    {33, 22, 492, "VX_CM_SENSOR_RAW10"},
+    {34, 21, 491, "VX_CM_MONO10"},
+    {35, 23, 493, "VX_CM_BGR10_UNPACKED"},
+    {128, 1, 256, "VX_CM_RGBA8_PACKED"},
+    {129, 1, 257, "VX_CM_RGB8_PACKED"},
+    {152, 7, 259, "VX_CM_RGBY8_PACKED"},
+    {153, 9, 258, "VX_CM_RGB10V2_PACKED"},
+    {158, 16, 260, "VX_CM_RGB12_UNPACKED"},
+    {159, 18, 262, "VX_CM_RGBA12_UNPACKED"},
+    {163, 24, 494, "VX_CM_RGB10_UNPACKED"},
+    {8321, 20, 264, "VX_CM_RGB8_PLANAR"},
+};
 // clang-format on
-static_assert(std::size(pixelTypes) == 68);
+static_assert(std::size(pixelTypes) == 68 && std::size(layouts) == 36 && std::size(colorModes) == 31);
+
+constexpr bool IsGreyStandIn(uint32_t colorMode) { return colorMode >= 15 && colorMode <= 22; }
 
 } // namespace
 
@@ -107,11 +184,27 @@ std::optional<PixelType> ColorModeToPixelType(uint32_t colorMode, bool colorSens
     return {};
 }
 
+const PixelLayout &LayoutOf(uint32_t colorMode)
+{
+    static constexpr PixelLayout unknown;
+    const uint32_t format = FormatOf(colorMode);
+    return format < std::size(layouts) ? layouts[format] : unknown;
+}
+
+std::span<const ColorMode> ColorModes() { return colorModes; }
+
+int FormatCodeOf(uint32_t colorMode)
+{
+    if (IsGreyStandIn(colorMode)) return FormatCodeOf(0);
+    const auto row = std::ranges::find(colorModes, colorMode, &ColorMode::number);
+    return row == std::end(colorModes) ? 0 : row->formatCode;
+}
+
 int ColorModeBytesPerPixel(uint32_t colorMode) { return ColorModeBitsPerPixel(colorMode) / 8; }
 
 int ColorModeBitsPerPixel(uint32_t colorMode)
 {
-    if (colorMode >= 15 && colorMode <= 22) return colorMode <= 18 ? 16 : colorMode <= 20 ? 24 : 32;
+    if (IsGreyStandIn(colorMode)) return 8 * LayoutOf(colorMode).Bytes();
     const auto type = ColorModeToPixelType(colorMode, false);
     return type ? Find(*type)->bitsPerPixel : 0;
 }

@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <optional>
+#include <span>
 
 namespace renderer {
 
@@ -92,14 +93,50 @@ struct PixelTypeInfo {
 // Null for anything that is no pixel type.
 const PixelTypeInfo *Find(PixelType type);
 
-// Bits of a colour mode beside its number in the low seven bits.
+// Bits of a colour mode beside its format number in the low seven bits.
 inline constexpr uint32_t redFirst = 0x80, planar = 0x2000;
 constexpr uint32_t FormatOf(uint32_t colorMode) { return colorMode & 0x7F; }
+
+// How a pixel of a colour mode lies in memory. Samples are little-endian; several components in one element
+// begin at its lowest bit. The components are blue, green, red and filling, with redFirst red, green, blue.
+struct PixelLayout {
+    enum Family : uint8_t { None, Grey, Color, YCbCr, Jpeg };
+    Family family = None;
+    uint8_t elementBytes = 0;
+    uint8_t elements = 0; // of a pixel
+    uint8_t bits[4] = {}; // significant ones of each component
+    bool raw = false;     // the sensor's own samples, which no table, filter or balance changes
+
+    constexpr int Bytes() const { return elementBytes * elements; }
+    constexpr int Components() const { return bits[3] ? 4 : bits[2] ? 3 : bits[0] ? 1 : 0; }
+    constexpr bool Packed() const { return elements == 1 && bits[1] != 0; }
+    // Where a component lies in a pixel of at most 32 bits.
+    constexpr uint32_t Mask(int component) const
+    {
+        int shift = 0;
+        for (int i = 0; i < component; i++) shift += Packed() ? bits[i] : 8 * elementBytes;
+        return ((1U << bits[component]) - 1) << shift;
+    }
+};
+// Family None for an unknown format. Planar images have the layout of the packed ones, spread over planes.
+const PixelLayout &LayoutOf(uint32_t colorMode);
+
+// One of the colour modes that an application can ask for.
+struct ColorMode {
+    uint16_t number;
+    uint8_t formatCode;    // in the records that describe an image memory
+    uint16_t settingsByte; // of the stored settings record: its converter; 0: none
+    const char *name;      // in parameter files
+};
+std::span<const ColorMode> ColorModes();
+
+// 0 for a colour mode that has none.
+int FormatCodeOf(uint32_t colorMode);
 
 // The pixel type by which a colour mode travels unconverted. Packed: three 10-bit pixels in 32 bits.
 std::optional<PixelType> ColorModeToPixelType(uint32_t colorMode, bool colorSensor, bool packed10 = false);
 
-// Size of a pixel in an image memory; 0 for an unknown colour mode.
+// Size of a pixel as applications are told it; 0 for a colour mode without one.
 int ColorModeBytesPerPixel(uint32_t colorMode);
 int ColorModeBitsPerPixel(uint32_t colorMode);
 

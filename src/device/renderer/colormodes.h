@@ -1,0 +1,40 @@
+// Which converters can produce each colour mode on one camera, and which of them is in force.
+#pragma once
+#include "device/renderer/formats.h"
+#include <cstdint>
+#include <vector>
+
+namespace renderer {
+
+enum class ColorKind : uint8_t { Mono = 1, Bayer = 2, YCbCr = 4 }; // of a sensor
+
+// A converter is one bit of a word.
+namespace converter {
+inline constexpr uint32_t simple = 1, halfPixel = 2, gradient = 4, camera = 8, cell = 16, jpeg = 256;
+}
+
+class ColorModeList {
+public:
+    struct Entry {
+        ColorMode mode;
+        uint32_t supported, standard, current; // converters
+    };
+    static constexpr uint32_t all = 65535; // instead of a colour mode
+
+    // The format mask tells what the camera can send (PixelTypeInfo::Mask), the board type's upper four bits
+    // its interface.
+    ColorModeList(uint64_t formatMask, ColorKind kind, uint8_t boardType);
+
+    // Fails with 545 for a colour mode that is not in the list.
+    const Entry &Find(uint32_t colorMode) const;
+    // Fails with 590 when the colour mode does not offer the converter. All: wherever it is offered.
+    void SelectConverter(uint32_t colorMode, uint32_t converter);
+
+    auto begin() const { return entries.begin(); }
+    auto end() const { return entries.end(); }
+
+private:
+    std::vector<Entry> entries;
+};
+
+} // namespace renderer

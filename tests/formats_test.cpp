@@ -1,0 +1,69 @@
+// The tables of image formats, and the converters that a camera offers for each colour mode.
+#include "core/errors.h"
+#include "device/renderer/colormodes.h"
+#include <gtest/gtest.h>
+
+using namespace renderer;
+
+TEST(Formats, MemoryHoldsWhatTheCameraSends)
+{
+    for (const ColorMode &mode : ColorModes())
+        for (const bool color : {false, true})
+            if (const auto type = ColorModeToPixelType(mode.number, color)) {
+                const int bytes = LayoutOf(mode.number).Bytes();
+                EXPECT_EQ(ColorModeBytesPerPixel(mode.number), bytes) << mode.name;
+                EXPECT_EQ(SizeOfImage(*type, 100, 10)->bytes, size_t(1000 * bytes)) << mode.name;
+            }
+}
+
+TEST(Formats, MasksOfPackedPixels)
+{
+    EXPECT_EQ(LayoutOf(3).Mask(2), 0x7C00U);
+    EXPECT_EQ(LayoutOf(2).Mask(1), 0x7E0U);
+    EXPECT_EQ(LayoutOf(1).Mask(2), 0xFF0000U);
+    EXPECT_EQ(LayoutOf(25).Mask(2), 0x3FF00000U);
+}
+
+TEST(Formats, PackedGroupsFillWholeWords)
+{
+    EXPECT_EQ(SizeOfImage(PixelType::Raw10p32, 1000, 2)->bytes, 2668U);
+    EXPECT_FALSE(SizeOfImage(PixelType::BGR12a64, 65536, 65536));
+}
+
+TEST(ColorModeList, ConvertersOfCameras)
+{
+    const uint64_t jpeg = Find(PixelType::JPEG)->Mask(), raw12 = Find(PixelType::BayerRG12)->Mask(),
+                   mono8 = Find(PixelType::Mono8)->Mask();
+    constexpr uint8_t usb = 0x40, other = 0xE0;
+    const struct {
+        ColorKind kind;
+        uint64_t formats;
+        uint8_t board;
+        uint32_t colorMode, supported, standard;
+    } cases[] = {
+        {ColorKind::Bayer, 0, usb, 1, 22, 2},       {ColorKind::Bayer, 0, usb, 34, 0, 8},
+        {ColorKind::Bayer, raw12, usb, 30, 6, 2},   {ColorKind::Bayer, raw12, usb, 25, 6, 2},
+        {ColorKind::Bayer, raw12, other, 25, 0, 8}, {ColorKind::Bayer, raw12, other, 27, 8, 8},
+        {ColorKind::Mono, jpeg, usb, 1, 257, 256},  {ColorKind::Mono, jpeg, usb, 128, 1, 1},
+        {ColorKind::Mono, mono8, usb, 6, 9, 1},     {ColorKind::Mono, mono8, other, 8321, 0, 0},
+        {ColorKind::YCbCr, jpeg, usb, 12, 0, 256},  {ColorKind::YCbCr, 0, usb, 12, 0, 8},
+        {ColorKind::YCbCr, jpeg, other, 12, 0, 0},
+    };
+    for (const auto &c : cases) {
+        const ColorModeList list(c.formats, c.kind, c.board);
+        EXPECT_EQ(list.Find(c.colorMode).supported, c.supported) << c.colorMode;
+        EXPECT_EQ(list.Find(c.colorMode).current, c.standard) << c.colorMode;
+    }
+}
+
+TEST(ColorModeList, SelectsOnlyWhatIsOffered)
+{
+    ColorModeList list(0, ColorKind::Bayer, 0x40);
+    EXPECT_EQ(CodeOf([&] { list.SelectConverter(6, converter::camera); }), 590);
+    EXPECT_EQ(CodeOf([&] { list.SelectConverter(5, converter::gradient); }), 545);
+    list.SelectConverter(1, converter::gradient | converter::halfPixel); // no single converter
+    EXPECT_EQ(list.Find(1).current, converter::halfPixel);
+    list.SelectConverter(ColorModeList::all, converter::gradient);
+    EXPECT_EQ(list.Find(1).current, converter::gradient);
+    EXPECT_EQ(list.Find(2).current, converter::halfPixel); // offers nothing else
+}
