@@ -30,12 +30,19 @@ public:
 
 class CDriver {
 public:
+    // Opens the device. Without one every request fails with 142.
     explicit CDriver(std::unique_ptr<devicedriver::IDriver> device);
+    ~CDriver();
+    CDriver(const CDriver &) = delete;
+
+    // Goes on with another device, as when a camera was plugged in again. No request may be under way.
+    void Reconnect(std::unique_ptr<devicedriver::IDriver> device);
 
     void Control(devicedriver::Request request, std::span<std::byte> buffer);
-    template <class Record> void Control(devicedriver::Request request, Record &record)
+    template <class Record>
+    requires std::is_trivially_copyable_v<Record>
+    void Control(devicedriver::Request request, Record &record)
     {
-        static_assert(std::is_trivially_copyable_v<Record>);
         Control(request, std::as_writable_bytes(std::span(&record, 1)));
     }
     std::shared_ptr<oslib::CEvent> CreateRemoteEvent(devicedriver::RemoteEvent kind);
@@ -43,15 +50,24 @@ public:
     void ReadMemory(uint32_t area, uint32_t offset, std::span<std::byte> data);
     void WriteMemory(uint32_t area, uint32_t offset, std::span<const std::byte> data);
 
-    // The sensor's bus. Wide: register numbers of 16 bits.
+    // The sensor's bus, 62 bytes at a time. Wide: register numbers of 16 bits.
     void ReadSensorRegister(uint8_t bus, uint16_t address, std::span<uint8_t> data, bool wide = false);
     void WriteSensorRegister(uint8_t bus, uint16_t address, std::span<const uint8_t> data, bool wide = false);
     uint16_t ReadRegister16(uint8_t bus, uint16_t address, bool wide = false); // high byte first
     void WriteRegister16(uint8_t bus, uint16_t address, uint16_t value, bool wide = false);
 
-    void Send(Packet &packet, uint32_t length);                                         // no reply
-    void Ask(Packet &packet, uint32_t length, uint32_t replyLength, uint32_t mode = 0); // reply in the packet
-    uint32_t ReadConfigRegister(uint16_t address);                                      // of the board
+    void Send(const Packet &packet, uint32_t length); // no reply
+    // The reply comes in the packet.
+    void Ask(Packet &packet, uint32_t length, uint32_t replyLength, uint32_t mode = 0);
+    void AskControlBlock(Packet &packet, uint8_t length);
+
+    // What all boards understand.
+    void SendEnableCommand(bool on);                                       // on, then off: sensor reset
+    void SendSwitchCommand(bool on, uint8_t channels, uint16_t value = 0); // the sensor's supplies
+    void SetPixelClock(uint16_t mhz, uint8_t option = 0);
+    // Tells the board of a new timing of the sensor; a board that doesn't know the command is given the time.
+    void SendTimedCommand(uint8_t type, uint16_t value1, uint16_t value2, uint32_t milliseconds);
+    uint32_t ReadConfigRegister(uint16_t address); // of the board
     void WriteConfigRegister(uint16_t address, uint32_t value);
 
     // Camera features: numbered records that the camera's board understands.

@@ -1,0 +1,214 @@
+#include "devicedriver/cdriver.h"
+#include "oslib/time.h"
+#include <algorithm>
+
+using namespace devicedriver;
+
+KEM_RETURN_CODE DriverStatusToErrorCode(Status status)
+{
+    switch (status) {
+    case status::success:
+    case 259:
+        return error::none; // still under way
+    case status::notSupported:
+    case status::requestNotSupported:
+        return error::notSupported;
+    case status::invalidHandle:
+        return error::invalidHandle;
+    case status::invalidParameter:
+        return error::invalidParameter;
+    case status::noSuchDevice:
+        return error::noCamera;
+    case status::noMemory:
+        return error::outOfMemory;
+    case status::accessDenied:
+        return error::accessDenied;
+    case status::crcError:
+        return error::checksum;
+    case status::timeout:
+        return error::timeout;
+    case status::ioError:
+        return error::ioRequestFailed;
+    default:
+        return error::unspecified;
+    }
+}
+
+namespace {
+
+void Check(Status status)
+{
+    if (const KEM_RETURN_CODE code = DriverStatusToErrorCode(status)) Fail(code);
+}
+
+// A record with data behind it, in one buffer as requests want it.
+template <class Header> class Message {
+public:
+    Message(const Header &header, size_t dataBytes) : bytes(sizeof header + dataBytes)
+    {
+        std::memcpy(bytes.data(), &header, sizeof header);
+    }
+    Message(const Header &header, std::span<const std::byte> data) : Message(header, data.size())
+    {
+        std::ranges::copy(data, Data().begin());
+    }
+    std::span<std::byte> All() { return bytes; }
+    std::span<std::byte> Data() { return All().subspan(sizeof(Header)); }
+
+private:
+    std::vector<std::byte> bytes;
+};
+
+constexpr uint8_t writeRegister = 1, readRegister = 2;      // operations
+constexpr uint8_t wideAddress = 4;                          // flag
+constexpr size_t mostReadBytes = 64, mostWrittenBytes = 62; // of a register access
+
+} // namespace
+
+CDriver::CDriver(std::unique_ptr<IDriver> device) { Reconnect(std::move(device)); }
+
+CDriver::~CDriver()
+{
+    CodeOf([this] { Reconnect(nullptr); });
+}
+
+void CDriver::Reconnect(std::unique_ptr<IDriver> next)
+{
+    if (device && device->IsOpen()) {
+        uint32_t noClock = 0;
+        CodeOf([&] { Control(Request::Clock, noClock); });
+        device->Close();
+    }
+    device = std::move(next);
+    if (!device) return;
+    Check(device->Open());
+    uint32_t opened = 1;
+    Control(Request::Opened, opened);
+}
+
+void CDriver::Control(Request request, std::span<std::byte> buffer)
+{
+    Require(device && device->IsOpen(), error::driverNotLoaded);
+    Check(device->IoControl(static_cast<uint32_t>(request), buffer));
+}
+
+std::shared_ptr<oslib::CEvent> CDriver::CreateRemoteEvent(RemoteEvent kind)
+{
+    Require(device != nullptr, error::noCamera);
+    return device->CreateRemoteEvent(kind);
+}
+
+void CDriver::ReadMemory(uint32_t area, uint32_t offset, std::span<std::byte> data)
+{
+    Message message(MemoryHeader{0, 0, area, offset, static_cast<uint32_t>(data.size())}, data.size());
+    Control(Request::ReadMemory, message.All());
+    std::ranges::copy(message.Data(), data.begin());
+}
+
+void CDriver::WriteMemory(uint32_t area, uint32_t offset, std::span<const std::byte> data)
+{
+    Message message(MemoryHeader{0, 0, area, offset, static_cast<uint32_t>(data.size())}, data);
+    Control(Request::WriteMemory, message.All());
+}
+
+void CDriver::ReadSensorRegister(uint8_t bus, uint16_t address, std::span<uint8_t> data, bool wide)
+{
+    Require(data.size() <= mostReadBytes);
+    RegisterBlock block{readRegister, wide ? wideAddress : uint8_t(0),   address,
+                        bus,          static_cast<uint8_t>(data.size()), {}};
+    Control(Request::SensorRegisters, block);
+    std::copy_n(block.data, data.size(), data.begin());
+}
+
+void CDriver::WriteSensorRegister(uint8_t bus, uint16_t address, std::span<const uint8_t> data, bool wide)
+{
+    Require(data.size() <= mostWrittenBytes);
+    RegisterBlock block{writeRegister, wide ? wideAddress : uint8_t(0),   address,
+                        bus,           static_cast<uint8_t>(data.size()), {}};
+    std::ranges::copy(data, block.data);
+    Control(Request::SensorRegisters, block);
+}
+
+uint16_t CDriver::ReadRegister16(uint8_t bus, uint16_t address, bool wide)
+{
+    uint8_t bytes[2];
+    ReadSensorRegister(bus, address, bytes, wide);
+    return static_cast<uint16_t>(bytes[0] << 8 | bytes[1]);
+}
+
+void CDriver::WriteRegister16(uint8_t bus, uint16_t address, uint16_t value, bool wide)
+{
+    const uint8_t bytes[2] = {static_cast<uint8_t>(value >> 8), static_cast<uint8_t>(value)};
+    WriteSensorRegister(bus, address, bytes, wide);
+}
+
+void CDriver::Send(const Packet &packet, uint32_t length)
+{
+    PacketRecord record{length, 0, 0, {}};
+    std::ranges::copy(packet.bytes, record.packet);
+    Control(Request::VendorCommand, record);
+}
+
+void CDriver::Ask(Packet &packet, uint32_t length, uint32_t replyLength, uint32_t mode)
+{
+    PacketRecord record{length, replyLength, mode, {}};
+    std::ranges::copy(packet.bytes, record.packet);
+    Control(Request::VendorRequest, record);
+    std::ranges::copy(record.packet, packet.bytes);
+}
+
+void CDriver::AskControlBlock(Packet &packet, uint8_t length)
+{
+    packet.Put(6, length);
+    Control(Request::ControlBlock, packet.bytes);
+}
+
+void CDriver::SendEnableCommand(bool on) { Send(Packet(0x06).Put(2, on), 3); }
+
+void CDriver::SendSwitchCommand(bool on, uint8_t channels, uint16_t value)
+{
+    Send(Packet(0x07).Put(2, on).Put(3, channels).Put(4, value), 6);
+}
+
+void CDriver::SetPixelClock(uint16_t mhz, uint8_t option)
+{
+    Send(Packet(0xA2).Put(2, option).Put(4, mhz), 6);
+}
+
+void CDriver::SendTimedCommand(uint8_t type, uint16_t value1, uint16_t value2, uint32_t milliseconds)
+{
+    constexpr uint8_t withoutTime = 8;
+    Packet packet(0xA3);
+    packet.Put(2, type).Put(4, value1).Put(6, value2).Put(8, milliseconds);
+    const KEM_RETURN_CODE code = CodeOf([&] { Send(packet, sizeof packet.bytes); });
+    if (code != error::notSupported || type == withoutTime)
+        Require(code == error::none, code);
+    else if (milliseconds)
+        oslib::Sleep(milliseconds + 10);
+}
+
+uint32_t CDriver::ReadConfigRegister(uint16_t address)
+{
+    Packet packet(0x14);
+    packet.Put(6, readRegister).Put(8, address);
+    Ask(packet, 14, 14);
+    return packet.Get<uint32_t>(10);
+}
+
+void CDriver::WriteConfigRegister(uint16_t address, uint32_t value)
+{
+    Send(Packet(0x14).Put(6, writeRegister).Put(8, address).Put(10, value), 14);
+}
+
+void CDriver::WriteFeature(uint32_t feature, std::span<const std::byte> payload, uint32_t operation)
+{
+    Message message(FeatureHeader{feature, operation, static_cast<uint32_t>(payload.size())}, payload);
+    Control(Request::WriteFeature, message.All());
+}
+
+std::vector<std::byte> CDriver::ReadFeature(uint32_t feature, size_t bytes)
+{
+    Message message(FeatureHeader{feature, 0, static_cast<uint32_t>(bytes)}, bytes);
+    Control(Request::ReadFeature, message.All());
+    return {message.Data().begin(), message.Data().end()};
+}
