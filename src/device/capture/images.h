@@ -1,13 +1,15 @@
 // The image memories of one camera: the images that the application sees, the ring that a capture fills, and
-// the locks of both. One mutex guards all of it; pixels are written and read without it, under a lease.
+// the locks of both. One mutex guards all of it for moments; pixels are written without it, under a lease.
 #pragma once
 #include "core/errors.h"
 #include "core/geometry.h"
+#include <condition_variable>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <thread>
 #include <vector>
 
 // What is known of the frame that an image holds.
@@ -18,13 +20,13 @@ struct FrameFacts {
     Rect area; // of the sensor
     uint16_t filterCode = 0, formatCode = 0;
     uint64_t deliveryUs = 0;
-    uint32_t colorMode = 0;     // of the pixels
-    size_t compressedBytes = 0; // of a JPEG image
+    std::optional<uint32_t> colorMode; // of the pixels; none until something has been written
+    size_t compressedBytes = 0;        // of a JPEG image
 };
 
 struct Image {
-    int id = 0;       // what the application calls it
-    int memoryId = 0; // the number of its pixels' memory, in records
+    int id = 0;              // what the application calls it; in records also the number of its memory
+    bool registered = false; // the pixels are the application's
     uint8_t *pixels = nullptr;
     int width = 0, height = 0, bitsPerPixel = 0;
     size_t pitch = 0, bytes = 0;
@@ -33,49 +35,100 @@ struct Image {
 
 class ImageStore {
 public:
-    // An image that somebody writes into or reads from: while the lease lives it can't be freed, leave the
-    // ring or be locked by the application.
+    // An image to write into. While the lease lives, the image can't be freed, leave the ring or be locked by
+    // another thread. What is written to its frame facts becomes theirs that ask when the lease ends.
     class Lease {
     public:
-        Lease(Lease &&) noexcept;
+        Lease(Lease &&other) noexcept;
         Lease &operator=(Lease &&) = delete;
         ~Lease();
-        Image &operator*() const { return *image; }
-        Image *operator->() const { return image; }
-        int place; // in the ring, from 0; -1 outside
+        Image &operator*() { return image; }
+        Image *operator->() { return &image; }
 
     private:
         friend class ImageStore;
-        Lease(ImageStore &store, Image &image, int place);
+        Lease(ImageStore &store, const Image &image) : store(&store), image(image) {}
         ImageStore *store;
-        Image *image;
+        Image image;
     };
 
-    ImageStore();
-    ~ImageStore();
+    // Memory of the library's own, or of the application, which keeps owning it. Both are cleared. Free waits
+    // for a frame that is being written, as everything does that takes an image away from a capture.
+    Image Allocate(int width, int height, int bitsPerPixel);
+    Image Register(int width, int height, int bitsPerPixel, void *pixels);
+    void Free(int id);
 
-    // Memory of the library's own, or of the application, which keeps owning it. Both are cleared.
-    const Image &Allocate(int width, int height, int bitsPerPixel);
-    const Image &Register(int width, int height, int bitsPerPixel, void *pixels);
-    void Free(const void *pixels, int id);
-    std::optional<Image> Find(int id) const; // 0: the first of the ring
-    std::optional<int> FindByAddress(const void *pixels) const;
-    Lease Use(int id); // fails with 119 while the application has it locked
+    // Nothing for an id or an address that is no image's. Id 0 is the first image of the ring.
+    std::optional<Image> Find(int id) const;
+    std::optional<Image> FindByAddress(const void *pixels) const;
+    // Waits for a frame that is being written; fails with 119 while the application has the image locked.
+    Lease Use(int id);
+    void SetColorMode(int id, uint32_t colorMode);
 
-    // The ring.
+    // The ring, in its order; an image may stand in it more than once.
     void AddToSequence(int id);
     void ClearSequence();
     std::vector<int> Sequence() const;
 
-    // A capture takes the images of the ring in turn and leaves out those that the application has locked.
-    std::optional<Lease> NextFree(int afterPlace);
+    // A capture begins at the first image of the ring.
+    void Rewind();
+    // The next image for a frame, without those that are locked or in use; nothing when all are. A lease that
+    // ends without Deliver leaves the ring where it was.
+    std::optional<Lease> NextFree();
+    // Ends the lease of NextFree: the image holds a frame and is locked for the application. True when the
+    // ring is complete: the next frame begins it anew.
+    bool Deliver(Lease lease);
 
-    // The application's locks on an image; they nest.
+    struct Progress {
+        int last = 0;   // the image filled last; at first the active one
+        int active = 0; // the image that is being filled, or is the next to be; 0: the ring is empty
+        int place = 0;  // of the active image in the ring, from 0
+    };
+    Progress GetProgress() const;
+
+    // The application's locks, which keep captures away from an image; they nest. Locking fails with 119
+    // while another thread writes into the image.
     void LockImage(int id);
     void UnlockImage(int id);
     void UnlockAllImages();
 
 private:
-    struct State;
-    std::unique_ptr<State> state;
+    struct Release {
+        void operator()(uint8_t *memory) const;
+    };
+    struct Slot {
+        Image image;
+        std::unique_ptr<uint8_t, Release> memory; // none: the application's
+        unsigned locks = 0;
+        std::thread::id writer; // who has it on lease
+        bool Usable() const { return locks == 0 && writer == std::thread::id(); }
+    };
+
+    Slot &At(int id) const;
+    Image Add(std::unique_ptr<Slot> slot);
+    void WaitForWriters(std::unique_lock<std::mutex> &lock, const std::vector<int> &ids);
+    Slot &End(Lease &lease);
+    std::optional<size_t> UsablePlace(size_t from) const;
+
+    mutable std::mutex mutex;
+    std::condition_variable leaseEnded;
+    std::vector<std::unique_ptr<Slot>> slots; // of id 1, 2, ...; the lowest free one is the next to be taken
+    std::vector<int> ring;
+    size_t next = 0; // place in the ring for the next frame
+    int last = 0;    // image filled last; 0: none since the ring was rewound
+};
+
+// Keeps captures away from an image while the library reads it, or writes into it for the application.
+class ImageLock {
+public:
+    ImageLock(ImageStore &store, int id) : store(store), id(id) { store.LockImage(id); }
+    ~ImageLock()
+    {
+        CodeOf([this] { store.UnlockImage(id); });
+    }
+    ImageLock(const ImageLock &) = delete;
+
+private:
+    ImageStore &store;
+    const int id;
 };

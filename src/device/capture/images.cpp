@@ -1,0 +1,229 @@
+#include "device/capture/images.h"
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <new>
+#include <utility>
+
+namespace {
+
+const std::thread::id nobody;
+
+Image Describe(int width, int height, int bitsPerPixel)
+{
+    Require(width > 0 && height > 0 && bitsPerPixel > 0 && bitsPerPixel <= 64);
+    Image image;
+    image.width = width;
+    image.height = height;
+    image.bitsPerPixel = bitsPerPixel;
+    image.pitch = size_t(width) * ((bitsPerPixel + 7) / 8);
+    image.bytes = image.pitch * height;
+    Require(image.bytes <= INT32_MAX, error::outOfMemory); // sizes have 32 bits in records
+    return image;
+}
+
+} // namespace
+
+void ImageStore::Release::operator()(uint8_t *memory) const { std::free(memory); }
+
+ImageStore::Slot &ImageStore::At(int id) const
+{
+    Require(id >= 1 && size_t(id) <= slots.size() && slots[id - 1], error::unknownImage);
+    return *slots[id - 1];
+}
+
+Image ImageStore::Allocate(int width, int height, int bitsPerPixel)
+{
+    constexpr size_t cacheLine = 64; // where the conversions write fastest
+    auto slot = std::make_unique<Slot>();
+    slot->image = Describe(width, height, bitsPerPixel);
+    const size_t bytes = (slot->image.bytes + cacheLine - 1) / cacheLine * cacheLine;
+    slot->memory.reset(static_cast<uint8_t *>(std::aligned_alloc(cacheLine, bytes)));
+    if (!slot->memory) throw std::bad_alloc();
+    slot->image.pixels = slot->memory.get();
+    return Add(std::move(slot));
+}
+
+Image ImageStore::Register(int width, int height, int bitsPerPixel, void *pixels)
+{
+    Require(pixels != nullptr);
+    auto slot = std::make_unique<Slot>();
+    slot->image = Describe(width, height, bitsPerPixel);
+    slot->image.registered = true;
+    slot->image.pixels = static_cast<uint8_t *>(pixels);
+    return Add(std::move(slot));
+}
+
+Image ImageStore::Add(std::unique_ptr<Slot> slot)
+{
+    std::memset(slot->image.pixels, 0, slot->image.bytes);
+    std::lock_guard lock(mutex);
+    auto place = std::find(slots.begin(), slots.end(), nullptr);
+    if (place == slots.end()) place = slots.emplace(place);
+    slot->image.id = static_cast<int>(place - slots.begin()) + 1;
+    *place = std::move(slot);
+    return (*place)->image;
+}
+
+void ImageStore::Free(int id)
+{
+    std::unique_ptr<Slot> freed; // gives the memory back after the mutex
+    std::unique_lock lock(mutex);
+    WaitForWriters(lock, {id});
+    if (std::erase(ring, id) != 0) next = 0;
+    if (last == id) last = 0;
+    freed = std::move(slots[id - 1]);
+}
+
+// Until nobody else writes into these images; they must not be locked by the application then.
+void ImageStore::WaitForWriters(std::unique_lock<std::mutex> &lock, const std::vector<int> &ids)
+{
+    const auto free = [this](int id) {
+        const Slot &slot = At(id);
+        Require(slot.writer != std::this_thread::get_id(), error::imageLocked);
+        return slot.writer == nobody;
+    };
+    leaseEnded.wait(lock, [&] { return std::ranges::all_of(ids, free); });
+    for (const int id : ids) Require(At(id).locks == 0, error::imageLocked);
+}
+
+std::optional<Image> ImageStore::Find(int id) const
+{
+    std::lock_guard lock(mutex);
+    if (id == 0 && !ring.empty()) id = ring.front();
+    if (id < 1 || size_t(id) > slots.size() || !slots[id - 1]) return {};
+    return slots[id - 1]->image;
+}
+
+std::optional<Image> ImageStore::FindByAddress(const void *pixels) const
+{
+    std::lock_guard lock(mutex);
+    const auto slot =
+        std::ranges::find_if(slots, [=](const auto &s) { return s && s->image.pixels == pixels; });
+    return slot == slots.end() ? std::nullopt : std::optional((*slot)->image);
+}
+
+ImageStore::Lease ImageStore::Use(int id)
+{
+    std::unique_lock lock(mutex);
+    WaitForWriters(lock, {id});
+    Slot &slot = At(id);
+    slot.writer = std::this_thread::get_id();
+    return Lease(*this, slot.image);
+}
+
+void ImageStore::SetColorMode(int id, uint32_t colorMode)
+{
+    std::lock_guard lock(mutex);
+    At(id).image.frame.colorMode = colorMode;
+}
+
+ImageStore::Lease::Lease(Lease &&other) noexcept
+    : store(std::exchange(other.store, nullptr)), image(other.image)
+{
+}
+
+ImageStore::Lease::~Lease()
+{
+    if (!store) return;
+    std::lock_guard lock(store->mutex);
+    store->End(*this);
+}
+
+ImageStore::Slot &ImageStore::End(Lease &lease)
+{
+    Slot &slot = *slots[lease.image.id - 1];
+    slot.image.frame = lease.image.frame;
+    slot.writer = nobody;
+    lease.store = nullptr;
+    leaseEnded.notify_all();
+    return slot;
+}
+
+void ImageStore::AddToSequence(int id)
+{
+    std::lock_guard lock(mutex);
+    At(id);
+    ring.push_back(id);
+}
+
+void ImageStore::ClearSequence()
+{
+    std::unique_lock lock(mutex);
+    WaitForWriters(lock, ring);
+    ring.clear();
+    next = 0;
+}
+
+std::vector<int> ImageStore::Sequence() const
+{
+    std::lock_guard lock(mutex);
+    return ring;
+}
+
+void ImageStore::Rewind()
+{
+    std::lock_guard lock(mutex);
+    next = 0;
+    last = 0;
+}
+
+// The first place of the ring, from this one on and around, that can take a frame.
+std::optional<size_t> ImageStore::UsablePlace(size_t from) const
+{
+    for (size_t i = 0; i < ring.size(); i++) {
+        const size_t place = (from + i) % ring.size();
+        if (slots[ring[place] - 1]->Usable()) return place;
+    }
+    return {};
+}
+
+std::optional<ImageStore::Lease> ImageStore::NextFree()
+{
+    std::lock_guard lock(mutex);
+    const auto place = UsablePlace(next);
+    if (!place) return {};
+    next = *place;
+    Slot &slot = *slots[ring[next] - 1];
+    slot.writer = std::this_thread::get_id();
+    return Lease(*this, slot.image);
+}
+
+bool ImageStore::Deliver(Lease lease)
+{
+    std::lock_guard lock(mutex);
+    End(lease).locks++;
+    last = lease.image.id;
+    const size_t place = next;
+    const auto following = UsablePlace(place + 1);
+    next = following.value_or((place + 1) % ring.size());
+    return !following || *following <= place;
+}
+
+ImageStore::Progress ImageStore::GetProgress() const
+{
+    std::lock_guard lock(mutex);
+    const int active = ring.empty() ? 0 : ring[next];
+    return {last ? last : active, active, static_cast<int>(next)};
+}
+
+void ImageStore::LockImage(int id)
+{
+    std::lock_guard lock(mutex);
+    Slot &slot = At(id);
+    Require(slot.writer == nobody || slot.writer == std::this_thread::get_id(), error::imageLocked);
+    slot.locks++;
+}
+
+void ImageStore::UnlockImage(int id)
+{
+    std::lock_guard lock(mutex);
+    if (Slot &slot = At(id); slot.locks > 0) slot.locks--;
+}
+
+void ImageStore::UnlockAllImages()
+{
+    std::lock_guard lock(mutex);
+    for (const auto &slot : slots)
+        if (slot && slot->locks > 0) slot->locks--;
+}
