@@ -7,17 +7,24 @@ namespace sensor {
 
 // Constant while the camera is open.
 struct BoardFacts {
-    uint8_t type = 0;      // its upper four bits are the interface: 0x40, 0x60, 0x80, 0xE0, 0xF0
-    uint32_t features = 0; // one bit for each camera feature that exists
-    bool fullRateLink = false;
-    bool highClock = false; // takes the sensor's highest clocks only
-    bool mode2 = false;     // second kind of data link
-    bool anyClock = false;  // pixel clocks without rounding
+    uint8_t type = 0; // its upper four bits are the interface: 0x40, 0x60, 0x80, 0xE0, 0xF0
+    uint16_t subType = 0;
+    uint32_t features = 0;     // one bit for each camera feature that exists
+    bool fullRateLink = false; // memory area 20 names device mode 1 or 3
+    bool secondLink = false;   // device mode 2
+    bool highClock = false;    // takes the sensor's highest clocks only
+    bool anyClock = false;     // pixel clocks without rounding: bit 0x04 at the end of the device status
+
     uint8_t Interface() const { return type & 0xF0; }
+    bool IsUsb() const { return Interface() == 0x40 || Interface() == 0x60; }
+    bool IsNetwork() const { return Interface() == 0x80; }
+    bool IsType8Ato8C() const { return type >= 0x8A && type <= 0x8C; }
+    bool Has(uint32_t feature) const { return (features & feature) != 0; }
 };
 
 class Board {
 public:
+    Board(CDriver &driver, const BoardFacts &facts) : driver(driver), facts(facts) {}
     virtual ~Board() = default;
 
     const BoardFacts &Facts() const { return facts; }
@@ -25,33 +32,30 @@ public:
 
     virtual uint32_t ColorMode() const = 0;
     virtual uint32_t Converter() const = 0; // selected for the colour mode; 8: the camera sends 8 bits
+    virtual void SetSensorFlags(uint32_t mask, bool on) = 0; // in the capture configuration
 
-    // Words of the capture configuration that depend on the sensor's timing.
-    virtual void SetTimingWord(uint32_t value) = 0;
-    virtual void SetSensorFlags(uint32_t value) = 0;
+    // Colour gains of a chip that has none, as factors: the board applies them, or else the conversion.
+    void SetColorGains(double red, double green, double blue);
 
-    // Keeps the transfer of frames still while the sensor is reprogrammed. Guards nest: only the outermost
-    // one stops and restarts capture.
+    // While one lives no frame is transferred, so that the sensor can be reprogrammed. They nest.
     class Pause {
     public:
-        explicit Pause(Board &board) : board(board) { board.Suspend(); }
-        ~Pause() { board.Resume(); }
+        explicit Pause(Board &board) : board(board) { board.SuspendCapture(); }
+        ~Pause() { board.ResumeCapture(); }
         Pause(const Pause &) = delete;
 
     private:
         Board &board;
     };
 
-    static void Wait(uint32_t milliseconds);
-
 protected:
-    Board(CDriver &driver, const BoardFacts &facts) : driver(driver), facts(facts) {}
-    virtual void Suspend() = 0;
-    virtual void Resume() noexcept = 0;
+    virtual void SuspendCapture() = 0;
+    virtual void ResumeCapture() noexcept = 0;
+    virtual void SetSoftwareColorGains(double red, double green, double blue) = 0;
 
 private:
     CDriver &driver;
-    BoardFacts facts;
+    const BoardFacts facts;
 };
 
 } // namespace sensor

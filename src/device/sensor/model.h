@@ -1,21 +1,72 @@
-// What differs between sensors is data: one row a family, one short row an id.
+// What differs between sensors is data: one row a model, which its family keeps beside its sensor ids.
 #pragma once
 #include "core/geometry.h"
+#include <bit>
 #include <cstdint>
+#include <span>
 
 namespace sensor {
 
 struct Size {
-    int width, height;
+    int width = 0, height = 0;
+    bool operator==(const Size &) const = default;
 };
 
-// A binning or subsampling mode as applications give it: one bit for each factor and direction.
+// A binning or subsampling mode as applications give it: one bit for a factor in a direction.
 struct ModeWord {
     static constexpr uint32_t vertical = 0x1555, horizontal = 0x2AAA;
     uint32_t bits = 0;
-    int FactorX() const; // 1 without one
-    int FactorY() const;
+
+    static ModeWord Of(int factorX, int factorY);
+    int FactorX() const { return Factor((bits & horizontal) >> 1); } // 1 without one
+    int FactorY() const { return Factor(bits & vertical); }
+    bool IsValid() const // two factors in one direction are no mode
+    {
+        return (bits & ~(vertical | horizontal)) == 0 && std::popcount(bits & vertical) <= 1 &&
+               std::popcount(bits & horizontal) <= 1;
+    }
     bool operator==(const ModeWord &) const = default;
+
+private:
+    static int Factor(uint32_t bit);
+};
+
+// A part of the sensor that applications choose by its number in the catalogue of formats.
+struct ImageFormat {
+    uint32_t id;
+    int x, y;
+    uint32_t binning = 0, subsampling = 0;
+};
+
+// Colour correction matrices with the gains that belong to them, for the correction modes 1, 2 and 4.
+struct ColorMatrices {
+    uint32_t modes; // that the sensor offers
+    struct {
+        double matrix[9];
+        uint32_t gains[3];
+    } records[3];
+};
+
+struct Gains {
+    int master = 0, red = 0, green = 0, blue = 0; // 0 to 100
+    bool operator==(const Gains &) const = default;
+};
+
+struct Model {
+    const char *number; // in the camera's name: "022"
+    Size size;
+    uint16_t pixelSize;        // 1/100 µm
+    bool globalShutter = true; // always, not as a switch
+    uint8_t firstColor = 0;    // in the corner of a colour sensor: 0 red, 1 green, 2 blue
+    // Columns and lines that the camera adds to each image, and the parameter of its buffers.
+    uint32_t extraColumns = 0, extraLines = 0, bufferParameter = 1024;
+    uint32_t timeoutFactor = 1;       // a frame may take this many times as long as computed
+    uint8_t supplies = 7;             // the supply channels that standby switches off
+    bool ownPower = false;            // the sensor's class switches its supplies and its clock itself
+    Gains standardGains = {};         // of the colour variant; a mono one only has the master gain
+    bool automaticBlackLevel = false; // the chip can find its black level, and does so by default
+    uint32_t testImages = 0;
+    const ColorMatrices *colors = nullptr; // of the colour variant
 };
 
 } // namespace sensor

@@ -1,152 +1,146 @@
-// The interface of every sensor, old or new. The base bodies answer for a sensor that lacks a feature, from
-// its model's row where there is something to tell. Every failure is thrown as an internal code.
+// The interface of every sensor, old or new. A sensor lives as long as its camera is open. Base bodies answer
+// for a sensor that lacks a function. A failure is thrown as an internal code and leaves things as they were.
 #pragma once
 #include "device/sensor/board.h"
 #include "device/sensor/model.h"
 #include <array>
-#include <cstdint>
+#include <memory>
 #include <optional>
 #include <span>
-#include <string>
+#include <utility>
 #include <vector>
 
 namespace sensor {
-
-// The state that every timing depends on; SensorCore keeps it.
-struct Timing {
-    uint32_t clockMHz = 0;
-    Rect aoi; // in sensor pixels
-    bool globalShutter = false;
-};
 
 struct Range {
     double min = 0, max = 0, step = 0;
 };
 
-struct AoiLimits {
-    Size least, most;
-    int positionStepX = 4, positionStepY = 2, sizeStepX = 4, sizeStepY = 2;
-    int leastX = 0, leastY = 0, mostX = 0, mostY = 0;
-};
-
 struct Clocks {
-    uint32_t min, max, standard, step; // MHz; step 0: only those of the list
-    std::vector<uint32_t> list;
+    uint32_t min = 0, max = 0, standard = 0; // MHz
+    uint32_t step = 1;                       // 0: only the values of the list
+    std::vector<uint32_t> list = {};
 };
 
-struct Gains {
-    int master = 0, red = 0, green = 0, blue = 0; // 0 to 100
+struct AoiLimits {
+    Size least{16, 4}, most;
+    Size positionStep{4, 2}, sizeStep{4, 2};
 };
 
-struct Description {
-    std::string name;
-    uint8_t colorKind = 1; // 1 mono, 2 Bayer, 4 colour made in the module
-    Size size{};
-    bool masterGain = false, colorGains = false, globalShutter = false;
-    uint16_t pixelSize = 0;    // 1/100 µm
-    uint8_t firstColor = 0xFF; // 0 red, 1 green, 2 blue, 0xFF none
-    uint16_t chipVersion = 0;
-    uint32_t captureWords[3] = {0, 0, 1024}; // extra columns, extra lines, buffer parameter
-    std::vector<uint8_t> refusedI2cAddresses;
-    uint64_t pixelTypes = 0; // format bits that the sensor adds to the board's
+// The modes that the sensor applies itself. Kinds: 1 keeps the colours, 2 does not, 0 none.
+struct Reductions {
+    uint32_t binning = 0, binningKind = 0;
+    uint32_t subsampling = 0, subsamplingKind = 0;
 };
-
-using Matrix = std::array<double, 9>;
 
 struct Flash {
-    uint32_t delay = 0, duration = 0, offset = 0; // µs
+    uint32_t delay = 0, duration = 0; // µs, of a flash while all lines are exposed
+    uint32_t offset = 0;              // µs, from the trigger to the begin of the exposure
 };
 
-// Settings that are one number.
-enum class Prop {
+// Switches and numbers that are set, kept and set again after a restart.
+enum class Prop : uint8_t {
     GainBoost,
     HardwareGamma,
-    SoftwareGamma,
     GlobalShutter,
-    ShutterMode,
-    Hdr,
     PixelCorrection,
     LongExposure,
-    AutoSupport,
-    AutoState,
-    AutoReference,
-    AutoLimitA,
-    AutoLimitB,
-    Photometry,
-    ExposureCompensation,
-    BacklightCompensation,
-    AutoValueA,
-    WhiteBalanceType,
-    ColorTemperature,
+    LongExposureRate, // highest frame rate with long exposure; 0: no limit
+    Count
 };
 
-// Settings that are a family of (command, record) pairs.
-enum class Group {
+// Functions that are a family of (number, record) pairs.
+enum class Group : uint8_t {
+    Feature,
     Focus,
     Zoom,
-    FaceDetection,
-    ImageStabilization,
-    ScenePreset,
     Sharpness,
     Saturation,
-    Auto,
-    Feature,
-    ImageFormat,
+    ScenePreset,
+    FaceDetection,
+    ImageStabilization,
 };
+
+class AoiList;    // aoilist.h
+class Hdr;        // hdr.h
+class Automatics; // automatics.h
 
 class Sensor {
 public:
-    Sensor(Board &board, uint16_t id) : board(board), id(id) {}
+    Sensor(const Model &model, uint16_t id, Board &board) : model(model), id(id), board(board) {}
     virtual ~Sensor() = default;
+    Sensor(const Sensor &) = delete;
 
-    // Life.
-    virtual void Reset() {}
-    virtual void PowerUp(bool again) = 0;
-    virtual void SetStandby(bool) {}
-    virtual void Shutdown() {}
-    virtual Description Describe() const = 0;
+    const Model &Row() const { return model; }
+    uint16_t Id() const { return id; }
+    bool IsColor() const { return id > 12 ? id & 1 : !(id & 1); }
 
-    // Picture.
-    virtual AoiLimits Limits(ModeWord binning, ModeWord subsampling) const = 0;
-    virtual void SetAoi(const Rect &sensorPixels, bool moveOnly) = 0;
-    virtual void SetBinning(ModeWord) {}
-    virtual void SetSubsampling(ModeWord) {}
-    virtual void SetMirror(uint32_t /*effects*/)
-    {
-        Fail(error::notSupported);
-    } // 0x08 up-down, 0x40 left-right
+    // What the chip does now; its setters keep it, and all timing follows from it. The area is in pixels of
+    // the image that the sensor sends, after its own binning and subsampling.
+    uint32_t PixelClock() const { return clockMHz; }
+    const Rect &Aoi() const { return aoi; }
 
-    // Time. Every setter returns what the sensor really does.
+    // Life. PowerUp leaves the chip running with defaults, whatever state it was in. After it the camera sets
+    // again all that was set through this interface, and Restore brings back what only the sensor knows.
+    virtual void PowerUp() = 0;
+    virtual void Restore() {}
+    virtual void SetStandby(bool /*on*/) {}
+    virtual uint16_t ChipVersion() { return 0; }
+
+    // Picture. A sensor gets its own part of a mode; the camera's board does the rest.
+    virtual Reductions SupportedReductions() const { return {}; }
+    virtual void SetBinning(ModeWord mode) { binning = mode; }
+    virtual void SetSubsampling(ModeWord mode) { subsampling = mode; }
+    virtual AoiLimits Limits() const; // in the present modes
+    virtual void SetAoi(const Rect &area) = 0;
+    virtual uint32_t Mirrors() const { return 0; } // that it makes itself: 0x08 up-down, 0x40 left-right
+    virtual void SetMirror(uint32_t /*effects*/) {}
+    virtual std::vector<ImageFormat> Formats() const { return {}; }
+
+    // Time. Setters take the nearest that is possible and return what the sensor really does.
     virtual Clocks PixelClocks() const = 0;
-    virtual void SetPixelClock(uint32_t mhz, bool force) = 0;
-    virtual Range Exposures(const Timing &) const = 0;  // ms
-    virtual Range FrameTimes(const Timing &) const = 0; // s
-    virtual double GetExposure(const Timing &) const = 0;
-    virtual double SetExposure(double ms, const Timing &) = 0;
-    virtual double GetFrameRate(const Timing &) const = 0;
-    virtual double SetFrameRate(double fps, const Timing &) = 0;
-    virtual double DefaultExposure() const = 0;
+    virtual void SetPixelClock(uint32_t mhz) = 0;
+    virtual Range FrameTimes() const = 0; // s
     virtual double DefaultFrameRate() const = 0;
-    virtual void SetTrigger(uint32_t /*mode*/) {}
-    virtual Flash GetFlash() const { return {}; }
+    virtual double FrameRate() = 0;
+    virtual double SetFrameRate(double fps) = 0;
+    virtual Range Exposures() const = 0;                              // ms
+    virtual std::optional<Range> LongExposures() const { return {}; } // ms
+    virtual double Exposure() = 0;
+    virtual double SetExposure(double ms) = 0; // 0: the longest
+    virtual void SetTrigger(bool /*on*/) {}
+    virtual Flash GlobalFlash() const { return {}; }
 
     // Signal.
-    virtual Gains DefaultGains() const { return {}; }
-    virtual void SetGains(const Gains &, const Timing &) {}
-    virtual uint32_t GainFactor(int /*channel*/, int /*gain*/) const { return 100; } // percent
-    virtual void SetBlackLevel(uint32_t /*mode*/, uint32_t /*offset*/, const Timing &) {}
-    virtual void SetTestImage(uint32_t /*image*/, int32_t /*value*/) {}
-    virtual const Matrix *ColorMatrices() const { return nullptr; } // three
+    virtual void SetGains(const Gains &) {}
+    // Of master, red, green and blue, in percent.
+    virtual std::array<uint32_t, 4> GainFactors(int /*gain*/) const { return {100, 100, 100, 100}; }
+    virtual void SetBlackLevel(bool /*automatic*/, uint8_t /*offset*/) {}
+    virtual std::pair<uint32_t, uint32_t> TestImageRange(uint32_t /*image*/) const { return {}; }
+    virtual void SetTestImage(uint32_t /*image*/, uint32_t /*value*/) {} // 0: off
+    virtual void OnColorMode() {} // the board's colour mode or converter changed
+    // Takes away the converters that the sensor can't serve in a colour mode.
+    virtual uint32_t Converters(uint32_t /*colorMode*/, uint32_t mask) const { return mask; }
 
-    // All scalar settings, and all command groups.
-    virtual double Get(Prop) const;
-    virtual void Set(Prop, double value);
-    virtual void Command(Group, uint32_t number, std::span<std::byte> record);
+    virtual bool Has(Prop) const { return false; }
+    virtual void Set(Prop, double /*value*/) {} // only what it has
+    virtual void Command(Group group, uint32_t number, std::span<std::byte> record);
+
+    // Parts that a sensor may have; null without.
+    virtual AoiList *GetAoiList() { return nullptr; }
+    virtual Hdr *GetHdr() { return nullptr; }
+    virtual Automatics *GetAutomatics() { return nullptr; }
 
 protected:
-    Board &board;
+    const Model &model;
     const uint16_t id;
-    bool IsColor() const { return id > 12 ? id & 1 : !(id & 1); }
+    Board &board;
+    uint32_t clockMHz = 0;
+    Rect aoi;
+    ModeWord binning, subsampling;
 };
+
+// Fails with 32 for an id that no family knows.
+std::unique_ptr<Sensor> MakeSensor(uint16_t id, Board &board);
 
 } // namespace sensor

@@ -1,0 +1,123 @@
+// The sensor layer of an open camera. It owns the sensor, keeps all wanted settings, and knows every rule
+// that is not about a chip: who reduces the image, what follows from a new clock or area, what a restart
+// brings back.
+#pragma once
+#include "device/sensor/sensor.h"
+#include <string>
+
+namespace sensor {
+
+// What the camera sends from now on.
+struct Picture {
+    Rect area; // in pixels of the image, as applications count
+    Rect sent; // the same in pixels of the image that the sensor sends to the board
+    ModeWord boardBinning, boardSubsampling; // the board's part of the modes
+    bool operator==(const Picture &) const = default;
+};
+
+// What only the camera can do for its sensor layer.
+class Owner : public Board {
+public:
+    using Board::Board;
+
+    // Lays out what holds the images. Called while the live picture stands still.
+    virtual void SetPicture(const Picture &picture) = 0;
+    virtual void SetTiming(double exposureMs, double framesPerSecond) = 0; // for time-outs
+    virtual void SetGlobalShutterFlag(bool on) = 0;                        // of the capture configuration
+
+    // Stops the live picture, so that its size can change, and starts it again at the end. They nest.
+    class LivePause {
+    public:
+        explicit LivePause(Owner &owner) : owner(owner) { owner.StopLive(); }
+        ~LivePause() { owner.RestartLive(); }
+        LivePause(const LivePause &) = delete;
+
+    private:
+        Owner &owner;
+    };
+
+protected:
+    virtual void StopLive() = 0;
+    virtual void RestartLive() noexcept = 0;
+};
+
+} // namespace sensor
+
+class CSensorBase {
+public:
+    // Fails with 32 for an id that no family knows.
+    CSensorBase(sensor::Owner &owner, uint16_t sensorId);
+    ~CSensorBase();
+
+    // Brings the sensor up and sets all that is wanted: when the camera was opened, and whenever the sensor
+    // has to begin anew.
+    void SensorInitialize();
+    void SetCameraStandby(bool on);
+    bool IsStandby() const { return standby; }
+
+    // For questions that need no rule of this class. Setters go through it.
+    const sensor::Sensor &Chip() const { return *chip; }
+    std::string Name() const;
+    bool IsOwnI2cAddress(int address) const; // of a device that the library drives itself
+
+    // Picture.
+    const sensor::Picture &GetPicture() const { return picture; }
+    sensor::AoiLimits GetAoiLimits() const;
+    void SetAoi(const Rect &area);
+    sensor::Reductions GetSupportedReductions() const; // by the sensor or the board
+    sensor::ModeWord GetBinning() const { return wanted.binning; }
+    sensor::ModeWord GetSubsampling() const { return wanted.subsampling; }
+    void SetBinning(sensor::ModeWord mode);     // a mode switches subsampling off
+    void SetSubsampling(sensor::ModeWord mode); // and the other way round
+    void SetMirror(uint32_t effects);           // of those that the sensor makes itself
+    uint32_t GetMirror() const { return wanted.mirror; }
+
+    // Time. Setters return what the sensor really does.
+    void SetPixelClock(uint32_t mhz);
+    double GetFrameRate() { return chip->FrameRate(); }
+    double SetFrameRate(double framesPerSecond);
+    double GetExposure() { return chip->Exposure(); }
+    double SetExposure(double milliseconds);
+    void SetTrigger(bool on);
+
+    // Signal.
+    const sensor::Gains &GetHardwareGains() const { return wanted.gains; }
+    void SetHardwareGain(const sensor::Gains &gains);
+    bool IsAutomaticBlackLevel() const { return wanted.automaticBlackLevel; }
+    uint8_t GetBlackLevel() const { return wanted.blackLevel; }
+    void SetBlackLevel(bool automatic, uint8_t offset);
+    uint32_t GetSupportedTestImages() const;
+    std::pair<uint32_t, uint32_t> GetTestImageRange(uint32_t image) const;
+    uint32_t GetTestImage() const { return wanted.testImage; }
+    void SetSensorTestImage(uint32_t image, uint32_t value);
+
+    double Get(sensor::Prop prop) const { return wanted.props[static_cast<size_t>(prop)]; }
+    void Set(sensor::Prop prop, double value);
+    void Command(sensor::Group group, uint32_t number, std::span<std::byte> record);
+    void OnColorMode(); // the owner's colour mode or converter changed
+
+    sensor::AoiList *GetAoiList() { return chip->GetAoiList(); }
+    sensor::Hdr *GetHdr() { return chip->GetHdr(); }
+    sensor::Automatics *GetAutomatics() { return chip->GetAutomatics(); }
+
+private:
+    struct Settings {
+        uint32_t clockMHz = 0;
+        double frameRate = 0, exposure = 0; // 0: the sensor's default
+        bool trigger = false;
+        Rect area; // empty: the whole sensor
+        sensor::ModeWord binning, subsampling;
+        uint32_t mirror = 0;
+        sensor::Gains gains;
+        bool automaticBlackLevel = false;
+        uint8_t blackLevel = 0;
+        uint32_t testImage = 0, testImageValue = 0;
+        double props[static_cast<size_t>(sensor::Prop::Count)] = {};
+    };
+
+    sensor::Owner &owner;
+    std::unique_ptr<sensor::Sensor> chip;
+    Settings wanted;
+    sensor::Picture picture;
+    bool standby = false;
+};
