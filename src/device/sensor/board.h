@@ -32,6 +32,8 @@ public:
 
     virtual uint32_t ColorMode() const = 0;
     virtual uint32_t Converter() const = 0; // selected for the colour mode; 8: the camera sends 8 bits
+    virtual uint32_t TriggerMode() const = 0; // as applications number them
+    virtual bool IsCapturing() const = 0;
     virtual void SetSensorFlags(uint32_t mask, bool on) = 0; // in the capture configuration
 
     // Colour gains of a chip that has none, as factors: the board applies them, or else the conversion.
