@@ -1,8 +1,9 @@
 /* The Vexo camera library: finds, opens, configures and reads out industrial cameras.
  *
  * Every function returns 0 for success or a code; vx_GetError tells the text of a camera's last failure. Most
- * take the camera's handle, as vx_InitCamera gives it, first. Calls on one handle run one after another, calls
- * on different handles side by side. Narrow text is UTF-8.
+ * take the camera's handle, as vx_InitCamera gives it, first. Calls on one handle run one after another,
+ * calls on different handles side by side. Where a value of 0x8000 asks for the current setting, the function
+ * returns that in place of a code. Narrow text is UTF-8.
  *
  * Each function exists a second time under the prefix vxs_, with the same arguments.
  */
@@ -17,8 +18,36 @@ extern "C" {
 
 #define VX_API __attribute__((visibility("default"))) int
 
-/* ---- Calls of former hardware ------------------------------------------------------------------------------
- * They exist for old applications and answer what a camera without that hardware answers: 125 (143 for the
+/* ---- Finding and opening cameras ---- */
+
+/* The camera's last failure: a code of this library's inside, and its text. Each may be null. */
+VX_API vx_GetError(uint32_t handle, int32_t *code, const char **text);
+
+/* 1: every failing call is told on standard error; 0: none. */
+VX_API vx_SetErrorReport(uint32_t handle, int32_t mode);
+
+/* ---- Events ---- */
+
+enum {
+    VX_EVENT_TRIGGERED = 3,      /* a frame came while a trigger mode is set */
+    VX_EVENT_SEQUENCE = 5,       /* the last image of the ring is filled */
+    VX_EVENT_REMOVED = 9,        /* the camera was unplugged */
+    VX_EVENT_RETURNED = 10,      /* and is back, set up as it was */
+    VX_EVENT_FRAME_ARRIVED = 11, /* a frame came and will be converted */
+    VX_EVENT_FRAME = 14,         /* a picture is in an image memory; 0, 1, 2 and 4 say the same */
+    VX_EVENT_FRAME_FAILED = 15,  /* a frame was lost; 8 says the same */
+    VX_EVENT_STATUS = 18,        /* the camera's driver has a new status */
+    VX_EVENT_FRAME_SKIPPED = 26, /* more frames wait than vx_CaptureConfiguration allows */
+};
+
+/* Sets the application's eventfd whenever the event with this id happens and is enabled. Pass the descriptor
+ * itself as event: (void *)(intptr_t)descriptor. The library keeps a duplicate. */
+VX_API vx_InitEvent(uint32_t handle, void *event, uint32_t id);
+VX_API vx_EnableEvent(uint32_t handle, uint32_t id);
+VX_API vx_DisableEvent(uint32_t handle, uint32_t id);
+
+/* ---- Calls of former hardware ---- */
+/* They exist for old applications and answer what a camera without that hardware answers: 125 (143 for the
  * memory board), or the value that the application asks for with 0x8000. */
 
 VX_API vx_GetCurrentField(uint32_t handle);

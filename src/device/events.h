@@ -1,0 +1,39 @@
+// How an application learns what happens to a camera without asking: its eventfd descriptors are set, its
+// windows get a message, and the events of vx_Event are signalled.
+#pragma once
+#include "device/userevents.h"
+#include "oslib/eventfd.h"
+#include <array>
+#include <mutex>
+#include <optional>
+
+// The numbers of the messages that the camera itself raises. Capture brings its own along (CaptureEvent).
+namespace message {
+inline constexpr uint32_t removed = 4, returned = 5, driverNotice = 15, closed = 4096;
+}
+
+class CEventHandler {
+public:
+    static bool IsKnown(uint32_t event) { return event <= 26 || event == 128; }
+
+    void InitEvent(uint32_t event, int descriptor); // an eventfd, of which a duplicate is kept
+    void EnableEvent(uint32_t event, bool on);
+    bool IsEventEnabled(uint32_t event) const;
+    void EnableMessage(uint32_t message, uint32_t window); // 0: none
+    bool IsMessageEnabled(uint32_t message) const;
+
+    // Tells the application, in all three ways. The detail goes into the upper half of the message's last
+    // word.
+    void Raise(uint32_t message, int handle, uint32_t detail = 0);
+
+    UserEventManager userEvents;
+
+private:
+    struct Descriptor {
+        std::optional<oslib::EventDescriptor> event;
+        bool enabled = false;
+    };
+    mutable std::mutex mutex; // guards what follows
+    std::array<Descriptor, 28> descriptors;
+    std::array<uint32_t, 28> windows{};
+};

@@ -1,0 +1,125 @@
+#include "device/userevents.h"
+#include <algorithm>
+#include <chrono>
+#include <condition_variable>
+#include <mutex>
+#include <utility>
+
+namespace {
+
+// One lock for all events, so that one wait can span those of the library and of several cameras.
+std::mutex guard;
+std::condition_variable changed;
+
+void SetEvent(UserEvent &event)
+{
+    event.isSet = true;
+    event.pending++;
+}
+
+uint32_t Take(UserEvent &event)
+{
+    event.isSet = event.manualReset;
+    return std::exchange(event.pending, 0);
+}
+
+} // namespace
+
+UserEventManager::~UserEventManager()
+{
+    {
+        std::lock_guard lock(guard);
+        for (const auto &[id, event] : events) event->closed = true;
+    }
+    changed.notify_all();
+}
+
+void UserEventManager::Init(uint32_t id, bool manualReset, bool isSet)
+{
+    auto event = std::make_shared<UserEvent>(id, manualReset, isSet);
+    {
+        std::lock_guard lock(guard);
+        std::swap(events[id], event);
+        if (event) event->closed = true;
+    }
+    changed.notify_all();
+}
+
+void UserEventManager::Exit(uint32_t id)
+{
+    {
+        std::lock_guard lock(guard);
+        const auto place = events.find(id);
+        Require(place != events.end(), error::unspecified);
+        place->second->closed = true;
+        events.erase(place);
+    }
+    changed.notify_all();
+}
+
+void UserEventManager::Signal(uint32_t id)
+{
+    {
+        std::lock_guard lock(guard);
+        const auto place = events.find(id);
+        if (place == events.end() || !place->second->enabled) return;
+        SetEvent(*place->second);
+    }
+    changed.notify_all();
+}
+
+std::shared_ptr<UserEvent> UserEventManager::Find(uint32_t id) const
+{
+    std::lock_guard lock(guard);
+    const auto place = events.find(id);
+    return place == events.end() ? nullptr : place->second;
+}
+
+void EnableUserEvents(const UserEvents &events, bool on)
+{
+    std::lock_guard lock(guard);
+    for (const auto &event : events) event->enabled = on;
+}
+
+void SetUserEvents(const UserEvents &events)
+{
+    {
+        std::lock_guard lock(guard);
+        for (const auto &event : events) {
+            Require(event->enabled);
+            SetEvent(*event);
+        }
+    }
+    changed.notify_all();
+}
+
+void ResetUserEvents(const UserEvents &events)
+{
+    std::lock_guard lock(guard);
+    for (const auto &event : events) {
+        Require(event->enabled);
+        event->isSet = false;
+    }
+}
+
+Awaited WaitForUserEvents(const UserEvents &events, bool all, uint32_t limitMs)
+{
+    const auto isSet = [](const auto &event) { return event->isSet; };
+    const auto isClosed = [](const auto &event) { return event->closed; };
+    const auto over = [&] {
+        return std::ranges::any_of(events, isClosed) ||
+               (all ? std::ranges::all_of(events, isSet) : std::ranges::any_of(events, isSet));
+    };
+    std::unique_lock lock(guard);
+    if (limitMs == UINT32_MAX)
+        changed.wait(lock, over);
+    else
+        Require(changed.wait_for(lock, std::chrono::milliseconds(limitMs), over), error::timeout);
+    Require(std::ranges::none_of(events, isClosed), error::aborted); // else a wait could outlive its camera
+    if (!all) {
+        UserEvent &event = **std::ranges::find_if(events, isSet);
+        return {event.id, Take(event)};
+    }
+    for (const auto &event : events) Take(*event);
+    return {UINT32_MAX, 0};
+}

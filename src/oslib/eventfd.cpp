@@ -1,0 +1,28 @@
+#include "oslib/eventfd.h"
+#include <fcntl.h>
+#include <string>
+#include <string_view>
+#include <sys/eventfd.h>
+#include <unistd.h>
+
+namespace oslib {
+
+std::optional<EventDescriptor> EventDescriptor::Duplicate(int descriptor)
+{
+    const std::string link = "/proc/self/fd/" + std::to_string(descriptor);
+    char target[64];
+    const ssize_t length = ::readlink(link.c_str(), target, sizeof target);
+    if (length < 0 || std::string_view(target, static_cast<size_t>(length)) != "anon_inode:[eventfd]")
+        return {};
+    const int duplicate = ::fcntl(descriptor, F_DUPFD_CLOEXEC, 3);
+    return duplicate < 0 ? std::nullopt : std::optional(EventDescriptor(duplicate));
+}
+
+EventDescriptor::~EventDescriptor()
+{
+    if (descriptor >= 0) ::close(descriptor);
+}
+
+void EventDescriptor::Set() const { ::eventfd_write(descriptor, 1); }
+
+} // namespace oslib

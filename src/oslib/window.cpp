@@ -1,0 +1,57 @@
+// XCB and not Xlib, whose error handler would end the application's process.
+#include "oslib/window.h"
+#include <cstdlib>
+#include <memory>
+#include <mutex>
+#include <string_view>
+#include <xcb/xcb.h>
+
+namespace oslib {
+namespace {
+
+class Display {
+public:
+    Display() : connection(xcb_connect(nullptr, nullptr), xcb_disconnect)
+    {
+        constexpr std::string_view name = "VEXO_MESSAGE";
+        if (xcb_connection_has_error(connection.get())) return;
+        const auto asked = xcb_intern_atom(connection.get(), 0, name.size(), name.data());
+        const std::unique_ptr<xcb_intern_atom_reply_t, decltype(&std::free)> reply(
+            xcb_intern_atom_reply(connection.get(), asked, nullptr), std::free);
+        if (reply) type = reply->atom;
+    }
+
+    void Send(uint32_t window, uint32_t message, uint32_t wParam, uint32_t lParam)
+    {
+        if (type == XCB_ATOM_NONE) return;
+        xcb_client_message_event_t event{};
+        event.response_type = XCB_CLIENT_MESSAGE;
+        event.format = 32;
+        event.window = window;
+        event.type = type;
+        event.data.data32[0] = message;
+        event.data.data32[1] = wParam;
+        event.data.data32[2] = lParam;
+        xcb_send_event(connection.get(), false, window, XCB_EVENT_MASK_NO_EVENT,
+                       reinterpret_cast<const char *>(&event));
+        xcb_flush(connection.get());
+        while (void *answer = xcb_poll_for_event(connection.get()))
+            std::free(answer); // errors, of no interest
+    }
+
+private:
+    std::unique_ptr<xcb_connection_t, decltype(&xcb_disconnect)> connection;
+    xcb_atom_t type = XCB_ATOM_NONE;
+};
+
+} // namespace
+
+void PostWindowMessage(uint32_t window, uint32_t message, uint32_t wParam, uint32_t lParam)
+{
+    static std::mutex sending;
+    std::lock_guard lock(sending);
+    static Display &display = *new Display; // never destroyed: a camera may send while the process ends
+    display.Send(window, message, wParam, lParam);
+}
+
+} // namespace oslib
