@@ -3,6 +3,7 @@
 // brings back.
 #pragma once
 #include "device/sensor/sensor.h"
+#include <optional>
 #include <string>
 
 namespace sensor {
@@ -49,8 +50,8 @@ public:
     CSensorBase(sensor::Owner &owner, uint16_t sensorId);
     ~CSensorBase();
 
-    // Brings the sensor up and sets all that is wanted: when the camera was opened, and whenever the sensor
-    // has to begin anew.
+    // Brings the sensor up and sets all that is wanted: when the camera was opened, when it leaves standby,
+    // and whenever the sensor has to begin anew.
     void SensorInitialize();
     void SetCameraStandby(bool on);
     bool IsStandby() const { return standby; }
@@ -60,7 +61,7 @@ public:
     std::string Name() const;
     bool IsOwnI2cAddress(int address) const; // of a device that the library drives itself
 
-    // Picture.
+    // Picture. Sizes and positions count pixels of the image.
     const sensor::Picture &GetPicture() const { return picture; }
     sensor::AoiLimits GetAoiLimits() const;
     void SetAoi(const Rect &area);
@@ -70,7 +71,6 @@ public:
     void SetBinning(sensor::ModeWord mode);     // a mode switches subsampling off
     void SetSubsampling(sensor::ModeWord mode); // and the other way round
     void SetMirror(uint32_t effects);           // of those that the sensor makes itself
-    uint32_t GetMirror() const { return wanted.mirror; }
 
     // Time. Setters return what the sensor really does.
     void SetPixelClock(uint32_t mhz);
@@ -81,31 +81,32 @@ public:
     void SetTrigger(bool on);
 
     // Signal.
-    const sensor::Gains &GetHardwareGains() const { return wanted.gains; }
+    sensor::Gains GetHardwareGains();
     void SetHardwareGain(const sensor::Gains &gains);
+    // The gain whose factor comes nearest, in percent; nothing beyond the sensor's factors.
+    std::optional<int> FindGain(int channel, uint32_t factor) const;
     bool IsAutomaticBlackLevel() const { return wanted.automaticBlackLevel; }
     uint8_t GetBlackLevel() const { return wanted.blackLevel; }
     void SetBlackLevel(bool automatic, uint8_t offset);
-    uint32_t GetSupportedTestImages() const;
-    std::pair<uint32_t, uint32_t> GetTestImageRange(uint32_t image) const;
     uint32_t GetTestImage() const { return wanted.testImage; }
     void SetSensorTestImage(uint32_t image, uint32_t value);
 
     double Get(sensor::Prop prop) const { return wanted.props[static_cast<size_t>(prop)]; }
     void Set(sensor::Prop prop, double value);
     void Command(sensor::Group group, uint32_t number, std::span<std::byte> record);
-    void OnColorMode(); // the owner's colour mode or converter changed
+    void OnColorMode() { chip->OnColorMode(); } // the owner's colour mode or converter changed
 
     sensor::AoiList *GetAoiList() { return chip->GetAoiList(); }
     sensor::Hdr *GetHdr() { return chip->GetHdr(); }
     sensor::Automatics *GetAutomatics() { return chip->GetAutomatics(); }
+    void SetSensorAutoFunction(uint32_t function, bool on); // of the automatics
 
 private:
     struct Settings {
         uint32_t clockMHz = 0;
-        double frameRate = 0, exposure = 0; // 0: the sensor's default
+        double frameRate = 0, exposure = 0; // exposure 0: the longest
         bool trigger = false;
-        Rect area; // empty: the whole sensor
+        Rect area;
         sensor::ModeWord binning, subsampling;
         uint32_t mirror = 0;
         sensor::Gains gains;
@@ -115,8 +116,18 @@ private:
         double props[static_cast<size_t>(sensor::Prop::Count)] = {};
     };
 
+    void SwitchOn();
+    void ApplyModes(const Settings &next);
+    void ApplyArea(const Rect &area);
+    void ChangePicture(const Settings &next);
+    Settings Rescaled(sensor::ModeWord binning, sensor::ModeWord subsampling) const;
+    void CheckAoi(const Rect &area) const;
+    void Retime();     // the exposure again in a changed timing
+    void TellTiming(); // what came of it
+
     sensor::Owner &owner;
     std::unique_ptr<sensor::Sensor> chip;
+    const sensor::Reductions boardModes;
     Settings wanted;
     sensor::Picture picture;
     bool standby = false;

@@ -13,7 +13,8 @@ struct BoardFacts {
     bool fullRateLink = false; // memory area 20 names device mode 1 or 3
     bool secondLink = false;   // device mode 2
     bool highClock = false;    // takes the sensor's highest clocks only
-    bool anyClock = false;     // pixel clocks without rounding: bit 0x04 at the end of the device status
+    bool persistentMemory = false;
+    bool anyClock = false; // pixel clocks without rounding: bit 0x04 at the end of the device status
 
     uint8_t Interface() const { return type & 0xF0; }
     bool IsUsb() const { return Interface() == 0x40 || Interface() == 0x60; }

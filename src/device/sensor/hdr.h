@@ -1,4 +1,4 @@
-// High dynamic range by knee points: within an exposure the sensor cuts off bright pixels at given levels.
+// High dynamic range by knee points: within an exposure the sensor cuts bright pixels off at given levels.
 #pragma once
 #include <vector>
 
@@ -9,7 +9,7 @@ struct KneePoint {
 };
 
 struct KneeLimits {
-    int most = 0, used = 0;
+    int most = 0; // points
     KneePoint min, max;
     std::vector<KneePoint> standard;
 };
@@ -18,9 +18,9 @@ class Hdr {
 public:
     virtual ~Hdr() = default;
     virtual void Enable(bool on) = 0;
-    virtual KneeLimits Limits() = 0;
-    virtual std::vector<KneePoint> Points() = 0;
-    virtual void SetPoints(std::vector<KneePoint> points) = 0; // moved into the limits
+    virtual KneeLimits Knees() = 0;
+    virtual std::vector<KneePoint> Points() const = 0;
+    virtual void SetPoints(std::vector<KneePoint> points) = 0; // moves them into the limits
 };
 
 } // namespace sensor

@@ -84,7 +84,7 @@ public:
     // again all that was set through this interface, and Restore brings back what only the sensor knows.
     virtual void PowerUp() = 0;
     virtual void Restore() {}
-    virtual void SetStandby(bool /*on*/) {}
+    virtual void PowerDown() {} // for standby; a PowerUp ends it
     virtual uint16_t ChipVersion() { return 0; }
 
     // Picture. A sensor gets its own part of a mode; the camera's board does the rest.

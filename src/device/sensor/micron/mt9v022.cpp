@@ -1,0 +1,229 @@
+#include "device/sensor/micron/mt9v022.h"
+#include <algorithm>
+#include <iterator>
+
+namespace sensor {
+namespace {
+
+constexpr ColorMatrices colors{0x107,
+                               {{{1.1, 0.0, -0.1, -0.4, 1.6, -0.2, -0.2, -0.5, 1.7}, {13, 0, 7}},
+                                {{1.3, -0.2, -0.1, -0.37, 1.5, -0.13, -0.2, -0.55, 1.75}, {11, 0, 12}},
+                                {{1.1, -0.08, -0.02, -0.37, 1.5, -0.13, -0.2, -0.55, 1.75}, {4, 0, 13}}}};
+
+constexpr uint32_t levelImage = 0x20000; // the test image whose value is its grey level
+
+constexpr MicronModel mt9v022{
+    .common = {.number = "022",
+               .size = {752, 480},
+               .pixelSize = 600,
+               .extraColumns = 1,
+               .standardGains = {0, 13, 0, 7},
+               .automaticBlackLevel = true,
+               .testImages = levelImage | 0x1F,
+               .colors = &colors},
+    .bus = 0x48,
+    .frameRate = 30,
+    .blankRegister = 0x06,
+    .shutterRegister = 0x0B,
+    .triggeredBlank = 4,
+    .extraLines = 0,
+    .leastBlank = 50,
+    .leastSafeBlank = 80,
+    .mostBlank = 31743,
+    .leastShutter = 3,
+    .lateLines = 1,
+    .earlyClocks = 255,
+    .darkLines = 2,
+};
+
+constexpr uint16_t ids[] = {18, 19, 24, 25, 34, 35, 82, 83, 534};
+constexpr uint16_t version3 = 0x1313, version1 = 0x1311; // of the chip
+
+} // namespace
+
+std::unique_ptr<Sensor> MakeMt9v022(uint16_t id, Board &board)
+{
+    return std::ranges::count(ids, id) ? std::make_unique<Mt9v022>(id, board) : nullptr;
+}
+
+Mt9v022::Mt9v022(uint16_t id, Board &board) : MicronSensor(mt9v022, id, board) {}
+
+void Mt9v022::PowerUp()
+{
+    binning = {};
+    aoi = RectOf(0, 0, model.size.width, model.size.height);
+    horizontalBlank = 113;
+    blank = static_cast<uint16_t>(leastBlank);
+    triggered = false;
+
+    const uint16_t version = ChipVersion();
+    const bool latest = version == version3;
+    Change(0x0F, 0x0004, 0);
+    const struct {
+        uint8_t address;
+        uint16_t value;
+    } start[] = {
+        {0xAF, 0x0000}, // no automatics
+        {0x74, board.Facts().IsNetwork() ? uint16_t(0) : uint16_t(16)},
+        {0x05, static_cast<uint16_t>(horizontalBlank)},
+        {0x10, 0x002D},
+        {0x15, 0x8032},
+        {0x22, 0x0028},
+        {0x2C, 0x0006},
+        {0x2F, latest ? uint16_t(3) : uint16_t(2)},
+        {0x46, 0x1606},
+        {0x70, 0x0032},
+        {0x73, 0x0307},
+        {0x2E, 0x0004},
+        {0x2B, 0x0003},
+        {0x13, 0x2D30},
+        {0x20, latest ? uint16_t(0x03D5) : uint16_t(0x01D1)},
+        {0x08, 0x01E0},
+        {0x09, 0x3FFE},
+    };
+    for (const auto &[address, value] : start) Write(address, value);
+    Change(0xC2, 0x0010, 0x0010);
+    blackLevel = Read(0x72);
+    testPattern = Read(0x7F);
+
+    // One tile takes the whole picture, the others lie outside.
+    for (int tile = 0x81; tile <= 0x98; tile++) Write(static_cast<uint8_t>(tile), 0x0004);
+    Write(0x9A, 0x02EF);
+    Write(0xA0, 0x01DF);
+    for (int edge = 0xA1; edge <= 0xA4; edge++) {
+        Write(static_cast<uint8_t>(edge - 6), 0x02F0);
+        Write(static_cast<uint8_t>(edge), 0x01E0);
+    }
+}
+
+void Mt9v022::WriteClockRegisters()
+{
+    const int y = binning.FactorY();
+    const int above5 = static_cast<int>(clockMHz) - 5;
+    Write(0x28, static_cast<uint16_t>(above5 * 18 / 36 + 5));
+    Write(0x21, static_cast<uint16_t>(above5 * (y == 2 ? 8 : y == 4 ? 4 : 16) / 36 + 9));
+    Write(0x29, static_cast<uint16_t>(above5 * (y == 2 ? 5 : y == 4 ? 2 : 11) / 36 + 18));
+}
+
+Clocks Mt9v022::PixelClocks() const
+{
+    const BoardFacts &facts = board.Facts();
+    const auto x = static_cast<uint32_t>(binning.FactorX());
+    if (facts.IsNetwork()) return {.min = 5, .max = std::min(14 * x + 32, 60u), .standard = 20};
+    Require(facts.IsUsb(), error::invalidCameraType);
+    if (id == 82 || id == 83) return {.min = 12, .max = 24, .standard = 24, .step = 12};
+    return {.min = x == 1 ? 5u : 4 * x, .max = std::min(20 * (x + 1), 60u), .standard = 20};
+}
+
+void Mt9v022::SetBinning(ModeWord mode)
+{
+    const int x = mode.FactorX(), y = mode.FactorY();
+    const bool tooSlow = x > 1 && clockMHz < static_cast<uint32_t>(4 * x);
+    Require(!tooSlow || !board.Facts().IsUsb(), error::invalidPixelClock);
+    Change(0x0D, 0x000F, static_cast<uint16_t>((x == 2) << 2 | (x == 4) << 3 | (y == 2) | (y == 4) << 1));
+    binning = mode;
+    WriteClockRegisters();
+}
+
+void Mt9v022::SetAoi(const Rect &area)
+{
+    const int x = binning.FactorX(), y = binning.FactorY();
+    const int width = area.Width() * x, height = area.Height() * y;
+    Require(area.left % 2 == 0 && area.top % 2 == 0);
+    Write(0x02, static_cast<uint16_t>(area.top * y + 5));
+    Write(0x01, static_cast<uint16_t>(area.left * x + 1));
+    Write(0x03, static_cast<uint16_t>(y > 1 ? height + 1 : height));
+    Write(0x04, static_cast<uint16_t>(x > 1 ? width + x + 1 : width + 1));
+    const int least = x == 1 ? 683 : x == 2 ? 693 : 713; // clocks of a line with its blanking
+    horizontalBlank = width < 640 ? least - width : 113;
+    Write(0x05, static_cast<uint16_t>(horizontalBlank));
+    aoi = area;
+    const bool sameSize = Size{area.Width(), area.Height()} == measured;
+    SetWindow(sameSize ? window : Rect{0, 0, -1, -1});
+}
+
+std::vector<ImageFormat> Mt9v022::Formats() const
+{
+    return {{13, 56, 0}, {14, 56, 60}, {16, 200, 96}, {17, 232, 64}, {19, 256, 80}};
+}
+
+void Mt9v022::SetTrigger(bool on)
+{
+    if (on) Write(row.blankRegister, row.triggeredBlank);
+    Change(0x07, 0x0010, on ? 0x0010 : 0);
+    if (!on) Write(row.blankRegister, blank);
+    triggered = on;
+    AwaitFrame();
+}
+
+Flash Mt9v022::GlobalFlash() const
+{
+    const double line = LineTime() * 1000;
+    const double duration = shutter * line, delay = FrameLines() * line - duration - 5 * line;
+    if (triggered || delay < 0) return {};
+    return {static_cast<uint32_t>(delay), static_cast<uint32_t>(duration), 0};
+}
+
+void Mt9v022::SetGains(const Gains &gains)
+{
+    const auto factor = [](int gain) { return 1 + gain * 4 / 100.0; };
+    Write(0x35, static_cast<uint16_t>(std::min(gains.master, 96) / 2 + 16));
+    if (IsColor()) board.SetColorGains(factor(gains.red), factor(gains.green), factor(gains.blue));
+}
+
+std::array<uint32_t, 4> Mt9v022::GainFactors(int gain) const
+{
+    const int code = gain / 2 + 16;
+    const double master = code < 32 ? code / 16.0 : code < 64 ? code / 2 / 8.0 : 4.0;
+    const uint32_t color = IsColor() ? 100 + 4 * static_cast<uint32_t>(gain) : 100;
+    return {static_cast<uint32_t>(100 * master + 0.5), color, color, color};
+}
+
+void Mt9v022::SetBlackLevel(bool automatic, uint8_t offset)
+{
+    Change(0x47, 0x0001, automatic ? 0 : 1);
+    if (!automatic) Write(0x48, 0x007F);
+    const auto level = static_cast<uint16_t>(offset / 4 + 1);
+    Write(0x72, level);
+    blackLevel = level;
+}
+
+std::pair<uint32_t, uint32_t> Mt9v022::TestImageRange(uint32_t image) const
+{
+    return {0, image == levelImage ? 1023 : 0};
+}
+
+void Mt9v022::SetTestImage(uint32_t image, uint32_t value)
+{
+    const auto pattern = [&]() -> uint32_t {
+        switch (image) {
+        case 0:
+            return testPattern;
+        case 1:
+            return 0x27FF;
+        case 2:
+            return testPattern | 0x2000u;
+        case 4:
+            return 0x2800;
+        case 8:
+            return 0x3000;
+        case 16:
+            return 0x3800;
+        case levelImage:
+            return 0x2400 | value;
+        default:
+            Fail(error::notSupportedByCamera);
+        }
+    }();
+    Write(0x72, image == 1 || image == 2 ? 0 : blackLevel);
+    Write(0x7F, static_cast<uint16_t>(pattern));
+}
+
+void Mt9v022::Set(Prop prop, double value)
+{
+    const bool on = value != 0;
+    if (prop == Prop::GainBoost) Write(0x2C, on ? 0 : 6);
+    if (prop == Prop::HardwareGamma) Change(0x1C, 0x0001, on);
+}
+
+} // namespace sensor

@@ -1,0 +1,33 @@
+#include "device/sensor/sensor.h"
+#include "device/sensor/micron/mt9v022.h"
+#include <cstring>
+
+namespace sensor {
+
+AoiLimits Sensor::Limits() const
+{
+    const auto down = [](int size, int factor, int step) { return size / factor / step * step; };
+    AoiLimits limits;
+    limits.most = {
+        down(model.size.width, binning.FactorX() * subsampling.FactorX(), limits.sizeStep.width),
+        down(model.size.height, binning.FactorY() * subsampling.FactorY(), limits.sizeStep.height)};
+    return limits;
+}
+
+// Every group has a number that asks what the sensor can do. The answer here: nothing.
+void Sensor::Command(Group group, uint32_t number, std::span<std::byte> record)
+{
+    const uint32_t query = group == Group::Feature || group == Group::ScenePreset ? 1 : 0;
+    Require(number == query, error::notSupportedByCamera);
+    Require(record.size() == sizeof(uint32_t));
+    std::memset(record.data(), 0, record.size());
+}
+
+std::unique_ptr<Sensor> MakeSensor(uint16_t id, Board &board)
+{
+    for (const auto make : {MakeMt9v022})
+        if (auto sensor = make(id, board)) return sensor;
+    Fail(error::invalidParameter);
+}
+
+} // namespace sensor

@@ -1,0 +1,233 @@
+#include "device/sensor/automatics.h"
+#include "device/sensor/base.h"
+#include "device/sensor/hdr.h"
+#include "oslib/time.h"
+#include <cmath>
+#include <gtest/gtest.h>
+#include <map>
+
+using namespace sensor;
+using namespace devicedriver;
+
+namespace {
+
+// A chip that keeps what is written, and a board that takes every command.
+struct RegisterFile : IDriver {
+    std::map<uint16_t, uint16_t> registers{{0x00, 0x1313}, {0x72, 10}, {0x7F, 0}};
+    uint32_t clock = 0;
+    int failAt = -1;                                               // writes until one fails; -1: none does
+    std::vector<uint32_t> boardFactors = std::vector<uint32_t>(4); // answers of the features 0x10 to 0x80
+
+    Status Open() override { return status::success; }
+    void Close() override {}
+    bool IsOpen() const override { return true; }
+    std::shared_ptr<oslib::CEvent> CreateRemoteEvent(RemoteEvent) override { return nullptr; }
+    Status IoControl(uint32_t code, std::span<std::byte> buffer) override
+    {
+        if (static_cast<Request>(code) == Request::SensorRegisters)
+            return Access(*reinterpret_cast<RegisterBlock *>(buffer.data()));
+        if (static_cast<Request>(code) == Request::VendorCommand) {
+            const auto &packet = reinterpret_cast<PacketRecord *>(buffer.data())->packet;
+            if (packet[1] == 0xA2) clock = packet[4];
+            if (packet[1] == 0x06 && packet[2]) registers = RegisterFile().registers; // reset
+        }
+        if (static_cast<Request>(code) == Request::ReadFeature) {
+            const auto feature = reinterpret_cast<FeatureHeader *>(buffer.data())->feature;
+            std::memcpy(buffer.data() + sizeof(FeatureHeader), &boardFactors[std::countr_zero(feature) - 4],
+                        4);
+        }
+        return status::success;
+    }
+    Status Access(RegisterBlock &block)
+    {
+        uint16_t &value = registers[block.address == 0xBB ? 0x0B : block.address]; // as regulated: as set
+        if (block.operation == 2) {
+            block.data[0] = static_cast<uint8_t>(value >> 8);
+            block.data[1] = static_cast<uint8_t>(value);
+            return status::success;
+        }
+        if (failAt >= 0 && failAt-- == 0) return status::ioError;
+        value = static_cast<uint16_t>(block.data[0] << 8 | block.data[1]);
+        return status::success;
+    }
+};
+
+struct Camera : Owner {
+    using Owner::Owner;
+    uint32_t ColorMode() const override { return 0; }
+    uint32_t Converter() const override { return 1; }
+    void SetSensorFlags(uint32_t, bool) override {}
+    void SetPicture(const Picture &next) override { picture = next; }
+    void SetTiming(double ms, double fps) override { exposure = ms, frameRate = fps; }
+    void SetGlobalShutterFlag(bool) override {}
+    void SuspendCapture() override { suspended++; }
+    void ResumeCapture() noexcept override { suspended--; }
+    void SetSoftwareColorGains(double red, double, double) override { redGain = red; }
+    void StopLive() override { stopped++; }
+    void RestartLive() noexcept override { stopped--; }
+
+    Picture picture;
+    double exposure = 0, frameRate = 0, redGain = 0;
+    int suspended = 0, stopped = 0;
+};
+
+class Mt9v022Sensor : public testing::Test {
+protected:
+    explicit Mt9v022Sensor(const BoardFacts &facts = {.type = 0x60}) : camera(driver, facts)
+    {
+        oslib::ScalePauses(0);
+    }
+    void Open(uint16_t id = 19)
+    {
+        base = std::make_unique<CSensorBase>(camera, id);
+        base->SensorInitialize();
+    }
+    RegisterFile &chip = *new RegisterFile;
+    CDriver driver{std::unique_ptr<IDriver>(&chip)};
+    Camera camera;
+    std::unique_ptr<CSensorBase> base;
+};
+
+KEM_RETURN_CODE Code(auto action) { return CodeOf(action); }
+
+TEST_F(Mt9v022Sensor, OpensWithItsWholePictureAtItsUsualRate)
+{
+    Open();
+    EXPECT_EQ(base->Name(), "USB022QJ-C");
+    EXPECT_EQ(camera.picture.area, RectOf(0, 0, 752, 480));
+    EXPECT_EQ(chip.registers[0x03], 480);
+    EXPECT_EQ(chip.registers[0x04], 753);
+    EXPECT_EQ(chip.clock, 20u);
+    EXPECT_NEAR(camera.frameRate, 30, 0.05);
+    EXPECT_NEAR(camera.exposure, 1000 / 30.0, 0.1); // without a wish the longest
+    EXPECT_EQ(camera.stopped, 0);
+    EXPECT_EQ(camera.suspended, 0);
+    EXPECT_EQ(CodeOf([&] { CSensorBase(camera, 5000); }), error::invalidParameter);
+}
+
+// Registers that a restart must bring back, whatever was set in whatever order.
+TEST_F(Mt9v022Sensor, KeepsEverySettingThroughARestart)
+{
+    Open();
+    base->SetPixelClock(32);
+    base->SetBinning(ModeWord::Of(2, 2));
+    base->SetAoi(RectOf(32, 20, 320, 200));
+    base->SetFrameRate(40);
+    base->SetExposure(7.5);
+    base->SetHardwareGain({50, 10, 0, 20});
+    base->SetBlackLevel(false, 80);
+    base->Set(Prop::GainBoost, 1);
+    base->Set(Prop::HardwareGamma, 1);
+    base->GetHdr()->SetPoints({{80, 60}, {95, 80}});
+    base->GetHdr()->Enable(true);
+    base->GetAutomatics()->Set(Automatics::Value::Reference, 100);
+    base->SetSensorAutoFunction(Automatics::autoGain, true);
+    base->GetAutomatics()->SetWindow(RectOf(10, 10, 50, 50));
+    base->SetSensorTestImage(8, 0);
+    base->SetTrigger(true);
+
+    const auto before = chip.registers;
+    const Picture picture = camera.picture;
+    const double exposure = base->GetExposure();
+    base->SensorInitialize();
+    for (const auto &[address, value] : before)
+        EXPECT_EQ(chip.registers[address], value) << "register 0x" << std::hex << address;
+    EXPECT_EQ(camera.picture, picture);
+    EXPECT_DOUBLE_EQ(base->GetExposure(), exposure);
+    EXPECT_EQ(chip.clock, 32u);
+}
+
+TEST_F(Mt9v022Sensor, AFailureLeavesThePictureAsItWas)
+{
+    Open();
+    base->SetAoi(RectOf(64, 40, 400, 300));
+    const auto before = chip.registers;
+    for (const int writes : {0, 3, 6, 9}) {
+        chip.failAt = writes;
+        EXPECT_EQ(Code([&] { base->SetBinning(ModeWord::Of(2, 2)); }), error::ioRequestFailed) << writes;
+        chip.failAt = -1;
+        EXPECT_EQ(chip.registers, before) << writes;
+        EXPECT_EQ(base->GetBinning().bits, 0u);
+        EXPECT_EQ(camera.picture.area, RectOf(64, 40, 400, 300));
+        EXPECT_EQ(camera.stopped, 0);
+    }
+}
+
+TEST_F(Mt9v022Sensor, RefusesWhatDoesNotFit)
+{
+    Open();
+    const auto refused = [&](Rect area) { return Code([&] { base->SetAoi(area); }); };
+    EXPECT_EQ(refused(RectOf(0, 0, 754, 480)), error::invalidImageSize);
+    EXPECT_EQ(refused(RectOf(0, 0, 12, 480)), error::invalidImageSize);
+    EXPECT_EQ(refused(RectOf(4, 0, 752, 480)), error::invalidParameter);
+    EXPECT_EQ(refused(RectOf(-4, 0, 100, 100)), error::invalidParameter);
+    EXPECT_EQ(refused(RectOf(3, 0, 100, 100)), error::invalidParameter);
+    EXPECT_EQ(Code([&] { base->SetPixelClock(41); }), error::invalidParameter);
+    EXPECT_EQ(Code([&] { base->SetBinning({0x200}); }), error::notSupportedByCamera);
+    EXPECT_EQ(Code([&] { base->SetBinning({0x5}); }),
+              error::invalidParameter); // two factors in one direction
+    EXPECT_EQ(camera.picture.area, RectOf(0, 0, 752, 480));
+    EXPECT_EQ(base->GetPicture(), camera.picture);
+}
+
+TEST_F(Mt9v022Sensor, BinningKeepsTheSceneAndTheClockInRange)
+{
+    Open();
+    base->SetAoi(RectOf(64, 40, 400, 300));
+    base->SetBinning(ModeWord::Of(2, 2));
+    EXPECT_EQ(camera.picture.area, RectOf(32, 20, 200, 150));
+    base->SetPixelClock(60);
+    base->SetBinning({});
+    EXPECT_EQ(camera.picture.area, RectOf(64, 40, 400, 300));
+    EXPECT_EQ(chip.clock, 40u);
+}
+
+TEST_F(Mt9v022Sensor, ExposureAndRateReadBackSetThemselves)
+{
+    Open();
+    for (const double wish : {0.0, 0.001, 1.0, 12.34, 500.0}) {
+        const double set = base->SetExposure(wish);
+        EXPECT_DOUBLE_EQ(base->SetExposure(set), set) << wish;
+        const Range range = base->Chip().Exposures();
+        EXPECT_NEAR(set, wish == 0 ? range.max : std::clamp(wish, range.min, range.max), 2 * range.step)
+            << wish;
+    }
+    for (const double wish : {1.0, 25.0, 57.3, 1000.0}) {
+        const double set = base->SetFrameRate(wish);
+        EXPECT_DOUBLE_EQ(base->SetFrameRate(set), set) << wish;
+    }
+}
+
+TEST_F(Mt9v022Sensor, WhatARegulatorReachedStays)
+{
+    Open();
+    base->SetSensorAutoFunction(Automatics::autoBoth, true);
+    chip.registers[0x0B] = 123; // read back as the regulated exposure
+    chip.registers[0xBA] = 40;
+    EXPECT_EQ(base->GetHardwareGains().master, 48);
+    base->SetSensorAutoFunction(Automatics::autoBoth, false);
+    EXPECT_EQ(base->GetHardwareGains().master, 48);
+    EXPECT_EQ(chip.registers[0x35], 40);
+    EXPECT_EQ(chip.registers[0x0B], 123);
+}
+
+// The board reduces by what the sensor can't.
+TEST(SensorBoard, DoesTheRestOfAMode)
+{
+    oslib::ScalePauses(0);
+    auto *chip = new RegisterFile;
+    chip->boardFactors = {0, 0, 0x2, 0x2}; // subsampling by 2 in both directions
+    CDriver driver{std::unique_ptr<IDriver>(chip)};
+    Camera camera(driver, {.type = 0x81, .features = 0xC0});
+    CSensorBase base(camera, 18);
+    base.SensorInitialize();
+    base.SetSubsampling(ModeWord::Of(2, 2));
+    EXPECT_EQ(camera.picture.area, RectOf(0, 0, 376, 240));
+    EXPECT_EQ(camera.picture.sent, RectOf(0, 0, 752, 480));
+    EXPECT_EQ(camera.picture.boardSubsampling, ModeWord::Of(2, 2));
+    base.SetBinning(ModeWord::Of(2, 1)); // switches subsampling off
+    EXPECT_EQ(base.GetSubsampling().bits, 0u);
+    EXPECT_EQ(camera.picture.sent, RectOf(0, 0, 376, 480));
+}
+
+} // namespace
