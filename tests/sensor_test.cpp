@@ -56,6 +56,8 @@ struct Camera : Owner {
     using Owner::Owner;
     uint32_t ColorMode() const override { return 0; }
     uint32_t Converter() const override { return 1; }
+    uint32_t TriggerMode() const override { return 0; }
+    bool IsCapturing() const override { return false; }
     void SetSensorFlags(uint32_t, bool) override {}
     void SetPicture(const Picture &next) override { picture = next; }
     void SetTiming(double ms, double fps) override { exposure = ms, frameRate = fps; }
