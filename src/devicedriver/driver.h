@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <memory>
 #include <span>
+#include <vector>
 
 namespace devicedriver {
 
@@ -59,7 +60,12 @@ constexpr Technology TechnologyOfDeviceId(uint32_t id)
 // One a technology: lists its cameras and makes the driver of each.
 class ISystemDriver : public IDriver {
 public:
+    virtual Technology GetTechnology() const = 0;
+    // The index as the camera list tells it; null: there is no such camera.
     virtual std::unique_ptr<IDriver> CreateDeviceDriver(uint32_t deviceIndex) = 0;
 };
+
+// Those of this computer.
+std::vector<std::unique_ptr<ISystemDriver>> CreateSystemDrivers();
 
 } // namespace devicedriver

@@ -324,7 +324,7 @@ struct CaptureRequest {
 static_assert(sizeof(CaptureRequest) == 20);
 
 struct StatusHeader {
-    uint32_t size, capacity, filled, reserved[2];
+    uint32_t size, capacity, filled, room, reserved;
 };
 struct StatusEntry {
     uint8_t reserved1[8];

@@ -31,7 +31,7 @@ public:
         isSet = manual;
     }
     // False when the time ran out.
-    bool WaitFor(std::chrono::milliseconds limit)
+    bool WaitFor(std::chrono::microseconds limit)
     {
         std::unique_lock lock(mutex);
         if (!changed.wait_for(lock, limit, [this] { return isSet; })) return false;

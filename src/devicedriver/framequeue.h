@@ -1,0 +1,65 @@
+// The frames of a driver that lives in this process: the slots that the library lent it, and the messages for
+// the library. A frame source takes free slots, fills them and hands them in as finished.
+#pragma once
+#include "devicedriver/driver.h"
+#include "devicedriver/records.h"
+#include <condition_variable>
+#include <deque>
+#include <mutex>
+#include <vector>
+
+namespace devicedriver {
+
+class FrameQueue {
+public:
+    struct Slot {
+        std::span<uint8_t> image; // room for the pixels and what the camera appends
+        ImageInformation *information = nullptr;
+        uint32_t content = 0; // the source's note of what it left here; 0: nothing yet
+
+    private:
+        friend class FrameQueue;
+        enum class Owner : uint8_t { Free, Source, Finished, Library };
+        Owner owner = Owner::Free;
+        uint32_t index = 0, status = 0, request = 0; // of the completion record
+        Slot *next = nullptr;
+    };
+
+    // The library's side: each answers the request of that name.
+    Status Announce(std::span<std::byte> list);
+    Status Withdraw(std::span<std::byte> list); // afterwards nobody writes into a slot any more
+    Status Exchange(std::span<std::byte> record);
+    Status ReadStatus(std::span<std::byte> record);
+
+    // The source's side. Take waits for a free slot when asked to; null: there is none, or Interrupt was
+    // called.
+    Slot *Take(bool wait);
+    // The status: bits of framestatus. A frame that failed leaves its slot free.
+    void Finish(Slot &slot, uint32_t status, uint32_t request);
+    void Interrupt(bool on); // wakes the source and keeps it from taking slots
+
+    void Post(entry::Name name, uint32_t value1 = 0, uint32_t value2 = 0, uint32_t value3 = 0);
+    void Clear();
+
+    const std::shared_ptr<oslib::CEvent> completed = std::make_shared<oslib::CEvent>(),
+                                         reclaimed = std::make_shared<oslib::CEvent>(),
+                                         messages = std::make_shared<oslib::CEvent>();
+
+private:
+    struct List {
+        Slot *first = nullptr, *last = nullptr;
+        void Add(Slot &slot, Slot::Owner owner);
+        Slot *Take(Slot::Owner owner);
+    };
+    bool GiveBack(const CompletionRecord &record);
+    void WithdrawAll(std::unique_lock<std::mutex> &lock);
+
+    std::mutex mutex;
+    std::condition_variable changed;
+    std::vector<Slot> slots;
+    List free, finished;
+    bool interrupted = false;
+    std::deque<StatusEntry> entries;
+};
+
+} // namespace devicedriver

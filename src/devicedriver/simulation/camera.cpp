@@ -1,0 +1,272 @@
+#include "devicedriver/simulation/camera.h"
+#include "core/errors.h"
+#include "devicedriver/simulation/driver.h"
+#include <algorithm>
+#include <cstring>
+
+using namespace devicedriver;
+
+namespace simulation {
+namespace {
+
+constexpr uint32_t hardwareGains = 0x2; // camera features
+constexpr struct {
+    uint32_t feature;
+    size_t bytes;
+} featureSizes[] = {{0x2, 16},   {0x8, 40},     {0x800, 4},   {0x1000, 16},   {0x2000, 520},
+                    {0x4000, 8}, {0x40000, 12}, {0x80000, 4}, {0x100000, 22}, {0x800000, 4}};
+
+// Memory areas by number.
+enum Area : uint32_t { Board = 1, Sensor = 2, Id = 3, Eeprom = 4, Settings = 8, User = 19 };
+
+template <class Value> void Put(std::span<uint8_t> bytes, size_t offset, Value value)
+{
+    std::memcpy(&bytes[offset], &value, sizeof value);
+}
+template <class Value> Value Get(std::span<const uint8_t> bytes, size_t offset)
+{
+    Value value;
+    std::memcpy(&value, &bytes[offset], sizeof value);
+    return value;
+}
+
+template <size_t size> void CopyText(const std::string &text, char (&field)[size])
+{
+    std::memcpy(field, text.data(), std::min(text.size(), size));
+}
+
+} // namespace
+
+Camera::Camera(CameraSettings given) : settings(std::move(given)), model(*FindModel(settings.sensorId))
+{
+    chip = model.make(IsColor());
+    memory[Area::Board].resize(0x2000);
+    memory[Area::Sensor].resize(0x8000);
+    memory[Area::Id].resize(1);
+    memory[Area::Eeprom].resize(0x2000);
+    memory[Area::Settings].resize(8);
+    memory[Area::User].resize(65535);
+
+    const auto id = static_cast<std::byte>(settings.cameraId);
+    std::byte *information = &memory[Area::Board][0x1F00];
+    std::memcpy(information, settings.serial.data(), std::min<size_t>(settings.serial.size(), 12));
+    information[54] = id;
+    information[55] = static_cast<std::byte>(settings.boardType);
+    memory[Area::Sensor][1] = static_cast<std::byte>(settings.sensorId >> 8);
+    memory[Area::Sensor][2] = static_cast<std::byte>(settings.sensorId);
+    memory[Area::Id][0] = id;
+    std::memcpy(memory[Area::Settings].data(), "FWD\3", 4);
+}
+
+Camera::~Camera()
+{
+    gone.Set();
+    if (comingBack.joinable()) comingBack.join();
+}
+
+std::unique_ptr<IDriver> Camera::CreateDriver() { return std::make_unique<Driver>(shared_from_this()); }
+
+uint8_t Camera::Id()
+{
+    std::lock_guard lock(mutex);
+    return std::to_integer<uint8_t>(memory[Area::Id][0]);
+}
+
+CameraRecord Camera::Describe(uint32_t deviceIndex)
+{
+    const bool usb = settings.boardType < 0x80;
+    const std::string name = std::string(usb ? "USB" : "NET") + model.name + (IsColor() ? "-C" : "-M");
+    CameraRecord record{};
+    record.cameraId = Id();
+    record.deviceIndex = deviceIndex;
+    record.sensorId = settings.sensorId;
+    record.inUse = owner != nullptr;
+    record.boardType = settings.boardType;
+    CopyText(settings.serial, record.serial);
+    CopyText(name, record.model);
+    CopyText(name, record.fullModel);
+    return record;
+}
+
+DeviceInformation Camera::GetInformation(uint32_t deviceIndex) const
+{
+    constexpr int degrees = 38;
+    DeviceInformation record{};
+    record.deviceIndex = deviceIndex;
+    record.temperature = degrees * 16;
+    record.deviceId = deviceIndex;
+    return record;
+}
+
+// ---- Plugging and opening
+
+Status Camera::Open(const void *driver)
+{
+    if (!plugged) return status::noSuchDevice;
+    const void *nobody = nullptr;
+    return owner.compare_exchange_strong(nobody, driver) ? status::success : status::accessDenied;
+}
+
+void Camera::Close(const void *driver) { owner.compare_exchange_strong(driver, nullptr); }
+
+void Camera::Unplug()
+{
+    if (!plugged.exchange(false)) return;
+    owner = nullptr;
+    if (devicesChanged) devicesChanged->Set();
+    if (comingBack.joinable()) comingBack.join(); // of the last time; it has long ended
+    comingBack = std::thread([this] {
+        if (gone.WaitFor(std::chrono::seconds(1))) return;
+        {
+            std::lock_guard lock(mutex);
+            chip->Reset();
+        }
+        plugged = true;
+        if (devicesChanged) devicesChanged->Set();
+    });
+}
+
+// ---- The board
+
+DeviceStatus Camera::GetStatus()
+{
+    DeviceStatus record{};
+    record.flags = 0x02 | (IsColor() ? 0x10 : 0);
+    record.boardType = settings.boardType;
+    record.sensorId = settings.sensorId;
+    CopyText(settings.serial, record.serial);
+    record.triggerEdges = 11; // falling, rising, software
+    record.cameraId = Id();
+    return record;
+}
+
+std::span<std::byte> Camera::MemoryAt(const MemoryHeader &place)
+{
+    const auto area = memory.find(place.area);
+    if (area == memory.end() || place.offset > area->second.size() ||
+        place.size > area->second.size() - place.offset)
+        return {};
+    return std::span(area->second).subspan(place.offset, place.size);
+}
+
+Status Camera::ReadMemory(const MemoryHeader &place, std::span<std::byte> data)
+{
+    std::lock_guard lock(mutex);
+    const auto bytes = MemoryAt(place);
+    if (bytes.empty()) return status::invalidParameter;
+    std::ranges::copy(bytes, data.begin());
+    return status::success;
+}
+
+Status Camera::WriteMemory(const MemoryHeader &place, std::span<const std::byte> data)
+{
+    std::lock_guard lock(mutex);
+    const auto bytes = MemoryAt(place);
+    if (bytes.empty()) return status::invalidParameter;
+    std::ranges::copy(data, bytes.begin());
+    return status::success;
+}
+
+void Camera::Command(std::span<uint8_t, 64> packet)
+{
+    std::lock_guard lock(mutex);
+    const uint8_t group = packet[2], mask = packet[3];
+    switch (packet[1]) {
+    case 0x06: // reset pulse: on, off
+        if (group) chip->Reset();
+        break;
+    case 0x0E:
+        packet[4] = lineStates[group];
+        break;
+    case 0x0F:
+        lineStates[group] = (lineStates[group] & ~mask) | (packet[4] & mask);
+        break;
+    case 0x10:
+        Put(packet, 6, triggers.load());
+        break;
+    case 0x11:
+        triggers = 0;
+        break;
+    case 0x14: {
+        constexpr uint8_t write = 1;
+        uint32_t &value = configuration[Get<uint16_t>(packet, 8)];
+        if (packet[6] == write)
+            value = Get<uint32_t>(packet, 10);
+        else
+            Put(packet, 10, value);
+        break;
+    }
+    case 0x2E:
+        packet[4] = lineDirections[group] & mask;
+        break;
+    case 0x2F:
+        lineDirections[group] = mask;
+        break;
+    case 0xA2:
+        chip->SetClock(Get<uint16_t>(packet, 4));
+        break;
+    }
+}
+
+Status Camera::AccessRegisters(RegisterBlock &block)
+{
+    constexpr uint8_t write = 1;
+    if (block.length > sizeof block.data) return status::invalidParameter;
+    const std::span data(block.data, block.length);
+    std::lock_guard lock(mutex);
+    const bool answered = block.operation == write ? chip->Write(block.bus, block.address, data)
+                                                   : chip->Read(block.bus, block.address, data);
+    return answered ? status::success : status::ioError;
+}
+
+Status Camera::AccessBoardRegister(BoardRegister &access, bool write)
+{
+    std::lock_guard lock(mutex);
+    uint32_t &value = registers[access.address];
+    (write ? value : access.value) = write ? access.value : value;
+    return status::success;
+}
+
+// ---- Features and formats
+
+Status Camera::WriteFeature(uint32_t feature, std::span<const std::byte> payload)
+{
+    const auto row = std::ranges::find(featureSizes, feature, [](const auto &row) { return row.feature; });
+    if (row == std::end(featureSizes)) return status::requestNotSupported;
+    if (payload.size() != row->bytes) return status::ioError;
+    std::lock_guard lock(mutex);
+    features[feature].assign(payload.begin(), payload.end());
+    return status::success;
+}
+
+Status Camera::ReadFeature(uint32_t feature, std::span<std::byte> payload)
+{
+    std::ranges::fill(payload, std::byte());
+    if (feature == 0) {
+        const uint32_t word = hardwareGains;
+        if (payload.size() < sizeof word) return status::ioError;
+        std::memcpy(payload.data(), &word, sizeof word);
+        return status::success;
+    }
+    std::lock_guard lock(mutex);
+    const auto kept = features.find(feature);
+    if (kept != features.end())
+        std::copy_n(kept->second.begin(), std::min(kept->second.size(), payload.size()), payload.begin());
+    return status::success;
+}
+
+uint64_t Camera::PixelTypes() const
+{
+    // Format bits of 8, 10 and 12 bits a sample; 16 for mono cameras too.
+    constexpr uint64_t one = 1, bayer = one << 8 | one << 12 | one << 16,
+                       mono = one << 55 | one << 56 | one << 57 | one << 51;
+    return IsColor() ? bayer : mono;
+}
+
+Readout Camera::Look()
+{
+    std::lock_guard lock(mutex);
+    return chip->Look();
+}
+
+} // namespace simulation

@@ -1,0 +1,75 @@
+// One simulated camera: its board with memory, firmware commands and features, and the chip behind it.
+#pragma once
+#include "devicedriver/driver.h"
+#include "devicedriver/records.h"
+#include "devicedriver/simulation/chip.h"
+#include "devicedriver/simulation/settings.h"
+#include "oslib/time.h"
+#include <atomic>
+#include <functional>
+#include <map>
+#include <mutex>
+#include <thread>
+
+namespace simulation {
+
+using devicedriver::Status;
+
+class Camera : public std::enable_shared_from_this<Camera> {
+public:
+    explicit Camera(CameraSettings settings);
+    ~Camera();
+
+    std::unique_ptr<devicedriver::IDriver> CreateDriver();
+
+    // Tests: sees every request before it is answered. Set it before the camera is opened.
+    std::function<void(devicedriver::Request, std::span<const std::byte>)> observer;
+
+    const CameraSettings settings;
+    const Model &model;
+    bool IsColor() const { return settings.sensorId & 1; }
+
+    // Whose camera it is: one driver at a time may have it open.
+    Status Open(const void *owner);
+    void Close(const void *owner);
+    bool IsOpenFor(const void *driver) const { return owner == driver; }
+    bool IsPlugged() const { return plugged; }
+    void Unplug(); // and plugs it in again a second later
+    void ReportChangesTo(std::shared_ptr<oslib::CEvent> event) { devicesChanged = std::move(event); }
+
+    // The camera as lists show it.
+    devicedriver::CameraRecord Describe(uint32_t deviceIndex);
+    devicedriver::DeviceInformation GetInformation(uint32_t deviceIndex) const;
+
+    // The board's answers to requests.
+    devicedriver::DeviceStatus GetStatus();
+    Status ReadMemory(const devicedriver::MemoryHeader &place, std::span<std::byte> data);
+    Status WriteMemory(const devicedriver::MemoryHeader &place, std::span<const std::byte> data);
+    void Command(std::span<uint8_t, 64> packet); // the reply comes in the packet
+    Status AccessRegisters(devicedriver::RegisterBlock &block);
+    Status AccessBoardRegister(devicedriver::BoardRegister &access, bool write);
+    Status WriteFeature(uint32_t feature, std::span<const std::byte> payload);
+    Status ReadFeature(uint32_t feature, std::span<std::byte> payload);
+    uint64_t PixelTypes() const;
+    Readout Look();
+
+    std::atomic<uint32_t> triggers = 0; // frames that were triggered, until somebody resets them
+
+private:
+    uint8_t Id();
+    std::span<std::byte> MemoryAt(const devicedriver::MemoryHeader &place);
+
+    std::atomic<const void *> owner = nullptr;
+    std::atomic<bool> plugged = true;
+    std::shared_ptr<oslib::CEvent> devicesChanged;
+    oslib::CEvent gone; // ends the wait for the camera's return
+    std::thread comingBack;
+
+    std::mutex mutex; // of all below
+    std::unique_ptr<Chip> chip;
+    std::map<uint32_t, std::vector<std::byte>> memory, features;
+    std::map<uint16_t, uint32_t> configuration, registers;  // of the board
+    uint8_t lineStates[256] = {}, lineDirections[256] = {}; // by group
+};
+
+} // namespace simulation

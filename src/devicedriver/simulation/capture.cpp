@@ -1,0 +1,244 @@
+#include "devicedriver/simulation/capture.h"
+#include "devicedriver/simulation/camera.h"
+#include <algorithm>
+#include <utility>
+
+using namespace devicedriver;
+using namespace std::chrono;
+
+namespace simulation {
+namespace {
+
+constexpr uint32_t timedOut = framestatus::error | 214; // class of the status word
+constexpr uint32_t transferFailed = framestatus::transferFailure | 1 << 8;
+
+constexpr uint64_t ticksPerSecond = 10'000'000; // of the device clock, which starts with the process
+const oslib::Clock::time_point clockStart = oslib::Clock::now();
+// File time: 100 ns since 1601.
+const uint64_t fileTimeAtStart =
+    116'444'736'000'000'000 +
+    duration_cast<nanoseconds>(system_clock::now().time_since_epoch()).count() / 100;
+
+uint64_t Microseconds(oslib::Clock::time_point time)
+{
+    return static_cast<uint64_t>(duration_cast<microseconds>(time - clockStart).count());
+}
+
+} // namespace
+
+// ---- Requests
+
+Status Capture::Configure(const CaptureConfiguration &record)
+{
+    if (record.size != sizeof record || !FormatOf(record.geometry)) return status::invalidParameter;
+    std::lock_guard lock(control);
+    wanted = record;
+    queue.Post(entry::configured);
+    return status::success;
+}
+
+Status Capture::SetTimeouts(const TransferTimeouts &record)
+{
+    if (record.size != sizeof record) return status::invalidParameter;
+    std::lock_guard lock(control);
+    wanted.timingWord = record.timingWord;
+    wanted.frameTimeout = frameTimeout = record.frameTimeout;
+    wanted.requestTimeout = requestTimeout = record.requestTimeout;
+    wanted.triggerDelay = record.triggerDelay;
+    wanted.framesPerTrigger = record.framesPerTrigger;
+    return status::success;
+}
+
+Status Capture::SetFlash(const IoRecord &record)
+{
+    if (record.size != sizeof record) return status::invalidParameter;
+    std::lock_guard lock(control);
+    wanted.io = record;
+    return status::success;
+}
+
+Status Capture::Answer(CaptureRequest &request)
+{
+    std::lock_guard lock(control);
+    const uint32_t code = request.code;
+    const auto halt = [&] {
+        Halt();
+        queue.Post(entry::stateChanged, code, order.single, request.number);
+        return capture::pending | code;
+    };
+    request.answer = 0; // refused
+    switch (code) {
+    case capture::start:
+        if (Start(request, false)) request.answer = capture::pending | capture::start;
+        break;
+    case capture::stop:
+        request.answer = halt();
+        suspended = false;
+        break;
+    case capture::suspend:
+        request.answer = suspended ? capture::done : running ? halt() : capture::doneStopped;
+        suspended = request.answer != capture::doneStopped;
+        break;
+    case capture::resume:
+        if (!suspended)
+            request.answer = capture::doneStopped;
+        else if (Start(request, true))
+            request.answer = capture::pending | capture::start;
+        break;
+    }
+    return status::success;
+}
+
+bool Capture::Start(const CaptureRequest &request, bool resumed)
+{
+    Halt();
+    if (!picture || wanted.geometry != configuration.geometry) {
+        const auto format = FormatOf(wanted.geometry);
+        picture = format ? MakePicture(camera, *format) : nullptr;
+        if (!picture) return false;
+        pictures++;
+    }
+    configuration = wanted;
+    frameTimeout = configuration.frameTimeout;
+    requestTimeout = configuration.requestTimeout;
+    if (!resumed) {
+        order = request;
+        frames = triggers = 0;
+    }
+    order.number = request.number;
+    missed = framesOfTrigger = 0;
+    suspended = false;
+    first = true;
+    end = oslib::Clock::now();
+    running = true;
+    stopping = false;
+    queue.Interrupt(false);
+    queue.Post(entry::stateChanged, capture::start, order.single, order.number);
+    thread = std::thread([this] { Run(); });
+    return true;
+}
+
+void Capture::Stop()
+{
+    std::lock_guard lock(control);
+    Halt();
+}
+
+void Capture::Halt()
+{
+    if (!thread.joinable()) return;
+    stopping = true;
+    queue.Interrupt(true);
+    wake.Set();
+    thread.join();
+    running = false;
+}
+
+void Capture::Trigger()
+{
+    triggers++;
+    wake.Set();
+}
+
+// ---- Frames
+
+void Capture::Run()
+{
+    const CameraSettings &settings = camera.settings;
+    for (;;) {
+        const Event event = WaitForFrame();
+        if (event == Event::Stopped) return;
+        // A sensor doesn't wait: without a free slot its frame is lost.
+        FrameQueue::Slot *slot = queue.Take(settings.freePace || order.single || event == Event::Timeout);
+        if (!slot) {
+            missed++;
+            continue;
+        }
+        if (event == Event::Timeout)
+            Finish(*slot, timedOut);
+        else
+            Deliver(*slot);
+        if (settings.unplug && sent >= settings.unplug) {
+            sent = 0;
+            return camera.Unplug();
+        }
+        if (!order.single) continue;
+        running = false;
+        return queue.Post(entry::stateChanged, capture::stop, 1, order.number);
+    }
+}
+
+Capture::Event Capture::WaitForFrame()
+{
+    begin = end;
+    const bool triggered = configuration.trigger & 0xFFFF;
+    if (triggered && !framesOfTrigger) {
+        if (const Event event = Wait(Time::max()); event != Event::Frame) return event;
+        triggers--;
+        camera.triggers++;
+        framesOfTrigger = std::max(configuration.framesPerTrigger, 1u);
+        begin = end = oslib::Clock::now() + microseconds(configuration.triggerDelay);
+    }
+    if (triggered) framesOfTrigger--;
+    if (!camera.settings.freePace)
+        end += duration_cast<oslib::Clock::duration>(duration<double>(camera.Look().frameTime));
+    const Event event = Wait(end);
+    end = oslib::Clock::now() - end > milliseconds(1) ? oslib::Clock::now() : end;
+    return event;
+}
+
+// Until a time; or for a trigger when there is none.
+Capture::Event Capture::Wait(Time until)
+{
+    const Time start = oslib::Clock::now();
+    for (;;) {
+        if (stopping) return Event::Stopped;
+        const Time now = oslib::Clock::now();
+        if (until == Time::max() ? triggers > 0 : now >= until) return Event::Frame;
+        const uint32_t timeout = first ? requestTimeout : frameTimeout;
+        const bool limited = timeout && timeout != UINT32_MAX;
+        const Time limit = start + (limited ? milliseconds(timeout) : hours(1));
+        if (limited && now >= limit) return Event::Timeout;
+        wake.WaitFor(duration_cast<microseconds>(std::min(until, limit) - now) + microseconds(1));
+    }
+}
+
+void Capture::Deliver(FrameQueue::Slot &slot)
+{
+    sent++;
+    frames++;
+    const uint32_t lose = camera.settings.lose;
+    const bool lost = (lose && sent % lose == 0) || slot.image.size() < configuration.geometry.imageBytes;
+    if (lost) return Finish(slot, transferFailed);
+    if (!picture->IsStill() || slot.content != pictures) picture->Draw(slot.image.data(), frames - 1);
+    slot.content = pictures;
+    Describe(*slot.information);
+    Finish(slot, 0);
+}
+
+void Capture::Finish(FrameQueue::Slot &slot, uint32_t status)
+{
+    first = false;
+    queue.Finish(slot, order.single ? status | framestatus::requestComplete : status, order.number);
+}
+
+void Capture::Describe(ImageInformation &information)
+{
+    const ImageGeometry &geometry = configuration.geometry;
+    information = {};
+    information.size = sizeof information;
+    information.startUs = Microseconds(begin);
+    information.endUs = Microseconds(end);
+    information.systemTimeAtZero = fileTimeAtStart;
+    information.timestamp =
+        duration_cast<nanoseconds>(end - clockStart).count() * ticksPerSecond / 1'000'000'000;
+    information.timestampFrequency = ticksPerSecond;
+    information.frameNumber = frames;
+    information.request = order.number;
+    information.lines = geometry.height;
+    information.bytesPerLine = geometry.pitch;
+    information.pixelType = geometry.pixelType;
+    information.missedFrames = std::exchange(missed, 0);
+}
+
+} // namespace simulation

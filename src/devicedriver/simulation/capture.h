@@ -1,0 +1,65 @@
+// Makes the frames of a simulated camera: a thread that lives while capture runs.
+#pragma once
+#include "devicedriver/framequeue.h"
+#include "devicedriver/simulation/picture.h"
+#include "oslib/time.h"
+#include <atomic>
+#include <thread>
+
+namespace simulation {
+
+using devicedriver::Status;
+
+class Capture {
+public:
+    Capture(Camera &camera, devicedriver::FrameQueue &queue) : camera(camera), queue(queue) {}
+    ~Capture() { Stop(); }
+
+    // Each answers the request of its record.
+    Status Configure(const devicedriver::CaptureConfiguration &record);
+    Status SetTimeouts(const devicedriver::TransferTimeouts &record);
+    Status SetFlash(const devicedriver::IoRecord &record);
+    Status Answer(devicedriver::CaptureRequest &request);
+
+    void Trigger();
+    void Stop();
+
+private:
+    enum class Event { Frame, Timeout, Stopped };
+    using Time = oslib::Clock::time_point;
+
+    // False when the camera can't send what the configuration wants.
+    bool Start(const devicedriver::CaptureRequest &request, bool resumed);
+    void Halt();
+
+    void Run();
+    Event WaitForFrame();
+    Event Wait(Time until);
+    void Deliver(devicedriver::FrameQueue::Slot &slot);
+    void Finish(devicedriver::FrameQueue::Slot &slot, uint32_t status);
+    void Describe(devicedriver::ImageInformation &information);
+
+    Camera &camera;
+    devicedriver::FrameQueue &queue;
+
+    std::mutex control; // one request after the other
+    devicedriver::CaptureConfiguration wanted;
+    bool suspended = false;
+
+    std::thread thread;
+    oslib::CEvent wake; // a trigger, or the end
+    std::atomic<bool> running = false, stopping = false;
+    std::atomic<uint32_t> triggers = 0, frameTimeout = 0, requestTimeout = 0;
+
+    // Of the thread while it runs.
+    devicedriver::CaptureConfiguration configuration;
+    devicedriver::CaptureRequest order{};
+    std::unique_ptr<Picture> picture;
+    uint32_t pictures = 0; // made so far: tells a slot that holds the present one
+    uint32_t frames = 0, missed = 0, framesOfTrigger = 0;
+    uint32_t sent = 0; // since the camera was plugged in
+    bool first = true; // the request still waits for its first frame
+    Time begin, end;   // of the frame under way
+};
+
+} // namespace simulation

@@ -1,0 +1,25 @@
+// The simulated cameras as simulation.ini describes them.
+#pragma once
+#include <cstdint>
+#include <string>
+#include <vector>
+
+namespace simulation {
+
+struct CameraSettings {
+    uint16_t sensorId = 19;
+    uint8_t boardType = 0x60; // 0x80 and up: a network camera
+    std::string serial = "4100000001";
+    uint8_t cameraId = 1;
+    enum class Picture { Scene, Ramp, Flat, File } picture = Picture::Scene;
+    uint16_t level = 0;    // of Flat
+    std::string file;      // raw samples
+    bool freePace = false; // frames come as fast as buffers come back
+    uint32_t lose = 0;     // every n-th frame ends as a transfer failure
+    uint32_t unplug = 0;   // the camera disappears after n frames
+};
+
+// Without the file there is one colour USB camera.
+std::vector<CameraSettings> ReadSettings();
+
+} // namespace simulation
