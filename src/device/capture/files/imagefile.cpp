@@ -1,0 +1,162 @@
+#include "device/capture/files/imagefile.h"
+#include "core/jpeg.h"
+#include "device/capture/files/formats.h"
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+namespace imagefile {
+namespace {
+
+constexpr uint32_t usualQuality = 75;
+
+class File {
+public:
+    File(const std::filesystem::path &path, const char *mode) : file(std::fopen(path.c_str(), mode))
+    {
+        Require(file != nullptr, error::ioRequestFailed);
+    }
+    ~File()
+    {
+        if (file) std::fclose(file);
+    }
+    File(const File &) = delete;
+    operator std::FILE *() const { return file; }
+
+    // Only now it is known whether everything could be written.
+    void Close()
+    {
+        const bool failed = std::ferror(file);
+        const bool closed = std::fclose(std::exchange(file, nullptr)) == 0;
+        Require(closed && !failed, error::ioRequestFailed);
+    }
+
+private:
+    std::FILE *file;
+};
+
+// The level of the compression library. Between 20 and 109 a higher quality is packed faster, all others not.
+int PngCompression(uint32_t quality)
+{
+    return quality < 20 || quality >= 110 ? 0 : 11 - static_cast<int>(quality) / 10;
+}
+
+jpeg::Layout JpegLayout(int bytesPerPixel)
+{
+    constexpr jpeg::Layout layouts[] = {jpeg::Layout::Grey, jpeg::Layout::Bgr, jpeg::Layout::Bgra};
+    Require(bytesPerPixel == 1 || bytesPerPixel == 3 || bytesPerPixel == 4, error::notSupported);
+    return layouts[bytesPerPixel / 2];
+}
+
+Picture ReadJpeg(std::FILE *file, const Wanted &wanted)
+{
+    const jpeg::Header header = jpeg::ReadHeader(file);
+    const int bits = wanted.bitsPerPixel ? wanted.bitsPerPixel : 8 * header.components;
+    const jpeg::Layout layout = JpegLayout((bits + 7) / 8);
+    Picture picture = MakePicture(header.width, header.height, bits, wanted);
+    std::rewind(file);
+    jpeg::Read(file, layout, {picture.pixels.get(), picture.Pitch() * picture.height}, picture.Pitch());
+    return picture;
+}
+
+Picture Read(std::FILE *file, Type type, const Wanted &wanted)
+{
+    switch (type) {
+    case Type::Bmp:
+        return ReadBmp(file, wanted);
+    case Type::Jpeg:
+        return ReadJpeg(file, wanted);
+    case Type::Png:
+        return ReadPng(file, wanted);
+    case Type::Raw:
+        Fail(error::notSupported);
+    }
+    Fail(error::invalidParameter);
+}
+
+Type TypeOf(std::FILE *file)
+{
+    uint8_t begin[2] = {};
+    const bool read = std::fread(begin, sizeof begin, 1, file) == 1;
+    std::rewind(file);
+    if (read && begin[0] == 0xFF && begin[1] == 0xD8) return Type::Jpeg;
+    if (read && begin[0] == 0x89 && begin[1] == 'P') return Type::Png;
+    return Type::Bmp;
+}
+
+// A camera's JPEG picture, as it came.
+void SaveCompressed(const Image &image, const std::filesystem::path &path)
+{
+    const size_t bytes = std::min(image.frame.compressedBytes, image.bytes);
+    Require(bytes > 0, error::cannotConvert);
+    File file(path, "wbe");
+    std::fwrite(image.pixels, 1, bytes, file);
+    file.Close();
+}
+
+} // namespace
+
+void Save(const Image &image, Type type, const std::filesystem::path &path, uint32_t quality)
+{
+    if (type == Type::Jpeg && image.frame.colorMode == 32u) return SaveCompressed(image, path);
+    Require(type != Type::Jpeg || quality <= 100);
+    if (quality == 0) quality = usualQuality;
+    const Pixels pixels = type == Type::Raw ? Pixels() : PixelsFor(type, image);
+
+    File file(path, "wbe");
+    switch (type) {
+    case Type::Bmp:
+        WriteBmp(file, pixels);
+        break;
+    case Type::Jpeg:
+        jpeg::Write(file, pixels.data, pixels.pitch, pixels.width, pixels.height,
+                    JpegLayout(pixels.layout.Bytes()), static_cast<int>(quality));
+        break;
+    case Type::Png:
+        WritePng(file, pixels, PngCompression(quality));
+        break;
+    case Type::Raw:
+        WriteRaw(file, image);
+        break;
+    }
+    file.Close();
+}
+
+Picture MakePicture(int64_t width, int64_t height, int bitsPerPixel, const Wanted &wanted)
+{
+    Require(width > 0 && height > 0, error::invalidImageFile);
+    Require(width <= wanted.width && height <= wanted.height && width * height <= INT32_MAX / 4,
+            error::imageTooLarge);
+    Picture picture;
+    picture.width = static_cast<int>(width);
+    picture.height = static_cast<int>(height);
+    picture.bitsPerPixel = bitsPerPixel;
+    picture.colorMode = *ColorModeOf(bitsPerPixel) | (wanted.redFirst ? renderer::redFirst : 0);
+    picture.pixels.reset(new uint8_t[picture.Pitch() * height]);
+    return picture;
+}
+
+void Picture::CopyTo(Image &image) const
+{
+    for (int y = 0; y < height; y++)
+        std::memcpy(image.pixels + y * image.pitch, &pixels[y * Pitch()], Pitch());
+    image.frame.colorMode = colorMode;
+}
+
+Picture Load(const std::filesystem::path &path, Type type)
+{
+    const File file(path, "rbe");
+    return Read(file, type, {});
+}
+
+Picture Load(const std::filesystem::path &path, const Image &image)
+{
+    const uint32_t mode = image.frame.colorMode.value_or(0);
+    const int code = renderer::FormatCodeOf(mode);
+    Require(code != 3 && (code < 7 || code == 13 || code > 20)); // others hold what no file has
+    const File file(path, "rbe");
+    const bool redFirst = mode & renderer::redFirst;
+    return Read(file, TypeOf(file), {image.bitsPerPixel, image.width, image.height, redFirst});
+}
+
+} // namespace imagefile

@@ -1,0 +1,29 @@
+// Image files: an image memory written to a BMP, JPEG, PNG or raw file, and files read back.
+#pragma once
+#include "device/capture/images.h"
+#include <filesystem>
+
+namespace imagefile {
+
+enum class Type : uint32_t { Bmp = 0, Jpeg = 1, Png = 2, Raw = 4 };
+
+// Quality, of JPEG and PNG only: 1 to 100, for PNG the compression falls with it; 0 stands for 75.
+void Save(const Image &image, Type type, const std::filesystem::path &path, uint32_t quality = 0);
+
+// A picture read from a file, its lines without gaps.
+struct Picture {
+    int width = 0, height = 0, bitsPerPixel = 0;
+    uint32_t colorMode = 0;
+    std::unique_ptr<uint8_t[]> pixels;
+
+    size_t Pitch() const { return size_t(width) * ((bitsPerPixel + 7) / 8); }
+    // Into an image memory's upper left corner.
+    void CopyTo(Image &image) const;
+};
+
+// Reads a file as its type says, in its own depth.
+Picture Load(const std::filesystem::path &path, Type type);
+// Reads a file of any type for an image memory, in the memory's depth and no larger than it is.
+Picture Load(const std::filesystem::path &path, const Image &image);
+
+} // namespace imagefile

@@ -1,0 +1,129 @@
+// Pixels on their way to a file.
+#include "device/capture/files/formats.h"
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+using renderer::PixelLayout;
+
+namespace imagefile {
+namespace {
+
+// Copies pixels into three bytes each, blue first unless the original has red there. The function fills a
+// line.
+template <class Line> Pixels Copy(const Pixels &original, Line line)
+{
+    const size_t pitch = size_t(3) * original.width;
+    std::unique_ptr<uint8_t[]> copy(new uint8_t[pitch * original.height]);
+    for (int y = 0; y < original.height; y++)
+        line(original.data + y * original.pitch, copy.get() + y * pitch);
+    const uint8_t *data = copy.get();
+    return {data,
+            pitch,
+            original.width,
+            original.height,
+            {PixelLayout::Color, 1, 3, {8, 8, 8}},
+            original.redFirst,
+            std::move(copy)};
+}
+
+uint32_t Element(const uint8_t *at, int bytes)
+{
+    uint16_t half;
+    uint32_t word;
+    std::memcpy(bytes == 2 ? static_cast<void *>(&half) : &word, at, bytes == 2 ? 2 : 4);
+    return bytes == 2 ? half : word;
+}
+
+// The upper eight bits of each component; grey three times.
+Pixels ToBytes(const Pixels &pixels)
+{
+    const PixelLayout &layout = pixels.layout;
+    struct {
+        int offset, shift, bits;
+    } components[3];
+    for (int i = 0, shift = 0; i < 3; i++) {
+        const int bits = layout.bits[layout.Components() == 1 ? 0 : i];
+        components[i] = {layout.elements == 1 ? 0 : i * layout.elementBytes, shift, bits};
+        if (layout.Packed()) shift += bits;
+    }
+    Pixels copy = Copy(pixels, [&](const uint8_t *pixel, uint8_t *target) {
+        for (int x = 0; x < pixels.width; x++, pixel += layout.Bytes())
+            for (const auto &[offset, shift, bits] : components) {
+                const uint32_t value = Element(pixel + offset, layout.elementBytes) >> shift;
+                *target++ = static_cast<uint8_t>(bits > 8 ? value >> (bits - 8) : value << (8 - bits));
+            }
+    });
+    for (int i = 0; i < 3; i++) copy.layout.bits[i] = static_cast<uint8_t>(std::min(components[i].bits, 8));
+    return copy;
+}
+
+struct YCbCrWeights {
+    int black;
+    double luma;
+    int zero; // of the colour differences
+    double cbToBlue, cbToGreen, crToGreen, crToRed;
+};
+constexpr YCbCrWeights limitedRange = {16, 1.164, 128, 2.018, -0.391, -0.813, 1.596};
+constexpr YCbCrWeights fullRange = {0, 1, 127, 1.732, -0.336, -0.698, 1.371};
+
+// Two pixels share Cb and Cr. The second takes its Cb from the next two, unless the line ends with it.
+Pixels FromYCbCr(const Pixels &pixels, const YCbCrWeights &weights)
+{
+    const auto limited = [](double value) { return std::clamp(value, 0.0, 255.0); };
+    return Copy(pixels, [&](const uint8_t *line, uint8_t *target) {
+        int cr = 0;
+        for (int x = 0; x < pixels.width; x++) {
+            const uint8_t *pair = line + x / 2 * 4;
+            const bool second = x % 2, last = x + 1 == pixels.width;
+            const int cb = pair[second && !last ? 4 : 0] - weights.zero;
+            if (second || !last) cr = pair[2] - weights.zero; // a single last pixel has none of its own
+            const double luma = limited((pair[second ? 3 : 1] - weights.black) * weights.luma);
+            *target++ = static_cast<uint8_t>(limited(luma + weights.cbToBlue * cb));
+            *target++ = static_cast<uint8_t>(limited(luma + weights.cbToGreen * cb + weights.crToGreen * cr));
+            *target++ = static_cast<uint8_t>(limited(luma + weights.crToRed * cr));
+        }
+    });
+}
+
+} // namespace
+
+std::optional<uint32_t> ColorModeOf(int bitsPerPixel)
+{
+    constexpr std::pair<int, uint32_t> modes[] = {{8, 6},  {10, 34}, {12, 26}, {15, 3},
+                                                  {16, 2}, {24, 1},  {32, 0}};
+    for (const auto &[bits, mode] : modes)
+        if (bits == bitsPerPixel) return mode;
+    return {};
+}
+
+Pixels PixelsFor(Type type, const Image &image)
+{
+    const auto mode = image.frame.colorMode ? image.frame.colorMode : ColorModeOf(image.bitsPerPixel);
+    Require(mode.has_value(), error::notSupported);
+    const PixelLayout &layout = renderer::LayoutOf(*mode);
+    Require(layout.family != PixelLayout::None && layout.family != PixelLayout::Jpeg &&
+            !(*mode & renderer::planar));
+    Require(size_t(image.width) * layout.Bytes() <= image.pitch);
+    Pixels pixels{image.pixels, image.pitch, image.width,
+                  image.height, layout,      (*mode & renderer::redFirst) != 0};
+    if (layout.family == PixelLayout::YCbCr) return FromYCbCr(pixels, *mode == 23 ? fullRange : limitedRange);
+
+    if (layout.Bytes() == 1) pixels.layout = {PixelLayout::Grey, 1, 1, {8}};
+    const bool bytes = layout.elementBytes == 1, fiveBits = layout.Packed() && layout.elementBytes == 2;
+    switch (type) {
+    case Type::Jpeg:
+        return bytes ? std::move(pixels) : ToBytes(pixels);
+    case Type::Png:
+        // Before something has been written, nobody knows what the bits beside the colours mean.
+        Require(image.frame.colorMode || (!fiveBits && layout.elements != 4), error::notSupported);
+        return fiveBits ? ToBytes(pixels) : std::move(pixels);
+    default:
+        // A bitmap has no room for the grey that these colour modes carry beside the colours, nor for more
+        // bits.
+        Require(fiveBits || (bytes && renderer::FormatOf(*mode) != 24));
+        return pixels;
+    }
+}
+
+} // namespace imagefile

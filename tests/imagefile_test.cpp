@@ -1,0 +1,180 @@
+// Image files: what is written comes back, and nothing that a file holds does harm.
+#include "device/capture/files/imagefile.h"
+#include <algorithm>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <random>
+#include <span>
+
+namespace {
+
+using imagefile::Type;
+namespace fs = std::filesystem;
+
+struct ImageFile : testing::Test {
+    fs::path folder = fs::path(testing::TempDir()) / ("vexo" + std::to_string(::getpid()));
+    fs::path file = folder / "picture";
+    ImageFile() { fs::create_directories(folder); }
+    ~ImageFile() override { fs::remove_all(folder); }
+};
+
+// An image with a gap behind each line, as an application's own memory can have it.
+struct Sample {
+    Image image;
+    std::vector<uint8_t> memory;
+    Sample(int bits, std::optional<uint32_t> mode, int width = 5, int height = 4)
+    {
+        image.width = width;
+        image.height = height;
+        image.bitsPerPixel = bits;
+        image.pitch = size_t(width) * ((bits + 7) / 8) + 3;
+        image.bytes = image.pitch * height;
+        image.frame.colorMode = mode;
+        memory.resize(image.bytes, 99);
+        image.pixels = memory.data();
+    }
+    Sample &Fill()
+    {
+        std::mt19937 random;
+        for (int y = 0; y < image.height; y++)
+            std::generate_n(&memory[y * image.pitch], image.pitch - 3, random);
+        return *this;
+    }
+    void InvertAlpha()
+    {
+        for (int y = 0; y < image.height; y++)
+            for (int x = 0; x < image.width; x++) memory[y * image.pitch + 4 * x + 3] ^= 255;
+    }
+};
+
+std::vector<uint8_t> Bytes(const fs::path &path)
+{
+    std::ifstream in(path, std::ios::binary);
+    return {std::istreambuf_iterator(in), {}};
+}
+
+void Write(const fs::path &path, std::span<const uint8_t> bytes)
+{
+    std::ofstream(path, std::ios::binary).write(reinterpret_cast<const char *>(bytes.data()), bytes.size());
+}
+
+} // namespace
+
+TEST_F(ImageFile, GivesBackWhatWasSaved)
+{
+    const struct {
+        Type type;
+        int bits;
+        std::optional<uint32_t> mode;
+    } cases[] = {
+        {Type::Bmp, 8, 6},    {Type::Bmp, 8, {}},   {Type::Bmp, 15, 3},   {Type::Bmp, 16, 2},
+        {Type::Bmp, 16, {}},  {Type::Bmp, 24, 1},   {Type::Bmp, 24, 129}, {Type::Bmp, 32, 0},
+        {Type::Bmp, 32, 128}, {Type::Bmp, 32, {}},  {Type::Png, 8, 11},   {Type::Png, 8, {}},
+        {Type::Png, 24, 1},   {Type::Png, 24, 129}, {Type::Png, 24, {}},  {Type::Png, 32, 0},
+        {Type::Png, 32, 128},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(testing::Message() << int(c.type) << ' ' << c.bits << ' ' << c.mode.value_or(-1));
+        Sample saved(c.bits, c.mode), loaded(c.bits, c.mode);
+        saved.Fill();
+        imagefile::Save(saved.image, c.type, file);
+        const auto picture = imagefile::Load(file, loaded.image);
+        picture.CopyTo(loaded.image);
+        if (c.type == Type::Png && c.bits == 32) loaded.InvertAlpha(); // so it is in the file
+        EXPECT_EQ(loaded.memory, saved.memory);
+        EXPECT_EQ(loaded.image.frame.colorMode.value_or(99) & 0x80, c.mode.value_or(0) & 0x80);
+        EXPECT_EQ(imagefile::Load(file, c.type).bitsPerPixel, c.bits);
+    }
+}
+
+// What a file can't hold as it is becomes bytes, or wide samples in a PNG.
+TEST_F(ImageFile, ConvertsDeepAndPackedPixels)
+{
+    const struct {
+        Type type;
+        uint32_t mode;
+        int bits;
+        std::vector<uint8_t> pixel; // twice
+        std::vector<uint8_t> read;  // blue, green, red
+    } cases[] = {
+        {Type::Png, 2, 16, {0x1F, 0xF8}, {0xF8, 0, 0xF8}},
+        {Type::Png, 3, 16, {0xE0, 0x03}, {0, 0xF8, 0}},
+        {Type::Png, 26, 12, {0x34, 0x0A}, {0xA3, 0xA3, 0xA3}},
+        {Type::Png, 28, 16, {0x34, 0x0A}, {0x0A, 0x0A, 0x0A}},
+        {Type::Png, 25, 32, {0xFF, 0x03, 0, 0x20}, {255, 0, 128}},
+        {Type::Png, 153, 32, {0xFF, 0x03, 0, 0x20}, {128, 0, 255}},
+        {Type::Png, 30, 48, {0x80, 0x01, 0, 0x08, 0xF0, 0x0F}, {0x18, 0x80, 0xFF}},
+        {Type::Png, 23, 16, {127, 60, 127, 60}, {60, 60, 60}},
+        {Type::Bmp, 12, 16, {128, 116, 128, 116}, {116, 116, 116}},
+        {Type::Jpeg, 0, 32, {10, 20, 30, 40}, {10, 20, 30}},
+        {Type::Jpeg, 2, 16, {0x1F, 0xF8}, {0xF8, 0, 0xF8}},
+        {Type::Jpeg, 26, 12, {0x34, 0x0A}, {0xA3, 0xA3, 0xA3}},
+        {Type::Jpeg, 35, 48, {0x80, 0x01, 0, 0x02, 0xFF, 0x03}, {0x60, 0x80, 0xFF}},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(testing::Message() << int(c.type) << ' ' << c.mode);
+        Sample saved(c.bits, c.mode, 2, 1), loaded(24, {}, 2, 1);
+        for (size_t i = 0; i < saved.image.pitch - 3; i++) saved.memory[i] = c.pixel[i % c.pixel.size()];
+        imagefile::Save(saved.image, c.type, file, 100);
+        imagefile::Load(file, loaded.image).CopyTo(loaded.image);
+        for (size_t i = 0; i < 6; i++)
+            EXPECT_NEAR(loaded.memory[i], c.read[i % 3], c.type == Type::Jpeg ? 3 : 0) << i;
+    }
+}
+
+TEST_F(ImageFile, WritesWhatTheDriverSentForCompressedImages)
+{
+    Sample sample(24, 32);
+    sample.Fill().image.frame.compressedBytes = 10;
+    imagefile::Save(sample.image, Type::Jpeg, file);
+    EXPECT_EQ(Bytes(file), std::vector(sample.memory.begin(), sample.memory.begin() + 10));
+    sample.image.frame.compressedBytes = 1000;
+    imagefile::Save(sample.image, Type::Jpeg, file);
+    EXPECT_EQ(Bytes(file), sample.memory);
+    imagefile::Save(sample.image, Type::Raw, file);
+    EXPECT_EQ(Bytes(file).size(), 120 + sample.memory.size());
+}
+
+TEST_F(ImageFile, RefusesWhatDoesNotFit)
+{
+    const auto save = [&](int bits, std::optional<uint32_t> mode, Type type, uint32_t quality = 0) {
+        const int code = CodeOf([&] { imagefile::Save(Sample(bits, mode).image, type, file, quality); });
+        EXPECT_FALSE(fs::exists(file));
+        return code;
+    };
+    EXPECT_EQ(save(24, 1, Type::Jpeg, 101), error::invalidParameter);
+    EXPECT_EQ(save(24, 32, Type::Bmp), error::invalidParameter);
+    EXPECT_EQ(save(16, 26, Type::Bmp), error::invalidParameter);
+    EXPECT_EQ(save(24, 8321, Type::Png), error::invalidParameter);
+    EXPECT_EQ(save(8, 0, Type::Bmp), error::invalidParameter); // the memory is too small for its colour mode
+    EXPECT_EQ(save(32, {}, Type::Png), error::notSupported);
+
+    for (const Type type : {Type::Bmp, Type::Jpeg, Type::Png}) {
+        imagefile::Save(Sample(24, 1).image, type, file);
+        const auto load = [&](const Sample &sample) {
+            return CodeOf([&] { imagefile::Load(file, sample.image); });
+        };
+        EXPECT_EQ(load({24, 1, 4, 4}), error::imageTooLarge);
+        EXPECT_EQ(load({24, 1, 5, 3}), error::imageTooLarge);
+        EXPECT_EQ(load({24, 1, 6, 6}), error::none);
+        EXPECT_EQ(load({24, 30, 6, 6}), error::invalidParameter);
+        EXPECT_EQ(load({16, 2, 6, 6}), error::notSupported);
+    }
+    EXPECT_EQ(CodeOf([&] { imagefile::Load(file, Type::Bmp); }), error::invalidImageFile);
+    EXPECT_EQ(CodeOf([&] { imagefile::Load(file, Type::Raw); }), error::notSupported);
+    EXPECT_EQ(CodeOf([&] { imagefile::Load(folder / "none", Type::Png); }), error::ioRequestFailed);
+}
+
+TEST_F(ImageFile, NoticesEveryMissingByte)
+{
+    for (const Type type : {Type::Bmp, Type::Jpeg, Type::Png}) {
+        Sample sample(24, 1, 8, 8);
+        imagefile::Save(sample.Fill().image, type, file);
+        const auto whole = Bytes(file);
+        for (size_t size = 0; size < whole.size(); size++) {
+            Write(file, std::span(whole).first(size));
+            EXPECT_EQ(CodeOf([&] { imagefile::Load(file, sample.image); }), error::invalidImageFile)
+                << int(type) << ' ' << size;
+        }
+    }
+}
