@@ -161,7 +161,7 @@ void CSensorBase::SensorInitialize()
     chip->SetBlackLevel(settings.automaticBlackLevel, settings.blackLevel);
     chip->SetGains(settings.gains);
     chip->Restore();
-    chip->SetTestImage(settings.testImage, settings.testImageValue);
+    if (settings.testImage) SetSensorTestImage(settings.testImage, settings.testImageValue);
     Retime();
     standby = false;
 }
@@ -248,6 +248,7 @@ void CSensorBase::ApplyArea(const Rect &area)
     picture.sent = RectOf(area.left * x, area.top * y, area.Width() * x, area.Height() * y);
     chip->SetAoi(picture.sent);
     owner.SetPicture(picture);
+    if (area.Width() != wanted.area.Width() || area.Height() != wanted.area.Height()) measuring = {};
     wanted.area = area;
 }
 
@@ -311,6 +312,22 @@ void CSensorBase::SetSubsampling(ModeWord mode)
     Require(mode.IsValid());
     Require((mode.bits & ~GetSupportedReductions().subsampling) == 0, error::notSupportedByCamera);
     if (mode != wanted.subsampling) ChangePicture(Rescaled(mode.bits ? ModeWord{} : wanted.binning, mode));
+}
+
+Rect CSensorBase::GetMeasuringArea(Measuring kind) const
+{
+    return measuring[kind].value_or(RectOf(0, 0, wanted.area.Width(), wanted.area.Height()));
+}
+
+void CSensorBase::SetMeasuringArea(Measuring kind, std::optional<Rect> area)
+{
+    if (area) {
+        Require(area->left >= 0 && area->top >= 0 && area->left <= area->right && area->top <= area->bottom);
+        Require(area->right < wanted.area.Width() && area->bottom < wanted.area.Height());
+    }
+    measuring[kind] = area;
+    if (Automatics *automatics = chip->GetAutomatics(); automatics && kind == Brightness)
+        automatics->SetWindow(GetMeasuringArea(kind));
 }
 
 void CSensorBase::SetMirror(uint32_t effects)
@@ -407,15 +424,41 @@ void CSensorBase::SetBlackLevel(bool automatic, uint8_t offset)
     wanted.blackLevel = offset;
 }
 
+uint32_t CSensorBase::GetSupportedTestImages() const { return chip->Row().testImages | owner.TestImages(); }
+
+std::pair<uint32_t, uint32_t> CSensorBase::GetTestImageValueRange(uint32_t image) const
+{
+    constexpr uint32_t boardImage = 0x80000000;
+    if (image & chip->Row().testImages) return chip->TestImageRange(image);
+    Require((image & owner.TestImages()) != 0);
+    Require(image == boardImage, error::notSupported);
+    return {0, 7};
+}
+
 void CSensorBase::SetSensorTestImage(uint32_t image, uint32_t value)
 {
-    Require(image == 0 || (std::has_single_bit(image) && (image & chip->Row().testImages)),
-            error::notSupportedByCamera);
-    const auto [least, most] = chip->TestImageRange(image);
-    Require(least == most || (value >= least && value <= most));
-    chip->SetTestImage(image, value);
+    const bool bySensor = (image & ~chip->Row().testImages) == 0;
+    const uint32_t ofBoard = owner.TestImages();
+    if (image != 0) {
+        Require(std::has_single_bit(image) && (bySensor || (image & ofBoard)), error::notSupportedByCamera);
+        const auto [least, most] = bySensor ? chip->TestImageRange(image) : std::pair(0u, 0u);
+        Require(least == most || (value >= least && value <= most));
+    }
+    Owner::LivePause still(owner);
+    if (ofBoard) owner.SetTestImage(bySensor ? 0 : image, value);
+    chip->SetTestImage(bySensor ? image : 0, value);
     wanted.testImage = image;
     wanted.testImageValue = value;
+
+    constexpr uint32_t picturesWithGains = 0xC00000;
+    const bool plain = chip->Row().plainTestImages && (image & ~picturesWithGains);
+    if (plain && !wanted.gainsBeforeTestImage) {
+        wanted.gainsBeforeTestImage = wanted.gains;
+        SetHardwareGain({.master = wanted.gains.master});
+    } else if (!plain && wanted.gainsBeforeTestImage) {
+        SetHardwareGain(*wanted.gainsBeforeTestImage);
+        wanted.gainsBeforeTestImage.reset();
+    }
 }
 
 void CSensorBase::Set(Prop prop, double value)

@@ -71,6 +71,11 @@ public:
     void SetBinning(sensor::ModeWord mode);     // a mode switches subsampling off
     void SetSubsampling(sensor::ModeWord mode); // and the other way round
     void SetMirror(uint32_t effects);           // of those that the sensor makes itself
+    // Where brightness and colours are measured for automatics; a new size of the image resets it to the
+    // whole.
+    enum Measuring { Brightness, WhiteBalance };
+    Rect GetMeasuringArea(Measuring kind) const;
+    void SetMeasuringArea(Measuring kind, std::optional<Rect> area);
 
     // Time. Setters return what the sensor really does.
     void SetPixelClock(uint32_t mhz);
@@ -88,7 +93,8 @@ public:
     bool IsAutomaticBlackLevel() const { return wanted.automaticBlackLevel; }
     uint8_t GetBlackLevel() const { return wanted.blackLevel; }
     void SetBlackLevel(bool automatic, uint8_t offset);
-    uint32_t GetTestImage() const { return wanted.testImage; }
+    uint32_t GetSupportedTestImages() const; // of the sensor or the board
+    std::pair<uint32_t, uint32_t> GetTestImageValueRange(uint32_t image) const;
     void SetSensorTestImage(uint32_t image, uint32_t value);
 
     double Get(sensor::Prop prop) const { return wanted.props[static_cast<size_t>(prop)]; }
@@ -110,6 +116,7 @@ private:
         sensor::ModeWord binning, subsampling;
         uint32_t mirror = 0;
         sensor::Gains gains;
+        std::optional<sensor::Gains> gainsBeforeTestImage;
         bool automaticBlackLevel = false;
         uint8_t blackLevel = 0;
         uint32_t testImage = 0, testImageValue = 0;
@@ -130,5 +137,6 @@ private:
     const sensor::Reductions boardModes;
     Settings wanted;
     sensor::Picture picture;
+    std::array<std::optional<Rect>, 2> measuring; // none: the whole image
     bool standby = false;
 };

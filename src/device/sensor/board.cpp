@@ -1,15 +1,57 @@
 #include "device/sensor/board.h"
+#include <algorithm>
 #include <array>
+#include <iterator>
 
 namespace sensor {
+namespace {
+
+enum Feature : uint32_t { colorGains = 0x2, testImages = 0x400 };
+
+// Boards of this type have a fixed set of test images, and take the number of one.
+constexpr uint8_t numberingBoard = 0x80;
+constexpr uint32_t numberedImages[] = {0x20, 0x40, 0x80, 0x100, 0x8000, 0x400000, 0x800000};
+
+bool TellsItsTestImages(const BoardFacts &facts) { return facts.Interface() == 0x60 || facts.IsType8Ato8C(); }
+
+struct TestImageRecord {
+    devicedriver::FeatureHeader header{testImages, 16, 24};
+    uint32_t image[2] = {}, reported[2] = {}, values[2] = {};
+};
+
+template <class... Word> void Write(CDriver &driver, uint32_t feature, Word... words)
+{
+    const std::array<uint32_t, sizeof...(words)> payload{static_cast<uint32_t>(words)...};
+    driver.WriteFeature(feature, std::as_bytes(std::span(payload)));
+}
+
+} // namespace
 
 void Board::SetColorGains(double red, double green, double blue)
 {
-    constexpr uint32_t colorGains = 0x2; // feature of the board
     if (!facts.Has(colorGains)) return SetSoftwareColorGains(red, green, blue);
     const auto code = [](double factor) { return static_cast<uint32_t>(factor * 256) & 0xFFF; };
-    const std::array<uint32_t, 4> payload{1, code(red), code(green), code(blue)};
-    driver.WriteFeature(colorGains, std::as_bytes(std::span(payload)));
+    Write(driver, colorGains, 1, code(red), code(green), code(blue));
+}
+
+uint32_t Board::TestImages() const
+{
+    if (!facts.Has(testImages)) return 0;
+    if (facts.type == numberingBoard) return 0xC081E0;
+    if (!TellsItsTestImages(facts)) return 0;
+    TestImageRecord record;
+    driver.Control(devicedriver::Request::ReadFeature, record);
+    return record.reported[0];
+}
+
+void Board::SetTestImage(uint32_t image, uint32_t value)
+{
+    if (facts.type == numberingBoard) {
+        const auto number = std::ranges::find(numberedImages, image) - std::begin(numberedImages);
+        Write(driver, testImages, image ? 2 : 0, image ? number : 0);
+    } else if (TellsItsTestImages(facts)) {
+        Write(driver, testImages, image, 0, 0, 0, value, 0);
+    }
 }
 
 } // namespace sensor

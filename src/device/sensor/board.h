@@ -32,13 +32,17 @@ public:
     CDriver &Driver() const { return driver; }
 
     virtual uint32_t ColorMode() const = 0;
-    virtual uint32_t Converter() const = 0; // selected for the colour mode; 8: the camera sends 8 bits
+    virtual uint32_t Converter() const = 0;   // selected for the colour mode; 8: the camera sends 8 bits
     virtual uint32_t TriggerMode() const = 0; // as applications number them
     virtual bool IsCapturing() const = 0;
     virtual void SetSensorFlags(uint32_t mask, bool on) = 0; // in the capture configuration
 
     // Colour gains of a chip that has none, as factors: the board applies them, or else the conversion.
     void SetColorGains(double red, double green, double blue);
+
+    // Test images that the board makes in place of the sensor's picture: one bit each, 0 is off.
+    uint32_t TestImages() const;
+    void SetTestImage(uint32_t image, uint32_t value);
 
     // While one lives no frame is transferred, so that the sensor can be reprogrammed. They nest.
     class Pause {

@@ -20,6 +20,7 @@ constexpr MicronModel mt9v022{
                .standardGains = {0, 13, 0, 7},
                .automaticBlackLevel = true,
                .testImages = levelImage | 0x1F,
+               .plainTestImages = true,
                .colors = &colors},
     .bus = 0x48,
     .frameRate = 30,
