@@ -2,8 +2,12 @@
 #include "devicedriver/cdriver.h"
 #include "devicedriver/simulation/camera.h"
 #include "oslib/time.h"
+#include <filesystem>
+#include <fstream>
 #include <gtest/gtest.h>
 #include <memory>
+#include <thread>
+#include <unistd.h>
 
 using namespace devicedriver;
 using namespace std::chrono_literals;
@@ -246,6 +250,119 @@ TEST(Simulation, TheBoardKeepsWhatIsWritten)
     driver.WriteFeature(2, gains);
     EXPECT_EQ(driver.ReadFeature(2, 16), gains);
     EXPECT_EQ(driver.ReadFeature(0, 12)[0], std::byte(2));
+}
+
+TEST(Simulation, RampTellsPositionAndFrame)
+{
+    simulation::CameraSettings settings = Flat();
+    settings.picture = simulation::CameraSettings::Picture::Ramp;
+    Client client(settings);
+    client.SetArea(100, 50, 320, 240);
+    client.Start();
+    for (uint32_t f = 0; f < 300; f++) {
+        const uint8_t *pixels = client.Pixels(client.Next());
+        for (const auto [x, y] : {std::array{0u, 0u}, {319u, 0u}, {77u, 239u}})
+            ASSERT_EQ(pixels[y * 320 + x], (100 + x + 2 * (50 + y) + f) % 256);
+    }
+}
+
+TEST(Simulation, SensorPaceFollowsTheRegisters)
+{
+    simulation::CameraSettings settings = Flat();
+    settings.freePace = false;
+    Client client(settings, 2);
+    client.driver.SetPixelClock(20);
+    client.driver.WriteRegister16(0x48, 0x04, 753); // window width
+    client.driver.WriteRegister16(0x48, 0x05, 113); // horizontal blanking
+    client.driver.WriteRegister16(0x48, 0x06, 50);  // vertical blanking
+    client.Start();
+    const uint64_t frameUs = 866 * (480 + 50) / 20;
+    const ImageInformation first = client.Information(client.Next());
+    EXPECT_NEAR(first.endUs - first.startUs, frameUs, 1000);
+    std::this_thread::sleep_for(std::chrono::microseconds(4 * frameUs)); // both slots are full meanwhile
+    client.Next();
+    EXPECT_GE(client.Information(client.Next()).missedFrames, 1u);
+}
+
+TEST(Simulation, WaitsForTriggers)
+{
+    Client client(Flat());
+    client.configuration.trigger = 7;
+    client.configuration.requestTimeout = client.configuration.frameTimeout = 20;
+    client.Start();
+    constexpr uint32_t timedOut = framestatus::error | 214;
+    EXPECT_EQ(client.Next().status, timedOut);
+    client.driver.Send(Packet(0x0A), 2);
+    uint32_t status;
+    while ((status = client.Next().status) == timedOut) {} // those from before
+    EXPECT_FALSE(status & framestatus::error);
+    EXPECT_EQ(client.Next().status, timedOut);
+}
+
+TEST(Simulation, LosesEveryThirdFrame)
+{
+    simulation::CameraSettings settings = Flat();
+    settings.lose = 3;
+    Client client(settings);
+    client.Start();
+    for (int i = 1; i < 20; i++)
+        EXPECT_EQ((client.Next().status & framestatus::transferFailure) != 0, i % 3 == 0);
+}
+
+TEST(Simulation, DisappearsAfterSomeFrames)
+{
+    simulation::CameraSettings settings = Flat();
+    settings.unplug = 3;
+    Client client(settings);
+    client.Start();
+    const KEM_RETURN_CODE end = CodeOf([&] {
+        for (int i = 0; i < 4; i++) client.Next();
+    });
+    EXPECT_EQ(end, error::noCamera);
+    EXPECT_FALSE(client.camera->IsPlugged());
+}
+
+TEST(Simulation, ListsTheCamerasOfTheSettingsAndTellsWhenOneGoes)
+{
+    const std::filesystem::path folder = ::testing::TempDir() + "simulation" + std::to_string(::getpid());
+    std::filesystem::create_directories(folder);
+    ::setenv("VEXO_CONFIG_DIR", folder.c_str(), 1);
+    std::ofstream(folder / "simulation.ini")
+        << "[Camera1]\nSensor = 18\nSerial = 42\nPicture = flat:3\nPace = free\n"
+           "[Camera2]\nBoard = 0x84\n[Camera3]\nSensor = 9999\n";
+    const auto systems = CreateSystemDrivers();
+    std::filesystem::remove_all(folder);
+
+    struct List {
+        CameraListHeader header{2};
+        CameraRecord records[2];
+    };
+    const auto list = [&](int system) {
+        List list;
+        systems[system]->Open();
+        EXPECT_EQ(systems[system]->IoControl(static_cast<uint32_t>(Request::CameraList),
+                                             std::as_writable_bytes(std::span(&list, 1))),
+                  status::success);
+        return list;
+    };
+    EXPECT_EQ(list(0).header.count, 1u);
+    EXPECT_EQ(list(0).records[0].sensorId, 18);
+    EXPECT_STREQ(list(0).records[0].serial, "42");
+    EXPECT_EQ(list(1).header.count, 1u);
+    EXPECT_EQ(list(1).records[0].boardType, 0x84);
+
+    const auto changed = systems[0]->CreateRemoteEvent(RemoteEvent::DevicesChanged);
+    CDriver driver(systems[0]->CreateDeviceDriver(1));
+    EXPECT_EQ(list(0).records[0].inUse, 1u);
+    uint32_t reenumerate[8] = {0, 1};
+    systems[0]->IoControl(static_cast<uint32_t>(Request::Reenumerate),
+                          std::as_writable_bytes(std::span(reenumerate)));
+    EXPECT_TRUE(changed->WaitFor(5s));
+    EXPECT_EQ(list(0).header.count, 0u);
+    EXPECT_EQ(CodeOf([&] { driver.ReadRegister16(0x48, 0); }), error::noCamera);
+    EXPECT_TRUE(changed->WaitFor(5s));
+    driver.Reconnect(systems[0]->CreateDeviceDriver(1));
+    EXPECT_EQ(driver.ReadRegister16(0x48, 0), 0x1311);
 }
 
 TEST(ThreadsSimulation, StopsWithdrawsAndClosesAtAnyMoment)
