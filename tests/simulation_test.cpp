@@ -365,6 +365,66 @@ TEST(Simulation, ListsTheCamerasOfTheSettingsAndTellsWhenOneGoes)
     EXPECT_EQ(driver.ReadRegister16(0x48, 0), 0x1311);
 }
 
+TEST(Simulation, TheSceneIsSeenThroughTheRegisters)
+{
+    simulation::CameraSettings settings;
+    settings.freePace = true;
+    Client client(settings);
+    const auto write = [&](uint16_t address, uint16_t value) {
+        client.driver.WriteRegister16(0x48, address, value);
+    };
+    const uint32_t gains[] = {1, 389, 256, 327}; // 1.52, 1, 1.28
+    client.driver.WriteFeature(2, std::as_bytes(std::span(gains)));
+
+    // Red, green and blue means of the chart's middle grey, 8 x 8 pixels around a place.
+    const auto look = [&](uint32_t x = 220, uint32_t y = 198) {
+        client.Start(true);
+        const uint8_t *pixels = client.Pixels(client.Next());
+        const uint32_t pitch = client.configuration.geometry.pitch;
+        std::array<double, 3> means{};
+        for (uint32_t v = y; v < y + 8; v++)
+            for (uint32_t u = x; u < x + 8; u++)
+                means[(u ^ v) & 1 ? 1 : v & 1 ? 2 : 0] += pixels[v * pitch + u] / ((u ^ v) & 1 ? 32.0 : 16.0);
+        return means;
+    };
+
+    write(0x2C, 6); // converter reference: gain 1
+    write(0x0B, 200);
+    const auto [red, green, blue] = look();
+    EXPECT_GT(green, 20);
+    EXPECT_NEAR(red, green, 1.5);
+    EXPECT_NEAR(blue, green, 1.5);
+
+    write(0x0B, 400); // shutter
+    EXPECT_NEAR(look()[1], 2 * green, 2);
+    write(0x0B, 200);
+    write(0x35, 32); // gain
+    EXPECT_NEAR(look()[1], 2 * green, 2);
+    write(0x35, 16);
+    write(0x72, 64); // black level
+    EXPECT_NEAR(look()[1], green + 16, 1.5);
+    write(0x72, 0);
+
+    client.SetArea(200, 100, 320, 240);
+    write(0x01, 201);
+    write(0x02, 105);
+    EXPECT_NEAR(look(20, 98)[1], green, 1);
+    write(0x01, 1);
+    write(0x02, 5);
+    write(0x0D, 0x305); // 2 x 2 pixels become one
+    EXPECT_NEAR(look(108, 98)[1], green, 1);
+    write(0x7F, 0x2400 | 512); // test image
+    EXPECT_NEAR(look()[0], 128, 1);
+    write(0x7F, 0);
+
+    client.SetArea(0, 0, 752, 480);
+    write(0x0D, 0x300);
+    write(0xAF, 3); // the chip's own exposure and gain
+    for (int i = 0; i < 40; i++) look();
+    EXPECT_NEAR(client.driver.ReadRegister16(0x48, 0xBC), 58, 2);
+    EXPECT_GT(client.driver.ReadRegister16(0x48, 0xBB), 200);
+}
+
 TEST(ThreadsSimulation, StopsWithdrawsAndClosesAtAnyMoment)
 {
     for (int round = 0; round < 300; round++) {

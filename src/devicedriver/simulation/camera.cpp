@@ -269,4 +269,27 @@ Readout Camera::Look()
     return chip->Look();
 }
 
+void Camera::Regulate(double brightness)
+{
+    std::lock_guard lock(mutex);
+    chip->Regulate(brightness);
+}
+
+std::array<double, 3> Camera::ColorGains()
+{
+    std::lock_guard lock(mutex);
+    const auto written = features.find(hardwareGains);
+    if (written == features.end()) return {1, 1, 1};
+    uint32_t words[4]; // 1, then the factors in 1/256
+    std::memcpy(words, written->second.data(), sizeof words);
+    return {words[1] / 256.0, words[2] / 256.0, words[3] / 256.0};
+}
+
+const Scene &Camera::GetScene()
+{
+    std::lock_guard lock(mutex);
+    if (!scene) scene = std::make_unique<Scene>(model, IsColor());
+    return *scene;
+}
+
 } // namespace simulation

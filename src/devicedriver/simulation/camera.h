@@ -3,8 +3,10 @@
 #include "devicedriver/driver.h"
 #include "devicedriver/records.h"
 #include "devicedriver/simulation/chip.h"
+#include "devicedriver/simulation/scene.h"
 #include "devicedriver/simulation/settings.h"
 #include "oslib/time.h"
+#include <array>
 #include <atomic>
 #include <functional>
 #include <map>
@@ -52,6 +54,9 @@ public:
     Status ReadFeature(uint32_t feature, std::span<std::byte> payload);
     uint64_t PixelTypes() const;
     Readout Look();
+    void Regulate(double brightness);
+    std::array<double, 3> ColorGains(); // red, green, blue
+    const Scene &GetScene();            // painted when it is first wanted
 
     std::atomic<uint32_t> triggers = 0; // frames that were triggered, until somebody resets them
 
@@ -67,6 +72,7 @@ private:
 
     std::mutex mutex; // of all below
     std::unique_ptr<Chip> chip;
+    std::unique_ptr<Scene> scene;
     std::map<uint32_t, std::vector<std::byte>> memory, features;
     std::map<uint16_t, uint32_t> configuration, registers;  // of the board
     uint8_t lineStates[256] = {}, lineDirections[256] = {}; // by group

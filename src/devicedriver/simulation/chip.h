@@ -6,9 +6,28 @@
 
 namespace simulation {
 
-// What a chip makes of one frame, as its registers say when the frame begins.
+// What a chip makes of one frame, as its registers say when the frame begins. Levels are parts of the full
+// signal.
 struct Readout {
     double frameTime = 0, exposure = 0; // s
+
+    int left = 0, top = 0;        // of the window, on the sensor
+    int factorX = 1, factorY = 1; // pixels that become one
+    bool average = false;         // of these pixels; else the first one counts
+
+    double gain = 1, blackLevel = 0;
+    bool gamma = false;
+    // Until a part of the exposure has passed, the signal is held below a level.
+    struct Knee {
+        double part, level;
+        bool operator==(const Knee &) const = default;
+    } knees[2] = {{1, 1}, {1, 1}};
+
+    enum class Test { None, Level, Columns, Rows, Diagonal } test = Test::None;
+    double testLevel = 0;
+
+    bool metered = false; // the chip's own automatics want to know how bright the picture is
+    bool operator==(const Readout &) const = default;
 };
 
 class Chip {
@@ -20,6 +39,8 @@ public:
     virtual bool Write(uint8_t bus, uint16_t address, std::span<const uint8_t> data) = 0;
     virtual bool Read(uint8_t bus, uint16_t address, std::span<uint8_t> data) = 0;
     virtual Readout Look() const = 0;
+    // The level that few samples of the picture exceed.
+    virtual void Regulate(double /*brightness*/) {}
 };
 
 // What is known of a sensor without asking it.
@@ -27,6 +48,7 @@ struct Model {
     uint16_t firstId, lastId; // odd ids above 12 are colour sensors
     const char *name;
     uint16_t width, height;
+    double red, blue; // gains that make grey grey
     std::unique_ptr<Chip> (*make)(bool color);
 };
 const Model *FindModel(uint16_t sensorId); // null: there is no simulation of it

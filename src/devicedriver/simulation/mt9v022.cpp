@@ -2,6 +2,7 @@
 #include "devicedriver/simulation/chip.h"
 #include <algorithm>
 #include <array>
+#include <cmath>
 
 namespace simulation {
 namespace {
@@ -16,31 +17,52 @@ enum Register : uint8_t {
     WindowWidth = 0x04,
     HorizontalBlanking = 0x05,
     VerticalBlanking = 0x06,
+    KneeRows1 = 0x08, // of the exposure, before the first knee point
+    KneeRows2 = 0x09,
+    ShutterControl = 0x0A, // bit 9: one knee point
     ShutterRows = 0x0B,
-    ReadMode = 0x0D,
-    AnalogGain = 0x35,
-    AutoShutterRows = 0xBB,
+    ReadMode = 0x0D,     // bits 0, 1: rows 2, 4 to 1; bits 2, 3: columns; bit 4 up-down, bit 5 left-right
+    PixelControl = 0x0F, // bit 6: knee points
+    Companding = 0x1C,
+    Reference = 0x2C, // of the converter: a lower voltage is a higher gain
+    KneeLevel1 = 0x31,
+    KneeLevel2 = 0x32,
+    Gain = 0x35,
+    HighestGain = 0x36,
+    DarkLevel = 0x72,
+    TestPattern = 0x7F,
+    WantedBrightness = 0xA5, // of 64
+    Regulators = 0xAF,       // bit 0 exposure, bit 1 gain
+    RegulatedGain = 0xBA,
+    RegulatedShutter = 0xBB,
+    Brightness = 0xBC,
+    HighestShutter = 0xBD,
 };
 
-struct Default {
+constexpr struct {
     uint8_t address;
     uint16_t value;
-};
-constexpr Default defaults[] = {
+} defaults[] = {
     {ColumnStart, 1},
-    {RowStart, 4},
+    {RowStart, 5},
     {WindowHeight, 480},
-    {WindowWidth, 752},
+    {WindowWidth, 753},
     {HorizontalBlanking, 94},
     {0x07, 0x388},
     {VerticalBlanking, 45},
-    {0x08, 443},
-    {0x09, 473},
-    {0x0A, 0x164},
+    {KneeRows1, 443},
+    {KneeRows2, 473},
+    {ShutterControl, 0x364},
     {ShutterRows, 480},
     {ReadMode, 0x300},
-    {0x0F, 0x11},
-    {AnalogGain, 16},
+    {PixelControl, 0x11},
+    {Reference, 4},
+    {KneeLevel1, 27},
+    {KneeLevel2, 26},
+    {Gain, 16},
+    {HighestGain, 64},
+    {WantedBrightness, 58},
+    {HighestShutter, 480},
 };
 
 class Mt9v022 final : public Chip {
@@ -50,7 +72,7 @@ public:
     void Reset() override
     {
         registers = {};
-        for (const auto [address, value] : defaults) registers[address] = value;
+        for (const auto &[address, value] : defaults) registers[address] = value;
         registers[ChipVersion] = version;
     }
     void SetClock(uint16_t mhz) override { clockMHz = std::max<uint16_t>(mhz, 1); }
@@ -59,40 +81,118 @@ public:
     {
         if (bus != busAddress || !Fits(address, data.size())) return false;
         for (size_t i = 0; i < data.size(); i += 2, address++)
-            if (address != ChipVersion)
-                registers[address] = static_cast<uint16_t>(data[i] << 8 | data[i + 1]);
+            Write(address, static_cast<uint16_t>(data[i] << 8 | data[i + 1]));
         return true;
     }
 
     bool Read(uint8_t bus, uint16_t address, std::span<uint8_t> data) override
     {
         if (bus != busAddress || !Fits(address, data.size())) return false;
+        registers[RegulatedShutter] = Shutter();
+        registers[RegulatedGain] = GainCode();
         for (size_t i = 0; i < data.size(); i += 2, address++) {
-            const uint16_t source = address == AutoShutterRows ? uint16_t(ShutterRows) : address;
-            const uint16_t value = registers[source];
-            data[i] = static_cast<uint8_t>(value >> 8);
-            data[i + 1] = static_cast<uint8_t>(value);
+            data[i] = static_cast<uint8_t>(registers[address] >> 8);
+            data[i + 1] = static_cast<uint8_t>(registers[address]);
         }
         return true;
     }
 
     Readout Look() const override
     {
-        const int factorX = Factor(registers[ReadMode] >> 2), factorY = Factor(registers[ReadMode]);
-        // A binned window is set one factor wider than its pixels.
-        const double columns = registers[WindowWidth] - (factorX > 1 ? factorX + 1 : 1);
+        Readout now;
+        now.factorX = Factor(registers[ReadMode] >> 2);
+        now.factorY = Factor(registers[ReadMode]);
+        now.average = true;
+        now.left = std::max(registers[ColumnStart] - 1, 0);
+        now.top = std::max(registers[RowStart] - 5, 0);
+
+        // The window is set a little wider than its pixels.
+        const int columns = registers[WindowWidth] - (now.factorX > 1 ? now.factorX + 1 : 1);
         const double rowTime = (columns + registers[HorizontalBlanking] + 1) / (clockMHz * 1e6);
-        const double rows = registers[WindowHeight] / factorY + registers[VerticalBlanking];
-        return {rows * rowTime, (registers[ShutterRows] + 1) * rowTime};
+        const int rows = registers[WindowHeight] / now.factorY + registers[VerticalBlanking];
+        now.exposure = Shutter() * rowTime;
+        now.frameTime = std::max(rows, Shutter() + 2) * rowTime;
+
+        now.gain = GainCode() / 16.0 * 1.6 / (1 + registers[Reference] % 8 / 10.0);
+        now.blackLevel = registers[DarkLevel] / 1023.0;
+        now.gamma = registers[Companding] & 1;
+        if (registers[PixelControl] & 0x40) SetKnees(now);
+        SetTest(now);
+        now.metered = registers[Regulators] & 3;
+        return now;
+    }
+
+    void Regulate(double brightness) override
+    {
+        registers[Brightness] = static_cast<uint16_t>(brightness * 63);
+        const double wanted = registers[WantedBrightness] / 63.0;
+        if (std::abs(brightness - wanted) < 0.02) return;
+        // A full signal doesn't tell how much too bright it is.
+        double change = brightness > 0.99 ? 0.6 : std::clamp(wanted / std::max(brightness, 0.01), 0.5, 2.0);
+        if (registers[Regulators] & exposureRegulator) {
+            const double rows =
+                std::clamp<double>(regulatedShutter * change, 1, std::max<int>(registers[HighestShutter], 1));
+            change *= regulatedShutter / rows; // the gain does the rest
+            regulatedShutter = rows;
+        }
+        if (registers[Regulators] & gainRegulator)
+            regulatedGain =
+                std::clamp<double>(regulatedGain * change, 16, std::max<int>(registers[HighestGain], 16));
     }
 
 private:
+    static constexpr uint16_t exposureRegulator = 1, gainRegulator = 2;
+
+    void Write(uint16_t address, uint16_t value)
+    {
+        if (address == ChipVersion) return;
+        if (address == Regulators) { // they start from what is set
+            regulatedShutter = Shutter();
+            regulatedGain = GainCode();
+        }
+        registers[address] = value;
+    }
+
     static bool Fits(uint16_t address, size_t bytes) { return bytes % 2 == 0 && address + bytes / 2 <= 256; }
     static int Factor(int bits) { return bits & 1 ? 2 : bits & 2 ? 4 : 1; }
+
+    int Shutter() const
+    {
+        return registers[Regulators] & exposureRegulator ? int(regulatedShutter) : registers[ShutterRows];
+    }
+    int GainCode() const
+    {
+        return registers[Regulators] & gainRegulator ? int(regulatedGain) : registers[Gain];
+    }
+
+    void SetKnees(Readout &now) const
+    {
+        const auto knee = [this](Register rows, Register level) -> Readout::Knee {
+            constexpr double lowest = 0.57; // of the full signal
+            const double part = double(registers[rows]) / std::max<int>(registers[ShutterRows], 1);
+            return {std::min(part, 1.0),
+                    lowest + (1 - lowest) * std::clamp((31 - registers[level]) / 15.0, 0.0, 1.0)};
+        };
+        now.knees[0] = knee(KneeRows1, KneeLevel1);
+        const bool one = registers[ShutterControl] & 0x200;
+        now.knees[1] = one ? now.knees[0] : knee(KneeRows2, KneeLevel2);
+    }
+
+    void SetTest(Readout &now) const
+    {
+        constexpr uint16_t on = 0x2000, ownLevel = 0x400;
+        using enum Readout::Test;
+        const uint16_t pattern = registers[TestPattern];
+        if (!(pattern & on)) return;
+        constexpr Readout::Test shades[] = {Level, Columns, Rows, Diagonal};
+        now.test = pattern & ownLevel ? Level : shades[pattern >> 11 & 3];
+        now.testLevel = pattern & ownLevel ? (pattern & 0x3FF) / 1023.0 : 0;
+    }
 
     const uint16_t version;
     uint16_t clockMHz = 20;
     std::array<uint16_t, 256> registers;
+    double regulatedShutter = 480, regulatedGain = 16;
 };
 
 } // namespace

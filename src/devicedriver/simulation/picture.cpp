@@ -118,8 +118,10 @@ template <class Sample> std::unique_ptr<Picture> MakePictureOf(Camera &camera, c
         return std::make_unique<Flat<Sample>>(format, settings.level);
     case CameraSettings::Picture::File:
         return OpenRecording(format, camera.model, settings.file);
-    default:
+    case CameraSettings::Picture::Ramp:
         return std::make_unique<Ramp<Sample>>(format);
+    default:
+        return MakeView(camera, format);
     }
 }
 

@@ -31,5 +31,6 @@ public:
 };
 // Null when the file of the settings holds no frame.
 std::unique_ptr<Picture> MakePicture(Camera &camera, const Format &format);
+std::unique_ptr<Picture> MakeView(Camera &camera, const Format &format); // of the scene
 
 } // namespace simulation

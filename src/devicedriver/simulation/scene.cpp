@@ -1,0 +1,178 @@
+#include "devicedriver/simulation/scene.h"
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+namespace simulation {
+namespace {
+
+// Places are in heights of the picture: x from its middle, y from its upper edge.
+constexpr int beyond = 16; // pixels at the right and lower edge
+constexpr float horizon = 0.66F;
+constexpr Color orange{0.95F, 0.5F, 0.08F};
+
+// The usual chart of 24 colours; the last row goes from white to black.
+constexpr uint8_t chart[4][6][3] = {
+    {{115, 82, 68}, {194, 150, 130}, {98, 122, 157}, {87, 108, 67}, {133, 128, 177}, {103, 189, 170}},
+    {{214, 126, 44}, {80, 91, 166}, {193, 90, 99}, {94, 60, 108}, {157, 188, 64}, {224, 163, 46}},
+    {{56, 61, 150}, {70, 148, 73}, {175, 54, 60}, {231, 199, 31}, {187, 86, 149}, {8, 133, 161}},
+    {{243, 243, 243}, {200, 200, 200}, {160, 160, 160}, {122, 122, 122}, {85, 85, 85}, {52, 52, 52}},
+};
+
+struct LyingBall {
+    Scene::Ball ball;
+    Color surface;
+};
+constexpr LyingBall balls[] = {
+    {{-0.42F, 0.85F, 0.1F}, {0.15F, 0.35F, 0.9F}},
+    {{-0.17F, 0.89F, 0.07F}, {0.2F, 0.7F, 0.25F}},
+    {{0.4F, 0.83F, 0.12F}, {0.9F, 0.12F, 0.15F}},
+};
+
+Color operator*(const Color &color, float factor)
+{
+    return {color.red * factor, color.green * factor, color.blue * factor};
+}
+Color Mix(const Color &a, const Color &b, float part)
+{
+    return {std::lerp(a.red, b.red, part), std::lerp(a.green, b.green, part),
+            std::lerp(a.blue, b.blue, part)};
+}
+
+// A ball in the light of a lamp, from above and left.
+std::optional<Color> Shade(const Scene::Ball &ball, const Color &surface, float x, float y)
+{
+    const float u = (x - ball.x) / ball.radius, v = (y - ball.y) / ball.radius;
+    const float depth = 1 - u * u - v * v;
+    if (depth < 0) return {};
+    const float light = std::max(0.0F, -0.45F * u - 0.65F * v + 0.61F * std::sqrt(depth));
+    return Mix(surface * (0.2F + 0.8F * light), {1, 1, 1}, 0.7F * std::pow(light, 40.0F));
+}
+
+} // namespace
+
+Scene::Scene(const Model &model, bool color)
+    : width(model.width + beyond), height(model.height + beyond), color(color), unit(model.height),
+      red(static_cast<float>(1 / model.red)), blue(static_cast<float>(1 / model.blue)),
+      light(size_t(width) * height)
+{
+    PaintRoom();
+    PaintChart();
+    PaintStar();
+    for (const auto &[ball, surface] : balls) PaintBall(ball, surface);
+}
+
+// What a pixel gets: red filters in even, blue ones in odd rows and columns.
+uint16_t Scene::Filter(const Color &seen, int column, int row) const
+{
+    float passed;
+    if (!color)
+        passed = 0.3F * seen.red + 0.59F * seen.green + 0.11F * seen.blue;
+    else if ((column ^ row) & 1)
+        passed = seen.green;
+    else
+        passed = row & 1 ? seen.blue * blue : seen.red * red;
+    return static_cast<uint16_t>(std::clamp(passed, 0.0F, 1.0F) * (levels - 1));
+}
+
+// The shape tells the colour of a place, or nothing where it lets the ground through.
+template <class Shape> void Scene::Paint(float left, float top, float right, float bottom, Shape shape)
+{
+    const auto column = [this](float x) { return std::clamp(int(x * unit) + width / 2, 0, width); };
+    const auto row = [this](float y) { return std::clamp(int(y * unit), 0, height); };
+    for (int v = row(top); v < row(bottom); v++)
+        for (int u = column(left); u < column(right); u++)
+            if (const std::optional<Color> seen = shape((u - width / 2) / unit, v / unit))
+                light[size_t(v) * width + u] = Filter(*seen, u, v);
+}
+
+void Scene::PaintRoom()
+{
+    constexpr Color wall{0.66F, 0.73F, 0.82F}, bright{0.95F, 0.92F, 0.85F}, dark{0.42F, 0.26F, 0.17F};
+    Paint(-9, 0, 9, horizon, [&](float x, float y) -> std::optional<Color> {
+        const float distance = x * x + (y - 0.2F) * (y - 0.2F);
+        return wall * (1.1F - 0.7F * std::min(distance, 0.9F));
+    });
+    Paint(-9, horizon, 9, 9, [&](float x, float y) -> std::optional<Color> {
+        const float below = y - horizon, depth = 0.25F / (below + 0.06F);
+        const int tile = int(std::floor(x * depth * 4)) + int(std::floor(depth * 5));
+        const float sharpness = std::min(below * below * unit / 2, 1.0F); // far tiles blur
+        const Color floor = Mix(Mix(bright, dark, 0.5F), tile & 1 ? bright : dark, sharpness);
+        float shadow = 1;
+        for (const auto &[ball, surface] : balls) {
+            const float u = (x - ball.x) / ball.radius - 0.25F, v = 4 * ((y - ball.y) / ball.radius - 0.95F);
+            shadow *= std::clamp(0.35F + 0.6F * (u * u + v * v), 0.0F, 1.0F);
+        }
+        return floor * ((0.6F + 0.8F * below) * shadow);
+    });
+}
+
+void Scene::PaintChart()
+{
+    constexpr float left = -0.55F, top = 0.1F, patch = 0.09F, gap = 0.06F; // of a patch
+    Paint(left - gap * patch, top - gap * patch, left + (6 + gap) * patch, top + (4 + gap) * patch,
+          [&](float x, float y) -> std::optional<Color> {
+              const float u = (x - left) / patch, v = (y - top) / patch;
+              const int column = int(u), row = int(v);
+              const bool inside =
+                  u - column > gap && column + 1 - u > gap && v - row > gap && row + 1 - v > gap;
+              if (!inside || column >= 6 || row >= 4) return Color{0.04F, 0.04F, 0.04F};
+              const uint8_t *rgb = chart[row][column];
+              return Color{rgb[0] / 255.0F, rgb[1] / 255.0F, rgb[2] / 255.0F};
+          });
+}
+
+void Scene::PaintStar()
+{
+    constexpr float middleX = 0.32F, middleY = 0.28F, radius = 0.2F, rays = 36;
+    Paint(middleX - radius, middleY - radius, middleX + radius, middleY + radius,
+          [&](float x, float y) -> std::optional<Color> {
+              const float u = x - middleX, v = y - middleY, distance = std::hypot(u, v);
+              if (distance > radius) return {};
+              if (distance > 0.96F * radius) return Color{0.05F, 0.05F, 0.05F};
+              // Rays closer than a few pixels blur.
+              const float rayPixels = 2 * std::numbers::pi_v<float> * distance * unit / rays;
+              const float sharpness = std::clamp(rayPixels / 4 - 0.6F, 0.0F, 4.0F);
+              const float wave = std::clamp(std::sin(rays * std::atan2(v, u)) * sharpness, -1.0F, 1.0F);
+              return Color{1, 1, 1} * (0.5F + 0.45F * wave);
+          });
+}
+
+void Scene::PaintBall(const Ball &ball, const Color &surface)
+{
+    Paint(ball.x - ball.radius, ball.y - ball.radius, ball.x + ball.radius, ball.y + ball.radius,
+          [&](float x, float y) { return Shade(ball, surface, x, y); });
+}
+
+namespace {
+
+Scene::Ball BallAt(double time)
+{
+    constexpr double crossing = 5, jump = 1.2; // s
+    const double across = std::abs(std::remainder(time, 2 * crossing)) / crossing;
+    const double fallen = 2 * std::abs(std::remainder(time, jump)) / jump; // 1 on the floor
+    return {static_cast<float>(across - 0.5), static_cast<float>(0.5 + 0.38 * fallen * fallen), 0.06F};
+}
+
+} // namespace
+
+bool Scene::IsBallIn(int row, double time) const
+{
+    const Ball ball = BallAt(time);
+    return std::abs(row / unit - ball.y) < ball.radius;
+}
+
+void Scene::AddBall(double time, int row, int left, int step, std::span<uint16_t> line) const
+{
+    const Ball ball = BallAt(time);
+    const auto place = [&](float x) {
+        return std::clamp((int(x * unit) + width / 2 - left) / step, 0, int(line.size()));
+    };
+    for (int i = place(ball.x - ball.radius); i < place(ball.x + ball.radius); i++) {
+        const int column = left + i * step;
+        if (const auto seen = Shade(ball, orange, (column - width / 2) / unit, row / unit))
+            line[i] = Filter(*seen, i, row);
+    }
+}
+
+} // namespace simulation

@@ -1,0 +1,50 @@
+// The scene before the simulated cameras: a room with a colour chart, a star of fine lines, and balls, one of
+// which bounces.
+#pragma once
+#include "devicedriver/simulation/chip.h"
+#include <optional>
+#include <span>
+#include <vector>
+
+namespace simulation {
+
+struct Color {
+    float red, green, blue;
+};
+
+// Light on each pixel of a sensor, behind the colour filters. All but the bouncing ball is painted once.
+class Scene {
+public:
+    static constexpr int levels = 1 << 14; // white is the highest
+
+    Scene(const Model &model, bool color);
+
+    int Width() const { return width; }
+    int Height() const { return height; }
+    const uint16_t *Row(int row) const { return &light[size_t(row) * width]; }
+
+    // The ball as it is at a time in seconds, in a piece of a row: its first pixel and the step between
+    // pixels.
+    bool IsBallIn(int row, double time) const;
+    void AddBall(double time, int row, int left, int step, std::span<uint16_t> line) const;
+
+    struct Ball { // place and size in heights of the picture, from the middle of the upper edge
+        float x, y, radius;
+    };
+
+private:
+    template <class Shape> void Paint(float left, float top, float right, float bottom, Shape shape);
+    void PaintRoom();
+    void PaintChart();
+    void PaintStar();
+    void PaintBall(const Ball &ball, const Color &surface);
+    uint16_t Filter(const Color &seen, int column, int row) const;
+
+    const int width, height; // a little more than the sensor's: windows may reach beyond it
+    const bool color;
+    const float unit;      // pixels of the picture's height
+    const float red, blue; // what the filters pass
+    std::vector<uint16_t> light;
+};
+
+} // namespace simulation

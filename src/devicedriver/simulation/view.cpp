@@ -1,0 +1,151 @@
+// The scene as a chip's registers let it be seen.
+#include "devicedriver/simulation/camera.h"
+#include "devicedriver/simulation/picture.h"
+#include "devicedriver/simulation/scene.h"
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+namespace simulation {
+namespace {
+
+constexpr double normalExposure = 0.033; // s: white just fills the pixels
+
+// What becomes of light in the pixels and the converter.
+double SignalOf(double light, const Readout &chip)
+{
+    const double rate = light * chip.exposure / normalExposure;
+    double signal = 0, passed = 0;
+    for (const auto &[part, level] : chip.knees) {
+        signal = std::min(signal + rate * (part - passed), level);
+        passed = part;
+    }
+    signal = std::min(signal + rate * (1 - passed), 1.0) * chip.gain;
+    return (chip.gamma ? std::sqrt(signal) : signal) + chip.blackLevel;
+}
+
+template <class Sample> class View final : public Picture {
+public:
+    View(Camera &camera, const Format &format)
+        : camera(camera), scene(camera.GetScene()), format(format), line(format.width)
+    {
+    }
+
+    void Draw(uint8_t *pixels, uint32_t) override
+    {
+        const Readout now = camera.Look();
+        const std::array<double, 3> colorGains = camera.ColorGains();
+        if (now != chip || colorGains != gains) {
+            chip = now;
+            gains = colorGains;
+            MakeTones();
+        }
+        const std::chrono::duration<double> time = oslib::Clock::now().time_since_epoch();
+        for (int y = 0; y < format.height; y++) {
+            auto *row = reinterpret_cast<Sample *>(pixels + y * format.pitch);
+            if (chip.test == Readout::Test::None)
+                DrawRow(row, y, time.count());
+            else
+                DrawTest(row, y);
+        }
+        if (chip.metered) camera.Regulate(Brightness(pixels));
+    }
+
+private:
+    void MakeTones()
+    {
+        for (size_t color = 0; color < tones.size(); color++)
+            for (int light = 0; light < Scene::levels; light++)
+                tones[color][light] =
+                    SampleOf(SignalOf(double(light) / (Scene::levels - 1), chip) * gains[color]);
+    }
+    Sample SampleOf(double signal) const
+    {
+        return static_cast<Sample>(std::clamp(signal, 0.0, 1.0) * format.Largest() + 0.5);
+    }
+
+    void DrawRow(Sample *pixels, int y, double time)
+    {
+        const uint16_t *light = LightOf(y, time);
+        const auto &even = tones[y & 1 ? 1 : 0], &odd = tones[y & 1 ? 2 : 1];
+        int x = 0;
+        for (; x + 1 < format.width; x += 2) {
+            pixels[x] = even[light[x]];
+            pixels[x + 1] = odd[light[x + 1]];
+        }
+        if (x < format.width) pixels[x] = even[light[x]];
+    }
+
+    // The light on a row of the picture: that of the scene itself where nothing has to be changed.
+    const uint16_t *LightOf(int y, double time)
+    {
+        const int row = std::min(SourceOf(y, chip.factorY) + chip.top, scene.Height() - 1);
+        const bool reduced = chip.factorX > 1 || chip.factorY > 1;
+        const bool inside = chip.left + format.width <= scene.Width();
+        const bool ball = scene.IsBallIn(row, time);
+        if (!reduced && inside && !ball) return scene.Row(row) + chip.left;
+        for (int x = 0; x < format.width; x++) line[x] = Reduce(x, row);
+        if (ball) scene.AddBall(time, row, chip.left, chip.factorX, line);
+        return line.data();
+    }
+
+    // Pixels that become one have the same colour, so their sources alternate.
+    int SourceOf(int place, int factor) const
+    {
+        return camera.IsColor() ? (place & ~1) * factor + (place & 1) : place * factor;
+    }
+    uint16_t Reduce(int x, int row) const
+    {
+        const int step = camera.IsColor() ? 2 : 1, first = SourceOf(x, chip.factorX) + chip.left;
+        const int columns = chip.average ? chip.factorX : 1, rows = chip.average ? chip.factorY : 1;
+        uint32_t sum = 0;
+        for (int j = 0; j < rows; j++) {
+            const uint16_t *light = scene.Row(std::min(row + j * step, scene.Height() - 1));
+            for (int i = 0; i < columns; i++) sum += light[std::min(first + i * step, scene.Width() - 1)];
+        }
+        return static_cast<uint16_t>(sum / (rows * columns));
+    }
+
+    void DrawTest(Sample *pixels, int y) const
+    {
+        constexpr int shades = 256;
+        for (int x = 0; x < format.width; x++) {
+            const int place = chip.test == Readout::Test::Columns ? x
+                              : chip.test == Readout::Test::Rows  ? y
+                                                                  : x + y;
+            const bool level = chip.test == Readout::Test::Level;
+            pixels[x] = SampleOf(level ? chip.testLevel : place % shades / (shades - 1.0));
+        }
+    }
+
+    // The level that one sample in twenty exceeds.
+    double Brightness(const uint8_t *pixels)
+    {
+        constexpr int step = 15; // odd: meets every colour
+        std::vector<Sample> samples;
+        for (int y = 0; y < format.height; y += step)
+            for (int x = 0; x < format.width; x += step)
+                samples.push_back(reinterpret_cast<const Sample *>(pixels + y * format.pitch)[x]);
+        const auto place = samples.begin() + samples.size() * 19 / 20;
+        std::ranges::nth_element(samples, place);
+        return double(*place) / format.Largest();
+    }
+
+    Camera &camera;
+    const Scene &scene;
+    const Format format;
+    Readout chip;
+    std::array<double, 3> gains{};
+    std::array<std::array<Sample, Scene::levels>, 3> tones; // of red, green and blue pixels
+    std::vector<uint16_t> line;
+};
+
+} // namespace
+
+std::unique_ptr<Picture> MakeView(Camera &camera, const Format &format)
+{
+    if (format.SampleBytes() == 1) return std::make_unique<View<uint8_t>>(camera, format);
+    return std::make_unique<View<uint16_t>>(camera, format);
+}
+
+} // namespace simulation
