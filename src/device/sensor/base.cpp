@@ -1,5 +1,6 @@
 #include "device/sensor/base.h"
 #include "device/sensor/automatics.h"
+#include "device/sensor/formats.h"
 #include "oslib/time.h"
 #include <algorithm>
 #include <bit>
@@ -161,6 +162,7 @@ void CSensorBase::SensorInitialize()
     chip->SetBlackLevel(settings.automaticBlackLevel, settings.blackLevel);
     chip->SetGains(settings.gains);
     chip->Restore();
+    for (const auto &[feature, payload] : boardFeatures) owner.Driver().WriteFeature(feature, payload);
     if (settings.testImage) SetSensorTestImage(settings.testImage, settings.testImageValue);
     Retime();
     standby = false;
@@ -312,6 +314,19 @@ void CSensorBase::SetSubsampling(ModeWord mode)
     Require(mode.IsValid());
     Require((mode.bits & ~GetSupportedReductions().subsampling) == 0, error::notSupportedByCamera);
     if (mode != wanted.subsampling) ChangePicture(Rescaled(mode.bits ? ModeWord{} : wanted.binning, mode));
+}
+
+void CSensorBase::SetImageFormat(uint32_t id)
+{
+    const auto formats = chip->Formats();
+    const auto format = std::ranges::find(formats, id, &ImageFormat::id);
+    Require(format != formats.end());
+    const Size size = FindFormat(id).size;
+    Settings next = wanted;
+    next.binning = {format->binning};
+    next.subsampling = {format->subsampling};
+    next.area = RectOf(format->x, format->y, size.width, size.height);
+    ChangePicture(next);
 }
 
 Rect CSensorBase::GetMeasuringArea(Measuring kind) const
@@ -472,6 +487,7 @@ void CSensorBase::Set(Prop prop, double value)
 
 void CSensorBase::Command(Group group, uint32_t number, std::span<std::byte> record)
 {
+    if (group == Group::Feature) return DeviceFeature(number, record);
     chip->Command(group, number, record);
 }
 

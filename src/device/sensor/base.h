@@ -3,6 +3,7 @@
 // brings back.
 #pragma once
 #include "device/sensor/sensor.h"
+#include <map>
 #include <optional>
 #include <string>
 
@@ -70,7 +71,9 @@ public:
     sensor::ModeWord GetSubsampling() const { return wanted.subsampling; }
     void SetBinning(sensor::ModeWord mode);     // a mode switches subsampling off
     void SetSubsampling(sensor::ModeWord mode); // and the other way round
+    void SetImageFormat(uint32_t id);           // one of the sensor's
     void SetMirror(uint32_t effects);           // of those that the sensor makes itself
+    uint32_t GetMirror() const { return wanted.mirror; }
     // Where brightness and colours are measured for automatics; a new size of the image resets it to the
     // whole.
     enum Measuring { Brightness, WhiteBalance };
@@ -123,6 +126,10 @@ private:
         double props[static_cast<size_t>(sensor::Prop::Count)] = {};
     };
 
+    void DeviceFeature(uint32_t number, std::span<std::byte> record);
+    bool AllowsPartialReadout() const;
+    void WriteBoardFeature(uint32_t feature, std::span<const std::byte> payload); // and keeps it
+
     void SwitchOn();
     void ApplyModes(const Settings &next);
     void ApplyArea(const Rect &area);
@@ -138,5 +145,6 @@ private:
     Settings wanted;
     sensor::Picture picture;
     std::array<std::optional<Rect>, 2> measuring; // none: the whole image
+    std::map<uint32_t, std::vector<std::byte>> boardFeatures;
     bool standby = false;
 };

@@ -1,6 +1,6 @@
 #include "device/sensor/sensor.h"
 #include "device/sensor/micron/mt9v022.h"
-#include <cstring>
+#include <algorithm>
 
 namespace sensor {
 
@@ -18,9 +18,11 @@ AoiLimits Sensor::Limits() const
 void Sensor::Command(Group group, uint32_t number, std::span<std::byte> record)
 {
     const uint32_t query = group == Group::Feature || group == Group::ScenePreset ? 1 : 0;
-    Require(number == query, error::notSupportedByCamera);
-    Require(record.size() == sizeof(uint32_t));
-    std::memset(record.data(), 0, record.size());
+    const bool scale =
+        group == Group::Sharpness || group == Group::Saturation; // its first six numbers all ask
+    if (scale || number == query) Require(record.size() == sizeof(uint32_t));
+    if (number == query || (scale && number < 6)) std::ranges::fill(record, std::byte(0));
+    Require(number == query && group != Group::ScenePreset, error::notSupportedByCamera);
 }
 
 std::unique_ptr<Sensor> MakeSensor(uint16_t id, Board &board)
