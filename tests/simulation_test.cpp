@@ -287,7 +287,7 @@ TEST(Simulation, SensorPaceFollowsTheRegisters)
 TEST(Simulation, WaitsForTriggers)
 {
     Client client(Flat());
-    client.configuration.trigger = 7;
+    client.configuration.trigger = 0x20B; // from outside
     client.configuration.requestTimeout = client.configuration.frameTimeout = 20;
     client.Start();
     constexpr uint32_t timedOut = framestatus::error | 214;
@@ -297,6 +297,17 @@ TEST(Simulation, WaitsForTriggers)
     while ((status = client.Next().status) == timedOut) {} // those from before
     EXPECT_FALSE(status & framestatus::error);
     EXPECT_EQ(client.Next().status, timedOut);
+}
+
+TEST(Simulation, GivesASoftwareTriggerAllTheTimeItWants)
+{
+    Client client(Flat());
+    client.configuration.trigger = 7;
+    client.configuration.requestTimeout = client.configuration.frameTimeout = 5;
+    client.Start();
+    std::this_thread::sleep_for(30ms);
+    client.driver.Send(Packet(0x0A), 2);
+    EXPECT_FALSE(client.Next().status & framestatus::error);
 }
 
 TEST(Simulation, LosesEveryThirdFrame)

@@ -74,28 +74,38 @@ CDriver::~CDriver()
 
 void CDriver::Reconnect(std::unique_ptr<IDriver> next)
 {
-    if (device && device->IsOpen()) {
+    if (const auto last = Device(); last && last->IsOpen()) {
         uint32_t noClock = 0;
         CodeOf([&] { Control(Request::Clock, noClock); });
-        device->Close();
+        last->Close();
     }
-    device = std::move(next);
-    if (!device) return;
-    Check(device->Open());
+    if (next) Check(next->Open());
+    {
+        std::lock_guard lock(mutex);
+        device = std::move(next);
+    }
     uint32_t opened = 1;
-    Control(Request::Opened, opened);
+    if (Device()) Control(Request::Opened, opened);
+}
+
+std::shared_ptr<IDriver> CDriver::Device() const
+{
+    std::lock_guard lock(mutex);
+    return device;
 }
 
 void CDriver::Control(Request request, std::span<std::byte> buffer)
 {
-    Require(device && device->IsOpen(), error::driverNotLoaded);
-    Check(device->IoControl(static_cast<uint32_t>(request), buffer));
+    const auto current = Device();
+    Require(current && current->IsOpen(), error::driverNotLoaded);
+    Check(current->IoControl(static_cast<uint32_t>(request), buffer));
 }
 
 std::shared_ptr<oslib::CEvent> CDriver::CreateRemoteEvent(RemoteEvent kind)
 {
-    Require(device != nullptr, error::noCamera);
-    return device->CreateRemoteEvent(kind);
+    const auto current = Device();
+    Require(current != nullptr, error::noCamera);
+    return current->CreateRemoteEvent(kind);
 }
 
 void CDriver::ReadMemory(uint32_t area, uint32_t offset, std::span<std::byte> data)

@@ -5,6 +5,7 @@
 #include "devicedriver/driver.h"
 #include "devicedriver/records.h"
 #include <cstring>
+#include <mutex>
 #include <type_traits>
 #include <vector>
 
@@ -35,7 +36,8 @@ public:
     ~CDriver();
     CDriver(const CDriver &) = delete;
 
-    // Goes on with another device, as when a camera was plugged in again. No request may be under way.
+    // Goes on with another device, as when a camera was plugged in again. Requests that are under way in
+    // other threads end with the old one.
     void Reconnect(std::unique_ptr<devicedriver::IDriver> device);
 
     void Control(devicedriver::Request request, std::span<std::byte> buffer);
@@ -75,5 +77,8 @@ public:
     std::vector<std::byte> ReadFeature(uint32_t feature, size_t bytes);
 
 private:
-    std::unique_ptr<devicedriver::IDriver> device;
+    std::shared_ptr<devicedriver::IDriver> Device() const;
+
+    mutable std::mutex mutex; // guards the pointer
+    std::shared_ptr<devicedriver::IDriver> device;
 };

@@ -10,6 +10,7 @@ namespace simulation {
 namespace {
 
 constexpr uint32_t timedOut = framestatus::error | 214; // class of the status word
+constexpr uint32_t softwareTrigger = 7;                 // trigger code
 constexpr uint32_t transferFailed = framestatus::transferFailure | 1 << 8;
 
 constexpr uint64_t ticksPerSecond = 10'000'000; // of the device clock, which starts with the process
@@ -196,7 +197,9 @@ Capture::Event Capture::Wait(Time until)
         const Time now = oslib::Clock::now();
         if (until == Time::max() ? triggers > 0 : now >= until) return Event::Frame;
         const uint32_t timeout = first ? requestTimeout : frameTimeout;
-        const bool limited = timeout && timeout != UINT32_MAX;
+        // A software trigger passes through the driver, so that the time counts from there.
+        const bool triggerComes = until == Time::max() && (configuration.trigger & 0xFFFF) == softwareTrigger;
+        const bool limited = timeout && timeout != UINT32_MAX && !triggerComes;
         const Time limit = start + (limited ? milliseconds(timeout) : hours(1));
         if (limited && now >= limit) return Event::Timeout;
         wake.WaitFor(duration_cast<microseconds>(std::min(until, limit) - now) + microseconds(1));

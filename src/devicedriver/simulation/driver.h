@@ -42,7 +42,7 @@ private:
     Status TriggerWait(uint32_t &milliseconds);
 
     const std::shared_ptr<Camera> camera;
-    std::atomic<uint32_t> triggerWait = 0;
+    std::atomic<uint32_t> triggerWait = 60'000; // ms
     Capture capture{*camera, queue};
 };
 
