@@ -161,7 +161,8 @@ void Capture::Run()
             Deliver(*slot);
         if (settings.unplug && sent >= settings.unplug) {
             sent = 0;
-            return camera.Unplug();
+            camera.Unplug();
+            return queue.completed->Set(); // who waits for a frame learns that the camera went
         }
         if (!order.single) continue;
         running = false;
