@@ -61,7 +61,7 @@ void WriteBmp(std::FILE *file, const Pixels &pixels)
     header.pixelOffset = static_cast<uint32_t>(sizeof header + colors.size() * sizeof colors[0]);
     header.fileSize = header.pixelOffset + header.imageSize;
     std::fwrite(&header, sizeof header, 1, file);
-    std::fwrite(colors.data(), sizeof colors[0], colors.size(), file);
+    if (!colors.empty()) std::fwrite(colors.data(), sizeof colors[0], colors.size(), file);
     constexpr uint8_t fill[3] = {};
     for (int y = pixels.height - 1; y >= 0; y--) {
         std::fwrite(pixels.data + y * pixels.pitch, 1, line, file);
