@@ -69,22 +69,29 @@ void ImageStore::Free(int id)
 {
     std::unique_ptr<Slot> freed; // gives the memory back after the mutex
     std::unique_lock lock(mutex);
-    WaitForWriters(lock, {id});
+    Claim(lock, {id});
     if (std::erase(ring, id) != 0) next = 0;
     if (last == id) last = 0;
     freed = std::move(slots[id - 1]);
 }
 
-// Until nobody else writes into these images; they must not be locked by the application then.
+// Until no other thread writes into these images.
 void ImageStore::WaitForWriters(std::unique_lock<std::mutex> &lock, const std::vector<int> &ids)
 {
-    const auto free = [this](int id) {
-        const Slot &slot = At(id);
-        Require(slot.writer != std::this_thread::get_id(), error::imageLocked);
-        return slot.writer == nobody;
-    };
-    leaseEnded.wait(lock, [&] { return std::ranges::all_of(ids, free); });
-    for (const int id : ids) Require(At(id).locks == 0, error::imageLocked);
+    const auto self = std::this_thread::get_id();
+    leaseEnded.wait(lock, [&] {
+        return std::ranges::all_of(ids, [&](int id) {
+            const auto writer = At(id).writer;
+            return writer == nobody || writer == self;
+        });
+    });
+}
+
+// For a call that takes the images away from captures; the application must not have them locked.
+void ImageStore::Claim(std::unique_lock<std::mutex> &lock, const std::vector<int> &ids)
+{
+    WaitForWriters(lock, ids);
+    for (const int id : ids) Require(At(id).Usable(), error::imageLocked);
 }
 
 std::optional<Image> ImageStore::Find(int id) const
@@ -106,7 +113,7 @@ std::optional<Image> ImageStore::FindByAddress(const void *pixels) const
 ImageStore::Lease ImageStore::Use(int id)
 {
     std::unique_lock lock(mutex);
-    WaitForWriters(lock, {id});
+    Claim(lock, {id});
     Slot &slot = At(id);
     slot.writer = std::this_thread::get_id();
     return Lease(*this, slot.image);
@@ -150,7 +157,7 @@ void ImageStore::AddToSequence(int id)
 void ImageStore::ClearSequence()
 {
     std::unique_lock lock(mutex);
-    WaitForWriters(lock, ring);
+    Claim(lock, ring);
     ring.clear();
     next = 0;
 }
@@ -213,6 +220,13 @@ void ImageStore::LockImage(int id)
     Slot &slot = At(id);
     Require(slot.writer == nobody || slot.writer == std::this_thread::get_id(), error::imageLocked);
     slot.locks++;
+}
+
+ImageLock::ImageLock(ImageStore &store, int id) : store(store), id(id)
+{
+    std::unique_lock lock(store.mutex);
+    store.WaitForWriters(lock, {id});
+    store.At(id).locks++;
 }
 
 void ImageStore::UnlockImage(int id)

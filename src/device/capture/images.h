@@ -93,6 +93,7 @@ public:
     void UnlockAllImages();
 
 private:
+    friend class ImageLock;
     struct Release {
         void operator()(uint8_t *memory) const;
     };
@@ -107,6 +108,7 @@ private:
     Slot &At(int id) const;
     Image Add(std::unique_ptr<Slot> slot);
     void WaitForWriters(std::unique_lock<std::mutex> &lock, const std::vector<int> &ids);
+    void Claim(std::unique_lock<std::mutex> &lock, const std::vector<int> &ids);
     Slot &End(Lease &lease);
     std::optional<size_t> UsablePlace(size_t from) const;
 
@@ -118,10 +120,11 @@ private:
     int last = 0;    // image filled last; 0: none since the ring was rewound
 };
 
-// Keeps captures away from an image while the library reads it, or writes into it for the application.
+// Keeps captures away from an image while the library reads it, or writes into it for the application. Waits
+// for a frame that is being written.
 class ImageLock {
 public:
-    ImageLock(ImageStore &store, int id) : store(store), id(id) { store.LockImage(id); }
+    ImageLock(ImageStore &store, int id);
     ~ImageLock()
     {
         CodeOf([this] { store.UnlockImage(id); });

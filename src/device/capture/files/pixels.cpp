@@ -1,7 +1,7 @@
 // Pixels on their way to a file.
+#include "device/capture/component.h"
 #include "device/capture/files/formats.h"
 #include <algorithm>
-#include <cstring>
 #include <utility>
 
 using renderer::PixelLayout;
@@ -27,31 +27,17 @@ template <class Line> Pixels Copy(const Pixels &original, Line line)
             std::move(copy)};
 }
 
-uint32_t Element(const uint8_t *at, int bytes)
-{
-    uint16_t half;
-    uint32_t word;
-    std::memcpy(bytes == 2 ? static_cast<void *>(&half) : &word, at, bytes == 2 ? 2 : 4);
-    return bytes == 2 ? half : word;
-}
-
 // The upper eight bits of each component; grey three times.
 Pixels ToBytes(const Pixels &pixels)
 {
     const PixelLayout &layout = pixels.layout;
-    struct {
-        int offset, shift, bits;
-    } components[3];
-    for (int i = 0, shift = 0; i < 3; i++) {
-        const int bits = layout.bits[layout.Components() == 1 ? 0 : i];
-        components[i] = {layout.elements == 1 ? 0 : i * layout.elementBytes, shift, bits};
-        if (layout.Packed()) shift += bits;
-    }
+    const Component components[] = {{layout, 0}, {layout, 1}, {layout, 2}};
     Pixels copy = Copy(pixels, [&](const uint8_t *pixel, uint8_t *target) {
         for (int x = 0; x < pixels.width; x++, pixel += layout.Bytes())
-            for (const auto &[offset, shift, bits] : components) {
-                const uint32_t value = Element(pixel + offset, layout.elementBytes) >> shift;
-                *target++ = static_cast<uint8_t>(bits > 8 ? value >> (bits - 8) : value << (8 - bits));
+            for (const Component &component : components) {
+                const uint32_t value = component.Of(pixel);
+                const int excess = component.bits - 8;
+                *target++ = static_cast<uint8_t>(excess > 0 ? value >> excess : value << -excess);
             }
     });
     for (int i = 0; i < 3; i++) copy.layout.bits[i] = static_cast<uint8_t>(std::min(components[i].bits, 8));

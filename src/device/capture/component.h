@@ -1,0 +1,26 @@
+// Reads one component of pixels in any layout.
+#pragma once
+#include "device/renderer/formats.h"
+#include <cstring>
+
+struct Component {
+    // Of grey pixels there is only one, whichever is asked for.
+    Component(const renderer::PixelLayout &layout, int index) : bytes(layout.elementBytes)
+    {
+        if (layout.Components() == 1) index = 0;
+        bits = layout.bits[index];
+        if (!layout.Packed()) offset = index * bytes;
+        for (int i = 0; i < index && layout.Packed(); i++) shift += layout.bits[i];
+    }
+
+    uint32_t Of(const uint8_t *pixel) const
+    {
+        uint16_t two;
+        uint32_t element = pixel[offset];
+        if (bytes == 2) std::memcpy(&two, pixel + offset, 2), element = two;
+        if (bytes == 4) std::memcpy(&element, pixel + offset, 4);
+        return (element >> shift) & ((1U << bits) - 1);
+    }
+
+    int bytes, offset = 0, shift = 0, bits = 0;
+};

@@ -1,0 +1,51 @@
+#include "device/capture/histogram.h"
+#include "device/capture/component.h"
+#include <algorithm>
+
+namespace {
+
+enum Block { blue, green, red, blocks };
+using Counts = uint32_t[256];
+
+// Cells of two lines and two columns: red and green above green and blue.
+void CountBayer(const Image &image, Counts *counts)
+{
+    for (int y = 0; y + 1 < image.height; y += 2) {
+        const uint8_t *upper = image.pixels + y * image.pitch, *lower = upper + image.pitch;
+        for (int x = 0; x + 1 < image.width; x += 2) {
+            counts[red][upper[x]]++;
+            counts[green][upper[x + 1]]++;
+            counts[green][lower[x]]++;
+            counts[blue][lower[x + 1]]++;
+        }
+    }
+}
+
+void Count(const Image &image, const renderer::PixelLayout &layout, int index, Counts &counts)
+{
+    const Component component(layout, index);
+    const int excess = std::max(component.bits - 8, 0), bytes = layout.Bytes();
+    for (int y = 0; y < image.height; y++) {
+        const uint8_t *pixel = image.pixels + y * image.pitch;
+        for (int x = 0; x < image.width; x++, pixel += bytes) counts[component.Of(pixel) >> excess]++;
+    }
+}
+
+} // namespace
+
+void ComputeImageHistogram(const Image &image, uint32_t colorMode, uint32_t *histogram)
+{
+    constexpr uint32_t bayer = 11, formats[] = {0, 1, 2, 3, 6, bayer, 24, 25, 26, 28, 30, 34, 35};
+    const uint32_t format = renderer::FormatOf(colorMode);
+    Require(std::ranges::count(formats, format) != 0, error::invalidColorFormat);
+    const auto &layout = renderer::LayoutOf(colorMode);
+    const bool grey = layout.Components() == 1;
+    Require(image.bitsPerPixel == (grey ? layout.bits[0] : 8 * layout.Bytes()));
+
+    auto *counts = reinterpret_cast<Counts *>(histogram);
+    std::fill_n(histogram, format == 6 ? 256 : 256 * blocks, 0);
+    if (format == bayer) return CountBayer(image, counts);
+    if (grey) return Count(image, layout, 0, counts[0]);
+    const bool redFirst = colorMode & renderer::redFirst;
+    for (int i = 0; i < blocks; i++) Count(image, layout, i, counts[redFirst ? red - i : i]);
+}
