@@ -46,6 +46,65 @@ VX_API vx_InitEvent(uint32_t handle, void *event, uint32_t id);
 VX_API vx_EnableEvent(uint32_t handle, uint32_t id);
 VX_API vx_DisableEvent(uint32_t handle, uint32_t id);
 
+/* ---- Image memories ---- */
+
+/* An image memory holds one picture and is known by its address and its id, from 1. Lines follow each other
+ * without a gap. The library makes the memory, or takes the application's own; both are cleared. */
+VX_API vx_AllocImageMem(uint32_t handle, int32_t width, int32_t height, int32_t bits, char **memory,
+                        int32_t *id);
+VX_API vx_SetAllocatedImageMem(uint32_t handle, int32_t width, int32_t height, int32_t bits, char *memory,
+                               int32_t *id);
+VX_API vx_FreeImageMem(uint32_t handle, char *memory, int32_t id);
+
+/* Captures fill the images of a ring one after another. This makes one image the whole ring. */
+VX_API vx_SetActiveImageMem(uint32_t handle, char *memory, int32_t id);
+/* The image that is being filled, or will be next. */
+VX_API vx_GetActiveImageMem(uint32_t handle, char **memory, int32_t *id);
+
+/* Appends an image to the ring; a live capture goes on with it. */
+VX_API vx_AddSeqBuf(uint32_t handle, int32_t id);
+VX_API vx_ClearSeqBufs(uint32_t handle);
+
+/* Captures leave a locked image of the ring alone. Locks nest. */
+VX_API vx_LockSeqBuf(uint32_t handle, int32_t id, char *memory);
+VX_API vx_UnlockSeqBuf(uint32_t handle, int32_t id, char *memory);
+
+/* The image that is being filled, or will be next, with its place in the ring, from 1, and the one that was
+ * filled last. Each may be null. */
+VX_API vx_GetActSeqBuf(uint32_t handle, int32_t *number, char **active, char **last);
+
+/* A point in time, UTC. */
+typedef struct {
+    uint16_t year, month, day, hour, minute, second, milliseconds;
+} VxTime;
+
+typedef struct {
+    uint32_t flags; /* 0 */
+    uint8_t reserved1[4];
+    uint64_t device_time; /* by the camera's clock, 100 ns */
+    VxTime system_time;
+    uint8_t reserved2[10];
+    uint32_t io_state;                 /* of three lines, when the picture was taken */
+    uint16_t filter_code, format_code; /* of the camera's own picture format */
+    uint64_t frame_number;             /* counted by the driver */
+    uint32_t buffers, buffers_used;    /* in the camera */
+    uint32_t driver_word;              /* of the driver's own */
+    uint32_t height, width;            /* of the image memory */
+    uint32_t delivery_us;              /* how long the picture's conversion took */
+    uint8_t further_io_state;          /* of six lines */
+    uint8_t reserved3[3];
+    uint32_t reserved4;
+    uint32_t interface_word; /* of the camera's interface */
+    uint32_t pixel_format;
+} VxImageInfo;
+
+/* What is known of the picture in an image memory. Size: of the record, or less for its first fields only. */
+VX_API vx_GetImageInfo(uint32_t handle, int32_t id, VxImageInfo *info, int32_t size);
+
+/* Counts how often each brightness occurs: 256 counts for colour mode 6, else 256 each for blue, green and
+ * red. */
+VX_API vx_GetImageHistogram(uint32_t handle, int32_t id, uint8_t color_mode, uint32_t *histogram);
+
 /* ---- Calls of former hardware ---- */
 /* They exist for old applications and answer what a camera without that hardware answers: 125 (143 for the
  * memory board), or the value that the application asks for with 0x8000. */

@@ -1,0 +1,177 @@
+// Image memories, the ring that a capture fills, and what is known of the images.
+#include "api/frame.h"
+#include "device/capture/histogram.h"
+#include "device/renderer/formats.h"
+#include <algorithm>
+#include <chrono>
+#include <cstring>
+
+static_assert(sizeof(VxImageInfo) == 96);
+
+namespace {
+
+void GiveBack(const Image &image, char **memory, int32_t *id)
+{
+    *memory = reinterpret_cast<char *>(image.pixels);
+    *id = image.id;
+}
+
+// Applications name an image by its address and its id, which must agree.
+void CheckImage(CDevice &camera, const char *memory, int32_t id)
+{
+    const auto image = camera.images.FindByAddress(memory);
+    Require(image && image->id == id, error::unspecified);
+}
+
+void CheckInSequence(CDevice &camera, const char *memory, int32_t id)
+{
+    CheckImage(camera, memory, id);
+    Require(std::ranges::count(camera.images.Sequence(), id) != 0, error::invalidChannel);
+}
+
+char *AddressOf(CDevice &camera, int id)
+{
+    const auto image = camera.images.Find(id);
+    return image ? reinterpret_cast<char *>(image->pixels) : nullptr;
+}
+
+VxTime Split(uint64_t fileTime)
+{
+    using namespace std::chrono;
+    constexpr int64_t epoch = 11'644'473'600; // seconds from 1601 to 1970
+    const sys_time<milliseconds> time(milliseconds(static_cast<int64_t>(fileTime / 10'000) - 1000 * epoch));
+    const auto day = floor<days>(time);
+    const year_month_day date(day);
+    const hh_mm_ss clock(time - day);
+    const auto word = [](auto value) { return static_cast<uint16_t>(value); };
+    return {word(int(date.year())),          word(unsigned(date.month())),  word(unsigned(date.day())),
+            word(clock.hours().count()),     word(clock.minutes().count()), word(clock.seconds().count()),
+            word(clock.subseconds().count())};
+}
+
+} // namespace
+
+int vx_AllocImageMem(uint32_t handle, int32_t width, int32_t height, int32_t bits, char **memory, int32_t *id)
+{
+    return api::Call(__func__, handle, [=](CDevice &camera) {
+        Require(memory && id);
+        GiveBack(camera.images.Allocate(width, height, bits), memory, id);
+    });
+}
+
+int vx_SetAllocatedImageMem(uint32_t handle, int32_t width, int32_t height, int32_t bits, char *memory,
+                            int32_t *id)
+{
+    return api::Call(__func__, handle, [=](CDevice &camera) {
+        Require(id);
+        *id = camera.images.Register(width, height, bits, memory).id;
+    });
+}
+
+int vx_FreeImageMem(uint32_t handle, char *memory, int32_t id)
+{
+    return api::Call(__func__, handle, [=](CDevice &camera) {
+        CheckImage(camera, memory, id);
+        camera.images.Free(id);
+    });
+}
+
+int vx_SetActiveImageMem(uint32_t handle, char *memory, int32_t id)
+{
+    return api::Call(__func__, handle, [=](CDevice &camera) {
+        CheckImage(camera, memory, id);
+        camera.images.ClearSequence();
+        camera.images.AddToSequence(id);
+        camera.images.Rewind();
+    });
+}
+
+int vx_GetActiveImageMem(uint32_t handle, char **memory, int32_t *id)
+{
+    return api::Call(__func__, handle, [=](CDevice &camera) {
+        Require(memory && id);
+        const auto image = camera.images.Find(camera.images.GetProgress().active);
+        Require(image.has_value(), error::noActiveImage);
+        GiveBack(*image, memory, id);
+    });
+}
+
+int vx_AddSeqBuf(uint32_t handle, int32_t id)
+{
+    return api::Call(__func__, handle, [=](CDevice &camera) { camera.images.AddToSequence(id); });
+}
+
+int vx_ClearSeqBufs(uint32_t handle)
+{
+    return api::Call(__func__, handle, [](CDevice &camera) { camera.images.ClearSequence(); });
+}
+
+int vx_LockSeqBuf(uint32_t handle, int32_t id, char *memory)
+{
+    return api::Call(__func__, handle, [=](CDevice &camera) {
+        CheckInSequence(camera, memory, id);
+        camera.images.LockImage(id);
+    });
+}
+
+int vx_UnlockSeqBuf(uint32_t handle, int32_t id, char *memory)
+{
+    return api::Call(__func__, handle, [=](CDevice &camera) {
+        CheckInSequence(camera, memory, id);
+        camera.images.UnlockImage(id);
+    });
+}
+
+int vx_GetActSeqBuf(uint32_t handle, int32_t *number, char **active, char **last)
+{
+    return api::Call(__func__, handle, [=](CDevice &camera) {
+        const auto progress = camera.images.GetProgress();
+        Require(progress.active != 0, error::sequenceEmpty);
+        if (number) *number = progress.place + 1;
+        if (active) *active = AddressOf(camera, progress.active);
+        if (last) *last = AddressOf(camera, progress.last);
+    });
+}
+
+int vx_GetImageInfo(uint32_t handle, int32_t id, VxImageInfo *info, int32_t size)
+{
+    return api::Call(__func__, handle, [=](CDevice &camera) {
+        Require(id >= 1 && info && size >= 1);
+        const auto image = camera.images.Find(id);
+        Require(image.has_value(), error::unknownImage);
+        Require(size_t(size) <= sizeof *info);
+        if (size_t(size) < offsetof(VxImageInfo, io_state)) return;
+
+        const FrameFacts &frame = image->frame;
+        VxImageInfo all;
+        std::memcpy(&all, info, size); // reserved fields keep what they hold
+        all.flags = 0;
+        all.device_time = frame.deviceTime;
+        all.system_time = Split(frame.systemTime);
+        all.io_state = frame.ioState & 7;
+        all.filter_code = frame.filterCode;
+        all.format_code = frame.formatCode;
+        all.frame_number = frame.frameNumber;
+        all.buffers = frame.sequencerB;
+        all.buffers_used = frame.sequencerA;
+        all.driver_word = frame.keptWord;
+        all.height = image->height;
+        all.width = image->width;
+        all.delivery_us = static_cast<uint32_t>(frame.deliveryUs);
+        all.further_io_state = frame.ioState >> 4 & 0x3F;
+        all.reserved4 = 0;
+        all.interface_word = frame.interfaceWord;
+        all.pixel_format = frame.colorMode ? renderer::FormatCodeOf(*frame.colorMode) : 0;
+        std::memcpy(info, &all, size);
+    });
+}
+
+int vx_GetImageHistogram(uint32_t handle, int32_t id, uint8_t color_mode, uint32_t *histogram)
+{
+    return api::Call(__func__, handle, [=](CDevice &camera) {
+        Require(id != 0);
+        api::CheckPointer(histogram, error::nullPointer);
+        const ImageLock lock(camera.images, id);
+        ComputeImageHistogram(camera.images.Find(id).value(), color_mode, histogram);
+    });
+}

@@ -1,0 +1,125 @@
+// Image memories and image files as an application uses them.
+#include "core/library.h"
+#include "device/device.h"
+#include "vexo.h"
+#include <cstring>
+#include <gtest/gtest.h>
+
+namespace {
+
+struct ImageApi : testing::Test {
+    std::shared_ptr<CDevice> camera = std::make_shared<CDevice>();
+    const uint32_t handle = static_cast<uint32_t>(CLibrary::Instance().Add(camera));
+    ~ImageApi() override { CLibrary::Instance().Remove(static_cast<int>(handle)); }
+
+    struct Memory {
+        char *address = nullptr;
+        int32_t id = 0;
+    };
+    Memory Allocate(int width, int height, int bits)
+    {
+        Memory memory;
+        EXPECT_EQ(vx_AllocImageMem(handle, width, height, bits, &memory.address, &memory.id), 0);
+        return memory;
+    }
+};
+
+} // namespace
+
+TEST_F(ImageApi, RingOfImages)
+{
+    char *active = nullptr, *last = nullptr;
+    int32_t number = 0, id = 0;
+    EXPECT_EQ(vx_GetActSeqBuf(handle, &number, &active, &last), 1126);
+    EXPECT_EQ(vx_GetActiveImageMem(handle, &active, &id), 1114);
+
+    const Memory a = Allocate(8, 4, 8), b = Allocate(8, 4, 8);
+    EXPECT_EQ(vx_AddSeqBuf(handle, a.id), 0);
+    EXPECT_EQ(vx_AddSeqBuf(handle, b.id), 0);
+    EXPECT_EQ(vx_AddSeqBuf(handle, 3), 1134);
+    camera->images.Deliver(*camera->images.NextFree());
+    EXPECT_EQ(vx_GetActSeqBuf(handle, &number, &active, &last), 0);
+    EXPECT_EQ(std::tuple(number, active, last), std::tuple(2, b.address, a.address));
+
+    EXPECT_EQ(vx_ClearSeqBufs(handle), 1119); // the application has not seen the frame yet
+    EXPECT_EQ(vx_FreeImageMem(handle, a.address, a.id), 1119);
+    EXPECT_EQ(vx_UnlockSeqBuf(handle, a.id, b.address), -1);
+    EXPECT_EQ(vx_UnlockSeqBuf(handle, a.id, a.address), 0);
+    EXPECT_EQ(vx_SetActiveImageMem(handle, b.address, b.id), 0);
+    EXPECT_EQ(vx_LockSeqBuf(handle, a.id, a.address), 1136);
+    EXPECT_EQ(vx_GetActSeqBuf(handle, &number, &active, &last), 0);
+    EXPECT_EQ(std::tuple(number, active, last), std::tuple(1, b.address, b.address));
+
+    EXPECT_EQ(vx_FreeImageMem(handle, a.address, b.id), -1);
+    EXPECT_EQ(vx_FreeImageMem(handle, b.address, b.id), 0);
+    EXPECT_EQ(vx_FreeImageMem(handle, b.address, b.id), -1);
+}
+
+TEST_F(ImageApi, TellsWhatIsKnownOfAPicture)
+{
+    const Memory memory = Allocate(8, 4, 24);
+    {
+        auto image = camera->images.Use(memory.id);
+        image->frame.deviceTime = 5;
+        image->frame.systemTime = 133536503651234567; // in units of 100 ns
+        image->frame.ioState = 0x2A5;
+        image->frame.colorMode = 1;
+    }
+    VxImageInfo info;
+    std::memset(&info, 0xEE, sizeof info);
+    EXPECT_EQ(vx_GetImageInfo(handle, memory.id, &info, 44), 0);
+    EXPECT_EQ(info.io_state, 5u);
+    EXPECT_EQ(info.width, 0xEEEEEEEEu);
+    EXPECT_EQ(vx_GetImageInfo(handle, memory.id, &info, sizeof info), 0);
+    EXPECT_EQ(info.device_time, 5u);
+    const VxTime &t = info.system_time;
+    EXPECT_EQ((std::vector{t.year, t.month, t.day, t.hour, t.minute, t.second, t.milliseconds}),
+              (std::vector<uint16_t>{2024, 2, 29, 3, 19, 25, 123}));
+    EXPECT_EQ(info.further_io_state, 0x2A);
+    EXPECT_EQ(info.pixel_format, 2u);
+    EXPECT_EQ(info.reserved3[0], 0xEE);
+    EXPECT_EQ(vx_GetImageInfo(handle, memory.id, &info, sizeof info + 1), 125);
+    EXPECT_EQ(vx_GetImageInfo(handle, 7, &info, sizeof info), 1134);
+}
+
+TEST_F(ImageApi, CountsBrightness)
+{
+    const struct {
+        int bits, mode;
+        std::vector<uint8_t> pixels; // of two by two
+        std::vector<std::pair<int, uint32_t>> counts;
+    } cases[] = {
+        {8, 6, {0, 0, 1, 255}, {{0, 2}, {1, 1}, {255, 1}}},
+        {8, 11, {9, 1, 2, 7}, {{512 + 9, 1}, {256 + 1, 1}, {256 + 2, 1}, {7, 1}}},
+        {24,
+         1,
+         {50, 100, 200, 50, 100, 200, 0, 0, 0, 0, 0, 0},
+         {{0, 2}, {50, 2}, {256, 2}, {256 + 100, 2}, {512, 2}, {512 + 200, 2}}},
+        {24,
+         129,
+         {200, 100, 50, 200, 100, 50, 0, 0, 0, 0, 0, 0},
+         {{0, 2}, {50, 2}, {256, 2}, {256 + 100, 2}, {512, 2}, {512 + 200, 2}}},
+        {16,
+         3,
+         {0xFF, 0x7F, 0xFF, 0xFF, 0, 0, 0, 0},
+         {{0, 2}, {31, 2}, {256, 2}, {256 + 31, 2}, {512, 2}, {512 + 31, 2}}},
+        {16, 28, {1, 171, 2, 171, 0, 0, 0, 0}, {{0, 2}, {171, 2}}},
+        {10, 34, {0xFF, 3, 4, 0, 0, 0, 0, 0}, {{0, 2}, {1, 1}, {255, 1}}},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.mode);
+        const Memory memory = Allocate(2, 2, c.bits);
+        std::memcpy(memory.address, c.pixels.data(), c.pixels.size());
+        std::vector<uint32_t> counts(769, 77), expected(769, 0);
+        if (c.mode == 6) std::fill(expected.begin() + 256, expected.end(), 77);
+        expected[768] = 77;
+        for (const auto &[place, count] : c.counts) expected[place] = count;
+        EXPECT_EQ(vx_GetImageHistogram(handle, memory.id, c.mode, counts.data()), 0);
+        EXPECT_EQ(counts, expected);
+    }
+    uint32_t counts[768];
+    const Memory memory = Allocate(4, 4, 24);
+    EXPECT_EQ(vx_GetImageHistogram(handle, memory.id, 6, counts), 125);
+    EXPECT_EQ(vx_GetImageHistogram(handle, memory.id, 40, counts), 1545);
+    EXPECT_EQ(vx_GetImageHistogram(handle, 0, 1, counts), 125);
+}
