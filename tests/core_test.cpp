@@ -1,4 +1,5 @@
 // Settings files and error codes.
+#include "core/crc32.h"
 #include "core/errors.h"
 #include "core/settings.h"
 #include <cstdlib>
@@ -40,4 +41,10 @@ TEST(Errors, EveryCodeCanBeToldApartOutside)
     for (const auto &[inside, outside] : codes) EXPECT_EQ(TranslateErrorCode(inside), outside) << inside;
     EXPECT_EQ(CodeOf([] { throw std::bad_alloc(); }), 30);
     EXPECT_EQ(CodeOf([] { throw 1; }), 31);
+}
+
+TEST(Crc32, HasTheCheckValueOfItsKind)
+{
+    const char digits[] = "123456789";
+    EXPECT_EQ(Crc32({reinterpret_cast<const uint8_t *>(digits), 9}), 0x89A1897F);
 }
