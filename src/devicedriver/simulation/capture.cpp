@@ -182,10 +182,12 @@ Capture::Event Capture::WaitForFrame()
         begin = end = oslib::Clock::now() + microseconds(configuration.triggerDelay);
     }
     if (triggered) framesOfTrigger--;
+    oslib::Clock::duration frameTime{};
     if (!camera.settings.freePace)
-        end += duration_cast<oslib::Clock::duration>(duration<double>(camera.Look().frameTime));
+        frameTime = duration_cast<oslib::Clock::duration>(duration<double>(camera.Look().frameTime));
+    end += frameTime;
     const Event event = Wait(end);
-    end = oslib::Clock::now() - end > milliseconds(1) ? oslib::Clock::now() : end;
+    if (const Time now = oslib::Clock::now(); now - end > frameTime) end = now; // the drawing takes too long
     return event;
 }
 
