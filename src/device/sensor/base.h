@@ -43,6 +43,17 @@ protected:
     virtual void RestartLive() noexcept = 0;
 };
 
+// If a change fails, what was done of it is undone.
+template <class Change, class Undo> void ChangeOrUndo(Change change, Undo undo)
+{
+    try {
+        change();
+    } catch (...) {
+        CodeOf(undo);
+        throw;
+    }
+}
+
 } // namespace sensor
 
 class CSensorBase {
@@ -130,7 +141,9 @@ private:
     bool AllowsPartialReadout() const;
     void WriteBoardFeature(uint32_t feature, std::span<const std::byte> payload); // and keeps it
 
+    static sensor::Reductions ReadBoardModes(const sensor::Board &board);
     void SwitchOn();
+    void BringUp(const Settings &settings);
     void ApplyModes(const Settings &next);
     void ApplyArea(const Rect &area);
     void ChangePicture(const Settings &next);

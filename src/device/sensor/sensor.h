@@ -87,6 +87,10 @@ public:
     virtual void PowerDown() {} // for standby; a PowerUp ends it
     virtual uint16_t ChipVersion() { return 0; }
 
+    // Registers that applications may reach, by numbers of their own.
+    virtual uint16_t GetExtendedRegister(uint32_t /*number*/) { Fail(error::unspecified); }
+    virtual void SetExtendedRegister(uint32_t /*number*/, uint16_t /*value*/) { Fail(error::unspecified); }
+
     // Picture. A sensor gets its own part of a mode; the camera's board does the rest.
     virtual Reductions SupportedReductions() const { return {}; }
     virtual void SetBinning(ModeWord mode) { binning = mode; }

@@ -28,6 +28,18 @@ void MicronSensor::Change(uint8_t address, uint16_t mask, uint16_t value)
     Write(address, (Read(address) & ~mask) | (value & mask));
 }
 
+uint16_t MicronSensor::GetExtendedRegister(uint32_t number)
+{
+    Require(number < row.extended.size(), error::unspecified);
+    return Read(row.extended[number].address) & row.extended[number].mask;
+}
+
+void MicronSensor::SetExtendedRegister(uint32_t number, uint16_t value)
+{
+    Require(number < row.extended.size(), error::unspecified);
+    Change(row.extended[number].address, row.extended[number].mask, value);
+}
+
 void MicronSensor::SetPixelClock(uint32_t mhz)
 {
     const Clocks clocks = PixelClocks();

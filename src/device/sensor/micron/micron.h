@@ -5,6 +5,11 @@
 
 namespace sensor {
 
+struct ExtendedRegister {
+    uint8_t address;
+    uint16_t mask;
+};
+
 struct MicronModel {
     Model common;
     uint8_t bus; // address of the chip
@@ -18,6 +23,8 @@ struct MicronModel {
     // An exposure of n lines lasts (n + lateLines) line times less earlyClocks.
     int leastShutter, lateLines, earlyClocks;
     int darkLines; // of a frame, that an exposure can't use
+
+    std::span<const ExtendedRegister> extended;
 };
 
 class MicronSensor : public Sensor {
@@ -25,6 +32,8 @@ public:
     MicronSensor(const MicronModel &row, uint16_t id, Board &board);
 
     uint16_t ChipVersion() override { return Read(0x00); }
+    uint16_t GetExtendedRegister(uint32_t number) override;
+    void SetExtendedRegister(uint32_t number, uint16_t value) override;
     void SetPixelClock(uint32_t mhz) override;
     Range FrameTimes() const override;
     double DefaultFrameRate() const override { return row.frameRate; }

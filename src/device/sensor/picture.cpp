@@ -1,0 +1,223 @@
+// The part of the sensor layer that decides what picture comes: area, binning, subsampling, mirroring.
+#include "device/sensor/automatics.h"
+#include "device/sensor/base.h"
+#include "device/sensor/formats.h"
+#include <algorithm>
+#include <cstring>
+
+using namespace sensor;
+
+namespace {
+
+// The factors that the board can reduce an image by, as mode bits.
+uint32_t ReadModes(const Board &board, uint32_t verticalFeature, uint32_t horizontalFeature)
+{
+    const auto factors = [&](uint32_t feature) -> uint32_t { // bit f - 1: factor f
+        if (!board.Facts().Has(feature)) return 0;
+        uint32_t word;
+        std::memcpy(&word, board.Driver().ReadFeature(feature, 8).data(), sizeof word);
+        return word;
+    };
+    const uint32_t vertical = factors(verticalFeature), horizontal = factors(horizontalFeature);
+    uint32_t modes = 0;
+    for (int factor = 2; factor <= 16; factor++) {
+        const ModeWord bits = ModeWord::Of(factor, factor);
+        if (vertical >> (factor - 1) & 1) modes |= bits.bits & ModeWord::vertical;
+        if (horizontal >> (factor - 1) & 1) modes |= bits.bits & ModeWord::horizontal;
+    }
+    return modes;
+}
+
+struct Shares {
+    ModeWord sensor, board;
+};
+
+// The sensor reduces as much as it can, the board does the rest. Fails with 7 when they can't reach the
+// factor.
+Shares Share(ModeWord mode, uint32_t sensorModes, uint32_t boardModes)
+{
+    const auto share = [&](int factor, auto modeOf) {
+        for (int board = 1; board <= factor; board++) {
+            if (factor % board) continue;
+            const uint32_t sensorBit = modeOf(factor / board), boardBit = modeOf(board);
+            if ((sensorBit & ~sensorModes) == 0 && (boardBit & ~boardModes) == 0)
+                return Shares{{sensorBit}, {boardBit}};
+        }
+        Fail(error::notSupportedByCamera);
+    };
+    const Shares x = share(mode.FactorX(), [](int factor) { return ModeWord::Of(factor, 1).bits; });
+    const Shares y = share(mode.FactorY(), [](int factor) { return ModeWord::Of(1, factor).bits; });
+    return {{x.sensor.bits | y.sensor.bits}, {x.board.bits | y.board.bits}};
+}
+
+int Down(int value, int step) { return value - value % step; }
+
+} // namespace
+
+Reductions CSensorBase::ReadBoardModes(const Board &board)
+{
+    return {.binning = ReadModes(board, 0x20, 0x10), .subsampling = ReadModes(board, 0x80, 0x40)};
+}
+
+Reductions CSensorBase::GetSupportedReductions() const
+{
+    Reductions modes = chip->SupportedReductions();
+    modes.binning |= boardModes.binning;
+    modes.subsampling |= boardModes.subsampling;
+    return modes;
+}
+
+AoiLimits CSensorBase::GetAoiLimits() const
+{
+    constexpr Size leastStep{4, 2};
+    constexpr int leastWidth = 16;
+    const int x = picture.boardBinning.FactorX() * picture.boardSubsampling.FactorX();
+    const int y = picture.boardBinning.FactorY() * picture.boardSubsampling.FactorY();
+    AoiLimits limits = chip->Limits();
+    limits.sizeStep.width =
+        std::max(limits.sizeStep.width / x, std::min(limits.sizeStep.width, leastStep.width));
+    limits.least.width = std::max(Down(limits.least.width / x, limits.sizeStep.width), leastWidth);
+    limits.most = {Down(limits.most.width / x, limits.sizeStep.width),
+                   Down(limits.most.height / y, limits.sizeStep.height)};
+    return limits;
+}
+
+void CSensorBase::CheckAoi(const Rect &area) const
+{
+    const AoiLimits limits = GetAoiLimits();
+    const auto fits = [](int size, int least, int step) { return size >= least && size % step == 0; };
+    Require(area.left >= 0 && area.top >= 0);
+    Require(fits(area.Width(), limits.least.width, limits.sizeStep.width) &&
+                fits(area.Height(), limits.least.height, limits.sizeStep.height),
+            error::invalidImageSize);
+    Require(area.right < limits.most.width && area.bottom < limits.most.height);
+}
+
+// Binning and subsampling, in the sensor and in the board, and the clock that they allow.
+void CSensorBase::ApplyModes(const Settings &next)
+{
+    const Reductions modes = chip->SupportedReductions();
+    const Shares binning = Share(next.binning, modes.binning, boardModes.binning);
+    const Shares subsampling = Share(next.subsampling, modes.subsampling, boardModes.subsampling);
+    chip->SetBinning(binning.sensor);
+    chip->SetSubsampling(subsampling.sensor);
+    picture.boardBinning = binning.board;
+    picture.boardSubsampling = subsampling.board;
+    wanted.binning = next.binning;
+    wanted.subsampling = next.subsampling;
+    wanted.clockMHz = std::min(next.clockMHz, chip->PixelClocks().max);
+    if (wanted.clockMHz != chip->PixelClock()) chip->SetPixelClock(wanted.clockMHz);
+}
+
+void CSensorBase::ApplyArea(const Rect &area)
+{
+    CheckAoi(area);
+    const int x = picture.boardBinning.FactorX() * picture.boardSubsampling.FactorX();
+    const int y = picture.boardBinning.FactorY() * picture.boardSubsampling.FactorY();
+    picture.area = area;
+    picture.sent = RectOf(area.left * x, area.top * y, area.Width() * x, area.Height() * y);
+    chip->SetAoi(picture.sent);
+    owner.SetPicture(picture);
+    if (area.Width() != wanted.area.Width() || area.Height() != wanted.area.Height()) measuring = {};
+    wanted.area = area;
+}
+
+// A picture that only moves on the sensor does so while frames go on.
+void CSensorBase::ChangePicture(const Settings &next)
+{
+    const Settings before = wanted;
+    const bool moves = next.binning == before.binning && next.subsampling == before.subsampling &&
+                       next.area.Width() == before.area.Width() && next.area.Height() == before.area.Height();
+    std::optional<Owner::LivePause> still;
+    if (!moves) still.emplace(owner);
+    const auto apply = [&](const Settings &settings) {
+        if (!moves) ApplyModes(settings);
+        ApplyArea(settings.area);
+        if (!moves) Retime();
+    };
+    ChangeOrUndo([&] { apply(next); },
+                 [&] {
+                     wanted = before;
+                     apply(before);
+                 });
+}
+
+// The settings with the same part of the scene in other modes.
+CSensorBase::Settings CSensorBase::Rescaled(ModeWord binning, ModeWord subsampling) const
+{
+    const AoiLimits limits = chip->Limits();
+    const auto scale = [](int value, int from, int to, int step) { return Down(value * from / to, step); };
+    const int fromX = wanted.binning.FactorX() * wanted.subsampling.FactorX();
+    const int fromY = wanted.binning.FactorY() * wanted.subsampling.FactorY();
+    const int toX = binning.FactorX() * subsampling.FactorX(),
+              toY = binning.FactorY() * subsampling.FactorY();
+    Settings next = wanted;
+    next.binning = binning;
+    next.subsampling = subsampling;
+    next.area = RectOf(scale(wanted.area.left, fromX, toX, limits.positionStep.width),
+                       scale(wanted.area.top, fromY, toY, limits.positionStep.height),
+                       scale(wanted.area.Width(), fromX, toX, limits.sizeStep.width),
+                       scale(wanted.area.Height(), fromY, toY, limits.sizeStep.height));
+    return next;
+}
+
+void CSensorBase::SetAoi(const Rect &area)
+{
+    CheckAoi(area);
+    if (area == wanted.area) return;
+    Settings next = wanted;
+    next.area = area;
+    ChangePicture(next);
+}
+
+void CSensorBase::SetBinning(ModeWord mode)
+{
+    Require(mode.IsValid());
+    Require((mode.bits & ~GetSupportedReductions().binning) == 0, error::notSupportedByCamera);
+    if (mode != wanted.binning) ChangePicture(Rescaled(mode, mode.bits ? ModeWord{} : wanted.subsampling));
+}
+
+void CSensorBase::SetSubsampling(ModeWord mode)
+{
+    Require(mode.IsValid());
+    Require((mode.bits & ~GetSupportedReductions().subsampling) == 0, error::notSupportedByCamera);
+    if (mode != wanted.subsampling) ChangePicture(Rescaled(mode.bits ? ModeWord{} : wanted.binning, mode));
+}
+
+void CSensorBase::SetImageFormat(uint32_t id)
+{
+    const auto formats = chip->Formats();
+    const auto format = std::ranges::find(formats, id, &ImageFormat::id);
+    Require(format != formats.end());
+    const Size size = FindFormat(id).size;
+    Settings next = wanted;
+    next.binning = {format->binning};
+    next.subsampling = {format->subsampling};
+    next.area = RectOf(format->x, format->y, size.width, size.height);
+    ChangePicture(next);
+}
+
+Rect CSensorBase::GetMeasuringArea(Measuring kind) const
+{
+    return measuring[kind].value_or(RectOf(0, 0, wanted.area.Width(), wanted.area.Height()));
+}
+
+void CSensorBase::SetMeasuringArea(Measuring kind, std::optional<Rect> area)
+{
+    if (area) {
+        Require(area->left >= 0 && area->top >= 0 && area->left <= area->right && area->top <= area->bottom);
+        Require(area->right < wanted.area.Width() && area->bottom < wanted.area.Height());
+    }
+    measuring[kind] = area;
+    if (Automatics *automatics = chip->GetAutomatics(); automatics && kind == Brightness)
+        automatics->SetWindow(GetMeasuringArea(kind));
+}
+
+void CSensorBase::SetMirror(uint32_t effects)
+{
+    Require((effects & ~chip->Mirrors()) == 0, error::notSupported);
+    if (effects == wanted.mirror) return;
+    Owner::LivePause still(owner);
+    chip->SetMirror(effects);
+    wanted.mirror = effects;
+}
