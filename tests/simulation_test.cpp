@@ -1,4 +1,5 @@
 // The simulated cameras behind their driver interface, spoken to with raw requests.
+#include "core/crc32.h"
 #include "devicedriver/cdriver.h"
 #include "devicedriver/simulation/camera.h"
 #include "oslib/time.h"
@@ -434,6 +435,48 @@ TEST(Simulation, TheSceneIsSeenThroughTheRegisters)
     for (int i = 0; i < 40; i++) look();
     EXPECT_NEAR(client.driver.ReadRegister16(0x48, 0xBC), 58, 2);
     EXPECT_GT(client.driver.ReadRegister16(0x48, 0xBB), 200);
+}
+
+TEST(Simulation, ImxChipsAreReachedByMessages)
+{
+    simulation::CameraSettings settings = Flat();
+    settings.sensorId = 561; // IMX250, colour
+    Client client(settings);
+    const auto access = [&](uint8_t operation, uint8_t addressBytes, uint32_t address, uint32_t value) {
+        struct {
+            RegisterMessageHeader header{1, 2, {0, 2, 15, 1, 8, 20, 0, 10'000'000}};
+            RegisterAccess access;
+        } __attribute__((packed)) message;
+        message.access = {operation, 0, addressBytes, uint8_t(addressBytes == 1 ? 3 : 1), address, value};
+        client.driver.Control(Request::RegisterMessage, message);
+        return message.access.value;
+    };
+    EXPECT_EQ(access(2, 2, 0x348, 0), 0x80u);
+    EXPECT_EQ(access(2, 2, 0x349, 0), 0x3Eu);
+    access(1, 2, 0x28D, 0x5A);
+    EXPECT_EQ(access(2, 2, 0x28D, 0), 0x5Au);
+    access(1, 1, 0, 999); // a frame of 1000 lines of 10 us
+    access(1, 1, 1, 728);
+    EXPECT_NEAR(client.camera->Look().frameTime, 0.010, 1e-6);
+
+    // The link reports what the control register wants.
+    client.driver.WriteConfigRegister(0x123, 3);
+    EXPECT_EQ(client.driver.ReadConfigRegister(0x121) & 0x134, 0x100u);
+    client.driver.WriteConfigRegister(0x123, 0);
+    EXPECT_EQ(client.driver.ReadConfigRegister(0x121) & 0x208, 0x200u);
+
+    client.SetArea(0, 0, 640, 480);
+    client.configuration.trailerWords = 15;
+    EXPECT_THROW(client.Start(), KEMErrorException); // no room for it
+    client.configuration.geometry.imageBytes += 60;
+    client.Start();
+    for (int i = 0; i < 12; i++) {
+        const uint8_t *pixels = client.Pixels(client.Next());
+        ImageTrailer trailer;
+        std::memcpy(&trailer, pixels + 640 * 480, sizeof trailer);
+        EXPECT_EQ(trailer.crc, Crc32({pixels, 640 * 480}));
+        EXPECT_NE(trailer.time, 0u);
+    }
 }
 
 TEST(ThreadsSimulation, StopsWithdrawsAndClosesAtAnyMoment)

@@ -9,15 +9,17 @@ using namespace devicedriver;
 namespace simulation {
 namespace {
 
-constexpr uint32_t hardwareGains = 0x2; // camera features
+constexpr uint32_t colorGains = 0x2; // camera feature
 constexpr struct {
     uint32_t feature;
     size_t bytes;
 } featureSizes[] = {{0x2, 16},   {0x8, 40},     {0x800, 4},   {0x1000, 16},   {0x2000, 520},
                     {0x4000, 8}, {0x40000, 12}, {0x80000, 4}, {0x100000, 22}, {0x800000, 4}};
 
+constexpr uint16_t linkStatus = 0x121, linkControl = 0x123; // configuration registers
+
 // Memory areas by number.
-enum Area : uint32_t { Board = 1, Sensor = 2, Id = 3, Eeprom = 4, Settings = 8, User = 19 };
+enum Area : uint32_t { Board = 1, Sensor = 2, Id = 3, Eeprom = 4, Settings = 8, User = 19, Link = 20 };
 
 template <class Value> void Put(std::span<uint8_t> bytes, size_t offset, Value value)
 {
@@ -39,7 +41,7 @@ template <size_t size> void CopyText(const std::string &text, char (&field)[size
 
 Camera::Camera(CameraSettings given) : settings(std::move(given)), model(*FindModel(settings.sensorId))
 {
-    chip = model.make(IsColor());
+    chip = model.make(model, IsColor());
     memory[Area::Board].resize(0x2000);
     memory[Area::Sensor].resize(0x8000);
     memory[Area::Id].resize(1);
@@ -56,6 +58,11 @@ Camera::Camera(CameraSettings given) : settings(std::move(given)), model(*FindMo
     memory[Area::Sensor][2] = static_cast<std::byte>(settings.sensorId);
     memory[Area::Id][0] = id;
     std::memcpy(memory[Area::Settings].data(), "FWD\3", 4);
+    if (HasFullRateLink()) {
+        memory[Area::Link].resize(140);
+        memory[Area::Link][4] = std::byte(1);  // device mode
+        memory[Area::Link][77] = std::byte(2); // flag 0x200: the user's memory exists
+    }
 }
 
 Camera::~Camera()
@@ -132,6 +139,10 @@ DeviceStatus Camera::GetStatus()
 {
     DeviceStatus record{};
     record.flags = 0x02 | (IsColor() ? 0x10 : 0);
+    if (HasFullRateLink()) {
+        record.flags |= 0x08;
+        record.extension = 0x04;
+    }
     record.boardType = settings.boardType;
     record.sensorId = settings.sensorId;
     CopyText(settings.serial, record.serial);
@@ -187,15 +198,12 @@ void Camera::Command(std::span<uint8_t, 64> packet)
     case 0x11:
         triggers = 0;
         break;
-    case 0x14: {
-        constexpr uint8_t write = 1;
-        uint32_t &value = configuration[Get<uint16_t>(packet, 8)];
-        if (packet[6] == write)
-            value = Get<uint32_t>(packet, 10);
+    case 0x14:
+        if (constexpr uint8_t write = 1; packet[6] == write)
+            WriteConfiguration(Get<uint16_t>(packet, 8), Get<uint32_t>(packet, 10));
         else
-            Put(packet, 10, value);
+            Put(packet, 10, ReadConfiguration(Get<uint16_t>(packet, 8)));
         break;
-    }
     case 0x2E:
         packet[4] = lineDirections[group] & mask;
         break;
@@ -205,6 +213,45 @@ void Camera::Command(std::span<uint8_t, 64> packet)
     case 0xA2:
         chip->SetClock(Get<uint16_t>(packet, 4));
         break;
+    }
+}
+
+// The link to the chip: its status follows from what the library switches in the control register.
+void Camera::WriteConfiguration(uint16_t address, uint32_t value)
+{
+    configuration[address] = value;
+    if (address == linkControl) chip->SetDepth((value >> 8 & 3) == 2 ? 12 : 10);
+}
+
+uint32_t Camera::ReadConfiguration(uint16_t address)
+{
+    constexpr uint32_t on = 1, synchronize = 2;                              // control
+    constexpr uint32_t running = 0x8, synchronized = 0x100, aligned = 0x200; // status
+    if (address != linkStatus) return configuration[address];
+    const uint32_t control = configuration[linkControl];
+    return (control & on ? running : 0) | (control & synchronize ? 0 : aligned) |
+           ((control & on) && (control & synchronize) ? synchronized : 0);
+}
+
+void Camera::Access(const RegisterBus &bus, RegisterAccess &access)
+{
+    constexpr uint8_t write = 1;
+    std::lock_guard lock(mutex);
+    if (access.addressBytes == 1) { // a timing register of the board: it can't be read
+        access.failed = access.operation != write;
+        if (!access.failed) chip->SetTimer(static_cast<uint8_t>(access.address), access.value & 0xFFFFFF);
+        return;
+    }
+    uint8_t bytes[4]; // the high byte first
+    const size_t size = std::min<size_t>(access.dataBytes, sizeof bytes);
+    const auto address = static_cast<uint16_t>(access.address);
+    if (access.operation == write) {
+        for (size_t i = 0; i < size; i++) bytes[i] = static_cast<uint8_t>(access.value >> 8 * (size - 1 - i));
+        access.failed = !chip->Write(bus.device, address, {bytes, size});
+    } else {
+        access.failed = !chip->Read(bus.device, address, {bytes, size});
+        access.value = 0;
+        for (size_t i = 0; i < size; i++) access.value = access.value << 8 | bytes[i];
     }
 }
 
@@ -232,7 +279,7 @@ Status Camera::AccessBoardRegister(BoardRegister &access, bool write)
 Status Camera::WriteFeature(uint32_t feature, std::span<const std::byte> payload)
 {
     const auto row = std::ranges::find(featureSizes, feature, [](const auto &row) { return row.feature; });
-    if (row == std::end(featureSizes)) return status::requestNotSupported;
+    if (row == std::end(featureSizes) || !(feature & model.features)) return status::requestNotSupported;
     if (payload.size() != row->bytes) return status::ioError;
     std::lock_guard lock(mutex);
     features[feature].assign(payload.begin(), payload.end());
@@ -243,7 +290,7 @@ Status Camera::ReadFeature(uint32_t feature, std::span<std::byte> payload)
 {
     std::ranges::fill(payload, std::byte());
     if (feature == 0) {
-        const uint32_t word = hardwareGains;
+        const uint32_t word = model.features;
         if (payload.size() < sizeof word) return status::ioError;
         std::memcpy(payload.data(), &word, sizeof word);
         return status::success;
@@ -278,7 +325,7 @@ void Camera::Regulate(double brightness)
 std::array<double, 3> Camera::ColorGains()
 {
     std::lock_guard lock(mutex);
-    const auto written = features.find(hardwareGains);
+    const auto written = features.find(colorGains);
     if (written == features.end()) return {1, 1, 1};
     uint32_t words[4]; // 1, then the factors in 1/256
     std::memcpy(words, written->second.data(), sizeof words);

@@ -49,6 +49,7 @@ public:
     Status WriteMemory(const devicedriver::MemoryHeader &place, std::span<const std::byte> data);
     void Command(std::span<uint8_t, 64> packet); // the reply comes in the packet
     Status AccessRegisters(devicedriver::RegisterBlock &block);
+    void Access(const devicedriver::RegisterBus &bus, devicedriver::RegisterAccess &access);
     Status AccessBoardRegister(devicedriver::BoardRegister &access, bool write);
     Status WriteFeature(uint32_t feature, std::span<const std::byte> payload);
     Status ReadFeature(uint32_t feature, std::span<std::byte> payload);
@@ -62,6 +63,9 @@ public:
 
 private:
     uint8_t Id();
+    bool HasFullRateLink() const { return model.fullRateLink && (settings.boardType & 0xF0) == 0x60; }
+    void WriteConfiguration(uint16_t address, uint32_t value);
+    uint32_t ReadConfiguration(uint16_t address);
     std::span<std::byte> MemoryAt(const devicedriver::MemoryHeader &place);
 
     std::atomic<const void *> owner = nullptr;

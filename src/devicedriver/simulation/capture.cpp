@@ -1,6 +1,8 @@
 #include "devicedriver/simulation/capture.h"
+#include "core/crc32.h"
 #include "devicedriver/simulation/camera.h"
 #include <algorithm>
+#include <cstring>
 #include <utility>
 
 using namespace devicedriver;
@@ -20,9 +22,9 @@ const uint64_t fileTimeAtStart =
     116'444'736'000'000'000 +
     duration_cast<nanoseconds>(system_clock::now().time_since_epoch()).count() / 100;
 
-uint64_t Microseconds(oslib::Clock::time_point time)
+uint64_t Ticks(oslib::Clock::time_point time)
 {
-    return static_cast<uint64_t>(duration_cast<microseconds>(time - clockStart).count());
+    return static_cast<uint64_t>(duration_cast<nanoseconds>(time - clockStart).count()) / 100;
 }
 
 } // namespace
@@ -31,7 +33,7 @@ uint64_t Microseconds(oslib::Clock::time_point time)
 
 Status Capture::Configure(const CaptureConfiguration &record)
 {
-    if (record.size != sizeof record || !FormatOf(record.geometry)) return status::invalidParameter;
+    if (record.size != sizeof record || !FormatOf(record)) return status::invalidParameter;
     std::lock_guard lock(control);
     wanted = record;
     queue.Post(entry::configured);
@@ -94,7 +96,7 @@ bool Capture::Start(const CaptureRequest &request, bool resumed)
 {
     Halt();
     if (!picture || wanted.geometry != configuration.geometry) {
-        const auto format = FormatOf(wanted.geometry);
+        const auto format = FormatOf(wanted);
         picture = format ? MakePicture(camera, *format) : nullptr;
         if (!picture) return false;
         pictures++;
@@ -216,8 +218,10 @@ void Capture::Deliver(FrameQueue::Slot &slot)
     const uint32_t lose = camera.settings.lose;
     const bool lost = (lose && sent % lose == 0) || slot.image.size() < configuration.geometry.imageBytes;
     if (lost) return Finish(slot, transferFailed);
-    if (!picture->IsStill() || slot.content != pictures) picture->Draw(slot.image.data(), frames - 1);
+    const bool draw = !picture->IsStill() || slot.content != pictures;
+    if (draw) picture->Draw(slot.image.data(), frames - 1);
     slot.content = pictures;
+    if (configuration.trailerWords) AddTrailer(slot.image.first(configuration.geometry.imageBytes), draw);
     Describe(*slot.information);
     Finish(slot, 0);
 }
@@ -228,13 +232,25 @@ void Capture::Finish(FrameQueue::Slot &slot, uint32_t status)
     queue.Finish(slot, order.single ? status | framestatus::requestComplete : status, order.number);
 }
 
+// Ends the image bytes. The check sum stays as long as the picture does.
+void Capture::AddTrailer(std::span<uint8_t> image, bool changed)
+{
+    const auto pixels = image.first(image.size() - 4 * configuration.trailerWords);
+    const auto place = image.subspan(pixels.size());
+    ImageTrailer trailer{};
+    std::memcpy(&trailer, place.data(), std::min(place.size(), sizeof trailer.crc));
+    if (changed) trailer.crc = Crc32(pixels);
+    trailer.time = Ticks(end);
+    std::memcpy(place.data(), &trailer, std::min(place.size(), sizeof trailer));
+}
+
 void Capture::Describe(ImageInformation &information)
 {
     const ImageGeometry &geometry = configuration.geometry;
     information = {};
     information.size = sizeof information;
-    information.startUs = Microseconds(begin);
-    information.endUs = Microseconds(end);
+    information.startUs = Ticks(begin) / 10;
+    information.endUs = Ticks(end) / 10;
     information.systemTimeAtZero = fileTimeAtStart;
     information.timestamp =
         duration_cast<nanoseconds>(end - clockStart).count() * ticksPerSecond / 1'000'000'000;

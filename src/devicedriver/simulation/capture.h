@@ -37,6 +37,7 @@ private:
     Event Wait(Time until);
     void Deliver(devicedriver::FrameQueue::Slot &slot);
     void Finish(devicedriver::FrameQueue::Slot &slot, uint32_t status);
+    void AddTrailer(std::span<uint8_t> image, bool changed);
     void Describe(devicedriver::ImageInformation &information);
 
     Camera &camera;

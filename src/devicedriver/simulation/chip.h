@@ -10,10 +10,12 @@ namespace simulation {
 // signal.
 struct Readout {
     double frameTime = 0, exposure = 0; // s
+    double sensitivity = 1;             // of the pixels
 
-    int left = 0, top = 0;        // of the window, on the sensor
-    int factorX = 1, factorY = 1; // pixels that become one
-    bool average = false;         // of these pixels; else the first one counts
+    int left = -1, top = -1;                // of the window, on the sensor; -1: where the board cuts it out
+    bool leftRight = false, upDown = false; // mirrored
+    int factorX = 1, factorY = 1;           // pixels that become one
+    bool average = false;                   // of these pixels; else the first one counts
 
     double gain = 1, blackLevel = 0;
     bool gamma = false;
@@ -35,6 +37,8 @@ public:
     virtual ~Chip() = default;
     virtual void Reset() = 0;
     virtual void SetClock(uint16_t /*mhz*/) {}
+    virtual void SetTimer(uint8_t /*number*/, uint32_t /*value*/) {} // of the board, which times some chips
+    virtual void SetDepth(int /*bits*/) {}                           // of the samples on the link
     // Consecutive registers from an address on; false: nobody answers there.
     virtual bool Write(uint8_t bus, uint16_t address, std::span<const uint8_t> data) = 0;
     virtual bool Read(uint8_t bus, uint16_t address, std::span<uint8_t> data) = 0;
@@ -43,13 +47,15 @@ public:
     virtual void Regulate(double /*brightness*/) {}
 };
 
-// What is known of a sensor without asking it.
+// A camera model: what is known of it without asking it.
 struct Model {
     uint16_t firstId, lastId; // odd ids above 12 are colour sensors
     const char *name;
     uint16_t width, height;
     double red, blue; // gains that make grey grey
-    std::unique_ptr<Chip> (*make)(bool color);
+    std::unique_ptr<Chip> (*make)(const Model &, bool color);
+    uint32_t features = 0x2;   // of its boards, one bit each: colour gains
+    bool fullRateLink = false; // on USB; images then have a trailer
 };
 const Model *FindModel(uint16_t sensorId); // null: there is no simulation of it
 

@@ -19,6 +19,7 @@ const RequestRow Driver::requests[] = {
     Row<&Driver::ControlBlock>(Request::ControlBlock, sizeof(PacketRecord::packet)),
     Row<&Driver::SensorRegisters>(Request::SensorRegisters),
     Row<&Driver::BoardRegisters>(Request::BoardRegisters, sizeof(BoardRegisterHeader)),
+    Row<&Driver::RegisterMessage>(Request::RegisterMessage, sizeof(RegisterMessageHeader)),
     Row<&Driver::Accept>(Request::Clock, sizeof(uint32_t)),
     Row<&Driver::PixelTypes>(Request::PixelTypes),
     Row<&Driver::WriteFeature>(Request::WriteFeature, sizeof(FeatureHeader)),
@@ -124,6 +125,17 @@ Status Driver::BoardRegisters(std::span<std::byte> buffer)
     auto *accesses = reinterpret_cast<BoardRegister *>(buffer.data() + sizeof header);
     for (uint32_t i = 0; i < header.count; i++)
         camera->AccessBoardRegister(accesses[i], header.operation == 1);
+    return status::success;
+}
+
+Status Driver::RegisterMessage(std::span<std::byte> buffer)
+{
+    RegisterMessageHeader header;
+    std::memcpy(&header, buffer.data(), sizeof header);
+    if ((buffer.size() - sizeof header) / sizeof(RegisterAccess) < header.count)
+        return status::invalidParameter;
+    auto *accesses = reinterpret_cast<devicedriver::RegisterAccess *>(buffer.data() + sizeof header);
+    for (uint32_t i = 0; i < header.count; i++) camera->Access(header.bus, accesses[i]);
     return status::success;
 }
 

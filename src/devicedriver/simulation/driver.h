@@ -27,6 +27,7 @@ private:
     Status ControlBlock(std::span<std::byte> buffer);
     Status SensorRegisters(devicedriver::RegisterBlock &block);
     Status BoardRegisters(std::span<std::byte> buffer);
+    Status RegisterMessage(std::span<std::byte> buffer);
     Status PixelTypes(devicedriver::CapabilityBlock &block);
     Status WriteFeature(std::span<std::byte> buffer);
     Status ReadFeature(std::span<std::byte> buffer);

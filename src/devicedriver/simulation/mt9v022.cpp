@@ -103,6 +103,8 @@ public:
         now.factorX = Factor(registers[ReadMode] >> 2);
         now.factorY = Factor(registers[ReadMode]);
         now.average = true;
+        now.upDown = registers[ReadMode] & 0x10;
+        now.leftRight = registers[ReadMode] & 0x20;
         now.left = std::max(registers[ColumnStart] - 1, 0);
         now.top = std::max(registers[RowStart] - 5, 0);
 
@@ -197,6 +199,6 @@ private:
 
 } // namespace
 
-std::unique_ptr<Chip> MakeMt9v022(bool color) { return std::make_unique<Mt9v022>(color); }
+std::unique_ptr<Chip> MakeMt9v022(const Model &, bool color) { return std::make_unique<Mt9v022>(color); }
 
 } // namespace simulation

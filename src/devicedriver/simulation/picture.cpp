@@ -127,8 +127,9 @@ template <class Sample> std::unique_ptr<Picture> MakePictureOf(Camera &camera, c
 
 } // namespace
 
-std::optional<Format> FormatOf(const devicedriver::ImageGeometry &geometry)
+std::optional<Format> FormatOf(const devicedriver::CaptureConfiguration &configuration)
 {
+    const devicedriver::ImageGeometry &geometry = configuration.geometry;
     constexpr uint32_t largest = 0x8000; // of any sensor, and far from any overflow
     const int depth = DepthOf(static_cast<renderer::PixelType>(geometry.pixelType));
     if (!depth || !geometry.width || !geometry.height || geometry.width > largest ||
@@ -141,7 +142,8 @@ std::optional<Format> FormatOf(const devicedriver::ImageGeometry &geometry)
                         geometry.pitch,
                         depth};
     if (format.pitch < format.width * format.SampleBytes() ||
-        uint64_t(format.pitch) * format.height > geometry.imageBytes)
+        uint64_t(format.pitch) * format.height + 4 * uint64_t(configuration.trailerWords) >
+            geometry.imageBytes)
         return {};
     return format;
 }

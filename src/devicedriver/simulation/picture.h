@@ -20,7 +20,7 @@ struct Format {
     uint32_t Largest() const { return (1u << depth) - 1; }
 };
 // Nothing when a simulated camera can't send that.
-std::optional<Format> FormatOf(const devicedriver::ImageGeometry &geometry);
+std::optional<Format> FormatOf(const devicedriver::CaptureConfiguration &configuration);
 
 class Picture {
 public:

@@ -162,17 +162,13 @@ bool Scene::IsBallIn(int row, double time) const
     return std::abs(row / unit - ball.y) < ball.radius;
 }
 
-void Scene::AddBall(double time, int row, int left, int step, std::span<uint16_t> line) const
+void Scene::AddBall(double time, int row, std::span<uint16_t> line) const
 {
     const Ball ball = BallAt(time);
-    const auto place = [&](float x) {
-        return std::clamp((int(x * unit) + width / 2 - left) / step, 0, int(line.size()));
-    };
-    for (int i = place(ball.x - ball.radius); i < place(ball.x + ball.radius); i++) {
-        const int column = left + i * step;
+    const auto place = [this](float x) { return std::clamp(int(x * unit) + width / 2, 0, width); };
+    for (int column = place(ball.x - ball.radius); column < place(ball.x + ball.radius); column++)
         if (const auto seen = Shade(ball, orange, (column - width / 2) / unit, row / unit))
-            line[i] = Filter(*seen, i, row);
-    }
+            line[column] = Filter(*seen, column, row);
 }
 
 } // namespace simulation

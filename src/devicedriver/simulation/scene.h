@@ -23,10 +23,9 @@ public:
     int Height() const { return height; }
     const uint16_t *Row(int row) const { return &light[size_t(row) * width]; }
 
-    // The ball as it is at a time in seconds, in a piece of a row: its first pixel and the step between
-    // pixels.
+    // The bouncing ball, as it is at a time in seconds.
     bool IsBallIn(int row, double time) const;
-    void AddBall(double time, int row, int left, int step, std::span<uint16_t> line) const;
+    void AddBall(double time, int row, std::span<uint16_t> line) const;
 
     struct Ball { // place and size in heights of the picture, from the middle of the upper edge
         float x, y, radius;

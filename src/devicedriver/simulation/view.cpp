@@ -14,7 +14,7 @@ constexpr double normalExposure = 0.033; // s: white just fills the pixels
 // What becomes of light in the pixels and the converter.
 double SignalOf(double light, const Readout &chip)
 {
-    const double rate = light * chip.exposure / normalExposure;
+    const double rate = light * chip.sensitivity * chip.exposure / normalExposure;
     double signal = 0, passed = 0;
     for (const auto &[part, level] : chip.knees) {
         signal = std::min(signal + rate * (part - passed), level);
@@ -79,31 +79,43 @@ private:
     // The light on a row of the picture: that of the scene itself where nothing has to be changed.
     const uint16_t *LightOf(int y, double time)
     {
-        const int row = std::min(SourceOf(y, chip.factorY) + chip.top, scene.Height() - 1);
-        const bool reduced = chip.factorX > 1 || chip.factorY > 1;
-        const bool inside = chip.left + format.width <= scene.Width();
-        const bool ball = scene.IsBallIn(row, time);
-        if (!reduced && inside && !ball) return scene.Row(row) + chip.left;
-        for (int x = 0; x < format.width; x++) line[x] = Reduce(x, row);
-        if (ball) scene.AddBall(time, row, chip.left, chip.factorX, line);
+        const int top = chip.top < 0 ? format.top * chip.factorY : chip.top;
+        const int left = chip.left < 0 ? format.left * chip.factorX : chip.left;
+        const int step = camera.IsColor() ? 2 : 1; // to the next pixel of the same colour
+        const int rows = chip.average ? chip.factorY : 1, columns = chip.average ? chip.factorX : 1;
+
+        const int first = top + SourceOf(y, format.height, chip.factorY, chip.upDown);
+        const uint16_t *sources[4];
+        for (int j = 0; j < rows; j++) sources[j] = SceneRow(first + j * step, time, withBall[j]);
+        const bool unchanged = chip.factorX == 1 && rows == 1 && !chip.leftRight;
+        if (unchanged && left + format.width <= scene.Width()) return sources[0] + left;
+
+        for (int x = 0; x < format.width; x++) {
+            const int column = left + SourceOf(x, format.width, chip.factorX, chip.leftRight);
+            uint32_t sum = 0;
+            for (int j = 0; j < rows; j++)
+                for (int i = 0; i < columns; i++)
+                    sum += sources[j][std::clamp(column + i * step, 0, scene.Width() - 1)];
+            line[x] = static_cast<uint16_t>(sum / (rows * columns));
+        }
         return line.data();
     }
 
-    // Pixels that become one have the same colour, so their sources alternate.
-    int SourceOf(int place, int factor) const
+    const uint16_t *SceneRow(int row, double time, std::vector<uint16_t> &copy) const
     {
-        return camera.IsColor() ? (place & ~1) * factor + (place & 1) : place * factor;
+        row = std::clamp(row, 0, scene.Height() - 1);
+        if (!scene.IsBallIn(row, time)) return scene.Row(row);
+        copy.assign(scene.Row(row), scene.Row(row) + scene.Width());
+        scene.AddBall(time, row, copy);
+        return copy.data();
     }
-    uint16_t Reduce(int x, int row) const
+
+    // The first pixel that a place of the picture shows. Colours alternate there as on the sensor.
+    int SourceOf(int place, int places, int factor, bool mirrored) const
     {
-        const int step = camera.IsColor() ? 2 : 1, first = SourceOf(x, chip.factorX) + chip.left;
-        const int columns = chip.average ? chip.factorX : 1, rows = chip.average ? chip.factorY : 1;
-        uint32_t sum = 0;
-        for (int j = 0; j < rows; j++) {
-            const uint16_t *light = scene.Row(std::min(row + j * step, scene.Height() - 1));
-            for (int i = 0; i < columns; i++) sum += light[std::min(first + i * step, scene.Width() - 1)];
-        }
-        return static_cast<uint16_t>(sum / (rows * columns));
+        const int cell = camera.IsColor() ? 2 : 1, inside = place % cell;
+        if (mirrored) place = places - cell - (place - inside) + inside;
+        return (place - inside) * factor + inside;
     }
 
     void DrawTest(Sample *pixels, int y) const
@@ -137,7 +149,7 @@ private:
     Readout chip;
     std::array<double, 3> gains{};
     std::array<std::array<Sample, Scene::levels>, 3> tones; // of red, green and blue pixels
-    std::vector<uint16_t> line;
+    std::vector<uint16_t> line, withBall[4];
 };
 
 } // namespace

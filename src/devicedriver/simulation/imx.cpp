@@ -1,0 +1,131 @@
+// Sony's IMX sensors: registers of 8 bits. The board times their frames.
+#include "devicedriver/simulation/chip.h"
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstdlib>
+
+namespace simulation {
+namespace {
+
+// Where the chips of a generation keep what a picture shows; 0: there is no such register. Words of 16 bits
+// have their low byte first.
+struct Map {
+    uint16_t identity = 0;
+    uint16_t mirror = 0;    // bit 0 up-down, bit 1 left-right
+    uint16_t reduction = 0; // bits 0 and 4 skip, 1 and 5 join pixels: vertically and horizontally
+    uint16_t shutter = 0;   // lines of the exposure; 0: the board counts them
+    uint16_t gain = 0x402, digitalGain = 0x404;
+    double decibels = 0.1; // of a step
+    uint16_t blackLevel;
+    uint16_t test, testLevel; // bit 0 on
+    uint8_t levelPattern = 0x38;
+};
+constexpr Map first{.blackLevel = 0x458, .test = 0x43D, .testLevel = 0x447};
+constexpr Map second{.identity = 0x348,
+                     .mirror = 0x20E,
+                     .reduction = 0x20D,
+                     .blackLevel = 0x454,
+                     .test = 0x438,
+                     .testLevel = 0x444};
+constexpr Map imx178{.mirror = 0x300F,
+                     .shutter = 0x3037,
+                     .gain = 0x301F,
+                     .digitalGain = 0,
+                     .blackLevel = 0x3015,
+                     .test = 0x3099,
+                     .testLevel = 0x30A3};
+constexpr Map imx290{.mirror = 0x207,
+                     .shutter = 0x224,
+                     .gain = 0x214,
+                     .digitalGain = 0,
+                     .decibels = 0.3,
+                     .blackLevel = 0x20A,
+                     .test = 0x28C,
+                     .testLevel = 0x292,
+                     .levelPattern = 0xC0};
+
+class Imx final : public Chip {
+public:
+    Imx(const Map &map, int number, bool color) : map(map), number(number), color(color) { Reset(); }
+
+    void Reset() override { registers.fill(0); }
+    void SetTimer(uint8_t timer, uint32_t value) override
+    {
+        if (timer < timers.size()) timers[timer] = value;
+    }
+    void SetDepth(int bits) override { largest = (1 << bits) - 1; }
+
+    bool Write(uint8_t, uint16_t address, std::span<const uint8_t> data) override
+    {
+        if (address + data.size() > registers.size()) return false;
+        std::ranges::copy(data, &registers[address]);
+        return true;
+    }
+
+    bool Read(uint8_t, uint16_t address, std::span<uint8_t> data) override
+    {
+        if (address + data.size() > registers.size()) return false;
+        if (map.identity) {
+            registers[map.identity] = static_cast<uint8_t>(number << 6);
+            registers[map.identity + 1] = static_cast<uint8_t>(number >> 2 | (color ? 0 : 0x80));
+        }
+        std::copy_n(&registers[address], data.size(), data.begin());
+        return true;
+    }
+
+    Readout Look() const override
+    {
+        enum Timer { Lines, LineClocks, ExposedLines };
+        constexpr double clock = 74e6, shortestFrame = 1e-4;
+        const double line = (timers[LineClocks] + 12) / clock;
+        const uint32_t exposed =
+            map.shutter ? Word(map.shutter) | registers[map.shutter + 2] << 16 : timers[ExposedLines];
+
+        Readout now;
+        now.frameTime = std::max((timers[Lines] + 1) * line, shortestFrame);
+        now.exposure = exposed * line;
+        now.sensitivity = 0.6; // small pixels
+        const uint8_t reduction = map.reduction ? registers[map.reduction] : 0;
+        now.factorY = reduction & 0x03 ? 2 : 1;
+        now.factorX = reduction & 0x30 ? 2 : 1;
+        now.average = reduction & 0x22;
+        if (map.mirror) {
+            now.upDown = registers[map.mirror] & 1;
+            now.leftRight = registers[map.mirror] & 2;
+        }
+        const int steps = Word(map.gain) + (map.digitalGain ? Word(map.digitalGain) : 0);
+        now.gain = std::pow(10, steps * map.decibels / 20);
+        now.blackLevel = Word(map.blackLevel) / largest;
+        if (registers[map.test] & 1) {
+            const bool level = (registers[map.test] & 0xF8) == map.levelPattern;
+            now.test = level ? Readout::Test::Level : Readout::Test::Columns;
+            now.testLevel = (Word(map.testLevel) & 0x1FFF) / largest;
+        }
+        return now;
+    }
+
+private:
+    uint16_t Word(uint16_t address) const { return registers[address] | registers[address + 1] << 8; }
+
+    const Map &map;
+    const int number;
+    const bool color;
+    double largest = 1023; // value of a sample
+    std::array<uint32_t, 4> timers{};
+    std::array<uint8_t, 0x4000> registers;
+};
+
+template <const Map &map> std::unique_ptr<Chip> Make(const Model &model, bool color)
+{
+    return std::make_unique<Imx>(map, std::atoi(model.name), color);
+}
+
+} // namespace
+
+std::unique_ptr<Chip> MakeImx1(const Model &model, bool color) { return Make<first>(model, color); }
+std::unique_ptr<Chip> MakeImx2(const Model &model, bool color) { return Make<second>(model, color); }
+std::unique_ptr<Chip> MakeImx178(const Model &model, bool color) { return Make<imx178>(model, color); }
+std::unique_ptr<Chip> MakeImx290(const Model &model, bool color) { return Make<imx290>(model, color); }
+
+} // namespace simulation
