@@ -1,0 +1,318 @@
+#include "device/capture/control.h"
+#include <algorithm>
+
+namespace CapEng {
+namespace {
+
+using namespace std::chrono_literals;
+using namespace devicedriver;
+
+constexpr auto stopLimit = 12s, requestLimit = 10s, configurationLimit = 5s;
+constexpr uint32_t statusEntries = 20;
+
+struct StatusRecord {
+    StatusHeader header{};
+    StatusEntry entries[statusEntries] = {};
+};
+static_assert(sizeof(StatusRecord) == 820);
+
+} // namespace
+
+void CaptureControl::Init(bool takesTimesApart)
+{
+    Exit();
+    timesApart = takesTimesApart;
+    {
+        std::lock_guard lock(mutex);
+        applied.reset();
+        sentTimeouts.reset();
+        state = Stopped;
+        suspensions = 0;
+        interrupted = false;
+    }
+    bufferEvent = driver.CreateRemoteEvent(RemoteEvent::BufferCompleted);
+    reclaimedEvent = driver.CreateRemoteEvent(RemoteEvent::Reclaimed);
+    statusEvent = driver.CreateRemoteEvent(RemoteEvent::StatusPending);
+    notifyEvent = driver.CreateRemoteEvent(RemoteEvent::Notify);
+    Require(bufferEvent && reclaimedEvent && statusEvent, error::ioRequestFailed);
+
+    stopping = false;
+    statusThread = std::thread([this] { StatusThread(); });
+    if (notifyEvent)
+        notifyThread = std::thread([this] {
+            for (notifyEvent->Wait(); !stopping; notifyEvent->Wait()) events.OnNotify();
+        });
+}
+
+void CaptureControl::Exit() noexcept
+{
+    if (!statusThread.joinable()) return;
+    CodeOf([this] { Stop(); });
+    stopping = true;
+    statusEvent->Set();
+    statusThread.join();
+    if (notifyThread.joinable()) {
+        notifyEvent->Set();
+        notifyThread.join();
+    }
+    events.GoOn();
+    std::lock_guard lock(mutex);
+    state = Stopped;
+}
+
+void CaptureControl::Interrupt() noexcept
+{
+    {
+        std::lock_guard lock(mutex);
+        interrupted = true;
+    }
+    changed.notify_all();
+}
+
+CaptureConfiguration CaptureControl::Configuration() const
+{
+    std::lock_guard lock(mutex);
+    return wanted;
+}
+
+void CaptureControl::SetIo(const IoRecord &io)
+{
+    {
+        std::lock_guard lock(mutex);
+        if (wanted.io == io) return;
+        wanted.io = io;
+    }
+    if (!statusThread.joinable()) return;
+    IoRecord record = io;
+    driver.Control(devicedriver::Request::FlashRecord, record);
+}
+
+void CaptureControl::SendTimeouts()
+{
+    TransferTimeouts record;
+    {
+        std::lock_guard lock(mutex);
+        record = {sizeof record,         wanted.timingWord,   wanted.frameTimeout,
+                  wanted.requestTimeout, wanted.triggerDelay, wanted.framesPerTrigger};
+        if (!statusThread.joinable() || sentTimeouts == record) return;
+        sentTimeouts = record;
+    }
+    driver.Control(devicedriver::Request::Timeouts, record);
+}
+
+void CaptureControl::SetTimeouts(const Timeouts &timeouts)
+{
+    {
+        std::lock_guard lock(mutex);
+        if (state == Running && timeouts.frame <= wanted.frameTimeout &&
+            timeouts.request <= wanted.requestTimeout) {
+            pendingTimeouts = timeouts;
+            return;
+        }
+        pendingTimeouts.reset();
+        wanted.frameTimeout = timeouts.frame;
+        wanted.requestTimeout = timeouts.request;
+    }
+    SendTimeouts();
+}
+
+void CaptureControl::ApplyPendingTimeouts()
+{
+    {
+        std::lock_guard lock(mutex);
+        if (!pendingTimeouts) return;
+        wanted.frameTimeout = pendingTimeouts->frame;
+        wanted.requestTimeout = pendingTimeouts->request;
+        pendingTimeouts.reset();
+    }
+    SendTimeouts();
+}
+
+// Brings the wanted configuration to the driver. It may ask for all slots before it takes a new one.
+void CaptureControl::Push()
+{
+    CaptureConfiguration next;
+    {
+        std::lock_guard lock(mutex);
+        next = wanted;
+        if (applied && timesApart) {
+            applied->timingWord = next.timingWord;
+            applied->frameTimeout = next.frameTimeout;
+            applied->requestTimeout = next.requestTimeout;
+        }
+        if (applied == next) return;
+        applied.reset();
+        pushed = false;
+    }
+    CaptureConfiguration record = next;
+    driver.Control(devicedriver::Request::Configure, record);
+
+    std::unique_lock lock(mutex);
+    changed.wait_for(lock, configurationLimit, [this] { return pushed || interrupted; });
+    if (pushed) {
+        applied = next;
+        return;
+    }
+    const bool gone = interrupted;
+    lock.unlock();
+    events.GoOn();
+    Fail(gone ? error::timeout : error::unspecified);
+}
+
+uint32_t CaptureControl::Start(bool single)
+{
+    Push();
+    return Request(capture::start, single);
+}
+
+void CaptureControl::Stop()
+{
+    {
+        std::lock_guard lock(mutex);
+        if (state == Stopped) return;
+    }
+    Request(capture::stop);
+}
+
+void CaptureControl::Suspend()
+{
+    {
+        std::lock_guard lock(mutex);
+        if (suspensions > 0 || state != Running) {
+            suspensions++;
+            return;
+        }
+    }
+    Request(capture::suspend);
+    std::lock_guard lock(mutex);
+    suspensions++;
+}
+
+void CaptureControl::Resume()
+{
+    {
+        std::lock_guard lock(mutex);
+        suspensions = std::max(suspensions - 1, 0); // a new set-up may lie between suspend and resume
+        if (suspensions > 0 || state != Suspended) return;
+    }
+    Push();
+    Request(capture::resume);
+}
+
+uint32_t CaptureControl::Request(uint32_t code, bool single)
+{
+    CaptureRequest request{code, code == capture::stop, single, 0, 0};
+    {
+        std::lock_guard lock(mutex);
+        Require(!interrupted, error::noCamera);
+        if (++sent == 0) sent = 1;
+        request.number = sent;
+    }
+    driver.Control(devicedriver::Request::Capture, request);
+    Follow(request);
+    return request.number;
+}
+
+// Brings the state in line with the driver's answer, and waits where it is still to come.
+void CaptureControl::Follow(const CaptureRequest &request)
+{
+    std::unique_lock lock(mutex);
+    if (request.answer & (capture::pending | capture::pendingStop)) {
+        const bool stops = request.code == capture::stop;
+        changed.wait_for(lock, stops ? stopLimit : requestLimit, [&] {
+            return handled == request.number || complete == request.number || interrupted;
+        });
+        Require(!interrupted, error::timeout);
+        Require(handled == request.number || complete == request.number,
+                stops ? error::timeout : error::unspecified);
+        return;
+    }
+    handled = request.number;
+    if (request.answer == capture::done)
+        state = request.code == capture::stop      ? Stopped
+                : request.code == capture::suspend ? Suspended
+                                                   : Running;
+    else if (request.answer == capture::doneStopped || request.answer == capture::alsoStopped)
+        state = Stopped;
+    else
+        Fail(error::unspecified);
+    if (request.code == capture::start) singleFrame = request.single;
+}
+
+void CaptureControl::OnRequestComplete(uint32_t number)
+{
+    {
+        std::lock_guard lock(mutex);
+        complete = number;
+        if (number == sent) state = Stopped;
+    }
+    changed.notify_all();
+}
+
+// What the driver tells may be older than the answer to the last request, or than the last frame.
+void CaptureControl::OnStateChanged(uint32_t newState, bool single, uint32_t number)
+{
+    {
+        std::lock_guard lock(mutex);
+        if (handled == sent && number != sent) return;
+        handled = number;
+        singleFrame = single;
+        state = newState == capture::stop || number == complete ? Stopped
+                : newState == capture::suspend                  ? Suspended
+                                                                : Running;
+    }
+    changed.notify_all();
+}
+
+bool CaptureControl::IsRunning() const
+{
+    std::lock_guard lock(mutex);
+    return state == Running;
+}
+
+bool CaptureControl::IsLive() const
+{
+    std::lock_guard lock(mutex);
+    return state == Running && !singleFrame;
+}
+
+uint32_t CaptureControl::TriggerCode() const
+{
+    std::lock_guard lock(mutex);
+    return wanted.trigger & triggerCodeMask;
+}
+
+void CaptureControl::StatusThread()
+{
+    for (statusEvent->Wait(); !stopping; statusEvent->Wait()) {
+        StatusRecord status;
+        status.header.size = sizeof status;
+        status.header.capacity = statusEntries;
+        if (CodeOf([&] { driver.Control(devicedriver::Request::ReadStatus, status); })) continue;
+        const uint32_t filled = std::min(status.header.filled, statusEntries);
+        for (uint32_t i = 0; i < filled; i++) Dispatch(status.entries[i]);
+        if (filled == statusEntries) statusEvent->Set(); // there may be more
+    }
+}
+
+void CaptureControl::Dispatch(const StatusEntry &entry)
+{
+    const entry::Name name{entry.kind, entry.code};
+    if (name == entry::reclaim) {
+        events.TakeSlotsBack();
+        reclaimedEvent->Set();
+    } else if (name == entry::stateChanged) {
+        OnStateChanged(entry.values[0], entry.values[1] != 0, entry.values[2]);
+    } else if (name == entry::configured) {
+        events.GoOn();
+        {
+            std::lock_guard lock(mutex);
+            pushed = true;
+        }
+        changed.notify_all();
+    } else {
+        events.OnStatus(name);
+    }
+}
+
+} // namespace CapEng

@@ -1,0 +1,92 @@
+// The capture protocol: the configuration that the driver should have, the requests that start and stop it,
+// and the thread that reads what the driver tells. Requests are made one after another, under the handle's
+// lock.
+#pragma once
+#include "device/capture/timeouts.h"
+#include "devicedriver/cdriver.h"
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <mutex>
+#include <optional>
+#include <thread>
+
+namespace CapEng {
+
+inline constexpr uint32_t triggerCodeMask = 0xFFFF; // of the configuration's trigger word
+
+// What the driver asks of the rest of capture; called on the control's threads.
+class ControlEvents {
+public:
+    virtual ~ControlEvents() = default;
+    virtual void TakeSlotsBack() = 0; // stops the delivery of frames ...
+    virtual void GoOn() = 0;          // ... until this
+    virtual void OnStatus(devicedriver::entry::Name name) = 0;
+    virtual void OnNotify() = 0;
+};
+
+class CaptureControl {
+public:
+    CaptureControl(CDriver &driver, ControlEvents &events) : driver(driver), events(events) {}
+    ~CaptureControl() { Exit(); }
+
+    void Init(bool timesApart); // the driver takes time-outs at any time, without a new configuration
+    void Exit() noexcept;
+    void Interrupt() noexcept; // ends every wait with a time-out, until the next Init
+
+    // The wanted configuration. It reaches the driver with the next start or resume.
+    devicedriver::CaptureConfiguration Configuration() const;
+    template <class Change> void Configure(Change change)
+    {
+        std::lock_guard lock(mutex);
+        change(wanted);
+    }
+    // These two also tell a running driver at once.
+    void SetIo(const devicedriver::IoRecord &io);
+    void SendTimeouts();
+    // Shorter ones wait until the frame that is under way has come.
+    void SetTimeouts(const Timeouts &timeouts);
+    void ApplyPendingTimeouts();
+
+    uint32_t Start(bool single); // gives the number that the frames of this request carry
+    void Stop();
+    void Suspend(); // pairs with Resume; pairs nest
+    void Resume();
+    void OnRequestComplete(uint32_t number); // a single frame has come
+
+    bool IsRunning() const;
+    bool IsLive() const;
+    uint32_t TriggerCode() const; // 0: no trigger
+    oslib::CEvent &BufferEvent() const { return *bufferEvent; }
+
+private:
+    void Push();
+    uint32_t Request(uint32_t code, bool single = true);
+    void Follow(const devicedriver::CaptureRequest &request);
+    void OnStateChanged(uint32_t newState, bool single, uint32_t number);
+    void StatusThread();
+    void Dispatch(const devicedriver::StatusEntry &entry);
+
+    CDriver &driver;
+    ControlEvents &events;
+
+    mutable std::mutex mutex; // guards everything down to the events
+    std::condition_variable changed;
+    devicedriver::CaptureConfiguration wanted;
+    std::optional<devicedriver::CaptureConfiguration> applied; // what the driver has
+    bool pushed = false;                                       // the driver has taken the last one
+    std::optional<devicedriver::TransferTimeouts> sentTimeouts;
+    std::optional<Timeouts> pendingTimeouts;
+    enum { Stopped, Running, Suspended } state = Stopped;
+    bool singleFrame = false;
+    uint32_t sent = 0, handled = 0, complete = 0; // numbers of requests
+    int suspensions = 0;
+    bool interrupted = false;
+
+    bool timesApart = false;
+    std::shared_ptr<oslib::CEvent> bufferEvent, reclaimedEvent, statusEvent, notifyEvent;
+    std::atomic<bool> stopping = false;
+    std::thread statusThread, notifyThread;
+};
+
+} // namespace CapEng

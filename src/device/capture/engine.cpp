@@ -1,0 +1,350 @@
+#include "device/capture/engine.h"
+#include "core/settings.h"
+#include "device/capture/geometry.h"
+#include <algorithm>
+#include <chrono>
+#include <utility>
+
+using namespace CapEng;
+using devicedriver::CaptureConfiguration;
+
+namespace {
+
+// Flags of a trailer that hold: raw samples still need the software's correction of hot pixels, and only a
+// picture that the camera makes itself comes with sums that fit it.
+uint32_t TrailerFlags(renderer::PixelType type, bool fromCamera)
+{
+    using enum renderer::PixelType;
+    using namespace renderer::conversionflags;
+    constexpr renderer::PixelType raw[] = {BayerRG8, BayerRG10, BayerRG12, Raw10p32, BayerRG10p32,
+                                           Raw16,    BayerRG16, Raw8,      Raw10,    Raw12};
+    const bool isRaw = std::ranges::find(raw, type) != std::end(raw);
+    return ~((isRaw ? noHotPixels : 0) | (fromCamera ? 0 : cameraColorStatistics | cameraBrightness));
+}
+
+bool IsNetwork(const CaptureFacts &facts) { return (facts.boardType & 0xF0) == 0x80; }
+
+} // namespace
+
+void CCaptureEngine::InitCapture(const CaptureFacts &newFacts)
+{
+    ExitCapture();
+    facts = newFacts;
+    uint32_t columnOffset = 0;
+    if (IsNetwork(facts) || facts.fullRateLink) { // their boards cut off what the sensor adds
+        columnOffset = facts.extraColumns;
+        facts.extraColumns = facts.extraLines = 0;
+    }
+    control.Configure([&](CaptureConfiguration &next) {
+        next.bufferParameter = facts.bufferParameter;
+        next.trailerWords = facts.fullRateLink ? sizeof(devicedriver::ImageTrailer) / 4 : 0;
+        next.geometry.fullWidth = static_cast<uint32_t>(facts.width) + columnOffset;
+        next.geometry.fullHeight = static_cast<uint32_t>(facts.height);
+        next.geometry.fullPixels = next.geometry.fullWidth * next.geometry.fullHeight;
+        next.geometry.columnOffset = columnOffset;
+        next.geometry.color = facts.color == renderer::ColorKind::Bayer;
+    });
+    rules.factor = facts.timeoutFactor;
+    answersTriggers = facts.timestampTrailer;
+    try {
+        control.Init(IsNetwork(facts));
+        initialized = true;
+        picture.pixelType = TransferType(picture.colorMode, picture.converter, facts.color, facts.pixelTypes,
+                                         facts.boardType);
+        const Rect whole = RectOf(0, 0, facts.width, facts.height);
+        if (picture.area == Rect())
+            SetPicture(whole, whole, 0, 0);
+        else
+            LayOut();
+        frames.Start();
+    } catch (...) {
+        ExitCapture();
+        throw;
+    }
+}
+
+void CCaptureEngine::ExitCapture() noexcept
+{
+    closing = true;
+    frames.Stop();
+    control.Exit();
+    if (restart.joinable()) restart.join();
+    pool.Withdraw();
+    initialized = closing = false;
+}
+
+void CCaptureEngine::Interrupt() noexcept
+{
+    control.Interrupt();
+    frames.Interrupt(true);
+}
+
+// ---- Requests
+
+void CCaptureEngine::FreezeVideo(int32_t wait)
+{
+    Require(wait >= 0 && uint32_t(wait) <= longestWait);
+    // A live picture gives way; a frame that was asked for before has to come first.
+    Require(!control.IsRunning() || frames.GetCounts().handled, error::captureRunning);
+    CheckImage();
+    const uint32_t request = Begin(static_cast<uint32_t>(wait), true);
+    if (wait == noWait) return;
+    const auto code = Await(request, static_cast<uint32_t>(wait));
+    if (code == error::timeout) CodeOf([this] { StopCapture(); });
+    Require(code == error::none, code);
+}
+
+void CCaptureEngine::CaptureVideo(uint32_t wait, bool checkSequence)
+{
+    Require(wait <= longestWait);
+    Require(!control.IsRunning(), error::captureRunning);
+    Require(!IsTriggerModeSet() || liveWithTrigger, error::triggerActive);
+    if (checkSequence) {
+        CheckImage();
+        images.Rewind();
+        frames.ResetCounts();
+    }
+    const uint32_t request = Begin(wait, false);
+    if (wait == noWait) return;
+    const auto code = Await(request, wait);
+    frames.reportsErrors = true; // nobody waits for the frames that follow
+    Require(code != error::timeout, code);
+}
+
+uint32_t CCaptureEngine::Begin(uint32_t wait, bool single)
+{
+    Require(initialized, error::unspecified);
+    Require(!frames.IsThisThread(), error::accessDenied);
+    StopCapture();
+    frames.BeginRequest();
+    frames.reportsErrors = wait <= waitForever;
+    UpdateTimeouts(wait);
+    return control.Start(single);
+}
+
+// Waits are measured in steps of 100 ms, with one more than was asked for.
+KEM_RETURN_CODE CCaptureEngine::Await(uint32_t request, uint32_t wait)
+{
+    if (wait == waitForever) return frames.WaitFor(request, {});
+    return frames.WaitFor(request, std::chrono::milliseconds(100) * ((uint64_t(wait) + 1) / 10 + 1));
+}
+
+void CCaptureEngine::StopCapture()
+{
+    Require(initialized, error::unspecified);
+    if (!control.IsRunning()) return;
+    control.Stop();
+    if (!frames.IsThisThread()) frames.Discard();
+}
+
+void CCaptureEngine::ResumeCapture() noexcept
+{
+    CodeOf([this] { control.Resume(); });
+}
+
+void CCaptureEngine::CheckImage() const
+{
+    const auto image = images.Find(0);
+    Require(image.has_value(), error::noActiveImage);
+    const size_t bytesPerPixel = static_cast<size_t>(renderer::ColorModeBytesPerPixel(picture.colorMode));
+    Require(image->pitch >= static_cast<size_t>(picture.area.Width()) * bytesPerPixel &&
+                image->height >= picture.area.Height(),
+            error::invalidBufferSize);
+}
+
+void CCaptureEngine::RestartLive()
+{
+    if (!control.IsLive()) return;
+    StopCapture();
+    CaptureVideo(noWait, false);
+}
+
+void CCaptureEngine::OnStatus(devicedriver::entry::Name name)
+{
+    using namespace devicedriver;
+    static constexpr struct {
+        entry::Name name;
+        CaptureEvent event;
+    } notifications[] = {{entry::statusChanged, CaptureEvent::StatusChanged},
+                         {entry::message15, CaptureEvent::Driver15},
+                         {entry::message16, CaptureEvent::Driver16},
+                         {entry::message17, CaptureEvent::Driver17},
+                         {entry::message18, CaptureEvent::Driver18}};
+    for (const auto &row : notifications)
+        if (name == row.name) events.OnCapture(row.event, 0);
+
+    // The restart needs the handle's lock, for which this thread must not wait.
+    if (name != entry::restartLive || restarting || closing) return;
+    if (restart.joinable()) restart.join();
+    restarting = true;
+    frames.EndWait(); // a call that waits for the first live frame holds the lock
+    restart = std::thread([this] {
+        while (!closing && !events.RunLocked([this] { RestartLive(); })) {}
+        restarting = false;
+    });
+}
+
+// ---- The picture
+
+void CCaptureEngine::SetPicture(const Rect &area, const Rect &sent, uint32_t boardBinning,
+                                uint32_t boardSubsampling)
+{
+    const devicedriver::ImageGeometry before = control.Configuration().geometry;
+    control.Configure([&](CaptureConfiguration &next) {
+        auto &geometry = next.geometry;
+        geometry.left = static_cast<uint32_t>(sent.left);
+        geometry.top = static_cast<uint32_t>(sent.top);
+        geometry.right = static_cast<uint32_t>(sent.right) + geometry.columnOffset;
+        geometry.bottom = static_cast<uint32_t>(sent.bottom);
+        geometry.partial = sent.left || sent.top || geometry.right + 1 != geometry.fullWidth ||
+                           geometry.bottom + 1 != geometry.fullHeight;
+        geometry.binningY = WithCode(BinningFactor(boardBinning, Direction::Vertical));
+        geometry.binningX = WithCode(BinningFactor(boardBinning, Direction::Horizontal));
+        geometry.subsamplingY = WithCode(SubsamplingFactor(boardSubsampling, Direction::Vertical));
+        geometry.subsamplingX = WithCode(SubsamplingFactor(boardSubsampling, Direction::Horizontal));
+    });
+    Picture next = picture;
+    next.area = area;
+    try {
+        Change(next);
+    } catch (...) {
+        control.Configure([&](CaptureConfiguration &next) { next.geometry = before; });
+        throw;
+    }
+}
+
+void CCaptureEngine::SetColorMode(uint32_t colorMode, uint32_t converter)
+{
+    Picture next = picture;
+    next.colorMode = colorMode;
+    next.converter = converter;
+    if (initialized)
+        next.pixelType = TransferType(colorMode, converter, facts.color, facts.pixelTypes, facts.boardType);
+    Change(next);
+}
+
+void CCaptureEngine::Change(const Picture &next)
+{
+    const Picture before = std::exchange(picture, next);
+    if (!initialized) return;
+    try {
+        LayOut();
+    } catch (...) {
+        picture = before;
+        CodeOf([this] { LayOut(); });
+        throw;
+    }
+}
+
+void CCaptureEngine::SetMirror(bool upDown, bool leftRight)
+{
+    const FrameThread::Still still(frames);
+    frames.settings.conversion.flip = upDown;
+    frames.settings.conversion.mirror = leftRight;
+}
+
+// Cuts the memory for raw frames to the picture and tells the driver and the frame thread about it.
+void CCaptureEngine::LayOut()
+{
+    const uint32_t trailerBytes = facts.fullRateLink ? sizeof(devicedriver::ImageTrailer) : 0;
+    const auto layout = [&](int width, int height) {
+        return CImgMemPool::Layout{picture.pixelType, static_cast<uint32_t>(width) + facts.extraColumns,
+                                   static_cast<uint32_t>(height) + facts.extraLines, trailerBytes};
+    };
+    const Room space = GetRoom();
+    const CImgMemPool::Plan plan{layout(picture.area.Width(), picture.area.Height()),
+                                 layout(facts.width, facts.height), space.images, space.targetMiB};
+
+    const FrameThread::Still still(frames);
+    if (!pool.Has(plan)) {
+        Require(!control.IsRunning(), error::captureRunning);
+        pool.LayOut(plan);
+    }
+    auto &settings = frames.settings;
+    settings.offset = facts.extraLines * pool.Pitch();
+    settings.imageBytes = pool.ImageBytes() - trailerBytes;
+    settings.trailer = facts.fullRateLink;
+    settings.timestampTrailer = facts.timestampTrailer;
+    settings.sequencerTrailer = facts.sequencerTrailer;
+    settings.conversionFlags = TrailerFlags(
+        picture.pixelType, facts.sequencerTrailer && picture.converter == renderer::converter::camera);
+    auto &conversion = settings.conversion;
+    conversion.sourcePitch = pool.Pitch();
+    conversion.pixelType = picture.pixelType;
+    conversion.sensorColor = facts.color;
+    conversion.area = picture.area;
+    conversion.colorMode = picture.colorMode;
+    conversion.lateLines = facts.lateLines;
+
+    control.Configure([&](CaptureConfiguration &next) {
+        auto &geometry = next.geometry;
+        geometry.pixelType = static_cast<uint32_t>(picture.pixelType);
+        geometry.pixelTypeBit = renderer::Find(picture.pixelType)->Mask();
+        geometry.width = plan.slot.width;
+        geometry.height = plan.slot.height;
+        geometry.imageBytes = static_cast<uint32_t>(pool.ImageBytes());
+        geometry.pitch = static_cast<uint32_t>(pool.Pitch());
+    });
+    if (!IsNetwork(facts)) return;
+    constexpr int32_t sentAlone = 64;
+    auto record = control.Configuration().geometry;
+    record.marker = sentAlone;
+    CodeOf([&] { driver.Control(devicedriver::Request::StreamGeometry, record); });
+}
+
+// ---- Settings
+
+void CCaptureEngine::SetSensorFlags(uint32_t mask, bool on)
+{
+    control.Configure([=](CaptureConfiguration &next) {
+        next.sensorFlags = on ? next.sensorFlags | mask : next.sensorFlags & ~mask;
+    });
+}
+
+CCaptureEngine::Room CCaptureEngine::GetStandardRoom() const
+{
+    return (facts.boardType & 0xF0) == 0x40 ? Room{8, 16} : Room{10, 32};
+}
+
+CCaptureEngine::Room CCaptureEngine::GetRoom() const
+{
+    if (room) return *room;
+    const auto setting = [](const char *key, uint32_t otherwise) {
+        return std::max(settings::ReadDword(key).value_or(otherwise), 1U);
+    };
+    const Room standard = GetStandardRoom();
+    return {setting("MinNumImageMem", standard.images), setting("TargetMemUsage_MB", standard.targetMiB)};
+}
+
+void CCaptureEngine::SetRoom(const Room &wanted)
+{
+    Require(!control.IsRunning(), error::captureRunning);
+    const auto before = std::exchange(
+        room, Room{std::clamp(wanted.images, GetStandardRoom().images, 256U), wanted.targetMiB});
+    try {
+        if (initialized) LayOut();
+    } catch (...) {
+        room = before;
+        CodeOf([this] { LayOut(); });
+        throw;
+    }
+}
+
+void CCaptureEngine::RegisterImageCallback(const ImageCallback &callback)
+{
+    Require(callback.function != nullptr);
+    const FrameThread::Still still(frames);
+    Require(!frames.settings.callback.function, error::accessDenied);
+    frames.settings.callback = callback;
+}
+
+void CCaptureEngine::UnregisterImageCallback()
+{
+    const auto remove = [this] {
+        Require(frames.settings.callback.function != nullptr, error::noCamera);
+        frames.settings.callback = {};
+    };
+    if (frames.IsThisThread()) return remove(); // a callback may end itself
+    const FrameThread::Still still(frames);
+    remove();
+}

@@ -1,0 +1,82 @@
+// The words between capture and its camera: what each has to know of the other.
+#pragma once
+#include "device/renderer/colormodes.h"
+#include <cstdint>
+#include <functional>
+
+// What capture tells its camera. The value is the number of the message that applications know it by.
+enum class CaptureEvent : uint32_t {
+    Frame = 0, // a picture was delivered
+    SequenceComplete = 1,
+    Triggered = 2,  // a frame came while a trigger mode is set
+    FrameError = 3, // a frame was lost
+    FrameArrived = 6,
+    CaptureError = 7,   // detail: the error class
+    StatusChanged = 13, // the camera's device status has to be read again
+    Driver15 = 15,
+    Driver16 = 16,
+    Driver17 = 17,
+    Driver18 = 18,
+    Notify = 20,
+    BacklogLimit = 21, // a frame was left out because too many wait
+};
+
+class CaptureEvents {
+public:
+    virtual ~CaptureEvents() = default;
+    // From any thread of capture, with no lock held. It must not wait for the handle's lock.
+    virtual void OnCapture(CaptureEvent event, uint32_t detail) = 0;
+    // Runs an action under the handle's lock; false when the lock could not be had within a moment.
+    virtual bool RunLocked(const std::function<void()> &action) = 0;
+};
+
+// What capture has to know of its camera; constant from one set-up to the next.
+struct CaptureFacts {
+    uint8_t boardType = 0;
+    uint32_t features = 0;   // one bit for each camera feature that exists
+    uint64_t pixelTypes = 0; // format bits of the pixel types that the camera can send
+    renderer::ColorKind color = renderer::ColorKind::Mono;
+    int width = 0, height = 0;                 // of the whole sensor
+    uint32_t extraColumns = 0, extraLines = 0; // that the camera adds to each image
+    uint32_t bufferParameter = 1024;
+    uint32_t timeoutFactor = 1;      // a frame may take this many times as long as computed
+    bool fullRateLink = false;       // each image ends with an ImageTrailer ...
+    bool timestampTrailer = false;   // ... that has the time, and a software trigger is answered
+    bool sequencerTrailer = false;   // ... that counts the frames which were missed
+    bool fineTiming = false;         // delays from 1 µs instead of 15
+    bool framesPerTrigger = false;   // a trigger can start several frames
+    bool synchronousTrigger = false; // trigger modes 16 and 32
+    bool lateLines = false;          // the first byte of each line is missing
+};
+
+namespace CapEng {
+
+struct CaptureStatus {
+    uint32_t total;
+    uint32_t reserved[15];
+    uint32_t byClass[256];
+};
+static_assert(sizeof(CaptureStatus) == 1088);
+
+struct FrameCounts {
+    uint32_t frames = 0, errors = 0; // since the ring was begun
+    uint32_t lastStatus = 0;         // of the last frame
+    bool handled = false;            // a frame has come since the last start ...
+    bool lastFailed = false;         // ... and the last one was lost
+};
+
+struct ImageCallback {
+    struct Context {
+        void *source;
+        uint64_t sourceBytes;
+        void *target;
+        uint32_t targetBytes;
+    };
+    struct Feedback {
+        uint32_t word;
+    };
+    int (*function)(void *user, Context *, Feedback *) = nullptr;
+    void *user = nullptr;
+};
+
+} // namespace CapEng

@@ -1,0 +1,385 @@
+#include "device/capture/frames.h"
+#include "core/library.h"
+#include "oslib/time.h"
+#include <algorithm>
+#include <boost/crc.hpp>
+#include <cstring>
+
+// Until the conversion engine stands, the library links without it.
+#pragma weak _ZN8renderer7CEngine12ConvertImageERKNS_15ImageDescriptorEjPKNS_16CameraStatisticsE
+
+namespace CapEng {
+namespace {
+
+using namespace devicedriver;
+
+// Classes of errors, as the capture status counts them.
+constexpr uint8_t noImage = 162, notConverted = 163, wrongChecksum = 168, requestRefused = 180,
+                  timedOut = 214, transferFailed = 229;
+constexpr uint8_t counted[] = {160, 162, 163, 165, 168, 176, 177, 178, 180, 192,
+                               199, 208, 214, 217, 224, 226, 227, 228, 229, 230};
+
+constexpr uint32_t StatusOf(uint8_t errorClass) { return framestatus::error | errorClass; }
+constexpr uint8_t ClassOf(uint32_t status) { return status & 0xFF; }
+constexpr uint32_t DetailOf(uint32_t status) { return status >> 8 & 0xFFFF; }
+
+// Ticks in the 100 ns of file times.
+uint64_t FileTime(uint64_t ticks, uint64_t frequency)
+{
+    return frequency
+               ? static_cast<uint64_t>(static_cast<double>(ticks) * (1e7 / static_cast<double>(frequency)))
+               : 0;
+}
+
+void Describe(const ImageInformation &information, FrameFacts &frame)
+{
+    frame = {};
+    if (information.timestampFrequency) {
+        frame.deviceTime = FileTime(information.timestamp, information.timestampFrequency);
+        frame.systemTime = information.systemTimeAtZero + frame.deviceTime +
+                           FileTime(information.furtherTicks, information.furtherFrequency);
+    }
+    frame.frameNumber = information.frameNumber;
+    frame.ioState = information.ioState;
+    frame.sequencerA = information.sequencerA;
+    frame.sequencerB = information.sequencerB;
+    frame.keptWord = information.keptWord;
+    frame.interfaceWord = information.interfaceWord;
+    frame.filterCode = information.filterCode;
+    frame.formatCode = information.formatCode;
+}
+
+uint32_t Checksum(std::span<const std::byte> image)
+{
+    boost::crc_optimal<32, 0x04C11DB7, 0, 0, false, false> crc;
+    crc.process_bytes(image.data(), image.size());
+    return crc.checksum();
+}
+
+} // namespace
+
+// How far the counter came since the last frame; it has 24 bits, and one that says it was reset.
+uint32_t FrameThread::Counter::Advance(uint32_t value)
+{
+    constexpr uint32_t reset = 1 << 24, mask = reset - 1;
+    if (value == 0) return 0;
+    const uint32_t before = std::exchange(last, value & reset ? 0 : value);
+    return value & reset ? 0 : (value - before) & mask;
+}
+
+void FrameThread::Start()
+{
+    stopping = false;
+    Interrupt(false);
+    thread = std::thread([this] { Run(); });
+}
+
+void FrameThread::Stop() noexcept
+{
+    if (!thread.joinable()) return;
+    stopping = true;
+    control.BufferEvent().Set();
+    GoOn();
+    thread.join();
+    threadId = std::thread::id();
+}
+
+FrameThread::Still::Still(FrameThread &frames) : frames(frames)
+{
+    Require(!frames.IsThisThread(), error::accessDenied);
+    reclaiming = std::unique_lock(frames.reclaiming);
+    frames.parking.Hold();
+}
+
+void FrameThread::TakeSlotsBack()
+{
+    std::lock_guard lock(reclaiming);
+    if (!reclaimed) parking.Hold();
+    reclaimed = true;
+    if (const size_t lost = pool.DropCompletions())
+        RecordCaptureError(transferFailed, static_cast<uint32_t>(lost));
+}
+
+void FrameThread::GoOn()
+{
+    std::lock_guard lock(reclaiming);
+    if (reclaimed) parking.Release();
+    reclaimed = false;
+}
+
+void FrameThread::Run()
+{
+    threadId = std::this_thread::get_id();
+    while (!stopping) {
+        const bool wait = !pool.HasCompleted();
+        parking.Rest([&] {
+            if (wait) control.BufferEvent().Wait();
+        });
+        if (stopping) break;
+        if (wait) CodeOf([this] { pool.Fetch(); }); // fails when the camera went; then nothing comes
+        if (const auto completion = pool.Take()) Handle(*completion);
+    }
+    parking.Enter();
+}
+
+void FrameThread::Handle(const CImgMemPool::Completion &completion)
+{
+    const CompletionRecord &record = completion.record;
+    const bool last = record.status & framestatus::requestComplete;
+    if (!completion.slot) {
+        if (last) control.OnRequestComplete(record.request);
+        OnFailure(record);
+        return;
+    }
+    if (backlogLimit && pool.CompletedCount() > backlogLimit) {
+        CodeOf([&] { pool.GiveBack(completion); });
+        if (last) control.OnRequestComplete(record.request);
+        events.OnCapture(CaptureEvent::BacklogLimit, 0);
+        return;
+    }
+    control.ApplyPendingTimeouts();
+    const Outcome outcome = Deliver(*completion.slot);
+    CodeOf([&] { pool.GiveBack(completion); });
+    if (last) control.OnRequestComplete(record.request);
+    Publish(record.request, outcome.code, outcome.status);
+    Announce(outcome);
+}
+
+// Records without a frame.
+void FrameThread::OnFailure(const CompletionRecord &record)
+{
+    const bool failed = record.status & framestatus::error;
+    const uint8_t errorClass = failed ? ClassOf(record.status) : transferFailed;
+    const uint32_t detail =
+        failed && record.status & framestatus::transferFailure ? 0 : DetailOf(record.status);
+    // A refused request is worth one report, and none after the capture was stopped.
+    const bool news = errorClass != requestRefused ||
+                      (control.IsRunning() && std::exchange(lastRefused, record.request) != record.request);
+    if (news && (failed || detail)) OnFrameLost(errorClass, detail);
+    if (failed || record.status & framestatus::requestComplete)
+        Publish(record.request, errorClass == timedOut ? error::timeout : error::transfer, record.status);
+}
+
+FrameThread::Outcome FrameThread::Deliver(const CImgMemPool::Slot &slot)
+{
+    ImageInformation information = *slot.information;
+    if (settings.trailer) ReadTrailer(slot, information);
+    {
+        std::lock_guard lock(mutex);
+        previous = current;
+        current = {information.frameNumber, FileTime(information.timestamp, information.timestampFrequency),
+                   information.startUs, information.endUs};
+        counts.frames++;
+    }
+    if (information.status & framestatus::error) return {error::unspecified, information.status};
+    if (information.missedFrames) OnFrameLost(transferFailed, information.missedFrames);
+    if (control.TriggerCode()) events.OnCapture(CaptureEvent::Triggered, 0);
+    events.OnCapture(CaptureEvent::FrameArrived, 0);
+    return Convert(slot, information);
+}
+
+FrameThread::Outcome FrameThread::Convert(const CImgMemPool::Slot &slot, const ImageInformation &information)
+{
+    const oslib::CCounter time;
+    auto target = images.NextFree();
+    if (!target) return {error::allImagesInUse, StatusOf(noImage)};
+    Image &image = **target;
+    Describe(information, image.frame);
+    image.frame.area = settings.conversion.area;
+    image.frame.colorMode = settings.conversion.colorMode;
+    if (settings.callback.function) CallApplication(slot, information, image);
+
+    renderer::ImageDescriptor conversion = settings.conversion;
+    conversion.source = reinterpret_cast<const uint8_t *>(slot.image) + settings.offset;
+    conversion.sourceBytes = settings.imageBytes - settings.offset;
+    conversion.target = image.pixels;
+    conversion.targetBytes = image.bytes;
+    conversion.targetWidth = image.width;
+    conversion.targetHeight = image.height;
+    conversion.targetBitsPerPixel = image.bitsPerPixel;
+    conversion.targetPitch = image.pitch;
+    conversion.parallel = CLibrary::Instance().parallel;
+    renderer::CameraStatistics statistics;
+    static_assert(sizeof statistics == sizeof information.statistics);
+    std::memcpy(&statistics, information.statistics, sizeof statistics);
+    if (const auto code = engine.ConvertImage(conversion, information.conversionFlags, &statistics))
+        return {code, StatusOf(notConverted)};
+
+    image.frame.deliveryUs = time.ElapsedUs();
+    Outcome outcome{.image = image.id};
+    outcome.ringComplete = images.Deliver(std::move(*target));
+    if (settings.trailer && CLibrary::Instance().checkImageCrc) {
+        const std::span pixels(slot.image, settings.imageBytes);
+        const auto *trailer = reinterpret_cast<const ImageTrailer *>(slot.image + settings.imageBytes);
+        if (Checksum(pixels) != trailer->crc)
+            outcome = {error::checksum, StatusOf(wrongChecksum), -outcome.image};
+    }
+    return outcome;
+}
+
+// The trailer knows better than the driver what the camera did.
+void FrameThread::ReadTrailer(const CImgMemPool::Slot &slot, ImageInformation &information)
+{
+    ImageTrailer trailer;
+    std::memcpy(&trailer, slot.image + settings.imageBytes, sizeof trailer);
+    information.trailerTime = trailer.time;
+    if (settings.timestampTrailer) {
+        information.timestamp = trailer.time;
+        information.timestampFrequency = 10'000'000;
+    }
+    information.ioState = trailer.ioState;
+    information.filterCode = trailer.filterCode;
+    information.formatCode = trailer.formatCode;
+    const uint32_t *sums = trailer.statistics;
+    for (int i = 0; const uint32_t word : {sums[1], sums[3], sums[4], sums[5], sums[0], sums[2]})
+        information.statistics[i++] = word;
+    information.conversionFlags = trailer.conversionFlags & settings.conversionFlags;
+    if (!settings.sequencerTrailer) return;
+    information.sequencerA = trailer.sequencerA;
+    information.sequencerB = trailer.sequencerB + 1U;
+    information.missedFrames = missed.Advance(trailer.missedFrames);
+    information.secondCounter = seconds.Advance(trailer.secondCounter);
+}
+
+void FrameThread::CallApplication(const CImgMemPool::Slot &slot, const ImageInformation &information,
+                                  const Image &target) const
+{
+    const uint64_t bytes = uint64_t(information.lines) * information.bytesPerLine;
+    ImageCallback::Context context{slot.image, std::min<uint64_t>(bytes, settings.imageBytes), target.pixels,
+                                   static_cast<uint32_t>(target.bytes)};
+    ImageCallback::Feedback feedback{0};
+    const InsideCallback inside;
+    settings.callback.function(settings.callback.user, &context, &feedback);
+}
+
+void FrameThread::Announce(const Outcome &outcome)
+{
+    if (outcome.image) queue.Push(outcome.image);
+    if (outcome.code == error::none) {
+        events.OnCapture(CaptureEvent::Frame, 0);
+    } else {
+        const uint8_t errorClass = ClassOf(outcome.status);
+        if (!reportsErrors) {
+            RecordCaptureError(errorClass, 0);
+        } else {
+            events.OnCapture(CaptureEvent::CaptureError, errorClass);
+            OnFrameLost(errorClass, 0);
+        }
+    }
+    if (outcome.ringComplete) events.OnCapture(CaptureEvent::SequenceComplete, 0);
+}
+
+void FrameThread::OnFrameLost(uint32_t errorClass, uint32_t detail)
+{
+    RecordCaptureError(errorClass, detail);
+    if (errorClass != wrongChecksum) queue.Push(0);
+    events.OnCapture(CaptureEvent::FrameError, 0);
+}
+
+void FrameThread::Publish(uint32_t ofRequest, KEM_RETURN_CODE code, uint32_t newStatus)
+{
+    {
+        std::lock_guard lock(mutex);
+        if (request != ofRequest) {
+            request = ofRequest;
+            result = code;
+        }
+        counts.handled = true;
+        counts.lastFailed = code != error::none;
+        counts.errors += code != error::none;
+        counts.lastStatus = newStatus;
+    }
+    published.notify_all();
+}
+
+void FrameThread::Discard()
+{
+    const Still still(*this);
+    CodeOf([this] {
+        pool.Fetch();
+        while (const auto completion = pool.Take())
+            if (completion->slot) pool.GiveBack(*completion);
+    });
+}
+
+void FrameThread::ResetCounts()
+{
+    std::lock_guard lock(mutex);
+    counts = {};
+}
+
+void FrameThread::BeginRequest()
+{
+    std::lock_guard lock(mutex);
+    counts.handled = counts.lastFailed = waitEnded = false;
+    current.frameNumber = 0;
+    missed = seconds = {};
+}
+
+KEM_RETURN_CODE FrameThread::WaitFor(uint32_t wanted, std::optional<std::chrono::milliseconds> limit)
+{
+    std::unique_lock lock(mutex);
+    const auto done = [&] { return request == wanted || waitEnded || interrupted; };
+    if (!limit)
+        published.wait(lock, done);
+    else
+        published.wait_for(lock, *limit, done);
+    return request == wanted ? result : waitEnded ? error::none : error::timeout;
+}
+
+void FrameThread::EndWait()
+{
+    {
+        std::lock_guard lock(mutex);
+        waitEnded = true;
+    }
+    published.notify_all();
+}
+
+void FrameThread::Interrupt(bool on)
+{
+    {
+        std::lock_guard lock(mutex);
+        interrupted = on;
+    }
+    published.notify_all();
+}
+
+FrameCounts FrameThread::GetCounts() const
+{
+    std::lock_guard lock(mutex);
+    return counts;
+}
+
+double FrameThread::GetFramesPerSecond() const
+{
+    std::lock_guard lock(mutex);
+    const bool measured = previous.frameNumber != 0;
+    const uint64_t time =
+        measured ? current.deviceTime - previous.deviceTime : current.endUs - current.startUs;
+    return time ? (measured ? 1e7 : 1e6) / static_cast<double>(time) : 0;
+}
+
+CaptureStatus FrameThread::GetStatus() const
+{
+    std::lock_guard lock(mutex);
+    return status;
+}
+
+void FrameThread::ResetStatus()
+{
+    std::lock_guard lock(mutex);
+    status = {};
+}
+
+void FrameThread::RecordCaptureError(uint32_t errorClass, uint32_t detail)
+{
+    if (std::ranges::find(counted, errorClass) == std::end(counted)) return;
+    std::lock_guard lock(mutex);
+    const uint32_t itself = errorClass != transferFailed;
+    status.byClass[errorClass] += itself;
+    status.byClass[transferFailed] += detail;
+    status.total += itself + detail;
+}
+
+} // namespace CapEng

@@ -1,0 +1,125 @@
+// The thread that brings each frame from the driver's slot into an image of the application, and tells who
+// waits for it. It holds no lock while it converts or while code of the application runs.
+#pragma once
+#include "device/capture/control.h"
+#include "device/capture/facts.h"
+#include "device/capture/parking.h"
+#include "device/capture/pool.h"
+#include "device/capture/queue.h"
+#include "device/renderer/engine.h"
+
+namespace CapEng {
+
+class FrameThread {
+public:
+    // What the frames are and what they are to become. Everything here changes only under a Still.
+    struct Settings {
+        renderer::ImageDescriptor conversion; // but for the buffers
+        size_t offset = 0;                    // of the first sample in a slot
+        size_t imageBytes = 0;                // without the trailer
+        bool trailer = false, timestampTrailer = false, sequencerTrailer = false;
+        uint32_t conversionFlags = 0; // those of the trailer that count
+        ImageCallback callback;
+    };
+
+    FrameThread(CaptureControl &control, CImgMemPool &pool, ImageStore &images, renderer::CEngine &engine,
+                ImageQueue &queue, CaptureEvents &events)
+        : control(control), pool(pool), images(images), engine(engine), queue(queue), events(events)
+    {
+    }
+    ~FrameThread() { Stop(); }
+
+    void Start();
+    void Stop() noexcept;
+
+    // Keeps the thread between two frames. The thread itself, in a callback, is refused with 8.
+    class Still {
+    public:
+        explicit Still(FrameThread &frames);
+        ~Still() { frames.parking.Release(); }
+        Still(const Still &) = delete;
+
+    private:
+        FrameThread &frames;
+        std::unique_lock<std::mutex> reclaiming;
+    };
+    bool IsThisThread() const { return std::this_thread::get_id() == threadId; }
+    Settings settings;
+
+    // Between the driver's request for all slots and its answer to the new configuration.
+    void TakeSlotsBack();
+    void GoOn();
+
+    void Discard();      // frames that have come but were not delivered
+    void ResetCounts();  // the ring begins anew
+    void BeginRequest(); // forgets what the last one brought
+    // The result of the first frame of a request; 60 when the time ran out or the camera went.
+    KEM_RETURN_CODE WaitFor(uint32_t request, std::optional<std::chrono::milliseconds> limit);
+    void EndWait(); // with success, though no frame has come
+    void Interrupt(bool on);
+    bool WaitUntilResting(std::chrono::milliseconds limit) { return parking.WaitUntilResting(limit); }
+
+    FrameCounts GetCounts() const;
+    double GetFramesPerSecond() const;
+    CaptureStatus GetStatus() const;
+    void ResetStatus();
+    void RecordCaptureError(uint32_t errorClass, uint32_t detail);
+
+    std::atomic<uint32_t> backlogLimit = 0; // frames that may wait before one is left out; 0: any
+    std::atomic<bool> reportsErrors =
+        true; // off while a call waits for its frame and gets the failure itself
+
+private:
+    struct Outcome {
+        KEM_RETURN_CODE code = error::none;
+        uint32_t status = 0;
+        int image = 0; // that holds the frame; negative: the check sum was wrong; 0: none
+        bool ringComplete = false;
+    };
+    struct Times {
+        uint64_t frameNumber = 0, deviceTime = 0, startUs = 0, endUs = 0;
+    };
+
+    void Run();
+    void Handle(const CImgMemPool::Completion &completion);
+    void OnFailure(const devicedriver::CompletionRecord &record);
+    Outcome Deliver(const CImgMemPool::Slot &slot);
+    Outcome Convert(const CImgMemPool::Slot &slot, const devicedriver::ImageInformation &information);
+    void ReadTrailer(const CImgMemPool::Slot &slot, devicedriver::ImageInformation &information);
+    void CallApplication(const CImgMemPool::Slot &slot, const devicedriver::ImageInformation &information,
+                         const Image &target) const;
+    void Announce(const Outcome &outcome);
+    void OnFrameLost(uint32_t errorClass, uint32_t detail);
+    void Publish(uint32_t request, KEM_RETURN_CODE code, uint32_t status);
+
+    CaptureControl &control;
+    CImgMemPool &pool;
+    ImageStore &images;
+    renderer::CEngine &engine;
+    ImageQueue &queue;
+    CaptureEvents &events;
+
+    std::thread thread;
+    std::atomic<std::thread::id> threadId;
+    std::atomic<bool> stopping = false;
+    ParkingPlace parking;
+    std::mutex reclaiming;
+    bool reclaimed = false;
+
+    struct Counter {
+        uint32_t last = 0;
+        uint32_t Advance(uint32_t value);
+    } missed, seconds;        // of the trailer
+    uint32_t lastRefused = 0; // request whose refusal was reported
+
+    mutable std::mutex mutex; // guards the rest
+    std::condition_variable published;
+    uint32_t request = 0; // whose first frame ended with the result
+    KEM_RETURN_CODE result = error::none;
+    bool waitEnded = false, interrupted = false;
+    FrameCounts counts;
+    Times previous, current;
+    CaptureStatus status{};
+};
+
+} // namespace CapEng

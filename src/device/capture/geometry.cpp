@@ -1,0 +1,94 @@
+#include "device/capture/geometry.h"
+#include "core/errors.h"
+#include <bit>
+#include <utility>
+
+namespace CapEng {
+namespace {
+
+using renderer::ColorKind;
+using renderer::PixelType;
+
+struct Row {
+    uint32_t vertical, horizontal, factor;
+};
+constexpr Row factors[] = {{0x1, 0x2, 2},      {0x10, 0x20, 4},     {0x4, 0x8, 8},          {0x40, 0x80, 16},
+                           {0x100, 0x200, 32}, {0x400, 0x800, 128}, {0x1000, 0x2000, 32768}};
+constexpr uint32_t largestBinning = 32;
+
+uint32_t Factor(uint32_t modeBits, Direction direction, uint32_t largest)
+{
+    const bool vertical = direction == Direction::Vertical;
+    modeBits &= vertical ? 0x1555 : 0x2AAA;
+    for (const Row &row : factors)
+        if (row.factor <= largest && modeBits == (vertical ? row.vertical : row.horizontal))
+            return row.factor;
+    return 0;
+}
+
+// Sample depth that the software conversion of a colour mode starts from.
+int DepthFor(uint32_t colorMode)
+{
+    if (colorMode == 34 || colorMode == 35 || colorMode == 163) return 10;
+    const bool twelve = colorMode == 25 || colorMode == 26 || colorMode == 28 || (colorMode & 30) == 30;
+    return twelve ? 12 : 8;
+}
+
+PixelType SoftwareSource(uint32_t colorMode, uint32_t converter, ColorKind sensor)
+{
+    constexpr uint32_t jpeg = 256;
+    const int depth = DepthFor(colorMode);
+    switch (sensor) {
+    case ColorKind::Bayer:
+        return depth == 12 ? PixelType::BayerRG12 : depth == 10 ? PixelType::BayerRG10 : PixelType::BayerRG8;
+    case ColorKind::YCbCr:
+        return converter == jpeg                   ? PixelType::JPEG
+               : colorMode == 6 || colorMode == 11 ? PixelType::BayerRG8
+               : colorMode == 33                   ? PixelType::BayerRG10
+                                                   : PixelType::YCbCr422_8;
+    default:
+        if (colorMode == 28) return PixelType::Raw16;
+        return depth == 12 ? PixelType::Raw12 : depth == 10 ? PixelType::Raw10 : PixelType::Raw8;
+    }
+}
+
+} // namespace
+
+uint32_t BinningFactor(uint32_t modeBits, Direction direction)
+{
+    return Factor(modeBits, direction, largestBinning);
+}
+uint32_t SubsamplingFactor(uint32_t modeBits, Direction direction)
+{
+    return Factor(modeBits, direction, ~0U);
+}
+
+// The driver's code of a factor is its power of two.
+devicedriver::Factor WithCode(uint32_t factor)
+{
+    return {factor, factor ? static_cast<uint32_t>(std::countr_zero(factor)) : 0};
+}
+
+PixelType TransferType(uint32_t colorMode, uint32_t converter, ColorKind sensor, uint64_t supported,
+                       uint8_t boardType)
+{
+    constexpr uint32_t inCamera = 8;
+    PixelType type;
+    if (converter == inCamera) {
+        const auto own = renderer::ColorModeToPixelType(colorMode, sensor != ColorKind::Mono);
+        Require(own.has_value(), error::invalidPixelFormat);
+        type = *own;
+    } else {
+        type = SoftwareSource(colorMode, converter, sensor);
+    }
+    const auto sends = [&](PixelType candidate) {
+        const auto *row = renderer::Find(candidate);
+        return row && row->Mask() & supported;
+    };
+    if (!sends(type) && (boardType & 0xF0) == 0xE0 && type == PixelType::Raw8)
+        type = sends(PixelType::Raw10) ? PixelType::Raw10 : PixelType::Raw12;
+    Require(sends(type), error::pixelFormatNotSupported);
+    return type;
+}
+
+} // namespace CapEng

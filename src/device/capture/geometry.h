@@ -1,0 +1,20 @@
+// The words by which drivers know binning, subsampling and the format of a frame.
+#pragma once
+#include "device/renderer/engine.h"
+#include "devicedriver/records.h"
+#include <cstdint>
+
+namespace CapEng {
+
+enum class Direction { Vertical, Horizontal };
+
+// The factor of an application's mode word in one direction; 0 for none or several.
+uint32_t BinningFactor(uint32_t modeBits, Direction direction);
+uint32_t SubsamplingFactor(uint32_t modeBits, Direction direction);
+devicedriver::Factor WithCode(uint32_t factor);
+
+// What a camera has to send for a colour mode. Throws when it can't.
+renderer::PixelType TransferType(uint32_t colorMode, uint32_t converter, renderer::ColorKind sensor,
+                                 uint64_t supported, uint8_t boardType);
+
+} // namespace CapEng

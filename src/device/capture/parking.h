@@ -1,0 +1,67 @@
+// Lets others keep a thread still while they change what it works with.
+#pragma once
+#include <condition_variable>
+#include <mutex>
+
+namespace CapEng {
+
+class ParkingPlace {
+public:
+    // The thread: rests while it does the action, and then for as long as somebody holds a guard.
+    template <class Action> void Rest(Action action)
+    {
+        Enter();
+        action();
+        std::unique_lock lock(mutex);
+        changed.wait(lock, [this] { return holders == 0; });
+        resting = false;
+    }
+    // Before the thread starts and after it has ended, it rests.
+    void Enter()
+    {
+        {
+            std::lock_guard lock(mutex);
+            resting = true;
+        }
+        changed.notify_all();
+    }
+    template <class Duration> bool WaitUntilResting(Duration limit)
+    {
+        std::unique_lock lock(mutex);
+        return changed.wait_for(lock, limit, [this] { return resting; });
+    }
+
+    // Waits until the thread rests and keeps it there.
+    void Hold()
+    {
+        std::unique_lock lock(mutex);
+        holders++;
+        changed.wait(lock, [this] { return resting; });
+    }
+    void Release()
+    {
+        {
+            std::lock_guard lock(mutex);
+            holders--;
+        }
+        changed.notify_all();
+    }
+
+    class Guard {
+    public:
+        explicit Guard(ParkingPlace &place) : place(place) { place.Hold(); }
+        ~Guard() { place.Release(); }
+        Guard(const Guard &) = delete;
+
+    private:
+        ParkingPlace &place;
+    };
+
+private:
+    std::mutex mutex;
+    std::condition_variable changed;
+    bool resting = true;
+    int holders = 0;
+};
+
+} // namespace CapEng

@@ -1,0 +1,153 @@
+#include "device/capture/pool.h"
+#include <algorithm>
+#include <cstring>
+
+using namespace devicedriver;
+
+namespace {
+
+constexpr size_t pageBytes = 4096;
+constexpr size_t mostSlotsPerImage = 16; // slots for small areas in the place of one full image
+
+constexpr size_t RoundToPage(size_t bytes) { return (bytes + pageBytes - 1) / pageBytes * pageBytes; }
+
+renderer::ImageSize SizeOf(const CImgMemPool::Layout &layout)
+{
+    auto size = renderer::SizeOfImage(layout.pixelType, layout.width, layout.height);
+    Require(size.has_value(), error::invalidPixelFormat);
+    size->bytes += layout.trailerBytes;
+    return *size;
+}
+
+// The image information stands behind the image, on a boundary of its own.
+size_t InformationOffset(size_t imageBytes) { return (imageBytes + 63) / 64 * 64; }
+size_t SlotBytes(size_t imageBytes)
+{
+    return RoundToPage(InformationOffset(imageBytes) + sizeof(ImageInformation));
+}
+
+} // namespace
+
+void CImgMemPool::LayOut(const Plan &wanted)
+{
+    Withdraw();
+    slots.clear();
+
+    const size_t fullSlot = SlotBytes(SizeOf(wanted.largest).bytes);
+    const size_t images = std::max<size_t>(wanted.leastImages, (size_t(wanted.targetMiB) << 20) / fullSlot);
+    Reserve(images * fullSlot);
+
+    const auto size = SizeOf(wanted.slot);
+    imageBytes = size.bytes;
+    pitch = size.pitch;
+    const size_t slotBytes = SlotBytes(imageBytes);
+    const size_t count = std::min(memoryBytes / slotBytes, images * mostSlotsPerImage);
+    Require(count > 0, error::invalidBufferSize);
+
+    slots.resize(count);
+    for (size_t i = 0; i < count; i++) {
+        std::byte *image = memory.get() + i * slotBytes;
+        slots[i] = {image, new (image + InformationOffset(imageBytes)) ImageInformation{}};
+        slots[i].information->size = sizeof(ImageInformation);
+    }
+    exchange.resize(2 * count * sizeof(CompletionRecord) + 11);
+    completed.reserve(4 * count);
+    Announce();
+    plan = wanted;
+}
+
+void CImgMemPool::Reserve(size_t bytes)
+{
+    if (bytes == memoryBytes) return;
+    memory.reset();
+    memoryBytes = 0;
+    memory.reset(static_cast<std::byte *>(std::aligned_alloc(pageBytes, bytes)));
+    Require(memory != nullptr, error::outOfMemory);
+    memoryBytes = bytes;
+}
+
+void CImgMemPool::Announce()
+{
+    announced = true; // from here on the driver may hold slots, also after a failure
+    try {
+        SendSlots(Request::AnnounceSlots);
+    } catch (...) {
+        Withdraw();
+        throw;
+    }
+}
+
+void CImgMemPool::Withdraw() noexcept
+{
+    if (!announced) return;
+    CodeOf([this] { SendSlots(Request::WithdrawSlots); });
+    announced = false;
+    completed.clear();
+    next = 0;
+}
+
+void CImgMemPool::SendSlots(Request request)
+{
+    const size_t headerBytes = sizeof(SlotListHeader);
+    std::vector<std::byte> buffer(headerBytes + slots.size() * sizeof(SlotEntry) + 3);
+    const auto count = static_cast<uint32_t>(slots.size());
+    const SlotListHeader header{count, count};
+    std::memcpy(buffer.data(), &header, headerBytes);
+    auto *entries = reinterpret_cast<SlotEntry *>(buffer.data() + headerBytes);
+    for (uint32_t i = 0; i < count; i++) {
+        const auto image = reinterpret_cast<uint64_t>(slots[i].image);
+        const auto information = reinterpret_cast<uint64_t>(slots[i].information);
+        SlotEntry &entry = entries[i] = {};
+        entry.size = sizeof entry;
+        entry.data = entry.movedData = entry.image = entry.sameImage = image;
+        entry.information = information;
+        entry.informationOffset = information - image;
+        entry.capacity = static_cast<uint32_t>(entry.informationOffset + sizeof(ImageInformation));
+        entry.index = i;
+    }
+    driver.Control(request, buffer);
+    if (request == Request::AnnounceSlots)
+        Require(
+            std::all_of(entries, entries + count, [](const SlotEntry &entry) { return entry.locked != 0; }),
+            error::cannotLockMemory);
+}
+
+size_t CImgMemPool::DropCompletions()
+{
+    const size_t dropped = CompletedCount();
+    completed.clear();
+    next = 0;
+    return dropped;
+}
+
+std::optional<CImgMemPool::Completion> CImgMemPool::Take()
+{
+    if (!HasCompleted()) return {};
+    const CompletionRecord record = completed[next++];
+    if (next == completed.size()) {
+        completed.clear();
+        next = 0;
+    }
+    const bool failed = record.status & (framestatus::error | framestatus::transferFailure);
+    const uint32_t index = record.status & framestatus::slotMask;
+    return Completion{record, failed || index >= slots.size() ? nullptr : &slots[index]};
+}
+
+// Gives a slot back, if there is one, and fetches what has been completed.
+void CImgMemPool::Exchange(const CompletionRecord *returned)
+{
+    const ExchangeHeader header{static_cast<uint32_t>(2 * slots.size()), returned ? 1U : 0U};
+    std::memcpy(exchange.data(), &header, sizeof header);
+    if (returned) std::memcpy(exchange.data() + sizeof header, returned, sizeof *returned);
+    driver.Control(Request::ExchangeFrames, exchange);
+
+    ExchangeHeader answer;
+    std::memcpy(&answer, exchange.data(), sizeof answer);
+    const size_t count = std::min(answer.count, header.capacity);
+    if (next > completed.capacity() / 2) {
+        completed.erase(completed.begin(), completed.begin() + static_cast<ptrdiff_t>(next));
+        next = 0;
+    }
+    const auto *records = reinterpret_cast<const CompletionRecord *>(exchange.data() + sizeof header);
+    completed.insert(completed.end(), records, records + count);
+}

@@ -1,0 +1,74 @@
+// The library's own memory for raw frames. It is cut into slots, one frame each, which the driver borrows,
+// fills and gives back with a completion record.
+#pragma once
+#include "device/renderer/formats.h"
+#include "devicedriver/cdriver.h"
+#include <cstddef>
+#include <cstdlib>
+#include <memory>
+#include <optional>
+#include <vector>
+
+// Frames are fetched, taken and given back by one thread; it has to rest while anything else is called.
+class CImgMemPool {
+public:
+    struct Layout {
+        renderer::PixelType pixelType{};
+        uint32_t width = 0, height = 0; // of the raw image, with what the camera adds to it
+        uint32_t trailerBytes = 0;
+        bool operator==(const Layout &) const = default;
+    };
+    struct Plan {
+        Layout slot, largest;            // wanted now, and possible with this camera
+        uint32_t leastImages, targetMiB; // of the largest size
+        bool operator==(const Plan &) const = default;
+    };
+    struct Slot {
+        std::byte *image = nullptr;
+        devicedriver::ImageInformation *information = nullptr;
+    };
+    struct Completion {
+        devicedriver::CompletionRecord record;
+        const Slot *slot; // null: the frame failed
+    };
+
+    explicit CImgMemPool(CDriver &driver) : driver(driver) {}
+    ~CImgMemPool() { Withdraw(); }
+    CImgMemPool(const CImgMemPool &) = delete;
+
+    // Makes room for the images and lends as many slots of the wanted size as fit.
+    void LayOut(const Plan &plan);
+    bool Has(const Plan &wanted) const { return announced && plan == wanted; }
+    void Withdraw() noexcept;
+    size_t DropCompletions(); // tells how many frames are lost by it
+
+    void Fetch() { Exchange(nullptr); }
+    bool HasCompleted() const { return next < completed.size(); }
+    size_t CompletedCount() const { return completed.size() - next; }
+    std::optional<Completion> Take();
+    void GiveBack(const Completion &completion) { Exchange(&completion.record); }
+
+    size_t ImageBytes() const { return imageBytes; } // with the trailer
+    size_t Pitch() const { return pitch; }
+
+private:
+    struct Release {
+        void operator()(std::byte *memory) const { std::free(memory); }
+    };
+
+    void Reserve(size_t bytes);
+    void Announce();
+    void SendSlots(devicedriver::Request request);
+    void Exchange(const devicedriver::CompletionRecord *returned);
+
+    CDriver &driver;
+    std::unique_ptr<std::byte, Release> memory;
+    size_t memoryBytes = 0;
+    size_t imageBytes = 0, pitch = 0;
+    std::vector<Slot> slots;
+    bool announced = false;
+    Plan plan{};
+    std::vector<std::byte> exchange; // the request's buffer, made once
+    std::vector<devicedriver::CompletionRecord> completed;
+    size_t next = 0; // of the completed
+};

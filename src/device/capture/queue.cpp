@@ -1,0 +1,118 @@
+#include "device/capture/queue.h"
+#include <chrono>
+#include <cstdlib>
+#include <utility>
+
+void ImageQueue::Init()
+{
+    Close();
+    std::lock_guard lock(mutex);
+    entries = std::make_shared<Entries>();
+}
+
+void ImageQueue::Exit()
+{
+    Get(error::unspecified);
+    Close();
+    images.UnlockAllImages();
+}
+
+void ImageQueue::Close()
+{
+    std::shared_ptr<Entries> old;
+    {
+        std::lock_guard lock(mutex);
+        old = std::exchange(entries, nullptr);
+    }
+    if (!old) return;
+    std::deque<int> ids;
+    {
+        std::lock_guard lock(old->mutex);
+        old->closed = true;
+        ids.swap(old->ids);
+    }
+    old->changed.notify_all();
+    for (const int id : ids) Unlock(id);
+}
+
+void ImageQueue::Push(int id)
+{
+    {
+        std::lock_guard lock(mutex);
+        if (entries) {
+            std::lock_guard inner(entries->mutex);
+            entries->ids.push_back(id);
+            entries->changed.notify_one();
+            return;
+        }
+    }
+    Unlock(id);
+}
+
+ImageQueue::Wait ImageQueue::WaitForNext(uint32_t milliseconds, int *id)
+{
+    const auto queue = Get(error::unspecified);
+    std::unique_lock lock(queue->mutex);
+    if (queue->ids.empty()) {
+        queue->cancelled = false;
+        const bool woken = queue->changed.wait_for(lock, std::chrono::milliseconds(milliseconds), [&] {
+            return !queue->ids.empty() || queue->cancelled || queue->closed;
+        });
+        if (!woken) return Wait::TimedOut;
+        if (queue->cancelled || queue->closed) return Wait::Cancelled;
+    }
+    if (id) *id = queue->ids.front();
+    queue->ids.pop_front();
+    return Wait::Taken;
+}
+
+void ImageQueue::Cancel()
+{
+    const auto queue = Get(error::nullPointer);
+    std::lock_guard lock(queue->mutex);
+    queue->cancelled = true;
+    queue->changed.notify_one();
+}
+
+uint32_t ImageQueue::GetCount() const
+{
+    const auto queue = Get(error::nullPointer);
+    std::lock_guard lock(queue->mutex);
+    return static_cast<uint32_t>(queue->ids.size());
+}
+
+void ImageQueue::DiscardAll()
+{
+    const auto queue = Get(error::nullPointer);
+    {
+        std::lock_guard lock(queue->mutex);
+        queue->ids.clear();
+    }
+    images.UnlockAllImages();
+}
+
+void ImageQueue::DropNewest(uint32_t count)
+{
+    const auto queue = Get(error::nullPointer);
+    std::deque<int> dropped;
+    {
+        std::lock_guard lock(queue->mutex);
+        Require(count <= queue->ids.size());
+        const auto first = queue->ids.end() - static_cast<ptrdiff_t>(count);
+        dropped.assign(first, queue->ids.end());
+        queue->ids.erase(first, queue->ids.end());
+    }
+    for (const int id : dropped) Unlock(id);
+}
+
+std::shared_ptr<ImageQueue::Entries> ImageQueue::Get(KEM_RETURN_CODE otherwise) const
+{
+    std::lock_guard lock(mutex);
+    Require(entries != nullptr, otherwise);
+    return entries;
+}
+
+void ImageQueue::Unlock(int id) noexcept
+{
+    if (id != 0) CodeOf([&] { images.UnlockImage(std::abs(id)); });
+}

@@ -1,0 +1,47 @@
+// The ids of delivered images, in order, for an application that takes them one by one. An image in the queue
+// is locked for the application, who unlocks it when done.
+#pragma once
+#include "device/capture/images.h"
+#include <condition_variable>
+#include <cstdint>
+#include <deque>
+#include <memory>
+#include <mutex>
+
+class ImageQueue {
+public:
+    enum class Wait { Taken = 0, TimedOut = 1, Cancelled = 2 };
+
+    explicit ImageQueue(ImageStore &images) : images(images) {}
+    ~ImageQueue() { Close(); }
+    ImageQueue(const ImageQueue &) = delete;
+
+    // A new, empty queue takes the place of the last; who waits in that is told "cancelled".
+    void Init();
+    void Exit(); // -1 without a queue
+
+    // An id; negative: its check sum was wrong; 0: a frame was lost. Without a queue the image is unlocked.
+    void Push(int id);
+
+    // From here on without the handle's lock, too.
+    Wait WaitForNext(uint32_t milliseconds, int *id);
+    void Cancel(); // wakes one who waits
+    uint32_t GetCount() const;
+    void DiscardAll();
+    void DropNewest(uint32_t count);
+
+private:
+    struct Entries {
+        std::mutex mutex;
+        std::condition_variable changed;
+        std::deque<int> ids;
+        bool cancelled = false, closed = false;
+    };
+    std::shared_ptr<Entries> Get(KEM_RETURN_CODE otherwise) const;
+    void Close();
+    void Unlock(int id) noexcept;
+
+    ImageStore &images;
+    mutable std::mutex mutex;         // guards the pointer; taken before that of the entries
+    std::shared_ptr<Entries> entries; // shared with those who wait
+};

@@ -1,0 +1,36 @@
+#include "device/capture/timeouts.h"
+#include <algorithm>
+
+namespace CapEng {
+
+namespace {
+
+constexpr double leastMs = 40;
+
+// Exposure and read-out of a frame, and the frames that may be under way before it.
+uint32_t FrameTimeout(const TimeoutRules &rules, uint32_t triggerCode, uint32_t triggerDelay)
+{
+    const double longest = std::max(1.1 * rules.exposure, rules.frameTime);
+    const double frames = triggerCode ? 3 : 2;
+    const double delay = triggerCode ? triggerDelay / 1000.0 : 0;
+    const double time = std::max(longest + frames * rules.frameTime + delay, leastMs) + 0.5;
+    const double limit = std::min(static_cast<uint32_t>(std::min(time, 4e9)) * double(rules.factor), 4e9);
+    return std::max(static_cast<uint32_t>(limit), rules.least);
+}
+
+} // namespace
+
+Timeouts ComputeTimeouts(const TimeoutRules &rules, uint32_t triggerCode, uint32_t triggerDelay,
+                         uint32_t wait, uint32_t driverWait)
+{
+    const bool limited = wait >= 2;
+    const uint32_t waitMs = limited ? std::max<uint32_t>(10 * wait, leastMs) : 0;
+    if (IsExternalTrigger(triggerCode)) {
+        const uint32_t user = std::max<uint32_t>(rules.user ? rules.user : driverWait, leastMs);
+        return {user, limited ? waitMs : user};
+    }
+    const uint32_t frame = FrameTimeout(rules, triggerCode, triggerDelay);
+    return {frame, limited ? std::max(waitMs, rules.least) : frame};
+}
+
+} // namespace CapEng
