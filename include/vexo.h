@@ -11,6 +11,7 @@
 #define VEXO_H
 
 #include <stdint.h>
+#include <uchar.h>
 
 #ifdef __cplusplus
 extern "C" {
@@ -104,6 +105,36 @@ VX_API vx_GetImageInfo(uint32_t handle, int32_t id, VxImageInfo *info, int32_t s
 /* Counts how often each brightness occurs: 256 counts for colour mode 6, else 256 each for blue, green and
  * red. */
 VX_API vx_GetImageHistogram(uint32_t handle, int32_t id, uint8_t color_mode, uint32_t *histogram);
+
+/* ---- Image files ---- */
+
+enum { VX_FILE_BMP = 0, VX_FILE_JPEG = 1, VX_FILE_PNG = 2, VX_FILE_RAW = 4 };
+
+/* Writes a picture to a file: the one that was captured last, or that of an image memory. Quality is 1 to 100
+ * for JPEG; for PNG a lower one packs more tightly, and slowly; 0 is the usual one. */
+VX_API vx_SaveImageEx(uint32_t handle, const char *name, uint32_t type, uint32_t quality);
+VX_API vx_SaveImageMemEx(uint32_t handle, const char *name, char *memory, int32_t id, uint32_t type,
+                         uint32_t quality);
+
+/* Reads a BMP file into a new image memory. */
+VX_API vx_LoadImageMem(uint32_t handle, const char *name, char **memory, int32_t *id);
+
+enum { VX_IMAGE_FILE_LOAD = 1, VX_IMAGE_FILE_SAVE = 2 };
+
+/* Without memory and id, a file is loaded into the image memory that was filled last, or saved from there.
+ * With them, it is saved from the memory that they tell, or loaded into a new one that they get. */
+typedef struct {
+    const char16_t *name;
+    uint32_t type, quality;
+    char **memory;
+    int32_t *id;
+    uint8_t reserved[32];
+} VxImageFile;
+VX_API vx_ImageFile(uint32_t handle, uint32_t command, VxImageFile *file, uint32_t size);
+
+/* For the images that a camera keeps in its own memory. No camera's are within reach yet: the answer is 155.
+ */
+VX_API vx_ImageBuffer(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* ---- Calls of former hardware ---- */
 /* They exist for old applications and answer what a camera without that hardware answers: 125 (143 for the

@@ -3,6 +3,7 @@
 #include "device/device.h"
 #include "vexo.h"
 #include <cstring>
+#include <filesystem>
 #include <gtest/gtest.h>
 
 namespace {
@@ -122,4 +123,53 @@ TEST_F(ImageApi, CountsBrightness)
     EXPECT_EQ(vx_GetImageHistogram(handle, memory.id, 6, counts), 125);
     EXPECT_EQ(vx_GetImageHistogram(handle, memory.id, 40, counts), 1545);
     EXPECT_EQ(vx_GetImageHistogram(handle, 0, 1, counts), 125);
+}
+
+TEST_F(ImageApi, SavesAndLoadsFiles)
+{
+    namespace fs = std::filesystem;
+    const fs::path folder =
+        fs::path(testing::TempDir()) / ("vexo files " + std::to_string(handle) + std::to_string(::getpid()));
+    fs::create_directories(folder);
+    const std::string name = folder / "größe.bmp", missing = folder / "none" / "a.bmp";
+    const Memory memory = Allocate(6, 4, 24), other = Allocate(6, 4, 24);
+    std::memset(memory.address, 50, 6 * 4 * 3);
+
+    EXPECT_EQ(vx_SaveImageEx(handle, name.c_str(), VX_FILE_BMP, 0), 1114);
+    EXPECT_EQ(vx_SetActiveImageMem(handle, memory.address, memory.id), 0);
+    EXPECT_EQ(vx_SaveImageEx(handle, name.c_str(), VX_FILE_BMP, 0), 0);
+    EXPECT_EQ(vx_SaveImageEx(handle, name.c_str(), 3, 0), 125);
+    EXPECT_EQ(vx_SaveImageEx(handle, nullptr, VX_FILE_BMP, 0), 1517);
+    EXPECT_EQ(vx_SaveImageEx(handle, missing.c_str(), VX_FILE_BMP, 0), 1620);
+    EXPECT_EQ(vx_SaveImageMemEx(handle, name.c_str(), memory.address, other.id, VX_FILE_BMP, 0), -1);
+
+    Memory loaded;
+    EXPECT_EQ(vx_LoadImageMem(handle, name.c_str(), &loaded.address, &loaded.id), 0);
+    EXPECT_EQ(loaded.id, 3);
+    EXPECT_EQ(std::memcmp(loaded.address, memory.address, 6 * 4 * 3), 0);
+    EXPECT_EQ(vx_FreeImageMem(handle, loaded.address, loaded.id), 0);
+    EXPECT_NE(vx_LoadImageMem(handle, missing.c_str(), &loaded.address, &loaded.id), 0);
+    EXPECT_EQ(std::pair(loaded.address, loaded.id), std::pair(static_cast<char *>(nullptr), -1));
+
+    // The same through the one call for all types.
+    const std::u16string wide = fs::path(folder / "größe.png").u16string();
+    Memory source = memory;
+    VxImageFile file = {};
+    file.name = wide.c_str();
+    file.type = VX_FILE_PNG;
+    file.memory = &source.address;
+    file.id = &source.id;
+    EXPECT_EQ(vx_ImageFile(handle, VX_IMAGE_FILE_LOAD, &file, sizeof file), 1620);
+    EXPECT_EQ(vx_ImageFile(handle, VX_IMAGE_FILE_SAVE, &file, sizeof file), 0);
+    file.memory = &loaded.address;
+    file.id = &loaded.id;
+    EXPECT_EQ(vx_ImageFile(handle, VX_IMAGE_FILE_LOAD, &file, sizeof file), 0);
+    EXPECT_EQ(loaded.address[0], 50);
+    std::memset(memory.address, 0, 6 * 4 * 3);
+    file.memory = nullptr;
+    EXPECT_EQ(vx_ImageFile(handle, VX_IMAGE_FILE_LOAD, &file, sizeof file), 0);
+    EXPECT_EQ(memory.address[6 * 4 * 3 - 1], 50);
+    EXPECT_EQ(vx_ImageFile(handle, 7, &file, sizeof file), 155);
+    EXPECT_EQ(vx_ImageFile(handle, VX_IMAGE_FILE_LOAD, &file, 60), 125);
+    fs::remove_all(folder);
 }

@@ -65,6 +65,7 @@ enum : KEM_RETURN_CODE {
     converterNotSupported = 591,
     incompatibleSetting = 605,
     sensorInitialization = 618,
+    pathNotFound = 620,
     invalidImageParameter = 622,
 };
 } // namespace error

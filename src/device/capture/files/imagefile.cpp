@@ -99,8 +99,8 @@ void SaveCompressed(const Image &image, const std::filesystem::path &path)
 void Save(const Image &image, Type type, const std::filesystem::path &path, uint32_t quality)
 {
     if (type == Type::Jpeg && image.frame.colorMode == 32u) return SaveCompressed(image, path);
+    if (quality == 0 || quality == UINT32_MAX) quality = usualQuality;
     Require(type != Type::Jpeg || quality <= 100);
-    if (quality == 0) quality = usualQuality;
     const Pixels pixels = type == Type::Raw ? Pixels() : PixelsFor(type, image);
 
     File file(path, "wbe");

@@ -7,7 +7,7 @@ namespace imagefile {
 
 enum class Type : uint32_t { Bmp = 0, Jpeg = 1, Png = 2, Raw = 4 };
 
-// Quality, of JPEG and PNG only: 1 to 100, for PNG the compression falls with it; 0 stands for 75.
+// Quality, of JPEG and PNG only: 1 to 100, for PNG the compression falls with it; 0 or all bits set: 75.
 void Save(const Image &image, Type type, const std::filesystem::path &path, uint32_t quality = 0);
 
 // A picture read from a file, its lines without gaps.
