@@ -1,6 +1,7 @@
 #include "core/library.h"
 #include "core/errors.h"
 #include "core/settings.h"
+#include "core/workers.h"
 #include <chrono>
 #include <utility>
 
@@ -19,6 +20,7 @@ CLibrary &CLibrary::Instance()
 
 CLibrary::CLibrary()
 {
+    InParallel(0, {}); // what is made first ends last: the helpers outlive the cameras
     const auto on = [](const char *key, bool otherwise) {
         return settings::ReadDword(key).value_or(otherwise) != 0;
     };

@@ -1,29 +1,326 @@
-// The conversion engine, so far only for colour modes that take the camera's samples as they come.
 #include "device/renderer/engine.h"
-#include <cstring>
+#include "core/jpeg.h"
+#include "device/renderer/edges.h"
+#include "device/renderer/plan.h"
+#include <algorithm>
+#include <cmath>
+#include <iterator>
+#include <mutex>
+#include <optional>
 
 namespace renderer {
+namespace {
 
-struct CEngine::State {};
+constexpr uint32_t correctingModes = 0x67; // bits of the colour correction's mode
 
-CEngine::CEngine(const CameraFacts &) {}
-CEngine::~CEngine() = default;
+namespace whitebalance {
+constexpr uint32_t off = 0, manual = 1, automatic = 2, once = 4;
+constexpr struct {
+    uint32_t mode;
+    Gains gains;
+} presets[] = {
+    {257, {0.91, 1, 1.21}}, {258, {0.96, 1, 1.74}}, {259, {0.92, 1, 1.53}},
+    {260, {0.65, 1, 1.63}}, {261, {0.57, 1, 1.76}},
+};
+} // namespace whitebalance
 
-KEM_RETURN_CODE CEngine::ConvertImage(const ImageDescriptor &image, uint32_t, const CameraStatistics *)
+// Whether lines of an image lie inside a memory.
+bool Fits(int lines, size_t lineBytes, size_t pitch, size_t bytes)
 {
-    const PixelTypeInfo *type = Find(image.pixelType);
-    if (!type || type->bitsPerPixel != image.targetBitsPerPixel) return error::cannotConvert;
-    const size_t bytes = static_cast<size_t>(image.area.Width()) * type->bitsPerPixel / 8;
-    const auto lines = static_cast<size_t>(image.area.Height());
-    if (lines == 0 || bytes > image.targetPitch ||
-        (lines - 1) * image.sourcePitch + bytes > image.sourceBytes ||
-        (lines - 1) * image.targetPitch + bytes > image.targetBytes)
-        return error::invalidBufferSize;
-    for (size_t line = 0; line < lines; line++)
-        std::memcpy(image.target + line * image.targetPitch, image.source + line * image.sourcePitch, bytes);
-    return error::none;
+    return lineBytes <= pitch && lineBytes <= bytes && size_t(lines - 1) <= (bytes - lineBytes) / pitch;
 }
 
-Means CEngine::GetMeans() const { return {}; }
+void CheckTarget(const ImageDescriptor &image, const PixelLayout &layout)
+{
+    const int width = image.area.Width(), height = image.area.Height();
+    Require(width > 0 && height > 0 && width <= image.targetWidth && height <= image.targetHeight,
+            error::invalidBufferSize);
+    Require(image.source && image.target && layout.family != PixelLayout::None);
+    const size_t lineBytes = size_t(width) * layout.Bytes();
+    Require(image.colorMode & planar
+                ? image.targetBitsPerPixel == 24 && lineBytes * height <= image.targetBytes
+                : Fits(height, lineBytes, image.targetPitch, image.targetBytes),
+            error::invalidBufferSize);
+}
+
+bool IsMosaic(Filter filter)
+{
+    return filter == Filter::HalfPixel || filter == Filter::Gradient || filter == Filter::Cell;
+}
+
+// Whether a picture tells the colours of its light.
+bool IsColorful(uint32_t colorMode)
+{
+    const uint32_t format = FormatOf(colorMode);
+    return format == 12 || format == 23 ||
+           (LayoutOf(colorMode).family == PixelLayout::Color && !(colorMode & planar));
+}
+
+// The gains that bring the colours of a picture to one mean.
+Gains Balance(const Means &means, const Gains &current)
+{
+    const double sums[] = {means.red, means.green, means.blue};
+    Gains light;
+    for (int i = 0; i < 3; i++) light[i] = (sums[i] == 0 ? 1 : sums[i]) / current[i];
+    const double most = *std::ranges::max_element(light);
+    Gains gains;
+    for (int i = 0; i < 3; i++) gains[i] = std::clamp(most / light[i], 1.0, 255.0);
+    return gains;
+}
+
+} // namespace
+
+struct CEngine::State {
+    explicit State(const CameraFacts &facts) : facts(facts) {}
+
+    RawFrame FrameOf(const ImageDescriptor &image);
+    RawFrame Decode(const ImageDescriptor &image);
+    Means Convert(const ImageDescriptor &image, const EngineSettings &now, uint32_t flags);
+    void BalanceWhite();
+
+    const CameraFacts &facts;
+
+    std::mutex guard; // of the settings and the means
+    EngineSettings settings;
+    Means means;
+
+    std::mutex converting; // guards all that follows
+    std::optional<ToneSettings> inTables;
+    ToneTables tables;
+    FramePreparation preparation;
+    EdgeEnhancement edges;
+    std::vector<uint8_t> decoded; // of a JPEG frame
+};
+
+RawFrame CEngine::State::Decode(const ImageDescriptor &image)
+{
+    const std::span data(image.source, image.sourceBytes);
+    constexpr uint8_t begin[] = {0xFF, 0xD8}, end[] = {0xFF, 0xD9};
+    Require(data.size() >= 4 && std::ranges::equal(data.first(2), begin) &&
+                std::ranges::equal(data.last(2), end),
+            error::cannotConvert);
+    const PixelLayout &layout = LayoutOf(image.colorMode == 23 ? 23 : 1);
+    const int width = image.area.Width(), height = image.area.Height();
+    const size_t pitch = size_t(width) * layout.Bytes();
+    decoded.assign(pitch * height, 0);
+    const auto code = CodeOf([&] {
+        jpeg::Read(data, image.colorMode == 23 ? jpeg::Layout::CbYCrY : jpeg::Layout::Bgr, decoded, pitch);
+    });
+    Require(code != error::imageTooLarge, error::outOfMemory);
+    Require(code == error::none, error::cannotConvert);
+    return {decoded.data(), pitch, width, height, layout};
+}
+
+RawFrame CEngine::State::FrameOf(const ImageDescriptor &image)
+{
+    if (image.pixelType == PixelType::JPEG) return Decode(image);
+    const PixelTypeInfo *type = Find(image.pixelType);
+    Require(type != nullptr);
+    const int width = image.area.Width(), height = image.area.Height();
+    const PixelLayout &layout = LayoutOf(type->colorMode);
+    if (type->groupPixels == 1) {
+        Require(Fits(height, size_t(width) * layout.Bytes(), image.sourcePitch, image.sourceBytes),
+                error::invalidBufferSize);
+    } else {
+        const auto size = SizeOfImage(image.pixelType, width, height);
+        Require(size && size->bytes <= image.sourceBytes, error::invalidBufferSize);
+    }
+    return {image.source, image.sourcePitch, width, height, layout};
+}
+
+Means CEngine::State::Convert(const ImageDescriptor &image, const EngineSettings &now, uint32_t flags)
+{
+    const PixelLayout &layout = LayoutOf(image.colorMode);
+    const Level &level = CurrentLevel();
+    const bool balanced = now.whiteBalanceMode != whitebalance::off,
+               mono = image.sensorColor == ColorKind::Mono;
+    const Plan plan = MakePlan({image.pixelType, image.sensorColor, image.colorMode, now.bayerMode,
+                                now.tones.gamma != 1, now.tones.matrixOn, balanced},
+                               level);
+    if (inTables != now.tones) {
+        Fill(tables, now.tones);
+        inTables = now.tones;
+    }
+
+    Repairs repairs{
+        .unpack = Find(image.pixelType)->groupPixels == 3, .lateLines = image.lateLines, .bits = plan.bits};
+    if (image.sensorColor == ColorKind::Bayer && !(flags & conversionflags::noSoftwareGains))
+        for (int i = 0; i < 3; i++)
+            repairs.gains[i] = now.colorGains[i] * (balanced && !layout.raw ? now.whiteBalance[i] : 1);
+    // Hot pixels and the order of lines are repaired here, too.
+    const RawFrame frame = preparation.Prepare(FrameOf(image), repairs, image.parallel);
+
+    uint8_t *target = image.target;
+    auto pitch = static_cast<ptrdiff_t>(image.colorMode & planar ? frame.width : image.targetPitch);
+    if (image.flip) {
+        target += (frame.height - 1) * pitch;
+        pitch = -pitch;
+    }
+    if (plan.copy) {
+        CopyFrame(frame, target, pitch, image.mirror, image.parallel);
+        if (!now.imageStatistics || frame.layout.family != PixelLayout::Grey) return {};
+        const Means means = MeansOf(frame);
+        return mono ? Means{.overall = (means.red + 2 * means.green + means.blue) / 4} : means;
+    }
+    Require(!IsMosaic(plan.filter) || (frame.width >= 4 && frame.height >= 2));
+    Require(plan.filter != Filter::YCbCr || frame.width % 2 == 0);
+    Job job{.source = frame.pixels,
+            .sourcePitch = static_cast<ptrdiff_t>(frame.pitch),
+            .target = target,
+            .targetPitch = pitch,
+            .width = frame.width,
+            .height = frame.height,
+            .filter = plan.filter,
+            .tone = plan.tone,
+            .grey = plan.grey,
+            .layout = plan.layout,
+            .bits = plan.bits,
+            .elements = layout.elements,
+            .redFirst = (image.colorMode & redFirst) != 0,
+            .mirrored = image.mirror && plan.filter != Filter::Cell,
+            .statistics = now.imageStatistics || now.colorStatistics || plan.filter == Filter::Cell,
+            .step = plan.step,
+            .tables = tables};
+    return Run(job, level, image.parallel);
+}
+
+void CEngine::State::BalanceWhite()
+{
+    const bool open = settings.whiteBalanceMode == whitebalance::automatic ||
+                      (settings.whiteBalanceMode == whitebalance::once && !settings.whiteBalanceDone);
+    if (!open) return;
+    const Gains gains = Balance(means, settings.whiteBalance);
+    const auto differs = [&](int i) { return std::abs(gains[i] - settings.whiteBalance[i]) > 0.01; };
+    if (differs(0) || differs(1) || differs(2)) settings.whiteBalance = gains;
+    if (settings.whiteBalanceMode == whitebalance::once) {
+        settings.whiteBalanceDone = true;
+        settings.colorStatistics = false;
+    }
+}
+
+CEngine::CEngine(const CameraFacts &facts) : state(std::make_unique<State>(facts)) {}
+CEngine::~CEngine() = default;
+
+KEM_RETURN_CODE CEngine::ConvertImage(const ImageDescriptor &image, uint32_t flags,
+                                      const CameraStatistics *statistics)
+{
+    return CodeOf([&] {
+        std::lock_guard converting(state->converting);
+        EngineSettings now = GetSettings();
+        const bool colorsKnown = flags & conversionflags::cameraColorStatistics,
+                   brightnessKnown = flags & conversionflags::cameraBrightness;
+        now.colorStatistics &= !colorsKnown;
+        now.imageStatistics &= !brightnessKnown;
+
+        const PixelLayout &layout = LayoutOf(image.colorMode);
+        CheckTarget(image, layout);
+        Means means = state->Convert(image, now, flags);
+        const auto mean = [](uint32_t sum, uint32_t count) { return count ? double(sum) / count : 0.0; };
+        if (statistics && colorsKnown) {
+            means.red = mean(statistics->red, statistics->colorCount);
+            means.green = mean(statistics->green, statistics->colorCount);
+            means.blue = mean(statistics->blue, statistics->colorCount);
+        }
+        if (statistics && brightnessKnown)
+            means.overall = mean(statistics->brightness, statistics->brightnessCount);
+        {
+            std::lock_guard lock(state->guard);
+            state->means = means;
+            if (image.sensorColor == ColorKind::Bayer && now.colorStatistics && IsColorful(image.colorMode))
+                state->BalanceWhite();
+        }
+        if (now.edgeStrength != 0 && !layout.raw)
+            state->edges.Apply(image.target, image.targetPitch, image.area.Width(), image.area.Height(),
+                               image.colorMode, now.edgeStrength, image.parallel);
+    });
+}
+
+template <class Change> void CEngine::Set(Change change)
+{
+    std::lock_guard lock(state->guard);
+    change(state->settings);
+}
+
+EngineSettings CEngine::GetSettings() const
+{
+    std::lock_guard lock(state->guard);
+    return state->settings;
+}
+
+Means CEngine::GetMeans() const
+{
+    std::lock_guard lock(state->guard);
+    return state->means;
+}
+
+void CEngine::SetBayerConversionMode(uint32_t mode)
+{
+    Require(mode <= 4);
+    Set([=](EngineSettings &s) { s.bayerMode = mode; });
+}
+
+void CEngine::SetColorCorrection(uint32_t mode, const Matrix *matrix)
+{
+    Set([=](EngineSettings &s) {
+        s.colorCorrectionMode = mode;
+        s.tones.matrixOn = (mode & correctingModes) != 0;
+        if (matrix) s.tones.matrix = *matrix;
+    });
+}
+
+void CEngine::SetSaturation(double u, double v)
+{
+    Set([=](EngineSettings &s) {
+        s.tones.saturationU = u;
+        s.tones.saturationV = v;
+    });
+}
+
+void CEngine::SetGamma(double gamma)
+{
+    Require(gamma > 0);
+    Set([=](EngineSettings &s) { s.tones.gamma = gamma; });
+}
+
+void CEngine::SetWhiteBalanceMode(uint32_t mode)
+{
+    const auto preset = std::ranges::find(whitebalance::presets, mode, [](const auto &p) { return p.mode; });
+    const bool measures = mode == whitebalance::automatic || mode == whitebalance::once,
+               isPreset = preset != std::end(whitebalance::presets);
+    Require(measures || isPreset || mode <= whitebalance::manual);
+    Set([=](EngineSettings &s) {
+        s.whiteBalanceMode = mode;
+        s.whiteBalanceDone = false;
+        s.colorStatistics = measures;
+        if (isPreset) s.whiteBalance = preset->gains;
+        if (mode == whitebalance::off) s.whiteBalance = {1, 1, 1};
+    });
+}
+
+void CEngine::SetWhiteBalanceGains(const Gains &gains)
+{
+    Set([&](EngineSettings &s) { s.whiteBalance = gains; });
+}
+
+void CEngine::SetSoftwareColorGains(double red, double green, double blue)
+{
+    Set([=](EngineSettings &s) { s.colorGains = {red, green, blue}; });
+}
+
+void CEngine::EnableImageStatistics(bool on)
+{
+    Set([=](EngineSettings &s) { s.imageStatistics = on; });
+}
+
+void CEngine::EnableColorStatistics(bool on)
+{
+    Set([=](EngineSettings &s) { s.colorStatistics = on; });
+}
+
+void CEngine::SetEdgeStrength(uint32_t strength)
+{
+    Require(strength <= 32);
+    Set([=](EngineSettings &s) { s.edgeStrength = static_cast<uint8_t>(strength); });
+}
 
 } // namespace renderer

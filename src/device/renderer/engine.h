@@ -1,9 +1,11 @@
 // The conversion engine of one camera: turns raw frames into pictures in the application's colour mode.
-// Setters take effect with the next conversion; conversions and setters may come from any thread.
+// Settings take effect with the next conversion; conversions and setters may come from any thread.
 #pragma once
 #include "core/errors.h"
 #include "core/geometry.h"
 #include "device/renderer/colormodes.h"
+#include "device/renderer/frame.h"
+#include "device/renderer/tables.h"
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -13,7 +15,7 @@ namespace renderer {
 // One conversion. The engine checks that everything it will touch lies inside the two buffers.
 struct ImageDescriptor {
     const uint8_t *source = nullptr; // first sample of the raw area
-    size_t sourceBytes = 0;          // readable from there
+    size_t sourceBytes = 0;          // readable from there; of a JPEG frame its exact size
     size_t sourcePitch = 0;
     PixelType pixelType = PixelType::Invalid;
     ColorKind sensorColor = ColorKind::Mono;
@@ -40,17 +42,25 @@ inline constexpr uint32_t noHotPixels = 0x001, noSoftwareGains = 0x002, cameraCo
                           cameraBrightness = 0x200;
 }
 
-struct Means {
-    double overall = 0, red = 0, green = 0, blue = 0;
-};
-
-// What the engine needs of its camera; it is read at the start of a conversion.
+// What the engine needs of its camera; constant while the camera is open.
 struct CameraFacts {
     uint16_t sensorId = 0;
-    bool tenBitGamma = false;
+    bool tenBitGamma = false; // packed 10-bit pictures get the sensor's own colour correction and gamma
     double tenBitGammaValue = 1;
-    // The software look-up curve and gamma come with the look-up table; until then they are neutral.
-    double gamma = 1;
+};
+
+struct EngineSettings {
+    uint32_t bayerMode = 1; // 0 and 2: gradients, 1: half-pixel, 4: cells
+    uint32_t colorCorrectionMode = 0;
+    ToneSettings tones;
+
+    uint32_t whiteBalanceMode =
+        0; // 1: the gains as set, 2: automatic, 4: automatic once, 257 to 261: presets
+    bool whiteBalanceDone = false; // the one time
+    Gains whiteBalance = {1, 1, 1};
+    Gains colorGains = {1, 1, 1}; // in place of a sensor's own
+    bool imageStatistics = false, colorStatistics = false;
+    uint8_t edgeStrength = 0; // 0: off; of 1 to 32 the smallest sharpens most
 };
 
 class CEngine {
@@ -62,9 +72,21 @@ public:
                                  const CameraStatistics *statistics = nullptr);
     Means GetMeans() const; // of the last conversion
 
-    // Further setters and getters as the engine's features ask for them.
+    EngineSettings GetSettings() const;
+    void SetBayerConversionMode(uint32_t mode);
+    void SetColorCorrection(uint32_t mode, const Matrix *matrix = nullptr); // without one the last stays
+    void SetSaturation(double u, double v);                                 // 1: as it is
+    void SetGamma(double gamma);
+    void SetWhiteBalanceMode(uint32_t mode);
+    void SetWhiteBalanceGains(const Gains &gains);
+    void SetSoftwareColorGains(double red, double green, double blue);
+    void EnableImageStatistics(bool on);
+    void EnableColorStatistics(bool on);
+    void SetEdgeStrength(uint32_t strength);
 
 private:
+    template <class Change> void Set(Change change);
+
     struct State;
     std::unique_ptr<State> state;
 };

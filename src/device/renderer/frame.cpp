@@ -1,0 +1,162 @@
+#include "device/renderer/frame.h"
+#include "device/renderer/lines.h"
+#include <algorithm>
+#include <cstring>
+
+namespace renderer {
+namespace {
+
+// n pixels from number first on.
+void Unpack(const uint8_t *words, size_t first, uint16_t *out, int n)
+{
+    for (size_t i = first; i < first + n; i++) {
+        uint32_t word;
+        std::memcpy(&word, words + i / 3 * sizeof word, sizeof word);
+        *out++ = word >> 10 * (i % 3) & 0x3FF;
+    }
+}
+
+// The missing pixel takes the value of the next one of its colour.
+void CopyLateLine(const uint8_t *line, uint8_t *out, size_t bytes, const PixelLayout &layout)
+{
+    std::memcpy(out + 1, line, bytes - 1);
+    const size_t next = layout.family == PixelLayout::YCbCr ? 4
+                        : layout.raw || layout.Packed()     ? 2
+                                                            : layout.Bytes();
+    const size_t missing = layout.Packed() ? 2 : 1;
+    if (bytes >= next + missing) std::memcpy(out, out + next, missing);
+}
+
+template <class Sample>
+void Amplify(Sample *line, int width, const std::vector<uint16_t> &even, const std::vector<uint16_t> &odd)
+{
+    const int last = static_cast<int>(even.size()) - 1;
+    for (int x = 0; x < width; x++) line[x] = (x & 1 ? odd : even)[std::min<int>(line[x], last)];
+}
+
+template <class Unit> void Reverse(const uint8_t *line, uint8_t *out, int n)
+{
+    for (int i = 0; i < n; i++)
+        std::memcpy(out + (n - 1 - i) * sizeof(Unit), line + i * sizeof(Unit), sizeof(Unit));
+}
+
+void ReverseLine(const uint8_t *line, uint8_t *out, int width, const PixelLayout &layout)
+{
+    if (layout.family == PixelLayout::YCbCr) { // the two pixels of a group change places, their colours don't
+        for (int i = 0; i + 1 < width; i += 2) {
+            const uint8_t *group = line + 2 * i;
+            const uint8_t turned[] = {group[0], group[3], group[2], group[1]};
+            std::memcpy(out + 2 * (width - 2 - i), turned, 4);
+        }
+        return;
+    }
+    struct Three {
+        uint8_t bytes[3];
+    };
+    struct Six {
+        uint8_t bytes[6];
+    };
+    switch (layout.Bytes()) {
+    case 1:
+        return Reverse<uint8_t>(line, out, width);
+    case 2:
+        return Reverse<uint16_t>(line, out, width);
+    case 3:
+        return Reverse<Three>(line, out, width);
+    case 4:
+        return Reverse<uint32_t>(line, out, width);
+    case 6:
+        return Reverse<Six>(line, out, width);
+    case 8:
+        return Reverse<uint64_t>(line, out, width);
+    }
+}
+
+template <class Sample> void AddLine(const uint8_t *line, int width, uint64_t &even, uint64_t &odd)
+{
+    const auto *sample = reinterpret_cast<const Sample *>(line);
+    uint64_t sums[2] = {};
+    for (int x = 0; x + 1 < width; x += 2) {
+        sums[0] += sample[x];
+        sums[1] += sample[x + 1];
+    }
+    even += sums[0];
+    odd += sums[1];
+}
+
+} // namespace
+
+RawFrame FramePreparation::Prepare(const RawFrame &frame, const Repairs &repairs, bool parallel)
+{
+    const int bits = frame.layout.bits[0];
+    const bool gains = repairs.gains != Gains{1, 1, 1}, shift = repairs.bits != bits;
+    if (!repairs.unpack && !repairs.lateLines && !shift && !gains) return frame;
+
+    const int newBits = shift ? repairs.bits : bits;
+    const size_t lineBytes = size_t(frame.width) * frame.layout.Bytes();
+    RawFrame result = frame;
+    result.pitch = lineBytes;
+    copy.resize(lineBytes * frame.height);
+    result.pixels = copy.data();
+    if (shift) {
+        result.layout.bits[0] = static_cast<uint8_t>(newBits);
+        result.layout.elementBytes = newBits > 8 ? 2 : 1;
+    }
+    if (gains)
+        for (int color = 0; color < 3; color++) {
+            table[color].resize(size_t(1) << newBits);
+            for (size_t i = 0; i < table[color].size(); i++)
+                table[color][i] = static_cast<uint16_t>(
+                    std::min(double(table[color].size() - 1), double(i) * repairs.gains[color] + 0.5));
+        }
+
+    ForEachLine(frame.height, parallel, [&](int y) {
+        uint8_t *line = copy.data() + y * lineBytes;
+        auto *wide = reinterpret_cast<uint16_t *>(line);
+        if (repairs.unpack)
+            Unpack(frame.pixels, size_t(y) * frame.width, wide, frame.width);
+        else if (repairs.lateLines)
+            CopyLateLine(frame.pixels + y * frame.pitch, line, lineBytes, frame.layout);
+        else
+            std::memcpy(line, frame.pixels + y * frame.pitch, lineBytes);
+        if (shift && newBits == 8)
+            for (int x = 0; x < frame.width; x++) line[x] = static_cast<uint8_t>(wide[x] >> (bits - 8));
+        else if (shift)
+            for (int x = 0; x < frame.width; x++)
+                wide[x] = static_cast<uint16_t>(bits > newBits ? wide[x] >> (bits - newBits)
+                                                               : wide[x] << (newBits - bits));
+        if (!gains) return;
+        const auto &even = table[y & 1 ? 1 : 0], &odd = table[y & 1 ? 2 : 1];
+        newBits == 8 ? Amplify(line, frame.width, even, odd) : Amplify(wide, frame.width, even, odd);
+    });
+    return result;
+}
+
+void CopyFrame(const RawFrame &frame, uint8_t *target, ptrdiff_t targetPitch, bool mirror, bool parallel)
+{
+    const size_t bytes = size_t(frame.width) * frame.layout.Bytes();
+    ForEachLine(frame.height, parallel, [&](int y) {
+        const uint8_t *line = frame.pixels + y * frame.pitch;
+        uint8_t *out = target + y * targetPitch;
+        mirror ? ReverseLine(line, out, frame.width, frame.layout) : void(std::memcpy(out, line, bytes));
+    });
+}
+
+Means MeansOf(const RawFrame &frame)
+{
+    uint64_t sums[2][2] = {};
+    for (int y = 0; y < (frame.height & ~1); y++) {
+        const uint8_t *line = frame.pixels + y * frame.pitch;
+        auto &[even, odd] = sums[y & 1];
+        frame.layout.elementBytes == 1 ? AddLine<uint8_t>(line, frame.width, even, odd)
+                                       : AddLine<uint16_t>(line, frame.width, even, odd);
+    }
+    const int shift = frame.layout.bits[0] - 8;
+    const double cells = std::max(1.0, double(frame.width / 2) * (frame.height / 2));
+    Means means{0, double(sums[0][0] >> shift) / cells,
+                double((sums[0][1] + sums[1][0]) >> shift) / cells / 2, double(sums[1][1] >> shift) / cells};
+    means.overall = (means.red + means.green + means.blue) / 3;
+    return means;
+}
+
+} // namespace renderer

@@ -1,0 +1,91 @@
+// What the engine and its pixel loops share. The loops have one source and are compiled once for each
+// instruction-set level.
+#pragma once
+#include <cstddef>
+#include <cstdint>
+
+namespace renderer {
+
+// How the samples of a raw frame become red, green and blue.
+enum class Filter : uint8_t {
+    Same,      // one sample is all three: mono frames
+    HalfPixel, // Bayer: every colour in the middle of four pixels
+    Gradient,  // Bayer: at the pixel, corrected by the gradients of its own colour
+    Cell,      // Bayer: at the pixel from its direct neighbours, green in the middle of four
+    YCbCr,     // Cb Y Cr Y
+    Bgr,       // finished colours
+};
+
+// What happens to the colours then.
+enum class Tone : uint8_t {
+    None,
+    Curves, // each goes through its curve
+    Color,  // and through the colour matrix
+};
+
+// How they become one value; all three planes then hold it.
+enum class Grey : uint8_t {
+    None,
+    Weighted,
+    To16,   // the same on the 16-bit scale
+    Expand, // a 12-bit sample to 16 bits
+    Luma,   // of YCbCr
+};
+
+enum class Layout : uint8_t { Bytes, Planes, Words, Packed10, Rgb565, Rgb555, Grey, Uyvy, GreyUyvy };
+
+// What a sample of one colour adds to red, green and blue, for all 256 samples: one look-up in place of curve
+// and matrix. Sums wrap at 16 bits.
+using Addends = uint16_t __attribute__((vector_size(8)));
+struct Mix {
+    Addends red[256], green[256], blue[256];
+};
+
+// All that the tones read. Tables of nine: what input colour i adds to output colour o is number 3 * o + i.
+struct ToneTables {
+    static constexpr int below = 200, above = 450; // estimates of the gradient filter from 8-bit samples
+    bool curvesOn = false, matrixOn = false;
+
+    uint8_t curve8[3][256];
+    uint16_t curve10[3][1024], curve12[3][4096];
+    int16_t matrixFixed[9] = {}; // times 256
+    float matrix[9] = {};
+
+    int32_t color8[9][below + above], color10[9][1024], color12[9][4096];
+    uint32_t grey8[3][256], grey10[3][1024], grey12[3][4096];
+    int32_t luma[3][256], chroma[6][256]; // of YCbCr, times 1024; chroma: three of Cr, three of Cb
+    Mix mix[2];                           // from color8, and from curve and matrix
+};
+
+// One area to convert. Pitches count bytes; the target's is negative when the picture is flipped.
+struct Job {
+    const uint8_t *source;
+    ptrdiff_t sourcePitch;
+    uint8_t *target;
+    ptrdiff_t targetPitch;
+    int width, height;
+
+    Filter filter;
+    Tone tone;
+    Grey grey;
+    Layout layout;
+    int bits;     // of a source sample: 8, 10 or 12, in 16 bits when more than 8
+    int elements; // of a target pixel
+    bool redFirst, mirrored, statistics;
+    // Columns that are handled this many at a time: there curve and matrix are calculated, elsewhere they are
+    // looked up in the tables of nine. 0: look up everywhere.
+    int step;
+    const ToneTables &tables;
+    // Low bits of red, green and blue that neither the format nor the statistics keep.
+    int dropped[3] = {};
+};
+
+struct Sums {
+    uint64_t red = 0, green = 0, blue = 0;
+};
+
+// Each converts the lines from top, which is even, to below bottom.
+using Convert = Sums(const Job &, int top, int bottom);
+Convert ConvertPortable, ConvertSse2, ConvertSse41, ConvertAvx2, ConvertAvx512;
+
+} // namespace renderer

@@ -1,0 +1,99 @@
+// The pixel loops of one instruction-set level. Each level's source includes this file with VX_CONVERT, the
+// name of its function, and VX_REGISTER, the bytes of its registers (0: portable). No inline function of the
+// standard library is used in here: the linker might keep one level's copy for all.
+#pragma once
+#include "device/renderer/kernels/layouts.h"
+
+namespace renderer {
+namespace {
+
+void Interpolate(Chunk &c, const uint8_t *const *row, int x, int n, const Job &job)
+{
+    constexpr int below = -ToneTables::below, above = ToneTables::above - 1;
+    if (job.filter == Filter::HalfPixel)
+        Demosaic<Filter::HalfPixel, 0, 255>(c, row, x, n, job.width);
+    else if (job.filter == Filter::Cell)
+        Demosaic<Filter::Cell, 0, 255>(c, row, x, n, job.width);
+    else if (KeepsEstimates(job))
+        Demosaic<Filter::Gradient, below, above>(c, row, x, n, job.width);
+    else
+        Demosaic<Filter::Gradient, 0, 255>(c, row, x, n, job.width);
+}
+
+void Interpolate(Chunk &c, const uint16_t *const *row, int x, int n, const Job &job)
+{
+    const bool ten = job.bits == 10;
+    if (job.filter == Filter::Gradient)
+        return ten ? Demosaic<Filter::Gradient, 0, 1023>(c, row, x, n, job.width)
+                   : Demosaic<Filter::Gradient, 0, 4095>(c, row, x, n, job.width);
+    if (job.layout == Layout::Words && job.tone == Tone::None) // samples above the range go out as they are
+        return Demosaic<Filter::HalfPixel, 0, 65535>(c, row, x, n, job.width);
+    ten ? Demosaic<Filter::HalfPixel, 0, 1023>(c, row, x, n, job.width)
+        : Demosaic<Filter::HalfPixel, 0, 4095>(c, row, x, n, job.width);
+}
+
+template <class Sample> void Load(Chunk &c, const Sample *const *row, int x, int n, const Job &job)
+{
+    if (job.filter >= Filter::HalfPixel && job.filter <= Filter::Cell) return Interpolate(c, row, x, n, job);
+    for (int a = 0; a < 2; a++) {
+        const Sample *line = row[2 + a];
+        if constexpr (sizeof(Sample) == 1) {
+            if (job.filter == Filter::YCbCr) {
+                FromYCbCr(c, a, line + 2 * x, n);
+                continue;
+            }
+            if (job.filter == Filter::Bgr) {
+                Separate(c, a, line + 3 * x, n);
+                continue;
+            }
+        }
+        Spread(c, a, line + x, n, (1 << job.bits) - 1);
+    }
+}
+
+template <class Sample> Sums ConvertLinePair(const Job &job, int y)
+{
+    const Sample *row[6];
+    for (int i = 0; i < 6; i++) { // a line beyond the area is the nearest line of its colours inside
+        int line = y + i - 2;
+        if (line < 0) line += 2;
+        while (line >= job.height) line -= 2;
+        row[i] = reinterpret_cast<const Sample *>(job.source + (line < 0 ? 0 : line) * job.sourcePitch);
+    }
+    const int lines = job.height - y < 2 ? 1 : 2;
+    const int vectorEnd = job.step > 0 ? 2 + (job.width - 4) / job.step * job.step : 0;
+    Sums sums;
+    Chunk c;
+    for (int x = 0, n; x < job.width; x += n) {
+        const bool vector = x >= 2 && x < vectorEnd;
+        const int end = vector ? vectorEnd : x == 0 && vectorEnd > 2 ? 2 : job.width;
+        n = end - x < columns ? end - x : columns;
+        Load(c, row, x, n, job);
+        Colorize(c, n, job, vector);
+        for (int a = 0; a < lines; a++)
+            Write(job, y + a, x, n, c.red[a], c.green[a], c.blue[a], vector && job.grey == Grey::None);
+        if (!job.statistics) continue;
+        const int step = vector ? job.step : 0;
+        sums.red += Total(c.red, lines, n, job.dropped[0], step);
+        sums.green += Total(c.green, lines, n, job.dropped[1], step);
+        sums.blue += Total(c.blue, lines, n, job.dropped[2], step);
+    }
+    return sums;
+}
+
+} // namespace
+
+Sums VX_CONVERT(const Job &job, int top, int bottom)
+{
+    Sums sums;
+    for (int y = top; y < bottom; y += 2) {
+        const Sums pair =
+            job.bits == 8 ? ConvertLinePair<uint8_t>(job, y) : ConvertLinePair<uint16_t>(job, y);
+        sums.red += pair.red;
+        sums.green += pair.green;
+        sums.blue += pair.blue;
+    }
+    return sums;
+}
+
+} // namespace renderer

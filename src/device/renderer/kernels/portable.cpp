@@ -1,0 +1,3 @@
+#define VX_CONVERT ConvertPortable
+#define VX_REGISTER 0
+#include "device/renderer/kernels/loops.h"

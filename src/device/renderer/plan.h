@@ -1,0 +1,29 @@
+// Decides how a frame becomes a picture of a colour mode.
+#pragma once
+#include "device/renderer/colormodes.h"
+#include "device/renderer/convert.h"
+
+namespace renderer {
+
+struct Plan {
+    bool copy = false; // the frame has the format already
+    int bits = 0;      // that are wanted of each sample
+    Filter filter = Filter::Same;
+    Tone tone = Tone::None;
+    Grey grey = Grey::None;
+    Layout layout = Layout::Bytes;
+    int step = 0; // as in Job
+};
+
+struct Wish {
+    PixelType pixelType; // of the frame
+    ColorKind sensorColor;
+    uint32_t colorMode;
+    uint32_t bayerMode;
+    bool curvesOn, matrixOn, whiteBalanceOn;
+};
+
+// Fails with 32, or -1 for the frames of YCbCr cameras, when nothing leads from one to the other.
+Plan MakePlan(const Wish &wish, const Level &level);
+
+} // namespace renderer

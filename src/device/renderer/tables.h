@@ -1,0 +1,24 @@
+// Fills the tables of the pixel loops from the settings that change colours.
+#pragma once
+#include "device/renderer/kernels/kernels.h"
+#include <array>
+
+namespace renderer {
+
+using Matrix = std::array<double, 9>; // row by row; a row makes one colour from red, green and blue
+inline constexpr Matrix identity = {1, 0, 0, 0, 1, 0, 0, 0, 1};
+
+struct ToneSettings {
+    double gamma = 1;
+    bool matrixOn = false;
+    Matrix matrix = identity;
+    double saturationU = 1, saturationV = 1;
+
+    bool operator==(const ToneSettings &) const = default;
+};
+
+void Fill(ToneTables &tables, const ToneSettings &settings);
+// All but the curves, which are given.
+void FillFromCurves(ToneTables &tables, const ToneSettings &settings);
+
+} // namespace renderer

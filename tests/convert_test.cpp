@@ -1,0 +1,244 @@
+// Raw frames become pictures: formats, geometry, statistics, white balance and edges.
+#include "device/renderer/engine.h"
+#include <algorithm>
+#include <gtest/gtest.h>
+#include <numeric>
+#include <random>
+
+using namespace renderer;
+
+namespace {
+
+// A conversion between two exactly sized buffers.
+template <class Sample, class Pixel> struct Conversion {
+    Conversion(int width, int height, std::vector<Sample> from, PixelType type, uint32_t colorMode,
+               ColorKind color = ColorKind::Bayer)
+        : source(std::move(from)),
+          target(size_t(width) * height * LayoutOf(colorMode).Bytes() / sizeof(Pixel))
+    {
+        source.resize(size_t(width) * height, source.back());
+        image.source = reinterpret_cast<const uint8_t *>(source.data());
+        image.sourceBytes = source.size() * sizeof(Sample);
+        image.sourcePitch = width * sizeof(Sample);
+        image.pixelType = type;
+        image.sensorColor = color;
+        image.area = RectOf(8, 4, width, height);
+        image.target = reinterpret_cast<uint8_t *>(target.data());
+        image.targetBytes = target.size() * sizeof(Pixel);
+        image.targetWidth = width;
+        image.targetHeight = height;
+        image.targetPitch = width * LayoutOf(colorMode).Bytes();
+        image.targetBitsPerPixel = 8 * LayoutOf(colorMode).Bytes();
+        image.colorMode = colorMode;
+    }
+    const std::vector<Pixel> &Run(CEngine &engine, uint32_t flags = 0)
+    {
+        EXPECT_EQ(engine.ConvertImage(image, flags), 0);
+        return target;
+    }
+    std::vector<Sample> source;
+    std::vector<Pixel> target;
+    ImageDescriptor image;
+};
+using Bytes = std::vector<uint8_t>;
+using Words = std::vector<uint16_t>;
+
+class Engine : public testing::Test {
+protected:
+    CameraFacts facts;
+    CEngine engine{facts};
+};
+
+} // namespace
+
+TEST_F(Engine, InterpolatesColors)
+{
+    Conversion<uint16_t, uint16_t> frame(4, 2, {16, 32, 48, 64, 80, 96, 112, 128}, PixelType::BayerRG12, 158);
+    const Words line = {24, 56, 96, 40, 72, 104, 48, 88, 120, 48, 64, 128};
+    Words expected = line;
+    expected.insert(expected.end(), line.begin(), line.end());
+    EXPECT_EQ(frame.Run(engine), expected);
+
+    engine.SetBayerConversionMode(2);
+    EXPECT_EQ(frame.Run(engine), (Words{16, 48, 84,  0,  32, 68, 48, 88,  124, 32, 64, 100,
+                                        44, 80, 112, 20, 56, 96, 76, 112, 152, 60, 96, 128}));
+}
+
+TEST_F(Engine, TurnsPictures)
+{
+    Conversion<uint8_t, uint8_t> frame(3, 2, {1, 2, 3, 4, 5, 6}, PixelType::Mono8, 1, ColorKind::Mono);
+    frame.image.mirror = true;
+    EXPECT_EQ(frame.Run(engine), (Bytes{3, 3, 3, 2, 2, 2, 1, 1, 1, 6, 6, 6, 5, 5, 5, 4, 4, 4}));
+    frame.image.flip = true;
+    EXPECT_EQ(frame.Run(engine), (Bytes{6, 6, 6, 5, 5, 5, 4, 4, 4, 3, 3, 3, 2, 2, 2, 1, 1, 1}));
+
+    Conversion<uint16_t, uint8_t> pairs(4, 1, {0x2010, 0x4030, 0x6050, 0x8070}, PixelType::YCbCr422_8, 23,
+                                        ColorKind::YCbCr);
+    pairs.image.mirror = true;
+    EXPECT_EQ(pairs.Run(engine), (Bytes{0x50, 0x80, 0x70, 0x60, 0x10, 0x40, 0x30, 0x20}));
+}
+
+TEST_F(Engine, RepairsFrames)
+{
+    Conversion<uint8_t, uint8_t> late(4, 1, {10, 20, 30, 40}, PixelType::Raw8, 11);
+    late.image.lateLines = true;
+    EXPECT_EQ(late.Run(engine), (Bytes{20, 10, 20, 30}));
+
+    Conversion<uint32_t, uint16_t> packed(7, 1, {1 | 2 << 10 | 3 << 20, 4 | 5 << 10 | 6 << 20, 7},
+                                          PixelType::Raw10p32, 34, ColorKind::Mono);
+    packed.image.sourceBytes = 12;
+    EXPECT_EQ(packed.Run(engine), (Words{1, 2, 3, 4, 5, 6, 7}));
+
+    engine.SetSoftwareColorGains(2, 1, 1);
+    Conversion<uint8_t, uint8_t> gains(2, 2, {200}, PixelType::BayerRG8, 11);
+    EXPECT_EQ(gains.Run(engine), (Bytes{255, 200, 200, 200}));
+    EXPECT_EQ(gains.Run(engine, conversionflags::noSoftwareGains), (Bytes{200, 200, 200, 200}));
+    EXPECT_EQ(gains.source, (Bytes{200, 200, 200, 200}));
+}
+
+TEST_F(Engine, ConvertsYCbCr)
+{
+    Conversion<uint32_t, uint8_t> frame(2, 1, {0xA0808080}, PixelType::YCbCr422_8, 1, ColorKind::YCbCr);
+    EXPECT_EQ(frame.Run(engine), (Bytes{128, 128, 128, 160, 160, 160}));
+    frame.source[0] = 0x808080FF;
+    EXPECT_EQ(frame.Run(engine), (Bytes{255, 85, 128, 255, 85, 128}));
+}
+
+TEST_F(Engine, AppliesGammaAndMatrix)
+{
+    engine.SetGamma(2);
+    Conversion<uint8_t, uint8_t> mono(1, 1, {64}, PixelType::Raw8, 6, ColorKind::Mono);
+    EXPECT_EQ(mono.Run(engine), Bytes{127});
+    engine.SetGamma(1);
+
+    constexpr Matrix exchange = {0, 0, 1, 0, 1, 0, 1, 0, 0};
+    engine.SetColorCorrection(1, &exchange);
+    Bytes site(68 * 2);
+    for (int x = 0; x < 68; x += 2) site[x] = 250, site[x + 1] = site[x + 68] = 100, site[x + 69] = 30;
+    Conversion<uint8_t, uint8_t> frame(68, 2, site, PixelType::BayerRG8, 1);
+    const Bytes &picture = frame.Run(engine);
+    for (size_t i = 0; i < picture.size(); i += 3)
+        EXPECT_EQ(Bytes(&picture[i], &picture[i + 3]), (Bytes{250, 100, 30})) << i / 3;
+}
+
+TEST_F(Engine, MeasuresOnTheEightBitScale)
+{
+    engine.EnableImageStatistics(true);
+    const struct {
+        PixelType type;
+        ColorKind color;
+        uint16_t value;
+        uint32_t colorMode;
+    } cases[] = {
+        {PixelType::Raw10, ColorKind::Mono, 400, 33},
+        {PixelType::Raw12, ColorKind::Mono, 1600, 30},
+        {PixelType::Raw16, ColorKind::Mono, 25600, 28},
+        {PixelType::BayerRG12, ColorKind::Bayer, 1600, 30},
+        {PixelType::BayerRG12, ColorKind::Bayer, 1600, 25},
+        {PixelType::BayerRG10, ColorKind::Bayer, 400, 35},
+        {PixelType::BayerRG12, ColorKind::Bayer, 1600, 28},
+        {PixelType::BayerRG10, ColorKind::Bayer, 400, 34},
+    };
+    for (const auto &c : cases) {
+        Conversion<uint16_t, uint8_t> frame(40, 6, {c.value}, c.type, c.colorMode, c.color);
+        frame.Run(engine);
+        EXPECT_NEAR(engine.GetMeans().overall, 100, 1.1) << c.colorMode;
+    }
+    const CameraStatistics own = {600, 400, 0, 80, 2, 4};
+    Conversion<uint8_t, uint8_t> frame(4, 2, {9}, PixelType::BayerRG8, 1);
+    engine.ConvertImage(frame.image, 0x300, &own);
+    EXPECT_EQ(engine.GetMeans().red, 100);
+    EXPECT_EQ(engine.GetMeans().overall, 300);
+}
+
+TEST_F(Engine, BalancesWhite)
+{
+    Bytes site(64 * 2);
+    for (int x = 0; x < 64; x += 2) site[x] = 50, site[x + 1] = site[x + 64] = 100, site[x + 65] = 25;
+    Conversion<uint8_t, uint8_t> frame(64, 2, site, PixelType::BayerRG8, 1);
+    engine.SetWhiteBalanceMode(4);
+    frame.Run(engine);
+    const Gains gains = engine.GetSettings().whiteBalance;
+    EXPECT_NEAR(gains[0], 2, 0.05);
+    EXPECT_EQ(gains[1], 1);
+    EXPECT_NEAR(gains[2], 4, 0.1);
+    EXPECT_FALSE(engine.GetSettings().colorStatistics);
+
+    frame.Run(engine);
+    EXPECT_NEAR(frame.target[30], 100, 3);
+    EXPECT_NEAR(frame.target[32], 100, 3);
+    EXPECT_EQ(CodeOf([&] { engine.SetWhiteBalanceMode(3); }), 32);
+    EXPECT_EQ(engine.GetSettings().whiteBalanceMode, 4U);
+}
+
+TEST_F(Engine, SharpensEdges)
+{
+    engine.SetEdgeStrength(32);
+    Bytes dot(20 * 5);
+    dot[2 * 20 + 5] = 100;
+    Conversion<uint8_t, uint8_t> frame(20, 5, dot, PixelType::Mono8, 6, ColorKind::Mono);
+    dot[2 * 20 + 5] = 125;
+    EXPECT_EQ(frame.Run(engine), dot);
+
+    engine.SetEdgeStrength(3);
+    const struct {
+        uint32_t colorMode;
+        PixelType type;
+        uint16_t value;
+    } flat[] = {{26, PixelType::Raw12, 4000}, {34, PixelType::Raw10, 1000}, {30, PixelType::Raw12, 4000}};
+    for (const auto &c : flat) { // a strength that is no power of two darkens by one
+        Conversion<uint16_t, uint16_t> picture(9, 5, {c.value}, c.type, c.colorMode, ColorKind::Mono);
+        picture.Run(engine);
+        EXPECT_EQ(picture.target[0], c.value);
+        EXPECT_EQ(picture.target[picture.target.size() / 2], c.value - 1) << c.colorMode;
+    }
+}
+
+// Whatever a caller asks for, nothing outside the two buffers is touched: the address sanitizer watches.
+TEST_F(Engine, StaysInsideItsBuffers)
+{
+    engine.EnableImageStatistics(true);
+    std::mt19937 random(3);
+    const auto any = [&](int to) { return std::uniform_int_distribution(0, to)(random); };
+    int converted = 0;
+    for (int round = 0; round < 20000; round++) {
+        const int width = 1 + any(70), height = 1 + any(8);
+        const PixelType type = static_cast<PixelType>(any(70));
+        const uint32_t colorMode = any(36) | any(1) * redFirst | (any(9) == 0) * planar;
+        const auto size = SizeOfImage(type, width, height);
+        const size_t sourceBytes = size ? size->bytes : 100, pixel = LayoutOf(colorMode).Bytes();
+        const std::unique_ptr<uint8_t[]> source(new uint8_t[sourceBytes]),
+            target(new uint8_t[pixel * width * height]);
+        for (size_t i = 0; i < sourceBytes; i++) source[i] = any(255);
+
+        ImageDescriptor image{.source = source.get(),
+                              .sourceBytes = sourceBytes,
+                              .sourcePitch = size ? size->pitch : 9,
+                              .pixelType = type,
+                              .sensorColor = static_cast<ColorKind>(1 << any(2)),
+                              .area = RectOf(0, 0, width, height),
+                              .target = target.get(),
+                              .targetBytes = pixel * width * height,
+                              .targetWidth = width,
+                              .targetHeight = height,
+                              .targetBitsPerPixel = int(8 * pixel),
+                              .targetPitch = pixel * width,
+                              .colorMode = colorMode,
+                              .flip = any(1) == 1,
+                              .mirror = any(1) == 1,
+                              .lateLines = any(3) == 0,
+                              .parallel = false};
+        if (any(3) == 0) image.area.right += any(3) - 1; // a wrong geometry
+        if (any(3) == 0) image.area.bottom += any(3) - 1;
+        if (any(5) == 0) image.sourceBytes -= std::min<size_t>(sourceBytes, any(9));
+        if (round % 50 == 0) {
+            engine.SetGamma(any(1) ? 1 : 1.7);
+            engine.SetColorCorrection(any(1));
+            engine.SetBayerConversionMode(any(4));
+            engine.SetEdgeStrength(any(2) * 9);
+            engine.SetWhiteBalanceMode(any(2));
+        }
+        converted += engine.ConvertImage(image) == 0;
+    }
+    EXPECT_GT(converted, 1000);
+}
