@@ -11,7 +11,6 @@
 #define VEXO_H
 
 #include <stdint.h>
-#include <uchar.h>
 
 #ifdef __cplusplus
 extern "C" {
@@ -21,31 +20,97 @@ extern "C" {
 
 /* ---- Finding and opening cameras ---- */
 
-/* The camera's last failure: a code of this library's inside, and its text. Each may be null. */
+/* One camera that is connected. */
+typedef struct {
+    uint32_t camera_id; /* 1 to 254, kept in the camera */
+    uint32_t device_id; /* where it is connected: 1 to 1000 USB, 1001 to 1500
+                           network */
+    uint32_t sensor_id;
+    uint32_t in_use; /* 1: opened by an application */
+    char serial[16];
+    char model[16];
+    uint32_t status;
+    uint8_t board_type; /* 0x40 and up USB, 0x80 and up network */
+    uint8_t reserved[7];
+    char full_model[32];
+    uint32_t reserved2;
+    uint8_t identifier[16];
+} vx_Camera;
+
+/* The cameras that are connected, as many as fit. In: count of the places that cameras has, which may also be
+ * more or less than here; 0 only counts. Out: count of the cameras that are connected. */
+typedef struct {
+    uint32_t count;
+    vx_Camera cameras[127];
+} vx_CameraList;
+VX_API vx_GetCameraList(vx_CameraList *list);
+
+/* Which camera vx_InitCamera opens: 0 the first one that is free, a camera id,
+ * or a device id with this flag. */
+enum { VX_BY_DEVICE_ID = 0x8000 };
+
+/* Opens a camera. In: which one; out: its handle, 1 to 127. The window is kept
+ * for later displays; null: none. */
+VX_API vx_InitCamera(uint32_t *handle, void *window);
+VX_API vx_InitBoard(uint32_t *handle, void *window); /* the same under its old name */
+
+/* Stops a running capture and closes the camera. Its image memories go with it.
+ */
+VX_API vx_ExitCamera(uint32_t handle);
+VX_API vx_ExitBoard(uint32_t handle); /* the same under its old name */
+
+/* 1: the handle is closed by itself when its camera is unplugged; 0: it waits
+ * for the camera to come back. */
+VX_API vx_EnableAutoExit(uint32_t handle, int32_t mode);
+
+/* The camera's last failure: a code of this library's inside, and its text.
+ * Each may be null. */
 VX_API vx_GetError(uint32_t handle, int32_t *code, const char **text);
 
 /* 1: every failing call is told on standard error; 0: none. */
 VX_API vx_SetErrorReport(uint32_t handle, int32_t mode);
 
-/* ---- Events ---- */
+/* ---- What a camera is ---- */
 
-enum {
-    VX_EVENT_TRIGGERED = 3,      /* a frame came while a trigger mode is set */
-    VX_EVENT_SEQUENCE = 5,       /* the last image of the ring is filled */
-    VX_EVENT_REMOVED = 9,        /* the camera was unplugged */
-    VX_EVENT_RETURNED = 10,      /* and is back, set up as it was */
-    VX_EVENT_FRAME_ARRIVED = 11, /* a frame came and will be converted */
-    VX_EVENT_FRAME = 14,         /* a picture is in an image memory; 0, 1, 2 and 4 say the same */
-    VX_EVENT_FRAME_FAILED = 15,  /* a frame was lost; 8 says the same */
-    VX_EVENT_STATUS = 18,        /* the camera's driver has a new status */
-    VX_EVENT_FRAME_SKIPPED = 26, /* more frames wait than vx_CaptureConfiguration allows */
-};
+typedef struct {
+    char serial[12];
+    char maker[42];
+    uint8_t camera_id;
+    uint8_t board_type; /* 0x40 and up USB, 0x80 and up network */
+    uint8_t reserved[8];
+} vx_CameraInfo;
+VX_API vx_GetCameraInfo(uint32_t handle, vx_CameraInfo *info);
 
-/* Sets the application's eventfd whenever the event with this id happens and is enabled. Pass the descriptor
- * itself as event: (void *)(intptr_t)descriptor. The library keeps a duplicate. */
-VX_API vx_InitEvent(uint32_t handle, void *event, uint32_t id);
-VX_API vx_EnableEvent(uint32_t handle, uint32_t id);
-VX_API vx_DisableEvent(uint32_t handle, uint32_t id);
+typedef struct {
+    uint16_t sensor_id;
+    char name[32];
+    uint8_t color; /* 1 monochrome, 2 Bayer pattern, 4 colour made in the camera */
+    uint8_t reserved;
+    uint32_t max_width, max_height;
+    uint32_t master_gain, red_gain, green_gain, blue_gain; /* 1: the sensor has it */
+    uint32_t global_shutter;
+    uint16_t pixel_size;      /* 1/100 micrometre */
+    uint8_t upper_left_color; /* 0 red, 1 green, 2 blue, 255 none */
+    uint8_t reserved2[13];
+} vx_SensorInfo;
+VX_API vx_GetSensorInfo(uint32_t handle, vx_SensorInfo *info);
+
+/* Details of a connected camera, open or not: handle, or device id with
+ * VX_BY_DEVICE_ID. */
+typedef struct {
+    uint8_t reserved1[36];
+    int16_t temperature; /* 1/16 degree Celsius; 0: not known */
+    uint8_t reserved2[210];
+    uint32_t device_id;
+    uint8_t reserved3[48];
+    uint32_t error_counter;
+    uint8_t reserved4[336];
+} vx_DeviceInformation;
+enum { VX_GET_DEVICE_INFO = 0x2010001 };
+VX_API vx_DeviceInfo(uint32_t handle, uint32_t command, vx_DeviceInformation *info, int32_t size);
+
+VX_API vx_GetDeviceID(uint32_t handle, uint32_t *device_id);
+VX_API vx_IsCCDSensor(uint32_t handle, uint8_t *is_ccd);
 
 /* ---- Image memories ---- */
 
@@ -77,13 +142,13 @@ VX_API vx_GetActSeqBuf(uint32_t handle, int32_t *number, char **active, char **l
 /* A point in time, UTC. */
 typedef struct {
     uint16_t year, month, day, hour, minute, second, milliseconds;
-} VxTime;
+} vx_Time;
 
 typedef struct {
     uint32_t flags; /* 0 */
     uint8_t reserved1[4];
     uint64_t device_time; /* by the camera's clock, 100 ns */
-    VxTime system_time;
+    vx_Time system_time;
     uint8_t reserved2[10];
     uint32_t io_state;                 /* of three lines, when the picture was taken */
     uint16_t filter_code, format_code; /* of the camera's own picture format */
@@ -97,10 +162,10 @@ typedef struct {
     uint32_t reserved4;
     uint32_t interface_word; /* of the camera's interface */
     uint32_t pixel_format;
-} VxImageInfo;
+} vx_ImageInfo;
 
 /* What is known of the picture in an image memory. Size: of the record, or less for its first fields only. */
-VX_API vx_GetImageInfo(uint32_t handle, int32_t id, VxImageInfo *info, int32_t size);
+VX_API vx_GetImageInfo(uint32_t handle, int32_t id, vx_ImageInfo *info, int32_t size);
 
 /* Counts how often each brightness occurs: 256 counts for colour mode 6, else 256 each for blue, green and
  * red. */
@@ -129,12 +194,92 @@ typedef struct {
     char **memory;
     int32_t *id;
     uint8_t reserved[32];
-} VxImageFile;
-VX_API vx_ImageFile(uint32_t handle, uint32_t command, VxImageFile *file, uint32_t size);
+} vx_ImageFile;
+VX_API vx_ImageFile(uint32_t handle, uint32_t command, vx_ImageFile *file, uint32_t size);
 
 /* For the images that a camera keeps in its own memory. No camera's are within reach yet: the answer is 155.
  */
 VX_API vx_ImageBuffer(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+
+/* ---- Events ---- */
+/* What happens to a camera sets an event of the application (vx_InitEvent),
+ * sends its window a message (vx_EnableMessage), or both. vx_Event waits
+ * without a descriptor. */
+
+enum {
+    VX_EVENT_TRIGGERED = 3,      /* a frame came while a trigger mode is set */
+    VX_EVENT_SEQUENCE = 5,       /* the last image of the ring is filled */
+    VX_EVENT_REMOVED = 9,        /* the camera was unplugged */
+    VX_EVENT_RETURNED = 10,      /* and is back, set up as it was */
+    VX_EVENT_FRAME_ARRIVED = 11, /* a frame came and will be converted */
+    VX_EVENT_FRAME = 14,         /* a picture is in an image memory; 0, 1, 2 and 4 say the same */
+    VX_EVENT_FRAME_FAILED = 15,  /* a frame was lost; 8 says the same */
+    VX_EVENT_STATUS = 18,        /* the camera's driver has a new status */
+    VX_EVENT_FRAME_SKIPPED = 26, /* more frames wait than vx_CaptureConfiguration allows */
+    VX_EVENT_ANY_CAME = 4097,    /* a camera was plugged in; only with vx_Event, and
+                                    without a handle ... */
+    VX_EVENT_ANY_WENT = 4098,    /* ... one was unplugged ... */
+    VX_EVENT_ANY_CHANGED = 4099, /* ... either; 129 to 131 the same for USB, 133
+                                    to 135 for the network */
+};
+
+/* Sets the application's eventfd whenever the event with this id happens and is
+ * enabled. Pass the descriptor itself as event: (void *)(intptr_t)descriptor.
+ * The library keeps a duplicate. */
+VX_API vx_InitEvent(uint32_t handle, void *event, uint32_t id);
+VX_API vx_EnableEvent(uint32_t handle, uint32_t id);
+VX_API vx_DisableEvent(uint32_t handle, uint32_t id);
+
+/* Sends the X11 window a client message of the type VEXO_MESSAGE for this kind
+ * of happening: its data are 0x500, the kind and the handle. Null ends it. */
+enum {
+    VX_MESSAGE_FRAME = 0,
+    VX_MESSAGE_SEQUENCE = 1,
+    VX_MESSAGE_TRIGGERED = 2,
+    VX_MESSAGE_FRAME_FAILED = 3,
+    VX_MESSAGE_REMOVED = 4,
+    VX_MESSAGE_RETURNED = 5,
+    VX_MESSAGE_FRAME_ARRIVED = 6,
+    VX_MESSAGE_CAPTURE_ERROR = 7, /* upper half of the third word: the error's class */
+    VX_MESSAGE_STATUS = 13,
+    VX_MESSAGE_FRAME_SKIPPED = 21,
+    VX_MESSAGE_CLOSED = 4096,   /* vx_ExitCamera was called */
+    VX_MESSAGE_ANY_CAME = 4097, /* no handle is needed, and the third word is the device id ... */
+    VX_MESSAGE_ANY_WENT = 4098, /* ... here as well */
+};
+VX_API vx_EnableMessage(uint32_t handle, uint32_t message, void *window);
+
+/* Events that live in the library, for applications that only want to wait.
+ * They are created disabled, and only enabled ones are set. */
+enum {
+    VX_EVENT_INIT = 1, /* vx_EventInit[] */
+    VX_EVENT_EXIT = 2, /* from here on uint32_t[]: ids of events */
+    VX_EVENT_ENABLE = 3,
+    VX_EVENT_DISABLE = 4,
+    VX_EVENT_SET = 5,
+    VX_EVENT_RESET = 6,
+    VX_EVENT_WAIT = 7, /* vx_EventWait or vx_EventWaitMany */
+};
+typedef struct {
+    uint32_t id;
+    uint32_t manual_reset; /* 1: stays set until it is reset; else a wait resets it */
+    uint32_t set;          /* 1: set from the start */
+} vx_EventInit;
+typedef struct {
+    uint32_t id;
+    uint32_t timeout; /* ms; 0xFFFFFFFF: none */
+    uint32_t set_id;  /* out: the event that ended the wait */
+    uint32_t count;   /* out: how often it was set since the last wait */
+} vx_EventWait;
+typedef struct {
+    const uint32_t *ids;
+    uint32_t number;
+    uint32_t all;     /* 1: wait for all of them; else for any */
+    uint32_t timeout; /* ms; 0xFFFFFFFF: none */
+    uint32_t set_id;  /* out: the event that ended the wait; 0xFFFFFFFF: all */
+    uint32_t count;   /* out: how often it was set since the last wait */
+} vx_EventWaitMany;
+VX_API vx_Event(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* ---- Calls of former hardware ---- */
 /* They exist for old applications and answer what a camera without that hardware answers: 125 (143 for the

@@ -1,5 +1,52 @@
 // Finding, opening and closing cameras, and what the application can know of them.
 #include "api/frame.h"
+#include "device/cameralist.h"
+#include <cstring>
+
+static_assert(sizeof(vx_Camera) == sizeof(CCameraList::Camera));
+static_assert(sizeof(vx_CameraInfo) == sizeof(devicedriver::BoardRecord));
+static_assert(sizeof(vx_DeviceInformation) == sizeof(devicedriver::DeviceInformation));
+static_assert(sizeof(vx_SensorInfo) == 80);
+
+int vx_GetCameraList(vx_CameraList *list)
+{
+    return api::CallLibrary([=] {
+        api::CheckPointer(list);
+        const auto cameras = CCameraList::Instance().Read();
+        const size_t room = std::min<size_t>(list->count, cameras.size());
+        std::memcpy(list->cameras, cameras.data(), room * sizeof(vx_Camera));
+        list->count = static_cast<uint32_t>(cameras.size());
+    });
+}
+
+int vx_InitCamera(uint32_t *handle, void * /*window*/)
+{
+    return api::CallLibrary([=] {
+        api::CheckPointer(handle);
+        *handle = static_cast<uint32_t>(CDevice::Open(*handle));
+    });
+}
+
+int vx_InitBoard(uint32_t *handle, void *window) { return vx_InitCamera(handle, window); }
+
+int vx_ExitCamera(uint32_t handle)
+{
+    // Whoever waits for a frame holds the handle's lock.
+    if (const auto camera = CLibrary::Instance().GetDevice(static_cast<int>(handle)))
+        camera->capture.Interrupt();
+    return api::Call(__func__, handle, [](CDevice &camera) { camera.Close(); });
+}
+
+int vx_ExitBoard(uint32_t handle) { return vx_ExitCamera(handle); }
+
+int vx_EnableAutoExit(uint32_t handle, int32_t mode)
+{
+    return api::Call(__func__, handle, [=](CDevice &camera) -> api::Answer {
+        if (mode == 0x8000) return api::Value(camera.autoExit);
+        camera.autoExit = mode == 1;
+        return {};
+    });
+}
 
 int vx_GetError(uint32_t handle, int32_t *code, const char **text)
 {
@@ -14,4 +61,63 @@ int vx_SetErrorReport(uint32_t handle, int32_t mode)
 {
     return api::Call(__func__, handle,
                      [=](CDevice &) { CLibrary::Instance().reportErrors = (mode & 1) != 0; });
+}
+
+// ---- What a camera is
+
+int vx_GetCameraInfo(uint32_t handle, vx_CameraInfo *info)
+{
+    return api::Call(__func__, handle, [=](CDevice &camera) {
+        api::CheckPointer(info);
+        std::memcpy(info, &camera.GetBoardRecord(), sizeof *info);
+    });
+}
+
+int vx_GetSensorInfo(uint32_t handle, vx_SensorInfo *info)
+{
+    return api::Call(__func__, handle, [=](CDevice &camera) {
+        api::CheckPointer(info);
+        const sensor::Sensor &sensor = camera.Sensor().Chip();
+        const sensor::Model &model = sensor.Row();
+        const bool color = sensor.IsColor();
+        constexpr uint8_t mono = 1, bayer = 2, noColor = 255;
+        *info = {};
+        info->sensor_id = sensor.Id();
+        info->color = color ? bayer : mono;
+        info->max_width = static_cast<uint32_t>(model.size.width);
+        info->max_height = static_cast<uint32_t>(model.size.height);
+        info->master_gain = 1;
+        info->red_gain = info->green_gain = info->blue_gain = color;
+        info->global_shutter = model.globalShutter;
+        info->pixel_size = model.pixelSize;
+        info->upper_left_color = color ? model.firstColor : noColor;
+        camera.Sensor().Name().copy(info->name, sizeof info->name - 1);
+    });
+}
+
+int vx_DeviceInfo(uint32_t handle, uint32_t command, vx_DeviceInformation *info, int32_t size)
+{
+    return api::CallLibrary([=] {
+        Require(command == VX_GET_DEVICE_INFO && info && size == sizeof *info);
+        uint32_t deviceId = handle & ~VX_BY_DEVICE_ID;
+        if (!(handle & VX_BY_DEVICE_ID)) Require(vx_GetDeviceID(handle, &deviceId) == 0);
+        const auto record = CCameraList::Instance().ReadInformation(deviceId);
+        std::memcpy(info, &record, sizeof record);
+    });
+}
+
+int vx_GetDeviceID(uint32_t handle, uint32_t *device_id)
+{
+    return api::Call(__func__, handle, [=](CDevice &camera) {
+        api::CheckPointer(device_id);
+        *device_id = camera.GetDeviceId();
+    });
+}
+
+int vx_IsCCDSensor(uint32_t handle, uint8_t *is_ccd)
+{
+    return api::Call(__func__, handle, [=](CDevice &camera) {
+        api::CheckPointer(is_ccd);
+        *is_ccd = camera.IsCcdSensor();
+    });
 }

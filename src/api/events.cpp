@@ -1,5 +1,128 @@
 // Events, messages and callbacks.
 #include "api/frame.h"
+#include "device/cameralist.h"
+
+namespace {
+
+uint32_t WindowOf(void *window) { return static_cast<uint32_t>(reinterpret_cast<uintptr_t>(window)); }
+
+// The driver sends this notice only on demand, for event 20 and message 15 alike.
+void SwitchDriverNotice(CDevice &camera, bool on)
+{
+    devicedriver::NoticeSwitch request{.on = on};
+    camera.driver.Control(devicedriver::Request::SwitchNotice, request);
+}
+
+// ---- vx_Event: no handle's lock, so that it works while another call waits; and most of it works without a
+// camera.
+
+using Camera = std::shared_ptr<CDevice>;
+
+Camera CameraOf(uint32_t handle) { return CLibrary::Instance().GetDevice(static_cast<int>(handle)); }
+
+// Who keeps an event; null: neither the library nor the camera knows it.
+UserEventManager *ManagerOf(const Camera &camera, uint32_t event)
+{
+    if (CCameraList::IsKnown(event)) return &CCameraList::Instance().userEvents;
+    return camera && CEventHandler::IsKnown(event) ? &camera->events.userEvents : nullptr;
+}
+
+void Init(uint32_t handle, std::span<const vx_EventInit> events)
+{
+    const Camera camera = CameraOf(handle);
+    for (const vx_EventInit &event : events) {
+        UserEventManager *manager = ManagerOf(camera, event.id);
+        Require(manager != nullptr, camera ? error::notSupported : error::unspecified);
+        manager->Init(event.id, event.manual_reset == 1, event.set == 1);
+    }
+}
+
+void Exit(uint32_t handle, std::span<const uint32_t> ids)
+{
+    const Camera camera = CameraOf(handle);
+    for (const uint32_t id : ids) {
+        UserEventManager *manager = ManagerOf(camera, id);
+        Require(manager != nullptr, error::unspecified);
+        manager->Exit(id);
+    }
+}
+
+UserEvents Find(uint32_t handle, std::span<const uint32_t> ids)
+{
+    const Camera camera = CameraOf(handle);
+    UserEvents events;
+    for (const uint32_t id : ids) {
+        const UserEventManager *manager = ManagerOf(camera, id);
+        events.push_back(manager ? manager->Find(id) : nullptr);
+        Require(events.back() != nullptr);
+    }
+    return events;
+}
+
+void Enable(uint32_t handle, std::span<const uint32_t> ids, bool on)
+{
+    const Camera camera = CameraOf(handle);
+    const UserEvents events = Find(handle, ids);
+    for (const uint32_t id : ids) {
+        if (id == event::driverNotice && !camera->events.IsMessageEnabled(message::driverNotice))
+            SwitchDriverNotice(*camera, on);
+        if (on && CCameraList::IsKnown(id)) CCameraList::Instance().WatchFor(id);
+    }
+    EnableUserEvents(events, on);
+}
+
+// One or several, with the same fields behind the ids.
+template <class Record> void Wait(uint32_t handle, std::span<const uint32_t> ids, bool all, Record &record)
+{
+    const Awaited awaited = WaitForUserEvents(Find(handle, ids), all, record.timeout);
+    record.set_id = awaited.id;
+    record.count = awaited.count;
+}
+
+void Wait(uint32_t handle, void *record, uint32_t size)
+{
+    if (size == sizeof(vx_EventWait)) {
+        auto &wait = *static_cast<vx_EventWait *>(record);
+        return Wait(handle, {&wait.id, 1}, false, wait);
+    }
+    Require(size == sizeof(vx_EventWaitMany));
+    auto &wait = *static_cast<vx_EventWaitMany *>(record);
+    Require(wait.ids && wait.number);
+    Wait(handle, {wait.ids, wait.number}, wait.all == 1, wait);
+}
+
+template <class Element> std::span<const Element> ListOf(const void *first, uint32_t size)
+{
+    Require(size % sizeof(Element) == 0);
+    return {static_cast<const Element *>(first), size / sizeof(Element)};
+}
+
+} // namespace
+
+int vx_Event(uint32_t handle, uint32_t command, void *parameter, uint32_t size)
+{
+    return api::CallLibrary([=] {
+        api::CheckPointer(parameter);
+        const auto ids = [=] { return ListOf<uint32_t>(parameter, size); };
+        switch (command) {
+        case VX_EVENT_INIT:
+            return Init(handle, ListOf<vx_EventInit>(parameter, size));
+        case VX_EVENT_EXIT:
+            return Exit(handle, ids());
+        case VX_EVENT_ENABLE:
+        case VX_EVENT_DISABLE:
+            return Enable(handle, ids(), command == VX_EVENT_ENABLE);
+        case VX_EVENT_SET:
+            return SetUserEvents(Find(handle, ids()));
+        case VX_EVENT_RESET:
+            return ResetUserEvents(Find(handle, ids()));
+        case VX_EVENT_WAIT:
+            return Wait(handle, parameter, size);
+        default:
+            Fail(error::notSupported);
+        }
+    });
+}
 
 int vx_InitEvent(uint32_t handle, void *event, uint32_t id)
 {
@@ -16,4 +139,15 @@ int vx_EnableEvent(uint32_t handle, uint32_t id)
 int vx_DisableEvent(uint32_t handle, uint32_t id)
 {
     return api::Call(__func__, handle, [=](CDevice &camera) { camera.events.EnableEvent(id, false); });
+}
+
+int vx_EnableMessage(uint32_t handle, uint32_t kind, void *window)
+{
+    if (kind == VX_MESSAGE_ANY_CAME || kind == VX_MESSAGE_ANY_WENT)
+        return api::CallLibrary([=] { CCameraList::Instance().EnableMessage(kind, WindowOf(window)); });
+    return api::Call(__func__, handle, [=](CDevice &camera) {
+        if (kind == message::driverNotice && !camera.events.IsEventEnabled(event::driverNotice))
+            SwitchDriverNotice(camera, window != nullptr);
+        camera.events.EnableMessage(kind, WindowOf(window));
+    });
 }

@@ -1,20 +1,63 @@
 // One open camera. It owns its parts and conducts them: the parts do not know each other.
 #pragma once
 #include "core/errors.h"
-#include "device/capture/images.h"
+#include "device/cameralist.h"
+#include "device/capture/engine.h"
 #include "device/events.h"
+#include "device/sensorowner.h"
 #include "devicedriver/cdriver.h"
 #include <atomic>
 #include <memory>
 
-class CDevice : public std::enable_shared_from_this<CDevice> {
+class CDevice final : public std::enable_shared_from_this<CDevice>, private CaptureEvents {
 public:
+    // Opens the camera that the selector names, as vx_InitCamera takes it, and gives its handle.
+    static int Open(uint32_t selector);
+    // Ends all that runs and frees the handle, whose lock is held. The driver closes with the last reference.
+    void Close();
+
     // Without a camera behind it: an image store alone. Whatever needs the camera fails with 142.
-    CDevice() : driver(nullptr) {}
+    CDevice();
+    ~CDevice() override;
+
+    CSensorBase &Sensor() const;
+    uint32_t GetDeviceId() const { return deviceId; }
+    const devicedriver::BoardRecord &GetBoardRecord() const { return board; }
+    bool IsCcdSensor() const { return status.flags & 0x20; }
+
+    // The cameras that are connected have changed: this one may be gone, or back again.
+    void OnCamerasChanged(const std::vector<CCameraList::Camera> &cameras);
 
     std::atomic<KEM_RETURN_CODE> lastError = error::none; // of the last call that failed
+    std::atomic<bool> autoExit = false;                   // closes itself when the camera is unplugged
 
+private:
+    explicit CDevice(const CCameraList::Camera &camera);
+    int Register();
+    bool IsRegistered() const;
+    void SetUpCapture();
+    void SetUpSensor();
+    void Lose();
+    void Return(const CCameraList::Camera &camera);
+
+    void OnCapture(CaptureEvent event, uint32_t detail) override;
+    bool RunLocked(const std::function<void()> &action) override;
+
+    std::atomic<int> handle = 0;
+    std::atomic<uint32_t> deviceId = 0;
+    devicedriver::DeviceStatus status{};
+    devicedriver::BoardRecord board{};
+    std::atomic<bool> lost = false; // the camera is unplugged
+    bool liveWhenLost = false;
+
+public: // the parts
     CDriver driver;
     ImageStore images;
     CEventHandler events;
+    renderer::CEngine engine;
+    CCaptureEngine capture{driver, images, engine, *this};
+
+private:
+    std::unique_ptr<SensorOwner> owner;
+    std::unique_ptr<CSensorBase> sensor;
 };

@@ -3,8 +3,6 @@
 
 namespace {
 
-constexpr uint32_t messageType = 0x500;
-
 // The message that goes with each event, by the event's number.
 constexpr uint32_t none = UINT32_MAX;
 constexpr uint32_t messageOfEvent[] = {0, 0, 0,  2,  0,  1,  8,  none, 3,  4,  5,  6,  9, 10,

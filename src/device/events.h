@@ -11,9 +11,13 @@
 namespace message {
 inline constexpr uint32_t removed = 4, returned = 5, driverNotice = 15, closed = 4096;
 }
+namespace event {
+inline constexpr uint32_t driverNotice = 20;
+}
 
 class CEventHandler {
 public:
+    static constexpr uint32_t messageType = 0x500;
     static bool IsKnown(uint32_t event) { return event <= 26 || event == 128; }
 
     void InitEvent(uint32_t event, int descriptor); // an eventfd, of which a duplicate is kept

@@ -25,11 +25,12 @@ uint32_t Take(UserEvent &event)
 
 } // namespace
 
-UserEventManager::~UserEventManager()
+void UserEventManager::Clear()
 {
     {
         std::lock_guard lock(guard);
         for (const auto &[id, event] : events) event->closed = true;
+        events.clear();
     }
     changed.notify_all();
 }
@@ -106,16 +107,17 @@ Awaited WaitForUserEvents(const UserEvents &events, bool all, uint32_t limitMs)
 {
     const auto isSet = [](const auto &event) { return event->isSet; };
     const auto isClosed = [](const auto &event) { return event->closed; };
-    const auto over = [&] {
-        return std::ranges::any_of(events, isClosed) ||
-               (all ? std::ranges::all_of(events, isSet) : std::ranges::any_of(events, isSet));
+    const auto done = [&] {
+        return all ? std::ranges::all_of(events, isSet) : std::ranges::any_of(events, isSet);
     };
+    // An event that is closed ends the wait, which could outlive the camera otherwise.
+    const auto over = [&] { return done() || std::ranges::any_of(events, isClosed); };
     std::unique_lock lock(guard);
     if (limitMs == UINT32_MAX)
         changed.wait(lock, over);
     else
         Require(changed.wait_for(lock, std::chrono::milliseconds(limitMs), over), error::timeout);
-    Require(std::ranges::none_of(events, isClosed), error::aborted); // else a wait could outlive its camera
+    Require(done(), error::aborted);
     if (!all) {
         UserEvent &event = **std::ranges::find_if(events, isSet);
         return {event.id, Take(event)};

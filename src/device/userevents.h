@@ -20,9 +20,10 @@ using UserEvents = std::vector<std::shared_ptr<UserEvent>>;
 
 class UserEventManager {
 public:
-    ~UserEventManager();
+    ~UserEventManager() { Clear(); }
     void Init(uint32_t id, bool manualReset, bool isSet); // in the place of an older one
     void Exit(uint32_t id);
+    void Clear();             // ends all
     void Signal(uint32_t id); // nothing unless it exists and is enabled
     std::shared_ptr<UserEvent> Find(uint32_t id) const;
 

@@ -27,6 +27,7 @@ enum class Request : uint32_t {
     WriteFeature = 0x222210,       // FeatureHeader, then the payload
     ReadFeature = 0x222214,        // the same
     TransferParameters = 0x222198, // 28 bytes
+    SwitchNotice = 0x222B9C,       // NoticeSwitch
     // capture
     AnnounceSlots = 0x2221A0,  // SlotListHeader, then SlotEntry[]
     WithdrawSlots = 0x2221A4,  // the same
@@ -95,6 +96,36 @@ static_assert(sizeof(DeviceStatus) == 40);
 struct MemoryHeader {
     uint32_t status, deviceIndex, area, offset, size;
 };
+
+// What the board keeps of itself, in memory area 1 at 0x1F00.
+struct BoardRecord {
+    char serial[12];
+    char maker[42];
+    uint8_t cameraId;
+    uint8_t boardType;
+    uint8_t reserved[8];
+};
+static_assert(sizeof(BoardRecord) == 64);
+
+// How the board is made, in memory area 20.
+struct LinkRecord {
+    uint32_t reserved1;
+    uint32_t mode; // of the data link: 1, 3 full rate; 2 the second kind
+    uint8_t reserved2[68];
+    uint64_t flags; // 0x200 without 0x100: persistent memory
+    uint8_t reserved3[56];
+    bool IsFullRate() const { return mode == 1 || mode == 3; }
+    bool HasPersistentMemory() const { return (flags & 0x300) == 0x200; }
+};
+static_assert(sizeof(LinkRecord) == 140);
+
+struct NoticeSwitch { // of the notice that status entries tell as message 15
+    uint64_t reserved1 = 0;
+    uint32_t count = 1;
+    uint32_t on = 0;
+    uint8_t reserved2[16] = {};
+};
+static_assert(sizeof(NoticeSwitch) == 32);
 
 // ---- Registers, firmware packets, features
 

@@ -1,0 +1,216 @@
+#include "device/device.h"
+#include "core/library.h"
+#include "device/sensorowner.h"
+#include <algorithm>
+#include <cstring>
+
+using devicedriver::Request;
+
+namespace {
+
+template <class Record> void ReadRecord(CDriver &driver, uint32_t area, uint32_t offset, Record &record)
+{
+    driver.ReadMemory(area, offset, std::as_writable_bytes(std::span(&record, 1)));
+}
+
+uint32_t ReadFeatureWord(CDriver &driver)
+{
+    const auto payload = driver.ReadFeature(0, 12);
+    uint32_t word = 0;
+    if (payload.size() >= sizeof word) std::memcpy(&word, payload.data(), sizeof word);
+    return word;
+}
+
+sensor::BoardFacts ReadBoardFacts(CDriver &driver, const devicedriver::DeviceStatus &status)
+{
+    constexpr uint8_t hasLinkRecord = 0x08, anyClock = 0x04;
+    devicedriver::LinkRecord link{};
+    if (status.flags & hasLinkRecord) ReadRecord(driver, 20, 0, link);
+    sensor::BoardFacts facts{
+        .type = status.boardType,
+        .features = ReadFeatureWord(driver),
+        .fullRateLink = link.IsFullRate(),
+        .secondLink = link.mode == 2,
+        .persistentMemory = link.HasPersistentMemory(),
+        .anyClock = (status.extension & anyClock) != 0,
+    };
+    ReadRecord(driver, 2, 6, facts.subType);
+    return facts;
+}
+
+CaptureFacts CaptureFactsOf(const sensor::BoardFacts &board, const sensor::Sensor &sensor,
+                            uint64_t pixelTypes)
+{
+    const sensor::Model &model = sensor.Row();
+    constexpr uint32_t sequencer = 0x200000;
+    return {
+        .boardType = board.type,
+        .features = board.features,
+        .pixelTypes = pixelTypes,
+        .color = sensor.IsColor() ? renderer::ColorKind::Bayer : renderer::ColorKind::Mono,
+        .width = model.size.width,
+        .height = model.size.height,
+        .extraColumns = model.extraColumns,
+        .extraLines = model.extraLines,
+        .bufferParameter = model.bufferParameter,
+        .timeoutFactor = model.timeoutFactor,
+        .fullRateLink = board.fullRateLink,
+        .timestampTrailer = board.fullRateLink,
+        .sequencerTrailer = board.fullRateLink && board.Has(sequencer),
+        .framesPerTrigger = board.Interface() == 0x60 || board.IsNetwork(),
+    };
+}
+
+// Which camera to open: the first one that is free, one by its camera id, or one by its device id.
+class Selector {
+public:
+    explicit Selector(uint32_t word)
+        : withoutSensor(word & 0x40000), byDeviceId(word & 0x8000),
+          id(byDeviceId ? std::max(word & 0x7FF, 1U) : word & 0x7FFF)
+    {
+    }
+    const bool withoutSensor; // it is left as it is
+    bool Takes(const CCameraList::Camera &camera) const
+    {
+        return byDeviceId ? camera.deviceIndex == id : id == 0 || camera.cameraId == id;
+    }
+
+private:
+    const bool byDeviceId;
+    const uint32_t id;
+};
+
+} // namespace
+
+CDevice::CDevice() : driver(nullptr), engine({}) {}
+
+CDevice::CDevice(const CCameraList::Camera &camera)
+    : deviceId(camera.deviceIndex), driver(CCameraList::Instance().CreateDeviceDriver(camera.deviceIndex)),
+      engine({.sensorId = static_cast<uint16_t>(camera.sensorId)})
+{
+    driver.Control(Request::DeviceStatus, status);
+    ReadRecord(driver, 1, 0x1F00, board);
+    owner = std::make_unique<SensorOwner>(driver, ReadBoardFacts(driver, status), capture);
+    sensor = std::make_unique<CSensorBase>(*owner, status.sensorId);
+    SetUpCapture();
+}
+
+CDevice::~CDevice() = default;
+
+int CDevice::Open(uint32_t selector)
+{
+    const Selector wanted(selector);
+    KEM_RETURN_CODE failure = error::noCamera;
+    for (const auto &camera : CCameraList::Instance().Read()) {
+        if (!wanted.Takes(camera)) continue;
+        failure = error::accessDenied;
+        if (camera.inUse) continue;
+        std::shared_ptr<CDevice> device;
+        failure = CodeOf([&] { device.reset(new CDevice(camera)); });
+        if (failure == error::accessDenied) continue; // somebody else was faster
+        Require(failure == error::none, failure);
+        if (!wanted.withoutSensor) device->SetUpSensor();
+        return device->Register();
+    }
+    Fail(failure);
+}
+
+int CDevice::Register()
+{
+    CCameraList &list = CCameraList::Instance();
+    list.Watch(devicedriver::TechnologyOfDeviceId(deviceId));
+    handle = CLibrary::Instance().Add(shared_from_this());
+    Require(handle != 0, error::unspecified);
+    OnCamerasChanged(list.Read()); // it may have gone before the watch knew of it
+    return handle;
+}
+
+void CDevice::SetUpCapture()
+{
+    devicedriver::CapabilityBlock capabilities{};
+    driver.Control(Request::PixelTypes, capabilities);
+    capture.InitCapture(CaptureFactsOf(owner->Facts(), sensor->Chip(), capabilities.pixelTypes));
+}
+
+void CDevice::SetUpSensor()
+{
+    const auto start = [this] { sensor->SensorInitialize(); };
+    if (CodeOf(start) != error::none) Require(CodeOf(start) == error::none, error::sensorInitialization);
+}
+
+void CDevice::Close()
+{
+    events.Raise(message::closed, handle);
+    events.userEvents.Clear();
+    capture.ExitCapture();
+    if (sensor) CodeOf([this] { sensor->SetCameraStandby(true); });
+    CLibrary::Instance().Remove(handle);
+}
+
+CSensorBase &CDevice::Sensor() const
+{
+    Require(sensor != nullptr, error::driverNotLoaded);
+    return *sensor;
+}
+
+// ---- Losing and finding the camera
+
+void CDevice::OnCamerasChanged(const std::vector<CCameraList::Camera> &cameras)
+{
+    const auto here = std::ranges::find_if(cameras, [this](const auto &camera) {
+        return std::memcmp(camera.serial, status.serial, sizeof status.serial) == 0;
+    });
+    const auto isSilent = [this] {
+        devicedriver::DeviceStatus answer;
+        return CodeOf([&] { driver.Control(Request::DeviceStatus, answer); }) != error::none;
+    };
+    if (!lost && (here == cameras.end() || isSilent())) Lose();
+    if (lost && here != cameras.end()) Return(*here);
+}
+
+void CDevice::Lose()
+{
+    CameraChange change(handle);
+    const bool live = capture.IsLiveRunning();
+    capture.Interrupt(); // who waits for a frame holds the lock
+    const auto lock = change.Lock();
+    if (lost || !IsRegistered()) return;
+    lost = true;
+    liveWhenLost = live;
+    events.Raise(message::removed, handle);
+    if (autoExit) Close();
+}
+
+void CDevice::Return(const CCameraList::Camera &camera)
+{
+    CameraChange change(handle);
+    const auto lock = change.Lock();
+    if (!lost || !IsRegistered()) return;
+    capture.ExitCapture();
+    driver.Reconnect(CCameraList::Instance().CreateDeviceDriver(camera.deviceIndex));
+    deviceId = camera.deviceIndex;
+    SetUpCapture();
+    SetUpSensor();
+    lost = false;
+    if (liveWhenLost) capture.CaptureVideo(CCaptureEngine::noWait, false);
+    events.Raise(message::returned, handle);
+}
+
+bool CDevice::IsRegistered() const { return CLibrary::Instance().GetDevice(handle).get() == this; }
+
+// ---- What capture tells
+
+void CDevice::OnCapture(CaptureEvent event, uint32_t detail)
+{
+    events.Raise(static_cast<uint32_t>(event), handle, detail);
+}
+
+bool CDevice::RunLocked(const std::function<void()> &action)
+{
+    InsideCallback briefly;
+    return CodeOf([&] {
+               CameraApiLock lock(handle);
+               Require(lock && &*lock == this, error::invalidHandle);
+               CodeOf(action);
+           }) != error::accessDenied;
+}

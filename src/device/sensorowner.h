@@ -1,0 +1,51 @@
+// What a camera does for its sensor layer: each wish goes to the part that it concerns.
+#pragma once
+#include "device/capture/engine.h"
+#include "device/sensor/base.h"
+
+class SensorOwner final : public sensor::Owner {
+public:
+    SensorOwner(CDriver &driver, const sensor::BoardFacts &facts, CCaptureEngine &capture)
+        : Owner(driver, facts), capture(capture)
+    {
+    }
+
+    uint32_t ColorMode() const override { return capture.GetColorMode(); }
+    uint32_t Converter() const override { return capture.GetConverter(); }
+    uint32_t TriggerMode() const override { return capture.GetTriggerMode(); }
+    bool IsCapturing() const override { return capture.IsCaptureRunning(); }
+
+    void SetSensorFlags(uint32_t mask, bool on) override { capture.SetSensorFlags(mask, on); }
+    void SetGlobalShutterFlag(bool on) override { capture.SetGlobalShutterFlag(on); }
+    void SetTiming(double exposureMs, double framesPerSecond) override
+    {
+        capture.SetTiming(exposureMs, framesPerSecond);
+    }
+    void SetPicture(const sensor::Picture &picture) override
+    {
+        capture.SetPicture(picture.area, picture.sent, picture.boardBinning.bits,
+                           picture.boardSubsampling.bits);
+    }
+
+private:
+    void SuspendCapture() override { capture.SuspendCapture(); }
+    void ResumeCapture() noexcept override { capture.ResumeCapture(); }
+    void SetSoftwareColorGains(double, double, double) override {} // comes with the conversion engine
+
+    void StopLive() override
+    {
+        if (pauses == 0) {
+            restart = capture.IsLiveRunning();
+            if (capture.IsCaptureRunning()) capture.StopCapture();
+        }
+        pauses++;
+    }
+    void RestartLive() noexcept override
+    {
+        if (--pauses == 0 && restart) CodeOf([this] { capture.CaptureVideo(CCaptureEngine::noWait, false); });
+    }
+
+    CCaptureEngine &capture;
+    int pauses = 0;
+    bool restart = false;
+};

@@ -1,0 +1,121 @@
+// Cameras are found, opened and closed, get lost and come back.
+#include "api/frame.h"
+#include "oslib/time.h"
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <gtest/gtest.h>
+
+namespace {
+
+// A computer with these simulated cameras.
+class Device : public ::testing::Test {
+protected:
+    void Connect(const std::string &cameras)
+    {
+        ASSERT_TRUE(::mkdtemp(folder.data()));
+        std::ofstream(folder + "/simulation.ini") << cameras;
+        ::setenv("VEXO_CONFIG_DIR", folder.c_str(), 1);
+        oslib::ScalePauses(0);
+    }
+    ~Device() override { std::filesystem::remove_all(folder); }
+
+    std::string folder = ::testing::TempDir() + "vexoXXXXXX";
+};
+
+TEST_F(Device, OpensTheCameraThatIsAskedFor)
+{
+    Connect("[Camera1]\nSerial=11\nCameraId=1\n[Camera2]\nSerial=22\nCameraId=7\nSensor=18\n"
+            "[Camera3]\nSerial=33\nBoard=0x81\nCameraId=1\n");
+    vx_CameraList list{};
+    list.count = 2;
+    ASSERT_EQ(vx_GetCameraList(&list), 0);
+    ASSERT_EQ(list.count, 3);
+    EXPECT_EQ(list.cameras[2].device_id, 0);
+    ASSERT_EQ(vx_GetCameraList(&list), 0);
+    EXPECT_STREQ(list.cameras[2].serial, "33");
+    EXPECT_EQ(list.cameras[2].device_id, 1001);
+
+    uint32_t byCameraId = 7, first = 0, second = 0, network = 1001 | VX_BY_DEVICE_ID, taken = 7, none = 9;
+    EXPECT_EQ(vx_InitCamera(&byCameraId, nullptr), 0);
+    EXPECT_EQ(vx_InitCamera(&first, nullptr), 0);
+    EXPECT_EQ(vx_InitCamera(&network, nullptr), 0);
+    EXPECT_EQ(vx_InitCamera(&second, nullptr), 1000 + error::accessDenied);
+    EXPECT_EQ(vx_InitCamera(&taken, nullptr), 1000 + error::accessDenied);
+    EXPECT_EQ(vx_InitCamera(&none, nullptr), 1000 + error::noCamera);
+
+    vx_SensorInfo sensor;
+    EXPECT_EQ(vx_GetSensorInfo(byCameraId, &sensor), 0);
+    EXPECT_EQ(sensor.sensor_id, 18);
+    EXPECT_EQ(sensor.color, 1);
+    uint32_t device;
+    EXPECT_EQ(vx_GetDeviceID(network, &device), 0);
+    EXPECT_EQ(device, 1001);
+
+    EXPECT_EQ(vx_ExitCamera(byCameraId), 0);
+    EXPECT_EQ(vx_ExitCamera(byCameraId), 1);
+    EXPECT_EQ(vx_InitCamera(&taken, nullptr), 0);
+}
+
+// An event of the camera that the test can wait for.
+void Watch(uint32_t handle, uint32_t event)
+{
+    vx_EventInit init{event, 0, 0};
+    ASSERT_EQ(vx_Event(handle, VX_EVENT_INIT, &init, sizeof init), 0);
+    ASSERT_EQ(vx_Event(handle, VX_EVENT_ENABLE, &event, sizeof event), 0);
+}
+int Await(uint32_t handle, uint32_t event)
+{
+    vx_EventWait wait{event, 10000, 0, 0};
+    return vx_Event(handle, VX_EVENT_WAIT, &wait, sizeof wait);
+}
+
+// Starts live capture of raw frames.
+void Capture(CDevice &camera)
+{
+    constexpr uint32_t rawBayer = 11;
+    camera.capture.SetColorMode(rawBayer, renderer::converter::camera);
+    for (int i = 0; i < 3; i++) camera.images.AddToSequence(camera.images.Allocate(752, 480, 8).id);
+    camera.capture.CaptureVideo(CCaptureEngine::noWait);
+}
+
+TEST_F(Device, GoesOnWhereItWasWhenItIsPluggedInAgain)
+{
+    Connect("[Camera1]\nUnplug=5\n");
+    uint32_t handle = 0;
+    ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+    const auto camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
+    camera->Sensor().SetExposure(2);
+    for (const uint32_t event : {VX_EVENT_REMOVED, VX_EVENT_RETURNED, VX_EVENT_FRAME, VX_EVENT_ANY_WENT})
+        Watch(handle, event);
+    Capture(*camera);
+
+    EXPECT_EQ(Await(handle, VX_EVENT_REMOVED), 0);
+    EXPECT_EQ(Await(0, VX_EVENT_ANY_WENT), 0);
+    EXPECT_EQ(CodeOf([&] { camera->capture.FreezeVideo(1); }), error::noCamera);
+    uint32_t frame = VX_EVENT_FRAME;
+    vx_Event(handle, VX_EVENT_RESET, &frame, sizeof frame);
+    EXPECT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
+    EXPECT_EQ(Await(handle, VX_EVENT_FRAME), 0);
+    EXPECT_TRUE(camera->capture.IsLiveRunning());
+    EXPECT_NEAR(camera->Sensor().GetExposure(), 2, 0.1);
+}
+
+TEST_F(Device, ClosesItselfWhenItIsUnplugged)
+{
+    Connect("[Camera1]\nUnplug=5\n");
+    uint32_t handle = 0;
+    ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+    EXPECT_EQ(vx_EnableAutoExit(handle, 0x8000), 0);
+    EXPECT_EQ(vx_EnableAutoExit(handle, 1), 0);
+    EXPECT_EQ(vx_EnableAutoExit(handle, 0x8000), 1);
+    Watch(handle, VX_EVENT_REMOVED);
+    Watch(0, VX_EVENT_ANY_CAME);
+    Capture(*CLibrary::Instance().GetDevice(static_cast<int>(handle)));
+    EXPECT_EQ(Await(handle, VX_EVENT_REMOVED), 0);
+    EXPECT_EQ(Await(0, VX_EVENT_ANY_CAME), 0);
+    EXPECT_EQ(vx_ExitCamera(handle), 1);
+    EXPECT_EQ(vx_InitCamera(&(handle = 0), nullptr), 0);
+}
+
+} // namespace
