@@ -1,7 +1,7 @@
 #include "device/sensor/automatics.h"
-#include "device/sensor/base.h"
 #include "device/sensor/hdr.h"
 #include "oslib/time.h"
+#include "sensorcamera.h"
 #include <cmath>
 #include <gtest/gtest.h>
 #include <map>
@@ -50,27 +50,6 @@ struct RegisterFile : IDriver {
         value = static_cast<uint16_t>(block.data[0] << 8 | block.data[1]);
         return status::success;
     }
-};
-
-struct Camera : Owner {
-    using Owner::Owner;
-    uint32_t ColorMode() const override { return 0; }
-    uint32_t Converter() const override { return 1; }
-    uint32_t TriggerMode() const override { return 0; }
-    bool IsCapturing() const override { return false; }
-    void SetSensorFlags(uint32_t, bool) override {}
-    void SetPicture(const Picture &next) override { picture = next; }
-    void SetTiming(double ms, double fps) override { exposure = ms, frameRate = fps; }
-    void SetGlobalShutterFlag(bool) override {}
-    void SuspendCapture() override { suspended++; }
-    void ResumeCapture() noexcept override { suspended--; }
-    void SetSoftwareColorGains(double red, double, double) override { redGain = red; }
-    void StopLive() override { stopped++; }
-    void RestartLive() noexcept override { stopped--; }
-
-    Picture picture;
-    double exposure = 0, frameRate = 0, redGain = 0;
-    int suspended = 0, stopped = 0;
 };
 
 class Mt9v022Sensor : public testing::Test {

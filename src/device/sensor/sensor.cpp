@@ -1,4 +1,5 @@
 #include "device/sensor/sensor.h"
+#include "device/sensor/imx/imx.h"
 #include "device/sensor/micron/mt9v022.h"
 #include <algorithm>
 
@@ -27,7 +28,7 @@ void Sensor::Command(Group group, uint32_t number, std::span<std::byte> record)
 
 std::unique_ptr<Sensor> MakeSensor(uint16_t id, Board &board)
 {
-    for (const auto make : {MakeMt9v022})
+    for (const auto make : {MakeMt9v022, MakeImx})
         if (auto sensor = make(id, board)) return sensor;
     Fail(error::invalidParameter);
 }

@@ -1,0 +1,61 @@
+#include "device/sensor/imx/models.h"
+#include <algorithm>
+#include <cmath>
+
+namespace sensor::imx {
+namespace {
+
+// Straight between the points; below the last one the line takes the same time at every clock.
+double LineAt(std::span<const ClockPlan::Point> curve, int mhz)
+{
+    for (size_t i = 1; i < curve.size(); i++) {
+        const auto &[high, shortLine, a, b] = curve[i - 1];
+        const auto &[low, longLine, c, d] = curve[i];
+        if (mhz >= low) return shortLine + double(mhz - high) * (longLine - shortLine) / (low - high);
+    }
+    return double(curve.back().mhz) * curve.back().line / mhz;
+}
+
+template <size_t Size>
+std::span<const ClockPlan::Point> Used(const std::array<ClockPlan::Point, Size> &points)
+{
+    return {points.begin(), std::ranges::find(points, 0, &ClockPlan::Point::mhz)};
+}
+
+} // namespace
+
+std::vector<Clock> ClocksOf(const ClockPlan &plan, int lowest, bool network)
+{
+    std::vector<Clock> clocks;
+    const auto add = [&](const ClockPlan::Point &point) {
+        const auto range = std::ranges::find_if(plan.ranges, [&](auto &r) { return point.mhz >= r.from; });
+        const bool isNetworkClock = network && point.mhz == plan.networkClock;
+        const Clock clock{.mhz = point.mhz,
+                          .line = point.line,
+                          .depth = plan.depth,
+                          .lanes = point.lanes ? point.lanes : range->lanes,
+                          .divider = range->divider,
+                          .rate = isNetworkClock ? uint8_t(2) : range->rate,
+                          .intermediate = point.kind == ClockPlan::intermediate && !isNetworkClock,
+                          .extended = point.kind == ClockPlan::extended};
+        const auto place = std::ranges::lower_bound(clocks, clock.mhz, {}, &Clock::mhz);
+        if (place != clocks.end() && place->mhz == clock.mhz) {
+            *place = clock;
+        } else {
+            clocks.insert(place, clock);
+        }
+    };
+
+    const auto points = Used(plan.points);
+    const auto curve = plan.curve[0].mhz ? Used(plan.curve) : points;
+    const int step = plan.depth == 4 ? 3 : 5;
+    for (int mhz = lowest; mhz < points.front().mhz; mhz += 10) {
+        const auto line = static_cast<uint16_t>(step * std::floor(LineAt(curve, mhz) / step + 0.5));
+        add({static_cast<uint16_t>(mhz), line, ClockPlan::intermediate});
+    }
+    for (const ClockPlan::Point &point : points)
+        if (point.kind != ClockPlan::networkOnly || network) add(point);
+    return clocks;
+}
+
+} // namespace sensor::imx

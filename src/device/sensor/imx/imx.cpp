@@ -1,0 +1,310 @@
+#include "device/sensor/imx/imx.h"
+#include "core/settings.h"
+#include "device/sensor/formats.h"
+#include "oslib/time.h"
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <tuple>
+
+namespace sensor {
+
+using namespace imx;
+
+namespace {
+
+constexpr uint16_t dataPath = 0x1A1;  // configuration register of the board; bit 0: on
+constexpr uint8_t lineTimer = 1;      // of the board
+constexpr uint32_t mirroredLines = 8; // flag of the capture configuration
+
+// The clocks of both depths. A setting adds the highest one of 12 bits to those of 10.
+std::array<std::vector<Clock>, 2> ReadClocks(const ImxModel &row, const BoardFacts &facts)
+{
+    std::array<std::vector<Clock>, 2> clocks;
+    const bool network = facts.IsNetwork();
+    if (row.tenBits) clocks[0] = ClocksOf(*row.tenBits, row.lowestClock, network);
+    if (row.twelveBits) clocks[1] = ClocksOf(*row.twelveBits, row.lowestClock, network);
+    if (row.sharesClocks && !network && settings::ReadDword("SonyAdditional10BitPixelclockSupported") == 1u) {
+        const Clock &fastest = clocks[1].back();
+        clocks[0].insert(std::ranges::lower_bound(clocks[0], fastest.mhz, {}, &Clock::mhz), fastest);
+    }
+    return clocks;
+}
+
+bool IsKnownBoard(uint8_t type)
+{
+    constexpr uint8_t boards[] = {0x60, 0x62, 0x64, 0x84, 0x8A, 0x8B, 0x8C};
+    return std::ranges::count(boards, type) != 0;
+}
+
+} // namespace
+
+std::unique_ptr<Sensor> MakeImx(uint16_t id, Board &board)
+{
+    const auto found = std::ranges::find(Models(), id & ~1, &ImxModel::monoId);
+    return found == Models().end() ? nullptr : std::make_unique<ImxSensor>(*found, id, board);
+}
+
+ImxSensor::ImxSensor(const ImxModel &row, uint16_t id, Board &board)
+    : Sensor(row.common, id, board), row(row), map(*row.map), clocks(ReadClocks(row, board.Facts())),
+      chip(board.Driver(), map.bus), link(board.Driver())
+{
+    Require(IsKnownBoard(board.Facts().type));
+    aoi = RectOf(0, 0, model.size.width, model.size.height);
+    state.depth = row.standardDepth;
+    state.gainStage = row.gainStage;
+    state.areas.resize(row.areas, {.status = AoiEntry::empty});
+}
+
+// ---- Life
+
+// With the supplies off the chip forgets everything; what was set before is set again.
+void ImxSensor::PowerUp()
+{
+    constexpr uint16_t startClock = 74;
+    constexpr uint8_t allSupplies = 7;
+    CDriver &driver = board.Driver();
+    const Board::Pause pause(board);
+    powered = running = false;
+    link.PowerDown();
+    SetDataPath(false);
+    driver.SendSwitchCommand(false, allSupplies, startClock);
+    driver.SetPixelClock(startClock);
+    driver.SendSwitchCommand(true, allSupplies, startClock);
+    oslib::Sleep(20);
+
+    chip.Invalidate();
+    written = {};
+    writtenDepth = 0;
+    chip.SetBits(map.standby, map.standbyBits, true);
+    chip.Write(row.start);
+    chip.Write(row.startPatch);
+    if (!clockMHz) state.clock = NearestClock(StandardClock());
+    WriteSettings();
+    Start();
+    CheckIdentity();
+    powered = true;
+}
+
+void ImxSensor::PowerDown()
+{
+    const Board::Pause pause(board);
+    powered = false;
+    if (running) Stop();
+    board.Driver().SendSwitchCommand(false, 1, 74);
+}
+
+// The chip tells its model and whether it sees colours.
+void ImxSensor::CheckIdentity()
+{
+    if (!map.identity) return;
+    const uint32_t low = chip.Read(map.identity), high = chip.Read(map.identity + 1);
+    const uint32_t number = (high & 0x7F) << 2 | low >> 6;
+    const bool isColor = !(high & 0x80);
+    Require(std::to_string(number) == model.number && isColor == IsColor(), error::sensorInitialization);
+}
+
+void ImxSensor::SetDataPath(bool on)
+{
+    const uint32_t word = board.Driver().ReadConfigRegister(dataPath);
+    board.Driver().WriteConfigRegister(dataPath, on ? word | 1 : word & ~1u);
+}
+
+void ImxSensor::Stop()
+{
+    link.PowerDown();
+    SetDataPath(false);
+    chip.SetBits(map.standby, map.standbyBits, true);
+    running = false;
+}
+
+void ImxSensor::Start()
+{
+    chip.SetBits(map.standby, 1, false);
+    if (map.standbyBits != 1) { // it wakes in two steps
+        oslib::Sleep(10);
+        chip.SetBits(map.standby, map.standbyBits, false);
+        oslib::Sleep(20);
+    }
+    SetDataPath(true);
+    oslib::Sleep(map.settleMs + 10);
+    link.PowerUp();
+    if (map.lateTrigger) chip.SetBits(map.trigger, 1, IsTriggered());
+    const auto frameMs = static_cast<uint16_t>(std::min(1000 / state.frameRate, 65535.0));
+    if (IsTriggered())
+        oslib::Sleep(20);
+    else
+        board.Driver().SendTimedCommand(1, frameMs, frameMs, frameMs);
+    running = true;
+}
+
+// ---- Changes
+
+void ImxSensor::Apply()
+{
+    const Board::Pause pause(board);
+    if (running) Stop();
+    WriteSettings();
+    Start();
+}
+
+void ImxSensor::Reprogram(const std::function<void()> &change)
+{
+    const auto before = std::tuple(state, aoi, binning, subsampling);
+    bool touched = false;
+    try {
+        change();
+        if (!powered) return; // PowerUp does the rest
+        touched = true;
+        Apply();
+    } catch (...) {
+        std::tie(state, aoi, binning, subsampling) = before;
+        if (touched) CodeOf([this] { Apply(); });
+        throw;
+    }
+}
+
+void ImxSensor::Adjust(const std::function<void()> &change)
+{
+    const State before = state;
+    try {
+        change();
+        if (powered) WriteFrameWords();
+    } catch (...) {
+        state = before;
+        if (powered) CodeOf([this] { WriteFrameWords(); });
+        throw;
+    }
+}
+
+// The chip stands still.
+void ImxSensor::WriteSettings()
+{
+    WriteClock();
+    if (map.reduction) {
+        const uint32_t binned = binning.bits, skipped = subsampling.bits;
+        chip.Write(map.reduction, (skipped & 1) | (binned & 1) << 1 | (skipped & 2) << 3 | (binned & 2) << 4,
+                   0x33);
+    }
+    const bool mirrors = !state.merged.mode && !state.areasActive;
+    const uint32_t mirror = mirrors ? state.mirror : 0;
+    if (map.mirror) chip.Write(map.mirror, (mirror & upDown ? 1 : 0) | (mirror & leftRight ? 2 : 0), 3);
+    if (map.cropsOnBoard) board.SetSensorFlags(mirroredLines, (mirror & leftRight) != 0);
+    chip.Write(state.globalReset ? map.globalReset : map.rollingReset);
+    if (map.trigger) chip.SetBits(map.trigger, 1, IsTriggered() && !map.lateTrigger);
+    WriteWindows();
+    WriteTestImage();
+    WriteFrameWords();
+}
+
+void ImxSensor::WriteClock()
+{
+    const Clock &clock = state.clock;
+    if (clock.depth != writtenDepth) {
+        for (const auto &list : {row.depths, row.depthPatch})
+            for (const auto &[address, tenBits, twelveBits] : list)
+                chip.Write(address, clock.depth == 2 ? tenBits : twelveBits);
+        writtenDepth = clock.depth;
+    }
+    link.Configure({.clock = 592u / (2 * clock.divider),
+                    .lanes = clock.lanes,
+                    .depth = clock.depth,
+                    .rate = clock.rate,
+                    .boardType = board.Facts().type});
+    const int lanes = 3 - std::countr_zero(clock.lanes); // 0: 8, 1: 4, 2: 2
+    for (const LaneRegister &lane : map.lanes)
+        if (lane.address) chip.Write(lane.address, lane.codes[lanes], lane.mask);
+    chip.Write(map.divider, std::countr_zero(clock.divider), 3);
+    RegisterBatch timer;
+    timer.WriteTimer(lineTimer, clock.line - 12);
+    chip.Send(std::move(timer));
+    clockMHz = clock.mhz;
+}
+
+// ---- Picture
+
+Reductions ImxSensor::SupportedReductions() const
+{
+    const int kind = IsColor() ? 1 : 2;
+    const uint32_t subsampling = row.subsampling && board.Facts().secondLink ? 3 : row.subsampling;
+    return {.binning = IsColor() ? 0 : row.monoBinning,
+            .binningKind = static_cast<uint32_t>(map.reduction ? kind : 0),
+            .subsampling = subsampling,
+            .subsamplingKind = static_cast<uint32_t>(kind)};
+}
+
+void ImxSensor::SetBinning(ModeWord mode)
+{
+    Require((mode.bits & ~SupportedReductions().binning) == 0);
+    if (mode != binning) Reprogram([&] { binning = mode; });
+}
+
+void ImxSensor::SetSubsampling(ModeWord mode)
+{
+    Require((mode.bits & ~SupportedReductions().subsampling) == 0);
+    if (mode != subsampling) Reprogram([&] { subsampling = mode; });
+}
+
+int ImxSensor::LeastHeight() const
+{
+    if (row.leastHeight && !state.merged.mode) return row.leastHeight;
+    const bool fullColor = IsColor() && !IsRaw(board.ColorMode());
+    return fullColor ? 4 : 2;
+}
+
+AoiLimits ImxSensor::Limits() const
+{
+    const int x = binning.FactorX() * subsampling.FactorX(), y = binning.FactorY() * subsampling.FactorY();
+    const bool skipsColumns = subsampling.FactorX() > 1;
+    const int height = state.merged.mode ? MergedImageHeight() : model.size.height;
+    AoiLimits limits;
+    limits.positionStep = {skipsColumns ? 4 : row.positionStep.width, 2};
+    limits.sizeStep = {skipsColumns ? row.skippedStep : 8, 2};
+    limits.most = {RoundDown(model.size.width / x, limits.sizeStep.width), RoundDown(height / y, 2)};
+    const int width = static_cast<int>(std::lround(double(row.leastWidth) / subsampling.FactorX()));
+    limits.least = {std::max(16, RoundDown(width + 3, 4)), LeastHeight()};
+    return limits;
+}
+
+void ImxSensor::SetAoi(const Rect &area)
+{
+    const AoiLimits limits = Limits();
+    const Rect next = RectOf(
+        RoundDown(area.left, limits.positionStep.width), RoundDown(area.top, limits.positionStep.height),
+        RoundDown(area.Width(), limits.sizeStep.width), RoundDown(area.Height(), limits.sizeStep.height));
+    Require(next.left >= 0 && next.top >= 0 && next.Width() > 0 && next.Height() > 0);
+    Require(next.right < limits.most.width && next.bottom < limits.most.height);
+    if (next != aoi) Reprogram([&] { aoi = next; });
+}
+
+uint32_t ImxSensor::Mirrors() const
+{
+    const bool boardMirrors = IsColor() && board.Facts().secondLink;
+    return map.mirror && !boardMirrors ? upDown | leftRight : 0;
+}
+
+void ImxSensor::SetMirror(uint32_t effects)
+{
+    Require(!effects || (!state.merged.mode && !state.areasActive), error::unspecified);
+    if (effects != state.mirror) Reprogram([&] { state.mirror = effects; });
+}
+
+// The formats lie in the middle of the sensor. A marked one skips pixels where the sensor can.
+std::vector<ImageFormat> ImxSensor::Formats() const
+{
+    constexpr uint32_t maximum = 36;
+    std::vector<ImageFormat> formats;
+    for (const uint16_t entry : row.formats) {
+        const uint32_t number = entry & 0xFF;
+        const int factor = board.Facts().secondLink ? 1 : std::max(entry >> 8, 1);
+        const Size whole{model.size.width / factor, model.size.height / factor};
+        const Size size = number == maximum ? whole : FindFormat(number).size;
+        if (size.width > whole.width || size.height > whole.height) continue;
+        formats.push_back({number, RoundDown((whole.width - size.width) / 2, row.positionStep.width),
+                           RoundDown((whole.height - size.height) / 2, row.positionStep.height), 0,
+                           ModeWord::Of(factor, factor).bits});
+    }
+    return formats;
+}
+
+} // namespace sensor

@@ -1,0 +1,191 @@
+// All Sony IMX sensors: one class that works from a model's row. A setting changes the state, and the chip is
+// then brought into line with the whole of it; the register cache leaves out what the chip holds already.
+#pragma once
+#include "device/renderer/formats.h"
+#include "device/sensor/aoilist.h"
+#include "device/sensor/imx/models.h"
+#include "device/sensor/lvds.h"
+#include "device/sensor/sensor.h"
+#include <functional>
+
+namespace sensor {
+
+namespace imx {
+
+inline constexpr uint32_t upDown = 0x08, leftRight = 0x40; // mirror effects
+
+// Colour modes that carry the sensor's own samples, and those that need no more than 8 bits of them.
+inline bool IsRaw(uint32_t colorMode) { return 0x228000800ull >> renderer::FormatOf(colorMode) & 1; }
+inline bool IsPlain(uint32_t colorMode) { return 0x100084Full >> renderer::FormatOf(colorMode) & 1; }
+
+inline int RoundDown(int value, int step) { return value - value % step; }
+
+} // namespace imx
+
+// Images that are put together from several frames of a few lines each.
+struct MergedFrames {
+    uint32_t mode = 0; // 0: off, 1: at the camera's own pace, above: each by a trigger
+    int lines = 2;
+    int first = 0, second = 0; // where the areas begin; second 0: there is only one
+};
+
+class ImxSensor final : public Sensor, public AoiList {
+public:
+    ImxSensor(const imx::ImxModel &row, uint16_t id, Board &board);
+
+    void PowerUp() override;
+    void PowerDown() override;
+
+    Reductions SupportedReductions() const override;
+    void SetBinning(ModeWord mode) override;
+    void SetSubsampling(ModeWord mode) override;
+    AoiLimits Limits() const override;
+    void SetAoi(const Rect &area) override;
+    uint32_t Mirrors() const override;
+    void SetMirror(uint32_t effects) override;
+    std::vector<ImageFormat> Formats() const override;
+
+    Clocks PixelClocks() const override;
+    void SetPixelClock(uint32_t mhz) override;
+    Range FrameTimes() const override;
+    double DefaultFrameRate() const override;
+    double FrameRate() override { return state.frameRate; }
+    double SetFrameRate(double fps) override;
+    Range Exposures() const override;
+    std::optional<Range> LongExposures() const override;
+    double Exposure() override { return state.exposure; }
+    double SetExposure(double ms) override;
+    void SetTrigger(bool on) override;
+    Flash GlobalFlash() const override;
+
+    void SetGains(const Gains &gains) override;
+    std::array<uint32_t, 4> GainFactors(int gain) const override;
+    void SetBlackLevel(bool automatic, uint8_t offset) override;
+    std::pair<uint32_t, uint32_t> TestImageRange(uint32_t image) const override;
+    void SetTestImage(uint32_t image, uint32_t value) override;
+    void OnColorMode() override;
+    uint32_t Converters(uint32_t colorMode, uint32_t mask) const override;
+
+    bool Has(Prop prop) const override;
+    void Set(Prop prop, double value) override;
+    void Command(Group group, uint32_t number, std::span<std::byte> record) override;
+
+    // Several areas in one frame: imx/areas.cpp.
+    AoiList *GetAoiList() override { return row.areas ? this : nullptr; }
+    size_t Capacity() const override;
+    bool IsActive() const override { return state.areasActive; }
+    std::vector<AoiEntry> Entries() const override { return state.areas; }
+    std::vector<AoiEntry> StandardEntries() const override;
+    Size LeastEntry() const override { return row.leastArea; }
+    std::optional<Size> Check(std::span<AoiEntry> entries) const override;
+    void Set(std::span<const AoiEntry> entries) override;
+    void Reset() override;
+
+private:
+    // All that is set, but for what every sensor keeps.
+    struct State {
+        imx::Clock clock;
+        uint8_t depth = 2; // of the clocks that are on offer
+        bool extendedClocks = false, triggered = false, globalReset = false, longExposure = false;
+        bool fixedFrame = false;     // the frame keeps its length whatever changes
+        double longExposureRate = 0; // most frames a second with long exposure; 0: no limit
+        double frameRate = 0;
+        double ratePlace = 1; // of the frame rate in its range; it is kept when the range moves
+        double exposure = 0;  // ms; 0: the longest
+        double gain = 1, gainStage = 1;
+        bool gainBoost = false;
+        uint8_t blackLevel = 0;
+        uint32_t mirror = 0, testImage = 0, testValue = 0, captureOptions = 0;
+        MergedFrames merged;
+        bool areasActive = false;
+        std::vector<AoiEntry> areas;
+    };
+    // What follows from it for each frame, in lines and in the codes of the registers.
+    struct FrameWords {
+        int64_t period = 0, frame = 0, shutter = 0, exposure = 0;
+        uint32_t gain = 0, digitalGain = 0, blackLevel = 0;
+        bool operator==(const FrameWords &) const = default;
+    };
+    struct Window {
+        int x = 0, y = 0, width = 0, height = 0;
+    };
+    enum class Link { Slow, Fast, Network };
+
+    // Takes over a new state: at a standstill of the chip, or while frames go on. On a failure the old state
+    // is brought back.
+    void Reprogram(const std::function<void()> &change);
+    void Adjust(const std::function<void()> &change);
+
+    void Start();
+    void Stop();
+    void Apply();
+    void SetDataPath(bool on);
+    void CheckIdentity();
+    void WriteSettings();
+    void WriteClock();
+    void WriteTestImage();
+    void WriteFrameWords();
+
+    Link LinkKind() const;
+    uint32_t StandardClock() const;
+    uint32_t HighestClock() const;
+    bool IsOffered(const imx::Clock &clock) const;
+    const std::vector<imx::Clock> &AllClocks() const { return clocks[state.depth == 4]; }
+    imx::Clock NearestClock(uint32_t mhz) const;
+
+    double LineUs() const { return state.clock.line / 74.0; }
+    int64_t ToLines(double ms) const;
+    double ToMs(int64_t lines) const { return row.exposureOffset + lines * LineUs() / 1000; }
+    bool IsTriggered() const { return state.merged.mode ? state.merged.mode > 1 : state.triggered; }
+    int OverheadLines() const;
+    int ReadoutLines() const; // of the shortest frame
+    int64_t MarginLines() const;
+    std::pair<int64_t, int64_t> ExposureLines(bool longExposure) const;
+    void Retime();
+    void SetSignalWords();
+
+    double MasterFactor(int gain) const;
+    double ColorFactor(int gain) const;
+    double StandardGainStage() const { return state.longExposure ? row.longGainStage : row.gainStage; }
+
+    int LeastHeight() const;
+    void WriteWindows();
+    void WriteWindow(int index, Window window);
+
+    // Images of several frames.
+    using IntRange = std::array<uint32_t, 3>; // least, most, step
+    int MergedImageHeight() const;
+    uint32_t MergedFrameCount() const { return static_cast<uint32_t>(aoi.Height() / state.merged.lines); }
+    bool HasExclusiveOption() const { return row.exclusiveOption && (state.captureOptions & 2); }
+    void WriteMergedFrames();
+    uint32_t MergedModes() const;
+    std::vector<uint32_t> MergedLineCounts() const;
+    IntRange FirstAreaRange() const;
+    IntRange SecondAreaRange() const;
+    void SetMergedMode(uint32_t mode);
+    void SetMergedLines(int lines);
+    void SetFirstArea(int line);
+    void SetSecondArea(int line);
+
+    // Other features.
+    uint32_t Features() const;
+    void SetDepth(uint32_t depth);
+    void SetExtendedClocks(bool on);
+    void SetGainStage(uint32_t percent);
+    void SetCaptureOption(uint32_t flag, bool on);
+
+    const imx::ImxModel &row;
+    const imx::RegisterMap &map;
+    const std::array<std::vector<imx::Clock>, 2> clocks; // of 10 and 12 bits
+    RegisterCache chip;
+    LvdsLink link;
+    bool powered = false, running = false;
+    State state;
+    FrameWords words, written;
+    uint8_t writtenDepth = 0;
+};
+
+// Null for an id of another family.
+std::unique_ptr<Sensor> MakeImx(uint16_t id, Board &board);
+
+} // namespace sensor

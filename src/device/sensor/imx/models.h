@@ -1,0 +1,194 @@
+// What differs between the Sony IMX sensors: one row a model, one register map a generation.
+#pragma once
+#include "device/sensor/model.h"
+#include "device/sensor/registers.h"
+#include <array>
+#include <vector>
+
+namespace sensor::imx {
+
+// ---- Registers
+
+// A code for 8, 4 and 2 lanes to the board.
+struct LaneRegister {
+    uint16_t address = 0;
+    uint8_t mask = 0;
+    std::array<uint8_t, 3> codes = {};
+};
+
+// The areas that the chip reads out: places and sizes in two registers each. Those of several lie in a grid,
+// the i-th with the i-th column and the i-th row of it.
+struct WindowRegisters {
+    uint16_t x, y, width, height;
+    uint8_t count = 1, stride = 0;
+    uint16_t enable = 0; // two bits for each area, columns and rows; 0: always on
+    uint8_t enablesPerRegister = 1, enableStride = 1;
+    uint8_t left = 0, top = 0; // where the picture begins in an area without a margin
+    uint8_t extraLines = 0;
+    // What a mirrored picture is moved by.
+    uint8_t mirroredX = 0;
+    uint16_t mirroredY = 0;
+    bool fromEnd = false; // and by its height
+};
+
+struct TestRegisters {
+    uint16_t mode; // bit 0 on, bit 1 a pattern that fills the area, above them the pattern
+    std::array<uint8_t, 7> patterns = {0x40, 0x18, 0x38, 0x28, 0x20, 0x08, 0x10};
+    struct {
+        uint16_t address;
+        uint8_t highMask; // of the second register
+    } values[4];
+    uint16_t normal = 0; // bit 0: no test image; 0: there is no such register
+};
+
+struct RegisterMap {
+    devicedriver::RegisterBus bus = {0, 2, 15, 1, 8, 20, 0, 10'000'000};
+    uint16_t identity = 0; // 0: the chip does not tell it
+    uint16_t standby = 0x200;
+    uint8_t standbyBits = 1;
+    LaneRegister lanes[2];
+    uint16_t divider; // two bits: the binary logarithm
+    uint16_t trigger = 0;
+    bool lateTrigger = false;       // to be set when the chip runs
+    uint16_t reduction = 0;         // bits 0 and 4 subsampling, 1 and 5 binning: vertical and horizontal
+    uint16_t mirror = 0;            // bit 0 up-down, bit 1 left-right
+    uint16_t shutter, exposure = 0; // the line at which the exposure begins, and the lines that it takes
+    bool timesExposure = false;     // the chip does, not the board
+    uint16_t gain, digitalGain = 0, blackLevel;
+    uint8_t gainRegisters = 2, gainStep = 1; // 0.1 dB
+    Register gainBoost = {0, 0};             // 0: the boost is a factor like the others
+    WindowRegisters window;
+    bool cropsOnBoard = false; // the chip sends a margin that the board cuts off
+    TestRegisters test;
+    std::span<const Register> globalReset = {}, rollingReset = {}; // of a rolling shutter
+    uint8_t settleMs = 10;
+    uint8_t timerLines = 25; // that the board adds to a triggered frame
+};
+
+// ---- Pixel clocks
+
+struct Clock {
+    uint16_t mhz = 0;
+    uint16_t line = 0;         // its length in clocks of 74 MHz
+    uint8_t depth = 0;         // of the samples: 2 10 bits, 4 12 bits
+    uint8_t lanes = 0;         // to the board
+    uint8_t divider = 0;       // of the lanes' clock
+    uint8_t rate = 0;          // class of the lanes: 1, 2 or 4
+    bool intermediate = false; // some boards don't make it
+    bool extended = false;     // only if the application wants it
+};
+
+// The clocks of a sensor for one depth. Besides the native ones the board makes one every 10 MHz, whose line
+// is as long as the curve says, in whole steps.
+struct ClockPlan {
+    enum Kind : uint8_t { native, intermediate, extended, networkOnly };
+    struct Point {
+        uint16_t mhz, line;
+        Kind kind = native;
+        uint8_t lanes = 0; // 0: as many as the others of its range
+    };
+    struct Range {
+        uint16_t from;
+        uint8_t lanes, divider, rate;
+    };
+    uint8_t depth;
+    std::array<Point, 6> points;     // the fastest native one first
+    std::array<Range, 4> ranges;     // falling
+    std::array<Point, 5> curve = {}; // falling; empty: from native clock to native clock
+    uint16_t networkClock = 0;       // the intermediate one that is native on network cameras
+};
+
+std::vector<Clock> ClocksOf(const ClockPlan &plan, int lowest, bool network);
+
+// ---- Models
+
+// Lines of a frame that can't belong to the exposure; with the readout: besides those that are read out.
+struct Margin {
+    int8_t lines;
+    bool readout = false;
+};
+
+struct DepthRegister {
+    uint16_t address;
+    uint8_t tenBits, twelveBits;
+};
+
+struct GainPoint {
+    int gain;
+    double factor;
+};
+inline constexpr GainPoint linearColors[] = {{0, 1}, {100, 5}};
+
+// The width that some chips are told again, doubled when the picture is reduced.
+enum class OutputWidth : uint8_t { none, unbinned, unreduced, twice };
+
+// The defaults are those of most sensors of the second generation.
+struct ImxModel {
+    Model common;
+    uint16_t monoId; // the colour variant has the next one
+    const RegisterMap *map;
+
+    // Start-up values. A patch replaces some values of its list.
+    std::span<const Register> start, startPatch = {};
+    std::span<const DepthRegister> depths, depthPatch = {};
+
+    // Pixel clocks, MHz.
+    const ClockPlan *tenBits = nullptr, *twelveBits = nullptr;
+    uint8_t standardDepth = 2;
+    uint8_t lowestClock = 10;
+    bool sharesClocks = false; // a setting brings the fastest clock of 12 bits to those of 10
+    struct {
+        uint16_t slow = 30, highSlow = 118, fast = 237, highFast = 237, network = 118;
+        bool fastIfAny = false; // the fast one only where the board takes any clock, else the slow one
+    } clock = {};
+    uint16_t slowLimit = 40, highSlowLimit = 118, fastLimit = 430;
+    struct {
+        uint8_t plain = 140, other = 99, tenBits = 99, twelveBits = 99;
+    } networkLimit = {}; // by what the camera sends
+    std::array<uint8_t, 2> longExposureClocks =
+        {}; // intermediate ones that long exposure brings to every board
+
+    // Timing.
+    struct {
+        double slow = 5, network = 10, fast = 25;
+    } frameRate = {};
+    struct {
+        uint8_t normal = 82, merged = 38, areas = 80, extended = 0;
+    } overhead = {}; // lines of a frame beside those that are read out
+    Margin free = {8}, triggered = {13}, merged = {13}, globalReset = {0};
+    uint8_t triggerOverhead = 0; // lines
+    uint8_t lateLines = 0;       // between the shutter's line and the exposure
+    uint8_t leastTimer = 11;
+    double flashLines = 3, freeFlashLines = 0;                  // until all lines are exposed
+    double exposureOffset = 0.01373;                            // ms
+    double longestExposure = 1000, longestLongExposure = 30000; // ms
+    double longestFrame = 1;                                    // s
+
+    // Picture.
+    Size positionStep = {4, 2};
+    int skippedStep = 4;                   // of the width, while columns are skipped
+    int leastWidth = 256, leastHeight = 0; // 0: as the colour mode wants
+    uint32_t monoBinning = 1, subsampling = 1;
+    uint8_t areas = 0; // that can be read out in one frame
+    Size leastArea = {8, 2};
+    OutputWidth outputWidth = OutputWidth::none;
+    std::span<const uint16_t> formats;
+
+    // Signal.
+    std::span<const GainPoint> colorGains = linearColors;
+    double mostGain = 0; // not 0: gains grow exponentially, the master gain up to here
+    double gainStage = 1.24, longGainStage = 1.36; // the second with long exposure
+    uint8_t mostGainStage = 50;                    // percent above 1
+
+    // Features.
+    uint32_t features = 0x201D00, missing = 0, missingOnSlowLink = 0x100, missingOnType62 = 0;
+    uint8_t freeMergedModes = 3;  // of images that are put together, without a trigger
+    bool secondArea = false;      // of images that are put together
+    bool mergesMirrored = false;  // they may be mirrored
+    bool exclusiveOption = false; // the second way of taking frames excludes them, and several areas
+    uint16_t mergedHeight = 8000; // of such an image at most, on boards 0x8A to 0x8C
+};
+
+std::span<const ImxModel> Models();
+
+} // namespace sensor::imx

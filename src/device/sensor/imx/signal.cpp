@@ -1,0 +1,370 @@
+// Gains, black level and test images of an IMX sensor, and its numbered features.
+#include "device/sensor/imx/imx.h"
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+namespace sensor {
+
+using namespace imx;
+
+namespace {
+
+double Interpolate(std::span<const GainPoint> curve, int gain)
+{
+    for (size_t i = 1; i < curve.size(); i++) {
+        const auto &[low, lowFactor] = curve[i - 1];
+        const auto &[high, highFactor] = curve[i];
+        if (gain <= high) return std::lerp(lowFactor, highFactor, double(gain - low) / (high - low));
+    }
+    return curve.back().factor;
+}
+
+} // namespace
+
+// ---- Gains and black level
+
+double ImxSensor::MasterFactor(int gain) const
+{
+    constexpr GainPoint curve[] = {{0, 1}, {25, 2}, {50, 4}, {75, 10}, {100, 24}};
+    return row.mostGain > 0 ? std::pow(row.mostGain, gain / 100.0) : Interpolate(curve, gain);
+}
+
+double ImxSensor::ColorFactor(int gain) const
+{
+    return row.mostGain > 0 ? std::pow(5, gain / 100.0) : Interpolate(row.colorGains, gain);
+}
+
+std::array<uint32_t, 4> ImxSensor::GainFactors(int gain) const
+{
+    const auto percent = [](double factor) { return static_cast<uint32_t>(factor * 100 + 0.5); };
+    const uint32_t color = IsColor() ? percent(ColorFactor(gain)) : 100;
+    return {percent(MasterFactor(gain)), color, color, color};
+}
+
+void ImxSensor::SetGains(const Gains &gains)
+{
+    if (IsColor())
+        board.SetColorGains(ColorFactor(gains.red), ColorFactor(gains.green), ColorFactor(gains.blue));
+    Adjust([&] { state.gain = MasterFactor(gains.master); });
+}
+
+void ImxSensor::SetBlackLevel(bool, uint8_t offset)
+{
+    Adjust([&] { state.blackLevel = offset; });
+}
+
+// The chip amplifies in steps of decibels: first its analog part, then, where there is one, the digital part.
+void ImxSensor::SetSignalWords()
+{
+    constexpr double mostAnalog = 29.8, boost = 4;
+    const auto code = [](double factor, int step) {
+        return static_cast<uint32_t>(200 * std::log10(factor) / step);
+    };
+    const double gain =
+        state.gain * state.gainStage * (state.gainBoost && !map.gainBoost.address ? boost : 1);
+    const double analog = map.digitalGain ? std::min(gain, mostAnalog) : gain;
+    words.gain = code(analog, map.gainStep);
+    words.digitalGain = code(gain / analog, 1);
+    const int blackest = state.clock.depth == 2 ? 127 : 511;
+    words.blackLevel = state.testImage ? 0 : static_cast<uint32_t>(blackest * state.blackLevel / 255.0 + 0.5);
+}
+
+// ---- Test images
+
+namespace {
+
+// Those with a level (and wedges that fall from it), and those with the place of a line.
+constexpr uint32_t white = 0x1, black = 0x2, bars = 0x4, wedge = 0x2000, grey = 0x20000, columns = 0x80000,
+                   rows = 0x80000000, line = 0x100000, column = 0x200000;
+constexpr bool HasLevel(uint32_t image) { return image & (grey | columns | rows); }
+
+} // namespace
+
+std::pair<uint32_t, uint32_t> ImxSensor::TestImageRange(uint32_t image) const
+{
+    const uint32_t levels = state.clock.depth == 2 ? 1024 : 4096;
+    switch (image) {
+    case wedge:
+        return {0, 1};
+    case grey:
+        return {0, levels - 1};
+    case columns:
+    case rows:
+        return {0, levels / 2 - 1};
+    case line:
+        return {0, aoi.Height() - 1};
+    case column:
+        return {0, aoi.Width() - 1};
+    default:
+        return {0, 0};
+    }
+}
+
+void ImxSensor::SetTestImage(uint32_t image, uint32_t value)
+{
+    Require((image & ~model.testImages) == 0);
+    if (image == state.testImage && value == state.testValue) return;
+    Reprogram([&] {
+        state.testImage = image;
+        state.testValue = value;
+    });
+}
+
+void ImxSensor::WriteTestImage()
+{
+    const TestRegisters &at = map.test;
+    const uint32_t levels = state.clock.depth == 2 ? 1024 : 4096, most = levels - 2, value = state.testValue;
+    const auto level = static_cast<uint32_t>(double(value) / levels * most + 1.5);
+    int pattern = 0;                     // of the chip
+    std::array<uint32_t, 4> values = {}; // two levels, column, line
+    switch (state.testImage) {
+    case white:
+        pattern = 3, values = {most, most};
+        break;
+    case black:
+        pattern = 3, values = {1, 1};
+        break;
+    case bars:
+        pattern = 2;
+        break;
+    case wedge:
+        pattern = value ? 7 : 6;
+        break;
+    case grey:
+        pattern = 3, values = {level, level};
+        break;
+    case columns:
+        pattern = 3, values = {level, most - level + 1};
+        break;
+    case rows:
+        pattern = 1, values = {level, most - level + 1};
+        break;
+    case line:
+        pattern = 5, values = {most, 1, 0, map.window.top + 10 + value};
+        break;
+    case column:
+        pattern = 4, values = {most, 1, map.window.left + value};
+        break;
+    }
+    const bool on = pattern != 0, wholeArea = pattern != 4 && pattern != 5;
+    const uint32_t mode = on | wholeArea << 1 | (at.normal && on) << 2 | (on ? at.patterns[pattern - 1] : 0);
+    chip.Write(at.mode, mode, at.normal ? 0xFF : 0xFB);
+    if (at.normal) chip.SetBits(at.normal, 1, !on);
+    for (size_t i = 0; i < values.size(); i++) {
+        chip.Write(at.values[i].address, values[i] & 0xFF);
+        chip.Write(at.values[i].address + 1, values[i] >> 8, at.values[i].highMask);
+    }
+}
+
+// ---- Switches
+
+bool ImxSensor::Has(Prop prop) const
+{
+    if (prop == Prop::GlobalShutter) return !map.globalReset.empty();
+    if (prop == Prop::LongExposure || prop == Prop::LongExposureRate) return !state.merged.mode;
+    return prop == Prop::GainBoost;
+}
+
+void ImxSensor::Set(Prop prop, double value)
+{
+    const bool on = value != 0;
+    switch (prop) {
+    case Prop::GainBoost:
+        return Adjust([&] { state.gainBoost = on; });
+    case Prop::LongExposureRate:
+        return Adjust([&] { state.longExposureRate = value; });
+    case Prop::GlobalShutter:
+        if (on != state.globalReset) Reprogram([&] { state.globalReset = on; });
+        return;
+    case Prop::LongExposure:
+        if (on == state.longExposure) return;
+        return Reprogram([&] {
+            state.longExposure = on;
+            state.gainStage = StandardGainStage();
+            state.clock = NearestClock(clockMHz);
+        });
+    default:
+        return;
+    }
+}
+
+void ImxSensor::SetDepth(uint32_t depth)
+{
+    Require(depth == 2 || depth == 4);
+    if (depth == state.depth) return;
+    Reprogram([&] {
+        state.depth = static_cast<uint8_t>(depth);
+        state.clock = NearestClock(clockMHz);
+        if (HasLevel(state.testImage))
+            state.testValue = depth == 2 ? state.testValue / 4 : state.testValue * 4;
+    });
+}
+
+void ImxSensor::SetExtendedClocks(bool on)
+{
+    if (on == state.extendedClocks) return;
+    Reprogram([&] {
+        state.extendedClocks = on;
+        state.clock = NearestClock(clockMHz);
+    });
+}
+
+void ImxSensor::SetGainStage(uint32_t percent)
+{
+    Require(percent <= row.mostGainStage);
+    Adjust([&] { state.gainStage = 1 + percent / 100.0; });
+}
+
+// Changes how the board takes the frames: a second way of its own, and triggers by level.
+void ImxSensor::SetCaptureOption(uint32_t flag, bool on)
+{
+    const uint32_t next = on ? state.captureOptions | flag : state.captureOptions & ~flag;
+    if (next == state.captureOptions) return;
+    const bool excluded = row.exclusiveOption && flag == 2 && (state.merged.mode || state.areasActive);
+    Require(!excluded, error::notSupported);
+    Reprogram([&] {
+        board.SetSensorFlags(flag, on);
+        state.captureOptions = next;
+    });
+}
+
+// ---- Features
+
+uint32_t ImxSensor::Features() const
+{
+    constexpr uint32_t extendedClocks = 0x40000;
+    const BoardFacts &facts = board.Facts();
+    uint32_t word = row.features & ~row.missing;
+    if (row.overhead.extended && (facts.highClock || facts.IsNetwork())) word |= extendedClocks;
+    if (LinkKind() == Link::Slow) word &= ~row.missingOnSlowLink;
+    if (facts.type == 0x62) word &= ~row.missingOnType62;
+    return word;
+}
+
+namespace {
+
+uint32_t Take(std::span<const std::byte> record)
+{
+    uint32_t value;
+    Require(record.size() == sizeof value);
+    std::memcpy(&value, record.data(), sizeof value);
+    return value;
+}
+
+void Answer(std::span<std::byte> record, std::span<const uint32_t> words)
+{
+    Require(record.size() == words.size_bytes());
+    std::ranges::copy(std::as_bytes(words), record.begin());
+}
+void Answer(std::span<std::byte> record, uint32_t value) { Answer(record, std::span(&value, 1)); }
+
+bool TakeSwitch(std::span<const std::byte> record)
+{
+    const uint32_t value = Take(record);
+    Require(value <= 1);
+    return value;
+}
+
+uint32_t Percent(double stage) { return static_cast<uint32_t>(std::lround((stage - 1) * 100)); }
+
+} // namespace
+
+void ImxSensor::Command(Group group, uint32_t number, std::span<std::byte> record)
+{
+    if (group != Group::Feature) return Sensor::Command(group, number, record);
+    const auto among = [number](uint32_t first, uint32_t last) { return number >= first && number <= last; };
+    const uint32_t needed = among(32, 35) ? 0x400 : among(41, 44) ? 0x1000 : among(68, 70) ? 0x40000 : 0;
+    Require((Features() & needed) == needed, error::notSupported);
+    const MergedFrames &merged = state.merged;
+    switch (number) {
+    case 1:
+        return Answer(record, Features());
+
+    // Images of several frames.
+    case 22:
+    case 25:
+    case 60:
+        return Answer(record, 0);
+    case 23:
+        return Answer(record, merged.mode);
+    case 24:
+        return SetMergedMode(Take(record));
+    case 26:
+        return Answer(record, FirstAreaRange());
+    case 27:
+        return Answer(record, merged.first);
+    case 28:
+        return SetFirstArea(Take(record));
+    case 55:
+        return Answer(record, MergedFrames().lines);
+    case 56:
+        return Answer(record, static_cast<uint32_t>(MergedLineCounts().size()));
+    case 57:
+        return Answer(record, MergedLineCounts());
+    case 58:
+        return Answer(record, merged.lines);
+    case 59:
+        return SetMergedLines(Take(record));
+    case 61:
+        return Answer(record, SecondAreaRange());
+    case 62:
+        return Answer(record, merged.second);
+    case 63:
+        return SetSecondArea(Take(record));
+    case 85:
+        return Answer(record, MergedModes());
+
+    // A further stage of gain, in percent above 1.
+    case 32:
+        return Answer(record, std::array{0u, uint32_t(row.mostGainStage), 1u});
+    case 33:
+        return Answer(record, Percent(StandardGainStage()));
+    case 34:
+        return Answer(record, Percent(state.gainStage));
+    case 35:
+        return SetGainStage(Take(record));
+
+    // Options of the board: a second way of taking frames (2), triggers by level (4).
+    case 36:
+    case 84:
+        return Answer(record, 0);
+    case 37:
+        return Answer(record, state.captureOptions & 2);
+    case 38:
+        return SetCaptureOption(2, Take(record) == 2);
+    case 81:
+        return Answer(record, 2);
+    case 82:
+        return SetCaptureOption(4, TakeSwitch(record));
+    case 83:
+        return Answer(record, (state.captureOptions & 4) != 0);
+
+    // Depth of the samples: 2 10 bits, 4 12 bits.
+    case 41:
+        return Answer(record, 2 | 4);
+    case 42:
+        return Answer(record, row.standardDepth);
+    case 43:
+        return Answer(record, state.clock.depth);
+    case 44:
+        return SetDepth(Take(record));
+
+    case 68:
+        return Answer(record, 0);
+    case 69:
+        return Answer(record, state.extendedClocks);
+    case 70:
+        return SetExtendedClocks(TakeSwitch(record));
+
+    case 115:
+        return Answer(record, state.fixedFrame);
+    case 116:
+        state.fixedFrame = Take(record) != 0;
+        return;
+    default:
+        Fail(error::notSupported);
+    }
+}
+
+} // namespace sensor

@@ -1,0 +1,322 @@
+// Pixel clocks and the timing of a frame. A frame and its exposure are counted in whole lines; seconds and
+// milliseconds exist only towards the application.
+#include "device/renderer/colormodes.h"
+#include "device/sensor/imx/imx.h"
+#include <algorithm>
+#include <cmath>
+
+namespace sensor {
+
+using namespace imx;
+
+namespace {
+
+constexpr int64_t longestFrame = 0xFFFFF; // lines
+constexpr double shortestFrameUs = 1e6 / 3250;
+
+} // namespace
+
+// ---- Pixel clocks
+
+ImxSensor::Link ImxSensor::LinkKind() const
+{
+    const BoardFacts &facts = board.Facts();
+    return facts.IsNetwork() ? Link::Network : facts.IsUsb() && !facts.fullRateLink ? Link::Slow : Link::Fast;
+}
+
+uint32_t ImxSensor::StandardClock() const
+{
+    const BoardFacts &facts = board.Facts();
+    const auto &clock = row.clock;
+    switch (LinkKind()) {
+    case Link::Slow:
+        return facts.highClock ? clock.highSlow : clock.slow;
+    case Link::Network:
+        return clock.network;
+    case Link::Fast:
+        break;
+    }
+    if (clock.fastIfAny && !facts.anyClock) return clock.slow;
+    return facts.highClock ? clock.highFast : clock.fast;
+}
+
+uint32_t ImxSensor::HighestClock() const
+{
+    constexpr uint32_t fastest = 500;
+    const bool high = board.Facts().highClock;
+    switch (LinkKind()) {
+    case Link::Slow:
+        return high ? row.highSlowLimit : row.slowLimit;
+    case Link::Fast:
+        return high ? fastest : row.fastLimit;
+    case Link::Network:
+        break;
+    }
+    const uint32_t format = renderer::FormatOf(board.ColorMode());
+    const auto &limit = row.networkLimit;
+    return format >= 33 && format <= 35   ? limit.tenBits
+           : format >= 25 && format <= 31 ? limit.twelveBits
+           : IsPlain(format)              ? limit.plain
+                                          : limit.other;
+}
+
+bool ImxSensor::IsOffered(const Clock &clock) const
+{
+    const BoardFacts &facts = board.Facts();
+    const uint32_t mode = board.ColorMode();
+    const bool convertsInCamera = board.Converter() == renderer::converter::camera && !IsRaw(mode);
+    if (clock.mhz > HighestClock() || (clock.rate > 1 && convertsInCamera) ||
+        (clock.rate > 2 && !IsPlain(mode)))
+        return false;
+    if (clock.extended) return state.extendedClocks;
+    if (!clock.intermediate || (!facts.highClock && !facts.IsNetwork())) return true;
+    return state.longExposure && std::ranges::count(row.longExposureClocks, clock.mhz);
+}
+
+Clocks ImxSensor::PixelClocks() const
+{
+    Clocks offer{.step = 0};
+    for (const Clock &clock : AllClocks())
+        if (IsOffered(clock)) offer.list.push_back(clock.mhz);
+    // Some colour modes leave a network camera without a clock. It then keeps the one that it has.
+    if (offer.list.empty()) offer.list = {clockMHz ? clockMHz : StandardClock()};
+    offer.min = offer.list.front();
+    offer.max = offer.list.back();
+    offer.standard = std::ranges::min(offer.list, {}, [standard = int(StandardClock())](uint32_t mhz) {
+        return std::abs(int(mhz) - standard);
+    });
+    return offer;
+}
+
+// The nearest on offer that needs no faster link than the present one.
+Clock ImxSensor::NearestClock(uint32_t mhz) const
+{
+    const Clock *nearest = nullptr;
+    const auto distance = [mhz](const Clock &clock) { return std::abs(int(clock.mhz) - int(mhz)); };
+    for (const Clock &clock : AllClocks()) {
+        const bool possible = IsOffered(clock) && (!state.clock.rate || clock.rate <= state.clock.rate);
+        if (possible && (!nearest || distance(clock) < distance(*nearest))) nearest = &clock;
+    }
+    return nearest ? *nearest : state.clock;
+}
+
+void ImxSensor::SetPixelClock(uint32_t mhz)
+{
+    if (mhz == clockMHz) return;
+    const auto isWanted = [&](const Clock &clock) { return clock.mhz == mhz && IsOffered(clock); };
+    const auto found = std::ranges::find_if(AllClocks(), isWanted);
+    Require(found != AllClocks().end());
+    Reprogram([&] { state.clock = *found; });
+}
+
+void ImxSensor::OnColorMode()
+{
+    const Clock next = NearestClock(clockMHz);
+    if (next.mhz != clockMHz) Reprogram([&] { state.clock = next; });
+}
+
+uint32_t ImxSensor::Converters(uint32_t colorMode, uint32_t mask) const
+{
+    const uint8_t rate = state.clock.rate;
+    const bool raw = IsRaw(colorMode);
+    if (!IsPlain(colorMode) && rate > (board.Facts().IsNetwork() ? 1 : 2)) return 0;
+    if (!raw && IsColor() && aoi.Height() == 2) return 0;
+    return !raw && rate > 1 ? mask & ~renderer::converter::camera : mask;
+}
+
+// ---- Lines
+
+int64_t ImxSensor::ToLines(double ms) const
+{
+    return std::llround((ms - row.exposureOffset) * 1000 / LineUs());
+}
+
+int ImxSensor::OverheadLines() const
+{
+    const auto &overhead = row.overhead;
+    int lines = state.merged.mode      ? overhead.merged
+                : state.areasActive    ? overhead.areas
+                : state.clock.extended ? overhead.extended
+                                       : overhead.normal;
+    constexpr double pauseUs = 310; // of network cameras, between frames of a rolling shutter
+    if (!model.globalShutter && board.Facts().IsNetwork())
+        lines += static_cast<int>(std::lround(pauseUs / LineUs()));
+    return lines;
+}
+
+int ImxSensor::ReadoutLines() const
+{
+    const int merged = model.globalShutter ? state.merged.lines : std::max(state.merged.lines, LeastHeight());
+    return OverheadLines() + (state.merged.mode ? merged : aoi.Height());
+}
+
+// The lines of a frame that can't be exposure.
+int64_t ImxSensor::MarginLines() const
+{
+    const Margin &margin = !IsTriggered()      ? row.free
+                           : state.merged.mode ? row.merged
+                           : state.globalReset ? row.globalReset
+                                               : row.triggered;
+    return margin.lines + (margin.readout ? ReadoutLines() : 0);
+}
+
+std::pair<int64_t, int64_t> ImxSensor::ExposureLines(bool longExposure) const
+{
+    const double longestMs = longExposure ? row.longestLongExposure : row.longestExposure;
+    const auto limit = static_cast<int64_t>((longestMs - row.exposureOffset) * 1000 / LineUs());
+    const int64_t most = (longExposure ? longestFrame - ReadoutLines() : words.period) - MarginLines();
+    return {1, std::clamp<int64_t>(most, 1, limit)};
+}
+
+// ---- What the application sees of it
+
+Range ImxSensor::FrameTimes() const
+{
+    const double line = LineUs() / 1e6;
+    const int64_t readout = ReadoutLines();
+    const auto fixed = [line](int64_t lines) { return Range{lines * line, lines * line, line}; };
+    if (state.merged.mode) {
+        const bool waits = IsTriggered() && row.triggered.readout; // for the end of the exposure
+        return fixed(MergedFrameCount() * readout * (waits ? 2 : 1));
+    }
+    if (state.longExposure) {
+        int64_t lines = std::clamp(ToLines(state.exposure) + MarginLines(), readout, longestFrame);
+        if (state.longExposureRate > 0)
+            lines = std::max<int64_t>(lines, std::llround(1 / state.longExposureRate / line));
+        return fixed(std::min(lines, longestFrame));
+    }
+    const int64_t triggered = !IsTriggered() ? 0 : row.triggered.readout ? readout : row.triggerOverhead;
+    const auto least = std::max(readout + triggered, static_cast<int64_t>(shortestFrameUs / LineUs()) + 1);
+    return {least * line, std::min(longestFrame * line, row.longestFrame), line};
+}
+
+double ImxSensor::DefaultFrameRate() const
+{
+    const Link kind = LinkKind();
+    return kind == Link::Slow      ? row.frameRate.slow
+           : kind == Link::Network ? row.frameRate.network
+                                   : row.frameRate.fast;
+}
+
+double ImxSensor::SetFrameRate(double fps)
+{
+    const Range times = FrameTimes();
+    const double slowest = 1 / times.max, fastest = 1 / times.min;
+    if (slowest < fastest)
+        Adjust(
+            [&] { state.ratePlace = (std::clamp(fps, slowest, fastest) - slowest) / (fastest - slowest); });
+    return state.frameRate;
+}
+
+Range ImxSensor::Exposures() const
+{
+    const auto [least, most] = ExposureLines(state.longExposure);
+    return {ToMs(least), ToMs(most), LineUs() / 1000};
+}
+
+std::optional<Range> ImxSensor::LongExposures() const
+{
+    if (state.merged.mode) return {};
+    const auto [least, most] = ExposureLines(true);
+    return Range{ToMs(least), ToMs(most), LineUs() / 1000};
+}
+
+double ImxSensor::SetExposure(double ms)
+{
+    Adjust([&] { state.exposure = ms; });
+    return state.exposure;
+}
+
+void ImxSensor::SetTrigger(bool on)
+{
+    if (on != state.triggered) Reprogram([&] { state.triggered = on; });
+}
+
+// ---- The frame
+
+// The frame rate keeps its place in the range that the settings leave; the exposure takes what the frame has.
+// With long exposure it is the other way round.
+void ImxSensor::Retime()
+{
+    const auto expose = [this] {
+        const auto [least, most] = ExposureLines(state.longExposure);
+        words.exposure = state.exposure > 0 ? std::clamp(ToLines(state.exposure), least, most) : most;
+        state.exposure = ToMs(words.exposure);
+    };
+    if (state.longExposure) expose();
+    const Range times = FrameTimes();
+    const double slowest = 1 / times.max, fastest = 1 / times.min;
+    state.frameRate = slowest + (fastest - slowest) * state.ratePlace;
+    if (!state.fixedFrame || !words.period) {
+        words.period = std::llround(1e6 / state.frameRate / LineUs());
+        state.frameRate = 1e6 / (words.period * LineUs());
+    }
+    if (!state.longExposure) expose();
+
+    // A triggered rolling shutter exposes and then waits for the next trigger.
+    const int64_t exposed = std::max<int64_t>(words.exposure + row.free.lines, ReadoutLines());
+    words.frame = model.globalShutter || !IsTriggered() ? words.period : exposed;
+    words.shutter = words.frame - words.exposure - row.lateLines;
+}
+
+void ImxSensor::WriteFrameWords()
+{
+    Retime();
+    SetSignalWords();
+    if (map.gainBoost.address)
+        chip.Write(map.gainBoost.address, state.gainBoost ? map.gainBoost.value : 0, map.gainBoost.mask);
+    if (words == written) return;
+
+    constexpr uint32_t softwareTrigger = 8, continuous = 0x1000;
+    const bool waits = IsTriggered() && (board.TriggerMode() & ~continuous) != softwareTrigger;
+    const bool idle = !board.IsCapturing();
+    if (running && idle && waits) return Apply(); // no frame will come to take the words over
+
+    const int64_t exposure = words.frame - words.shutter;
+    int64_t rest = words.period - exposure;
+    if (waits && !state.merged.mode) rest = std::max<int64_t>(ReadoutLines() + map.timerLines - exposure, 0);
+    if (state.globalReset) rest = std::max<int64_t>(rest, ReadoutLines());
+    rest = std::max<int64_t>(rest, row.leastTimer);
+
+    RegisterBatch batch;
+    batch.WriteTimer(0, words.frame - 1);
+    batch.WriteTimer(2, map.timesExposure ? 1 : exposure);
+    batch.WriteTimer(3, map.timesExposure ? words.period : rest + 1);
+    batch.Write(map.shutter, words.shutter, 3);
+    if (map.exposure) batch.Write(map.exposure, exposure, 3);
+    batch.Write(map.gain, words.gain, map.gainRegisters);
+    if (map.digitalGain) batch.Write(map.digitalGain, words.digitalGain, 2);
+    batch.Write(map.blackLevel, words.blackLevel, 2);
+    const bool standing = !running || (IsTriggered() && idle);
+    chip.Send(std::move(batch), standing ? RegisterCache::atOnce : RegisterCache::betweenFrames);
+    written = words;
+}
+
+// From the trigger to the begin of the exposure, and a flash as long as all lines are exposed.
+Flash ImxSensor::GlobalFlash() const
+{
+    const BoardFacts &facts = board.Facts();
+    const double line = LineUs(), exposure = state.exposure * 1000;
+    const auto flash = [](double delay, double duration, double offset) {
+        const auto whole = [](double us) { return static_cast<uint32_t>(std::max(us, 0.0)); };
+        return Flash{whole(delay), whole(duration), whole(offset)};
+    };
+    if (!model.globalShutter) {
+        constexpr double leastFlash = 40;
+        const double offset = (IsTriggered() ? words.shutter + row.flashLines : row.freeFlashLines) * line;
+        const double delay = state.globalReset ? leastFlash - offset : aoi.Height() * line;
+        const double duration = state.globalReset ? exposure : exposure - delay;
+        return duration < leastFlash ? flash(0, 0, offset) : flash(delay, duration, offset);
+    }
+    double offset =
+        IsTriggered() ? row.flashLines * line : (std::max<double>(words.shutter - 22, 0) - 0.5) * line;
+    if (!IsTriggered() && facts.IsType8Ato8C()) offset += 8.6146 * line;
+    if (facts.type != 0x84) return flash(0, exposure, offset);
+    // These boards begin a little earlier, depending on the clock.
+    constexpr double early[2][3] = {{0, 20, 30}, {20, 30, 35}};
+    const bool twelveBits = state.clock.depth == 4;
+    const int range = (clockMHz > (twelveBits ? 25 : 30)) + (clockMHz > (twelveBits ? 49 : 59));
+    return flash(0, exposure + 40, offset - early[IsTriggered()][range]);
+}
+
+} // namespace sensor

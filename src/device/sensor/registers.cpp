@@ -1,0 +1,76 @@
+#include "device/sensor/registers.h"
+#include <algorithm>
+
+using namespace devicedriver;
+
+namespace sensor {
+namespace {
+
+constexpr uint8_t writeAccess = 1, readAccess = 2;
+constexpr uint8_t timerAddressBytes = 1, timerBytes = 3;
+
+} // namespace
+
+void RegisterBatch::Write(uint32_t address, uint32_t value, int registers)
+{
+    for (int i = 0; i < registers; i++)
+        writes.push_back({writeAccess, 0, 2, 1, address + i, value >> 8 * i & 0xFF});
+}
+
+void RegisterBatch::WriteTimer(uint8_t timer, uint32_t value)
+{
+    writes.push_back({writeAccess, 0, timerAddressBytes, timerBytes, timer, value & 0xFFFFFF});
+}
+
+uint32_t RegisterCache::Read(uint32_t address)
+{
+    if (const auto found = known.find(address); found != known.end()) return found->second;
+    RegisterAccess access{readAccess, 0, bus.addressBytes, bus.dataBytes, address, 0};
+    Exchange({&access, 1}, atOnce);
+    return access.value;
+}
+
+void RegisterCache::Write(uint32_t address, uint32_t value, uint32_t mask)
+{
+    if (mask != 0xFF) value = (Read(address) & ~mask) | (value & mask);
+    if (const auto found = known.find(address); found != known.end() && found->second == value) return;
+    RegisterAccess access{writeAccess, 0, bus.addressBytes, bus.dataBytes, address, value};
+    Exchange({&access, 1}, atOnce);
+}
+
+void RegisterCache::WriteWord(uint32_t address, uint32_t value)
+{
+    Write(address, value & 0xFF);
+    Write(address + 1, value >> 8 & 0xFF);
+}
+
+void RegisterCache::Write(std::span<const Register> registers)
+{
+    for (const auto &[address, value, mask] : registers) Write(address, value, mask);
+}
+
+void RegisterCache::Send(RegisterBatch batch, Completion completion)
+{
+    if (!batch.writes.empty()) Exchange(batch.writes, completion);
+}
+
+void RegisterCache::Exchange(std::span<RegisterAccess> accesses, Completion completion)
+{
+    const auto inChip = [](const RegisterAccess &access) { return access.addressBytes != timerAddressBytes; };
+    // After a failure nobody knows what the chip holds.
+    for (const RegisterAccess &access : accesses)
+        if (inChip(access)) known.erase(access.address);
+
+    const RegisterMessageHeader header{static_cast<uint32_t>(accesses.size()), completion, bus};
+    std::vector<std::byte> message(sizeof header + accesses.size_bytes());
+    std::memcpy(message.data(), &header, sizeof header);
+    std::memcpy(message.data() + sizeof header, accesses.data(), accesses.size_bytes());
+    driver.Control(Request::RegisterMessage, message);
+    std::memcpy(accesses.data(), message.data() + sizeof header, accesses.size_bytes());
+    Require(std::ranges::none_of(accesses, &RegisterAccess::failed), error::ioRequestFailed);
+
+    for (const RegisterAccess &access : accesses)
+        if (inChip(access)) known[access.address] = access.value;
+}
+
+} // namespace sensor

@@ -1,0 +1,91 @@
+// The Sony IMX sensors on simulated boards.
+#include "device/sensor/aoilist.h"
+#include "devicedriver/simulation/camera.h"
+#include "oslib/time.h"
+#include "sensorcamera.h"
+#include <gtest/gtest.h>
+
+using namespace sensor;
+
+namespace {
+
+constexpr BoardFacts usb{.type = 0x60, .features = 0x81802, .fullRateLink = true, .anyClock = true};
+constexpr BoardFacts network{.type = 0x84, .features = 0x81802};
+
+std::shared_ptr<simulation::Camera> Simulate(uint16_t id, uint8_t boardType)
+{
+    simulation::CameraSettings settings;
+    settings.sensorId = id;
+    settings.boardType = boardType;
+    return std::make_shared<simulation::Camera>(settings);
+}
+
+struct Bench {
+    explicit Bench(uint16_t id, const BoardFacts &facts = usb)
+        : simulated(Simulate(id, facts.type)), driver(simulated->CreateDriver()), camera(driver, facts),
+          base(camera, id)
+    {
+        oslib::ScalePauses(0);
+        base.SensorInitialize();
+    }
+    template <class... Words> std::vector<uint32_t> Feature(uint32_t number, Words... words)
+    {
+        std::vector<uint32_t> record{static_cast<uint32_t>(words)...};
+        base.Command(Group::Feature, number, std::as_writable_bytes(std::span(record)));
+        return record;
+    }
+    simulation::Readout Look() { return simulated->Look(); }
+
+    std::shared_ptr<simulation::Camera> simulated;
+    CDriver driver;
+    Camera camera;
+    CSensorBase base;
+};
+
+struct Expected {
+    uint16_t id;
+    const char *name;
+    Size size;
+    uint32_t clock, fastest, networkClock;
+    double shortestFrame, frameRate, exposure; // ms, fps, ms
+};
+constexpr Expected table[] = {
+    {539, "USB174QJ-C", {1936, 1216}, 237, 474, 30, 12.2011, 49.9892, 19.9208},
+    {551, "USB249QJ-C", {1936, 1216}, 118, 118, 118, 24.4022, 24.9946, 39.8278},
+    {561, "USB250QJ-C", {2456, 2054}, 237, 430, 118, 22.8032, 24.9989, 39.9087},
+    {571, "USB252QJ-C", {2056, 1542}, 237, 430, 118, 14.3746, 25.0005, 39.9422},
+    {579, "USB253QJ-C", {4104, 3006}, 237, 430, 118, 54.6659, 18.2929, 54.5381},
+    {577, "USB255QJ-C", {4104, 2174}, 237, 430, 118, 39.9373, 24.9949, 39.8802},
+    {563, "USB264QJ-C", {2456, 2054}, 197, 197, 99, 27.3639, 25.0029, 39.9066},
+    {569, "USB265QJ-C", {2056, 1542}, 197, 197, 99, 17.3154, 24.9972, 39.9329},
+    {575, "USB267QJ-C", {4104, 2174}, 395, 395, 99, 29.9987, 25.0011, 39.9056},
+    {581, "USB304QJ-C", {4104, 3006}, 197, 395, 99, 65.3488, 15.3025, 65.1932},
+    {583, "USB273QJ-C", {1448, 1086}, 118, 430, 118, 14.1762, 24.9984, 39.8404},
+    {593, "USB287QJ-C", {720, 540}, 118, 237, 118, 4.2470, 25.0022, 39.9081},
+    {567, "USB178QJ-C", {3088, 2076}, 237, 474, 118, 28.1347, 24.9992, 39.9796},
+    {565, "USB290QJ-C", {1936, 1096}, 118, 474, 118, 22.5312, 24.9947, 39.9521},
+};
+
+TEST(ImxSensors, OpenWithTheNumbersOfTheirModel)
+{
+    for (const Expected &row : table) {
+        SCOPED_TRACE(row.name);
+        Bench bench(row.id);
+        const Sensor &chip = bench.base.Chip();
+        EXPECT_EQ(bench.base.Name(), row.name);
+        EXPECT_EQ(bench.camera.picture.area, RectOf(0, 0, row.size.width, row.size.height));
+        EXPECT_EQ(chip.PixelClock(), row.clock);
+        EXPECT_EQ(chip.PixelClocks().max, row.fastest);
+        EXPECT_NEAR(chip.FrameTimes().min * 1000, row.shortestFrame, 1e-4);
+        EXPECT_NEAR(bench.camera.frameRate, row.frameRate, 1e-4);
+        EXPECT_NEAR(bench.camera.exposure, row.exposure, 1e-4);
+        // The chip does what the library says.
+        EXPECT_NEAR(bench.Look().frameTime, 1 / row.frameRate, 1e-6);
+        EXPECT_NEAR(bench.Look().exposure * 1000, row.exposure, 0.05);
+        EXPECT_EQ(bench.camera.suspended, 0);
+
+        EXPECT_EQ(Bench(row.id - 1, network).base.Chip().PixelClocks().standard, row.networkClock);
+    }
+}
+
+} // namespace

@@ -1,0 +1,25 @@
+// The camera around a sensor in tests: it keeps what the sensor layer tells it.
+#pragma once
+#include "device/sensor/base.h"
+
+struct Camera : sensor::Owner {
+    using Owner::Owner;
+    uint32_t ColorMode() const override { return colorMode; }
+    uint32_t Converter() const override { return 1; }
+    uint32_t TriggerMode() const override { return 0; }
+    bool IsCapturing() const override { return false; }
+    void SetSensorFlags(uint32_t, bool) override {}
+    void SetPicture(const sensor::Picture &next) override { picture = next; }
+    void SetTiming(double ms, double fps) override { exposure = ms, frameRate = fps; }
+    void SetGlobalShutterFlag(bool) override {}
+    void SuspendCapture() override { suspended++; }
+    void ResumeCapture() noexcept override { suspended--; }
+    void SetSoftwareColorGains(double red, double, double) override { redGain = red; }
+    void StopLive() override { stopped++; }
+    void RestartLive() noexcept override { stopped--; }
+
+    uint32_t colorMode = 0;
+    sensor::Picture picture;
+    double exposure = 0, frameRate = 0, redGain = 0;
+    int suspended = 0, stopped = 0;
+};
