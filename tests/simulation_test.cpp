@@ -71,6 +71,12 @@ public:
         images = starts;
     }
 
+    void Withdraw()
+    {
+        std::byte list[11] = {std::byte(1)};
+        driver.Control(Request::WithdrawSlots, list);
+    }
+
     // Gives frames back and fetches new ones.
     std::vector<CompletionRecord> Exchange(const std::vector<CompletionRecord> &returned = {})
     {
@@ -332,6 +338,32 @@ TEST(Simulation, DisappearsAfterSomeFrames)
     });
     EXPECT_EQ(end, error::noCamera);
     EXPECT_FALSE(client.camera->IsPlugged());
+    client.Withdraw(); // so that their memory can go
+}
+
+TEST(Simulation, TakesSlotsBackBeforeANewConfiguration)
+{
+    simulation::CameraSettings settings = Flat();
+    settings.reclaims = true;
+    Client client(settings, 2);
+    std::thread library([&] {
+        const auto messages = client.driver.CreateRemoteEvent(RemoteEvent::StatusPending);
+        for (int asked = 0; asked < 2;) {
+            messages->Wait();
+            for (const StatusEntry &entry : client.Messages())
+                if (entry::Name{entry.kind, entry.code} == entry::reclaim) {
+                    asked++;
+                    client.driver.CreateRemoteEvent(RemoteEvent::Reclaimed)->Set();
+                }
+        }
+    });
+    for (int i = 0; i < 2; i++) {
+        client.Start();
+        for (size_t frames = 0; frames < 2; frames += client.Exchange().size()) // and never gives them back
+            std::this_thread::sleep_for(1ms);
+        client.Capture(capture::stop);
+    }
+    library.join();
 }
 
 TEST(Simulation, ListsTheCamerasOfTheSettingsAndTellsWhenOneGoes)
@@ -474,8 +506,8 @@ TEST(Simulation, ImxChipsAreReachedByMessages)
         const uint8_t *pixels = client.Pixels(client.Next());
         ImageTrailer trailer;
         std::memcpy(&trailer, pixels + 640 * 480, sizeof trailer);
-        EXPECT_EQ(trailer.crc, Crc32({pixels, 640 * 480}));
-        EXPECT_NE(trailer.time, 0u);
+        EXPECT_EQ(+trailer.crc, Crc32({pixels, 640 * 480}));
+        EXPECT_NE(+trailer.time, 0u);
     }
 }
 
@@ -488,8 +520,7 @@ TEST(ThreadsSimulation, StopsWithdrawsAndClosesAtAnyMoment)
             if (round % 3) client.Next();
         if (round % 2) client.Capture(round % 4 == 1 ? capture::stop : capture::suspend);
         if (round % 7 == 0) {
-            std::byte list[11] = {std::byte(1)};
-            client.driver.Control(Request::WithdrawSlots, list);
+            client.Withdraw();
             client.Announce();
         }
     }

@@ -31,6 +31,9 @@ public:
     Status Exchange(std::span<std::byte> record);
     Status ReadStatus(std::span<std::byte> record);
 
+    // Asks the library for every slot that it has, also for those that it fetched and never gives back.
+    bool Reclaim(std::chrono::milliseconds limit);
+
     // The source's side. Take waits for a free slot when asked to; null: there is none, or Interrupt was
     // called.
     Slot *Take(bool wait);

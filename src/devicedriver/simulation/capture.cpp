@@ -35,6 +35,7 @@ Status Capture::Configure(const CaptureConfiguration &record)
 {
     if (record.size != sizeof record || !FormatOf(record)) return status::invalidParameter;
     std::lock_guard lock(control);
+    if (camera.settings.reclaims && !queue.Reclaim(seconds(5))) return status::timeout;
     wanted = record;
     queue.Post(entry::configured);
     return status::success;
@@ -150,7 +151,7 @@ void Capture::Run()
     const CameraSettings &settings = camera.settings;
     for (;;) {
         const Event event = WaitForFrame();
-        if (event == Event::Stopped) return;
+        if (event == Event::Stopped || !camera.IsPlugged()) return;
         // A sensor doesn't wait: without a free slot its frame is lost.
         FrameQueue::Slot *slot = queue.Take(settings.freePace || order.single || event == Event::Timeout);
         if (!slot) {
