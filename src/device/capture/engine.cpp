@@ -85,7 +85,7 @@ void CCaptureEngine::FreezeVideo(int32_t wait)
 {
     Require(wait >= 0 && uint32_t(wait) <= longestWait);
     // A live picture gives way; a frame that was asked for before has to come first.
-    Require(!control.IsRunning() || frames.GetCounts().handled, error::captureRunning);
+    Require(!control.IsRunning() || frames.HasFrame(), error::captureRunning);
     CheckImage();
     const uint32_t request = Begin(static_cast<uint32_t>(wait), true);
     if (wait == noWait) return;
@@ -102,7 +102,6 @@ void CCaptureEngine::CaptureVideo(uint32_t wait, bool checkSequence)
     if (checkSequence) {
         CheckImage();
         images.Rewind();
-        frames.ResetCounts();
     }
     const uint32_t request = Begin(wait, false);
     if (wait == noWait) return;

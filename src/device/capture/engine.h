@@ -32,7 +32,6 @@ public:
     bool IsCaptureRunning() const { return control.IsRunning(); }
     bool IsLiveRunning() const { return control.IsLive(); }
 
-    CapEng::FrameCounts GetFrameCounts() const { return frames.GetCounts(); }
     double GetFramesPerSecond() const { return frames.GetFramesPerSecond(); } // from the last two frames
     CapEng::CaptureStatus GetCaptureStatus() const { return frames.GetStatus(); }
     void ResetCaptureStatus() { frames.ResetStatus(); }

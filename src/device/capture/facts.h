@@ -58,13 +58,6 @@ struct CaptureStatus {
 };
 static_assert(sizeof(CaptureStatus) == 1088);
 
-struct FrameCounts {
-    uint32_t frames = 0, errors = 0; // since the ring was begun
-    uint32_t lastStatus = 0;         // of the last frame
-    bool handled = false;            // a frame has come since the last start ...
-    bool lastFailed = false;         // ... and the last one was lost
-};
-
 struct ImageCallback {
     struct Context {
         void *source;

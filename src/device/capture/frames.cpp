@@ -1,12 +1,10 @@
 #include "device/capture/frames.h"
+#include "core/crc32.h"
 #include "core/library.h"
 #include "oslib/time.h"
 #include <algorithm>
-#include <boost/crc.hpp>
 #include <cstring>
-
-// Until the conversion engine stands, the library links without it.
-#pragma weak _ZN8renderer7CEngine12ConvertImageERKNS_15ImageDescriptorEjPKNS_16CameraStatisticsE
+#include <utility>
 
 namespace CapEng {
 namespace {
@@ -19,7 +17,6 @@ constexpr uint8_t noImage = 162, notConverted = 163, wrongChecksum = 168, reques
 constexpr uint8_t counted[] = {160, 162, 163, 165, 168, 176, 177, 178, 180, 192,
                                199, 208, 214, 217, 224, 226, 227, 228, 229, 230};
 
-constexpr uint32_t StatusOf(uint8_t errorClass) { return framestatus::error | errorClass; }
 constexpr uint8_t ClassOf(uint32_t status) { return status & 0xFF; }
 constexpr uint32_t DetailOf(uint32_t status) { return status >> 8 & 0xFFFF; }
 
@@ -47,13 +44,6 @@ void Describe(const ImageInformation &information, FrameFacts &frame)
     frame.interfaceWord = information.interfaceWord;
     frame.filterCode = information.filterCode;
     frame.formatCode = information.formatCode;
-}
-
-uint32_t Checksum(std::span<const std::byte> image)
-{
-    boost::crc_optimal<32, 0x04C11DB7, 0, 0, false, false> crc;
-    crc.process_bytes(image.data(), image.size());
-    return crc.checksum();
 }
 
 } // namespace
@@ -141,7 +131,7 @@ void FrameThread::Handle(const CImgMemPool::Completion &completion)
     const Outcome outcome = Deliver(*completion.slot);
     CodeOf([&] { pool.GiveBack(completion); });
     if (last) control.OnRequestComplete(record.request);
-    Publish(record.request, outcome.code, outcome.status);
+    Publish(record.request, outcome.code);
     Announce(outcome);
 }
 
@@ -157,7 +147,7 @@ void FrameThread::OnFailure(const CompletionRecord &record)
                       (control.IsRunning() && std::exchange(lastRefused, record.request) != record.request);
     if (news && (failed || detail)) OnFrameLost(errorClass, detail);
     if (failed || record.status & framestatus::requestComplete)
-        Publish(record.request, errorClass == timedOut ? error::timeout : error::transfer, record.status);
+        Publish(record.request, errorClass == timedOut ? error::timeout : error::transfer);
 }
 
 FrameThread::Outcome FrameThread::Deliver(const CImgMemPool::Slot &slot)
@@ -169,9 +159,8 @@ FrameThread::Outcome FrameThread::Deliver(const CImgMemPool::Slot &slot)
         previous = current;
         current = {information.frameNumber, FileTime(information.timestamp, information.timestampFrequency),
                    information.startUs, information.endUs};
-        counts.frames++;
     }
-    if (information.status & framestatus::error) return {error::unspecified, information.status};
+    if (information.status & framestatus::error) return {error::transfer, ClassOf(information.status)};
     if (information.missedFrames) OnFrameLost(transferFailed, information.missedFrames);
     if (control.TriggerCode()) events.OnCapture(CaptureEvent::Triggered, 0);
     events.OnCapture(CaptureEvent::FrameArrived, 0);
@@ -182,7 +171,7 @@ FrameThread::Outcome FrameThread::Convert(const CImgMemPool::Slot &slot, const I
 {
     const oslib::CCounter time;
     auto target = images.NextFree();
-    if (!target) return {error::allImagesInUse, StatusOf(noImage)};
+    if (!target) return {error::allImagesInUse, noImage};
     Image &image = **target;
     Describe(information, image.frame);
     image.frame.area = settings.conversion.area;
@@ -190,7 +179,7 @@ FrameThread::Outcome FrameThread::Convert(const CImgMemPool::Slot &slot, const I
     if (settings.callback.function) CallApplication(slot, information, image);
 
     renderer::ImageDescriptor conversion = settings.conversion;
-    conversion.source = reinterpret_cast<const uint8_t *>(slot.image) + settings.offset;
+    conversion.source = slot.image + settings.offset;
     conversion.sourceBytes = settings.imageBytes - settings.offset;
     conversion.target = image.pixels;
     conversion.targetBytes = image.bytes;
@@ -203,7 +192,7 @@ FrameThread::Outcome FrameThread::Convert(const CImgMemPool::Slot &slot, const I
     static_assert(sizeof statistics == sizeof information.statistics);
     std::memcpy(&statistics, information.statistics, sizeof statistics);
     if (const auto code = engine.ConvertImage(conversion, information.conversionFlags, &statistics))
-        return {code, StatusOf(notConverted)};
+        return {code, notConverted};
 
     image.frame.deliveryUs = time.ElapsedUs();
     Outcome outcome{.image = image.id};
@@ -211,8 +200,7 @@ FrameThread::Outcome FrameThread::Convert(const CImgMemPool::Slot &slot, const I
     if (settings.trailer && CLibrary::Instance().checkImageCrc) {
         const std::span pixels(slot.image, settings.imageBytes);
         const auto *trailer = reinterpret_cast<const ImageTrailer *>(slot.image + settings.imageBytes);
-        if (Checksum(pixels) != trailer->crc)
-            outcome = {error::checksum, StatusOf(wrongChecksum), -outcome.image};
+        if (Crc32(pixels) != trailer->crc) outcome = {error::checksum, wrongChecksum, -outcome.image};
     }
     return outcome;
 }
@@ -258,12 +246,11 @@ void FrameThread::Announce(const Outcome &outcome)
     if (outcome.code == error::none) {
         events.OnCapture(CaptureEvent::Frame, 0);
     } else {
-        const uint8_t errorClass = ClassOf(outcome.status);
         if (!reportsErrors) {
-            RecordCaptureError(errorClass, 0);
+            RecordCaptureError(outcome.errorClass, 0);
         } else {
-            events.OnCapture(CaptureEvent::CaptureError, errorClass);
-            OnFrameLost(errorClass, 0);
+            events.OnCapture(CaptureEvent::CaptureError, outcome.errorClass);
+            OnFrameLost(outcome.errorClass, 0);
         }
     }
     if (outcome.ringComplete) events.OnCapture(CaptureEvent::SequenceComplete, 0);
@@ -276,7 +263,7 @@ void FrameThread::OnFrameLost(uint32_t errorClass, uint32_t detail)
     events.OnCapture(CaptureEvent::FrameError, 0);
 }
 
-void FrameThread::Publish(uint32_t ofRequest, KEM_RETURN_CODE code, uint32_t newStatus)
+void FrameThread::Publish(uint32_t ofRequest, KEM_RETURN_CODE code)
 {
     {
         std::lock_guard lock(mutex);
@@ -284,10 +271,7 @@ void FrameThread::Publish(uint32_t ofRequest, KEM_RETURN_CODE code, uint32_t new
             request = ofRequest;
             result = code;
         }
-        counts.handled = true;
-        counts.lastFailed = code != error::none;
-        counts.errors += code != error::none;
-        counts.lastStatus = newStatus;
+        hasFrame = true;
     }
     published.notify_all();
 }
@@ -302,16 +286,10 @@ void FrameThread::Discard()
     });
 }
 
-void FrameThread::ResetCounts()
-{
-    std::lock_guard lock(mutex);
-    counts = {};
-}
-
 void FrameThread::BeginRequest()
 {
     std::lock_guard lock(mutex);
-    counts.handled = counts.lastFailed = waitEnded = false;
+    hasFrame = waitEnded = false;
     current.frameNumber = 0;
     missed = seconds = {};
 }
@@ -345,10 +323,10 @@ void FrameThread::Interrupt(bool on)
     published.notify_all();
 }
 
-FrameCounts FrameThread::GetCounts() const
+bool FrameThread::HasFrame() const
 {
     std::lock_guard lock(mutex);
-    return counts;
+    return hasFrame;
 }
 
 double FrameThread::GetFramesPerSecond() const

@@ -51,7 +51,6 @@ public:
     void GoOn();
 
     void Discard();      // frames that have come but were not delivered
-    void ResetCounts();  // the ring begins anew
     void BeginRequest(); // forgets what the last one brought
     // The result of the first frame of a request; 60 when the time ran out or the camera went.
     KEM_RETURN_CODE WaitFor(uint32_t request, std::optional<std::chrono::milliseconds> limit);
@@ -59,7 +58,7 @@ public:
     void Interrupt(bool on);
     bool WaitUntilResting(std::chrono::milliseconds limit) { return parking.WaitUntilResting(limit); }
 
-    FrameCounts GetCounts() const;
+    bool HasFrame() const; // since the request began, good or bad
     double GetFramesPerSecond() const;
     CaptureStatus GetStatus() const;
     void ResetStatus();
@@ -72,7 +71,7 @@ public:
 private:
     struct Outcome {
         KEM_RETURN_CODE code = error::none;
-        uint32_t status = 0;
+        uint8_t errorClass = 0;
         int image = 0; // that holds the frame; negative: the check sum was wrong; 0: none
         bool ringComplete = false;
     };
@@ -90,7 +89,7 @@ private:
                          const Image &target) const;
     void Announce(const Outcome &outcome);
     void OnFrameLost(uint32_t errorClass, uint32_t detail);
-    void Publish(uint32_t request, KEM_RETURN_CODE code, uint32_t status);
+    void Publish(uint32_t request, KEM_RETURN_CODE code);
 
     CaptureControl &control;
     CImgMemPool &pool;
@@ -117,7 +116,7 @@ private:
     uint32_t request = 0; // whose first frame ended with the result
     KEM_RETURN_CODE result = error::none;
     bool waitEnded = false, interrupted = false;
-    FrameCounts counts;
+    bool hasFrame = false;
     Times previous, current;
     CaptureStatus status{};
 };

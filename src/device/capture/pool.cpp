@@ -46,7 +46,7 @@ void CImgMemPool::LayOut(const Plan &wanted)
 
     slots.resize(count);
     for (size_t i = 0; i < count; i++) {
-        std::byte *image = memory.get() + i * slotBytes;
+        uint8_t *image = memory.get() + i * slotBytes;
         slots[i] = {image, new (image + InformationOffset(imageBytes)) ImageInformation{}};
         slots[i].information->size = sizeof(ImageInformation);
     }
@@ -61,7 +61,7 @@ void CImgMemPool::Reserve(size_t bytes)
     if (bytes == memoryBytes) return;
     memory.reset();
     memoryBytes = 0;
-    memory.reset(static_cast<std::byte *>(std::aligned_alloc(pageBytes, bytes)));
+    memory.reset(static_cast<uint8_t *>(std::aligned_alloc(pageBytes, bytes)));
     Require(memory != nullptr, error::outOfMemory);
     memoryBytes = bytes;
 }

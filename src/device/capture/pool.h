@@ -24,7 +24,7 @@ public:
         bool operator==(const Plan &) const = default;
     };
     struct Slot {
-        std::byte *image = nullptr;
+        uint8_t *image = nullptr;
         devicedriver::ImageInformation *information = nullptr;
     };
     struct Completion {
@@ -53,7 +53,7 @@ public:
 
 private:
     struct Release {
-        void operator()(std::byte *memory) const { std::free(memory); }
+        void operator()(uint8_t *memory) const { std::free(memory); }
     };
 
     void Reserve(size_t bytes);
@@ -62,7 +62,7 @@ private:
     void Exchange(const devicedriver::CompletionRecord *returned);
 
     CDriver &driver;
-    std::unique_ptr<std::byte, Release> memory;
+    std::unique_ptr<uint8_t, Release> memory;
     size_t memoryBytes = 0;
     size_t imageBytes = 0, pitch = 0;
     std::vector<Slot> slots;

@@ -1,0 +1,234 @@
+// The road of a frame, on simulated cameras: requests, delivery, losses, and cameras that go away.
+#include "capturecamera.h"
+#include <gtest/gtest.h>
+#include <random>
+#include <thread>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr int sensorWidth = 752, sensorHeight = 480;
+
+simulation::CameraSettings FastRamp()
+{
+    simulation::CameraSettings settings;
+    settings.picture = simulation::CameraSettings::Picture::Ramp;
+    settings.freePace = true;
+    return settings;
+}
+
+KEM_RETURN_CODE Freeze(Camera &camera, int32_t wait)
+{
+    return CodeOf([&] { camera.capture.FreezeVideo(wait); });
+}
+KEM_RETURN_CODE Live(Camera &camera, uint32_t wait)
+{
+    return CodeOf([&] { camera.capture.CaptureVideo(wait); });
+}
+
+// The sample that the ramp has at a place of the sensor.
+uint8_t Ramp(int x, int y, uint64_t frame) { return static_cast<uint8_t>(x + 2 * y + frame); }
+
+} // namespace
+
+TEST(Capture, FreezeBringsOneFrameOfTheWantedArea)
+{
+    Camera camera(FastRamp());
+    EXPECT_EQ(Freeze(camera, 100), error::noActiveImage);
+    camera.AddImages(2, 64, 32);
+    EXPECT_EQ(Freeze(camera, 100), error::invalidBufferSize);
+    camera.SetArea(RectOf(16, 8, 64, 32));
+    EXPECT_EQ(Freeze(camera, -1), error::invalidParameter);
+    EXPECT_FALSE(camera.capture.IsCaptureRunning());
+
+    for (const int id : {1, 2, 1}) {
+        ASSERT_EQ(Freeze(camera, 100), 0);
+        const Image image = *camera.images.Find(id);
+        EXPECT_EQ(camera.images.GetProgress().last, id);
+        EXPECT_EQ(image.pixels[0], Ramp(16, 8, 0));
+        EXPECT_EQ(image.pixels[31 * image.pitch + 63], Ramp(16 + 63, 8 + 31, 0));
+        EXPECT_FALSE(camera.capture.IsCaptureRunning());
+        camera.images.UnlockAllImages();
+    }
+    EXPECT_EQ(camera.CountOf(CaptureEvent::Frame), 3u);
+    EXPECT_EQ(camera.CountOf(CaptureEvent::SequenceComplete), 1u);
+}
+
+TEST(Capture, RefusesWhatDoesNotFitTheState)
+{
+    Camera camera(FastRamp());
+    camera.AddImages(3, sensorWidth, sensorHeight);
+    auto &capture = camera.capture;
+    ASSERT_EQ(Live(camera, 100), 0);
+    EXPECT_TRUE(capture.IsLiveRunning());
+    EXPECT_EQ(Live(camera, 0), error::captureRunning);
+    EXPECT_EQ(CodeOf([&] { camera.SetArea(RectOf(0, 0, 64, 64)); }), error::captureRunning);
+    EXPECT_EQ(CodeOf([&] { capture.SetRoom({20, 32}); }), error::captureRunning);
+    EXPECT_EQ(Freeze(camera, 100), 0); // takes the live picture's place
+    EXPECT_FALSE(capture.IsCaptureRunning());
+
+    capture.SetTriggerMode(8);
+    EXPECT_EQ(Live(camera, 0), error::triggerActive);
+    EXPECT_EQ(CodeOf([&] { capture.SetTriggerMode(4); }), error::invalidParameter);
+    EXPECT_EQ(CodeOf([&] { capture.SetTriggerMode(16); }), error::notSupported);
+    EXPECT_EQ(capture.GetTriggerMode(), 8u);
+    ASSERT_EQ(Freeze(camera, 0), 0);
+    EXPECT_EQ(Freeze(camera, 0), error::captureRunning); // the first has not come yet
+}
+
+TEST(Capture, SoftwareTriggerBringsOneFrameEach)
+{
+    Camera camera(FastRamp());
+    camera.AddImages(4, sensorWidth, sensorHeight);
+    camera.capture.queue.Init();
+    camera.capture.SetTriggerMode(0x1008);
+    ASSERT_EQ(Live(camera, 0), 0);
+    for (int frame = 0; frame < 3; frame++) {
+        int id = 0;
+        EXPECT_EQ(camera.capture.queue.WaitForNext(20, &id), ImageQueue::Wait::TimedOut);
+        camera.capture.ForceTrigger();
+        EXPECT_EQ(camera.capture.queue.WaitForNext(2000, &id), ImageQueue::Wait::Taken);
+        EXPECT_EQ(id, frame + 1);
+    }
+    EXPECT_EQ(camera.CountOf(CaptureEvent::Triggered), 3u);
+}
+
+#ifdef __SANITIZE_THREAD__
+constexpr int share = 50; // of the long runs, which take that much longer there
+#else
+constexpr int share = 1;
+#endif
+
+// Whoever takes frames out of the queue finds each of them whole, in order, and once; what is missing was
+// counted. Several readers share the work.
+TEST(ThreadsCapture, EveryFrameComesWholeInOrderAndOnce)
+{
+    constexpr uint64_t wanted = 100'000 / share;
+    constexpr int width = 96, height = 40;
+    auto settings = FastRamp();
+    settings.lose = 1000;
+    Camera camera(settings);
+    camera.SetArea(RectOf(4, 2, width, height));
+    camera.AddImages(7, width, height);
+    ImageQueue &queue = camera.capture.queue;
+    queue.Init();
+
+    std::mutex taking;
+    uint64_t last = 0, delivered = 0, missing = 0;
+    std::atomic<uint64_t> wrong = 0;
+    const auto read = [&](uint32_t patience) {
+        for (;;) {
+            std::unique_lock lock(taking);
+            int id = 0;
+            if (patience && delivered >= wanted) return;
+            if (queue.WaitForNext(patience, &id) != ImageQueue::Wait::Taken) return;
+            if (id <= 0) continue;
+            const Image image = *camera.images.Find(id);
+            const uint64_t number = image.frame.frameNumber;
+            wrong += number <= last;
+            missing += number - last - 1;
+            last = number;
+            delivered++;
+            lock.unlock(); // the image is ours until we unlock it
+            bool right = true;
+            for (int y = 0; y < height; y++)
+                for (int x = 0; x < width; x++)
+                    right &= image.pixels[y * image.pitch + x] == Ramp(4 + x, 2 + y, number - 1);
+            wrong += !right;
+            camera.images.UnlockImage(id);
+        }
+    };
+    ASSERT_EQ(Live(camera, 0), 0);
+    std::vector<std::thread> readers;
+    for (int i = 0; i < 3; i++) readers.emplace_back(read, 10'000);
+    for (auto &reader : readers) reader.join();
+    camera.capture.StopCapture();
+    read(0); // what still waits
+
+    const auto status = camera.capture.GetCaptureStatus();
+    const uint32_t noImage = status.byClass[162], notTransferred = status.byClass[229];
+    const uint32_t arrived = camera.CountOf(CaptureEvent::FrameArrived);
+    EXPECT_EQ(wrong, 0u);
+    EXPECT_GE(delivered, wanted);
+    EXPECT_EQ(delivered, arrived - noImage);
+    EXPECT_GE(notTransferred, delivered / settings.lose);
+    EXPECT_EQ(status.total, noImage + notTransferred);
+    const uint64_t missingAtTheEnd = arrived + notTransferred - last;
+    EXPECT_EQ(missing + missingAtTheEnd, status.total);
+}
+
+// Start, stop, reshape, trigger, unplug and close, in any order and from several threads.
+TEST(ThreadsCapture, SurvivesEverythingAtOnce)
+{
+    for (int camera = 0; camera < 10; camera++) {
+        auto settings = FastRamp();
+        settings.lose = 7;
+        Camera open(settings);
+        open.AddImages(3, sensorWidth, sensorHeight);
+        std::atomic<bool> done = false;
+
+        const auto locked = [&](auto action) {
+            const std::lock_guard lock(open.handle);
+            CodeOf([&] { action(open.capture); });
+        };
+        std::thread application([&] {
+            std::minstd_rand random(camera);
+            for (int i = 0; i < 1000 / share; i++) {
+                const uint32_t choice = random();
+                locked([&](CCaptureEngine &capture) {
+                    switch (choice % 8) {
+                    case 0:
+                        return capture.CaptureVideo(choice / 8 % 3);
+                    case 1:
+                        return capture.FreezeVideo(choice / 8 % 3);
+                    case 2:
+                        return capture.StopCapture();
+                    case 3:
+                        return open.SetArea(RectOf(0, 0, 752 >> choice / 8 % 3, 480));
+                    case 4:
+                        return capture.SetTriggerMode(choice / 8 % 2 ? 0x1008 : 0);
+                    case 5:
+                        return open.images.Free(1);
+                    case 6:
+                        return open.AddImages(1, sensorWidth, sensorHeight);
+                    default:
+                        capture.SuspendCapture();
+                        capture.ResumeCapture();
+                    }
+                });
+            }
+            done = true;
+        });
+        std::thread triggers([&] {
+            while (!done) {
+                CodeOf([&] { open.capture.ForceTrigger(); });
+                open.images.UnlockAllImages();
+                std::this_thread::sleep_for(100us);
+            }
+        });
+        std::thread cable([&] {
+            while (!done) {
+                std::this_thread::sleep_for(5ms);
+                open.simulated->Unplug();
+                open.capture.Interrupt();
+                locked([&](CCaptureEngine &capture) {
+                    capture.ExitCapture();
+                    open.simulated = std::make_shared<simulation::Camera>(settings);
+                    open.driver.Reconnect(open.simulated->CreateDriver());
+                    open.Open();
+                });
+            }
+        });
+        application.join();
+        triggers.join();
+        cable.join();
+
+        CodeOf([&] { open.capture.StopCapture(); });
+        open.capture.SetTriggerMode(0);
+        open.AddImages(1, sensorWidth, sensorHeight);
+        int code = Freeze(open, 1000);
+        if (code == error::transfer) code = Freeze(open, 1000); // every seventh is lost
+        EXPECT_EQ(code, 0);
+    }
+}

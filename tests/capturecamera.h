@@ -1,0 +1,56 @@
+// A simulated camera with the parts that capture needs, and without the rest of a camera object.
+#pragma once
+#include "device/capture/engine.h"
+#include "devicedriver/simulation/camera.h"
+#include <array>
+#include <atomic>
+
+class Camera : CaptureEvents {
+public:
+    explicit Camera(const simulation::CameraSettings &settings)
+        : simulated(std::make_shared<simulation::Camera>(settings)), driver(simulated->CreateDriver())
+    {
+        constexpr uint32_t rawBayer = 11;
+        capture.SetColorMode(rawBayer, renderer::converter::camera);
+        Open();
+    }
+
+    void Open()
+    {
+        CaptureFacts facts;
+        facts.boardType = simulated->settings.boardType;
+        facts.pixelTypes = simulated->PixelTypes();
+        facts.color = renderer::ColorKind::Bayer;
+        facts.width = simulated->model.width;
+        facts.height = simulated->model.height;
+        capture.InitCapture(facts);
+    }
+
+    void SetArea(const Rect &area) { capture.SetPicture(area, area, 0, 0); }
+    void AddImages(int count, int width, int height, int bitsPerPixel = 8)
+    {
+        for (int i = 0; i < count; i++) images.AddToSequence(images.Allocate(width, height, bitsPerPixel).id);
+    }
+
+    uint32_t CountOf(CaptureEvent event) const { return counts[static_cast<size_t>(event)]; }
+
+    std::shared_ptr<simulation::Camera> simulated;
+    CDriver driver;
+    ImageStore images;
+    renderer::CEngine engine{{}};
+    std::recursive_timed_mutex handle; // as the application's calls hold it
+
+private:
+    void OnCapture(CaptureEvent event, uint32_t) override { counts[static_cast<size_t>(event)]++; }
+    bool RunLocked(const std::function<void()> &action) override
+    {
+        const std::unique_lock lock(handle, std::chrono::milliseconds(10));
+        if (lock) action();
+        return lock.owns_lock();
+    }
+
+    std::array<std::atomic<uint32_t>, 32> counts{};
+
+public:
+    CCaptureEngine capture{driver, images, engine, *this};
+};
