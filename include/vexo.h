@@ -35,15 +35,15 @@ typedef struct {
     char full_model[32];
     uint32_t reserved2;
     uint8_t identifier[16];
-} vx_Camera;
+} VxCamera;
 
 /* The cameras that are connected, as many as fit. In: count of the places that cameras has, which may also be
  * more or less than here; 0 only counts. Out: count of the cameras that are connected. */
 typedef struct {
     uint32_t count;
-    vx_Camera cameras[127];
-} vx_CameraList;
-VX_API vx_GetCameraList(vx_CameraList *list);
+    VxCamera cameras[127];
+} VxCameraList;
+VX_API vx_GetCameraList(VxCameraList *list);
 
 /* Which camera vx_InitCamera opens: 0 the first one that is free, a camera id,
  * or a device id with this flag. */
@@ -78,8 +78,8 @@ typedef struct {
     uint8_t camera_id;
     uint8_t board_type; /* 0x40 and up USB, 0x80 and up network */
     uint8_t reserved[8];
-} vx_CameraInfo;
-VX_API vx_GetCameraInfo(uint32_t handle, vx_CameraInfo *info);
+} VxCameraInfo;
+VX_API vx_GetCameraInfo(uint32_t handle, VxCameraInfo *info);
 
 typedef struct {
     uint16_t sensor_id;
@@ -92,8 +92,8 @@ typedef struct {
     uint16_t pixel_size;      /* 1/100 micrometre */
     uint8_t upper_left_color; /* 0 red, 1 green, 2 blue, 255 none */
     uint8_t reserved2[13];
-} vx_SensorInfo;
-VX_API vx_GetSensorInfo(uint32_t handle, vx_SensorInfo *info);
+} VxSensorInfo;
+VX_API vx_GetSensorInfo(uint32_t handle, VxSensorInfo *info);
 
 /* Details of a connected camera, open or not: handle, or device id with
  * VX_BY_DEVICE_ID. */
@@ -105,9 +105,9 @@ typedef struct {
     uint8_t reserved3[48];
     uint32_t error_counter;
     uint8_t reserved4[336];
-} vx_DeviceInformation;
+} VxDeviceInfo;
 enum { VX_GET_DEVICE_INFO = 0x2010001 };
-VX_API vx_DeviceInfo(uint32_t handle, uint32_t command, vx_DeviceInformation *info, int32_t size);
+VX_API vx_DeviceInfo(uint32_t handle, uint32_t command, VxDeviceInfo *info, int32_t size);
 
 VX_API vx_GetDeviceID(uint32_t handle, uint32_t *device_id);
 VX_API vx_IsCCDSensor(uint32_t handle, uint8_t *is_ccd);
@@ -142,13 +142,13 @@ VX_API vx_GetActSeqBuf(uint32_t handle, int32_t *number, char **active, char **l
 /* A point in time, UTC. */
 typedef struct {
     uint16_t year, month, day, hour, minute, second, milliseconds;
-} vx_Time;
+} VxTime;
 
 typedef struct {
     uint32_t flags; /* 0 */
     uint8_t reserved1[4];
     uint64_t device_time; /* by the camera's clock, 100 ns */
-    vx_Time system_time;
+    VxTime system_time;
     uint8_t reserved2[10];
     uint32_t io_state;                 /* of three lines, when the picture was taken */
     uint16_t filter_code, format_code; /* of the camera's own picture format */
@@ -162,10 +162,10 @@ typedef struct {
     uint32_t reserved4;
     uint32_t interface_word; /* of the camera's interface */
     uint32_t pixel_format;
-} vx_ImageInfo;
+} VxImageInfo;
 
 /* What is known of the picture in an image memory. Size: of the record, or less for its first fields only. */
-VX_API vx_GetImageInfo(uint32_t handle, int32_t id, vx_ImageInfo *info, int32_t size);
+VX_API vx_GetImageInfo(uint32_t handle, int32_t id, VxImageInfo *info, int32_t size);
 
 /* Counts how often each brightness occurs: 256 counts for colour mode 6, else 256 each for blue, green and
  * red. */
@@ -194,8 +194,8 @@ typedef struct {
     char **memory;
     int32_t *id;
     uint8_t reserved[32];
-} vx_ImageFile;
-VX_API vx_ImageFile(uint32_t handle, uint32_t command, vx_ImageFile *file, uint32_t size);
+} VxImageFile;
+VX_API vx_ImageFile(uint32_t handle, uint32_t command, VxImageFile *file, uint32_t size);
 
 /* For the images that a camera keeps in its own memory. No camera's are within reach yet: the answer is 155.
  */
@@ -252,25 +252,25 @@ VX_API vx_EnableMessage(uint32_t handle, uint32_t message, void *window);
 /* Events that live in the library, for applications that only want to wait.
  * They are created disabled, and only enabled ones are set. */
 enum {
-    VX_EVENT_INIT = 1, /* vx_EventInit[] */
+    VX_EVENT_INIT = 1, /* VxEventInit[] */
     VX_EVENT_EXIT = 2, /* from here on uint32_t[]: ids of events */
     VX_EVENT_ENABLE = 3,
     VX_EVENT_DISABLE = 4,
     VX_EVENT_SET = 5,
     VX_EVENT_RESET = 6,
-    VX_EVENT_WAIT = 7, /* vx_EventWait or vx_EventWaitMany */
+    VX_EVENT_WAIT = 7, /* VxEventWait or VxEventWaitMany */
 };
 typedef struct {
     uint32_t id;
     uint32_t manual_reset; /* 1: stays set until it is reset; else a wait resets it */
     uint32_t set;          /* 1: set from the start */
-} vx_EventInit;
+} VxEventInit;
 typedef struct {
     uint32_t id;
     uint32_t timeout; /* ms; 0xFFFFFFFF: none */
     uint32_t set_id;  /* out: the event that ended the wait */
     uint32_t count;   /* out: how often it was set since the last wait */
-} vx_EventWait;
+} VxEventWait;
 typedef struct {
     const uint32_t *ids;
     uint32_t number;
@@ -278,7 +278,7 @@ typedef struct {
     uint32_t timeout; /* ms; 0xFFFFFFFF: none */
     uint32_t set_id;  /* out: the event that ended the wait; 0xFFFFFFFF: all */
     uint32_t count;   /* out: how often it was set since the last wait */
-} vx_EventWaitMany;
+} VxEventWaitMany;
 VX_API vx_Event(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* ---- Calls of former hardware ---- */

@@ -27,7 +27,7 @@ TEST_F(Device, OpensTheCameraThatIsAskedFor)
 {
     Connect("[Camera1]\nSerial=11\nCameraId=1\n[Camera2]\nSerial=22\nCameraId=7\nSensor=18\n"
             "[Camera3]\nSerial=33\nBoard=0x81\nCameraId=1\n");
-    vx_CameraList list{};
+    VxCameraList list{};
     list.count = 2;
     ASSERT_EQ(vx_GetCameraList(&list), 0);
     ASSERT_EQ(list.count, 3);
@@ -44,7 +44,7 @@ TEST_F(Device, OpensTheCameraThatIsAskedFor)
     EXPECT_EQ(vx_InitCamera(&taken, nullptr), 1000 + error::accessDenied);
     EXPECT_EQ(vx_InitCamera(&none, nullptr), 1000 + error::noCamera);
 
-    vx_SensorInfo sensor;
+    VxSensorInfo sensor;
     EXPECT_EQ(vx_GetSensorInfo(byCameraId, &sensor), 0);
     EXPECT_EQ(sensor.sensor_id, 18);
     EXPECT_EQ(sensor.color, 1);
@@ -60,13 +60,13 @@ TEST_F(Device, OpensTheCameraThatIsAskedFor)
 // An event of the camera that the test can wait for.
 void Watch(uint32_t handle, uint32_t event)
 {
-    vx_EventInit init{event, 0, 0};
+    VxEventInit init{event, 0, 0};
     ASSERT_EQ(vx_Event(handle, VX_EVENT_INIT, &init, sizeof init), 0);
     ASSERT_EQ(vx_Event(handle, VX_EVENT_ENABLE, &event, sizeof event), 0);
 }
 int Await(uint32_t handle, uint32_t event)
 {
-    vx_EventWait wait{event, 10000, 0, 0};
+    VxEventWait wait{event, 10000, 0, 0};
     return vx_Event(handle, VX_EVENT_WAIT, &wait, sizeof wait);
 }
 

@@ -66,14 +66,14 @@ TEST_F(ImageApi, TellsWhatIsKnownOfAPicture)
         image->frame.ioState = 0x2A5;
         image->frame.colorMode = 1;
     }
-    vx_ImageInfo info;
+    VxImageInfo info;
     std::memset(&info, 0xEE, sizeof info);
     EXPECT_EQ(vx_GetImageInfo(handle, memory.id, &info, 44), 0);
     EXPECT_EQ(info.io_state, 5u);
     EXPECT_EQ(info.width, 0xEEEEEEEEu);
     EXPECT_EQ(vx_GetImageInfo(handle, memory.id, &info, sizeof info), 0);
     EXPECT_EQ(info.device_time, 5u);
-    const vx_Time &t = info.system_time;
+    const VxTime &t = info.system_time;
     EXPECT_EQ((std::vector{t.year, t.month, t.day, t.hour, t.minute, t.second, t.milliseconds}),
               (std::vector<uint16_t>{2024, 2, 29, 3, 19, 25, 123}));
     EXPECT_EQ(info.further_io_state, 0x2A);
@@ -154,7 +154,7 @@ TEST_F(ImageApi, SavesAndLoadsFiles)
     // The same through the one call for all types.
     const std::u16string wide = fs::path(folder / "größe.png").u16string();
     Memory source = memory;
-    vx_ImageFile file = {};
+    VxImageFile file = {};
     file.name = wide.c_str();
     file.type = VX_FILE_PNG;
     file.memory = &source.address;

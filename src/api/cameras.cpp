@@ -3,18 +3,18 @@
 #include "device/cameralist.h"
 #include <cstring>
 
-static_assert(sizeof(vx_Camera) == sizeof(CCameraList::Camera));
-static_assert(sizeof(vx_CameraInfo) == sizeof(devicedriver::BoardRecord));
-static_assert(sizeof(vx_DeviceInformation) == sizeof(devicedriver::DeviceInformation));
-static_assert(sizeof(vx_SensorInfo) == 80);
+static_assert(sizeof(VxCamera) == sizeof(CCameraList::Camera));
+static_assert(sizeof(VxCameraInfo) == sizeof(devicedriver::BoardRecord));
+static_assert(sizeof(VxDeviceInfo) == sizeof(devicedriver::DeviceInformation));
+static_assert(sizeof(VxSensorInfo) == 80);
 
-int vx_GetCameraList(vx_CameraList *list)
+int vx_GetCameraList(VxCameraList *list)
 {
     return api::CallLibrary([=] {
         api::CheckPointer(list);
         const auto cameras = CCameraList::Instance().Read();
         const size_t room = std::min<size_t>(list->count, cameras.size());
-        std::memcpy(list->cameras, cameras.data(), room * sizeof(vx_Camera));
+        std::memcpy(list->cameras, cameras.data(), room * sizeof(VxCamera));
         list->count = static_cast<uint32_t>(cameras.size());
     });
 }
@@ -65,7 +65,7 @@ int vx_SetErrorReport(uint32_t handle, int32_t mode)
 
 // ---- What a camera is
 
-int vx_GetCameraInfo(uint32_t handle, vx_CameraInfo *info)
+int vx_GetCameraInfo(uint32_t handle, VxCameraInfo *info)
 {
     return api::Call(__func__, handle, [=](CDevice &camera) {
         api::CheckPointer(info);
@@ -73,7 +73,7 @@ int vx_GetCameraInfo(uint32_t handle, vx_CameraInfo *info)
     });
 }
 
-int vx_GetSensorInfo(uint32_t handle, vx_SensorInfo *info)
+int vx_GetSensorInfo(uint32_t handle, VxSensorInfo *info)
 {
     return api::Call(__func__, handle, [=](CDevice &camera) {
         api::CheckPointer(info);
@@ -95,7 +95,7 @@ int vx_GetSensorInfo(uint32_t handle, vx_SensorInfo *info)
     });
 }
 
-int vx_DeviceInfo(uint32_t handle, uint32_t command, vx_DeviceInformation *info, int32_t size)
+int vx_DeviceInfo(uint32_t handle, uint32_t command, VxDeviceInfo *info, int32_t size)
 {
     return api::CallLibrary([=] {
         Require(command == VX_GET_DEVICE_INFO && info && size == sizeof *info);

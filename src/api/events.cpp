@@ -27,10 +27,10 @@ UserEventManager *ManagerOf(const Camera &camera, uint32_t event)
     return camera && CEventHandler::IsKnown(event) ? &camera->events.userEvents : nullptr;
 }
 
-void Init(uint32_t handle, std::span<const vx_EventInit> events)
+void Init(uint32_t handle, std::span<const VxEventInit> events)
 {
     const Camera camera = CameraOf(handle);
-    for (const vx_EventInit &event : events) {
+    for (const VxEventInit &event : events) {
         UserEventManager *manager = ManagerOf(camera, event.id);
         Require(manager != nullptr, camera ? error::notSupported : error::unspecified);
         manager->Init(event.id, event.manual_reset == 1, event.set == 1);
@@ -81,12 +81,12 @@ template <class Record> void Wait(uint32_t handle, std::span<const uint32_t> ids
 
 void Wait(uint32_t handle, void *record, uint32_t size)
 {
-    if (size == sizeof(vx_EventWait)) {
-        auto &wait = *static_cast<vx_EventWait *>(record);
+    if (size == sizeof(VxEventWait)) {
+        auto &wait = *static_cast<VxEventWait *>(record);
         return Wait(handle, {&wait.id, 1}, false, wait);
     }
-    Require(size == sizeof(vx_EventWaitMany));
-    auto &wait = *static_cast<vx_EventWaitMany *>(record);
+    Require(size == sizeof(VxEventWaitMany));
+    auto &wait = *static_cast<VxEventWaitMany *>(record);
     Require(wait.ids && wait.number);
     Wait(handle, {wait.ids, wait.number}, wait.all == 1, wait);
 }
@@ -106,7 +106,7 @@ int vx_Event(uint32_t handle, uint32_t command, void *parameter, uint32_t size)
         const auto ids = [=] { return ListOf<uint32_t>(parameter, size); };
         switch (command) {
         case VX_EVENT_INIT:
-            return Init(handle, ListOf<vx_EventInit>(parameter, size));
+            return Init(handle, ListOf<VxEventInit>(parameter, size));
         case VX_EVENT_EXIT:
             return Exit(handle, ids());
         case VX_EVENT_ENABLE:

@@ -2,7 +2,7 @@
 #include "api/frame.h"
 #include "device/capture/files/imagefile.h"
 
-static_assert(sizeof(vx_ImageFile) == 64);
+static_assert(sizeof(VxImageFile) == 64);
 
 namespace {
 
@@ -44,7 +44,7 @@ void LoadNewImage(CDevice &camera, const Path &path, uint32_t type, char **memor
     *id = image.id;
 }
 
-void Load(CDevice &camera, vx_ImageFile &file)
+void Load(CDevice &camera, VxImageFile &file)
 {
     const Path path = NameOf(file.name);
     CheckName(path, error::unspecified);
@@ -56,7 +56,7 @@ void Load(CDevice &camera, vx_ImageFile &file)
     picture.CopyTo(*camera.images.Use(id));
 }
 
-void Save(CDevice &camera, vx_ImageFile &file)
+void Save(CDevice &camera, VxImageFile &file)
 {
     int id = 0;
     if (file.memory && file.id) {
@@ -75,7 +75,7 @@ constexpr api::Command imageFile[] = {api::Row<Load>(VX_IMAGE_FILE_LOAD), api::R
 
 } // namespace
 
-int vx_ImageFile(uint32_t handle, uint32_t command, vx_ImageFile *file, uint32_t size)
+int vx_ImageFile(uint32_t handle, uint32_t command, VxImageFile *file, uint32_t size)
 {
     return api::Call(__func__, handle,
                      [=](CDevice &camera) { api::RunCommand(imageFile, {}, camera, command, file, size); });

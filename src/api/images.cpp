@@ -6,7 +6,7 @@
 #include <chrono>
 #include <cstring>
 
-static_assert(sizeof(vx_ImageInfo) == 96);
+static_assert(sizeof(VxImageInfo) == 96);
 
 namespace {
 
@@ -35,7 +35,7 @@ char *AddressOf(CDevice &camera, int id)
     return image ? reinterpret_cast<char *>(image->pixels) : nullptr;
 }
 
-vx_Time Split(uint64_t fileTime)
+VxTime Split(uint64_t fileTime)
 {
     using namespace std::chrono;
     constexpr int64_t epoch = 11'644'473'600; // seconds from 1601 to 1970
@@ -133,17 +133,17 @@ int vx_GetActSeqBuf(uint32_t handle, int32_t *number, char **active, char **last
     });
 }
 
-int vx_GetImageInfo(uint32_t handle, int32_t id, vx_ImageInfo *info, int32_t size)
+int vx_GetImageInfo(uint32_t handle, int32_t id, VxImageInfo *info, int32_t size)
 {
     return api::Call(__func__, handle, [=](CDevice &camera) {
         Require(id >= 1 && info && size >= 1);
         const auto image = camera.images.Find(id);
         Require(image.has_value(), error::unknownImage);
         Require(size_t(size) <= sizeof *info);
-        if (size_t(size) < offsetof(vx_ImageInfo, io_state)) return;
+        if (size_t(size) < offsetof(VxImageInfo, io_state)) return;
 
         const FrameFacts &frame = image->frame;
-        vx_ImageInfo all;
+        VxImageInfo all;
         std::memcpy(&all, info, size); // reserved fields keep what they hold
         all.flags = 0;
         all.device_time = frame.deviceTime;
