@@ -60,7 +60,7 @@ void BareConversion(benchmark::State &state, uint16_t sensorId, const Format &fo
 
 void Road(benchmark::State &state, uint16_t sensorId, const Format &format)
 {
-    Camera camera(Flat(sensorId));
+    CaptureCamera camera(Flat(sensorId));
     const auto &model = camera.simulated->model;
     camera.capture.SetColorMode(format.colorMode, format.converter);
     camera.AddImages(images, model.width, model.height, format.bitsPerPixel);

@@ -18,11 +18,11 @@ simulation::CameraSettings FastRamp()
     return settings;
 }
 
-KEM_RETURN_CODE Freeze(Camera &camera, int32_t wait)
+KEM_RETURN_CODE Freeze(CaptureCamera &camera, int32_t wait)
 {
     return CodeOf([&] { camera.capture.FreezeVideo(wait); });
 }
-KEM_RETURN_CODE Live(Camera &camera, uint32_t wait)
+KEM_RETURN_CODE Live(CaptureCamera &camera, uint32_t wait)
 {
     return CodeOf([&] { camera.capture.CaptureVideo(wait); });
 }
@@ -34,7 +34,7 @@ uint8_t Ramp(int x, int y, uint64_t frame) { return static_cast<uint8_t>(x + 2 *
 
 TEST(Capture, FreezeBringsOneFrameOfTheWantedArea)
 {
-    Camera camera(FastRamp());
+    CaptureCamera camera(FastRamp());
     EXPECT_EQ(Freeze(camera, 100), error::noActiveImage);
     camera.AddImages(2, 64, 32);
     EXPECT_EQ(Freeze(camera, 100), error::invalidBufferSize);
@@ -57,7 +57,7 @@ TEST(Capture, FreezeBringsOneFrameOfTheWantedArea)
 
 TEST(Capture, RefusesWhatDoesNotFitTheState)
 {
-    Camera camera(FastRamp());
+    CaptureCamera camera(FastRamp());
     camera.AddImages(3, sensorWidth, sensorHeight);
     auto &capture = camera.capture;
     ASSERT_EQ(Live(camera, 100), 0);
@@ -79,7 +79,7 @@ TEST(Capture, RefusesWhatDoesNotFitTheState)
 
 TEST(Capture, SoftwareTriggerBringsOneFrameEach)
 {
-    Camera camera(FastRamp());
+    CaptureCamera camera(FastRamp());
     camera.AddImages(4, sensorWidth, sensorHeight);
     camera.capture.queue.Init();
     camera.capture.SetTriggerMode(0x1008);
@@ -108,7 +108,7 @@ TEST(ThreadsCapture, EveryFrameComesWholeInOrderAndOnce)
     constexpr int width = 96, height = 40;
     auto settings = FastRamp();
     settings.lose = 1000;
-    Camera camera(settings);
+    CaptureCamera camera(settings);
     camera.SetArea(RectOf(4, 2, width, height));
     camera.AddImages(7, width, height);
     ImageQueue &queue = camera.capture.queue;
@@ -164,7 +164,7 @@ TEST(ThreadsCapture, SurvivesEverythingAtOnce)
     for (int camera = 0; camera < 10; camera++) {
         auto settings = FastRamp();
         settings.lose = 7;
-        Camera open(settings);
+        CaptureCamera open(settings);
         open.AddImages(3, sensorWidth, sensorHeight);
         std::atomic<bool> done = false;
 

@@ -5,9 +5,9 @@
 #include <array>
 #include <atomic>
 
-class Camera : CaptureEvents {
+class CaptureCamera : CaptureEvents {
 public:
-    explicit Camera(const simulation::CameraSettings &settings)
+    explicit CaptureCamera(const simulation::CameraSettings &settings)
         : simulated(std::make_shared<simulation::Camera>(settings)), driver(simulated->CreateDriver())
     {
         constexpr uint32_t rawBayer = 11;
