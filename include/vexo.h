@@ -281,6 +281,26 @@ typedef struct {
 } VxEventWaitMany;
 VX_API vx_Event(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
+/* Calls a function of the application for each frame before it is converted, from a thread of the library;
+ * the frame waits for it. The function must not wait for other calls on the same camera. One at a time. */
+typedef struct {
+    void *source; /* the raw frame, which may be changed */
+    uint64_t source_bytes;
+    void *target; /* the image memory that it will be converted into */
+    uint32_t target_bytes;
+} VxRawFrame;
+typedef struct {
+    uint32_t kind;                                                      /* 1 */
+    int (*function)(void *user, VxRawFrame *frame, uint32_t *feedback); /* feedback and result are not used */
+    void *user;
+    uint32_t id; /* out */
+} VxCallback;
+enum {
+    VX_CALLBACK_REGISTER = 1, /* VxCallback */
+    VX_CALLBACK_REMOVE = 2,   /* uint32_t: its id */
+};
+VX_API vx_Callback(uint32_t handle, uint32_t command, void *record, uint32_t size);
+
 /* ---- Calls of former hardware ---- */
 /* They exist for old applications and answer what a camera without that hardware answers: 125 (143 for the
  * memory board), or the value that the application asks for with 0x8000. */

@@ -70,12 +70,17 @@ int Await(uint32_t handle, uint32_t event)
     return vx_Event(handle, VX_EVENT_WAIT, &wait, sizeof wait);
 }
 
-// Starts live capture of raw frames.
-void Capture(CDevice &camera)
+// A ring of images for raw frames.
+void Prepare(CDevice &camera)
 {
     constexpr uint32_t rawBayer = 11;
-    camera.capture.SetColorMode(rawBayer, renderer::converter::camera);
+    camera.SetColorMode(rawBayer);
     for (int i = 0; i < 3; i++) camera.images.AddToSequence(camera.images.Allocate(752, 480, 8).id);
+}
+
+void Capture(CDevice &camera)
+{
+    Prepare(camera);
     camera.capture.CaptureVideo(CCaptureEngine::noWait);
 }
 
@@ -99,6 +104,32 @@ TEST_F(Device, GoesOnWhereItWasWhenItIsPluggedInAgain)
     EXPECT_EQ(Await(handle, VX_EVENT_FRAME), 0);
     EXPECT_TRUE(camera->capture.IsLiveRunning());
     EXPECT_NEAR(camera->Sensor().GetExposure(), 2, 0.1);
+}
+
+TEST_F(Device, ShowsRawFramesToTheApplicationBeforeTheirConversion)
+{
+    Connect("[Camera1]\nPicture=flat:5\n");
+    uint32_t handle = 0;
+    ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+    const auto camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
+    VxCallback callback{};
+    callback.kind = 1;
+    callback.user = &callback;
+    callback.function = [](void *user, VxRawFrame *frame, uint32_t *) {
+        EXPECT_EQ(static_cast<VxCallback *>(user)->kind, 1);
+        EXPECT_GE(frame->source_bytes, 752 * 480);
+        EXPECT_EQ(frame->target_bytes, 752 * 480);
+        EXPECT_EQ(*static_cast<uint8_t *>(frame->source), 5);
+        *static_cast<uint8_t *>(frame->source) = 7;
+        return 0;
+    };
+    EXPECT_EQ(vx_Callback(handle, VX_CALLBACK_REGISTER, &callback, sizeof callback), 0);
+    EXPECT_EQ(vx_Callback(handle, VX_CALLBACK_REGISTER, &callback, sizeof callback), 1008);
+    Prepare(*camera);
+    camera->capture.FreezeVideo(CCaptureEngine::waitForever);
+    EXPECT_EQ(*camera->images.Find(0)->pixels, 7);
+    EXPECT_EQ(vx_Callback(handle, VX_CALLBACK_REMOVE, &callback.id, sizeof callback.id), 0);
+    EXPECT_EQ(vx_Callback(handle, VX_CALLBACK_REMOVE, &callback.id, sizeof callback.id), 1014);
 }
 
 TEST_F(Device, ClosesItselfWhenItIsUnplugged)

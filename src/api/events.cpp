@@ -2,6 +2,9 @@
 #include "api/frame.h"
 #include "device/cameralist.h"
 
+static_assert(sizeof(VxRawFrame) == sizeof(CapEng::ImageCallback::Context));
+static_assert(sizeof(VxCallback) == 32);
+
 namespace {
 
 uint32_t WindowOf(void *window) { return static_cast<uint32_t>(reinterpret_cast<uintptr_t>(window)); }
@@ -149,5 +152,25 @@ int vx_EnableMessage(uint32_t handle, uint32_t kind, void *window)
         if (kind == message::driverNotice && !camera.events.IsEventEnabled(event::driverNotice))
             SwitchDriverNotice(camera, window != nullptr);
         camera.events.EnableMessage(kind, WindowOf(window));
+    });
+}
+
+int vx_Callback(uint32_t handle, uint32_t command, void *record, uint32_t size)
+{
+    return api::Call(__func__, handle, [=](CDevice &camera) {
+        api::CheckPointer(record);
+        if (command == VX_CALLBACK_REGISTER && size == sizeof(VxCallback)) {
+            auto &callback = *static_cast<VxCallback *>(record);
+            constexpr uint32_t rawFrames = 1;
+            Require(callback.kind == rawFrames);
+            using Function = decltype(CapEng::ImageCallback::function);
+            camera.capture.RegisterImageCallback(
+                {reinterpret_cast<Function>(callback.function), callback.user});
+            callback.id = 1; // there is no second one
+            return;
+        }
+        Require(command == VX_CALLBACK_REMOVE && size == sizeof(uint32_t) &&
+                *static_cast<uint32_t *>(record) != 0);
+        camera.capture.UnregisterImageCallback();
     });
 }

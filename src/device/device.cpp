@@ -90,7 +90,7 @@ CDevice::CDevice(const CCameraList::Camera &camera)
 {
     driver.Control(Request::DeviceStatus, status);
     ReadRecord(driver, 1, 0x1F00, board);
-    owner = std::make_unique<SensorOwner>(driver, ReadBoardFacts(driver, status), capture);
+    owner = std::make_unique<SensorOwner>(driver, ReadBoardFacts(driver, status), capture, engine);
     sensor = std::make_unique<CSensorBase>(*owner, status.sensorId);
     SetUpCapture();
 }
@@ -129,7 +129,13 @@ void CDevice::SetUpCapture()
 {
     devicedriver::CapabilityBlock capabilities{};
     driver.Control(Request::PixelTypes, capabilities);
-    capture.InitCapture(CaptureFactsOf(owner->Facts(), sensor->Chip(), capabilities.pixelTypes));
+    const CaptureFacts facts = CaptureFactsOf(owner->Facts(), sensor->Chip(), capabilities.pixelTypes);
+    if (!colorModes) {
+        constexpr uint32_t standardMode = 1;
+        colorModes.emplace(facts.pixelTypes, facts.color, facts.boardType);
+        capture.SetColorMode(standardMode, colorModes->Find(standardMode).current);
+    }
+    capture.InitCapture(facts);
 }
 
 void CDevice::SetUpSensor()
@@ -151,6 +157,30 @@ CSensorBase &CDevice::Sensor() const
 {
     Require(sensor != nullptr, error::driverNotLoaded);
     return *sensor;
+}
+
+// ---- Colours
+
+const renderer::ColorModeList &CDevice::GetColorModes() const
+{
+    Require(colorModes.has_value(), error::driverNotLoaded);
+    return *colorModes;
+}
+
+void CDevice::SetColorMode(uint32_t colorMode)
+{
+    Require(!Sensor().IsStandby(), error::standby);
+    Require(!capture.IsCaptureRunning(), error::captureRunning);
+    capture.SetColorMode(colorMode, colorModes->Find(colorMode).current);
+    sensor->OnColorMode();
+}
+
+void CDevice::SetColorConverter(uint32_t colorMode, uint32_t converter)
+{
+    Require(!capture.IsCaptureRunning(), error::captureRunning);
+    Require(colorModes.has_value(), error::driverNotLoaded);
+    colorModes->SelectConverter(colorMode, converter);
+    SetColorMode(capture.GetColorMode());
 }
 
 // ---- Losing and finding the camera

@@ -8,6 +8,7 @@
 #include "devicedriver/cdriver.h"
 #include <atomic>
 #include <memory>
+#include <optional>
 
 class CDevice final : public std::enable_shared_from_this<CDevice>, private CaptureEvents {
 public:
@@ -24,6 +25,12 @@ public:
     uint32_t GetDeviceId() const { return deviceId; }
     const devicedriver::BoardRecord &GetBoardRecord() const { return board; }
     bool IsCcdSensor() const { return status.flags & 0x20; }
+
+    // Refused while capture runs. The converter is the one that is selected for the mode.
+    void SetColorMode(uint32_t colorMode);
+    // Refused the same way. ColorModeList::all: for every mode that offers it.
+    void SetColorConverter(uint32_t colorMode, uint32_t converter);
+    const renderer::ColorModeList &GetColorModes() const;
 
     // The cameras that are connected have changed: this one may be gone, or back again.
     void OnCamerasChanged(const std::vector<CCameraList::Camera> &cameras);
@@ -60,4 +67,5 @@ public: // the parts
 private:
     std::unique_ptr<SensorOwner> owner;
     std::unique_ptr<CSensorBase> sensor;
+    std::optional<renderer::ColorModeList> colorModes;
 };

@@ -5,8 +5,9 @@
 
 class SensorOwner final : public sensor::Owner {
 public:
-    SensorOwner(CDriver &driver, const sensor::BoardFacts &facts, CCaptureEngine &capture)
-        : Owner(driver, facts), capture(capture)
+    SensorOwner(CDriver &driver, const sensor::BoardFacts &facts, CCaptureEngine &capture,
+                renderer::CEngine &engine)
+        : Owner(driver, facts), capture(capture), engine(engine)
     {
     }
 
@@ -30,7 +31,10 @@ public:
 private:
     void SuspendCapture() override { capture.SuspendCapture(); }
     void ResumeCapture() noexcept override { capture.ResumeCapture(); }
-    void SetSoftwareColorGains(double, double, double) override {} // comes with the conversion engine
+    void SetSoftwareColorGains(double red, double green, double blue) override
+    {
+        engine.SetSoftwareColorGains(red, green, blue);
+    }
 
     void StopLive() override
     {
@@ -46,6 +50,7 @@ private:
     }
 
     CCaptureEngine &capture;
+    renderer::CEngine &engine;
     int pauses = 0;
     bool restart = false;
 };
