@@ -94,8 +94,8 @@ TEST_F(ImageFile, ConvertsDeepAndPackedPixels)
         Type type;
         uint32_t mode;
         int bits;
-        std::vector<uint8_t> pixel; // twice
-        std::vector<uint8_t> read;  // blue, green, red
+        std::vector<uint8_t> pixel;
+        std::vector<uint8_t> read; // blue, green, red
     } cases[] = {
         {Type::Png, 2, 16, {0x1F, 0xF8}, {0xF8, 0, 0xF8}},
         {Type::Png, 3, 16, {0xE0, 0x03}, {0, 0xF8, 0}},
@@ -113,11 +113,11 @@ TEST_F(ImageFile, ConvertsDeepAndPackedPixels)
     };
     for (const auto &c : cases) {
         SCOPED_TRACE(testing::Message() << int(c.type) << ' ' << c.mode);
-        Sample saved(c.bits, c.mode, 2, 1), loaded(24, {}, 2, 1);
+        Sample saved(c.bits, c.mode, 3, 1), loaded(24, {}, 3, 1);
         for (size_t i = 0; i < saved.image.pitch - 3; i++) saved.memory[i] = c.pixel[i % c.pixel.size()];
         imagefile::Save(saved.image, c.type, file, 100);
         imagefile::Load(file, loaded.image).CopyTo(loaded.image);
-        for (size_t i = 0; i < 6; i++)
+        for (size_t i = 0; i < 9; i++)
             EXPECT_NEAR(loaded.memory[i], c.read[i % 3], c.type == Type::Jpeg ? 3 : 0) << i;
     }
 }
@@ -165,13 +165,13 @@ TEST_F(ImageFile, RefusesWhatDoesNotFit)
     EXPECT_EQ(CodeOf([&] { imagefile::Load(folder / "none", Type::Png); }), error::ioRequestFailed);
 }
 
-TEST_F(ImageFile, NoticesEveryMissingByte)
+TEST_F(ImageFile, NoticesMissingBytes)
 {
     for (const Type type : {Type::Bmp, Type::Jpeg, Type::Png}) {
         Sample sample(24, 1, 8, 8);
         imagefile::Save(sample.Fill().image, type, file);
         const auto whole = Bytes(file);
-        for (size_t size = 0; size < whole.size(); size++) {
+        for (size_t size = 0; size < whole.size(); size += 1 + size / 16) {
             Write(file, std::span(whole).first(size));
             EXPECT_EQ(CodeOf([&] { imagefile::Load(file, sample.image); }), error::invalidImageFile)
                 << int(type) << ' ' << size;

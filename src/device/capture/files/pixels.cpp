@@ -9,8 +9,7 @@ using renderer::PixelLayout;
 namespace imagefile {
 namespace {
 
-// Copies pixels into three bytes each, blue first unless the original has red there. The function fills a
-// line.
+// Copies pixels into three bytes each, in their order. The function makes a line.
 template <class Line> Pixels Copy(const Pixels &original, Line line)
 {
     const size_t pitch = size_t(3) * original.width;
@@ -96,18 +95,18 @@ Pixels PixelsFor(Type type, const Image &image)
     if (layout.family == PixelLayout::YCbCr) return FromYCbCr(pixels, *mode == 23 ? fullRange : limitedRange);
 
     if (layout.Bytes() == 1) pixels.layout = {PixelLayout::Grey, 1, 1, {8}};
-    const bool bytes = layout.elementBytes == 1, fiveBits = layout.Packed() && layout.elementBytes == 2;
+    const bool bytes = pixels.layout.elementBytes == 1,
+               sixteenBits = layout.Packed() && layout.elementBytes == 2;
     switch (type) {
     case Type::Jpeg:
         return bytes ? std::move(pixels) : ToBytes(pixels);
     case Type::Png:
-        // Before something has been written, nobody knows what the bits beside the colours mean.
-        Require(image.frame.colorMode || (!fiveBits && layout.elements != 4), error::notSupported);
-        return fiveBits ? ToBytes(pixels) : std::move(pixels);
+        // Only what has been written into a memory tells whether there is transparency beside its colours.
+        Require(image.frame.colorMode || (!sixteenBits && layout.elements != 4), error::notSupported);
+        return sixteenBits ? ToBytes(pixels) : std::move(pixels);
     default:
-        // A bitmap has no room for the grey that these colour modes carry beside the colours, nor for more
-        // bits.
-        Require(fiveBits || (bytes && renderer::FormatOf(*mode) != 24));
+        // Bitmaps have no deeper pixels, and no brightness beside the colours.
+        Require(sixteenBits || (bytes && renderer::FormatOf(*mode) != 24));
         return pixels;
     }
 }
