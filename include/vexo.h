@@ -171,6 +171,34 @@ VX_API vx_GetImageInfo(uint32_t handle, int32_t id, VxImageInfo *info, int32_t s
  * red. */
 VX_API vx_GetImageHistogram(uint32_t handle, int32_t id, uint8_t color_mode, uint32_t *histogram);
 
+/* ---- The image queue ---- */
+
+/* While there is a queue, each picture stays locked until the application has taken it from the queue and
+ * unlocked it with vx_UnlockSeqBuf. Mode is 0. */
+VX_API vx_InitImageQueue(uint32_t handle, int32_t mode);
+VX_API vx_ExitImageQueue(uint32_t handle);
+
+/* Gives the next picture, waiting for it as long as told. 1060: none came; 1517: vx_ImageQueue woke the call;
+ * 3: a frame was lost, or came damaged. Other calls on the camera go on meanwhile. Memory and id may be null.
+ */
+VX_API vx_WaitForNextImage(uint32_t handle, uint32_t milliseconds, char **memory, int32_t *id);
+
+enum {
+    VX_IMAGE_QUEUE_INIT = 0,
+    VX_IMAGE_QUEUE_EXIT = 1,
+    VX_IMAGE_QUEUE_WAIT = 2,        /* VxNextImage, as vx_WaitForNextImage */
+    VX_IMAGE_QUEUE_CANCEL = 3,      /* wakes a call that waits */
+    VX_IMAGE_QUEUE_COUNT = 4,       /* out, uint32_t: the pictures that wait */
+    VX_IMAGE_QUEUE_DISCARD = 5,     /* all pictures */
+    VX_IMAGE_QUEUE_DROP_NEWEST = 6, /* uint32_t: how many */
+};
+typedef struct {
+    uint32_t milliseconds, reserved;
+    char **memory;
+    int32_t *id;
+} VxNextImage;
+VX_API vx_ImageQueue(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+
 /* ---- Image files ---- */
 
 enum { VX_FILE_BMP = 0, VX_FILE_JPEG = 1, VX_FILE_PNG = 2, VX_FILE_RAW = 4 };

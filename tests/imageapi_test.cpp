@@ -5,6 +5,7 @@
 #include <cstring>
 #include <filesystem>
 #include <gtest/gtest.h>
+#include <thread>
 
 namespace {
 
@@ -172,4 +173,57 @@ TEST_F(ImageApi, SavesAndLoadsFiles)
     EXPECT_EQ(vx_ImageFile(handle, 7, &file, sizeof file), 155);
     EXPECT_EQ(vx_ImageFile(handle, VX_IMAGE_FILE_LOAD, &file, 60), 125);
     fs::remove_all(folder);
+}
+
+TEST_F(ImageApi, HandsOutPicturesInOrder)
+{
+    char *address = nullptr;
+    int32_t id = 0;
+    const auto wait = [&](uint32_t milliseconds) {
+        return vx_WaitForNextImage(handle, milliseconds, &address, &id);
+    };
+    const auto command = [&](uint32_t number, uint32_t value = 0) {
+        return vx_ImageQueue(handle, number, &value, sizeof value);
+    };
+    const auto deliver = [&](int sign) {
+        auto image = camera->images.NextFree();
+        const int filled = (*image)->id;
+        camera->images.Deliver(std::move(*image));
+        camera->capture.queue.Push(sign * filled);
+    };
+    const Memory a = Allocate(8, 4, 8), b = Allocate(8, 4, 8), c = Allocate(8, 4, 8);
+    for (const Memory &memory : {a, b, c}) vx_AddSeqBuf(handle, memory.id);
+
+    EXPECT_EQ(wait(0), -1);
+    EXPECT_EQ(vx_InitImageQueue(handle, 1), 125);
+    EXPECT_EQ(vx_InitImageQueue(handle, 0), 0);
+    EXPECT_EQ(wait(0), 1060);
+    deliver(1);
+    deliver(-1);
+    deliver(1);
+    uint32_t count = 0;
+    EXPECT_EQ(vx_ImageQueue(handle, VX_IMAGE_QUEUE_COUNT, &count, sizeof count), 0);
+    EXPECT_EQ(count, 3u);
+    EXPECT_EQ(vx_FreeImageMem(handle, c.address, c.id), 1119);
+    EXPECT_EQ(command(VX_IMAGE_QUEUE_DROP_NEWEST, 1), 0);
+    EXPECT_EQ(vx_FreeImageMem(handle, c.address, c.id), 0);
+
+    VxNextImage next = {0, 0, &address, &id};
+    EXPECT_EQ(vx_ImageQueue(handle, VX_IMAGE_QUEUE_WAIT, &next, 20), 125);
+    EXPECT_EQ(vx_ImageQueue(handle, VX_IMAGE_QUEUE_WAIT, &next, sizeof next), 0);
+    EXPECT_EQ(std::pair(address, id), std::pair(a.address, a.id));
+    EXPECT_EQ(wait(0), 3); // damaged on its way
+    EXPECT_EQ(id, b.id);
+    camera->capture.queue.Push(0);
+    EXPECT_EQ(wait(0), 3); // lost
+    EXPECT_EQ(std::pair(address, id), std::pair(static_cast<char *>(nullptr), 0));
+    EXPECT_EQ(command(9), 125);
+
+    // Who waits does not keep other calls from the camera.
+    std::atomic<bool> woken = false;
+    std::jthread waiting([&] {
+        EXPECT_EQ(vx_WaitForNextImage(handle, 60000, nullptr, nullptr), 1517);
+        woken = true;
+    });
+    while (!woken) command(VX_IMAGE_QUEUE_CANCEL);
 }

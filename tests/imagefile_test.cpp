@@ -125,10 +125,10 @@ TEST_F(ImageFile, ConvertsDeepAndPackedPixels)
 TEST_F(ImageFile, WritesWhatTheDriverSentForCompressedImages)
 {
     Sample sample(24, 32);
-    sample.Fill().image.frame.compressedBytes = 10;
+    sample.Fill().image.frame.interfaceWord = 10;
     imagefile::Save(sample.image, Type::Jpeg, file);
     EXPECT_EQ(Bytes(file), std::vector(sample.memory.begin(), sample.memory.begin() + 10));
-    sample.image.frame.compressedBytes = 1000;
+    sample.image.frame.interfaceWord = 1000;
     imagefile::Save(sample.image, Type::Jpeg, file);
     EXPECT_EQ(Bytes(file), sample.memory);
     imagefile::Save(sample.image, Type::Raw, file);

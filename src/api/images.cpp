@@ -29,6 +29,12 @@ void CheckInSequence(CDevice &camera, const char *memory, int32_t id)
     Require(std::ranges::count(camera.images.Sequence(), id) != 0, error::invalidChannel);
 }
 
+// Before images are taken away from a capture.
+void StopCapture(CDevice &camera)
+{
+    if (camera.capture.IsCaptureRunning()) camera.capture.StopCapture();
+}
+
 char *AddressOf(CDevice &camera, int id)
 {
     const auto image = camera.images.Find(id);
@@ -72,6 +78,7 @@ int vx_FreeImageMem(uint32_t handle, char *memory, int32_t id)
 {
     return api::Call(__func__, handle, [=](CDevice &camera) {
         CheckImage(camera, memory, id);
+        StopCapture(camera);
         camera.images.Free(id);
     });
 }
@@ -80,6 +87,7 @@ int vx_SetActiveImageMem(uint32_t handle, char *memory, int32_t id)
 {
     return api::Call(__func__, handle, [=](CDevice &camera) {
         CheckImage(camera, memory, id);
+        StopCapture(camera);
         camera.images.ClearSequence();
         camera.images.AddToSequence(id);
         camera.images.Rewind();
@@ -98,12 +106,21 @@ int vx_GetActiveImageMem(uint32_t handle, char **memory, int32_t *id)
 
 int vx_AddSeqBuf(uint32_t handle, int32_t id)
 {
-    return api::Call(__func__, handle, [=](CDevice &camera) { camera.images.AddToSequence(id); });
+    return api::Call(__func__, handle, [=](CDevice &camera) {
+        Require(id >= 1 && camera.images.Find(id), error::unknownImage);
+        const bool live = camera.capture.IsLiveRunning();
+        StopCapture(camera);
+        camera.images.AddToSequence(id);
+        if (live) camera.capture.CaptureVideo(CCaptureEngine::noWait);
+    });
 }
 
 int vx_ClearSeqBufs(uint32_t handle)
 {
-    return api::Call(__func__, handle, [](CDevice &camera) { camera.images.ClearSequence(); });
+    return api::Call(__func__, handle, [](CDevice &camera) {
+        StopCapture(camera);
+        camera.images.ClearSequence();
+    });
 }
 
 int vx_LockSeqBuf(uint32_t handle, int32_t id, char *memory)

@@ -16,12 +16,12 @@
 struct FrameFacts {
     uint64_t deviceTime = 0, systemTime = 0; // 100 ns; 0: the camera sends no times
     uint64_t frameNumber = 0;                // of the driver; 0: none
-    uint32_t ioState = 0, sequencerB = 0, sequencerA = 0, keptWord = 0, interfaceWord = 0;
+    uint32_t ioState = 0, sequencerB = 0, sequencerA = 0, keptWord = 0;
+    uint32_t interfaceWord = 0; // of a JPEG picture: its bytes
     Rect area; // of the sensor
     uint16_t filterCode = 0, formatCode = 0;
     uint64_t deliveryUs = 0;
     std::optional<uint32_t> colorMode; // of the pixels; none until something has been written
-    size_t compressedBytes = 0;        // of a JPEG image
 };
 
 struct Image {

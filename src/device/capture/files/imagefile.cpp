@@ -87,7 +87,7 @@ Type TypeOf(std::FILE *file)
 // A camera's JPEG picture, as it came.
 void SaveCompressed(const Image &image, const std::filesystem::path &path)
 {
-    const size_t bytes = std::min(image.frame.compressedBytes, image.bytes);
+    const size_t bytes = std::min<size_t>(image.frame.interfaceWord, image.bytes);
     Require(bytes > 0, error::cannotConvert);
     File file(path, "wbe");
     std::fwrite(image.pixels, 1, bytes, file);

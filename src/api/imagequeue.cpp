@@ -1,0 +1,79 @@
+// The queue that hands pictures to the application one by one.
+#include "api/frame.h"
+#include <cstdlib>
+
+static_assert(sizeof(VxNextImage) == 24);
+
+namespace {
+
+void RunQueueCommand(ImageQueue &queue, uint32_t command, uint32_t *count)
+{
+    Require(count || (command != VX_IMAGE_QUEUE_COUNT && command != VX_IMAGE_QUEUE_DROP_NEWEST));
+    switch (command) {
+    case VX_IMAGE_QUEUE_INIT:
+        return queue.Init();
+    case VX_IMAGE_QUEUE_EXIT:
+        return queue.Exit();
+    case VX_IMAGE_QUEUE_CANCEL:
+        return queue.Cancel();
+    case VX_IMAGE_QUEUE_COUNT:
+        *count = queue.GetCount();
+        return;
+    case VX_IMAGE_QUEUE_DISCARD:
+        return queue.DiscardAll();
+    case VX_IMAGE_QUEUE_DROP_NEWEST:
+        return queue.DropNewest(*count);
+    }
+    Fail(error::invalidParameter);
+}
+
+} // namespace
+
+int vx_ImageQueue(uint32_t handle, uint32_t command, void *parameter, uint32_t size)
+{
+    if (command != VX_IMAGE_QUEUE_WAIT)
+        return api::Call(__func__, handle, [=](CDevice &camera) {
+            RunQueueCommand(camera.capture.queue, command, static_cast<uint32_t *>(parameter));
+        });
+    if (!parameter || size != sizeof(VxNextImage)) return TranslateErrorCode(error::invalidParameter);
+    const auto &next = *static_cast<VxNextImage *>(parameter);
+    return vx_WaitForNextImage(handle, next.milliseconds, next.memory, next.id);
+}
+
+int vx_InitImageQueue(uint32_t handle, int32_t mode)
+{
+    return api::Call(__func__, handle, [=](CDevice &camera) {
+        Require(mode == 0);
+        camera.capture.queue.Init();
+    });
+}
+
+int vx_ExitImageQueue(uint32_t handle)
+{
+    return api::Call(__func__, handle, [](CDevice &camera) { camera.capture.queue.Exit(); });
+}
+
+int vx_WaitForNextImage(uint32_t handle, uint32_t milliseconds, char **memory, int32_t *id)
+{
+    // Without the handle's lock, which the frame to come doesn't need but other calls do.
+    int next = 0;
+    const KEM_RETURN_CODE code = CodeOf([&] {
+        const auto camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
+        Require(camera != nullptr, error::invalidHandle);
+        const auto wait = camera->capture.queue.WaitForNext(milliseconds, &next);
+        Require(wait != ImageQueue::Wait::TimedOut, error::timeout);
+        Require(wait != ImageQueue::Wait::Cancelled, error::aborted);
+    });
+    return api::Call(__func__, handle, [=](CDevice &camera) -> api::Answer {
+        if (memory) *memory = nullptr;
+        if (id) *id = 0;
+        Require(code == error::none, code);
+        constexpr int lost = 3;
+        if (next == 0) return api::Value(lost);
+        const auto image = camera.images.Find(std::abs(next));
+        Require(image.has_value(), error::unknownImage);
+        if (memory) *memory = reinterpret_cast<char *>(image->pixels);
+        if (id) *id = image->id;
+        return next > 0 ? api::Answer() : api::Value(lost);
+    });
+}
