@@ -55,6 +55,7 @@ std::vector<uint8_t> Bytes(const fs::path &path)
 
 void Write(const fs::path &path, std::span<const uint8_t> bytes)
 {
+    fs::remove(path); // to replace its content takes longer
     std::ofstream(path, std::ios::binary).write(reinterpret_cast<const char *>(bytes.data()), bytes.size());
 }
 
