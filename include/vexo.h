@@ -329,6 +329,19 @@ enum {
 };
 VX_API vx_Callback(uint32_t handle, uint32_t command, void *record, uint32_t size);
 
+/* ---- The library itself ---- */
+
+/* Switches of the whole library; value is where the command reads or writes. */
+enum {
+    VX_GET_CONFIGURABLE = 1, /* bits of what can be switched; 2: parallel conversions */
+    VX_GET_PARALLEL = 6,     /* 1: conversions use several processors, 0: one */
+    VX_SET_PARALLEL = 7,
+    VX_GET_PARALLEL_DEFAULT = 8, /* the setting OpenMPDefault */
+    VX_SET_IMAGE_CHECK = 100,    /* 1: frames of cameras that send a check sum are compared with it */
+    VX_GET_IMAGE_CHECK = 101,
+};
+VX_API vx_Configuration(uint32_t command, uint32_t *value, uint32_t size);
+
 /* ---- Calls of former hardware ---- */
 /* They exist for old applications and answer what a camera without that hardware answers: 125 (143 for the
  * memory board), or the value that the application asks for with 0x8000. */
