@@ -125,10 +125,10 @@ private:
             const auto sum = [&](auto table) { return table(0) + table(1) + table(2); };
             if (!vector) {
                 const int total = sum([&](int from) {
-                    const int k = 3 * to + from, v = in.value[from];
-                    return job.bits == 8    ? t.color8[k][ToneTables::below + v]
-                           : job.bits == 10 ? t.color10[k][v]
-                                            : t.color12[k][v];
+                    const int v = in.value[from];
+                    return job.bits == 8    ? t.color8[from][ToneTables::below + v][to]
+                           : job.bits == 10 ? t.color10[from][v][to]
+                                            : t.color12[from][v][to];
                 });
                 out.value[to] = std::clamp(total, 0, Max());
             } else if (!t.matrixOn) {
@@ -161,7 +161,7 @@ private:
         const auto [r, g, b] = in.value;
         uint32_t sum;
         if (job.grey == renderer::Grey::Luma) {
-            const int luma = (t.luma[0][r] + t.luma[1][g] + t.luma[2][b]) >> 10;
+            const int luma = (t.ycbcr[0][r] + t.ycbcr[1][g] + t.ycbcr[2][b])[0] >> 10;
             return {{luma, luma, luma}};
         }
         if (vector) {
@@ -219,9 +219,9 @@ void Store(const Job &job, int y, int x, const int *rgb, bool vector)
     case Layout::GreyUyvy:
         return word(uint16_t(g << 8 | 128));
     case Layout::Uyvy: {
-        const auto *c = t.chroma + (column & 1 ? 0 : 3);
-        const int chroma = std::clamp((c[0][r] + c[1][g] + c[2][b]) >> 10, 0, 255);
-        return word(uint16_t(((t.luma[0][r] + t.luma[1][g] + t.luma[2][b]) >> 10) << 8 | chroma));
+        const Addends sum = t.ycbcr[0][r] + t.ycbcr[1][g] + t.ycbcr[2][b];
+        const int chroma = std::clamp(sum[column & 1 ? 2 : 1] >> 10, 0, 255);
+        return word(uint16_t(sum[0] >> 10 << 8 | chroma));
     }
     }
 }

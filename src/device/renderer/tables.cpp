@@ -25,63 +25,47 @@ template <class Curve, size_t size> void FillGrey(uint32_t (&grey)[3][size], con
             grey[color][i] = static_cast<uint32_t>(curves[color][i] * double(size) * weights[color] + 0.5);
 }
 
-// The nine tables from input 0 on.
 template <class Curve, size_t size>
-void FillColors(int32_t *const (&tables)[9], const Curve (&curves)[3][size], const Matrix &matrix)
+void FillColors(Addends *const (&colors)[3], const Curve (&curves)[3][size], const Matrix &matrix)
 {
-    for (int k = 0; k < 9; k++)
-        for (size_t i = 0; i < size; i++) tables[k][i] = static_cast<int32_t>(curves[k % 3][i] * matrix[k]);
-}
-
-template <size_t size> void FillColors(int32_t (&tables)[9][size], const auto &curves, const Matrix &matrix)
-{
-    int32_t *start[9];
-    for (int k = 0; k < 9; k++) start[k] = tables[k];
-    FillColors(start, curves, matrix);
+    for (int from = 0; from < 3; from++)
+        for (size_t i = 0; i < size; i++)
+            for (int to = 0; to < 3; to++)
+                colors[from][i][to] = static_cast<int32_t>(curves[from][i] * matrix[3 * to + from]);
 }
 
 void FillColors8(ToneTables &t, double gamma, const Matrix &matrix)
 {
-    int32_t *zero[9];
-    for (int k = 0; k < 9; k++) {
-        for (int i = 0; i < ToneTables::below + ToneTables::above; i++)
-            t.color8[k][i] = static_cast<int32_t>(std::trunc(matrix[k] * 256) / 256 *
-                                                  Gamma(i - ToneTables::below, 255, gamma));
-        zero[k] = t.color8[k] + ToneTables::below;
-    }
-    FillColors(zero, t.curve8, matrix);
-}
-
-void FillMixes(ToneTables &t)
-{
+    constexpr int below = ToneTables::below;
     for (int from = 0; from < 3; from++)
-        for (int i = 0; i < 256; i++) {
-            Addends looked = {}, calculated = {};
+        for (int i = -below; i < ToneTables::above; i++)
             for (int to = 0; to < 3; to++) {
-                const int k = 3 * to + from;
-                looked[to] = static_cast<uint16_t>(t.color8[k][ToneTables::below + i]);
-                calculated[to] = static_cast<uint16_t>((t.curve8[from][i] * t.matrixFixed[k] + 128) >> 8);
+                const double factor = std::trunc(matrix[3 * to + from] * 256) / 256;
+                t.color8[from][below + i][to] = static_cast<int32_t>(factor * Gamma(i, 255, gamma));
             }
-            const auto put = [&](Mix &mix, Addends words) {
-                (from == 0 ? mix.red : from == 1 ? mix.green : mix.blue)[i] = words;
-            };
-            put(t.mix[0], looked);
-            put(t.mix[1], calculated);
-        }
+    FillColors({t.color8[0] + below, t.color8[1] + below, t.color8[2] + below}, t.curve8, matrix);
+
+    for (int from = 0; from < 3; from++)
+        for (int i = 0; i < 256; i++)
+            for (int to = 0; to < 3; to++) {
+                const int product = t.curve8[from][i] * t.matrixFixed[3 * to + from];
+                t.lookedUp[from][i][to] = static_cast<uint16_t>(t.color8[from][below + i][to]);
+                t.calculated[from][i][to] = static_cast<uint16_t>((product + 128) >> 8);
+            }
 }
 
 void FillYCbCr(ToneTables &t, double saturationU, double saturationV)
 {
-    constexpr double luma[] = {306.176, 601.088, 116.736};
-    constexpr double chroma[] = {512, -429.056, -82.944, -173.056, -338.944, 512};
+    constexpr double luma[] = {306.176, 601.088, 116.736}, cb[] = {-173.056, -338.944, 512},
+                     cr[] = {512, -429.056, -82.944};
     constexpr double offset = 43683.84; // a third of 128 x 1024
-    for (int i = 0; i < 256; i++) {
-        const float level = static_cast<float>(i) * 0.9372549F + 16;
-        for (int k = 0; k < 3; k++) t.luma[k][i] = static_cast<int32_t>(level * luma[k] + 0.5);
-        for (int k = 0; k < 6; k++)
-            t.chroma[k][i] =
-                static_cast<int32_t>((k < 3 ? saturationU : saturationV) * chroma[k] * i + offset);
-    }
+    for (int from = 0; from < 3; from++)
+        for (int i = 0; i < 256; i++) {
+            const float level = static_cast<float>(i) * 0.9372549F + 16;
+            t.ycbcr[from][i] = Addends{static_cast<int32_t>(level * luma[from] + 0.5),
+                                       static_cast<int32_t>(saturationV * cb[from] * i + offset),
+                                       static_cast<int32_t>(saturationU * cr[from] * i + offset)};
+        }
 }
 
 } // namespace
@@ -107,9 +91,8 @@ void FillFromCurves(ToneTables &t, const ToneSettings &s)
     FillGrey(t.grey10, t.curve10);
     FillGrey(t.grey12, t.curve12);
     FillColors8(t, s.gamma, matrix);
-    FillColors(t.color10, t.curve10, matrix);
-    FillColors(t.color12, t.curve12, matrix);
-    FillMixes(t);
+    FillColors({t.color10[0], t.color10[1], t.color10[2]}, t.curve10, matrix);
+    FillColors({t.color12[0], t.color12[1], t.color12[2]}, t.curve12, matrix);
     FillYCbCr(t, s.saturationU, s.saturationV);
 }
 

@@ -149,14 +149,21 @@ void Separate(Chunk &c, int a, const uint8_t *line, int n)
 
 void FromYCbCr(Chunk &c, int a, const uint8_t *line, int n)
 {
+    uint16_t *const red = c.red[a], *const green = c.green[a], *const blue = c.blue[a];
 #pragma omp simd
-    for (int i = 0; i < n; i++) {
-        const uint8_t *group = line + (i & ~1) * 2;
-        const int y = group[2 * (i & 1) + 1], cb = group[0] - 128, cr = group[2] - 128;
-        const int luma = (y - 1 + (y > 127) + (y > 253)) * 65536; // stretches 1..254 to 0..255
-        c.red[a][i] = Limit((luma + 89849 * cr) >> 16, 0, 255);
-        c.green[a][i] = Limit((luma - 22020 * cb - 45744 * cr) >> 16, 0, 255);
-        c.blue[a][i] = Limit((luma + 113508 * cb) >> 16, 0, 255);
+    for (int i = 0; i < n; i += 2) {
+        uint32_t group;
+        __builtin_memcpy(&group, line + 2 * i, sizeof group);
+        const int cb = static_cast<int>(group & 255) - 128, cr = static_cast<int>(group >> 16 & 255) - 128;
+        const int toRed = 89849 * cr, toGreen = -22020 * cb - 45744 * cr, toBlue = 113508 * cb;
+        const auto put = [=](int at, int y) {
+            const int luma = (y - 1 + (y > 127) + (y > 253)) * 65536; // stretches 1..254 to 0..255
+            red[at] = Limit((luma + toRed) >> 16, 0, 255);
+            green[at] = Limit((luma + toGreen) >> 16, 0, 255);
+            blue[at] = Limit((luma + toBlue) >> 16, 0, 255);
+        };
+        put(i, static_cast<int>(group >> 8 & 255));
+        put(i + 1, static_cast<int>(group >> 24));
     }
 }
 

@@ -34,14 +34,12 @@ enum class Grey : uint8_t {
 
 enum class Layout : uint8_t { Bytes, Planes, Words, Packed10, Rgb565, Rgb555, Grey, Uyvy, GreyUyvy };
 
-// What a sample of one colour adds to red, green and blue, for all 256 samples: one look-up in place of curve
-// and matrix. Sums wrap at 16 bits.
-using Addends = uint16_t __attribute__((vector_size(8)));
-struct Mix {
-    Addends red[256], green[256], blue[256];
-};
+// What one colour's sample adds to red, green and blue (or to luma, Cb and Cr, times 1024): one look-up does
+// the work of curve and matrix. 8-bit samples have a narrow form, too, whose sums wrap at 16 bits.
+using Addends = int32_t __attribute__((vector_size(16)));
+using NarrowAddends = uint16_t __attribute__((vector_size(8)));
 
-// All that the tones read. Tables of nine: what input colour i adds to output colour o is number 3 * o + i.
+// All that the tones read; the first index is the colour.
 struct ToneTables {
     static constexpr int below = 200, above = 450; // estimates of the gradient filter from 8-bit samples
     bool curvesOn = false, matrixOn = false;
@@ -51,10 +49,10 @@ struct ToneTables {
     int16_t matrixFixed[9] = {}; // times 256
     float matrix[9] = {};
 
-    int32_t color8[9][below + above], color10[9][1024], color12[9][4096];
+    Addends color8[3][below + above], color10[3][1024], color12[3][4096];
+    NarrowAddends lookedUp[3][256], calculated[3][256]; // from color8, and from curve and matrix
     uint32_t grey8[3][256], grey10[3][1024], grey12[3][4096];
-    int32_t luma[3][256], chroma[6][256]; // of YCbCr, times 1024; chroma: three of Cr, three of Cb
-    Mix mix[2];                           // from color8, and from curve and matrix
+    Addends ycbcr[3][256];
 };
 
 // One area to convert. Pitches count bytes; the target's is negative when the picture is flipped.
@@ -72,8 +70,8 @@ struct Job {
     int bits;     // of a source sample: 8, 10 or 12, in 16 bits when more than 8
     int elements; // of a target pixel
     bool redFirst, mirrored, statistics;
-    // Columns that are handled this many at a time: there curve and matrix are calculated, elsewhere they are
-    // looked up in the tables of nine. 0: look up everywhere.
+    // Columns that are handled this many at a time: there the matrix is calculated, elsewhere it is looked
+    // up. 0: look up everywhere.
     int step;
     const ToneTables &tables;
     // Low bits of red, green and blue that neither the format nor the statistics keep.

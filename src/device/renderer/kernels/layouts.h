@@ -1,87 +1,145 @@
 // Pixel loops, third stage: planes of colours become the pixels of an image, and their sums statistics.
 #pragma once
 #include "device/renderer/kernels/tones.h"
+#if VX_REGISTER >= 32
+#include <immintrin.h>
+#endif
 
 namespace renderer {
 namespace {
 
-template <int elements, class Element> void Interleave(Element *out, int direction, const uint16_t *first,
-                                                       const uint16_t *second, const uint16_t *third, int n,
-                                                       bool clearFourth)
+// Memories of applications may begin anywhere, so values are stored byte by byte as far as the language goes.
+template <class Element> INLINE void Store(uint8_t *line, int i, Element value)
 {
-    const auto put = [&](int step) {
-        for (int i = 0; i < n; i++) {
-            Element *pixel = out + i * step;
-            pixel[0] = first[i];
-            pixel[1] = second[i];
-            pixel[2] = third[i];
-            if (elements == 4 && clearFourth) pixel[3] = 0;
+    __builtin_memcpy(line + i * static_cast<int>(sizeof value), &value, sizeof value);
+}
+
+template <class Element, class Value> INLINE void Put(uint8_t *line, int n, Value value)
+{
+    for (int i = 0; i < n; i++) Store(line, i, static_cast<Element>(value(i)));
+}
+
+#if VX_REGISTER >= 32
+// Byte i of an output register comes from byte at[k][color][i] of each colour's register; 0x80: not from
+// there.
+template <int size> struct Shuffles {
+    uint8_t at[3][3][32] = {};
+    constexpr Shuffles()
+    {
+        for (int i = 0; i < 48; i++)
+            for (int color = 0; color < 3; color++) {
+                const int element = i / size;
+                const uint8_t from = element % 3 == color ? element / 3 * size + i % size : 0x80;
+                at[i / 16][color][i % 16] = at[i / 16][color][i % 16 + 16] = from;
+            }
+    }
+};
+
+// As many pixels as fill three registers.
+template <class Element> int InterleaveRegisters(uint8_t *out, const uint16_t *const *colors, int n)
+{
+    static constexpr Shuffles<sizeof(Element)> shuffles;
+    constexpr int pixels = 32 / sizeof(Element);
+    int i = 0;
+    for (; i + pixels <= n; i += pixels, out += 96) {
+        __m256i color[3], part[3];
+        for (int k = 0; k < 3; k++) {
+            color[k] = _mm256_loadu_si256(reinterpret_cast<const __m256i *>(colors[k] + i));
+            if (sizeof(Element) == 1) {
+                const auto *next = reinterpret_cast<const __m256i *>(colors[k] + i + 16);
+                color[k] =
+                    _mm256_permute4x64_epi64(_mm256_packus_epi16(color[k], _mm256_loadu_si256(next)), 0xD8);
+            }
+        }
+        for (int k = 0; k < 3; k++) {
+            const auto taken = [&](int c) {
+                const auto *at = reinterpret_cast<const __m256i *>(shuffles.at[k][c]);
+                return _mm256_shuffle_epi8(color[c], _mm256_loadu_si256(at));
+            };
+            part[k] = _mm256_or_si256(_mm256_or_si256(taken(0), taken(1)), taken(2));
+        }
+        auto *to = reinterpret_cast<__m256i *>(out);
+        _mm256_storeu_si256(to, _mm256_permute2x128_si256(part[0], part[1], 0x20));
+        _mm256_storeu_si256(to + 1, _mm256_permute2x128_si256(part[2], part[0], 0x30));
+        _mm256_storeu_si256(to + 2, _mm256_permute2x128_si256(part[1], part[2], 0x31));
+    }
+    return i;
+}
+#else
+template <class Element> int InterleaveRegisters(uint8_t *, const uint16_t *const *, int) { return 0; }
+#endif
+
+template <class Element, int fill> struct __attribute__((packed, may_alias)) Unaligned {
+    Element first, second, third;
+    uint8_t rest[fill];
+};
+
+template <class Element, class Pixel>
+void Interleave(uint8_t *line, int elements, const uint16_t *const *colors, int n, bool clearFourth)
+{
+    const uint16_t *const first = colors[0], *const second = colors[1], *const third = colors[2];
+    constexpr int bits = 8 * sizeof(Element);
+    if (elements == 4 && clearFourth)
+        return Put<Pixel>(line, n, [=](int i) {
+            return Pixel(first[i]) | Pixel(second[i]) << bits | Pixel(third[i]) << 2 * bits;
+        });
+    int i = 0;
+    const auto put = [&](auto *pixels) {
+        for (; i < n; i++) {
+            pixels[i].first = first[i];
+            pixels[i].second = second[i];
+            pixels[i].third = third[i];
         }
     };
-    direction > 0 ? put(elements) : put(-elements);
+    if (elements == 4) return put(reinterpret_cast<Unaligned<Element, sizeof(Element)> *>(line));
+    i = InterleaveRegisters<Element>(line, colors, n);
+    put(reinterpret_cast<Unaligned<Element, 0> *>(line));
 }
 
-template <class Element, class Value>
-INLINE void Put(uint8_t *line, int column, int direction, int n, Value value)
-{
-    Element *out = reinterpret_cast<Element *>(line) + column;
-    if (direction > 0)
-        for (int i = 0; i < n; i++) out[i] = value(i);
-    else
-        for (int i = 0; i < n; i++) out[-i] = value(i);
-}
-
-// Cb at even columns of the target, Cr at odd ones.
-INLINE int Chroma(const ToneTables &t, int column, int r, int g, int b)
-{
-    const auto *table = t.chroma + (column & 1 ? 0 : 3);
-    return Limit((table[0][r] + table[1][g] + table[2][b]) >> 10, 0, 255);
-}
-
-// n pixels from source column x on, to target line y.
+// n pixels to target line y, from target column x on.
 void Write(const Job &job, int y, int x, int n, const uint16_t *r, const uint16_t *g, const uint16_t *b,
            bool clearFourth)
 {
-    const int direction = job.mirrored ? -1 : 1, column = job.mirrored ? job.width - 1 - x : x;
     uint8_t *line = job.target + y * job.targetPitch;
-    const uint16_t *const first = job.redFirst ? r : b, *const third = job.redFirst ? b : r;
-    const uint16_t *const planes[] = {first, g, third};
-    const auto pixels = [&](auto *start) {
-        auto *out = start + column * job.elements;
-        job.elements == 4 ? Interleave<4>(out, direction, first, g, third, n, clearFourth)
-                          : Interleave<3>(out, direction, first, g, third, n, false);
-    };
+    const uint16_t *const colors[] = {job.redFirst ? r : b, g, job.redFirst ? b : r};
     switch (job.layout) {
     case Layout::Bytes:
-        return pixels(line);
+        return Interleave<uint8_t, uint32_t>(line + x * job.elements, job.elements, colors, n, clearFourth);
     case Layout::Words:
-        return pixels(reinterpret_cast<uint16_t *>(line));
+        return Interleave<uint16_t, uint64_t>(line + 2 * x * job.elements, job.elements, colors, n,
+                                              clearFourth);
     case Layout::Planes: // they follow each other without gaps
-        for (const uint16_t *plane : planes) {
-            Put<uint8_t>(line, column, direction, n, [=](int i) { return plane[i]; });
+        for (const uint16_t *color : colors) {
+            Put<uint8_t>(line + x, n, [=](int i) { return color[i]; });
             line += static_cast<ptrdiff_t>(job.width) * job.height;
         }
         return;
     case Layout::Packed10:
-        return Put<uint32_t>(line, column, direction, n, [=](int i) {
+        return Put<uint32_t>(line + 4 * x, n, [=](int i) {
             return static_cast<uint32_t>(r[i] >> 2) << 20 | (g[i] >> 2) << 10 | b[i] >> 2;
         });
     case Layout::Rgb565:
-        return Put<uint16_t>(line, column, direction, n,
+        return Put<uint16_t>(line + 2 * x, n,
                              [=](int i) { return (r[i] >> 3) << 11 | (g[i] >> 2) << 5 | b[i] >> 3; });
     case Layout::Rgb555:
-        return Put<uint16_t>(line, column, direction, n,
+        return Put<uint16_t>(line + 2 * x, n,
                              [=](int i) { return (r[i] >> 3) << 10 | (g[i] >> 3) << 5 | b[i] >> 3; });
-    case Layout::Uyvy:
-        return Put<uint16_t>(line, column, direction, n, [=, &t = job.tables](int i) {
-            return Luma(t, r[i], g[i], b[i]) << 8 | Chroma(t, column + direction * i, r[i], g[i], b[i]);
-        });
+    case Layout::Uyvy: // from luma, Cb and Cr; Cb at even columns, Cr at odd ones
+        return Put<uint16_t>(line + 2 * x, n, [=](int i) { return r[i] << 8 | ((x + i) & 1 ? b[i] : g[i]); });
     case Layout::GreyUyvy:
-        return Put<uint16_t>(line, column, direction, n, [=](int i) { return g[i] << 8 | 128; });
+        return Put<uint16_t>(line + 2 * x, n, [=](int i) { return g[i] << 8 | 128; });
     case Layout::Grey:
-        if (job.elements == 1 && job.bits == 8)
-            return Put<uint8_t>(line, column, direction, n, [=](int i) { return g[i]; });
-        return Put<uint16_t>(line, column, direction, n, [=](int i) { return g[i]; });
+        if (job.bits == 8) return Put<uint8_t>(line + x, n, [=](int i) { return g[i]; });
+        return Put<uint16_t>(line + 2 * x, n, [=](int i) { return g[i]; });
+    }
+}
+
+void Mirror(Plane &plane, int n)
+{
+    for (auto &line : plane) {
+        uint16_t copy[columns];
+        __builtin_memcpy(copy, line, sizeof copy);
+        for (int i = 0; i < n; i++) line[i] = copy[n - 1 - i];
     }
 }
 

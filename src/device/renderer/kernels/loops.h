@@ -70,13 +70,21 @@ template <class Sample> Sums ConvertLinePair(const Job &job, int y)
         n = end - x < columns ? end - x : columns;
         Load(c, row, x, n, job);
         Colorize(c, n, job, vector);
+        if (job.statistics) {
+            const int step = vector ? job.step : 0;
+            sums.red += Total(c.red, lines, n, job.dropped[0], step);
+            sums.green += Total(c.green, lines, n, job.dropped[1], step);
+            sums.blue += Total(c.blue, lines, n, job.dropped[2], step);
+        }
+        if (job.layout == Layout::Uyvy) ToYCbCr(c, n, job.tables);
+        if (job.mirrored) {
+            Mirror(c.red, n);
+            Mirror(c.green, n);
+            Mirror(c.blue, n);
+        }
         for (int a = 0; a < lines; a++)
-            Write(job, y + a, x, n, c.red[a], c.green[a], c.blue[a], vector && job.grey == Grey::None);
-        if (!job.statistics) continue;
-        const int step = vector ? job.step : 0;
-        sums.red += Total(c.red, lines, n, job.dropped[0], step);
-        sums.green += Total(c.green, lines, n, job.dropped[1], step);
-        sums.blue += Total(c.blue, lines, n, job.dropped[2], step);
+            Write(job, y + a, job.mirrored ? job.width - x - n : x, n, c.red[a], c.green[a], c.blue[a],
+                  vector && job.grey == Grey::None);
     }
     return sums;
 }

@@ -1,38 +1,12 @@
 // Pixel loops, second stage: curves, colour matrix and grey.
 #pragma once
 #include "device/renderer/kernels/filters.h"
+#if VX_REGISTER >= 32
+#include <immintrin.h>
+#endif
 
 namespace renderer {
 namespace {
-
-// 8 bits: curve and matrix, or the nine tables, with one look-up a sample.
-void Apply(Chunk &c, int n, const Mix &mix)
-{
-    using Eight = uint16_t __attribute__((vector_size(16)));
-    const Addends *const red = mix.red, *const green = mix.green, *const blue = mix.blue;
-    for (int a = 0; a < 2; a++) {
-        for (int i = n; i & 7; i++) c.red[a][i] = c.green[a][i] = c.blue[a][i] = 0;
-        for (int i = 0; i < n; i += 8) {
-            Addends pixel[8];
-            for (int k = 0; k < 8; k++)
-                pixel[k] = red[c.red[a][i + k]] + green[c.green[a][i + k]] + blue[c.blue[a][i + k]];
-            Eight four[4], even[2], odd[2]; // from eight pixels to three planes
-            for (int k = 0; k < 4; k++)
-                four[k] = __builtin_shufflevector(pixel[k], pixel[k + 4], 0, 4, 1, 5, 2, 6, 3, 7);
-            for (int k = 0; k < 2; k++) {
-                even[k] = __builtin_shufflevector(four[k], four[k + 2], 0, 8, 1, 9, 2, 10, 3, 11);
-                odd[k] = __builtin_shufflevector(four[k], four[k + 2], 4, 12, 5, 13, 6, 14, 7, 15);
-            }
-            const auto put = [i](uint16_t *plane, Eight value) {
-                value = value > 32767 ? Eight{} : value > 255 ? Eight{} + 255 : value; // 32768 on: below zero
-                __builtin_memcpy(plane + i, &value, sizeof value);
-            };
-            put(c.red[a], __builtin_shufflevector(even[0], even[1], 0, 8, 1, 9, 2, 10, 3, 11));
-            put(c.green[a], __builtin_shufflevector(even[0], even[1], 4, 12, 5, 13, 6, 14, 7, 15));
-            put(c.blue[a], __builtin_shufflevector(odd[0], odd[1], 0, 8, 1, 9, 2, 10, 3, 11));
-        }
-    }
-}
 
 // Some formats look up what the gradient filter estimates as it is, also outside 0 to 255.
 INLINE bool KeepsEstimates(const Job &job)
@@ -41,26 +15,73 @@ INLINE bool KeepsEstimates(const Job &job)
            (job.layout == Layout::Uyvy || job.grey != Grey::None);
 }
 
-// The nine tables, for every depth.
-void LookUp(Chunk &c, int n, const Job &job)
+using Eight = uint16_t __attribute__((vector_size(16)));
+
+// Replaces each pixel by color(red, green, blue), eight at a time, and each value by limit(eight values).
+template <class Color, class Limits> INLINE void Exchange(Chunk &c, int n, Color color, Limits limit)
+{
+    for (int a = 0; a < 2; a++) {
+        for (int i = n; i & 7; i++) c.red[a][i] = c.green[a][i] = c.blue[a][i] = 0;
+        for (int i = 0; i < n; i += 8) {
+            NarrowAddends pixel[8];
+            for (int k = 0; k < 8; k++)
+                pixel[k] = color(c.red[a][i + k], c.green[a][i + k], c.blue[a][i + k]);
+            Eight four[4], even[2], odd[2]; // from eight pixels to three planes
+            for (int k = 0; k < 4; k++)
+                four[k] = __builtin_shufflevector(pixel[k], pixel[k + 4], 0, 4, 1, 5, 2, 6, 3, 7);
+            for (int k = 0; k < 2; k++) {
+                even[k] = __builtin_shufflevector(four[k], four[k + 2], 0, 8, 1, 9, 2, 10, 3, 11);
+                odd[k] = __builtin_shufflevector(four[k], four[k + 2], 4, 12, 5, 13, 6, 14, 7, 15);
+            }
+            const auto put = [&](uint16_t *plane, Eight values) {
+                values = limit(values);
+                __builtin_memcpy(plane + i, &values, sizeof values);
+            };
+            put(c.red[a], __builtin_shufflevector(even[0], even[1], 0, 8, 1, 9, 2, 10, 3, 11));
+            put(c.green[a], __builtin_shufflevector(even[0], even[1], 4, 12, 5, 13, 6, 14, 7, 15));
+            put(c.blue[a], __builtin_shufflevector(odd[0], odd[1], 0, 8, 1, 9, 2, 10, 3, 11));
+        }
+    }
+}
+
+void LookUpNarrow(Chunk &c, int n, const NarrowAddends (&table)[3][256])
+{
+    const NarrowAddends *const red = table[0], *const green = table[1], *const blue = table[2];
+    const auto limit = [](Eight v) {
+        return v > 32767 ? Eight{} : v > 255 ? Eight{} + 255 : v;
+    }; // 32768: below 0
+    Exchange(
+        c, n, [=](int r, int g, int b) { return red[r] + green[g] + blue[b]; }, limit);
+}
+
+void LookUp(Chunk &c, int n, const Addends *const (&table)[3], int shift, int highest)
+{
+    const Addends *const red = table[0], *const green = table[1], *const blue = table[2];
+    const Addends zero = {}, max = zero + highest;
+    const auto color = [=](uint16_t r, uint16_t g, uint16_t b) { // estimates may lie below 0
+        const auto at = [](uint16_t value) { return static_cast<int16_t>(value); };
+        const Addends sum = (red[at(r)] + green[at(g)] + blue[at(b)]) >> shift;
+        return __builtin_convertvector(sum < zero ? zero : sum > max ? max : sum, NarrowAddends);
+    };
+    Exchange(c, n, color, [](Eight values) { return values; });
+}
+
+void LookUpColors(Chunk &c, int n, const Job &job)
 {
     const ToneTables &t = job.tables;
-    const int32_t *table[9];
-    for (int i = 0; i < 9; i++)
-        table[i] = job.bits == 8    ? t.color8[i] + ToneTables::below
-                   : job.bits == 10 ? t.color10[i]
-                                    : t.color12[i];
-    for (int a = 0; a < 2; a++)
-        for (int i = 0; i < n; i++) {
-            const int r = static_cast<int16_t>(c.red[a][i]), g = static_cast<int16_t>(c.green[a][i]),
-                      b = static_cast<int16_t>(c.blue[a][i]);
-            const auto sum = [&](int to) {
-                return Limit(table[to][r] + table[to + 1][g] + table[to + 2][b], 0, (1 << job.bits) - 1);
-            };
-            c.red[a][i] = sum(0);
-            c.green[a][i] = sum(3);
-            c.blue[a][i] = sum(6);
-        }
+    constexpr int below = ToneTables::below;
+    if (job.bits == 8)
+        return LookUp(c, n, {t.color8[0] + below, t.color8[1] + below, t.color8[2] + below}, 0, 255);
+    const auto all = [&](const auto &table) {
+        LookUp(c, n, {table[0], table[1], table[2]}, 0, (1 << job.bits) - 1);
+    };
+    job.bits == 10 ? all(t.color10) : all(t.color12);
+}
+
+// Luma, Cb and Cr take the places of red, green and blue.
+void ToYCbCr(Chunk &c, int n, const ToneTables &t)
+{
+    LookUp(c, n, {t.ycbcr[0], t.ycbcr[1], t.ycbcr[2]}, 10, 255);
 }
 
 template <class Entry> void Curve(Plane &plane, int n, const Entry *table)
@@ -83,12 +104,10 @@ template <class Entry> void Curve(Plane &plane, int n, const Entry *table)
             continue;
         }
 #endif
-        for (int i = n; i & 3; i++) plane[a][i] = 0;
-        for (int i = 0; i < n; i += 4) { // four samples to a word: fewer loads and stores
-            uint64_t four, out = 0;
-            __builtin_memcpy(&four, plane[a] + i, sizeof four);
-            for (int k = 0; k < 64; k += 16)
-                out |= static_cast<uint64_t>(table[static_cast<uint16_t>(four >> k)]) << k;
+        for (int i = n; i & 7; i++) plane[a][i] = 0;
+        for (int i = 0; i < n; i += 8) {
+            Eight out;
+            for (int k = 0; k < 8; k++) out[k] = table[plane[a][i + k]];
             __builtin_memcpy(plane[a] + i, &out, sizeof out);
         }
     }
@@ -113,47 +132,63 @@ template <class Change> INLINE void Each(Chunk &c, int n, Change change)
         for (int i = 0; i < n; i++) change(c.red[a][i], c.green[a][i], c.blue[a][i]);
 }
 
-INLINE float Product(const float *m, float r, float g, float b) // the levels add in different orders
+constexpr int registerBytes = VX_REGISTER > 16 ? VX_REGISTER : 16, lanes = registerBytes / 4;
+using Floats = float __attribute__((vector_size(registerBytes)));
+using Integers = int32_t __attribute__((vector_size(registerBytes)));
+using Halves = uint16_t __attribute__((vector_size(registerBytes / 2)));
+
+INLINE Floats Product(const float *m, Floats r, Floats g, Floats b) // the levels add in different orders
 {
+    const Floats red = Floats{} + m[0], green = Floats{} + m[1], blue = Floats{} + m[2];
 #if VX_REGISTER == 64
-    return __builtin_fmaf(b, m[2], __builtin_fmaf(r, m[0], g * m[1]));
+    return _mm512_fmadd_ps(b, blue, _mm512_fmadd_ps(r, red, g * green));
 #elif VX_REGISTER == 32
-    return __builtin_fmaf(b, m[2], __builtin_fmaf(g, m[1], r * m[0]));
+    return _mm256_fmadd_ps(b, blue, _mm256_fmadd_ps(g, green, r * red));
 #else
-    return r * m[0] + g * m[1] + b * m[2];
+    return r * red + g * green + b * blue;
 #endif
+}
+
+// Colours of 10 and 12 bits.
+void FloatMatrix(Chunk &c, int n, const Job &job)
+{
+    float m[9];
+    __builtin_memcpy(m, job.tables.matrix, sizeof m);
+    const Floats zero = {}, max = zero + static_cast<float>((1 << job.bits) - 1);
+    for (int a = 0; a < 2; a++)
+        for (int i = 0; i < n; i += lanes) {
+            const auto load = [i](const uint16_t *plane) {
+                Halves values;
+                __builtin_memcpy(&values, plane + i, sizeof values);
+                return __builtin_convertvector(__builtin_convertvector(values, Integers), Floats);
+            };
+            const Floats r = load(c.red[a]), g = load(c.green[a]), b = load(c.blue[a]);
+            const auto put = [&](uint16_t *plane, int o) {
+                Floats sum = Product(m + o, r, g, b);
+                sum = sum < zero ? zero : sum;
+                sum = (sum > max ? max : sum) + 8388608.0F; // 2^23 rounds to the nearest even integer
+                const Halves values = __builtin_convertvector(reinterpret_cast<Integers>(sum), Halves);
+                __builtin_memcpy(plane + i, &values, sizeof values);
+            };
+            put(c.red[a], 0);
+            put(c.green[a], 3);
+            put(c.blue[a], 6);
+        }
 }
 
 void Matrix(Chunk &c, int n, const Job &job)
 {
-    if (job.bits == 8) {
-        int16_t m[9];
-        __builtin_memcpy(m, job.tables.matrixFixed, sizeof m);
-        Each(c, n, [&](uint16_t &red, uint16_t &green, uint16_t &blue) {
-            const int16_t r = red << 7, g = green << 7, b = blue << 7;
-            const auto out = [&](int o) { // (v * factor + 128) >> 8, in the form that is one instruction
-                const auto term = [](int16_t v, int16_t factor) {
-                    return static_cast<int16_t>(((v * factor >> 14) + 1) >> 1);
-                };
-                const auto sum = static_cast<int16_t>(term(r, m[o]) + term(g, m[o + 1]) + term(b, m[o + 2]));
-                return Limit<int16_t>(sum, 0, 255);
-            };
-            red = out(0);
-            green = out(3);
-            blue = out(6);
-        });
-        return;
-    }
-    float m[9];
-    __builtin_memcpy(m, job.tables.matrix, sizeof m);
-    const auto max = static_cast<float>((1 << job.bits) - 1);
+    if (job.bits > 8) return FloatMatrix(c, n, job);
+    int16_t m[9];
+    __builtin_memcpy(m, job.tables.matrixFixed, sizeof m);
     Each(c, n, [&](uint16_t &red, uint16_t &green, uint16_t &blue) {
-        const float r = red, g = green, b = blue;
-        const auto out = [&](int o) { // adding 2^23 rounds to the nearest even integer
-            const float sum = Limit(Product(m + o, r, g, b), 0.0F, max) + 8388608.0F;
-            uint32_t word;
-            __builtin_memcpy(&word, &sum, sizeof word);
-            return static_cast<uint16_t>(word);
+        const int16_t r = red << 7, g = green << 7, b = blue << 7;
+        const auto out = [&](int o) { // (v * factor + 128) >> 8, in the form that is one instruction
+            const auto term = [](int16_t v, int16_t factor) {
+                return static_cast<int16_t>(((v * factor >> 14) + 1) >> 1);
+            };
+            const auto sum = static_cast<int16_t>(term(r, m[o]) + term(g, m[o + 1]) + term(b, m[o + 2]));
+            return Limit<int16_t>(sum, 0, 255);
         };
         red = out(0);
         green = out(3);
@@ -186,11 +221,6 @@ void WeighColors(Chunk &c, int n, const Job &job, bool vector)
     bits == 8 ? lookUp(t.grey8) : bits == 10 ? lookUp(t.grey10) : lookUp(t.grey12);
 }
 
-INLINE int Luma(const ToneTables &t, int r, int g, int b)
-{
-    return (t.luma[0][r] + t.luma[1][g] + t.luma[2][b]) >> 10;
-}
-
 // Vector: the chunk belongs to the columns that are calculated.
 void Colorize(Chunk &c, int n, const Job &job, bool vector)
 {
@@ -198,9 +228,9 @@ void Colorize(Chunk &c, int n, const Job &job, bool vector)
     const bool weighted = job.grey == Grey::Weighted || job.grey == Grey::To16;
     if (job.tone == Tone::Color) {
         if (job.bits == 8 && !KeepsEstimates(job) && (!vector || (VX_REGISTER < 64 && t.curvesOn))) {
-            Apply(c, n, t.mix[vector]);
+            LookUpNarrow(c, n, vector ? t.calculated : t.lookedUp);
         } else if (!vector) {
-            LookUp(c, n, job);
+            LookUpColors(c, n, job);
         } else {
             if (t.curvesOn) Curves(c, n, job);
             if (t.matrixOn) Matrix(c, n, job);
@@ -210,9 +240,10 @@ void Colorize(Chunk &c, int n, const Job &job, bool vector)
     }
     if (weighted)
         WeighColors(c, n, job, vector);
-    else if (job.grey == Grey::Luma)
-        Each(c, n, [&](uint16_t &r, uint16_t &g, uint16_t &b) { r = g = b = Luma(t, r, g, b); });
-    else if (job.grey == Grey::Expand)
+    else if (job.grey == Grey::Luma) {
+        ToYCbCr(c, n, t);
+        Each(c, n, [](uint16_t &luma, uint16_t &g, uint16_t &b) { g = b = luma; });
+    } else if (job.grey == Grey::Expand)
         Each(c, n, [](uint16_t &, uint16_t &g, uint16_t &) { g = g << 4 | g >> 8; });
 }
 
