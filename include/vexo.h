@@ -112,6 +112,38 @@ VX_API vx_DeviceInfo(uint32_t handle, uint32_t command, VxDeviceInfo *info, int3
 VX_API vx_GetDeviceID(uint32_t handle, uint32_t *device_id);
 VX_API vx_IsCCDSensor(uint32_t handle, uint8_t *is_ccd);
 
+/* ---- Colours ---- */
+
+/* How a pixel lies in an image memory, in the order of its name, which begins at the lowest address or bit.
+ * PACKED: all components in one word or byte for byte; UNPACKED: each in 16 bits. */
+enum {
+    VX_CM_BGRA8_PACKED = 0,   /* 32 bits a pixel */
+    VX_CM_BGR8_PACKED = 1,    /* 24: the default */
+    VX_CM_BGR565_PACKED = 2,  /* 16 */
+    VX_CM_BGR5_PACKED = 3,    /* 16 */
+    VX_CM_MONO8 = 6,          /* 8 */
+    VX_CM_SENSOR_RAW8 = 11,   /* 8, the sensor's own samples */
+    VX_CM_UYVY_PACKED = 12,   /* 16 */
+    VX_CM_CBYCRY_PACKED = 23, /* 16 */
+    VX_CM_BGRY8_PACKED = 24,  /* 32, the last byte is the brightness */
+    VX_CM_BGR10_PACKED = 25,  /* 32 */
+    VX_CM_MONO12 = 26,        /* 16, as all MONO and RAW of more than 8 bits */
+    VX_CM_SENSOR_RAW12 = 27,
+    VX_CM_MONO16 = 28,
+    VX_CM_SENSOR_RAW16 = 29,
+    VX_CM_BGR12_UNPACKED = 30,  /* 48 */
+    VX_CM_BGRA12_UNPACKED = 31, /* 64 */
+    VX_CM_JPEG = 32,
+    VX_CM_SENSOR_RAW10 = 33,
+    VX_CM_MONO10 = 34,
+    VX_CM_BGR10_UNPACKED = 35,  /* 48 */
+    VX_CM_RGB_ORDER = 0x80,     /* added to a BGR mode: red first */
+    VX_CM_RGB8_PLANAR = 0x2081, /* 24, in three planes */
+    VX_GET_COLOR_MODE = 0x8000,
+};
+/* Chooses the colour mode of the pictures to come. Fails with 140 while a capture runs. */
+VX_API vx_SetColorMode(uint32_t handle, int32_t mode);
+
 /* ---- Image memories ---- */
 
 /* An image memory holds one picture and is known by its address and its id, from 1. Lines follow each other
