@@ -374,6 +374,267 @@ enum {
 };
 VX_API vx_Configuration(uint32_t command, uint32_t *value, uint32_t size);
 
+/* ---- Exposure and frame rate ---- */
+
+typedef struct {
+    double minimum, maximum, increment;
+} VxRange;
+typedef struct {
+    uint32_t minimum, maximum, increment;
+} VxIntegerRange;
+
+/* Exposure times are in milliseconds. */
+enum {
+    VX_EXPOSURE_CAPABILITIES = 1, /* uint32_t: 1 the time can be set, 4 there is long exposure */
+    VX_EXPOSURE_DEFAULT = 2,      /* double; 0: as long as the frame rate allows */
+    VX_EXPOSURE_MINIMUM = 3,      /* double */
+    VX_EXPOSURE_MAXIMUM = 4,
+    VX_EXPOSURE_INCREMENT = 5,
+    VX_EXPOSURE_RANGE = 6,       /* VxRange */
+    VX_EXPOSURE_GET = 7,         /* double */
+    VX_EXPOSURE_SET = 12,        /* double; 0: the longest. Out: the time that is in force then */
+    VX_LONG_EXPOSURE_RANGE = 16, /* VxRange, while long exposure is on */
+    VX_LONG_EXPOSURE_IS_ON = 17, /* uint32_t */
+    VX_LONG_EXPOSURE_ENABLE = 18,
+    VX_LONG_EXPOSURE_GET_RATE = 23, /* double: highest frame rate with long exposure; 0: no limit */
+    VX_LONG_EXPOSURE_SET_RATE = 24,
+};
+VX_API vx_Exposure(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+
+/* Sets the exposure time; exposure, if not null, gets what is in force then. In place of a time, value may
+ * ask: 0x8000 current, 0x8001 default, 0x8002 minimum, 0x8003 maximum, 0x8004 increment. */
+VX_API vx_SetExposureTime(uint32_t handle, double value, double *exposure);
+VX_API vx_GetExposureRange(uint32_t handle, double *minimum, double *maximum, double *increment);
+
+/* The clock of the sensor, in MHz. A slower one makes longer exposures and fewer frames. */
+enum {
+    VX_PIXEL_CLOCK_COUNT = 1, /* uint32_t: number of clocks to choose from */
+    VX_PIXEL_CLOCK_LIST = 2,  /* uint32_t[]: all of them */
+    VX_PIXEL_CLOCK_RANGE = 3, /* VxIntegerRange; increment 0: only the clocks of the list */
+    VX_PIXEL_CLOCK_DEFAULT = 4,
+    VX_PIXEL_CLOCK_GET = 5, /* uint32_t */
+    VX_PIXEL_CLOCK_SET = 6, /* uint32_t; the exposure time stays as far as it can */
+};
+VX_API vx_PixelClock(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+/* Sets the clock, or returns: 0x8000 the current, 0x8001 the default, 0x8005 the increment. */
+VX_API vx_SetPixelClock(uint32_t handle, uint32_t clock);
+VX_API vx_GetPixelClockRange(uint32_t handle, uint32_t *minimum, uint32_t *maximum);
+
+/* Sets the nearest frame rate that is possible; result, if not null, gets it. 0x8000 and 0x8001 only ask for
+ * the current and the default one. */
+VX_API vx_SetFrameRate(uint32_t handle, double frames_per_second, double *result);
+/* In seconds, for the present area and clock. */
+VX_API vx_GetFrameTimeRange(uint32_t handle, double *minimum, double *maximum, double *increment);
+
+/* ---- Gain and black level ---- */
+
+/* Sets gains from 0 to 100; -1 keeps one. master 0x8000 to 0x8003 returns the current master, red, green and
+ * blue gain, 0x8004 to 0x8007 the default ones. */
+VX_API vx_SetHardwareGain(uint32_t handle, int32_t master, int32_t red, int32_t green, int32_t blue);
+
+/* Gains as factors in percent. Add 0 to 3 to the mode for master, red, green or blue. Returns a factor, or
+ * -1. */
+enum {
+    VX_GAIN_FACTOR_GET = 0x8000,
+    VX_GAIN_FACTOR_SET = 0x8004,     /* of the gain that comes nearest to the factor value */
+    VX_GAIN_FACTOR_DEFAULT = 0x8008, /* of the default gain */
+    VX_GAIN_FACTOR_OF = 0x800C,      /* of the gain value */
+};
+VX_API vx_SetHWGainFactor(uint32_t handle, uint32_t mode, uint32_t value);
+
+/* A further stage of gain: 1 on, 0 off. 0x8008 returns whether it is on, 2 whether there is one. */
+VX_API vx_SetGainBoost(uint32_t handle, uint32_t mode);
+
+enum {
+    VX_BLACK_LEVEL_CAPABILITIES = 1, /* uint32_t: 1 automatic, 2 by an offset */
+    VX_BLACK_LEVEL_DEFAULT_MODE = 2, /* uint32_t: 1 automatic, 0 by the offset */
+    VX_BLACK_LEVEL_GET_MODE = 3,
+    VX_BLACK_LEVEL_SET_MODE = 4,
+    VX_BLACK_LEVEL_DEFAULT_OFFSET = 5, /* uint32_t */
+    VX_BLACK_LEVEL_OFFSET_RANGE = 6,   /* VxIntegerRange */
+    VX_BLACK_LEVEL_GET_OFFSET = 7,
+    VX_BLACK_LEVEL_SET_OFFSET = 8,
+};
+VX_API vx_Blacklevel(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+/* Both at once; -1 keeps one. Mode 0x8000 and 0x8001 return mode and offset, 0x8002 and 0x8003 the default
+ * ones, 0x8004 what there is: 1 automatic, 0x20 offset. */
+VX_API vx_SetBlCompensation(uint32_t handle, int32_t mode, int32_t offset, int32_t unused);
+
+/* ---- Test images and high dynamic range ---- */
+
+/* Shows a test image in place of the scene: one bit of those that the camera has; 0: the scene. */
+VX_API vx_SetSensorTestImage(uint32_t handle, uint32_t image, uint32_t value);
+VX_API vx_GetSupportedTestImages(uint32_t handle, uint32_t *images);
+VX_API vx_GetTestImageValueRange(uint32_t handle, uint32_t image, uint32_t *minimum, uint32_t *maximum);
+VX_API vx_SetTestImage(uint32_t handle, uint32_t value); /* of a former memory board: fails with 143 */
+
+/* A knee point: until x percent of the exposure have passed, no pixel gets above y percent of the full
+ * signal. */
+typedef struct {
+    double x, y;
+} VxKneePoint;
+typedef struct {
+    uint32_t count;
+    uint32_t reserved;
+    VxKneePoint points[10];
+} VxKneePoints;
+typedef struct {
+    int32_t most, used; /* points */
+    double minimum_x, maximum_x, minimum_y, maximum_y;
+    VxKneePoint defaults[10];
+    uint8_t reserved[40];
+} VxKneePointInfo;
+VX_API vx_EnableHdr(uint32_t handle, uint32_t on);
+VX_API vx_GetHdrMode(uint32_t handle, uint32_t *mode); /* 1: by knee points, 0: none */
+VX_API vx_GetHdrKneepointInfo(uint32_t handle, VxKneePointInfo *info, uint32_t size);
+VX_API vx_GetHdrKneepoints(uint32_t handle, VxKneePoints *points, uint32_t size);
+VX_API vx_SetHdrKneepoints(uint32_t handle, const VxKneePoints *points, uint32_t size);
+
+/* ---- Area and size of the picture ---- */
+
+typedef struct {
+    int32_t x, y, width, height;
+} VxRect;
+typedef struct {
+    int32_t x, y; /* or width and height */
+} VxPair;
+
+/* Several areas that are read out in one frame. */
+typedef struct {
+    int32_t x, y, width, height;
+    uint32_t status; /* 1 in use, 2 added to complete the grid, 4 accepted, 8 conflicts with another one,
+                        16 outside or misaligned, 32 empty */
+} VxAoiEntry;
+typedef struct {
+    uint32_t count; /* as VX_AOI_LIST_LENGTH tells it */
+    uint32_t reserved;
+    VxAoiEntry *entries;
+} VxAoiList;
+
+/* Areas count pixels of the picture, after binning and subsampling. */
+enum {
+    VX_AOI_SET = 1, /* VxRect */
+    VX_AOI_GET = 2,
+    VX_AOI_SET_POSITION = 3, /* VxPair */
+    VX_AOI_GET_POSITION = 4,
+    VX_AOI_SET_SIZE = 5,
+    VX_AOI_GET_SIZE = 6,
+    VX_AOI_LEAST_POSITION = 7,
+    VX_AOI_LEAST_SIZE = 8,
+    VX_AOI_MOST_POSITION = 9,
+    VX_AOI_MOST_SIZE = 16,
+    VX_AOI_POSITION_STEP = 17,
+    VX_AOI_SIZE_STEP = 18,
+    VX_AOI_ON_SENSOR = 21, /* VxRect: the area in pixels of the sensor */
+    VX_AOI_MOVE = 32,      /* VxPair: moves the area while frames go on */
+    VX_AOI_CAN_MOVE = 33,  /* uint32_t */
+    /* VxRect: where automatics measure brightness and colours */
+    VX_AOI_SET_BRIGHTNESS = 48,
+    VX_AOI_GET_BRIGHTNESS = 49,
+    VX_AOI_SET_WHITE_BALANCE = 50,
+    VX_AOI_GET_WHITE_BALANCE = 51,
+    VX_AOI_LIST_SET = 512, /* VxAoiList */
+    VX_AOI_LIST_CHECK = 517,
+    VX_AOI_LIST_GET = 1024,
+    VX_AOI_LIST_LENGTH = 1027, /* uint32_t; 0: the sensor reads out one area */
+    VX_AOI_LIST_EXAMPLE = 1028,
+    VX_AOI_LIST_LEAST = 1030,  /* VxPair: smallest size of an entry */
+    VX_AOI_LIST_IS_SET = 1031, /* uint32_t */
+    VX_AOI_LIST_RESET = 2048,  /* no parameter: back to one area */
+};
+VX_API vx_AOI(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+VX_API vx_SetImageAOI(uint32_t handle, uint32_t x, uint32_t y, uint32_t width, uint32_t height);
+/* The same by type: 0x8002 sets and 0x8003 gets the area, 0x8000 and 0x8001 where brightness is measured,
+ * 0x8004 and 0x8005 where colours are. */
+VX_API vx_SetAOI(uint32_t handle, uint32_t type, uint32_t *x, uint32_t *y, uint32_t *width, uint32_t *height);
+
+/* Binning adds neighbouring pixels, subsampling leaves pixels out; one switches the other off. A mode joins
+ * one vertical and one horizontal factor, or returns: 0x8000 the mode, 0x8001 all factors that the camera
+ * has, 0x8002 1 if colours are kept and 2 if not, 0x8004 and 0x8008 the horizontal and the vertical factor.
+ */
+enum {
+    VX_VERTICAL_2 = 0x1,
+    VX_VERTICAL_3 = 0x10,
+    VX_VERTICAL_4 = 0x4,
+    VX_VERTICAL_5 = 0x40,
+    VX_VERTICAL_6 = 0x100,
+    VX_VERTICAL_8 = 0x400,
+    VX_VERTICAL_16 = 0x1000,
+    VX_HORIZONTAL_2 = 0x2,
+    VX_HORIZONTAL_3 = 0x20,
+    VX_HORIZONTAL_4 = 0x8,
+    VX_HORIZONTAL_5 = 0x80,
+    VX_HORIZONTAL_6 = 0x200,
+    VX_HORIZONTAL_8 = 0x800,
+    VX_HORIZONTAL_16 = 0x2000,
+};
+VX_API vx_SetBinning(uint32_t handle, int32_t mode);
+VX_API vx_SetSubSampling(uint32_t handle, int32_t mode);
+
+/* Fixed formats of the sensor, each with its place and size. */
+typedef struct {
+    uint32_t id;
+    int32_t width, height, x, y;
+    uint32_t capture_modes, binning, subsampling;
+    char name[64];
+    double scaler;
+    uint8_t reserved[88];
+} VxImageFormat;
+typedef struct {
+    uint32_t record_size; /* of a format: 192 */
+    uint32_t count;       /* formats that there is room for */
+    uint8_t reserved[16];
+    VxImageFormat formats[1];
+} VxImageFormatList;
+enum {
+    VX_IMAGE_FORMAT_COUNT = 1,    /* uint32_t */
+    VX_IMAGE_FORMAT_LIST = 2,     /* VxImageFormatList */
+    VX_IMAGE_FORMAT_SET = 3,      /* uint32_t: its id */
+    VX_IMAGE_FORMAT_ANY_AREA = 4, /* uint32_t; 1: vx_AOI sets any other area too */
+    VX_IMAGE_FORMAT_GET = 5,      /* VxImageFormat: the one with this id */
+};
+VX_API vx_ImageFormat(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+
+/* Scaling by other than whole factors, in the sensor. */
+typedef struct {
+    uint32_t mode, supported_modes;
+    double increment, minimum, maximum, current;
+    uint32_t sensor_value;
+    uint8_t reserved[84];
+} VxSensorScalerInfo;
+VX_API vx_SetSensorScaler(uint32_t handle, uint32_t mode, double factor);
+VX_API vx_GetSensorScalerInfo(uint32_t handle, VxSensorScalerInfo *info, uint32_t size);
+
+/* ---- Functions of some cameras ---- */
+
+/* Functions of board and sensor by number, with a uint32_t if nothing else is said. 155: not in this camera.
+ */
+enum {
+    VX_FEATURE_SUPPORTED = 1,   /* the groups of functions that there are, one bit each */
+    VX_FEATURE_SET_SHUTTER = 6, /* 1 rolling, 64 global, if the sensor has both */
+    VX_FEATURE_GET_SHUTTER = 7, /* 1 rolling, 2 global, 64 switched to global */
+    /* One frame of many short readouts of a few lines, for things that move past. */
+    VX_FEATURE_GET_PARTIAL_READOUT = 23,
+    VX_FEATURE_SET_PARTIAL_READOUT = 24, /* a mode of 1 to 6; 0: off */
+    VX_FEATURE_SET_PARTIAL_POSITION = 28,
+    VX_FEATURE_SET_PARTIAL_LINES = 59,
+    VX_FEATURE_PARTIAL_READOUT_MODES = 85,
+    VX_FEATURE_SET_BIT_DEPTH = 44, /* of the sensor: 2 10 bits, 4 12 bits */
+    VX_FEATURE_GET_BIT_DEPTH = 43,
+    VX_FEATURE_HAS_I2C_COMMAND = 97, /* 1: the camera sends a command on its I2C bus by itself */
+    VX_FEATURE_GET_I2C_COMMAND = 98, /* its record of 22 bytes */
+    VX_FEATURE_SET_I2C_COMMAND = 99,
+};
+VX_API vx_DeviceFeature(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+
+/* Command 0 (1 for scene presets) asks for a uint32_t that tells what there is; 0: nothing. */
+VX_API vx_Focus(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+VX_API vx_Zoom(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+VX_API vx_Sharpness(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+VX_API vx_ScenePreset(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+VX_API vx_FaceDetection(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+VX_API vx_ImageStabilization(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+
 /* ---- Calls of former hardware ---- */
 /* They exist for old applications and answer what a camera without that hardware answers: 125 (143 for the
  * memory board), or the value that the application asks for with 0x8000. */

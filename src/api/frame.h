@@ -53,23 +53,18 @@ struct Command {
 };
 
 namespace detail {
-template <class Record> struct HandlerOf {
-    template <void (*handler)(CDevice &, Record &)> static void Run(CDevice &camera, void *record)
-    {
-        handler(camera, *static_cast<Record *>(record));
-    }
-};
 template <class Record> Record RecordOf(void (*)(CDevice &, Record &));
-} // namespace detail
+}
 
-// A row of a command table; the record's type says its size.
+// A row of a command table: a function or lambda of the camera, and of the command's record if it takes one.
 template <auto handler> constexpr Command Row(uint32_t number)
 {
     if constexpr (std::is_invocable_v<decltype(handler), CDevice &>) {
         return {number, 0, [](CDevice &camera, void *) { handler(camera); }};
     } else {
-        using Record = decltype(detail::RecordOf(handler));
-        return {number, sizeof(Record), &detail::HandlerOf<Record>::template Run<handler>};
+        using Record = decltype(detail::RecordOf(+handler));
+        return {number, sizeof(Record),
+                [](CDevice &camera, void *record) { handler(camera, *static_cast<Record *>(record)); }};
     }
 }
 

@@ -6,6 +6,7 @@
 #include "device/events.h"
 #include "device/sensorowner.h"
 #include "devicedriver/cdriver.h"
+#include <array>
 #include <atomic>
 #include <memory>
 #include <optional>
@@ -37,6 +38,7 @@ public:
 
     std::atomic<KEM_RETURN_CODE> lastError = error::none; // of the last call that failed
     std::atomic<bool> autoExit = false;                   // closes itself when the camera is unplugged
+    std::array<bool, 2> absolutePosition{}; // of the image area, as the application asked; kept for it
 
 private:
     explicit CDevice(const CCameraList::Camera &camera);

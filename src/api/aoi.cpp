@@ -1,0 +1,312 @@
+// Which part of the sensor makes the picture, where brightness and colours are measured in it, and how the
+// picture is reduced.
+#include "api/sensor.h"
+#include <algorithm>
+
+namespace {
+
+using namespace api;
+using sensor::AoiEntry;
+using sensor::AoiLimits;
+using sensor::AoiList;
+using sensor::ModeWord;
+using sensor::Size;
+
+constexpr int32_t absolute = 0x10000000, coordinate = 0x7FFF; // bits of a position
+
+VxRect RecordOf(const Rect &area) { return {area.left, area.top, area.Width(), area.Height()}; }
+VxPair RecordOf(const Size &size) { return {size.width, size.height}; }
+
+const Rect &Area(CDevice &camera) { return camera.Sensor().GetPicture().area; }
+AoiLimits Limits(CDevice &camera) { return camera.Sensor().GetAoiLimits(); }
+
+// ---- The image area
+
+void Apply(CDevice &camera, int32_t x, int32_t y, int32_t width, int32_t height)
+{
+    Require(x >= 0 && y >= 0);
+    Require(width >= 16 && width <= 0xFFFF && height >= 1 && height <= 0xFFFF);
+    camera.Sensor().SetAoi(RectOf(x & coordinate, y & coordinate, width, height));
+}
+
+void SetArea(CDevice &camera, VxRect &area)
+{
+    Apply(camera, area.x, area.y, area.width, area.height);
+    camera.absolutePosition = {(area.x & absolute) != 0, (area.y & absolute) != 0};
+}
+
+void SetPosition(CDevice &camera, VxPair &position)
+{
+    VxRect area{position.x, position.y, Area(camera).Width(), Area(camera).Height()};
+    SetArea(camera, area);
+}
+
+void SetSize(CDevice &camera, VxPair &size)
+{
+    Apply(camera, Area(camera).left, Area(camera).top, size.x, size.y);
+}
+
+void Move(CDevice &camera, VxPair &position)
+{
+    Require(!camera.IsCcdSensor(), error::notSupportedByCamera);
+    Require(camera.absolutePosition ==
+            std::array{(position.x & absolute) != 0, (position.y & absolute) != 0});
+    SetPosition(camera, position);
+}
+
+void GetMostPosition(CDevice &camera, VxPair &position)
+{
+    const AoiLimits limits = Limits(camera);
+    const auto most = [](int whole, int size, int step) { return (whole - size) / step * step; };
+    position = {most(limits.most.width, Area(camera).Width(), limits.positionStep.width),
+                most(limits.most.height, Area(camera).Height(), limits.positionStep.height)};
+}
+
+void GetSensorArea(CDevice &camera, VxRect &area)
+{
+    const CSensorBase &sensor = camera.Sensor();
+    const int x = sensor.GetBinning().FactorX() * sensor.GetSubsampling().FactorX();
+    const int y = sensor.GetBinning().FactorY() * sensor.GetSubsampling().FactorY();
+    const Rect image = Area(camera);
+    area = {image.left * x & ~1, image.top * y & ~1, image.Width() * x & ~3, image.Height() * y & ~1};
+}
+
+// ---- Where automatics measure
+
+void SetMeasuring(CDevice &camera, CSensorBase::Measuring kind, const VxRect &area)
+{
+    Require(area.x >= 0 && area.y >= 0 && area.width > 0 && area.height > 0);
+    Require(area.x <= 0xFFFF && area.y <= 0xFFFF && area.width <= 0xFFFF && area.height <= 0xFFFF);
+    CSensorBase &sensor = camera.Sensor();
+    if (kind == CSensorBase::WhiteBalance) {
+        constexpr uint32_t uyvy = 12, cbycry = 23; // no colours to balance after the conversion
+        const uint32_t mode = camera.capture.GetColorMode();
+        const KEM_RETURN_CODE refusal = mode == uyvy || mode == cbycry ? error::whiteBalanceColorMode
+                                        : !sensor.Chip().IsColor()     ? error::invalidParameter
+                                                                       : error::none;
+        if (refusal) sensor.SetMeasuringArea(kind, {});
+        Require(refusal == error::none, refusal);
+    }
+    sensor.SetMeasuringArea(kind, RectOf(area.x, area.y, area.width, area.height));
+}
+
+template <CSensorBase::Measuring kind> void SetMeasuring(CDevice &camera, VxRect &area)
+{
+    SetMeasuring(camera, kind, area);
+}
+template <CSensorBase::Measuring kind> void GetMeasuring(CDevice &camera, VxRect &area)
+{
+    area = RecordOf(camera.Sensor().GetMeasuringArea(kind));
+}
+
+// ---- Several areas in one frame
+
+AoiList &ListOf(CDevice &camera)
+{
+    AoiList *list = camera.Sensor().GetAoiList();
+    Require(list && list->Capacity() > 0, error::notSupported);
+    return *list;
+}
+
+std::span<VxAoiEntry> EntriesOf(const VxAoiList &record, const AoiList &list)
+{
+    Require(record.count == list.Capacity());
+    CheckPointer(record.entries);
+    return {record.entries, record.count};
+}
+
+void CopyEntries(const std::vector<AoiEntry> &from, std::span<VxAoiEntry> to)
+{
+    std::ranges::transform(from, to.begin(), [](const AoiEntry &entry) {
+        return VxAoiEntry{entry.x, entry.y, entry.width, entry.height, entry.status};
+    });
+}
+
+// Checks the entries and tells each one's status. The size of the image that they make.
+Size CheckList(CDevice &camera, VxAoiList &record, std::vector<AoiEntry> &entries)
+{
+    const CSensorBase &sensor = camera.Sensor();
+    AoiList &list = ListOf(camera);
+    Require(sensor.GetBinning() == ModeWord{} && sensor.GetSubsampling() == ModeWord{}, error::notSupported);
+    Require(sensor.GetMirror() == 0, error::notSupported);
+    const auto given = EntriesOf(record, list);
+    for (const VxAoiEntry &entry : given)
+        entries.push_back({entry.x, entry.y, entry.width, entry.height, entry.status});
+    const auto size = list.Check(entries);
+    CopyEntries(entries, given);
+    Require(size.has_value());
+    return *size;
+}
+
+void CheckList(CDevice &camera, VxAoiList &record)
+{
+    std::vector<AoiEntry> entries;
+    CheckList(camera, record, entries);
+}
+
+void SetList(CDevice &camera, VxAoiList &record)
+{
+    std::vector<AoiEntry> entries;
+    const Size size = CheckList(camera, record, entries);
+    const Rect before = Area(camera);
+    camera.Sensor().SetAoi(RectOf(0, 0, size.width, size.height));
+    try {
+        ListOf(camera).Set(entries);
+    } catch (...) {
+        CodeOf([&] { camera.Sensor().SetAoi(before); });
+        throw;
+    }
+}
+
+void ResetList(CDevice &camera)
+{
+    ListOf(camera).Reset();
+    const Size whole = Limits(camera).most;
+    camera.Sensor().SetAoi(RectOf(0, 0, whole.width, whole.height));
+}
+
+void GetListCapacity(CDevice &camera, uint32_t &capacity)
+{
+    const AoiList *list = camera.Sensor().GetAoiList();
+    capacity = list ? static_cast<uint32_t>(list->Capacity()) : 0;
+}
+
+// An older form of several areas, that only older sensors have.
+using OldArea = std::array<uint32_t, 28>;
+template <class Record> void Missing(CDevice &, Record &) { Fail(error::notSupported); }
+
+void EnableOldAreas(CDevice &camera, uint32_t &mask)
+{
+    Require(!IsListActive(camera), error::notSupported);
+    Require(mask == 0 || mask == 1 || mask == 3 || mask == 7);
+    Fail(error::notSupported);
+}
+
+constexpr Command commands[] = {
+    Row<SetArea>(1),
+    Row<[](CDevice &camera, VxRect &area) { area = RecordOf(Area(camera)); }>(2),
+    Row<SetPosition>(3),
+    Row<[](CDevice &camera, VxPair &position) {
+        position = {Area(camera).left, Area(camera).top};
+    }>(4),
+    Row<SetSize>(5),
+    Row<[](CDevice &camera, VxPair &size) {
+        size = {Area(camera).Width(), Area(camera).Height()};
+    }>(6),
+    Row<[](CDevice &, VxPair &least) {
+        least = {0, 0};
+    }>(7),
+    Row<[](CDevice &camera, VxPair &least) { least = RecordOf(Limits(camera).least); }>(8),
+    Row<GetMostPosition>(9),
+    Row<[](CDevice &camera, VxPair &most) { most = RecordOf(Limits(camera).most); }>(16),
+    Row<[](CDevice &camera, VxPair &step) { step = RecordOf(Limits(camera).positionStep); }>(17),
+    Row<[](CDevice &camera, VxPair &step) { step = RecordOf(Limits(camera).sizeStep); }>(18),
+    Row<[](CDevice &camera, int32_t &flag) { flag = camera.absolutePosition[0] ? absolute : 0; }>(19),
+    Row<[](CDevice &camera, int32_t &flag) { flag = camera.absolutePosition[1] ? absolute : 0; }>(20),
+    Row<GetSensorArea>(21),
+    Row<Move>(32),
+    Row<[](CDevice &camera, uint32_t &available) { available = !camera.IsCcdSensor(); }>(33),
+    Row<SetMeasuring<CSensorBase::Brightness>>(48),
+    Row<GetMeasuring<CSensorBase::Brightness>>(49),
+    Row<SetMeasuring<CSensorBase::WhiteBalance>>(50),
+    Row<GetMeasuring<CSensorBase::WhiteBalance>>(51),
+    Row<[](CDevice &, uint32_t &modes) { modes = 0; }>(80),
+    Row<Missing<OldArea>>(81),
+    Row<Missing<OldArea>>(82),
+    Row<EnableOldAreas>(83),
+    Row<Missing<uint32_t>>(84),
+    Row<[](CDevice &, uint32_t &supported) { supported = 0; }>(256),
+    Row<SetList>(512),
+    Row<static_cast<void (*)(CDevice &, VxAoiList &)>(CheckList)>(517),
+    Row<[](CDevice &camera, VxAoiList &list) {
+        CopyEntries(ListOf(camera).Entries(), EntriesOf(list, ListOf(camera)));
+    }>(1024),
+    Row<GetListCapacity>(1027),
+    Row<[](CDevice &camera, VxAoiList &list) {
+        CopyEntries(ListOf(camera).StandardEntries(), EntriesOf(list, ListOf(camera)));
+    }>(1028),
+    Row<[](CDevice &camera, VxPair &least) { least = RecordOf(ListOf(camera).LeastEntry()); }>(1030),
+    Row<[](CDevice &camera, uint32_t &active) { active = IsListActive(camera); }>(1031),
+    Row<ResetList>(2048),
+    Row<ResetList>(2049),
+    Row<ResetList>(2050),
+};
+
+// They move or size the one image area, which a list takes the place of.
+constexpr uint32_t singleArea[] = {1, 3, 5, 81};
+
+// ---- Binning and subsampling
+
+// What differs between the two.
+struct Reduction {
+    ModeWord (CSensorBase::*get)() const;
+    void (CSensorBase::*set)(ModeWord);
+    uint32_t sensor::Reductions::*modes, sensor::Reductions::*kind;
+};
+constexpr Reduction binning{&CSensorBase::GetBinning, &CSensorBase::SetBinning, &sensor::Reductions::binning,
+                            &sensor::Reductions::binningKind};
+constexpr Reduction subsampling{&CSensorBase::GetSubsampling, &CSensorBase::SetSubsampling,
+                                &sensor::Reductions::subsampling, &sensor::Reductions::subsamplingKind};
+
+int Reduce(const char *name, const Reduction &reduction, uint32_t handle, int32_t mode)
+{
+    return Call(name, handle, [=](CDevice &camera) -> Answer {
+        const ModeWord current = (camera.Sensor().*reduction.get)();
+        const sensor::Reductions supported = camera.Sensor().GetSupportedReductions();
+        switch (mode) {
+        case 0x8000:
+            return Value(static_cast<int>(current.bits));
+        case 0x8001:
+            return Value(static_cast<int>(supported.*reduction.modes));
+        case 0x8002:
+            return Value(static_cast<int>(supported.*reduction.kind));
+        case 0x8004:
+            return Value(current.FactorX());
+        case 0x8008:
+            return Value(current.FactorY());
+        }
+        Require(!IsListActive(camera), error::notSupported);
+        (Awake(camera).*reduction.set)({static_cast<uint32_t>(mode)});
+        return {};
+    });
+}
+
+} // namespace
+
+int vx_AOI(uint32_t handle, uint32_t command, void *parameter, uint32_t size)
+{
+    return Call(__func__, handle, [=](CDevice &camera) {
+        Awake(camera);
+        Require(!std::ranges::count(singleArea, command) || !IsListActive(camera), error::notSupported);
+        RunCommand(commands, {.unknown = error::invalidParameter}, camera, command, parameter, size);
+    });
+}
+
+int vx_SetAOI(uint32_t handle, uint32_t type, uint32_t *x, uint32_t *y, uint32_t *width, uint32_t *height)
+{
+    return Call(__func__, handle, [=](CDevice &camera) {
+        for (const uint32_t *value : {x, y, width, height}) CheckPointer(value);
+        Awake(camera);
+        constexpr uint32_t first = 0x8000;
+        constexpr uint32_t sameAs[] = {48, 49, 1, 2, 50, 51}; // commands of vx_AOI
+        Require(type >= first && type - first < std::size(sameAs));
+        VxRect area{static_cast<int32_t>(*x), static_cast<int32_t>(*y), static_cast<int32_t>(*width),
+                    static_cast<int32_t>(*height)};
+        RunCommand(commands, {}, camera, sameAs[type - first], &area, sizeof area);
+        *x = static_cast<uint32_t>(area.x), *y = static_cast<uint32_t>(area.y);
+        *width = static_cast<uint32_t>(area.width), *height = static_cast<uint32_t>(area.height);
+    });
+}
+
+int vx_SetImageAOI(uint32_t handle, uint32_t x, uint32_t y, uint32_t width, uint32_t height)
+{
+    return Call(__func__, handle, [=](CDevice &camera) {
+        Awake(camera);
+        VxRect area{static_cast<int32_t>(x), static_cast<int32_t>(y), static_cast<int32_t>(width),
+                    static_cast<int32_t>(height)};
+        SetArea(camera, area);
+    });
+}
+
+int vx_SetBinning(uint32_t handle, int32_t mode) { return Reduce(__func__, binning, handle, mode); }
+int vx_SetSubSampling(uint32_t handle, int32_t mode) { return Reduce(__func__, subsampling, handle, mode); }

@@ -1,0 +1,93 @@
+// The sensor's fixed image formats and its scaler.
+#include "device/sensor/formats.h"
+#include "api/sensor.h"
+#include <algorithm>
+#include <cstring>
+
+static_assert(sizeof(VxImageFormat) == 192 && sizeof(VxImageFormatList) == 216);
+static_assert(sizeof(VxSensorScalerInfo) == 128);
+
+namespace {
+
+using namespace api;
+using sensor::ImageFormat;
+
+std::vector<ImageFormat> Formats(CDevice &camera) { return camera.Sensor().Chip().Formats(); }
+
+VxImageFormat Describe(const ImageFormat &format)
+{
+    constexpr uint32_t allCaptureModes = 0x333;
+    const sensor::FormatInfo info = sensor::FindFormat(format.id);
+    VxImageFormat record{};
+    record.id = format.id;
+    record.width = info.size.width, record.height = info.size.height;
+    record.x = format.x, record.y = format.y;
+    record.capture_modes = allCaptureModes;
+    record.binning = format.binning, record.subsampling = format.subsampling;
+    std::strncpy(record.name, info.name, sizeof record.name - 1);
+    return record;
+}
+
+void SetFormat(CDevice &camera, uint32_t &id)
+{
+    Require(!IsListActive(camera), error::notSupported);
+    Awake(camera).SetImageFormat(id);
+}
+
+void GetFormat(CDevice &camera, VxImageFormat &record)
+{
+    const auto formats = Formats(camera);
+    const auto format = std::ranges::find(formats, record.id, &ImageFormat::id);
+    Require(format != formats.end(), error::unspecified);
+    record = Describe(*format);
+}
+
+constexpr Command commands[] = {
+    Row<[](CDevice &camera, uint32_t &count) { count = static_cast<uint32_t>(Formats(camera).size()); }>(1),
+    Row<SetFormat>(3),
+    Row<[](CDevice &, uint32_t &anyAreaToo) { anyAreaToo = 1; }>(4),
+    Row<GetFormat>(5),
+};
+constexpr uint32_t copyList = 2;
+
+// The largest formats first; records without a format are cleared.
+void CopyList(CDevice &camera, VxImageFormatList *list, uint32_t size)
+{
+    CheckPointer(list);
+    Require(size >= sizeof *list && list->record_size == sizeof *list->formats);
+    Require(list->count <= 1 + (size - sizeof *list) / sizeof *list->formats);
+    std::vector<VxImageFormat> records;
+    std::ranges::transform(Formats(camera), std::back_inserter(records), Describe);
+    std::ranges::stable_sort(records, std::greater(),
+                             [](const auto &r) { return std::pair(r.width, r.height); });
+    records.resize(list->count);
+    std::ranges::copy(records, list->formats);
+}
+
+} // namespace
+
+int vx_ImageFormat(uint32_t handle, uint32_t command, void *parameter, uint32_t size)
+{
+    return Call(__func__, handle, [=](CDevice &camera) {
+        if (command == copyList) return CopyList(camera, static_cast<VxImageFormatList *>(parameter), size);
+        RunCommand(commands, {.unknown = error::invalidParameter}, camera, command, parameter, size);
+    });
+}
+
+// No sensor here can scale by other than whole factors.
+int vx_SetSensorScaler(uint32_t handle, uint32_t mode, double)
+{
+    return Call(__func__, handle, [=](CDevice &) {
+        Require(mode == 0);
+        Fail(error::notSupported);
+    });
+}
+
+int vx_GetSensorScalerInfo(uint32_t handle, VxSensorScalerInfo *info, uint32_t size)
+{
+    return Call(__func__, handle, [=](CDevice &) {
+        CheckPointer(info);
+        Require(size == sizeof *info);
+        Fail(error::notSupported);
+    });
+}

@@ -1,0 +1,157 @@
+// Gain and black level.
+#include "api/sensor.h"
+#include <algorithm>
+
+namespace {
+
+using namespace api;
+using sensor::Gains;
+using sensor::Prop;
+
+constexpr int keep = -1, mostGain = 100;
+constexpr int Gains::*channels[] = {&Gains::master, &Gains::red, &Gains::green, &Gains::blue};
+
+Gains StandardGains(CDevice &camera)
+{
+    const sensor::Sensor &chip = camera.Sensor().Chip();
+    const Gains gains = chip.Row().standardGains;
+    return chip.IsColor() ? gains : Gains{.master = gains.master};
+}
+
+int FactorOf(CDevice &camera, int channel, int gain)
+{
+    if (gain < 0 || gain > mostGain) return -1;
+    return static_cast<int>(camera.Sensor().Chip().GainFactors(gain)[static_cast<size_t>(channel)]);
+}
+
+// ---- Black level
+
+constexpr uint32_t automaticMode = 1, offsetMode = 2;
+
+uint32_t StandardMode(CDevice &camera) { return camera.Sensor().Chip().Row().automaticBlackLevel ? 1 : 0; }
+
+void SetBlackLevel(CDevice &camera, uint32_t mode, uint32_t offset)
+{
+    CSensorBase &sensor = Awake(camera);
+    if ((mode != 0) == sensor.IsAutomaticBlackLevel() && offset == sensor.GetBlackLevel()) return;
+    sensor.SetBlackLevel(mode != 0, static_cast<uint8_t>(offset));
+}
+
+void SetBlackLevelMode(CDevice &camera, uint32_t &mode)
+{
+    Require(mode == StandardMode(camera) || StandardMode(camera) == automaticMode, error::notSupported);
+    SetBlackLevel(camera, mode, camera.Sensor().GetBlackLevel());
+}
+
+void SetBlackLevelOffset(CDevice &camera, uint32_t &offset)
+{
+    Require(offset <= 255);
+    SetBlackLevel(camera, camera.Sensor().IsAutomaticBlackLevel(), offset);
+}
+
+constexpr Command blackLevel[] = {
+    Row<[](CDevice &camera, uint32_t &modes) { modes = offsetMode | StandardMode(camera); }>(1),
+    Row<[](CDevice &camera, uint32_t &mode) { mode = StandardMode(camera); }>(2),
+    Row<[](CDevice &camera, uint32_t &mode) { mode = camera.Sensor().IsAutomaticBlackLevel(); }>(3),
+    Row<SetBlackLevelMode>(4),
+    Row<[](CDevice &, uint32_t &offset) { offset = 0; }>(5),
+    Row<[](CDevice &, VxIntegerRange &range) {
+        range = {0, 255, 1};
+    }>(6),
+    Row<[](CDevice &camera, uint32_t &offset) { offset = camera.Sensor().GetBlackLevel(); }>(7),
+    Row<SetBlackLevelOffset>(8),
+};
+
+} // namespace
+
+int vx_SetHardwareGain(uint32_t handle, int32_t master, int32_t red, int32_t green, int32_t blue)
+{
+    return Call(__func__, handle, [=](CDevice &camera) -> Answer {
+        constexpr int current = 0x8000, standard = 0x8004, automaticMaster = 0x8800;
+        if (master >= current && master < standard)
+            return Value(camera.Sensor().GetHardwareGains().*channels[master - current]);
+        if (master >= standard && master < standard + 4)
+            return Value(StandardGains(camera).*channels[master - standard]);
+
+        const int wishes[] = {master == automaticMaster ? keep : master, red, green, blue};
+        CSensorBase &sensor = Awake(camera);
+        Require(std::ranges::all_of(wishes, [](int wish) { return wish >= keep && wish <= mostGain; }));
+        const bool colors =
+            std::ranges::any_of(wishes + 1, wishes + 4, [](int wish) { return wish != keep; });
+        Require(!colors || sensor.Chip().IsColor(), error::notSupported);
+        Require(master != automaticMaster, error::notSupported); // nobody regulates it
+        Gains gains = sensor.GetHardwareGains();
+        for (size_t channel = 0; channel < std::size(wishes); channel++)
+            if (wishes[channel] != keep) gains.*channels[channel] = wishes[channel];
+        sensor.SetHardwareGain(gains);
+        return {};
+    });
+}
+
+int vx_SetHWGainFactor(uint32_t handle, uint32_t mode, uint32_t value)
+{
+    return Call(__func__, handle, [=](CDevice &camera) -> Answer {
+        enum { ofCurrent, set, ofStandard, ofIndex };
+        const uint32_t first = 0x8000, question = (mode - first) / 4;
+        const int channel = static_cast<int>(mode % 4);
+        if (mode < first || question > ofIndex) return Value(-1);
+        if (question == ofCurrent)
+            return Value(FactorOf(camera, channel, camera.Sensor().GetHardwareGains().*channels[channel]));
+        if (question == ofStandard)
+            return Value(FactorOf(camera, channel, StandardGains(camera).*channels[channel]));
+        if (question == ofIndex) return Value(FactorOf(camera, channel, static_cast<int>(value)));
+
+        CSensorBase &sensor = Awake(camera);
+        const auto gain = sensor.FindGain(channel, value);
+        if (!gain) return Value(-1);
+        Gains gains = sensor.GetHardwareGains();
+        gains.*channels[channel] = *gain;
+        sensor.SetHardwareGain(gains);
+        return Value(FactorOf(camera, channel, *gain));
+    });
+}
+
+int vx_SetGainBoost(uint32_t handle, uint32_t mode)
+{
+    return Call(__func__, handle, [=](CDevice &camera) -> Answer {
+        constexpr uint32_t current = 0x8008, supported = 2;
+        if (mode == current) return Value(static_cast<int>(camera.Sensor().Get(Prop::GainBoost)));
+        if (mode == supported) return Value(camera.Sensor().Chip().Has(Prop::GainBoost));
+        Awake(camera).Set(Prop::GainBoost, mode);
+        return {};
+    });
+}
+
+int vx_Blacklevel(uint32_t handle, uint32_t command, void *parameter, uint32_t size)
+{
+    return Call(__func__, handle, [=](CDevice &camera) {
+        CheckPointer(parameter);
+        Require(std::ranges::count(blackLevel, command, &Command::number) || size == sizeof(uint32_t));
+        RunCommand(blackLevel, {}, camera, command, parameter, size);
+    });
+}
+
+int vx_SetBlCompensation(uint32_t handle, int32_t mode, int32_t offset, int32_t)
+{
+    return Call(__func__, handle, [=](CDevice &camera) -> Answer {
+        const CSensorBase &sensor = camera.Sensor();
+        constexpr int offsetSettable = 0x20;
+        const int automatic = static_cast<int>(StandardMode(camera));
+        switch (mode) {
+        case 0x8000:
+            return Value(sensor.IsAutomaticBlackLevel());
+        case 0x8001:
+            return Value(sensor.GetBlackLevel());
+        case 0x8002:
+            return Value(automatic);
+        case 0x8003:
+            return Value(0);
+        case 0x8004:
+            return Value(offsetSettable | automatic);
+        }
+        Require(mode >= keep && mode <= 1);
+        SetBlackLevel(camera, static_cast<uint32_t>(mode == keep ? sensor.IsAutomaticBlackLevel() : mode),
+                      static_cast<uint32_t>(offset == keep ? sensor.GetBlackLevel() : offset));
+        return {};
+    });
+}

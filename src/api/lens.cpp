@@ -1,0 +1,27 @@
+// Functions that only cameras with a module of optics and image processing have. Their command numbers belong
+// to that module; every other camera tells that it has none.
+#include "api/sensor.h"
+
+namespace {
+
+using namespace api;
+using sensor::Group;
+
+int Pass(const char *name, Group group, uint32_t handle, uint32_t command, void *parameter, uint32_t size)
+{
+    return Call(name, handle, [=](CDevice &camera) {
+        const std::span record(static_cast<std::byte *>(parameter), parameter ? size : 0);
+        camera.Sensor().Command(group, command, record);
+    });
+}
+
+} // namespace
+
+// clang-format off
+int vx_Focus(uint32_t handle, uint32_t command, void *parameter, uint32_t size)              { return Pass(__func__, Group::Focus, handle, command, parameter, size); }
+int vx_Zoom(uint32_t handle, uint32_t command, void *parameter, uint32_t size)               { return Pass(__func__, Group::Zoom, handle, command, parameter, size); }
+int vx_Sharpness(uint32_t handle, uint32_t command, void *parameter, uint32_t size)          { return Pass(__func__, Group::Sharpness, handle, command, parameter, size); }
+int vx_ScenePreset(uint32_t handle, uint32_t command, void *parameter, uint32_t size)        { return Pass(__func__, Group::ScenePreset, handle, command, parameter, size); }
+int vx_FaceDetection(uint32_t handle, uint32_t command, void *parameter, uint32_t size)      { return Pass(__func__, Group::FaceDetection, handle, command, parameter, size); }
+int vx_ImageStabilization(uint32_t handle, uint32_t command, void *parameter, uint32_t size) { return Pass(__func__, Group::ImageStabilization, handle, command, parameter, size); }
+// clang-format on

@@ -1,0 +1,26 @@
+// What the exports of picture settings share.
+#pragma once
+#include "api/frame.h"
+#include "core/log.h"
+#include "device/sensor/aoilist.h"
+
+namespace api {
+
+// The sensor of a camera whose picture may be changed: of one that is not in standby.
+inline CSensorBase &Awake(CDevice &camera)
+{
+    Require(!camera.Sensor().IsStandby(), error::standby);
+    return camera.Sensor();
+}
+
+// Several areas are read out in one frame, and the image area follows from them.
+inline bool IsListActive(CDevice &camera)
+{
+    const sensor::AoiList *list = camera.Sensor().GetAoiList();
+    return list && list->IsActive();
+}
+
+// Some exports write the value that they are given into the log of calls.
+inline void LogValue(int value) { WriteTrace(CLibrary::Instance().apiLog, "% i", value); }
+
+} // namespace api

@@ -1,0 +1,102 @@
+// Pixel clock and frame rate.
+#include "api/sensor.h"
+#include <algorithm>
+
+namespace {
+
+using namespace api;
+using sensor::Clocks;
+
+constexpr uint32_t current = 0x8000, standard = 0x8001; // queries in place of a value
+
+// All clocks that the sensor offers at present. With a step, the last one may lie above the range.
+std::vector<uint32_t> ListClocks(CDevice &camera)
+{
+    const Clocks clocks = camera.Sensor().Chip().PixelClocks();
+    if (clocks.step == 0 && clocks.min != clocks.max) return clocks.list;
+    std::vector<uint32_t> list{clocks.min};
+    while (list.back() < clocks.max) list.push_back(list.back() + clocks.step);
+    return list;
+}
+
+void Range(CDevice &camera, VxIntegerRange &range)
+{
+    const Clocks clocks = camera.Sensor().Chip().PixelClocks();
+    range = {clocks.min, clocks.max, clocks.step};
+}
+
+constexpr Command commands[] = {
+    Row<[](CDevice &camera, uint32_t &count) { count = static_cast<uint32_t>(ListClocks(camera).size()); }>(
+        1),
+    Row<Range>(3),
+    Row<[](CDevice &camera, uint32_t &mhz) { mhz = camera.Sensor().Chip().PixelClocks().standard; }>(4),
+    Row<[](CDevice &camera, uint32_t &mhz) { mhz = camera.Sensor().Chip().PixelClock(); }>(5),
+    Row<[](CDevice &camera, uint32_t &mhz) { Awake(camera).SetPixelClock(mhz); }>(6),
+};
+constexpr uint32_t copyList = 2;
+
+} // namespace
+
+int vx_PixelClock(uint32_t handle, uint32_t command, void *parameter, uint32_t size)
+{
+    return Call(__func__, handle, [=](CDevice &camera) {
+        if (command != copyList) return RunCommand(commands, {}, camera, command, parameter, size);
+        const auto list = ListClocks(camera);
+        CheckPointer(parameter);
+        Require(size == list.size() * sizeof(uint32_t));
+        std::ranges::copy(list, static_cast<uint32_t *>(parameter));
+    });
+}
+
+int vx_SetPixelClock(uint32_t handle, uint32_t value)
+{
+    return Call(__func__, handle, [=](CDevice &camera) -> Answer {
+        LogValue(static_cast<int>(value));
+        const sensor::Sensor &chip = camera.Sensor().Chip();
+        constexpr uint32_t step = 0x8005;
+        if (value == current) return Value(static_cast<int>(chip.PixelClock()));
+        if (value == standard) return Value(static_cast<int>(chip.PixelClocks().standard));
+        if (value == step) return Value(static_cast<int>(chip.PixelClocks().step));
+        Awake(camera).SetPixelClock(value);
+        return {};
+    });
+}
+
+int vx_GetPixelClockRange(uint32_t handle, uint32_t *minimum, uint32_t *maximum)
+{
+    return Call(__func__, handle, [=](CDevice &camera) {
+        const Clocks clocks = camera.Sensor().Chip().PixelClocks();
+        if (minimum) *minimum = clocks.min;
+        if (maximum) *maximum = clocks.max;
+    });
+}
+
+int vx_SetFrameRate(uint32_t handle, double framesPerSecond, double *result)
+{
+    return Call(__func__, handle, [=](CDevice &camera) {
+        CSensorBase &sensor = camera.Sensor();
+        double rate = sensor.GetFrameRate();
+        if (framesPerSecond == current || framesPerSecond == standard) {
+            CheckPointer(result, error::unspecified);
+            *result = framesPerSecond == current ? rate : sensor.Chip().DefaultFrameRate();
+            return;
+        }
+        Awake(camera);
+        Require(framesPerSecond > 0);
+        const KEM_RETURN_CODE code = CodeOf([&] {
+            if (framesPerSecond != rate) rate = sensor.SetFrameRate(framesPerSecond);
+        });
+        if (result) *result = rate; // in force, also after a failure
+        Require(code == error::none, error::unspecified);
+    });
+}
+
+int vx_GetFrameTimeRange(uint32_t handle, double *minimum, double *maximum, double *increment)
+{
+    return Call(__func__, handle, [=](CDevice &camera) {
+        const sensor::Range range = camera.Sensor().Chip().FrameTimes();
+        if (minimum) *minimum = range.min;
+        if (maximum) *maximum = range.max;
+        if (increment) *increment = range.step;
+    });
+}

@@ -1,0 +1,192 @@
+// Picture settings through the C interface, on a simulated camera.
+#include "oslib/time.h"
+#include "vexo.h"
+#include <cmath>
+#include <cstdlib>
+#include <filesystem>
+#include <gtest/gtest.h>
+#include <limits>
+#include <unistd.h>
+#include <vector>
+
+static bool operator==(const VxRect &a, const VxRect &b)
+{
+    return a.x == b.x && a.y == b.y && a.width == b.width && a.height == b.height;
+}
+
+namespace {
+
+constexpr int notSupported = 155, invalidParameter = 125, standbyOrTrigger = 101;
+
+class PictureSettings : public testing::Test {
+protected:
+    PictureSettings()
+    {
+        std::filesystem::create_directories(folder);
+        setenv("VEXO_CONFIG_DIR", folder.c_str(), 1);
+        oslib::ScalePauses(0);
+        EXPECT_EQ(vx_InitCamera(&handle, nullptr), 0);
+    }
+    ~PictureSettings() override
+    {
+        vx_ExitCamera(handle);
+        std::filesystem::remove_all(folder);
+    }
+    template <class Value> Value Ask(int (*call)(uint32_t, uint32_t, void *, uint32_t), uint32_t command)
+    {
+        Value value{};
+        EXPECT_EQ(call(handle, command, &value, sizeof value), 0) << command;
+        return value;
+    }
+    template <class Value>
+    int Tell(int (*call)(uint32_t, uint32_t, void *, uint32_t), uint32_t command, Value value)
+    {
+        return call(handle, command, &value, sizeof value);
+    }
+
+    const std::filesystem::path folder =
+        std::filesystem::temp_directory_path() / ("vexo-settings-" + std::to_string(getpid()));
+    uint32_t handle = 0;
+};
+
+TEST_F(PictureSettings, ExposureTakesTheNearestPossibleTime)
+{
+    const auto range = Ask<VxRange>(vx_Exposure, 6);
+    double time = 5;
+    EXPECT_EQ(vx_Exposure(handle, 12, &time, sizeof time), 0);
+    EXPECT_NEAR(time, 5, range.increment);
+    EXPECT_EQ(Ask<double>(vx_Exposure, 7), time);
+    double current = 0;
+    EXPECT_EQ(vx_SetExposureTime(handle, 0x8000, &current), 0);
+    EXPECT_EQ(current, time);
+    EXPECT_EQ(vx_SetExposureTime(handle, 0, &current), 0); // the longest
+    EXPECT_NEAR(current, range.maximum, range.increment);
+
+    time = -1;
+    EXPECT_EQ(vx_Exposure(handle, 12, &time, sizeof time), invalidParameter);
+    time = std::numeric_limits<double>::quiet_NaN();
+    EXPECT_EQ(vx_Exposure(handle, 12, &time, sizeof time), invalidParameter);
+    EXPECT_EQ(vx_Exposure(handle, 6, &time, sizeof time), invalidParameter); // the size of another record
+    EXPECT_EQ(vx_Exposure(handle, 25, &time, 4), invalidParameter);
+    EXPECT_EQ(vx_Exposure(handle, 25, &time, sizeof time), notSupported);
+    EXPECT_EQ(vx_Exposure(handle, 7, nullptr, sizeof time), invalidParameter);
+    EXPECT_EQ(Ask<double>(vx_Exposure, 7), current);
+}
+
+TEST_F(PictureSettings, AFasterClockMakesShorterFrames)
+{
+    std::vector<uint32_t> clocks(Ask<uint32_t>(vx_PixelClock, 1));
+    const auto bytes = static_cast<uint32_t>(clocks.size() * sizeof(uint32_t));
+    EXPECT_EQ(vx_PixelClock(handle, 2, clocks.data(), bytes - 4), invalidParameter);
+    EXPECT_EQ(vx_PixelClock(handle, 2, clocks.data(), bytes), 0);
+    EXPECT_EQ(clocks.front(), 5u);
+    EXPECT_EQ(clocks.back(), 40u);
+
+    double slow = 0, fast = 0;
+    EXPECT_EQ(vx_GetFrameTimeRange(handle, &slow, nullptr, nullptr), 0);
+    EXPECT_EQ(Tell(vx_PixelClock, 6, clocks.back()), 0);
+    EXPECT_EQ(vx_SetPixelClock(handle, 0x8000), 40);
+    EXPECT_EQ(vx_GetFrameTimeRange(handle, &fast, nullptr, nullptr), 0);
+    EXPECT_NEAR(slow / fast, 2, 1e-9);
+    EXPECT_EQ(vx_SetPixelClock(handle, 41), invalidParameter);
+
+    double rate = 0;
+    EXPECT_EQ(vx_SetFrameRate(handle, 1e9, &rate), 0);
+    EXPECT_NEAR(rate, 1 / fast, 1e-6);
+    for (const double wish : {0.0, -5.0, std::nan("")})
+        EXPECT_EQ(vx_SetFrameRate(handle, wish, &rate), invalidParameter);
+    EXPECT_EQ(vx_SetFrameRate(handle, 0x8001, &rate), 0);
+    EXPECT_EQ(rate, 30);
+}
+
+TEST_F(PictureSettings, GainsAreSetByIndexOrFactor)
+{
+    EXPECT_EQ(vx_SetHardwareGain(handle, 50, -1, 20, -1), 0);
+    EXPECT_EQ(vx_SetHardwareGain(handle, 0x8000, 0, 0, 0), 50);
+    EXPECT_EQ(vx_SetHardwareGain(handle, 0x8002, 0, 0, 0), 20);
+    EXPECT_EQ(vx_SetHardwareGain(handle, 0x8001, 0, 0, 0), vx_SetHardwareGain(handle, 0x8005, 0, 0, 0));
+    EXPECT_EQ(vx_SetHardwareGain(handle, 101, 0, 0, 0), invalidParameter);
+    EXPECT_EQ(vx_SetHWGainFactor(handle, 0x800C, 100), 400); // the most that the sensor amplifies
+    EXPECT_EQ(vx_SetHWGainFactor(handle, 0x8004, 200), 200);
+    EXPECT_EQ(vx_SetHWGainFactor(handle, 0x8000, 0), 200);
+    EXPECT_EQ(vx_SetHWGainFactor(handle, 0x8004, 10000), -1);
+    EXPECT_EQ(vx_SetHWGainFactor(handle, 0x8010, 0), -1);
+
+    EXPECT_EQ(vx_SetGainBoost(handle, 2), 1);
+    EXPECT_EQ(vx_SetGainBoost(handle, 1), 0);
+    EXPECT_EQ(vx_SetGainBoost(handle, 0x8008), 1);
+
+    EXPECT_EQ(Tell<uint32_t>(vx_Blacklevel, 4, 0), 0);
+    EXPECT_EQ(Tell<uint32_t>(vx_Blacklevel, 8, 100), 0);
+    EXPECT_EQ(vx_SetBlCompensation(handle, 0x8001, 0, 0), 100);
+    EXPECT_EQ(Tell<uint32_t>(vx_Blacklevel, 8, 256), invalidParameter);
+    EXPECT_EQ(Tell<uint32_t>(vx_Blacklevel, 9, 0), notSupported);
+}
+
+TEST_F(PictureSettings, AreaBinningAndFormatsAgree)
+{
+    const VxRect area{100, 80, 320, 240};
+    EXPECT_EQ(Tell(vx_AOI, 1, area), 0);
+    EXPECT_EQ(Ask<VxRect>(vx_AOI, 2), area);
+    EXPECT_EQ(vx_SetBinning(handle, 3), 0);
+    EXPECT_EQ(Ask<VxRect>(vx_AOI, 2), (VxRect{48, 40, 160, 120}));
+    EXPECT_EQ(Ask<VxPair>(vx_AOI, 16).x, 376);
+    EXPECT_EQ(vx_SetBinning(handle, 0x8004), 2);
+    EXPECT_EQ(Tell<uint32_t>(vx_ImageFormat, 3, 13), 0);
+    EXPECT_EQ(vx_SetBinning(handle, 0x8000), 0);
+    EXPECT_EQ(Ask<VxRect>(vx_AOI, 2), (VxRect{56, 0, 640, 480}));
+
+    VxImageFormatList formats[3]{};
+    formats[0].record_size = sizeof formats->formats[0];
+    formats[0].count = 2;
+    EXPECT_EQ(vx_ImageFormat(handle, 2, formats, sizeof formats), 0);
+    EXPECT_STREQ(formats[0].formats[0].name, "640 x 480  (VGA)");
+    formats[0].count = 4;
+    EXPECT_EQ(vx_ImageFormat(handle, 2, formats, sizeof formats), invalidParameter);
+
+    constexpr int32_t huge = std::numeric_limits<int32_t>::max();
+    for (const VxRect wrong :
+         {VxRect{0, 0, 12, 480}, {-4, 0, 320, 240}, {500, 0, 320, 240}, {0, 0, huge, huge}})
+        EXPECT_NE(Tell(vx_AOI, 1, wrong), 0);
+    EXPECT_NE(Tell(vx_AOI, 5, VxPair{huge, 16}), 0);
+    EXPECT_EQ(Tell(vx_AOI, 9999, area), invalidParameter);
+    EXPECT_EQ(Ask<VxRect>(vx_AOI, 2), (VxRect{56, 0, 640, 480}));
+}
+
+TEST_F(PictureSettings, MeasuringAreasFollowTheImage)
+{
+    const VxRect window{10, 20, 100, 50};
+    for (const uint32_t set : {48u, 50u}) {
+        EXPECT_EQ(Tell(vx_AOI, set, window), 0);
+        EXPECT_EQ(Ask<VxRect>(vx_AOI, set + 1), window);
+        EXPECT_EQ(Tell(vx_AOI, set, VxRect{700, 0, 100, 50}), invalidParameter);
+    }
+    EXPECT_EQ(Tell(vx_AOI, 3, VxPair{0, 0}), 0);
+    EXPECT_EQ(Ask<VxRect>(vx_AOI, 49), window);
+    EXPECT_EQ(Tell(vx_AOI, 5, VxPair{320, 240}), 0);
+    EXPECT_EQ(Ask<VxRect>(vx_AOI, 49), (VxRect{0, 0, 320, 240}));
+}
+
+// Where a camera has a function it works, and where not it says so.
+TEST_F(PictureSettings, CamerasTellWhatTheyLack)
+{
+    uint32_t word = 7;
+    EXPECT_EQ(vx_Focus(handle, 0, &word, 4), 0);
+    EXPECT_EQ(word, 0u);
+    EXPECT_EQ(vx_Focus(handle, 0, &word, 8), invalidParameter);
+    EXPECT_EQ(vx_Zoom(handle, 3, &word, 4), notSupported);
+    EXPECT_EQ(vx_Sharpness(handle, 2, &word, 2), invalidParameter);
+    EXPECT_EQ(vx_DeviceFeature(handle, 7, &word, 4), 0);
+    EXPECT_EQ(word, 2u); // a global shutter
+    EXPECT_EQ(vx_DeviceFeature(handle, 1, nullptr, 4), invalidParameter);
+    EXPECT_EQ(vx_DeviceFeature(handle, 5000, &word, 4), notSupported);
+    EXPECT_EQ(vx_GetHdrMode(handle, nullptr), invalidParameter);
+
+    VxKneePoints points{};
+    EXPECT_EQ(vx_GetHdrKneepoints(handle, &points, sizeof points), 0);
+    points.count = 11;
+    EXPECT_NE(vx_SetHdrKneepoints(handle, &points, sizeof points), 0);
+    EXPECT_EQ(vx_EnableHdr(handle, 1), 0);
+}
+
+} // namespace
