@@ -1,8 +1,13 @@
 // The Sony IMX sensors on simulated boards.
+#include "core/library.h"
+#include "device/device.h"
 #include "device/sensor/aoilist.h"
 #include "devicedriver/simulation/camera.h"
 #include "oslib/time.h"
 #include "sensorcamera.h"
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
 #include <gtest/gtest.h>
 
 using namespace sensor;
@@ -86,6 +91,36 @@ TEST(ImxSensors, OpenWithTheNumbersOfTheirModel)
 
         EXPECT_EQ(Bench(row.id - 1, network).base.Chip().PixelClocks().standard, row.networkClock);
     }
+}
+
+// From the chip into the application's memory: every pixel of the sensor in its place.
+TEST(ImxSensors, StreamAtTheirFullSize)
+{
+    std::string folder = testing::TempDir() + "vexoXXXXXX";
+    ASSERT_TRUE(::mkdtemp(folder.data()));
+    ::setenv("VEXO_CONFIG_DIR", folder.c_str(), 1);
+    oslib::ScalePauses(0);
+    std::ofstream settings(folder + "/simulation.ini");
+    for (size_t i = 0; i < std::size(table); i++)
+        settings << "[Camera" << i + 1 << "]\nSensor=" << table[i].id << "\nCameraId=" << i + 1
+                 << "\nSerial=" << i + 1 << "\nPicture=ramp\n";
+    settings.close();
+
+    for (size_t i = 0; i < std::size(table); i++) {
+        SCOPED_TRACE(table[i].name);
+        const auto [width, height] = table[i].size;
+        const int handle = CDevice::Open(static_cast<uint32_t>(i + 1));
+        const auto camera = CLibrary::Instance().GetDevice(handle);
+        constexpr uint32_t rawBayer = 11;
+        camera->capture.SetColorMode(rawBayer, renderer::converter::camera);
+        const Image image = camera->images.Allocate(width, height, 8);
+        camera->images.AddToSequence(image.id);
+        camera->capture.FreezeVideo(1);
+        for (const auto &[x, y] : {std::pair(0, 0), {width - 1, 0}, {0, height - 1}, {width - 1, height - 1}})
+            EXPECT_EQ(image.pixels[y * image.pitch + x], (x + 2 * y) % 256) << x << ' ' << y;
+        camera->Close();
+    }
+    std::filesystem::remove_all(folder);
 }
 
 } // namespace

@@ -129,6 +129,12 @@ void CSensorBase::SetCameraStandby(bool on)
 
 // ---- Time
 
+void CSensorBase::OnColorMode()
+{
+    chip->OnColorMode();
+    if (chip->PixelClock() != wanted.clockMHz) FollowSensor();
+}
+
 void CSensorBase::Retime()
 {
     wanted.exposure = chip->SetExposure(wanted.exposure);
@@ -137,6 +143,7 @@ void CSensorBase::Retime()
 
 void CSensorBase::TellTiming()
 {
+    wanted.clockMHz = chip->PixelClock();
     wanted.frameRate = chip->FrameRate();
     const Automatics *automatics = chip->GetAutomatics();
     const bool regulated = automatics && automatics->Running();

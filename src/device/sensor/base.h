@@ -114,7 +114,7 @@ public:
     double Get(sensor::Prop prop) const { return wanted.props[static_cast<size_t>(prop)]; }
     void Set(sensor::Prop prop, double value);
     void Command(sensor::Group group, uint32_t number, std::span<std::byte> record);
-    void OnColorMode() { chip->OnColorMode(); } // the owner's colour mode or converter changed
+    void OnColorMode(); // the owner's colour mode or converter changed
 
     sensor::AoiList *GetAoiList() { return chip->GetAoiList(); }
     sensor::Hdr *GetHdr() { return chip->GetHdr(); }
@@ -138,6 +138,7 @@ private:
     };
 
     void DeviceFeature(uint32_t number, std::span<std::byte> record);
+    void FollowSensor(); // after it changed its clock, its timing or the size of its picture by itself
     bool AllowsPartialReadout() const;
     void WriteBoardFeature(uint32_t feature, std::span<const std::byte> payload); // and keeps it
 

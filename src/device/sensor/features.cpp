@@ -157,5 +157,10 @@ void CSensorBase::DeviceFeature(uint32_t number, std::span<std::byte> record)
     case SetMemory:
         Fail(error::notSupported);
     }
+
+    constexpr uint32_t reprogram[] = {24, 28, 44, 59, 63, 70}; // depth, clocks and lines of the sensor
+    std::optional<Owner::LivePause> still;
+    if (std::ranges::count(reprogram, number)) still.emplace(owner);
     chip->Command(Group::Feature, number, record);
+    if (still) FollowSensor();
 }

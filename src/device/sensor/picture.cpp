@@ -161,6 +161,19 @@ CSensorBase::Settings CSensorBase::Rescaled(ModeWord binning, ModeWord subsampli
     return next;
 }
 
+void CSensorBase::FollowSensor()
+{
+    if (const Rect &sent = chip->Aoi(); sent != picture.sent) {
+        const int x = picture.boardBinning.FactorX() * picture.boardSubsampling.FactorX();
+        const int y = picture.boardBinning.FactorY() * picture.boardSubsampling.FactorY();
+        picture.sent = sent;
+        picture.area = RectOf(sent.left / x, sent.top / y, sent.Width() / x, sent.Height() / y);
+        wanted.area = picture.area;
+        owner.SetPicture(picture);
+    }
+    Retime();
+}
+
 void CSensorBase::SetAoi(const Rect &area)
 {
     CheckAoi(area);

@@ -118,11 +118,8 @@ void ImxSensor::WriteWindow(int index, Window window)
     }
     if (state.mirror & leftRight) window.x += at.mirroredX;
     if (state.mirror & upDown) window.y += at.mirroredY + (at.fromEnd ? window.height : 0);
-    const int offset = index * at.stride;
-    chip.WriteWord(at.x + offset, window.x);
-    chip.WriteWord(at.y + offset, window.y);
-    chip.WriteWord(at.width + offset, window.width);
-    chip.WriteWord(at.height + offset, window.height + at.extraLines);
+    const int words[] = {window.x, window.y, window.width, window.height + at.extraLines};
+    for (size_t i = 0; i < std::size(words); i++) chip.WriteWord(at.at[i] + index * at.stride, words[i]);
 }
 
 // ---- Several areas in one frame
@@ -251,6 +248,7 @@ uint32_t ImxSensor::MergedModes() const
 void ImxSensor::SetMergedMode(uint32_t mode)
 {
     Require(mode <= 6);
+    if (mode == state.merged.mode) return;
     if (mode) {
         Require((MergedModes() >> std::min(mode - 1, 2u) & 1) != 0, error::notSupported);
         Require(row.mergesMirrored || !state.mirror, error::notSupported);
@@ -258,7 +256,7 @@ void ImxSensor::SetMergedMode(uint32_t mode)
     }
     Reprogram([&] {
         state.merged.mode = mode;
-        if (!mode) aoi.bottom = std::min(aoi.bottom, model.size.height - 1);
+        if (aoi.bottom >= Limits().most.height) aoi = RectOf(aoi.left, 0, aoi.Width(), Limits().most.height);
     });
 }
 

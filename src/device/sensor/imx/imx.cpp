@@ -285,8 +285,9 @@ uint32_t ImxSensor::Mirrors() const
 
 void ImxSensor::SetMirror(uint32_t effects)
 {
+    if (effects == state.mirror) return;
     Require(!effects || (!state.merged.mode && !state.areasActive), error::unspecified);
-    if (effects != state.mirror) Reprogram([&] { state.mirror = effects; });
+    Reprogram([&] { state.mirror = effects; });
 }
 
 // The formats lie in the middle of the sensor. A marked one skips pixels where the sensor can.

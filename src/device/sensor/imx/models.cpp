@@ -5,25 +5,16 @@
 namespace sensor::imx {
 namespace {
 
+// clang-format off
+
 // ---- Register maps
 
-constexpr uint8_t none = 0xFF;
+constexpr uint8_t none = 0xFF; // no such number of lanes
 
 constexpr RegisterMap map1{
-    .lanes = {{0x205, 0xF0, {0x00, 0x10, 0x20}}, {0x21C, 0x70, {0x10, 0x30, 0x40}}},
-    .divider = 0x221,
-    .trigger = 0x213,
-    .shutter = 0x29A,
-    .gain = 0x402,
-    .digitalGain = 0x404,
-    .blackLevel = 0x458,
-    .window = {.x = 0x301,
-               .y = 0x303,
-               .width = 0x305,
-               .height = 0x307,
-               .count = 4,
-               .stride = 9,
-               .enable = 0x300,
+    .lanes = {{0x205, 0xF0, {0x00, 0x10, 0x20}}, {0x21C, 0x70, {0x10, 0x30, 0x40}}}, .divider = 0x221,
+    .trigger = 0x213, .shutter = 0x29A, .gain = 0x402, .digitalGain = 0x404, .blackLevel = 0x458,
+    .window = {.at = {0x301, 0x303, 0x305, 0x307}, .count = 4, .stride = 9, .enable = 0x300,
                .enableStride = 9},
     .test = {.mode = 0x43D, .values = {{0x447, 0x1F}, {0x449, 0x1F}, {0x43E, 0x0F}, {0x440, 0x0F}}},
     .timerLines = 0,
@@ -31,24 +22,11 @@ constexpr RegisterMap map1{
 
 constexpr RegisterMap map2{
     .identity = 0x348,
-    .lanes = {{0x205, 0xF0, {0x10, 0x20, none}}, {0x21C, 0xF0, {0x10, 0x30, none}}},
-    .divider = 0x21B,
-    .trigger = 0x20B,
-    .reduction = 0x20D,
-    .mirror = 0x20E,
-    .shutter = 0x28D,
-    .gain = 0x402,
-    .digitalGain = 0x404,
-    .blackLevel = 0x454,
-    .window = {.x = 0x510,
-               .y = 0x512,
-               .width = 0x514,
-               .height = 0x516,
-               .count = 8,
-               .stride = 8,
-               .enable = 0x500,
-               .enablesPerRegister = 4,
-               .left = 4},
+    .lanes = {{0x205, 0xF0, {0x10, 0x20, none}}, {0x21C, 0xF0, {0x10, 0x30, none}}}, .divider = 0x21B,
+    .trigger = 0x20B, .reduction = 0x20D, .mirror = 0x20E,
+    .shutter = 0x28D, .gain = 0x402, .digitalGain = 0x404, .blackLevel = 0x454,
+    .window = {.at = {0x510, 0x512, 0x514, 0x516}, .count = 8, .stride = 8, .enable = 0x500,
+               .enablesPerRegister = 4, .left = 4},
     .cropsOnBoard = true,
     .test = {.mode = 0x438, .values = {{0x444, 0x1F}, {0x446, 0x1F}, {0x439, 0x1F}, {0x43C, 0x0F}}},
 };
@@ -63,61 +41,29 @@ constexpr RegisterMap map273 = [] {
 constexpr Register globalReset178[] = {{0x3012, 1}, {0x3061, 18}, {0x305E, 0xF0, 0xF0}};
 constexpr Register rollingReset178[] = {{0x3012, 0}, {0x3061, 0}, {0x305E, 0, 0xF0}};
 constexpr RegisterMap map178{
-    .bus = {1, 2, 16, 1, 8, 26, 0, 400'000},
-    .standby = 0x3000,
-    .standbyBits = 7,
-    .lanes = {{0x3004, 0x0F, {1, 3, none}}, {0x3059, 0x70, {0x10, 0x30, none}}},
-    .divider = 0x3101,
-    .trigger = 0x300C,
-    .lateTrigger = true,
-    .mirror = 0x300F,
-    .shutter = 0x3034,
-    .exposure = 0x3037,
-    .gain = 0x301F,
-    .blackLevel = 0x3015,
-    .gainBoost = {0x301B, 30},
-    .window = {.x = 0x319C,
-               .y = 0x31A0,
-               .width = 0x319E,
-               .height = 0x31A2,
-               .top = 2,
-               .extraLines = 2,
-               .mirroredX = 4,
-               .mirroredY = 2020,
-               .fromEnd = true},
-    .test = {.mode = 0x3099,
-             .values = {{0x30A3, 0x1F}, {0x30A5, 0x1F}, {0x309A, 0x0F}, {0x309C, 0x0F}},
+    .bus = {1, 2, 16, 1, 8, 26, 0, 400'000}, .standby = 0x3000, .standbyBits = 7,
+    .lanes = {{0x3004, 0x0F, {1, 3, none}}, {0x3059, 0x70, {0x10, 0x30, none}}}, .divider = 0x3101,
+    .trigger = 0x300C, .lateTrigger = true, .mirror = 0x300F,
+    .shutter = 0x3034, .exposure = 0x3037, .gain = 0x301F, .blackLevel = 0x3015, .gainBoost = {0x301B, 30},
+    .window = {.at = {0x319C, 0x31A0, 0x319E, 0x31A2}, .top = 2, .extraLines = 2,
+               .mirroredX = 4, .mirroredY = 2020, .fromEnd = true},
+    .test = {.mode = 0x3099, .values = {{0x30A3, 0x1F}, {0x30A5, 0x1F}, {0x309A, 0x0F}, {0x309C, 0x0F}},
              .normal = 0x3018},
-    .globalReset = globalReset178,
-    .rollingReset = rollingReset178,
-    .settleMs = 20,
-    .timerLines = 16,
+    .globalReset = globalReset178, .rollingReset = rollingReset178, .settleMs = 20, .timerLines = 16,
 };
 
-constexpr Register globalReset290[] = {{0x268, 1},  {0x24B, 0xC0}, {0x24D, 16}, {0x2B0, 3},
-                                       {0x2B3, 19}, {0x30F, 0},    {0x266, 1}};
-constexpr Register rollingReset290[] = {{0x266, 0},  {0x268, 25}, {0x24B, 0}, {0x24D, 0},
-                                        {0x2B0, 67}, {0x2B3, 18}, {0x30F, 3}};
+constexpr Register globalReset290[] = {{0x268, 1}, {0x24B, 0xC0}, {0x24D, 16}, {0x2B0, 3}, {0x2B3, 19},
+    {0x30F, 0}, {0x266, 1}};
+constexpr Register rollingReset290[] = {{0x266, 0}, {0x268, 25}, {0x24B, 0}, {0x24D, 0}, {0x2B0, 67},
+    {0x2B3, 18}, {0x30F, 3}};
 constexpr RegisterMap map290{
-    .lanes = {{0x246, 0xF0, {0xF0, 0xE0, 0xD0}}},
-    .divider = 0x209,
-    .mirror = 0x207,
-    .shutter = 0x220,
-    .exposure = 0x224,
-    .timesExposure = true,
-    .gain = 0x214,
-    .blackLevel = 0x20A,
-    .gainRegisters = 1,
-    .gainStep = 3,
-    .gainBoost = {0x209, 0x10, 0x10},
-    .window = {.x = 0x240, .y = 0x23C, .width = 0x242, .height = 0x23E, .mirroredY = 1},
-    .test = {.mode = 0x28C,
-             .patterns = {0xD0, 0x50, 0xC0, 0xA0, 0x90, 0x10, 0x20},
-             .values = {{0x292, 0x0F}, {0x294, 0x0F}, {0x288, 0x0F}, {0x28A, 0x07}},
-             .normal = 0x20E},
-    .globalReset = globalReset290,
-    .rollingReset = rollingReset290,
-    .settleMs = 20,
+    .lanes = {{0x246, 0xF0, {0xF0, 0xE0, 0xD0}}}, .divider = 0x209, .mirror = 0x207,
+    .shutter = 0x220, .exposure = 0x224, .timesExposure = true,
+    .gain = 0x214, .blackLevel = 0x20A, .gainRegisters = 1, .gainStep = 3, .gainBoost = {0x209, 0x10, 0x10},
+    .window = {.at = {0x240, 0x23C, 0x242, 0x23E}, .mirroredY = 1},
+    .test = {.mode = 0x28C, .patterns = {0xD0, 0x50, 0xC0, 0xA0, 0x90, 0x10, 0x20},
+             .values = {{0x292, 0x0F}, {0x294, 0x0F}, {0x288, 0x0F}, {0x28A, 0x07}}, .normal = 0x20E},
+    .globalReset = globalReset290, .rollingReset = rollingReset290, .settleMs = 20,
 };
 
 // ---- Colours
@@ -131,32 +77,29 @@ constexpr ColorMatrices Colors(uint32_t red, uint32_t blue, std::array<double, 6
     return {modes, {record, {}, record}};
 }
 
-// clang-format off
-constexpr ColorMatrices colors174 = Colors(34, 51, {1.1678965510902315, -0.208577465788093, -0.20812637566276104,
-    1.2610446960328732, 0.08338820494605895, -0.8080801383426756});
-constexpr ColorMatrices colors250 = Colors(19, 33, {1.383583576330181, -0.4375584756352036, -0.2224837657756377,
-    1.3359165868261607, 0.12812719411966791, -0.9255201747299351});
-constexpr ColorMatrices colors253 = Colors(15, 35, {1.2740341622869362, -0.2744974670759696, -0.2713153926792659,
-    1.4278416010262605, 0.1014560240687895, -0.9735905146572426});
-constexpr ColorMatrices colors255 = Colors(15, 35, {1.2483719292804527, -0.24118538787477434, -0.2764851821377307,
-    1.4357070655213062, 0.10096474717744326, -0.9345289588481273});
-constexpr ColorMatrices colors267 = Colors(15, 35, {1.2680479733576118, -0.264998642751551, -0.2702387646737505,
-    1.4296916147073186, 0.10876782778311721, -0.9746693274612344});
-constexpr ColorMatrices colors304 = Colors(15, 35, {1.3017890462250403, -0.27745549999854446, -0.2864500197279848,
-    1.458598266476931, 0.0894445526789049, -0.9584424576321877});
-constexpr ColorMatrices colors273 = Colors(12, 34, {1.1832404221894535, -0.19765540659262737, -0.2132387692403888,
-    1.2639000225477652, 0.1110934970652685, -0.9244745765140948});
-constexpr ColorMatrices colors178 = Colors(42, 41, {1.551432785224999, -0.5610501992205836, -0.2239070574032393,
-    1.4203376108687158, 0.06579428339829213, -0.91523427361772}, 0x145);
-constexpr ColorMatrices colors290 = Colors(31, 45, {1.507239539014641, -0.4412792065537948, -0.2569666335685736,
-    1.4497890695972349, 0.11268231154416289, -1.0636746989272767});
-// clang-format on
+constexpr ColorMatrices colors174 = Colors(34, 51, {1.1678965510902315, -0.208577465788093,
+    -0.20812637566276104, 1.2610446960328732, 0.08338820494605895, -0.8080801383426756});
+constexpr ColorMatrices colors250 = Colors(19, 33, {1.383583576330181, -0.4375584756352036,
+    -0.2224837657756377, 1.3359165868261607, 0.12812719411966791, -0.9255201747299351});
+constexpr ColorMatrices colors253 = Colors(15, 35, {1.2740341622869362, -0.2744974670759696,
+    -0.2713153926792659, 1.4278416010262605, 0.1014560240687895, -0.9735905146572426});
+constexpr ColorMatrices colors255 = Colors(15, 35, {1.2483719292804527, -0.24118538787477434,
+    -0.2764851821377307, 1.4357070655213062, 0.10096474717744326, -0.9345289588481273});
+constexpr ColorMatrices colors267 = Colors(15, 35, {1.2680479733576118, -0.264998642751551,
+    -0.2702387646737505, 1.4296916147073186, 0.10876782778311721, -0.9746693274612344});
+constexpr ColorMatrices colors304 = Colors(15, 35, {1.3017890462250403, -0.27745549999854446,
+    -0.2864500197279848, 1.458598266476931, 0.0894445526789049, -0.9584424576321877});
+constexpr ColorMatrices colors273 = Colors(12, 34, {1.1832404221894535, -0.19765540659262737,
+    -0.2132387692403888, 1.2639000225477652, 0.1110934970652685, -0.9244745765140948});
+constexpr ColorMatrices colors178 = Colors(42, 41, {1.551432785224999, -0.5610501992205836,
+    -0.2239070574032393, 1.4203376108687158, 0.06579428339829213, -0.91523427361772}, 0x145);
+constexpr ColorMatrices colors290 = Colors(31, 45, {1.507239539014641, -0.4412792065537948,
+    -0.2569666335685736, 1.4497890695972349, 0.11268231154416289, -1.0636746989272767});
 
 // ---- Image formats
 
 // Numbers of the catalogue; marked ones skip pixels.
 constexpr uint16_t half = 2 << 8, quarter = 4 << 8, sixth = 6 << 8;
-// clang-format off
 constexpr uint16_t formats174[] = {36, 35, 6, 20, 25, 8, 9, 28, 27, 29 | half, 13 | half, 18 | quarter};
 constexpr uint16_t formats250[] = {36, 26, 40, 5, 35, 6, 20, 25, 8, 9, 28 | half, 27 | half, 29 | half, 13 |
     half, 18 | sixth};
@@ -171,7 +114,6 @@ constexpr uint16_t formats287[] = {36, 43, 13, 14, 15, 16, 18 | half};
 constexpr uint16_t formats178[] = {36, 41, 4, 23, 26, 40, 5, 35, 6, 7, 20, 25 | half, 8 | half, 9 | half, 30
     | half, 28 | half, 27 | half, 29 | half, 24 | half, 11 | half, 12 | half, 13 | quarter};
 constexpr uint16_t formats290[] = {36, 6, 25, 8, 9, 28, 27, 29, 13 | half, 18 | quarter};
-// clang-format on
 
 // ---- Models
 
@@ -179,150 +121,63 @@ constexpr Model Common(const char *number, Size size, uint16_t pixelSize, const 
                        bool globalShutter = true, uint32_t timeoutFactor = 1)
 {
     const auto &gains = colors.records[0].gains;
-    return {.number = number,
-            .size = size,
-            .pixelSize = pixelSize,
-            .globalShutter = globalShutter,
-            .timeoutFactor = timeoutFactor,
-            .ownPower = true,
+    return {.number = number, .size = size, .pixelSize = pixelSize, .globalShutter = globalShutter,
+            .timeoutFactor = timeoutFactor, .ownPower = true,
             .standardGains = {0, static_cast<int>(gains[0]), 0, static_cast<int>(gains[2])},
-            .testImages = 0x803A2007,
-            .colors = &colors};
+            .testImages = 0x803A2007, .colors = &colors};
 }
 
 constexpr GainPoint colorGains174[] = {{0, 1}, {50, 2}, {80, 3}, {100, 4}};
 
 constexpr ImxModel imx174{
     .common = Common("174", {1936, 1216}, 586, colors174, true, 10),
-    .monoId = 538,
-    .map = &map1,
-    .start = start174,
-    .depths = depths174,
-    .tenBits = &tenBits174,
-    .twelveBits = &twelveBits174,
+    .monoId = 538, .map = &map1, .start = start174, .depths = depths174,
+    .tenBits = &tenBits174, .twelveBits = &twelveBits174,
     .clock = {.highSlow = 30, .network = 30, .fastIfAny = true},
-    .fastLimit = 500,
-    .networkLimit = {140, 140, 140, 140},
-    .longExposureClocks = {80},
-    .frameRate = {50, 50, 50},
-    .overhead = {38, 38, 38, 57},
-    .free = {10},
-    .leastTimer = 13,
-    .flashLines = 2.75,
-    .positionStep = {8, 2},
-    .leastWidth = 96,
-    .monoBinning = 0,
-    .subsampling = 0,
-    .areas = 16,
-    .leastArea = {8, 8},
-    .formats = formats174,
-    .colorGains = colorGains174,
-    .gainStage = 1.0,
-    .longGainStage = 1.2,
-    .features = 0x201900,
-    .missingOnSlowLink = 0,
-    .secondArea = true,
+    .fastLimit = 500, .networkLimit = {140, 140, 140, 140}, .longExposureClocks = {80},
+    .frameRate = {50, 50, 50}, .overhead = {38, 38, 38, 57}, .free = {10}, .leastTimer = 13, .flashLines = 2.75,
+    .positionStep = {8, 2}, .leastWidth = 96, .monoBinning = 0, .subsampling = 0,
+    .areas = 16, .leastArea = {8, 8}, .formats = formats174,
+    .colorGains = colorGains174, .gainStage = 1.0, .longGainStage = 1.2,
+    .features = 0x201900, .missingOnSlowLink = 0, .secondArea = true,
 };
 
 constexpr ImxModel imx250{
     .common = Common("250", {2456, 2054}, 345, colors250),
-    .monoId = 560,
-    .map = &map2,
-    .start = start250,
-    .depths = depths250,
-    .tenBits = &tenBits250,
-    .twelveBits = &twelveBits250,
-    .longExposureClocks = {80},
-    .free = {10},
-    .leastTimer = 13,
-    .areas = 64,
-    .formats = formats250,
-    .secondArea = true,
+    .monoId = 560, .map = &map2, .start = start250, .depths = depths250,
+    .tenBits = &tenBits250, .twelveBits = &twelveBits250, .longExposureClocks = {80},
+    .free = {10}, .leastTimer = 13, .areas = 64, .formats = formats250, .secondArea = true,
 };
 
 constexpr ImxModel imx253{
     .common = Common("253", {4104, 3006}, 345, colors253),
-    .monoId = 578,
-    .map = &map2,
-    .start = start253,
-    .depths = depths253,
-    .tenBits = &tenBits253,
-    .twelveBits = &twelveBits253,
-    .lowestClock = 20,
-    .clock = {.highFast = 474},
-    .overhead = {.merged = 41},
-    .monoBinning = 3,
-    .areas = 64,
-    .outputWidth = OutputWidth::unbinned,
-    .formats = formats304,
-    .mergesMirrored = true,
-    .mergedHeight = 7000,
+    .monoId = 578, .map = &map2, .start = start253, .depths = depths253,
+    .tenBits = &tenBits253, .twelveBits = &twelveBits253, .lowestClock = 20, .clock = {.highFast = 474},
+    .overhead = {.merged = 41}, .monoBinning = 3, .areas = 64, .outputWidth = OutputWidth::unbinned,
+    .formats = formats304, .mergesMirrored = true, .mergedHeight = 7000,
 };
 
 constexpr ImxModel imx273{
     .common = Common("273", {1448, 1086}, 345, colors273),
-    .monoId = 582,
-    .map = &map273,
-    .start = start273,
-    .depths = depths273,
-    .tenBits = &tenBits273,
-    .twelveBits = &twelveBits273,
-    .sharesClocks = true,
-    .clock = {.fast = 118, .highFast = 118},
-    .networkLimit = {140, 140, 118, 99},
-    .longExposureClocks = {50},
-    .overhead = {42, 45, 42},
-    .free = {14},
-    .triggered = {14},
-    .merged = {14},
-    .leastTimer = 17,
-    .skippedStep = 8,
-    .monoBinning = 3,
-    .areas = 4,
-    .outputWidth = OutputWidth::unreduced,
-    .formats = formats273,
-    .missingOnType62 = 0x200100,
-    .mergesMirrored = true,
-    .exclusiveOption = true,
+    .monoId = 582, .map = &map273, .start = start273, .depths = depths273,
+    .tenBits = &tenBits273, .twelveBits = &twelveBits273, .sharesClocks = true,
+    .clock = {.fast = 118, .highFast = 118}, .networkLimit = {140, 140, 118, 99}, .longExposureClocks = {50},
+    .overhead = {42, 45, 42}, .free = {14}, .triggered = {14}, .merged = {14}, .leastTimer = 17,
+    .skippedStep = 8, .monoBinning = 3, .areas = 4, .outputWidth = OutputWidth::unreduced, .formats = formats273,
+    .missingOnType62 = 0x200100, .mergesMirrored = true, .exclusiveOption = true,
 };
 
 constexpr ImxModel imx178{
     .common = Common("178", {3088, 2076}, 240, colors178, false, 3),
-    .monoId = 566,
-    .map = &map178,
-    .start = start178,
-    .depths = depths178,
-    .tenBits = &tenBits178,
-    .twelveBits = &twelveBits178,
-    .lowestClock = 20,
-    .sharesClocks = true,
-    .slowLimit = 30,
-    .fastLimit = 500,
-    .networkLimit = {140, 140, 140, 140},
-    .longExposureClocks = {20, 80},
-    .overhead = {27, 27},
-    .free = {2},
-    .triggered = {9},
-    .globalReset = {-1, true},
-    .triggerOverhead = 12,
-    .flashLines = 22,
-    .freeFlashLines = 12,
-    .exposureOffset = 0.005,
-    .longestExposure = 1001,
-    .longestLongExposure = 120000,
-    .longestFrame = 1.001,
-    .leastWidth = 88,
-    .leastHeight = 28,
-    .monoBinning = 0,
-    .subsampling = 0,
-    .formats = formats178,
-    .mostGain = 14.5,
-    .gainStage = 1.1,
-    .longGainStage = 1.3,
-    .mostGainStage = 30,
-    .features = 0x1D00,
-    .missingOnSlowLink = 0,
-    .missingOnType62 = 0x100,
+    .monoId = 566, .map = &map178, .start = start178, .depths = depths178,
+    .tenBits = &tenBits178, .twelveBits = &twelveBits178, .lowestClock = 20, .sharesClocks = true,
+    .slowLimit = 30, .fastLimit = 500, .networkLimit = {140, 140, 140, 140}, .longExposureClocks = {20, 80},
+    .overhead = {27, 27}, .free = {2}, .triggered = {9}, .globalReset = {-1, true}, .triggerOverhead = 12,
+    .flashLines = 22, .freeFlashLines = 12,
+    .exposureOffset = 0.005, .longestExposure = 1001, .longestLongExposure = 120000, .longestFrame = 1.001,
+    .leastWidth = 88, .leastHeight = 28, .monoBinning = 0, .subsampling = 0, .formats = formats178,
+    .mostGain = 14.5, .gainStage = 1.1, .longGainStage = 1.3, .mostGainStage = 30,
+    .features = 0x1D00, .missingOnSlowLink = 0, .missingOnType62 = 0x100,
 };
 
 // A model that differs little from another one.
@@ -470,6 +325,8 @@ constexpr ImxModel models[] = {
              m.freeMergedModes = 1;
          }),
 };
+
+// clang-format on
 
 } // namespace
 

@@ -19,7 +19,7 @@ struct LaneRegister {
 // The areas that the chip reads out: places and sizes in two registers each. Those of several lie in a grid,
 // the i-th with the i-th column and the i-th row of it.
 struct WindowRegisters {
-    uint16_t x, y, width, height;
+    std::array<uint16_t, 4> at; // x, y, width, height
     uint8_t count = 1, stride = 0;
     uint16_t enable = 0; // two bits for each area, columns and rows; 0: always on
     uint8_t enablesPerRegister = 1, enableStride = 1;

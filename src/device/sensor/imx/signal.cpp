@@ -277,94 +277,61 @@ void ImxSensor::Command(Group group, uint32_t number, std::span<std::byte> recor
     const uint32_t needed = among(32, 35) ? 0x400 : among(41, 44) ? 0x1000 : among(68, 70) ? 0x40000 : 0;
     Require((Features() & needed) == needed, error::notSupported);
     const MergedFrames &merged = state.merged;
+    // clang-format off
     switch (number) {
-    case 1:
-        return Answer(record, Features());
+    case 1: return Answer(record, Features());
 
-    // Images of several frames.
-    case 22:
-    case 25:
-    case 60:
-        return Answer(record, 0);
-    case 23:
-        return Answer(record, merged.mode);
-    case 24:
-        return SetMergedMode(Take(record));
-    case 26:
-        return Answer(record, FirstAreaRange());
-    case 27:
-        return Answer(record, merged.first);
-    case 28:
-        return SetFirstArea(Take(record));
-    case 55:
-        return Answer(record, MergedFrames().lines);
-    case 56:
-        return Answer(record, static_cast<uint32_t>(MergedLineCounts().size()));
-    case 57:
-        return Answer(record, MergedLineCounts());
-    case 58:
-        return Answer(record, merged.lines);
-    case 59:
-        return SetMergedLines(Take(record));
-    case 61:
-        return Answer(record, SecondAreaRange());
-    case 62:
-        return Answer(record, merged.second);
-    case 63:
-        return SetSecondArea(Take(record));
-    case 85:
-        return Answer(record, MergedModes());
+    // Images of several frames: their mode, the place of the first area, the lines, the place of the second.
+    case 22: return Answer(record, 0);
+    case 23: return Answer(record, merged.mode);
+    case 24: return SetMergedMode(Take(record));
+    case 25: return Answer(record, 0);
+    case 26: return Answer(record, FirstAreaRange());
+    case 27: return Answer(record, merged.first);
+    case 28: return SetFirstArea(Take(record));
+    case 55: return Answer(record, MergedFrames().lines);
+    case 56: return Answer(record, static_cast<uint32_t>(MergedLineCounts().size()));
+    case 57: return Answer(record, MergedLineCounts());
+    case 58: return Answer(record, merged.lines);
+    case 59: return SetMergedLines(Take(record));
+    case 60: return Answer(record, 0);
+    case 61: return Answer(record, SecondAreaRange());
+    case 62: return Answer(record, merged.second);
+    case 63: return SetSecondArea(Take(record));
+    case 85: return Answer(record, MergedModes());
 
     // A further stage of gain, in percent above 1.
-    case 32:
-        return Answer(record, std::array{0u, uint32_t(row.mostGainStage), 1u});
-    case 33:
-        return Answer(record, Percent(StandardGainStage()));
-    case 34:
-        return Answer(record, Percent(state.gainStage));
-    case 35:
-        return SetGainStage(Take(record));
+    case 32: return Answer(record, std::array{0u, uint32_t(row.mostGainStage), 1u});
+    case 33: return Answer(record, Percent(StandardGainStage()));
+    case 34: return Answer(record, Percent(state.gainStage));
+    case 35: return SetGainStage(Take(record));
 
     // Options of the board: a second way of taking frames (2), triggers by level (4).
-    case 36:
-    case 84:
-        return Answer(record, 0);
-    case 37:
-        return Answer(record, state.captureOptions & 2);
-    case 38:
-        return SetCaptureOption(2, Take(record) == 2);
-    case 81:
-        return Answer(record, 2);
-    case 82:
-        return SetCaptureOption(4, TakeSwitch(record));
-    case 83:
-        return Answer(record, (state.captureOptions & 4) != 0);
+    case 36: return Answer(record, 0);
+    case 37: return Answer(record, state.captureOptions & 2);
+    case 38: return SetCaptureOption(2, Take(record) == 2);
+    case 81: return Answer(record, 2);
+    case 82: return SetCaptureOption(4, TakeSwitch(record));
+    case 83: return Answer(record, (state.captureOptions & 4) != 0);
+    case 84: return Answer(record, 0);
 
     // Depth of the samples: 2 10 bits, 4 12 bits.
-    case 41:
-        return Answer(record, 2 | 4);
-    case 42:
-        return Answer(record, row.standardDepth);
-    case 43:
-        return Answer(record, state.clock.depth);
-    case 44:
-        return SetDepth(Take(record));
+    case 41: return Answer(record, 2 | 4);
+    case 42: return Answer(record, row.standardDepth);
+    case 43: return Answer(record, state.clock.depth);
+    case 44: return SetDepth(Take(record));
 
-    case 68:
-        return Answer(record, 0);
-    case 69:
-        return Answer(record, state.extendedClocks);
-    case 70:
-        return SetExtendedClocks(TakeSwitch(record));
+    // Extended pixel clocks.
+    case 68: return Answer(record, 0);
+    case 69: return Answer(record, state.extendedClocks);
+    case 70: return SetExtendedClocks(TakeSwitch(record));
 
-    case 115:
-        return Answer(record, state.fixedFrame);
-    case 116:
-        state.fixedFrame = Take(record) != 0;
-        return;
-    default:
-        Fail(error::notSupported);
+    // A frame that keeps its length.
+    case 115: return Answer(record, state.fixedFrame);
+    case 116: state.fixedFrame = Take(record) != 0; return;
+    default: Fail(error::notSupported);
     }
+    // clang-format on
 }
 
 } // namespace sensor
