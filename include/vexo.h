@@ -231,6 +231,139 @@ typedef struct {
 } VxNextImage;
 VX_API vx_ImageQueue(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
+/* ---- Capturing pictures ---- */
+
+/* How long a call waits for its picture: not at all, as long as it takes, or so many units of 10 ms. */
+enum { VX_DONT_WAIT = 0, VX_WAIT = 1 };
+
+/* Takes one picture into the next image of the ring. One that does not come in time is given up: 1060. */
+VX_API vx_FreezeVideo(uint32_t handle, int32_t wait);
+
+/* Takes pictures into the images of the ring in turn, until vx_StopLiveVideo. With a wait the call returns
+ * when the first is there. 0x8000 only asks whether live pictures are coming: 1 or 0. */
+VX_API vx_CaptureVideo(uint32_t handle, uint32_t wait);
+
+/* Ends any capture; afterwards no image changes any more. All three values of wait mean the same. */
+enum { VX_FORCE_STOP = 0x4000 };
+VX_API vx_StopLiveVideo(uint32_t handle, uint32_t wait);
+
+/* Measured between the last two pictures; 0: there are none. */
+VX_API vx_GetFramesPerSecond(uint32_t handle, double *frames_per_second);
+
+/* How long to wait for an external trigger, in units of 10 ms; 0: as long as the camera's driver does. */
+enum { VX_TIMEOUT_TRIGGER = 0 };
+VX_API vx_SetTimeout(uint32_t handle, int32_t kind, uint32_t timeout);
+VX_API vx_GetTimeout(uint32_t handle, int32_t kind, uint32_t *timeout);
+
+/* Frames that were lost, since the camera was opened or the counters were reset. */
+enum {
+    VX_LOST_NO_IMAGE = 162,      /* all images of the ring were locked */
+    VX_LOST_NOT_CONVERTED = 163, /* for instance because the image memory is too small */
+    VX_LOST_CHECKSUM = 168,      /* delivered, but with errors */
+    VX_LOST_TIMEOUT = 214,
+    VX_LOST_TRANSFER = 229,
+};
+typedef struct {
+    uint32_t total;
+    uint32_t reserved[15];
+    uint32_t by_class[256]; /* see above */
+} VxCaptureErrors;
+enum {
+    VX_CAPTURE_STATUS_RESET = 1,    /* no record */
+    VX_CAPTURE_STATUS_GET = 2,      /* VxCaptureErrors */
+    VX_CAPTURE_STATUS_FIRMWARE = 3, /* uint32_t: a word of the camera's own */
+};
+VX_API vx_CaptureStatus(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+VX_API vx_GetCaptureErrorInfo(uint32_t handle, VxCaptureErrors *errors,
+                              uint32_t size); /* old names of the same */
+VX_API vx_ResetCaptureErrorInfo(uint32_t handle);
+
+/* Memory for frames on their way. Every record is a uint32_t. Memory changes only while no capture runs. */
+enum {
+    VX_CAPTURE_SET_BACKLOG = 1, /* leave a frame out when more than this many wait behind it; 0: never */
+    VX_CAPTURE_GET_BACKLOG = 2,
+    VX_CAPTURE_SET_MEMORY = 3, /* MiB, as far as that is more than ... */
+    VX_CAPTURE_GET_MEMORY = 4,
+    VX_CAPTURE_GET_MEMORY_DEFAULT = 5,
+    VX_CAPTURE_SET_FRAMES = 6, /* ... what this many frames of the largest size need; to 256 */
+    VX_CAPTURE_GET_FRAMES = 7,
+    VX_CAPTURE_GET_FRAMES_DEFAULT = 8,
+};
+VX_API vx_CaptureConfiguration(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+
+/* ---- Triggers ---- */
+
+/* What starts a frame. The new mode holds from the next capture on. Live capture is refused with a trigger
+ * (148), unless VX_TRIGGER_LIVE is added: then each trigger brings a live picture. 0x8000 asks for the mode.
+ */
+enum {
+    VX_TRIGGER_OFF = 0,
+    VX_TRIGGER_FALLING = 1, /* the input goes low */
+    VX_TRIGGER_RISING = 2,
+    VX_TRIGGER_SOFTWARE = 8,      /* vx_ForceTrigger */
+    VX_TRIGGER_FALLING_SYNC = 16, /* the exposure follows the input; few sensors can */
+    VX_TRIGGER_RISING_SYNC = 32,
+    VX_TRIGGER_WHILE_LOW = 64, /* frames for as long as the input stays there */
+    VX_TRIGGER_WHILE_HIGH = 128,
+    VX_TRIGGER_LIVE = 0x1000,
+};
+VX_API vx_SetExternalTrigger(uint32_t handle, int32_t mode);
+
+/* Starts a frame while a capture waits for one. It may be called while another thread waits in
+ * vx_FreezeVideo. */
+VX_API vx_ForceTrigger(uint32_t handle);
+
+/* From the trigger to the exposure, in µs: 0, or 15 to 4000000. 0x8000 to 0x8003 ask for the present delay,
+ * the least, the longest and the step. */
+VX_API vx_SetTriggerDelay(uint32_t handle, uint32_t delay);
+
+/* 0x8000 asks how many triggers came; anything else counts from 0 again. */
+VX_API vx_SetTriggerCounter(uint32_t handle, uint32_t value);
+
+typedef struct {
+    uint32_t min, max, increment, standard, reserved;
+} VxRange;
+/* Records are uint32_t, but for ranges: VxRange. */
+enum {
+    VX_TRIGGER_HAS_BURST = 1, /* several frames for one trigger; 0 as long as the input is active */
+    VX_TRIGGER_GET_BURST_RANGE = 2,
+    VX_TRIGGER_GET_BURST = 3,
+    VX_TRIGGER_SET_BURST = 4,
+    VX_TRIGGER_HAS_PRESCALER = 5, /* only every n-th trigger starts a frame */
+    VX_TRIGGER_GET_PRESCALER_RANGE = 6,
+    VX_TRIGGER_GET_PRESCALER = 7,
+    VX_TRIGGER_SET_PRESCALER = 8,
+};
+VX_API vx_Trigger(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+
+/* Keeps the bounces of a switch from triggering more than once. Records are uint32_t. */
+enum {
+    VX_DEBOUNCE_SET_MODE = 0,  /* 0: off, or one bit of the modes that the camera has */
+    VX_DEBOUNCE_SET_DELAY = 1, /* µs */
+    VX_DEBOUNCE_GET_MODES = 2,
+    VX_DEBOUNCE_GET_MODE = 3,
+    VX_DEBOUNCE_GET_DELAY = 4,
+    VX_DEBOUNCE_GET_DELAY_MIN = 5,
+    VX_DEBOUNCE_GET_DELAY_MAX = 6,
+    VX_DEBOUNCE_GET_DELAY_STEP = 7,
+    VX_DEBOUNCE_GET_MODE_DEFAULT = 8,
+    VX_DEBOUNCE_GET_DELAY_DEFAULT = 9,
+};
+VX_API vx_TriggerDebounce(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+
+/* 1: all lines of the sensor are exposed at the same time; 0: one after another. */
+enum { VX_GLOBAL_SHUTTER_GET = 16, VX_GLOBAL_SHUTTER_IS_SUPPORTED = 32 };
+VX_API vx_SetGlobalShutter(uint32_t handle, uint32_t mode);
+
+/* The power that a camera may draw from its cable, as profiles: one bit each. Records are uint32_t. */
+enum {
+    VX_POWER_IS_SUPPORTED = 1,
+    VX_POWER_GET_PROFILE = 2,
+    VX_POWER_GET_PROFILES = 3, /* that the camera offers */
+    VX_POWER_SET_PROFILE = 4,  /* interrupts a capture, and switches triggers off */
+};
+VX_API vx_PowerDelivery(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+
 /* ---- Image files ---- */
 
 enum { VX_FILE_BMP = 0, VX_FILE_JPEG = 1, VX_FILE_PNG = 2, VX_FILE_RAW = 4 };

@@ -4,6 +4,7 @@
 #pragma once
 #include "device/capture/frames.h"
 #include "device/capture/timeouts.h"
+#include "device/capture/triggerinput.h"
 
 class CCaptureEngine : private CapEng::ControlEvents {
 public:
@@ -21,6 +22,7 @@ public:
     void InitCapture(const CaptureFacts &facts);
     void ExitCapture() noexcept;
     void Interrupt() noexcept; // the camera went: every wait ends with 60. Any thread
+    const CaptureFacts &Facts() const { return facts; }
 
     // One frame, or live frames until StopCapture. With a wait they return when the (first) frame is there.
     void FreezeVideo(int32_t wait);
@@ -54,6 +56,7 @@ public:
     void ForceTrigger();                  // any thread
     void SetTriggerDelay(uint32_t delay); // µs
     uint32_t GetTriggerDelay() const { return control.Configuration().triggerDelay; }
+    static constexpr uint32_t mostFramesPerTrigger = 1023;
     void SetFramesPerTrigger(uint32_t count);
     uint32_t GetFramesPerTrigger() const { return control.Configuration().framesPerTrigger; }
     uint32_t LeastFramesPerTrigger() const;
@@ -118,6 +121,7 @@ private:
 
 public:
     ImageQueue queue; // of delivered images
+    TriggerInput triggerInput{driver, facts};
 
 private:
     CapEng::CaptureControl control;

@@ -121,9 +121,8 @@ void FrameThread::Handle(const CImgMemPool::Completion &completion)
         OnFailure(record);
         return;
     }
-    if (backlogLimit && pool.CompletedCount() > backlogLimit) {
+    if (!last && backlogLimit && pool.CompletedCount() > backlogLimit) {
         CodeOf([&] { pool.GiveBack(completion); });
-        if (last) control.OnRequestComplete(record.request);
         events.OnCapture(CaptureEvent::BacklogLimit, 0);
         return;
     }
@@ -131,8 +130,8 @@ void FrameThread::Handle(const CImgMemPool::Completion &completion)
     const Outcome outcome = Deliver(*completion.slot);
     CodeOf([&] { pool.GiveBack(completion); });
     if (last) control.OnRequestComplete(record.request);
-    Publish(record.request, outcome.code);
     Announce(outcome);
+    Publish(record.request, outcome.code); // last: who waited finds everything done
 }
 
 // Records without a frame.
@@ -159,6 +158,7 @@ FrameThread::Outcome FrameThread::Deliver(const CImgMemPool::Slot &slot)
         previous = current;
         current = {information.frameNumber, FileTime(information.timestamp, information.timestampFrequency),
                    information.startUs, information.endUs};
+        hasFrame = true;
     }
     if (information.status & framestatus::error) return {error::transfer, ClassOf(information.status)};
     if (information.missedFrames) OnFrameLost(transferFailed, information.missedFrames);

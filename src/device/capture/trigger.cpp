@@ -21,7 +21,6 @@ constexpr TriggerRow triggers[] = {
 
 constexpr uint32_t liveFlag = 0x1000; // of a mode: live capture is allowed with it
 constexpr uint32_t globalShutterFlag = 0x10000;
-constexpr uint32_t mostFramesPerTrigger = 1023;
 
 constexpr bool IsSynchronous(uint32_t mode) { return mode == 16 || mode == 32; }
 // Frames for as long as the input is active: their number is not limited then.

@@ -1,0 +1,150 @@
+// Starting and stopping captures, their time-outs, and what is known of their losses.
+#include "api/frame.h"
+#include <algorithm>
+#include <cstring>
+
+static_assert(sizeof(VxCaptureErrors) == sizeof(CapEng::CaptureStatus));
+
+namespace {
+
+constexpr uint32_t askCurrent = 0x8000;
+
+// A camera in standby has to wake up first.
+void Wake(CDevice &camera)
+{
+    if (camera.Sensor().IsStandby()) camera.Sensor().SetCameraStandby(false);
+}
+
+void GetErrors(CDevice &camera, VxCaptureErrors &errors)
+{
+    const CapEng::CaptureStatus status = camera.capture.GetCaptureStatus();
+    std::memcpy(&errors, &status, sizeof errors);
+}
+
+void ResetErrors(CDevice &camera) { camera.capture.ResetCaptureStatus(); }
+
+void GetFirmwareStatus(CDevice &camera, uint32_t &word)
+{
+    Packet packet(0xAA);
+    camera.driver.Ask(packet, 10, 10);
+    word = packet.Get<uint32_t>(6);
+}
+
+// ---- vx_CaptureConfiguration
+
+template <auto get> void GetWord(CDevice &camera, uint32_t &value) { value = (camera.capture.*get)(); }
+template <auto get, auto field> void GetRoom(CDevice &camera, uint32_t &value)
+{
+    value = (camera.capture.*get)().*field;
+}
+template <auto field> void SetRoom(CDevice &camera, uint32_t &value)
+{
+    auto room = camera.capture.GetRoom();
+    room.*field = value;
+    camera.capture.SetRoom(room);
+}
+void SetBacklogLimit(CDevice &camera, uint32_t &frames) { camera.capture.SetBacklogLimit(frames); }
+
+using Engine = CCaptureEngine;
+constexpr api::Command configurations[] = {
+    api::Row<SetBacklogLimit>(VX_CAPTURE_SET_BACKLOG),
+    api::Row<GetWord<&Engine::GetBacklogLimit>>(VX_CAPTURE_GET_BACKLOG),
+    api::Row<SetRoom<&Engine::Room::targetMiB>>(VX_CAPTURE_SET_MEMORY),
+    api::Row<GetRoom<&Engine::GetRoom, &Engine::Room::targetMiB>>(VX_CAPTURE_GET_MEMORY),
+    api::Row<GetRoom<&Engine::GetStandardRoom, &Engine::Room::targetMiB>>(VX_CAPTURE_GET_MEMORY_DEFAULT),
+    api::Row<SetRoom<&Engine::Room::images>>(VX_CAPTURE_SET_FRAMES),
+    api::Row<GetRoom<&Engine::GetRoom, &Engine::Room::images>>(VX_CAPTURE_GET_FRAMES),
+    api::Row<GetRoom<&Engine::GetStandardRoom, &Engine::Room::images>>(VX_CAPTURE_GET_FRAMES_DEFAULT),
+};
+
+constexpr api::Command statusCommands[] = {
+    api::Row<ResetErrors>(VX_CAPTURE_STATUS_RESET),
+    api::Row<GetErrors>(VX_CAPTURE_STATUS_GET),
+    api::Row<GetFirmwareStatus>(VX_CAPTURE_STATUS_FIRMWARE),
+};
+
+} // namespace
+
+int vx_FreezeVideo(uint32_t handle, int32_t wait)
+{
+    return api::Call(__func__, handle, [=](CDevice &camera) {
+        Wake(camera);
+        camera.capture.FreezeVideo(wait);
+    });
+}
+
+int vx_CaptureVideo(uint32_t handle, uint32_t wait)
+{
+    return api::Call(__func__, handle, [=](CDevice &camera) -> api::Answer {
+        if (wait == askCurrent) return api::Value(camera.capture.IsLiveRunning());
+        Wake(camera);
+        camera.capture.CaptureVideo(wait);
+        return {};
+    });
+}
+
+int vx_StopLiveVideo(uint32_t handle, uint32_t wait)
+{
+    return api::Call(__func__, handle, [=](CDevice &camera) {
+        Require(wait <= VX_WAIT || wait == VX_FORCE_STOP);
+        camera.capture.StopCapture();
+    });
+}
+
+int vx_GetFramesPerSecond(uint32_t handle, double *frames_per_second)
+{
+    return api::Call(__func__, handle, [=](CDevice &camera) {
+        api::CheckPointer(frames_per_second);
+        *frames_per_second = camera.capture.GetFramesPerSecond();
+    });
+}
+
+// ---- Time-outs, in units of 10 ms
+
+int vx_SetTimeout(uint32_t handle, int32_t kind, uint32_t timeout)
+{
+    return api::Call(__func__, handle, [=](CDevice &camera) {
+        Require(kind == VX_TIMEOUT_TRIGGER, error::notSupported);
+        camera.capture.SetUserTimeout(timeout >= UINT32_MAX / 10 ? UINT32_MAX : timeout * 10);
+    });
+}
+
+int vx_GetTimeout(uint32_t handle, int32_t kind, uint32_t *timeout)
+{
+    return api::Call(__func__, handle, [=](CDevice &camera) {
+        api::CheckPointer(timeout);
+        Require(kind == VX_TIMEOUT_TRIGGER, error::notSupported);
+        *timeout = camera.capture.GetUserTimeout() / 10;
+    });
+}
+
+// ---- Losses and memory
+
+int vx_CaptureStatus(uint32_t handle, uint32_t command, void *parameter, uint32_t size)
+{
+    return api::Call(__func__, handle, [=](CDevice &camera) {
+        const bool firmware = command == VX_CAPTURE_STATUS_FIRMWARE;
+        api::RunCommand(statusCommands,
+                        {.unknown = error::invalidParameter,
+                         .null = firmware ? error::nullPointer : error::invalidParameter},
+                        camera, command, parameter, size);
+    });
+}
+
+int vx_GetCaptureErrorInfo(uint32_t handle, VxCaptureErrors *errors, uint32_t size)
+{
+    return api::Call(__func__, handle, [=](CDevice &camera) {
+        Require(errors && size == sizeof *errors, error::unspecified);
+        GetErrors(camera, *errors);
+    });
+}
+
+int vx_ResetCaptureErrorInfo(uint32_t handle) { return api::Call(__func__, handle, ResetErrors); }
+
+int vx_CaptureConfiguration(uint32_t handle, uint32_t command, void *parameter, uint32_t size)
+{
+    return api::Call(__func__, handle, [=](CDevice &camera) {
+        api::RunCommand(configurations, {.unknown = error::invalidParameter, .null = error::nullPointer},
+                        camera, command, parameter, size);
+    });
+}

@@ -1,0 +1,240 @@
+// What starts a frame, the global shutter, and the power that a camera draws.
+#include "api/frame.h"
+#include "oslib/time.h"
+#include <bit>
+#include <cstring>
+
+namespace {
+
+constexpr uint32_t askCurrent = 0x8000, askLeast = 0x8001, askMost = 0x8002, askStep = 0x8003;
+constexpr uint32_t longestDelay = 4'000'000; // µs
+
+// ---- vx_Trigger
+
+void HasFramesPerTrigger(CDevice &camera, uint32_t &value)
+{
+    value = camera.capture.Facts().framesPerTrigger;
+}
+
+void GetFramesPerTriggerRange(CDevice &camera, VxRange &range)
+{
+    Require(camera.capture.Facts().framesPerTrigger, error::notSupported);
+    const uint32_t least = camera.capture.LeastFramesPerTrigger();
+    range = {least, CCaptureEngine::mostFramesPerTrigger, 1, least, 0};
+}
+
+void GetFramesPerTrigger(CDevice &camera, uint32_t &value)
+{
+    Require(camera.capture.Facts().framesPerTrigger, error::notSupported);
+    value = camera.capture.GetFramesPerTrigger();
+}
+
+void SetFramesPerTrigger(CDevice &camera, uint32_t &value)
+{
+    camera.capture.SetFramesPerTrigger(value);
+    camera.Sensor().SetTrigger(camera.capture.IsTriggerModeSet());
+}
+
+void HasFramePrescaler(CDevice &camera, uint32_t &value)
+{
+    value = camera.capture.triggerInput.HasPrescalers();
+}
+
+void GetFramePrescalerRange(CDevice &camera, VxRange &range)
+{
+    Require(camera.capture.triggerInput.HasPrescalers(), error::notSupported);
+    range = {1, TriggerInput::mostPrescaler, 1, 1, 0};
+}
+
+void GetFramePrescaler(CDevice &camera, uint32_t &value)
+{
+    value = camera.capture.triggerInput.GetPrescalers().frame;
+}
+
+void SetFramePrescaler(CDevice &camera, uint32_t &value)
+{
+    auto prescalers = camera.capture.triggerInput.GetPrescalers();
+    prescalers.frame = value;
+    camera.capture.triggerInput.SetPrescalers(prescalers);
+}
+
+constexpr api::Command triggerCommands[] = {
+    api::Row<HasFramesPerTrigger>(VX_TRIGGER_HAS_BURST),
+    api::Row<GetFramesPerTriggerRange>(VX_TRIGGER_GET_BURST_RANGE),
+    api::Row<GetFramesPerTrigger>(VX_TRIGGER_GET_BURST),
+    api::Row<SetFramesPerTrigger>(VX_TRIGGER_SET_BURST),
+    api::Row<HasFramePrescaler>(VX_TRIGGER_HAS_PRESCALER),
+    api::Row<GetFramePrescalerRange>(VX_TRIGGER_GET_PRESCALER_RANGE),
+    api::Row<GetFramePrescaler>(VX_TRIGGER_GET_PRESCALER),
+    api::Row<SetFramePrescaler>(VX_TRIGGER_SET_PRESCALER),
+};
+
+// ---- vx_TriggerDebounce
+
+template <auto get> void GetDebounce(CDevice &camera, uint32_t &value)
+{
+    value = (camera.capture.triggerInput.*get)();
+}
+template <auto set> void SetDebounce(CDevice &camera, uint32_t &value)
+{
+    (camera.capture.triggerInput.*set)(value);
+}
+template <uint32_t constant> void GetDelayLimit(CDevice &camera, uint32_t &value)
+{
+    camera.capture.triggerInput.GetDebounceDelay(); // fails where there is none
+    value = constant;
+}
+void GetDefaultMode(CDevice &, uint32_t &value) { value = 0; }
+
+constexpr api::Command debounceCommands[] = {
+    api::Row<SetDebounce<&TriggerInput::SetDebounceMode>>(VX_DEBOUNCE_SET_MODE),
+    api::Row<SetDebounce<&TriggerInput::SetDebounceDelay>>(VX_DEBOUNCE_SET_DELAY),
+    api::Row<GetDebounce<&TriggerInput::DebounceModes>>(VX_DEBOUNCE_GET_MODES),
+    api::Row<GetDebounce<&TriggerInput::GetDebounceMode>>(VX_DEBOUNCE_GET_MODE),
+    api::Row<GetDebounce<&TriggerInput::GetDebounceDelay>>(VX_DEBOUNCE_GET_DELAY),
+    api::Row<GetDelayLimit<1>>(VX_DEBOUNCE_GET_DELAY_MIN),
+    api::Row<GetDelayLimit<TriggerInput::mostDebounceDelay>>(VX_DEBOUNCE_GET_DELAY_MAX),
+    api::Row<GetDelayLimit<1>>(VX_DEBOUNCE_GET_DELAY_STEP),
+    api::Row<GetDefaultMode>(VX_DEBOUNCE_GET_MODE_DEFAULT),
+    api::Row<GetDelayLimit<1>>(VX_DEBOUNCE_GET_DELAY_DEFAULT),
+};
+
+// ---- vx_PowerDelivery: profiles are single bits
+
+constexpr uint32_t powerFeature = 0x1000000, profileMask = 0x3F;
+
+struct PowerStatus {
+    uint32_t reserved, supported, current, further;
+};
+
+void HasPowerDelivery(CDevice &camera, uint32_t &value)
+{
+    value = (camera.capture.Facts().features & powerFeature) != 0;
+}
+
+PowerStatus ReadPower(CDevice &camera)
+{
+    uint32_t supported;
+    HasPowerDelivery(camera, supported);
+    Require(supported, error::notSupported);
+    const auto payload = camera.driver.ReadFeature(powerFeature, sizeof(PowerStatus));
+    PowerStatus status;
+    std::memcpy(&status, payload.data(), sizeof status);
+    return status;
+}
+
+void GetProfile(CDevice &camera, uint32_t &value) { value = ReadPower(camera).current & profileMask; }
+void GetProfiles(CDevice &camera, uint32_t &value) { value = ReadPower(camera).supported & profileMask; }
+
+void SetProfile(CDevice &camera, uint32_t &profile)
+{
+    Require(std::has_single_bit(profile & ReadPower(camera).supported & profileMask) &&
+            std::has_single_bit(profile));
+    const bool live = camera.capture.IsLiveRunning();
+    camera.capture.StopCapture();
+    camera.capture.SetTriggerMode(0);
+    camera.Sensor().SetCameraStandby(true);
+    oslib::Sleep(100);
+    const auto written =
+        CodeOf([&] { camera.driver.WriteFeature(powerFeature, std::as_bytes(std::span(&profile, 1))); });
+    camera.Sensor().SetCameraStandby(false);
+    if (live) CodeOf([&] { camera.capture.CaptureVideo(CCaptureEngine::noWait, false); });
+    Require(written == error::none, written);
+}
+
+constexpr api::Command powerCommands[] = {
+    api::Row<HasPowerDelivery>(VX_POWER_IS_SUPPORTED),
+    api::Row<GetProfile>(VX_POWER_GET_PROFILE),
+    api::Row<GetProfiles>(VX_POWER_GET_PROFILES),
+    api::Row<SetProfile>(VX_POWER_SET_PROFILE),
+};
+
+} // namespace
+
+int vx_SetExternalTrigger(uint32_t handle, int32_t mode)
+{
+    return api::Call(__func__, handle, [=](CDevice &camera) -> api::Answer {
+        const uint32_t before = camera.capture.GetTriggerMode();
+        if (mode == askCurrent) return api::Value(static_cast<int>(before));
+        camera.capture.SetTriggerMode(static_cast<uint32_t>(mode));
+        const auto code = CodeOf([&] { camera.Sensor().SetTrigger(camera.capture.IsTriggerModeSet()); });
+        if (code != error::none) camera.capture.SetTriggerMode(before);
+        return {code};
+    });
+}
+
+// Without the handle's lock, so that it reaches a call that waits for the triggered frame.
+int vx_ForceTrigger(uint32_t handle)
+{
+    const auto camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
+    if (!camera) return error::invalidHandle;
+    return CodeOf([&] { camera->capture.ForceTrigger(); });
+}
+
+int vx_Trigger(uint32_t handle, uint32_t command, void *parameter, uint32_t size)
+{
+    return api::Call(__func__, handle, [=](CDevice &camera) {
+        api::RunCommand(triggerCommands, {.unknown = error::invalidParameter}, camera, command, parameter,
+                        size);
+    });
+}
+
+int vx_SetTriggerDelay(uint32_t handle, uint32_t delay)
+{
+    return api::Call(__func__, handle, [=](CDevice &camera) -> api::Answer {
+        const uint32_t least = camera.capture.Facts().fineTiming ? 1 : 15;
+        switch (delay) {
+        case askCurrent:
+            return api::Value(static_cast<int>(camera.capture.GetTriggerDelay()));
+        case askLeast:
+            return api::Value(static_cast<int>(least));
+        case askMost:
+            return api::Value(longestDelay);
+        case askStep:
+            return api::Value(1);
+        }
+        Require(delay == 0 || (delay >= least && delay <= longestDelay));
+        camera.capture.SetTriggerDelay(delay);
+        return {};
+    });
+}
+
+int vx_SetTriggerCounter(uint32_t handle, uint32_t value)
+{
+    return api::Call(__func__, handle, [=](CDevice &camera) -> api::Answer {
+        TriggerInput &input = camera.capture.triggerInput;
+        if (value == askCurrent) return api::Value(static_cast<int>(input.ReadCounter()));
+        input.ResetCounter();
+        return {};
+    });
+}
+
+int vx_TriggerDebounce(uint32_t handle, uint32_t command, void *parameter, uint32_t size)
+{
+    return api::Call(__func__, handle, [=](CDevice &camera) {
+        api::RunCommand(debounceCommands, {.unknown = error::none}, camera, command, parameter, size);
+    });
+}
+
+int vx_SetGlobalShutter(uint32_t handle, uint32_t mode)
+{
+    return api::Call(__func__, handle, [=](CDevice &camera) -> api::Answer {
+        constexpr auto prop = sensor::Prop::GlobalShutter;
+        const bool supported = camera.Sensor().Chip().Has(prop);
+        if (mode == VX_GLOBAL_SHUTTER_IS_SUPPORTED) return api::Value(supported);
+        if (mode == VX_GLOBAL_SHUTTER_GET)
+            return api::Value(supported ? static_cast<int>(camera.Sensor().Get(prop))
+                                        : error::notSupportedByCamera);
+        Require(!camera.Sensor().IsStandby(), error::standby);
+        Require(supported, error::notSupportedByCamera);
+        camera.Sensor().Set(prop, mode);
+        return {};
+    });
+}
+
+int vx_PowerDelivery(uint32_t handle, uint32_t command, void *parameter, uint32_t size)
+{
+    return api::Call(__func__, handle, [=](CDevice &camera) {
+        api::RunCommand(powerCommands, {.null = error::nullPointer}, camera, command, parameter, size);
+    });
+}

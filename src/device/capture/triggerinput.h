@@ -1,0 +1,39 @@
+// What a camera's board does with the signal at its trigger input, before it starts a frame.
+#pragma once
+#include "device/capture/facts.h"
+#include "devicedriver/cdriver.h"
+
+// Every function that the board lacks fails with 5.
+class TriggerInput {
+public:
+    static constexpr uint32_t mostPrescaler = 64, mostDebounceDelay = 16'000;
+
+    TriggerInput(CDriver &driver, const CaptureFacts &facts) : driver(driver), facts(facts) {}
+
+    // Only every n-th signal counts.
+    struct Prescalers {
+        uint32_t line = 1, frame = 1; // as the driver's record has them
+    };
+    bool HasPrescalers() const;
+    Prescalers GetPrescalers() const;
+    void SetPrescalers(const Prescalers &prescalers);
+
+    // Signals that follow too soon don't count. A mode is one bit, 0 is off.
+    uint32_t DebounceModes() const;
+    uint32_t GetDebounceMode() const { return mode; }
+    void SetDebounceMode(uint32_t mode);
+    uint32_t GetDebounceDelay() const; // µs
+    void SetDebounceDelay(uint32_t delay);
+
+    uint32_t ReadCounter() const; // of triggers
+    void ResetCounter();
+
+private:
+    uint8_t Interface() const { return facts.boardType & 0xF0; }
+    bool CountsTriggers() const;
+    void SendDebounce(uint32_t newMode, uint32_t newDelay);
+
+    CDriver &driver;
+    const CaptureFacts &facts;
+    uint32_t mode = 0, delay = 1;
+};

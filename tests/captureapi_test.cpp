@@ -1,0 +1,172 @@
+// Capturing and triggering as an application does it.
+#include "core/library.h"
+#include "oslib/time.h"
+#include "vexo.h"
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <thread>
+
+namespace {
+
+class CaptureApi : public ::testing::Test {
+protected:
+    CaptureApi()
+    {
+        EXPECT_TRUE(::mkdtemp(folder.data()));
+        std::ofstream(folder + "/simulation.ini") << "[Camera1]\nPicture=flat:100\n";
+        ::setenv("VEXO_CONFIG_DIR", folder.c_str(), 1);
+        oslib::ScalePauses(0);
+        EXPECT_EQ(vx_InitCamera(&handle, nullptr), 0);
+        for (char *&image : images) {
+            int32_t id;
+            EXPECT_EQ(vx_AllocImageMem(handle, 752, 480, 24, &image, &id), 0);
+            EXPECT_EQ(vx_AddSeqBuf(handle, id), 0);
+        }
+    }
+    ~CaptureApi() override
+    {
+        EXPECT_EQ(vx_ExitCamera(handle), 0);
+        std::filesystem::remove_all(folder);
+    }
+    uint32_t Get(decltype(vx_Trigger) &family, uint32_t command)
+    {
+        uint32_t value = 77;
+        EXPECT_EQ(family(handle, command, &value, sizeof value), 0) << command;
+        return value;
+    }
+    int Set(decltype(vx_Trigger) &family, uint32_t command, uint32_t value)
+    {
+        return family(handle, command, &value, sizeof value);
+    }
+
+    std::string folder = ::testing::TempDir() + "vexoXXXXXX";
+    uint32_t handle = 0;
+    char *images[3];
+};
+
+} // namespace
+
+TEST_F(CaptureApi, SinglePicturesAndLivePictures)
+{
+    ASSERT_EQ(vx_FreezeVideo(handle, 100), 0);
+    EXPECT_NE(images[0][752 * 3 * 240], 0);
+    EXPECT_EQ(images[1][752 * 3 * 240], 0);
+    ASSERT_EQ(vx_CaptureVideo(handle, VX_WAIT), 0);
+    EXPECT_EQ(vx_CaptureVideo(handle, 0x8000), 1);
+    EXPECT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 140);
+    EXPECT_EQ(vx_StopLiveVideo(handle, 2), 125);
+    EXPECT_EQ(vx_StopLiveVideo(handle, VX_FORCE_STOP), 0);
+    EXPECT_EQ(vx_CaptureVideo(handle, 0x8000), 0);
+    EXPECT_EQ(vx_FreezeVideo(handle, -1), 125);
+}
+
+TEST_F(CaptureApi, ATriggerReachesTheCallThatWaitsForIt)
+{
+    ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0);
+    EXPECT_EQ(vx_SetExternalTrigger(handle, 0x8000), VX_TRIGGER_SOFTWARE);
+    EXPECT_EQ(vx_SetExternalTrigger(handle, 4), 125);
+    EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_RISING_SYNC), 155);
+    EXPECT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 148);
+
+    std::atomic<bool> done = false;
+    std::thread waiting([&] {
+        EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
+        done = true;
+    });
+    while (!done) {
+        vx_ForceTrigger(handle);
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
+    waiting.join();
+    EXPECT_GE(vx_SetTriggerCounter(handle, 0x8000), 1);
+    EXPECT_EQ(vx_SetTriggerCounter(handle, 0), 0);
+    EXPECT_EQ(vx_SetTriggerCounter(handle, 0x8000), 0);
+
+    EXPECT_EQ(vx_FreezeVideo(handle, 2), 1060); // nobody triggers
+    EXPECT_EQ(vx_ForceTrigger(99), 1);
+}
+
+TEST_F(CaptureApi, ExternalTriggersHaveTheirOwnTimeout)
+{
+    uint32_t timeout = 0;
+    ASSERT_EQ(vx_SetTimeout(handle, VX_TIMEOUT_TRIGGER, 5), 0);
+    EXPECT_EQ(vx_GetTimeout(handle, VX_TIMEOUT_TRIGGER, &timeout), 0);
+    EXPECT_EQ(timeout, 5);
+    ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_RISING), 0);
+    EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT), 1060);
+    VxCaptureErrors errors;
+    EXPECT_EQ(vx_CaptureStatus(handle, VX_CAPTURE_STATUS_GET, &errors, sizeof errors), 0);
+    EXPECT_EQ(errors.by_class[VX_LOST_TIMEOUT], 1);
+    EXPECT_EQ(vx_CaptureStatus(handle, VX_CAPTURE_STATUS_RESET, nullptr, 0), 0);
+    EXPECT_EQ(vx_GetCaptureErrorInfo(handle, &errors, sizeof errors), 0);
+    EXPECT_EQ(errors.total, 0);
+
+    EXPECT_EQ(vx_SetTimeout(handle, VX_TIMEOUT_TRIGGER, UINT32_MAX), 0);
+    EXPECT_EQ(vx_GetTimeout(handle, VX_TIMEOUT_TRIGGER, &timeout), 0);
+    EXPECT_EQ(timeout, 429496729);
+    EXPECT_EQ(vx_SetTimeout(handle, 1, 5), 155);
+    EXPECT_EQ(vx_GetTimeout(handle, VX_TIMEOUT_TRIGGER, nullptr), 125);
+}
+
+TEST_F(CaptureApi, SettingsKeepToTheirRanges)
+{
+    // Row: set, get, value, code, what holds then.
+    struct {
+        decltype(vx_Trigger) &family;
+        uint32_t set, get, value;
+        int code;
+        uint32_t holds;
+    } const cases[] = {
+        {vx_Trigger, VX_TRIGGER_SET_BURST, VX_TRIGGER_GET_BURST, 1023, 0, 1023},
+        {vx_Trigger, VX_TRIGGER_SET_BURST, VX_TRIGGER_GET_BURST, 0, 125, 1023},
+        {vx_TriggerDebounce, VX_DEBOUNCE_SET_MODE, VX_DEBOUNCE_GET_MODE, 4, 0, 4},
+        {vx_TriggerDebounce, VX_DEBOUNCE_SET_MODE, VX_DEBOUNCE_GET_MODE, 3, 125, 4},
+        {vx_TriggerDebounce, VX_DEBOUNCE_SET_DELAY, VX_DEBOUNCE_GET_DELAY, 16000, 0, 16000},
+        {vx_TriggerDebounce, VX_DEBOUNCE_SET_DELAY, VX_DEBOUNCE_GET_DELAY, 16001, 125, 16000},
+        {vx_CaptureConfiguration, VX_CAPTURE_SET_FRAMES, VX_CAPTURE_GET_FRAMES, 1000, 0, 256},
+        {vx_CaptureConfiguration, VX_CAPTURE_SET_FRAMES, VX_CAPTURE_GET_FRAMES, 0, 0, 10},
+        {vx_CaptureConfiguration, VX_CAPTURE_SET_BACKLOG, VX_CAPTURE_GET_BACKLOG, 3, 0, 3},
+    };
+    for (const auto &row : cases) {
+        EXPECT_EQ(Set(row.family, row.set, row.value), row.code) << row.value;
+        EXPECT_EQ(Get(row.family, row.get), row.holds) << row.value;
+    }
+    EXPECT_EQ(vx_SetTriggerDelay(handle, 14), 125);
+    EXPECT_EQ(vx_SetTriggerDelay(handle, 4'000'000), 0);
+    EXPECT_EQ(vx_SetTriggerDelay(handle, 0x8000), 4'000'000);
+    EXPECT_EQ(Set(vx_Trigger, VX_TRIGGER_SET_PRESCALER, 2), 155);
+    EXPECT_EQ(vx_Trigger(handle, 13, &handle, sizeof handle), 125);
+    EXPECT_EQ(Get(vx_PowerDelivery, VX_POWER_IS_SUPPORTED), 0);
+    EXPECT_EQ(Set(vx_PowerDelivery, VX_POWER_SET_PROFILE, 1), 155);
+}
+
+TEST_F(CaptureApi, ACallbackSeesRawFramesAndMayCallBack)
+{
+    struct Seen {
+        uint32_t handle;
+        char *image;
+        int calls = 0, stopped = -1, waited = -1, right = 0;
+    } seen{handle, images[0]};
+    VxCallback callback{1,
+                        [](void *user, VxRawFrame *frame, uint32_t *) {
+                            auto &seen = *static_cast<Seen *>(user);
+                            if (seen.calls++) return 0;
+                            seen.right = frame->source_bytes >= 752 * 480 && frame->target == seen.image &&
+                                         static_cast<uint8_t *>(frame->source)[0] == 100;
+                            seen.waited = vx_FreezeVideo(seen.handle, VX_WAIT); // can't come
+                            seen.stopped = vx_StopLiveVideo(seen.handle, 0);
+                            return 0;
+                        },
+                        &seen, 0};
+    ASSERT_EQ(vx_Callback(handle, VX_CALLBACK_REGISTER, &callback, sizeof callback), 0);
+    EXPECT_EQ(vx_Callback(handle, VX_CALLBACK_REGISTER, &callback, sizeof callback), 1008);
+    ASSERT_EQ(vx_CaptureVideo(handle, VX_WAIT), 0);
+    EXPECT_EQ(vx_Callback(handle, VX_CALLBACK_REMOVE, &callback.id, sizeof callback.id), 0);
+    EXPECT_EQ(vx_Callback(handle, VX_CALLBACK_REMOVE, &callback.id, sizeof callback.id), 1014);
+    EXPECT_GE(seen.calls, 1);
+    EXPECT_TRUE(seen.right);
+    EXPECT_EQ(seen.waited, 1008);
+    EXPECT_EQ(seen.stopped, 1008); // this very call of vx_CaptureVideo held the lock
+}
