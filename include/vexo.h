@@ -322,8 +322,8 @@ VX_API vx_SetTriggerCounter(uint32_t handle, uint32_t value);
 
 typedef struct {
     uint32_t min, max, increment, standard, reserved;
-} VxRange;
-/* Records are uint32_t, but for ranges: VxRange. */
+} VxTriggerRange;
+/* Records are uint32_t, but for ranges: VxTriggerRange. */
 enum {
     VX_TRIGGER_HAS_BURST = 1, /* several frames for one trigger; 0 as long as the input is active */
     VX_TRIGGER_GET_BURST_RANGE = 2,

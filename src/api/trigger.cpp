@@ -16,7 +16,7 @@ void HasFramesPerTrigger(CDevice &camera, uint32_t &value)
     value = camera.capture.Facts().framesPerTrigger;
 }
 
-void GetFramesPerTriggerRange(CDevice &camera, VxRange &range)
+void GetFramesPerTriggerRange(CDevice &camera, VxTriggerRange &range)
 {
     Require(camera.capture.Facts().framesPerTrigger, error::notSupported);
     const uint32_t least = camera.capture.LeastFramesPerTrigger();
@@ -40,7 +40,7 @@ void HasFramePrescaler(CDevice &camera, uint32_t &value)
     value = camera.capture.triggerInput.HasPrescalers();
 }
 
-void GetFramePrescalerRange(CDevice &camera, VxRange &range)
+void GetFramePrescalerRange(CDevice &camera, VxTriggerRange &range)
 {
     Require(camera.capture.triggerInput.HasPrescalers(), error::notSupported);
     range = {1, TriggerInput::mostPrescaler, 1, 1, 0};
