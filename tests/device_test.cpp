@@ -132,6 +132,39 @@ TEST_F(Device, ShowsRawFramesToTheApplicationBeforeTheirConversion)
     EXPECT_EQ(vx_Callback(handle, VX_CALLBACK_REMOVE, &callback.id, sizeof callback.id), 1014);
 }
 
+TEST_F(Device, HandsOutLivePicturesWhileItsRingChanges)
+{
+    Connect("[Camera1]\n");
+    uint32_t handle = 0;
+    ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+    const auto camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
+    Capture(*camera);
+    ASSERT_EQ(vx_InitImageQueue(handle, 0), 0);
+
+    uint64_t last = 0;
+    char *memory = nullptr;
+    int32_t id = 0;
+    for (int i = 0; i < 10; i++) {
+        ASSERT_EQ(vx_WaitForNextImage(handle, 10000, &memory, &id), 0);
+        VxImageInfo info;
+        EXPECT_EQ(vx_GetImageInfo(handle, id, &info, sizeof info), 0);
+        EXPECT_GT(info.frame_number, last);
+        last = info.frame_number;
+        EXPECT_EQ(vx_UnlockSeqBuf(handle, id, memory), 0);
+    }
+    int32_t added = 0;
+    EXPECT_EQ(vx_AllocImageMem(handle, 752, 480, 8, &memory, &added), 0);
+    EXPECT_EQ(vx_AddSeqBuf(handle, added), 0);
+    while (id != added) {
+        ASSERT_EQ(vx_WaitForNextImage(handle, 10000, &memory, &id), 0);
+        EXPECT_EQ(vx_UnlockSeqBuf(handle, id, memory), 0);
+    }
+    EXPECT_EQ(vx_ExitImageQueue(handle), 0);
+    EXPECT_EQ(vx_ClearSeqBufs(handle), 0);
+    EXPECT_FALSE(camera->capture.IsCaptureRunning());
+    EXPECT_EQ(vx_ExitCamera(handle), 0);
+}
+
 TEST_F(Device, ClosesItselfWhenItIsUnplugged)
 {
     Connect("[Camera1]\nUnplug=5\n");
