@@ -36,7 +36,7 @@ void BareConversion(benchmark::State &state, uint16_t sensorId, const Format &fo
     const size_t pitch = width * format.bitsPerPixel / 8;
     std::vector<std::vector<uint8_t>> target(images, std::vector<uint8_t>(pitch * height));
 
-    renderer::CEngine engine({});
+    renderer::CEngine engine;
     renderer::ImageDescriptor conversion;
     conversion.sourceBytes = width * height;
     conversion.sourcePitch = width;

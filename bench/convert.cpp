@@ -58,8 +58,7 @@ double MillisecondsOfCopy(std::vector<uint8_t> &target)
 
 void Measure(benchmark::State &state, const Kind &kind, const Level &level, bool parallel)
 {
-    ToneSettings settings{.gamma = 1.5, .matrixOn = true};
-    settings.matrix = {1.4, -0.3, -0.1, -0.2, 1.5, -0.3, 0, -0.4, 1.4};
+    const ToneSettings settings{.gamma = 1.5, .matrix = {1.4, -0.3, -0.1, -0.2, 1.5, -0.3, 0, -0.4, 1.4}};
     const auto tables = std::make_unique<ToneTables>();
     Fill(*tables, settings);
     std::vector<uint16_t> samples(size_t(width) * height);

@@ -144,6 +144,86 @@ enum {
 /* Chooses the colour mode of the pictures to come. Fails with 140 while a capture runs. */
 VX_API vx_SetColorMode(uint32_t handle, int32_t mode);
 
+/* How the library makes a colour mode from the sensor's samples; one of these bits. */
+enum {
+    VX_CONVERTER_MONO = 1,
+    VX_CONVERTER_NORMAL = 2,     /* the fastest for colour sensors, and the default */
+    VX_CONVERTER_BEST = 4,       /* sharper edges */
+    VX_CONVERTER_HARDWARE = 8,   /* the camera makes the colour mode itself */
+    VX_CONVERTER_NEIGHBOURS = 16,
+    VX_CONVERTER_JPEG = 256,     /* the camera sends compressed pictures */
+    VX_ALL_COLOR_MODES = 65535,  /* for vx_SetColorConverter, in place of a colour mode */
+};
+/* Fails with 155 when the colour mode doesn't offer the converter, and with 140 while a capture runs. */
+VX_API vx_SetColorConverter(uint32_t handle, int32_t color_mode, uint32_t converter);
+VX_API vx_GetColorConverter(uint32_t handle, int32_t color_mode, uint32_t *current, uint32_t *standard,
+                            uint32_t *supported);
+
+/* Chooses the converter for all colour modes at once: 0 or 1 normal, 2 best, 4 neighbours. 0x8000 asks. */
+VX_API vx_SetBayerConversion(uint32_t handle, uint32_t mode);
+
+/* Colour correction, by one of the sensor's matrices or one of your own. */
+enum {
+    VX_COLOR_CORRECTION_OFF = 0,
+    VX_COLOR_CORRECTION_1 = 1, /* the sensor's matrices, for its different filters */
+    VX_COLOR_CORRECTION_2 = 2,
+    VX_COLOR_CORRECTION_3 = 4,
+    VX_COLOR_CORRECTION_OWN = 0x20,
+    VX_COLOR_CORRECTION_UNAVAILABLE = 64,
+    VX_COLOR_CORRECTION_WITH_FACTOR = 0x100, /* added: data is its strength, 0 to 1 */
+    VX_COLOR_CORRECTION_WITH_MATRIX = 0x200, /* added: data is your matrix, nine values row by row */
+    /* Questions; the first three return the answer in place of a code, the others write it to data. */
+    VX_GET_COLOR_CORRECTION = 0x8000,
+    VX_GET_SUPPORTED_COLOR_CORRECTION = 0x8001,
+    VX_GET_DEFAULT_COLOR_CORRECTION = 0x8002,
+    VX_GET_COLOR_CORRECTION_FACTOR = 0x8003,
+    VX_GET_COLOR_CORRECTION_FACTOR_MIN = 0x8004,
+    VX_GET_COLOR_CORRECTION_FACTOR_MAX = 0x8005,
+    VX_GET_COLOR_CORRECTION_FACTOR_DEFAULT = 0x8006,
+    VX_GET_COLOR_CORRECTION_MATRIX = 0x8007,         /* the one in force */
+    VX_GET_COLOR_CORRECTION_MATRIX_OF_MODE = 0x8008, /* in: the mode as data[0] */
+};
+VX_API vx_SetColorCorrection(uint32_t handle, uint32_t mode, double *data);
+
+/* Saturation of blue (u) and red (v) in percent, 0 to 200. u 0x8000 asks for u, v 0x8001 for v. */
+VX_API vx_SetSaturation(uint32_t handle, int32_t u, int32_t v);
+/* Saturation of sensors that do it themselves. */
+VX_API vx_Saturation(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+
+/* Sharpens the pictures. vx_SetEdgeEnhancement knows 0 off, 1 strong, 2 weak, and 0x8000 to ask. */
+enum { VX_GET_EDGE_RANGE = 1, VX_GET_EDGE_DEFAULT = 2, VX_GET_EDGE_LEVEL = 3, VX_SET_EDGE_LEVEL = 4 };
+/* Levels 0 (off) to 9; data is one value, for the range three: least, greatest and step. */
+VX_API vx_EdgeEnhancement(uint32_t handle, int32_t command, uint32_t *data, int32_t size);
+VX_API vx_SetEdgeEnhancement(uint32_t handle, uint32_t mode);
+
+/* How pictures are drawn; 0x8000 asks. */
+VX_API vx_SetRenderMode(uint32_t handle, uint32_t mode);
+
+/* ---- Conversion of stored raw images ---- */
+
+enum { VX_CONVERT = 1 };
+
+/* Converts an image memory that holds the sensor's own samples into another one. They must have 8 bits, 10 for
+ * the 10-bit unpacked modes and 12 for all others of more than 8 bits. The settings stay for the live
+ * pictures. */
+typedef struct {
+    char *source, *target;
+    uint32_t color_mode;
+    uint32_t converter;        /* VX_CONVERTER_BEST, or any other for the normal one */
+    uint32_t gamma;            /* times 100; 0 leaves it as it is */
+    uint32_t edge_enhancement; /* 0 to 9 */
+    uint32_t color_correction; /* 0, 1, 2 or 4 */
+    uint32_t saturation_u, saturation_v; /* percent, 0 to 200 */
+    uint8_t reserved[36];
+} VxConversion;
+VX_API vx_Convert(uint32_t handle, uint32_t command, VxConversion *conversion, uint32_t size);
+
+/* The same in two steps, apart from the live pictures, and for 8-bit samples only. Gamma is times 100,
+ * white_balance the gains of red, green and blue or null. Without a target, vx_ConvertImage allocates one. */
+VX_API vx_SetConvertParam(uint32_t handle, int32_t color_correction, uint32_t bayer_mode, uint32_t color_mode,
+                          uint32_t gamma, const double *white_balance);
+VX_API vx_ConvertImage(uint32_t handle, char *source, int32_t source_id, char **target, int32_t *target_id);
+
 /* ---- Image memories ---- */
 
 /* An image memory holds one picture and is known by its address and its id, from 1. Lines follow each other

@@ -37,7 +37,7 @@ public:
     std::shared_ptr<simulation::Camera> simulated;
     CDriver driver;
     ImageStore images;
-    renderer::CEngine engine{{}};
+    renderer::CEngine engine;
     std::recursive_timed_mutex handle; // as the application's calls hold it
 
 private:

@@ -45,8 +45,7 @@ using Words = std::vector<uint16_t>;
 
 class Engine : public testing::Test {
 protected:
-    CameraFacts facts;
-    CEngine engine{facts};
+    CEngine engine;
 };
 
 } // namespace
@@ -112,7 +111,7 @@ TEST_F(Engine, AppliesGammaAndMatrix)
     engine.SetGamma(1);
 
     constexpr Matrix exchange = {0, 0, 1, 0, 1, 0, 1, 0, 0};
-    engine.SetColorCorrection(1, &exchange);
+    engine.SetColorCorrection(exchange);
     Bytes site(68 * 2);
     for (int x = 0; x < 68; x += 2) site[x] = 250, site[x + 1] = site[x + 68] = 100, site[x + 69] = 30;
     Conversion<uint8_t, uint8_t> frame(68, 2, site, PixelType::BayerRG8, 1);
@@ -233,7 +232,7 @@ TEST_F(Engine, StaysInsideItsBuffers)
         if (any(5) == 0) image.sourceBytes -= std::min<size_t>(sourceBytes, any(9));
         if (round % 50 == 0) {
             engine.SetGamma(any(1) ? 1 : 1.7);
-            engine.SetColorCorrection(any(1));
+            engine.SetColorCorrection(any(1) ? identity : Matrix{1.5, -0.3, -0.2, 0, 1, 0, -9, 0, 10});
             engine.SetBayerConversionMode(any(4));
             engine.SetEdgeStrength(any(2) * 9);
             engine.SetWhiteBalanceMode(any(2));

@@ -325,8 +325,8 @@ TEST_P(Kernels, EqualThePlainCalculation)
     for (int round = 0; round < 12; round++) {
         ToneSettings settings;
         settings.gamma = round % 3 ? 0.4 + 0.2 * Random(0, 9) : 1;
-        settings.matrixOn = round % 4 != 0;
-        for (double &factor : settings.matrix) factor = Random(-1500, 3000) / 1000.0;
+        if (round % 4 != 0)
+            for (double &factor : settings.matrix) factor = Random(-1500, 3000) / 1000.0;
         const auto tables = std::make_unique<ToneTables>();
         Fill(*tables, settings);
         if (tables->curvesOn) { // no two colours alike

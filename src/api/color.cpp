@@ -1,11 +1,190 @@
-// Colour modes and how a raw frame becomes a picture in them.
+// Colour modes, and how a raw frame becomes a picture in them.
 #include "api/frame.h"
+#include "device/renderer/edges.h"
+#include <algorithm>
+#include <array>
+#include <iterator>
+
+namespace {
+
+constexpr uint32_t current = 0x8000;        // asks for the current setting
+constexpr uint32_t packedTransfer = 0x4000; // comes with colour modes of old applications
+
+uint32_t WithoutFlag(int32_t colorMode)
+{
+    const auto mode = static_cast<uint32_t>(colorMode);
+    return mode == VX_ALL_COLOR_MODES ? mode : mode & ~packedTransfer;
+}
+
+uint32_t SupportedConverters(const CDevice &camera, uint32_t colorMode)
+{
+    return camera.Sensor().Chip().Converters(colorMode, camera.GetColorModes().Find(colorMode).supported);
+}
+
+constexpr uint8_t edgeModes[] = {0, 4, 16}; // strengths
+
+// Nothing in the list: the first place.
+int PlaceOf(std::span<const uint8_t> strengths, uint8_t strength)
+{
+    const auto found = std::ranges::find(strengths, strength);
+    return found == strengths.end() ? 0 : static_cast<int>(found - strengths.begin());
+}
+
+api::Answer AskColorCorrection(const renderer::ColorCorrection &correction, uint32_t question, double *data)
+{
+    const bool unavailable = correction.GetSupported() == 0;
+    switch (question) {
+    case VX_GET_COLOR_CORRECTION:
+        return api::Value(unavailable ? VX_COLOR_CORRECTION_UNAVAILABLE
+                                      : static_cast<int>(correction.GetMode()));
+    case VX_GET_SUPPORTED_COLOR_CORRECTION:
+        return api::Value(static_cast<int>(correction.GetSupported()));
+    case VX_GET_DEFAULT_COLOR_CORRECTION:
+        return api::Value(VX_COLOR_CORRECTION_OFF);
+    }
+    Require(!unavailable, error::notSupported);
+    api::CheckPointer(data);
+    switch (question) {
+    case VX_GET_COLOR_CORRECTION_FACTOR:
+        *data = correction.GetFactor();
+        return {};
+    case VX_GET_COLOR_CORRECTION_FACTOR_MIN:
+        *data = 0;
+        return {};
+    case VX_GET_COLOR_CORRECTION_FACTOR_MAX:
+        *data = 1;
+        return {};
+    case VX_GET_COLOR_CORRECTION_FACTOR_DEFAULT:
+        *data = 1;
+        return {};
+    case VX_GET_COLOR_CORRECTION_MATRIX:
+        std::ranges::copy(correction.Current(), data);
+        return {};
+    case VX_GET_COLOR_CORRECTION_MATRIX_OF_MODE:
+        Require(*data >= 0 && *data < 256);
+        std::ranges::copy(correction.MatrixOf(static_cast<uint32_t>(*data)), data);
+        return {};
+    }
+    Fail(error::invalidParameter);
+}
+
+} // namespace
 
 int vx_SetColorMode(uint32_t handle, int32_t mode)
 {
     return api::Call(__func__, handle, [=](CDevice &camera) -> api::Answer {
         if (mode == VX_GET_COLOR_MODE) return api::Value(static_cast<int>(camera.capture.GetColorMode()));
         camera.SetColorMode(static_cast<uint32_t>(mode));
+        return {};
+    });
+}
+
+int vx_SetColorConverter(uint32_t handle, int32_t color_mode, uint32_t converter)
+{
+    return api::Call(__func__, handle, [=](CDevice &camera) {
+        const uint32_t mode = WithoutFlag(color_mode);
+        Require(mode == VX_ALL_COLOR_MODES || (SupportedConverters(camera, mode) & converter) != 0,
+                error::notSupported);
+        camera.SetColorConverter(mode, converter);
+    });
+}
+
+int vx_GetColorConverter(uint32_t handle, int32_t color_mode, uint32_t *current, uint32_t *standard,
+                         uint32_t *supported)
+{
+    return api::Call(__func__, handle, [=](CDevice &camera) {
+        const auto &entry = camera.GetColorModes().Find(WithoutFlag(color_mode));
+        if (current) *current = entry.current;
+        if (standard) *standard = entry.standard;
+        if (supported) *supported = SupportedConverters(camera, entry.mode.number);
+    });
+}
+
+int vx_SetBayerConversion(uint32_t handle, uint32_t mode)
+{
+    return api::Call(__func__, handle, [=](CDevice &camera) -> api::Answer {
+        if (mode == current) return api::Value(static_cast<int>(camera.engine.GetSettings().bayerMode));
+        Require(!camera.Sensor().IsStandby(), error::standby);
+        Require(mode <= 2 || mode == 4);
+        const uint32_t converter = !camera.Sensor().Chip().IsColor() ? VX_CONVERTER_MONO
+                                   : mode == 4                       ? VX_CONVERTER_NEIGHBOURS
+                                   : mode == 2                       ? VX_CONVERTER_BEST
+                                                                     : VX_CONVERTER_NORMAL;
+        camera.SetColorConverter(VX_ALL_COLOR_MODES, converter);
+        return {};
+    });
+}
+
+int vx_SetColorCorrection(uint32_t handle, uint32_t mode, double *data)
+{
+    return api::Call(__func__, handle, [=](CDevice &camera) -> api::Answer {
+        if (mode >= current) return AskColorCorrection(camera.GetColorCorrection(), mode, data);
+        Require(!camera.Sensor().IsStandby(), error::standby);
+        camera.SetColorCorrection(mode, data);
+        return {};
+    });
+}
+
+int vx_SetSaturation(uint32_t handle, int32_t u, int32_t v)
+{
+    return api::Call(__func__, handle, [=](CDevice &camera) -> api::Answer {
+        const renderer::ColorCorrection &correction = camera.GetColorCorrection();
+        const auto percent = [](double factor) { return api::Value(static_cast<int>(factor * 100 + 0.5)); };
+        if (u == 0x8000) return percent(correction.GetSaturationU());
+        if (v == 0x8001) return percent(correction.GetSaturationV());
+        camera.SetSaturation(u / 100.0, v / 100.0);
+        return {};
+    });
+}
+
+int vx_Saturation(uint32_t handle, uint32_t command, void *parameter, uint32_t size)
+{
+    return api::Call(__func__, handle, [=](CDevice &camera) {
+        camera.Sensor().Command(sensor::Group::Saturation, command,
+                                {static_cast<std::byte *>(parameter), parameter ? size : 0});
+    });
+}
+
+int vx_EdgeEnhancement(uint32_t handle, int32_t command, uint32_t *data, int32_t size)
+{
+    return api::Call(__func__, handle, [=](CDevice &camera) {
+        Require(command >= VX_GET_EDGE_RANGE && command <= VX_SET_EDGE_LEVEL, error::notSupported);
+        constexpr std::array<uint32_t, 3> range = {0, std::size(renderer::edgeStrengths) - 1, 1};
+        api::CheckPointer(data);
+        Require(static_cast<size_t>(size) == (command == VX_GET_EDGE_RANGE ? sizeof range : sizeof *data));
+        switch (command) {
+        case VX_GET_EDGE_RANGE:
+            std::ranges::copy(range, data);
+            break;
+        case VX_GET_EDGE_DEFAULT:
+            *data = 0;
+            break;
+        case VX_GET_EDGE_LEVEL:
+            *data = PlaceOf(renderer::edgeStrengths, camera.engine.GetSettings().edgeStrength);
+            break;
+        case VX_SET_EDGE_LEVEL:
+            Require(*data < std::size(renderer::edgeStrengths));
+            camera.engine.SetEdgeStrength(renderer::edgeStrengths[*data]);
+        }
+    });
+}
+
+int vx_SetEdgeEnhancement(uint32_t handle, uint32_t mode)
+{
+    return api::Call(__func__, handle, [=](CDevice &camera) -> api::Answer {
+        const uint8_t strength = camera.engine.GetSettings().edgeStrength;
+        if (mode == current) return api::Value(strength == 0 ? 0 : std::max(1, PlaceOf(edgeModes, strength)));
+        Require(mode < std::size(edgeModes));
+        camera.engine.SetEdgeStrength(edgeModes[mode]);
+        return {};
+    });
+}
+
+int vx_SetRenderMode(uint32_t handle, uint32_t mode)
+{
+    return api::Call(__func__, handle, [=](CDevice &camera) -> api::Answer {
+        if (mode == current) return api::Value(static_cast<int>(camera.renderMode.load()));
+        camera.renderMode = mode;
         return {};
     });
 }

@@ -2,6 +2,7 @@
 #include "core/library.h"
 #include "device/sensorowner.h"
 #include <algorithm>
+#include <array>
 #include <cstring>
 
 using devicedriver::Request;
@@ -82,16 +83,20 @@ private:
 
 } // namespace
 
-CDevice::CDevice() : driver(nullptr), engine({}) {}
+CDevice::CDevice() : driver(nullptr) {}
 
 CDevice::CDevice(const CCameraList::Camera &camera)
-    : deviceId(camera.deviceIndex), driver(CCameraList::Instance().CreateDeviceDriver(camera.deviceIndex)),
-      engine({.sensorId = static_cast<uint16_t>(camera.sensorId)})
+    : deviceId(camera.deviceIndex), driver(CCameraList::Instance().CreateDeviceDriver(camera.deviceIndex))
 {
     driver.Control(Request::DeviceStatus, status);
     ReadRecord(driver, 1, 0x1F00, board);
     owner = std::make_unique<SensorOwner>(driver, ReadBoardFacts(driver, status), capture, engine);
     sensor = std::make_unique<CSensorBase>(*owner, status.sensorId);
+    if (const auto *colors = sensor->Chip().Row().colors; colors && sensor->Chip().IsColor()) {
+        std::array<renderer::Matrix, 3> presets;
+        for (size_t i = 0; i < presets.size(); i++) presets[i] = std::to_array(colors->records[i].matrix);
+        colorCorrection.SetPresets(colors->modes, presets);
+    }
     SetUpCapture();
 }
 
@@ -171,8 +176,11 @@ void CDevice::SetColorMode(uint32_t colorMode)
 {
     Require(!Sensor().IsStandby(), error::standby);
     Require(!capture.IsCaptureRunning(), error::captureRunning);
-    capture.SetColorMode(colorMode, colorModes->Find(colorMode).current);
+    const uint32_t converter = colorModes->Find(colorMode).current;
+    capture.SetColorMode(colorMode, converter);
+    if (const auto mode = renderer::converter::BayerModeOf(converter)) engine.SetBayerConversionMode(*mode);
     sensor->OnColorMode();
+    ApplyColorCorrection();
 }
 
 void CDevice::SetColorConverter(uint32_t colorMode, uint32_t converter)
@@ -181,6 +189,34 @@ void CDevice::SetColorConverter(uint32_t colorMode, uint32_t converter)
     Require(colorModes.has_value(), error::driverNotLoaded);
     colorModes->SelectConverter(colorMode, converter);
     SetColorMode(capture.GetColorMode());
+}
+
+void CDevice::SetColorCorrection(uint32_t mode, const double *parameter)
+{
+    colorCorrection.SetMode(mode, parameter);
+    ApplyColorCorrection();
+}
+
+void CDevice::SetSaturation(double u, double v)
+{
+    colorCorrection.SetSaturation(u, v);
+    ApplyColorCorrection();
+}
+
+void CDevice::ApplyColorCorrection()
+{
+    const renderer::Matrix matrix = colorCorrection.Current();
+    engine.SetColorCorrection(matrix);
+    constexpr uint32_t feature = 8, on = 16, off = 0;
+    if (!owner || !owner->Facts().Has(feature)) return;
+
+    const bool byCamera = capture.GetConverter() == renderer::converter::camera &&
+                          renderer::LayoutOf(capture.GetColorMode()).family != renderer::PixelLayout::Grey;
+    std::array<uint32_t, 10> words{1};
+    for (size_t i = 0; i < matrix.size(); i++)
+        words[i + 1] = static_cast<uint32_t>(static_cast<int32_t>(matrix[i] * 256)) & 0xFFF;
+    driver.WriteFeature(feature, std::as_bytes(std::span(words)),
+                        byCamera && matrix != renderer::identity ? on : off);
 }
 
 // ---- Losing and finding the camera

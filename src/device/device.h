@@ -4,6 +4,7 @@
 #include "device/cameralist.h"
 #include "device/capture/engine.h"
 #include "device/events.h"
+#include "device/renderer/colorcorrection.h"
 #include "device/sensorowner.h"
 #include "devicedriver/cdriver.h"
 #include <array>
@@ -32,6 +33,11 @@ public:
     // Refused the same way. ColorModeList::all: for every mode that offers it.
     void SetColorConverter(uint32_t colorMode, uint32_t converter);
     const renderer::ColorModeList &GetColorModes() const;
+    // The camera corrects colours itself when it can and makes the colour mode itself, else the conversion
+    // does.
+    void SetColorCorrection(uint32_t mode, const double *parameter = nullptr);
+    void SetSaturation(double u, double v);
+    const renderer::ColorCorrection &GetColorCorrection() const { return colorCorrection; }
 
     // The cameras that are connected have changed: this one may be gone, or back again.
     void OnCamerasChanged(const std::vector<CCameraList::Camera> &cameras);
@@ -39,6 +45,14 @@ public:
     std::atomic<KEM_RETURN_CODE> lastError = error::none; // of the last call that failed
     std::atomic<bool> autoExit = false;                   // closes itself when the camera is unplugged
     std::array<bool, 2> absolutePosition{}; // of the image area, as the application asked; kept for it
+    std::atomic<uint32_t> renderMode = 0;                 // how pictures are drawn
+
+    // Converts stored raw images, apart from the live picture; null until it is set up.
+    struct StoredConversion {
+        renderer::CEngine engine;
+        uint32_t colorMode = 0;
+    };
+    std::unique_ptr<StoredConversion> storedConversion;
 
 private:
     explicit CDevice(const CCameraList::Camera &camera);
@@ -46,6 +60,7 @@ private:
     bool IsRegistered() const;
     void SetUpCapture();
     void SetUpSensor();
+    void ApplyColorCorrection();
     void Lose();
     void Return(const CCameraList::Camera &camera);
 
@@ -70,4 +85,5 @@ private:
     std::unique_ptr<SensorOwner> owner;
     std::unique_ptr<CSensorBase> sensor;
     std::optional<renderer::ColorModeList> colorModes;
+    renderer::ColorCorrection colorCorrection;
 };

@@ -64,6 +64,20 @@ constexpr bool IsConverter(uint32_t word) { return std::has_single_bit(word) && 
 
 } // namespace
 
+std::optional<uint32_t> converter::BayerModeOf(uint32_t converter)
+{
+    switch (converter) {
+    case simple:
+    case halfPixel:
+        return 1;
+    case gradient:
+        return 2;
+    case cell:
+        return 4;
+    }
+    return {};
+}
+
 ColorModeList::ColorModeList(uint64_t formatMask, ColorKind kind, uint8_t boardType)
 {
     const bool color = kind != ColorKind::Mono, isE0 = (boardType & 0xF0) == 0xE0;

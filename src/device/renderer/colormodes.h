@@ -11,7 +11,9 @@ enum class ColorKind : uint8_t { Mono = 1, Bayer = 2, YCbCr = 4 }; // of a senso
 // A converter is one bit of a word.
 namespace converter {
 inline constexpr uint32_t simple = 1, halfPixel = 2, gradient = 4, camera = 8, cell = 16, jpeg = 256;
-}
+// The Bayer mode of the conversion that a converter stands for; none when it needs no such conversion.
+std::optional<uint32_t> BayerModeOf(uint32_t converter);
+} // namespace converter
 
 class ColorModeList {
 public:

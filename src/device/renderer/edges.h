@@ -7,6 +7,9 @@
 
 namespace renderer {
 
+// The strength for each level that an application can choose; 0 is off.
+inline constexpr uint8_t edgeStrengths[] = {0, 32, 27, 18, 13, 9, 6, 4, 3, 2};
+
 class EdgeEnhancement {
 public:
     // Strength 1 to 32; the smallest sharpens most. The outermost pixels stay as they are.

@@ -11,10 +11,6 @@
 namespace renderer {
 namespace {
 
-constexpr uint32_t correctingModes = 0x67; // bits of the colour correction's mode
-
-namespace whitebalance {
-constexpr uint32_t off = 0, manual = 1, automatic = 2, once = 4;
 constexpr struct {
     uint32_t mode;
     Gains gains;
@@ -22,7 +18,6 @@ constexpr struct {
     {257, {0.91, 1, 1.21}}, {258, {0.96, 1, 1.74}}, {259, {0.92, 1, 1.53}},
     {260, {0.65, 1, 1.63}}, {261, {0.57, 1, 1.76}},
 };
-} // namespace whitebalance
 
 // Whether lines of an image lie inside a memory.
 bool Fits(int lines, size_t lineBytes, size_t pitch, size_t bytes)
@@ -71,14 +66,10 @@ Gains Balance(const Means &means, const Gains &current)
 } // namespace
 
 struct CEngine::State {
-    explicit State(const CameraFacts &facts) : facts(facts) {}
-
     RawFrame FrameOf(const ImageDescriptor &image);
     RawFrame Decode(const ImageDescriptor &image);
     Means Convert(const ImageDescriptor &image, const EngineSettings &now, uint32_t flags);
     void BalanceWhite();
-
-    const CameraFacts &facts;
 
     std::mutex guard; // of the settings and the means
     EngineSettings settings;
@@ -135,7 +126,7 @@ Means CEngine::State::Convert(const ImageDescriptor &image, const EngineSettings
     const bool balanced = now.whiteBalanceMode != whitebalance::off,
                mono = image.sensorColor == ColorKind::Mono;
     const Plan plan = MakePlan({image.pixelType, image.sensorColor, image.colorMode, now.bayerMode,
-                                now.tones.gamma != 1, now.tones.matrixOn, balanced},
+                                now.tones.CurvesOn(), now.tones.MatrixOn(), balanced},
                                level);
     if (inTables != now.tones) {
         Fill(tables, now.tones);
@@ -198,7 +189,7 @@ void CEngine::State::BalanceWhite()
     }
 }
 
-CEngine::CEngine(const CameraFacts &facts) : state(std::make_unique<State>(facts)) {}
+CEngine::CEngine() : state(std::make_unique<State>()) {}
 CEngine::~CEngine() = default;
 
 KEM_RETURN_CODE CEngine::ConvertImage(const ImageDescriptor &image, uint32_t flags,
@@ -259,21 +250,9 @@ void CEngine::SetBayerConversionMode(uint32_t mode)
     Set([=](EngineSettings &s) { s.bayerMode = mode; });
 }
 
-void CEngine::SetColorCorrection(uint32_t mode, const Matrix *matrix)
+void CEngine::SetColorCorrection(const Matrix &matrix)
 {
-    Set([=](EngineSettings &s) {
-        s.colorCorrectionMode = mode;
-        s.tones.matrixOn = (mode & correctingModes) != 0;
-        if (matrix) s.tones.matrix = *matrix;
-    });
-}
-
-void CEngine::SetSaturation(double u, double v)
-{
-    Set([=](EngineSettings &s) {
-        s.tones.saturationU = u;
-        s.tones.saturationV = v;
-    });
+    Set([&](EngineSettings &s) { s.tones.matrix = matrix; });
 }
 
 void CEngine::SetGamma(double gamma)
@@ -284,9 +263,9 @@ void CEngine::SetGamma(double gamma)
 
 void CEngine::SetWhiteBalanceMode(uint32_t mode)
 {
-    const auto preset = std::ranges::find(whitebalance::presets, mode, [](const auto &p) { return p.mode; });
+    const auto preset = std::ranges::find(presets, mode, [](const auto &p) { return p.mode; });
     const bool measures = mode == whitebalance::automatic || mode == whitebalance::once,
-               isPreset = preset != std::end(whitebalance::presets);
+               isPreset = preset != std::end(presets);
     Require(measures || isPreset || mode <= whitebalance::manual);
     Set([=](EngineSettings &s) {
         s.whiteBalanceMode = mode;

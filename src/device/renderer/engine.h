@@ -42,16 +42,12 @@ inline constexpr uint32_t noHotPixels = 0x001, noSoftwareGains = 0x002, cameraCo
                           cameraBrightness = 0x200;
 }
 
-// What the engine needs of its camera; constant while the camera is open.
-struct CameraFacts {
-    uint16_t sensorId = 0;
-    bool tenBitGamma = false; // packed 10-bit pictures get the sensor's own colour correction and gamma
-    double tenBitGammaValue = 1;
-};
+namespace whitebalance { // modes; 257 to 261 are presets
+inline constexpr uint32_t off = 0, manual = 1, automatic = 2, once = 4;
+}
 
 struct EngineSettings {
     uint32_t bayerMode = 1; // 0 and 2: gradients, 1: half-pixel, 4: cells
-    uint32_t colorCorrectionMode = 0;
     ToneSettings tones;
 
     uint32_t whiteBalanceMode =
@@ -65,7 +61,7 @@ struct EngineSettings {
 
 class CEngine {
 public:
-    explicit CEngine(const CameraFacts &facts);
+    CEngine();
     ~CEngine();
 
     KEM_RETURN_CODE ConvertImage(const ImageDescriptor &image, uint32_t flags = 0,
@@ -74,8 +70,7 @@ public:
 
     EngineSettings GetSettings() const;
     void SetBayerConversionMode(uint32_t mode);
-    void SetColorCorrection(uint32_t mode, const Matrix *matrix = nullptr); // without one the last stays
-    void SetSaturation(double u, double v);                                 // 1: as it is
+    void SetColorCorrection(const Matrix &matrix); // identity: none
     void SetGamma(double gamma);
     void SetWhiteBalanceMode(uint32_t mode);
     void SetWhiteBalanceGains(const Gains &gains);

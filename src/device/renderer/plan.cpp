@@ -94,6 +94,12 @@ void PlanBayer(Plan &plan, const Wish &wish, const Target &target, const Level &
 
 } // namespace
 
+int SampleBits(uint32_t colorMode)
+{
+    const auto *target = std::ranges::find(targets, FormatOf(colorMode), &Target::format);
+    return target == std::end(targets) ? 0 : target->bits;
+}
+
 Plan MakePlan(const Wish &wish, const Level &level)
 {
     const PixelTypeInfo *type = Find(wish.pixelType);

@@ -5,6 +5,9 @@
 
 namespace renderer {
 
+// Of the raw samples that a colour mode is made from; 0: it isn't made by the library.
+int SampleBits(uint32_t colorMode);
+
 struct Plan {
     bool copy = false; // the frame has the format already
     int bits = 0;      // that are wanted of each sample

@@ -54,7 +54,7 @@ void FillColors8(ToneTables &t, double gamma, const Matrix &matrix)
             }
 }
 
-void FillYCbCr(ToneTables &t, double saturationU, double saturationV)
+void FillYCbCr(ToneTables &t)
 {
     constexpr double luma[] = {306.176, 601.088, 116.736}, cb[] = {-173.056, -338.944, 512},
                      cr[] = {512, -429.056, -82.944};
@@ -63,8 +63,8 @@ void FillYCbCr(ToneTables &t, double saturationU, double saturationV)
         for (int i = 0; i < 256; i++) {
             const float level = static_cast<float>(i) * 0.9372549F + 16;
             t.ycbcr[from][i] = Addends{static_cast<int32_t>(level * luma[from] + 0.5),
-                                       static_cast<int32_t>(saturationV * cb[from] * i + offset),
-                                       static_cast<int32_t>(saturationU * cr[from] * i + offset)};
+                                       static_cast<int32_t>(cb[from] * i + offset),
+                                       static_cast<int32_t>(cr[from] * i + offset)};
         }
 }
 
@@ -80,9 +80,9 @@ void Fill(ToneTables &t, const ToneSettings &s)
 
 void FillFromCurves(ToneTables &t, const ToneSettings &s)
 {
-    const Matrix &matrix = s.matrixOn ? s.matrix : identity;
-    t.curvesOn = s.gamma != 1;
-    t.matrixOn = s.matrixOn;
+    const Matrix &matrix = s.matrix;
+    t.curvesOn = s.CurvesOn();
+    t.matrixOn = s.MatrixOn();
     for (int k = 0; k < 9; k++) {
         t.matrix[k] = static_cast<float>(matrix[k]);
         t.matrixFixed[k] = static_cast<int16_t>(static_cast<int32_t>(matrix[k] * 256 + 0.5));
@@ -93,7 +93,7 @@ void FillFromCurves(ToneTables &t, const ToneSettings &s)
     FillColors8(t, s.gamma, matrix);
     FillColors({t.color10[0], t.color10[1], t.color10[2]}, t.curve10, matrix);
     FillColors({t.color12[0], t.color12[1], t.color12[2]}, t.curve12, matrix);
-    FillYCbCr(t, s.saturationU, s.saturationV);
+    FillYCbCr(t);
 }
 
 } // namespace renderer

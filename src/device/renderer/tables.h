@@ -10,10 +10,10 @@ inline constexpr Matrix identity = {1, 0, 0, 0, 1, 0, 0, 0, 1};
 
 struct ToneSettings {
     double gamma = 1;
-    bool matrixOn = false;
     Matrix matrix = identity;
-    double saturationU = 1, saturationV = 1;
 
+    bool CurvesOn() const { return gamma != 1; }
+    bool MatrixOn() const { return matrix != identity; }
     bool operator==(const ToneSettings &) const = default;
 };
 

@@ -1,0 +1,126 @@
+// Conversion of raw images that the application keeps in its image memories.
+#include "api/frame.h"
+#include "device/renderer/edges.h"
+#include "device/renderer/plan.h"
+#include <algorithm>
+#include <iterator>
+
+static_assert(sizeof(VxConversion) == 80);
+
+namespace {
+
+constexpr uint32_t greatestGamma = 1000; // times 100
+
+renderer::PixelType RawType(bool color, int bits)
+{
+    using enum renderer::PixelType;
+    if (bits == 8) return color ? BayerRG8 : Raw8;
+    if (bits == 10) return color ? BayerRG10 : Raw10;
+    return color ? BayerRG12 : Raw12;
+}
+
+void Convert(CDevice &camera, renderer::CEngine &engine, int source, int target, uint32_t colorMode)
+{
+    const ImageLock reading(camera.images, source);
+    const Image raw = camera.images.Find(source).value();
+    ImageStore::Lease image = camera.images.Use(target);
+    const bool color = camera.Sensor().Chip().IsColor();
+    const renderer::ImageDescriptor conversion{
+        .source = raw.pixels,
+        .sourceBytes = raw.bytes,
+        .sourcePitch = raw.pitch,
+        .pixelType = RawType(color, renderer::SampleBits(colorMode)),
+        .sensorColor = color ? renderer::ColorKind::Bayer : renderer::ColorKind::Mono,
+        .area = RectOf(0, 0, raw.width, raw.height),
+        .target = image->pixels,
+        .targetBytes = image->bytes,
+        .targetWidth = image->width,
+        .targetHeight = image->height,
+        .targetBitsPerPixel = image->bitsPerPixel,
+        .targetPitch = image->pitch,
+        .colorMode = colorMode,
+        .parallel = CLibrary::Instance().parallel,
+    };
+    const auto code = engine.ConvertImage(conversion);
+    Require(code == error::none, code);
+    image->frame.colorMode = colorMode;
+}
+
+int FindImage(CDevice &camera, const char *address)
+{
+    const auto image = camera.images.FindByAddress(address);
+    Require(image.has_value());
+    return image->id;
+}
+
+void RunConversion(CDevice &camera, const VxConversion &wanted)
+{
+    constexpr uint32_t formats[] = {0, 1, 2, 6, 12, 13, 14, 25, 26, 30, 31, 34, 35};
+    Require(std::ranges::count(formats, renderer::FormatOf(wanted.color_mode)) != 0);
+    Require(wanted.edge_enhancement < std::size(renderer::edgeStrengths));
+    const int source = FindImage(camera, wanted.source), target = FindImage(camera, wanted.target);
+
+    camera.SetSaturation(wanted.saturation_u / 100.0, wanted.saturation_v / 100.0);
+    camera.SetColorCorrection(wanted.color_correction);
+    camera.engine.SetBayerConversionMode(wanted.converter == VX_CONVERTER_BEST ? 2 : 1);
+    if (wanted.gamma >= 1 && wanted.gamma <= greatestGamma) camera.engine.SetGamma(wanted.gamma / 100.0);
+    camera.engine.SetEdgeStrength(renderer::edgeStrengths[wanted.edge_enhancement]);
+    Convert(camera, camera.engine, source, target, wanted.color_mode);
+}
+
+} // namespace
+
+int vx_Convert(uint32_t handle, uint32_t command, VxConversion *conversion, uint32_t size)
+{
+    return api::Call(__func__, handle, [=](CDevice &camera) {
+        Require(command == VX_CONVERT, error::notSupported);
+        api::CheckPointer(conversion);
+        Require(size == sizeof *conversion);
+        RunConversion(camera, *conversion);
+    });
+}
+
+int vx_SetConvertParam(uint32_t handle, int32_t color_correction, uint32_t bayer_mode, uint32_t color_mode,
+                       uint32_t gamma, const double *white_balance)
+{
+    return api::Call(__func__, handle, [=](CDevice &camera) {
+        constexpr uint32_t modes[] = {0, 1, 2, 3, 6, 11, 12, 13, 14, 23};
+        Require(std::ranges::count(modes, color_mode) != 0, error::invalidColorFormat);
+        Require(gamma >= 1 && gamma <= greatestGamma);
+
+        auto next = std::make_unique<CDevice::StoredConversion>();
+        next->colorMode = color_mode;
+        next->engine.SetBayerConversionMode(bayer_mode);
+        next->engine.SetGamma(gamma / 100.0);
+        if (color_correction) next->engine.SetColorCorrection(camera.GetColorCorrection().Current());
+        if (white_balance) {
+            next->engine.SetWhiteBalanceMode(renderer::whitebalance::manual);
+            next->engine.SetWhiteBalanceGains({white_balance[0], white_balance[1], white_balance[2]});
+        }
+        camera.storedConversion = std::move(next);
+    });
+}
+
+int vx_ConvertImage(uint32_t handle, char *source, int32_t source_id, char **target, int32_t *target_id)
+{
+    return api::Call(__func__, handle, [=](CDevice &camera) {
+        const auto raw = camera.images.FindByAddress(source);
+        Require(raw && raw->id == source_id, error::badUserMemory);
+        Require(target && target_id);
+        Require(camera.storedConversion != nullptr, error::invalidColorFormat);
+        auto &[engine, colorMode] = *camera.storedConversion;
+        if (*target) {
+            const auto image = camera.images.FindByAddress(*target);
+            Require(image && image->id == *target_id, error::unspecified);
+            return Convert(camera, engine, source_id, *target_id, colorMode);
+        }
+        const Image image =
+            camera.images.Allocate(raw->width, raw->height, 8 * renderer::LayoutOf(colorMode).Bytes());
+        const auto code = CodeOf(
+            [&, &engine = engine, mode = colorMode] { Convert(camera, engine, source_id, image.id, mode); });
+        if (code != error::none) camera.images.Free(image.id);
+        Require(code == error::none, code);
+        *target = reinterpret_cast<char *>(image.pixels);
+        *target_id = image.id;
+    });
+}

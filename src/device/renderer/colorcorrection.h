@@ -1,0 +1,38 @@
+// Chooses the matrix that corrects a picture's colours: one of the sensor's three or the application's own,
+// weakened by a factor, with a saturation.
+#pragma once
+#include "device/renderer/tables.h"
+#include <cstdint>
+#include <span>
+
+namespace renderer {
+
+class ColorCorrection {
+public:
+    // Modes of applications: one of these, none for off, and what comes with it.
+    static constexpr uint32_t first = 1, second = 2, third = 4, own = 0x20, withFactor = 0x100,
+                              withMatrix = 0x200;
+
+    // The sensor's matrices, and the modes that it offers.
+    void SetPresets(uint32_t modes, std::span<const Matrix, 3> matrices);
+    uint32_t GetSupported() const { return supported; } // 0: the camera has no colours to correct
+
+    // The parameter is the factor (one number) or the own matrix (nine), as the mode says. Fails with -1 for
+    // a mode that isn't offered.
+    void SetMode(uint32_t mode, const double *parameter = nullptr);
+    uint32_t GetMode() const { return mode | (mode && factor != 1 ? withFactor : 0); }
+    double GetFactor() const { return factor; }
+    void SetSaturation(double u, double v); // 0 to 2; 1: as it is
+    double GetSaturationU() const { return saturationU; }
+    double GetSaturationV() const { return saturationV; }
+
+    Matrix MatrixOf(uint32_t mode) const; // as it was given; identity for off
+    Matrix Current() const;
+
+private:
+    uint32_t supported = 0, mode = 0;
+    Matrix presets[3] = {identity, identity, identity}, ownMatrix = identity;
+    double factor = 1, saturationU = 1, saturationV = 1;
+};
+
+} // namespace renderer

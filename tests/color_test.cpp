@@ -1,0 +1,146 @@
+// How applications choose the colours of live pictures and convert stored raw images.
+#include "api/frame.h"
+#include "oslib/time.h"
+#include <algorithm>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <gtest/gtest.h>
+
+namespace {
+
+class Color : public ::testing::Test {
+protected:
+    void Open(const std::string &camera)
+    {
+        ASSERT_TRUE(::mkdtemp(folder.data()));
+        std::ofstream(folder + "/simulation.ini") << "[Camera1]\n" << camera;
+        ::setenv("VEXO_CONFIG_DIR", folder.c_str(), 1);
+        oslib::ScalePauses(0);
+        ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+    }
+    ~Color() override
+    {
+        vx_ExitCamera(handle);
+        std::filesystem::remove_all(folder);
+    }
+
+    struct Memory {
+        char *pixels = nullptr;
+        int32_t id = 0;
+        uint8_t At(int byte) const { return static_cast<uint8_t>(pixels[byte]); }
+    };
+    Memory Allocate(int width, int height, int bits)
+    {
+        Memory memory;
+        EXPECT_EQ(vx_AllocImageMem(handle, width, height, bits, &memory.pixels, &memory.id), 0);
+        return memory;
+    }
+
+    uint32_t handle = 0;
+    std::string folder = ::testing::TempDir() + "vexoXXXXXX";
+};
+
+TEST_F(Color, LivePicturesInEveryColorMode)
+{
+    Open("Picture=flat:100\n");
+    const struct {
+        int32_t mode;
+        int bits;
+    } modes[] = {{VX_CM_BGRA8_PACKED, 32}, {VX_CM_BGR8_PACKED, 24}, {VX_CM_BGR565_PACKED, 16},
+                 {VX_CM_MONO8, 8},         {VX_CM_SENSOR_RAW8, 8},  {VX_CM_UYVY_PACKED, 16},
+                 {VX_CM_RGB8_PLANAR, 24}};
+    for (const auto &[mode, bits] : modes) {
+        const Memory memory = Allocate(752, 480, bits);
+        ASSERT_EQ(vx_SetActiveImageMem(handle, memory.pixels, memory.id), 0);
+        EXPECT_EQ(vx_SetColorMode(handle, mode), 0) << mode;
+        const auto camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
+        EXPECT_EQ(CodeOf([&] { camera->capture.FreezeVideo(CCaptureEngine::waitForever); }), 0) << mode;
+        const uint8_t middle = memory.At(752 * 240 * bits / 8 + bits / 8);
+        EXPECT_NE(middle, 0) << mode;
+    }
+}
+
+TEST_F(Color, ChoosesConverters)
+{
+    Open("");
+    uint32_t current, standard, supported;
+    ASSERT_EQ(vx_GetColorConverter(handle, VX_CM_BGR8_PACKED, &current, &standard, &supported), 0);
+    EXPECT_EQ(current, VX_CONVERTER_NORMAL);
+    EXPECT_EQ(supported & 0x16, 0x16U);
+    EXPECT_EQ(vx_SetColorConverter(handle, VX_CM_BGR8_PACKED, VX_CONVERTER_MONO), 155);
+    EXPECT_EQ(vx_SetColorConverter(handle, VX_CM_BGR8_PACKED, VX_CONVERTER_BEST), 0);
+    EXPECT_EQ(vx_SetBayerConversion(handle, 0x8000), 2);
+    EXPECT_EQ(vx_SetBayerConversion(handle, 1), 0);
+    EXPECT_EQ(vx_GetColorConverter(handle, VX_CM_BGR8_PACKED, &current, nullptr, nullptr), 0);
+    EXPECT_EQ(current, VX_CONVERTER_NORMAL);
+    EXPECT_EQ(vx_GetColorConverter(handle, 5, &current, nullptr, nullptr), 1545);
+}
+
+TEST_F(Color, CorrectsColors)
+{
+    Open("");
+    double data[9] = {0.5};
+    EXPECT_EQ(vx_SetColorCorrection(handle, VX_GET_SUPPORTED_COLOR_CORRECTION, nullptr) & 0x27, 0x27);
+    EXPECT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_1 | VX_COLOR_CORRECTION_WITH_FACTOR, data),
+              0);
+    EXPECT_EQ(vx_SetColorCorrection(handle, VX_GET_COLOR_CORRECTION, nullptr), 0x101);
+    EXPECT_EQ(vx_SetColorCorrection(handle, VX_GET_COLOR_CORRECTION_MATRIX, data), 0);
+    EXPECT_NEAR(data[0] + data[1] + data[2], 1, 1e-9);
+    EXPECT_NEAR(data[4], 1.3 / (1.3 - 0.3), 1e-9);
+    EXPECT_EQ(
+        vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_OWN | VX_COLOR_CORRECTION_WITH_MATRIX, nullptr),
+        125);
+    EXPECT_EQ(vx_SetColorCorrection(handle, VX_GET_COLOR_CORRECTION, nullptr), 0x101);
+
+    EXPECT_EQ(vx_SetSaturation(handle, 201, 100), 125);
+    EXPECT_EQ(vx_SetSaturation(handle, 50, 150), 0);
+    EXPECT_EQ(vx_SetSaturation(handle, 0x8000, 0), 50);
+    EXPECT_EQ(vx_SetSaturation(handle, 0, 0x8001), 150);
+
+    EXPECT_EQ(vx_SetEdgeEnhancement(handle, 2), 0);
+    EXPECT_EQ(vx_SetEdgeEnhancement(handle, 0x8000), 2);
+    uint32_t level = 10;
+    EXPECT_EQ(vx_EdgeEnhancement(handle, VX_SET_EDGE_LEVEL, &level, sizeof level), 125);
+    level = 9;
+    EXPECT_EQ(vx_EdgeEnhancement(handle, VX_SET_EDGE_LEVEL, &level, sizeof level), 0);
+    EXPECT_EQ(vx_EdgeEnhancement(handle, VX_GET_EDGE_LEVEL, &level, sizeof level), 0);
+    EXPECT_EQ(level, 9U);
+    EXPECT_EQ(vx_EdgeEnhancement(handle, 0, nullptr, 0), 155);
+}
+
+TEST_F(Color, ConvertsStoredImages)
+{
+    Open("");
+    const Memory raw = Allocate(100, 20, 8), picture = Allocate(100, 20, 24), narrow = Allocate(60, 40, 24);
+    for (int i = 0; i < 2000; i++) raw.pixels[i] = i / 100 % 2 ? (i % 2 ? 30 : 90) : (i % 2 ? 90 : 120);
+
+    VxConversion conversion{
+        raw.pixels, picture.pixels, VX_CM_BGR8_PACKED, VX_CONVERTER_BEST, 100, 0, 0, 100, 100, {}};
+    ASSERT_EQ(vx_Convert(handle, VX_CONVERT, &conversion, sizeof conversion), 0);
+    const int middle = 3 * (100 * 10 + 50);
+    EXPECT_EQ(picture.At(middle), 30);
+    EXPECT_EQ(picture.At(middle + 1), 90);
+    EXPECT_EQ(picture.At(middle + 2), 120);
+
+    conversion.saturation_u = conversion.saturation_v = 0;
+    ASSERT_EQ(vx_Convert(handle, VX_CONVERT, &conversion, sizeof conversion), 0);
+    EXPECT_NEAR(picture.At(middle), picture.At(middle + 2), 2);
+    conversion.target = narrow.pixels;
+    EXPECT_EQ(vx_Convert(handle, VX_CONVERT, &conversion, sizeof conversion), 1518);
+    conversion.target = picture.pixels;
+    conversion.color_mode = 153; // would read two bytes for each sample
+    EXPECT_EQ(vx_Convert(handle, VX_CONVERT, &conversion, sizeof conversion), 1518);
+    EXPECT_EQ(vx_Convert(handle, 2, &conversion, sizeof conversion), 155);
+
+    Memory made;
+    EXPECT_EQ(vx_ConvertImage(handle, raw.pixels, raw.id, &made.pixels, &made.id), 1545);
+    const double gains[] = {1, 1, 2};
+    EXPECT_EQ(vx_SetConvertParam(handle, 0, 2, VX_CM_BGR8_PACKED, 1001, gains), 125);
+    ASSERT_EQ(vx_SetConvertParam(handle, 0, 2, VX_CM_BGR8_PACKED, 100, gains), 0);
+    ASSERT_EQ(vx_ConvertImage(handle, raw.pixels, raw.id, &made.pixels, &made.id), 0);
+    EXPECT_EQ(made.At(middle), 60);
+    EXPECT_EQ(made.At(middle + 2), 120);
+}
+
+} // namespace
