@@ -1,4 +1,5 @@
 // Raw frames become pictures: formats, geometry, statistics, white balance and edges.
+#include "core/jpeg.h"
 #include "device/renderer/engine.h"
 #include <algorithm>
 #include <gtest/gtest.h>
@@ -93,6 +94,29 @@ TEST_F(Engine, RepairsFrames)
     EXPECT_EQ(gains.Run(engine), (Bytes{255, 200, 200, 200}));
     EXPECT_EQ(gains.Run(engine, conversionflags::noSoftwareGains), (Bytes{200, 200, 200, 200}));
     EXPECT_EQ(gains.source, (Bytes{200, 200, 200, 200}));
+}
+
+TEST_F(Engine, LeavesJpegFramesAsTheyAreOrDecodesThem)
+{
+    std::FILE *file = std::tmpfile();
+    const Bytes pixels(3 * 64 * 64, 90);
+    jpeg::Write(file, pixels.data(), 3 * 64, 64, 64, jpeg::Layout::Bgr, 95);
+    Bytes data(std::ftell(file));
+    std::rewind(file);
+    ASSERT_EQ(std::fread(data.data(), 1, data.size(), file), data.size());
+    std::fclose(file);
+
+    Conversion<uint8_t, uint8_t> frame(64, 64, {0}, PixelType::JPEG, 1, ColorKind::YCbCr);
+    frame.image.source = data.data();
+    frame.image.sourceBytes = data.size();
+    EXPECT_EQ(frame.Run(engine), pixels);
+    frame.image.colorMode = 32;
+    frame.Run(engine);
+    EXPECT_TRUE(std::ranges::equal(data, std::span(frame.target).first(data.size())));
+
+    frame.image.colorMode = 1;
+    frame.image.sourceBytes--; // the end is missing
+    EXPECT_EQ(engine.ConvertImage(frame.image), 548);
 }
 
 TEST_F(Engine, ConvertsYCbCr)

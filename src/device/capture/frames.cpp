@@ -181,6 +181,8 @@ FrameThread::Outcome FrameThread::Convert(const CImgMemPool::Slot &slot, const I
     renderer::ImageDescriptor conversion = settings.conversion;
     conversion.source = slot.image + settings.offset;
     conversion.sourceBytes = settings.imageBytes - settings.offset;
+    if (conversion.pixelType == renderer::PixelType::JPEG)
+        conversion.sourceBytes = std::min<size_t>(conversion.sourceBytes, information.interfaceWord);
     conversion.target = image.pixels;
     conversion.targetBytes = image.bytes;
     conversion.targetWidth = image.width;

@@ -38,9 +38,31 @@ void CheckTarget(const ImageDescriptor &image, const PixelLayout &layout)
             error::invalidBufferSize);
 }
 
-bool IsMosaic(Filter filter)
+// The filters need a neighbour on each side.
+void CheckShape(const RawFrame &frame, Filter filter)
 {
-    return filter == Filter::HalfPixel || filter == Filter::Gradient || filter == Filter::Cell;
+    const bool mosaic = filter == Filter::HalfPixel || filter == Filter::Gradient || filter == Filter::Cell;
+    Require(!mosaic || (frame.width >= 4 && frame.height >= 2));
+    Require(filter != Filter::YCbCr || frame.width % 2 == 0);
+}
+
+void CopyCompressed(const ImageDescriptor &image)
+{
+    Require(image.pixelType == PixelType::JPEG);
+    Require(image.sourceBytes <= image.targetBytes, error::invalidBufferSize);
+    std::copy_n(image.source, image.sourceBytes, image.target);
+}
+
+// What the frame needs before its conversion.
+Repairs RepairsOf(const ImageDescriptor &image, const EngineSettings &now, int bits, uint32_t flags)
+{
+    const PixelTypeInfo &type = *Find(image.pixelType);
+    Repairs repairs{.unpack = type.groupPixels == 3, .lateLines = image.lateLines, .bits = bits};
+    const bool mosaic = image.sensorColor == ColorKind::Bayer && LayoutOf(type.colorMode).raw;
+    if (!mosaic || flags & conversionflags::noSoftwareGains) return repairs;
+    const bool balanced = now.whiteBalanceMode != whitebalance::off && !LayoutOf(image.colorMode).raw;
+    for (int i = 0; i < 3; i++) repairs.gains[i] = now.colorGains[i] * (balanced ? now.whiteBalance[i] : 1);
+    return repairs;
 }
 
 // Whether a picture tells the colours of its light.
@@ -121,24 +143,12 @@ RawFrame CEngine::State::FrameOf(const ImageDescriptor &image)
 
 Means CEngine::State::Convert(const ImageDescriptor &image, const EngineSettings &now, uint32_t flags)
 {
-    const PixelLayout &layout = LayoutOf(image.colorMode);
     const Level &level = CurrentLevel();
-    const bool balanced = now.whiteBalanceMode != whitebalance::off,
-               mono = image.sensorColor == ColorKind::Mono;
-    const Plan plan = MakePlan({image.pixelType, image.sensorColor, image.colorMode, now.bayerMode,
-                                now.tones.CurvesOn(), now.tones.MatrixOn(), balanced},
-                               level);
-    if (inTables != now.tones) {
-        Fill(tables, now.tones);
-        inTables = now.tones;
-    }
-
-    Repairs repairs{
-        .unpack = Find(image.pixelType)->groupPixels == 3, .lateLines = image.lateLines, .bits = plan.bits};
-    if (image.sensorColor == ColorKind::Bayer && !(flags & conversionflags::noSoftwareGains))
-        for (int i = 0; i < 3; i++)
-            repairs.gains[i] = now.colorGains[i] * (balanced && !layout.raw ? now.whiteBalance[i] : 1);
-    // Hot pixels and the order of lines are repaired here, too.
+    const Plan plan =
+        MakePlan({image.pixelType, image.sensorColor, image.colorMode, now.bayerMode, now.tones.CurvesOn(),
+                  now.tones.MatrixOn(), now.whiteBalanceMode != whitebalance::off},
+                 level);
+    const Repairs repairs = RepairsOf(image, now, plan.bits, flags);
     const RawFrame frame = preparation.Prepare(FrameOf(image), repairs, image.parallel);
 
     uint8_t *target = image.target;
@@ -147,32 +157,41 @@ Means CEngine::State::Convert(const ImageDescriptor &image, const EngineSettings
         target += (frame.height - 1) * pitch;
         pitch = -pitch;
     }
+    const PixelLayout &layout = LayoutOf(image.colorMode);
+    const bool measured = now.imageStatistics && frame.layout.family == PixelLayout::Grey;
+    const auto samples = [&] {
+        return measured ? MeansOf(frame, image.sensorColor != ColorKind::Mono) : Means{};
+    };
     if (plan.copy) {
         CopyFrame(frame, target, pitch, image.mirror, image.parallel);
-        if (!now.imageStatistics || frame.layout.family != PixelLayout::Grey) return {};
-        const Means means = MeansOf(frame);
-        return mono ? Means{.overall = (means.red + 2 * means.green + means.blue) / 4} : means;
+        return samples();
     }
-    Require(!IsMosaic(plan.filter) || (frame.width >= 4 && frame.height >= 2));
-    Require(plan.filter != Filter::YCbCr || frame.width % 2 == 0);
-    Job job{.source = frame.pixels,
-            .sourcePitch = static_cast<ptrdiff_t>(frame.pitch),
-            .target = target,
-            .targetPitch = pitch,
-            .width = frame.width,
-            .height = frame.height,
-            .filter = plan.filter,
-            .tone = plan.tone,
-            .grey = plan.grey,
-            .layout = plan.layout,
-            .bits = plan.bits,
-            .elements = layout.elements,
-            .redFirst = (image.colorMode & redFirst) != 0,
-            .mirrored = image.mirror && plan.filter != Filter::Cell,
-            .statistics = now.imageStatistics || now.colorStatistics || plan.filter == Filter::Cell,
-            .step = plan.step,
-            .tables = tables};
-    return Run(job, level, image.parallel);
+
+    CheckShape(frame, plan.filter);
+    if (inTables != now.tones) {
+        Fill(tables, now.tones);
+        inTables = now.tones;
+    }
+    const bool cells = plan.filter == Filter::Cell;
+    const Job job{.source = frame.pixels,
+                  .sourcePitch = static_cast<ptrdiff_t>(frame.pitch),
+                  .target = target,
+                  .targetPitch = pitch,
+                  .width = frame.width,
+                  .height = frame.height,
+                  .filter = plan.filter,
+                  .tone = plan.tone,
+                  .grey = plan.grey,
+                  .layout = plan.layout,
+                  .bits = plan.bits,
+                  .elements = layout.elements,
+                  .redFirst = (image.colorMode & redFirst) != 0,
+                  .mirrored = image.mirror && !cells,
+                  .statistics = now.imageStatistics || now.colorStatistics || cells,
+                  .step = plan.step,
+                  .tables = tables};
+    const Means means = Run(job, level, image.parallel);
+    return layout.raw ? samples() : means;
 }
 
 void CEngine::State::BalanceWhite()
@@ -205,6 +224,7 @@ KEM_RETURN_CODE CEngine::ConvertImage(const ImageDescriptor &image, uint32_t fla
 
         const PixelLayout &layout = LayoutOf(image.colorMode);
         CheckTarget(image, layout);
+        if (layout.family == PixelLayout::Jpeg) return CopyCompressed(image);
         Means means = state->Convert(image, now, flags);
         const auto mean = [](uint32_t sum, uint32_t count) { return count ? double(sum) / count : 0.0; };
         if (statistics && colorsKnown) {

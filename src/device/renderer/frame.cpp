@@ -142,7 +142,7 @@ void CopyFrame(const RawFrame &frame, uint8_t *target, ptrdiff_t targetPitch, bo
     });
 }
 
-Means MeansOf(const RawFrame &frame)
+Means MeansOf(const RawFrame &frame, bool color)
 {
     uint64_t sums[2][2] = {};
     for (int y = 0; y < (frame.height & ~1); y++) {
@@ -153,10 +153,10 @@ Means MeansOf(const RawFrame &frame)
     }
     const int shift = frame.layout.bits[0] - 8;
     const double cells = std::max(1.0, double(frame.width / 2) * (frame.height / 2));
-    Means means{0, double(sums[0][0] >> shift) / cells,
-                double((sums[0][1] + sums[1][0]) >> shift) / cells / 2, double(sums[1][1] >> shift) / cells};
-    means.overall = (means.red + means.green + means.blue) / 3;
-    return means;
+    const auto mean = [=](uint64_t sum) { return double(sum >> shift) / cells; };
+    const double red = mean(sums[0][0]), green = mean(sums[0][1] + sums[1][0]) / 2, blue = mean(sums[1][1]);
+    if (!color) return {.overall = (red + 2 * green + blue) / 4};
+    return {(red + green + blue) / 3, red, green, blue};
 }
 
 } // namespace renderer

@@ -38,7 +38,7 @@ private:
 // Copies a frame into an image of the same format. The pitch is negative when the picture is flipped.
 void CopyFrame(const RawFrame &frame, uint8_t *target, ptrdiff_t targetPitch, bool mirror, bool parallel);
 
-// The means of a Bayer frame's colours.
-Means MeansOf(const RawFrame &frame);
+// The means of a frame's colours, or of a mono one's brightness.
+Means MeansOf(const RawFrame &frame, bool color);
 
 } // namespace renderer
