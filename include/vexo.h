@@ -603,12 +603,23 @@ enum {
     VX_EXPOSURE_MINIMUM = 3,      /* double */
     VX_EXPOSURE_MAXIMUM = 4,
     VX_EXPOSURE_INCREMENT = 5,
-    VX_EXPOSURE_RANGE = 6,       /* VxRange */
-    VX_EXPOSURE_GET = 7,         /* double */
-    VX_EXPOSURE_SET = 12,        /* double; 0: the longest. Out: the time that is in force then */
-    VX_LONG_EXPOSURE_RANGE = 16, /* VxRange, while long exposure is on */
+    VX_EXPOSURE_RANGE = 6,        /* VxRange */
+    VX_EXPOSURE_GET = 7,          /* double */
+    VX_FINE_EXPOSURE_MINIMUM = 8, /* double, from here on as above: with steps finer than a line */
+    VX_FINE_EXPOSURE_MAXIMUM = 9,
+    VX_FINE_EXPOSURE_INCREMENT = 10,
+    VX_FINE_EXPOSURE_RANGE = 11,   /* VxRange */
+    VX_EXPOSURE_SET = 12,          /* double; 0: the longest. Out: the time that is in force then */
+    VX_LONG_EXPOSURE_MINIMUM = 13, /* double, from here on as above: while long exposure is on */
+    VX_LONG_EXPOSURE_MAXIMUM = 14,
+    VX_LONG_EXPOSURE_INCREMENT = 15,
+    VX_LONG_EXPOSURE_RANGE = 16, /* VxRange */
     VX_LONG_EXPOSURE_IS_ON = 17, /* uint32_t */
     VX_LONG_EXPOSURE_ENABLE = 18,
+    VX_EXPOSURE_PERCENT_DEFAULT = 19, /* uint32_t: exposure as a part of the frame */
+    VX_EXPOSURE_PERCENT_RANGE = 20,   /* VxIntegerRange */
+    VX_EXPOSURE_PERCENT_GET = 21,
+    VX_EXPOSURE_PERCENT_SET = 22,
     VX_LONG_EXPOSURE_GET_RATE = 23, /* double: highest frame rate with long exposure; 0: no limit */
     VX_LONG_EXPOSURE_SET_RATE = 24,
 };
@@ -738,6 +749,9 @@ enum {
     VX_AOI_MOST_SIZE = 16,
     VX_AOI_POSITION_STEP = 17,
     VX_AOI_SIZE_STEP = 18,
+    VX_AOI_ABSOLUTE_X = 19, /* uint32_t: 0x10000000 if the last position was set with this bit, which the
+                               library only keeps */
+    VX_AOI_ABSOLUTE_Y = 20,
     VX_AOI_ON_SENSOR = 21, /* VxRect: the area in pixels of the sensor */
     VX_AOI_MOVE = 32,      /* VxPair: moves the area while frames go on */
     VX_AOI_CAN_MOVE = 33,  /* uint32_t */

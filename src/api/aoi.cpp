@@ -54,6 +54,21 @@ void Move(CDevice &camera, VxPair &position)
     SetPosition(camera, position);
 }
 
+void GetArea(CDevice &camera, VxRect &area) { area = RecordOf(Area(camera)); }
+void GetPosition(CDevice &camera, VxPair &position) { position = {Area(camera).left, Area(camera).top}; }
+void GetSize(CDevice &camera, VxPair &size) { size = {Area(camera).Width(), Area(camera).Height()}; }
+void GetLeastPosition(CDevice &, VxPair &position) { position = {0, 0}; }
+void CanMove(CDevice &camera, uint32_t &answer) { answer = !camera.IsCcdSensor(); }
+
+template <Size AoiLimits::*limit> void GetLimit(CDevice &camera, VxPair &value)
+{
+    value = RecordOf(Limits(camera).*limit);
+}
+template <size_t axis> void IsAbsolute(CDevice &camera, int32_t &flag)
+{
+    flag = camera.absolutePosition[axis] ? absolute : 0;
+}
+
 void GetMostPosition(CDevice &camera, VxPair &position)
 {
     const AoiLimits limits = Limits(camera);
@@ -123,7 +138,7 @@ void CopyEntries(const std::vector<AoiEntry> &from, std::span<VxAoiEntry> to)
 }
 
 // Checks the entries and tells each one's status. The size of the image that they make.
-Size CheckList(CDevice &camera, VxAoiList &record, std::vector<AoiEntry> &entries)
+Size ReadList(CDevice &camera, VxAoiList &record, std::vector<AoiEntry> &entries)
 {
     const CSensorBase &sensor = camera.Sensor();
     AoiList &list = ListOf(camera);
@@ -141,13 +156,13 @@ Size CheckList(CDevice &camera, VxAoiList &record, std::vector<AoiEntry> &entrie
 void CheckList(CDevice &camera, VxAoiList &record)
 {
     std::vector<AoiEntry> entries;
-    CheckList(camera, record, entries);
+    ReadList(camera, record, entries);
 }
 
 void SetList(CDevice &camera, VxAoiList &record)
 {
     std::vector<AoiEntry> entries;
-    const Size size = CheckList(camera, record, entries);
+    const Size size = ReadList(camera, record, entries);
     const Rect before = Area(camera);
     camera.Sensor().SetAoi(RectOf(0, 0, size.width, size.height));
     try {
@@ -165,16 +180,27 @@ void ResetList(CDevice &camera)
     camera.Sensor().SetAoi(RectOf(0, 0, whole.width, whole.height));
 }
 
+void GetList(CDevice &camera, VxAoiList &record)
+{
+    CopyEntries(ListOf(camera).Entries(), EntriesOf(record, ListOf(camera)));
+}
+void GetListExample(CDevice &camera, VxAoiList &record)
+{
+    CopyEntries(ListOf(camera).StandardEntries(), EntriesOf(record, ListOf(camera)));
+}
+void GetLeastEntry(CDevice &camera, VxPair &size) { size = RecordOf(ListOf(camera).LeastEntry()); }
+void IsListSet(CDevice &camera, uint32_t &answer) { answer = IsListActive(camera); }
+
 void GetListCapacity(CDevice &camera, uint32_t &capacity)
 {
     const AoiList *list = camera.Sensor().GetAoiList();
     capacity = list ? static_cast<uint32_t>(list->Capacity()) : 0;
 }
 
-// An older form of several areas, that only older sensors have.
+// An older form of several areas, which no sensor here has.
 using OldArea = std::array<uint32_t, 28>;
 template <class Record> void Missing(CDevice &, Record &) { Fail(error::notSupported); }
-
+void HasNone(CDevice &, uint32_t &modes) { modes = 0; }
 void EnableOldAreas(CDevice &camera, uint32_t &mask)
 {
     Require(!IsListActive(camera), error::notSupported);
@@ -183,57 +209,47 @@ void EnableOldAreas(CDevice &camera, uint32_t &mask)
 }
 
 constexpr Command commands[] = {
-    Row<SetArea>(1),
-    Row<[](CDevice &camera, VxRect &area) { area = RecordOf(Area(camera)); }>(2),
-    Row<SetPosition>(3),
-    Row<[](CDevice &camera, VxPair &position) {
-        position = {Area(camera).left, Area(camera).top};
-    }>(4),
-    Row<SetSize>(5),
-    Row<[](CDevice &camera, VxPair &size) {
-        size = {Area(camera).Width(), Area(camera).Height()};
-    }>(6),
-    Row<[](CDevice &, VxPair &least) {
-        least = {0, 0};
-    }>(7),
-    Row<[](CDevice &camera, VxPair &least) { least = RecordOf(Limits(camera).least); }>(8),
-    Row<GetMostPosition>(9),
-    Row<[](CDevice &camera, VxPair &most) { most = RecordOf(Limits(camera).most); }>(16),
-    Row<[](CDevice &camera, VxPair &step) { step = RecordOf(Limits(camera).positionStep); }>(17),
-    Row<[](CDevice &camera, VxPair &step) { step = RecordOf(Limits(camera).sizeStep); }>(18),
-    Row<[](CDevice &camera, int32_t &flag) { flag = camera.absolutePosition[0] ? absolute : 0; }>(19),
-    Row<[](CDevice &camera, int32_t &flag) { flag = camera.absolutePosition[1] ? absolute : 0; }>(20),
-    Row<GetSensorArea>(21),
-    Row<Move>(32),
-    Row<[](CDevice &camera, uint32_t &available) { available = !camera.IsCcdSensor(); }>(33),
-    Row<SetMeasuring<CSensorBase::Brightness>>(48),
-    Row<GetMeasuring<CSensorBase::Brightness>>(49),
-    Row<SetMeasuring<CSensorBase::WhiteBalance>>(50),
-    Row<GetMeasuring<CSensorBase::WhiteBalance>>(51),
-    Row<[](CDevice &, uint32_t &modes) { modes = 0; }>(80),
+    Row<SetArea>(VX_AOI_SET),
+    Row<GetArea>(VX_AOI_GET),
+    Row<SetPosition>(VX_AOI_SET_POSITION),
+    Row<GetPosition>(VX_AOI_GET_POSITION),
+    Row<SetSize>(VX_AOI_SET_SIZE),
+    Row<GetSize>(VX_AOI_GET_SIZE),
+    Row<GetLeastPosition>(VX_AOI_LEAST_POSITION),
+    Row<GetMostPosition>(VX_AOI_MOST_POSITION),
+    Row<GetLimit<&AoiLimits::least>>(VX_AOI_LEAST_SIZE),
+    Row<GetLimit<&AoiLimits::most>>(VX_AOI_MOST_SIZE),
+    Row<GetLimit<&AoiLimits::positionStep>>(VX_AOI_POSITION_STEP),
+    Row<GetLimit<&AoiLimits::sizeStep>>(VX_AOI_SIZE_STEP),
+    Row<IsAbsolute<0>>(VX_AOI_ABSOLUTE_X),
+    Row<IsAbsolute<1>>(VX_AOI_ABSOLUTE_Y),
+    Row<GetSensorArea>(VX_AOI_ON_SENSOR),
+    Row<Move>(VX_AOI_MOVE),
+    Row<CanMove>(VX_AOI_CAN_MOVE),
+    Row<SetMeasuring<CSensorBase::Brightness>>(VX_AOI_SET_BRIGHTNESS),
+    Row<GetMeasuring<CSensorBase::Brightness>>(VX_AOI_GET_BRIGHTNESS),
+    Row<SetMeasuring<CSensorBase::WhiteBalance>>(VX_AOI_SET_WHITE_BALANCE),
+    Row<GetMeasuring<CSensorBase::WhiteBalance>>(VX_AOI_GET_WHITE_BALANCE),
+    Row<HasNone>(80),
     Row<Missing<OldArea>>(81),
     Row<Missing<OldArea>>(82),
     Row<EnableOldAreas>(83),
     Row<Missing<uint32_t>>(84),
-    Row<[](CDevice &, uint32_t &supported) { supported = 0; }>(256),
-    Row<SetList>(512),
-    Row<static_cast<void (*)(CDevice &, VxAoiList &)>(CheckList)>(517),
-    Row<[](CDevice &camera, VxAoiList &list) {
-        CopyEntries(ListOf(camera).Entries(), EntriesOf(list, ListOf(camera)));
-    }>(1024),
-    Row<GetListCapacity>(1027),
-    Row<[](CDevice &camera, VxAoiList &list) {
-        CopyEntries(ListOf(camera).StandardEntries(), EntriesOf(list, ListOf(camera)));
-    }>(1028),
-    Row<[](CDevice &camera, VxPair &least) { least = RecordOf(ListOf(camera).LeastEntry()); }>(1030),
-    Row<[](CDevice &camera, uint32_t &active) { active = IsListActive(camera); }>(1031),
-    Row<ResetList>(2048),
+    Row<HasNone>(256),
+    Row<SetList>(VX_AOI_LIST_SET),
+    Row<CheckList>(VX_AOI_LIST_CHECK),
+    Row<GetList>(VX_AOI_LIST_GET),
+    Row<GetListCapacity>(VX_AOI_LIST_LENGTH),
+    Row<GetListExample>(VX_AOI_LIST_EXAMPLE),
+    Row<GetLeastEntry>(VX_AOI_LIST_LEAST),
+    Row<IsListSet>(VX_AOI_LIST_IS_SET),
+    Row<ResetList>(VX_AOI_LIST_RESET),
     Row<ResetList>(2049),
     Row<ResetList>(2050),
 };
 
 // They move or size the one image area, which a list takes the place of.
-constexpr uint32_t singleArea[] = {1, 3, 5, 81};
+constexpr uint32_t singleArea[] = {VX_AOI_SET, VX_AOI_SET_POSITION, VX_AOI_SET_SIZE, 81};
 
 // ---- Binning and subsampling
 
@@ -288,7 +304,9 @@ int vx_SetAOI(uint32_t handle, uint32_t type, uint32_t *x, uint32_t *y, uint32_t
         for (const uint32_t *value : {x, y, width, height}) CheckPointer(value);
         Awake(camera);
         constexpr uint32_t first = 0x8000;
-        constexpr uint32_t sameAs[] = {48, 49, 1, 2, 50, 51}; // commands of vx_AOI
+        constexpr uint32_t sameAs[] = {
+            VX_AOI_SET_BRIGHTNESS,    VX_AOI_GET_BRIGHTNESS,   VX_AOI_SET, VX_AOI_GET,
+            VX_AOI_SET_WHITE_BALANCE, VX_AOI_GET_WHITE_BALANCE};
         Require(type >= first && type - first < std::size(sameAs));
         VxRect area{static_cast<int32_t>(*x), static_cast<int32_t>(*y), static_cast<int32_t>(*width),
                     static_cast<int32_t>(*height)};

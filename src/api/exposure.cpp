@@ -33,7 +33,7 @@ template <Range (*range)(CDevice &)> void Whole(CDevice &camera, VxRange &record
     record = {all.min, all.max, all.step};
 }
 
-void Capabilities(CDevice &camera, uint32_t &word)
+void GetCapabilities(CDevice &camera, uint32_t &word)
 {
     constexpr uint32_t settable = 1, longExposure = 4;
     word = settable | (camera.Sensor().Chip().LongExposures() ? longExposure : 0);
@@ -59,31 +59,43 @@ void Set(CDevice &camera, double &milliseconds)
     SetExposure(camera, milliseconds, &milliseconds);
 }
 
+void GetDefault(CDevice &, double &milliseconds) { milliseconds = 0; } // as long as the frame allows
+void Get(CDevice &camera, double &milliseconds) { milliseconds = camera.Sensor().GetExposure(); }
+
+template <Prop prop, class Record> void GetProp(CDevice &camera, Record &value)
+{
+    value = static_cast<Record>(camera.Sensor().Get(prop));
+}
+template <Prop prop, class Record> void SetProp(CDevice &camera, Record &value)
+{
+    camera.Sensor().Set(prop, value);
+}
+
 constexpr Command commands[] = {
-    Row<Capabilities>(1),
-    Row<[](CDevice &, double &standard) { standard = 0; }>(2), // as long as the frame allows
-    Row<Part<Exposures, &Range::min>>(3),
-    Row<Part<Exposures, &Range::max>>(4),
-    Row<Part<Exposures, &Range::step>>(5),
-    Row<Whole<Exposures>>(6),
-    Row<[](CDevice &camera, double &current) { current = camera.Sensor().GetExposure(); }>(7),
-    Row<Missing<double>>(8),
-    Row<Missing<double>>(9),
-    Row<Missing<double>>(10),
-    Row<Missing<VxRange>>(11),
-    Row<Set>(12),
-    Row<Part<LongExposures, &Range::min>>(13),
-    Row<Part<LongExposures, &Range::max>>(14),
-    Row<Part<LongExposures, &Range::step>>(15),
-    Row<Whole<LongExposures>>(16),
-    Row<[](CDevice &camera, uint32_t &on) { on = camera.Sensor().Get(Prop::LongExposure) != 0; }>(17),
-    Row<[](CDevice &camera, uint32_t &on) { camera.Sensor().Set(Prop::LongExposure, on); }>(18),
-    Row<Missing<uint32_t>>(19),
-    Row<Missing<VxIntegerRange>>(20),
-    Row<Missing<uint32_t>>(21),
-    Row<Missing<uint32_t>>(22),
-    Row<[](CDevice &camera, double &fps) { fps = camera.Sensor().Get(Prop::LongExposureRate); }>(23),
-    Row<[](CDevice &camera, double &fps) { camera.Sensor().Set(Prop::LongExposureRate, fps); }>(24),
+    Row<GetCapabilities>(VX_EXPOSURE_CAPABILITIES),
+    Row<GetDefault>(VX_EXPOSURE_DEFAULT),
+    Row<Part<Exposures, &Range::min>>(VX_EXPOSURE_MINIMUM),
+    Row<Part<Exposures, &Range::max>>(VX_EXPOSURE_MAXIMUM),
+    Row<Part<Exposures, &Range::step>>(VX_EXPOSURE_INCREMENT),
+    Row<Whole<Exposures>>(VX_EXPOSURE_RANGE),
+    Row<Get>(VX_EXPOSURE_GET),
+    Row<Missing<double>>(VX_FINE_EXPOSURE_MINIMUM),
+    Row<Missing<double>>(VX_FINE_EXPOSURE_MAXIMUM),
+    Row<Missing<double>>(VX_FINE_EXPOSURE_INCREMENT),
+    Row<Missing<VxRange>>(VX_FINE_EXPOSURE_RANGE),
+    Row<Set>(VX_EXPOSURE_SET),
+    Row<Part<LongExposures, &Range::min>>(VX_LONG_EXPOSURE_MINIMUM),
+    Row<Part<LongExposures, &Range::max>>(VX_LONG_EXPOSURE_MAXIMUM),
+    Row<Part<LongExposures, &Range::step>>(VX_LONG_EXPOSURE_INCREMENT),
+    Row<Whole<LongExposures>>(VX_LONG_EXPOSURE_RANGE),
+    Row<GetProp<Prop::LongExposure, uint32_t>>(VX_LONG_EXPOSURE_IS_ON),
+    Row<SetProp<Prop::LongExposure, uint32_t>>(VX_LONG_EXPOSURE_ENABLE),
+    Row<Missing<uint32_t>>(VX_EXPOSURE_PERCENT_DEFAULT),
+    Row<Missing<VxIntegerRange>>(VX_EXPOSURE_PERCENT_RANGE),
+    Row<Missing<uint32_t>>(VX_EXPOSURE_PERCENT_GET),
+    Row<Missing<uint32_t>>(VX_EXPOSURE_PERCENT_SET),
+    Row<GetProp<Prop::LongExposureRate, double>>(VX_LONG_EXPOSURE_GET_RATE),
+    Row<SetProp<Prop::LongExposureRate, double>>(VX_LONG_EXPOSURE_SET_RATE),
 };
 
 } // namespace

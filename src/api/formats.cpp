@@ -42,13 +42,15 @@ void GetFormat(CDevice &camera, VxImageFormat &record)
     record = Describe(*format);
 }
 
+void CountFormats(CDevice &camera, uint32_t &count) { count = static_cast<uint32_t>(Formats(camera).size()); }
+void TakesAnyArea(CDevice &, uint32_t &answer) { answer = 1; }
+
 constexpr Command commands[] = {
-    Row<[](CDevice &camera, uint32_t &count) { count = static_cast<uint32_t>(Formats(camera).size()); }>(1),
-    Row<SetFormat>(3),
-    Row<[](CDevice &, uint32_t &anyAreaToo) { anyAreaToo = 1; }>(4),
-    Row<GetFormat>(5),
+    Row<CountFormats>(VX_IMAGE_FORMAT_COUNT), // VX_IMAGE_FORMAT_LIST has no fixed size
+    Row<SetFormat>(VX_IMAGE_FORMAT_SET),
+    Row<TakesAnyArea>(VX_IMAGE_FORMAT_ANY_AREA),
+    Row<GetFormat>(VX_IMAGE_FORMAT_GET),
 };
-constexpr uint32_t copyList = 2;
 
 // The largest formats first; records without a format are cleared.
 void CopyList(CDevice &camera, VxImageFormatList *list, uint32_t size)
@@ -69,7 +71,8 @@ void CopyList(CDevice &camera, VxImageFormatList *list, uint32_t size)
 int vx_ImageFormat(uint32_t handle, uint32_t command, void *parameter, uint32_t size)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
-        if (command == copyList) return CopyList(camera, static_cast<VxImageFormatList *>(parameter), size);
+        if (command == VX_IMAGE_FORMAT_LIST)
+            return CopyList(camera, static_cast<VxImageFormatList *>(parameter), size);
         RunCommand(commands, {.unknown = error::invalidParameter}, camera, command, parameter, size);
     });
 }

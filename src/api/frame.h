@@ -56,13 +56,13 @@ namespace detail {
 template <class Record> Record RecordOf(void (*)(CDevice &, Record &));
 }
 
-// A row of a command table: a function or lambda of the camera, and of the command's record if it takes one.
+// A row of a command table: a function of the camera, and of the command's record if it takes one.
 template <auto handler> constexpr Command Row(uint32_t number)
 {
     if constexpr (std::is_invocable_v<decltype(handler), CDevice &>) {
         return {number, 0, [](CDevice &camera, void *) { handler(camera); }};
     } else {
-        using Record = decltype(detail::RecordOf(+handler));
+        using Record = decltype(detail::RecordOf(handler));
         return {number, sizeof(Record),
                 [](CDevice &camera, void *record) { handler(camera, *static_cast<Record *>(record)); }};
     }

@@ -37,29 +37,34 @@ void SetBlackLevel(CDevice &camera, uint32_t mode, uint32_t offset)
     sensor.SetBlackLevel(mode != 0, static_cast<uint8_t>(offset));
 }
 
-void SetBlackLevelMode(CDevice &camera, uint32_t &mode)
+void SetMode(CDevice &camera, uint32_t &mode)
 {
     Require(mode == StandardMode(camera) || StandardMode(camera) == automaticMode, error::notSupported);
     SetBlackLevel(camera, mode, camera.Sensor().GetBlackLevel());
 }
 
-void SetBlackLevelOffset(CDevice &camera, uint32_t &offset)
+void SetOffset(CDevice &camera, uint32_t &offset)
 {
     Require(offset <= 255);
     SetBlackLevel(camera, camera.Sensor().IsAutomaticBlackLevel(), offset);
 }
 
+void GetBlackLevelModes(CDevice &camera, uint32_t &modes) { modes = offsetMode | StandardMode(camera); }
+void GetDefaultMode(CDevice &camera, uint32_t &mode) { mode = StandardMode(camera); }
+void GetMode(CDevice &camera, uint32_t &mode) { mode = camera.Sensor().IsAutomaticBlackLevel(); }
+void GetDefaultOffset(CDevice &, uint32_t &offset) { offset = 0; }
+void GetOffsetRange(CDevice &, VxIntegerRange &range) { range = {0, 255, 1}; }
+void GetOffset(CDevice &camera, uint32_t &offset) { offset = camera.Sensor().GetBlackLevel(); }
+
 constexpr Command blackLevel[] = {
-    Row<[](CDevice &camera, uint32_t &modes) { modes = offsetMode | StandardMode(camera); }>(1),
-    Row<[](CDevice &camera, uint32_t &mode) { mode = StandardMode(camera); }>(2),
-    Row<[](CDevice &camera, uint32_t &mode) { mode = camera.Sensor().IsAutomaticBlackLevel(); }>(3),
-    Row<SetBlackLevelMode>(4),
-    Row<[](CDevice &, uint32_t &offset) { offset = 0; }>(5),
-    Row<[](CDevice &, VxIntegerRange &range) {
-        range = {0, 255, 1};
-    }>(6),
-    Row<[](CDevice &camera, uint32_t &offset) { offset = camera.Sensor().GetBlackLevel(); }>(7),
-    Row<SetBlackLevelOffset>(8),
+    Row<GetBlackLevelModes>(VX_BLACK_LEVEL_CAPABILITIES),
+    Row<GetDefaultMode>(VX_BLACK_LEVEL_DEFAULT_MODE),
+    Row<GetMode>(VX_BLACK_LEVEL_GET_MODE),
+    Row<SetMode>(VX_BLACK_LEVEL_SET_MODE),
+    Row<GetDefaultOffset>(VX_BLACK_LEVEL_DEFAULT_OFFSET),
+    Row<GetOffsetRange>(VX_BLACK_LEVEL_OFFSET_RANGE),
+    Row<GetOffset>(VX_BLACK_LEVEL_GET_OFFSET),
+    Row<SetOffset>(VX_BLACK_LEVEL_SET_OFFSET),
 };
 
 } // namespace

@@ -19,28 +19,32 @@ std::vector<uint32_t> ListClocks(CDevice &camera)
     return list;
 }
 
-void Range(CDevice &camera, VxIntegerRange &range)
+void GetRange(CDevice &camera, VxIntegerRange &range)
 {
     const Clocks clocks = camera.Sensor().Chip().PixelClocks();
     range = {clocks.min, clocks.max, clocks.step};
 }
 
+void CountClocks(CDevice &camera, uint32_t &count)
+{
+    count = static_cast<uint32_t>(ListClocks(camera).size());
+}
+void GetDefault(CDevice &camera, uint32_t &mhz) { mhz = camera.Sensor().Chip().PixelClocks().standard; }
+void Get(CDevice &camera, uint32_t &mhz) { mhz = camera.Sensor().Chip().PixelClock(); }
+void Set(CDevice &camera, uint32_t &mhz) { Awake(camera).SetPixelClock(mhz); }
+
 constexpr Command commands[] = {
-    Row<[](CDevice &camera, uint32_t &count) { count = static_cast<uint32_t>(ListClocks(camera).size()); }>(
-        1),
-    Row<Range>(3),
-    Row<[](CDevice &camera, uint32_t &mhz) { mhz = camera.Sensor().Chip().PixelClocks().standard; }>(4),
-    Row<[](CDevice &camera, uint32_t &mhz) { mhz = camera.Sensor().Chip().PixelClock(); }>(5),
-    Row<[](CDevice &camera, uint32_t &mhz) { Awake(camera).SetPixelClock(mhz); }>(6),
+    Row<CountClocks>(VX_PIXEL_CLOCK_COUNT), // VX_PIXEL_CLOCK_LIST has no fixed size
+    Row<GetRange>(VX_PIXEL_CLOCK_RANGE),    Row<GetDefault>(VX_PIXEL_CLOCK_DEFAULT),
+    Row<Get>(VX_PIXEL_CLOCK_GET),           Row<Set>(VX_PIXEL_CLOCK_SET),
 };
-constexpr uint32_t copyList = 2;
 
 } // namespace
 
 int vx_PixelClock(uint32_t handle, uint32_t command, void *parameter, uint32_t size)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
-        if (command != copyList) return RunCommand(commands, {}, camera, command, parameter, size);
+        if (command != VX_PIXEL_CLOCK_LIST) return RunCommand(commands, {}, camera, command, parameter, size);
         const auto list = ListClocks(camera);
         CheckPointer(parameter);
         Require(size == list.size() * sizeof(uint32_t));
