@@ -110,11 +110,14 @@ TEST_F(Mt9v022Sensor, KeepsEverySettingThroughARestart)
     const auto before = chip.registers;
     const Picture picture = camera.picture;
     const double exposure = base->GetExposure();
-    base->SensorInitialize();
-    for (const auto &[address, value] : before)
-        EXPECT_EQ(chip.registers[address], value) << "register 0x" << std::hex << address;
-    EXPECT_EQ(camera.picture, picture);
-    EXPECT_DOUBLE_EQ(base->GetExposure(), exposure);
+    for (const bool standby : {false, true}) {
+        if (standby) base->SetCameraStandby(true);
+        standby ? base->SetCameraStandby(false) : base->SensorInitialize();
+        for (const auto &[address, value] : before)
+            EXPECT_EQ(chip.registers[address], value) << "register 0x" << std::hex << address;
+        EXPECT_EQ(camera.picture, picture);
+        EXPECT_DOUBLE_EQ(base->GetExposure(), exposure);
+    }
     EXPECT_EQ(chip.clock, 32u);
 }
 

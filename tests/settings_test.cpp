@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <gtest/gtest.h>
 #include <limits>
+#include <numeric>
 #include <unistd.h>
 #include <vector>
 
@@ -165,6 +166,41 @@ TEST_F(PictureSettings, MeasuringAreasFollowTheImage)
     EXPECT_EQ(Ask<VxRect>(vx_AOI, 49), window);
     EXPECT_EQ(Tell(vx_AOI, 5, VxPair{320, 240}), 0);
     EXPECT_EQ(Ask<VxRect>(vx_AOI, 49), (VxRect{0, 0, 320, 240}));
+}
+
+// What a user sees: the picture itself follows the settings.
+TEST_F(PictureSettings, ThePictureShowsThem)
+{
+    constexpr int width = 752, height = 480;
+    char *memory = nullptr;
+    int32_t id = 0;
+    ASSERT_EQ(vx_SetColorMode(handle, VX_CM_SENSOR_RAW8), 0);
+    ASSERT_EQ(vx_AllocImageMem(handle, width, height, 8, &memory, &id), 0);
+    ASSERT_EQ(vx_SetActiveImageMem(handle, memory, id), 0);
+    const auto *pixels = reinterpret_cast<const uint8_t *>(memory);
+    const auto brightness = [&] {
+        EXPECT_EQ(vx_FreezeVideo(handle, 1), 0);
+        return std::accumulate(pixels, pixels + width * height, 0.0) / (width * height);
+    };
+
+    EXPECT_EQ(vx_SetHardwareGain(handle, 0, 0, 0, 0), 0);
+    double time = 16, half = 8;
+    EXPECT_EQ(Tell(vx_Exposure, VX_EXPOSURE_SET, time), 0);
+    const double usual = brightness();
+    EXPECT_EQ(Tell(vx_Exposure, VX_EXPOSURE_SET, half), 0);
+    const double dark = brightness();
+    EXPECT_NEAR(dark / usual, 0.5, 0.05);
+    EXPECT_EQ(vx_SetHWGainFactor(handle, VX_GAIN_FACTOR_SET, 200), 200);
+    EXPECT_NEAR(brightness() / usual, 1, 0.05);
+
+    const uint8_t seen = pixels[100 * width + 200];
+    EXPECT_EQ(Tell(vx_AOI, VX_AOI_SET, VxRect{200, 100, 320, 240}), 0);
+    EXPECT_EQ(vx_FreezeVideo(handle, 1), 0);
+    EXPECT_NEAR(pixels[0], seen, 3);
+
+    EXPECT_EQ(vx_SetSensorTestImage(handle, 0x20000, 512), 0);
+    EXPECT_EQ(vx_FreezeVideo(handle, 1), 0);
+    EXPECT_NEAR(pixels[0], 128, 1);
 }
 
 // Where a camera has a function it works, and where not it says so.
