@@ -11,6 +11,27 @@ Status Answer(IDriver &driver, std::span<const RequestRow> table, uint32_t code,
     return row->answer(driver, buffer);
 }
 
+Status EmulatedDriver::Announce(SlotListHeader &header, std::span<SlotEntry> entries)
+{
+    return header.count <= entries.size() ? queue.Announce(entries.first(header.count))
+                                          : status::invalidParameter;
+}
+
+Status EmulatedDriver::Withdraw(SlotListHeader &header, std::span<SlotEntry>)
+{
+    return queue.Withdraw(header.count);
+}
+
+Status EmulatedDriver::Exchange(ExchangeHeader &header, std::span<CompletionRecord> records)
+{
+    return queue.Exchange(header, records);
+}
+
+Status EmulatedDriver::ReadMessages(StatusHeader &header, std::span<StatusEntry> entries)
+{
+    return queue.ReadStatus(header, entries);
+}
+
 std::shared_ptr<oslib::CEvent> EmulatedDriver::CreateRemoteEvent(RemoteEvent kind)
 {
     switch (kind) {

@@ -13,27 +13,32 @@ struct RequestRow {
     Status (*answer)(IDriver &, std::span<std::byte>);
 };
 
-namespace detail {
-template <class Driver, class Record> Record RecordOf(Status (Driver::*)(Record &));
-template <class Driver> std::span<std::byte> RecordOf(Status (Driver::*)(std::span<std::byte>));
-template <class Driver, class Argument> Driver DriverOf(Status (Driver::*)(Argument));
-} // namespace detail
+// Hands the buffer to a driver's method as the records that the method takes: one record that fits exactly,
+// or a header and whatever records follow. All are packed, so that they may lie anywhere.
+template <auto method> struct Handler;
 
-// A row whose method takes the request's record; its size must fit exactly. A method that takes the bytes
-// themselves gets at least as many as the row says.
-template <auto method> constexpr RequestRow Row(Request request, size_t least = 0)
+template <class Driver, class Record, Status (Driver::*method)(Record &)> struct Handler<method> {
+    static constexpr size_t least = sizeof(Record), most = sizeof(Record);
+    static Status Run(IDriver &driver, std::span<std::byte> buffer)
+    {
+        return (static_cast<Driver &>(driver).*method)(*reinterpret_cast<Record *>(buffer.data()));
+    }
+};
+
+template <class Driver, class Header, class Item, Status (Driver::*method)(Header &, std::span<Item>)>
+struct Handler<method> {
+    static constexpr size_t least = sizeof(Header), most = SIZE_MAX;
+    static Status Run(IDriver &driver, std::span<std::byte> buffer)
+    {
+        const auto rest = buffer.subspan(sizeof(Header));
+        const std::span items(reinterpret_cast<Item *>(rest.data()), rest.size() / sizeof(Item));
+        return (static_cast<Driver &>(driver).*method)(*reinterpret_cast<Header *>(buffer.data()), items);
+    }
+};
+
+template <auto method> constexpr RequestRow Row(Request request)
 {
-    using Driver = decltype(detail::DriverOf(method));
-    using Record = decltype(detail::RecordOf(method));
-    if constexpr (std::is_same_v<Record, std::span<std::byte>>)
-        return {request, least, SIZE_MAX, [](IDriver &driver, std::span<std::byte> buffer) {
-                    return (static_cast<Driver &>(driver).*method)(buffer);
-                }};
-    else // every record is packed: it may lie anywhere
-        return {request, sizeof(Record), sizeof(Record), [](IDriver &driver, std::span<std::byte> buffer) {
-                    return (static_cast<Driver &>(driver).*
-                            method)(*reinterpret_cast<Record *>(buffer.data()));
-                }};
+    return {request, Handler<method>::least, Handler<method>::most, &Handler<method>::Run};
 }
 
 Status Answer(IDriver &driver, std::span<const RequestRow> table, uint32_t code, std::span<std::byte> buffer);
@@ -44,6 +49,13 @@ public:
     std::shared_ptr<oslib::CEvent> CreateRemoteEvent(RemoteEvent kind) override;
 
 protected:
+    Status Announce(SlotListHeader &header, std::span<SlotEntry> entries);
+    Status Withdraw(SlotListHeader &header, std::span<SlotEntry> entries);
+    Status Exchange(ExchangeHeader &header, std::span<CompletionRecord> records);
+    Status ReadMessages(StatusHeader &header, std::span<StatusEntry> entries);
+    // Requests that change nothing here.
+    template <class Record> Status Accept(Record &) { return status::success; }
+
     std::atomic<bool> open = false;
     FrameQueue queue;
 };

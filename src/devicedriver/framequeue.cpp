@@ -1,24 +1,11 @@
 #include "devicedriver/framequeue.h"
 #include <algorithm>
-#include <cstring>
-#include <utility>
 
 namespace devicedriver {
 namespace {
 
 constexpr uint64_t pageSize = 4096;
-
-// Records lie unaligned in the library's buffer.
-template <class Record> Record Get(std::span<const std::byte> buffer, size_t offset = 0)
-{
-    Record record;
-    std::memcpy(&record, buffer.data() + offset, sizeof record);
-    return record;
-}
-template <class Record> void Put(std::span<std::byte> buffer, size_t offset, const Record &record)
-{
-    std::memcpy(buffer.data() + offset, &record, sizeof record);
-}
+constexpr uint32_t withoutSlot = framestatus::error | framestatus::transferFailure; // either bit
 
 bool IsSound(const SlotEntry &entry, uint32_t index)
 {
@@ -47,35 +34,29 @@ FrameQueue::Slot *FrameQueue::List::Take(Slot::Owner owner)
     return slot;
 }
 
-Status FrameQueue::Announce(std::span<std::byte> list)
+Status FrameQueue::Announce(std::span<SlotEntry> entries)
 {
-    const uint32_t count = Get<SlotListHeader>(list).count;
-    if (!count || (list.size() - sizeof(SlotListHeader)) / sizeof(SlotEntry) < count)
-        return status::invalidParameter;
+    for (uint32_t i = 0; i < entries.size(); i++)
+        if (!IsSound(entries[i], i)) return status::invalidParameter;
+    if (entries.empty()) return status::invalidParameter;
+
     std::lock_guard lock(mutex);
     if (!slots.empty()) return status::unsuccessful;
-    const auto offset = [](uint32_t index) { return sizeof(SlotListHeader) + index * sizeof(SlotEntry); };
-    for (uint32_t i = 0; i < count; i++)
-        if (!IsSound(Get<SlotEntry>(list, offset(i)), i)) return status::invalidParameter;
-
-    slots.resize(count);
-    for (uint32_t i = 0; i < count; i++) {
-        auto entry = Get<SlotEntry>(list, offset(i));
-        Slot &slot = slots[i];
-        slot.index = i;
+    slots.resize(entries.size());
+    for (SlotEntry &entry : entries) {
+        Slot &slot = slots[entry.index];
+        slot.index = entry.index;
         slot.image = {reinterpret_cast<uint8_t *>(entry.image), entry.informationOffset};
         slot.information = reinterpret_cast<ImageInformation *>(entry.information);
         free.Add(slot, Slot::Owner::Free);
         entry.locked = 1;
-        Put(list, offset(i), entry);
     }
     changed.notify_all();
     return status::success;
 }
 
-Status FrameQueue::Withdraw(std::span<std::byte> list)
+Status FrameQueue::Withdraw(size_t count)
 {
-    const uint32_t count = Get<SlotListHeader>(list).count;
     std::unique_lock lock(mutex);
     if (!count || count > slots.size()) return status::unsuccessful;
     WithdrawAll(lock);
@@ -96,54 +77,43 @@ void FrameQueue::WithdrawAll(std::unique_lock<std::mutex> &lock)
 bool FrameQueue::GiveBack(const CompletionRecord &record)
 {
     const uint32_t index = record.status & framestatus::slotMask;
-    if (record.status & framestatus::error || index >= slots.size()) return false;
+    if (record.status & withoutSlot || index >= slots.size()) return false;
     Slot &slot = slots[index];
     if (slot.owner != Slot::Owner::Library) return false;
     free.Add(slot, Slot::Owner::Free);
     return true;
 }
 
-Status FrameQueue::Exchange(std::span<std::byte> record)
+Status FrameQueue::Exchange(ExchangeHeader &header, std::span<CompletionRecord> records)
 {
-    auto header = Get<ExchangeHeader>(record);
-    const auto offset = [](uint32_t i) { return sizeof(ExchangeHeader) + i * sizeof(CompletionRecord); };
-    const size_t room = (record.size() - sizeof header) / sizeof(CompletionRecord);
-    if (header.capacity > room || header.count > room) return status::invalidParameter;
+    if (header.capacity > records.size() || header.count > records.size()) return status::invalidParameter;
+    const auto returned = records.first(header.count);
+    header.count = 0;
 
     std::lock_guard lock(mutex);
-    const uint32_t returned = std::exchange(header.count, 0);
-    bool sound = true;
-    for (uint32_t i = 0; i < returned && sound; i++)
-        sound = GiveBack(Get<CompletionRecord>(record, offset(i)));
-    if (returned) changed.notify_all();
-    while (sound && header.count < header.capacity && finished.first) {
+    const bool sound = std::ranges::all_of(returned, [this](const auto &record) { return GiveBack(record); });
+    if (!returned.empty()) changed.notify_all();
+    if (!sound) return status::invalidParameter;
+    while (header.count < header.capacity && finished.first) {
         Slot &slot = *finished.Take(Slot::Owner::Library);
-        CompletionRecord completion{slot.status, slot.request, {}};
-        if (slot.status & (framestatus::error | framestatus::transferFailure))
-            free.Add(slot, Slot::Owner::Free);
-        else
-            completion.status |= slot.index;
-        Put(record, offset(header.count++), completion);
+        const bool failed = slot.status & withoutSlot;
+        records[header.count++] = {failed ? slot.status : slot.status | slot.index, slot.request, {}};
+        if (failed) free.Add(slot, Slot::Owner::Free);
     }
     if (finished.first) completed->Set();
-    Put(record, 0, header);
-    return sound ? status::success : status::invalidParameter;
+    return status::success;
 }
 
-Status FrameQueue::ReadStatus(std::span<std::byte> record)
+Status FrameQueue::ReadStatus(StatusHeader &header, std::span<StatusEntry> entries)
 {
-    auto header = Get<StatusHeader>(record);
-    if (header.capacity > (record.size() - sizeof header) / sizeof(StatusEntry))
-        return status::invalidParameter;
+    if (header.capacity > entries.size()) return status::invalidParameter;
     std::lock_guard lock(mutex);
-    header.filled = static_cast<uint32_t>(std::min<size_t>(header.capacity, entries.size()));
-    header.room = header.capacity - header.filled;
-    for (uint32_t i = 0; i < header.filled; i++) {
-        Put(record, sizeof header + i * sizeof(StatusEntry), entries.front());
-        entries.pop_front();
+    for (header.filled = 0; header.filled < header.capacity && !pending.empty(); header.filled++) {
+        entries[header.filled] = pending.front();
+        pending.pop_front();
     }
-    if (!entries.empty()) messages->Set();
-    Put(record, 0, header);
+    header.room = header.capacity - header.filled;
+    if (!pending.empty()) messages->Set();
     return status::success;
 }
 
@@ -190,7 +160,7 @@ void FrameQueue::Post(entry::Name name, uint32_t value1, uint32_t value2, uint32
 {
     {
         std::lock_guard lock(mutex);
-        entries.push_back({{}, name.kind, name.code, {value1, value2, value3}, {}});
+        pending.push_back({{}, name.kind, name.code, {value1, value2, value3}, {}});
     }
     messages->Set();
 }
@@ -199,7 +169,7 @@ void FrameQueue::Clear()
 {
     std::unique_lock lock(mutex);
     WithdrawAll(lock);
-    entries.clear();
+    pending.clear();
 }
 
 } // namespace devicedriver

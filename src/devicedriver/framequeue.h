@@ -26,10 +26,10 @@ public:
     };
 
     // The library's side: each answers the request of that name.
-    Status Announce(std::span<std::byte> list);
-    Status Withdraw(std::span<std::byte> list); // afterwards nobody writes into a slot any more
-    Status Exchange(std::span<std::byte> record);
-    Status ReadStatus(std::span<std::byte> record);
+    Status Announce(std::span<SlotEntry> entries);
+    Status Withdraw(size_t count); // afterwards nobody writes into a slot any more
+    Status Exchange(ExchangeHeader &header, std::span<CompletionRecord> records);
+    Status ReadStatus(StatusHeader &header, std::span<StatusEntry> entries);
 
     // Asks the library for every slot that it has, also for those that it fetched and never gives back.
     bool Reclaim(std::chrono::milliseconds limit);
@@ -62,7 +62,7 @@ private:
     std::vector<Slot> slots;
     List free, finished;
     bool interrupted = false;
-    std::deque<StatusEntry> entries;
+    std::deque<StatusEntry> pending; // messages
 };
 
 } // namespace devicedriver

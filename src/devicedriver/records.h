@@ -9,8 +9,8 @@ enum class Request : uint32_t {
     // system drivers
     CameraList = 0x2221C8,        // CameraListHeader, then CameraRecord[]
     DeviceInformation = 0x222788, // DeviceInformation
-    Reenumerate = 0x222500,
-    RereadSettings = 0x2227B4,
+    Reenumerate = 0x222500,       // Reenumeration
+    RereadSettings = 0x2227B4,    // uint32_t
     // the device
     DeviceStatus = 0x222008,       // DeviceStatus
     Opened = 0x2224F8,             // uint32_t 1
@@ -63,6 +63,12 @@ struct CameraRecord {
     uint8_t identifier[16];
 };
 static_assert(sizeof(CameraRecord) == 112);
+
+struct Reenumeration {
+    uint32_t reserved1, deviceIndex;
+    uint8_t reserved2[24];
+};
+static_assert(sizeof(Reenumeration) == 32);
 
 struct DeviceInformation {
     uint32_t deviceIndex; // in

@@ -81,8 +81,8 @@ uint8_t Camera::Id()
 
 CameraRecord Camera::Describe(uint32_t deviceIndex)
 {
-    const bool usb = settings.boardType < 0x80;
-    const std::string name = std::string(usb ? "USB" : "NET") + model.name + (IsColor() ? "-C" : "-M");
+    const std::string name = std::string(GetTechnology() == Technology::Usb ? "USB" : "NET") + model.name +
+                             (IsColor() ? "-C" : "-M");
     CameraRecord record{};
     record.cameraId = Id();
     record.deviceIndex = deviceIndex;
@@ -101,7 +101,7 @@ DeviceInformation Camera::GetInformation(uint32_t deviceIndex) const
     DeviceInformation record{};
     record.deviceIndex = deviceIndex;
     record.temperature = degrees * 16;
-    record.deviceId = deviceIndex;
+    record.deviceId = DeviceIdBase(GetTechnology()) + deviceIndex;
     return record;
 }
 
@@ -151,30 +151,19 @@ DeviceStatus Camera::GetStatus()
     return record;
 }
 
-std::span<std::byte> Camera::MemoryAt(const MemoryHeader &place)
+Status Camera::AccessMemory(const MemoryHeader &place, std::span<std::byte> data, bool write)
 {
+    std::lock_guard lock(mutex);
     const auto area = memory.find(place.area);
-    if (area == memory.end() || place.offset > area->second.size() ||
-        place.size > area->second.size() - place.offset)
-        return {};
-    return std::span(area->second).subspan(place.offset, place.size);
-}
-
-Status Camera::ReadMemory(const MemoryHeader &place, std::span<std::byte> data)
-{
-    std::lock_guard lock(mutex);
-    const auto bytes = MemoryAt(place);
-    if (bytes.empty()) return status::invalidParameter;
-    std::ranges::copy(bytes, data.begin());
-    return status::success;
-}
-
-Status Camera::WriteMemory(const MemoryHeader &place, std::span<const std::byte> data)
-{
-    std::lock_guard lock(mutex);
-    const auto bytes = MemoryAt(place);
-    if (bytes.empty()) return status::invalidParameter;
-    std::ranges::copy(data, bytes.begin());
+    if (area == memory.end()) return status::notSupported;
+    const std::span<std::byte> bytes = area->second;
+    if (place.offset > bytes.size() || data.size() > bytes.size() - place.offset)
+        return status::invalidParameter;
+    const auto kept = bytes.subspan(place.offset, data.size());
+    if (write)
+        std::ranges::copy(data, kept.begin());
+    else
+        std::ranges::copy(kept, data.begin());
     return status::success;
 }
 
@@ -266,12 +255,11 @@ Status Camera::AccessRegisters(RegisterBlock &block)
     return answered ? status::success : status::ioError;
 }
 
-Status Camera::AccessBoardRegister(BoardRegister &access, bool write)
+void Camera::AccessBoardRegister(BoardRegister &access, bool write)
 {
     std::lock_guard lock(mutex);
     uint32_t &value = registers[access.address];
     (write ? value : access.value) = write ? access.value : value;
-    return status::success;
 }
 
 // ---- Features and formats

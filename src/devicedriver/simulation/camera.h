@@ -30,6 +30,10 @@ public:
     const CameraSettings settings;
     const Model &model;
     bool IsColor() const { return settings.sensorId & 1; }
+    devicedriver::Technology GetTechnology() const
+    {
+        return settings.boardType < 0x80 ? devicedriver::Technology::Usb : devicedriver::Technology::Network;
+    }
 
     // Whose camera it is: one driver at a time may have it open.
     Status Open(const void *owner);
@@ -45,12 +49,11 @@ public:
 
     // The board's answers to requests.
     devicedriver::DeviceStatus GetStatus();
-    Status ReadMemory(const devicedriver::MemoryHeader &place, std::span<std::byte> data);
-    Status WriteMemory(const devicedriver::MemoryHeader &place, std::span<const std::byte> data);
+    Status AccessMemory(const devicedriver::MemoryHeader &place, std::span<std::byte> data, bool write);
     void Command(std::span<uint8_t, 64> packet); // the reply comes in the packet
     Status AccessRegisters(devicedriver::RegisterBlock &block);
     void Access(const devicedriver::RegisterBus &bus, devicedriver::RegisterAccess &access);
-    Status AccessBoardRegister(devicedriver::BoardRegister &access, bool write);
+    void AccessBoardRegister(devicedriver::BoardRegister &access, bool write);
     Status WriteFeature(uint32_t feature, std::span<const std::byte> payload);
     Status ReadFeature(uint32_t feature, std::span<std::byte> payload);
     uint64_t PixelTypes() const;
@@ -66,7 +69,6 @@ private:
     bool HasFullRateLink() const { return model.fullRateLink && (settings.boardType & 0xF0) == 0x60; }
     void WriteConfiguration(uint16_t address, uint32_t value);
     uint32_t ReadConfiguration(uint16_t address);
-    std::span<std::byte> MemoryAt(const devicedriver::MemoryHeader &place);
 
     std::atomic<const void *> owner = nullptr;
     std::atomic<bool> plugged = true;

@@ -253,8 +253,7 @@ void Capture::Describe(ImageInformation &information)
     information.startUs = Ticks(begin) / 10;
     information.endUs = Ticks(end) / 10;
     information.systemTimeAtZero = fileTimeAtStart;
-    information.timestamp =
-        duration_cast<nanoseconds>(end - clockStart).count() * ticksPerSecond / 1'000'000'000;
+    information.timestamp = Ticks(end);
     information.timestampFrequency = ticksPerSecond;
     information.frameNumber = frames;
     information.request = order.number;

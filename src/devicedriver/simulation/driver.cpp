@@ -1,5 +1,5 @@
 #include "devicedriver/simulation/driver.h"
-#include <cstring>
+#include <algorithm>
 
 using namespace devicedriver;
 
@@ -7,27 +7,27 @@ namespace simulation {
 
 // clang-format off
 const RequestRow Driver::requests[] = {
-    Row<&Driver::Exchange>(Request::ExchangeFrames, sizeof(ExchangeHeader)),
-    Row<&Driver::ReadMessages>(Request::ReadStatus, sizeof(StatusHeader)),
+    Row<&Driver::Exchange>(Request::ExchangeFrames),
+    Row<&Driver::ReadMessages>(Request::ReadStatus),
     Row<&Driver::GetStatus>(Request::DeviceStatus),
     Row<&Driver::GetInformation>(Request::DeviceInformation),
-    Row<&Driver::Accept>(Request::Opened),
-    Row<&Driver::ReadMemory>(Request::ReadMemory, sizeof(MemoryHeader)),
-    Row<&Driver::WriteMemory>(Request::WriteMemory, sizeof(MemoryHeader)),
+    Row<&Driver::Accept<uint32_t>>(Request::Opened),
+    Row<&Driver::AccessMemory<false>>(Request::ReadMemory),
+    Row<&Driver::AccessMemory<true>>(Request::WriteMemory),
     Row<&Driver::Command>(Request::VendorCommand),
     Row<&Driver::Command>(Request::VendorRequest),
-    Row<&Driver::ControlBlock>(Request::ControlBlock, sizeof(PacketRecord::packet)),
+    Row<&Driver::ControlBlock>(Request::ControlBlock),
     Row<&Driver::SensorRegisters>(Request::SensorRegisters),
-    Row<&Driver::BoardRegisters>(Request::BoardRegisters, sizeof(BoardRegisterHeader)),
-    Row<&Driver::RegisterMessage>(Request::RegisterMessage, sizeof(RegisterMessageHeader)),
-    Row<&Driver::Accept>(Request::Clock, sizeof(uint32_t)),
+    Row<&Driver::BoardRegisters>(Request::BoardRegisters),
+    Row<&Driver::RegisterMessage>(Request::RegisterMessage),
+    Row<&Driver::Accept<uint32_t>>(Request::Clock),
     Row<&Driver::PixelTypes>(Request::PixelTypes),
-    Row<&Driver::WriteFeature>(Request::WriteFeature, sizeof(FeatureHeader)),
-    Row<&Driver::ReadFeature>(Request::ReadFeature, sizeof(FeatureHeader)),
-    Row<&Driver::Accept>(Request::TransferParameters, 28),
-    Row<&Driver::Announce>(Request::AnnounceSlots, sizeof(SlotListHeader)),
-    Row<&Driver::Withdraw>(Request::WithdrawSlots, sizeof(SlotListHeader)),
-    Row<&Driver::Accept>(Request::StreamGeometry, sizeof(ImageGeometry)),
+    Row<&Driver::WriteFeature>(Request::WriteFeature),
+    Row<&Driver::ReadFeature>(Request::ReadFeature),
+    Row<&Driver::Accept<std::array<std::byte, 28>>>(Request::TransferParameters),
+    Row<&Driver::Announce>(Request::AnnounceSlots),
+    Row<&Driver::Withdraw>(Request::WithdrawSlots),
+    Row<&Driver::Accept<ImageGeometry>>(Request::StreamGeometry),
     Row<&Driver::Configure>(Request::Configure),
     Row<&Driver::SetTimeouts>(Request::Timeouts),
     Row<&Driver::SetFlash>(Request::FlashRecord),
@@ -77,20 +77,9 @@ Status Driver::GetInformation(DeviceInformation &record)
     return status::success;
 }
 
-Status Driver::ReadMemory(std::span<std::byte> buffer)
+template <bool write> Status Driver::AccessMemory(MemoryHeader &place, std::span<std::byte> data)
 {
-    MemoryHeader place;
-    std::memcpy(&place, buffer.data(), sizeof place);
-    const auto data = buffer.subspan(sizeof place);
-    return place.size == data.size() ? camera->ReadMemory(place, data) : status::invalidParameter;
-}
-
-Status Driver::WriteMemory(std::span<std::byte> buffer)
-{
-    MemoryHeader place;
-    std::memcpy(&place, buffer.data(), sizeof place);
-    const auto data = buffer.subspan(sizeof place);
-    return place.size == data.size() ? camera->WriteMemory(place, data) : status::invalidParameter;
+    return place.size == data.size() ? camera->AccessMemory(place, data, write) : status::invalidParameter;
 }
 
 Status Driver::Command(PacketRecord &record)
@@ -105,37 +94,29 @@ Status Driver::Command(PacketRecord &record)
     return status::success;
 }
 
-Status Driver::ControlBlock(std::span<std::byte> buffer)
+Status Driver::ControlBlock(std::array<uint8_t, 64> &packet)
 {
     PacketRecord record{};
-    std::memcpy(record.packet, buffer.data(), sizeof record.packet);
+    std::ranges::copy(packet, record.packet);
     const Status status = Command(record);
-    std::memcpy(buffer.data(), record.packet, sizeof record.packet);
+    std::ranges::copy(record.packet, packet.begin());
     return status;
 }
 
 Status Driver::SensorRegisters(RegisterBlock &block) { return camera->AccessRegisters(block); }
 
-Status Driver::BoardRegisters(std::span<std::byte> buffer)
+Status Driver::BoardRegisters(BoardRegisterHeader &header, std::span<BoardRegister> accesses)
 {
-    BoardRegisterHeader header;
-    std::memcpy(&header, buffer.data(), sizeof header);
-    if ((buffer.size() - sizeof header) / sizeof(BoardRegister) < header.count)
-        return status::invalidParameter;
-    auto *accesses = reinterpret_cast<BoardRegister *>(buffer.data() + sizeof header);
-    for (uint32_t i = 0; i < header.count; i++)
-        camera->AccessBoardRegister(accesses[i], header.operation == 1);
+    if (header.count > accesses.size()) return status::invalidParameter;
+    for (BoardRegister &access : accesses.first(header.count))
+        camera->AccessBoardRegister(access, header.operation == 1);
     return status::success;
 }
 
-Status Driver::RegisterMessage(std::span<std::byte> buffer)
+Status Driver::RegisterMessage(RegisterMessageHeader &header, std::span<RegisterAccess> accesses)
 {
-    RegisterMessageHeader header;
-    std::memcpy(&header, buffer.data(), sizeof header);
-    if ((buffer.size() - sizeof header) / sizeof(RegisterAccess) < header.count)
-        return status::invalidParameter;
-    auto *accesses = reinterpret_cast<devicedriver::RegisterAccess *>(buffer.data() + sizeof header);
-    for (uint32_t i = 0; i < header.count; i++) camera->Access(header.bus, accesses[i]);
+    if (header.count > accesses.size()) return status::invalidParameter;
+    for (RegisterAccess &access : accesses.first(header.count)) camera->Access(header.bus, access);
     return status::success;
 }
 
@@ -145,24 +126,17 @@ Status Driver::PixelTypes(CapabilityBlock &block)
     return status::success;
 }
 
-Status Driver::WriteFeature(std::span<std::byte> buffer)
+Status Driver::WriteFeature(FeatureHeader &header, std::span<std::byte> payload)
 {
-    FeatureHeader header;
-    std::memcpy(&header, buffer.data(), sizeof header);
-    const auto payload = buffer.subspan(sizeof header);
     return header.length == payload.size() ? camera->WriteFeature(header.feature, payload)
                                            : status::invalidParameter;
 }
 
-Status Driver::ReadFeature(std::span<std::byte> buffer)
+Status Driver::ReadFeature(FeatureHeader &header, std::span<std::byte> payload)
 {
-    FeatureHeader header;
-    std::memcpy(&header, buffer.data(), sizeof header);
-    const auto payload = buffer.subspan(sizeof header);
     if (header.length != payload.size()) return status::invalidParameter;
     const Status status = camera->ReadFeature(header.feature, payload);
     header.operation |= status == status::success; // the payload is valid
-    std::memcpy(buffer.data(), &header, sizeof header);
     return status;
 }
 

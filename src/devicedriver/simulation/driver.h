@@ -18,24 +18,20 @@ public:
 private:
     static const devicedriver::RequestRow requests[];
 
-    Status Accept(std::span<std::byte>) { return devicedriver::status::success; }
     Status GetStatus(devicedriver::DeviceStatus &record);
     Status GetInformation(devicedriver::DeviceInformation &record);
-    Status ReadMemory(std::span<std::byte> buffer);
-    Status WriteMemory(std::span<std::byte> buffer);
+    template <bool write> Status AccessMemory(devicedriver::MemoryHeader &place, std::span<std::byte> data);
     Status Command(devicedriver::PacketRecord &record);
-    Status ControlBlock(std::span<std::byte> buffer);
+    Status ControlBlock(std::array<uint8_t, 64> &packet);
     Status SensorRegisters(devicedriver::RegisterBlock &block);
-    Status BoardRegisters(std::span<std::byte> buffer);
-    Status RegisterMessage(std::span<std::byte> buffer);
+    Status BoardRegisters(devicedriver::BoardRegisterHeader &header,
+                          std::span<devicedriver::BoardRegister> accesses);
+    Status RegisterMessage(devicedriver::RegisterMessageHeader &header,
+                           std::span<devicedriver::RegisterAccess> accesses);
     Status PixelTypes(devicedriver::CapabilityBlock &block);
-    Status WriteFeature(std::span<std::byte> buffer);
-    Status ReadFeature(std::span<std::byte> buffer);
+    Status WriteFeature(devicedriver::FeatureHeader &header, std::span<std::byte> payload);
+    Status ReadFeature(devicedriver::FeatureHeader &header, std::span<std::byte> payload);
 
-    Status Announce(std::span<std::byte> list) { return queue.Announce(list); }
-    Status Withdraw(std::span<std::byte> list) { return queue.Withdraw(list); }
-    Status Exchange(std::span<std::byte> record) { return queue.Exchange(record); }
-    Status ReadMessages(std::span<std::byte> record) { return queue.ReadStatus(record); }
     Status Configure(devicedriver::CaptureConfiguration &record) { return capture.Configure(record); }
     Status SetTimeouts(devicedriver::TransferTimeouts &record) { return capture.SetTimeouts(record); }
     Status SetFlash(devicedriver::IoRecord &record) { return capture.SetFlash(record); }

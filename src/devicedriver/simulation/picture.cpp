@@ -141,7 +141,7 @@ std::optional<Format> FormatOf(const devicedriver::CaptureConfiguration &configu
                         static_cast<int>(geometry.top),
                         geometry.pitch,
                         depth};
-    if (format.pitch < format.width * format.SampleBytes() ||
+    if (format.pitch < format.width * format.SampleBytes() || format.pitch % format.SampleBytes() ||
         uint64_t(format.pitch) * format.height + 4 * uint64_t(configuration.trailerWords) >
             geometry.imageBytes)
         return {};

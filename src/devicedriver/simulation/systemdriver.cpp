@@ -2,8 +2,6 @@
 #include "core/errors.h"
 #include "devicedriver/simulation/driver.h"
 #include <algorithm>
-#include <cstring>
-#include <utility>
 
 using namespace devicedriver;
 
@@ -51,21 +49,17 @@ private:
                                                                                    : nullptr;
     }
 
-    Status List(std::span<std::byte> buffer)
+    Status List(CameraListHeader &header, std::span<CameraRecord> records)
     {
-        CameraListHeader header;
-        std::memcpy(&header, buffer.data(), sizeof header);
-        const size_t room = (buffer.size() - sizeof header) / sizeof(CameraRecord);
-        if (header.count > room) return status::invalidParameter;
-        const uint32_t wanted = std::exchange(header.count, 0);
+        if (header.count > records.size()) return status::invalidParameter;
+        const auto room = records.first(header.count);
+        header.count = 0;
         for (uint32_t index = 1; index <= cameras.size(); index++) {
-            if (!Find(index)) continue;
-            const CameraRecord record = cameras[index - 1]->Describe(index);
-            if (header.count < wanted)
-                std::memcpy(&buffer[sizeof header + header.count * sizeof record], &record, sizeof record);
+            Camera *camera = Find(index);
+            if (!camera) continue;
+            if (header.count < room.size()) room[header.count] = camera->Describe(index);
             header.count++;
         }
-        std::memcpy(buffer.data(), &header, sizeof header);
         return status::success;
     }
 
@@ -77,17 +71,15 @@ private:
         return status::success;
     }
 
-    Status Reenumerate(std::span<std::byte> buffer)
+    Status Reenumerate(Reenumeration &record)
     {
-        uint32_t deviceIndex;
-        std::memcpy(&deviceIndex, &buffer[4], sizeof deviceIndex);
-        Camera *camera = Find(deviceIndex);
+        Camera *camera = Find(record.deviceIndex);
         if (!camera) return status::noSuchDevice;
         camera->Unplug();
         return status::success;
     }
 
-    Status Accept(std::span<std::byte>) { return status::success; }
+    Status RereadSettings(uint32_t &) { return status::success; }
 
     const Technology technology;
     const std::vector<std::shared_ptr<Camera>> cameras;
@@ -98,10 +90,10 @@ private:
 std::span<const RequestRow> SystemDriver::Requests()
 {
     static constexpr RequestRow requests[] = {
-        Row<&SystemDriver::List>(Request::CameraList, sizeof(CameraListHeader)),
+        Row<&SystemDriver::List>(Request::CameraList),
         Row<&SystemDriver::GetInformation>(Request::DeviceInformation),
-        Row<&SystemDriver::Reenumerate>(Request::Reenumerate, 32),
-        Row<&SystemDriver::Accept>(Request::RereadSettings, 4),
+        Row<&SystemDriver::Reenumerate>(Request::Reenumerate),
+        Row<&SystemDriver::RereadSettings>(Request::RereadSettings),
     };
     return requests;
 }
@@ -113,12 +105,15 @@ namespace devicedriver {
 
 std::vector<std::unique_ptr<ISystemDriver>> CreateSystemDrivers()
 {
-    std::vector<std::shared_ptr<simulation::Camera>> usb, network;
+    std::vector<std::shared_ptr<simulation::Camera>> cameras;
     for (const auto &settings : simulation::ReadSettings())
-        (settings.boardType < 0x80 ? usb : network).push_back(std::make_shared<simulation::Camera>(settings));
+        cameras.push_back(std::make_shared<simulation::Camera>(settings));
     std::vector<std::unique_ptr<ISystemDriver>> drivers;
-    drivers.push_back(std::make_unique<simulation::SystemDriver>(Technology::Usb, std::move(usb)));
-    drivers.push_back(std::make_unique<simulation::SystemDriver>(Technology::Network, std::move(network)));
+    for (const Technology technology : {Technology::Usb, Technology::Network}) {
+        auto own = cameras;
+        std::erase_if(own, [&](const auto &camera) { return camera->GetTechnology() != technology; });
+        drivers.push_back(std::make_unique<simulation::SystemDriver>(technology, std::move(own)));
+    }
     return drivers;
 }
 
