@@ -11,6 +11,7 @@
 #define VEXO_H
 
 #include <stdint.h>
+#include <uchar.h>
 
 #ifdef __cplusplus
 extern "C" {

@@ -5,6 +5,8 @@
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
+#include <random>
+#include <thread>
 
 namespace {
 
@@ -64,9 +66,9 @@ void Watch(uint32_t handle, uint32_t event)
     ASSERT_EQ(vx_Event(handle, VX_EVENT_INIT, &init, sizeof init), 0);
     ASSERT_EQ(vx_Event(handle, VX_EVENT_ENABLE, &event, sizeof event), 0);
 }
-int Await(uint32_t handle, uint32_t event)
+int Await(uint32_t handle, uint32_t event, uint32_t milliseconds = 10000)
 {
-    VxEventWait wait{event, 10000, 0, 0};
+    VxEventWait wait{event, milliseconds, 0, 0};
     return vx_Event(handle, VX_EVENT_WAIT, &wait, sizeof wait);
 }
 
@@ -180,6 +182,69 @@ TEST_F(Device, ClosesItselfWhenItIsUnplugged)
     EXPECT_EQ(Await(0, VX_EVENT_ANY_CAME), 0);
     EXPECT_EQ(vx_ExitCamera(handle), 1);
     EXPECT_EQ(vx_InitCamera(&(handle = 0), nullptr), 0);
+}
+
+// Any call of an application, on a handle that may be open or not.
+void CallSomething(std::minstd_rand &random)
+{
+    const uint32_t handle = 1 + random() % 3;
+    uint32_t opened = 0;
+    double value = 1;
+    char *pixels;
+    int32_t id;
+    switch (random() % 10) {
+    case 0:
+        if (vx_InitCamera(&opened, nullptr) != 0) return;
+        vx_SetColorMode(opened, VX_CM_SENSOR_RAW8);
+        for (int i = 0; i < 3; i++)
+            if (vx_AllocImageMem(opened, 752, 480, 8, &pixels, &id) == 0) vx_AddSeqBuf(opened, id);
+        return;
+    case 1:
+        vx_ExitCamera(handle);
+        return;
+    case 2:
+    case 3:
+        vx_CaptureVideo(handle, random() % 2 ? VX_WAIT : VX_DONT_WAIT);
+        return;
+    case 4:
+        vx_FreezeVideo(handle, VX_WAIT);
+        return;
+    case 5:
+        vx_StopLiveVideo(handle, VX_FORCE_STOP);
+        return;
+    case 6:
+        vx_SetExposureTime(handle, value, &value);
+        return;
+    case 7:
+        vx_ForceTrigger(handle);
+        return;
+    case 8:
+        if (vx_GetActiveImageMem(handle, &pixels, &id) == 0) vx_FreeImageMem(handle, pixels, id);
+        return;
+    default:
+        Await(handle, VX_EVENT_FRAME, 1);
+    }
+}
+
+using ThreadsDevice = Device;
+
+TEST_F(ThreadsDevice, ComeThroughCallsInAnyOrder)
+{
+    Connect("[Camera1]\nSerial=1\nPace=free\nPicture=flat:1\nUnplug=20\n"
+            "[Camera2]\nSerial=2\nPace=free\nPicture=flat:1\nLose=3\n");
+    std::vector<std::jthread> threads;
+    for (unsigned seed = 1; seed <= 4; seed++)
+        threads.emplace_back([seed] {
+            std::minstd_rand random(seed);
+            for (const oslib::CCounter time; time.ElapsedMs() < 2500;) CallSomething(random);
+        });
+    threads.clear();
+
+    for (uint32_t handle = 1; handle <= 3; handle++) vx_ExitCamera(handle);
+    uint32_t handle = 2 | VX_BY_DEVICE_ID;
+    ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+    Prepare(*CLibrary::Instance().GetDevice(static_cast<int>(handle)));
+    EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
 }
 
 } // namespace

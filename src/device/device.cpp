@@ -223,8 +223,10 @@ void CDevice::ApplyColorCorrection()
 
 void CDevice::OnCamerasChanged(const std::vector<CCameraList::Camera> &cameras)
 {
+    // It may be plugged in at another place than before.
     const auto here = std::ranges::find_if(cameras, [this](const auto &camera) {
-        return std::memcmp(camera.serial, status.serial, sizeof status.serial) == 0;
+        return std::memcmp(camera.serial, status.serial, sizeof status.serial) == 0 &&
+               (camera.deviceIndex == deviceId || !camera.inUse);
     });
     const auto isSilent = [this] {
         devicedriver::DeviceStatus answer;

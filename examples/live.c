@@ -1,0 +1,63 @@
+/* Lists the cameras, watches the first one live for a few seconds and saves its last picture. */
+#include <stdio.h>
+#include <stdlib.h>
+#include <vexo.h>
+
+static uint32_t camera; /* the handle; 0 opens the first camera that is free */
+
+static void check(int code, const char *what)
+{
+    if (code == 0) return;
+    const char *reason = "";
+    vx_GetError(camera, NULL, &reason);
+    fprintf(stderr, "%s failed with %d. %s\n", what, code, reason);
+    exit(1);
+}
+
+int main(int count, char **arguments)
+{
+    const char *file = count > 1 ? arguments[1] : "live.png";
+
+    static VxCameraList list = {.count = 127};
+    check(vx_GetCameraList(&list), "Listing the cameras");
+    for (uint32_t i = 0; i < list.count; i++)
+        printf("%u  %s, serial number %s%s\n", list.cameras[i].device_id, list.cameras[i].full_model,
+               list.cameras[i].serial, list.cameras[i].in_use ? ", in use" : "");
+
+    check(vx_InitCamera(&camera, NULL), "Opening a camera");
+    VxSensorInfo sensor;
+    check(vx_GetSensorInfo(camera, &sensor), "Asking for the sensor");
+    printf("Opened %s with %u x %u pixels\n", sensor.name, sensor.max_width, sensor.max_height);
+
+    /* The pictures go to a ring of three image memories, one after another. */
+    check(vx_SetColorMode(camera, VX_CM_BGR8_PACKED), "Choosing the colour mode");
+    for (int i = 0; i < 3; i++) {
+        char *pixels;
+        int32_t id;
+        check(vx_AllocImageMem(camera, sensor.max_width, sensor.max_height, 24, &pixels, &id),
+              "Making an image");
+        check(vx_AddSeqBuf(camera, id), "Adding the image to the ring");
+    }
+
+    VxEventInit event = {.id = VX_EVENT_FRAME};
+    check(vx_Event(camera, VX_EVENT_INIT, &event, sizeof event), "Making an event");
+    check(vx_Event(camera, VX_EVENT_ENABLE, &event.id, sizeof event.id), "Enabling the event");
+
+    check(vx_CaptureVideo(camera, VX_DONT_WAIT), "Starting the live picture");
+    for (uint32_t frames = 0; frames < 100;) {
+        VxEventWait wait = {.id = VX_EVENT_FRAME, .timeout = 2000};
+        check(vx_Event(camera, VX_EVENT_WAIT, &wait, sizeof wait), "Waiting for a frame");
+        frames += wait.count;
+        double rate;
+        VxCaptureErrors lost;
+        vx_GetFramesPerSecond(camera, &rate);
+        vx_GetCaptureErrorInfo(camera, &lost, sizeof lost);
+        printf("\r%3u frames, %.1f a second, %u lost ", frames, rate, lost.total);
+        fflush(stdout);
+    }
+    check(vx_StopLiveVideo(camera, VX_DONT_WAIT), "Stopping the live picture");
+
+    check(vx_SaveImageEx(camera, file, VX_FILE_PNG, 0), "Saving the picture");
+    printf("\nSaved the last picture as %s\n", file);
+    return vx_ExitCamera(camera);
+}
