@@ -148,12 +148,12 @@ VX_API vx_SetColorMode(uint32_t handle, int32_t mode);
 /* How the library makes a colour mode from the sensor's samples; one of these bits. */
 enum {
     VX_CONVERTER_MONO = 1,
-    VX_CONVERTER_NORMAL = 2,     /* the fastest for colour sensors, and the default */
-    VX_CONVERTER_BEST = 4,       /* sharper edges */
-    VX_CONVERTER_HARDWARE = 8,   /* the camera makes the colour mode itself */
+    VX_CONVERTER_NORMAL = 2,   /* the fastest for colour sensors, and the default */
+    VX_CONVERTER_BEST = 4,     /* sharper edges */
+    VX_CONVERTER_HARDWARE = 8, /* the camera makes the colour mode itself */
     VX_CONVERTER_NEIGHBOURS = 16,
-    VX_CONVERTER_JPEG = 256,     /* the camera sends compressed pictures */
-    VX_ALL_COLOR_MODES = 65535,  /* for vx_SetColorConverter, in place of a colour mode */
+    VX_CONVERTER_JPEG = 256,    /* the camera sends compressed pictures */
+    VX_ALL_COLOR_MODES = 65535, /* for vx_SetColorConverter, in place of a colour mode */
 };
 /* Fails with 155 when the colour mode doesn't offer the converter, and with 140 while a capture runs. */
 VX_API vx_SetColorConverter(uint32_t handle, int32_t color_mode, uint32_t converter);
@@ -204,16 +204,16 @@ VX_API vx_SetRenderMode(uint32_t handle, uint32_t mode);
 
 enum { VX_CONVERT = 1 };
 
-/* Converts an image memory that holds the sensor's own samples into another one. They must have 8 bits, 10 for
- * the 10-bit unpacked modes and 12 for all others of more than 8 bits. The settings stay for the live
+/* Converts an image memory that holds the sensor's own samples into another one. They must have 8 bits, 10
+ * for the 10-bit unpacked modes and 12 for all others of more than 8 bits. The settings stay for the live
  * pictures. */
 typedef struct {
     char *source, *target;
     uint32_t color_mode;
-    uint32_t converter;        /* VX_CONVERTER_BEST, or any other for the normal one */
-    uint32_t gamma;            /* times 100; 0 leaves it as it is */
-    uint32_t edge_enhancement; /* 0 to 9 */
-    uint32_t color_correction; /* 0, 1, 2 or 4 */
+    uint32_t converter;                  /* VX_CONVERTER_BEST, or any other for the normal one */
+    uint32_t gamma;                      /* times 100; 0 leaves it as it is */
+    uint32_t edge_enhancement;           /* 0 to 9 */
+    uint32_t color_correction;           /* 0, 1, 2 or 4 */
     uint32_t saturation_u, saturation_v; /* percent, 0 to 200 */
     uint8_t reserved[36];
 } VxConversion;
@@ -650,6 +650,10 @@ VX_API vx_GetPixelClockRange(uint32_t handle, uint32_t *minimum, uint32_t *maxim
 VX_API vx_SetFrameRate(uint32_t handle, double frames_per_second, double *result);
 /* In seconds, for the present area and clock. */
 VX_API vx_GetFrameTimeRange(uint32_t handle, double *minimum, double *maximum, double *increment);
+
+/* A constant of old network cameras: 25000. Mode 1 and 2 tell it; 4 only for a camera that has it, which
+ * camera names as vx_InitCamera takes it. */
+VX_API vx_GetDuration(uint32_t camera, uint32_t mode, uint32_t *duration);
 
 /* ---- Gain and black level ---- */
 

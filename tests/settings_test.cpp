@@ -217,6 +217,9 @@ TEST_F(PictureSettings, CamerasTellWhatTheyLack)
     EXPECT_EQ(vx_DeviceFeature(handle, 1, nullptr, 4), invalidParameter);
     EXPECT_EQ(vx_DeviceFeature(handle, 5000, &word, 4), notSupported);
     EXPECT_EQ(vx_GetHdrMode(handle, nullptr), invalidParameter);
+    EXPECT_EQ(vx_GetDuration(0, 2, &word), 0);
+    EXPECT_EQ(vx_GetDuration(0, 4, &word), notSupported);
+    EXPECT_EQ(vx_GetDuration(0, 3, &word), invalidParameter);
 
     VxKneePoints points{};
     EXPECT_EQ(vx_GetHdrKneepoints(handle, &points, sizeof points), 0);

@@ -104,3 +104,22 @@ int vx_GetFrameTimeRange(uint32_t handle, double *minimum, double *maximum, doub
         if (increment) *increment = range.step;
     });
 }
+
+int vx_GetDuration(uint32_t camera, uint32_t mode, uint32_t *duration)
+{
+    return CallLibrary([=] {
+        CheckPointer(duration);
+        constexpr uint32_t ofCamera = 4, only = 25000;
+        Require(mode == 1 || mode == 2 || mode == ofCamera);
+        if (mode == ofCamera) {
+            const CameraSelector selector(camera);
+            const auto cameras = CCameraList::Instance().Read();
+            const auto found =
+                std::ranges::find_if(cameras, [&](const auto &c) { return selector.Takes(c); });
+            Require(found != cameras.end(), error::noCamera);
+            constexpr uint8_t boards[] = {0x81, 0x82, 0x84, 0x86, 0x87, 0x88};
+            Require(std::ranges::count(boards, found->boardType), error::notSupportedByCamera);
+        }
+        *duration = only;
+    });
+}

@@ -4,6 +4,7 @@
 #include "device/userevents.h"
 #include "devicedriver/driver.h"
 #include "devicedriver/records.h"
+#include <algorithm>
 #include <array>
 #include <atomic>
 #include <cstdint>
@@ -49,4 +50,24 @@ private:
     std::atomic<bool> ending = false;
     std::mutex mutex;                  // of the watchers' start, and of the windows
     std::array<uint32_t, 2> windows{}; // for cameras that come and that go
+};
+
+// Which camera an application means: the first one that is free, one by its camera id, or one by its device
+// id.
+class CameraSelector {
+public:
+    explicit CameraSelector(uint32_t word)
+        : withoutSensor(word & 0x40000), byDeviceId(word & 0x8000),
+          id(byDeviceId ? std::max(word & 0x7FF, 1U) : word & 0x7FFF)
+    {
+    }
+    const bool withoutSensor; // it is left as it is
+    bool Takes(const CCameraList::Camera &camera) const
+    {
+        return byDeviceId ? camera.deviceIndex == id : id == 0 || camera.cameraId == id;
+    }
+
+private:
+    const bool byDeviceId;
+    const uint32_t id;
 };

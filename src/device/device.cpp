@@ -62,25 +62,6 @@ CaptureFacts CaptureFactsOf(const sensor::BoardFacts &board, const sensor::Senso
     };
 }
 
-// Which camera to open: the first one that is free, one by its camera id, or one by its device id.
-class Selector {
-public:
-    explicit Selector(uint32_t word)
-        : withoutSensor(word & 0x40000), byDeviceId(word & 0x8000),
-          id(byDeviceId ? std::max(word & 0x7FF, 1U) : word & 0x7FFF)
-    {
-    }
-    const bool withoutSensor; // it is left as it is
-    bool Takes(const CCameraList::Camera &camera) const
-    {
-        return byDeviceId ? camera.deviceIndex == id : id == 0 || camera.cameraId == id;
-    }
-
-private:
-    const bool byDeviceId;
-    const uint32_t id;
-};
-
 } // namespace
 
 CDevice::CDevice() : driver(nullptr) {}
@@ -104,7 +85,7 @@ CDevice::~CDevice() = default;
 
 int CDevice::Open(uint32_t selector)
 {
-    const Selector wanted(selector);
+    const CameraSelector wanted(selector);
     KEM_RETURN_CODE failure = error::noCamera;
     for (const auto &camera : CCameraList::Instance().Read()) {
         if (!wanted.Takes(camera)) continue;
