@@ -1,30 +1,11 @@
 #include "device/sensor/base.h"
 #include "device/sensor/automatics.h"
+#include "devicedriver/cameraname.h"
 #include "oslib/time.h"
 #include <algorithm>
 #include <bit>
 
 using namespace sensor;
-
-namespace {
-
-// The product line, as the board tells it. Boards of the sub-type 5 have a line of their own.
-const char *ProductTag(const BoardFacts &facts)
-{
-    // clang-format off
-    static constexpr struct { uint8_t board; const char *tag, *ofSubType5; } tags[] = {
-        {0x40, "QJ", "XQ"}, {0x41, "PB", "PB"}, {0x60, "QJ", "QJ"}, {0x62, "ZN", "ZN"}, {0x64, "RJ", "RJ"},
-        {0x65, "VJ", "VJ"}, {0x81, "QJ", "XQ"}, {0x82, "ZN", "ZN"}, {0x84, "RJ", "RJ"},
-        {0x86, "QJ PoE", "XQ PoE"}, {0x87, "ZNHU", "ZNHU"}, {0x88, "YM", "YM"}, {0x8A, "BX", "BX"},
-        {0x8B, "QJ", "QJ"}, {0x8C, "RJ", "RJ"},
-    };
-    // clang-format on
-    for (const auto &row : tags)
-        if (row.board == facts.type) return facts.subType >> 8 == 5 ? row.ofSubType5 : row.tag;
-    return facts.IsNetwork() ? "JW" : "";
-}
-
-} // namespace
 
 CSensorBase::CSensorBase(Owner &owner, uint16_t sensorId)
     : owner(owner), chip(MakeSensor(sensorId, owner)), boardModes(ReadBoardModes(owner))
@@ -42,8 +23,7 @@ CSensorBase::~CSensorBase() = default;
 std::string CSensorBase::Name() const
 {
     const BoardFacts &facts = owner.Facts();
-    return std::string(facts.IsNetwork() ? "NET" : "USB") + chip->Row().number + ProductTag(facts) +
-           (chip->IsColor() ? "-C" : "-M");
+    return CameraName(chip->Row().number, facts.type, facts.subType, chip->IsColor());
 }
 
 bool CSensorBase::IsOwnI2cAddress(int address) const

@@ -1,5 +1,5 @@
 #include "devicedriver/simulation/camera.h"
-#include "core/errors.h"
+#include "devicedriver/cameraname.h"
 #include "devicedriver/simulation/driver.h"
 #include <algorithm>
 #include <cstring>
@@ -81,8 +81,7 @@ uint8_t Camera::Id()
 
 CameraRecord Camera::Describe(uint32_t deviceIndex)
 {
-    const std::string name = std::string(GetTechnology() == Technology::Usb ? "USB" : "NET") + model.name +
-                             (IsColor() ? "-C" : "-M");
+    const std::string name = CameraName(model.name, settings.boardType, 0, IsColor());
     CameraRecord record{};
     record.cameraId = Id();
     record.deviceIndex = deviceIndex;
