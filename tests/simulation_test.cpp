@@ -273,6 +273,31 @@ TEST(Simulation, RampTellsPositionAndFrame)
     }
 }
 
+TEST(Simulation, ShowsTheFramesOfAFileInTurn)
+{
+    simulation::CameraSettings settings = Flat();
+    settings.picture = simulation::CameraSettings::Picture::File;
+    settings.file = ::testing::TempDir() + "frames" + std::to_string(::getpid());
+    {
+        Client client(settings);
+        EXPECT_EQ(client.Start(), 0u); // refused: there is no such file
+    }
+    std::ofstream file(settings.file, std::ios::binary);
+    for (int frame = 0; frame < 2; frame++)
+        for (int y = 0; y < 480; y++)
+            for (int x = 0; x < 752; x++) file.put(static_cast<char>(frame * 100 + x + y));
+    file.close();
+    Client client(settings);
+    client.SetArea(30, 20, 64, 48);
+    client.Start();
+    for (int f = 0; f < 10; f++) {
+        const uint8_t *pixels = client.Pixels(client.Next());
+        EXPECT_EQ(pixels[0], f % 2 * 100 + 30 + 20);
+        EXPECT_EQ(pixels[47 * 64 + 63], f % 2 * 100 + 30 + 63 + 20 + 47 - (f % 2 ? 256 : 0));
+    }
+    std::filesystem::remove(settings.file);
+}
+
 TEST(Simulation, SensorPaceFollowsTheRegisters)
 {
     simulation::CameraSettings settings = Flat();
