@@ -375,8 +375,8 @@ VX_API vx_CaptureConfiguration(uint32_t handle, uint32_t command, void *paramete
 /* ---- Triggers ---- */
 
 /* What starts a frame. The new mode holds from the next capture on. Live capture is refused with a trigger
- * (148), unless VX_TRIGGER_LIVE is added: then each trigger brings a live picture. 0x8000 asks for the mode.
- */
+ * (148), unless VX_TRIGGER_LIVE is added: then each trigger brings a live picture. 0x8000 asks for the mode,
+ * 0x8001 for those that the camera has. */
 enum {
     VX_TRIGGER_OFF = 0,
     VX_TRIGGER_FALLING = 1, /* the input goes low */

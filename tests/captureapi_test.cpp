@@ -66,6 +66,8 @@ TEST_F(CaptureApi, ATriggerReachesTheCallThatWaitsForIt)
 {
     ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0);
     EXPECT_EQ(vx_SetExternalTrigger(handle, 0x8000), VX_TRIGGER_SOFTWARE);
+    EXPECT_EQ(vx_SetExternalTrigger(handle, 0x8001),
+              VX_TRIGGER_FALLING | VX_TRIGGER_RISING | VX_TRIGGER_SOFTWARE);
     EXPECT_EQ(vx_SetExternalTrigger(handle, 4), 125);
     EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_RISING_SYNC), 155);
     EXPECT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 148);

@@ -6,7 +6,8 @@
 
 namespace {
 
-constexpr uint32_t askCurrent = 0x8000, askLeast = 0x8001, askMost = 0x8002, askStep = 0x8003;
+constexpr uint32_t askCurrent = 0x8000, askModes = 0x8001, askLeast = 0x8001, askMost = 0x8002,
+                   askStep = 0x8003;
 constexpr uint32_t longestDelay = 4'000'000; // µs
 
 // ---- vx_Trigger
@@ -156,6 +157,7 @@ int vx_SetExternalTrigger(uint32_t handle, int32_t mode)
     return api::Call(__func__, handle, [=](CDevice &camera) -> api::Answer {
         const uint32_t before = camera.capture.GetTriggerMode();
         if (mode == askCurrent) return api::Value(static_cast<int>(before));
+        if (mode == askModes) return api::Value(static_cast<int>(camera.Sensor().GetSupportedTriggerModes()));
         camera.capture.SetTriggerMode(static_cast<uint32_t>(mode));
         const auto code = CodeOf([&] { camera.Sensor().SetTrigger(camera.capture.IsTriggerModeSet()); });
         if (code != error::none) camera.capture.SetTriggerMode(before);

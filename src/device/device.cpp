@@ -29,6 +29,7 @@ sensor::BoardFacts ReadBoardFacts(CDriver &driver, const devicedriver::DeviceSta
     if (status.flags & hasLinkRecord) ReadRecord(driver, 20, 0, link);
     sensor::BoardFacts facts{
         .type = status.boardType,
+        .triggerInputs = status.triggerEdges,
         .features = ReadFeatureWord(driver),
         .fullRateLink = link.IsFullRate(),
         .secondLink = link.mode == 2,

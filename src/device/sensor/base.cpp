@@ -172,6 +172,16 @@ void CSensorBase::SetTrigger(bool on)
     Retime();
 }
 
+uint32_t CSensorBase::GetSupportedTriggerModes() const
+{
+    constexpr uint32_t software = 8, ofNetworkBoards = 0x10CB;
+    const BoardFacts &facts = owner.Facts();
+    if (facts.Interface() == 0xF0) return software;
+    if (facts.IsNetwork()) return ofNetworkBoards;
+    const uint32_t edges = facts.triggerInputs & 3, synchronous = facts.triggerInputs & 8 ? edges << 4 : 0;
+    return edges | synchronous | (facts.triggerInputs & 4 ? software : 0);
+}
+
 // ---- Signal
 
 Gains CSensorBase::GetHardwareGains()

@@ -98,6 +98,7 @@ public:
     double GetExposure() { return chip->Exposure(); }
     double SetExposure(double milliseconds);
     void SetTrigger(bool on);
+    uint32_t GetSupportedTriggerModes() const; // as applications number them, one bit each
 
     // Signal.
     sensor::Gains GetHardwareGains();

@@ -27,15 +27,6 @@ template <class... Word> void Write(CDriver &driver, uint32_t feature, Word... w
 
 } // namespace
 
-uint32_t SupportedTriggerModes(const BoardFacts &facts)
-{
-    constexpr uint32_t software = 8, ofNetworkBoards = 0x10CB;
-    if (facts.Interface() == 0xF0) return software;
-    if (facts.IsNetwork()) return ofNetworkBoards;
-    const uint32_t edges = facts.triggerInputs & 3, synchronous = facts.triggerInputs & 8 ? edges << 4 : 0;
-    return edges | synchronous | (facts.triggerInputs & 4 ? software : 0);
-}
-
 void Board::SetColorGains(double red, double green, double blue)
 {
     if (!facts.Has(colorGains)) return SetSoftwareColorGains(red, green, blue);

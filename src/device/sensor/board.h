@@ -9,9 +9,8 @@ namespace sensor {
 struct BoardFacts {
     uint8_t type = 0; // its upper four bits are the interface: 0x40, 0x60, 0x80, 0xE0, 0xF0
     uint16_t subType = 0;
-    uint8_t triggerInputs =
-        0;                 // of the device status: 1 falling, 2 rising edge, 4 software, 8 synchronous too
-    uint32_t features = 0; // one bit for each camera feature that exists
+    uint8_t triggerInputs = 0; // 1 falling, 2 rising edge, 4 software, 8 the edges synchronously too
+    uint32_t features = 0;     // one bit for each camera feature that exists
     bool fullRateLink = false; // memory area 20 names device mode 1 or 3
     bool secondLink = false;   // device mode 2
     bool highClock = false;    // takes the sensor's highest clocks only
@@ -24,9 +23,6 @@ struct BoardFacts {
     bool IsType8Ato8C() const { return type >= 0x8A && type <= 0x8C; }
     bool Has(uint32_t feature) const { return (features & feature) != 0; }
 };
-
-// The trigger modes that applications can choose, one bit each.
-uint32_t SupportedTriggerModes(const BoardFacts &facts);
 
 class Board {
 public:

@@ -145,7 +145,7 @@ DeviceStatus Camera::GetStatus()
     record.boardType = settings.boardType;
     record.sensorId = settings.sensorId;
     CopyText(settings.serial, record.serial);
-    record.triggerEdges = 11; // falling, rising, software
+    record.triggerEdges = 7; // falling, rising, software
     record.cameraId = Id();
     return record;
 }
