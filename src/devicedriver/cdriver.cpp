@@ -1,4 +1,5 @@
 #include "devicedriver/cdriver.h"
+#include "core/library.h"
 #include "oslib/time.h"
 #include <algorithm>
 
@@ -98,7 +99,11 @@ void CDriver::Control(Request request, std::span<std::byte> buffer)
 {
     const auto current = Device();
     Require(current && current->IsOpen(), error::driverNotLoaded);
-    Check(current->IoControl(static_cast<uint32_t>(request), buffer));
+    const auto code = static_cast<uint32_t>(request);
+    const Status status = current->IoControl(code, buffer);
+    WriteTrace(CLibrary::Instance().boardIoLog, "request 0x%06X, %zu bytes: 0x%08X", code, buffer.size(),
+               status);
+    Check(status);
 }
 
 std::shared_ptr<oslib::CEvent> CDriver::CreateRemoteEvent(RemoteEvent kind)

@@ -186,8 +186,11 @@ Capture::Event Capture::WaitForFrame()
     }
     if (triggered) framesOfTrigger--;
     oslib::Clock::duration frameTime{};
-    if (!camera.settings.freePace)
-        frameTime = duration_cast<oslib::Clock::duration>(duration<double>(camera.Look().frameTime));
+    if (!camera.settings.freePace) {
+        const Readout chip = camera.Look();
+        const duration<double> time(chip.frameTime);
+        frameTime = chip.awake ? duration_cast<oslib::Clock::duration>(time) : hours(1);
+    }
     end += frameTime;
     const Event event = Wait(end);
     if (const Time now = oslib::Clock::now(); now - end > frameTime) end = now; // the drawing takes too long

@@ -9,6 +9,7 @@ namespace simulation {
 // What a chip makes of one frame, as its registers say when the frame begins. Levels are parts of the full
 // signal.
 struct Readout {
+    bool awake = true;                  // else no frame comes
     double frameTime = 0, exposure = 0; // s
     double sensitivity = 1;             // of the pixels
 

@@ -11,6 +11,7 @@ namespace {
 // Where the chips of a generation keep what a picture shows; 0: there is no such register. Words of 16 bits
 // have their low byte first.
 struct Map {
+    uint16_t standby = 0x200; // bit 0
     uint16_t identity = 0;
     uint16_t mirror = 0;    // bit 0 up-down, bit 1 left-right
     uint16_t reduction = 0; // bits 0 and 4 skip, 1 and 5 join pixels: vertically and horizontally
@@ -28,7 +29,8 @@ constexpr Map second{.identity = 0x348,
                      .blackLevel = 0x454,
                      .test = 0x438,
                      .testLevel = 0x444};
-constexpr Map imx178{.mirror = 0x300F,
+constexpr Map imx178{.standby = 0x3000,
+                     .mirror = 0x300F,
                      .shutter = 0x3037,
                      .gain = 0x301F,
                      .digitalGain = 0,
@@ -83,6 +85,7 @@ public:
             map.shutter ? Word(map.shutter) | registers[map.shutter + 2] << 16 : timers[ExposedLines];
 
         Readout now;
+        now.awake = !(registers[map.standby] & 1);
         now.frameTime = std::max((timers[Lines] + 1) * line, shortestFrame);
         now.exposure = exposed * line;
         now.sensitivity = 0.6; // small pixels
