@@ -93,6 +93,183 @@ TEST(ImxSensors, OpenWithTheNumbersOfTheirModel)
     }
 }
 
+// What was read and is set again must not lose a line.
+TEST(ImxSensors, KeepTheExposureThatTheyAnswered)
+{
+    for (const Expected &row : table) {
+        SCOPED_TRACE(row.name);
+        Bench bench(row.id);
+        for (double wish = 0.02; wish < row.exposure; wish *= 1.37) {
+            const double exposure = bench.base.SetExposure(wish);
+            EXPECT_NEAR(exposure, wish, bench.base.Chip().Exposures().step);
+            EXPECT_EQ(bench.base.SetExposure(exposure), exposure);
+            EXPECT_NEAR(bench.Look().exposure * 1000, exposure, 0.05);
+        }
+        const Range range = bench.base.Chip().Exposures();
+        EXPECT_EQ(bench.base.SetExposure(range.max), range.max);
+        EXPECT_EQ(bench.base.SetExposure(0), range.max);
+        EXPECT_EQ(bench.base.SetExposure(1e9), range.max);
+    }
+}
+
+TEST(ImxSensors, ShowEverySettingAlsoAfterARestart)
+{
+    for (const uint16_t id : {538, 560, 578, 592, 566, 564}) {
+        SCOPED_TRACE(id);
+        Bench bench(id);
+        const Sensor &chip = bench.base.Chip();
+        const uint32_t clock = chip.PixelClocks().list[3];
+        bench.base.SetPixelClock(clock);
+        bench.base.SetFrameRate(3);
+        bench.base.SetExposure(20);
+        bench.base.SetHardwareGain({.master = 50});
+        bench.base.SetBlackLevel(false, 128);
+        bench.base.SetMirror(chip.Mirrors());
+        bench.base.SetBinning({chip.SupportedReductions().binning});
+        bench.base.SetAoi(RectOf(64, 32, 320, 240));
+
+        const simulation::Readout before = bench.Look();
+        EXPECT_NEAR(before.frameTime, 1 / bench.base.GetFrameRate(), 1e-6);
+        EXPECT_NEAR(before.exposure, 0.020, 2e-4);
+        EXPECT_GT(before.gain, 3);
+        EXPECT_NEAR(before.blackLevel, 0.062, 0.002);
+        EXPECT_EQ(before.leftRight, chip.Mirrors() != 0);
+        EXPECT_EQ(before.upDown, chip.Mirrors() != 0);
+        EXPECT_EQ(before.factorY, ModeWord{chip.SupportedReductions().binning}.FactorY());
+
+        bench.base.SetCameraStandby(true);
+        bench.base.SetCameraStandby(false);
+        EXPECT_EQ(bench.Look(), before);
+        EXPECT_EQ(chip.PixelClock(), clock);
+    }
+}
+
+TEST(ImxSensors, RefuseTheChipOfAnotherModelOrColour)
+{
+    const auto open = [](uint16_t chip, uint16_t id) {
+        const auto simulated = Simulate(chip, usb.type);
+        CDriver driver(simulated->CreateDriver());
+        Camera camera(driver, usb);
+        return CodeOf([&] { CSensorBase(camera, id).SensorInitialize(); });
+    };
+    EXPECT_EQ(open(561, 561), error::none);
+    EXPECT_EQ(open(561, 563), error::sensorInitialization);
+    EXPECT_EQ(open(561, 560), error::sensorInitialization);
+}
+
+// Between the sensor and its camera: fails one message to the chip.
+class Faulty final : public devicedriver::IDriver {
+public:
+    explicit Faulty(std::unique_ptr<devicedriver::IDriver> next) : next(std::move(next)) {}
+    devicedriver::Status Open() override { return next->Open(); }
+    void Close() override { next->Close(); }
+    bool IsOpen() const override { return next->IsOpen(); }
+    std::shared_ptr<oslib::CEvent> CreateRemoteEvent(devicedriver::RemoteEvent kind) override
+    {
+        return next->CreateRemoteEvent(kind);
+    }
+    devicedriver::Status IoControl(uint32_t code, std::span<std::byte> buffer) override
+    {
+        const bool toChip = code == static_cast<uint32_t>(devicedriver::Request::RegisterMessage);
+        return toChip && failAt && --failAt == 0 ? devicedriver::status::ioError
+                                                 : next->IoControl(code, buffer);
+    }
+    int failAt = 0; // the n-th message from now
+
+private:
+    const std::unique_ptr<devicedriver::IDriver> next;
+};
+
+TEST(ImxSensors, AreAsTheyWereAfterAnyFailure)
+{
+    const auto simulated = Simulate(561, usb.type);
+    auto *faulty = new Faulty(simulated->CreateDriver());
+    CDriver driver{std::unique_ptr<devicedriver::IDriver>(faulty)};
+    Camera camera(driver, usb);
+    oslib::ScalePauses(0);
+    CSensorBase base(camera, 561);
+    base.SensorInitialize();
+    base.SetExposure(5);
+    const simulation::Readout before = simulated->Look();
+    const std::function<void()> changes[] = {
+        [&] { base.SetAoi(RectOf(8, 8, 640, 480)); },
+        [&] { base.SetPixelClock(118); },
+        [&] { base.SetMirror(0x48); },
+        [&] { base.SetExposure(9); },
+        [&] { base.SetTrigger(true); },
+        [&] { base.Set(Prop::LongExposure, 1); },
+    };
+    for (size_t change = 0; change < std::size(changes); change++) {
+        int failures = 0;
+        for (int at = 1;; at++) {
+            faulty->failAt = at;
+            const KEM_RETURN_CODE code = CodeOf(changes[change]);
+            if (std::exchange(faulty->failAt, 0)) break; // there were fewer messages: it succeeded
+            if (code == error::none) continue;
+            failures++;
+            EXPECT_EQ(simulated->Look(), before) << change << ' ' << at;
+            EXPECT_EQ(camera.suspended, 0);
+        }
+        EXPECT_GT(failures, 0) << change;
+        base.SetAoi(RectOf(0, 0, 2456, 2054));
+        base.SetPixelClock(237);
+        base.SetMirror(0);
+        base.SetTrigger(false);
+        base.Set(Prop::LongExposure, 0);
+        base.SetFrameRate(25);
+        base.SetExposure(5);
+        EXPECT_EQ(simulated->Look(), before);
+    }
+}
+
+TEST(ImxSensors, ReadSeveralAreasThatLieInAGrid)
+{
+    Bench bench(561);
+    AoiList &list = *bench.base.GetAoiList();
+    std::vector<AoiEntry> entries(list.Capacity());
+    ASSERT_EQ(entries.size(), 64u);
+    entries[0] = {400, 200, 480, 400, AoiEntry::enabled};
+    entries[5] = {1200, 1000, 320, 200, AoiEntry::enabled};
+    std::vector<AoiEntry> checked = entries;
+    EXPECT_EQ(list.Check(checked), (Size{800, 600}));
+    EXPECT_EQ(checked[0].status, AoiEntry::enabled | AoiEntry::accepted);
+    EXPECT_EQ(checked[1].x, 400); // completes the grid
+    EXPECT_EQ(checked[1].y, 1000);
+    EXPECT_EQ(checked[1].status, AoiEntry::completed | AoiEntry::accepted);
+    list.Set(entries);
+    EXPECT_TRUE(list.IsActive());
+
+    const auto status = [&](const AoiEntry &entry) {
+        checked = entries;
+        checked[5] = entry;
+        EXPECT_FALSE(list.Check(checked).has_value());
+        EXPECT_EQ(CodeOf([&] { list.Set(checked); }), error::invalidParameter);
+        return checked[5].status & ~AoiEntry::enabled;
+    };
+    EXPECT_EQ(status({800, 1000, 320, 200, AoiEntry::enabled}), AoiEntry::conflict);
+    EXPECT_EQ(status({2200, 1000, 320, 200, AoiEntry::enabled}), AoiEntry::outside);
+    EXPECT_EQ(status({1200, 1000, INT32_MAX, 200, AoiEntry::enabled}), AoiEntry::outside);
+    list.Reset();
+    EXPECT_FALSE(list.IsActive());
+}
+
+TEST(ImxSensors, PutTallImagesTogetherFromShortFrames)
+{
+    Bench bench(561);
+    EXPECT_EQ(bench.Feature(23, 0), std::vector<uint32_t>{0});
+    bench.Feature(24, 1);
+    EXPECT_EQ(bench.base.GetAoiLimits().most.height, 8000);
+    bench.base.SetAoi(RectOf(0, 0, 2456, 4000));
+    bench.Feature(59, 40);
+    EXPECT_EQ(bench.Feature(58, 0), std::vector<uint32_t>{40});
+    EXPECT_NEAR(bench.base.GetFrameRate(), 74e6 / (100 * (38 + 40) * 790), 1e-3);
+    EXPECT_EQ(CodeOf([&] { bench.Feature(59, 41); }), error::invalidParameter);
+    EXPECT_EQ(CodeOf([&] { bench.Feature(24, 7); }), error::invalidParameter);
+    EXPECT_EQ(CodeOf([&] { bench.base.SetMirror(0x08); }), error::unspecified);
+    bench.Feature(24, 0);
+    EXPECT_EQ(bench.camera.picture.area.Height(), 2054);
+}
+
 // From the chip into the application's memory: every pixel of the sensor in its place.
 TEST(ImxSensors, StreamAtTheirFullSize)
 {

@@ -27,15 +27,15 @@ Grid GridOf(std::span<const AoiEntry> entries)
     return grid;
 }
 
-int Sum(const Strips &strips)
+int64_t Sum(const Strips &strips)
 {
-    int sum = 0;
+    int64_t sum = 0;
     for (const auto &[place, size] : strips) sum += size;
     return sum;
 }
 
 // Two strips must be the same or lie apart.
-bool Clash(int a, int sizeA, int b, int sizeB)
+bool Clash(int64_t a, int64_t sizeA, int64_t b, int64_t sizeB)
 {
     return (a != b || sizeA != sizeB) && a < b + sizeB && b < a + sizeA;
 }
@@ -153,8 +153,8 @@ std::optional<Size> ImxSensor::Check(std::span<AoiEntry> entries) const
         return std::distance(strips.begin(), strips.find(place)) >= map.window.count;
     };
     const AoiLimits limits = Limits();
-    const Size total{Sum(grid.columns), Sum(grid.rows)};
-    const bool tooSmall = total.width < limits.least.width || total.height < limits.least.height;
+    const int64_t width = Sum(grid.columns), height = Sum(grid.rows);
+    const bool tooSmall = width < limits.least.width || height < limits.least.height;
     bool valid = !grid.columns.empty();
     for (AoiEntry &entry : entries) {
         if (entry.status & AoiEntry::empty) continue;
@@ -177,17 +177,17 @@ std::optional<Size> ImxSensor::Check(std::span<AoiEntry> entries) const
     if (!valid) return {};
 
     // The chip reads every cell of the grid; those that nobody asked for take the free entries.
-    for (const auto &[x, width] : grid.columns)
-        for (const auto &[y, height] : grid.rows) {
+    for (const auto &[x, columnWidth] : grid.columns)
+        for (const auto &[y, rowHeight] : grid.rows) {
             const auto isCell = [&, x = x, y = y](const AoiEntry &entry) {
                 return !(entry.status & AoiEntry::empty) && entry.x == x && entry.y == y;
             };
             if (std::ranges::any_of(entries, isCell)) continue;
             const auto free = std::ranges::find(entries, AoiEntry::empty, &AoiEntry::status);
             if (free == entries.end()) return {};
-            *free = {x, y, width, height, AoiEntry::completed | AoiEntry::accepted};
+            *free = {x, y, columnWidth, rowHeight, AoiEntry::completed | AoiEntry::accepted};
         }
-    return total;
+    return Size{static_cast<int>(width), static_cast<int>(height)};
 }
 
 void ImxSensor::Set(std::span<const AoiEntry> entries)
