@@ -9,6 +9,7 @@ struct Camera : sensor::Owner {
     uint32_t TriggerMode() const override { return 0; }
     bool IsCapturing() const override { return false; }
     void SetSensorFlags(uint32_t, bool) override {}
+    void ResendConfiguration() override {}
     void SetPicture(const sensor::Picture &next) override { picture = next; }
     void SetTiming(double ms, double fps) override { exposure = ms, frameRate = fps; }
     void SetGlobalShutterFlag(bool) override {}

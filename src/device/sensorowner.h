@@ -17,6 +17,7 @@ public:
     bool IsCapturing() const override { return capture.IsCaptureRunning(); }
 
     void SetSensorFlags(uint32_t mask, bool on) override { capture.SetSensorFlags(mask, on); }
+    void ResendConfiguration() override { capture.ResendConfiguration(); }
     void SetGlobalShutterFlag(bool on) override { capture.SetGlobalShutterFlag(on); }
     void SetTiming(double exposureMs, double framesPerSecond) override
     {

@@ -128,6 +128,12 @@ void CaptureControl::ApplyPendingTimeouts()
     SendTimeouts();
 }
 
+void CaptureControl::Resend()
+{
+    std::lock_guard lock(mutex);
+    applied.reset();
+}
+
 // Brings the wanted configuration to the driver. It may ask for all slots before it takes a new one.
 void CaptureControl::Push()
 {

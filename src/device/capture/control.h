@@ -41,6 +41,7 @@ public:
         std::lock_guard lock(mutex);
         change(wanted);
     }
+    void Resend(); // also when it did not change
     // These two also tell a running driver at once.
     void SetIo(const devicedriver::IoRecord &io);
     void SendTimeouts();

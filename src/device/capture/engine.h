@@ -64,6 +64,7 @@ public:
     // Other words of the driver's configuration.
     void SetSensorFlags(uint32_t mask, bool on);
     void SetGlobalShutterFlag(bool on);
+    void ResendConfiguration() { control.Resend(); } // with the next start or resume
     void SetIo(const devicedriver::IoRecord &io) { control.SetIo(io); }
     devicedriver::IoRecord GetIo() const { return control.Configuration().io; }
 

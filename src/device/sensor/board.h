@@ -37,6 +37,7 @@ public:
     virtual uint32_t TriggerMode() const = 0; // as applications number them
     virtual bool IsCapturing() const = 0;
     virtual void SetSensorFlags(uint32_t mask, bool on) = 0; // in the capture configuration
+    virtual void ResendConfiguration() = 0; // the board forgets it when its link to the sensor changes
 
     // Colour gains of a chip that has none, as factors: the board applies them, or else the conversion.
     void SetColorGains(double red, double green, double blue);

@@ -202,7 +202,7 @@ void CSensorBase::SetImageFormat(uint32_t id)
     const auto formats = chip->Formats();
     const auto format = std::ranges::find(formats, id, &ImageFormat::id);
     Require(format != formats.end());
-    const Size size = FindFormat(id).size;
+    const Size named = FindFormat(id).size, size = named.width ? named : chip->Row().size;
     Settings next = wanted;
     next.binning = {format->binning};
     next.subsampling = {format->subsampling};

@@ -211,6 +211,7 @@ void ImxSensor::WriteClock()
                     .depth = clock.depth,
                     .rate = clock.rate,
                     .boardType = board.Facts().type});
+    board.ResendConfiguration();
     const int lanes = 3 - std::countr_zero(clock.lanes); // 0: 8, 1: 4, 2: 2
     for (const LaneRegister &lane : map.lanes)
         if (lane.address) chip.Write(lane.address, lane.codes[lanes], lane.mask);
