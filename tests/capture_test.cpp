@@ -1,5 +1,6 @@
 // The road of a frame, on simulated cameras: requests, delivery, losses, and cameras that go away.
 #include "capturecamera.h"
+#include <deque>
 #include <gtest/gtest.h>
 #include <random>
 #include <thread>
@@ -92,6 +93,89 @@ TEST(Capture, SoftwareTriggerBringsOneFrameEach)
         EXPECT_EQ(id, frame + 1);
     }
     EXPECT_EQ(camera.CountOf(CaptureEvent::Triggered), 3u);
+}
+
+namespace {
+
+// A driver that wants all slots back before it takes a new configuration, and can ask for a restart.
+class DemandingDriver final : public devicedriver::IDriver {
+public:
+    explicit DemandingDriver(std::unique_ptr<IDriver> inner) : inner(std::move(inner)) {}
+
+    void Demand(devicedriver::entry::Name name)
+    {
+        {
+            std::lock_guard lock(mutex);
+            demands.push_back(name);
+        }
+        CreateRemoteEvent(devicedriver::RemoteEvent::StatusPending)->Set();
+    }
+
+    std::atomic<int> starts = 0;
+
+    devicedriver::Status Open() override { return inner->Open(); }
+    void Close() override { inner->Close(); }
+    bool IsOpen() const override { return inner->IsOpen(); }
+    std::shared_ptr<oslib::CEvent> CreateRemoteEvent(devicedriver::RemoteEvent kind) override
+    {
+        return inner->CreateRemoteEvent(kind);
+    }
+    devicedriver::Status IoControl(uint32_t code, std::span<std::byte> buffer) override
+    {
+        using namespace devicedriver;
+        if (code == static_cast<uint32_t>(Request::Configure)) {
+            Demand(entry::reclaim);
+            if (!CreateRemoteEvent(RemoteEvent::Reclaimed)->WaitFor(2s)) return status::timeout;
+        }
+        if (code == static_cast<uint32_t>(Request::Capture))
+            starts += reinterpret_cast<CaptureRequest *>(buffer.data())->code == capture::start;
+        if (code == static_cast<uint32_t>(Request::ReadStatus)) {
+            std::lock_guard lock(mutex);
+            if (!demands.empty()) {
+                auto &header = *reinterpret_cast<StatusHeader *>(buffer.data());
+                auto &entry = *reinterpret_cast<StatusEntry *>(buffer.data() + sizeof header);
+                header.filled = 1;
+                entry.kind = demands.front().kind;
+                entry.code = demands.front().code;
+                demands.pop_front();
+                CreateRemoteEvent(RemoteEvent::StatusPending)->Set(); // for the others
+                return status::success;
+            }
+        }
+        return inner->IoControl(code, buffer);
+    }
+
+private:
+    std::unique_ptr<IDriver> inner;
+    std::mutex mutex;
+    std::deque<devicedriver::entry::Name> demands;
+};
+
+} // namespace
+
+TEST(ThreadsCapture, MeetsTheDemandsOfADriver)
+{
+    CaptureCamera camera(FastRamp());
+    camera.AddImages(3, sensorWidth, sensorHeight);
+    camera.capture.ExitCapture();
+    auto demanding = std::make_unique<DemandingDriver>(camera.simulated->CreateDriver());
+    DemandingDriver &driver = *demanding;
+    camera.driver.Reconnect(std::move(demanding));
+    camera.Open();
+    ASSERT_EQ(Live(camera, 100), 0); // with a configuration
+
+    // A restart needs the handle's lock, for which the driver's messages must not wait.
+    std::unique_lock application(camera.handle);
+    driver.Demand(devicedriver::entry::restartLive);
+    driver.Demand(devicedriver::entry::statusChanged);
+    while (!camera.CountOf(CaptureEvent::StatusChanged)) std::this_thread::yield();
+    EXPECT_EQ(driver.starts, 1);
+    application.unlock();
+
+    const oslib::CCounter time;
+    while (driver.starts < 2) ASSERT_LT(time.ElapsedMs(), 10'000);
+    const std::lock_guard lock(camera.handle);
+    EXPECT_TRUE(camera.capture.IsLiveRunning());
 }
 
 #ifdef __SANITIZE_THREAD__

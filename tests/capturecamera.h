@@ -4,6 +4,7 @@
 #include "devicedriver/simulation/camera.h"
 #include <array>
 #include <atomic>
+#include <thread>
 
 class CaptureCamera : CaptureEvents {
 public:
@@ -38,14 +39,14 @@ public:
     CDriver driver;
     ImageStore images;
     renderer::CEngine engine;
-    std::recursive_timed_mutex handle; // as the application's calls hold it
+    std::recursive_mutex handle; // as the application's calls hold it
 
 private:
     void OnCapture(CaptureEvent event, uint32_t) override { counts[static_cast<size_t>(event)]++; }
     bool RunLocked(const std::function<void()> &action) override
     {
-        const std::unique_lock lock(handle, std::chrono::milliseconds(10));
-        if (lock) action();
+        const std::unique_lock lock(handle, std::try_to_lock);
+        lock ? action() : std::this_thread::sleep_for(std::chrono::milliseconds(1));
         return lock.owns_lock();
     }
 

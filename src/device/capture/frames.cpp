@@ -100,6 +100,7 @@ void FrameThread::GoOn()
 void FrameThread::Run()
 {
     threadId = std::this_thread::get_id();
+    parking.Leave();
     while (!stopping) {
         const bool wait = !pool.HasCompleted();
         parking.Rest([&] {

@@ -12,11 +12,9 @@ public:
     {
         Enter();
         action();
-        std::unique_lock lock(mutex);
-        changed.wait(lock, [this] { return holders == 0; });
-        resting = false;
+        Leave();
     }
-    // Before the thread starts and after it has ended, it rests.
+    // Before it has left for the first time, and after it ended, the thread rests.
     void Enter()
     {
         {
@@ -24,6 +22,12 @@ public:
             resting = true;
         }
         changed.notify_all();
+    }
+    void Leave()
+    {
+        std::unique_lock lock(mutex);
+        changed.wait(lock, [this] { return holders == 0; });
+        resting = false;
     }
     template <class Duration> bool WaitUntilResting(Duration limit)
     {
@@ -46,16 +50,6 @@ public:
         }
         changed.notify_all();
     }
-
-    class Guard {
-    public:
-        explicit Guard(ParkingPlace &place) : place(place) { place.Hold(); }
-        ~Guard() { place.Release(); }
-        Guard(const Guard &) = delete;
-
-    private:
-        ParkingPlace &place;
-    };
 
 private:
     std::mutex mutex;
