@@ -64,6 +64,11 @@ VX_API vx_ExitBoard(uint32_t handle); /* the same under its old name */
  * for the camera to come back. */
 VX_API vx_EnableAutoExit(uint32_t handle, int32_t mode);
 
+/* Standby saves power between captures. 1 enters it, which ends a capture and switches the trigger off; 0
+ * leaves it, as does the next capture; 0x8000 asks for it. */
+enum { VX_STATUS_STANDBY = 24 };
+VX_API vx_CameraStatus(uint32_t handle, int32_t index, uint32_t value);
+
 /* The camera's last failure: a code of this library's inside, and its text.
  * Each may be null. */
 VX_API vx_GetError(uint32_t handle, int32_t *code, const char **text);
@@ -111,119 +116,8 @@ enum { VX_GET_DEVICE_INFO = 0x2010001 };
 VX_API vx_DeviceInfo(uint32_t handle, uint32_t command, VxDeviceInfo *info, int32_t size);
 
 VX_API vx_GetDeviceID(uint32_t handle, uint32_t *device_id);
+VX_API vx_GetCameraType(uint32_t handle); /* returns the board type */
 VX_API vx_IsCCDSensor(uint32_t handle, uint8_t *is_ccd);
-
-/* ---- Colours ---- */
-
-/* How a pixel lies in an image memory, in the order of its name, which begins at the lowest address or bit.
- * PACKED: all components in one word or byte for byte; UNPACKED: each in 16 bits. */
-enum {
-    VX_CM_BGRA8_PACKED = 0,   /* 32 bits a pixel */
-    VX_CM_BGR8_PACKED = 1,    /* 24: the default */
-    VX_CM_BGR565_PACKED = 2,  /* 16 */
-    VX_CM_BGR5_PACKED = 3,    /* 16 */
-    VX_CM_MONO8 = 6,          /* 8 */
-    VX_CM_SENSOR_RAW8 = 11,   /* 8, the sensor's own samples */
-    VX_CM_UYVY_PACKED = 12,   /* 16 */
-    VX_CM_CBYCRY_PACKED = 23, /* 16 */
-    VX_CM_BGRY8_PACKED = 24,  /* 32, the last byte is the brightness */
-    VX_CM_BGR10_PACKED = 25,  /* 32 */
-    VX_CM_MONO12 = 26,        /* 16, as all MONO and RAW of more than 8 bits */
-    VX_CM_SENSOR_RAW12 = 27,
-    VX_CM_MONO16 = 28,
-    VX_CM_SENSOR_RAW16 = 29,
-    VX_CM_BGR12_UNPACKED = 30,  /* 48 */
-    VX_CM_BGRA12_UNPACKED = 31, /* 64 */
-    VX_CM_JPEG = 32,
-    VX_CM_SENSOR_RAW10 = 33,
-    VX_CM_MONO10 = 34,
-    VX_CM_BGR10_UNPACKED = 35,  /* 48 */
-    VX_CM_RGB_ORDER = 0x80,     /* added to a BGR mode: red first */
-    VX_CM_RGB8_PLANAR = 0x2081, /* 24, in three planes */
-    VX_GET_COLOR_MODE = 0x8000,
-};
-/* Chooses the colour mode of the pictures to come. Fails with 140 while a capture runs. */
-VX_API vx_SetColorMode(uint32_t handle, int32_t mode);
-
-/* How the library makes a colour mode from the sensor's samples; one of these bits. */
-enum {
-    VX_CONVERTER_MONO = 1,
-    VX_CONVERTER_NORMAL = 2,   /* the fastest for colour sensors, and the default */
-    VX_CONVERTER_BEST = 4,     /* sharper edges */
-    VX_CONVERTER_HARDWARE = 8, /* the camera makes the colour mode itself */
-    VX_CONVERTER_NEIGHBOURS = 16,
-    VX_CONVERTER_JPEG = 256,    /* the camera sends compressed pictures */
-    VX_ALL_COLOR_MODES = 65535, /* for vx_SetColorConverter, in place of a colour mode */
-};
-/* Fails with 155 when the colour mode doesn't offer the converter, and with 140 while a capture runs. */
-VX_API vx_SetColorConverter(uint32_t handle, int32_t color_mode, uint32_t converter);
-VX_API vx_GetColorConverter(uint32_t handle, int32_t color_mode, uint32_t *current, uint32_t *standard,
-                            uint32_t *supported);
-
-/* Chooses the converter for all colour modes at once: 0 or 1 normal, 2 best, 4 neighbours. 0x8000 asks. */
-VX_API vx_SetBayerConversion(uint32_t handle, uint32_t mode);
-
-/* Colour correction, by one of the sensor's matrices or one of your own. */
-enum {
-    VX_COLOR_CORRECTION_OFF = 0,
-    VX_COLOR_CORRECTION_1 = 1, /* the sensor's matrices, for its different filters */
-    VX_COLOR_CORRECTION_2 = 2,
-    VX_COLOR_CORRECTION_3 = 4,
-    VX_COLOR_CORRECTION_OWN = 0x20,
-    VX_COLOR_CORRECTION_UNAVAILABLE = 64,
-    VX_COLOR_CORRECTION_WITH_FACTOR = 0x100, /* added: data is its strength, 0 to 1 */
-    VX_COLOR_CORRECTION_WITH_MATRIX = 0x200, /* added: data is your matrix, nine values row by row */
-    /* Questions; the first three return the answer in place of a code, the others write it to data. */
-    VX_GET_COLOR_CORRECTION = 0x8000,
-    VX_GET_SUPPORTED_COLOR_CORRECTION = 0x8001,
-    VX_GET_DEFAULT_COLOR_CORRECTION = 0x8002,
-    VX_GET_COLOR_CORRECTION_FACTOR = 0x8003,
-    VX_GET_COLOR_CORRECTION_FACTOR_MIN = 0x8004,
-    VX_GET_COLOR_CORRECTION_FACTOR_MAX = 0x8005,
-    VX_GET_COLOR_CORRECTION_FACTOR_DEFAULT = 0x8006,
-    VX_GET_COLOR_CORRECTION_MATRIX = 0x8007,         /* the one in force */
-    VX_GET_COLOR_CORRECTION_MATRIX_OF_MODE = 0x8008, /* in: the mode as data[0] */
-};
-VX_API vx_SetColorCorrection(uint32_t handle, uint32_t mode, double *data);
-
-/* Saturation of blue (u) and red (v) in percent, 0 to 200. u 0x8000 asks for u, v 0x8001 for v. */
-VX_API vx_SetSaturation(uint32_t handle, int32_t u, int32_t v);
-/* Saturation of sensors that do it themselves. */
-VX_API vx_Saturation(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
-
-/* Sharpens the pictures. vx_SetEdgeEnhancement knows 0 off, 1 strong, 2 weak, and 0x8000 to ask. */
-enum { VX_GET_EDGE_RANGE = 1, VX_GET_EDGE_DEFAULT = 2, VX_GET_EDGE_LEVEL = 3, VX_SET_EDGE_LEVEL = 4 };
-/* Levels 0 (off) to 9; data is one value, for the range three: least, greatest and step. */
-VX_API vx_EdgeEnhancement(uint32_t handle, int32_t command, uint32_t *data, int32_t size);
-VX_API vx_SetEdgeEnhancement(uint32_t handle, uint32_t mode);
-
-/* How pictures are drawn; 0x8000 asks. */
-VX_API vx_SetRenderMode(uint32_t handle, uint32_t mode);
-
-/* ---- Conversion of stored raw images ---- */
-
-enum { VX_CONVERT = 1 };
-
-/* Converts an image memory that holds the sensor's own samples into another one. They must have 8 bits, 10
- * for the 10-bit unpacked modes and 12 for all others of more than 8 bits. The settings stay for the live
- * pictures. */
-typedef struct {
-    char *source, *target;
-    uint32_t color_mode;
-    uint32_t converter;                  /* VX_CONVERTER_BEST, or any other for the normal one */
-    uint32_t gamma;                      /* times 100; 0 leaves it as it is */
-    uint32_t edge_enhancement;           /* 0 to 9 */
-    uint32_t color_correction;           /* 0, 1, 2 or 4 */
-    uint32_t saturation_u, saturation_v; /* percent, 0 to 200 */
-    uint8_t reserved[36];
-} VxConversion;
-VX_API vx_Convert(uint32_t handle, uint32_t command, VxConversion *conversion, uint32_t size);
-
-/* The same in two steps, apart from the live pictures, and for 8-bit samples only. Gamma is times 100,
- * white_balance the gains of red, green and blue or null. Without a target, vx_ConvertImage allocates one. */
-VX_API vx_SetConvertParam(uint32_t handle, int32_t color_correction, uint32_t bayer_mode, uint32_t color_mode,
-                          uint32_t gamma, const double *white_balance);
-VX_API vx_ConvertImage(uint32_t handle, char *source, int32_t source_id, char **target, int32_t *target_id);
 
 /* ---- Image memories ---- */
 
@@ -284,34 +178,6 @@ VX_API vx_GetImageInfo(uint32_t handle, int32_t id, VxImageInfo *info, int32_t s
  * red. */
 VX_API vx_GetImageHistogram(uint32_t handle, int32_t id, uint8_t color_mode, uint32_t *histogram);
 
-/* ---- The image queue ---- */
-
-/* While there is a queue, each picture stays locked until the application has taken it from the queue and
- * unlocked it with vx_UnlockSeqBuf. Mode is 0. */
-VX_API vx_InitImageQueue(uint32_t handle, int32_t mode);
-VX_API vx_ExitImageQueue(uint32_t handle);
-
-/* Gives the next picture, waiting for it as long as told. 1060: none came; 1517: vx_ImageQueue woke the call;
- * 3: a frame was lost, or came damaged. Other calls on the camera go on meanwhile. Memory and id may be null.
- */
-VX_API vx_WaitForNextImage(uint32_t handle, uint32_t milliseconds, char **memory, int32_t *id);
-
-enum {
-    VX_IMAGE_QUEUE_INIT = 0,
-    VX_IMAGE_QUEUE_EXIT = 1,
-    VX_IMAGE_QUEUE_WAIT = 2,        /* VxNextImage, as vx_WaitForNextImage */
-    VX_IMAGE_QUEUE_CANCEL = 3,      /* wakes a call that waits */
-    VX_IMAGE_QUEUE_COUNT = 4,       /* out, uint32_t: the pictures that wait */
-    VX_IMAGE_QUEUE_DISCARD = 5,     /* all pictures */
-    VX_IMAGE_QUEUE_DROP_NEWEST = 6, /* uint32_t: how many */
-};
-typedef struct {
-    uint32_t milliseconds, reserved;
-    char **memory;
-    int32_t *id;
-} VxNextImage;
-VX_API vx_ImageQueue(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
-
 /* ---- Capturing pictures ---- */
 
 /* How long a call waits for its picture: not at all, as long as it takes, or so many units of 10 ms. */
@@ -371,6 +237,64 @@ enum {
     VX_CAPTURE_GET_FRAMES_DEFAULT = 8,
 };
 VX_API vx_CaptureConfiguration(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+
+/* ---- The image queue ---- */
+
+/* While there is a queue, each picture stays locked until the application has taken it from the queue and
+ * unlocked it with vx_UnlockSeqBuf. Mode is 0. */
+VX_API vx_InitImageQueue(uint32_t handle, int32_t mode);
+VX_API vx_ExitImageQueue(uint32_t handle);
+
+/* Gives the next picture, waiting for it as long as told. 1060: none came; 1517: vx_ImageQueue woke the call;
+ * 3: a frame was lost, or came damaged. Other calls on the camera go on meanwhile. Memory and id may be null.
+ */
+VX_API vx_WaitForNextImage(uint32_t handle, uint32_t milliseconds, char **memory, int32_t *id);
+
+enum {
+    VX_IMAGE_QUEUE_INIT = 0,
+    VX_IMAGE_QUEUE_EXIT = 1,
+    VX_IMAGE_QUEUE_WAIT = 2,        /* VxNextImage, as vx_WaitForNextImage */
+    VX_IMAGE_QUEUE_CANCEL = 3,      /* wakes a call that waits */
+    VX_IMAGE_QUEUE_COUNT = 4,       /* out, uint32_t: the pictures that wait */
+    VX_IMAGE_QUEUE_DISCARD = 5,     /* all pictures */
+    VX_IMAGE_QUEUE_DROP_NEWEST = 6, /* uint32_t: how many */
+};
+typedef struct {
+    uint32_t milliseconds, reserved;
+    char **memory;
+    int32_t *id;
+} VxNextImage;
+VX_API vx_ImageQueue(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+
+/* ---- Image files ---- */
+
+enum { VX_FILE_BMP = 0, VX_FILE_JPEG = 1, VX_FILE_PNG = 2, VX_FILE_RAW = 4 };
+
+/* Writes a picture to a file: the one that was captured last, or that of an image memory. Quality is 1 to 100
+ * for JPEG; for PNG a lower one packs more tightly, and slowly; 0 is the usual one. */
+VX_API vx_SaveImageEx(uint32_t handle, const char *name, uint32_t type, uint32_t quality);
+VX_API vx_SaveImageMemEx(uint32_t handle, const char *name, char *memory, int32_t id, uint32_t type,
+                         uint32_t quality);
+
+/* Reads a BMP file into a new image memory. */
+VX_API vx_LoadImageMem(uint32_t handle, const char *name, char **memory, int32_t *id);
+
+enum { VX_IMAGE_FILE_LOAD = 1, VX_IMAGE_FILE_SAVE = 2 };
+
+/* Without memory and id, a file is loaded into the image memory that was filled last, or saved from there.
+ * With them, it is saved from the memory that they tell, or loaded into a new one that they get. */
+typedef struct {
+    const char16_t *name;
+    uint32_t type, quality;
+    char **memory;
+    int32_t *id;
+    uint8_t reserved[32];
+} VxImageFile;
+VX_API vx_ImageFile(uint32_t handle, uint32_t command, VxImageFile *file, uint32_t size);
+
+/* For the images that a camera keeps in its own memory. No camera's are within reach yet: the answer is 155.
+ */
+VX_API vx_ImageBuffer(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* ---- Triggers ---- */
 
@@ -444,149 +368,6 @@ enum {
     VX_POWER_SET_PROFILE = 4,  /* interrupts a capture, and switches triggers off */
 };
 VX_API vx_PowerDelivery(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
-
-/* ---- Image files ---- */
-
-enum { VX_FILE_BMP = 0, VX_FILE_JPEG = 1, VX_FILE_PNG = 2, VX_FILE_RAW = 4 };
-
-/* Writes a picture to a file: the one that was captured last, or that of an image memory. Quality is 1 to 100
- * for JPEG; for PNG a lower one packs more tightly, and slowly; 0 is the usual one. */
-VX_API vx_SaveImageEx(uint32_t handle, const char *name, uint32_t type, uint32_t quality);
-VX_API vx_SaveImageMemEx(uint32_t handle, const char *name, char *memory, int32_t id, uint32_t type,
-                         uint32_t quality);
-
-/* Reads a BMP file into a new image memory. */
-VX_API vx_LoadImageMem(uint32_t handle, const char *name, char **memory, int32_t *id);
-
-enum { VX_IMAGE_FILE_LOAD = 1, VX_IMAGE_FILE_SAVE = 2 };
-
-/* Without memory and id, a file is loaded into the image memory that was filled last, or saved from there.
- * With them, it is saved from the memory that they tell, or loaded into a new one that they get. */
-typedef struct {
-    const char16_t *name;
-    uint32_t type, quality;
-    char **memory;
-    int32_t *id;
-    uint8_t reserved[32];
-} VxImageFile;
-VX_API vx_ImageFile(uint32_t handle, uint32_t command, VxImageFile *file, uint32_t size);
-
-/* For the images that a camera keeps in its own memory. No camera's are within reach yet: the answer is 155.
- */
-VX_API vx_ImageBuffer(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
-
-/* ---- Events ---- */
-/* What happens to a camera sets an event of the application (vx_InitEvent),
- * sends its window a message (vx_EnableMessage), or both. vx_Event waits
- * without a descriptor. */
-
-enum {
-    VX_EVENT_TRIGGERED = 3,      /* a frame came while a trigger mode is set */
-    VX_EVENT_SEQUENCE = 5,       /* the last image of the ring is filled */
-    VX_EVENT_REMOVED = 9,        /* the camera was unplugged */
-    VX_EVENT_RETURNED = 10,      /* and is back, set up as it was */
-    VX_EVENT_FRAME_ARRIVED = 11, /* a frame came and will be converted */
-    VX_EVENT_FRAME = 14,         /* a picture is in an image memory; 0, 1, 2 and 4 say the same */
-    VX_EVENT_FRAME_FAILED = 15,  /* a frame was lost; 8 says the same */
-    VX_EVENT_STATUS = 18,        /* the camera's driver has a new status */
-    VX_EVENT_FRAME_SKIPPED = 26, /* more frames wait than vx_CaptureConfiguration allows */
-    VX_EVENT_ANY_CAME = 4097,    /* a camera was plugged in; only with vx_Event, and
-                                    without a handle ... */
-    VX_EVENT_ANY_WENT = 4098,    /* ... one was unplugged ... */
-    VX_EVENT_ANY_CHANGED = 4099, /* ... either; 129 to 131 the same for USB, 133
-                                    to 135 for the network */
-};
-
-/* Sets the application's eventfd whenever the event with this id happens and is
- * enabled. Pass the descriptor itself as event: (void *)(intptr_t)descriptor.
- * The library keeps a duplicate. */
-VX_API vx_InitEvent(uint32_t handle, void *event, uint32_t id);
-VX_API vx_EnableEvent(uint32_t handle, uint32_t id);
-VX_API vx_DisableEvent(uint32_t handle, uint32_t id);
-
-/* Sends the X11 window a client message of the type VEXO_MESSAGE for this kind
- * of happening: its data are 0x500, the kind and the handle. Null ends it. */
-enum {
-    VX_MESSAGE_FRAME = 0,
-    VX_MESSAGE_SEQUENCE = 1,
-    VX_MESSAGE_TRIGGERED = 2,
-    VX_MESSAGE_FRAME_FAILED = 3,
-    VX_MESSAGE_REMOVED = 4,
-    VX_MESSAGE_RETURNED = 5,
-    VX_MESSAGE_FRAME_ARRIVED = 6,
-    VX_MESSAGE_CAPTURE_ERROR = 7, /* upper half of the third word: the error's class */
-    VX_MESSAGE_STATUS = 13,
-    VX_MESSAGE_FRAME_SKIPPED = 21,
-    VX_MESSAGE_CLOSED = 4096,   /* vx_ExitCamera was called */
-    VX_MESSAGE_ANY_CAME = 4097, /* no handle is needed, and the third word is the device id ... */
-    VX_MESSAGE_ANY_WENT = 4098, /* ... here as well */
-};
-VX_API vx_EnableMessage(uint32_t handle, uint32_t message, void *window);
-
-/* Events that live in the library, for applications that only want to wait.
- * They are created disabled, and only enabled ones are set. */
-enum {
-    VX_EVENT_INIT = 1, /* VxEventInit[] */
-    VX_EVENT_EXIT = 2, /* from here on uint32_t[]: ids of events */
-    VX_EVENT_ENABLE = 3,
-    VX_EVENT_DISABLE = 4,
-    VX_EVENT_SET = 5,
-    VX_EVENT_RESET = 6,
-    VX_EVENT_WAIT = 7, /* VxEventWait or VxEventWaitMany */
-};
-typedef struct {
-    uint32_t id;
-    uint32_t manual_reset; /* 1: stays set until it is reset; else a wait resets it */
-    uint32_t set;          /* 1: set from the start */
-} VxEventInit;
-typedef struct {
-    uint32_t id;
-    uint32_t timeout; /* ms; 0xFFFFFFFF: none */
-    uint32_t set_id;  /* out: the event that ended the wait */
-    uint32_t count;   /* out: how often it was set since the last wait */
-} VxEventWait;
-typedef struct {
-    const uint32_t *ids;
-    uint32_t number;
-    uint32_t all;     /* 1: wait for all of them; else for any */
-    uint32_t timeout; /* ms; 0xFFFFFFFF: none */
-    uint32_t set_id;  /* out: the event that ended the wait; 0xFFFFFFFF: all */
-    uint32_t count;   /* out: how often it was set since the last wait */
-} VxEventWaitMany;
-VX_API vx_Event(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
-
-/* Calls a function of the application for each frame before it is converted, from a thread of the library;
- * the frame waits for it. The function must not wait for other calls on the same camera. One at a time. */
-typedef struct {
-    void *source; /* the raw frame, which may be changed */
-    uint64_t source_bytes;
-    void *target; /* the image memory that it will be converted into */
-    uint32_t target_bytes;
-} VxRawFrame;
-typedef struct {
-    uint32_t kind;                                                      /* 1 */
-    int (*function)(void *user, VxRawFrame *frame, uint32_t *feedback); /* feedback and result are not used */
-    void *user;
-    uint32_t id; /* out */
-} VxCallback;
-enum {
-    VX_CALLBACK_REGISTER = 1, /* VxCallback */
-    VX_CALLBACK_REMOVE = 2,   /* uint32_t: its id */
-};
-VX_API vx_Callback(uint32_t handle, uint32_t command, void *record, uint32_t size);
-
-/* ---- The library itself ---- */
-
-/* Switches of the whole library; value is where the command reads or writes. */
-enum {
-    VX_GET_CONFIGURABLE = 1, /* bits of what can be switched; 2: parallel conversions */
-    VX_GET_PARALLEL = 6,     /* 1: conversions use several processors, 0: one */
-    VX_SET_PARALLEL = 7,
-    VX_GET_PARALLEL_DEFAULT = 8, /* the setting OpenMPDefault */
-    VX_SET_IMAGE_CHECK = 100,    /* 1: frames of cameras that send a check sum are compared with it */
-    VX_GET_IMAGE_CHECK = 101,
-};
-VX_API vx_Configuration(uint32_t command, uint32_t *value, uint32_t size);
 
 /* ---- Exposure and frame rate ---- */
 
@@ -688,36 +469,6 @@ VX_API vx_Blacklevel(uint32_t handle, uint32_t command, void *parameter, uint32_
 /* Both at once; -1 keeps one. Mode 0x8000 and 0x8001 return mode and offset, 0x8002 and 0x8003 the default
  * ones, 0x8004 what there is: 1 automatic, 0x20 offset. */
 VX_API vx_SetBlCompensation(uint32_t handle, int32_t mode, int32_t offset, int32_t unused);
-
-/* ---- Test images and high dynamic range ---- */
-
-/* Shows a test image in place of the scene: one bit of those that the camera has; 0: the scene. */
-VX_API vx_SetSensorTestImage(uint32_t handle, uint32_t image, uint32_t value);
-VX_API vx_GetSupportedTestImages(uint32_t handle, uint32_t *images);
-VX_API vx_GetTestImageValueRange(uint32_t handle, uint32_t image, uint32_t *minimum, uint32_t *maximum);
-VX_API vx_SetTestImage(uint32_t handle, uint32_t value); /* of a former memory board: fails with 143 */
-
-/* A knee point: until x percent of the exposure have passed, no pixel gets above y percent of the full
- * signal. */
-typedef struct {
-    double x, y;
-} VxKneePoint;
-typedef struct {
-    uint32_t count;
-    uint32_t reserved;
-    VxKneePoint points[10];
-} VxKneePoints;
-typedef struct {
-    int32_t most, used; /* points */
-    double minimum_x, maximum_x, minimum_y, maximum_y;
-    VxKneePoint defaults[10];
-    uint8_t reserved[40];
-} VxKneePointInfo;
-VX_API vx_EnableHdr(uint32_t handle, uint32_t on);
-VX_API vx_GetHdrMode(uint32_t handle, uint32_t *mode); /* 1: by knee points, 0: none */
-VX_API vx_GetHdrKneepointInfo(uint32_t handle, VxKneePointInfo *info, uint32_t size);
-VX_API vx_GetHdrKneepoints(uint32_t handle, VxKneePoints *points, uint32_t size);
-VX_API vx_SetHdrKneepoints(uint32_t handle, const VxKneePoints *points, uint32_t size);
 
 /* ---- Area and size of the picture ---- */
 
@@ -837,6 +588,156 @@ typedef struct {
 VX_API vx_SetSensorScaler(uint32_t handle, uint32_t mode, double factor);
 VX_API vx_GetSensorScalerInfo(uint32_t handle, VxSensorScalerInfo *info, uint32_t size);
 
+/* ---- Colours ---- */
+
+/* How a pixel lies in an image memory, in the order of its name, which begins at the lowest address or bit.
+ * PACKED: all components in one word or byte for byte; UNPACKED: each in 16 bits. */
+enum {
+    VX_CM_BGRA8_PACKED = 0,   /* 32 bits a pixel */
+    VX_CM_BGR8_PACKED = 1,    /* 24: the default */
+    VX_CM_BGR565_PACKED = 2,  /* 16 */
+    VX_CM_BGR5_PACKED = 3,    /* 16 */
+    VX_CM_MONO8 = 6,          /* 8 */
+    VX_CM_SENSOR_RAW8 = 11,   /* 8, the sensor's own samples */
+    VX_CM_UYVY_PACKED = 12,   /* 16 */
+    VX_CM_CBYCRY_PACKED = 23, /* 16 */
+    VX_CM_BGRY8_PACKED = 24,  /* 32, the last byte is the brightness */
+    VX_CM_BGR10_PACKED = 25,  /* 32 */
+    VX_CM_MONO12 = 26,        /* 16, as all MONO and RAW of more than 8 bits */
+    VX_CM_SENSOR_RAW12 = 27,
+    VX_CM_MONO16 = 28,
+    VX_CM_SENSOR_RAW16 = 29,
+    VX_CM_BGR12_UNPACKED = 30,  /* 48 */
+    VX_CM_BGRA12_UNPACKED = 31, /* 64 */
+    VX_CM_JPEG = 32,
+    VX_CM_SENSOR_RAW10 = 33,
+    VX_CM_MONO10 = 34,
+    VX_CM_BGR10_UNPACKED = 35,  /* 48 */
+    VX_CM_RGB_ORDER = 0x80,     /* added to a BGR mode: red first */
+    VX_CM_RGB8_PLANAR = 0x2081, /* 24, in three planes */
+    VX_GET_COLOR_MODE = 0x8000,
+};
+/* Chooses the colour mode of the pictures to come. Fails with 140 while a capture runs. */
+VX_API vx_SetColorMode(uint32_t handle, int32_t mode);
+
+/* Size of a pixel in this colour mode: bytes, bits. */
+VX_API vx_RetrievePixelsizeFromColormode_B(uint32_t handle, uint16_t color_mode, uint32_t *bytes);
+VX_API vx_RetrievePixelsizeFromColormode_b(uint32_t handle, uint16_t color_mode, uint32_t *bits);
+
+/* Where pictures go beside image memories. There is nothing else yet: other modes fail with 155. */
+enum { VX_DISPLAY_NONE = 1 };
+VX_API vx_SetDisplayMode(uint32_t handle, int32_t mode);
+
+/* How the library makes a colour mode from the sensor's samples; one of these bits. */
+enum {
+    VX_CONVERTER_MONO = 1,
+    VX_CONVERTER_NORMAL = 2,   /* the fastest for colour sensors, and the default */
+    VX_CONVERTER_BEST = 4,     /* sharper edges */
+    VX_CONVERTER_HARDWARE = 8, /* the camera makes the colour mode itself */
+    VX_CONVERTER_NEIGHBOURS = 16,
+    VX_CONVERTER_JPEG = 256,    /* the camera sends compressed pictures */
+    VX_ALL_COLOR_MODES = 65535, /* for vx_SetColorConverter, in place of a colour mode */
+};
+/* Fails with 155 when the colour mode doesn't offer the converter, and with 140 while a capture runs. */
+VX_API vx_SetColorConverter(uint32_t handle, int32_t color_mode, uint32_t converter);
+VX_API vx_GetColorConverter(uint32_t handle, int32_t color_mode, uint32_t *current, uint32_t *standard,
+                            uint32_t *supported);
+
+/* Chooses the converter for all colour modes at once: 0 or 1 normal, 2 best, 4 neighbours. 0x8000 asks. */
+VX_API vx_SetBayerConversion(uint32_t handle, uint32_t mode);
+
+/* Colour correction, by one of the sensor's matrices or one of your own. */
+enum {
+    VX_COLOR_CORRECTION_OFF = 0,
+    VX_COLOR_CORRECTION_1 = 1, /* the sensor's matrices, for its different filters */
+    VX_COLOR_CORRECTION_2 = 2,
+    VX_COLOR_CORRECTION_3 = 4,
+    VX_COLOR_CORRECTION_OWN = 0x20,
+    VX_COLOR_CORRECTION_UNAVAILABLE = 64,
+    VX_COLOR_CORRECTION_WITH_FACTOR = 0x100, /* added: data is its strength, 0 to 1 */
+    VX_COLOR_CORRECTION_WITH_MATRIX = 0x200, /* added: data is your matrix, nine values row by row */
+    /* Questions; the first three return the answer in place of a code, the others write it to data. */
+    VX_GET_COLOR_CORRECTION = 0x8000,
+    VX_GET_SUPPORTED_COLOR_CORRECTION = 0x8001,
+    VX_GET_DEFAULT_COLOR_CORRECTION = 0x8002,
+    VX_GET_COLOR_CORRECTION_FACTOR = 0x8003,
+    VX_GET_COLOR_CORRECTION_FACTOR_MIN = 0x8004,
+    VX_GET_COLOR_CORRECTION_FACTOR_MAX = 0x8005,
+    VX_GET_COLOR_CORRECTION_FACTOR_DEFAULT = 0x8006,
+    VX_GET_COLOR_CORRECTION_MATRIX = 0x8007,         /* the one in force */
+    VX_GET_COLOR_CORRECTION_MATRIX_OF_MODE = 0x8008, /* in: the mode as data[0] */
+};
+VX_API vx_SetColorCorrection(uint32_t handle, uint32_t mode, double *data);
+
+/* Saturation of blue (u) and red (v) in percent, 0 to 200. u 0x8000 asks for u, v 0x8001 for v. */
+VX_API vx_SetSaturation(uint32_t handle, int32_t u, int32_t v);
+/* Saturation of sensors that do it themselves. */
+VX_API vx_Saturation(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+
+/* Sharpens the pictures. vx_SetEdgeEnhancement knows 0 off, 1 strong, 2 weak, and 0x8000 to ask. */
+enum { VX_GET_EDGE_RANGE = 1, VX_GET_EDGE_DEFAULT = 2, VX_GET_EDGE_LEVEL = 3, VX_SET_EDGE_LEVEL = 4 };
+/* Levels 0 (off) to 9; data is one value, for the range three: least, greatest and step. */
+VX_API vx_EdgeEnhancement(uint32_t handle, int32_t command, uint32_t *data, int32_t size);
+VX_API vx_SetEdgeEnhancement(uint32_t handle, uint32_t mode);
+
+/* How pictures are drawn; 0x8000 asks. */
+VX_API vx_SetRenderMode(uint32_t handle, uint32_t mode);
+
+/* ---- Conversion of stored raw images ---- */
+
+enum { VX_CONVERT = 1 };
+
+/* Converts an image memory that holds the sensor's own samples into another one. They must have 8 bits, 10
+ * for the 10-bit unpacked modes and 12 for all others of more than 8 bits. The settings stay for the live
+ * pictures. */
+typedef struct {
+    char *source, *target;
+    uint32_t color_mode;
+    uint32_t converter;                  /* VX_CONVERTER_BEST, or any other for the normal one */
+    uint32_t gamma;                      /* times 100; 0 leaves it as it is */
+    uint32_t edge_enhancement;           /* 0 to 9 */
+    uint32_t color_correction;           /* 0, 1, 2 or 4 */
+    uint32_t saturation_u, saturation_v; /* percent, 0 to 200 */
+    uint8_t reserved[36];
+} VxConversion;
+VX_API vx_Convert(uint32_t handle, uint32_t command, VxConversion *conversion, uint32_t size);
+
+/* The same in two steps, apart from the live pictures, and for 8-bit samples only. Gamma is times 100,
+ * white_balance the gains of red, green and blue or null. Without a target, vx_ConvertImage allocates one. */
+VX_API vx_SetConvertParam(uint32_t handle, int32_t color_correction, uint32_t bayer_mode, uint32_t color_mode,
+                          uint32_t gamma, const double *white_balance);
+VX_API vx_ConvertImage(uint32_t handle, char *source, int32_t source_id, char **target, int32_t *target_id);
+
+/* ---- Test images and high dynamic range ---- */
+
+/* Shows a test image in place of the scene: one bit of those that the camera has; 0: the scene. */
+VX_API vx_SetSensorTestImage(uint32_t handle, uint32_t image, uint32_t value);
+VX_API vx_GetSupportedTestImages(uint32_t handle, uint32_t *images);
+VX_API vx_GetTestImageValueRange(uint32_t handle, uint32_t image, uint32_t *minimum, uint32_t *maximum);
+VX_API vx_SetTestImage(uint32_t handle, uint32_t value); /* of a former memory board: fails with 143 */
+
+/* A knee point: until x percent of the exposure have passed, no pixel gets above y percent of the full
+ * signal. */
+typedef struct {
+    double x, y;
+} VxKneePoint;
+typedef struct {
+    uint32_t count;
+    uint32_t reserved;
+    VxKneePoint points[10];
+} VxKneePoints;
+typedef struct {
+    int32_t most, used; /* points */
+    double minimum_x, maximum_x, minimum_y, maximum_y;
+    VxKneePoint defaults[10];
+    uint8_t reserved[40];
+} VxKneePointInfo;
+VX_API vx_EnableHdr(uint32_t handle, uint32_t on);
+VX_API vx_GetHdrMode(uint32_t handle, uint32_t *mode); /* 1: by knee points, 0: none */
+VX_API vx_GetHdrKneepointInfo(uint32_t handle, VxKneePointInfo *info, uint32_t size);
+VX_API vx_GetHdrKneepoints(uint32_t handle, VxKneePoints *points, uint32_t size);
+VX_API vx_SetHdrKneepoints(uint32_t handle, const VxKneePoints *points, uint32_t size);
+
 /* ---- Functions of some cameras ---- */
 
 /* Functions of board and sensor by number, with a uint32_t if nothing else is said. 155: not in this camera.
@@ -866,6 +767,119 @@ VX_API vx_Sharpness(uint32_t handle, uint32_t command, void *parameter, uint32_t
 VX_API vx_ScenePreset(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 VX_API vx_FaceDetection(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 VX_API vx_ImageStabilization(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+
+/* ---- Events ---- */
+/* What happens to a camera sets an event of the application (vx_InitEvent),
+ * sends its window a message (vx_EnableMessage), or both. vx_Event waits
+ * without a descriptor. */
+
+enum {
+    VX_EVENT_TRIGGERED = 3,      /* a frame came while a trigger mode is set */
+    VX_EVENT_SEQUENCE = 5,       /* the last image of the ring is filled */
+    VX_EVENT_REMOVED = 9,        /* the camera was unplugged */
+    VX_EVENT_RETURNED = 10,      /* and is back, set up as it was */
+    VX_EVENT_FRAME_ARRIVED = 11, /* a frame came and will be converted */
+    VX_EVENT_FRAME = 14,         /* a picture is in an image memory; 0, 1, 2 and 4 say the same */
+    VX_EVENT_FRAME_FAILED = 15,  /* a frame was lost; 8 says the same */
+    VX_EVENT_STATUS = 18,        /* the camera's driver has a new status */
+    VX_EVENT_FRAME_SKIPPED = 26, /* more frames wait than vx_CaptureConfiguration allows */
+    VX_EVENT_ANY_CAME = 4097,    /* a camera was plugged in; only with vx_Event, and
+                                    without a handle ... */
+    VX_EVENT_ANY_WENT = 4098,    /* ... one was unplugged ... */
+    VX_EVENT_ANY_CHANGED = 4099, /* ... either; 129 to 131 the same for USB, 133
+                                    to 135 for the network */
+};
+
+/* Sets the application's eventfd whenever the event with this id happens and is
+ * enabled. Pass the descriptor itself as event: (void *)(intptr_t)descriptor.
+ * The library keeps a duplicate. */
+VX_API vx_InitEvent(uint32_t handle, void *event, uint32_t id);
+VX_API vx_EnableEvent(uint32_t handle, uint32_t id);
+VX_API vx_DisableEvent(uint32_t handle, uint32_t id);
+
+/* Sends the X11 window a client message of the type VEXO_MESSAGE for this kind
+ * of happening: its data are 0x500, the kind and the handle. Null ends it. */
+enum {
+    VX_MESSAGE_FRAME = 0,
+    VX_MESSAGE_SEQUENCE = 1,
+    VX_MESSAGE_TRIGGERED = 2,
+    VX_MESSAGE_FRAME_FAILED = 3,
+    VX_MESSAGE_REMOVED = 4,
+    VX_MESSAGE_RETURNED = 5,
+    VX_MESSAGE_FRAME_ARRIVED = 6,
+    VX_MESSAGE_CAPTURE_ERROR = 7, /* upper half of the third word: the error's class */
+    VX_MESSAGE_STATUS = 13,
+    VX_MESSAGE_FRAME_SKIPPED = 21,
+    VX_MESSAGE_CLOSED = 4096,   /* vx_ExitCamera was called */
+    VX_MESSAGE_ANY_CAME = 4097, /* no handle is needed, and the third word is the device id ... */
+    VX_MESSAGE_ANY_WENT = 4098, /* ... here as well */
+};
+VX_API vx_EnableMessage(uint32_t handle, uint32_t message, void *window);
+
+/* Events that live in the library, for applications that only want to wait.
+ * They are created disabled, and only enabled ones are set. */
+enum {
+    VX_EVENT_INIT = 1, /* VxEventInit[] */
+    VX_EVENT_EXIT = 2, /* from here on uint32_t[]: ids of events */
+    VX_EVENT_ENABLE = 3,
+    VX_EVENT_DISABLE = 4,
+    VX_EVENT_SET = 5,
+    VX_EVENT_RESET = 6,
+    VX_EVENT_WAIT = 7, /* VxEventWait or VxEventWaitMany */
+};
+typedef struct {
+    uint32_t id;
+    uint32_t manual_reset; /* 1: stays set until it is reset; else a wait resets it */
+    uint32_t set;          /* 1: set from the start */
+} VxEventInit;
+typedef struct {
+    uint32_t id;
+    uint32_t timeout; /* ms; 0xFFFFFFFF: none */
+    uint32_t set_id;  /* out: the event that ended the wait */
+    uint32_t count;   /* out: how often it was set since the last wait */
+} VxEventWait;
+typedef struct {
+    const uint32_t *ids;
+    uint32_t number;
+    uint32_t all;     /* 1: wait for all of them; else for any */
+    uint32_t timeout; /* ms; 0xFFFFFFFF: none */
+    uint32_t set_id;  /* out: the event that ended the wait; 0xFFFFFFFF: all */
+    uint32_t count;   /* out: how often it was set since the last wait */
+} VxEventWaitMany;
+VX_API vx_Event(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+
+/* Calls a function of the application for each frame before it is converted, from a thread of the library;
+ * the frame waits for it. The function must not wait for other calls on the same camera. One at a time. */
+typedef struct {
+    void *source; /* the raw frame, which may be changed */
+    uint64_t source_bytes;
+    void *target; /* the image memory that it will be converted into */
+    uint32_t target_bytes;
+} VxRawFrame;
+typedef struct {
+    uint32_t kind;                                                      /* 1 */
+    int (*function)(void *user, VxRawFrame *frame, uint32_t *feedback); /* feedback and result are not used */
+    void *user;
+    uint32_t id; /* out */
+} VxCallback;
+enum {
+    VX_CALLBACK_REGISTER = 1, /* VxCallback */
+    VX_CALLBACK_REMOVE = 2,   /* uint32_t: its id */
+};
+VX_API vx_Callback(uint32_t handle, uint32_t command, void *record, uint32_t size);
+
+/* ---- The library itself ---- */
+
+/* Switches of the whole library; value is where the command reads or writes. */
+enum {
+    VX_GET_CONFIGURABLE = 1, /* bits of what can be switched; 2: parallel conversions */
+    VX_GET_PARALLEL = 6,     /* 1: conversions use several processors, 0: one */
+    VX_SET_PARALLEL = 7,
+    VX_GET_PARALLEL_DEFAULT = 8, /* the setting OpenMPDefault */
+    VX_SET_IMAGE_CHECK = 100,    /* 1: frames of cameras that send a check sum are compared with it */
+    VX_GET_IMAGE_CHECK = 101,
+};
+VX_API vx_Configuration(uint32_t command, uint32_t *value, uint32_t size);
 
 /* ---- Calls of former hardware ---- */
 /* They exist for old applications and answer what a camera without that hardware answers: 125 (143 for the

@@ -99,13 +99,31 @@ TEST_F(Device, GoesOnWhereItWasWhenItIsPluggedInAgain)
 
     EXPECT_EQ(Await(handle, VX_EVENT_REMOVED), 0);
     EXPECT_EQ(Await(0, VX_EVENT_ANY_WENT), 0);
-    EXPECT_EQ(CodeOf([&] { camera->capture.FreezeVideo(1); }), error::noCamera);
+    EXPECT_EQ(CodeOf([&] { camera->Sensor().SetExposure(5); }), error::noCamera);
     uint32_t frame = VX_EVENT_FRAME;
     vx_Event(handle, VX_EVENT_RESET, &frame, sizeof frame);
     EXPECT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
     EXPECT_EQ(Await(handle, VX_EVENT_FRAME), 0);
     EXPECT_TRUE(camera->capture.IsLiveRunning());
     EXPECT_NEAR(camera->Sensor().GetExposure(), 2, 0.1);
+
+    EXPECT_EQ(Await(handle, VX_EVENT_REMOVED), 0);
+    EXPECT_EQ(vx_StopLiveVideo(handle, VX_FORCE_STOP), 0);
+    EXPECT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
+    EXPECT_EQ(vx_CaptureVideo(handle, 0x8000), 0);
+}
+
+TEST_F(Device, SleepsUntilTheNextCapture)
+{
+    Connect("");
+    uint32_t handle = 0;
+    ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+    Prepare(*CLibrary::Instance().GetDevice(static_cast<int>(handle)));
+    EXPECT_EQ(vx_CameraStatus(handle, VX_STATUS_STANDBY, 1), 0);
+    EXPECT_EQ(vx_CameraStatus(handle, VX_STATUS_STANDBY, 0x8000), 1);
+    EXPECT_EQ(vx_SetColorMode(handle, VX_CM_BGR8_PACKED), 101);
+    EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
+    EXPECT_EQ(vx_CameraStatus(handle, VX_STATUS_STANDBY, 0x8000), 0);
 }
 
 TEST_F(Device, ShowsRawFramesToTheApplicationBeforeTheirConversion)

@@ -48,6 +48,26 @@ int vx_EnableAutoExit(uint32_t handle, int32_t mode)
     });
 }
 
+int vx_CameraStatus(uint32_t handle, int32_t index, uint32_t value)
+{
+    return api::Call(__func__, handle, [=](CDevice &camera) -> api::Answer {
+        Require(index == VX_STATUS_STANDBY, error::notSupported);
+        if (value == 0x8000) return api::Value(camera.Sensor().IsStandby());
+        Require(value <= 1);
+        camera.SetCameraStandby(value == 1);
+        return {};
+    });
+}
+
+int vx_SetDisplayMode(uint32_t handle, int32_t mode)
+{
+    return api::Call(__func__, handle, [=](CDevice &) -> api::Answer {
+        if (mode == 0x8000) return api::Value(VX_DISPLAY_NONE);
+        Require(mode == VX_DISPLAY_NONE, error::notSupported);
+        return {};
+    });
+}
+
 int vx_GetError(uint32_t handle, int32_t *code, const char **text)
 {
     return api::Call(__func__, handle, [=](CDevice &camera) {
@@ -112,6 +132,11 @@ int vx_GetDeviceID(uint32_t handle, uint32_t *device_id)
         api::CheckPointer(device_id);
         *device_id = camera.GetDeviceId();
     });
+}
+
+int vx_GetCameraType(uint32_t handle)
+{
+    return api::Call(__func__, handle, [](CDevice &camera) { return api::Value(camera.GetBoardType()); });
 }
 
 int vx_IsCCDSensor(uint32_t handle, uint8_t *is_ccd)

@@ -68,6 +68,15 @@ api::Answer AskColorCorrection(const renderer::ColorCorrection &correction, uint
     Fail(error::invalidParameter);
 }
 
+int TellSize(const char *name, uint32_t handle, int size, uint32_t *answer)
+{
+    return api::Call(name, handle, [=](CDevice &) {
+        api::CheckPointer(answer);
+        Require(size != 0, error::unspecified);
+        *answer = static_cast<uint32_t>(size);
+    });
+}
+
 } // namespace
 
 int vx_SetColorMode(uint32_t handle, int32_t mode)
@@ -187,4 +196,14 @@ int vx_SetRenderMode(uint32_t handle, uint32_t mode)
         camera.renderMode = mode;
         return {};
     });
+}
+
+int vx_RetrievePixelsizeFromColormode_B(uint32_t handle, uint16_t color_mode, uint32_t *bytes)
+{
+    return TellSize(__func__, handle, renderer::ColorModeBytesPerPixel(color_mode), bytes);
+}
+
+int vx_RetrievePixelsizeFromColormode_b(uint32_t handle, uint16_t color_mode, uint32_t *bits)
+{
+    return TellSize(__func__, handle, renderer::ColorModeBitsPerPixel(color_mode), bits);
 }

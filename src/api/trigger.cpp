@@ -132,13 +132,11 @@ void SetProfile(CDevice &camera, uint32_t &profile)
     Require(std::has_single_bit(profile & ReadPower(camera).supported & profileMask) &&
             std::has_single_bit(profile));
     const bool live = camera.capture.IsLiveRunning();
-    camera.capture.StopCapture();
-    camera.capture.SetTriggerMode(0);
-    camera.Sensor().SetCameraStandby(true);
+    camera.SetCameraStandby(true);
     oslib::Sleep(100);
     const auto written =
         CodeOf([&] { camera.driver.WriteFeature(powerFeature, std::as_bytes(std::span(&profile, 1))); });
-    camera.Sensor().SetCameraStandby(false);
+    camera.SetCameraStandby(false);
     if (live) CodeOf([&] { camera.capture.CaptureVideo(CCaptureEngine::noWait, false); });
     Require(written == error::none, written);
 }

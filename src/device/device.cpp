@@ -146,6 +146,16 @@ CSensorBase &CDevice::Sensor() const
     return *sensor;
 }
 
+void CDevice::SetCameraStandby(bool on)
+{
+    if (on) {
+        capture.StopCapture();
+        capture.SetTriggerMode(0);
+        Sensor().SetTrigger(false);
+    }
+    Sensor().SetCameraStandby(on);
+}
+
 // ---- Colours
 
 const renderer::ColorModeList &CDevice::GetColorModes() const
@@ -215,18 +225,17 @@ void CDevice::OnCamerasChanged(const std::vector<CCameraList::Camera> &cameras)
         return CodeOf([&] { driver.Control(Request::DeviceStatus, answer); }) != error::none;
     };
     if (!lost && (here == cameras.end() || isSilent())) Lose();
-    if (lost && here != cameras.end()) Return(*here);
+    // When it fails the camera has gone again, and the next change brings another try.
+    if (lost && here != cameras.end()) CodeOf([&] { Return(*here); });
 }
 
 void CDevice::Lose()
 {
     CameraChange change(handle);
-    const bool live = capture.IsLiveRunning();
     capture.Interrupt(); // who waits for a frame holds the lock
     const auto lock = change.Lock();
     if (lost || !IsRegistered()) return;
     lost = true;
-    liveWhenLost = live;
     events.Raise(message::removed, handle);
     if (autoExit) Close();
 }
@@ -236,13 +245,15 @@ void CDevice::Return(const CCameraList::Camera &camera)
     CameraChange change(handle);
     const auto lock = change.Lock();
     if (!lost || !IsRegistered()) return;
+    const bool live = capture.IsLiveRunning(); // it was, and nobody stopped it since
     capture.ExitCapture();
     driver.Reconnect(CCameraList::Instance().CreateDeviceDriver(camera.deviceIndex));
     deviceId = camera.deviceIndex;
     SetUpCapture();
     SetUpSensor();
+    ApplyColorCorrection();
     lost = false;
-    if (liveWhenLost) capture.CaptureVideo(CCaptureEngine::noWait, false);
+    if (live) CodeOf([this] { capture.CaptureVideo(CCaptureEngine::noWait, false); });
     events.Raise(message::returned, handle);
 }
 

@@ -24,8 +24,11 @@ public:
     ~CDevice() override;
 
     CSensorBase &Sensor() const;
+    // Standby ends a capture and switches the trigger off. The next capture wakes the camera, too.
+    void SetCameraStandby(bool on);
     uint32_t GetDeviceId() const { return deviceId; }
     const devicedriver::BoardRecord &GetBoardRecord() const { return board; }
+    uint8_t GetBoardType() const { return status.boardType; }
     bool IsCcdSensor() const { return status.flags & 0x20; }
 
     // Refused while capture runs. The converter is the one that is selected for the mode.
@@ -72,7 +75,6 @@ private:
     devicedriver::DeviceStatus status{};
     devicedriver::BoardRecord board{};
     std::atomic<bool> lost = false; // the camera is unplugged
-    bool liveWhenLost = false;
 
 public: // the parts
     CDriver driver;

@@ -173,11 +173,20 @@ uint32_t CaptureControl::Start(bool single)
 
 void CaptureControl::Stop()
 {
+    bool gone;
     {
         std::lock_guard lock(mutex);
         if (state == Stopped) return;
+        gone = interrupted;
+        if (gone) state = Stopped;
     }
-    Request(capture::stop);
+    if (!gone) {
+        Request(capture::stop);
+        return;
+    }
+    // A camera that went has stopped. One that is being closed is told, and nobody waits for it.
+    CaptureRequest request{capture::stop, 1, 1, UINT32_MAX, 0};
+    CodeOf([&] { driver.Control(devicedriver::Request::Capture, request); });
 }
 
 void CaptureControl::Suspend()
