@@ -93,6 +93,18 @@ TEST(ImxSensors, OpenWithTheNumbersOfTheirModel)
     }
 }
 
+TEST(ImxSensors, ExposeForSecondsWithLongExposure)
+{
+    Bench bench(561);
+    EXPECT_NEAR(bench.base.Chip().LongExposures()->max, 11194.2, 0.1);
+    bench.base.Set(Prop::LongExposure, 1);
+    EXPECT_NEAR(bench.base.SetExposure(5000), 5000, 0.01);
+    EXPECT_NEAR(bench.base.GetFrameRate(), 0.2, 1e-4);
+    EXPECT_NEAR(bench.Look().exposure, 5, 0.001);
+    bench.base.Set(Prop::LongExposure, 0);
+    EXPECT_LT(bench.base.GetExposure(), 1000);
+}
+
 // What was read and is set again must not lose a line.
 TEST(ImxSensors, KeepTheExposureThatTheyAnswered)
 {
@@ -263,6 +275,7 @@ TEST(ImxSensors, PutTallImagesTogetherFromShortFrames)
     bench.Feature(59, 40);
     EXPECT_EQ(bench.Feature(58, 0), std::vector<uint32_t>{40});
     EXPECT_NEAR(bench.base.GetFrameRate(), 74e6 / (100 * (38 + 40) * 790), 1e-3);
+    EXPECT_NEAR(bench.Look().frameTime, (38 + 40) * 790 / 74e6, 1e-9); // of one of them
     EXPECT_EQ(CodeOf([&] { bench.Feature(59, 41); }), error::invalidParameter);
     EXPECT_EQ(CodeOf([&] { bench.Feature(24, 7); }), error::invalidParameter);
     EXPECT_EQ(CodeOf([&] { bench.base.SetMirror(0x08); }), error::unspecified);

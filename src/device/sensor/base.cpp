@@ -14,6 +14,7 @@ CSensorBase::CSensorBase(Owner &owner, uint16_t sensorId)
     wanted.area = RectOf(0, 0, model.size.width, model.size.height);
     wanted.frameRate = chip->DefaultFrameRate();
     wanted.automaticBlackLevel = model.automaticBlackLevel;
+    wanted.blackLevel = model.blackLevel;
     wanted.gains = model.standardGains;
     if (!chip->IsColor()) wanted.gains = {.master = wanted.gains.master};
 }

@@ -65,6 +65,7 @@ struct Model {
     bool ownPower = false;            // the sensor's class switches its supplies and its clock itself
     Gains standardGains = {};         // of the colour variant; a mono one only has the master gain
     bool automaticBlackLevel = false; // the chip can find its black level, and does so by default
+    uint8_t blackLevel = 0;           // by default
     uint32_t testImages = 0;
     bool plainTestImages = false;          // they are to be seen without colour gains
     const ColorMatrices *colors = nullptr; // of the colour variant

@@ -222,8 +222,8 @@ void ImxSensor::WriteMergedFrames()
                                                  {1, 2, 1}, {1, 3, 0}, {1, 3, 1}};
     if (!board.Facts().Has(mergedFrames)) return;
     const auto &[triggered, fields, alternates] = modes[state.merged.mode];
-    const std::array<uint32_t, 4> words{state.merged.mode ? MergedFrameCount() : 0u, triggered, fields,
-                                        alternates};
+    const std::array<uint32_t, 4> words{state.merged.mode ? static_cast<uint32_t>(FramesPerImage()) : 0,
+                                        triggered, fields, alternates};
     board.Driver().WriteFeature(mergedFrames, std::as_bytes(std::span(words)));
 }
 

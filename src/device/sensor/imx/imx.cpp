@@ -13,7 +13,7 @@ using namespace imx;
 
 namespace {
 
-constexpr uint16_t dataPath = 0x1A1;  // configuration register of the board; bit 0: on
+constexpr uint16_t dataPath = 0x1A1;  // configuration register of the board; bit 0: on, bit 1: shutter mode
 constexpr uint8_t lineTimer = 1;      // of the board
 constexpr uint32_t mirroredLines = 8; // flag of the capture configuration
 
@@ -106,8 +106,17 @@ void ImxSensor::CheckIdentity()
 
 void ImxSensor::SetDataPath(bool on)
 {
-    const uint32_t word = board.Driver().ReadConfigRegister(dataPath);
-    board.Driver().WriteConfigRegister(dataPath, on ? word | 1 : word & ~1u);
+    const uint32_t word = board.Driver().ReadConfigRegister(dataPath), off = state.shutterMode ? 3 : 1;
+    board.Driver().WriteConfigRegister(dataPath, on ? word | 1 : word & ~off);
+}
+
+void ImxSensor::RenewTrigger()
+{
+    const auto linesMs = static_cast<uint32_t>(20 * LineUs() / 1000);
+    for (const bool on : {false, true}) {
+        chip.SetBits(map.trigger, 1, on);
+        oslib::Sleep(linesMs ? linesMs + 10 : 0);
+    }
 }
 
 void ImxSensor::Stop()
@@ -169,12 +178,20 @@ void ImxSensor::Adjust(const std::function<void()> &change)
     const State before = state;
     try {
         change();
-        if (powered) WriteFrameWords();
+        Settle();
     } catch (...) {
         state = before;
-        if (powered) CodeOf([this] { WriteFrameWords(); });
+        CodeOf([this] { Settle(); });
         throw;
     }
+}
+
+void ImxSensor::Settle()
+{
+    if (running)
+        WriteFrameWords();
+    else if (powered)
+        Apply();
 }
 
 // The chip stands still.

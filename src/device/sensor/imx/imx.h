@@ -96,6 +96,7 @@ private:
         bool gainBoost = false;
         uint8_t blackLevel = 0;
         uint32_t mirror = 0, testImage = 0, testValue = 0, captureOptions = 0;
+        uint32_t shutterMode = 0; // not 0: the trigger has to be switched on again for each new timing
         MergedFrames merged;
         bool areasActive = false;
         std::vector<AoiEntry> areas;
@@ -109,7 +110,6 @@ private:
     struct Window {
         int x = 0, y = 0, width = 0, height = 0;
     };
-    enum class Link { Slow, Fast, Network };
 
     // Takes over a new state: at a standstill of the chip, or while frames go on. On a failure the old state
     // is brought back.
@@ -119,14 +119,16 @@ private:
     void Start();
     void Stop();
     void Apply();
+    void Settle();
     void SetDataPath(bool on);
+    void RenewTrigger();
     void CheckIdentity();
     void WriteSettings();
     void WriteClock();
     void WriteTestImage();
     void WriteFrameWords();
 
-    Link LinkKind() const;
+    template <class Value> Value ByLink(Value slow, Value network, Value fast) const; // to the computer
     uint32_t StandardClock() const;
     uint32_t HighestClock() const;
     bool IsOffered(const imx::Clock &clock) const;
@@ -155,7 +157,7 @@ private:
     // Images of several frames.
     using IntRange = std::array<uint32_t, 3>; // least, most, step
     int MergedImageHeight() const;
-    uint32_t MergedFrameCount() const { return static_cast<uint32_t>(aoi.Height() / state.merged.lines); }
+    int FramesPerImage() const { return state.merged.mode ? aoi.Height() / state.merged.lines : 1; }
     bool HasExclusiveOption() const { return row.exclusiveOption && (state.captureOptions & 2); }
     void WriteMergedFrames();
     uint32_t MergedModes() const;
@@ -173,6 +175,7 @@ private:
     void SetExtendedClocks(bool on);
     void SetGainStage(uint32_t percent);
     void SetCaptureOption(uint32_t flag, bool on);
+    void SetShutterMode(uint32_t mode);
 
     const imx::ImxModel &row;
     const imx::RegisterMap &map;

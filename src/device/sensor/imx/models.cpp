@@ -124,7 +124,7 @@ constexpr Model Common(const char *number, Size size, uint16_t pixelSize, const 
     return {.number = number, .size = size, .pixelSize = pixelSize, .globalShutter = globalShutter,
             .timeoutFactor = timeoutFactor, .ownPower = true,
             .standardGains = {0, static_cast<int>(gains[0]), 0, static_cast<int>(gains[2])},
-            .testImages = 0x803A2007, .colors = &colors};
+            .blackLevel = 4, .testImages = 0x803A2007, .colors = &colors};
 }
 
 constexpr GainPoint colorGains174[] = {{0, 1}, {50, 2}, {80, 3}, {100, 4}};
@@ -293,6 +293,7 @@ constexpr ImxModel models[] = {
     Like(imx178, 564,
          [](ImxModel &m) {
              m.common = Common("290", {1936, 1096}, 290, colors290, false, 2);
+        m.common.blackLevel = 2;
              m.map = &map290;
              m.start = start290;
              m.depths = depths290;

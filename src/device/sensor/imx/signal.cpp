@@ -84,21 +84,14 @@ constexpr bool HasLevel(uint32_t image) { return image & (grey | columns | rows)
 std::pair<uint32_t, uint32_t> ImxSensor::TestImageRange(uint32_t image) const
 {
     const uint32_t levels = state.clock.depth == 2 ? 1024 : 4096;
-    switch (image) {
-    case wedge:
-        return {0, 1};
-    case grey:
-        return {0, levels - 1};
-    case columns:
-    case rows:
-        return {0, levels / 2 - 1};
-    case line:
-        return {0, aoi.Height() - 1};
-    case column:
-        return {0, aoi.Width() - 1};
-    default:
-        return {0, 0};
-    }
+    const uint32_t most = image == grey      ? levels
+                          : image == columns ? levels / 2
+                          : image == rows    ? levels / 2
+                          : image == wedge   ? 2
+                          : image == line    ? aoi.Height()
+                          : image == column  ? aoi.Width()
+                                             : 1;
+    return {0, most - 1};
 }
 
 void ImxSensor::SetTestImage(uint32_t image, uint32_t value)
@@ -118,35 +111,19 @@ void ImxSensor::WriteTestImage()
     const auto level = static_cast<uint32_t>(double(value) / levels * most + 1.5);
     int pattern = 0;                     // of the chip
     std::array<uint32_t, 4> values = {}; // two levels, column, line
+    // clang-format off
     switch (state.testImage) {
-    case white:
-        pattern = 3, values = {most, most};
-        break;
-    case black:
-        pattern = 3, values = {1, 1};
-        break;
-    case bars:
-        pattern = 2;
-        break;
-    case wedge:
-        pattern = value ? 7 : 6;
-        break;
-    case grey:
-        pattern = 3, values = {level, level};
-        break;
-    case columns:
-        pattern = 3, values = {level, most - level + 1};
-        break;
-    case rows:
-        pattern = 1, values = {level, most - level + 1};
-        break;
-    case line:
-        pattern = 5, values = {most, 1, 0, map.window.top + 10 + value};
-        break;
-    case column:
-        pattern = 4, values = {most, 1, map.window.left + value};
-        break;
+    case white: pattern = 3; values = {most, most}; break;
+    case black: pattern = 3; values = {1, 1}; break;
+    case bars: pattern = 2; break;
+    case wedge: pattern = value ? 7 : 6; break;
+    case grey: pattern = 3; values = {level, level}; break;
+    case columns: pattern = 3; values = {level, most - level + 1}; break;
+    case rows: pattern = 1; values = {level, most - level + 1}; break;
+    case line: pattern = 5; values = {most, 1, 0, map.window.top + 10 + value}; break;
+    case column: pattern = 4; values = {most, 1, map.window.left + value}; break;
     }
+    // clang-format on
     const bool on = pattern != 0, wholeArea = pattern != 4 && pattern != 5;
     const uint32_t mode = on | wholeArea << 1 | (at.normal && on) << 2 | (on ? at.patterns[pattern - 1] : 0);
     chip.Write(at.mode, mode, at.normal ? 0xFF : 0xFB);
@@ -229,6 +206,14 @@ void ImxSensor::SetCaptureOption(uint32_t flag, bool on)
     });
 }
 
+void ImxSensor::SetShutterMode(uint32_t mode)
+{
+    const BoardFacts &facts = board.Facts();
+    Require(map.lateTrigger && (facts.type == 0x60 || facts.persistentMemory), error::notSupportedByCamera);
+    Require(board.TriggerMode() == 0, error::notSupported);
+    if (mode != state.shutterMode) Reprogram([&] { state.shutterMode = mode; });
+}
+
 // ---- Features
 
 uint32_t ImxSensor::Features() const
@@ -237,7 +222,7 @@ uint32_t ImxSensor::Features() const
     const BoardFacts &facts = board.Facts();
     uint32_t word = row.features & ~row.missing;
     if (row.overhead.extended && (facts.highClock || facts.IsNetwork())) word |= extendedClocks;
-    if (LinkKind() == Link::Slow) word &= ~row.missingOnSlowLink;
+    if (facts.IsUsb() && !facts.fullRateLink) word &= ~row.missingOnSlowLink;
     if (facts.type == 0x62) word &= ~row.missingOnType62;
     return word;
 }
@@ -325,6 +310,9 @@ void ImxSensor::Command(Group group, uint32_t number, std::span<std::byte> recor
     case 68: return Answer(record, 0);
     case 69: return Answer(record, state.extendedClocks);
     case 70: return SetExtendedClocks(TakeSwitch(record));
+
+    case 113: return Answer(record, state.shutterMode);
+    case 114: return SetShutterMode(Take(record));
 
     // A frame that keeps its length.
     case 115: return Answer(record, state.fixedFrame);

@@ -18,46 +18,32 @@ constexpr double shortestFrameUs = 1e6 / 3250;
 
 // ---- Pixel clocks
 
-ImxSensor::Link ImxSensor::LinkKind() const
+template <class Value> Value ImxSensor::ByLink(Value slow, Value network, Value fast) const
 {
     const BoardFacts &facts = board.Facts();
-    return facts.IsNetwork() ? Link::Network : facts.IsUsb() && !facts.fullRateLink ? Link::Slow : Link::Fast;
+    return facts.IsNetwork() ? network : facts.IsUsb() && !facts.fullRateLink ? slow : fast;
 }
 
 uint32_t ImxSensor::StandardClock() const
 {
     const BoardFacts &facts = board.Facts();
     const auto &clock = row.clock;
-    switch (LinkKind()) {
-    case Link::Slow:
-        return facts.highClock ? clock.highSlow : clock.slow;
-    case Link::Network:
-        return clock.network;
-    case Link::Fast:
-        break;
-    }
-    if (clock.fastIfAny && !facts.anyClock) return clock.slow;
-    return facts.highClock ? clock.highFast : clock.fast;
+    if (clock.fastIfAny && !facts.anyClock) return ByLink(clock.slow, clock.network, clock.slow);
+    return facts.highClock ? ByLink(clock.highSlow, clock.network, clock.highFast)
+                           : ByLink(clock.slow, clock.network, clock.fast);
 }
 
 uint32_t ImxSensor::HighestClock() const
 {
-    constexpr uint32_t fastest = 500;
-    const bool high = board.Facts().highClock;
-    switch (LinkKind()) {
-    case Link::Slow:
-        return high ? row.highSlowLimit : row.slowLimit;
-    case Link::Fast:
-        return high ? fastest : row.fastLimit;
-    case Link::Network:
-        break;
-    }
+    constexpr uint16_t fastest = 500;
     const uint32_t format = renderer::FormatOf(board.ColorMode());
     const auto &limit = row.networkLimit;
-    return format >= 33 && format <= 35   ? limit.tenBits
-           : format >= 25 && format <= 31 ? limit.twelveBits
-           : IsPlain(format)              ? limit.plain
-                                          : limit.other;
+    const uint16_t network = format >= 33 && format <= 35   ? limit.tenBits
+                             : format >= 25 && format <= 31 ? limit.twelveBits
+                             : IsPlain(format)              ? limit.plain
+                                                            : limit.other;
+    return board.Facts().highClock ? ByLink(row.highSlowLimit, network, fastest)
+                                   : ByLink(row.slowLimit, network, row.fastLimit);
 }
 
 bool ImxSensor::IsOffered(const Clock &clock) const
@@ -162,10 +148,12 @@ int64_t ImxSensor::MarginLines() const
 
 std::pair<int64_t, int64_t> ImxSensor::ExposureLines(bool longExposure) const
 {
+    const int64_t frame = state.merged.mode ? ReadoutLines()
+                          : !longExposure   ? words.period
+                                            : longestFrame - (model.globalShutter ? 0 : ReadoutLines());
     const double longestMs = longExposure ? row.longestLongExposure : row.longestExposure;
     const auto limit = static_cast<int64_t>((longestMs - row.exposureOffset) * 1000 / LineUs());
-    const int64_t most = (longExposure ? longestFrame - ReadoutLines() : words.period) - MarginLines();
-    return {1, std::clamp<int64_t>(most, 1, limit)};
+    return {1, std::clamp<int64_t>(frame - MarginLines(), 1, limit)};
 }
 
 // ---- What the application sees of it
@@ -177,7 +165,7 @@ Range ImxSensor::FrameTimes() const
     const auto fixed = [line](int64_t lines) { return Range{lines * line, lines * line, line}; };
     if (state.merged.mode) {
         const bool waits = IsTriggered() && row.triggered.readout; // for the end of the exposure
-        return fixed(MergedFrameCount() * readout * (waits ? 2 : 1));
+        return fixed(FramesPerImage() * readout * (waits ? 2 : 1));
     }
     if (state.longExposure) {
         int64_t lines = std::clamp(ToLines(state.exposure) + MarginLines(), readout, longestFrame);
@@ -192,10 +180,7 @@ Range ImxSensor::FrameTimes() const
 
 double ImxSensor::DefaultFrameRate() const
 {
-    const Link kind = LinkKind();
-    return kind == Link::Slow      ? row.frameRate.slow
-           : kind == Link::Network ? row.frameRate.network
-                                   : row.frameRate.fast;
+    return ByLink(row.frameRate.slow, row.frameRate.network, row.frameRate.fast);
 }
 
 double ImxSensor::SetFrameRate(double fps)
@@ -240,17 +225,16 @@ void ImxSensor::Retime()
 {
     const auto expose = [this] {
         const auto [least, most] = ExposureLines(state.longExposure);
-        words.exposure = state.exposure > 0 ? std::clamp(ToLines(state.exposure), least, most) : most;
+        const bool fits = state.exposure > 0 && state.exposure < ToMs(most);
+        words.exposure = fits ? std::max(ToLines(state.exposure), least) : most;
         state.exposure = ToMs(words.exposure);
     };
     if (state.longExposure) expose();
     const Range times = FrameTimes();
     const double slowest = 1 / times.max, fastest = 1 / times.min;
-    state.frameRate = slowest + (fastest - slowest) * state.ratePlace;
-    if (!state.fixedFrame || !words.period) {
-        words.period = std::llround(1e6 / state.frameRate / LineUs());
-        state.frameRate = 1e6 / (words.period * LineUs());
-    }
+    const double frameUs = 1e6 / (slowest + (fastest - slowest) * state.ratePlace) / FramesPerImage();
+    if (!state.fixedFrame || !words.period) words.period = std::llround(frameUs / LineUs());
+    state.frameRate = 1e6 / (words.period * FramesPerImage() * LineUs());
     if (!state.longExposure) expose();
 
     // A triggered rolling shutter exposes and then waits for the next trigger.
@@ -290,6 +274,7 @@ void ImxSensor::WriteFrameWords()
     const bool standing = !running || (IsTriggered() && idle);
     chip.Send(std::move(batch), standing ? RegisterCache::atOnce : RegisterCache::betweenFrames);
     written = words;
+    if (state.shutterMode && running && IsTriggered() && (waits || idle)) RenewTrigger();
 }
 
 // From the trigger to the begin of the exposure, and a flash as long as all lines are exposed.
