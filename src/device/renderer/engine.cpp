@@ -19,10 +19,12 @@ constexpr struct {
     {260, {0.65, 1, 1.63}}, {261, {0.57, 1, 1.76}},
 };
 
-// Whether lines of an image lie inside a memory.
-bool Fits(int lines, size_t lineBytes, size_t pitch, size_t bytes)
+// Whether the lines of an image lie inside a memory, and their samples where the processor wants them.
+bool Fits(const uint8_t *memory, size_t bytes, size_t pitch, int width, int height, const PixelLayout &layout)
 {
-    return lineBytes <= pitch && lineBytes <= bytes && size_t(lines - 1) <= (bytes - lineBytes) / pitch;
+    const size_t lineBytes = size_t(width) * layout.Bytes();
+    return lineBytes <= pitch && lineBytes <= bytes && size_t(height - 1) <= (bytes - lineBytes) / pitch &&
+           (reinterpret_cast<uintptr_t>(memory) | pitch) % layout.elementBytes == 0;
 }
 
 void CheckTarget(const ImageDescriptor &image, const PixelLayout &layout)
@@ -31,10 +33,9 @@ void CheckTarget(const ImageDescriptor &image, const PixelLayout &layout)
     Require(width > 0 && height > 0 && width <= image.targetWidth && height <= image.targetHeight,
             error::invalidBufferSize);
     Require(image.source && image.target && layout.family != PixelLayout::None);
-    const size_t lineBytes = size_t(width) * layout.Bytes();
     Require(image.colorMode & planar
-                ? image.targetBitsPerPixel == 24 && lineBytes * height <= image.targetBytes
-                : Fits(height, lineBytes, image.targetPitch, image.targetBytes),
+                ? image.targetBitsPerPixel == 24 && size_t(3) * width * height <= image.targetBytes
+                : Fits(image.target, image.targetBytes, image.targetPitch, width, height, layout),
             error::invalidBufferSize);
 }
 
@@ -44,6 +45,15 @@ void CheckShape(const RawFrame &frame, Filter filter)
     const bool mosaic = filter == Filter::HalfPixel || filter == Filter::Gradient || filter == Filter::Cell;
     Require(!mosaic || (frame.width >= 4 && frame.height >= 2));
     Require(filter != Filter::YCbCr || frame.width % 2 == 0);
+}
+
+// Three pictures of one byte a pixel follow each other.
+void CopyPlanes(const RawFrame &frame, uint8_t *target, ptrdiff_t pitch, const ImageDescriptor &image)
+{
+    const size_t bytes = size_t(frame.width) * frame.height;
+    for (int plane = 0; plane < 3; plane++)
+        CopyFrame({frame.pixels + plane * bytes, size_t(frame.width), frame.width, frame.height, LayoutOf(6)},
+                  target + plane * bytes, pitch, image.mirror, image.parallel);
 }
 
 void CopyCompressed(const ImageDescriptor &image)
@@ -132,7 +142,8 @@ RawFrame CEngine::State::FrameOf(const ImageDescriptor &image)
     const int width = image.area.Width(), height = image.area.Height();
     const PixelLayout &layout = LayoutOf(type->colorMode);
     if (type->groupPixels == 1) {
-        Require(Fits(height, size_t(width) * layout.Bytes(), image.sourcePitch, image.sourceBytes),
+        Require(layout.family != PixelLayout::None &&
+                    Fits(image.source, image.sourceBytes, image.sourcePitch, width, height, layout),
                 error::invalidBufferSize);
     } else {
         const auto size = SizeOfImage(image.pixelType, width, height);
@@ -163,7 +174,10 @@ Means CEngine::State::Convert(const ImageDescriptor &image, const EngineSettings
         return measured ? MeansOf(frame, image.sensorColor != ColorKind::Mono) : Means{};
     };
     if (plan.copy) {
-        CopyFrame(frame, target, pitch, image.mirror, image.parallel);
+        if (image.colorMode & planar)
+            CopyPlanes(frame, target, pitch, image);
+        else
+            CopyFrame(frame, target, pitch, image.mirror, image.parallel);
         return samples();
     }
 

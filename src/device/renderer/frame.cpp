@@ -16,6 +16,19 @@ void Unpack(const uint8_t *words, size_t first, uint16_t *out, int n)
     }
 }
 
+// In place, and so from the end on when samples grow from one byte to two.
+void Rescale(uint8_t *line, int width, int from, int to)
+{
+    auto *wide = reinterpret_cast<uint16_t *>(line);
+    const auto scaled = [=](int sample) { return from > to ? sample >> (from - to) : sample << (to - from); };
+    if (from == 8)
+        for (int x = width - 1; x >= 0; x--) wide[x] = static_cast<uint16_t>(scaled(line[x]));
+    else if (to == 8)
+        for (int x = 0; x < width; x++) line[x] = static_cast<uint8_t>(scaled(wide[x]));
+    else
+        for (int x = 0; x < width; x++) wide[x] = static_cast<uint16_t>(scaled(wide[x]));
+}
+
 // The missing pixel takes the value of the next one of its colour.
 void CopyLateLine(const uint8_t *line, uint8_t *out, size_t bytes, const PixelLayout &layout)
 {
@@ -89,47 +102,47 @@ template <class Sample> void AddLine(const uint8_t *line, int width, uint64_t &e
 RawFrame FramePreparation::Prepare(const RawFrame &frame, const Repairs &repairs, bool parallel)
 {
     const int bits = frame.layout.bits[0];
-    const bool gains = repairs.gains != Gains{1, 1, 1}, shift = repairs.bits != bits;
-    if (!repairs.unpack && !repairs.lateLines && !shift && !gains) return frame;
+    const bool gains = repairs.gains != Gains{1, 1, 1}, rescale = repairs.bits != bits;
+    if (!repairs.unpack && !repairs.lateLines && !rescale && !gains) return frame;
 
-    const int newBits = shift ? repairs.bits : bits;
-    const size_t lineBytes = size_t(frame.width) * frame.layout.Bytes();
     RawFrame result = frame;
-    result.pitch = lineBytes;
-    copy.resize(lineBytes * frame.height);
-    result.pixels = copy.data();
-    if (shift) {
-        result.layout.bits[0] = static_cast<uint8_t>(newBits);
-        result.layout.elementBytes = newBits > 8 ? 2 : 1;
+    if (rescale) {
+        result.layout.bits[0] = static_cast<uint8_t>(repairs.bits);
+        result.layout.elementBytes = repairs.bits > 8 ? 2 : 1;
     }
-    if (gains)
-        for (int color = 0; color < 3; color++) {
-            table[color].resize(size_t(1) << newBits);
-            for (size_t i = 0; i < table[color].size(); i++)
-                table[color][i] = static_cast<uint16_t>(
-                    std::min(double(table[color].size() - 1), double(i) * repairs.gains[color] + 0.5));
-        }
+    const size_t lineBytes = size_t(frame.width) * frame.layout.Bytes();
+    result.pitch = std::max(lineBytes, size_t(frame.width) * result.layout.Bytes());
+    copy.resize(result.pitch * frame.height);
+    result.pixels = copy.data();
+    if (gains) FillGains(repairs);
 
     ForEachLine(frame.height, parallel, [&](int y) {
-        uint8_t *line = copy.data() + y * lineBytes;
-        auto *wide = reinterpret_cast<uint16_t *>(line);
+        uint8_t *line = copy.data() + y * result.pitch;
         if (repairs.unpack)
-            Unpack(frame.pixels, size_t(y) * frame.width, wide, frame.width);
+            Unpack(frame.pixels, size_t(y) * frame.width, reinterpret_cast<uint16_t *>(line), frame.width);
         else if (repairs.lateLines)
             CopyLateLine(frame.pixels + y * frame.pitch, line, lineBytes, frame.layout);
         else
             std::memcpy(line, frame.pixels + y * frame.pitch, lineBytes);
-        if (shift && newBits == 8)
-            for (int x = 0; x < frame.width; x++) line[x] = static_cast<uint8_t>(wide[x] >> (bits - 8));
-        else if (shift)
-            for (int x = 0; x < frame.width; x++)
-                wide[x] = static_cast<uint16_t>(bits > newBits ? wide[x] >> (bits - newBits)
-                                                               : wide[x] << (newBits - bits));
+        if (rescale) Rescale(line, frame.width, bits, repairs.bits);
         if (!gains) return;
-        const auto &even = table[y & 1 ? 1 : 0], &odd = table[y & 1 ? 2 : 1];
-        newBits == 8 ? Amplify(line, frame.width, even, odd) : Amplify(wide, frame.width, even, odd);
+        const auto &even = gainOf[y & 1 ? 1 : 0], &odd = gainOf[y & 1 ? 2 : 1];
+        repairs.bits == 8 ? Amplify(line, frame.width, even, odd)
+                          : Amplify(reinterpret_cast<uint16_t *>(line), frame.width, even, odd);
     });
     return result;
+}
+
+void FramePreparation::FillGains(const Repairs &repairs)
+{
+    const size_t values = size_t(1) << repairs.bits;
+    for (int color = 0; color < 3; color++) {
+        gainOf[color].resize(values);
+        for (size_t i = 0; i < values; i++) {
+            const double value = double(i) * repairs.gains[color] + 0.5;
+            gainOf[color][i] = static_cast<uint16_t>(std::min(value, double(values - 1)));
+        }
+    }
 }
 
 void CopyFrame(const RawFrame &frame, uint8_t *target, ptrdiff_t targetPitch, bool mirror, bool parallel)

@@ -31,8 +31,10 @@ public:
     RawFrame Prepare(const RawFrame &frame, const Repairs &repairs, bool parallel);
 
 private:
+    void FillGains(const Repairs &repairs);
+
     std::vector<uint8_t> copy;
-    std::vector<uint16_t> table[3]; // of the gains, for every sample
+    std::vector<uint16_t> gainOf[3]; // what becomes of each sample of a colour
 };
 
 // Copies a frame into an image of the same format. The pitch is negative when the picture is flipped.

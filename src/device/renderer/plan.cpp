@@ -117,6 +117,7 @@ Plan MakePlan(const Wish &wish, const Level &level)
 
     const auto *target = std::ranges::find(targets, FormatOf(wish.colorMode), &Target::format);
     Require(target != std::end(targets));
+    Require(!(wish.colorMode & planar) || target->format == 1);
     plan.layout = wish.colorMode & planar ? Layout::Planes : target->layout;
     if (wish.pixelType == PixelType::JPEG || IsYCbCr(from)) {
         Require(target->layout == Layout::Bytes && target->grey == Grey::None && !to.raw, error::unspecified);
