@@ -33,6 +33,8 @@ install(TARGETS vexo EXPORT vexo)
 install(FILES include/vexo.h TYPE INCLUDE)
 install(EXPORT vexo NAMESPACE vexo:: FILE vexo-config.cmake DESTINATION ${CMAKE_INSTALL_LIBDIR}/cmake/vexo)
 write_basic_package_version_file(vexo-config-version.cmake COMPATIBILITY SameMajorVersion)
+# Relative, so that the installed folder can be anywhere.
+file(RELATIVE_PATH from_pkgconfig_to_prefix /${CMAKE_INSTALL_LIBDIR}/pkgconfig /)
 configure_file(cmake/vexo.pc.in vexo.pc @ONLY)
 install(FILES ${CMAKE_BINARY_DIR}/vexo-config-version.cmake DESTINATION ${CMAKE_INSTALL_LIBDIR}/cmake/vexo)
 install(FILES ${CMAKE_BINARY_DIR}/vexo.pc DESTINATION ${CMAKE_INSTALL_LIBDIR}/pkgconfig)
