@@ -11,10 +11,12 @@ constexpr std::array<ClockPlan::Range, 4> tenBitRanges8{{{240, 8, 1, 4}, {120, 8
     tenBitRanges4{{{240, 8, 1, 4}, {120, 4, 1, 2}, {0, 4, 2, 1}}},
     twelveBitRanges{{{200, 8, 1, 2}, {100, 4, 1, 1}, {0, 4, 2, 1}}};
 
-constexpr ClockPlan tenBits174{2, {{{474, 365}, {237, 720}, {118, 1440}, {59, 2880}, {30, 5760}, {480, 350, extended}}},
+constexpr ClockPlan tenBits174{2,
+    {{{474, 365}, {237, 720}, {118, 1440}, {59, 2880}, {30, 5760}, {480, 350, extended}}},
     {{{240, 8, 1, 4}, {120, 8, 2, 2}, {60, 4, 2, 1}, {0, 2, 2, 1}}},
     {{{474, 365}, {237, 720}, {118, 1440}, {59, 2880}}}};
-constexpr ClockPlan twelveBits174{4, {{{395, 462}, {197, 924}, {99, 1848}, {49, 3696}, {25, 7392}, {400, 453, extended}}},
+constexpr ClockPlan twelveBits174{4,
+    {{{395, 462}, {197, 924}, {99, 1848}, {49, 3696}, {25, 7392}, {400, 453, extended}}},
     {{{200, 8, 1, 2}, {100, 8, 2, 1}, {50, 4, 2, 1}, {0, 2, 2, 1}}},
     {{{390, 462}, {200, 918}, {197, 924}, {99, 1848}, {49, 3696}}}};
 constexpr ClockPlan tenBits249{2, {{{118, 1440}, {59, 2880}, {30, 5760}, {140, 1220, extended}}},
@@ -34,9 +36,11 @@ constexpr ClockPlan twelveBits264{4, {{{197, 948}, {99, 1872}}}, twelveBitRanges
 constexpr ClockPlan twelveBits265{4, {{{197, 789}, {99, 1572}}}, twelveBitRanges,
     {{{197, 786}, {99, 1572}}}, 140};
 constexpr ClockPlan twelveBits304{4, {{{395, 984}, {197, 1566}, {99, 3120}}}, twelveBitRanges, {}, 140};
-constexpr ClockPlan tenBits273{2, {{{474, 240}, {237, 475}, {118, 930}, {59, 1930, native, 2}, {30, 3860, networkOnly, 2}}},
+constexpr ClockPlan tenBits273{2,
+    {{{474, 240}, {237, 475}, {118, 930}, {59, 1930, native, 2}, {30, 3860, networkOnly, 2}}},
     tenBitRanges8, {{{474, 240}, {237, 475}, {118, 930}}}, 140};
-constexpr ClockPlan twelveBits273{4, {{{395, 381}, {197, 564}, {99, 1122}, {49, 2304, native, 2}, {25, 4608, native, 2}}},
+constexpr ClockPlan twelveBits273{4,
+    {{{395, 381}, {197, 564}, {99, 1122}, {49, 2304, native, 2}, {25, 4608, native, 2}}},
     twelveBitRanges, {{{395, 381}, {197, 564}, {99, 1122}}}};
 constexpr ClockPlan tenBits287{2, {{{237, 290}, {118, 540}, {59, 1020}}},
     {{{120, 4, 1, 2}, {60, 4, 2, 1}, {0, 2, 2, 1}}}, {}, 140};

@@ -308,20 +308,23 @@ void ImxSensor::SetMirror(uint32_t effects)
     Reprogram([&] { state.mirror = effects; });
 }
 
-// The formats lie in the middle of the sensor. A marked one skips pixels where the sensor can.
+// The formats lie in the middle of the sensor.
 std::vector<ImageFormat> ImxSensor::Formats() const
 {
     constexpr uint32_t maximum = 36;
     std::vector<ImageFormat> formats;
-    for (const uint16_t entry : row.formats) {
-        const uint32_t number = entry & 0xFF;
-        const int factor = board.Facts().secondLink ? 1 : std::max(entry >> 8, 1);
+    int factor = 1;
+    for (const uint16_t number : row.formats) {
+        if (number > 0xFF) {
+            factor = board.Facts().secondLink ? 1 : number >> 8;
+            continue;
+        }
         const Size whole{model.size.width / factor, model.size.height / factor};
         const Size size = number == maximum ? whole : FindFormat(number).size;
         if (size.width > whole.width || size.height > whole.height) continue;
-        formats.push_back({number, RoundDown((whole.width - size.width) / 2, row.positionStep.width),
-                           RoundDown((whole.height - size.height) / 2, row.positionStep.height), 0,
-                           ModeWord::Of(factor, factor).bits});
+        const int x = (whole.width - size.width) / 2, y = (whole.height - size.height) / 2;
+        formats.push_back({number, RoundDown(x, row.positionStep.width),
+                           RoundDown(y, row.positionStep.height), 0, ModeWord::Of(factor, factor).bits});
     }
     return formats;
 }

@@ -98,22 +98,20 @@ constexpr ColorMatrices colors290 = Colors(31, 45, {1.507239539014641, -0.441279
 
 // ---- Image formats
 
-// Numbers of the catalogue; marked ones skip pixels.
+// Numbers of the catalogue. Those behind a factor skip pixels.
 constexpr uint16_t half = 2 << 8, quarter = 4 << 8, sixth = 6 << 8;
-constexpr uint16_t formats174[] = {36, 35, 6, 20, 25, 8, 9, 28, 27, 29 | half, 13 | half, 18 | quarter};
-constexpr uint16_t formats250[] = {36, 26, 40, 5, 35, 6, 20, 25, 8, 9, 28 | half, 27 | half, 29 | half, 13 |
-    half, 18 | sixth};
-constexpr uint16_t formats252[] = {36, 5, 35, 6, 7, 20, 25, 8, 9, 30, 28, 27 | half, 29 | half, 24 | half,
-    11 | half, 12 | half, 13 | half, 18 | quarter};
-constexpr uint16_t formats304[] = {36, 37, 38, 21, 1, 2, 3, 41, 4, 23, 26, 40, 5, 35, 6 | half, 7, 20, 25 |
-    half, 8 | half, 9 | half, 30 | half, 28 | half, 27 | half, 29 | half, 24 | half, 11 | quarter, 13 |
-    quarter};
-constexpr uint16_t formats273[] = {36, 30, 25, 8, 9, 28, 27, 11, 29, 12, 24, 42, 44, 43 | half, 13 | half,
-    14 | half, 15 | half, 16 | half, 18 | quarter};
-constexpr uint16_t formats287[] = {36, 43, 13, 14, 15, 16, 18 | half};
-constexpr uint16_t formats178[] = {36, 41, 4, 23, 26, 40, 5, 35, 6, 7, 20, 25 | half, 8 | half, 9 | half, 30
-    | half, 28 | half, 27 | half, 29 | half, 24 | half, 11 | half, 12 | half, 13 | quarter};
-constexpr uint16_t formats290[] = {36, 6, 25, 8, 9, 28, 27, 29, 13 | half, 18 | quarter};
+constexpr uint16_t formats174[] = {36, 35, 6, 20, 25, 8, 9, 28, 27, half, 29, 13, quarter, 18};
+constexpr uint16_t formats250[] = {36, 26, 40, 5, 35, 6, 20, 25, 8, 9, half, 28, 27, 29, 13, sixth, 18};
+constexpr uint16_t formats252[] = {36, 5, 35, 6, 7, 20, 25, 8, 9, 30, 28, half, 27, 29, 24, 11, 12, 13,
+    quarter, 18};
+constexpr uint16_t formats304[] = {36, 37, 38, 21, 1, 2, 3, 41, 4, 23, 26, 40, 5, 35, 7, 20, half, 6, 25, 8,
+    9, 30, 28, 27, 29, 24, quarter, 11, 13};
+constexpr uint16_t formats273[] = {36, 30, 25, 8, 9, 28, 27, 11, 29, 12, 24, 42, 44, half, 43, 13, 14, 15, 16,
+    quarter, 18};
+constexpr uint16_t formats287[] = {36, 43, 13, 14, 15, 16, half, 18};
+constexpr uint16_t formats178[] = {36, 41, 4, 23, 26, 40, 5, 35, 6, 7, 20, half, 25, 8, 9, 30, 28, 27, 29, 24,
+    11, 12, quarter, 13};
+constexpr uint16_t formats290[] = {36, 6, 25, 8, 9, 28, 27, 29, half, 13, quarter, 18};
 
 // ---- Models
 
@@ -135,7 +133,8 @@ constexpr ImxModel imx174{
     .tenBits = &tenBits174, .twelveBits = &twelveBits174,
     .clock = {.highSlow = 30, .network = 30, .fastIfAny = true},
     .fastLimit = 500, .networkLimit = {140, 140, 140, 140}, .longExposureClocks = {80},
-    .frameRate = {50, 50, 50}, .overhead = {38, 38, 38, 57}, .free = {10}, .leastTimer = 13, .flashLines = 2.75,
+    .frameRate = {50, 50, 50}, .overhead = {38, 38, 38, 57}, .free = {10}, .leastTimer = 13,
+    .flashLines = 2.75,
     .positionStep = {8, 2}, .leastWidth = 96, .monoBinning = 0, .subsampling = 0,
     .areas = 16, .leastArea = {8, 8}, .formats = formats174,
     .colorGains = colorGains174, .gainStage = 1.0, .longGainStage = 1.2,
@@ -163,8 +162,8 @@ constexpr ImxModel imx273{
     .tenBits = &tenBits273, .twelveBits = &twelveBits273, .sharesClocks = true,
     .clock = {.fast = 118, .highFast = 118}, .networkLimit = {140, 140, 118, 99}, .longExposureClocks = {50},
     .overhead = {42, 45, 42}, .free = {14}, .triggered = {14}, .merged = {14}, .leastTimer = 17,
-    .skippedStep = 8, .monoBinning = 3, .areas = 4, .outputWidth = OutputWidth::unreduced, .formats = formats273,
-    .missingOnType62 = 0x200100, .mergesMirrored = true, .exclusiveOption = true,
+    .skippedStep = 8, .monoBinning = 3, .areas = 4, .outputWidth = OutputWidth::unreduced,
+    .formats = formats273, .missingOnType62 = 0x200100, .mergesMirrored = true, .exclusiveOption = true,
 };
 
 constexpr ImxModel imx178{
@@ -222,109 +221,102 @@ constexpr ImxModel imx304 = Like(imx253, 580, [](ImxModel &m) {
 
 constexpr ImxModel models[] = {
     imx174,
-    Like(imx174, 550,
-         [](ImxModel &m) {
-             m.common.number = "249";
-             m.tenBits = &tenBits249;
-             m.twelveBits = &twelveBits249;
-             m.clock = {.highSlow = 30, .fast = 118, .highFast = 118, .fastIfAny = true};
-             m.frameRate = {25, 25, 25};
-             m.areas = 0;
-             m.secondArea = false;
-         }),
+    Like(imx174, 550, [](ImxModel &m) {
+        m.common.number = "249";
+        m.tenBits = &tenBits249;
+        m.twelveBits = &twelveBits249;
+        m.clock = {.highSlow = 30, .fast = 118, .highFast = 118, .fastIfAny = true};
+        m.frameRate = {25, 25, 25};
+        m.areas = 0;
+        m.secondArea = false;
+    }),
     imx250,
-    Like(imx250, 570,
-         [](ImxModel &m) {
-             m.common = Common("252", {2056, 1542}, 345, colors250);
-             m.startPatch = patch252;
-             m.tenBits = &tenBits252;
-             m.twelveBits = &twelveBits252;
-             m.clock.network = 99;
-             m.longExposureClocks = {70};
-             m.free = {8};
-             m.formats = formats252;
-             m.freeMergedModes = 1;
-         }),
+    Like(imx250, 570, [](ImxModel &m) {
+        m.common = Common("252", {2056, 1542}, 345, colors250);
+        m.startPatch = patch252;
+        m.tenBits = &tenBits252;
+        m.twelveBits = &twelveBits252;
+        m.clock.network = 99;
+        m.longExposureClocks = {70};
+        m.free = {8};
+        m.formats = formats252;
+        m.freeMergedModes = 1;
+    }),
     imx253,
-    Like(imx253, 576,
-         [](ImxModel &m) {
-             m.common = Common("255", {4104, 2174}, 345, colors255);
-             m.lowestClock = 10;
-             m.clock.highFast = 237;
-             m.overhead.merged = 42;
-             m.secondArea = true;
-             m.mergesMirrored = false;
-             m.mergedHeight = 8000;
-         }),
+    Like(imx253, 576, [](ImxModel &m) {
+        m.common = Common("255", {4104, 2174}, 345, colors255);
+        m.lowestClock = 10;
+        m.clock.highFast = 237;
+        m.overhead.merged = 42;
+        m.secondArea = true;
+        m.mergesMirrored = false;
+        m.mergedHeight = 8000;
+    }),
     imx264,
-    Like(imx264, 568,
-         [](ImxModel &m) {
-             m.common = Common("265", {2056, 1542}, 345, colors250);
-             m.startPatch = patch265;
-             m.twelveBits = &twelveBits265;
-             m.longExposureClocks = {70};
-             m.formats = formats252;
-             m.missingOnType62 = 0x200100;
-             m.freeMergedModes = 1;
-             m.mergesMirrored = true;
-         }),
-    Like(imx304, 574,
-         [](ImxModel &m) {
-             m.common = Common("267", {4104, 2174}, 345, colors267);
-             m.lowestClock = 10;
-             m.clock.fast = 395;
-             m.frameRate.network = 10;
-         }),
+    Like(imx264, 568, [](ImxModel &m) {
+        m.common = Common("265", {2056, 1542}, 345, colors250);
+        m.startPatch = patch265;
+        m.twelveBits = &twelveBits265;
+        m.longExposureClocks = {70};
+        m.formats = formats252;
+        m.missingOnType62 = 0x200100;
+        m.freeMergedModes = 1;
+        m.mergesMirrored = true;
+    }),
+    Like(imx304, 574, [](ImxModel &m) {
+        m.common = Common("267", {4104, 2174}, 345, colors267);
+        m.lowestClock = 10;
+        m.clock.fast = 395;
+        m.frameRate.network = 10;
+    }),
     imx304,
     imx273,
-    Like(imx273, 592,
-         [](ImxModel &m) {
-             m.common = Common("287", {720, 540}, 345, colors273);
-             m.sharesClocks = false;
-             m.tenBits = &tenBits287;
-             m.twelveBits = &twelveBits287;
-             m.monoBinning = 0;
-             m.subsampling = 0;
-             m.areas = 0;
-             m.outputWidth = OutputWidth::twice;
-             m.formats = formats287;
-         }),
+    Like(imx273, 592, [](ImxModel &m) {
+        m.common = Common("287", {720, 540}, 345, colors273);
+        m.sharesClocks = false;
+        m.tenBits = &tenBits287;
+        m.twelveBits = &twelveBits287;
+        m.monoBinning = 0;
+        m.subsampling = 0;
+        m.areas = 0;
+        m.outputWidth = OutputWidth::twice;
+        m.formats = formats287;
+    }),
     imx178,
-    Like(imx178, 564,
-         [](ImxModel &m) {
-             m.common = Common("290", {1936, 1096}, 290, colors290, false, 2);
+    Like(imx178, 564, [](ImxModel &m) {
+        m.common = Common("290", {1936, 1096}, 290, colors290, false, 2);
         m.common.blackLevel = 2;
-             m.map = &map290;
-             m.start = start290;
-             m.depths = depths290;
-             m.tenBits = &tenBits290;
-             m.twelveBits = &twelveBits290;
-             m.sharesClocks = false;
-             m.clock = {.slow = 40, .fast = 118, .highFast = 118};
-             m.slowLimit = 40;
-             m.networkLimit = {160, 118, 118, 118};
-             m.frameRate = {15, 25, 25};
-             m.overhead = {23, 23};
-             m.free = {3};
-             m.triggered = {4, true};
-             m.merged = {14};
-             m.globalReset = {15, true};
-             m.triggerOverhead = 0;
-             m.lateLines = 1;
-             m.leastTimer = 13;
-             m.flashLines = 20;
-             m.freeFlashLines = 9;
-             m.exposureOffset = 0.004;
-             m.longestExposure = 1000;
-             m.leastWidth = 32;
-             m.leastHeight = 0;
-             m.formats = formats290;
-             m.mostGain = 20;
-             m.gainStage = 1.3;
-             m.longGainStage = 1.5;
-             m.mostGainStage = 50;
-             m.freeMergedModes = 1;
-         }),
+        m.map = &map290;
+        m.start = start290;
+        m.depths = depths290;
+        m.tenBits = &tenBits290;
+        m.twelveBits = &twelveBits290;
+        m.sharesClocks = false;
+        m.clock = {.slow = 40, .fast = 118, .highFast = 118};
+        m.slowLimit = 40;
+        m.networkLimit = {160, 118, 118, 118};
+        m.frameRate = {15, 25, 25};
+        m.overhead = {23, 23};
+        m.free = {3};
+        m.triggered = {4, true};
+        m.merged = {14};
+        m.globalReset = {15, true};
+        m.triggerOverhead = 0;
+        m.lateLines = 1;
+        m.leastTimer = 13;
+        m.flashLines = 20;
+        m.freeFlashLines = 9;
+        m.exposureOffset = 0.004;
+        m.longestExposure = 1000;
+        m.leastWidth = 32;
+        m.leastHeight = 0;
+        m.formats = formats290;
+        m.mostGain = 20;
+        m.gainStage = 1.3;
+        m.longGainStage = 1.5;
+        m.mostGainStage = 50;
+        m.freeMergedModes = 1;
+    }),
 };
 
 // clang-format on
