@@ -25,9 +25,9 @@ target_include_directories(vexo INTERFACE $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR
                                           $<INSTALL_INTERFACE:${CMAKE_INSTALL_INCLUDEDIR}>)
 # Its threads may outlive a dlclose, so it stays loaded.
 target_link_options(vexo PRIVATE -Wl,--version-script=${PROJECT_SOURCE_DIR}/cmake/exports.map -Wl,-z,nodelete
-                                 -Wl,@${CMAKE_BINARY_DIR}/twins.txt)
+                                 -Wl,@${PROJECT_BINARY_DIR}/twins.txt)
 set_target_properties(vexo PROPERTIES VERSION ${PROJECT_VERSION} SOVERSION ${PROJECT_VERSION_MAJOR}
-                                      LINK_DEPENDS "${PROJECT_SOURCE_DIR}/cmake/exports.map;${CMAKE_BINARY_DIR}/twins.txt")
+                                      LINK_DEPENDS "${PROJECT_SOURCE_DIR}/cmake/exports.map;${PROJECT_BINARY_DIR}/twins.txt")
 
 install(TARGETS vexo EXPORT vexo)
 install(FILES include/vexo.h TYPE INCLUDE)
@@ -36,5 +36,5 @@ write_basic_package_version_file(vexo-config-version.cmake COMPATIBILITY SameMaj
 # Relative, so that the installed folder can be anywhere.
 file(RELATIVE_PATH from_pkgconfig_to_prefix /${CMAKE_INSTALL_LIBDIR}/pkgconfig /)
 configure_file(cmake/vexo.pc.in vexo.pc @ONLY)
-install(FILES ${CMAKE_BINARY_DIR}/vexo-config-version.cmake DESTINATION ${CMAKE_INSTALL_LIBDIR}/cmake/vexo)
-install(FILES ${CMAKE_BINARY_DIR}/vexo.pc DESTINATION ${CMAKE_INSTALL_LIBDIR}/pkgconfig)
+install(FILES ${PROJECT_BINARY_DIR}/vexo-config-version.cmake DESTINATION ${CMAKE_INSTALL_LIBDIR}/cmake/vexo)
+install(FILES ${PROJECT_BINARY_DIR}/vexo.pc DESTINATION ${CMAKE_INSTALL_LIBDIR}/pkgconfig)
