@@ -20,16 +20,16 @@ std::filesystem::path Path(File file)
 }
 
 struct Document : CSimpleIniA {
-    explicit Document(File file) : CSimpleIniA(true)
-    {
-        LoadFile(Path(file).c_str());
-    } // a missing file is an empty one
+    explicit Document(File file) : CSimpleIniA(true), isRead(LoadFile(Path(file).c_str()) >= 0) {}
+    const bool isRead; // a file that can't be read looks like an empty one
 };
 
 template <class Change> void Update(File file, Change change)
 {
     std::lock_guard lock(writing);
     Document ini(file);
+    std::error_code unknown;
+    Require(ini.isRead || !exists(Path(file), unknown), error::cannotOpenFile);
     change(ini);
     std::string text;
     Require(ini.Save(text) >= 0, error::cannotOpenFile);
