@@ -3,6 +3,7 @@
 #include <atomic>
 #include <condition_variable>
 #include <mutex>
+#include <system_error>
 #include <thread>
 #include <vector>
 
@@ -39,7 +40,12 @@ private:
     void Start()
     {
         const int helpers = std::clamp(static_cast<int>(std::thread::hardware_concurrency()) - 1, 0, 15);
-        for (int i = 0; i < helpers; i++) threads.emplace_back([this](std::stop_token stop) { Help(stop); });
+        try {
+            for (int i = 0; i < helpers; i++)
+                threads.emplace_back([this](std::stop_token stop) { Help(stop); });
+        } catch (const std::system_error &) {
+            // The process may have no more threads: fewer helpers serve too.
+        }
     }
 
     void Help(const std::stop_token &stop)
