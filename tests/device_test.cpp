@@ -185,6 +185,20 @@ TEST_F(Device, HandsOutLivePicturesWhileItsRingChanges)
     EXPECT_EQ(vx_ExitCamera(handle), 0);
 }
 
+TEST_F(Device, ClosingEndsTheWaitForAPicture)
+{
+    Connect("[Camera1]\n");
+    uint32_t handle = 0;
+    ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+    ASSERT_EQ(vx_InitImageQueue(handle, 0), 0);
+    std::thread waiting([=] { EXPECT_EQ(vx_WaitForNextImage(handle, UINT32_MAX, nullptr, nullptr), 1); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    EXPECT_EQ(vx_ExitCamera(handle), 0);
+    waiting.join();
+    EXPECT_EQ(vx_InitCamera(&handle, nullptr), 0);
+    EXPECT_EQ(vx_ExitCamera(handle), 0);
+}
+
 TEST_F(Device, ClosesItselfWhenItIsUnplugged)
 {
     Connect("[Camera1]\nUnplug=5\n");

@@ -226,4 +226,9 @@ TEST_F(ImageApi, HandsOutPicturesInOrder)
         woken = true;
     });
     while (!woken) command(VX_IMAGE_QUEUE_CANCEL);
+
+    // Pictures that were taken and never unlocked are free again with the next queue.
+    EXPECT_EQ(vx_FreeImageMem(handle, a.address, a.id), 1119);
+    EXPECT_EQ(vx_InitImageQueue(handle, 0), 0);
+    EXPECT_EQ(vx_FreeImageMem(handle, a.address, a.id), 0);
 }

@@ -136,6 +136,7 @@ void CDevice::Close()
     events.Raise(message::closed, handle);
     events.userEvents.Clear();
     capture.ExitCapture();
+    CodeOf([this] { capture.queue.Exit(); }); // who waits for a picture would keep the camera open
     if (sensor) CodeOf([this] { sensor->SetCameraStandby(true); });
     CLibrary::Instance().Remove(handle);
 }

@@ -10,21 +10,16 @@ void ImageQueue::Init()
     entries = std::make_shared<Entries>();
 }
 
-void ImageQueue::Exit()
-{
-    Get(error::unspecified);
-    Close();
-    images.UnlockAllImages();
-}
+void ImageQueue::Exit() { Require(Close(), error::unspecified); }
 
-void ImageQueue::Close()
+bool ImageQueue::Close()
 {
     std::shared_ptr<Entries> old;
     {
         std::lock_guard lock(mutex);
         old = std::exchange(entries, nullptr);
     }
-    if (!old) return;
+    if (!old) return false;
     std::deque<int> ids;
     {
         std::lock_guard lock(old->mutex);
@@ -33,6 +28,8 @@ void ImageQueue::Close()
     }
     old->changed.notify_all();
     for (const int id : ids) Unlock(id);
+    images.UnlockAllImages(); // also those that the application has taken and not unlocked
+    return true;
 }
 
 void ImageQueue::Push(int id)

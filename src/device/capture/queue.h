@@ -38,7 +38,7 @@ private:
         bool cancelled = false, closed = false;
     };
     std::shared_ptr<Entries> Get(KEM_RETURN_CODE otherwise) const;
-    void Close();
+    bool Close(); // false without a queue
     void Unlock(int id) noexcept;
 
     ImageStore &images;
