@@ -1,23 +1,16 @@
 // Capturing and triggering as an application does it.
 #include "core/library.h"
-#include "oslib/time.h"
+#include "simulatedcameras.h"
 #include "vexo.h"
-#include <cstdlib>
-#include <filesystem>
-#include <fstream>
-#include <gtest/gtest.h>
 #include <thread>
 
 namespace {
 
-class CaptureApi : public ::testing::Test {
+class CaptureApi : public SimulatedCameras {
 protected:
     CaptureApi()
     {
-        EXPECT_TRUE(::mkdtemp(folder.data()));
-        std::ofstream(folder + "/simulation.ini") << "[Camera1]\nPicture=flat:100\n";
-        ::setenv("VEXO_CONFIG_DIR", folder.c_str(), 1);
-        oslib::ScalePauses(0);
+        Connect("[Camera1]\nPicture=flat:100\n");
         EXPECT_EQ(vx_InitCamera(&handle, nullptr), 0);
         for (char *&image : images) {
             int32_t id;
@@ -25,11 +18,7 @@ protected:
             EXPECT_EQ(vx_AddSeqBuf(handle, id), 0);
         }
     }
-    ~CaptureApi() override
-    {
-        EXPECT_EQ(vx_ExitCamera(handle), 0);
-        std::filesystem::remove_all(folder);
-    }
+    ~CaptureApi() override { EXPECT_EQ(vx_ExitCamera(handle), 0); }
     uint32_t Get(decltype(vx_Trigger) &family, uint32_t command)
     {
         uint32_t value = 77;
@@ -41,7 +30,6 @@ protected:
         return family(handle, command, &value, sizeof value);
     }
 
-    std::string folder = ::testing::TempDir() + "vexoXXXXXX";
     uint32_t handle = 0;
     char *images[3];
 };

@@ -1,29 +1,18 @@
 // How applications choose the colours of live pictures and convert stored raw images.
 #include "api/frame.h"
-#include "oslib/time.h"
+#include "simulatedcameras.h"
 #include <algorithm>
-#include <cstdlib>
-#include <filesystem>
-#include <fstream>
-#include <gtest/gtest.h>
 
 namespace {
 
-class Color : public ::testing::Test {
+class Color : public SimulatedCameras {
 protected:
     void Open(const std::string &camera)
     {
-        ASSERT_TRUE(::mkdtemp(folder.data()));
-        std::ofstream(folder + "/simulation.ini") << "[Camera1]\n" << camera;
-        ::setenv("VEXO_CONFIG_DIR", folder.c_str(), 1);
-        oslib::ScalePauses(0);
+        Connect("[Camera1]\n" + camera);
         ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     }
-    ~Color() override
-    {
-        vx_ExitCamera(handle);
-        std::filesystem::remove_all(folder);
-    }
+    ~Color() override { vx_ExitCamera(handle); }
 
     struct Memory {
         char *pixels = nullptr;
@@ -38,7 +27,6 @@ protected:
     }
 
     uint32_t handle = 0;
-    std::string folder = ::testing::TempDir() + "vexoXXXXXX";
 };
 
 TEST_F(Color, LivePicturesInEveryColorMode)

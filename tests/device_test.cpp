@@ -1,29 +1,12 @@
 // Cameras are found, opened and closed, get lost and come back.
 #include "api/frame.h"
-#include "oslib/time.h"
-#include <cstdlib>
-#include <filesystem>
-#include <fstream>
-#include <gtest/gtest.h>
+#include "simulatedcameras.h"
 #include <random>
 #include <thread>
 
 namespace {
 
-// A computer with these simulated cameras.
-class Device : public ::testing::Test {
-protected:
-    void Connect(const std::string &cameras)
-    {
-        ASSERT_TRUE(::mkdtemp(folder.data()));
-        std::ofstream(folder + "/simulation.ini") << cameras;
-        ::setenv("VEXO_CONFIG_DIR", folder.c_str(), 1);
-        oslib::ScalePauses(0);
-    }
-    ~Device() override { std::filesystem::remove_all(folder); }
-
-    std::string folder = ::testing::TempDir() + "vexoXXXXXX";
-};
+using Device = SimulatedCameras;
 
 TEST_F(Device, OpensTheCameraThatIsAskedFor)
 {

@@ -5,10 +5,8 @@
 #include "devicedriver/simulation/camera.h"
 #include "oslib/time.h"
 #include "sensorcamera.h"
-#include <cstdlib>
-#include <filesystem>
-#include <fstream>
-#include <gtest/gtest.h>
+#include "simulatedcameras.h"
+#include <sstream>
 
 using namespace sensor;
 
@@ -283,18 +281,16 @@ TEST(ImxSensors, PutTallImagesTogetherFromShortFrames)
     EXPECT_EQ(bench.camera.picture.area.Height(), 2054);
 }
 
+using ImxCameras = SimulatedCameras;
+
 // From the chip into the application's memory: every pixel of the sensor in its place.
-TEST(ImxSensors, StreamAtTheirFullSize)
+TEST_F(ImxCameras, StreamAtTheirFullSize)
 {
-    std::string folder = testing::TempDir() + "vexoXXXXXX";
-    ASSERT_TRUE(::mkdtemp(folder.data()));
-    ::setenv("VEXO_CONFIG_DIR", folder.c_str(), 1);
-    oslib::ScalePauses(0);
-    std::ofstream settings(folder + "/simulation.ini");
+    std::ostringstream settings;
     for (size_t i = 0; i < std::size(table); i++)
         settings << "[Camera" << i + 1 << "]\nSensor=" << table[i].id << "\nCameraId=" << i + 1
                  << "\nSerial=" << i + 1 << "\nPicture=ramp\n";
-    settings.close();
+    Connect(settings.str());
 
     for (size_t i = 0; i < std::size(table); i++) {
         SCOPED_TRACE(table[i].name);
@@ -310,7 +306,6 @@ TEST(ImxSensors, StreamAtTheirFullSize)
             EXPECT_EQ(image.pixels[y * image.pitch + x], (x + 2 * y) % 256) << x << ' ' << y;
         camera->Close();
     }
-    std::filesystem::remove_all(folder);
 }
 
 } // namespace
