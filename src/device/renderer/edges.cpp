@@ -8,40 +8,54 @@
 namespace renderer {
 namespace {
 
-// The samples of a line that are filtered: every stride-th from one to below another, each against those at
-// the distance of a pixel.
-struct Samples {
-    int from, to, stride, distance;
-};
+// The factor that divides by a strength, in 65536ths; a flat area gets darker by one.
+constexpr int FactorOf(int strength) { return (65536 - strength) / strength; }
 
-// The byte formats are filtered in whole groups of eight bytes or pixels only.
-Samples SamplesOf(const PixelLayout &layout, int width, int component)
+// The bytes from one to below another, each against those at the distance of a pixel. Luma: only odd ones.
+template <bool luma> void SharpenBytes(const uint8_t *source, size_t pitch, uint8_t *target, int from, int to,
+                                       int distance, int strength)
 {
-    const int elements = layout.elements;
-    if (layout.family == PixelLayout::YCbCr) // the luma
-        return {3, 2 * std::min((width - 2) / 8 * 8, width - (width % 8 ? 4 : 8)), 2, 2};
-    if (layout.elementBytes == 1) return {elements, elements + elements * (width - 2) / 8 * 8, 1, elements};
-    return {elements + component, elements * (width - 1), elements, elements};
+    constexpr int chunk = 512;
+    const auto weight = static_cast<int16_t>(strength + 9);
+    // Powers of two divide bytes exactly. All fits 16 bits with a sign, which multiply fastest.
+    const bool exact = std::has_single_bit(static_cast<unsigned>(strength));
+    const auto scale = static_cast<int16_t>(exact ? 2 : 1);
+    const auto factor = static_cast<int16_t>(std::min(exact ? 32768 / strength : FactorOf(strength), 32767));
+    for (int start = from; start < to; start += chunk) {
+        const int n = std::min(chunk, to - start);
+        const uint8_t *line = source + start;
+        int16_t columns[chunk + 2 * 4]; // sums of three lines, from a pixel to the left on
+        for (int i = 0; i < n + 2 * distance; i++) {
+            const uint8_t *sample = line + i - distance;
+            columns[i] = static_cast<int16_t>(*(sample - pitch) + *sample + *(sample + pitch));
+        }
+#pragma GCC ivdep
+        for (int i = 0; i < n; i++) {
+            const int around = columns[i] + columns[i + distance] + columns[i + 2 * distance];
+            const auto sum = static_cast<int16_t>(line[i] * weight - around);
+            const auto positive = static_cast<int16_t>((sum > 0 ? sum : 0) * scale);
+            const auto result = static_cast<int16_t>(positive * static_cast<int32_t>(factor) >> 16);
+            const auto byte = static_cast<uint8_t>(result < 255 ? result : 255);
+            target[start + i] = luma && (start + i) % 2 == 0 ? line[i] : byte;
+        }
+    }
 }
 
-template <class Sample, class Divide> void Sharpen(const uint8_t *source, size_t pitch, uint8_t *target,
-                                                   const Samples &samples, int strength, int max,
-                                                   Divide divide)
+// One component of each pixel but the outermost.
+void SharpenWords(const uint8_t *source, size_t pitch, uint8_t *target, int width, int component,
+                  const PixelLayout &layout, int strength)
 {
-    const auto *above = reinterpret_cast<const Sample *>(source - pitch),
-               *line = reinterpret_cast<const Sample *>(source),
-               *below = reinterpret_cast<const Sample *>(source + pitch);
-    auto *out = reinterpret_cast<Sample *>(target);
-    const auto [from, to, stride, next] = samples;
-    const auto filter = [&](int i) {
+    const auto *above = reinterpret_cast<const uint16_t *>(source - pitch),
+               *line = reinterpret_cast<const uint16_t *>(source),
+               *below = reinterpret_cast<const uint16_t *>(source + pitch);
+    const int next = layout.elements, max = (1 << layout.bits[0]) - 1;
+    const uint64_t factor = FactorOf(strength);
+    for (int i = next + component; i < next * (width - 1); i += next) {
         const auto column = [&](int x) { return above[x] + line[x] + below[x]; };
         const int sum = line[i] * (strength + 9) - column(i - next) - column(i) - column(i + next);
-        out[i] = static_cast<Sample>(std::min<int>(divide(std::max(sum, 0)), max));
-    };
-    if (stride == 1)
-        for (int i = from; i < to; i++) filter(i);
-    else
-        for (int i = from; i < to; i += stride) filter(i);
+        const auto result = static_cast<int>(std::max(sum, 0) * factor >> 16);
+        reinterpret_cast<uint16_t *>(target)[i] = static_cast<uint16_t>(std::min(result, max));
+    }
 }
 
 // Several components in one element.
@@ -82,33 +96,28 @@ void EdgeEnhancement::Apply(uint8_t *pixels, size_t pitch, int width, int height
     ForEachLine(height, parallel,
                 [&](int y) { std::memcpy(copy.data() + y * lineBytes, pixels + y * pitch, lineBytes); });
 
-    const int shift = std::countr_zero(static_cast<unsigned>(strength));
-    const auto factor = static_cast<uint16_t>((65536 - strength) / strength);
-    const auto byShift = [=](int sum) { return sum >> shift; };
-    const auto byFactor = [=](int sum) {
-        return (static_cast<uint16_t>(sum) * static_cast<uint32_t>(factor)) >> 16;
-    };
-    const auto byWideFactor = [=](int sum) {
-        return static_cast<int>(static_cast<uint64_t>(sum) * factor >> 16);
-    };
-    const auto exactly = [=](int sum) { return sum / strength; };
+    // The byte formats are filtered in whole groups of eight bytes or pixels only.
+    const int elements = layout.elements, groups = elements * (width - 2) / 8 * 8;
+    const bool luma = layout.family == PixelLayout::YCbCr;
+    const int from = luma ? 3 : elements,
+              to = luma ? 2 * std::min((width - 2) / 8 * 8, width - (width % 8 ? 4 : 8)) : elements + groups;
+    const uint64_t factor = FactorOf(strength);
     ForEachLine(height - 2, parallel, [&](int i) {
         const uint8_t *source = copy.data() + (i + 1) * lineBytes;
         uint8_t *target = pixels + (i + 1) * pitch;
         if (layout.Packed() && layout.elementBytes == 2)
-            return SharpenPacked<uint16_t>(source, lineBytes, target, width, strength, layout, exactly);
-        if (layout.Packed())
-            return SharpenPacked<uint32_t>(source, lineBytes, target, width, strength, layout, byWideFactor);
-        if (layout.elementBytes == 2) {
-            for (int component = 0; component < std::min<int>(layout.elements, 3); component++)
-                Sharpen<uint16_t>(source, lineBytes, target, SamplesOf(layout, width, component), strength,
-                                  (1 << layout.bits[0]) - 1, byWideFactor);
-            return;
-        }
-        const Samples samples = SamplesOf(layout, width, 0);
-        std::has_single_bit(static_cast<unsigned>(strength))
-            ? Sharpen<uint8_t>(source, lineBytes, target, samples, strength, 255, byShift)
-            : Sharpen<uint8_t>(source, lineBytes, target, samples, strength, 255, byFactor);
+            SharpenPacked<uint16_t>(source, lineBytes, target, width, strength, layout,
+                                    [=](int sum) { return sum / strength; });
+        else if (layout.Packed())
+            SharpenPacked<uint32_t>(source, lineBytes, target, width, strength, layout,
+                                    [=](int sum) { return static_cast<int>(sum * factor >> 16); });
+        else if (luma)
+            SharpenBytes<true>(source, lineBytes, target, from, to, 2, strength);
+        else if (layout.elementBytes == 1)
+            SharpenBytes<false>(source, lineBytes, target, from, to, elements, strength);
+        else
+            for (int component = 0; component < std::min(elements, 3); component++)
+                SharpenWords(source, lineBytes, target, width, component, layout, strength);
     });
 }
 

@@ -40,11 +40,20 @@ void CopyLateLine(const uint8_t *line, uint8_t *out, size_t bytes, const PixelLa
     if (bytes >= next + missing) std::memcpy(out, out + next, missing);
 }
 
+// Two samples at a time, of the even and the odd columns' colours.
 template <class Sample>
 void Amplify(Sample *line, int width, const std::vector<uint16_t> &even, const std::vector<uint16_t> &odd)
 {
+    const uint16_t *const first = even.data(), *const second = odd.data();
     const int last = static_cast<int>(even.size()) - 1;
-    for (int x = 0; x < width; x++) line[x] = (x & 1 ? odd : even)[std::min<int>(line[x], last)];
+    const auto limit = [=](int sample) { return sizeof(Sample) == 1 ? sample : std::min(sample, last); };
+    for (int x = 0; x + 1 < width; x += 2) {
+        const auto left = static_cast<Sample>(first[limit(line[x])]),
+                   right = static_cast<Sample>(second[limit(line[x + 1])]);
+        line[x] = left;
+        line[x + 1] = right;
+    }
+    if (width & 1) line[width - 1] = static_cast<Sample>(first[limit(line[width - 1])]);
 }
 
 template <class Unit> void Reverse(const uint8_t *line, uint8_t *out, int n)
