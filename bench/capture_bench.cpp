@@ -1,6 +1,7 @@
 // What the road of a frame costs beside the bare conversion of the same frames. The simulated camera writes
 // each slot once and then sends it as it is, so that nothing is measured but the road.
 #include "../tests/capturecamera.h"
+#include "core/library.h"
 #include <benchmark/benchmark.h>
 #include <thread>
 
@@ -49,6 +50,7 @@ void BareConversion(benchmark::State &state, uint16_t sensorId, const Format &fo
     conversion.targetBitsPerPixel = format.bitsPerPixel;
     conversion.targetPitch = pitch;
     conversion.colorMode = format.colorMode;
+    conversion.parallel = false;
     size_t frame = 0;
     for (auto _ : state) {
         conversion.source = source[frame % sources].data();
@@ -60,6 +62,7 @@ void BareConversion(benchmark::State &state, uint16_t sensorId, const Format &fo
 
 void Road(benchmark::State &state, uint16_t sensorId, const Format &format)
 {
+    CLibrary::Instance().parallel = false;
     CaptureCamera camera(Flat(sensorId));
     const auto &model = camera.simulated->model;
     camera.capture.SetColorMode(format.colorMode, format.converter);
