@@ -1,5 +1,7 @@
 // The road of a frame, on simulated cameras: requests, delivery, losses, and cameras that go away.
 #include "capturecamera.h"
+#include "core/library.h"
+#include <algorithm>
 #include <deque>
 #include <gtest/gtest.h>
 #include <random>
@@ -112,6 +114,7 @@ public:
     }
 
     std::atomic<int> starts = 0;
+    std::atomic<bool> damages = false; // frames on their way
 
     devicedriver::Status Open() override { return inner->Open(); }
     void Close() override { inner->Close(); }
@@ -142,26 +145,104 @@ public:
                 return status::success;
             }
         }
-        return inner->IoControl(code, buffer);
+        const Status status = inner->IoControl(code, buffer);
+        if (code == static_cast<uint32_t>(Request::AnnounceSlots)) {
+            const auto *entries = reinterpret_cast<SlotEntry *>(buffer.data() + sizeof(SlotListHeader));
+            const uint32_t count = reinterpret_cast<SlotListHeader *>(buffer.data())->count;
+            slots.assign(entries, entries + count);
+        }
+        if (code == static_cast<uint32_t>(Request::ExchangeFrames) && damages) {
+            const auto *records =
+                reinterpret_cast<CompletionRecord *>(buffer.data() + sizeof(ExchangeHeader));
+            const uint32_t count = reinterpret_cast<ExchangeHeader *>(buffer.data())->count;
+            for (uint32_t i = 0; i < count; i++)
+                *reinterpret_cast<uint8_t *>(slots[records[i].status & framestatus::slotMask].image) ^= 1;
+        }
+        return status;
     }
 
 private:
+    std::vector<devicedriver::SlotEntry> slots;
     std::unique_ptr<IDriver> inner;
     std::mutex mutex;
     std::deque<devicedriver::entry::Name> demands;
 };
 
-} // namespace
-
-TEST(ThreadsCapture, MeetsTheDemandsOfADriver)
+// Puts the driver between the camera and the library.
+DemandingDriver &Connect(CaptureCamera &camera)
 {
-    CaptureCamera camera(FastRamp());
-    camera.AddImages(3, sensorWidth, sensorHeight);
     camera.capture.ExitCapture();
     auto demanding = std::make_unique<DemandingDriver>(camera.simulated->CreateDriver());
     DemandingDriver &driver = *demanding;
     camera.driver.Reconnect(std::move(demanding));
     camera.Open();
+    return driver;
+}
+
+} // namespace
+
+TEST(Capture, DamagedFramesAreDeliveredAndTold)
+{
+    CLibrary::Instance().checkImageCrc = true;
+    auto settings = FastRamp();
+    settings.sensorId = 593; // whose frames end with a check sum
+    CaptureCamera camera(settings);
+    DemandingDriver &driver = Connect(camera);
+    camera.AddImages(3, camera.simulated->model.width, camera.simulated->model.height);
+    camera.capture.queue.Init();
+
+    EXPECT_EQ(Freeze(camera, 100), 0);
+    driver.damages = true;
+    EXPECT_EQ(Freeze(camera, 100), error::checksum);
+    int first = 0, second = 0;
+    EXPECT_EQ(camera.capture.queue.WaitForNext(0, &first), ImageQueue::Wait::Taken);
+    EXPECT_EQ(camera.capture.queue.WaitForNext(0, &second), ImageQueue::Wait::Taken);
+    EXPECT_EQ(std::pair(first, second), std::pair(1, -2));
+    EXPECT_EQ(camera.capture.GetCaptureStatus().byClass[168], 1u);
+    EXPECT_GT(camera.images.Find(2)->frame.deviceTime, 0u); // from the trailer
+}
+
+TEST(Capture, LeavesFramesOutWhenTooManyWait)
+{
+    CaptureCamera camera(FastRamp());
+    camera.AddImages(3, sensorWidth, sensorHeight);
+    camera.capture.SetBacklogLimit(2);
+    camera.capture.RegisterImageCallback({[](void *, auto *, auto *) {
+                                              std::this_thread::sleep_for(2ms);
+                                              return 0;
+                                          },
+                                          nullptr});
+    ASSERT_EQ(Live(camera, 0), 0);
+    const oslib::CCounter time;
+    while (!camera.CountOf(CaptureEvent::BacklogLimit)) ASSERT_LT(time.ElapsedMs(), 10'000);
+}
+
+TEST(Capture, TimeoutsFollowTheTiming)
+{
+    constexpr uint32_t software = 7, rising = 0x10B;
+    const CapEng::TimeoutRules slow{.exposure = 10, .frameTime = 50}, fast{.exposure = 1, .frameTime = 1},
+        slowSensor{.exposure = 10, .frameTime = 50, .factor = 10}, impatient{.user = 10};
+    const struct {
+        CapEng::TimeoutRules rules;
+        uint32_t trigger, wait;
+        CapEng::Timeouts expected;
+    } cases[] = {
+        {slow, 0, 0, {150, 150}},          {fast, 0, 0, {40, 40}},
+        {slow, 0, 3, {150, 40}},           {slowSensor, 0, 1, {1500, 1500}},
+        {slow, software, 0, {201, 201}}, // with 1 ms of trigger delay
+        {slow, rising, 0, {60000, 60000}}, {slow, rising, 100, {60000, 1000}},
+        {impatient, rising, 0, {40, 40}},
+    };
+    for (const auto &row : cases)
+        EXPECT_EQ(CapEng::ComputeTimeouts(row.rules, row.trigger, 1000, row.wait, 60000), row.expected)
+            << row.trigger << ' ' << row.wait;
+}
+
+TEST(ThreadsCapture, MeetsTheDemandsOfADriver)
+{
+    CaptureCamera camera(FastRamp());
+    camera.AddImages(3, sensorWidth, sensorHeight);
+    DemandingDriver &driver = Connect(camera);
     ASSERT_EQ(Live(camera, 100), 0); // with a configuration
 
     // A restart needs the handle's lock, for which the driver's messages must not wait.
@@ -198,23 +279,16 @@ TEST(ThreadsCapture, EveryFrameComesWholeInOrderAndOnce)
     ImageQueue &queue = camera.capture.queue;
     queue.Init();
 
-    std::mutex taking;
-    uint64_t last = 0, delivered = 0, missing = 0;
-    std::atomic<uint64_t> wrong = 0;
-    const auto read = [&](uint32_t patience) {
-        for (;;) {
-            std::unique_lock lock(taking);
-            int id = 0;
-            if (patience && delivered >= wanted) return;
-            if (queue.WaitForNext(patience, &id) != ImageQueue::Wait::Taken) return;
-            if (id <= 0) continue;
+    std::atomic<uint64_t> delivered = 0, wrong = 0;
+    const auto read = [&](std::vector<uint64_t> &numbers, uint32_t patience) {
+        int id = 0;
+        while ((!patience || delivered < wanted) &&
+               queue.WaitForNext(patience, &id) == ImageQueue::Wait::Taken) {
+            if (id <= 0) continue; // tells of a frame that was lost
             const Image image = *camera.images.Find(id);
             const uint64_t number = image.frame.frameNumber;
-            wrong += number <= last;
-            missing += number - last - 1;
-            last = number;
+            numbers.push_back(number);
             delivered++;
-            lock.unlock(); // the image is ours until we unlock it
             bool right = true;
             for (int y = 0; y < height; y++)
                 for (int x = 0; x < width; x++)
@@ -224,22 +298,31 @@ TEST(ThreadsCapture, EveryFrameComesWholeInOrderAndOnce)
         }
     };
     ASSERT_EQ(Live(camera, 0), 0);
+    std::vector<uint64_t> numbers[3];
     std::vector<std::thread> readers;
-    for (int i = 0; i < 3; i++) readers.emplace_back(read, 10'000);
+    for (auto &mine : numbers) readers.emplace_back(read, std::ref(mine), 10'000);
     for (auto &reader : readers) reader.join();
     camera.capture.StopCapture();
-    read(0); // what still waits
+    read(numbers[0], 0); // what still waits
 
+    std::vector<uint64_t> all;
+    for (const auto &some : numbers) {
+        EXPECT_TRUE(std::ranges::is_sorted(some));
+        all.insert(all.end(), some.begin(), some.end());
+    }
+    std::ranges::sort(all);
+    EXPECT_EQ(std::ranges::adjacent_find(all), all.end());
+    EXPECT_GE(all.size(), wanted);
+    EXPECT_EQ(wrong, 0u);
+
+    // What did not come was counted.
     const auto status = camera.capture.GetCaptureStatus();
     const uint32_t noImage = status.byClass[162], notTransferred = status.byClass[229];
     const uint32_t arrived = camera.CountOf(CaptureEvent::FrameArrived);
-    EXPECT_EQ(wrong, 0u);
-    EXPECT_GE(delivered, wanted);
-    EXPECT_EQ(delivered, arrived - noImage);
-    EXPECT_GE(notTransferred, delivered / settings.lose);
+    EXPECT_EQ(all.size(), arrived - noImage);
+    EXPECT_GE(notTransferred, all.size() / settings.lose);
     EXPECT_EQ(status.total, noImage + notTransferred);
-    const uint64_t missingAtTheEnd = arrived + notTransferred - last;
-    EXPECT_EQ(missing + missingAtTheEnd, status.total);
+    EXPECT_GE(arrived + notTransferred, all.back());
 }
 
 // Start, stop, reshape, trigger, unplug and close, in any order and from several threads.

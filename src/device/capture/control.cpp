@@ -171,22 +171,23 @@ uint32_t CaptureControl::Start(bool single)
     return Request(capture::start, single);
 }
 
-void CaptureControl::Stop()
+bool CaptureControl::Stop()
 {
     bool gone;
     {
         std::lock_guard lock(mutex);
-        if (state == Stopped) return;
+        if (state == Stopped) return false;
         gone = interrupted;
         if (gone) state = Stopped;
     }
     if (!gone) {
         Request(capture::stop);
-        return;
+        return true;
     }
     // A camera that went has stopped. One that is being closed is told, and nobody waits for it.
     CaptureRequest request{capture::stop, 1, 1, UINT32_MAX, 0};
     CodeOf([&] { driver.Control(devicedriver::Request::Capture, request); });
+    return true;
 }
 
 void CaptureControl::Suspend()
@@ -305,7 +306,7 @@ void CaptureControl::StatusThread()
         status.header.capacity = statusEntries;
         if (CodeOf([&] { driver.Control(devicedriver::Request::ReadStatus, status); })) continue;
         const uint32_t filled = std::min(status.header.filled, statusEntries);
-        for (uint32_t i = 0; i < filled; i++) Dispatch(status.entries[i]);
+        for (uint32_t i = 0; i < filled; i++) CodeOf([&] { Dispatch(status.entries[i]); });
         if (filled == statusEntries) statusEvent->Set(); // there may be more
     }
 }

@@ -50,8 +50,8 @@ public:
     void ApplyPendingTimeouts();
 
     uint32_t Start(bool single); // gives the number that the frames of this request carry
-    void Stop();
-    void Suspend(); // pairs with Resume; pairs nest
+    bool Stop();                 // false: nothing ran
+    void Suspend();              // pairs with Resume; pairs nest
     void Resume();
     void OnRequestComplete(uint32_t number); // a single frame has come
 

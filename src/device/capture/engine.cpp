@@ -44,6 +44,13 @@ void CCaptureEngine::InitCapture(const CaptureFacts &newFacts)
         next.geometry.columnOffset = columnOffset;
         next.geometry.color = facts.color == renderer::ColorKind::Bayer;
     });
+    if (!room) {
+        const auto setting = [](const char *key, uint32_t otherwise) {
+            return std::max(settings::ReadDword(key).value_or(otherwise), 1U);
+        };
+        const Room standard = GetStandardRoom();
+        room = {setting("MinNumImageMem", standard.images), setting("TargetMemUsage_MB", standard.targetMiB)};
+    }
     rules.factor = facts.timeoutFactor;
     answersTriggers = facts.timestampTrailer;
     try {
@@ -85,11 +92,11 @@ void CCaptureEngine::FreezeVideo(int32_t wait)
 {
     Require(wait >= 0 && uint32_t(wait) <= longestWait);
     // A live picture gives way; a frame that was asked for before has to come first.
-    Require(!control.IsRunning() || frames.HasFrame(), error::captureRunning);
+    Require(!control.IsRunning() || frames.HasFrame(request), error::captureRunning);
     CheckImage();
-    const uint32_t request = Begin(static_cast<uint32_t>(wait), true);
+    Begin(static_cast<uint32_t>(wait), true);
     if (wait == noWait) return;
-    const auto code = Await(request, static_cast<uint32_t>(wait));
+    const auto code = Await(static_cast<uint32_t>(wait));
     if (code == error::timeout) CodeOf([this] { StopCapture(); });
     Require(code == error::none, code);
 }
@@ -103,14 +110,14 @@ void CCaptureEngine::CaptureVideo(uint32_t wait, bool checkSequence)
         CheckImage();
         images.Rewind();
     }
-    const uint32_t request = Begin(wait, false);
+    Begin(wait, false);
     if (wait == noWait) return;
-    const auto code = Await(request, wait);
+    const auto code = Await(wait);
     frames.reportsErrors = true; // nobody waits for the frames that follow
     Require(code != error::timeout, code);
 }
 
-uint32_t CCaptureEngine::Begin(uint32_t wait, bool single)
+void CCaptureEngine::Begin(uint32_t wait, bool single)
 {
     Require(initialized, error::unspecified);
     Require(!frames.IsThisThread(), error::accessDenied);
@@ -118,11 +125,11 @@ uint32_t CCaptureEngine::Begin(uint32_t wait, bool single)
     frames.BeginRequest();
     frames.reportsErrors = wait <= waitForever;
     UpdateTimeouts(wait);
-    return control.Start(single);
+    request = control.Start(single);
 }
 
 // Waits are measured in steps of 100 ms, with one more than was asked for.
-KEM_RETURN_CODE CCaptureEngine::Await(uint32_t request, uint32_t wait)
+KEM_RETURN_CODE CCaptureEngine::Await(uint32_t wait)
 {
     if (wait == waitForever) return frames.WaitFor(request, {});
     return frames.WaitFor(request, std::chrono::milliseconds(100) * ((uint64_t(wait) + 1) / 10 + 1));
@@ -131,9 +138,7 @@ KEM_RETURN_CODE CCaptureEngine::Await(uint32_t request, uint32_t wait)
 void CCaptureEngine::StopCapture()
 {
     Require(initialized, error::unspecified);
-    if (!control.IsRunning()) return;
-    control.Stop();
-    if (!frames.IsThisThread()) frames.Discard();
+    if (control.Stop() && !frames.IsThisThread()) frames.Discard();
 }
 
 void CCaptureEngine::ResumeCapture() noexcept
@@ -235,13 +240,6 @@ void CCaptureEngine::Change(const Picture &next)
     }
 }
 
-void CCaptureEngine::SetMirror(bool upDown, bool leftRight)
-{
-    const FrameThread::Still still(frames);
-    frames.settings.conversion.flip = upDown;
-    frames.settings.conversion.mirror = leftRight;
-}
-
 // Cuts the memory for raw frames to the picture and tells the driver and the frame thread about it.
 void CCaptureEngine::LayOut()
 {
@@ -274,6 +272,10 @@ void CCaptureEngine::LayOut()
     conversion.area = picture.area;
     conversion.colorMode = picture.colorMode;
     conversion.lateLines = facts.lateLines;
+    // A small picture, or one that is only copied, is done before helpers have woken up.
+    constexpr int worthHelpers = 1 << 17; // pixels
+    conversion.parallel = picture.converter != renderer::converter::camera &&
+                          picture.area.Width() * picture.area.Height() >= worthHelpers;
 
     control.Configure([&](CaptureConfiguration &next) {
         auto &geometry = next.geometry;
@@ -303,16 +305,6 @@ void CCaptureEngine::SetSensorFlags(uint32_t mask, bool on)
 CCaptureEngine::Room CCaptureEngine::GetStandardRoom() const
 {
     return (facts.boardType & 0xF0) == 0x40 ? Room{8, 16} : Room{10, 32};
-}
-
-CCaptureEngine::Room CCaptureEngine::GetRoom() const
-{
-    if (room) return *room;
-    const auto setting = [](const char *key, uint32_t otherwise) {
-        return std::max(settings::ReadDword(key).value_or(otherwise), 1U);
-    };
-    const Room standard = GetStandardRoom();
-    return {setting("MinNumImageMem", standard.images), setting("TargetMemUsage_MB", standard.targetMiB)};
 }
 
 void CCaptureEngine::SetRoom(const Room &wanted)

@@ -42,7 +42,6 @@ public:
     // pixels of the image: as the application gets it, and as the sensor sends it to the board, which reduces
     // it further.
     void SetPicture(const Rect &area, const Rect &sent, uint32_t boardBinning, uint32_t boardSubsampling);
-    void SetMirror(bool upDown, bool leftRight); // by the conversion
     // Chooses what the camera sends for a colour mode.
     void SetColorMode(uint32_t colorMode, uint32_t converter);
     uint32_t GetColorMode() const { return picture.colorMode; }
@@ -79,7 +78,7 @@ public:
         uint32_t images, targetMiB; // at least so many, and more while they fit
     };
     void SetRoom(const Room &room);
-    Room GetRoom() const;
+    Room GetRoom() const { return room.value_or(GetStandardRoom()); }
     Room GetStandardRoom() const;
     // A frame is left out when more than this many wait behind it; 0: never.
     void SetBacklogLimit(uint32_t waiting) { frames.backlogLimit = waiting; }
@@ -102,8 +101,8 @@ private:
         renderer::PixelType pixelType = renderer::PixelType::Invalid;
     };
 
-    uint32_t Begin(uint32_t wait, bool single);
-    KEM_RETURN_CODE Await(uint32_t request, uint32_t wait);
+    void Begin(uint32_t wait, bool single);
+    KEM_RETURN_CODE Await(uint32_t wait);
     void CheckImage() const;
     void UpdateTimeouts(uint32_t wait);
     void Change(const Picture &next);
@@ -116,7 +115,8 @@ private:
     CaptureFacts facts;
     bool initialized = false;
     Picture picture;
-    std::optional<Room> room;
+    std::optional<Room> room; // none before the first set-up
+    uint32_t request = 0;     // the last start
     CapEng::TimeoutRules rules;
     bool liveWithTrigger = false, framesPerTriggerSet = false;
 

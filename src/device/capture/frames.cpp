@@ -127,11 +127,11 @@ void FrameThread::Handle(const CImgMemPool::Completion &completion)
         events.OnCapture(CaptureEvent::BacklogLimit, 0);
         return;
     }
-    control.ApplyPendingTimeouts();
-    const Outcome outcome = Deliver(*completion.slot);
+    Outcome outcome;
+    if (const auto code = CodeOf([&] { outcome = Deliver(completion); })) outcome = {code, notConverted};
     CodeOf([&] { pool.GiveBack(completion); });
     if (last) control.OnRequestComplete(record.request);
-    Announce(outcome);
+    CodeOf([&] { Announce(outcome); });
     Publish(record.request, outcome.code); // last: who waited finds everything done
 }
 
@@ -150,8 +150,9 @@ void FrameThread::OnFailure(const CompletionRecord &record)
         Publish(record.request, errorClass == timedOut ? error::timeout : error::transfer);
 }
 
-FrameThread::Outcome FrameThread::Deliver(const CImgMemPool::Slot &slot)
+FrameThread::Outcome FrameThread::Deliver(const CImgMemPool::Completion &completion)
 {
+    const CImgMemPool::Slot &slot = *completion.slot;
     ImageInformation information = *slot.information;
     if (settings.trailer) ReadTrailer(slot, information);
     {
@@ -159,8 +160,9 @@ FrameThread::Outcome FrameThread::Deliver(const CImgMemPool::Slot &slot)
         previous = current;
         current = {information.frameNumber, FileTime(information.timestamp, information.timestampFrequency),
                    information.startUs, information.endUs};
-        hasFrame = true;
+        arrived = completion.record.request;
     }
+    control.ApplyPendingTimeouts();
     if (information.status & framestatus::error) return {error::transfer, ClassOf(information.status)};
     if (information.missedFrames) OnFrameLost(transferFailed, information.missedFrames);
     if (control.TriggerCode()) events.OnCapture(CaptureEvent::Triggered, 0);
@@ -177,6 +179,7 @@ FrameThread::Outcome FrameThread::Convert(const CImgMemPool::Slot &slot, const I
     Describe(information, image.frame);
     image.frame.area = settings.conversion.area;
     image.frame.colorMode = settings.conversion.colorMode;
+    const bool damaged = IsDamaged(slot);
     if (settings.callback.function) CallApplication(slot, information, image);
 
     renderer::ImageDescriptor conversion = settings.conversion;
@@ -190,7 +193,7 @@ FrameThread::Outcome FrameThread::Convert(const CImgMemPool::Slot &slot, const I
     conversion.targetHeight = image.height;
     conversion.targetBitsPerPixel = image.bitsPerPixel;
     conversion.targetPitch = image.pitch;
-    conversion.parallel = CLibrary::Instance().parallel;
+    conversion.parallel &= CLibrary::Instance().parallel;
     renderer::CameraStatistics statistics;
     static_assert(sizeof statistics == sizeof information.statistics);
     std::memcpy(&statistics, information.statistics, sizeof statistics);
@@ -200,12 +203,19 @@ FrameThread::Outcome FrameThread::Convert(const CImgMemPool::Slot &slot, const I
     image.frame.deliveryUs = time.ElapsedUs();
     Outcome outcome{.image = image.id};
     outcome.ringComplete = images.Deliver(std::move(*target));
-    if (settings.trailer && CLibrary::Instance().checkImageCrc) {
-        const std::span pixels(slot.image, settings.imageBytes);
-        const auto *trailer = reinterpret_cast<const ImageTrailer *>(slot.image + settings.imageBytes);
-        if (Crc32(pixels) != trailer->crc) outcome = {error::checksum, wrongChecksum, -outcome.image};
+    if (damaged) {
+        outcome.code = error::checksum;
+        outcome.errorClass = wrongChecksum;
+        outcome.image = -outcome.image;
     }
     return outcome;
+}
+
+bool FrameThread::IsDamaged(const CImgMemPool::Slot &slot) const
+{
+    if (!settings.trailer || !CLibrary::Instance().checkImageCrc) return false;
+    const auto *trailer = reinterpret_cast<const ImageTrailer *>(slot.image + settings.imageBytes);
+    return Crc32({slot.image, settings.imageBytes}) != trailer->crc;
 }
 
 // The trailer knows better than the driver what the camera did.
@@ -274,7 +284,7 @@ void FrameThread::Publish(uint32_t ofRequest, KEM_RETURN_CODE code)
             request = ofRequest;
             result = code;
         }
-        hasFrame = true;
+        arrived = ofRequest;
     }
     published.notify_all();
 }
@@ -292,7 +302,7 @@ void FrameThread::Discard()
 void FrameThread::BeginRequest()
 {
     std::lock_guard lock(mutex);
-    hasFrame = waitEnded = false;
+    waitEnded = false;
     current.frameNumber = 0;
     missed = seconds = {};
 }
@@ -326,10 +336,10 @@ void FrameThread::Interrupt(bool on)
     published.notify_all();
 }
 
-bool FrameThread::HasFrame() const
+bool FrameThread::HasFrame(uint32_t ofRequest) const
 {
     std::lock_guard lock(mutex);
-    return hasFrame;
+    return arrived == ofRequest;
 }
 
 double FrameThread::GetFramesPerSecond() const

@@ -58,15 +58,14 @@ public:
     void Interrupt(bool on);
     bool WaitUntilResting(std::chrono::milliseconds limit) { return parking.WaitUntilResting(limit); }
 
-    bool HasFrame() const; // since the request began, good or bad
+    bool HasFrame(uint32_t ofRequest) const; // good or bad
     double GetFramesPerSecond() const;
     CaptureStatus GetStatus() const;
     void ResetStatus();
-    void RecordCaptureError(uint32_t errorClass, uint32_t detail);
 
     std::atomic<uint32_t> backlogLimit = 0; // frames that may wait before one is left out; 0: any
-    std::atomic<bool> reportsErrors =
-        true; // off while a call waits for its frame and gets the failure itself
+    // Off while a call waits for its frame and gets the failure itself.
+    std::atomic<bool> reportsErrors = true;
 
 private:
     struct Outcome {
@@ -82,13 +81,15 @@ private:
     void Run();
     void Handle(const CImgMemPool::Completion &completion);
     void OnFailure(const devicedriver::CompletionRecord &record);
-    Outcome Deliver(const CImgMemPool::Slot &slot);
+    Outcome Deliver(const CImgMemPool::Completion &completion);
     Outcome Convert(const CImgMemPool::Slot &slot, const devicedriver::ImageInformation &information);
+    bool IsDamaged(const CImgMemPool::Slot &slot) const;
     void ReadTrailer(const CImgMemPool::Slot &slot, devicedriver::ImageInformation &information);
     void CallApplication(const CImgMemPool::Slot &slot, const devicedriver::ImageInformation &information,
                          const Image &target) const;
     void Announce(const Outcome &outcome);
     void OnFrameLost(uint32_t errorClass, uint32_t detail);
+    void RecordCaptureError(uint32_t errorClass, uint32_t detail);
     void Publish(uint32_t request, KEM_RETURN_CODE code);
 
     CaptureControl &control;
@@ -116,7 +117,7 @@ private:
     uint32_t request = 0; // whose first frame ended with the result
     KEM_RETURN_CODE result = error::none;
     bool waitEnded = false, interrupted = false;
-    bool hasFrame = false;
+    uint32_t arrived = 0; // request of the last frame that came
     Times previous, current;
     CaptureStatus status{};
 };

@@ -123,14 +123,18 @@ size_t CImgMemPool::DropCompletions()
 std::optional<CImgMemPool::Completion> CImgMemPool::Take()
 {
     if (!HasCompleted()) return {};
-    const CompletionRecord record = completed[next++];
+    CompletionRecord record = completed[next++];
     if (next == completed.size()) {
         completed.clear();
         next = 0;
     }
-    const bool failed = record.status & (framestatus::error | framestatus::transferFailure);
+    if (record.status & (framestatus::error | framestatus::transferFailure))
+        return Completion{record, nullptr};
     const uint32_t index = record.status & framestatus::slotMask;
-    return Completion{record, failed || index >= slots.size() ? nullptr : &slots[index]};
+    if (index < slots.size()) return Completion{record, &slots[index]};
+    constexpr uint32_t oneFrame = 1 << 8;
+    record.status = (record.status & framestatus::requestComplete) | framestatus::transferFailure | oneFrame;
+    return Completion{record, nullptr};
 }
 
 // Gives a slot back, if there is one, and fetches what has been completed.
