@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <filesystem>
+#include <fstream>
 #include <gtest/gtest.h>
 #include <limits>
 #include <numeric>
@@ -21,9 +22,10 @@ constexpr int notSupported = 155, invalidParameter = 125, standbyOrTrigger = 101
 
 class PictureSettings : public testing::Test {
 protected:
-    PictureSettings()
+    explicit PictureSettings(int sensor = 19)
     {
         std::filesystem::create_directories(folder);
+        std::ofstream(folder / "simulation.ini") << "[Camera1]\nSensor = " << sensor << "\n";
         setenv("VEXO_CONFIG_DIR", folder.c_str(), 1);
         oslib::ScalePauses(0);
         EXPECT_EQ(vx_InitCamera(&handle, nullptr), 0);
@@ -226,6 +228,34 @@ TEST_F(PictureSettings, CamerasTellWhatTheyLack)
     points.count = 11;
     EXPECT_NE(vx_SetHdrKneepoints(handle, &points, sizeof points), 0);
     EXPECT_EQ(vx_EnableHdr(handle, 1), 0);
+}
+
+class Imx250Settings : public PictureSettings {
+protected:
+    Imx250Settings() : PictureSettings(561) {}
+};
+
+TEST_F(Imx250Settings, TheAreaThatIsToldIsTheOneThatComes)
+{
+    EXPECT_EQ(Tell(vx_AOI, VX_AOI_SET, VxRect{401, 201, 640, 480}), 0);
+    EXPECT_EQ(Ask<VxRect>(vx_AOI, VX_AOI_GET), (VxRect{400, 200, 640, 480}));
+}
+
+TEST_F(Imx250Settings, ReadsOutSeveralAreas)
+{
+    std::vector<VxAoiEntry> entries(Ask<uint32_t>(vx_AOI, VX_AOI_LIST_LENGTH));
+    ASSERT_EQ(entries.size(), 64u);
+    const VxAoiList list{64, 0, entries.data()}, tooShort{16, 0, entries.data()}, empty{64, 0, nullptr};
+    EXPECT_EQ(Tell(vx_AOI, VX_AOI_LIST_EXAMPLE, tooShort), invalidParameter);
+    EXPECT_EQ(Tell(vx_AOI, VX_AOI_LIST_EXAMPLE, empty), invalidParameter);
+    EXPECT_EQ(Tell(vx_AOI, VX_AOI_LIST_SET, list), invalidParameter); // no entry is in use
+    EXPECT_EQ(Tell(vx_AOI, VX_AOI_LIST_EXAMPLE, list), 0);
+    EXPECT_EQ(Tell(vx_AOI, VX_AOI_LIST_SET, list), 0);
+    const auto area = Ask<VxRect>(vx_AOI, VX_AOI_GET);
+    EXPECT_EQ(area.width, 2 * entries[0].width);
+    EXPECT_EQ(Tell(vx_AOI, VX_AOI_SET, area), notSupported); // it follows from the list
+    EXPECT_EQ(vx_AOI(handle, VX_AOI_LIST_RESET, nullptr, 0), 0);
+    EXPECT_EQ(Ask<VxRect>(vx_AOI, VX_AOI_GET), (VxRect{0, 0, 2456, 2054}));
 }
 
 } // namespace

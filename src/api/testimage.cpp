@@ -12,7 +12,7 @@ using namespace api;
 
 sensor::Hdr &HdrOf(CDevice &camera)
 {
-    sensor::Hdr *hdr = camera.Sensor().GetHdr();
+    sensor::Hdr *hdr = Awake(camera).GetHdr();
     Require(hdr != nullptr, error::notSupportedByCamera);
     return *hdr;
 }
@@ -33,7 +33,7 @@ template <class Points> void Copy(const std::vector<sensor::KneePoint> &points, 
 
 int vx_SetSensorTestImage(uint32_t handle, uint32_t image, uint32_t value)
 {
-    return Call(__func__, handle, [=](CDevice &camera) { camera.Sensor().SetSensorTestImage(image, value); });
+    return Call(__func__, handle, [=](CDevice &camera) { Awake(camera).SetSensorTestImage(image, value); });
 }
 
 int vx_GetSupportedTestImages(uint32_t handle, uint32_t *images)

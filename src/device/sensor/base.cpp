@@ -77,7 +77,6 @@ void CSensorBase::BringUp(const Settings &settings)
     ApplyArea(settings.area);
     chip->SetFrameRate(settings.frameRate);
     chip->SetTrigger(settings.trigger);
-    chip->SetExposure(settings.exposure);
     chip->SetBlackLevel(settings.automaticBlackLevel, settings.blackLevel);
     chip->SetGains(settings.gains);
     chip->Restore();
@@ -168,9 +167,9 @@ double CSensorBase::SetExposure(double milliseconds)
 
 void CSensorBase::SetTrigger(bool on)
 {
-    chip->SetTrigger(on);
+    if (!standby) chip->SetTrigger(on);
     wanted.trigger = on;
-    Retime();
+    if (!standby) Retime();
 }
 
 uint32_t CSensorBase::GetSupportedTriggerModes() const

@@ -148,6 +148,8 @@ private:
     void BringUp(const Settings &settings);
     void ApplyModes(const Settings &next);
     void ApplyArea(const Rect &area);
+    void FollowArea();
+    sensor::Size BoardFactors() const; // by which the board reduces the image
     void ChangePicture(const Settings &next);
     Settings Rescaled(sensor::ModeWord binning, sensor::ModeWord subsampling) const;
     void CheckAoi(const Rect &area) const;

@@ -16,10 +16,10 @@ template <class Value> Value &As(std::span<std::byte> record)
     return *reinterpret_cast<Value *>(record.data());
 }
 
-// Features of the board that only keep a record.
-enum BoardFeature : uint32_t { pulse = 0x40000, i2cCommand = 0x100000, word = 0x800000 };
+// Features of the board that keep a record; what it is good for is the board's matter.
+enum BoardFeature : uint32_t { triple = 0x40000, i2cCommand = 0x100000, word = 0x800000 };
 
-using Pulse = std::array<int32_t, 3>; // 1, 0 to 3, 0 or 1; the latter two may be -1: not given
+using Triple = std::array<int32_t, 3>; // 1, 0 to 3, 0 or 1; the latter two may be -1: not given
 struct I2cCommand {
     uint8_t bytes[22]; // the third: the device's address, shifted left by one
 };
@@ -29,8 +29,8 @@ enum Number : uint32_t {
     SetShutter = 6,
     GetShutter = 7,
     SetPartialReadout = 24,
-    GetPulse = 53,
-    SetPulse = 54,
+    GetTriple = 53,
+    SetTriple = 54,
     SupportedPartialReadout = 85,
     HasMemory = 90, // of the camera, for images
     SetMemory = 91,
@@ -52,7 +52,7 @@ uint32_t SupportedByBoard(const Board &board)
     const bool byFirmware = CodeOf([&] { board.Driver().Ask(question, 14, 14); }) == error::none &&
                             (question.Get<uint8_t>(6) & firmwareBit);
     return (facts.Interface() == 0x60 || facts.IsType8Ato8C() ? 0x2000000u : 0) |
-           (facts.Has(pulse) ? 0x10000u : 0) | (byFirmware ? 0x4000000u : 0);
+           (facts.Has(triple) ? 0x10000u : 0) | (byFirmware ? 0x4000000u : 0);
 }
 
 } // namespace
@@ -109,19 +109,19 @@ void CSensorBase::DeviceFeature(uint32_t number, std::span<std::byte> record)
         As<uint32_t>(record) = 0;
         return;
 
-    case GetPulse:
-    case SetPulse: {
-        Pulse &value = As<Pulse>(record);
-        Require(facts.Has(pulse), error::notSupported);
-        if (number == GetPulse) {
-            kept(pulse, value);
+    case GetTriple:
+    case SetTriple: {
+        Triple &value = As<Triple>(record);
+        Require(facts.Has(triple), error::notSupported);
+        if (number == GetTriple) {
+            kept(triple, value);
             value[0] = value[0] != 0;
             return;
         }
         const auto [enable, a, b] = value;
         Require(enable == 1 && a >= -1 && a <= 3 && b >= -1 && b <= 1);
-        const Pulse payload{4 | (b >= 0) << 1 | (a >= 0), a, b};
-        return WriteBoardFeature(pulse, std::as_bytes(std::span(payload)));
+        const Triple payload{4 | (b >= 0) << 1 | (a >= 0), a, b};
+        return WriteBoardFeature(triple, std::as_bytes(std::span(payload)));
     }
 
     case GetWord:

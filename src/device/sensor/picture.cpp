@@ -4,6 +4,7 @@
 #include "device/sensor/formats.h"
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 using namespace sensor;
 
@@ -67,12 +68,17 @@ Reductions CSensorBase::GetSupportedReductions() const
     return modes;
 }
 
+Size CSensorBase::BoardFactors() const
+{
+    return {picture.boardBinning.FactorX() * picture.boardSubsampling.FactorX(),
+            picture.boardBinning.FactorY() * picture.boardSubsampling.FactorY()};
+}
+
 AoiLimits CSensorBase::GetAoiLimits() const
 {
     constexpr Size leastStep{4, 2};
     constexpr int leastWidth = 16;
-    const int x = picture.boardBinning.FactorX() * picture.boardSubsampling.FactorX();
-    const int y = picture.boardBinning.FactorY() * picture.boardSubsampling.FactorY();
+    const auto [x, y] = BoardFactors();
     AoiLimits limits = chip->Limits();
     limits.sizeStep.width =
         std::max(limits.sizeStep.width / x, std::min(limits.sizeStep.width, leastStep.width));
@@ -112,14 +118,21 @@ void CSensorBase::ApplyModes(const Settings &next)
 void CSensorBase::ApplyArea(const Rect &area)
 {
     CheckAoi(area);
-    const int x = picture.boardBinning.FactorX() * picture.boardSubsampling.FactorX();
-    const int y = picture.boardBinning.FactorY() * picture.boardSubsampling.FactorY();
-    picture.area = area;
-    picture.sent = RectOf(area.left * x, area.top * y, area.Width() * x, area.Height() * y);
-    chip->SetAoi(picture.sent);
+    const auto [x, y] = BoardFactors();
+    chip->SetAoi(RectOf(area.left * x, area.top * y, area.Width() * x, area.Height() * y));
+    FollowArea();
+}
+
+// The sensor may have moved the area to its own steps.
+void CSensorBase::FollowArea()
+{
+    const auto [x, y] = BoardFactors();
+    const Rect &sent = chip->Aoi();
+    picture.sent = sent;
+    picture.area = RectOf(sent.left / x, sent.top / y, sent.Width() / x, sent.Height() / y);
     owner.SetPicture(picture);
-    if (area.Width() != wanted.area.Width() || area.Height() != wanted.area.Height()) measuring = {};
-    wanted.area = area;
+    const Rect before = std::exchange(wanted.area, picture.area);
+    if (before.Width() != wanted.area.Width() || before.Height() != wanted.area.Height()) measuring = {};
 }
 
 // A picture that only moves on the sensor does so while frames go on.
@@ -163,14 +176,7 @@ CSensorBase::Settings CSensorBase::Rescaled(ModeWord binning, ModeWord subsampli
 
 void CSensorBase::FollowSensor()
 {
-    if (const Rect &sent = chip->Aoi(); sent != picture.sent) {
-        const int x = picture.boardBinning.FactorX() * picture.boardSubsampling.FactorX();
-        const int y = picture.boardBinning.FactorY() * picture.boardSubsampling.FactorY();
-        picture.sent = sent;
-        picture.area = RectOf(sent.left / x, sent.top / y, sent.Width() / x, sent.Height() / y);
-        wanted.area = picture.area;
-        owner.SetPicture(picture);
-    }
+    if (chip->Aoi() != picture.sent) FollowArea();
     Retime();
 }
 
