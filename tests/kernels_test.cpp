@@ -348,6 +348,57 @@ TEST_P(Kernels, EqualThePlainCalculation)
     }
 }
 
+// A flat frame of two lines at one level: the target's samples, and the mean of red or grey.
+struct Flat {
+    const char *level;
+    int width, value;
+    Kind kind;
+    Filter filter = Filter::Gradient;
+};
+std::pair<std::vector<uint16_t>, double> ConvertFlat(const Flat &flat)
+{
+    const Level &level =
+        *std::ranges::find(Levels().begin(), Levels().end(), std::string(flat.level), &Level::name);
+    const auto tables = std::make_unique<ToneTables>();
+    Fill(*tables, {});
+    const int sampleBytes = flat.kind.bits > 8 ? 2 : 1;
+    std::vector<uint8_t> source(flat.width * 2 * sampleBytes);
+    for (size_t i = 0; i < source.size(); i += sampleBytes) std::memcpy(&source[i], &flat.value, sampleBytes);
+    std::vector<uint16_t> target(flat.width * flat.kind.bytes); // of two lines
+    const Means means = renderer::Run({.source = source.data(),
+                                       .sourcePitch = flat.width * sampleBytes,
+                                       .target = reinterpret_cast<uint8_t *>(target.data()),
+                                       .targetPitch = flat.width * flat.kind.bytes,
+                                       .width = flat.width,
+                                       .height = 2,
+                                       .filter = flat.filter,
+                                       .tone = Tone::None,
+                                       .grey = flat.kind.grey,
+                                       .layout = flat.kind.layout,
+                                       .bits = flat.kind.bits,
+                                       .elements = flat.kind.elements,
+                                       .redFirst = false,
+                                       .mirrored = false,
+                                       .statistics = true,
+                                       .step = level.registerBytes / sampleBytes,
+                                       .tables = *tables},
+                                      level, false);
+    return {target, flat.kind.grey == Grey::None ? means.red : means.overall};
+}
+
+// What the levels do differently with the same frame.
+TEST(KernelNumbers, DependOnTheRegister)
+{
+    const auto [grey, unused] = ConvertFlat({"SSE2", 14, 2, {Layout::Grey, 10, 1, 2, Grey::Weighted}});
+    EXPECT_EQ(std::vector(grey.begin(), grey.begin() + 14),
+              (std::vector<uint16_t>{1, 1, 2, 2, 2, 2, 2, 2, 2, 2, 1, 1, 1, 1}));
+    EXPECT_EQ(ConvertFlat({"SSE2", 12, 2047, {Layout::Packed10, 12, 1, 4}}).second, 127.875);
+    if (Levels().size() == 5) {
+        EXPECT_EQ(ConvertFlat({"AVX-512", 68, 255, {Layout::Rgb565, 8, 1, 2}, Filter::HalfPixel}).second,
+                  4328 * 8 / 136.0);
+    }
+}
+
 INSTANTIATE_TEST_SUITE_P(Level, Kernels, testing::ValuesIn(Levels().begin(), Levels().end()),
                          [](const auto &info) {
                              std::string name = info.param.name;

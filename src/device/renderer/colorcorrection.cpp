@@ -61,7 +61,12 @@ void ColorCorrection::SetMode(uint32_t wanted, const double *parameter)
     Require(wanted < 0x400 && (kind & ~supported) == 0, error::unspecified);
     Require((kind & (kind - 1)) == 0 && !(wanted & withFactor && wanted & withMatrix));
     Require(parameter || !(wanted & (withFactor | withMatrix)));
-    if (wanted & withMatrix) std::copy_n(parameter, ownMatrix.size(), ownMatrix.begin());
+    if (wanted & withMatrix) {
+        const std::span<const double, 9> matrix(parameter, 9);
+        constexpr double most = 100;
+        Require(std::ranges::all_of(matrix, [](double element) { return std::abs(element) <= most; }));
+        std::ranges::copy(matrix, ownMatrix.begin());
+    }
     if (wanted & withFactor) Require(InRange(*parameter, 1));
     if (wanted & withFactor)
         factor = *parameter;

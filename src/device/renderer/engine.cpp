@@ -83,6 +83,13 @@ bool IsColorful(uint32_t colorMode)
            (LayoutOf(colorMode).family == PixelLayout::Color && !(colorMode & planar));
 }
 
+constexpr double mostGain = 255;
+
+void CheckGains(const Gains &gains)
+{
+    Require(std::ranges::all_of(gains, [](double gain) { return gain >= 0 && gain <= mostGain; }));
+}
+
 // The gains that bring the colours of a picture to one mean.
 Gains Balance(const Means &means, const Gains &current)
 {
@@ -91,7 +98,7 @@ Gains Balance(const Means &means, const Gains &current)
     for (int i = 0; i < 3; i++) light[i] = (sums[i] == 0 ? 1 : sums[i]) / current[i];
     const double most = *std::ranges::max_element(light);
     Gains gains;
-    for (int i = 0; i < 3; i++) gains[i] = std::clamp(most / light[i], 1.0, 255.0);
+    for (int i = 0; i < 3; i++) gains[i] = std::clamp(most / light[i], 1.0, mostGain);
     return gains;
 }
 
@@ -312,12 +319,15 @@ void CEngine::SetWhiteBalanceMode(uint32_t mode)
 
 void CEngine::SetWhiteBalanceGains(const Gains &gains)
 {
+    CheckGains(gains);
     Set([&](EngineSettings &s) { s.whiteBalance = gains; });
 }
 
 void CEngine::SetSoftwareColorGains(double red, double green, double blue)
 {
-    Set([=](EngineSettings &s) { s.colorGains = {red, green, blue}; });
+    const Gains gains = {red, green, blue};
+    CheckGains(gains);
+    Set([&](EngineSettings &s) { s.colorGains = gains; });
 }
 
 void CEngine::EnableImageStatistics(bool on)
