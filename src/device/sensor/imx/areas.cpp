@@ -275,18 +275,15 @@ std::vector<uint32_t> ImxSensor::MergedLineCounts() const
 
 void ImxSensor::SetMergedLines(int lines)
 {
-    Require(state.merged.mode, error::notSupported);
-    if (lines == state.merged.lines) return;
-    Require(std::ranges::count(MergedLineCounts(), static_cast<uint32_t>(lines)) != 0);
-    Reprogram([&] {
-        MergedFrames &merged = state.merged;
-        const int height = model.size.height;
-        merged.lines = lines;
-        merged.first = std::min(merged.first, height - lines);
-        if (merged.second)
-            merged.second =
-                lines % 4 ? 0 : std::clamp(merged.second, merged.first + lines / 2, height - lines / 2);
-    });
+    MergedFrames merged = state.merged;
+    const int height = model.size.height, half = lines / 2;
+    Require(merged.mode, error::notSupported);
+    Require(lines == merged.lines || std::ranges::count(MergedLineCounts(), static_cast<uint32_t>(lines)));
+    merged.lines = lines;
+    merged.first = std::min(merged.first, height - lines);
+    if (merged.second)
+        merged.second = lines % 4 ? 0 : std::clamp(merged.second, merged.first + half, height - half);
+    Change(state.merged, merged);
 }
 
 ImxSensor::IntRange ImxSensor::FirstAreaRange() const
@@ -308,7 +305,7 @@ void ImxSensor::SetFirstArea(int line)
     merged.first = line;
     if (merged.second)
         merged.second = std::clamp(merged.second, line + merged.lines / 2, height - merged.lines / 2);
-    Reprogram([&] { state.merged = merged; });
+    Change(state.merged, merged);
 }
 
 ImxSensor::IntRange ImxSensor::SecondAreaRange() const
@@ -331,7 +328,7 @@ void ImxSensor::SetSecondArea(int line)
     Require(line % 2 == 0 && (!line || (line >= merged.first + half && line <= model.size.height - half)));
     merged.second = line;
     merged.first = merged.first / least * least + (line && merged.lines <= least ? least - 1 : 0);
-    Reprogram([&] { state.merged = merged; });
+    Change(state.merged, merged);
 }
 
 } // namespace sensor

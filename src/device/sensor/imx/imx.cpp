@@ -79,7 +79,7 @@ void ImxSensor::PowerUp()
     chip.SetBits(map.standby, map.standbyBits, true);
     chip.Write(row.start);
     chip.Write(row.startPatch);
-    if (!clockMHz) state.clock = NearestClock(StandardClock());
+    state.clock = NearestClock(clockMHz ? clockMHz : StandardClock());
     WriteSettings();
     Start();
     CheckIdentity();
@@ -163,7 +163,8 @@ void ImxSensor::Reprogram(const std::function<void()> &change)
     bool touched = false;
     try {
         change();
-        if (!powered) return; // PowerUp does the rest
+        state.clock = NearestClock(state.clock.mhz); // others may be on offer now
+        if (!powered) return;                        // PowerUp does the rest
         touched = true;
         Apply();
     } catch (...) {
@@ -173,25 +174,21 @@ void ImxSensor::Reprogram(const std::function<void()> &change)
     }
 }
 
-void ImxSensor::Adjust(const std::function<void()> &change)
+void ImxSensor::Settle(const State &before)
 {
-    const State before = state;
+    const auto write = [this] {
+        if (running)
+            WriteFrameWords();
+        else if (powered)
+            Apply();
+    };
     try {
-        change();
-        Settle();
+        write();
     } catch (...) {
         state = before;
-        CodeOf([this] { Settle(); });
+        CodeOf(write);
         throw;
     }
-}
-
-void ImxSensor::Settle()
-{
-    if (running)
-        WriteFrameWords();
-    else if (powered)
-        Apply();
 }
 
 // The chip stands still.
@@ -254,13 +251,13 @@ Reductions ImxSensor::SupportedReductions() const
 void ImxSensor::SetBinning(ModeWord mode)
 {
     Require((mode.bits & ~SupportedReductions().binning) == 0);
-    if (mode != binning) Reprogram([&] { binning = mode; });
+    Change(binning, mode);
 }
 
 void ImxSensor::SetSubsampling(ModeWord mode)
 {
     Require((mode.bits & ~SupportedReductions().subsampling) == 0);
-    if (mode != subsampling) Reprogram([&] { subsampling = mode; });
+    Change(subsampling, mode);
 }
 
 int ImxSensor::LeastHeight() const
@@ -292,7 +289,7 @@ void ImxSensor::SetAoi(const Rect &area)
         RoundDown(area.Width(), limits.sizeStep.width), RoundDown(area.Height(), limits.sizeStep.height));
     Require(next.left >= 0 && next.top >= 0 && next.Width() > 0 && next.Height() > 0);
     Require(next.right < limits.most.width && next.bottom < limits.most.height);
-    if (next != aoi) Reprogram([&] { aoi = next; });
+    Change(aoi, next);
 }
 
 uint32_t ImxSensor::Mirrors() const
@@ -305,7 +302,7 @@ void ImxSensor::SetMirror(uint32_t effects)
 {
     if (effects == state.mirror) return;
     Require(!effects || (!state.merged.mode && !state.areasActive), error::unspecified);
-    Reprogram([&] { state.mirror = effects; });
+    Change(state.mirror, effects);
 }
 
 // The formats lie in the middle of the sensor.

@@ -27,6 +27,7 @@ struct MergedFrames {
     uint32_t mode = 0; // 0: off, 1: at the camera's own pace, above: each by a trigger
     int lines = 2;
     int first = 0, second = 0; // where the areas begin; second 0: there is only one
+    bool operator==(const MergedFrames &) const = default;
 };
 
 class ImxSensor final : public Sensor, public AoiList {
@@ -111,15 +112,23 @@ private:
         int x = 0, y = 0, width = 0, height = 0;
     };
 
-    // Takes over a new state: at a standstill of the chip, or while frames go on. On a failure the old state
-    // is brought back.
+    // Settings change at a standstill of the chip, or while frames go on. A failure brings the old ones back.
     void Reprogram(const std::function<void()> &change);
-    void Adjust(const std::function<void()> &change);
+    template <class Value> void Change(Value &setting, const std::type_identity_t<Value> &value)
+    {
+        if (setting != value) Reprogram([&] { setting = value; });
+    }
+    template <class Value> void Adjust(Value &setting, std::type_identity_t<Value> value)
+    {
+        const State before = state;
+        setting = value;
+        Settle(before);
+    }
+    void Settle(const State &before);
 
     void Start();
     void Stop();
     void Apply();
-    void Settle();
     void SetDataPath(bool on);
     void RenewTrigger();
     void CheckIdentity();
@@ -172,8 +181,6 @@ private:
     // Other features.
     uint32_t Features() const;
     void SetDepth(uint32_t depth);
-    void SetExtendedClocks(bool on);
-    void SetGainStage(uint32_t percent);
     void SetCaptureOption(uint32_t flag, bool on);
     void SetShutterMode(uint32_t mode);
 

@@ -145,8 +145,8 @@ struct ImxModel {
     struct {
         uint8_t plain = 140, other = 99, tenBits = 99, twelveBits = 99;
     } networkLimit = {}; // by what the camera sends
-    std::array<uint8_t, 2> longExposureClocks =
-        {}; // intermediate ones that long exposure brings to every board
+    // Intermediate ones that long exposure brings to every board.
+    std::array<uint8_t, 2> longExposureClocks = {};
 
     // Timing.
     struct {

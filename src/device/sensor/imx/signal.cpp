@@ -46,13 +46,10 @@ void ImxSensor::SetGains(const Gains &gains)
 {
     if (IsColor())
         board.SetColorGains(ColorFactor(gains.red), ColorFactor(gains.green), ColorFactor(gains.blue));
-    Adjust([&] { state.gain = MasterFactor(gains.master); });
+    Adjust(state.gain, MasterFactor(gains.master));
 }
 
-void ImxSensor::SetBlackLevel(bool, uint8_t offset)
-{
-    Adjust([&] { state.blackLevel = offset; });
-}
+void ImxSensor::SetBlackLevel(bool, uint8_t offset) { Adjust(state.blackLevel, offset); }
 
 // The chip amplifies in steps of decibels: first its analog part, then, where there is one, the digital part.
 void ImxSensor::SetSignalWords()
@@ -146,24 +143,14 @@ bool ImxSensor::Has(Prop prop) const
 void ImxSensor::Set(Prop prop, double value)
 {
     const bool on = value != 0;
-    switch (prop) {
-    case Prop::GainBoost:
-        return Adjust([&] { state.gainBoost = on; });
-    case Prop::LongExposureRate:
-        return Adjust([&] { state.longExposureRate = value; });
-    case Prop::GlobalShutter:
-        if (on != state.globalReset) Reprogram([&] { state.globalReset = on; });
-        return;
-    case Prop::LongExposure:
-        if (on == state.longExposure) return;
-        return Reprogram([&] {
+    if (prop == Prop::GainBoost) Adjust(state.gainBoost, on);
+    if (prop == Prop::LongExposureRate) Adjust(state.longExposureRate, value);
+    if (prop == Prop::GlobalShutter) Change(state.globalReset, on);
+    if (prop == Prop::LongExposure && on != state.longExposure)
+        Reprogram([&] {
             state.longExposure = on;
             state.gainStage = StandardGainStage();
-            state.clock = NearestClock(clockMHz);
         });
-    default:
-        return;
-    }
 }
 
 void ImxSensor::SetDepth(uint32_t depth)
@@ -172,25 +159,9 @@ void ImxSensor::SetDepth(uint32_t depth)
     if (depth == state.depth) return;
     Reprogram([&] {
         state.depth = static_cast<uint8_t>(depth);
-        state.clock = NearestClock(clockMHz);
         if (HasLevel(state.testImage))
             state.testValue = depth == 2 ? state.testValue / 4 : state.testValue * 4;
     });
-}
-
-void ImxSensor::SetExtendedClocks(bool on)
-{
-    if (on == state.extendedClocks) return;
-    Reprogram([&] {
-        state.extendedClocks = on;
-        state.clock = NearestClock(clockMHz);
-    });
-}
-
-void ImxSensor::SetGainStage(uint32_t percent)
-{
-    Require(percent <= row.mostGainStage);
-    Adjust([&] { state.gainStage = 1 + percent / 100.0; });
 }
 
 // Changes how the board takes the frames: a second way of its own, and triggers by level.
@@ -211,7 +182,7 @@ void ImxSensor::SetShutterMode(uint32_t mode)
     const BoardFacts &facts = board.Facts();
     Require(map.lateTrigger && (facts.type == 0x60 || facts.persistentMemory), error::notSupportedByCamera);
     Require(board.TriggerMode() == 0, error::notSupported);
-    if (mode != state.shutterMode) Reprogram([&] { state.shutterMode = mode; });
+    Change(state.shutterMode, mode);
 }
 
 // ---- Features
@@ -229,11 +200,12 @@ uint32_t ImxSensor::Features() const
 
 namespace {
 
-uint32_t Take(std::span<const std::byte> record)
+uint32_t Take(std::span<const std::byte> record, uint32_t most = UINT32_MAX)
 {
     uint32_t value;
     Require(record.size() == sizeof value);
     std::memcpy(&value, record.data(), sizeof value);
+    Require(value <= most);
     return value;
 }
 
@@ -243,13 +215,6 @@ void Answer(std::span<std::byte> record, std::span<const uint32_t> words)
     std::ranges::copy(std::as_bytes(words), record.begin());
 }
 void Answer(std::span<std::byte> record, uint32_t value) { Answer(record, std::span(&value, 1)); }
-
-bool TakeSwitch(std::span<const std::byte> record)
-{
-    const uint32_t value = Take(record);
-    Require(value <= 1);
-    return value;
-}
 
 uint32_t Percent(double stage) { return static_cast<uint32_t>(std::lround((stage - 1) * 100)); }
 
@@ -289,14 +254,14 @@ void ImxSensor::Command(Group group, uint32_t number, std::span<std::byte> recor
     case 32: return Answer(record, std::array{0u, uint32_t(row.mostGainStage), 1u});
     case 33: return Answer(record, Percent(StandardGainStage()));
     case 34: return Answer(record, Percent(state.gainStage));
-    case 35: return SetGainStage(Take(record));
+    case 35: return Adjust(state.gainStage, 1 + Take(record, row.mostGainStage) / 100.0);
 
     // Options of the board: a second way of taking frames (2), triggers by level (4).
     case 36: return Answer(record, 0);
     case 37: return Answer(record, state.captureOptions & 2);
     case 38: return SetCaptureOption(2, Take(record) == 2);
     case 81: return Answer(record, 2);
-    case 82: return SetCaptureOption(4, TakeSwitch(record));
+    case 82: return SetCaptureOption(4, Take(record, 1));
     case 83: return Answer(record, (state.captureOptions & 4) != 0);
     case 84: return Answer(record, 0);
 
@@ -309,7 +274,7 @@ void ImxSensor::Command(Group group, uint32_t number, std::span<std::byte> recor
     // Extended pixel clocks.
     case 68: return Answer(record, 0);
     case 69: return Answer(record, state.extendedClocks);
-    case 70: return SetExtendedClocks(TakeSwitch(record));
+    case 70: return Change(state.extendedClocks, Take(record, 1));
 
     case 113: return Answer(record, state.shutterMode);
     case 114: return SetShutterMode(Take(record));

@@ -97,8 +97,7 @@ void ImxSensor::SetPixelClock(uint32_t mhz)
 
 void ImxSensor::OnColorMode()
 {
-    const Clock next = NearestClock(clockMHz);
-    if (next.mhz != clockMHz) Reprogram([&] { state.clock = next; });
+    if (NearestClock(clockMHz).mhz != clockMHz) Reprogram([] {});
 }
 
 uint32_t ImxSensor::Converters(uint32_t colorMode, uint32_t mask) const
@@ -188,8 +187,7 @@ double ImxSensor::SetFrameRate(double fps)
     const Range times = FrameTimes();
     const double slowest = 1 / times.max, fastest = 1 / times.min;
     if (slowest < fastest)
-        Adjust(
-            [&] { state.ratePlace = (std::clamp(fps, slowest, fastest) - slowest) / (fastest - slowest); });
+        Adjust(state.ratePlace, (std::clamp(fps, slowest, fastest) - slowest) / (fastest - slowest));
     return state.frameRate;
 }
 
@@ -208,14 +206,11 @@ std::optional<Range> ImxSensor::LongExposures() const
 
 double ImxSensor::SetExposure(double ms)
 {
-    Adjust([&] { state.exposure = ms; });
+    Adjust(state.exposure, ms);
     return state.exposure;
 }
 
-void ImxSensor::SetTrigger(bool on)
-{
-    if (on != state.triggered) Reprogram([&] { state.triggered = on; });
-}
+void ImxSensor::SetTrigger(bool on) { Change(state.triggered, on); }
 
 // ---- The frame
 
