@@ -200,7 +200,7 @@ TEST_F(Device, ClosesItselfWhenItIsUnplugged)
 }
 
 // Any call of an application, on a handle that may be open or not.
-void CallSomething(std::minstd_rand &random)
+void CallSomething(std::mt19937 &random)
 {
     const uint32_t handle = 1 + random() % 3;
     uint32_t opened = 0;
@@ -250,7 +250,7 @@ TEST_F(ThreadsDevice, ComeThroughCallsInAnyOrder)
     std::vector<std::jthread> threads;
     for (unsigned seed = 1; seed <= 4; seed++)
         threads.emplace_back([seed] {
-            std::minstd_rand random(seed);
+            std::mt19937 random(seed);
             for (const oslib::CCounter time; time.ElapsedMs() < 2500;) CallSomething(random);
         });
     threads.clear();

@@ -81,6 +81,8 @@ std::vector<CCameraList::Camera> CCameraList::Read()
     std::vector<Camera> cameras;
     for (const Connection &connection : connections)
         std::ranges::copy(ReadCameras(*connection.driver), std::back_inserter(cameras));
+    for (const auto &device : CLibrary::Instance().Devices())
+        for (Camera &camera : cameras) camera.inUse |= device->IsWaitingFor(camera);
     return cameras;
 }
 

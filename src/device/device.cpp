@@ -218,8 +218,7 @@ void CDevice::OnCamerasChanged(const std::vector<CCameraList::Camera> &cameras)
 {
     // It may be plugged in at another place than before.
     const auto here = std::ranges::find_if(cameras, [this](const auto &camera) {
-        return std::memcmp(camera.serial, status.serial, sizeof status.serial) == 0 &&
-               (camera.deviceIndex == deviceId || !camera.inUse);
+        return HasSerialOf(camera) && (camera.deviceIndex == deviceId || !camera.inUse);
     });
     const auto isSilent = [this] {
         devicedriver::DeviceStatus answer;
@@ -256,6 +255,11 @@ void CDevice::Return(const CCameraList::Camera &camera)
     lost = false;
     if (live) CodeOf([this] { capture.CaptureVideo(CCaptureEngine::noWait, false); });
     events.Raise(message::returned, handle);
+}
+
+bool CDevice::HasSerialOf(const CCameraList::Camera &camera) const
+{
+    return std::memcmp(camera.serial, status.serial, sizeof status.serial) == 0;
 }
 
 bool CDevice::IsRegistered() const { return CLibrary::Instance().GetDevice(handle).get() == this; }

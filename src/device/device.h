@@ -44,6 +44,8 @@ public:
 
     // The cameras that are connected have changed: this one may be gone, or back again.
     void OnCamerasChanged(const std::vector<CCameraList::Camera> &cameras);
+    // Whether this is its own camera, unplugged and now back.
+    bool IsWaitingFor(const CCameraList::Camera &camera) const { return lost && HasSerialOf(camera); }
 
     std::atomic<KEM_RETURN_CODE> lastError = error::none; // of the last call that failed
     std::atomic<bool> autoExit = false;                   // closes itself when the camera is unplugged
@@ -61,6 +63,7 @@ private:
     explicit CDevice(const CCameraList::Camera &camera);
     int Register();
     bool IsRegistered() const;
+    bool HasSerialOf(const CCameraList::Camera &camera) const;
     void SetUpCapture();
     void SetUpSensor();
     void ApplyColorCorrection();
