@@ -277,6 +277,9 @@ TEST(ImxSensors, PutTallImagesTogetherFromShortFrames)
     EXPECT_EQ(CodeOf([&] { bench.Feature(59, 41); }), error::invalidParameter);
     EXPECT_EQ(CodeOf([&] { bench.Feature(24, 7); }), error::invalidParameter);
     EXPECT_EQ(CodeOf([&] { bench.base.SetMirror(0x08); }), error::unspecified);
+    bench.base.SetAoi(RectOf(0, 0, 2456, 20));
+    EXPECT_NEAR(bench.base.GetFrameRate(), 74e6 / ((38 + 40) * 790), 1e-3);
+    bench.base.SetAoi(RectOf(0, 0, 2456, 8000));
     bench.Feature(24, 0);
     EXPECT_EQ(bench.camera.picture.area.Height(), 2054);
 }

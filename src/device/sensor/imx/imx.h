@@ -6,6 +6,7 @@
 #include "device/sensor/imx/models.h"
 #include "device/sensor/lvds.h"
 #include "device/sensor/sensor.h"
+#include <algorithm>
 #include <functional>
 
 namespace sensor {
@@ -166,7 +167,10 @@ private:
     // Images of several frames.
     using IntRange = std::array<uint32_t, 3>; // least, most, step
     int MergedImageHeight() const;
-    int FramesPerImage() const { return state.merged.mode ? aoi.Height() / state.merged.lines : 1; }
+    int FramesPerImage() const
+    {
+        return state.merged.mode ? std::max(aoi.Height() / state.merged.lines, 1) : 1;
+    }
     bool HasExclusiveOption() const { return row.exclusiveOption && (state.captureOptions & 2); }
     void WriteMergedFrames();
     uint32_t MergedModes() const;
