@@ -342,14 +342,16 @@ TEST(Simulation, GivesASoftwareTriggerAllTheTimeItWants)
     EXPECT_FALSE(client.Next().status & framestatus::error);
 }
 
-TEST(Simulation, LosesEveryThirdFrame)
+TEST(Simulation, LosesEveryNthFrame)
 {
-    simulation::CameraSettings settings = Flat();
-    settings.lose = 3;
-    Client client(settings);
-    client.Start();
-    for (int i = 1; i < 20; i++)
-        EXPECT_EQ((client.Next().status & framestatus::transferFailure) != 0, i % 3 == 0);
+    for (const uint32_t n : {1, 3}) {
+        simulation::CameraSettings settings = Flat();
+        settings.lose = n;
+        Client client(settings);
+        client.Start();
+        for (uint32_t i = 1; i < 20; i++)
+            EXPECT_EQ((client.Next().status & framestatus::transferFailure) != 0, i % n == 0);
+    }
 }
 
 TEST(Simulation, DisappearsAfterSomeFrames)

@@ -91,9 +91,9 @@ Status FrameQueue::Exchange(ExchangeHeader &header, std::span<CompletionRecord> 
     header.count = 0;
 
     std::lock_guard lock(mutex);
-    const bool sound = std::ranges::all_of(returned, [this](const auto &record) { return GiveBack(record); });
-    if (!returned.empty()) changed.notify_all();
-    if (!sound) return status::invalidParameter;
+    changed.notify_all(); // slots become free below
+    if (!std::ranges::all_of(returned, [this](const auto &record) { return GiveBack(record); }))
+        return status::invalidParameter;
     while (header.count < header.capacity && finished.first) {
         Slot &slot = *finished.Take(Slot::Owner::Library);
         const bool failed = slot.status & withoutSlot;
