@@ -399,7 +399,7 @@ TEST(Simulation, ListsTheCamerasOfTheSettingsAndTellsWhenOneGoes)
     std::filesystem::create_directories(folder);
     ::setenv("VEXO_CONFIG_DIR", folder.c_str(), 1);
     std::ofstream(folder / "simulation.ini")
-        << "[Camera1]\nSensor = 18\nSerial = 42\nPicture = flat:3\nPace = free\n"
+        << "[Camera1] ; the first\nSensor = 18\t; mono\nSerial = 42 ; its own\n"
            "[Camera2]\nBoard = 0x84\n[Camera3]\nSensor = 9999\n";
     const auto systems = CreateSystemDrivers();
     std::filesystem::remove_all(folder);
@@ -421,6 +421,7 @@ TEST(Simulation, ListsTheCamerasOfTheSettingsAndTellsWhenOneGoes)
     EXPECT_STREQ(list(0).records[0].serial, "42");
     EXPECT_EQ(list(1).header.count, 1u);
     EXPECT_EQ(list(1).records[0].boardType, 0x84);
+    EXPECT_STREQ(list(1).records[0].serial, "4100000002");
 
     const auto changed = systems[0]->CreateRemoteEvent(RemoteEvent::DevicesChanged);
     CDriver driver(systems[0]->CreateDeviceDriver(1));

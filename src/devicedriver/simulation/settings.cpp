@@ -2,10 +2,19 @@
 #include "core/library.h"
 #include "core/settings.h"
 #include "devicedriver/simulation/chip.h"
+#include <algorithm>
 #include <cstdlib>
+#include <limits>
 
 namespace simulation {
 namespace {
+
+// Decimal or 0x...; what is too large becomes the largest.
+template <class Number> Number ToNumber(const std::string &text)
+{
+    constexpr unsigned long largest = std::numeric_limits<Number>::max();
+    return static_cast<Number>(std::min(std::strtoul(text.c_str(), nullptr, 0), largest));
+}
 
 void ReadPicture(const std::string &text, CameraSettings &camera)
 {
@@ -16,30 +25,41 @@ void ReadPicture(const std::string &text, CameraSettings &camera)
         camera.picture = Ramp;
     } else if (kind == "flat") {
         camera.picture = Flat;
-        camera.level = static_cast<uint16_t>(std::strtoul(value.c_str(), nullptr, 0));
+        camera.level = ToNumber<uint16_t>(value);
     } else if (kind == "file") {
         camera.picture = File;
         camera.file = value;
     }
 }
 
-CameraSettings ReadCamera(const char *section)
+// A value without the comment behind it; empty when there is none.
+std::string ReadText(const std::string &section, const char *key)
 {
-    const auto number = [section](const char *key, uint32_t otherwise) {
-        return settings::ReadDword(key, section, settings::File::Simulation).value_or(otherwise);
+    auto text = settings::ReadString(key, section.c_str(), settings::File::Simulation).value_or("");
+    const auto begins = [](char before, char sign) {
+        return (before == ' ' || before == '\t') && sign == ';';
     };
-    const auto text = [section](const char *key, const char *otherwise) {
-        return settings::ReadString(key, section, settings::File::Simulation).value_or(otherwise);
-    };
+    text.erase(std::ranges::adjacent_find(text, begins), text.end());
+    return text.substr(0, text.find_last_not_of(" \t") + 1);
+}
+
+CameraSettings ReadCamera(const std::string &section, size_t number)
+{
     CameraSettings camera;
-    camera.sensorId = static_cast<uint16_t>(number("Sensor", camera.sensorId));
-    camera.boardType = static_cast<uint8_t>(number("Board", camera.boardType));
-    camera.serial = text("Serial", camera.serial.c_str());
-    camera.cameraId = static_cast<uint8_t>(number("CameraId", camera.cameraId));
-    camera.freePace = text("Pace", "sensor") == "free";
-    camera.lose = number("Lose", 0);
-    camera.unplug = number("Unplug", 0);
-    ReadPicture(text("Picture", "scene"), camera);
+    camera.serial = std::to_string(4'100'000'000 + number);
+    camera.cameraId = static_cast<uint8_t>(number);
+
+    const auto read = [&section]<class Number>(const char *key, Number &value) {
+        if (const std::string text = ReadText(section, key); !text.empty()) value = ToNumber<Number>(text);
+    };
+    read("Sensor", camera.sensorId);
+    read("Board", camera.boardType);
+    read("CameraId", camera.cameraId);
+    read("Lose", camera.lose);
+    read("Unplug", camera.unplug);
+    if (const std::string serial = ReadText(section, "Serial"); !serial.empty()) camera.serial = serial;
+    camera.freePace = ReadText(section, "Pace") == "free";
+    ReadPicture(ReadText(section, "Picture"), camera);
     return camera;
 }
 
@@ -52,7 +72,7 @@ std::vector<CameraSettings> ReadSettings()
     if (sections.empty()) return {CameraSettings()};
     for (const std::string &section : sections) {
         if (!section.starts_with("Camera")) continue;
-        const CameraSettings camera = ReadCamera(section.c_str());
+        const CameraSettings camera = ReadCamera(section, cameras.size() + 1);
         if (FindModel(camera.sensorId))
             cameras.push_back(camera);
         else
