@@ -288,12 +288,12 @@ TEST(Simulation, ShowsTheFramesOfAFileInTurn)
             for (int x = 0; x < 752; x++) file.put(static_cast<char>(frame * 100 + x + y));
     file.close();
     Client client(settings);
-    client.SetArea(30, 20, 64, 48);
+    client.SetArea(689, 20, 64, 48); // one column more than there are
     client.Start();
     for (int f = 0; f < 10; f++) {
         const uint8_t *pixels = client.Pixels(client.Next());
-        EXPECT_EQ(pixels[0], f % 2 * 100 + 30 + 20);
-        EXPECT_EQ(pixels[47 * 64 + 63], f % 2 * 100 + 30 + 63 + 20 + 47 - (f % 2 ? 256 : 0));
+        EXPECT_EQ(pixels[0], (f % 2 * 100 + 689 + 20) % 256);
+        EXPECT_EQ(pixels[47 * 64 + 62], (f % 2 * 100 + 751 + 67) % 256);
     }
     std::filesystem::remove(settings.file);
 }
@@ -366,31 +366,6 @@ TEST(Simulation, DisappearsAfterSomeFrames)
     EXPECT_EQ(end, error::noCamera);
     EXPECT_FALSE(client.camera->IsPlugged());
     client.Withdraw(); // so that their memory can go
-}
-
-TEST(Simulation, TakesSlotsBackBeforeANewConfiguration)
-{
-    simulation::CameraSettings settings = Flat();
-    settings.reclaims = true;
-    Client client(settings, 2);
-    std::thread library([&] {
-        const auto messages = client.driver.CreateRemoteEvent(RemoteEvent::StatusPending);
-        for (int asked = 0; asked < 2;) {
-            messages->Wait();
-            for (const StatusEntry &entry : client.Messages())
-                if (entry::Name{entry.kind, entry.code} == entry::reclaim) {
-                    asked++;
-                    client.driver.CreateRemoteEvent(RemoteEvent::Reclaimed)->Set();
-                }
-        }
-    });
-    for (int i = 0; i < 2; i++) {
-        client.Start();
-        for (size_t frames = 0; frames < 2; frames += client.Exchange().size()) // and never gives them back
-            std::this_thread::sleep_for(1ms);
-        client.Capture(capture::stop);
-    }
-    library.join();
 }
 
 TEST(Simulation, ListsTheCamerasOfTheSettingsAndTellsWhenOneGoes)

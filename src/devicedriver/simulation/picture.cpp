@@ -1,9 +1,10 @@
 #include "devicedriver/simulation/picture.h"
+#include "core/library.h"
 #include "devicedriver/simulation/camera.h"
 #include <algorithm>
 #include <cstring>
+#include <filesystem>
 #include <fstream>
-#include <iterator>
 
 namespace simulation {
 namespace {
@@ -51,63 +52,50 @@ private:
 // Frames of the whole sensor from a file, again and again.
 class Recording final : public Picture {
 public:
-    Recording(const Format &format, const Model &model, std::vector<char> samples)
-        : format(format), model(model), samples(std::move(samples))
+    Recording(const Format &format, const Model &model, const std::string &path, size_t frames)
+        : format(format), rowBytes(model.width * format.SampleBytes()), file(path, std::ios::binary),
+          frames(frames), samples(rowBytes * model.height)
     {
-    }
-    static size_t FrameBytes(const Format &format, const Model &model)
-    {
-        return size_t(model.width) * model.height * format.SampleBytes();
     }
     void Draw(uint8_t *pixels, uint32_t frame) override
     {
-        const size_t frameBytes = FrameBytes(format, model), sampleBytes = format.SampleBytes();
-        const char *source = &samples[frame % (samples.size() / frameBytes) * frameBytes];
-        for (int y = 0; y < format.height; y++) {
-            const size_t first = size_t(format.top + y) * model.width + format.left;
-            std::memcpy(pixels + y * format.pitch, source + first * sampleBytes, format.width * sampleBytes);
-        }
+        file.seekg(frame % frames * samples.size());
+        file.read(samples.data(), samples.size());
+        const char *first = &samples[format.top * rowBytes + format.left * format.SampleBytes()];
+        for (int y = 0; y < format.height; y++)
+            std::memcpy(pixels + y * format.pitch, first + y * rowBytes, format.width * format.SampleBytes());
     }
 
 private:
     const Format format;
-    const Model &model;
-    const std::vector<char> samples;
+    const size_t rowBytes;
+    std::ifstream file;
+    const size_t frames;
+    std::vector<char> samples; // of one frame
 };
 
-std::unique_ptr<Picture> OpenRecording(const Format &format, const Model &model, const std::string &path)
+std::unique_ptr<Picture> OpenRecording(Format format, const Model &model, const std::string &path)
 {
-    std::ifstream file(path, std::ios::binary);
-    std::vector<char> samples{std::istreambuf_iterator<char>(file), {}};
-    const bool inside =
-        format.left + format.width <= model.width && format.top + format.height <= model.height;
-    if (!inside || samples.size() < Recording::FrameBytes(format, model)) return nullptr;
-    return std::make_unique<Recording>(format, model, std::move(samples));
+    // The library may want a little more than a frame of the file has.
+    format.width = std::min(format.width, model.width - format.left);
+    format.height = std::min(format.height, model.height - format.top);
+    const size_t frameBytes = size_t(model.width) * model.height * format.SampleBytes();
+    std::error_code unreadable;
+    const uintmax_t bytes = std::filesystem::file_size(path, unreadable);
+    if (!unreadable && bytes >= frameBytes && format.width > 0 && format.height > 0)
+        return std::make_unique<Recording>(format, model, path, bytes / frameBytes);
+    WriteTrace(CLibrary::Instance().errorLog, "simulation.ini: no frame of %zu bytes in %s", frameBytes,
+               path.c_str());
+    return nullptr;
 }
 
+// Of the samples of a pixel type, each in one or two bytes; 0: simulated cameras don't send it.
 int DepthOf(renderer::PixelType type)
 {
-    using enum renderer::PixelType;
-    switch (type) {
-    case Mono8:
-    case Raw8:
-    case BayerRG8:
-        return 8;
-    case Mono10:
-    case Raw10:
-    case BayerRG10:
-        return 10;
-    case Mono12:
-    case Raw12:
-    case BayerRG12:
-        return 12;
-    case Mono16:
-    case Raw16:
-    case BayerRG16:
-        return 16;
-    default:
-        return 0;
-    }
+    const renderer::PixelTypeInfo *row = renderer::Find(type);
+    if (!row || row->groupPixels != 1) return 0;
+    const renderer::PixelLayout &sample = renderer::LayoutOf(row->colorMode);
+    return sample.family == renderer::PixelLayout::Grey ? sample.bits[0] : 0;
 }
 
 template <class Sample> std::unique_ptr<Picture> MakePictureOf(Camera &camera, const Format &format)
