@@ -117,17 +117,6 @@ Status FrameQueue::ReadStatus(StatusHeader &header, std::span<StatusEntry> entri
     return status::success;
 }
 
-bool FrameQueue::Reclaim(std::chrono::milliseconds limit)
-{
-    reclaimed->Clear();
-    Post(entry::reclaim);
-    if (!reclaimed->WaitFor(limit)) return false;
-    std::lock_guard lock(mutex);
-    for (Slot &slot : slots)
-        if (slot.owner == Slot::Owner::Library) free.Add(slot, Slot::Owner::Free);
-    return true;
-}
-
 FrameQueue::Slot *FrameQueue::Take(bool wait)
 {
     std::unique_lock lock(mutex);

@@ -31,9 +31,6 @@ public:
     Status Exchange(ExchangeHeader &header, std::span<CompletionRecord> records);
     Status ReadStatus(StatusHeader &header, std::span<StatusEntry> entries);
 
-    // Asks the library for every slot that it has, also for those that it fetched and never gives back.
-    bool Reclaim(std::chrono::milliseconds limit);
-
     // The source's side. Take waits for a free slot when asked to; null: there is none, or Interrupt was
     // called.
     Slot *Take(bool wait);

@@ -13,6 +13,7 @@ namespace {
 
 constexpr uint32_t timedOut = framestatus::error | 214; // class of the status word
 constexpr uint32_t softwareTrigger = 7;                 // trigger code
+constexpr uint32_t refused = 0;                         // answer to a capture request
 constexpr uint32_t transferFailed = framestatus::transferFailure | 1 << 8;
 
 constexpr uint64_t ticksPerSecond = 10'000'000; // of the device clock, which starts with the process
@@ -35,7 +36,6 @@ Status Capture::Configure(const CaptureConfiguration &record)
 {
     if (record.size != sizeof record || !FormatOf(record)) return status::invalidParameter;
     std::lock_guard lock(control);
-    if (camera.settings.reclaims && !queue.Reclaim(seconds(5))) return status::timeout;
     wanted = record;
     queue.Post(entry::configured);
     return status::success;
@@ -64,42 +64,41 @@ Status Capture::SetFlash(const IoRecord &record)
 Status Capture::Answer(CaptureRequest &request)
 {
     std::lock_guard lock(control);
-    const uint32_t code = request.code;
-    const auto halt = [&] {
-        Halt();
-        queue.Post(entry::stateChanged, code, order.single, request.number);
-        return capture::pending | code;
-    };
-    request.answer = 0; // refused
-    switch (code) {
-    case capture::start:
-        if (Start(request, false)) request.answer = capture::pending | capture::start;
-        break;
-    case capture::stop:
-        request.answer = halt();
-        suspended = false;
-        break;
-    case capture::suspend:
-        request.answer = suspended ? capture::done : running ? halt() : capture::doneStopped;
-        suspended = request.answer != capture::doneStopped;
-        break;
-    case capture::resume:
-        if (!suspended)
-            request.answer = capture::doneStopped;
-        else if (Start(request, true))
-            request.answer = capture::pending | capture::start;
-        break;
-    }
+    request.answer = AnswerOf(request);
     return status::success;
 }
 
-bool Capture::Start(const CaptureRequest &request, bool resumed)
+uint32_t Capture::AnswerOf(const CaptureRequest &request)
+{
+    const auto halted = [&] {
+        queue.Post(entry::stateChanged, request.code, order.single, request.number);
+        return capture::pending | request.code;
+    };
+    switch (request.code) {
+    case capture::start:
+        return Start(request, false);
+    case capture::stop:
+        Halt();
+        suspended = false;
+        return halted();
+    case capture::suspend:
+        if (!Halt()) return suspended ? capture::done : capture::doneStopped;
+        suspended = true;
+        return halted();
+    case capture::resume:
+        return suspended ? Start(request, true) : capture::doneStopped;
+    default:
+        return refused;
+    }
+}
+
+uint32_t Capture::Start(const CaptureRequest &request, bool resumed)
 {
     Halt();
     if (!picture || wanted.geometry != configuration.geometry) {
         const auto format = FormatOf(wanted);
         picture = format ? MakePicture(camera, *format) : nullptr;
-        if (!picture) return false;
+        if (!picture) return refused;
         pictures++;
     }
     configuration = wanted;
@@ -119,7 +118,7 @@ bool Capture::Start(const CaptureRequest &request, bool resumed)
     queue.Interrupt(false);
     queue.Post(entry::stateChanged, capture::start, order.single, order.number);
     thread = std::thread([this] { Run(); });
-    return true;
+    return capture::pending | capture::start;
 }
 
 void Capture::Stop()
@@ -128,14 +127,14 @@ void Capture::Stop()
     Halt();
 }
 
-void Capture::Halt()
+bool Capture::Halt()
 {
-    if (!thread.joinable()) return;
+    if (!thread.joinable()) return false;
     stopping = true;
     queue.Interrupt(true);
     wake.Set();
     thread.join();
-    running = false;
+    return std::exchange(running, false);
 }
 
 void Capture::Trigger()

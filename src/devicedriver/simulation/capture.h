@@ -28,9 +28,10 @@ private:
     enum class Event { Frame, Timeout, Stopped };
     using Time = oslib::Clock::time_point;
 
-    // False when the camera can't send what the configuration wants.
-    bool Start(const devicedriver::CaptureRequest &request, bool resumed);
-    void Halt();
+    uint32_t AnswerOf(const devicedriver::CaptureRequest &request);
+    // Refuses when the camera can't send what the configuration wants.
+    uint32_t Start(const devicedriver::CaptureRequest &request, bool resumed);
+    bool Halt(); // false: nothing ran, or a single frame has just ended it
 
     void Run();
     Event WaitForFrame();
@@ -49,10 +50,11 @@ private:
 
     std::thread thread;
     oslib::CEvent wake; // a trigger, or the end
-    std::atomic<bool> running = false, stopping = false;
+    std::atomic<bool> stopping = false;
     std::atomic<uint32_t> triggers = 0, frameTimeout = 0, requestTimeout = 0;
 
     // Of the thread while it runs.
+    bool running = false;
     devicedriver::CaptureConfiguration configuration;
     devicedriver::CaptureRequest order{};
     std::unique_ptr<Picture> picture;

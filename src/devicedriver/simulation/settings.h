@@ -17,8 +17,6 @@ struct CameraSettings {
     bool freePace = false; // frames come as fast as buffers come back
     uint32_t lose = 0;     // every n-th frame ends as a transfer failure
     uint32_t unplug = 0;   // the camera disappears after n frames
-    // Asks for every slot before it takes a new configuration, as some drivers do. Not in the file.
-    bool reclaims = false;
 };
 
 // Without the file there is one colour USB camera.
