@@ -125,7 +125,10 @@ void Camera::Unplug()
         if (gone.WaitFor(std::chrono::seconds(1))) return;
         {
             std::lock_guard lock(mutex);
-            chip->Reset();
+            chip = model.make(model, IsColor());
+            features.clear();
+            configuration.clear();
+            registers.clear();
         }
         plugged = true;
         if (devicesChanged) devicesChanged->Set();

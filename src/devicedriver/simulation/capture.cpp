@@ -151,6 +151,11 @@ void Capture::Run()
     for (;;) {
         const Event event = WaitForFrame();
         if (event == Event::Stopped || !camera.IsPlugged()) return;
+        if (settings.unplug && sent == settings.unplug) {
+            sent = 0;
+            camera.Unplug();
+            return queue.completed->Set(); // who waits for a frame learns that the camera went
+        }
         // A sensor doesn't wait: without a free slot its frame is lost.
         FrameQueue::Slot *slot = queue.Take(settings.freePace || order.single || event == Event::Timeout);
         if (!slot) {
@@ -161,11 +166,6 @@ void Capture::Run()
             Finish(*slot, timedOut);
         else
             Deliver(*slot);
-        if (settings.unplug && sent >= settings.unplug) {
-            sent = 0;
-            camera.Unplug();
-            return queue.completed->Set(); // who waits for a frame learns that the camera went
-        }
         if (!order.single) continue;
         running = false;
         return queue.Post(entry::stateChanged, capture::stop, 1, order.number);
