@@ -14,7 +14,7 @@ struct Format {
 };
 constexpr Format formats[] = {{"raw", 11, renderer::converter::camera, 8},
                               {"BGR8", 1, renderer::converter::halfPixel, 24}};
-constexpr uint16_t smallSensor = 19, largeSensor = 563; // 0.36 and 5 megapixels
+constexpr uint16_t smallSensor = 19, largeSensor = 561; // 0.36 and 5 megapixels
 constexpr int images = 8;
 
 simulation::CameraSettings Flat(uint16_t sensorId)
