@@ -24,8 +24,7 @@ extern "C" {
 /* One camera that is connected. */
 typedef struct {
     uint32_t camera_id; /* 1 to 254, kept in the camera */
-    uint32_t device_id; /* where it is connected: 1 to 1000 USB, 1001 to 1500
-                           network */
+    uint32_t device_id; /* by its place: 1 to 1000 USB, 1001 to 1500 network */
     uint32_t sensor_id;
     uint32_t in_use; /* 1: opened by an application */
     char serial[16];
@@ -38,20 +37,19 @@ typedef struct {
     uint8_t identifier[16];
 } VxCamera;
 
-/* The cameras that are connected, as many as fit. In: count of the places that cameras has, which may also be
- * more or less than here; 0 only counts. Out: count of the cameras that are connected. */
+/* The cameras that are connected, as many as fit. In: count of the places that cameras has, which may also
+ * be more or less than here; 0 only counts. Out: count of the cameras that are connected. */
 typedef struct {
     uint32_t count;
     VxCamera cameras[127];
 } VxCameraList;
 VX_API vx_GetCameraList(VxCameraList *list);
 
-/* Which camera vx_InitCamera opens: 0 the first one that is free, a camera id,
- * or a device id with this flag. */
+/* Which camera vx_InitCamera opens: 0 the first one that is free, a camera id, or a device id with this
+ * flag. */
 enum { VX_BY_DEVICE_ID = 0x8000 };
 
-/* Opens a camera. In: which one; out: its handle, 1 to 127. The window is kept
- * for later displays; null: none. */
+/* Opens a camera. In: which one; out: its handle, 1 to 127. The window is for displays to come; pass null. */
 VX_API vx_InitCamera(uint32_t *handle, void *window);
 VX_API vx_InitBoard(uint32_t *handle, void *window); /* the same under its old name */
 
@@ -60,8 +58,7 @@ VX_API vx_InitBoard(uint32_t *handle, void *window); /* the same under its old n
 VX_API vx_ExitCamera(uint32_t handle);
 VX_API vx_ExitBoard(uint32_t handle); /* the same under its old name */
 
-/* 1: the handle is closed by itself when its camera is unplugged; 0: it waits
- * for the camera to come back. */
+/* 1: the handle is closed by itself when its camera is unplugged; 0: it waits for the camera to come back. */
 VX_API vx_EnableAutoExit(uint32_t handle, int32_t mode);
 
 /* Standby saves power between captures. 1 enters it, which ends a capture and switches the trigger off; 0
@@ -69,8 +66,7 @@ VX_API vx_EnableAutoExit(uint32_t handle, int32_t mode);
 enum { VX_STATUS_STANDBY = 24 };
 VX_API vx_CameraStatus(uint32_t handle, int32_t index, uint32_t value);
 
-/* The camera's last failure: a code of this library's inside, and its text.
- * Each may be null. */
+/* The camera's last failure: a code of this library's inside, and its text. Each may be null. */
 VX_API vx_GetError(uint32_t handle, int32_t *code, const char **text);
 
 /* 1: every failing call is told on standard error; 0: none. */
@@ -101,8 +97,7 @@ typedef struct {
 } VxSensorInfo;
 VX_API vx_GetSensorInfo(uint32_t handle, VxSensorInfo *info);
 
-/* Details of a connected camera, open or not: handle, or device id with
- * VX_BY_DEVICE_ID. */
+/* Details of a connected camera, open or not: handle, or device id with VX_BY_DEVICE_ID. */
 typedef struct {
     uint8_t reserved1[36];
     int16_t temperature; /* 1/16 degree Celsius; 0: not known */
@@ -245,9 +240,9 @@ VX_API vx_CaptureConfiguration(uint32_t handle, uint32_t command, void *paramete
 VX_API vx_InitImageQueue(uint32_t handle, int32_t mode);
 VX_API vx_ExitImageQueue(uint32_t handle);
 
-/* Gives the next picture, waiting for it as long as told. 1060: none came; 1517: vx_ImageQueue woke the call;
- * 3: a frame was lost, or came damaged. Other calls on the camera go on meanwhile. Memory and id may be null.
- */
+/* Gives the next picture, waiting for it as long as told. 1060: none came; 1517: vx_ImageQueue woke the
+ * call; 3: a frame was lost, or came damaged. Other calls on the camera go on meanwhile. Memory and id may
+ * be null. */
 VX_API vx_WaitForNextImage(uint32_t handle, uint32_t milliseconds, char **memory, int32_t *id);
 
 enum {
@@ -270,8 +265,8 @@ VX_API vx_ImageQueue(uint32_t handle, uint32_t command, void *parameter, uint32_
 
 enum { VX_FILE_BMP = 0, VX_FILE_JPEG = 1, VX_FILE_PNG = 2, VX_FILE_RAW = 4 };
 
-/* Writes a picture to a file: the one that was captured last, or that of an image memory. Quality is 1 to 100
- * for JPEG; for PNG a lower one packs more tightly, and slowly; 0 is the usual one. */
+/* Writes a picture to a file: the one that was captured last, or that of an image memory. Quality is 1 to
+ * 100 for JPEG; for PNG a lower one packs more tightly, and slowly; 0 is the usual one. */
 VX_API vx_SaveImageEx(uint32_t handle, const char *name, uint32_t type, uint32_t quality);
 VX_API vx_SaveImageMemEx(uint32_t handle, const char *name, char *memory, int32_t id, uint32_t type,
                          uint32_t quality);
@@ -769,9 +764,8 @@ VX_API vx_FaceDetection(uint32_t handle, uint32_t command, void *parameter, uint
 VX_API vx_ImageStabilization(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* ---- Events ---- */
-/* What happens to a camera sets an event of the application (vx_InitEvent),
- * sends its window a message (vx_EnableMessage), or both. vx_Event waits
- * without a descriptor. */
+/* What happens to a camera sets an event of the application (vx_InitEvent), sends its window a message
+ * (vx_EnableMessage), or both. vx_Event waits without a descriptor. */
 
 enum {
     VX_EVENT_TRIGGERED = 3,      /* a frame came while a trigger mode is set */
@@ -783,22 +777,19 @@ enum {
     VX_EVENT_FRAME_FAILED = 15,  /* a frame was lost; 8 says the same */
     VX_EVENT_STATUS = 18,        /* the camera's driver has a new status */
     VX_EVENT_FRAME_SKIPPED = 26, /* more frames wait than vx_CaptureConfiguration allows */
-    VX_EVENT_ANY_CAME = 4097,    /* a camera was plugged in; only with vx_Event, and
-                                    without a handle ... */
+    VX_EVENT_ANY_CAME = 4097,    /* a camera was plugged in; with vx_Event only, without a handle ... */
     VX_EVENT_ANY_WENT = 4098,    /* ... one was unplugged ... */
-    VX_EVENT_ANY_CHANGED = 4099, /* ... either; 129 to 131 the same for USB, 133
-                                    to 135 for the network */
+    VX_EVENT_ANY_CHANGED = 4099, /* ... either; 129 to 131 the same for USB, 133 to 135 for the network */
 };
 
-/* Sets the application's eventfd whenever the event with this id happens and is
- * enabled. Pass the descriptor itself as event: (void *)(intptr_t)descriptor.
- * The library keeps a duplicate. */
+/* Sets the application's eventfd whenever the event with this id happens and is enabled. Pass the descriptor
+ * itself as event: (void *)(intptr_t)descriptor. The library keeps a duplicate. */
 VX_API vx_InitEvent(uint32_t handle, void *event, uint32_t id);
 VX_API vx_EnableEvent(uint32_t handle, uint32_t id);
 VX_API vx_DisableEvent(uint32_t handle, uint32_t id);
 
-/* Sends the X11 window a client message of the type VEXO_MESSAGE for this kind
- * of happening: its data are 0x500, the kind and the handle. Null ends it. */
+/* Sends the X11 window a client message of the type VEXO_MESSAGE for this kind of happening: its data are
+ * 0x500, the kind and the handle. Null ends it. */
 enum {
     VX_MESSAGE_FRAME = 0,
     VX_MESSAGE_SEQUENCE = 1,
@@ -816,8 +807,8 @@ enum {
 };
 VX_API vx_EnableMessage(uint32_t handle, uint32_t message, void *window);
 
-/* Events that live in the library, for applications that only want to wait.
- * They are created disabled, and only enabled ones are set. */
+/* Events that live in the library, for applications that only want to wait. They are created disabled, and
+ * only enabled ones are set. */
 enum {
     VX_EVENT_INIT = 1, /* VxEventInit[] */
     VX_EVENT_EXIT = 2, /* from here on uint32_t[]: ids of events */

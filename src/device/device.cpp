@@ -94,7 +94,7 @@ int CDevice::Open(uint32_t selector)
         if (camera.inUse) continue;
         std::shared_ptr<CDevice> device;
         failure = CodeOf([&] { device.reset(new CDevice(camera)); });
-        if (failure == error::accessDenied) continue; // somebody else was faster
+        if (failure == error::accessDenied || failure == error::noCamera) continue; // taken or gone since
         Require(failure == error::none, failure);
         if (!wanted.withoutSensor) device->SetUpSensor();
         return device->Register();
@@ -138,6 +138,8 @@ void CDevice::Close()
     capture.ExitCapture();
     CodeOf([this] { capture.queue.Exit(); }); // who waits for a picture would keep the camera open
     if (sensor) CodeOf([this] { sensor->SetCameraStandby(true); });
+    driver.Reconnect(
+        nullptr); // not with the last reference: the next to open the camera may be there already
     CLibrary::Instance().Remove(handle);
 }
 

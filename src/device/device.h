@@ -16,7 +16,7 @@ class CDevice final : public std::enable_shared_from_this<CDevice>, private Capt
 public:
     // Opens the camera that the selector names, as vx_InitCamera takes it, and gives its handle.
     static int Open(uint32_t selector);
-    // Ends all that runs and frees the handle, whose lock is held. The driver closes with the last reference.
+    // Ends all that runs and frees the handle, whose lock is held.
     void Close();
 
     // Without a camera behind it: an image store alone. Whatever needs the camera fails with 142.
