@@ -42,6 +42,8 @@ TEST_F(Device, OpensTheCameraThatIsAskedFor)
     EXPECT_EQ(vx_InitCamera(&taken, nullptr), 0);
 }
 
+using ThreadsDevice = Device;
+
 // An event of the camera that the test can wait for.
 void Watch(uint32_t handle, uint32_t event)
 {
@@ -69,7 +71,7 @@ void Capture(CDevice &camera)
     camera.capture.CaptureVideo(CCaptureEngine::noWait);
 }
 
-TEST_F(Device, GoesOnWhereItWasWhenItIsPluggedInAgain)
+TEST_F(ThreadsDevice, GoesOnWhereItWasWhenItIsPluggedInAgain)
 {
     Connect("[Camera1]\nUnplug=5\n");
     uint32_t handle = 0;
@@ -135,7 +137,7 @@ TEST_F(Device, ShowsRawFramesToTheApplicationBeforeTheirConversion)
     EXPECT_EQ(vx_Callback(handle, VX_CALLBACK_REMOVE, &callback.id, sizeof callback.id), 1014);
 }
 
-TEST_F(Device, HandsOutLivePicturesWhileItsRingChanges)
+TEST_F(ThreadsDevice, HandsOutLivePicturesWhileItsRingChanges)
 {
     Connect("[Camera1]\n");
     uint32_t handle = 0;
@@ -168,7 +170,7 @@ TEST_F(Device, HandsOutLivePicturesWhileItsRingChanges)
     EXPECT_EQ(vx_ExitCamera(handle), 0);
 }
 
-TEST_F(Device, ClosingEndsTheWaitForAPicture)
+TEST_F(ThreadsDevice, ClosingEndsTheWaitForAPicture)
 {
     Connect("[Camera1]\n");
     uint32_t handle = 0;
@@ -182,7 +184,7 @@ TEST_F(Device, ClosingEndsTheWaitForAPicture)
     EXPECT_EQ(vx_ExitCamera(handle), 0);
 }
 
-TEST_F(Device, ClosesItselfWhenItIsUnplugged)
+TEST_F(ThreadsDevice, ClosesItselfWhenItIsUnplugged)
 {
     Connect("[Camera1]\nUnplug=5\n");
     uint32_t handle = 0;
@@ -240,8 +242,6 @@ void CallSomething(std::mt19937 &random)
         Await(handle, VX_EVENT_FRAME, 1);
     }
 }
-
-using ThreadsDevice = Device;
 
 TEST_F(ThreadsDevice, ComeThroughCallsInAnyOrder)
 {

@@ -2,6 +2,8 @@
 #include "api/frame.h"
 #include <gtest/gtest.h>
 #include <sys/eventfd.h>
+#include <thread>
+#include <tuple>
 #include <unistd.h>
 
 namespace {
@@ -33,6 +35,43 @@ TEST_F(Events, SetTheApplicationsDescriptorWhileTheyAreEnabled)
     EXPECT_EQ(vx_InitEvent(handle, reinterpret_cast<void *>(static_cast<intptr_t>(pipe[1])), VX_EVENT_FRAME),
               125);
     EXPECT_EQ(vx_InitEvent(handle, event, 27), 125);
+}
+
+TEST_F(Events, AreAwaitedByNumber)
+{
+    constexpr uint32_t frame = VX_EVENT_FRAME, sequence = VX_EVENT_SEQUENCE;
+    const auto call = [&](uint32_t command, uint32_t id) {
+        return vx_Event(handle, command, &id, sizeof id);
+    };
+    const auto wait = [&](bool all) {
+        const uint32_t ids[] = {frame, sequence};
+        VxEventWaitMany record{ids, 2, all, 1, 0, 0};
+        const int code = vx_Event(handle, VX_EVENT_WAIT, &record, sizeof record);
+        return std::tuple(code, record.set_id, record.count);
+    };
+    VxEventInit events[] = {{frame, 0, 0}, {sequence, 1, 0}, {27, 0, 0}};
+    EXPECT_EQ(vx_Event(handle, VX_EVENT_INIT, events, 20), 125);
+    EXPECT_EQ(vx_Event(0, VX_EVENT_INIT, events, 24), -1);
+    EXPECT_EQ(vx_Event(handle, VX_EVENT_INIT, events, sizeof events), 155); // the last one
+    EXPECT_EQ(call(VX_EVENT_SET, frame), 125);
+    EXPECT_EQ(call(VX_EVENT_ENABLE, frame), 0);
+    EXPECT_EQ(call(VX_EVENT_ENABLE, sequence), 0);
+
+    EXPECT_EQ(std::get<0>(wait(false)), 1060);
+    camera->events.Raise(VX_MESSAGE_FRAME, 1);
+    EXPECT_EQ(call(VX_EVENT_SET, frame), 0);
+    EXPECT_EQ(wait(false), std::tuple(0, frame, 2u));
+    EXPECT_EQ(std::get<0>(wait(false)), 1060);
+    camera->events.Raise(VX_MESSAGE_FRAME, 1);
+    EXPECT_EQ(std::get<0>(wait(true)), 1060);
+    camera->events.Raise(VX_MESSAGE_SEQUENCE, 1);
+    EXPECT_EQ(wait(true), std::tuple(0, UINT32_MAX, 0u));
+    EXPECT_EQ(wait(false), std::tuple(0, sequence, 0u)); // stays set until it is reset
+    EXPECT_EQ(call(VX_EVENT_RESET, sequence), 0);
+
+    std::jthread closes([&] { camera->events.userEvents.Clear(); });
+    VxEventWait endless{frame, UINT32_MAX, 0, 0};
+    EXPECT_NE(vx_Event(handle, VX_EVENT_WAIT, &endless, sizeof endless), 0);
 }
 
 } // namespace
