@@ -165,12 +165,7 @@ void SetList(CDevice &camera, VxAoiList &record)
     const Size size = ReadList(camera, record, entries);
     const Rect before = Area(camera);
     camera.Sensor().SetAoi(RectOf(0, 0, size.width, size.height));
-    try {
-        ListOf(camera).Set(entries);
-    } catch (...) {
-        CodeOf([&] { camera.Sensor().SetAoi(before); });
-        throw;
-    }
+    ChangeOrUndo([&] { ListOf(camera).Set(entries); }, [&] { camera.Sensor().SetAoi(before); });
 }
 
 void ResetList(CDevice &camera)

@@ -99,6 +99,17 @@ template <class Action> KEM_RETURN_CODE CodeOf(Action &&action)
     }
 }
 
+// If a change fails, what was done of it is undone.
+template <class Change, class Undo> void ChangeOrUndo(Change &&change, Undo &&undo)
+{
+    try {
+        change();
+    } catch (...) {
+        CodeOf(undo);
+        throw;
+    }
+}
+
 // What the application gets to see of an internal code, and the text for it.
 int TranslateErrorCode(KEM_RETURN_CODE code);
 const char *ErrorText(KEM_RETURN_CODE code);

@@ -43,17 +43,6 @@ protected:
     virtual void RestartLive() noexcept = 0;
 };
 
-// If a change fails, what was done of it is undone.
-template <class Change, class Undo> void ChangeOrUndo(Change change, Undo undo)
-{
-    try {
-        change();
-    } catch (...) {
-        CodeOf(undo);
-        throw;
-    }
-}
-
 } // namespace sensor
 
 class CSensorBase {

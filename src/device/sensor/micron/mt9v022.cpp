@@ -50,7 +50,6 @@ constexpr MicronModel mt9v022{
 };
 
 constexpr uint16_t ids[] = {18, 19, 24, 25, 34, 35, 82, 83, 534};
-constexpr uint16_t version3 = 0x1313, version1 = 0x1311; // of the chip
 
 } // namespace
 
@@ -69,7 +68,7 @@ void Mt9v022::PowerUp()
     blank = static_cast<uint16_t>(leastBlank);
     triggered = false;
 
-    const uint16_t version = ChipVersion();
+    version = ChipVersion();
     const bool latest = version == version3;
     Change(0x0F, 0x0004, 0);
     const struct {

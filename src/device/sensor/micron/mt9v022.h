@@ -58,8 +58,12 @@ private:
     void WriteClockRegisters() override;
     void WriteKnees();
     void WriteRegulators();
+    void SwitchOn(Function function);
+    void SwitchOff(Function function);
     bool RegulatesExposure() const { return running & (autoExposure | autoBoth); }
 
+    static constexpr uint16_t version1 = 0x1311, version3 = 0x1313;
+    uint16_t version = 0; // of the chip
     int horizontalBlank = 113;
     uint16_t blackLevel = 0, testPattern = 0; // registers that test images replace
 

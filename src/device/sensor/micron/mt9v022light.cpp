@@ -41,7 +41,7 @@ double Mt9v022::SetExposure(double ms)
     } else {
         Write(knee1, running & autoExposure ? wholeFrame : normalKnee);
     }
-    if (ChipVersion() == 0x1311) Write(0x2F, ExposureOf(shutter) < 10 ? 3 : 2);
+    if (version == version1) Write(0x2F, ExposureOf(shutter) < 10 ? 3 : 2);
     return Exposure();
 }
 
@@ -114,28 +114,38 @@ void Mt9v022::Switch(Function function, bool on)
 {
     Require((function & (autoExposure | autoGain | autoBoth | autoFrameRate)) != 0);
     const uint32_t before = running;
-    if (on) {
-        running |= function;
-        WriteRegulators();
-        if (function == autoExposure) {
-            Change(shutterControl, 0x0001, 0);
-            Write(knee1, wholeFrame);
-        }
-        if (function == autoFrameRate) {
-            MicronSensor::SetFrameRate(1 / FrameTimes().min);
-            Write(0xBD, longestRegulated);
-        }
-        return;
-    }
-    if (!(before & function)) return;
+    ChangeOrUndo([&] { on ? SwitchOn(function) : SwitchOff(function); },
+                 [&] {
+                     running = before;
+                     WriteRegulators();
+                 });
+}
 
-    // What was reached becomes the setting.
+void Mt9v022::SwitchOn(Function function)
+{
+    running |= function;
+    WriteRegulators();
+    if (function == autoExposure) {
+        Change(shutterControl, 0x0001, 0);
+        Write(knee1, wholeFrame);
+    }
+    if (function == autoFrameRate) {
+        MicronSensor::SetFrameRate(1 / FrameTimes().min);
+        Write(0xBD, longestRegulated);
+    }
+}
+
+// What was reached becomes the setting.
+void Mt9v022::SwitchOff(Function function)
+{
+    if (!(running & function)) return;
     const double frameRate = FrameRate();
     const auto lines = static_cast<uint16_t>(std::max<int>(Read(reachedShutter), row.leastShutter));
     const uint16_t gain = Read(reachedGain);
+    const bool followedLight = running & autoFrameRate;
     running &= ~(function == autoGain ? autoGain : function | autoFrameRate);
     WriteRegulators();
-    if ((before & autoFrameRate) && !(running & autoFrameRate)) {
+    if (followedLight && !(running & autoFrameRate)) {
         MicronSensor::SetFrameRate(frameRate);
         Set(Value::LongestExposure, longestExposure);
     }
