@@ -5,7 +5,7 @@
  * calls on different handles side by side. Where a value of 0x8000 asks for the current setting, the function
  * returns that in place of a code. Narrow text is UTF-8.
  *
- * Each function exists a second time under the prefix vxs_, with the same arguments.
+ * Nearly every function exists a second time under the prefix vxs_, with the same arguments.
  */
 #ifndef VEXO_H
 #define VEXO_H
@@ -170,7 +170,7 @@ typedef struct {
 VX_API vx_GetImageInfo(uint32_t handle, int32_t id, VxImageInfo *info, int32_t size);
 
 /* Counts how often each brightness occurs: 256 counts for colour mode 6, else 256 each for blue, green and
- * red. */
+ * red. The memory must have the bits of the colour mode: 10 for MONO10, 12 for MONO12. */
 VX_API vx_GetImageHistogram(uint32_t handle, int32_t id, uint8_t color_mode, uint32_t *histogram);
 
 /* ---- Capturing pictures ---- */
@@ -265,8 +265,8 @@ VX_API vx_ImageQueue(uint32_t handle, uint32_t command, void *parameter, uint32_
 
 enum { VX_FILE_BMP = 0, VX_FILE_JPEG = 1, VX_FILE_PNG = 2, VX_FILE_RAW = 4 };
 
-/* Writes a picture to a file: the one that was captured last, or that of an image memory. Quality is 1 to
- * 100 for JPEG; for PNG a lower one packs more tightly, and slowly; 0 is the usual one. */
+/* Writes a picture to a file: the one that was captured last, or that of an image memory. Quality is 1 to 100
+ * for JPEG; for PNG 20 packs most tightly and 100 fastest, and below 20 nothing is packed. 0 means 75. */
 VX_API vx_SaveImageEx(uint32_t handle, const char *name, uint32_t type, uint32_t quality);
 VX_API vx_SaveImageMemEx(uint32_t handle, const char *name, char *memory, int32_t id, uint32_t type,
                          uint32_t quality);

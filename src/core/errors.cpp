@@ -1,5 +1,6 @@
 #include "core/errors.h"
 #include <algorithm>
+#include <climits>
 #include <iterator>
 #include <new>
 
@@ -7,7 +8,7 @@ namespace {
 
 // Codes without a number of their own outside go out as 1000 + code, so that an application can tell them
 // apart.
-constexpr int plus1000 = 0;
+constexpr int plus1000 = INT_MIN;
 
 constexpr struct {
     KEM_RETURN_CODE code;
@@ -111,7 +112,7 @@ KEM_RETURN_CODE CurrentExceptionToErrorCode()
 int TranslateErrorCode(KEM_RETURN_CODE code)
 {
     const auto *row = Find(code);
-    return row && (row->outside != plus1000 || code == 0) ? row->outside : 1000 + code;
+    return row && row->outside != plus1000 ? row->outside : 1000 + code;
 }
 
 const char *ErrorText(KEM_RETURN_CODE code)

@@ -35,7 +35,7 @@ Header ReadHeader(Source source);
 // some lines decoded.
 Header Read(Source source, Layout layout, std::span<uint8_t> target, size_t pitch);
 
-// Writes Grey or Bgr. Quality 1 to 100.
+// Writes Grey, Bgr, or Bgra without its fourth byte. Quality 1 to 100.
 void Write(std::FILE *file, const uint8_t *pixels, size_t pitch, int width, int height, Layout layout,
            int quality);
 

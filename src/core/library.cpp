@@ -27,7 +27,6 @@ CLibrary::CLibrary()
     if (on("LogAPI", false)) apiLog.Open();
     if (on("LogError", false)) errorLog.Open();
     if (on("LogBoardIO", false)) boardIoLog.Open();
-    if (on("LogDirectX", false)) directXLog.Open();
     parallel = on("OpenMPDefault", true);
 }
 
