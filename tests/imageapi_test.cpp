@@ -43,7 +43,8 @@ TEST_F(ImageApi, RingOfImages)
     EXPECT_EQ(vx_GetActSeqBuf(handle, &number, &active, &last), 0);
     EXPECT_EQ(std::tuple(number, active, last), std::tuple(2, b.address, a.address));
 
-    EXPECT_EQ(vx_ClearSeqBufs(handle), 1119); // the application has not seen the frame yet
+    EXPECT_EQ(vx_LockSeqBuf(handle, a.id, a.address), 0);
+    EXPECT_EQ(vx_ClearSeqBufs(handle), 1119);
     EXPECT_EQ(vx_FreeImageMem(handle, a.address, a.id), 1119);
     EXPECT_EQ(vx_UnlockSeqBuf(handle, a.id, b.address), -1);
     EXPECT_EQ(vx_UnlockSeqBuf(handle, a.id, a.address), 0);
@@ -173,6 +174,18 @@ TEST_F(ImageApi, SavesAndLoadsFiles)
     EXPECT_EQ(vx_ImageFile(handle, 7, &file, sizeof file), 155);
     EXPECT_EQ(vx_ImageFile(handle, VX_IMAGE_FILE_LOAD, &file, 60), 125);
     fs::remove_all(folder);
+}
+
+// A picture is the application's from the queue on, also when the others are discarded while it comes.
+TEST_F(ImageApi, DiscardingSparesThePictureToCome)
+{
+    const Memory memory = Allocate(8, 4, 8);
+    vx_AddSeqBuf(handle, memory.id);
+    vx_InitImageQueue(handle, 0);
+    camera->images.Deliver(*camera->images.NextFree());
+    EXPECT_EQ(vx_ImageQueue(handle, VX_IMAGE_QUEUE_DISCARD, nullptr, 0), 0);
+    camera->capture.queue.Push(memory.id);
+    EXPECT_FALSE(camera->images.NextFree());
 }
 
 TEST_F(ImageApi, HandsOutPicturesInOrder)

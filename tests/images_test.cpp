@@ -8,13 +8,14 @@ namespace {
 
 constexpr auto codeOfUse = [](ImageStore &store, int id) { return CodeOf([&] { store.Use(id); }); };
 
-// Delivers a frame as a capture does, and tells the image that took it; 0: none could.
+// Delivers a frame and locks it as the image queue does, and tells the image that took it; 0: none could.
 int Deliver(ImageStore &store, bool *complete = nullptr)
 {
     auto target = store.NextFree();
     if (!target) return 0;
     const int id = (*target)->id;
     const bool done = store.Deliver(std::move(*target));
+    store.LockImage(id);
     if (complete) *complete = done;
     return id;
 }
@@ -115,9 +116,7 @@ TEST(ThreadsImageStore, SurvivesEverythingAtOnce)
                 Image &image = **target;
                 std::memset(image.pixels, image.id, image.bytes);
                 image.frame.frameNumber = 10 * static_cast<unsigned>(image.id);
-                const int id = image.id;
                 store.Deliver(std::move(*target));
-                CodeOf([&] { store.UnlockImage(id); });
             }
             std::this_thread::yield();
         }

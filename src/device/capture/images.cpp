@@ -137,14 +137,13 @@ ImageStore::Lease::~Lease()
     store->End(*this);
 }
 
-ImageStore::Slot &ImageStore::End(Lease &lease)
+void ImageStore::End(Lease &lease)
 {
     Slot &slot = *slots[lease.image.id - 1];
     slot.image.frame = lease.image.frame;
     slot.writer = nobody;
     lease.store = nullptr;
     leaseEnded.notify_all();
-    return slot;
 }
 
 void ImageStore::AddToSequence(int id)
@@ -199,11 +198,11 @@ std::optional<ImageStore::Lease> ImageStore::NextFree()
 bool ImageStore::Deliver(Lease lease)
 {
     std::lock_guard lock(mutex);
-    End(lease).locks++;
     last = lease.image.id;
     const size_t place = next;
     const auto following = UsablePlace(place + 1);
     next = following.value_or((place + 1) % ring.size());
+    End(lease);
     return !following || *following <= place;
 }
 

@@ -18,7 +18,7 @@ struct FrameFacts {
     uint64_t frameNumber = 0;                // of the driver; 0: none
     uint32_t ioState = 0, sequencerB = 0, sequencerA = 0, keptWord = 0;
     uint32_t interfaceWord = 0; // of a JPEG picture: its bytes
-    Rect area; // of the sensor
+    Rect area;                  // of the sensor
     uint16_t filterCode = 0, formatCode = 0;
     uint64_t deliveryUs = 0;
     std::optional<uint32_t> colorMode; // of the pixels; none until something has been written
@@ -75,8 +75,8 @@ public:
     // The next image for a frame, without those that are locked or in use; nothing when all are. A lease that
     // ends without Deliver leaves the ring where it was.
     std::optional<Lease> NextFree();
-    // Ends the lease of NextFree: the image holds a frame and is locked for the application. True when the
-    // ring is complete: the next frame begins it anew.
+    // Ends the lease of NextFree: the image holds a frame. True when the ring is complete: the next frame
+    // begins it anew.
     bool Deliver(Lease lease);
 
     struct Progress {
@@ -109,7 +109,7 @@ private:
     Image Add(std::unique_ptr<Slot> slot);
     void WaitForWriters(std::unique_lock<std::mutex> &lock, const std::vector<int> &ids);
     void Claim(std::unique_lock<std::mutex> &lock, const std::vector<int> &ids);
-    Slot &End(Lease &lease);
+    void End(Lease &lease);
     std::optional<size_t> UsablePlace(size_t from) const;
 
     mutable std::mutex mutex;

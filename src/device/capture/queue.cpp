@@ -34,16 +34,13 @@ bool ImageQueue::Close()
 
 void ImageQueue::Push(int id)
 {
-    {
-        std::lock_guard lock(mutex);
-        if (entries) {
-            std::lock_guard inner(entries->mutex);
-            entries->ids.push_back(id);
-            entries->changed.notify_one();
-            return;
-        }
-    }
-    Unlock(id);
+    std::lock_guard lock(mutex);
+    if (!entries) return;
+    if (id != 0 && CodeOf([&] { images.LockImage(std::abs(id)); }) != error::none)
+        return; // taken back meanwhile
+    std::lock_guard inner(entries->mutex);
+    entries->ids.push_back(id);
+    entries->changed.notify_one();
 }
 
 ImageQueue::Wait ImageQueue::WaitForNext(uint32_t milliseconds, int *id)
@@ -80,10 +77,11 @@ uint32_t ImageQueue::GetCount() const
 
 void ImageQueue::DiscardAll()
 {
-    const auto queue = Get(error::nullPointer);
+    std::lock_guard lock(mutex); // the next picture comes before all of it or after
+    Require(entries != nullptr, error::nullPointer);
     {
-        std::lock_guard lock(queue->mutex);
-        queue->ids.clear();
+        std::lock_guard inner(entries->mutex);
+        entries->ids.clear();
     }
     images.UnlockAllImages();
 }

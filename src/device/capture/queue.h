@@ -20,7 +20,7 @@ public:
     void Init();
     void Exit(); // -1 without a queue
 
-    // An id; negative: its check sum was wrong; 0: a frame was lost. Without a queue the image is unlocked.
+    // An id; negative: its check sum was wrong; 0: a frame was lost. Without a queue nothing happens.
     void Push(int id);
 
     // From here on without the handle's lock, too.
