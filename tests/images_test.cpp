@@ -1,5 +1,5 @@
 // The image memories of a camera, their ring and their locks.
-#include "device/capture/images.h"
+#include "device/capture/queue.h"
 #include <algorithm>
 #include <cstring>
 #include <gtest/gtest.h>
@@ -102,6 +102,24 @@ TEST(ImageStore, KeepsWhatIsLockedOrInUse)
     store.Free(first);
     EXPECT_EQ(store.Sequence(), std::vector{second});
     EXPECT_EQ(codeOfUse(store, first), error::unknownImage);
+}
+
+TEST(ThreadsImageQueue, CancelWakesOnlyOneOfThoseWhoWait)
+{
+    ImageStore store;
+    ImageQueue queue(store);
+    queue.Init();
+    std::atomic<int> cancelled = 0;
+    {
+        const auto wait = [&] {
+            cancelled += queue.WaitForNext(60000, nullptr) == ImageQueue::Wait::Cancelled;
+        };
+        std::jthread first(wait), second(wait);
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        queue.Cancel();
+        for (int i = 0; i < 2; i++) queue.Push(0);
+    }
+    EXPECT_LE(cancelled, 1);
 }
 
 // Frames, locks, ring changes and frees in any order; the sanitizers watch the pixels.

@@ -48,12 +48,17 @@ ImageQueue::Wait ImageQueue::WaitForNext(uint32_t milliseconds, int *id)
     const auto queue = Get(error::unspecified);
     std::unique_lock lock(queue->mutex);
     if (queue->ids.empty()) {
-        queue->cancelled = false;
+        queue->waiting++;
         const bool woken = queue->changed.wait_for(lock, std::chrono::milliseconds(milliseconds), [&] {
-            return !queue->ids.empty() || queue->cancelled || queue->closed;
+            return !queue->ids.empty() || queue->cancels > 0 || queue->closed;
         });
+        queue->waiting--;
         if (!woken) return Wait::TimedOut;
-        if (queue->cancelled || queue->closed) return Wait::Cancelled;
+        if (queue->closed) return Wait::Cancelled;
+        if (queue->cancels > 0) {
+            queue->cancels--;
+            return Wait::Cancelled;
+        }
     }
     if (id) *id = queue->ids.front();
     queue->ids.pop_front();
@@ -64,7 +69,8 @@ void ImageQueue::Cancel()
 {
     const auto queue = Get(error::nullPointer);
     std::lock_guard lock(queue->mutex);
-    queue->cancelled = true;
+    if (queue->cancels == queue->waiting) return;
+    queue->cancels++;
     queue->changed.notify_one();
 }
 

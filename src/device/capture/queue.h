@@ -25,7 +25,7 @@ public:
 
     // From here on without the handle's lock, too.
     Wait WaitForNext(uint32_t milliseconds, int *id);
-    void Cancel(); // wakes one who waits
+    void Cancel(); // wakes one who waits, if any
     uint32_t GetCount() const;
     void DiscardAll();
     void DropNewest(uint32_t count);
@@ -35,7 +35,8 @@ private:
         std::mutex mutex;
         std::condition_variable changed;
         std::deque<int> ids;
-        bool cancelled = false, closed = false;
+        unsigned waiting = 0, cancels = 0; // calls that wait, and how many of them are to give up
+        bool closed = false;
     };
     std::shared_ptr<Entries> Get(KEM_RETURN_CODE otherwise) const;
     bool Close(); // false without a queue
