@@ -149,20 +149,19 @@ INLINE Floats Product(const float *m, Floats r, Floats g, Floats b) // the level
 #endif
 }
 
-// Colours of 10 and 12 bits.
-void FloatMatrix(Chunk &c, int n, const Job &job)
+// Colours of 10 and 12 bits. Load(color, samples) gives the next values of a colour.
+template <class Load> INLINE void FloatMatrix(Chunk &c, int n, const Job &job, Load load)
 {
     float m[9];
     __builtin_memcpy(m, job.tables.matrix, sizeof m);
     const Floats zero = {}, max = zero + static_cast<float>((1 << job.bits) - 1);
     for (int a = 0; a < 2; a++)
         for (int i = 0; i < n; i += lanes) {
-            const auto load = [i](const uint16_t *plane) {
-                Halves values;
-                __builtin_memcpy(&values, plane + i, sizeof values);
-                return __builtin_convertvector(__builtin_convertvector(values, Integers), Floats);
+            const auto get = [&](int color, const uint16_t *plane) {
+                return __builtin_convertvector(__builtin_convertvector(load(color, plane + i), Integers),
+                                               Floats);
             };
-            const Floats r = load(c.red[a]), g = load(c.green[a]), b = load(c.blue[a]);
+            const Floats r = get(0, c.red[a]), g = get(1, c.green[a]), b = get(2, c.blue[a]);
             const auto put = [&](uint16_t *plane, int o) {
                 Floats sum = Product(m + o, r, g, b);
                 sum = sum < zero ? zero : sum;
@@ -176,9 +175,8 @@ void FloatMatrix(Chunk &c, int n, const Job &job)
         }
 }
 
-void Matrix(Chunk &c, int n, const Job &job)
+void FixedMatrix(Chunk &c, int n, const Job &job)
 {
-    if (job.bits > 8) return FloatMatrix(c, n, job);
     int16_t m[9];
     __builtin_memcpy(m, job.tables.matrixFixed, sizeof m);
     Each(c, n, [&](uint16_t &red, uint16_t &green, uint16_t &blue) {
@@ -193,6 +191,30 @@ void Matrix(Chunk &c, int n, const Job &job)
         red = out(0);
         green = out(3);
         blue = out(6);
+    });
+}
+
+// Curves and matrix of the columns that are calculated.
+void Calculate(Chunk &c, int n, const Job &job)
+{
+    const ToneTables &t = job.tables;
+    if (job.bits == 8 || !t.matrixOn) {
+        if (t.curvesOn) Curves(c, n, job);
+        if (t.matrixOn) FixedMatrix(c, n, job);
+        return;
+    }
+    const auto through = [&](const auto &curve) { // in one go with the matrix: a fifth less time
+        FloatMatrix(c, n, job, [&](int color, const uint16_t *samples) {
+            Halves values;
+            for (int i = 0; i < lanes; i++) values[i] = curve[color][samples[i]];
+            return values;
+        });
+    };
+    if (t.curvesOn) return job.bits == 10 ? through(t.curve10) : through(t.curve12);
+    FloatMatrix(c, n, job, [](int, const uint16_t *samples) {
+        Halves values;
+        __builtin_memcpy(&values, samples, sizeof values);
+        return values;
     });
 }
 
@@ -227,14 +249,10 @@ void Colorize(Chunk &c, int n, const Job &job, bool vector)
     const ToneTables &t = job.tables;
     const bool weighted = job.grey == Grey::Weighted || job.grey == Grey::To16;
     if (job.tone == Tone::Color) {
-        if (job.bits == 8 && !KeepsEstimates(job) && (!vector || (VX_REGISTER < 64 && t.curvesOn))) {
+        if (job.bits == 8 && !KeepsEstimates(job) && (!vector || (VX_REGISTER < 64 && t.curvesOn)))
             LookUpNarrow(c, n, vector ? t.calculated : t.lookedUp);
-        } else if (!vector) {
-            LookUpColors(c, n, job);
-        } else {
-            if (t.curvesOn) Curves(c, n, job);
-            if (t.matrixOn) Matrix(c, n, job);
-        }
+        else
+            vector ? Calculate(c, n, job) : LookUpColors(c, n, job);
     } else if (job.tone == Tone::Curves && t.curvesOn && (vector || !weighted)) {
         Curves(c, n, job); // the tables of grey have them inside
     }
