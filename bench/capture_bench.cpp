@@ -69,12 +69,14 @@ void Road(benchmark::State &state, uint16_t sensorId, const Format &format)
     camera.AddImages(images, model.width, model.height, format.bitsPerPixel);
     camera.capture.CaptureVideo(100);
     constexpr uint32_t batch = 100;
-    uint32_t wanted = camera.CountOf(CaptureEvent::Frame);
-    while (state.KeepRunningBatch(batch)) {
+    uint32_t wanted = 0;
+    const auto deliver = [&] {
         wanted += batch;
         while (camera.CountOf(CaptureEvent::Frame) < wanted)
             std::this_thread::sleep_for(std::chrono::microseconds(100));
-    }
+    };
+    deliver(); // the first frames are drawn, into memory that nobody has touched yet
+    while (state.KeepRunningBatch(batch)) deliver();
     camera.capture.StopCapture();
     if (camera.capture.GetCaptureStatus().total) state.SkipWithError("frames were lost");
 }

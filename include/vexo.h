@@ -333,6 +333,10 @@ enum {
     VX_TRIGGER_GET_PRESCALER_RANGE = 6,
     VX_TRIGGER_GET_PRESCALER = 7,
     VX_TRIGGER_SET_PRESCALER = 8,
+    VX_TRIGGER_HAS_LINE_PRESCALER = 9, /* of line sensors */
+    VX_TRIGGER_GET_LINE_PRESCALER_RANGE = 10,
+    VX_TRIGGER_GET_LINE_PRESCALER = 11,
+    VX_TRIGGER_SET_LINE_PRESCALER = 12,
 };
 VX_API vx_Trigger(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 

@@ -127,6 +127,7 @@ TEST_F(CaptureApi, SettingsKeepToTheirRanges)
     EXPECT_EQ(vx_SetTriggerDelay(handle, 4'000'000), 0);
     EXPECT_EQ(vx_SetTriggerDelay(handle, 0x8000), 4'000'000);
     EXPECT_EQ(Set(vx_Trigger, VX_TRIGGER_SET_PRESCALER, 2), 155);
+    EXPECT_EQ(Set(vx_Trigger, VX_TRIGGER_SET_LINE_PRESCALER, 1), 155);
     EXPECT_EQ(vx_Trigger(handle, 13, &handle, sizeof handle), 125);
     EXPECT_EQ(Get(vx_PowerDelivery, VX_POWER_IS_SUPPORTED), 0);
     EXPECT_EQ(Set(vx_PowerDelivery, VX_POWER_SET_PROFILE, 1), 155);

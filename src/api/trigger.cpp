@@ -59,6 +59,10 @@ void SetFramePrescaler(CDevice &camera, uint32_t &value)
     camera.capture.triggerInput.SetPrescalers(prescalers);
 }
 
+// For the sensors that read single lines; none of those that are known here does.
+void HasLinePrescaler(CDevice &, uint32_t &value) { value = 0; }
+template <class Record> void RefuseLinePrescaler(CDevice &, Record &) { Fail(error::notSupported); }
+
 constexpr api::Command triggerCommands[] = {
     api::Row<HasFramesPerTrigger>(VX_TRIGGER_HAS_BURST),
     api::Row<GetFramesPerTriggerRange>(VX_TRIGGER_GET_BURST_RANGE),
@@ -68,6 +72,10 @@ constexpr api::Command triggerCommands[] = {
     api::Row<GetFramePrescalerRange>(VX_TRIGGER_GET_PRESCALER_RANGE),
     api::Row<GetFramePrescaler>(VX_TRIGGER_GET_PRESCALER),
     api::Row<SetFramePrescaler>(VX_TRIGGER_SET_PRESCALER),
+    api::Row<HasLinePrescaler>(VX_TRIGGER_HAS_LINE_PRESCALER),
+    api::Row<RefuseLinePrescaler<VxTriggerRange>>(VX_TRIGGER_GET_LINE_PRESCALER_RANGE),
+    api::Row<RefuseLinePrescaler<uint32_t>>(VX_TRIGGER_GET_LINE_PRESCALER),
+    api::Row<RefuseLinePrescaler<uint32_t>>(VX_TRIGGER_SET_LINE_PRESCALER),
 };
 
 // ---- vx_TriggerDebounce
