@@ -86,7 +86,10 @@ TEST(Capture, SoftwareTriggerBringsOneFrameEach)
     camera.AddImages(4, sensorWidth, sensorHeight);
     camera.capture.queue.Init();
     camera.capture.SetTriggerMode(0x1008);
+    camera.capture.SetIo(
+        {.mode = 5 << 16 | 15}); // a function of free frames, which has a twin for triggered ones
     ASSERT_EQ(Live(camera, 0), 0);
+    EXPECT_EQ(camera.capture.GetIo().mode, 1u << 16 | 15);
     for (int frame = 0; frame < 3; frame++) {
         int id = 0;
         EXPECT_EQ(camera.capture.queue.WaitForNext(20, &id), ImageQueue::Wait::TimedOut);

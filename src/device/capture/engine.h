@@ -104,6 +104,7 @@ private:
     void Begin(uint32_t wait, bool single);
     KEM_RETURN_CODE Await(uint32_t wait);
     void CheckImage() const;
+    void FitIoClass();
     void UpdateTimeouts(uint32_t wait);
     void Change(const Picture &next);
     void LayOut();
