@@ -174,7 +174,7 @@ TEST(ImxSensors, RefuseTheChipOfAnotherModelOrColour)
     EXPECT_EQ(open(561, 560), error::sensorInitialization);
 }
 
-// Between the sensor and its camera: fails one message to the chip.
+// Between the sensor and its camera: fails one request.
 class Faulty final : public devicedriver::IDriver {
 public:
     explicit Faulty(std::unique_ptr<devicedriver::IDriver> next) : next(std::move(next)) {}
@@ -187,11 +187,9 @@ public:
     }
     devicedriver::Status IoControl(uint32_t code, std::span<std::byte> buffer) override
     {
-        const bool toChip = code == static_cast<uint32_t>(devicedriver::Request::RegisterMessage);
-        return toChip && failAt && --failAt == 0 ? devicedriver::status::ioError
-                                                 : next->IoControl(code, buffer);
+        return failAt && --failAt == 0 ? devicedriver::status::ioError : next->IoControl(code, buffer);
     }
-    int failAt = 0; // the n-th message from now
+    int failAt = 0; // the n-th from now
 
 private:
     const std::unique_ptr<devicedriver::IDriver> next;
@@ -221,7 +219,7 @@ TEST(ImxSensors, AreAsTheyWereAfterAnyFailure)
         for (int at = 1;; at++) {
             faulty->failAt = at;
             const KEM_RETURN_CODE code = CodeOf(changes[change]);
-            if (std::exchange(faulty->failAt, 0)) break; // there were fewer messages: it succeeded
+            if (std::exchange(faulty->failAt, 0)) break; // there were fewer requests: it succeeded
             if (code == error::none) continue;
             failures++;
             EXPECT_EQ(simulated->Look(), before) << change << ' ' << at;
@@ -273,6 +271,7 @@ TEST(ImxSensors, ReadSeveralAreasThatLieInAGrid)
 TEST(ImxSensors, PutTallImagesTogetherFromShortFrames)
 {
     Bench bench(561);
+    bench.base.Set(Prop::LongExposureRate, 2); // has no say here
     EXPECT_EQ(bench.Feature(23, 0), std::vector<uint32_t>{0});
     bench.Feature(24, 1);
     EXPECT_EQ(bench.base.GetAoiLimits().most.height, 8000);
@@ -284,6 +283,8 @@ TEST(ImxSensors, PutTallImagesTogetherFromShortFrames)
     EXPECT_EQ(CodeOf([&] { bench.Feature(59, 41); }), error::invalidParameter);
     EXPECT_EQ(CodeOf([&] { bench.Feature(24, 7); }), error::invalidParameter);
     EXPECT_EQ(CodeOf([&] { bench.base.SetMirror(0x08); }), error::unspecified);
+    bench.base.SetCameraStandby(true);
+    bench.base.SetCameraStandby(false);
     bench.base.SetAoi(RectOf(0, 0, 2456, 20));
     EXPECT_NEAR(bench.base.GetFrameRate(), 74e6 / ((38 + 40) * 790), 1e-3);
     bench.base.SetAoi(RectOf(0, 0, 2456, 8000));

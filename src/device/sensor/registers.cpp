@@ -9,6 +9,11 @@ namespace {
 constexpr uint8_t writeAccess = 1, readAccess = 2;
 constexpr uint8_t timerAddressBytes = 1, timerBytes = 3;
 
+uint32_t KeyOf(const RegisterAccess &access)
+{
+    return access.addressBytes == timerAddressBytes ? ~access.address : access.address;
+}
+
 } // namespace
 
 void RegisterBatch::Write(uint32_t address, uint32_t value, int registers)
@@ -49,17 +54,20 @@ void RegisterCache::Write(std::span<const Register> registers)
     for (const auto &[address, value, mask] : registers) Write(address, value, mask);
 }
 
-void RegisterCache::Send(RegisterBatch batch, Completion completion)
+bool RegisterCache::Holds(const RegisterBatch &batch) const
 {
-    if (!batch.writes.empty()) Exchange(batch.writes, completion);
+    return std::ranges::all_of(batch.writes, [this](const RegisterAccess &write) {
+        const auto found = known.find(KeyOf(write));
+        return found != known.end() && found->second == write.value;
+    });
 }
+
+void RegisterCache::Send(RegisterBatch batch, Completion completion) { Exchange(batch.writes, completion); }
 
 void RegisterCache::Exchange(std::span<RegisterAccess> accesses, Completion completion)
 {
-    const auto inChip = [](const RegisterAccess &access) { return access.addressBytes != timerAddressBytes; };
     // After a failure nobody knows what the chip holds.
-    for (const RegisterAccess &access : accesses)
-        if (inChip(access)) known.erase(access.address);
+    for (const RegisterAccess &access : accesses) known.erase(KeyOf(access));
 
     const RegisterMessageHeader header{static_cast<uint32_t>(accesses.size()), completion, bus};
     std::vector<std::byte> message(sizeof header + accesses.size_bytes());
@@ -69,8 +77,7 @@ void RegisterCache::Exchange(std::span<RegisterAccess> accesses, Completion comp
     std::memcpy(accesses.data(), message.data() + sizeof header, accesses.size_bytes());
     Require(std::ranges::none_of(accesses, &RegisterAccess::failed), error::ioRequestFailed);
 
-    for (const RegisterAccess &access : accesses)
-        if (inChip(access)) known[access.address] = access.value;
+    for (const RegisterAccess &access : accesses) known[KeyOf(access)] = access.value;
 }
 
 } // namespace sensor

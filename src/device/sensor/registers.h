@@ -35,15 +35,16 @@ public:
     void WriteWord(uint32_t address, uint32_t value); // two registers, the low byte first
     void SetBits(uint32_t address, uint32_t mask, bool on) { Write(address, on ? mask : 0, mask); }
     void Write(std::span<const Register> registers);
-    void Send(RegisterBatch batch, Completion completion = atOnce); // changed or not
-    void Invalidate() { known.clear(); }                            // the chip lost its state
+    bool Holds(const RegisterBatch &batch) const;
+    void Send(RegisterBatch batch, Completion completion); // whether it holds them or not
+    void Invalidate() { known.clear(); }                   // the chip lost its state
 
 private:
     void Exchange(std::span<devicedriver::RegisterAccess> accesses, Completion completion);
 
     CDriver &driver;
     const devicedriver::RegisterBus bus;
-    std::map<uint32_t, uint32_t> known; // what the chip holds
+    std::map<uint32_t, uint32_t> known; // what chip and timers hold
 };
 
 } // namespace sensor

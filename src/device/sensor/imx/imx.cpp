@@ -14,7 +14,6 @@ using namespace imx;
 namespace {
 
 constexpr uint16_t dataPath = 0x1A1;  // configuration register of the board; bit 0: on, bit 1: shutter mode
-constexpr uint8_t lineTimer = 1;      // of the board
 constexpr uint32_t mirroredLines = 8; // flag of the capture configuration
 
 // The clocks of both depths. A setting adds the highest one of 12 bits to those of 10.
@@ -74,8 +73,6 @@ void ImxSensor::PowerUp()
     oslib::Sleep(20);
 
     chip.Invalidate();
-    written = {};
-    writtenDepth = 0;
     chip.SetBits(map.standby, map.standbyBits, true);
     chip.Write(row.start);
     chip.Write(row.startPatch);
@@ -90,7 +87,7 @@ void ImxSensor::PowerDown()
 {
     const Board::Pause pause(board);
     powered = false;
-    if (running) Stop();
+    Stop();
     board.Driver().SendSwitchCommand(false, 1, 74);
 }
 
@@ -152,40 +149,23 @@ void ImxSensor::Start()
 void ImxSensor::Apply()
 {
     const Board::Pause pause(board);
-    if (running) Stop();
+    Stop();                                      // also when only a part of it runs after a failure
+    state.clock = NearestClock(state.clock.mhz); // others may be on offer now
     WriteSettings();
     Start();
 }
 
-void ImxSensor::Reprogram(const std::function<void()> &change)
+void ImxSensor::Reprogram(const std::function<void()> &change, bool live)
 {
     const auto before = std::tuple(state, aoi, binning, subsampling);
-    bool touched = false;
-    try {
-        change();
-        state.clock = NearestClock(state.clock.mhz); // others may be on offer now
-        if (!powered) return;                        // PowerUp does the rest
-        touched = true;
-        Apply();
-    } catch (...) {
-        std::tie(state, aoi, binning, subsampling) = before;
-        if (touched) CodeOf([this] { Apply(); });
-        throw;
-    }
-}
-
-void ImxSensor::Settle(const State &before)
-{
-    const auto write = [this] {
-        if (running)
-            WriteFrameWords();
-        else if (powered)
-            Apply();
+    const auto write = [&] {
+        if (powered) live &&running ? WriteTiming() : Apply(); // else PowerUp does it
     };
     try {
+        change();
         write();
     } catch (...) {
-        state = before;
+        std::tie(state, aoi, binning, subsampling) = before;
         CodeOf(write);
         throw;
     }
@@ -208,18 +188,15 @@ void ImxSensor::WriteSettings()
     if (map.trigger) chip.SetBits(map.trigger, 1, IsTriggered() && !map.lateTrigger);
     WriteWindows();
     WriteTestImage();
-    WriteFrameWords();
+    WriteTiming();
 }
 
 void ImxSensor::WriteClock()
 {
     const Clock &clock = state.clock;
-    if (clock.depth != writtenDepth) {
-        for (const auto &list : {row.depths, row.depthPatch})
-            for (const auto &[address, tenBits, twelveBits] : list)
-                chip.Write(address, clock.depth == 2 ? tenBits : twelveBits);
-        writtenDepth = clock.depth;
-    }
+    for (const auto &list : {row.depths, row.depthPatch})
+        for (const auto &[address, tenBits, twelveBits] : list)
+            chip.Write(address, clock.depth == 2 ? tenBits : twelveBits);
     link.Configure({.clock = 592u / (2 * clock.divider),
                     .lanes = clock.lanes,
                     .depth = clock.depth,
@@ -230,9 +207,6 @@ void ImxSensor::WriteClock()
     for (const LaneRegister &lane : map.lanes)
         if (lane.address) chip.Write(lane.address, lane.codes[lanes], lane.mask);
     chip.Write(map.divider, std::countr_zero(clock.divider), 3);
-    RegisterBatch timer;
-    timer.WriteTimer(lineTimer, clock.line - 12);
-    chip.Send(std::move(timer));
     clockMHz = clock.mhz;
 }
 

@@ -103,29 +103,25 @@ private:
         bool areasActive = false;
         std::vector<AoiEntry> areas;
     };
-    // What follows from it for each frame, in lines and in the codes of the registers.
-    struct FrameWords {
+    // The frame that follows from it, in lines.
+    struct FrameLines {
         int64_t period = 0, frame = 0, shutter = 0, exposure = 0;
-        uint32_t gain = 0, digitalGain = 0, blackLevel = 0;
-        bool operator==(const FrameWords &) const = default;
     };
     struct Window {
         int x = 0, y = 0, width = 0, height = 0;
     };
 
-    // Settings change at a standstill of the chip, or while frames go on. A failure brings the old ones back.
-    void Reprogram(const std::function<void()> &change);
+    // Changes settings and brings the chip into line with them: at a standstill, or while frames go on. A
+    // failure brings the old ones back.
+    void Reprogram(const std::function<void()> &change, bool live = false);
     template <class Value> void Change(Value &setting, const std::type_identity_t<Value> &value)
     {
         if (setting != value) Reprogram([&] { setting = value; });
     }
     template <class Value> void Adjust(Value &setting, std::type_identity_t<Value> value)
     {
-        const State before = state;
-        setting = value;
-        Settle(before);
+        Reprogram([&] { setting = value; }, true);
     }
-    void Settle(const State &before);
 
     void Start();
     void Stop();
@@ -136,7 +132,7 @@ private:
     void WriteSettings();
     void WriteClock();
     void WriteTestImage();
-    void WriteFrameWords();
+    void WriteTiming(); // and the signal
 
     template <class Value> Value ByLink(Value slow, Value network, Value fast) const; // to the computer
     uint32_t StandardClock() const;
@@ -154,8 +150,8 @@ private:
     int64_t MarginLines() const;
     std::pair<int64_t, int64_t> ExposureLines(bool longExposure) const;
     void Retime();
-    void SetSignalWords();
 
+    void WriteSignal(RegisterBatch &batch) const;
     double MasterFactor(int gain) const;
     double ColorFactor(int gain) const;
     double StandardGainStage() const { return state.longExposure ? row.longGainStage : row.gainStage; }
@@ -195,8 +191,7 @@ private:
     LvdsLink link;
     bool powered = false, running = false;
     State state;
-    FrameWords words, written;
-    uint8_t writtenDepth = 0;
+    FrameLines timing;
 };
 
 // Null for an id of another family.

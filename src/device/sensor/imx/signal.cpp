@@ -52,7 +52,7 @@ void ImxSensor::SetGains(const Gains &gains)
 void ImxSensor::SetBlackLevel(bool, uint8_t offset) { Adjust(state.blackLevel, offset); }
 
 // The chip amplifies in steps of decibels: first its analog part, then, where there is one, the digital part.
-void ImxSensor::SetSignalWords()
+void ImxSensor::WriteSignal(RegisterBatch &batch) const
 {
     constexpr double mostAnalog = 29.8, boost = 4;
     const auto code = [](double factor, int step) {
@@ -61,10 +61,11 @@ void ImxSensor::SetSignalWords()
     const double gain =
         state.gain * state.gainStage * (state.gainBoost && !map.gainBoost.address ? boost : 1);
     const double analog = map.digitalGain ? std::min(gain, mostAnalog) : gain;
-    words.gain = code(analog, map.gainStep);
-    words.digitalGain = code(gain / analog, 1);
+    batch.Write(map.gain, code(analog, map.gainStep), map.gainRegisters);
+    if (map.digitalGain) batch.Write(map.digitalGain, code(gain / analog, 1), 2);
     const int blackest = state.clock.depth == 2 ? 127 : 511;
-    words.blackLevel = state.testImage ? 0 : static_cast<uint32_t>(blackest * state.blackLevel / 255.0 + 0.5);
+    const double blackLevel = state.testImage ? 0 : blackest * state.blackLevel / 255.0;
+    batch.Write(map.blackLevel, static_cast<uint32_t>(blackLevel + 0.5), 2);
 }
 
 // ---- Test images
@@ -136,8 +137,8 @@ void ImxSensor::WriteTestImage()
 bool ImxSensor::Has(Prop prop) const
 {
     if (prop == Prop::GlobalShutter) return !map.globalReset.empty();
-    if (prop == Prop::LongExposure || prop == Prop::LongExposureRate) return !state.merged.mode;
-    return prop == Prop::GainBoost;
+    if (prop == Prop::LongExposure) return !state.merged.mode;
+    return prop == Prop::LongExposureRate || prop == Prop::GainBoost;
 }
 
 void ImxSensor::Set(Prop prop, double value)

@@ -148,7 +148,7 @@ int64_t ImxSensor::MarginLines() const
 std::pair<int64_t, int64_t> ImxSensor::ExposureLines(bool longExposure) const
 {
     const int64_t frame = state.merged.mode ? ReadoutLines()
-                          : !longExposure   ? words.period
+                          : !longExposure   ? timing.period
                                             : longestFrame - (model.globalShutter ? 0 : ReadoutLines());
     const double longestMs = longExposure ? row.longestLongExposure : row.longestExposure;
     const auto limit = static_cast<int64_t>((longestMs - row.exposureOffset) * 1000 / LineUs());
@@ -221,54 +221,51 @@ void ImxSensor::Retime()
     const auto expose = [this] {
         const auto [least, most] = ExposureLines(state.longExposure);
         const bool fits = state.exposure > 0 && state.exposure < ToMs(most);
-        words.exposure = fits ? std::max(ToLines(state.exposure), least) : most;
-        state.exposure = ToMs(words.exposure);
+        timing.exposure = fits ? std::max(ToLines(state.exposure), least) : most;
+        state.exposure = ToMs(timing.exposure);
     };
     if (state.longExposure) expose();
     const Range times = FrameTimes();
     const double slowest = 1 / times.max, fastest = 1 / times.min;
     const double frameUs = 1e6 / (slowest + (fastest - slowest) * state.ratePlace) / FramesPerImage();
-    if (!state.fixedFrame || !words.period) words.period = std::llround(frameUs / LineUs());
-    state.frameRate = 1e6 / (words.period * FramesPerImage() * LineUs());
+    if (!state.fixedFrame || !timing.period) timing.period = std::llround(frameUs / LineUs());
+    state.frameRate = 1e6 / (timing.period * FramesPerImage() * LineUs());
     if (!state.longExposure) expose();
 
     // A triggered rolling shutter exposes and then waits for the next trigger.
-    const int64_t exposed = std::max<int64_t>(words.exposure + row.free.lines, ReadoutLines());
-    words.frame = model.globalShutter || !IsTriggered() ? words.period : exposed;
-    words.shutter = words.frame - words.exposure - row.lateLines;
+    const int64_t exposed = std::max<int64_t>(timing.exposure + row.free.lines, ReadoutLines());
+    timing.frame = model.globalShutter || !IsTriggered() ? timing.period : exposed;
+    timing.shutter = timing.frame - timing.exposure - row.lateLines;
 }
 
-void ImxSensor::WriteFrameWords()
+void ImxSensor::WriteTiming()
 {
     Retime();
-    SetSignalWords();
     if (map.gainBoost.address)
         chip.Write(map.gainBoost.address, state.gainBoost ? map.gainBoost.value : 0, map.gainBoost.mask);
-    if (words == written) return;
 
     constexpr uint32_t softwareTrigger = 8, continuous = 0x1000;
     const bool waits = IsTriggered() && (board.TriggerMode() & ~continuous) != softwareTrigger;
-    const bool idle = !board.IsCapturing();
-    if (running && idle && waits) return Apply(); // no frame will come to take the words over
-
-    const int64_t exposure = words.frame - words.shutter;
-    int64_t rest = words.period - exposure;
+    const int64_t exposure = timing.frame - timing.shutter;
+    int64_t rest = timing.period - exposure;
     if (waits && !state.merged.mode) rest = std::max<int64_t>(ReadoutLines() + map.timerLines - exposure, 0);
     if (state.globalReset) rest = std::max<int64_t>(rest, ReadoutLines());
     rest = std::max<int64_t>(rest, row.leastTimer);
 
     RegisterBatch batch;
-    batch.WriteTimer(0, words.frame - 1);
+    batch.WriteTimer(0, timing.frame - 1);
+    batch.WriteTimer(1, state.clock.line - 12);
     batch.WriteTimer(2, map.timesExposure ? 1 : exposure);
-    batch.WriteTimer(3, map.timesExposure ? words.period : rest + 1);
-    batch.Write(map.shutter, words.shutter, 3);
+    batch.WriteTimer(3, map.timesExposure ? timing.period : rest + 1);
+    batch.Write(map.shutter, timing.shutter, 3);
     if (map.exposure) batch.Write(map.exposure, exposure, 3);
-    batch.Write(map.gain, words.gain, map.gainRegisters);
-    if (map.digitalGain) batch.Write(map.digitalGain, words.digitalGain, 2);
-    batch.Write(map.blackLevel, words.blackLevel, 2);
+    WriteSignal(batch);
+    if (chip.Holds(batch)) return;
+
+    const bool idle = !board.IsCapturing();
+    if (running && idle && waits) return Apply(); // no frame will come to take them over
     const bool standing = !running || (IsTriggered() && idle);
     chip.Send(std::move(batch), standing ? RegisterCache::atOnce : RegisterCache::betweenFrames);
-    written = words;
     if (state.shutterMode && running && IsTriggered() && (waits || idle)) RenewTrigger();
 }
 
@@ -283,13 +280,13 @@ Flash ImxSensor::GlobalFlash() const
     };
     if (!model.globalShutter) {
         constexpr double leastFlash = 40;
-        const double offset = (IsTriggered() ? words.shutter + row.flashLines : row.freeFlashLines) * line;
+        const double offset = (IsTriggered() ? timing.shutter + row.flashLines : row.freeFlashLines) * line;
         const double delay = state.globalReset ? leastFlash - offset : aoi.Height() * line;
         const double duration = state.globalReset ? exposure : exposure - delay;
         return duration < leastFlash ? flash(0, 0, offset) : flash(delay, duration, offset);
     }
     double offset =
-        IsTriggered() ? row.flashLines * line : (std::max<double>(words.shutter - 22, 0) - 0.5) * line;
+        IsTriggered() ? row.flashLines * line : (std::max<double>(timing.shutter - 22, 0) - 0.5) * line;
     if (!IsTriggered() && facts.IsType8Ato8C()) offset += 8.6146 * line;
     if (facts.type != 0x84) return flash(0, exposure, offset);
     // These boards begin a little earlier, depending on the clock.
