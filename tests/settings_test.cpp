@@ -1,6 +1,7 @@
 // Picture settings through the C interface, on a simulated camera.
 #include "oslib/time.h"
 #include "vexo.h"
+#include <atomic>
 #include <cmath>
 #include <cstdlib>
 #include <filesystem>
@@ -8,6 +9,7 @@
 #include <gtest/gtest.h>
 #include <limits>
 #include <numeric>
+#include <thread>
 #include <unistd.h>
 #include <vector>
 
@@ -256,6 +258,39 @@ TEST_F(Imx250Settings, ReadsOutSeveralAreas)
     EXPECT_EQ(Tell(vx_AOI, VX_AOI_SET, area), notSupported); // it follows from the list
     EXPECT_EQ(vx_AOI(handle, VX_AOI_LIST_RESET, nullptr, 0), 0);
     EXPECT_EQ(Ask<VxRect>(vx_AOI, VX_AOI_GET), (VxRect{0, 0, 2456, 2054}));
+}
+
+using ThreadsPictureSettings = PictureSettings;
+
+TEST_F(ThreadsPictureSettings, ChangeWhileFramesArrive)
+{
+    for (int i = 0; i < 3; i++) {
+        char *memory = nullptr;
+        int32_t id = 0;
+        ASSERT_EQ(vx_AllocImageMem(handle, 752, 480, 24, &memory, &id), 0);
+        ASSERT_EQ(vx_AddSeqBuf(handle, id), 0);
+    }
+    ASSERT_EQ(vx_CaptureVideo(handle, VX_WAIT), 0);
+    std::atomic<bool> done = false;
+    std::thread reader([&] {
+        while (!done) {
+            const auto area = Ask<VxRect>(vx_AOI, VX_AOI_GET);
+            EXPECT_LE(area.x + area.width, 752);
+            std::this_thread::yield();
+        }
+    });
+    for (int i = 0; i < 20; i++) {
+        double time = 1 + i;
+        EXPECT_EQ(vx_SetBinning(handle, i % 2 ? VX_VERTICAL_2 | VX_HORIZONTAL_2 : 0), 0);
+        EXPECT_EQ(Tell(vx_AOI, VX_AOI_SET, VxRect{4 * i, 2 * i, 160 + 4 * i, 120 + 2 * i}), 0);
+        EXPECT_EQ(Tell(vx_AOI, VX_AOI_MOVE, VxPair{4 * i + 4, 2 * i + 2}), 0);
+        EXPECT_EQ(vx_SetPixelClock(handle, 20 + i), 0);
+        EXPECT_EQ(vx_SetExposureTime(handle, time, &time), 0);
+        EXPECT_EQ(vx_CaptureVideo(handle, 0x8000), 1);
+    }
+    done = true;
+    reader.join();
+    EXPECT_EQ(vx_StopLiveVideo(handle, VX_WAIT), 0);
 }
 
 } // namespace

@@ -43,7 +43,6 @@ enum class Prop : uint8_t {
     GainBoost,
     HardwareGamma,
     GlobalShutter,
-    PixelCorrection,
     LongExposure,
     LongExposureRate, // highest frame rate with long exposure; 0: no limit
     Count
