@@ -6,30 +6,34 @@
 namespace renderer {
 namespace {
 
-// The formats that need a conversion: the bits of the samples that the pixel loops want, what they write, and
-// how a colour sensor's picture loses its colours.
+constexpr int byLevel = -1;
+
+// The formats that need a conversion: the bits of the samples that the pixel loops want and what they write;
+// for colour sensors how a picture loses its colours, and the columns of a vector step, if they don't follow
+// the processor.
 constexpr struct Target {
     uint8_t format, bits;
     Layout layout;
     Grey grey = Grey::None;
+    int step = byLevel;
 } targets[] = {
     {0, 8, Layout::Bytes},
     {1, 8, Layout::Bytes},
     {2, 8, Layout::Rgb565},
     {3, 8, Layout::Rgb555},
     {6, 8, Layout::Grey, Grey::Weighted},
-    {12, 8, Layout::Uyvy},
-    {13, 8, Layout::GreyUyvy, Grey::Luma},
+    {12, 8, Layout::Uyvy, Grey::None, 0},
+    {13, 8, Layout::GreyUyvy, Grey::Luma, 0},
     {14, 8, Layout::GreyUyvy},
-    {15, 8, Layout::Rgb555, Grey::Weighted},
+    {15, 8, Layout::Rgb555, Grey::Weighted, 0},
     {16, 8, Layout::Rgb555},
-    {17, 8, Layout::Rgb565, Grey::Weighted},
+    {17, 8, Layout::Rgb565, Grey::Weighted, 0},
     {18, 8, Layout::Rgb565},
-    {19, 8, Layout::Bytes, Grey::Weighted},
+    {19, 8, Layout::Bytes, Grey::Weighted, 16},
     {20, 8, Layout::Bytes},
-    {21, 8, Layout::Bytes, Grey::Weighted},
+    {21, 8, Layout::Bytes, Grey::Weighted, 16},
     {22, 8, Layout::Bytes},
-    {23, 8, Layout::Uyvy},
+    {23, 8, Layout::Uyvy, Grey::None, 0},
     {25, 12, Layout::Packed10},
     {26, 12, Layout::Grey, Grey::Weighted},
     {28, 12, Layout::Grey, Grey::To16},
@@ -38,6 +42,12 @@ constexpr struct Target {
     {34, 10, Layout::Grey, Grey::Weighted},
     {35, 10, Layout::Words},
 };
+
+const Target *FindTarget(uint32_t colorMode)
+{
+    const auto *target = std::ranges::find(targets, FormatOf(colorMode), &Target::format);
+    return target == std::end(targets) ? nullptr : target;
+}
 
 bool IsYCbCr(const PixelLayout &layout) { return layout.family == PixelLayout::YCbCr && !layout.raw; }
 
@@ -58,15 +68,13 @@ void PlanMono(Plan &plan, const Wish &wish, int sampleBits)
     plan.copy = plan.layout == Layout::Grey && plan.grey == Grey::None && !wish.curvesOn;
 }
 
-Filter BayerFilter(uint32_t mode, Layout layout, Grey grey, bool isPlanar)
+Filter BayerFilter(uint32_t mode, const Target &target, bool isPlanar)
 {
-    if (layout == Layout::Rgb565 || layout == Layout::Rgb555) return Filter::HalfPixel;
+    if (target.layout == Layout::Rgb565 || target.layout == Layout::Rgb555) return Filter::HalfPixel;
     Require(mode != 3);
-    if (layout == Layout::Uyvy || layout == Layout::GreyUyvy ||
-        (layout == Layout::Bytes && grey != Grey::None))
-        return mode == 2 ? Filter::Gradient : Filter::HalfPixel;
-    if (mode == 4 && grey == Grey::None) {
-        Require(layout == Layout::Bytes && !isPlanar);
+    if (target.step != byLevel) return mode == 2 ? Filter::Gradient : Filter::HalfPixel;
+    if (mode == 4 && target.grey == Grey::None) {
+        Require(target.layout == Layout::Bytes && !isPlanar);
         return Filter::Cell;
     }
     return mode == 1 ? Filter::HalfPixel : Filter::Gradient;
@@ -75,29 +83,28 @@ Filter BayerFilter(uint32_t mode, Layout layout, Grey grey, bool isPlanar)
 void PlanBayer(Plan &plan, const Wish &wish, const Target &target, const Level &level)
 {
     if (LayoutOf(wish.colorMode).raw) return;
-    plan.filter = BayerFilter(wish.bayerMode, target.layout, target.grey, wish.colorMode & planar);
+    plan.filter = BayerFilter(wish.bayerMode, target, wish.colorMode & planar);
     plan.grey = target.grey;
-    const bool colorful = target.grey == Grey::None || target.grey == Grey::Luma;
-    if (colorful && (wish.curvesOn || wish.matrixOn)) plan.tone = Tone::Color;
-    if (!colorful && wish.curvesOn) plan.tone = Tone::Curves;
+    plan.step = target.step != byLevel ? target.step
+                : target.bits > 8      ? level.registerBytes / 2
+                                       : level.registerBytes;
+    if (plan.filter == Filter::Cell) plan.step = 0;
 
-    // The other formats have one result for every processor.
-    plan.step = target.bits > 8 ? level.registerBytes / 2 : level.registerBytes;
-    if (plan.filter == Filter::Cell || target.layout == Layout::Uyvy || target.layout == Layout::GreyUyvy)
-        plan.step = 0;
-    if (target.grey == Grey::Weighted && target.layout != Layout::Grey) {
-        const bool words = target.layout != Layout::Bytes;
-        plan.step = words || wish.whiteBalanceOn ? 0 : 16;
-        if (!words && wish.whiteBalanceOn) plan.tone = Tone::Color;
-    }
+    const bool weighted = target.grey == Grey::Weighted || target.grey == Grey::To16;
+    const bool balancedGrey = target.step > 0 && wish.whiteBalanceOn;
+    if (balancedGrey) plan.step = 0;
+    if (balancedGrey || (!weighted && (wish.curvesOn || wish.matrixOn)))
+        plan.tone = Tone::Color;
+    else if (weighted && wish.curvesOn)
+        plan.tone = Tone::Curves;
 }
 
 } // namespace
 
 int SampleBits(uint32_t colorMode)
 {
-    const auto *target = std::ranges::find(targets, FormatOf(colorMode), &Target::format);
-    return target == std::end(targets) ? 0 : target->bits;
+    const Target *target = FindTarget(colorMode);
+    return target ? target->bits : 0;
 }
 
 Plan MakePlan(const Wish &wish, const Level &level)
@@ -115,8 +122,8 @@ Plan MakePlan(const Wish &wish, const Level &level)
     if (to.raw && to.family == PixelLayout::Grey && from.family == PixelLayout::Grey)
         return {.copy = true, .bits = to.bits[0]};
 
-    const auto *target = std::ranges::find(targets, FormatOf(wish.colorMode), &Target::format);
-    Require(target != std::end(targets));
+    const Target *target = FindTarget(wish.colorMode);
+    Require(target != nullptr);
     Require(!(wish.colorMode & planar) || target->format == 1);
     plan.layout = wish.colorMode & planar ? Layout::Planes : target->layout;
     if (wish.pixelType == PixelType::JPEG || IsYCbCr(from)) {
