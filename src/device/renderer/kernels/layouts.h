@@ -143,21 +143,38 @@ void Mirror(Plane &plane, int n)
     }
 }
 
-// The sum of the stored values. Formats that drop low bits drop them once in each vector step; step 0: from
-// every value.
-uint64_t Total(const Plane &plane, int lines, int n, int drop, int step)
+// The sum of values below 256, which fit 16-bit lanes until the end: a fourth of the work.
+uint32_t SumOfBytes(const uint16_t *values, int n)
 {
+    constexpr int lanes = 32;
+    uint16_t sums[lanes] = {};
+    int i = 0;
+    for (; i + lanes <= n; i += lanes)
+        for (int k = 0; k < lanes; k++) sums[k] += values[i + k];
     uint32_t sum = 0;
-    if (step == 0 || drop == 0) {
+    for (const uint16_t lane : sums) sum += lane;
+    for (; i < n; i++) sum += values[i];
+    return sum;
+}
+
+// The sum of the stored values of one colour. Formats that drop low bits drop them once in each vector step;
+// step 0: from every value.
+uint32_t Total(const Plane &plane, int lines, int n, const Job &job, int color, int step)
+{
+    const int drop = job.dropped[color];
+    uint32_t sum = 0;
+    if (drop == 0 && job.bits == 8) {
+        for (int a = 0; a < lines; a++) sum += SumOfBytes(plane[a], n);
+    } else if (drop == 0 || step == 0) {
         for (int a = 0; a < lines; a++)
             for (int i = 0; i < n; i++) sum += plane[a][i] >> drop;
-        return sum;
-    }
-    for (int x = 0; x < n; x += step) {
-        uint32_t part = 0;
-        for (int a = 0; a < lines; a++)
-            for (int i = x; i < x + step; i++) part += plane[a][i];
-        sum += part >> drop;
+    } else {
+        for (int x = 0; x < n; x += step) {
+            uint32_t part = 0;
+            for (int a = 0; a < lines; a++)
+                for (int i = x; i < x + step; i++) part += plane[a][i];
+            sum += part >> drop;
+        }
     }
     return sum;
 }

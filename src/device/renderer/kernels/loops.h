@@ -72,9 +72,9 @@ template <class Sample> Sums ConvertLinePair(const Job &job, int y)
         Colorize(c, n, job, vector);
         if (job.statistics) {
             const int step = vector ? job.step : 0;
-            sums.red += Total(c.red, lines, n, job.dropped[0], step);
-            sums.green += Total(c.green, lines, n, job.dropped[1], step);
-            sums.blue += Total(c.blue, lines, n, job.dropped[2], step);
+            sums.red += Total(c.red, lines, n, job, 0, step);
+            sums.green += Total(c.green, lines, n, job, 1, step);
+            sums.blue += Total(c.blue, lines, n, job, 2, step);
         }
         if (job.layout == Layout::Uyvy) ToYCbCr(c, n, job.tables);
         if (job.mirrored) {
