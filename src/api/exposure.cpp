@@ -68,7 +68,7 @@ template <Prop prop, class Record> void GetProp(CDevice &camera, Record &value)
 }
 template <Prop prop, class Record> void SetProp(CDevice &camera, Record &value)
 {
-    camera.Sensor().Set(prop, value);
+    Awake(camera).Set(prop, value);
 }
 
 constexpr Command commands[] = {

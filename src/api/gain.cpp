@@ -39,6 +39,7 @@ void SetBlackLevel(CDevice &camera, uint32_t mode, uint32_t offset)
 
 void SetMode(CDevice &camera, uint32_t &mode)
 {
+    Require(mode <= automaticMode);
     Require(mode == StandardMode(camera) || StandardMode(camera) == automaticMode, error::notSupported);
     SetBlackLevel(camera, mode, camera.Sensor().GetBlackLevel());
 }
