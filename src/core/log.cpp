@@ -1,11 +1,6 @@
 #include "core/log.h"
 #include <cstdarg>
 
-CLogFile::~CLogFile()
-{
-    if (file) std::fclose(file);
-}
-
 void CLogFile::Open()
 {
     if (!file) file = std::fopen(name, "ae");

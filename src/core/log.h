@@ -3,10 +3,10 @@
 #include <cstdio>
 #include <mutex>
 
+// Never closed: calls of the application may still come while the process ends. Each line is written at once.
 class CLogFile {
 public:
     explicit CLogFile(const char *name) : name(name) {}
-    ~CLogFile();
     CLogFile(const CLogFile &) = delete;
     void Open();
     bool IsOpen() const { return file != nullptr; }
