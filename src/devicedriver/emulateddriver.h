@@ -18,6 +18,7 @@ struct RequestRow {
 template <auto method> struct Handler;
 
 template <class Driver, class Record, Status (Driver::*method)(Record &)> struct Handler<method> {
+    static_assert(alignof(Record) == 1);
     static constexpr size_t least = sizeof(Record), most = sizeof(Record);
     static Status Run(IDriver &driver, std::span<std::byte> buffer)
     {
@@ -27,6 +28,7 @@ template <class Driver, class Record, Status (Driver::*method)(Record &)> struct
 
 template <class Driver, class Header, class Item, Status (Driver::*method)(Header &, std::span<Item>)>
 struct Handler<method> {
+    static_assert(alignof(Header) == 1 && alignof(Item) == 1);
     static constexpr size_t least = sizeof(Header), most = SIZE_MAX;
     static Status Run(IDriver &driver, std::span<std::byte> buffer)
     {

@@ -10,10 +10,10 @@ enum class Request : uint32_t {
     CameraList = 0x2221C8,        // CameraListHeader, then CameraRecord[]
     DeviceInformation = 0x222788, // DeviceInformation
     Reenumerate = 0x222500,       // Reenumeration
-    RereadSettings = 0x2227B4,    // uint32_t
+    RereadSettings = 0x2227B4,    // Word
     // the device
     DeviceStatus = 0x222008,       // DeviceStatus
-    Opened = 0x2224F8,             // uint32_t 1
+    Opened = 0x2224F8,             // Word 1
     ReadMemory = 0x2224EC,         // MemoryHeader, then the bytes
     WriteMemory = 0x2224F0,        // the same
     VendorCommand = 0x22200C,      // PacketRecord, no reply
@@ -22,7 +22,7 @@ enum class Request : uint32_t {
     SensorRegisters = 0x2221CC,    // RegisterBlock
     BoardRegisters = 0x222200,     // BoardRegisterHeader, then BoardRegister[]
     RegisterMessage = 0x222224,    // RegisterMessageHeader, then RegisterAccess[]
-    Clock = 0x2221E0,              // uint32_t
+    Clock = 0x2221E0,              // Word
     PixelTypes = 0x22220C,         // CapabilityBlock
     WriteFeature = 0x222210,       // FeatureHeader, then the payload
     ReadFeature = 0x222214,        // the same
@@ -38,10 +38,14 @@ enum class Request : uint32_t {
     StreamGeometry = 0x2221B4, // ImageGeometry
     Timeouts = 0x222024,       // TransferTimeouts
     FlashRecord = 0x2221B8,    // IoRecord
-    TriggerWait = 0x2221FC,    // uint32_t
+    TriggerWait = 0x2221FC,    // Word
 };
 
 #pragma pack(push, 1)
+
+struct Word { // of requests that carry nothing else
+    uint32_t value;
+};
 
 // ---- Finding and opening cameras
 

@@ -180,8 +180,9 @@ Capture::Event Capture::WaitForFrame()
         if (const Event event = Wait(Time::max()); event != Event::Frame) return event;
         triggers--;
         camera.triggers++;
-        framesOfTrigger = std::max(configuration.framesPerTrigger, 1u);
-        begin = end = oslib::Clock::now() + microseconds(configuration.triggerDelay);
+        const uint32_t wantedFrames = configuration.framesPerTrigger, delay = configuration.triggerDelay;
+        framesOfTrigger = std::max(wantedFrames, 1u);
+        begin = end = oslib::Clock::now() + microseconds(delay);
     }
     if (triggered) framesOfTrigger--;
     oslib::Clock::duration frameTime{};

@@ -54,7 +54,6 @@ private:
     std::atomic<uint32_t> triggers = 0, frameTimeout = 0, requestTimeout = 0;
 
     // Of the thread while it runs.
-    bool running = false;
     devicedriver::CaptureConfiguration configuration;
     devicedriver::CaptureRequest order{};
     std::unique_ptr<Picture> picture;
@@ -62,7 +61,8 @@ private:
     uint32_t frames = 0, missed = 0, framesOfTrigger = 0;
     uint32_t sent = 0; // since the camera was plugged in
     bool first = true; // the request still waits for its first frame
-    Time begin, end;   // of the frame under way
+    bool running = false;
+    Time begin, end; // of the frame under way
 };
 
 } // namespace simulation

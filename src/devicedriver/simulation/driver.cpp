@@ -11,7 +11,7 @@ const RequestRow Driver::requests[] = {
     Row<&Driver::ReadMessages>(Request::ReadStatus),
     Row<&Driver::GetStatus>(Request::DeviceStatus),
     Row<&Driver::GetInformation>(Request::DeviceInformation),
-    Row<&Driver::Accept<uint32_t>>(Request::Opened),
+    Row<&Driver::Accept<Word>>(Request::Opened),
     Row<&Driver::AccessMemory<false>>(Request::ReadMemory),
     Row<&Driver::AccessMemory<true>>(Request::WriteMemory),
     Row<&Driver::Command>(Request::VendorCommand),
@@ -20,7 +20,7 @@ const RequestRow Driver::requests[] = {
     Row<&Driver::SensorRegisters>(Request::SensorRegisters),
     Row<&Driver::BoardRegisters>(Request::BoardRegisters),
     Row<&Driver::RegisterMessage>(Request::RegisterMessage),
-    Row<&Driver::Accept<uint32_t>>(Request::Clock),
+    Row<&Driver::Accept<Word>>(Request::Clock),
     Row<&Driver::PixelTypes>(Request::PixelTypes),
     Row<&Driver::WriteFeature>(Request::WriteFeature),
     Row<&Driver::ReadFeature>(Request::ReadFeature),
@@ -140,12 +140,12 @@ Status Driver::ReadFeature(FeatureHeader &header, std::span<std::byte> payload)
     return status;
 }
 
-Status Driver::TriggerWait(uint32_t &milliseconds)
+Status Driver::TriggerWait(Word &milliseconds)
 {
-    if (milliseconds)
-        triggerWait = milliseconds;
+    if (milliseconds.value)
+        triggerWait = milliseconds.value;
     else
-        milliseconds = triggerWait;
+        milliseconds.value = triggerWait;
     return status::success;
 }
 

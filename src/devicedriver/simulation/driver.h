@@ -36,7 +36,7 @@ private:
     Status SetTimeouts(devicedriver::TransferTimeouts &record) { return capture.SetTimeouts(record); }
     Status SetFlash(devicedriver::IoRecord &record) { return capture.SetFlash(record); }
     Status SetCapture(devicedriver::CaptureRequest &request) { return capture.Answer(request); }
-    Status TriggerWait(uint32_t &milliseconds);
+    Status TriggerWait(devicedriver::Word &milliseconds);
 
     const std::shared_ptr<Camera> camera;
     std::atomic<uint32_t> triggerWait = 60'000; // ms

@@ -79,7 +79,7 @@ private:
         return status::success;
     }
 
-    Status RereadSettings(uint32_t &) { return status::success; }
+    Status RereadSettings(Word &) { return status::success; }
 
     const Technology technology;
     const std::vector<std::shared_ptr<Camera>> cameras;
