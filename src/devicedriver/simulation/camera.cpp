@@ -18,6 +18,19 @@ constexpr struct {
 
 constexpr uint16_t linkStatus = 0x121, linkControl = 0x123; // configuration registers
 
+// Firmware packets by their second byte.
+enum : uint8_t {
+    ResetPulse = 0x06, // on, then off
+    GetLines = 0x0E,
+    SetLines = 0x0F,
+    GetTriggers = 0x10,
+    ResetTriggers = 0x11,
+    AccessConfiguration = 0x14,
+    GetDirections = 0x2E, // of the lines
+    SetDirections = 0x2F,
+    PixelClock = 0xA2,
+};
+
 // Memory areas by number.
 enum Area : uint32_t { Board = 1, Sensor = 2, Id = 3, Eeprom = 4, Settings = 8, User = 19, Link = 20 };
 
@@ -49,19 +62,21 @@ Camera::Camera(CameraSettings given) : settings(std::move(given)), model(*FindMo
     memory[Area::Settings].resize(8);
     memory[Area::User].resize(65535);
 
-    const auto id = static_cast<std::byte>(settings.cameraId);
-    std::byte *information = &memory[Area::Board][0x1F00];
-    std::memcpy(information, settings.serial.data(), std::min<size_t>(settings.serial.size(), 12));
-    information[54] = id;
-    information[55] = static_cast<std::byte>(settings.boardType);
+    BoardRecord board{};
+    CopyText(settings.serial, board.serial);
+    board.cameraId = settings.cameraId;
+    board.boardType = settings.boardType;
+    std::memcpy(&memory[Area::Board][0x1F00], &board, sizeof board);
     memory[Area::Sensor][1] = static_cast<std::byte>(settings.sensorId >> 8);
     memory[Area::Sensor][2] = static_cast<std::byte>(settings.sensorId);
-    memory[Area::Id][0] = id;
+    memory[Area::Id][0] = static_cast<std::byte>(settings.cameraId);
     std::memcpy(memory[Area::Settings].data(), "FWD\3", 4);
     if (HasFullRateLink()) {
-        memory[Area::Link].resize(140);
-        memory[Area::Link][4] = std::byte(1);  // device mode
-        memory[Area::Link][77] = std::byte(2); // flag 0x200: the user's memory exists
+        LinkRecord link{};
+        link.mode = 1;
+        link.flags = 0x200;
+        const auto bytes = std::as_bytes(std::span(&link, 1));
+        memory[Area::Link].assign(bytes.begin(), bytes.end());
     }
 }
 
@@ -174,34 +189,34 @@ void Camera::Command(std::span<uint8_t, 64> packet)
     std::lock_guard lock(mutex);
     const uint8_t group = packet[2], mask = packet[3];
     switch (packet[1]) {
-    case 0x06: // reset pulse: on, off
+    case ResetPulse:
         if (group) chip->Reset();
         break;
-    case 0x0E:
+    case GetLines:
         packet[4] = lineStates[group];
         break;
-    case 0x0F:
+    case SetLines:
         lineStates[group] = (lineStates[group] & ~mask) | (packet[4] & mask);
         break;
-    case 0x10:
+    case GetTriggers:
         Put(packet, 6, triggers.load());
         break;
-    case 0x11:
+    case ResetTriggers:
         triggers = 0;
         break;
-    case 0x14:
+    case AccessConfiguration:
         if (constexpr uint8_t write = 1; packet[6] == write)
             WriteConfiguration(Get<uint16_t>(packet, 8), Get<uint32_t>(packet, 10));
         else
             Put(packet, 10, ReadConfiguration(Get<uint16_t>(packet, 8)));
         break;
-    case 0x2E:
+    case GetDirections:
         packet[4] = lineDirections[group] & mask;
         break;
-    case 0x2F:
+    case SetDirections:
         lineDirections[group] = mask;
         break;
-    case 0xA2:
+    case PixelClock:
         chip->SetClock(Get<uint16_t>(packet, 4));
         break;
     }
