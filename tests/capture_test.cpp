@@ -262,6 +262,24 @@ TEST(ThreadsCapture, MeetsTheDemandsOfADriver)
     EXPECT_TRUE(camera.capture.IsLiveRunning());
 }
 
+TEST(ThreadsCapture, AWaitEndsWhenTheCameraGoes)
+{
+    CaptureCamera camera(FastRamp());
+    camera.AddImages(1, sensorWidth, sensorHeight);
+    camera.capture.SetTriggerMode(8);
+    int code = -1;
+    std::thread waiting([&] { code = Freeze(camera, 1); });
+    while (!camera.capture.IsCaptureRunning()) std::this_thread::yield();
+    camera.capture.Interrupt();
+    waiting.join();
+    EXPECT_EQ(code, error::timeout);
+    EXPECT_EQ(Freeze(camera, 1), error::noCamera);
+
+    camera.Open(); // it is back
+    camera.capture.SetTriggerMode(0);
+    EXPECT_EQ(Freeze(camera, 100), 0);
+}
+
 #ifdef __SANITIZE_THREAD__
 constexpr int share = 50; // of the long runs, which take that much longer there
 #else
