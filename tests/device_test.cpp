@@ -126,6 +126,7 @@ TEST_F(Device, ShowsRawFramesToTheApplicationBeforeTheirConversion)
         EXPECT_EQ(frame->target_bytes, 752 * 480);
         EXPECT_EQ(*static_cast<uint8_t *>(frame->source), 5);
         *static_cast<uint8_t *>(frame->source) = 7;
+        EXPECT_EQ(vx_ExitCamera(1), 1008); // not from here
         return 0;
     };
     EXPECT_EQ(vx_Callback(handle, VX_CALLBACK_REGISTER, &callback, sizeof callback), 0);

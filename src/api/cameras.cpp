@@ -32,7 +32,8 @@ int vx_InitBoard(uint32_t *handle, void *window) { return vx_InitCamera(handle, 
 int vx_ExitCamera(uint32_t handle)
 {
     // Whoever waits for a frame holds the handle's lock.
-    if (const auto camera = CLibrary::Instance().GetDevice(static_cast<int>(handle)))
+    if (const auto camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
+        camera && !camera->capture.IsFrameThread())
         camera->capture.Interrupt();
     return api::Call(__func__, handle, [](CDevice &camera) { camera.Close(); });
 }

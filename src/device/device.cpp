@@ -133,13 +133,14 @@ void CDevice::SetUpSensor()
 
 void CDevice::Close()
 {
+    Require(!capture.IsFrameThread(), error::accessDenied); // it would wait for itself
     events.Raise(message::closed, handle);
     events.userEvents.Clear();
-    capture.ExitCapture();
     CodeOf([this] { capture.queue.Exit(); }); // who waits for a picture would keep the camera open
+    capture.ExitCapture();
     if (sensor) CodeOf([this] { sensor->SetCameraStandby(true); });
-    driver.Reconnect(
-        nullptr); // not with the last reference: the next to open the camera may be there already
+    // Not with the last reference: the next to open the camera may be there already.
+    driver.Reconnect(nullptr);
     CLibrary::Instance().Remove(handle);
 }
 

@@ -21,6 +21,7 @@ public:
     // calls set capture up again.
     void InitCapture(const CaptureFacts &facts);
     void ExitCapture() noexcept;
+    bool IsFrameThread() const { return frames.IsThisThread(); } // which calls the application back
     void Interrupt() noexcept; // the camera went: every wait ends with 60. Any thread
     const CaptureFacts &Facts() const { return facts; }
 
