@@ -78,9 +78,8 @@ void ImxSensor::WriteWindows()
         if (merged.second) windows[1] = {0, merged.second + at.top, 0, lines};
     } else if (map.cropsOnBoard && !board.Facts().secondLink) {
         // The chip sends a margin, so that a mirrored picture can begin with the same colour.
-        const int margin = subsampling.FactorX() > 1 ? 24 : 8;
         const bool oneLineDown = IsColor() && (state.mirror & upDown);
-        windows[0] = {aoi.left, aoi.top, aoi.Width() + margin, aoi.Height() + 2};
+        windows[0] = {aoi.left, aoi.top, aoi.Width() + 8, aoi.Height() + 2};
         crop = {at.left, oneLineDown, aoi.Width(), aoi.Height()};
     } else {
         windows[0] = {aoi.left, aoi.top, aoi.Width(), aoi.Height()};
@@ -273,17 +272,22 @@ std::vector<uint32_t> ImxSensor::MergedLineCounts() const
     return counts;
 }
 
+// The areas stay on the sensor, and the second one behind the first.
+void ImxSensor::PlaceAreas(MergedFrames next)
+{
+    const int height = model.size.height, half = next.lines / 2;
+    next.first = std::min(next.first, height - next.lines);
+    if (next.second) next.second = std::clamp(next.second, next.first + half, height - half);
+    Change(state.merged, next);
+}
+
 void ImxSensor::SetMergedLines(int lines)
 {
-    MergedFrames merged = state.merged;
-    const int height = model.size.height, half = lines / 2;
-    Require(merged.mode, error::notSupported);
-    Require(lines == merged.lines || std::ranges::count(MergedLineCounts(), static_cast<uint32_t>(lines)));
-    merged.lines = lines;
-    merged.first = std::min(merged.first, height - lines);
-    if (merged.second)
-        merged.second = lines % 4 ? 0 : std::clamp(merged.second, merged.first + half, height - half);
-    Change(state.merged, merged);
+    const auto &[mode, present, first, second] = state.merged;
+    Require(mode, error::notSupported);
+    if (lines == present) return;
+    Require(std::ranges::count(MergedLineCounts(), static_cast<uint32_t>(lines)));
+    PlaceAreas({mode, lines, first, lines % 4 ? 0 : second});
 }
 
 ImxSensor::IntRange ImxSensor::FirstAreaRange() const
@@ -296,16 +300,12 @@ ImxSensor::IntRange ImxSensor::FirstAreaRange() const
 
 void ImxSensor::SetFirstArea(int line)
 {
-    MergedFrames merged = state.merged;
-    const int height = model.size.height;
-    Require(merged.mode, error::notSupported);
-    if (line == merged.first) return;
-    const bool anyLine = !IsColor() && merged.lines == 2 && merged.second;
-    Require(line >= 0 && line <= height - merged.lines && (line % 2 == 0 || anyLine));
-    merged.first = line;
-    if (merged.second)
-        merged.second = std::clamp(merged.second, line + merged.lines / 2, height - merged.lines / 2);
-    Change(state.merged, merged);
+    const auto &[mode, lines, first, second] = state.merged;
+    Require(mode, error::notSupported);
+    if (line == first) return;
+    const bool anyLine = !IsColor() && lines == 2 && second;
+    Require(line >= 0 && line <= model.size.height - lines && (line % 2 == 0 || anyLine));
+    PlaceAreas({mode, lines, line, second});
 }
 
 ImxSensor::IntRange ImxSensor::SecondAreaRange() const

@@ -5,7 +5,7 @@
 namespace sensor::imx {
 
 // clang-format off
-using enum ClockPlan::Kind;
+using enum Clock::Kind;
 
 constexpr std::array<ClockPlan::Range, 4> tenBitRanges8{{{240, 8, 1, 4}, {120, 8, 2, 2}, {0, 4, 2, 1}}},
     tenBitRanges4{{{240, 8, 1, 4}, {120, 4, 1, 2}, {0, 4, 2, 1}}},

@@ -24,26 +24,19 @@ std::span<const ClockPlan::Point> Used(const std::array<ClockPlan::Point, Size> 
 
 } // namespace
 
-std::vector<Clock> ClocksOf(const ClockPlan &plan, int lowest, bool network)
+ClockTable ClocksOf(const ClockPlan &plan, int lowest, bool network)
 {
-    std::vector<Clock> clocks;
+    ClockTable clocks;
     const auto add = [&](const ClockPlan::Point &point) {
         const auto range = std::ranges::find_if(plan.ranges, [&](auto &r) { return point.mhz >= r.from; });
         const bool isNetworkClock = network && point.mhz == plan.networkClock;
-        const Clock clock{.mhz = point.mhz,
-                          .line = point.line,
-                          .depth = plan.depth,
-                          .lanes = point.lanes ? point.lanes : range->lanes,
-                          .divider = range->divider,
-                          .rate = isNetworkClock ? uint8_t(2) : range->rate,
-                          .intermediate = point.kind == ClockPlan::intermediate && !isNetworkClock,
-                          .extended = point.kind == ClockPlan::extended};
-        const auto place = std::ranges::lower_bound(clocks, clock.mhz, {}, &Clock::mhz);
-        if (place != clocks.end() && place->mhz == clock.mhz) {
-            *place = clock;
-        } else {
-            clocks.insert(place, clock);
-        }
+        clocks[point.mhz] = {.mhz = point.mhz,
+                             .line = point.line,
+                             .depth = plan.depth,
+                             .lanes = point.lanes ? point.lanes : range->lanes,
+                             .divider = range->divider,
+                             .rate = isNetworkClock ? uint8_t(2) : range->rate,
+                             .kind = isNetworkClock ? Clock::native : point.kind};
     };
 
     const auto points = Used(plan.points);
@@ -51,10 +44,10 @@ std::vector<Clock> ClocksOf(const ClockPlan &plan, int lowest, bool network)
     const int step = plan.depth == 4 ? 3 : 5;
     for (int mhz = lowest; mhz < points.front().mhz; mhz += 10) {
         const auto line = static_cast<uint16_t>(step * std::floor(LineAt(curve, mhz) / step + 0.5));
-        add({static_cast<uint16_t>(mhz), line, ClockPlan::intermediate});
+        add({static_cast<uint16_t>(mhz), line, Clock::intermediate});
     }
     for (const ClockPlan::Point &point : points)
-        if (point.kind != ClockPlan::networkOnly || network) add(point);
+        if (point.kind != Clock::networkOnly || network) add(point);
     return clocks;
 }
 

@@ -17,23 +17,15 @@ constexpr uint16_t dataPath = 0x1A1;  // configuration register of the board; bi
 constexpr uint32_t mirroredLines = 8; // flag of the capture configuration
 
 // The clocks of both depths. A setting adds the highest one of 12 bits to those of 10.
-std::array<std::vector<Clock>, 2> ReadClocks(const ImxModel &row, const BoardFacts &facts)
+std::array<ClockTable, 2> ReadClocks(const ImxModel &row, const BoardFacts &facts)
 {
-    std::array<std::vector<Clock>, 2> clocks;
+    std::array<ClockTable, 2> clocks;
     const bool network = facts.IsNetwork();
     if (row.tenBits) clocks[0] = ClocksOf(*row.tenBits, row.lowestClock, network);
     if (row.twelveBits) clocks[1] = ClocksOf(*row.twelveBits, row.lowestClock, network);
-    if (row.sharesClocks && !network && settings::ReadDword("SonyAdditional10BitPixelclockSupported") == 1u) {
-        const Clock &fastest = clocks[1].back();
-        clocks[0].insert(std::ranges::lower_bound(clocks[0], fastest.mhz, {}, &Clock::mhz), fastest);
-    }
+    if (row.sharesClocks && !network && settings::ReadDword("SonyAdditional10BitPixelclockSupported") == 1u)
+        clocks[0].insert(*clocks[1].rbegin());
     return clocks;
-}
-
-bool IsKnownBoard(uint8_t type)
-{
-    constexpr uint8_t boards[] = {0x60, 0x62, 0x64, 0x84, 0x8A, 0x8B, 0x8C};
-    return std::ranges::count(boards, type) != 0;
 }
 
 } // namespace
@@ -48,7 +40,8 @@ ImxSensor::ImxSensor(const ImxModel &row, uint16_t id, Board &board)
     : Sensor(row.common, id, board), row(row), map(*row.map), clocks(ReadClocks(row, board.Facts())),
       chip(board.Driver(), map.bus), link(board.Driver())
 {
-    Require(IsKnownBoard(board.Facts().type));
+    constexpr uint8_t boards[] = {0x60, 0x62, 0x64, 0x84, 0x8A, 0x8B, 0x8C};
+    Require(std::ranges::count(boards, board.Facts().type) != 0);
     aoi = RectOf(0, 0, model.size.width, model.size.height);
     state.depth = row.standardDepth;
     state.gainStage = row.gainStage;
@@ -76,6 +69,7 @@ void ImxSensor::PowerUp()
     chip.SetBits(map.standby, map.standbyBits, true);
     chip.Write(row.start);
     chip.Write(row.startPatch);
+    if (map.mono) chip.SetBits(map.mono, 1, !IsColor());
     state.clock = NearestClock(clockMHz ? clockMHz : StandardClock());
     WriteSettings();
     Start();
@@ -184,6 +178,7 @@ void ImxSensor::WriteSettings()
     const uint32_t mirror = mirrors ? state.mirror : 0;
     if (map.mirror) chip.Write(map.mirror, (mirror & upDown ? 1 : 0) | (mirror & leftRight ? 2 : 0), 3);
     if (map.cropsOnBoard) board.SetSensorFlags(mirroredLines, (mirror & leftRight) != 0);
+    for (const uint32_t option : {2, 4}) board.SetSensorFlags(option, (state.captureOptions & option) != 0);
     chip.Write(state.globalReset ? map.globalReset : map.rollingReset);
     if (map.trigger) chip.SetBits(map.trigger, 1, IsTriggered() && !map.lateTrigger);
     WriteWindows();
@@ -237,8 +232,9 @@ void ImxSensor::SetSubsampling(ModeWord mode)
 int ImxSensor::LeastHeight() const
 {
     if (row.leastHeight && !state.merged.mode) return row.leastHeight;
-    const bool fullColor = IsColor() && !IsRaw(board.ColorMode());
-    return fullColor ? 4 : 2;
+    if (!IsColor()) return 2;
+    if (row.leastMergedColor && state.merged.mode) return row.leastMergedColor;
+    return renderer::LayoutOf(board.ColorMode()).raw ? 2 : 4;
 }
 
 AoiLimits ImxSensor::Limits() const

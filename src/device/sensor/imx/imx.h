@@ -15,10 +15,6 @@ namespace imx {
 
 inline constexpr uint32_t upDown = 0x08, leftRight = 0x40; // mirror effects
 
-// Colour modes that carry the sensor's own samples, and those that need no more than 8 bits of them.
-inline bool IsRaw(uint32_t colorMode) { return 0x228000800ull >> renderer::FormatOf(colorMode) & 1; }
-inline bool IsPlain(uint32_t colorMode) { return 0x100084Full >> renderer::FormatOf(colorMode) & 1; }
-
 inline int RoundDown(int value, int step) { return value - value % step; }
 
 } // namespace imx
@@ -29,6 +25,11 @@ struct MergedFrames {
     int lines = 2;
     int first = 0, second = 0; // where the areas begin; second 0: there is only one
     bool operator==(const MergedFrames &) const = default;
+};
+
+struct TestImage {
+    uint32_t image = 0, value = 0;
+    bool operator==(const TestImage &) const = default;
 };
 
 class ImxSensor final : public Sensor, public AoiList {
@@ -97,7 +98,8 @@ private:
         double gain = 1, gainStage = 1;
         bool gainBoost = false;
         uint8_t blackLevel = 0;
-        uint32_t mirror = 0, testImage = 0, testValue = 0, captureOptions = 0;
+        uint32_t mirror = 0, captureOptions = 0;
+        TestImage test;
         uint32_t shutterMode = 0; // not 0: the trigger has to be switched on again for each new timing
         MergedFrames merged;
         bool areasActive = false;
@@ -138,7 +140,7 @@ private:
     uint32_t StandardClock() const;
     uint32_t HighestClock() const;
     bool IsOffered(const imx::Clock &clock) const;
-    const std::vector<imx::Clock> &AllClocks() const { return clocks[state.depth == 4]; }
+    const imx::ClockTable &AllClocks() const { return clocks[state.depth == 4]; }
     imx::Clock NearestClock(uint32_t mhz) const;
 
     double LineUs() const { return state.clock.line / 74.0; }
@@ -173,6 +175,7 @@ private:
     std::vector<uint32_t> MergedLineCounts() const;
     IntRange FirstAreaRange() const;
     IntRange SecondAreaRange() const;
+    void PlaceAreas(MergedFrames next);
     void SetMergedMode(uint32_t mode);
     void SetMergedLines(int lines);
     void SetFirstArea(int line);
@@ -186,7 +189,7 @@ private:
 
     const imx::ImxModel &row;
     const imx::RegisterMap &map;
-    const std::array<std::vector<imx::Clock>, 2> clocks; // of 10 and 12 bits
+    const std::array<imx::ClockTable, 2> clocks; // of 10 and 12 bits
     RegisterCache chip;
     LvdsLink link;
     bool powered = false, running = false;

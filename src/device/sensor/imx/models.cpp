@@ -12,6 +12,7 @@ namespace {
 constexpr uint8_t none = 0xFF; // no such number of lanes
 
 constexpr RegisterMap map1{
+    .mono = 0x21D,
     .lanes = {{0x205, 0xF0, {0x00, 0x10, 0x20}}, {0x21C, 0x70, {0x10, 0x30, 0x40}}}, .divider = 0x221,
     .trigger = 0x213, .shutter = 0x29A, .gain = 0x402, .digitalGain = 0x404, .blackLevel = 0x458,
     .window = {.at = {0x301, 0x303, 0x305, 0x307}, .count = 4, .stride = 9, .enable = 0x300,
@@ -135,7 +136,7 @@ constexpr ImxModel imx174{
     .fastLimit = 500, .networkLimit = {140, 140, 140, 140}, .longExposureClocks = {80},
     .frameRate = {50, 50, 50}, .overhead = {38, 38, 38, 57}, .free = {10}, .leastTimer = 13,
     .flashLines = 2.75,
-    .positionStep = {8, 2}, .leastWidth = 96, .monoBinning = 0, .subsampling = 0,
+    .positionStep = {8, 2}, .leastWidth = 96, .leastMergedColor = 4, .monoBinning = 0, .subsampling = 0,
     .areas = 16, .leastArea = {8, 8}, .formats = formats174,
     .colorGains = colorGains174, .gainStage = 1.0, .longGainStage = 1.2,
     .features = 0x201900, .missingOnSlowLink = 0, .secondArea = true,
@@ -174,7 +175,8 @@ constexpr ImxModel imx178{
     .overhead = {27, 27}, .free = {2}, .triggered = {9}, .globalReset = {-1, true}, .triggerOverhead = 12,
     .flashLines = 22, .freeFlashLines = 12,
     .exposureOffset = 0.005, .longestExposure = 1001, .longestLongExposure = 120000, .longestFrame = 1.001,
-    .leastWidth = 88, .leastHeight = 28, .monoBinning = 0, .subsampling = 0, .formats = formats178,
+    .leastWidth = 88, .leastHeight = 28, .leastMergedColor = 2, .monoBinning = 0, .subsampling = 0,
+    .formats = formats178,
     .mostGain = 14.5, .gainStage = 1.1, .longGainStage = 1.3, .mostGainStage = 30,
     .features = 0x1D00, .missingOnSlowLink = 0, .missingOnType62 = 0x100,
 };
@@ -309,7 +311,7 @@ constexpr ImxModel models[] = {
         m.exposureOffset = 0.004;
         m.longestExposure = 1000;
         m.leastWidth = 32;
-        m.leastHeight = 0;
+        m.leastHeight = m.leastMergedColor = 0;
         m.formats = formats290;
         m.mostGain = 20;
         m.gainStage = 1.3;

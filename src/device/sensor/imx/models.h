@@ -3,7 +3,7 @@
 #include "device/sensor/model.h"
 #include "device/sensor/registers.h"
 #include <array>
-#include <vector>
+#include <map>
 
 namespace sensor::imx {
 
@@ -44,6 +44,7 @@ struct TestRegisters {
 struct RegisterMap {
     devicedriver::RegisterBus bus = {0, 2, 15, 1, 8, 20, 0, 10'000'000};
     uint16_t identity = 0; // 0: the chip does not tell it
+    uint16_t mono = 0;     // bit 0: there are no colours
     uint16_t standby = 0x200;
     uint8_t standbyBits = 1;
     LaneRegister lanes[2];
@@ -69,22 +70,21 @@ struct RegisterMap {
 
 struct Clock {
     uint16_t mhz = 0;
-    uint16_t line = 0;         // its length in clocks of 74 MHz
-    uint8_t depth = 0;         // of the samples: 2 10 bits, 4 12 bits
-    uint8_t lanes = 0;         // to the board
-    uint8_t divider = 0;       // of the lanes' clock
-    uint8_t rate = 0;          // class of the lanes: 1, 2 or 4
-    bool intermediate = false; // some boards don't make it
-    bool extended = false;     // only if the application wants it
+    uint16_t line = 0;   // its length in clocks of 74 MHz
+    uint8_t depth = 0;   // of the samples: 2 10 bits, 4 12 bits
+    uint8_t lanes = 0;   // to the board
+    uint8_t divider = 0; // of the lanes' clock
+    uint8_t rate = 0;    // class of the lanes: 1, 2 or 4
+    // Some boards make no intermediate ones; extended ones are for applications that want them.
+    enum Kind : uint8_t { native, intermediate, extended, networkOnly } kind = native;
 };
 
 // The clocks of a sensor for one depth. Besides the native ones the board makes one every 10 MHz, whose line
 // is as long as the curve says, in whole steps.
 struct ClockPlan {
-    enum Kind : uint8_t { native, intermediate, extended, networkOnly };
     struct Point {
         uint16_t mhz, line;
-        Kind kind = native;
+        Clock::Kind kind = Clock::native;
         uint8_t lanes = 0; // 0: as many as the others of its range
     };
     struct Range {
@@ -98,7 +98,8 @@ struct ClockPlan {
     uint16_t networkClock = 0;       // the intermediate one that is native on network cameras
 };
 
-std::vector<Clock> ClocksOf(const ClockPlan &plan, int lowest, bool network);
+using ClockTable = std::map<uint32_t, Clock>; // by MHz
+ClockTable ClocksOf(const ClockPlan &plan, int lowest, bool network);
 
 // ---- Models
 
@@ -168,6 +169,7 @@ struct ImxModel {
     Size positionStep = {4, 2};
     int skippedStep = 4;                   // of the width, while columns are skipped
     int leastWidth = 256, leastHeight = 0; // 0: as the colour mode wants
+    uint8_t leastMergedColor = 0;          // lines of a frame that is one of an image; 0: the same
     uint32_t monoBinning = 1, subsampling = 1;
     uint8_t areas = 0; // that can be read out in one frame
     Size leastArea = {8, 2};

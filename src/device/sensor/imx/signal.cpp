@@ -64,7 +64,7 @@ void ImxSensor::WriteSignal(RegisterBatch &batch) const
     batch.Write(map.gain, code(analog, map.gainStep), map.gainRegisters);
     if (map.digitalGain) batch.Write(map.digitalGain, code(gain / analog, 1), 2);
     const int blackest = state.clock.depth == 2 ? 127 : 511;
-    const double blackLevel = state.testImage ? 0 : blackest * state.blackLevel / 255.0;
+    const double blackLevel = state.test.image ? 0 : blackest * state.blackLevel / 255.0;
     batch.Write(map.blackLevel, static_cast<uint32_t>(blackLevel + 0.5), 2);
 }
 
@@ -95,22 +95,18 @@ std::pair<uint32_t, uint32_t> ImxSensor::TestImageRange(uint32_t image) const
 void ImxSensor::SetTestImage(uint32_t image, uint32_t value)
 {
     Require((image & ~model.testImages) == 0);
-    if (image == state.testImage && value == state.testValue) return;
-    Reprogram([&] {
-        state.testImage = image;
-        state.testValue = value;
-    });
+    Change(state.test, {image, value});
 }
 
 void ImxSensor::WriteTestImage()
 {
     const TestRegisters &at = map.test;
-    const uint32_t levels = state.clock.depth == 2 ? 1024 : 4096, most = levels - 2, value = state.testValue;
+    const uint32_t levels = state.clock.depth == 2 ? 1024 : 4096, most = levels - 2, value = state.test.value;
     const auto level = static_cast<uint32_t>(double(value) / levels * most + 1.5);
     int pattern = 0;                     // of the chip
     std::array<uint32_t, 4> values = {}; // two levels, column, line
     // clang-format off
-    switch (state.testImage) {
+    switch (state.test.image) {
     case white: pattern = 3; values = {most, most}; break;
     case black: pattern = 3; values = {1, 1}; break;
     case bars: pattern = 2; break;
@@ -160,8 +156,8 @@ void ImxSensor::SetDepth(uint32_t depth)
     if (depth == state.depth) return;
     Reprogram([&] {
         state.depth = static_cast<uint8_t>(depth);
-        if (HasLevel(state.testImage))
-            state.testValue = depth == 2 ? state.testValue / 4 : state.testValue * 4;
+        if (HasLevel(state.test.image))
+            state.test.value = depth == 2 ? state.test.value / 4 : state.test.value * 4;
     });
 }
 
@@ -169,13 +165,9 @@ void ImxSensor::SetDepth(uint32_t depth)
 void ImxSensor::SetCaptureOption(uint32_t flag, bool on)
 {
     const uint32_t next = on ? state.captureOptions | flag : state.captureOptions & ~flag;
-    if (next == state.captureOptions) return;
     const bool excluded = row.exclusiveOption && flag == 2 && (state.merged.mode || state.areasActive);
-    Require(!excluded, error::notSupported);
-    Reprogram([&] {
-        board.SetSensorFlags(flag, on);
-        state.captureOptions = next;
-    });
+    Require(next == state.captureOptions || !excluded, error::notSupported);
+    Change(state.captureOptions, next);
 }
 
 void ImxSensor::SetShutterMode(uint32_t mode)
@@ -231,12 +223,11 @@ void ImxSensor::Command(Group group, uint32_t number, std::span<std::byte> recor
     // clang-format off
     switch (number) {
     case 1: return Answer(record, Features());
+    case 22: case 25: case 36: case 60: case 68: case 84: return Answer(record, 0); // defaults
 
     // Images of several frames: their mode, the place of the first area, the lines, the place of the second.
-    case 22: return Answer(record, 0);
     case 23: return Answer(record, merged.mode);
     case 24: return SetMergedMode(Take(record));
-    case 25: return Answer(record, 0);
     case 26: return Answer(record, FirstAreaRange());
     case 27: return Answer(record, merged.first);
     case 28: return SetFirstArea(Take(record));
@@ -245,7 +236,6 @@ void ImxSensor::Command(Group group, uint32_t number, std::span<std::byte> recor
     case 57: return Answer(record, MergedLineCounts());
     case 58: return Answer(record, merged.lines);
     case 59: return SetMergedLines(Take(record));
-    case 60: return Answer(record, 0);
     case 61: return Answer(record, SecondAreaRange());
     case 62: return Answer(record, merged.second);
     case 63: return SetSecondArea(Take(record));
@@ -258,13 +248,11 @@ void ImxSensor::Command(Group group, uint32_t number, std::span<std::byte> recor
     case 35: return Adjust(state.gainStage, 1 + Take(record, row.mostGainStage) / 100.0);
 
     // Options of the board: a second way of taking frames (2), triggers by level (4).
-    case 36: return Answer(record, 0);
     case 37: return Answer(record, state.captureOptions & 2);
     case 38: return SetCaptureOption(2, Take(record) == 2);
     case 81: return Answer(record, 2);
     case 82: return SetCaptureOption(4, Take(record, 1));
     case 83: return Answer(record, (state.captureOptions & 4) != 0);
-    case 84: return Answer(record, 0);
 
     // Depth of the samples: 2 10 bits, 4 12 bits.
     case 41: return Answer(record, 2 | 4);
@@ -273,7 +261,6 @@ void ImxSensor::Command(Group group, uint32_t number, std::span<std::byte> recor
     case 44: return SetDepth(Take(record));
 
     // Extended pixel clocks.
-    case 68: return Answer(record, 0);
     case 69: return Answer(record, state.extendedClocks);
     case 70: return Change(state.extendedClocks, Take(record, 1));
 

@@ -4,6 +4,7 @@
 #include "device/sensor/imx/imx.h"
 #include <algorithm>
 #include <cmath>
+#include <ranges>
 
 namespace sensor {
 
@@ -13,6 +14,13 @@ namespace {
 
 constexpr int64_t longestFrame = 0xFFFFF; // lines
 constexpr double shortestFrameUs = 1e6 / 3250;
+
+// Grey or colours of no more than 8 bits.
+bool IsPlain(uint32_t colorMode)
+{
+    const renderer::PixelLayout &layout = renderer::LayoutOf(colorMode);
+    return (layout.family == layout.Grey || layout.family == layout.Color) && layout.bits[0] <= 8;
+}
 
 } // namespace
 
@@ -50,19 +58,20 @@ bool ImxSensor::IsOffered(const Clock &clock) const
 {
     const BoardFacts &facts = board.Facts();
     const uint32_t mode = board.ColorMode();
-    const bool convertsInCamera = board.Converter() == renderer::converter::camera && !IsRaw(mode);
+    const bool convertsInCamera =
+        board.Converter() == renderer::converter::camera && !renderer::LayoutOf(mode).raw;
     if (clock.mhz > HighestClock() || (clock.rate > 1 && convertsInCamera) ||
         (clock.rate > 2 && !IsPlain(mode)))
         return false;
-    if (clock.extended) return state.extendedClocks;
-    if (!clock.intermediate || (!facts.highClock && !facts.IsNetwork())) return true;
+    if (clock.kind == Clock::extended) return state.extendedClocks;
+    if (clock.kind != Clock::intermediate || (!facts.highClock && !facts.IsNetwork())) return true;
     return state.longExposure && std::ranges::count(row.longExposureClocks, clock.mhz);
 }
 
 Clocks ImxSensor::PixelClocks() const
 {
     Clocks offer{.step = 0};
-    for (const Clock &clock : AllClocks())
+    for (const Clock &clock : std::views::values(AllClocks()))
         if (IsOffered(clock)) offer.list.push_back(clock.mhz);
     // Some colour modes leave a network camera without a clock. It then keeps the one that it has.
     if (offer.list.empty()) offer.list = {clockMHz ? clockMHz : StandardClock()};
@@ -79,7 +88,7 @@ Clock ImxSensor::NearestClock(uint32_t mhz) const
 {
     const Clock *nearest = nullptr;
     const auto distance = [mhz](const Clock &clock) { return std::abs(int(clock.mhz) - int(mhz)); };
-    for (const Clock &clock : AllClocks()) {
+    for (const Clock &clock : std::views::values(AllClocks())) {
         const bool possible = IsOffered(clock) && (!state.clock.rate || clock.rate <= state.clock.rate);
         if (possible && (!nearest || distance(clock) < distance(*nearest))) nearest = &clock;
     }
@@ -89,21 +98,20 @@ Clock ImxSensor::NearestClock(uint32_t mhz) const
 void ImxSensor::SetPixelClock(uint32_t mhz)
 {
     if (mhz == clockMHz) return;
-    const auto isWanted = [&](const Clock &clock) { return clock.mhz == mhz && IsOffered(clock); };
-    const auto found = std::ranges::find_if(AllClocks(), isWanted);
-    Require(found != AllClocks().end());
-    Reprogram([&] { state.clock = *found; });
+    const auto found = AllClocks().find(mhz);
+    Require(found != AllClocks().end() && IsOffered(found->second));
+    Reprogram([&] { state.clock = found->second; });
 }
 
 void ImxSensor::OnColorMode()
 {
-    if (NearestClock(clockMHz).mhz != clockMHz) Reprogram([] {});
+    if (NearestClock(clockMHz).mhz != clockMHz || state.merged.mode) Reprogram([] {});
 }
 
 uint32_t ImxSensor::Converters(uint32_t colorMode, uint32_t mask) const
 {
     const uint8_t rate = state.clock.rate;
-    const bool raw = IsRaw(colorMode);
+    const bool raw = renderer::LayoutOf(colorMode).raw;
     if (!IsPlain(colorMode) && rate > (board.Facts().IsNetwork() ? 1 : 2)) return 0;
     if (!raw && IsColor() && aoi.Height() == 2) return 0;
     return !raw && rate > 1 ? mask & ~renderer::converter::camera : mask;
@@ -119,10 +127,10 @@ int64_t ImxSensor::ToLines(double ms) const
 int ImxSensor::OverheadLines() const
 {
     const auto &overhead = row.overhead;
-    int lines = state.merged.mode      ? overhead.merged
-                : state.areasActive    ? overhead.areas
-                : state.clock.extended ? overhead.extended
-                                       : overhead.normal;
+    int lines = state.merged.mode                     ? overhead.merged
+                : state.areasActive                   ? overhead.areas
+                : state.clock.kind == Clock::extended ? overhead.extended
+                                                      : overhead.normal;
     constexpr double pauseUs = 310; // of network cameras, between frames of a rolling shutter
     if (!model.globalShutter && board.Facts().IsNetwork())
         lines += static_cast<int>(std::lround(pauseUs / LineUs()));
