@@ -240,14 +240,12 @@ int ImxSensor::LeastHeight() const
 AoiLimits ImxSensor::Limits() const
 {
     const int x = binning.FactorX() * subsampling.FactorX(), y = binning.FactorY() * subsampling.FactorY();
-    const bool skipsColumns = subsampling.FactorX() > 1;
     const int height = state.merged.mode ? MergedImageHeight() : model.size.height;
     AoiLimits limits;
-    limits.positionStep = {skipsColumns ? 4 : row.positionStep.width, 2};
-    limits.sizeStep = {skipsColumns ? row.skippedStep : 8, 2};
+    limits.positionStep = {row.positionStep, 2};
+    limits.sizeStep = {subsampling.FactorX() > 1 ? row.skippedStep : 8, 2};
     limits.most = {RoundDown(model.size.width / x, limits.sizeStep.width), RoundDown(height / y, 2)};
-    const int width = static_cast<int>(std::lround(double(row.leastWidth) / subsampling.FactorX()));
-    limits.least = {std::max(16, RoundDown(width + 3, 4)), LeastHeight()};
+    limits.least = {std::max(16, RoundDown(row.leastWidth / subsampling.FactorX() + 3, 4)), LeastHeight()};
     return limits;
 }
 
@@ -290,8 +288,8 @@ std::vector<ImageFormat> ImxSensor::Formats() const
         const Size size = number == maximum ? whole : FindFormat(number).size;
         if (size.width > whole.width || size.height > whole.height) continue;
         const int x = (whole.width - size.width) / 2, y = (whole.height - size.height) / 2;
-        formats.push_back({number, RoundDown(x, row.positionStep.width),
-                           RoundDown(y, row.positionStep.height), 0, ModeWord::Of(factor, factor).bits});
+        formats.push_back(
+            {number, RoundDown(x, row.positionStep), RoundDown(y, 2), 0, ModeWord::Of(factor, factor).bits});
     }
     return formats;
 }

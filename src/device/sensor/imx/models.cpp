@@ -117,208 +117,119 @@ constexpr uint16_t formats290[] = {36, 6, 25, 8, 9, 28, 27, 29, half, 13, quarte
 // ---- Models
 
 constexpr Model Common(const char *number, Size size, uint16_t pixelSize, const ColorMatrices &colors,
-                       bool globalShutter = true, uint32_t timeoutFactor = 1)
+                       bool globalShutter = true, uint32_t timeoutFactor = 1,
+                       uint8_t blackLevel = 4)
 {
     const auto &gains = colors.records[0].gains;
     return {.number = number, .size = size, .pixelSize = pixelSize, .globalShutter = globalShutter,
             .timeoutFactor = timeoutFactor, .ownPower = true,
             .standardGains = {0, static_cast<int>(gains[0]), 0, static_cast<int>(gains[2])},
-            .blackLevel = 4, .testImages = 0x803A2007, .colors = &colors};
+            .blackLevel = blackLevel, .testImages = 0x803A2007, .colors = &colors};
 }
 
 constexpr GainPoint colorGains174[] = {{0, 1}, {50, 2}, {80, 3}, {100, 4}};
 
-constexpr ImxModel imx174{
-    .common = Common("174", {1936, 1216}, 586, colors174, true, 10),
-    .monoId = 538, .map = &map1, .start = start174, .depths = depths174,
-    .tenBits = &tenBits174, .twelveBits = &twelveBits174,
-    .clock = {.highSlow = 30, .network = 30, .fastIfAny = true},
-    .fastLimit = 500, .networkLimit = {140, 140, 140, 140}, .longExposureClocks = {80},
-    .frameRate = {50, 50, 50}, .overhead = {38, 38, 38, 57}, .free = {10}, .leastTimer = 13,
-    .flashLines = 2.75,
-    .positionStep = {8, 2}, .leastWidth = 96, .leastMergedColor = 4, .monoBinning = 0, .subsampling = 0,
-    .areas = 16, .leastArea = {8, 8}, .formats = formats174,
-    .colorGains = colorGains174, .gainStage = 1.0, .longGainStage = 1.2,
-    .features = 0x201900, .missingOnSlowLink = 0, .secondArea = true,
-};
-
-constexpr ImxModel imx250{
-    .common = Common("250", {2456, 2054}, 345, colors250),
-    .monoId = 560, .map = &map2, .start = start250, .depths = depths250,
-    .tenBits = &tenBits250, .twelveBits = &twelveBits250, .longExposureClocks = {80},
-    .free = {10}, .leastTimer = 13, .areas = 64, .formats = formats250, .secondArea = true,
-};
-
-constexpr ImxModel imx253{
-    .common = Common("253", {4104, 3006}, 345, colors253),
-    .monoId = 578, .map = &map2, .start = start253, .depths = depths253,
-    .tenBits = &tenBits253, .twelveBits = &twelveBits253, .lowestClock = 20, .clock = {.highFast = 474},
-    .overhead = {.merged = 41}, .monoBinning = 3, .areas = 64, .outputWidth = OutputWidth::unbinned,
-    .formats = formats304, .mergesMirrored = true, .mergedHeight = 7000,
-};
-
-constexpr ImxModel imx273{
-    .common = Common("273", {1448, 1086}, 345, colors273),
-    .monoId = 582, .map = &map273, .start = start273, .depths = depths273,
-    .tenBits = &tenBits273, .twelveBits = &twelveBits273, .sharesClocks = true,
-    .clock = {.fast = 118, .highFast = 118}, .networkLimit = {140, 140, 118, 99}, .longExposureClocks = {50},
-    .overhead = {42, 45, 42}, .free = {14}, .triggered = {14}, .merged = {14}, .leastTimer = 17,
-    .skippedStep = 8, .monoBinning = 3, .areas = 4, .outputWidth = OutputWidth::unreduced,
-    .formats = formats273, .missingOnType62 = 0x200100, .mergesMirrored = true, .exclusiveOption = true,
-};
-
-constexpr ImxModel imx178{
-    .common = Common("178", {3088, 2076}, 240, colors178, false, 3),
-    .monoId = 566, .map = &map178, .start = start178, .depths = depths178,
-    .tenBits = &tenBits178, .twelveBits = &twelveBits178, .lowestClock = 20, .sharesClocks = true,
-    .slowLimit = 30, .fastLimit = 500, .networkLimit = {140, 140, 140, 140}, .longExposureClocks = {20, 80},
-    .overhead = {27, 27}, .free = {2}, .triggered = {9}, .globalReset = {-1, true}, .triggerOverhead = 12,
-    .flashLines = 22, .freeFlashLines = 12,
-    .exposureOffset = 0.005, .longestExposure = 1001, .longestLongExposure = 120000, .longestFrame = 1.001,
-    .leastWidth = 88, .leastHeight = 28, .leastMergedColor = 2, .monoBinning = 0, .subsampling = 0,
-    .formats = formats178,
-    .mostGain = 14.5, .gainStage = 1.1, .longGainStage = 1.3, .mostGainStage = 30,
-    .features = 0x1D00, .missingOnSlowLink = 0, .missingOnType62 = 0x100,
-};
-
-// A model that differs little from another one.
-template <class Change> consteval ImxModel Like(const ImxModel &other, uint16_t monoId, Change change)
-{
-    ImxModel model = other;
-    model.monoId = monoId;
-    change(model);
-    return model;
-}
-
-constexpr ImxModel imx264 = Like(imx250, 562, [](ImxModel &m) {
-    m.common.number = "264";
-    m.startPatch = std::span(patch265).subspan(1);
-    m.depthPatch = depthPatch264;
-    m.tenBits = nullptr;
-    m.twelveBits = &twelveBits264;
-    m.standardDepth = 4;
-    m.clock = {.highSlow = 99, .fast = 197, .highFast = 197, .network = 99};
-    m.highSlowLimit = 99;
-    m.free = {8};
-    m.leastTimer = 11;
-    m.areas = 0;
-    m.missing = 0x1000;
-    m.secondArea = false;
-});
-
-constexpr ImxModel imx304 = Like(imx253, 580, [](ImxModel &m) {
-    m.common = Common("304", {4104, 3006}, 345, colors304);
-    m.start = start304;
-    m.depths = {};
-    m.tenBits = nullptr;
-    m.twelveBits = &twelveBits304;
-    m.standardDepth = 4;
-    m.clock = {.highSlow = 99, .fast = 197, .highFast = 395, .network = 99};
-    m.highSlowLimit = 99;
-    m.frameRate.network = 7.68;
-    m.overhead.merged = 38;
-    m.areas = 0;
-    m.missing = 0x1000;
-});
-
 constexpr ImxModel models[] = {
-    imx174,
-    Like(imx174, 550, [](ImxModel &m) {
-        m.common.number = "249";
-        m.tenBits = &tenBits249;
-        m.twelveBits = &twelveBits249;
-        m.clock = {.highSlow = 30, .fast = 118, .highFast = 118, .fastIfAny = true};
-        m.frameRate = {25, 25, 25};
-        m.areas = 0;
-        m.secondArea = false;
-    }),
-    imx250,
-    Like(imx250, 570, [](ImxModel &m) {
-        m.common = Common("252", {2056, 1542}, 345, colors250);
-        m.startPatch = patch252;
-        m.tenBits = &tenBits252;
-        m.twelveBits = &twelveBits252;
-        m.clock.network = 99;
-        m.longExposureClocks = {70};
-        m.free = {8};
-        m.formats = formats252;
-        m.freeMergedModes = 1;
-    }),
-    imx253,
-    Like(imx253, 576, [](ImxModel &m) {
-        m.common = Common("255", {4104, 2174}, 345, colors255);
-        m.lowestClock = 10;
-        m.clock.highFast = 237;
-        m.overhead.merged = 42;
-        m.secondArea = true;
-        m.mergesMirrored = false;
-        m.mergedHeight = 8000;
-    }),
-    imx264,
-    Like(imx264, 568, [](ImxModel &m) {
-        m.common = Common("265", {2056, 1542}, 345, colors250);
-        m.startPatch = patch265;
-        m.twelveBits = &twelveBits265;
-        m.longExposureClocks = {70};
-        m.formats = formats252;
-        m.missingOnType62 = 0x200100;
-        m.freeMergedModes = 1;
-        m.mergesMirrored = true;
-    }),
-    Like(imx304, 574, [](ImxModel &m) {
-        m.common = Common("267", {4104, 2174}, 345, colors267);
-        m.lowestClock = 10;
-        m.clock.fast = 395;
-        m.frameRate.network = 10;
-    }),
-    imx304,
-    imx273,
-    Like(imx273, 592, [](ImxModel &m) {
-        m.common = Common("287", {720, 540}, 345, colors273);
-        m.sharesClocks = false;
-        m.tenBits = &tenBits287;
-        m.twelveBits = &twelveBits287;
-        m.monoBinning = 0;
-        m.subsampling = 0;
-        m.areas = 0;
-        m.outputWidth = OutputWidth::twice;
-        m.formats = formats287;
-    }),
-    imx178,
-    Like(imx178, 564, [](ImxModel &m) {
-        m.common = Common("290", {1936, 1096}, 290, colors290, false, 2);
-        m.common.blackLevel = 2;
-        m.map = &map290;
-        m.start = start290;
-        m.depths = depths290;
-        m.tenBits = &tenBits290;
-        m.twelveBits = &twelveBits290;
-        m.sharesClocks = false;
-        m.clock = {.slow = 40, .fast = 118, .highFast = 118};
-        m.slowLimit = 40;
-        m.networkLimit = {160, 118, 118, 118};
-        m.frameRate = {15, 25, 25};
-        m.overhead = {23, 23};
-        m.free = {3};
-        m.triggered = {4, true};
-        m.merged = {14};
-        m.globalReset = {15, true};
-        m.triggerOverhead = 0;
-        m.lateLines = 1;
-        m.leastTimer = 13;
-        m.flashLines = 20;
-        m.freeFlashLines = 9;
-        m.exposureOffset = 0.004;
-        m.longestExposure = 1000;
-        m.leastWidth = 32;
-        m.leastHeight = m.leastMergedColor = 0;
-        m.formats = formats290;
-        m.mostGain = 20;
-        m.gainStage = 1.3;
-        m.longGainStage = 1.5;
-        m.mostGainStage = 50;
-        m.freeMergedModes = 1;
-    }),
+    {.common = Common("174", {1936, 1216}, 586, colors174, true, 10),
+     .monoId = 538, .map = &map1, .start = start174, .depths = depths174,
+     .tenBits = &tenBits174, .twelveBits = &twelveBits174,
+     .clock = {.highSlow = 30, .network = 30, .fastIfAny = true}, .fastLimit = 500,
+     .networkLimit = {140, 140, 140, 140}, .longExposureClocks = {80}, .frameRate = {50, 50, 50},
+     .overhead = {38, 38, 38, 57}, .free = {10}, .leastTimer = 13, .flashLines = 2.75,
+     .positionStep = 8, .leastWidth = 96, .leastMergedColor = 4, .monoBinning = 0, .subsampling = 0,
+     .areas = 16, .leastArea = {8, 8}, .formats = formats174,
+     .colorGains = colorGains174, .gainStage = 1.0, .longGainStage = 1.2,
+     .features = 0x201900, .missingOnSlowLink = 0, .secondArea = true},
+    {.common = Common("249", {1936, 1216}, 586, colors174, true, 10),
+     .monoId = 550, .map = &map1, .start = start174, .depths = depths174,
+     .tenBits = &tenBits249, .twelveBits = &twelveBits249,
+     .clock = {.highSlow = 30, .fast = 118, .highFast = 118, .fastIfAny = true}, .fastLimit = 500,
+     .networkLimit = {140, 140, 140, 140}, .longExposureClocks = {80}, .frameRate = {25, 25, 25},
+     .overhead = {38, 38, 38, 57}, .free = {10}, .leastTimer = 13, .flashLines = 2.75,
+     .positionStep = 8, .leastWidth = 96, .leastMergedColor = 4, .monoBinning = 0, .subsampling = 0,
+     .leastArea = {8, 8}, .formats = formats174,
+     .colorGains = colorGains174, .gainStage = 1.0, .longGainStage = 1.2,
+     .features = 0x201900, .missingOnSlowLink = 0},
+    {.common = Common("250", {2456, 2054}, 345, colors250),
+     .monoId = 560, .map = &map2, .start = start250, .depths = depths250,
+     .tenBits = &tenBits250, .twelveBits = &twelveBits250, .longExposureClocks = {80},
+     .free = {10}, .leastTimer = 13, .areas = 64, .formats = formats250, .secondArea = true},
+    {.common = Common("252", {2056, 1542}, 345, colors250),
+     .monoId = 570, .map = &map2, .start = start250, .startPatch = patch252, .depths = depths250,
+     .tenBits = &tenBits252, .twelveBits = &twelveBits252, .clock = {.network = 99},
+     .longExposureClocks = {70}, .leastTimer = 13, .areas = 64, .formats = formats252,
+     .freeMergedModes = 1, .secondArea = true},
+    {.common = Common("253", {4104, 3006}, 345, colors253),
+     .monoId = 578, .map = &map2, .start = start253, .depths = depths253,
+     .tenBits = &tenBits253, .twelveBits = &twelveBits253, .lowestClock = 20, .clock = {.highFast = 474},
+     .overhead = {.merged = 41}, .monoBinning = 3, .areas = 64, .outputWidth = OutputWidth::unbinned,
+     .formats = formats304, .mergesMirrored = true, .mergedHeight = 7000},
+    {.common = Common("255", {4104, 2174}, 345, colors255),
+     .monoId = 576, .map = &map2, .start = start253, .depths = depths253,
+     .tenBits = &tenBits253, .twelveBits = &twelveBits253,
+     .overhead = {.merged = 42}, .monoBinning = 3, .areas = 64, .outputWidth = OutputWidth::unbinned,
+     .formats = formats304, .secondArea = true},
+    {.common = Common("264", {2456, 2054}, 345, colors250),
+     .monoId = 562, .map = &map2, .start = start250, .startPatch = std::span(patch265).subspan(1),
+     .depths = depths250, .depthPatch = depthPatch264, .twelveBits = &twelveBits264, .standardDepth = 4,
+     .clock = {.highSlow = 99, .fast = 197, .highFast = 197, .network = 99}, .highSlowLimit = 99,
+     .longExposureClocks = {80}, .formats = formats250, .missing = 0x1000},
+    {.common = Common("265", {2056, 1542}, 345, colors250),
+     .monoId = 568, .map = &map2, .start = start250, .startPatch = patch265,
+     .depths = depths250, .depthPatch = depthPatch264, .twelveBits = &twelveBits265, .standardDepth = 4,
+     .clock = {.highSlow = 99, .fast = 197, .highFast = 197, .network = 99}, .highSlowLimit = 99,
+     .longExposureClocks = {70}, .formats = formats252, .missing = 0x1000, .missingOnType62 = 0x200100,
+     .freeMergedModes = 1, .mergesMirrored = true},
+    {.common = Common("267", {4104, 2174}, 345, colors267),
+     .monoId = 574, .map = &map2, .start = start304, .twelveBits = &twelveBits304, .standardDepth = 4,
+     .clock = {.highSlow = 99, .fast = 395, .highFast = 395, .network = 99}, .highSlowLimit = 99,
+     .monoBinning = 3, .outputWidth = OutputWidth::unbinned, .formats = formats304,
+     .missing = 0x1000, .mergesMirrored = true, .mergedHeight = 7000},
+    {.common = Common("304", {4104, 3006}, 345, colors304),
+     .monoId = 580, .map = &map2, .start = start304, .twelveBits = &twelveBits304, .standardDepth = 4,
+     .lowestClock = 20, .clock = {.highSlow = 99, .fast = 197, .highFast = 395, .network = 99},
+     .highSlowLimit = 99, .frameRate = {.network = 7.68},
+     .monoBinning = 3, .outputWidth = OutputWidth::unbinned, .formats = formats304,
+     .missing = 0x1000, .mergesMirrored = true, .mergedHeight = 7000},
+    {.common = Common("273", {1448, 1086}, 345, colors273),
+     .monoId = 582, .map = &map273, .start = start273, .depths = depths273,
+     .tenBits = &tenBits273, .twelveBits = &twelveBits273, .sharesClocks = true,
+     .clock = {.fast = 118, .highFast = 118}, .networkLimit = {140, 140, 118, 99},
+     .longExposureClocks = {50}, .overhead = {42, 45, 42}, .free = {14}, .triggered = {14}, .merged = {14},
+     .leastTimer = 17, .skippedStep = 8, .monoBinning = 3, .areas = 4,
+     .outputWidth = OutputWidth::unreduced, .formats = formats273,
+     .missingOnType62 = 0x200100, .mergesMirrored = true, .exclusiveOption = true},
+    {.common = Common("287", {720, 540}, 345, colors273),
+     .monoId = 592, .map = &map273, .start = start273, .depths = depths273,
+     .tenBits = &tenBits287, .twelveBits = &twelveBits287,
+     .clock = {.fast = 118, .highFast = 118}, .networkLimit = {140, 140, 118, 99},
+     .longExposureClocks = {50}, .overhead = {42, 45, 42}, .free = {14}, .triggered = {14}, .merged = {14},
+     .leastTimer = 17, .monoBinning = 0, .subsampling = 0,
+     .outputWidth = OutputWidth::twice, .formats = formats287,
+     .missingOnType62 = 0x200100, .mergesMirrored = true, .exclusiveOption = true},
+    {.common = Common("178", {3088, 2076}, 240, colors178, false, 3),
+     .monoId = 566, .map = &map178, .start = start178, .depths = depths178,
+     .tenBits = &tenBits178, .twelveBits = &twelveBits178, .lowestClock = 20, .sharesClocks = true,
+     .slowLimit = 30, .fastLimit = 500, .networkLimit = {140, 140, 140, 140},
+     .longExposureClocks = {20, 80}, .overhead = {27, 27},
+     .free = {2}, .triggered = {9}, .globalReset = {-1, true}, .triggerOverhead = 12,
+     .flashLines = 22, .freeFlashLines = 12, .exposureOffset = 0.005,
+     .longestExposure = 1001, .longestLongExposure = 120000, .longestFrame = 1.001,
+     .leastWidth = 88, .leastHeight = 28, .leastMergedColor = 2, .monoBinning = 0, .subsampling = 0,
+     .formats = formats178, .mostGain = 14.5, .gainStage = 1.1, .longGainStage = 1.3, .mostGainStage = 30,
+     .features = 0x1D00, .missingOnSlowLink = 0, .missingOnType62 = 0x100},
+    {.common = Common("290", {1936, 1096}, 290, colors290, false, 2, 2),
+     .monoId = 564, .map = &map290, .start = start290, .depths = depths290,
+     .tenBits = &tenBits290, .twelveBits = &twelveBits290, .lowestClock = 20,
+     .clock = {.slow = 40, .fast = 118, .highFast = 118}, .fastLimit = 500,
+     .networkLimit = {160, 118, 118, 118}, .longExposureClocks = {20, 80},
+     .frameRate = {15, 25, 25}, .overhead = {23, 23},
+     .free = {3}, .triggered = {4, true}, .merged = {14}, .globalReset = {15, true}, .lateLines = 1,
+     .leastTimer = 13, .flashLines = 20, .freeFlashLines = 9, .exposureOffset = 0.004,
+     .longestLongExposure = 120000, .longestFrame = 1.001, .leastWidth = 32,
+     .monoBinning = 0, .subsampling = 0, .formats = formats290, .mostGain = 20,
+     .gainStage = 1.3, .longGainStage = 1.5,
+     .features = 0x1D00, .missingOnSlowLink = 0, .missingOnType62 = 0x100, .freeMergedModes = 1},
 };
 
 // clang-format on

@@ -131,7 +131,7 @@ struct ImxModel {
 
     // Start-up values. A patch replaces some values of its list.
     std::span<const Register> start, startPatch = {};
-    std::span<const DepthRegister> depths, depthPatch = {};
+    std::span<const DepthRegister> depths = {}, depthPatch = {};
 
     // Pixel clocks, MHz.
     const ClockPlan *tenBits = nullptr, *twelveBits = nullptr;
@@ -166,7 +166,7 @@ struct ImxModel {
     double longestFrame = 1;                                    // s
 
     // Picture.
-    Size positionStep = {4, 2};
+    int positionStep = 4;                  // of columns
     int skippedStep = 4;                   // of the width, while columns are skipped
     int leastWidth = 256, leastHeight = 0; // 0: as the colour mode wants
     uint8_t leastMergedColor = 0;          // lines of a frame that is one of an image; 0: the same
