@@ -67,7 +67,9 @@ void CopyCompressed(const ImageDescriptor &image)
 Repairs RepairsOf(const ImageDescriptor &image, const EngineSettings &now, int bits, uint32_t flags)
 {
     const PixelTypeInfo &type = *Find(image.pixelType);
-    Repairs repairs{.unpack = type.groupPixels == 3, .lateLines = image.lateLines, .bits = bits};
+    Repairs repairs{.unpack = type.groupPixels == 3,
+                    .lateLines = image.lateLines && image.pixelType != PixelType::JPEG,
+                    .bits = bits};
     const bool mosaic = image.sensorColor == ColorKind::Bayer && LayoutOf(type.colorMode).raw;
     if (!mosaic || flags & conversionflags::noSoftwareGains) return repairs;
     const bool balanced = now.whiteBalanceMode != whitebalance::off && !LayoutOf(image.colorMode).raw;

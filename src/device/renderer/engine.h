@@ -42,7 +42,7 @@ inline constexpr uint32_t noHotPixels = 0x001, noSoftwareGains = 0x002, cameraCo
                           cameraBrightness = 0x200;
 }
 
-namespace whitebalance { // modes; 257 to 261 are presets
+namespace whitebalance { // modes; manual: the gains as set, 257 to 261: presets
 inline constexpr uint32_t off = 0, manual = 1, automatic = 2, once = 4;
 }
 
@@ -50,8 +50,7 @@ struct EngineSettings {
     uint32_t bayerMode = 1; // 0 and 2: gradients, 1: half-pixel, 4: cells
     ToneSettings tones;
 
-    uint32_t whiteBalanceMode =
-        0; // 1: the gains as set, 2: automatic, 4: automatic once, 257 to 261: presets
+    uint32_t whiteBalanceMode = whitebalance::off;
     bool whiteBalanceDone = false; // the one time
     Gains whiteBalance = {1, 1, 1};
     Gains colorGains = {1, 1, 1}; // in place of a sensor's own

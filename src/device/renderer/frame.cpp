@@ -6,13 +6,14 @@
 namespace renderer {
 namespace {
 
-// n pixels from number first on.
+// n pixels from number first on, of three in each word.
 void Unpack(const uint8_t *words, size_t first, uint16_t *out, int n)
 {
-    for (size_t i = first; i < first + n; i++) {
+    words += first / 3 * sizeof(uint32_t);
+    for (int place = first % 3; n > 0; place = 0, words += sizeof(uint32_t)) {
         uint32_t word;
-        std::memcpy(&word, words + i / 3 * sizeof word, sizeof word);
-        *out++ = word >> 10 * (i % 3) & 0x3FF;
+        std::memcpy(&word, words, sizeof word);
+        for (; place < 3 && n > 0; place++, n--) *out++ = word >> 10 * place & 0x3FF;
     }
 }
 
