@@ -19,7 +19,8 @@ bool UsesSafeBlanking()
 
 MicronSensor::MicronSensor(const MicronModel &row, uint16_t id, Board &board)
     : Sensor(row.common, id, board), row(row),
-      leastBlank(UsesSafeBlanking() ? row.leastSafeBlank : row.leastBlank)
+      leastBlank(UsesSafeBlanking() ? row.leastSafeBlank : row.leastBlank),
+      anyClock(settings::ReadDword("UnlockMaxPclk") == 1u)
 {
 }
 
@@ -43,9 +44,8 @@ void MicronSensor::SetExtendedRegister(uint32_t number, uint16_t value)
 void MicronSensor::SetPixelClock(uint32_t mhz)
 {
     const Clocks clocks = PixelClocks();
-    Require(mhz >= clocks.min);
-    Require(mhz <= clocks.max || settings::ReadDword("UnlockMaxPclk") == 1u);
-    Require(clocks.step != 0 || std::ranges::count(clocks.list, mhz));
+    Require(mhz >= clocks.min && mhz <= clocks.max);
+    Require((mhz - clocks.min) % clocks.step == 0, error::notSupported);
     {
         Board::Pause pause(board);
         board.Driver().SetPixelClock(static_cast<uint16_t>(mhz));

@@ -60,6 +60,7 @@ protected:
 
     const MicronModel &row;
     const int leastBlank;
+    const bool anyClock; // up to the highest of the chip, whatever the board is made for
     bool triggered = false;
     uint16_t blank = 0, shutter = 0; // as written, also while a trigger replaces the blanking
 };

@@ -121,10 +121,11 @@ Clocks Mt9v022::PixelClocks() const
 {
     const BoardFacts &facts = board.Facts();
     const auto x = static_cast<uint32_t>(binning.FactorX());
-    if (facts.IsNetwork()) return {.min = 5, .max = std::min(14 * x + 32, 60u), .standard = 20};
+    const auto most = [this](uint32_t ofBoard) { return anyClock ? 60 : std::min(ofBoard, 60u); };
+    if (facts.IsNetwork()) return {.min = 5, .max = most(14 * x + 32), .standard = 20};
     Require(facts.IsUsb(), error::invalidCameraType);
     if (id == 82 || id == 83) return {.min = 12, .max = 24, .standard = 24, .step = 12};
-    return {.min = x == 1 ? 5u : 4 * x, .max = std::min(20 * (x + 1), 60u), .standard = 20};
+    return {.min = x == 1 ? 5u : 4 * x, .max = most(20 * (x + 1)), .standard = 20};
 }
 
 void Mt9v022::SetBinning(ModeWord mode)

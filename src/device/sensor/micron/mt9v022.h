@@ -57,6 +57,7 @@ private:
     int LineClocks() const override { return aoi.Width() * binning.FactorX() + horizontalBlank + 1; }
     void WriteClockRegisters() override;
     void WriteKnees();
+    void WriteLevels(std::span<const KneePoint> knees);
     void WriteRegulators();
     void SwitchOn(Function function);
     void SwitchOff(Function function);

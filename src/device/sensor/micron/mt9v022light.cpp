@@ -1,6 +1,7 @@
 // Exposure of the MT9V022: by the application, by knee points, and by the sensor's own regulators.
 #include "device/sensor/micron/mt9v022.h"
 #include <algorithm>
+#include <cmath>
 
 namespace sensor {
 namespace {
@@ -56,6 +57,18 @@ void Mt9v022::WriteKnees()
     Write(knee2, lines(points.back()));
 }
 
+void Mt9v022::WriteLevels(std::span<const KneePoint> knees)
+{
+    const auto level = [](const KneePoint &point) {
+        return static_cast<uint16_t>(31 - (point.y - lowestKnee) / (100 - lowestKnee) * 15);
+    };
+    const bool one = knees.size() == 1;
+    Change(shutterControl, 0x0200, one ? 0x0200 : 0);
+    Write(level1, level(knees.front()));
+    Write(level2, one ? 16 : level(knees.back()));
+    if (!one) Write(0x33, 16);
+}
+
 void Mt9v022::Enable(bool on)
 {
     Change(0x15, 0xFF00, on ? 0x2800 : 0x8000);
@@ -87,17 +100,11 @@ void Mt9v022::SetPoints(std::vector<KneePoint> next)
     const KneeLimits limits = Knees();
     Require(next.size() == 1 || next.size() == 2, error::unspecified);
     for (KneePoint &point : next) {
+        Require(!std::isnan(point.x) && !std::isnan(point.y));
         point.x = std::clamp(point.x, limits.min.x, limits.max.x);
         point.y = std::clamp(point.y, limits.min.y, limits.max.y);
     }
-    const auto level = [](const KneePoint &point) {
-        return static_cast<uint16_t>(31 - (point.y - lowestKnee) / (100 - lowestKnee) * 15);
-    };
-    const bool one = next.size() == 1;
-    Change(shutterControl, 0x0200, one ? 0x0200 : 0);
-    Write(level1, level(next.front()));
-    Write(level2, one ? 16 : level(next.back()));
-    if (!one) Write(0x33, 16);
+    WriteLevels(next);
     points = std::move(next);
     if (hdr) WriteKnees();
 }
@@ -235,7 +242,7 @@ void Mt9v022::Restore()
     if (longestExposure > 0) Set(Value::LongestExposure, longestExposure);
     for (const Function function : {autoExposure, autoGain, autoBoth, autoFrameRate})
         if (running & function) Switch(function, true);
-    SetPoints(points);
+    WriteLevels(points); // their limits follow from the exposure, which comes later
     if (hdr) Enable(true);
 }
 
