@@ -4,6 +4,7 @@
 #include "oslib/time.h"
 #include <algorithm>
 #include <bit>
+#include <cmath>
 
 using namespace sensor;
 
@@ -257,6 +258,8 @@ void CSensorBase::SetSensorTestImage(uint32_t image, uint32_t value)
 void CSensorBase::Set(Prop prop, double value)
 {
     if (!chip->Has(prop)) return Require(value == 0, error::notSupportedByCamera);
+    const bool isSwitch = prop != Prop::LongExposureRate;
+    Require(isSwitch ? value == 0 || value == 1 : value >= 0 && std::isfinite(value));
     chip->Set(prop, value);
     wanted.props[static_cast<size_t>(prop)] = value;
     if (prop == Prop::GlobalShutter) owner.SetGlobalShutterFlag(value != 0);

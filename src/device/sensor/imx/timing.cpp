@@ -176,9 +176,11 @@ Range ImxSensor::FrameTimes() const
     }
     if (state.longExposure) {
         int64_t lines = std::clamp(ToLines(state.exposure) + MarginLines(), readout, longestFrame);
-        if (state.longExposureRate > 0)
-            lines = std::max<int64_t>(lines, std::llround(1 / state.longExposureRate / line));
-        return fixed(std::min(lines, longestFrame));
+        if (state.longExposureRate > 0) {
+            const double wish = 1 / state.longExposureRate / line;
+            lines = std::max<int64_t>(lines, std::llround(std::min<double>(wish, longestFrame)));
+        }
+        return fixed(lines);
     }
     const int64_t triggered = !IsTriggered() ? 0 : row.triggered.readout ? readout : row.triggerOverhead;
     const auto least = std::max(readout + triggered, static_cast<int64_t>(shortestFrameUs / LineUs()) + 1);
