@@ -170,6 +170,7 @@ void SetList(CDevice &camera, VxAoiList &record)
 
 void ResetList(CDevice &camera)
 {
+    Require(IsListActive(camera), error::notSupported);
     ListOf(camera).Reset();
     const Size whole = Limits(camera).most;
     camera.Sensor().SetAoi(RectOf(0, 0, whole.width, whole.height));
@@ -244,7 +245,14 @@ constexpr Command commands[] = {
 };
 
 // They move or size the one image area, which a list takes the place of.
-constexpr uint32_t singleArea[] = {VX_AOI_SET, VX_AOI_SET_POSITION, VX_AOI_SET_SIZE, 81};
+constexpr uint32_t singleArea[] = {VX_AOI_SET, VX_AOI_SET_POSITION, VX_AOI_SET_SIZE, VX_AOI_MOVE, 81};
+
+void Run(CDevice &camera, uint32_t command, void *parameter, uint32_t size)
+{
+    Awake(camera);
+    Require(!std::ranges::count(singleArea, command) || !IsListActive(camera), error::notSupported);
+    RunCommand(commands, {.unknown = error::invalidParameter}, camera, command, parameter, size);
+}
 
 // ---- Binning and subsampling
 
@@ -286,18 +294,13 @@ int Reduce(const char *name, const Reduction &reduction, uint32_t handle, int32_
 
 int vx_AOI(uint32_t handle, uint32_t command, void *parameter, uint32_t size)
 {
-    return Call(__func__, handle, [=](CDevice &camera) {
-        Awake(camera);
-        Require(!std::ranges::count(singleArea, command) || !IsListActive(camera), error::notSupported);
-        RunCommand(commands, {.unknown = error::invalidParameter}, camera, command, parameter, size);
-    });
+    return Call(__func__, handle, [=](CDevice &camera) { Run(camera, command, parameter, size); });
 }
 
 int vx_SetAOI(uint32_t handle, uint32_t type, uint32_t *x, uint32_t *y, uint32_t *width, uint32_t *height)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
         for (const uint32_t *value : {x, y, width, height}) CheckPointer(value);
-        Awake(camera);
         constexpr uint32_t first = 0x8000;
         constexpr uint32_t sameAs[] = {
             VX_AOI_SET_BRIGHTNESS,    VX_AOI_GET_BRIGHTNESS,   VX_AOI_SET, VX_AOI_GET,
@@ -305,7 +308,7 @@ int vx_SetAOI(uint32_t handle, uint32_t type, uint32_t *x, uint32_t *y, uint32_t
         Require(type >= first && type - first < std::size(sameAs));
         VxRect area{static_cast<int32_t>(*x), static_cast<int32_t>(*y), static_cast<int32_t>(*width),
                     static_cast<int32_t>(*height)};
-        RunCommand(commands, {}, camera, sameAs[type - first], &area, sizeof area);
+        Run(camera, sameAs[type - first], &area, sizeof area);
         *x = static_cast<uint32_t>(area.x), *y = static_cast<uint32_t>(area.y);
         *width = static_cast<uint32_t>(area.width), *height = static_cast<uint32_t>(area.height);
     });
@@ -314,10 +317,9 @@ int vx_SetAOI(uint32_t handle, uint32_t type, uint32_t *x, uint32_t *y, uint32_t
 int vx_SetImageAOI(uint32_t handle, uint32_t x, uint32_t y, uint32_t width, uint32_t height)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
-        Awake(camera);
         VxRect area{static_cast<int32_t>(x), static_cast<int32_t>(y), static_cast<int32_t>(width),
                     static_cast<int32_t>(height)};
-        SetArea(camera, area);
+        Run(camera, VX_AOI_SET, &area, sizeof area);
     });
 }
 
