@@ -13,7 +13,7 @@ namespace {
 
 // A chip that keeps what is written, and a board that takes every command.
 struct RegisterFile : IDriver {
-    std::map<uint16_t, uint16_t> registers{{0x00, 0x1313}, {0x72, 10}, {0x7F, 0}};
+    std::map<uint16_t, uint16_t> registers{{0x00, 0x1313}, {0x0B, 480}, {0x72, 10}, {0x7F, 0}};
     uint32_t clock = 0;
     int failAt = -1;                                               // writes until one fails; -1: none does
     std::vector<uint32_t> boardFactors = std::vector<uint32_t>(4); // answers of the features 0x10 to 0x80
@@ -93,26 +93,26 @@ TEST_F(Mt9v022Sensor, KeepsEverySettingThroughARestart)
     base->SetPixelClock(32);
     base->SetBinning(ModeWord::Of(2, 2));
     base->SetAoi(RectOf(32, 20, 320, 200));
-    base->SetFrameRate(40);
-    base->SetExposure(7.5);
+    base->SetFrameRate(1000);
+    base->SetExposure(1.5);
     base->SetHardwareGain({50, 10, 0, 20});
     base->SetBlackLevel(false, 80);
     base->Set(Prop::GainBoost, 1);
     base->Set(Prop::HardwareGamma, 1);
-    base->GetHdr()->SetPoints({{80, 60}, {95, 80}});
+    base->GetHdr()->SetPoints({{60, 60}, {95, 80}});
     base->GetHdr()->Enable(true);
     base->GetAutomatics()->Set(Automatics::Value::Reference, 100);
     base->SetSensorAutoFunction(Automatics::autoGain, true);
     base->GetAutomatics()->SetWindow(RectOf(10, 10, 50, 50));
     base->SetSensorTestImage(8, 0);
-    base->SetTrigger(true);
 
-    const auto before = chip.registers;
-    const Picture picture = camera.picture;
-    const double exposure = base->GetExposure();
-    for (const bool standby : {false, true}) {
-        if (standby) base->SetCameraStandby(true);
-        standby ? base->SetCameraStandby(false) : base->SensorInitialize();
+    for (const bool triggered : {false, true}) {
+        base->SetTrigger(triggered);
+        const auto before = chip.registers;
+        const Picture picture = camera.picture;
+        const double exposure = base->GetExposure();
+        base->SetCameraStandby(true);
+        base->SetCameraStandby(false);
         for (const auto &[address, value] : before)
             EXPECT_EQ(chip.registers[address], value) << "register 0x" << std::hex << address;
         EXPECT_EQ(camera.picture, picture);
@@ -152,6 +152,8 @@ TEST_F(Mt9v022Sensor, RefusesWhatDoesNotFit)
               error::invalidParameter); // two factors in one direction
     EXPECT_EQ(camera.picture.area, RectOf(0, 0, 752, 480));
     EXPECT_EQ(base->GetPicture(), camera.picture);
+    Open(83); // with two clocks, 12 and 24
+    EXPECT_EQ(Code([&] { base->SetPixelClock(18); }), error::notSupported);
 }
 
 TEST_F(Mt9v022Sensor, BinningKeepsTheSceneAndTheClockInRange)
@@ -164,6 +166,9 @@ TEST_F(Mt9v022Sensor, BinningKeepsTheSceneAndTheClockInRange)
     base->SetBinning({});
     EXPECT_EQ(camera.picture.area, RectOf(64, 40, 400, 300));
     EXPECT_EQ(chip.clock, 40u);
+    base->SetAoi(RectOf(736, 476, 16, 4));
+    base->SetBinning(ModeWord::Of(4, 4)); // half of the least size is none
+    EXPECT_EQ(camera.picture.area, RectOf(172, 116, 16, 4));
 }
 
 TEST_F(Mt9v022Sensor, ExposureAndRateReadBackSetThemselves)

@@ -134,7 +134,7 @@ TEST_F(PictureSettings, AreaBinningAndFormatsAgree)
     EXPECT_EQ(Tell(vx_AOI, 1, area), 0);
     EXPECT_EQ(Ask<VxRect>(vx_AOI, 2), area);
     EXPECT_EQ(vx_SetBinning(handle, 3), 0);
-    EXPECT_EQ(Ask<VxRect>(vx_AOI, 2), (VxRect{48, 40, 160, 120}));
+    EXPECT_EQ(Ask<VxRect>(vx_AOI, 2), (VxRect{50, 40, 160, 120}));
     EXPECT_EQ(Ask<VxPair>(vx_AOI, 16).x, 376);
     EXPECT_EQ(vx_SetBinning(handle, 0x8004), 2);
     EXPECT_EQ(Tell<uint32_t>(vx_ImageFormat, 3, 13), 0);
@@ -256,8 +256,12 @@ TEST_F(Imx250Settings, ReadsOutSeveralAreas)
     const auto area = Ask<VxRect>(vx_AOI, VX_AOI_GET);
     EXPECT_EQ(area.width, 2 * entries[0].width);
     EXPECT_EQ(Tell(vx_AOI, VX_AOI_SET, area), notSupported); // it follows from the list
+    EXPECT_EQ(vx_SetImageAOI(handle, 0, 0, 640, 480), notSupported);
     EXPECT_EQ(vx_AOI(handle, VX_AOI_LIST_RESET, nullptr, 0), 0);
     EXPECT_EQ(Ask<VxRect>(vx_AOI, VX_AOI_GET), (VxRect{0, 0, 2456, 2054}));
+    EXPECT_EQ(Tell(vx_AOI, VX_AOI_SET, VxRect{64, 64, 640, 480}), 0);
+    EXPECT_EQ(vx_AOI(handle, VX_AOI_LIST_RESET, nullptr, 0), notSupported); // there is none
+    EXPECT_EQ(Ask<VxRect>(vx_AOI, VX_AOI_GET), (VxRect{64, 64, 640, 480}));
 }
 
 using ThreadsPictureSettings = PictureSettings;

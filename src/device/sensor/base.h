@@ -140,8 +140,9 @@ private:
     void FollowArea();
     sensor::Size BoardFactors() const; // by which the board reduces the image
     void ChangePicture(const Settings &next);
-    Settings Rescaled(sensor::ModeWord binning, sensor::ModeWord subsampling) const;
+    void ChangeModes(sensor::ModeWord binning, sensor::ModeWord subsampling);
     void CheckAoi(const Rect &area) const;
+    Rect Fit(const Rect &area) const;
     void Retime();     // the exposure again in a changed timing
     void TellTiming(); // what came of it
 

@@ -20,10 +20,9 @@ struct ModeWord {
     static ModeWord Of(int factorX, int factorY);
     int FactorX() const { return Factor((bits & horizontal) >> 1); } // 1 without one
     int FactorY() const { return Factor(bits & vertical); }
-    bool IsValid() const // two factors in one direction are no mode
+    bool HasOneFactorEach() const // or none: two factors in one direction are no mode
     {
-        return (bits & ~(vertical | horizontal)) == 0 && std::popcount(bits & vertical) <= 1 &&
-               std::popcount(bits & horizontal) <= 1;
+        return std::popcount(bits & vertical) <= 1 && std::popcount(bits & horizontal) <= 1;
     }
     bool operator==(const ModeWord &) const = default;
 

@@ -99,6 +99,19 @@ void CSensorBase::CheckAoi(const Rect &area) const
     Require(area.right < limits.most.width && area.bottom < limits.most.height);
 }
 
+// The area nearest to this one that the present modes allow.
+Rect CSensorBase::Fit(const Rect &area) const
+{
+    const AoiLimits limits = GetAoiLimits();
+    const auto fit = [](int size, int least, int most, int step) {
+        return std::min(std::max(Down(size, step), least), most);
+    };
+    const int width = fit(area.Width(), limits.least.width, limits.most.width, limits.sizeStep.width);
+    const int height = fit(area.Height(), limits.least.height, limits.most.height, limits.sizeStep.height);
+    return RectOf(std::min(area.left, limits.most.width - width),
+                  std::min(area.top, limits.most.height - height), width, height);
+}
+
 // Binning and subsampling, in the sensor and in the board, and the clock that they allow.
 void CSensorBase::ApplyModes(const Settings &next)
 {
@@ -139,13 +152,14 @@ void CSensorBase::FollowArea()
 void CSensorBase::ChangePicture(const Settings &next)
 {
     const Settings before = wanted;
-    const bool moves = next.binning == before.binning && next.subsampling == before.subsampling &&
-                       next.area.Width() == before.area.Width() && next.area.Height() == before.area.Height();
+    const bool sameModes = next.binning == before.binning && next.subsampling == before.subsampling;
+    const bool moves =
+        sameModes && next.area.Width() == before.area.Width() && next.area.Height() == before.area.Height();
     std::optional<Owner::LivePause> still;
     if (!moves) still.emplace(owner);
     const auto apply = [&](const Settings &settings) {
         if (!moves) ApplyModes(settings);
-        ApplyArea(settings.area);
+        ApplyArea(sameModes ? settings.area : Fit(settings.area));
         if (!moves) Retime();
     };
     ChangeOrUndo([&] { apply(next); },
@@ -155,23 +169,20 @@ void CSensorBase::ChangePicture(const Settings &next)
                  });
 }
 
-// The settings with the same part of the scene in other modes.
-CSensorBase::Settings CSensorBase::Rescaled(ModeWord binning, ModeWord subsampling) const
+// Keeps the part of the scene that the picture shows.
+void CSensorBase::ChangeModes(ModeWord binning, ModeWord subsampling)
 {
-    const AoiLimits limits = chip->Limits();
-    const auto scale = [](int value, int from, int to, int step) { return Down(value * from / to, step); };
     const int fromX = wanted.binning.FactorX() * wanted.subsampling.FactorX();
     const int fromY = wanted.binning.FactorY() * wanted.subsampling.FactorY();
-    const int toX = binning.FactorX() * subsampling.FactorX(),
-              toY = binning.FactorY() * subsampling.FactorY();
+    const int toX = binning.FactorX() * subsampling.FactorX();
+    const int toY = binning.FactorY() * subsampling.FactorY();
+    const Rect &area = wanted.area;
     Settings next = wanted;
     next.binning = binning;
     next.subsampling = subsampling;
-    next.area = RectOf(scale(wanted.area.left, fromX, toX, limits.positionStep.width),
-                       scale(wanted.area.top, fromY, toY, limits.positionStep.height),
-                       scale(wanted.area.Width(), fromX, toX, limits.sizeStep.width),
-                       scale(wanted.area.Height(), fromY, toY, limits.sizeStep.height));
-    return next;
+    next.area = RectOf(Down(area.left * fromX / toX, 2), Down(area.top * fromY / toY, 2),
+                       area.Width() * fromX / toX, area.Height() * fromY / toY);
+    ChangePicture(next);
 }
 
 void CSensorBase::FollowSensor()
@@ -191,16 +202,16 @@ void CSensorBase::SetAoi(const Rect &area)
 
 void CSensorBase::SetBinning(ModeWord mode)
 {
-    Require(mode.IsValid());
     Require((mode.bits & ~GetSupportedReductions().binning) == 0, error::notSupportedByCamera);
-    if (mode != wanted.binning) ChangePicture(Rescaled(mode, mode.bits ? ModeWord{} : wanted.subsampling));
+    Require(mode.HasOneFactorEach());
+    if (mode != wanted.binning) ChangeModes(mode, mode.bits ? ModeWord{} : wanted.subsampling);
 }
 
 void CSensorBase::SetSubsampling(ModeWord mode)
 {
-    Require(mode.IsValid());
     Require((mode.bits & ~GetSupportedReductions().subsampling) == 0, error::notSupportedByCamera);
-    if (mode != wanted.subsampling) ChangePicture(Rescaled(mode.bits ? ModeWord{} : wanted.binning, mode));
+    Require(mode.HasOneFactorEach());
+    if (mode != wanted.subsampling) ChangeModes(mode.bits ? ModeWord{} : wanted.binning, mode);
 }
 
 void CSensorBase::SetImageFormat(uint32_t id)
