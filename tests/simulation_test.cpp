@@ -320,7 +320,8 @@ TEST(Simulation, WaitsForTriggers)
 {
     Client client(Flat());
     client.configuration.trigger = 0x20B; // from outside
-    client.configuration.requestTimeout = client.configuration.frameTimeout = 20;
+    client.configuration.triggerDelay = 30'000;
+    client.configuration.requestTimeout = client.configuration.frameTimeout = 20; // for the trigger alone
     client.Start();
     constexpr uint32_t timedOut = framestatus::error | 214;
     EXPECT_EQ(client.Next().status, timedOut);

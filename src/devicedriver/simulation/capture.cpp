@@ -201,14 +201,15 @@ Capture::Event Capture::WaitForFrame()
 Capture::Event Capture::Wait(Time until)
 {
     const Time start = oslib::Clock::now();
+    const uint32_t trigger = configuration.trigger & 0xFFFF;
+    const bool forTrigger = until == Time::max(), external = trigger && trigger != softwareTrigger;
     for (;;) {
         if (stopping) return Event::Stopped;
         const Time now = oslib::Clock::now();
-        if (until == Time::max() ? triggers > 0 : now >= until) return Event::Frame;
+        if (forTrigger ? triggers > 0 : now >= until) return Event::Frame;
+        // The time-out is for an external trigger; without one it is for the frame.
         const uint32_t timeout = first ? requestTimeout : frameTimeout;
-        // A software trigger passes through the driver, so that the time counts from there.
-        const bool triggerComes = until == Time::max() && (configuration.trigger & 0xFFFF) == softwareTrigger;
-        const bool limited = timeout && timeout != UINT32_MAX && !triggerComes;
+        const bool limited = timeout && timeout != UINT32_MAX && forTrigger == external;
         const Time limit = start + (limited ? milliseconds(timeout) : hours(1));
         if (limited && now >= limit) return Event::Timeout;
         wake.WaitFor(duration_cast<microseconds>(std::min(until, limit) - now) + microseconds(1));
