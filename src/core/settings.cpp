@@ -1,6 +1,7 @@
 #include "core/settings.h"
 #include "core/errors.h"
 #include "oslib/files.h"
+#include <algorithm>
 #include <charconv>
 #include <cstdlib>
 #include <mutex>
@@ -51,8 +52,15 @@ std::filesystem::path Folder()
 std::optional<std::string> ReadString(const char *key, const char *section, File file)
 {
     const Document ini(file);
-    const char *text = ini.GetValue(section, key);
-    return text ? std::optional<std::string>(text) : std::nullopt;
+    const char *value = ini.GetValue(section, key);
+    if (!value) return {};
+    std::string text = value;
+    const auto beginsRemark = [](char before, char sign) {
+        return (before == ' ' || before == '\t') && sign == ';';
+    };
+    text.erase(std::ranges::adjacent_find(text, beginsRemark), text.end());
+    text.erase(text.find_last_not_of(" \t") + 1);
+    return text;
 }
 
 std::optional<uint32_t> ReadDword(const char *key, const char *section, File file)

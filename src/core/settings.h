@@ -12,7 +12,7 @@ enum class File { Library, User, Simulation }; // settings.ini, user.ini, simula
 
 std::filesystem::path Folder();
 
-// Without a value: the key is missing, or it is no number (decimal or 0x...).
+// Without a value: the key is missing, or it is no number (decimal or 0x...). A remark may follow a value.
 std::optional<uint32_t> ReadDword(const char *key, const char *section = "Parameters",
                                   File file = File::Library);
 std::optional<std::string> ReadString(const char *key, const char *section = "Parameters",

@@ -32,15 +32,10 @@ void ReadPicture(const std::string &text, CameraSettings &camera)
     }
 }
 
-// A value without the comment behind it; empty when there is none.
+// Empty when there is none.
 std::string ReadText(const std::string &section, const char *key)
 {
-    auto text = settings::ReadString(key, section.c_str(), settings::File::Simulation).value_or("");
-    const auto begins = [](char before, char sign) {
-        return (before == ' ' || before == '\t') && sign == ';';
-    };
-    text.erase(std::ranges::adjacent_find(text, begins), text.end());
-    return text.substr(0, text.find_last_not_of(" \t") + 1);
+    return settings::ReadString(key, section.c_str(), settings::File::Simulation).value_or("");
 }
 
 CameraSettings ReadCamera(const std::string &section, size_t number)
