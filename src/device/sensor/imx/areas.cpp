@@ -232,16 +232,9 @@ uint32_t ImxSensor::MergedModes() const
     const BoardFacts &facts = board.Facts();
     if (!facts.Has(mergedFrames) || facts.type == 0x62) return 0;
     if (facts.type == 0x84) return 1;
-    switch (board.TriggerMode()) {
-    case 0:
-        return row.freeMergedModes;
-    case 0x1001: // by a signal or by software, again and again
-    case 0x1002:
-    case 0x1008:
-        return 7;
-    default:
-        return 0;
-    }
+    constexpr uint32_t again[] = {0x1001, 0x1002, 0x1008}; // and again, by a signal or by software
+    const uint32_t trigger = board.TriggerMode();
+    return !trigger ? row.freeMergedModes : std::ranges::count(again, trigger) ? 7 : 0;
 }
 
 void ImxSensor::SetMergedMode(uint32_t mode)

@@ -209,12 +209,11 @@ void ImxSensor::WriteClock()
 
 Reductions ImxSensor::SupportedReductions() const
 {
-    const int kind = IsColor() ? 1 : 2;
-    const uint32_t subsampling = row.subsampling && board.Facts().secondLink ? 3 : row.subsampling;
+    const uint32_t kind = IsColor() ? 1 : 2;
     return {.binning = IsColor() ? 0 : row.monoBinning,
-            .binningKind = static_cast<uint32_t>(map.reduction ? kind : 0),
-            .subsampling = subsampling,
-            .subsamplingKind = static_cast<uint32_t>(kind)};
+            .binningKind = map.reduction ? kind : 0,
+            .subsampling = row.subsampling && board.Facts().secondLink ? 3 : row.subsampling,
+            .subsamplingKind = kind};
 }
 
 void ImxSensor::SetBinning(ModeWord mode)
