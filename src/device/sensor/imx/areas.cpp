@@ -234,7 +234,7 @@ uint32_t ImxSensor::MergedModes() const
     if (facts.type == 0x84) return 1;
     constexpr uint32_t again[] = {0x1001, 0x1002, 0x1008}; // and again, by a signal or by software
     const uint32_t trigger = board.TriggerMode();
-    return !trigger ? row.freeMergedModes : std::ranges::count(again, trigger) ? 7 : 0;
+    return !trigger ? row.freeMergedModes[facts.type != 0x60] : std::ranges::count(again, trigger) ? 7 : 0;
 }
 
 void ImxSensor::SetMergedMode(uint32_t mode)

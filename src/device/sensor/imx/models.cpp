@@ -158,7 +158,7 @@ constexpr ImxModel models[] = {
      .monoId = 570, .map = &map2, .start = start250, .startPatch = patch252, .depths = depths250,
      .tenBits = &tenBits252, .twelveBits = &twelveBits252, .clock = {.network = 99},
      .longExposureClocks = {70}, .leastTimer = 13, .areas = 64, .formats = formats252,
-     .freeMergedModes = 1, .secondArea = true},
+     .freeMergedModes = {1, 1}, .secondArea = true},
     {.common = Common("253", {4104, 3006}, 345, colors253),
      .monoId = 578, .map = &map2, .start = start253, .depths = depths253,
      .tenBits = &tenBits253, .twelveBits = &twelveBits253, .lowestClock = 20, .clock = {.highFast = 474},
@@ -179,7 +179,7 @@ constexpr ImxModel models[] = {
      .depths = depths250, .depthPatch = depthPatch264, .twelveBits = &twelveBits265, .standardDepth = 4,
      .clock = {.highSlow = 99, .fast = 197, .highFast = 197, .network = 99}, .highSlowLimit = 99,
      .longExposureClocks = {70}, .formats = formats252, .missing = 0x1000, .missingOnType62 = 0x200100,
-     .freeMergedModes = 1, .mergesMirrored = true},
+     .freeMergedModes = {1, 1}, .mergesMirrored = true},
     {.common = Common("267", {4104, 2174}, 345, colors267),
      .monoId = 574, .map = &map2, .start = start304, .twelveBits = &twelveBits304, .standardDepth = 4,
      .clock = {.highSlow = 99, .fast = 395, .highFast = 395, .network = 99}, .highSlowLimit = 99,
@@ -217,7 +217,7 @@ constexpr ImxModel models[] = {
      .longestExposure = 1001, .longestLongExposure = 120000, .longestFrame = 1.001,
      .leastWidth = 88, .leastHeight = 28, .leastMergedColor = 2, .monoBinning = 0, .subsampling = 0,
      .formats = formats178, .mostGain = 14.5, .gainStage = 1.1, .longGainStage = 1.3, .mostGainStage = 30,
-     .features = 0x1D00, .missingOnSlowLink = 0, .missingOnType62 = 0x100},
+     .features = 0x1D00, .missingOnSlowLink = 0, .missingOnType62 = 0x100, .freeMergedModes = {3, 1}},
     {.common = Common("290", {1936, 1096}, 290, colors290, false, 2, 2),
      .monoId = 564, .map = &map290, .start = start290, .depths = depths290,
      .tenBits = &tenBits290, .twelveBits = &twelveBits290, .lowestClock = 20,
@@ -229,7 +229,7 @@ constexpr ImxModel models[] = {
      .longestLongExposure = 120000, .longestFrame = 1.001, .leastWidth = 32,
      .monoBinning = 0, .subsampling = 0, .formats = formats290, .mostGain = 20,
      .gainStage = 1.3, .longGainStage = 1.5,
-     .features = 0x1D00, .missingOnSlowLink = 0, .missingOnType62 = 0x100, .freeMergedModes = 1},
+     .features = 0x1D00, .missingOnSlowLink = 0, .missingOnType62 = 0x100, .freeMergedModes = {1, 1}},
 };
 
 // clang-format on

@@ -184,7 +184,8 @@ struct ImxModel {
 
     // Features.
     uint32_t features = 0x201D00, missing = 0, missingOnSlowLink = 0x100, missingOnType62 = 0;
-    uint8_t freeMergedModes = 3;  // of images that are put together, without a trigger
+    // Of images that are put together, without a trigger, on boards of type 0x60 and on others.
+    std::array<uint8_t, 2> freeMergedModes = {3, 3};
     bool secondArea = false;      // of images that are put together
     bool mergesMirrored = false;  // they may be mirrored
     bool exclusiveOption = false; // the second way of taking frames excludes them, and several areas
