@@ -263,4 +263,22 @@ TEST_F(ThreadsDevice, ComeThroughCallsInAnyOrder)
     EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
 }
 
+TEST_F(ThreadsDevice, LetTheProcessEndWhileCallsGoOn)
+{
+    Connect("[Camera1]\n");
+    const auto endEarly = [] {
+        uint32_t handle = 0;
+        if (vx_InitCamera(&handle, nullptr) != 0) return;
+        std::thread([=] {
+            for (VxCameraList list{};; list.count = 0) {
+                vx_GetCameraList(&list);
+                vx_FreezeVideo(handle, VX_WAIT);
+            }
+        }).detach();
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        std::exit(0);
+    };
+    EXPECT_EXIT(endEarly(), testing::ExitedWithCode(0), "");
+}
+
 } // namespace

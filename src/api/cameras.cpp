@@ -8,6 +8,18 @@ static_assert(sizeof(VxCameraInfo) == sizeof(devicedriver::BoardRecord));
 static_assert(sizeof(VxDeviceInfo) == sizeof(devicedriver::DeviceInformation));
 static_assert(sizeof(VxSensorInfo) == 80);
 
+namespace {
+
+struct CloseCamerasAtExit {
+    ~CloseCamerasAtExit()
+    {
+        for (int handle = 1; handle <= CLibrary::maxHandle; handle++)
+            if (CLibrary::Instance().GetDevice(handle)) vx_ExitCamera(static_cast<uint32_t>(handle));
+    }
+};
+
+} // namespace
+
 int vx_GetCameraList(VxCameraList *list)
 {
     return api::CallLibrary([=] {
@@ -24,6 +36,7 @@ int vx_InitCamera(uint32_t *handle, void * /*window*/)
     return api::CallLibrary([=] {
         api::CheckPointer(handle);
         *handle = static_cast<uint32_t>(CDevice::Open(*handle));
+        static const CloseCamerasAtExit closeCamerasAtExit;
     });
 }
 

@@ -1,7 +1,6 @@
 #include "core/library.h"
 #include "core/errors.h"
 #include "core/settings.h"
-#include "core/workers.h"
 #include <chrono>
 #include <utility>
 
@@ -14,13 +13,12 @@ thread_local int callbackDepth = 0;
 
 CLibrary &CLibrary::Instance()
 {
-    static CLibrary library;
+    static CLibrary &library = *new CLibrary;
     return library;
 }
 
 CLibrary::CLibrary()
 {
-    InParallel(0, {}); // what is made first ends last: the helpers outlive the cameras
     const auto on = [](const char *key, bool otherwise) {
         return settings::ReadDword(key).value_or(otherwise) != 0;
     };
@@ -28,11 +26,6 @@ CLibrary::CLibrary()
     if (on("LogError", false)) errorLog.Open();
     if (on("LogBoardIO", false)) boardIoLog.Open();
     parallel = on("OpenMPDefault", true);
-}
-
-CLibrary::~CLibrary()
-{
-    for (int handle = 1; handle <= maxHandle; handle++) Remove(handle);
 }
 
 std::shared_ptr<CDevice> CLibrary::GetDevice(int handle)

@@ -15,7 +15,8 @@ class CLibrary {
 public:
     static constexpr int maxHandle = 127;
 
-    // Built on first use. It starts no thread.
+    // Built on first use. It starts no thread, and is never destroyed: threads of the application may still
+    // call while the process ends.
     static CLibrary &Instance();
 
     // The camera of a handle, without the handle's lock; null when there is none.
@@ -42,7 +43,6 @@ private:
     };
 
     CLibrary();
-    ~CLibrary();
 
     std::mutex table; // guards device and changes of every slot
     std::condition_variable changed;

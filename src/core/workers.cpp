@@ -5,6 +5,7 @@
 #include <mutex>
 #include <system_error>
 #include <thread>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -26,7 +27,7 @@ public:
     void Run(Batch &batch)
     {
         std::unique_lock lock(mutex);
-        if (threads.empty()) Start();
+        if (!std::exchange(started, true)) Start();
         open.push_back(&batch);
         lock.unlock();
         wake.notify_all();
@@ -41,14 +42,13 @@ private:
     {
         const int helpers = std::clamp(static_cast<int>(std::thread::hardware_concurrency()) - 1, 0, 15);
         try {
-            for (int i = 0; i < helpers; i++)
-                threads.emplace_back([this](std::stop_token stop) { Help(stop); });
+            for (int i = 0; i < helpers; i++) std::thread([this] { Help(); }).detach();
         } catch (const std::system_error &) {
             // The process may have no more threads: fewer helpers serve too.
         }
     }
 
-    void Help(const std::stop_token &stop)
+    void Help()
     {
         std::unique_lock lock(mutex);
         Batch *batch = nullptr;
@@ -56,7 +56,8 @@ private:
             const auto it = std::ranges::find_if(open, [](Batch *b) { return b->next < b->count; });
             return batch = it == open.end() ? nullptr : *it;
         };
-        while (wake.wait(lock, stop, find)) {
+        for (;;) {
+            wake.wait(lock, find);
             batch->helpers++;
             lock.unlock();
             batch->Run();
@@ -66,16 +67,16 @@ private:
     }
 
     std::mutex mutex;
-    std::condition_variable_any wake, finished;
+    std::condition_variable wake, finished;
     std::vector<Batch *> open;
-    std::vector<std::jthread> threads; // last: they end before what they use
+    bool started = false;
 };
 
 } // namespace
 
 void InParallel(int count, const std::function<void(int)> &work)
 {
-    static Workers workers;
+    static Workers &workers = *new Workers; // the helpers sleep until the process ends
     if (count <= 0) return;
     Batch batch{work, count};
     workers.Run(batch);

@@ -49,31 +49,14 @@ bool Contains(const std::vector<CCameraList::Camera> &cameras, const CCameraList
 
 CCameraList &CCameraList::Instance()
 {
-    static CCameraList list;
+    static CCameraList &list = *new CCameraList;
     return list;
 }
 
 CCameraList::CCameraList()
 {
-    CLibrary::Instance(); // outlives the list
     for (auto &driver : CreateSystemDrivers())
         if (driver->Open() == status::success) connections.push_back({std::move(driver), nullptr, {}});
-}
-
-CCameraList::~CCameraList()
-{
-    ending = true;
-    for (Connection &connection : connections) {
-        if (!connection.watcher.joinable()) continue;
-        connection.changed->Set();
-        connection.watcher.join();
-    }
-    for (int handle = 1; handle <= CLibrary::maxHandle; handle++) {
-        const auto camera = CLibrary::Instance().GetDevice(handle);
-        if (!camera) continue;
-        camera->capture.Interrupt();
-        if (const CameraApiLock lock(handle); lock) lock->Close();
-    }
 }
 
 std::vector<CCameraList::Camera> CCameraList::Read()
@@ -132,7 +115,8 @@ void CCameraList::Watch(Technology technology)
 void CCameraList::WatchLoop(Connection &connection, std::vector<Camera> known)
 {
     const Technology technology = connection.driver->GetTechnology();
-    for (connection.changed->Wait(); !ending; connection.changed->Wait()) {
+    for (;;) {
+        connection.changed->Wait();
         const std::vector<Camera> now = ReadCameras(*connection.driver);
         for (const Camera &camera : known)
             if (!Contains(now, camera)) Tell(technology, false, camera.deviceIndex);

@@ -6,7 +6,6 @@
 #include "devicedriver/records.h"
 #include <algorithm>
 #include <array>
-#include <atomic>
 #include <cstdint>
 #include <mutex>
 #include <thread>
@@ -16,8 +15,7 @@ class CCameraList {
 public:
     using Camera = devicedriver::CameraRecord; // with its device id in the place of the index
 
-    static CCameraList &Instance(); // built on first use, without a thread
-    ~CCameraList();                 // closes all cameras
+    static CCameraList &Instance(); // built on first use, without a thread; never destroyed, as CLibrary
 
     std::vector<Camera> Read();
 
@@ -47,7 +45,6 @@ private:
     void Tell(devicedriver::Technology technology, bool came, uint32_t deviceId);
 
     std::vector<Connection> connections;
-    std::atomic<bool> ending = false;
     std::mutex mutex;                  // of the watchers' start, and of the windows
     std::array<uint32_t, 2> windows{}; // for cameras that come and that go
 };

@@ -9,7 +9,7 @@ namespace {
 
 // One lock for all events, so that one wait can span those of the library and of several cameras.
 std::mutex guard;
-std::condition_variable changed;
+std::condition_variable &changed = *new std::condition_variable; // some may still wait when the process ends
 
 void SetEvent(UserEvent &event)
 {
