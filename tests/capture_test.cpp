@@ -68,6 +68,10 @@ TEST(Capture, RefusesWhatDoesNotFitTheState)
     EXPECT_EQ(Live(camera, 0), error::captureRunning);
     EXPECT_EQ(CodeOf([&] { camera.SetArea(RectOf(0, 0, 64, 64)); }), error::captureRunning);
     EXPECT_EQ(CodeOf([&] { capture.SetRoom({20, 32}); }), error::captureRunning);
+    capture.SuspendCapture();
+    capture.ResumeCapture();
+    const uint32_t onTheirWay = 200 + camera.CountOf(CaptureEvent::Frame);
+    while (camera.CountOf(CaptureEvent::Frame) < onTheirWay) std::this_thread::sleep_for(1ms);
     EXPECT_EQ(Freeze(camera, 100), 0); // takes the live picture's place
     EXPECT_FALSE(capture.IsCaptureRunning());
 

@@ -92,7 +92,7 @@ void CCaptureEngine::FreezeVideo(int32_t wait)
 {
     Require(wait >= 0 && uint32_t(wait) <= longestWait);
     // A live picture gives way; a frame that was asked for before has to come first.
-    Require(!control.IsRunning() || frames.HasFrame(request), error::captureRunning);
+    Require(!control.IsRunning() || frames.HasFrameSince(request), error::captureRunning);
     CheckImage();
     Begin(static_cast<uint32_t>(wait), true);
     if (wait == noWait) return;

@@ -336,10 +336,11 @@ void FrameThread::Interrupt(bool on)
     published.notify_all();
 }
 
-bool FrameThread::HasFrame(uint32_t ofRequest) const
+// Frames that come after a pause have the number of the request that ended it.
+bool FrameThread::HasFrameSince(uint32_t start) const
 {
     std::lock_guard lock(mutex);
-    return arrived == ofRequest;
+    return static_cast<int32_t>(arrived - start) >= 0;
 }
 
 double FrameThread::GetFramesPerSecond() const

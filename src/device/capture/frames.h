@@ -58,7 +58,7 @@ public:
     void Interrupt(bool on);
     bool WaitUntilResting(std::chrono::milliseconds limit) { return parking.WaitUntilResting(limit); }
 
-    bool HasFrame(uint32_t ofRequest) const; // good or bad
+    bool HasFrameSince(uint32_t start) const; // a request. Good or bad
     double GetFramesPerSecond() const;
     CaptureStatus GetStatus() const;
     void ResetStatus();
