@@ -122,6 +122,7 @@ public:
 
     std::atomic<int> starts = 0;
     std::atomic<bool> damages = false; // frames on their way
+    std::atomic<bool> tellsLate = false;
 
     devicedriver::Status Open() override { return inner->Open(); }
     void Close() override { inner->Close(); }
@@ -140,9 +141,13 @@ public:
         if (code == static_cast<uint32_t>(Request::Capture))
             starts += reinterpret_cast<CaptureRequest *>(buffer.data())->code == capture::start;
         if (code == static_cast<uint32_t>(Request::ReadStatus)) {
+            auto &header = *reinterpret_cast<StatusHeader *>(buffer.data());
+            if (tellsLate) {
+                std::this_thread::sleep_for(5ms);
+                header.capacity = 1;
+            }
             std::lock_guard lock(mutex);
             if (!demands.empty()) {
-                auto &header = *reinterpret_cast<StatusHeader *>(buffer.data());
                 auto &entry = *reinterpret_cast<StatusEntry *>(buffer.data() + sizeof header);
                 header.filled = 1;
                 entry.kind = demands.front().kind;
@@ -207,6 +212,40 @@ TEST(Capture, DamagedFramesAreDeliveredAndTold)
     EXPECT_EQ(std::pair(first, second), std::pair(1, -2));
     EXPECT_EQ(camera.capture.GetCaptureStatus().byClass[168], 1u);
     EXPECT_GT(camera.images.Find(2)->frame.deviceTime, 0u); // from the trailer
+}
+
+TEST(Capture, IsOverWithItsFrameWhateverTheDriverTellsLater)
+{
+    CaptureCamera camera(FastRamp());
+    camera.AddImages(3, sensorWidth, sensorHeight);
+    DemandingDriver &driver = Connect(camera);
+    ASSERT_EQ(Freeze(camera, 100), 0);
+    driver.tellsLate = true;
+    for (int i = 0; i < 3; i++) ASSERT_EQ(Freeze(camera, 100), 0);
+    for (const oslib::CCounter time; time.ElapsedMs() < 50;)
+        ASSERT_FALSE(camera.capture.IsCaptureRunning()) << time.ElapsedMs();
+}
+
+TEST(Capture, ACallbackCanEndIt)
+{
+    CaptureCamera camera(FastRamp());
+    camera.AddImages(3, sensorWidth, sensorHeight);
+    camera.capture.RegisterImageCallback({[](void *user, auto *, auto *) {
+                                              auto &camera = *static_cast<CaptureCamera *>(user);
+                                              std::this_thread::sleep_for(10ms); // more frames come
+                                              const std::lock_guard lock(camera.handle);
+                                              camera.capture.StopCapture();
+                                              return 0;
+                                          },
+                                          &camera});
+    {
+        const std::lock_guard lock(camera.handle);
+        ASSERT_EQ(Live(camera, 0), 0);
+    }
+    while (camera.capture.IsCaptureRunning()) std::this_thread::sleep_for(1ms);
+    camera.capture.UnregisterImageCallback();
+    EXPECT_EQ(Freeze(camera, 100), 0);
+    EXPECT_EQ(camera.CountOf(CaptureEvent::Frame), 2u);
 }
 
 TEST(Capture, LeavesFramesOutWhenTooManyWait)
@@ -282,6 +321,12 @@ TEST(ThreadsCapture, AWaitEndsWhenTheCameraGoes)
     camera.Open(); // it is back
     camera.capture.SetTriggerMode(0);
     EXPECT_EQ(Freeze(camera, 100), 0);
+
+    ASSERT_EQ(Live(camera, 100), 0);
+    camera.capture.SuspendCapture();
+    camera.simulated->Unplug();
+    camera.capture.ResumeCapture();
+    EXPECT_TRUE(camera.capture.IsLiveRunning()); // it goes on when the camera is back
 }
 
 #ifdef __SANITIZE_THREAD__
@@ -407,8 +452,7 @@ TEST(ThreadsCapture, SurvivesEverythingAtOnce)
                 locked([&](CCaptureEngine &capture) {
                     capture.ExitCapture();
                     open.simulated = std::make_shared<simulation::Camera>(settings);
-                    open.driver.Reconnect(open.simulated->CreateDriver());
-                    open.Open();
+                    Connect(open);
                 });
             }
         });

@@ -39,6 +39,7 @@ private:
 
     void StopLive() override
     {
+        Require(!capture.IsFrameThread(), error::accessDenied); // which can't start it again
         if (pauses == 0) {
             restart = capture.IsLiveRunning();
             if (capture.IsCaptureRunning()) capture.StopCapture();

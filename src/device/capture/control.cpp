@@ -107,13 +107,13 @@ void CaptureControl::SetTimeouts(const Timeouts &timeouts)
         if (state == Running && timeouts.frame <= wanted.frameTimeout &&
             timeouts.request <= wanted.requestTimeout) {
             pendingTimeouts = timeouts;
-            return;
+        } else {
+            pendingTimeouts.reset();
+            wanted.frameTimeout = timeouts.frame;
+            wanted.requestTimeout = timeouts.request;
         }
-        pendingTimeouts.reset();
-        wanted.frameTimeout = timeouts.frame;
-        wanted.requestTimeout = timeouts.request;
     }
-    SendTimeouts();
+    SendTimeouts(); // with what changed beside them
 }
 
 void CaptureControl::ApplyPendingTimeouts()
@@ -151,18 +151,18 @@ void CaptureControl::Push()
         pushed = false;
     }
     CaptureConfiguration record = next;
-    driver.Control(devicedriver::Request::Configure, record);
-
-    std::unique_lock lock(mutex);
-    changed.wait_for(lock, configurationLimit, [this] { return pushed || interrupted; });
-    if (pushed) {
-        applied = next;
-        return;
+    auto code = CodeOf([&] { driver.Control(devicedriver::Request::Configure, record); });
+    if (code == error::none) {
+        std::unique_lock lock(mutex);
+        changed.wait_for(lock, configurationLimit, [this] { return pushed || interrupted; });
+        if (pushed) {
+            applied = next;
+            return;
+        }
+        code = interrupted ? error::timeout : error::unspecified;
     }
-    const bool gone = interrupted;
-    lock.unlock();
     events.GoOn();
-    Fail(gone ? error::timeout : error::unspecified);
+    Fail(code);
 }
 
 uint32_t CaptureControl::Start(bool single)
@@ -245,9 +245,7 @@ void CaptureControl::Follow(const CaptureRequest &request)
     }
     handled = request.number;
     if (request.answer == capture::done)
-        state = request.code == capture::stop      ? Stopped
-                : request.code == capture::suspend ? Suspended
-                                                   : Running;
+        state = StateAfter(request.code, request.number);
     else if (request.answer == capture::doneStopped || request.answer == capture::alsoStopped)
         state = Stopped;
     else
@@ -265,19 +263,23 @@ void CaptureControl::OnRequestComplete(uint32_t number)
     changed.notify_all();
 }
 
-// What the driver tells may be older than the answer to the last request, or than the last frame.
-void CaptureControl::OnStateChanged(uint32_t newState, bool single, uint32_t number)
+// What the driver tells may be older than its answer to the last request, or than the frame of that.
+void CaptureControl::OnStateChanged(uint32_t code, bool single, uint32_t number)
 {
     {
         std::lock_guard lock(mutex);
-        if (handled == sent && number != sent) return;
+        if (number != sent && (handled == sent || complete == sent)) return;
         handled = number;
         singleFrame = single;
-        state = newState == capture::stop || number == complete ? Stopped
-                : newState == capture::suspend                  ? Suspended
-                                                                : Running;
+        state = StateAfter(code, number);
     }
     changed.notify_all();
+}
+
+CaptureControl::State CaptureControl::StateAfter(uint32_t code, uint32_t number) const
+{
+    if (code == capture::stop || number == complete) return Stopped;
+    return code == capture::suspend ? Suspended : Running;
 }
 
 bool CaptureControl::IsRunning() const
@@ -286,10 +288,11 @@ bool CaptureControl::IsRunning() const
     return state == Running;
 }
 
+// Also when it could not be resumed, for instance because the camera went: it goes on when that is back.
 bool CaptureControl::IsLive() const
 {
     std::lock_guard lock(mutex);
-    return state == Running && !singleFrame;
+    return !singleFrame && (state == Running || (state == Suspended && suspensions == 0));
 }
 
 uint32_t CaptureControl::TriggerCode() const

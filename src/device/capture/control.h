@@ -64,7 +64,7 @@ private:
     void Push();
     uint32_t Request(uint32_t code, bool single = true);
     void Follow(const devicedriver::CaptureRequest &request);
-    void OnStateChanged(uint32_t newState, bool single, uint32_t number);
+    void OnStateChanged(uint32_t code, bool single, uint32_t number);
     void StatusThread();
     void Dispatch(const devicedriver::StatusEntry &entry);
 
@@ -78,7 +78,8 @@ private:
     bool pushed = false;                                       // the driver has taken the last one
     std::optional<devicedriver::TransferTimeouts> sentTimeouts;
     std::optional<Timeouts> pendingTimeouts;
-    enum { Stopped, Running, Suspended } state = Stopped;
+    enum State { Stopped, Running, Suspended } state = Stopped;
+    State StateAfter(uint32_t code, uint32_t number) const; // a request, by its code and number
     bool singleFrame = false;
     uint32_t sent = 0, handled = 0, complete = 0; // numbers of requests
     int suspensions = 0;

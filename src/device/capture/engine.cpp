@@ -155,7 +155,7 @@ KEM_RETURN_CODE CCaptureEngine::Await(uint32_t wait)
 void CCaptureEngine::StopCapture()
 {
     Require(initialized, error::unspecified);
-    if (control.Stop() && !frames.IsThisThread()) frames.Discard();
+    if (control.Stop()) frames.Discard();
 }
 
 void CCaptureEngine::ResumeCapture() noexcept

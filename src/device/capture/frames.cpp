@@ -69,6 +69,7 @@ void FrameThread::Stop() noexcept
     if (!thread.joinable()) return;
     stopping = true;
     control.BufferEvent().Set();
+    const std::lock_guard lock(reclaiming); // the driver must not hold the thread again
     GoOn();
     thread.join();
     threadId = std::thread::id();
@@ -84,17 +85,15 @@ FrameThread::Still::Still(FrameThread &frames) : frames(frames)
 void FrameThread::TakeSlotsBack()
 {
     std::lock_guard lock(reclaiming);
-    if (!reclaimed) parking.Hold();
-    reclaimed = true;
+    parking.Hold();
+    if (reclaimed.exchange(true)) parking.Release(); // it was held already
     if (const size_t lost = pool.DropCompletions())
         RecordCaptureError(transferFailed, static_cast<uint32_t>(lost));
 }
 
 void FrameThread::GoOn()
 {
-    std::lock_guard lock(reclaiming);
-    if (reclaimed) parking.Release();
-    reclaimed = false;
+    if (reclaimed.exchange(false)) parking.Release();
 }
 
 void FrameThread::Run()
@@ -162,7 +161,7 @@ FrameThread::Outcome FrameThread::Deliver(const CImgMemPool::Completion &complet
                    information.startUs, information.endUs};
         arrived = completion.record.request;
     }
-    control.ApplyPendingTimeouts();
+    CodeOf([this] { control.ApplyPendingTimeouts(); }); // the frame is here, also if the camera just went
     if (information.status & framestatus::error) return {error::transfer, ClassOf(information.status)};
     if (information.missedFrames) OnFrameLost(transferFailed, information.missedFrames);
     if (control.TriggerCode()) events.OnCapture(CaptureEvent::Triggered, 0);
@@ -258,13 +257,11 @@ void FrameThread::Announce(const Outcome &outcome)
     if (outcome.image) queue.Push(outcome.image);
     if (outcome.code == error::none) {
         events.OnCapture(CaptureEvent::Frame, 0);
+    } else if (reportsErrors) {
+        events.OnCapture(CaptureEvent::CaptureError, outcome.errorClass);
+        OnFrameLost(outcome.errorClass, 0);
     } else {
-        if (!reportsErrors) {
-            RecordCaptureError(outcome.errorClass, 0);
-        } else {
-            events.OnCapture(CaptureEvent::CaptureError, outcome.errorClass);
-            OnFrameLost(outcome.errorClass, 0);
-        }
+        RecordCaptureError(outcome.errorClass, 0);
     }
     if (outcome.ringComplete) events.OnCapture(CaptureEvent::SequenceComplete, 0);
 }
@@ -291,7 +288,8 @@ void FrameThread::Publish(uint32_t ofRequest, KEM_RETURN_CODE code)
 
 void FrameThread::Discard()
 {
-    const Still still(*this);
+    std::optional<Still> still;
+    if (!IsThisThread()) still.emplace(*this);
     CodeOf([this] {
         pool.Fetch();
         while (const auto completion = pool.Take())

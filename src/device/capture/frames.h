@@ -50,7 +50,7 @@ public:
     void TakeSlotsBack();
     void GoOn();
 
-    void Discard();      // frames that have come but were not delivered
+    void Discard();      // frames that have come but were not delivered. Also from the thread itself
     void BeginRequest(); // forgets what the last one brought
     // The result of the first frame of a request; 60 when the time ran out or the camera went.
     KEM_RETURN_CODE WaitFor(uint32_t request, std::optional<std::chrono::milliseconds> limit);
@@ -103,8 +103,8 @@ private:
     std::atomic<std::thread::id> threadId;
     std::atomic<bool> stopping = false;
     ParkingPlace parking;
-    std::mutex reclaiming;
-    bool reclaimed = false;
+    std::mutex reclaiming;               // held by who changes what the thread works with
+    std::atomic<bool> reclaimed = false; // the driver wanted its slots back: the thread is held for it
 
     struct Counter {
         uint32_t last = 0;
