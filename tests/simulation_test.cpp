@@ -360,12 +360,14 @@ TEST(Simulation, DisappearsAfterSomeFrames)
     simulation::CameraSettings settings = Flat();
     settings.unplug = 3;
     Client client(settings);
+    const auto changed = std::make_shared<oslib::CEvent>();
+    client.camera->ReportChangesTo(changed);
     client.Start();
     const KEM_RETURN_CODE end = CodeOf([&] {
         for (int i = 0; i < 4; i++) client.Next();
     });
     EXPECT_EQ(end, error::noCamera);
-    EXPECT_FALSE(client.camera->IsPlugged());
+    EXPECT_TRUE(changed->WaitFor(5s));
     client.Withdraw(); // so that their memory can go
 }
 
