@@ -129,6 +129,10 @@ TEST_F(Color, ConvertsStoredImages)
     ASSERT_EQ(vx_ConvertImage(handle, raw.pixels, raw.id, &made.pixels, &made.id), 0);
     EXPECT_EQ(made.At(middle), 60);
     EXPECT_EQ(made.At(middle + 2), 120);
+    Memory copy;
+    ASSERT_EQ(vx_SetConvertParam(handle, 0, 1, VX_CM_SENSOR_RAW8, 100, nullptr), 0);
+    ASSERT_EQ(vx_ConvertImage(handle, raw.pixels, raw.id, &copy.pixels, &copy.id), 0);
+    EXPECT_TRUE(std::equal(raw.pixels, raw.pixels + 2000, copy.pixels));
 }
 
 } // namespace

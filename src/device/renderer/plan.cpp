@@ -104,7 +104,7 @@ void PlanBayer(Plan &plan, const Wish &wish, const Target &target, const Level &
 int SampleBits(uint32_t colorMode)
 {
     const Target *target = FindTarget(colorMode);
-    return target ? target->bits : 0;
+    return target ? target->bits : LayoutOf(colorMode).bits[0];
 }
 
 Plan MakePlan(const Wish &wish, const Level &level)

@@ -5,7 +5,7 @@
 
 namespace renderer {
 
-// Of the raw samples that a colour mode is made from; 0: it isn't made by the library.
+// Of the raw samples that a colour mode is made from.
 int SampleBits(uint32_t colorMode);
 
 struct Plan {
