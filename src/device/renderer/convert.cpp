@@ -9,8 +9,10 @@ namespace renderer {
 std::span<const Level> Levels()
 {
     static constexpr Level levels[] = {
-        {"portable", 0, ConvertPortable, 0}, {"SSE2", 2, ConvertSse2, 16},
-        {"SSE4.1", 5, ConvertSse41, 16},     {"AVX2", 9, ConvertAvx2, 32},
+        {"portable", 0, ConvertPortable, 0},
+        {"SSE2", 2, ConvertPortable, 16}, // every 64-bit processor has it
+        {"SSE4.1", 5, ConvertSse41, 16},
+        {"AVX2", 9, ConvertAvx2, 32},
         {"AVX-512", 11, ConvertAvx512, 64},
     };
     static const size_t count = [] { // the compiler's test asks processor and operating system

@@ -84,6 +84,6 @@ struct Sums {
 
 // Each converts the lines from top, which is even, to below bottom.
 using Convert = Sums(const Job &, int top, int bottom);
-Convert ConvertPortable, ConvertSse2, ConvertSse41, ConvertAvx2, ConvertAvx512;
+Convert ConvertPortable, ConvertSse41, ConvertAvx2, ConvertAvx512;
 
 } // namespace renderer

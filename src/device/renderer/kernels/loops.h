@@ -1,5 +1,5 @@
 // The pixel loops of one instruction-set level. Each level's source includes this file with VX_CONVERT, the
-// name of its function, and VX_REGISTER, the bytes of its registers (0: portable). No inline function of the
+// name of its function, and VX_REGISTER, the bytes of its registers. No inline function of the
 // standard library is used in here: the linker might keep one level's copy for all.
 #pragma once
 #include "device/renderer/kernels/layouts.h"

@@ -1,3 +1,3 @@
 #define VX_CONVERT ConvertPortable
-#define VX_REGISTER 0
+#define VX_REGISTER 16
 #include "device/renderer/kernels/loops.h"

@@ -1,3 +1,0 @@
-#define VX_CONVERT ConvertSse2
-#define VX_REGISTER 16
-#include "device/renderer/kernels/loops.h"
