@@ -24,6 +24,20 @@ std::string Describe(const Job &job)
     return out.str();
 }
 
+// Luma, Cb or Cr: three parts in whole 1024ths.
+int YCbCr(int component, const int *rgb)
+{
+    constexpr double factors[3][3] = {
+        {306.176, 601.088, 116.736}, {-173.056, -338.944, 512}, {512, -429.056, -82.944}};
+    int sum = 0;
+    for (int i = 0; i < 3; i++) {
+        const float level = static_cast<float>(rgb[i]) * 0.9372549F + 16;
+        sum += static_cast<int>(component == 0 ? level * factors[0][i] + 0.5
+                                               : rgb[i] * factors[component][i] + 43683.84);
+    }
+    return sum >> 10;
+}
+
 // The plain calculation.
 class Reference {
 public:
@@ -161,7 +175,7 @@ private:
         const auto [r, g, b] = in.value;
         uint32_t sum;
         if (job.grey == renderer::Grey::Luma) {
-            const int luma = (t.ycbcr[0][r] + t.ycbcr[1][g] + t.ycbcr[2][b])[0] >> 10;
+            const int luma = YCbCr(0, in.value);
             return {{luma, luma, luma}};
         }
         if (vector) {
@@ -194,7 +208,6 @@ void Store(const Job &job, int y, int x, const int *rgb, bool vector)
               ordered[] = {job.redFirst ? r : b, g, job.redFirst ? b : r, 0};
     const auto word = [&](auto value) { std::memcpy(line + column * sizeof value, &value, sizeof value); };
     const bool fourth = job.elements == 4 && vector && job.grey == Grey::None;
-    const ToneTables &t = job.tables;
     switch (job.layout) {
     case Layout::Bytes:
         for (int i = 0; i < 3 + fourth; i++) line[column * job.elements + i] = ordered[i];
@@ -218,11 +231,8 @@ void Store(const Job &job, int y, int x, const int *rgb, bool vector)
         return job.bits == 8 ? word(uint8_t(g)) : word(uint16_t(g));
     case Layout::GreyUyvy:
         return word(uint16_t(g << 8 | 128));
-    case Layout::Uyvy: {
-        const Addends sum = t.ycbcr[0][r] + t.ycbcr[1][g] + t.ycbcr[2][b];
-        const int chroma = std::clamp(sum[column & 1 ? 2 : 1] >> 10, 0, 255);
-        return word(uint16_t(sum[0] >> 10 << 8 | chroma));
-    }
+    case Layout::Uyvy:
+        return word(uint16_t(YCbCr(0, rgb) << 8 | YCbCr(column & 1 ? 2 : 1, rgb)));
     }
 }
 

@@ -54,20 +54,6 @@ void FillColors8(ToneTables &t, double gamma, const Matrix &matrix)
             }
 }
 
-void FillYCbCr(ToneTables &t)
-{
-    constexpr double luma[] = {306.176, 601.088, 116.736}, cb[] = {-173.056, -338.944, 512},
-                     cr[] = {512, -429.056, -82.944};
-    constexpr double offset = 43683.84; // a third of 128 x 1024
-    for (int from = 0; from < 3; from++)
-        for (int i = 0; i < 256; i++) {
-            const float level = static_cast<float>(i) * 0.9372549F + 16;
-            t.ycbcr[from][i] = Addends{static_cast<int32_t>(level * luma[from] + 0.5),
-                                       static_cast<int32_t>(cb[from] * i + offset),
-                                       static_cast<int32_t>(cr[from] * i + offset)};
-        }
-}
-
 } // namespace
 
 void Fill(ToneTables &t, const ToneSettings &s)
@@ -93,7 +79,6 @@ void FillFromCurves(ToneTables &t, const ToneSettings &s)
     FillColors8(t, s.gamma, matrix);
     FillColors({t.color10[0], t.color10[1], t.color10[2]}, t.curve10, matrix);
     FillColors({t.color12[0], t.color12[1], t.color12[2]}, t.curve12, matrix);
-    FillYCbCr(t);
 }
 
 } // namespace renderer

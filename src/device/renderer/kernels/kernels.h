@@ -34,8 +34,8 @@ enum class Grey : uint8_t {
 
 enum class Layout : uint8_t { Bytes, Planes, Words, Packed10, Rgb565, Rgb555, Grey, Uyvy, GreyUyvy };
 
-// What one colour's sample adds to red, green and blue (or to luma, Cb and Cr, times 1024): one look-up does
-// the work of curve and matrix. 8-bit samples have a narrow form, too, whose sums wrap at 16 bits.
+// What one colour's sample adds to red, green and blue: one look-up does the work of curve and matrix. 8-bit
+// samples have a narrow form, too, whose sums wrap at 16 bits.
 using Addends = int32_t __attribute__((vector_size(16)));
 using NarrowAddends = uint16_t __attribute__((vector_size(8)));
 
@@ -52,7 +52,6 @@ struct ToneTables {
     Addends color8[3][below + above], color10[3][1024], color12[3][4096];
     NarrowAddends lookedUp[3][256], calculated[3][256]; // from color8, and from curve and matrix
     uint32_t grey8[3][256], grey10[3][1024], grey12[3][4096];
-    Addends ycbcr[3][256];
 };
 
 // One area to convert. Pitches count bytes; the target's is negative when the picture is flipped.

@@ -69,31 +69,30 @@ template <class Element> int InterleaveRegisters(uint8_t *out, const uint16_t *c
 template <class Element> int InterleaveRegisters(uint8_t *, const uint16_t *const *, int) { return 0; }
 #endif
 
-template <class Element, int fill> struct __attribute__((packed, may_alias)) Unaligned {
+template <class Element> struct __attribute__((packed, may_alias)) Three {
     Element first, second, third;
-    uint8_t rest[fill];
 };
 
+// A pixel of four elements keeps its fourth one, or gets 0 there.
 template <class Element, class Pixel>
 void Interleave(uint8_t *line, int elements, const uint16_t *const *colors, int n, bool clearFourth)
 {
     const uint16_t *const first = colors[0], *const second = colors[1], *const third = colors[2];
     constexpr int bits = 8 * sizeof(Element);
-    if (elements == 4 && clearFourth)
+    if (elements == 4) {
+        const Pixel kept = clearFourth ? 0 : ~Pixel(0) << 3 * bits;
         return Put<Pixel>(line, n, [=](int i) {
-            return Pixel(first[i]) | Pixel(second[i]) << bits | Pixel(third[i]) << 2 * bits;
+            Pixel before;
+            __builtin_memcpy(&before, line + i * static_cast<int>(sizeof before), sizeof before);
+            return Pixel(first[i]) | Pixel(second[i]) << bits | Pixel(third[i]) << 2 * bits | (before & kept);
         });
-    int i = 0;
-    const auto put = [&](auto *pixels) {
-        for (; i < n; i++) {
-            pixels[i].first = first[i];
-            pixels[i].second = second[i];
-            pixels[i].third = third[i];
-        }
-    };
-    if (elements == 4) return put(reinterpret_cast<Unaligned<Element, sizeof(Element)> *>(line));
-    i = InterleaveRegisters<Element>(line, colors, n);
-    put(reinterpret_cast<Unaligned<Element, 0> *>(line));
+    }
+    auto *pixels = reinterpret_cast<Three<Element> *>(line);
+    for (int i = InterleaveRegisters<Element>(line, colors, n); i < n; i++) {
+        pixels[i].first = first[i];
+        pixels[i].second = second[i];
+        pixels[i].third = third[i];
+    }
 }
 
 // n pixels to target line y, from target column x on.
@@ -124,8 +123,8 @@ void Write(const Job &job, int y, int x, int n, const uint16_t *r, const uint16_
     case Layout::Rgb555:
         return Put<uint16_t>(line + 2 * x, n,
                              [=](int i) { return (r[i] >> 3) << 10 | (g[i] >> 3) << 5 | b[i] >> 3; });
-    case Layout::Uyvy: // from luma, Cb and Cr; Cb at even columns, Cr at odd ones
-        return Put<uint16_t>(line + 2 * x, n, [=](int i) { return r[i] << 8 | ((x + i) & 1 ? b[i] : g[i]); });
+    case Layout::Uyvy: // from luma and chroma
+        return Put<uint16_t>(line + 2 * x, n, [=](int i) { return r[i] << 8 | g[i]; });
     case Layout::GreyUyvy:
         return Put<uint16_t>(line + 2 * x, n, [=](int i) { return g[i] << 8 | 128; });
     case Layout::Grey:

@@ -1,6 +1,6 @@
 // The pixel loops of one instruction-set level. Each level's source includes this file with VX_CONVERT, the
-// name of its function, and VX_REGISTER, the bytes of its registers. No inline function of the
-// standard library is used in here: the linker might keep one level's copy for all.
+// name of its function, and VX_REGISTER, the bytes of its registers. No inline function of the standard
+// library is used in here: the linker might keep one level's copy for all.
 #pragma once
 #include "device/renderer/kernels/layouts.h"
 
@@ -76,7 +76,7 @@ template <class Sample> Sums ConvertLinePair(const Job &job, int y)
             sums.green += Total(c.green, lines, n, job, 1, step);
             sums.blue += Total(c.blue, lines, n, job, 2, step);
         }
-        if (job.layout == Layout::Uyvy) ToYCbCr(c, n, job.tables);
+        if (job.layout == Layout::Uyvy) ToYCbCr(c, n, job.mirrored && !(job.width & 1));
         if (job.mirrored) {
             Mirror(c.red, n);
             Mirror(c.green, n);

@@ -54,13 +54,13 @@ void LookUpNarrow(Chunk &c, int n, const NarrowAddends (&table)[3][256])
         c, n, [=](int r, int g, int b) { return red[r] + green[g] + blue[b]; }, limit);
 }
 
-void LookUp(Chunk &c, int n, const Addends *const (&table)[3], int shift, int highest)
+void LookUp(Chunk &c, int n, const Addends *const (&table)[3], int highest)
 {
     const Addends *const red = table[0], *const green = table[1], *const blue = table[2];
     const Addends zero = {}, max = zero + highest;
     const auto color = [=](uint16_t r, uint16_t g, uint16_t b) { // estimates may lie below 0
         const auto at = [](uint16_t value) { return static_cast<int16_t>(value); };
-        const Addends sum = (red[at(r)] + green[at(g)] + blue[at(b)]) >> shift;
+        const Addends sum = red[at(r)] + green[at(g)] + blue[at(b)];
         return __builtin_convertvector(sum < zero ? zero : sum > max ? max : sum, NarrowAddends);
     };
     Exchange(c, n, color, [](Eight values) { return values; });
@@ -71,17 +71,11 @@ void LookUpColors(Chunk &c, int n, const Job &job)
     const ToneTables &t = job.tables;
     constexpr int below = ToneTables::below;
     if (job.bits == 8)
-        return LookUp(c, n, {t.color8[0] + below, t.color8[1] + below, t.color8[2] + below}, 0, 255);
+        return LookUp(c, n, {t.color8[0] + below, t.color8[1] + below, t.color8[2] + below}, 255);
     const auto all = [&](const auto &table) {
-        LookUp(c, n, {table[0], table[1], table[2]}, 0, (1 << job.bits) - 1);
+        LookUp(c, n, {table[0], table[1], table[2]}, (1 << job.bits) - 1);
     };
     job.bits == 10 ? all(t.color10) : all(t.color12);
-}
-
-// Luma, Cb and Cr take the places of red, green and blue.
-void ToYCbCr(Chunk &c, int n, const ToneTables &t)
-{
-    LookUp(c, n, {t.ycbcr[0], t.ycbcr[1], t.ycbcr[2]}, 10, 255);
 }
 
 template <class Entry> void Curve(Plane &plane, int n, const Entry *table)
@@ -132,10 +126,26 @@ template <class Change> INLINE void Each(Chunk &c, int n, Change change)
         for (int i = 0; i < n; i++) change(c.red[a][i], c.green[a][i], c.blue[a][i]);
 }
 
-constexpr int registerBytes = VX_REGISTER > 16 ? VX_REGISTER : 16, lanes = registerBytes / 4;
+constexpr int registerBytes = VX_REGISTER, lanes = registerBytes / 4;
 using Floats = float __attribute__((vector_size(registerBytes)));
 using Integers = int32_t __attribute__((vector_size(registerBytes)));
 using Halves = uint16_t __attribute__((vector_size(registerBytes / 2)));
+
+INLINE Floats ToFloats(Halves values)
+{
+    return __builtin_convertvector(__builtin_convertvector(values, Integers), Floats);
+}
+INLINE Halves ReadLanes(const uint16_t *samples)
+{
+    Halves values;
+    __builtin_memcpy(&values, samples, sizeof values);
+    return values;
+}
+INLINE void WriteLanes(uint16_t *samples, Integers values)
+{
+    const Halves halves = __builtin_convertvector(values, Halves);
+    __builtin_memcpy(samples, &halves, sizeof halves);
+}
 
 INLINE Floats Product(const float *m, Floats r, Floats g, Floats b) // the levels add in different orders
 {
@@ -158,20 +168,44 @@ template <class Load> INLINE void FloatMatrix(Chunk &c, int n, const Job &job, L
     for (int a = 0; a < 2; a++)
         for (int i = 0; i < n; i += lanes) {
             const auto get = [&](int color, const uint16_t *plane) {
-                return __builtin_convertvector(__builtin_convertvector(load(color, plane + i), Integers),
-                                               Floats);
+                return ToFloats(load(color, plane + i));
             };
             const Floats r = get(0, c.red[a]), g = get(1, c.green[a]), b = get(2, c.blue[a]);
             const auto put = [&](uint16_t *plane, int o) {
                 Floats sum = Product(m + o, r, g, b);
                 sum = sum < zero ? zero : sum;
                 sum = (sum > max ? max : sum) + 8388608.0F; // 2^23 rounds to the nearest even integer
-                const Halves values = __builtin_convertvector(reinterpret_cast<Integers>(sum), Halves);
-                __builtin_memcpy(plane + i, &values, sizeof values);
+                WriteLanes(plane + i, reinterpret_cast<Integers>(sum));
             };
             put(c.red[a], 0);
             put(c.green[a], 3);
             put(c.blue[a], 6);
+        }
+}
+
+// Luma takes the place of red, chroma that of green: Cb at even columns of the picture, Cr at odd ones.
+void ToYCbCr(Chunk &c, int n, bool beginsOdd)
+{
+    // Each part is cut to a whole 1024th. Some factors are a hair off, so that single precision cuts where
+    // exact numbers would be cut.
+    constexpr float cb[] = {-173.05602F, -338.94403F, 512}, cr[] = {512, -429.056F, -82.94402F};
+    Floats factors[3];
+    for (int color = 0; color < 3; color++)
+        for (int i = 0; i < lanes; i++) factors[color][i] = (i & 1) == beginsOdd ? cb[color] : cr[color];
+    const auto luma = [](Floats color, float factor, float half) {
+        return __builtin_convertvector((color * 0.9372549F + 16) * factor + half, Integers);
+    };
+    const auto chroma = [](Floats color, Floats factor) {
+        return __builtin_convertvector(color * factor + 43683.84F, Integers);
+    };
+    for (int a = 0; a < 2; a++)
+        for (int i = 0; i < n; i += lanes) {
+            const Floats r = ToFloats(ReadLanes(c.red[a] + i)), g = ToFloats(ReadLanes(c.green[a] + i)),
+                         b = ToFloats(ReadLanes(c.blue[a] + i));
+            WriteLanes(c.red[a] + i,
+                       (luma(r, 306.176F, 0.5F) + luma(g, 601.088F, 0.495F) + luma(b, 116.736F, 0.5F)) >> 10);
+            WriteLanes(c.green[a] + i,
+                       (chroma(r, factors[0]) + chroma(g, factors[1]) + chroma(b, factors[2])) >> 10);
         }
 }
 
@@ -211,11 +245,7 @@ void Calculate(Chunk &c, int n, const Job &job)
         });
     };
     if (t.curvesOn) return job.bits == 10 ? through(t.curve10) : through(t.curve12);
-    FloatMatrix(c, n, job, [](int, const uint16_t *samples) {
-        Halves values;
-        __builtin_memcpy(&values, samples, sizeof values);
-        return values;
-    });
+    FloatMatrix(c, n, job, [](int, const uint16_t *samples) { return ReadLanes(samples); });
 }
 
 void WeighColors(Chunk &c, int n, const Job &job, bool vector)
@@ -259,7 +289,7 @@ void Colorize(Chunk &c, int n, const Job &job, bool vector)
     if (weighted)
         WeighColors(c, n, job, vector);
     else if (job.grey == Grey::Luma) {
-        ToYCbCr(c, n, t);
+        ToYCbCr(c, n, false);
         Each(c, n, [](uint16_t &luma, uint16_t &g, uint16_t &b) { g = b = luma; });
     } else if (job.grey == Grey::Expand)
         Each(c, n, [](uint16_t &, uint16_t &g, uint16_t &) { g = g << 4 | g >> 8; });
