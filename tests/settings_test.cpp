@@ -243,6 +243,15 @@ TEST_F(Imx250Settings, TheAreaThatIsToldIsTheOneThatComes)
     EXPECT_EQ(Ask<VxRect>(vx_AOI, VX_AOI_GET), (VxRect{400, 200, 640, 480}));
 }
 
+TEST_F(Imx250Settings, PartialReadoutIsNotReduced)
+{
+    EXPECT_EQ(Tell<uint32_t>(vx_DeviceFeature, VX_FEATURE_SET_PARTIAL_READOUT, 1), 0);
+    EXPECT_EQ(vx_SetSubSampling(handle, VX_VERTICAL_2), notSupported);
+    EXPECT_EQ(Tell<uint32_t>(vx_DeviceFeature, VX_FEATURE_SET_PARTIAL_READOUT, 0), 0);
+    EXPECT_EQ(vx_SetSubSampling(handle, VX_VERTICAL_2), 0);
+    EXPECT_EQ(Tell<uint32_t>(vx_DeviceFeature, VX_FEATURE_SET_PARTIAL_READOUT, 1), notSupported);
+}
+
 TEST_F(Imx250Settings, ReadsOutSeveralAreas)
 {
     std::vector<VxAoiEntry> entries(Ask<uint32_t>(vx_AOI, VX_AOI_LIST_LENGTH));

@@ -143,7 +143,7 @@ Size ReadList(CDevice &camera, VxAoiList &record, std::vector<AoiEntry> &entries
     const CSensorBase &sensor = camera.Sensor();
     AoiList &list = ListOf(camera);
     Require(sensor.GetBinning() == ModeWord{} && sensor.GetSubsampling() == ModeWord{}, error::notSupported);
-    Require(sensor.GetMirror() == 0, error::notSupported);
+    Require(sensor.GetMirror() == 0 && !sensor.Chip().IsPartialReadout(), error::notSupported);
     const auto given = EntriesOf(record, list);
     for (const VxAoiEntry &entry : given)
         entries.push_back({entry.x, entry.y, entry.width, entry.height, entry.status});

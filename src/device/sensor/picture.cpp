@@ -153,6 +153,8 @@ void CSensorBase::ChangePicture(const Settings &next)
 {
     const Settings before = wanted;
     const bool sameModes = next.binning == before.binning && next.subsampling == before.subsampling;
+    const bool reduces = next.binning.bits || next.subsampling.bits;
+    Require(sameModes || !reduces || !chip->IsPartialReadout(), error::notSupported);
     const bool moves =
         sameModes && next.area.Width() == before.area.Width() && next.area.Height() == before.area.Height();
     std::optional<Owner::LivePause> still;

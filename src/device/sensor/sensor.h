@@ -99,6 +99,8 @@ public:
     virtual uint32_t Mirrors() const { return 0; } // that it makes itself: 0x08 up-down, 0x40 left-right
     virtual void SetMirror(uint32_t /*effects*/) {}
     virtual std::vector<ImageFormat> Formats() const { return {}; }
+    // An image is put together from many short readouts of the same few lines.
+    virtual bool IsPartialReadout() const { return false; }
 
     // Time. Setters take the nearest that is possible and return what the sensor really does.
     virtual Clocks PixelClocks() const = 0;

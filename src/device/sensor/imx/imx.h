@@ -45,6 +45,7 @@ public:
     AoiLimits Limits() const override;
     void SetAoi(const Rect &area) override;
     uint32_t Mirrors() const override;
+    bool IsPartialReadout() const override { return state.merged.mode != 0; }
     void SetMirror(uint32_t effects) override;
     std::vector<ImageFormat> Formats() const override;
 
