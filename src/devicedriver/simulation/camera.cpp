@@ -3,6 +3,7 @@
 #include "devicedriver/simulation/driver.h"
 #include <algorithm>
 #include <cstring>
+#include <thread>
 
 using namespace devicedriver;
 
@@ -80,12 +81,6 @@ Camera::Camera(CameraSettings given) : settings(std::move(given)), model(*FindMo
     }
 }
 
-Camera::~Camera()
-{
-    gone.Set();
-    if (comingBack.joinable()) comingBack.join();
-}
-
 std::unique_ptr<IDriver> Camera::CreateDriver() { return std::make_unique<Driver>(shared_from_this()); }
 
 uint8_t Camera::Id()
@@ -135,19 +130,23 @@ void Camera::Unplug()
     if (!plugged.exchange(false)) return;
     owner = nullptr;
     if (devicesChanged) devicesChanged->Set();
-    if (comingBack.joinable()) comingBack.join(); // of the last time; it has long ended
-    comingBack = std::thread([this] {
-        if (gone.WaitFor(std::chrono::seconds(1))) return;
-        {
-            std::lock_guard lock(mutex);
-            chip = model.make(model, IsColor());
-            features.clear();
-            configuration.clear();
-            registers.clear();
-        }
-        plugged = true;
-        if (devicesChanged) devicesChanged->Set();
-    });
+    std::thread([camera = weak_from_this()] {
+        std::this_thread::sleep_for(std::chrono::seconds(1));
+        if (const auto back = camera.lock()) back->PlugIn();
+    }).detach();
+}
+
+void Camera::PlugIn()
+{
+    {
+        std::lock_guard lock(mutex);
+        chip = model.make(model, IsColor());
+        features.clear();
+        configuration.clear();
+        registers.clear();
+    }
+    plugged = true;
+    if (devicesChanged) devicesChanged->Set();
 }
 
 // ---- The board

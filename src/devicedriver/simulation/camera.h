@@ -11,7 +11,6 @@
 #include <functional>
 #include <map>
 #include <mutex>
-#include <thread>
 
 namespace simulation {
 
@@ -20,7 +19,6 @@ using devicedriver::Status;
 class Camera : public std::enable_shared_from_this<Camera> {
 public:
     explicit Camera(CameraSettings settings);
-    ~Camera();
 
     std::unique_ptr<devicedriver::IDriver> CreateDriver();
 
@@ -65,6 +63,7 @@ public:
     std::atomic<uint32_t> triggers = 0; // frames that were triggered, until somebody resets them
 
 private:
+    void PlugIn();
     uint8_t Id();
     bool HasFullRateLink() const { return model.fullRateLink && (settings.boardType & 0xF0) == 0x60; }
     void WriteConfiguration(uint16_t address, uint32_t value);
@@ -73,8 +72,6 @@ private:
     std::atomic<const void *> owner = nullptr;
     std::atomic<bool> plugged = true;
     std::shared_ptr<oslib::CEvent> devicesChanged;
-    oslib::CEvent gone; // ends the wait for the camera's return
-    std::thread comingBack;
 
     std::mutex mutex; // of all below
     std::unique_ptr<Chip> chip;
