@@ -45,11 +45,10 @@ bool IsSynchronouslyTriggered(CDevice &camera) { return camera.capture.GetTrigge
 void SetExposure(CDevice &camera, double wish, double *result)
 {
     CSensorBase &sensor = Awake(camera);
-    double exposure = sensor.GetExposure();
     const KEM_RETURN_CODE code = CodeOf([&] {
-        if (wish != exposure) exposure = sensor.SetExposure(wish < 0 ? sensor.Chip().Exposures().min : wish);
+        if (wish != sensor.GetExposure()) sensor.SetExposure(wish < 0 ? sensor.Chip().Exposures().min : wish);
     });
-    if (result) *result = exposure;
+    if (result) *result = sensor.GetExposure();
     Require(code == error::none, error::unspecified);
 }
 

@@ -79,7 +79,7 @@ int vx_SetFrameRate(uint32_t handle, double framesPerSecond, double *result)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
         CSensorBase &sensor = camera.Sensor();
-        double rate = sensor.GetFrameRate();
+        const double rate = sensor.GetFrameRate();
         if (framesPerSecond == current || framesPerSecond == standard) {
             CheckPointer(result, error::unspecified);
             *result = framesPerSecond == current ? rate : sensor.Chip().DefaultFrameRate();
@@ -88,9 +88,9 @@ int vx_SetFrameRate(uint32_t handle, double framesPerSecond, double *result)
         Awake(camera);
         Require(framesPerSecond > 0);
         const KEM_RETURN_CODE code = CodeOf([&] {
-            if (framesPerSecond != rate) rate = sensor.SetFrameRate(framesPerSecond);
+            if (framesPerSecond != rate) sensor.SetFrameRate(framesPerSecond);
         });
-        if (result) *result = rate; // in force, also after a failure
+        if (result) *result = sensor.GetFrameRate(); // in force, also after a failure
         Require(code == error::none, error::unspecified);
     });
 }

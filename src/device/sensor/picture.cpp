@@ -240,9 +240,9 @@ void CSensorBase::SetMeasuringArea(Measuring kind, std::optional<Rect> area)
         Require(area->left >= 0 && area->top >= 0 && area->left <= area->right && area->top <= area->bottom);
         Require(area->right < wanted.area.Width() && area->bottom < wanted.area.Height());
     }
-    measuring[kind] = area;
     if (Automatics *automatics = chip->GetAutomatics(); automatics && kind == Brightness)
-        automatics->SetWindow(GetMeasuringArea(kind));
+        automatics->SetWindow(area.value_or(RectOf(0, 0, wanted.area.Width(), wanted.area.Height())));
+    measuring[kind] = area;
 }
 
 void CSensorBase::SetMirror(uint32_t effects)
