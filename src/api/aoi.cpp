@@ -80,8 +80,7 @@ void GetMostPosition(CDevice &camera, VxPair &position)
 void GetSensorArea(CDevice &camera, VxRect &area)
 {
     const CSensorBase &sensor = camera.Sensor();
-    const int x = sensor.GetBinning().FactorX() * sensor.GetSubsampling().FactorX();
-    const int y = sensor.GetBinning().FactorY() * sensor.GetSubsampling().FactorY();
+    const auto [x, y] = FactorsOf(sensor.GetBinning(), sensor.GetSubsampling());
     const Rect image = Area(camera);
     area = {image.left * x & ~1, image.top * y & ~1, image.Width() * x & ~3, image.Height() * y & ~1};
 }

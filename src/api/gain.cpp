@@ -11,13 +11,6 @@ using sensor::Prop;
 constexpr int keep = -1, mostGain = 100;
 constexpr int Gains::*channels[] = {&Gains::master, &Gains::red, &Gains::green, &Gains::blue};
 
-Gains StandardGains(CDevice &camera)
-{
-    const sensor::Sensor &chip = camera.Sensor().Chip();
-    const Gains gains = chip.Row().standardGains;
-    return chip.IsColor() ? gains : Gains{.master = gains.master};
-}
-
 int FactorOf(CDevice &camera, int channel, int gain)
 {
     if (gain < 0 || gain > mostGain) return -1;
@@ -77,7 +70,7 @@ int vx_SetHardwareGain(uint32_t handle, int32_t master, int32_t red, int32_t gre
         if (master >= current && master < standard)
             return Value(camera.Sensor().GetHardwareGains().*channels[master - current]);
         if (master >= standard && master < standard + 4)
-            return Value(StandardGains(camera).*channels[master - standard]);
+            return Value(camera.Sensor().Chip().StandardGains().*channels[master - standard]);
 
         const int wishes[] = {master == automaticMaster ? keep : master, red, green, blue};
         CSensorBase &sensor = Awake(camera);
@@ -104,7 +97,8 @@ int vx_SetHWGainFactor(uint32_t handle, uint32_t mode, uint32_t value)
         if (question == ofCurrent)
             return Value(FactorOf(camera, channel, camera.Sensor().GetHardwareGains().*channels[channel]));
         if (question == ofStandard)
-            return Value(FactorOf(camera, channel, StandardGains(camera).*channels[channel]));
+            return Value(
+                FactorOf(camera, channel, camera.Sensor().Chip().StandardGains().*channels[channel]));
         if (question == ofIndex) return Value(FactorOf(camera, channel, static_cast<int>(value)));
 
         CSensorBase &sensor = Awake(camera);

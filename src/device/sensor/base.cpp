@@ -16,8 +16,7 @@ CSensorBase::CSensorBase(Owner &owner, uint16_t sensorId)
     wanted.frameRate = chip->DefaultFrameRate();
     wanted.automaticBlackLevel = model.automaticBlackLevel;
     wanted.blackLevel = model.blackLevel;
-    wanted.gains = model.standardGains;
-    if (!chip->IsColor()) wanted.gains = {.master = wanted.gains.master};
+    wanted.gains = chip->StandardGains();
 }
 
 CSensorBase::~CSensorBase() = default;

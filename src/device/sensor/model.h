@@ -30,6 +30,12 @@ private:
     static int Factor(uint32_t bit);
 };
 
+// By how much both modes together reduce an image.
+inline Size FactorsOf(ModeWord binning, ModeWord subsampling)
+{
+    return {binning.FactorX() * subsampling.FactorX(), binning.FactorY() * subsampling.FactorY()};
+}
+
 // A part of the sensor that applications choose by its number in the catalogue of formats.
 struct ImageFormat {
     uint32_t id;

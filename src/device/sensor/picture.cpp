@@ -68,11 +68,7 @@ Reductions CSensorBase::GetSupportedReductions() const
     return modes;
 }
 
-Size CSensorBase::BoardFactors() const
-{
-    return {picture.boardBinning.FactorX() * picture.boardSubsampling.FactorX(),
-            picture.boardBinning.FactorY() * picture.boardSubsampling.FactorY()};
-}
+Size CSensorBase::BoardFactors() const { return FactorsOf(picture.boardBinning, picture.boardSubsampling); }
 
 AoiLimits CSensorBase::GetAoiLimits() const
 {
@@ -174,10 +170,8 @@ void CSensorBase::ChangePicture(const Settings &next)
 // Keeps the part of the scene that the picture shows.
 void CSensorBase::ChangeModes(ModeWord binning, ModeWord subsampling)
 {
-    const int fromX = wanted.binning.FactorX() * wanted.subsampling.FactorX();
-    const int fromY = wanted.binning.FactorY() * wanted.subsampling.FactorY();
-    const int toX = binning.FactorX() * subsampling.FactorX();
-    const int toY = binning.FactorY() * subsampling.FactorY();
+    const auto [fromX, fromY] = FactorsOf(wanted.binning, wanted.subsampling);
+    const auto [toX, toY] = FactorsOf(binning, subsampling);
     const Rect &area = wanted.area;
     Settings next = wanted;
     next.binning = binning;

@@ -7,11 +7,11 @@ namespace sensor {
 
 AoiLimits Sensor::Limits() const
 {
+    const auto [x, y] = FactorsOf(binning, subsampling);
     const auto down = [](int size, int factor, int step) { return size / factor / step * step; };
     AoiLimits limits;
-    limits.most = {
-        down(model.size.width, binning.FactorX() * subsampling.FactorX(), limits.sizeStep.width),
-        down(model.size.height, binning.FactorY() * subsampling.FactorY(), limits.sizeStep.height)};
+    limits.most = {down(model.size.width, x, limits.sizeStep.width),
+                   down(model.size.height, y, limits.sizeStep.height)};
     return limits;
 }
 

@@ -117,6 +117,10 @@ public:
     virtual Flash GlobalFlash() const { return {}; }
 
     // Signal.
+    Gains StandardGains() const
+    {
+        return IsColor() ? model.standardGains : Gains{.master = model.standardGains.master};
+    }
     virtual void SetGains(const Gains &) {}
     // Of master, red, green and blue, in percent.
     virtual std::array<uint32_t, 4> GainFactors(int /*gain*/) const { return {100, 100, 100, 100}; }
