@@ -7,10 +7,11 @@ static uint32_t camera; /* the handle; 0 opens the first camera that is free */
 
 static void check(int code, const char *what)
 {
-    if (code == 0) return;
-    const char *reason = "";
-    vx_GetError(camera, NULL, &reason);
-    fprintf(stderr, "%s failed with %d. %s\n", what, code, reason);
+    if (code == VX_SUCCESS) return;
+    int32_t last = 0; /* stays 0 when it was no call on the camera that failed */
+    const char *reason;
+    vx_GetError(camera, &last, &reason);
+    fprintf(stderr, "%s failed with %d%s%s\n", what, code, last ? ": " : "", last ? reason : "");
     exit(1);
 }
 

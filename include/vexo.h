@@ -1,9 +1,12 @@
 /* The Vexo camera library: finds, opens, configures and reads out industrial cameras.
  *
- * Every function returns 0 for success or a code; vx_GetError tells the text of a camera's last failure. Most
- * take the camera's handle, as vx_InitCamera gives it, first. Calls on one handle run one after another,
- * calls on different handles side by side. Where a value of 0x8000 asks for the current setting, the function
- * returns that in place of a code. Narrow text is UTF-8.
+ * Every function returns one of the results below; vx_GetError tells the text of a camera's last failure.
+ * Most take the camera's handle, as vx_InitCamera gives it, first. Where a value of 0x8000 asks for the
+ * current setting, the function returns that in place of a result. Narrow text is UTF-8.
+ *
+ * Any thread may call. Calls on different handles run side by side, calls on one handle one after another,
+ * also behind one that waits for a picture. Only vx_ForceTrigger, vx_Event and vx_ExitCamera come through to
+ * it then.
  *
  * Nearly every function exists a second time under the prefix vxs_, with the same arguments.
  */
@@ -18,6 +21,26 @@ extern "C" {
 #endif
 
 #define VX_API __attribute__((visibility("default"))) int
+
+/* Results, beside rarer ones. */
+enum {
+    VX_SUCCESS = 0,
+    VX_FAILURE = -1, /* the reason has no code */
+    VX_INVALID_HANDLE = 1,
+    VX_FRAME_LOST = 3,
+    VX_IN_STANDBY = 101, /* the camera has to leave it first */
+    VX_INVALID_POINTER = 123,
+    VX_INVALID_PARAMETER = 125,
+    VX_OUT_OF_MEMORY = 127,
+    VX_CAPTURE_RUNNING = 140, /* it has to be stopped first */
+    VX_TRIGGER_SET = 148,
+    VX_NOT_SUPPORTED = 155,  /* by this camera, or at all */
+    VX_ACCESS_DENIED = 1008, /* the camera is open already, or busy */
+    VX_NO_CAMERA = 1014,     /* none is connected, or it was unplugged */
+    VX_TIMED_OUT = 1060,
+    VX_IMAGE_LOCKED = 1119,
+    VX_CANCELLED = 1517,
+};
 
 /* ---- Finding and opening cameras ---- */
 
@@ -53,8 +76,8 @@ enum { VX_BY_DEVICE_ID = 0x8000 };
 VX_API vx_InitCamera(uint32_t *handle, void *window);
 VX_API vx_InitBoard(uint32_t *handle, void *window); /* the same under its old name */
 
-/* Stops a running capture and closes the camera. Its image memories go with it.
- */
+/* Stops a running capture and closes the camera. Its image memories go with it, and calls that wait for a
+ * picture or an event of the camera end. */
 VX_API vx_ExitCamera(uint32_t handle);
 VX_API vx_ExitBoard(uint32_t handle); /* the same under its old name */
 
@@ -69,7 +92,7 @@ VX_API vx_CameraStatus(uint32_t handle, int32_t index, uint32_t value);
 /* The camera's last failure: a code of this library's inside, and its text. Each may be null. */
 VX_API vx_GetError(uint32_t handle, int32_t *code, const char **text);
 
-/* 1: every failing call is told on standard error; 0: none. */
+/* 1: failing calls on all cameras are told on standard error; 0: none. */
 VX_API vx_SetErrorReport(uint32_t handle, int32_t mode);
 
 /* ---- What a camera is ---- */
@@ -122,6 +145,7 @@ VX_API vx_AllocImageMem(uint32_t handle, int32_t width, int32_t height, int32_t 
                         int32_t *id);
 VX_API vx_SetAllocatedImageMem(uint32_t handle, int32_t width, int32_t height, int32_t bits, char *memory,
                                int32_t *id);
+/* Ends a running capture, as does whatever takes an image out of the ring. */
 VX_API vx_FreeImageMem(uint32_t handle, char *memory, int32_t id);
 
 /* Captures fill the images of a ring one after another. This makes one image the whole ring. */
@@ -133,7 +157,7 @@ VX_API vx_GetActiveImageMem(uint32_t handle, char **memory, int32_t *id);
 VX_API vx_AddSeqBuf(uint32_t handle, int32_t id);
 VX_API vx_ClearSeqBufs(uint32_t handle);
 
-/* Captures leave a locked image of the ring alone. Locks nest. */
+/* Captures leave a locked image of the ring alone. Locks nest. VX_IMAGE_LOCKED: it is just being filled. */
 VX_API vx_LockSeqBuf(uint32_t handle, int32_t id, char *memory);
 VX_API vx_UnlockSeqBuf(uint32_t handle, int32_t id, char *memory);
 
@@ -166,7 +190,7 @@ typedef struct {
     uint32_t pixel_format;
 } VxImageInfo;
 
-/* What is known of the picture in an image memory. Size: of the record, or less for its first fields only. */
+/* What is known of the picture in an image memory. Size: of the record, or 40 to 95 for its first fields. */
 VX_API vx_GetImageInfo(uint32_t handle, int32_t id, VxImageInfo *info, int32_t size);
 
 /* Counts how often each brightness occurs: 256 counts for colour mode 6, else 256 each for blue, green and
@@ -175,10 +199,10 @@ VX_API vx_GetImageHistogram(uint32_t handle, int32_t id, uint8_t color_mode, uin
 
 /* ---- Capturing pictures ---- */
 
-/* How long a call waits for its picture: not at all, as long as it takes, or so many units of 10 ms. */
+/* How long a call waits for its picture: not at all, as long as it takes, or for so many units of 10 ms. */
 enum { VX_DONT_WAIT = 0, VX_WAIT = 1 };
 
-/* Takes one picture into the next image of the ring. One that does not come in time is given up: 1060. */
+/* Takes one picture into the next image of the ring. VX_TIMED_OUT: none came in time; it is given up. */
 VX_API vx_FreezeVideo(uint32_t handle, int32_t wait);
 
 /* Takes pictures into the images of the ring in turn, until vx_StopLiveVideo. With a wait the call returns
@@ -240,9 +264,9 @@ VX_API vx_CaptureConfiguration(uint32_t handle, uint32_t command, void *paramete
 VX_API vx_InitImageQueue(uint32_t handle, int32_t mode);
 VX_API vx_ExitImageQueue(uint32_t handle);
 
-/* Gives the next picture, waiting for it as long as told. 1060: none came; 1517: vx_ImageQueue woke the
- * call; 3: a frame was lost, or came damaged. Other calls on the camera go on meanwhile. Memory and id may
- * be null. */
+/* Gives the next picture, waiting for it as long as told. VX_TIMED_OUT: none came; VX_CANCELLED:
+ * vx_ImageQueue woke the call; VX_FRAME_LOST: a frame was lost, or came damaged and is given all the same.
+ * Other calls on the camera go on meanwhile. Memory and id may be null. */
 VX_API vx_WaitForNextImage(uint32_t handle, uint32_t milliseconds, char **memory, int32_t *id);
 
 enum {
@@ -287,15 +311,14 @@ typedef struct {
 } VxImageFile;
 VX_API vx_ImageFile(uint32_t handle, uint32_t command, VxImageFile *file, uint32_t size);
 
-/* For the images that a camera keeps in its own memory. No camera's are within reach yet: the answer is 155.
- */
+/* For the images that a camera keeps in its own memory. None are within reach yet: VX_NOT_SUPPORTED. */
 VX_API vx_ImageBuffer(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* ---- Triggers ---- */
 
 /* What starts a frame. The new mode holds from the next capture on. Live capture is refused with a trigger
- * (148), unless VX_TRIGGER_LIVE is added: then each trigger brings a live picture. 0x8000 asks for the mode,
- * 0x8001 for those that the camera has. */
+ * (VX_TRIGGER_SET), unless VX_TRIGGER_LIVE is added: then each trigger brings a live picture. 0x8000 asks for
+ * the mode, 0x8001 for those that the camera has. */
 enum {
     VX_TRIGGER_OFF = 0,
     VX_TRIGGER_FALLING = 1, /* the input goes low */
@@ -616,14 +639,14 @@ enum {
     VX_CM_RGB8_PLANAR = 0x2081, /* 24, in three planes */
     VX_GET_COLOR_MODE = 0x8000,
 };
-/* Chooses the colour mode of the pictures to come. Fails with 140 while a capture runs. */
+/* Chooses the colour mode of the pictures to come. Fails while a capture runs. */
 VX_API vx_SetColorMode(uint32_t handle, int32_t mode);
 
 /* Size of a pixel in this colour mode: bytes, bits. */
 VX_API vx_RetrievePixelsizeFromColormode_B(uint32_t handle, uint16_t color_mode, uint32_t *bytes);
 VX_API vx_RetrievePixelsizeFromColormode_b(uint32_t handle, uint16_t color_mode, uint32_t *bits);
 
-/* Where pictures go beside image memories. There is nothing else yet: other modes fail with 155. */
+/* Where pictures go beside image memories. There is nothing else yet: other modes are refused. */
 enum { VX_DISPLAY_NONE = 1 };
 VX_API vx_SetDisplayMode(uint32_t handle, int32_t mode);
 
@@ -637,7 +660,7 @@ enum {
     VX_CONVERTER_JPEG = 256,    /* the camera sends compressed pictures */
     VX_ALL_COLOR_MODES = 65535, /* for vx_SetColorConverter, in place of a colour mode */
 };
-/* Fails with 155 when the colour mode doesn't offer the converter, and with 140 while a capture runs. */
+/* Fails when the colour mode doesn't offer the converter, and while a capture runs. */
 VX_API vx_SetColorConverter(uint32_t handle, int32_t color_mode, uint32_t converter);
 VX_API vx_GetColorConverter(uint32_t handle, int32_t color_mode, uint32_t *current, uint32_t *standard,
                             uint32_t *supported);
@@ -739,8 +762,7 @@ VX_API vx_SetHdrKneepoints(uint32_t handle, const VxKneePoints *points, uint32_t
 
 /* ---- Functions of some cameras ---- */
 
-/* Functions of board and sensor by number, with a uint32_t if nothing else is said. 155: not in this camera.
- */
+/* Functions of board and sensor by number, with a uint32_t if nothing else is said. */
 enum {
     VX_FEATURE_SUPPORTED = 1,   /* the groups of functions that there are, one bit each */
     VX_FEATURE_SET_SHUTTER = 6, /* 1 rolling, 64 global, if the sensor has both */
@@ -769,7 +791,8 @@ VX_API vx_ImageStabilization(uint32_t handle, uint32_t command, void *parameter,
 
 /* ---- Events ---- */
 /* What happens to a camera sets an event of the application (vx_InitEvent), sends its window a message
- * (vx_EnableMessage), or both. vx_Event waits without a descriptor. */
+ * (vx_EnableMessage), or both. vx_Event waits without a descriptor; vx_GetError knows nothing of its
+ * failures. */
 
 enum {
     VX_EVENT_TRIGGERED = 3,      /* a frame came while a trigger mode is set */
@@ -877,8 +900,8 @@ enum {
 VX_API vx_Configuration(uint32_t command, uint32_t *value, uint32_t size);
 
 /* ---- Calls of former hardware ---- */
-/* They exist for old applications and answer what a camera without that hardware answers: 125 (143 for the
- * memory board), or the value that the application asks for with 0x8000. */
+/* They exist for old applications and answer what a camera without that hardware answers:
+ * VX_INVALID_PARAMETER (143 for the memory board), or the value that the application asks for with 0x8000. */
 
 VX_API vx_GetCurrentField(uint32_t handle);
 VX_API vx_GetIRQ(uint32_t handle);
