@@ -257,6 +257,12 @@ enum {
 };
 VX_API vx_CaptureConfiguration(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
+/* How frames travel to the computer. */
+enum {
+    VX_TRANSFER_GET_SUPPORTED = 0, /* uint32_t: one bit for each setting; 0: there are none */
+};
+VX_API vx_Transfer(uint32_t handle, int32_t command, void *parameter, uint32_t size);
+
 /* ---- The image queue ---- */
 
 /* While there is a queue, each picture stays locked until the application has taken it from the queue and

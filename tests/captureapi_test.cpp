@@ -129,6 +129,11 @@ TEST_F(CaptureApi, SettingsKeepToTheirRanges)
     EXPECT_EQ(Set(vx_Trigger, VX_TRIGGER_SET_PRESCALER, 2), 155);
     EXPECT_EQ(Set(vx_Trigger, VX_TRIGGER_SET_LINE_PRESCALER, 1), 155);
     EXPECT_EQ(vx_Trigger(handle, 13, &handle, sizeof handle), 125);
+    uint32_t settings = 77;
+    EXPECT_EQ(vx_Transfer(handle, VX_TRANSFER_GET_SUPPORTED, &settings, sizeof settings), 0);
+    EXPECT_EQ(settings, 0);
+    EXPECT_EQ(vx_Transfer(handle, VX_TRANSFER_GET_SUPPORTED, &settings, 3), 125);
+    EXPECT_EQ(vx_Transfer(handle, 1000, &settings, sizeof settings), 155);
     EXPECT_EQ(Get(vx_PowerDelivery, VX_POWER_IS_SUPPORTED), 0);
     EXPECT_EQ(Set(vx_PowerDelivery, VX_POWER_SET_PROFILE, 1), 155);
 }

@@ -63,6 +63,10 @@ constexpr api::Command statusCommands[] = {
     api::Row<GetFirmwareStatus>(VX_CAPTURE_STATUS_FIRMWARE),
 };
 
+// No camera that is known here lets its transfer be set.
+void GetTransferSettings(CDevice &, uint32_t &settings) { settings = 0; }
+constexpr api::Command transferCommands[] = {api::Row<GetTransferSettings>(VX_TRANSFER_GET_SUPPORTED)};
+
 } // namespace
 
 int vx_FreezeVideo(uint32_t handle, int32_t wait)
@@ -146,5 +150,12 @@ int vx_CaptureConfiguration(uint32_t handle, uint32_t command, void *parameter, 
     return api::Call(__func__, handle, [=](CDevice &camera) {
         api::RunCommand(configurations, {.unknown = error::invalidParameter, .null = error::nullPointer},
                         camera, command, parameter, size);
+    });
+}
+
+int vx_Transfer(uint32_t handle, int32_t command, void *parameter, uint32_t size)
+{
+    return api::Call(__func__, handle, [=](CDevice &camera) {
+        api::RunCommand(transferCommands, {}, camera, static_cast<uint32_t>(command), parameter, size);
     });
 }

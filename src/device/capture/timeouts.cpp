@@ -1,5 +1,6 @@
 #include "device/capture/timeouts.h"
 #include <algorithm>
+#include <cmath>
 
 namespace CapEng {
 
@@ -14,8 +15,7 @@ uint32_t FrameTimeout(const TimeoutRules &rules, uint32_t triggerCode, uint32_t 
     const double frames = triggerCode ? 3 : 2;
     const double delay = triggerCode ? triggerDelay / 1000.0 : 0;
     const double time = std::max(longest + frames * rules.frameTime + delay, leastMs) + 0.5;
-    const double limit = std::min(static_cast<uint32_t>(std::min(time, 4e9)) * double(rules.factor), 4e9);
-    return std::max(static_cast<uint32_t>(limit), rules.least);
+    return static_cast<uint32_t>(std::min(std::floor(std::min(time, 4e9)) * rules.factor, 4e9));
 }
 
 } // namespace
@@ -30,7 +30,7 @@ Timeouts ComputeTimeouts(const TimeoutRules &rules, uint32_t triggerCode, uint32
         return {user, limited ? waitMs : user};
     }
     const uint32_t frame = FrameTimeout(rules, triggerCode, triggerDelay);
-    return {frame, limited ? std::max(waitMs, rules.least) : frame};
+    return {frame, limited ? waitMs : frame};
 }
 
 } // namespace CapEng

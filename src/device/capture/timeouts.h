@@ -13,7 +13,6 @@ struct TimeoutRules {
     double exposure = 0;  // ms
     double frameTime = 0; // ms
     uint32_t factor = 1;  // for sensors that take longer than their timing says
-    uint32_t least = 0;   // ms
     uint32_t user = 0;    // of triggered capture, ms; 0: the driver's own
 };
 
