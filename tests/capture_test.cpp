@@ -226,7 +226,7 @@ TEST(Capture, IsOverWithItsFrameWhateverTheDriverTellsLater)
         ASSERT_FALSE(camera.capture.IsCaptureRunning()) << time.ElapsedMs();
 }
 
-TEST(Capture, ACallbackCanEndIt)
+TEST(Capture, ACallbackCanStartItAnewAndEndIt)
 {
     CaptureCamera camera(FastRamp());
     camera.AddImages(3, sensorWidth, sensorHeight);
@@ -235,6 +235,8 @@ TEST(Capture, ACallbackCanEndIt)
                                               std::this_thread::sleep_for(10ms); // more frames come
                                               const std::lock_guard lock(camera.handle);
                                               camera.capture.StopCapture();
+                                              if (!camera.CountOf(CaptureEvent::Frame))
+                                                  camera.capture.CaptureVideo(0);
                                               return 0;
                                           },
                                           &camera});
@@ -242,10 +244,10 @@ TEST(Capture, ACallbackCanEndIt)
         const std::lock_guard lock(camera.handle);
         ASSERT_EQ(Live(camera, 0), 0);
     }
-    while (camera.capture.IsCaptureRunning()) std::this_thread::sleep_for(1ms);
+    while (camera.CountOf(CaptureEvent::Frame) < 2) std::this_thread::sleep_for(1ms);
     camera.capture.UnregisterImageCallback();
     EXPECT_EQ(Freeze(camera, 100), 0);
-    EXPECT_EQ(camera.CountOf(CaptureEvent::Frame), 2u);
+    EXPECT_EQ(camera.CountOf(CaptureEvent::Frame), 3u);
 }
 
 TEST(Capture, LeavesFramesOutWhenTooManyWait)

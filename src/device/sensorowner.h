@@ -39,7 +39,6 @@ private:
 
     void StopLive() override
     {
-        Require(!capture.IsFrameThread(), error::accessDenied); // which can't start it again
         if (pauses == 0) {
             restart = capture.IsLiveRunning();
             if (capture.IsCaptureRunning()) capture.StopCapture();

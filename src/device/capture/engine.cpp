@@ -137,7 +137,7 @@ void CCaptureEngine::FitIoClass()
 void CCaptureEngine::Begin(uint32_t wait, bool single)
 {
     Require(initialized, error::unspecified);
-    Require(!frames.IsThisThread(), error::accessDenied);
+    Require(wait == noWait || !frames.IsThisThread(), error::accessDenied); // it would wait for itself
     StopCapture();
     frames.BeginRequest();
     frames.reportsErrors = wait <= waitForever;
