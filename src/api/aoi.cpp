@@ -196,9 +196,8 @@ void GetListCapacity(CDevice &camera, uint32_t &capacity)
 using OldArea = std::array<uint32_t, 28>;
 template <class Record> void Missing(CDevice &, Record &) { Fail(error::notSupported); }
 void HasNone(CDevice &, uint32_t &modes) { modes = 0; }
-void EnableOldAreas(CDevice &camera, uint32_t &mask)
+void EnableOldAreas(CDevice &, uint32_t &mask)
 {
-    Require(!IsListActive(camera), error::notSupported);
     Require(mask == 0 || mask == 1 || mask == 3 || mask == 7);
     Fail(error::notSupported);
 }
@@ -239,12 +238,12 @@ constexpr Command commands[] = {
     Row<GetLeastEntry>(VX_AOI_LIST_LEAST),
     Row<IsListSet>(VX_AOI_LIST_IS_SET),
     Row<ResetList>(VX_AOI_LIST_RESET),
-    Row<ResetList>(2049),
+    Row<ResetList>(2049), // old numbers of the same
     Row<ResetList>(2050),
 };
 
 // They move or size the one image area, which a list takes the place of.
-constexpr uint32_t singleArea[] = {VX_AOI_SET, VX_AOI_SET_POSITION, VX_AOI_SET_SIZE, VX_AOI_MOVE, 81};
+constexpr uint32_t singleArea[] = {VX_AOI_SET, VX_AOI_SET_POSITION, VX_AOI_SET_SIZE, VX_AOI_MOVE};
 
 void Run(CDevice &camera, uint32_t command, void *parameter, uint32_t size)
 {
