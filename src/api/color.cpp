@@ -146,14 +146,6 @@ int vx_SetSaturation(uint32_t handle, int32_t u, int32_t v)
     });
 }
 
-int vx_Saturation(uint32_t handle, uint32_t command, void *parameter, uint32_t size)
-{
-    return api::Call(__func__, handle, [=](CDevice &camera) {
-        camera.Sensor().Command(sensor::Group::Saturation, command,
-                                {static_cast<std::byte *>(parameter), parameter ? size : 0});
-    });
-}
-
 int vx_EdgeEnhancement(uint32_t handle, int32_t command, uint32_t *data, int32_t size)
 {
     return api::Call(__func__, handle, [=](CDevice &camera) {
@@ -192,7 +184,7 @@ int vx_SetEdgeEnhancement(uint32_t handle, uint32_t mode)
 int vx_SetRenderMode(uint32_t handle, uint32_t mode)
 {
     return api::Call(__func__, handle, [=](CDevice &camera) -> api::Answer {
-        if (mode == current) return api::Value(static_cast<int>(camera.renderMode.load()));
+        if (mode == current) return api::Value(static_cast<int>(camera.renderMode));
         camera.renderMode = mode;
         return {};
     });

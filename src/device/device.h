@@ -47,10 +47,10 @@ public:
     // Whether this is its own camera, unplugged and now back.
     bool IsWaitingFor(const CCameraList::Camera &camera) const { return lost && HasSerialOf(camera); }
 
-    std::atomic<KEM_RETURN_CODE> lastError = error::none; // of the last call that failed
-    std::atomic<bool> autoExit = false;                   // closes itself when the camera is unplugged
-    std::array<bool, 2> absolutePosition{}; // of the image area, as the application asked; kept for it
-    std::atomic<uint32_t> renderMode = 0;   // how pictures are drawn
+    KEM_RETURN_CODE lastError = error::none; // of the last call that failed
+    bool autoExit = false;                   // closes itself when the camera is unplugged
+    std::array<bool, 2> absolutePosition{};  // of the image area, as the application asked; kept for it
+    uint32_t renderMode = 0;                 // how pictures are drawn
 
     // Converts stored raw images, apart from the live picture; null until it is set up.
     struct StoredConversion {
