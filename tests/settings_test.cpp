@@ -9,6 +9,7 @@
 #include <gtest/gtest.h>
 #include <limits>
 #include <numeric>
+#include <span>
 #include <thread>
 #include <unistd.h>
 #include <vector>
@@ -241,6 +242,22 @@ TEST_F(Imx250Settings, TheAreaThatIsToldIsTheOneThatComes)
 {
     EXPECT_EQ(Tell(vx_AOI, VX_AOI_SET, VxRect{401, 201, 640, 480}), 0);
     EXPECT_EQ(Ask<VxRect>(vx_AOI, VX_AOI_GET), (VxRect{400, 200, 640, 480}));
+}
+
+TEST_F(Imx250Settings, TakesEveryFormatThatItOffers)
+{
+    const auto count = Ask<uint32_t>(vx_ImageFormat, VX_IMAGE_FORMAT_COUNT);
+    std::vector<VxImageFormatList> room(count); // more than enough
+    room[0].record_size = sizeof(VxImageFormat);
+    room[0].count = count;
+    const auto bytes = static_cast<uint32_t>(count * sizeof room[0]);
+    ASSERT_EQ(vx_ImageFormat(handle, VX_IMAGE_FORMAT_LIST, room.data(), bytes), 0);
+    EXPECT_STREQ(room[0].formats[0].name, "2456 x 2054 (Maximum)");
+    for (const VxImageFormat &format : std::span(&room[0].formats[0], count)) {
+        EXPECT_EQ(Tell(vx_ImageFormat, VX_IMAGE_FORMAT_SET, format.id), 0) << format.name;
+        EXPECT_EQ(Ask<VxRect>(vx_AOI, VX_AOI_GET), (VxRect{format.x, format.y, format.width, format.height}))
+            << format.name;
+    }
 }
 
 TEST_F(Imx250Settings, PartialReadoutIsNotReduced)

@@ -2,7 +2,6 @@
 #include "device/sensor/formats.h"
 #include "api/sensor.h"
 #include <algorithm>
-#include <cstring>
 
 static_assert(sizeof(VxImageFormat) == 192 && sizeof(VxImageFormatList) == 216);
 static_assert(sizeof(VxSensorScalerInfo) == 128);
@@ -12,19 +11,17 @@ namespace {
 using namespace api;
 using sensor::ImageFormat;
 
-std::vector<ImageFormat> Formats(CDevice &camera) { return camera.Sensor().Chip().Formats(); }
-
-VxImageFormat Describe(const ImageFormat &format)
+VxImageFormat Describe(const CDevice &camera, const ImageFormat &format)
 {
     constexpr uint32_t allCaptureModes = 0x333;
-    const sensor::FormatInfo info = sensor::FindFormat(format.id);
+    const sensor::FormatInfo info = sensor::FindFormat(format.id, camera.Sensor().Chip().Row().size);
     VxImageFormat record{};
     record.id = format.id;
     record.width = info.size.width, record.height = info.size.height;
     record.x = format.x, record.y = format.y;
     record.capture_modes = allCaptureModes;
     record.binning = format.binning, record.subsampling = format.subsampling;
-    std::strncpy(record.name, info.name, sizeof record.name - 1);
+    info.name.copy(record.name, sizeof record.name - 1);
     return record;
 }
 
@@ -36,13 +33,16 @@ void SetFormat(CDevice &camera, uint32_t &id)
 
 void GetFormat(CDevice &camera, VxImageFormat &record)
 {
-    const auto formats = Formats(camera);
+    const auto formats = camera.Sensor().GetImageFormats();
     const auto format = std::ranges::find(formats, record.id, &ImageFormat::id);
     Require(format != formats.end(), error::unspecified);
-    record = Describe(*format);
+    record = Describe(camera, *format);
 }
 
-void CountFormats(CDevice &camera, uint32_t &count) { count = static_cast<uint32_t>(Formats(camera).size()); }
+void CountFormats(CDevice &camera, uint32_t &count)
+{
+    count = static_cast<uint32_t>(camera.Sensor().GetImageFormats().size());
+}
 void TakesAnyArea(CDevice &, uint32_t &answer) { answer = 1; }
 
 constexpr Command commands[] = {
@@ -59,7 +59,8 @@ void CopyList(CDevice &camera, VxImageFormatList *list, uint32_t size)
     Require(size >= sizeof *list && list->record_size == sizeof *list->formats);
     Require(list->count <= 1 + (size - sizeof *list) / sizeof *list->formats);
     std::vector<VxImageFormat> records;
-    std::ranges::transform(Formats(camera), std::back_inserter(records), Describe);
+    for (const ImageFormat &format : camera.Sensor().GetImageFormats())
+        records.push_back(Describe(camera, format));
     std::ranges::stable_sort(records, std::greater(),
                              [](const auto &r) { return std::pair(r.width, r.height); });
     records.resize(list->count);

@@ -71,8 +71,9 @@ public:
     sensor::ModeWord GetSubsampling() const { return wanted.subsampling; }
     void SetBinning(sensor::ModeWord mode);     // a mode switches subsampling off
     void SetSubsampling(sensor::ModeWord mode); // and the other way round
-    void SetImageFormat(uint32_t id);           // one of the sensor's
-    void SetMirror(uint32_t effects);           // of those that the sensor makes itself
+    std::vector<sensor::ImageFormat> GetImageFormats() const;
+    void SetImageFormat(uint32_t id); // one of these
+    void SetMirror(uint32_t effects); // of those that the sensor makes itself
     uint32_t GetMirror() const { return wanted.mirror; }
     // Where brightness and colours are measured for automatics; a new size of the image resets it to the
     // whole.

@@ -4,7 +4,7 @@
 
 namespace sensor {
 
-FormatInfo FindFormat(uint32_t id)
+FormatInfo FindFormat(uint32_t id, Size sensor)
 {
     static constexpr const char *names[] = {
         "", // ids begin with 1
@@ -43,7 +43,7 @@ FormatInfo FindFormat(uint32_t id)
         "4192 x 3104  (13M)",
         "4128 x 3096  (12.8M)",
         "1920 x 1200  (WUXGA)",
-        "Maximum", // of the sensor
+        " (Maximum)",
         "4096 x 2304 (4K Cinema)",
         "3840 x 2160 (Ultra HD)",
         "4912 x 2762 (Widescreen 16:9)",
@@ -53,9 +53,12 @@ FormatInfo FindFormat(uint32_t id)
         "720 x 480 (NTSC - DV)",
         "720 x 576 (PAL - DV)",
     };
+    constexpr uint32_t maximum = 36;
     if (id >= std::size(names)) return {};
+    if (id == maximum)
+        return {std::to_string(sensor.width) + " x " + std::to_string(sensor.height) + names[id], sensor};
     FormatInfo info{names[id], {}};
-    std::sscanf(info.name, "%d x %d", &info.size.width, &info.size.height);
+    std::sscanf(names[id], "%d x %d", &info.size.width, &info.size.height);
     return info;
 }
 

@@ -1,13 +1,15 @@
 // The catalogue of image formats that applications choose by number.
 #pragma once
 #include "device/sensor/model.h"
+#include <string>
 
 namespace sensor {
 
 struct FormatInfo {
-    const char *name = ""; // begins with the size
+    std::string name; // begins with the size
     Size size;
 };
-FormatInfo FindFormat(uint32_t id); // without a name for an unknown id
+// One of the formats is the whole sensor. An unknown id has no name.
+FormatInfo FindFormat(uint32_t id, Size sensor);
 
 } // namespace sensor

@@ -210,12 +210,23 @@ void CSensorBase::SetSubsampling(ModeWord mode)
     if (mode != wanted.subsampling) ChangeModes(mode.bits ? ModeWord{} : wanted.binning, mode);
 }
 
+// The sensor's formats, but for those that neither it nor the board can reduce the picture to.
+std::vector<ImageFormat> CSensorBase::GetImageFormats() const
+{
+    const Reductions modes = GetSupportedReductions();
+    auto formats = chip->Formats();
+    std::erase_if(formats, [&](const ImageFormat &format) {
+        return (format.binning & ~modes.binning) || (format.subsampling & ~modes.subsampling);
+    });
+    return formats;
+}
+
 void CSensorBase::SetImageFormat(uint32_t id)
 {
-    const auto formats = chip->Formats();
+    const auto formats = GetImageFormats();
     const auto format = std::ranges::find(formats, id, &ImageFormat::id);
     Require(format != formats.end());
-    const Size named = FindFormat(id).size, size = named.width ? named : chip->Row().size;
+    const Size size = FindFormat(id, chip->Row().size).size;
     Settings next = wanted;
     next.binning = {format->binning};
     next.subsampling = {format->subsampling};

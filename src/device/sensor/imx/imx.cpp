@@ -275,7 +275,6 @@ void ImxSensor::SetMirror(uint32_t effects)
 // The formats lie in the middle of the sensor.
 std::vector<ImageFormat> ImxSensor::Formats() const
 {
-    constexpr uint32_t maximum = 36;
     std::vector<ImageFormat> formats;
     int factor = 1;
     for (const uint16_t number : row.formats) {
@@ -284,7 +283,7 @@ std::vector<ImageFormat> ImxSensor::Formats() const
             continue;
         }
         const Size whole{model.size.width / factor, model.size.height / factor};
-        const Size size = number == maximum ? whole : FindFormat(number).size;
+        const Size size = FindFormat(number, whole).size;
         if (size.width > whole.width || size.height > whole.height) continue;
         const int x = (whole.width - size.width) / 2, y = (whole.height - size.height) / 2;
         formats.push_back(
