@@ -435,8 +435,8 @@ enum {
 };
 VX_API vx_Exposure(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
-/* Sets the exposure time; exposure, if not null, gets what is in force then. In place of a time, value may
- * ask: 0x8000 current, 0x8001 default, 0x8002 minimum, 0x8003 maximum, 0x8004 increment. */
+/* Sets the nearest exposure time that is possible; exposure, if not null, gets it. In place of a time, value
+ * may ask: 0x8000 current, 0x8001 default, 0x8002 minimum, 0x8003 maximum, 0x8004 increment. */
 VX_API vx_SetExposureTime(uint32_t handle, double value, double *exposure);
 VX_API vx_GetExposureRange(uint32_t handle, double *minimum, double *maximum, double *increment);
 
@@ -519,7 +519,8 @@ typedef struct {
     VxAoiEntry *entries;
 } VxAoiList;
 
-/* Areas count pixels of the picture, after binning and subsampling. */
+/* Areas count pixels of the picture, after binning and subsampling. They keep to the least and the greatest
+ * size and to the steps, or are refused. */
 enum {
     VX_AOI_SET = 1, /* VxRect */
     VX_AOI_GET = 2,
@@ -708,7 +709,7 @@ enum { VX_GET_EDGE_RANGE = 1, VX_GET_EDGE_DEFAULT = 2, VX_GET_EDGE_LEVEL = 3, VX
 VX_API vx_EdgeEnhancement(uint32_t handle, int32_t command, uint32_t *data, int32_t size);
 VX_API vx_SetEdgeEnhancement(uint32_t handle, uint32_t mode);
 
-/* How pictures are drawn; 0x8000 asks. */
+/* How displays to come are to draw pictures; 0x8000 asks. */
 VX_API vx_SetRenderMode(uint32_t handle, uint32_t mode);
 
 /* ---- Conversion of stored raw images ---- */
@@ -873,7 +874,8 @@ typedef struct {
 VX_API vx_Event(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* Calls a function of the application for each frame before it is converted, from a thread of the library;
- * the frame waits for it. The function must not wait for other calls on the same camera. One at a time. */
+ * the frame waits for it. The function must not wait for other calls on the same camera, and its own may be
+ * refused (VX_ACCESS_DENIED) while another runs. One function at a time. */
 typedef struct {
     void *source; /* the raw frame, which may be changed */
     uint64_t source_bytes;
