@@ -11,71 +11,74 @@ namespace {
 // The factor that divides by a strength, in 65536ths; a flat area gets darker by one.
 constexpr int FactorOf(int strength) { return (65536 - strength) / strength; }
 
-// The bytes from one to below another, each against those at the distance of a pixel. Luma: only odd ones.
-template <bool luma> void SharpenBytes(const uint8_t *source, size_t pitch, uint8_t *target, int from, int to,
-                                       int distance, int strength)
+// A line of the unsharpened copy, and where it is sharpened: the elements from one to below another, each
+// against those at the distance of a pixel.
+struct Line {
+    const uint8_t *source;
+    size_t pitch;
+    uint8_t *target;
+    int from, to, distance;
+    int strength;
+};
+
+void SharpenBytes(const Line &line)
 {
     constexpr int chunk = 512;
+    const int strength = line.strength, distance = line.distance;
+    const auto pitch = static_cast<ptrdiff_t>(line.pitch);
     const auto weight = static_cast<int16_t>(strength + 9);
     // Powers of two divide bytes exactly. All fits 16 bits with a sign, which multiply fastest.
     const bool exact = std::has_single_bit(static_cast<unsigned>(strength));
     const auto scale = static_cast<int16_t>(exact ? 2 : 1);
     const auto factor = static_cast<int16_t>(std::min(exact ? 32768 / strength : FactorOf(strength), 32767));
-    for (int start = from; start < to; start += chunk) {
-        const int n = std::min(chunk, to - start);
-        const uint8_t *line = source + start;
+    for (int start = line.from; start < line.to; start += chunk) {
+        const int n = std::min(chunk, line.to - start);
+        const uint8_t *own = line.source + start;
+        uint8_t *target = line.target + start;
         int16_t columns[chunk + 2 * 4]; // sums of three lines, from a pixel to the left on
         for (int i = 0; i < n + 2 * distance; i++) {
-            const uint8_t *sample = line + i - distance;
+            const uint8_t *sample = own + i - distance;
             columns[i] = static_cast<int16_t>(*(sample - pitch) + *sample + *(sample + pitch));
         }
 #pragma GCC ivdep
         for (int i = 0; i < n; i++) {
             const int around = columns[i] + columns[i + distance] + columns[i + 2 * distance];
-            const auto sum = static_cast<int16_t>(line[i] * weight - around);
+            const auto sum = static_cast<int16_t>(own[i] * weight - around);
             const auto positive = static_cast<int16_t>((sum > 0 ? sum : 0) * scale);
             const auto result = static_cast<int16_t>(positive * static_cast<int32_t>(factor) >> 16);
-            const auto byte = static_cast<uint8_t>(result < 255 ? result : 255);
-            target[start + i] = luma && (start + i) % 2 == 0 ? line[i] : byte;
+            target[i] = static_cast<uint8_t>(result < 255 ? result : 255);
         }
     }
 }
 
-// One component of each pixel but the outermost.
-void SharpenWords(const uint8_t *source, size_t pitch, uint8_t *target, int width, int component,
-                  const PixelLayout &layout, int strength)
+// One component of larger elements: so many bits from a first one on. Sum holds its greatest value times the
+// strength and 9.
+template <class Element, class Sum>
+void SharpenComponent(const Line &line, int first, int bits, uint16_t factor)
 {
-    const auto *above = reinterpret_cast<const uint16_t *>(source - pitch),
-               *line = reinterpret_cast<const uint16_t *>(source),
-               *below = reinterpret_cast<const uint16_t *>(source + pitch);
-    const int next = layout.elements, max = (1 << layout.bits[0]) - 1;
-    const uint64_t factor = FactorOf(strength);
-    for (int i = next + component; i < next * (width - 1); i += next) {
-        const auto column = [&](int x) { return above[x] + line[x] + below[x]; };
-        const int sum = line[i] * (strength + 9) - column(i - next) - column(i) - column(i + next);
-        const auto result = static_cast<int>(std::max(sum, 0) * factor >> 16);
-        reinterpret_cast<uint16_t *>(target)[i] = static_cast<uint16_t>(std::min(result, max));
-    }
-}
-
-// Several components in one element.
-template <class Pixel, class Divide> void SharpenPacked(const uint8_t *source, size_t pitch, uint8_t *target,
-                                                        int width, int strength, const PixelLayout &layout,
-                                                        Divide divide)
-{
-    const auto *line = reinterpret_cast<const Pixel *>(source);
-    const auto step = static_cast<ptrdiff_t>(pitch / sizeof(Pixel));
-    for (int x = 1; x < width - 1; x++) {
-        uint32_t result = 0;
-        for (int component = 0, shift = 0; component < 3; shift += layout.bits[component++]) {
-            const int max = (1 << layout.bits[component]) - 1;
-            int sum = 0;
-            for (const ptrdiff_t y : {-step, ptrdiff_t(0), step})
-                for (int dx = -1; dx <= 1; dx++) sum -= line[y + x + dx] >> shift & max;
-            sum += static_cast<int>(line[x] >> shift & max) * (strength + 9);
-            result |= static_cast<uint32_t>(std::min<int>(divide(std::max(sum, 0)), max)) << shift;
+    using Unaligned __attribute__((aligned(1), may_alias)) = Element;
+    constexpr int chunk = 512;
+    const int distance = line.distance;
+    const auto pitch = static_cast<ptrdiff_t>(line.pitch / sizeof(Element));
+    const Sum max = (1 << bits) - 1, weight = line.strength + 9;
+    const Element others = ~(Element(max) << first);
+    for (int start = line.from; start < line.to; start += chunk) {
+        const int n = std::min(chunk, line.to - start);
+        const auto *own = reinterpret_cast<const Element *>(line.source) + start;
+        auto *target = reinterpret_cast<Unaligned *>(line.target) + start;
+        const auto at = [=](ptrdiff_t i) -> Sum { return own[i] >> first & max; };
+        Sum columns[chunk + 2 * 4];
+        for (int i = 0; i < n + 2 * distance; i++) {
+            const int x = i - distance;
+            columns[i] = at(x - pitch) + at(x) + at(x + pitch);
         }
-        reinterpret_cast<Pixel *>(target)[x] = static_cast<Pixel>(result);
+#pragma GCC ivdep
+        for (int i = 0; i < n; i++) {
+            const Sum around = columns[i] + columns[i + distance] + columns[i + 2 * distance];
+            const Sum weighted = at(i) * weight, sum = std::max(weighted, around) - around;
+            const Sum share = sum * factor >> 16, result = share < max ? share : max;
+            target[i] = (target[i] & others) | Element(result) << first;
+        }
     }
 }
 
@@ -96,28 +99,40 @@ void EdgeEnhancement::Apply(uint8_t *pixels, size_t pitch, int width, int height
     ForEachLine(height, parallel,
                 [&](int y) { std::memcpy(copy.data() + y * lineBytes, pixels + y * pitch, lineBytes); });
 
-    // The byte formats are filtered in whole groups of eight bytes or pixels only.
-    const int elements = layout.elements, groups = elements * (width - 2) / 8 * 8;
-    const bool luma = layout.family == PixelLayout::YCbCr;
-    const int from = luma ? 3 : elements,
-              to = luma ? 2 * std::min((width - 2) / 8 * 8, width - (width % 8 ? 4 : 8)) : elements + groups;
-    const uint64_t factor = FactorOf(strength);
+    const int elements = layout.elements, bits = layout.bits[0];
+    const auto darkening = static_cast<uint16_t>(FactorOf(strength)),
+               exact = static_cast<uint16_t>(std::min((65535 + strength) / strength, 65535));
     ForEachLine(height - 2, parallel, [&](int i) {
-        const uint8_t *source = copy.data() + (i + 1) * lineBytes;
-        uint8_t *target = pixels + (i + 1) * pitch;
-        if (layout.Packed() && layout.elementBytes == 2)
-            SharpenPacked<uint16_t>(source, lineBytes, target, width, strength, layout,
-                                    [=](int sum) { return sum / strength; });
-        else if (layout.Packed())
-            SharpenPacked<uint32_t>(source, lineBytes, target, width, strength, layout,
-                                    [=](int sum) { return static_cast<int>(sum * factor >> 16); });
-        else if (luma)
-            SharpenBytes<true>(source, lineBytes, target, from, to, 2, strength);
-        else if (layout.elementBytes == 1)
-            SharpenBytes<false>(source, lineBytes, target, from, to, elements, strength);
-        else
-            for (int component = 0; component < std::min(elements, 3); component++)
-                SharpenWords(source, lineBytes, target, width, component, layout, strength);
+        Line line{copy.data() + (i + 1) * lineBytes,
+                  lineBytes,
+                  pixels + (i + 1) * pitch,
+                  elements,
+                  elements * (width - 1),
+                  elements,
+                  strength};
+        if (layout.Packed()) {
+            for (int component = 0, first = 0; component < 3; first += layout.bits[component++])
+                layout.elementBytes == 2
+                    ? SharpenComponent<uint16_t, uint16_t>(line, first, layout.bits[component], exact)
+                    : SharpenComponent<uint32_t, uint16_t>(line, first, layout.bits[component], darkening);
+        } else if (layout.family == PixelLayout::YCbCr) { // luma, in groups of eight pixels
+            line.from = line.distance = 1;
+            line.to = std::min((width - 2) / 8 * 8, width - (width % 8 ? 4 : 8));
+            const bool divides = std::has_single_bit(static_cast<unsigned>(strength));
+            SharpenComponent<uint16_t, uint16_t>(line, 8, 8, divides ? exact : darkening);
+        } else if (bits == 8) { // in groups of eight bytes
+            line.to = elements + elements * (width - 2) / 8 * 8;
+            SharpenBytes(line);
+        } else if (bits == 10) {
+            SharpenComponent<uint16_t, uint16_t>(line, 0, bits, darkening);
+        } else if (bits == 12) {
+            SharpenComponent<uint16_t, uint32_t>(line, 0, bits, darkening);
+        } else {
+            SharpenComponent<uint16_t, uint64_t>(line, 0, bits, darkening);
+        }
+        if (elements == 4 && bits == 12) // the fourth stays as it was
+            for (int x = 1; x < width - 1; x++)
+                std::memcpy(line.target + 8 * x + 6, line.source + 8 * x + 6, 2);
     });
 }
 
