@@ -110,7 +110,7 @@ int SampleBits(uint32_t colorMode)
 Plan MakePlan(const Wish &wish, const Level &level)
 {
     const PixelTypeInfo *type = Find(wish.pixelType);
-    Require(type != nullptr);
+    Require(type && (!(wish.colorMode & planar) || FormatOf(wish.colorMode) == 1));
     const PixelLayout &from = LayoutOf(type->colorMode), &to = LayoutOf(wish.colorMode);
     Plan plan{.bits = from.bits[0]};
     if (type->colorMode == wish.colorMode || (IsYCbCr(from) && IsYCbCr(to)) ||
@@ -124,7 +124,6 @@ Plan MakePlan(const Wish &wish, const Level &level)
 
     const Target *target = FindTarget(wish.colorMode);
     Require(target != nullptr);
-    Require(!(wish.colorMode & planar) || target->format == 1);
     plan.layout = wish.colorMode & planar ? Layout::Planes : target->layout;
     if (wish.pixelType == PixelType::JPEG || IsYCbCr(from)) {
         Require(target->layout == Layout::Bytes && target->grey == Grey::None && !to.raw, error::unspecified);

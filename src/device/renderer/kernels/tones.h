@@ -109,9 +109,11 @@ template <class Entry> void Curve(Plane &plane, int n, const Entry *table)
 
 void Curves(Chunk &c, int n, const Job &job)
 {
+    const bool one = job.filter == Filter::Same && job.layout == Layout::Grey; // green is the picture
     const auto all = [&](const auto &curve) {
-        Curve(c.red, n, curve[0]);
         Curve(c.green, n, curve[1]);
+        if (one) return;
+        Curve(c.red, n, curve[0]);
         Curve(c.blue, n, curve[2]);
     };
     const ToneTables &t = job.tables;
