@@ -293,8 +293,9 @@ Status Camera::WriteFeature(uint32_t feature, std::span<const std::byte> payload
 Status Camera::ReadFeature(uint32_t feature, std::span<std::byte> payload)
 {
     std::ranges::fill(payload, std::byte());
-    if (feature == 0) {
-        const uint32_t word = model.features;
+    constexpr uint32_t subsampling = 0xC0, factors = 0x2E; // bit f - 1: factor f
+    if (feature == 0 || (feature & model.features & subsampling)) {
+        const uint32_t word = feature ? factors : model.features;
         if (payload.size() < sizeof word) return status::ioError;
         std::memcpy(payload.data(), &word, sizeof word);
         return status::success;

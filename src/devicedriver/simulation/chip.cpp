@@ -12,7 +12,8 @@ std::unique_ptr<Chip> MakeImx290(const Model &, bool color);
 
 namespace {
 
-constexpr uint32_t imxBoard = 0x81802; // colour gains, the board crops columns and lines, merged frames
+// Colour gains, subsampling by the board, which crops columns and lines too, merged frames.
+constexpr uint32_t imxBoard = 0x818C2;
 
 // clang-format off
 constexpr Model models[] = {

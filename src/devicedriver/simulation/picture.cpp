@@ -2,6 +2,7 @@
 #include "core/library.h"
 #include "devicedriver/simulation/camera.h"
 #include <algorithm>
+#include <bit>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
@@ -123,12 +124,17 @@ std::optional<Format> FormatOf(const devicedriver::CaptureConfiguration &configu
     if (!depth || !geometry.width || !geometry.height || geometry.width > largest ||
         geometry.height > largest || geometry.left > largest || geometry.top > largest)
         return {};
+    const auto factorOf = [](const devicedriver::Factor &word) { // bit f - 1: factor f
+        return static_cast<int>(std::bit_width(word.factor | 1));
+    };
     const Format format{static_cast<int>(geometry.width),
                         static_cast<int>(geometry.height),
                         static_cast<int>(geometry.left),
                         static_cast<int>(geometry.top),
                         geometry.pitch,
-                        depth};
+                        depth,
+                        factorOf(geometry.subsamplingX),
+                        factorOf(geometry.subsamplingY)};
     if (format.pitch < format.width * format.SampleBytes() || format.pitch % format.SampleBytes() ||
         uint64_t(format.pitch) * format.height + 4 * uint64_t(configuration.trailerWords) >
             geometry.imageBytes)

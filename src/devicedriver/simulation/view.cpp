@@ -79,19 +79,20 @@ private:
     // The light on a row of the picture: that of the scene itself where nothing has to be changed.
     const uint16_t *LightOf(int y, double time)
     {
+        const int factorX = chip.factorX * format.factorX, factorY = chip.factorY * format.factorY;
         const int top = chip.top < 0 ? format.top * chip.factorY : chip.top;
         const int left = chip.left < 0 ? format.left * chip.factorX : chip.left;
         const int step = camera.IsColor() ? 2 : 1; // to the next pixel of the same colour
         const int rows = chip.average ? chip.factorY : 1, columns = chip.average ? chip.factorX : 1;
 
-        const int first = top + SourceOf(y, format.height, chip.factorY, chip.upDown);
+        const int first = top + SourceOf(y, format.height, factorY, chip.upDown);
         const uint16_t *sources[4];
         for (int j = 0; j < rows; j++) sources[j] = SceneRow(first + j * step, time, withBall[j]);
-        const bool unchanged = chip.factorX == 1 && rows == 1 && !chip.leftRight;
+        const bool unchanged = factorX == 1 && rows == 1 && !chip.leftRight;
         if (unchanged && left + format.width <= scene.Width()) return sources[0] + left;
 
         for (int x = 0; x < format.width; x++) {
-            const int column = left + SourceOf(x, format.width, chip.factorX, chip.leftRight);
+            const int column = left + SourceOf(x, format.width, factorX, chip.leftRight);
             uint32_t sum = 0;
             for (int j = 0; j < rows; j++)
                 for (int i = 0; i < columns; i++)
