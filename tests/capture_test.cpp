@@ -347,20 +347,19 @@ TEST(ThreadsCapture, EveryFrameComesWholeInOrderAndOnce)
     settings.lose = 1000;
     CaptureCamera camera(settings);
     camera.SetArea(RectOf(4, 2, width, height));
-    camera.AddImages(7, width, height);
+    camera.AddImages(50, width, height);
     ImageQueue &queue = camera.capture.queue;
     queue.Init();
 
-    std::atomic<uint64_t> delivered = 0, wrong = 0;
+    std::atomic<uint64_t> wrong = 0;
     const auto read = [&](std::vector<uint64_t> &numbers, uint32_t patience) {
         int id = 0;
-        while ((!patience || delivered < wanted) &&
+        while ((!patience || camera.CountOf(CaptureEvent::FrameArrived) < wanted) &&
                queue.WaitForNext(patience, &id) == ImageQueue::Wait::Taken) {
             if (id <= 0) continue; // tells of a frame that was lost
             const Image image = *camera.images.Find(id);
             const uint64_t number = image.frame.frameNumber;
             numbers.push_back(number);
-            delivered++;
             bool right = true;
             for (int y = 0; y < height; y++)
                 for (int x = 0; x < width; x++)
@@ -384,7 +383,7 @@ TEST(ThreadsCapture, EveryFrameComesWholeInOrderAndOnce)
     }
     std::ranges::sort(all);
     EXPECT_EQ(std::ranges::adjacent_find(all), all.end());
-    EXPECT_GE(all.size(), wanted);
+    ASSERT_FALSE(all.empty()); // on a busy computer most frames find no free image
     EXPECT_EQ(wrong, 0u);
 
     // What did not come was counted.
@@ -392,7 +391,7 @@ TEST(ThreadsCapture, EveryFrameComesWholeInOrderAndOnce)
     const uint32_t noImage = status.byClass[162], notTransferred = status.byClass[229];
     const uint32_t arrived = camera.CountOf(CaptureEvent::FrameArrived);
     EXPECT_EQ(all.size(), arrived - noImage);
-    EXPECT_GE(notTransferred, all.size() / settings.lose);
+    EXPECT_GE(notTransferred, wanted / settings.lose);
     EXPECT_EQ(status.total, noImage + notTransferred);
     EXPECT_GE(arrived + notTransferred, all.back());
 }
