@@ -250,6 +250,23 @@ TEST(Capture, ACallbackCanStartItAnewAndEndIt)
     EXPECT_EQ(camera.CountOf(CaptureEvent::Frame), 3u);
 }
 
+TEST(Capture, ASlowFrameIsOverBeforeItIsStopped)
+{
+    CaptureCamera camera(FastRamp());
+    camera.AddImages(1, sensorWidth, sensorHeight);
+    std::atomic<bool> called = false;
+    camera.capture.RegisterImageCallback({[](void *called, auto *, auto *) {
+                                              *static_cast<std::atomic<bool> *>(called) = true;
+                                              std::this_thread::sleep_for(50ms);
+                                              return 0;
+                                          },
+                                          &called});
+    ASSERT_EQ(Freeze(camera, 0), 0);
+    while (!called || camera.capture.IsCaptureRunning()) std::this_thread::sleep_for(1ms);
+    camera.capture.StopCapture();
+    EXPECT_EQ(camera.CountOf(CaptureEvent::Frame), 1u);
+}
+
 TEST(Capture, LeavesFramesOutWhenTooManyWait)
 {
     CaptureCamera camera(FastRamp());

@@ -138,7 +138,7 @@ void CCaptureEngine::Begin(uint32_t wait, bool single)
 {
     Require(initialized, error::unspecified);
     Require(wait == noWait || !frames.IsThisThread(), error::accessDenied); // it would wait for itself
-    StopCapture();
+    if (control.Stop()) frames.Discard(); // a single frame that has come is still delivered
     frames.BeginRequest();
     frames.reportsErrors = wait <= waitForever;
     UpdateTimeouts(wait);
@@ -155,7 +155,8 @@ KEM_RETURN_CODE CCaptureEngine::Await(uint32_t wait)
 void CCaptureEngine::StopCapture()
 {
     Require(initialized, error::unspecified);
-    if (control.Stop()) frames.Discard();
+    control.Stop();
+    frames.Discard();
 }
 
 void CCaptureEngine::ResumeCapture() noexcept
