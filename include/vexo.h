@@ -4,8 +4,8 @@
  * Most take the camera's handle, as vx_InitCamera gives it, first. Where a value of 0x8000 asks for the
  * current setting, the function returns that in place of a result. Narrow text is UTF-8.
  *
- * Any thread may call. Calls on different handles run side by side, calls on one handle one after another,
- * also behind one that waits for a picture. Only vx_ForceTrigger, vx_Event and vx_ExitCamera come through to
+ * Any thread may call. Calls on different handles run side by side, calls on one handle in their order, also
+ * behind one that waits for a picture. Only vx_ForceTrigger, vx_Event and vx_ExitCamera come through to
  * it then.
  *
  * Nearly every function exists a second time under the prefix vxs_, with the same arguments.

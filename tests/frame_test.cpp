@@ -41,17 +41,21 @@ TEST(ThreadsFrame, EachHandleHasItsOwnLock)
     EXPECT_EQ(calls, 2000);
 }
 
-TEST(ThreadsFrame, CallsWaitWhileTheCameraItselfChanges)
+// A thread that makes one call after another doesn't keep others out.
+TEST(ThreadsFrame, CallsComeInTheirOrder)
 {
     const int handle = CLibrary::Instance().Add(std::make_shared<CDevice>());
-    std::thread caller;
-    {
-        CameraChange change(handle);
-        caller = std::thread([=] { EXPECT_EQ(vx_SetDisplaySize(handle), 1); });
-        auto lock = change.Lock();
-        CLibrary::Instance().Remove(handle);
+    int turns = 0, inOrder = 0; // under the handle's lock
+    for (int i = 1; i <= 20; i++) {
+        auto held = std::make_unique<CameraApiLock>(handle);
+        std::jthread other([&] { api::Call("next", handle, [&](CDevice &) { turns++; }); });
+        std::this_thread::sleep_for(std::chrono::milliseconds(10)); // it gets there, most times
+        held.reset();
+        held = std::make_unique<CameraApiLock>(handle);
+        inOrder += turns == i;
+        held.reset();
     }
-    caller.join();
+    EXPECT_GT(inOrder, 10);
 }
 
 TEST(ThreadsFrame, ACallbackGivesUpInsteadOfWaitingForItsOwnCaller)

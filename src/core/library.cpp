@@ -6,7 +6,6 @@
 
 namespace {
 
-thread_local int heldHandle = 0;
 thread_local int callbackDepth = 0;
 
 } // namespace
@@ -61,47 +60,15 @@ std::shared_ptr<CDevice> CLibrary::Remove(int handle)
     return std::exchange(slots[handle].device, nullptr);
 }
 
-CameraApiLock::CameraApiLock(int handle) : slot(CLibrary::Instance().slots[handle]), before(heldHandle)
+CameraApiLock::CameraApiLock(int handle) : slot(CLibrary::Instance().slots[handle])
 {
     using namespace std::chrono_literals;
-    CLibrary &library = CLibrary::Instance();
-    if (handle != before) {
-        std::unique_lock table(library.table);
-        const auto free = [this] { return slot.changes == 0; };
-        if (callbackDepth == 0)
-            library.changed.wait(table, free);
-        else
-            Require(library.changed.wait_for(table, 100ms, free), error::accessDenied);
-    }
     if (callbackDepth == 0)
-        slot.api.lock();
+        slot.api.Take();
     else
-        Require(slot.api.try_lock_for(100ms), error::accessDenied);
-    heldHandle = handle;
-    device = library.GetDevice(handle);
-}
-
-CameraApiLock::~CameraApiLock()
-{
-    heldHandle = before;
-    slot.api.unlock();
+        Require(slot.api.Take(100ms), error::accessDenied);
+    device = CLibrary::Instance().GetDevice(handle);
 }
 
 InsideCallback::InsideCallback() { callbackDepth++; }
 InsideCallback::~InsideCallback() { callbackDepth--; }
-
-CameraChange::CameraChange(int handle) : slot(CLibrary::Instance().slots[handle])
-{
-    std::lock_guard lock(CLibrary::Instance().table);
-    slot.changes++;
-}
-
-CameraChange::~CameraChange()
-{
-    CLibrary &library = CLibrary::Instance();
-    {
-        std::lock_guard lock(library.table);
-        slot.changes--;
-    }
-    library.changed.notify_all();
-}

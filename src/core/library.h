@@ -1,9 +1,9 @@
 // The one library object: the handle table with its locks, the logs, and the switches of the whole process.
 #pragma once
 #include "core/log.h"
+#include "core/turnlock.h"
 #include <array>
 #include <atomic>
-#include <condition_variable>
 #include <cstdint>
 #include <memory>
 #include <mutex>
@@ -35,26 +35,22 @@ public:
 
 private:
     friend class CameraApiLock;
-    friend class CameraChange;
     struct Slot {
-        std::recursive_timed_mutex api; // held by an application's call from its begin to its end
+        TurnLock api; // held by an application's call from its begin to its end
         std::shared_ptr<CDevice> device;
-        int changes = 0; // cameras that come or go and want the lock before any further call
     };
 
     CLibrary();
 
-    std::mutex table; // guards device and changes of every slot
-    std::condition_variable changed;
+    std::mutex table; // guards the device of every slot
     std::array<Slot, maxHandle + 1> slots;
 };
 
-// Holds a handle's lock for one call of the application. A call waits while the camera itself is being
-// changed, except on a thread that holds the lock already.
+// Holds a handle's lock: for one call of the application, or while the camera itself comes or goes.
 class CameraApiLock {
 public:
     explicit CameraApiLock(int handle);
-    ~CameraApiLock();
+    ~CameraApiLock() { slot.api.Release(); }
     CameraApiLock(const CameraApiLock &) = delete;
 
     explicit operator bool() const { return device != nullptr; }
@@ -63,7 +59,6 @@ public:
 
 private:
     CLibrary::Slot &slot;
-    int before; // the handle whose lock this thread held last
     std::shared_ptr<CDevice> device;
 };
 
@@ -73,17 +68,4 @@ class InsideCallback {
 public:
     InsideCallback();
     ~InsideCallback();
-};
-
-// Announces that a camera comes or goes: further calls on its handle wait until this is over. Take the lock
-// after it, with Lock.
-class CameraChange {
-public:
-    explicit CameraChange(int handle);
-    ~CameraChange();
-    CameraChange(const CameraChange &) = delete;
-    std::unique_lock<std::recursive_timed_mutex> Lock() { return std::unique_lock(slot.api); }
-
-private:
-    CLibrary::Slot &slot;
 };

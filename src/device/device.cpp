@@ -234,10 +234,9 @@ void CDevice::OnCamerasChanged(const std::vector<CCameraList::Camera> &cameras)
 
 void CDevice::Lose()
 {
-    CameraChange change(handle);
     capture.Interrupt(); // who waits for a frame holds the lock
-    const auto lock = change.Lock();
-    if (lost || !IsRegistered()) return;
+    const CameraApiLock lock(handle);
+    if (lost || !Owns(lock)) return;
     lost = true;
     events.Raise(message::removed, handle);
     if (autoExit) Close();
@@ -245,9 +244,8 @@ void CDevice::Lose()
 
 void CDevice::Return(const CCameraList::Camera &camera)
 {
-    CameraChange change(handle);
-    const auto lock = change.Lock();
-    if (!lost || !IsRegistered()) return;
+    const CameraApiLock lock(handle);
+    if (!lost || !Owns(lock)) return;
     const bool live = capture.IsLiveRunning(); // it was, and nobody stopped it since
     capture.ExitCapture();
     driver.Reconnect(CCameraList::Instance().CreateDeviceDriver(camera.deviceIndex));
@@ -265,7 +263,7 @@ bool CDevice::HasSerialOf(const CCameraList::Camera &camera) const
     return std::memcmp(camera.serial, status.serial, sizeof status.serial) == 0;
 }
 
-bool CDevice::IsRegistered() const { return CLibrary::Instance().GetDevice(handle).get() == this; }
+bool CDevice::Owns(const CameraApiLock &lock) const { return lock && &*lock == this; }
 
 // ---- What capture tells
 
@@ -279,7 +277,7 @@ bool CDevice::RunLocked(const std::function<void()> &action)
     InsideCallback briefly;
     return CodeOf([&] {
                CameraApiLock lock(handle);
-               Require(lock && &*lock == this, error::invalidHandle);
+               Require(Owns(lock), error::invalidHandle);
                CodeOf(action);
            }) != error::accessDenied;
 }

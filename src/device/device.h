@@ -1,6 +1,7 @@
 // One open camera. It owns its parts and conducts them: the parts do not know each other.
 #pragma once
 #include "core/errors.h"
+#include "core/library.h"
 #include "device/cameralist.h"
 #include "device/capture/engine.h"
 #include "device/events.h"
@@ -62,7 +63,7 @@ public:
 private:
     explicit CDevice(const CCameraList::Camera &camera);
     int Register();
-    bool IsRegistered() const;
+    bool Owns(const CameraApiLock &lock) const; // the handle is still this camera's
     bool HasSerialOf(const CCameraList::Camera &camera) const;
     void SetUpCapture();
     void SetUpSensor();
