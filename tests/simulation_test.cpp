@@ -253,10 +253,10 @@ TEST(Simulation, TheBoardKeepsWhatIsWritten)
     driver.ReadMemory(2, 0, sensor);
     EXPECT_EQ(sensor[2], std::byte(19));
 
-    const std::vector<std::byte> gains(16, std::byte(5));
-    driver.WriteFeature(2, gains);
-    EXPECT_EQ(driver.ReadFeature(2, 16), gains);
-    EXPECT_EQ(driver.ReadFeature(0, 12)[0], std::byte(2));
+    const std::array<uint32_t, 4> gains{5, 6, 7, 8};
+    driver.WriteFeature(2, std::as_bytes(std::span(gains)));
+    EXPECT_EQ((driver.ReadFeature<std::array<uint32_t, 4>>(2)), gains);
+    EXPECT_EQ((driver.ReadFeature<std::array<uint32_t, 3>>(0)[0]), 2);
 }
 
 TEST(Simulation, RampTellsPositionAndFrame)

@@ -2,7 +2,6 @@
 #include "api/frame.h"
 #include "oslib/time.h"
 #include <bit>
-#include <cstring>
 
 namespace {
 
@@ -126,10 +125,7 @@ PowerStatus ReadPower(CDevice &camera)
     uint32_t supported;
     HasPowerDelivery(camera, supported);
     Require(supported, error::notSupported);
-    const auto payload = camera.driver.ReadFeature(powerFeature, sizeof(PowerStatus));
-    PowerStatus status;
-    std::memcpy(&status, payload.data(), sizeof status);
-    return status;
+    return camera.driver.ReadFeature<PowerStatus>(powerFeature);
 }
 
 void GetProfile(CDevice &camera, uint32_t &value) { value = ReadPower(camera).current & profileMask; }

@@ -14,14 +14,6 @@ template <class Record> void ReadRecord(CDriver &driver, uint32_t area, uint32_t
     driver.ReadMemory(area, offset, std::as_writable_bytes(std::span(&record, 1)));
 }
 
-uint32_t ReadFeatureWord(CDriver &driver)
-{
-    const auto payload = driver.ReadFeature(0, 12);
-    uint32_t word = 0;
-    if (payload.size() >= sizeof word) std::memcpy(&word, payload.data(), sizeof word);
-    return word;
-}
-
 sensor::BoardFacts ReadBoardFacts(CDriver &driver, const devicedriver::DeviceStatus &status)
 {
     constexpr uint8_t hasLinkRecord = 0x08, anyClock = 0x04;
@@ -30,7 +22,7 @@ sensor::BoardFacts ReadBoardFacts(CDriver &driver, const devicedriver::DeviceSta
     sensor::BoardFacts facts{
         .type = status.boardType,
         .triggerInputs = status.triggerEdges,
-        .features = ReadFeatureWord(driver),
+        .features = driver.ReadFeature<std::array<uint32_t, 3>>(0)[0],
         .fullRateLink = link.IsFullRate(),
         .secondLink = link.mode == 2,
         .persistentMemory = link.HasPersistentMemory(),

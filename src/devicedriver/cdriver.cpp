@@ -221,9 +221,9 @@ void CDriver::WriteFeature(uint32_t feature, std::span<const std::byte> payload,
     Control(Request::WriteFeature, message.All());
 }
 
-std::vector<std::byte> CDriver::ReadFeature(uint32_t feature, size_t bytes)
+void CDriver::ReadFeature(uint32_t feature, std::span<std::byte> payload)
 {
-    Message message(FeatureHeader{feature, 0, static_cast<uint32_t>(bytes)}, bytes);
+    Message message(FeatureHeader{feature, 0, static_cast<uint32_t>(payload.size())}, payload.size());
     Control(Request::ReadFeature, message.All());
-    return {message.Data().begin(), message.Data().end()};
+    std::ranges::copy(message.Data(), payload.begin());
 }

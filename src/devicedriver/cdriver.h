@@ -74,7 +74,13 @@ public:
 
     // Camera features: numbered records that the camera's board understands.
     void WriteFeature(uint32_t feature, std::span<const std::byte> payload, uint32_t operation = 16);
-    std::vector<std::byte> ReadFeature(uint32_t feature, size_t bytes);
+    void ReadFeature(uint32_t feature, std::span<std::byte> payload);
+    template <class Record> Record ReadFeature(uint32_t feature)
+    {
+        Record record;
+        ReadFeature(feature, std::as_writable_bytes(std::span(&record, 1)));
+        return record;
+    }
 
 private:
     std::shared_ptr<devicedriver::IDriver> Device() const;

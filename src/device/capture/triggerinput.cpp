@@ -1,6 +1,5 @@
 #include "device/capture/triggerinput.h"
 #include <bit>
-#include <cstring>
 
 namespace {
 
@@ -15,10 +14,7 @@ bool TriggerInput::HasPrescalers() const { return facts.features & prescalerFeat
 TriggerInput::Prescalers TriggerInput::GetPrescalers() const
 {
     Require(HasPrescalers(), error::notSupported);
-    const auto payload = driver.ReadFeature(prescalerFeature, sizeof(Prescalers));
-    Prescalers prescalers;
-    std::memcpy(&prescalers, payload.data(), sizeof prescalers);
-    return prescalers;
+    return driver.ReadFeature<Prescalers>(prescalerFeature);
 }
 
 void TriggerInput::SetPrescalers(const Prescalers &prescalers)

@@ -3,7 +3,7 @@
 #include "device/sensor/base.h"
 #include "device/sensor/formats.h"
 #include <algorithm>
-#include <cstring>
+#include <array>
 #include <utility>
 
 using namespace sensor;
@@ -14,10 +14,8 @@ namespace {
 uint32_t ReadModes(const Board &board, uint32_t verticalFeature, uint32_t horizontalFeature)
 {
     const auto factors = [&](uint32_t feature) -> uint32_t { // bit f - 1: factor f
-        if (!board.Facts().Has(feature)) return 0;
-        uint32_t word;
-        std::memcpy(&word, board.Driver().ReadFeature(feature, 8).data(), sizeof word);
-        return word;
+        return board.Facts().Has(feature) ? board.Driver().ReadFeature<std::array<uint32_t, 2>>(feature)[0]
+                                          : 0;
     };
     const uint32_t vertical = factors(verticalFeature), horizontal = factors(horizontalFeature);
     uint32_t modes = 0;
