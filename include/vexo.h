@@ -199,7 +199,9 @@ VX_API vx_GetImageHistogram(uint32_t handle, int32_t id, uint8_t color_mode, uin
 
 /* ---- Capturing pictures ---- */
 
-/* How long a call waits for its picture: not at all, as long as it takes, or for so many units of 10 ms. */
+/* How long a call waits for its picture: not at all, as long as it takes, or for so many units of 10 ms.
+ * While it waits, vx_StopLiveVideo waits too. Without a wait VX_EVENT_FRAME tells of the picture, and it can
+ * be given up. */
 enum { VX_DONT_WAIT = 0, VX_WAIT = 1 };
 
 /* Takes one picture into the next image of the ring. VX_TIMED_OUT: none came in time; it is given up. */
