@@ -185,6 +185,29 @@ TEST_F(ThreadsDevice, ClosingEndsTheWaitForAPicture)
     EXPECT_EQ(vx_ExitCamera(handle), 0);
 }
 
+TEST_F(Device, OutlivesThreadsThatTheApplicationEnds)
+{
+    Connect("[Camera1]\n");
+    uint32_t handle = 0;
+    ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+    Prepare(*CLibrary::Instance().GetDevice(static_cast<int>(handle)));
+    EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0);
+    std::thread waiting([=] { vx_FreezeVideo(handle, VX_WAIT); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    EXPECT_EQ(::pthread_cancel(waiting.native_handle()), 0);
+    waiting.join();
+    EXPECT_EQ(vx_StopLiveVideo(handle, VX_FORCE_STOP), 0);
+
+    VxCallback callback{};
+    callback.kind = 1;
+    callback.function = [](void *, VxRawFrame *, uint32_t *) -> int { ::pthread_exit(nullptr); };
+    EXPECT_EQ(vx_Callback(handle, VX_CALLBACK_REGISTER, &callback, sizeof callback), 0);
+    EXPECT_EQ(vx_FreezeVideo(handle, VX_DONT_WAIT), 0);
+    EXPECT_EQ(vx_ForceTrigger(handle), 0);
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    EXPECT_EQ(vx_ExitCamera(handle), 0);
+}
+
 TEST_F(ThreadsDevice, ClosesItselfWhenItIsUnplugged)
 {
     Connect("[Camera1]\nUnplug=5\n");

@@ -1,6 +1,7 @@
 #include "core/errors.h"
 #include <algorithm>
 #include <climits>
+#include <cxxabi.h>
 #include <iterator>
 #include <new>
 
@@ -104,6 +105,8 @@ KEM_RETURN_CODE CurrentExceptionToErrorCode()
         return e.code;
     } catch (const std::bad_alloc &) {
         return error::outOfMemory;
+    } catch (const abi::__forced_unwind &) {
+        throw; // the application ends this thread, by pthread_cancel or pthread_exit
     } catch (...) {
         return error::unhandledException;
     }

@@ -99,6 +99,10 @@ void FrameThread::GoOn()
 void FrameThread::Run()
 {
     threadId = std::this_thread::get_id();
+    const struct Ending { // also when a callback ends the thread
+        ParkingPlace &parking;
+        ~Ending() { parking.Enter(); }
+    } ending{parking};
     parking.Leave();
     while (!stopping) {
         const bool wait = !pool.HasCompleted();
@@ -109,7 +113,6 @@ void FrameThread::Run()
         if (wait) CodeOf([this] { pool.Fetch(); }); // fails when the camera went; then nothing comes
         if (const auto completion = pool.Take()) Handle(*completion);
     }
-    parking.Enter();
 }
 
 void FrameThread::Handle(const CImgMemPool::Completion &completion)
