@@ -97,7 +97,8 @@ const char *KEMErrorException::what() const noexcept { return ErrorText(code); }
 
 void Fail(KEM_RETURN_CODE code) { throw KEMErrorException(code); }
 
-KEM_RETURN_CODE CurrentExceptionToErrorCode()
+// Where the application ends a thread there is no exception object that the sanitizer could find.
+[[gnu::no_sanitize("null")]] KEM_RETURN_CODE CurrentExceptionToErrorCode()
 {
     try {
         throw;
@@ -106,7 +107,7 @@ KEM_RETURN_CODE CurrentExceptionToErrorCode()
     } catch (const std::bad_alloc &) {
         return error::outOfMemory;
     } catch (const abi::__forced_unwind &) {
-        throw; // the application ends this thread, by pthread_cancel or pthread_exit
+        throw; // pthread_cancel or pthread_exit, which nothing may stop
     } catch (...) {
         return error::unhandledException;
     }
