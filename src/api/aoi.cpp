@@ -271,7 +271,7 @@ int Reduce(const char *name, const Reduction &reduction, uint32_t handle, int32_
         const ModeWord current = (camera.Sensor().*reduction.get)();
         const sensor::Reductions supported = camera.Sensor().GetSupportedReductions();
         switch (mode) {
-        case 0x8000:
+        case askCurrent:
             return Value(static_cast<int>(current.bits));
         case 0x8001:
             return Value(static_cast<int>(supported.*reduction.modes));

@@ -10,6 +10,8 @@ static_assert(sizeof(VxSensorInfo) == 80);
 
 namespace {
 
+using namespace api;
+
 struct CloseCamerasAtExit {
     ~CloseCamerasAtExit()
     {
@@ -22,8 +24,8 @@ struct CloseCamerasAtExit {
 
 int vx_GetCameraList(VxCameraList *list)
 {
-    return api::CallLibrary([=] {
-        api::CheckPointer(list);
+    return CallLibrary([=] {
+        CheckPointer(list);
         const auto cameras = CCameraList::Instance().Read();
         const size_t room = std::min<size_t>(list->count, cameras.size());
         std::memcpy(list->cameras, cameras.data(), room * sizeof(VxCamera));
@@ -33,8 +35,8 @@ int vx_GetCameraList(VxCameraList *list)
 
 int vx_InitCamera(uint32_t *handle, void * /*window*/)
 {
-    return api::CallLibrary([=] {
-        api::CheckPointer(handle);
+    return CallLibrary([=] {
+        CheckPointer(handle);
         *handle = static_cast<uint32_t>(CDevice::Open(*handle));
         static const CloseCamerasAtExit closeCamerasAtExit;
     });
@@ -48,15 +50,15 @@ int vx_ExitCamera(uint32_t handle)
     if (const auto camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
         camera && !camera->capture.IsFrameThread())
         camera->capture.Interrupt();
-    return api::Call(__func__, handle, [](CDevice &camera) { camera.Close(); });
+    return Call(__func__, handle, [](CDevice &camera) { camera.Close(); });
 }
 
 int vx_ExitBoard(uint32_t handle) { return vx_ExitCamera(handle); }
 
 int vx_EnableAutoExit(uint32_t handle, int32_t mode)
 {
-    return api::Call(__func__, handle, [=](CDevice &camera) -> api::Answer {
-        if (mode == 0x8000) return api::Value(camera.autoExit);
+    return Call(__func__, handle, [=](CDevice &camera) -> Answer {
+        if (mode == askCurrent) return Value(camera.autoExit);
         camera.autoExit = mode == 1;
         return {};
     });
@@ -64,9 +66,9 @@ int vx_EnableAutoExit(uint32_t handle, int32_t mode)
 
 int vx_CameraStatus(uint32_t handle, int32_t index, uint32_t value)
 {
-    return api::Call(__func__, handle, [=](CDevice &camera) -> api::Answer {
+    return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         Require(index == VX_STATUS_STANDBY, error::notSupported);
-        if (value == 0x8000) return api::Value(camera.Sensor().IsStandby());
+        if (value == askCurrent) return Value(camera.Sensor().IsStandby());
         Require(value <= 1);
         camera.SetCameraStandby(value == 1);
         return {};
@@ -75,8 +77,8 @@ int vx_CameraStatus(uint32_t handle, int32_t index, uint32_t value)
 
 int vx_SetDisplayMode(uint32_t handle, int32_t mode)
 {
-    return api::Call(__func__, handle, [=](CDevice &) -> api::Answer {
-        if (mode == 0x8000) return api::Value(VX_DISPLAY_NONE);
+    return Call(__func__, handle, [=](CDevice &) -> Answer {
+        if (mode == askCurrent) return Value(VX_DISPLAY_NONE);
         Require(mode == VX_DISPLAY_NONE, error::notSupported);
         return {};
     });
@@ -84,7 +86,7 @@ int vx_SetDisplayMode(uint32_t handle, int32_t mode)
 
 int vx_GetError(uint32_t handle, int32_t *code, const char **text)
 {
-    return api::Call(__func__, handle, [=](CDevice &camera) {
+    return Call(__func__, handle, [=](CDevice &camera) {
         const KEM_RETURN_CODE last = camera.lastError;
         if (code) *code = last;
         if (text) *text = ErrorText(last);
@@ -93,24 +95,23 @@ int vx_GetError(uint32_t handle, int32_t *code, const char **text)
 
 int vx_SetErrorReport(uint32_t handle, int32_t mode)
 {
-    return api::Call(__func__, handle,
-                     [=](CDevice &) { CLibrary::Instance().reportErrors = (mode & 1) != 0; });
+    return Call(__func__, handle, [=](CDevice &) { CLibrary::Instance().reportErrors = (mode & 1) != 0; });
 }
 
 // ---- What a camera is
 
 int vx_GetCameraInfo(uint32_t handle, VxCameraInfo *info)
 {
-    return api::Call(__func__, handle, [=](CDevice &camera) {
-        api::CheckPointer(info);
+    return Call(__func__, handle, [=](CDevice &camera) {
+        CheckPointer(info);
         std::memcpy(info, &camera.GetBoardRecord(), sizeof *info);
     });
 }
 
 int vx_GetSensorInfo(uint32_t handle, VxSensorInfo *info)
 {
-    return api::Call(__func__, handle, [=](CDevice &camera) {
-        api::CheckPointer(info);
+    return Call(__func__, handle, [=](CDevice &camera) {
+        CheckPointer(info);
         const sensor::Sensor &sensor = camera.Sensor().Chip();
         const sensor::Model &model = sensor.Row();
         const bool color = sensor.IsColor();
@@ -131,7 +132,7 @@ int vx_GetSensorInfo(uint32_t handle, VxSensorInfo *info)
 
 int vx_DeviceInfo(uint32_t handle, uint32_t command, VxDeviceInfo *info, int32_t size)
 {
-    return api::CallLibrary([=] {
+    return CallLibrary([=] {
         Require(command == VX_GET_DEVICE_INFO && info && size == sizeof *info);
         uint32_t deviceId = handle & ~VX_BY_DEVICE_ID;
         if (!(handle & VX_BY_DEVICE_ID)) Require(vx_GetDeviceID(handle, &deviceId) == 0);
@@ -142,21 +143,21 @@ int vx_DeviceInfo(uint32_t handle, uint32_t command, VxDeviceInfo *info, int32_t
 
 int vx_GetDeviceID(uint32_t handle, uint32_t *device_id)
 {
-    return api::Call(__func__, handle, [=](CDevice &camera) {
-        api::CheckPointer(device_id);
+    return Call(__func__, handle, [=](CDevice &camera) {
+        CheckPointer(device_id);
         *device_id = camera.GetDeviceId();
     });
 }
 
 int vx_GetCameraType(uint32_t handle)
 {
-    return api::Call(__func__, handle, [](CDevice &camera) { return api::Value(camera.GetBoardType()); });
+    return Call(__func__, handle, [](CDevice &camera) { return Value(camera.GetBoardType()); });
 }
 
 int vx_IsCCDSensor(uint32_t handle, uint8_t *is_ccd)
 {
-    return api::Call(__func__, handle, [=](CDevice &camera) {
-        api::CheckPointer(is_ccd);
+    return Call(__func__, handle, [=](CDevice &camera) {
+        CheckPointer(is_ccd);
         *is_ccd = camera.IsCcdSensor();
     });
 }

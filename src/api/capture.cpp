@@ -7,7 +7,7 @@ static_assert(sizeof(VxCaptureErrors) == sizeof(CapEng::CaptureStatus));
 
 namespace {
 
-constexpr uint32_t askCurrent = 0x8000;
+using namespace api;
 
 // A camera in standby has to wake up first.
 void Wake(CDevice &camera)
@@ -46,32 +46,32 @@ template <auto field> void SetRoom(CDevice &camera, uint32_t &value)
 void SetBacklogLimit(CDevice &camera, uint32_t &frames) { camera.capture.SetBacklogLimit(frames); }
 
 using Engine = CCaptureEngine;
-constexpr api::Command configurations[] = {
-    api::Row<SetBacklogLimit>(VX_CAPTURE_SET_BACKLOG),
-    api::Row<GetWord<&Engine::GetBacklogLimit>>(VX_CAPTURE_GET_BACKLOG),
-    api::Row<SetRoom<&Engine::Room::targetMiB>>(VX_CAPTURE_SET_MEMORY),
-    api::Row<GetRoom<&Engine::GetRoom, &Engine::Room::targetMiB>>(VX_CAPTURE_GET_MEMORY),
-    api::Row<GetRoom<&Engine::GetStandardRoom, &Engine::Room::targetMiB>>(VX_CAPTURE_GET_MEMORY_DEFAULT),
-    api::Row<SetRoom<&Engine::Room::images>>(VX_CAPTURE_SET_FRAMES),
-    api::Row<GetRoom<&Engine::GetRoom, &Engine::Room::images>>(VX_CAPTURE_GET_FRAMES),
-    api::Row<GetRoom<&Engine::GetStandardRoom, &Engine::Room::images>>(VX_CAPTURE_GET_FRAMES_DEFAULT),
+constexpr Command configurations[] = {
+    Row<SetBacklogLimit>(VX_CAPTURE_SET_BACKLOG),
+    Row<GetWord<&Engine::GetBacklogLimit>>(VX_CAPTURE_GET_BACKLOG),
+    Row<SetRoom<&Engine::Room::targetMiB>>(VX_CAPTURE_SET_MEMORY),
+    Row<GetRoom<&Engine::GetRoom, &Engine::Room::targetMiB>>(VX_CAPTURE_GET_MEMORY),
+    Row<GetRoom<&Engine::GetStandardRoom, &Engine::Room::targetMiB>>(VX_CAPTURE_GET_MEMORY_DEFAULT),
+    Row<SetRoom<&Engine::Room::images>>(VX_CAPTURE_SET_FRAMES),
+    Row<GetRoom<&Engine::GetRoom, &Engine::Room::images>>(VX_CAPTURE_GET_FRAMES),
+    Row<GetRoom<&Engine::GetStandardRoom, &Engine::Room::images>>(VX_CAPTURE_GET_FRAMES_DEFAULT),
 };
 
-constexpr api::Command statusCommands[] = {
-    api::Row<ResetErrors>(VX_CAPTURE_STATUS_RESET),
-    api::Row<GetErrors>(VX_CAPTURE_STATUS_GET),
-    api::Row<GetFirmwareStatus>(VX_CAPTURE_STATUS_FIRMWARE),
+constexpr Command statusCommands[] = {
+    Row<ResetErrors>(VX_CAPTURE_STATUS_RESET),
+    Row<GetErrors>(VX_CAPTURE_STATUS_GET),
+    Row<GetFirmwareStatus>(VX_CAPTURE_STATUS_FIRMWARE),
 };
 
 // No camera that is known here lets its transfer be set.
 void GetTransferSettings(CDevice &, uint32_t &settings) { settings = 0; }
-constexpr api::Command transferCommands[] = {api::Row<GetTransferSettings>(VX_TRANSFER_GET_SUPPORTED)};
+constexpr Command transferCommands[] = {Row<GetTransferSettings>(VX_TRANSFER_GET_SUPPORTED)};
 
 } // namespace
 
 int vx_FreezeVideo(uint32_t handle, int32_t wait)
 {
-    return api::Call(__func__, handle, [=](CDevice &camera) {
+    return Call(__func__, handle, [=](CDevice &camera) {
         Wake(camera);
         camera.capture.FreezeVideo(wait);
     });
@@ -79,8 +79,8 @@ int vx_FreezeVideo(uint32_t handle, int32_t wait)
 
 int vx_CaptureVideo(uint32_t handle, uint32_t wait)
 {
-    return api::Call(__func__, handle, [=](CDevice &camera) -> api::Answer {
-        if (wait == askCurrent) return api::Value(camera.capture.IsLiveRunning());
+    return Call(__func__, handle, [=](CDevice &camera) -> Answer {
+        if (wait == askCurrent) return Value(camera.capture.IsLiveRunning());
         Wake(camera);
         camera.capture.CaptureVideo(wait);
         return {};
@@ -89,7 +89,7 @@ int vx_CaptureVideo(uint32_t handle, uint32_t wait)
 
 int vx_StopLiveVideo(uint32_t handle, uint32_t wait)
 {
-    return api::Call(__func__, handle, [=](CDevice &camera) {
+    return Call(__func__, handle, [=](CDevice &camera) {
         Require(wait <= VX_WAIT || wait == VX_FORCE_STOP);
         camera.capture.StopCapture();
     });
@@ -97,8 +97,8 @@ int vx_StopLiveVideo(uint32_t handle, uint32_t wait)
 
 int vx_GetFramesPerSecond(uint32_t handle, double *frames_per_second)
 {
-    return api::Call(__func__, handle, [=](CDevice &camera) {
-        api::CheckPointer(frames_per_second);
+    return Call(__func__, handle, [=](CDevice &camera) {
+        CheckPointer(frames_per_second);
         *frames_per_second = camera.capture.GetFramesPerSecond();
     });
 }
@@ -107,7 +107,7 @@ int vx_GetFramesPerSecond(uint32_t handle, double *frames_per_second)
 
 int vx_SetTimeout(uint32_t handle, int32_t kind, uint32_t timeout)
 {
-    return api::Call(__func__, handle, [=](CDevice &camera) {
+    return Call(__func__, handle, [=](CDevice &camera) {
         Require(kind == VX_TIMEOUT_TRIGGER, error::notSupported);
         camera.capture.SetUserTimeout(timeout >= UINT32_MAX / 10 ? UINT32_MAX : timeout * 10);
     });
@@ -115,8 +115,8 @@ int vx_SetTimeout(uint32_t handle, int32_t kind, uint32_t timeout)
 
 int vx_GetTimeout(uint32_t handle, int32_t kind, uint32_t *timeout)
 {
-    return api::Call(__func__, handle, [=](CDevice &camera) {
-        api::CheckPointer(timeout);
+    return Call(__func__, handle, [=](CDevice &camera) {
+        CheckPointer(timeout);
         Require(kind == VX_TIMEOUT_TRIGGER, error::notSupported);
         *timeout = camera.capture.GetUserTimeout() / 10;
     });
@@ -126,36 +126,36 @@ int vx_GetTimeout(uint32_t handle, int32_t kind, uint32_t *timeout)
 
 int vx_CaptureStatus(uint32_t handle, uint32_t command, void *parameter, uint32_t size)
 {
-    return api::Call(__func__, handle, [=](CDevice &camera) {
+    return Call(__func__, handle, [=](CDevice &camera) {
         const bool firmware = command == VX_CAPTURE_STATUS_FIRMWARE;
-        api::RunCommand(statusCommands,
-                        {.unknown = error::invalidParameter,
-                         .null = firmware ? error::nullPointer : error::invalidParameter},
-                        camera, command, parameter, size);
+        RunCommand(statusCommands,
+                   {.unknown = error::invalidParameter,
+                    .null = firmware ? error::nullPointer : error::invalidParameter},
+                   camera, command, parameter, size);
     });
 }
 
 int vx_GetCaptureErrorInfo(uint32_t handle, VxCaptureErrors *errors, uint32_t size)
 {
-    return api::Call(__func__, handle, [=](CDevice &camera) {
+    return Call(__func__, handle, [=](CDevice &camera) {
         Require(errors && size == sizeof *errors, error::unspecified);
         GetErrors(camera, *errors);
     });
 }
 
-int vx_ResetCaptureErrorInfo(uint32_t handle) { return api::Call(__func__, handle, ResetErrors); }
+int vx_ResetCaptureErrorInfo(uint32_t handle) { return Call(__func__, handle, ResetErrors); }
 
 int vx_CaptureConfiguration(uint32_t handle, uint32_t command, void *parameter, uint32_t size)
 {
-    return api::Call(__func__, handle, [=](CDevice &camera) {
-        api::RunCommand(configurations, {.unknown = error::invalidParameter, .null = error::nullPointer},
-                        camera, command, parameter, size);
+    return Call(__func__, handle, [=](CDevice &camera) {
+        RunCommand(configurations, {.unknown = error::invalidParameter, .null = error::nullPointer}, camera,
+                   command, parameter, size);
     });
 }
 
 int vx_Transfer(uint32_t handle, int32_t command, void *parameter, uint32_t size)
 {
-    return api::Call(__func__, handle, [=](CDevice &camera) {
-        api::RunCommand(transferCommands, {}, camera, static_cast<uint32_t>(command), parameter, size);
+    return Call(__func__, handle, [=](CDevice &camera) {
+        RunCommand(transferCommands, {}, camera, static_cast<uint32_t>(command), parameter, size);
     });
 }

@@ -7,7 +7,8 @@
 
 namespace {
 
-constexpr uint32_t current = 0x8000;        // asks for the current setting
+using namespace api;
+
 constexpr uint32_t packedTransfer = 0x4000; // comes with colour modes of old applications
 
 uint32_t WithoutFlag(int32_t colorMode)
@@ -30,20 +31,19 @@ int PlaceOf(std::span<const uint8_t> strengths, uint8_t strength)
     return found == strengths.end() ? 0 : static_cast<int>(found - strengths.begin());
 }
 
-api::Answer AskColorCorrection(const renderer::ColorCorrection &correction, uint32_t question, double *data)
+Answer AskColorCorrection(const renderer::ColorCorrection &correction, uint32_t question, double *data)
 {
     const bool unavailable = correction.GetSupported() == 0;
     switch (question) {
     case VX_GET_COLOR_CORRECTION:
-        return api::Value(unavailable ? VX_COLOR_CORRECTION_UNAVAILABLE
-                                      : static_cast<int>(correction.GetMode()));
+        return Value(unavailable ? VX_COLOR_CORRECTION_UNAVAILABLE : static_cast<int>(correction.GetMode()));
     case VX_GET_SUPPORTED_COLOR_CORRECTION:
-        return api::Value(static_cast<int>(correction.GetSupported()));
+        return Value(static_cast<int>(correction.GetSupported()));
     case VX_GET_DEFAULT_COLOR_CORRECTION:
-        return api::Value(VX_COLOR_CORRECTION_OFF);
+        return Value(VX_COLOR_CORRECTION_OFF);
     }
     Require(!unavailable, error::notSupported);
-    api::CheckPointer(data);
+    CheckPointer(data);
     switch (question) {
     case VX_GET_COLOR_CORRECTION_FACTOR:
         *data = correction.GetFactor();
@@ -70,8 +70,8 @@ api::Answer AskColorCorrection(const renderer::ColorCorrection &correction, uint
 
 int TellSize(const char *name, uint32_t handle, int size, uint32_t *answer)
 {
-    return api::Call(name, handle, [=](CDevice &) {
-        api::CheckPointer(answer);
+    return Call(name, handle, [=](CDevice &) {
+        CheckPointer(answer);
         Require(size != 0, error::unspecified);
         *answer = static_cast<uint32_t>(size);
     });
@@ -81,8 +81,8 @@ int TellSize(const char *name, uint32_t handle, int size, uint32_t *answer)
 
 int vx_SetColorMode(uint32_t handle, int32_t mode)
 {
-    return api::Call(__func__, handle, [=](CDevice &camera) -> api::Answer {
-        if (mode == VX_GET_COLOR_MODE) return api::Value(static_cast<int>(camera.capture.GetColorMode()));
+    return Call(__func__, handle, [=](CDevice &camera) -> Answer {
+        if (mode == VX_GET_COLOR_MODE) return Value(static_cast<int>(camera.capture.GetColorMode()));
         camera.SetColorMode(static_cast<uint32_t>(mode));
         return {};
     });
@@ -90,7 +90,7 @@ int vx_SetColorMode(uint32_t handle, int32_t mode)
 
 int vx_SetColorConverter(uint32_t handle, int32_t color_mode, uint32_t converter)
 {
-    return api::Call(__func__, handle, [=](CDevice &camera) {
+    return Call(__func__, handle, [=](CDevice &camera) {
         const uint32_t mode = WithoutFlag(color_mode);
         Require(mode == VX_ALL_COLOR_MODES || (SupportedConverters(camera, mode) & converter) != 0,
                 error::notSupported);
@@ -101,7 +101,7 @@ int vx_SetColorConverter(uint32_t handle, int32_t color_mode, uint32_t converter
 int vx_GetColorConverter(uint32_t handle, int32_t color_mode, uint32_t *current, uint32_t *standard,
                          uint32_t *supported)
 {
-    return api::Call(__func__, handle, [=](CDevice &camera) {
+    return Call(__func__, handle, [=](CDevice &camera) {
         const auto &entry = camera.GetColorModes().Find(WithoutFlag(color_mode));
         if (current) *current = entry.current;
         if (standard) *standard = entry.standard;
@@ -111,8 +111,8 @@ int vx_GetColorConverter(uint32_t handle, int32_t color_mode, uint32_t *current,
 
 int vx_SetBayerConversion(uint32_t handle, uint32_t mode)
 {
-    return api::Call(__func__, handle, [=](CDevice &camera) -> api::Answer {
-        if (mode == current) return api::Value(static_cast<int>(camera.engine.GetSettings().bayerMode));
+    return Call(__func__, handle, [=](CDevice &camera) -> Answer {
+        if (mode == askCurrent) return Value(static_cast<int>(camera.engine.GetSettings().bayerMode));
         Require(!camera.Sensor().IsStandby(), error::standby);
         Require(mode <= 2 || mode == 4);
         const uint32_t converter = !camera.Sensor().Chip().IsColor() ? VX_CONVERTER_MONO
@@ -126,8 +126,8 @@ int vx_SetBayerConversion(uint32_t handle, uint32_t mode)
 
 int vx_SetColorCorrection(uint32_t handle, uint32_t mode, double *data)
 {
-    return api::Call(__func__, handle, [=](CDevice &camera) -> api::Answer {
-        if (mode >= current) return AskColorCorrection(camera.GetColorCorrection(), mode, data);
+    return Call(__func__, handle, [=](CDevice &camera) -> Answer {
+        if (mode >= askCurrent) return AskColorCorrection(camera.GetColorCorrection(), mode, data);
         Require(!camera.Sensor().IsStandby(), error::standby);
         camera.SetColorCorrection(mode, data);
         return {};
@@ -136,10 +136,10 @@ int vx_SetColorCorrection(uint32_t handle, uint32_t mode, double *data)
 
 int vx_SetSaturation(uint32_t handle, int32_t u, int32_t v)
 {
-    return api::Call(__func__, handle, [=](CDevice &camera) -> api::Answer {
+    return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         const renderer::ColorCorrection &correction = camera.GetColorCorrection();
-        const auto percent = [](double factor) { return api::Value(static_cast<int>(factor * 100 + 0.5)); };
-        if (u == 0x8000) return percent(correction.GetSaturationU());
+        const auto percent = [](double factor) { return Value(static_cast<int>(factor * 100 + 0.5)); };
+        if (u == askCurrent) return percent(correction.GetSaturationU());
         if (v == 0x8001) return percent(correction.GetSaturationV());
         camera.SetSaturation(u / 100.0, v / 100.0);
         return {};
@@ -148,10 +148,10 @@ int vx_SetSaturation(uint32_t handle, int32_t u, int32_t v)
 
 int vx_EdgeEnhancement(uint32_t handle, int32_t command, uint32_t *data, int32_t size)
 {
-    return api::Call(__func__, handle, [=](CDevice &camera) {
+    return Call(__func__, handle, [=](CDevice &camera) {
         Require(command >= VX_GET_EDGE_RANGE && command <= VX_SET_EDGE_LEVEL, error::notSupported);
         constexpr std::array<uint32_t, 3> range = {0, std::size(renderer::edgeStrengths) - 1, 1};
-        api::CheckPointer(data);
+        CheckPointer(data);
         Require(static_cast<size_t>(size) == (command == VX_GET_EDGE_RANGE ? sizeof range : sizeof *data));
         switch (command) {
         case VX_GET_EDGE_RANGE:
@@ -172,9 +172,9 @@ int vx_EdgeEnhancement(uint32_t handle, int32_t command, uint32_t *data, int32_t
 
 int vx_SetEdgeEnhancement(uint32_t handle, uint32_t mode)
 {
-    return api::Call(__func__, handle, [=](CDevice &camera) -> api::Answer {
+    return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         const uint8_t strength = camera.engine.GetSettings().edgeStrength;
-        if (mode == current) return api::Value(strength == 0 ? 0 : std::max(1, PlaceOf(edgeModes, strength)));
+        if (mode == askCurrent) return Value(strength == 0 ? 0 : std::max(1, PlaceOf(edgeModes, strength)));
         Require(mode < std::size(edgeModes));
         camera.engine.SetEdgeStrength(edgeModes[mode]);
         return {};
@@ -183,8 +183,8 @@ int vx_SetEdgeEnhancement(uint32_t handle, uint32_t mode)
 
 int vx_SetRenderMode(uint32_t handle, uint32_t mode)
 {
-    return api::Call(__func__, handle, [=](CDevice &camera) -> api::Answer {
-        if (mode == current) return api::Value(static_cast<int>(camera.renderMode));
+    return Call(__func__, handle, [=](CDevice &camera) -> Answer {
+        if (mode == askCurrent) return Value(static_cast<int>(camera.renderMode));
         camera.renderMode = mode;
         return {};
     });

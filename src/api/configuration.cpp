@@ -5,6 +5,8 @@
 
 namespace {
 
+using namespace api;
+
 CLibrary &Library() { return CLibrary::Instance(); }
 
 constexpr struct {
@@ -28,7 +30,7 @@ constexpr struct {
 
 int vx_Configuration(uint32_t command, uint32_t *value, uint32_t size)
 {
-    return api::CallLibrary([=] {
+    return CallLibrary([=] {
         const auto row =
             std::ranges::find(rows, command, [](const auto &candidate) { return candidate.command; });
         Require(row != std::end(rows) && value);

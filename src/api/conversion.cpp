@@ -9,6 +9,8 @@ static_assert(sizeof(VxConversion) == 80);
 
 namespace {
 
+using namespace api;
+
 constexpr uint32_t greatestGamma = 1000; // times 100
 
 renderer::PixelType RawType(bool color, int bits)
@@ -72,9 +74,9 @@ void RunConversion(CDevice &camera, const VxConversion &wanted)
 
 int vx_Convert(uint32_t handle, uint32_t command, VxConversion *conversion, uint32_t size)
 {
-    return api::Call(__func__, handle, [=](CDevice &camera) {
+    return Call(__func__, handle, [=](CDevice &camera) {
         Require(command == VX_CONVERT, error::notSupported);
-        api::CheckPointer(conversion);
+        CheckPointer(conversion);
         Require(size == sizeof *conversion);
         RunConversion(camera, *conversion);
     });
@@ -83,7 +85,7 @@ int vx_Convert(uint32_t handle, uint32_t command, VxConversion *conversion, uint
 int vx_SetConvertParam(uint32_t handle, int32_t color_correction, uint32_t bayer_mode, uint32_t color_mode,
                        uint32_t gamma, const double *white_balance)
 {
-    return api::Call(__func__, handle, [=](CDevice &camera) {
+    return Call(__func__, handle, [=](CDevice &camera) {
         constexpr uint32_t modes[] = {0, 1, 2, 3, 6, 11, 12, 13, 14, 23};
         Require(std::ranges::count(modes, color_mode) != 0, error::invalidColorFormat);
         Require(gamma >= 1 && gamma <= greatestGamma);
@@ -103,7 +105,7 @@ int vx_SetConvertParam(uint32_t handle, int32_t color_correction, uint32_t bayer
 
 int vx_ConvertImage(uint32_t handle, char *source, int32_t source_id, char **target, int32_t *target_id)
 {
-    return api::Call(__func__, handle, [=](CDevice &camera) {
+    return Call(__func__, handle, [=](CDevice &camera) {
         const auto raw = camera.images.FindByAddress(source);
         Require(raw && raw->id == source_id, error::badUserMemory);
         Require(target && target_id);

@@ -7,6 +7,8 @@ static_assert(sizeof(VxCallback) == 32);
 
 namespace {
 
+using namespace api;
+
 uint32_t WindowOf(void *window) { return static_cast<uint32_t>(reinterpret_cast<uintptr_t>(window)); }
 
 // The driver sends this notice only on demand, for event 20 and message 15 alike.
@@ -104,8 +106,8 @@ template <class Element> std::span<const Element> ListOf(const void *first, uint
 
 int vx_Event(uint32_t handle, uint32_t command, void *parameter, uint32_t size)
 {
-    return api::CallLibrary([=] {
-        api::CheckPointer(parameter);
+    return CallLibrary([=] {
+        CheckPointer(parameter);
         const auto ids = [=] { return ListOf<uint32_t>(parameter, size); };
         switch (command) {
         case VX_EVENT_INIT:
@@ -129,26 +131,26 @@ int vx_Event(uint32_t handle, uint32_t command, void *parameter, uint32_t size)
 
 int vx_InitEvent(uint32_t handle, void *event, uint32_t id)
 {
-    return api::Call(__func__, handle, [=](CDevice &camera) {
+    return Call(__func__, handle, [=](CDevice &camera) {
         camera.events.InitEvent(id, static_cast<int>(reinterpret_cast<intptr_t>(event)));
     });
 }
 
 int vx_EnableEvent(uint32_t handle, uint32_t id)
 {
-    return api::Call(__func__, handle, [=](CDevice &camera) { camera.events.EnableEvent(id, true); });
+    return Call(__func__, handle, [=](CDevice &camera) { camera.events.EnableEvent(id, true); });
 }
 
 int vx_DisableEvent(uint32_t handle, uint32_t id)
 {
-    return api::Call(__func__, handle, [=](CDevice &camera) { camera.events.EnableEvent(id, false); });
+    return Call(__func__, handle, [=](CDevice &camera) { camera.events.EnableEvent(id, false); });
 }
 
 int vx_EnableMessage(uint32_t handle, uint32_t kind, void *window)
 {
     if (kind == VX_MESSAGE_ANY_CAME || kind == VX_MESSAGE_ANY_WENT)
-        return api::CallLibrary([=] { CCameraList::Instance().EnableMessage(kind, WindowOf(window)); });
-    return api::Call(__func__, handle, [=](CDevice &camera) {
+        return CallLibrary([=] { CCameraList::Instance().EnableMessage(kind, WindowOf(window)); });
+    return Call(__func__, handle, [=](CDevice &camera) {
         if (kind == message::driverNotice && !camera.events.IsEventEnabled(event::driverNotice))
             SwitchDriverNotice(camera, window != nullptr);
         camera.events.EnableMessage(kind, WindowOf(window));
@@ -157,8 +159,8 @@ int vx_EnableMessage(uint32_t handle, uint32_t kind, void *window)
 
 int vx_Callback(uint32_t handle, uint32_t command, void *record, uint32_t size)
 {
-    return api::Call(__func__, handle, [=](CDevice &camera) {
-        api::CheckPointer(record);
+    return Call(__func__, handle, [=](CDevice &camera) {
+        CheckPointer(record);
         if (command == VX_CALLBACK_REGISTER && size == sizeof(VxCallback)) {
             auto &callback = *static_cast<VxCallback *>(record);
             constexpr uint32_t rawFrames = 1;

@@ -138,7 +138,7 @@ int vx_SetBlCompensation(uint32_t handle, int32_t mode, int32_t offset, int32_t)
         constexpr int offsetSettable = 0x20;
         const int automatic = static_cast<int>(StandardMode(camera));
         switch (mode) {
-        case 0x8000:
+        case askCurrent:
             return Value(sensor.IsAutomaticBlackLevel());
         case 0x8001:
             return Value(sensor.GetBlackLevel());

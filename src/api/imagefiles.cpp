@@ -6,6 +6,8 @@ static_assert(sizeof(VxImageFile) == 64);
 
 namespace {
 
+using namespace api;
+
 using imagefile::Type;
 using Path = std::filesystem::path;
 
@@ -71,19 +73,19 @@ void Save(CDevice &camera, VxImageFile &file)
     SaveImage(camera, id, NameOf(file.name), file.type, file.quality);
 }
 
-constexpr api::Command imageFile[] = {api::Row<Load>(VX_IMAGE_FILE_LOAD), api::Row<Save>(VX_IMAGE_FILE_SAVE)};
+constexpr Command imageFile[] = {Row<Load>(VX_IMAGE_FILE_LOAD), Row<Save>(VX_IMAGE_FILE_SAVE)};
 
 } // namespace
 
 int vx_ImageFile(uint32_t handle, uint32_t command, VxImageFile *file, uint32_t size)
 {
-    return api::Call(__func__, handle,
-                     [=](CDevice &camera) { api::RunCommand(imageFile, {}, camera, command, file, size); });
+    return Call(__func__, handle,
+                [=](CDevice &camera) { RunCommand(imageFile, {}, camera, command, file, size); });
 }
 
 int vx_LoadImageMem(uint32_t handle, const char *name, char **memory, int32_t *id)
 {
-    return api::Call(__func__, handle, [=](CDevice &camera) {
+    return Call(__func__, handle, [=](CDevice &camera) {
         Require(memory && id);
         CheckName(NameOf(name), error::unspecified);
         LoadNewImage(camera, NameOf(name), VX_FILE_BMP, memory, id);
@@ -92,15 +94,14 @@ int vx_LoadImageMem(uint32_t handle, const char *name, char **memory, int32_t *i
 
 int vx_SaveImageEx(uint32_t handle, const char *name, uint32_t type, uint32_t quality)
 {
-    return api::Call(__func__, handle, [=](CDevice &camera) {
-        SaveImage(camera, LastImage(camera), NameOf(name), type, quality);
-    });
+    return Call(__func__, handle,
+                [=](CDevice &camera) { SaveImage(camera, LastImage(camera), NameOf(name), type, quality); });
 }
 
 int vx_SaveImageMemEx(uint32_t handle, const char *name, char *memory, int32_t id, uint32_t type,
                       uint32_t quality)
 {
-    return api::Call(__func__, handle, [=](CDevice &camera) {
+    return Call(__func__, handle, [=](CDevice &camera) {
         const auto image = camera.images.FindByAddress(memory);
         Require(image && image->id == id, error::unspecified);
         SaveImage(camera, id, NameOf(name), type, quality);
@@ -109,9 +110,9 @@ int vx_SaveImageMemEx(uint32_t handle, const char *name, char *memory, int32_t i
 
 int vx_ImageBuffer(uint32_t handle, uint32_t command, void *parameter, uint32_t size)
 {
-    return api::Call(__func__, handle, [=](CDevice &) {
+    return Call(__func__, handle, [=](CDevice &) {
         constexpr uint32_t sizes[] = {0, 8, 64, 8, 4};
-        api::CheckPointer(parameter);
+        CheckPointer(parameter);
         Require(command == 0 || command >= std::size(sizes) || size == sizes[command]);
         Fail(error::notSupported);
     });

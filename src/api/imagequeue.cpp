@@ -6,6 +6,8 @@ static_assert(sizeof(VxNextImage) == 24);
 
 namespace {
 
+using namespace api;
+
 void RunQueueCommand(ImageQueue &queue, uint32_t command, uint32_t *count)
 {
     Require(count || (command != VX_IMAGE_QUEUE_COUNT && command != VX_IMAGE_QUEUE_DROP_NEWEST));
@@ -32,7 +34,7 @@ void RunQueueCommand(ImageQueue &queue, uint32_t command, uint32_t *count)
 int vx_ImageQueue(uint32_t handle, uint32_t command, void *parameter, uint32_t size)
 {
     if (command != VX_IMAGE_QUEUE_WAIT)
-        return api::Call(__func__, handle, [=](CDevice &camera) {
+        return Call(__func__, handle, [=](CDevice &camera) {
             RunQueueCommand(camera.capture.queue, command, static_cast<uint32_t *>(parameter));
         });
     if (!parameter || size != sizeof(VxNextImage)) return TranslateErrorCode(error::invalidParameter);
@@ -42,7 +44,7 @@ int vx_ImageQueue(uint32_t handle, uint32_t command, void *parameter, uint32_t s
 
 int vx_InitImageQueue(uint32_t handle, int32_t mode)
 {
-    return api::Call(__func__, handle, [=](CDevice &camera) {
+    return Call(__func__, handle, [=](CDevice &camera) {
         Require(mode == 0);
         camera.capture.queue.Init();
     });
@@ -50,7 +52,7 @@ int vx_InitImageQueue(uint32_t handle, int32_t mode)
 
 int vx_ExitImageQueue(uint32_t handle)
 {
-    return api::Call(__func__, handle, [](CDevice &camera) { camera.capture.queue.Exit(); });
+    return Call(__func__, handle, [](CDevice &camera) { camera.capture.queue.Exit(); });
 }
 
 int vx_WaitForNextImage(uint32_t handle, uint32_t milliseconds, char **memory, int32_t *id)
@@ -64,16 +66,16 @@ int vx_WaitForNextImage(uint32_t handle, uint32_t milliseconds, char **memory, i
         Require(wait != ImageQueue::Wait::TimedOut, error::timeout);
         Require(wait != ImageQueue::Wait::Cancelled, error::aborted);
     });
-    return api::Call(__func__, handle, [=](CDevice &camera) -> api::Answer {
+    return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         if (memory) *memory = nullptr;
         if (id) *id = 0;
         Require(code == error::none, code);
         constexpr int lost = 3;
-        if (next == 0) return api::Value(lost);
+        if (next == 0) return Value(lost);
         const auto image = camera.images.Find(std::abs(next));
         Require(image.has_value(), error::unknownImage);
         if (memory) *memory = reinterpret_cast<char *>(image->pixels);
         if (id) *id = image->id;
-        return next > 0 ? api::Answer() : api::Value(lost);
+        return next > 0 ? Answer() : Value(lost);
     });
 }

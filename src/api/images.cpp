@@ -10,6 +10,8 @@ static_assert(sizeof(VxImageInfo) == 96);
 
 namespace {
 
+using namespace api;
+
 void GiveBack(const Image &image, char **memory, int32_t *id)
 {
     *memory = reinterpret_cast<char *>(image.pixels);
@@ -59,7 +61,7 @@ VxTime Split(uint64_t fileTime)
 
 int vx_AllocImageMem(uint32_t handle, int32_t width, int32_t height, int32_t bits, char **memory, int32_t *id)
 {
-    return api::Call(__func__, handle, [=](CDevice &camera) {
+    return Call(__func__, handle, [=](CDevice &camera) {
         Require(memory && id);
         GiveBack(camera.images.Allocate(width, height, bits), memory, id);
     });
@@ -68,7 +70,7 @@ int vx_AllocImageMem(uint32_t handle, int32_t width, int32_t height, int32_t bit
 int vx_SetAllocatedImageMem(uint32_t handle, int32_t width, int32_t height, int32_t bits, char *memory,
                             int32_t *id)
 {
-    return api::Call(__func__, handle, [=](CDevice &camera) {
+    return Call(__func__, handle, [=](CDevice &camera) {
         Require(id);
         *id = camera.images.Register(width, height, bits, memory).id;
     });
@@ -76,7 +78,7 @@ int vx_SetAllocatedImageMem(uint32_t handle, int32_t width, int32_t height, int3
 
 int vx_FreeImageMem(uint32_t handle, char *memory, int32_t id)
 {
-    return api::Call(__func__, handle, [=](CDevice &camera) {
+    return Call(__func__, handle, [=](CDevice &camera) {
         CheckImage(camera, memory, id);
         StopCapture(camera);
         camera.images.Free(id);
@@ -85,7 +87,7 @@ int vx_FreeImageMem(uint32_t handle, char *memory, int32_t id)
 
 int vx_SetActiveImageMem(uint32_t handle, char *memory, int32_t id)
 {
-    return api::Call(__func__, handle, [=](CDevice &camera) {
+    return Call(__func__, handle, [=](CDevice &camera) {
         CheckImage(camera, memory, id);
         StopCapture(camera);
         camera.images.ClearSequence();
@@ -96,7 +98,7 @@ int vx_SetActiveImageMem(uint32_t handle, char *memory, int32_t id)
 
 int vx_GetActiveImageMem(uint32_t handle, char **memory, int32_t *id)
 {
-    return api::Call(__func__, handle, [=](CDevice &camera) {
+    return Call(__func__, handle, [=](CDevice &camera) {
         Require(memory && id);
         const auto image = camera.images.Find(camera.images.GetProgress().active);
         Require(image.has_value(), error::noActiveImage);
@@ -106,7 +108,7 @@ int vx_GetActiveImageMem(uint32_t handle, char **memory, int32_t *id)
 
 int vx_AddSeqBuf(uint32_t handle, int32_t id)
 {
-    return api::Call(__func__, handle, [=](CDevice &camera) {
+    return Call(__func__, handle, [=](CDevice &camera) {
         Require(id >= 1 && camera.images.Find(id), error::unknownImage);
         const bool live = camera.capture.IsLiveRunning();
         StopCapture(camera);
@@ -117,7 +119,7 @@ int vx_AddSeqBuf(uint32_t handle, int32_t id)
 
 int vx_ClearSeqBufs(uint32_t handle)
 {
-    return api::Call(__func__, handle, [](CDevice &camera) {
+    return Call(__func__, handle, [](CDevice &camera) {
         StopCapture(camera);
         camera.images.ClearSequence();
     });
@@ -125,7 +127,7 @@ int vx_ClearSeqBufs(uint32_t handle)
 
 int vx_LockSeqBuf(uint32_t handle, int32_t id, char *memory)
 {
-    return api::Call(__func__, handle, [=](CDevice &camera) {
+    return Call(__func__, handle, [=](CDevice &camera) {
         CheckInSequence(camera, memory, id);
         camera.images.LockImage(id);
     });
@@ -133,7 +135,7 @@ int vx_LockSeqBuf(uint32_t handle, int32_t id, char *memory)
 
 int vx_UnlockSeqBuf(uint32_t handle, int32_t id, char *memory)
 {
-    return api::Call(__func__, handle, [=](CDevice &camera) {
+    return Call(__func__, handle, [=](CDevice &camera) {
         CheckInSequence(camera, memory, id);
         camera.images.UnlockImage(id);
     });
@@ -141,7 +143,7 @@ int vx_UnlockSeqBuf(uint32_t handle, int32_t id, char *memory)
 
 int vx_GetActSeqBuf(uint32_t handle, int32_t *number, char **active, char **last)
 {
-    return api::Call(__func__, handle, [=](CDevice &camera) {
+    return Call(__func__, handle, [=](CDevice &camera) {
         const auto progress = camera.images.GetProgress();
         Require(progress.active != 0, error::sequenceEmpty);
         if (number) *number = progress.place + 1;
@@ -152,7 +154,7 @@ int vx_GetActSeqBuf(uint32_t handle, int32_t *number, char **active, char **last
 
 int vx_GetImageInfo(uint32_t handle, int32_t id, VxImageInfo *info, int32_t size)
 {
-    return api::Call(__func__, handle, [=](CDevice &camera) {
+    return Call(__func__, handle, [=](CDevice &camera) {
         Require(id >= 1 && info && size >= 1);
         const auto image = camera.images.Find(id);
         Require(image.has_value(), error::unknownImage);
@@ -185,9 +187,9 @@ int vx_GetImageInfo(uint32_t handle, int32_t id, VxImageInfo *info, int32_t size
 
 int vx_GetImageHistogram(uint32_t handle, int32_t id, uint8_t color_mode, uint32_t *histogram)
 {
-    return api::Call(__func__, handle, [=](CDevice &camera) {
+    return Call(__func__, handle, [=](CDevice &camera) {
         Require(id != 0);
-        api::CheckPointer(histogram, error::nullPointer);
+        CheckPointer(histogram, error::nullPointer);
         const ImageLock lock(camera.images, id);
         ComputeImageHistogram(camera.images.Find(id).value(), color_mode, histogram);
     });

@@ -3,9 +3,11 @@
 
 namespace {
 
+using namespace api;
+
 int Refuse(const char *name, uint32_t handle, KEM_RETURN_CODE code = error::invalidParameter)
 {
-    return api::Call(name, handle, [=](CDevice &) { Fail(code); });
+    return Call(name, handle, [=](CDevice &) { Fail(code); });
 }
 
 int WithoutBoard(const char *name, uint32_t handle) { return Refuse(name, handle, error::noMemoryBoard); }
@@ -13,13 +15,11 @@ int WithoutBoard(const char *name, uint32_t handle) { return Refuse(name, handle
 // Answers a query with a constant and refuses every other value.
 int OnlyQuery(const char *name, uint32_t handle, bool query, int value)
 {
-    return api::Call(name, handle, [=](CDevice &) {
+    return Call(name, handle, [=](CDevice &) {
         Require(query);
-        return api::Value(value);
+        return Value(value);
     });
 }
-
-constexpr uint32_t current = 0x8000; // asks for the current value
 
 } // namespace
 
@@ -41,16 +41,16 @@ int vx_SetVertFilter(uint32_t handle)          { return Refuse(__func__, handle)
 int vx_SetVideoSize(uint32_t handle)           { return Refuse(__func__, handle); }
 int vx_Watchdog(uint32_t handle)               { return Refuse(__func__, handle); }
 int vx_WatchdogTime(uint32_t handle)           { return Refuse(__func__, handle); }
-int vx_SetDisplaySize(uint32_t handle)         { return api::Call(__func__, handle, [](CDevice &) {}); }
+int vx_SetDisplaySize(uint32_t handle)         { return Call(__func__, handle, [](CDevice &) {}); }
 
-int vx_SetHue(uint32_t handle, uint32_t value)       { return OnlyQuery(__func__, handle, value == current, 0); }
-int vx_SetSyncLevel(uint32_t handle, uint32_t value) { return OnlyQuery(__func__, handle, value == current, 0); }
-int vx_ShowColorBars(uint32_t handle, uint32_t value){ return OnlyQuery(__func__, handle, value == current, 0); }
-int vx_SetVideoMode(uint32_t handle, uint32_t value) { return OnlyQuery(__func__, handle, value == current, 3); }
-int vx_SetVideoCrossbar(uint32_t handle, uint32_t value) { return OnlyQuery(__func__, handle, value & current, 0); }
+int vx_SetHue(uint32_t handle, uint32_t value)       { return OnlyQuery(__func__, handle, value == askCurrent, 0); }
+int vx_SetSyncLevel(uint32_t handle, uint32_t value) { return OnlyQuery(__func__, handle, value == askCurrent, 0); }
+int vx_ShowColorBars(uint32_t handle, uint32_t value){ return OnlyQuery(__func__, handle, value == askCurrent, 0); }
+int vx_SetVideoMode(uint32_t handle, uint32_t value) { return OnlyQuery(__func__, handle, value == askCurrent, 3); }
+int vx_SetVideoCrossbar(uint32_t handle, uint32_t value) { return OnlyQuery(__func__, handle, value & askCurrent, 0); }
 int vx_SetVideoInput(uint32_t handle, uint32_t value)
 {
-    return OnlyQuery(__func__, handle, value == current || value == 0, 0);
+    return OnlyQuery(__func__, handle, value == askCurrent || value == 0, 0);
 }
 int vx_SetScaler(uint32_t handle, float factor)
 {

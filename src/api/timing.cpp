@@ -7,7 +7,7 @@ namespace {
 using namespace api;
 using sensor::Clocks;
 
-constexpr uint32_t current = 0x8000, standard = 0x8001; // queries in place of a value
+constexpr uint32_t askStandard = 0x8001;
 
 // All clocks that the sensor offers at present. With a step, the last one may lie above the range.
 std::vector<uint32_t> ListClocks(CDevice &camera)
@@ -58,8 +58,8 @@ int vx_SetPixelClock(uint32_t handle, uint32_t value)
         LogValue(static_cast<int>(value));
         const sensor::Sensor &chip = camera.Sensor().Chip();
         constexpr uint32_t step = 0x8005;
-        if (value == current) return Value(static_cast<int>(chip.PixelClock()));
-        if (value == standard) return Value(static_cast<int>(chip.PixelClocks().standard));
+        if (value == askCurrent) return Value(static_cast<int>(chip.PixelClock()));
+        if (value == askStandard) return Value(static_cast<int>(chip.PixelClocks().standard));
         if (value == step) return Value(static_cast<int>(chip.PixelClocks().step));
         Awake(camera).SetPixelClock(value);
         return {};
@@ -80,9 +80,9 @@ int vx_SetFrameRate(uint32_t handle, double framesPerSecond, double *result)
     return Call(__func__, handle, [=](CDevice &camera) {
         CSensorBase &sensor = camera.Sensor();
         const double rate = sensor.GetFrameRate();
-        if (framesPerSecond == current || framesPerSecond == standard) {
+        if (framesPerSecond == askCurrent || framesPerSecond == askStandard) {
             CheckPointer(result, error::unspecified);
-            *result = framesPerSecond == current ? rate : sensor.Chip().DefaultFrameRate();
+            *result = framesPerSecond == askCurrent ? rate : sensor.Chip().DefaultFrameRate();
             return;
         }
         Awake(camera);

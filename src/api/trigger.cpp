@@ -5,8 +5,9 @@
 
 namespace {
 
-constexpr uint32_t askCurrent = 0x8000, askModes = 0x8001, askLeast = 0x8001, askMost = 0x8002,
-                   askStep = 0x8003;
+using namespace api;
+
+constexpr uint32_t askModes = 0x8001, askLeast = 0x8001, askMost = 0x8002, askStep = 0x8003;
 constexpr uint32_t longestDelay = 4'000'000; // µs
 
 // ---- vx_Trigger
@@ -62,19 +63,19 @@ void SetFramePrescaler(CDevice &camera, uint32_t &value)
 void HasLinePrescaler(CDevice &, uint32_t &value) { value = 0; }
 template <class Record> void RefuseLinePrescaler(CDevice &, Record &) { Fail(error::notSupported); }
 
-constexpr api::Command triggerCommands[] = {
-    api::Row<HasFramesPerTrigger>(VX_TRIGGER_HAS_BURST),
-    api::Row<GetFramesPerTriggerRange>(VX_TRIGGER_GET_BURST_RANGE),
-    api::Row<GetFramesPerTrigger>(VX_TRIGGER_GET_BURST),
-    api::Row<SetFramesPerTrigger>(VX_TRIGGER_SET_BURST),
-    api::Row<HasFramePrescaler>(VX_TRIGGER_HAS_PRESCALER),
-    api::Row<GetFramePrescalerRange>(VX_TRIGGER_GET_PRESCALER_RANGE),
-    api::Row<GetFramePrescaler>(VX_TRIGGER_GET_PRESCALER),
-    api::Row<SetFramePrescaler>(VX_TRIGGER_SET_PRESCALER),
-    api::Row<HasLinePrescaler>(VX_TRIGGER_HAS_LINE_PRESCALER),
-    api::Row<RefuseLinePrescaler<VxTriggerRange>>(VX_TRIGGER_GET_LINE_PRESCALER_RANGE),
-    api::Row<RefuseLinePrescaler<uint32_t>>(VX_TRIGGER_GET_LINE_PRESCALER),
-    api::Row<RefuseLinePrescaler<uint32_t>>(VX_TRIGGER_SET_LINE_PRESCALER),
+constexpr Command triggerCommands[] = {
+    Row<HasFramesPerTrigger>(VX_TRIGGER_HAS_BURST),
+    Row<GetFramesPerTriggerRange>(VX_TRIGGER_GET_BURST_RANGE),
+    Row<GetFramesPerTrigger>(VX_TRIGGER_GET_BURST),
+    Row<SetFramesPerTrigger>(VX_TRIGGER_SET_BURST),
+    Row<HasFramePrescaler>(VX_TRIGGER_HAS_PRESCALER),
+    Row<GetFramePrescalerRange>(VX_TRIGGER_GET_PRESCALER_RANGE),
+    Row<GetFramePrescaler>(VX_TRIGGER_GET_PRESCALER),
+    Row<SetFramePrescaler>(VX_TRIGGER_SET_PRESCALER),
+    Row<HasLinePrescaler>(VX_TRIGGER_HAS_LINE_PRESCALER),
+    Row<RefuseLinePrescaler<VxTriggerRange>>(VX_TRIGGER_GET_LINE_PRESCALER_RANGE),
+    Row<RefuseLinePrescaler<uint32_t>>(VX_TRIGGER_GET_LINE_PRESCALER),
+    Row<RefuseLinePrescaler<uint32_t>>(VX_TRIGGER_SET_LINE_PRESCALER),
 };
 
 // ---- vx_TriggerDebounce
@@ -94,17 +95,17 @@ template <uint32_t constant> void GetDelayLimit(CDevice &camera, uint32_t &value
 }
 void GetDefaultMode(CDevice &, uint32_t &value) { value = 0; }
 
-constexpr api::Command debounceCommands[] = {
-    api::Row<SetDebounce<&TriggerInput::SetDebounceMode>>(VX_DEBOUNCE_SET_MODE),
-    api::Row<SetDebounce<&TriggerInput::SetDebounceDelay>>(VX_DEBOUNCE_SET_DELAY),
-    api::Row<GetDebounce<&TriggerInput::DebounceModes>>(VX_DEBOUNCE_GET_MODES),
-    api::Row<GetDebounce<&TriggerInput::GetDebounceMode>>(VX_DEBOUNCE_GET_MODE),
-    api::Row<GetDebounce<&TriggerInput::GetDebounceDelay>>(VX_DEBOUNCE_GET_DELAY),
-    api::Row<GetDelayLimit<1>>(VX_DEBOUNCE_GET_DELAY_MIN),
-    api::Row<GetDelayLimit<TriggerInput::mostDebounceDelay>>(VX_DEBOUNCE_GET_DELAY_MAX),
-    api::Row<GetDelayLimit<1>>(VX_DEBOUNCE_GET_DELAY_STEP),
-    api::Row<GetDefaultMode>(VX_DEBOUNCE_GET_MODE_DEFAULT),
-    api::Row<GetDelayLimit<1>>(VX_DEBOUNCE_GET_DELAY_DEFAULT),
+constexpr Command debounceCommands[] = {
+    Row<SetDebounce<&TriggerInput::SetDebounceMode>>(VX_DEBOUNCE_SET_MODE),
+    Row<SetDebounce<&TriggerInput::SetDebounceDelay>>(VX_DEBOUNCE_SET_DELAY),
+    Row<GetDebounce<&TriggerInput::DebounceModes>>(VX_DEBOUNCE_GET_MODES),
+    Row<GetDebounce<&TriggerInput::GetDebounceMode>>(VX_DEBOUNCE_GET_MODE),
+    Row<GetDebounce<&TriggerInput::GetDebounceDelay>>(VX_DEBOUNCE_GET_DELAY),
+    Row<GetDelayLimit<1>>(VX_DEBOUNCE_GET_DELAY_MIN),
+    Row<GetDelayLimit<TriggerInput::mostDebounceDelay>>(VX_DEBOUNCE_GET_DELAY_MAX),
+    Row<GetDelayLimit<1>>(VX_DEBOUNCE_GET_DELAY_STEP),
+    Row<GetDefaultMode>(VX_DEBOUNCE_GET_MODE_DEFAULT),
+    Row<GetDelayLimit<1>>(VX_DEBOUNCE_GET_DELAY_DEFAULT),
 };
 
 // ---- vx_PowerDelivery: profiles are single bits
@@ -145,21 +146,21 @@ void SetProfile(CDevice &camera, uint32_t &profile)
     Require(written == error::none, written);
 }
 
-constexpr api::Command powerCommands[] = {
-    api::Row<HasPowerDelivery>(VX_POWER_IS_SUPPORTED),
-    api::Row<GetProfile>(VX_POWER_GET_PROFILE),
-    api::Row<GetProfiles>(VX_POWER_GET_PROFILES),
-    api::Row<SetProfile>(VX_POWER_SET_PROFILE),
+constexpr Command powerCommands[] = {
+    Row<HasPowerDelivery>(VX_POWER_IS_SUPPORTED),
+    Row<GetProfile>(VX_POWER_GET_PROFILE),
+    Row<GetProfiles>(VX_POWER_GET_PROFILES),
+    Row<SetProfile>(VX_POWER_SET_PROFILE),
 };
 
 } // namespace
 
 int vx_SetExternalTrigger(uint32_t handle, int32_t mode)
 {
-    return api::Call(__func__, handle, [=](CDevice &camera) -> api::Answer {
+    return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         const uint32_t before = camera.capture.GetTriggerMode();
-        if (mode == askCurrent) return api::Value(static_cast<int>(before));
-        if (mode == askModes) return api::Value(static_cast<int>(camera.Sensor().GetSupportedTriggerModes()));
+        if (mode == askCurrent) return Value(static_cast<int>(before));
+        if (mode == askModes) return Value(static_cast<int>(camera.Sensor().GetSupportedTriggerModes()));
         camera.capture.SetTriggerMode(static_cast<uint32_t>(mode));
         const auto code = CodeOf([&] { camera.Sensor().SetTrigger(camera.capture.IsTriggerModeSet()); });
         if (code != error::none) camera.capture.SetTriggerMode(before);
@@ -177,25 +178,24 @@ int vx_ForceTrigger(uint32_t handle)
 
 int vx_Trigger(uint32_t handle, uint32_t command, void *parameter, uint32_t size)
 {
-    return api::Call(__func__, handle, [=](CDevice &camera) {
-        api::RunCommand(triggerCommands, {.unknown = error::invalidParameter}, camera, command, parameter,
-                        size);
+    return Call(__func__, handle, [=](CDevice &camera) {
+        RunCommand(triggerCommands, {.unknown = error::invalidParameter}, camera, command, parameter, size);
     });
 }
 
 int vx_SetTriggerDelay(uint32_t handle, uint32_t delay)
 {
-    return api::Call(__func__, handle, [=](CDevice &camera) -> api::Answer {
+    return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         const uint32_t least = camera.capture.Facts().fineTiming ? 1 : 15;
         switch (delay) {
         case askCurrent:
-            return api::Value(static_cast<int>(camera.capture.GetTriggerDelay()));
+            return Value(static_cast<int>(camera.capture.GetTriggerDelay()));
         case askLeast:
-            return api::Value(static_cast<int>(least));
+            return Value(static_cast<int>(least));
         case askMost:
-            return api::Value(longestDelay);
+            return Value(longestDelay);
         case askStep:
-            return api::Value(1);
+            return Value(1);
         }
         Require(delay == 0 || (delay >= least && delay <= longestDelay));
         camera.capture.SetTriggerDelay(delay);
@@ -205,9 +205,9 @@ int vx_SetTriggerDelay(uint32_t handle, uint32_t delay)
 
 int vx_SetTriggerCounter(uint32_t handle, uint32_t value)
 {
-    return api::Call(__func__, handle, [=](CDevice &camera) -> api::Answer {
+    return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         TriggerInput &input = camera.capture.triggerInput;
-        if (value == askCurrent) return api::Value(static_cast<int>(input.ReadCounter()));
+        if (value == askCurrent) return Value(static_cast<int>(input.ReadCounter()));
         input.ResetCounter();
         return {};
     });
@@ -215,20 +215,20 @@ int vx_SetTriggerCounter(uint32_t handle, uint32_t value)
 
 int vx_TriggerDebounce(uint32_t handle, uint32_t command, void *parameter, uint32_t size)
 {
-    return api::Call(__func__, handle, [=](CDevice &camera) {
-        api::RunCommand(debounceCommands, {.unknown = error::none}, camera, command, parameter, size);
+    return Call(__func__, handle, [=](CDevice &camera) {
+        RunCommand(debounceCommands, {.unknown = error::none}, camera, command, parameter, size);
     });
 }
 
 int vx_SetGlobalShutter(uint32_t handle, uint32_t mode)
 {
-    return api::Call(__func__, handle, [=](CDevice &camera) -> api::Answer {
+    return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         constexpr auto prop = sensor::Prop::GlobalShutter;
         const bool supported = camera.Sensor().Chip().Has(prop);
-        if (mode == VX_GLOBAL_SHUTTER_IS_SUPPORTED) return api::Value(supported);
+        if (mode == VX_GLOBAL_SHUTTER_IS_SUPPORTED) return Value(supported);
         if (mode == VX_GLOBAL_SHUTTER_GET)
-            return api::Value(supported ? static_cast<int>(camera.Sensor().Get(prop))
-                                        : error::notSupportedByCamera);
+            return Value(supported ? static_cast<int>(camera.Sensor().Get(prop))
+                                   : error::notSupportedByCamera);
         Require(!camera.Sensor().IsStandby(), error::standby);
         Require(supported, error::notSupportedByCamera);
         camera.Sensor().Set(prop, mode);
@@ -238,7 +238,7 @@ int vx_SetGlobalShutter(uint32_t handle, uint32_t mode)
 
 int vx_PowerDelivery(uint32_t handle, uint32_t command, void *parameter, uint32_t size)
 {
-    return api::Call(__func__, handle, [=](CDevice &camera) {
-        api::RunCommand(powerCommands, {.null = error::nullPointer}, camera, command, parameter, size);
+    return Call(__func__, handle, [=](CDevice &camera) {
+        RunCommand(powerCommands, {.null = error::nullPointer}, camera, command, parameter, size);
     });
 }
