@@ -1,6 +1,7 @@
 // The road of a frame, on simulated cameras: requests, delivery, losses, and cameras that go away.
 #include "capturecamera.h"
 #include "core/library.h"
+#include "oslib/time.h"
 #include <algorithm>
 #include <deque>
 #include <gtest/gtest.h>

@@ -1,6 +1,5 @@
 // Starting and stopping captures, their time-outs, and what is known of their losses.
 #include "api/frame.h"
-#include <algorithm>
 #include <cstring>
 
 static_assert(sizeof(VxCaptureErrors) == sizeof(CapEng::CaptureStatus));

@@ -1,5 +1,5 @@
 // Device features: numbered functions of the camera's board and sensor.
-#include "api/sensor.h"
+#include "api/frame.h"
 
 using namespace api;
 

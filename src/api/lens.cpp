@@ -1,6 +1,6 @@
 // Functions that only cameras with a module of optics and image processing have. Their command numbers belong
 // to that module; every other camera tells that it has none.
-#include "api/sensor.h"
+#include "api/frame.h"
 
 namespace {
 

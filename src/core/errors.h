@@ -2,7 +2,6 @@
 // Inside the library a failure is thrown; the frame around each export turns it into a code again.
 #pragma once
 #include <exception>
-#include <string>
 
 using KEM_RETURN_CODE = int;
 
@@ -13,7 +12,6 @@ enum : KEM_RETURN_CODE {
     invalidHandle = 1,
     ioRequestFailed = 2,
     notSupported = 5,
-    wrongStructureSize = 6,
     notSupportedByCamera = 7,
     accessDenied = 8,
     noCamera = 14,
@@ -26,35 +24,24 @@ enum : KEM_RETURN_CODE {
     invalidImageFile = 58,
     imageTooLarge = 59,
     timeout = 60,
-    cannotFreeMemory = 100,
     cannotLockMemory = 102,
-    memoryNotLocked = 103,
-    memoryNotFound = 104,
-    memoryInUse = 105,
     allImagesInUse = 108,
     badUserMemory = 110,
     noActiveImage = 114,
-    formatsDiffer = 115,
     imageLocked = 119,
-    imageInSequence = 121,
     sequenceEmpty = 126,
-    unknownMemory = 133,
     unknownImage = 134,
     invalidChannel = 136,
     driverNotLoaded = 142,
     noMemoryBoard = 504,
     triggerActive = 509,
     checksum = 510,
-    notCalibrated = 512,
     invalidImageSize = 515,
     aborted = 517,
     invalidBufferSize = 518,
     invalidPixelClock = 519,
-    invalidExposure = 520,
     whiteBalanceColorMode = 532,
     invalidColorFormat = 545,
-    whiteBalanceBinning = 546,
-    invalidI2cAddress = 547,
     cannotConvert = 548,
     transfer = 549,
     standby = 552,
@@ -62,11 +49,8 @@ enum : KEM_RETURN_CODE {
     invalidCameraType = 554,
     invalidPixelFormat = 589,
     pixelFormatNotSupported = 590,
-    converterNotSupported = 591,
-    incompatibleSetting = 605,
     sensorInitialization = 618,
     pathNotFound = 620,
-    invalidImageParameter = 622,
 };
 } // namespace error
 

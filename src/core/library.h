@@ -4,7 +4,6 @@
 #include "core/turnlock.h"
 #include <array>
 #include <atomic>
-#include <cstdint>
 #include <memory>
 #include <mutex>
 #include <vector>

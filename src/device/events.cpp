@@ -1,4 +1,5 @@
 #include "device/events.h"
+#include "core/errors.h"
 #include "oslib/window.h"
 
 namespace {

@@ -1,4 +1,5 @@
 #include "device/userevents.h"
+#include "core/errors.h"
 #include <algorithm>
 #include <chrono>
 #include <condition_variable>

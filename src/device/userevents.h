@@ -1,11 +1,9 @@
 // The events that vx_Event makes: an application sets, resets and waits for them by number. The library sets
 // those whose happening it sees.
 #pragma once
-#include "core/errors.h"
 #include <cstdint>
 #include <map>
 #include <memory>
-#include <span>
 #include <vector>
 
 struct UserEvent {

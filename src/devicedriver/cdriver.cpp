@@ -172,12 +172,6 @@ void CDriver::Ask(Packet &packet, uint32_t length, uint32_t replyLength, uint32_
     std::ranges::copy(record.packet, packet.bytes);
 }
 
-void CDriver::AskControlBlock(Packet &packet, uint8_t length)
-{
-    packet.Put(6, length);
-    Control(Request::ControlBlock, packet.bytes);
-}
-
 void CDriver::SendEnableCommand(bool on) { Send(Packet(0x06).Put(2, on), 3); }
 
 void CDriver::SendSwitchCommand(bool on, uint8_t channels, uint16_t value)

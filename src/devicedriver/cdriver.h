@@ -7,7 +7,6 @@
 #include <cstring>
 #include <mutex>
 #include <type_traits>
-#include <vector>
 
 KEM_RETURN_CODE DriverStatusToErrorCode(devicedriver::Status status);
 
@@ -61,7 +60,6 @@ public:
     void Send(const Packet &packet, uint32_t length); // no reply
     // The reply comes in the packet.
     void Ask(Packet &packet, uint32_t length, uint32_t replyLength, uint32_t mode = 0);
-    void AskControlBlock(Packet &packet, uint8_t length);
 
     // What all boards understand.
     void SendEnableCommand(bool on);                                       // on, then off: sensor reset

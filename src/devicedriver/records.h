@@ -226,7 +226,7 @@ struct SlotEntry {
 static_assert(sizeof(SlotEntry) == 88);
 
 struct CompletionRecord {
-    uint32_t status; // bits 0-23 slot; FrameStatus below
+    uint32_t status; // bits 0-23 slot; framestatus below
     uint32_t request;
     uint8_t reserved[20];
 };

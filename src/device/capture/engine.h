@@ -47,7 +47,6 @@ public:
     void SetColorMode(uint32_t colorMode, uint32_t converter);
     uint32_t GetColorMode() const { return picture.colorMode; }
     uint32_t GetConverter() const { return picture.converter; }
-    renderer::PixelType GetPixelType() const { return picture.pixelType; }
 
     // Trigger, in the application's mode numbers.
     void SetTriggerMode(uint32_t mode);

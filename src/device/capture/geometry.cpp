@@ -1,7 +1,6 @@
 #include "device/capture/geometry.h"
 #include "core/errors.h"
 #include <bit>
-#include <utility>
 
 namespace CapEng {
 namespace {

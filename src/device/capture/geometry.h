@@ -1,6 +1,6 @@
 // The words by which drivers know binning, subsampling and the format of a frame.
 #pragma once
-#include "device/renderer/engine.h"
+#include "device/renderer/colormodes.h"
 #include "devicedriver/records.h"
 #include <cstdint>
 

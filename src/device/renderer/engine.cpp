@@ -337,11 +337,6 @@ void CEngine::EnableImageStatistics(bool on)
     Set([=](EngineSettings &s) { s.imageStatistics = on; });
 }
 
-void CEngine::EnableColorStatistics(bool on)
-{
-    Set([=](EngineSettings &s) { s.colorStatistics = on; });
-}
-
 void CEngine::SetEdgeStrength(uint32_t strength)
 {
     Require(strength <= 32);

@@ -75,7 +75,6 @@ public:
     void SetWhiteBalanceGains(const Gains &gains);
     void SetSoftwareColorGains(double red, double green, double blue);
     void EnableImageStatistics(bool on);
-    void EnableColorStatistics(bool on);
     void SetEdgeStrength(uint32_t strength);
 
 private:

@@ -1,9 +1,7 @@
 // What differs between sensors is data: one row a model, which its family keeps beside its sensor ids.
 #pragma once
-#include "core/geometry.h"
 #include <bit>
 #include <cstdint>
-#include <span>
 
 namespace sensor {
 

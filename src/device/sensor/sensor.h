@@ -1,6 +1,7 @@
 // The interface of every sensor, old or new. A sensor lives as long as its camera is open. Base bodies answer
 // for a sensor that lacks a function. A failure is thrown as an internal code and leaves things as they were.
 #pragma once
+#include "core/geometry.h"
 #include "device/sensor/board.h"
 #include "device/sensor/model.h"
 #include <array>

@@ -5,7 +5,6 @@
 #include "devicedriver/simulation/chip.h"
 #include "devicedriver/simulation/scene.h"
 #include "devicedriver/simulation/settings.h"
-#include "oslib/time.h"
 #include <array>
 #include <atomic>
 #include <functional>

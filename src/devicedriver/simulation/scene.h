@@ -2,7 +2,6 @@
 // which bounces.
 #pragma once
 #include "devicedriver/simulation/chip.h"
-#include <optional>
 #include <span>
 #include <vector>
 

@@ -1,7 +1,5 @@
 // The system drivers of USB and network cameras, over the simulated ones.
-#include "core/errors.h"
 #include "devicedriver/simulation/driver.h"
-#include <algorithm>
 
 using namespace devicedriver;
 

@@ -2,6 +2,7 @@
 #include "devicedriver/simulation/camera.h"
 #include "devicedriver/simulation/picture.h"
 #include "devicedriver/simulation/scene.h"
+#include "oslib/time.h"
 #include <algorithm>
 #include <array>
 #include <cmath>

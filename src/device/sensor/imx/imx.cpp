@@ -1,10 +1,10 @@
 #include "device/sensor/imx/imx.h"
 #include "core/settings.h"
+#include "device/renderer/formats.h"
 #include "device/sensor/formats.h"
 #include "oslib/time.h"
 #include <algorithm>
 #include <bit>
-#include <cmath>
 #include <tuple>
 
 namespace sensor {

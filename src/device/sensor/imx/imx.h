@@ -1,7 +1,6 @@
 // All Sony IMX sensors: one class that works from a model's row. A setting changes the state, and the chip is
 // then brought into line with the whole of it; the register cache leaves out what the chip holds already.
 #pragma once
-#include "device/renderer/formats.h"
 #include "device/sensor/aoilist.h"
 #include "device/sensor/imx/models.h"
 #include "device/sensor/lvds.h"

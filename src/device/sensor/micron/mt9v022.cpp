@@ -1,6 +1,5 @@
 #include "device/sensor/micron/mt9v022.h"
 #include <algorithm>
-#include <iterator>
 
 namespace sensor {
 namespace {
