@@ -1,6 +1,7 @@
 #include "device/cameralist.h"
 #include "core/library.h"
 #include "device/device.h"
+#include "devicedriver/message.h"
 #include "oslib/window.h"
 #include <algorithm>
 #include <cstring>
@@ -22,18 +23,16 @@ constexpr struct {
 std::vector<CCameraList::Camera> ReadCameras(ISystemDriver &driver)
 {
     std::vector<CCameraList::Camera> cameras;
-    CameraListHeader header{0}; // first only counts
+    uint32_t count = 0; // the first request only counts
     do {
-        cameras.resize(header.count);
-        std::vector<std::byte> buffer(sizeof header + cameras.size() * sizeof(CameraRecord));
-        std::memcpy(buffer.data(), &header, sizeof header);
-        if (driver.IoControl(static_cast<uint32_t>(Request::CameraList), buffer) != status::success)
+        cameras.resize(count);
+        Message message(CameraListHeader{count}, std::as_bytes(std::span(cameras)));
+        if (driver.IoControl(static_cast<uint32_t>(Request::CameraList), message.All()) != status::success)
             return {};
-        std::memcpy(&header, buffer.data(), sizeof header);
-        if (!cameras.empty())
-            std::memcpy(cameras.data(), &buffer[sizeof header], buffer.size() - sizeof header);
-    } while (header.count > cameras.size());
-    cameras.resize(header.count);
+        count = message.Head().count;
+        std::ranges::copy(message.Data(), std::as_writable_bytes(std::span(cameras)).begin());
+    } while (count > cameras.size());
+    cameras.resize(count);
     for (auto &camera : cameras) camera.deviceIndex += DeviceIdBase(driver.GetTechnology());
     return cameras;
 }
@@ -90,11 +89,9 @@ DeviceInformation CCameraList::ReadInformation(uint32_t deviceId)
     const Technology technology = TechnologyOfDeviceId(deviceId);
     DeviceInformation record{};
     record.deviceIndex = deviceId - DeviceIdBase(technology);
-    const KEM_RETURN_CODE failure =
-        DriverStatusToErrorCode(Find(technology)
-                                    .driver->IoControl(static_cast<uint32_t>(Request::DeviceInformation),
-                                                       std::as_writable_bytes(std::span(&record, 1))));
-    Require(failure == error::none, failure);
+    CheckStatus(Find(technology)
+                    .driver->IoControl(static_cast<uint32_t>(Request::DeviceInformation),
+                                       std::as_writable_bytes(std::span(&record, 1))));
     record.deviceId = deviceId;
     return record;
 }

@@ -1,11 +1,14 @@
 #include "devicedriver/cdriver.h"
 #include "core/library.h"
+#include "devicedriver/message.h"
 #include "oslib/time.h"
 #include <algorithm>
 
 using namespace devicedriver;
 
-KEM_RETURN_CODE DriverStatusToErrorCode(Status status)
+namespace {
+
+KEM_RETURN_CODE CodeOfStatus(Status status)
 {
     switch (status) {
     case status::success:
@@ -35,36 +38,16 @@ KEM_RETURN_CODE DriverStatusToErrorCode(Status status)
     }
 }
 
-namespace {
-
-void Check(Status status)
-{
-    if (const KEM_RETURN_CODE code = DriverStatusToErrorCode(status)) Fail(code);
-}
-
-// A record with data behind it, in one buffer as requests want it.
-template <class Header> class Message {
-public:
-    Message(const Header &header, size_t dataBytes) : bytes(sizeof header + dataBytes)
-    {
-        std::memcpy(bytes.data(), &header, sizeof header);
-    }
-    Message(const Header &header, std::span<const std::byte> data) : Message(header, data.size())
-    {
-        std::ranges::copy(data, Data().begin());
-    }
-    std::span<std::byte> All() { return bytes; }
-    std::span<std::byte> Data() { return All().subspan(sizeof(Header)); }
-
-private:
-    std::vector<std::byte> bytes;
-};
-
 constexpr uint8_t writeRegister = 1, readRegister = 2;      // operations
 constexpr uint8_t wideAddress = 4;                          // flag
 constexpr size_t mostReadBytes = 64, mostWrittenBytes = 62; // of a register access
 
 } // namespace
+
+void CheckStatus(Status status)
+{
+    if (const KEM_RETURN_CODE code = CodeOfStatus(status)) Fail(code);
+}
 
 CDriver::CDriver(std::unique_ptr<IDriver> device) { Reconnect(std::move(device)); }
 
@@ -80,7 +63,7 @@ void CDriver::Reconnect(std::unique_ptr<IDriver> next)
         CodeOf([&] { Control(Request::Clock, noClock); });
         last->Close();
     }
-    if (next) Check(next->Open());
+    if (next) CheckStatus(next->Open());
     {
         std::lock_guard lock(mutex);
         device = std::move(next);
@@ -103,7 +86,7 @@ void CDriver::Control(Request request, std::span<std::byte> buffer)
     const Status status = current->IoControl(code, buffer);
     WriteTrace(CLibrary::Instance().boardIoLog, "request 0x%06X, %zu bytes: 0x%08X", code, buffer.size(),
                status);
-    Check(status);
+    CheckStatus(status);
 }
 
 std::shared_ptr<oslib::CEvent> CDriver::CreateRemoteEvent(RemoteEvent kind)

@@ -8,7 +8,8 @@
 #include <mutex>
 #include <type_traits>
 
-KEM_RETURN_CODE DriverStatusToErrorCode(devicedriver::Status status);
+// Throws a failure as the code that belongs to it.
+void CheckStatus(devicedriver::Status status);
 
 // A command to the camera's firmware: 64 bytes that begin with '@' and the command.
 class Packet {

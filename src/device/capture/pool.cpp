@@ -1,4 +1,5 @@
 #include "device/capture/pool.h"
+#include "devicedriver/message.h"
 #include <algorithm>
 #include <cstring>
 
@@ -52,7 +53,8 @@ void CImgMemPool::LayOut(const Plan &wanted)
     }
     exchange.resize(2 * count * sizeof(CompletionRecord) + 11);
     completed.reserve(4 * count);
-    Announce();
+    announced = true; // from here on the driver may hold slots, also after a failure
+    ChangeOrUndo([this] { SendSlots(Request::AnnounceSlots); }, [this] { Withdraw(); });
     plan = wanted;
 }
 
@@ -66,17 +68,6 @@ void CImgMemPool::Reserve(size_t bytes)
     memoryBytes = bytes;
 }
 
-void CImgMemPool::Announce()
-{
-    announced = true; // from here on the driver may hold slots, also after a failure
-    try {
-        SendSlots(Request::AnnounceSlots);
-    } catch (...) {
-        Withdraw();
-        throw;
-    }
-}
-
 void CImgMemPool::Withdraw() noexcept
 {
     if (!announced) return;
@@ -88,12 +79,9 @@ void CImgMemPool::Withdraw() noexcept
 
 void CImgMemPool::SendSlots(Request request)
 {
-    const size_t headerBytes = sizeof(SlotListHeader);
-    std::vector<std::byte> buffer(headerBytes + slots.size() * sizeof(SlotEntry) + 3);
     const auto count = static_cast<uint32_t>(slots.size());
-    const SlotListHeader header{count, count};
-    std::memcpy(buffer.data(), &header, headerBytes);
-    auto *entries = reinterpret_cast<SlotEntry *>(buffer.data() + headerBytes);
+    Message message(SlotListHeader{count, count}, count * sizeof(SlotEntry) + 3);
+    const std::span entries(reinterpret_cast<SlotEntry *>(message.Data().data()), count);
     for (uint32_t i = 0; i < count; i++) {
         const auto image = reinterpret_cast<uint64_t>(slots[i].image);
         const auto information = reinterpret_cast<uint64_t>(slots[i].information);
@@ -105,11 +93,10 @@ void CImgMemPool::SendSlots(Request request)
         entry.capacity = static_cast<uint32_t>(entry.informationOffset + sizeof(ImageInformation));
         entry.index = i;
     }
-    driver.Control(request, buffer);
+    driver.Control(request, message.All());
     if (request == Request::AnnounceSlots)
-        Require(
-            std::all_of(entries, entries + count, [](const SlotEntry &entry) { return entry.locked != 0; }),
-            error::cannotLockMemory);
+        Require(std::ranges::all_of(entries, [](const SlotEntry &entry) { return entry.locked != 0; }),
+                error::cannotLockMemory);
 }
 
 size_t CImgMemPool::DropCompletions()

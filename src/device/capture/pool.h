@@ -57,7 +57,6 @@ private:
     };
 
     void Reserve(size_t bytes);
-    void Announce();
     void SendSlots(devicedriver::Request request);
     void Exchange(const devicedriver::CompletionRecord *returned);
 

@@ -1,4 +1,5 @@
 #include "device/sensor/registers.h"
+#include "devicedriver/message.h"
 #include <algorithm>
 
 using namespace devicedriver;
@@ -69,12 +70,10 @@ void RegisterCache::Exchange(std::span<RegisterAccess> accesses, Completion comp
     // After a failure nobody knows what the chip holds.
     for (const RegisterAccess &access : accesses) known.erase(KeyOf(access));
 
-    const RegisterMessageHeader header{static_cast<uint32_t>(accesses.size()), completion, bus};
-    std::vector<std::byte> message(sizeof header + accesses.size_bytes());
-    std::memcpy(message.data(), &header, sizeof header);
-    std::memcpy(message.data() + sizeof header, accesses.data(), accesses.size_bytes());
-    driver.Control(Request::RegisterMessage, message);
-    std::memcpy(accesses.data(), message.data() + sizeof header, accesses.size_bytes());
+    Message message(RegisterMessageHeader{static_cast<uint32_t>(accesses.size()), completion, bus},
+                    std::as_bytes(accesses));
+    driver.Control(Request::RegisterMessage, message.All());
+    std::ranges::copy(message.Data(), std::as_writable_bytes(accesses).begin());
     Require(std::ranges::none_of(accesses, &RegisterAccess::failed), error::ioRequestFailed);
 
     for (const RegisterAccess &access : accesses) known[KeyOf(access)] = access.value;
