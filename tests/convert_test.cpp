@@ -1,4 +1,5 @@
 // Raw frames become pictures: formats, geometry, statistics, white balance and edges.
+#include "core/errors.h"
 #include "core/jpeg.h"
 #include "device/renderer/engine.h"
 #include <algorithm>
@@ -34,7 +35,7 @@ template <class Sample, class Pixel> struct Conversion {
     }
     const std::vector<Pixel> &Run(CEngine &engine, uint32_t flags = 0)
     {
-        EXPECT_EQ(engine.ConvertImage(image, flags), 0);
+        engine.ConvertImage(image, flags);
         return target;
     }
     std::vector<Sample> source;
@@ -116,7 +117,7 @@ TEST_F(Engine, LeavesJpegFramesAsTheyAreOrDecodesThem)
 
     frame.image.colorMode = 1;
     frame.image.sourceBytes--; // the end is missing
-    EXPECT_EQ(engine.ConvertImage(frame.image), 548);
+    EXPECT_EQ(CodeOf([&] { engine.ConvertImage(frame.image); }), 548);
 }
 
 TEST_F(Engine, ConvertsYCbCr)
@@ -261,7 +262,7 @@ TEST_F(Engine, StaysInsideItsBuffers)
             engine.SetEdgeStrength(any(2) * 9);
             engine.SetWhiteBalanceMode(any(2));
         }
-        converted += engine.ConvertImage(image) == 0;
+        converted += CodeOf([&] { engine.ConvertImage(image); }) == 0;
     }
     EXPECT_GT(converted, 1000);
 }

@@ -43,8 +43,7 @@ void Convert(CDevice &camera, renderer::CEngine &engine, int source, int target,
         .colorMode = colorMode,
         .parallel = CLibrary::Instance().parallel,
     };
-    const auto code = engine.ConvertImage(conversion);
-    Require(code == error::none, code);
+    engine.ConvertImage(conversion);
     image->frame.colorMode = colorMode;
 }
 

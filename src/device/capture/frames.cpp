@@ -184,23 +184,10 @@ FrameThread::Outcome FrameThread::Convert(const CImgMemPool::Slot &slot, const I
     const bool damaged = IsDamaged(slot);
     if (settings.callback.function) CallApplication(slot, information, image);
 
-    renderer::ImageDescriptor conversion = settings.conversion;
-    conversion.source = slot.image + settings.offset;
-    conversion.sourceBytes = settings.imageBytes - settings.offset;
-    if (conversion.pixelType == renderer::PixelType::JPEG)
-        conversion.sourceBytes = std::min<size_t>(conversion.sourceBytes, information.interfaceWord);
-    conversion.target = image.pixels;
-    conversion.targetBytes = image.bytes;
-    conversion.targetWidth = image.width;
-    conversion.targetHeight = image.height;
-    conversion.targetBitsPerPixel = image.bitsPerPixel;
-    conversion.targetPitch = image.pitch;
-    conversion.parallel &= CLibrary::Instance().parallel;
     renderer::CameraStatistics statistics;
     static_assert(sizeof statistics == sizeof information.statistics);
     std::memcpy(&statistics, information.statistics, sizeof statistics);
-    if (const auto code = engine.ConvertImage(conversion, information.conversionFlags, &statistics))
-        return {code, notConverted};
+    engine.ConvertImage(ConversionOf(slot, information, image), information.conversionFlags, &statistics);
 
     image.frame.deliveryUs = time.ElapsedUs();
     Outcome outcome{.image = image.id};
@@ -211,6 +198,25 @@ FrameThread::Outcome FrameThread::Convert(const CImgMemPool::Slot &slot, const I
         outcome.image = -outcome.image;
     }
     return outcome;
+}
+
+renderer::ImageDescriptor FrameThread::ConversionOf(const CImgMemPool::Slot &slot,
+                                                    const ImageInformation &information,
+                                                    const Image &target) const
+{
+    renderer::ImageDescriptor conversion = settings.conversion;
+    conversion.source = slot.image + settings.offset;
+    conversion.sourceBytes = settings.imageBytes - settings.offset;
+    if (conversion.pixelType == renderer::PixelType::JPEG)
+        conversion.sourceBytes = std::min<size_t>(conversion.sourceBytes, information.interfaceWord);
+    conversion.target = target.pixels;
+    conversion.targetBytes = target.bytes;
+    conversion.targetWidth = target.width;
+    conversion.targetHeight = target.height;
+    conversion.targetBitsPerPixel = target.bitsPerPixel;
+    conversion.targetPitch = target.pitch;
+    conversion.parallel &= CLibrary::Instance().parallel;
+    return conversion;
 }
 
 bool FrameThread::IsDamaged(const CImgMemPool::Slot &slot) const

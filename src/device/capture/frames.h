@@ -83,6 +83,9 @@ private:
     void OnFailure(const devicedriver::CompletionRecord &record);
     Outcome Deliver(const CImgMemPool::Completion &completion);
     Outcome Convert(const CImgMemPool::Slot &slot, const devicedriver::ImageInformation &information);
+    renderer::ImageDescriptor ConversionOf(const CImgMemPool::Slot &slot,
+                                           const devicedriver::ImageInformation &information,
+                                           const Image &target) const;
     bool IsDamaged(const CImgMemPool::Slot &slot) const;
     void ReadTrailer(const CImgMemPool::Slot &slot, devicedriver::ImageInformation &information);
     void CallApplication(const CImgMemPool::Slot &slot, const devicedriver::ImageInformation &information,

@@ -1,4 +1,5 @@
 #include "device/renderer/engine.h"
+#include "core/errors.h"
 #include "core/jpeg.h"
 #include "device/renderer/edges.h"
 #include "device/renderer/plan.h"
@@ -234,39 +235,36 @@ void CEngine::State::BalanceWhite()
 CEngine::CEngine() : state(std::make_unique<State>()) {}
 CEngine::~CEngine() = default;
 
-KEM_RETURN_CODE CEngine::ConvertImage(const ImageDescriptor &image, uint32_t flags,
-                                      const CameraStatistics *statistics)
+void CEngine::ConvertImage(const ImageDescriptor &image, uint32_t flags, const CameraStatistics *statistics)
 {
-    return CodeOf([&] {
-        std::lock_guard converting(state->converting);
-        EngineSettings now = GetSettings();
-        const bool colorsKnown = flags & conversionflags::cameraColorStatistics,
-                   brightnessKnown = flags & conversionflags::cameraBrightness;
-        now.colorStatistics &= !colorsKnown;
-        now.imageStatistics &= !brightnessKnown;
+    std::lock_guard converting(state->converting);
+    EngineSettings now = GetSettings();
+    const bool colorsKnown = flags & conversionflags::cameraColorStatistics,
+               brightnessKnown = flags & conversionflags::cameraBrightness;
+    now.colorStatistics &= !colorsKnown;
+    now.imageStatistics &= !brightnessKnown;
 
-        const PixelLayout &layout = LayoutOf(image.colorMode);
-        CheckTarget(image, layout);
-        if (layout.family == PixelLayout::Jpeg) return CopyCompressed(image);
-        Means means = state->Convert(image, now, flags);
-        const auto mean = [](uint32_t sum, uint32_t count) { return count ? double(sum) / count : 0.0; };
-        if (statistics && colorsKnown) {
-            means.red = mean(statistics->red, statistics->colorCount);
-            means.green = mean(statistics->green, statistics->colorCount);
-            means.blue = mean(statistics->blue, statistics->colorCount);
-        }
-        if (statistics && brightnessKnown)
-            means.overall = mean(statistics->brightness, statistics->brightnessCount);
-        {
-            std::lock_guard lock(state->guard);
-            state->means = means;
-            if (image.sensorColor == ColorKind::Bayer && now.colorStatistics && IsColorful(image.colorMode))
-                state->BalanceWhite();
-        }
-        if (now.edgeStrength != 0 && !layout.raw)
-            state->edges.Apply(image.target, image.targetPitch, image.area.Width(), image.area.Height(),
-                               image.colorMode, now.edgeStrength, image.parallel);
-    });
+    const PixelLayout &layout = LayoutOf(image.colorMode);
+    CheckTarget(image, layout);
+    if (layout.family == PixelLayout::Jpeg) return CopyCompressed(image);
+    Means means = state->Convert(image, now, flags);
+    const auto mean = [](uint32_t sum, uint32_t count) { return count ? double(sum) / count : 0.0; };
+    if (statistics && colorsKnown) {
+        means.red = mean(statistics->red, statistics->colorCount);
+        means.green = mean(statistics->green, statistics->colorCount);
+        means.blue = mean(statistics->blue, statistics->colorCount);
+    }
+    if (statistics && brightnessKnown)
+        means.overall = mean(statistics->brightness, statistics->brightnessCount);
+    {
+        std::lock_guard lock(state->guard);
+        state->means = means;
+        if (image.sensorColor == ColorKind::Bayer && now.colorStatistics && IsColorful(image.colorMode))
+            state->BalanceWhite();
+    }
+    if (now.edgeStrength != 0 && !layout.raw)
+        state->edges.Apply(image.target, image.targetPitch, image.area.Width(), image.area.Height(),
+                           image.colorMode, now.edgeStrength, image.parallel);
 }
 
 template <class Change> void CEngine::Set(Change change)

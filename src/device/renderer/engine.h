@@ -1,7 +1,6 @@
 // The conversion engine of one camera: turns raw frames into pictures in the application's colour mode.
 // Settings take effect with the next conversion; conversions and setters may come from any thread.
 #pragma once
-#include "core/errors.h"
 #include "core/geometry.h"
 #include "device/renderer/colormodes.h"
 #include "device/renderer/frame.h"
@@ -63,8 +62,8 @@ public:
     CEngine();
     ~CEngine();
 
-    KEM_RETURN_CODE ConvertImage(const ImageDescriptor &image, uint32_t flags = 0,
-                                 const CameraStatistics *statistics = nullptr);
+    void ConvertImage(const ImageDescriptor &image, uint32_t flags = 0,
+                      const CameraStatistics *statistics = nullptr);
     Means GetMeans() const; // of the last conversion
 
     EngineSettings GetSettings() const;
