@@ -117,10 +117,9 @@ int vx_ConvertImage(uint32_t handle, char *source, int32_t source_id, char **tar
         }
         const Image image =
             camera.images.Allocate(raw->width, raw->height, 8 * renderer::LayoutOf(colorMode).Bytes());
-        const auto code = CodeOf(
-            [&, &engine = engine, mode = colorMode] { Convert(camera, engine, source_id, image.id, mode); });
-        if (code != error::none) camera.images.Free(image.id);
-        Require(code == error::none, code);
+        ChangeOrUndo(
+            [&, &engine = engine, mode = colorMode] { Convert(camera, engine, source_id, image.id, mode); },
+            [&] { camera.images.Free(image.id); });
         *target = reinterpret_cast<char *>(image.pixels);
         *target_id = image.id;
     });

@@ -35,16 +35,15 @@ int DepthFor(uint32_t colorMode)
 
 PixelType SoftwareSource(uint32_t colorMode, uint32_t converter, ColorKind sensor)
 {
-    constexpr uint32_t jpeg = 256;
     const int depth = DepthFor(colorMode);
     switch (sensor) {
     case ColorKind::Bayer:
         return depth == 12 ? PixelType::BayerRG12 : depth == 10 ? PixelType::BayerRG10 : PixelType::BayerRG8;
     case ColorKind::YCbCr:
-        return converter == jpeg                   ? PixelType::JPEG
-               : colorMode == 6 || colorMode == 11 ? PixelType::BayerRG8
-               : colorMode == 33                   ? PixelType::BayerRG10
-                                                   : PixelType::YCbCr422_8;
+        return converter == renderer::converter::jpeg ? PixelType::JPEG
+               : colorMode == 6 || colorMode == 11    ? PixelType::BayerRG8
+               : colorMode == 33                      ? PixelType::BayerRG10
+                                                      : PixelType::YCbCr422_8;
     default:
         if (colorMode == 28) return PixelType::Raw16;
         return depth == 12 ? PixelType::Raw12 : depth == 10 ? PixelType::Raw10 : PixelType::Raw8;
@@ -71,9 +70,8 @@ devicedriver::Factor WithCode(uint32_t factor)
 PixelType TransferType(uint32_t colorMode, uint32_t converter, ColorKind sensor, uint64_t supported,
                        uint8_t boardType)
 {
-    constexpr uint32_t inCamera = 8;
     PixelType type;
-    if (converter == inCamera) {
+    if (converter == renderer::converter::camera) {
         const auto own = renderer::ColorModeToPixelType(colorMode, sensor != ColorKind::Mono);
         Require(own.has_value(), error::invalidPixelFormat);
         type = *own;

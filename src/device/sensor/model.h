@@ -10,6 +10,8 @@ struct Size {
     bool operator==(const Size &) const = default;
 };
 
+constexpr int RoundDown(int value, int step) { return value - value % step; }
+
 // A binning or subsampling mode as applications give it: one bit for a factor in a direction.
 struct ModeWord {
     static constexpr uint32_t vertical = 0x1555, horizontal = 0x2AAA;

@@ -49,8 +49,6 @@ Shares Share(ModeWord mode, uint32_t sensorModes, uint32_t boardModes)
     return {{x.sensor.bits | y.sensor.bits}, {x.board.bits | y.board.bits}};
 }
 
-int Down(int value, int step) { return value - value % step; }
-
 } // namespace
 
 Reductions CSensorBase::ReadBoardModes(const Board &board)
@@ -76,9 +74,9 @@ AoiLimits CSensorBase::GetAoiLimits() const
     AoiLimits limits = chip->Limits();
     limits.sizeStep.width =
         std::max(limits.sizeStep.width / x, std::min(limits.sizeStep.width, leastStep.width));
-    limits.least.width = std::max(Down(limits.least.width / x, limits.sizeStep.width), leastWidth);
-    limits.most = {Down(limits.most.width / x, limits.sizeStep.width),
-                   Down(limits.most.height / y, limits.sizeStep.height)};
+    limits.least.width = std::max(RoundDown(limits.least.width / x, limits.sizeStep.width), leastWidth);
+    limits.most = {RoundDown(limits.most.width / x, limits.sizeStep.width),
+                   RoundDown(limits.most.height / y, limits.sizeStep.height)};
     return limits;
 }
 
@@ -98,7 +96,7 @@ Rect CSensorBase::Fit(const Rect &area) const
 {
     const AoiLimits limits = GetAoiLimits();
     const auto fit = [](int size, int least, int most, int step) {
-        return std::min(std::max(Down(size, step), least), most);
+        return std::min(std::max(RoundDown(size, step), least), most);
     };
     const int width = fit(area.Width(), limits.least.width, limits.most.width, limits.sizeStep.width);
     const int height = fit(area.Height(), limits.least.height, limits.most.height, limits.sizeStep.height);
@@ -174,7 +172,7 @@ void CSensorBase::ChangeModes(ModeWord binning, ModeWord subsampling)
     Settings next = wanted;
     next.binning = binning;
     next.subsampling = subsampling;
-    next.area = RectOf(Down(area.left * fromX / toX, 2), Down(area.top * fromY / toY, 2),
+    next.area = RectOf(RoundDown(area.left * fromX / toX, 2), RoundDown(area.top * fromY / toY, 2),
                        area.Width() * fromX / toX, area.Height() * fromY / toY);
     ChangePicture(next);
 }

@@ -8,10 +8,9 @@ namespace sensor {
 AoiLimits Sensor::Limits() const
 {
     const auto [x, y] = FactorsOf(binning, subsampling);
-    const auto down = [](int size, int factor, int step) { return size / factor / step * step; };
     AoiLimits limits;
-    limits.most = {down(model.size.width, x, limits.sizeStep.width),
-                   down(model.size.height, y, limits.sizeStep.height)};
+    limits.most = {RoundDown(model.size.width / x, limits.sizeStep.width),
+                   RoundDown(model.size.height / y, limits.sizeStep.height)};
     return limits;
 }
 

@@ -153,16 +153,21 @@ void ImxSensor::Reprogram(const std::function<void()> &change, bool live)
 {
     const auto before = std::tuple(state, aoi, binning, subsampling);
     const auto write = [&] {
-        if (powered) live &&running ? WriteTiming() : Apply(); // else PowerUp does it
+        if (!powered) return; // PowerUp does it
+        if (live && running)
+            WriteTiming();
+        else
+            Apply();
     };
-    try {
-        change();
-        write();
-    } catch (...) {
-        std::tie(state, aoi, binning, subsampling) = before;
-        CodeOf(write);
-        throw;
-    }
+    ChangeOrUndo(
+        [&] {
+            change();
+            write();
+        },
+        [&] {
+            std::tie(state, aoi, binning, subsampling) = before;
+            write();
+        });
 }
 
 // The chip stands still.
@@ -238,7 +243,7 @@ int ImxSensor::LeastHeight() const
 
 AoiLimits ImxSensor::Limits() const
 {
-    const int x = binning.FactorX() * subsampling.FactorX(), y = binning.FactorY() * subsampling.FactorY();
+    const auto [x, y] = FactorsOf(binning, subsampling);
     const int height = state.merged.mode ? MergedImageHeight() : model.size.height;
     AoiLimits limits;
     limits.positionStep = {row.positionStep, 2};

@@ -14,8 +14,6 @@ namespace imx {
 
 inline constexpr uint32_t upDown = 0x08, leftRight = 0x40; // mirror effects
 
-inline int RoundDown(int value, int step) { return value - value % step; }
-
 } // namespace imx
 
 // Images that are put together from several frames of a few lines each.
