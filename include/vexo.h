@@ -34,7 +34,8 @@ enum {
     VX_OUT_OF_MEMORY = 127,
     VX_CAPTURE_RUNNING = 140, /* it has to be stopped first */
     VX_TRIGGER_SET = 148,
-    VX_NOT_SUPPORTED = 155,  /* by this camera, or at all */
+    VX_NOT_SUPPORTED = 155, /* by this camera, or at all */
+    VX_TRIGGER_MISSING = 156,
     VX_ACCESS_DENIED = 1008, /* the camera is open already, or busy */
     VX_NO_CAMERA = 1014,     /* none is connected, or it was unplugged */
     VX_TIMED_OUT = 1060,
@@ -398,6 +399,65 @@ enum {
     VX_POWER_SET_PROFILE = 4,  /* interrupts a capture, and switches triggers off */
 };
 VX_API vx_PowerDelivery(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+
+/* ---- Flash ---- */
+
+/* In µs. The delay counts from the trigger, or from the begin of a frame that comes by itself, and from the
+ * time that the sensor then needs to get ready: the least one may be negative. */
+typedef struct {
+    int32_t delay;
+    uint32_t duration; /* 40 or longer, or 0 */
+} VxFlashTimes;
+
+/* What the flash output does, and the lines that do the same. A line is only added to those that carry the
+ * flash already. */
+enum {
+    VX_FLASH_OFF = 0,
+    VX_FLASH_TRIGGERED_LOW = 1, /* low while a triggered frame is exposed; needs a trigger */
+    VX_FLASH_TRIGGERED_HIGH = 2,
+    VX_FLASH_STEADY_HIGH = 3,
+    VX_FLASH_STEADY_LOW = 4,
+    VX_FLASH_FREE_LOW = 5, /* for frames that come by themselves; refused with a trigger */
+    VX_FLASH_FREE_HIGH = 6,
+    VX_FLASH_ON_LINE_1 = 0x10, /* to be added; line 2 is 0x20 and so on, up to line 6 */
+};
+
+/* Records are VxFlashTimes, but for lines, mode and option: uint32_t. Live capture changes a mode for
+ * triggered frames into its twin for free ones, and the other way round, as it fits the trigger. */
+enum {
+    VX_IO_FLASH_GET_GLOBAL = 11, /* while all lines of the sensor are exposed; 0 and 0: they never are */
+    VX_IO_FLASH_SET_GLOBAL = 12, /* sets these times; takes no record. Again after a new exposure or area */
+    VX_IO_FLASH_GET_LINES = 13,  /* that can carry the flash, as in a mode */
+    VX_IO_FLASH_GET_MIN = 14,
+    VX_IO_FLASH_GET_MAX = 15,
+    VX_IO_FLASH_GET_STEP = 16,
+    VX_IO_FLASH_GET = 17,
+    VX_IO_FLASH_SET = 18, /* a flash before the least delay begins with the trigger; 0 and 0: no times */
+    VX_IO_FLASH_GET_MODE = 19,
+    VX_IO_FLASH_SET_MODE = 20,
+    VX_IO_FLASH_GET_BOARD_MIN = 31, /* of the camera's board, also where the sensor has limits of its own */
+    VX_IO_FLASH_SET_BOARD = 32,
+    VX_IO_FLASH_GET_OPTION = 34, /* 0 or 1, kept for the application */
+    VX_IO_FLASH_SET_OPTION = 35,
+};
+VX_API vx_IO(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+
+/* Sets both times; a delay below the least becomes the least, and 0 and 0 mean no times. In place of a delay
+ * it takes a question, and tells the value. */
+enum {
+    VX_FLASH_GET_DELAY = -1,
+    VX_FLASH_GET_DURATION = -2,
+    VX_FLASH_GET_DELAY_MAX = -3,
+    VX_FLASH_GET_DURATION_MAX = -4,
+    VX_FLASH_GET_DELAY_MIN = -5, /* after the trigger */
+    VX_FLASH_GET_DURATION_MIN = -6,
+    VX_FLASH_GET_DELAY_STEP = -7,
+    VX_FLASH_GET_DURATION_STEP = -8,
+};
+VX_API vx_SetFlashDelay(uint32_t handle, uint32_t delay, uint32_t duration);
+
+/* As VX_IO_FLASH_GET_GLOBAL; the delay is an int32_t there. Either pointer may be null. */
+VX_API vx_GetGlobalFlashDelays(uint32_t handle, uint32_t *delay, uint32_t *duration);
 
 /* ---- Exposure and frame rate ---- */
 

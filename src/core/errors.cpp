@@ -59,7 +59,7 @@ constexpr struct {
     {510, plus1000, "CRC Error"},
     {512, plus1000, "The camera is not calibrated"},
     {515, 125, "Invalid image size"},
-    {516, 156, "The setting does not fit the other settings of the camera"},
+    {516, 156, "This operation is only allowed if trigger mode is activated"},
     {517, plus1000, "This operation was aborted"},
     {518, plus1000, "Invalid buffer size"},
     {519, plus1000, "Invalid pixel clock"},

@@ -37,6 +37,7 @@ enum : KEM_RETURN_CODE {
     triggerActive = 509,
     checksum = 510,
     invalidImageSize = 515,
+    triggerMissing = 516,
     aborted = 517,
     invalidBufferSize = 518,
     invalidPixelClock = 519,

@@ -22,14 +22,22 @@ sensor::BoardFacts ReadBoardFacts(CDriver &driver, const devicedriver::DeviceSta
     sensor::BoardFacts facts{
         .type = status.boardType,
         .triggerInputs = status.triggerEdges,
+        .outputLines = status.outputLines,
         .features = driver.ReadFeature<std::array<uint32_t, 3>>(0)[0],
         .fullRateLink = link.IsFullRate(),
         .secondLink = link.mode == 2,
         .persistentMemory = link.HasPersistentMemory(),
         .anyClock = (status.extension & anyClock) != 0,
+        .longestFlash = status.boardType == 0x62 && !(link.flags & 0x300) ? 1'000'000U : 4'000'000U,
     };
     ReadRecord(driver, 2, 6, facts.subType);
     return facts;
+}
+
+// The output lines that can carry the flash.
+uint32_t FlashLinesOf(const sensor::BoardFacts &board)
+{
+    return board.type == 0x81 || board.type == 0x84 || board.secondLink ? 0 : board.outputLines;
 }
 
 CaptureFacts CaptureFactsOf(const sensor::BoardFacts &board, const sensor::Sensor &sensor,
@@ -52,6 +60,10 @@ CaptureFacts CaptureFactsOf(const sensor::BoardFacts &board, const sensor::Senso
         .timestampTrailer = board.fullRateLink,
         .sequencerTrailer = board.fullRateLink && board.Has(sequencer),
         .framesPerTrigger = board.Interface() == 0x60 || board.IsNetwork(),
+        .globalShutter = model.globalShutter,
+        .earlyFlash = board.anyClock,
+        .longestFlash = board.longestFlash,
+        .flashLines = FlashLinesOf(board),
     };
 }
 

@@ -51,6 +51,7 @@ public:
     KEM_RETURN_CODE lastError = error::none; // of the last call that failed
     bool autoExit = false;                   // closes itself when the camera is unplugged
     std::array<bool, 2> absolutePosition{};  // of the image area, as the application asked; kept for it
+    uint32_t flashOption = 0;                // 0 or 1; kept for the application
     uint32_t renderMode = 0;                 // how pictures are drawn
 
     // Converts stored raw images, apart from the live picture; null until it is set up.

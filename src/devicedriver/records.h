@@ -289,10 +289,10 @@ static_assert(sizeof(ImageTrailer) == 60);
 
 struct IoRecord {
     uint32_t size = 24;
-    uint32_t mode = 15; // bits 0-3 flash mode, bits 16-31 capture-mode class
-    uint32_t flashDelay = 0, flashDuration = 0;
-    uint32_t lines = 0;
-    uint32_t automaticDuration = 0;
+    uint32_t mode = 15; // bits 0-3: 1 all lines are exposed at once; bits 16-19 what the flash output does
+    uint32_t flashDelay = 0, flashDuration = 0; // µs
+    uint32_t lines = 0;                         // that carry the flash, too
+    uint32_t flashOffset = 0;                   // µs, added to the delay
     bool operator==(const IoRecord &) const = default;
 };
 static_assert(sizeof(IoRecord) == 24);

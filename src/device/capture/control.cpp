@@ -77,14 +77,12 @@ CaptureConfiguration CaptureControl::Configuration() const
 
 void CaptureControl::SetIo(const IoRecord &io)
 {
-    {
-        std::lock_guard lock(mutex);
-        if (wanted.io == io) return;
-        wanted.io = io;
-    }
-    if (!statusThread.joinable()) return;
+    if (Configuration().io == io) return;
     IoRecord record = io;
-    driver.Control(devicedriver::Request::FlashRecord, record);
+    if (statusThread.joinable()) driver.Control(devicedriver::Request::FlashRecord, record);
+    std::lock_guard lock(mutex);
+    wanted.io = io;
+    if (applied) applied->io = io;
 }
 
 void CaptureControl::SendTimeouts()

@@ -37,6 +37,7 @@ void CCaptureEngine::InitCapture(const CaptureFacts &newFacts)
     }
     control.Configure([&](CaptureConfiguration &next) {
         next.bufferParameter = facts.bufferParameter;
+        next.io.mode = (next.io.mode & ~0xFu) | facts.globalShutter;
         next.trailerWords = facts.fullRateLink ? sizeof(devicedriver::ImageTrailer) / 4 : 0;
         next.geometry.fullWidth = static_cast<uint32_t>(facts.width) + columnOffset;
         next.geometry.fullHeight = static_cast<uint32_t>(facts.height);
@@ -110,28 +111,12 @@ void CCaptureEngine::CaptureVideo(uint32_t wait, bool checkSequence)
         CheckImage();
         images.Rewind();
     }
-    FitIoClass();
+    flash.FitTrigger();
     Begin(wait, false);
     if (wait == noWait) return;
     const auto code = Await(wait);
     frames.reportsErrors = true; // nobody waits for the frames that follow
     Require(code != error::timeout, code);
-}
-
-// Some functions of the camera's lines exist twice: for triggered frames, and for those that come by
-// themselves.
-void CCaptureEngine::FitIoClass()
-{
-    constexpr struct {
-        uint32_t triggered, free;
-    } pairs[] = {{1, 5}, {2, 6}};
-    auto io = control.Configuration().io;
-    const bool triggered = IsTriggerModeSet();
-    for (const auto &pair : pairs)
-        if (io.lines == 0 && io.mode >> 16 == (triggered ? pair.free : pair.triggered)) {
-            io.mode = (io.mode & 0xFFFF) | (triggered ? pair.triggered : pair.free) << 16;
-            return control.SetIo(io);
-        }
 }
 
 void CCaptureEngine::Begin(uint32_t wait, bool single)

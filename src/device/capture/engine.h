@@ -2,6 +2,7 @@
 // handle lock; queries may come from any thread. Two threads work behind the calls: one delivers frames, one
 // reads what the driver tells. Neither ever waits for the handle's lock.
 #pragma once
+#include "device/capture/flash.h"
 #include "device/capture/frames.h"
 #include "device/capture/timeouts.h"
 #include "device/capture/triggerinput.h"
@@ -104,7 +105,6 @@ private:
     void Begin(uint32_t wait, bool single);
     KEM_RETURN_CODE Await(uint32_t wait);
     void CheckImage() const;
-    void FitIoClass();
     void UpdateTimeouts(uint32_t wait);
     void Change(const Picture &next);
     void LayOut();
@@ -124,6 +124,7 @@ private:
 public:
     ImageQueue queue; // of delivered images
     TriggerInput triggerInput{driver, facts};
+    FlashOutput flash{control, facts};
 
 private:
     CapEng::CaptureControl control;

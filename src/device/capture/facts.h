@@ -39,14 +39,18 @@ struct CaptureFacts {
     int width = 0, height = 0;                 // of the whole sensor
     uint32_t extraColumns = 0, extraLines = 0; // that the camera adds to each image
     uint32_t bufferParameter = 1024;
-    uint32_t timeoutFactor = 1;      // a frame may take this many times as long as computed
-    bool fullRateLink = false;       // each image ends with an ImageTrailer ...
-    bool timestampTrailer = false;   // ... that has the time, and a software trigger is answered
-    bool sequencerTrailer = false;   // ... that counts the frames which were missed
-    bool fineTiming = false;         // delays from 1 µs instead of 15
-    bool framesPerTrigger = false;   // a trigger can start several frames
-    bool synchronousTrigger = false; // trigger modes 16 and 32
-    bool lateLines = false;          // the first byte of each line is missing
+    uint32_t timeoutFactor = 1;        // a frame may take this many times as long as computed
+    bool fullRateLink = false;         // each image ends with an ImageTrailer ...
+    bool timestampTrailer = false;     // ... that has the time, and a software trigger is answered
+    bool sequencerTrailer = false;     // ... that counts the frames which were missed
+    bool fineTiming = false;           // delays from 1 µs instead of 15
+    bool framesPerTrigger = false;     // a trigger can start several frames
+    bool synchronousTrigger = false;   // trigger modes 16 and 32
+    bool lateLines = false;            // the first byte of each line is missing
+    bool globalShutter = false;        // all lines are exposed at once
+    bool earlyFlash = false;           // from 1 µs after the trigger instead of 40
+    uint32_t longestFlash = 4'000'000; // µs, also the longest delay
+    uint32_t flashLines = 0;           // that can carry the flash
 };
 
 namespace CapEng {

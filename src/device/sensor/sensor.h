@@ -34,9 +34,11 @@ struct Reductions {
     uint32_t subsampling = 0, subsamplingKind = 0;
 };
 
+// In µs, of a flash while all lines are exposed.
 struct Flash {
-    uint32_t delay = 0, duration = 0; // µs, of a flash while all lines are exposed
-    uint32_t offset = 0;              // µs, from the trigger to the begin of the exposure
+    int32_t delay = 0;
+    uint32_t duration = 0;
+    uint32_t offset = 0; // what the sensor needs before the exposure; added to the delay of every flash
 };
 
 // Switches and numbers that are set, kept and set again after a restart.

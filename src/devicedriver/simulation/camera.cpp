@@ -163,6 +163,7 @@ DeviceStatus Camera::GetStatus()
     record.sensorId = settings.sensorId;
     CopyText(settings.serial, record.serial);
     record.triggerEdges = 7; // falling, rising, software
+    record.outputLines = 3;
     record.cameraId = Id();
     return record;
 }

@@ -286,7 +286,7 @@ Flash ImxSensor::GlobalFlash() const
     const double line = LineUs(), exposure = state.exposure * 1000;
     const auto flash = [](double delay, double duration, double offset) {
         const auto whole = [](double us) { return static_cast<uint32_t>(std::max(us, 0.0)); };
-        return Flash{whole(delay), whole(duration), whole(offset)};
+        return Flash{static_cast<int32_t>(delay), whole(duration), whole(offset)};
     };
     if (!model.globalShutter) {
         constexpr double leastFlash = 40;

@@ -172,8 +172,8 @@ Flash Mt9v022::GlobalFlash() const
 {
     const double line = LineTime() * 1000;
     const double duration = shutter * line, delay = FrameLines() * line - duration - 5 * line;
-    if (triggered || delay < 0) return {};
-    return {static_cast<uint32_t>(delay), static_cast<uint32_t>(duration), 0};
+    if (triggered || clockMHz == 0 || delay < 0) return {};
+    return {static_cast<int32_t>(delay), static_cast<uint32_t>(duration), 0};
 }
 
 void Mt9v022::SetGains(const Gains &gains)

@@ -1,0 +1,33 @@
+// The flash of a camera: when it begins, how long it lasts, and what its outputs do.
+#pragma once
+#include "device/capture/control.h"
+#include "device/capture/facts.h"
+
+class FlashOutput {
+public:
+    // In µs. Both the delay and the sensor's offset count from the trigger, or from the begin of a free
+    // frame; the flash begins after their sum. So the delay may be negative.
+    struct Times {
+        int32_t delay = 0;
+        uint32_t duration = 0;
+    };
+    static constexpr uint32_t shortest = 40;
+
+    FlashOutput(CapEng::CaptureControl &control, const CaptureFacts &facts) : control(control), facts(facts)
+    {
+    }
+
+    uint32_t LeastDelay() const { return facts.earlyFlash || facts.fineTiming ? 1 : 40; } // after the trigger
+    Times GetTimes() const;
+    // A flash that would come too early begins with the trigger. Both 0: no times of its own.
+    void SetTimes(const Times &times, uint32_t offset);
+
+    // Bits 0-3: what the outputs do; from bit 4 on: the lines that carry the flash beside its own output.
+    uint32_t GetMode() const;
+    void SetMode(uint32_t mode);
+    void FitTrigger(); // before live capture
+
+private:
+    CapEng::CaptureControl &control;
+    const CaptureFacts &facts;
+};

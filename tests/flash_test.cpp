@@ -1,0 +1,167 @@
+// The flash as applications set it, and as the camera's driver gets it.
+#include "device/device.h"
+#include "simulatedcameras.h"
+#include "vexo.h"
+
+using devicedriver::IoRecord;
+
+namespace {
+
+// Stands between the library and the camera, and reads or refuses the flash record.
+class FlashWatch final : public devicedriver::IDriver {
+public:
+    struct Log {
+        IoRecord sent;
+        bool refuses = false;
+    };
+    FlashWatch(std::unique_ptr<IDriver> inner, Log &log) : inner(std::move(inner)), log(log) {}
+
+    devicedriver::Status Open() override { return inner->Open(); }
+    void Close() override { inner->Close(); }
+    bool IsOpen() const override { return inner->IsOpen(); }
+    std::shared_ptr<oslib::CEvent> CreateRemoteEvent(devicedriver::RemoteEvent kind) override
+    {
+        return inner->CreateRemoteEvent(kind);
+    }
+    devicedriver::Status IoControl(uint32_t code, std::span<std::byte> buffer) override
+    {
+        using devicedriver::Request;
+        if (code == static_cast<uint32_t>(Request::FlashRecord)) {
+            if (log.refuses) return devicedriver::status::ioError;
+            std::memcpy(&log.sent, buffer.data(), sizeof log.sent);
+        }
+        if (code == static_cast<uint32_t>(Request::Configure))
+            log.sent = reinterpret_cast<devicedriver::CaptureConfiguration *>(buffer.data())->io;
+        return inner->IoControl(code, buffer);
+    }
+
+private:
+    std::unique_ptr<IDriver> inner;
+    Log &log;
+};
+
+class FlashApi : public SimulatedCameras {
+protected:
+    void Open(const std::string &cameras)
+    {
+        Connect(cameras);
+        ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+        Restart();
+    }
+    ~FlashApi() override { EXPECT_EQ(vx_ExitCamera(handle), 0); }
+
+    // Capture begins anew, as with a camera that was plugged in again.
+    void Restart()
+    {
+        const auto camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
+        const CaptureFacts facts = camera->capture.Facts();
+        camera->capture.ExitCapture();
+        log.sent = {};
+        camera->driver.Reconnect(std::make_unique<FlashWatch>(
+            CCameraList::Instance().CreateDeviceDriver(camera->GetDeviceId()), log));
+        camera->capture.InitCapture(facts);
+        camera->Sensor().SensorInitialize();
+    }
+
+    template <class Record> int Io(uint32_t command, Record record)
+    {
+        return vx_IO(handle, command, &record, sizeof record);
+    }
+    template <class Record> Record Get(uint32_t command)
+    {
+        Record record{};
+        EXPECT_EQ(vx_IO(handle, command, &record, sizeof record), 0) << command;
+        return record;
+    }
+
+    uint32_t handle = 0;
+    FlashWatch::Log log;
+};
+
+} // namespace
+
+// This sensor begins to expose some time after the trigger, from which its board can flash.
+TEST_F(FlashApi, TimesReachTheCameraOrChangeNothing)
+{
+    Open("[Camera1]\nSensor=593\n");
+    double exposure = 5;
+    ASSERT_EQ(vx_Exposure(handle, VX_EXPOSURE_SET, &exposure, sizeof exposure), 0);
+    ASSERT_EQ(vx_IO(handle, VX_IO_FLASH_SET_GLOBAL, nullptr, 0), 0);
+    EXPECT_EQ(log.sent.flashDelay, 0);
+    EXPECT_NEAR(log.sent.flashDuration, 1000 * exposure, 1);
+    const uint32_t offset = log.sent.flashOffset;
+    EXPECT_GT(offset, 1);
+
+    const int32_t least = Get<VxFlashTimes>(VX_IO_FLASH_GET_MIN).delay;
+    EXPECT_EQ(least + static_cast<int32_t>(offset), 1);
+    struct {
+        int32_t delay;
+        uint32_t duration;
+        int code;
+        IoRecord sent;
+    } const cases[] = {
+        {least, 1, 0, {.flashDelay = uint32_t(least), .flashDuration = 40, .flashOffset = offset}},
+        {least - 1, 50, 0, {.flashDuration = 50}},
+        {0, 0, 0, {}},
+        {4'000'000,
+         4'000'000,
+         0,
+         {.flashDelay = 4'000'000, .flashDuration = 4'000'000, .flashOffset = offset}},
+        {4'000'001, 50, 125, {}},
+        {50, 4'000'001, 125, {}},
+    };
+    for (const auto &row : cases) {
+        const IoRecord before = log.sent;
+        EXPECT_EQ(Io(VX_IO_FLASH_SET, VxFlashTimes{row.delay, row.duration}), row.code);
+        IoRecord expected = row.code ? before : row.sent;
+        expected.mode = 1;
+        EXPECT_EQ(log.sent, expected) << row.delay;
+    }
+    log.refuses = true;
+    EXPECT_NE(Io(VX_IO_FLASH_SET, VxFlashTimes{90, 90}), 0);
+    EXPECT_EQ(Get<VxFlashTimes>(VX_IO_FLASH_GET).delay, 4'000'000);
+}
+
+TEST_F(FlashApi, ModesFitTheTriggerAndOutlastARestart)
+{
+    Open("[Camera1]\nBoard=0x40\n");
+    EXPECT_EQ(Get<uint32_t>(VX_IO_FLASH_GET_LINES), 0x30);
+    struct {
+        int trigger;
+        uint32_t mode;
+        int code;
+        uint32_t holds;
+    } const cases[] = {
+        {VX_TRIGGER_OFF, VX_FLASH_TRIGGERED_LOW, 156, VX_FLASH_OFF},
+        {VX_TRIGGER_OFF, VX_FLASH_FREE_HIGH, 0, VX_FLASH_FREE_HIGH},
+        {VX_TRIGGER_SOFTWARE, VX_FLASH_FREE_LOW, 148, VX_FLASH_FREE_HIGH},
+        {VX_TRIGGER_SOFTWARE, 7, 125, VX_FLASH_FREE_HIGH},
+        {VX_TRIGGER_SOFTWARE, 0x400, 125, VX_FLASH_FREE_HIGH},
+        {VX_TRIGGER_SOFTWARE, 0x40 | VX_FLASH_TRIGGERED_LOW, 155, VX_FLASH_FREE_HIGH}, // no such line
+        {VX_TRIGGER_SOFTWARE, 0x20 | VX_FLASH_TRIGGERED_LOW, 0, 0x21},
+    };
+    for (const auto &row : cases) {
+        ASSERT_EQ(vx_SetExternalTrigger(handle, row.trigger), 0);
+        EXPECT_EQ(Io(VX_IO_FLASH_SET_MODE, row.mode), row.code) << row.mode;
+        EXPECT_EQ(Get<uint32_t>(VX_IO_FLASH_GET_MODE), row.holds) << row.mode;
+        EXPECT_EQ(log.sent.mode >> 16 | log.sent.lines << 4, row.holds) << row.mode;
+    }
+    ASSERT_EQ(vx_SetFlashDelay(handle, 10, 70), 0);
+    EXPECT_EQ(vx_SetFlashDelay(handle, VX_FLASH_GET_DELAY, 0), 40);
+
+    char *image;
+    int32_t id;
+    ASSERT_EQ(vx_AllocImageMem(handle, 752, 480, 24, &image, &id), 0);
+    ASSERT_EQ(vx_AddSeqBuf(handle, id), 0);
+    ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_OFF), 0);
+    Restart();
+    ASSERT_EQ(vx_CaptureVideo(handle, VX_WAIT), 0);
+    EXPECT_EQ(
+        log.sent,
+        (IoRecord{.mode = VX_FLASH_FREE_LOW << 16 | 1, .flashDelay = 40, .flashDuration = 70, .lines = 2}));
+
+    EXPECT_EQ(vx_IO(handle, VX_IO_FLASH_GET, nullptr, 8), 125);
+    EXPECT_EQ(Io(VX_IO_FLASH_GET, uint32_t()), 125);
+    EXPECT_EQ(Io(36, uint32_t()), 125);
+    EXPECT_EQ(Io(1024, uint32_t()), -1);
+}
