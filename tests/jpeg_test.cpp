@@ -40,8 +40,6 @@ TEST(Jpeg, DecodesToEveryLayout)
         {grey, Layout::Bgr, std::vector<uint8_t>(15, 80)},
         {color, Layout::Bgra, {200, 100, 50,  255, 200, 100, 50,  255, 200, 100,
                                50,  255, 200, 100, 50,  255, 200, 100, 50,  255}},
-        {color, Layout::BgrKeep, {200, 100, 50,  old, 200, 100, 50,  old, 200, 100,
-                                  50,  old, 200, 100, 50,  old, 200, 100, 50,  old}},
         {color, Layout::CbYCrY, {cb, y, cr, y, cb, y, cr, y, cb, y}},
     };
     for (const auto &c : cases) {

@@ -8,12 +8,6 @@ namespace {
 
 using namespace api;
 
-// A camera in standby has to wake up first.
-void Wake(CDevice &camera)
-{
-    if (camera.Sensor().IsStandby()) camera.Sensor().SetCameraStandby(false);
-}
-
 void GetErrors(CDevice &camera, VxCaptureErrors &errors)
 {
     const CapEng::CaptureStatus status = camera.capture.GetCaptureStatus();
@@ -71,7 +65,7 @@ constexpr Command transferCommands[] = {Row<GetTransferSettings>(VX_TRANSFER_GET
 int vx_FreezeVideo(uint32_t handle, int32_t wait)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
-        Wake(camera);
+        camera.Sensor().SetCameraStandby(false);
         camera.capture.FreezeVideo(wait);
     });
 }
@@ -80,7 +74,7 @@ int vx_CaptureVideo(uint32_t handle, uint32_t wait)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         if (wait == askCurrent) return Value(camera.capture.IsLiveRunning());
-        Wake(camera);
+        camera.Sensor().SetCameraStandby(false);
         camera.capture.CaptureVideo(wait);
         return {};
     });

@@ -1,5 +1,5 @@
 // Colour modes, and how a raw frame becomes a picture in them.
-#include "api/frame.h"
+#include "api/sensor.h"
 #include "device/renderer/edges.h"
 #include <algorithm>
 #include <array>
@@ -113,7 +113,7 @@ int vx_SetBayerConversion(uint32_t handle, uint32_t mode)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         if (mode == askCurrent) return Value(static_cast<int>(camera.engine.GetSettings().bayerMode));
-        Require(!camera.Sensor().IsStandby(), error::standby);
+        Awake(camera);
         Require(mode <= 2 || mode == 4);
         const uint32_t converter = !camera.Sensor().Chip().IsColor() ? VX_CONVERTER_MONO
                                    : mode == 4                       ? VX_CONVERTER_NEIGHBOURS
@@ -128,7 +128,7 @@ int vx_SetColorCorrection(uint32_t handle, uint32_t mode, double *data)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         if (mode >= askCurrent) return AskColorCorrection(camera.GetColorCorrection(), mode, data);
-        Require(!camera.Sensor().IsStandby(), error::standby);
+        Awake(camera);
         camera.SetColorCorrection(mode, data);
         return {};
     });

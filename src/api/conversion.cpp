@@ -1,5 +1,5 @@
 // Conversion of raw images that the application keeps in its image memories.
-#include "api/frame.h"
+#include "api/images.h"
 #include "device/renderer/edges.h"
 #include "device/renderer/plan.h"
 #include <algorithm>
@@ -105,20 +105,16 @@ int vx_SetConvertParam(uint32_t handle, int32_t color_correction, uint32_t bayer
 int vx_ConvertImage(uint32_t handle, char *source, int32_t source_id, char **target, int32_t *target_id)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
-        const auto raw = camera.images.FindByAddress(source);
-        Require(raw && raw->id == source_id, error::badUserMemory);
+        const Image raw = ImageOf(camera, source, source_id, error::badUserMemory);
         Require(target && target_id);
         Require(camera.storedConversion != nullptr, error::invalidColorFormat);
         auto &[engine, colorMode] = *camera.storedConversion;
-        if (*target) {
-            const auto image = camera.images.FindByAddress(*target);
-            Require(image && image->id == *target_id, error::unspecified);
-            return Convert(camera, engine, source_id, *target_id, colorMode);
-        }
+        if (*target)
+            return Convert(camera, engine, raw.id, ImageOf(camera, *target, *target_id).id, colorMode);
         const Image image =
-            camera.images.Allocate(raw->width, raw->height, 8 * renderer::LayoutOf(colorMode).Bytes());
+            camera.images.Allocate(raw.width, raw.height, 8 * renderer::LayoutOf(colorMode).Bytes());
         ChangeOrUndo(
-            [&, &engine = engine, mode = colorMode] { Convert(camera, engine, source_id, image.id, mode); },
+            [&, &engine = engine, mode = colorMode] { Convert(camera, engine, raw.id, image.id, mode); },
             [&] { camera.images.Free(image.id); });
         *target = reinterpret_cast<char *>(image.pixels);
         *target_id = image.id;

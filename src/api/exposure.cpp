@@ -130,10 +130,6 @@ int vx_SetExposureTime(uint32_t handle, double value, double *exposure)
 
 int vx_GetExposureRange(uint32_t handle, double *minimum, double *maximum, double *increment)
 {
-    return Call(__func__, handle, [=](CDevice &camera) {
-        const Range range = Exposures(camera);
-        if (minimum) *minimum = range.min;
-        if (maximum) *maximum = range.max;
-        if (increment) *increment = range.step;
-    });
+    return Call(__func__, handle,
+                [=](CDevice &camera) { Tell(Exposures(camera), minimum, maximum, increment); });
 }

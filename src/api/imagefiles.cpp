@@ -1,5 +1,5 @@
 // Image files.
-#include "api/frame.h"
+#include "api/images.h"
 #include "device/capture/files/imagefile.h"
 
 static_assert(sizeof(VxImageFile) == 64);
@@ -102,9 +102,7 @@ int vx_SaveImageMemEx(uint32_t handle, const char *name, char *memory, int32_t i
                       uint32_t quality)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
-        const auto image = camera.images.FindByAddress(memory);
-        Require(image && image->id == id, error::unspecified);
-        SaveImage(camera, id, NameOf(name), type, quality);
+        SaveImage(camera, ImageOf(camera, memory, id).id, NameOf(name), type, quality);
     });
 }
 

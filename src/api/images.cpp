@@ -1,5 +1,5 @@
 // Image memories, the ring that a capture fills, and what is known of the images.
-#include "api/frame.h"
+#include "api/images.h"
 #include "device/capture/histogram.h"
 #include "device/renderer/formats.h"
 #include <algorithm>
@@ -18,16 +18,9 @@ void GiveBack(const Image &image, char **memory, int32_t *id)
     *id = image.id;
 }
 
-// Applications name an image by its address and its id, which must agree.
-void CheckImage(CDevice &camera, const char *memory, int32_t id)
-{
-    const auto image = camera.images.FindByAddress(memory);
-    Require(image && image->id == id, error::unspecified);
-}
-
 void CheckInSequence(CDevice &camera, const char *memory, int32_t id)
 {
-    CheckImage(camera, memory, id);
+    ImageOf(camera, memory, id);
     Require(std::ranges::count(camera.images.Sequence(), id) != 0, error::invalidChannel);
 }
 
@@ -79,7 +72,7 @@ int vx_SetAllocatedImageMem(uint32_t handle, int32_t width, int32_t height, int3
 int vx_FreeImageMem(uint32_t handle, char *memory, int32_t id)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
-        CheckImage(camera, memory, id);
+        ImageOf(camera, memory, id);
         StopCapture(camera);
         camera.images.Free(id);
     });
@@ -88,7 +81,7 @@ int vx_FreeImageMem(uint32_t handle, char *memory, int32_t id)
 int vx_SetActiveImageMem(uint32_t handle, char *memory, int32_t id)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
-        CheckImage(camera, memory, id);
+        ImageOf(camera, memory, id);
         StopCapture(camera);
         camera.images.ClearSequence();
         camera.images.AddToSequence(id);

@@ -20,6 +20,13 @@ inline bool IsListActive(CDevice &camera)
     return list && list->IsActive();
 }
 
+inline void Tell(const sensor::Range &range, double *minimum, double *maximum, double *increment)
+{
+    if (minimum) *minimum = range.min;
+    if (maximum) *maximum = range.max;
+    if (increment) *increment = range.step;
+}
+
 // Some exports write the value that they are given into the log of calls.
 inline void LogValue(int value) { WriteTrace(CLibrary::Instance().apiLog, "% i", value); }
 

@@ -98,10 +98,7 @@ int vx_SetFrameRate(uint32_t handle, double framesPerSecond, double *result)
 int vx_GetFrameTimeRange(uint32_t handle, double *minimum, double *maximum, double *increment)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
-        const sensor::Range range = camera.Sensor().Chip().FrameTimes();
-        if (minimum) *minimum = range.min;
-        if (maximum) *maximum = range.max;
-        if (increment) *increment = range.step;
+        Tell(camera.Sensor().Chip().FrameTimes(), minimum, maximum, increment);
     });
 }
 

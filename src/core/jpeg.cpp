@@ -62,22 +62,15 @@ LayoutInfo InfoOf(Layout layout)
         return {JCS_EXT_BGR, 3};
     case Layout::Bgra:
         return {JCS_EXT_BGRA, 4};
-    case Layout::BgrKeep:
-        return {JCS_EXT_BGR, 4};
     case Layout::CbYCrY:
         return {JCS_YCbCr, 2};
     }
     Fail(error::invalidParameter);
 }
 
-// Spreads a decoded line over the pixels of layouts that the library doesn't make.
-void Spread(Layout layout, const uint8_t *line, int width, uint8_t *target)
+// Two pixels of a decoded line share their colours.
+void Pair(const uint8_t *line, int width, uint8_t *target)
 {
-    if (layout == Layout::BgrKeep) {
-        for (int x = 0; x < width; x++)
-            for (int i = 0; i < 3; i++) target[4 * x + i] = line[3 * x + i];
-        return;
-    }
     for (int x = 0; x < width; x += 2, line += 6, target += 4) {
         const bool pair = x + 1 < width;
         target[0] = line[pair ? 4 : 1];
@@ -91,13 +84,13 @@ void Spread(Layout layout, const uint8_t *line, int width, uint8_t *target)
 void ReadLines(jpeg_decompress_struct &codec, Layout layout, uint8_t *target, size_t pitch)
 {
     uint8_t *line = nullptr;
-    if (layout == Layout::BgrKeep || layout == Layout::CbYCrY)
+    if (layout == Layout::CbYCrY)
         line = static_cast<uint8_t *>(codec.mem->alloc_large(reinterpret_cast<j_common_ptr>(&codec),
                                                              JPOOL_IMAGE, size_t(3) * codec.output_width));
     for (; codec.output_scanline < codec.output_height; target += pitch) {
         uint8_t *decoded = line ? line : target;
         jpeg_read_scanlines(&codec, &decoded, 1);
-        if (line) Spread(layout, line, static_cast<int>(codec.output_width), target);
+        if (line) Pair(line, static_cast<int>(codec.output_width), target);
     }
     jpeg_finish_decompress(&codec);
 }

@@ -11,9 +11,8 @@ namespace jpeg {
 enum class Layout {
     Grey,
     Bgr,
-    Bgra,    // the fourth byte is 255
-    BgrKeep, // the fourth byte stays as it was
-    CbYCrY,  // two pixels in four bytes
+    Bgra,   // the fourth byte is 255
+    CbYCrY, // two pixels in four bytes
 };
 
 struct Header {

@@ -1,4 +1,4 @@
-// An event between threads: once set, it lets one wait pass (or, with manual reset, all until it is reset).
+// An event between threads: once set, it lets one wait pass.
 #pragma once
 #include <chrono>
 #include <condition_variable>
@@ -8,9 +8,6 @@ namespace oslib {
 
 class CEvent {
 public:
-    enum Reset { Automatic, Manual };
-    explicit CEvent(Reset reset = Automatic, bool set = false) : manual(reset == Manual), isSet(set) {}
-
     void Set()
     {
         {
@@ -19,29 +16,23 @@ public:
         }
         changed.notify_all();
     }
-    void Clear()
-    {
-        std::lock_guard lock(mutex);
-        isSet = false;
-    }
     void Wait()
     {
         std::unique_lock lock(mutex);
         changed.wait(lock, [this] { return isSet; });
-        isSet = manual;
+        isSet = false;
     }
     // False when the time ran out.
     bool WaitFor(std::chrono::microseconds limit)
     {
         std::unique_lock lock(mutex);
         if (!changed.wait_for(lock, limit, [this] { return isSet; })) return false;
-        isSet = manual;
+        isSet = false;
         return true;
     }
 
 private:
-    const bool manual;
-    bool isSet;
+    bool isSet = false;
     std::mutex mutex;
     std::condition_variable changed;
 };

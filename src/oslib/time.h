@@ -16,7 +16,6 @@ void ScalePauses(double factor);
 // A stop-watch that starts when it is made.
 class CCounter {
 public:
-    void Start() { begin = Clock::now(); }
     uint64_t ElapsedMs() const { return Elapsed<std::chrono::milliseconds>(); }
     uint64_t ElapsedUs() const { return Elapsed<std::chrono::microseconds>(); }
 
@@ -25,7 +24,7 @@ private:
     {
         return static_cast<uint64_t>(std::chrono::duration_cast<Unit>(Clock::now() - begin).count());
     }
-    Clock::time_point begin = Clock::now();
+    const Clock::time_point begin = Clock::now();
 };
 
 } // namespace oslib

@@ -119,12 +119,6 @@ ImageStore::Lease ImageStore::Use(int id)
     return Lease(*this, slot.image);
 }
 
-void ImageStore::SetColorMode(int id, uint32_t colorMode)
-{
-    std::lock_guard lock(mutex);
-    At(id).image.frame.colorMode = colorMode;
-}
-
 ImageStore::Lease::Lease(Lease &&other) noexcept
     : store(std::exchange(other.store, nullptr)), image(other.image)
 {

@@ -63,7 +63,6 @@ public:
     std::optional<Image> FindByAddress(const void *pixels) const;
     // Waits for a frame that is being written; fails with 119 while the application has the image locked.
     Lease Use(int id);
-    void SetColorMode(int id, uint32_t colorMode);
 
     // The ring, in its order; an image may stand in it more than once.
     void AddToSequence(int id);

@@ -32,9 +32,6 @@ public:
     // Fails with 590 when the colour mode does not offer the converter. All: wherever it is offered.
     void SelectConverter(uint32_t colorMode, uint32_t converter);
 
-    auto begin() const { return entries.begin(); }
-    auto end() const { return entries.end(); }
-
 private:
     std::vector<Entry> entries;
 };
