@@ -645,6 +645,11 @@ enum {
 VX_API vx_SetBinning(uint32_t handle, int32_t mode);
 VX_API vx_SetSubSampling(uint32_t handle, int32_t mode);
 
+/* Mirrors the pictures to come: one of these, both added, or 0. 0x8000 asks. The raw samples of a colour
+ * sensor may begin with another colour then. */
+enum { VX_MIRROR_UP_DOWN = 0x08, VX_MIRROR_LEFT_RIGHT = 0x40 };
+VX_API vx_SetRopEffect(uint32_t handle, uint32_t effects);
+
 /* Fixed formats of the sensor, each with its place and size. */
 typedef struct {
     uint32_t id;

@@ -7,10 +7,12 @@ struct Camera : sensor::Owner {
     uint32_t ColorMode() const override { return colorMode; }
     uint32_t Converter() const override { return 1; }
     uint32_t TriggerMode() const override { return 0; }
+    bool TakesPlainTriggers() const override { return true; }
     bool IsCapturing() const override { return false; }
     void SetSensorFlags(uint32_t, bool) override {}
     void ResendConfiguration() override {}
     void SetPicture(const sensor::Picture &next) override { picture = next; }
+    void SetMirror(uint32_t) override {}
     void SetTiming(double ms, double fps) override { exposure = ms, frameRate = fps; }
     void SetGlobalShutterFlag(bool) override {}
     void SuspendCapture() override { suspended++; }

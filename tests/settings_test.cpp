@@ -203,6 +203,12 @@ TEST_F(PictureSettings, ThePictureShowsThem)
     EXPECT_EQ(vx_FreezeVideo(handle, 1), 0);
     EXPECT_NEAR(pixels[0], seen, 3);
 
+    const uint8_t last = pixels[239 * width + 319];
+    EXPECT_EQ(vx_SetRopEffect(handle, VX_MIRROR_UP_DOWN | VX_MIRROR_LEFT_RIGHT), 0);
+    EXPECT_EQ(vx_SetRopEffect(handle, 0x8000), 0x48);
+    EXPECT_EQ(vx_FreezeVideo(handle, 1), 0);
+    EXPECT_NEAR(pixels[0], last, 3);
+
     EXPECT_EQ(vx_SetSensorTestImage(handle, 0x20000, 512), 0);
     EXPECT_EQ(vx_FreezeVideo(handle, 1), 0);
     EXPECT_NEAR(pixels[0], 128, 1);
@@ -260,12 +266,18 @@ TEST_F(Imx250Settings, TakesEveryFormatThatItOffers)
     }
 }
 
-TEST_F(Imx250Settings, PartialReadoutIsNotReduced)
+TEST_F(Imx250Settings, PartialReadoutExcludesWhatWouldChangeItsPace)
 {
     EXPECT_EQ(Tell<uint32_t>(vx_DeviceFeature, VX_FEATURE_SET_PARTIAL_READOUT, 1), 0);
     EXPECT_EQ(vx_SetSubSampling(handle, VX_VERTICAL_2), notSupported);
+    EXPECT_EQ(Tell<uint32_t>(vx_Trigger, VX_TRIGGER_SET_BURST, 2), notSupported);
+    EXPECT_EQ(Tell<uint32_t>(vx_TriggerDebounce, VX_DEBOUNCE_SET_MODE, 1), notSupported);
+    EXPECT_EQ(Tell(vx_AOI, VX_AOI_SET, VxRect{0, 10, 640, 480}), invalidParameter);
     EXPECT_EQ(Tell<uint32_t>(vx_DeviceFeature, VX_FEATURE_SET_PARTIAL_READOUT, 0), 0);
     EXPECT_EQ(vx_SetSubSampling(handle, VX_VERTICAL_2), 0);
+    EXPECT_EQ(Tell<uint32_t>(vx_DeviceFeature, VX_FEATURE_SET_PARTIAL_READOUT, 1), notSupported);
+    EXPECT_EQ(vx_SetSubSampling(handle, 0), 0);
+    EXPECT_EQ(Tell<uint32_t>(vx_Trigger, VX_TRIGGER_SET_BURST, 2), 0);
     EXPECT_EQ(Tell<uint32_t>(vx_DeviceFeature, VX_FEATURE_SET_PARTIAL_READOUT, 1), notSupported);
 }
 

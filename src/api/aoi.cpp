@@ -1,5 +1,5 @@
 // Which part of the sensor makes the picture, where brightness and colours are measured in it, and how the
-// picture is reduced.
+// picture is reduced and mirrored.
 #include "api/sensor.h"
 #include <algorithm>
 
@@ -31,6 +31,8 @@ void Apply(CDevice &camera, int32_t x, int32_t y, int32_t width, int32_t height)
 
 void SetArea(CDevice &camera, VxRect &area)
 {
+    // Where partial readouts lie is a matter of their own.
+    Require((area.y & coordinate) == 0 || !camera.Sensor().Chip().IsPartialReadout());
     Apply(camera, area.x, area.y, area.width, area.height);
     camera.absolutePosition = {(area.x & absolute) != 0, (area.y & absolute) != 0};
 }
@@ -192,8 +194,10 @@ void GetListCapacity(CDevice &camera, uint32_t &capacity)
     capacity = list ? static_cast<uint32_t>(list->Capacity()) : 0;
 }
 
-// An older form of several areas, which no sensor here has.
+// Older forms of several areas, which no sensor here has.
 using OldArea = std::array<uint32_t, 28>;
+using TwoAreas = std::array<uint32_t, 8>;
+using EightAreas = std::array<uint32_t, 16>;
 template <class Record> void Missing(CDevice &, Record &) { Fail(error::notSupported); }
 void HasNone(CDevice &, uint32_t &modes) { modes = 0; }
 void EnableOldAreas(CDevice &, uint32_t &mask)
@@ -231,8 +235,12 @@ constexpr Command commands[] = {
     Row<Missing<uint32_t>>(84),
     Row<HasNone>(256),
     Row<SetList>(VX_AOI_LIST_SET),
+    Row<Missing<TwoAreas>>(513),
+    Row<Missing<EightAreas>>(514),
     Row<CheckList>(VX_AOI_LIST_CHECK),
     Row<GetList>(VX_AOI_LIST_GET),
+    Row<Missing<TwoAreas>>(1025),
+    Row<Missing<EightAreas>>(1026),
     Row<GetListCapacity>(VX_AOI_LIST_LENGTH),
     Row<GetListExample>(VX_AOI_LIST_EXAMPLE),
     Row<GetLeastEntry>(VX_AOI_LIST_LEAST),
@@ -323,3 +331,13 @@ int vx_SetImageAOI(uint32_t handle, uint32_t x, uint32_t y, uint32_t width, uint
 
 int vx_SetBinning(uint32_t handle, int32_t mode) { return Reduce(__func__, binning, handle, mode); }
 int vx_SetSubSampling(uint32_t handle, int32_t mode) { return Reduce(__func__, subsampling, handle, mode); }
+
+int vx_SetRopEffect(uint32_t handle, uint32_t effects)
+{
+    return Call(__func__, handle, [=](CDevice &camera) -> Answer {
+        if (effects == askCurrent) return Value(static_cast<int>(camera.Sensor().GetMirror()));
+        Require(!effects || !IsListActive(camera), error::notSupported);
+        Awake(camera).SetMirror(effects);
+        return {};
+    });
+}

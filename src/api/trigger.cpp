@@ -10,6 +10,12 @@ using namespace api;
 constexpr uint32_t askModes = 0x8001, askLeast = 0x8001, askMost = 0x8002, askStep = 0x8003;
 constexpr uint32_t longestDelay = 4'000'000; // µs
 
+// Partial readouts follow each other at the pace of the plain signal.
+void CheckWholeFrames(CDevice &camera)
+{
+    Require(!camera.Sensor().Chip().IsPartialReadout(), error::notSupported);
+}
+
 // ---- vx_Trigger
 
 void HasFramesPerTrigger(CDevice &camera, uint32_t &value)
@@ -32,6 +38,7 @@ void GetFramesPerTrigger(CDevice &camera, uint32_t &value)
 
 void SetFramesPerTrigger(CDevice &camera, uint32_t &value)
 {
+    CheckWholeFrames(camera);
     camera.capture.SetFramesPerTrigger(value);
     camera.Sensor().SetTrigger(camera.capture.IsTriggerModeSet());
 }
@@ -86,6 +93,7 @@ template <auto get> void GetDebounce(CDevice &camera, uint32_t &value)
 }
 template <auto set> void SetDebounce(CDevice &camera, uint32_t &value)
 {
+    CheckWholeFrames(camera);
     (camera.capture.triggerInput.*set)(value);
 }
 template <uint32_t constant> void GetDelayLimit(CDevice &camera, uint32_t &value)
@@ -216,7 +224,7 @@ int vx_SetTriggerCounter(uint32_t handle, uint32_t value)
 int vx_TriggerDebounce(uint32_t handle, uint32_t command, void *parameter, uint32_t size)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
-        RunCommand(debounceCommands, {.unknown = error::none}, camera, command, parameter, size);
+        RunCommand(debounceCommands, {}, camera, command, parameter, size);
     });
 }
 

@@ -256,6 +256,7 @@ void CDevice::Return(const CCameraList::Camera &camera)
     deviceId = camera.deviceIndex;
     SetUpCapture();
     SetUpSensor();
+    capture.triggerInput.Restore();
     ApplyColorCorrection();
     lost = false;
     if (live) CodeOf([this] { capture.CaptureVideo(CCaptureEngine::noWait, false); });

@@ -14,6 +14,10 @@ public:
     uint32_t ColorMode() const override { return capture.GetColorMode(); }
     uint32_t Converter() const override { return capture.GetConverter(); }
     uint32_t TriggerMode() const override { return capture.GetTriggerMode(); }
+    bool TakesPlainTriggers() const override
+    {
+        return capture.GetFramesPerTrigger() == 1 && capture.triggerInput.GetDebounceMode() == 0;
+    }
     bool IsCapturing() const override { return capture.IsCaptureRunning(); }
 
     void SetSensorFlags(uint32_t mask, bool on) override { capture.SetSensorFlags(mask, on); }
@@ -23,6 +27,7 @@ public:
     {
         capture.SetTiming(exposureMs, framesPerSecond);
     }
+    void SetMirror(uint32_t effects) override { capture.SetMirror(effects); }
     void SetPicture(const sensor::Picture &picture) override
     {
         capture.SetPicture(picture.area, picture.sent, picture.boardBinning.bits,

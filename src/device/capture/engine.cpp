@@ -220,6 +220,13 @@ void CCaptureEngine::SetPicture(const Rect &area, const Rect &sent, uint32_t boa
     }
 }
 
+void CCaptureEngine::SetMirror(uint32_t effects)
+{
+    const FrameThread::Still still(frames);
+    frames.settings.conversion.flip = effects & 0x08;
+    frames.settings.conversion.mirror = effects & 0x40;
+}
+
 void CCaptureEngine::SetColorMode(uint32_t colorMode, uint32_t converter)
 {
     Picture next = picture;

@@ -44,6 +44,7 @@ public:
     // pixels of the image: as the application gets it, and as the sensor sends it to the board, which reduces
     // it further.
     void SetPicture(const Rect &area, const Rect &sent, uint32_t boardBinning, uint32_t boardSubsampling);
+    void SetMirror(uint32_t effects); // by the conversion: 0x08 up-down, 0x40 left-right
     // Chooses what the camera sends for a colour mode.
     void SetColorMode(uint32_t colorMode, uint32_t converter);
     uint32_t GetColorMode() const { return picture.colorMode; }

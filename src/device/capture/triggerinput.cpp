@@ -17,12 +17,12 @@ TriggerInput::Prescalers TriggerInput::GetPrescalers() const
     return driver.ReadFeature<Prescalers>(prescalerFeature);
 }
 
-void TriggerInput::SetPrescalers(const Prescalers &prescalers)
+void TriggerInput::SetPrescalers(const Prescalers &next)
 {
     Require(HasPrescalers(), error::notSupported);
-    for (const uint32_t value : {prescalers.line, prescalers.frame})
-        Require(value >= 1 && value <= mostPrescaler);
-    driver.WriteFeature(prescalerFeature, std::as_bytes(std::span(&prescalers, 1)));
+    for (const uint32_t value : {next.line, next.frame}) Require(value >= 1 && value <= mostPrescaler);
+    driver.WriteFeature(prescalerFeature, std::as_bytes(std::span(&next, 1)));
+    prescalers = next;
 }
 
 uint32_t TriggerInput::DebounceModes() const
@@ -58,6 +58,12 @@ void TriggerInput::SendDebounce(uint32_t newMode, uint32_t newDelay)
     driver.Send(Packet(0x33).Put(6, code).Put(7, ticks), 11);
     mode = newMode;
     delay = newDelay;
+}
+
+void TriggerInput::Restore()
+{
+    if (mode) SendDebounce(mode, delay);
+    if (HasPrescalers()) SetPrescalers(prescalers);
 }
 
 bool TriggerInput::CountsTriggers() const

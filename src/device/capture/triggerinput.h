@@ -16,7 +16,7 @@ public:
     };
     bool HasPrescalers() const;
     Prescalers GetPrescalers() const;
-    void SetPrescalers(const Prescalers &prescalers);
+    void SetPrescalers(const Prescalers &next);
 
     // Signals that follow too soon don't count. A mode is one bit, 0 is off.
     uint32_t DebounceModes() const;
@@ -24,6 +24,8 @@ public:
     void SetDebounceMode(uint32_t mode);
     uint32_t GetDebounceDelay() const; // µs
     void SetDebounceDelay(uint32_t delay);
+
+    void Restore(); // in a board that has lost its power
 
     uint32_t ReadCounter() const; // of triggers
     void ResetCounter();
@@ -36,4 +38,5 @@ private:
     CDriver &driver;
     const CaptureFacts &facts;
     uint32_t mode = 0, delay = 1;
+    Prescalers prescalers;
 };

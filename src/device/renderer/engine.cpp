@@ -210,7 +210,7 @@ Means CEngine::State::Convert(const ImageDescriptor &image, const EngineSettings
                   .bits = plan.bits,
                   .elements = layout.elements,
                   .redFirst = (image.colorMode & redFirst) != 0,
-                  .mirrored = image.mirror && !cells,
+                  .mirrored = image.mirror,
                   .statistics = now.imageStatistics || now.colorStatistics || cells,
                   .step = plan.step,
                   .tables = tables};

@@ -71,7 +71,7 @@ void CSensorBase::BringUp(const Settings &settings)
     const Clocks clocks = chip->PixelClocks();
     chip->SetPixelClock(std::clamp(settings.clockMHz, clocks.min, clocks.max));
     ApplyModes(settings);
-    if (settings.mirror) chip->SetMirror(settings.mirror);
+    if (const uint32_t bySensor = settings.mirror & chip->Mirrors()) chip->SetMirror(bySensor);
     for (size_t prop = 0; prop < std::size(settings.props); prop++)
         if (settings.props[prop] != 0) Set(static_cast<Prop>(prop), settings.props[prop]);
     ApplyArea(settings.area);

@@ -24,6 +24,8 @@ public:
 
     // Lays out what holds the images. Called while the live picture stands still.
     virtual void SetPicture(const Picture &picture) = 0;
+    virtual bool TakesPlainTriggers() const = 0;  // one frame for each signal, as it comes
+    virtual void SetMirror(uint32_t effects) = 0; // that the sensor leaves to the conversion
     virtual void SetTiming(double exposureMs, double framesPerSecond) = 0; // for time-outs
     virtual void SetGlobalShutterFlag(bool on) = 0;                        // of the capture configuration
 
@@ -73,7 +75,7 @@ public:
     void SetSubsampling(sensor::ModeWord mode); // and the other way round
     std::vector<sensor::ImageFormat> GetImageFormats() const;
     void SetImageFormat(uint32_t id); // one of these
-    void SetMirror(uint32_t effects); // of those that the sensor makes itself
+    void SetMirror(uint32_t effects); // 0x08 up-down, 0x40 left-right
     uint32_t GetMirror() const { return wanted.mirror; }
     // Where brightness and colours are measured for automatics; a new size of the image resets it to the
     // whole.

@@ -68,7 +68,7 @@ bool CSensorBase::AllowsPartialReadout() const
 {
     const AoiList *list = chip->GetAoiList();
     return wanted.binning == ModeWord{} && wanted.subsampling == ModeWord{} && Get(Prop::LongExposure) == 0 &&
-           !(list && list->IsActive());
+           !(list && list->IsActive()) && owner.TakesPlainTriggers();
 }
 
 void CSensorBase::DeviceFeature(uint32_t number, std::span<std::byte> record)

@@ -248,9 +248,14 @@ void CSensorBase::SetMeasuringArea(Measuring kind, std::optional<Rect> area)
 
 void CSensorBase::SetMirror(uint32_t effects)
 {
-    Require((effects & ~chip->Mirrors()) == 0, error::notSupported);
+    constexpr uint32_t upDown = 0x08, leftRight = 0x40;
+    Require((effects & ~(upDown | leftRight)) == 0);
     if (effects == wanted.mirror) return;
-    Owner::LivePause still(owner);
-    chip->SetMirror(effects);
+    const uint32_t bySensor = effects & chip->Mirrors();
+    if (chip->Mirrors()) {
+        Owner::LivePause still(owner);
+        chip->SetMirror(bySensor);
+    }
+    owner.SetMirror(effects & ~bySensor);
     wanted.mirror = effects;
 }

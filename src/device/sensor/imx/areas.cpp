@@ -230,7 +230,7 @@ void ImxSensor::WriteMergedFrames()
 uint32_t ImxSensor::MergedModes() const
 {
     const BoardFacts &facts = board.Facts();
-    if (!facts.Has(mergedFrames) || facts.type == 0x62) return 0;
+    if (!facts.Has(mergedFrames) || facts.type == 0x62 || state.shutterMode) return 0;
     if (facts.type == 0x84) return 1;
     constexpr uint32_t again[] = {0x1001, 0x1002, 0x1008}; // and again, by a signal or by software
     const uint32_t trigger = board.TriggerMode();

@@ -174,7 +174,7 @@ void ImxSensor::SetShutterMode(uint32_t mode)
 {
     const BoardFacts &facts = board.Facts();
     Require(map.lateTrigger && (facts.type == 0x60 || facts.persistentMemory), error::notSupportedByCamera);
-    Require(board.TriggerMode() == 0, error::notSupported);
+    Require(board.TriggerMode() == 0 && !state.merged.mode, error::notSupported);
     Change(state.shutterMode, mode);
 }
 
