@@ -12,8 +12,8 @@ using namespace sensor;
 
 namespace {
 
-constexpr BoardFacts usb{.type = 0x60, .features = 0x81802, .fullRateLink = true, .anyClock = true};
-constexpr BoardFacts network{.type = 0x84, .features = 0x81802};
+constexpr BoardFacts usb{.type = 0x60, .features = 0x818C2, .fullRateLink = true, .anyClock = true};
+constexpr BoardFacts network{.type = 0x84, .features = 0x818C2};
 
 std::shared_ptr<simulation::Camera> Simulate(uint16_t id, uint8_t boardType)
 {
@@ -126,6 +126,28 @@ TEST(ImxSensors, KeepTheExposureThatTheyAnswered)
         EXPECT_EQ(bench.base.SetExposure(range.max), range.max);
         EXPECT_EQ(bench.base.SetExposure(0), range.max);
         EXPECT_EQ(bench.base.SetExposure(1e9), range.max);
+    }
+}
+
+// The sensor, the board, or both reduce it, and the area has to fit the steps of both.
+TEST(ImxSensors, KeepAReducedPictureOverARestart)
+{
+    for (const Expected &row : table) {
+        SCOPED_TRACE(row.name);
+        Bench bench(row.id);
+        for (const int factor : {2, 3, 4, 5, 6}) {
+            const ModeWord mode = ModeWord::Of(factor, factor);
+            if (mode.bits & ~bench.base.GetSupportedReductions().subsampling) continue;
+            SCOPED_TRACE(factor);
+            bench.base.SetSubsampling(mode);
+            const auto [width, height] = bench.base.GetAoiLimits().least;
+            bench.base.SetAoi(RectOf(7, 7, width, height));
+            const Picture before = bench.camera.picture;
+            EXPECT_EQ(before.area.Width(), width);
+            bench.base.SensorInitialize();
+            EXPECT_EQ(bench.camera.picture, before);
+        }
+        EXPECT_NE(bench.base.GetSubsampling(), ModeWord());
     }
 }
 

@@ -4,6 +4,7 @@
 #include "device/sensor/formats.h"
 #include <algorithm>
 #include <array>
+#include <numeric>
 #include <utility>
 
 using namespace sensor;
@@ -72,8 +73,8 @@ AoiLimits CSensorBase::GetAoiLimits() const
     constexpr int leastWidth = 16;
     const auto [x, y] = BoardFactors();
     AoiLimits limits = chip->Limits();
-    limits.sizeStep.width =
-        std::max(limits.sizeStep.width / x, std::min(limits.sizeStep.width, leastStep.width));
+    const int step = limits.sizeStep.width; // that the sensor's part of the width has to keep, too
+    limits.sizeStep.width = std::max(step / std::gcd(step, x), std::min(step, leastStep.width));
     limits.least.width = std::max(RoundDown(limits.least.width / x, limits.sizeStep.width), leastWidth);
     limits.most = {RoundDown(limits.most.width / x, limits.sizeStep.width),
                    RoundDown(limits.most.height / y, limits.sizeStep.height)};
@@ -128,13 +129,14 @@ void CSensorBase::ApplyArea(const Rect &area)
     FollowArea();
 }
 
-// The sensor may have moved the area to its own steps.
+// The sensor may have moved the area to its own steps. The place is rounded up, so that it leads there again.
 void CSensorBase::FollowArea()
 {
     const auto [x, y] = BoardFactors();
     const Rect &sent = chip->Aoi();
     picture.sent = sent;
-    picture.area = RectOf(sent.left / x, sent.top / y, sent.Width() / x, sent.Height() / y);
+    picture.area =
+        RectOf((sent.left + x - 1) / x, (sent.top + y - 1) / y, sent.Width() / x, sent.Height() / y);
     owner.SetPicture(picture);
     const Rect before = std::exchange(wanted.area, picture.area);
     if (before.Width() != wanted.area.Width() || before.Height() != wanted.area.Height()) measuring = {};
