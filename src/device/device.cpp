@@ -59,7 +59,7 @@ CaptureFacts CaptureFactsOf(const sensor::BoardFacts &board, const sensor::Senso
         .fullRateLink = board.fullRateLink,
         .timestampTrailer = board.fullRateLink,
         .sequencerTrailer = board.fullRateLink && board.Has(sequencer),
-        .framesPerTrigger = board.Interface() == 0x60 || board.IsNetwork(),
+        .framesPerTrigger = board.IsUsb3() || board.IsNetwork(),
         .globalShutter = model.globalShutter,
         .earlyFlash = board.anyClock,
         .longestFlash = board.longestFlash,

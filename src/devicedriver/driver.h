@@ -57,6 +57,12 @@ constexpr Technology TechnologyOfDeviceId(uint32_t id)
                         : Technology::Talvo;
 }
 
+// How a camera's board is connected: the upper four bits of the board's type.
+namespace interface {
+inline constexpr uint8_t usb2 = 0x40, usb3 = 0x60, network = 0x80, talvo = 0xE0, multicast = 0xF0;
+}
+constexpr uint8_t InterfaceOf(uint8_t boardType) { return boardType & 0xF0; }
+
 // One a technology: lists its cameras and makes the driver of each.
 class ISystemDriver : public IDriver {
 public:

@@ -22,8 +22,6 @@ uint32_t TrailerFlags(renderer::PixelType type, bool fromCamera)
     return ~((isRaw ? noHotPixels : 0) | (fromCamera ? 0 : cameraColorStatistics | cameraBrightness));
 }
 
-bool IsNetwork(const CaptureFacts &facts) { return (facts.boardType & 0xF0) == 0x80; }
-
 } // namespace
 
 void CCaptureEngine::InitCapture(const CaptureFacts &newFacts)
@@ -31,7 +29,7 @@ void CCaptureEngine::InitCapture(const CaptureFacts &newFacts)
     ExitCapture();
     facts = newFacts;
     uint32_t columnOffset = 0;
-    if (IsNetwork(facts) || facts.fullRateLink) { // their boards cut off what the sensor adds
+    if (facts.IsNetwork() || facts.fullRateLink) { // their boards cut off what the sensor adds
         columnOffset = facts.extraColumns;
         facts.extraColumns = facts.extraLines = 0;
     }
@@ -55,7 +53,7 @@ void CCaptureEngine::InitCapture(const CaptureFacts &newFacts)
     rules.factor = facts.timeoutFactor;
     answersTriggers = facts.timestampTrailer;
     try {
-        control.Init(IsNetwork(facts));
+        control.Init(facts.IsNetwork());
         initialized = true;
         picture.pixelType = TransferType(picture.colorMode, picture.converter, facts.color, facts.pixelTypes,
                                          facts.boardType);
@@ -296,7 +294,7 @@ void CCaptureEngine::LayOut()
         geometry.imageBytes = static_cast<uint32_t>(pool.ImageBytes());
         geometry.pitch = static_cast<uint32_t>(pool.Pitch());
     });
-    if (!IsNetwork(facts)) return;
+    if (!facts.IsNetwork()) return;
     constexpr int32_t sentAlone = 64;
     auto record = control.Configuration().geometry;
     record.marker = sentAlone;
@@ -314,7 +312,7 @@ void CCaptureEngine::SetSensorFlags(uint32_t mask, bool on)
 
 CCaptureEngine::Room CCaptureEngine::GetStandardRoom() const
 {
-    return (facts.boardType & 0xF0) == 0x40 ? Room{8, 16} : Room{10, 32};
+    return facts.Interface() == devicedriver::interface::usb2 ? Room{8, 16} : Room{10, 32};
 }
 
 void CCaptureEngine::SetRoom(const Room &wanted)

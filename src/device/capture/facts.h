@@ -1,6 +1,7 @@
 // The words between capture and its camera: what each has to know of the other.
 #pragma once
 #include "device/renderer/colormodes.h"
+#include "devicedriver/driver.h"
 #include <cstdint>
 #include <functional>
 
@@ -51,6 +52,9 @@ struct CaptureFacts {
     bool earlyFlash = false;           // from 1 µs after the trigger instead of 40
     uint32_t longestFlash = 4'000'000; // µs, also the longest delay
     uint32_t flashLines = 0;           // that can carry the flash
+
+    uint8_t Interface() const { return devicedriver::InterfaceOf(boardType); }
+    bool IsNetwork() const { return Interface() == devicedriver::interface::network; }
 };
 
 namespace CapEng {

@@ -82,7 +82,8 @@ PixelType TransferType(uint32_t colorMode, uint32_t converter, ColorKind sensor,
         const auto *row = renderer::Find(candidate);
         return row && row->Mask() & supported;
     };
-    if (!sends(type) && (boardType & 0xF0) == 0xE0 && type == PixelType::Raw8)
+    if (!sends(type) && devicedriver::InterfaceOf(boardType) == devicedriver::interface::talvo &&
+        type == PixelType::Raw8)
         type = sends(PixelType::Raw10) ? PixelType::Raw10 : PixelType::Raw12;
     Require(sends(type), error::pixelFormatNotSupported);
     return type;

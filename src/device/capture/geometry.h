@@ -1,6 +1,7 @@
 // The words by which drivers know binning, subsampling and the format of a frame.
 #pragma once
 #include "device/renderer/colormodes.h"
+#include "devicedriver/driver.h"
 #include "devicedriver/records.h"
 #include <cstdint>
 

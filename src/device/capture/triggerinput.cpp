@@ -1,9 +1,10 @@
 #include "device/capture/triggerinput.h"
 #include <bit>
 
+using namespace devicedriver::interface;
+
 namespace {
 
-constexpr uint8_t usb2 = 0x40, usb3 = 0x60, network = 0x80, talvo = 0xE0;
 constexpr uint32_t prescalerFeature = 0x4000;
 constexpr uint32_t risingAndFalling = 15, simple = 8; // debounce modes of a board
 
@@ -27,7 +28,7 @@ void TriggerInput::SetPrescalers(const Prescalers &next)
 
 uint32_t TriggerInput::DebounceModes() const
 {
-    return Interface() == network || Interface() == usb3 ? risingAndFalling : simple;
+    return facts.IsNetwork() || facts.Interface() == usb3 ? risingAndFalling : simple;
 }
 
 void TriggerInput::SetDebounceMode(uint32_t newMode)
@@ -53,8 +54,7 @@ void TriggerInput::SendDebounce(uint32_t newMode, uint32_t newDelay)
 {
     const auto code = static_cast<uint8_t>(newMode == 4 ? 3 : newMode == 8 ? 4 : newMode);
     const uint32_t nanoseconds = 1000 * newDelay;
-    const uint32_t ticks =
-        Interface() == network ? nanoseconds / 16 : nanoseconds / 20; // of the board's clock
+    const uint32_t ticks = facts.IsNetwork() ? nanoseconds / 16 : nanoseconds / 20; // of the board's clock
     driver.Send(Packet(0x33).Put(6, code).Put(7, ticks), 11);
     mode = newMode;
     delay = newDelay;
@@ -68,7 +68,7 @@ void TriggerInput::Restore()
 
 bool TriggerInput::CountsTriggers() const
 {
-    return Interface() == usb2 || Interface() == usb3 || Interface() == talvo;
+    return facts.Interface() == usb2 || facts.Interface() == usb3 || facts.Interface() == talvo;
 }
 
 uint32_t TriggerInput::ReadCounter() const
@@ -76,7 +76,7 @@ uint32_t TriggerInput::ReadCounter() const
     if (!CountsTriggers()) return 0;
     Packet packet(0x10);
     packet.Put(2, uint8_t(1));
-    driver.Ask(packet, 3, Interface() == talvo ? 14 : 11);
+    driver.Ask(packet, 3, facts.Interface() == talvo ? 14 : 11);
     return packet.Get<uint32_t>(6);
 }
 

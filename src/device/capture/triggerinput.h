@@ -31,7 +31,6 @@ public:
     void ResetCounter();
 
 private:
-    uint8_t Interface() const { return facts.boardType & 0xF0; }
     bool CountsTriggers() const;
     void SendDebounce(uint32_t newMode, uint32_t newDelay);
 

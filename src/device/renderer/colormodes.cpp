@@ -1,5 +1,6 @@
 #include "device/renderer/colormodes.h"
 #include "core/errors.h"
+#include "devicedriver/driver.h"
 #include <algorithm>
 #include <bit>
 
@@ -12,7 +13,7 @@ struct Converters {
 constexpr Converters nothing, mono{1, 1}, halfPixel{2, 2}, bayer{6, 2}, camera{0, 8};
 
 // What the camera has to offer for the second choice of a cell.
-enum class When : uint8_t { Never, Jpeg, Raw10, Raw12, Raw12NotE0 };
+enum class When : uint8_t { Never, Jpeg, Raw10, Raw12, Raw12NotTalvo };
 
 struct Cell {
     Converters usual;
@@ -24,7 +25,7 @@ struct Cell {
 constexpr struct Row {
     uint16_t colorMode;
     Cell mono, bayer, ycbcr;
-    bool notE0 = false;     // cameras of interface 0xE0 have no converter for it
+    bool notTalvo = false; // cameras of that interface have no converter for it
 } rows[] = {
     {0,    {mono, When::Jpeg, {257, 256}}, {bayer}, {mono, When::Jpeg, {257, 256}}},
     {1,    {mono, When::Jpeg, {257, 256}}, {{22, 2}, When::Jpeg, {278, 2}}, {mono, When::Jpeg, {257, 256}}},
@@ -38,7 +39,7 @@ constexpr struct Row {
     {14,   {mono},   {halfPixel}, {}},
     {23,   {},       {},          {camera, When::Jpeg, {256, 256}}, true},
     {24,   {camera}, {camera},    {}},
-    {25,   {camera, When::Raw12NotE0, mono}, {camera, When::Raw12NotE0, bayer}, {}},
+    {25,   {camera, When::Raw12NotTalvo, mono}, {camera, When::Raw12NotTalvo, bayer}, {}},
     {26,   {camera, When::Raw12, mono}, {camera, When::Raw12, bayer}, {}},
     {27,   {camera}, {camera},    {}},
     {28,   {camera, When::Raw12, mono}, {camera, When::Raw12, bayer}, {}},
@@ -80,7 +81,8 @@ std::optional<uint32_t> converter::BayerModeOf(uint32_t converter)
 
 ColorModeList::ColorModeList(uint64_t formatMask, ColorKind kind, uint8_t boardType)
 {
-    const bool color = kind != ColorKind::Mono, isE0 = (boardType & 0xF0) == 0xE0;
+    const bool color = kind != ColorKind::Mono,
+               isTalvo = devicedriver::InterfaceOf(boardType) == devicedriver::interface::talvo;
     const auto sends = [&](uint32_t colorMode) {
         const auto type = ColorModeToPixelType(colorMode, color);
         return type && (formatMask & renderer::Find(*type)->Mask()) != 0;
@@ -95,8 +97,8 @@ ColorModeList::ColorModeList(uint64_t formatMask, ColorKind kind, uint8_t boardT
             return sends(33);
         case When::Raw12:
             return sends(27);
-        case When::Raw12NotE0:
-            return sends(27) && !isE0;
+        case When::Raw12NotTalvo:
+            return sends(27) && !isTalvo;
         }
         return false;
     };
@@ -105,7 +107,9 @@ ColorModeList::ColorModeList(uint64_t formatMask, ColorKind kind, uint8_t boardT
         const Cell &cell = kind == ColorKind::Mono    ? row.mono
                            : kind == ColorKind::Bayer ? row.bayer
                                                       : row.ycbcr;
-        const Converters offered = row.notE0 && isE0 ? nothing : holds(cell.when) ? cell.then : cell.usual;
+        const Converters offered = row.notTalvo && isTalvo ? nothing
+                                   : holds(cell.when)      ? cell.then
+                                                           : cell.usual;
         const uint32_t supported = offered.supported | (sends(mode.number) ? converter::camera : 0);
         entries.push_back({mode, supported, offered.standard, offered.standard});
     }

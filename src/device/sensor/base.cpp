@@ -32,8 +32,7 @@ bool CSensorBase::IsOwnI2cAddress(int address) const
     constexpr int everywhere[] = {16, 60, 72, 80, 82, 85, 92, 93, 105};
     const BoardFacts &facts = owner.Facts();
     const int memory = facts.secondLink ? 33 : facts.persistentMemory ? 32 : 0;
-    return std::ranges::count(everywhere, address) || address == memory ||
-           (address == 73 && facts.Interface() == 0x60);
+    return std::ranges::count(everywhere, address) || address == memory || (address == 73 && facts.IsUsb3());
 }
 
 // ---- Life
@@ -176,7 +175,7 @@ uint32_t CSensorBase::GetSupportedTriggerModes() const
 {
     constexpr uint32_t software = 8, ofNetworkBoards = 0x10CB;
     const BoardFacts &facts = owner.Facts();
-    if (facts.Interface() == 0xF0) return software;
+    if (facts.Interface() == devicedriver::interface::multicast) return software;
     if (facts.IsNetwork()) return ofNetworkBoards;
     const uint32_t edges = facts.triggerInputs & 3, synchronous = facts.triggerInputs & 8 ? edges << 4 : 0;
     return edges | synchronous | (facts.triggerInputs & 4 ? software : 0);

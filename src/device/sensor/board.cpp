@@ -12,7 +12,7 @@ enum Feature : uint32_t { colorGains = 0x2, testImages = 0x400 };
 constexpr uint8_t numberingBoard = 0x80;
 constexpr uint32_t numberedImages[] = {0x20, 0x40, 0x80, 0x100, 0x8000, 0x400000, 0x800000};
 
-bool TellsItsTestImages(const BoardFacts &facts) { return facts.Interface() == 0x60 || facts.IsType8Ato8C(); }
+bool TellsItsTestImages(const BoardFacts &facts) { return facts.IsUsb3() || facts.IsType8Ato8C(); }
 
 struct TestImageRecord {
     devicedriver::FeatureHeader header{testImages, 16, 24};

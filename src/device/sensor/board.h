@@ -7,7 +7,7 @@ namespace sensor {
 
 // Constant while the camera is open.
 struct BoardFacts {
-    uint8_t type = 0; // its upper four bits are the interface: 0x40, 0x60, 0x80, 0xE0, 0xF0
+    uint8_t type = 0;
     uint16_t subType = 0;
     uint8_t triggerInputs = 0; // 1 falling, 2 rising edge, 4 software, 8 the edges synchronously too
     uint8_t outputLines = 0;   // one bit each
@@ -19,9 +19,10 @@ struct BoardFacts {
     bool anyClock = false;     // pixel clocks without rounding: bit 0x04 at the end of the device status
     uint32_t longestFlash = 0; // µs
 
-    uint8_t Interface() const { return type & 0xF0; }
-    bool IsUsb() const { return Interface() == 0x40 || Interface() == 0x60; }
-    bool IsNetwork() const { return Interface() == 0x80; }
+    uint8_t Interface() const { return devicedriver::InterfaceOf(type); }
+    bool IsUsb3() const { return Interface() == devicedriver::interface::usb3; }
+    bool IsUsb() const { return Interface() == devicedriver::interface::usb2 || IsUsb3(); }
+    bool IsNetwork() const { return Interface() == devicedriver::interface::network; }
     bool IsType8Ato8C() const { return type >= 0x8A && type <= 0x8C; }
     bool Has(uint32_t feature) const { return (features & feature) != 0; }
 };

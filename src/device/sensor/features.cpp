@@ -51,8 +51,8 @@ uint32_t SupportedByBoard(const Board &board)
     constexpr uint8_t firmwareBit = 4;
     const bool byFirmware = CodeOf([&] { board.Driver().Ask(question, 14, 14); }) == error::none &&
                             (question.Get<uint8_t>(6) & firmwareBit);
-    return (facts.Interface() == 0x60 || facts.IsType8Ato8C() ? 0x2000000u : 0) |
-           (facts.Has(triple) ? 0x10000u : 0) | (byFirmware ? 0x4000000u : 0);
+    return (facts.IsUsb3() || facts.IsType8Ato8C() ? 0x2000000u : 0) | (facts.Has(triple) ? 0x10000u : 0) |
+           (byFirmware ? 0x4000000u : 0);
 }
 
 } // namespace
@@ -136,12 +136,12 @@ void CSensorBase::DeviceFeature(uint32_t number, std::span<std::byte> record)
     }
 
     case HasI2cCommand:
-        As<uint32_t>(record) |= facts.Interface() == 0x60;
+        As<uint32_t>(record) |= facts.IsUsb3();
         return;
     case GetI2cCommand:
     case SetI2cCommand: {
         I2cCommand &command = As<I2cCommand>(record);
-        Require(facts.Interface() == 0x60, error::notSupported);
+        Require(facts.IsUsb3(), error::notSupported);
         if (number == GetI2cCommand) return kept(i2cCommand, command);
         Require(!IsOwnI2cAddress(command.bytes[2] >> 1));
         I2cCommand sent = command;

@@ -64,7 +64,11 @@ public:
 private:
     void PlugIn();
     uint8_t Id();
-    bool HasFullRateLink() const { return model.fullRateLink && (settings.boardType & 0xF0) == 0x60; }
+    bool HasFullRateLink() const
+    {
+        return model.fullRateLink &&
+               devicedriver::InterfaceOf(settings.boardType) == devicedriver::interface::usb3;
+    }
     void WriteConfiguration(uint16_t address, uint32_t value);
     uint32_t ReadConfiguration(uint16_t address);
 

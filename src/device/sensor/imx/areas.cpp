@@ -211,7 +211,7 @@ void ImxSensor::Reset()
 int ImxSensor::MergedImageHeight() const
 {
     const BoardFacts &facts = board.Facts();
-    return facts.Interface() == 0x60 ? 8000 : facts.IsType8Ato8C() ? row.mergedHeight : 4000;
+    return facts.IsUsb3() ? 8000 : facts.IsType8Ato8C() ? row.mergedHeight : 4000;
 }
 
 void ImxSensor::WriteMergedFrames()
