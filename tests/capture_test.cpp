@@ -90,11 +90,10 @@ TEST(Capture, SoftwareTriggerBringsOneFrameEach)
     CaptureCamera camera(FastRamp());
     camera.AddImages(4, sensorWidth, sensorHeight);
     camera.capture.queue.Init();
+    camera.capture.flash.SetMode(5); // for free frames, with a twin for triggered ones
     camera.capture.SetTriggerMode(0x1008);
-    camera.capture.SetIo(
-        {.mode = 5 << 16 | 15}); // a function of free frames, which has a twin for triggered ones
     ASSERT_EQ(Live(camera, 0), 0);
-    EXPECT_EQ(camera.capture.GetIo().mode, 1u << 16 | 15);
+    EXPECT_EQ(camera.capture.flash.GetMode(), 1u);
     for (int frame = 0; frame < 3; frame++) {
         int id = 0;
         EXPECT_EQ(camera.capture.queue.WaitForNext(20, &id), ImageQueue::Wait::TimedOut);

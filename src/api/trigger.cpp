@@ -142,15 +142,14 @@ void GetProfiles(CDevice &camera, uint32_t &value) { value = ReadPower(camera).s
 
 void SetProfile(CDevice &camera, uint32_t &profile)
 {
-    Require(std::has_single_bit(profile & ReadPower(camera).supported & profileMask) &&
-            std::has_single_bit(profile));
+    Require(std::has_single_bit(profile) && (profile & ReadPower(camera).supported & profileMask));
     const bool live = camera.capture.IsLiveRunning();
     camera.SetCameraStandby(true);
     oslib::Sleep(100);
     const auto written =
         CodeOf([&] { camera.driver.WriteFeature(powerFeature, std::as_bytes(std::span(&profile, 1))); });
     camera.SetCameraStandby(false);
-    if (live) CodeOf([&] { camera.capture.CaptureVideo(CCaptureEngine::noWait, false); });
+    if (live) camera.capture.ContinueLive();
     Require(written == error::none, written);
 }
 
@@ -223,9 +222,8 @@ int vx_SetTriggerCounter(uint32_t handle, uint32_t value)
 
 int vx_TriggerDebounce(uint32_t handle, uint32_t command, void *parameter, uint32_t size)
 {
-    return Call(__func__, handle, [=](CDevice &camera) {
-        RunCommand(debounceCommands, {}, camera, command, parameter, size);
-    });
+    return Call(__func__, handle,
+                [=](CDevice &camera) { RunCommand(debounceCommands, {}, camera, command, parameter, size); });
 }
 
 int vx_SetGlobalShutter(uint32_t handle, uint32_t mode)

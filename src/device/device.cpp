@@ -259,7 +259,7 @@ void CDevice::Return(const CCameraList::Camera &camera)
     capture.triggerInput.Restore();
     ApplyColorCorrection();
     lost = false;
-    if (live) CodeOf([this] { capture.CaptureVideo(CCaptureEngine::noWait, false); });
+    if (live) capture.ContinueLive();
     events.Raise(message::returned, handle);
 }
 

@@ -52,7 +52,7 @@ private:
     }
     void RestartLive() noexcept override
     {
-        if (--pauses == 0 && restart) CodeOf([this] { capture.CaptureVideo(CCaptureEngine::noWait, false); });
+        if (--pauses == 0 && restart) capture.ContinueLive();
     }
 
     CCaptureEngine &capture;

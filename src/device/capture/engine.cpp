@@ -22,6 +22,14 @@ uint32_t TrailerFlags(renderer::PixelType type, bool fromCamera)
     return ~((isRaw ? noHotPixels : 0) | (fromCamera ? 0 : cameraColorStatistics | cameraBrightness));
 }
 
+CCaptureEngine::Room ReadRoom(const CCaptureEngine::Room &standard)
+{
+    const auto setting = [](const char *key, uint32_t otherwise) {
+        return std::max(settings::ReadDword(key).value_or(otherwise), 1U);
+    };
+    return {setting("MinNumImageMem", standard.images), setting("TargetMemUsage_MB", standard.targetMiB)};
+}
+
 } // namespace
 
 void CCaptureEngine::InitCapture(const CaptureFacts &newFacts)
@@ -43,30 +51,24 @@ void CCaptureEngine::InitCapture(const CaptureFacts &newFacts)
         next.geometry.columnOffset = columnOffset;
         next.geometry.color = facts.color == renderer::ColorKind::Bayer;
     });
-    if (!room) {
-        const auto setting = [](const char *key, uint32_t otherwise) {
-            return std::max(settings::ReadDword(key).value_or(otherwise), 1U);
-        };
-        const Room standard = GetStandardRoom();
-        room = {setting("MinNumImageMem", standard.images), setting("TargetMemUsage_MB", standard.targetMiB)};
-    }
+    if (!room) room = ReadRoom(GetStandardRoom());
     rules.factor = facts.timeoutFactor;
     answersTriggers = facts.timestampTrailer;
-    try {
-        control.Init(facts.IsNetwork());
-        initialized = true;
-        picture.pixelType = TransferType(picture.colorMode, picture.converter, facts.color, facts.pixelTypes,
-                                         facts.boardType);
-        const Rect whole = RectOf(0, 0, facts.width, facts.height);
-        if (picture.area == Rect())
-            SetPicture(whole, whole, 0, 0);
-        else
-            LayOut();
-        frames.Start();
-    } catch (...) {
-        ExitCapture();
-        throw;
-    }
+    ChangeOrUndo([this] { Connect(); }, [this] { ExitCapture(); });
+}
+
+void CCaptureEngine::Connect()
+{
+    control.Init(facts.IsNetwork());
+    initialized = true;
+    picture.pixelType =
+        TransferType(picture.colorMode, picture.converter, facts.color, facts.pixelTypes, facts.boardType);
+    const Rect whole = RectOf(0, 0, facts.width, facts.height);
+    if (picture.area == Rect())
+        SetPicture(whole, whole, 0, 0);
+    else
+        LayOut();
+    frames.Start();
 }
 
 void CCaptureEngine::ExitCapture() noexcept
@@ -161,7 +163,12 @@ void CCaptureEngine::RestartLive()
 {
     if (!control.IsLive()) return;
     StopCapture();
-    CaptureVideo(noWait, false);
+    ContinueLive();
+}
+
+void CCaptureEngine::ContinueLive() noexcept
+{
+    CodeOf([this] { CaptureVideo(noWait, false); });
 }
 
 void CCaptureEngine::OnStatus(devicedriver::entry::Name name)
@@ -210,12 +217,8 @@ void CCaptureEngine::SetPicture(const Rect &area, const Rect &sent, uint32_t boa
     });
     Picture next = picture;
     next.area = area;
-    try {
-        Change(next);
-    } catch (...) {
-        control.Configure([&](CaptureConfiguration &next) { next.geometry = before; });
-        throw;
-    }
+    ChangeOrUndo([&] { Change(picture, next); },
+                 [&] { control.Configure([&](CaptureConfiguration &next) { next.geometry = before; }); });
 }
 
 void CCaptureEngine::SetMirror(uint32_t effects)
@@ -232,20 +235,18 @@ void CCaptureEngine::SetColorMode(uint32_t colorMode, uint32_t converter)
     next.converter = converter;
     if (initialized)
         next.pixelType = TransferType(colorMode, converter, facts.color, facts.pixelTypes, facts.boardType);
-    Change(next);
+    Change(picture, next);
 }
 
-void CCaptureEngine::Change(const Picture &next)
+template <class Setting> void CCaptureEngine::Change(Setting &setting, const Setting &next)
 {
-    const Picture before = std::exchange(picture, next);
+    const Setting before = std::exchange(setting, next);
     if (!initialized) return;
-    try {
-        LayOut();
-    } catch (...) {
-        picture = before;
-        CodeOf([this] { LayOut(); });
-        throw;
-    }
+    ChangeOrUndo([&] { LayOut(); },
+                 [&] {
+                     setting = before;
+                     LayOut();
+                 });
 }
 
 // Cuts the memory for raw frames to the picture and tells the driver and the frame thread about it.
@@ -318,15 +319,8 @@ CCaptureEngine::Room CCaptureEngine::GetStandardRoom() const
 void CCaptureEngine::SetRoom(const Room &wanted)
 {
     Require(!control.IsRunning(), error::captureRunning);
-    const auto before = std::exchange(
-        room, Room{std::clamp(wanted.images, GetStandardRoom().images, 256U), wanted.targetMiB});
-    try {
-        if (initialized) LayOut();
-    } catch (...) {
-        room = before;
-        CodeOf([this] { LayOut(); });
-        throw;
-    }
+    Change(room,
+           std::optional(Room{std::clamp(wanted.images, GetStandardRoom().images, 256U), wanted.targetMiB}));
 }
 
 void CCaptureEngine::RegisterImageCallback(const ImageCallback &callback)

@@ -29,7 +29,8 @@ public:
     // One frame, or live frames until StopCapture. With a wait they return when the (first) frame is there.
     void FreezeVideo(int32_t wait);
     void CaptureVideo(uint32_t wait, bool checkSequence = true);
-    void StopCapture(); // afterwards no frame is delivered any more
+    void ContinueLive() noexcept; // after a stop, into the next image of the ring
+    void StopCapture();           // afterwards no frame is delivered any more
     // Between them no frame is transferred, so that the sensor can be reprogrammed. Pairs nest.
     void SuspendCapture() { control.Suspend(); }
     void ResumeCapture() noexcept;
@@ -66,8 +67,6 @@ public:
     void SetSensorFlags(uint32_t mask, bool on);
     void SetGlobalShutterFlag(bool on);
     void ResendConfiguration() { control.Resend(); } // with the next start or resume
-    void SetIo(const devicedriver::IoRecord &io) { control.SetIo(io); }
-    devicedriver::IoRecord GetIo() const { return control.Configuration().io; }
 
     // The driver's time-outs follow the timing. User: for frames of an external trigger, ms; 0: the driver's
     // own.
@@ -96,6 +95,7 @@ private:
     void OnStatus(devicedriver::entry::Name name) override;
     void OnNotify() override { events.OnCapture(CaptureEvent::Notify, 0); }
     void RestartLive();
+    void Connect();
 
     struct Picture {
         Rect area; // empty: the whole sensor
@@ -107,8 +107,9 @@ private:
     KEM_RETURN_CODE Await(uint32_t wait);
     void CheckImage() const;
     void UpdateTimeouts(uint32_t wait);
-    void Change(const Picture &next);
     void LayOut();
+    // Of the picture or the room for it, with the layout that follows.
+    template <class Setting> void Change(Setting &setting, const Setting &next);
 
     CDriver &driver;
     ImageStore &images;
