@@ -146,8 +146,7 @@ void SetProfile(CDevice &camera, uint32_t &profile)
     const bool live = camera.capture.IsLiveRunning();
     camera.SetCameraStandby(true);
     oslib::Sleep(100);
-    const auto written =
-        CodeOf([&] { camera.driver.WriteFeature(powerFeature, std::as_bytes(std::span(&profile, 1))); });
+    const auto written = CodeOf([&] { camera.driver.WriteFeature(powerFeature, profile); });
     camera.SetCameraStandby(false);
     if (live) camera.capture.ContinueLive();
     Require(written == error::none, written);

@@ -9,18 +9,14 @@ using devicedriver::Request;
 
 namespace {
 
-template <class Record> void ReadRecord(CDriver &driver, uint32_t area, uint32_t offset, Record &record)
-{
-    driver.ReadMemory(area, offset, std::as_writable_bytes(std::span(&record, 1)));
-}
-
 sensor::BoardFacts ReadBoardFacts(CDriver &driver, const devicedriver::DeviceStatus &status)
 {
     constexpr uint8_t hasLinkRecord = 0x08, anyClock = 0x04;
     devicedriver::LinkRecord link{};
-    if (status.flags & hasLinkRecord) ReadRecord(driver, 20, 0, link);
-    sensor::BoardFacts facts{
+    if (status.flags & hasLinkRecord) link = driver.ReadMemory<devicedriver::LinkRecord>(20, 0);
+    return {
         .type = status.boardType,
+        .subType = driver.ReadMemory<uint16_t>(2, 6),
         .triggerInputs = status.triggerEdges,
         .outputLines = status.outputLines,
         .features = driver.ReadFeature<std::array<uint32_t, 3>>(0)[0],
@@ -30,8 +26,6 @@ sensor::BoardFacts ReadBoardFacts(CDriver &driver, const devicedriver::DeviceSta
         .anyClock = (status.extension & anyClock) != 0,
         .longestFlash = status.boardType == 0x62 && !(link.flags & 0x300) ? 1'000'000U : 4'000'000U,
     };
-    ReadRecord(driver, 2, 6, facts.subType);
-    return facts;
 }
 
 // The output lines that can carry the flash.
@@ -75,7 +69,7 @@ CDevice::CDevice(const CCameraList::Camera &camera)
     : deviceId(camera.deviceIndex), driver(CCameraList::Instance().CreateDeviceDriver(camera.deviceIndex))
 {
     driver.Control(Request::DeviceStatus, status);
-    ReadRecord(driver, 1, 0x1F00, board);
+    board = driver.ReadMemory<devicedriver::BoardRecord>(1, 0x1F00);
     owner = std::make_unique<SensorOwner>(driver, ReadBoardFacts(driver, status), capture, engine);
     sensor = std::make_unique<CSensorBase>(*owner, status.sensorId);
     if (const auto *colors = sensor->Chip().Row().colors; colors && sensor->Chip().IsColor()) {
@@ -215,8 +209,7 @@ void CDevice::ApplyColorCorrection()
     std::array<uint32_t, 10> words{1};
     for (size_t i = 0; i < matrix.size(); i++)
         words[i + 1] = static_cast<uint32_t>(static_cast<int32_t>(matrix[i] * 256)) & 0xFFF;
-    driver.WriteFeature(feature, std::as_bytes(std::span(words)),
-                        byCamera && matrix != renderer::identity ? on : off);
+    driver.WriteFeature(feature, words, byCamera && matrix != renderer::identity ? on : off);
 }
 
 // ---- Losing and finding the camera

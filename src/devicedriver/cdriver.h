@@ -6,6 +6,7 @@
 #include "devicedriver/records.h"
 #include <cstring>
 #include <mutex>
+#include <ranges>
 #include <type_traits>
 
 // Throws a failure as the code that belongs to it.
@@ -29,6 +30,10 @@ public:
     uint8_t bytes[64];
 };
 
+// What is sent and read as it lies in memory. Views are not: their bytes are elsewhere.
+template <class Type>
+concept Record = std::is_trivially_copyable_v<Type> && !std::ranges::borrowed_range<Type>;
+
 class CDriver {
 public:
     // Opens the device. Without one every request fails with 142.
@@ -41,15 +46,19 @@ public:
     void Reconnect(std::unique_ptr<devicedriver::IDriver> device);
 
     void Control(devicedriver::Request request, std::span<std::byte> buffer);
-    template <class Record>
-    requires std::is_trivially_copyable_v<Record>
-    void Control(devicedriver::Request request, Record &record)
+    void Control(devicedriver::Request request, Record auto &record)
     {
         Control(request, std::as_writable_bytes(std::span(&record, 1)));
     }
     std::shared_ptr<oslib::CEvent> CreateRemoteEvent(devicedriver::RemoteEvent kind);
 
     void ReadMemory(uint32_t area, uint32_t offset, std::span<std::byte> data);
+    template <Record Type> Type ReadMemory(uint32_t area, uint32_t offset)
+    {
+        Type record;
+        ReadMemory(area, offset, std::as_writable_bytes(std::span(&record, 1)));
+        return record;
+    }
     void WriteMemory(uint32_t area, uint32_t offset, std::span<const std::byte> data);
 
     // The sensor's bus, 62 bytes at a time. Wide: register numbers of 16 bits.
@@ -73,10 +82,14 @@ public:
 
     // Camera features: numbered records that the camera's board understands.
     void WriteFeature(uint32_t feature, std::span<const std::byte> payload, uint32_t operation = 16);
-    void ReadFeature(uint32_t feature, std::span<std::byte> payload);
-    template <class Record> Record ReadFeature(uint32_t feature)
+    void WriteFeature(uint32_t feature, const Record auto &record, uint32_t operation = 16)
     {
-        Record record;
+        WriteFeature(feature, std::as_bytes(std::span(&record, 1)), operation);
+    }
+    void ReadFeature(uint32_t feature, std::span<std::byte> payload);
+    template <Record Type> Type ReadFeature(uint32_t feature)
+    {
+        Type record;
         ReadFeature(feature, std::as_writable_bytes(std::span(&record, 1)));
         return record;
     }

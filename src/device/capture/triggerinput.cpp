@@ -22,7 +22,7 @@ void TriggerInput::SetPrescalers(const Prescalers &next)
 {
     Require(HasPrescalers(), error::notSupported);
     for (const uint32_t value : {next.line, next.frame}) Require(value >= 1 && value <= mostPrescaler);
-    driver.WriteFeature(prescalerFeature, std::as_bytes(std::span(&next, 1)));
+    driver.WriteFeature(prescalerFeature, next);
     prescalers = next;
 }
 

@@ -19,19 +19,13 @@ struct TestImageRecord {
     uint32_t image[2] = {}, reported[2] = {}, values[2] = {};
 };
 
-template <class... Word> void Write(CDriver &driver, uint32_t feature, Word... words)
-{
-    const std::array<uint32_t, sizeof...(words)> payload{static_cast<uint32_t>(words)...};
-    driver.WriteFeature(feature, std::as_bytes(std::span(payload)));
-}
-
 } // namespace
 
 void Board::SetColorGains(double red, double green, double blue)
 {
     if (!facts.Has(colorGains)) return SetSoftwareColorGains(red, green, blue);
     const auto code = [](double factor) { return static_cast<uint32_t>(factor * 256) & 0xFFF; };
-    Write(driver, colorGains, 1, code(red), code(green), code(blue));
+    driver.WriteFeature(colorGains, std::array{1U, code(red), code(green), code(blue)});
 }
 
 uint32_t Board::TestImages() const
@@ -48,9 +42,10 @@ void Board::SetTestImage(uint32_t image, uint32_t value)
 {
     if (facts.type == numberingBoard) {
         const auto number = std::ranges::find(numberedImages, image) - std::begin(numberedImages);
-        Write(driver, testImages, image ? 2 : 0, image ? number : 0);
+        driver.WriteFeature(testImages,
+                            image ? std::array{2U, static_cast<uint32_t>(number)} : std::array{0U, 0U});
     } else if (TellsItsTestImages(facts)) {
-        Write(driver, testImages, image, 0, 0, 0, value, 0);
+        driver.WriteFeature(testImages, std::array{image, 0U, 0U, 0U, value, 0U});
     }
 }
 

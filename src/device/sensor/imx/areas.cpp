@@ -90,7 +90,7 @@ void ImxSensor::WriteWindows()
         if (!board.Facts().Has(feature)) return;
         const std::array<uint16_t, 2> words{static_cast<uint16_t>(first), static_cast<uint16_t>(size)};
         if (crop)
-            board.Driver().WriteFeature(feature, std::as_bytes(std::span(words)));
+            board.Driver().WriteFeature(feature, words);
         else
             board.Driver().WriteFeature(feature, std::array<std::byte, 4>{}, commit);
     };
