@@ -1,6 +1,7 @@
 // The road of a frame, on simulated cameras: requests, delivery, losses, and cameras that go away.
 #include "capturecamera.h"
 #include "core/library.h"
+#include "driverbetween.h"
 #include "oslib/time.h"
 #include <algorithm>
 #include <deque>
@@ -107,9 +108,9 @@ TEST(Capture, SoftwareTriggerBringsOneFrameEach)
 namespace {
 
 // A driver that wants all slots back before it takes a new configuration, and can ask for a restart.
-class DemandingDriver final : public devicedriver::IDriver {
+class DemandingDriver final : public DriverBetween {
 public:
-    explicit DemandingDriver(std::unique_ptr<IDriver> inner) : inner(std::move(inner)) {}
+    using DriverBetween::DriverBetween;
 
     void Demand(devicedriver::entry::Name name)
     {
@@ -124,13 +125,6 @@ public:
     std::atomic<bool> damages = false; // frames on their way
     std::atomic<bool> tellsLate = false;
 
-    devicedriver::Status Open() override { return inner->Open(); }
-    void Close() override { inner->Close(); }
-    bool IsOpen() const override { return inner->IsOpen(); }
-    std::shared_ptr<oslib::CEvent> CreateRemoteEvent(devicedriver::RemoteEvent kind) override
-    {
-        return inner->CreateRemoteEvent(kind);
-    }
     devicedriver::Status IoControl(uint32_t code, std::span<std::byte> buffer) override
     {
         using namespace devicedriver;
@@ -157,7 +151,7 @@ public:
                 return status::success;
             }
         }
-        const Status status = inner->IoControl(code, buffer);
+        const Status status = DriverBetween::IoControl(code, buffer);
         if (code == static_cast<uint32_t>(Request::AnnounceSlots)) {
             const auto *entries = reinterpret_cast<SlotEntry *>(buffer.data() + sizeof(SlotListHeader));
             const uint32_t count = reinterpret_cast<SlotListHeader *>(buffer.data())->count;
@@ -175,7 +169,6 @@ public:
 
 private:
     std::vector<devicedriver::SlotEntry> slots;
-    std::unique_ptr<IDriver> inner;
     std::mutex mutex;
     std::deque<devicedriver::entry::Name> demands;
 };

@@ -1,5 +1,6 @@
 // The flash as applications set it, and as the camera's driver gets it.
 #include "device/device.h"
+#include "driverbetween.h"
 #include "simulatedcameras.h"
 #include "vexo.h"
 
@@ -8,21 +9,14 @@ using devicedriver::IoRecord;
 namespace {
 
 // Stands between the library and the camera, and reads or refuses the flash record.
-class FlashWatch final : public devicedriver::IDriver {
+class FlashWatch final : public DriverBetween {
 public:
     struct Log {
         IoRecord sent;
         bool refuses = false;
     };
-    FlashWatch(std::unique_ptr<IDriver> inner, Log &log) : inner(std::move(inner)), log(log) {}
+    FlashWatch(std::unique_ptr<IDriver> next, Log &log) : DriverBetween(std::move(next)), log(log) {}
 
-    devicedriver::Status Open() override { return inner->Open(); }
-    void Close() override { inner->Close(); }
-    bool IsOpen() const override { return inner->IsOpen(); }
-    std::shared_ptr<oslib::CEvent> CreateRemoteEvent(devicedriver::RemoteEvent kind) override
-    {
-        return inner->CreateRemoteEvent(kind);
-    }
     devicedriver::Status IoControl(uint32_t code, std::span<std::byte> buffer) override
     {
         using devicedriver::Request;
@@ -32,11 +26,10 @@ public:
         }
         if (code == static_cast<uint32_t>(Request::Configure))
             log.sent = reinterpret_cast<devicedriver::CaptureConfiguration *>(buffer.data())->io;
-        return inner->IoControl(code, buffer);
+        return DriverBetween::IoControl(code, buffer);
     }
 
 private:
-    std::unique_ptr<IDriver> inner;
     Log &log;
 };
 

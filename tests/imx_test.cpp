@@ -3,6 +3,7 @@
 #include "device/device.h"
 #include "device/sensor/aoilist.h"
 #include "devicedriver/simulation/camera.h"
+#include "driverbetween.h"
 #include "oslib/time.h"
 #include "sensorcamera.h"
 #include "simulatedcameras.h"
@@ -197,24 +198,15 @@ TEST(ImxSensors, RefuseTheChipOfAnotherModelOrColour)
 }
 
 // Between the sensor and its camera: fails one request.
-class Faulty final : public devicedriver::IDriver {
+class Faulty final : public DriverBetween {
 public:
-    explicit Faulty(std::unique_ptr<devicedriver::IDriver> next) : next(std::move(next)) {}
-    devicedriver::Status Open() override { return next->Open(); }
-    void Close() override { next->Close(); }
-    bool IsOpen() const override { return next->IsOpen(); }
-    std::shared_ptr<oslib::CEvent> CreateRemoteEvent(devicedriver::RemoteEvent kind) override
-    {
-        return next->CreateRemoteEvent(kind);
-    }
+    using DriverBetween::DriverBetween;
     devicedriver::Status IoControl(uint32_t code, std::span<std::byte> buffer) override
     {
-        return failAt && --failAt == 0 ? devicedriver::status::ioError : next->IoControl(code, buffer);
+        return failAt && --failAt == 0 ? devicedriver::status::ioError
+                                       : DriverBetween::IoControl(code, buffer);
     }
     int failAt = 0; // the n-th from now
-
-private:
-    const std::unique_ptr<devicedriver::IDriver> next;
 };
 
 TEST(ImxSensors, AreAsTheyWereAfterAnyFailure)

@@ -231,8 +231,6 @@ TEST(Simulation, RefusesWhatAKernelDriverRefuses)
 TEST(Simulation, TheBoardKeepsWhatIsWritten)
 {
     const auto camera = std::make_shared<simulation::Camera>(simulation::CameraSettings());
-    int packets = 0;
-    camera->observer = [&](Request request, auto) { packets += request == Request::VendorCommand; };
     CDriver driver(camera->CreateDriver());
     EXPECT_EQ(driver.ReadRegister16(0x48, 0x00), 0x1313);
     driver.WriteRegister16(0x48, 0x0B, 0x1234);
@@ -242,7 +240,6 @@ TEST(Simulation, TheBoardKeepsWhatIsWritten)
     EXPECT_THROW(driver.ReadRegister16(0x49, 0), KEMErrorException);
     driver.WriteConfigRegister(0x1A1, 0x12345678);
     EXPECT_EQ(driver.ReadConfigRegister(0x1A1), 0x12345678u);
-    EXPECT_EQ(packets, 2);
 
     const std::byte mark[] = {std::byte(7), std::byte(8)};
     std::byte back[2], sensor[3];

@@ -7,7 +7,6 @@
 #include "devicedriver/simulation/settings.h"
 #include <array>
 #include <atomic>
-#include <functional>
 #include <map>
 #include <mutex>
 
@@ -20,9 +19,6 @@ public:
     explicit Camera(CameraSettings settings);
 
     std::unique_ptr<devicedriver::IDriver> CreateDriver();
-
-    // Tests: sees every request before it is answered. Set it before the camera is opened.
-    std::function<void(devicedriver::Request, std::span<const std::byte>)> observer;
 
     const CameraSettings settings;
     const Model &model;

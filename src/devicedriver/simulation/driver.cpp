@@ -59,7 +59,6 @@ Status Driver::IoControl(uint32_t code, std::span<std::byte> buffer)
     // Also of a camera that was unplugged the library takes its memory back.
     const bool withdraws = code == static_cast<uint32_t>(Request::WithdrawSlots);
     if (!withdraws && !camera->IsOpenFor(this)) return status::noSuchDevice;
-    if (camera->observer) camera->observer(static_cast<Request>(code), buffer);
     return Answer(*this, requests, code, buffer);
 }
 
