@@ -1,3 +1,4 @@
+// Files that are never lost halfway.
 #pragma once
 #include <filesystem>
 #include <string_view>

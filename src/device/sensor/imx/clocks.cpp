@@ -1,3 +1,4 @@
+// The pixel clocks that follow from the plan of a sensor.
 #include "device/sensor/imx/models.h"
 #include <algorithm>
 #include <cmath>
