@@ -43,46 +43,50 @@ void SetFramesPerTrigger(CDevice &camera, uint32_t &value)
     camera.Sensor().SetTrigger(camera.capture.IsTriggerModeSet());
 }
 
-void HasFramePrescaler(CDevice &camera, uint32_t &value)
+using Prescalers = TriggerInput::Prescalers;
+constexpr auto frames = &Prescalers::frame, lines = &Prescalers::line;
+
+bool Has(CDevice &camera, uint32_t Prescalers::*which)
 {
-    value = camera.capture.triggerInput.HasPrescalers();
+    return camera.capture.triggerInput.HasPrescalers() &&
+           (which == frames || camera.Sensor().Chip().TakesLineTriggers());
 }
 
-void GetFramePrescalerRange(CDevice &camera, VxTriggerRange &range)
+template <auto which> void HasPrescaler(CDevice &camera, uint32_t &value) { value = Has(camera, which); }
+
+template <auto which> void GetPrescalerRange(CDevice &camera, VxTriggerRange &range)
 {
-    Require(camera.capture.triggerInput.HasPrescalers(), error::notSupported);
+    Require(Has(camera, which), error::notSupported);
     range = {1, TriggerInput::mostPrescaler, 1, 1, 0};
 }
 
-void GetFramePrescaler(CDevice &camera, uint32_t &value)
+template <auto which> void GetPrescaler(CDevice &camera, uint32_t &value)
 {
-    value = camera.capture.triggerInput.GetPrescalers().frame;
+    Require(Has(camera, which), error::notSupported);
+    value = camera.capture.triggerInput.GetPrescalers().*which;
 }
 
-void SetFramePrescaler(CDevice &camera, uint32_t &value)
+template <auto which> void SetPrescaler(CDevice &camera, uint32_t &value)
 {
-    auto prescalers = camera.capture.triggerInput.GetPrescalers();
-    prescalers.frame = value;
+    Require(Has(camera, which), error::notSupported);
+    Prescalers prescalers = camera.capture.triggerInput.GetPrescalers();
+    prescalers.*which = value;
     camera.capture.triggerInput.SetPrescalers(prescalers);
 }
-
-// For the sensors that read single lines; none of those that are known here does.
-void HasLinePrescaler(CDevice &, uint32_t &value) { value = 0; }
-template <class Record> void RefuseLinePrescaler(CDevice &, Record &) { Fail(error::notSupported); }
 
 constexpr Command triggerCommands[] = {
     Row<HasFramesPerTrigger>(VX_TRIGGER_HAS_BURST),
     Row<GetFramesPerTriggerRange>(VX_TRIGGER_GET_BURST_RANGE),
     Row<GetFramesPerTrigger>(VX_TRIGGER_GET_BURST),
     Row<SetFramesPerTrigger>(VX_TRIGGER_SET_BURST),
-    Row<HasFramePrescaler>(VX_TRIGGER_HAS_PRESCALER),
-    Row<GetFramePrescalerRange>(VX_TRIGGER_GET_PRESCALER_RANGE),
-    Row<GetFramePrescaler>(VX_TRIGGER_GET_PRESCALER),
-    Row<SetFramePrescaler>(VX_TRIGGER_SET_PRESCALER),
-    Row<HasLinePrescaler>(VX_TRIGGER_HAS_LINE_PRESCALER),
-    Row<RefuseLinePrescaler<VxTriggerRange>>(VX_TRIGGER_GET_LINE_PRESCALER_RANGE),
-    Row<RefuseLinePrescaler<uint32_t>>(VX_TRIGGER_GET_LINE_PRESCALER),
-    Row<RefuseLinePrescaler<uint32_t>>(VX_TRIGGER_SET_LINE_PRESCALER),
+    Row<HasPrescaler<frames>>(VX_TRIGGER_HAS_PRESCALER),
+    Row<GetPrescalerRange<frames>>(VX_TRIGGER_GET_PRESCALER_RANGE),
+    Row<GetPrescaler<frames>>(VX_TRIGGER_GET_PRESCALER),
+    Row<SetPrescaler<frames>>(VX_TRIGGER_SET_PRESCALER),
+    Row<HasPrescaler<lines>>(VX_TRIGGER_HAS_LINE_PRESCALER),
+    Row<GetPrescalerRange<lines>>(VX_TRIGGER_GET_LINE_PRESCALER_RANGE),
+    Row<GetPrescaler<lines>>(VX_TRIGGER_GET_LINE_PRESCALER),
+    Row<SetPrescaler<lines>>(VX_TRIGGER_SET_LINE_PRESCALER),
 };
 
 // ---- vx_TriggerDebounce

@@ -104,6 +104,7 @@ public:
     virtual std::vector<ImageFormat> Formats() const { return {}; }
     // An image is put together from many short readouts of the same few lines.
     virtual bool IsPartialReadout() const { return false; }
+    virtual bool TakesLineTriggers() const { return false; } // each can start one of these readouts
 
     // Time. Setters take the nearest that is possible and return what the sensor really does.
     virtual Clocks PixelClocks() const = 0;

@@ -226,12 +226,18 @@ void ImxSensor::WriteMergedFrames()
     board.Driver().WriteFeature(mergedFrames, std::as_bytes(std::span(words)));
 }
 
+bool ImxSensor::TakesLineTriggers() const
+{
+    const BoardFacts &facts = board.Facts();
+    return facts.Has(mergedFrames) && facts.type != 0x62 && facts.type != 0x84;
+}
+
 // Bit 0: mode 1, bit 1: mode 2, bit 2: the others. What is possible depends on what triggers the frames.
 uint32_t ImxSensor::MergedModes() const
 {
     const BoardFacts &facts = board.Facts();
     if (!facts.Has(mergedFrames) || facts.type == 0x62 || state.shutterMode) return 0;
-    if (facts.type == 0x84) return 1;
+    if (!TakesLineTriggers()) return 1;
     constexpr uint32_t again[] = {0x1001, 0x1002, 0x1008}; // and again, by a signal or by software
     const uint32_t trigger = board.TriggerMode();
     return !trigger ? row.freeMergedModes[facts.type != 0x60] : std::ranges::count(again, trigger) ? 7 : 0;

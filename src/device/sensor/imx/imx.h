@@ -43,6 +43,7 @@ public:
     void SetAoi(const Rect &area) override;
     uint32_t Mirrors() const override;
     bool IsPartialReadout() const override { return state.merged.mode != 0; }
+    bool TakesLineTriggers() const override;
     void SetMirror(uint32_t effects) override;
     std::vector<ImageFormat> Formats() const override;
 
