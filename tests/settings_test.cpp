@@ -250,6 +250,16 @@ TEST_F(Imx250Settings, TheAreaThatIsToldIsTheOneThatComes)
     EXPECT_EQ(Ask<VxRect>(vx_AOI, VX_AOI_GET), (VxRect{400, 200, 640, 480}));
 }
 
+TEST_F(Imx250Settings, TheAreaGrowsToWhatColorsNeed)
+{
+    EXPECT_EQ(vx_SetColorMode(handle, VX_CM_SENSOR_RAW8), 0);
+    EXPECT_EQ(Tell(vx_AOI, VX_AOI_SET, VxRect{0, 2052, 640, 2}), 0);
+    EXPECT_EQ(vx_SetColorMode(handle, VX_CM_BGR8_PACKED), 0);
+    EXPECT_EQ(Ask<VxRect>(vx_AOI, VX_AOI_GET), (VxRect{0, 2050, 640, 4}));
+    EXPECT_EQ(vx_CameraStatus(handle, VX_STATUS_STANDBY, 1), 0);
+    EXPECT_EQ(vx_CameraStatus(handle, VX_STATUS_STANDBY, 0), 0);
+}
+
 TEST_F(Imx250Settings, TakesEveryFormatThatItOffers)
 {
     const auto count = Ask<uint32_t>(vx_ImageFormat, VX_IMAGE_FORMAT_COUNT);

@@ -73,7 +73,7 @@ void CSensorBase::BringUp(const Settings &settings)
     if (const uint32_t bySensor = settings.mirror & chip->Mirrors()) chip->SetMirror(bySensor);
     for (size_t prop = 0; prop < std::size(settings.props); prop++)
         if (settings.props[prop] != 0) Set(static_cast<Prop>(prop), settings.props[prop]);
-    ApplyArea(settings.area);
+    ApplyArea(Fit(settings.area));
     chip->SetFrameRate(settings.frameRate);
     chip->SetTrigger(settings.trigger);
     chip->SetBlackLevel(settings.automaticBlackLevel, settings.blackLevel);
@@ -112,6 +112,7 @@ void CSensorBase::OnColorMode()
 {
     chip->OnColorMode();
     if (chip->PixelClock() != wanted.clockMHz) FollowSensor();
+    SetAoi(Fit(wanted.area)); // colours take more lines than raw samples
 }
 
 void CSensorBase::Retime()
