@@ -256,6 +256,13 @@ TEST_F(Imx250Settings, TheAreaGrowsToWhatColorsNeed)
     EXPECT_EQ(Tell(vx_AOI, VX_AOI_SET, VxRect{0, 2052, 640, 2}), 0);
     EXPECT_EQ(vx_SetColorMode(handle, VX_CM_BGR8_PACKED), 0);
     EXPECT_EQ(Ask<VxRect>(vx_AOI, VX_AOI_GET), (VxRect{0, 2050, 640, 4}));
+}
+
+TEST_F(Imx250Settings, WakesWithATestImageThatTheAreaNoLongerHolds)
+{
+    constexpr uint32_t line = 0x100000;
+    EXPECT_EQ(vx_SetSensorTestImage(handle, line, 1000), 0);
+    EXPECT_EQ(Tell(vx_AOI, VX_AOI_SET, VxRect{0, 0, 640, 480}), 0);
     EXPECT_EQ(vx_CameraStatus(handle, VX_STATUS_STANDBY, 1), 0);
     EXPECT_EQ(vx_CameraStatus(handle, VX_STATUS_STANDBY, 0), 0);
 }

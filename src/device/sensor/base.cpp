@@ -80,7 +80,12 @@ void CSensorBase::BringUp(const Settings &settings)
     chip->SetGains(settings.gains);
     chip->Restore();
     for (const auto &[feature, payload] : boardFeatures) owner.Driver().WriteFeature(feature, payload);
-    if (settings.testImage) SetSensorTestImage(settings.testImage, settings.testImageValue);
+    if (settings.testImage) {
+        // What its value may be follows from the area and the depth of the samples.
+        const uint32_t most = chip->TestImageRange(settings.testImage).second;
+        SetSensorTestImage(settings.testImage,
+                           most ? std::min(settings.testImageValue, most) : settings.testImageValue);
+    }
     wanted.exposure = settings.exposure;
     Retime();
 }
