@@ -85,6 +85,7 @@ TEST_F(ThreadsDevice, GoesOnWhereItWasWhenItIsPluggedInAgain)
     EXPECT_EQ(Await(handle, VX_EVENT_REMOVED), 0);
     EXPECT_EQ(Await(0, VX_EVENT_ANY_WENT), 0);
     EXPECT_EQ(CodeOf([&] { camera->Sensor().SetExposure(5); }), error::noCamera);
+    EXPECT_EQ(vx_SetImageAOI(handle, 0, 0, 320, 240), VX_NO_CAMERA); // and doesn't end live capture
     uint32_t frame = VX_EVENT_FRAME;
     vx_Event(handle, VX_EVENT_RESET, &frame, sizeof frame);
     EXPECT_EQ(Await(handle, VX_EVENT_RETURNED), 0);

@@ -103,8 +103,7 @@ int vx_AddSeqBuf(uint32_t handle, int32_t id)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
         Require(id >= 1 && camera.images.Find(id), error::unknownImage);
-        const bool live = camera.capture.IsLiveRunning();
-        StopCapture(camera);
+        const bool live = camera.capture.StopForChange();
         camera.images.AddToSequence(id);
         if (live) camera.capture.CaptureVideo(CCaptureEngine::noWait);
     });

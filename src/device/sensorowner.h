@@ -44,10 +44,7 @@ private:
 
     void StopLive() override
     {
-        if (pauses == 0) {
-            restart = capture.IsLiveRunning();
-            if (capture.IsCaptureRunning()) capture.StopCapture();
-        }
+        if (pauses == 0) restart = capture.StopForChange();
         pauses++;
     }
     void RestartLive() noexcept override

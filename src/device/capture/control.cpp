@@ -280,6 +280,12 @@ CaptureControl::State CaptureControl::StateAfter(uint32_t code, uint32_t number)
     return code == capture::suspend ? Suspended : Running;
 }
 
+bool CaptureControl::IsInterrupted() const
+{
+    std::lock_guard lock(mutex);
+    return interrupted;
+}
+
 bool CaptureControl::IsRunning() const
 {
     std::lock_guard lock(mutex);

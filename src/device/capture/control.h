@@ -55,6 +55,7 @@ public:
     void Resume();
     void OnRequestComplete(uint32_t number); // a single frame has come
 
+    bool IsInterrupted() const;
     bool IsRunning() const;
     bool IsLive() const;
     uint32_t TriggerCode() const; // 0: no trigger

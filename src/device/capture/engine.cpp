@@ -166,6 +166,15 @@ void CCaptureEngine::RestartLive()
     ContinueLive();
 }
 
+bool CCaptureEngine::StopForChange()
+{
+    const bool live = control.IsLive();
+    if (!live && !control.IsRunning()) return false;
+    Require(!control.IsInterrupted(), error::noCamera);
+    StopCapture();
+    return live;
+}
+
 void CCaptureEngine::ContinueLive() noexcept
 {
     CodeOf([this] { CaptureVideo(noWait, false); });

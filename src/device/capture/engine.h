@@ -29,6 +29,9 @@ public:
     // One frame, or live frames until StopCapture. With a wait they return when the (first) frame is there.
     void FreezeVideo(int32_t wait);
     void CaptureVideo(uint32_t wait, bool checkSequence = true);
+    // For changes during which no capture may run: tells whether it was live and has to continue afterwards.
+    // Fails while the camera is gone; live capture continues when that is back.
+    bool StopForChange();
     void ContinueLive() noexcept; // after a stop, into the next image of the ring
     void StopCapture();           // afterwards no frame is delivered any more
     // Between them no frame is transferred, so that the sensor can be reprogrammed. Pairs nest.
