@@ -836,22 +836,73 @@ VX_API vx_SetHdrKneepoints(uint32_t handle, const VxKneePoints *points, uint32_t
 
 /* ---- Functions of some cameras ---- */
 
-/* Functions of board and sensor by number, with a uint32_t if nothing else is said. */
+/* Functions of board and sensor by number, with a uint32_t if nothing else is said. Many cameras lack most.
+ */
 enum {
     VX_FEATURE_SUPPORTED = 1,   /* the groups of functions that there are, one bit each */
     VX_FEATURE_SET_SHUTTER = 6, /* 1 rolling, 64 global, if the sensor has both */
     VX_FEATURE_GET_SHUTTER = 7, /* 1 rolling, 2 global, 64 switched to global */
-    /* One frame of many short readouts of a few lines, for things that move past. */
+
+    /* Partial readout: one frame of many short readouts of a few lines, for things that move past. The lines
+     * may come from two places on the sensor. */
+    VX_FEATURE_PARTIAL_READOUT_MODES = 85, /* possible now: 1 mode 1, 2 mode 2, 4 modes 3 to 6 */
+    VX_FEATURE_GET_PARTIAL_READOUT_DEFAULT = 22,
     VX_FEATURE_GET_PARTIAL_READOUT = 23,
-    VX_FEATURE_SET_PARTIAL_READOUT = 24, /* a mode of 1 to 6; 0: off */
+    VX_FEATURE_SET_PARTIAL_READOUT = 24, /* 0 off, 1 at the camera's own pace, above: by triggers */
+    VX_FEATURE_GET_PARTIAL_POSITION_DEFAULT = 25,
+    VX_FEATURE_GET_PARTIAL_POSITION_RANGE = 26, /* VxIntegerRange */
+    VX_FEATURE_GET_PARTIAL_POSITION = 27,
     VX_FEATURE_SET_PARTIAL_POSITION = 28,
+    VX_FEATURE_GET_PARTIAL_LINES_DEFAULT = 55,
+    VX_FEATURE_COUNT_PARTIAL_LINES = 56, /* how many numbers of lines there are to choose from */
+    VX_FEATURE_LIST_PARTIAL_LINES = 57,  /* uint32_t[]: all of them */
+    VX_FEATURE_GET_PARTIAL_LINES = 58,
     VX_FEATURE_SET_PARTIAL_LINES = 59,
-    VX_FEATURE_PARTIAL_READOUT_MODES = 85,
-    VX_FEATURE_SET_BIT_DEPTH = 44, /* of the sensor: 2 10 bits, 4 12 bits */
+    VX_FEATURE_GET_SECOND_POSITION_DEFAULT = 60,
+    VX_FEATURE_GET_SECOND_POSITION_RANGE = 61, /* VxIntegerRange; all 0: there is no second place */
+    VX_FEATURE_GET_SECOND_POSITION = 62,
+    VX_FEATURE_SET_SECOND_POSITION = 63, /* 0: none */
+
+    VX_FEATURE_GET_GAIN_STAGE_RANGE = 32, /* VxIntegerRange: a further gain, in percent above 1 */
+    VX_FEATURE_GET_GAIN_STAGE_DEFAULT = 33,
+    VX_FEATURE_GET_GAIN_STAGE = 34,
+    VX_FEATURE_SET_GAIN_STAGE = 35,
+
+    VX_FEATURE_BIT_DEPTHS = 41, /* of the sensor's samples: 2 10 bits, 4 12 bits */
+    VX_FEATURE_GET_BIT_DEPTH_DEFAULT = 42,
     VX_FEATURE_GET_BIT_DEPTH = 43,
+    VX_FEATURE_SET_BIT_DEPTH = 44,
+
+    VX_FEATURE_GET_MORE_CLOCKS_DEFAULT = 68, /* 1: there are pixel clocks above the usual ones */
+    VX_FEATURE_GET_MORE_CLOCKS = 69,
+    VX_FEATURE_SET_MORE_CLOCKS = 70,
+
+    VX_FEATURE_GET_FIXED_FRAME = 115, /* 1: a frame keeps its length when clock or area change */
+    VX_FEATURE_SET_FIXED_FRAME = 116,
+
+    /* Options of the board and its link to the sensor, which it understands itself. */
+    VX_FEATURE_CAPTURE_OPTIONS = 81,
+    VX_FEATURE_GET_CAPTURE_OPTION_DEFAULT = 36,
+    VX_FEATURE_GET_CAPTURE_OPTION = 37, /* 0 or 2 */
+    VX_FEATURE_SET_CAPTURE_OPTION = 38,
+    VX_FEATURE_GET_LEVEL_TRIGGER_DEFAULT = 84, /* 0 or 1 */
+    VX_FEATURE_GET_LEVEL_TRIGGER = 83,
+    VX_FEATURE_SET_LEVEL_TRIGGER = 82,
+    VX_FEATURE_GET_SHUTTER_OPTION = 113,
+    VX_FEATURE_SET_SHUTTER_OPTION = 114,
+    VX_FEATURE_GET_BOARD_RECORD = 53, /* int32_t[3]: 1, 0 to 3, 0 or 1; -1 leaves one of the latter two */
+    VX_FEATURE_SET_BOARD_RECORD = 54,
+    VX_FEATURE_GET_BOARD_WORD = 107,
+    VX_FEATURE_GET_BOARD_WORD_DEFAULT = 108,
+    VX_FEATURE_SET_BOARD_WORD = 109,
     VX_FEATURE_HAS_I2C_COMMAND = 97, /* 1: the camera sends a command on its I2C bus by itself */
     VX_FEATURE_GET_I2C_COMMAND = 98, /* its record of 22 bytes */
     VX_FEATURE_SET_I2C_COMMAND = 99,
+
+    VX_FEATURE_HAS_MEMORY = 90, /* for images, in the camera */
+    VX_FEATURE_SET_MEMORY = 91,
+    VX_FEATURE_GET_MEMORY = 92,
+    VX_FEATURE_GET_MEMORY_DEFAULT = 102,
 };
 VX_API vx_DeviceFeature(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
