@@ -48,13 +48,28 @@ void CheckShape(const RawFrame &frame, Filter filter)
     Require(filter != Filter::YCbCr || frame.width % 2 == 0);
 }
 
-// Three pictures of one byte a pixel follow each other.
-void CopyPlanes(const RawFrame &frame, uint8_t *target, ptrdiff_t pitch, const ImageDescriptor &image)
+// Where the first line goes, and how far it is to the next: backwards in a picture that is flipped.
+struct Target {
+    uint8_t *pixels;
+    ptrdiff_t pitch;
+};
+Target TargetOf(const ImageDescriptor &image)
 {
+    const auto pitch =
+        static_cast<ptrdiff_t>(image.colorMode & planar ? image.area.Width() : image.targetPitch);
+    if (!image.flip) return {image.target, pitch};
+    return {image.target + (image.area.Height() - 1) * pitch, -pitch};
+}
+
+void Copy(const RawFrame &frame, const Target &target, const ImageDescriptor &image)
+{
+    if (!(image.colorMode & planar))
+        return CopyFrame(frame, target.pixels, target.pitch, image.mirror, image.parallel);
+    // Three pictures of one byte a pixel follow each other.
     const size_t bytes = size_t(frame.width) * frame.height;
     for (int plane = 0; plane < 3; plane++)
         CopyFrame({frame.pixels + plane * bytes, size_t(frame.width), frame.width, frame.height, LayoutOf(6)},
-                  target + plane * bytes, pitch, image.mirror, image.parallel);
+                  target.pixels + plane * bytes, target.pitch, image.mirror, image.parallel);
 }
 
 void CopyCompressed(const ImageDescriptor &image)
@@ -172,22 +187,14 @@ Means CEngine::State::Convert(const ImageDescriptor &image, const EngineSettings
     const Repairs repairs = RepairsOf(image, now, plan.bits, flags);
     const RawFrame frame = preparation.Prepare(FrameOf(image), repairs, image.parallel);
 
-    uint8_t *target = image.target;
-    auto pitch = static_cast<ptrdiff_t>(image.colorMode & planar ? frame.width : image.targetPitch);
-    if (image.flip) {
-        target += (frame.height - 1) * pitch;
-        pitch = -pitch;
-    }
+    const Target target = TargetOf(image);
     const PixelLayout &layout = LayoutOf(image.colorMode);
     const bool measured = now.imageStatistics && frame.layout.family == PixelLayout::Grey;
     const auto samples = [&] {
         return measured ? MeansOf(frame, image.sensorColor != ColorKind::Mono) : Means{};
     };
     if (plan.copy) {
-        if (image.colorMode & planar)
-            CopyPlanes(frame, target, pitch, image);
-        else
-            CopyFrame(frame, target, pitch, image.mirror, image.parallel);
+        Copy(frame, target, image);
         return samples();
     }
 
@@ -199,8 +206,8 @@ Means CEngine::State::Convert(const ImageDescriptor &image, const EngineSettings
     const bool cells = plan.filter == Filter::Cell;
     const Job job{.source = frame.pixels,
                   .sourcePitch = static_cast<ptrdiff_t>(frame.pitch),
-                  .target = target,
-                  .targetPitch = pitch,
+                  .target = target.pixels,
+                  .targetPitch = target.pitch,
                   .width = frame.width,
                   .height = frame.height,
                   .filter = plan.filter,

@@ -131,6 +131,7 @@ private:
     };
 
     void DeviceFeature(uint32_t number, std::span<std::byte> record);
+    bool BoardFeature(uint32_t number, std::span<std::byte> record);
     void FollowSensor(); // after it changed its clock, its timing or the size of its picture by itself
     bool AllowsPartialReadout() const;
     void WriteBoardFeature(uint32_t feature, std::span<const std::byte> payload); // and keeps it

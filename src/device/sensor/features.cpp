@@ -17,7 +17,7 @@ template <class Value> Value &As(std::span<std::byte> record)
 }
 
 // Features of the board that keep a record; what it is good for is the board's matter.
-enum BoardFeature : uint32_t { triple = 0x40000, i2cCommand = 0x100000, word = 0x800000 };
+enum : uint32_t { triple = 0x40000, i2cCommand = 0x100000, word = 0x800000 };
 
 using Triple = std::array<int32_t, 3>; // 1, 0 to 3, 0 or 1; the latter two may be -1: not given
 struct I2cCommand {
@@ -63,6 +63,67 @@ void CSensorBase::WriteBoardFeature(uint32_t feature, std::span<const std::byte>
     boardFeatures[feature].assign(payload.begin(), payload.end());
 }
 
+// Those that keep a record in the board. False for any other.
+bool CSensorBase::BoardFeature(uint32_t number, std::span<std::byte> record)
+{
+    const BoardFacts &facts = owner.Facts();
+    const auto kept = [&]<class Value>(uint32_t feature, Value &value) {
+        const auto found = boardFeatures.find(feature);
+        value = {};
+        if (found != boardFeatures.end()) std::memcpy(&value, found->second.data(), sizeof value);
+    };
+    switch (number) {
+    case GetTriple:
+    case SetTriple: {
+        Triple &value = As<Triple>(record);
+        Require(facts.Has(triple), error::notSupported);
+        if (number == GetTriple) {
+            kept(triple, value);
+            value[0] = value[0] != 0;
+            return true;
+        }
+        const auto [enable, a, b] = value;
+        Require(enable == 1 && a >= -1 && a <= 3 && b >= -1 && b <= 1);
+        const Triple payload{4 | (b >= 0) << 1 | (a >= 0), a, b};
+        WriteBoardFeature(triple, std::as_bytes(std::span(payload)));
+        return true;
+    }
+
+    case GetWord:
+    case StandardWord:
+    case SetWord: {
+        uint32_t &value = As<uint32_t>(record);
+        Require(facts.Has(word), error::notSupported);
+        if (number == GetWord)
+            kept(word, value);
+        else if (number == SetWord)
+            WriteBoardFeature(word, record);
+        else
+            value = 0;
+        return true;
+    }
+
+    case HasI2cCommand:
+        As<uint32_t>(record) |= facts.IsUsb3();
+        return true;
+    case GetI2cCommand:
+    case SetI2cCommand: {
+        I2cCommand &command = As<I2cCommand>(record);
+        Require(facts.IsUsb3(), error::notSupported);
+        if (number == GetI2cCommand) {
+            kept(i2cCommand, command);
+            return true;
+        }
+        Require(!IsOwnI2cAddress(command.bytes[2] >> 1));
+        I2cCommand sent = command;
+        std::fill(sent.bytes + 7, sent.bytes + 18, uint8_t(0));
+        WriteBoardFeature(i2cCommand, std::as_bytes(std::span(&sent, 1)));
+        return true;
+    }
+    }
+    return false;
+}
+
 // Partial readout takes the sensor's whole timing for itself.
 bool CSensorBase::AllowsPartialReadout() const
 {
@@ -73,12 +134,7 @@ bool CSensorBase::AllowsPartialReadout() const
 
 void CSensorBase::DeviceFeature(uint32_t number, std::span<std::byte> record)
 {
-    const BoardFacts &facts = owner.Facts();
-    const auto kept = [&]<class Value>(uint32_t feature, Value &value) {
-        const auto found = boardFeatures.find(feature);
-        value = {};
-        if (found != boardFeatures.end()) std::memcpy(&value, found->second.data(), sizeof value);
-    };
+    if (BoardFeature(number, record)) return;
     switch (number) {
     case Supported:
         chip->Command(Group::Feature, number, record);
@@ -108,46 +164,6 @@ void CSensorBase::DeviceFeature(uint32_t number, std::span<std::byte> record)
         if (AllowsPartialReadout()) break;
         As<uint32_t>(record) = 0;
         return;
-
-    case GetTriple:
-    case SetTriple: {
-        Triple &value = As<Triple>(record);
-        Require(facts.Has(triple), error::notSupported);
-        if (number == GetTriple) {
-            kept(triple, value);
-            value[0] = value[0] != 0;
-            return;
-        }
-        const auto [enable, a, b] = value;
-        Require(enable == 1 && a >= -1 && a <= 3 && b >= -1 && b <= 1);
-        const Triple payload{4 | (b >= 0) << 1 | (a >= 0), a, b};
-        return WriteBoardFeature(triple, std::as_bytes(std::span(payload)));
-    }
-
-    case GetWord:
-    case StandardWord:
-    case SetWord: {
-        uint32_t &value = As<uint32_t>(record);
-        Require(facts.Has(word), error::notSupported);
-        if (number == SetWord) return WriteBoardFeature(word, record);
-        value = 0;
-        if (number == GetWord) kept(word, value);
-        return;
-    }
-
-    case HasI2cCommand:
-        As<uint32_t>(record) |= facts.IsUsb3();
-        return;
-    case GetI2cCommand:
-    case SetI2cCommand: {
-        I2cCommand &command = As<I2cCommand>(record);
-        Require(facts.IsUsb3(), error::notSupported);
-        if (number == GetI2cCommand) return kept(i2cCommand, command);
-        Require(!IsOwnI2cAddress(command.bytes[2] >> 1));
-        I2cCommand sent = command;
-        std::fill(sent.bytes + 7, sent.bytes + 18, uint8_t(0));
-        return WriteBoardFeature(i2cCommand, std::as_bytes(std::span(&sent, 1)));
-    }
 
     case HasMemory:
     case GetMemory:

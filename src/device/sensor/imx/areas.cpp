@@ -46,6 +46,23 @@ bool Clash(const AoiEntry &a, const AoiEntry &b)
     return same || Clash(a.x, a.width, b.x, b.width) || Clash(a.y, a.height, b.y, b.height);
 }
 
+// The chip reads every cell of the grid; those that nobody asked for take the free entries. False when these
+// don't suffice.
+bool Complete(std::span<AoiEntry> entries, const Grid &grid)
+{
+    for (const auto &[x, width] : grid.columns)
+        for (const auto &[y, height] : grid.rows) {
+            const auto isCell = [x = x, y = y](const AoiEntry &entry) {
+                return !(entry.status & AoiEntry::empty) && entry.x == x && entry.y == y;
+            };
+            if (std::ranges::any_of(entries, isCell)) continue;
+            const auto free = std::ranges::find(entries, AoiEntry::empty, &AoiEntry::status);
+            if (free == entries.end()) return false;
+            *free = {x, y, width, height, AoiEntry::completed | AoiEntry::accepted};
+        }
+    return true;
+}
+
 std::array<uint32_t, 3> RangeOf(int least, int most)
 {
     return {static_cast<uint32_t>(least), static_cast<uint32_t>(most), 2};
@@ -173,19 +190,7 @@ std::optional<Size> ImxSensor::Check(std::span<AoiEntry> entries) const
         else
             valid = false;
     }
-    if (!valid) return {};
-
-    // The chip reads every cell of the grid; those that nobody asked for take the free entries.
-    for (const auto &[x, columnWidth] : grid.columns)
-        for (const auto &[y, rowHeight] : grid.rows) {
-            const auto isCell = [&, x = x, y = y](const AoiEntry &entry) {
-                return !(entry.status & AoiEntry::empty) && entry.x == x && entry.y == y;
-            };
-            if (std::ranges::any_of(entries, isCell)) continue;
-            const auto free = std::ranges::find(entries, AoiEntry::empty, &AoiEntry::status);
-            if (free == entries.end()) return {};
-            *free = {x, y, columnWidth, rowHeight, AoiEntry::completed | AoiEntry::accepted};
-        }
+    if (!valid || !Complete(entries, grid)) return {};
     return Size{static_cast<int>(width), static_cast<int>(height)};
 }
 
