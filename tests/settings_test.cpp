@@ -199,11 +199,11 @@ TEST_F(PictureSettings, ThePictureShowsThem)
     EXPECT_NEAR(brightness() / usual, 1, 0.05);
 
     const uint8_t seen = pixels[100 * width + 200];
-    EXPECT_EQ(Tell(vx_AOI, VX_AOI_SET, VxRect{200, 100, 320, 240}), 0);
+    EXPECT_EQ(Tell(vx_AOI, VX_AOI_SET, VxRect{200, 100, 320, 100}), 0); // above the ball that bounces
     EXPECT_EQ(vx_FreezeVideo(handle, 1), 0);
     EXPECT_NEAR(pixels[0], seen, 3);
 
-    const uint8_t last = pixels[239 * width + 319];
+    const uint8_t last = pixels[99 * width + 319];
     EXPECT_EQ(vx_SetRopEffect(handle, VX_MIRROR_UP_DOWN | VX_MIRROR_LEFT_RIGHT), 0);
     EXPECT_EQ(vx_SetRopEffect(handle, 0x8000), 0x48);
     EXPECT_EQ(vx_FreezeVideo(handle, 1), 0);
