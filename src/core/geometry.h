@@ -1,5 +1,6 @@
 // Rectangles of pixels, as cameras and drivers count them: both corners belong to the area.
 #pragma once
+#include <cstdint>
 
 struct Rect {
     int left = 0, top = 0, right = 0, bottom = 0;
@@ -11,4 +12,9 @@ struct Rect {
 inline Rect RectOf(int left, int top, int width, int height)
 {
     return {left, top, left + width - 1, top + height - 1};
+}
+
+// Mirroring, as applications and drivers number it.
+namespace effect {
+inline constexpr uint32_t upDown = 0x08, leftRight = 0x40;
 }

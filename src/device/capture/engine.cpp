@@ -44,7 +44,7 @@ void CCaptureEngine::InitCapture(const CaptureFacts &newFacts)
     control.Configure([&](CaptureConfiguration &next) {
         next.bufferParameter = facts.bufferParameter;
         next.io.mode = (next.io.mode & ~0xFu) | facts.globalShutter;
-        next.trailerWords = facts.fullRateLink ? sizeof(devicedriver::ImageTrailer) / 4 : 0;
+        next.trailerWords = facts.TrailerBytes() / 4;
         next.geometry.fullWidth = static_cast<uint32_t>(facts.width) + columnOffset;
         next.geometry.fullHeight = static_cast<uint32_t>(facts.height);
         next.geometry.fullPixels = next.geometry.fullWidth * next.geometry.fullHeight;
@@ -233,8 +233,8 @@ void CCaptureEngine::SetPicture(const Rect &area, const Rect &sent, uint32_t boa
 void CCaptureEngine::SetMirror(uint32_t effects)
 {
     const FrameThread::Still still(frames);
-    frames.settings.conversion.flip = effects & 0x08;
-    frames.settings.conversion.mirror = effects & 0x40;
+    frames.settings.conversion.flip = effects & effect::upDown;
+    frames.settings.conversion.mirror = effects & effect::leftRight;
 }
 
 void CCaptureEngine::SetColorMode(uint32_t colorMode, uint32_t converter)
@@ -258,26 +258,21 @@ template <class Setting> void CCaptureEngine::Change(Setting &setting, const Set
                  });
 }
 
-// Cuts the memory for raw frames to the picture and tells the driver and the frame thread about it.
-void CCaptureEngine::LayOut()
+CImgMemPool::Plan CCaptureEngine::PlanMemory() const
 {
-    const uint32_t trailerBytes = facts.fullRateLink ? sizeof(devicedriver::ImageTrailer) : 0;
-    const auto layout = [&](int width, int height) {
+    const auto layout = [this](int width, int height) {
         return CImgMemPool::Layout{picture.pixelType, static_cast<uint32_t>(width) + facts.extraColumns,
-                                   static_cast<uint32_t>(height) + facts.extraLines, trailerBytes};
+                                   static_cast<uint32_t>(height) + facts.extraLines, facts.TrailerBytes()};
     };
     const Room space = GetRoom();
-    const CImgMemPool::Plan plan{layout(picture.area.Width(), picture.area.Height()),
-                                 layout(facts.width, facts.height), space.images, space.targetMiB};
+    return {layout(picture.area.Width(), picture.area.Height()), layout(facts.width, facts.height),
+            space.images, space.targetMiB};
+}
 
-    const FrameThread::Still still(frames);
-    if (!pool.Has(plan)) {
-        Require(!control.IsRunning(), error::captureRunning);
-        pool.LayOut(plan);
-    }
-    auto &settings = frames.settings;
+void CCaptureEngine::DescribeFrames(FrameThread::Settings &settings) const
+{
     settings.offset = facts.extraLines * pool.Pitch();
-    settings.imageBytes = pool.ImageBytes() - trailerBytes;
+    settings.imageBytes = pool.ImageBytes() - facts.TrailerBytes();
     settings.trailer = facts.fullRateLink;
     settings.timestampTrailer = facts.timestampTrailer;
     settings.sequencerTrailer = facts.sequencerTrailer;
@@ -294,7 +289,18 @@ void CCaptureEngine::LayOut()
     constexpr int worthHelpers = 1 << 17; // pixels
     conversion.parallel = picture.converter != renderer::converter::camera &&
                           picture.area.Width() * picture.area.Height() >= worthHelpers;
+}
 
+// Cuts the memory for raw frames to the picture and tells the driver and the frame thread about it.
+void CCaptureEngine::LayOut()
+{
+    const CImgMemPool::Plan plan = PlanMemory();
+    const FrameThread::Still still(frames);
+    if (!pool.Has(plan)) {
+        Require(!control.IsRunning(), error::captureRunning);
+        pool.LayOut(plan);
+    }
+    DescribeFrames(frames.settings);
     control.Configure([&](CaptureConfiguration &next) {
         auto &geometry = next.geometry;
         geometry.pixelType = static_cast<uint32_t>(picture.pixelType);

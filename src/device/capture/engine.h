@@ -110,6 +110,8 @@ private:
     KEM_RETURN_CODE Await(uint32_t wait);
     void CheckImage() const;
     void UpdateTimeouts(uint32_t wait);
+    CImgMemPool::Plan PlanMemory() const;
+    void DescribeFrames(CapEng::FrameThread::Settings &settings) const;
     void LayOut();
     // Of the picture or the room for it, with the layout that follows.
     template <class Setting> void Change(Setting &setting, const Setting &next);

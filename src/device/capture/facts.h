@@ -2,6 +2,7 @@
 #pragma once
 #include "device/renderer/colormodes.h"
 #include "devicedriver/driver.h"
+#include "devicedriver/records.h"
 #include <cstdint>
 #include <functional>
 
@@ -53,6 +54,7 @@ struct CaptureFacts {
     uint32_t longestFlash = 4'000'000; // µs, also the longest delay
     uint32_t flashLines = 0;           // that can carry the flash
 
+    uint32_t TrailerBytes() const { return fullRateLink ? sizeof(devicedriver::ImageTrailer) : 0; }
     uint8_t Interface() const { return devicedriver::InterfaceOf(boardType); }
     bool IsNetwork() const { return Interface() == devicedriver::interface::network; }
 };

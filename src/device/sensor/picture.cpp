@@ -250,8 +250,7 @@ void CSensorBase::SetMeasuringArea(Measuring kind, std::optional<Rect> area)
 
 void CSensorBase::SetMirror(uint32_t effects)
 {
-    constexpr uint32_t upDown = 0x08, leftRight = 0x40;
-    Require((effects & ~(upDown | leftRight)) == 0);
+    Require((effects & ~(effect::upDown | effect::leftRight)) == 0);
     if (effects == wanted.mirror) return;
     const uint32_t bySensor = effects & chip->Mirrors();
     if (chip->Mirrors()) {

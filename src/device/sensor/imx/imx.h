@@ -12,7 +12,7 @@ namespace sensor {
 
 namespace imx {
 
-inline constexpr uint32_t upDown = 0x08, leftRight = 0x40; // mirror effects
+using effect::upDown, effect::leftRight;
 
 } // namespace imx
 

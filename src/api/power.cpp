@@ -1,0 +1,58 @@
+// The power that a camera draws. Its profiles are single bits.
+#include "api/frame.h"
+#include "oslib/time.h"
+#include <bit>
+
+namespace {
+
+using namespace api;
+
+constexpr uint32_t powerFeature = 0x1000000, profileMask = 0x3F;
+
+struct PowerStatus {
+    uint32_t reserved, supported, current, further;
+};
+
+void HasPowerDelivery(CDevice &camera, uint32_t &value)
+{
+    value = (camera.capture.Facts().features & powerFeature) != 0;
+}
+
+PowerStatus ReadPower(CDevice &camera)
+{
+    uint32_t supported;
+    HasPowerDelivery(camera, supported);
+    Require(supported, error::notSupported);
+    return camera.driver.ReadFeature<PowerStatus>(powerFeature);
+}
+
+void GetProfile(CDevice &camera, uint32_t &value) { value = ReadPower(camera).current & profileMask; }
+void GetProfiles(CDevice &camera, uint32_t &value) { value = ReadPower(camera).supported & profileMask; }
+
+void SetProfile(CDevice &camera, uint32_t &profile)
+{
+    Require(std::has_single_bit(profile) && (profile & ReadPower(camera).supported & profileMask));
+    const bool live = camera.capture.IsLiveRunning();
+    camera.SetCameraStandby(true);
+    oslib::Sleep(100);
+    const auto written = CodeOf([&] { camera.driver.WriteFeature(powerFeature, profile); });
+    camera.SetCameraStandby(false);
+    if (live) camera.capture.ContinueLive();
+    Require(written == error::none, written);
+}
+
+constexpr Command powerCommands[] = {
+    Row<HasPowerDelivery>(VX_POWER_IS_SUPPORTED),
+    Row<GetProfile>(VX_POWER_GET_PROFILE),
+    Row<GetProfiles>(VX_POWER_GET_PROFILES),
+    Row<SetProfile>(VX_POWER_SET_PROFILE),
+};
+
+} // namespace
+
+int vx_PowerDelivery(uint32_t handle, uint32_t command, void *parameter, uint32_t size)
+{
+    return Call(__func__, handle, [=](CDevice &camera) {
+        RunCommand(powerCommands, {.null = error::nullPointer}, camera, command, parameter, size);
+    });
+}
