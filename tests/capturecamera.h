@@ -24,7 +24,7 @@ public:
         facts.color = renderer::ColorKind::Bayer;
         facts.width = simulated->model.width;
         facts.height = simulated->model.height;
-        facts.fullRateLink = facts.timestampTrailer = simulated->model.fullRateLink;
+        facts.fullRateLink = simulated->model.fullRateLink;
         capture.InitCapture(facts);
     }
 

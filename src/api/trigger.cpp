@@ -6,7 +6,7 @@ namespace {
 using namespace api;
 
 constexpr uint32_t askModes = 0x8001, askLeast = 0x8001, askMost = 0x8002, askStep = 0x8003;
-constexpr uint32_t longestDelay = 4'000'000; // µs
+constexpr uint32_t shortestDelay = 15, longestDelay = 4'000'000; // µs
 
 // Partial readouts follow each other at the pace of the plain signal.
 void CheckWholeFrames(CDevice &camera)
@@ -151,18 +151,17 @@ int vx_Trigger(uint32_t handle, uint32_t command, void *parameter, uint32_t size
 int vx_SetTriggerDelay(uint32_t handle, uint32_t delay)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
-        const uint32_t least = camera.capture.Facts().fineTiming ? 1 : 15;
         switch (delay) {
         case askCurrent:
             return Value(static_cast<int>(camera.capture.GetTriggerDelay()));
         case askLeast:
-            return Value(static_cast<int>(least));
+            return Value(shortestDelay);
         case askMost:
             return Value(longestDelay);
         case askStep:
             return Value(1);
         }
-        Require(delay == 0 || (delay >= least && delay <= longestDelay));
+        Require(delay == 0 || (delay >= shortestDelay && delay <= longestDelay));
         camera.capture.SetTriggerDelay(delay);
         return {};
     });

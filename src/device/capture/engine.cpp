@@ -53,7 +53,7 @@ void CCaptureEngine::InitCapture(const CaptureFacts &newFacts)
     });
     if (!room) room = ReadRoom(GetStandardRoom());
     rules.factor = facts.timeoutFactor;
-    answersTriggers = facts.timestampTrailer;
+    answersTriggers = facts.fullRateLink;
     ChangeOrUndo([this] { Connect(); }, [this] { ExitCapture(); });
 }
 
@@ -274,7 +274,6 @@ void CCaptureEngine::DescribeFrames(FrameThread::Settings &settings) const
     settings.offset = facts.extraLines * pool.Pitch();
     settings.imageBytes = pool.ImageBytes() - facts.TrailerBytes();
     settings.trailer = facts.fullRateLink;
-    settings.timestampTrailer = facts.timestampTrailer;
     settings.sequencerTrailer = facts.sequencerTrailer;
     settings.conversionFlags = TrailerFlags(
         picture.pixelType, facts.sequencerTrailer && picture.converter == renderer::converter::camera);

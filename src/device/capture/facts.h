@@ -42,10 +42,8 @@ struct CaptureFacts {
     uint32_t extraColumns = 0, extraLines = 0; // that the camera adds to each image
     uint32_t bufferParameter = 1024;
     uint32_t timeoutFactor = 1;        // a frame may take this many times as long as computed
-    bool fullRateLink = false;         // each image ends with an ImageTrailer ...
-    bool timestampTrailer = false;     // ... that has the time, and a software trigger is answered
-    bool sequencerTrailer = false;     // ... that counts the frames which were missed
-    bool fineTiming = false;           // delays from 1 µs instead of 15
+    bool fullRateLink = false;         // each image ends with an ImageTrailer, a software trigger is answered
+    bool sequencerTrailer = false;     // the trailer counts the frames that were missed
     bool framesPerTrigger = false;     // a trigger can start several frames
     bool synchronousTrigger = false;   // trigger modes 16 and 32
     bool lateLines = false;            // the first byte of each line is missing

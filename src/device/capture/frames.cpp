@@ -232,10 +232,8 @@ void FrameThread::ReadTrailer(const CImgMemPool::Slot &slot, ImageInformation &i
     ImageTrailer trailer;
     std::memcpy(&trailer, slot.image + settings.imageBytes, sizeof trailer);
     information.trailerTime = trailer.time;
-    if (settings.timestampTrailer) {
-        information.timestamp = trailer.time;
-        information.timestampFrequency = 10'000'000;
-    }
+    information.timestamp = trailer.time;
+    information.timestampFrequency = 10'000'000;
     information.ioState = trailer.ioState;
     information.filterCode = trailer.filterCode;
     information.formatCode = trailer.formatCode;

@@ -17,7 +17,7 @@ public:
         renderer::ImageDescriptor conversion; // but for the buffers
         size_t offset = 0;                    // of the first sample in a slot
         size_t imageBytes = 0;                // without the trailer
-        bool trailer = false, timestampTrailer = false, sequencerTrailer = false;
+        bool trailer = false, sequencerTrailer = false;
         uint32_t conversionFlags = 0; // those of the trailer that count
         ImageCallback callback;
     };

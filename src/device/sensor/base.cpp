@@ -183,7 +183,8 @@ uint32_t CSensorBase::GetSupportedTriggerModes() const
     const BoardFacts &facts = owner.Facts();
     if (facts.Interface() == devicedriver::interface::multicast) return software;
     if (facts.IsNetwork()) return ofNetworkBoards;
-    const uint32_t edges = facts.triggerInputs & 3, synchronous = facts.triggerInputs & 8 ? edges << 4 : 0;
+    const uint32_t edges = facts.triggerInputs & 3,
+                   synchronous = facts.TakesSynchronousTriggers() ? edges << 4 : 0;
     return edges | synchronous | (facts.triggerInputs & 4 ? software : 0);
 }
 

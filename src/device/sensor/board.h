@@ -24,6 +24,7 @@ struct BoardFacts {
     bool IsUsb() const { return Interface() == devicedriver::interface::usb2 || IsUsb3(); }
     bool IsNetwork() const { return Interface() == devicedriver::interface::network; }
     bool IsType8Ato8C() const { return type >= 0x8A && type <= 0x8C; }
+    bool TakesSynchronousTriggers() const { return triggerInputs & 8; }
     bool Has(uint32_t feature) const { return (features & feature) != 0; }
 };
 

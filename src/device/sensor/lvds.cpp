@@ -20,7 +20,7 @@ constexpr int mostAttempts = 11;
 uint32_t LvdsFormat::ControlWord() const
 {
     uint32_t range = 0;
-    if (boardType >= 0x8A && boardType <= 0x8C)
+    if (type8Ato8C)
         range = clock < 163 || clock > 400 ? 0 : clock <= 250 ? 1 : clock <= 325 ? 2 : 3;
     else
         range = clock < 126 || clock > 400 ? 0 : clock <= 250 ? 1 : 2;

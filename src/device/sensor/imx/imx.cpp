@@ -201,7 +201,7 @@ void ImxSensor::WriteClock()
                     .lanes = clock.lanes,
                     .depth = clock.depth,
                     .rate = clock.rate,
-                    .boardType = board.Facts().type});
+                    .type8Ato8C = board.Facts().IsType8Ato8C()});
     board.ResendConfiguration();
     const int lanes = 3 - std::countr_zero(clock.lanes); // 0: 8, 1: 4, 2: 2
     for (const LaneRegister &lane : map.lanes)
