@@ -28,8 +28,8 @@ struct RegisterFile : IDriver {
             return Access(*reinterpret_cast<RegisterBlock *>(buffer.data()));
         if (static_cast<Request>(code) == Request::VendorCommand) {
             const auto &packet = reinterpret_cast<PacketRecord *>(buffer.data())->packet;
-            if (packet[1] == 0xA2) clock = packet[4];
-            if (packet[1] == 0x06 && packet[2]) registers = RegisterFile().registers; // reset
+            if (packet.Get(1) == 0xA2) clock = packet.Get(4);
+            if (packet.Get(1) == 0x06 && packet.Get(2)) registers = RegisterFile().registers; // reset
         }
         if (static_cast<Request>(code) == Request::ReadFeature) {
             const auto feature = reinterpret_cast<FeatureHeader *>(buffer.data())->feature;

@@ -142,17 +142,15 @@ void CDriver::WriteRegister16(uint8_t bus, uint16_t address, uint16_t value, boo
 
 void CDriver::Send(const Packet &packet, uint32_t length)
 {
-    PacketRecord record{length, 0, 0, {}};
-    std::ranges::copy(packet.bytes, record.packet);
+    PacketRecord record{length, 0, 0, packet};
     Control(Request::VendorCommand, record);
 }
 
 void CDriver::Ask(Packet &packet, uint32_t length, uint32_t replyLength, uint32_t mode)
 {
-    PacketRecord record{length, replyLength, mode, {}};
-    std::ranges::copy(packet.bytes, record.packet);
+    PacketRecord record{length, replyLength, mode, packet};
     Control(Request::VendorRequest, record);
-    std::ranges::copy(record.packet, packet.bytes);
+    packet = record.packet;
 }
 
 void CDriver::SendEnableCommand(bool on) { Send(Packet(0x06).Put(2, on), 3); }
@@ -172,7 +170,7 @@ void CDriver::SendTimedCommand(uint8_t type, uint16_t value1, uint16_t value2, u
     constexpr uint8_t withoutTime = 8;
     Packet packet(0xA3);
     packet.Put(2, type).Put(4, value1).Put(6, value2).Put(8, milliseconds);
-    const KEM_RETURN_CODE code = CodeOf([&] { Send(packet, sizeof packet.bytes); });
+    const KEM_RETURN_CODE code = CodeOf([&] { Send(packet, sizeof packet); });
     if (code != error::notSupported || type == withoutTime)
         Require(code == error::none, code);
     else if (milliseconds)

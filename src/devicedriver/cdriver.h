@@ -12,23 +12,7 @@
 // Throws a failure as the code that belongs to it.
 void CheckStatus(devicedriver::Status status);
 
-// A command to the camera's firmware: 64 bytes that begin with '@' and the command.
-class Packet {
-public:
-    explicit Packet(uint8_t command) : bytes{0x40, command} {}
-    template <class Value> Packet &Put(size_t offset, Value value)
-    {
-        std::memcpy(bytes + offset, &value, sizeof value);
-        return *this;
-    }
-    template <class Value> Value Get(size_t offset) const
-    {
-        Value value;
-        std::memcpy(&value, bytes + offset, sizeof value);
-        return value;
-    }
-    uint8_t bytes[64];
-};
+using devicedriver::Packet;
 
 // What is sent and read as it lies in memory. Views are not: their bytes are elsewhere.
 template <class Type>

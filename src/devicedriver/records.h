@@ -1,7 +1,9 @@
 // Every record that travels between the library and a camera's driver, with the request that carries it.
 // All are packed and little-endian; a field named "reserved" is 0.
 #pragma once
+#include <cstddef>
 #include <cstdint>
+#include <cstring>
 
 namespace devicedriver {
 
@@ -139,9 +141,30 @@ static_assert(sizeof(NoticeSwitch) == 32);
 
 // ---- Registers, firmware packets, features
 
+// A command to the camera's firmware, which begins with '@' and its number. Replies come in its place.
+class Packet {
+public:
+    static constexpr uint8_t mark = 0x40;
+    explicit Packet(uint8_t command) : bytes{mark, command} {}
+    template <class Value> Packet &Put(size_t offset, Value value)
+    {
+        std::memcpy(bytes + offset, &value, sizeof value);
+        return *this;
+    }
+    template <class Value = uint8_t> Value Get(size_t offset) const
+    {
+        Value value;
+        std::memcpy(&value, bytes + offset, sizeof value);
+        return value;
+    }
+
+private:
+    uint8_t bytes[64];
+};
+
 struct PacketRecord {
     uint32_t length, replyLength, mode;
-    uint8_t packet[64];
+    Packet packet;
 };
 static_assert(sizeof(PacketRecord) == 76);
 

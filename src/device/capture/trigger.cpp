@@ -85,7 +85,7 @@ void CCaptureEngine::ForceTrigger()
     Packet packet(0x0A);
     if (answersTriggers) {
         driver.Ask(packet, 4, 5, 3);
-        Require(packet.Get<uint8_t>(4) != 0, error::unspecified);
+        Require(packet.Get(4) != 0, error::unspecified);
         return;
     }
     Require(frames.WaitUntilResting(std::chrono::milliseconds(100)), error::unspecified);

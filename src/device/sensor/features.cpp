@@ -50,7 +50,7 @@ uint32_t SupportedByBoard(const Board &board)
     Packet question(0xAB);
     constexpr uint8_t firmwareBit = 4;
     const bool byFirmware = CodeOf([&] { board.Driver().Ask(question, 14, 14); }) == error::none &&
-                            (question.Get<uint8_t>(6) & firmwareBit);
+                            (question.Get(6) & firmwareBit);
     return (facts.IsUsb3() || facts.IsType8Ato8C() ? 0x2000000u : 0) | (facts.Has(triple) ? 0x10000u : 0) |
            (byFirmware ? 0x4000000u : 0);
 }

@@ -35,17 +35,6 @@ enum : uint8_t {
 // Memory areas by number.
 enum Area : uint32_t { Board = 1, Sensor = 2, Id = 3, Eeprom = 4, Settings = 8, User = 19, Link = 20 };
 
-template <class Value> void Put(std::span<uint8_t> bytes, size_t offset, Value value)
-{
-    std::memcpy(&bytes[offset], &value, sizeof value);
-}
-template <class Value> Value Get(std::span<const uint8_t> bytes, size_t offset)
-{
-    Value value;
-    std::memcpy(&value, &bytes[offset], sizeof value);
-    return value;
-}
-
 template <size_t size> void CopyText(const std::string &text, char (&field)[size])
 {
     std::memcpy(field, text.data(), std::min(text.size(), size));
@@ -184,40 +173,40 @@ Status Camera::AccessMemory(const MemoryHeader &place, std::span<std::byte> data
     return status::success;
 }
 
-void Camera::Command(std::span<uint8_t, 64> packet)
+void Camera::Command(Packet &packet)
 {
     std::lock_guard lock(mutex);
-    const uint8_t group = packet[2], mask = packet[3];
-    switch (packet[1]) {
+    const auto group = packet.Get(2), mask = packet.Get(3);
+    switch (packet.Get(1)) {
     case ResetPulse:
         if (group) chip->Reset();
         break;
     case GetLines:
-        packet[4] = lineStates[group];
+        packet.Put(4, lineStates[group]);
         break;
     case SetLines:
-        lineStates[group] = (lineStates[group] & ~mask) | (packet[4] & mask);
+        lineStates[group] = (lineStates[group] & ~mask) | (packet.Get(4) & mask);
         break;
     case GetTriggers:
-        Put(packet, 6, triggers.load());
+        packet.Put(6, triggers.load());
         break;
     case ResetTriggers:
         triggers = 0;
         break;
     case AccessConfiguration:
-        if (constexpr uint8_t write = 1; packet[6] == write)
-            WriteConfiguration(Get<uint16_t>(packet, 8), Get<uint32_t>(packet, 10));
+        if (constexpr uint8_t write = 1; packet.Get(6) == write)
+            WriteConfiguration(packet.Get<uint16_t>(8), packet.Get<uint32_t>(10));
         else
-            Put(packet, 10, ReadConfiguration(Get<uint16_t>(packet, 8)));
+            packet.Put(10, ReadConfiguration(packet.Get<uint16_t>(8)));
         break;
     case GetDirections:
-        packet[4] = lineDirections[group] & mask;
+        packet.Put(4, static_cast<uint8_t>(lineDirections[group] & mask));
         break;
     case SetDirections:
         lineDirections[group] = mask;
         break;
     case PixelClock:
-        chip->SetClock(Get<uint16_t>(packet, 4));
+        chip->SetClock(packet.Get<uint16_t>(4));
         break;
     }
 }

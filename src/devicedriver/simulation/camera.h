@@ -43,7 +43,7 @@ public:
     // The board's answers to requests.
     devicedriver::DeviceStatus GetStatus();
     Status AccessMemory(const devicedriver::MemoryHeader &place, std::span<std::byte> data, bool write);
-    void Command(std::span<uint8_t, 64> packet); // the reply comes in the packet
+    void Command(devicedriver::Packet &packet); // the reply comes in the packet
     Status AccessRegisters(devicedriver::RegisterBlock &block);
     void Access(const devicedriver::RegisterBus &bus, devicedriver::RegisterAccess &access);
     void AccessBoardRegister(devicedriver::BoardRegister &access, bool write);

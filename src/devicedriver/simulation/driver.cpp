@@ -16,7 +16,7 @@ const RequestRow Driver::requests[] = {
     Row<&Driver::AccessMemory<true>>(Request::WriteMemory),
     Row<&Driver::Command>(Request::VendorCommand),
     Row<&Driver::Command>(Request::VendorRequest),
-    Row<&Driver::ControlBlock>(Request::ControlBlock),
+    Row<&Driver::RunPacket>(Request::ControlBlock),
     Row<&Driver::SensorRegisters>(Request::SensorRegisters),
     Row<&Driver::BoardRegisters>(Request::BoardRegisters),
     Row<&Driver::RegisterMessage>(Request::RegisterMessage),
@@ -83,23 +83,19 @@ template <bool write> Status Driver::AccessMemory(MemoryHeader &place, std::span
 
 Status Driver::Command(PacketRecord &record)
 {
-    constexpr uint8_t mark = 0x40, softwareTrigger = 0x0A;
-    if (record.length > sizeof record.packet || record.packet[0] != mark) return status::invalidParameter;
-    if (record.packet[1] == softwareTrigger) {
-        capture.Trigger();
-        record.packet[4] = 1;
-    }
-    camera->Command(record.packet);
-    return status::success;
+    return record.length <= sizeof record.packet ? RunPacket(record.packet) : status::invalidParameter;
 }
 
-Status Driver::ControlBlock(std::array<uint8_t, 64> &packet)
+Status Driver::RunPacket(Packet &packet)
 {
-    PacketRecord record{};
-    std::ranges::copy(packet, record.packet);
-    const Status status = Command(record);
-    std::ranges::copy(record.packet, packet.begin());
-    return status;
+    constexpr uint8_t softwareTrigger = 0x0A;
+    if (packet.Get(0) != Packet::mark) return status::invalidParameter;
+    if (packet.Get(1) == softwareTrigger) {
+        capture.Trigger();
+        packet.Put(4, uint8_t(1));
+    }
+    camera->Command(packet);
+    return status::success;
 }
 
 Status Driver::SensorRegisters(RegisterBlock &block) { return camera->AccessRegisters(block); }

@@ -22,7 +22,7 @@ private:
     Status GetInformation(devicedriver::DeviceInformation &record);
     template <bool write> Status AccessMemory(devicedriver::MemoryHeader &place, std::span<std::byte> data);
     Status Command(devicedriver::PacketRecord &record);
-    Status ControlBlock(std::array<uint8_t, 64> &packet);
+    Status RunPacket(devicedriver::Packet &packet);
     Status SensorRegisters(devicedriver::RegisterBlock &block);
     Status BoardRegisters(devicedriver::BoardRegisterHeader &header,
                           std::span<devicedriver::BoardRegister> accesses);
