@@ -38,10 +38,6 @@ KEM_RETURN_CODE CodeOfStatus(Status status)
     }
 }
 
-constexpr uint8_t writeRegister = 1, readRegister = 2;      // operations
-constexpr uint8_t wideAddress = 4;                          // flag
-constexpr size_t mostReadBytes = 64, mostWrittenBytes = 62; // of a register access
-
 } // namespace
 
 void CheckStatus(Status status)
@@ -109,35 +105,18 @@ void CDriver::WriteMemory(uint32_t area, uint32_t offset, std::span<const std::b
     Control(Request::WriteMemory, message.All());
 }
 
-void CDriver::ReadSensorRegister(uint8_t bus, uint16_t address, std::span<uint8_t> data, bool wide)
+uint16_t CDriver::ReadRegister16(uint8_t bus, uint16_t address)
 {
-    Require(data.size() <= mostReadBytes);
-    RegisterBlock block{readRegister, wide ? wideAddress : uint8_t(0),   address,
-                        bus,          static_cast<uint8_t>(data.size()), {}};
+    RegisterBlock block{operation::read, 0, address, bus, 2, {}};
     Control(Request::SensorRegisters, block);
-    std::copy_n(block.data, data.size(), data.begin());
+    return static_cast<uint16_t>(block.data[0] << 8 | block.data[1]);
 }
 
-void CDriver::WriteSensorRegister(uint8_t bus, uint16_t address, std::span<const uint8_t> data, bool wide)
+void CDriver::WriteRegister16(uint8_t bus, uint16_t address, uint16_t value)
 {
-    Require(data.size() <= mostWrittenBytes);
-    RegisterBlock block{writeRegister, wide ? wideAddress : uint8_t(0),   address,
-                        bus,           static_cast<uint8_t>(data.size()), {}};
-    std::ranges::copy(data, block.data);
+    const auto high = static_cast<uint8_t>(value >> 8), low = static_cast<uint8_t>(value);
+    RegisterBlock block{operation::write, 0, address, bus, 2, {high, low}};
     Control(Request::SensorRegisters, block);
-}
-
-uint16_t CDriver::ReadRegister16(uint8_t bus, uint16_t address, bool wide)
-{
-    uint8_t bytes[2];
-    ReadSensorRegister(bus, address, bytes, wide);
-    return static_cast<uint16_t>(bytes[0] << 8 | bytes[1]);
-}
-
-void CDriver::WriteRegister16(uint8_t bus, uint16_t address, uint16_t value, bool wide)
-{
-    const uint8_t bytes[2] = {static_cast<uint8_t>(value >> 8), static_cast<uint8_t>(value)};
-    WriteSensorRegister(bus, address, bytes, wide);
 }
 
 void CDriver::Send(const Packet &packet, uint32_t length)
@@ -180,14 +159,14 @@ void CDriver::SendTimedCommand(uint8_t type, uint16_t value1, uint16_t value2, u
 uint32_t CDriver::ReadConfigRegister(uint16_t address)
 {
     Packet packet(0x14);
-    packet.Put(6, readRegister).Put(8, address);
+    packet.Put(6, operation::read).Put(8, address);
     Ask(packet, 14, 14);
     return packet.Get<uint32_t>(10);
 }
 
 void CDriver::WriteConfigRegister(uint16_t address, uint32_t value)
 {
-    Send(Packet(0x14).Put(6, writeRegister).Put(8, address).Put(10, value), 14);
+    Send(Packet(0x14).Put(6, operation::write).Put(8, address).Put(10, value), 14);
 }
 
 void CDriver::WriteFeature(uint32_t feature, std::span<const std::byte> payload, uint32_t operation)

@@ -45,11 +45,9 @@ public:
     }
     void WriteMemory(uint32_t area, uint32_t offset, std::span<const std::byte> data);
 
-    // The sensor's bus, 62 bytes at a time. Wide: register numbers of 16 bits.
-    void ReadSensorRegister(uint8_t bus, uint16_t address, std::span<uint8_t> data, bool wide = false);
-    void WriteSensorRegister(uint8_t bus, uint16_t address, std::span<const uint8_t> data, bool wide = false);
-    uint16_t ReadRegister16(uint8_t bus, uint16_t address, bool wide = false); // high byte first
-    void WriteRegister16(uint8_t bus, uint16_t address, uint16_t value, bool wide = false);
+    // Registers of 16 bits on the sensor's bus.
+    uint16_t ReadRegister16(uint8_t bus, uint16_t address);
+    void WriteRegister16(uint8_t bus, uint16_t address, uint16_t value);
 
     void Send(const Packet &packet, uint32_t length); // no reply
     // The reply comes in the packet.

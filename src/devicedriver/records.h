@@ -168,8 +168,12 @@ struct PacketRecord {
 };
 static_assert(sizeof(PacketRecord) == 76);
 
+namespace operation { // on registers
+inline constexpr uint8_t write = 1, read = 2;
+}
+
 struct RegisterBlock {
-    uint8_t operation; // 1 write, 2 read
+    uint8_t operation; // as above
     uint8_t flags;
     uint16_t address;
     uint8_t bus;
@@ -207,7 +211,7 @@ struct RegisterMessageHeader {
 };
 static_assert(sizeof(RegisterMessageHeader) == 20);
 struct RegisterAccess {
-    uint8_t operation;    // 1 write, 2 read
+    uint8_t operation;    // as above
     uint8_t failed;       // out
     uint8_t addressBytes; // 1: a timing register of the board, 24 bits; else of the chip
     uint8_t dataBytes;

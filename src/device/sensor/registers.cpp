@@ -7,7 +7,6 @@ using namespace devicedriver;
 namespace sensor {
 namespace {
 
-constexpr uint8_t writeAccess = 1, readAccess = 2;
 constexpr uint8_t timerAddressBytes = 1, timerBytes = 3;
 
 uint32_t KeyOf(const RegisterAccess &access)
@@ -20,18 +19,18 @@ uint32_t KeyOf(const RegisterAccess &access)
 void RegisterBatch::Write(uint32_t address, uint32_t value, int registers)
 {
     for (int i = 0; i < registers; i++)
-        writes.push_back({writeAccess, 0, 2, 1, address + i, value >> 8 * i & 0xFF});
+        writes.push_back({operation::write, 0, 2, 1, address + i, value >> 8 * i & 0xFF});
 }
 
 void RegisterBatch::WriteTimer(uint8_t timer, uint32_t value)
 {
-    writes.push_back({writeAccess, 0, timerAddressBytes, timerBytes, timer, value & 0xFFFFFF});
+    writes.push_back({operation::write, 0, timerAddressBytes, timerBytes, timer, value & 0xFFFFFF});
 }
 
 uint32_t RegisterCache::Read(uint32_t address)
 {
     if (const auto found = known.find(address); found != known.end()) return found->second;
-    RegisterAccess access{readAccess, 0, bus.addressBytes, bus.dataBytes, address, 0};
+    RegisterAccess access{operation::read, 0, bus.addressBytes, bus.dataBytes, address, 0};
     Exchange({&access, 1}, atOnce);
     return access.value;
 }
@@ -40,7 +39,7 @@ void RegisterCache::Write(uint32_t address, uint32_t value, uint32_t mask)
 {
     if (mask != 0xFF) value = (Read(address) & ~mask) | (value & mask);
     if (const auto found = known.find(address); found != known.end() && found->second == value) return;
-    RegisterAccess access{writeAccess, 0, bus.addressBytes, bus.dataBytes, address, value};
+    RegisterAccess access{operation::write, 0, bus.addressBytes, bus.dataBytes, address, value};
     Exchange({&access, 1}, atOnce);
 }
 

@@ -194,7 +194,7 @@ void Camera::Command(Packet &packet)
         triggers = 0;
         break;
     case AccessConfiguration:
-        if (constexpr uint8_t write = 1; packet.Get(6) == write)
+        if (packet.Get(6) == operation::write)
             WriteConfiguration(packet.Get<uint16_t>(8), packet.Get<uint32_t>(10));
         else
             packet.Put(10, ReadConfiguration(packet.Get<uint16_t>(8)));
@@ -230,17 +230,16 @@ uint32_t Camera::ReadConfiguration(uint16_t address)
 
 void Camera::Access(const RegisterBus &bus, RegisterAccess &access)
 {
-    constexpr uint8_t write = 1;
     std::lock_guard lock(mutex);
     if (access.addressBytes == 1) { // a timing register of the board: it can't be read
-        access.failed = access.operation != write;
+        access.failed = access.operation != operation::write;
         if (!access.failed) chip->SetTimer(static_cast<uint8_t>(access.address), access.value & 0xFFFFFF);
         return;
     }
     uint8_t bytes[4]; // the high byte first
     const size_t size = std::min<size_t>(access.dataBytes, sizeof bytes);
     const auto address = static_cast<uint16_t>(access.address);
-    if (access.operation == write) {
+    if (access.operation == operation::write) {
         for (size_t i = 0; i < size; i++) bytes[i] = static_cast<uint8_t>(access.value >> 8 * (size - 1 - i));
         access.failed = !chip->Write(bus.device, address, {bytes, size});
     } else {
@@ -252,12 +251,11 @@ void Camera::Access(const RegisterBus &bus, RegisterAccess &access)
 
 Status Camera::AccessRegisters(RegisterBlock &block)
 {
-    constexpr uint8_t write = 1;
     if (block.length > sizeof block.data) return status::invalidParameter;
     const std::span data(block.data, block.length);
     std::lock_guard lock(mutex);
-    const bool answered = block.operation == write ? chip->Write(block.bus, block.address, data)
-                                                   : chip->Read(block.bus, block.address, data);
+    const bool answered = block.operation == operation::write ? chip->Write(block.bus, block.address, data)
+                                                              : chip->Read(block.bus, block.address, data);
     return answered ? status::success : status::ioError;
 }
 
