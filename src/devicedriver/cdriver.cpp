@@ -8,41 +8,32 @@ using namespace devicedriver;
 
 namespace {
 
-KEM_RETURN_CODE CodeOfStatus(Status status)
-{
-    switch (status) {
-    case status::success:
-    case 259:
-        return error::none; // still under way
-    case status::notSupported:
-    case status::requestNotSupported:
-        return error::notSupported;
-    case status::invalidHandle:
-        return error::invalidHandle;
-    case status::invalidParameter:
-        return error::invalidParameter;
-    case status::noSuchDevice:
-        return error::noCamera;
-    case status::noMemory:
-        return error::outOfMemory;
-    case status::accessDenied:
-        return error::accessDenied;
-    case status::crcError:
-        return error::checksum;
-    case status::timeout:
-        return error::timeout;
-    case status::ioError:
-        return error::ioRequestFailed;
-    default:
-        return error::unspecified;
-    }
-}
+constexpr Status underWay = 259;
+constexpr struct {
+    Status status;
+    KEM_RETURN_CODE code;
+} codes[] = {
+    {status::success, error::none},
+    {underWay, error::none},
+    {status::notSupported, error::notSupported},
+    {status::requestNotSupported, error::notSupported},
+    {status::invalidHandle, error::invalidHandle},
+    {status::invalidParameter, error::invalidParameter},
+    {status::noSuchDevice, error::noCamera},
+    {status::noMemory, error::outOfMemory},
+    {status::accessDenied, error::accessDenied},
+    {status::crcError, error::checksum},
+    {status::timeout, error::timeout},
+    {status::ioError, error::ioRequestFailed},
+};
 
 } // namespace
 
 void CheckStatus(Status status)
 {
-    if (const KEM_RETURN_CODE code = CodeOfStatus(status)) Fail(code);
+    const auto row = std::ranges::find(codes, status, [](const auto &row) { return row.status; });
+    Require(row != std::end(codes), error::unspecified);
+    Require(row->code == error::none, row->code);
 }
 
 CDriver::CDriver(std::unique_ptr<IDriver> device) { Reconnect(std::move(device)); }
