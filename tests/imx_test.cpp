@@ -130,6 +130,15 @@ TEST(ImxSensors, KeepTheExposureThatTheyAnswered)
     }
 }
 
+TEST(ImxSensors, WakeWithADepthThatLacksTheirClock)
+{
+    Bench bench(577, network);
+    bench.base.SetCameraStandby(true);
+    bench.Feature(44, 4);
+    bench.base.SetCameraStandby(false);
+    EXPECT_EQ(bench.base.Chip().PixelClock(), bench.base.Chip().PixelClocks().Nearest(118));
+}
+
 // The sensor, the board, or both reduce it, and the area has to fit the steps of both.
 TEST(ImxSensors, KeepAReducedPictureOverARestart)
 {

@@ -67,8 +67,7 @@ void CSensorBase::SensorInitialize()
 void CSensorBase::BringUp(const Settings &settings)
 {
     SwitchOn();
-    const Clocks clocks = chip->PixelClocks();
-    chip->SetPixelClock(std::clamp(settings.clockMHz, clocks.min, clocks.max));
+    chip->SetPixelClock(chip->PixelClocks().Nearest(settings.clockMHz));
     ApplyModes(settings);
     if (const uint32_t bySensor = settings.mirror & chip->Mirrors()) chip->SetMirror(bySensor);
     for (size_t prop = 0; prop < std::size(settings.props); prop++)

@@ -117,7 +117,7 @@ void CSensorBase::ApplyModes(const Settings &next)
     picture.boardSubsampling = subsampling.board;
     wanted.binning = next.binning;
     wanted.subsampling = next.subsampling;
-    wanted.clockMHz = std::min(next.clockMHz, chip->PixelClocks().max);
+    wanted.clockMHz = chip->PixelClocks().Nearest(next.clockMHz);
     if (wanted.clockMHz != chip->PixelClock()) chip->SetPixelClock(wanted.clockMHz);
 }
 

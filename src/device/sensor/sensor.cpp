@@ -5,6 +5,13 @@
 
 namespace sensor {
 
+uint32_t Clocks::Nearest(uint32_t mhz) const
+{
+    if (list.empty()) return std::clamp(mhz, min, max);
+    return std::ranges::min(list, {},
+                            [=](uint32_t clock) { return std::max(clock, mhz) - std::min(clock, mhz); });
+}
+
 AoiLimits Sensor::Limits() const
 {
     const auto [x, y] = FactorsOf(binning, subsampling);
