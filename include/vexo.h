@@ -195,7 +195,7 @@ typedef struct {
 VX_API vx_GetImageInfo(uint32_t handle, int32_t id, VxImageInfo *info, int32_t size);
 
 /* Counts how often each brightness occurs: 256 counts for colour mode 6, else 256 each for blue, green and
- * red. The memory must have the bits of the colour mode: 10 for MONO10, 12 for MONO12. */
+ * red. The memory must have the bits of the colour mode; for MONO10 and MONO12 also 10 and 12 will do. */
 VX_API vx_GetImageHistogram(uint32_t handle, int32_t id, uint8_t color_mode, uint32_t *histogram);
 
 /* ---- Capturing pictures ---- */

@@ -40,7 +40,7 @@ void ComputeImageHistogram(const Image &image, uint32_t colorMode, uint32_t *his
     Require(std::ranges::count(formats, format) != 0, error::invalidColorFormat);
     const auto &layout = renderer::LayoutOf(colorMode);
     const bool grey = layout.Components() == 1;
-    Require(image.bitsPerPixel == (grey ? layout.bits[0] : 8 * layout.Bytes()));
+    Require(image.bitsPerPixel == 8 * layout.Bytes() || (grey && image.bitsPerPixel == layout.bits[0]));
 
     auto *counts = reinterpret_cast<Counts *>(histogram);
     std::fill_n(histogram, format == 6 ? 256 : 256 * blocks, 0);
