@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <utility>
 
 using devicedriver::Request;
 
@@ -243,7 +244,7 @@ void CDevice::Return(const CCameraList::Camera &camera)
 {
     const CameraApiLock lock(handle);
     if (!lost || !Owns(lock)) return;
-    const bool live = capture.IsLiveRunning(); // it was, and nobody stopped it since
+    continues |= capture.IsLiveRunning(); // it was, and nobody stopped it since
     capture.ExitCapture();
     driver.Reconnect(CCameraList::Instance().CreateDeviceDriver(camera.deviceIndex));
     deviceId = camera.deviceIndex;
@@ -252,7 +253,7 @@ void CDevice::Return(const CCameraList::Camera &camera)
     capture.triggerInput.Restore();
     ApplyColorCorrection();
     lost = false;
-    if (live) capture.ContinueLive();
+    if (std::exchange(continues, false)) capture.ContinueLive();
     events.Raise(message::returned, handle);
 }
 

@@ -80,6 +80,7 @@ private:
     devicedriver::DeviceStatus status{};
     devicedriver::BoardRecord board{};
     std::atomic<bool> lost = false; // the camera is unplugged
+    bool continues = false;         // live capture, when it is back; that may take several tries
 
 public: // the parts
     CDriver driver;
