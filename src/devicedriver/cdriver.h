@@ -4,7 +4,6 @@
 #include "core/errors.h"
 #include "devicedriver/driver.h"
 #include "devicedriver/records.h"
-#include <cstring>
 #include <mutex>
 #include <ranges>
 #include <type_traits>

@@ -1,5 +1,4 @@
 #include "devicedriver/simulation/driver.h"
-#include <algorithm>
 
 using namespace devicedriver;
 
