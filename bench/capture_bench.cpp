@@ -73,7 +73,7 @@ void Road(benchmark::State &state, uint16_t sensorId, const Format &format)
     const auto deliver = [&] {
         wanted += batch;
         while (camera.CountOf(CaptureEvent::Frame) < wanted)
-            std::this_thread::sleep_for(std::chrono::microseconds(100));
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
     };
     deliver(); // the first frames are drawn, into memory that nobody has touched yet
     while (state.KeepRunningBatch(batch)) deliver();
