@@ -188,6 +188,9 @@ TEST_F(ThreadsDevice, ClosingEndsTheWaitForAPicture)
 
 TEST_F(Device, OutlivesThreadsThatTheApplicationEnds)
 {
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "The address sanitizer takes the frames that a cancelled thread leaves for an overflow";
+#endif
     Connect("[Camera1]\n");
     uint32_t handle = 0;
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
