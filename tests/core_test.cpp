@@ -16,7 +16,8 @@ TEST(Settings, KeepWhatTheyDoNotChange)
     EXPECT_FALSE(settings::ReadDword("Missing"));
     settings::WriteString("Name", "Ä b=c");
     const std::string file = folder + "/new/settings.ini";
-    std::ofstream(file, std::ios::app) << "; a remark\nHex = 0x10 ; sixteen\nWrong = 12x\nLarge = 4294967296\n";
+    std::ofstream(file, std::ios::app)
+        << "; a remark\nHex = 0x10 ; sixteen\nWrong = 12x\nLarge = 4294967296\n";
     settings::WriteDword("Number", 4294967295);
 
     EXPECT_EQ(settings::ReadString("Name"), "Ä b=c");

@@ -15,7 +15,7 @@ struct Format {
     int width, height;
     int left, top; // of the first sample, on the sensor
     size_t pitch;
-    int depth; // significant bits of a sample; more than 8 take two bytes
+    int depth;            // significant bits of a sample; more than 8 take two bytes
     int factorX, factorY; // by which the board reduces what the chip sends
     size_t SampleBytes() const { return depth > 8 ? 2 : 1; }
     uint32_t Largest() const { return (1u << depth) - 1; }
