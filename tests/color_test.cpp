@@ -115,7 +115,9 @@ TEST_F(Color, ConvertsStoredImages)
     ASSERT_EQ(vx_Convert(handle, VX_CONVERT, &conversion, sizeof conversion), 0);
     EXPECT_NEAR(picture.At(middle), picture.At(middle + 2), 2);
     conversion.target = narrow.pixels;
+    conversion.saturation_u = 150;
     EXPECT_EQ(vx_Convert(handle, VX_CONVERT, &conversion, sizeof conversion), 1518);
+    EXPECT_EQ(vx_SetSaturation(handle, 0x8000, 0), 0); // as the last conversion that succeeded left it
     conversion.target = picture.pixels;
     conversion.color_mode = 153; // would read two bytes for each sample
     EXPECT_EQ(vx_Convert(handle, VX_CONVERT, &conversion, sizeof conversion), 1518);

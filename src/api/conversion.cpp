@@ -54,6 +54,16 @@ int FindImage(CDevice &camera, const char *address)
     return image->id;
 }
 
+void SetColors(CDevice &camera, const VxConversion &wanted)
+{
+    camera.SetSaturation(wanted.saturation_u / 100.0, wanted.saturation_v / 100.0);
+    camera.SetColorCorrection(wanted.color_correction);
+    camera.engine.SetBayerConversionMode(wanted.converter == VX_CONVERTER_BEST ? 2 : 1);
+    if (wanted.gamma >= 1 && wanted.gamma <= greatestGamma) camera.engine.SetGamma(wanted.gamma / 100.0);
+    camera.engine.SetEdgeStrength(renderer::edgeStrengths[wanted.edge_enhancement]);
+}
+
+// The camera keeps the colours of a conversion that succeeds.
 void RunConversion(CDevice &camera, const VxConversion &wanted)
 {
     constexpr uint32_t formats[] = {0, 1, 2, 6, 12, 13, 14, 25, 26, 30, 31, 34, 35};
@@ -61,12 +71,18 @@ void RunConversion(CDevice &camera, const VxConversion &wanted)
     Require(wanted.edge_enhancement < std::size(renderer::edgeStrengths));
     const int source = FindImage(camera, wanted.source), target = FindImage(camera, wanted.target);
 
-    camera.SetSaturation(wanted.saturation_u / 100.0, wanted.saturation_v / 100.0);
-    camera.SetColorCorrection(wanted.color_correction);
-    camera.engine.SetBayerConversionMode(wanted.converter == VX_CONVERTER_BEST ? 2 : 1);
-    if (wanted.gamma >= 1 && wanted.gamma <= greatestGamma) camera.engine.SetGamma(wanted.gamma / 100.0);
-    camera.engine.SetEdgeStrength(renderer::edgeStrengths[wanted.edge_enhancement]);
-    Convert(camera, camera.engine, source, target, wanted.color_mode);
+    const renderer::ColorCorrection correction = camera.GetColorCorrection();
+    const renderer::EngineSettings before = camera.engine.GetSettings();
+    const auto convert = [&] {
+        SetColors(camera, wanted);
+        Convert(camera, camera.engine, source, target, wanted.color_mode);
+    };
+    ChangeOrUndo(convert, [&] {
+        camera.engine.SetBayerConversionMode(before.bayerMode);
+        camera.engine.SetGamma(before.tones.gamma);
+        camera.engine.SetEdgeStrength(before.edgeStrength);
+        camera.SetColorCorrection(correction);
+    });
 }
 
 } // namespace

@@ -192,6 +192,12 @@ void CDevice::SetColorCorrection(uint32_t mode, const double *parameter)
     ApplyColorCorrection();
 }
 
+void CDevice::SetColorCorrection(const renderer::ColorCorrection &correction)
+{
+    colorCorrection = correction;
+    ApplyColorCorrection();
+}
+
 void CDevice::SetSaturation(double u, double v)
 {
     colorCorrection.SetSaturation(u, v);

@@ -40,6 +40,7 @@ public:
     // The camera corrects colours itself when it can and makes the colour mode itself, else the conversion
     // does.
     void SetColorCorrection(uint32_t mode, const double *parameter = nullptr);
+    void SetColorCorrection(const renderer::ColorCorrection &correction);
     void SetSaturation(double u, double v);
     const renderer::ColorCorrection &GetColorCorrection() const { return colorCorrection; }
 
