@@ -41,8 +41,8 @@ void BareConversion(benchmark::State &state, uint16_t sensorId, const Format &fo
     renderer::ImageDescriptor conversion;
     conversion.sourceBytes = width * height;
     conversion.sourcePitch = width;
-    conversion.pixelType = renderer::PixelType::BayerRG8;
-    conversion.sensorColor = renderer::ColorKind::Bayer;
+    conversion.pixelType = formats::PixelType::BayerRG8;
+    conversion.sensorColor = formats::ColorKind::Bayer;
     conversion.area = RectOf(0, 0, model->width, model->height);
     conversion.targetBytes = pitch * height;
     conversion.targetWidth = model->width;

@@ -11,6 +11,7 @@
 #include <string>
 #include <vector>
 
+using namespace formats;
 using namespace renderer;
 
 namespace {

@@ -8,7 +8,7 @@ set(without_twin AccessAdapterCfg AccessAdapterCfgByMAC AccessDeviceCfg Calibrat
     FetchRegistryValues FetchTCPIP_Setup Func GetDebugOutMask GetDeviceID IpConfig IsCCDSensor
     RetrievePixelsizeFromColormode_B RetrievePixelsizeFromColormode_b SPIExchangeBuffer SPIExchangeByte
     SetCameraID_Eth SetComportConfig SetDHCP_Status SetDebugOutMask)
-file(STRINGS include/vexo.h declarations REGEX "^VX_API vx_")
+file(STRINGS include/vexo.h declarations REGEX "^VX_API int vx_")
 set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS include/vexo.h)
 set(twins "")
 foreach(declaration IN LISTS declarations)

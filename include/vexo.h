@@ -20,7 +20,7 @@
 extern "C" {
 #endif
 
-#define VX_API __attribute__((visibility("default"))) int
+#define VX_API __attribute__((visibility("default")))
 
 /* Results, beside rarer ones. */
 enum {
@@ -67,34 +67,34 @@ typedef struct {
     uint32_t count;
     VxCamera cameras[127];
 } VxCameraList;
-VX_API vx_GetCameraList(VxCameraList *list);
+VX_API int vx_GetCameraList(VxCameraList *list);
 
 /* Which camera vx_InitCamera opens: 0 the first one that is free, a camera id, or a device id with this
  * flag. */
 enum { VX_BY_DEVICE_ID = 0x8000 };
 
 /* Opens a camera. In: which one; out: its handle, 1 to 127. The window is for displays to come; pass null. */
-VX_API vx_InitCamera(uint32_t *handle, void *window);
-VX_API vx_InitBoard(uint32_t *handle, void *window); /* the same under its old name */
+VX_API int vx_InitCamera(uint32_t *handle, void *window);
+VX_API int vx_InitBoard(uint32_t *handle, void *window); /* the same under its old name */
 
 /* Stops a running capture and closes the camera. Its image memories go with it, and calls that wait for a
  * picture or an event of the camera end. */
-VX_API vx_ExitCamera(uint32_t handle);
-VX_API vx_ExitBoard(uint32_t handle); /* the same under its old name */
+VX_API int vx_ExitCamera(uint32_t handle);
+VX_API int vx_ExitBoard(uint32_t handle); /* the same under its old name */
 
 /* 1: the handle is closed by itself when its camera is unplugged; 0: it waits for the camera to come back. */
-VX_API vx_EnableAutoExit(uint32_t handle, int32_t mode);
+VX_API int vx_EnableAutoExit(uint32_t handle, int32_t mode);
 
 /* Standby saves power between captures. 1 enters it, which ends a capture and switches the trigger off; 0
  * leaves it, as does the next capture; 0x8000 asks for it. */
 enum { VX_STATUS_STANDBY = 24 };
-VX_API vx_CameraStatus(uint32_t handle, int32_t index, uint32_t value);
+VX_API int vx_CameraStatus(uint32_t handle, int32_t index, uint32_t value);
 
 /* The camera's last failure: a code of this library's inside, and its text. Each may be null. */
-VX_API vx_GetError(uint32_t handle, int32_t *code, const char **text);
+VX_API int vx_GetError(uint32_t handle, int32_t *code, const char **text);
 
 /* 1: failing calls on all cameras are told on standard error; 0: none. */
-VX_API vx_SetErrorReport(uint32_t handle, int32_t mode);
+VX_API int vx_SetErrorReport(uint32_t handle, int32_t mode);
 
 /* ---- What a camera is ---- */
 
@@ -105,7 +105,7 @@ typedef struct {
     uint8_t board_type; /* 0x40 and up USB, 0x80 and up network */
     uint8_t reserved[8];
 } VxCameraInfo;
-VX_API vx_GetCameraInfo(uint32_t handle, VxCameraInfo *info);
+VX_API int vx_GetCameraInfo(uint32_t handle, VxCameraInfo *info);
 
 typedef struct {
     uint16_t sensor_id;
@@ -119,7 +119,7 @@ typedef struct {
     uint8_t upper_left_color; /* 0 red, 1 green, 2 blue, 255 none */
     uint8_t reserved2[13];
 } VxSensorInfo;
-VX_API vx_GetSensorInfo(uint32_t handle, VxSensorInfo *info);
+VX_API int vx_GetSensorInfo(uint32_t handle, VxSensorInfo *info);
 
 /* Details of a connected camera, open or not: handle, or device id with VX_BY_DEVICE_ID. */
 typedef struct {
@@ -132,39 +132,39 @@ typedef struct {
     uint8_t reserved4[336];
 } VxDeviceInfo;
 enum { VX_GET_DEVICE_INFO = 0x2010001 };
-VX_API vx_DeviceInfo(uint32_t handle, uint32_t command, VxDeviceInfo *info, int32_t size);
+VX_API int vx_DeviceInfo(uint32_t handle, uint32_t command, VxDeviceInfo *info, int32_t size);
 
-VX_API vx_GetDeviceID(uint32_t handle, uint32_t *device_id);
-VX_API vx_GetCameraType(uint32_t handle); /* returns the board type */
-VX_API vx_IsCCDSensor(uint32_t handle, uint8_t *is_ccd);
+VX_API int vx_GetDeviceID(uint32_t handle, uint32_t *device_id);
+VX_API int vx_GetCameraType(uint32_t handle); /* returns the board type */
+VX_API int vx_IsCCDSensor(uint32_t handle, uint8_t *is_ccd);
 
 /* ---- Image memories ---- */
 
 /* An image memory holds one picture and is known by its address and its id, from 1. Lines follow each other
  * without a gap. The library makes the memory, or takes the application's own; both are cleared. */
-VX_API vx_AllocImageMem(uint32_t handle, int32_t width, int32_t height, int32_t bits, char **memory,
-                        int32_t *id);
-VX_API vx_SetAllocatedImageMem(uint32_t handle, int32_t width, int32_t height, int32_t bits, char *memory,
-                               int32_t *id);
+VX_API int vx_AllocImageMem(uint32_t handle, int32_t width, int32_t height, int32_t bits, char **memory,
+                            int32_t *id);
+VX_API int vx_SetAllocatedImageMem(uint32_t handle, int32_t width, int32_t height, int32_t bits, char *memory,
+                                   int32_t *id);
 /* Ends a running capture, as does whatever takes an image out of the ring. */
-VX_API vx_FreeImageMem(uint32_t handle, char *memory, int32_t id);
+VX_API int vx_FreeImageMem(uint32_t handle, char *memory, int32_t id);
 
 /* Captures fill the images of a ring one after another. This makes one image the whole ring. */
-VX_API vx_SetActiveImageMem(uint32_t handle, char *memory, int32_t id);
+VX_API int vx_SetActiveImageMem(uint32_t handle, char *memory, int32_t id);
 /* The image that is being filled, or will be next. */
-VX_API vx_GetActiveImageMem(uint32_t handle, char **memory, int32_t *id);
+VX_API int vx_GetActiveImageMem(uint32_t handle, char **memory, int32_t *id);
 
 /* Appends an image to the ring; a live capture goes on with it. */
-VX_API vx_AddSeqBuf(uint32_t handle, int32_t id);
-VX_API vx_ClearSeqBufs(uint32_t handle);
+VX_API int vx_AddSeqBuf(uint32_t handle, int32_t id);
+VX_API int vx_ClearSeqBufs(uint32_t handle);
 
 /* Captures leave a locked image of the ring alone. Locks nest. VX_IMAGE_LOCKED: it is just being filled. */
-VX_API vx_LockSeqBuf(uint32_t handle, int32_t id, char *memory);
-VX_API vx_UnlockSeqBuf(uint32_t handle, int32_t id, char *memory);
+VX_API int vx_LockSeqBuf(uint32_t handle, int32_t id, char *memory);
+VX_API int vx_UnlockSeqBuf(uint32_t handle, int32_t id, char *memory);
 
 /* The image that is being filled, or will be next, with its place in the ring, from 1, and the one that was
  * filled last. Each may be null. */
-VX_API vx_GetActSeqBuf(uint32_t handle, int32_t *number, char **active, char **last);
+VX_API int vx_GetActSeqBuf(uint32_t handle, int32_t *number, char **active, char **last);
 
 /* A point in time, UTC. */
 typedef struct {
@@ -192,11 +192,11 @@ typedef struct {
 } VxImageInfo;
 
 /* What is known of the picture in an image memory. Size: of the record, or 40 to 95 for its first fields. */
-VX_API vx_GetImageInfo(uint32_t handle, int32_t id, VxImageInfo *info, int32_t size);
+VX_API int vx_GetImageInfo(uint32_t handle, int32_t id, VxImageInfo *info, int32_t size);
 
 /* Counts how often each brightness occurs: 256 counts for colour mode 6, else 256 each for blue, green and
  * red. The memory must have the bits of the colour mode; for MONO10 and MONO12 also 10 and 12 will do. */
-VX_API vx_GetImageHistogram(uint32_t handle, int32_t id, uint8_t color_mode, uint32_t *histogram);
+VX_API int vx_GetImageHistogram(uint32_t handle, int32_t id, uint8_t color_mode, uint32_t *histogram);
 
 /* ---- Capturing pictures ---- */
 
@@ -206,23 +206,23 @@ VX_API vx_GetImageHistogram(uint32_t handle, int32_t id, uint8_t color_mode, uin
 enum { VX_DONT_WAIT = 0, VX_WAIT = 1 };
 
 /* Takes one picture into the next image of the ring. VX_TIMED_OUT: none came in time; it is given up. */
-VX_API vx_FreezeVideo(uint32_t handle, int32_t wait);
+VX_API int vx_FreezeVideo(uint32_t handle, int32_t wait);
 
 /* Takes pictures into the images of the ring in turn, until vx_StopLiveVideo. With a wait the call returns
  * when the first is there. 0x8000 only asks whether live pictures are coming: 1 or 0. */
-VX_API vx_CaptureVideo(uint32_t handle, uint32_t wait);
+VX_API int vx_CaptureVideo(uint32_t handle, uint32_t wait);
 
 /* Ends any capture; afterwards no image changes any more. All three values of wait mean the same. */
 enum { VX_FORCE_STOP = 0x4000 };
-VX_API vx_StopLiveVideo(uint32_t handle, uint32_t wait);
+VX_API int vx_StopLiveVideo(uint32_t handle, uint32_t wait);
 
 /* Measured between the last two pictures; 0: there are none. */
-VX_API vx_GetFramesPerSecond(uint32_t handle, double *frames_per_second);
+VX_API int vx_GetFramesPerSecond(uint32_t handle, double *frames_per_second);
 
 /* How long to wait for an external trigger, in units of 10 ms; 0: as long as the camera's driver does. */
 enum { VX_TIMEOUT_TRIGGER = 0 };
-VX_API vx_SetTimeout(uint32_t handle, int32_t kind, uint32_t timeout);
-VX_API vx_GetTimeout(uint32_t handle, int32_t kind, uint32_t *timeout);
+VX_API int vx_SetTimeout(uint32_t handle, int32_t kind, uint32_t timeout);
+VX_API int vx_GetTimeout(uint32_t handle, int32_t kind, uint32_t *timeout);
 
 /* Frames that were lost, since the camera was opened or the counters were reset. */
 enum {
@@ -242,10 +242,10 @@ enum {
     VX_CAPTURE_STATUS_GET = 2,      /* VxCaptureErrors */
     VX_CAPTURE_STATUS_FIRMWARE = 3, /* uint32_t: a word of the camera's own */
 };
-VX_API vx_CaptureStatus(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
-VX_API vx_GetCaptureErrorInfo(uint32_t handle, VxCaptureErrors *errors,
-                              uint32_t size); /* old names of the same */
-VX_API vx_ResetCaptureErrorInfo(uint32_t handle);
+VX_API int vx_CaptureStatus(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+VX_API int vx_GetCaptureErrorInfo(uint32_t handle, VxCaptureErrors *errors,
+                                  uint32_t size); /* old names of the same */
+VX_API int vx_ResetCaptureErrorInfo(uint32_t handle);
 
 /* Memory for frames on their way. Every record is a uint32_t. Memory changes only while no capture runs. */
 enum {
@@ -258,25 +258,25 @@ enum {
     VX_CAPTURE_GET_FRAMES = 7,
     VX_CAPTURE_GET_FRAMES_DEFAULT = 8,
 };
-VX_API vx_CaptureConfiguration(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+VX_API int vx_CaptureConfiguration(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* How frames travel to the computer. */
 enum {
     VX_TRANSFER_GET_SUPPORTED = 0, /* uint32_t: one bit for each setting; 0: there are none */
 };
-VX_API vx_Transfer(uint32_t handle, int32_t command, void *parameter, uint32_t size);
+VX_API int vx_Transfer(uint32_t handle, int32_t command, void *parameter, uint32_t size);
 
 /* ---- The image queue ---- */
 
 /* While there is a queue, each picture stays locked until the application has taken it from the queue and
  * unlocked it with vx_UnlockSeqBuf. Mode is 0. */
-VX_API vx_InitImageQueue(uint32_t handle, int32_t mode);
-VX_API vx_ExitImageQueue(uint32_t handle);
+VX_API int vx_InitImageQueue(uint32_t handle, int32_t mode);
+VX_API int vx_ExitImageQueue(uint32_t handle);
 
 /* Gives the next picture, waiting for it as long as told. VX_TIMED_OUT: none came; VX_CANCELLED:
  * vx_ImageQueue woke the call; VX_FRAME_LOST: a frame was lost, or came damaged and is given all the same.
  * Other calls on the camera go on meanwhile. Memory and id may be null. */
-VX_API vx_WaitForNextImage(uint32_t handle, uint32_t milliseconds, char **memory, int32_t *id);
+VX_API int vx_WaitForNextImage(uint32_t handle, uint32_t milliseconds, char **memory, int32_t *id);
 
 enum {
     VX_IMAGE_QUEUE_INIT = 0,
@@ -292,7 +292,7 @@ typedef struct {
     char **memory;
     int32_t *id;
 } VxNextImage;
-VX_API vx_ImageQueue(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+VX_API int vx_ImageQueue(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* ---- Image files ---- */
 
@@ -300,12 +300,12 @@ enum { VX_FILE_BMP = 0, VX_FILE_JPEG = 1, VX_FILE_PNG = 2, VX_FILE_RAW = 4 };
 
 /* Writes a picture to a file: the one that was captured last, or that of an image memory. Quality is 1 to 100
  * for JPEG; for PNG 20 packs most tightly and 100 fastest, and below 20 nothing is packed. 0 means 75. */
-VX_API vx_SaveImageEx(uint32_t handle, const char *name, uint32_t type, uint32_t quality);
-VX_API vx_SaveImageMemEx(uint32_t handle, const char *name, char *memory, int32_t id, uint32_t type,
-                         uint32_t quality);
+VX_API int vx_SaveImageEx(uint32_t handle, const char *name, uint32_t type, uint32_t quality);
+VX_API int vx_SaveImageMemEx(uint32_t handle, const char *name, char *memory, int32_t id, uint32_t type,
+                             uint32_t quality);
 
 /* Reads a BMP file into a new image memory. */
-VX_API vx_LoadImageMem(uint32_t handle, const char *name, char **memory, int32_t *id);
+VX_API int vx_LoadImageMem(uint32_t handle, const char *name, char **memory, int32_t *id);
 
 enum { VX_IMAGE_FILE_LOAD = 1, VX_IMAGE_FILE_SAVE = 2 };
 
@@ -318,10 +318,10 @@ typedef struct {
     int32_t *id;
     uint8_t reserved[32];
 } VxImageFile;
-VX_API vx_ImageFile(uint32_t handle, uint32_t command, VxImageFile *file, uint32_t size);
+VX_API int vx_ImageFile(uint32_t handle, uint32_t command, VxImageFile *file, uint32_t size);
 
 /* For the images that a camera keeps in its own memory. None are within reach yet: VX_NOT_SUPPORTED. */
-VX_API vx_ImageBuffer(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+VX_API int vx_ImageBuffer(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* ---- Triggers ---- */
 
@@ -339,18 +339,18 @@ enum {
     VX_TRIGGER_WHILE_HIGH = 128,
     VX_TRIGGER_LIVE = 0x1000,
 };
-VX_API vx_SetExternalTrigger(uint32_t handle, int32_t mode);
+VX_API int vx_SetExternalTrigger(uint32_t handle, int32_t mode);
 
 /* Starts a frame while a capture waits for one. It may be called while another thread waits in
  * vx_FreezeVideo. */
-VX_API vx_ForceTrigger(uint32_t handle);
+VX_API int vx_ForceTrigger(uint32_t handle);
 
 /* From the trigger to the exposure, in µs: 0, or 15 to 4000000. 0x8000 to 0x8003 ask for the present delay,
  * the least, the longest and the step. */
-VX_API vx_SetTriggerDelay(uint32_t handle, uint32_t delay);
+VX_API int vx_SetTriggerDelay(uint32_t handle, uint32_t delay);
 
 /* 0x8000 asks how many triggers came; anything else counts from 0 again. */
-VX_API vx_SetTriggerCounter(uint32_t handle, uint32_t value);
+VX_API int vx_SetTriggerCounter(uint32_t handle, uint32_t value);
 
 typedef struct {
     uint32_t min, max, increment, standard, reserved;
@@ -370,7 +370,7 @@ enum {
     VX_TRIGGER_GET_LINE_PRESCALER = 11,
     VX_TRIGGER_SET_LINE_PRESCALER = 12,
 };
-VX_API vx_Trigger(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+VX_API int vx_Trigger(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* Keeps the bounces of a switch from triggering more than once. Records are uint32_t. */
 enum {
@@ -385,11 +385,11 @@ enum {
     VX_DEBOUNCE_GET_MODE_DEFAULT = 8,
     VX_DEBOUNCE_GET_DELAY_DEFAULT = 9,
 };
-VX_API vx_TriggerDebounce(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+VX_API int vx_TriggerDebounce(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* 1: all lines of the sensor are exposed at the same time; 0: one after another. */
 enum { VX_GLOBAL_SHUTTER_GET = 16, VX_GLOBAL_SHUTTER_IS_SUPPORTED = 32 };
-VX_API vx_SetGlobalShutter(uint32_t handle, uint32_t mode);
+VX_API int vx_SetGlobalShutter(uint32_t handle, uint32_t mode);
 
 /* The power that a camera may draw from its cable, as profiles: one bit each. Records are uint32_t. */
 enum {
@@ -398,7 +398,7 @@ enum {
     VX_POWER_GET_PROFILES = 3, /* that the camera offers */
     VX_POWER_SET_PROFILE = 4,  /* interrupts a capture, and switches triggers off */
 };
-VX_API vx_PowerDelivery(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+VX_API int vx_PowerDelivery(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* ---- Flash ---- */
 
@@ -440,7 +440,7 @@ enum {
     VX_IO_FLASH_GET_OPTION = 34, /* 0 or 1, kept for the application */
     VX_IO_FLASH_SET_OPTION = 35,
 };
-VX_API vx_IO(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+VX_API int vx_IO(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* Sets both times; a delay below the least becomes the least, and 0 and 0 mean no times. In place of a delay
  * it takes a question, and tells the value. */
@@ -454,10 +454,10 @@ enum {
     VX_FLASH_GET_DELAY_STEP = -7,
     VX_FLASH_GET_DURATION_STEP = -8,
 };
-VX_API vx_SetFlashDelay(uint32_t handle, uint32_t delay, uint32_t duration);
+VX_API int vx_SetFlashDelay(uint32_t handle, uint32_t delay, uint32_t duration);
 
 /* As VX_IO_FLASH_GET_GLOBAL; the delay is an int32_t there. Either pointer may be null. */
-VX_API vx_GetGlobalFlashDelays(uint32_t handle, uint32_t *delay, uint32_t *duration);
+VX_API int vx_GetGlobalFlashDelays(uint32_t handle, uint32_t *delay, uint32_t *duration);
 
 /* ---- Exposure and frame rate ---- */
 
@@ -495,12 +495,12 @@ enum {
     VX_LONG_EXPOSURE_GET_RATE = 23, /* double: highest frame rate with long exposure; 0: no limit */
     VX_LONG_EXPOSURE_SET_RATE = 24,
 };
-VX_API vx_Exposure(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+VX_API int vx_Exposure(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* Sets the nearest exposure time that is possible; exposure, if not null, gets it. In place of a time, value
  * may ask: 0x8000 current, 0x8001 default, 0x8002 minimum, 0x8003 maximum, 0x8004 increment. */
-VX_API vx_SetExposureTime(uint32_t handle, double value, double *exposure);
-VX_API vx_GetExposureRange(uint32_t handle, double *minimum, double *maximum, double *increment);
+VX_API int vx_SetExposureTime(uint32_t handle, double value, double *exposure);
+VX_API int vx_GetExposureRange(uint32_t handle, double *minimum, double *maximum, double *increment);
 
 /* The clock of the sensor, in MHz. A slower one makes longer exposures and fewer frames. */
 enum {
@@ -511,26 +511,26 @@ enum {
     VX_PIXEL_CLOCK_GET = 5, /* uint32_t */
     VX_PIXEL_CLOCK_SET = 6, /* uint32_t; the exposure time stays as far as it can */
 };
-VX_API vx_PixelClock(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+VX_API int vx_PixelClock(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 /* Sets the clock, or returns: 0x8000 the current, 0x8001 the default, 0x8005 the increment. */
-VX_API vx_SetPixelClock(uint32_t handle, uint32_t clock);
-VX_API vx_GetPixelClockRange(uint32_t handle, uint32_t *minimum, uint32_t *maximum);
+VX_API int vx_SetPixelClock(uint32_t handle, uint32_t clock);
+VX_API int vx_GetPixelClockRange(uint32_t handle, uint32_t *minimum, uint32_t *maximum);
 
 /* Sets the nearest frame rate that is possible; result, if not null, gets it. 0x8000 and 0x8001 only ask for
  * the current and the default one. */
-VX_API vx_SetFrameRate(uint32_t handle, double frames_per_second, double *result);
+VX_API int vx_SetFrameRate(uint32_t handle, double frames_per_second, double *result);
 /* In seconds, for the present area and clock. */
-VX_API vx_GetFrameTimeRange(uint32_t handle, double *minimum, double *maximum, double *increment);
+VX_API int vx_GetFrameTimeRange(uint32_t handle, double *minimum, double *maximum, double *increment);
 
 /* A constant of old network cameras: 25000. Mode 1 and 2 tell it; 4 only for a camera that has it, which
  * camera names as vx_InitCamera takes it. */
-VX_API vx_GetDuration(uint32_t camera, uint32_t mode, uint32_t *duration);
+VX_API int vx_GetDuration(uint32_t camera, uint32_t mode, uint32_t *duration);
 
 /* ---- Gain and black level ---- */
 
 /* Sets gains from 0 to 100; -1 keeps one. master 0x8000 to 0x8003 returns the current master, red, green and
  * blue gain, 0x8004 to 0x8007 the default ones. */
-VX_API vx_SetHardwareGain(uint32_t handle, int32_t master, int32_t red, int32_t green, int32_t blue);
+VX_API int vx_SetHardwareGain(uint32_t handle, int32_t master, int32_t red, int32_t green, int32_t blue);
 
 /* Gains as factors in percent. Add 0 to 3 to the mode for master, red, green or blue. Returns a factor, or
  * -1. */
@@ -540,10 +540,10 @@ enum {
     VX_GAIN_FACTOR_DEFAULT = 0x8008, /* of the default gain */
     VX_GAIN_FACTOR_OF = 0x800C,      /* of the gain value */
 };
-VX_API vx_SetHWGainFactor(uint32_t handle, uint32_t mode, uint32_t value);
+VX_API int vx_SetHWGainFactor(uint32_t handle, uint32_t mode, uint32_t value);
 
 /* A further stage of gain: 1 on, 0 off. 0x8008 returns whether it is on, 2 whether there is one. */
-VX_API vx_SetGainBoost(uint32_t handle, uint32_t mode);
+VX_API int vx_SetGainBoost(uint32_t handle, uint32_t mode);
 
 enum {
     VX_BLACK_LEVEL_CAPABILITIES = 1, /* uint32_t: 1 automatic, 2 by an offset */
@@ -555,10 +555,10 @@ enum {
     VX_BLACK_LEVEL_GET_OFFSET = 7,
     VX_BLACK_LEVEL_SET_OFFSET = 8,
 };
-VX_API vx_Blacklevel(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+VX_API int vx_Blacklevel(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 /* Both at once; -1 keeps one. Mode 0x8000 and 0x8001 return mode and offset, 0x8002 and 0x8003 the default
  * ones, 0x8004 what there is: 1 automatic, 0x20 offset. */
-VX_API vx_SetBlCompensation(uint32_t handle, int32_t mode, int32_t offset, int32_t unused);
+VX_API int vx_SetBlCompensation(uint32_t handle, int32_t mode, int32_t offset, int32_t unused);
 
 /* ---- Area and size of the picture ---- */
 
@@ -616,11 +616,12 @@ enum {
     VX_AOI_LIST_IS_SET = 1031, /* uint32_t */
     VX_AOI_LIST_RESET = 2048,  /* no parameter: back to one area */
 };
-VX_API vx_AOI(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
-VX_API vx_SetImageAOI(uint32_t handle, uint32_t x, uint32_t y, uint32_t width, uint32_t height);
+VX_API int vx_AOI(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+VX_API int vx_SetImageAOI(uint32_t handle, uint32_t x, uint32_t y, uint32_t width, uint32_t height);
 /* The same by type: 0x8002 sets and 0x8003 gets the area, 0x8000 and 0x8001 where brightness is measured,
  * 0x8004 and 0x8005 where colours are. */
-VX_API vx_SetAOI(uint32_t handle, uint32_t type, uint32_t *x, uint32_t *y, uint32_t *width, uint32_t *height);
+VX_API int vx_SetAOI(uint32_t handle, uint32_t type, uint32_t *x, uint32_t *y, uint32_t *width,
+                     uint32_t *height);
 
 /* Binning adds neighbouring pixels, subsampling leaves pixels out; one switches the other off. A mode joins
  * one vertical and one horizontal factor, or returns: 0x8000 the mode, 0x8001 all factors that the camera
@@ -642,13 +643,13 @@ enum {
     VX_HORIZONTAL_8 = 0x800,
     VX_HORIZONTAL_16 = 0x2000,
 };
-VX_API vx_SetBinning(uint32_t handle, int32_t mode);
-VX_API vx_SetSubSampling(uint32_t handle, int32_t mode);
+VX_API int vx_SetBinning(uint32_t handle, int32_t mode);
+VX_API int vx_SetSubSampling(uint32_t handle, int32_t mode);
 
 /* Mirrors the pictures to come: one of these, both added, or 0. 0x8000 asks. The raw samples of a colour
  * sensor may begin with another colour then. */
 enum { VX_MIRROR_UP_DOWN = 0x08, VX_MIRROR_LEFT_RIGHT = 0x40 };
-VX_API vx_SetRopEffect(uint32_t handle, uint32_t effects);
+VX_API int vx_SetRopEffect(uint32_t handle, uint32_t effects);
 
 /* Fixed formats of the sensor, each with its place and size. */
 typedef struct {
@@ -672,7 +673,7 @@ enum {
     VX_IMAGE_FORMAT_ANY_AREA = 4, /* uint32_t; 1: vx_AOI sets any other area too */
     VX_IMAGE_FORMAT_GET = 5,      /* VxImageFormat: the one with this id */
 };
-VX_API vx_ImageFormat(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+VX_API int vx_ImageFormat(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* Scaling by other than whole factors, in the sensor. */
 typedef struct {
@@ -681,8 +682,8 @@ typedef struct {
     uint32_t sensor_value;
     uint8_t reserved[84];
 } VxSensorScalerInfo;
-VX_API vx_SetSensorScaler(uint32_t handle, uint32_t mode, double factor);
-VX_API vx_GetSensorScalerInfo(uint32_t handle, VxSensorScalerInfo *info, uint32_t size);
+VX_API int vx_SetSensorScaler(uint32_t handle, uint32_t mode, double factor);
+VX_API int vx_GetSensorScalerInfo(uint32_t handle, VxSensorScalerInfo *info, uint32_t size);
 
 /* ---- Colours ---- */
 
@@ -714,15 +715,15 @@ enum {
     VX_GET_COLOR_MODE = 0x8000,
 };
 /* Chooses the colour mode of the pictures to come. Fails while a capture runs. */
-VX_API vx_SetColorMode(uint32_t handle, int32_t mode);
+VX_API int vx_SetColorMode(uint32_t handle, int32_t mode);
 
 /* Size of a pixel in this colour mode: bytes, bits. */
-VX_API vx_RetrievePixelsizeFromColormode_B(uint32_t handle, uint16_t color_mode, uint32_t *bytes);
-VX_API vx_RetrievePixelsizeFromColormode_b(uint32_t handle, uint16_t color_mode, uint32_t *bits);
+VX_API int vx_RetrievePixelsizeFromColormode_B(uint32_t handle, uint16_t color_mode, uint32_t *bytes);
+VX_API int vx_RetrievePixelsizeFromColormode_b(uint32_t handle, uint16_t color_mode, uint32_t *bits);
 
 /* Where pictures go beside image memories. There is nothing else yet: other modes are refused. */
 enum { VX_DISPLAY_NONE = 1 };
-VX_API vx_SetDisplayMode(uint32_t handle, int32_t mode);
+VX_API int vx_SetDisplayMode(uint32_t handle, int32_t mode);
 
 /* How the library makes a colour mode from the sensor's samples; one of these bits. */
 enum {
@@ -735,12 +736,12 @@ enum {
     VX_ALL_COLOR_MODES = 65535, /* for vx_SetColorConverter, in place of a colour mode */
 };
 /* Fails when the colour mode doesn't offer the converter, and while a capture runs. */
-VX_API vx_SetColorConverter(uint32_t handle, int32_t color_mode, uint32_t converter);
-VX_API vx_GetColorConverter(uint32_t handle, int32_t color_mode, uint32_t *current, uint32_t *standard,
-                            uint32_t *supported);
+VX_API int vx_SetColorConverter(uint32_t handle, int32_t color_mode, uint32_t converter);
+VX_API int vx_GetColorConverter(uint32_t handle, int32_t color_mode, uint32_t *current, uint32_t *standard,
+                                uint32_t *supported);
 
 /* Chooses the converter for all colour modes at once: 0 or 1 normal, 2 best, 4 neighbours. 0x8000 asks. */
-VX_API vx_SetBayerConversion(uint32_t handle, uint32_t mode);
+VX_API int vx_SetBayerConversion(uint32_t handle, uint32_t mode);
 
 /* Colour correction, by one of the sensor's matrices or one of your own. */
 enum {
@@ -763,21 +764,21 @@ enum {
     VX_GET_COLOR_CORRECTION_MATRIX = 0x8007,         /* the one in force */
     VX_GET_COLOR_CORRECTION_MATRIX_OF_MODE = 0x8008, /* in: the mode as data[0] */
 };
-VX_API vx_SetColorCorrection(uint32_t handle, uint32_t mode, double *data);
+VX_API int vx_SetColorCorrection(uint32_t handle, uint32_t mode, double *data);
 
 /* Saturation of blue (u) and red (v) in percent, 0 to 200. u 0x8000 asks for u, v 0x8001 for v. */
-VX_API vx_SetSaturation(uint32_t handle, int32_t u, int32_t v);
+VX_API int vx_SetSaturation(uint32_t handle, int32_t u, int32_t v);
 /* Saturation of sensors that do it themselves. */
-VX_API vx_Saturation(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+VX_API int vx_Saturation(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* Sharpens the pictures. vx_SetEdgeEnhancement knows 0 off, 1 strong, 2 weak, and 0x8000 to ask. */
 enum { VX_GET_EDGE_RANGE = 1, VX_GET_EDGE_DEFAULT = 2, VX_GET_EDGE_LEVEL = 3, VX_SET_EDGE_LEVEL = 4 };
 /* Levels 0 (off) to 9; data is one value, for the range three: least, greatest and step. */
-VX_API vx_EdgeEnhancement(uint32_t handle, int32_t command, uint32_t *data, int32_t size);
-VX_API vx_SetEdgeEnhancement(uint32_t handle, uint32_t mode);
+VX_API int vx_EdgeEnhancement(uint32_t handle, int32_t command, uint32_t *data, int32_t size);
+VX_API int vx_SetEdgeEnhancement(uint32_t handle, uint32_t mode);
 
 /* How displays to come are to draw pictures; 0x8000 asks. */
-VX_API vx_SetRenderMode(uint32_t handle, uint32_t mode);
+VX_API int vx_SetRenderMode(uint32_t handle, uint32_t mode);
 
 /* ---- Conversion of stored raw images ---- */
 
@@ -796,21 +797,22 @@ typedef struct {
     uint32_t saturation_u, saturation_v; /* percent, 0 to 200 */
     uint8_t reserved[36];
 } VxConversion;
-VX_API vx_Convert(uint32_t handle, uint32_t command, VxConversion *conversion, uint32_t size);
+VX_API int vx_Convert(uint32_t handle, uint32_t command, VxConversion *conversion, uint32_t size);
 
 /* The same in two steps, apart from the live pictures, and for 8-bit samples only. Gamma is times 100,
  * white_balance the gains of red, green and blue or null. Without a target, vx_ConvertImage allocates one. */
-VX_API vx_SetConvertParam(uint32_t handle, int32_t color_correction, uint32_t bayer_mode, uint32_t color_mode,
-                          uint32_t gamma, const double *white_balance);
-VX_API vx_ConvertImage(uint32_t handle, char *source, int32_t source_id, char **target, int32_t *target_id);
+VX_API int vx_SetConvertParam(uint32_t handle, int32_t color_correction, uint32_t bayer_mode,
+                              uint32_t color_mode, uint32_t gamma, const double *white_balance);
+VX_API int vx_ConvertImage(uint32_t handle, char *source, int32_t source_id, char **target,
+                           int32_t *target_id);
 
 /* ---- Test images and high dynamic range ---- */
 
 /* Shows a test image in place of the scene: one bit of those that the camera has; 0: the scene. */
-VX_API vx_SetSensorTestImage(uint32_t handle, uint32_t image, uint32_t value);
-VX_API vx_GetSupportedTestImages(uint32_t handle, uint32_t *images);
-VX_API vx_GetTestImageValueRange(uint32_t handle, uint32_t image, uint32_t *minimum, uint32_t *maximum);
-VX_API vx_SetTestImage(uint32_t handle, uint32_t value); /* of a former memory board: fails with 143 */
+VX_API int vx_SetSensorTestImage(uint32_t handle, uint32_t image, uint32_t value);
+VX_API int vx_GetSupportedTestImages(uint32_t handle, uint32_t *images);
+VX_API int vx_GetTestImageValueRange(uint32_t handle, uint32_t image, uint32_t *minimum, uint32_t *maximum);
+VX_API int vx_SetTestImage(uint32_t handle, uint32_t value); /* of a former memory board: fails with 143 */
 
 /* A knee point: until x percent of the exposure have passed, no pixel gets above y percent of the full
  * signal. */
@@ -828,11 +830,11 @@ typedef struct {
     VxKneePoint defaults[10];
     uint8_t reserved[40];
 } VxKneePointInfo;
-VX_API vx_EnableHdr(uint32_t handle, uint32_t on);
-VX_API vx_GetHdrMode(uint32_t handle, uint32_t *mode); /* 1: by knee points, 0: none */
-VX_API vx_GetHdrKneepointInfo(uint32_t handle, VxKneePointInfo *info, uint32_t size);
-VX_API vx_GetHdrKneepoints(uint32_t handle, VxKneePoints *points, uint32_t size);
-VX_API vx_SetHdrKneepoints(uint32_t handle, const VxKneePoints *points, uint32_t size);
+VX_API int vx_EnableHdr(uint32_t handle, uint32_t on);
+VX_API int vx_GetHdrMode(uint32_t handle, uint32_t *mode); /* 1: by knee points, 0: none */
+VX_API int vx_GetHdrKneepointInfo(uint32_t handle, VxKneePointInfo *info, uint32_t size);
+VX_API int vx_GetHdrKneepoints(uint32_t handle, VxKneePoints *points, uint32_t size);
+VX_API int vx_SetHdrKneepoints(uint32_t handle, const VxKneePoints *points, uint32_t size);
 
 /* ---- Functions of some cameras ---- */
 
@@ -904,15 +906,15 @@ enum {
     VX_FEATURE_GET_MEMORY = 92,
     VX_FEATURE_GET_MEMORY_DEFAULT = 102,
 };
-VX_API vx_DeviceFeature(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+VX_API int vx_DeviceFeature(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* Command 0 (1 for scene presets) asks for a uint32_t that tells what there is; 0: nothing. */
-VX_API vx_Focus(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
-VX_API vx_Zoom(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
-VX_API vx_Sharpness(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
-VX_API vx_ScenePreset(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
-VX_API vx_FaceDetection(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
-VX_API vx_ImageStabilization(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+VX_API int vx_Focus(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+VX_API int vx_Zoom(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+VX_API int vx_Sharpness(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+VX_API int vx_ScenePreset(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+VX_API int vx_FaceDetection(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+VX_API int vx_ImageStabilization(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* ---- Events ---- */
 /* What happens to a camera sets an event of the application (vx_InitEvent), sends its window a message
@@ -936,9 +938,9 @@ enum {
 
 /* Sets the application's eventfd whenever the event with this id happens and is enabled. Pass the descriptor
  * itself as event: (void *)(intptr_t)descriptor. The library keeps a duplicate. */
-VX_API vx_InitEvent(uint32_t handle, void *event, uint32_t id);
-VX_API vx_EnableEvent(uint32_t handle, uint32_t id);
-VX_API vx_DisableEvent(uint32_t handle, uint32_t id);
+VX_API int vx_InitEvent(uint32_t handle, void *event, uint32_t id);
+VX_API int vx_EnableEvent(uint32_t handle, uint32_t id);
+VX_API int vx_DisableEvent(uint32_t handle, uint32_t id);
 
 /* Sends the X11 window a client message of the type VEXO_MESSAGE for this kind of happening: its data are
  * 0x500, the kind and the handle. Null ends it. */
@@ -957,7 +959,7 @@ enum {
     VX_MESSAGE_ANY_CAME = 4097, /* no handle is needed, and the third word is the device id ... */
     VX_MESSAGE_ANY_WENT = 4098, /* ... here as well */
 };
-VX_API vx_EnableMessage(uint32_t handle, uint32_t message, void *window);
+VX_API int vx_EnableMessage(uint32_t handle, uint32_t message, void *window);
 
 /* Events that live in the library, for applications that only want to wait. They are created disabled, and
  * only enabled ones are set. */
@@ -989,7 +991,7 @@ typedef struct {
     uint32_t set_id;  /* out: the event that ended the wait; 0xFFFFFFFF: all */
     uint32_t count;   /* out: how often it was set since the last wait */
 } VxEventWaitMany;
-VX_API vx_Event(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+VX_API int vx_Event(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* Calls a function of the application for each frame before it is converted, from a thread of the library;
  * the frame waits for it. The function must not wait for other calls on the same camera, and its own may be
@@ -1010,7 +1012,7 @@ enum {
     VX_CALLBACK_REGISTER = 1, /* VxCallback */
     VX_CALLBACK_REMOVE = 2,   /* uint32_t: its id */
 };
-VX_API vx_Callback(uint32_t handle, uint32_t command, void *record, uint32_t size);
+VX_API int vx_Callback(uint32_t handle, uint32_t command, void *record, uint32_t size);
 
 /* ---- The library itself ---- */
 
@@ -1023,49 +1025,49 @@ enum {
     VX_SET_IMAGE_CHECK = 100,    /* 1: frames of cameras that send a check sum are compared with it */
     VX_GET_IMAGE_CHECK = 101,
 };
-VX_API vx_Configuration(uint32_t command, uint32_t *value, uint32_t size);
+VX_API int vx_Configuration(uint32_t command, uint32_t *value, uint32_t size);
 
 /* ---- Calls of former hardware ---- */
 /* They exist for old applications and answer what a camera without that hardware answers:
  * VX_INVALID_PARAMETER (143 for the memory board), or the value that the application asks for with 0x8000. */
 
-VX_API vx_GetCurrentField(uint32_t handle);
-VX_API vx_GetIRQ(uint32_t handle);
-VX_API vx_GetPciSlot(uint32_t handle);
-VX_API vx_OvlSurfaceOffWhileMove(uint32_t handle);
-VX_API vx_ScaleDDOverlay(uint32_t handle);
-VX_API vx_SetDecimationMode(uint32_t handle);
-VX_API vx_SetDisplaySize(uint32_t handle);
-VX_API vx_SetHorFilter(uint32_t handle);
-VX_API vx_SetHue(uint32_t handle, uint32_t value);
-VX_API vx_SetKeyOffset(uint32_t handle);
-VX_API vx_SetParentHwnd(uint32_t handle);
-VX_API vx_SetPassthrough(uint32_t handle);
-VX_API vx_SetScaler(uint32_t handle, float factor);
-VX_API vx_SetSync(uint32_t handle);
-VX_API vx_SetSyncLevel(uint32_t handle, uint32_t value);
-VX_API vx_SetToggleMode(uint32_t handle);
-VX_API vx_SetUpdateMode(uint32_t handle);
-VX_API vx_SetVertFilter(uint32_t handle);
-VX_API vx_SetVideoCrossbar(uint32_t handle, uint32_t value);
-VX_API vx_SetVideoInput(uint32_t handle, uint32_t value);
-VX_API vx_SetVideoMode(uint32_t handle, uint32_t value);
-VX_API vx_SetVideoSize(uint32_t handle);
-VX_API vx_ShowColorBars(uint32_t handle, uint32_t value);
-VX_API vx_Watchdog(uint32_t handle);
-VX_API vx_WatchdogTime(uint32_t handle);
+VX_API int vx_GetCurrentField(uint32_t handle);
+VX_API int vx_GetIRQ(uint32_t handle);
+VX_API int vx_GetPciSlot(uint32_t handle);
+VX_API int vx_OvlSurfaceOffWhileMove(uint32_t handle);
+VX_API int vx_ScaleDDOverlay(uint32_t handle);
+VX_API int vx_SetDecimationMode(uint32_t handle);
+VX_API int vx_SetDisplaySize(uint32_t handle);
+VX_API int vx_SetHorFilter(uint32_t handle);
+VX_API int vx_SetHue(uint32_t handle, uint32_t value);
+VX_API int vx_SetKeyOffset(uint32_t handle);
+VX_API int vx_SetParentHwnd(uint32_t handle);
+VX_API int vx_SetPassthrough(uint32_t handle);
+VX_API int vx_SetScaler(uint32_t handle, float factor);
+VX_API int vx_SetSync(uint32_t handle);
+VX_API int vx_SetSyncLevel(uint32_t handle, uint32_t value);
+VX_API int vx_SetToggleMode(uint32_t handle);
+VX_API int vx_SetUpdateMode(uint32_t handle);
+VX_API int vx_SetVertFilter(uint32_t handle);
+VX_API int vx_SetVideoCrossbar(uint32_t handle, uint32_t value);
+VX_API int vx_SetVideoInput(uint32_t handle, uint32_t value);
+VX_API int vx_SetVideoMode(uint32_t handle, uint32_t value);
+VX_API int vx_SetVideoSize(uint32_t handle);
+VX_API int vx_ShowColorBars(uint32_t handle, uint32_t value);
+VX_API int vx_Watchdog(uint32_t handle);
+VX_API int vx_WatchdogTime(uint32_t handle);
 
-VX_API vx_DSPCheckMemory(uint32_t handle);
-VX_API vx_DownloadDSPFirmware(uint32_t handle);
-VX_API vx_GetLastMemorySequence(uint32_t handle);
-VX_API vx_GetMemorySequenceWindow(uint32_t handle);
-VX_API vx_GetMemoryStatus(uint32_t handle);
-VX_API vx_GetNumberOfMemoryImages(uint32_t handle);
-VX_API vx_MemoryFreezeVideo(uint32_t handle);
-VX_API vx_ResetMemory(uint32_t handle);
-VX_API vx_TestMemory(uint32_t handle);
-VX_API vx_TransferImage(uint32_t handle);
-VX_API vx_TransferMemorySequence(uint32_t handle);
+VX_API int vx_DSPCheckMemory(uint32_t handle);
+VX_API int vx_DownloadDSPFirmware(uint32_t handle);
+VX_API int vx_GetLastMemorySequence(uint32_t handle);
+VX_API int vx_GetMemorySequenceWindow(uint32_t handle);
+VX_API int vx_GetMemoryStatus(uint32_t handle);
+VX_API int vx_GetNumberOfMemoryImages(uint32_t handle);
+VX_API int vx_MemoryFreezeVideo(uint32_t handle);
+VX_API int vx_ResetMemory(uint32_t handle);
+VX_API int vx_TestMemory(uint32_t handle);
+VX_API int vx_TransferImage(uint32_t handle);
+VX_API int vx_TransferMemorySequence(uint32_t handle);
 
 #ifdef __cplusplus
 }

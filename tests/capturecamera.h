@@ -21,7 +21,7 @@ public:
         CaptureFacts facts;
         facts.boardType = simulated->settings.boardType;
         facts.pixelTypes = simulated->PixelTypes();
-        facts.color = renderer::ColorKind::Bayer;
+        facts.color = formats::ColorKind::Bayer;
         facts.width = simulated->model.width;
         facts.height = simulated->model.height;
         facts.fullRateLink = simulated->model.fullRateLink;

@@ -7,6 +7,7 @@
 #include <numeric>
 #include <random>
 
+using namespace formats;
 using namespace renderer;
 
 namespace {

@@ -3,6 +3,7 @@
 #include "device/renderer/colormodes.h"
 #include <gtest/gtest.h>
 
+using namespace formats;
 using namespace renderer;
 
 TEST(Formats, MemoryHoldsWhatTheCameraSends)

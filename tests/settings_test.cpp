@@ -21,7 +21,7 @@ static bool operator==(const VxRect &a, const VxRect &b)
 
 namespace {
 
-constexpr int notSupported = 155, invalidParameter = 125, standbyOrTrigger = 101;
+constexpr int notSupported = 155, invalidParameter = 125;
 
 class PictureSettings : public testing::Test {
 protected:

@@ -192,10 +192,10 @@ int vx_SetRenderMode(uint32_t handle, uint32_t mode)
 
 int vx_RetrievePixelsizeFromColormode_B(uint32_t handle, uint16_t color_mode, uint32_t *bytes)
 {
-    return TellSize(__func__, handle, renderer::ColorModeBytesPerPixel(color_mode), bytes);
+    return TellSize(__func__, handle, formats::ColorModeBytesPerPixel(color_mode), bytes);
 }
 
 int vx_RetrievePixelsizeFromColormode_b(uint32_t handle, uint16_t color_mode, uint32_t *bits)
 {
-    return TellSize(__func__, handle, renderer::ColorModeBitsPerPixel(color_mode), bits);
+    return TellSize(__func__, handle, formats::ColorModeBitsPerPixel(color_mode), bits);
 }

@@ -13,9 +13,9 @@ using namespace api;
 
 constexpr uint32_t greatestGamma = 1000; // times 100
 
-renderer::PixelType RawType(bool color, int bits)
+formats::PixelType RawType(bool color, int bits)
 {
-    using enum renderer::PixelType;
+    using enum formats::PixelType;
     if (bits == 8) return color ? BayerRG8 : Raw8;
     if (bits == 10) return color ? BayerRG10 : Raw10;
     return color ? BayerRG12 : Raw12;
@@ -32,7 +32,7 @@ void Convert(CDevice &camera, renderer::CEngine &engine, int source, int target,
         .sourceBytes = raw.bytes,
         .sourcePitch = raw.pitch,
         .pixelType = RawType(color, renderer::SampleBits(colorMode)),
-        .sensorColor = color ? renderer::ColorKind::Bayer : renderer::ColorKind::Mono,
+        .sensorColor = color ? formats::ColorKind::Bayer : formats::ColorKind::Mono,
         .area = RectOf(0, 0, raw.width, raw.height),
         .target = image->pixels,
         .targetBytes = image->bytes,
@@ -67,7 +67,7 @@ void SetColors(CDevice &camera, const VxConversion &wanted)
 void RunConversion(CDevice &camera, const VxConversion &wanted)
 {
     constexpr uint32_t formats[] = {0, 1, 2, 6, 12, 13, 14, 25, 26, 30, 31, 34, 35};
-    Require(std::ranges::count(formats, renderer::FormatOf(wanted.color_mode)) != 0);
+    Require(std::ranges::count(formats, formats::FormatOf(wanted.color_mode)) != 0);
     Require(wanted.edge_enhancement < std::size(renderer::edgeStrengths));
     const int source = FindImage(camera, wanted.source), target = FindImage(camera, wanted.target);
 
@@ -128,7 +128,7 @@ int vx_ConvertImage(uint32_t handle, char *source, int32_t source_id, char **tar
         if (*target)
             return Convert(camera, engine, raw.id, ImageOf(camera, *target, *target_id).id, colorMode);
         const Image image =
-            camera.images.Allocate(raw.width, raw.height, 8 * renderer::LayoutOf(colorMode).Bytes());
+            camera.images.Allocate(raw.width, raw.height, 8 * formats::LayoutOf(colorMode).Bytes());
         ChangeOrUndo(
             [&, &engine = engine, mode = colorMode] { Convert(camera, engine, raw.id, image.id, mode); },
             [&] { camera.images.Free(image.id); });

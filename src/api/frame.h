@@ -43,9 +43,10 @@ inline constexpr uint32_t askCurrent = 0x8000;
 // The same without a camera: no lock, no log lines, no last error.
 template <class Body> int CallLibrary(Body body) { return TranslateErrorCode(CodeOf(body)); }
 
-inline void CheckPointer(const void *pointer, KEM_RETURN_CODE code = error::invalidParameter)
+inline void CheckPointer(const void *pointer, KEM_RETURN_CODE code = error::invalidParameter,
+                         Where where = Where::current())
 {
-    Require(pointer != nullptr, code);
+    Require(pointer != nullptr, code, where);
 }
 
 // One command of an export that takes (command, record, size).

@@ -1,7 +1,7 @@
 // Image memories, the ring that a capture fills, and what is known of the images.
 #include "api/images.h"
 #include "device/capture/histogram.h"
-#include "device/renderer/formats.h"
+#include "formats/formats.h"
 #include <algorithm>
 #include <chrono>
 #include <cstring>
@@ -172,7 +172,7 @@ int vx_GetImageInfo(uint32_t handle, int32_t id, VxImageInfo *info, int32_t size
         all.further_io_state = frame.ioState >> 4 & 0x3F;
         all.reserved4 = 0;
         all.interface_word = frame.interfaceWord;
-        all.pixel_format = frame.colorMode ? renderer::FormatCodeOf(*frame.colorMode) : 0;
+        all.pixel_format = frame.colorMode ? formats::FormatCodeOf(*frame.colorMode) : 0;
         std::memcpy(info, &all, size);
     });
 }

@@ -1,4 +1,5 @@
 #include "core/errors.h"
+#include "core/library.h"
 #include <algorithm>
 #include <climits>
 #include <cxxabi.h>
@@ -95,10 +96,15 @@ const auto *Find(KEM_RETURN_CODE code)
 
 const char *KEMErrorException::what() const noexcept { return ErrorText(code); }
 
-void Fail(KEM_RETURN_CODE code) { throw KEMErrorException(code); }
+void Fail(KEM_RETURN_CODE code, Where where)
+{
+    WriteTrace(CLibrary::Instance().errorLog, "%s:%u: %s (code=%i)\n", where.file_name(), where.line(),
+               ErrorText(code), code);
+    throw KEMErrorException(code);
+}
 
 // Where the application ends a thread there is no exception object that the sanitizer could find.
-[[gnu::no_sanitize("null")]] KEM_RETURN_CODE CurrentExceptionToErrorCode()
+__attribute__((no_sanitize("null"))) KEM_RETURN_CODE CurrentExceptionToErrorCode()
 {
     try {
         throw;

@@ -2,6 +2,7 @@
 // Inside the library a failure is thrown; the frame around each export turns it into a code again.
 #pragma once
 #include <exception>
+#include <source_location>
 
 using KEM_RETURN_CODE = int;
 
@@ -62,12 +63,15 @@ public:
     const KEM_RETURN_CODE code;
 };
 
-[[noreturn]] void Fail(KEM_RETURN_CODE code);
+// The error log tells where a failure arose.
+using Where = std::source_location;
+[[noreturn]] void Fail(KEM_RETURN_CODE code, Where where = Where::current());
 
-inline void Require(bool condition, KEM_RETURN_CODE code = error::invalidParameter)
+inline void Require(bool condition, KEM_RETURN_CODE code = error::invalidParameter,
+                    Where where = Where::current())
 {
     if (!condition) [[unlikely]]
-        Fail(code);
+        Fail(code, where);
 }
 
 // Inside a catch block: the internal code of the exception being handled.

@@ -11,7 +11,7 @@ using namespace devicedriver;
 namespace {
 
 // Each technology has three events: a camera came, went, or either. The last row is for all of them.
-constexpr uint32_t anyCame = 4097, anyWent = 4098;
+constexpr uint32_t anyCame = 4097;
 constexpr struct {
     uint32_t technologies;
     uint32_t came;

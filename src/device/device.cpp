@@ -44,7 +44,7 @@ CaptureFacts CaptureFactsOf(const sensor::BoardFacts &board, const sensor::Senso
         .boardType = board.type,
         .features = board.features,
         .pixelTypes = pixelTypes,
-        .color = sensor.IsColor() ? renderer::ColorKind::Bayer : renderer::ColorKind::Mono,
+        .color = sensor.IsColor() ? formats::ColorKind::Bayer : formats::ColorKind::Mono,
         .width = model.size.width,
         .height = model.size.height,
         .extraColumns = model.extraColumns,
@@ -212,7 +212,7 @@ void CDevice::ApplyColorCorrection()
     if (!owner || !owner->Facts().Has(feature)) return;
 
     const bool byCamera = capture.GetConverter() == renderer::converter::camera &&
-                          renderer::LayoutOf(capture.GetColorMode()).family != renderer::PixelLayout::Grey;
+                          formats::LayoutOf(capture.GetColorMode()).family != formats::PixelLayout::Grey;
     std::array<uint32_t, 10> words{1};
     for (size_t i = 0; i < matrix.size(); i++)
         words[i + 1] = static_cast<uint32_t>(static_cast<int32_t>(matrix[i] * 256)) & 0xFFF;

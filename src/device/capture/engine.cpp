@@ -12,12 +12,12 @@ namespace {
 
 // Flags of a trailer that hold: raw samples still need the software's correction of hot pixels, and only a
 // picture that the camera makes itself comes with sums that fit it.
-uint32_t TrailerFlags(renderer::PixelType type, bool fromCamera)
+uint32_t TrailerFlags(formats::PixelType type, bool fromCamera)
 {
-    using enum renderer::PixelType;
+    using enum formats::PixelType;
     using namespace renderer::conversionflags;
-    constexpr renderer::PixelType raw[] = {BayerRG8, BayerRG10, BayerRG12, Raw10p32, BayerRG10p32,
-                                           Raw16,    BayerRG16, Raw8,      Raw10,    Raw12};
+    constexpr formats::PixelType raw[] = {BayerRG8, BayerRG10, BayerRG12, Raw10p32, BayerRG10p32,
+                                          Raw16,    BayerRG16, Raw8,      Raw10,    Raw12};
     const bool isRaw = std::ranges::find(raw, type) != std::end(raw);
     return ~((isRaw ? noHotPixels : 0) | (fromCamera ? 0 : cameraColorStatistics | cameraBrightness));
 }
@@ -49,7 +49,7 @@ void CCaptureEngine::InitCapture(const CaptureFacts &newFacts)
         next.geometry.fullHeight = static_cast<uint32_t>(facts.height);
         next.geometry.fullPixels = next.geometry.fullWidth * next.geometry.fullHeight;
         next.geometry.columnOffset = columnOffset;
-        next.geometry.color = facts.color == renderer::ColorKind::Bayer;
+        next.geometry.color = facts.color == formats::ColorKind::Bayer;
     });
     if (!room) room = ReadRoom(GetStandardRoom());
     rules.factor = facts.timeoutFactor;
@@ -153,7 +153,7 @@ void CCaptureEngine::CheckImage() const
 {
     const auto image = images.Find(0);
     Require(image.has_value(), error::noActiveImage);
-    const size_t bytesPerPixel = static_cast<size_t>(renderer::ColorModeBytesPerPixel(picture.colorMode));
+    const size_t bytesPerPixel = static_cast<size_t>(formats::ColorModeBytesPerPixel(picture.colorMode));
     Require(image->pitch >= static_cast<size_t>(picture.area.Width()) * bytesPerPixel &&
                 image->height >= picture.area.Height(),
             error::invalidBufferSize);
@@ -303,7 +303,7 @@ void CCaptureEngine::LayOut()
     control.Configure([&](CaptureConfiguration &next) {
         auto &geometry = next.geometry;
         geometry.pixelType = static_cast<uint32_t>(picture.pixelType);
-        geometry.pixelTypeBit = renderer::Find(picture.pixelType)->Mask();
+        geometry.pixelTypeBit = formats::Find(picture.pixelType)->Mask();
         geometry.width = plan.slot.width;
         geometry.height = plan.slot.height;
         geometry.imageBytes = static_cast<uint32_t>(pool.ImageBytes());

@@ -103,7 +103,7 @@ private:
     struct Picture {
         Rect area; // empty: the whole sensor
         uint32_t colorMode = 1, converter = 1;
-        renderer::PixelType pixelType = renderer::PixelType::Invalid;
+        formats::PixelType pixelType = formats::PixelType::Invalid;
     };
 
     void Begin(uint32_t wait, bool single);

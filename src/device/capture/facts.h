@@ -37,7 +37,7 @@ struct CaptureFacts {
     uint8_t boardType = 0;
     uint32_t features = 0;   // one bit for each camera feature that exists
     uint64_t pixelTypes = 0; // format bits of the pixel types that the camera can send
-    renderer::ColorKind color = renderer::ColorKind::Mono;
+    formats::ColorKind color = formats::ColorKind::Mono;
     int width = 0, height = 0;                 // of the whole sensor
     uint32_t extraColumns = 0, extraLines = 0; // that the camera adds to each image
     uint32_t bufferParameter = 1024;

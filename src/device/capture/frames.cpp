@@ -207,7 +207,7 @@ renderer::ImageDescriptor FrameThread::ConversionOf(const CImgMemPool::Slot &slo
     renderer::ImageDescriptor conversion = settings.conversion;
     conversion.source = slot.image + settings.offset;
     conversion.sourceBytes = settings.imageBytes - settings.offset;
-    if (conversion.pixelType == renderer::PixelType::JPEG)
+    if (conversion.pixelType == formats::PixelType::JPEG)
         conversion.sourceBytes = std::min<size_t>(conversion.sourceBytes, information.interfaceWord);
     conversion.target = target.pixels;
     conversion.targetBytes = target.bytes;

@@ -5,8 +5,8 @@
 namespace CapEng {
 namespace {
 
-using renderer::ColorKind;
-using renderer::PixelType;
+using formats::ColorKind;
+using formats::PixelType;
 
 struct Row {
     uint32_t vertical, horizontal, factor;
@@ -72,14 +72,14 @@ PixelType TransferType(uint32_t colorMode, uint32_t converter, ColorKind sensor,
 {
     PixelType type;
     if (converter == renderer::converter::camera) {
-        const auto own = renderer::ColorModeToPixelType(colorMode, sensor != ColorKind::Mono);
+        const auto own = formats::ColorModeToPixelType(colorMode, sensor != ColorKind::Mono);
         Require(own.has_value(), error::invalidPixelFormat);
         type = *own;
     } else {
         type = SoftwareSource(colorMode, converter, sensor);
     }
     const auto sends = [&](PixelType candidate) {
-        const auto *row = renderer::Find(candidate);
+        const auto *row = formats::Find(candidate);
         return row && row->Mask() & supported;
     };
     if (!sends(type) && devicedriver::InterfaceOf(boardType) == devicedriver::interface::talvo &&

@@ -15,7 +15,7 @@ uint32_t SubsamplingFactor(uint32_t modeBits, Direction direction);
 devicedriver::Factor WithCode(uint32_t factor);
 
 // What a camera has to send for a colour mode. Throws when it can't.
-renderer::PixelType TransferType(uint32_t colorMode, uint32_t converter, renderer::ColorKind sensor,
-                                 uint64_t supported, uint8_t boardType);
+formats::PixelType TransferType(uint32_t colorMode, uint32_t converter, formats::ColorKind sensor,
+                                uint64_t supported, uint8_t boardType);
 
 } // namespace CapEng

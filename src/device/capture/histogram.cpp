@@ -1,5 +1,5 @@
 #include "device/capture/histogram.h"
-#include "device/capture/component.h"
+#include "formats/component.h"
 #include <algorithm>
 
 namespace {
@@ -21,9 +21,9 @@ void CountBayer(const Image &image, Counts *counts)
     }
 }
 
-void Count(const Image &image, const renderer::PixelLayout &layout, int index, Counts &counts)
+void Count(const Image &image, const formats::PixelLayout &layout, int index, Counts &counts)
 {
-    const Component component(layout, index);
+    const formats::Component component(layout, index);
     const int excess = std::max(component.bits - 8, 0), bytes = layout.Bytes();
     for (int y = 0; y < image.height; y++) {
         const uint8_t *pixel = image.pixels + y * image.pitch;
@@ -36,9 +36,9 @@ void Count(const Image &image, const renderer::PixelLayout &layout, int index, C
 void ComputeImageHistogram(const Image &image, uint32_t colorMode, uint32_t *histogram)
 {
     constexpr uint32_t bayer = 11, formats[] = {0, 1, 2, 3, 6, bayer, 24, 25, 26, 28, 30, 34, 35};
-    const uint32_t format = renderer::FormatOf(colorMode);
+    const uint32_t format = formats::FormatOf(colorMode);
     Require(std::ranges::count(formats, format) != 0, error::invalidColorFormat);
-    const auto &layout = renderer::LayoutOf(colorMode);
+    const auto &layout = formats::LayoutOf(colorMode);
     const bool grey = layout.Components() == 1;
     Require(image.bitsPerPixel == 8 * layout.Bytes() || (grey && image.bitsPerPixel == layout.bits[0]));
 
@@ -46,6 +46,6 @@ void ComputeImageHistogram(const Image &image, uint32_t colorMode, uint32_t *his
     std::fill_n(histogram, format == 6 ? 256 : 256 * blocks, 0);
     if (format == bayer) return CountBayer(image, counts);
     if (grey) return Count(image, layout, 0, counts[0]);
-    const bool redFirst = colorMode & renderer::redFirst;
+    const bool redFirst = colorMode & formats::redFirst;
     for (int i = 0; i < blocks; i++) Count(image, layout, i, counts[redFirst ? red - i : i]);
 }

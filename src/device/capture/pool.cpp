@@ -12,9 +12,9 @@ constexpr size_t mostSlotsPerImage = 16; // slots for small areas in the place o
 
 constexpr size_t RoundToPage(size_t bytes) { return (bytes + pageBytes - 1) / pageBytes * pageBytes; }
 
-renderer::ImageSize SizeOf(const CImgMemPool::Layout &layout)
+formats::ImageSize SizeOf(const CImgMemPool::Layout &layout)
 {
-    auto size = renderer::SizeOfImage(layout.pixelType, layout.width, layout.height);
+    auto size = formats::SizeOfImage(layout.pixelType, layout.width, layout.height);
     Require(size.has_value(), error::invalidPixelFormat);
     size->bytes += layout.trailerBytes;
     return *size;

@@ -1,8 +1,8 @@
 // The library's own memory for raw frames. It is cut into slots, one frame each, which the driver borrows,
 // fills and gives back with a completion record.
 #pragma once
-#include "device/renderer/formats.h"
 #include "devicedriver/cdriver.h"
+#include "formats/formats.h"
 #include <cstddef>
 #include <cstdlib>
 #include <memory>
@@ -13,7 +13,7 @@
 class CImgMemPool {
 public:
     struct Layout {
-        renderer::PixelType pixelType{};
+        formats::PixelType pixelType{};
         uint32_t width = 0, height = 0; // of the raw image, with what the camera adds to it
         uint32_t trailerBytes = 0;
         bool operator==(const Layout &) const = default;

@@ -85,7 +85,7 @@ ColorModeList::ColorModeList(uint64_t formatMask, ColorKind kind, uint8_t boardT
                isTalvo = devicedriver::InterfaceOf(boardType) == devicedriver::interface::talvo;
     const auto sends = [&](uint32_t colorMode) {
         const auto type = ColorModeToPixelType(colorMode, color);
-        return type && (formatMask & renderer::Find(*type)->Mask()) != 0;
+        return type && (formatMask & formats::Find(*type)->Mask()) != 0;
     };
     const auto holds = [&](When when) {
         switch (when) {

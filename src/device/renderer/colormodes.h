@@ -1,12 +1,12 @@
 // Which converters can produce each colour mode on one camera, and which of them is in force.
 #pragma once
-#include "device/renderer/formats.h"
+#include "formats/formats.h"
 #include <cstdint>
 #include <vector>
 
 namespace renderer {
 
-enum class ColorKind : uint8_t { Mono = 1, Bayer = 2, YCbCr = 4 }; // of a sensor
+using namespace formats; // the renderer speaks of little else
 
 // A converter is one bit of a word.
 namespace converter {

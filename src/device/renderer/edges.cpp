@@ -1,5 +1,5 @@
 #include "device/renderer/edges.h"
-#include "device/renderer/formats.h"
+#include "device/renderer/colormodes.h"
 #include "device/renderer/lines.h"
 #include <algorithm>
 #include <bit>
@@ -40,7 +40,7 @@ void SharpenBytes(const Line &line)
             const uint8_t *sample = own + i - distance;
             columns[i] = static_cast<int16_t>(*(sample - pitch) + *sample + *(sample + pitch));
         }
-#pragma GCC ivdep
+#pragma omp simd
         for (int i = 0; i < n; i++) {
             const int around = columns[i] + columns[i + distance] + columns[i + 2 * distance];
             const auto sum = static_cast<int16_t>(own[i] * weight - around);
@@ -72,7 +72,7 @@ void SharpenComponent(const Line &line, int first, int bits, uint16_t factor)
             const int x = i - distance;
             columns[i] = at(x - pitch) + at(x) + at(x + pitch);
         }
-#pragma GCC ivdep
+#pragma omp simd
         for (int i = 0; i < n; i++) {
             const Sum around = columns[i] + columns[i + distance] + columns[i + 2 * distance];
             const Sum weighted = at(i) * weight, sum = std::max(weighted, around) - around;

@@ -1,8 +1,8 @@
 // Raw frames before their conversion: what has to be repaired or unpacked goes into a copy, so that the frame
 // stays as it is. And frames that need no conversion.
 #pragma once
+#include "device/renderer/colormodes.h"
 #include "device/renderer/convert.h"
-#include "device/renderer/formats.h"
 #include <array>
 #include <vector>
 

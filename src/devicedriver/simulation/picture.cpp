@@ -91,12 +91,12 @@ std::unique_ptr<Picture> OpenRecording(Format format, const Model &model, const 
 }
 
 // Of the samples of a pixel type, each in one or two bytes; 0: simulated cameras don't send it.
-int DepthOf(renderer::PixelType type)
+int DepthOf(formats::PixelType type)
 {
-    const renderer::PixelTypeInfo *row = renderer::Find(type);
+    const formats::PixelTypeInfo *row = formats::Find(type);
     if (!row || row->groupPixels != 1) return 0;
-    const renderer::PixelLayout &sample = renderer::LayoutOf(row->colorMode);
-    return sample.family == renderer::PixelLayout::Grey ? sample.bits[0] : 0;
+    const formats::PixelLayout &sample = formats::LayoutOf(row->colorMode);
+    return sample.family == formats::PixelLayout::Grey ? sample.bits[0] : 0;
 }
 
 template <class Sample> std::unique_ptr<Picture> MakePictureOf(Camera &camera, const Format &format)
@@ -120,7 +120,7 @@ std::optional<Format> FormatOf(const devicedriver::CaptureConfiguration &configu
 {
     const devicedriver::ImageGeometry &geometry = configuration.geometry;
     constexpr uint32_t largest = 0x8000; // of any sensor, and far from any overflow
-    const int depth = DepthOf(static_cast<renderer::PixelType>(geometry.pixelType));
+    const int depth = DepthOf(static_cast<formats::PixelType>(geometry.pixelType));
     if (!depth || !geometry.width || !geometry.height || geometry.width > largest ||
         geometry.height > largest || geometry.left > largest || geometry.top > largest)
         return {};

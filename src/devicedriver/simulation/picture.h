@@ -1,8 +1,8 @@
 // What the frames of a capture show.
 #pragma once
-#include "device/renderer/formats.h"
 #include "devicedriver/records.h"
 #include "devicedriver/simulation/settings.h"
+#include "formats/formats.h"
 #include <cstddef>
 #include <memory>
 

@@ -1,7 +1,7 @@
 // What the file types share: the pixels they are written from, and what is wanted of a file that is read.
 #pragma once
 #include "device/capture/files/imagefile.h"
-#include "device/renderer/formats.h"
+#include "formats/formats.h"
 #include <cstdio>
 
 namespace imagefile {
@@ -10,7 +10,7 @@ struct Pixels {
     const uint8_t *data;
     size_t pitch;
     int width, height;
-    renderer::PixelLayout layout;
+    formats::PixelLayout layout;
     bool redFirst;
     std::unique_ptr<uint8_t[]> copy = {}; // where data lies, unless that is an image memory
 };

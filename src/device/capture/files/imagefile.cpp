@@ -131,7 +131,7 @@ Picture MakePicture(int64_t width, int64_t height, int bitsPerPixel, const Wante
     picture.width = static_cast<int>(width);
     picture.height = static_cast<int>(height);
     picture.bitsPerPixel = bitsPerPixel;
-    picture.colorMode = *ColorModeOf(bitsPerPixel) | (wanted.redFirst ? renderer::redFirst : 0);
+    picture.colorMode = *ColorModeOf(bitsPerPixel) | (wanted.redFirst ? formats::redFirst : 0);
     picture.pixels.reset(new uint8_t[picture.Pitch() * height]);
     return picture;
 }
@@ -152,10 +152,10 @@ Picture Load(const std::filesystem::path &path, Type type)
 Picture Load(const std::filesystem::path &path, const Image &image)
 {
     const uint32_t mode = image.frame.colorMode.value_or(0);
-    const int code = renderer::FormatCodeOf(mode);
+    const int code = formats::FormatCodeOf(mode);
     Require(code != 3 && (code < 7 || code == 13 || code > 20)); // others hold what no file has
     const File file(path, "rbe");
-    const bool redFirst = mode & renderer::redFirst;
+    const bool redFirst = mode & formats::redFirst;
     return Read(file, TypeOf(file), {image.bitsPerPixel, image.width, image.height, redFirst});
 }
 

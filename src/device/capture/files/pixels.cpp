@@ -1,10 +1,10 @@
 // Pixels on their way to a file.
-#include "device/capture/component.h"
 #include "device/capture/files/formats.h"
+#include "formats/component.h"
 #include <algorithm>
 #include <utility>
 
-using renderer::PixelLayout;
+using formats::PixelLayout;
 
 namespace imagefile {
 namespace {
@@ -30,10 +30,10 @@ template <class Line> Pixels Copy(const Pixels &original, Line line)
 Pixels ToBytes(const Pixels &pixels)
 {
     const PixelLayout &layout = pixels.layout;
-    const Component components[] = {{layout, 0}, {layout, 1}, {layout, 2}};
+    const formats::Component components[] = {{layout, 0}, {layout, 1}, {layout, 2}};
     Pixels copy = Copy(pixels, [&](const uint8_t *pixel, uint8_t *target) {
         for (int x = 0; x < pixels.width; x++, pixel += layout.Bytes())
-            for (const Component &component : components) {
+            for (const formats::Component &component : components) {
                 const uint32_t value = component.Of(pixel);
                 const int excess = component.bits - 8;
                 *target++ = static_cast<uint8_t>(excess > 0 ? value >> excess : value << -excess);
@@ -86,12 +86,12 @@ Pixels PixelsFor(Type type, const Image &image)
 {
     const auto mode = image.frame.colorMode ? image.frame.colorMode : ColorModeOf(image.bitsPerPixel);
     Require(mode.has_value(), error::notSupported);
-    const PixelLayout &layout = renderer::LayoutOf(*mode);
+    const PixelLayout &layout = formats::LayoutOf(*mode);
     Require(layout.family != PixelLayout::None && layout.family != PixelLayout::Jpeg &&
-            !(*mode & renderer::planar));
+            !(*mode & formats::planar));
     Require(size_t(image.width) * layout.Bytes() <= image.pitch);
     Pixels pixels{image.pixels, image.pitch, image.width,
-                  image.height, layout,      (*mode & renderer::redFirst) != 0};
+                  image.height, layout,      (*mode & formats::redFirst) != 0};
     if (layout.family == PixelLayout::YCbCr) return FromYCbCr(pixels, *mode == 23 ? fullRange : limitedRange);
 
     if (layout.Bytes() == 1) pixels.layout = {PixelLayout::Grey, 1, 1, {8}};
@@ -106,7 +106,7 @@ Pixels PixelsFor(Type type, const Image &image)
         return sixteenBits ? ToBytes(pixels) : std::move(pixels);
     default:
         // Bitmaps have no deeper pixels, and no brightness beside the colours.
-        Require(sixteenBits || (bytes && renderer::FormatOf(*mode) != 24));
+        Require(sixteenBits || (bytes && formats::FormatOf(*mode) != 24));
         return pixels;
     }
 }

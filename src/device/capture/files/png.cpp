@@ -1,6 +1,6 @@
 // PNG files: grey, colour and colour with alpha, written with up to 16 bits a sample and read with 8.
-#include "device/capture/component.h"
 #include "device/capture/files/formats.h"
+#include "formats/component.h"
 #include <png.h>
 #include <vector>
 
@@ -44,9 +44,10 @@ struct Codec {
 // Three samples of 16 bits for each pixel of a line that packs them into 32.
 void Unpack(const Pixels &pixels, const uint8_t *line, uint16_t *samples)
 {
-    const Component components[] = {{pixels.layout, 0}, {pixels.layout, 1}, {pixels.layout, 2}};
+    const formats::Component components[] = {{pixels.layout, 0}, {pixels.layout, 1}, {pixels.layout, 2}};
     for (int x = 0; x < pixels.width; x++, line += pixels.layout.Bytes())
-        for (const Component &component : components) *samples++ = static_cast<uint16_t>(component.Of(line));
+        for (const formats::Component &component : components)
+            *samples++ = static_cast<uint16_t>(component.Of(line));
 }
 
 } // namespace

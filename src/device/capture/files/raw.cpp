@@ -31,7 +31,7 @@ void WriteRaw(std::FILE *file, const Image &image)
     header.width = image.width;
     header.height = image.height;
     header.bitsPerPixel = image.bitsPerPixel;
-    header.formatCode = frame.colorMode ? renderer::FormatCodeOf(*frame.colorMode) : 0;
+    header.formatCode = frame.colorMode ? formats::FormatCodeOf(*frame.colorMode) : 0;
     header.pitch = static_cast<uint32_t>(image.pitch);
     header.deviceTime = frame.deviceTime;
     header.systemTime = frame.systemTime;

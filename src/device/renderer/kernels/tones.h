@@ -81,7 +81,7 @@ void LookUpColors(Chunk &c, int n, const Job &job)
 template <class Entry> void Curve(Plane &plane, int n, const Entry *table)
 {
     for (int a = 0; a < 2; a++) {
-#if VX_REGISTER == 64
+#if VX_REGISTER == 64 && !defined(__clang__) // which has no shuffle of two registers by a third
         if (sizeof(Entry) == 1) { // 256 bytes fit four registers: look up a pair of entries, take one
             using Line = uint16_t __attribute__((vector_size(64)));
             Line t[4];

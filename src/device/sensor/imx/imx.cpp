@@ -1,7 +1,7 @@
 #include "device/sensor/imx/imx.h"
 #include "core/settings.h"
-#include "device/renderer/formats.h"
 #include "device/sensor/formats.h"
+#include "formats/formats.h"
 #include "oslib/time.h"
 #include <algorithm>
 #include <bit>
@@ -238,7 +238,7 @@ int ImxSensor::LeastHeight() const
     if (row.leastHeight && !state.merged.mode) return row.leastHeight;
     if (!IsColor()) return 2;
     if (row.leastMergedColor && state.merged.mode) return row.leastMergedColor;
-    return renderer::LayoutOf(board.ColorMode()).raw ? 2 : 4;
+    return formats::LayoutOf(board.ColorMode()).raw ? 2 : 4;
 }
 
 AoiLimits ImxSensor::Limits() const

@@ -18,7 +18,7 @@ constexpr double shortestFrameUs = 1e6 / 3250;
 // Grey or colours of no more than 8 bits.
 bool IsPlain(uint32_t colorMode)
 {
-    const renderer::PixelLayout &layout = renderer::LayoutOf(colorMode);
+    const formats::PixelLayout &layout = formats::LayoutOf(colorMode);
     return (layout.family == layout.Grey || layout.family == layout.Color) && layout.bits[0] <= 8;
 }
 
@@ -44,7 +44,7 @@ uint32_t ImxSensor::StandardClock() const
 uint32_t ImxSensor::HighestClock() const
 {
     constexpr uint16_t fastest = 500;
-    const uint32_t format = renderer::FormatOf(board.ColorMode());
+    const uint32_t format = formats::FormatOf(board.ColorMode());
     const auto &limit = row.networkLimit;
     const uint16_t network = format >= 33 && format <= 35   ? limit.tenBits
                              : format >= 25 && format <= 31 ? limit.twelveBits
@@ -59,7 +59,7 @@ bool ImxSensor::IsOffered(const Clock &clock) const
     const BoardFacts &facts = board.Facts();
     const uint32_t mode = board.ColorMode();
     const bool convertsInCamera =
-        board.Converter() == renderer::converter::camera && !renderer::LayoutOf(mode).raw;
+        board.Converter() == renderer::converter::camera && !formats::LayoutOf(mode).raw;
     if (clock.mhz > HighestClock() || (clock.rate > 1 && convertsInCamera) ||
         (clock.rate > 2 && !IsPlain(mode)))
         return false;
@@ -111,7 +111,7 @@ void ImxSensor::OnColorMode()
 uint32_t ImxSensor::Converters(uint32_t colorMode, uint32_t mask) const
 {
     const uint8_t rate = state.clock.rate;
-    const bool raw = renderer::LayoutOf(colorMode).raw;
+    const bool raw = formats::LayoutOf(colorMode).raw;
     if (!IsPlain(colorMode) && rate > (board.Facts().IsNetwork() ? 1 : 2)) return 0;
     if (!raw && IsColor() && aoi.Height() == 2) return 0;
     return !raw && rate > 1 ? mask & ~renderer::converter::camera : mask;

@@ -1,8 +1,8 @@
-#include "device/renderer/formats.h"
+#include "formats/formats.h"
 #include <algorithm>
 #include <iterator>
 
-namespace renderer {
+namespace formats {
 namespace {
 
 constexpr uint16_t none = 65535;
@@ -220,4 +220,4 @@ std::optional<ImageSize> SizeOfImage(PixelType type, uint32_t width, uint32_t he
                      info->groupPixels == 1 ? size_t(width) * info->groupBytes : 0};
 }
 
-} // namespace renderer
+} // namespace formats

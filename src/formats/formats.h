@@ -6,7 +6,9 @@
 #include <optional>
 #include <span>
 
-namespace renderer {
+namespace formats {
+
+enum class ColorKind : uint8_t { Mono = 1, Bayer = 2, YCbCr = 4 }; // of a sensor
 
 // What a camera sends. The numbers are those of the drivers' records.
 enum class PixelType : uint32_t {
@@ -147,4 +149,4 @@ struct ImageSize {
 // Nothing when the type has no size or the image does not fit 32 bits.
 std::optional<ImageSize> SizeOfImage(PixelType type, uint32_t width, uint32_t height);
 
-} // namespace renderer
+} // namespace formats

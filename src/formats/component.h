@@ -1,11 +1,13 @@
 // Reads one component of pixels in any layout.
 #pragma once
-#include "device/renderer/formats.h"
+#include "formats/formats.h"
 #include <cstring>
+
+namespace formats {
 
 struct Component {
     // Of grey pixels there is only one, whichever is asked for.
-    Component(const renderer::PixelLayout &layout, int index) : bytes(layout.elementBytes)
+    Component(const PixelLayout &layout, int index) : bytes(layout.elementBytes)
     {
         if (layout.Components() == 1) index = 0;
         bits = layout.bits[index];
@@ -24,3 +26,5 @@ struct Component {
 
     int bytes, offset = 0, shift = 0, bits = 0;
 };
+
+} // namespace formats
