@@ -8,6 +8,10 @@
  * behind one that waits for a picture. Only vx_ForceTrigger, vx_Event and vx_ExitCamera come through to
  * it then.
  *
+ * A command is named by family, verb and thing, and then by what is asked of that: _MIN, _MAX, _STEP, _RANGE
+ * (these three at once), _DEFAULT, _SUPPORTED (what there is, one bit each), _COUNT or _LIST, as in
+ * VX_AOI_GET_SIZE_MIN. The verb HAS answers 1 or 0. A value has no verb: VX_TRIGGER_RISING.
+ *
  * Nearly every function exists a second time under the prefix vxs_, with the same arguments.
  */
 #ifndef VEXO_H
@@ -131,7 +135,7 @@ typedef struct {
     uint32_t error_counter;
     uint8_t reserved4[336];
 } VxDeviceInfo;
-enum { VX_GET_DEVICE_INFO = 0x2010001 };
+enum { VX_DEVICE_INFO_GET = 0x2010001 };
 VX_API int vx_DeviceInfo(uint32_t handle, uint32_t command, VxDeviceInfo *info, int32_t size);
 
 VX_API int vx_GetDeviceID(uint32_t handle, uint32_t *device_id);
@@ -238,9 +242,9 @@ typedef struct {
     uint32_t by_class[256]; /* see above */
 } VxCaptureErrors;
 enum {
-    VX_CAPTURE_STATUS_RESET = 1,    /* no record */
-    VX_CAPTURE_STATUS_GET = 2,      /* VxCaptureErrors */
-    VX_CAPTURE_STATUS_FIRMWARE = 3, /* uint32_t: a word of the camera's own */
+    VX_CAPTURE_STATUS_RESET = 1,        /* no record */
+    VX_CAPTURE_STATUS_GET = 2,          /* VxCaptureErrors */
+    VX_CAPTURE_STATUS_GET_FIRMWARE = 3, /* uint32_t: a word of the camera's own */
 };
 VX_API int vx_CaptureStatus(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 VX_API int vx_GetCaptureErrorInfo(uint32_t handle, VxCaptureErrors *errors,
@@ -283,7 +287,7 @@ enum {
     VX_IMAGE_QUEUE_EXIT = 1,
     VX_IMAGE_QUEUE_WAIT = 2,        /* VxNextImage, as vx_WaitForNextImage */
     VX_IMAGE_QUEUE_CANCEL = 3,      /* wakes a call that waits */
-    VX_IMAGE_QUEUE_COUNT = 4,       /* out, uint32_t: the pictures that wait */
+    VX_IMAGE_QUEUE_GET_COUNT = 4,   /* out, uint32_t: the pictures that wait */
     VX_IMAGE_QUEUE_DISCARD = 5,     /* all pictures */
     VX_IMAGE_QUEUE_DROP_NEWEST = 6, /* uint32_t: how many */
 };
@@ -376,7 +380,7 @@ VX_API int vx_Trigger(uint32_t handle, uint32_t command, void *parameter, uint32
 enum {
     VX_DEBOUNCE_SET_MODE = 0,  /* 0: off, or one bit of the modes that the camera has */
     VX_DEBOUNCE_SET_DELAY = 1, /* µs */
-    VX_DEBOUNCE_GET_MODES = 2,
+    VX_DEBOUNCE_GET_MODE_SUPPORTED = 2,
     VX_DEBOUNCE_GET_MODE = 3,
     VX_DEBOUNCE_GET_DELAY = 4,
     VX_DEBOUNCE_GET_DELAY_MIN = 5,
@@ -388,15 +392,15 @@ enum {
 VX_API int vx_TriggerDebounce(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* 1: all lines of the sensor are exposed at the same time; 0: one after another. */
-enum { VX_GLOBAL_SHUTTER_GET = 16, VX_GLOBAL_SHUTTER_IS_SUPPORTED = 32 };
+enum { VX_GLOBAL_SHUTTER_GET = 16, VX_GLOBAL_SHUTTER_GET_SUPPORTED = 32 };
 VX_API int vx_SetGlobalShutter(uint32_t handle, uint32_t mode);
 
 /* The power that a camera may draw from its cable, as profiles: one bit each. Records are uint32_t. */
 enum {
-    VX_POWER_IS_SUPPORTED = 1,
+    VX_POWER_GET_SUPPORTED = 1,
     VX_POWER_GET_PROFILE = 2,
-    VX_POWER_GET_PROFILES = 3, /* that the camera offers */
-    VX_POWER_SET_PROFILE = 4,  /* interrupts a capture, and switches triggers off */
+    VX_POWER_GET_PROFILE_SUPPORTED = 3, /* that the camera offers */
+    VX_POWER_SET_PROFILE = 4,           /* interrupts a capture, and switches triggers off */
 };
 VX_API int vx_PowerDelivery(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
@@ -425,20 +429,20 @@ enum {
 /* Records are VxFlashTimes, but for lines, mode and option: uint32_t. Live capture changes a mode for
  * triggered frames into its twin for free ones, and the other way round, as it fits the trigger. */
 enum {
-    VX_IO_FLASH_GET_GLOBAL = 11, /* while all lines of the sensor are exposed; 0 and 0: they never are */
-    VX_IO_FLASH_SET_GLOBAL = 12, /* sets these times; takes no record. Again after a new exposure or area */
-    VX_IO_FLASH_GET_LINES = 13,  /* that can carry the flash, as in a mode */
-    VX_IO_FLASH_GET_MIN = 14,
-    VX_IO_FLASH_GET_MAX = 15,
-    VX_IO_FLASH_GET_STEP = 16,
-    VX_IO_FLASH_GET = 17,
-    VX_IO_FLASH_SET = 18, /* a flash before the least delay begins with the trigger; 0 and 0: no times */
-    VX_IO_FLASH_GET_MODE = 19,
-    VX_IO_FLASH_SET_MODE = 20,
-    VX_IO_FLASH_GET_BOARD_MIN = 31, /* of the camera's board, also where the sensor has limits of its own */
-    VX_IO_FLASH_SET_BOARD = 32,
-    VX_IO_FLASH_GET_OPTION = 34, /* 0 or 1, kept for the application */
-    VX_IO_FLASH_SET_OPTION = 35,
+    VX_IO_GET_FLASH_GLOBAL = 11, /* while all lines of the sensor are exposed; 0 and 0: they never are */
+    VX_IO_SET_FLASH_GLOBAL = 12, /* sets these times; takes no record. Again after a new exposure or area */
+    VX_IO_GET_FLASH_LINES = 13,  /* that can carry the flash, as in a mode */
+    VX_IO_GET_FLASH_MIN = 14,
+    VX_IO_GET_FLASH_MAX = 15,
+    VX_IO_GET_FLASH_STEP = 16,
+    VX_IO_GET_FLASH = 17,
+    VX_IO_SET_FLASH = 18, /* a flash before the least delay begins with the trigger; 0 and 0: no times */
+    VX_IO_GET_FLASH_MODE = 19,
+    VX_IO_SET_FLASH_MODE = 20,
+    VX_IO_GET_FLASH_BOARD_MIN = 31, /* of the camera's board, also where the sensor has limits of its own */
+    VX_IO_SET_FLASH_BOARD = 32,
+    VX_IO_GET_FLASH_OPTION = 34, /* 0 or 1, kept for the application */
+    VX_IO_SET_FLASH_OPTION = 35,
 };
 VX_API int vx_IO(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
@@ -456,7 +460,7 @@ enum {
 };
 VX_API int vx_SetFlashDelay(uint32_t handle, uint32_t delay, uint32_t duration);
 
-/* As VX_IO_FLASH_GET_GLOBAL; the delay is an int32_t there. Either pointer may be null. */
+/* As VX_IO_GET_FLASH_GLOBAL; the delay is an int32_t there. Either pointer may be null. */
 VX_API int vx_GetGlobalFlashDelays(uint32_t handle, uint32_t *delay, uint32_t *duration);
 
 /* ---- Exposure and frame rate ---- */
@@ -470,30 +474,30 @@ typedef struct {
 
 /* Exposure times are in milliseconds. */
 enum {
-    VX_EXPOSURE_CAPABILITIES = 1, /* uint32_t: 1 the time can be set, 4 there is long exposure */
-    VX_EXPOSURE_DEFAULT = 2,      /* double; 0: as long as the frame rate allows */
-    VX_EXPOSURE_MINIMUM = 3,      /* double */
-    VX_EXPOSURE_MAXIMUM = 4,
-    VX_EXPOSURE_INCREMENT = 5,
-    VX_EXPOSURE_RANGE = 6,        /* VxRange */
+    VX_EXPOSURE_GET_SUPPORTED = 1, /* uint32_t: 1 the time can be set, 4 there is long exposure */
+    VX_EXPOSURE_GET_DEFAULT = 2,   /* double; 0: as long as the frame rate allows */
+    VX_EXPOSURE_GET_MIN = 3,       /* double */
+    VX_EXPOSURE_GET_MAX = 4,
+    VX_EXPOSURE_GET_STEP = 5,
+    VX_EXPOSURE_GET_RANGE = 6,    /* VxRange */
     VX_EXPOSURE_GET = 7,          /* double */
-    VX_FINE_EXPOSURE_MINIMUM = 8, /* double, from here on as above: with steps finer than a line */
-    VX_FINE_EXPOSURE_MAXIMUM = 9,
-    VX_FINE_EXPOSURE_INCREMENT = 10,
-    VX_FINE_EXPOSURE_RANGE = 11,   /* VxRange */
-    VX_EXPOSURE_SET = 12,          /* double; 0: the longest. Out: the time that is in force then */
-    VX_LONG_EXPOSURE_MINIMUM = 13, /* double, from here on as above: while long exposure is on */
-    VX_LONG_EXPOSURE_MAXIMUM = 14,
-    VX_LONG_EXPOSURE_INCREMENT = 15,
-    VX_LONG_EXPOSURE_RANGE = 16, /* VxRange */
-    VX_LONG_EXPOSURE_IS_ON = 17, /* uint32_t */
-    VX_LONG_EXPOSURE_ENABLE = 18,
-    VX_EXPOSURE_PERCENT_DEFAULT = 19, /* uint32_t: exposure as a part of the frame */
-    VX_EXPOSURE_PERCENT_RANGE = 20,   /* VxIntegerRange */
-    VX_EXPOSURE_PERCENT_GET = 21,
-    VX_EXPOSURE_PERCENT_SET = 22,
-    VX_LONG_EXPOSURE_GET_RATE = 23, /* double: highest frame rate with long exposure; 0: no limit */
-    VX_LONG_EXPOSURE_SET_RATE = 24,
+    VX_EXPOSURE_GET_FINE_MIN = 8, /* double, from here on as above: with steps finer than a line */
+    VX_EXPOSURE_GET_FINE_MAX = 9,
+    VX_EXPOSURE_GET_FINE_STEP = 10,
+    VX_EXPOSURE_GET_FINE_RANGE = 11, /* VxRange */
+    VX_EXPOSURE_SET = 12,            /* double; 0: the longest. Out: the time that is in force then */
+    VX_EXPOSURE_GET_LONG_MIN = 13,   /* double, from here on as above: while long exposure is on */
+    VX_EXPOSURE_GET_LONG_MAX = 14,
+    VX_EXPOSURE_GET_LONG_STEP = 15,
+    VX_EXPOSURE_GET_LONG_RANGE = 16, /* VxRange */
+    VX_EXPOSURE_GET_LONG_MODE = 17,  /* uint32_t */
+    VX_EXPOSURE_SET_LONG_MODE = 18,
+    VX_EXPOSURE_GET_SECOND_DEFAULT = 19, /* uint32_t: of every other line, in percent of the first */
+    VX_EXPOSURE_GET_SECOND_RANGE = 20,   /* VxIntegerRange */
+    VX_EXPOSURE_GET_SECOND = 21,
+    VX_EXPOSURE_SET_SECOND = 22,
+    VX_EXPOSURE_GET_LONG_RATE = 23, /* double: highest frame rate with long exposure; 0: no limit */
+    VX_EXPOSURE_SET_LONG_RATE = 24,
 };
 VX_API int vx_Exposure(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
@@ -504,10 +508,10 @@ VX_API int vx_GetExposureRange(uint32_t handle, double *minimum, double *maximum
 
 /* The clock of the sensor, in MHz. A slower one makes longer exposures and fewer frames. */
 enum {
-    VX_PIXEL_CLOCK_COUNT = 1, /* uint32_t: number of clocks to choose from */
-    VX_PIXEL_CLOCK_LIST = 2,  /* uint32_t[]: all of them */
-    VX_PIXEL_CLOCK_RANGE = 3, /* VxIntegerRange; increment 0: only the clocks of the list */
-    VX_PIXEL_CLOCK_DEFAULT = 4,
+    VX_PIXEL_CLOCK_GET_COUNT = 1, /* uint32_t: number of clocks to choose from */
+    VX_PIXEL_CLOCK_GET_LIST = 2,  /* uint32_t[]: all of them */
+    VX_PIXEL_CLOCK_GET_RANGE = 3, /* VxIntegerRange; increment 0: only the clocks of the list */
+    VX_PIXEL_CLOCK_GET_DEFAULT = 4,
     VX_PIXEL_CLOCK_GET = 5, /* uint32_t */
     VX_PIXEL_CLOCK_SET = 6, /* uint32_t; the exposure time stays as far as it can */
 };
@@ -536,9 +540,9 @@ VX_API int vx_SetHardwareGain(uint32_t handle, int32_t master, int32_t red, int3
  * -1. */
 enum {
     VX_GAIN_FACTOR_GET = 0x8000,
-    VX_GAIN_FACTOR_SET = 0x8004,     /* of the gain that comes nearest to the factor value */
-    VX_GAIN_FACTOR_DEFAULT = 0x8008, /* of the default gain */
-    VX_GAIN_FACTOR_OF = 0x800C,      /* of the gain value */
+    VX_GAIN_FACTOR_SET = 0x8004,         /* of the gain that comes nearest to the factor value */
+    VX_GAIN_FACTOR_GET_DEFAULT = 0x8008, /* of the default gain */
+    VX_GAIN_FACTOR_GET_OF_GAIN = 0x800C, /* of the gain value */
 };
 VX_API int vx_SetHWGainFactor(uint32_t handle, uint32_t mode, uint32_t value);
 
@@ -546,12 +550,12 @@ VX_API int vx_SetHWGainFactor(uint32_t handle, uint32_t mode, uint32_t value);
 VX_API int vx_SetGainBoost(uint32_t handle, uint32_t mode);
 
 enum {
-    VX_BLACK_LEVEL_CAPABILITIES = 1, /* uint32_t: 1 automatic, 2 by an offset */
-    VX_BLACK_LEVEL_DEFAULT_MODE = 2, /* uint32_t: 1 automatic, 0 by the offset */
+    VX_BLACK_LEVEL_GET_SUPPORTED = 1,    /* uint32_t: 1 automatic, 2 by an offset */
+    VX_BLACK_LEVEL_GET_MODE_DEFAULT = 2, /* uint32_t: 1 automatic, 0 by the offset */
     VX_BLACK_LEVEL_GET_MODE = 3,
     VX_BLACK_LEVEL_SET_MODE = 4,
-    VX_BLACK_LEVEL_DEFAULT_OFFSET = 5, /* uint32_t */
-    VX_BLACK_LEVEL_OFFSET_RANGE = 6,   /* VxIntegerRange */
+    VX_BLACK_LEVEL_GET_OFFSET_DEFAULT = 5, /* uint32_t */
+    VX_BLACK_LEVEL_GET_OFFSET_RANGE = 6,   /* VxIntegerRange */
     VX_BLACK_LEVEL_GET_OFFSET = 7,
     VX_BLACK_LEVEL_SET_OFFSET = 8,
 };
@@ -576,7 +580,7 @@ typedef struct {
                         16 outside or misaligned, 32 empty */
 } VxAoiEntry;
 typedef struct {
-    uint32_t count; /* as VX_AOI_LIST_LENGTH tells it */
+    uint32_t count; /* as VX_AOI_GET_LIST_COUNT tells it */
     uint32_t reserved;
     VxAoiEntry *entries;
 } VxAoiList;
@@ -590,31 +594,31 @@ enum {
     VX_AOI_GET_POSITION = 4,
     VX_AOI_SET_SIZE = 5,
     VX_AOI_GET_SIZE = 6,
-    VX_AOI_LEAST_POSITION = 7,
-    VX_AOI_LEAST_SIZE = 8,
-    VX_AOI_MOST_POSITION = 9,
-    VX_AOI_MOST_SIZE = 16,
-    VX_AOI_POSITION_STEP = 17,
-    VX_AOI_SIZE_STEP = 18,
-    VX_AOI_ABSOLUTE_X = 19, /* uint32_t: 0x10000000 if the last position was set with this bit, which the
+    VX_AOI_GET_POSITION_MIN = 7,
+    VX_AOI_GET_SIZE_MIN = 8,
+    VX_AOI_GET_POSITION_MAX = 9,
+    VX_AOI_GET_SIZE_MAX = 16,
+    VX_AOI_GET_POSITION_STEP = 17,
+    VX_AOI_GET_SIZE_STEP = 18,
+    VX_AOI_GET_ABSOLUTE_X = 19, /* uint32_t: 0x10000000 if the last position was set with this bit, which the
                                library only keeps */
-    VX_AOI_ABSOLUTE_Y = 20,
-    VX_AOI_ON_SENSOR = 21, /* VxRect: the area in pixels of the sensor */
-    VX_AOI_MOVE = 32,      /* VxPair: moves the area while frames go on */
-    VX_AOI_CAN_MOVE = 33,  /* uint32_t */
+    VX_AOI_GET_ABSOLUTE_Y = 20,
+    VX_AOI_GET_ON_SENSOR = 21, /* VxRect: the area in pixels of the sensor */
+    VX_AOI_MOVE = 32,          /* VxPair: moves the area while frames go on */
+    VX_AOI_HAS_MOVE = 33,      /* uint32_t */
     /* VxRect: where automatics measure brightness and colours */
     VX_AOI_SET_BRIGHTNESS = 48,
     VX_AOI_GET_BRIGHTNESS = 49,
     VX_AOI_SET_WHITE_BALANCE = 50,
     VX_AOI_GET_WHITE_BALANCE = 51,
-    VX_AOI_LIST_SET = 512, /* VxAoiList */
-    VX_AOI_LIST_CHECK = 517,
-    VX_AOI_LIST_GET = 1024,
-    VX_AOI_LIST_LENGTH = 1027, /* uint32_t; 0: the sensor reads out one area */
-    VX_AOI_LIST_EXAMPLE = 1028,
-    VX_AOI_LIST_LEAST = 1030,  /* VxPair: smallest size of an entry */
-    VX_AOI_LIST_IS_SET = 1031, /* uint32_t */
-    VX_AOI_LIST_RESET = 2048,  /* no parameter: back to one area */
+    VX_AOI_SET_LIST = 512, /* VxAoiList */
+    VX_AOI_CHECK_LIST = 517,
+    VX_AOI_GET_LIST = 1024,
+    VX_AOI_GET_LIST_COUNT = 1027, /* uint32_t; 0: the sensor reads out one area */
+    VX_AOI_GET_LIST_DEFAULT = 1028,
+    VX_AOI_GET_LIST_SIZE_MIN = 1030, /* VxPair: smallest size of an entry */
+    VX_AOI_GET_LIST_ACTIVE = 1031,   /* uint32_t */
+    VX_AOI_RESET_LIST = 2048,        /* no parameter: back to one area */
 };
 VX_API int vx_AOI(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 VX_API int vx_SetImageAOI(uint32_t handle, uint32_t x, uint32_t y, uint32_t width, uint32_t height);
@@ -667,11 +671,11 @@ typedef struct {
     VxImageFormat formats[1];
 } VxImageFormatList;
 enum {
-    VX_IMAGE_FORMAT_COUNT = 1,    /* uint32_t */
-    VX_IMAGE_FORMAT_LIST = 2,     /* VxImageFormatList */
-    VX_IMAGE_FORMAT_SET = 3,      /* uint32_t: its id */
-    VX_IMAGE_FORMAT_ANY_AREA = 4, /* uint32_t; 1: vx_AOI sets any other area too */
-    VX_IMAGE_FORMAT_GET = 5,      /* VxImageFormat: the one with this id */
+    VX_IMAGE_FORMAT_GET_COUNT = 1,    /* uint32_t */
+    VX_IMAGE_FORMAT_GET_LIST = 2,     /* VxImageFormatList */
+    VX_IMAGE_FORMAT_SET = 3,          /* uint32_t: its id */
+    VX_IMAGE_FORMAT_HAS_ANY_AREA = 4, /* uint32_t; 1: vx_AOI sets any other area too */
+    VX_IMAGE_FORMAT_GET = 5,          /* VxImageFormat: the one with this id */
 };
 VX_API int vx_ImageFormat(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
@@ -712,7 +716,7 @@ enum {
     VX_CM_BGR10_UNPACKED = 35,  /* 48 */
     VX_CM_RGB_ORDER = 0x80,     /* added to a BGR mode: red first */
     VX_CM_RGB8_PLANAR = 0x2081, /* 24, in three planes */
-    VX_GET_COLOR_MODE = 0x8000,
+    VX_COLOR_MODE_GET = 0x8000,
 };
 /* Chooses the colour mode of the pictures to come. Fails while a capture runs. */
 VX_API int vx_SetColorMode(uint32_t handle, int32_t mode);
@@ -732,8 +736,8 @@ enum {
     VX_CONVERTER_BEST = 4,     /* sharper edges */
     VX_CONVERTER_HARDWARE = 8, /* the camera makes the colour mode itself */
     VX_CONVERTER_NEIGHBOURS = 16,
-    VX_CONVERTER_JPEG = 256,    /* the camera sends compressed pictures */
-    VX_ALL_COLOR_MODES = 65535, /* for vx_SetColorConverter, in place of a colour mode */
+    VX_CONVERTER_JPEG = 256,   /* the camera sends compressed pictures */
+    VX_COLOR_MODE_ALL = 65535, /* for vx_SetColorConverter, in place of a colour mode */
 };
 /* Fails when the colour mode doesn't offer the converter, and while a capture runs. */
 VX_API int vx_SetColorConverter(uint32_t handle, int32_t color_mode, uint32_t converter);
@@ -754,15 +758,15 @@ enum {
     VX_COLOR_CORRECTION_WITH_FACTOR = 0x100, /* added: data is its strength, 0 to 1 */
     VX_COLOR_CORRECTION_WITH_MATRIX = 0x200, /* added: data is your matrix, nine values row by row */
     /* Questions; the first three return the answer in place of a code, the others write it to data. */
-    VX_GET_COLOR_CORRECTION = 0x8000,
-    VX_GET_SUPPORTED_COLOR_CORRECTION = 0x8001,
-    VX_GET_DEFAULT_COLOR_CORRECTION = 0x8002,
-    VX_GET_COLOR_CORRECTION_FACTOR = 0x8003,
-    VX_GET_COLOR_CORRECTION_FACTOR_MIN = 0x8004,
-    VX_GET_COLOR_CORRECTION_FACTOR_MAX = 0x8005,
-    VX_GET_COLOR_CORRECTION_FACTOR_DEFAULT = 0x8006,
-    VX_GET_COLOR_CORRECTION_MATRIX = 0x8007,         /* the one in force */
-    VX_GET_COLOR_CORRECTION_MATRIX_OF_MODE = 0x8008, /* in: the mode as data[0] */
+    VX_COLOR_CORRECTION_GET = 0x8000,
+    VX_COLOR_CORRECTION_GET_SUPPORTED = 0x8001,
+    VX_COLOR_CORRECTION_GET_DEFAULT = 0x8002,
+    VX_COLOR_CORRECTION_GET_FACTOR = 0x8003,
+    VX_COLOR_CORRECTION_GET_FACTOR_MIN = 0x8004,
+    VX_COLOR_CORRECTION_GET_FACTOR_MAX = 0x8005,
+    VX_COLOR_CORRECTION_GET_FACTOR_DEFAULT = 0x8006,
+    VX_COLOR_CORRECTION_GET_MATRIX = 0x8007,         /* the one in force */
+    VX_COLOR_CORRECTION_GET_MATRIX_OF_MODE = 0x8008, /* in: the mode as data[0] */
 };
 VX_API int vx_SetColorCorrection(uint32_t handle, uint32_t mode, double *data);
 
@@ -772,7 +776,7 @@ VX_API int vx_SetSaturation(uint32_t handle, int32_t u, int32_t v);
 VX_API int vx_Saturation(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* Sharpens the pictures. vx_SetEdgeEnhancement knows 0 off, 1 strong, 2 weak, and 0x8000 to ask. */
-enum { VX_GET_EDGE_RANGE = 1, VX_GET_EDGE_DEFAULT = 2, VX_GET_EDGE_LEVEL = 3, VX_SET_EDGE_LEVEL = 4 };
+enum { VX_EDGE_GET_RANGE = 1, VX_EDGE_GET_DEFAULT = 2, VX_EDGE_GET = 3, VX_EDGE_SET = 4 };
 /* Levels 0 (off) to 9; data is one value, for the range three: least, greatest and step. */
 VX_API int vx_EdgeEnhancement(uint32_t handle, int32_t command, uint32_t *data, int32_t size);
 VX_API int vx_SetEdgeEnhancement(uint32_t handle, uint32_t mode);
@@ -841,13 +845,13 @@ VX_API int vx_SetHdrKneepoints(uint32_t handle, const VxKneePoints *points, uint
 /* Functions of board and sensor by number, with a uint32_t if nothing else is said. Many cameras lack most.
  */
 enum {
-    VX_FEATURE_SUPPORTED = 1,   /* the groups of functions that there are, one bit each */
-    VX_FEATURE_SET_SHUTTER = 6, /* 1 rolling, 64 global, if the sensor has both */
-    VX_FEATURE_GET_SHUTTER = 7, /* 1 rolling, 2 global, 64 switched to global */
+    VX_FEATURE_GET_SUPPORTED = 1, /* the groups of functions that there are, one bit each */
+    VX_FEATURE_SET_SHUTTER = 6,   /* 1 rolling, 64 global, if the sensor has both */
+    VX_FEATURE_GET_SHUTTER = 7,   /* 1 rolling, 2 global, 64 switched to global */
 
     /* Partial readout: one frame of many short readouts of a few lines, for things that move past. The lines
      * may come from two places on the sensor. */
-    VX_FEATURE_PARTIAL_READOUT_MODES = 85, /* possible now: 1 mode 1, 2 mode 2, 4 modes 3 to 6 */
+    VX_FEATURE_GET_PARTIAL_READOUT_SUPPORTED = 85, /* possible now: 1 mode 1, 2 mode 2, 4 modes 3 to 6 */
     VX_FEATURE_GET_PARTIAL_READOUT_DEFAULT = 22,
     VX_FEATURE_GET_PARTIAL_READOUT = 23,
     VX_FEATURE_SET_PARTIAL_READOUT = 24, /* 0 off, 1 at the camera's own pace, above: by triggers */
@@ -856,8 +860,8 @@ enum {
     VX_FEATURE_GET_PARTIAL_POSITION = 27,
     VX_FEATURE_SET_PARTIAL_POSITION = 28,
     VX_FEATURE_GET_PARTIAL_LINES_DEFAULT = 55,
-    VX_FEATURE_COUNT_PARTIAL_LINES = 56, /* how many numbers of lines there are to choose from */
-    VX_FEATURE_LIST_PARTIAL_LINES = 57,  /* uint32_t[]: all of them */
+    VX_FEATURE_GET_PARTIAL_LINES_COUNT = 56, /* how many numbers of lines there are to choose from */
+    VX_FEATURE_GET_PARTIAL_LINES_LIST = 57,  /* uint32_t[]: all of them */
     VX_FEATURE_GET_PARTIAL_LINES = 58,
     VX_FEATURE_SET_PARTIAL_LINES = 59,
     VX_FEATURE_GET_SECOND_POSITION_DEFAULT = 60,
@@ -870,7 +874,7 @@ enum {
     VX_FEATURE_GET_GAIN_STAGE = 34,
     VX_FEATURE_SET_GAIN_STAGE = 35,
 
-    VX_FEATURE_BIT_DEPTHS = 41, /* of the sensor's samples: 2 10 bits, 4 12 bits */
+    VX_FEATURE_GET_BIT_DEPTH_SUPPORTED = 41, /* of the sensor's samples: 2 10 bits, 4 12 bits */
     VX_FEATURE_GET_BIT_DEPTH_DEFAULT = 42,
     VX_FEATURE_GET_BIT_DEPTH = 43,
     VX_FEATURE_SET_BIT_DEPTH = 44,
@@ -883,7 +887,7 @@ enum {
     VX_FEATURE_SET_FIXED_FRAME = 116,
 
     /* Options of the board and its link to the sensor, which it understands itself. */
-    VX_FEATURE_CAPTURE_OPTIONS = 81,
+    VX_FEATURE_GET_CAPTURE_OPTION_SUPPORTED = 81,
     VX_FEATURE_GET_CAPTURE_OPTION_DEFAULT = 36,
     VX_FEATURE_GET_CAPTURE_OPTION = 37, /* 0 or 2 */
     VX_FEATURE_SET_CAPTURE_OPTION = 38,
@@ -901,10 +905,10 @@ enum {
     VX_FEATURE_GET_I2C_COMMAND = 98, /* its record of 22 bytes */
     VX_FEATURE_SET_I2C_COMMAND = 99,
 
-    VX_FEATURE_HAS_MEMORY = 90, /* for images, in the camera */
-    VX_FEATURE_SET_MEMORY = 91,
-    VX_FEATURE_GET_MEMORY = 92,
-    VX_FEATURE_GET_MEMORY_DEFAULT = 102,
+    VX_FEATURE_GET_MEMORY_MODE = 90, /* 1: images go through a memory in the camera */
+    VX_FEATURE_SET_MEMORY_MODE = 91,
+    VX_FEATURE_HAS_MEMORY_MODE = 92, /* it can be switched */
+    VX_FEATURE_GET_MEMORY_MODE_APPLIES = 102,
 };
 VX_API int vx_DeviceFeature(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
@@ -1018,12 +1022,13 @@ VX_API int vx_Callback(uint32_t handle, uint32_t command, void *record, uint32_t
 
 /* Switches of the whole library; value is where the command reads or writes. */
 enum {
-    VX_GET_CONFIGURABLE = 1, /* bits of what can be switched; 2: parallel conversions */
-    VX_GET_PARALLEL = 6,     /* 1: conversions use several processors, 0: one */
-    VX_SET_PARALLEL = 7,
-    VX_GET_PARALLEL_DEFAULT = 8, /* the setting OpenMPDefault */
-    VX_SET_IMAGE_CHECK = 100,    /* 1: frames of cameras that send a check sum are compared with it */
-    VX_GET_IMAGE_CHECK = 101,
+    VX_CONFIGURATION_GET_SUPPORTED = 1, /* bits of what can be switched; 2: parallel conversions */
+    VX_CONFIGURATION_GET_PARALLEL = 6,  /* 1: conversions use several processors, 0: one */
+    VX_CONFIGURATION_SET_PARALLEL = 7,
+    VX_CONFIGURATION_GET_PARALLEL_DEFAULT = 8, /* the setting OpenMPDefault */
+    VX_CONFIGURATION_SET_IMAGE_CHECK =
+        100, /* 1: frames of cameras that send a check sum are compared with it */
+    VX_CONFIGURATION_GET_IMAGE_CHECK = 101,
 };
 VX_API int vx_Configuration(uint32_t command, uint32_t *value, uint32_t size);
 

@@ -69,17 +69,17 @@ TEST_F(Color, CorrectsColors)
 {
     Open("");
     double data[9] = {0.5};
-    EXPECT_EQ(vx_SetColorCorrection(handle, VX_GET_SUPPORTED_COLOR_CORRECTION, nullptr) & 0x27, 0x27);
+    EXPECT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_GET_SUPPORTED, nullptr) & 0x27, 0x27);
     EXPECT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_1 | VX_COLOR_CORRECTION_WITH_FACTOR, data),
               0);
-    EXPECT_EQ(vx_SetColorCorrection(handle, VX_GET_COLOR_CORRECTION, nullptr), 0x101);
-    EXPECT_EQ(vx_SetColorCorrection(handle, VX_GET_COLOR_CORRECTION_MATRIX, data), 0);
+    EXPECT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_GET, nullptr), 0x101);
+    EXPECT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_GET_MATRIX, data), 0);
     EXPECT_NEAR(data[0] + data[1] + data[2], 1, 1e-9);
     EXPECT_NEAR(data[4], 1.3 / (1.3 - 0.3), 1e-9);
     EXPECT_EQ(
         vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_OWN | VX_COLOR_CORRECTION_WITH_MATRIX, nullptr),
         125);
-    EXPECT_EQ(vx_SetColorCorrection(handle, VX_GET_COLOR_CORRECTION, nullptr), 0x101);
+    EXPECT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_GET, nullptr), 0x101);
 
     EXPECT_EQ(vx_SetSaturation(handle, 201, 100), 125);
     EXPECT_EQ(vx_SetSaturation(handle, 50, 150), 0);
@@ -89,10 +89,10 @@ TEST_F(Color, CorrectsColors)
     EXPECT_EQ(vx_SetEdgeEnhancement(handle, 2), 0);
     EXPECT_EQ(vx_SetEdgeEnhancement(handle, 0x8000), 2);
     uint32_t level = 10;
-    EXPECT_EQ(vx_EdgeEnhancement(handle, VX_SET_EDGE_LEVEL, &level, sizeof level), 125);
+    EXPECT_EQ(vx_EdgeEnhancement(handle, VX_EDGE_SET, &level, sizeof level), 125);
     level = 9;
-    EXPECT_EQ(vx_EdgeEnhancement(handle, VX_SET_EDGE_LEVEL, &level, sizeof level), 0);
-    EXPECT_EQ(vx_EdgeEnhancement(handle, VX_GET_EDGE_LEVEL, &level, sizeof level), 0);
+    EXPECT_EQ(vx_EdgeEnhancement(handle, VX_EDGE_SET, &level, sizeof level), 0);
+    EXPECT_EQ(vx_EdgeEnhancement(handle, VX_EDGE_GET, &level, sizeof level), 0);
     EXPECT_EQ(level, 9U);
     EXPECT_EQ(vx_EdgeEnhancement(handle, 0, nullptr, 0), 155);
 }

@@ -79,13 +79,13 @@ TEST_F(FlashApi, TimesReachTheCameraOrChangeNothing)
     Open("[Camera1]\nSensor=593\n");
     double exposure = 5;
     ASSERT_EQ(vx_Exposure(handle, VX_EXPOSURE_SET, &exposure, sizeof exposure), 0);
-    ASSERT_EQ(vx_IO(handle, VX_IO_FLASH_SET_GLOBAL, nullptr, 0), 0);
+    ASSERT_EQ(vx_IO(handle, VX_IO_SET_FLASH_GLOBAL, nullptr, 0), 0);
     EXPECT_EQ(log.sent.flashDelay, 0);
     EXPECT_NEAR(log.sent.flashDuration, 1000 * exposure, 1);
     const uint32_t offset = log.sent.flashOffset;
     EXPECT_GT(offset, 1);
 
-    const int32_t least = Get<VxFlashTimes>(VX_IO_FLASH_GET_MIN).delay;
+    const int32_t least = Get<VxFlashTimes>(VX_IO_GET_FLASH_MIN).delay;
     EXPECT_EQ(least + static_cast<int32_t>(offset), 1);
     struct {
         int32_t delay;
@@ -105,20 +105,20 @@ TEST_F(FlashApi, TimesReachTheCameraOrChangeNothing)
     };
     for (const auto &row : cases) {
         const IoRecord before = log.sent;
-        EXPECT_EQ(Io(VX_IO_FLASH_SET, VxFlashTimes{row.delay, row.duration}), row.code);
+        EXPECT_EQ(Io(VX_IO_SET_FLASH, VxFlashTimes{row.delay, row.duration}), row.code);
         IoRecord expected = row.code ? before : row.sent;
         expected.mode = 1;
         EXPECT_EQ(log.sent, expected) << row.delay;
     }
     log.refuses = true;
-    EXPECT_NE(Io(VX_IO_FLASH_SET, VxFlashTimes{90, 90}), 0);
-    EXPECT_EQ(Get<VxFlashTimes>(VX_IO_FLASH_GET).delay, 4'000'000);
+    EXPECT_NE(Io(VX_IO_SET_FLASH, VxFlashTimes{90, 90}), 0);
+    EXPECT_EQ(Get<VxFlashTimes>(VX_IO_GET_FLASH).delay, 4'000'000);
 }
 
 TEST_F(FlashApi, ModesFitTheTriggerAndOutlastARestart)
 {
     Open("[Camera1]\nBoard=0x40\n");
-    EXPECT_EQ(Get<uint32_t>(VX_IO_FLASH_GET_LINES), 0x30);
+    EXPECT_EQ(Get<uint32_t>(VX_IO_GET_FLASH_LINES), 0x30);
     struct {
         int trigger;
         uint32_t mode;
@@ -135,8 +135,8 @@ TEST_F(FlashApi, ModesFitTheTriggerAndOutlastARestart)
     };
     for (const auto &row : cases) {
         ASSERT_EQ(vx_SetExternalTrigger(handle, row.trigger), 0);
-        EXPECT_EQ(Io(VX_IO_FLASH_SET_MODE, row.mode), row.code) << row.mode;
-        EXPECT_EQ(Get<uint32_t>(VX_IO_FLASH_GET_MODE), row.holds) << row.mode;
+        EXPECT_EQ(Io(VX_IO_SET_FLASH_MODE, row.mode), row.code) << row.mode;
+        EXPECT_EQ(Get<uint32_t>(VX_IO_GET_FLASH_MODE), row.holds) << row.mode;
         EXPECT_EQ(log.sent.mode >> 16 | log.sent.lines << 4, row.holds) << row.mode;
     }
     ASSERT_EQ(vx_SetFlashDelay(handle, 10, 70), 0);
@@ -153,8 +153,8 @@ TEST_F(FlashApi, ModesFitTheTriggerAndOutlastARestart)
         log.sent,
         (IoRecord{.mode = VX_FLASH_FREE_LOW << 16 | 1, .flashDelay = 40, .flashDuration = 70, .lines = 2}));
 
-    EXPECT_EQ(vx_IO(handle, VX_IO_FLASH_GET, nullptr, 8), 125);
-    EXPECT_EQ(Io(VX_IO_FLASH_GET, uint32_t()), 125);
+    EXPECT_EQ(vx_IO(handle, VX_IO_GET_FLASH, nullptr, 8), 125);
+    EXPECT_EQ(Io(VX_IO_GET_FLASH, uint32_t()), 125);
     EXPECT_EQ(Io(36, uint32_t()), 125);
     EXPECT_EQ(Io(1024, uint32_t()), -1);
 }

@@ -216,7 +216,7 @@ TEST_F(ImageApi, HandsOutPicturesInOrder)
     deliver(-1);
     deliver(1);
     uint32_t count = 0;
-    EXPECT_EQ(vx_ImageQueue(handle, VX_IMAGE_QUEUE_COUNT, &count, sizeof count), 0);
+    EXPECT_EQ(vx_ImageQueue(handle, VX_IMAGE_QUEUE_GET_COUNT, &count, sizeof count), 0);
     EXPECT_EQ(count, 3u);
     EXPECT_EQ(vx_FreeImageMem(handle, c.address, c.id), 1119);
     EXPECT_EQ(command(VX_IMAGE_QUEUE_DROP_NEWEST, 1), 0);

@@ -269,12 +269,12 @@ TEST_F(Imx250Settings, WakesWithATestImageThatTheAreaNoLongerHolds)
 
 TEST_F(Imx250Settings, TakesEveryFormatThatItOffers)
 {
-    const auto count = Ask<uint32_t>(vx_ImageFormat, VX_IMAGE_FORMAT_COUNT);
+    const auto count = Ask<uint32_t>(vx_ImageFormat, VX_IMAGE_FORMAT_GET_COUNT);
     std::vector<VxImageFormatList> room(count); // more than enough
     room[0].record_size = sizeof(VxImageFormat);
     room[0].count = count;
     const auto bytes = static_cast<uint32_t>(count * sizeof room[0]);
-    ASSERT_EQ(vx_ImageFormat(handle, VX_IMAGE_FORMAT_LIST, room.data(), bytes), 0);
+    ASSERT_EQ(vx_ImageFormat(handle, VX_IMAGE_FORMAT_GET_LIST, room.data(), bytes), 0);
     EXPECT_STREQ(room[0].formats[0].name, "2456 x 2054 (Maximum)");
     for (const VxImageFormat &format : std::span(&room[0].formats[0], count)) {
         EXPECT_EQ(Tell(vx_ImageFormat, VX_IMAGE_FORMAT_SET, format.id), 0) << format.name;
@@ -300,22 +300,22 @@ TEST_F(Imx250Settings, PartialReadoutExcludesWhatWouldChangeItsPace)
 
 TEST_F(Imx250Settings, ReadsOutSeveralAreas)
 {
-    std::vector<VxAoiEntry> entries(Ask<uint32_t>(vx_AOI, VX_AOI_LIST_LENGTH));
+    std::vector<VxAoiEntry> entries(Ask<uint32_t>(vx_AOI, VX_AOI_GET_LIST_COUNT));
     ASSERT_EQ(entries.size(), 64u);
     const VxAoiList list{64, 0, entries.data()}, tooShort{16, 0, entries.data()}, empty{64, 0, nullptr};
-    EXPECT_EQ(Tell(vx_AOI, VX_AOI_LIST_EXAMPLE, tooShort), invalidParameter);
-    EXPECT_EQ(Tell(vx_AOI, VX_AOI_LIST_EXAMPLE, empty), invalidParameter);
-    EXPECT_EQ(Tell(vx_AOI, VX_AOI_LIST_SET, list), invalidParameter); // no entry is in use
-    EXPECT_EQ(Tell(vx_AOI, VX_AOI_LIST_EXAMPLE, list), 0);
-    EXPECT_EQ(Tell(vx_AOI, VX_AOI_LIST_SET, list), 0);
+    EXPECT_EQ(Tell(vx_AOI, VX_AOI_GET_LIST_DEFAULT, tooShort), invalidParameter);
+    EXPECT_EQ(Tell(vx_AOI, VX_AOI_GET_LIST_DEFAULT, empty), invalidParameter);
+    EXPECT_EQ(Tell(vx_AOI, VX_AOI_SET_LIST, list), invalidParameter); // no entry is in use
+    EXPECT_EQ(Tell(vx_AOI, VX_AOI_GET_LIST_DEFAULT, list), 0);
+    EXPECT_EQ(Tell(vx_AOI, VX_AOI_SET_LIST, list), 0);
     const auto area = Ask<VxRect>(vx_AOI, VX_AOI_GET);
     EXPECT_EQ(area.width, 2 * entries[0].width);
     EXPECT_EQ(Tell(vx_AOI, VX_AOI_SET, area), notSupported); // it follows from the list
     EXPECT_EQ(vx_SetImageAOI(handle, 0, 0, 640, 480), notSupported);
-    EXPECT_EQ(vx_AOI(handle, VX_AOI_LIST_RESET, nullptr, 0), 0);
+    EXPECT_EQ(vx_AOI(handle, VX_AOI_RESET_LIST, nullptr, 0), 0);
     EXPECT_EQ(Ask<VxRect>(vx_AOI, VX_AOI_GET), (VxRect{0, 0, 2456, 2054}));
     EXPECT_EQ(Tell(vx_AOI, VX_AOI_SET, VxRect{64, 64, 640, 480}), 0);
-    EXPECT_EQ(vx_AOI(handle, VX_AOI_LIST_RESET, nullptr, 0), notSupported); // there is none
+    EXPECT_EQ(vx_AOI(handle, VX_AOI_RESET_LIST, nullptr, 0), notSupported); // there is none
     EXPECT_EQ(Ask<VxRect>(vx_AOI, VX_AOI_GET), (VxRect{64, 64, 640, 480}));
 }
 

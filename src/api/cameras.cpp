@@ -133,7 +133,7 @@ int vx_GetSensorInfo(uint32_t handle, VxSensorInfo *info)
 int vx_DeviceInfo(uint32_t handle, uint32_t command, VxDeviceInfo *info, int32_t size)
 {
     return CallLibrary([=] {
-        Require(command == VX_GET_DEVICE_INFO && info && size == sizeof *info);
+        Require(command == VX_DEVICE_INFO_GET && info && size == sizeof *info);
         uint32_t deviceId = handle & ~VX_BY_DEVICE_ID;
         if (!(handle & VX_BY_DEVICE_ID)) Require(vx_GetDeviceID(handle, &deviceId) == 0);
         const auto record = CCameraList::Instance().ReadInformation(deviceId);

@@ -53,7 +53,7 @@ constexpr Command configurations[] = {
 constexpr Command statusCommands[] = {
     Row<ResetErrors>(VX_CAPTURE_STATUS_RESET),
     Row<GetErrors>(VX_CAPTURE_STATUS_GET),
-    Row<GetFirmwareStatus>(VX_CAPTURE_STATUS_FIRMWARE),
+    Row<GetFirmwareStatus>(VX_CAPTURE_STATUS_GET_FIRMWARE),
 };
 
 // No camera that is known here lets its transfer be set.
@@ -120,7 +120,7 @@ int vx_GetTimeout(uint32_t handle, int32_t kind, uint32_t *timeout)
 int vx_CaptureStatus(uint32_t handle, uint32_t command, void *parameter, uint32_t size)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
-        const bool firmware = command == VX_CAPTURE_STATUS_FIRMWARE;
+        const bool firmware = command == VX_CAPTURE_STATUS_GET_FIRMWARE;
         RunCommand(statusCommands,
                    {.unknown = error::invalidParameter,
                     .null = firmware ? error::nullPointer : error::invalidParameter},

@@ -14,7 +14,7 @@ constexpr uint32_t packedTransfer = 0x4000; // comes with colour modes of old ap
 uint32_t WithoutFlag(int32_t colorMode)
 {
     const auto mode = static_cast<uint32_t>(colorMode);
-    return mode == VX_ALL_COLOR_MODES ? mode : mode & ~packedTransfer;
+    return mode == VX_COLOR_MODE_ALL ? mode : mode & ~packedTransfer;
 }
 
 uint32_t SupportedConverters(const CDevice &camera, uint32_t colorMode)
@@ -35,32 +35,32 @@ Answer AskColorCorrection(const renderer::ColorCorrection &correction, uint32_t 
 {
     const bool unavailable = correction.GetSupported() == 0;
     switch (question) {
-    case VX_GET_COLOR_CORRECTION:
+    case VX_COLOR_CORRECTION_GET:
         return Value(unavailable ? VX_COLOR_CORRECTION_UNAVAILABLE : static_cast<int>(correction.GetMode()));
-    case VX_GET_SUPPORTED_COLOR_CORRECTION:
+    case VX_COLOR_CORRECTION_GET_SUPPORTED:
         return Value(static_cast<int>(correction.GetSupported()));
-    case VX_GET_DEFAULT_COLOR_CORRECTION:
+    case VX_COLOR_CORRECTION_GET_DEFAULT:
         return Value(VX_COLOR_CORRECTION_OFF);
     }
     Require(!unavailable, error::notSupported);
     CheckPointer(data);
     switch (question) {
-    case VX_GET_COLOR_CORRECTION_FACTOR:
+    case VX_COLOR_CORRECTION_GET_FACTOR:
         *data = correction.GetFactor();
         return {};
-    case VX_GET_COLOR_CORRECTION_FACTOR_MIN:
+    case VX_COLOR_CORRECTION_GET_FACTOR_MIN:
         *data = 0;
         return {};
-    case VX_GET_COLOR_CORRECTION_FACTOR_MAX:
+    case VX_COLOR_CORRECTION_GET_FACTOR_MAX:
         *data = 1;
         return {};
-    case VX_GET_COLOR_CORRECTION_FACTOR_DEFAULT:
+    case VX_COLOR_CORRECTION_GET_FACTOR_DEFAULT:
         *data = 1;
         return {};
-    case VX_GET_COLOR_CORRECTION_MATRIX:
+    case VX_COLOR_CORRECTION_GET_MATRIX:
         std::ranges::copy(correction.Current(), data);
         return {};
-    case VX_GET_COLOR_CORRECTION_MATRIX_OF_MODE:
+    case VX_COLOR_CORRECTION_GET_MATRIX_OF_MODE:
         Require(*data >= 0 && *data < 256);
         std::ranges::copy(correction.MatrixOf(static_cast<uint32_t>(*data)), data);
         return {};
@@ -82,7 +82,7 @@ int TellSize(const char *name, uint32_t handle, int size, uint32_t *answer)
 int vx_SetColorMode(uint32_t handle, int32_t mode)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
-        if (mode == VX_GET_COLOR_MODE) return Value(static_cast<int>(camera.capture.GetColorMode()));
+        if (mode == VX_COLOR_MODE_GET) return Value(static_cast<int>(camera.capture.GetColorMode()));
         camera.SetColorMode(static_cast<uint32_t>(mode));
         return {};
     });
@@ -92,7 +92,7 @@ int vx_SetColorConverter(uint32_t handle, int32_t color_mode, uint32_t converter
 {
     return Call(__func__, handle, [=](CDevice &camera) {
         const uint32_t mode = WithoutFlag(color_mode);
-        Require(mode == VX_ALL_COLOR_MODES || (SupportedConverters(camera, mode) & converter) != 0,
+        Require(mode == VX_COLOR_MODE_ALL || (SupportedConverters(camera, mode) & converter) != 0,
                 error::notSupported);
         camera.SetColorConverter(mode, converter);
     });
@@ -119,7 +119,7 @@ int vx_SetBayerConversion(uint32_t handle, uint32_t mode)
                                    : mode == 4                       ? VX_CONVERTER_NEIGHBOURS
                                    : mode == 2                       ? VX_CONVERTER_BEST
                                                                      : VX_CONVERTER_NORMAL;
-        camera.SetColorConverter(VX_ALL_COLOR_MODES, converter);
+        camera.SetColorConverter(VX_COLOR_MODE_ALL, converter);
         return {};
     });
 }
@@ -149,21 +149,21 @@ int vx_SetSaturation(uint32_t handle, int32_t u, int32_t v)
 int vx_EdgeEnhancement(uint32_t handle, int32_t command, uint32_t *data, int32_t size)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
-        Require(command >= VX_GET_EDGE_RANGE && command <= VX_SET_EDGE_LEVEL, error::notSupported);
+        Require(command >= VX_EDGE_GET_RANGE && command <= VX_EDGE_SET, error::notSupported);
         constexpr std::array<uint32_t, 3> range = {0, std::size(renderer::edgeStrengths) - 1, 1};
         CheckPointer(data);
-        Require(static_cast<size_t>(size) == (command == VX_GET_EDGE_RANGE ? sizeof range : sizeof *data));
+        Require(static_cast<size_t>(size) == (command == VX_EDGE_GET_RANGE ? sizeof range : sizeof *data));
         switch (command) {
-        case VX_GET_EDGE_RANGE:
+        case VX_EDGE_GET_RANGE:
             std::ranges::copy(range, data);
             break;
-        case VX_GET_EDGE_DEFAULT:
+        case VX_EDGE_GET_DEFAULT:
             *data = 0;
             break;
-        case VX_GET_EDGE_LEVEL:
+        case VX_EDGE_GET:
             *data = PlaceOf(renderer::edgeStrengths, camera.engine.GetSettings().edgeStrength);
             break;
-        case VX_SET_EDGE_LEVEL:
+        case VX_EDGE_SET:
             Require(*data < std::size(renderer::edgeStrengths));
             camera.engine.SetEdgeStrength(renderer::edgeStrengths[*data]);
         }

@@ -13,17 +13,17 @@ constexpr struct {
     uint32_t command;
     void (*run)(uint32_t &value);
 } rows[] = {
-    {VX_GET_CONFIGURABLE, [](uint32_t &value) { value = 0x101F; }},
-    {VX_GET_PARALLEL, [](uint32_t &value) { value = Library().parallel; }},
-    {VX_SET_PARALLEL,
+    {VX_CONFIGURATION_GET_SUPPORTED, [](uint32_t &value) { value = 0x101F; }},
+    {VX_CONFIGURATION_GET_PARALLEL, [](uint32_t &value) { value = Library().parallel; }},
+    {VX_CONFIGURATION_SET_PARALLEL,
      [](uint32_t &value) {
          Require(value <= 1, error::notSupported);
          Library().parallel = value == 1;
      }},
-    {VX_GET_PARALLEL_DEFAULT,
+    {VX_CONFIGURATION_GET_PARALLEL_DEFAULT,
      [](uint32_t &value) { value = settings::ReadDword("OpenMPDefault").value_or(1) != 0; }},
-    {VX_SET_IMAGE_CHECK, [](uint32_t &value) { Library().checkImageCrc = value != 0; }},
-    {VX_GET_IMAGE_CHECK, [](uint32_t &value) { value = Library().checkImageCrc; }},
+    {VX_CONFIGURATION_SET_IMAGE_CHECK, [](uint32_t &value) { Library().checkImageCrc = value != 0; }},
+    {VX_CONFIGURATION_GET_IMAGE_CHECK, [](uint32_t &value) { value = Library().checkImageCrc; }},
 };
 
 } // namespace
@@ -34,7 +34,7 @@ int vx_Configuration(uint32_t command, uint32_t *value, uint32_t size)
         const auto row =
             std::ranges::find(rows, command, [](const auto &candidate) { return candidate.command; });
         Require(row != std::end(rows) && value);
-        Require(size == sizeof *value || command == VX_GET_CONFIGURABLE);
+        Require(size == sizeof *value || command == VX_CONFIGURATION_GET_SUPPORTED);
         row->run(*value);
     });
 }

@@ -46,9 +46,9 @@ void CountFormats(CDevice &camera, uint32_t &count)
 void TakesAnyArea(CDevice &, uint32_t &answer) { answer = 1; }
 
 constexpr Command commands[] = {
-    Row<CountFormats>(VX_IMAGE_FORMAT_COUNT), // VX_IMAGE_FORMAT_LIST has no fixed size
+    Row<CountFormats>(VX_IMAGE_FORMAT_GET_COUNT), // VX_IMAGE_FORMAT_GET_LIST has no fixed size
     Row<SetFormat>(VX_IMAGE_FORMAT_SET),
-    Row<TakesAnyArea>(VX_IMAGE_FORMAT_ANY_AREA),
+    Row<TakesAnyArea>(VX_IMAGE_FORMAT_HAS_ANY_AREA),
     Row<GetFormat>(VX_IMAGE_FORMAT_GET),
 };
 
@@ -72,7 +72,7 @@ void CopyList(CDevice &camera, VxImageFormatList *list, uint32_t size)
 int vx_ImageFormat(uint32_t handle, uint32_t command, void *parameter, uint32_t size)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
-        if (command == VX_IMAGE_FORMAT_LIST)
+        if (command == VX_IMAGE_FORMAT_GET_LIST)
             return CopyList(camera, static_cast<VxImageFormatList *>(parameter), size);
         RunCommand(commands, {.unknown = error::invalidParameter}, camera, command, parameter, size);
     });

@@ -51,12 +51,12 @@ void GetOffsetRange(CDevice &, VxIntegerRange &range) { range = {0, 255, 1}; }
 void GetOffset(CDevice &camera, uint32_t &offset) { offset = camera.Sensor().GetBlackLevel(); }
 
 constexpr Command blackLevel[] = {
-    Row<GetBlackLevelModes>(VX_BLACK_LEVEL_CAPABILITIES),
-    Row<GetDefaultMode>(VX_BLACK_LEVEL_DEFAULT_MODE),
+    Row<GetBlackLevelModes>(VX_BLACK_LEVEL_GET_SUPPORTED),
+    Row<GetDefaultMode>(VX_BLACK_LEVEL_GET_MODE_DEFAULT),
     Row<GetMode>(VX_BLACK_LEVEL_GET_MODE),
     Row<SetMode>(VX_BLACK_LEVEL_SET_MODE),
-    Row<GetDefaultOffset>(VX_BLACK_LEVEL_DEFAULT_OFFSET),
-    Row<GetOffsetRange>(VX_BLACK_LEVEL_OFFSET_RANGE),
+    Row<GetDefaultOffset>(VX_BLACK_LEVEL_GET_OFFSET_DEFAULT),
+    Row<GetOffsetRange>(VX_BLACK_LEVEL_GET_OFFSET_RANGE),
     Row<GetOffset>(VX_BLACK_LEVEL_GET_OFFSET),
     Row<SetOffset>(VX_BLACK_LEVEL_SET_OFFSET),
 };

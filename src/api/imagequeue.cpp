@@ -10,7 +10,7 @@ using namespace api;
 
 void RunQueueCommand(ImageQueue &queue, uint32_t command, uint32_t *count)
 {
-    Require(count || (command != VX_IMAGE_QUEUE_COUNT && command != VX_IMAGE_QUEUE_DROP_NEWEST));
+    Require(count || (command != VX_IMAGE_QUEUE_GET_COUNT && command != VX_IMAGE_QUEUE_DROP_NEWEST));
     switch (command) {
     case VX_IMAGE_QUEUE_INIT:
         return queue.Init();
@@ -18,7 +18,7 @@ void RunQueueCommand(ImageQueue &queue, uint32_t command, uint32_t *count)
         return queue.Exit();
     case VX_IMAGE_QUEUE_CANCEL:
         return queue.Cancel();
-    case VX_IMAGE_QUEUE_COUNT:
+    case VX_IMAGE_QUEUE_GET_COUNT:
         *count = queue.GetCount();
         return;
     case VX_IMAGE_QUEUE_DISCARD:

@@ -57,21 +57,21 @@ void SetOption(CDevice &camera, uint32_t &option)
 }
 
 constexpr Command commands[] = {
-    Row<GetGlobalTimes>(VX_IO_FLASH_GET_GLOBAL),
-    Row<SetGlobalTimes>(VX_IO_FLASH_SET_GLOBAL),
-    Row<GetLines>(VX_IO_FLASH_GET_LINES),
-    Row<GetLeastTimes>(VX_IO_FLASH_GET_MIN),
-    Row<GetMostTimes>(VX_IO_FLASH_GET_MAX),
-    Row<GetStep>(VX_IO_FLASH_GET_STEP),
-    Row<GetTimes>(VX_IO_FLASH_GET),
-    Row<SetTimes>(VX_IO_FLASH_SET),
-    Row<GetMode>(VX_IO_FLASH_GET_MODE),
-    Row<SetMode>(VX_IO_FLASH_SET_MODE),
+    Row<GetGlobalTimes>(VX_IO_GET_FLASH_GLOBAL),
+    Row<SetGlobalTimes>(VX_IO_SET_FLASH_GLOBAL),
+    Row<GetLines>(VX_IO_GET_FLASH_LINES),
+    Row<GetLeastTimes>(VX_IO_GET_FLASH_MIN),
+    Row<GetMostTimes>(VX_IO_GET_FLASH_MAX),
+    Row<GetStep>(VX_IO_GET_FLASH_STEP),
+    Row<GetTimes>(VX_IO_GET_FLASH),
+    Row<SetTimes>(VX_IO_SET_FLASH),
+    Row<GetMode>(VX_IO_GET_FLASH_MODE),
+    Row<SetMode>(VX_IO_SET_FLASH_MODE),
     // Sensors with a flash output of their own would tell them from the two above; none here has one.
-    Row<GetLeastTimes>(VX_IO_FLASH_GET_BOARD_MIN),
-    Row<SetTimes>(VX_IO_FLASH_SET_BOARD),
-    Row<GetOption>(VX_IO_FLASH_GET_OPTION),
-    Row<SetOption>(VX_IO_FLASH_SET_OPTION),
+    Row<GetLeastTimes>(VX_IO_GET_FLASH_BOARD_MIN),
+    Row<SetTimes>(VX_IO_SET_FLASH_BOARD),
+    Row<GetOption>(VX_IO_GET_FLASH_OPTION),
+    Row<SetOption>(VX_IO_SET_FLASH_OPTION),
 };
 
 constexpr uint32_t ofFurtherBoard = 1024; // commands from here on are for a second board with more lines

@@ -42,9 +42,9 @@ void SetProfile(CDevice &camera, uint32_t &profile)
 }
 
 constexpr Command powerCommands[] = {
-    Row<HasPowerDelivery>(VX_POWER_IS_SUPPORTED),
+    Row<HasPowerDelivery>(VX_POWER_GET_SUPPORTED),
     Row<GetProfile>(VX_POWER_GET_PROFILE),
-    Row<GetProfiles>(VX_POWER_GET_PROFILES),
+    Row<GetProfiles>(VX_POWER_GET_PROFILE_SUPPORTED),
     Row<SetProfile>(VX_POWER_SET_PROFILE),
 };
 

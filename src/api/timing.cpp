@@ -34,9 +34,11 @@ void Get(CDevice &camera, uint32_t &mhz) { mhz = camera.Sensor().Chip().PixelClo
 void Set(CDevice &camera, uint32_t &mhz) { Awake(camera).SetPixelClock(mhz); }
 
 constexpr Command commands[] = {
-    Row<CountClocks>(VX_PIXEL_CLOCK_COUNT), // VX_PIXEL_CLOCK_LIST has no fixed size
-    Row<GetRange>(VX_PIXEL_CLOCK_RANGE),    Row<GetDefault>(VX_PIXEL_CLOCK_DEFAULT),
-    Row<Get>(VX_PIXEL_CLOCK_GET),           Row<Set>(VX_PIXEL_CLOCK_SET),
+    Row<CountClocks>(VX_PIXEL_CLOCK_GET_COUNT), // VX_PIXEL_CLOCK_GET_LIST has no fixed size
+    Row<GetRange>(VX_PIXEL_CLOCK_GET_RANGE),
+    Row<GetDefault>(VX_PIXEL_CLOCK_GET_DEFAULT),
+    Row<Get>(VX_PIXEL_CLOCK_GET),
+    Row<Set>(VX_PIXEL_CLOCK_SET),
 };
 
 } // namespace
@@ -44,7 +46,8 @@ constexpr Command commands[] = {
 int vx_PixelClock(uint32_t handle, uint32_t command, void *parameter, uint32_t size)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
-        if (command != VX_PIXEL_CLOCK_LIST) return RunCommand(commands, {}, camera, command, parameter, size);
+        if (command != VX_PIXEL_CLOCK_GET_LIST)
+            return RunCommand(commands, {}, camera, command, parameter, size);
         const auto list = ListClocks(camera);
         CheckPointer(parameter);
         Require(size == list.size() * sizeof(uint32_t));

@@ -108,7 +108,7 @@ void GetDefaultMode(CDevice &, uint32_t &value) { value = 0; }
 constexpr Command debounceCommands[] = {
     Row<SetDebounce<&TriggerInput::SetDebounceMode>>(VX_DEBOUNCE_SET_MODE),
     Row<SetDebounce<&TriggerInput::SetDebounceDelay>>(VX_DEBOUNCE_SET_DELAY),
-    Row<GetDebounce<&TriggerInput::DebounceModes>>(VX_DEBOUNCE_GET_MODES),
+    Row<GetDebounce<&TriggerInput::DebounceModes>>(VX_DEBOUNCE_GET_MODE_SUPPORTED),
     Row<GetDebounce<&TriggerInput::GetDebounceMode>>(VX_DEBOUNCE_GET_MODE),
     Row<GetDebounce<&TriggerInput::GetDebounceDelay>>(VX_DEBOUNCE_GET_DELAY),
     Row<GetDelayLimit<1>>(VX_DEBOUNCE_GET_DELAY_MIN),
@@ -188,7 +188,7 @@ int vx_SetGlobalShutter(uint32_t handle, uint32_t mode)
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         constexpr auto prop = sensor::Prop::GlobalShutter;
         const bool supported = camera.Sensor().Chip().Has(prop);
-        if (mode == VX_GLOBAL_SHUTTER_IS_SUPPORTED) return Value(supported);
+        if (mode == VX_GLOBAL_SHUTTER_GET_SUPPORTED) return Value(supported);
         if (mode == VX_GLOBAL_SHUTTER_GET)
             return Value(supported ? static_cast<int>(camera.Sensor().Get(prop))
                                    : error::notSupportedByCamera);
