@@ -24,6 +24,39 @@ TEST(Frame, AnswersOfFormerHardware)
     EXPECT_EQ(vx_SetHue(handle, 0x8000), 1);
 }
 
+TEST(Frame, ACommandGetsOnlyRecordsThatItsRowsTake)
+{
+    static constexpr CommandOf<size_t &> table[] = {
+        Row(1, [](size_t &seen) { seen = 100; }),
+        Row(2, [](size_t &seen, uint32_t &) { seen = 4; }),
+        Row(2, [](size_t &seen, uint64_t) { seen = 8; }),
+        Row(3, [](size_t &seen, uint64_t &, uint32_t size) { seen = size; }),
+        Row(4, [](size_t &seen, std::span<uint32_t> list) { seen = list.size(); }),
+        Row(5, [](size_t &seen, uint32_t *) { seen = 500; }),
+    };
+    enum : int { unknown = -5, wrongSize = -32, null = -33 };
+    constexpr struct {
+        uint32_t number, size;
+        bool given, sizeFirst;
+        int result;
+    } cases[] = {
+        {1, 7, false, true, 100},       {2, 4, true, false, 4},          {2, 8, true, false, 8},
+        {2, 6, true, false, wrongSize}, {2, 6, false, false, null},      {2, 6, false, true, wrongSize},
+        {2, 4, false, true, null},      {3, 7, true, false, wrongSize},  {3, 13, true, false, 13},
+        {4, 12, true, false, 3},        {4, 13, true, false, wrongSize}, {5, 0, true, false, 500},
+        {5, 4, false, true, null},      {6, 4, false, false, unknown},
+    };
+    for (const auto &row : cases) {
+        uint64_t record[2] = {};
+        size_t seen = 0;
+        const int code = CodeOf([&] {
+            RunCommand(table, {.null = error::nullPointer, .sizeFirst = row.sizeFirst}, seen, row.number,
+                       row.given ? record : nullptr, row.size);
+        });
+        EXPECT_EQ(code ? -code : static_cast<int>(seen), row.result) << row.number << ' ' << row.size;
+    }
+}
+
 // Calls on one handle run one after another, calls on different handles side by side.
 TEST(ThreadsFrame, EachHandleHasItsOwnLock)
 {

@@ -141,8 +141,9 @@ int vx_ResetCaptureErrorInfo(uint32_t handle) { return Call(__func__, handle, Re
 int vx_CaptureConfiguration(uint32_t handle, uint32_t command, void *parameter, uint32_t size)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
-        RunCommand(configurations, {.unknown = error::invalidParameter, .null = error::nullPointer}, camera,
-                   command, parameter, size);
+        RunCommand(configurations,
+                   {.unknown = error::invalidParameter, .null = error::nullPointer, .sizeFirst = true},
+                   camera, command, parameter, size);
     });
 }
 

@@ -64,7 +64,7 @@ UserEvents Find(uint32_t handle, std::span<const uint32_t> ids)
     return events;
 }
 
-void Enable(uint32_t handle, std::span<const uint32_t> ids, bool on)
+template <bool on> void Enable(uint32_t handle, std::span<const uint32_t> ids)
 {
     const Camera camera = CameraOf(handle);
     const UserEvents events = Find(handle, ids);
@@ -76,6 +76,9 @@ void Enable(uint32_t handle, std::span<const uint32_t> ids, bool on)
     EnableUserEvents(events, on);
 }
 
+void Set(uint32_t handle, std::span<const uint32_t> ids) { SetUserEvents(Find(handle, ids)); }
+void Reset(uint32_t handle, std::span<const uint32_t> ids) { ResetUserEvents(Find(handle, ids)); }
+
 // One or several, with the same fields behind the ids.
 template <class Record> void Wait(uint32_t handle, std::span<const uint32_t> ids, bool all, Record &record)
 {
@@ -84,23 +87,24 @@ template <class Record> void Wait(uint32_t handle, std::span<const uint32_t> ids
     record.count = awaited.count;
 }
 
-void Wait(uint32_t handle, void *record, uint32_t size)
+void WaitForOne(uint32_t handle, VxEventWait &wait) { Wait(handle, {&wait.id, 1}, false, wait); }
+
+void WaitForMany(uint32_t handle, VxEventWaitMany &wait)
 {
-    if (size == sizeof(VxEventWait)) {
-        auto &wait = *static_cast<VxEventWait *>(record);
-        return Wait(handle, {&wait.id, 1}, false, wait);
-    }
-    Require(size == sizeof(VxEventWaitMany));
-    auto &wait = *static_cast<VxEventWaitMany *>(record);
     Require(wait.ids && wait.number);
     Wait(handle, {wait.ids, wait.number}, wait.all == 1, wait);
 }
 
-template <class Element> std::span<const Element> ListOf(const void *first, uint32_t size)
-{
-    Require(size % sizeof(Element) == 0);
-    return {static_cast<const Element *>(first), size / sizeof(Element)};
-}
+constexpr CommandOf<uint32_t> eventCommands[] = {
+    Row<Init>(VX_EVENT_INIT),
+    Row<Exit>(VX_EVENT_EXIT),
+    Row<Enable<true>>(VX_EVENT_ENABLE),
+    Row<Enable<false>>(VX_EVENT_DISABLE),
+    Row<Set>(VX_EVENT_SET),
+    Row<Reset>(VX_EVENT_RESET),
+    Row<WaitForOne>(VX_EVENT_WAIT),
+    Row<WaitForMany>(VX_EVENT_WAIT),
+};
 
 } // namespace
 
@@ -108,24 +112,7 @@ int vx_Event(uint32_t handle, uint32_t command, void *parameter, uint32_t size)
 {
     return CallLibrary([=] {
         CheckPointer(parameter);
-        const auto ids = [=] { return ListOf<uint32_t>(parameter, size); };
-        switch (command) {
-        case VX_EVENT_INIT:
-            return Init(handle, ListOf<VxEventInit>(parameter, size));
-        case VX_EVENT_EXIT:
-            return Exit(handle, ids());
-        case VX_EVENT_ENABLE:
-        case VX_EVENT_DISABLE:
-            return Enable(handle, ids(), command == VX_EVENT_ENABLE);
-        case VX_EVENT_SET:
-            return SetUserEvents(Find(handle, ids()));
-        case VX_EVENT_RESET:
-            return ResetUserEvents(Find(handle, ids()));
-        case VX_EVENT_WAIT:
-            return Wait(handle, parameter, size);
-        default:
-            Fail(error::notSupported);
-        }
+        RunCommand(eventCommands, {}, handle, command, parameter, size);
     });
 }
 

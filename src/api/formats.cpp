@@ -45,35 +45,31 @@ void CountFormats(CDevice &camera, uint32_t &count)
 }
 void TakesAnyArea(CDevice &, uint32_t &answer) { answer = 1; }
 
-constexpr Command commands[] = {
-    Row<CountFormats>(VX_IMAGE_FORMAT_GET_COUNT), // VX_IMAGE_FORMAT_GET_LIST has no fixed size
-    Row<SetFormat>(VX_IMAGE_FORMAT_SET),
-    Row<TakesAnyArea>(VX_IMAGE_FORMAT_HAS_ANY_AREA),
-    Row<GetFormat>(VX_IMAGE_FORMAT_GET),
-};
-
 // The largest formats first; records without a format are cleared.
-void CopyList(CDevice &camera, VxImageFormatList *list, uint32_t size)
+void CopyList(CDevice &camera, VxImageFormatList &list, uint32_t size)
 {
-    CheckPointer(list);
-    Require(size >= sizeof *list && list->record_size == sizeof *list->formats);
-    Require(list->count <= 1 + (size - sizeof *list) / sizeof *list->formats);
+    Require(list.record_size == sizeof *list.formats);
+    Require(list.count <= 1 + (size - sizeof list) / sizeof *list.formats);
     std::vector<VxImageFormat> records;
     for (const ImageFormat &format : camera.Sensor().GetImageFormats())
         records.push_back(Describe(camera, format));
     std::ranges::stable_sort(records, std::greater(),
                              [](const auto &r) { return std::pair(r.width, r.height); });
-    records.resize(list->count);
-    std::ranges::copy(records, list->formats);
+    records.resize(list.count);
+    std::ranges::copy(records, list.formats);
 }
+
+constexpr Command commands[] = {
+    Row<CountFormats>(VX_IMAGE_FORMAT_GET_COUNT), Row<CopyList>(VX_IMAGE_FORMAT_GET_LIST),
+    Row<SetFormat>(VX_IMAGE_FORMAT_SET),          Row<TakesAnyArea>(VX_IMAGE_FORMAT_HAS_ANY_AREA),
+    Row<GetFormat>(VX_IMAGE_FORMAT_GET),
+};
 
 } // namespace
 
 int vx_ImageFormat(uint32_t handle, uint32_t command, void *parameter, uint32_t size)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
-        if (command == VX_IMAGE_FORMAT_GET_LIST)
-            return CopyList(camera, static_cast<VxImageFormatList *>(parameter), size);
         RunCommand(commands, {.unknown = error::invalidParameter}, camera, command, parameter, size);
     });
 }

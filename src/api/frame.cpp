@@ -1,5 +1,4 @@
 #include "api/frame.h"
-#include <algorithm>
 #include <unistd.h>
 
 namespace api {
@@ -51,18 +50,6 @@ int Run(const char *name, int handle, Answer (*body)(CDevice &, void *), void *c
     } catch (...) {
         return TranslateErrorCode(CurrentExceptionToErrorCode());
     }
-}
-
-void RunCommand(std::span<const Command> table, const Refusals &refusals, CDevice &camera, uint32_t number,
-                void *record, uint32_t size)
-{
-    const auto command = std::ranges::find(table, number, &Command::number);
-    Require(command != table.end(), refusals.unknown);
-    if (command->size != 0) {
-        CheckPointer(record, refusals.null);
-        Require(size == command->size, refusals.size);
-    }
-    command->run(camera, record);
 }
 
 } // namespace api

@@ -1,6 +1,6 @@
-// The frame around each export: handle, lock, one catch-all, last error, log lines and the public code. And
-// the tables of the exports that take a command number and a record.
+// The frame around each export: handle, lock, one catch-all, last error, log lines and the public code.
 #pragma once
+#include "core/commands.h"
 #include "core/errors.h"
 #include "core/library.h"
 #include "device/device.h"
@@ -50,36 +50,6 @@ inline void CheckPointer(const void *pointer, KEM_RETURN_CODE code = error::inva
 }
 
 // One command of an export that takes (command, record, size).
-struct Command {
-    uint32_t number;
-    uint32_t size; // of its record, exactly; 0: the command takes none
-    void (*run)(CDevice &, void *record);
-};
-
-namespace detail {
-template <class Record> Record RecordOf(void (*)(CDevice &, Record &));
-}
-
-// A row of a command table: a function of the camera, and of the command's record if it takes one.
-template <auto handler> constexpr Command Row(uint32_t number)
-{
-    if constexpr (std::is_invocable_v<decltype(handler), CDevice &>) {
-        return {number, 0, [](CDevice &camera, void *) { handler(camera); }};
-    } else {
-        using Record = decltype(detail::RecordOf(handler));
-        return {number, sizeof(Record),
-                [](CDevice &camera, void *record) { handler(camera, *static_cast<Record *>(record)); }};
-    }
-}
-
-// The codes by which the families refuse a call.
-struct Refusals {
-    KEM_RETURN_CODE unknown = error::notSupported;
-    KEM_RETURN_CODE size = error::invalidParameter;
-    KEM_RETURN_CODE null = error::invalidParameter;
-};
-
-void RunCommand(std::span<const Command> table, const Refusals &refusals, CDevice &camera, uint32_t number,
-                void *record, uint32_t size);
+using Command = CommandOf<CDevice &>;
 
 } // namespace api

@@ -8,34 +8,23 @@ namespace {
 
 using namespace api;
 
-void RunQueueCommand(ImageQueue &queue, uint32_t command, uint32_t *count)
-{
-    Require(count || (command != VX_IMAGE_QUEUE_GET_COUNT && command != VX_IMAGE_QUEUE_DROP_NEWEST));
-    switch (command) {
-    case VX_IMAGE_QUEUE_INIT:
-        return queue.Init();
-    case VX_IMAGE_QUEUE_EXIT:
-        return queue.Exit();
-    case VX_IMAGE_QUEUE_CANCEL:
-        return queue.Cancel();
-    case VX_IMAGE_QUEUE_GET_COUNT:
-        *count = queue.GetCount();
-        return;
-    case VX_IMAGE_QUEUE_DISCARD:
-        return queue.DiscardAll();
-    case VX_IMAGE_QUEUE_DROP_NEWEST:
-        return queue.DropNewest(*count);
-    }
-    Fail(error::invalidParameter);
-}
+constexpr CommandOf<ImageQueue &> commands[] = {
+    Row(VX_IMAGE_QUEUE_INIT, [](ImageQueue &queue) { queue.Init(); }),
+    Row(VX_IMAGE_QUEUE_EXIT, [](ImageQueue &queue) { queue.Exit(); }),
+    Row(VX_IMAGE_QUEUE_CANCEL, [](ImageQueue &queue) { queue.Cancel(); }),
+    Row(VX_IMAGE_QUEUE_GET_COUNT, [](ImageQueue &queue, uint32_t *count) { *count = queue.GetCount(); }),
+    Row(VX_IMAGE_QUEUE_DISCARD, [](ImageQueue &queue) { queue.DiscardAll(); }),
+    Row(VX_IMAGE_QUEUE_DROP_NEWEST, [](ImageQueue &queue, uint32_t *count) { queue.DropNewest(*count); }),
+};
 
 } // namespace
 
 int vx_ImageQueue(uint32_t handle, uint32_t command, void *parameter, uint32_t size)
 {
-    if (command != VX_IMAGE_QUEUE_WAIT)
+    if (command != VX_IMAGE_QUEUE_WAIT) // which does without the lock
         return Call(__func__, handle, [=](CDevice &camera) {
-            RunQueueCommand(camera.capture.queue, command, static_cast<uint32_t *>(parameter));
+            RunCommand(commands, {.unknown = error::invalidParameter}, camera.capture.queue, command,
+                       parameter, size);
         });
     if (!parameter || size != sizeof(VxNextImage)) return TranslateErrorCode(error::invalidParameter);
     const auto &next = *static_cast<VxNextImage *>(parameter);

@@ -53,6 +53,7 @@ constexpr Command powerCommands[] = {
 int vx_PowerDelivery(uint32_t handle, uint32_t command, void *parameter, uint32_t size)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
-        RunCommand(powerCommands, {.null = error::nullPointer}, camera, command, parameter, size);
+        RunCommand(powerCommands, {.null = error::nullPointer, .sizeFirst = true}, camera, command, parameter,
+                   size);
     });
 }

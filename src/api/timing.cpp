@@ -29,12 +29,19 @@ void CountClocks(CDevice &camera, uint32_t &count)
 {
     count = static_cast<uint32_t>(ListClocks(camera).size());
 }
+void CopyClocks(CDevice &camera, std::span<uint32_t> clocks)
+{
+    const auto list = ListClocks(camera);
+    Require(clocks.size() == list.size());
+    std::ranges::copy(list, clocks.begin());
+}
 void GetDefault(CDevice &camera, uint32_t &mhz) { mhz = camera.Sensor().Chip().PixelClocks().standard; }
 void Get(CDevice &camera, uint32_t &mhz) { mhz = camera.Sensor().Chip().PixelClock(); }
 void Set(CDevice &camera, uint32_t &mhz) { Awake(camera).SetPixelClock(mhz); }
 
 constexpr Command commands[] = {
-    Row<CountClocks>(VX_PIXEL_CLOCK_GET_COUNT), // VX_PIXEL_CLOCK_GET_LIST has no fixed size
+    Row<CountClocks>(VX_PIXEL_CLOCK_GET_COUNT),
+    Row<CopyClocks>(VX_PIXEL_CLOCK_GET_LIST),
     Row<GetRange>(VX_PIXEL_CLOCK_GET_RANGE),
     Row<GetDefault>(VX_PIXEL_CLOCK_GET_DEFAULT),
     Row<Get>(VX_PIXEL_CLOCK_GET),
@@ -45,14 +52,8 @@ constexpr Command commands[] = {
 
 int vx_PixelClock(uint32_t handle, uint32_t command, void *parameter, uint32_t size)
 {
-    return Call(__func__, handle, [=](CDevice &camera) {
-        if (command != VX_PIXEL_CLOCK_GET_LIST)
-            return RunCommand(commands, {}, camera, command, parameter, size);
-        const auto list = ListClocks(camera);
-        CheckPointer(parameter);
-        Require(size == list.size() * sizeof(uint32_t));
-        std::ranges::copy(list, static_cast<uint32_t *>(parameter));
-    });
+    return Call(__func__, handle,
+                [=](CDevice &camera) { RunCommand(commands, {}, camera, command, parameter, size); });
 }
 
 int vx_SetPixelClock(uint32_t handle, uint32_t value)
