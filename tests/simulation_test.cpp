@@ -477,12 +477,12 @@ TEST(Simulation, ImxChipsAreReachedByMessages)
     simulation::CameraSettings settings = Flat();
     settings.sensorId = 561; // IMX250, colour
     Client client(settings);
-    const auto access = [&](uint8_t operation, uint8_t addressBytes, uint32_t address, uint32_t value) {
+    const auto access = [&](uint8_t kind, uint8_t addressBytes, uint32_t address, uint32_t value) {
         struct {
             RegisterMessageHeader header{1, 2, {0, 2, 15, 1, 8, 20, 0, 10'000'000}};
             RegisterAccess access;
         } __attribute__((packed)) message;
-        message.access = {operation, 0, addressBytes, uint8_t(addressBytes == 1 ? 3 : 1), address, value};
+        message.access = {kind, 0, addressBytes, uint8_t(addressBytes == 1 ? 3 : 1), address, value};
         client.driver.Control(Request::RegisterMessage, message);
         return message.access.value;
     };
@@ -490,8 +490,8 @@ TEST(Simulation, ImxChipsAreReachedByMessages)
     EXPECT_EQ(access(2, 2, 0x349, 0), 0x3Eu);
     access(1, 2, 0x28D, 0x5A);
     EXPECT_EQ(access(2, 2, 0x28D, 0), 0x5Au);
-    access(1, 1, 0, 999); // a frame of 1000 lines of 10 us
-    access(1, 1, 1, 728);
+    access(operation::writeTimer, 1, 0, 999); // a frame of 1000 lines of 10 us
+    access(operation::writeTimer, 1, 1, 728);
     EXPECT_NEAR(client.camera->Look().frameTime, 0.010, 1e-6);
 
     // The link reports what the control register wants.

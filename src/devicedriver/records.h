@@ -170,10 +170,12 @@ static_assert(sizeof(PacketRecord) == 76);
 
 namespace operation { // on registers
 inline constexpr uint8_t write = 1, read = 2;
-}
+inline constexpr uint8_t writeTimer = 3; // in register messages: not of the chip, but of the board
+} // namespace operation
 
 struct RegisterBlock {
-    uint8_t operation; // as above
+    enum : uint8_t { noAddress = 2, wideAddress = 4 }; // flags; without them the address has one byte
+    uint8_t operation;                                 // as above
     uint8_t flags;
     uint16_t address;
     uint8_t bus;
@@ -183,7 +185,8 @@ struct RegisterBlock {
 static_assert(sizeof(RegisterBlock) == 70);
 
 struct BoardRegisterHeader {
-    uint32_t count, operation; // 1 write, 0 read
+    enum : uint32_t { read, write };
+    uint32_t count, operation;
 };
 struct BoardRegister {
     uint16_t address;
@@ -211,10 +214,9 @@ struct RegisterMessageHeader {
 };
 static_assert(sizeof(RegisterMessageHeader) == 20);
 struct RegisterAccess {
-    uint8_t operation;    // as above
-    uint8_t failed;       // out
-    uint8_t addressBytes; // 1: a timing register of the board, 24 bits; else of the chip
-    uint8_t dataBytes;
+    uint8_t operation; // as above
+    uint8_t failed;    // out
+    uint8_t addressBytes, dataBytes;
     uint32_t address, value;
 };
 static_assert(sizeof(RegisterAccess) == 12);

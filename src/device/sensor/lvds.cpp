@@ -8,8 +8,8 @@ namespace {
 constexpr uint16_t statusRegister = 0x121, controlRegister = 0x123, configurationRegister = 0x126;
 // Status bits.
 constexpr uint32_t failure = 0x4, resetting = 0x8, linkError = 0x30, synchronised = 0x100, aligned = 0x200;
-// Control bits; the format lies in those below 18.
-constexpr uint32_t enable = 0x1, synchronise = 0x2, formatBits = 0x3FFFF;
+// Control bits.
+constexpr uint32_t enable = 0x1, synchronise = 0x2;
 
 constexpr uint8_t linkGoesDown = 5, linkIsUp = 6; // options of the clock command
 constexpr uint32_t pollMs = 10, settleMs = 10;
@@ -17,7 +17,7 @@ constexpr int mostAttempts = 11;
 
 } // namespace
 
-uint32_t LvdsFormat::ControlWord() const
+LvdsWords LvdsFormat::Words() const
 {
     uint32_t range = 0;
     if (type8Ato8C)
@@ -27,14 +27,14 @@ uint32_t LvdsFormat::ControlWord() const
     const uint32_t depthCode = depth == 1 ? 0 : depth == 4 ? 2 : 1;
     const uint32_t laneCode = lanes == 4 ? 1 : lanes == 8 ? 2 : 0;
     const uint32_t rateCode = rate == 4 ? 2 : rate == 2 ? 1 : 0;
-    return range << 4 | depthCode << 8 | laneCode << 12 | rateCode << 16;
+    return {.control = range << 4 | depthCode << 8 | laneCode << 12 | rateCode << 16};
 }
 
-void LvdsLink::Configure(const LvdsFormat &format)
+void LvdsLink::Configure(const LvdsWords &words)
 {
     Require(state == State::Down, error::unspecified);
-    ChangeControl(formatBits, format.ControlWord());
-    driver.WriteConfigRegister(configurationRegister, 0);
+    Change(controlRegister, words.controlMask, words.control);
+    Change(configurationRegister, words.configurationMask, words.configuration);
 }
 
 void LvdsLink::PowerUp()
@@ -42,14 +42,14 @@ void LvdsLink::PowerUp()
     if (state == State::Up) return;
     bool good = false;
     for (int attempt = 0; attempt < mostAttempts && !good; attempt++) {
-        ChangeControl(enable, 0);
+        Change(controlRegister, enable, 0);
         WaitForStatus(resetting, false, 1000);
-        ChangeControl(0, enable | synchronise);
+        Change(controlRegister, 0, enable | synchronise);
         WaitForStatus(synchronised, true, 2000);
         oslib::Sleep(settleMs);
         good = !(driver.ReadConfigRegister(statusRegister) & linkError);
     }
-    ChangeControl(synchronise, 0);
+    Change(controlRegister, synchronise, 0);
     Require(good, error::unspecified);
     WaitForStatus(aligned, true, 300);
     driver.SetPixelClock(0, linkIsUp);
@@ -60,15 +60,15 @@ void LvdsLink::PowerDown()
 {
     if (state == State::Down) return;
     driver.SetPixelClock(0, linkGoesDown);
-    ChangeControl(enable, 0);
+    Change(controlRegister, enable, 0);
     WaitForStatus(resetting, false, 1000);
     state = State::Down;
 }
 
-void LvdsLink::ChangeControl(uint32_t clear, uint32_t set)
+void LvdsLink::Change(uint16_t address, uint32_t clear, uint32_t set)
 {
-    const uint32_t word = driver.ReadConfigRegister(controlRegister);
-    driver.WriteConfigRegister(controlRegister, (word & ~clear) | set);
+    const uint32_t kept = ~clear ? driver.ReadConfigRegister(address) & ~clear : 0;
+    driver.WriteConfigRegister(address, kept | set);
 }
 
 void LvdsLink::WaitForStatus(uint32_t bit, bool set, uint32_t milliseconds)

@@ -1,81 +1,99 @@
 #include "device/sensor/registers.h"
-#include "devicedriver/message.h"
 #include <algorithm>
 
-using namespace devicedriver;
-
 namespace sensor {
-namespace {
 
-constexpr uint8_t timerAddressBytes = 1, timerBytes = 3;
-
-uint32_t KeyOf(const RegisterAccess &access)
+uint32_t RegisterCache::Read(uint32_t address, uint8_t count)
 {
-    return access.addressBytes == timerAddressBytes ? ~access.address : access.address;
-}
-
-} // namespace
-
-void RegisterBatch::Write(uint32_t address, uint32_t value, int registers)
-{
-    for (int i = 0; i < registers; i++)
-        writes.push_back({operation::write, 0, 2, 1, address + i, value >> 8 * i & 0xFF});
-}
-
-void RegisterBatch::WriteTimer(uint8_t timer, uint32_t value)
-{
-    writes.push_back({operation::write, 0, timerAddressBytes, timerBytes, timer, value & 0xFFFFFF});
-}
-
-uint32_t RegisterCache::Read(uint32_t address)
-{
-    if (const auto found = known.find(address); found != known.end()) return found->second;
-    RegisterAccess access{operation::read, 0, bus.addressBytes, bus.dataBytes, address, 0};
-    Exchange({&access, 1}, atOnce);
-    return access.value;
+    if (const auto value = Known(address, count)) return *value;
+    const uint32_t value = wiring.Read(driver, static_cast<uint16_t>(address), count);
+    Keep(address, count, value);
+    return value;
 }
 
 void RegisterCache::Write(uint32_t address, uint32_t value, uint32_t mask)
 {
-    if (mask != 0xFF) value = (Read(address) & ~mask) | (value & mask);
-    if (const auto found = known.find(address); found != known.end() && found->second == value) return;
-    RegisterAccess access{operation::write, 0, bus.addressBytes, bus.dataBytes, address, value};
-    Exchange({&access, 1}, atOnce);
+    const Register write{static_cast<uint16_t>(address), value, mask};
+    Write({&write, 1});
 }
 
-void RegisterCache::WriteWord(uint32_t address, uint32_t value)
+void RegisterCache::WriteWord(uint32_t address, uint32_t value, uint32_t mask)
 {
-    Write(address, value & 0xFF);
-    Write(address + 1, value >> 8 & 0xFF);
+    const Register write{static_cast<uint16_t>(address), value, mask, 2};
+    Write({&write, 1});
 }
 
-void RegisterCache::Write(std::span<const Register> registers)
+void RegisterCache::Send(std::span<const Register> registers, std::span<const Timer> timers,
+                         Completion completion)
 {
-    for (const auto &[address, value, mask] : registers) Write(address, value, mask);
+    RegisterBatch changes;
+    const auto send = [&] {
+        for (const Timer &timer : timers) {
+            if (Holds(timer)) continue;
+            changes.timers.push_back(timer);
+            knownTimers[timer.number] = timer.value;
+        }
+        for (const Register &write : registers) {
+            const uint32_t ones = wiring.Ones(write.count), kept = ones & ~write.mask;
+            const uint32_t others = kept ? Read(write.address, write.count) & kept : 0;
+            if (Holds(write)) continue;
+            const uint32_t value = others | (write.value & write.mask & ones);
+            changes.Write(write.address, value, write.count);
+            Keep(write.address, write.count, value); // now, for a list may come back to a register
+        }
+        if (changes.registers.empty() && changes.timers.empty()) return;
+        wiring.Write(driver, changes.registers, changes.timers, completion);
+    };
+    ChangeOrUndo(send, [&] { // nobody knows which of them arrived
+        for (const Timer &timer : changes.timers) knownTimers.erase(timer.number);
+        for (const Register &write : changes.registers)
+            known.erase(known.lower_bound(write.address), known.lower_bound(write.address + write.count));
+    });
 }
 
 bool RegisterCache::Holds(const RegisterBatch &batch) const
 {
-    return std::ranges::all_of(batch.writes, [this](const RegisterAccess &write) {
-        const auto found = known.find(KeyOf(write));
-        return found != known.end() && found->second == write.value;
-    });
+    const auto held = [this](const auto &write) { return Holds(write); };
+    return std::ranges::all_of(batch.timers, held) && std::ranges::all_of(batch.registers, held);
 }
 
-void RegisterCache::Send(RegisterBatch batch, Completion completion) { Exchange(batch.writes, completion); }
-
-void RegisterCache::Exchange(std::span<RegisterAccess> accesses, Completion completion)
+bool RegisterCache::Holds(const Register &write) const
 {
-    // After a failure nobody knows what the chip holds.
-    for (const RegisterAccess &access : accesses) known.erase(KeyOf(access));
+    const auto value = Known(write.address, write.count);
+    return value && !((*value ^ write.value) & write.mask & wiring.Ones(write.count));
+}
 
-    Message message(RegisterMessageHeader{static_cast<uint32_t>(accesses.size()), completion, bus},
-                    std::as_bytes(accesses));
-    driver.Control(Request::RegisterMessage, message.All());
-    std::ranges::copy(message.Data(), std::as_writable_bytes(accesses).begin());
-    Require(std::ranges::none_of(accesses, &RegisterAccess::failed), error::ioRequestFailed);
+bool RegisterCache::Holds(const Timer &timer) const
+{
+    const auto found = knownTimers.find(timer.number);
+    return found != knownTimers.end() && found->second == timer.value;
+}
 
-    for (const RegisterAccess &access : accesses) known[KeyOf(access)] = access.value;
+void RegisterCache::Invalidate()
+{
+    known.clear();
+    knownTimers.clear();
+}
+
+std::optional<uint32_t> RegisterCache::Known(uint32_t address, int count) const
+{
+    uint32_t value = 0;
+    for (int i = 0; i < count; i++) {
+        const auto found = known.find(address++);
+        if (found == known.end()) return std::nullopt;
+        value |= found->second << wiring.Shift(i, count);
+    }
+    return value;
+}
+
+void RegisterCache::Keep(uint32_t address, int count, uint32_t value)
+{
+    const auto covers = [&](const AddressRange &range) {
+        return address >= range.first && address <= range.last;
+    };
+    for (int i = 0; i < count; i++, address++)
+        if (std::ranges::none_of(wiring.uncached, covers))
+            known[address] = value >> wiring.Shift(i, count) & wiring.Ones(1);
 }
 
 } // namespace sensor

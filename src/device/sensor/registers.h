@@ -1,50 +1,54 @@
-// The registers of a chip behind the board's bus controller. What the chip holds already is not sent again;
-// what belongs together goes out as one message.
+// The registers of a chip, of any width and over any transport. What the chip holds already is not sent
+// again, so a sensor may write all that its settings say; a list goes out as one request where the transport
+// has one.
 #pragma once
-#include "devicedriver/cdriver.h"
+#include "device/sensor/wiring.h"
 #include <map>
+#include <optional>
 #include <vector>
 
 namespace sensor {
 
-struct Register {
-    uint16_t address;
-    uint8_t value, mask = 0xFF; // bits outside the mask keep their value
-};
-
 // Writes that are collected first and take effect together.
-class RegisterBatch {
-public:
-    // Consecutive registers of one byte, the low byte first.
-    void Write(uint32_t address, uint32_t value, int registers = 1);
-    void WriteTimer(uint8_t timer, uint32_t value); // 24 bits, on the board
+struct RegisterBatch {
+    std::vector<Register> registers;
+    std::vector<Timer> timers;
 
-private:
-    friend class RegisterCache;
-    std::vector<devicedriver::RegisterAccess> writes;
+    // One value in so many consecutive registers.
+    void Write(uint32_t address, uint32_t value, int count = 1, uint32_t mask = wholeRegister)
+    {
+        registers.push_back({static_cast<uint16_t>(address), value, mask, static_cast<uint8_t>(count)});
+    }
+    void WriteTimer(uint8_t number, uint32_t value) { timers.push_back({number, value & 0xFFFFFF}); }
 };
 
 class RegisterCache {
 public:
-    enum Completion : uint32_t { betweenFrames = 1, atOnce = 2 };
+    RegisterCache(CDriver &driver, const Wiring &wiring) : driver(driver), wiring(wiring) {}
 
-    RegisterCache(CDriver &driver, const devicedriver::RegisterBus &bus) : driver(driver), bus(bus) {}
-
-    uint32_t Read(uint32_t address); // what is known, else from the chip
-    void Write(uint32_t address, uint32_t value, uint32_t mask = 0xFF);
-    void WriteWord(uint32_t address, uint32_t value); // two registers, the low byte first
+    uint32_t Read(uint32_t address, uint8_t count = 1); // what is known, else from the chip
+    void Write(uint32_t address, uint32_t value, uint32_t mask = wholeRegister);
+    void WriteWord(uint32_t address, uint32_t value, uint32_t mask = wholeRegister); // in two registers
     void SetBits(uint32_t address, uint32_t mask, bool on) { Write(address, on ? mask : 0, mask); }
-    void Write(std::span<const Register> registers);
-    bool Holds(const RegisterBatch &batch) const;
-    void Send(RegisterBatch batch, Completion completion); // whether it holds them or not
-    void Invalidate() { known.clear(); }                   // the chip lost its state
+    // In their order. What is unknown of those that change in part is read before the first is written.
+    void Write(std::span<const Register> registers) { Send(registers, {}, Completion::AtOnce); }
+    void Send(const RegisterBatch &batch, Completion completion)
+    {
+        Send(batch.registers, batch.timers, completion);
+    }
+    bool Holds(const RegisterBatch &batch) const; // so that nothing of it would be sent
+    void Invalidate();                            // the chip lost its state
 
 private:
-    void Exchange(std::span<devicedriver::RegisterAccess> accesses, Completion completion);
+    void Send(std::span<const Register> registers, std::span<const Timer> timers, Completion completion);
+    std::optional<uint32_t> Known(uint32_t address, int count) const;
+    bool Holds(const Register &write) const;
+    bool Holds(const Timer &timer) const;
+    void Keep(uint32_t address, int count, uint32_t value);
 
     CDriver &driver;
-    const devicedriver::RegisterBus bus;
-    std::map<uint32_t, uint32_t> known; // what chip and timers hold
+    const Wiring wiring;
+    std::map<uint32_t, uint32_t> known, knownTimers; // register by register, however they were reached
 };
 
 } // namespace sensor

@@ -231,11 +231,8 @@ uint32_t Camera::ReadConfiguration(uint16_t address)
 void Camera::Access(const RegisterBus &bus, RegisterAccess &access)
 {
     std::lock_guard lock(mutex);
-    if (access.addressBytes == 1) { // a timing register of the board: it can't be read
-        access.failed = access.operation != operation::write;
-        if (!access.failed) chip->SetTimer(static_cast<uint8_t>(access.address), access.value & 0xFFFFFF);
-        return;
-    }
+    if (access.operation == operation::writeTimer)
+        return chip->SetTimer(static_cast<uint8_t>(access.address), access.value & 0xFFFFFF);
     uint8_t bytes[4]; // the high byte first
     const size_t size = std::min<size_t>(access.dataBytes, sizeof bytes);
     const auto address = static_cast<uint16_t>(access.address);
@@ -253,17 +250,22 @@ Status Camera::AccessRegisters(RegisterBlock &block)
 {
     if (block.length > sizeof block.data) return status::invalidParameter;
     const std::span data(block.data, block.length);
+    const uint16_t address = block.flags & RegisterBlock::wideAddress ? block.address : block.address & 0xFF;
     std::lock_guard lock(mutex);
-    const bool answered = block.operation == operation::write ? chip->Write(block.bus, block.address, data)
-                                                              : chip->Read(block.bus, block.address, data);
+    const bool answered = block.operation == operation::write ? chip->Write(block.bus, address, data)
+                                                              : chip->Read(block.bus, address, data);
     return answered ? status::success : status::ioError;
 }
 
 void Camera::AccessBoardRegister(BoardRegister &access, bool write)
 {
     std::lock_guard lock(mutex);
-    uint32_t &value = registers[access.address];
-    (write ? value : access.value) = write ? access.value : value;
+    if (write) {
+        registers[access.address] = access.value;
+        chip->WriteThroughBoard(access.address, access.value);
+    } else {
+        access.value = chip->ReadThroughBoard(access.address, registers[access.address]);
+    }
 }
 
 // ---- Features and formats

@@ -43,6 +43,9 @@ public:
     // Consecutive registers from an address on; false: nobody answers there.
     virtual bool Write(uint8_t bus, uint16_t address, std::span<const uint8_t> data) = 0;
     virtual bool Read(uint8_t bus, uint16_t address, std::span<uint8_t> data) = 0;
+    // Of chips that live on the board's registers. These keep what is written, unless the chip knows better.
+    virtual void WriteThroughBoard(uint16_t /*address*/, uint32_t /*value*/) {}
+    virtual uint32_t ReadThroughBoard(uint16_t /*address*/, uint32_t written) { return written; }
     virtual Readout Look() const = 0;
     // The level that few samples of the picture exceed.
     virtual void Regulate(double /*brightness*/) {}

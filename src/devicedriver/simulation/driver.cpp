@@ -103,7 +103,7 @@ Status Driver::BoardRegisters(BoardRegisterHeader &header, std::span<BoardRegist
 {
     if (header.count > accesses.size()) return status::invalidParameter;
     for (BoardRegister &access : accesses.first(header.count))
-        camera->AccessBoardRegister(access, header.operation == 1);
+        camera->AccessBoardRegister(access, header.operation == BoardRegisterHeader::write);
     return status::success;
 }
 

@@ -38,7 +38,7 @@ std::unique_ptr<Sensor> MakeImx(uint16_t id, Board &board)
 
 ImxSensor::ImxSensor(const ImxModel &row, uint16_t id, Board &board)
     : Sensor(row.common, id, board), row(row), map(*row.map), clocks(ReadClocks(row, board.Facts())),
-      chip(board.Driver(), map.bus), link(board.Driver())
+      chip(board.Driver(), map.wiring), link(board.Driver())
 {
     constexpr uint8_t boards[] = {0x60, 0x62, 0x64, 0x84, 0x8A, 0x8B, 0x8C};
     Require(std::ranges::count(boards, board.Facts().type) != 0);
@@ -194,14 +194,17 @@ void ImxSensor::WriteSettings()
 void ImxSensor::WriteClock()
 {
     const Clock &clock = state.clock;
+    RegisterBatch depth;
     for (const auto &list : {row.depths, row.depthPatch})
         for (const auto &[address, tenBits, twelveBits] : list)
-            chip.Write(address, clock.depth == 2 ? tenBits : twelveBits);
-    link.Configure({.clock = 592u / (2 * clock.divider),
-                    .lanes = clock.lanes,
-                    .depth = clock.depth,
-                    .rate = clock.rate,
-                    .type8Ato8C = board.Facts().IsType8Ato8C()});
+            depth.Write(address, clock.depth == 2 ? tenBits : twelveBits);
+    chip.Write(depth.registers);
+    link.Configure(LvdsFormat{.clock = 592u / (2 * clock.divider),
+                              .lanes = clock.lanes,
+                              .depth = clock.depth,
+                              .rate = clock.rate,
+                              .type8Ato8C = board.Facts().IsType8Ato8C()}
+                       .Words());
     board.ResendConfiguration();
     const int lanes = 3 - std::countr_zero(clock.lanes); // 0: 8, 1: 4, 2: 2
     for (const LaneRegister &lane : map.lanes)

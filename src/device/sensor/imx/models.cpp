@@ -42,7 +42,8 @@ constexpr RegisterMap map273 = [] {
 constexpr Register globalReset178[] = {{0x3012, 1}, {0x3061, 18}, {0x305E, 0xF0, 0xF0}};
 constexpr Register rollingReset178[] = {{0x3012, 0}, {0x3061, 0}, {0x305E, 0, 0xF0}};
 constexpr RegisterMap map178{
-    .bus = {1, 2, 16, 1, 8, 26, 0, 400'000}, .standby = 0x3000, .standbyBits = 7,
+    .wiring = {Wiring::Transport::Message, {1, 2, 16, 1, 8, 26, 0, 400'000}, true},
+    .standby = 0x3000, .standbyBits = 7,
     .lanes = {{0x3004, 0x0F, {1, 3, none}}, {0x3059, 0x70, {0x10, 0x30, none}}}, .divider = 0x3101,
     .trigger = 0x300C, .lateTrigger = true, .mirror = 0x300F,
     .shutter = 0x3034, .exposure = 0x3037, .gain = 0x301F, .blackLevel = 0x3015, .gainBoost = {0x301B, 30},

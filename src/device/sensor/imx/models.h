@@ -42,7 +42,7 @@ struct TestRegisters {
 };
 
 struct RegisterMap {
-    devicedriver::RegisterBus bus = {0, 2, 15, 1, 8, 20, 0, 10'000'000};
+    Wiring wiring = {Wiring::Transport::Message, {0, 2, 15, 1, 8, 20, 0, 10'000'000}, true};
     uint16_t identity = 0; // 0: the chip does not tell it
     uint16_t mono = 0;     // bit 0: there are no colours
     uint16_t standby = 0x200;

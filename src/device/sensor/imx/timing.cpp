@@ -275,7 +275,7 @@ void ImxSensor::WriteTiming()
     const bool idle = !board.IsCapturing();
     if (running && idle && waits) return Apply(); // no frame will come to take them over
     const bool standing = !running || (IsTriggered() && idle);
-    chip.Send(std::move(batch), standing ? RegisterCache::atOnce : RegisterCache::betweenFrames);
+    chip.Send(batch, standing ? Completion::AtOnce : Completion::BetweenFrames);
     if (state.shutterMode && running && IsTriggered() && (waits || idle)) RenewTrigger();
 }
 
