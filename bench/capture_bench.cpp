@@ -30,7 +30,7 @@ simulation::CameraSettings Flat(uint16_t sensorId)
 void BareConversion(benchmark::State &state, uint16_t sensorId, const Format &format)
 {
     const auto *model = simulation::FindModel(sensorId);
-    const size_t width = model->width, height = model->height;
+    const size_t width = model->type.width, height = model->type.height;
     const size_t sources =
         std::max<size_t>(10, (32 << 20) / (width * height)); // as many as the pool has slots
     std::vector<std::vector<uint8_t>> source(sources, std::vector<uint8_t>(width * height, 100));
@@ -43,10 +43,10 @@ void BareConversion(benchmark::State &state, uint16_t sensorId, const Format &fo
     conversion.sourcePitch = width;
     conversion.pixelType = formats::PixelType::BayerRG8;
     conversion.sensorColor = formats::ColorKind::Bayer;
-    conversion.area = RectOf(0, 0, model->width, model->height);
+    conversion.area = RectOf(0, 0, model->type.width, model->type.height);
     conversion.targetBytes = pitch * height;
-    conversion.targetWidth = model->width;
-    conversion.targetHeight = model->height;
+    conversion.targetWidth = model->type.width;
+    conversion.targetHeight = model->type.height;
     conversion.targetBitsPerPixel = format.bitsPerPixel;
     conversion.targetPitch = pitch;
     conversion.colorMode = format.colorMode;
@@ -66,7 +66,7 @@ void Road(benchmark::State &state, uint16_t sensorId, const Format &format)
     CaptureCamera camera(Flat(sensorId));
     const auto &model = camera.simulated->model;
     camera.capture.SetColorMode(format.colorMode, format.converter);
-    camera.AddImages(images, model.width, model.height, format.bitsPerPixel);
+    camera.AddImages(images, model.type.width, model.type.height, format.bitsPerPixel);
     camera.capture.CaptureVideo(100);
     constexpr uint32_t batch = 100;
     uint32_t wanted = 0;

@@ -193,7 +193,7 @@ TEST(Capture, DamagedFramesAreDeliveredAndTold)
     settings.sensorId = 593; // whose frames end with a check sum
     CaptureCamera camera(settings);
     DemandingDriver &driver = Connect(camera);
-    camera.AddImages(3, camera.simulated->model.width, camera.simulated->model.height);
+    camera.AddImages(3, camera.simulated->model.type.width, camera.simulated->model.type.height);
     camera.capture.queue.Init();
 
     EXPECT_EQ(Freeze(camera, 100), 0);

@@ -22,8 +22,8 @@ public:
         facts.boardType = simulated->settings.boardType;
         facts.pixelTypes = simulated->PixelTypes();
         facts.color = formats::ColorKind::Bayer;
-        facts.width = simulated->model.width;
-        facts.height = simulated->model.height;
+        facts.width = simulated->model.type.width;
+        facts.height = simulated->model.type.height;
         facts.fullRateLink = simulated->model.fullRateLink;
         capture.InitCapture(facts);
     }

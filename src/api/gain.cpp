@@ -5,6 +5,7 @@
 namespace {
 
 using namespace api;
+using sensor::BlackLevelKinds;
 using sensor::Gains;
 using sensor::Prop;
 
@@ -21,7 +22,9 @@ int FactorOf(CDevice &camera, int channel, int gain)
 
 constexpr uint32_t automaticMode = 1, offsetMode = 2;
 
+const BlackLevelKinds &KindsOf(CDevice &camera) { return camera.Sensor().Chip().Row().blackLevelKinds; }
 uint32_t StandardMode(CDevice &camera) { return camera.Sensor().Chip().Row().automaticBlackLevel ? 1 : 0; }
+uint8_t StandardOffset(CDevice &camera) { return camera.Sensor().Chip().Row().blackLevel; }
 
 void SetBlackLevel(CDevice &camera, uint32_t mode, uint32_t offset)
 {
@@ -33,20 +36,28 @@ void SetBlackLevel(CDevice &camera, uint32_t mode, uint32_t offset)
 void SetMode(CDevice &camera, uint32_t &mode)
 {
     Require(mode <= automaticMode);
-    Require(mode == StandardMode(camera) || StandardMode(camera) == automaticMode, error::notSupported);
+    Require(mode == StandardMode(camera) || KindsOf(camera).switches, error::notSupported);
     SetBlackLevel(camera, mode, camera.Sensor().GetBlackLevel());
 }
 
 void SetOffset(CDevice &camera, uint32_t &offset)
 {
+    Require(KindsOf(camera).offset != BlackLevelKinds::never, error::notSupported);
     Require(offset <= 255);
     SetBlackLevel(camera, camera.Sensor().IsAutomaticBlackLevel(), offset);
 }
 
-void GetBlackLevelModes(CDevice &camera, uint32_t &modes) { modes = offsetMode | StandardMode(camera); }
+void GetBlackLevelModes(CDevice &camera, uint32_t &modes)
+{
+    const BlackLevelKinds &kinds = KindsOf(camera);
+    const bool hasOffset = kinds.offset == kinds.always ||
+                           (kinds.offset == kinds.byHandOnly && !camera.Sensor().IsAutomaticBlackLevel());
+    modes = (kinds.switches ? automaticMode : 0) | (hasOffset ? offsetMode : 0);
+}
+
 void GetDefaultMode(CDevice &camera, uint32_t &mode) { mode = StandardMode(camera); }
 void GetMode(CDevice &camera, uint32_t &mode) { mode = camera.Sensor().IsAutomaticBlackLevel(); }
-void GetDefaultOffset(CDevice &, uint32_t &offset) { offset = 0; }
+void GetDefaultOffset(CDevice &camera, uint32_t &offset) { offset = StandardOffset(camera); }
 void GetOffsetRange(CDevice &, VxIntegerRange &range) { range = {0, 255, 1}; }
 void GetOffset(CDevice &camera, uint32_t &offset) { offset = camera.Sensor().GetBlackLevel(); }
 
@@ -136,18 +147,18 @@ int vx_SetBlCompensation(uint32_t handle, int32_t mode, int32_t offset, int32_t)
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         const CSensorBase &sensor = camera.Sensor();
         constexpr int offsetSettable = 0x20;
-        const int automatic = static_cast<int>(StandardMode(camera));
+        const BlackLevelKinds &kinds = KindsOf(camera);
         switch (mode) {
         case askCurrent:
             return Value(sensor.IsAutomaticBlackLevel());
         case 0x8001:
             return Value(sensor.GetBlackLevel());
         case 0x8002:
-            return Value(automatic);
+            return Value(static_cast<int>(StandardMode(camera)));
         case 0x8003:
-            return Value(0);
+            return Value(StandardOffset(camera));
         case 0x8004:
-            return Value(offsetSettable | automatic);
+            return Value((kinds.offset == kinds.never ? 0 : offsetSettable) | kinds.switches);
         }
         Require(mode >= keep && mode <= 1);
         SetBlackLevel(camera, static_cast<uint32_t>(mode == keep ? sensor.IsAutomaticBlackLevel() : mode),

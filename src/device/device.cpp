@@ -44,7 +44,7 @@ CaptureFacts CaptureFactsOf(const sensor::BoardFacts &board, const sensor::Senso
         .boardType = board.type,
         .features = board.features,
         .pixelTypes = pixelTypes,
-        .color = sensor.IsColor() ? formats::ColorKind::Bayer : formats::ColorKind::Mono,
+        .color = sensor.Colors(),
         .width = model.size.width,
         .height = model.size.height,
         .extraColumns = model.extraColumns,

@@ -20,8 +20,9 @@ const char *ProductTag(uint8_t boardType, uint16_t subType)
 
 } // namespace
 
-std::string CameraName(const char *sensor, uint8_t boardType, uint16_t boardSubType, bool color)
+std::string CameraName(const formats::SensorType &sensor, uint16_t sensorId, uint8_t boardType,
+                       uint16_t boardSubType)
 {
-    return std::string(boardType < 0x80 ? "USB" : "NET") + sensor + ProductTag(boardType, boardSubType) +
-           (color ? "-C" : "-M");
+    return std::string(boardType < 0x80 ? "USB" : "NET") + sensor.number +
+           ProductTag(boardType, boardSubType) + "-" + sensor.VariantOf(sensorId);
 }

@@ -24,7 +24,7 @@ CSensorBase::~CSensorBase() = default;
 std::string CSensorBase::Name() const
 {
     const BoardFacts &facts = owner.Facts();
-    return CameraName(chip->Row().number, facts.type, facts.subType, chip->IsColor());
+    return CameraName(chip->Row().type, chip->Id(), facts.type, facts.subType);
 }
 
 bool CSensorBase::IsOwnI2cAddress(int address) const
@@ -32,7 +32,9 @@ bool CSensorBase::IsOwnI2cAddress(int address) const
     constexpr int everywhere[] = {16, 60, 72, 80, 82, 85, 92, 93, 105};
     const BoardFacts &facts = owner.Facts();
     const int memory = facts.secondLink ? 33 : facts.persistentMemory ? 32 : 0;
-    return std::ranges::count(everywhere, address) || address == memory || (address == 73 && facts.IsUsb3());
+    return std::ranges::count(everywhere, address) ||
+           (address && std::ranges::count(chip->Row().i2cAddresses, address)) || address == memory ||
+           (address == 73 && facts.IsUsb3());
 }
 
 // ---- Life
@@ -43,7 +45,7 @@ void CSensorBase::SwitchOn()
     CDriver &driver = owner.Driver();
     if (!chip->Row().ownPower) {
         const auto clock = static_cast<uint16_t>(wanted.clockMHz);
-        driver.SendSwitchCommand(true, chip->Row().supplies, clock);
+        driver.SendSwitchCommand(true, chip->Row().supplies.on, clock);
         oslib::Sleep(pause);
         driver.SetPixelClock(clock);
         oslib::Sleep(pause);
@@ -102,9 +104,10 @@ void CSensorBase::SetCameraStandby(bool on)
     chip->PowerDown();
     if (!model.ownPower) {
         constexpr uint8_t first = 1;
-        if (model.supplies & first) driver.SendSwitchCommand(false, first);
+        const uint8_t supplies = facts.fullRateLink ? model.supplies.fullRateStandby : model.supplies.standby;
+        if (supplies & first) driver.SendSwitchCommand(false, first);
         oslib::Sleep(11);
-        if (const uint8_t others = model.supplies & ~first)
+        if (const uint8_t others = supplies & ~first)
             driver.SendSwitchCommand(false, others, static_cast<uint16_t>(chip->PixelClocks().min));
     }
     standby = true;

@@ -1,5 +1,6 @@
-// What differs between sensors is data: one row a model, which its family keeps beside its sensor ids.
+// What differs between sensors is data: one row a model, which its family keeps.
 #pragma once
+#include "formats/sensors.h"
 #include <bit>
 #include <cstdint>
 
@@ -57,19 +58,38 @@ struct Gains {
     bool operator==(const Gains &) const = default;
 };
 
+struct AoiLimits {
+    Size least{16, 4}, most = {};
+    Size positionStep{4, 2}, sizeStep{4, 2};
+};
+
+// Supply channels of the board, one bit each.
+struct Supplies {
+    uint8_t on = 7;                                 // at power-up
+    uint8_t standby = 7, fullRateStandby = standby; // that go off; the latter on boards with a full-rate link
+};
+
+// What applications may do with the black level.
+struct BlackLevelKinds {
+    bool switches = false; // between the chip's automatic and the offset; else the default stays
+    enum Offset : uint8_t { never, always, byHandOnly } offset = always;
+};
+
 struct Model {
-    const char *number; // in the camera's name: "022"
-    Size size;
-    uint16_t pixelSize;        // 1/100 µm
+    const formats::SensorType &type; // its ids, name and colours
+    Size size = {type.width, type.height};
+    AoiLimits areas = {};      // the largest one follows from the size
     bool globalShutter = true; // always, not as a switch
     uint8_t firstColor = 0;    // in the corner of a colour sensor: 0 red, 1 green, 2 blue
     // Columns and lines that the camera adds to each image, and the parameter of its buffers.
     uint32_t extraColumns = 0, extraLines = 0, bufferParameter = 1024;
-    uint32_t timeoutFactor = 1;       // a frame may take this many times as long as computed
-    uint8_t supplies = 7;             // the supply channels that standby switches off
-    bool ownPower = false;            // the sensor's class switches its supplies and its clock itself
-    Gains standardGains = {};         // of the colour variant; a mono one only has the master gain
-    bool automaticBlackLevel = false; // the chip can find its black level, and does so by default
+    uint32_t timeoutFactor = 1; // a frame may take this many times as long as computed
+    Supplies supplies = {};
+    bool ownPower = false;                    // the sensor's class switches its supplies and its clock itself
+    Gains standardGains = {};                 // of the colour variant; a mono one only has the master gain
+    std::array<uint8_t, 2> i2cAddresses = {}; // of its own, beside those that all cameras keep; 0: none
+    BlackLevelKinds blackLevelKinds = {};
+    bool automaticBlackLevel = false; // by default the chip finds it
     uint8_t blackLevel = 0;           // by default
     uint32_t testImages = 0;
     bool plainTestImages = false;          // they are to be seen without colour gains

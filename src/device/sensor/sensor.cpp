@@ -15,7 +15,7 @@ uint32_t Clocks::Nearest(uint32_t mhz) const
 AoiLimits Sensor::Limits() const
 {
     const auto [x, y] = FactorsOf(binning, subsampling);
-    AoiLimits limits;
+    AoiLimits limits = model.areas;
     limits.most = {RoundDown(model.size.width / x, limits.sizeStep.width),
                    RoundDown(model.size.height / y, limits.sizeStep.height)};
     return limits;

@@ -24,11 +24,6 @@ struct Clocks {
     uint32_t Nearest(uint32_t mhz) const; // of those on offer
 };
 
-struct AoiLimits {
-    Size least{16, 4}, most;
-    Size positionStep{4, 2}, sizeStep{4, 2};
-};
-
 // The modes that the sensor applies itself. Kinds: 1 keeps the colours, 2 does not, 0 none.
 struct Reductions {
     uint32_t binning = 0, binningKind = 0;
@@ -76,7 +71,8 @@ public:
 
     const Model &Row() const { return model; }
     uint16_t Id() const { return id; }
-    bool IsColor() const { return id > 12 ? id & 1 : !(id & 1); }
+    formats::ColorKind Colors() const { return model.type.ColorOf(id); }
+    bool IsColor() const { return Colors() != formats::ColorKind::Mono; }
 
     // What the chip does now; its setters keep it, and all timing follows from it. The area is in pixels of
     // the image that the sensor sends, after its own binning and subsampling.

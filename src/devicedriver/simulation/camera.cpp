@@ -80,7 +80,7 @@ uint8_t Camera::Id()
 
 CameraRecord Camera::Describe(uint32_t deviceIndex)
 {
-    const std::string name = CameraName(model.name, settings.boardType, 0, IsColor());
+    const std::string name = CameraName(model.type, settings.sensorId, settings.boardType, 0);
     CameraRecord record{};
     record.cameraId = Id();
     record.deviceIndex = deviceIndex;

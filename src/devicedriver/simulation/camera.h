@@ -22,7 +22,7 @@ public:
 
     const CameraSettings settings;
     const Model &model;
-    bool IsColor() const { return settings.sensorId & 1; }
+    bool IsColor() const { return model.type.ColorOf(settings.sensorId) != formats::ColorKind::Mono; }
     devicedriver::Technology GetTechnology() const
     {
         return settings.boardType < 0x80 ? devicedriver::Technology::Usb : devicedriver::Technology::Network;

@@ -1,5 +1,6 @@
 // The image sensors of the simulated cameras: register files that behave like the chip.
 #pragma once
+#include "formats/sensors.h"
 #include <cstdint>
 #include <memory>
 #include <span>
@@ -53,9 +54,7 @@ public:
 
 // A camera model: what is known of it without asking it.
 struct Model {
-    uint16_t firstId, lastId; // odd ids above 12 are colour sensors
-    const char *name;
-    uint16_t width, height;
+    const formats::SensorType &type;
     double red, blue; // gains that make grey grey
     std::unique_ptr<Chip> (*make)(const Model &, bool color);
     uint32_t features = 0x2;   // of its boards, one bit each: colour gains

@@ -121,14 +121,26 @@ private:
 
 template <const Map &map> std::unique_ptr<Chip> Make(const Model &model, bool color)
 {
-    return std::make_unique<Imx>(map, std::atoi(model.name), color);
+    return std::make_unique<Imx>(map, std::atoi(model.type.number), color);
 }
+
+template <const Map &map> constexpr Model Row(std::string_view name, double red, double blue)
+{
+    // Colour gains, subsampling by the board, which crops columns and lines too, partial readout.
+    constexpr uint32_t features = 0x818C2;
+    return {formats::SensorNamed(name), red, blue, Make<map>, features, true};
+}
+
+constexpr Model models[] = {
+    Row<first>("IMX174", 1.68, 2.03),  Row<imx178>("IMX178", 1.97, 1.93), Row<first>("IMX249", 1.68, 2.03),
+    Row<second>("IMX250", 1.76, 2.32), Row<second>("IMX252", 1.76, 2.32), Row<second>("IMX253", 1.60, 2.40),
+    Row<second>("IMX255", 1.60, 2.40), Row<second>("IMX264", 1.76, 2.32), Row<second>("IMX265", 1.76, 2.32),
+    Row<second>("IMX267", 1.60, 2.40), Row<second>("IMX273", 1.48, 2.36), Row<second>("IMX287", 1.48, 2.36),
+    Row<imx290>("IMX290", 1.65, 2.06), Row<second>("IMX304", 1.60, 2.40),
+};
 
 } // namespace
 
-std::unique_ptr<Chip> MakeImx1(const Model &model, bool color) { return Make<first>(model, color); }
-std::unique_ptr<Chip> MakeImx2(const Model &model, bool color) { return Make<second>(model, color); }
-std::unique_ptr<Chip> MakeImx178(const Model &model, bool color) { return Make<imx178>(model, color); }
-std::unique_ptr<Chip> MakeImx290(const Model &model, bool color) { return Make<imx290>(model, color); }
+std::span<const Model> ImxModels() { return models; }
 
 } // namespace simulation

@@ -197,8 +197,12 @@ private:
     double regulatedShutter = 480, regulatedGain = 16;
 };
 
+std::unique_ptr<Chip> Make(const Model &, bool color) { return std::make_unique<Mt9v022>(color); }
+
+constexpr Model models[] = {{formats::SensorNamed("MT9V022"), 1.52, 1.28, Make}};
+
 } // namespace
 
-std::unique_ptr<Chip> MakeMt9v022(const Model &, bool color) { return std::make_unique<Mt9v022>(color); }
+std::span<const Model> Mt9v022Models() { return models; }
 
 } // namespace simulation

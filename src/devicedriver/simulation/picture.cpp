@@ -54,8 +54,8 @@ private:
 class Recording final : public Picture {
 public:
     Recording(const Format &format, const Model &model, const std::string &path, size_t frames)
-        : format(format), rowBytes(model.width * format.SampleBytes()), file(path, std::ios::binary),
-          frames(frames), samples(rowBytes * model.height)
+        : format(format), rowBytes(model.type.width * format.SampleBytes()), file(path, std::ios::binary),
+          frames(frames), samples(rowBytes * model.type.height)
     {
     }
     void Draw(uint8_t *pixels, uint32_t frame) override
@@ -78,9 +78,9 @@ private:
 std::unique_ptr<Picture> OpenRecording(Format format, const Model &model, const std::string &path)
 {
     // The library may want a little more than a frame of the file has.
-    format.width = std::min(format.width, model.width - format.left);
-    format.height = std::min(format.height, model.height - format.top);
-    const size_t frameBytes = size_t(model.width) * model.height * format.SampleBytes();
+    format.width = std::min(format.width, model.type.width - format.left);
+    format.height = std::min(format.height, model.type.height - format.top);
+    const size_t frameBytes = size_t(model.type.width) * model.type.height * format.SampleBytes();
     std::error_code unreadable;
     const uintmax_t bytes = std::filesystem::file_size(path, unreadable);
     if (!unreadable && bytes >= frameBytes && format.width > 0 && format.height > 0)

@@ -53,9 +53,9 @@ std::optional<Color> Shade(const Scene::Ball &ball, const Color &surface, float 
 } // namespace
 
 Scene::Scene(const Model &model, bool color)
-    : width(model.width + beyond), height(model.height + beyond), color(color), unit(model.height),
-      red(static_cast<float>(1 / model.red)), blue(static_cast<float>(1 / model.blue)),
-      light(size_t(width) * height)
+    : width(model.type.width + beyond), height(model.type.height + beyond), color(color),
+      unit(model.type.height), red(static_cast<float>(1 / model.red)),
+      blue(static_cast<float>(1 / model.blue)), light(size_t(width) * height)
 {
     PaintRoom();
     PaintChart();

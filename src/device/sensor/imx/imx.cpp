@@ -32,7 +32,7 @@ std::array<ClockTable, 2> ReadClocks(const ImxModel &row, const BoardFacts &fact
 
 std::unique_ptr<Sensor> MakeImx(uint16_t id, Board &board)
 {
-    const auto found = std::ranges::find(Models(), id & ~1, &ImxModel::monoId);
+    const auto found = std::ranges::find_if(Models(), [id](auto &row) { return row.common.type.Has(id); });
     return found == Models().end() ? nullptr : std::make_unique<ImxSensor>(*found, id, board);
 }
 
@@ -92,7 +92,7 @@ void ImxSensor::CheckIdentity()
     const uint32_t low = chip.Read(map.identity), high = chip.Read(map.identity + 1);
     const uint32_t number = (high & 0x7F) << 2 | low >> 6;
     const bool isColor = !(high & 0x80);
-    Require(std::to_string(number) == model.number && isColor == IsColor(), error::sensorInitialization);
+    Require(std::to_string(number) == model.type.number && isColor == IsColor(), error::sensorInitialization);
 }
 
 void ImxSensor::SetDataPath(bool on)
@@ -238,7 +238,7 @@ void ImxSensor::SetSubsampling(ModeWord mode)
 
 int ImxSensor::LeastHeight() const
 {
-    if (row.leastHeight && !state.merged.mode) return row.leastHeight;
+    if (model.areas.least.height > 2 && !state.merged.mode) return model.areas.least.height;
     if (!IsColor()) return 2;
     if (row.leastMergedColor && state.merged.mode) return row.leastMergedColor;
     return formats::LayoutOf(board.ColorMode()).raw ? 2 : 4;
@@ -248,11 +248,11 @@ AoiLimits ImxSensor::Limits() const
 {
     const auto [x, y] = FactorsOf(binning, subsampling);
     const int height = state.merged.mode ? MergedImageHeight() : model.size.height;
-    AoiLimits limits;
-    limits.positionStep = {row.positionStep, 2};
-    limits.sizeStep = {subsampling.FactorX() > 1 ? row.skippedStep : 8, 2};
+    AoiLimits limits = model.areas;
+    if (subsampling.FactorX() > 1) limits.sizeStep.width = row.skippedStep;
     limits.most = {RoundDown(model.size.width / x, limits.sizeStep.width), RoundDown(height / y, 2)};
-    limits.least = {std::max(16, RoundDown(row.leastWidth / subsampling.FactorX() + 3, 4)), LeastHeight()};
+    limits.least = {std::max(16, RoundDown(limits.least.width / subsampling.FactorX() + 3, 4)),
+                    LeastHeight()};
     return limits;
 }
 
@@ -294,8 +294,8 @@ std::vector<ImageFormat> ImxSensor::Formats() const
         const Size size = FindFormat(number, whole).size;
         if (size.width > whole.width || size.height > whole.height) continue;
         const int x = (whole.width - size.width) / 2, y = (whole.height - size.height) / 2;
-        formats.push_back(
-            {number, RoundDown(x, row.positionStep), RoundDown(y, 2), 0, ModeWord::Of(factor, factor).bits});
+        formats.push_back({number, RoundDown(x, model.areas.positionStep.width), RoundDown(y, 2), 0,
+                           ModeWord::Of(factor, factor).bits});
     }
     return formats;
 }

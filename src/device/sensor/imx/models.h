@@ -126,7 +126,6 @@ enum class OutputWidth : uint8_t { none, unbinned, unreduced, twice };
 // The defaults are those of most sensors of the second generation.
 struct ImxModel {
     Model common;
-    uint16_t monoId; // the colour variant has the next one
     const RegisterMap *map;
 
     // Start-up values. A patch replaces some values of its list.
@@ -166,10 +165,8 @@ struct ImxModel {
     double longestFrame = 1;                                    // s
 
     // Picture.
-    int positionStep = 4;                  // of columns
-    int skippedStep = 4;                   // of the width, while columns are skipped
-    int leastWidth = 256, leastHeight = 0; // 0: as the colour mode wants
-    uint8_t leastMergedColor = 0;          // lines of a frame that is one of an image; 0: the same
+    int skippedStep = 4;          // of the width, while columns are skipped
+    uint8_t leastMergedColor = 0; // lines of a frame that is one of an image; 0: the same
     uint32_t monoBinning = 1, subsampling = 1;
     uint8_t areas = 0; // that can be read out in one frame
     Size leastArea = {8, 2};

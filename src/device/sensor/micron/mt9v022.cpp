@@ -23,11 +23,10 @@ constexpr ExtendedRegister extended[] = {
 // clang-format on
 
 constexpr MicronModel mt9v022{
-    .common = {.number = "022",
-               .size = {752, 480},
-               .pixelSize = 600,
+    .common = {.type = formats::SensorNamed("MT9V022"),
                .extraColumns = 1,
                .standardGains = {0, 13, 0, 7},
+               .blackLevelKinds = {.switches = true},
                .automaticBlackLevel = true,
                .testImages = levelImage | 0x1F,
                .plainTestImages = true,
@@ -48,13 +47,11 @@ constexpr MicronModel mt9v022{
     .extended = extended,
 };
 
-constexpr uint16_t ids[] = {18, 19, 24, 25, 34, 35, 82, 83, 534};
-
 } // namespace
 
 std::unique_ptr<Sensor> MakeMt9v022(uint16_t id, Board &board)
 {
-    return std::ranges::count(ids, id) ? std::make_unique<Mt9v022>(id, board) : nullptr;
+    return mt9v022.common.type.Has(id) ? std::make_unique<Mt9v022>(id, board) : nullptr;
 }
 
 Mt9v022::Mt9v022(uint16_t id, Board &board) : MicronSensor(mt9v022, id, board) {}

@@ -1,0 +1,64 @@
+// The one table of sensors: which ids there are, what they are called and what pictures they make. The
+// library's row of a model and that of its simulation both begin with a line of it.
+#pragma once
+#include "formats/formats.h"
+#include <algorithm>
+#include <array>
+#include <string_view>
+
+namespace formats {
+
+struct SensorType {
+    using Ids = std::array<uint16_t, 12>; // the unused ones are 0
+
+    std::string_view name; // of the chip
+    const char *number;    // in the camera's name
+    int width, height;
+    uint16_t pixelSize; // 1/100 µm
+    Ids mono = {}, bayer = {};
+    Ids infrared = {}; // mono sensors that see further into it
+    Ids finished = {}; // the camera makes the colours
+
+    bool Has(uint16_t id) const { return In(mono, id) || In(infrared, id) || ColorOf(id) != ColorKind::Mono; }
+    ColorKind ColorOf(uint16_t id) const
+    {
+        return In(bayer, id) ? ColorKind::Bayer : In(finished, id) ? ColorKind::YCbCr : ColorKind::Mono;
+    }
+    // With which the camera's name ends.
+    const char *VariantOf(uint16_t id) const
+    {
+        return In(infrared, id) ? "NIR" : ColorOf(id) == ColorKind::Mono ? "M" : "C";
+    }
+
+private:
+    static bool In(const Ids &ids, uint16_t id) { return id != 0 && std::ranges::count(ids, id) != 0; }
+};
+
+// clang-format off
+inline constexpr SensorType sensorTypes[] = {
+    {"MT9V022", "022",  752,  480, 600, {18, 24, 34, 82, 534}, {19, 25, 35, 83}},
+
+    {"IMX174",  "174", 1936, 1216, 586, {538}, {539}},
+    {"IMX178",  "178", 3088, 2076, 240, {566}, {567}},
+    {"IMX249",  "249", 1936, 1216, 586, {550}, {551}},
+    {"IMX250",  "250", 2456, 2054, 345, {560}, {561}},
+    {"IMX252",  "252", 2056, 1542, 345, {570}, {571}},
+    {"IMX253",  "253", 4104, 3006, 345, {578}, {579}},
+    {"IMX255",  "255", 4104, 2174, 345, {576}, {577}},
+    {"IMX264",  "264", 2456, 2054, 345, {562}, {563}},
+    {"IMX265",  "265", 2056, 1542, 345, {568}, {569}},
+    {"IMX267",  "267", 4104, 2174, 345, {574}, {575}},
+    {"IMX273",  "273", 1448, 1086, 345, {582}, {583}},
+    {"IMX287",  "287",  720,  540, 345, {592}, {593}},
+    {"IMX290",  "290", 1936, 1096, 290, {564}, {565}},
+    {"IMX304",  "304", 4104, 3006, 345, {580}, {581}},
+};
+// clang-format on
+
+// For constant rows: a name that the table lacks doesn't compile.
+constexpr const SensorType &SensorNamed(std::string_view name)
+{
+    return sensorTypes[std::ranges::find(sensorTypes, name, &SensorType::name) - sensorTypes];
+}
+
+} // namespace formats
