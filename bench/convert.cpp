@@ -1,103 +1,161 @@
 // What conversions cost: a frame of 5 megapixels, on each instruction-set level, on one thread and on all.
-// "copies" is the time as a multiple of a plain copy of the same picture.
+// Each takes turns with a plain copy of the same picture and, where it has the like, with OpenCV at its own
+// best level. "copies" and "of_opencv" are the best time as a multiple of theirs.
 #include "device/renderer/convert.h"
+#include "device/renderer/edges.h"
+#include "device/renderer/plan.h"
 #include "device/renderer/tables.h"
-#include <algorithm>
+#include "vexo.h"
 #include <benchmark/benchmark.h>
 #include <chrono>
-#include <cstring>
 #include <memory>
-#include <random>
+#include <opencv2/imgproc.hpp>
 #include <string>
-#include <vector>
 
-using namespace formats;
 using namespace renderer;
 
 namespace {
 
 constexpr int width = 2448, height = 2048;
 
-struct Kind {
+using Rival = void(const cv::Mat &frame, cv::Mat &picture);
+template <int code> void Colors(const cv::Mat &frame, cv::Mat &picture)
+{
+    cv::cvtColor(frame, picture, code);
+}
+void Narrow(const cv::Mat &frame, cv::Mat &picture) { frame.convertTo(picture, CV_8U, 1.0 / 16); }
+template <int code> void NarrowColors(const cv::Mat &frame, cv::Mat &picture)
+{
+    static cv::Mat narrow;
+    Narrow(frame, narrow);
+    cv::cvtColor(narrow, picture, code);
+}
+
+enum Extra { plain, tones, mirrored, sharpened };
+constexpr uint32_t halfPixel = 1, gradient = 2; // Bayer modes
+
+constexpr struct Kind {
     const char *name;
-    Filter filter;
-    Tone tone;
-    Layout layout;
-    int bits, elements, bytes; // of a pixel
-    Grey grey = Grey::None;
-};
-constexpr Kind kinds[] = {
-    {"BGR8 half-pixel", Filter::HalfPixel, Tone::None, Layout::Bytes, 8, 3, 3}, // what a camera starts with
-    {"BGR8 gradient", Filter::Gradient, Tone::None, Layout::Bytes, 8, 3, 3},
-    {"BGR8 half-pixel, curves and matrix", Filter::HalfPixel, Tone::Color, Layout::Bytes, 8, 3, 3},
-    {"BGR8 gradient, curves and matrix", Filter::Gradient, Tone::Color, Layout::Bytes, 8, 3, 3},
-    {"BGRA8 half-pixel", Filter::HalfPixel, Tone::None, Layout::Bytes, 8, 4, 4},
-    {"BGR565", Filter::HalfPixel, Tone::None, Layout::Rgb565, 8, 1, 2},
-    {"Mono8 gradient", Filter::Gradient, Tone::None, Layout::Grey, 8, 1, 1, Grey::Weighted},
-    {"UYVY half-pixel", Filter::HalfPixel, Tone::None, Layout::Uyvy, 8, 2, 2},
-    {"BGR10 gradient", Filter::Gradient, Tone::None, Layout::Words, 10, 3, 6},
-    {"BGR10 gradient, curves and matrix", Filter::Gradient, Tone::Color, Layout::Words, 10, 3, 6},
-    {"BGR12 gradient", Filter::Gradient, Tone::None, Layout::Words, 12, 3, 6},
-    {"BGR12 gradient, curves and matrix", Filter::Gradient, Tone::Color, Layout::Words, 12, 3, 6},
-    {"Packed 10 bits, gradient", Filter::Gradient, Tone::None, Layout::Packed10, 12, 1, 4},
-    {"BGR8 from mono", Filter::Same, Tone::None, Layout::Bytes, 8, 3, 3},
+    PixelType from;
+    uint32_t colorMode, bayerMode;
+    Rival *rival = nullptr;
+    Extra extra = plain;
+} kinds[] = {
+    // What a camera starts with.
+    {"BGR8 half-pixel", PixelType::BayerRG8, VX_CM_BGR8_PACKED, halfPixel, Colors<cv::COLOR_BayerBG2BGR>},
+    {"BGR8 gradient", PixelType::BayerRG8, VX_CM_BGR8_PACKED, gradient, Colors<cv::COLOR_BayerBG2BGR_EA>},
+    {"BGR8 from 12 bits", PixelType::BayerRG12, VX_CM_BGR8_PACKED, halfPixel,
+     NarrowColors<cv::COLOR_BayerBG2BGR>},
+    {"BGRA8 half-pixel", PixelType::BayerRG8, VX_CM_BGRA8_PACKED, halfPixel, Colors<cv::COLOR_BayerBG2BGRA>},
+    {"BGR12 gradient", PixelType::BayerRG12, VX_CM_BGR12_UNPACKED, gradient,
+     Colors<cv::COLOR_BayerBG2BGR_EA>},
+    {"Mono8 half-pixel", PixelType::BayerRG8, VX_CM_MONO8, halfPixel, Colors<cv::COLOR_BayerBG2GRAY>},
+    {"Mono8 from mono of 12 bits", PixelType::Mono12, VX_CM_MONO8, halfPixel, Narrow},
+    {"BGR8 from mono", PixelType::Mono8, VX_CM_BGR8_PACKED, halfPixel, Colors<cv::COLOR_GRAY2BGR>},
+    {"BGRA8 from mono", PixelType::Mono8, VX_CM_BGRA8_PACKED, halfPixel, Colors<cv::COLOR_GRAY2BGRA>},
+    {"BGR8 half-pixel, mirrored", PixelType::BayerRG8, VX_CM_BGR8_PACKED, halfPixel, nullptr, mirrored},
+    {"BGR8 half-pixel, sharpened", PixelType::BayerRG8, VX_CM_BGR8_PACKED, halfPixel, nullptr, sharpened},
+    {"BGR8 half-pixel, curves and matrix", PixelType::BayerRG8, VX_CM_BGR8_PACKED, halfPixel, nullptr, tones},
+    {"BGR8 gradient, curves and matrix", PixelType::BayerRG8, VX_CM_BGR8_PACKED, gradient, nullptr, tones},
+    {"BGR10 gradient, curves and matrix", PixelType::BayerRG10, VX_CM_BGR10_UNPACKED, gradient, nullptr,
+     tones},
+    {"BGR12 gradient, curves and matrix", PixelType::BayerRG12, VX_CM_BGR12_UNPACKED, gradient, nullptr,
+     tones},
+    {"BGR565", PixelType::BayerRG8, VX_CM_BGR565_PACKED, halfPixel},
+    {"Mono8 gradient", PixelType::BayerRG8, VX_CM_MONO8, gradient},
+    {"UYVY half-pixel", PixelType::BayerRG8, VX_CM_UYVY_PACKED, halfPixel},
+    {"Packed 10 bits, gradient", PixelType::BayerRG12, VX_CM_BGR10_PACKED, gradient},
 };
 
-double MillisecondsOfCopy(std::vector<uint8_t> &target)
-{
-    const std::vector<uint8_t> source(target.size(), 1);
-    double best = 1e9;
-    for (int i = 0; i < 50; i++) {
-        const auto start = std::chrono::steady_clock::now();
-        std::memcpy(target.data(), source.data(), source.size());
-        benchmark::DoNotOptimize(target.data());
-        const std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - start;
-        best = std::min(best, time.count());
+// What the engine does with a frame, at a level of our choice.
+class Conversion {
+public:
+    Conversion(const Kind &kind, const Level &level, bool parallel) : kind(kind), level(level)
+    {
+        const PixelLayout &from = LayoutOf(Find(kind.from)->colorMode), &to = LayoutOf(kind.colorMode);
+        frame.create(height, width, from.elementBytes == 1 ? CV_8U : CV_16U);
+        cv::randu(frame, 0, 1 << from.bits[0]);
+        const int depth = to.elementBytes == 1 ? CV_8U : to.elementBytes == 2 ? CV_16U : CV_32S;
+        picture.create(height, width, CV_MAKETYPE(depth, to.elements));
+
+        const bool mono = kind.from == PixelType::Mono8 || kind.from == PixelType::Mono12,
+                   toned = kind.extra == tones;
+        plan = MakePlan({kind.from, mono ? ColorKind::Mono : ColorKind::Bayer, kind.colorMode, kind.bayerMode,
+                         toned, toned, false},
+                        level);
+        Fill(*tables,
+             toned ? ToneSettings{.gamma = 1.5, .matrix = {1.4, -0.3, -0.1, -0.2, 1.5, -0.3, 0, -0.4, 1.4}}
+                   : ToneSettings{});
+        strips.Cut(width, height, parallel);
+        preparation.Begin({frame.data, frame.step, width, height, from}, {.bits = plan.bits}, level);
     }
-    return best;
-}
+
+    void operator()()
+    {
+        const auto pitch = static_cast<ptrdiff_t>(picture.step);
+        if (plan.copy) return CopyFrame(preparation, picture.data, pitch, false, strips);
+        Run({.target = picture.data,
+             .targetPitch = pitch,
+             .width = width,
+             .height = height,
+             .filter = plan.filter,
+             .tone = plan.tone,
+             .grey = plan.grey,
+             .layout = plan.layout,
+             .bits = plan.bits,
+             .elements = picture.channels(),
+             .redFirst = false,
+             .mirrored = kind.extra == mirrored,
+             .statistics = false,
+             .step = plan.step,
+             .tables = *tables},
+            preparation, level, strips);
+        if (kind.extra == sharpened)
+            edges.Apply({picture.data, picture.step, width, height, kind.colorMode}, 9, level, strips);
+    }
+
+    cv::Mat frame, picture;
+
+private:
+    const Kind &kind;
+    const Level &level;
+    Plan plan;
+    const std::unique_ptr<ToneTables> tables = std::make_unique<ToneTables>();
+    Strips strips;
+    FramePreparation preparation;
+    EdgeEnhancement edges;
+};
+
+// The best of many runs is the one that nobody disturbed. Each is timed after one of its own, so that no
+// contestant finds the caches and the processors as another left them.
+struct Best {
+    double seconds = 1e9;
+
+    template <class Work> double Time(Work &&work)
+    {
+        work();
+        const auto start = std::chrono::steady_clock::now();
+        work();
+        const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
+        seconds = std::min(seconds, time.count());
+        return time.count();
+    }
+};
 
 void Measure(benchmark::State &state, const Kind &kind, const Level &level, bool parallel)
 {
-    const ToneSettings settings{.gamma = 1.5, .matrix = {1.4, -0.3, -0.1, -0.2, 1.5, -0.3, 0, -0.4, 1.4}};
-    const auto tables = std::make_unique<ToneTables>();
-    Fill(*tables, settings);
-    std::vector<uint16_t> samples(size_t(width) * height);
-    std::minstd_rand random;
-    for (uint16_t &sample : samples) sample = random() & ((1 << kind.bits) - 1);
-    std::vector<uint8_t> source(samples.size() * (kind.bits > 8 ? 2 : 1)),
-        target(samples.size() * kind.bytes);
-    if (kind.bits > 8)
-        std::memcpy(source.data(), samples.data(), source.size());
-    else
-        std::ranges::copy(samples, source.begin());
-
-    const Job job{.source = source.data(),
-                  .sourcePitch = ptrdiff_t(source.size() / height),
-                  .target = target.data(),
-                  .targetPitch = width * kind.bytes,
-                  .width = width,
-                  .height = height,
-                  .filter = kind.filter,
-                  .tone = kind.tone,
-                  .grey = kind.grey,
-                  .layout = kind.layout,
-                  .bits = kind.bits,
-                  .elements = kind.elements,
-                  .redFirst = false,
-                  .mirrored = false,
-                  .statistics = false,
-                  .step = kind.layout == Layout::Uyvy ? 0 : level.registerBytes / (kind.bits > 8 ? 2 : 1),
-                  .tables = *tables};
-    double best = 1e9;
+    Conversion conversion(kind, level, parallel);
+    cv::setNumThreads(parallel ? Seats() : 1);
+    const cv::Mat original = conversion.picture.clone();
+    Best ours, copy, rival;
     for (auto _ : state) {
-        const auto start = std::chrono::steady_clock::now();
-        Run(job, level, parallel);
-        const std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - start;
-        best = std::min(best, time.count());
+        state.SetIterationTime(ours.Time(conversion));
+        copy.Time([&] { original.copyTo(conversion.picture); });
+        if (kind.rival) rival.Time([&] { kind.rival(conversion.frame, conversion.picture); });
     }
-    state.counters["best_ms"] = best;
-    state.counters["copies"] = best / MillisecondsOfCopy(target);
+    state.counters["best_ms"] = 1000 * ours.seconds;
+    state.counters["copies"] = ours.seconds / copy.seconds;
+    if (kind.rival) state.counters["of_opencv"] = ours.seconds / rival.seconds;
 }
 
 const bool registered = [] {
@@ -108,8 +166,8 @@ const bool registered = [] {
                     std::string(kind.name) + "/" + level.name + (parallel ? "/all threads" : "/one thread");
                 benchmark::RegisterBenchmark(name.c_str(), Measure, kind, level, parallel)
                     ->Unit(benchmark::kMillisecond)
-                    ->UseRealTime()
-                    ->MinTime(0.2);
+                    ->UseManualTime()
+                    ->Iterations(30);
             }
     return true;
 }();

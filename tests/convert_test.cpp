@@ -2,6 +2,7 @@
 #include "core/errors.h"
 #include "core/jpeg.h"
 #include "device/renderer/engine.h"
+#include "vexo.h"
 #include <algorithm>
 #include <gtest/gtest.h>
 #include <numeric>
@@ -216,6 +217,31 @@ TEST_F(Engine, SharpensEdges)
         picture.Run(engine);
         EXPECT_EQ(picture.target[0], c.value);
         EXPECT_EQ(picture.target[picture.target.size() / 2], c.value - 1) << c.colorMode;
+    }
+}
+
+// Each thread prepares the lines of its strips, and their neighbours, in a room of its own.
+TEST(ThreadsEngine, PreparesStripsAsAWholeFrame)
+{
+    constexpr int width = 401, height = 333;
+    std::minstd_rand random;
+    Words wide(width * height);
+    Bytes narrow(wide.size());
+    for (size_t i = 0; i < wide.size(); i++) {
+        wide[i] = random() & 4095;
+        const bool red = i / width % 2 == 0 && i % width % 2 == 0;
+        narrow[i] = std::min((wide[i] >> 4) * (red ? 2 : 1), 255);
+    }
+    for (const uint32_t colorMode : {VX_CM_BGRA8_PACKED, VX_CM_SENSOR_RAW8}) {
+        Conversion<uint16_t, uint8_t> frame(width, height, wide, PixelType::BayerRG12, colorMode);
+        Conversion<uint8_t, uint8_t> prepared(width, height, narrow, PixelType::BayerRG8, colorMode);
+        prepared.image.parallel = false;
+        CEngine engine;
+        engine.SetBayerConversionMode(2);
+        engine.SetEdgeStrength(4);
+        prepared.Run(engine);
+        engine.SetSoftwareColorGains(2, 1, 1);
+        EXPECT_TRUE(frame.Run(engine) == prepared.target) << colorMode;
     }
 }
 

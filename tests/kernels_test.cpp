@@ -1,7 +1,9 @@
 // Every kind of conversion on every instruction-set level, compared with a plain calculation pixel by pixel.
 // All buffers have their exact size, so that the address sanitizer sees any step outside.
 #include "device/renderer/convert.h"
+#include "device/renderer/edges.h"
 #include "device/renderer/tables.h"
+#include "vexo.h"
 #include <algorithm>
 #include <cmath>
 #include <cstring>
@@ -41,7 +43,10 @@ int YCbCr(int component, const int *rgb)
 // The plain calculation.
 class Reference {
 public:
-    Reference(const Job &job, int registerBytes) : job(job), t(job.tables), registerBytes(registerBytes) {}
+    Reference(const RawFrame &frame, const Job &job, int registerBytes)
+        : frame(frame), job(job), t(job.tables), registerBytes(registerBytes)
+    {
+    }
 
     struct Rgb {
         int value[3];
@@ -65,7 +70,7 @@ private:
     {
         if (y < 0) y += 2;
         while (y >= job.height) y -= 2;
-        const uint8_t *line = job.source + y * job.sourcePitch;
+        const uint8_t *line = frame.pixels + y * frame.pitch;
         return job.bits == 8 ? line[x] : reinterpret_cast<const uint16_t *>(line)[x];
     }
 
@@ -194,26 +199,26 @@ private:
         return {{grey, grey, grey}};
     }
 
+    const RawFrame &frame;
     const Job &job;
     const ToneTables &t;
     const int registerBytes;
 };
 
 // Writes a pixel as the layout says.
-void Store(const Job &job, int y, int x, const int *rgb, bool vector)
+void Store(const Job &job, int y, int x, const int *rgb)
 {
     uint8_t *line = job.target + y * job.targetPitch;
     const int column = job.mirrored ? job.width - 1 - x : x;
     const int r = rgb[0], g = rgb[1], b = rgb[2],
               ordered[] = {job.redFirst ? r : b, g, job.redFirst ? b : r, 0};
     const auto word = [&](auto value) { std::memcpy(line + column * sizeof value, &value, sizeof value); };
-    const bool fourth = job.elements == 4 && vector && job.grey == Grey::None;
     switch (job.layout) {
     case Layout::Bytes:
-        for (int i = 0; i < 3 + fourth; i++) line[column * job.elements + i] = ordered[i];
+        for (int i = 0; i < job.elements; i++) line[column * job.elements + i] = ordered[i];
         return;
     case Layout::Words:
-        for (int i = 0; i < 3 + fourth; i++) {
+        for (int i = 0; i < job.elements; i++) {
             const auto value = static_cast<uint16_t>(ordered[i]);
             std::memcpy(line + (column * job.elements + i) * 2, &value, 2);
         }
@@ -263,11 +268,27 @@ constexpr Kind kinds[] = {
     {Layout::GreyUyvy, 8, 2, 2, Grey::Luma, 0},
 };
 
+RawFrame FrameOf(const uint8_t *samples, int width, int height, int bits)
+{
+    const uint8_t bytes = bits > 8 ? 2 : 1;
+    return {samples, size_t(width) * bytes, width, height, {PixelLayout::Grey, bytes, 1, {uint8_t(bits)}}};
+}
+
+Means Convert(const RawFrame &frame, const Job &job, const Level &level)
+{
+    FramePreparation preparation;
+    preparation.Begin(frame, {.bits = job.bits}, level);
+    Strips strips;
+    strips.Cut(job.width, job.height, false);
+    return Run(job, preparation, level, strips);
+}
+
 class Kernels : public testing::TestWithParam<Level> {
 protected:
     void Compare(const Kind &kind, Filter filter, Tone tone, const ToneTables &tables)
     {
-        const int width = Random(4, 4 + 3 * 64 + 9), height = Random(2, 9);
+        const int width = Random(4, 4 + 3 * 64 + 9),
+                  height = Random(2, 9) + (Random(0, 15) ? 0 : Strip::lines - 3);
         const size_t sampleBytes = kind.bits > 8 ? 2 : 1;
         const size_t sourceBytes = width * height * sampleBytes,
                      targetBytes = size_t(width) * height * kind.bytes;
@@ -283,9 +304,8 @@ protected:
         const auto start = [&](std::vector<uint8_t> &image) {
             return image.data() + (flip ? (height - 1) * pitch : 0);
         };
-        Job job{.source = source.get(),
-                .sourcePitch = ptrdiff_t(width * sampleBytes),
-                .target = start(expected),
+        const RawFrame frame = FrameOf(source.get(), width, height, kind.bits);
+        Job job{.target = start(expected),
                 .targetPitch = flip ? -pitch : pitch,
                 .width = width,
                 .height = height,
@@ -302,16 +322,16 @@ protected:
                         : kind.step >= 0       ? kind.step
                                                : GetParam().registerBytes / int(sampleBytes),
                 .tables = tables};
-        const Reference reference(job, GetParam().registerBytes);
+        const Reference reference(frame, job, GetParam().registerBytes);
         double sums[3] = {};
         for (int y = 0; y < height; y++)
             for (int x = 0; x < width; x++) {
                 const auto pixel = reference.Pixel(y, x);
-                Store(job, y, x, pixel.value, reference.IsVector(x));
+                Store(job, y, x, pixel.value);
                 for (int i = 0; i < 3; i++) sums[i] += pixel.value[i];
             }
         job.target = start(actual);
-        const Means means = renderer::Run(job, GetParam(), Random(0, 1));
+        const Means means = Convert(frame, job, GetParam());
         const auto differs = std::ranges::mismatch(expected, actual).in1 - expected.begin();
         ASSERT_EQ(size_t(differs), targetBytes)
             << GetParam().name << ": " << Describe(job) << ", pixel " << differs / kind.bytes;
@@ -358,6 +378,54 @@ TEST_P(Kernels, EqualThePlainCalculation)
     }
 }
 
+// Over the seam of two strips, and on lines longer than what is summed at a time.
+TEST_P(Kernels, SharpenAsThePlainCalculation)
+{
+    const struct {
+        uint32_t colorMode;
+        int width, bytes, bits, distance, planes = 1; // of a sample; bytes between two pixels
+        std::vector<int> firstBits = {0};
+    } cases[] = {
+        {VX_CM_BGR8_PACKED, 362, 1, 8, 3},
+        {VX_CM_RGB8_PLANAR, 21, 1, 8, 1, 3},
+        {VX_CM_MONO16, 37, 2, 16, 2},
+        {VX_CM_BGR12_UNPACKED, 37, 2, 12, 6},
+        {VX_CM_BGR10_PACKED, 37, 4, 10, 4, 1, {0, 10, 20}},
+    };
+    constexpr int height = Strip::lines + 3, strength = 9;
+    for (const auto &c : cases) {
+        const int pitch = c.width * c.distance, max = (1 << c.bits) - 1;
+        std::vector<uint8_t> before(size_t(c.planes) * height * pitch);
+        const auto fill = [&](std::vector<uint8_t> &picture, int at, auto sample) {
+            uint32_t element = 0;
+            for (const int first : c.firstBits) element |= sample(first) << first;
+            std::memcpy(&picture[at], &element, c.bytes);
+        };
+        for (int at = 0; at < std::ssize(before); at += c.bytes)
+            fill(before, at, [&](int) { return Random(0, max); });
+        std::vector<uint8_t> expected = before, actual = before;
+        for (int at = 0; at < std::ssize(before); at += c.bytes) {
+            const int x = at % pitch / c.distance, y = at / pitch % height;
+            if (x == 0 || y == 0 || x == c.width - 1 || y == height - 1) continue;
+            fill(expected, at, [&](int first) {
+                int64_t sum = 0;
+                for (int i = 0; i < 9; i++) {
+                    uint32_t element = 0;
+                    std::memcpy(&element, &before[at + (i / 3 - 1) * pitch + (i % 3 - 1) * c.distance],
+                                c.bytes);
+                    sum += int(element >> first & max) * (i == 4 ? strength + 8 : -1);
+                }
+                return int(std::clamp<int64_t>(sum * (65536 / strength - 1) >> 16, 0, max));
+            });
+        }
+        Strips strips;
+        strips.Cut(c.width, height, false);
+        EdgeEnhancement().Apply({actual.data(), size_t(pitch), c.width, height, c.colorMode}, strength,
+                                GetParam(), strips);
+        EXPECT_TRUE(actual == expected) << c.colorMode;
+    }
+}
+
 // A flat frame of two lines at one level: the target's samples, and the mean of red or grey.
 struct Flat {
     const char *level;
@@ -375,24 +443,23 @@ std::pair<std::vector<uint16_t>, double> ConvertFlat(const Flat &flat)
     std::vector<uint8_t> source(flat.width * 2 * sampleBytes);
     for (size_t i = 0; i < source.size(); i += sampleBytes) std::memcpy(&source[i], &flat.value, sampleBytes);
     std::vector<uint16_t> target(flat.width * flat.kind.bytes); // of two lines
-    const Means means = renderer::Run({.source = source.data(),
-                                       .sourcePitch = flat.width * sampleBytes,
-                                       .target = reinterpret_cast<uint8_t *>(target.data()),
-                                       .targetPitch = flat.width * flat.kind.bytes,
-                                       .width = flat.width,
-                                       .height = 2,
-                                       .filter = flat.filter,
-                                       .tone = Tone::None,
-                                       .grey = flat.kind.grey,
-                                       .layout = flat.kind.layout,
-                                       .bits = flat.kind.bits,
-                                       .elements = flat.kind.elements,
-                                       .redFirst = false,
-                                       .mirrored = false,
-                                       .statistics = true,
-                                       .step = level.registerBytes / sampleBytes,
-                                       .tables = *tables},
-                                      level, false);
+    const Means means = Convert(FrameOf(source.data(), flat.width, 2, flat.kind.bits),
+                                {.target = reinterpret_cast<uint8_t *>(target.data()),
+                                 .targetPitch = flat.width * flat.kind.bytes,
+                                 .width = flat.width,
+                                 .height = 2,
+                                 .filter = flat.filter,
+                                 .tone = Tone::None,
+                                 .grey = flat.kind.grey,
+                                 .layout = flat.kind.layout,
+                                 .bits = flat.kind.bits,
+                                 .elements = flat.kind.elements,
+                                 .redFirst = false,
+                                 .mirrored = false,
+                                 .statistics = true,
+                                 .step = level.registerBytes / sampleBytes,
+                                 .tables = *tables},
+                                level);
     return {target, flat.kind.grey == Grey::None ? means.red : means.overall};
 }
 

@@ -13,7 +13,7 @@ TEST(ThreadsWorkers, ServeManyCallersAtOnce)
         callers.emplace_back([] {
             for (int round = 0; round < 200; round++) {
                 std::vector<int> done(round);
-                InParallel(round, [&](int i) { done[i] = i; });
+                InParallel(round, [&](int i, int) { done[i] = i; });
                 for (int i = 0; i < round; i++) ASSERT_EQ(done[i], i);
             }
         });

@@ -11,14 +11,14 @@
 namespace {
 
 struct Batch {
-    const std::function<void(int)> &work;
+    const std::function<void(int, int)> &work;
     const int count;
     std::atomic<int> next = 0;
-    int helpers = 0; // at work on it; under the lock
+    int helpers = 0, seats = 1; // at work on it, and taken; under the lock
 
-    void Run()
+    void Run(int seat)
     {
-        for (int i; (i = next.fetch_add(1, std::memory_order_relaxed)) < count;) work(i);
+        for (int i; (i = next.fetch_add(1, std::memory_order_relaxed)) < count;) work(i, seat);
     }
 };
 
@@ -31,7 +31,7 @@ public:
         open.push_back(&batch);
         lock.unlock();
         wake.notify_all();
-        batch.Run();
+        batch.Run(0);
         lock.lock();
         std::erase(open, &batch);
         finished.wait(lock, [&] { return batch.helpers == 0; });
@@ -40,9 +40,8 @@ public:
 private:
     void Start()
     {
-        const int helpers = std::clamp(static_cast<int>(std::thread::hardware_concurrency()) - 1, 0, 15);
         try {
-            for (int i = 0; i < helpers; i++) std::thread([this] { Help(); }).detach();
+            for (int i = 1; i < Seats(); i++) std::thread([this] { Help(); }).detach();
         } catch (const std::system_error &) {
             // The process may have no more threads: fewer helpers serve too.
         }
@@ -59,8 +58,9 @@ private:
         for (;;) {
             wake.wait(lock, find);
             batch->helpers++;
+            const int seat = batch->seats++; // once: it leaves when nothing is left
             lock.unlock();
-            batch->Run();
+            batch->Run(seat);
             lock.lock();
             if (--batch->helpers == 0) finished.notify_all();
         }
@@ -74,7 +74,13 @@ private:
 
 } // namespace
 
-void InParallel(int count, const std::function<void(int)> &work)
+int Seats()
+{
+    static const int seats = std::clamp(static_cast<int>(std::thread::hardware_concurrency()), 1, 16);
+    return seats;
+}
+
+void InParallel(int count, const std::function<void(int, int)> &work)
 {
     static Workers &workers = *new Workers; // the helpers sleep until the process ends
     if (count <= 0) return;

@@ -3,6 +3,10 @@
 #pragma once
 #include <functional>
 
-// Runs work(0) to work(count - 1) on the calling thread and on the helpers, and returns when all are done.
-// Any number of threads may call it at once; they share the helpers. Work must not throw.
-void InParallel(int count, const std::function<void(int)> &work);
+// How many threads can work on one loop.
+int Seats();
+
+// Runs work(0, seat) to work(count - 1, seat) on the calling thread and on the helpers, and returns when all
+// are done. Each thread has a seat of its own, below Seats(). Any number of threads may call it at once; they
+// share the helpers. Work must not throw.
+void InParallel(int count, const std::function<void(int, int)> &work);

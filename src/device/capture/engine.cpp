@@ -284,10 +284,8 @@ void CCaptureEngine::DescribeFrames(FrameThread::Settings &settings) const
     conversion.area = picture.area;
     conversion.colorMode = picture.colorMode;
     conversion.lateLines = facts.lateLines;
-    // A small picture, or one that is only copied, is done before helpers have woken up.
-    constexpr int worthHelpers = 1 << 17; // pixels
-    conversion.parallel = picture.converter != renderer::converter::camera &&
-                          picture.area.Width() * picture.area.Height() >= worthHelpers;
+    // A picture that is only copied is done before helpers have woken up.
+    conversion.parallel = picture.converter != renderer::converter::camera;
 }
 
 // Cuts the memory for raw frames to the picture and tells the driver and the frame thread about it.

@@ -1,9 +1,8 @@
 // Edge enhancement: sharpens a finished picture. A sample gains its difference from its eight neighbours,
 // divided by the strength.
 #pragma once
-#include <cstddef>
-#include <cstdint>
-#include <vector>
+#include "device/renderer/levels.h"
+#include "device/renderer/strips.h"
 
 namespace renderer {
 
@@ -12,12 +11,20 @@ inline constexpr uint8_t edgeStrengths[] = {0, 32, 27, 18, 13, 9, 6, 4, 3, 2};
 
 class EdgeEnhancement {
 public:
+    struct Picture {
+        uint8_t *pixels;
+        size_t pitch;
+        int width, height;
+        uint32_t colorMode;
+    };
+
     // Strength 1 to 32; the smallest sharpens most. The outermost pixels stay as they are.
-    void Apply(uint8_t *pixels, size_t pitch, int width, int height, uint32_t colorMode, int strength,
-               bool parallel);
+    void Apply(const Picture &picture, int strength, const Level &level, Strips &strips);
 
 private:
-    std::vector<uint8_t> copy; // of the unsharpened picture
+    void SharpenPlane(const Picture &plane, int strength, const Level &level, Strips &strips);
+
+    std::vector<uint8_t> seams; // unsharpened: the line on each side of where two strips meet
 };
 
 } // namespace renderer

@@ -3,6 +3,7 @@
 #include "core/jpeg.h"
 #include "device/renderer/edges.h"
 #include "device/renderer/plan.h"
+#include "vexo.h"
 #include <algorithm>
 #include <cmath>
 #include <iterator>
@@ -43,8 +44,7 @@ void CheckTarget(const ImageDescriptor &image, const PixelLayout &layout)
 // The filters need a neighbour on each side.
 void CheckShape(const RawFrame &frame, Filter filter)
 {
-    const bool mosaic = filter == Filter::HalfPixel || filter == Filter::Gradient || filter == Filter::Cell;
-    Require(!mosaic || (frame.width >= 4 && frame.height >= 2));
+    Require(!IsMosaic(filter) || (frame.width >= 4 && frame.height >= 2));
     Require(filter != Filter::YCbCr || frame.width % 2 == 0);
 }
 
@@ -59,17 +59,6 @@ Target TargetOf(const ImageDescriptor &image)
         static_cast<ptrdiff_t>(image.colorMode & planar ? image.area.Width() : image.targetPitch);
     if (!image.flip) return {image.target, pitch};
     return {image.target + (image.area.Height() - 1) * pitch, -pitch};
-}
-
-void Copy(const RawFrame &frame, const Target &target, const ImageDescriptor &image)
-{
-    if (!(image.colorMode & planar))
-        return CopyFrame(frame, target.pixels, target.pitch, image.mirror, image.parallel);
-    // Three pictures of one byte a pixel follow each other.
-    const size_t bytes = size_t(frame.width) * frame.height;
-    for (int plane = 0; plane < 3; plane++)
-        CopyFrame({frame.pixels + plane * bytes, size_t(frame.width), frame.width, frame.height, LayoutOf(6)},
-                  target.pixels + plane * bytes, target.pitch, image.mirror, image.parallel);
 }
 
 void CopyCompressed(const ImageDescriptor &image)
@@ -125,6 +114,7 @@ Gains Balance(const Means &means, const Gains &current)
 struct CEngine::State {
     RawFrame FrameOf(const ImageDescriptor &image);
     RawFrame Decode(const ImageDescriptor &image);
+    void CopyPlanes(const ImageDescriptor &image);
     Means Convert(const ImageDescriptor &image, const EngineSettings &now, uint32_t flags);
     void BalanceWhite();
 
@@ -135,6 +125,7 @@ struct CEngine::State {
     std::mutex converting; // guards all that follows
     std::optional<ToneSettings> inTables;
     ToneTables tables;
+    Strips strips;
     FramePreparation preparation;
     EdgeEnhancement edges;
     std::vector<uint8_t> decoded; // of a JPEG frame
@@ -177,6 +168,19 @@ RawFrame CEngine::State::FrameOf(const ImageDescriptor &image)
     return {image.source, image.sourcePitch, width, height, layout};
 }
 
+// Three pictures of one byte a pixel follow each other.
+void CEngine::State::CopyPlanes(const ImageDescriptor &image)
+{
+    const int width = image.area.Width(), height = image.area.Height();
+    const size_t bytes = size_t(width) * height;
+    const Target target = TargetOf(image);
+    for (int plane = 0; plane < 3; plane++) {
+        preparation.Begin({image.source + plane * bytes, size_t(width), width, height, LayoutOf(VX_CM_MONO8)},
+                          {.bits = 8}, CurrentLevel());
+        CopyFrame(preparation, target.pixels + plane * bytes, target.pitch, image.mirror, strips);
+    }
+}
+
 Means CEngine::State::Convert(const ImageDescriptor &image, const EngineSettings &now, uint32_t flags)
 {
     const Level &level = CurrentLevel();
@@ -184,17 +188,18 @@ Means CEngine::State::Convert(const ImageDescriptor &image, const EngineSettings
         MakePlan({image.pixelType, image.sensorColor, image.colorMode, now.bayerMode, now.tones.CurvesOn(),
                   now.tones.MatrixOn(), now.whiteBalanceMode != whitebalance::off},
                  level);
-    const Repairs repairs = RepairsOf(image, now, plan.bits, flags);
-    const RawFrame frame = preparation.Prepare(FrameOf(image), repairs, image.parallel);
+    const RawFrame frame = FrameOf(image);
+    preparation.Begin(frame, RepairsOf(image, now, plan.bits, flags), level);
 
     const Target target = TargetOf(image);
     const PixelLayout &layout = LayoutOf(image.colorMode);
     const bool measured = now.imageStatistics && frame.layout.family == PixelLayout::Grey;
     const auto samples = [&] {
-        return measured ? MeansOf(frame, image.sensorColor != ColorKind::Mono) : Means{};
+        return measured ? MeansOf(preparation, image.sensorColor != ColorKind::Mono, strips) : Means{};
     };
     if (plan.copy) {
-        Copy(frame, target, image);
+        image.colorMode &planar ? CopyPlanes(image)
+                                : CopyFrame(preparation, target.pixels, target.pitch, image.mirror, strips);
         return samples();
     }
 
@@ -204,9 +209,7 @@ Means CEngine::State::Convert(const ImageDescriptor &image, const EngineSettings
         inTables = now.tones;
     }
     const bool cells = plan.filter == Filter::Cell;
-    const Job job{.source = frame.pixels,
-                  .sourcePitch = static_cast<ptrdiff_t>(frame.pitch),
-                  .target = target.pixels,
+    const Job job{.target = target.pixels,
                   .targetPitch = target.pitch,
                   .width = frame.width,
                   .height = frame.height,
@@ -221,7 +224,7 @@ Means CEngine::State::Convert(const ImageDescriptor &image, const EngineSettings
                   .statistics = now.imageStatistics || now.colorStatistics || cells,
                   .step = plan.step,
                   .tables = tables};
-    const Means means = Run(job, level, image.parallel);
+    const Means means = Run(job, preparation, level, strips);
     return layout.raw ? samples() : means;
 }
 
@@ -254,6 +257,8 @@ void CEngine::ConvertImage(const ImageDescriptor &image, uint32_t flags, const C
     const PixelLayout &layout = LayoutOf(image.colorMode);
     CheckTarget(image, layout);
     if (layout.family == PixelLayout::Jpeg) return CopyCompressed(image);
+    const int width = image.area.Width(), height = image.area.Height();
+    state->strips.Cut(width, height, image.parallel);
     Means means = state->Convert(image, now, flags);
     const auto mean = [](uint32_t sum, uint32_t count) { return count ? double(sum) / count : 0.0; };
     if (statistics && colorsKnown) {
@@ -270,8 +275,8 @@ void CEngine::ConvertImage(const ImageDescriptor &image, uint32_t flags, const C
             state->BalanceWhite();
     }
     if (now.edgeStrength != 0 && !layout.raw)
-        state->edges.Apply(image.target, image.targetPitch, image.area.Width(), image.area.Height(),
-                           image.colorMode, now.edgeStrength, image.parallel);
+        state->edges.Apply({image.target, image.targetPitch, width, height, image.colorMode},
+                           now.edgeStrength, CurrentLevel(), state->strips);
 }
 
 template <class Change> void CEngine::Set(Change change)

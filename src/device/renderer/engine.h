@@ -3,7 +3,7 @@
 #pragma once
 #include "core/geometry.h"
 #include "device/renderer/colormodes.h"
-#include "device/renderer/frame.h"
+#include "device/renderer/convert.h"
 #include "device/renderer/tables.h"
 #include <cstddef>
 #include <cstdint>

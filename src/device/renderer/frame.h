@@ -1,8 +1,8 @@
-// Raw frames before their conversion: what has to be repaired or unpacked goes into a copy, so that the frame
-// stays as it is. And frames that need no conversion.
+// Raw frames before their conversion. A line is repaired or unpacked when it is asked for, by the thread that
+// needs it; the frame stays as it is.
 #pragma once
 #include "device/renderer/colormodes.h"
-#include "device/renderer/convert.h"
+#include "device/renderer/levels.h"
 #include <array>
 #include <vector>
 
@@ -19,28 +19,35 @@ struct RawFrame {
 
 // What a frame needs before its conversion.
 struct Repairs {
-    bool unpack;    // three 10-bit pixels in 32 bits, line after line without gaps
-    bool lateLines; // the first byte of each line is missing
-    int bits;       // that are wanted of each sample
+    bool unpack = false;    // three 10-bit pixels in 32 bits, line after line without gaps
+    bool lateLines = false; // the first byte of each line is missing
+    int bits;               // that are wanted of each sample
     Gains gains = {1, 1, 1};
 };
 
 class FramePreparation {
 public:
-    // The frame itself when there is nothing to do.
-    RawFrame Prepare(const RawFrame &frame, const Repairs &repairs, bool parallel);
+    void Begin(const RawFrame &frame, const Repairs &repairs, const Level &level);
+
+    int Width() const { return frame.width; }
+    int Height() const { return frame.height; }
+    const PixelLayout &LineLayout() const { return layout; }
+    size_t RoomForLine() const { return room; } // in bytes; 0: the lines are right as they lie
+
+    // Line y of the picture: where it lies in the frame, or made in out. The spare line may be used on the
+    // way.
+    const uint8_t *Line(int y, uint8_t *out, uint8_t *spare) const;
 
 private:
-    void FillGains(const Repairs &repairs);
+    void FillGains();
 
-    std::vector<uint8_t> copy;
+    RawFrame frame = {};
+    Repairs repairs = {};
+    const Loops *loops = nullptr;
+    bool rescales = false, amplifies = false;
+    PixelLayout layout;
+    size_t room = 0;
     std::vector<uint16_t> gainOf[3]; // what becomes of each sample of a colour
 };
-
-// Copies a frame into an image of the same format. The pitch is negative when the picture is flipped.
-void CopyFrame(const RawFrame &frame, uint8_t *target, ptrdiff_t targetPitch, bool mirror, bool parallel);
-
-// The means of a frame's colours, or of a mono one's brightness.
-Means MeansOf(const RawFrame &frame, bool color);
 
 } // namespace renderer

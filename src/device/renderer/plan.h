@@ -1,7 +1,7 @@
 // Decides how a frame becomes a picture of a colour mode.
 #pragma once
 #include "device/renderer/colormodes.h"
-#include "device/renderer/convert.h"
+#include "device/renderer/levels.h"
 
 namespace renderer {
 

@@ -1,3 +1,3 @@
-#define VX_CONVERT ConvertAvx2
+#define VX_LOOPS avx2Loops
 #define VX_REGISTER 32
 #include "device/renderer/kernels/loops.h"

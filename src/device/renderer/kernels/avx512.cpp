@@ -1,3 +1,3 @@
-#define VX_CONVERT ConvertAvx512
+#define VX_LOOPS avx512Loops
 #define VX_REGISTER 64
 #include "device/renderer/kernels/loops.h"

@@ -102,9 +102,9 @@ INLINE void Interpolate(Chunk &c, int i, const Sample *const *row, int x, int wi
                              Pixel<filter, 1, 1, Low, High, Edge>(row, x, width)}};
     for (int a = 0; a < 2; a++)
         for (int b = 0; b < 2; b++) {
-            c.red[a][i + b] = cell[a][b].red;
-            c.green[a][i + b] = cell[a][b].green;
-            c.blue[a][i + b] = cell[a][b].blue;
+            c.red[a][i + b] = static_cast<uint16_t>(cell[a][b].red);
+            c.green[a][i + b] = static_cast<uint16_t>(cell[a][b].green);
+            c.blue[a][i + b] = static_cast<uint16_t>(cell[a][b].blue);
         }
 }
 
@@ -131,11 +131,10 @@ void Demosaic(Chunk &c, const Sample *const *rows, int x, int n, int width)
 
 template <class Sample> void Spread(Chunk &c, int a, const Sample *line, int n, int max)
 {
+    const auto highest = static_cast<Sample>(max);
 #pragma omp simd
-    for (int i = 0; i < n; i++) {
-        const int value = line[i] < max ? line[i] : max;
-        c.red[a][i] = c.green[a][i] = c.blue[a][i] = static_cast<uint16_t>(value);
-    }
+    for (int i = 0; i < n; i++)
+        c.red[a][i] = c.green[a][i] = c.blue[a][i] = line[i] < highest ? line[i] : highest;
 }
 
 void Separate(Chunk &c, int a, const uint8_t *line, int n)
@@ -158,9 +157,12 @@ void FromYCbCr(Chunk &c, int a, const uint8_t *line, int n)
         const int toRed = 89849 * cr, toGreen = -22020 * cb - 45744 * cr, toBlue = 113508 * cb;
         const auto put = [=](int at, int y) {
             const int luma = (y - 1 + (y > 127) + (y > 253)) * 65536; // stretches 1..254 to 0..255
-            red[at] = Limit((luma + toRed) >> 16, 0, 255);
-            green[at] = Limit((luma + toGreen) >> 16, 0, 255);
-            blue[at] = Limit((luma + toBlue) >> 16, 0, 255);
+            const auto color = [=](int added) {
+                return static_cast<uint16_t>(Limit((luma + added) >> 16, 0, 255));
+            };
+            red[at] = color(toRed);
+            green[at] = color(toGreen);
+            blue[at] = color(toBlue);
         };
         put(i, static_cast<int>(group >> 8 & 255));
         put(i + 1, static_cast<int>(group >> 24));

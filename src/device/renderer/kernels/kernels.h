@@ -16,6 +16,12 @@ enum class Filter : uint8_t {
     Bgr,       // finished colours
 };
 
+inline constexpr int neighbourLines = 2; // that the filters of a mosaic read above and below a line pair
+static constexpr bool IsMosaic(Filter filter)
+{
+    return filter >= Filter::HalfPixel && filter <= Filter::Cell;
+}
+
 // What happens to the colours then.
 enum class Tone : uint8_t {
     None,
@@ -54,10 +60,8 @@ struct ToneTables {
     uint32_t grey8[3][256], grey10[3][1024], grey12[3][4096];
 };
 
-// One area to convert. Pitches count bytes; the target's is negative when the picture is flipped.
+// One area to convert. The pitch counts bytes, and is negative when the picture is flipped.
 struct Job {
-    const uint8_t *source;
-    ptrdiff_t sourcePitch;
     uint8_t *target;
     ptrdiff_t targetPitch;
     int width, height;
@@ -81,8 +85,25 @@ struct Sums {
     uint64_t red = 0, green = 0, blue = 0;
 };
 
-// Each converts the lines from top, which is even, to below bottom.
-using Convert = Sums(const Job &, int top, int bottom);
-Convert ConvertPortable, ConvertSse41, ConvertAvx2, ConvertAvx512;
+// The samples of a line whose edges are enhanced: those of its elements from the second pixel to below the
+// end.
+struct EdgeJob {
+    int elementBytes, distance, end; // the distance is that of two pixels
+    int firstBit = 0, bits[3];       // of the samples that follow each other in an element; 0: no more
+    int strength;
+    uint16_t factor; // that divides by the strength, in 65536ths
+};
+
+struct Loops {
+    // n samples from so many bits to so many.
+    void (*rescale)(const uint8_t *line, uint8_t *out, int n, int from, int to);
+    // From top, which is even, to below bottom. The lines are whole pairs, after the places of their
+    // neighbours.
+    Sums (*convert)(const Job &, const uint8_t *const *lines, int top, int bottom);
+    // Own is a copy of the line that is written.
+    void (*sharpen)(const EdgeJob &, const uint8_t *above, const uint8_t *own, const uint8_t *below,
+                    uint8_t *out);
+};
+extern const Loops portableLoops, sse41Loops, avx2Loops, avx512Loops;
 
 } // namespace renderer

@@ -29,7 +29,8 @@ template <int size> struct Shuffles {
         for (int i = 0; i < 48; i++)
             for (int color = 0; color < 3; color++) {
                 const int element = i / size;
-                const uint8_t from = element % 3 == color ? element / 3 * size + i % size : 0x80;
+                const auto from =
+                    static_cast<uint8_t>(element % 3 == color ? element / 3 * size + i % size : 0x80);
                 at[i / 16][color][i % 16] = at[i / 16][color][i % 16 + 16] = from;
             }
     }
@@ -73,40 +74,65 @@ template <class Element> struct __attribute__((packed, may_alias)) Three {
     Element first, second, third;
 };
 
-// A pixel of four elements keeps its fourth one, or gets 0 there.
+// The fourth element of a pixel is 0.
 template <class Element, class Pixel>
-void Interleave(uint8_t *line, int elements, const uint16_t *const *colors, int n, bool clearFourth)
+void Interleave(uint8_t *line, int elements, const uint16_t *const *colors, int n)
 {
     const uint16_t *const first = colors[0], *const second = colors[1], *const third = colors[2];
     constexpr int bits = 8 * sizeof(Element);
-    if (elements == 4) {
-        const Pixel kept = clearFourth ? 0 : ~Pixel(0) << 3 * bits;
+    if (elements == 4)
         return Put<Pixel>(line, n, [=](int i) {
-            Pixel before;
-            __builtin_memcpy(&before, line + i * static_cast<int>(sizeof before), sizeof before);
-            return Pixel(first[i]) | Pixel(second[i]) << bits | Pixel(third[i]) << 2 * bits | (before & kept);
+            return Pixel(first[i]) | Pixel(second[i]) << bits | Pixel(third[i]) << 2 * bits;
         });
-    }
     auto *pixels = reinterpret_cast<Three<Element> *>(line);
     for (int i = InterleaveRegisters<Element>(line, colors, n); i < n; i++) {
-        pixels[i].first = first[i];
-        pixels[i].second = second[i];
-        pixels[i].third = third[i];
+        pixels[i].first = static_cast<Element>(first[i]);
+        pixels[i].second = static_cast<Element>(second[i]);
+        pixels[i].third = static_cast<Element>(third[i]);
     }
 }
 
+INLINE int PixelBytes(const Job &job)
+{
+    switch (job.layout) {
+    case Layout::Bytes:
+        return job.elements;
+    case Layout::Words:
+        return 2 * job.elements;
+    case Layout::Planes:
+        return 1;
+    case Layout::Packed10:
+        return 4;
+    case Layout::Grey:
+        return job.bits == 8 ? 1 : 2;
+    default:
+        return 2;
+    }
+}
+
+// Asks for the memory of a chunk's line ahead of time, so that its stores don't wait. As a function of its
+// own g++ finds it without effect, and drops it.
+INLINE void Announce(const Job &job, int y, int x)
+{
+    if (x >= job.width)
+        x = 0, y += 2;
+    else if (x <= -columns)
+        x = job.width - columns, y += 2;
+    const int bytes = PixelBytes(job);
+    const uintptr_t pixels = reinterpret_cast<uintptr_t>(job.target) + y * job.targetPitch + x * bytes;
+    for (int i = 0; i < columns * bytes; i += 64) __builtin_prefetch(reinterpret_cast<void *>(pixels + i), 1);
+}
+
 // n pixels to target line y, from target column x on.
-void Write(const Job &job, int y, int x, int n, const uint16_t *r, const uint16_t *g, const uint16_t *b,
-           bool clearFourth)
+void Write(const Job &job, int y, int x, int n, const uint16_t *r, const uint16_t *g, const uint16_t *b)
 {
     uint8_t *line = job.target + y * job.targetPitch;
     const uint16_t *const colors[] = {job.redFirst ? r : b, g, job.redFirst ? b : r};
     switch (job.layout) {
     case Layout::Bytes:
-        return Interleave<uint8_t, uint32_t>(line + x * job.elements, job.elements, colors, n, clearFourth);
+        return Interleave<uint8_t, uint32_t>(line + x * job.elements, job.elements, colors, n);
     case Layout::Words:
-        return Interleave<uint16_t, uint64_t>(line + 2 * x * job.elements, job.elements, colors, n,
-                                              clearFourth);
+        return Interleave<uint16_t, uint64_t>(line + 2 * x * job.elements, job.elements, colors, n);
     case Layout::Planes: // they follow each other without gaps
         for (const uint16_t *color : colors) {
             Put<uint8_t>(line + x, n, [=](int i) { return color[i]; });

@@ -1,8 +1,9 @@
-// The pixel loops of one instruction-set level. Each level's source includes this file with VX_CONVERT, the
-// name of its function, and VX_REGISTER, the bytes of its registers. No inline function of the standard
+// The pixel loops of one instruction-set level. Each level's source includes this file with VX_LOOPS, the
+// name of its loops, and VX_REGISTER, the bytes of its registers. No inline function of the standard
 // library is used in here: the linker might keep one level's copy for all.
 #pragma once
 #include "device/renderer/kernels/layouts.h"
+#include "device/renderer/kernels/samples.h"
 
 namespace renderer {
 namespace {
@@ -34,7 +35,7 @@ void Interpolate(Chunk &c, const uint16_t *const *row, int x, int n, const Job &
 
 template <class Sample> void Load(Chunk &c, const Sample *const *row, int x, int n, const Job &job)
 {
-    if (job.filter >= Filter::HalfPixel && job.filter <= Filter::Cell) return Interpolate(c, row, x, n, job);
+    if (IsMosaic(job.filter)) return Interpolate(c, row, x, n, job);
     for (int a = 0; a < 2; a++) {
         const Sample *line = row[2 + a];
         if constexpr (sizeof(Sample) == 1) {
@@ -51,15 +52,10 @@ template <class Sample> void Load(Chunk &c, const Sample *const *row, int x, int
     }
 }
 
-template <class Sample> Sums ConvertLinePair(const Job &job, int y)
+template <class Sample> Sums ConvertLinePair(const Job &job, const uint8_t *const *source, int y)
 {
-    const Sample *row[6];
-    for (int i = 0; i < 6; i++) { // a line beyond the area is the nearest line of its colours inside
-        int line = y + i - 2;
-        if (line < 0) line += 2;
-        while (line >= job.height) line -= 2;
-        row[i] = reinterpret_cast<const Sample *>(job.source + (line < 0 ? 0 : line) * job.sourcePitch);
-    }
+    const Sample *row[2 + 2 * neighbourLines];
+    for (const Sample *&line : row) line = reinterpret_cast<const Sample *>(*source++);
     const int lines = job.height - y < 2 ? 1 : 2;
     const int vectorEnd = job.step > 0 ? 2 + (job.width - 4) / job.step * job.step : 0;
     Sums sums;
@@ -68,6 +64,8 @@ template <class Sample> Sums ConvertLinePair(const Job &job, int y)
         const bool vector = x >= 2 && x < vectorEnd;
         const int end = vector ? vectorEnd : x == 0 && vectorEnd > 2 ? 2 : job.width;
         n = end - x < columns ? end - x : columns;
+        const int column = job.mirrored ? job.width - x - n : x;
+        for (int a = 0; a < lines; a++) Announce(job, y + a, job.mirrored ? column - columns : column + n);
         Load(c, row, x, n, job);
         Colorize(c, n, job, vector);
         if (job.statistics) {
@@ -82,26 +80,26 @@ template <class Sample> Sums ConvertLinePair(const Job &job, int y)
             Mirror(c.green, n);
             Mirror(c.blue, n);
         }
-        for (int a = 0; a < lines; a++)
-            Write(job, y + a, job.mirrored ? job.width - x - n : x, n, c.red[a], c.green[a], c.blue[a],
-                  vector && job.grey == Grey::None);
+        for (int a = 0; a < lines; a++) Write(job, y + a, column, n, c.red[a], c.green[a], c.blue[a]);
     }
     return sums;
 }
 
-} // namespace
-
-Sums VX_CONVERT(const Job &job, int top, int bottom)
+Sums Convert(const Job &job, const uint8_t *const *lines, int top, int bottom)
 {
     Sums sums;
-    for (int y = top; y < bottom; y += 2) {
-        const Sums pair =
-            job.bits == 8 ? ConvertLinePair<uint8_t>(job, y) : ConvertLinePair<uint16_t>(job, y);
+    for (int y = top; y < bottom; y += 2, lines += 2) {
+        const Sums pair = job.bits == 8 ? ConvertLinePair<uint8_t>(job, lines, y)
+                                        : ConvertLinePair<uint16_t>(job, lines, y);
         sums.red += pair.red;
         sums.green += pair.green;
         sums.blue += pair.blue;
     }
     return sums;
 }
+
+} // namespace
+
+const Loops VX_LOOPS = {Rescale, Convert, Sharpen};
 
 } // namespace renderer

@@ -1,3 +1,3 @@
-#define VX_CONVERT ConvertPortable
+#define VX_LOOPS portableLoops
 #define VX_REGISTER 16
 #include "device/renderer/kernels/loops.h"

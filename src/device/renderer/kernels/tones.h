@@ -216,7 +216,8 @@ void FixedMatrix(Chunk &c, int n, const Job &job)
     int16_t m[9];
     __builtin_memcpy(m, job.tables.matrixFixed, sizeof m);
     Each(c, n, [&](uint16_t &red, uint16_t &green, uint16_t &blue) {
-        const int16_t r = red << 7, g = green << 7, b = blue << 7;
+        const auto r = static_cast<int16_t>(red << 7), g = static_cast<int16_t>(green << 7),
+                   b = static_cast<int16_t>(blue << 7);
         const auto out = [&](int o) { // (v * factor + 128) >> 8, in the form that is one instruction
             const auto term = [](int16_t v, int16_t factor) {
                 return static_cast<int16_t>(((v * factor >> 14) + 1) >> 1);

@@ -1,0 +1,36 @@
+#include "device/renderer/levels.h"
+#include "core/settings.h"
+#include <algorithm>
+
+namespace renderer {
+
+std::span<const Level> Levels()
+{
+    static constexpr Level levels[] = {
+        {"portable", 0, &portableLoops, 0}, {"SSE2", 2, &portableLoops, 16}, // every 64-bit processor has it
+        {"SSE4.1", 5, &sse41Loops, 16},     {"AVX2", 9, &avx2Loops, 32},
+        {"AVX-512", 11, &avx512Loops, 64},
+    };
+    static const size_t count = [] { // the compiler's test asks processor and operating system
+        const bool sse41 = __builtin_cpu_supports("sse4.1");
+        const bool avx2 = sse41 && __builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma") &&
+                          __builtin_cpu_supports("bmi2");
+        const bool avx512 = avx2 && __builtin_cpu_supports("avx512f") && __builtin_cpu_supports("avx512bw") &&
+                            __builtin_cpu_supports("avx512dq") && __builtin_cpu_supports("avx512vl");
+        return 2 + sse41 + avx2 + avx512;
+    }();
+    return std::span(levels).first(count);
+}
+
+const Level &CurrentLevel()
+{
+    static const Level &level = []() -> const Level & {
+        const uint32_t setting = settings::ReadDword("ForceSimdInstructionSet").value_or(11);
+        const auto levels = Levels();
+        const auto above = std::ranges::find_if(levels, [=](const Level &l) { return l.setting > setting; });
+        return *(above - 1);
+    }();
+    return level;
+}
+
+} // namespace renderer

@@ -1,0 +1,51 @@
+// Work on a picture is done in strips of lines, on one thread or on all.
+#pragma once
+#include "core/workers.h"
+#include <algorithm>
+#include <cstdint>
+#include <vector>
+
+namespace renderer {
+
+struct Strip {
+    // Even, so that each begins with the same colours. Single lines cost twice the time on eight threads.
+    static constexpr int lines = 32;
+
+    int top, bottom;
+    uint8_t *room; // for what the thread makes on its way; it stays in the processor's cache
+};
+
+class Strips {
+public:
+    void Cut(int width, int height, bool parallel)
+    {
+        constexpr int64_t worthHelpers = 1 << 17; // fewer pixels are done before they have woken up
+        lines = height;
+        helped = parallel && Count() > 1 && int64_t(width) * height >= worthHelpers;
+    }
+    int Count() const { return (lines + Strip::lines - 1) / Strip::lines; }
+
+    // Calls work(strip) for each.
+    template <class Work> void ForEach(size_t roomBytes, const Work &work)
+    {
+        const size_t room = (roomBytes + sizeof(CacheLine) - 1) / sizeof(CacheLine);
+        rooms.resize(std::max(rooms.size(), room * (helped ? Seats() : 1)));
+        const auto one = [&](int i, int seat) {
+            work(Strip{i * Strip::lines, std::min(lines, (i + 1) * Strip::lines),
+                       reinterpret_cast<uint8_t *>(rooms.data() + seat * room)});
+        };
+        if (helped) return InParallel(Count(), std::cref(one));
+        for (int i = 0; i < Count(); i++) one(i, 0);
+    }
+
+private:
+    struct alignas(64) CacheLine {
+        uint8_t bytes[64];
+    };
+
+    int lines = 0;
+    bool helped = false;
+    std::vector<CacheLine> rooms;
+};
+
+} // namespace renderer
