@@ -14,6 +14,13 @@ void CheckWholeFrames(CDevice &camera)
     Require(!camera.Sensor().Chip().IsPartialReadout(), error::notSupported);
 }
 
+// Applications get to read VX_TRIGGER_LIVE only with the modes that always have it.
+int ToldTriggerMode(uint32_t mode)
+{
+    const int told = static_cast<int>(mode);
+    return told & (VX_TRIGGER_WHILE_LOW | VX_TRIGGER_WHILE_HIGH) ? told : told & ~VX_TRIGGER_LIVE;
+}
+
 // ---- vx_Trigger
 
 void HasFramesPerTrigger(CDevice &camera, uint32_t &value)
@@ -124,7 +131,7 @@ int vx_SetExternalTrigger(uint32_t handle, int32_t mode)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         const uint32_t before = camera.capture.GetTriggerMode();
-        if (mode == askCurrent) return Value(static_cast<int>(before));
+        if (mode == askCurrent) return Value(ToldTriggerMode(before));
         if (mode == askModes) return Value(static_cast<int>(camera.Sensor().GetSupportedTriggerModes()));
         camera.capture.SetTriggerMode(static_cast<uint32_t>(mode));
         ChangeOrUndo([&] { camera.Sensor().SetTrigger(camera.capture.IsTriggerModeSet()); },

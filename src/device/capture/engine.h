@@ -56,7 +56,7 @@ public:
 
     // Trigger, in the application's mode numbers.
     void SetTriggerMode(uint32_t mode);
-    uint32_t GetTriggerMode() const;
+    uint32_t GetTriggerMode() const; // as it was set: with VX_TRIGGER_LIVE
     bool IsTriggerModeSet() const { return control.TriggerCode() != 0; }
     void ForceTrigger();                  // any thread
     void SetTriggerDelay(uint32_t delay); // µs

@@ -61,6 +61,13 @@ void FlashOutput::SetMode(uint32_t mode)
     control.SetIo(io);
 }
 
+void FlashOutput::FreeLine(uint32_t line)
+{
+    auto io = control.Configuration().io;
+    io.lines &= ~(1u << (line - 1));
+    control.SetIo(io);
+}
+
 void FlashOutput::FitTrigger()
 {
     auto io = control.Configuration().io;

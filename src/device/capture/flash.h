@@ -25,7 +25,8 @@ public:
     // Bits 0-3: what the outputs do; from bit 4 on: the lines that carry the flash beside its own output.
     uint32_t GetMode() const;
     void SetMode(uint32_t mode);
-    void FitTrigger(); // before live capture
+    void FreeLine(uint32_t line); // from 1: it gets another use
+    void FitTrigger();            // before live capture
 
 private:
     CapEng::CaptureControl &control;

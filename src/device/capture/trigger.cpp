@@ -1,5 +1,6 @@
 // What starts a frame, and how long the driver waits for one.
 #include "device/capture/engine.h"
+#include "vexo.h"
 #include <algorithm>
 #include <chrono>
 
@@ -8,21 +9,22 @@ using devicedriver::CaptureConfiguration;
 
 namespace {
 
-// The application's trigger modes, the driver's codes for them, and what the application gets to read.
+// The application's trigger modes, and the driver's codes for them.
 struct TriggerRow {
-    uint32_t mode, code, answer;
+    uint32_t mode, code;
 };
-// clang-format off
 constexpr TriggerRow triggers[] = {
-    {  0, 0x000, 0},      {  1, 0x20B, 1},      {  2, 0x10B, 2},      {  8, 0x007, 8},
-    { 16, 0x211, 16},     { 32, 0x111, 32},     { 64, 0x209, 0x1040}, {128, 0x109, 0x1080},
+    {VX_TRIGGER_OFF, 0x000},       {VX_TRIGGER_FALLING, 0x20B},      {VX_TRIGGER_RISING, 0x10B},
+    {VX_TRIGGER_SOFTWARE, 0x007},  {VX_TRIGGER_FALLING_SYNC, 0x211}, {VX_TRIGGER_RISING_SYNC, 0x111},
+    {VX_TRIGGER_WHILE_LOW, 0x209}, {VX_TRIGGER_WHILE_HIGH, 0x109},
 };
-// clang-format on
 
-constexpr uint32_t liveFlag = 0x1000; // of a mode: live capture is allowed with it
 constexpr uint32_t globalShutterFlag = 0x10000;
 
-constexpr bool IsSynchronous(uint32_t mode) { return mode == 16 || mode == 32; }
+constexpr bool IsSynchronous(uint32_t mode)
+{
+    return mode == VX_TRIGGER_FALLING_SYNC || mode == VX_TRIGGER_RISING_SYNC;
+}
 // Frames for as long as the input is active: their number is not limited then.
 constexpr bool FollowsLevel(uint32_t code) { return code == 0x109 || code == 0x209; }
 
@@ -33,7 +35,6 @@ void CCaptureEngine::SetTriggerMode(uint32_t mode)
     const auto row = std::ranges::find(triggers, mode & 0xFF, &TriggerRow::mode);
     Require(row != std::end(triggers));
     Require(!IsSynchronous(row->mode) || facts.synchronousTrigger, error::notSupported);
-    liveWithTrigger = (mode | row->answer) & liveFlag;
     control.Configure([&](CaptureConfiguration &next) {
         next.trigger = (next.trigger & ~triggerCodeMask) | row->code;
         if (!facts.framesPerTrigger) return;
@@ -45,12 +46,13 @@ void CCaptureEngine::SetTriggerMode(uint32_t mode)
             framesPerTriggerSet = false;
         }
     });
+    liveWithTrigger = row->mode != VX_TRIGGER_OFF && ((mode & VX_TRIGGER_LIVE) || FollowsLevel(row->code));
 }
 
 uint32_t CCaptureEngine::GetTriggerMode() const
 {
     const auto row = std::ranges::find(triggers, control.TriggerCode(), &TriggerRow::code);
-    return row->answer;
+    return liveWithTrigger ? row->mode | VX_TRIGGER_LIVE : row->mode;
 }
 
 uint32_t CCaptureEngine::LeastFramesPerTrigger() const { return FollowsLevel(control.TriggerCode()) ? 0 : 1; }

@@ -38,7 +38,7 @@ public:
 
     virtual uint32_t ColorMode() const = 0;
     virtual uint32_t Converter() const = 0;   // selected for the colour mode; 8: the camera sends 8 bits
-    virtual uint32_t TriggerMode() const = 0; // as applications number them
+    virtual uint32_t TriggerMode() const = 0; // as applications set it: with VX_TRIGGER_LIVE
     virtual bool IsCapturing() const = 0;
     virtual void SetSensorFlags(uint32_t mask, bool on) = 0; // in the capture configuration
     virtual void ResendConfiguration() = 0; // the board forgets it when its link to the sensor changes
