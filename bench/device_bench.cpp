@@ -47,8 +47,10 @@ constexpr struct Change {
          double set;
          return vx_SetExposureTime(handle, other ? 2 : 3, &set);
      }},
-    {"gain", [](uint32_t handle, bool other) { return vx_SetHardwareGain(handle, other ? 10 : 40, 0, 0, 0); }},
-    {"area", [](uint32_t handle, bool other) { return vx_SetImageAOI(handle, 0, 0, other ? 640 : 320, 240); }},
+    {"gain",
+     [](uint32_t handle, bool other) { return vx_SetHardwareGain(handle, other ? 10 : 40, 0, 0, 0); }},
+    {"area",
+     [](uint32_t handle, bool other) { return vx_SetImageAOI(handle, 0, 0, other ? 640 : 320, 240); }},
     {"colours",
      [](uint32_t handle, bool other) {
          return vx_SetColorMode(handle, other ? VX_CM_SENSOR_RAW8 : VX_CM_BGR8_PACKED);

@@ -934,6 +934,7 @@ enum {
     VX_EVENT_FRAME = 14,         /* a picture is in an image memory; 0, 1, 2 and 4 say the same */
     VX_EVENT_FRAME_FAILED = 15,  /* a frame was lost; 8 says the same */
     VX_EVENT_STATUS = 18,        /* the camera's driver has a new status */
+    VX_EVENT_NOTICE = 20,        /* a notice of the driver, which it sends only while somebody listens */
     VX_EVENT_FRAME_SKIPPED = 26, /* more frames wait than vx_CaptureConfiguration allows */
     VX_EVENT_ANY_CAME = 4097,    /* a camera was plugged in; with vx_Event only, without a handle ... */
     VX_EVENT_ANY_WENT = 4098,    /* ... one was unplugged ... */
@@ -958,6 +959,7 @@ enum {
     VX_MESSAGE_FRAME_ARRIVED = 6,
     VX_MESSAGE_CAPTURE_ERROR = 7, /* upper half of the third word: the error's class */
     VX_MESSAGE_STATUS = 13,
+    VX_MESSAGE_NOTICE = 15,
     VX_MESSAGE_FRAME_SKIPPED = 21,
     VX_MESSAGE_CLOSED = 4096,   /* vx_ExitCamera was called */
     VX_MESSAGE_ANY_CAME = 4097, /* no handle is needed, and the third word is the device id ... */

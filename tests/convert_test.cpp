@@ -188,7 +188,6 @@ TEST_F(Engine, BalancesWhite)
     EXPECT_NEAR(gains[0], 2, 0.05);
     EXPECT_EQ(gains[1], 1);
     EXPECT_NEAR(gains[2], 4, 0.1);
-    EXPECT_FALSE(engine.GetSettings().colorStatistics);
 
     frame.Run(engine);
     EXPECT_NEAR(frame.target[30], 100, 3);

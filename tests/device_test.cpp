@@ -2,6 +2,7 @@
 #include "api/frame.h"
 #include "simulatedcameras.h"
 #include <random>
+#include <sys/wait.h>
 #include <thread>
 
 namespace {
@@ -108,6 +109,10 @@ TEST_F(Device, SleepsUntilTheNextCapture)
     EXPECT_EQ(vx_CameraStatus(handle, VX_STATUS_STANDBY, 1), 0);
     EXPECT_EQ(vx_CameraStatus(handle, VX_STATUS_STANDBY, 0x8000), 1);
     EXPECT_EQ(vx_SetColorMode(handle, VX_CM_BGR8_PACKED), 101);
+    EXPECT_EQ(vx_SetColorConverter(handle, VX_CM_BGR8_PACKED, VX_CONVERTER_BEST), 101);
+    uint32_t converter = 0;
+    EXPECT_EQ(vx_GetColorConverter(handle, VX_CM_BGR8_PACKED, &converter, nullptr, nullptr), 0);
+    EXPECT_EQ(converter, VX_CONVERTER_NORMAL);
     EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
     EXPECT_EQ(vx_CameraStatus(handle, VX_STATUS_STANDBY, 0x8000), 0);
 }
@@ -227,6 +232,86 @@ TEST_F(ThreadsDevice, ClosesItselfWhenItIsUnplugged)
     EXPECT_EQ(Await(0, VX_EVENT_ANY_CAME), 0);
     EXPECT_EQ(vx_ExitCamera(handle), 1);
     EXPECT_EQ(vx_InitCamera(&(handle = 0), nullptr), 0);
+}
+
+TEST_F(Device, OutlivesAThreadThatIsEndedWhileItWaitsForItsTurn)
+{
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "The address sanitizer takes the frames that a cancelled thread leaves for an overflow";
+#endif
+    Connect("[Camera1]\n");
+    uint32_t handle = 0;
+    ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+    {
+        const CameraApiLock lock(static_cast<int>(handle));
+        std::thread waiting([=] { vx_GetCameraType(handle); });
+        EXPECT_EQ(::pthread_cancel(waiting.native_handle()), 0); // takes effect in the wait
+        waiting.join();
+    }
+    EXPECT_EQ(vx_ExitCamera(handle), 0);
+}
+
+TEST_F(Device, StaysWithTheParentWhenAForkedChildEnds)
+{
+    Connect("[Camera1]\n");
+    uint32_t handle = 0;
+    ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+    Watch(handle, VX_EVENT_FRAME);
+    Capture(*CLibrary::Instance().GetDevice(static_cast<int>(handle)));
+    ASSERT_EQ(Await(handle, VX_EVENT_FRAME), 0);
+    const pid_t child = ::fork();
+    if (child == 0) {
+        ::alarm(20);
+        std::exit(0);
+    }
+    int status = 0;
+    ASSERT_EQ(::waitpid(child, &status, 0), child);
+    EXPECT_TRUE(WIFEXITED(status));
+    EXPECT_EQ(Await(handle, VX_EVENT_FRAME), 0);
+}
+
+TEST_F(ThreadsDevice, GoesOnWhenItsClosingIsRefused)
+{
+    Connect("[Camera1]\n");
+    uint32_t handle = 0;
+    ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+    Prepare(*CLibrary::Instance().GetDevice(static_cast<int>(handle)));
+    {
+        const CameraApiLock lock(static_cast<int>(handle));
+        const std::jthread callback([=] {
+            const InsideCallback ofAnotherCamera;
+            EXPECT_EQ(vx_ExitCamera(handle), 1000 + error::accessDenied);
+        });
+    }
+    EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
+}
+
+TEST_F(Device, FillsTheRingBeyondAnImageThatIsTooSmall)
+{
+    Connect("[Camera1]\n");
+    uint32_t handle = 0;
+    ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+    ImageStore &images = CLibrary::Instance().GetDevice(static_cast<int>(handle))->images;
+    for (const int height : {480, 100, 480}) images.AddToSequence(images.Allocate(752, height, 24).id);
+    for (const int code : {0, 1000 + error::invalidBufferSize, 0})
+        EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT), code);
+    EXPECT_EQ(images.GetProgress().last, 3);
+    EXPECT_EQ(images.Find(2)->frame.frameNumber, 0);
+}
+
+TEST_F(ThreadsDevice, ReadsItsStatusAgainWhenTheDriverSaysSo)
+{
+    Connect("[Camera1]\n");
+    uint32_t handle = 0;
+    ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+    const auto camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
+    Watch(handle, VX_EVENT_STATUS);
+    Watch(handle, VX_EVENT_NOTICE); // the driver is asked for these two
+    EXPECT_EQ(vx_EnableMessage(handle, VX_MESSAGE_NOTICE, nullptr), 0);
+    constexpr uint32_t idArea = 3;
+    camera->driver.WriteMemory(idArea, 0, std::array{std::byte(42)});
+    ASSERT_EQ(Await(handle, VX_EVENT_STATUS), 0);
+    EXPECT_EQ(camera->GetStatus().cameraId, 42);
 }
 
 // Any call of an application, on a handle that may be open or not.

@@ -70,6 +70,8 @@ TEST_F(ImageApi, TellsWhatIsKnownOfAPicture)
     }
     VxImageInfo info;
     std::memset(&info, 0xEE, sizeof info);
+    EXPECT_EQ(vx_GetImageInfo(handle, memory.id, &info, 42), 0);
+    EXPECT_EQ(info.io_state, 0xEEEEEEEEu); // no half of a field
     EXPECT_EQ(vx_GetImageInfo(handle, memory.id, &info, 44), 0);
     EXPECT_EQ(info.io_state, 5u);
     EXPECT_EQ(info.width, 0xEEEEEEEEu);

@@ -34,7 +34,7 @@ void SetArea(CDevice &camera, VxRect &area)
     // Where partial readouts lie is a matter of their own.
     Require((area.y & coordinate) == 0 || !camera.Sensor().Chip().IsPartialReadout());
     Apply(camera, area.x, area.y, area.width, area.height);
-    camera.absolutePosition = {(area.x & absolute) != 0, (area.y & absolute) != 0};
+    camera.capture.SetAbsolutePosition({(area.x & absolute) != 0, (area.y & absolute) != 0});
 }
 
 void SetPosition(CDevice &camera, VxPair &position)
@@ -51,7 +51,7 @@ void SetSize(CDevice &camera, VxPair &size)
 void Move(CDevice &camera, VxPair &position)
 {
     Require(!camera.IsCcdSensor(), error::notSupportedByCamera);
-    Require(camera.absolutePosition ==
+    Require(camera.capture.GetAbsolutePosition() ==
             std::array{(position.x & absolute) != 0, (position.y & absolute) != 0});
     SetPosition(camera, position);
 }
@@ -68,7 +68,7 @@ template <Size AoiLimits::*limit> void GetLimit(CDevice &camera, VxPair &value)
 }
 template <size_t axis> void IsAbsolute(CDevice &camera, int32_t &flag)
 {
-    flag = camera.absolutePosition[axis] ? absolute : 0;
+    flag = camera.capture.GetAbsolutePosition()[axis] ? absolute : 0;
 }
 
 void GetMostPosition(CDevice &camera, VxPair &position)

@@ -2,6 +2,7 @@
 #include "api/frame.h"
 #include "device/cameralist.h"
 #include <cstring>
+#include <unistd.h>
 
 static_assert(sizeof(VxCamera) == sizeof(CCameraList::Camera));
 static_assert(sizeof(VxCameraInfo) == sizeof(devicedriver::BoardRecord));
@@ -12,11 +13,16 @@ namespace {
 
 using namespace api;
 
+// The process that opened each handle. A forked child has its parent's cameras without their threads, and
+// perhaps with locks that nobody will release: at its end it must not touch them.
+std::array<std::atomic<pid_t>, CLibrary::maxHandle + 1> openers;
+
 struct CloseCamerasAtExit {
     ~CloseCamerasAtExit()
     {
         for (int handle = 1; handle <= CLibrary::maxHandle; handle++)
-            if (CLibrary::Instance().GetDevice(handle)) vx_ExitCamera(static_cast<uint32_t>(handle));
+            if (openers[handle] == ::getpid() && CLibrary::Instance().GetDevice(handle))
+                vx_ExitCamera(static_cast<uint32_t>(handle));
     }
 };
 
@@ -38,6 +44,7 @@ int vx_InitCamera(uint32_t *handle, void * /*window*/)
     return CallLibrary([=] {
         CheckPointer(handle);
         *handle = static_cast<uint32_t>(CDevice::Open(*handle));
+        openers[*handle] = ::getpid();
         static const CloseCamerasAtExit closeCamerasAtExit;
     });
 }
@@ -46,10 +53,10 @@ int vx_InitBoard(uint32_t *handle, void *window) { return vx_InitCamera(handle, 
 
 int vx_ExitCamera(uint32_t handle)
 {
-    // Whoever waits for a frame holds the handle's lock.
-    if (const auto camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
-        camera && !camera->capture.IsFrameThread())
-        camera->capture.Interrupt();
+    // Whoever waits for a frame holds the handle's lock. The call may be refused all the same.
+    const auto open = CLibrary::Instance().GetDevice(static_cast<int>(handle));
+    std::optional<CCaptureEngine::NoWaiting> noWaiting;
+    if (open && !open->capture.IsFrameThread()) noWaiting.emplace(open->capture);
     return Call(__func__, handle, [](CDevice &camera) { camera.Close(); });
 }
 

@@ -184,8 +184,8 @@ int vx_SetEdgeEnhancement(uint32_t handle, uint32_t mode)
 int vx_SetRenderMode(uint32_t handle, uint32_t mode)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
-        if (mode == askCurrent) return Value(static_cast<int>(camera.renderMode));
-        camera.renderMode = mode;
+        if (mode == askCurrent) return Value(static_cast<int>(camera.display.GetSettings().renderMode));
+        camera.display.Apply({.renderMode = mode});
         return {};
     });
 }

@@ -71,17 +71,9 @@ void RunConversion(CDevice &camera, const VxConversion &wanted)
     Require(wanted.edge_enhancement < std::size(renderer::edgeStrengths));
     const int source = FindImage(camera, wanted.source), target = FindImage(camera, wanted.target);
 
-    const renderer::ColorCorrection correction = camera.GetColorCorrection();
-    const renderer::EngineSettings before = camera.engine.GetSettings();
-    const auto convert = [&] {
+    camera.Change([&] {
         SetColors(camera, wanted);
         Convert(camera, camera.engine, source, target, wanted.color_mode);
-    };
-    ChangeOrUndo(convert, [&] {
-        camera.engine.SetBayerConversionMode(before.bayerMode);
-        camera.engine.SetGamma(before.tones.gamma);
-        camera.engine.SetEdgeStrength(before.edgeStrength);
-        camera.SetColorCorrection(correction);
     });
 }
 

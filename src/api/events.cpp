@@ -11,7 +11,7 @@ using namespace api;
 
 uint32_t WindowOf(void *window) { return static_cast<uint32_t>(reinterpret_cast<uintptr_t>(window)); }
 
-// The driver sends this notice only on demand, for event 20 and message 15 alike.
+// The driver sends this notice only on demand, for its event and its message alike.
 void SwitchDriverNotice(CDevice &camera, bool on)
 {
     devicedriver::NoticeSwitch request{.on = on};
@@ -69,7 +69,7 @@ template <bool on> void Enable(uint32_t handle, std::span<const uint32_t> ids)
     const Camera camera = CameraOf(handle);
     const UserEvents events = Find(handle, ids);
     for (const uint32_t id : ids) {
-        if (id == event::driverNotice && !camera->events.IsMessageEnabled(message::driverNotice))
+        if (id == VX_EVENT_NOTICE && !camera->events.IsMessageEnabled(VX_MESSAGE_NOTICE))
             SwitchDriverNotice(*camera, on);
         if (on && CCameraList::IsKnown(id)) CCameraList::Instance().WatchFor(id);
     }
@@ -138,7 +138,7 @@ int vx_EnableMessage(uint32_t handle, uint32_t kind, void *window)
     if (kind == VX_MESSAGE_ANY_CAME || kind == VX_MESSAGE_ANY_WENT)
         return CallLibrary([=] { CCameraList::Instance().EnableMessage(kind, WindowOf(window)); });
     return Call(__func__, handle, [=](CDevice &camera) {
-        if (kind == message::driverNotice && !camera.events.IsEventEnabled(event::driverNotice))
+        if (kind == VX_MESSAGE_NOTICE && !camera.events.IsEventEnabled(VX_EVENT_NOTICE))
             SwitchDriverNotice(camera, window != nullptr);
         camera.events.EnableMessage(kind, WindowOf(window));
     });

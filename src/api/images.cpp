@@ -50,6 +50,14 @@ VxTime Split(uint64_t fileTime)
             word(clock.subseconds().count())};
 }
 
+// How much of a VxImageInfo of this size is written: no part of a field, and the times together or not at
+// all.
+size_t WholeFields(size_t size)
+{
+    constexpr size_t ends[] = {0, 40, 44, 46, 48, 56, 60, 64, 68, 72, 76, 80, 81, 88, 92, 96};
+    return *std::prev(std::ranges::upper_bound(ends, size));
+}
+
 } // namespace
 
 int vx_AllocImageMem(uint32_t handle, int32_t width, int32_t height, int32_t bits, char **memory, int32_t *id)
@@ -151,11 +159,11 @@ int vx_GetImageInfo(uint32_t handle, int32_t id, VxImageInfo *info, int32_t size
         const auto image = camera.images.Find(id);
         Require(image.has_value(), error::unknownImage);
         Require(size_t(size) <= sizeof *info);
-        if (size_t(size) < offsetof(VxImageInfo, io_state)) return;
 
         const FrameFacts &frame = image->frame;
+        const size_t bytes = WholeFields(static_cast<size_t>(size));
         VxImageInfo all;
-        std::memcpy(&all, info, size); // reserved fields keep what they hold
+        std::memcpy(&all, info, bytes); // reserved fields keep what they hold
         all.flags = 0;
         all.device_time = frame.deviceTime;
         all.system_time = Split(frame.systemTime);
@@ -173,7 +181,7 @@ int vx_GetImageInfo(uint32_t handle, int32_t id, VxImageInfo *info, int32_t size
         all.reserved4 = 0;
         all.interface_word = frame.interfaceWord;
         all.pixel_format = frame.colorMode ? formats::FormatCodeOf(*frame.colorMode) : 0;
-        std::memcpy(info, &all, size);
+        std::memcpy(info, &all, bytes);
     });
 }
 

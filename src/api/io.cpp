@@ -49,11 +49,12 @@ void GetLines(CDevice &camera, uint32_t &lines) { lines = camera.capture.Facts()
 void GetMode(CDevice &camera, uint32_t &mode) { mode = camera.capture.flash.GetMode(); }
 void SetMode(CDevice &camera, uint32_t &mode) { camera.capture.flash.SetMode(mode); }
 
-void GetOption(CDevice &camera, uint32_t &option) { option = camera.flashOption; }
+void GetOption(CDevice &camera, uint32_t &option) { option = camera.capture.flash.GetSettings().option; }
 void SetOption(CDevice &camera, uint32_t &option)
 {
-    Require(option <= 1);
-    camera.flashOption = option;
+    FlashOutput::Settings next = camera.capture.flash.GetSettings();
+    next.option = option;
+    camera.capture.flash.Apply(next);
 }
 
 constexpr Command commands[] = {

@@ -6,7 +6,6 @@ namespace {
 using namespace api;
 
 constexpr uint32_t askModes = 0x8001, askLeast = 0x8001, askMost = 0x8002, askStep = 0x8003;
-constexpr uint32_t shortestDelay = 15, longestDelay = 4'000'000; // µs
 
 // Partial readouts follow each other at the pace of the plain signal.
 void CheckWholeFrames(CDevice &camera)
@@ -162,13 +161,12 @@ int vx_SetTriggerDelay(uint32_t handle, uint32_t delay)
         case askCurrent:
             return Value(static_cast<int>(camera.capture.GetTriggerDelay()));
         case askLeast:
-            return Value(shortestDelay);
+            return Value(CCaptureEngine::shortestDelay);
         case askMost:
-            return Value(longestDelay);
+            return Value(CCaptureEngine::longestDelay);
         case askStep:
             return Value(1);
         }
-        Require(delay == 0 || (delay >= shortestDelay && delay <= longestDelay));
         camera.capture.SetTriggerDelay(delay);
         return {};
     });

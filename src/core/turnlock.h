@@ -18,11 +18,11 @@ public:
         const bool free = depth == 0 && waiting.empty();
         if (!free && holder != self) {
             const auto isNext = [&] { return depth == 0 && waiting.front() == self; };
-            waiting.push_back(self);
-            const bool taken =
-                limit ? released.wait_for(lock, *limit, isNext) : (released.wait(lock, isNext), true);
-            std::erase(waiting, self);
-            if (!taken) return false;
+            const Place place(*this);
+            if (!limit)
+                released.wait(lock, isNext);
+            else if (!released.wait_for(lock, *limit, isNext))
+                return false;
         }
         holder = self;
         depth++;
@@ -39,6 +39,17 @@ public:
     }
 
 private:
+    // In the line, under the mutex. It is given up also by a thread that is cancelled while it waits.
+    struct Place {
+        explicit Place(TurnLock &line) : line(line) { line.waiting.push_back(std::this_thread::get_id()); }
+        ~Place()
+        {
+            std::erase(line.waiting, std::this_thread::get_id());
+            line.released.notify_all(); // the turn may have been this thread's
+        }
+        TurnLock &line;
+    };
+
     std::mutex mutex;
     std::condition_variable released;
     std::deque<std::thread::id> waiting; // in their order

@@ -69,7 +69,7 @@ CDevice::CDevice() : driver(nullptr) {}
 CDevice::CDevice(const CCameraList::Camera &camera)
     : deviceId(camera.deviceIndex), driver(CCameraList::Instance().CreateDeviceDriver(camera.deviceIndex))
 {
-    driver.Control(Request::DeviceStatus, status);
+    ReadStatus();
     board = driver.ReadMemory<devicedriver::BoardRecord>(1, 0x1F00);
     owner = std::make_unique<SensorOwner>(driver, ReadBoardFacts(driver, status), capture, engine);
     sensor = std::make_unique<CSensorBase>(*owner, status.sensorId);
@@ -96,6 +96,7 @@ int CDevice::Open(uint32_t selector)
         if (failure == error::accessDenied || failure == error::noCamera) continue; // taken or gone since
         Require(failure == error::none, failure);
         if (!wanted.withoutSensor) device->SetUpSensor();
+        device->defaults = device->GetSettings();
         return device->Register();
     }
     Fail(failure);
@@ -117,9 +118,8 @@ void CDevice::SetUpCapture()
     driver.Control(Request::PixelTypes, capabilities);
     const CaptureFacts facts = CaptureFactsOf(owner->Facts(), sensor->Chip(), capabilities.pixelTypes);
     if (!colorModes) {
-        constexpr uint32_t standardMode = 1;
         colorModes.emplace(facts.pixelTypes, facts.color, facts.boardType);
-        capture.SetColorMode(standardMode, colorModes->Find(standardMode).current);
+        capture.SetColorMode(colorModes->Selected().mode.number, colorModes->Selected().current);
     }
     capture.InitCapture(facts);
 }
@@ -133,7 +133,8 @@ void CDevice::SetUpSensor()
 void CDevice::Close()
 {
     Require(!capture.IsFrameThread(), error::accessDenied); // it would wait for itself
-    events.Raise(message::closed, handle);
+    capture.Interrupt();                                    // nobody waits for the driver to stop
+    events.Raise(VX_MESSAGE_CLOSED, handle);
     events.userEvents.Clear();
     CodeOf([this] { capture.queue.Exit(); }); // who waits for a picture would keep the camera open
     capture.ExitCapture();
@@ -153,70 +154,24 @@ void CDevice::SetCameraStandby(bool on)
 {
     if (on) {
         capture.StopCapture();
-        capture.SetTriggerMode(0);
+        capture.SetTriggerMode(VX_TRIGGER_OFF);
         Sensor().SetTrigger(false);
     }
     Sensor().SetCameraStandby(on);
 }
 
-// ---- Colours
-
-const renderer::ColorModeList &CDevice::GetColorModes() const
+devicedriver::DeviceStatus CDevice::GetStatus() const
 {
-    Require(colorModes.has_value(), error::driverNotLoaded);
-    return *colorModes;
+    std::lock_guard lock(statusMutex);
+    return status;
 }
 
-void CDevice::SetColorMode(uint32_t colorMode)
+void CDevice::ReadStatus()
 {
-    Require(!Sensor().IsStandby(), error::standby);
-    Require(!capture.IsCaptureRunning(), error::captureRunning);
-    const uint32_t converter = colorModes->Find(colorMode).current;
-    capture.SetColorMode(colorMode, converter);
-    if (const auto mode = renderer::converter::BayerModeOf(converter)) engine.SetBayerConversionMode(*mode);
-    sensor->OnColorMode();
-    ApplyColorCorrection();
-}
-
-void CDevice::SetColorConverter(uint32_t colorMode, uint32_t converter)
-{
-    Require(!capture.IsCaptureRunning(), error::captureRunning);
-    Require(colorModes.has_value(), error::driverNotLoaded);
-    colorModes->SelectConverter(colorMode, converter);
-    SetColorMode(capture.GetColorMode());
-}
-
-void CDevice::SetColorCorrection(uint32_t mode, const double *parameter)
-{
-    colorCorrection.SetMode(mode, parameter);
-    ApplyColorCorrection();
-}
-
-void CDevice::SetColorCorrection(const renderer::ColorCorrection &correction)
-{
-    colorCorrection = correction;
-    ApplyColorCorrection();
-}
-
-void CDevice::SetSaturation(double u, double v)
-{
-    colorCorrection.SetSaturation(u, v);
-    ApplyColorCorrection();
-}
-
-void CDevice::ApplyColorCorrection()
-{
-    const renderer::Matrix matrix = colorCorrection.Current();
-    engine.SetColorCorrection(matrix);
-    constexpr uint32_t feature = 8, on = 16, off = 0;
-    if (!owner || !owner->Facts().Has(feature)) return;
-
-    const bool byCamera = capture.GetConverter() == renderer::converter::camera &&
-                          formats::LayoutOf(capture.GetColorMode()).family != formats::PixelLayout::Grey;
-    std::array<uint32_t, 10> words{1};
-    for (size_t i = 0; i < matrix.size(); i++)
-        words[i + 1] = static_cast<uint32_t>(static_cast<int32_t>(matrix[i] * 256)) & 0xFFF;
-    driver.WriteFeature(feature, words, byCamera && matrix != renderer::identity ? on : off);
+    devicedriver::DeviceStatus answer{};
+    driver.Control(Request::DeviceStatus, answer);
+    std::lock_guard lock(statusMutex);
+    status = answer;
 }
 
 // ---- Losing and finding the camera
@@ -242,7 +197,7 @@ void CDevice::Lose()
     const CameraApiLock lock(handle);
     if (lost || !Owns(lock)) return;
     lost = true;
-    events.Raise(message::removed, handle);
+    events.Raise(VX_MESSAGE_REMOVED, handle);
     if (autoExit) Close();
 }
 
@@ -250,22 +205,23 @@ void CDevice::Return(const CCameraList::Camera &camera)
 {
     const CameraApiLock lock(handle);
     if (!lost || !Owns(lock)) return;
+    const Settings kept = GetSettings();
     continues |= capture.IsLiveRunning(); // it was, and nobody stopped it since
     capture.ExitCapture();
     driver.Reconnect(CCameraList::Instance().CreateDeviceDriver(camera.deviceIndex));
     deviceId = camera.deviceIndex;
+    ReadStatus();
     SetUpCapture();
     SetUpSensor();
-    capture.triggerInput.Restore();
-    ApplyColorCorrection();
+    Write(kept, Parts::All);
     lost = false;
     if (std::exchange(continues, false)) capture.ContinueLive();
-    events.Raise(message::returned, handle);
+    events.Raise(VX_MESSAGE_RETURNED, handle);
 }
 
 bool CDevice::HasSerialOf(const CCameraList::Camera &camera) const
 {
-    return std::memcmp(camera.serial, status.serial, sizeof status.serial) == 0;
+    return std::memcmp(camera.serial, GetStatus().serial, sizeof status.serial) == 0;
 }
 
 bool CDevice::Owns(const CameraApiLock &lock) const { return lock && &*lock == this; }
@@ -274,6 +230,7 @@ bool CDevice::Owns(const CameraApiLock &lock) const { return lock && &*lock == t
 
 void CDevice::OnCapture(CaptureEvent event, uint32_t detail)
 {
+    if (event == CaptureEvent::StatusChanged) CodeOf([this] { ReadStatus(); });
     events.Raise(static_cast<uint32_t>(event), handle, detail);
 }
 

@@ -4,11 +4,11 @@
 #include "core/library.h"
 #include "device/cameralist.h"
 #include "device/capture/engine.h"
+#include "device/display/display.h"
 #include "device/events.h"
 #include "device/renderer/colorcorrection.h"
 #include "device/sensorowner.h"
 #include "devicedriver/cdriver.h"
-#include <array>
 #include <atomic>
 #include <memory>
 #include <optional>
@@ -29,10 +29,31 @@ public:
     void SetCameraStandby(bool on);
     uint32_t GetDeviceId() const { return deviceId; }
     const devicedriver::BoardRecord &GetBoardRecord() const { return board; }
-    uint8_t GetBoardType() const { return status.boardType; }
-    bool IsCcdSensor() const { return status.flags & 0x20; }
+    devicedriver::DeviceStatus GetStatus() const; // as the driver told it last
+    uint8_t GetBoardType() const { return GetStatus().boardType; }
+    bool IsCcdSensor() const { return GetStatus().flags & 0x20; }
 
-    // Refused while capture runs. The converter is the one that is selected for the mode.
+    // All that an application can set (settings.cpp). Image memories, events and callbacks are no settings.
+    struct Settings {
+        renderer::ColorModeList::Settings colorModes;
+        CCaptureEngine::Settings capture;
+        TriggerInput::Settings triggerInput;
+        FlashOutput::Settings flash;
+        renderer::ColorCorrection::Settings colorCorrection;
+        renderer::CEngine::Settings engine;
+        CDisplay::Settings display;
+        bool operator==(const Settings &) const = default;
+    };
+    Settings GetSettings() const;
+    const Settings &DefaultSettings() const { return defaults; } // as opening gave them
+    // Fails whole or not at all. A part that has its settings already is left alone; another colour mode is
+    // refused as by SetColorMode.
+    void Apply(const Settings &next);
+    // For whatever changes several parts: if it fails, all settings are as before.
+    void Change(const std::function<void()> &change);
+
+    // Colours (colors.cpp). Refused in standby and while capture runs. The converter is the one that is
+    // selected for the mode.
     void SetColorMode(uint32_t colorMode);
     // Refused the same way. ColorModeList::all: for every mode that offers it.
     void SetColorConverter(uint32_t colorMode, uint32_t converter);
@@ -40,7 +61,6 @@ public:
     // The camera corrects colours itself when it can and makes the colour mode itself, else the conversion
     // does.
     void SetColorCorrection(uint32_t mode, const double *parameter = nullptr);
-    void SetColorCorrection(const renderer::ColorCorrection &correction);
     void SetSaturation(double u, double v);
     const renderer::ColorCorrection &GetColorCorrection() const { return colorCorrection; }
 
@@ -49,18 +69,9 @@ public:
     // Whether this is its own camera, unplugged and now back.
     bool IsWaitingFor(const CCameraList::Camera &camera) const { return lost && HasSerialOf(camera); }
 
+    // Of the handle rather than of a part; no settings.
     KEM_RETURN_CODE lastError = error::none; // of the last call that failed
     bool autoExit = false;                   // closes itself when the camera is unplugged
-    std::array<bool, 2> absolutePosition{};  // of the image area, as the application asked; kept for it
-    uint32_t flashOption = 0;                // 0 or 1; kept for the application
-    uint32_t renderMode = 0;                 // how pictures are drawn
-
-    // Converts stored raw images, apart from the live picture; null until it is set up.
-    struct StoredConversion {
-        renderer::CEngine engine;
-        uint32_t colorMode = 0;
-    };
-    std::unique_ptr<StoredConversion> storedConversion;
 
 private:
     explicit CDevice(const CCameraList::Camera &camera);
@@ -69,19 +80,28 @@ private:
     bool HasSerialOf(const CCameraList::Camera &camera) const;
     void SetUpCapture();
     void SetUpSensor();
-    void ApplyColorCorrection();
+    void ReadStatus();
     void Lose();
     void Return(const CCameraList::Camera &camera);
+
+    enum class Parts { Changed, All };
+    template <class Self, class Visit> static void ForEachPart(Self &self, Visit visit);
+    void Write(const Settings &next, Parts parts);
+    void CheckColorModeMayChange() const;
+    void FollowColorMode();
+    void FollowColorCorrection();
 
     void OnCapture(CaptureEvent event, uint32_t detail) override;
     bool RunLocked(const std::function<void()> &action) override;
 
     std::atomic<int> handle = 0;
     std::atomic<uint32_t> deviceId = 0;
+    mutable std::mutex statusMutex;
     devicedriver::DeviceStatus status{};
     devicedriver::BoardRecord board{};
     std::atomic<bool> lost = false; // the camera is unplugged
     bool continues = false;         // live capture, when it is back; that may take several tries
+    Settings defaults;
 
 public: // the parts
     CDriver driver;
@@ -89,6 +109,13 @@ public: // the parts
     CEventHandler events;
     renderer::CEngine engine;
     CCaptureEngine capture{driver, images, engine, *this};
+    CDisplay display;
+    // Converts stored raw images, apart from the live picture; null until it is set up.
+    struct StoredConversion {
+        renderer::CEngine engine;
+        uint32_t colorMode = 0;
+    };
+    std::unique_ptr<StoredConversion> storedConversion;
 
 private:
     std::unique_ptr<SensorOwner> owner;

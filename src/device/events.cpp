@@ -17,7 +17,7 @@ size_t EventPlace(uint32_t event)
 }
 size_t MessagePlace(uint32_t number)
 {
-    Require(number <= 26 || number == message::closed);
+    Require(number <= 26 || number == VX_MESSAGE_CLOSED);
     return number <= 26 ? number : 27;
 }
 

@@ -3,17 +3,10 @@
 #pragma once
 #include "device/userevents.h"
 #include "oslib/eventfd.h"
+#include "vexo.h"
 #include <array>
 #include <mutex>
 #include <optional>
-
-// The numbers of the messages that the camera itself raises. Capture brings its own along (CaptureEvent).
-namespace message {
-inline constexpr uint32_t removed = 4, returned = 5, driverNotice = 15, closed = 4096;
-}
-namespace event {
-inline constexpr uint32_t driverNotice = 20;
-}
 
 class CEventHandler {
 public:

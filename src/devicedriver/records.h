@@ -102,6 +102,7 @@ struct DeviceStatus {
     uint8_t triggerEdges, inputLines, outputLines;
     uint8_t reserved4[4];
     uint8_t extension; // 0x04: any pixel clock, without rounding
+    bool operator==(const DeviceStatus &) const = default;
 };
 static_assert(sizeof(DeviceStatus) == 40);
 

@@ -187,7 +187,7 @@ void CCaptureEngine::OnStatus(devicedriver::entry::Name name)
         entry::Name name;
         CaptureEvent event;
     } notifications[] = {{entry::statusChanged, CaptureEvent::StatusChanged},
-                         {entry::message15, CaptureEvent::Driver15},
+                         {entry::message15, CaptureEvent::Notice},
                          {entry::message16, CaptureEvent::Driver16},
                          {entry::message17, CaptureEvent::Driver17},
                          {entry::message18, CaptureEvent::Driver18}};
@@ -233,8 +233,8 @@ void CCaptureEngine::SetPicture(const Rect &area, const Rect &sent, uint32_t boa
 void CCaptureEngine::SetMirror(uint32_t effects)
 {
     const FrameThread::Still still(frames);
-    frames.settings.conversion.flip = effects & effect::upDown;
-    frames.settings.conversion.mirror = effects & effect::leftRight;
+    frames.delivery.conversion.flip = effects & effect::upDown;
+    frames.delivery.conversion.mirror = effects & effect::leftRight;
 }
 
 void CCaptureEngine::SetColorMode(uint32_t colorMode, uint32_t converter)
@@ -269,15 +269,15 @@ CImgMemPool::Plan CCaptureEngine::PlanMemory() const
             space.images, space.targetMiB};
 }
 
-void CCaptureEngine::DescribeFrames(FrameThread::Settings &settings) const
+void CCaptureEngine::DescribeFrames(FrameThread::Delivery &delivery) const
 {
-    settings.offset = facts.extraLines * pool.Pitch();
-    settings.imageBytes = pool.ImageBytes() - facts.TrailerBytes();
-    settings.trailer = facts.fullRateLink;
-    settings.sequencerTrailer = facts.sequencerTrailer;
-    settings.conversionFlags = TrailerFlags(
+    delivery.offset = facts.extraLines * pool.Pitch();
+    delivery.imageBytes = pool.ImageBytes() - facts.TrailerBytes();
+    delivery.trailer = facts.fullRateLink;
+    delivery.sequencerTrailer = facts.sequencerTrailer;
+    delivery.conversionFlags = TrailerFlags(
         picture.pixelType, facts.sequencerTrailer && picture.converter == renderer::converter::camera);
-    auto &conversion = settings.conversion;
+    auto &conversion = delivery.conversion;
     conversion.sourcePitch = pool.Pitch();
     conversion.pixelType = picture.pixelType;
     conversion.sensorColor = facts.color;
@@ -297,7 +297,7 @@ void CCaptureEngine::LayOut()
         Require(!control.IsRunning(), error::captureRunning);
         pool.LayOut(plan);
     }
-    DescribeFrames(frames.settings);
+    DescribeFrames(frames.delivery);
     control.Configure([&](CaptureConfiguration &next) {
         auto &geometry = next.geometry;
         geometry.pixelType = static_cast<uint32_t>(picture.pixelType);
@@ -315,6 +315,34 @@ void CCaptureEngine::LayOut()
 }
 
 // ---- Settings
+
+CCaptureEngine::Settings CCaptureEngine::GetSettings() const
+{
+    return {.triggerMode = GetTriggerMode() | (liveWithTrigger ? uint32_t(VX_TRIGGER_LIVE) : 0),
+            .triggerDelay = GetTriggerDelay(),
+            .framesPerTrigger = framesPerTriggerSet ? std::optional(GetFramesPerTrigger()) : std::nullopt,
+            .userTimeout = rules.user,
+            .backlogLimit = frames.backlogLimit,
+            .room = GetRoom(),
+            .absolutePosition = absolutePosition};
+}
+
+void CCaptureEngine::Apply(const Settings &next)
+{
+    const Settings before = GetSettings();
+    ChangeOrUndo([&] { Write(next); }, [&] { Write(before); });
+}
+
+// What needs the driver comes last, so that the old settings come back also without a camera.
+void CCaptureEngine::Write(const Settings &next)
+{
+    absolutePosition = next.absolutePosition;
+    frames.backlogLimit = next.backlogLimit;
+    rules.user = next.userTimeout;
+    WriteTrigger(next);
+    if (next.room != GetRoom()) SetRoom(next.room);
+    UpdateTimeouts(noWait);
+}
 
 void CCaptureEngine::SetSensorFlags(uint32_t mask, bool on)
 {
@@ -339,15 +367,15 @@ void CCaptureEngine::RegisterImageCallback(const ImageCallback &callback)
 {
     Require(callback.function != nullptr);
     const FrameThread::Still still(frames);
-    Require(!frames.settings.callback.function, error::accessDenied);
-    frames.settings.callback = callback;
+    Require(!frames.delivery.callback.function, error::accessDenied);
+    frames.delivery.callback = callback;
 }
 
 void CCaptureEngine::UnregisterImageCallback()
 {
     const auto remove = [this] {
-        Require(frames.settings.callback.function != nullptr, error::noCamera);
-        frames.settings.callback = {};
+        Require(frames.delivery.callback.function != nullptr, error::noCamera);
+        frames.delivery.callback = {};
     };
     if (frames.IsThisThread()) return remove(); // a callback may end itself
     const FrameThread::Still still(frames);

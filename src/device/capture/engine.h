@@ -9,7 +9,8 @@
 
 class CCaptureEngine : private CapEng::ControlEvents {
 public:
-    static constexpr uint32_t noWait = 0, waitForever = 1, longestWait = 429496729; // other waits: 10 ms each
+    static constexpr uint32_t noWait = VX_DONT_WAIT, waitForever = VX_WAIT,
+                              longestWait = 429496729; // other waits: 10 ms each
 
     CCaptureEngine(CDriver &driver, ImageStore &images, renderer::CEngine &engine, CaptureEvents &events)
         : driver(driver), images(images), events(events), queue(images), control(driver, *this), pool(driver),
@@ -25,6 +26,16 @@ public:
     bool IsFrameThread() const { return frames.IsThisThread(); } // which calls the application back
     void Interrupt() noexcept; // the camera went: every wait ends with 60. Any thread
     const CaptureFacts &Facts() const { return facts; }
+    // While it lives, waits for a frame end with 60; capture itself goes on. Any thread.
+    class NoWaiting {
+    public:
+        explicit NoWaiting(CCaptureEngine &capture) : frames(capture.frames) { frames.AddImpatient(1); }
+        ~NoWaiting() { frames.AddImpatient(-1); }
+        NoWaiting(const NoWaiting &) = delete;
+
+    private:
+        CapEng::FrameThread &frames;
+    };
 
     // One frame, or live frames until StopCapture. With a wait they return when the (first) frame is there.
     void FreezeVideo(int32_t wait);
@@ -48,7 +59,10 @@ public:
     // pixels of the image: as the application gets it, and as the sensor sends it to the board, which reduces
     // it further.
     void SetPicture(const Rect &area, const Rect &sent, uint32_t boardBinning, uint32_t boardSubsampling);
-    void SetMirror(uint32_t effects); // by the conversion: 0x08 up-down, 0x40 left-right
+    void SetMirror(uint32_t effects); // by the conversion; VX_MIRROR_...
+    // Whether the application gave the area's x and y as absolute ones; kept for it.
+    void SetAbsolutePosition(std::array<bool, 2> axes) { absolutePosition = axes; }
+    std::array<bool, 2> GetAbsolutePosition() const { return absolutePosition; }
     // Chooses what the camera sends for a colour mode.
     void SetColorMode(uint32_t colorMode, uint32_t converter);
     uint32_t GetColorMode() const { return picture.colorMode; }
@@ -58,8 +72,9 @@ public:
     void SetTriggerMode(uint32_t mode);
     uint32_t GetTriggerMode() const; // as it was set: with VX_TRIGGER_LIVE
     bool IsTriggerModeSet() const { return control.TriggerCode() != 0; }
-    void ForceTrigger();                  // any thread
-    void SetTriggerDelay(uint32_t delay); // µs
+    void ForceTrigger(); // any thread
+    static constexpr uint32_t shortestDelay = 15, longestDelay = 4'000'000;
+    void SetTriggerDelay(uint32_t delay); // µs; 0: none
     uint32_t GetTriggerDelay() const { return control.Configuration().triggerDelay; }
     static constexpr uint32_t mostFramesPerTrigger = 1023;
     void SetFramesPerTrigger(uint32_t count);
@@ -80,6 +95,7 @@ public:
     // Room for raw frames. Refused with 54 while capture runs.
     struct Room {
         uint32_t images, targetMiB; // at least so many, and more while they fit
+        bool operator==(const Room &) const = default;
     };
     void SetRoom(const Room &room);
     Room GetRoom() const { return room.value_or(GetStandardRoom()); }
@@ -91,6 +107,19 @@ public:
     // A function of the application that sees each raw frame before it is converted. One at a time.
     void RegisterImageCallback(const CapEng::ImageCallback &callback);
     void UnregisterImageCallback();
+
+    // What applications set here. Area, mirror and timing follow from the sensor's settings, and the colour
+    // mode from the camera's list of them.
+    struct Settings {
+        uint32_t triggerMode = VX_TRIGGER_OFF, triggerDelay = 0;
+        std::optional<uint32_t> framesPerTrigger; // none: as the trigger mode has it
+        uint32_t userTimeout = 0, backlogLimit = 0;
+        Room room{};
+        std::array<bool, 2> absolutePosition{};
+        bool operator==(const Settings &) const = default;
+    };
+    Settings GetSettings() const;
+    void Apply(const Settings &next);
 
 private:
     void TakeSlotsBack() override { frames.TakeSlotsBack(); }
@@ -106,12 +135,14 @@ private:
         formats::PixelType pixelType = formats::PixelType::Invalid;
     };
 
+    void Write(const Settings &next);
+    void WriteTrigger(const Settings &next);
     void Begin(uint32_t wait, bool single);
     KEM_RETURN_CODE Await(uint32_t wait);
     void CheckImage() const;
     void UpdateTimeouts(uint32_t wait);
     CImgMemPool::Plan PlanMemory() const;
-    void DescribeFrames(CapEng::FrameThread::Settings &settings) const;
+    void DescribeFrames(CapEng::FrameThread::Delivery &delivery) const;
     void LayOut();
     // Of the picture or the room for it, with the layout that follows.
     template <class Setting> void Change(Setting &setting, const Setting &next);
@@ -127,6 +158,7 @@ private:
     uint32_t request = 0;     // the last start
     CapEng::TimeoutRules rules;
     bool liveWithTrigger = false, framesPerTriggerSet = false;
+    std::array<bool, 2> absolutePosition{};
 
 public:
     ImageQueue queue; // of delivered images

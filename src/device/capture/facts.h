@@ -3,24 +3,25 @@
 #include "device/renderer/colormodes.h"
 #include "devicedriver/driver.h"
 #include "devicedriver/records.h"
+#include "vexo.h"
 #include <cstdint>
 #include <functional>
 
 // What capture tells its camera. The value is the number of the message that applications know it by.
 enum class CaptureEvent : uint32_t {
-    Frame = 0, // a picture was delivered
-    SequenceComplete = 1,
-    Triggered = 2,  // a frame came while a trigger mode is set
-    FrameError = 3, // a frame was lost
-    FrameArrived = 6,
-    CaptureError = 7,   // detail: the error class
-    StatusChanged = 13, // the camera's device status has to be read again
-    Driver15 = 15,
+    Frame = VX_MESSAGE_FRAME, // a picture was delivered
+    SequenceComplete = VX_MESSAGE_SEQUENCE,
+    Triggered = VX_MESSAGE_TRIGGERED,     // a frame came while a trigger mode is set
+    FrameError = VX_MESSAGE_FRAME_FAILED, // a frame was lost
+    FrameArrived = VX_MESSAGE_FRAME_ARRIVED,
+    CaptureError = VX_MESSAGE_CAPTURE_ERROR, // detail: the error class
+    StatusChanged = VX_MESSAGE_STATUS,       // the camera's device status has to be read again
+    Notice = VX_MESSAGE_NOTICE,
     Driver16 = 16,
     Driver17 = 17,
     Driver18 = 18,
     Notify = 20,
-    BacklogLimit = 21, // a frame was left out because too many wait
+    BacklogLimit = VX_MESSAGE_FRAME_SKIPPED, // a frame was left out because too many wait
 };
 
 class CaptureEvents {

@@ -4,13 +4,13 @@
 
 namespace {
 
-constexpr uint32_t lastFunction = 6, lineCount = 6;
+constexpr uint32_t lastFunction = VX_FLASH_FREE_HIGH, lineCount = 6;
 
 // What an output does while a frame is exposed, low or high: once for triggered frames, and once for those
 // that come by themselves.
 constexpr struct {
     uint32_t triggered, free;
-} pairs[] = {{1, 5}, {2, 6}};
+} pairs[] = {{VX_FLASH_TRIGGERED_LOW, VX_FLASH_FREE_LOW}, {VX_FLASH_TRIGGERED_HIGH, VX_FLASH_FREE_HIGH}};
 
 uint32_t FunctionOf(const devicedriver::IoRecord &io) { return io.mode >> 16 & 0xF; }
 void SetFunction(devicedriver::IoRecord &io, uint32_t function)
@@ -20,30 +20,32 @@ void SetFunction(devicedriver::IoRecord &io, uint32_t function)
 
 } // namespace
 
-FlashOutput::Times FlashOutput::GetTimes() const
+FlashOutput::Settings FlashOutput::GetSettings() const
 {
     const auto io = control.Configuration().io;
-    return {static_cast<int32_t>(io.flashDelay), io.flashDuration};
+    const Times times{static_cast<int32_t>(io.flashDelay), io.flashDuration};
+    return {FunctionOf(io) | io.lines << 4, times, io.flashOffset, option};
 }
 
-void FlashOutput::SetTimes(const Times &times, uint32_t offset)
+void FlashOutput::Apply(const Settings &next)
 {
+    const auto [delay, duration] = next.times;
+    const uint32_t function = next.mode & 0xF, lines = next.mode >> 4;
     const int64_t longest = facts.longestFlash;
-    Require(times.delay <= longest && times.duration <= longest);
-    const bool off = times.delay == 0 && times.duration == 0;
-    const bool early = int64_t(times.delay) + offset < LeastDelay();
+    Require(delay <= longest && duration <= longest && function <= lastFunction && next.option <= 1);
+    Require((lines & ~facts.flashLines) == 0, error::notSupportedByCamera);
+    const bool early = int64_t(delay) + next.offset < LeastDelay();
     auto io = control.Configuration().io;
-    io.flashDelay = early ? 0 : static_cast<uint32_t>(times.delay);
-    io.flashDuration = times.duration ? std::max(times.duration, shortest) : 0;
-    io.flashOffset = early || off ? 0 : offset;
+    SetFunction(io, function);
+    io.lines = lines;
+    io.flashDelay = early ? 0 : static_cast<uint32_t>(delay);
+    io.flashDuration = duration ? std::max(duration, shortest) : 0;
+    io.flashOffset = early || next.times == Times() ? 0 : next.offset;
     control.SetIo(io);
+    option = next.option;
 }
 
-uint32_t FlashOutput::GetMode() const
-{
-    const auto io = control.Configuration().io;
-    return FunctionOf(io) | io.lines << 4;
-}
+void FlashOutput::SetTimes(const Times &times, uint32_t offset) { Apply({GetMode(), times, offset, option}); }
 
 void FlashOutput::SetMode(uint32_t mode)
 {
@@ -55,10 +57,10 @@ void FlashOutput::SetMode(uint32_t mode)
         Require(function != pair.triggered || triggered, error::triggerMissing);
     }
     Require(lines == 0 || (lines & facts.flashLines), error::notSupportedByCamera);
-    auto io = control.Configuration().io;
-    SetFunction(io, function);
-    io.lines |= lines & facts.flashLines; // a line stays until it gets another use
-    control.SetIo(io);
+    Settings next = GetSettings();
+    next.mode = function | (next.mode >> 4 | (lines & facts.flashLines))
+                               << 4; // a line stays until it gets another use
+    Apply(next);
 }
 
 void FlashOutput::FreeLine(uint32_t line)

@@ -10,6 +10,7 @@ public:
     struct Times {
         int32_t delay = 0;
         uint32_t duration = 0;
+        bool operator==(const Times &) const = default;
     };
     static constexpr uint32_t shortest = 40;
 
@@ -18,17 +19,29 @@ public:
     }
 
     uint32_t LeastDelay() const { return facts.earlyFlash ? 1 : 40; } // after the trigger
-    Times GetTimes() const;
+    Times GetTimes() const { return GetSettings().times; }
     // A flash that would come too early begins with the trigger. Both 0: no times of its own.
     void SetTimes(const Times &times, uint32_t offset);
 
     // Bits 0-3: what the outputs do; from bit 4 on: the lines that carry the flash beside its own output.
-    uint32_t GetMode() const;
+    uint32_t GetMode() const { return GetSettings().mode; }
     void SetMode(uint32_t mode);
     void FreeLine(uint32_t line); // from 1: it gets another use
     void FitTrigger();            // before live capture
 
+    // The mode need not fit the trigger, which may change at any time.
+    struct Settings {
+        uint32_t mode = VX_FLASH_OFF;
+        Times times;
+        uint32_t offset = 0; // the sensor's, when the times were set
+        uint32_t option = 0; // 0 or 1; kept for the application
+        bool operator==(const Settings &) const = default;
+    };
+    Settings GetSettings() const;
+    void Apply(const Settings &next);
+
 private:
     CapEng::CaptureControl &control;
     const CaptureFacts &facts;
+    uint32_t option = 0;
 };

@@ -156,7 +156,7 @@ FrameThread::Outcome FrameThread::Deliver(const CImgMemPool::Completion &complet
 {
     const CImgMemPool::Slot &slot = *completion.slot;
     ImageInformation information = *slot.information;
-    if (settings.trailer) ReadTrailer(slot, information);
+    if (delivery.trailer) ReadTrailer(slot, information);
     {
         std::lock_guard lock(mutex);
         previous = current;
@@ -179,15 +179,17 @@ FrameThread::Outcome FrameThread::Convert(const CImgMemPool::Slot &slot, const I
     if (!target) return {error::allImagesInUse, noImage};
     Image &image = **target;
     Describe(information, image.frame);
-    image.frame.area = settings.conversion.area;
-    image.frame.colorMode = settings.conversion.colorMode;
+    image.frame.area = delivery.conversion.area;
+    image.frame.colorMode = delivery.conversion.colorMode;
     const bool damaged = IsDamaged(slot);
-    if (settings.callback.function) CallApplication(slot, information, image);
+    if (delivery.callback.function) CallApplication(slot, information, image);
 
     renderer::CameraStatistics statistics;
     static_assert(sizeof statistics == sizeof information.statistics);
     std::memcpy(&statistics, information.statistics, sizeof statistics);
-    engine.ConvertImage(ConversionOf(slot, information, image), information.conversionFlags, &statistics);
+    const renderer::ImageDescriptor conversion = ConversionOf(slot, information, image);
+    ChangeOrUndo([&] { engine.ConvertImage(conversion, information.conversionFlags, &statistics); },
+                 [&] { images.Skip(std::move(*target)); });
 
     image.frame.deliveryUs = time.ElapsedUs();
     Outcome outcome{.image = image.id};
@@ -204,9 +206,9 @@ renderer::ImageDescriptor FrameThread::ConversionOf(const CImgMemPool::Slot &slo
                                                     const ImageInformation &information,
                                                     const Image &target) const
 {
-    renderer::ImageDescriptor conversion = settings.conversion;
-    conversion.source = slot.image + settings.offset;
-    conversion.sourceBytes = settings.imageBytes - settings.offset;
+    renderer::ImageDescriptor conversion = delivery.conversion;
+    conversion.source = slot.image + delivery.offset;
+    conversion.sourceBytes = delivery.imageBytes - delivery.offset;
     if (conversion.pixelType == formats::PixelType::JPEG)
         conversion.sourceBytes = std::min<size_t>(conversion.sourceBytes, information.interfaceWord);
     conversion.target = target.pixels;
@@ -221,16 +223,16 @@ renderer::ImageDescriptor FrameThread::ConversionOf(const CImgMemPool::Slot &slo
 
 bool FrameThread::IsDamaged(const CImgMemPool::Slot &slot) const
 {
-    if (!settings.trailer || !CLibrary::Instance().checkImageCrc) return false;
-    const auto *trailer = reinterpret_cast<const ImageTrailer *>(slot.image + settings.imageBytes);
-    return Crc32({slot.image, settings.imageBytes}) != trailer->crc;
+    if (!delivery.trailer || !CLibrary::Instance().checkImageCrc) return false;
+    const auto *trailer = reinterpret_cast<const ImageTrailer *>(slot.image + delivery.imageBytes);
+    return Crc32({slot.image, delivery.imageBytes}) != trailer->crc;
 }
 
 // The trailer knows better than the driver what the camera did.
 void FrameThread::ReadTrailer(const CImgMemPool::Slot &slot, ImageInformation &information)
 {
     ImageTrailer trailer;
-    std::memcpy(&trailer, slot.image + settings.imageBytes, sizeof trailer);
+    std::memcpy(&trailer, slot.image + delivery.imageBytes, sizeof trailer);
     information.trailerTime = trailer.time;
     information.timestamp = trailer.time;
     information.timestampFrequency = 10'000'000;
@@ -240,8 +242,8 @@ void FrameThread::ReadTrailer(const CImgMemPool::Slot &slot, ImageInformation &i
     const uint32_t *sums = trailer.statistics;
     for (int i = 0; const uint32_t word : {sums[1], sums[3], sums[4], sums[5], sums[0], sums[2]})
         information.statistics[i++] = word;
-    information.conversionFlags = trailer.conversionFlags & settings.conversionFlags;
-    if (!settings.sequencerTrailer) return;
+    information.conversionFlags = trailer.conversionFlags & delivery.conversionFlags;
+    if (!delivery.sequencerTrailer) return;
     information.sequencerA = trailer.sequencerA;
     information.sequencerB = trailer.sequencerB + 1U;
     information.missedFrames = missed.Advance(trailer.missedFrames);
@@ -252,11 +254,11 @@ void FrameThread::CallApplication(const CImgMemPool::Slot &slot, const ImageInfo
                                   const Image &target) const
 {
     const uint64_t bytes = uint64_t(information.lines) * information.bytesPerLine;
-    ImageCallback::Context context{slot.image, std::min<uint64_t>(bytes, settings.imageBytes), target.pixels,
+    ImageCallback::Context context{slot.image, std::min<uint64_t>(bytes, delivery.imageBytes), target.pixels,
                                    static_cast<uint32_t>(target.bytes)};
     ImageCallback::Feedback feedback{0};
     const InsideCallback inside;
-    settings.callback.function(settings.callback.user, &context, &feedback);
+    delivery.callback.function(delivery.callback.user, &context, &feedback);
 }
 
 void FrameThread::Announce(const Outcome &outcome)
@@ -315,7 +317,7 @@ void FrameThread::BeginRequest()
 KEM_RETURN_CODE FrameThread::WaitFor(uint32_t wanted, std::optional<std::chrono::milliseconds> limit)
 {
     std::unique_lock lock(mutex);
-    const auto done = [&] { return request == wanted || waitEnded || interrupted; };
+    const auto done = [&] { return request == wanted || waitEnded || interrupted || impatient > 0; };
     if (!limit)
         published.wait(lock, done);
     else
@@ -337,6 +339,15 @@ void FrameThread::Interrupt(bool on)
     {
         std::lock_guard lock(mutex);
         interrupted = on;
+    }
+    published.notify_all();
+}
+
+void FrameThread::AddImpatient(int count)
+{
+    {
+        std::lock_guard lock(mutex);
+        impatient += count;
     }
     published.notify_all();
 }

@@ -13,7 +13,7 @@ namespace CapEng {
 class FrameThread {
 public:
     // What the frames are and what they are to become. Everything here changes only under a Still.
-    struct Settings {
+    struct Delivery {
         renderer::ImageDescriptor conversion; // but for the buffers
         size_t offset = 0;                    // of the first sample in a slot
         size_t imageBytes = 0;                // without the trailer
@@ -44,7 +44,7 @@ public:
         std::unique_lock<std::mutex> reclaiming;
     };
     bool IsThisThread() const { return std::this_thread::get_id() == threadId; }
-    Settings settings;
+    Delivery delivery;
 
     // Between the driver's request for all slots and its answer to the new configuration.
     void TakeSlotsBack();
@@ -56,6 +56,7 @@ public:
     KEM_RETURN_CODE WaitFor(uint32_t request, std::optional<std::chrono::milliseconds> limit);
     void EndWait(); // with success, though no frame has come
     void Interrupt(bool on);
+    void AddImpatient(int count); // while there are any, waits end as if their time had run out
     bool WaitUntilResting(std::chrono::milliseconds limit) { return parking.WaitUntilResting(limit); }
 
     bool HasFrameSince(uint32_t start) const; // a request. Good or bad
@@ -120,6 +121,7 @@ private:
     uint32_t request = 0; // whose first frame ended with the result
     KEM_RETURN_CODE result = error::none;
     bool waitEnded = false, interrupted = false;
+    int impatient = 0;
     uint32_t arrived = 0; // request of the last frame that came
     Times previous, current;
     CaptureStatus status{};

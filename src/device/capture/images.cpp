@@ -1,8 +1,6 @@
 #include "device/capture/images.h"
 #include <algorithm>
-#include <cstdlib>
 #include <cstring>
-#include <new>
 #include <utility>
 
 namespace {
@@ -24,8 +22,6 @@ Image Describe(int width, int height, int bitsPerPixel)
 
 } // namespace
 
-void ImageStore::Release::operator()(uint8_t *memory) const { std::free(memory); }
-
 ImageStore::Slot &ImageStore::At(int id) const
 {
     Require(id >= 1 && size_t(id) <= slots.size() && slots[id - 1], error::unknownImage);
@@ -37,9 +33,7 @@ Image ImageStore::Allocate(int width, int height, int bitsPerPixel)
     constexpr size_t cacheLine = 64; // where the conversions write fastest
     auto slot = std::make_unique<Slot>();
     slot->image = Describe(width, height, bitsPerPixel);
-    const size_t bytes = (slot->image.bytes + cacheLine - 1) / cacheLine * cacheLine;
-    slot->memory.reset(static_cast<uint8_t *>(std::aligned_alloc(cacheLine, bytes)));
-    if (!slot->memory) throw std::bad_alloc();
+    slot->memory = oslib::AllocateMemory(slot->image.bytes, cacheLine);
     slot->image.pixels = slot->memory.get();
     return Add(std::move(slot));
 }
@@ -189,15 +183,30 @@ std::optional<ImageStore::Lease> ImageStore::NextFree()
     return Lease(*this, slot.image);
 }
 
+// To the place for the next frame; true when the ring begins anew.
+bool ImageStore::MoveOn()
+{
+    const size_t place = next;
+    const auto following = UsablePlace(place + 1);
+    next = following.value_or((place + 1) % ring.size());
+    return !following || *following <= place;
+}
+
 bool ImageStore::Deliver(Lease lease)
 {
     std::lock_guard lock(mutex);
     last = lease.image.id;
-    const size_t place = next;
-    const auto following = UsablePlace(place + 1);
-    next = following.value_or((place + 1) % ring.size());
+    const bool complete = MoveOn();
     End(lease);
-    return !following || *following <= place;
+    return complete;
+}
+
+void ImageStore::Skip(Lease lease)
+{
+    std::lock_guard lock(mutex);
+    lease.image.frame = At(lease.image.id).image.frame; // it still holds the old one
+    MoveOn();
+    End(lease);
 }
 
 ImageStore::Progress ImageStore::GetProgress() const

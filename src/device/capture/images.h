@@ -3,6 +3,7 @@
 #pragma once
 #include "core/errors.h"
 #include "core/geometry.h"
+#include "oslib/memory.h"
 #include <condition_variable>
 #include <cstddef>
 #include <cstdint>
@@ -72,11 +73,12 @@ public:
     // A capture begins at the first image of the ring.
     void Rewind();
     // The next image for a frame, without those that are locked or in use; nothing when all are. A lease that
-    // ends without Deliver leaves the ring where it was.
+    // ends without Deliver or Skip leaves the ring where it was.
     std::optional<Lease> NextFree();
     // Ends the lease of NextFree: the image holds a frame. True when the ring is complete: the next frame
     // begins it anew.
     bool Deliver(Lease lease);
+    void Skip(Lease lease); // the image could not take the frame; the next frame goes to the next one
 
     struct Progress {
         int last = 0;   // the image filled last; at first the active one
@@ -93,12 +95,9 @@ public:
 
 private:
     friend class ImageLock;
-    struct Release {
-        void operator()(uint8_t *memory) const;
-    };
     struct Slot {
         Image image;
-        std::unique_ptr<uint8_t, Release> memory; // none: the application's
+        oslib::Memory memory; // none: the application's
         unsigned locks = 0;
         std::thread::id writer; // who has it on lease
         bool Usable() const { return locks == 0 && writer == std::thread::id(); }
@@ -109,6 +108,7 @@ private:
     void WaitForWriters(std::unique_lock<std::mutex> &lock, const std::vector<int> &ids);
     void Claim(std::unique_lock<std::mutex> &lock, const std::vector<int> &ids);
     void End(Lease &lease);
+    bool MoveOn();
     std::optional<size_t> UsablePlace(size_t from) const;
 
     mutable std::mutex mutex;

@@ -63,8 +63,7 @@ void CImgMemPool::Reserve(size_t bytes)
     if (bytes == memoryBytes) return;
     memory.reset();
     memoryBytes = 0;
-    memory.reset(static_cast<uint8_t *>(std::aligned_alloc(pageBytes, bytes)));
-    Require(memory != nullptr, error::outOfMemory);
+    memory = oslib::AllocateMemory(bytes, pageBytes);
     memoryBytes = bytes;
 }
 

@@ -3,9 +3,8 @@
 #pragma once
 #include "devicedriver/cdriver.h"
 #include "formats/formats.h"
+#include "oslib/memory.h"
 #include <cstddef>
-#include <cstdlib>
-#include <memory>
 #include <optional>
 #include <vector>
 
@@ -52,16 +51,12 @@ public:
     size_t Pitch() const { return pitch; }
 
 private:
-    struct Release {
-        void operator()(uint8_t *memory) const { std::free(memory); }
-    };
-
     void Reserve(size_t bytes);
     void SendSlots(devicedriver::Request request);
     void Exchange(const devicedriver::CompletionRecord *returned);
 
     CDriver &driver;
-    std::unique_ptr<uint8_t, Release> memory;
+    oslib::Memory memory;
     size_t memoryBytes = 0;
     size_t imageBytes = 0, pitch = 0;
     std::vector<Slot> slots;

@@ -57,19 +57,36 @@ uint32_t CCaptureEngine::GetTriggerMode() const
 
 uint32_t CCaptureEngine::LeastFramesPerTrigger() const { return FollowsLevel(control.TriggerCode()) ? 0 : 1; }
 
+void CCaptureEngine::WriteTrigger(const Settings &next)
+{
+    const auto setCount = [this](std::optional<uint32_t> count) {
+        control.Configure([=](CaptureConfiguration &wanted) { wanted.framesPerTrigger = count.value_or(1); });
+        framesPerTriggerSet = count.has_value();
+    };
+    const uint32_t delay = next.triggerDelay;
+    Require(delay == 0 || (delay >= shortestDelay && delay <= longestDelay));
+    control.Configure([=](CaptureConfiguration &wanted) { wanted.triggerDelay = delay; });
+    setCount({});
+    SetTriggerMode(next.triggerMode); // brings its own count
+    if (const auto count = next.framesPerTrigger) {
+        Require(facts.framesPerTrigger, error::notSupported);
+        Require(*count >= LeastFramesPerTrigger() && *count <= mostFramesPerTrigger);
+        setCount(count);
+    }
+}
+
 void CCaptureEngine::SetFramesPerTrigger(uint32_t count)
 {
-    Require(facts.framesPerTrigger, error::notSupported);
-    Require(count >= LeastFramesPerTrigger() && count <= mostFramesPerTrigger);
-    control.Configure([=](CaptureConfiguration &next) { next.framesPerTrigger = count; });
-    framesPerTriggerSet = true;
-    control.SendTimeouts();
+    Settings next = GetSettings();
+    next.framesPerTrigger = count;
+    Apply(next);
 }
 
 void CCaptureEngine::SetTriggerDelay(uint32_t delay)
 {
-    control.Configure([=](CaptureConfiguration &next) { next.triggerDelay = delay; });
-    UpdateTimeouts(noWait);
+    Settings next = GetSettings();
+    next.triggerDelay = delay;
+    Apply(next);
 }
 
 void CCaptureEngine::SetGlobalShutterFlag(bool on)
@@ -103,8 +120,9 @@ void CCaptureEngine::SetTiming(double exposureMs, double framesPerSecond)
 
 void CCaptureEngine::SetUserTimeout(uint32_t milliseconds)
 {
-    rules.user = milliseconds;
-    UpdateTimeouts(noWait);
+    Settings next = GetSettings();
+    next.userTimeout = milliseconds;
+    Apply(next);
 }
 
 void CCaptureEngine::UpdateTimeouts(uint32_t wait)

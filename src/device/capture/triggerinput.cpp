@@ -21,9 +21,7 @@ TriggerInput::Prescalers TriggerInput::GetPrescalers() const
 void TriggerInput::SetPrescalers(const Prescalers &next)
 {
     Require(HasPrescalers(), error::notSupported);
-    for (const uint32_t value : {next.line, next.frame}) Require(value >= 1 && value <= mostPrescaler);
-    driver.WriteFeature(prescalerFeature, next);
-    prescalers = next;
+    Apply({settings.debounceMode, settings.debounceDelay, next});
 }
 
 uint32_t TriggerInput::DebounceModes() const
@@ -31,39 +29,48 @@ uint32_t TriggerInput::DebounceModes() const
     return facts.IsNetwork() || facts.Interface() == usb3 ? risingAndFalling : simple;
 }
 
-void TriggerInput::SetDebounceMode(uint32_t newMode)
+void TriggerInput::SetDebounceMode(uint32_t mode)
 {
-    Require(newMode == 0 || (std::has_single_bit(newMode) && (newMode & DebounceModes())));
-    SendDebounce(newMode, delay);
+    Apply({mode, settings.debounceDelay, settings.prescalers});
 }
 
 uint32_t TriggerInput::GetDebounceDelay() const
 {
     Require(DebounceModes() != simple, error::notSupported);
-    return delay;
+    return settings.debounceDelay;
 }
 
-void TriggerInput::SetDebounceDelay(uint32_t newDelay)
+void TriggerInput::SetDebounceDelay(uint32_t delay)
 {
     Require(DebounceModes() != simple, error::notSupported);
-    Require(newDelay >= 1 && newDelay <= mostDebounceDelay);
-    SendDebounce(mode, newDelay);
+    Apply({settings.debounceMode, delay, settings.prescalers});
 }
 
-void TriggerInput::SendDebounce(uint32_t newMode, uint32_t newDelay)
+void TriggerInput::Apply(const Settings &next)
 {
-    const auto code = static_cast<uint8_t>(newMode == 4 ? 3 : newMode == 8 ? 4 : newMode);
-    const uint32_t nanoseconds = 1000 * newDelay;
+    Check(next);
+    const bool debounce = next.debounceMode || settings.debounceMode; // a board begins without
+    ChangeOrUndo([&] { Write(next, debounce); }, [&] { Write(settings, debounce); });
+    settings = next;
+}
+
+void TriggerInput::Check(const Settings &next) const
+{
+    const uint32_t mode = next.debounceMode;
+    Require(mode == 0 || (std::has_single_bit(mode) && (mode & DebounceModes())));
+    Require(next.debounceDelay >= 1 && next.debounceDelay <= mostDebounceDelay);
+    Require(next.prescalers == Prescalers() || HasPrescalers(), error::notSupported);
+    for (const uint32_t value : {next.prescalers.line, next.prescalers.frame})
+        Require(value >= 1 && value <= mostPrescaler);
+}
+
+void TriggerInput::Write(const Settings &next, bool debounce)
+{
+    const uint32_t mode = next.debounceMode, nanoseconds = 1000 * next.debounceDelay;
+    const auto code = static_cast<uint8_t>(mode == 4 ? 3 : mode == 8 ? 4 : mode);
     const uint32_t ticks = facts.IsNetwork() ? nanoseconds / 16 : nanoseconds / 20; // of the board's clock
-    driver.Send(Packet(0x33).Put(6, code).Put(7, ticks), 11);
-    mode = newMode;
-    delay = newDelay;
-}
-
-void TriggerInput::Restore()
-{
-    if (mode) SendDebounce(mode, delay);
-    if (HasPrescalers()) SetPrescalers(prescalers);
+    if (debounce) driver.Send(Packet(0x33).Put(6, code).Put(7, ticks), 11);
+    if (HasPrescalers()) driver.WriteFeature(prescalerFeature, next.prescalers);
 }
 
 bool TriggerInput::CountsTriggers() const

@@ -13,6 +13,7 @@ public:
     // Only every n-th signal counts.
     struct Prescalers {
         uint32_t line = 1, frame = 1; // as the driver's record has them
+        bool operator==(const Prescalers &) const = default;
     };
     bool HasPrescalers() const;
     Prescalers GetPrescalers() const;
@@ -20,22 +21,28 @@ public:
 
     // Signals that follow too soon don't count. A mode is one bit, 0 is off.
     uint32_t DebounceModes() const;
-    uint32_t GetDebounceMode() const { return mode; }
+    uint32_t GetDebounceMode() const { return settings.debounceMode; }
     void SetDebounceMode(uint32_t mode);
     uint32_t GetDebounceDelay() const; // µs
     void SetDebounceDelay(uint32_t delay);
 
-    void Restore(); // in a board that has lost its power
+    struct Settings {
+        uint32_t debounceMode = 0, debounceDelay = 1;
+        Prescalers prescalers;
+        bool operator==(const Settings &) const = default;
+    };
+    const Settings &GetSettings() const { return settings; }
+    void Apply(const Settings &next); // also those that it has already: the board may have lost its power
 
     uint32_t ReadCounter() const; // of triggers
     void ResetCounter();
 
 private:
     bool CountsTriggers() const;
-    void SendDebounce(uint32_t newMode, uint32_t newDelay);
+    void Check(const Settings &next) const;
+    void Write(const Settings &next, bool debounce);
 
     CDriver &driver;
     const CaptureFacts &facts;
-    uint32_t mode = 0, delay = 1;
-    Prescalers prescalers;
+    Settings settings;
 };

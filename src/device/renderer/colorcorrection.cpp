@@ -59,27 +59,32 @@ void ColorCorrection::SetMode(uint32_t wanted, const double *parameter)
 {
     const uint32_t kind = wanted & kinds;
     Require(wanted < 0x400 && (kind & ~supported) == 0, error::unspecified);
-    Require((kind & (kind - 1)) == 0 && !(wanted & withFactor && wanted & withMatrix));
+    Require(!(wanted & withFactor && wanted & withMatrix));
     Require(parameter || !(wanted & (withFactor | withMatrix)));
-    if (wanted & withMatrix) {
-        const std::span<const double, 9> matrix(parameter, 9);
-        constexpr double most = 100;
-        Require(std::ranges::all_of(matrix, [](double element) { return std::abs(element) <= most; }));
-        std::ranges::copy(matrix, ownMatrix.begin());
-    }
-    if (wanted & withFactor) Require(InRange(*parameter, 1));
-    if (wanted & withFactor)
-        factor = *parameter;
-    else if (kind != mode)
-        factor = 1;
-    mode = kind;
+    Settings next = settings;
+    if (wanted & withMatrix) std::copy_n(parameter, next.ownMatrix.size(), next.ownMatrix.begin());
+    if (kind != next.mode) next.factor = 1;
+    if (wanted & withFactor) next.factor = *parameter;
+    next.mode = kind;
+    Apply(next);
 }
 
 void ColorCorrection::SetSaturation(double u, double v)
 {
-    Require(InRange(u, 2) && InRange(v, 2));
-    saturationU = u;
-    saturationV = v;
+    Settings next = settings;
+    next.saturationU = u;
+    next.saturationV = v;
+    Apply(next);
+}
+
+void ColorCorrection::Apply(const Settings &next)
+{
+    constexpr double most = 100;
+    Require((next.mode & ~(kinds & supported)) == 0, error::unspecified);
+    Require((next.mode & (next.mode - 1)) == 0);
+    Require(std::ranges::all_of(next.ownMatrix, [](double element) { return std::abs(element) <= most; }));
+    Require(InRange(next.factor, 1) && InRange(next.saturationU, 2) && InRange(next.saturationV, 2));
+    settings = next;
 }
 
 Matrix ColorCorrection::MatrixOf(uint32_t kind) const
@@ -92,13 +97,14 @@ Matrix ColorCorrection::MatrixOf(uint32_t kind) const
     case third:
         return presets[2];
     case own:
-        return ownMatrix;
+        return settings.ownMatrix;
     }
     return identity;
 }
 
 Matrix ColorCorrection::Current() const
 {
+    const auto &[mode, ownMatrix, factor, saturationU, saturationV] = settings;
     const Matrix matrix = factor == 1 ? MatrixOf(mode) : Weakened(MatrixOf(mode), factor);
     const Matrix result =
         saturationU == 1 && saturationV == 1 ? matrix : matrix * Saturation(saturationU, saturationV);

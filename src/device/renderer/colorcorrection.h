@@ -20,19 +20,31 @@ public:
     // The parameter is the factor (one number) or the own matrix (nine), as the mode says. Fails with -1 for
     // a mode that isn't offered.
     void SetMode(uint32_t mode, const double *parameter = nullptr);
-    uint32_t GetMode() const { return mode | (mode && factor != 1 ? withFactor : 0); }
-    double GetFactor() const { return factor; }
+    uint32_t GetMode() const
+    {
+        return settings.mode | (settings.mode && settings.factor != 1 ? withFactor : 0);
+    }
+    double GetFactor() const { return settings.factor; }
     void SetSaturation(double u, double v); // 0 to 2; 1: as it is
-    double GetSaturationU() const { return saturationU; }
-    double GetSaturationV() const { return saturationV; }
+    double GetSaturationU() const { return settings.saturationU; }
+    double GetSaturationV() const { return settings.saturationV; }
+
+    struct Settings {
+        uint32_t mode = 0; // without what comes with it
+        Matrix ownMatrix = identity;
+        double factor = 1, saturationU = 1, saturationV = 1;
+        bool operator==(const Settings &) const = default;
+    };
+    const Settings &GetSettings() const { return settings; }
+    void Apply(const Settings &next);
 
     Matrix MatrixOf(uint32_t mode) const; // as it was given; identity for off
     Matrix Current() const;
 
 private:
-    uint32_t supported = 0, mode = 0;
-    Matrix presets[3] = {identity, identity, identity}, ownMatrix = identity;
-    double factor = 1, saturationU = 1, saturationV = 1;
+    uint32_t supported = 0;
+    Matrix presets[3] = {identity, identity, identity};
+    Settings settings;
 };
 
 } // namespace renderer

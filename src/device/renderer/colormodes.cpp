@@ -131,4 +131,21 @@ void ColorModeList::SelectConverter(uint32_t colorMode, uint32_t converter)
             entry.current = converter;
 }
 
+ColorModeList::Settings ColorModeList::GetSettings() const
+{
+    Settings settings{selected, {}};
+    for (const Entry &entry : entries)
+        if (entry.current != entry.standard) settings.converters[entry.mode.number] = entry.current;
+    return settings;
+}
+
+void ColorModeList::Apply(const Settings &next)
+{
+    ColorModeList list = *this;
+    list.SelectColorMode(next.colorMode);
+    for (Entry &entry : list.entries) entry.current = entry.standard;
+    for (const auto &[colorMode, converter] : next.converters) list.SelectConverter(colorMode, converter);
+    *this = std::move(list);
+}
+
 } // namespace renderer

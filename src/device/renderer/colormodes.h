@@ -1,7 +1,9 @@
-// Which converters can produce each colour mode on one camera, and which of them is in force.
+// Which converters can produce each colour mode on one camera, and which of both are selected.
 #pragma once
 #include "formats/formats.h"
+#include "vexo.h"
 #include <cstdint>
+#include <map>
 #include <vector>
 
 namespace renderer {
@@ -31,9 +33,20 @@ public:
     const Entry &Find(uint32_t colorMode) const;
     // Fails with 590 when the colour mode does not offer the converter. All: wherever it is offered.
     void SelectConverter(uint32_t colorMode, uint32_t converter);
+    void SelectColorMode(uint32_t colorMode) { selected = Find(colorMode).mode.number; }
+    const Entry &Selected() const { return Find(selected); }
+
+    struct Settings {
+        uint32_t colorMode = VX_CM_BGR8_PACKED;
+        std::map<uint32_t, uint32_t> converters; // by colour mode; one that is missing has its standard
+        bool operator==(const Settings &) const = default;
+    };
+    Settings GetSettings() const;
+    void Apply(const Settings &next);
 
 private:
     std::vector<Entry> entries;
+    uint32_t selected = Settings().colorMode;
 };
 
 } // namespace renderer

@@ -21,6 +21,22 @@ constexpr struct {
     {260, {0.65, 1, 1.63}}, {261, {0.57, 1, 1.76}},
 };
 
+// All that a conversion goes by.
+struct EngineSettings : CEngine::Settings {
+    Matrix matrix = identity;
+    Gains colorGains = {1, 1, 1};  // in place of a sensor's own
+    bool whiteBalanceDone = false; // the one time
+    bool imageStatistics = false, colorStatistics = false;
+
+    ToneSettings Tones() const { return {gamma, matrix}; }
+    void BeginWhiteBalance(uint32_t mode)
+    {
+        whiteBalanceMode = mode;
+        whiteBalanceDone = false;
+        colorStatistics = mode == whitebalance::automatic || mode == whitebalance::once;
+    }
+};
+
 // Whether the lines of an image lie inside a memory, and their samples where the processor wants them.
 bool Fits(const uint8_t *memory, size_t bytes, size_t pitch, int width, int height, const PixelLayout &layout)
 {
@@ -91,10 +107,21 @@ bool IsColorful(uint32_t colorMode)
 }
 
 constexpr double mostGain = 255;
+constexpr uint32_t mostEdgeStrength = 32;
 
 void CheckGains(const Gains &gains)
 {
     Require(std::ranges::all_of(gains, [](double gain) { return gain >= 0 && gain <= mostGain; }));
+}
+
+void Check(const EngineSettings &settings)
+{
+    const uint32_t mode = settings.whiteBalanceMode;
+    Require(mode <= whitebalance::automatic || mode == whitebalance::once ||
+            std::ranges::count(presets, mode, [](const auto &preset) { return preset.mode; }));
+    Require(settings.bayerMode <= 4 && settings.gamma > 0 && settings.edgeStrength <= mostEdgeStrength);
+    CheckGains(settings.whiteBalance);
+    CheckGains(settings.colorGains);
 }
 
 // The gains that bring the colours of a picture to one mean.
@@ -117,6 +144,11 @@ struct CEngine::State {
     void CopyPlanes(const ImageDescriptor &image);
     Means Convert(const ImageDescriptor &image, const EngineSettings &now, uint32_t flags);
     void BalanceWhite();
+    EngineSettings Now()
+    {
+        std::lock_guard lock(guard);
+        return settings;
+    }
 
     std::mutex guard; // of the settings and the means
     EngineSettings settings;
@@ -185,8 +217,8 @@ Means CEngine::State::Convert(const ImageDescriptor &image, const EngineSettings
 {
     const Level &level = CurrentLevel();
     const Plan plan =
-        MakePlan({image.pixelType, image.sensorColor, image.colorMode, now.bayerMode, now.tones.CurvesOn(),
-                  now.tones.MatrixOn(), now.whiteBalanceMode != whitebalance::off},
+        MakePlan({image.pixelType, image.sensorColor, image.colorMode, now.bayerMode, now.Tones().CurvesOn(),
+                  now.Tones().MatrixOn(), now.whiteBalanceMode != whitebalance::off},
                  level);
     const RawFrame frame = FrameOf(image);
     preparation.Begin(frame, RepairsOf(image, now, plan.bits, flags), level);
@@ -204,9 +236,9 @@ Means CEngine::State::Convert(const ImageDescriptor &image, const EngineSettings
     }
 
     CheckShape(frame, plan.filter);
-    if (inTables != now.tones) {
-        Fill(tables, now.tones);
-        inTables = now.tones;
+    if (inTables != now.Tones()) {
+        Fill(tables, now.Tones());
+        inTables = now.Tones();
     }
     const bool cells = plan.filter == Filter::Cell;
     const Job job{.target = target.pixels,
@@ -248,7 +280,7 @@ CEngine::~CEngine() = default;
 void CEngine::ConvertImage(const ImageDescriptor &image, uint32_t flags, const CameraStatistics *statistics)
 {
     std::lock_guard converting(state->converting);
-    EngineSettings now = GetSettings();
+    EngineSettings now = state->Now();
     const bool colorsKnown = flags & conversionflags::cameraColorStatistics,
                brightnessKnown = flags & conversionflags::cameraBrightness;
     now.colorStatistics &= !colorsKnown;
@@ -282,13 +314,20 @@ void CEngine::ConvertImage(const ImageDescriptor &image, uint32_t flags, const C
 template <class Change> void CEngine::Set(Change change)
 {
     std::lock_guard lock(state->guard);
-    change(state->settings);
+    EngineSettings next = state->settings;
+    change(next);
+    Check(next);
+    state->settings = next;
 }
 
-EngineSettings CEngine::GetSettings() const
+CEngine::Settings CEngine::GetSettings() const { return state->Now(); }
+
+void CEngine::Apply(const Settings &next)
 {
-    std::lock_guard lock(state->guard);
-    return state->settings;
+    Set([&](EngineSettings &s) {
+        if (next.whiteBalanceMode != s.whiteBalanceMode) s.BeginWhiteBalance(next.whiteBalanceMode);
+        static_cast<Settings &>(s) = next;
+    });
 }
 
 Means CEngine::GetMeans() const
@@ -299,47 +338,37 @@ Means CEngine::GetMeans() const
 
 void CEngine::SetBayerConversionMode(uint32_t mode)
 {
-    Require(mode <= 4);
     Set([=](EngineSettings &s) { s.bayerMode = mode; });
 }
 
 void CEngine::SetColorCorrection(const Matrix &matrix)
 {
-    Set([&](EngineSettings &s) { s.tones.matrix = matrix; });
+    Set([&](EngineSettings &s) { s.matrix = matrix; });
 }
 
 void CEngine::SetGamma(double gamma)
 {
-    Require(gamma > 0);
-    Set([=](EngineSettings &s) { s.tones.gamma = gamma; });
+    Set([=](EngineSettings &s) { s.gamma = gamma; });
 }
 
 void CEngine::SetWhiteBalanceMode(uint32_t mode)
 {
     const auto preset = std::ranges::find(presets, mode, [](const auto &p) { return p.mode; });
-    const bool measures = mode == whitebalance::automatic || mode == whitebalance::once,
-               isPreset = preset != std::end(presets);
-    Require(measures || isPreset || mode <= whitebalance::manual);
     Set([=](EngineSettings &s) {
-        s.whiteBalanceMode = mode;
-        s.whiteBalanceDone = false;
-        s.colorStatistics = measures;
-        if (isPreset) s.whiteBalance = preset->gains;
+        s.BeginWhiteBalance(mode);
+        if (preset != std::end(presets)) s.whiteBalance = preset->gains;
         if (mode == whitebalance::off) s.whiteBalance = {1, 1, 1};
     });
 }
 
 void CEngine::SetWhiteBalanceGains(const Gains &gains)
 {
-    CheckGains(gains);
     Set([&](EngineSettings &s) { s.whiteBalance = gains; });
 }
 
 void CEngine::SetSoftwareColorGains(double red, double green, double blue)
 {
-    const Gains gains = {red, green, blue};
-    CheckGains(gains);
-    Set([&](EngineSettings &s) { s.colorGains = gains; });
+    Set([&](EngineSettings &s) { s.colorGains = {red, green, blue}; });
 }
 
 void CEngine::EnableImageStatistics(bool on)
@@ -349,7 +378,7 @@ void CEngine::EnableImageStatistics(bool on)
 
 void CEngine::SetEdgeStrength(uint32_t strength)
 {
-    Require(strength <= 32);
+    Require(strength <= mostEdgeStrength);
     Set([=](EngineSettings &s) { s.edgeStrength = static_cast<uint8_t>(strength); });
 }
 

@@ -45,18 +45,6 @@ namespace whitebalance { // modes; manual: the gains as set, 257 to 261: presets
 inline constexpr uint32_t off = 0, manual = 1, automatic = 2, once = 4;
 }
 
-struct EngineSettings {
-    uint32_t bayerMode = 1; // 0 and 2: gradients, 1: half-pixel, 4: cells
-    ToneSettings tones;
-
-    uint32_t whiteBalanceMode = whitebalance::off;
-    bool whiteBalanceDone = false; // the one time
-    Gains whiteBalance = {1, 1, 1};
-    Gains colorGains = {1, 1, 1}; // in place of a sensor's own
-    bool imageStatistics = false, colorStatistics = false;
-    uint8_t edgeStrength = 0; // 0: off; of 1 to 32 the smallest sharpens most
-};
-
 class CEngine {
 public:
     CEngine();
@@ -66,7 +54,18 @@ public:
                       const CameraStatistics *statistics = nullptr);
     Means GetMeans() const; // of the last conversion
 
-    EngineSettings GetSettings() const;
+    // What applications set. The matrix follows from the colour correction, the colour gains from the sensor.
+    struct Settings {
+        uint32_t bayerMode = 1; // 0 and 2: gradients, 1: half-pixel, 4: cells
+        double gamma = 1;
+        uint32_t whiteBalanceMode = whitebalance::off;
+        Gains whiteBalance = {1, 1, 1};
+        uint8_t edgeStrength = 0; // 0: off; of 1 to 32 the smallest sharpens most
+        bool operator==(const Settings &) const = default;
+    };
+    Settings GetSettings() const;
+    void Apply(const Settings &next);
+
     void SetBayerConversionMode(uint32_t mode);
     void SetColorCorrection(const Matrix &matrix); // identity: none
     void SetGamma(double gamma);

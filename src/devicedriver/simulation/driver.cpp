@@ -32,6 +32,7 @@ const RequestRow Driver::requests[] = {
     Row<&Driver::SetFlash>(Request::FlashRecord),
     Row<&Driver::SetCapture>(Request::Capture),
     Row<&Driver::TriggerWait>(Request::TriggerWait),
+    Row<&Driver::Accept<NoticeSwitch>>(Request::SwitchNotice),
 };
 // clang-format on
 
@@ -77,7 +78,12 @@ Status Driver::GetInformation(DeviceInformation &record)
 
 template <bool write> Status Driver::AccessMemory(MemoryHeader &place, std::span<std::byte> data)
 {
-    return place.size == data.size() ? camera->AccessMemory(place, data, write) : status::invalidParameter;
+    if (place.size != data.size()) return status::invalidParameter;
+    if (!write) return camera->AccessMemory(place, data, false);
+    const DeviceStatus before = camera->GetStatus(); // it tells of the memory: the camera's id
+    const Status status = camera->AccessMemory(place, data, true);
+    if (camera->GetStatus() != before) queue.Post(entry::statusChanged);
+    return status;
 }
 
 Status Driver::Command(PacketRecord &record)

@@ -1,0 +1,75 @@
+// A camera's colours concern most of its parts: what the camera sends, the sensor's depth, the conversion.
+#include "device/device.h"
+
+const renderer::ColorModeList &CDevice::GetColorModes() const
+{
+    Require(colorModes.has_value(), error::driverNotLoaded);
+    return *colorModes;
+}
+
+void CDevice::SetColorMode(uint32_t colorMode)
+{
+    CheckColorModeMayChange();
+    Change([&] {
+        colorModes->SelectColorMode(colorMode);
+        FollowColorMode();
+    });
+}
+
+void CDevice::SetColorConverter(uint32_t colorMode, uint32_t converter)
+{
+    CheckColorModeMayChange();
+    Change([&] {
+        colorModes->SelectConverter(colorMode, converter);
+        FollowColorMode();
+    });
+}
+
+void CDevice::CheckColorModeMayChange() const
+{
+    Require(!Sensor().IsStandby(), error::standby);
+    Require(!capture.IsCaptureRunning(), error::captureRunning);
+}
+
+void CDevice::FollowColorMode()
+{
+    const renderer::ColorModeList::Entry &selected = colorModes->Selected();
+    const uint32_t colorMode = selected.mode.number, converter = selected.current;
+    if (const auto mode = renderer::converter::BayerModeOf(converter)) engine.SetBayerConversionMode(*mode);
+    if (colorMode == capture.GetColorMode() && converter == capture.GetConverter()) return;
+    CheckColorModeMayChange();
+    capture.SetColorMode(colorMode, converter);
+    sensor->OnColorMode();
+    FollowColorCorrection();
+}
+
+void CDevice::SetColorCorrection(uint32_t mode, const double *parameter)
+{
+    Change([&] {
+        colorCorrection.SetMode(mode, parameter);
+        FollowColorCorrection();
+    });
+}
+
+void CDevice::SetSaturation(double u, double v)
+{
+    Change([&] {
+        colorCorrection.SetSaturation(u, v);
+        FollowColorCorrection();
+    });
+}
+
+void CDevice::FollowColorCorrection()
+{
+    const renderer::Matrix matrix = colorCorrection.Current();
+    engine.SetColorCorrection(matrix);
+    constexpr uint32_t feature = 8, on = 16, off = 0;
+    if (!owner->Facts().Has(feature)) return;
+
+    const bool byCamera = capture.GetConverter() == renderer::converter::camera &&
+                          formats::LayoutOf(capture.GetColorMode()).family != formats::PixelLayout::Grey;
+    std::array<uint32_t, 10> words{1};
+    for (size_t i = 0; i < matrix.size(); i++)
+        words[i + 1] = static_cast<uint32_t>(static_cast<int32_t>(matrix[i] * 256)) & 0xFFF;
+    driver.WriteFeature(feature, words, byCamera && matrix != renderer::identity ? on : off);
+}

@@ -1,0 +1,53 @@
+// All settings of a camera at once. A part joins with a member of CDevice::Settings and a line in
+// ForEachPart.
+#include "device/device.h"
+
+// In the order of applying: a part may rely on the settings of those before it. Behind a part stands what
+// brings the others into line with it.
+template <class Self, class Visit> void CDevice::ForEachPart(Self &self, Visit visit)
+{
+    Require(self.sensor != nullptr, error::driverNotLoaded);
+    const auto part = [&](auto &which, auto member, void (CDevice::*follow)() = nullptr) {
+        visit(which, member, follow);
+    };
+    part(*self.colorModes, &Settings::colorModes, &CDevice::FollowColorMode);
+    part(self.capture, &Settings::capture);
+    part(self.capture.triggerInput, &Settings::triggerInput);
+    part(self.capture.flash, &Settings::flash);
+    part(self.colorCorrection, &Settings::colorCorrection, &CDevice::FollowColorCorrection);
+    part(self.engine, &Settings::engine);
+    part(self.display, &Settings::display);
+}
+
+CDevice::Settings CDevice::GetSettings() const
+{
+    Settings settings;
+    ForEachPart(*this, [&](const auto &part, auto member, auto) { settings.*member = part.GetSettings(); });
+    return settings;
+}
+
+void CDevice::Apply(const Settings &next)
+{
+    Change([&] { Write(next, Parts::Changed); });
+}
+
+void CDevice::Change(const std::function<void()> &change)
+{
+    const Settings before = GetSettings();
+    ChangeOrUndo(change, [&] { Write(before, Parts::Changed); });
+}
+
+// A part that fails doesn't keep the others from their settings: they may be the ones to be brought back.
+void CDevice::Write(const Settings &next, Parts parts)
+{
+    KEM_RETURN_CODE failure = error::none;
+    ForEachPart(*this, [&](auto &part, auto member, auto follow) {
+        if (parts == Parts::Changed && part.GetSettings() == next.*member) return;
+        const KEM_RETURN_CODE code = CodeOf([&] {
+            part.Apply(next.*member);
+            if (follow) (this->*follow)();
+        });
+        if (failure == error::none) failure = code;
+    });
+    Require(failure == error::none, failure);
+}
