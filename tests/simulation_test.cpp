@@ -376,7 +376,8 @@ TEST(Simulation, ListsTheCamerasOfTheSettingsAndTellsWhenOneGoes)
     std::ofstream(folder / "simulation.ini")
         << "[Camera1] ; the first\nSensor = 18\t; mono\nSerial = 42 ; its own\n"
            "[Camera2]\nBoard = 0x84\n[Camera3]\nSensor = 9999\n";
-    const auto systems = CreateSystemDrivers();
+    const std::array systems{TechnologyOf(Technology::Usb).makeDriver(),
+                             TechnologyOf(Technology::Network).makeDriver()};
     std::filesystem::remove_all(folder);
 
     struct List {

@@ -118,8 +118,7 @@ int vx_GetDuration(uint32_t camera, uint32_t mode, uint32_t *duration)
             const auto found =
                 std::ranges::find_if(cameras, [&](const auto &c) { return selector.Takes(c); });
             Require(found != cameras.end(), error::noCamera);
-            constexpr uint8_t boards[] = {0x81, 0x82, 0x84, 0x86, 0x87, 0x88};
-            Require(std::ranges::count(boards, found->boardType), error::notSupportedByCamera);
+            Require(devicedriver::KindOfBoard(found->boardType).tellsDuration, error::notSupportedByCamera);
         }
         *duration = only;
     });

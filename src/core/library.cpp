@@ -34,15 +34,6 @@ std::shared_ptr<CDevice> CLibrary::GetDevice(int handle)
     return slots[handle].device;
 }
 
-std::vector<std::shared_ptr<CDevice>> CLibrary::Devices()
-{
-    std::lock_guard lock(table);
-    std::vector<std::shared_ptr<CDevice>> devices;
-    for (const Slot &slot : slots)
-        if (slot.device) devices.push_back(slot.device);
-    return devices;
-}
-
 int CLibrary::Add(std::shared_ptr<CDevice> device)
 {
     std::lock_guard lock(table);

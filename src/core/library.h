@@ -6,7 +6,6 @@
 #include <atomic>
 #include <memory>
 #include <mutex>
-#include <vector>
 
 class CDevice;
 
@@ -20,7 +19,6 @@ public:
 
     // The camera of a handle, without the handle's lock; null when there is none.
     std::shared_ptr<CDevice> GetDevice(int handle);
-    std::vector<std::shared_ptr<CDevice>> Devices();
     // Puts a camera into the lowest free slot; the slot's number is the camera's handle. 0: none is free.
     int Add(std::shared_ptr<CDevice> device);
     std::shared_ptr<CDevice> Remove(int handle);

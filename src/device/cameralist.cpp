@@ -1,8 +1,9 @@
 #include "device/cameralist.h"
-#include "core/library.h"
-#include "device/device.h"
+#include "device/events.h"
+#include "devicedriver/cdriver.h"
 #include "devicedriver/message.h"
 #include "oslib/window.h"
+#include "vexo.h"
 #include <algorithm>
 #include <cstring>
 
@@ -10,31 +11,14 @@ using namespace devicedriver;
 
 namespace {
 
-// Each technology has three events: a camera came, went, or either. The last row is for all of them.
-constexpr uint32_t anyCame = 4097;
-constexpr struct {
-    uint32_t technologies;
-    uint32_t came;
-} eventRows[] = {{static_cast<uint32_t>(Technology::Usb), 129},
-                 {static_cast<uint32_t>(Technology::Network), 133},
-                 {static_cast<uint32_t>(Technology::Multicast), 137},
-                 {UINT32_MAX, anyCame}};
+// Events come in threes, for a technology and for all of them.
+constexpr uint32_t went = 1, either = 2; // behind that of a camera that came
 
-std::vector<CCameraList::Camera> ReadCameras(ISystemDriver &driver)
+bool IsAmong(uint32_t event, uint32_t first) { return first && event - first <= either; }
+
+bool Concerns(uint32_t event, const Technology &technology)
 {
-    std::vector<CCameraList::Camera> cameras;
-    uint32_t count = 0; // the first request only counts
-    do {
-        cameras.resize(count);
-        Message message(CameraListHeader{count}, std::as_bytes(std::span(cameras)));
-        if (driver.IoControl(static_cast<uint32_t>(Request::CameraList), message.All()) != status::success)
-            return {};
-        count = message.Head().count;
-        std::ranges::copy(message.Data(), std::as_writable_bytes(std::span(cameras)).begin());
-    } while (count > cameras.size());
-    cameras.resize(count);
-    for (auto &camera : cameras) camera.deviceIndex += DeviceIdBase(driver.GetTechnology());
-    return cameras;
+    return IsAmong(event, technology.firstEvent) || IsAmong(event, VX_EVENT_ANY_CAME);
 }
 
 bool Contains(const std::vector<CCameraList::Camera> &cameras, const CCameraList::Camera &camera)
@@ -46,6 +30,23 @@ bool Contains(const std::vector<CCameraList::Camera> &cameras, const CCameraList
 
 } // namespace
 
+std::vector<CCameraList::Camera> CCameraList::Connection::Read() const
+{
+    std::vector<Camera> cameras;
+    uint32_t count = 0; // the first request only counts
+    do {
+        cameras.resize(count);
+        Message message(CameraListHeader{count}, std::as_bytes(std::span(cameras)));
+        if (driver->IoControl(static_cast<uint32_t>(Request::CameraList), message.All()) != status::success)
+            return {};
+        count = message.Head().count;
+        std::ranges::copy(message.Data(), std::as_writable_bytes(std::span(cameras)).begin());
+    } while (count > cameras.size());
+    cameras.resize(count);
+    for (auto &camera : cameras) camera.deviceIndex += technology.idBase;
+    return cameras;
+}
+
 CCameraList &CCameraList::Instance()
 {
     static CCameraList &list = *new CCameraList;
@@ -54,41 +55,44 @@ CCameraList &CCameraList::Instance()
 
 CCameraList::CCameraList()
 {
-    for (auto &driver : CreateSystemDrivers())
-        if (driver->Open() == status::success) connections.push_back({std::move(driver), nullptr, {}});
+    for (const Technology &technology : Technologies()) {
+        auto driver = technology.makeDriver ? technology.makeDriver() : nullptr;
+        if (driver && driver->Open() == status::success)
+            connections.push_back({technology, std::move(driver), nullptr, {}});
+    }
 }
 
 std::vector<CCameraList::Camera> CCameraList::Read()
 {
     std::vector<Camera> cameras;
     for (const Connection &connection : connections)
-        std::ranges::copy(ReadCameras(*connection.driver), std::back_inserter(cameras));
-    for (const auto &device : CLibrary::Instance().Devices())
-        for (Camera &camera : cameras) camera.inUse |= device->IsWaitingFor(camera);
+        std::ranges::copy(connection.Read(), std::back_inserter(cameras));
+    for (const auto &watcher : Watchers())
+        for (Camera &camera : cameras) camera.inUse |= watcher->IsWaitingFor(camera);
     return cameras;
 }
 
-CCameraList::Connection &CCameraList::Find(Technology technology)
+CCameraList::Connection &CCameraList::Find(const Technology &technology)
 {
     const auto place = std::ranges::find_if(
-        connections, [=](const Connection &row) { return row.driver->GetTechnology() == technology; });
+        connections, [&](const Connection &row) { return &row.technology == &technology; });
     Require(place != connections.end(), error::noCamera);
     return *place;
 }
 
 std::unique_ptr<IDriver> CCameraList::CreateDeviceDriver(uint32_t deviceId)
 {
-    const Technology technology = TechnologyOfDeviceId(deviceId);
-    auto driver = Find(technology).driver->CreateDeviceDriver(deviceId - DeviceIdBase(technology));
+    const Technology &technology = TechnologyOfDeviceId(deviceId);
+    auto driver = Find(technology).driver->CreateDeviceDriver(deviceId - technology.idBase);
     Require(driver != nullptr, error::noCamera);
     return driver;
 }
 
 DeviceInformation CCameraList::ReadInformation(uint32_t deviceId)
 {
-    const Technology technology = TechnologyOfDeviceId(deviceId);
+    const Technology &technology = TechnologyOfDeviceId(deviceId);
     DeviceInformation record{};
-    record.deviceIndex = deviceId - DeviceIdBase(technology);
+    record.deviceIndex = deviceId - technology.idBase;
     CheckStatus(Find(technology)
                     .driver->IoControl(static_cast<uint32_t>(Request::DeviceInformation),
                                        std::as_writable_bytes(std::span(&record, 1))));
@@ -98,67 +102,85 @@ DeviceInformation CCameraList::ReadInformation(uint32_t deviceId)
 
 // ---- The watch
 
-void CCameraList::Watch(Technology technology)
+void CCameraList::Watch(const Technology &technology)
 {
     std::lock_guard lock(mutex);
     Connection &connection = Find(technology);
-    if (connection.watcher.joinable()) return;
+    if (connection.thread.joinable()) return;
     connection.changed = connection.driver->CreateRemoteEvent(RemoteEvent::DevicesChanged);
     if (!connection.changed) return;
-    connection.watcher = std::thread(
-        [this, &connection, known = ReadCameras(*connection.driver)] { WatchLoop(connection, known); });
+    connection.thread =
+        std::thread([this, &connection, known = connection.Read()] { WatchLoop(connection, known); });
+}
+
+void CCameraList::Join(const std::shared_ptr<CameraWatcher> &watcher)
+{
+    std::lock_guard lock(mutex);
+    watchers[watcher.get()] = watcher;
+}
+
+void CCameraList::Leave(const CameraWatcher &watcher)
+{
+    std::lock_guard lock(mutex);
+    watchers.erase(&watcher);
+}
+
+std::vector<std::shared_ptr<CameraWatcher>> CCameraList::Watchers()
+{
+    std::vector<std::shared_ptr<CameraWatcher>> all;
+    std::lock_guard lock(mutex);
+    for (const auto &entry : watchers)
+        if (auto watcher = entry.second.lock()) all.push_back(std::move(watcher));
+    return all;
 }
 
 void CCameraList::WatchLoop(Connection &connection, std::vector<Camera> known)
 {
-    const Technology technology = connection.driver->GetTechnology();
+    const Technology &technology = connection.technology;
     for (;;) {
         connection.changed->Wait();
-        const std::vector<Camera> now = ReadCameras(*connection.driver);
+        const std::vector<Camera> now = connection.Read();
         for (const Camera &camera : known)
             if (!Contains(now, camera)) Tell(technology, false, camera.deviceIndex);
         for (const Camera &camera : now)
             if (!Contains(known, camera)) Tell(technology, true, camera.deviceIndex);
         known = now;
-        for (const auto &device : CLibrary::Instance().Devices())
-            if (TechnologyOfDeviceId(device->GetDeviceId()) == technology) device->OnCamerasChanged(now);
+        for (const auto &watcher : Watchers())
+            if (&TechnologyOfDeviceId(watcher->GetDeviceId()) == &technology) watcher->OnCamerasChanged(now);
     }
 }
 
-void CCameraList::Tell(Technology technology, bool came, uint32_t deviceId)
+void CCameraList::Tell(const Technology &technology, bool came, uint32_t deviceId)
 {
-    constexpr uint32_t changed = 2; // behind the event of a camera that came
-    for (const auto &row : eventRows) {
-        if (!(row.technologies & static_cast<uint32_t>(technology))) continue;
-        userEvents.Signal(row.came + !came);
-        userEvents.Signal(row.came + changed);
+    const uint32_t change = came ? 0 : went;
+    for (const uint32_t first : {technology.firstEvent, uint32_t(VX_EVENT_ANY_CAME)}) {
+        if (!first) continue;
+        userEvents.Signal(first + change);
+        userEvents.Signal(first + either);
     }
     uint32_t window;
     {
         std::lock_guard lock(mutex);
-        window = windows[!came];
+        window = windows[change];
     }
-    if (window) oslib::PostWindowMessage(window, CEventHandler::messageType, anyCame + !came, deviceId);
+    if (window)
+        oslib::PostWindowMessage(window, CEventHandler::messageType, VX_MESSAGE_ANY_CAME + change, deviceId);
 }
 
 bool CCameraList::IsKnown(uint32_t event)
 {
-    return std::ranges::any_of(eventRows, [=](const auto &row) { return event - row.came <= 2; });
+    return std::ranges::any_of(Technologies(), [=](const Technology &row) { return Concerns(event, row); });
 }
 
 void CCameraList::WatchFor(uint32_t event)
 {
-    for (const auto &row : eventRows)
-        for (const Connection &connection : connections) {
-            const Technology technology = connection.driver->GetTechnology();
-            if (event - row.came <= 2 && row.technologies & static_cast<uint32_t>(technology))
-                Watch(technology);
-        }
+    for (const Connection &connection : connections)
+        if (Concerns(event, connection.technology)) Watch(connection.technology);
 }
 
 void CCameraList::EnableMessage(uint32_t message, uint32_t window)
 {
     if (window) WatchFor(message);
     std::lock_guard lock(mutex);
-    windows.at(message - anyCame) = window;
+    windows.at(message - VX_MESSAGE_ANY_CAME) = window;
 }

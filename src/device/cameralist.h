@@ -2,14 +2,26 @@
 // going: it tells those that are open, and the application.
 #pragma once
 #include "device/userevents.h"
-#include "devicedriver/driver.h"
 #include "devicedriver/records.h"
+#include "devicedriver/technologies.h"
 #include <algorithm>
 #include <array>
 #include <cstdint>
+#include <map>
 #include <mutex>
 #include <thread>
 #include <vector>
+
+// An open camera, as far as the list knows it. It is called with no lock of the list held.
+class CameraWatcher {
+public:
+    virtual ~CameraWatcher() = default;
+    virtual uint32_t GetDeviceId() const = 0;
+    // The cameras of its technology have changed: its own may be gone, or back again.
+    virtual void OnCamerasChanged(const std::vector<devicedriver::CameraRecord> &cameras) = 0;
+    // Whether this is its own camera, unplugged and now back.
+    virtual bool IsWaitingFor(const devicedriver::CameraRecord &camera) const = 0;
+};
 
 class CCameraList {
 public:
@@ -24,7 +36,9 @@ public:
     devicedriver::DeviceInformation ReadInformation(uint32_t deviceId);
 
     // From now on changes of a technology's cameras are noticed.
-    void Watch(devicedriver::Technology technology);
+    void Watch(const devicedriver::Technology &technology);
+    void Join(const std::shared_ptr<CameraWatcher> &watcher);
+    void Leave(const CameraWatcher &watcher);
 
     // The events and messages of such changes need no open camera.
     static bool IsKnown(uint32_t event);
@@ -34,18 +48,23 @@ public:
 
 private:
     struct Connection {
+        const devicedriver::Technology &technology;
         std::unique_ptr<devicedriver::ISystemDriver> driver;
         std::shared_ptr<oslib::CEvent> changed;
-        std::thread watcher;
+        std::thread thread;
+
+        std::vector<Camera> Read() const;
     };
 
     CCameraList();
-    Connection &Find(devicedriver::Technology technology);
+    Connection &Find(const devicedriver::Technology &technology);
+    std::vector<std::shared_ptr<CameraWatcher>> Watchers();
     void WatchLoop(Connection &connection, std::vector<Camera> known);
-    void Tell(devicedriver::Technology technology, bool came, uint32_t deviceId);
+    void Tell(const devicedriver::Technology &technology, bool came, uint32_t deviceId);
 
     std::vector<Connection> connections;
-    std::mutex mutex;                  // of the watchers' start, and of the windows
+    std::mutex mutex; // of the threads' start, and of all below
+    std::map<const CameraWatcher *, std::weak_ptr<CameraWatcher>> watchers;
     std::array<uint32_t, 2> windows{}; // for cameras that come and that go
 };
 

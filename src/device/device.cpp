@@ -25,14 +25,16 @@ sensor::BoardFacts ReadBoardFacts(CDriver &driver, const devicedriver::DeviceSta
         .secondLink = link.mode == 2,
         .persistentMemory = link.HasPersistentMemory(),
         .anyClock = (status.extension & anyClock) != 0,
-        .longestFlash = status.boardType == 0x62 && !(link.flags & 0x300) ? 1'000'000U : 4'000'000U,
+        .longestFlash = devicedriver::KindOfBoard(status.boardType).smallLogic && !(link.flags & 0x300)
+                            ? 1'000'000U
+                            : 4'000'000U,
     };
 }
 
 // The output lines that can carry the flash.
 uint32_t FlashLinesOf(const sensor::BoardFacts &board)
 {
-    return board.type == 0x81 || board.type == 0x84 || board.secondLink ? 0 : board.outputLines;
+    return board.Kind().flashLines && !board.secondLink ? board.outputLines : 0;
 }
 
 CaptureFacts CaptureFactsOf(const sensor::BoardFacts &board, const sensor::Sensor &sensor,
@@ -108,6 +110,7 @@ int CDevice::Register()
     list.Watch(devicedriver::TechnologyOfDeviceId(deviceId));
     handle = CLibrary::Instance().Add(shared_from_this());
     Require(handle != 0, error::unspecified);
+    list.Join(shared_from_this());
     OnCamerasChanged(list.Read()); // it may have gone before the watch knew of it
     return handle;
 }
@@ -141,6 +144,7 @@ void CDevice::Close()
     if (sensor) CodeOf([this] { sensor->SetCameraStandby(true); });
     // Not with the last reference: the next to open the camera may be there already.
     driver.Reconnect(nullptr);
+    CCameraList::Instance().Leave(*this);
     CLibrary::Instance().Remove(handle);
 }
 

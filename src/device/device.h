@@ -13,7 +13,9 @@
 #include <memory>
 #include <optional>
 
-class CDevice final : public std::enable_shared_from_this<CDevice>, private CaptureEvents {
+class CDevice final : public std::enable_shared_from_this<CDevice>,
+                      public CameraWatcher,
+                      private CaptureEvents {
 public:
     // Opens the camera that the selector names, as vx_InitCamera takes it, and gives its handle.
     static int Open(uint32_t selector);
@@ -27,7 +29,7 @@ public:
     CSensorBase &Sensor() const;
     // Standby ends a capture and switches the trigger off. The next capture wakes the camera, too.
     void SetCameraStandby(bool on);
-    uint32_t GetDeviceId() const { return deviceId; }
+    uint32_t GetDeviceId() const override { return deviceId; }
     const devicedriver::BoardRecord &GetBoardRecord() const { return board; }
     devicedriver::DeviceStatus GetStatus() const; // as the driver told it last
     uint8_t GetBoardType() const { return GetStatus().boardType; }
@@ -64,10 +66,11 @@ public:
     void SetSaturation(double u, double v);
     const renderer::ColorCorrection &GetColorCorrection() const { return colorCorrection; }
 
-    // The cameras that are connected have changed: this one may be gone, or back again.
-    void OnCamerasChanged(const std::vector<CCameraList::Camera> &cameras);
-    // Whether this is its own camera, unplugged and now back.
-    bool IsWaitingFor(const CCameraList::Camera &camera) const { return lost && HasSerialOf(camera); }
+    void OnCamerasChanged(const std::vector<CCameraList::Camera> &cameras) override;
+    bool IsWaitingFor(const CCameraList::Camera &camera) const override
+    {
+        return lost && HasSerialOf(camera);
+    }
 
     // Of the handle rather than of a part; no settings.
     KEM_RETURN_CODE lastError = error::none; // of the last call that failed

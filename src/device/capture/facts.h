@@ -1,7 +1,7 @@
 // The words between capture and its camera: what each has to know of the other.
 #pragma once
 #include "device/renderer/colormodes.h"
-#include "devicedriver/driver.h"
+#include "devicedriver/boards.h"
 #include "devicedriver/records.h"
 #include "vexo.h"
 #include <cstdint>

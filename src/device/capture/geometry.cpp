@@ -1,5 +1,6 @@
 #include "device/capture/geometry.h"
 #include "core/errors.h"
+#include "devicedriver/boards.h"
 #include <bit>
 
 namespace CapEng {

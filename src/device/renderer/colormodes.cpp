@@ -1,6 +1,6 @@
 #include "device/renderer/colormodes.h"
 #include "core/errors.h"
-#include "devicedriver/driver.h"
+#include "devicedriver/boards.h"
 #include <algorithm>
 #include <bit>
 

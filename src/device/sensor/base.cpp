@@ -99,7 +99,7 @@ void CSensorBase::SetCameraStandby(bool on)
     const Model &model = chip->Row();
     const BoardFacts &facts = owner.Facts();
     CDriver &driver = owner.Driver();
-    const bool stopsClock = facts.fullRateLink || facts.secondLink || facts.IsType8Ato8C();
+    const bool stopsClock = facts.fullRateLink || facts.secondLink || facts.Kind().newerNetwork;
     if (stopsClock) driver.SetPixelClock(20, 2);
     chip->PowerDown();
     if (!model.ownPower) {

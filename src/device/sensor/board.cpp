@@ -8,11 +8,10 @@ namespace {
 
 enum Feature : uint32_t { colorGains = 0x2, testImages = 0x400 };
 
-// Boards of this type have a fixed set of test images, and take the number of one.
-constexpr uint8_t numberingBoard = 0x80;
+// Of boards that take the number of a test image.
 constexpr uint32_t numberedImages[] = {0x20, 0x40, 0x80, 0x100, 0x8000, 0x400000, 0x800000};
 
-bool TellsItsTestImages(const BoardFacts &facts) { return facts.IsUsb3() || facts.IsType8Ato8C(); }
+bool TellsItsTestImages(const BoardFacts &facts) { return facts.IsUsb3() || facts.Kind().newerNetwork; }
 
 struct TestImageRecord {
     devicedriver::FeatureHeader header{testImages, 16, 24};
@@ -31,7 +30,7 @@ void Board::SetColorGains(double red, double green, double blue)
 uint32_t Board::TestImages() const
 {
     if (!facts.Has(testImages)) return 0;
-    if (facts.type == numberingBoard) return 0xC081E0;
+    if (facts.Kind().numbersTestImages) return 0xC081E0;
     if (!TellsItsTestImages(facts)) return 0;
     TestImageRecord record;
     driver.Control(devicedriver::Request::ReadFeature, record);
@@ -40,7 +39,7 @@ uint32_t Board::TestImages() const
 
 void Board::SetTestImage(uint32_t image, uint32_t value)
 {
-    if (facts.type == numberingBoard) {
+    if (facts.Kind().numbersTestImages) {
         const auto number = std::ranges::find(numberedImages, image) - std::begin(numberedImages);
         driver.WriteFeature(testImages,
                             image ? std::array{2U, static_cast<uint32_t>(number)} : std::array{0U, 0U});

@@ -1,5 +1,6 @@
 // All that a sensor sees of its camera.
 #pragma once
+#include "devicedriver/boards.h"
 #include "devicedriver/cdriver.h"
 #include <cstdint>
 
@@ -14,16 +15,15 @@ struct BoardFacts {
     uint32_t features = 0;     // one bit for each camera feature that exists
     bool fullRateLink = false; // memory area 20 names device mode 1 or 3
     bool secondLink = false;   // device mode 2
-    bool highClock = false;    // takes the sensor's highest clocks only
     bool persistentMemory = false;
     bool anyClock = false;     // pixel clocks without rounding: bit 0x04 at the end of the device status
     uint32_t longestFlash = 0; // µs
 
+    devicedriver::BoardKind Kind() const { return devicedriver::KindOfBoard(type); }
     uint8_t Interface() const { return devicedriver::InterfaceOf(type); }
     bool IsUsb3() const { return Interface() == devicedriver::interface::usb3; }
     bool IsUsb() const { return Interface() == devicedriver::interface::usb2 || IsUsb3(); }
     bool IsNetwork() const { return Interface() == devicedriver::interface::network; }
-    bool IsType8Ato8C() const { return type >= 0x8A && type <= 0x8C; }
     bool TakesSynchronousTriggers() const { return triggerInputs & 8; }
     bool Has(uint32_t feature) const { return (features & feature) != 0; }
 };

@@ -51,8 +51,8 @@ uint32_t SupportedByBoard(const Board &board)
     constexpr uint8_t firmwareBit = 4;
     const bool byFirmware = CodeOf([&] { board.Driver().Ask(question, 14, 14); }) == error::none &&
                             (question.Get(6) & firmwareBit);
-    return (facts.IsUsb3() || facts.IsType8Ato8C() ? 0x2000000u : 0) | (facts.Has(triple) ? 0x10000u : 0) |
-           (byFirmware ? 0x4000000u : 0);
+    return (facts.IsUsb3() || facts.Kind().newerNetwork ? 0x2000000u : 0) |
+           (facts.Has(triple) ? 0x10000u : 0) | (byFirmware ? 0x4000000u : 0);
 }
 
 } // namespace

@@ -20,7 +20,7 @@ constexpr int mostAttempts = 11;
 LvdsWords LvdsFormat::Words() const
 {
     uint32_t range = 0;
-    if (type8Ato8C)
+    if (newerNetwork)
         range = clock < 163 || clock > 400 ? 0 : clock <= 250 ? 1 : clock <= 325 ? 2 : 3;
     else
         range = clock < 126 || clock > 400 ? 0 : clock <= 250 ? 1 : 2;

@@ -12,11 +12,11 @@ struct LvdsWords {
 
 // The control word as most families have it.
 struct LvdsFormat {
-    uint32_t clock = 0;      // MHz
-    uint8_t lanes = 0;       // 2, 4 or 8
-    uint8_t depth = 2;       // of the samples: 1 8 bits, 2 10 bits, 4 12 bits
-    uint8_t rate = 1;        // class of the pixel clock: 1, 2 or 4
-    bool type8Ato8C = false; // these boards divide the clocks into other ranges
+    uint32_t clock = 0;        // MHz
+    uint8_t lanes = 0;         // 2, 4 or 8
+    uint8_t depth = 2;         // of the samples: 1 8 bits, 2 10 bits, 4 12 bits
+    uint8_t rate = 1;          // class of the pixel clock: 1, 2 or 4
+    bool newerNetwork = false; // these boards divide the clocks into other ranges
     LvdsWords Words() const;
 };
 

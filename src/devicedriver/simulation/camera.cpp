@@ -99,7 +99,7 @@ DeviceInformation Camera::GetInformation(uint32_t deviceIndex) const
     DeviceInformation record{};
     record.deviceIndex = deviceIndex;
     record.temperature = degrees * 16;
-    record.deviceId = DeviceIdBase(GetTechnology()) + deviceIndex;
+    record.deviceId = TechnologyOf(settings.GetTechnology()).idBase + deviceIndex;
     return record;
 }
 

@@ -23,10 +23,6 @@ public:
     const CameraSettings settings;
     const Model &model;
     bool IsColor() const { return model.type.ColorOf(settings.sensorId) != formats::ColorKind::Mono; }
-    devicedriver::Technology GetTechnology() const
-    {
-        return settings.boardType < 0x80 ? devicedriver::Technology::Usb : devicedriver::Technology::Network;
-    }
 
     // Whose camera it is: one driver at a time may have it open.
     Status Open(const void *owner);

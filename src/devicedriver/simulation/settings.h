@@ -1,5 +1,7 @@
 // The simulated cameras as simulation.ini describes them.
 #pragma once
+#include "devicedriver/boards.h"
+#include "devicedriver/technologies.h"
 #include <cstdint>
 #include <string>
 #include <vector>
@@ -17,6 +19,12 @@ struct CameraSettings {
     bool freePace = false; // frames come as fast as buffers come back
     uint32_t lose = 0;     // every n-th frame ends as a transfer failure
     uint32_t unplug = 0;   // the camera disappears after n frames
+
+    devicedriver::Technology::Code GetTechnology() const
+    {
+        using namespace devicedriver;
+        return IsOnUsb(boardType) ? Technology::Usb : Technology::Network;
+    }
 };
 
 // Without the file there is one colour USB camera.

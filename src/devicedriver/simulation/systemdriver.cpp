@@ -1,4 +1,4 @@
-// The system drivers of USB and network cameras, over the simulated ones.
+#include "devicedriver/simulation/systemdriver.h"
 #include "devicedriver/simulation/driver.h"
 
 using namespace devicedriver;
@@ -8,13 +8,11 @@ namespace {
 
 class SystemDriver final : public ISystemDriver {
 public:
-    SystemDriver(Technology technology, std::vector<std::shared_ptr<Camera>> cameras)
-        : technology(technology), cameras(std::move(cameras))
+    explicit SystemDriver(std::vector<std::shared_ptr<Camera>> cameras) : cameras(std::move(cameras))
     {
         for (const auto &camera : this->cameras) camera->ReportChangesTo(changed);
     }
 
-    Technology GetTechnology() const override { return technology; }
     Status Open() override
     {
         open = true;
@@ -79,7 +77,6 @@ private:
 
     Status RereadSettings(Word &) { return status::success; }
 
-    const Technology technology;
     const std::vector<std::shared_ptr<Camera>> cameras;
     const std::shared_ptr<oslib::CEvent> changed = std::make_shared<oslib::CEvent>();
     std::atomic<bool> open = false;
@@ -97,22 +94,13 @@ std::span<const RequestRow> SystemDriver::Requests()
 }
 
 } // namespace
-} // namespace simulation
 
-namespace devicedriver {
-
-std::vector<std::unique_ptr<ISystemDriver>> CreateSystemDrivers()
+std::unique_ptr<ISystemDriver> MakeSystemDriver(Technology::Code technology)
 {
-    std::vector<std::shared_ptr<simulation::Camera>> cameras;
-    for (const auto &settings : simulation::ReadSettings())
-        cameras.push_back(std::make_shared<simulation::Camera>(settings));
-    std::vector<std::unique_ptr<ISystemDriver>> drivers;
-    for (const Technology technology : {Technology::Usb, Technology::Network}) {
-        auto own = cameras;
-        std::erase_if(own, [&](const auto &camera) { return camera->GetTechnology() != technology; });
-        drivers.push_back(std::make_unique<simulation::SystemDriver>(technology, std::move(own)));
-    }
-    return drivers;
+    std::vector<std::shared_ptr<Camera>> cameras;
+    for (const CameraSettings &settings : ReadSettings())
+        if (settings.GetTechnology() == technology) cameras.push_back(std::make_shared<Camera>(settings));
+    return std::make_unique<SystemDriver>(std::move(cameras));
 }
 
-} // namespace devicedriver
+} // namespace simulation

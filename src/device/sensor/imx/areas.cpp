@@ -216,7 +216,7 @@ void ImxSensor::Reset()
 int ImxSensor::MergedImageHeight() const
 {
     const BoardFacts &facts = board.Facts();
-    return facts.IsUsb3() ? 8000 : facts.IsType8Ato8C() ? row.mergedHeight : 4000;
+    return facts.IsUsb3() ? 8000 : facts.Kind().newerNetwork ? row.mergedHeight : 4000;
 }
 
 void ImxSensor::WriteMergedFrames()
@@ -234,18 +234,20 @@ void ImxSensor::WriteMergedFrames()
 bool ImxSensor::TakesLineTriggers() const
 {
     const BoardFacts &facts = board.Facts();
-    return facts.Has(mergedFrames) && facts.type != 0x62 && facts.type != 0x84;
+    return facts.Has(mergedFrames) && facts.Kind().lineTriggers;
 }
 
 // Bit 0: mode 1, bit 1: mode 2, bit 2: the others. What is possible depends on what triggers the frames.
 uint32_t ImxSensor::MergedModes() const
 {
     const BoardFacts &facts = board.Facts();
-    if (!facts.Has(mergedFrames) || facts.type == 0x62 || state.shutterMode) return 0;
+    if (!facts.Has(mergedFrames) || facts.Kind().smallLogic || state.shutterMode) return 0;
     if (!TakesLineTriggers()) return 1;
     constexpr uint32_t again[] = {0x1001, 0x1002, 0x1008}; // and again, by a signal or by software
     const uint32_t trigger = board.TriggerMode();
-    return !trigger ? row.freeMergedModes[facts.type != 0x60] : std::ranges::count(again, trigger) ? 7 : 0;
+    return !trigger                             ? row.freeMergedModes[!facts.Kind().largeLogic]
+           : std::ranges::count(again, trigger) ? 7
+                                                : 0;
 }
 
 void ImxSensor::SetMergedMode(uint32_t mode)

@@ -42,7 +42,8 @@ void ImxSensor::SetCaptureOption(uint32_t flag, bool on)
 void ImxSensor::SetShutterMode(uint32_t mode)
 {
     const BoardFacts &facts = board.Facts();
-    Require(map.lateTrigger && (facts.type == 0x60 || facts.persistentMemory), error::notSupportedByCamera);
+    Require(map.lateTrigger && (facts.Kind().largeLogic || facts.persistentMemory),
+            error::notSupportedByCamera);
     Require(board.TriggerMode() == 0 && !state.merged.mode, error::notSupported);
     Change(state.shutterMode, mode);
 }
@@ -54,9 +55,9 @@ uint32_t ImxSensor::Features() const
     constexpr uint32_t extendedClocks = 0x40000;
     const BoardFacts &facts = board.Facts();
     uint32_t word = row.features & ~row.missing;
-    if (row.overhead.extended && (facts.highClock || facts.IsNetwork())) word |= extendedClocks;
+    if (row.overhead.extended && facts.IsNetwork()) word |= extendedClocks;
     if (facts.IsUsb() && !facts.fullRateLink) word &= ~row.missingOnSlowLink;
-    if (facts.type == 0x62) word &= ~row.missingOnType62;
+    if (facts.Kind().smallLogic) word &= ~row.missingOnSmallLogic;
     return word;
 }
 

@@ -40,8 +40,7 @@ ImxSensor::ImxSensor(const ImxModel &row, uint16_t id, Board &board)
     : Sensor(row.common, id, board), row(row), map(*row.map), clocks(ReadClocks(row, board.Facts())),
       chip(board.Driver(), map.wiring), link(board.Driver())
 {
-    constexpr uint8_t boards[] = {0x60, 0x62, 0x64, 0x84, 0x8A, 0x8B, 0x8C};
-    Require(std::ranges::count(boards, board.Facts().type) != 0);
+    Require(board.Facts().Kind().lvds);
     aoi = RectOf(0, 0, model.size.width, model.size.height);
     state.depth = row.standardDepth;
     state.gainStage = row.gainStage;
@@ -203,7 +202,7 @@ void ImxSensor::WriteClock()
                               .lanes = clock.lanes,
                               .depth = clock.depth,
                               .rate = clock.rate,
-                              .type8Ato8C = board.Facts().IsType8Ato8C()}
+                              .newerNetwork = board.Facts().Kind().newerNetwork}
                        .Words());
     board.ResendConfiguration();
     const int lanes = 3 - std::countr_zero(clock.lanes); // 0: 8, 1: 4, 2: 2

@@ -138,10 +138,10 @@ struct ImxModel {
     uint8_t lowestClock = 10;
     bool sharesClocks = false; // a setting brings the fastest clock of 12 bits to those of 10
     struct {
-        uint16_t slow = 30, highSlow = 118, fast = 237, highFast = 237, network = 118;
+        uint16_t slow = 30, fast = 237, network = 118;
         bool fastIfAny = false; // the fast one only where the board takes any clock, else the slow one
     } clock = {};
-    uint16_t slowLimit = 40, highSlowLimit = 118, fastLimit = 430;
+    uint16_t slowLimit = 40, fastLimit = 430;
     struct {
         uint8_t plain = 140, other = 99, tenBits = 99, twelveBits = 99;
     } networkLimit = {}; // by what the camera sends
@@ -180,13 +180,13 @@ struct ImxModel {
     uint8_t mostGainStage = 50;                    // percent above 1
 
     // Features.
-    uint32_t features = 0x201D00, missing = 0, missingOnSlowLink = 0x100, missingOnType62 = 0;
-    // Of images that are put together, without a trigger, on boards of type 0x60 and on others.
+    uint32_t features = 0x201D00, missing = 0, missingOnSlowLink = 0x100, missingOnSmallLogic = 0;
+    // Of images that are put together, without a trigger, on boards with the large logic and on others.
     std::array<uint8_t, 2> freeMergedModes = {3, 3};
     bool secondArea = false;      // of images that are put together
     bool mergesMirrored = false;  // they may be mirrored
     bool exclusiveOption = false; // the second way of taking frames excludes them, and several areas
-    uint16_t mergedHeight = 8000; // of such an image at most, on boards 0x8A to 0x8C
+    uint16_t mergedHeight = 8000; // of such an image at most, on the newer network boards
 };
 
 std::span<const ImxModel> Models();

@@ -36,22 +36,18 @@ uint32_t ImxSensor::StandardClock() const
 {
     const BoardFacts &facts = board.Facts();
     const auto &clock = row.clock;
-    if (clock.fastIfAny && !facts.anyClock) return ByLink(clock.slow, clock.network, clock.slow);
-    return facts.highClock ? ByLink(clock.highSlow, clock.network, clock.highFast)
-                           : ByLink(clock.slow, clock.network, clock.fast);
+    return ByLink(clock.slow, clock.network, clock.fastIfAny && !facts.anyClock ? clock.slow : clock.fast);
 }
 
 uint32_t ImxSensor::HighestClock() const
 {
-    constexpr uint16_t fastest = 500;
     const uint32_t format = formats::FormatOf(board.ColorMode());
     const auto &limit = row.networkLimit;
     const uint16_t network = format >= 33 && format <= 35   ? limit.tenBits
                              : format >= 25 && format <= 31 ? limit.twelveBits
                              : IsPlain(format)              ? limit.plain
                                                             : limit.other;
-    return board.Facts().highClock ? ByLink(row.highSlowLimit, network, fastest)
-                                   : ByLink(row.slowLimit, network, row.fastLimit);
+    return ByLink(row.slowLimit, network, row.fastLimit);
 }
 
 bool ImxSensor::IsOffered(const Clock &clock) const
@@ -64,7 +60,7 @@ bool ImxSensor::IsOffered(const Clock &clock) const
         (clock.rate > 2 && !IsPlain(mode)))
         return false;
     if (clock.kind == Clock::extended) return state.extendedClocks;
-    if (clock.kind != Clock::intermediate || (!facts.highClock && !facts.IsNetwork())) return true;
+    if (clock.kind != Clock::intermediate || !facts.IsNetwork()) return true;
     return state.longExposure && std::ranges::count(row.longExposureClocks, clock.mhz);
 }
 
@@ -297,8 +293,8 @@ Flash ImxSensor::GlobalFlash() const
     }
     double offset =
         IsTriggered() ? row.flashLines * line : (std::max<double>(timing.shutter - 22, 0) - 0.5) * line;
-    if (!IsTriggered() && facts.IsType8Ato8C()) offset += 8.6146 * line;
-    if (facts.type != 0x84) return flash(0, exposure, offset);
+    if (!IsTriggered() && facts.Kind().newerNetwork) offset += 8.6146 * line;
+    if (!facts.Kind().flashLeads) return flash(0, exposure, offset);
     // These boards begin a little earlier, depending on the clock.
     constexpr double early[2][3] = {{0, 20, 30}, {20, 30, 35}};
     const bool twelveBits = state.clock.depth == 4;

@@ -1,0 +1,39 @@
+#include "devicedriver/boards.h"
+#include <algorithm>
+
+namespace devicedriver {
+namespace {
+
+// clang-format off
+constexpr BoardKind boards[] = {
+    {.type = 0x40, .productLine = "QJ", .ofSubType5 = "XQ"},
+    {.type = 0x41, .productLine = "PB"},
+
+    {.type = 0x60, .productLine = "QJ", .lvds = true, .largeLogic = true},
+    {.type = 0x62, .productLine = "ZN", .lvds = true, .smallLogic = true, .lineTriggers = false},
+    {.type = 0x64, .productLine = "RJ", .lvds = true},
+    {.type = 0x65, .productLine = "VJ"},
+
+    {.type = 0x80, .productLine = "JW", .numbersTestImages = true},
+    {.type = 0x81, .productLine = "QJ", .ofSubType5 = "XQ", .flashLines = false, .tellsDuration = true},
+    {.type = 0x82, .productLine = "ZN", .tellsDuration = true},
+    {.type = 0x84, .productLine = "RJ", .lvds = true, .lineTriggers = false, .flashLines = false,
+     .flashLeads = true, .tellsDuration = true},
+    {.type = 0x86, .productLine = "QJ PoE", .ofSubType5 = "XQ PoE", .tellsDuration = true},
+    {.type = 0x87, .productLine = "ZNHU", .tellsDuration = true},
+    {.type = 0x88, .productLine = "YM", .tellsDuration = true},
+    {.type = 0x8A, .productLine = "BX", .lvds = true, .newerNetwork = true},
+    {.type = 0x8B, .productLine = "QJ", .lvds = true, .newerNetwork = true},
+    {.type = 0x8C, .productLine = "RJ", .lvds = true, .newerNetwork = true},
+};
+// clang-format on
+
+} // namespace
+
+BoardKind KindOfBoard(uint8_t type)
+{
+    const auto row = std::ranges::find(boards, type, &BoardKind::type);
+    return row != std::end(boards) ? *row : BoardKind{type, IsOnUsb(type) ? "" : "JW"};
+}
+
+} // namespace devicedriver

@@ -1,0 +1,32 @@
+// The boards that cameras are built on, one row a type. What a board can tell of itself isn't here, but in
+// its device status and its features.
+#pragma once
+#include <cstdint>
+
+namespace devicedriver {
+
+// How a board is connected: the upper four bits of its type.
+namespace interface {
+inline constexpr uint8_t usb2 = 0x40, usb3 = 0x60, network = 0x80, talvo = 0xE0, multicast = 0xF0;
+}
+constexpr uint8_t InterfaceOf(uint8_t boardType) { return boardType & 0xF0; }
+constexpr bool IsOnUsb(uint8_t boardType) { return boardType < interface::network; }
+
+struct BoardKind {
+    uint8_t type;
+    const char *productLine, *ofSubType5 = productLine; // in the camera's name
+
+    bool lvds = false;              // it takes sensors with serial lanes
+    bool newerNetwork = false;      // with the logic of the USB 3 boards, and ranges of clocks of its own
+    bool largeLogic = false;        // all that a sensor offers, also without persistent memory
+    bool smallLogic = false;        // no partial readout, and a short flash unless it has a memory
+    bool lineTriggers = true;       // a trigger can start each frame of a partial readout
+    bool flashLines = true;         // its output lines can carry the flash
+    bool flashLeads = false;        // it begins a little before the exposure
+    bool numbersTestImages = false; // it has a fixed set of them
+    bool tellsDuration = false;     // vx_GetDuration knows it
+};
+
+BoardKind KindOfBoard(uint8_t type); // a type without a row has the defaults
+
+} // namespace devicedriver

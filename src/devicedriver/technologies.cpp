@@ -1,0 +1,32 @@
+#include "devicedriver/technologies.h"
+#include "devicedriver/simulation/systemdriver.h"
+#include <algorithm>
+
+namespace devicedriver {
+namespace {
+
+constexpr Technology technologies[] = {
+    {Technology::Usb, 0, 129, [] { return simulation::MakeSystemDriver(Technology::Usb); }},
+    {Technology::Network, 1000, 133, [] { return simulation::MakeSystemDriver(Technology::Network); }},
+    {Technology::Multicast, 1500, 137},
+    {Technology::Talvo, 2000, 0},
+};
+
+} // namespace
+
+std::span<const Technology> Technologies() { return technologies; }
+
+const Technology &TechnologyOf(Technology::Code code)
+{
+    return *std::ranges::find(technologies, code, &Technology::code);
+}
+
+const Technology &TechnologyOfDeviceId(uint32_t id)
+{
+    const Technology *found = technologies;
+    for (const Technology &row : technologies)
+        if (id > row.idBase) found = &row;
+    return *found;
+}
+
+} // namespace devicedriver

@@ -1,0 +1,19 @@
+// The technologies by which cameras are reached. Each is a row here and a folder with its drivers; README.md
+// tells what they must do.
+#pragma once
+#include "devicedriver/driver.h"
+
+namespace devicedriver {
+
+struct Technology {
+    enum Code : uint32_t { Usb = 1, Network = 2, Multicast = 16, Talvo = 32 } code;
+    uint32_t idBase;     // a camera's device id is this plus its index, which counts from 1
+    uint32_t firstEvent; // a camera came; the next two: one went, either. 0: it has none of its own
+    std::unique_ptr<ISystemDriver> (*makeDriver)() = nullptr; // null: no camera is reached by it
+};
+
+std::span<const Technology> Technologies(); // by their ids, rising
+const Technology &TechnologyOf(Technology::Code code);
+const Technology &TechnologyOfDeviceId(uint32_t id);
+
+} // namespace devicedriver
