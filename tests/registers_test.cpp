@@ -1,4 +1,5 @@
-// The register cache over each transport, with a simulated camera at the other end.
+// The register cache over each transport and the LVDS link, with a simulated camera at the other end.
+#include "device/sensor/lvds.h"
 #include "device/sensor/registers.h"
 #include "devicedriver/simulation/camera.h"
 #include "driverbetween.h"
@@ -114,6 +115,19 @@ TEST(Registers, UncachedOnesAlwaysReachTheChip)
         EXPECT_EQ(wired.chip.Read(shutterInForce), lines);
         EXPECT_EQ(wired.Requests(), 2);
     }
+}
+
+TEST(LvdsLink, AFamilyReplacesItsOwnBitsOfBothWords)
+{
+    constexpr uint16_t control = 0x123, configuration = 0x126;
+    Wired wired(imx174, {Board, boardBus});
+    wired.driver.WriteConfigRegister(control, 0xFFFFFFFF);
+    wired.driver.WriteConfigRegister(configuration, 1280 << 16 | 0x1F);
+    LvdsLink link(wired.driver);
+    link.PowerDown();
+    link.Configure({0x2110, 0x1FFFFF, 640 << 16 | 4, 0xFFFF000F}); // a narrower line
+    EXPECT_EQ(wired.driver.ReadConfigRegister(control), 0xFFE02110);
+    EXPECT_EQ(wired.driver.ReadConfigRegister(configuration), 640u << 16 | 0x14);
 }
 
 } // namespace
