@@ -10,7 +10,8 @@ using namespace devicedriver;
 namespace simulation {
 namespace {
 
-constexpr uint32_t colorGains = 0x2; // camera feature
+constexpr uint32_t colorGains = 0x2, columnCrop = 0x800, partialReadout = 0x1000,
+                   lineCrop = 0x80000; // camera features
 constexpr struct {
     uint32_t feature;
     size_t bytes;
@@ -308,7 +309,18 @@ uint64_t Camera::PixelTypes() const
 Readout Camera::Look()
 {
     std::lock_guard lock(mutex);
-    return chip->Look();
+    Readout now = chip->Look();
+    const auto read = [this]<class Words>(uint32_t feature, Words words) { // zeros until it is written
+        const auto written = features.find(feature);
+        if (written != features.end()) std::memcpy(&words, written->second.data(), sizeof words);
+        return words;
+    };
+    const auto columns = read(columnCrop, std::array<uint16_t, 2>()),
+               rows = read(lineCrop, std::array<uint16_t, 2>());
+    now.columns.kept = {columns[0], columns[1]};
+    now.rows.kept = {rows[0], rows[1]};
+    now.frames = std::clamp(read(partialReadout, int32_t()), 1, 0x8000);
+    return now;
 }
 
 void Camera::Regulate(double brightness)

@@ -188,7 +188,7 @@ Capture::Event Capture::WaitForFrame()
     oslib::Clock::duration frameTime{};
     if (!camera.settings.freePace) {
         const Readout chip = camera.Look();
-        const duration<double> time(chip.frameTime);
+        const duration<double> time(chip.frameTime * chip.frames);
         frameTime = chip.awake ? duration_cast<oslib::Clock::duration>(time) : hours(1);
     }
     end += frameTime;

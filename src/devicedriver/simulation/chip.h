@@ -1,6 +1,7 @@
 // The image sensors of the simulated cameras: register files that behave like the chip.
 #pragma once
 #include "formats/sensors.h"
+#include <array>
 #include <cstdint>
 #include <memory>
 #include <span>
@@ -14,7 +15,19 @@ struct Readout {
     double frameTime = 0, exposure = 0; // s
     double sensitivity = 1;             // of the pixels
 
-    int left = -1, top = -1;                // of the window, on the sensor; -1: where the board cuts it out
+    // The windows lie in a grid: a frame has each strip of columns in each strip of rows, one after the
+    // other.
+    struct Strip {
+        int first = 0, size = 0; // on the sensor; in samples that are sent, 0: unused
+        bool operator==(const Strip &) const = default;
+    };
+    struct Windows {
+        std::array<Strip, 8> strips; // none: what the board is configured for
+        Strip kept;                  // by the board, of the samples that are sent; unused: all
+        bool operator==(const Windows &) const = default;
+    } columns, rows;
+    int frames = 1; // that the board puts together to one picture
+
     bool leftRight = false, upDown = false; // mirrored
     int factorX = 1, factorY = 1;           // pixels that become one
     bool average = false;                   // of these pixels; else the first one counts

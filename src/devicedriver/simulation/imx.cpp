@@ -8,6 +8,15 @@
 namespace simulation {
 namespace {
 
+// The windows in one direction: words for the place and the size of each.
+struct WindowMap {
+    uint16_t place, size;
+    int margin = 0;       // before the picture
+    int extra = 0;        // in the size, and not sent
+    int mirrored = 0;     // what the place of a mirrored window is moved by
+    bool fromEnd = false; // and by its size
+};
+
 // Where the chips of a generation keep what a picture shows; 0: there is no such register. Words of 16 bits
 // have their low byte first.
 struct Map {
@@ -15,37 +24,39 @@ struct Map {
     uint16_t identity = 0;
     uint16_t mirror = 0;    // bit 0 up-down, bit 1 left-right
     uint16_t reduction = 0; // bits 0 and 4 skip, 1 and 5 join pixels: vertically and horizontally
-    uint16_t shutter = 0;   // lines of the exposure; 0: the board counts them
+    WindowMap columns, rows;
+    int windows = 1, stride = 0;
+    uint16_t enable = 0; // two bits for each window, columns and rows; 0: always on
+    int enablesPerRegister = 1, enableStride = 1;
+    uint16_t shutter = 0; // lines of the exposure; 0: the board counts them
     uint16_t gain = 0x402, digitalGain = 0x404;
     double decibels = 0.1; // of a step
+    uint16_t boost = 0;    // doubles the pixels' own gain
+    uint8_t boostBits = 0;
     uint16_t blackLevel;
     uint16_t test, testLevel; // bit 0 on
     uint8_t levelPattern = 0x38;
 };
-constexpr Map first{.blackLevel = 0x458, .test = 0x43D, .testLevel = 0x447};
-constexpr Map second{.identity = 0x348,
-                     .mirror = 0x20E,
-                     .reduction = 0x20D,
-                     .blackLevel = 0x454,
-                     .test = 0x438,
-                     .testLevel = 0x444};
-constexpr Map imx178{.standby = 0x3000,
-                     .mirror = 0x300F,
-                     .shutter = 0x3037,
-                     .gain = 0x301F,
-                     .digitalGain = 0,
-                     .blackLevel = 0x3015,
-                     .test = 0x3099,
-                     .testLevel = 0x30A3};
-constexpr Map imx290{.mirror = 0x207,
-                     .shutter = 0x224,
-                     .gain = 0x214,
-                     .digitalGain = 0,
-                     .decibels = 0.3,
-                     .blackLevel = 0x20A,
-                     .test = 0x28C,
-                     .testLevel = 0x292,
-                     .levelPattern = 0xC0};
+
+// clang-format off
+constexpr Map first{
+    .columns = {0x301, 0x305}, .rows = {0x303, 0x307}, .windows = 4, .stride = 9, .enable = 0x300,
+    .enableStride = 9, .blackLevel = 0x458, .test = 0x43D, .testLevel = 0x447};
+constexpr Map second{
+    .identity = 0x348, .mirror = 0x20E, .reduction = 0x20D,
+    .columns = {0x510, 0x514, 4}, .rows = {0x512, 0x516}, .windows = 8, .stride = 8, .enable = 0x500,
+    .enablesPerRegister = 4, .blackLevel = 0x454, .test = 0x438, .testLevel = 0x444};
+constexpr Map imx178{
+    .standby = 0x3000, .mirror = 0x300F,
+    .columns = {.place = 0x319C, .size = 0x319E, .mirrored = 4},
+    .rows = {.place = 0x31A0, .size = 0x31A2, .extra = 2, .mirrored = 2020, .fromEnd = true},
+    .shutter = 0x3037, .gain = 0x301F, .digitalGain = 0, .boost = 0x301B, .boostBits = 0x1E,
+    .blackLevel = 0x3015, .test = 0x3099, .testLevel = 0x30A3};
+constexpr Map imx290{
+    .mirror = 0x207, .columns = {0x240, 0x242}, .rows = {.place = 0x23C, .size = 0x23E, .mirrored = 1},
+    .shutter = 0x224, .gain = 0x214, .digitalGain = 0, .decibels = 0.3, .boost = 0x209, .boostBits = 0x10,
+    .blackLevel = 0x20A, .test = 0x28C, .testLevel = 0x292, .levelPattern = 0xC0};
+// clang-format on
 
 class Imx final : public Chip {
 public:
@@ -97,8 +108,14 @@ public:
             now.upDown = registers[map.mirror] & 1;
             now.leftRight = registers[map.mirror] & 2;
         }
+        for (int i = 0; i < map.windows; i++) {
+            const int enable = map.enable + i / map.enablesPerRegister * map.enableStride;
+            const int on = map.enable ? registers[enable] >> 2 * (i % map.enablesPerRegister) : 3;
+            if (on & 1) now.columns.strips[i] = Window(map.columns, i, now.leftRight, now.factorX);
+            if (on & 2) now.rows.strips[i] = Window(map.rows, i, now.upDown, now.factorY);
+        }
         const int steps = Word(map.gain) + (map.digitalGain ? Word(map.digitalGain) : 0);
-        now.gain = std::pow(10, steps * map.decibels / 20);
+        now.gain = std::pow(10, steps * map.decibels / 20) * (registers[map.boost] & map.boostBits ? 2 : 1);
         now.blackLevel = Word(map.blackLevel) / largest;
         if (registers[map.test] & 1) {
             const bool level = (registers[map.test] & 0xF8) == map.levelPattern;
@@ -109,7 +126,15 @@ public:
     }
 
 private:
-    uint16_t Word(uint16_t address) const { return registers[address] | registers[address + 1] << 8; }
+    int Word(int address) const { return registers[address] | registers[address + 1] << 8; }
+
+    // The registers count reduced pixels, and a window begins at an even one.
+    Readout::Strip Window(const WindowMap &at, int index, bool mirrored, int factor) const
+    {
+        const int size = std::max(Word(at.size + index * map.stride) - at.extra, 0);
+        const int moved = mirrored ? at.mirrored + (at.fromEnd ? size : 0) : 0;
+        return {((Word(at.place + index * map.stride) - at.margin - moved) & ~1) * factor, size};
+    }
 
     const Map &map;
     const int number;

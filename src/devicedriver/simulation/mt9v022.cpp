@@ -105,11 +105,13 @@ public:
         now.average = true;
         now.upDown = registers[ReadMode] & 0x10;
         now.leftRight = registers[ReadMode] & 0x20;
-        now.left = std::max(registers[ColumnStart] - 1, 0);
-        now.top = std::max(registers[RowStart] - 5, 0);
 
         // The window is set a little wider than its pixels.
         const int columns = registers[WindowWidth] - (now.factorX > 1 ? now.factorX + 1 : 1);
+        if (placed) {
+            now.columns.strips[0] = {registers[ColumnStart] - 1, columns / now.factorX};
+            now.rows.strips[0] = {registers[RowStart] - 5, registers[WindowHeight] / now.factorY};
+        }
         const double rowTime = (columns + registers[HorizontalBlanking] + 1) / (clockMHz * 1e6);
         const int rows = registers[WindowHeight] / now.factorY + registers[VerticalBlanking];
         now.exposure = Shutter() * rowTime;
@@ -148,6 +150,7 @@ private:
     void Write(uint16_t address, uint16_t value)
     {
         if (address == ChipVersion) return;
+        if (address == ColumnStart || address == RowStart) placed = true;
         if (address == Regulators) { // they start from what is set
             regulatedShutter = Shutter();
             regulatedGain = GainCode();
@@ -193,6 +196,7 @@ private:
 
     const uint16_t version;
     uint16_t clockMHz = 20;
+    bool placed = false; // until somebody sets the window, the board's configuration tells it
     std::array<uint16_t, 256> registers;
     double regulatedShutter = 480, regulatedGain = 16;
 };

@@ -1,9 +1,9 @@
 #include "devicedriver/simulation/picture.h"
 #include "core/library.h"
 #include "devicedriver/simulation/camera.h"
+#include "devicedriver/simulation/places.h"
 #include <algorithm>
 #include <bit>
-#include <cstring>
 #include <filesystem>
 #include <fstream>
 
@@ -29,62 +29,90 @@ private:
     const Sample level;
 };
 
-// Sample (x, y) of frame f is x + 2y + f, modulo the number of sample values. Every row is a piece of one
-// line.
-template <class Sample> class Ramp final : public Picture {
+// Samples that are given for each pixel of the sensor: the chip chooses among them, and changes none.
+class Pattern : public Picture {
+protected:
+    Pattern(Camera &camera, const Format &format) : camera(camera), format(format) {}
+    const Places &Look()
+    {
+        const Readout now = camera.Look();
+        if (places.rows.empty() || now != chip) places = {chip = now, format, camera.IsColor()};
+        return places;
+    }
+
+    Camera &camera;
+    const Format format;
+
+private:
+    Readout chip;
+    Places places;
+};
+
+// Pixel (x, y) of the sensor is x + 2y + f in picture f, modulo the number of sample values. Every row is a
+// piece of one line.
+template <class Sample> class Ramp final : public Pattern {
 public:
-    explicit Ramp(const Format &format) : format(format), line(format.Largest() + 1 + format.width)
+    Ramp(Camera &camera, const Format &format)
+        : Pattern(camera, format), line(format.Largest() + 1 + format.width)
     {
         for (size_t i = 0; i < line.size(); i++) line[i] = static_cast<Sample>(i & format.Largest());
     }
     void Draw(uint8_t *pixels, uint32_t frame) override
     {
+        const Places &at = Look();
         for (int y = 0; y < format.height; y++) {
-            const uint32_t offset = (format.left + 2 * (format.top + y) + frame) & format.Largest();
-            std::memcpy(pixels + y * format.pitch, &line[offset], format.width * sizeof(Sample));
+            auto *row = reinterpret_cast<Sample *>(pixels + y * format.pitch);
+            const auto sample = [&](int x) {
+                return &line[(at.columns[x] + 2 * at.rows[y] + frame) & format.Largest()];
+            };
+            if (at.straight)
+                std::copy_n(sample(0), format.width, row);
+            else
+                for (int x = 0; x < format.width; x++) row[x] = *sample(x);
         }
     }
 
 private:
-    const Format format;
     std::vector<Sample> line;
 };
 
 // Frames of the whole sensor from a file, again and again.
-class Recording final : public Picture {
+template <class Sample> class Recording final : public Pattern {
 public:
-    Recording(const Format &format, const Model &model, const std::string &path, size_t frames)
-        : format(format), rowBytes(model.type.width * format.SampleBytes()), file(path, std::ios::binary),
-          frames(frames), samples(rowBytes * model.type.height)
+    Recording(Camera &camera, const Format &format, size_t frames)
+        : Pattern(camera, format), width(camera.model.type.width), height(camera.model.type.height),
+          file(camera.settings.file, std::ios::binary), frames(frames), samples(size_t(width) * height)
     {
     }
     void Draw(uint8_t *pixels, uint32_t frame) override
     {
-        file.seekg(frame % frames * samples.size());
-        file.read(samples.data(), samples.size());
-        const char *first = &samples[format.top * rowBytes + format.left * format.SampleBytes()];
-        for (int y = 0; y < format.height; y++)
-            std::memcpy(pixels + y * format.pitch, first + y * rowBytes, format.width * format.SampleBytes());
+        const size_t bytes = samples.size() * sizeof(Sample);
+        file.seekg(frame % frames * bytes);
+        file.read(reinterpret_cast<char *>(samples.data()), bytes);
+        // The library may want a little more than a frame of the file has.
+        const Places &at = Look();
+        for (int y = 0; y < format.height; y++) {
+            const Sample *source = &samples[size_t(std::clamp(at.rows[y], 0, height - 1)) * width];
+            auto *row = reinterpret_cast<Sample *>(pixels + y * format.pitch);
+            for (int x = 0; x < format.width; x++) row[x] = source[std::clamp(at.columns[x], 0, width - 1)];
+        }
     }
 
 private:
-    const Format format;
-    const size_t rowBytes;
+    const int width, height;
     std::ifstream file;
     const size_t frames;
-    std::vector<char> samples; // of one frame
+    std::vector<Sample> samples; // of one frame
 };
 
-std::unique_ptr<Picture> OpenRecording(Format format, const Model &model, const std::string &path)
+template <class Sample> std::unique_ptr<Picture> OpenRecording(Camera &camera, const Format &format)
 {
-    // The library may want a little more than a frame of the file has.
-    format.width = std::min(format.width, model.type.width - format.left);
-    format.height = std::min(format.height, model.type.height - format.top);
-    const size_t frameBytes = size_t(model.type.width) * model.type.height * format.SampleBytes();
+    const std::string &path = camera.settings.file;
+    const size_t frameBytes = size_t(camera.model.type.width) * camera.model.type.height * sizeof(Sample);
     std::error_code unreadable;
     const uintmax_t bytes = std::filesystem::file_size(path, unreadable);
-    if (!unreadable && bytes >= frameBytes && format.width > 0 && format.height > 0)
-        return std::make_unique<Recording>(format, model, path, bytes / frameBytes);
+    if (!unreadable && bytes >= frameBytes)
+        return std::make_unique<Recording<Sample>>(camera, format, bytes / frameBytes);
     WriteTrace(CLibrary::Instance().errorLog, "simulation.ini: no frame of %zu bytes in %s", frameBytes,
                path.c_str());
     return nullptr;
@@ -106,9 +134,9 @@ template <class Sample> std::unique_ptr<Picture> MakePictureOf(Camera &camera, c
     case CameraSettings::Picture::Flat:
         return std::make_unique<Flat<Sample>>(format, settings.level);
     case CameraSettings::Picture::File:
-        return OpenRecording(format, camera.model, settings.file);
+        return OpenRecording<Sample>(camera, format);
     case CameraSettings::Picture::Ramp:
-        return std::make_unique<Ramp<Sample>>(format);
+        return std::make_unique<Ramp<Sample>>(camera, format);
     default:
         return MakeView(camera, format);
     }

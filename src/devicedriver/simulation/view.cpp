@@ -1,6 +1,6 @@
 // The scene as a chip's registers let it be seen.
 #include "devicedriver/simulation/camera.h"
-#include "devicedriver/simulation/picture.h"
+#include "devicedriver/simulation/places.h"
 #include "devicedriver/simulation/scene.h"
 #include "oslib/time.h"
 #include <algorithm>
@@ -36,9 +36,10 @@ public:
     {
         const Readout now = camera.Look();
         const std::array<double, 3> colorGains = camera.ColorGains();
-        if (now != chip || colorGains != gains) {
+        if (places.rows.empty() || now != chip || colorGains != gains) {
             chip = now;
             gains = colorGains;
+            places = {chip, format, camera.IsColor()};
             MakeTones();
         }
         const std::chrono::duration<double> time = oslib::Clock::now().time_since_epoch();
@@ -80,20 +81,17 @@ private:
     // The light on a row of the picture: that of the scene itself where nothing has to be changed.
     const uint16_t *LightOf(int y, double time)
     {
-        const int factorX = chip.factorX * format.factorX, factorY = chip.factorY * format.factorY;
-        const int top = chip.top < 0 ? format.top * chip.factorY : chip.top;
-        const int left = chip.left < 0 ? format.left * chip.factorX : chip.left;
         const int step = camera.IsColor() ? 2 : 1; // to the next pixel of the same colour
         const int rows = chip.average ? chip.factorY : 1, columns = chip.average ? chip.factorX : 1;
 
-        const int first = top + SourceOf(y, format.height, factorY, chip.upDown);
         const uint16_t *sources[4];
-        for (int j = 0; j < rows; j++) sources[j] = SceneRow(first + j * step, time, withBall[j]);
-        const bool unchanged = factorX == 1 && rows == 1 && !chip.leftRight;
-        if (unchanged && left + format.width <= scene.Width()) return sources[0] + left;
+        for (int j = 0; j < rows; j++) sources[j] = SceneRow(places.rows[y] + j * step, time, withBall[j]);
+        const int left = places.columns.front();
+        const bool unchanged = places.straight && rows == 1 && columns == 1;
+        if (unchanged && left >= 0 && left + format.width <= scene.Width()) return sources[0] + left;
 
         for (int x = 0; x < format.width; x++) {
-            const int column = left + SourceOf(x, format.width, factorX, chip.leftRight);
+            const int column = places.columns[x];
             uint32_t sum = 0;
             for (int j = 0; j < rows; j++)
                 for (int i = 0; i < columns; i++)
@@ -110,14 +108,6 @@ private:
         copy.assign(scene.Row(row), scene.Row(row) + scene.Width());
         scene.AddBall(time, row, copy);
         return copy.data();
-    }
-
-    // The first pixel that a place of the picture shows. Colours alternate there as on the sensor.
-    int SourceOf(int place, int places, int factor, bool mirrored) const
-    {
-        const int cell = camera.IsColor() ? 2 : 1, inside = place % cell;
-        if (mirrored) place = places - cell - (place - inside) + inside;
-        return (place - inside) * factor + inside;
     }
 
     void DrawTest(Sample *pixels, int y) const
@@ -149,6 +139,7 @@ private:
     const Scene &scene;
     const Format format;
     Readout chip;
+    Places places;
     std::array<double, 3> gains{};
     std::array<std::array<Sample, Scene::levels>, 3> tones; // of red, green and blue pixels
     std::vector<uint16_t> line, withBall[4];

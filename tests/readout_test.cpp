@@ -1,0 +1,107 @@
+// Simulated cameras show the places of the sensor that its registers name.
+#include "simulatedcameras.h"
+#include "vexo.h"
+#include <chrono>
+#include <functional>
+
+namespace {
+
+class SimulatedReadout : public SimulatedCameras {
+protected:
+    void Open(int sensor, const std::string &picture = "ramp")
+    {
+        Connect("[Camera1]\nSensor=" + std::to_string(sensor) + "\nPicture=" + picture + "\n");
+        ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+        ASSERT_EQ(vx_SetColorMode(handle, sensor & 1 ? VX_CM_SENSOR_RAW8 : VX_CM_MONO8), 0);
+    }
+    ~SimulatedReadout() override { vx_ExitCamera(handle); }
+
+    void SetArea(VxRect area) { ASSERT_EQ(vx_AOI(handle, VX_AOI_SET, &area, sizeof area), 0); }
+    void Set(uint32_t feature, uint32_t value)
+    {
+        ASSERT_EQ(vx_DeviceFeature(handle, feature, &value, sizeof value), 0) << feature;
+    }
+    const uint8_t *Take(int width, int height)
+    {
+        char *pixels = nullptr;
+        int32_t id = 0;
+        EXPECT_EQ(vx_AllocImageMem(handle, width, height, 8, &pixels, &id), 0);
+        EXPECT_EQ(vx_SetActiveImageMem(handle, pixels, id), 0);
+        EXPECT_EQ(vx_FreezeVideo(handle, 1000), 0);
+        return reinterpret_cast<uint8_t *>(pixels);
+    }
+    using Place = std::function<int(int)>; // on the sensor, of a place in the picture
+    void ExpectRamp(int width, int height, const Place &column, const Place &row)
+    {
+        const uint8_t *pixels = Take(width, height);
+        for (int y = 0; y < height; y++)
+            for (int x = 0; x < width; x++)
+                ASSERT_EQ(pixels[y * width + x], (column(x) + 2 * row(y)) % 256) << x << ' ' << y;
+    }
+
+    uint32_t handle = 0;
+};
+
+class SeveralAreas : public SimulatedReadout, public testing::WithParamInterface<int> {};
+INSTANTIATE_TEST_SUITE_P(Generations, SeveralAreas, testing::Values(538, 561));
+
+TEST_P(SeveralAreas, FollowEachOtherInThePicture)
+{
+    Open(GetParam());
+    uint32_t count = 0;
+    ASSERT_EQ(vx_AOI(handle, VX_AOI_GET_LIST_COUNT, &count, sizeof count), 0);
+    std::vector<VxAoiEntry> entries(count);
+    entries[0] = {400, 200, 160, 20, 1};
+    entries[1] = {1000, 700, 120, 10, 1};
+    VxAoiList list{count, 0, entries.data()};
+    ASSERT_EQ(vx_AOI(handle, VX_AOI_SET_LIST, &list, sizeof list), 0);
+    ExpectRamp(
+        280, 30, [](int x) { return x < 160 ? 400 + x : 1000 + x - 160; },
+        [](int y) { return y < 20 ? 200 + y : 700 + y - 20; });
+}
+
+TEST_F(SimulatedReadout, PartialReadoutRepeatsItsLinesAtTheRateThatIsTold)
+{
+    Open(560);
+    Set(VX_FEATURE_SET_PARTIAL_READOUT, 1);
+    SetArea({64, 0, 256, 400});
+    Set(VX_FEATURE_SET_PARTIAL_LINES, 4);
+    Set(VX_FEATURE_SET_PARTIAL_POSITION, 300);
+    const auto column = [](int x) { return 64 + x; };
+    const auto start = std::chrono::steady_clock::now();
+    ExpectRamp(256, 400, column, [](int y) { return 300 + y % 4; });
+    const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
+    double shortest = 0, longest = 0, step = 0;
+    ASSERT_EQ(vx_GetFrameTimeRange(handle, &shortest, &longest, &step), 0);
+    EXPECT_GE(time.count(), shortest * 0.999);
+
+    Set(VX_FEATURE_SET_PARTIAL_LINES, 1); // fewer than the chip reads: the board drops the other
+    ExpectRamp(256, 400, column, [](int) { return 300; });
+}
+
+class MirroredArea : public SimulatedReadout, public testing::WithParamInterface<int> {};
+INSTANTIATE_TEST_SUITE_P(Generations, MirroredArea, testing::Values(560, 564, 566));
+
+TEST_P(MirroredArea, BeginsAtTheFarCorner)
+{
+    Open(GetParam());
+    SetArea({64, 32, 256, 40});
+    ASSERT_EQ(vx_SetRopEffect(handle, VX_MIRROR_UP_DOWN | VX_MIRROR_LEFT_RIGHT), 0);
+    const int margin = GetParam() == 560 ? 2 : 0; // lines below the area that this chip sends, now first
+    ExpectRamp(
+        256, 40, [](int x) { return 64 + 255 - x; }, [=](int y) { return 32 + 39 + margin - y; });
+}
+
+class GainBoost : public SimulatedReadout, public testing::WithParamInterface<int> {};
+INSTANTIATE_TEST_SUITE_P(InThePixels, GainBoost, testing::Values(564, 566));
+
+TEST_P(GainBoost, BrightensTheScene)
+{
+    Open(GetParam(), "scene");
+    SetArea({0, 0, 256, 40});
+    const int plain = *Take(256, 40);
+    ASSERT_EQ(vx_SetGainBoost(handle, 1), 0);
+    EXPECT_GT(*Take(256, 40), 1.5 * plain);
+}
+
+} // namespace
