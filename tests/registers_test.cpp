@@ -32,10 +32,17 @@ struct Counter : DriverBetween {
     Traffic &traffic;
 };
 
+std::shared_ptr<simulation::Camera> CameraWith(uint16_t sensorId)
+{
+    simulation::CameraSettings settings;
+    settings.sensorId = sensorId;
+    return std::make_shared<simulation::Camera>(settings);
+}
+
 struct Wired {
     Wired(uint16_t id, const Wiring &wiring)
-        : camera(std::make_shared<simulation::Camera>(simulation::CameraSettings{.sensorId = id})),
-          driver(std::make_unique<Counter>(camera->CreateDriver(), traffic)), chip(driver, wiring)
+        : camera(CameraWith(id)), driver(std::make_unique<Counter>(camera->CreateDriver(), traffic)),
+          chip(driver, wiring)
     {
         Requests();
     }

@@ -1,5 +1,6 @@
 #include "devicedriver/boards.h"
 #include <algorithm>
+#include <iterator>
 
 namespace devicedriver {
 namespace {
