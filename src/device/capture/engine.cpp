@@ -124,6 +124,7 @@ void CCaptureEngine::Begin(uint32_t wait, bool single)
     Require(initialized, error::unspecified);
     Require(wait == noWait || !frames.IsThisThread(), error::accessDenied); // it would wait for itself
     if (control.Stop()) frames.Discard(); // a single frame that has come is still delivered
+    pool.Use();
     frames.BeginRequest();
     frames.reportsErrors = wait <= waitForever;
     UpdateTimeouts(wait);
@@ -318,7 +319,7 @@ void CCaptureEngine::LayOut()
 
 CCaptureEngine::Settings CCaptureEngine::GetSettings() const
 {
-    return {.triggerMode = GetTriggerMode() | (liveWithTrigger ? uint32_t(VX_TRIGGER_LIVE) : 0),
+    return {.triggerMode = GetTriggerMode(),
             .triggerDelay = GetTriggerDelay(),
             .framesPerTrigger = framesPerTriggerSet ? std::optional(GetFramesPerTrigger()) : std::nullopt,
             .userTimeout = rules.user,

@@ -2,6 +2,7 @@
 #include "devicedriver/message.h"
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 using namespace devicedriver;
 
@@ -48,14 +49,27 @@ void CImgMemPool::LayOut(const Plan &wanted)
     slots.resize(count);
     for (size_t i = 0; i < count; i++) {
         uint8_t *image = memory.get() + i * slotBytes;
-        slots[i] = {image, new (image + InformationOffset(imageBytes)) ImageInformation{}};
-        slots[i].information->size = sizeof(ImageInformation);
+        slots[i] = {image, reinterpret_cast<ImageInformation *>(image + InformationOffset(imageBytes))};
     }
+    if (used) ClearInformation();
     exchange.resize(2 * count * sizeof(CompletionRecord) + 11);
     completed.reserve(4 * count);
     announced = true; // from here on the driver may hold slots, also after a failure
     ChangeOrUndo([this] { SendSlots(Request::AnnounceSlots); }, [this] { Withdraw(); });
     plan = wanted;
+}
+
+void CImgMemPool::Use()
+{
+    if (!std::exchange(used, true)) ClearInformation();
+}
+
+void CImgMemPool::ClearInformation()
+{
+    for (const Slot &slot : slots) {
+        *slot.information = {};
+        slot.information->size = sizeof(ImageInformation);
+    }
 }
 
 void CImgMemPool::Reserve(size_t bytes)

@@ -38,6 +38,8 @@ public:
     // Makes room for the images and lends as many slots of the wanted size as fit.
     void LayOut(const Plan &plan);
     bool Has(const Plan &wanted) const { return announced && plan == wanted; }
+    // Before each capture. Until the first the memory stays untouched, and so takes neither room nor time.
+    void Use();
     void Withdraw() noexcept;
     size_t DropCompletions(); // tells how many frames are lost by it
 
@@ -51,6 +53,7 @@ public:
     size_t Pitch() const { return pitch; }
 
 private:
+    void ClearInformation();
     void Reserve(size_t bytes);
     void SendSlots(devicedriver::Request request);
     void Exchange(const devicedriver::CompletionRecord *returned);
@@ -60,7 +63,7 @@ private:
     size_t memoryBytes = 0;
     size_t imageBytes = 0, pitch = 0;
     std::vector<Slot> slots;
-    bool announced = false;
+    bool announced = false, used = false;
     Plan plan{};
     std::vector<std::byte> exchange; // the request's buffer, made once
     std::vector<devicedriver::CompletionRecord> completed;
