@@ -102,8 +102,8 @@ TEST_F(Mt9v022Sensor, KeepsEverySettingThroughARestart)
     base->GetHdr()->SetPoints({{60, 60}, {95, 80}});
     base->GetHdr()->Enable(true);
     base->GetAutomatics()->Set(Automatics::Value::Reference, 100);
-    base->SetSensorAutoFunction(Automatics::autoGain, true);
-    base->GetAutomatics()->SetWindow(RectOf(10, 10, 50, 50));
+    base->GetAutomatics()->Switch(Automatics::autoGain, true);
+    base->SetMeasuringArea(Measuring::Brightness, RectOf(40, 30, 50, 50));
     base->SetSensorTestImage(8, 0);
 
     for (const bool triggered : {false, true}) {
@@ -190,11 +190,11 @@ TEST_F(Mt9v022Sensor, ExposureAndRateReadBackSetThemselves)
 TEST_F(Mt9v022Sensor, WhatARegulatorReachedStays)
 {
     Open();
-    base->SetSensorAutoFunction(Automatics::autoBoth, true);
+    base->GetAutomatics()->Switch(Automatics::autoBoth, true);
     chip.registers[0x0B] = 123; // read back as the regulated exposure
     chip.registers[0xBA] = 40;
     EXPECT_EQ(base->GetHardwareGains().master, 48);
-    base->SetSensorAutoFunction(Automatics::autoBoth, false);
+    base->GetAutomatics()->Switch(Automatics::autoBoth, false);
     EXPECT_EQ(base->GetHardwareGains().master, 48);
     EXPECT_EQ(chip.registers[0x35], 40);
     EXPECT_EQ(chip.registers[0x0B], 123);

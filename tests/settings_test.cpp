@@ -167,10 +167,12 @@ TEST_F(PictureSettings, MeasuringAreasFollowTheImage)
         EXPECT_EQ(Ask<VxRect>(vx_AOI, set + 1), window);
         EXPECT_EQ(Tell(vx_AOI, set, VxRect{700, 0, 100, 50}), invalidParameter);
     }
-    EXPECT_EQ(Tell(vx_AOI, 3, VxPair{0, 0}), 0);
-    EXPECT_EQ(Ask<VxRect>(vx_AOI, 49), window);
-    EXPECT_EQ(Tell(vx_AOI, 5, VxPair{320, 240}), 0);
-    EXPECT_EQ(Ask<VxRect>(vx_AOI, 49), (VxRect{0, 0, 320, 240}));
+    EXPECT_EQ(Tell(vx_AOI, VX_AOI_SET, VxRect{8, 16, 320, 240}), 0);
+    EXPECT_EQ(Ask<VxRect>(vx_AOI, 49), (VxRect{8, 16, 320, 240}));
+    EXPECT_EQ(Tell(vx_AOI, 48, VxRect{0, 0, 100, 50}), invalidParameter); // on the sensor, beside the image
+    EXPECT_EQ(Tell(vx_AOI, 48, VxRect{228, 206, 100, 50}), 0);
+    EXPECT_EQ(Tell(vx_AOI, VX_AOI_SET_POSITION, VxPair{12, 16}), 0);
+    EXPECT_EQ(Ask<VxRect>(vx_AOI, 49), (VxRect{12, 16, 320, 240}));
 }
 
 // What a user sees: the picture itself follows the settings.

@@ -9,6 +9,7 @@ using namespace api;
 using sensor::AoiEntry;
 using sensor::AoiLimits;
 using sensor::AoiList;
+using sensor::Measuring;
 using sensor::ModeWord;
 using sensor::Size;
 
@@ -89,12 +90,12 @@ void GetSensorArea(CDevice &camera, VxRect &area)
 
 // ---- Where automatics measure
 
-void SetMeasuring(CDevice &camera, CSensorBase::Measuring kind, const VxRect &area)
+void SetMeasuring(CDevice &camera, Measuring kind, const VxRect &area)
 {
     Require(area.x >= 0 && area.y >= 0 && area.width > 0 && area.height > 0);
     Require(area.x <= 0xFFFF && area.y <= 0xFFFF && area.width <= 0xFFFF && area.height <= 0xFFFF);
     CSensorBase &sensor = camera.Sensor();
-    if (kind == CSensorBase::WhiteBalance) {
+    if (kind == Measuring::WhiteBalance) {
         constexpr uint32_t uyvy = 12, cbycry = 23; // no colours to balance after the conversion
         const uint32_t mode = camera.capture.GetColorMode();
         const KEM_RETURN_CODE refusal = mode == uyvy || mode == cbycry ? error::whiteBalanceColorMode
@@ -106,11 +107,11 @@ void SetMeasuring(CDevice &camera, CSensorBase::Measuring kind, const VxRect &ar
     sensor.SetMeasuringArea(kind, RectOf(area.x, area.y, area.width, area.height));
 }
 
-template <CSensorBase::Measuring kind> void SetMeasuring(CDevice &camera, VxRect &area)
+template <Measuring kind> void SetMeasuring(CDevice &camera, VxRect &area)
 {
     SetMeasuring(camera, kind, area);
 }
-template <CSensorBase::Measuring kind> void GetMeasuring(CDevice &camera, VxRect &area)
+template <Measuring kind> void GetMeasuring(CDevice &camera, VxRect &area)
 {
     area = RecordOf(camera.Sensor().GetMeasuringArea(kind));
 }
@@ -224,10 +225,10 @@ constexpr Command commands[] = {
     Row<GetSensorArea>(VX_AOI_GET_ON_SENSOR),
     Row<Move>(VX_AOI_MOVE),
     Row<CanMove>(VX_AOI_HAS_MOVE),
-    Row<SetMeasuring<CSensorBase::Brightness>>(VX_AOI_SET_BRIGHTNESS),
-    Row<GetMeasuring<CSensorBase::Brightness>>(VX_AOI_GET_BRIGHTNESS),
-    Row<SetMeasuring<CSensorBase::WhiteBalance>>(VX_AOI_SET_WHITE_BALANCE),
-    Row<GetMeasuring<CSensorBase::WhiteBalance>>(VX_AOI_GET_WHITE_BALANCE),
+    Row<SetMeasuring<Measuring::Brightness>>(VX_AOI_SET_BRIGHTNESS),
+    Row<GetMeasuring<Measuring::Brightness>>(VX_AOI_GET_BRIGHTNESS),
+    Row<SetMeasuring<Measuring::WhiteBalance>>(VX_AOI_SET_WHITE_BALANCE),
+    Row<GetMeasuring<Measuring::WhiteBalance>>(VX_AOI_GET_WHITE_BALANCE),
     Row<HasNone>(80),
     Row<Missing<OldArea>>(81),
     Row<Missing<OldArea>>(82),

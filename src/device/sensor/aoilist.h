@@ -11,6 +11,7 @@ struct AoiEntry {
     int32_t x = 0, y = 0, width = 0, height = 0;
     uint32_t status = 0;
     enum : uint32_t { enabled = 1, completed = 2, accepted = 4, conflict = 8, outside = 16, empty = 32 };
+    bool operator==(const AoiEntry &) const = default;
 };
 
 class AoiList {

@@ -1,9 +1,15 @@
 // Exposure, gain and frame rate that a sensor regulates itself.
 #pragma once
-#include "core/geometry.h"
 #include <cstdint>
 
 namespace sensor {
+
+struct AutomaticSettings {
+    uint32_t running = 0; // functions
+    int reference = 0, speed = 0, interval = 0, highestGain = 0;
+    double longestExposure = 0; // ms; 0: as the frame allows
+    bool operator==(const AutomaticSettings &) const = default;
+};
 
 class Automatics {
 public:
@@ -22,15 +28,12 @@ public:
     };
     virtual ~Automatics() = default;
     virtual uint32_t Supported() const = 0; // functions, and further bits for applications
-    virtual uint32_t Running() const = 0;
     // What a regulator has reached stays when it is switched off.
     virtual void Switch(Function function, bool on) = 0;
     virtual double Get(Value value) = 0;
     virtual void Set(Value value, double to) = 0;
-    virtual int ReachedGain() = 0;                  // 0 to 100
-    virtual int Brightness() = 0;                   // as measured
-    virtual const Rect &Window() const = 0;         // where it measures, in pixels of the image
-    virtual void SetWindow(const Rect &window) = 0; // fails with 32 outside the area of interest
+    virtual int ReachedGain() = 0; // 0 to 100
+    virtual int Brightness() = 0;  // as measured
 };
 
 } // namespace sensor

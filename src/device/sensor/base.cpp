@@ -1,25 +1,30 @@
 #include "device/sensor/base.h"
-#include "device/sensor/automatics.h"
 #include "devicedriver/cameraname.h"
-#include "oslib/time.h"
 #include <algorithm>
 #include <bit>
 #include <cmath>
 
 using namespace sensor;
 
+namespace {
+
+// After a failure nobody knows what has arrived.
+template <class Value> void Tell(std::optional<Value> &told, const Value &value, const auto &tell)
+{
+    if (told == value) return;
+    told.reset();
+    tell(value);
+    told = value;
+}
+
+} // namespace
+
 CSensorBase::CSensorBase(Owner &owner, uint16_t sensorId)
     : owner(owner), chip(MakeSensor(sensorId, owner)), boardModes(ReadBoardModes(owner))
 {
-    const Model &model = chip->Row();
-    wanted.area = RectOf(0, 0, model.size.width, model.size.height);
-    wanted.frameRate = chip->DefaultFrameRate();
-    wanted.automaticBlackLevel = model.automaticBlackLevel;
-    wanted.blackLevel = model.blackLevel;
-    wanted.gains = chip->StandardGains();
+    chip->Attach(*this);
+    standard = chip->Collect();
 }
-
-CSensorBase::~CSensorBase() = default;
 
 std::string CSensorBase::Name() const
 {
@@ -39,78 +44,76 @@ bool CSensorBase::IsOwnI2cAddress(int address) const
 
 // ---- Life
 
-void CSensorBase::SwitchOn()
-{
-    constexpr uint32_t pause = 20;
-    CDriver &driver = owner.Driver();
-    if (!chip->Row().ownPower) {
-        const auto clock = static_cast<uint16_t>(wanted.clockMHz);
-        driver.SendSwitchCommand(true, chip->Row().supplies.on, clock);
-        oslib::Sleep(pause);
-        driver.SetPixelClock(clock);
-        oslib::Sleep(pause);
-    }
-    driver.SendEnableCommand(true);
-    oslib::Sleep(pause);
-    driver.SendEnableCommand(false);
-    oslib::Sleep(pause);
-    chip->PowerUp();
-}
-
 void CSensorBase::SensorInitialize()
 {
-    Owner::LivePause still(owner);
-    if (wanted.clockMHz == 0) wanted.clockMHz = chip->PixelClocks().standard;
-    const Settings settings = wanted; // each step brings them into line with what is set so far
-    ChangeOrUndo([&] { BringUp(settings); }, [&] { wanted = settings; });
+    chip->Restart();
     standby = false;
-}
-
-void CSensorBase::BringUp(const Settings &settings)
-{
-    SwitchOn();
-    chip->SetPixelClock(chip->PixelClocks().Nearest(settings.clockMHz));
-    ApplyModes(settings);
-    if (const uint32_t bySensor = settings.mirror & chip->Mirrors()) chip->SetMirror(bySensor);
-    for (size_t prop = 0; prop < std::size(settings.props); prop++)
-        if (settings.props[prop] != 0) Set(static_cast<Prop>(prop), settings.props[prop]);
-    ApplyArea(Fit(settings.area));
-    chip->SetFrameRate(settings.frameRate);
-    chip->SetTrigger(settings.trigger);
-    chip->SetBlackLevel(settings.automaticBlackLevel, settings.blackLevel);
-    chip->SetGains(settings.gains);
-    chip->Restore();
-    for (const auto &[feature, payload] : boardFeatures) owner.Driver().WriteFeature(feature, payload);
-    if (settings.testImage) {
-        // What its value may be follows from the area and the depth of the samples.
-        const uint32_t most = chip->TestImageRange(settings.testImage).second;
-        SetSensorTestImage(settings.testImage,
-                           most ? std::min(settings.testImageValue, most) : settings.testImageValue);
-    }
-    wanted.exposure = settings.exposure;
-    Retime();
 }
 
 void CSensorBase::SetCameraStandby(bool on)
 {
     if (on == standby) return;
     if (!on) return SensorInitialize();
-
-    const Model &model = chip->Row();
-    const BoardFacts &facts = owner.Facts();
-    CDriver &driver = owner.Driver();
-    const bool stopsClock = facts.fullRateLink || facts.secondLink || facts.Kind().newerNetwork;
-    if (stopsClock) driver.SetPixelClock(20, 2);
-    chip->PowerDown();
-    if (!model.ownPower) {
-        constexpr uint8_t first = 1;
-        const uint8_t supplies = facts.fullRateLink ? model.supplies.fullRateStandby : model.supplies.standby;
-        if (supplies & first) driver.SendSwitchCommand(false, first);
-        oslib::Sleep(11);
-        if (const uint8_t others = supplies & ~first)
-            driver.SendSwitchCommand(false, others, static_cast<uint16_t>(chip->PixelClocks().min));
-    }
+    ChangeOrUndo([this] { chip->SwitchOff(); }, [this] { chip->Restart(); });
     standby = true;
+}
+
+void CSensorBase::Apply(const Settings &next)
+{
+    Require(next.frameRate > 0 && next.exposure >= 0);
+    Require(next.binning.HasOneFactorEach() && next.subsampling.HasOneFactorEach());
+    Require(!next.binning.bits || !next.subsampling.bits);
+    Require((next.mirror & ~(effect::upDown | effect::leftRight)) == 0);
+    for (const int gain : {next.gains.master, next.gains.red, next.gains.green, next.gains.blue})
+        Require(gain >= 0 && gain <= 100);
+    Require((!next.hdr.on || GetHdr()) && (!next.automatics.running || GetAutomatics()), error::notSupported);
+    chip->Apply(next, [&] {
+        CheckAoi(next.area);
+        CheckTestImage(next.test);
+        Require(!chip->IsPartialReadout() || !(next.binning.bits | next.subsampling.bits),
+                error::notSupported);
+        for (size_t prop = 0; prop < next.props.size(); prop++)
+            CheckProp(static_cast<Prop>(prop), next.props[prop]);
+    });
+}
+
+// ---- What the rest of the camera hears of a change
+
+void CSensorBase::Follow(bool anew)
+{
+    if (anew) told = {.test = told.test, .features = told.features};
+    Tell(told.picture, picture, [this](const Picture &next) { owner.SetPicture(next); });
+    Tell(told.mirror, wanted.mirror & ~chip->Mirrors(), [this](uint32_t rest) { owner.SetMirror(rest); });
+    if (chip->Has(Prop::GlobalShutter))
+        Tell(told.globalShutter, chip->Is(Prop::GlobalShutter),
+             [this](bool on) { owner.SetGlobalShutterFlag(on); });
+    FollowBoard(anew);
+    owner.SetTiming(wanted.automatics.running ? chip->Exposures().max : wanted.exposure, wanted.frameRate);
+}
+
+void CSensorBase::FollowBoard(bool anew)
+{
+    CDriver &driver = owner.Driver();
+    Tell(told.clockMHz, wanted.clockMHz,
+         [&](uint32_t mhz) { driver.Control(devicedriver::Request::Clock, mhz); });
+    const auto factor = [this](int gain) { return chip->ColorGainByBoard(gain); };
+    Tell(told.colorGains, {wanted.gains.red, wanted.gains.green, wanted.gains.blue}, [&](const auto &gains) {
+        if (chip->IsColor() && factor(0))
+            owner.SetColorGains(*factor(gains[0]), *factor(gains[1]), *factor(gains[2]));
+    });
+
+    const TestImage test = wanted.test.image & ~chip->Row().testImages ? wanted.test : TestImage();
+    if (anew && test.image) told.test.reset();
+    Tell(told.test, test, [this](const TestImage &next) { owner.SetTestImage(next.image, next.value); });
+
+    auto features = wanted.boardFeatures;
+    for (const auto &[feature, payload] : told.features)
+        features.try_emplace(feature, payload.size()); // zeros
+    for (const auto &[feature, payload] : features) {
+        if (!anew && told.features.contains(feature) && told.features[feature] == payload) continue;
+        driver.WriteFeature(feature, payload);
+        told.features[feature] = payload;
+    }
 }
 
 // ---- Time
@@ -118,23 +121,7 @@ void CSensorBase::SetCameraStandby(bool on)
 void CSensorBase::OnColorMode()
 {
     chip->OnColorMode();
-    if (chip->PixelClock() != wanted.clockMHz) FollowSensor();
     SetAoi(Fit(wanted.area)); // colours take more lines than raw samples
-}
-
-void CSensorBase::Retime()
-{
-    wanted.exposure = chip->SetExposure(wanted.exposure);
-    TellTiming();
-}
-
-void CSensorBase::TellTiming()
-{
-    wanted.clockMHz = chip->PixelClock();
-    wanted.frameRate = chip->FrameRate();
-    const Automatics *automatics = chip->GetAutomatics();
-    const bool regulated = automatics && automatics->Running();
-    owner.SetTiming(regulated ? chip->Exposures().max : wanted.exposure, wanted.frameRate);
 }
 
 void CSensorBase::SetPixelClock(uint32_t mhz)
@@ -142,41 +129,31 @@ void CSensorBase::SetPixelClock(uint32_t mhz)
     const BoardFacts &facts = owner.Facts();
     if (facts.fullRateLink && !facts.anyClock && mhz > 50) mhz -= mhz % (mhz > 100 ? 4 : 2);
     if (mhz == wanted.clockMHz) return;
-    const Settings before = wanted;
-    const auto apply = [this](uint32_t clock) {
-        chip->SetPixelClock(clock);
-        wanted.clockMHz = clock;
-        Retime();
-        owner.Driver().Control(devicedriver::Request::Clock, clock);
-    };
-    ChangeOrUndo([&] { apply(mhz); },
-                 [&] {
-                     wanted = before;
-                     apply(before.clockMHz);
-                 });
+    const Clocks clocks = chip->PixelClocks();
+    Require(clocks.step ? mhz >= clocks.min && mhz <= clocks.max : std::ranges::count(clocks.list, mhz) != 0);
+    Require(!clocks.step || (mhz - clocks.min) % clocks.step == 0, error::notSupported);
+    chip->Edit([&](Setup &next) { next.clockMHz = mhz; }, Frames::Stop);
 }
 
 double CSensorBase::SetFrameRate(double framesPerSecond)
 {
     Require(framesPerSecond > 0);
     chip->SetFrameRate(framesPerSecond);
-    Retime();
     return wanted.frameRate;
 }
 
 double CSensorBase::SetExposure(double milliseconds)
 {
     Require(milliseconds >= 0);
-    wanted.exposure = chip->SetExposure(milliseconds);
-    TellTiming();
+    chip->Edit([&](Setup &next) { next.exposure = milliseconds; }, Frames::GoOn);
     return wanted.exposure;
 }
 
+// Also when only the kind of trigger has changed: the timing may follow it.
 void CSensorBase::SetTrigger(bool on)
 {
-    if (!standby) chip->SetTrigger(on);
-    wanted.trigger = on;
-    if (!standby) Retime();
+    chip->Edit([&](Setup &next) { next.triggered = on; },
+               on == wanted.triggered ? Frames::GoOn : Frames::Stop);
 }
 
 uint32_t CSensorBase::GetSupportedTriggerModes() const
@@ -195,16 +172,14 @@ uint32_t CSensorBase::GetSupportedTriggerModes() const
 Gains CSensorBase::GetHardwareGains()
 {
     Gains gains = wanted.gains;
-    Automatics *automatics = chip->GetAutomatics();
-    if (automatics && (automatics->Running() & (Automatics::autoGain | Automatics::autoBoth)))
-        gains.master = automatics->ReachedGain();
+    if (wanted.automatics.running & (Automatics::autoGain | Automatics::autoBoth))
+        gains.master = GetAutomatics()->ReachedGain();
     return gains;
 }
 
 void CSensorBase::SetHardwareGain(const Gains &gains)
 {
-    chip->SetGains(gains);
-    wanted.gains = gains;
+    chip->Edit([&](Setup &next) { next.gains = gains; }, Frames::GoOn);
 }
 
 std::optional<int> CSensorBase::FindGain(int channel, uint32_t factor) const
@@ -220,9 +195,8 @@ std::optional<int> CSensorBase::FindGain(int channel, uint32_t factor) const
 
 void CSensorBase::SetBlackLevel(bool automatic, uint8_t offset)
 {
-    chip->SetBlackLevel(automatic, offset);
-    wanted.automaticBlackLevel = automatic;
-    wanted.blackLevel = offset;
+    chip->Edit([&](Setup &next) { next.automaticBlackLevel = automatic, next.blackLevel = offset; },
+               Frames::GoOn);
 }
 
 uint32_t CSensorBase::GetSupportedTestImages() const { return chip->Row().testImages | owner.TestImages(); }
@@ -236,56 +210,49 @@ std::pair<uint32_t, uint32_t> CSensorBase::GetTestImageValueRange(uint32_t image
     return {0, 7};
 }
 
+void CSensorBase::CheckTestImage(const TestImage &test) const
+{
+    if (test.image == 0) return;
+    const bool bySensor = test.image & chip->Row().testImages;
+    Require(std::has_single_bit(test.image) && (bySensor || (test.image & owner.TestImages())),
+            error::notSupportedByCamera);
+    const auto [least, most] = bySensor ? chip->TestImageRange(test.image) : std::pair(0u, 0u);
+    Require(least == most || (test.value >= least && test.value <= most));
+}
+
 void CSensorBase::SetSensorTestImage(uint32_t image, uint32_t value)
 {
-    const bool bySensor = (image & ~chip->Row().testImages) == 0;
-    const uint32_t ofBoard = owner.TestImages();
-    if (image != 0) {
-        Require(std::has_single_bit(image) && (bySensor || (image & ofBoard)), error::notSupportedByCamera);
-        const auto [least, most] = bySensor ? chip->TestImageRange(image) : std::pair(0u, 0u);
-        Require(least == most || (value >= least && value <= most));
-    }
-    Owner::LivePause still(owner);
-    if (ofBoard) owner.SetTestImage(bySensor ? 0 : image, value);
-    chip->SetTestImage(bySensor ? image : 0, value);
-    wanted.testImage = image;
-    wanted.testImageValue = value;
-
     constexpr uint32_t picturesWithGains = 0xC00000;
     const bool plain = chip->Row().plainTestImages && (image & ~picturesWithGains);
-    if (plain && !wanted.gainsBeforeTestImage) {
-        wanted.gainsBeforeTestImage = wanted.gains;
-        SetHardwareGain({.master = wanted.gains.master});
-    } else if (!plain && wanted.gainsBeforeTestImage) {
-        SetHardwareGain(*wanted.gainsBeforeTestImage);
-        wanted.gainsBeforeTestImage.reset();
-    }
+    CheckTestImage({image, value});
+    if (wanted.test == TestImage{image, value}) return;
+    const auto change = [&](Setup &next) {
+        next.test = {image, value};
+        if (plain && !next.gainsBeforeTestImage)
+            next.gainsBeforeTestImage = std::exchange(next.gains, {.master = next.gains.master});
+        else if (!plain && next.gainsBeforeTestImage)
+            next.gains = *std::exchange(next.gainsBeforeTestImage, {});
+    };
+    chip->Edit(change, Frames::Stop);
+}
+
+void CSensorBase::CheckProp(Prop prop, double value) const
+{
+    const auto range = chip->RangeOf(prop);
+    if (!range) return Require(value == 0, error::notSupportedByCamera);
+    Require(value >= range->min && value <= range->max);
+    Require(range->step == 0 || std::fmod(value - range->min, range->step) == 0);
 }
 
 void CSensorBase::Set(Prop prop, double value)
 {
-    if (!chip->Has(prop)) return Require(value == 0, error::notSupportedByCamera);
-    const bool isSwitch = prop != Prop::LongExposureRate;
-    Require(isSwitch ? value == 0 || value == 1 : value >= 0 && std::isfinite(value));
-    chip->Set(prop, value);
-    wanted.props[static_cast<size_t>(prop)] = value;
-    if (prop == Prop::GlobalShutter) owner.SetGlobalShutterFlag(value != 0);
-    if (prop == Prop::LongExposure || prop == Prop::LongExposureRate) Retime();
+    CheckProp(prop, value);
+    if (value == wanted[prop]) return;
+    chip->Edit([&](Setup &next) { next[prop] = value; }, chip->RangeOf(prop).value_or(PropRange()).frames);
 }
 
 void CSensorBase::Command(Group group, uint32_t number, std::span<std::byte> record)
 {
     if (group == Group::Feature) return DeviceFeature(number, record);
     chip->Command(group, number, record);
-}
-
-void CSensorBase::SetSensorAutoFunction(uint32_t function, bool on)
-{
-    Automatics *automatics = chip->GetAutomatics();
-    Require(automatics != nullptr, error::notSupported);
-    const int gain = GetHardwareGains().master;
-    automatics->Switch(static_cast<Automatics::Function>(function), on);
-    wanted.gains.master = gain; // what the sensor had reached stays
-    wanted.exposure = chip->Exposure();
-    TellTiming();
 }

@@ -1,8 +1,7 @@
-// The sensor layer of an open camera. It owns the sensor, keeps all wanted settings, and knows every rule
-// that is not about a chip: who reduces the image, what follows from a new clock or area, what a restart
-// brings back.
+// The sensor layer of an open camera. It owns the sensor, which keeps all settings, and knows every rule that
+// is not about a chip: what may be set, who reduces the image, what the rest of the camera has to hear of it.
 #pragma once
-#include "device/sensor/sensor.h"
+#include "device/sensor/programmed.h"
 #include <map>
 #include <optional>
 #include <string>
@@ -28,30 +27,20 @@ public:
     virtual void SetMirror(uint32_t effects) = 0; // that the sensor leaves to the conversion
     virtual void SetTiming(double exposureMs, double framesPerSecond) = 0; // for time-outs
     virtual void SetGlobalShutterFlag(bool on) = 0;                        // of the capture configuration
-
-    // Stops the live picture, so that its size can change, and starts it again at the end. They nest.
-    class LivePause {
-    public:
-        explicit LivePause(Owner &owner) : owner(owner) { owner.StopLive(); }
-        ~LivePause() { owner.RestartLive(); }
-        LivePause(const LivePause &) = delete;
-
-    private:
-        Owner &owner;
-    };
-
-protected:
-    virtual void StopLive() = 0;
-    virtual void RestartLive() noexcept = 0;
 };
 
 } // namespace sensor
 
-class CSensorBase {
+class CSensorBase : private sensor::Layer {
 public:
     // Fails with 32 for an id that no family knows.
     CSensorBase(sensor::Owner &owner, uint16_t sensorId);
-    ~CSensorBase();
+
+    using Settings = sensor::Settings;
+    Settings GetSettings() const { return chip->Collect(); }
+    Settings DefaultSettings() const { return standard; }
+    // Whole or not at all. Clock and times become the nearest that are possible. In standby it is only kept.
+    void Apply(const Settings &settings);
 
     // Brings the sensor up and sets all that is wanted: when the camera was opened, when it leaves standby,
     // and whenever the sensor has to begin anew.
@@ -77,11 +66,9 @@ public:
     void SetImageFormat(uint32_t id); // one of these
     void SetMirror(uint32_t effects); // 0x08 up-down, 0x40 left-right
     uint32_t GetMirror() const { return wanted.mirror; }
-    // Where brightness and colours are measured for automatics; a new size of the image resets it to the
-    // whole.
-    enum Measuring { Brightness, WhiteBalance };
-    Rect GetMeasuringArea(Measuring kind) const;
-    void SetMeasuringArea(Measuring kind, std::optional<Rect> area);
+    // Where automatics measure, counted like the image's area; each change of that resets it to the whole.
+    Rect GetMeasuringArea(sensor::Measuring kind) const;
+    void SetMeasuringArea(sensor::Measuring kind, std::optional<Rect> area);
 
     // Time. Setters return what the sensor really does.
     void SetPixelClock(uint32_t mhz);
@@ -104,58 +91,50 @@ public:
     std::pair<uint32_t, uint32_t> GetTestImageValueRange(uint32_t image) const;
     void SetSensorTestImage(uint32_t image, uint32_t value);
 
-    double Get(sensor::Prop prop) const { return wanted.props[static_cast<size_t>(prop)]; }
+    double Get(sensor::Prop prop) const { return wanted[prop]; }
     void Set(sensor::Prop prop, double value);
     void Command(sensor::Group group, uint32_t number, std::span<std::byte> record);
     void OnColorMode(); // the owner's colour mode or converter changed
 
+    // Their changes take the same way as all others.
     sensor::AoiList *GetAoiList() { return chip->GetAoiList(); }
     sensor::Hdr *GetHdr() { return chip->GetHdr(); }
     sensor::Automatics *GetAutomatics() { return chip->GetAutomatics(); }
-    void SetSensorAutoFunction(uint32_t function, bool on); // of the automatics
 
 private:
-    struct Settings {
-        uint32_t clockMHz = 0;
-        double frameRate = 0, exposure = 0; // exposure 0: the longest
-        bool trigger = false;
-        Rect area;
-        sensor::ModeWord binning, subsampling;
-        uint32_t mirror = 0;
-        sensor::Gains gains;
-        std::optional<sensor::Gains> gainsBeforeTestImage;
-        bool automaticBlackLevel = false;
-        uint8_t blackLevel = 0;
-        uint32_t testImage = 0, testImageValue = 0;
-        double props[static_cast<size_t>(sensor::Prop::Count)] = {};
+    // What the rest of the camera has been told; nothing: it has to hear it again.
+    struct Told {
+        std::optional<sensor::Picture> picture;
+        std::optional<uint32_t> mirror, clockMHz;
+        std::optional<bool> globalShutter;
+        std::optional<std::array<int, 3>> colorGains;
+        std::optional<sensor::TestImage> test = sensor::TestImage();
+        decltype(sensor::Setup::boardFeatures) features;
     };
 
     void DeviceFeature(uint32_t number, std::span<std::byte> record);
     bool BoardFeature(uint32_t number, std::span<std::byte> record);
-    void FollowSensor(); // after it changed its clock, its timing or the size of its picture by itself
     bool AllowsPartialReadout() const;
     void WriteBoardFeature(uint32_t feature, std::span<const std::byte> payload); // and keeps it
 
     static sensor::Reductions ReadBoardModes(const sensor::Board &board);
-    void SwitchOn();
-    void BringUp(const Settings &settings);
-    void ApplyModes(const Settings &next);
-    void ApplyArea(const Rect &area);
-    void FollowArea();
+    void Divide(sensor::Setup &settings, sensor::Share &share) override;
+    void Follow(bool anew) override;
+    void FollowBoard(bool anew);
     sensor::Size BoardFactors() const; // by which the board reduces the image
-    void ChangePicture(const Settings &next);
+    void ChangePicture(sensor::ModeWord binning, sensor::ModeWord subsampling, const Rect &area);
     void ChangeModes(sensor::ModeWord binning, sensor::ModeWord subsampling);
     void CheckAoi(const Rect &area) const;
+    void CheckTestImage(const sensor::TestImage &test) const;
+    void CheckProp(sensor::Prop prop, double value) const;
     Rect Fit(const Rect &area) const;
-    void Retime();     // the exposure again in a changed timing
-    void TellTiming(); // what came of it
 
     sensor::Owner &owner;
-    std::unique_ptr<sensor::Sensor> chip;
+    const std::unique_ptr<sensor::ProgrammedSensor> chip;
+    const sensor::Setup &wanted = chip->Current();
     const sensor::Reductions boardModes;
-    Settings wanted;
+    Settings standard;
     sensor::Picture picture;
-    std::array<std::optional<Rect>, 2> measuring; // none: the whole image
-    std::map<uint32_t, std::vector<std::byte>> boardFeatures;
+    Told told;
     bool standby = false;
 };

@@ -61,7 +61,20 @@ public:
         Board &board;
     };
 
+    // Stops the live picture, so that its size can change, and starts it again at the end. They nest.
+    class LivePause {
+    public:
+        explicit LivePause(Board &board) : board(board) { board.StopLive(); }
+        ~LivePause() { board.RestartLive(); }
+        LivePause(const LivePause &) = delete;
+
+    private:
+        Board &board;
+    };
+
 protected:
+    virtual void StopLive() = 0;
+    virtual void RestartLive() noexcept = 0;
     virtual void SuspendCapture() = 0;
     virtual void ResumeCapture() noexcept = 0;
     virtual void SetSoftwareColorGains(double red, double green, double blue) = 0;

@@ -59,8 +59,8 @@ uint32_t SupportedByBoard(const Board &board)
 
 void CSensorBase::WriteBoardFeature(uint32_t feature, std::span<const std::byte> payload)
 {
-    owner.Driver().WriteFeature(feature, payload);
-    boardFeatures[feature].assign(payload.begin(), payload.end());
+    chip->Edit([&](Setup &next) { next.boardFeatures[feature].assign(payload.begin(), payload.end()); },
+               Frames::GoOn);
 }
 
 // Those that keep a record in the board. False for any other.
@@ -68,9 +68,9 @@ bool CSensorBase::BoardFeature(uint32_t number, std::span<std::byte> record)
 {
     const BoardFacts &facts = owner.Facts();
     const auto kept = [&]<class Value>(uint32_t feature, Value &value) {
-        const auto found = boardFeatures.find(feature);
+        const auto found = wanted.boardFeatures.find(feature);
         value = {};
-        if (found != boardFeatures.end()) std::memcpy(&value, found->second.data(), sizeof value);
+        if (found != wanted.boardFeatures.end()) std::memcpy(&value, found->second.data(), sizeof value);
     };
     switch (number) {
     case GetTriple:
@@ -178,5 +178,4 @@ void CSensorBase::DeviceFeature(uint32_t number, std::span<std::byte> record)
     std::optional<Owner::LivePause> still;
     if (std::ranges::count(reprogram, number)) still.emplace(owner);
     chip->Command(Group::Feature, number, record);
-    if (still) FollowSensor();
 }

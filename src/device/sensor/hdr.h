@@ -6,6 +6,13 @@ namespace sensor {
 
 struct KneePoint {
     double x = 0, y = 0; // percent of the exposure, percent of the full signal
+    bool operator==(const KneePoint &) const = default;
+};
+
+struct HdrSettings {
+    bool on = false;
+    std::vector<KneePoint> points;
+    bool operator==(const HdrSettings &) const = default;
 };
 
 struct KneeLimits {

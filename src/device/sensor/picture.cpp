@@ -1,5 +1,5 @@
 // The part of the sensor layer that decides what picture comes: area, binning, subsampling, mirroring.
-#include "device/sensor/automatics.h"
+#include "device/sensor/aoilist.h"
 #include "device/sensor/base.h"
 #include "device/sensor/formats.h"
 #include <algorithm>
@@ -34,7 +34,7 @@ struct Shares {
 
 // The sensor reduces as much as it can, the board does the rest. Fails with 7 when they can't reach the
 // factor.
-Shares Share(ModeWord mode, uint32_t sensorModes, uint32_t boardModes)
+Shares ShareOut(ModeWord mode, uint32_t sensorModes, uint32_t boardModes)
 {
     const auto share = [&](int factor, auto modeOf) {
         for (int board = 1; board <= factor; board++) {
@@ -48,6 +48,12 @@ Shares Share(ModeWord mode, uint32_t sensorModes, uint32_t boardModes)
     const Shares x = share(mode.FactorX(), [](int factor) { return ModeWord::Of(factor, 1).bits; });
     const Shares y = share(mode.FactorY(), [](int factor) { return ModeWord::Of(1, factor).bits; });
     return {{x.sensor.bits | y.sensor.bits}, {x.board.bits | y.board.bits}};
+}
+
+bool LiesInside(const Rect &part, const Rect &area)
+{
+    return area.left <= part.left && part.left <= part.right && part.right <= area.right &&
+           area.top <= part.top && part.top <= part.bottom && part.bottom <= area.bottom;
 }
 
 } // namespace
@@ -105,64 +111,43 @@ Rect CSensorBase::Fit(const Rect &area) const
                   std::min(area.top, limits.most.height - height), width, height);
 }
 
-// Binning and subsampling, in the sensor and in the board, and the clock that they allow.
-void CSensorBase::ApplyModes(const Settings &next)
+void CSensorBase::Divide(Setup &settings, Share &share)
 {
     const Reductions modes = chip->SupportedReductions();
-    const Shares binning = Share(next.binning, modes.binning, boardModes.binning);
-    const Shares subsampling = Share(next.subsampling, modes.subsampling, boardModes.subsampling);
-    chip->SetBinning(binning.sensor);
-    chip->SetSubsampling(subsampling.sensor);
+    const Shares binning = ShareOut(settings.binning, modes.binning, boardModes.binning);
+    const Shares subsampling = ShareOut(settings.subsampling, modes.subsampling, boardModes.subsampling);
+    share.binning = binning.sensor;
+    share.subsampling = subsampling.sensor;
     picture.boardBinning = binning.board;
     picture.boardSubsampling = subsampling.board;
-    wanted.binning = next.binning;
-    wanted.subsampling = next.subsampling;
-    wanted.clockMHz = chip->PixelClocks().Nearest(next.clockMHz);
-    if (wanted.clockMHz != chip->PixelClock()) chip->SetPixelClock(wanted.clockMHz);
-}
 
-void CSensorBase::ApplyArea(const Rect &area)
-{
-    CheckAoi(area);
+    // The sensor may move the area to its own steps. The place is rounded up, so that it leads there again.
     const auto [x, y] = BoardFactors();
-    chip->SetAoi(RectOf(area.left * x, area.top * y, area.Width() * x, area.Height() * y));
-    FollowArea();
-}
-
-// The sensor may have moved the area to its own steps. The place is rounded up, so that it leads there again.
-void CSensorBase::FollowArea()
-{
-    const auto [x, y] = BoardFactors();
-    const Rect &sent = chip->Aoi();
-    picture.sent = sent;
+    const Rect area = Fit(settings.area);
+    const Rect sent = chip->Place(RectOf(area.left * x, area.top * y, area.Width() * x, area.Height() * y));
+    picture.sent = share.aoi = sent;
     picture.area =
         RectOf((sent.left + x - 1) / x, (sent.top + y - 1) / y, sent.Width() / x, sent.Height() / y);
-    owner.SetPicture(picture);
-    const Rect before = std::exchange(wanted.area, picture.area);
-    if (before.Width() != wanted.area.Width() || before.Height() != wanted.area.Height()) measuring = {};
+    const bool moved = std::exchange(settings.area, picture.area) != picture.area;
+    for (auto &part : settings.measuring)
+        if (part && (moved || !LiesInside(*part, picture.area))) part.reset();
+
+    // What the value of a test image may be follows from the area.
+    if (TestImage &test = settings.test; test.image & chip->Row().testImages)
+        if (const uint32_t most = chip->TestImageRange(test.image).second)
+            test.value = std::min(test.value, most);
 }
 
-// A picture that only moves on the sensor does so while frames go on.
-void CSensorBase::ChangePicture(const Settings &next)
+void CSensorBase::ChangePicture(ModeWord binning, ModeWord subsampling, const Rect &area)
 {
-    const Settings before = wanted;
-    const bool sameModes = next.binning == before.binning && next.subsampling == before.subsampling;
-    const bool reduces = next.binning.bits || next.subsampling.bits;
-    Require(sameModes || !reduces || !chip->IsPartialReadout(), error::notSupported);
-    const bool moves =
-        sameModes && next.area.Width() == before.area.Width() && next.area.Height() == before.area.Height();
-    std::optional<Owner::LivePause> still;
-    if (!moves) still.emplace(owner);
-    const auto apply = [&](const Settings &settings) {
-        if (!moves) ApplyModes(settings);
-        ApplyArea(sameModes ? settings.area : Fit(settings.area));
-        if (!moves) Retime();
+    Require(!(binning.bits | subsampling.bits) || !chip->IsPartialReadout(), error::notSupported);
+    const auto change = [&](Setup &next) {
+        next.binning = binning;
+        next.subsampling = subsampling;
+        next.area = area;
+        next.measuring = {};
     };
-    ChangeOrUndo([&] { apply(next); },
-                 [&] {
-                     wanted = before;
-                     apply(before);
-                 });
+    chip->Edit(change, Frames::Stop);
 }
 
 // Keeps the part of the scene that the picture shows.
@@ -171,27 +156,15 @@ void CSensorBase::ChangeModes(ModeWord binning, ModeWord subsampling)
     const auto [fromX, fromY] = FactorsOf(wanted.binning, wanted.subsampling);
     const auto [toX, toY] = FactorsOf(binning, subsampling);
     const Rect &area = wanted.area;
-    Settings next = wanted;
-    next.binning = binning;
-    next.subsampling = subsampling;
-    next.area = RectOf(RoundDown(area.left * fromX / toX, 2), RoundDown(area.top * fromY / toY, 2),
-                       area.Width() * fromX / toX, area.Height() * fromY / toY);
-    ChangePicture(next);
-}
-
-void CSensorBase::FollowSensor()
-{
-    if (chip->Aoi() != picture.sent) FollowArea();
-    Retime();
+    ChangePicture(binning, subsampling,
+                  RectOf(RoundDown(area.left * fromX / toX, 2), RoundDown(area.top * fromY / toY, 2),
+                         area.Width() * fromX / toX, area.Height() * fromY / toY));
 }
 
 void CSensorBase::SetAoi(const Rect &area)
 {
     CheckAoi(area);
-    if (area == wanted.area) return;
-    Settings next = wanted;
-    next.area = area;
-    ChangePicture(next);
+    if (area != wanted.area) ChangePicture(wanted.binning, wanted.subsampling, area);
 }
 
 void CSensorBase::SetBinning(ModeWord mode)
@@ -225,38 +198,27 @@ void CSensorBase::SetImageFormat(uint32_t id)
     const auto format = std::ranges::find(formats, id, &ImageFormat::id);
     Require(format != formats.end());
     const Size size = FindFormat(id, chip->Row().size).size;
-    Settings next = wanted;
-    next.binning = {format->binning};
-    next.subsampling = {format->subsampling};
-    next.area = RectOf(format->x, format->y, size.width, size.height);
-    ChangePicture(next);
+    ChangePicture({format->binning}, {format->subsampling},
+                  RectOf(format->x, format->y, size.width, size.height));
 }
 
 Rect CSensorBase::GetMeasuringArea(Measuring kind) const
 {
-    return measuring[kind].value_or(RectOf(0, 0, wanted.area.Width(), wanted.area.Height()));
+    return wanted.measuring[static_cast<size_t>(kind)].value_or(wanted.area);
 }
 
 void CSensorBase::SetMeasuringArea(Measuring kind, std::optional<Rect> area)
 {
-    if (area) {
-        Require(area->left >= 0 && area->top >= 0 && area->left <= area->right && area->top <= area->bottom);
-        Require(area->right < wanted.area.Width() && area->bottom < wanted.area.Height());
-    }
-    if (Automatics *automatics = chip->GetAutomatics(); automatics && kind == Brightness)
-        automatics->SetWindow(area.value_or(RectOf(0, 0, wanted.area.Width(), wanted.area.Height())));
-    measuring[kind] = area;
+    Require(!area || LiesInside(*area, wanted.area));
+    chip->Edit([&](Setup &next) { next.measuring[static_cast<size_t>(kind)] = area; }, Frames::GoOn);
 }
 
 void CSensorBase::SetMirror(uint32_t effects)
 {
     Require((effects & ~(effect::upDown | effect::leftRight)) == 0);
     if (effects == wanted.mirror) return;
-    const uint32_t bySensor = effects & chip->Mirrors();
-    if (chip->Mirrors()) {
-        Owner::LivePause still(owner);
-        chip->SetMirror(bySensor);
-    }
-    owner.SetMirror(effects & ~bySensor);
-    wanted.mirror = effects;
+    const AoiList *list = chip->GetAoiList();
+    const bool inParts = chip->IsPartialReadout() || (list && list->IsActive());
+    Require(!(effects & chip->Mirrors()) || !inParts, error::unspecified);
+    chip->Edit([&](Setup &next) { next.mirror = effects; }, chip->Mirrors() ? Frames::Stop : Frames::GoOn);
 }

@@ -21,6 +21,12 @@ AoiLimits Sensor::Limits() const
     return limits;
 }
 
+Rect Sensor::Place(const Rect &area) const
+{
+    Require(area.left % 2 == 0 && area.top % 2 == 0); // the pattern of the colours stays
+    return area;
+}
+
 // Every group has a number that asks what the sensor can do. The answer here: nothing.
 void Sensor::Command(Group group, uint32_t number, std::span<std::byte> record)
 {
@@ -32,7 +38,7 @@ void Sensor::Command(Group group, uint32_t number, std::span<std::byte> record)
     Require(number == query && group != Group::ScenePreset, error::notSupportedByCamera);
 }
 
-std::unique_ptr<Sensor> MakeSensor(uint16_t id, Board &board)
+std::unique_ptr<ProgrammedSensor> MakeSensor(uint16_t id, Board &board)
 {
     for (const auto make : {MakeMt9v022, MakeImx})
         if (auto sensor = make(id, board)) return sensor;

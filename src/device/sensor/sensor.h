@@ -1,9 +1,9 @@
-// The interface of every sensor, old or new. A sensor lives as long as its camera is open. Base bodies answer
-// for a sensor that lacks a function. A failure is thrown as an internal code and leaves things as they were.
+// What every sensor, old or new, tells of itself. It lives as long as its camera is open. Base bodies answer
+// for a sensor that lacks a function. How it is changed stands in programmed.h.
 #pragma once
 #include "core/geometry.h"
 #include "device/sensor/board.h"
-#include "device/sensor/model.h"
+#include "device/sensor/settings.h"
 #include <array>
 #include <memory>
 #include <optional>
@@ -37,14 +37,23 @@ struct Flash {
     uint32_t offset = 0; // what the sensor needs before the exposure; added to the delay of every flash
 };
 
-// Switches and numbers that are set, kept and set again after a restart.
-enum class Prop : uint8_t {
-    GainBoost,
-    HardwareGamma,
-    GlobalShutter,
-    LongExposure,
-    LongExposureRate, // highest frame rate with long exposure; 0: no limit
-    Count
+// What becomes of frames while a setting changes.
+enum class Frames {
+    GoOn,
+    Stop, // the chip stands still meanwhile
+    End,  // and the live picture begins anew, as it does whenever the image becomes another
+};
+
+struct PropRange {
+    double min = 0, max = 1, step = 1; // step 0: any value between
+    double standard = 0;
+    Frames frames = Frames::GoOn;
+};
+
+// The chip's part in making the picture; the camera's board does the rest.
+struct Share {
+    ModeWord binning, subsampling;
+    Rect aoi; // in pixels of the image that the sensor sends, after these two
 };
 
 // Functions that are a family of (number, record) pairs.
@@ -59,11 +68,9 @@ enum class Group : uint8_t {
     ImageStabilization,
 };
 
-class AoiList;    // aoilist.h
-class Hdr;        // hdr.h
-class Automatics; // automatics.h
+class AoiList; // aoilist.h
 
-class Sensor {
+class Sensor : protected Share {
 public:
     Sensor(const Model &model, uint16_t id, Board &board) : model(model), id(id), board(board) {}
     virtual ~Sensor() = default;
@@ -74,47 +81,36 @@ public:
     formats::ColorKind Colors() const { return model.type.ColorOf(id); }
     bool IsColor() const { return Colors() != formats::ColorKind::Mono; }
 
-    // What the chip does now; its setters keep it, and all timing follows from it. The area is in pixels of
-    // the image that the sensor sends, after its own binning and subsampling.
-    uint32_t PixelClock() const { return clockMHz; }
+    // What is set. All answers below follow from it.
+    virtual const Setup &Current() const = 0;
+    uint32_t PixelClock() const { return Current().clockMHz; }
+    bool Is(Prop prop) const { return Current()[prop] != 0; }
     const Rect &Aoi() const { return aoi; }
 
-    // Life. PowerUp leaves the chip running with defaults, whatever state it was in. After it the camera sets
-    // again all that was set through this interface, and Restore brings back what only the sensor knows.
-    virtual void PowerUp() = 0;
-    virtual void Restore() {}
-    virtual void PowerDown() {} // for standby; a PowerUp ends it
     virtual uint16_t ChipVersion() { return 0; }
 
     // Registers that applications may reach, by numbers of their own.
     virtual uint16_t GetExtendedRegister(uint32_t /*number*/) { Fail(error::unspecified); }
     virtual void SetExtendedRegister(uint32_t /*number*/, uint16_t /*value*/) { Fail(error::unspecified); }
 
-    // Picture. A sensor gets its own part of a mode; the camera's board does the rest.
+    // Picture.
     virtual Reductions SupportedReductions() const { return {}; }
-    virtual void SetBinning(ModeWord mode) { binning = mode; }
-    virtual void SetSubsampling(ModeWord mode) { subsampling = mode; }
-    virtual AoiLimits Limits() const; // in the present modes
-    virtual void SetAoi(const Rect &area) = 0;
+    virtual AoiLimits Limits() const;              // in the present modes
+    virtual Rect Place(const Rect &area) const;    // where it reads an area of a fitting size; may refuse
     virtual uint32_t Mirrors() const { return 0; } // that it makes itself: 0x08 up-down, 0x40 left-right
-    virtual void SetMirror(uint32_t /*effects*/) {}
     virtual std::vector<ImageFormat> Formats() const { return {}; }
     // An image is put together from many short readouts of the same few lines.
     virtual bool IsPartialReadout() const { return false; }
     virtual bool TakesLineTriggers() const { return false; } // each can start one of these readouts
 
-    // Time. Setters take the nearest that is possible and return what the sensor really does.
+    // Time. Frame rate and exposure are asked of the chip while it regulates them itself.
     virtual Clocks PixelClocks() const = 0;
-    virtual void SetPixelClock(uint32_t mhz) = 0;
     virtual Range FrameTimes() const = 0; // s
     virtual double DefaultFrameRate() const = 0;
-    virtual double FrameRate() = 0;
-    virtual double SetFrameRate(double fps) = 0;
+    virtual double FrameRate() { return Current().frameRate; }
     virtual Range Exposures() const = 0;                              // ms
     virtual std::optional<Range> LongExposures() const { return {}; } // ms
-    virtual double Exposure() = 0;
-    virtual double SetExposure(double ms) = 0; // 0: the longest
-    virtual void SetTrigger(bool /*on*/) {}
+    virtual double Exposure() { return Current().exposure; }
     virtual Flash GlobalFlash() const { return {}; }
 
     // Signal.
@@ -122,18 +118,16 @@ public:
     {
         return IsColor() ? model.standardGains : Gains{.master = model.standardGains.master};
     }
-    virtual void SetGains(const Gains &) {}
+    // The factor that the camera applies for a colour gain; nothing where the chip does it itself.
+    virtual std::optional<double> ColorGainByBoard(int /*gain*/) const { return {}; }
     // Of master, red, green and blue, in percent.
     virtual std::array<uint32_t, 4> GainFactors(int /*gain*/) const { return {100, 100, 100, 100}; }
-    virtual void SetBlackLevel(bool /*automatic*/, uint8_t /*offset*/) {}
     virtual std::pair<uint32_t, uint32_t> TestImageRange(uint32_t /*image*/) const { return {}; }
-    virtual void SetTestImage(uint32_t /*image*/, uint32_t /*value*/) {} // 0: off
-    virtual void OnColorMode() {} // the board's colour mode or converter changed
     // Takes away the converters that the sensor can't serve in a colour mode.
     virtual uint32_t Converters(uint32_t /*colorMode*/, uint32_t mask) const { return mask; }
 
-    virtual bool Has(Prop) const { return false; }
-    virtual void Set(Prop, double /*value*/) {} // only what it has
+    virtual std::optional<PropRange> RangeOf(Prop) const { return {}; } // nothing: it lacks it at present
+    bool Has(Prop prop) const { return RangeOf(prop).has_value(); }
     virtual void Command(Group group, uint32_t number, std::span<std::byte> record);
 
     // Parts that a sensor may have; null without.
@@ -142,15 +136,16 @@ public:
     virtual Automatics *GetAutomatics() { return nullptr; }
 
 protected:
+    // The chip's share in these settings.
+    uint32_t OwnMirror() const { return Current().mirror & Mirrors(); }
+    TestImage OwnTestImage() const
+    {
+        return Current().test.image & model.testImages ? Current().test : TestImage();
+    }
+
     const Model &model;
     const uint16_t id;
     Board &board;
-    uint32_t clockMHz = 0;
-    Rect aoi;
-    ModeWord binning, subsampling;
 };
-
-// Fails with 32 for an id that no family knows.
-std::unique_ptr<Sensor> MakeSensor(uint16_t id, Board &board);
 
 } // namespace sensor

@@ -63,7 +63,7 @@ bool Complete(std::span<AoiEntry> entries, const Grid &grid)
     return true;
 }
 
-std::array<uint32_t, 3> RangeOf(int least, int most)
+std::array<uint32_t, 3> EvenRange(int least, int most)
 {
     return {static_cast<uint32_t>(least), static_cast<uint32_t>(most), 2};
 }
@@ -95,7 +95,7 @@ void ImxSensor::WriteWindows()
         if (merged.second) windows[1] = {0, merged.second + at.top, 0, lines};
     } else if (map.cropsOnBoard && !board.Facts().secondLink) {
         // The chip sends a margin, so that a mirrored picture can begin with the same colour.
-        const bool oneLineDown = IsColor() && (state.mirror & upDown);
+        const bool oneLineDown = IsColor() && (OwnMirror() & upDown);
         windows[0] = {aoi.left, aoi.top, aoi.Width() + 8, aoi.Height() + 2};
         crop = {at.left, oneLineDown, aoi.Width(), aoi.Height()};
     } else {
@@ -132,8 +132,8 @@ void ImxSensor::WriteWindow(int index, Window window)
                              (row.outputWidth == OutputWidth::unreduced && subsampling.FactorX() == 2);
         chip.WriteWord(0x474, doubled ? 2 * window.width : window.width);
     }
-    if (state.mirror & leftRight) window.x += at.mirroredX;
-    if (state.mirror & upDown) window.y += at.mirroredY + (at.fromEnd ? window.height : 0);
+    if (OwnMirror() & leftRight) window.x += at.mirroredX;
+    if (OwnMirror() & upDown) window.y += at.mirroredY + (at.fromEnd ? window.height : 0);
     const int words[] = {window.x, window.y, window.width, window.height + at.extraLines};
     for (size_t i = 0; i < std::size(words); i++) chip.WriteWord(at.at[i] + index * at.stride, words[i]);
 }
@@ -256,13 +256,10 @@ void ImxSensor::SetMergedMode(uint32_t mode)
     if (mode == state.merged.mode) return;
     if (mode) {
         Require((MergedModes() >> std::min(mode - 1, 2u) & 1) != 0, error::notSupported);
-        Require(row.mergesMirrored || !state.mirror, error::notSupported);
+        Require(row.mergesMirrored || !OwnMirror(), error::notSupported);
         Require(!HasExclusiveOption(), error::notSupported);
     }
-    Reprogram([&] {
-        state.merged.mode = mode;
-        if (aoi.bottom >= Limits().most.height) aoi = RectOf(aoi.left, 0, aoi.Width(), Limits().most.height);
-    });
+    Change(state.merged.mode, mode);
 }
 
 // The numbers of lines that a frame may give to an image.
@@ -300,8 +297,8 @@ ImxSensor::IntRange ImxSensor::FirstAreaRange() const
 {
     const auto &[mode, lines, first, second] = state.merged;
     const int least = LeastHeight(), height = model.size.height;
-    if (!IsColor() && lines <= least && second) return RangeOf(least - lines / 2, height - 3 * lines / 2);
-    return RangeOf(0, height - lines);
+    if (!IsColor() && lines <= least && second) return EvenRange(least - lines / 2, height - 3 * lines / 2);
+    return EvenRange(0, height - lines);
 }
 
 void ImxSensor::SetFirstArea(int line)
@@ -321,7 +318,7 @@ ImxSensor::IntRange ImxSensor::SecondAreaRange() const
     const bool halves = lines % (2 * least) == 0 || (!IsColor() && lines == 2);
     const int min = lines <= least ? (first / least + 1) * least : first + lines / 2;
     const int max = model.size.height - std::max(least, lines / 2);
-    return !row.secondArea || !halves || min > max ? IntRange() : RangeOf(min, max);
+    return !row.secondArea || !halves || min > max ? IntRange() : EvenRange(min, max);
 }
 
 void ImxSensor::SetSecondArea(int line)

@@ -10,24 +10,15 @@ using namespace imx;
 
 // ---- Switches
 
-bool ImxSensor::Has(Prop prop) const
+std::optional<PropRange> ImxSensor::RangeOf(Prop prop) const
 {
-    if (prop == Prop::GlobalShutter) return !map.globalReset.empty();
-    if (prop == Prop::LongExposure) return !state.merged.mode;
-    return prop == Prop::LongExposureRate || prop == Prop::GainBoost;
-}
-
-void ImxSensor::Set(Prop prop, double value)
-{
-    const bool on = value != 0;
-    if (prop == Prop::GainBoost) Adjust(state.gainBoost, on);
-    if (prop == Prop::LongExposureRate) Adjust(state.longExposureRate, value);
-    if (prop == Prop::GlobalShutter) Change(state.globalReset, on);
-    if (prop == Prop::LongExposure && on != state.longExposure)
-        Reprogram([&] {
-            state.longExposure = on;
-            state.gainStage = StandardGainStage();
-        });
+    constexpr PropRange atStandstill{.frames = Frames::Stop};
+    if (prop == Prop::GlobalShutter && !map.globalReset.empty()) return atStandstill;
+    if (prop == Prop::LongExposure && !state.merged.mode) return atStandstill;
+    if (prop == Prop::LongExposureRate)
+        return PropRange{.max = std::numeric_limits<double>::max(), .step = 0};
+    if (prop == Prop::GainBoost) return PropRange();
+    return {};
 }
 
 // Changes how the board takes the frames: a second way of its own, and triggers by level.

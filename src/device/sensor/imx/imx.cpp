@@ -5,7 +5,6 @@
 #include "oslib/time.h"
 #include <algorithm>
 #include <bit>
-#include <tuple>
 
 namespace sensor {
 
@@ -30,18 +29,17 @@ std::array<ClockTable, 2> ReadClocks(const ImxModel &row, const BoardFacts &fact
 
 } // namespace
 
-std::unique_ptr<Sensor> MakeImx(uint16_t id, Board &board)
+std::unique_ptr<ProgrammedSensor> MakeImx(uint16_t id, Board &board)
 {
     const auto found = std::ranges::find_if(Models(), [id](auto &row) { return row.common.type.Has(id); });
     return found == Models().end() ? nullptr : std::make_unique<ImxSensor>(*found, id, board);
 }
 
 ImxSensor::ImxSensor(const ImxModel &row, uint16_t id, Board &board)
-    : Sensor(row.common, id, board), row(row), map(*row.map), clocks(ReadClocks(row, board.Facts())),
+    : Programmed(row.common, id, board), row(row), map(*row.map), clocks(ReadClocks(row, board.Facts())),
       chip(board.Driver(), map.wiring), link(board.Driver())
 {
     Require(board.Facts().Kind().lvds);
-    aoi = RectOf(0, 0, model.size.width, model.size.height);
     state.depth = row.standardDepth;
     state.gainStage = row.gainStage;
     state.areas.resize(row.areas, {.status = AoiEntry::empty});
@@ -49,14 +47,12 @@ ImxSensor::ImxSensor(const ImxModel &row, uint16_t id, Board &board)
 
 // ---- Life
 
-// With the supplies off the chip forgets everything; what was set before is set again.
+// With the supplies off the chip forgets everything.
 void ImxSensor::PowerUp()
 {
     constexpr uint16_t startClock = 74;
     constexpr uint8_t allSupplies = 7;
     CDriver &driver = board.Driver();
-    const Board::Pause pause(board);
-    powered = running = false;
     link.PowerDown();
     SetDataPath(false);
     driver.SendSwitchCommand(false, allSupplies, startClock);
@@ -69,17 +65,10 @@ void ImxSensor::PowerUp()
     chip.Write(row.start);
     chip.Write(row.startPatch);
     if (map.mono) chip.SetBits(map.mono, 1, !IsColor());
-    state.clock = NearestClock(clockMHz ? clockMHz : StandardClock());
-    WriteSettings();
-    Start();
-    CheckIdentity();
-    powered = true;
 }
 
 void ImxSensor::PowerDown()
 {
-    const Board::Pause pause(board);
-    powered = false;
     Stop();
     board.Driver().SendSwitchCommand(false, 1, 74);
 }
@@ -114,7 +103,6 @@ void ImxSensor::Stop()
     link.PowerDown();
     SetDataPath(false);
     chip.SetBits(map.standby, map.standbyBits, true);
-    running = false;
 }
 
 void ImxSensor::Start()
@@ -134,39 +122,15 @@ void ImxSensor::Start()
         oslib::Sleep(20);
     else
         board.Driver().SendTimedCommand(1, frameMs, frameMs, frameMs);
-    running = true;
+    if (!IsPowered()) CheckIdentity();
 }
 
 // ---- Changes
 
-void ImxSensor::Apply()
+void ImxSensor::Write(Frames frames)
 {
-    const Board::Pause pause(board);
-    Stop();                                      // also when only a part of it runs after a failure
-    state.clock = NearestClock(state.clock.mhz); // others may be on offer now
-    WriteSettings();
-    Start();
-}
-
-void ImxSensor::Reprogram(const std::function<void()> &change, bool live)
-{
-    const auto before = std::tuple(state, aoi, binning, subsampling);
-    const auto write = [&] {
-        if (!powered) return; // PowerUp does it
-        if (live && running)
-            WriteTiming();
-        else
-            Apply();
-    };
-    ChangeOrUndo(
-        [&] {
-            change();
-            write();
-        },
-        [&] {
-            std::tie(state, aoi, binning, subsampling) = before;
-            write();
-        });
+    if (frames != Frames::GoOn) WriteSettings();
+    WriteTiming();
 }
 
 // The chip stands still.
@@ -179,15 +143,14 @@ void ImxSensor::WriteSettings()
                    0x33);
     }
     const bool mirrors = !state.merged.mode && !state.areasActive;
-    const uint32_t mirror = mirrors ? state.mirror : 0;
+    const uint32_t mirror = mirrors ? OwnMirror() : 0;
     if (map.mirror) chip.Write(map.mirror, (mirror & upDown ? 1 : 0) | (mirror & leftRight ? 2 : 0), 3);
     if (map.cropsOnBoard) board.SetSensorFlags(mirroredLines, (mirror & leftRight) != 0);
     for (const uint32_t option : {2, 4}) board.SetSensorFlags(option, (state.captureOptions & option) != 0);
-    chip.Write(state.globalReset ? map.globalReset : map.rollingReset);
+    chip.Write(Is(Prop::GlobalShutter) ? map.globalReset : map.rollingReset);
     if (map.trigger) chip.SetBits(map.trigger, 1, IsTriggered() && !map.lateTrigger);
     WriteWindows();
     WriteTestImage();
-    WriteTiming();
 }
 
 void ImxSensor::WriteClock()
@@ -209,7 +172,6 @@ void ImxSensor::WriteClock()
     for (const LaneRegister &lane : map.lanes)
         if (lane.address) chip.Write(lane.address, lane.codes[lanes], lane.mask);
     chip.Write(map.divider, std::countr_zero(clock.divider), 3);
-    clockMHz = clock.mhz;
 }
 
 // ---- Picture
@@ -221,18 +183,6 @@ Reductions ImxSensor::SupportedReductions() const
             .binningKind = map.reduction ? kind : 0,
             .subsampling = row.subsampling && board.Facts().secondLink ? 3 : row.subsampling,
             .subsamplingKind = kind};
-}
-
-void ImxSensor::SetBinning(ModeWord mode)
-{
-    Require((mode.bits & ~SupportedReductions().binning) == 0);
-    Change(binning, mode);
-}
-
-void ImxSensor::SetSubsampling(ModeWord mode)
-{
-    Require((mode.bits & ~SupportedReductions().subsampling) == 0);
-    Change(subsampling, mode);
 }
 
 int ImxSensor::LeastHeight() const
@@ -255,28 +205,18 @@ AoiLimits ImxSensor::Limits() const
     return limits;
 }
 
-void ImxSensor::SetAoi(const Rect &area)
+Rect ImxSensor::Place(const Rect &area) const
 {
     const AoiLimits limits = Limits();
-    const Rect next = RectOf(
+    return RectOf(
         RoundDown(area.left, limits.positionStep.width), RoundDown(area.top, limits.positionStep.height),
         RoundDown(area.Width(), limits.sizeStep.width), RoundDown(area.Height(), limits.sizeStep.height));
-    Require(next.left >= 0 && next.top >= 0 && next.Width() > 0 && next.Height() > 0);
-    Require(next.right < limits.most.width && next.bottom < limits.most.height);
-    Change(aoi, next);
 }
 
 uint32_t ImxSensor::Mirrors() const
 {
     const bool boardMirrors = IsColor() && board.Facts().secondLink;
     return map.mirror && !boardMirrors ? upDown | leftRight : 0;
-}
-
-void ImxSensor::SetMirror(uint32_t effects)
-{
-    if (effects == state.mirror) return;
-    Require(!effects || (!state.merged.mode && !state.areasActive), error::unspecified);
-    Change(state.mirror, effects);
 }
 
 // The formats lie in the middle of the sensor.

@@ -1,12 +1,10 @@
-// All Sony IMX sensors: one class that works from a model's row. A setting changes the state, and the chip is
-// then brought into line with the whole of it; the register cache leaves out what the chip holds already.
+// All Sony IMX sensors: one class that works from a model's row.
 #pragma once
 #include "device/sensor/aoilist.h"
 #include "device/sensor/imx/models.h"
 #include "device/sensor/lvds.h"
-#include "device/sensor/sensor.h"
+#include "device/sensor/programmed.h"
 #include <algorithm>
-#include <functional>
 
 namespace sensor {
 
@@ -24,52 +22,54 @@ struct MergedFrames {
     bool operator==(const MergedFrames &) const = default;
 };
 
-struct TestImage {
-    uint32_t image = 0, value = 0;
-    bool operator==(const TestImage &) const = default;
+struct ImxState {
+    imx::Clock clock;
+    uint8_t depth = 2; // of the clocks that are on offer
+    bool extendedClocks = false;
+    bool fixedFrame = false; // the frame keeps its length whatever changes
+    double ratePlace = 1;    // of the frame rate in its range; it is kept when the range moves
+    double gainStage = 1;
+    bool longGainStage = false; // it was set with long exposure
+    uint32_t captureOptions = 0;
+    uint32_t shutterMode = 0; // not 0: the trigger has to be switched on again for each new timing
+    MergedFrames merged;
+    bool areasActive = false;
+    std::vector<AoiEntry> areas;
+
+    // The frame that follows from it, in lines.
+    struct FrameLines {
+        int64_t period = 0, frame = 0, shutter = 0, exposure = 0;
+        bool operator==(const FrameLines &) const = default;
+    } timing;
+    bool operator==(const ImxState &) const = default;
 };
 
-class ImxSensor final : public Sensor, public AoiList {
+class ImxSensor final : public Programmed<ImxState>, public AoiList {
 public:
     ImxSensor(const imx::ImxModel &row, uint16_t id, Board &board);
 
-    void PowerUp() override;
-    void PowerDown() override;
-
     Reductions SupportedReductions() const override;
-    void SetBinning(ModeWord mode) override;
-    void SetSubsampling(ModeWord mode) override;
     AoiLimits Limits() const override;
-    void SetAoi(const Rect &area) override;
+    Rect Place(const Rect &area) const override;
     uint32_t Mirrors() const override;
     bool IsPartialReadout() const override { return state.merged.mode != 0; }
     bool TakesLineTriggers() const override;
-    void SetMirror(uint32_t effects) override;
     std::vector<ImageFormat> Formats() const override;
 
     Clocks PixelClocks() const override;
-    void SetPixelClock(uint32_t mhz) override;
     Range FrameTimes() const override;
     double DefaultFrameRate() const override;
-    double FrameRate() override { return state.frameRate; }
-    double SetFrameRate(double fps) override;
     Range Exposures() const override;
     std::optional<Range> LongExposures() const override;
-    double Exposure() override { return state.exposure; }
-    double SetExposure(double ms) override;
-    void SetTrigger(bool on) override;
     Flash GlobalFlash() const override;
 
-    void SetGains(const Gains &gains) override;
+    std::optional<double> ColorGainByBoard(int gain) const override { return ColorFactor(gain); }
     std::array<uint32_t, 4> GainFactors(int gain) const override;
-    void SetBlackLevel(bool automatic, uint8_t offset) override;
     std::pair<uint32_t, uint32_t> TestImageRange(uint32_t image) const override;
-    void SetTestImage(uint32_t image, uint32_t value) override;
     void OnColorMode() override;
     uint32_t Converters(uint32_t colorMode, uint32_t mask) const override;
 
-    bool Has(Prop prop) const override;
-    void Set(Prop prop, double value) override;
+    std::optional<PropRange> RangeOf(Prop prop) const override;
     void Command(Group group, uint32_t number, std::span<std::byte> record) override;
 
     // Several areas in one frame: imx/areas.cpp.
@@ -84,49 +84,19 @@ public:
     void Reset() override;
 
 private:
-    // All that is set, but for what every sensor keeps.
-    struct State {
-        imx::Clock clock;
-        uint8_t depth = 2; // of the clocks that are on offer
-        bool extendedClocks = false, triggered = false, globalReset = false, longExposure = false;
-        bool fixedFrame = false;     // the frame keeps its length whatever changes
-        double longExposureRate = 0; // most frames a second with long exposure; 0: no limit
-        double frameRate = 0;
-        double ratePlace = 1; // of the frame rate in its range; it is kept when the range moves
-        double exposure = 0;  // ms; 0: the longest
-        double gain = 1, gainStage = 1;
-        bool gainBoost = false;
-        uint8_t blackLevel = 0;
-        uint32_t mirror = 0, captureOptions = 0;
-        TestImage test;
-        uint32_t shutterMode = 0; // not 0: the trigger has to be switched on again for each new timing
-        MergedFrames merged;
-        bool areasActive = false;
-        std::vector<AoiEntry> areas;
-    };
-    // The frame that follows from it, in lines.
-    struct FrameLines {
-        int64_t period = 0, frame = 0, shutter = 0, exposure = 0;
-    };
     struct Window {
         int x = 0, y = 0, width = 0, height = 0;
     };
 
-    // Changes settings and brings the chip into line with them: at a standstill, or while frames go on. A
-    // failure brings the old ones back.
-    void Reprogram(const std::function<void()> &change, bool live = false);
-    template <class Value> void Change(Value &setting, const std::type_identity_t<Value> &value)
-    {
-        if (setting != value) Reprogram([&] { setting = value; });
-    }
-    template <class Value> void Adjust(Value &setting, std::type_identity_t<Value> value)
-    {
-        Reprogram([&] { setting = value; }, true);
-    }
+    void SettleClock() override;
+    void ChooseFrameRate(double fps) override;
+    void Settle() override;
+    void PowerUp() override;
+    void PowerDown() override;
+    void Stop() override;
+    void Write(Frames frames) override;
+    void Start() override;
 
-    void Start();
-    void Stop();
-    void Apply();
     void SetDataPath(bool on);
     void RenewTrigger();
     void CheckIdentity();
@@ -150,12 +120,11 @@ private:
     int ReadoutLines() const; // of the shortest frame
     int64_t MarginLines() const;
     std::pair<int64_t, int64_t> ExposureLines(bool longExposure) const;
-    void Retime();
 
     void WriteSignal(RegisterBatch &batch) const;
     double MasterFactor(int gain) const;
     double ColorFactor(int gain) const;
-    double StandardGainStage() const { return state.longExposure ? row.longGainStage : row.gainStage; }
+    double StandardGainStage() const { return Is(Prop::LongExposure) ? row.longGainStage : row.gainStage; }
 
     int LeastHeight() const;
     void WriteWindows();
@@ -191,12 +160,10 @@ private:
     const std::array<imx::ClockTable, 2> clocks; // of 10 and 12 bits
     RegisterCache chip;
     LvdsLink link;
-    bool powered = false, running = false;
-    State state;
-    FrameLines timing;
+    ImxState::FrameLines &timing = state.timing;
 };
 
 // Null for an id of another family.
-std::unique_ptr<Sensor> MakeImx(uint16_t id, Board &board);
+std::unique_ptr<ProgrammedSensor> MakeImx(uint16_t id, Board &board);
 
 } // namespace sensor

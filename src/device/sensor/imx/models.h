@@ -77,6 +77,7 @@ struct Clock {
     uint8_t rate = 0;    // class of the lanes: 1, 2 or 4
     // Some boards make no intermediate ones; extended ones are for applications that want them.
     enum Kind : uint8_t { native, intermediate, extended, networkOnly } kind = native;
+    bool operator==(const Clock &) const = default;
 };
 
 // The clocks of a sensor for one depth. Besides the native ones the board makes one every 10 MHz, whose line

@@ -41,15 +41,6 @@ std::array<uint32_t, 4> ImxSensor::GainFactors(int gain) const
     return {percent(MasterFactor(gain)), color, color, color};
 }
 
-void ImxSensor::SetGains(const Gains &gains)
-{
-    if (IsColor())
-        board.SetColorGains(ColorFactor(gains.red), ColorFactor(gains.green), ColorFactor(gains.blue));
-    Adjust(state.gain, MasterFactor(gains.master));
-}
-
-void ImxSensor::SetBlackLevel(bool, uint8_t offset) { Adjust(state.blackLevel, offset); }
-
 // The chip amplifies in steps of decibels: first its analog part, then, where there is one, the digital part.
 void ImxSensor::WriteSignal(RegisterBatch &batch) const
 {
@@ -57,13 +48,13 @@ void ImxSensor::WriteSignal(RegisterBatch &batch) const
     const auto code = [](double factor, int step) {
         return static_cast<uint32_t>(200 * std::log10(factor) / step);
     };
-    const double gain =
-        state.gain * state.gainStage * (state.gainBoost && !map.gainBoost.address ? boost : 1);
+    const double gain = MasterFactor(state.gains.master) * state.gainStage *
+                        (Is(Prop::GainBoost) && !map.gainBoost.address ? boost : 1);
     const double analog = map.digitalGain ? std::min(gain, mostAnalog) : gain;
     batch.Write(map.gain, code(analog, map.gainStep), map.gainRegisters);
     if (map.digitalGain) batch.Write(map.digitalGain, code(gain / analog, 1), 2);
     const int blackest = state.clock.depth == 2 ? 127 : 511;
-    const double blackLevel = state.test.image ? 0 : blackest * state.blackLevel / 255.0;
+    const double blackLevel = OwnTestImage().image ? 0 : blackest * state.blackLevel / 255.0;
     batch.Write(map.blackLevel, static_cast<uint32_t>(blackLevel + 0.5), 2);
 }
 
@@ -91,12 +82,6 @@ std::pair<uint32_t, uint32_t> ImxSensor::TestImageRange(uint32_t image) const
     return {0, most - 1};
 }
 
-void ImxSensor::SetTestImage(uint32_t image, uint32_t value)
-{
-    Require((image & ~model.testImages) == 0);
-    Change(state.test, {image, value});
-}
-
 void ImxSensor::WriteTestImage()
 {
     const TestRegisters &at = map.test;
@@ -105,7 +90,7 @@ void ImxSensor::WriteTestImage()
     int pattern = 0;                     // of the chip
     std::array<uint32_t, 4> values = {}; // two levels, column, line
     // clang-format off
-    switch (state.test.image) {
+    switch (OwnTestImage().image) {
     case white: pattern = 3; values = {most, most}; break;
     case black: pattern = 3; values = {1, 1}; break;
     case bars: pattern = 2; break;
@@ -135,7 +120,7 @@ void ImxSensor::SetDepth(uint32_t depth)
     if (depth == state.depth) return;
     Reprogram([&] {
         state.depth = static_cast<uint8_t>(depth);
-        if (HasLevel(state.test.image))
+        if (HasLevel(OwnTestImage().image))
             state.test.value = depth == 2 ? state.test.value / 4 : state.test.value * 4;
     });
 }

@@ -61,7 +61,7 @@ bool ImxSensor::IsOffered(const Clock &clock) const
         return false;
     if (clock.kind == Clock::extended) return state.extendedClocks;
     if (clock.kind != Clock::intermediate || !facts.IsNetwork()) return true;
-    return state.longExposure && std::ranges::count(row.longExposureClocks, clock.mhz);
+    return Is(Prop::LongExposure) && std::ranges::count(row.longExposureClocks, clock.mhz);
 }
 
 Clocks ImxSensor::PixelClocks() const
@@ -70,7 +70,7 @@ Clocks ImxSensor::PixelClocks() const
     for (const Clock &clock : std::views::values(AllClocks()))
         if (IsOffered(clock)) offer.list.push_back(clock.mhz);
     // Some colour modes leave a network camera without a clock. It then keeps the one that it has.
-    if (offer.list.empty()) offer.list = {clockMHz ? clockMHz : StandardClock()};
+    if (offer.list.empty()) offer.list = {state.clock.mhz ? state.clock.mhz : StandardClock()};
     offer.min = offer.list.front();
     offer.max = offer.list.back();
     offer.standard = std::ranges::min(offer.list, {}, [standard = int(StandardClock())](uint32_t mhz) {
@@ -88,20 +88,22 @@ Clock ImxSensor::NearestClock(uint32_t mhz) const
         const bool possible = IsOffered(clock) && (!state.clock.rate || clock.rate <= state.clock.rate);
         if (possible && (!nearest || distance(clock) < distance(*nearest))) nearest = &clock;
     }
-    return nearest ? *nearest : state.clock;
+    if (nearest) return *nearest;
+    const auto kept = AllClocks().find(state.clock.mhz ? state.clock.mhz : mhz);
+    return kept != AllClocks().end() ? kept->second : state.clock;
 }
 
-void ImxSensor::SetPixelClock(uint32_t mhz)
+// A clock that was chosen may need a faster link; one that only has to make way for another may not.
+void ImxSensor::SettleClock()
 {
-    if (mhz == clockMHz) return;
-    const auto found = AllClocks().find(mhz);
-    Require(found != AllClocks().end() && IsOffered(found->second));
-    Reprogram([&] { state.clock = found->second; });
+    if (state.clockMHz != state.clock.mhz) state.clock.rate = 0;
+    state.clock = NearestClock(state.clockMHz);
+    state.clockMHz = state.clock.mhz;
 }
 
 void ImxSensor::OnColorMode()
 {
-    if (NearestClock(clockMHz).mhz != clockMHz || state.merged.mode) Reprogram([] {});
+    if (NearestClock(state.clockMHz).mhz != state.clockMHz || state.merged.mode) Reprogram([] {});
 }
 
 uint32_t ImxSensor::Converters(uint32_t colorMode, uint32_t mask) const
@@ -142,10 +144,10 @@ int ImxSensor::ReadoutLines() const
 // The lines of a frame that can't be exposure.
 int64_t ImxSensor::MarginLines() const
 {
-    const Margin &margin = !IsTriggered()      ? row.free
-                           : state.merged.mode ? row.merged
-                           : state.globalReset ? row.globalReset
-                                               : row.triggered;
+    const Margin &margin = !IsTriggered()            ? row.free
+                           : state.merged.mode       ? row.merged
+                           : Is(Prop::GlobalShutter) ? row.globalReset
+                                                     : row.triggered;
     return margin.lines + (margin.readout ? ReadoutLines() : 0);
 }
 
@@ -170,10 +172,10 @@ Range ImxSensor::FrameTimes() const
         const bool waits = IsTriggered() && row.triggered.readout; // for the end of the exposure
         return fixed(FramesPerImage() * readout * (waits ? 2 : 1));
     }
-    if (state.longExposure) {
+    if (Is(Prop::LongExposure)) {
         int64_t lines = std::clamp(ToLines(state.exposure) + MarginLines(), readout, longestFrame);
-        if (state.longExposureRate > 0) {
-            const double wish = 1 / state.longExposureRate / line;
+        if (state[Prop::LongExposureRate] > 0) {
+            const double wish = 1 / state[Prop::LongExposureRate] / line;
             lines = std::max<int64_t>(lines, std::llround(std::min<double>(wish, longestFrame)));
         }
         return fixed(lines);
@@ -188,18 +190,17 @@ double ImxSensor::DefaultFrameRate() const
     return ByLink(row.frameRate.slow, row.frameRate.network, row.frameRate.fast);
 }
 
-double ImxSensor::SetFrameRate(double fps)
+void ImxSensor::ChooseFrameRate(double fps)
 {
     const Range times = FrameTimes();
     const double slowest = 1 / times.max, fastest = 1 / times.min;
     if (slowest < fastest)
-        Adjust(state.ratePlace, (std::clamp(fps, slowest, fastest) - slowest) / (fastest - slowest));
-    return state.frameRate;
+        state.ratePlace = (std::clamp(fps, slowest, fastest) - slowest) / (fastest - slowest);
 }
 
 Range ImxSensor::Exposures() const
 {
-    const auto [least, most] = ExposureLines(state.longExposure);
+    const auto [least, most] = ExposureLines(Is(Prop::LongExposure));
     return {ToMs(least), ToMs(most), LineUs() / 1000};
 }
 
@@ -210,33 +211,27 @@ std::optional<Range> ImxSensor::LongExposures() const
     return Range{ToMs(least), ToMs(most), LineUs() / 1000};
 }
 
-double ImxSensor::SetExposure(double ms)
-{
-    Adjust(state.exposure, ms);
-    return state.exposure;
-}
-
-void ImxSensor::SetTrigger(bool on) { Change(state.triggered, on); }
-
 // ---- The frame
 
 // The frame rate keeps its place in the range that the settings leave; the exposure takes what the frame has.
 // With long exposure it is the other way round.
-void ImxSensor::Retime()
+void ImxSensor::Settle()
 {
+    if (std::exchange(state.longGainStage, Is(Prop::LongExposure)) != Is(Prop::LongExposure))
+        state.gainStage = StandardGainStage();
     const auto expose = [this] {
-        const auto [least, most] = ExposureLines(state.longExposure);
+        const auto [least, most] = ExposureLines(Is(Prop::LongExposure));
         const bool fits = state.exposure > 0 && state.exposure < ToMs(most);
         timing.exposure = fits ? std::max(ToLines(state.exposure), least) : most;
         state.exposure = ToMs(timing.exposure);
     };
-    if (state.longExposure) expose();
+    if (Is(Prop::LongExposure)) expose();
     const Range times = FrameTimes();
     const double slowest = 1 / times.max, fastest = 1 / times.min;
     const double frameUs = 1e6 / (slowest + (fastest - slowest) * state.ratePlace) / FramesPerImage();
     if (!state.fixedFrame || !timing.period) timing.period = std::llround(frameUs / LineUs());
     state.frameRate = 1e6 / (timing.period * FramesPerImage() * LineUs());
-    if (!state.longExposure) expose();
+    if (!Is(Prop::LongExposure)) expose();
 
     // A triggered rolling shutter exposes and then waits for the next trigger.
     const int64_t exposed = std::max<int64_t>(timing.exposure + row.free.lines, ReadoutLines());
@@ -246,16 +241,15 @@ void ImxSensor::Retime()
 
 void ImxSensor::WriteTiming()
 {
-    Retime();
     if (map.gainBoost.address)
-        chip.Write(map.gainBoost.address, state.gainBoost ? map.gainBoost.value : 0, map.gainBoost.mask);
+        chip.Write(map.gainBoost.address, Is(Prop::GainBoost) ? map.gainBoost.value : 0, map.gainBoost.mask);
 
     constexpr uint32_t softwareTrigger = 8, continuous = 0x1000;
     const bool waits = IsTriggered() && (board.TriggerMode() & ~continuous) != softwareTrigger;
     const int64_t exposure = timing.frame - timing.shutter;
     int64_t rest = timing.period - exposure;
     if (waits && !state.merged.mode) rest = std::max<int64_t>(ReadoutLines() + map.timerLines - exposure, 0);
-    if (state.globalReset) rest = std::max<int64_t>(rest, ReadoutLines());
+    if (Is(Prop::GlobalShutter)) rest = std::max<int64_t>(rest, ReadoutLines());
     rest = std::max<int64_t>(rest, row.leastTimer);
 
     RegisterBatch batch;
@@ -269,10 +263,10 @@ void ImxSensor::WriteTiming()
     if (chip.Holds(batch)) return;
 
     const bool idle = !board.IsCapturing();
-    if (running && idle && waits) return Apply(); // no frame will come to take them over
-    const bool standing = !running || (IsTriggered() && idle);
+    if (IsRunning() && idle && waits) return Rewrite(); // no frame will come to take them over
+    const bool standing = !IsRunning() || (IsTriggered() && idle);
     chip.Send(batch, standing ? Completion::AtOnce : Completion::BetweenFrames);
-    if (state.shutterMode && running && IsTriggered() && (waits || idle)) RenewTrigger();
+    if (state.shutterMode && IsRunning() && IsTriggered() && (waits || idle)) RenewTrigger();
 }
 
 // From the trigger to the begin of the exposure, and a flash as long as all lines are exposed.
@@ -287,8 +281,8 @@ Flash ImxSensor::GlobalFlash() const
     if (!model.globalShutter) {
         constexpr double leastFlash = 40;
         const double offset = (IsTriggered() ? timing.shutter + row.flashLines : row.freeFlashLines) * line;
-        const double delay = state.globalReset ? leastFlash - offset : aoi.Height() * line;
-        const double duration = state.globalReset ? exposure : exposure - delay;
+        const double delay = Is(Prop::GlobalShutter) ? leastFlash - offset : aoi.Height() * line;
+        const double duration = Is(Prop::GlobalShutter) ? exposure : exposure - delay;
         return duration < leastFlash ? flash(0, 0, offset) : flash(delay, duration, offset);
     }
     double offset =
@@ -298,7 +292,7 @@ Flash ImxSensor::GlobalFlash() const
     // These boards begin a little earlier, depending on the clock.
     constexpr double early[2][3] = {{0, 20, 30}, {20, 30, 35}};
     const bool twelveBits = state.clock.depth == 4;
-    const int range = (clockMHz > (twelveBits ? 25 : 30)) + (clockMHz > (twelveBits ? 49 : 59));
+    const int range = (state.clockMHz > (twelveBits ? 25 : 30)) + (state.clockMHz > (twelveBits ? 49 : 59));
     return flash(0, exposure + 40, offset - early[IsTriggered()][range]);
 }
 

@@ -18,15 +18,23 @@ bool UsesSafeBlanking()
 } // namespace
 
 MicronSensor::MicronSensor(const MicronModel &row, uint16_t id, Board &board)
-    : Sensor(row.common, id, board), row(row),
+    : Programmed(row.common, id, board), row(row),
       leastBlank(UsesSafeBlanking() ? row.leastSafeBlank : row.leastBlank),
       anyClock(settings::ReadDword("UnlockMaxPclk") == 1u)
 {
 }
 
-void MicronSensor::Change(uint8_t address, uint16_t mask, uint16_t value)
+void MicronSensor::Put(uint8_t address, uint16_t value, uint16_t mask)
 {
-    Write(address, (Read(address) & ~mask) | (value & mask));
+    std::optional<uint16_t> &known = held[address];
+    if (mask != 0xFFFF) {
+        if (!known) known = Read(address);
+        value = (*known & ~mask) | (value & mask);
+    }
+    if (known == value) return;
+    known.reset(); // after a failure nobody knows what the chip holds
+    board.Driver().WriteRegister16(row.bus, address, value);
+    known = value;
 }
 
 uint16_t MicronSensor::GetExtendedRegister(uint32_t number)
@@ -38,27 +46,39 @@ uint16_t MicronSensor::GetExtendedRegister(uint32_t number)
 void MicronSensor::SetExtendedRegister(uint32_t number, uint16_t value)
 {
     Require(number < row.extended.size(), error::unspecified);
-    Change(row.extended[number].address, row.extended[number].mask, value);
+    // Past the cache, so that it stays until the setting that owns the register changes.
+    const auto [address, mask] = row.extended[number];
+    board.Driver().WriteRegister16(row.bus, address, (Read(address) & ~mask) | (value & mask));
 }
 
-void MicronSensor::SetPixelClock(uint32_t mhz)
+void MicronSensor::PowerUp()
 {
-    const Clocks clocks = PixelClocks();
-    Require(mhz >= clocks.min && mhz <= clocks.max);
-    Require((mhz - clocks.min) % clocks.step == 0, error::notSupported);
-    {
-        Board::Pause pause(board);
-        board.Driver().SetPixelClock(static_cast<uint16_t>(mhz));
-        clockMHz = mhz;
-        WriteClockRegisters();
+    held = {};
+    boardClock = 0;
+    awaited = {};
+}
+
+void MicronSensor::Write(Frames)
+{
+    if (boardClock != state.clockMHz) {
+        boardClock = 0;
+        board.Driver().SetPixelClock(static_cast<uint16_t>(state.clockMHz));
+        boardClock = state.clockMHz;
     }
-    if (!triggered) AwaitFrame();
+    const auto blank = static_cast<uint16_t>(state.triggered ? row.triggeredBlank : state.blank);
+    if (held[row.blankRegister] != blank) {
+        const Board::Pause pause(board);
+        Put(row.blankRegister, blank);
+    }
+    Put(row.shutterRegister, static_cast<uint16_t>(state.shutter));
 }
 
-void MicronSensor::AwaitFrame()
+// Gives the board time for frames of the old timing.
+void MicronSensor::Start()
 {
-    const double fps = FrameRate();
-    const auto time = static_cast<uint16_t>(std::min(fps > 0 ? 1000 / fps : 0, 65535.0));
+    const std::pair now(state.clockMHz, state.triggered);
+    if (std::exchange(awaited, now) == now) return;
+    const auto time = static_cast<uint16_t>(std::min(1000 / state.frameRate, 65535.0));
     board.Driver().SendTimedCommand(1, time / 2, time, time);
 }
 
@@ -69,21 +89,15 @@ Range MicronSensor::FrameTimes() const
     return {(leastBlank + lines) * line, (row.mostBlank + lines) * line, line};
 }
 
-double MicronSensor::FrameRate() { return 1000 / (FrameLines() * LineTime()); }
-
-double MicronSensor::SetFrameRate(double fps)
+void MicronSensor::ChooseFrameRate(double fps)
 {
     const double lines = 1000 / (LineTime() * fps) - aoi.Height() - row.extraLines;
-    const auto next = static_cast<uint16_t>(WholeLines(std::clamp<double>(lines, leastBlank, row.mostBlank)));
-    Board::Pause pause(board);
-    Write(row.blankRegister, triggered ? row.triggeredBlank : next);
-    blank = next;
-    return FrameRate();
+    state.blank = WholeLines(std::clamp<double>(lines, leastBlank, row.mostBlank));
 }
 
 double MicronSensor::ExposureOf(int lines) const
 {
-    return (lines + row.lateLines) * LineTime() - row.earlyClocks / (clockMHz * 1000.0);
+    return (lines + row.lateLines) * LineTime() - row.earlyClocks / (state.clockMHz * 1000.0);
 }
 
 int MicronSensor::LinesOf(double exposure) const
@@ -97,20 +111,13 @@ Range MicronSensor::Exposures() const
     return {ExposureOf(row.leastShutter), ExposureOf(FrameLines() - row.darkLines), LineTime()};
 }
 
-double MicronSensor::Exposure() { return ExposureOf(shutter); }
-
-double MicronSensor::SetExposure(double ms)
+void MicronSensor::Settle()
 {
     const double longest = Exposures().max;
-    const double exposure = ms <= 0 || ms > longest ? longest : ms;
-    WriteShutter(static_cast<uint16_t>(std::max(LinesOf(exposure), row.leastShutter)));
-    return Exposure();
-}
-
-void MicronSensor::WriteShutter(uint16_t lines)
-{
-    Write(row.shutterRegister, lines);
-    shutter = lines;
+    const double wish = state.exposure <= 0 || state.exposure > longest ? longest : state.exposure;
+    state.shutter = std::max(LinesOf(wish), row.leastShutter);
+    state.exposure = ExposureOf(state.shutter);
+    state.frameRate = 1000 / (FrameLines() * LineTime());
 }
 
 } // namespace sensor

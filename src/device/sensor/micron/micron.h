@@ -1,7 +1,7 @@
 // What the older Micron sensors share: 16-bit registers, a frame timed in whole lines, and the way to a new
 // pixel clock. A model is a row and what its registers need beyond that.
 #pragma once
-#include "device/sensor/sensor.h"
+#include "device/sensor/programmed.h"
 
 namespace sensor {
 
@@ -27,42 +27,49 @@ struct MicronModel {
     std::span<const ExtendedRegister> extended;
 };
 
-class MicronSensor : public Sensor {
+struct MicronState {
+    int blank = 0;   // lines; kept when area or clock change, and while a trigger replaces them
+    int shutter = 0; // lines
+    bool operator==(const MicronState &) const = default;
+};
+
+class MicronSensor : public Programmed<MicronState> {
 public:
     MicronSensor(const MicronModel &row, uint16_t id, Board &board);
 
     uint16_t ChipVersion() override { return Read(0x00); }
     uint16_t GetExtendedRegister(uint32_t number) override;
     void SetExtendedRegister(uint32_t number, uint16_t value) override;
-    void SetPixelClock(uint32_t mhz) override;
     Range FrameTimes() const override;
     double DefaultFrameRate() const override { return row.frameRate; }
-    double FrameRate() override;
-    double SetFrameRate(double fps) override;
     Range Exposures() const override;
-    double Exposure() override;
-    double SetExposure(double ms) override;
 
 protected:
-    virtual int LineClocks() const = 0;        // pixel clocks that a line takes
-    virtual void WriteClockRegisters() {}      // what else depends on the pixel clock
-    virtual void WriteShutter(uint16_t lines); // sets shutter
+    virtual int LineClocks() const = 0; // pixel clocks that a line takes
+
+    void ChooseFrameRate(double fps) override;
+    void Settle() override;
+    void PowerUp() override;
+    void Stop() override {}
+    void Write(Frames frames) override; // clock, blanking and shutter
+    void Start() override;
 
     uint16_t Read(uint8_t address) const { return board.Driver().ReadRegister16(row.bus, address); }
-    void Write(uint8_t address, uint16_t value) { board.Driver().WriteRegister16(row.bus, address, value); }
-    void Change(uint8_t address, uint16_t mask, uint16_t value);
+    void Put(uint8_t address, uint16_t value, uint16_t mask = 0xFFFF); // unless it was put there before
 
-    double LineTime() const { return LineClocks() / (clockMHz * 1000.0); } // ms
-    double ExposureOf(int lines) const;                                    // ms
+    double LineTime() const { return LineClocks() / (state.clockMHz * 1000.0); } // ms
+    double ExposureOf(int lines) const;                                          // ms
     int LinesOf(double exposure) const;
-    int FrameLines() const { return blank + aoi.Height() + row.extraLines; }
-    void AwaitFrame(); // gives the board time for frames of the old timing
+    int FrameLines() const { return state.blank + aoi.Height() + row.extraLines; }
 
     const MicronModel &row;
     const int leastBlank;
     const bool anyClock; // up to the highest of the chip, whatever the board is made for
-    bool triggered = false;
-    uint16_t blank = 0, shutter = 0; // as written, also while a trigger replaces the blanking
+
+private:
+    std::array<std::optional<uint16_t>, 256> held;
+    uint32_t boardClock = 0;
+    std::pair<uint32_t, bool> awaited; // clock and trigger of the frames that the board has waited for
 };
 
 } // namespace sensor

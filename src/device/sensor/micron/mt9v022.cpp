@@ -49,35 +49,33 @@ constexpr MicronModel mt9v022{
 
 } // namespace
 
-std::unique_ptr<Sensor> MakeMt9v022(uint16_t id, Board &board)
+std::unique_ptr<ProgrammedSensor> MakeMt9v022(uint16_t id, Board &board)
 {
     return mt9v022.common.type.Has(id) ? std::make_unique<Mt9v022>(id, board) : nullptr;
 }
 
-Mt9v022::Mt9v022(uint16_t id, Board &board) : MicronSensor(mt9v022, id, board) {}
+Mt9v022::Mt9v022(uint16_t id, Board &board) : MicronSensor(mt9v022, id, board)
+{
+    state.blank = leastBlank;
+    state.hdr.points = {{87, 57}};
+    state.automatics = {.reference = 232, .speed = 100, .interval = 8, .highestGain = 100};
+}
 
 void Mt9v022::PowerUp()
 {
-    binning = {};
-    aoi = RectOf(0, 0, model.size.width, model.size.height);
-    horizontalBlank = 113;
-    blank = static_cast<uint16_t>(leastBlank);
-    triggered = false;
-
+    MicronSensor::PowerUp();
     version = ChipVersion();
     const bool latest = version == version3;
-    Change(0x0F, 0x0004, 0);
+    Put(0x0F, 0, 0x0004);
     const struct {
         uint8_t address;
         uint16_t value;
     } start[] = {
         {0xAF, 0x0000}, // no automatics
         {0x74, board.Facts().IsNetwork() ? uint16_t(0) : uint16_t(16)},
-        {0x05, static_cast<uint16_t>(horizontalBlank)},
         {0x10, 0x002D},
         {0x15, 0x8032},
         {0x22, 0x0028},
-        {0x2C, 0x0006},
         {0x2F, latest ? uint16_t(3) : uint16_t(2)},
         {0x46, 0x1606},
         {0x70, 0x0032},
@@ -86,31 +84,26 @@ void Mt9v022::PowerUp()
         {0x2B, 0x0003},
         {0x13, 0x2D30},
         {0x20, latest ? uint16_t(0x03D5) : uint16_t(0x01D1)},
-        {0x08, 0x01E0},
-        {0x09, 0x3FFE},
     };
-    for (const auto &[address, value] : start) Write(address, value);
-    Change(0xC2, 0x0010, 0x0010);
-    blackLevel = Read(0x72);
+    for (const auto &[address, value] : start) Put(address, value);
+    Put(0xC2, 0x0010, 0x0010);
     testPattern = Read(0x7F);
 
     // One tile takes the whole picture, the others lie outside.
-    for (int tile = 0x81; tile <= 0x98; tile++) Write(static_cast<uint8_t>(tile), 0x0004);
-    Write(0x9A, 0x02EF);
-    Write(0xA0, 0x01DF);
+    for (int tile = 0x81; tile <= 0x98; tile++) Put(static_cast<uint8_t>(tile), 0x0004);
     for (int edge = 0xA1; edge <= 0xA4; edge++) {
-        Write(static_cast<uint8_t>(edge - 6), 0x02F0);
-        Write(static_cast<uint8_t>(edge), 0x01E0);
+        Put(static_cast<uint8_t>(edge - 6), 0x02F0);
+        Put(static_cast<uint8_t>(edge), 0x01E0);
     }
 }
 
-void Mt9v022::WriteClockRegisters()
+void Mt9v022::Write(Frames frames)
 {
-    const int y = binning.FactorY();
-    const int above5 = static_cast<int>(clockMHz) - 5;
-    Write(0x28, static_cast<uint16_t>(above5 * 18 / 36 + 5));
-    Write(0x21, static_cast<uint16_t>(above5 * (y == 2 ? 8 : y == 4 ? 4 : 16) / 36 + 9));
-    Write(0x29, static_cast<uint16_t>(above5 * (y == 2 ? 5 : y == 4 ? 2 : 11) / 36 + 18));
+    MicronSensor::Write(frames);
+    if (frames != Frames::GoOn) WritePicture();
+    WriteSignal();
+    WriteKnees();
+    WriteRegulators();
 }
 
 Clocks Mt9v022::PixelClocks() const
@@ -124,31 +117,37 @@ Clocks Mt9v022::PixelClocks() const
     return {.min = x == 1 ? 5u : 4 * x, .max = most(20 * (x + 1)), .standard = 20};
 }
 
-void Mt9v022::SetBinning(ModeWord mode)
+void Mt9v022::SettleClock()
 {
-    const int x = mode.FactorX(), y = mode.FactorY();
-    const bool tooSlow = x > 1 && clockMHz < static_cast<uint32_t>(4 * x);
+    const int x = binning.FactorX();
+    const bool tooSlow = x > 1 && state.clockMHz < static_cast<uint32_t>(4 * x);
     Require(!tooSlow || !board.Facts().IsUsb(), error::invalidPixelClock);
-    Change(0x0D, 0x000F, static_cast<uint16_t>((x == 2) << 2 | (x == 4) << 3 | (y == 2) | (y == 4) << 1));
-    binning = mode;
-    WriteClockRegisters();
+    MicronSensor::SettleClock();
 }
 
-void Mt9v022::SetAoi(const Rect &area)
+int Mt9v022::HorizontalBlank() const
+{
+    const int x = binning.FactorX(), width = aoi.Width() * x;
+    const int least = x == 1 ? 683 : x == 2 ? 693 : 713; // clocks of a line with its blanking
+    return width < 640 ? least - width : 113;
+}
+
+void Mt9v022::WritePicture()
 {
     const int x = binning.FactorX(), y = binning.FactorY();
-    const int width = area.Width() * x, height = area.Height() * y;
-    Require(area.left % 2 == 0 && area.top % 2 == 0);
-    Write(0x02, static_cast<uint16_t>(area.top * y + 5));
-    Write(0x01, static_cast<uint16_t>(area.left * x + 1));
-    Write(0x03, static_cast<uint16_t>(y > 1 ? height + 1 : height));
-    Write(0x04, static_cast<uint16_t>(x > 1 ? width + x + 1 : width + 1));
-    const int least = x == 1 ? 683 : x == 2 ? 693 : 713; // clocks of a line with its blanking
-    horizontalBlank = width < 640 ? least - width : 113;
-    Write(0x05, static_cast<uint16_t>(horizontalBlank));
-    aoi = area;
-    const bool sameSize = Size{area.Width(), area.Height()} == measured;
-    SetWindow(sameSize ? window : Rect{0, 0, -1, -1});
+    const int width = aoi.Width() * x, height = aoi.Height() * y;
+    Put(0x0D, static_cast<uint16_t>((x == 2) << 2 | (x == 4) << 3 | (y == 2) | (y == 4) << 1), 0x000F);
+    Put(0x02, static_cast<uint16_t>(aoi.top * y + 5));
+    Put(0x01, static_cast<uint16_t>(aoi.left * x + 1));
+    Put(0x03, static_cast<uint16_t>(y > 1 ? height + 1 : height));
+    Put(0x04, static_cast<uint16_t>(x > 1 ? width + x + 1 : width + 1));
+    Put(0x05, static_cast<uint16_t>(HorizontalBlank()));
+    Put(0x07, state.triggered ? 0x0010 : 0, 0x0010);
+
+    const int above5 = static_cast<int>(state.clockMHz) - 5;
+    Put(0x28, static_cast<uint16_t>(above5 * 18 / 36 + 5));
+    Put(0x21, static_cast<uint16_t>(above5 * (y == 2 ? 8 : y == 4 ? 4 : 16) / 36 + 9));
+    Put(0x29, static_cast<uint16_t>(above5 * (y == 2 ? 5 : y == 4 ? 2 : 11) / 36 + 18));
 }
 
 std::vector<ImageFormat> Mt9v022::Formats() const
@@ -156,28 +155,12 @@ std::vector<ImageFormat> Mt9v022::Formats() const
     return {{13, 56, 0}, {14, 56, 60}, {16, 200, 96}, {17, 232, 64}, {19, 256, 80}};
 }
 
-void Mt9v022::SetTrigger(bool on)
-{
-    if (on) Write(row.blankRegister, row.triggeredBlank);
-    Change(0x07, 0x0010, on ? 0x0010 : 0);
-    if (!on) Write(row.blankRegister, blank);
-    triggered = on;
-    AwaitFrame();
-}
-
 Flash Mt9v022::GlobalFlash() const
 {
     const double line = LineTime() * 1000;
-    const double duration = shutter * line, delay = FrameLines() * line - duration - 5 * line;
-    if (triggered || clockMHz == 0 || delay < 0) return {};
+    const double duration = state.shutter * line, delay = FrameLines() * line - duration - 5 * line;
+    if (state.triggered || state.clockMHz == 0 || delay < 0) return {};
     return {static_cast<int32_t>(delay), static_cast<uint32_t>(duration), 0};
-}
-
-void Mt9v022::SetGains(const Gains &gains)
-{
-    const auto factor = [](int gain) { return 1 + gain * 4 / 100.0; };
-    Write(0x35, static_cast<uint16_t>(std::min(gains.master, 96) / 2 + 16));
-    if (IsColor()) board.SetColorGains(factor(gains.red), factor(gains.green), factor(gains.blue));
 }
 
 std::array<uint32_t, 4> Mt9v022::GainFactors(int gain) const
@@ -188,22 +171,14 @@ std::array<uint32_t, 4> Mt9v022::GainFactors(int gain) const
     return {static_cast<uint32_t>(100 * master + 0.5), color, color, color};
 }
 
-void Mt9v022::SetBlackLevel(bool automatic, uint8_t offset)
-{
-    Change(0x47, 0x0001, automatic ? 0 : 1);
-    if (!automatic) Write(0x48, 0x007F);
-    const auto level = static_cast<uint16_t>(offset / 4 + 1);
-    Write(0x72, level);
-    blackLevel = level;
-}
-
 std::pair<uint32_t, uint32_t> Mt9v022::TestImageRange(uint32_t image) const
 {
     return {0, image == levelImage ? 1023 : 0};
 }
 
-void Mt9v022::SetTestImage(uint32_t image, uint32_t value)
+void Mt9v022::WriteSignal()
 {
+    const uint32_t image = OwnTestImage().image, value = OwnTestImage().value;
     const auto pattern = [&]() -> uint32_t {
         switch (image) {
         case 0:
@@ -224,15 +199,20 @@ void Mt9v022::SetTestImage(uint32_t image, uint32_t value)
             Fail(error::notSupportedByCamera);
         }
     }();
-    Write(0x72, image == 1 || image == 2 ? 0 : blackLevel);
-    Write(0x7F, static_cast<uint16_t>(pattern));
+    Put(0x7F, static_cast<uint16_t>(pattern));
+    Put(0x72, static_cast<uint16_t>(image == 1 || image == 2 ? 0 : state.blackLevel / 4 + 1));
+    Put(0x47, !state.automaticBlackLevel, 0x0001);
+    Put(0x48, 0x007F); // counts only without the automatic black level
+    Put(0x35, GainCode(state.gains.master));
+    Put(0x2C, Is(Prop::GainBoost) ? 0 : 6);
+    Put(0x1C, Is(Prop::HardwareGamma), 0x0001);
+    if (version == version1) Put(0x2F, state.exposure < 10 ? 3 : 2);
 }
 
-void Mt9v022::Set(Prop prop, double value)
+std::optional<PropRange> Mt9v022::RangeOf(Prop prop) const
 {
-    const bool on = value != 0;
-    if (prop == Prop::GainBoost) Write(0x2C, on ? 0 : 6);
-    if (prop == Prop::HardwareGamma) Change(0x1C, 0x0001, on);
+    if (prop == Prop::GainBoost || prop == Prop::HardwareGamma) return PropRange();
+    return {};
 }
 
 } // namespace sensor

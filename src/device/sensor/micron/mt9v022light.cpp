@@ -1,7 +1,6 @@
 // Exposure of the MT9V022: by the application, by knee points, and by the sensor's own regulators.
 #include "device/sensor/micron/mt9v022.h"
 #include <algorithm>
-#include <cmath>
 
 namespace sensor {
 namespace {
@@ -20,76 +19,66 @@ constexpr double lowestKnee = 57;      // percent of the full signal
 
 double Mt9v022::FrameRate()
 {
-    if (!(running & autoFrameRate)) return MicronSensor::FrameRate();
+    if (!Runs(autoFrameRate)) return state.frameRate;
     return 1000 / (std::max<int>(FrameLines(), Read(reachedShutter)) * LineTime());
 }
 
 Range Mt9v022::Exposures() const
 {
     Range range = MicronSensor::Exposures();
-    if (running & autoExposure) range.min = ExposureOf(1);
-    if (running & autoFrameRate) range.max = ExposureOf(longestRegulated);
+    if (Runs(autoExposure)) range.min = ExposureOf(1);
+    if (Runs(autoFrameRate)) range.max = ExposureOf(longestRegulated);
     return range;
 }
 
-double Mt9v022::Exposure() { return ExposureOf(RegulatesExposure() ? Read(reachedShutter) : shutter); }
-
-double Mt9v022::SetExposure(double ms)
+double Mt9v022::Exposure()
 {
-    MicronSensor::SetExposure(ms);
-    if (hdr) {
-        WriteKnees();
-    } else {
-        Write(knee1, running & autoExposure ? wholeFrame : normalKnee);
-    }
-    if (version == version1) Write(0x2F, ExposureOf(shutter) < 10 ? 3 : 2);
-    return Exposure();
+    return Runs(autoExposure | autoBoth) ? ExposureOf(Read(reachedShutter)) : state.exposure;
+}
+
+void Mt9v022::Settle()
+{
+    Require(state.hdr.points.size() == 1 || state.hdr.points.size() == 2, error::unspecified);
+    const auto within = [](double value, double least, double most) {
+        return value >= least && value <= most;
+    };
+    for (const auto &[x, y] : state.hdr.points)
+        Require(within(x, lowestKnee, 100) && within(y, lowestKnee, 100));
+    const AutomaticSettings &set = state.automatics;
+    Require(within(set.reference, 0, 255) && within(set.speed, 0, 100) && within(set.interval, 1, 15) &&
+            within(set.highestGain, 0, 100));
+    MicronSensor::Settle();
 }
 
 // ---- Knee points
 
 void Mt9v022::WriteKnees()
 {
+    const auto &[on, points] = state.hdr;
     const auto lines = [this](const KneePoint &point) {
-        return static_cast<uint16_t>(shutter * point.x / 100);
+        return static_cast<uint16_t>(state.shutter * point.x / 100);
     };
-    Write(knee1, lines(points.front()));
-    Write(knee2, lines(points.back()));
-}
-
-void Mt9v022::WriteLevels(std::span<const KneePoint> knees)
-{
     const auto level = [](const KneePoint &point) {
         return static_cast<uint16_t>(31 - (point.y - lowestKnee) / (100 - lowestKnee) * 15);
     };
-    const bool one = knees.size() == 1;
-    Change(shutterControl, 0x0200, one ? 0x0200 : 0);
-    Write(level1, level(knees.front()));
-    Write(level2, one ? 16 : level(knees.back()));
-    if (!one) Write(0x33, 16);
-}
-
-void Mt9v022::Enable(bool on)
-{
-    Change(0x15, 0xFF00, on ? 0x2800 : 0x8000);
-    Change(0x70, 0x0020, on ? 0 : 0x0020); // no row noise correction with knee points
-    Change(shutterControl, 0x0100, on ? 0 : 0x0100);
-    Change(control, 0x0040, on ? 0x0040 : 0);
-    if (on) {
-        WriteKnees();
-    } else {
-        Write(knee1, running & autoExposure ? wholeFrame : normalKnee);
-        Write(knee2, running & autoExposure ? wholeFrame : normalKnee);
-    }
-    Write(0x34, on ? 0 : 4);
-    hdr = on;
+    const bool one = points.size() == 1;
+    Put(0x15, on ? 0x2800 : 0x8000, 0xFF00);
+    Put(0x70, on ? 0 : 0x0020, 0x0020); // no row noise correction with knee points
+    Put(shutterControl, static_cast<uint16_t>(one << 9 | !on << 8 | !Runs(autoExposure)), 0x0301);
+    Put(control, on ? 0x0040 : 0, 0x0040);
+    Put(knee1, on ? lines(points.front()) : Runs(autoExposure) ? wholeFrame : normalKnee);
+    Put(knee2, on ? lines(points.back()) : wholeFrame);
+    Put(level1, level(points.front()));
+    Put(level2, one ? 16 : level(points.back()));
+    Put(0x33, 16);
+    Put(0x34, on ? 0 : 4);
 }
 
 KneeLimits Mt9v022::Knees()
 {
     // The first knee point can't lie in the blanking.
-    const int lines = triggered ? 0 : Read(reachedShutter);
-    const int blanked = lines - blank + 10;
+    const int lines = state.triggered ? 0 : Read(reachedShutter);
+    const int blanked = lines - state.blank + 10;
     const double inBlanking = lines > 0 && blanked > 0 ? 100.0 * blanked / lines : 0;
     const double left = std::clamp(inBlanking, lowestKnee, 100.0);
     return {2, {left, lowestKnee}, {100, 100}, {{87, lowestKnee}, {93, 63}}};
@@ -98,85 +87,78 @@ KneeLimits Mt9v022::Knees()
 void Mt9v022::SetPoints(std::vector<KneePoint> next)
 {
     const KneeLimits limits = Knees();
-    Require(next.size() == 1 || next.size() == 2, error::unspecified);
     for (KneePoint &point : next) {
-        Require(!std::isnan(point.x) && !std::isnan(point.y));
         point.x = std::clamp(point.x, limits.min.x, limits.max.x);
         point.y = std::clamp(point.y, limits.min.y, limits.max.y);
     }
-    WriteLevels(next);
-    points = std::move(next);
-    if (hdr) WriteKnees();
+    Adjust(state.hdr.points, std::move(next));
 }
 
 // ---- The sensor's own regulators
 
 void Mt9v022::WriteRegulators()
 {
-    const bool exposure = RegulatesExposure(), gain = running & (autoGain | autoBoth);
-    Write(0xAF, speed > 0 ? exposure | gain << 1 : 0);
+    const auto put = [this](uint8_t address, int value) { Put(address, static_cast<uint16_t>(value)); };
+    const AutomaticSettings &set = state.automatics;
+    put(0xA5, std::clamp(set.reference / 4, 10, 59));
+    for (const uint8_t filter : {0xA8, 0xAB}) put(filter, 2 - (set.speed - 1) * 3 / 100);
+    for (const uint8_t skip : {0xA6, 0xA9}) put(skip, set.interval);
+    put(0x36, GainCode(set.highestGain));
+    const double most = Exposures().max;
+    const bool limited = set.longestExposure > 0 && !Runs(autoFrameRate);
+    put(0xBD, std::clamp(LinesOf(limited ? std::min(set.longestExposure, most) : most), row.leastShutter,
+                         longestRegulated));
+
+    // The window counts from the corner of what the chip sends.
+    const Rect &area = state.area;
+    const Rect part = state.measuring[static_cast<size_t>(Measuring::Brightness)].value_or(area);
+    const int x = aoi.Width() / area.Width(), y = aoi.Height() / area.Height();
+    const Rect window =
+        RectOf((part.left - area.left) * x, (part.top - area.top) * y, part.Width() * x, part.Height() * y);
+    put(0x99, window.left);
+    put(0x9A, window.right);
+    put(0x9F, window.top);
+    put(0xA0, window.bottom);
+    put(0xB0, window.Width() * window.Height() * 12 / 100);
+
+    put(0xAF, set.speed > 0 ? Runs(autoExposure | autoBoth) | Runs(autoGain | autoBoth) << 1 : 0);
 }
 
 void Mt9v022::Switch(Function function, bool on)
 {
     Require((function & (autoExposure | autoGain | autoBoth | autoFrameRate)) != 0);
-    const uint32_t before = running;
-    ChangeOrUndo([&] { on ? SwitchOn(function) : SwitchOff(function); },
-                 [&] {
-                     running = before;
-                     WriteRegulators();
-                 });
-}
-
-void Mt9v022::SwitchOn(Function function)
-{
-    running |= function;
-    WriteRegulators();
-    if (function == autoExposure) {
-        Change(shutterControl, 0x0001, 0);
-        Write(knee1, wholeFrame);
-    }
-    if (function == autoFrameRate) {
-        MicronSensor::SetFrameRate(1 / FrameTimes().min);
-        Write(0xBD, longestRegulated);
-    }
+    if (on == Runs(function)) return;
+    const auto change = [&] {
+        if (!on) return KeepReached(function);
+        state.automatics.running |= function;
+        if (function == autoFrameRate) state.blank = leastBlank;
+    };
+    Reprogram(change, Frames::GoOn);
 }
 
 // What was reached becomes the setting.
-void Mt9v022::SwitchOff(Function function)
+void Mt9v022::KeepReached(Function function)
 {
-    if (!(running & function)) return;
-    const double frameRate = FrameRate();
-    const auto lines = static_cast<uint16_t>(std::max<int>(Read(reachedShutter), row.leastShutter));
-    const uint16_t gain = Read(reachedGain);
-    const bool followedLight = running & autoFrameRate;
-    running &= ~(function == autoGain ? autoGain : function | autoFrameRate);
-    WriteRegulators();
-    if (followedLight && !(running & autoFrameRate)) {
-        MicronSensor::SetFrameRate(frameRate);
-        Set(Value::LongestExposure, longestExposure);
-    }
-    if (function & (autoExposure | autoBoth)) WriteShutter(lines);
-    if (function & (autoGain | autoBoth)) Write(0x35, gain);
-    if (function == autoExposure) {
-        Change(shutterControl, 0x0001, 1);
-        if (!hdr) Write(knee1, normalKnee);
-    }
+    const uint32_t ending = function == autoGain ? autoGain : function | autoFrameRate;
+    if (Runs(ending & autoFrameRate)) ChooseFrameRate(FrameRate());
+    if (function & (autoExposure | autoBoth)) state.exposure = Exposure();
+    if (function & (autoGain | autoBoth)) state.gains.master = ReachedGain();
+    state.automatics.running &= ~ending;
 }
 
 double Mt9v022::Get(Value value)
 {
     switch (value) {
     case Value::Reference:
-        return reference;
+        return state.automatics.reference;
     case Value::Speed:
-        return speed;
+        return state.automatics.speed;
     case Value::Interval:
-        return interval;
+        return state.automatics.interval;
     case Value::LongestExposure:
         return ExposureOf(Read(0xBD));
     case Value::HighestGain:
-        return highestGain;
+        return state.automatics.highestGain;
     }
     Fail(error::notSupported);
 }
@@ -184,66 +166,23 @@ double Mt9v022::Get(Value value)
 void Mt9v022::Set(Value value, double to)
 {
     const auto number = static_cast<int>(std::clamp(to, 0.0, 65535.0));
+    AutomaticSettings &set = state.automatics;
     switch (value) {
     case Value::Reference:
-        Require(number <= 255);
-        Write(0xA5, static_cast<uint16_t>(std::clamp(number / 4, 10, 59)));
-        reference = number;
-        return;
+        return Adjust(set.reference, number);
     case Value::Speed:
-        Require(number <= 100);
-        if (number > 0)
-            for (const uint8_t filter : {0xA8, 0xAB})
-                Write(filter, static_cast<uint16_t>(2 - (number - 1) * 3 / 100));
-        speed = number;
-        WriteRegulators();
-        return;
+        return Adjust(set.speed, number);
     case Value::Interval:
-        interval = std::clamp(number, 1, 15);
-        for (const uint8_t skip : {0xA6, 0xA9}) Write(skip, static_cast<uint16_t>(interval));
-        return;
-    case Value::LongestExposure: {
-        const double most = Exposures().max;
-        const int lines = LinesOf(to > 0 ? std::min(to, most) : most);
-        Write(0xBD, static_cast<uint16_t>(std::clamp(lines, row.leastShutter, longestRegulated)));
-        longestExposure = to;
-        return;
-    }
+        return Adjust(set.interval, std::clamp(number, 1, 15));
+    case Value::LongestExposure:
+        return Adjust(set.longestExposure, to);
     case Value::HighestGain:
-        Write(0x36, static_cast<uint16_t>(std::min(number, 96) / 2 + 16));
-        highestGain = std::min(number, 100);
-        return;
+        return Adjust(set.highestGain, std::min(number, 100));
     }
 }
 
 int Mt9v022::ReachedGain() { return std::min(std::max<int>(Read(reachedGain), 16) * 2 - 32, 100); }
 
 int Mt9v022::Brightness() { return Read(0xBC) * 4; }
-
-void Mt9v022::SetWindow(const Rect &next)
-{
-    const Rect whole = RectOf(0, 0, aoi.Width(), aoi.Height());
-    const Rect inside = next.Width() <= 0 || next.Height() <= 0 ? whole : next;
-    Require(inside.left >= 0 && inside.top >= 0 && inside.right <= whole.right &&
-            inside.bottom <= whole.bottom);
-    Write(0x99, static_cast<uint16_t>(inside.left));
-    Write(0x9A, static_cast<uint16_t>(inside.right));
-    Write(0x9F, static_cast<uint16_t>(inside.top));
-    Write(0xA0, static_cast<uint16_t>(inside.bottom));
-    Write(0xB0, static_cast<uint16_t>(inside.Width() * inside.Height() * 12 / 100));
-    window = inside;
-    measured = {whole.Width(), whole.Height()};
-}
-
-void Mt9v022::Restore()
-{
-    for (const Value value : {Value::Reference, Value::Speed, Value::Interval, Value::HighestGain})
-        Set(value, Get(value));
-    if (longestExposure > 0) Set(Value::LongestExposure, longestExposure);
-    for (const Function function : {autoExposure, autoGain, autoBoth, autoFrameRate})
-        if (running & function) Switch(function, true);
-    WriteLevels(points); // their limits follow from the exposure, which comes later
-    if (hdr) Enable(true);
-}
 
 } // namespace sensor

@@ -1,0 +1,160 @@
+#include "device/sensor/programmed.h"
+#include "oslib/time.h"
+
+namespace sensor {
+
+void ProgrammedSensor::Attach(Layer &to)
+{
+    layer = &to;
+    Setup &state = Editable();
+    state.area = aoi = RectOf(0, 0, model.size.width, model.size.height);
+    state.frameRate = DefaultFrameRate();
+    state.gains = StandardGains();
+    state.automaticBlackLevel = model.automaticBlackLevel;
+    state.blackLevel = model.blackLevel;
+    for (size_t prop = 0; prop < state.props.size(); prop++)
+        state.props[prop] = RangeOf(static_cast<Prop>(prop)).value_or(PropRange()).standard;
+}
+
+// ---- Life
+
+void ProgrammedSensor::SwitchOn()
+{
+    constexpr uint32_t pause = 20;
+    CDriver &driver = board.Driver();
+    if (!model.ownPower) {
+        const auto clock = static_cast<uint16_t>(PixelClock());
+        driver.SendSwitchCommand(true, model.supplies.on, clock);
+        oslib::Sleep(pause);
+        driver.SetPixelClock(clock);
+        oslib::Sleep(pause);
+    }
+    for (const bool reset : {true, false}) {
+        driver.SendEnableCommand(reset);
+        oslib::Sleep(pause);
+    }
+}
+
+void ProgrammedSensor::Restart()
+{
+    const Board::LivePause still(board);
+    const Board::Pause pause(board);
+    powered = running = false;
+    Resolve(Frames::Stop);
+    SwitchOn();
+    PowerUp();
+    Write(Frames::Stop);
+    Start();
+    powered = running = true;
+    layer->Follow(true);
+}
+
+void ProgrammedSensor::SwitchOff()
+{
+    const Board::Pause pause(board);
+    const BoardFacts &facts = board.Facts();
+    CDriver &driver = board.Driver();
+    powered = running = false;
+    const bool stopsClock = facts.fullRateLink || facts.secondLink || facts.Kind().newerNetwork;
+    if (stopsClock) driver.SetPixelClock(20, 2);
+    PowerDown();
+    if (model.ownPower) return;
+    constexpr uint8_t first = 1;
+    const uint8_t supplies = facts.fullRateLink ? model.supplies.fullRateStandby : model.supplies.standby;
+    if (supplies & first) driver.SendSwitchCommand(false, first);
+    oslib::Sleep(11);
+    if (const uint8_t others = supplies & ~first)
+        driver.SendSwitchCommand(false, others, static_cast<uint16_t>(PixelClocks().min));
+}
+
+// ---- Changes
+
+void ProgrammedSensor::SettleClock() { Editable().clockMHz = PixelClocks().Nearest(PixelClock()); }
+
+void ProgrammedSensor::Resolve(Frames frames)
+{
+    Setup &state = Editable();
+    const bool fresh = state.clockMHz == 0; // defaults, of which nothing is worked out yet
+    if (fresh) state.clockMHz = PixelClocks().standard;
+    if (fresh || frames != Frames::GoOn) {
+        layer->Divide(state, *this);
+        SettleClock();
+    }
+    if (fresh) ChooseFrameRate(state.frameRate);
+    Settle();
+}
+
+void ProgrammedSensor::Rewrite()
+{
+    const Board::Pause pause(board);
+    running = false;
+    Stop();
+    Write(Frames::Stop);
+    Start();
+    running = true;
+}
+
+void ProgrammedSensor::Carry(Frames frames)
+{
+    if (running && frames == Frames::GoOn)
+        Write(frames);
+    else if (powered)
+        Rewrite();
+    layer->Follow(false);
+}
+
+// An area that only moves on the sensor needs no new start of the live picture.
+bool ProgrammedSensor::ShowsOtherImage(const Setup &before) const
+{
+    const Setup &now = Current();
+    return now.area.Width() != before.area.Width() || now.area.Height() != before.area.Height() ||
+           now.binning != before.binning || now.subsampling != before.subsampling ||
+           now.test != before.test || ((now.mirror ^ before.mirror) & Mirrors());
+}
+
+void ProgrammedSensor::Reprogram(const std::function<void()> &change, Frames frames)
+{
+    const Settings before = Collect();
+    std::optional<Board::LivePause> still;
+    bool touched = false; // a refusal leaves chip and live picture alone
+    ChangeOrUndo(
+        [&] {
+            change();
+            Resolve(frames);
+            if (frames == Frames::End || ShowsOtherImage(before)) still.emplace(board);
+            touched = true;
+            Carry(frames);
+        },
+        [&] {
+            Load(before);
+            Resolve(frames);
+            if (touched) Carry(frames);
+        });
+}
+
+void ProgrammedSensor::Edit(const std::function<void(Setup &)> &change, Frames frames)
+{
+    Reprogram([&] { change(Editable()); }, frames);
+}
+
+void ProgrammedSensor::SetFrameRate(double fps)
+{
+    Reprogram([&] { ChooseFrameRate(fps); }, Frames::GoOn);
+}
+
+void ProgrammedSensor::Apply(const Settings &next, const std::function<void()> &check)
+{
+    if (next == Collect()) return;
+    Reprogram(
+        [&] {
+            Load(next);
+            Resolve(Frames::End);
+            check();
+            if (Current().frameRate == next.frameRate) return;
+            ChooseFrameRate(next.frameRate);
+            Editable().exposure = next.exposure; // the frame before may have been too short for it
+        },
+        Frames::End);
+}
+
+} // namespace sensor

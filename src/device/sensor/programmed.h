@@ -1,0 +1,106 @@
+// The base of every sensor: it keeps what is set, and brings the chip into line with it. A change edits the
+// settings; they are settled, which is pure arithmetic and may refuse them; then all of them are written, and
+// a register cache leaves out what the chip holds already. A failure brings the old settings back the same
+// way.
+//
+// A family derives from Programmed<Own>, answers the questions of Sensor and fills in the steps below.
+#pragma once
+#include "device/sensor/sensor.h"
+#include <functional>
+
+namespace sensor {
+
+// What the sensor layer adds to each change.
+class Layer {
+public:
+    virtual ~Layer() = default;
+    // Fits the picture into its limits, and finds the chip's share in it. Touches no hardware.
+    virtual void Divide(Setup &settings, Share &share) = 0;
+    // Tells the rest of the camera what has changed; anew: everything.
+    virtual void Follow(bool anew) = 0;
+};
+
+class ProgrammedSensor : public Sensor {
+public:
+    using Sensor::Sensor;
+    void Attach(Layer &layer); // once, before anything else; it begins with the defaults
+
+    // Leaves the chip running with all that is set, whatever state it was in.
+    void Restart();
+    void SwitchOff(); // until the next restart changes are only kept
+
+    void Reprogram(const std::function<void()> &change, Frames frames = Frames::Stop);
+    void Edit(const std::function<void(Setup &)> &change, Frames frames);
+    void SetFrameRate(double fps);
+    virtual void OnColorMode() {} // the board's colour mode or converter changed
+
+    virtual Settings Collect() const = 0;
+    // The check runs when the new settings are in force and answer for their limits, before any is written.
+    void Apply(const Settings &next, const std::function<void()> &check);
+
+protected:
+    // Arithmetic on the settings. Each step may refuse them, and changes nothing when it runs again.
+    virtual void SettleClock();                   // one that is on offer in the present modes
+    virtual void ChooseFrameRate(double fps) = 0; // the nearest, in the family's own measure of a frame
+    virtual void Settle() = 0;                    // frame rate and exposure become what the chip will do
+
+    // The chip.
+    virtual void PowerUp() = 0; // what it needs once after a reset; caches forget
+    virtual void PowerDown() {}
+    virtual void Stop() = 0;               // also when only a part of it runs after a failure
+    virtual void Write(Frames frames) = 0; // all that the settings say; GoOn: at least time and signal
+    virtual void Start() = 0;
+    void Rewrite(); // these three
+
+    // A setting for which the chip must stand still, and one for which frames go on.
+    template <class Value> void Change(Value &setting, const std::type_identity_t<Value> &value)
+    {
+        if (setting != value) Reprogram([&] { setting = value; });
+    }
+    template <class Value> void Adjust(Value &setting, std::type_identity_t<Value> value)
+    {
+        Reprogram([&] { setting = value; }, Frames::GoOn);
+    }
+
+    bool IsPowered() const { return powered; } // not yet during a restart
+    bool IsRunning() const { return running; }
+
+private:
+    virtual Setup &Editable() = 0;
+    virtual void Load(const Settings &settings) = 0;
+    void Resolve(Frames frames);
+    void Carry(Frames frames);
+    void SwitchOn();
+    bool ShowsOtherImage(const Setup &before) const;
+
+    Layer *layer = nullptr;
+    bool powered = false, running = false;
+};
+
+// Own: a plain struct with ==, of the family's further settings and of what it works out from all of them.
+// Whatever stands in it is collected, and comes back after a failure.
+template <class Own> class Programmed : public ProgrammedSensor {
+public:
+    using ProgrammedSensor::ProgrammedSensor;
+    const Setup &Current() const final { return state; }
+    Settings Collect() const final { return {state, FamilySettings::Of<Own>(state)}; }
+
+protected:
+    struct : Setup, Own {
+    } state;
+
+private:
+    Setup &Editable() final { return state; }
+    void Load(const Settings &settings) final
+    {
+        const Own *own = settings.family.As<Own>();
+        Require(own != nullptr);
+        static_cast<Setup &>(state) = settings;
+        static_cast<Own &>(state) = *own;
+    }
+};
+
+// Fails with 32 for an id that no family knows.
+std::unique_ptr<ProgrammedSensor> MakeSensor(uint16_t id, Board &board);
+
+} // namespace sensor

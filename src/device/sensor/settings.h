@@ -1,0 +1,87 @@
+// All that an application can set of a sensor, as one plain value.
+#pragma once
+#include "core/geometry.h"
+#include "device/sensor/automatics.h"
+#include "device/sensor/hdr.h"
+#include "device/sensor/model.h"
+#include <any>
+#include <array>
+#include <map>
+#include <optional>
+#include <vector>
+
+namespace sensor {
+
+// Switches and numbers that only some sensors have.
+enum class Prop : uint8_t {
+    GainBoost,
+    HardwareGamma,
+    GlobalShutter,
+    LongExposure,
+    LongExposureRate, // highest frame rate with long exposure; 0: no limit
+    Count
+};
+
+struct TestImage {
+    uint32_t image = 0, value = 0; // image 0: off
+    bool operator==(const TestImage &) const = default;
+};
+
+// What automatics measure, each in an area of its own.
+enum class Measuring { Brightness, WhiteBalance };
+
+// The settings that mean the same for every sensor, whether chip, board or conversion carries them out. Times
+// go in as wishes and become what the sensor really does.
+struct Setup {
+    Rect area; // in pixels of the image, after binning and subsampling
+    ModeWord binning, subsampling;
+    uint32_t mirror = 0;
+    std::array<std::optional<Rect>, 2> measuring; // by kind, counted like the area and inside it; none: all
+
+    uint32_t clockMHz = 0;              // 0: the standard one
+    double frameRate = 0, exposure = 0; // ms; 0: the longest
+    bool triggered = false;
+
+    Gains gains;
+    std::optional<Gains> gainsBeforeTestImage;
+    bool automaticBlackLevel = false;
+    uint8_t blackLevel = 0;
+    TestImage test;
+    HdrSettings hdr;
+    AutomaticSettings automatics;
+
+    std::array<double, static_cast<size_t>(Prop::Count)> props{};
+    std::map<uint32_t, std::vector<std::byte>> boardFeatures; // records that the board keeps
+
+    double &operator[](Prop prop) { return props[static_cast<size_t>(prop)]; }
+    double operator[](Prop prop) const { return props[static_cast<size_t>(prop)]; }
+    bool operator==(const Setup &) const = default;
+};
+
+// What only one family knows of. Others can keep it, compare it and give it back.
+class FamilySettings {
+public:
+    FamilySettings() = default;
+    template <class Own> static FamilySettings Of(Own own)
+    {
+        FamilySettings kept;
+        kept.value = std::move(own);
+        kept.same = [](const FamilySettings &a, const FamilySettings &b) {
+            return b.As<Own>() && *a.As<Own>() == *b.As<Own>();
+        };
+        return kept;
+    }
+    template <class Own> const Own *As() const { return std::any_cast<Own>(&value); } // null: of another
+    bool operator==(const FamilySettings &other) const { return same ? same(*this, other) : !other.same; }
+
+private:
+    std::any value;
+    bool (*same)(const FamilySettings &, const FamilySettings &) = nullptr;
+};
+
+struct Settings : Setup {
+    FamilySettings family;
+    bool operator==(const Settings &) const = default;
+};
+
+} // namespace sensor
