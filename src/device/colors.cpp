@@ -43,6 +43,15 @@ void CDevice::FollowColorMode()
     FollowColorCorrection();
 }
 
+void CDevice::SetUpColorCorrection()
+{
+    const auto *colors = sensor->Chip().Row().colors;
+    if (!colors || !sensor->Chip().IsColor()) return;
+    std::array<renderer::Matrix, 3> presets;
+    for (size_t i = 0; i < presets.size(); i++) presets[i] = std::to_array(colors->records[i].matrix);
+    colorCorrection.SetPresets(colors->modes, presets);
+}
+
 void CDevice::SetColorCorrection(uint32_t mode, const double *parameter)
 {
     Change([&] {

@@ -83,6 +83,7 @@ private:
     bool HasSerialOf(const CCameraList::Camera &camera) const;
     void SetUpCapture();
     void SetUpSensor();
+    void SetUpColorCorrection();
     void ReadStatus();
     void Lose();
     void Return(const CCameraList::Camera &camera);
