@@ -11,6 +11,7 @@
 #include <memory>
 #include <opencv2/imgproc.hpp>
 #include <string>
+#include <thread>
 
 using namespace renderer;
 
@@ -126,14 +127,16 @@ private:
     EdgeEnhancement edges;
 };
 
-// The best of many runs is the one that nobody disturbed. Each is timed after one of its own, so that no
-// contestant finds the caches and the processors as another left them.
+// The best of many runs is the one that nobody disturbed. Each follows one of its own, so that it doesn't
+// find the caches as another left them, and a pause in which helper threads fall asleep, as between two
+// frames.
 struct Best {
     double seconds = 1e9;
 
     template <class Work> double Time(Work &&work)
     {
         work();
+        std::this_thread::sleep_for(std::chrono::milliseconds(2));
         const auto start = std::chrono::steady_clock::now();
         work();
         const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
@@ -167,7 +170,7 @@ const bool registered = [] {
                 benchmark::RegisterBenchmark(name.c_str(), Measure, kind, level, parallel)
                     ->Unit(benchmark::kMillisecond)
                     ->UseManualTime()
-                    ->Iterations(30);
+                    ->Iterations(parallel && kind.rival ? 150 : 20); // all processors are seldom free at once
             }
     return true;
 }();

@@ -81,6 +81,23 @@ TEST_F(Engine, TurnsPictures)
     EXPECT_EQ(pairs.Run(engine), (Bytes{0x50, 0x80, 0x70, 0x60, 0x10, 0x40, 0x30, 0x20}));
 }
 
+TEST_F(Engine, NarrowsMonoSamplesIntoEveryColor)
+{
+    Words ramp(75 * 3);
+    for (size_t i = 0; i < ramp.size(); i++) ramp[i] = static_cast<uint16_t>(16 * i + 15);
+    for (const uint32_t colorMode : {VX_CM_MONO8, VX_CM_BGR8_PACKED, VX_CM_BGRA8_PACKED})
+        for (const bool measured : {false, true}) {
+            Conversion<uint16_t, uint8_t> frame(75, 3, ramp, PixelType::Mono12, colorMode, ColorKind::Mono);
+            std::ranges::fill(frame.target, 0xA5);
+            const size_t bytes = LayoutOf(colorMode).Bytes();
+            Bytes expected(frame.target.size());
+            for (size_t i = 0; i < expected.size(); i++)
+                expected[i] = static_cast<uint8_t>(i % bytes == 3 ? 0 : i / bytes);
+            engine.EnableImageStatistics(measured);
+            EXPECT_EQ(frame.Run(engine), expected) << colorMode;
+        }
+}
+
 TEST_F(Engine, RepairsFrames)
 {
     Conversion<uint8_t, uint8_t> late(4, 1, {10, 20, 30, 40}, PixelType::Raw8, 11);

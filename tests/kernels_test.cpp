@@ -287,7 +287,7 @@ class Kernels : public testing::TestWithParam<Level> {
 protected:
     void Compare(const Kind &kind, Filter filter, Tone tone, const ToneTables &tables)
     {
-        const int width = Random(4, 4 + 3 * 64 + 9),
+        const int width = Random(4, 4 + 3 * 64 + 9) + (Random(0, 15) ? 0 : 450),
                   height = Random(2, 9) + (Random(0, 15) ? 0 : Strip::lines - 3);
         const size_t sampleBytes = kind.bits > 8 ? 2 : 1;
         const size_t sourceBytes = width * height * sampleBytes,

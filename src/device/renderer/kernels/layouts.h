@@ -66,7 +66,29 @@ template <class Element> int InterleaveRegisters(uint8_t *out, const uint16_t *c
     }
     return i;
 }
+
+// Each sample three times, as many as fill three registers.
+int TripleRegisters(uint8_t *out, const uint8_t *line, int n)
+{
+    static constexpr struct Places { // each is made from 16 samples, which begin 8 after those before
+        uint8_t at[3][32] = {};
+        constexpr Places()
+        {
+            for (int i = 0; i < 96; i++) at[i / 32][i % 32] = static_cast<uint8_t>(i / 3 - i / 32 * 8);
+        }
+    } places;
+    int i = 0;
+    for (; i + 32 <= n; i += 32)
+        for (int k = 0; k < 3; k++, out += 32) {
+            const __m128i samples = _mm_loadu_si128(reinterpret_cast<const __m128i *>(line + i + 8 * k));
+            const __m256i at = _mm256_loadu_si256(reinterpret_cast<const __m256i *>(places.at[k]));
+            _mm256_storeu_si256(reinterpret_cast<__m256i *>(out),
+                                _mm256_shuffle_epi8(_mm256_broadcastsi128_si256(samples), at));
+        }
+    return i;
+}
 #else
+int TripleRegisters(uint8_t *, const uint8_t *, int) { return 0; }
 template <class Element> int InterleaveRegisters(uint8_t *, const uint16_t *const *, int) { return 0; }
 #endif
 
@@ -75,21 +97,31 @@ template <class Element> struct __attribute__((packed, may_alias)) Three {
 };
 
 // The fourth element of a pixel is 0.
-template <class Element, class Pixel>
+template <class Element, class Half>
 void Interleave(uint8_t *line, int elements, const uint16_t *const *colors, int n)
 {
     const uint16_t *const first = colors[0], *const second = colors[1], *const third = colors[2];
-    constexpr int bits = 8 * sizeof(Element);
-    if (elements == 4)
-        return Put<Pixel>(line, n, [=](int i) {
-            return Pixel(first[i]) | Pixel(second[i]) << bits | Pixel(third[i]) << 2 * bits;
-        });
+    if (elements == 4) { // in two halves, which keep the lanes narrow
+        for (int i = 0; i < n; i++) {
+            Store(line, 2 * i, static_cast<Half>(first[i] | Half(second[i]) << 8 * sizeof(Element)));
+            Store(line, 2 * i + 1, Half(third[i]));
+        }
+        return;
+    }
     auto *pixels = reinterpret_cast<Three<Element> *>(line);
     for (int i = InterleaveRegisters<Element>(line, colors, n); i < n; i++) {
         pixels[i].first = static_cast<Element>(first[i]);
         pixels[i].second = static_cast<Element>(second[i]);
         pixels[i].third = static_cast<Element>(third[i]);
     }
+}
+
+// Mono samples that go out as they are need no planes.
+void Repeat(uint8_t *__restrict out, int elements, const uint8_t *__restrict line, int n)
+{
+    if (elements == 4) return Put<uint32_t>(out, n, [=](int i) { return line[i] * 0x010101U; });
+    for (int i = TripleRegisters(out, line, n); i < n; i++)
+        out[3 * i] = out[3 * i + 1] = out[3 * i + 2] = line[i];
 }
 
 INLINE int PixelBytes(const Job &job)
@@ -110,17 +142,13 @@ INLINE int PixelBytes(const Job &job)
     }
 }
 
-// Asks for the memory of a chunk's line ahead of time, so that its stores don't wait. As a function of its
-// own g++ finds it without effect, and drops it.
-INLINE void Announce(const Job &job, int y, int x)
+// Asks for the memory of n pixels ahead of time, so that their stores don't wait. As a function of its own
+// g++ finds it without effect, and drops it.
+INLINE void Announce(const Job &job, int y, int x, int n)
 {
-    if (x >= job.width)
-        x = 0, y += 2;
-    else if (x <= -columns)
-        x = job.width - columns, y += 2;
     const int bytes = PixelBytes(job);
-    const uintptr_t pixels = reinterpret_cast<uintptr_t>(job.target) + y * job.targetPitch + x * bytes;
-    for (int i = 0; i < columns * bytes; i += 64) __builtin_prefetch(reinterpret_cast<void *>(pixels + i), 1);
+    const uint8_t *pixels = job.target + y * job.targetPitch + x * bytes;
+    for (int i = 0; i < n * bytes; i += 64) __builtin_prefetch(pixels + i, 1);
 }
 
 // n pixels to target line y, from target column x on.
@@ -130,9 +158,9 @@ void Write(const Job &job, int y, int x, int n, const uint16_t *r, const uint16_
     const uint16_t *const colors[] = {job.redFirst ? r : b, g, job.redFirst ? b : r};
     switch (job.layout) {
     case Layout::Bytes:
-        return Interleave<uint8_t, uint32_t>(line + x * job.elements, job.elements, colors, n);
+        return Interleave<uint8_t, uint16_t>(line + x * job.elements, job.elements, colors, n);
     case Layout::Words:
-        return Interleave<uint16_t, uint64_t>(line + 2 * x * job.elements, job.elements, colors, n);
+        return Interleave<uint16_t, uint32_t>(line + 2 * x * job.elements, job.elements, colors, n);
     case Layout::Planes: // they follow each other without gaps
         for (const uint16_t *color : colors) {
             Put<uint8_t>(line + x, n, [=](int i) { return color[i]; });
@@ -159,13 +187,11 @@ void Write(const Job &job, int y, int x, int n, const uint16_t *r, const uint16_
     }
 }
 
-void Mirror(Plane &plane, int n)
+void Mirror(const Plane &plane, Plane &out, int n)
 {
-    for (auto &line : plane) {
-        uint16_t copy[columns];
-        __builtin_memcpy(copy, line, sizeof copy);
-        for (int i = 0; i < n; i++) line[i] = copy[n - 1 - i];
-    }
+    for (int a = 0; a < 2; a++)
+#pragma omp simd
+        for (int i = 0; i < n; i++) out[a][i] = plane[a][n - 1 - i];
 }
 
 // The sum of values below 256, which fit 16-bit lanes until the end: a fourth of the work.

@@ -52,20 +52,20 @@ template <class Sample> void Load(Chunk &c, const Sample *const *row, int x, int
     }
 }
 
-template <class Sample> Sums ConvertLinePair(const Job &job, const uint8_t *const *source, int y)
+template <class Sample> Sums ConvertLinePair(const Job &job, const uint8_t *const *source, int y, int bottom)
 {
     const Sample *row[2 + 2 * neighbourLines];
     for (const Sample *&line : row) line = reinterpret_cast<const Sample *>(*source++);
     const int lines = job.height - y < 2 ? 1 : 2;
     const int vectorEnd = job.step > 0 ? 2 + (job.width - 4) / job.step * job.step : 0;
     Sums sums;
-    Chunk c;
+    Chunk c, turned;
     for (int x = 0, n; x < job.width; x += n) {
         const bool vector = x >= 2 && x < vectorEnd;
         const int end = vector ? vectorEnd : x == 0 && vectorEnd > 2 ? 2 : job.width;
         n = end - x < columns ? end - x : columns;
         const int column = job.mirrored ? job.width - x - n : x;
-        for (int a = 0; a < lines; a++) Announce(job, y + a, job.mirrored ? column - columns : column + n);
+        for (int next = y + 2; next < y + 4 && next < bottom; next++) Announce(job, next, column, n);
         Load(c, row, x, n, job);
         Colorize(c, n, job, vector);
         if (job.statistics) {
@@ -76,11 +76,12 @@ template <class Sample> Sums ConvertLinePair(const Job &job, const uint8_t *cons
         }
         if (job.layout == Layout::Uyvy) ToYCbCr(c, n, job.mirrored && !(job.width & 1));
         if (job.mirrored) {
-            Mirror(c.red, n);
-            Mirror(c.green, n);
-            Mirror(c.blue, n);
+            Mirror(c.red, turned.red, n);
+            Mirror(c.green, turned.green, n);
+            Mirror(c.blue, turned.blue, n);
         }
-        for (int a = 0; a < lines; a++) Write(job, y + a, column, n, c.red[a], c.green[a], c.blue[a]);
+        const Chunk &out = job.mirrored ? turned : c;
+        for (int a = 0; a < lines; a++) Write(job, y + a, column, n, out.red[a], out.green[a], out.blue[a]);
     }
     return sums;
 }
@@ -88,9 +89,16 @@ template <class Sample> Sums ConvertLinePair(const Job &job, const uint8_t *cons
 Sums Convert(const Job &job, const uint8_t *const *lines, int top, int bottom)
 {
     Sums sums;
+    if (job.filter == Filter::Same && job.layout == Layout::Bytes && job.tone == Tone::None &&
+        !job.mirrored && !job.statistics) {
+        for (int y = top; y < bottom; y++)
+            Repeat(job.target + y * job.targetPitch, job.elements, lines[neighbourLines + y - top],
+                   job.width);
+        return sums;
+    }
     for (int y = top; y < bottom; y += 2, lines += 2) {
-        const Sums pair = job.bits == 8 ? ConvertLinePair<uint8_t>(job, lines, y)
-                                        : ConvertLinePair<uint16_t>(job, lines, y);
+        const Sums pair = job.bits == 8 ? ConvertLinePair<uint8_t>(job, lines, y, bottom)
+                                        : ConvertLinePair<uint16_t>(job, lines, y, bottom);
         sums.red += pair.red;
         sums.green += pair.green;
         sums.blue += pair.blue;

@@ -34,7 +34,8 @@ void SharpenBits(const EdgeJob &job, const uint8_t *const *lines, uint8_t *out, 
     using Unaligned __attribute__((aligned(1), may_alias)) = Element;
     constexpr int chunk = 1024, mostDistance = 4;
     const int distance = job.distance, end = job.end;
-    const auto max = static_cast<Sum>((1 << bits) - 1), weight = static_cast<Sum>(job.strength + 9);
+    const auto max = static_cast<Sum>(Whole ? Element(~0) : (1 << bits) - 1),
+               weight = static_cast<Sum>(job.strength + 9);
     const uint16_t factor = job.factor;
     const auto others = static_cast<Element>(~(uint32_t(max) << first));
     const auto sample = [=](Element e) { return static_cast<Sum>(Whole ? e : e >> first & max); };
@@ -54,8 +55,9 @@ void SharpenBits(const EdgeJob &job, const uint8_t *const *lines, uint8_t *out, 
             const auto weighted = static_cast<Sum>(sample(own[i + distance]) * weight);
             const auto sum = static_cast<Sum>((weighted > around ? weighted : around) - around);
             const auto share = static_cast<Sum>(Product(sum) * factor >> 16);
-            const auto result = static_cast<Element>(share < max ? share : max);
-            target[i] = static_cast<Element>(Whole ? result : (target[i] & others) | result << first);
+            const Sum result = share < max ? share : max;
+            target[i] =
+                static_cast<Element>(Whole ? result : (target[i] & others) | Element(result) << first);
         }
     }
 }

@@ -262,6 +262,10 @@ void WeighColors(Chunk &c, int n, const Job &job, bool vector)
         constexpr int weights[4][3] = {{77, 150, 29}, {306, 601, 117}, {1225, 2404, 467}, {76, 151, 29}};
         const int *w = weights[job.layout == Layout::Bytes ? 3 : bits / 2 - 4], wr = w[0], wg = w[1],
                   wb = w[2];
+        if (bits == 8 && job.layout == Layout::Grey) // green is the picture, and its sums fit 16 bits
+            return Each(c, n, [=](uint16_t r, uint16_t &g, uint16_t b) {
+                g = static_cast<uint16_t>(r * wr + g * wg + b * wb) >> 8;
+            });
         return Each(c, n, [=](uint16_t &r, uint16_t &g, uint16_t &b) {
             r = g = b = value(r * wr + g * wg + b * wb);
         });
