@@ -40,6 +40,7 @@ public:
         renderer::ColorModeList::Settings colorModes;
         CCaptureEngine::Settings capture;
         TriggerInput::Settings triggerInput;
+        CSensorBase::Settings sensor; // whether it is triggered follows from capture's
         FlashOutput::Settings flash;
         renderer::ColorCorrection::Settings colorCorrection;
         renderer::CEngine::Settings engine;
@@ -50,7 +51,7 @@ public:
     const Settings &DefaultSettings() const { return defaults; } // as opening gave them
     // Fails whole or not at all. A part that has its settings already is left alone; another colour mode is
     // refused as by SetColorMode.
-    void Apply(const Settings &next);
+    void Apply(Settings next);
     // For whatever changes several parts: if it fails, all settings are as before.
     void Change(const std::function<void()> &change);
 
@@ -92,6 +93,7 @@ private:
     template <class Self, class Visit> static void ForEachPart(Self &self, Visit visit);
     void Write(const Settings &next, Parts parts);
     void CheckColorModeMayChange() const;
+    void FollowTrigger();
     void FollowColorMode();
     void FollowColorCorrection();
 

@@ -11,8 +11,9 @@ template <class Self, class Visit> void CDevice::ForEachPart(Self &self, Visit v
         visit(which, member, follow);
     };
     part(*self.colorModes, &Settings::colorModes, &CDevice::FollowColorMode);
-    part(self.capture, &Settings::capture);
+    part(self.capture, &Settings::capture, &CDevice::FollowTrigger);
     part(self.capture.triggerInput, &Settings::triggerInput);
+    part(*self.sensor, &Settings::sensor);
     part(self.capture.flash, &Settings::flash);
     part(self.colorCorrection, &Settings::colorCorrection, &CDevice::FollowColorCorrection);
     part(self.engine, &Settings::engine);
@@ -26,8 +27,9 @@ CDevice::Settings CDevice::GetSettings() const
     return settings;
 }
 
-void CDevice::Apply(const Settings &next)
+void CDevice::Apply(Settings next)
 {
+    next.sensor.triggered = (next.capture.triggerMode & ~VX_TRIGGER_LIVE) != VX_TRIGGER_OFF;
     Change([&] { Write(next, Parts::Changed); });
 }
 
@@ -51,3 +53,5 @@ void CDevice::Write(const Settings &next, Parts parts)
     });
     Require(failure == error::none, failure);
 }
+
+void CDevice::FollowTrigger() { sensor->SetTrigger(capture.IsTriggerModeSet()); }

@@ -1,0 +1,117 @@
+// All settings of a camera at once: collected, applied, refused, and brought back after unplugging.
+#include "api/frame.h"
+#include "simulatedcameras.h"
+
+namespace {
+
+class DeviceSettings : public SimulatedCameras {
+protected:
+    void Open(const std::string &more = "")
+    {
+        Connect("[Camera1]\nSensor=561\nBoard=0x62\nPicture=flat:9\n" + more);
+        ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+        camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
+    }
+
+    // Something of each part, as an application would.
+    void SetMuch()
+    {
+        double exposure = 0, half = 0.5;
+        uint32_t three = 3, debounce = 2, images = 12;
+        for (const int code : {
+                 vx_SetColorConverter(handle, VX_CM_BGRA8_PACKED, VX_CONVERTER_BEST),
+                 vx_SetColorMode(handle, VX_CM_BGRA8_PACKED),
+                 vx_SetImageAOI(handle, 64, 32, 640, 480),
+                 vx_SetHardwareGain(handle, 30, 10, 0, 20),
+                 vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE | VX_TRIGGER_LIVE),
+                 vx_SetExposureTime(handle, 2, &exposure),
+                 vx_SetTriggerDelay(handle, 100),
+                 vx_Trigger(handle, VX_TRIGGER_SET_BURST, &three, sizeof three),
+                 vx_TriggerDebounce(handle, VX_DEBOUNCE_SET_MODE, &debounce, sizeof debounce),
+                 vx_CaptureConfiguration(handle, VX_CAPTURE_SET_FRAMES, &images, sizeof images),
+                 vx_SetFlashDelay(handle, 100, 200),
+                 vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_1 | VX_COLOR_CORRECTION_WITH_FACTOR,
+                                       &half),
+                 vx_SetEdgeEnhancement(handle, 1),
+                 vx_SetRenderMode(handle, 2),
+             })
+            EXPECT_EQ(code, 0);
+    }
+
+    // What the parts really work with, beside what they say that they were told.
+    auto Effects() const
+    {
+        return std::tuple(camera->capture.GetColorMode(), camera->capture.GetConverter(),
+                          camera->capture.GetFramesPerTrigger(), camera->Sensor().GetPicture().area,
+                          camera->Sensor().GetExposure(), camera->Sensor().GetFrameRate());
+    }
+
+    uint32_t handle = 0;
+    std::shared_ptr<CDevice> camera;
+};
+using ThreadsDeviceSettings = DeviceSettings;
+
+TEST_F(DeviceSettings, GoBackToThoseOfTheOpeningAndForthAgain)
+{
+    Open();
+    const auto opened = Effects();
+    SetMuch();
+    const CDevice::Settings much = camera->GetSettings();
+    const auto effects = Effects();
+
+    camera->Apply(camera->DefaultSettings());
+    EXPECT_TRUE(camera->GetSettings() == camera->DefaultSettings());
+    EXPECT_EQ(Effects(), opened);
+    camera->Apply(much);
+    EXPECT_TRUE(camera->GetSettings() == much);
+    EXPECT_EQ(Effects(), effects);
+}
+
+TEST_F(DeviceSettings, StayAsTheyWereWhenOneIsRefused)
+{
+    Open();
+    SetMuch();
+    const CDevice::Settings much = camera->GetSettings();
+    const auto effects = Effects();
+    using Spoil = void (*)(CDevice::Settings &);
+    const Spoil spoilers[] = {
+        [](auto &s) { s.colorModes.colorMode = 5; },
+        [](auto &s) { s.colorModes.converters[VX_CM_BGR8_PACKED] = VX_CONVERTER_MONO; },
+        [](auto &s) { s.capture.triggerMode = 3; },
+        [](auto &s) { s.capture.framesPerTrigger = 0; },
+        [](auto &s) { s.triggerInput.debounceDelay = 0; },
+        [](auto &s) { s.sensor.area = RectOf(0, 0, 4000, 3000); },
+        [](auto &s) { s.flash.times.duration = 5'000'000; },
+        [](auto &s) { s.colorCorrection.saturationU = 3; },
+        [](auto &s) { s.engine.gamma = 0; },
+    };
+    for (const Spoil &spoil : spoilers) {
+        SCOPED_TRACE(&spoil - spoilers);
+        CDevice::Settings next = camera->DefaultSettings();
+        spoil(next);
+        EXPECT_NE(CodeOf([&] { camera->Apply(next); }), error::none);
+        EXPECT_TRUE(camera->GetSettings() == much);
+        EXPECT_EQ(Effects(), effects);
+    }
+}
+
+TEST_F(ThreadsDeviceSettings, ComeBackWithTheCamera)
+{
+    Open("Unplug=1\n");
+    SetMuch();
+    const CDevice::Settings much = camera->GetSettings();
+    const auto effects = Effects();
+    camera->images.AddToSequence(camera->images.Allocate(640, 480, 32).id);
+    VxEventInit init{VX_EVENT_RETURNED, 0, 0};
+    ASSERT_EQ(vx_Event(handle, VX_EVENT_INIT, &init, sizeof init), 0);
+    ASSERT_EQ(vx_Event(handle, VX_EVENT_ENABLE, &init.id, sizeof init.id), 0);
+    ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
+    ASSERT_EQ(vx_ForceTrigger(handle), 0);
+
+    VxEventWait wait{VX_EVENT_RETURNED, 20'000, 0, 0};
+    ASSERT_EQ(vx_Event(handle, VX_EVENT_WAIT, &wait, sizeof wait), 0);
+    EXPECT_TRUE(camera->GetSettings() == much);
+    EXPECT_EQ(Effects(), effects);
+}
+
+} // namespace
