@@ -12,8 +12,7 @@ struct Format {
     uint32_t colorMode, converter;
     int bitsPerPixel;
 };
-constexpr Format formats[] = {{"raw", 11, renderer::converter::camera, 8},
-                              {"BGR8", 1, renderer::converter::halfPixel, 24}};
+constexpr Format formats[] = {{"raw", 11, VX_CONVERTER_HARDWARE, 8}, {"BGR8", 1, VX_CONVERTER_NORMAL, 24}};
 constexpr uint16_t smallSensor = 19, largeSensor = 561; // 0.36 and 5 megapixels
 constexpr int images = 8;
 

@@ -1,8 +1,8 @@
 /* The Vexo camera library: finds, opens, configures and reads out industrial cameras.
  *
  * Every function returns one of the results below; vx_GetError tells the text of a camera's last failure.
- * Most take the camera's handle, as vx_InitCamera gives it, first. Where a value of 0x8000 asks for the
- * current setting, the function returns that in place of a result. Narrow text is UTF-8.
+ * Most take the camera's handle, as vx_InitCamera gives it, first. Where a function takes a command, its
+ * parameter is the record that the command names, and size that record's bytes. Narrow text is UTF-8.
  *
  * Any thread may call. Calls on different handles run side by side, calls on one handle in their order, also
  * behind one that waits for a picture. Only vx_ForceTrigger, vx_Event and vx_ExitCamera come through to
@@ -10,9 +10,21 @@
  *
  * A command is named by family, verb and thing, and then by what is asked of that: _MIN, _MAX, _STEP, _RANGE
  * (these three at once), _DEFAULT, _SUPPORTED (what there is, one bit each), _COUNT or _LIST, as in
- * VX_AOI_GET_SIZE_MIN. The verb HAS answers 1 or 0. A value has no verb: VX_TRIGGER_RISING.
+ * VX_AOI_GET_SIZE_MIN. The verb HAS answers 1 or 0. ASK is a question that stands in place of a value; the
+ * function then returns the answer in place of a result. A value has no verb: VX_TRIGGER_RISING.
  *
  * Nearly every function exists a second time under the prefix vxs_, with the same arguments.
+ *
+ * The sections:
+ *   Finding and opening cameras         Gain and black level
+ *   What a camera is                    Area and size of the picture
+ *   Image memories                      Colours
+ *   Capturing pictures                  Conversion of stored raw images
+ *   The image queue                     Test images and high dynamic range
+ *   Image files                         Functions of some cameras
+ *   Triggers                            Events
+ *   Flash                               The library itself
+ *   Exposure and frame rate             Calls of former hardware
  */
 #ifndef VEXO_H
 #define VEXO_H
@@ -37,6 +49,7 @@ enum {
     VX_INVALID_PARAMETER = 125,
     VX_OUT_OF_MEMORY = 127,
     VX_CAPTURE_RUNNING = 140, /* it has to be stopped first */
+    VX_NO_MEMORY_BOARD = 143,
     VX_TRIGGER_SET = 148,
     VX_NOT_SUPPORTED = 155, /* by this camera, or at all */
     VX_TRIGGER_MISSING = 156,
@@ -46,6 +59,9 @@ enum {
     VX_IMAGE_LOCKED = 1119,
     VX_CANCELLED = 1517,
 };
+
+/* In place of a value: asks for the current one. */
+enum { VX_ASK = 0x8000 };
 
 /* ---- Finding and opening cameras ---- */
 
@@ -71,6 +87,7 @@ typedef struct {
     uint32_t count;
     VxCamera cameras[127];
 } VxCameraList;
+/* Tells the cameras that are connected, open or not. */
 VX_API int vx_GetCameraList(VxCameraList *list);
 
 /* Which camera vx_InitCamera opens: 0 the first one that is free, a camera id, or a device id with this
@@ -79,20 +96,24 @@ enum { VX_BY_DEVICE_ID = 0x8000 };
 
 /* Opens a camera. In: which one; out: its handle, 1 to 127. The window is for displays to come; pass null. */
 VX_API int vx_InitCamera(uint32_t *handle, void *window);
-VX_API int vx_InitBoard(uint32_t *handle, void *window); /* the same under its old name */
+/* vx_InitCamera under its old name. */
+VX_API int vx_InitBoard(uint32_t *handle, void *window);
 
 /* Stops a running capture and closes the camera. Its image memories go with it, and calls that wait for a
  * picture or an event of the camera end. */
 VX_API int vx_ExitCamera(uint32_t handle);
-VX_API int vx_ExitBoard(uint32_t handle); /* the same under its old name */
+/* vx_ExitCamera under its old name. */
+VX_API int vx_ExitBoard(uint32_t handle);
 
 /* 1: the handle is closed by itself when its camera is unplugged; 0: it waits for the camera to come back. */
 VX_API int vx_EnableAutoExit(uint32_t handle, int32_t mode);
 
-/* Standby saves power between captures. 1 enters it, which ends a capture and switches the trigger off; 0
- * leaves it, as does the next capture; 0x8000 asks for it. */
 enum { VX_STATUS_STANDBY = 24 };
+/* Standby saves power between captures. 1 enters it, which ends a capture and switches the trigger off; 0
+ * leaves it, as does the next capture; VX_ASK asks. */
 VX_API int vx_CameraStatus(uint32_t handle, int32_t index, uint32_t value);
+/* vx_CameraStatus under its old name. */
+VX_API int vx_BoardStatus(uint32_t handle, int32_t index, uint32_t value);
 
 /* The camera's last failure: a code of this library's inside, and its text. Each may be null. */
 VX_API int vx_GetError(uint32_t handle, int32_t *code, const char **text);
@@ -109,12 +130,14 @@ typedef struct {
     uint8_t board_type; /* 0x40 and up USB, 0x80 and up network */
     uint8_t reserved[8];
 } VxCameraInfo;
+/* Tells what is stored in the camera about itself. */
 VX_API int vx_GetCameraInfo(uint32_t handle, VxCameraInfo *info);
 
+enum { VX_SENSOR_MONO = 1, VX_SENSOR_BAYER = 2, VX_SENSOR_YCBCR = 4 /* colours are made in the camera */ };
 typedef struct {
     uint16_t sensor_id;
     char name[32];
-    uint8_t color; /* 1 monochrome, 2 Bayer pattern, 4 colour made in the camera */
+    uint8_t color; /* VX_SENSOR_... */
     uint8_t reserved;
     uint32_t max_width, max_height;
     uint32_t master_gain, red_gain, green_gain, blue_gain; /* 1: the sensor has it */
@@ -123,9 +146,9 @@ typedef struct {
     uint8_t upper_left_color; /* 0 red, 1 green, 2 blue, 255 none */
     uint8_t reserved2[13];
 } VxSensorInfo;
+/* Tells name, size and kind of the camera's sensor. */
 VX_API int vx_GetSensorInfo(uint32_t handle, VxSensorInfo *info);
 
-/* Details of a connected camera, open or not: handle, or device id with VX_BY_DEVICE_ID. */
 typedef struct {
     uint8_t reserved1[36];
     int16_t temperature; /* 1/16 degree Celsius; 0: not known */
@@ -136,21 +159,26 @@ typedef struct {
     uint8_t reserved4[336];
 } VxDeviceInfo;
 enum { VX_DEVICE_INFO_GET = 0x2010001 };
+/* Details of a connected camera, open or not: handle, or device id with VX_BY_DEVICE_ID. */
 VX_API int vx_DeviceInfo(uint32_t handle, uint32_t command, VxDeviceInfo *info, int32_t size);
 
+/* Tells the device id of an open camera, as in VxCamera. */
 VX_API int vx_GetDeviceID(uint32_t handle, uint32_t *device_id);
-VX_API int vx_GetCameraType(uint32_t handle); /* returns the board type */
+/* Returns the board type, as in VxCamera. */
+VX_API int vx_GetCameraType(uint32_t handle);
+/* Tells 1 for a CCD sensor, else 0. */
 VX_API int vx_IsCCDSensor(uint32_t handle, uint8_t *is_ccd);
 
 /* ---- Image memories ---- */
 
-/* An image memory holds one picture and is known by its address and its id, from 1. Lines follow each other
- * without a gap. The library makes the memory, or takes the application's own; both are cleared. */
+/* Makes an image memory, cleared. It holds one picture and is known by its address and its id, from 1. Lines
+ * follow each other without a gap. */
 VX_API int vx_AllocImageMem(uint32_t handle, int32_t width, int32_t height, int32_t bits, char **memory,
                             int32_t *id);
+/* Makes the application's own memory an image memory, and clears it. */
 VX_API int vx_SetAllocatedImageMem(uint32_t handle, int32_t width, int32_t height, int32_t bits, char *memory,
                                    int32_t *id);
-/* Ends a running capture, as does whatever takes an image out of the ring. */
+/* Gives up an image memory. Ends a running capture, as does whatever takes an image out of the ring. */
 VX_API int vx_FreeImageMem(uint32_t handle, char *memory, int32_t id);
 
 /* Captures fill the images of a ring one after another. This makes one image the whole ring. */
@@ -160,10 +188,12 @@ VX_API int vx_GetActiveImageMem(uint32_t handle, char **memory, int32_t *id);
 
 /* Appends an image to the ring; a live capture goes on with it. */
 VX_API int vx_AddSeqBuf(uint32_t handle, int32_t id);
+/* Empties the ring; its image memories stay. */
 VX_API int vx_ClearSeqBufs(uint32_t handle);
 
 /* Captures leave a locked image of the ring alone. Locks nest. VX_IMAGE_LOCKED: it is just being filled. */
 VX_API int vx_LockSeqBuf(uint32_t handle, int32_t id, char *memory);
+/* Takes back one lock of vx_LockSeqBuf or of the image queue. */
 VX_API int vx_UnlockSeqBuf(uint32_t handle, int32_t id, char *memory);
 
 /* The image that is being filled, or will be next, with its place in the ring, from 1, and the one that was
@@ -198,7 +228,7 @@ typedef struct {
 /* What is known of the picture in an image memory. Size: of the record, or 40 to 95 for its first fields. */
 VX_API int vx_GetImageInfo(uint32_t handle, int32_t id, VxImageInfo *info, int32_t size);
 
-/* Counts how often each brightness occurs: 256 counts for colour mode 6, else 256 each for blue, green and
+/* Counts how often each brightness occurs: 256 counts for VX_CM_MONO8, else 256 each for blue, green and
  * red. The memory must have the bits of the colour mode; for MONO10 and MONO12 also 10 and 12 will do. */
 VX_API int vx_GetImageHistogram(uint32_t handle, int32_t id, uint8_t color_mode, uint32_t *histogram);
 
@@ -213,22 +243,23 @@ enum { VX_DONT_WAIT = 0, VX_WAIT = 1 };
 VX_API int vx_FreezeVideo(uint32_t handle, int32_t wait);
 
 /* Takes pictures into the images of the ring in turn, until vx_StopLiveVideo. With a wait the call returns
- * when the first is there. 0x8000 only asks whether live pictures are coming: 1 or 0. */
+ * when the first is there. VX_ASK only asks whether live pictures are coming: 1 or 0. */
 VX_API int vx_CaptureVideo(uint32_t handle, uint32_t wait);
 
-/* Ends any capture; afterwards no image changes any more. All three values of wait mean the same. */
 enum { VX_FORCE_STOP = 0x4000 };
+/* Ends any capture; afterwards no image changes any more. All three values of wait mean the same. */
 VX_API int vx_StopLiveVideo(uint32_t handle, uint32_t wait);
 
-/* Measured between the last two pictures; 0: there are none. */
+/* Tells the frame rate as measured between the last two pictures; 0: there are none. */
 VX_API int vx_GetFramesPerSecond(uint32_t handle, double *frames_per_second);
 
-/* How long to wait for an external trigger, in units of 10 ms; 0: as long as the camera's driver does. */
 enum { VX_TIMEOUT_TRIGGER = 0 };
+/* How long to wait for an external trigger, in units of 10 ms; 0: as long as the camera's driver does. */
 VX_API int vx_SetTimeout(uint32_t handle, int32_t kind, uint32_t timeout);
+/* Tells what vx_SetTimeout has set. */
 VX_API int vx_GetTimeout(uint32_t handle, int32_t kind, uint32_t *timeout);
 
-/* Frames that were lost, since the camera was opened or the counters were reset. */
+/* Why a frame was lost. */
 enum {
     VX_LOST_NO_IMAGE = 162,      /* all images of the ring were locked */
     VX_LOST_NOT_CONVERTED = 163, /* for instance because the image memory is too small */
@@ -239,19 +270,20 @@ enum {
 typedef struct {
     uint32_t total;
     uint32_t reserved[15];
-    uint32_t by_class[256]; /* see above */
+    uint32_t by_class[256]; /* by VX_LOST_... */
 } VxCaptureErrors;
 enum {
     VX_CAPTURE_STATUS_RESET = 1,        /* no record */
     VX_CAPTURE_STATUS_GET = 2,          /* VxCaptureErrors */
     VX_CAPTURE_STATUS_GET_FIRMWARE = 3, /* uint32_t: a word of the camera's own */
 };
+/* Counts the frames that were lost since the camera was opened or the counters were reset. */
 VX_API int vx_CaptureStatus(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
-VX_API int vx_GetCaptureErrorInfo(uint32_t handle, VxCaptureErrors *errors,
-                                  uint32_t size); /* old names of the same */
+/* The old form of VX_CAPTURE_STATUS_GET. */
+VX_API int vx_GetCaptureErrorInfo(uint32_t handle, VxCaptureErrors *errors, uint32_t size);
+/* The old form of VX_CAPTURE_STATUS_RESET. */
 VX_API int vx_ResetCaptureErrorInfo(uint32_t handle);
 
-/* Memory for frames on their way. Every record is a uint32_t. Memory changes only while no capture runs. */
 enum {
     VX_CAPTURE_SET_BACKLOG = 1, /* leave a frame out when more than this many wait behind it; 0: never */
     VX_CAPTURE_GET_BACKLOG = 2,
@@ -262,12 +294,13 @@ enum {
     VX_CAPTURE_GET_FRAMES = 7,
     VX_CAPTURE_GET_FRAMES_DEFAULT = 8,
 };
+/* Memory for frames on their way. Every record is a uint32_t. Memory changes only while no capture runs. */
 VX_API int vx_CaptureConfiguration(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
-/* How frames travel to the computer. */
 enum {
     VX_TRANSFER_GET_SUPPORTED = 0, /* uint32_t: one bit for each setting; 0: there are none */
 };
+/* How frames travel to the computer. */
 VX_API int vx_Transfer(uint32_t handle, int32_t command, void *parameter, uint32_t size);
 
 /* ---- The image queue ---- */
@@ -275,6 +308,7 @@ VX_API int vx_Transfer(uint32_t handle, int32_t command, void *parameter, uint32
 /* While there is a queue, each picture stays locked until the application has taken it from the queue and
  * unlocked it with vx_UnlockSeqBuf. Mode is 0. */
 VX_API int vx_InitImageQueue(uint32_t handle, int32_t mode);
+/* Ends the queue that vx_InitImageQueue began. */
 VX_API int vx_ExitImageQueue(uint32_t handle);
 
 /* Gives the next picture, waiting for it as long as told. VX_TIMED_OUT: none came; VX_CANCELLED:
@@ -296,15 +330,17 @@ typedef struct {
     char **memory;
     int32_t *id;
 } VxNextImage;
+/* All that can be done with the image queue, by command. */
 VX_API int vx_ImageQueue(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* ---- Image files ---- */
 
 enum { VX_FILE_BMP = 0, VX_FILE_JPEG = 1, VX_FILE_PNG = 2, VX_FILE_RAW = 4 };
 
-/* Writes a picture to a file: the one that was captured last, or that of an image memory. Quality is 1 to 100
+/* Writes a picture to a file: the one that was captured last. Type is one of VX_FILE_...; quality is 1 to 100
  * for JPEG; for PNG 20 packs most tightly and 100 fastest, and below 20 nothing is packed. 0 means 75. */
 VX_API int vx_SaveImageEx(uint32_t handle, const char *name, uint32_t type, uint32_t quality);
+/* As vx_SaveImageEx, for the picture of an image memory. */
 VX_API int vx_SaveImageMemEx(uint32_t handle, const char *name, char *memory, int32_t id, uint32_t type,
                              uint32_t quality);
 
@@ -312,9 +348,6 @@ VX_API int vx_SaveImageMemEx(uint32_t handle, const char *name, char *memory, in
 VX_API int vx_LoadImageMem(uint32_t handle, const char *name, char **memory, int32_t *id);
 
 enum { VX_IMAGE_FILE_LOAD = 1, VX_IMAGE_FILE_SAVE = 2 };
-
-/* Without memory and id, a file is loaded into the image memory that was filled last, or saved from there.
- * With them, it is saved from the memory that they tell, or loaded into a new one that they get. */
 typedef struct {
     const char16_t *name;
     uint32_t type, quality;
@@ -322,6 +355,9 @@ typedef struct {
     int32_t *id;
     uint8_t reserved[32];
 } VxImageFile;
+/* Loads or saves a picture. Without memory and id, a file is loaded into the image memory that was filled
+ * last, or saved from there. With them, it is saved from the memory that they tell, or loaded into a new one
+ * that they get. */
 VX_API int vx_ImageFile(uint32_t handle, uint32_t command, VxImageFile *file, uint32_t size);
 
 /* For the images that a camera keeps in its own memory. None are within reach yet: VX_NOT_SUPPORTED. */
@@ -329,9 +365,6 @@ VX_API int vx_ImageBuffer(uint32_t handle, uint32_t command, void *parameter, ui
 
 /* ---- Triggers ---- */
 
-/* What starts a frame. The new mode holds from the next capture on. Live capture is refused with a trigger
- * (VX_TRIGGER_SET), unless VX_TRIGGER_LIVE is added: then each trigger brings a live picture. 0x8000 asks for
- * the mode, 0x8001 for those that the camera has. */
 enum {
     VX_TRIGGER_OFF = 0,
     VX_TRIGGER_FALLING = 1, /* the input goes low */
@@ -342,24 +375,30 @@ enum {
     VX_TRIGGER_WHILE_LOW = 64, /* frames for as long as the input stays there */
     VX_TRIGGER_WHILE_HIGH = 128,
     VX_TRIGGER_LIVE = 0x1000,
+    VX_TRIGGER_ASK_SUPPORTED = 0x8001,
 };
+/* Chooses what starts a frame, from the next capture on; VX_ASK asks. Live capture is refused with a trigger
+ * (VX_TRIGGER_SET), unless VX_TRIGGER_LIVE is added: then each trigger brings a live picture. */
 VX_API int vx_SetExternalTrigger(uint32_t handle, int32_t mode);
 
 /* Starts a frame while a capture waits for one. It may be called while another thread waits in
  * vx_FreezeVideo. */
 VX_API int vx_ForceTrigger(uint32_t handle);
 
-/* From the trigger to the exposure, in µs: 0, or 15 to 4000000. 0x8000 to 0x8003 ask for the present delay,
- * the least, the longest and the step. */
+enum {
+    VX_TRIGGER_ASK_DELAY_MIN = 0x8001,
+    VX_TRIGGER_ASK_DELAY_MAX = 0x8002,
+    VX_TRIGGER_ASK_DELAY_STEP = 0x8003,
+};
+/* Sets the time from the trigger to the exposure, in µs: 0, or 15 to 4000000. VX_ASK asks. */
 VX_API int vx_SetTriggerDelay(uint32_t handle, uint32_t delay);
 
-/* 0x8000 asks how many triggers came; anything else counts from 0 again. */
+/* VX_ASK asks how many triggers came; anything else counts from 0 again. */
 VX_API int vx_SetTriggerCounter(uint32_t handle, uint32_t value);
 
 typedef struct {
     uint32_t min, max, increment, standard, reserved;
 } VxTriggerRange;
-/* Records are uint32_t, but for ranges: VxTriggerRange. */
 enum {
     VX_TRIGGER_HAS_BURST = 1, /* several frames for one trigger; 0 as long as the input is active */
     VX_TRIGGER_GET_BURST_RANGE = 2,
@@ -374,9 +413,10 @@ enum {
     VX_TRIGGER_GET_LINE_PRESCALER = 11,
     VX_TRIGGER_SET_LINE_PRESCALER = 12,
 };
+/* How many frames a trigger starts, and how many triggers a frame. Records are uint32_t, but for ranges:
+ * VxTriggerRange. */
 VX_API int vx_Trigger(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
-/* Keeps the bounces of a switch from triggering more than once. Records are uint32_t. */
 enum {
     VX_DEBOUNCE_SET_MODE = 0,  /* 0: off, or one bit of the modes that the camera has */
     VX_DEBOUNCE_SET_DELAY = 1, /* µs */
@@ -389,19 +429,21 @@ enum {
     VX_DEBOUNCE_GET_MODE_DEFAULT = 8,
     VX_DEBOUNCE_GET_DELAY_DEFAULT = 9,
 };
+/* Keeps the bounces of a switch from triggering more than once. Records are uint32_t. Other commands do
+ * nothing. */
 VX_API int vx_TriggerDebounce(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
+enum { VX_GLOBAL_SHUTTER_ASK = 16, VX_GLOBAL_SHUTTER_ASK_SUPPORTED = 32 };
 /* 1: all lines of the sensor are exposed at the same time; 0: one after another. */
-enum { VX_GLOBAL_SHUTTER_GET = 16, VX_GLOBAL_SHUTTER_GET_SUPPORTED = 32 };
 VX_API int vx_SetGlobalShutter(uint32_t handle, uint32_t mode);
 
-/* The power that a camera may draw from its cable, as profiles: one bit each. Records are uint32_t. */
 enum {
     VX_POWER_GET_SUPPORTED = 1,
     VX_POWER_GET_PROFILE = 2,
     VX_POWER_GET_PROFILE_SUPPORTED = 3, /* that the camera offers */
     VX_POWER_SET_PROFILE = 4,           /* interrupts a capture, and switches triggers off */
 };
+/* The power that a camera may draw from its cable, as profiles: one bit each. Records are uint32_t. */
 VX_API int vx_PowerDelivery(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* ---- Flash ---- */
@@ -426,8 +468,6 @@ enum {
     VX_FLASH_ON_LINE_1 = 0x10, /* to be added; line 2 is 0x20 and so on, up to line 6 */
 };
 
-/* Records are VxFlashTimes, but for lines, mode and option: uint32_t. Live capture changes a mode for
- * triggered frames into its twin for free ones, and the other way round, as it fits the trigger. */
 enum {
     VX_IO_GET_FLASH_GLOBAL = 11, /* while all lines of the sensor are exposed; 0 and 0: they never are */
     VX_IO_SET_FLASH_GLOBAL = 12, /* sets these times; takes no record. Again after a new exposure or area */
@@ -444,20 +484,23 @@ enum {
     VX_IO_GET_FLASH_OPTION = 34, /* 0 or 1, kept for the application */
     VX_IO_SET_FLASH_OPTION = 35,
 };
+/* Sets and tells mode and times of the flash. Records are VxFlashTimes, but for lines, mode and option:
+ * uint32_t. Live capture changes a mode for triggered frames into its twin for free ones, and the other way
+ * round, as it fits the trigger. */
 VX_API int vx_IO(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
-/* Sets both times; a delay below the least becomes the least, and 0 and 0 mean no times. In place of a delay
- * it takes a question, and tells the value. */
 enum {
-    VX_FLASH_GET_DELAY = -1,
-    VX_FLASH_GET_DURATION = -2,
-    VX_FLASH_GET_DELAY_MAX = -3,
-    VX_FLASH_GET_DURATION_MAX = -4,
-    VX_FLASH_GET_DELAY_MIN = -5, /* after the trigger */
-    VX_FLASH_GET_DURATION_MIN = -6,
-    VX_FLASH_GET_DELAY_STEP = -7,
-    VX_FLASH_GET_DURATION_STEP = -8,
+    VX_FLASH_ASK_DELAY = -1,
+    VX_FLASH_ASK_DURATION = -2,
+    VX_FLASH_ASK_DELAY_MAX = -3,
+    VX_FLASH_ASK_DURATION_MAX = -4,
+    VX_FLASH_ASK_DELAY_MIN = -5, /* after the trigger */
+    VX_FLASH_ASK_DURATION_MIN = -6,
+    VX_FLASH_ASK_DELAY_STEP = -7,
+    VX_FLASH_ASK_DURATION_STEP = -8,
 };
+/* Sets both times of the flash; a delay below the least becomes the least, and 0 and 0 mean no times. In
+ * place of a delay it takes a question, and returns the value. */
 VX_API int vx_SetFlashDelay(uint32_t handle, uint32_t delay, uint32_t duration);
 
 /* As VX_IO_GET_FLASH_GLOBAL; the delay is an int32_t there. Either pointer may be null. */
@@ -472,9 +515,9 @@ typedef struct {
     uint32_t minimum, maximum, increment;
 } VxIntegerRange;
 
-/* Exposure times are in milliseconds. */
+enum { VX_EXPOSURE_SETTABLE = 1, VX_EXPOSURE_LONG = 4 };
 enum {
-    VX_EXPOSURE_GET_SUPPORTED = 1, /* uint32_t: 1 the time can be set, 4 there is long exposure */
+    VX_EXPOSURE_GET_SUPPORTED = 1, /* uint32_t: the bits above */
     VX_EXPOSURE_GET_DEFAULT = 2,   /* double; 0: as long as the frame rate allows */
     VX_EXPOSURE_GET_MIN = 3,       /* double */
     VX_EXPOSURE_GET_MAX = 4,
@@ -490,7 +533,7 @@ enum {
     VX_EXPOSURE_GET_LONG_MAX = 14,
     VX_EXPOSURE_GET_LONG_STEP = 15,
     VX_EXPOSURE_GET_LONG_RANGE = 16, /* VxRange */
-    VX_EXPOSURE_GET_LONG_MODE = 17,  /* uint32_t */
+    VX_EXPOSURE_GET_LONG_MODE = 17,  /* uint32_t: 1 on, 0 off */
     VX_EXPOSURE_SET_LONG_MODE = 18,
     VX_EXPOSURE_GET_SECOND_DEFAULT = 19, /* uint32_t: of every other line, in percent of the first */
     VX_EXPOSURE_GET_SECOND_RANGE = 20,   /* VxIntegerRange */
@@ -499,14 +542,22 @@ enum {
     VX_EXPOSURE_GET_LONG_RATE = 23, /* double: highest frame rate with long exposure; 0: no limit */
     VX_EXPOSURE_SET_LONG_RATE = 24,
 };
+/* Sets and tells the exposure time and its limits, in milliseconds. */
 VX_API int vx_Exposure(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
-/* Sets the nearest exposure time that is possible; exposure, if not null, gets it. In place of a time, value
- * may ask: 0x8000 current, 0x8001 default, 0x8002 minimum, 0x8003 maximum, 0x8004 increment. */
+enum {
+    VX_EXPOSURE_ASK_DEFAULT = 0x8001,
+    VX_EXPOSURE_ASK_MIN = 0x8002,
+    VX_EXPOSURE_ASK_MAX = 0x8003,
+    VX_EXPOSURE_ASK_STEP = 0x8004,
+    VX_EXPOSURE_ASK_FINE_STEP = 0x8005,
+};
+/* Sets the nearest exposure time that is possible, in milliseconds; exposure, if not null, gets it. It also
+ * gets the answers to VX_ASK and the questions above. */
 VX_API int vx_SetExposureTime(uint32_t handle, double value, double *exposure);
+/* The old form of VX_EXPOSURE_GET_RANGE. Each pointer may be null. */
 VX_API int vx_GetExposureRange(uint32_t handle, double *minimum, double *maximum, double *increment);
 
-/* The clock of the sensor, in MHz. A slower one makes longer exposures and fewer frames. */
 enum {
     VX_PIXEL_CLOCK_GET_COUNT = 1, /* uint32_t: number of clocks to choose from */
     VX_PIXEL_CLOCK_GET_LIST = 2,  /* uint32_t[]: all of them */
@@ -515,15 +566,20 @@ enum {
     VX_PIXEL_CLOCK_GET = 5, /* uint32_t */
     VX_PIXEL_CLOCK_SET = 6, /* uint32_t; the exposure time stays as far as it can */
 };
+/* The clock of the sensor, in MHz. A slower one makes longer exposures and fewer frames. */
 VX_API int vx_PixelClock(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
-/* Sets the clock, or returns: 0x8000 the current, 0x8001 the default, 0x8005 the increment. */
+
+enum { VX_PIXEL_CLOCK_ASK_DEFAULT = 0x8001, VX_PIXEL_CLOCK_ASK_STEP = 0x8005 };
+/* The old form of VX_PIXEL_CLOCK_SET; VX_ASK asks. */
 VX_API int vx_SetPixelClock(uint32_t handle, uint32_t clock);
+/* The old form of VX_PIXEL_CLOCK_GET_RANGE. Each pointer may be null. */
 VX_API int vx_GetPixelClockRange(uint32_t handle, uint32_t *minimum, uint32_t *maximum);
 
-/* Sets the nearest frame rate that is possible; result, if not null, gets it. 0x8000 and 0x8001 only ask for
- * the current and the default one. */
+enum { VX_FRAME_RATE_ASK_DEFAULT = 0x8001 };
+/* Sets the nearest frame rate that is possible; result, if not null, gets it. It also gets the answers to
+ * VX_ASK and the question above. */
 VX_API int vx_SetFrameRate(uint32_t handle, double frames_per_second, double *result);
-/* In seconds, for the present area and clock. */
+/* Tells how long a frame can be, in seconds, for the present area and clock. */
 VX_API int vx_GetFrameTimeRange(uint32_t handle, double *minimum, double *maximum, double *increment);
 
 /* A constant of old network cameras: 25000. Mode 1 and 2 tell it; 4 only for a camera that has it, which
@@ -532,26 +588,36 @@ VX_API int vx_GetDuration(uint32_t camera, uint32_t mode, uint32_t *duration);
 
 /* ---- Gain and black level ---- */
 
-/* Sets gains from 0 to 100; -1 keeps one. master 0x8000 to 0x8003 returns the current master, red, green and
- * blue gain, 0x8004 to 0x8007 the default ones. */
-VX_API int vx_SetHardwareGain(uint32_t handle, int32_t master, int32_t red, int32_t green, int32_t blue);
+/* In place of a gain or of a part of the black level: it stays as it is. */
+enum { VX_KEEP = -1 };
 
-/* Gains as factors in percent. Add 0 to 3 to the mode for master, red, green or blue. Returns a factor, or
- * -1. */
 enum {
+    VX_GAIN_ASK = 0x8000,
+    VX_GAIN_ASK_DEFAULT = 0x8004,
     VX_GAIN_FACTOR_GET = 0x8000,
     VX_GAIN_FACTOR_SET = 0x8004,         /* of the gain that comes nearest to the factor value */
     VX_GAIN_FACTOR_GET_DEFAULT = 0x8008, /* of the default gain */
     VX_GAIN_FACTOR_GET_OF_GAIN = 0x800C, /* of the gain value */
+    /* The channel, to be added to any of the above. */
+    VX_GAIN_MASTER = 0,
+    VX_GAIN_RED = 1,
+    VX_GAIN_GREEN = 2,
+    VX_GAIN_BLUE = 3,
 };
+/* Sets gains from 0 to 100, or VX_KEEP. Master may be a question, such as VX_GAIN_ASK + VX_GAIN_RED. */
+VX_API int vx_SetHardwareGain(uint32_t handle, int32_t master, int32_t red, int32_t green, int32_t blue);
+
+/* Gains as factors in percent, by a mode VX_GAIN_FACTOR_... Returns a factor, or -1 for any failure. */
 VX_API int vx_SetHWGainFactor(uint32_t handle, uint32_t mode, uint32_t value);
 
-/* A further stage of gain: 1 on, 0 off. 0x8008 returns whether it is on, 2 whether there is one. */
+enum { VX_GAIN_ASK_BOOST = 0x8008, VX_GAIN_ASK_BOOST_SUPPORTED = 2 };
+/* Switches a further stage of gain: 1 on, 0 off. */
 VX_API int vx_SetGainBoost(uint32_t handle, uint32_t mode);
 
+enum { VX_BLACK_LEVEL_AUTOMATIC = 1, VX_BLACK_LEVEL_OFFSET = 2 };
 enum {
-    VX_BLACK_LEVEL_GET_SUPPORTED = 1,    /* uint32_t: 1 automatic, 2 by an offset */
-    VX_BLACK_LEVEL_GET_MODE_DEFAULT = 2, /* uint32_t: 1 automatic, 0 by the offset */
+    VX_BLACK_LEVEL_GET_SUPPORTED = 1,    /* uint32_t: the bits above */
+    VX_BLACK_LEVEL_GET_MODE_DEFAULT = 2, /* uint32_t: VX_BLACK_LEVEL_AUTOMATIC, or 0: by the offset */
     VX_BLACK_LEVEL_GET_MODE = 3,
     VX_BLACK_LEVEL_SET_MODE = 4,
     VX_BLACK_LEVEL_GET_OFFSET_DEFAULT = 5, /* uint32_t */
@@ -559,9 +625,17 @@ enum {
     VX_BLACK_LEVEL_GET_OFFSET = 7,
     VX_BLACK_LEVEL_SET_OFFSET = 8,
 };
+/* How bright a pixel without light is: as the sensor regulates it, or by an offset. */
 VX_API int vx_Blacklevel(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
-/* Both at once; -1 keeps one. Mode 0x8000 and 0x8001 return mode and offset, 0x8002 and 0x8003 the default
- * ones, 0x8004 what there is: 1 automatic, 0x20 offset. */
+
+enum {
+    VX_BLACK_LEVEL_ASK_OFFSET = 0x8001,
+    VX_BLACK_LEVEL_ASK_MODE_DEFAULT = 0x8002,
+    VX_BLACK_LEVEL_ASK_OFFSET_DEFAULT = 0x8003,
+    VX_BLACK_LEVEL_ASK_SUPPORTED = 0x8004, /* VX_BLACK_LEVEL_AUTOMATIC, and the next one */
+    VX_BLACK_LEVEL_OFFSET_SETTABLE = 0x20,
+};
+/* Sets mode and offset of the black level at once, or VX_KEEP. Mode may be a question; VX_ASK asks for it. */
 VX_API int vx_SetBlCompensation(uint32_t handle, int32_t mode, int32_t offset, int32_t unused);
 
 /* ---- Area and size of the picture ---- */
@@ -573,11 +647,18 @@ typedef struct {
     int32_t x, y; /* or width and height */
 } VxPair;
 
-/* Several areas that are read out in one frame. */
+/* Several areas that are read out in one frame, and the bits of their status. */
+enum {
+    VX_AOI_IN_USE = 1,
+    VX_AOI_ADDED = 2, /* to complete the grid */
+    VX_AOI_ACCEPTED = 4,
+    VX_AOI_CONFLICT = 8,   /* with another one */
+    VX_AOI_MISPLACED = 16, /* outside, or not on a step */
+    VX_AOI_EMPTY = 32,
+};
 typedef struct {
     int32_t x, y, width, height;
-    uint32_t status; /* 1 in use, 2 added to complete the grid, 4 accepted, 8 conflicts with another one,
-                        16 outside or misaligned, 32 empty */
+    uint32_t status;
 } VxAoiEntry;
 typedef struct {
     uint32_t count; /* as VX_AOI_GET_LIST_COUNT tells it */
@@ -585,8 +666,8 @@ typedef struct {
     VxAoiEntry *entries;
 } VxAoiList;
 
-/* Areas count pixels of the picture, after binning and subsampling. They keep to the least and the greatest
- * size and to the steps, or are refused. */
+/* May be added to a position; the library only keeps it. */
+enum { VX_AOI_ABSOLUTE = 0x10000000 };
 enum {
     VX_AOI_SET = 1, /* VxRect */
     VX_AOI_GET = 2,
@@ -600,8 +681,7 @@ enum {
     VX_AOI_GET_SIZE_MAX = 16,
     VX_AOI_GET_POSITION_STEP = 17,
     VX_AOI_GET_SIZE_STEP = 18,
-    VX_AOI_GET_ABSOLUTE_X = 19, /* uint32_t: 0x10000000 if the last position was set with this bit, which the
-                               library only keeps */
+    VX_AOI_GET_ABSOLUTE_X = 19, /* uint32_t: VX_AOI_ABSOLUTE if the last position had it */
     VX_AOI_GET_ABSOLUTE_Y = 20,
     VX_AOI_GET_ON_SENSOR = 21, /* VxRect: the area in pixels of the sensor */
     VX_AOI_MOVE = 32,          /* VxPair: moves the area while frames go on */
@@ -620,17 +700,33 @@ enum {
     VX_AOI_GET_LIST_ACTIVE = 1031,   /* uint32_t */
     VX_AOI_RESET_LIST = 2048,        /* no parameter: back to one area */
 };
+/* Chooses the part of the sensor that makes the picture. Areas count pixels of the picture, after binning and
+ * subsampling. They keep to the least and the greatest size and to the steps, or are refused. */
 VX_API int vx_AOI(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+/* The old form of VX_AOI_SET. */
 VX_API int vx_SetImageAOI(uint32_t handle, uint32_t x, uint32_t y, uint32_t width, uint32_t height);
-/* The same by type: 0x8002 sets and 0x8003 gets the area, 0x8000 and 0x8001 where brightness is measured,
- * 0x8004 and 0x8005 where colours are. */
+
+enum {
+    VX_AREA_SET_BRIGHTNESS = 0x8000,
+    VX_AREA_GET_BRIGHTNESS = 0x8001,
+    VX_AREA_SET = 0x8002,
+    VX_AREA_GET = 0x8003,
+    VX_AREA_SET_WHITE_BALANCE = 0x8004,
+    VX_AREA_GET_WHITE_BALANCE = 0x8005,
+};
+/* The old form of the commands of vx_AOI that have these names. */
 VX_API int vx_SetAOI(uint32_t handle, uint32_t type, uint32_t *x, uint32_t *y, uint32_t *width,
                      uint32_t *height);
 
-/* Binning adds neighbouring pixels, subsampling leaves pixels out; one switches the other off. A mode joins
- * one vertical and one horizontal factor, or returns: 0x8000 the mode, 0x8001 all factors that the camera
- * has, 0x8002 1 if colours are kept and 2 if not, 0x8004 and 0x8008 the horizontal and the vertical factor.
- */
+enum {
+    VX_POSITION_ABSOLUTE = 0x8000,       /* may be added to x and y, as VX_AOI_ABSOLUTE */
+    VX_POSITION_ASK_ABSOLUTE_X = 0xC001, /* VX_POSITION_ABSOLUTE or 0 */
+    VX_POSITION_ASK_ABSOLUTE_Y = 0xC002,
+};
+/* The old form of VX_AOI_SET_POSITION; x may be a question. */
+VX_API int vx_SetImagePos(uint32_t handle, int32_t x, int32_t y);
+
+/* A mode of binning or subsampling joins one vertical and one horizontal factor. */
 enum {
     VX_VERTICAL_2 = 0x1,
     VX_VERTICAL_3 = 0x10,
@@ -647,15 +743,22 @@ enum {
     VX_HORIZONTAL_8 = 0x800,
     VX_HORIZONTAL_16 = 0x2000,
 };
+enum {
+    VX_REDUCTION_ASK_SUPPORTED = 0x8001,
+    VX_REDUCTION_ASK_KIND = 0x8002,       /* 1: colours are kept, 2: they are not */
+    VX_REDUCTION_ASK_HORIZONTAL = 0x8004, /* the factor, as a number */
+    VX_REDUCTION_ASK_VERTICAL = 0x8008,
+};
+/* Adds neighbouring pixels, and switches subsampling off. VX_ASK asks for the mode. */
 VX_API int vx_SetBinning(uint32_t handle, int32_t mode);
+/* Leaves pixels out, and switches binning off. VX_ASK asks for the mode. */
 VX_API int vx_SetSubSampling(uint32_t handle, int32_t mode);
 
-/* Mirrors the pictures to come: one of these, both added, or 0. 0x8000 asks. The raw samples of a colour
- * sensor may begin with another colour then. */
 enum { VX_MIRROR_UP_DOWN = 0x08, VX_MIRROR_LEFT_RIGHT = 0x40 };
+/* Mirrors the pictures to come: one of these, both added, or 0. VX_ASK asks. The raw samples of a colour
+ * sensor may begin with another colour then. */
 VX_API int vx_SetRopEffect(uint32_t handle, uint32_t effects);
 
-/* Fixed formats of the sensor, each with its place and size. */
 typedef struct {
     uint32_t id;
     int32_t width, height, x, y;
@@ -677,16 +780,18 @@ enum {
     VX_IMAGE_FORMAT_HAS_ANY_AREA = 4, /* uint32_t; 1: vx_AOI sets any other area too */
     VX_IMAGE_FORMAT_GET = 5,          /* VxImageFormat: the one with this id */
 };
+/* Fixed formats of the sensor, each with its place and size. */
 VX_API int vx_ImageFormat(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
-/* Scaling by other than whole factors, in the sensor. */
 typedef struct {
     uint32_t mode, supported_modes;
     double increment, minimum, maximum, current;
     uint32_t sensor_value;
     uint8_t reserved[84];
 } VxSensorScalerInfo;
+/* Scales the picture by other than whole factors, in the sensor. */
 VX_API int vx_SetSensorScaler(uint32_t handle, uint32_t mode, double factor);
+/* Tells modes and factors of vx_SetSensorScaler. */
 VX_API int vx_GetSensorScalerInfo(uint32_t handle, VxSensorScalerInfo *info, uint32_t size);
 
 /* ---- Colours ---- */
@@ -694,17 +799,19 @@ VX_API int vx_GetSensorScalerInfo(uint32_t handle, VxSensorScalerInfo *info, uin
 /* How a pixel lies in an image memory, in the order of its name, which begins at the lowest address or bit.
  * PACKED: all components in one word or byte for byte; UNPACKED: each in 16 bits. */
 enum {
-    VX_CM_BGRA8_PACKED = 0,   /* 32 bits a pixel */
-    VX_CM_BGR8_PACKED = 1,    /* 24: the default */
-    VX_CM_BGR565_PACKED = 2,  /* 16 */
-    VX_CM_BGR5_PACKED = 3,    /* 16 */
-    VX_CM_MONO8 = 6,          /* 8 */
-    VX_CM_SENSOR_RAW8 = 11,   /* 8, the sensor's own samples */
-    VX_CM_UYVY_PACKED = 12,   /* 16 */
-    VX_CM_CBYCRY_PACKED = 23, /* 16 */
-    VX_CM_BGRY8_PACKED = 24,  /* 32, the last byte is the brightness */
-    VX_CM_BGR10_PACKED = 25,  /* 32 */
-    VX_CM_MONO12 = 26,        /* 16, as all MONO and RAW of more than 8 bits */
+    VX_CM_BGRA8_PACKED = 0,       /* 32 bits a pixel */
+    VX_CM_BGR8_PACKED = 1,        /* 24: the default */
+    VX_CM_BGR565_PACKED = 2,      /* 16 */
+    VX_CM_BGR5_PACKED = 3,        /* 16 */
+    VX_CM_MONO8 = 6,              /* 8 */
+    VX_CM_SENSOR_RAW8 = 11,       /* 8, the sensor's own samples */
+    VX_CM_UYVY_PACKED = 12,       /* 16 */
+    VX_CM_UYVY_MONO_PACKED = 13,  /* 16, without colours */
+    VX_CM_UYVY_BAYER_PACKED = 14, /* 16, a sample of the sensor as Y */
+    VX_CM_CBYCRY_PACKED = 23,     /* 16 */
+    VX_CM_BGRY8_PACKED = 24,      /* 32, the last byte is the brightness */
+    VX_CM_BGR10_PACKED = 25,      /* 32 */
+    VX_CM_MONO12 = 26,            /* 16, as all MONO and RAW of more than 8 bits */
     VX_CM_SENSOR_RAW12 = 27,
     VX_CM_MONO16 = 28,
     VX_CM_SENSOR_RAW16 = 29,
@@ -713,20 +820,31 @@ enum {
     VX_CM_JPEG = 32,
     VX_CM_SENSOR_RAW10 = 33,
     VX_CM_MONO10 = 34,
-    VX_CM_BGR10_UNPACKED = 35,  /* 48 */
-    VX_CM_RGB_ORDER = 0x80,     /* added to a BGR mode: red first */
+    VX_CM_BGR10_UNPACKED = 35, /* 48 */
+    VX_CM_RGBA8_PACKED = 128,
+    VX_CM_RGB8_PACKED = 129,
+    VX_CM_RGBY8_PACKED = 152,
+    VX_CM_RGB10_PACKED = 153,
+    VX_CM_RGB12_UNPACKED = 158,
+    VX_CM_RGBA12_UNPACKED = 159,
+    VX_CM_RGB10_UNPACKED = 163,
     VX_CM_RGB8_PLANAR = 0x2081, /* 24, in three planes */
-    VX_COLOR_MODE_GET = 0x8000,
+
+    /* Bits of a colour mode. */
+    VX_CM_RGB_ORDER = 0x80, /* red comes first: what an RGB mode has more than its BGR mode */
+    VX_CM_PLANAR = 0x2000,
+    VX_CM_PACKED_TRANSFER = 0x4000, /* may be added to any mode, and changes nothing */
 };
-/* Chooses the colour mode of the pictures to come. Fails while a capture runs. */
+/* Chooses the colour mode of the pictures to come; VX_ASK asks. Fails while a capture runs. */
 VX_API int vx_SetColorMode(uint32_t handle, int32_t mode);
 
-/* Size of a pixel in this colour mode: bytes, bits. */
+/* Size of a pixel in this colour mode, in bytes. */
 VX_API int vx_RetrievePixelsizeFromColormode_B(uint32_t handle, uint16_t color_mode, uint32_t *bytes);
+/* Size of a pixel in this colour mode, in bits. */
 VX_API int vx_RetrievePixelsizeFromColormode_b(uint32_t handle, uint16_t color_mode, uint32_t *bits);
 
-/* Where pictures go beside image memories. There is nothing else yet: other modes are refused. */
 enum { VX_DISPLAY_NONE = 1 };
+/* Where pictures go beside image memories. There is nothing else yet: other modes are refused. */
 VX_API int vx_SetDisplayMode(uint32_t handle, int32_t mode);
 
 /* How the library makes a colour mode from the sensor's samples; one of these bits. */
@@ -739,15 +857,16 @@ enum {
     VX_CONVERTER_JPEG = 256,   /* the camera sends compressed pictures */
     VX_COLOR_MODE_ALL = 65535, /* for vx_SetColorConverter, in place of a colour mode */
 };
-/* Fails when the colour mode doesn't offer the converter, and while a capture runs. */
+/* Chooses the converter of a colour mode. Fails when that doesn't offer it, and while a capture runs. */
 VX_API int vx_SetColorConverter(uint32_t handle, int32_t color_mode, uint32_t converter);
+/* Tells the converters of a colour mode: the one in force, the default, and all. Each may be null. */
 VX_API int vx_GetColorConverter(uint32_t handle, int32_t color_mode, uint32_t *current, uint32_t *standard,
                                 uint32_t *supported);
 
-/* Chooses the converter for all colour modes at once: 0 or 1 normal, 2 best, 4 neighbours. 0x8000 asks. */
+enum { VX_BAYER_NORMAL = 1, VX_BAYER_BEST = 2, VX_BAYER_NEIGHBOURS = 4 };
+/* Chooses the converter for all colour modes at once; 0 is the normal one, too. VX_ASK asks. */
 VX_API int vx_SetBayerConversion(uint32_t handle, uint32_t mode);
 
-/* Colour correction, by one of the sensor's matrices or one of your own. */
 enum {
     VX_COLOR_CORRECTION_OFF = 0,
     VX_COLOR_CORRECTION_1 = 1, /* the sensor's matrices, for its different filters */
@@ -755,42 +874,41 @@ enum {
     VX_COLOR_CORRECTION_3 = 4,
     VX_COLOR_CORRECTION_OWN = 0x20,
     VX_COLOR_CORRECTION_UNAVAILABLE = 64,
+    VX_COLOR_CORRECTION_ALTERNATIVE = 0x80,  /* a matrix that the sensor proposes; none does */
     VX_COLOR_CORRECTION_WITH_FACTOR = 0x100, /* added: data is its strength, 0 to 1 */
-    VX_COLOR_CORRECTION_WITH_MATRIX = 0x200, /* added: data is your matrix, nine values row by row */
-    /* Questions; the first three return the answer in place of a code, the others write it to data. */
-    VX_COLOR_CORRECTION_GET = 0x8000,
-    VX_COLOR_CORRECTION_GET_SUPPORTED = 0x8001,
-    VX_COLOR_CORRECTION_GET_DEFAULT = 0x8002,
-    VX_COLOR_CORRECTION_GET_FACTOR = 0x8003,
-    VX_COLOR_CORRECTION_GET_FACTOR_MIN = 0x8004,
-    VX_COLOR_CORRECTION_GET_FACTOR_MAX = 0x8005,
-    VX_COLOR_CORRECTION_GET_FACTOR_DEFAULT = 0x8006,
-    VX_COLOR_CORRECTION_GET_MATRIX = 0x8007,         /* the one in force */
-    VX_COLOR_CORRECTION_GET_MATRIX_OF_MODE = 0x8008, /* in: the mode as data[0] */
+    VX_COLOR_CORRECTION_WITH_MATRIX = 0x200, /* data is your matrix, row by row; alone: kept for later */
+    /* VX_ASK and the next two return their answer, the others write it to data. */
+    VX_COLOR_CORRECTION_ASK_SUPPORTED = 0x8001,
+    VX_COLOR_CORRECTION_ASK_DEFAULT = 0x8002,
+    VX_COLOR_CORRECTION_ASK_FACTOR = 0x8003,
+    VX_COLOR_CORRECTION_ASK_FACTOR_MIN = 0x8004,
+    VX_COLOR_CORRECTION_ASK_FACTOR_MAX = 0x8005,
+    VX_COLOR_CORRECTION_ASK_FACTOR_DEFAULT = 0x8006,
+    VX_COLOR_CORRECTION_ASK_MATRIX = 0x8007,         /* the one in force */
+    VX_COLOR_CORRECTION_ASK_MATRIX_OF_MODE = 0x8008, /* in: the mode as data[0] */
 };
+/* Colour correction, by one of the sensor's matrices or one of your own. */
 VX_API int vx_SetColorCorrection(uint32_t handle, uint32_t mode, double *data);
 
-/* Saturation of blue (u) and red (v) in percent, 0 to 200. u 0x8000 asks for u, v 0x8001 for v. */
+enum { VX_SATURATION_ASK_U = 0x8000 /* in place of u */, VX_SATURATION_ASK_V = 0x8001 /* of v */ };
+/* Saturation of blue (u) and red (v) in percent, 0 to 200. */
 VX_API int vx_SetSaturation(uint32_t handle, int32_t u, int32_t v);
 /* Saturation of sensors that do it themselves. */
 VX_API int vx_Saturation(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
-/* Sharpens the pictures. vx_SetEdgeEnhancement knows 0 off, 1 strong, 2 weak, and 0x8000 to ask. */
 enum { VX_EDGE_GET_RANGE = 1, VX_EDGE_GET_DEFAULT = 2, VX_EDGE_GET = 3, VX_EDGE_SET = 4 };
-/* Levels 0 (off) to 9; data is one value, for the range three: least, greatest and step. */
+/* Sharpens the pictures, at levels 0 (off) to 9. Data is one value, for the range three: least, greatest and
+ * step. */
 VX_API int vx_EdgeEnhancement(uint32_t handle, int32_t command, uint32_t *data, int32_t size);
+/* The old form of VX_EDGE_SET: 0 off, 1 strong, 2 weak. VX_ASK asks. */
 VX_API int vx_SetEdgeEnhancement(uint32_t handle, uint32_t mode);
 
-/* How displays to come are to draw pictures; 0x8000 asks. */
+/* How displays to come are to draw pictures; VX_ASK asks. */
 VX_API int vx_SetRenderMode(uint32_t handle, uint32_t mode);
 
 /* ---- Conversion of stored raw images ---- */
 
 enum { VX_CONVERT = 1 };
-
-/* Converts an image memory that holds the sensor's own samples into another one. They must have 8 bits, 10
- * for the 10-bit unpacked modes and 12 for all others of more than 8 bits. The settings stay for the live
- * pictures. */
 typedef struct {
     char *source, *target;
     uint32_t color_mode;
@@ -801,12 +919,17 @@ typedef struct {
     uint32_t saturation_u, saturation_v; /* percent, 0 to 200 */
     uint8_t reserved[36];
 } VxConversion;
+/* Converts an image memory that holds the sensor's own samples into another one. They must have 8 bits, 10
+ * for the 10-bit unpacked modes and 12 for all others of more than 8 bits. The settings stay for the live
+ * pictures. */
 VX_API int vx_Convert(uint32_t handle, uint32_t command, VxConversion *conversion, uint32_t size);
 
-/* The same in two steps, apart from the live pictures, and for 8-bit samples only. Gamma is times 100,
- * white_balance the gains of red, green and blue or null. Without a target, vx_ConvertImage allocates one. */
+/* Prepares vx_ConvertImage, apart from the live pictures. Bayer mode is one of VX_BAYER_..., gamma is times
+ * 100, white_balance the gains of red, green and blue or null. */
 VX_API int vx_SetConvertParam(uint32_t handle, int32_t color_correction, uint32_t bayer_mode,
                               uint32_t color_mode, uint32_t gamma, const double *white_balance);
+/* Converts 8-bit samples as vx_SetConvertParam says, into a memory with the bits of that colour mode. Where
+ * *target is null, it makes one. */
 VX_API int vx_ConvertImage(uint32_t handle, char *source, int32_t source_id, char **target,
                            int32_t *target_id);
 
@@ -814,9 +937,12 @@ VX_API int vx_ConvertImage(uint32_t handle, char *source, int32_t source_id, cha
 
 /* Shows a test image in place of the scene: one bit of those that the camera has; 0: the scene. */
 VX_API int vx_SetSensorTestImage(uint32_t handle, uint32_t image, uint32_t value);
+/* Tells the test images that the camera has, one bit each. */
 VX_API int vx_GetSupportedTestImages(uint32_t handle, uint32_t *images);
+/* Tells the values that vx_SetSensorTestImage takes with a test image. */
 VX_API int vx_GetTestImageValueRange(uint32_t handle, uint32_t image, uint32_t *minimum, uint32_t *maximum);
-VX_API int vx_SetTestImage(uint32_t handle, uint32_t value); /* of a former memory board: fails with 143 */
+/* Of a former memory board: VX_NO_MEMORY_BOARD. */
+VX_API int vx_SetTestImage(uint32_t handle, uint32_t value);
 
 /* A knee point: until x percent of the exposure have passed, no pixel gets above y percent of the full
  * signal. */
@@ -834,16 +960,19 @@ typedef struct {
     VxKneePoint defaults[10];
     uint8_t reserved[40];
 } VxKneePointInfo;
+/* Switches the knee points on (1) or off (0). */
 VX_API int vx_EnableHdr(uint32_t handle, uint32_t on);
-VX_API int vx_GetHdrMode(uint32_t handle, uint32_t *mode); /* 1: by knee points, 0: none */
+/* Tells how the sensor widens its dynamic range: 1 by knee points, 0 not at all. */
+VX_API int vx_GetHdrMode(uint32_t handle, uint32_t *mode);
+/* Tells number, limits and defaults of the knee points. */
 VX_API int vx_GetHdrKneepointInfo(uint32_t handle, VxKneePointInfo *info, uint32_t size);
+/* Tells the knee points that are set. */
 VX_API int vx_GetHdrKneepoints(uint32_t handle, VxKneePoints *points, uint32_t size);
+/* Sets the knee points, within the limits of vx_GetHdrKneepointInfo. */
 VX_API int vx_SetHdrKneepoints(uint32_t handle, const VxKneePoints *points, uint32_t size);
 
 /* ---- Functions of some cameras ---- */
 
-/* Functions of board and sensor by number, with a uint32_t if nothing else is said. Many cameras lack most.
- */
 enum {
     VX_FEATURE_GET_SUPPORTED = 1, /* the groups of functions that there are, one bit each */
     VX_FEATURE_SET_SHUTTER = 6,   /* 1 rolling, 64 global, if the sensor has both */
@@ -910,14 +1039,21 @@ enum {
     VX_FEATURE_HAS_MEMORY_MODE = 92, /* it can be switched */
     VX_FEATURE_GET_MEMORY_MODE_APPLIES = 102,
 };
+/* Functions of board and sensor by number, with a uint32_t if nothing else is said. Many cameras lack
+ * most. */
 VX_API int vx_DeviceFeature(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
-/* Command 0 (1 for scene presets) asks for a uint32_t that tells what there is; 0: nothing. */
+/* The focus of a camera's own lens. Command 0 tells in a uint32_t what there is; 0: nothing. */
 VX_API int vx_Focus(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+/* The zoom of a camera's own lens. Command 0 tells in a uint32_t what there is; 0: nothing. */
 VX_API int vx_Zoom(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+/* Sharpening in the camera. Command 0 tells in a uint32_t what there is; 0: nothing. */
 VX_API int vx_Sharpness(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+/* Settings for kinds of scenes. Command 1 tells in a uint32_t what there is; 0: nothing. */
 VX_API int vx_ScenePreset(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+/* Finding faces in the camera. Command 0 tells in a uint32_t what there is; 0: nothing. */
 VX_API int vx_FaceDetection(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+/* Steadying the picture in the camera. Command 0 tells in a uint32_t what there is; 0: nothing. */
 VX_API int vx_ImageStabilization(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* ---- Events ---- */
@@ -944,11 +1080,11 @@ enum {
 /* Sets the application's eventfd whenever the event with this id happens and is enabled. Pass the descriptor
  * itself as event: (void *)(intptr_t)descriptor. The library keeps a duplicate. */
 VX_API int vx_InitEvent(uint32_t handle, void *event, uint32_t id);
+/* From now on the event with this id is set when it happens. */
 VX_API int vx_EnableEvent(uint32_t handle, uint32_t id);
+/* From now on the event with this id is left alone. */
 VX_API int vx_DisableEvent(uint32_t handle, uint32_t id);
 
-/* Sends the X11 window a client message of the type VEXO_MESSAGE for this kind of happening: its data are
- * 0x500, the kind and the handle. Null ends it. */
 enum {
     VX_MESSAGE_FRAME = 0,
     VX_MESSAGE_SEQUENCE = 1,
@@ -965,10 +1101,10 @@ enum {
     VX_MESSAGE_ANY_CAME = 4097, /* no handle is needed, and the third word is the device id ... */
     VX_MESSAGE_ANY_WENT = 4098, /* ... here as well */
 };
+/* Sends the X11 window a client message of the type VEXO_MESSAGE for this kind of happening: its data are
+ * 0x500, the kind and the handle. Null ends it. */
 VX_API int vx_EnableMessage(uint32_t handle, uint32_t message, void *window);
 
-/* Events that live in the library, for applications that only want to wait. They are created disabled, and
- * only enabled ones are set. */
 enum {
     VX_EVENT_INIT = 1, /* VxEventInit[] */
     VX_EVENT_EXIT = 2, /* from here on uint32_t[]: ids of events */
@@ -997,11 +1133,10 @@ typedef struct {
     uint32_t set_id;  /* out: the event that ended the wait; 0xFFFFFFFF: all */
     uint32_t count;   /* out: how often it was set since the last wait */
 } VxEventWaitMany;
+/* Events that live in the library, for applications that only want to wait. They are created disabled, and
+ * only enabled ones are set. */
 VX_API int vx_Event(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
-/* Calls a function of the application for each frame before it is converted, from a thread of the library;
- * the frame waits for it. The function must not wait for other calls on the same camera, and its own may be
- * refused (VX_ACCESS_DENIED) while another runs. One function at a time. */
 typedef struct {
     void *source; /* the raw frame, which may be changed */
     uint64_t source_bytes;
@@ -1018,11 +1153,13 @@ enum {
     VX_CALLBACK_REGISTER = 1, /* VxCallback */
     VX_CALLBACK_REMOVE = 2,   /* uint32_t: its id */
 };
+/* Calls a function of the application for each frame before it is converted, from a thread of the library;
+ * the frame waits for it. The function must not wait for other calls on the same camera, and its own may be
+ * refused (VX_ACCESS_DENIED) while another runs. One function at a time. */
 VX_API int vx_Callback(uint32_t handle, uint32_t command, void *record, uint32_t size);
 
 /* ---- The library itself ---- */
 
-/* Switches of the whole library; value is where the command reads or writes. */
 enum {
     VX_CONFIGURATION_GET_SUPPORTED = 1, /* bits of what can be switched; 2: parallel conversions */
     VX_CONFIGURATION_GET_PARALLEL = 6,  /* 1: conversions use several processors, 0: one */
@@ -1032,48 +1169,84 @@ enum {
         100, /* 1: frames of cameras that send a check sum are compared with it */
     VX_CONFIGURATION_GET_IMAGE_CHECK = 101,
 };
+/* Switches of the whole library; value is where the command reads or writes. */
 VX_API int vx_Configuration(uint32_t command, uint32_t *value, uint32_t size);
 
 /* ---- Calls of former hardware ---- */
-/* They exist for old applications and answer what a camera without that hardware answers:
- * VX_INVALID_PARAMETER (143 for the memory board), or the value that the application asks for with 0x8000. */
+/* They exist for old applications and answer what a camera without that hardware answers. */
 
+/* Of a former frame grabber: VX_INVALID_PARAMETER. */
 VX_API int vx_GetCurrentField(uint32_t handle);
+/* Of a former frame grabber: VX_INVALID_PARAMETER. */
 VX_API int vx_GetIRQ(uint32_t handle);
+/* Of a former frame grabber: VX_INVALID_PARAMETER. */
 VX_API int vx_GetPciSlot(uint32_t handle);
+/* Of a former frame grabber: VX_INVALID_PARAMETER. */
 VX_API int vx_OvlSurfaceOffWhileMove(uint32_t handle);
+/* Of a former frame grabber: VX_INVALID_PARAMETER. */
 VX_API int vx_ScaleDDOverlay(uint32_t handle);
+/* Of a former frame grabber: VX_INVALID_PARAMETER. */
 VX_API int vx_SetDecimationMode(uint32_t handle);
+/* Of a former frame grabber: does nothing. */
 VX_API int vx_SetDisplaySize(uint32_t handle);
+/* Of a former frame grabber: VX_INVALID_PARAMETER. */
 VX_API int vx_SetHorFilter(uint32_t handle);
+/* Of a former frame grabber: VX_ASK returns 0. */
 VX_API int vx_SetHue(uint32_t handle, uint32_t value);
+/* Of a former frame grabber: VX_INVALID_PARAMETER. */
 VX_API int vx_SetKeyOffset(uint32_t handle);
+/* Of a former frame grabber: VX_INVALID_PARAMETER. */
 VX_API int vx_SetParentHwnd(uint32_t handle);
+/* Of a former frame grabber: VX_INVALID_PARAMETER. */
 VX_API int vx_SetPassthrough(uint32_t handle);
+/* Of a former frame grabber: takes only 0 and 1000. */
 VX_API int vx_SetScaler(uint32_t handle, float factor);
+/* Of a former frame grabber: VX_INVALID_PARAMETER. */
 VX_API int vx_SetSync(uint32_t handle);
+/* Of a former frame grabber: VX_ASK returns 0. */
 VX_API int vx_SetSyncLevel(uint32_t handle, uint32_t value);
+/* Of a former frame grabber: VX_INVALID_PARAMETER. */
 VX_API int vx_SetToggleMode(uint32_t handle);
+/* Of a former frame grabber: VX_INVALID_PARAMETER. */
 VX_API int vx_SetUpdateMode(uint32_t handle);
+/* Of a former frame grabber: VX_INVALID_PARAMETER. */
 VX_API int vx_SetVertFilter(uint32_t handle);
+/* Of a former frame grabber: VX_ASK returns 0. */
 VX_API int vx_SetVideoCrossbar(uint32_t handle, uint32_t value);
+/* Of a former frame grabber: takes only 0; VX_ASK returns 0. */
 VX_API int vx_SetVideoInput(uint32_t handle, uint32_t value);
+/* Of a former frame grabber: VX_ASK returns 3. */
 VX_API int vx_SetVideoMode(uint32_t handle, uint32_t value);
+/* Of a former frame grabber: VX_INVALID_PARAMETER. */
 VX_API int vx_SetVideoSize(uint32_t handle);
+/* Of a former frame grabber: VX_ASK returns 0. */
 VX_API int vx_ShowColorBars(uint32_t handle, uint32_t value);
+/* Of a former frame grabber: VX_INVALID_PARAMETER. */
 VX_API int vx_Watchdog(uint32_t handle);
+/* Of a former frame grabber: VX_INVALID_PARAMETER. */
 VX_API int vx_WatchdogTime(uint32_t handle);
 
+/* Of a former memory board: VX_NO_MEMORY_BOARD. */
 VX_API int vx_DSPCheckMemory(uint32_t handle);
+/* Of a former memory board: VX_NO_MEMORY_BOARD. */
 VX_API int vx_DownloadDSPFirmware(uint32_t handle);
+/* Of a former memory board: VX_NO_MEMORY_BOARD. */
 VX_API int vx_GetLastMemorySequence(uint32_t handle);
+/* Of a former memory board: VX_NO_MEMORY_BOARD. */
 VX_API int vx_GetMemorySequenceWindow(uint32_t handle);
+/* Of a former memory board: VX_NO_MEMORY_BOARD. */
 VX_API int vx_GetMemoryStatus(uint32_t handle);
+/* Of a former memory board: VX_NO_MEMORY_BOARD. */
 VX_API int vx_GetNumberOfMemoryImages(uint32_t handle);
+/* Of a former memory board: VX_NO_MEMORY_BOARD. */
 VX_API int vx_MemoryFreezeVideo(uint32_t handle);
+/* Of a former memory board: VX_NO_MEMORY_BOARD. */
 VX_API int vx_ResetMemory(uint32_t handle);
+/* Of a former memory board: VX_NO_MEMORY_BOARD. */
 VX_API int vx_TestMemory(uint32_t handle);
+/* Of a former memory board: VX_NO_MEMORY_BOARD. */
 VX_API int vx_TransferImage(uint32_t handle);
+/* Of a former memory board: VX_NO_MEMORY_BOARD. */
 VX_API int vx_TransferMemorySequence(uint32_t handle);
 
 #ifdef __cplusplus

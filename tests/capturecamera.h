@@ -12,7 +12,7 @@ public:
         : simulated(std::make_shared<simulation::Camera>(settings)), driver(simulated->CreateDriver())
     {
         constexpr uint32_t rawBayer = 11;
-        capture.SetColorMode(rawBayer, renderer::converter::camera);
+        capture.SetColorMode(rawBayer, VX_CONVERTER_HARDWARE);
         Open();
     }
 

@@ -49,6 +49,27 @@ TEST_F(Color, LivePicturesInEveryColorMode)
     }
 }
 
+TEST_F(Color, TakesOnlyColorModesThatItCanDeliver)
+{
+    Open("");
+    EXPECT_EQ(vx_SetColorMode(handle, VX_CM_MONO8 | VX_CM_PACKED_TRANSFER), 0);
+    for (const int mode : {7, int{VX_CM_JPEG}}) EXPECT_EQ(vx_SetColorMode(handle, mode), 1545) << mode;
+    EXPECT_EQ(vx_SetColorMode(handle, VX_ASK), VX_CM_MONO8);
+}
+
+TEST_F(Color, KeepsAnOwnMatrixForLater)
+{
+    Open("");
+    double own[9] = {2, -1, 0, 0, 1, 0, 0, 0, 1}, inForce[9];
+    ASSERT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_1, nullptr), 0);
+    EXPECT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_ALTERNATIVE, nullptr), VX_FAILURE);
+    EXPECT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_WITH_MATRIX, own), 0);
+    EXPECT_EQ(vx_SetColorCorrection(handle, VX_ASK, nullptr), VX_COLOR_CORRECTION_1);
+    EXPECT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_OWN, nullptr), 0);
+    EXPECT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_ASK_MATRIX, inForce), 0);
+    EXPECT_TRUE(std::ranges::equal(own, inForce));
+}
+
 TEST_F(Color, ChoosesConverters)
 {
     Open("");
@@ -69,17 +90,17 @@ TEST_F(Color, CorrectsColors)
 {
     Open("");
     double data[9] = {0.5};
-    EXPECT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_GET_SUPPORTED, nullptr) & 0x27, 0x27);
+    EXPECT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_ASK_SUPPORTED, nullptr) & 0x27, 0x27);
     EXPECT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_1 | VX_COLOR_CORRECTION_WITH_FACTOR, data),
               0);
-    EXPECT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_GET, nullptr), 0x101);
-    EXPECT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_GET_MATRIX, data), 0);
+    EXPECT_EQ(vx_SetColorCorrection(handle, VX_ASK, nullptr), 0x101);
+    EXPECT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_ASK_MATRIX, data), 0);
     EXPECT_NEAR(data[0] + data[1] + data[2], 1, 1e-9);
     EXPECT_NEAR(data[4], 1.3 / (1.3 - 0.3), 1e-9);
     EXPECT_EQ(
         vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_OWN | VX_COLOR_CORRECTION_WITH_MATRIX, nullptr),
         125);
-    EXPECT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_GET, nullptr), 0x101);
+    EXPECT_EQ(vx_SetColorCorrection(handle, VX_ASK, nullptr), 0x101);
 
     EXPECT_EQ(vx_SetSaturation(handle, 201, 100), 125);
     EXPECT_EQ(vx_SetSaturation(handle, 50, 150), 0);
@@ -131,6 +152,8 @@ TEST_F(Color, ConvertsStoredImages)
     ASSERT_EQ(vx_ConvertImage(handle, raw.pixels, raw.id, &made.pixels, &made.id), 0);
     EXPECT_EQ(made.At(middle), 60);
     EXPECT_EQ(made.At(middle + 2), 120);
+    Memory wide = Allocate(100, 20, 32);
+    EXPECT_EQ(vx_ConvertImage(handle, raw.pixels, raw.id, &wide.pixels, &wide.id), 1518);
     Memory copy;
     ASSERT_EQ(vx_SetConvertParam(handle, 0, 1, VX_CM_SENSOR_RAW8, 100, nullptr), 0);
     ASSERT_EQ(vx_ConvertImage(handle, raw.pixels, raw.id, &copy.pixels, &copy.id), 0);

@@ -271,7 +271,7 @@ TEST_F(Engine, StaysInsideItsBuffers)
     for (int round = 0; round < 20000; round++) {
         const int width = 1 + any(70), height = 1 + any(8);
         const PixelType type = static_cast<PixelType>(any(70));
-        const uint32_t colorMode = any(36) | any(1) * redFirst | (any(9) == 0) * planar;
+        const uint32_t colorMode = any(36) | any(1) * VX_CM_RGB_ORDER | (any(9) == 0) * VX_CM_PLANAR;
         const auto size = SizeOfImage(type, width, height);
         const size_t sourceBytes = size ? size->bytes : 100, pixel = LayoutOf(colorMode).Bytes();
         const std::unique_ptr<uint8_t[]> source(new uint8_t[sourceBytes]),

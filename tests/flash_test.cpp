@@ -140,7 +140,7 @@ TEST_F(FlashApi, ModesFitTheTriggerAndOutlastARestart)
         EXPECT_EQ(log.sent.mode >> 16 | log.sent.lines << 4, row.holds) << row.mode;
     }
     ASSERT_EQ(vx_SetFlashDelay(handle, 10, 70), 0);
-    EXPECT_EQ(vx_SetFlashDelay(handle, VX_FLASH_GET_DELAY, 0), 40);
+    EXPECT_EQ(vx_SetFlashDelay(handle, VX_FLASH_ASK_DELAY, 0), 40);
 
     char *image;
     int32_t id;

@@ -60,11 +60,11 @@ TEST(ColorModeList, ConvertersOfCameras)
 TEST(ColorModeList, SelectsOnlyWhatIsOffered)
 {
     ColorModeList list(0, ColorKind::Bayer, 0x40);
-    EXPECT_EQ(CodeOf([&] { list.SelectConverter(6, converter::camera); }), 590);
-    EXPECT_EQ(CodeOf([&] { list.SelectConverter(5, converter::gradient); }), 545);
-    list.SelectConverter(1, converter::gradient | converter::halfPixel); // no single converter
-    EXPECT_EQ(list.Find(1).current, converter::halfPixel);
-    list.SelectConverter(ColorModeList::all, converter::gradient);
-    EXPECT_EQ(list.Find(1).current, converter::gradient);
-    EXPECT_EQ(list.Find(2).current, converter::halfPixel); // offers nothing else
+    EXPECT_EQ(CodeOf([&] { list.SelectConverter(6, VX_CONVERTER_HARDWARE); }), 590);
+    EXPECT_EQ(CodeOf([&] { list.SelectConverter(5, VX_CONVERTER_BEST); }), 545);
+    list.SelectConverter(1, VX_CONVERTER_BEST | VX_CONVERTER_NORMAL); // no single converter
+    EXPECT_EQ(list.Find(1).current, VX_CONVERTER_NORMAL);
+    list.SelectConverter(VX_COLOR_MODE_ALL, VX_CONVERTER_BEST);
+    EXPECT_EQ(list.Find(1).current, VX_CONVERTER_BEST);
+    EXPECT_EQ(list.Find(2).current, VX_CONVERTER_NORMAL); // offers nothing else
 }

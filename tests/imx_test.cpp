@@ -332,7 +332,7 @@ TEST_F(ImxCameras, StreamAtTheirFullSize)
         const int handle = CDevice::Open(static_cast<uint32_t>(i + 1));
         const auto camera = CLibrary::Instance().GetDevice(handle);
         constexpr uint32_t rawBayer = 11;
-        camera->capture.SetColorMode(rawBayer, renderer::converter::camera);
+        camera->capture.SetColorMode(rawBayer, VX_CONVERTER_HARDWARE);
         const Image image = camera->images.Allocate(width, height, 8);
         camera->images.AddToSequence(image.id);
         camera->capture.FreezeVideo(1);

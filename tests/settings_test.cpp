@@ -105,6 +105,28 @@ TEST_F(PictureSettings, AFasterClockMakesShorterFrames)
     EXPECT_EQ(rate, 30);
 }
 
+TEST_F(PictureSettings, AFailureIsNoGainFactor)
+{
+    ASSERT_EQ(vx_BoardStatus(handle, VX_STATUS_STANDBY, 1), 0);
+    EXPECT_EQ(vx_SetHWGainFactor(handle, VX_GAIN_FACTOR_SET, 200), VX_FAILURE);
+    EXPECT_EQ(vx_SetHWGainFactor(handle + 1, VX_GAIN_FACTOR_GET, 0), VX_FAILURE);
+    EXPECT_EQ(vx_SetHWGainFactor(handle, VX_GAIN_FACTOR_GET_OF_GAIN + VX_GAIN_BLUE + 1, 0), VX_FAILURE);
+}
+
+TEST_F(PictureSettings, OldCallsMoveTheAreaOrDoNothing)
+{
+    ASSERT_EQ(vx_SetImageAOI(handle, 0, 0, 320, 100), 0);
+    EXPECT_EQ(vx_SetImagePos(handle, 40, 20 | VX_POSITION_ABSOLUTE), 0);
+    EXPECT_EQ(vx_SetImagePos(handle, 600, 0), invalidParameter);
+    EXPECT_EQ(vx_SetImagePos(handle, VX_POSITION_ASK_ABSOLUTE_X, 0), 0);
+    EXPECT_EQ(vx_SetImagePos(handle, VX_POSITION_ASK_ABSOLUTE_Y, 0), VX_POSITION_ABSOLUTE);
+    uint32_t ranges[16] = {};
+    EXPECT_EQ(vx_AOI(handle, 513, ranges, 32), 0);
+    EXPECT_EQ(vx_AOI(handle, 514, ranges, 64), 0);
+    EXPECT_EQ(vx_TriggerDebounce(handle, 10, ranges, 4), 0);
+    EXPECT_EQ(Ask<VxRect>(vx_AOI, VX_AOI_GET), (VxRect{40, 20, 320, 100}));
+}
+
 TEST_F(PictureSettings, GainsAreSetByIndexOrFactor)
 {
     EXPECT_EQ(vx_SetHardwareGain(handle, 50, -1, 20, -1), 0);

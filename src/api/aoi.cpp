@@ -13,7 +13,7 @@ using sensor::Measuring;
 using sensor::ModeWord;
 using sensor::Size;
 
-constexpr int32_t absolute = 0x10000000, coordinate = 0x7FFF; // bits of a position
+constexpr int32_t coordinate = 0x7FFF; // bits of a position
 
 VxRect RecordOf(const Rect &area) { return {area.left, area.top, area.Width(), area.Height()}; }
 VxPair RecordOf(const Size &size) { return {size.width, size.height}; }
@@ -35,7 +35,7 @@ void SetArea(CDevice &camera, VxRect &area)
     // Where partial readouts lie is a matter of their own.
     Require((area.y & coordinate) == 0 || !camera.Sensor().Chip().IsPartialReadout());
     Apply(camera, area.x, area.y, area.width, area.height);
-    camera.capture.SetAbsolutePosition({(area.x & absolute) != 0, (area.y & absolute) != 0});
+    camera.capture.SetAbsolutePosition({(area.x & VX_AOI_ABSOLUTE) != 0, (area.y & VX_AOI_ABSOLUTE) != 0});
 }
 
 void SetPosition(CDevice &camera, VxPair &position)
@@ -53,7 +53,7 @@ void Move(CDevice &camera, VxPair &position)
 {
     Require(!camera.IsCcdSensor(), error::notSupportedByCamera);
     Require(camera.capture.GetAbsolutePosition() ==
-            std::array{(position.x & absolute) != 0, (position.y & absolute) != 0});
+            std::array{(position.x & VX_AOI_ABSOLUTE) != 0, (position.y & VX_AOI_ABSOLUTE) != 0});
     SetPosition(camera, position);
 }
 
@@ -69,7 +69,7 @@ template <Size AoiLimits::*limit> void GetLimit(CDevice &camera, VxPair &value)
 }
 template <size_t axis> void IsAbsolute(CDevice &camera, int32_t &flag)
 {
-    flag = camera.capture.GetAbsolutePosition()[axis] ? absolute : 0;
+    flag = camera.capture.GetAbsolutePosition()[axis] ? VX_AOI_ABSOLUTE : 0;
 }
 
 void GetMostPosition(CDevice &camera, VxPair &position)
@@ -96,11 +96,11 @@ void SetMeasuring(CDevice &camera, Measuring kind, const VxRect &area)
     Require(area.x <= 0xFFFF && area.y <= 0xFFFF && area.width <= 0xFFFF && area.height <= 0xFFFF);
     CSensorBase &sensor = camera.Sensor();
     if (kind == Measuring::WhiteBalance) {
-        constexpr uint32_t uyvy = 12, cbycry = 23; // no colours to balance after the conversion
         const uint32_t mode = camera.capture.GetColorMode();
-        const KEM_RETURN_CODE refusal = mode == uyvy || mode == cbycry ? error::whiteBalanceColorMode
-                                        : !sensor.Chip().IsColor()     ? error::invalidParameter
-                                                                       : error::none;
+        const bool ycbcr = mode == VX_CM_UYVY_PACKED || mode == VX_CM_CBYCRY_PACKED; // nothing to balance
+        const KEM_RETURN_CODE refusal = ycbcr                      ? error::whiteBalanceColorMode
+                                        : !sensor.Chip().IsColor() ? error::invalidParameter
+                                                                   : error::none;
         if (refusal) sensor.SetMeasuringArea(kind, {});
         Require(refusal == error::none, refusal);
     }
@@ -200,6 +200,7 @@ using OldArea = std::array<uint32_t, 28>;
 using TwoAreas = std::array<uint32_t, 8>;
 using EightAreas = std::array<uint32_t, 16>;
 template <class Record> void Missing(CDevice &, Record &) { Fail(error::notSupported); }
+void Ignore(CDevice &) {}
 void HasNone(CDevice &, uint32_t &modes) { modes = 0; }
 void EnableOldAreas(CDevice &, uint32_t &mask)
 {
@@ -236,8 +237,8 @@ constexpr Command commands[] = {
     Row<Missing<uint32_t>>(84),
     Row<HasNone>(256),
     Row<SetList>(VX_AOI_SET_LIST),
-    Row<Missing<TwoAreas>>(513),
-    Row<Missing<EightAreas>>(514),
+    Row<Ignore>(513),
+    Row<Ignore>(514),
     Row<CheckList>(VX_AOI_CHECK_LIST),
     Row<GetList>(VX_AOI_GET_LIST),
     Row<Missing<TwoAreas>>(1025),
@@ -280,15 +281,15 @@ int Reduce(const char *name, const Reduction &reduction, uint32_t handle, int32_
         const ModeWord current = (camera.Sensor().*reduction.get)();
         const sensor::Reductions supported = camera.Sensor().GetSupportedReductions();
         switch (mode) {
-        case askCurrent:
+        case VX_ASK:
             return Value(static_cast<int>(current.bits));
-        case 0x8001:
+        case VX_REDUCTION_ASK_SUPPORTED:
             return Value(static_cast<int>(supported.*reduction.modes));
-        case 0x8002:
+        case VX_REDUCTION_ASK_KIND:
             return Value(static_cast<int>(supported.*reduction.kind));
-        case 0x8004:
+        case VX_REDUCTION_ASK_HORIZONTAL:
             return Value(current.FactorX());
-        case 0x8008:
+        case VX_REDUCTION_ASK_VERTICAL:
             return Value(current.FactorY());
         }
         Require(!IsListActive(camera), error::notSupported);
@@ -308,7 +309,7 @@ int vx_SetAOI(uint32_t handle, uint32_t type, uint32_t *x, uint32_t *y, uint32_t
 {
     return Call(__func__, handle, [=](CDevice &camera) {
         for (const uint32_t *value : {x, y, width, height}) CheckPointer(value);
-        constexpr uint32_t first = 0x8000;
+        constexpr uint32_t first = VX_AREA_SET_BRIGHTNESS;
         constexpr uint32_t sameAs[] = {
             VX_AOI_SET_BRIGHTNESS,    VX_AOI_GET_BRIGHTNESS,   VX_AOI_SET, VX_AOI_GET,
             VX_AOI_SET_WHITE_BALANCE, VX_AOI_GET_WHITE_BALANCE};
@@ -330,13 +331,29 @@ int vx_SetImageAOI(uint32_t handle, uint32_t x, uint32_t y, uint32_t width, uint
     });
 }
 
+int vx_SetImagePos(uint32_t handle, int32_t x, int32_t y)
+{
+    return Call(__func__, handle, [=](CDevice &camera) -> Answer {
+        if (x == VX_POSITION_ASK_ABSOLUTE_X || x == VX_POSITION_ASK_ABSOLUTE_Y)
+            return Value(camera.capture.GetAbsolutePosition()[x == VX_POSITION_ASK_ABSOLUTE_Y]
+                             ? VX_POSITION_ABSOLUTE
+                             : 0);
+        const auto anew = [](int32_t old) {
+            return old & VX_POSITION_ABSOLUTE ? old | VX_AOI_ABSOLUTE : old;
+        };
+        VxPair position{anew(x), anew(y)};
+        Run(camera, VX_AOI_SET_POSITION, &position, sizeof position);
+        return {};
+    });
+}
+
 int vx_SetBinning(uint32_t handle, int32_t mode) { return Reduce(__func__, binning, handle, mode); }
 int vx_SetSubSampling(uint32_t handle, int32_t mode) { return Reduce(__func__, subsampling, handle, mode); }
 
 int vx_SetRopEffect(uint32_t handle, uint32_t effects)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
-        if (effects == askCurrent) return Value(static_cast<int>(camera.Sensor().GetMirror()));
+        if (effects == VX_ASK) return Value(static_cast<int>(camera.Sensor().GetMirror()));
         Require(!effects || !IsListActive(camera), error::notSupported);
         Awake(camera).SetMirror(effects);
         return {};

@@ -65,7 +65,7 @@ int vx_ExitBoard(uint32_t handle) { return vx_ExitCamera(handle); }
 int vx_EnableAutoExit(uint32_t handle, int32_t mode)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
-        if (mode == askCurrent) return Value(camera.autoExit);
+        if (mode == VX_ASK) return Value(camera.autoExit);
         camera.autoExit = mode == 1;
         return {};
     });
@@ -75,17 +75,22 @@ int vx_CameraStatus(uint32_t handle, int32_t index, uint32_t value)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         Require(index == VX_STATUS_STANDBY, error::notSupported);
-        if (value == askCurrent) return Value(camera.Sensor().IsStandby());
+        if (value == VX_ASK) return Value(camera.Sensor().IsStandby());
         Require(value <= 1);
         camera.SetCameraStandby(value == 1);
         return {};
     });
 }
 
+int vx_BoardStatus(uint32_t handle, int32_t index, uint32_t value)
+{
+    return vx_CameraStatus(handle, index, value);
+}
+
 int vx_SetDisplayMode(uint32_t handle, int32_t mode)
 {
     return Call(__func__, handle, [=](CDevice &) -> Answer {
-        if (mode == askCurrent) return Value(VX_DISPLAY_NONE);
+        if (mode == VX_ASK) return Value(VX_DISPLAY_NONE);
         Require(mode == VX_DISPLAY_NONE, error::notSupported);
         return {};
     });

@@ -73,7 +73,7 @@ int vx_FreezeVideo(uint32_t handle, int32_t wait)
 int vx_CaptureVideo(uint32_t handle, uint32_t wait)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
-        if (wait == askCurrent) return Value(camera.capture.IsLiveRunning());
+        if (wait == VX_ASK) return Value(camera.capture.IsLiveRunning());
         camera.Sensor().SetCameraStandby(false);
         camera.capture.CaptureVideo(wait);
         return {};

@@ -9,12 +9,11 @@ namespace {
 
 using namespace api;
 
-constexpr uint32_t packedTransfer = 0x4000; // comes with colour modes of old applications
-
+// No camera here packs 10-bit samples on their way.
 uint32_t WithoutFlag(int32_t colorMode)
 {
     const auto mode = static_cast<uint32_t>(colorMode);
-    return mode == VX_COLOR_MODE_ALL ? mode : mode & ~packedTransfer;
+    return mode == VX_COLOR_MODE_ALL ? mode : mode & ~uint32_t{VX_CM_PACKED_TRANSFER};
 }
 
 uint32_t SupportedConverters(const CDevice &camera, uint32_t colorMode)
@@ -35,32 +34,32 @@ Answer AskColorCorrection(const renderer::ColorCorrection &correction, uint32_t 
 {
     const bool unavailable = correction.GetSupported() == 0;
     switch (question) {
-    case VX_COLOR_CORRECTION_GET:
+    case VX_ASK:
         return Value(unavailable ? VX_COLOR_CORRECTION_UNAVAILABLE : static_cast<int>(correction.GetMode()));
-    case VX_COLOR_CORRECTION_GET_SUPPORTED:
+    case VX_COLOR_CORRECTION_ASK_SUPPORTED:
         return Value(static_cast<int>(correction.GetSupported()));
-    case VX_COLOR_CORRECTION_GET_DEFAULT:
+    case VX_COLOR_CORRECTION_ASK_DEFAULT:
         return Value(VX_COLOR_CORRECTION_OFF);
     }
     Require(!unavailable, error::notSupported);
     CheckPointer(data);
     switch (question) {
-    case VX_COLOR_CORRECTION_GET_FACTOR:
+    case VX_COLOR_CORRECTION_ASK_FACTOR:
         *data = correction.GetFactor();
         return {};
-    case VX_COLOR_CORRECTION_GET_FACTOR_MIN:
+    case VX_COLOR_CORRECTION_ASK_FACTOR_MIN:
         *data = 0;
         return {};
-    case VX_COLOR_CORRECTION_GET_FACTOR_MAX:
+    case VX_COLOR_CORRECTION_ASK_FACTOR_MAX:
         *data = 1;
         return {};
-    case VX_COLOR_CORRECTION_GET_FACTOR_DEFAULT:
+    case VX_COLOR_CORRECTION_ASK_FACTOR_DEFAULT:
         *data = 1;
         return {};
-    case VX_COLOR_CORRECTION_GET_MATRIX:
+    case VX_COLOR_CORRECTION_ASK_MATRIX:
         std::ranges::copy(correction.Current(), data);
         return {};
-    case VX_COLOR_CORRECTION_GET_MATRIX_OF_MODE:
+    case VX_COLOR_CORRECTION_ASK_MATRIX_OF_MODE:
         Require(*data >= 0 && *data < 256);
         std::ranges::copy(correction.MatrixOf(static_cast<uint32_t>(*data)), data);
         return {};
@@ -82,8 +81,8 @@ int TellSize(const char *name, uint32_t handle, int size, uint32_t *answer)
 int vx_SetColorMode(uint32_t handle, int32_t mode)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
-        if (mode == VX_COLOR_MODE_GET) return Value(static_cast<int>(camera.capture.GetColorMode()));
-        camera.SetColorMode(static_cast<uint32_t>(mode));
+        if (mode == VX_ASK) return Value(static_cast<int>(camera.capture.GetColorMode()));
+        camera.SetColorMode(WithoutFlag(mode));
         return {};
     });
 }
@@ -112,12 +111,12 @@ int vx_GetColorConverter(uint32_t handle, int32_t color_mode, uint32_t *current,
 int vx_SetBayerConversion(uint32_t handle, uint32_t mode)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
-        if (mode == askCurrent) return Value(static_cast<int>(camera.engine.GetSettings().bayerMode));
+        if (mode == VX_ASK) return Value(static_cast<int>(camera.engine.GetSettings().bayerMode));
         Awake(camera);
-        Require(mode <= 2 || mode == 4);
+        Require(mode <= VX_BAYER_BEST || mode == VX_BAYER_NEIGHBOURS);
         const uint32_t converter = !camera.Sensor().Chip().IsColor() ? VX_CONVERTER_MONO
-                                   : mode == 4                       ? VX_CONVERTER_NEIGHBOURS
-                                   : mode == 2                       ? VX_CONVERTER_BEST
+                                   : mode == VX_BAYER_NEIGHBOURS     ? VX_CONVERTER_NEIGHBOURS
+                                   : mode == VX_BAYER_BEST           ? VX_CONVERTER_BEST
                                                                      : VX_CONVERTER_NORMAL;
         camera.SetColorConverter(VX_COLOR_MODE_ALL, converter);
         return {};
@@ -127,7 +126,7 @@ int vx_SetBayerConversion(uint32_t handle, uint32_t mode)
 int vx_SetColorCorrection(uint32_t handle, uint32_t mode, double *data)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
-        if (mode >= askCurrent) return AskColorCorrection(camera.GetColorCorrection(), mode, data);
+        if (mode >= VX_ASK) return AskColorCorrection(camera.GetColorCorrection(), mode, data);
         Awake(camera);
         camera.SetColorCorrection(mode, data);
         return {};
@@ -139,8 +138,8 @@ int vx_SetSaturation(uint32_t handle, int32_t u, int32_t v)
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         const renderer::ColorCorrection &correction = camera.GetColorCorrection();
         const auto percent = [](double factor) { return Value(static_cast<int>(factor * 100 + 0.5)); };
-        if (u == askCurrent) return percent(correction.GetSaturationU());
-        if (v == 0x8001) return percent(correction.GetSaturationV());
+        if (u == VX_SATURATION_ASK_U) return percent(correction.GetSaturationU());
+        if (v == VX_SATURATION_ASK_V) return percent(correction.GetSaturationV());
         camera.SetSaturation(u / 100.0, v / 100.0);
         return {};
     });
@@ -174,7 +173,7 @@ int vx_SetEdgeEnhancement(uint32_t handle, uint32_t mode)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         const uint8_t strength = camera.engine.GetSettings().edgeStrength;
-        if (mode == askCurrent) return Value(strength == 0 ? 0 : std::max(1, PlaceOf(edgeModes, strength)));
+        if (mode == VX_ASK) return Value(strength == 0 ? 0 : std::max(1, PlaceOf(edgeModes, strength)));
         Require(mode < std::size(edgeModes));
         camera.engine.SetEdgeStrength(edgeModes[mode]);
         return {};
@@ -184,7 +183,7 @@ int vx_SetEdgeEnhancement(uint32_t handle, uint32_t mode)
 int vx_SetRenderMode(uint32_t handle, uint32_t mode)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
-        if (mode == askCurrent) return Value(static_cast<int>(camera.display.GetSettings().renderMode));
+        if (mode == VX_ASK) return Value(static_cast<int>(camera.display.GetSettings().renderMode));
         camera.display.Apply({.renderMode = mode});
         return {};
     });

@@ -1,8 +1,6 @@
 // Conversion of raw images that the application keeps in its image memories.
 #include "api/images.h"
 #include "device/renderer/edges.h"
-#include "device/renderer/plan.h"
-#include <algorithm>
 #include <iterator>
 
 static_assert(sizeof(VxConversion) == 80);
@@ -12,14 +10,6 @@ namespace {
 using namespace api;
 
 constexpr uint32_t greatestGamma = 1000; // times 100
-
-formats::PixelType RawType(bool color, int bits)
-{
-    using enum formats::PixelType;
-    if (bits == 8) return color ? BayerRG8 : Raw8;
-    if (bits == 10) return color ? BayerRG10 : Raw10;
-    return color ? BayerRG12 : Raw12;
-}
 
 void Convert(CDevice &camera, renderer::CEngine &engine, int source, int target, uint32_t colorMode)
 {
@@ -31,7 +21,7 @@ void Convert(CDevice &camera, renderer::CEngine &engine, int source, int target,
         .source = raw.pixels,
         .sourceBytes = raw.bytes,
         .sourcePitch = raw.pitch,
-        .pixelType = RawType(color, renderer::SampleBits(colorMode)),
+        .pixelType = formats::RawType(color, formats::ModeOf(colorMode).SampleBits()),
         .sensorColor = color ? formats::ColorKind::Bayer : formats::ColorKind::Mono,
         .area = RectOf(0, 0, raw.width, raw.height),
         .target = image->pixels,
@@ -58,7 +48,8 @@ void SetColors(CDevice &camera, const VxConversion &wanted)
 {
     camera.SetSaturation(wanted.saturation_u / 100.0, wanted.saturation_v / 100.0);
     camera.SetColorCorrection(wanted.color_correction);
-    camera.engine.SetBayerConversionMode(wanted.converter == VX_CONVERTER_BEST ? 2 : 1);
+    camera.engine.SetBayerConversionMode(wanted.converter == VX_CONVERTER_BEST ? VX_BAYER_BEST
+                                                                               : VX_BAYER_NORMAL);
     if (wanted.gamma >= 1 && wanted.gamma <= greatestGamma) camera.engine.SetGamma(wanted.gamma / 100.0);
     camera.engine.SetEdgeStrength(renderer::edgeStrengths[wanted.edge_enhancement]);
 }
@@ -66,8 +57,7 @@ void SetColors(CDevice &camera, const VxConversion &wanted)
 // The camera keeps the colours of a conversion that succeeds.
 void RunConversion(CDevice &camera, const VxConversion &wanted)
 {
-    constexpr uint32_t formats[] = {0, 1, 2, 6, 12, 13, 14, 25, 26, 30, 31, 34, 35};
-    Require(std::ranges::count(formats, formats::FormatOf(wanted.color_mode)) != 0);
+    Require(formats::ModeOf(wanted.color_mode).Is(formats::ColorMode::byConvert));
     Require(wanted.edge_enhancement < std::size(renderer::edgeStrengths));
     const int source = FindImage(camera, wanted.source), target = FindImage(camera, wanted.target);
 
@@ -93,8 +83,8 @@ int vx_SetConvertParam(uint32_t handle, int32_t color_correction, uint32_t bayer
                        uint32_t gamma, const double *white_balance)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
-        constexpr uint32_t modes[] = {0, 1, 2, 3, 6, 11, 12, 13, 14, 23};
-        Require(std::ranges::count(modes, color_mode) != 0, error::invalidColorFormat);
+        const formats::ColorMode &mode = formats::ModeOf(color_mode);
+        Require(mode.number == color_mode && mode.Is(mode.byConvertImage), error::invalidColorFormat);
         Require(gamma >= 1 && gamma <= greatestGamma);
 
         auto next = std::make_unique<CDevice::StoredConversion>();
@@ -117,10 +107,13 @@ int vx_ConvertImage(uint32_t handle, char *source, int32_t source_id, char **tar
         Require(target && target_id);
         Require(camera.storedConversion != nullptr, error::invalidColorFormat);
         auto &[engine, colorMode] = *camera.storedConversion;
-        if (*target)
-            return Convert(camera, engine, raw.id, ImageOf(camera, *target, *target_id).id, colorMode);
-        const Image image =
-            camera.images.Allocate(raw.width, raw.height, 8 * formats::LayoutOf(colorMode).Bytes());
+        const int bytes = formats::LayoutOf(colorMode).Bytes();
+        if (*target) {
+            const Image given = ImageOf(camera, *target, *target_id);
+            Require((given.bitsPerPixel + 7) / 8 == bytes, error::invalidBufferSize);
+            return Convert(camera, engine, raw.id, given.id, colorMode);
+        }
+        const Image image = camera.images.Allocate(raw.width, raw.height, 8 * bytes);
         ChangeOrUndo(
             [&, &engine = engine, mode = colorMode] { Convert(camera, engine, raw.id, image.id, mode); },
             [&] { camera.images.Free(image.id); });

@@ -19,7 +19,7 @@ Range LongExposures(CDevice &camera)
     return *range;
 }
 
-// Steps finer than a line, and an exposure in percent of the frame: no sensor here has them.
+// Steps finer than a line, and a second exposure: no sensor here has them.
 template <class Record> void Missing(CDevice &, Record &) { Fail(error::notSupported); }
 
 template <Range (*range)(CDevice &), double Range::*part> void Part(CDevice &camera, double &value)
@@ -35,11 +35,13 @@ template <Range (*range)(CDevice &)> void Whole(CDevice &camera, VxRange &record
 
 void GetCapabilities(CDevice &camera, uint32_t &word)
 {
-    constexpr uint32_t settable = 1, longExposure = 4;
-    word = settable | (camera.Sensor().Chip().LongExposures() ? longExposure : 0);
+    word = VX_EXPOSURE_SETTABLE | (camera.Sensor().Chip().LongExposures() ? VX_EXPOSURE_LONG : 0);
 }
 
-bool IsSynchronouslyTriggered(CDevice &camera) { return camera.capture.GetTriggerMode() & (16 | 32); }
+bool IsSynchronouslyTriggered(CDevice &camera)
+{
+    return camera.capture.GetTriggerMode() & (VX_TRIGGER_FALLING_SYNC | VX_TRIGGER_RISING_SYNC);
+}
 
 // The result, if wanted, is the exposure that is in force then, also after a failure.
 void SetExposure(CDevice &camera, double wish, double *result)
@@ -111,7 +113,7 @@ int vx_Exposure(uint32_t handle, uint32_t command, void *parameter, uint32_t siz
 int vx_SetExposureTime(uint32_t handle, double value, double *exposure)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
-        constexpr double first = 0x8000, last = 0x8005, automatic = 0x8802;
+        constexpr double first = VX_ASK, last = VX_EXPOSURE_ASK_FINE_STEP, automatic = 0x8802;
         Require(value != automatic, error::notSupported);
         if (value >= first && value <= last && value == std::floor(value)) {
             CheckPointer(exposure, error::unspecified);

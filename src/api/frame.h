@@ -37,9 +37,6 @@ template <class Body> int Call(const char *name, uint32_t handle, Body body)
         &body);
 }
 
-// In place of a value many functions take this and tell the current one.
-inline constexpr uint32_t askCurrent = 0x8000;
-
 // The same without a camera: no lock, no log lines, no last error.
 template <class Body> int CallLibrary(Body body) { return TranslateErrorCode(CodeOf(body)); }
 

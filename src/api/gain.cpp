@@ -9,18 +9,37 @@ using sensor::BlackLevelKinds;
 using sensor::Gains;
 using sensor::Prop;
 
-constexpr int keep = -1, mostGain = 100;
+constexpr int mostGain = 100;
 constexpr int Gains::*channels[] = {&Gains::master, &Gains::red, &Gains::green, &Gains::blue};
 
 int FactorOf(CDevice &camera, int channel, int gain)
 {
-    if (gain < 0 || gain > mostGain) return -1;
+    Require(gain >= 0 && gain <= mostGain);
     return static_cast<int>(camera.Sensor().Chip().GainFactors(gain)[static_cast<size_t>(channel)]);
 }
 
-// ---- Black level
+int GainFactor(CDevice &camera, uint32_t mode, uint32_t value)
+{
+    const int channel = static_cast<int>(mode % std::size(channels));
+    Gains gains = camera.Sensor().GetHardwareGains();
+    switch (mode - mode % std::size(channels)) {
+    case VX_GAIN_FACTOR_GET:
+        return FactorOf(camera, channel, gains.*channels[channel]);
+    case VX_GAIN_FACTOR_GET_DEFAULT:
+        return FactorOf(camera, channel, camera.Sensor().Chip().StandardGains().*channels[channel]);
+    case VX_GAIN_FACTOR_GET_OF_GAIN:
+        return FactorOf(camera, channel, static_cast<int>(value));
+    case VX_GAIN_FACTOR_SET:
+        const auto gain = Awake(camera).FindGain(channel, value);
+        Require(gain.has_value());
+        gains.*channels[channel] = *gain;
+        camera.Sensor().SetHardwareGain(gains);
+        return FactorOf(camera, channel, *gain);
+    }
+    Fail(error::invalidParameter);
+}
 
-constexpr uint32_t automaticMode = 1, offsetMode = 2;
+// ---- Black level
 
 const BlackLevelKinds &KindsOf(CDevice &camera) { return camera.Sensor().Chip().Row().blackLevelKinds; }
 uint32_t StandardMode(CDevice &camera) { return camera.Sensor().Chip().Row().automaticBlackLevel ? 1 : 0; }
@@ -35,7 +54,7 @@ void SetBlackLevel(CDevice &camera, uint32_t mode, uint32_t offset)
 
 void SetMode(CDevice &camera, uint32_t &mode)
 {
-    Require(mode <= automaticMode);
+    Require(mode <= VX_BLACK_LEVEL_AUTOMATIC);
     Require(mode == StandardMode(camera) || KindsOf(camera).switches, error::notSupported);
     SetBlackLevel(camera, mode, camera.Sensor().GetBlackLevel());
 }
@@ -52,7 +71,7 @@ void GetBlackLevelModes(CDevice &camera, uint32_t &modes)
     const BlackLevelKinds &kinds = KindsOf(camera);
     const bool hasOffset = kinds.offset == kinds.always ||
                            (kinds.offset == kinds.byHandOnly && !camera.Sensor().IsAutomaticBlackLevel());
-    modes = (kinds.switches ? automaticMode : 0) | (hasOffset ? offsetMode : 0);
+    modes = (kinds.switches ? VX_BLACK_LEVEL_AUTOMATIC : 0) | (hasOffset ? VX_BLACK_LEVEL_OFFSET : 0);
 }
 
 void GetDefaultMode(CDevice &camera, uint32_t &mode) { mode = StandardMode(camera); }
@@ -77,57 +96,40 @@ constexpr Command blackLevel[] = {
 int vx_SetHardwareGain(uint32_t handle, int32_t master, int32_t red, int32_t green, int32_t blue)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
-        constexpr int current = 0x8000, standard = 0x8004, automaticMaster = 0x8800;
+        constexpr int current = VX_GAIN_ASK, standard = VX_GAIN_ASK_DEFAULT, automaticMaster = 0x8800;
         if (master >= current && master < standard)
             return Value(camera.Sensor().GetHardwareGains().*channels[master - current]);
         if (master >= standard && master < standard + 4)
             return Value(camera.Sensor().Chip().StandardGains().*channels[master - standard]);
 
-        const int wishes[] = {master == automaticMaster ? keep : master, red, green, blue};
+        const int wishes[] = {master == automaticMaster ? VX_KEEP : master, red, green, blue};
         CSensorBase &sensor = Awake(camera);
-        Require(std::ranges::all_of(wishes, [](int wish) { return wish >= keep && wish <= mostGain; }));
+        Require(std::ranges::all_of(wishes, [](int wish) { return wish >= VX_KEEP && wish <= mostGain; }));
         const bool colors =
-            std::ranges::any_of(wishes + 1, wishes + 4, [](int wish) { return wish != keep; });
+            std::ranges::any_of(wishes + 1, wishes + 4, [](int wish) { return wish != VX_KEEP; });
         Require(!colors || sensor.Chip().IsColor(), error::notSupported);
         Require(master != automaticMaster, error::notSupported); // nobody regulates it
         Gains gains = sensor.GetHardwareGains();
         for (size_t channel = 0; channel < std::size(wishes); channel++)
-            if (wishes[channel] != keep) gains.*channels[channel] = wishes[channel];
+            if (wishes[channel] != VX_KEEP) gains.*channels[channel] = wishes[channel];
         sensor.SetHardwareGain(gains);
         return {};
     });
 }
 
+// The code of a failure would read as a factor.
 int vx_SetHWGainFactor(uint32_t handle, uint32_t mode, uint32_t value)
 {
-    return Call(__func__, handle, [=](CDevice &camera) -> Answer {
-        enum { ofCurrent, set, ofStandard, ofIndex };
-        const uint32_t first = 0x8000, question = (mode - first) / 4;
-        const int channel = static_cast<int>(mode % 4);
-        if (mode < first || question > ofIndex) return Value(-1);
-        if (question == ofCurrent)
-            return Value(FactorOf(camera, channel, camera.Sensor().GetHardwareGains().*channels[channel]));
-        if (question == ofStandard)
-            return Value(
-                FactorOf(camera, channel, camera.Sensor().Chip().StandardGains().*channels[channel]));
-        if (question == ofIndex) return Value(FactorOf(camera, channel, static_cast<int>(value)));
-
-        CSensorBase &sensor = Awake(camera);
-        const auto gain = sensor.FindGain(channel, value);
-        if (!gain) return Value(-1);
-        Gains gains = sensor.GetHardwareGains();
-        gains.*channels[channel] = *gain;
-        sensor.SetHardwareGain(gains);
-        return Value(FactorOf(camera, channel, *gain));
-    });
+    int factor = VX_FAILURE;
+    Call(__func__, handle, [&](CDevice &camera) { return Value(factor = GainFactor(camera, mode, value)); });
+    return factor;
 }
 
 int vx_SetGainBoost(uint32_t handle, uint32_t mode)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
-        constexpr uint32_t current = 0x8008, supported = 2;
-        if (mode == current) return Value(static_cast<int>(camera.Sensor().Get(Prop::GainBoost)));
-        if (mode == supported) return Value(camera.Sensor().Chip().Has(Prop::GainBoost));
+        if (mode == VX_GAIN_ASK_BOOST) return Value(static_cast<int>(camera.Sensor().Get(Prop::GainBoost)));
+        if (mode == VX_GAIN_ASK_BOOST_SUPPORTED) return Value(camera.Sensor().Chip().Has(Prop::GainBoost));
         Awake(camera).Set(Prop::GainBoost, mode);
         return {};
     });
@@ -146,23 +148,22 @@ int vx_SetBlCompensation(uint32_t handle, int32_t mode, int32_t offset, int32_t)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         const CSensorBase &sensor = camera.Sensor();
-        constexpr int offsetSettable = 0x20;
         const BlackLevelKinds &kinds = KindsOf(camera);
         switch (mode) {
-        case askCurrent:
+        case VX_ASK:
             return Value(sensor.IsAutomaticBlackLevel());
-        case 0x8001:
+        case VX_BLACK_LEVEL_ASK_OFFSET:
             return Value(sensor.GetBlackLevel());
-        case 0x8002:
+        case VX_BLACK_LEVEL_ASK_MODE_DEFAULT:
             return Value(static_cast<int>(StandardMode(camera)));
-        case 0x8003:
+        case VX_BLACK_LEVEL_ASK_OFFSET_DEFAULT:
             return Value(StandardOffset(camera));
-        case 0x8004:
-            return Value((kinds.offset == kinds.never ? 0 : offsetSettable) | kinds.switches);
+        case VX_BLACK_LEVEL_ASK_SUPPORTED:
+            return Value((kinds.offset == kinds.never ? 0 : VX_BLACK_LEVEL_OFFSET_SETTABLE) | kinds.switches);
         }
-        Require(mode >= keep && mode <= 1);
-        SetBlackLevel(camera, static_cast<uint32_t>(mode == keep ? sensor.IsAutomaticBlackLevel() : mode),
-                      static_cast<uint32_t>(offset == keep ? sensor.GetBlackLevel() : offset));
+        Require(mode >= VX_KEEP && mode <= 1);
+        SetBlackLevel(camera, static_cast<uint32_t>(mode == VX_KEEP ? sensor.IsAutomaticBlackLevel() : mode),
+                      static_cast<uint32_t>(offset == VX_KEEP ? sensor.GetBlackLevel() : offset));
         return {};
     });
 }

@@ -93,19 +93,19 @@ int vx_SetFlashDelay(uint32_t handle, uint32_t delay, uint32_t duration)
         const FlashOutput &flash = camera.capture.flash;
         const uint32_t least = flash.LeastDelay(), most = camera.capture.Facts().longestFlash;
         switch (static_cast<int32_t>(delay)) {
-        case VX_FLASH_GET_DELAY:
+        case VX_FLASH_ASK_DELAY:
             return Value(flash.GetTimes().delay);
-        case VX_FLASH_GET_DURATION:
+        case VX_FLASH_ASK_DURATION:
             return Value(static_cast<int>(flash.GetTimes().duration));
-        case VX_FLASH_GET_DELAY_MAX:
-        case VX_FLASH_GET_DURATION_MAX:
+        case VX_FLASH_ASK_DELAY_MAX:
+        case VX_FLASH_ASK_DURATION_MAX:
             return Value(static_cast<int>(most));
-        case VX_FLASH_GET_DELAY_MIN:
+        case VX_FLASH_ASK_DELAY_MIN:
             return Value(static_cast<int>(least));
-        case VX_FLASH_GET_DURATION_MIN:
+        case VX_FLASH_ASK_DURATION_MIN:
             return Value(FlashOutput::shortest);
-        case VX_FLASH_GET_DELAY_STEP:
-        case VX_FLASH_GET_DURATION_STEP:
+        case VX_FLASH_ASK_DELAY_STEP:
+        case VX_FLASH_ASK_DURATION_STEP:
             return Value(1);
         }
         Require(delay <= most);

@@ -43,14 +43,14 @@ int vx_Watchdog(uint32_t handle)               { return Refuse(__func__, handle)
 int vx_WatchdogTime(uint32_t handle)           { return Refuse(__func__, handle); }
 int vx_SetDisplaySize(uint32_t handle)         { return Call(__func__, handle, [](CDevice &) {}); }
 
-int vx_SetHue(uint32_t handle, uint32_t value)       { return OnlyQuery(__func__, handle, value == askCurrent, 0); }
-int vx_SetSyncLevel(uint32_t handle, uint32_t value) { return OnlyQuery(__func__, handle, value == askCurrent, 0); }
-int vx_ShowColorBars(uint32_t handle, uint32_t value){ return OnlyQuery(__func__, handle, value == askCurrent, 0); }
-int vx_SetVideoMode(uint32_t handle, uint32_t value) { return OnlyQuery(__func__, handle, value == askCurrent, 3); }
-int vx_SetVideoCrossbar(uint32_t handle, uint32_t value) { return OnlyQuery(__func__, handle, value & askCurrent, 0); }
+int vx_SetHue(uint32_t handle, uint32_t value)       { return OnlyQuery(__func__, handle, value == VX_ASK, 0); }
+int vx_SetSyncLevel(uint32_t handle, uint32_t value) { return OnlyQuery(__func__, handle, value == VX_ASK, 0); }
+int vx_ShowColorBars(uint32_t handle, uint32_t value){ return OnlyQuery(__func__, handle, value == VX_ASK, 0); }
+int vx_SetVideoMode(uint32_t handle, uint32_t value) { return OnlyQuery(__func__, handle, value == VX_ASK, 3); }
+int vx_SetVideoCrossbar(uint32_t handle, uint32_t value) { return OnlyQuery(__func__, handle, value & VX_ASK, 0); }
 int vx_SetVideoInput(uint32_t handle, uint32_t value)
 {
-    return OnlyQuery(__func__, handle, value == askCurrent || value == 0, 0);
+    return OnlyQuery(__func__, handle, value == VX_ASK || value == 0, 0);
 }
 int vx_SetScaler(uint32_t handle, float factor)
 {

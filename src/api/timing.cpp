@@ -7,8 +7,6 @@ namespace {
 using namespace api;
 using sensor::Clocks;
 
-constexpr uint32_t askStandard = 0x8001;
-
 // All clocks that the sensor offers at present. With a step, the last one may lie above the range.
 std::vector<uint32_t> ListClocks(CDevice &camera)
 {
@@ -61,10 +59,9 @@ int vx_SetPixelClock(uint32_t handle, uint32_t value)
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         LogValue(static_cast<int>(value));
         const sensor::Sensor &chip = camera.Sensor().Chip();
-        constexpr uint32_t step = 0x8005;
-        if (value == askCurrent) return Value(static_cast<int>(chip.PixelClock()));
-        if (value == askStandard) return Value(static_cast<int>(chip.PixelClocks().standard));
-        if (value == step) return Value(static_cast<int>(chip.PixelClocks().step));
+        if (value == VX_ASK) return Value(static_cast<int>(chip.PixelClock()));
+        if (value == VX_PIXEL_CLOCK_ASK_DEFAULT) return Value(static_cast<int>(chip.PixelClocks().standard));
+        if (value == VX_PIXEL_CLOCK_ASK_STEP) return Value(static_cast<int>(chip.PixelClocks().step));
         Awake(camera).SetPixelClock(value);
         return {};
     });
@@ -84,9 +81,10 @@ int vx_SetFrameRate(uint32_t handle, double framesPerSecond, double *result)
     return Call(__func__, handle, [=](CDevice &camera) {
         CSensorBase &sensor = camera.Sensor();
         const double rate = sensor.GetFrameRate();
-        if (framesPerSecond == askCurrent || framesPerSecond == askStandard) {
+        const bool current = framesPerSecond == double{VX_ASK};
+        if (current || framesPerSecond == double{VX_FRAME_RATE_ASK_DEFAULT}) {
             CheckPointer(result, error::unspecified);
-            *result = framesPerSecond == askCurrent ? rate : sensor.Chip().DefaultFrameRate();
+            *result = current ? rate : sensor.Chip().DefaultFrameRate();
             return;
         }
         Awake(camera);

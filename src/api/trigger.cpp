@@ -5,8 +5,6 @@ namespace {
 
 using namespace api;
 
-constexpr uint32_t askModes = 0x8001, askLeast = 0x8001, askMost = 0x8002, askStep = 0x8003;
-
 // Partial readouts follow each other at the pace of the plain signal.
 void CheckWholeFrames(CDevice &camera)
 {
@@ -130,8 +128,9 @@ int vx_SetExternalTrigger(uint32_t handle, int32_t mode)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         const uint32_t before = camera.capture.GetTriggerMode();
-        if (mode == askCurrent) return Value(ToldTriggerMode(before));
-        if (mode == askModes) return Value(static_cast<int>(camera.Sensor().GetSupportedTriggerModes()));
+        if (mode == VX_ASK) return Value(ToldTriggerMode(before));
+        if (mode == VX_TRIGGER_ASK_SUPPORTED)
+            return Value(static_cast<int>(camera.Sensor().GetSupportedTriggerModes()));
         camera.capture.SetTriggerMode(static_cast<uint32_t>(mode));
         ChangeOrUndo([&] { camera.Sensor().SetTrigger(camera.capture.IsTriggerModeSet()); },
                      [&] { camera.capture.SetTriggerMode(before); });
@@ -158,13 +157,13 @@ int vx_SetTriggerDelay(uint32_t handle, uint32_t delay)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         switch (delay) {
-        case askCurrent:
+        case VX_ASK:
             return Value(static_cast<int>(camera.capture.GetTriggerDelay()));
-        case askLeast:
+        case VX_TRIGGER_ASK_DELAY_MIN:
             return Value(CCaptureEngine::shortestDelay);
-        case askMost:
+        case VX_TRIGGER_ASK_DELAY_MAX:
             return Value(CCaptureEngine::longestDelay);
-        case askStep:
+        case VX_TRIGGER_ASK_DELAY_STEP:
             return Value(1);
         }
         camera.capture.SetTriggerDelay(delay);
@@ -176,7 +175,7 @@ int vx_SetTriggerCounter(uint32_t handle, uint32_t value)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         TriggerInput &input = camera.capture.triggerInput;
-        if (value == askCurrent) return Value(static_cast<int>(input.ReadCounter()));
+        if (value == VX_ASK) return Value(static_cast<int>(input.ReadCounter()));
         input.ResetCounter();
         return {};
     });
@@ -184,8 +183,11 @@ int vx_SetTriggerCounter(uint32_t handle, uint32_t value)
 
 int vx_TriggerDebounce(uint32_t handle, uint32_t command, void *parameter, uint32_t size)
 {
-    return Call(__func__, handle,
-                [=](CDevice &camera) { RunCommand(debounceCommands, {}, camera, command, parameter, size); });
+    return Call(__func__, handle, [=](CDevice &camera) {
+        Require(parameter && size == sizeof(uint32_t));
+        if (command <= VX_DEBOUNCE_GET_DELAY_DEFAULT)
+            RunCommand(debounceCommands, {}, camera, command, parameter, size);
+    });
 }
 
 int vx_SetGlobalShutter(uint32_t handle, uint32_t mode)
@@ -193,8 +195,8 @@ int vx_SetGlobalShutter(uint32_t handle, uint32_t mode)
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         constexpr auto prop = sensor::Prop::GlobalShutter;
         const bool supported = camera.Sensor().Chip().Has(prop);
-        if (mode == VX_GLOBAL_SHUTTER_GET_SUPPORTED) return Value(supported);
-        if (mode == VX_GLOBAL_SHUTTER_GET)
+        if (mode == VX_GLOBAL_SHUTTER_ASK_SUPPORTED) return Value(supported);
+        if (mode == VX_GLOBAL_SHUTTER_ASK)
             return Value(supported ? static_cast<int>(camera.Sensor().Get(prop))
                                    : error::notSupportedByCamera);
         Require(!camera.Sensor().IsStandby(), error::standby);

@@ -13,8 +13,3 @@ inline Rect RectOf(int left, int top, int width, int height)
 {
     return {left, top, left + width - 1, top + height - 1};
 }
-
-// Mirroring, as applications and drivers number it.
-namespace effect {
-inline constexpr uint32_t upDown = 0x08, leftRight = 0x40;
-}

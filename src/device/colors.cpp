@@ -35,7 +35,7 @@ void CDevice::FollowColorMode()
 {
     const renderer::ColorModeList::Entry &selected = colorModes->Selected();
     const uint32_t colorMode = selected.mode.number, converter = selected.current;
-    if (const auto mode = renderer::converter::BayerModeOf(converter)) engine.SetBayerConversionMode(*mode);
+    if (const auto mode = renderer::BayerModeOf(converter)) engine.SetBayerConversionMode(*mode);
     if (colorMode == capture.GetColorMode() && converter == capture.GetConverter()) return;
     CheckColorModeMayChange();
     capture.SetColorMode(colorMode, converter);
@@ -75,7 +75,7 @@ void CDevice::FollowColorCorrection()
     constexpr uint32_t feature = 8, on = 16, off = 0;
     if (!owner->Facts().Has(feature)) return;
 
-    const bool byCamera = capture.GetConverter() == renderer::converter::camera &&
+    const bool byCamera = capture.GetConverter() == VX_CONVERTER_HARDWARE &&
                           formats::LayoutOf(capture.GetColorMode()).family != formats::PixelLayout::Grey;
     std::array<uint32_t, 10> words{1};
     for (size_t i = 0; i < matrix.size(); i++)

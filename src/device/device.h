@@ -58,7 +58,7 @@ public:
     // Colours (colors.cpp). Refused in standby and while capture runs. The converter is the one that is
     // selected for the mode.
     void SetColorMode(uint32_t colorMode);
-    // Refused the same way. ColorModeList::all: for every mode that offers it.
+    // Refused the same way. VX_COLOR_MODE_ALL: for every mode that offers it.
     void SetColorConverter(uint32_t colorMode, uint32_t converter);
     const renderer::ColorModeList &GetColorModes() const;
     // The camera corrects colours itself when it can and makes the colour mode itself, else the conversion

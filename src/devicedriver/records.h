@@ -344,7 +344,7 @@ struct ImageGeometry {
     uint32_t width = 0, height = 0; // of the image in a slot
     uint32_t imageBytes = 0;        // with the trailer
     uint32_t pitch = 0;
-    uint32_t mirror = 0; // 0x08 up-down, 0x40 left-right
+    uint32_t mirror = 0; // VX_MIRROR_...
     uint32_t columnOffset = 0;
     uint32_t reserved = 0;
     uint32_t color = 0;

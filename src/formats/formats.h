@@ -1,6 +1,7 @@
 // The two vocabularies of image formats. A colour mode is what the application asks for; a pixel type is what
 // a camera sends. Both are rows of constant tables; everything that depends on a format is a column.
 #pragma once
+#include "vexo.h"
 #include <cstddef>
 #include <cstdint>
 #include <optional>
@@ -8,7 +9,7 @@
 
 namespace formats {
 
-enum class ColorKind : uint8_t { Mono = 1, Bayer = 2, YCbCr = 4 }; // of a sensor
+enum class ColorKind : uint8_t { Mono = VX_SENSOR_MONO, Bayer = VX_SENSOR_BAYER, YCbCr = VX_SENSOR_YCBCR };
 
 // What a camera sends. The numbers are those of the drivers' records.
 enum class PixelType : uint32_t {
@@ -84,7 +85,7 @@ enum class PixelType : uint32_t {
 
 struct PixelTypeInfo {
     const char *name;
-    uint16_t colorMode;   // that it carries unconverted; 65535: none
+    uint16_t colorMode;   // that it carries unconverted; VX_COLOR_MODE_ALL: none
     uint8_t bitsPerPixel; // in memory; 0 for packed groups
     uint8_t groupBytes;   // of a group of pixels, with fill bytes
     uint8_t groupPixels;  // 1, or more when pixels are packed; 0: no size is known
@@ -95,12 +96,11 @@ struct PixelTypeInfo {
 // Null for anything that is no pixel type.
 const PixelTypeInfo *Find(PixelType type);
 
-// Bits of a colour mode beside its format number in the low seven bits.
-inline constexpr uint32_t redFirst = 0x80, planar = 0x2000;
+// A colour mode without its bits VX_CM_RGB_ORDER and VX_CM_PLANAR.
 constexpr uint32_t FormatOf(uint32_t colorMode) { return colorMode & 0x7F; }
 
 // How a pixel of a colour mode lies in memory. Samples are little-endian; several components in one element
-// begin at its lowest bit. The components are blue, green, red and filling, with redFirst red, green, blue.
+// begin at its lowest bit. The components are blue, green, red and filling, in RGB order red first.
 struct PixelLayout {
     enum Family : uint8_t { None, Grey, Color, YCbCr, Jpeg };
     Family family = None;
@@ -120,20 +120,42 @@ struct PixelLayout {
         return ((1U << bits[component]) - 1) << shift;
     }
 };
-// Family None for an unknown format. Planar images have the layout of the packed ones, spread over planes.
-const PixelLayout &LayoutOf(uint32_t colorMode);
 
-// One of the colour modes that an application can ask for.
+// All that is known of a colour mode.
 struct ColorMode {
-    uint16_t number;
-    uint8_t formatCode;    // in the records that describe an image memory
-    uint16_t settingsByte; // of the stored settings record: its converter; 0: none
-    const char *name;      // in parameter files
+    enum Trait : uint8_t {
+        colorless = 1,     // grey, though its layout could hold colours
+        decoded = 2,       // is made of compressed frames, too
+        ofYCbCrCamera = 4, // cameras that make the colours may send it
+        notOnTalvo = 8,    // cameras of that interface have no converter for it
+        byConvert = 16,    // vx_Convert makes it
+        byConvertImage = 32,
+        hasHistogram = 64,
+    };
+    uint16_t number = VX_COLOR_MODE_ALL;
+    PixelLayout layout = {};    // of planar images: spread over their planes
+    uint8_t sourceBits = 0;     // of the samples that the library makes it of; 0: it can't
+    uint8_t converters = 0;     // that are offered for a Bayer pattern; 0: only the camera is
+    uint8_t formatCode = 0;     // in the records that describe an image memory
+    uint16_t settingsByte = 0;  // of the stored settings record: its converter; 0: none
+    const char *name = nullptr; // in parameter files
+    uint8_t traits = 0;
+
+    constexpr bool Is(Trait trait) const { return traits & trait; }
+    // Of the raw samples that it is made of, or holds.
+    constexpr int SampleBits() const { return sourceBits ? sourceBits : layout.bits[0]; }
 };
+// Those that a camera can be asked for.
 std::span<const ColorMode> ColorModes();
+// Without a row of its own a colour mode has that of its format, or else an empty one.
+const ColorMode &ModeOf(uint32_t colorMode);
+inline const PixelLayout &LayoutOf(uint32_t colorMode) { return ModeOf(colorMode).layout; }
 
 // 0 for a colour mode that has none.
 int FormatCodeOf(uint32_t colorMode);
+
+// A sensor's own samples of 8, 10, 12 or 16 bits.
+PixelType RawType(bool colorSensor, int bits);
 
 // The pixel type by which a colour mode travels unconverted. Packed: three 10-bit pixels in 32 bits.
 std::optional<PixelType> ColorModeToPixelType(uint32_t colorMode, bool colorSensor, bool packed10 = false);

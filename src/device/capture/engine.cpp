@@ -234,8 +234,8 @@ void CCaptureEngine::SetPicture(const Rect &area, const Rect &sent, uint32_t boa
 void CCaptureEngine::SetMirror(uint32_t effects)
 {
     const FrameThread::Still still(frames);
-    frames.delivery.conversion.flip = effects & effect::upDown;
-    frames.delivery.conversion.mirror = effects & effect::leftRight;
+    frames.delivery.conversion.flip = effects & VX_MIRROR_UP_DOWN;
+    frames.delivery.conversion.mirror = effects & VX_MIRROR_LEFT_RIGHT;
 }
 
 void CCaptureEngine::SetColorMode(uint32_t colorMode, uint32_t converter)
@@ -276,8 +276,8 @@ void CCaptureEngine::DescribeFrames(FrameThread::Delivery &delivery) const
     delivery.imageBytes = pool.ImageBytes() - facts.TrailerBytes();
     delivery.trailer = facts.fullRateLink;
     delivery.sequencerTrailer = facts.sequencerTrailer;
-    delivery.conversionFlags = TrailerFlags(
-        picture.pixelType, facts.sequencerTrailer && picture.converter == renderer::converter::camera);
+    delivery.conversionFlags =
+        TrailerFlags(picture.pixelType, facts.sequencerTrailer && picture.converter == VX_CONVERTER_HARDWARE);
     auto &conversion = delivery.conversion;
     conversion.sourcePitch = pool.Pitch();
     conversion.pixelType = picture.pixelType;
@@ -286,7 +286,7 @@ void CCaptureEngine::DescribeFrames(FrameThread::Delivery &delivery) const
     conversion.colorMode = picture.colorMode;
     conversion.lateLines = facts.lateLines;
     // A picture that is only copied is done before helpers have woken up.
-    conversion.parallel = picture.converter != renderer::converter::camera;
+    conversion.parallel = picture.converter != VX_CONVERTER_HARDWARE;
 }
 
 // Cuts the memory for raw frames to the picture and tells the driver and the frame thread about it.

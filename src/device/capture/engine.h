@@ -131,7 +131,7 @@ private:
 
     struct Picture {
         Rect area; // empty: the whole sensor
-        uint32_t colorMode = 1, converter = 1;
+        uint32_t colorMode = VX_CM_BGR8_PACKED, converter = VX_CONVERTER_MONO;
         formats::PixelType pixelType = formats::PixelType::Invalid;
     };
 

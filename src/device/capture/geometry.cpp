@@ -26,29 +26,16 @@ uint32_t Factor(uint32_t modeBits, Direction direction, uint32_t largest)
     return 0;
 }
 
-// Sample depth that the software conversion of a colour mode starts from.
-int DepthFor(uint32_t colorMode)
-{
-    if (colorMode == 34 || colorMode == 35 || colorMode == 163) return 10;
-    const bool twelve = colorMode == 25 || colorMode == 26 || colorMode == 28 || (colorMode & 30) == 30;
-    return twelve ? 12 : 8;
-}
-
+// What the library makes a colour mode of.
 PixelType SoftwareSource(uint32_t colorMode, uint32_t converter, ColorKind sensor)
 {
-    const int depth = DepthFor(colorMode);
-    switch (sensor) {
-    case ColorKind::Bayer:
-        return depth == 12 ? PixelType::BayerRG12 : depth == 10 ? PixelType::BayerRG10 : PixelType::BayerRG8;
-    case ColorKind::YCbCr:
-        return converter == renderer::converter::jpeg ? PixelType::JPEG
-               : colorMode == 6 || colorMode == 11    ? PixelType::BayerRG8
-               : colorMode == 33                      ? PixelType::BayerRG10
-                                                      : PixelType::YCbCr422_8;
-    default:
-        if (colorMode == 28) return PixelType::Raw16;
-        return depth == 12 ? PixelType::Raw12 : depth == 10 ? PixelType::Raw10 : PixelType::Raw8;
-    }
+    if (converter == VX_CONVERTER_JPEG && sensor == ColorKind::YCbCr) return PixelType::JPEG;
+    const formats::ColorMode &mode = formats::ModeOf(colorMode);
+    Require(mode.sourceBits != 0 || mode.layout.raw, error::invalidColorFormat);
+    if (sensor == ColorKind::YCbCr && mode.layout.family != formats::PixelLayout::Grey)
+        return PixelType::YCbCr422_8;
+    if (sensor == ColorKind::Mono && colorMode == VX_CM_MONO16) return PixelType::Raw16;
+    return formats::RawType(sensor != ColorKind::Mono, mode.SampleBits());
 }
 
 } // namespace
@@ -72,7 +59,7 @@ PixelType TransferType(uint32_t colorMode, uint32_t converter, ColorKind sensor,
                        uint8_t boardType)
 {
     PixelType type;
-    if (converter == renderer::converter::camera) {
+    if (converter == VX_CONVERTER_HARDWARE) {
         const auto own = formats::ColorModeToPixelType(colorMode, sensor != ColorKind::Mono);
         Require(own.has_value(), error::invalidPixelFormat);
         type = *own;

@@ -35,17 +35,17 @@ void Count(const Image &image, const formats::PixelLayout &layout, int index, Co
 
 void ComputeImageHistogram(const Image &image, uint32_t colorMode, uint32_t *histogram)
 {
-    constexpr uint32_t bayer = 11, formats[] = {0, 1, 2, 3, 6, bayer, 24, 25, 26, 28, 30, 34, 35};
+    const formats::ColorMode &mode = formats::ModeOf(colorMode);
+    Require(mode.Is(mode.hasHistogram), error::invalidColorFormat);
     const uint32_t format = formats::FormatOf(colorMode);
-    Require(std::ranges::count(formats, format) != 0, error::invalidColorFormat);
-    const auto &layout = formats::LayoutOf(colorMode);
+    const formats::PixelLayout &layout = mode.layout;
     const bool grey = layout.Components() == 1;
     Require(image.bitsPerPixel == 8 * layout.Bytes() || (grey && image.bitsPerPixel == layout.bits[0]));
 
     auto *counts = reinterpret_cast<Counts *>(histogram);
-    std::fill_n(histogram, format == 6 ? 256 : 256 * blocks, 0);
-    if (format == bayer) return CountBayer(image, counts);
+    std::fill_n(histogram, format == VX_CM_MONO8 ? 256 : 256 * blocks, 0);
+    if (format == VX_CM_SENSOR_RAW8) return CountBayer(image, counts);
     if (grey) return Count(image, layout, 0, counts[0]);
-    const bool redFirst = colorMode & formats::redFirst;
+    const bool redFirst = colorMode & VX_CM_RGB_ORDER;
     for (int i = 0; i < blocks; i++) Count(image, layout, i, counts[redFirst ? red - i : i]);
 }

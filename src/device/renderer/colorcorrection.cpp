@@ -6,7 +6,8 @@
 namespace renderer {
 namespace {
 
-constexpr uint32_t kinds = 0x27;
+constexpr uint32_t kinds =
+    VX_COLOR_CORRECTION_1 | VX_COLOR_CORRECTION_2 | VX_COLOR_CORRECTION_3 | VX_COLOR_CORRECTION_OWN;
 
 Matrix operator*(const Matrix &a, const Matrix &b)
 {
@@ -52,20 +53,22 @@ bool InRange(double value, double max) { return value >= 0 && value <= max; }
 void ColorCorrection::SetPresets(uint32_t modes, std::span<const Matrix, 3> matrices)
 {
     std::ranges::copy(matrices, presets);
-    supported = modes ? modes | own : 0;
+    supported = modes ? modes | VX_COLOR_CORRECTION_OWN : 0;
 }
 
 void ColorCorrection::SetMode(uint32_t wanted, const double *parameter)
 {
     const uint32_t kind = wanted & kinds;
-    Require(wanted < 0x400 && (kind & ~supported) == 0, error::unspecified);
-    Require(!(wanted & withFactor && wanted & withMatrix));
-    Require(parameter || !(wanted & (withFactor | withMatrix)));
+    const bool withFactor = wanted & VX_COLOR_CORRECTION_WITH_FACTOR;
+    const bool withMatrix = wanted & VX_COLOR_CORRECTION_WITH_MATRIX;
+    Require(wanted < 2 * VX_COLOR_CORRECTION_WITH_MATRIX && (kind & ~supported) == 0, error::unspecified);
+    Require(!(wanted & VX_COLOR_CORRECTION_ALTERNATIVE), error::unspecified); // no sensor here has one
+    Require(!(withFactor && withMatrix) && (parameter || !(withFactor || withMatrix)));
     Settings next = settings;
-    if (wanted & withMatrix) std::copy_n(parameter, next.ownMatrix.size(), next.ownMatrix.begin());
-    if (kind != next.mode) next.factor = 1;
-    if (wanted & withFactor) next.factor = *parameter;
-    next.mode = kind;
+    if (withMatrix) std::copy_n(parameter, next.ownMatrix.size(), next.ownMatrix.begin());
+    if (!withMatrix || kind != VX_COLOR_CORRECTION_OFF) next.mode = kind;
+    if (next.mode != settings.mode) next.factor = 1;
+    if (withFactor) next.factor = *parameter;
     Apply(next);
 }
 
@@ -90,13 +93,13 @@ void ColorCorrection::Apply(const Settings &next)
 Matrix ColorCorrection::MatrixOf(uint32_t kind) const
 {
     switch (kind & kinds) {
-    case first:
+    case VX_COLOR_CORRECTION_1:
         return presets[0];
-    case second:
+    case VX_COLOR_CORRECTION_2:
         return presets[1];
-    case third:
+    case VX_COLOR_CORRECTION_3:
         return presets[2];
-    case own:
+    case VX_COLOR_CORRECTION_OWN:
         return settings.ownMatrix;
     }
     return identity;

@@ -2,6 +2,7 @@
 // weakened by a factor, with a saturation.
 #pragma once
 #include "device/renderer/tables.h"
+#include "vexo.h"
 #include <cstdint>
 #include <span>
 
@@ -9,20 +10,16 @@ namespace renderer {
 
 class ColorCorrection {
 public:
-    // Modes of applications: one of these, none for off, and what comes with it.
-    static constexpr uint32_t first = 1, second = 2, third = 4, own = 0x20, withFactor = 0x100,
-                              withMatrix = 0x200;
-
     // The sensor's matrices, and the modes that it offers.
     void SetPresets(uint32_t modes, std::span<const Matrix, 3> matrices);
     uint32_t GetSupported() const { return supported; } // 0: the camera has no colours to correct
 
-    // The parameter is the factor (one number) or the own matrix (nine), as the mode says. Fails with -1 for
-    // a mode that isn't offered.
+    // The parameter is the factor (one number) or the own matrix (nine), as the mode says. A matrix that
+    // comes alone is kept for later. Fails with unspecified for a mode that isn't offered.
     void SetMode(uint32_t mode, const double *parameter = nullptr);
     uint32_t GetMode() const
     {
-        return settings.mode | (settings.mode && settings.factor != 1 ? withFactor : 0);
+        return settings.mode | (settings.mode && settings.factor != 1 ? VX_COLOR_CORRECTION_WITH_FACTOR : 0);
     }
     double GetFactor() const { return settings.factor; }
     void SetSaturation(double u, double v); // 0 to 2; 1: as it is

@@ -7,111 +7,77 @@
 namespace renderer {
 namespace {
 
-struct Converters {
-    uint16_t supported = 0, standard = 0;
+struct Offer {
+    uint32_t supported = 0, standard = 0; // converters, beside the camera's own
 };
-constexpr Converters nothing, mono{1, 1}, halfPixel{2, 2}, bayer{6, 2}, camera{0, 8};
+constexpr Offer byCamera{0, VX_CONVERTER_HARDWARE}, mono{VX_CONVERTER_MONO, VX_CONVERTER_MONO},
+    monoOrJpeg{VX_CONVERTER_MONO | VX_CONVERTER_JPEG, VX_CONVERTER_JPEG};
 
-// What the camera has to offer for the second choice of a cell.
-enum class When : uint8_t { Never, Jpeg, Raw10, Raw12, Raw12NotTalvo };
+struct Camera {
+    uint64_t formatMask;
+    ColorKind kind;
+    bool talvo;
 
-struct Cell {
-    Converters usual;
-    When when = When::Never;
-    Converters then = {};
+    bool Sends(std::optional<PixelType> type) const { return type && (formatMask & Find(*type)->Mask()); }
+    bool IsColor() const { return kind != ColorKind::Mono; }
 };
 
-// clang-format off
-constexpr struct Row {
-    uint16_t colorMode;
-    Cell mono, bayer, ycbcr;
-    bool notTalvo = false; // cameras of that interface have no converter for it
-} rows[] = {
-    {0,    {mono, When::Jpeg, {257, 256}}, {bayer}, {mono, When::Jpeg, {257, 256}}},
-    {1,    {mono, When::Jpeg, {257, 256}}, {{22, 2}, When::Jpeg, {278, 2}}, {mono, When::Jpeg, {257, 256}}},
-    {2,    {mono},   {halfPixel}, {camera}, true},
-    {3,    {mono},   {halfPixel}, {camera}, true},
-    {6,    {mono},   {bayer},     {camera}},
-    {7,    {mono},   {halfPixel}, {}},
-    {11,   {camera}, {camera},    {camera}},
-    {12,   {mono},   {bayer},     {camera, When::Jpeg, {0, 256}}, true},
-    {13,   {mono},   {bayer},     {}},
-    {14,   {mono},   {halfPixel}, {}},
-    {23,   {},       {},          {camera, When::Jpeg, {256, 256}}, true},
-    {24,   {camera}, {camera},    {}},
-    {25,   {camera, When::Raw12NotTalvo, mono}, {camera, When::Raw12NotTalvo, bayer}, {}},
-    {26,   {camera, When::Raw12, mono}, {camera, When::Raw12, bayer}, {}},
-    {27,   {camera}, {camera},    {}},
-    {28,   {camera, When::Raw12, mono}, {camera, When::Raw12, bayer}, {}},
-    {29,   {camera}, {camera},    {}},
-    {30,   {camera, When::Raw12, mono}, {camera, When::Raw12, bayer}, {}},
-    {31,   {camera, When::Raw12, mono}, {camera, When::Raw12, bayer}, {}},
-    {32,   {},       {},          {nothing, When::Jpeg, {0, 256}}},
-    {33,   {camera}, {camera},    {camera}},
-    {34,   {camera, When::Raw10, mono}, {camera, When::Raw10, bayer}, {}},
-    {35,   {camera, When::Raw10, mono}, {camera, When::Raw10, bayer}, {}},
-    {128,  {mono},   {bayer},     {}},
-    {129,  {mono},   {bayer},     {}},
-    {152,  {camera}, {camera},    {}},
-    {153,  {camera}, {camera},    {}},
-    {158,  {camera, When::Raw12, mono}, {camera, When::Raw12, bayer}, {}},
-    {159,  {camera, When::Raw12, mono}, {camera, When::Raw12, bayer}, {}},
-    {163,  {camera, When::Raw10, mono}, {camera, When::Raw10, bayer}, {}},
-    {8321, {mono},   {bayer},     {}, true},
-};
-// clang-format on
+Offer OfferOfYCbCr(const Camera &camera, const ColorMode &mode)
+{
+    const bool jpeg = camera.Sends(PixelType::JPEG);
+    if (mode.Is(ColorMode::decoded)) return jpeg ? monoOrJpeg : mono;
+    if (!mode.Is(ColorMode::ofYCbCrCamera)) return {};
+    if (mode.number == VX_CM_JPEG) return jpeg ? Offer{0, VX_CONVERTER_JPEG} : Offer{};
+    if (!jpeg || mode.layout.family != PixelLayout::YCbCr) return byCamera;
+    return {mode.number == VX_CM_CBYCRY_PACKED ? uint32_t{VX_CONVERTER_JPEG} : 0, VX_CONVERTER_JPEG};
+}
 
-constexpr bool IsConverter(uint32_t word) { return std::has_single_bit(word) && word <= 256 && word != 128; }
+Offer OfferOf(const Camera &camera, const ColorMode &mode)
+{
+    if (camera.talvo && mode.Is(ColorMode::notOnTalvo)) return {};
+    if (camera.kind == ColorKind::YCbCr) return OfferOfYCbCr(camera, mode);
+    if (mode.number == VX_CM_CBYCRY_PACKED || mode.number == VX_CM_JPEG) return {};
+
+    const bool hasSamples = mode.sourceBits <= 8 || camera.Sends(RawType(camera.IsColor(), mode.sourceBits));
+    if (!mode.converters || !hasSamples || (camera.talvo && mode.number == VX_CM_BGR10_PACKED))
+        return byCamera;
+    const bool jpeg = mode.Is(ColorMode::decoded) && camera.Sends(PixelType::JPEG);
+    if (!camera.IsColor()) return jpeg ? monoOrJpeg : mono;
+    Offer offer{mode.converters, VX_CONVERTER_NORMAL};
+    if (jpeg && mode.number == VX_CM_BGR8_PACKED) offer.supported |= VX_CONVERTER_JPEG;
+    return offer;
+}
+
+constexpr bool IsConverter(uint32_t word)
+{
+    return std::has_single_bit(word) && word <= VX_CONVERTER_JPEG && word != 128;
+}
 
 } // namespace
 
-std::optional<uint32_t> converter::BayerModeOf(uint32_t converter)
+std::optional<uint32_t> BayerModeOf(uint32_t converter)
 {
     switch (converter) {
-    case simple:
-    case halfPixel:
-        return 1;
-    case gradient:
-        return 2;
-    case cell:
-        return 4;
+    case VX_CONVERTER_MONO:
+    case VX_CONVERTER_NORMAL:
+        return VX_BAYER_NORMAL;
+    case VX_CONVERTER_BEST:
+        return VX_BAYER_BEST;
+    case VX_CONVERTER_NEIGHBOURS:
+        return VX_BAYER_NEIGHBOURS;
     }
     return {};
 }
 
 ColorModeList::ColorModeList(uint64_t formatMask, ColorKind kind, uint8_t boardType)
 {
-    const bool color = kind != ColorKind::Mono,
-               isTalvo = devicedriver::InterfaceOf(boardType) == devicedriver::interface::talvo;
-    const auto sends = [&](uint32_t colorMode) {
-        const auto type = ColorModeToPixelType(colorMode, color);
-        return type && (formatMask & formats::Find(*type)->Mask()) != 0;
-    };
-    const auto holds = [&](When when) {
-        switch (when) {
-        case When::Never:
-            return false;
-        case When::Jpeg:
-            return sends(32);
-        case When::Raw10:
-            return sends(33);
-        case When::Raw12:
-            return sends(27);
-        case When::Raw12NotTalvo:
-            return sends(27) && !isTalvo;
-        }
-        return false;
-    };
+    const Camera camera{formatMask, kind,
+                        devicedriver::InterfaceOf(boardType) == devicedriver::interface::talvo};
     for (const ColorMode &mode : ColorModes()) {
-        const Row &row = *std::ranges::find(rows, mode.number, &Row::colorMode);
-        const Cell &cell = kind == ColorKind::Mono    ? row.mono
-                           : kind == ColorKind::Bayer ? row.bayer
-                                                      : row.ycbcr;
-        const Converters offered = row.notTalvo && isTalvo ? nothing
-                                   : holds(cell.when)      ? cell.then
-                                                           : cell.usual;
-        const uint32_t supported = offered.supported | (sends(mode.number) ? converter::camera : 0);
-        entries.push_back({mode, supported, offered.standard, offered.standard});
+        Offer offer = OfferOf(camera, mode);
+        if (camera.Sends(ColorModeToPixelType(mode.number, camera.IsColor())))
+            offer.supported |= VX_CONVERTER_HARDWARE;
+        entries.push_back({mode, offer.supported, offer.standard, offer.standard});
     }
 }
 
@@ -124,10 +90,12 @@ const ColorModeList::Entry &ColorModeList::Find(uint32_t colorMode) const
 
 void ColorModeList::SelectConverter(uint32_t colorMode, uint32_t converter)
 {
-    if (colorMode != all) Require(Find(colorMode).supported & converter, error::pixelFormatNotSupported);
+    if (colorMode != VX_COLOR_MODE_ALL)
+        Require(Find(colorMode).supported & converter, error::pixelFormatNotSupported);
     if (!IsConverter(converter)) return;
     for (Entry &entry : entries)
-        if ((colorMode == all || entry.mode.number == colorMode) && (entry.supported & converter) != 0)
+        if ((colorMode == VX_COLOR_MODE_ALL || entry.mode.number == colorMode) &&
+            (entry.supported & converter) != 0)
             entry.current = converter;
 }
 

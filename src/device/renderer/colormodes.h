@@ -10,12 +10,8 @@ namespace renderer {
 
 using namespace formats; // the renderer speaks of little else
 
-// A converter is one bit of a word.
-namespace converter {
-inline constexpr uint32_t simple = 1, halfPixel = 2, gradient = 4, camera = 8, cell = 16, jpeg = 256;
 // The Bayer mode of the conversion that a converter stands for; none when it needs no such conversion.
 std::optional<uint32_t> BayerModeOf(uint32_t converter);
-} // namespace converter
 
 class ColorModeList {
 public:
@@ -23,7 +19,6 @@ public:
         ColorMode mode;
         uint32_t supported, standard, current; // converters
     };
-    static constexpr uint32_t all = 65535; // instead of a colour mode
 
     // The format mask tells what the camera can send (PixelTypeInfo::Mask), the board type's upper four bits
     // its interface.
@@ -31,7 +26,8 @@ public:
 
     // Fails with 545 for a colour mode that is not in the list.
     const Entry &Find(uint32_t colorMode) const;
-    // Fails with 590 when the colour mode does not offer the converter. All: wherever it is offered.
+    // Fails with 590 when the colour mode does not offer the converter. VX_COLOR_MODE_ALL: wherever it is
+    // offered.
     void SelectConverter(uint32_t colorMode, uint32_t converter);
     void SelectColorMode(uint32_t colorMode) { selected = Find(colorMode).mode.number; }
     const Entry &Selected() const { return Find(selected); }

@@ -14,7 +14,7 @@ EdgeJob JobOf(uint32_t colorMode, int width, int strength)
                exact = static_cast<uint16_t>(std::min((65535 + strength) / strength, 65535));
     const uint16_t ofBytes = std::has_single_bit(static_cast<unsigned>(strength)) ? exact : darkening;
     const PixelLayout &layout = LayoutOf(colorMode);
-    const int elements = colorMode & planar ? 1 : layout.elements;
+    const int elements = colorMode & VX_CM_PLANAR ? 1 : layout.elements;
     EdgeJob job{.elementBytes = layout.elementBytes,
                 .distance = elements,
                 .end = elements * (width - 1),
@@ -30,7 +30,7 @@ EdgeJob JobOf(uint32_t colorMode, int width, int strength)
         job.end = std::min((width - 2) / 8 * 8, width - (width % 8 ? 4 : 8));
         job.firstBit = 8;
         job.factor = ofBytes;
-    } else if (layout.elementBytes == 1 && !(colorMode & planar)) { // in groups of eight bytes
+    } else if (layout.elementBytes == 1 && !(colorMode & VX_CM_PLANAR)) { // in groups of eight bytes
         job.end = elements + elements * (width - 2) / 8 * 8;
         job.factor = ofBytes;
     }
@@ -42,7 +42,7 @@ EdgeJob JobOf(uint32_t colorMode, int width, int strength)
 void EdgeEnhancement::Apply(const Picture &picture, int strength, const Level &level, Strips &strips)
 {
     if (picture.width < 3 || picture.height < 3) return;
-    if (!(picture.colorMode & planar)) return SharpenPlane(picture, strength, level, strips);
+    if (!(picture.colorMode & VX_CM_PLANAR)) return SharpenPlane(picture, strength, level, strips);
     Picture plane = picture;
     plane.pitch = plane.width;
     for (int i = 0; i < 3; i++, plane.pixels += plane.pitch * plane.height)

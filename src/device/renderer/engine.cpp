@@ -51,7 +51,7 @@ void CheckTarget(const ImageDescriptor &image, const PixelLayout &layout)
     Require(width > 0 && height > 0 && width <= image.targetWidth && height <= image.targetHeight,
             error::invalidBufferSize);
     Require(image.source && image.target && layout.family != PixelLayout::None);
-    Require(image.colorMode & planar
+    Require(image.colorMode & VX_CM_PLANAR
                 ? image.targetBitsPerPixel == 24 && size_t(3) * width * height <= image.targetBytes
                 : Fits(image.target, image.targetBytes, image.targetPitch, width, height, layout),
             error::invalidBufferSize);
@@ -72,7 +72,7 @@ struct Target {
 Target TargetOf(const ImageDescriptor &image)
 {
     const auto pitch =
-        static_cast<ptrdiff_t>(image.colorMode & planar ? image.area.Width() : image.targetPitch);
+        static_cast<ptrdiff_t>(image.colorMode & VX_CM_PLANAR ? image.area.Width() : image.targetPitch);
     if (!image.flip) return {image.target, pitch};
     return {image.target + (image.area.Height() - 1) * pitch, -pitch};
 }
@@ -102,8 +102,8 @@ Repairs RepairsOf(const ImageDescriptor &image, const EngineSettings &now, int b
 bool IsColorful(uint32_t colorMode)
 {
     const uint32_t format = FormatOf(colorMode);
-    return format == 12 || format == 23 ||
-           (LayoutOf(colorMode).family == PixelLayout::Color && !(colorMode & planar));
+    return format == VX_CM_UYVY_PACKED || format == VX_CM_CBYCRY_PACKED ||
+           (LayoutOf(colorMode).family == PixelLayout::Color && !(colorMode & VX_CM_PLANAR));
 }
 
 constexpr double mostGain = 255;
@@ -170,12 +170,14 @@ RawFrame CEngine::State::Decode(const ImageDescriptor &image)
     Require(data.size() >= 4 && std::ranges::equal(data.first(2), begin) &&
                 std::ranges::equal(data.last(2), end),
             error::cannotConvert);
-    const PixelLayout &layout = LayoutOf(image.colorMode == 23 ? 23 : 1);
+    const PixelLayout &layout =
+        LayoutOf(image.colorMode == VX_CM_CBYCRY_PACKED ? VX_CM_CBYCRY_PACKED : VX_CM_BGR8_PACKED);
     const int width = image.area.Width(), height = image.area.Height();
     const size_t pitch = size_t(width) * layout.Bytes();
     decoded.assign(pitch * height, 0);
     const auto code = CodeOf([&] {
-        jpeg::Read(data, image.colorMode == 23 ? jpeg::Layout::CbYCrY : jpeg::Layout::Bgr, decoded, pitch);
+        jpeg::Read(data, image.colorMode == VX_CM_CBYCRY_PACKED ? jpeg::Layout::CbYCrY : jpeg::Layout::Bgr,
+                   decoded, pitch);
     });
     Require(code != error::imageTooLarge, error::outOfMemory);
     Require(code == error::none, error::cannotConvert);
@@ -230,8 +232,9 @@ Means CEngine::State::Convert(const ImageDescriptor &image, const EngineSettings
         return measured ? MeansOf(preparation, image.sensorColor != ColorKind::Mono, strips) : Means{};
     };
     if (plan.copy) {
-        image.colorMode &planar ? CopyPlanes(image)
-                                : CopyFrame(preparation, target.pixels, target.pitch, image.mirror, strips);
+        (image.colorMode & VX_CM_PLANAR)
+            ? CopyPlanes(image)
+            : CopyFrame(preparation, target.pixels, target.pitch, image.mirror, strips);
         return samples();
     }
 
@@ -251,7 +254,7 @@ Means CEngine::State::Convert(const ImageDescriptor &image, const EngineSettings
                   .layout = plan.layout,
                   .bits = plan.bits,
                   .elements = layout.elements,
-                  .redFirst = (image.colorMode & redFirst) != 0,
+                  .redFirst = (image.colorMode & VX_CM_RGB_ORDER) != 0,
                   .mirrored = image.mirror,
                   .statistics = now.imageStatistics || now.colorStatistics || cells,
                   .step = plan.step,

@@ -56,7 +56,7 @@ public:
 
     // What applications set. The matrix follows from the colour correction, the colour gains from the sensor.
     struct Settings {
-        uint32_t bayerMode = 1; // 0 and 2: gradients, 1: half-pixel, 4: cells
+        uint32_t bayerMode = VX_BAYER_NORMAL; // 0 acts as VX_BAYER_BEST
         double gamma = 1;
         uint32_t whiteBalanceMode = whitebalance::off;
         Gains whiteBalance = {1, 1, 1};

@@ -1,52 +1,38 @@
 #include "device/renderer/plan.h"
 #include "core/errors.h"
-#include <algorithm>
-#include <iterator>
 
 namespace renderer {
 namespace {
 
 constexpr int byLevel = -1;
 
-// The formats that need a conversion: the bits of the samples that the pixel loops want and what they write;
-// for colour sensors how a picture loses its colours, and the columns of a vector step, if they don't follow
-// the processor.
-constexpr struct Target {
-    uint8_t format, bits;
+// What the pixel loops write for a colour mode; for colour sensors how a picture loses its colours, and the
+// columns of a vector step, if they don't follow the processor.
+struct Target {
+    int bits; // of the samples that they want
     Layout layout;
     Grey grey = Grey::None;
     int step = byLevel;
-} targets[] = {
-    {0, 8, Layout::Bytes},
-    {1, 8, Layout::Bytes},
-    {2, 8, Layout::Rgb565},
-    {3, 8, Layout::Rgb555},
-    {6, 8, Layout::Grey, Grey::Weighted},
-    {12, 8, Layout::Uyvy, Grey::None, 0},
-    {13, 8, Layout::GreyUyvy, Grey::Luma, 0},
-    {14, 8, Layout::GreyUyvy},
-    {15, 8, Layout::Rgb555, Grey::Weighted, 0},
-    {16, 8, Layout::Rgb555},
-    {17, 8, Layout::Rgb565, Grey::Weighted, 0},
-    {18, 8, Layout::Rgb565},
-    {19, 8, Layout::Bytes, Grey::Weighted, 16},
-    {20, 8, Layout::Bytes},
-    {21, 8, Layout::Bytes, Grey::Weighted, 16},
-    {22, 8, Layout::Bytes},
-    {23, 8, Layout::Uyvy, Grey::None, 0},
-    {25, 12, Layout::Packed10},
-    {26, 12, Layout::Grey, Grey::Weighted},
-    {28, 12, Layout::Grey, Grey::To16},
-    {30, 12, Layout::Words},
-    {31, 12, Layout::Words},
-    {34, 10, Layout::Grey, Grey::Weighted},
-    {35, 10, Layout::Words},
 };
 
-const Target *FindTarget(uint32_t colorMode)
+Target TargetOf(const ColorMode &mode)
 {
-    const auto *target = std::ranges::find(targets, FormatOf(colorMode), &Target::format);
-    return target == std::end(targets) ? nullptr : target;
+    const int bits = mode.sourceBits;
+    const PixelLayout &to = mode.layout;
+    const bool colorless = mode.Is(ColorMode::colorless);
+    Require(bits != 0);
+    if (to.family == PixelLayout::Grey)
+        return {bits, Layout::Grey, to.bits[0] == 16 ? Grey::To16 : Grey::Weighted};
+    if (to.family == PixelLayout::YCbCr) {
+        if (to.raw) return {bits, Layout::GreyUyvy};
+        return colorless ? Target{bits, Layout::GreyUyvy, Grey::Luma, 0}
+                         : Target{bits, Layout::Uyvy, Grey::None, 0};
+    }
+    const Layout layout = !to.Packed()      ? (bits == 8 ? Layout::Bytes : Layout::Words)
+                          : to.bits[1] == 5 ? Layout::Rgb555
+                          : to.bits[1] == 6 ? Layout::Rgb565
+                                            : Layout::Packed10;
+    return colorless ? Target{bits, layout, Grey::Weighted, to.Packed() ? 0 : 16} : Target{bits, layout};
 }
 
 bool IsYCbCr(const PixelLayout &layout) { return layout.family == PixelLayout::YCbCr && !layout.raw; }
@@ -59,7 +45,7 @@ void PlanMono(Plan &plan, const Wish &wish, int sampleBits)
         plan.layout = Layout::GreyUyvy;
         if (wish.curvesOn) plan.grey = Grey::Luma;
     }
-    if (FormatOf(wish.colorMode) == 28) {
+    if (FormatOf(wish.colorMode) == VX_CM_MONO16) {
         if (sampleBits == 16 && !wish.curvesOn)
             plan.bits = 16;
         else
@@ -72,18 +58,18 @@ Filter BayerFilter(uint32_t mode, const Target &target, bool isPlanar)
 {
     if (target.layout == Layout::Rgb565 || target.layout == Layout::Rgb555) return Filter::HalfPixel;
     Require(mode != 3);
-    if (target.step != byLevel) return mode == 2 ? Filter::Gradient : Filter::HalfPixel;
-    if (mode == 4 && target.grey == Grey::None) {
+    if (target.step != byLevel) return mode == VX_BAYER_BEST ? Filter::Gradient : Filter::HalfPixel;
+    if (mode == VX_BAYER_NEIGHBOURS && target.grey == Grey::None) {
         Require(target.layout == Layout::Bytes && !isPlanar);
         return Filter::Cell;
     }
-    return mode == 1 ? Filter::HalfPixel : Filter::Gradient;
+    return mode == VX_BAYER_NORMAL ? Filter::HalfPixel : Filter::Gradient;
 }
 
 void PlanBayer(Plan &plan, const Wish &wish, const Target &target, const Level &level)
 {
     if (LayoutOf(wish.colorMode).raw) return;
-    plan.filter = BayerFilter(wish.bayerMode, target, wish.colorMode & planar);
+    plan.filter = BayerFilter(wish.bayerMode, target, wish.colorMode & VX_CM_PLANAR);
     plan.grey = target.grey;
     plan.step = target.step != byLevel ? target.step
                 : target.bits > 8      ? level.registerBytes / 2
@@ -101,20 +87,14 @@ void PlanBayer(Plan &plan, const Wish &wish, const Target &target, const Level &
 
 } // namespace
 
-int SampleBits(uint32_t colorMode)
-{
-    const Target *target = FindTarget(colorMode);
-    return target ? target->bits : LayoutOf(colorMode).bits[0];
-}
-
 Plan MakePlan(const Wish &wish, const Level &level)
 {
     const PixelTypeInfo *type = Find(wish.pixelType);
-    Require(type && (!(wish.colorMode & planar) || FormatOf(wish.colorMode) == 1));
+    Require(type && (!(wish.colorMode & VX_CM_PLANAR) || FormatOf(wish.colorMode) == VX_CM_BGR8_PACKED));
     const PixelLayout &from = LayoutOf(type->colorMode), &to = LayoutOf(wish.colorMode);
     Plan plan{.bits = from.bits[0]};
     if (type->colorMode == wish.colorMode || (IsYCbCr(from) && IsYCbCr(to)) ||
-        (wish.pixelType == PixelType::JPEG && wish.colorMode == 23)) {
+        (wish.pixelType == PixelType::JPEG && wish.colorMode == VX_CM_CBYCRY_PACKED)) {
         const bool curves = wish.sensorColor == ColorKind::Mono && wish.curvesOn && !to.raw;
         plan.copy = to.family != PixelLayout::Grey || !curves;
         if (plan.copy) return plan;
@@ -122,22 +102,21 @@ Plan MakePlan(const Wish &wish, const Level &level)
     if (to.raw && to.family == PixelLayout::Grey && from.family == PixelLayout::Grey)
         return {.copy = true, .bits = to.bits[0]};
 
-    const Target *target = FindTarget(wish.colorMode);
-    Require(target != nullptr);
-    plan.layout = wish.colorMode & planar ? Layout::Planes : target->layout;
+    const Target target = TargetOf(ModeOf(wish.colorMode));
+    plan.layout = wish.colorMode & VX_CM_PLANAR ? Layout::Planes : target.layout;
     if (wish.pixelType == PixelType::JPEG || IsYCbCr(from)) {
-        Require(target->layout == Layout::Bytes && target->grey == Grey::None && !to.raw, error::unspecified);
+        Require(target.layout == Layout::Bytes && target.grey == Grey::None && !to.raw, error::unspecified);
         plan.filter = IsYCbCr(from) ? Filter::YCbCr : Filter::Bgr;
         if (wish.curvesOn || wish.matrixOn) plan.tone = Tone::Color;
         return plan;
     }
     Require(from.family == PixelLayout::Grey);
     const int sampleBits = plan.bits;
-    plan.bits = target->bits;
+    plan.bits = target.bits;
     if (wish.sensorColor == ColorKind::Mono)
         PlanMono(plan, wish, sampleBits);
     else
-        PlanBayer(plan, wish, *target, level);
+        PlanBayer(plan, wish, target, level);
     return plan;
 }
 

@@ -5,9 +5,6 @@
 
 namespace renderer {
 
-// Of the raw samples that a colour mode is made from.
-int SampleBits(uint32_t colorMode);
-
 struct Plan {
     bool copy = false; // the frame has the format already
     int bits = 0;      // that are wanted of each sample

@@ -63,7 +63,7 @@ void CSensorBase::Apply(const Settings &next)
     Require(next.frameRate > 0 && next.exposure >= 0);
     Require(next.binning.HasOneFactorEach() && next.subsampling.HasOneFactorEach());
     Require(!next.binning.bits || !next.subsampling.bits);
-    Require((next.mirror & ~(effect::upDown | effect::leftRight)) == 0);
+    Require((next.mirror & ~(VX_MIRROR_UP_DOWN | VX_MIRROR_LEFT_RIGHT)) == 0);
     for (const int gain : {next.gains.master, next.gains.red, next.gains.green, next.gains.blue})
         Require(gain >= 0 && gain <= 100);
     Require((!next.hdr.on || GetHdr()) && (!next.automatics.running || GetAutomatics()), error::notSupported);

@@ -64,7 +64,7 @@ public:
     void SetSubsampling(sensor::ModeWord mode); // and the other way round
     std::vector<sensor::ImageFormat> GetImageFormats() const;
     void SetImageFormat(uint32_t id); // one of these
-    void SetMirror(uint32_t effects); // 0x08 up-down, 0x40 left-right
+    void SetMirror(uint32_t effects); // VX_MIRROR_...
     uint32_t GetMirror() const { return wanted.mirror; }
     // Where automatics measure, counted like the image's area; each change of that resets it to the whole.
     Rect GetMeasuringArea(sensor::Measuring kind) const;

@@ -215,7 +215,7 @@ void CSensorBase::SetMeasuringArea(Measuring kind, std::optional<Rect> area)
 
 void CSensorBase::SetMirror(uint32_t effects)
 {
-    Require((effects & ~(effect::upDown | effect::leftRight)) == 0);
+    Require((effects & ~(VX_MIRROR_UP_DOWN | VX_MIRROR_LEFT_RIGHT)) == 0);
     if (effects == wanted.mirror) return;
     const AoiList *list = chip->GetAoiList();
     const bool inParts = chip->IsPartialReadout() || (list && list->IsActive());

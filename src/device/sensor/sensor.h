@@ -97,7 +97,7 @@ public:
     virtual Reductions SupportedReductions() const { return {}; }
     virtual AoiLimits Limits() const;              // in the present modes
     virtual Rect Place(const Rect &area) const;    // where it reads an area of a fitting size; may refuse
-    virtual uint32_t Mirrors() const { return 0; } // that it makes itself: 0x08 up-down, 0x40 left-right
+    virtual uint32_t Mirrors() const { return 0; } // that it makes itself: VX_MIRROR_...
     virtual std::vector<ImageFormat> Formats() const { return {}; }
     // An image is put together from many short readouts of the same few lines.
     virtual bool IsPartialReadout() const { return false; }

@@ -98,7 +98,8 @@ void SaveCompressed(const Image &image, const std::filesystem::path &path)
 
 void Save(const Image &image, Type type, const std::filesystem::path &path, uint32_t quality)
 {
-    if (type == Type::Jpeg && image.frame.colorMode == 32u) return SaveCompressed(image, path);
+    if (type == Type::Jpeg && image.frame.colorMode == uint32_t{VX_CM_JPEG})
+        return SaveCompressed(image, path);
     if (quality == 0 || quality == UINT32_MAX) quality = usualQuality;
     Require(type != Type::Jpeg || quality <= 100);
     const Pixels pixels = type == Type::Raw ? Pixels() : PixelsFor(type, image);
@@ -131,7 +132,7 @@ Picture MakePicture(int64_t width, int64_t height, int bitsPerPixel, const Wante
     picture.width = static_cast<int>(width);
     picture.height = static_cast<int>(height);
     picture.bitsPerPixel = bitsPerPixel;
-    picture.colorMode = *ColorModeOf(bitsPerPixel) | (wanted.redFirst ? formats::redFirst : 0);
+    picture.colorMode = *ColorModeOf(bitsPerPixel) | (wanted.redFirst ? VX_CM_RGB_ORDER : 0);
     picture.pixels.reset(new uint8_t[picture.Pitch() * height]);
     return picture;
 }
@@ -155,7 +156,7 @@ Picture Load(const std::filesystem::path &path, const Image &image)
     const int code = formats::FormatCodeOf(mode);
     Require(code != 3 && (code < 7 || code == 13 || code > 20)); // others hold what no file has
     const File file(path, "rbe");
-    const bool redFirst = mode & formats::redFirst;
+    const bool redFirst = mode & VX_CM_RGB_ORDER;
     return Read(file, TypeOf(file), {image.bitsPerPixel, image.width, image.height, redFirst});
 }
 

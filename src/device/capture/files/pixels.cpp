@@ -75,8 +75,9 @@ Pixels FromYCbCr(const Pixels &pixels, const YCbCrWeights &weights)
 
 std::optional<uint32_t> ColorModeOf(int bitsPerPixel)
 {
-    constexpr std::pair<int, uint32_t> modes[] = {{8, 6},  {10, 34}, {12, 26}, {15, 3},
-                                                  {16, 2}, {24, 1},  {32, 0}};
+    constexpr std::pair<int, uint32_t> modes[] = {
+        {8, VX_CM_MONO8},          {10, VX_CM_MONO10},      {12, VX_CM_MONO12},      {15, VX_CM_BGR5_PACKED},
+        {16, VX_CM_BGR565_PACKED}, {24, VX_CM_BGR8_PACKED}, {32, VX_CM_BGRA8_PACKED}};
     for (const auto &[bits, mode] : modes)
         if (bits == bitsPerPixel) return mode;
     return {};
@@ -88,11 +89,12 @@ Pixels PixelsFor(Type type, const Image &image)
     Require(mode.has_value(), error::notSupported);
     const PixelLayout &layout = formats::LayoutOf(*mode);
     Require(layout.family != PixelLayout::None && layout.family != PixelLayout::Jpeg &&
-            !(*mode & formats::planar));
+            !(*mode & VX_CM_PLANAR));
     Require(size_t(image.width) * layout.Bytes() <= image.pitch);
     Pixels pixels{image.pixels, image.pitch, image.width,
-                  image.height, layout,      (*mode & formats::redFirst) != 0};
-    if (layout.family == PixelLayout::YCbCr) return FromYCbCr(pixels, *mode == 23 ? fullRange : limitedRange);
+                  image.height, layout,      (*mode & VX_CM_RGB_ORDER) != 0};
+    if (layout.family == PixelLayout::YCbCr)
+        return FromYCbCr(pixels, *mode == VX_CM_CBYCRY_PACKED ? fullRange : limitedRange);
 
     if (layout.Bytes() == 1) pixels.layout = {PixelLayout::Grey, 1, 1, {8}};
     const bool bytes = pixels.layout.elementBytes == 1,
@@ -106,7 +108,7 @@ Pixels PixelsFor(Type type, const Image &image)
         return sixteenBits ? ToBytes(pixels) : std::move(pixels);
     default:
         // Bitmaps have no deeper pixels, and no brightness beside the colours.
-        Require(sixteenBits || (bytes && formats::FormatOf(*mode) != 24));
+        Require(sixteenBits || (bytes && formats::FormatOf(*mode) != VX_CM_BGRY8_PACKED));
         return pixels;
     }
 }

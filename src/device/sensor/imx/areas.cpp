@@ -95,7 +95,7 @@ void ImxSensor::WriteWindows()
         if (merged.second) windows[1] = {0, merged.second + at.top, 0, lines};
     } else if (map.cropsOnBoard && !board.Facts().secondLink) {
         // The chip sends a margin, so that a mirrored picture can begin with the same colour.
-        const bool oneLineDown = IsColor() && (OwnMirror() & upDown);
+        const bool oneLineDown = IsColor() && (OwnMirror() & VX_MIRROR_UP_DOWN);
         windows[0] = {aoi.left, aoi.top, aoi.Width() + 8, aoi.Height() + 2};
         crop = {at.left, oneLineDown, aoi.Width(), aoi.Height()};
     } else {
@@ -132,8 +132,8 @@ void ImxSensor::WriteWindow(int index, Window window)
                              (row.outputWidth == OutputWidth::unreduced && subsampling.FactorX() == 2);
         chip.WriteWord(0x474, doubled ? 2 * window.width : window.width);
     }
-    if (OwnMirror() & leftRight) window.x += at.mirroredX;
-    if (OwnMirror() & upDown) window.y += at.mirroredY + (at.fromEnd ? window.height : 0);
+    if (OwnMirror() & VX_MIRROR_LEFT_RIGHT) window.x += at.mirroredX;
+    if (OwnMirror() & VX_MIRROR_UP_DOWN) window.y += at.mirroredY + (at.fromEnd ? window.height : 0);
     const int words[] = {window.x, window.y, window.width, window.height + at.extraLines};
     for (size_t i = 0; i < std::size(words); i++) chip.WriteWord(at.at[i] + index * at.stride, words[i]);
 }

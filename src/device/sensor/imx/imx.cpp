@@ -144,8 +144,10 @@ void ImxSensor::WriteSettings()
     }
     const bool mirrors = !state.merged.mode && !state.areasActive;
     const uint32_t mirror = mirrors ? OwnMirror() : 0;
-    if (map.mirror) chip.Write(map.mirror, (mirror & upDown ? 1 : 0) | (mirror & leftRight ? 2 : 0), 3);
-    if (map.cropsOnBoard) board.SetSensorFlags(mirroredLines, (mirror & leftRight) != 0);
+    if (map.mirror)
+        chip.Write(map.mirror, (mirror & VX_MIRROR_UP_DOWN ? 1 : 0) | (mirror & VX_MIRROR_LEFT_RIGHT ? 2 : 0),
+                   3);
+    if (map.cropsOnBoard) board.SetSensorFlags(mirroredLines, (mirror & VX_MIRROR_LEFT_RIGHT) != 0);
     for (const uint32_t option : {2, 4}) board.SetSensorFlags(option, (state.captureOptions & option) != 0);
     chip.Write(Is(Prop::GlobalShutter) ? map.globalReset : map.rollingReset);
     if (map.trigger) chip.SetBits(map.trigger, 1, IsTriggered() && !map.lateTrigger);
@@ -216,7 +218,7 @@ Rect ImxSensor::Place(const Rect &area) const
 uint32_t ImxSensor::Mirrors() const
 {
     const bool boardMirrors = IsColor() && board.Facts().secondLink;
-    return map.mirror && !boardMirrors ? upDown | leftRight : 0;
+    return map.mirror && !boardMirrors ? VX_MIRROR_UP_DOWN | VX_MIRROR_LEFT_RIGHT : 0;
 }
 
 // The formats lie in the middle of the sensor.

@@ -10,8 +10,6 @@ namespace sensor {
 
 namespace imx {
 
-using effect::upDown, effect::leftRight;
-
 } // namespace imx
 
 // Images that are put together from several frames of a few lines each.

@@ -54,8 +54,7 @@ bool ImxSensor::IsOffered(const Clock &clock) const
 {
     const BoardFacts &facts = board.Facts();
     const uint32_t mode = board.ColorMode();
-    const bool convertsInCamera =
-        board.Converter() == renderer::converter::camera && !formats::LayoutOf(mode).raw;
+    const bool convertsInCamera = board.Converter() == VX_CONVERTER_HARDWARE && !formats::LayoutOf(mode).raw;
     if (clock.mhz > HighestClock() || (clock.rate > 1 && convertsInCamera) ||
         (clock.rate > 2 && !IsPlain(mode)))
         return false;
@@ -112,7 +111,7 @@ uint32_t ImxSensor::Converters(uint32_t colorMode, uint32_t mask) const
     const bool raw = formats::LayoutOf(colorMode).raw;
     if (!IsPlain(colorMode) && rate > (board.Facts().IsNetwork() ? 1 : 2)) return 0;
     if (!raw && IsColor() && aoi.Height() == 2) return 0;
-    return !raw && rate > 1 ? mask & ~renderer::converter::camera : mask;
+    return !raw && rate > 1 ? mask & ~uint32_t{VX_CONVERTER_HARDWARE} : mask;
 }
 
 // ---- Lines
