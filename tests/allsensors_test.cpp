@@ -1,0 +1,285 @@
+// What must hold for every sensor: a walk through random settings, with restarts and failures on the way. A
+// new line in the table of sensors joins by itself.
+#include "device/sensor/aoilist.h"
+#include "devicedriver/simulation/camera.h"
+#include "driverbetween.h"
+#include "oslib/time.h"
+#include "sensorcamera.h"
+#include "vexo.h"
+#include <gtest/gtest.h>
+#include <random>
+
+using namespace sensor;
+using namespace devicedriver;
+
+namespace {
+
+using Registers = std::map<std::pair<uint32_t, uint32_t>, uint32_t>; // by space and address
+
+// Keeps what is written to the chip, however it travels, and fails a request when it is told to.
+class Spy final : public DriverBetween {
+public:
+    using DriverBetween::DriverBetween;
+    Status IoControl(uint32_t code, std::span<std::byte> buffer) override
+    {
+        if (failAt && --failAt == 0) return status::ioError;
+        Note(static_cast<Request>(code), buffer);
+        return DriverBetween::IoControl(code, buffer);
+    }
+    int failAt = 0; // the n-th from now
+    Registers written;
+
+private:
+    template <class Item> static std::span<Item> Behind(size_t header, std::span<std::byte> buffer)
+    {
+        return {reinterpret_cast<Item *>(buffer.data() + header), (buffer.size() - header) / sizeof(Item)};
+    }
+    void Note(Request request, std::span<std::byte> buffer)
+    {
+        if (request == Request::RegisterMessage) {
+            for (const RegisterAccess &at : Behind<RegisterAccess>(sizeof(RegisterMessageHeader), buffer))
+                if (at.operation != operation::read) written[{+at.operation, +at.address}] = at.value;
+        } else if (request == Request::SensorRegisters) {
+            const RegisterBlock &at = Behind<RegisterBlock>(0, buffer)[0];
+            for (int i = 0; at.operation == operation::write && i < at.length; i++)
+                written[{at.bus << 8 | i, +at.address}] = at.data[i];
+        } else if (request == Request::BoardRegisters) {
+            if (Behind<BoardRegisterHeader>(0, buffer)[0].operation != BoardRegisterHeader::write) return;
+            for (const BoardRegister &at : Behind<BoardRegister>(sizeof(BoardRegisterHeader), buffer))
+                written[{~0u, +at.address}] = at.value;
+        }
+    }
+};
+
+// All that can be seen of a sensor from outside.
+struct Sight {
+    CSensorBase::Settings settings;
+    simulation::Readout readout;
+    Picture picture;
+    std::array<double, 3> colorGains, timing;
+    Registers registers;
+};
+
+class Walk {
+public:
+    Walk(uint16_t id, uint8_t boardType)
+        : description{.sensorId = id, .boardType = boardType}, driver(PlugIn()),
+          camera(driver, {.type = boardType,
+                          .features = simulated->model.features,
+                          .fullRateLink = simulated->model.fullRateLink && IsOnUsb(boardType),
+                          .anyClock = true}),
+          base(camera, id), random(id)
+    {
+        base.SensorInitialize();
+    }
+
+    // A camera that has forgotten everything.
+    std::unique_ptr<IDriver> PlugIn()
+    {
+        simulated = std::make_shared<simulation::Camera>(description);
+        return std::unique_ptr<IDriver>(spy = new Spy(simulated->CreateDriver()));
+    }
+
+    Sight Look()
+    {
+        return {base.GetSettings(), simulated->Look(), camera.picture, simulated->ColorGains(),
+                {camera.exposure, camera.frameRate, base.Chip().FrameTimes().min}, spy->written};
+    }
+
+    void ExpectAs(const Sight &before)
+    {
+        const Sight now = Look();
+        EXPECT_TRUE(static_cast<const Setup &>(now.settings) == before.settings);
+        EXPECT_TRUE(now.settings.family == before.settings.family);
+        EXPECT_TRUE(now.readout == before.readout);
+        EXPECT_TRUE(now.picture == before.picture && now.picture == base.GetPicture());
+        EXPECT_EQ(now.colorGains, before.colorGains);
+        EXPECT_EQ(now.timing, before.timing);
+        EXPECT_EQ(std::pair(camera.stopped, camera.suspended), std::pair(0, 0)); // frames go on
+        for (const auto &[place, value] : now.registers)
+            if (const auto old = before.registers.find(place); old != before.registers.end()) {
+                EXPECT_EQ(value, old->second) << "register " << std::hex << place.second;
+            }
+    }
+
+    // Each does the same whenever it is called. The sensor may refuse it.
+    struct Step {
+        const char *name;
+        std::function<void()> take;
+    };
+    std::vector<Step> Steps();
+
+    const simulation::CameraSettings description;
+    std::shared_ptr<simulation::Camera> simulated;
+    Spy *spy = nullptr;
+    CDriver driver;
+    Camera camera;
+    CSensorBase base;
+    std::mt19937 random;
+
+private:
+    int Below(int limit) { return static_cast<int>(random() % static_cast<uint32_t>(limit)); }
+    double Within(double min, double max) { return min + (max - min) * Below(1000) / 1000; }
+    uint32_t BitOf(uint32_t bits) // or none
+    {
+        if (!bits || !Below(4)) return 0;
+        for (int skipped = Below(std::popcount(bits)); skipped > 0; skipped--) bits &= bits - 1;
+        return bits & -bits;
+    }
+    ModeWord ModeOf(uint32_t modes) { return {BitOf(modes & ModeWord::vertical) | BitOf(modes & ModeWord::horizontal)}; }
+    Rect AnyArea()
+    {
+        const auto [least, most, place, size] = base.GetAoiLimits();
+        const int width = RoundDown(most.width - Below(most.width - least.width + 1), size.width);
+        const int height = RoundDown(most.height - Below(most.height - least.height + 1), size.height);
+        const int left = RoundDown(Below(most.width - width + 1), place.width);
+        return RectOf(left, RoundDown(Below(most.height - height + 1), place.height), width, height);
+    }
+    Step Feature(const char *name, uint32_t number, uint32_t value)
+    {
+        return {name, [=, this]() mutable { base.Command(Group::Feature, number, std::as_writable_bytes(std::span(&value, 1))); }};
+    }
+};
+
+std::vector<Walk::Step> Walk::Steps()
+{
+    const Sensor &chip = base.Chip();
+    const Reductions modes = base.GetSupportedReductions();
+    const Clocks clocks = chip.PixelClocks();
+    const uint32_t clock = clocks.Nearest(static_cast<uint32_t>(Within(clocks.min, clocks.max)));
+    const uint32_t image = BitOf(chip.Row().testImages);
+    const bool on = Below(3) != 0;
+    std::vector<Step> steps = {
+        {"area", [this, area = AnyArea()] { base.SetAoi(area); }},
+        {"binning", [this, mode = ModeOf(modes.binning)] { base.SetBinning(mode); }},
+        {"subsampling", [this, mode = ModeOf(modes.subsampling)] { base.SetSubsampling(mode); }},
+        {"mirror", [this, effects = BitOf(effect::upDown | effect::leftRight)] { base.SetMirror(effects); }},
+        {"clock", [this, clock] { base.SetPixelClock(clock); }},
+        {"rate", [this, fps = Within(1, 100)] { base.SetFrameRate(fps); }},
+        {"exposure", [this, ms = Within(0, 40)] { base.SetExposure(ms); }},
+        {"trigger", [this, on] { base.SetTrigger(on); }},
+        {"gains", [this, gains = Gains{Below(101), Below(101), 0, Below(101)}] { base.SetHardwareGain(gains); }},
+        {"black level", [this, on, level = static_cast<uint8_t>(Below(256))] { base.SetBlackLevel(on, level); }},
+        {"test image", [this, image, value = chip.TestImageRange(image).second / 2] { base.SetSensorTestImage(image, value); }},
+        Feature("depth", VX_FEATURE_SET_BIT_DEPTH, on ? 4 : 2),
+        Feature("gain stage", VX_FEATURE_SET_GAIN_STAGE, on ? 10 : 0),
+        Feature("more clocks", VX_FEATURE_SET_MORE_CLOCKS, on),
+        Feature("fixed frame", VX_FEATURE_SET_FIXED_FRAME, !on),
+        Feature("partial readout", VX_FEATURE_SET_PARTIAL_READOUT, !on),
+        {"defaults", [this] { base.Apply(base.DefaultSettings()); }},
+    };
+    for (size_t prop = 0; prop < static_cast<size_t>(Prop::Count); prop++)
+        steps.push_back({"switch", [this, prop, value = Below(2)] { base.Set(static_cast<Prop>(prop), value); }});
+    if (Hdr *hdr = base.GetHdr()) {
+        steps.push_back({"knees on", [hdr, on] { hdr->Enable(on); }});
+        steps.push_back({"knees", [hdr, x = Within(60, 90)] { hdr->SetPoints({{x, 60}, {95, x}}); }});
+    }
+    std::ranges::shuffle(steps, random);
+    return steps;
+}
+
+// One id stands for its row: a colour one on USB, a mono one on a network.
+class EverySensor : public testing::TestWithParam<size_t> {
+protected:
+    void ForBothKinds(const std::function<void(Walk &)> &test)
+    {
+        oslib::ScalePauses(0);
+        const formats::SensorType &type = formats::sensorTypes[GetParam()];
+        const uint16_t color = std::max(type.bayer[0], type.finished[0]), mono = std::max(type.mono[0], type.infrared[0]);
+        const std::pair<uint16_t, uint8_t> cameras[] = {{color ? color : mono, 0x60}, {mono ? mono : color, 0x84}};
+        for (const auto &[id, board] : cameras) {
+            SCOPED_TRACE(id);
+            Walk walk(id, board);
+            test(walk);
+        }
+    }
+};
+
+TEST_P(EverySensor, IsAsBeforeAfterStandbyUnpluggingAndApply)
+{
+    ForBothKinds([](Walk &walk) {
+        const Sight opened = walk.Look();
+        for (int round = 0; round < 2; round++)
+            for (const auto &[name, take] : walk.Steps()) {
+                SCOPED_TRACE(name);
+                const Sight before = walk.Look();
+                if (CodeOf(take) != error::none) walk.ExpectAs(before);
+                const Sight set = walk.Look();
+                switch (walk.random() % 3) {
+                case 0:
+                    walk.base.SetCameraStandby(true);
+                    walk.base.SetCameraStandby(false);
+                    break;
+                case 1:
+                    walk.driver.Reconnect(walk.PlugIn());
+                    walk.base.SensorInitialize();
+                    break;
+                default:
+                    walk.base.Apply(walk.base.DefaultSettings());
+                    walk.ExpectAs(opened);
+                    walk.base.Apply(set.settings);
+                }
+                walk.ExpectAs(set);
+                if (HasFailure()) return;
+            }
+    });
+}
+
+TEST_P(EverySensor, IsAsBeforeWhicheverRequestFails)
+{
+    ForBothKinds([](Walk &walk) {
+        auto steps = walk.Steps();
+        steps.push_back({"standby", [&] { walk.base.SetCameraStandby(true); }});
+        int failures = 0;
+        for (const auto &[name, take] : steps) {
+            const Sight before = walk.Look();
+            for (int at = 1; !HasFailure(); at++) {
+                SCOPED_TRACE(testing::Message() << name << ", request " << at);
+                walk.spy->failAt = at;
+                const KEM_RETURN_CODE code = CodeOf(take);
+                if (std::exchange(walk.spy->failAt, 0)) break; // it needed fewer
+                failures++;
+                EXPECT_NE(code, error::none);
+                walk.ExpectAs(before);
+            }
+        }
+        EXPECT_GT(failures, 0);
+    });
+}
+
+TEST_P(EverySensor, RefusesSettingsAsAWhole)
+{
+    ForBothKinds([](Walk &walk) {
+        using Settings = CSensorBase::Settings;
+        void (*const faults[])(Settings &) = {
+            [](Settings &next) { next.area.right += 4096; },
+            [](Settings &next) { next.area.left = -8; },
+            [](Settings &next) { next.binning = ModeWord::Of(16, 16), next.subsampling = ModeWord::Of(2, 2); },
+            [](Settings &next) { next.gains.blue = 101; },
+            [](Settings &next) { next.frameRate = std::nan(""); },
+            [](Settings &next) { next.test.image = 3; },
+            [](Settings &next) { next[Prop::GainBoost] = 0.5; },
+            [](Settings &next) { next.family = {}; },
+        };
+        const Sight before = walk.Look();
+        Settings next = before.settings;
+        next.area = RectOf(0, 0, next.area.Width(), walk.base.GetAoiLimits().least.height);
+        next.frameRate = next.frameRate / 2, next.exposure = next.exposure * 1.5;
+        for (const auto &spoil : faults) {
+            SCOPED_TRACE(&spoil - faults);
+            Settings spoiled = next;
+            spoil(spoiled);
+            EXPECT_NE(CodeOf([&] { walk.base.Apply(spoiled); }), error::none);
+            walk.ExpectAs(before);
+        }
+        walk.base.Apply(next);
+        EXPECT_EQ(walk.camera.picture.area, next.area);
+        EXPECT_NEAR(walk.camera.frameRate / next.frameRate, 1, 0.01);
+        EXPECT_NEAR(walk.camera.exposure / next.exposure, 1, 0.01);
+    });
+}
+
+INSTANTIATE_TEST_SUITE_P(, EverySensor, testing::Range<size_t>(0, std::size(formats::sensorTypes)),
+                         [](const auto &row) { return std::string(formats::sensorTypes[row.param].name); });
+
+} // namespace
