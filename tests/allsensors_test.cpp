@@ -82,8 +82,12 @@ public:
 
     Sight Look()
     {
-        return {base.GetSettings(), simulated->Look(), camera.picture, simulated->ColorGains(),
-                {camera.exposure, camera.frameRate, base.Chip().FrameTimes().min}, spy->written};
+        return {base.GetSettings(),
+                simulated->Look(),
+                camera.picture,
+                simulated->ColorGains(),
+                {camera.exposure, camera.frameRate, base.Chip().FrameTimes().min},
+                spy->written};
     }
 
     void ExpectAs(const Sight &before)
@@ -126,7 +130,10 @@ private:
         for (int skipped = Below(std::popcount(bits)); skipped > 0; skipped--) bits &= bits - 1;
         return bits & -bits;
     }
-    ModeWord ModeOf(uint32_t modes) { return {BitOf(modes & ModeWord::vertical) | BitOf(modes & ModeWord::horizontal)}; }
+    ModeWord ModeOf(uint32_t modes)
+    {
+        return {BitOf(modes & ModeWord::vertical) | BitOf(modes & ModeWord::horizontal)};
+    }
     Rect AnyArea()
     {
         const auto [least, most, place, size] = base.GetAoiLimits();
@@ -137,7 +144,9 @@ private:
     }
     Step Feature(const char *name, uint32_t number, uint32_t value)
     {
-        return {name, [=, this]() mutable { base.Command(Group::Feature, number, std::as_writable_bytes(std::span(&value, 1))); }};
+        return {name, [=, this]() mutable {
+                    base.Command(Group::Feature, number, std::as_writable_bytes(std::span(&value, 1)));
+                }};
     }
 };
 
@@ -158,9 +167,14 @@ std::vector<Walk::Step> Walk::Steps()
         {"rate", [this, fps = Within(1, 100)] { base.SetFrameRate(fps); }},
         {"exposure", [this, ms = Within(0, 40)] { base.SetExposure(ms); }},
         {"trigger", [this, on] { base.SetTrigger(on); }},
-        {"gains", [this, gains = Gains{Below(101), Below(101), 0, Below(101)}] { base.SetHardwareGain(gains); }},
-        {"black level", [this, on, level = static_cast<uint8_t>(Below(256))] { base.SetBlackLevel(on, level); }},
-        {"test image", [this, image, value = chip.TestImageRange(image).second / 2] { base.SetSensorTestImage(image, value); }},
+        {"gains",
+         [this, gains = Gains{Below(101), Below(101), 0, Below(101)}] { base.SetHardwareGain(gains); }},
+        {"black level",
+         [this, on, level = static_cast<uint8_t>(Below(256))] { base.SetBlackLevel(on, level); }},
+        {"test image",
+         [this, image, value = chip.TestImageRange(image).second / 2] {
+             base.SetSensorTestImage(image, value);
+         }},
         Feature("depth", VX_FEATURE_SET_BIT_DEPTH, on ? 4 : 2),
         Feature("gain stage", VX_FEATURE_SET_GAIN_STAGE, on ? 10 : 0),
         Feature("more clocks", VX_FEATURE_SET_MORE_CLOCKS, on),
@@ -169,7 +183,8 @@ std::vector<Walk::Step> Walk::Steps()
         {"defaults", [this] { base.Apply(base.DefaultSettings()); }},
     };
     for (size_t prop = 0; prop < static_cast<size_t>(Prop::Count); prop++)
-        steps.push_back({"switch", [this, prop, value = Below(2)] { base.Set(static_cast<Prop>(prop), value); }});
+        steps.push_back(
+            {"switch", [this, prop, value = Below(2)] { base.Set(static_cast<Prop>(prop), value); }});
     if (Hdr *hdr = base.GetHdr()) {
         steps.push_back({"knees on", [hdr, on] { hdr->Enable(on); }});
         steps.push_back({"knees", [hdr, x = Within(60, 90)] { hdr->SetPoints({{x, 60}, {95, x}}); }});
@@ -185,8 +200,10 @@ protected:
     {
         oslib::ScalePauses(0);
         const formats::SensorType &type = formats::sensorTypes[GetParam()];
-        const uint16_t color = std::max(type.bayer[0], type.finished[0]), mono = std::max(type.mono[0], type.infrared[0]);
-        const std::pair<uint16_t, uint8_t> cameras[] = {{color ? color : mono, 0x60}, {mono ? mono : color, 0x84}};
+        const uint16_t color = std::max(type.bayer[0], type.finished[0]),
+                       mono = std::max(type.mono[0], type.infrared[0]);
+        const std::pair<uint16_t, uint8_t> cameras[] = {{color ? color : mono, 0x60},
+                                                        {mono ? mono : color, 0x84}};
         for (const auto &[id, board] : cameras) {
             SCOPED_TRACE(id);
             Walk walk(id, board);
@@ -254,7 +271,9 @@ TEST_P(EverySensor, RefusesSettingsAsAWhole)
         void (*const faults[])(Settings &) = {
             [](Settings &next) { next.area.right += 4096; },
             [](Settings &next) { next.area.left = -8; },
-            [](Settings &next) { next.binning = ModeWord::Of(16, 16), next.subsampling = ModeWord::Of(2, 2); },
+            [](Settings &next) {
+                next.binning = ModeWord::Of(16, 16), next.subsampling = ModeWord::Of(2, 2);
+            },
             [](Settings &next) { next.gains.blue = 101; },
             [](Settings &next) { next.frameRate = std::nan(""); },
             [](Settings &next) { next.test.image = 3; },

@@ -54,8 +54,8 @@ void CSensorBase::SetCameraStandby(bool on)
 {
     if (on == standby) return;
     if (!on) return SensorInitialize();
-    ChangeOrUndo([this] { chip->SwitchOff(); }, [this] { chip->Restart(); });
-    standby = true;
+    standby = true; // also if it can neither sleep nor start again: the next capture then tries to wake it
+    ChangeOrUndo([this] { chip->SwitchOff(); }, [this] { SensorInitialize(); });
 }
 
 void CSensorBase::Apply(const Settings &next)
