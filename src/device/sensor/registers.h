@@ -19,6 +19,10 @@ struct RegisterBatch {
     {
         registers.push_back({static_cast<uint16_t>(address), value, mask, static_cast<uint8_t>(count)});
     }
+    void Put(uint32_t address, int value, uint32_t mask = wholeRegister) // in one register
+    {
+        Write(address, static_cast<uint32_t>(value), 1, mask);
+    }
     void WriteTimer(uint8_t number, uint32_t value) { timers.push_back({number, value & 0xFFFFFF}); }
 };
 

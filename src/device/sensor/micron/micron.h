@@ -1,31 +1,10 @@
-// What the older Micron sensors share: 16-bit registers, a frame timed in whole lines, and the way to a new
-// pixel clock. A model is a row and what its registers need beyond that.
+// The older Micron sensors: one class that works from a model's row. A subclass adds what a chip has beyond
+// it.
 #pragma once
+#include "device/sensor/micron/model.h"
 #include "device/sensor/programmed.h"
 
 namespace sensor {
-
-struct ExtendedRegister {
-    uint8_t address;
-    uint16_t mask;
-};
-
-struct MicronModel {
-    Model common;
-    uint8_t bus; // address of the chip
-    double frameRate;
-    uint8_t blankRegister, shutterRegister; // lines of vertical blanking, lines of exposure
-    uint16_t triggeredBlank;                // while a trigger starts each frame
-
-    // Lines of a frame: those of the area, the blanking and these.
-    int extraLines;
-    int leastBlank, leastSafeBlank, mostBlank; // safe: for the timing levels 1 and 2
-    // An exposure of n lines lasts (n + lateLines) line times less earlyClocks.
-    int leastShutter, lateLines, earlyClocks;
-    int darkLines; // of a frame, that an exposure can't use
-
-    std::span<const ExtendedRegister> extended;
-};
 
 struct MicronState {
     int blank = 0;   // lines; kept when area or clock change, and while a trigger replaces them
@@ -35,39 +14,54 @@ struct MicronState {
 
 class MicronSensor : public Programmed<MicronState> {
 public:
-    MicronSensor(const MicronModel &row, uint16_t id, Board &board);
+    MicronSensor(const micron::MicronModel &row, uint16_t id, Board &board);
 
     uint16_t ChipVersion() override { return Read(0x00); }
     uint16_t GetExtendedRegister(uint32_t number) override;
     void SetExtendedRegister(uint32_t number, uint16_t value) override;
-    Range FrameTimes() const override;
+
+    Reductions SupportedReductions() const override;
+    std::vector<ImageFormat> Formats() const override { return {row.formats.begin(), row.formats.end()}; }
+
+    Clocks PixelClocks() const override;
+    Range FrameTimes() const override { return Timing().FrameTimes(); }
     double DefaultFrameRate() const override { return row.frameRate; }
-    Range Exposures() const override;
+    Range Exposures() const override { return Timing().Exposures(); }
+    Flash GlobalFlash() const override;
+
+    std::optional<double> ColorGainByBoard(int gain) const override;
+    std::array<uint32_t, 4> GainFactors(int gain) const override;
+    std::optional<PropRange> RangeOf(Prop prop) const override;
 
 protected:
-    virtual int LineClocks() const = 0; // pixel clocks that a line takes
+    virtual LineTiming Timing() const;
+    // All registers but those of blanking and shutter, as the settings want them.
+    virtual void Describe(RegisterBatch &batch, Frames frames) const;
 
-    void ChooseFrameRate(double fps) override;
+    void SettleClock() override;
+    void ChooseFrameRate(double fps) override { state.blank = Timing().BlankFor(fps); }
     void Settle() override;
     void PowerUp() override;
-    void Stop() override {}
-    void Write(Frames frames) override; // clock, blanking and shutter
-    void Start() override;
 
-    uint16_t Read(uint8_t address) const { return board.Driver().ReadRegister16(row.bus, address); }
-    void Put(uint8_t address, uint16_t value, uint16_t mask = 0xFFFF); // unless it was put there before
+    uint16_t Read(uint8_t address) const; // always from the chip
+    uint16_t GainCode(int gain) const;
 
-    double LineTime() const { return LineClocks() / (state.clockMHz * 1000.0); } // ms
-    double ExposureOf(int lines) const;                                          // ms
-    int LinesOf(double exposure) const;
-    int FrameLines() const { return state.blank + aoi.Height() + row.extraLines; }
-
-    const MicronModel &row;
-    const int leastBlank;
-    const bool anyClock; // up to the highest of the chip, whatever the board is made for
+    const micron::MicronModel &row;
+    const Wiring wiring;
+    RegisterCache chip;
 
 private:
-    std::array<std::optional<uint16_t>, 256> held;
+    void Stop() override {}
+    void Write(Frames frames) override;
+    void Start() override;
+
+    const micron::BoardClocks &ClocksOfBoard() const;
+    uint32_t ColumnFactor() const { return static_cast<uint32_t>(FactorsOf(binning, subsampling).width); }
+    void DescribePicture(RegisterBatch &batch) const;
+    void DescribeGains(RegisterBatch &batch) const;
+
+    const bool safeTiming;
+    const bool anyClock; // up to the highest of the chip, whatever the board is made for
     uint32_t boardClock = 0;
     std::pair<uint32_t, bool> awaited; // clock and trigger of the frames that the board has waited for
 };

@@ -8,19 +8,10 @@ class Mt9v022 final : public MicronSensor, public Hdr, public Automatics {
 public:
     Mt9v022(uint16_t id, Board &board);
 
-    Reductions SupportedReductions() const override { return {.binning = 0xF, .binningKind = 2}; }
-    std::vector<ImageFormat> Formats() const override;
-
-    Clocks PixelClocks() const override;
     double FrameRate() override;
-    Range Exposures() const override;
     double Exposure() override;
     Flash GlobalFlash() const override;
-
-    std::optional<double> ColorGainByBoard(int gain) const override { return 1 + gain * 4 / 100.0; }
-    std::array<uint32_t, 4> GainFactors(int gain) const override;
     std::pair<uint32_t, uint32_t> TestImageRange(uint32_t image) const override;
-    std::optional<PropRange> RangeOf(Prop prop) const override;
 
     // Hdr
     Hdr *GetHdr() override { return this; }
@@ -39,20 +30,16 @@ public:
     int Brightness() override;
 
 private:
-    void SettleClock() override;
+    LineTiming Timing() const override;
     void Settle() override;
     void PowerUp() override;
-    void Write(Frames frames) override;
+    void Describe(RegisterBatch &batch, Frames frames) const override;
 
-    int HorizontalBlank() const;
-    int LineClocks() const override { return aoi.Width() * binning.FactorX() + HorizontalBlank() + 1; }
-    void WritePicture();
-    void WriteSignal();
-    void WriteKnees();
-    void WriteRegulators();
+    uint32_t TestPattern() const;
+    void DescribeKnees(RegisterBatch &batch) const;
+    void DescribeRegulators(RegisterBatch &batch) const;
     void KeepReached(Function function);
     bool Runs(uint32_t functions) const { return state.automatics.running & functions; }
-    static uint16_t GainCode(int gain) { return static_cast<uint16_t>(std::min(gain, 96) / 2 + 16); }
 
     static constexpr uint16_t version1 = 0x1311, version3 = 0x1313;
     uint16_t version = 0;     // of the chip

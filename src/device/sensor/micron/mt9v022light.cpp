@@ -20,20 +20,21 @@ constexpr double lowestKnee = 57;      // percent of the full signal
 double Mt9v022::FrameRate()
 {
     if (!Runs(autoFrameRate)) return state.frameRate;
-    return 1000 / (std::max<int>(FrameLines(), Read(reachedShutter)) * LineTime());
+    const LineTiming timing = Timing();
+    return 1000 / std::max(timing.FrameTime(state.blank), Read(reachedShutter) * timing.line);
 }
 
-Range Mt9v022::Exposures() const
+LineTiming Mt9v022::Timing() const
 {
-    Range range = MicronSensor::Exposures();
-    if (Runs(autoExposure)) range.min = ExposureOf(1);
-    if (Runs(autoFrameRate)) range.max = ExposureOf(longestRegulated);
-    return range;
+    LineTiming timing = MicronSensor::Timing();
+    if (Runs(autoExposure)) timing.leastShutter = 1;
+    if (Runs(autoFrameRate)) timing.mostShutter = longestRegulated;
+    return timing;
 }
 
 double Mt9v022::Exposure()
 {
-    return Runs(autoExposure | autoBoth) ? ExposureOf(Read(reachedShutter)) : state.exposure;
+    return Runs(autoExposure | autoBoth) ? Timing().Exposure(Read(reachedShutter)) : state.exposure;
 }
 
 void Mt9v022::Settle()
@@ -52,7 +53,7 @@ void Mt9v022::Settle()
 
 // ---- Knee points
 
-void Mt9v022::WriteKnees()
+void Mt9v022::DescribeKnees(RegisterBatch &batch) const
 {
     const auto &[on, points] = state.hdr;
     const auto lines = [this](const KneePoint &point) {
@@ -62,16 +63,16 @@ void Mt9v022::WriteKnees()
         return static_cast<uint16_t>(31 - (point.y - lowestKnee) / (100 - lowestKnee) * 15);
     };
     const bool one = points.size() == 1;
-    Put(0x15, on ? 0x2800 : 0x8000, 0xFF00);
-    Put(0x70, on ? 0 : 0x0020, 0x0020); // no row noise correction with knee points
-    Put(shutterControl, static_cast<uint16_t>(one << 9 | !on << 8 | !Runs(autoExposure)), 0x0301);
-    Put(control, on ? 0x0040 : 0, 0x0040);
-    Put(knee1, on ? lines(points.front()) : Runs(autoExposure) ? wholeFrame : normalKnee);
-    Put(knee2, on ? lines(points.back()) : wholeFrame);
-    Put(level1, level(points.front()));
-    Put(level2, one ? 16 : level(points.back()));
-    Put(0x33, 16);
-    Put(0x34, on ? 0 : 4);
+    batch.Put(0x15, on ? 0x2800 : 0x8000, 0xFF00);
+    batch.Put(0x70, on ? 0 : 0x0020, 0x0020); // no row noise correction with knee points
+    batch.Put(shutterControl, one << 9 | !on << 8 | !Runs(autoExposure), 0x0301);
+    batch.Put(control, on ? 0x0040 : 0, 0x0040);
+    batch.Put(knee1, on ? lines(points.front()) : Runs(autoExposure) ? wholeFrame : normalKnee);
+    batch.Put(knee2, on ? lines(points.back()) : wholeFrame);
+    batch.Put(level1, level(points.front()));
+    batch.Put(level2, one ? 16 : level(points.back()));
+    batch.Put(0x33, 16);
+    batch.Put(0x34, on ? 0 : 4);
 }
 
 KneeLimits Mt9v022::Knees()
@@ -96,18 +97,15 @@ void Mt9v022::SetPoints(std::vector<KneePoint> next)
 
 // ---- The sensor's own regulators
 
-void Mt9v022::WriteRegulators()
+void Mt9v022::DescribeRegulators(RegisterBatch &batch) const
 {
-    const auto put = [this](uint8_t address, int value) { Put(address, static_cast<uint16_t>(value)); };
     const AutomaticSettings &set = state.automatics;
-    put(0xA5, std::clamp(set.reference / 4, 10, 59));
-    for (const uint8_t filter : {0xA8, 0xAB}) put(filter, 2 - (set.speed - 1) * 3 / 100);
-    for (const uint8_t skip : {0xA6, 0xA9}) put(skip, set.interval);
-    put(0x36, GainCode(set.highestGain));
-    const double most = Exposures().max;
-    const bool limited = set.longestExposure > 0 && !Runs(autoFrameRate);
-    put(0xBD, std::clamp(LinesOf(limited ? std::min(set.longestExposure, most) : most), row.leastShutter,
-                         longestRegulated));
+    batch.Put(0xA5, std::clamp(set.reference / 4, 10, 59));
+    for (const uint8_t filter : {0xA8, 0xAB}) batch.Put(filter, 2 - (set.speed - 1) * 3 / 100);
+    for (const uint8_t skip : {0xA6, 0xA9}) batch.Put(skip, set.interval);
+    batch.Put(0x36, GainCode(set.highestGain));
+    const int longest = Timing().ShutterFor(Runs(autoFrameRate) ? 0 : set.longestExposure);
+    batch.Put(0xBD, std::clamp(longest, row.shutter.least, longestRegulated));
 
     // The window counts from the corner of what the chip sends.
     const Rect &area = state.area;
@@ -115,13 +113,13 @@ void Mt9v022::WriteRegulators()
     const int x = aoi.Width() / area.Width(), y = aoi.Height() / area.Height();
     const Rect window =
         RectOf((part.left - area.left) * x, (part.top - area.top) * y, part.Width() * x, part.Height() * y);
-    put(0x99, window.left);
-    put(0x9A, window.right);
-    put(0x9F, window.top);
-    put(0xA0, window.bottom);
-    put(0xB0, window.Width() * window.Height() * 12 / 100);
+    batch.Put(0x99, window.left);
+    batch.Put(0x9A, window.right);
+    batch.Put(0x9F, window.top);
+    batch.Put(0xA0, window.bottom);
+    batch.Put(0xB0, window.Width() * window.Height() * 12 / 100);
 
-    put(0xAF, set.speed > 0 ? Runs(autoExposure | autoBoth) | Runs(autoGain | autoBoth) << 1 : 0);
+    batch.Put(0xAF, set.speed > 0 ? Runs(autoExposure | autoBoth) | Runs(autoGain | autoBoth) << 1 : 0);
 }
 
 void Mt9v022::Switch(Function function, bool on)
@@ -131,7 +129,7 @@ void Mt9v022::Switch(Function function, bool on)
     const auto change = [&] {
         if (!on) return KeepReached(function);
         state.automatics.running |= function;
-        if (function == autoFrameRate) state.blank = leastBlank;
+        if (function == autoFrameRate) state.blank = Timing().leastBlank;
     };
     Reprogram(change, Frames::GoOn);
 }
@@ -156,7 +154,7 @@ double Mt9v022::Get(Value value)
     case Value::Interval:
         return state.automatics.interval;
     case Value::LongestExposure:
-        return ExposureOf(Read(0xBD));
+        return Timing().Exposure(Read(0xBD));
     case Value::HighestGain:
         return state.automatics.highestGain;
     }

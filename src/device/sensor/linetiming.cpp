@@ -1,0 +1,41 @@
+#include "device/sensor/linetiming.h"
+#include <algorithm>
+
+namespace sensor {
+namespace {
+
+// A quotient may be a rounding error short of its lines: a time that was read and is set again must not lose
+// one.
+int WholeLines(double lines, LineTiming::Rounding rounding, int least, int most)
+{
+    lines += rounding == LineTiming::nearest ? 0.5 : 1e-6;
+    return static_cast<int>(std::clamp<double>(lines, least, std::max(least, most)));
+}
+
+} // namespace
+
+Range LineTiming::FrameTimes() const
+{
+    return {FrameTime(leastBlank) / 1000, FrameTime(mostBlank) / 1000, line / 1000};
+}
+
+int LineTiming::BlankFor(double fps) const
+{
+    return WholeLines(1000 / (line * fps) - height - beside, blankRounding, leastBlank, mostBlank);
+}
+
+int LineTiming::ShutterFor(double exposure) const
+{
+    const double lines = exposure > 0 ? (exposure - offset) / line : mostShutter;
+    return WholeLines(lines, shutterRounding, leastShutter, mostShutter);
+}
+
+Flash LineTiming::RollingFlash(int blank, int shutter, bool triggered) const
+{
+    const int delay = triggered ? height + 2 : 2 * height + beside + blank - 1 - shutter;
+    const int duration = shutter - height + (triggered ? 3 : 0);
+    if (duration < 0 || (triggered && delay > shutter)) return {};
+    return {static_cast<int32_t>(delay * line * 1000), static_cast<uint32_t>(duration * line * 1000)};
+}
+
+} // namespace sensor
