@@ -1,6 +1,5 @@
 // What must hold for every sensor: a walk through random settings, with restarts and failures on the way. A
 // new line in the table of sensors joins by itself.
-#include "device/sensor/aoilist.h"
 #include "devicedriver/simulation/camera.h"
 #include "driverbetween.h"
 #include "oslib/time.h"

@@ -1,7 +1,6 @@
 // The Sony IMX sensors on simulated boards.
 #include "core/library.h"
 #include "device/device.h"
-#include "device/sensor/aoilist.h"
 #include "devicedriver/simulation/camera.h"
 #include "driverbetween.h"
 #include "oslib/time.h"
@@ -111,6 +110,17 @@ TEST(ImxSensors, ExposeForSecondsWithLongExposure)
     EXPECT_LT(bench.base.GetExposure(), 1000);
 }
 
+TEST(ImxSensors, TheImx290ExposesLongForItsReadoutAtLeast)
+{
+    Bench bench(565);
+    const Sensor &chip = bench.base.Chip();
+    const double least = 0.004 + (1096 + 23 - 1) * chip.Exposures().step;
+    EXPECT_NEAR(chip.LongExposures()->min, least, 1e-9);
+    EXPECT_LT(bench.base.SetExposure(1), 1.1);
+    bench.base.Set(Prop::LongExposure, 1);
+    EXPECT_NEAR(bench.base.GetExposure(), least, 1e-9);
+}
+
 // What was read and is set again must not lose a line.
 TEST(ImxSensors, KeepTheExposureThatTheyAnswered)
 {
@@ -134,7 +144,7 @@ TEST(ImxSensors, WakeWithADepthThatLacksTheirClock)
 {
     Bench bench(577, network);
     bench.base.SetCameraStandby(true);
-    bench.Feature(44, 4);
+    bench.Feature(VX_FEATURE_SET_BIT_DEPTH, 4);
     bench.base.SetCameraStandby(false);
     EXPECT_EQ(bench.base.Chip().PixelClock(), bench.base.Chip().PixelClocks().Nearest(118));
 }
@@ -263,55 +273,55 @@ TEST(ImxSensors, AreAsTheyWereAfterAnyFailure)
 TEST(ImxSensors, ReadSeveralAreasThatLieInAGrid)
 {
     Bench bench(561);
-    AoiList &list = *bench.base.GetAoiList();
-    std::vector<AoiEntry> entries(list.Capacity());
+    CSensorBase &base = bench.base;
+    std::vector<AoiEntry> entries(base.Chip().RulesOfAreas().capacity);
     ASSERT_EQ(entries.size(), 64u);
     entries[0] = {400, 200, 480, 400, AoiEntry::enabled};
     entries[5] = {1200, 1000, 320, 200, AoiEntry::enabled};
     std::vector<AoiEntry> checked = entries;
-    EXPECT_EQ(list.Check(checked), (Size{800, 600}));
+    EXPECT_EQ(base.CheckAoiList(checked), (Size{800, 600}));
     EXPECT_EQ(checked[0].status, AoiEntry::enabled | AoiEntry::accepted);
     EXPECT_EQ(checked[1].x, 400); // completes the grid
     EXPECT_EQ(checked[1].y, 1000);
     EXPECT_EQ(checked[1].status, AoiEntry::completed | AoiEntry::accepted);
-    list.Set(entries);
-    EXPECT_TRUE(list.IsActive());
+    base.SetAoiList(entries);
+    EXPECT_TRUE(base.GetAoiList().active);
 
     const auto status = [&](const AoiEntry &entry) {
         checked = entries;
         checked[5] = entry;
-        EXPECT_FALSE(list.Check(checked).has_value());
-        EXPECT_EQ(CodeOf([&] { list.Set(checked); }), error::invalidParameter);
+        EXPECT_FALSE(base.CheckAoiList(checked).has_value());
+        EXPECT_EQ(CodeOf([&] { base.SetAoiList(checked); }), error::invalidParameter);
         return checked[5].status & ~AoiEntry::enabled;
     };
     EXPECT_EQ(status({800, 1000, 320, 200, AoiEntry::enabled}), AoiEntry::conflict);
     EXPECT_EQ(status({2200, 1000, 320, 200, AoiEntry::enabled}), AoiEntry::outside);
     EXPECT_EQ(status({1200, 1000, INT32_MAX, 200, AoiEntry::enabled}), AoiEntry::outside);
-    list.Reset();
-    EXPECT_FALSE(list.IsActive());
+    base.ResetAoiList();
+    EXPECT_FALSE(base.GetAoiList().active);
 }
 
-TEST(ImxSensors, PutTallImagesTogetherFromShortFrames)
+TEST(ImxSensors, MakeTallImagesByPartialReadout)
 {
     Bench bench(561);
     bench.base.Set(Prop::LongExposureRate, 2); // has no say here
-    EXPECT_EQ(bench.Feature(23, 0), std::vector<uint32_t>{0});
-    bench.Feature(24, 1);
+    EXPECT_EQ(bench.Feature(VX_FEATURE_GET_PARTIAL_READOUT, 0), std::vector<uint32_t>{0});
+    bench.Feature(VX_FEATURE_SET_PARTIAL_READOUT, 1);
     EXPECT_EQ(bench.base.GetAoiLimits().most.height, 8000);
     bench.base.SetAoi(RectOf(0, 0, 2456, 4000));
-    bench.Feature(59, 40);
-    EXPECT_EQ(bench.Feature(58, 0), std::vector<uint32_t>{40});
+    bench.Feature(VX_FEATURE_SET_PARTIAL_LINES, 40);
+    EXPECT_EQ(bench.Feature(VX_FEATURE_GET_PARTIAL_LINES, 0), std::vector<uint32_t>{40});
     EXPECT_NEAR(bench.base.GetFrameRate(), 74e6 / (100 * (38 + 40) * 790), 1e-3);
     EXPECT_NEAR(bench.Look().frameTime, (38 + 40) * 790 / 74e6, 1e-9); // of one of them
-    EXPECT_EQ(CodeOf([&] { bench.Feature(59, 41); }), error::invalidParameter);
-    EXPECT_EQ(CodeOf([&] { bench.Feature(24, 7); }), error::invalidParameter);
+    EXPECT_EQ(CodeOf([&] { bench.Feature(VX_FEATURE_SET_PARTIAL_LINES, 41); }), error::invalidParameter);
+    EXPECT_EQ(CodeOf([&] { bench.Feature(VX_FEATURE_SET_PARTIAL_READOUT, 7); }), error::invalidParameter);
     EXPECT_EQ(CodeOf([&] { bench.base.SetMirror(0x08); }), error::unspecified);
     bench.base.SetCameraStandby(true);
     bench.base.SetCameraStandby(false);
     bench.base.SetAoi(RectOf(0, 0, 2456, 20));
     EXPECT_NEAR(bench.base.GetFrameRate(), 74e6 / ((38 + 40) * 790), 1e-3);
     bench.base.SetAoi(RectOf(0, 0, 2456, 8000));
-    bench.Feature(24, 0);
+    bench.Feature(VX_FEATURE_SET_PARTIAL_READOUT, 0);
     EXPECT_EQ(bench.camera.picture.area.Height(), 2054);
 }
 

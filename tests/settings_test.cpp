@@ -249,7 +249,7 @@ TEST_F(PictureSettings, CamerasTellWhatTheyLack)
     EXPECT_EQ(vx_Sharpness(handle, 2, &word, 2), invalidParameter);
     EXPECT_EQ(vx_DeviceFeature(handle, 7, &word, 4), 0);
     EXPECT_EQ(word, 2u); // a global shutter
-    EXPECT_EQ(vx_DeviceFeature(handle, 1, nullptr, 4), invalidParameter);
+    EXPECT_EQ(vx_DeviceFeature(handle, 1, nullptr, 4), VX_INVALID_POINTER);
     EXPECT_EQ(vx_DeviceFeature(handle, 5000, &word, 4), notSupported);
     EXPECT_EQ(vx_GetHdrMode(handle, nullptr), invalidParameter);
     EXPECT_EQ(vx_GetDuration(0, 2, &word), 0);
@@ -320,6 +320,65 @@ TEST_F(Imx250Settings, PartialReadoutExcludesWhatWouldChangeItsPace)
     EXPECT_EQ(vx_SetSubSampling(handle, 0), 0);
     EXPECT_EQ(Tell<uint32_t>(vx_Trigger, VX_TRIGGER_SET_BURST, 2), 0);
     EXPECT_EQ(Tell<uint32_t>(vx_DeviceFeature, VX_FEATURE_SET_PARTIAL_READOUT, 1), notSupported);
+}
+
+TEST_F(Imx250Settings, PartialReadoutFollowsATriggerThatAllowsLivePictures)
+{
+    const auto modes = [&] {
+        return Ask<uint32_t>(vx_DeviceFeature, VX_FEATURE_GET_PARTIAL_READOUT_SUPPORTED);
+    };
+    const auto set = [&](uint32_t mode) {
+        return Tell(vx_DeviceFeature, VX_FEATURE_SET_PARTIAL_READOUT, mode);
+    };
+    EXPECT_EQ(modes(), 3u);
+    EXPECT_EQ(set(3), notSupported);
+    ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_RISING), 0);
+    EXPECT_EQ(modes(), 0u);
+    ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_RISING | VX_TRIGGER_LIVE), 0);
+    EXPECT_EQ(vx_SetExternalTrigger(handle, 0x8000), VX_TRIGGER_RISING);
+    EXPECT_EQ(modes(), 7u);
+
+    // The line that a mode takes carries the flash no more.
+    constexpr uint32_t firstLine = 0x10, secondLine = 0x20;
+    for (const auto &[mode, left] : {std::pair(2u, firstLine | secondLine),
+                                     {3, secondLine},
+                                     {4, secondLine},
+                                     {5, firstLine},
+                                     {6, firstLine}}) {
+        ASSERT_EQ(Tell(vx_IO, VX_IO_SET_FLASH_MODE, firstLine | secondLine), 0);
+        EXPECT_EQ(set(mode), 0);
+        EXPECT_EQ(Ask<uint32_t>(vx_IO, VX_IO_GET_FLASH_MODE), left) << mode;
+    }
+
+    // Frames that follow the trigger's level and partial readout exclude each other.
+    EXPECT_EQ(Tell<uint32_t>(vx_DeviceFeature, VX_FEATURE_SET_LEVEL_TRIGGER, 1), notSupported);
+    EXPECT_EQ(set(0), 0);
+    EXPECT_EQ(Tell<uint32_t>(vx_DeviceFeature, VX_FEATURE_SET_LEVEL_TRIGGER, 1), 0);
+    EXPECT_EQ(modes(), 0u);
+}
+
+TEST_F(Imx250Settings, AFixedFrameChangesOnlyOnDemandOrWhenTheReadoutIsLonger)
+{
+    const auto rate = [&](double wish = 0x8000) {
+        EXPECT_EQ(vx_SetFrameRate(handle, wish, &wish), 0);
+        return wish;
+    };
+    const auto height = [&](int lines) { EXPECT_EQ(Tell(vx_AOI, VX_AOI_SET, VxRect{0, 0, 640, lines}), 0); };
+    height(100);
+    EXPECT_EQ(Tell<uint32_t>(vx_DeviceFeature, VX_FEATURE_SET_FIXED_FRAME, 1), 0);
+    EXPECT_NEAR(rate(100), 100, 0.1);
+    height(400);
+    EXPECT_NEAR(rate(), 100, 0.1);
+    height(2054);
+    double shortest = 0;
+    EXPECT_EQ(vx_GetFrameTimeRange(handle, &shortest, nullptr, nullptr), 0);
+    EXPECT_NEAR(rate(), 1 / shortest, 1e-6);
+    EXPECT_NEAR(rate(10), 10, 0.01);
+    height(400);
+    EXPECT_EQ(Tell<uint32_t>(vx_DeviceFeature, VX_FEATURE_SET_FIXED_FRAME, 0), 0);
+    EXPECT_NEAR(rate(), 10, 0.01);
+    height(100);
+    EXPECT_GT(rate(), 20);
 }
 
 TEST_F(Imx250Settings, ReadsOutSeveralAreas)

@@ -8,7 +8,7 @@ namespace {
 using namespace api;
 using sensor::AoiEntry;
 using sensor::AoiLimits;
-using sensor::AoiList;
+using sensor::AreaRules;
 using sensor::Measuring;
 using sensor::ModeWord;
 using sensor::Size;
@@ -118,16 +118,16 @@ template <Measuring kind> void GetMeasuring(CDevice &camera, VxRect &area)
 
 // ---- Several areas in one frame
 
-AoiList &ListOf(CDevice &camera)
+AreaRules RulesOf(CDevice &camera)
 {
-    AoiList *list = camera.Sensor().GetAoiList();
-    Require(list && list->Capacity() > 0, error::notSupported);
-    return *list;
+    const AreaRules rules = camera.Sensor().Chip().RulesOfAreas();
+    Require(rules.capacity > 0, error::notSupported);
+    return rules;
 }
 
-std::span<VxAoiEntry> EntriesOf(const VxAoiList &record, const AoiList &list)
+std::span<VxAoiEntry> EntriesOf(CDevice &camera, const VxAoiList &record)
 {
-    Require(record.count == list.Capacity());
+    Require(record.count == RulesOf(camera).capacity);
     CheckPointer(record.entries);
     return {record.entries, record.count};
 }
@@ -139,60 +139,39 @@ void CopyEntries(const std::vector<AoiEntry> &from, std::span<VxAoiEntry> to)
     });
 }
 
-// Checks the entries and tells each one's status. The size of the image that they make.
-Size ReadList(CDevice &camera, VxAoiList &record, std::vector<AoiEntry> &entries)
+// Tells each entry's status.
+std::vector<AoiEntry> ReadList(CDevice &camera, VxAoiList &record)
 {
-    const CSensorBase &sensor = camera.Sensor();
-    AoiList &list = ListOf(camera);
-    Require(sensor.GetBinning() == ModeWord{} && sensor.GetSubsampling() == ModeWord{}, error::notSupported);
-    Require(sensor.GetMirror() == 0 && !sensor.Chip().IsPartialReadout(), error::notSupported);
-    const auto given = EntriesOf(record, list);
+    const auto given = EntriesOf(camera, record);
+    std::vector<AoiEntry> entries;
     for (const VxAoiEntry &entry : given)
         entries.push_back({entry.x, entry.y, entry.width, entry.height, entry.status});
-    const auto size = list.Check(entries);
+    const bool valid = camera.Sensor().CheckAoiList(entries).has_value();
     CopyEntries(entries, given);
-    Require(size.has_value());
-    return *size;
+    Require(valid);
+    return entries;
 }
 
-void CheckList(CDevice &camera, VxAoiList &record)
-{
-    std::vector<AoiEntry> entries;
-    ReadList(camera, record, entries);
-}
-
-void SetList(CDevice &camera, VxAoiList &record)
-{
-    std::vector<AoiEntry> entries;
-    const Size size = ReadList(camera, record, entries);
-    const Rect before = Area(camera);
-    camera.Sensor().SetAoi(RectOf(0, 0, size.width, size.height));
-    ChangeOrUndo([&] { ListOf(camera).Set(entries); }, [&] { camera.Sensor().SetAoi(before); });
-}
-
-void ResetList(CDevice &camera)
-{
-    Require(IsListActive(camera), error::notSupported);
-    ListOf(camera).Reset();
-    const Size whole = Limits(camera).most;
-    camera.Sensor().SetAoi(RectOf(0, 0, whole.width, whole.height));
-}
+void CheckList(CDevice &camera, VxAoiList &record) { ReadList(camera, record); }
+void SetList(CDevice &camera, VxAoiList &record) { camera.Sensor().SetAoiList(ReadList(camera, record)); }
+void ResetList(CDevice &camera) { camera.Sensor().ResetAoiList(); }
 
 void GetList(CDevice &camera, VxAoiList &record)
 {
-    CopyEntries(ListOf(camera).Entries(), EntriesOf(record, ListOf(camera)));
+    std::vector<AoiEntry> entries = camera.Sensor().GetAoiList().entries;
+    entries.resize(RulesOf(camera).capacity, {.status = AoiEntry::empty});
+    CopyEntries(entries, EntriesOf(camera, record));
 }
 void GetListExample(CDevice &camera, VxAoiList &record)
 {
-    CopyEntries(ListOf(camera).StandardEntries(), EntriesOf(record, ListOf(camera)));
+    CopyEntries(RulesOf(camera).Propose(), EntriesOf(camera, record));
 }
-void GetLeastEntry(CDevice &camera, VxPair &size) { size = RecordOf(ListOf(camera).LeastEntry()); }
+void GetLeastEntry(CDevice &camera, VxPair &size) { size = RecordOf(RulesOf(camera).leastArea); }
 void IsListSet(CDevice &camera, uint32_t &answer) { answer = IsListActive(camera); }
 
 void GetListCapacity(CDevice &camera, uint32_t &capacity)
 {
-    const AoiList *list = camera.Sensor().GetAoiList();
-    capacity = list ? static_cast<uint32_t>(list->Capacity()) : 0;
+    capacity = static_cast<uint32_t>(camera.Sensor().Chip().RulesOfAreas().capacity);
 }
 
 // Older forms of several areas, which no sensor here has.

@@ -11,5 +11,8 @@ int vx_DeviceFeature(uint32_t handle, uint32_t command, void *parameter, uint32_
     return Call(__func__, handle, [=](CDevice &camera) {
         const std::span record(static_cast<std::byte *>(parameter), parameter ? size : 0);
         camera.Sensor().Command(sensor::Group::Feature, command, record);
+        if (command != VX_FEATURE_SET_PARTIAL_READOUT) return;
+        if (const uint32_t line = camera.Sensor().Chip().Current().partial.IoLine())
+            camera.capture.flash.FreeLine(line);
     });
 }

@@ -2,7 +2,6 @@
 #pragma once
 #include "api/frame.h"
 #include "core/log.h"
-#include "device/sensor/aoilist.h"
 
 namespace api {
 
@@ -14,11 +13,7 @@ inline CSensorBase &Awake(CDevice &camera)
 }
 
 // Several areas are read out in one frame, and the image area follows from them.
-inline bool IsListActive(CDevice &camera)
-{
-    const sensor::AoiList *list = camera.Sensor().GetAoiList();
-    return list && list->IsActive();
-}
+inline bool IsListActive(CDevice &camera) { return camera.Sensor().GetAoiList().active; }
 
 inline void Tell(const sensor::Range &range, double *minimum, double *maximum, double *increment)
 {

@@ -33,6 +33,7 @@ template <class Function, class Target> constexpr CommandOf<Target> RowOf(uint32
 template <class Function, class Target, class Record>
 requires(!std::is_void_v<Record>) constexpr CommandOf<Target> RowOf(uint32_t number, Record (*)(Target))
 {
+    static_assert(!std::is_same_v<Record, bool>, "its record would have one byte");
     return {number, {sizeof(Record), sizeof(Record)}, [](Target target, void *record, uint32_t) {
                 *static_cast<Record *>(record) = Function()(target);
             }};

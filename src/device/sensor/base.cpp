@@ -60,7 +60,7 @@ void CSensorBase::SetCameraStandby(bool on)
 
 void CSensorBase::Apply(const Settings &next)
 {
-    Require(next.frameRate > 0 && next.exposure >= 0);
+    Require(next.frameRate > 0 && next.exposure >= 0 && next.partial.lines > 0);
     Require(next.binning.HasOneFactorEach() && next.subsampling.HasOneFactorEach());
     Require(!next.binning.bits || !next.subsampling.bits);
     Require((next.mirror & ~(VX_MIRROR_UP_DOWN | VX_MIRROR_LEFT_RIGHT)) == 0);
@@ -70,8 +70,7 @@ void CSensorBase::Apply(const Settings &next)
     chip->Apply(next, [&] {
         CheckAoi(next.area);
         CheckTestImage(next.test);
-        Require(!chip->IsPartialReadout() || !(next.binning.bits | next.subsampling.bits),
-                error::notSupported);
+        CheckReadout();
         for (size_t prop = 0; prop < next.props.size(); prop++)
             CheckProp(static_cast<Prop>(prop), next.props[prop]);
     });

@@ -57,6 +57,12 @@ public:
     const sensor::Picture &GetPicture() const { return picture; }
     sensor::AoiLimits GetAoiLimits() const;
     void SetAoi(const Rect &area);
+    // Several areas in its place. The check tells each entry's status, and the size of the image if there is
+    // one.
+    const sensor::AoiList &GetAoiList() const { return wanted.areas; }
+    std::optional<sensor::Size> CheckAoiList(std::span<sensor::AoiEntry> entries) const;
+    void SetAoiList(std::vector<sensor::AoiEntry> entries);
+    void ResetAoiList();                               // to the whole sensor
     sensor::Reductions GetSupportedReductions() const; // by the sensor or the board
     sensor::ModeWord GetBinning() const { return wanted.binning; }
     sensor::ModeWord GetSubsampling() const { return wanted.subsampling; }
@@ -97,7 +103,6 @@ public:
     void OnColorMode(); // the owner's colour mode or converter changed
 
     // Their changes take the same way as all others.
-    sensor::AoiList *GetAoiList() { return chip->GetAoiList(); }
     sensor::Hdr *GetHdr() { return chip->GetHdr(); }
     sensor::Automatics *GetAutomatics() { return chip->GetAutomatics(); }
 
@@ -113,9 +118,6 @@ private:
     };
 
     void DeviceFeature(uint32_t number, std::span<std::byte> record);
-    bool BoardFeature(uint32_t number, std::span<std::byte> record);
-    bool AllowsPartialReadout() const;
-    void WriteBoardFeature(uint32_t feature, std::span<const std::byte> payload); // and keeps it
 
     static sensor::Reductions ReadBoardModes(const sensor::Board &board);
     void Divide(sensor::Setup &settings, sensor::Share &share) override;
@@ -125,6 +127,7 @@ private:
     void ChangePicture(sensor::ModeWord binning, sensor::ModeWord subsampling, const Rect &area);
     void ChangeModes(sensor::ModeWord binning, sensor::ModeWord subsampling);
     void CheckAoi(const Rect &area) const;
+    void CheckReadout() const;
     void CheckTestImage(const sensor::TestImage &test) const;
     void CheckProp(sensor::Prop prop, double value) const;
     Rect Fit(const Rect &area) const;

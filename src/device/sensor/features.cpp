@@ -1,8 +1,7 @@
-// Device features that don't depend on the chip: those of the board, and the answers that need the whole
-// sensor layer. Every other number goes to the sensor.
-#include "device/sensor/aoilist.h"
+// Device features that mean the same for every sensor: those of the board, and those that the common settings
+// hold. Every other number goes to the sensor's family.
+#include "core/commands.h"
 #include "device/sensor/base.h"
-#include <algorithm>
 #include <array>
 #include <cstring>
 
@@ -10,172 +9,240 @@ using namespace sensor;
 
 namespace {
 
-template <class Value> Value &As(std::span<std::byte> record)
+struct Parts {
+    CSensorBase &sensor;
+    ProgrammedSensor &chip;
+    const Owner &board;
+};
+
+uint32_t Zero(Parts &) { return 0; }
+
+// ---- Records that the board keeps; what they are good for is its own matter
+
+enum : uint32_t { tripleFeature = 0x40000, i2cFeature = 0x100000, wordFeature = 0x800000 };
+
+using Triple = std::array<int32_t, 3>;      // 1, 0 to 3, 0 or 1; the latter two may be -1: not given
+using I2cCommand = std::array<uint8_t, 22>; // the third: the device's address, shifted left by one
+
+void CheckBoardHas(Parts &parts, uint32_t feature)
 {
-    Require(record.size() == sizeof(Value));
-    return *reinterpret_cast<Value *>(record.data());
+    const BoardFacts &facts = parts.board.Facts();
+    Require(feature == i2cFeature ? facts.IsUsb3() : facts.Has(feature), error::notSupported);
 }
 
-// Features of the board that keep a record; what it is good for is the board's matter.
-enum : uint32_t { triple = 0x40000, i2cCommand = 0x100000, word = 0x800000 };
-
-using Triple = std::array<int32_t, 3>; // 1, 0 to 3, 0 or 1; the latter two may be -1: not given
-struct I2cCommand {
-    uint8_t bytes[22]; // the third: the device's address, shifted left by one
-};
-
-enum Number : uint32_t {
-    Supported = 1,
-    SetShutter = 6,
-    GetShutter = 7,
-    SetPartialReadout = 24,
-    GetTriple = 53,
-    SetTriple = 54,
-    SupportedPartialReadout = 85,
-    HasMemory = 90, // of the camera, for images
-    SetMemory = 91,
-    GetMemory = 92,
-    HasI2cCommand = 97,
-    GetI2cCommand = 98,
-    SetI2cCommand = 99,
-    StandardMemory = 102,
-    GetWord = 107,
-    StandardWord = 108,
-    SetWord = 109,
-};
-
-uint32_t SupportedByBoard(const Board &board)
+template <class Record, uint32_t feature> Record GetKept(Parts &parts)
 {
-    const BoardFacts &facts = board.Facts();
+    CheckBoardHas(parts, feature);
+    Record record{};
+    const auto &kept = parts.chip.Current().boardFeatures;
+    if (const auto found = kept.find(feature); found != kept.end())
+        std::memcpy(&record, found->second.data(), std::min(sizeof record, found->second.size()));
+    return record;
+}
+
+template <class Record, uint32_t feature> void Keep(Parts &parts, Record record)
+{
+    CheckBoardHas(parts, feature);
+    const auto bytes = std::as_bytes(std::span(&record, 1));
+    parts.chip.Edit([&](Setup &next) { next.boardFeatures[feature].assign(bytes.begin(), bytes.end()); },
+                    Frames::GoOn);
+}
+
+Triple GetTriple(Parts &parts)
+{
+    const auto [given, a, b] = GetKept<Triple, tripleFeature>(parts);
+    return {given != 0, a, b};
+}
+
+void SetTriple(Parts &parts, Triple triple)
+{
+    CheckBoardHas(parts, tripleFeature);
+    const auto [enable, a, b] = triple;
+    Require(enable == 1 && a >= -1 && a <= 3 && b >= -1 && b <= 1);
+    Keep<Triple, tripleFeature>(parts, {4 | (b >= 0) << 1 | (a >= 0), a, b});
+}
+
+uint32_t GetStandardWord(Parts &parts)
+{
+    CheckBoardHas(parts, wordFeature);
+    return 0;
+}
+
+void HasI2cCommand(Parts &parts, uint32_t &answer) { answer |= parts.board.Facts().IsUsb3(); }
+
+void SetI2cCommand(Parts &parts, I2cCommand command)
+{
+    CheckBoardHas(parts, i2cFeature);
+    Require(!parts.sensor.IsOwnI2cAddress(command[2] >> 1));
+    std::fill(&command[7], &command[18], uint8_t(0));
+    Keep<I2cCommand, i2cFeature>(parts, command);
+}
+
+uint32_t GetSupported(Parts &parts)
+{
+    const BoardFacts &facts = parts.board.Facts();
     Packet question(0xAB);
     constexpr uint8_t firmwareBit = 4;
-    const bool byFirmware = CodeOf([&] { board.Driver().Ask(question, 14, 14); }) == error::none &&
+    const bool byFirmware = CodeOf([&] { parts.board.Driver().Ask(question, 14, 14); }) == error::none &&
                             (question.Get(6) & firmwareBit);
-    return (facts.IsUsb3() || facts.Kind().newerNetwork ? 0x2000000u : 0) |
-           (facts.Has(triple) ? 0x10000u : 0) | (byFirmware ? 0x4000000u : 0);
+    return parts.chip.Features() | (facts.IsUsb3() || facts.Kind().newerNetwork ? 0x2000000u : 0) |
+           (facts.Has(tripleFeature) ? 0x10000u : 0) | (byFirmware ? 0x4000000u : 0);
 }
+
+// ---- The shutter
+
+enum : uint32_t { rolling = 1, global = 2, switchedToGlobal = 64 };
+
+uint32_t GetShutter(Parts &parts)
+{
+    return parts.chip.Is(Prop::GlobalShutter) ? switchedToGlobal
+           : parts.chip.Row().globalShutter   ? global
+                                              : rolling;
+}
+
+void SetShutter(Parts &parts, uint32_t kind)
+{
+    Require(parts.chip.Has(Prop::GlobalShutter), error::notSupported);
+    Require(kind == rolling || kind == switchedToGlobal, error::notSupported);
+    parts.sensor.Set(Prop::GlobalShutter, kind == switchedToGlobal);
+}
+
+// ---- Numbers that only some sensors have
+
+PropRange RangeOf(Parts &parts, Prop prop)
+{
+    const auto range = parts.chip.RangeOf(prop);
+    Require(range.has_value(), error::notSupported);
+    return *range;
+}
+
+template <Prop prop> uint32_t GetStandard(Parts &parts)
+{
+    return static_cast<uint32_t>(RangeOf(parts, prop).standard);
+}
+
+template <Prop prop> uint32_t Get(Parts &parts)
+{
+    Require(parts.chip.Has(prop), error::notSupported);
+    return static_cast<uint32_t>(parts.sensor.Get(prop));
+}
+
+template <Prop prop> void Set(Parts &parts, uint32_t value)
+{
+    Require(parts.chip.Has(prop), error::notSupported);
+    parts.sensor.Set(prop, value);
+}
+
+uint32_t GetBitDepths(Parts &parts)
+{
+    const PropRange range = RangeOf(parts, Prop::BitDepth);
+    return static_cast<uint32_t>(range.min) | static_cast<uint32_t>(range.max);
+}
+
+// ---- Partial readout
+
+using Rules = PartialReadoutRules;
+
+// It takes the sensor's whole timing for itself, so no mode is possible beside some other settings.
+Rules RulesOf(Parts &parts)
+{
+    std::optional<Rules> rules = parts.chip.RulesOfPartialReadout();
+    Require(rules.has_value(), error::notSupported);
+    const Setup &now = parts.chip.Current();
+    if (now.binning.bits || now.subsampling.bits || now.areas.active || parts.chip.Is(Prop::LongExposure) ||
+        !parts.board.TakesPlainTriggers())
+        rules->modes = 0;
+    return *rules;
+}
+
+uint32_t GetPartialModes(Parts &parts)
+{
+    return parts.chip.RulesOfPartialReadout() ? RulesOf(parts).modes : 0;
+}
+
+template <auto field, bool standard = false> uint32_t GetPartial(Parts &parts)
+{
+    Require(parts.chip.RulesOfPartialReadout().has_value(), error::notSupported);
+    return static_cast<uint32_t>((standard ? PartialReadout() : parts.chip.Current().partial).*field);
+}
+
+template <auto question> auto AskRules(Parts &parts)
+{
+    return (RulesOf(parts).*question)(parts.chip.Current().partial);
+}
+
+uint32_t CountLines(Parts &parts)
+{
+    return static_cast<uint32_t>(AskRules<&Rules::LineCounts>(parts).size());
+}
+
+void ListLines(Parts &parts, std::span<uint32_t> list)
+{
+    const std::vector<uint32_t> counts = AskRules<&Rules::LineCounts>(parts);
+    Require(list.size() == counts.size());
+    std::ranges::copy(counts, list.begin());
+}
+
+template <auto setter, class Value = int> void SetPartial(Parts &parts, Value value)
+{
+    const PartialReadout now = parts.chip.Current().partial, next = (RulesOf(parts).*setter)(now, value);
+    if (next == now) return;
+    Require(!next || next.mode == now.mode || !parts.board.IsCapturing(), error::captureRunning);
+    parts.chip.Edit([&](Setup &setup) { setup.partial = next; }, Frames::End);
+}
+
+constexpr CommandOf<Parts &> features[] = {
+    Row<GetSupported>(VX_FEATURE_GET_SUPPORTED),
+    Row<SetShutter>(VX_FEATURE_SET_SHUTTER),
+    Row<GetShutter>(VX_FEATURE_GET_SHUTTER),
+
+    Row<GetPartialModes>(VX_FEATURE_GET_PARTIAL_READOUT_SUPPORTED),
+    Row<GetPartial<&PartialReadout::mode, true>>(VX_FEATURE_GET_PARTIAL_READOUT_DEFAULT),
+    Row<GetPartial<&PartialReadout::mode>>(VX_FEATURE_GET_PARTIAL_READOUT),
+    Row<SetPartial<&Rules::SetMode, uint32_t>>(VX_FEATURE_SET_PARTIAL_READOUT),
+    Row<GetPartial<&PartialReadout::first, true>>(VX_FEATURE_GET_PARTIAL_POSITION_DEFAULT),
+    Row<AskRules<&Rules::FirstRange>>(VX_FEATURE_GET_PARTIAL_POSITION_RANGE),
+    Row<GetPartial<&PartialReadout::first>>(VX_FEATURE_GET_PARTIAL_POSITION),
+    Row<SetPartial<&Rules::SetFirst>>(VX_FEATURE_SET_PARTIAL_POSITION),
+    Row<GetPartial<&PartialReadout::lines, true>>(VX_FEATURE_GET_PARTIAL_LINES_DEFAULT),
+    Row<CountLines>(VX_FEATURE_GET_PARTIAL_LINES_COUNT),
+    Row<ListLines>(VX_FEATURE_GET_PARTIAL_LINES_LIST),
+    Row<GetPartial<&PartialReadout::lines>>(VX_FEATURE_GET_PARTIAL_LINES),
+    Row<SetPartial<&Rules::SetLines>>(VX_FEATURE_SET_PARTIAL_LINES),
+    Row<GetPartial<&PartialReadout::second, true>>(VX_FEATURE_GET_SECOND_POSITION_DEFAULT),
+    Row<AskRules<&Rules::SecondRange>>(VX_FEATURE_GET_SECOND_POSITION_RANGE),
+    Row<GetPartial<&PartialReadout::second>>(VX_FEATURE_GET_SECOND_POSITION),
+    Row<SetPartial<&Rules::SetSecond>>(VX_FEATURE_SET_SECOND_POSITION),
+
+    Row<GetBitDepths>(VX_FEATURE_GET_BIT_DEPTH_SUPPORTED),
+    Row<GetStandard<Prop::BitDepth>>(VX_FEATURE_GET_BIT_DEPTH_DEFAULT),
+    Row<Get<Prop::BitDepth>>(VX_FEATURE_GET_BIT_DEPTH),
+    Row<Set<Prop::BitDepth>>(VX_FEATURE_SET_BIT_DEPTH),
+    Row<GetStandard<Prop::MoreClocks>>(VX_FEATURE_GET_MORE_CLOCKS_DEFAULT),
+    Row<Get<Prop::MoreClocks>>(VX_FEATURE_GET_MORE_CLOCKS),
+    Row<Set<Prop::MoreClocks>>(VX_FEATURE_SET_MORE_CLOCKS),
+
+    Row<GetTriple>(VX_FEATURE_GET_BOARD_RECORD),
+    Row<SetTriple>(VX_FEATURE_SET_BOARD_RECORD),
+    Row<GetStandardWord>(VX_FEATURE_GET_BOARD_WORD_DEFAULT),
+    Row<GetKept<uint32_t, wordFeature>>(VX_FEATURE_GET_BOARD_WORD),
+    Row<Keep<uint32_t, wordFeature>>(VX_FEATURE_SET_BOARD_WORD),
+    Row<HasI2cCommand>(VX_FEATURE_HAS_I2C_COMMAND),
+    Row<GetKept<I2cCommand, i2cFeature>>(VX_FEATURE_GET_I2C_COMMAND),
+    Row<SetI2cCommand>(VX_FEATURE_SET_I2C_COMMAND),
+
+    // No camera here has a memory for images, and that of an open one could not be switched.
+    Row<Zero>(VX_FEATURE_GET_MEMORY_MODE),
+    Row<Zero>(VX_FEATURE_HAS_MEMORY_MODE),
+    Row<Zero>(VX_FEATURE_GET_MEMORY_MODE_APPLIES),
+};
 
 } // namespace
 
-void CSensorBase::WriteBoardFeature(uint32_t feature, std::span<const std::byte> payload)
-{
-    chip->Edit([&](Setup &next) { next.boardFeatures[feature].assign(payload.begin(), payload.end()); },
-               Frames::GoOn);
-}
-
-// Those that keep a record in the board. False for any other.
-bool CSensorBase::BoardFeature(uint32_t number, std::span<std::byte> record)
-{
-    const BoardFacts &facts = owner.Facts();
-    const auto kept = [&]<class Value>(uint32_t feature, Value &value) {
-        const auto found = wanted.boardFeatures.find(feature);
-        value = {};
-        if (found != wanted.boardFeatures.end()) std::memcpy(&value, found->second.data(), sizeof value);
-    };
-    switch (number) {
-    case GetTriple:
-    case SetTriple: {
-        Triple &value = As<Triple>(record);
-        Require(facts.Has(triple), error::notSupported);
-        if (number == GetTriple) {
-            kept(triple, value);
-            value[0] = value[0] != 0;
-            return true;
-        }
-        const auto [enable, a, b] = value;
-        Require(enable == 1 && a >= -1 && a <= 3 && b >= -1 && b <= 1);
-        const Triple payload{4 | (b >= 0) << 1 | (a >= 0), a, b};
-        WriteBoardFeature(triple, std::as_bytes(std::span(payload)));
-        return true;
-    }
-
-    case GetWord:
-    case StandardWord:
-    case SetWord: {
-        uint32_t &value = As<uint32_t>(record);
-        Require(facts.Has(word), error::notSupported);
-        if (number == GetWord)
-            kept(word, value);
-        else if (number == SetWord)
-            WriteBoardFeature(word, record);
-        else
-            value = 0;
-        return true;
-    }
-
-    case HasI2cCommand:
-        As<uint32_t>(record) |= facts.IsUsb3();
-        return true;
-    case GetI2cCommand:
-    case SetI2cCommand: {
-        I2cCommand &command = As<I2cCommand>(record);
-        Require(facts.IsUsb3(), error::notSupported);
-        if (number == GetI2cCommand) {
-            kept(i2cCommand, command);
-            return true;
-        }
-        Require(!IsOwnI2cAddress(command.bytes[2] >> 1));
-        I2cCommand sent = command;
-        std::fill(sent.bytes + 7, sent.bytes + 18, uint8_t(0));
-        WriteBoardFeature(i2cCommand, std::as_bytes(std::span(&sent, 1)));
-        return true;
-    }
-    }
-    return false;
-}
-
-// Partial readout takes the sensor's whole timing for itself.
-bool CSensorBase::AllowsPartialReadout() const
-{
-    const AoiList *list = chip->GetAoiList();
-    return wanted.binning == ModeWord{} && wanted.subsampling == ModeWord{} && Get(Prop::LongExposure) == 0 &&
-           !(list && list->IsActive()) && owner.TakesPlainTriggers();
-}
-
 void CSensorBase::DeviceFeature(uint32_t number, std::span<std::byte> record)
 {
-    if (BoardFeature(number, record)) return;
-    switch (number) {
-    case Supported:
-        chip->Command(Group::Feature, number, record);
-        As<uint32_t>(record) |= SupportedByBoard(owner);
-        return;
-
-    case GetShutter: {
-        enum : uint32_t { rolling = 1, global = 2, switchedToGlobal = 64 };
-        As<uint32_t>(record) = Get(Prop::GlobalShutter) != 0 ? switchedToGlobal
-                               : chip->Row().globalShutter   ? global
-                                                             : rolling;
-        return;
-    }
-    case SetShutter: {
-        const uint32_t kind = As<uint32_t>(record);
-        Require(chip->Has(Prop::GlobalShutter) && (kind == 1 || kind == 64), error::notSupported);
-        return Set(Prop::GlobalShutter, kind == 64);
-    }
-
-    case SetPartialReadout:
-        if (As<uint32_t>(record) != 0) {
-            Require(AllowsPartialReadout(), error::notSupported);
-            Require(!owner.IsCapturing(), error::captureRunning);
-        }
-        break;
-    case SupportedPartialReadout:
-        if (AllowsPartialReadout()) break;
-        As<uint32_t>(record) = 0;
-        return;
-
-    case HasMemory:
-    case GetMemory:
-    case StandardMemory:
-        As<uint32_t>(record) = 0;
-        return;
-    case SetMemory:
-        Fail(error::notSupported);
-    }
-
-    constexpr uint32_t reprogram[] = {24, 28, 44, 59, 63, 70}; // depth, clocks and lines of the sensor
-    std::optional<Owner::LivePause> still;
-    if (std::ranges::count(reprogram, number)) still.emplace(owner);
-    chip->Command(Group::Feature, number, record);
+    if (!HasCommand(features, number)) return chip->Command(Group::Feature, number, record);
+    const auto null = number == VX_FEATURE_GET_SUPPORTED ? error::nullPointer : error::invalidParameter;
+    RunCommand(features, {.null = null}, Parts{*this, *chip, owner}, number, record.data(),
+               static_cast<uint32_t>(record.size()));
 }

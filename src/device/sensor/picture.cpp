@@ -1,5 +1,4 @@
 // The part of the sensor layer that decides what picture comes: area, binning, subsampling, mirroring.
-#include "device/sensor/aoilist.h"
 #include "device/sensor/base.h"
 #include "device/sensor/formats.h"
 #include <algorithm>
@@ -167,6 +166,56 @@ void CSensorBase::SetAoi(const Rect &area)
     if (area != wanted.area) ChangePicture(wanted.binning, wanted.subsampling, area);
 }
 
+std::optional<Size> CSensorBase::CheckAoiList(std::span<AoiEntry> entries) const
+{
+    const AreaRules rules = chip->RulesOfAreas();
+    Require(rules.capacity && !wanted.binning.bits && !wanted.subsampling.bits, error::notSupported);
+    Require(!wanted.mirror && !wanted.partial, error::notSupported);
+    Require(entries.size() == rules.capacity);
+    return rules.Check(entries);
+}
+
+void CSensorBase::SetAoiList(std::vector<AoiEntry> entries)
+{
+    const std::optional<Size> size = CheckAoiList(entries);
+    Require(size.has_value());
+    const Rect area = RectOf(0, 0, size->width, size->height);
+    CheckAoi(area);
+    const auto change = [&](Setup &next) {
+        next.areas = {true, entries};
+        next.area = area;
+        next.measuring = {};
+    };
+    chip->Edit(change, Frames::Stop);
+}
+
+void CSensorBase::ResetAoiList()
+{
+    Require(wanted.areas.active, error::notSupported);
+    const Size whole = GetAoiLimits().most;
+    const auto change = [&](Setup &next) {
+        next.areas.active = false;
+        next.area = RectOf(0, 0, whole.width, whole.height);
+        next.measuring = {};
+    };
+    chip->Edit(change, Frames::Stop);
+}
+
+// Of settings that came whole: several areas and a partial readout are what their setters would have made.
+void CSensorBase::CheckReadout() const
+{
+    if (wanted.partial) {
+        const auto rules = chip->RulesOfPartialReadout();
+        Require(rules && !wanted.areas.active && !(wanted.binning.bits | wanted.subsampling.bits),
+                error::notSupported);
+        Require(rules->Fits(wanted.partial));
+    }
+    if (!wanted.areas.active) return;
+    const AreaRules rules = chip->RulesOfAreas();
+    std::vector<AoiEntry> entries = wanted.areas.entries;
+    Require(entries.size() == rules.capacity && rules.Check(entries) && entries == wanted.areas.entries);
+}
+
 void CSensorBase::SetBinning(ModeWord mode)
 {
     Require((mode.bits & ~GetSupportedReductions().binning) == 0, error::notSupportedByCamera);
@@ -217,8 +266,7 @@ void CSensorBase::SetMirror(uint32_t effects)
 {
     Require((effects & ~(VX_MIRROR_UP_DOWN | VX_MIRROR_LEFT_RIGHT)) == 0);
     if (effects == wanted.mirror) return;
-    const AoiList *list = chip->GetAoiList();
-    const bool inParts = chip->IsPartialReadout() || (list && list->IsActive());
+    const bool inParts = chip->IsPartialReadout() || wanted.areas.active;
     Require(!(effects & chip->Mirrors()) || !inParts, error::unspecified);
     chip->Edit([&](Setup &next) { next.mirror = effects; }, chip->Mirrors() ? Frames::Stop : Frames::GoOn);
 }

@@ -27,10 +27,11 @@ Rect Sensor::Place(const Rect &area) const
     return area;
 }
 
-// Every group has a number that asks what the sensor can do. The answer here: nothing.
+// Every other group has a number that asks what the sensor can do. The answer here: nothing.
 void Sensor::Command(Group group, uint32_t number, std::span<std::byte> record)
 {
-    const uint32_t query = group == Group::Feature || group == Group::ScenePreset ? 1 : 0;
+    Require(group != Group::Feature, error::notSupported);
+    const uint32_t query = group == Group::ScenePreset ? 1 : 0;
     const bool scale =
         group == Group::Sharpness || group == Group::Saturation; // its first six numbers all ask
     if (scale || number == query) Require(record.size() == sizeof(uint32_t));

@@ -68,8 +68,6 @@ enum class Group : uint8_t {
     ImageStabilization,
 };
 
-class AoiList; // aoilist.h
-
 class Sensor : protected Share {
 public:
     Sensor(const Model &model, uint16_t id, Board &board) : model(model), id(id), board(board) {}
@@ -99,9 +97,10 @@ public:
     virtual Rect Place(const Rect &area) const;    // where it reads an area of a fitting size; may refuse
     virtual uint32_t Mirrors() const { return 0; } // that it makes itself: VX_MIRROR_...
     virtual std::vector<ImageFormat> Formats() const { return {}; }
-    // An image is put together from many short readouts of the same few lines.
-    virtual bool IsPartialReadout() const { return false; }
-    virtual bool TakesLineTriggers() const { return false; } // each can start one of these readouts
+    virtual AreaRules RulesOfAreas() const { return {}; }
+    virtual std::optional<PartialReadoutRules> RulesOfPartialReadout() const { return {}; }
+    bool IsPartialReadout() const { return bool(Current().partial); }
+    bool TakesLineTriggers() const { return RulesOfPartialReadout() && sensor::TakesLineTriggers(board); }
 
     // Time. Frame rate and exposure are asked of the chip while it regulates them itself.
     virtual Clocks PixelClocks() const = 0;
@@ -128,10 +127,10 @@ public:
 
     virtual std::optional<PropRange> RangeOf(Prop) const { return {}; } // nothing: it lacks it at present
     bool Has(Prop prop) const { return RangeOf(prop).has_value(); }
+    virtual uint32_t Features() const { return 0; } // its bits of VX_FEATURE_GET_SUPPORTED
     virtual void Command(Group group, uint32_t number, std::span<std::byte> record);
 
     // Parts that a sensor may have; null without.
-    virtual AoiList *GetAoiList() { return nullptr; }
     virtual Hdr *GetHdr() { return nullptr; }
     virtual Automatics *GetAutomatics() { return nullptr; }
 

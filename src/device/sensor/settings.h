@@ -1,9 +1,11 @@
 // All that an application can set of a sensor, as one plain value.
 #pragma once
 #include "core/geometry.h"
+#include "device/sensor/areagrid.h"
 #include "device/sensor/automatics.h"
 #include "device/sensor/hdr.h"
 #include "device/sensor/model.h"
+#include "device/sensor/partialreadout.h"
 #include <any>
 #include <array>
 #include <map>
@@ -19,6 +21,8 @@ enum class Prop : uint8_t {
     GlobalShutter,
     LongExposure,
     LongExposureRate, // highest frame rate with long exposure; 0: no limit
+    BitDepth,         // of the samples: 2 10 bits, 4 12 bits
+    MoreClocks,       // pixel clocks above the usual ones
     Count
 };
 
@@ -36,6 +40,8 @@ struct Setup {
     Rect area; // in pixels of the image, after binning and subsampling
     ModeWord binning, subsampling;
     uint32_t mirror = 0;
+    AoiList areas; // while it is active, the area has the size of its image
+    PartialReadout partial;
     std::array<std::optional<Rect>, 2> measuring; // by kind, counted like the area and inside it; none: all
 
     uint32_t clockMHz = 0;              // 0: the standard one

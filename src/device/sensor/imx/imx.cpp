@@ -12,8 +12,7 @@ using namespace imx;
 
 namespace {
 
-constexpr uint16_t dataPath = 0x1A1;  // configuration register of the board; bit 0: on, bit 1: shutter mode
-constexpr uint32_t mirroredLines = 8; // flag of the capture configuration
+constexpr uint16_t dataPath = 0x1A1; // configuration register of the board; bit 0: on, bit 1: shutter mode
 
 // The clocks of both depths. A setting adds the highest one of 12 bits to those of 10.
 std::array<ClockTable, 2> ReadClocks(const ImxModel &row, const BoardFacts &facts)
@@ -42,7 +41,6 @@ ImxSensor::ImxSensor(const ImxModel &row, uint16_t id, Board &board)
     Require(board.Facts().Kind().lvds);
     state.depth = row.standardDepth;
     state.gainStage = row.gainStage;
-    state.areas.resize(row.areas, {.status = AoiEntry::empty});
 }
 
 // ---- Life
@@ -142,13 +140,14 @@ void ImxSensor::WriteSettings()
         chip.Write(map.reduction, (skipped & 1) | (binned & 1) << 1 | (skipped & 2) << 3 | (binned & 2) << 4,
                    0x33);
     }
-    const bool mirrors = !state.merged.mode && !state.areasActive;
+    const bool mirrors = !state.partial && !state.areas.active;
     const uint32_t mirror = mirrors ? OwnMirror() : 0;
     if (map.mirror)
         chip.Write(map.mirror, (mirror & VX_MIRROR_UP_DOWN ? 1 : 0) | (mirror & VX_MIRROR_LEFT_RIGHT ? 2 : 0),
                    3);
-    if (map.cropsOnBoard) board.SetSensorFlags(mirroredLines, (mirror & VX_MIRROR_LEFT_RIGHT) != 0);
-    for (const uint32_t option : {2, 4}) board.SetSensorFlags(option, (state.captureOptions & option) != 0);
+    if (map.cropsOnBoard) board.SetSensorFlags(mirroredLinesFlag, (mirror & VX_MIRROR_LEFT_RIGHT) != 0);
+    board.SetSensorFlags(captureOptionFlag, state.captureOption);
+    board.SetSensorFlags(levelTriggerFlag, state.levelTrigger);
     chip.Write(Is(Prop::GlobalShutter) ? map.globalReset : map.rollingReset);
     if (map.trigger) chip.SetBits(map.trigger, 1, IsTriggered() && !map.lateTrigger);
     WriteWindows();
@@ -189,16 +188,16 @@ Reductions ImxSensor::SupportedReductions() const
 
 int ImxSensor::LeastHeight() const
 {
-    if (model.areas.least.height > 2 && !state.merged.mode) return model.areas.least.height;
+    if (model.areas.least.height > 2 && !state.partial) return model.areas.least.height;
     if (!IsColor()) return 2;
-    if (row.leastMergedColor && state.merged.mode) return row.leastMergedColor;
+    if (row.leastPartialColor && state.partial) return row.leastPartialColor;
     return formats::LayoutOf(board.ColorMode()).raw ? 2 : 4;
 }
 
 AoiLimits ImxSensor::Limits() const
 {
     const auto [x, y] = FactorsOf(binning, subsampling);
-    const int height = state.merged.mode ? MergedImageHeight() : model.size.height;
+    const int height = state.partial ? PartialImageHeight() : model.size.height;
     AoiLimits limits = model.areas;
     if (subsampling.FactorX() > 1) limits.sizeStep.width = row.skippedStep;
     limits.most = {RoundDown(model.size.width / x, limits.sizeStep.width), RoundDown(height / y, 2)};

@@ -1,6 +1,5 @@
 // All Sony IMX sensors: one class that works from a model's row.
 #pragma once
-#include "device/sensor/aoilist.h"
 #include "device/sensor/imx/models.h"
 #include "device/sensor/lvds.h"
 #include "device/sensor/programmed.h"
@@ -10,29 +9,20 @@ namespace sensor {
 
 namespace imx {
 
-} // namespace imx
+// Of the capture configuration.
+inline constexpr uint32_t captureOptionFlag = 2, levelTriggerFlag = 4, mirroredLinesFlag = 8;
 
-// Images that are put together from several frames of a few lines each.
-struct MergedFrames {
-    uint32_t mode = 0; // 0: off, 1: at the camera's own pace, above: each by a trigger
-    int lines = 2;
-    int first = 0, second = 0; // where the areas begin; second 0: there is only one
-    bool operator==(const MergedFrames &) const = default;
-};
+} // namespace imx
 
 struct ImxState {
     imx::Clock clock;
-    uint8_t depth = 2; // of the clocks that are on offer
-    bool extendedClocks = false;
-    bool fixedFrame = false; // the frame keeps its length whatever changes
-    double ratePlace = 1;    // of the frame rate in its range; it is kept when the range moves
+    uint8_t depth = 2;      // of the clocks that are on offer
+    int64_t fixedFrame = 0; // lines that a frame keeps whatever changes, as far as it can; 0: none
+    double ratePlace = 1;   // of the frame rate in its range; it is kept when the range moves
     double gainStage = 1;
-    bool longGainStage = false; // it was set with long exposure
-    uint32_t captureOptions = 0;
+    bool longGainStage = false;                       // it was set with long exposure
+    bool captureOption = false, levelTrigger = false; // ways in which the board takes the frames
     uint32_t shutterMode = 0; // not 0: the trigger has to be switched on again for each new timing
-    MergedFrames merged;
-    bool areasActive = false;
-    std::vector<AoiEntry> areas;
 
     // The frame that follows from it, in lines.
     struct FrameLines {
@@ -42,7 +32,7 @@ struct ImxState {
     bool operator==(const ImxState &) const = default;
 };
 
-class ImxSensor final : public Programmed<ImxState>, public AoiList {
+class ImxSensor final : public Programmed<ImxState> {
 public:
     ImxSensor(const imx::ImxModel &row, uint16_t id, Board &board);
 
@@ -50,8 +40,8 @@ public:
     AoiLimits Limits() const override;
     Rect Place(const Rect &area) const override;
     uint32_t Mirrors() const override;
-    bool IsPartialReadout() const override { return state.merged.mode != 0; }
-    bool TakesLineTriggers() const override;
+    AreaRules RulesOfAreas() const override;
+    std::optional<PartialReadoutRules> RulesOfPartialReadout() const override;
     std::vector<ImageFormat> Formats() const override;
 
     Clocks PixelClocks() const override;
@@ -68,18 +58,8 @@ public:
     uint32_t Converters(uint32_t colorMode, uint32_t mask) const override;
 
     std::optional<PropRange> RangeOf(Prop prop) const override;
+    uint32_t Features() const override;
     void Command(Group group, uint32_t number, std::span<std::byte> record) override;
-
-    // Several areas in one frame: imx/areas.cpp.
-    AoiList *GetAoiList() override { return row.areas ? this : nullptr; }
-    size_t Capacity() const override;
-    bool IsActive() const override { return state.areasActive; }
-    std::vector<AoiEntry> Entries() const override { return state.areas; }
-    std::vector<AoiEntry> StandardEntries() const override;
-    Size LeastEntry() const override { return row.leastArea; }
-    std::optional<Size> Check(std::span<AoiEntry> entries) const override;
-    void Set(std::span<const AoiEntry> entries) override;
-    void Reset() override;
 
 private:
     struct Window {
@@ -113,7 +93,9 @@ private:
     double LineUs() const { return state.clock.line / 74.0; }
     int64_t ToLines(double ms) const;
     double ToMs(int64_t lines) const { return row.exposureOffset + lines * LineUs() / 1000; }
-    bool IsTriggered() const { return state.merged.mode ? state.merged.mode > 1 : state.triggered; }
+    bool IsTriggered() const { return state.partial ? state.partial.IsTriggered() : state.triggered; }
+    bool IsSoftwareTriggered() const { return (board.TriggerMode() & VX_TRIGGER_SOFTWARE) != 0; }
+    int Readouts() const { return state.partial.Readouts(aoi.Height()); } // of one image
     int OverheadLines() const;
     int ReadoutLines() const; // of the shortest frame
     int64_t MarginLines() const;
@@ -127,30 +109,13 @@ private:
     int LeastHeight() const;
     void WriteWindows();
     void WriteWindow(int index, Window window);
+    int PartialImageHeight() const; // at most
 
-    // Images of several frames.
-    using IntRange = std::array<uint32_t, 3>; // least, most, step
-    int MergedImageHeight() const;
-    int FramesPerImage() const
-    {
-        return state.merged.mode ? std::max(aoi.Height() / state.merged.lines, 1) : 1;
-    }
-    bool HasExclusiveOption() const { return row.exclusiveOption && (state.captureOptions & 2); }
-    void WriteMergedFrames();
-    uint32_t MergedModes() const;
-    std::vector<uint32_t> MergedLineCounts() const;
-    IntRange FirstAreaRange() const;
-    IntRange SecondAreaRange() const;
-    void PlaceAreas(MergedFrames next);
-    void SetMergedMode(uint32_t mode);
-    void SetMergedLines(int lines);
-    void SetFirstArea(int line);
-    void SetSecondArea(int line);
-
-    // Other features.
-    uint32_t Features() const;
-    void SetDepth(uint32_t depth);
-    void SetCaptureOption(uint32_t flag, bool on);
+    void SettleDepth();
+    void CheckExclusions() const;
+    void SetGainStage(uint32_t percent);
+    void SetLevelTrigger(uint32_t on);
+    void FixFrame(bool on);
     void SetShutterMode(uint32_t mode);
 
     const imx::ImxModel &row;

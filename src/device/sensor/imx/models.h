@@ -154,11 +154,12 @@ struct ImxModel {
         double slow = 5, network = 10, fast = 25;
     } frameRate = {};
     struct {
-        uint8_t normal = 82, merged = 38, areas = 80, extended = 0;
+        uint8_t normal = 82, partial = 38, areas = 80, extended = 0;
     } overhead = {}; // lines of a frame beside those that are read out
-    Margin free = {8}, triggered = {13}, merged = {13}, globalReset = {0};
-    uint8_t triggerOverhead = 0; // lines
-    uint8_t lateLines = 0;       // between the shutter's line and the exposure
+    Margin free = {8}, triggered = {13}, partial = {13}, globalReset = {0};
+    bool longExposureOutlastsReadout = false; // it can't be shorter
+    uint8_t triggerOverhead = 0;              // lines
+    uint8_t lateLines = 0;                    // between the shutter's line and the exposure
     uint8_t leastTimer = 11;
     double flashLines = 3, freeFlashLines = 0;                  // until all lines are exposed
     double exposureOffset = 0.01373;                            // ms
@@ -166,8 +167,8 @@ struct ImxModel {
     double longestFrame = 1;                                    // s
 
     // Picture.
-    int skippedStep = 4;          // of the width, while columns are skipped
-    uint8_t leastMergedColor = 0; // lines of a frame that is one of an image; 0: the same
+    int skippedStep = 4;           // of the width, while columns are skipped
+    uint8_t leastPartialColor = 0; // lines of a partial readout in colour; 0: the same
     uint32_t monoBinning = 1, subsampling = 1;
     uint8_t areas = 0; // that can be read out in one frame
     Size leastArea = {8, 2};
@@ -182,12 +183,12 @@ struct ImxModel {
 
     // Features.
     uint32_t features = 0x201D00, missing = 0, missingOnSlowLink = 0x100, missingOnSmallLogic = 0;
-    // Of images that are put together, without a trigger, on boards with the large logic and on others.
-    std::array<uint8_t, 2> freeMergedModes = {3, 3};
-    bool secondArea = false;      // of images that are put together
-    bool mergesMirrored = false;  // they may be mirrored
-    bool exclusiveOption = false; // the second way of taking frames excludes them, and several areas
-    uint16_t mergedHeight = 8000; // of such an image at most, on the newer network boards
+    // Of a partial readout without a trigger, on boards with the large logic and on others.
+    std::array<uint8_t, 2> freePartialModes = {3, 3};
+    bool secondPlace = false;      // of its lines
+    bool partialMirrored = false;  // it may be mirrored
+    bool exclusiveOption = false;  // the capture option excludes it, and several areas
+    uint16_t partialHeight = 8000; // of its image at most, on the newer network boards
 };
 
 std::span<const ImxModel> Models();

@@ -114,15 +114,12 @@ void ImxSensor::WriteTestImage()
 
 // ---- Depth of the samples
 
-void ImxSensor::SetDepth(uint32_t depth)
+// A test image keeps its brightness.
+void ImxSensor::SettleDepth()
 {
-    Require(depth == 2 || depth == 4);
-    if (depth == state.depth) return;
-    Reprogram([&] {
-        state.depth = static_cast<uint8_t>(depth);
-        if (HasLevel(OwnTestImage().image))
-            state.test.value = depth == 2 ? state.test.value / 4 : state.test.value * 4;
-    });
+    const auto depth = static_cast<uint8_t>(Is(Prop::BitDepth) ? state[Prop::BitDepth] : row.standardDepth);
+    if (std::exchange(state.depth, depth) != depth && HasLevel(OwnTestImage().image))
+        state.test.value = depth == 2 ? state.test.value / 4 : state.test.value * 4;
 }
 
 } // namespace sensor

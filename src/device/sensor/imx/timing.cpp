@@ -58,7 +58,7 @@ bool ImxSensor::IsOffered(const Clock &clock) const
     if (clock.mhz > HighestClock() || (clock.rate > 1 && convertsInCamera) ||
         (clock.rate > 2 && !IsPlain(mode)))
         return false;
-    if (clock.kind == Clock::extended) return state.extendedClocks;
+    if (clock.kind == Clock::extended) return Is(Prop::MoreClocks);
     if (clock.kind != Clock::intermediate || !facts.IsNetwork()) return true;
     return Is(Prop::LongExposure) && std::ranges::count(row.longExposureClocks, clock.mhz);
 }
@@ -95,6 +95,7 @@ Clock ImxSensor::NearestClock(uint32_t mhz) const
 // A clock that was chosen may need a faster link; one that only has to make way for another may not.
 void ImxSensor::SettleClock()
 {
+    SettleDepth();
     if (state.clockMHz != state.clock.mhz) state.clock.rate = 0;
     state.clock = NearestClock(state.clockMHz);
     state.clockMHz = state.clock.mhz;
@@ -102,7 +103,7 @@ void ImxSensor::SettleClock()
 
 void ImxSensor::OnColorMode()
 {
-    if (NearestClock(state.clockMHz).mhz != state.clockMHz || state.merged.mode) Reprogram([] {});
+    if (NearestClock(state.clockMHz).mhz != state.clockMHz || state.partial) Reprogram([] {});
 }
 
 uint32_t ImxSensor::Converters(uint32_t colorMode, uint32_t mask) const
@@ -124,8 +125,8 @@ int64_t ImxSensor::ToLines(double ms) const
 int ImxSensor::OverheadLines() const
 {
     const auto &overhead = row.overhead;
-    int lines = state.merged.mode                     ? overhead.merged
-                : state.areasActive                   ? overhead.areas
+    int lines = state.partial.mode                    ? overhead.partial
+                : state.areas.active                  ? overhead.areas
                 : state.clock.kind == Clock::extended ? overhead.extended
                                                       : overhead.normal;
     constexpr double pauseUs = 310; // of network cameras, between frames of a rolling shutter
@@ -136,15 +137,15 @@ int ImxSensor::OverheadLines() const
 
 int ImxSensor::ReadoutLines() const
 {
-    const int merged = model.globalShutter ? state.merged.lines : std::max(state.merged.lines, LeastHeight());
-    return OverheadLines() + (state.merged.mode ? merged : aoi.Height());
+    if (!state.partial) return OverheadLines() + aoi.Height();
+    return OverheadLines() + std::max(state.partial.lines, model.globalShutter ? 0 : LeastHeight());
 }
 
 // The lines of a frame that can't be exposure.
 int64_t ImxSensor::MarginLines() const
 {
     const Margin &margin = !IsTriggered()            ? row.free
-                           : state.merged.mode       ? row.merged
+                           : state.partial           ? row.partial
                            : Is(Prop::GlobalShutter) ? row.globalReset
                                                      : row.triggered;
     return margin.lines + (margin.readout ? ReadoutLines() : 0);
@@ -152,12 +153,13 @@ int64_t ImxSensor::MarginLines() const
 
 std::pair<int64_t, int64_t> ImxSensor::ExposureLines(bool longExposure) const
 {
-    const int64_t frame = state.merged.mode ? ReadoutLines()
-                          : !longExposure   ? timing.period
-                                            : longestFrame - (model.globalShutter ? 0 : ReadoutLines());
+    const int64_t frame = state.partial   ? ReadoutLines()
+                          : !longExposure ? timing.period
+                                          : longestFrame - (model.globalShutter ? 0 : ReadoutLines());
     const double longestMs = longExposure ? row.longestLongExposure : row.longestExposure;
     const auto limit = static_cast<int64_t>((longestMs - row.exposureOffset) * 1000 / LineUs());
-    return {1, std::clamp<int64_t>(frame - MarginLines(), 1, limit)};
+    const int64_t least = longExposure && row.longExposureOutlastsReadout ? ReadoutLines() - 1 : 1;
+    return {least, std::max(std::min(frame - MarginLines(), limit), least)};
 }
 
 // ---- What the application sees of it
@@ -167,9 +169,9 @@ Range ImxSensor::FrameTimes() const
     const double line = LineUs() / 1e6;
     const int64_t readout = ReadoutLines();
     const auto fixed = [line](int64_t lines) { return Range{lines * line, lines * line, line}; };
-    if (state.merged.mode) {
+    if (state.partial) {
         const bool waits = IsTriggered() && row.triggered.readout; // for the end of the exposure
-        return fixed(FramesPerImage() * readout * (waits ? 2 : 1));
+        return fixed(Readouts() * readout * (waits ? 2 : 1));
     }
     if (Is(Prop::LongExposure)) {
         int64_t lines = std::clamp(ToLines(state.exposure) + MarginLines(), readout, longestFrame);
@@ -193,8 +195,10 @@ void ImxSensor::ChooseFrameRate(double fps)
 {
     const Range times = FrameTimes();
     const double slowest = 1 / times.max, fastest = 1 / times.min;
-    if (slowest < fastest)
-        state.ratePlace = (std::clamp(fps, slowest, fastest) - slowest) / (fastest - slowest);
+    if (slowest >= fastest) return;
+    fps = std::clamp(fps, slowest, fastest);
+    state.ratePlace = (fps - slowest) / (fastest - slowest);
+    if (state.fixedFrame) state.fixedFrame = std::llround(1e6 / fps / LineUs());
 }
 
 Range ImxSensor::Exposures() const
@@ -205,7 +209,7 @@ Range ImxSensor::Exposures() const
 
 std::optional<Range> ImxSensor::LongExposures() const
 {
-    if (state.merged.mode) return {};
+    if (state.partial) return {};
     const auto [least, most] = ExposureLines(true);
     return Range{ToMs(least), ToMs(most), LineUs() / 1000};
 }
@@ -216,6 +220,7 @@ std::optional<Range> ImxSensor::LongExposures() const
 // With long exposure it is the other way round.
 void ImxSensor::Settle()
 {
+    CheckExclusions();
     if (std::exchange(state.longGainStage, Is(Prop::LongExposure)) != Is(Prop::LongExposure))
         state.gainStage = StandardGainStage();
     const auto expose = [this] {
@@ -227,9 +232,11 @@ void ImxSensor::Settle()
     if (Is(Prop::LongExposure)) expose();
     const Range times = FrameTimes();
     const double slowest = 1 / times.max, fastest = 1 / times.min;
-    const double frameUs = 1e6 / (slowest + (fastest - slowest) * state.ratePlace) / FramesPerImage();
-    if (!state.fixedFrame || !timing.period) timing.period = std::llround(frameUs / LineUs());
-    state.frameRate = 1e6 / (timing.period * FramesPerImage() * LineUs());
+    const double frameTime = state.fixedFrame
+                                 ? std::clamp(double(state.fixedFrame) * times.step, times.min, times.max)
+                                 : 1 / (slowest + (fastest - slowest) * state.ratePlace);
+    timing.period = std::llround(frameTime / Readouts() / times.step);
+    state.frameRate = 1e6 / (timing.period * Readouts() * LineUs());
     if (!Is(Prop::LongExposure)) expose();
 
     // A triggered rolling shutter exposes and then waits for the next trigger.
@@ -243,11 +250,10 @@ void ImxSensor::WriteTiming()
     if (map.gainBoost.address)
         chip.Write(map.gainBoost.address, Is(Prop::GainBoost) ? map.gainBoost.value : 0, map.gainBoost.mask);
 
-    constexpr uint32_t softwareTrigger = 8, continuous = 0x1000;
-    const bool waits = IsTriggered() && (board.TriggerMode() & ~continuous) != softwareTrigger;
+    const bool waits = IsTriggered() && !IsSoftwareTriggered();
     const int64_t exposure = timing.frame - timing.shutter;
     int64_t rest = timing.period - exposure;
-    if (waits && !state.merged.mode) rest = std::max<int64_t>(ReadoutLines() + map.timerLines - exposure, 0);
+    if (waits && !state.partial) rest = std::max<int64_t>(ReadoutLines() + map.timerLines - exposure, 0);
     if (Is(Prop::GlobalShutter)) rest = std::max<int64_t>(rest, ReadoutLines());
     rest = std::max<int64_t>(rest, row.leastTimer);
 

@@ -1,0 +1,49 @@
+// Several areas that a sensor reads out in one frame. It reads whole columns and rows of them, so they have
+// to lie in a grid; the image is the grid's cells side by side.
+#pragma once
+#include "device/sensor/model.h"
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <span>
+#include <vector>
+
+namespace sensor {
+
+struct AoiEntry {
+    int32_t x = 0, y = 0, width = 0, height = 0;
+    uint32_t status = 0;
+    enum : uint32_t { enabled = 1, completed = 2, accepted = 4, conflict = 8, outside = 16, empty = 32 };
+    bool operator==(const AoiEntry &) const = default;
+};
+
+struct AoiList {
+    bool active = false;
+    std::vector<AoiEntry> entries; // as they were checked; they stay when the list is switched off
+    bool operator==(const AoiList &) const = default;
+};
+
+// The columns and rows in which some areas lie.
+struct AreaGrid {
+    explicit AreaGrid(std::span<const AoiEntry> entries);
+
+    using Strips = std::map<int, int>; // the size of each, by its place
+    Strips columns, rows;
+};
+
+// The grids that a sensor can read out. One that reads whole lines has one column, and areas of its full
+// width.
+struct AreaRules {
+    size_t capacity = 0; // length of every list of areas; 0: it reads only one area
+    Size sensor = {};
+    Size strips = {};               // most columns and rows
+    Size leastArea = {}, step = {}; // of each area's size
+    Size leastImage = {};
+
+    // Writes the status of each entry, and puts the cells that nobody asked for into free ones. Gives the
+    // size of the image, or nothing if the entries make none.
+    std::optional<Size> Check(std::span<AoiEntry> entries) const;
+    std::vector<AoiEntry> Propose() const; // two areas, with the cells that complete their grid
+};
+
+} // namespace sensor

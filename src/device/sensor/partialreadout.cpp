@@ -1,0 +1,144 @@
+#include "device/sensor/partialreadout.h"
+#include "device/sensor/board.h"
+
+namespace sensor {
+namespace {
+
+constexpr uint32_t boardFeature = 0x1000;
+
+VxIntegerRange RangeOf(int least, int most, int step)
+{
+    return {static_cast<uint32_t>(least), static_cast<uint32_t>(most), static_cast<uint32_t>(step)};
+}
+
+// Without colours, two lines may be one from each place.
+bool IsPairOfLines(const PartialReadout &readout, const PartialReadoutRules &rules)
+{
+    return !rules.color && readout.lines == 2;
+}
+
+// The places stay on the sensor, and the second one behind the first.
+PartialReadout Placed(PartialReadout readout, int sensorHeight)
+{
+    const int half = readout.lines / 2;
+    readout.first = std::min(readout.first, sensorHeight - readout.lines);
+    if (readout.second)
+        readout.second = std::clamp(readout.second, readout.first + half, sensorHeight - half);
+    return readout;
+}
+
+} // namespace
+
+bool PartialReadoutRules::Fits(const PartialReadout &readout) const
+{
+    const auto &[mode, lines, first, second] = readout;
+    const int last = sensorHeight - readout.LinesAtEachPlace();
+    return mode <= PartialReadout::lastMode && readout.LinesAtEachPlace() > 0 && first >= 0 &&
+           first <= last && (!second || (secondPlace && second > first && second <= last));
+}
+
+PartialReadout PartialReadoutRules::SetMode(PartialReadout readout, uint32_t mode) const
+{
+    Require(mode <= PartialReadout::lastMode);
+    if (mode && mode != readout.mode) Require(modes >> std::min(mode - 1, 2u) & 1, error::notSupported);
+    readout.mode = mode;
+    return readout;
+}
+
+// They divide the image.
+std::vector<uint32_t> PartialReadoutRules::LineCounts(const PartialReadout &readout) const
+{
+    std::vector<uint32_t> counts;
+    if (!color && leastLines > 1) counts.push_back(1);
+    if (leastLines > 2) counts.push_back(2);
+    for (int lines = leastLines; lines < sensorHeight && lines <= imageHeight; lines += step)
+        if (imageHeight % lines == 0 && (!readout.second || lines > leastLines || lines <= 2))
+            counts.push_back(static_cast<uint32_t>(lines));
+    return counts;
+}
+
+PartialReadout PartialReadoutRules::SetLines(PartialReadout readout, int lines) const
+{
+    Require(readout.mode, error::notSupported);
+    if (lines == readout.lines) return readout;
+    Require(std::ranges::count(LineCounts(readout), static_cast<uint32_t>(lines)));
+    readout.lines = lines;
+    if (lines % (2 * step)) readout.second = 0;
+    return Placed(readout, sensorHeight);
+}
+
+VxIntegerRange PartialReadoutRules::FirstRange(const PartialReadout &readout) const
+{
+    const int lines = readout.lines;
+    if (!color && lines <= leastLines && readout.second)
+        return RangeOf(leastLines - lines / 2, sensorHeight - 3 * lines / 2, step);
+    return RangeOf(0, sensorHeight - lines, step);
+}
+
+PartialReadout PartialReadoutRules::SetFirst(PartialReadout readout, int line) const
+{
+    Require(readout.mode, error::notSupported);
+    if (line == readout.first) return readout;
+    Require(line >= 0 && line <= sensorHeight - readout.lines);
+    Require(line % step == 0 || (IsPairOfLines(readout, *this) && readout.second));
+    readout.first = line;
+    return Placed(readout, sensorHeight);
+}
+
+VxIntegerRange PartialReadoutRules::SecondRange(const PartialReadout &readout) const
+{
+    const auto &[mode, lines, first, second] = readout;
+    const bool halves = lines % (2 * leastLines) == 0 || IsPairOfLines(readout, *this);
+    const int least = lines <= leastLines ? (first / leastLines + 1) * leastLines : first + lines / 2;
+    const int most = sensorHeight - std::max(leastLines, lines / 2);
+    return secondPlace && halves && least <= most ? RangeOf(least, most, step) : VxIntegerRange();
+}
+
+PartialReadout PartialReadoutRules::SetSecond(PartialReadout readout, int line) const
+{
+    if (!secondPlace && line == 0) return readout;
+    const bool halves = readout.lines % (2 * step) == 0 || IsPairOfLines(readout, *this);
+    Require(secondPlace && readout.mode && halves, error::notSupported);
+    if (line == readout.second) return readout;
+    const int half = readout.lines / 2;
+    Require(line % step == 0 && (!line || (line >= readout.first + half && line <= sensorHeight - half)));
+    readout.second = line;
+    // The board cuts one piece out of both windows: the end of the first, and the begin of the second.
+    const bool cut = line && readout.lines <= leastLines;
+    readout.first = readout.first / leastLines * leastLines + (cut ? leastLines - 1 : 0);
+    return readout;
+}
+
+bool TakesLineTriggers(const Board &board)
+{
+    return board.Facts().Has(boardFeature) && board.Facts().Kind().lineTriggers;
+}
+
+uint32_t PartialReadoutModes(const Board &board, uint32_t untriggered)
+{
+    if (!board.Facts().Has(boardFeature)) return 0;
+    if (!TakesLineTriggers(board)) return PartialReadoutRules::freeRunningMode;
+    switch (board.TriggerMode()) {
+    case VX_TRIGGER_OFF:
+        return untriggered;
+    case VX_TRIGGER_LIVE | VX_TRIGGER_FALLING:
+    case VX_TRIGGER_LIVE | VX_TRIGGER_RISING:
+    case VX_TRIGGER_LIVE | VX_TRIGGER_SOFTWARE:
+        return PartialReadoutRules::allModes;
+    }
+    return 0;
+}
+
+void WritePartialReadout(const Board &board, const PartialReadout &readout, int imageHeight)
+{
+    if (!board.Facts().Has(boardFeature)) return;
+    const uint32_t line = readout.IoLine();
+    const struct {
+        uint32_t readouts, triggered;
+        uint32_t input, otherEdge; // I/O lines count from 2
+    } record{readout ? static_cast<uint32_t>(readout.Readouts(imageHeight)) : 0, readout.IsTriggered(),
+             line ? line + 1 : 0, line && readout.mode % 2 == 0};
+    board.Driver().WriteFeature(boardFeature, record);
+}
+
+} // namespace sensor

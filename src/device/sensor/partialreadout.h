@@ -1,0 +1,60 @@
+// Partial readout: the sensor reads the same few lines again and again, and the board puts one tall image
+// together from these readouts. Half of the lines may come from a second place on the sensor.
+#pragma once
+#include "vexo.h"
+#include <algorithm>
+#include <vector>
+
+namespace sensor {
+
+class Board;
+
+struct PartialReadout {
+    // Modes above `freeRunning` wait for a trigger. Those from 3 on take it from an I/O line: 3 and 4 from
+    // the first, 5 and 6 from the second.
+    enum : uint32_t { off, freeRunning, triggered, firstByLine, lastMode = 6 };
+
+    uint32_t mode = off;
+    int lines = 2;             // of one readout
+    int first = 0, second = 0; // where they begin; second 0: there is only one place
+
+    explicit operator bool() const { return mode != off; }
+    bool operator==(const PartialReadout &) const = default;
+
+    bool IsTriggered() const { return mode >= triggered; }
+    uint32_t IoLine() const { return mode < firstByLine ? 0 : (mode - 1) / 2; } // from 1; 0: none
+    int LinesAtEachPlace() const { return second ? lines / 2 : lines; }
+    int Readouts(int imageHeight) const { return mode ? std::max(imageHeight / lines, 1) : 1; }
+};
+
+// What a sensor allows at present. The functions that set something give the readout that comes of it, or
+// fail.
+struct PartialReadoutRules {
+    // One bit each: mode 1, mode 2, and those that take a line.
+    enum : uint32_t { freeRunningMode = 1, triggeredMode = 2, allModes = 7 };
+
+    uint32_t modes = 0;
+    int sensorHeight = 0, imageHeight = 0;
+    int leastLines = 2; // that the chip reads at one place; the board cuts fewer out of them
+    int step = 2;       // of lines and places
+    bool color = false;
+    bool secondPlace = false;
+
+    bool Fits(const PartialReadout &readout) const; // of one that was made elsewhere
+    PartialReadout SetMode(PartialReadout readout, uint32_t mode) const;
+    std::vector<uint32_t> LineCounts(const PartialReadout &readout) const;
+    PartialReadout SetLines(PartialReadout readout, int lines) const;
+    VxIntegerRange FirstRange(const PartialReadout &readout) const;
+    PartialReadout SetFirst(PartialReadout readout, int line) const;
+    VxIntegerRange SecondRange(const PartialReadout &readout) const; // all 0: there can be none
+    PartialReadout SetSecond(PartialReadout readout, int line) const;
+};
+
+// Whether a trigger can start each readout on this board.
+bool TakesLineTriggers(const Board &board);
+// The modes that go with the board and with what triggers its frames; of a sensor that has these without one.
+uint32_t PartialReadoutModes(const Board &board, uint32_t untriggered);
+// Tells the board how to make an image, if it can.
+void WritePartialReadout(const Board &board, const PartialReadout &readout, int imageHeight);
+
+} // namespace sensor
