@@ -58,7 +58,9 @@ inline constexpr SensorType sensorTypes[] = {
 // For constant rows: a name that the table lacks doesn't compile.
 constexpr const SensorType &SensorNamed(std::string_view name)
 {
-    return sensorTypes[std::ranges::find(sensorTypes, name, &SensorType::name) - sensorTypes];
+    size_t row = 0;
+    while (sensorTypes[row].name != name) row++;
+    return sensorTypes[row];
 }
 
 } // namespace formats

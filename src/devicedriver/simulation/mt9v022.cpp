@@ -88,8 +88,8 @@ public:
     bool Read(uint8_t bus, uint16_t address, std::span<uint8_t> data) override
     {
         if (bus != busAddress || !Fits(address, data.size())) return false;
-        registers[RegulatedShutter] = Shutter();
-        registers[RegulatedGain] = GainCode();
+        registers[RegulatedShutter] = static_cast<uint16_t>(Shutter());
+        registers[RegulatedGain] = static_cast<uint16_t>(GainCode());
         for (size_t i = 0; i < data.size(); i += 2, address++) {
             data[i] = static_cast<uint8_t>(registers[address] >> 8);
             data[i + 1] = static_cast<uint8_t>(registers[address]);

@@ -101,8 +101,8 @@ void Mt9v022::DescribeRegulators(RegisterBatch &batch) const
 {
     const AutomaticSettings &set = state.automatics;
     batch.Put(0xA5, std::clamp(set.reference / 4, 10, 59));
-    for (const uint8_t filter : {0xA8, 0xAB}) batch.Put(filter, 2 - (set.speed - 1) * 3 / 100);
-    for (const uint8_t skip : {0xA6, 0xA9}) batch.Put(skip, set.interval);
+    for (const uint32_t filter : {0xA8u, 0xABu}) batch.Put(filter, 2 - (set.speed - 1) * 3 / 100);
+    for (const uint32_t skip : {0xA6u, 0xA9u}) batch.Put(skip, set.interval);
     batch.Put(0x36, GainCode(set.highestGain));
     const int longest = Timing().ShutterFor(Runs(autoFrameRate) ? 0 : set.longestExposure);
     batch.Put(0xBD, std::clamp(longest, row.shutter.least, longestRegulated));
