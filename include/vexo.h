@@ -983,7 +983,9 @@ enum {
     VX_FEATURE_GET_PARTIAL_READOUT_SUPPORTED = 85, /* possible now: 1 mode 1, 2 mode 2, 4 modes 3 to 6 */
     VX_FEATURE_GET_PARTIAL_READOUT_DEFAULT = 22,
     VX_FEATURE_GET_PARTIAL_READOUT = 23,
-    VX_FEATURE_SET_PARTIAL_READOUT = 24, /* 0 off, 1 at the camera's own pace, above: by triggers */
+    /* 0 off, 1 at the camera's own pace, above: by triggers. A trigger mode needs VX_TRIGGER_LIVE for it. 3
+     * and 4 take the first I/O line as their input, 5 and 6 the second. */
+    VX_FEATURE_SET_PARTIAL_READOUT = 24,
     VX_FEATURE_GET_PARTIAL_POSITION_DEFAULT = 25,
     VX_FEATURE_GET_PARTIAL_POSITION_RANGE = 26, /* VxIntegerRange */
     VX_FEATURE_GET_PARTIAL_POSITION = 27,
@@ -1012,7 +1014,7 @@ enum {
     VX_FEATURE_GET_MORE_CLOCKS = 69,
     VX_FEATURE_SET_MORE_CLOCKS = 70,
 
-    VX_FEATURE_GET_FIXED_FRAME = 115, /* 1: a frame keeps its length when clock or area change */
+    VX_FEATURE_GET_FIXED_FRAME = 115, /* 1: a frame keeps its lines, unless its readout needs more */
     VX_FEATURE_SET_FIXED_FRAME = 116,
 
     /* Options of the board and its link to the sensor, which it understands itself. */

@@ -180,6 +180,8 @@ std::vector<Walk::Step> Walk::Steps()
         Feature("more clocks", VX_FEATURE_SET_MORE_CLOCKS, on),
         Feature("fixed frame", VX_FEATURE_SET_FIXED_FRAME, !on),
         Feature("partial readout", VX_FEATURE_SET_PARTIAL_READOUT, !on),
+        {"several areas",
+         [this, on] { on ? base.SetAoiList(base.Chip().RulesOfAreas().Propose()) : base.ResetAoiList(); }},
         {"defaults", [this] { base.Apply(base.DefaultSettings()); }},
     };
     for (size_t prop = 0; prop < static_cast<size_t>(Prop::Count); prop++)

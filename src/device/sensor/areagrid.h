@@ -36,8 +36,8 @@ struct AreaGrid {
 struct AreaRules {
     size_t capacity = 0; // length of every list of areas; 0: it reads only one area
     Size sensor = {};
-    Size strips = {};               // most columns and rows
-    Size leastArea = {}, step = {}; // of each area's size
+    Size strips = {};                   // most columns and rows
+    Size leastArea = {}, step = {1, 1}; // of each area's size
     Size leastImage = {};
 
     // Writes the status of each entry, and puts the cells that nobody asked for into free ones. Gives the
