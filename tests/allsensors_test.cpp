@@ -187,6 +187,10 @@ std::vector<Walk::Step> Walk::Steps()
     for (size_t prop = 0; prop < static_cast<size_t>(Prop::Count); prop++)
         steps.push_back(
             {"switch", [this, prop, value = Below(2)] { base.Set(static_cast<Prop>(prop), value); }});
+    if (const AreaRules rules = chip.RulesOfAreas(); rules.capacity) {
+        steps.push_back({"areas", [this, entries = rules.Propose()] { base.SetAoiList(entries); }});
+        steps.push_back({"one area", [this] { base.ResetAoiList(); }});
+    }
     if (Hdr *hdr = base.GetHdr()) {
         steps.push_back({"knees on", [hdr, on] { hdr->Enable(on); }});
         steps.push_back({"knees", [hdr, x = Within(60, 90)] { hdr->SetPoints({{x, 60}, {95, x}}); }});
@@ -218,7 +222,7 @@ TEST_P(EverySensor, IsAsBeforeAfterStandbyUnpluggingAndApply)
 {
     ForBothKinds([](Walk &walk) {
         const Sight opened = walk.Look();
-        for (int round = 0; round < 2; round++)
+        for (int round = 0; round < 4; round++)
             for (const auto &[name, take] : walk.Steps()) {
                 SCOPED_TRACE(name);
                 const Sight before = walk.Look();
