@@ -19,10 +19,10 @@ TEST(AreaRules, TakeWhatTheyProposeAndNoMoreStripsThanTheChipHas)
         ASSERT_EQ(entries.size(), rules.capacity);
         EXPECT_EQ(rules.Check(entries), image);
 
-        entries[2] = {1500, 1000, 16, 4, AoiEntry::enabled}; // in a column of its own
+        entries[2] = {1500, 1000, 16, 4, VX_AOI_IN_USE}; // in a column of its own
         EXPECT_FALSE(rules.Check(entries));
-        EXPECT_TRUE(entries[2].status & AoiEntry::outside);
-        EXPECT_EQ(entries[1].status & AoiEntry::outside, 0u);
+        EXPECT_TRUE(entries[2].status & VX_AOI_MISPLACED);
+        EXPECT_EQ(entries[1].status & VX_AOI_MISPLACED, 0u);
     }
 }
 

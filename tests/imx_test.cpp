@@ -276,14 +276,14 @@ TEST(ImxSensors, ReadSeveralAreasThatLieInAGrid)
     CSensorBase &base = bench.base;
     std::vector<AoiEntry> entries(base.Chip().RulesOfAreas().capacity);
     ASSERT_EQ(entries.size(), 64u);
-    entries[0] = {400, 200, 480, 400, AoiEntry::enabled};
-    entries[5] = {1200, 1000, 320, 200, AoiEntry::enabled};
+    entries[0] = {400, 200, 480, 400, VX_AOI_IN_USE};
+    entries[5] = {1200, 1000, 320, 200, VX_AOI_IN_USE};
     std::vector<AoiEntry> checked = entries;
     EXPECT_EQ(base.CheckAoiList(checked), (Size{800, 600}));
-    EXPECT_EQ(checked[0].status, AoiEntry::enabled | AoiEntry::accepted);
+    EXPECT_EQ(checked[0].status, VX_AOI_IN_USE | VX_AOI_ACCEPTED);
     EXPECT_EQ(checked[1].x, 400); // completes the grid
     EXPECT_EQ(checked[1].y, 1000);
-    EXPECT_EQ(checked[1].status, AoiEntry::completed | AoiEntry::accepted);
+    EXPECT_EQ(checked[1].status, VX_AOI_ADDED | VX_AOI_ACCEPTED);
     base.SetAoiList(entries);
     EXPECT_TRUE(base.GetAoiList().active);
 
@@ -292,11 +292,11 @@ TEST(ImxSensors, ReadSeveralAreasThatLieInAGrid)
         checked[5] = entry;
         EXPECT_FALSE(base.CheckAoiList(checked).has_value());
         EXPECT_EQ(CodeOf([&] { base.SetAoiList(checked); }), error::invalidParameter);
-        return checked[5].status & ~AoiEntry::enabled;
+        return checked[5].status & ~VX_AOI_IN_USE;
     };
-    EXPECT_EQ(status({800, 1000, 320, 200, AoiEntry::enabled}), AoiEntry::conflict);
-    EXPECT_EQ(status({2200, 1000, 320, 200, AoiEntry::enabled}), AoiEntry::outside);
-    EXPECT_EQ(status({1200, 1000, INT32_MAX, 200, AoiEntry::enabled}), AoiEntry::outside);
+    EXPECT_EQ(status({800, 1000, 320, 200, VX_AOI_IN_USE}), VX_AOI_CONFLICT);
+    EXPECT_EQ(status({2200, 1000, 320, 200, VX_AOI_IN_USE}), VX_AOI_MISPLACED);
+    EXPECT_EQ(status({1200, 1000, INT32_MAX, 200, VX_AOI_IN_USE}), VX_AOI_MISPLACED);
     base.ResetAoiList();
     EXPECT_FALSE(base.GetAoiList().active);
 }

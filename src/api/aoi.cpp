@@ -159,7 +159,7 @@ void ResetList(CDevice &camera) { camera.Sensor().ResetAoiList(); }
 void GetList(CDevice &camera, VxAoiList &record)
 {
     std::vector<AoiEntry> entries = camera.Sensor().GetAoiList().entries;
-    entries.resize(RulesOf(camera).capacity, {.status = AoiEntry::empty});
+    entries.resize(RulesOf(camera).capacity, {.status = VX_AOI_EMPTY});
     CopyEntries(entries, EntriesOf(camera, record));
 }
 void GetListExample(CDevice &camera, VxAoiList &record)

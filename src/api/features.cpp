@@ -6,8 +6,7 @@ using namespace api;
 int vx_DeviceFeature(uint32_t handle, uint32_t command, void *parameter, uint32_t size)
 {
     // A device id in place of a handle: the setting of a camera memory, which no camera here has.
-    constexpr uint32_t byDeviceId = 0x8000;
-    if (handle & byDeviceId) return TranslateErrorCode(error::notSupported);
+    if (handle & VX_BY_DEVICE_ID) return TranslateErrorCode(error::notSupported);
     return Call(__func__, handle, [=](CDevice &camera) {
         const std::span record(static_cast<std::byte *>(parameter), parameter ? size : 0);
         camera.Sensor().Command(sensor::Group::Feature, command, record);

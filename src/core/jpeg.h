@@ -28,10 +28,11 @@ struct Source {
     std::span<const uint8_t> data;
 };
 
-// Each fails with 58 for a picture that is damaged in any way, and with 5 for one of another kind.
+// Each fails with invalidImageFile for a picture that is damaged in any way, and with notSupported for one of
+// another kind.
 Header ReadHeader(Source source);
-// Decodes into lines that begin pitch bytes apart; 59 when the picture doesn't fit there. A failure may leave
-// some lines decoded.
+// Decodes into lines that begin pitch bytes apart; imageTooLarge when the picture doesn't fit there. A
+// failure may leave some lines decoded.
 Header Read(Source source, Layout layout, std::span<uint8_t> target, size_t pitch);
 
 // Writes Grey, Bgr, or Bgra without its fourth byte. Quality 1 to 100.

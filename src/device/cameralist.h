@@ -4,6 +4,7 @@
 #include "device/userevents.h"
 #include "devicedriver/records.h"
 #include "devicedriver/technologies.h"
+#include "vexo.h"
 #include <algorithm>
 #include <array>
 #include <cstdint>
@@ -31,7 +32,7 @@ public:
 
     std::vector<Camera> Read();
 
-    // These fail with 14 for a device id without a camera, or without a driver for its technology.
+    // These fail with noCamera for a device id without a camera, or without a driver for its technology.
     std::unique_ptr<devicedriver::IDriver> CreateDeviceDriver(uint32_t deviceId);
     devicedriver::DeviceInformation ReadInformation(uint32_t deviceId);
 
@@ -73,7 +74,7 @@ private:
 class CameraSelector {
 public:
     explicit CameraSelector(uint32_t word)
-        : withoutSensor(word & 0x40000), byDeviceId(word & 0x8000),
+        : withoutSensor(word & 0x40000), byDeviceId(word & VX_BY_DEVICE_ID),
           id(byDeviceId ? std::max(word & 0x7FF, 1U) : word & 0x7FFF)
     {
     }

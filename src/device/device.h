@@ -22,7 +22,7 @@ public:
     // Ends all that runs and frees the handle, whose lock is held.
     void Close();
 
-    // Without a camera behind it: an image store alone. Whatever needs the camera fails with 142.
+    // Without a camera behind it: an image store alone. Whatever needs the camera fails with driverNotLoaded.
     CDevice();
     ~CDevice() override;
 

@@ -19,7 +19,7 @@ concept Record = std::is_trivially_copyable_v<Type> && !std::ranges::borrowed_ra
 
 class CDriver {
 public:
-    // Opens the device. Without one every request fails with 142.
+    // Opens the device. Without one every request fails with driverNotLoaded.
     explicit CDriver(std::unique_ptr<devicedriver::IDriver> device);
     ~CDriver();
     CDriver(const CDriver &) = delete;

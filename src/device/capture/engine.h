@@ -92,7 +92,7 @@ public:
     void SetUserTimeout(uint32_t milliseconds);
     uint32_t GetUserTimeout() const { return rules.user; }
 
-    // Room for raw frames. Refused with 54 while capture runs.
+    // Room for raw frames. Refused with captureRunning while capture runs.
     struct Room {
         uint32_t images, targetMiB; // at least so many, and more while they fit
         bool operator==(const Room &) const = default;

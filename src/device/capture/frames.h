@@ -32,7 +32,7 @@ public:
     void Start();
     void Stop() noexcept;
 
-    // Keeps the thread between two frames. The thread itself, in a callback, is refused with 8.
+    // Keeps the thread between two frames. The thread itself, in a callback, is refused with accessDenied.
     class Still {
     public:
         explicit Still(FrameThread &frames);
@@ -52,7 +52,7 @@ public:
 
     void Discard();      // frames that have come but were not delivered. Also from the thread itself
     void BeginRequest(); // forgets what the last one brought
-    // The result of the first frame of a request; 60 when the time ran out or the camera went.
+    // The result of the first frame of a request; timeout when the time ran out or the camera went.
     KEM_RETURN_CODE WaitFor(uint32_t request, std::optional<std::chrono::milliseconds> limit);
     void EndWait(); // with success, though no frame has come
     void Interrupt(bool on);

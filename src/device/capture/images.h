@@ -62,7 +62,8 @@ public:
     // Nothing for an id or an address that is no image's. Id 0 is the first image of the ring.
     std::optional<Image> Find(int id) const;
     std::optional<Image> FindByAddress(const void *pixels) const;
-    // Waits for a frame that is being written; fails with 119 while the application has the image locked.
+    // Waits for a frame that is being written; fails with imageLocked while the application has the image
+    // locked.
     Lease Use(int id);
 
     // The ring, in its order; an image may stand in it more than once.
@@ -87,8 +88,8 @@ public:
     };
     Progress GetProgress() const;
 
-    // The application's locks, which keep captures away from an image; they nest. Locking fails with 119
-    // while another thread writes into the image.
+    // The application's locks, which keep captures away from an image; they nest. Locking fails with
+    // imageLocked while another thread writes into the image.
     void LockImage(int id);
     void UnlockImage(int id);
     void UnlockAllImages();

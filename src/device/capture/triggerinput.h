@@ -3,7 +3,7 @@
 #include "device/capture/facts.h"
 #include "devicedriver/cdriver.h"
 
-// Every function that the board lacks fails with 5.
+// Every function that the board lacks fails with notSupported.
 class TriggerInput {
 public:
     static constexpr uint32_t mostPrescaler = 64, mostDebounceDelay = 16'000;

@@ -24,10 +24,10 @@ public:
     // its interface.
     ColorModeList(uint64_t formatMask, ColorKind kind, uint8_t boardType);
 
-    // Fails with 545 for a colour mode that is not in the list.
+    // Fails with invalidColorFormat for a colour mode that is not in the list.
     const Entry &Find(uint32_t colorMode) const;
-    // Fails with 590 when the colour mode does not offer the converter. VX_COLOR_MODE_ALL: wherever it is
-    // offered.
+    // Fails with pixelFormatNotSupported when the colour mode does not offer the converter.
+    // VX_COLOR_MODE_ALL: wherever it is offered.
     void SelectConverter(uint32_t colorMode, uint32_t converter);
     void SelectColorMode(uint32_t colorMode) { selected = Find(colorMode).mode.number; }
     const Entry &Selected() const { return Find(selected); }

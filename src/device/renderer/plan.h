@@ -23,7 +23,8 @@ struct Wish {
     bool curvesOn, matrixOn, whiteBalanceOn;
 };
 
-// Fails with 32, or -1 for the frames of YCbCr cameras, when nothing leads from one to the other.
+// Fails with invalidParameter, or unspecified for the frames of YCbCr cameras, when nothing leads from one to
+// the other.
 Plan MakePlan(const Wish &wish, const Level &level);
 
 } // namespace renderer

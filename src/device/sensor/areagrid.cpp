@@ -4,7 +4,7 @@
 namespace sensor {
 namespace {
 
-bool IsUsed(const AoiEntry &entry) { return !(entry.status & AoiEntry::empty); }
+bool IsUsed(const AoiEntry &entry) { return !(entry.status & VX_AOI_EMPTY); }
 
 int64_t Sum(const AreaGrid::Strips &strips)
 {
@@ -52,7 +52,7 @@ bool Complete(std::span<AoiEntry> entries, const AreaGrid &grid)
             if (std::ranges::any_of(entries, isCell)) continue;
             const auto free = std::ranges::find_if_not(entries, IsUsed);
             if (free == entries.end()) return false;
-            *free = {x, y, width, height, AoiEntry::completed | AoiEntry::accepted};
+            *free = {x, y, width, height, VX_AOI_ADDED | VX_AOI_ACCEPTED};
         }
     return true;
 }
@@ -70,9 +70,9 @@ AreaGrid::AreaGrid(std::span<const AoiEntry> entries)
 std::optional<Size> AreaRules::Check(std::span<AoiEntry> entries) const
 {
     for (AoiEntry &entry : entries) {
-        const bool used = (entry.status & AoiEntry::enabled) && entry.width > 0 && entry.height > 0;
-        entry = used ? AoiEntry{entry.x, entry.y, entry.width, entry.height, AoiEntry::enabled}
-                     : AoiEntry{.status = AoiEntry::empty};
+        const bool used = (entry.status & VX_AOI_IN_USE) && entry.width > 0 && entry.height > 0;
+        entry = used ? AoiEntry{entry.x, entry.y, entry.width, entry.height, VX_AOI_IN_USE}
+                     : AoiEntry{.status = VX_AOI_EMPTY};
     }
     const AreaGrid grid(entries);
     const int64_t width = Sum(grid.columns), height = Sum(grid.rows);
@@ -80,11 +80,11 @@ std::optional<Size> AreaRules::Check(std::span<AoiEntry> entries) const
     bool valid = !grid.columns.empty();
     for (AoiEntry &entry : entries) {
         if (!IsUsed(entry)) continue;
-        if (tooSmall || !Fits(entry, grid, *this)) entry.status |= AoiEntry::outside;
+        if (tooSmall || !Fits(entry, grid, *this)) entry.status |= VX_AOI_MISPLACED;
         for (const AoiEntry &other : entries)
-            if (&other != &entry && IsUsed(other) && Clash(entry, other)) entry.status |= AoiEntry::conflict;
-        if (entry.status == AoiEntry::enabled)
-            entry.status |= AoiEntry::accepted;
+            if (&other != &entry && IsUsed(other) && Clash(entry, other)) entry.status |= VX_AOI_CONFLICT;
+        if (entry.status == VX_AOI_IN_USE)
+            entry.status |= VX_AOI_ACCEPTED;
         else
             valid = false;
     }
@@ -95,13 +95,13 @@ std::optional<Size> AreaRules::Check(std::span<AoiEntry> entries) const
 // The second and the fourth fifth of the sensor.
 std::vector<AoiEntry> AreaRules::Propose() const
 {
-    constexpr uint32_t chosen = AoiEntry::enabled | AoiEntry::accepted;
-    constexpr uint32_t added = AoiEntry::completed | AoiEntry::accepted;
+    constexpr uint32_t chosen = VX_AOI_IN_USE | VX_AOI_ACCEPTED;
+    constexpr uint32_t added = VX_AOI_ADDED | VX_AOI_ACCEPTED;
     const int x = RoundDown(sensor.width / 5, step.width), y = RoundDown(sensor.height / 5, step.height);
     std::vector<AoiEntry> entries{
         {x, y, x, y, chosen}, {3 * x, 3 * y, x, y, chosen}, {3 * x, y, x, y, added}, {x, 3 * y, x, y, added}};
     if (strips.width == 1) entries = {{0, y, sensor.width, y, chosen}, {0, 3 * y, sensor.width, y, chosen}};
-    entries.resize(capacity, {.status = AoiEntry::empty});
+    entries.resize(capacity, {.status = VX_AOI_EMPTY});
     return entries;
 }
 

@@ -2,6 +2,7 @@
 // to lie in a grid; the image is the grid's cells side by side.
 #pragma once
 #include "device/sensor/model.h"
+#include "vexo.h"
 #include <cstdint>
 #include <map>
 #include <optional>
@@ -12,8 +13,7 @@ namespace sensor {
 
 struct AoiEntry {
     int32_t x = 0, y = 0, width = 0, height = 0;
-    uint32_t status = 0;
-    enum : uint32_t { enabled = 1, completed = 2, accepted = 4, conflict = 8, outside = 16, empty = 32 };
+    uint32_t status = 0; // VX_AOI_IN_USE and the like
     bool operator==(const AoiEntry &) const = default;
 };
 

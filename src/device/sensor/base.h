@@ -33,7 +33,7 @@ public:
 
 class CSensorBase : private sensor::Layer {
 public:
-    // Fails with 32 for an id that no family knows.
+    // Fails with invalidParameter for an id that no family knows.
     CSensorBase(sensor::Owner &owner, uint16_t sensorId);
 
     using Settings = sensor::Settings;
@@ -109,10 +109,10 @@ public:
 private:
     // What the rest of the camera has been told; nothing: it has to hear it again.
     struct Told {
-        std::optional<sensor::Picture> picture;
-        std::optional<uint32_t> mirror, clockMHz;
-        std::optional<bool> globalShutter;
-        std::optional<std::array<int, 3>> colorGains;
+        std::optional<sensor::Picture> picture = {};
+        std::optional<uint32_t> mirror = {}, clockMHz = {};
+        std::optional<bool> globalShutter = {};
+        std::optional<std::array<int, 3>> colorGains = {};
         std::optional<sensor::TestImage> test = sensor::TestImage();
         decltype(sensor::Setup::boardFeatures) features;
     };

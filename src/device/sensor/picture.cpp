@@ -31,8 +31,8 @@ struct Shares {
     ModeWord sensor, board;
 };
 
-// The sensor reduces as much as it can, the board does the rest. Fails with 7 when they can't reach the
-// factor.
+// The sensor reduces as much as it can, the board does the rest. Fails with notSupportedByCamera when they
+// can't reach the factor.
 Shares ShareOut(ModeWord mode, uint32_t sensorModes, uint32_t boardModes)
 {
     const auto share = [&](int factor, auto modeOf) {

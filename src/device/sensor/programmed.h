@@ -100,7 +100,7 @@ private:
     }
 };
 
-// Fails with 32 for an id that no family knows.
+// Fails with invalidParameter for an id that no family knows.
 std::unique_ptr<ProgrammedSensor> MakeSensor(uint16_t id, Board &board);
 
 } // namespace sensor

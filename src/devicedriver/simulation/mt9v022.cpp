@@ -161,13 +161,14 @@ private:
     static bool Fits(uint16_t address, size_t bytes) { return bytes % 2 == 0 && address + bytes / 2 <= 256; }
     static int Factor(int bits) { return bits & 1 ? 2 : bits & 2 ? 4 : 1; }
 
-    int Shutter() const
+    uint16_t Shutter() const
     {
-        return registers[Regulators] & exposureRegulator ? int(regulatedShutter) : registers[ShutterRows];
+        return registers[Regulators] & exposureRegulator ? uint16_t(regulatedShutter)
+                                                         : registers[ShutterRows];
     }
-    int GainCode() const
+    uint16_t GainCode() const
     {
-        return registers[Regulators] & gainRegulator ? int(regulatedGain) : registers[Gain];
+        return registers[Regulators] & gainRegulator ? uint16_t(regulatedGain) : registers[Gain];
     }
 
     void SetKnees(Readout &now) const

@@ -54,7 +54,7 @@ std::optional<Color> Shade(const Scene::Ball &ball, const Color &surface, float 
 
 Scene::Scene(const Model &model, bool color)
     : width(model.type.width + beyond), height(model.type.height + beyond), color(color),
-      unit(model.type.height), red(static_cast<float>(1 / model.red)),
+      unit(static_cast<float>(model.type.height)), red(static_cast<float>(1 / model.red)),
       blue(static_cast<float>(1 / model.blue)), light(size_t(width) * height)
 {
     PaintRoom();
@@ -83,7 +83,7 @@ template <class Shape> void Scene::Paint(float left, float top, float right, flo
     const auto row = [this](float y) { return std::clamp(int(y * unit), 0, height); };
     for (int v = row(top); v < row(bottom); v++)
         for (int u = column(left); u < column(right); u++)
-            if (const std::optional<Color> seen = shape((u - width / 2) / unit, v / unit))
+            if (const std::optional<Color> seen = shape(InUnits(u - width / 2), InUnits(v)))
                 light[size_t(v) * width + u] = Filter(*seen, u, v);
 }
 
@@ -115,8 +115,8 @@ void Scene::PaintChart()
           [&](float x, float y) -> std::optional<Color> {
               const float u = (x - left) / patch, v = (y - top) / patch;
               const int column = int(u), row = int(v);
-              const bool inside =
-                  u - column > gap && column + 1 - u > gap && v - row > gap && row + 1 - v > gap;
+              const float across = u - std::trunc(u), down = v - std::trunc(v);
+              const bool inside = std::min({across, 1 - across, down, 1 - down}) > gap;
               if (!inside || column >= 6 || row >= 4) return Color{0.04F, 0.04F, 0.04F};
               const uint8_t *rgb = chart[row][column];
               return Color{rgb[0] / 255.0F, rgb[1] / 255.0F, rgb[2] / 255.0F};
@@ -160,7 +160,7 @@ Scene::Ball BallAt(double time)
 bool Scene::IsBallIn(int row, double time) const
 {
     const Ball ball = BallAt(time);
-    return std::abs(row / unit - ball.y) < ball.radius;
+    return std::abs(InUnits(row) - ball.y) < ball.radius;
 }
 
 void Scene::AddBall(double time, int row, std::span<uint16_t> line) const
@@ -168,7 +168,7 @@ void Scene::AddBall(double time, int row, std::span<uint16_t> line) const
     const Ball ball = BallAt(time);
     const auto place = [this](float x) { return std::clamp(int(x * unit) + width / 2, 0, width); };
     for (int column = place(ball.x - ball.radius); column < place(ball.x + ball.radius); column++)
-        if (const auto seen = Shade(ball, orange, (column - width / 2) / unit, row / unit))
+        if (const auto seen = Shade(ball, orange, InUnits(column - width / 2), InUnits(row)))
             line[column] = Filter(*seen, column, row);
 }
 

@@ -31,6 +31,7 @@ public:
     };
 
 private:
+    float InUnits(int pixels) const { return static_cast<float>(pixels) / unit; }
     template <class Shape> void Paint(float left, float top, float right, float bottom, Shape shape);
     void PaintRoom();
     void PaintChart();

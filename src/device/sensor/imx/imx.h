@@ -16,9 +16,9 @@ inline constexpr uint32_t captureOptionFlag = 2, levelTriggerFlag = 4, mirroredL
 
 struct ImxState {
     imx::Clock clock;
-    uint8_t depth = 2;      // of the clocks that are on offer
-    int64_t fixedFrame = 0; // lines that a frame keeps whatever changes, as far as it can; 0: none
-    double ratePlace = 1;   // of the frame rate in its range; it is kept when the range moves
+    uint8_t depth = 2;    // of the clocks that are on offer
+    int fixedFrame = 0;   // lines that a frame keeps whatever changes, as far as it can; 0: none
+    double ratePlace = 1; // of the frame rate in its range; it is kept when the range moves
     double gainStage = 1;
     bool longGainStage = false;                       // it was set with long exposure
     bool captureOption = false, levelTrigger = false; // ways in which the board takes the frames
@@ -26,7 +26,7 @@ struct ImxState {
 
     // The frame that follows from it, in lines.
     struct FrameLines {
-        int64_t period = 0, frame = 0, shutter = 0, exposure = 0;
+        int period = 0, frame = 0, shutter = 0, exposure = 0;
         bool operator==(const FrameLines &) const = default;
     } timing;
     bool operator==(const ImxState &) const = default;
@@ -91,15 +91,15 @@ private:
     imx::Clock NearestClock(uint32_t mhz) const;
 
     double LineUs() const { return state.clock.line / 74.0; }
-    int64_t ToLines(double ms) const;
-    double ToMs(int64_t lines) const { return row.exposureOffset + lines * LineUs() / 1000; }
+    int ToLines(double ms) const;
+    double ToMs(int lines) const { return row.exposureOffset + lines * LineUs() / 1000; }
     bool IsTriggered() const { return state.partial ? state.partial.IsTriggered() : state.triggered; }
     bool IsSoftwareTriggered() const { return (board.TriggerMode() & VX_TRIGGER_SOFTWARE) != 0; }
     int Readouts() const { return state.partial.Readouts(aoi.Height()); } // of one image
     int OverheadLines() const;
     int ReadoutLines() const; // of the shortest frame
-    int64_t MarginLines() const;
-    std::pair<int64_t, int64_t> ExposureLines(bool longExposure) const;
+    int MarginLines() const;
+    std::pair<int, int> ExposureLines(bool longExposure) const;
 
     void WriteSignal(RegisterBatch &batch) const;
     double MasterFactor(int gain) const;

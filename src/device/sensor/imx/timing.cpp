@@ -12,7 +12,7 @@ using namespace imx;
 
 namespace {
 
-constexpr int64_t longestFrame = 0xFFFFF; // lines
+constexpr int longestFrame = 0xFFFFF; // lines
 constexpr double shortestFrameUs = 1e6 / 3250;
 
 // Grey or colours of no more than 8 bits.
@@ -20,6 +20,12 @@ bool IsPlain(uint32_t colorMode)
 {
     const formats::PixelLayout &layout = formats::LayoutOf(colorMode);
     return (layout.family == layout.Grey || layout.family == layout.Color) && layout.bits[0] <= 8;
+}
+
+// The nearest number of lines that a frame can count.
+int WholeLines(double lines)
+{
+    return static_cast<int>(std::lround(std::clamp<double>(lines, 0, longestFrame)));
 }
 
 } // namespace
@@ -41,12 +47,13 @@ uint32_t ImxSensor::StandardClock() const
 
 uint32_t ImxSensor::HighestClock() const
 {
-    const uint32_t format = formats::FormatOf(board.ColorMode());
+    const uint32_t mode = board.ColorMode();
+    const int bits = formats::ModeOf(mode).SampleBits();
     const auto &limit = row.networkLimit;
-    const uint16_t network = format >= 33 && format <= 35   ? limit.tenBits
-                             : format >= 25 && format <= 31 ? limit.twelveBits
-                             : IsPlain(format)              ? limit.plain
-                                                            : limit.other;
+    const uint16_t network = bits == 10      ? limit.tenBits
+                             : bits >= 12    ? limit.twelveBits
+                             : IsPlain(mode) ? limit.plain
+                                             : limit.other;
     return ByLink(row.slowLimit, network, row.fastLimit);
 }
 
@@ -117,10 +124,7 @@ uint32_t ImxSensor::Converters(uint32_t colorMode, uint32_t mask) const
 
 // ---- Lines
 
-int64_t ImxSensor::ToLines(double ms) const
-{
-    return std::llround((ms - row.exposureOffset) * 1000 / LineUs());
-}
+int ImxSensor::ToLines(double ms) const { return WholeLines((ms - row.exposureOffset) * 1000 / LineUs()); }
 
 int ImxSensor::OverheadLines() const
 {
@@ -142,7 +146,7 @@ int ImxSensor::ReadoutLines() const
 }
 
 // The lines of a frame that can't be exposure.
-int64_t ImxSensor::MarginLines() const
+int ImxSensor::MarginLines() const
 {
     const Margin &margin = !IsTriggered()            ? row.free
                            : state.partial           ? row.partial
@@ -151,14 +155,14 @@ int64_t ImxSensor::MarginLines() const
     return margin.lines + (margin.readout ? ReadoutLines() : 0);
 }
 
-std::pair<int64_t, int64_t> ImxSensor::ExposureLines(bool longExposure) const
+std::pair<int, int> ImxSensor::ExposureLines(bool longExposure) const
 {
-    const int64_t frame = state.partial   ? ReadoutLines()
-                          : !longExposure ? timing.period
-                                          : longestFrame - (model.globalShutter ? 0 : ReadoutLines());
+    const int frame = state.partial   ? ReadoutLines()
+                      : !longExposure ? timing.period
+                                      : longestFrame - (model.globalShutter ? 0 : ReadoutLines());
     const double longestMs = longExposure ? row.longestLongExposure : row.longestExposure;
-    const auto limit = static_cast<int64_t>((longestMs - row.exposureOffset) * 1000 / LineUs());
-    const int64_t least = longExposure && row.longExposureOutlastsReadout ? ReadoutLines() - 1 : 1;
+    const auto limit = static_cast<int>((longestMs - row.exposureOffset) * 1000 / LineUs());
+    const int least = longExposure && row.longExposureOutlastsReadout ? ReadoutLines() - 1 : 1;
     return {least, std::max(std::min(frame - MarginLines(), limit), least)};
 }
 
@@ -167,22 +171,22 @@ std::pair<int64_t, int64_t> ImxSensor::ExposureLines(bool longExposure) const
 Range ImxSensor::FrameTimes() const
 {
     const double line = LineUs() / 1e6;
-    const int64_t readout = ReadoutLines();
-    const auto fixed = [line](int64_t lines) { return Range{lines * line, lines * line, line}; };
+    const int readout = ReadoutLines();
+    const auto fixed = [line](int lines) { return Range{lines * line, lines * line, line}; };
     if (state.partial) {
         const bool waits = IsTriggered() && row.triggered.readout; // for the end of the exposure
         return fixed(Readouts() * readout * (waits ? 2 : 1));
     }
     if (Is(Prop::LongExposure)) {
-        int64_t lines = std::clamp(ToLines(state.exposure) + MarginLines(), readout, longestFrame);
+        int lines = std::clamp(ToLines(state.exposure) + MarginLines(), readout, longestFrame);
         if (state[Prop::LongExposureRate] > 0) {
             const double wish = 1 / state[Prop::LongExposureRate] / line;
-            lines = std::max<int64_t>(lines, std::llround(std::min<double>(wish, longestFrame)));
+            lines = std::max(lines, WholeLines(wish));
         }
         return fixed(lines);
     }
-    const int64_t triggered = !IsTriggered() ? 0 : row.triggered.readout ? readout : row.triggerOverhead;
-    const auto least = std::max(readout + triggered, static_cast<int64_t>(shortestFrameUs / LineUs()) + 1);
+    const int triggered = !IsTriggered() ? 0 : row.triggered.readout ? readout : row.triggerOverhead;
+    const auto least = std::max(readout + triggered, static_cast<int>(shortestFrameUs / LineUs()) + 1);
     return {least * line, std::min(longestFrame * line, row.longestFrame), line};
 }
 
@@ -198,7 +202,7 @@ void ImxSensor::ChooseFrameRate(double fps)
     if (slowest >= fastest) return;
     fps = std::clamp(fps, slowest, fastest);
     state.ratePlace = (fps - slowest) / (fastest - slowest);
-    if (state.fixedFrame) state.fixedFrame = std::llround(1e6 / fps / LineUs());
+    if (state.fixedFrame) state.fixedFrame = WholeLines(1e6 / fps / LineUs());
 }
 
 Range ImxSensor::Exposures() const
@@ -233,14 +237,14 @@ void ImxSensor::Settle()
     const Range times = FrameTimes();
     const double slowest = 1 / times.max, fastest = 1 / times.min;
     const double frameTime = state.fixedFrame
-                                 ? std::clamp(double(state.fixedFrame) * times.step, times.min, times.max)
+                                 ? std::clamp(state.fixedFrame * times.step, times.min, times.max)
                                  : 1 / (slowest + (fastest - slowest) * state.ratePlace);
-    timing.period = std::llround(frameTime / Readouts() / times.step);
+    timing.period = WholeLines(frameTime / Readouts() / times.step);
     state.frameRate = 1e6 / (timing.period * Readouts() * LineUs());
     if (!Is(Prop::LongExposure)) expose();
 
     // A triggered rolling shutter exposes and then waits for the next trigger.
-    const int64_t exposed = std::max<int64_t>(timing.exposure + row.free.lines, ReadoutLines());
+    const int exposed = std::max(timing.exposure + row.free.lines, ReadoutLines());
     timing.frame = model.globalShutter || !IsTriggered() ? timing.period : exposed;
     timing.shutter = timing.frame - timing.exposure - row.lateLines;
 }
@@ -251,11 +255,11 @@ void ImxSensor::WriteTiming()
         chip.Write(map.gainBoost.address, Is(Prop::GainBoost) ? map.gainBoost.value : 0, map.gainBoost.mask);
 
     const bool waits = IsTriggered() && !IsSoftwareTriggered();
-    const int64_t exposure = timing.frame - timing.shutter;
-    int64_t rest = timing.period - exposure;
-    if (waits && !state.partial) rest = std::max<int64_t>(ReadoutLines() + map.timerLines - exposure, 0);
-    if (Is(Prop::GlobalShutter)) rest = std::max<int64_t>(rest, ReadoutLines());
-    rest = std::max<int64_t>(rest, row.leastTimer);
+    const int exposure = timing.frame - timing.shutter;
+    int rest = timing.period - exposure;
+    if (waits && !state.partial) rest = std::max(ReadoutLines() + map.timerLines - exposure, 0);
+    if (Is(Prop::GlobalShutter)) rest = std::max(rest, ReadoutLines());
+    rest = std::max<int>(rest, row.leastTimer);
 
     RegisterBatch batch;
     batch.WriteTimer(0, timing.frame - 1);
