@@ -306,12 +306,37 @@ TEST_F(ThreadsDevice, ReadsItsStatusAgainWhenTheDriverSaysSo)
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     const auto camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
     Watch(handle, VX_EVENT_STATUS);
-    Watch(handle, VX_EVENT_NOTICE); // the driver is asked for these two
-    EXPECT_EQ(vx_EnableMessage(handle, VX_MESSAGE_NOTICE, nullptr), 0);
     constexpr uint32_t idArea = 3;
     camera->driver.WriteMemory(idArea, 0, std::array{std::byte(42)});
     ASSERT_EQ(Await(handle, VX_EVENT_STATUS), 0);
     EXPECT_EQ(camera->GetStatus().cameraId, 42);
+}
+
+TEST_F(ThreadsDevice, KeepsTheDriversNoticeOnWhileSomebodyListens)
+{
+    Connect("[Camera1]\nUnplug=1\nPicture=flat:9\n");
+    std::filesystem::current_path(folder);
+    CLibrary::Instance().boardIoLog.Open();
+    const auto switches = [this] {
+        int count = 0;
+        for (const auto &file : std::filesystem::directory_iterator(folder)) {
+            std::ifstream log(file.path());
+            for (std::string line; std::getline(log, line);) count += line.starts_with("request 0x222B9C");
+        }
+        return count;
+    };
+    uint32_t handle = 0;
+    ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+    Watch(handle, VX_EVENT_NOTICE);
+    EXPECT_EQ(vx_EnableMessage(handle, VX_MESSAGE_NOTICE, nullptr), 0);
+    EXPECT_EQ(switches(), 1);
+
+    Watch(handle, VX_EVENT_RETURNED);
+    ImageStore &images = CLibrary::Instance().GetDevice(static_cast<int>(handle))->images;
+    images.AddToSequence(images.Allocate(752, 480, 24).id);
+    ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
+    ASSERT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
+    EXPECT_EQ(switches(), 2);
 }
 
 // Any call of an application, on a handle that may be open or not.

@@ -11,13 +11,6 @@ using namespace api;
 
 uint32_t WindowOf(void *window) { return static_cast<uint32_t>(reinterpret_cast<uintptr_t>(window)); }
 
-// The driver sends this notice only on demand, for its event and its message alike.
-void SwitchDriverNotice(CDevice &camera, bool on)
-{
-    devicedriver::NoticeSwitch request{.on = on};
-    camera.driver.Control(devicedriver::Request::SwitchNotice, request);
-}
-
 // ---- vx_Event: no handle's lock, so that it works while another call waits; and most of it works without a
 // camera.
 
@@ -70,7 +63,7 @@ template <bool on> void Enable(uint32_t handle, std::span<const uint32_t> ids)
     const UserEvents events = Find(handle, ids);
     for (const uint32_t id : ids) {
         if (id == VX_EVENT_NOTICE && !camera->events.IsMessageEnabled(VX_MESSAGE_NOTICE))
-            SwitchDriverNotice(*camera, on);
+            camera->SwitchNotice(on);
         if (on && CCameraList::IsKnown(id)) CCameraList::Instance().WatchFor(id);
     }
     EnableUserEvents(events, on);
@@ -139,7 +132,7 @@ int vx_EnableMessage(uint32_t handle, uint32_t kind, void *window)
         return CallLibrary([=] { CCameraList::Instance().EnableMessage(kind, WindowOf(window)); });
     return Call(__func__, handle, [=](CDevice &camera) {
         if (kind == VX_MESSAGE_NOTICE && !camera.events.IsEventEnabled(VX_EVENT_NOTICE))
-            SwitchDriverNotice(camera, window != nullptr);
+            camera.SwitchNotice(window != nullptr);
         camera.events.EnableMessage(kind, WindowOf(window));
     });
 }

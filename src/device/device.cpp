@@ -115,6 +115,13 @@ void CDevice::ReadStatus()
     status = answer;
 }
 
+void CDevice::SwitchNotice(bool on)
+{
+    devicedriver::NoticeSwitch request{.on = on};
+    driver.Control(Request::SwitchNotice, request);
+    notice = on;
+}
+
 // ---- Losing and finding the camera
 
 void CDevice::OnCamerasChanged(const std::vector<CCameraList::Camera> &cameras)
@@ -155,6 +162,7 @@ void CDevice::Return(const CCameraList::Camera &camera)
     SetUpCapture();
     SetUpSensor();
     Write(kept, Parts::All);
+    if (notice) SwitchNotice(true);
     lost = false;
     if (std::exchange(continues, false)) capture.ContinueLive();
     events.Raise(VX_MESSAGE_RETURNED, handle);

@@ -34,6 +34,8 @@ public:
     devicedriver::DeviceStatus GetStatus() const; // as the driver told it last
     uint8_t GetBoardType() const { return GetStatus().boardType; }
     bool IsCcdSensor() const { return GetStatus().flags & 0x20; }
+    // The driver sends its notice only on demand, for the event and the message alike. Any thread.
+    void SwitchNotice(bool on);
 
     // All that an application can set (settings.cpp). Image memories, events and callbacks are no settings.
     struct Settings {
@@ -105,8 +107,9 @@ private:
     mutable std::mutex statusMutex;
     devicedriver::DeviceStatus status{};
     devicedriver::BoardRecord board{};
-    std::atomic<bool> lost = false; // the camera is unplugged
-    bool continues = false;         // live capture, when it is back; that may take several tries
+    std::atomic<bool> lost = false;   // the camera is unplugged
+    bool continues = false;           // live capture, when it is back; that may take several tries
+    std::atomic<bool> notice = false; // is switched on, and has to be again in the next driver
     Settings defaults;
 
 public: // the parts

@@ -42,6 +42,7 @@ void CEventHandler::EnableEvent(uint32_t event, bool on)
 bool CEventHandler::IsEventEnabled(uint32_t event) const
 {
     const size_t place = EventPlace(event);
+    if (userEvents.IsEnabled(event)) return true;
     std::lock_guard lock(mutex);
     return descriptors[place].enabled;
 }

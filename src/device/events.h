@@ -15,7 +15,7 @@ public:
 
     void InitEvent(uint32_t event, int descriptor); // an eventfd, of which a duplicate is kept
     void EnableEvent(uint32_t event, bool on);
-    bool IsEventEnabled(uint32_t event) const;
+    bool IsEventEnabled(uint32_t event) const;             // here or among the user events
     void EnableMessage(uint32_t message, uint32_t window); // 0: none
     bool IsMessageEnabled(uint32_t message) const;
 

@@ -70,6 +70,13 @@ void UserEventManager::Signal(uint32_t id)
     changed.notify_all();
 }
 
+bool UserEventManager::IsEnabled(uint32_t id) const
+{
+    const auto event = Find(id);
+    std::lock_guard lock(guard);
+    return event && event->enabled;
+}
+
 std::shared_ptr<UserEvent> UserEventManager::Find(uint32_t id) const
 {
     std::lock_guard lock(guard);

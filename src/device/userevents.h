@@ -23,6 +23,7 @@ public:
     void Exit(uint32_t id);
     void Clear();             // ends all
     void Signal(uint32_t id); // nothing unless it exists and is enabled
+    bool IsEnabled(uint32_t id) const;
     std::shared_ptr<UserEvent> Find(uint32_t id) const;
 
 private:
