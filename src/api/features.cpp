@@ -9,9 +9,12 @@ int vx_DeviceFeature(uint32_t handle, uint32_t command, void *parameter, uint32_
     if (handle & VX_BY_DEVICE_ID) return TranslateErrorCode(error::notSupported);
     return Call(__func__, handle, [=](CDevice &camera) {
         const std::span record(static_cast<std::byte *>(parameter), parameter ? size : 0);
-        camera.Sensor().Command(sensor::Group::Feature, command, record);
-        if (command != VX_FEATURE_SET_PARTIAL_READOUT) return;
-        if (const uint32_t line = camera.Sensor().Chip().Current().partial.IoLine())
-            camera.capture.flash.FreeLine(line);
+        const auto run = [&] { camera.Sensor().Command(sensor::Group::Feature, command, record); };
+        if (command != VX_FEATURE_SET_PARTIAL_READOUT) return run();
+        camera.Change([&] {
+            run();
+            if (const uint32_t line = camera.Sensor().Chip().Current().partial.IoLine())
+                camera.capture.flash.FreeLine(line);
+        });
     });
 }

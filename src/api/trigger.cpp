@@ -41,8 +41,10 @@ void GetFramesPerTrigger(CDevice &camera, uint32_t &value)
 void SetFramesPerTrigger(CDevice &camera, uint32_t &value)
 {
     CheckWholeFrames(camera);
-    camera.capture.SetFramesPerTrigger(value);
-    camera.Sensor().SetTrigger(camera.capture.IsTriggerModeSet());
+    camera.Change([&] {
+        camera.capture.SetFramesPerTrigger(value);
+        camera.Sensor().SetTrigger(camera.capture.IsTriggerModeSet());
+    });
 }
 
 using Prescalers = TriggerInput::Prescalers;

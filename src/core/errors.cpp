@@ -98,7 +98,7 @@ const char *KEMErrorException::what() const noexcept { return ErrorText(code); }
 
 void Fail(KEM_RETURN_CODE code, Where where)
 {
-    WriteTrace(CLibrary::Instance().errorLog, "%s:%u: %s (code=%i)\n", where.file_name(), where.line(),
+    WriteTrace(CLibrary::Instance().errorLog, "%s:%u: %s (code=%i)", where.file_name(), where.line(),
                ErrorText(code), code);
     throw KEMErrorException(code);
 }

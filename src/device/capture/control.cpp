@@ -95,7 +95,11 @@ void CaptureControl::SendTimeouts()
         if (!statusThread.joinable() || sentTimeouts == record) return;
         sentTimeouts = record;
     }
-    driver.Control(devicedriver::Request::Timeouts, record);
+    ChangeOrUndo([&] { driver.Control(devicedriver::Request::Timeouts, record); },
+                 [this] {
+                     std::lock_guard lock(mutex);
+                     sentTimeouts.reset();
+                 });
 }
 
 void CaptureControl::SetTimeouts(const Timeouts &timeouts)

@@ -58,8 +58,8 @@ void FlashOutput::SetMode(uint32_t mode)
     }
     Require(lines == 0 || (lines & facts.flashLines), error::notSupportedByCamera);
     Settings next = GetSettings();
-    next.mode = function | (next.mode >> 4 | (lines & facts.flashLines))
-                               << 4; // a line stays until it gets another use
+    const uint32_t kept = next.mode >> 4; // a line stays until it gets another use
+    next.mode = function | (kept | (lines & facts.flashLines)) << 4;
     Apply(next);
 }
 
