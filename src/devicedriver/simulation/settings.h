@@ -15,7 +15,7 @@ struct CameraSettings {
     uint8_t cameraId = 1;
     enum class Picture { Scene, Ramp, Flat, File } picture = Picture::Scene;
     uint16_t level = 0;    // of Flat
-    std::string file;      // raw samples
+    std::string file = {}; // raw samples
     bool freePace = false; // frames come as fast as buffers come back
     uint32_t lose = 0;     // every n-th frame ends as a transfer failure
     uint32_t unplug = 0;   // the camera disappears after n frames
