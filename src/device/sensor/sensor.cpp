@@ -1,6 +1,6 @@
 #include "device/sensor/sensor.h"
 #include "device/sensor/imx/imx.h"
-#include "device/sensor/micron/mt9v022.h"
+#include "device/sensor/micron/micron.h"
 #include <algorithm>
 
 namespace sensor {
@@ -41,7 +41,7 @@ void Sensor::Command(Group group, uint32_t number, std::span<std::byte> record)
 
 std::unique_ptr<ProgrammedSensor> MakeSensor(uint16_t id, Board &board)
 {
-    for (const auto make : {MakeMt9v022, MakeImx})
+    for (const auto make : {MakeMicron, MakeImx})
         if (auto sensor = make(id, board)) return sensor;
     Fail(error::invalidParameter);
 }

@@ -66,4 +66,6 @@ private:
     std::pair<uint32_t, bool> awaited; // clock and trigger of the frames that the board has waited for
 };
 
+std::unique_ptr<ProgrammedSensor> MakeMicron(uint16_t id, Board &board); // null: not of this family
+
 } // namespace sensor

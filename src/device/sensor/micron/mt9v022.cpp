@@ -61,7 +61,9 @@ constexpr Field extended[] = {
 };
 // clang-format on
 
-constexpr MicronModel mt9v022{
+} // namespace
+
+constinit const MicronModel micron::mt9v022{
     .common = {.type = formats::SensorNamed("MT9V022"),
                .extraColumns = 1,
                .standardGains = {0, 13, 0, 7},
@@ -89,14 +91,7 @@ constexpr MicronModel mt9v022{
     .extended = extended,
 };
 
-} // namespace
-
-std::unique_ptr<ProgrammedSensor> MakeMt9v022(uint16_t id, Board &board)
-{
-    return mt9v022.common.type.Has(id) ? std::make_unique<Mt9v022>(id, board) : nullptr;
-}
-
-Mt9v022::Mt9v022(uint16_t id, Board &board) : MicronSensor(mt9v022, id, board)
+Mt9v022::Mt9v022(const MicronModel &row, uint16_t id, Board &board) : MicronSensor(row, id, board)
 {
     state.hdr.points = {{87, 57}};
     state.automatics = {.reference = 232, .speed = 100, .interval = 8, .highestGain = 100};

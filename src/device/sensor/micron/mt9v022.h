@@ -6,7 +6,7 @@ namespace sensor {
 
 class Mt9v022 final : public MicronSensor, public Hdr, public Automatics {
 public:
-    Mt9v022(uint16_t id, Board &board);
+    Mt9v022(const micron::MicronModel &row, uint16_t id, Board &board);
 
     double FrameRate() override;
     double Exposure() override;
@@ -46,6 +46,8 @@ private:
     uint16_t testPattern = 0; // its register without a test image
 };
 
-std::unique_ptr<ProgrammedSensor> MakeMt9v022(uint16_t id, Board &board);
+namespace micron {
+extern const MicronModel mt9v022;
+}
 
 } // namespace sensor

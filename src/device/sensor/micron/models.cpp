@@ -1,0 +1,31 @@
+// The members of the family.
+#include "device/sensor/micron/mt9v022.h"
+
+namespace sensor {
+
+using namespace micron;
+
+namespace {
+
+template <class Chip> std::unique_ptr<ProgrammedSensor> Make(const MicronModel &row, uint16_t id, Board &board)
+{
+    return std::make_unique<Chip>(row, id, board);
+}
+
+constexpr struct {
+    const MicronModel &row;
+    decltype(&Make<MicronSensor>) make = Make<MicronSensor>; // a subclass only for what no row can say
+} models[] = {
+    {mt9v022, Make<Mt9v022>},
+};
+
+} // namespace
+
+std::unique_ptr<ProgrammedSensor> MakeMicron(uint16_t id, Board &board)
+{
+    for (const auto &[row, make] : models)
+        if (row.common.type.Has(id)) return make(row, id, board);
+    return nullptr;
+}
+
+} // namespace sensor
