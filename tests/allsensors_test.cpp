@@ -1,6 +1,6 @@
 // What must hold for every sensor: a walk through random settings, with restarts and failures on the way. A
 // new line in the table of sensors joins by itself.
-#include "devicedriver/simulation/camera.h"
+#include "devicedriver/simulation/driver.h"
 #include "driverbetween.h"
 #include "oslib/time.h"
 #include "sensorcamera.h"
@@ -15,17 +15,15 @@ namespace {
 
 using Registers = std::map<std::pair<uint32_t, uint32_t>, uint32_t>; // by space and address
 
-// Keeps what is written to the chip, however it travels, and fails a request when it is told to.
+// Keeps what is written to the chip, however it travels.
 class Spy final : public DriverBetween {
 public:
     using DriverBetween::DriverBetween;
     Status IoControl(uint32_t code, std::span<std::byte> buffer) override
     {
-        if (failAt && --failAt == 0) return status::ioError;
-        Note(static_cast<Request>(code), buffer);
+        if (simulation::Driver::failAt != 1) Note(static_cast<Request>(code), buffer);
         return DriverBetween::IoControl(code, buffer);
     }
-    int failAt = 0; // the n-th from now
     Registers written;
 
 private:
@@ -199,7 +197,7 @@ std::vector<Walk::Step> Walk::Steps()
     return steps;
 }
 
-// One id stands for its row: a colour one on USB, a mono one on a network.
+// One id stands for its row: a colour one on its usual board, a mono one on the other.
 class EverySensor : public testing::TestWithParam<size_t> {
 protected:
     void ForBothKinds(const std::function<void(Walk &)> &test)
@@ -208,11 +206,10 @@ protected:
         const formats::SensorType &type = formats::sensorTypes[GetParam()];
         const uint16_t color = std::max(type.bayer[0], type.finished[0]),
                        mono = std::max(type.mono[0], type.infrared[0]);
-        const std::pair<uint16_t, uint8_t> cameras[] = {{color ? color : mono, 0x60},
-                                                        {mono ? mono : color, 0x84}};
-        for (const auto &[id, board] : cameras) {
-            SCOPED_TRACE(id);
-            Walk walk(id, board);
+        const uint16_t ids[] = {color ? color : mono, mono ? mono : color};
+        for (size_t kind = 0; kind < std::size(ids); kind++) {
+            SCOPED_TRACE(ids[kind]);
+            Walk walk(ids[kind], simulation::FindModel(ids[kind])->boards[kind]);
             test(walk);
         }
     }
@@ -258,9 +255,9 @@ TEST_P(EverySensor, IsAsBeforeWhicheverRequestFails)
             const Sight before = walk.Look();
             for (int at = 1; !HasFailure(); at++) {
                 SCOPED_TRACE(testing::Message() << name << ", request " << at);
-                walk.spy->failAt = at;
+                simulation::Driver::failAt = at;
                 const KEM_RETURN_CODE code = CodeOf(take);
-                if (std::exchange(walk.spy->failAt, 0)) break; // it needed fewer
+                if (std::exchange(simulation::Driver::failAt, 0)) break; // it needed fewer
                 failures++;
                 EXPECT_NE(code, error::none);
                 walk.ExpectAs(before);

@@ -72,6 +72,8 @@ struct Model {
     std::unique_ptr<Chip> (*make)(const Model &, bool color);
     uint32_t features = 0x2;   // of its boards, one bit each: colour gains
     bool fullRateLink = false; // on USB; images then have a trailer
+    // Types that it is built on: the usual one, and one that differs much from it.
+    std::array<uint8_t, 2> boards = {0x60, 0x84};
 };
 const Model *FindModel(uint16_t sensorId); // null: there is no simulation of it
 

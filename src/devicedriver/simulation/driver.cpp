@@ -56,6 +56,7 @@ void Driver::Close()
 Status Driver::IoControl(uint32_t code, std::span<std::byte> buffer)
 {
     if (!open) return status::accessDenied;
+    if (failAt && --failAt == 0) return status::ioError;
     // Also of a camera that was unplugged the library takes its memory back.
     const bool withdraws = code == static_cast<uint32_t>(Request::WithdrawSlots);
     if (!withdraws && !camera->IsOpenFor(this)) return status::noSuchDevice;

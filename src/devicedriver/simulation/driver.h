@@ -15,6 +15,9 @@ public:
     void Close() override;
     Status IoControl(uint32_t code, std::span<std::byte> buffer) override;
 
+    // The n-th request from now that this thread makes of any simulated camera fails; 0: none.
+    static inline thread_local int failAt = 0;
+
 private:
     static const devicedriver::RequestRow requests[];
 

@@ -48,6 +48,7 @@ CameraSettings ReadCamera(const std::string &section, size_t number)
         if (const std::string text = ReadText(section, key); !text.empty()) value = ToNumber<Number>(text);
     };
     read("Sensor", camera.sensorId);
+    if (const Model *model = FindModel(camera.sensorId)) camera.boardType = model->boards[0];
     read("Board", camera.boardType);
     read("CameraId", camera.cameraId);
     read("Lose", camera.lose);
