@@ -33,6 +33,12 @@ public:
         capture.SetPicture(picture.area, picture.sent, picture.boardBinning.bits,
                            picture.boardSubsampling.bits);
     }
+    void LetFramesGoOn(bool inLivePause) override
+    {
+        if (!inLivePause || pauses > 1 || !restart) return capture.ResumeStalled();
+        capture.CaptureVideo(VX_DONT_WAIT, false);
+        restart = false;
+    }
 
 private:
     void SuspendCapture() override { capture.SuspendCapture(); }

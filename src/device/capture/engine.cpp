@@ -150,6 +150,11 @@ void CCaptureEngine::ResumeCapture() noexcept
     CodeOf([this] { control.Resume(); });
 }
 
+void CCaptureEngine::ResumeStalled()
+{
+    if (control.IsLive() && !control.IsRunning()) control.Resume();
+}
+
 void CCaptureEngine::CheckImage() const
 {
     const auto image = images.Find(0);

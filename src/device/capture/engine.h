@@ -48,6 +48,7 @@ public:
     // Between them no frame is transferred, so that the sensor can be reprogrammed. Pairs nest.
     void SuspendCapture() { control.Suspend(); }
     void ResumeCapture() noexcept;
+    void ResumeStalled(); // a live picture that could not be resumed; tells of a failure
     bool IsCaptureRunning() const { return control.IsRunning(); }
     bool IsLiveRunning() const { return control.IsLive(); }
 

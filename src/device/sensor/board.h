@@ -72,6 +72,10 @@ public:
         Board &board;
     };
 
+    // The end of a pause can't tell of a failure. So this is the last step of a change: a live picture goes
+    // on now, unless an outer LivePause holds it, or else the change fails.
+    virtual void LetFramesGoOn(bool /*inLivePause*/) {}
+
 protected:
     virtual void StopLive() = 0;
     virtual void RestartLive() noexcept = 0;

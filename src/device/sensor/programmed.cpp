@@ -124,6 +124,7 @@ void ProgrammedSensor::Reprogram(const std::function<void()> &change, Frames fra
             if (frames == Frames::End || ShowsOtherImage(before)) still.emplace(board);
             touched = true;
             Carry(frames);
+            board.LetFramesGoOn(still.has_value());
         },
         [&] {
             Load(before);

@@ -7,7 +7,8 @@ using namespace micron;
 
 namespace {
 
-template <class Chip> std::unique_ptr<ProgrammedSensor> Make(const MicronModel &row, uint16_t id, Board &board)
+template <class Chip>
+std::unique_ptr<ProgrammedSensor> Make(const MicronModel &row, uint16_t id, Board &board)
 {
     return std::make_unique<Chip>(row, id, board);
 }
