@@ -379,6 +379,36 @@ TEST_P(Kernels, EqualThePlainCalculation)
 }
 
 // Over the seam of two strips, and on lines longer than what is summed at a time.
+TEST_P(Kernels, RepeatMonoSamples)
+{
+    constexpr int width = 2 * 32 + 7, height = 3;
+    std::vector<uint8_t> source(width * height);
+    for (uint8_t &sample : source) sample = Random(1, 255);
+    const auto tables = std::make_unique<ToneTables>();
+    for (const int elements : {3, 4}) {
+        std::vector<uint8_t> expected, actual(source.size() * elements, 0xA5);
+        for (const uint8_t sample : source)
+            for (int i = 0; i < elements; i++) expected.push_back(i < 3 ? sample : 0);
+        const Job job{.target = actual.data(),
+                      .targetPitch = width * elements,
+                      .width = width,
+                      .height = height,
+                      .filter = Filter::Same,
+                      .tone = Tone::None,
+                      .grey = Grey::None,
+                      .layout = Layout::Bytes,
+                      .bits = 8,
+                      .elements = elements,
+                      .redFirst = false,
+                      .mirrored = false,
+                      .statistics = false,
+                      .step = 0,
+                      .tables = *tables};
+        Convert(FrameOf(source.data(), width, height, 8), job, GetParam());
+        EXPECT_EQ(actual, expected) << elements;
+    }
+}
+
 TEST_P(Kernels, SharpenAsThePlainCalculation)
 {
     const struct {

@@ -56,6 +56,8 @@ void FillColors8(ToneTables &t, double gamma, const Matrix &matrix)
 
 } // namespace
 
+const uint16_t greyWeights8[3] = {77, 150, 29};
+
 void Fill(ToneTables &t, const ToneSettings &s)
 {
     FillCurve(t.curve8, s.gamma);

@@ -140,6 +140,18 @@ INLINE Rgb<Value> Pixel(const Sample *const *row, int x, int width)
     }
 }
 
+template <class Value> INLINE Value Weigh(const Rgb<Value> &color)
+{
+    const uint16_t wr = greyWeights8[0], wg = greyWeights8[1], wb = greyWeights8[2];
+    const auto weigh = [=](auto r, auto g, auto b) INLINED { return (r * wr + g * wg + b * wb) >> 8; };
+    if constexpr (sizeof(Value) == sizeof(int)) {
+        return weigh(color.red, color.green, color.blue);
+    } else { // the sum needs all 16 bits
+        using Unsigned = Vector<uint16_t, sizeof(Value)>;
+        return Value(weigh(Unsigned(color.red), Unsigned(color.green), Unsigned(color.blue)));
+    }
+}
+
 // Calculates all four pixels before it stores one: after a store the compiler would load every sample again.
 template <Filter filter, int Low, int High, bool Edge, class Value, class Sample>
 INLINE void Interpolate(Chunk &c, int i, const Sample *const *row, int x, int width)
@@ -149,9 +161,13 @@ INLINE void Interpolate(Chunk &c, int i, const Sample *const *row, int x, int wi
                third = Pixel<filter, 1, 0, Low, High, Edge, Value>(row, x, width),
                fourth = Pixel<filter, 1, 1, Low, High, Edge, Value>(row, x, width);
     const auto put = [&](int a, const Rgb<Value> &even, const Rgb<Value> &odd) INLINED {
-        Zip(c.red[a] + i, even.red, odd.red);
-        Zip(c.green[a] + i, even.green, odd.green);
-        Zip(c.blue[a] + i, even.blue, odd.blue);
+        if constexpr (filter == Filter::HalfPixelGrey) {
+            Zip(c.green[a] + i, Weigh(even), Weigh(odd));
+        } else {
+            Zip(c.red[a] + i, even.red, odd.red);
+            Zip(c.green[a] + i, even.green, odd.green);
+            Zip(c.blue[a] + i, even.blue, odd.blue);
+        }
     };
     put(0, first, second);
     put(1, third, fourth);

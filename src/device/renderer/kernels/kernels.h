@@ -8,12 +8,13 @@ namespace renderer {
 
 // How the samples of a raw frame become red, green and blue.
 enum class Filter : uint8_t {
-    Same,      // one sample is all three: mono frames
-    HalfPixel, // Bayer: every colour in the middle of four pixels
-    Gradient,  // Bayer: at the pixel, corrected by the gradients of its own colour
-    Cell,      // Bayer: at the pixel from its direct neighbours, green in the middle of four
-    YCbCr,     // Cb Y Cr Y
-    Bgr,       // finished colours
+    Same,          // one sample is all three: mono frames
+    HalfPixel,     // Bayer: every colour in the middle of four pixels
+    HalfPixelGrey, // the same, weighed at once into green; the loops choose it where they can
+    Gradient,      // Bayer: at the pixel, corrected by the gradients of its own colour
+    Cell,          // Bayer: at the pixel from its direct neighbours, green in the middle of four
+    YCbCr,         // Cb Y Cr Y
+    Bgr,           // finished colours
 };
 
 inline constexpr int neighbourLines = 2; // that the filters of a mosaic read above and below a line pair
@@ -37,6 +38,10 @@ enum class Grey : uint8_t {
     Expand, // a 12-bit sample to 16 bits
     Luma,   // of YCbCr
 };
+
+// Of 8-bit red, green and blue, in 256ths. Out of the loops' sight: g++ makes chains of shifts of factors
+// that it knows, which are slower.
+extern const uint16_t greyWeights8[3];
 
 enum class Layout : uint8_t { Bytes, Planes, Words, Packed10, Rgb565, Rgb555, Grey, Uyvy, GreyUyvy };
 

@@ -67,20 +67,25 @@ template <class Element> int InterleaveRegisters(uint8_t *out, const uint16_t *c
     return i;
 }
 
-// Each sample three times, as many as fill three registers.
-int TripleRegisters(uint8_t *out, const uint8_t *line, int n)
+// Each sample three times, as many as fill a register for each element of a pixel. The fourth element is 0.
+template <int elements> int TripleRegisters(uint8_t *out, const uint8_t *line, int n)
 {
-    static constexpr struct Places { // each is made from 16 samples, which begin 8 after those before
-        uint8_t at[3][32] = {};
+    static constexpr struct Places {
+        int first[elements] = {}; // of the 16 samples that a register is made from
+        uint8_t at[elements][32] = {};
         constexpr Places()
         {
-            for (int i = 0; i < 96; i++) at[i / 32][i % 32] = static_cast<uint8_t>(i / 3 - i / 32 * 8);
+            for (int k = 0; k < elements; k++) first[k] = k < 2 ? 8 * k : 16;
+            for (int i = 0; i < 32 * elements; i++)
+                at[i / 32][i % 32] =
+                    static_cast<uint8_t>(i % elements == 3 ? 0x80 : i / elements - first[i / 32]);
         }
     } places;
     int i = 0;
     for (; i + 32 <= n; i += 32)
-        for (int k = 0; k < 3; k++, out += 32) {
-            const __m128i samples = _mm_loadu_si128(reinterpret_cast<const __m128i *>(line + i + 8 * k));
+        for (int k = 0; k < elements; k++, out += 32) {
+            const __m128i samples =
+                _mm_loadu_si128(reinterpret_cast<const __m128i *>(line + i + places.first[k]));
             const __m256i at = _mm256_loadu_si256(reinterpret_cast<const __m256i *>(places.at[k]));
             _mm256_storeu_si256(reinterpret_cast<__m256i *>(out),
                                 _mm256_shuffle_epi8(_mm256_broadcastsi128_si256(samples), at));
@@ -88,7 +93,7 @@ int TripleRegisters(uint8_t *out, const uint8_t *line, int n)
     return i;
 }
 #else
-int TripleRegisters(uint8_t *, const uint8_t *, int) { return 0; }
+template <int> int TripleRegisters(uint8_t *, const uint8_t *, int) { return 0; }
 template <class Element> int InterleaveRegisters(uint8_t *, const uint16_t *const *, int) { return 0; }
 #endif
 
@@ -119,8 +124,11 @@ void Interleave(uint8_t *line, int elements, const uint16_t *const *colors, int 
 // Mono samples that go out as they are need no planes.
 void Repeat(uint8_t *__restrict out, int elements, const uint8_t *__restrict line, int n)
 {
-    if (elements == 4) return Put<uint32_t>(out, n, [=](int i) { return line[i] * 0x010101U; });
-    for (int i = TripleRegisters(out, line, n); i < n; i++)
+    if (elements == 4) {
+        for (int i = TripleRegisters<4>(out, line, n); i < n; i++) Store(out, i, line[i] * 0x010101U);
+        return;
+    }
+    for (int i = TripleRegisters<3>(out, line, n); i < n; i++)
         out[3 * i] = out[3 * i + 1] = out[3 * i + 2] = line[i];
 }
 

@@ -52,12 +52,25 @@ template <class Sample> void Load(Chunk &c, const Sample *const *row, int x, int
     }
 }
 
+// Vector: the chunk belongs to the columns that are calculated.
+template <class Sample>
+void Make(Chunk &c, const Sample *const *row, int x, int n, const Job &job, bool vector)
+{
+    if constexpr (sizeof(Sample) == 1)
+        if (vector && job.filter == Filter::HalfPixel && job.layout == Layout::Grey &&
+            job.grey == Grey::Weighted && job.tone == Tone::None)
+            return Demosaic<Filter::HalfPixelGrey, 0, 255>(c, row, x, n, job.width);
+    Load(c, row, x, n, job);
+    Colorize(c, n, job, vector);
+}
+
 template <class Sample> Sums ConvertLinePair(const Job &job, const uint8_t *const *source, int y, int bottom)
 {
     const Sample *row[2 + 2 * neighbourLines];
     for (const Sample *&line : row) line = reinterpret_cast<const Sample *>(*source++);
     const int lines = job.height - y < 2 ? 1 : 2;
     const int vectorEnd = job.step > 0 ? 2 + (job.width - 4) / job.step * job.step : 0;
+    const bool colors = job.layout != Layout::Grey; // else green is the picture
     Sums sums;
     Chunk c, turned;
     for (int x = 0, n; x < job.width; x += n) {
@@ -66,19 +79,18 @@ template <class Sample> Sums ConvertLinePair(const Job &job, const uint8_t *cons
         n = end - x < columns ? end - x : columns;
         const int column = job.mirrored ? job.width - x - n : x;
         for (int next = y + 2; next < y + 4 && next < bottom; next++) Announce(job, next, column, n);
-        Load(c, row, x, n, job);
-        Colorize(c, n, job, vector);
+        Make(c, row, x, n, job, vector);
         if (job.statistics) {
             const int step = vector ? job.step : 0;
-            sums.red += Total(c.red, lines, n, job, 0, step);
+            if (colors) sums.red += Total(c.red, lines, n, job, 0, step);
             sums.green += Total(c.green, lines, n, job, 1, step);
-            sums.blue += Total(c.blue, lines, n, job, 2, step);
+            if (colors) sums.blue += Total(c.blue, lines, n, job, 2, step);
         }
         if (job.layout == Layout::Uyvy) ToYCbCr(c, n, job.mirrored && !(job.width & 1));
         if (job.mirrored) {
-            Mirror(c.red, turned.red, n);
+            if (colors) Mirror(c.red, turned.red, n);
             Mirror(c.green, turned.green, n);
-            Mirror(c.blue, turned.blue, n);
+            if (colors) Mirror(c.blue, turned.blue, n);
         }
         const Chunk &out = job.mirrored ? turned : c;
         for (int a = 0; a < lines; a++) Write(job, y + a, column, n, out.red[a], out.green[a], out.blue[a]);

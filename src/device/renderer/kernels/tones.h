@@ -259,9 +259,12 @@ void WeighColors(Chunk &c, int n, const Job &job, bool vector)
         return static_cast<uint16_t>(wide ? sum >> 8 | sum >> 16 : sum >> bits);
     };
     if (vector) {
-        constexpr int weights[4][3] = {{77, 150, 29}, {306, 601, 117}, {1225, 2404, 467}, {76, 151, 29}};
-        const int *w = weights[job.layout == Layout::Bytes ? 3 : bits / 2 - 4], wr = w[0], wg = w[1],
-                  wb = w[2];
+        constexpr uint16_t ofBytes[] = {76, 151, 29}, of10[] = {306, 601, 117}, of12[] = {1225, 2404, 467};
+        const uint16_t *w = job.layout == Layout::Bytes ? ofBytes
+                            : bits == 8                 ? greyWeights8
+                            : bits == 10                ? of10
+                                                        : of12;
+        const int wr = w[0], wg = w[1], wb = w[2];
         if (bits == 8 && job.layout == Layout::Grey) // green is the picture, and its sums fit 16 bits
             return Each(c, n, [=](uint16_t r, uint16_t &g, uint16_t b) {
                 g = static_cast<uint16_t>(r * wr + g * wg + b * wb) >> 8;
