@@ -33,7 +33,7 @@ template <int code> void NarrowColors(const cv::Mat &frame, cv::Mat &picture)
 }
 
 enum Extra { plain, tones, mirrored, sharpened };
-constexpr uint32_t halfPixel = 1, gradient = 2; // Bayer modes
+constexpr uint32_t halfPixel = VX_BAYER_NORMAL, gradient = VX_BAYER_BEST;
 
 constexpr struct Kind {
     const char *name;

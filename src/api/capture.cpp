@@ -18,7 +18,8 @@ void ResetErrors(CDevice &camera) { camera.capture.ResetCaptureStatus(); }
 
 void GetFirmwareStatus(CDevice &camera, uint32_t &word)
 {
-    Packet packet(0xAA);
+    constexpr uint8_t firmwareStatus = 0xAA;
+    Packet packet(firmwareStatus);
     camera.driver.Ask(packet, 10, 10);
     word = packet.Get<uint32_t>(6);
 }

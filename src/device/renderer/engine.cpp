@@ -119,7 +119,8 @@ void Check(const EngineSettings &settings)
     const uint32_t mode = settings.whiteBalanceMode;
     Require(mode <= whitebalance::automatic || mode == whitebalance::once ||
             std::ranges::count(presets, mode, [](const auto &preset) { return preset.mode; }));
-    Require(settings.bayerMode <= 4 && settings.gamma > 0 && settings.edgeStrength <= mostEdgeStrength);
+    Require(settings.bayerMode <= VX_BAYER_NEIGHBOURS && settings.gamma > 0 &&
+            settings.edgeStrength <= mostEdgeStrength);
     CheckGains(settings.whiteBalance);
     CheckGains(settings.colorGains);
 }
