@@ -55,6 +55,7 @@ enum {
     VX_TRIGGER_MISSING = 156,
     VX_ACCESS_DENIED = 1008, /* the camera is open already, or busy */
     VX_NO_CAMERA = 1014,     /* none is connected, or it was unplugged */
+    VX_BUSY = 1055,
     VX_TIMED_OUT = 1060,
     VX_IMAGE_LOCKED = 1119,
     VX_CANCELLED = 1517,
@@ -297,11 +298,50 @@ enum {
 /* Memory for frames on their way. Every record is a uint32_t. Memory changes only while no capture runs. */
 VX_API int vx_CaptureConfiguration(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
+enum { VX_TRANSFER_IMAGE_DELAY = 1, VX_TRANSFER_PACKET_INTERVAL = 32 };
+enum { VX_TRANSFER_KEEP_IN_CAMERA = 1, VX_TRANSFER_TO_HOST = 2 };
+typedef struct {
+    uint32_t min, max, increment, standard, reserved;
+} VxTransferRange;
 enum {
-    VX_TRANSFER_GET_SUPPORTED = 0, /* uint32_t: one bit for each setting; 0: there are none */
+    VX_TRANSFER_GET_SUPPORTED = 0,          /* which of the next two there are; 0: none */
+    VX_TRANSFER_SET_IMAGE_DELAY = 1000,     /* µs before a frame is sent */
+    VX_TRANSFER_SET_PACKET_INTERVAL = 1005, /* µs between its packets */
+    VX_TRANSFER_GET_IMAGE_DELAY = 2000,
+    VX_TRANSFER_GET_PACKET_INTERVAL = 2005,
+    VX_TRANSFER_GET_IMAGE_DELAY_RANGE = 3000,
+    VX_TRANSFER_GET_PACKET_INTERVAL_RANGE = 3005,
+    VX_TRANSFER_SET_MODE = 5000, /* VX_TRANSFER_TO_HOST, or VX_TRANSFER_KEEP_IN_CAMERA: see vx_ImageBuffer */
+    VX_TRANSFER_GET_MODE = 5001,
+    VX_TRANSFER_GET_MODE_SUPPORTED = 5002,
 };
-/* How frames travel to the computer. */
-VX_API int vx_Transfer(uint32_t handle, int32_t command, void *parameter, uint32_t size);
+/* How frames of network cameras travel to the computer. Records are uint32_t, but for ranges:
+ * VxTransferRange. */
+VX_API int vx_Transfer(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+
+typedef struct {
+    uint32_t first, last;
+} VxSequenceRange;
+typedef struct {
+    uint32_t sequence;
+    int32_t first, last; /* out: numbers of its images; 0 came with the trigger, those below it before */
+    uint8_t reserved[52];
+} VxSequenceImages;
+typedef struct {
+    uint32_t sequence;
+    int32_t number;
+} VxCameraImage;
+enum {
+    VX_IMAGE_BUFFER_GET_SEQUENCES = 1, /* VxSequenceRange: the oldest and the newest that are complete */
+    VX_IMAGE_BUFFER_GET_IMAGES = 2,    /* VxSequenceImages */
+    VX_IMAGE_BUFFER_FETCH = 3, /* VxCameraImage: it comes as any frame does; until then VX_BUSY for others */
+    VX_IMAGE_BUFFER_RELEASE = 4, /* uint32_t: frees this sequence and all before it */
+};
+/* The images that stay in a camera with VX_TRANSFER_KEEP_IN_CAMERA. Captures don't wait for them;
+ * VX_EVENT_IMAGES_KEPT tells of each sequence, which is the frames of one trigger. A full memory overwrites
+ * the oldest. vx_StopLiveVideo gives up all, as does another size of frames or of the room for them.
+ * VX_FAILURE: the camera holds no such image. */
+VX_API int vx_ImageBuffer(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* ---- The image queue ---- */
 
@@ -359,9 +399,6 @@ typedef struct {
  * last, or saved from there. With them, it is saved from the memory that they tell, or loaded into a new one
  * that they get. */
 VX_API int vx_ImageFile(uint32_t handle, uint32_t command, VxImageFile *file, uint32_t size);
-
-/* For the images that a camera keeps in its own memory. None are within reach yet: VX_NOT_SUPPORTED. */
-VX_API int vx_ImageBuffer(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* ---- Triggers ---- */
 
@@ -1071,6 +1108,7 @@ enum {
     VX_EVENT_FRAME_ARRIVED = 11, /* a frame came and will be converted */
     VX_EVENT_FRAME = 14,         /* a picture is in an image memory; 0, 1, 2 and 4 say the same */
     VX_EVENT_FRAME_FAILED = 15,  /* a frame was lost; 8 says the same */
+    VX_EVENT_IMAGES_KEPT = 17,   /* a sequence is complete in the camera's memory */
     VX_EVENT_STATUS = 18,        /* the camera's driver has a new status */
     VX_EVENT_NOTICE = 20,        /* a notice of the driver, which it sends only while somebody listens */
     VX_EVENT_FRAME_SKIPPED = 26, /* more frames wait than vx_CaptureConfiguration allows */
@@ -1096,6 +1134,7 @@ enum {
     VX_MESSAGE_RETURNED = 5,
     VX_MESSAGE_FRAME_ARRIVED = 6,
     VX_MESSAGE_CAPTURE_ERROR = 7, /* upper half of the third word: the error's class */
+    VX_MESSAGE_IMAGES_KEPT = 12,
     VX_MESSAGE_STATUS = 13,
     VX_MESSAGE_NOTICE = 15,
     VX_MESSAGE_FRAME_SKIPPED = 21,

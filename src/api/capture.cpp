@@ -57,10 +57,6 @@ constexpr Command statusCommands[] = {
     Row<GetFirmwareStatus>(VX_CAPTURE_STATUS_GET_FIRMWARE),
 };
 
-// No camera that is known here lets its transfer be set.
-void GetTransferSettings(CDevice &, uint32_t &settings) { settings = 0; }
-constexpr Command transferCommands[] = {Row<GetTransferSettings>(VX_TRANSFER_GET_SUPPORTED)};
-
 } // namespace
 
 int vx_FreezeVideo(uint32_t handle, int32_t wait)
@@ -86,6 +82,7 @@ int vx_StopLiveVideo(uint32_t handle, uint32_t wait)
     return Call(__func__, handle, [=](CDevice &camera) {
         Require(wait <= VX_WAIT || wait == VX_FORCE_STOP);
         camera.capture.StopCapture();
+        camera.capture.cameraImages.Clear();
     });
 }
 
@@ -145,12 +142,5 @@ int vx_CaptureConfiguration(uint32_t handle, uint32_t command, void *parameter, 
         RunCommand(configurations,
                    {.unknown = error::invalidParameter, .null = error::nullPointer, .sizeFirst = true},
                    camera, command, parameter, size);
-    });
-}
-
-int vx_Transfer(uint32_t handle, int32_t command, void *parameter, uint32_t size)
-{
-    return Call(__func__, handle, [=](CDevice &camera) {
-        RunCommand(transferCommands, {}, camera, static_cast<uint32_t>(command), parameter, size);
     });
 }

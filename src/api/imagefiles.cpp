@@ -105,13 +105,3 @@ int vx_SaveImageMemEx(uint32_t handle, const char *name, char *memory, int32_t i
         SaveImage(camera, ImageOf(camera, memory, id).id, NameOf(name), type, quality);
     });
 }
-
-int vx_ImageBuffer(uint32_t handle, uint32_t command, void *parameter, uint32_t size)
-{
-    return Call(__func__, handle, [=](CDevice &) {
-        constexpr uint32_t sizes[] = {0, 8, 64, 8, 4};
-        CheckPointer(parameter);
-        Require(command == 0 || command >= std::size(sizes) || size == sizes[command]);
-        Fail(error::notSupported);
-    });
-}

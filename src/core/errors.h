@@ -22,6 +22,7 @@ enum : KEM_RETURN_CODE {
     nullPointer = 33,
     cannotOpenFile = 50,
     captureRunning = 54,
+    busy = 55,
     invalidImageFile = 58,
     imageTooLarge = 59,
     timeout = 60,

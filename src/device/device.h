@@ -44,6 +44,8 @@ public:
         TriggerInput::Settings triggerInput;
         CSensorBase::Settings sensor; // whether it is triggered follows from capture's
         FlashOutput::Settings flash;
+        TransferSettings::Settings transfer;
+        CameraImages::Settings cameraImages;
         renderer::ColorCorrection::Settings colorCorrection;
         renderer::CEngine::Settings engine;
         CDisplay::Settings display;

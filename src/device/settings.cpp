@@ -15,6 +15,8 @@ template <class Self, class Visit> void CDevice::ForEachPart(Self &self, Visit v
     part(self.capture.triggerInput, &Settings::triggerInput);
     part(*self.sensor, &Settings::sensor);
     part(self.capture.flash, &Settings::flash);
+    part(self.capture.transfer, &Settings::transfer);
+    part(self.capture.cameraImages, &Settings::cameraImages);
     part(self.colorCorrection, &Settings::colorCorrection, &CDevice::FollowColorCorrection);
     part(self.engine, &Settings::engine);
     part(self.display, &Settings::display);

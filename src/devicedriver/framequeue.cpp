@@ -72,6 +72,7 @@ void FrameQueue::WithdrawAll(std::unique_lock<std::mutex> &lock)
     });
     free = finished = {};
     slots.clear();
+    notices.clear();
 }
 
 bool FrameQueue::GiveBack(const CompletionRecord &record)
@@ -100,7 +101,9 @@ Status FrameQueue::Exchange(ExchangeHeader &header, std::span<CompletionRecord> 
         records[header.count++] = {failed ? slot.status : slot.status | slot.index, slot.request, {}};
         if (failed) free.Add(slot, Slot::Owner::Free);
     }
-    if (finished.first) completed->Set();
+    for (; header.count < header.capacity && !notices.empty(); notices.pop_front())
+        records[header.count++] = notices.front();
+    if (finished.first || !notices.empty()) completed->Set();
     return status::success;
 }
 
@@ -133,6 +136,16 @@ void FrameQueue::Finish(Slot &slot, uint32_t status, uint32_t request)
         finished.Add(slot, Slot::Owner::Finished);
     }
     changed.notify_all(); // a withdrawal may be waiting for this slot
+    completed->Set();
+}
+
+void FrameQueue::Notify(const CompletionRecord &notice)
+{
+    {
+        std::unique_lock lock(mutex);
+        changed.wait(lock, [this] { return notices.size() < slots.size() || interrupted; });
+        notices.push_back(notice);
+    }
     completed->Set();
 }
 

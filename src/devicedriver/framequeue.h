@@ -36,6 +36,8 @@ public:
     Slot *Take(bool wait);
     // The status: bits of framestatus. A frame that failed leaves its slot free.
     void Finish(Slot &slot, uint32_t status, uint32_t request);
+    // Tells of an image that stays in the camera. It takes no slot, but waits while as many are untold.
+    void Notify(const CompletionRecord &notice);
     void Interrupt(bool on); // wakes the source and keeps it from taking slots
 
     void Post(entry::Name name, uint32_t value1 = 0, uint32_t value2 = 0, uint32_t value3 = 0);
@@ -58,6 +60,7 @@ private:
     std::condition_variable changed;
     std::vector<Slot> slots;
     List free, finished;
+    std::deque<CompletionRecord> notices;
     bool interrupted = false;
     std::deque<StatusEntry> pending; // messages
 };

@@ -28,7 +28,7 @@ enum class Request : uint32_t {
     PixelTypes = 0x22220C,         // CapabilityBlock
     WriteFeature = 0x222210,       // FeatureHeader, then the payload
     ReadFeature = 0x222214,        // the same
-    TransferParameters = 0x222198, // 28 bytes
+    TransferParameters = 0x222198, // TransferParameters
     SwitchNotice = 0x222B9C,       // NoticeSwitch
     // capture
     AnnounceSlots = 0x2221A0,  // SlotListHeader, then SlotEntry[]
@@ -228,6 +228,33 @@ struct FeatureHeader {
     uint32_t length;    // of the payload behind it
 };
 
+// The payload of the feature by which a network camera keeps its images.
+struct ImageMemoryCommand {
+    static constexpr uint32_t feature = 0x20000;
+    static constexpr size_t mostHandles = 32;
+    enum : uint32_t { transfer = 1, release = 2, setMode = 3 };
+    enum : uint32_t { on = 1, off = 2 };
+    struct List {
+        uint8_t count;
+        uint32_t handles[mostHandles];
+    };
+    uint32_t command;
+    uint32_t reserved = 0;
+    union {
+        List list = {}; // of the images to transfer or release
+        uint32_t value; // of the mode
+    };
+};
+static_assert(sizeof(ImageMemoryCommand) == 137);
+
+struct TransferParameters {
+    uint32_t size = 28;
+    uint32_t imageDelay = 0;               // µs
+    uint32_t fixed[4] = {0, 65535, 0, 32}; // as the driver wants them
+    uint32_t packetInterval = 0;           // µs
+};
+static_assert(sizeof(TransferParameters) == 28);
+
 struct CapabilityBlock {
     uint64_t pixelTypes; // format bits of the pixel types that the camera can send
     uint64_t reserved;
@@ -255,19 +282,31 @@ struct SlotEntry {
 };
 static_assert(sizeof(SlotEntry) == 88);
 
-struct CompletionRecord {
-    uint32_t status; // bits 0-23 slot; framestatus below
-    uint32_t request;
-    uint8_t reserved[20];
-};
-static_assert(sizeof(CompletionRecord) == 28);
-
 namespace framestatus {
 inline constexpr uint32_t slotMask = 0xFFFFFF;
 inline constexpr uint32_t transferFailure = 1u << 29; // detail in bits 8-23
 inline constexpr uint32_t requestComplete = 1u << 30;
 inline constexpr uint32_t error = 1u << 31; // class in bits 0-7
+inline constexpr uint32_t oneLost = transferFailure | 1 << 8;
 } // namespace framestatus
+
+// Comes in place of a frame that stays in the camera.
+struct ImageNotice {
+    uint32_t handle = 0; // by which commands name the image
+    uint32_t sequence = 0, number = 0;
+    uint8_t completes = 0, overwrites = 0; // its sequence; an older image
+    uint16_t reserved = 0;
+    uint32_t overwritten = 0; // the handle of that
+};
+
+struct CompletionRecord {
+    uint32_t status; // bits 0-23 slot; framestatus above
+    uint32_t request;
+    ImageNotice notice;
+    // It looks like a failed transfer that lost nothing.
+    bool IsNotice() const { return (status & ~framestatus::requestComplete) == framestatus::transferFailure; }
+};
+static_assert(sizeof(CompletionRecord) == 28);
 
 struct ExchangeHeader {
     uint32_t capacity, count; // in: frames given back; out: finished frames

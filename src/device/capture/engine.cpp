@@ -68,6 +68,8 @@ void CCaptureEngine::Connect()
         SetPicture(whole, whole, 0, 0);
     else
         LayOut();
+    cameraImages.Connect();
+    transfer.Connect();
     frames.Start();
 }
 
@@ -95,6 +97,7 @@ void CCaptureEngine::FreezeVideo(int32_t wait)
     // A live picture gives way; a frame that was asked for before has to come first.
     Require(!control.IsRunning() || frames.HasFrameSince(request), error::captureRunning);
     CheckImage();
+    if (cameraImages.AreKept()) wait = noWait;
     Begin(static_cast<uint32_t>(wait), true);
     if (wait == noWait) return;
     const auto code = Await(static_cast<uint32_t>(wait));
@@ -112,6 +115,7 @@ void CCaptureEngine::CaptureVideo(uint32_t wait, bool checkSequence)
         images.Rewind();
     }
     flash.FitTrigger();
+    if (cameraImages.AreKept()) wait = noWait;
     Begin(wait, false);
     if (wait == noWait) return;
     const auto code = Await(wait);
@@ -301,6 +305,7 @@ void CCaptureEngine::LayOut()
     const FrameThread::Still still(frames);
     if (!pool.Has(plan)) {
         Require(!control.IsRunning(), error::captureRunning);
+        cameraImages.Clear(); // they were taken for the old slots
         pool.LayOut(plan);
     }
     DescribeFrames(frames.delivery);

@@ -5,6 +5,7 @@
 #include "device/capture/flash.h"
 #include "device/capture/frames.h"
 #include "device/capture/timeouts.h"
+#include "device/capture/transfer.h"
 #include "device/capture/triggerinput.h"
 
 class CCaptureEngine : private CapEng::ControlEvents {
@@ -14,7 +15,7 @@ public:
 
     CCaptureEngine(CDriver &driver, ImageStore &images, renderer::CEngine &engine, CaptureEvents &events)
         : driver(driver), images(images), events(events), queue(images), control(driver, *this), pool(driver),
-          frames(control, pool, images, engine, queue, events)
+          frames(control, pool, images, engine, queue, cameraImages, events)
     {
     }
     ~CCaptureEngine() override { ExitCapture(); }
@@ -37,7 +38,8 @@ public:
         CapEng::FrameThread &frames;
     };
 
-    // One frame, or live frames until StopCapture. With a wait they return when the (first) frame is there.
+    // One frame, or live frames until StopCapture. With a wait they return when the (first) frame is there;
+    // for one that stays in the camera they never wait.
     void FreezeVideo(int32_t wait);
     void CaptureVideo(uint32_t wait, bool checkSequence = true);
     // For changes during which no capture may run: tells whether it was live and has to continue afterwards.
@@ -163,6 +165,8 @@ private:
 
 public:
     ImageQueue queue; // of delivered images
+    CameraImages cameraImages{driver, facts};
+    TransferSettings transfer{driver, facts};
     TriggerInput triggerInput{driver, facts};
     FlashOutput flash{control, facts};
 

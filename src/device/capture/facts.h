@@ -15,6 +15,7 @@ enum class CaptureEvent : uint32_t {
     FrameError = VX_MESSAGE_FRAME_FAILED, // a frame was lost
     FrameArrived = VX_MESSAGE_FRAME_ARRIVED,
     CaptureError = VX_MESSAGE_CAPTURE_ERROR, // detail: the error class
+    ImagesKept = VX_MESSAGE_IMAGES_KEPT,     // the camera holds another complete sequence
     StatusChanged = VX_MESSAGE_STATUS,       // the camera's device status has to be read again
     Notice = VX_MESSAGE_NOTICE,
     Driver16 = 16,

@@ -119,10 +119,10 @@ void FrameThread::Handle(const CImgMemPool::Completion &completion)
 {
     const CompletionRecord &record = completion.record;
     const bool last = record.status & framestatus::requestComplete;
+    const bool kept = cameraImages.OnRecord(record);
     if (!completion.slot) {
         if (last) control.OnRequestComplete(record.request);
-        OnFailure(record);
-        return;
+        return kept ? OnImageKept(record) : OnFailure(record);
     }
     if (!last && backlogLimit && pool.CompletedCount() > backlogLimit) {
         CodeOf([&] { pool.GiveBack(completion); });
@@ -137,7 +137,13 @@ void FrameThread::Handle(const CImgMemPool::Completion &completion)
     Publish(record.request, outcome.code); // last: who waited finds everything done
 }
 
-// Records without a frame.
+void FrameThread::OnImageKept(const CompletionRecord &record)
+{
+    Publish(record.request, error::none);
+    if (record.notice.completes) events.OnCapture(CaptureEvent::ImagesKept, 0);
+}
+
+// Other records without a frame.
 void FrameThread::OnFailure(const CompletionRecord &record)
 {
     const bool failed = record.status & framestatus::error;
@@ -301,8 +307,10 @@ void FrameThread::Discard()
     if (!IsThisThread()) still.emplace(*this);
     CodeOf([this] {
         pool.Fetch();
-        while (const auto completion = pool.Take())
+        while (const auto completion = pool.Take()) {
+            cameraImages.OnRecord(completion->record); // the camera keeps its images all the same
             if (completion->slot) pool.GiveBack(*completion);
+        }
     });
 }
 

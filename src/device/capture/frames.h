@@ -1,6 +1,7 @@
 // The thread that brings each frame from the driver's slot into an image of the application, and tells who
 // waits for it. It holds no lock while it converts or while code of the application runs.
 #pragma once
+#include "device/capture/cameraimages.h"
 #include "device/capture/control.h"
 #include "device/capture/facts.h"
 #include "device/capture/parking.h"
@@ -23,8 +24,9 @@ public:
     };
 
     FrameThread(CaptureControl &control, CImgMemPool &pool, ImageStore &images, renderer::CEngine &engine,
-                ImageQueue &queue, CaptureEvents &events)
-        : control(control), pool(pool), images(images), engine(engine), queue(queue), events(events)
+                ImageQueue &queue, CameraImages &cameraImages, CaptureEvents &events)
+        : control(control), pool(pool), images(images), engine(engine), queue(queue),
+          cameraImages(cameraImages), events(events)
     {
     }
     ~FrameThread() { Stop(); }
@@ -81,6 +83,7 @@ private:
 
     void Run();
     void Handle(const CImgMemPool::Completion &completion);
+    void OnImageKept(const devicedriver::CompletionRecord &record);
     void OnFailure(const devicedriver::CompletionRecord &record);
     Outcome Deliver(const CImgMemPool::Completion &completion);
     Outcome Convert(const CImgMemPool::Slot &slot, const devicedriver::ImageInformation &information);
@@ -101,6 +104,7 @@ private:
     ImageStore &images;
     renderer::CEngine &engine;
     ImageQueue &queue;
+    CameraImages &cameraImages;
     CaptureEvents &events;
 
     std::thread thread;

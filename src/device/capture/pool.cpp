@@ -132,8 +132,7 @@ std::optional<CImgMemPool::Completion> CImgMemPool::Take()
         return Completion{record, nullptr};
     const uint32_t index = record.status & framestatus::slotMask;
     if (index < slots.size()) return Completion{record, &slots[index]};
-    constexpr uint32_t oneFrame = 1 << 8;
-    record.status = (record.status & framestatus::requestComplete) | framestatus::transferFailure | oneFrame;
+    record.status = (record.status & framestatus::requestComplete) | framestatus::oneLost;
     return Completion{record, nullptr};
 }
 

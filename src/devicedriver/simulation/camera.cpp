@@ -286,7 +286,8 @@ Status Camera::ReadFeature(uint32_t feature, std::span<std::byte> payload)
     std::ranges::fill(payload, std::byte());
     constexpr uint32_t subsampling = 0xC0, factors = 0x2E; // bit f - 1: factor f
     if (feature == 0 || (feature & model.features & subsampling)) {
-        const uint32_t word = feature ? factors : model.features;
+        const uint32_t word =
+            feature ? factors : model.features | (KeepsImages() ? ImageMemoryCommand::feature : 0);
         if (payload.size() < sizeof word) return status::ioError;
         std::memcpy(payload.data(), &word, sizeof word);
         return status::success;

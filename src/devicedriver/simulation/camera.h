@@ -23,6 +23,7 @@ public:
     const CameraSettings settings;
     const Model &model;
     bool IsColor() const { return model.type.ColorOf(settings.sensorId) != formats::ColorKind::Mono; }
+    bool KeepsImages() const { return !devicedriver::IsOnUsb(settings.boardType); } // when it is told to
 
     // Whose camera it is: one driver at a time may have it open.
     Status Open(const void *owner);

@@ -14,7 +14,6 @@ namespace {
 constexpr uint32_t timedOut = framestatus::error | 214; // class of the status word
 constexpr uint32_t softwareTrigger = 7;                 // trigger code
 constexpr uint32_t refused = 0;                         // answer to a capture request
-constexpr uint32_t transferFailed = framestatus::transferFailure | 1 << 8;
 
 constexpr uint64_t ticksPerSecond = 10'000'000; // of the device clock, which starts with the process
 const oslib::Clock::time_point clockStart = oslib::Clock::now();
@@ -115,7 +114,7 @@ uint32_t Capture::Start(const CaptureRequest &request, bool resumed)
     end = oslib::Clock::now();
     running = true;
     stopping = false;
-    queue.Interrupt(false);
+    memory.BreakOff();
     queue.Post(entry::stateChanged, capture::start, order.single, order.number);
     thread = std::thread([this] { Run(); });
     return capture::pending | capture::start;
@@ -134,6 +133,7 @@ bool Capture::Halt()
     queue.Interrupt(true);
     wake.Set();
     thread.join();
+    queue.Interrupt(false);
     return std::exchange(running, false);
 }
 
@@ -156,17 +156,8 @@ void Capture::Run()
             camera.Unplug();
             return queue.completed->Set(); // who waits for a frame learns that the camera went
         }
-        // A sensor doesn't wait: without a free slot its frame is lost.
-        FrameQueue::Slot *slot = queue.Take(settings.freePace || order.single || event == Event::Timeout);
-        if (!slot) {
-            missed++;
-            continue;
-        }
-        if (event == Event::Timeout)
-            Finish(*slot, timedOut);
-        else
-            Deliver(*slot);
-        if (!order.single) continue;
+        const bool ended = event == Event::Frame && memory.IsOn() ? Keep() : Send(event);
+        if (!ended || !order.single) continue;
         running = false;
         return queue.Post(entry::stateChanged, capture::stop, 1, order.number);
     }
@@ -216,19 +207,50 @@ Capture::Event Capture::Wait(Time until)
     }
 }
 
+bool Capture::Send(Event event)
+{
+    // A sensor doesn't wait: without a free slot its frame is lost.
+    FrameQueue::Slot *slot = queue.Take(camera.settings.freePace || order.single || event == Event::Timeout);
+    if (!slot)
+        missed++;
+    else if (event == Event::Timeout)
+        Finish(*slot, timedOut);
+    else
+        Deliver(*slot);
+    return slot != nullptr;
+}
+
+bool Capture::Keep()
+{
+    sent++;
+    frames++;
+    first = false;
+    const bool completes = framesOfTrigger == 0;
+    const ImageNotice notice =
+        memory.Keep(configuration.geometry.imageBytes, completes, [this](auto &slot) { Take(slot); });
+    const uint32_t last = completes && order.single ? framestatus::requestComplete : 0;
+    queue.Notify({framestatus::transferFailure | last, order.number, notice});
+    return completes;
+}
+
 void Capture::Deliver(FrameQueue::Slot &slot)
 {
     sent++;
     frames++;
     const uint32_t lose = camera.settings.lose;
     const bool lost = (lose && sent % lose == 0) || slot.image.size() < configuration.geometry.imageBytes;
-    if (lost) return Finish(slot, transferFailed);
+    if (lost) return Finish(slot, framestatus::oneLost);
+    Take(slot);
+    Finish(slot, 0);
+}
+
+void Capture::Take(FrameQueue::Slot &slot)
+{
     const bool draw = !picture->IsStill() || slot.content != pictures;
     if (draw) picture->Draw(slot.image.data(), frames - 1);
     slot.content = pictures;
     if (configuration.trailerWords) AddTrailer(slot.image.first(configuration.geometry.imageBytes), draw);
     Describe(*slot.information);
-    Finish(slot, 0);
 }
 
 void Capture::Finish(FrameQueue::Slot &slot, uint32_t status)

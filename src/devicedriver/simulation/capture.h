@@ -1,6 +1,7 @@
 // Makes the frames of a simulated camera: a thread that lives while capture runs.
 #pragma once
 #include "devicedriver/framequeue.h"
+#include "devicedriver/simulation/imagememory.h"
 #include "devicedriver/simulation/picture.h"
 #include "oslib/time.h"
 #include <atomic>
@@ -20,6 +21,7 @@ public:
     Status SetTimeouts(const devicedriver::TransferTimeouts &record);
     Status SetFlash(const devicedriver::IoRecord &record);
     Status Answer(devicedriver::CaptureRequest &request);
+    Status Answer(const devicedriver::ImageMemoryCommand &record) { return memory.Answer(record); }
 
     void Trigger();
     void Stop();
@@ -36,13 +38,18 @@ private:
     void Run();
     Event WaitForFrame();
     Event Wait(Time until);
+    // The two ways of a frame. True: a request for a single one has its answer.
+    bool Send(Event event);
+    bool Keep();
     void Deliver(devicedriver::FrameQueue::Slot &slot);
+    void Take(devicedriver::FrameQueue::Slot &slot);
     void Finish(devicedriver::FrameQueue::Slot &slot, uint32_t status);
     void AddTrailer(std::span<uint8_t> image, bool changed);
     void Describe(devicedriver::ImageInformation &information);
 
     Camera &camera;
     devicedriver::FrameQueue &queue;
+    ImageMemory memory{queue};
 
     std::mutex control; // one request after the other
     devicedriver::CaptureConfiguration wanted;

@@ -23,7 +23,7 @@ const RequestRow Driver::requests[] = {
     Row<&Driver::PixelTypes>(Request::PixelTypes),
     Row<&Driver::WriteFeature>(Request::WriteFeature),
     Row<&Driver::ReadFeature>(Request::ReadFeature),
-    Row<&Driver::Accept<std::array<std::byte, 28>>>(Request::TransferParameters),
+    Row<&Driver::Accept<TransferParameters>>(Request::TransferParameters),
     Row<&Driver::Announce>(Request::AnnounceSlots),
     Row<&Driver::Withdraw>(Request::WithdrawSlots),
     Row<&Driver::Accept<ImageGeometry>>(Request::StreamGeometry),
@@ -129,8 +129,12 @@ Status Driver::PixelTypes(CapabilityBlock &block)
 
 Status Driver::WriteFeature(FeatureHeader &header, std::span<std::byte> payload)
 {
-    return header.length == payload.size() ? camera->WriteFeature(header.feature, payload)
-                                           : status::invalidParameter;
+    if (header.length != payload.size()) return status::invalidParameter;
+    if (header.feature == ImageMemoryCommand::feature && camera->KeepsImages())
+        return payload.size() == sizeof(ImageMemoryCommand)
+                   ? capture.Answer(*reinterpret_cast<const ImageMemoryCommand *>(payload.data()))
+                   : status::ioError;
+    return camera->WriteFeature(header.feature, payload);
 }
 
 Status Driver::ReadFeature(FeatureHeader &header, std::span<std::byte> payload)

@@ -1,0 +1,23 @@
+#include "device/capture/transfer.h"
+
+using namespace devicedriver;
+
+bool TransferSettings::Exist() const
+{
+    return facts.IsNetwork() || facts.Interface() == interface::multicast;
+}
+
+void TransferSettings::Apply(const Settings &next)
+{
+    if (next == settings) return;
+    Require(Exist(), error::notSupported);
+    Require(next.imageDelay <= longestTime && next.packetInterval <= longestTime);
+    Require(connected && Send(next), error::unspecified);
+    settings = next;
+}
+
+bool TransferSettings::Send(const Settings &next)
+{
+    TransferParameters record{.imageDelay = next.imageDelay, .packetInterval = next.packetInterval};
+    return CodeOf([&] { driver.Control(Request::TransferParameters, record); }) == error::none;
+}
