@@ -16,15 +16,16 @@
  * Nearly every function exists a second time under the prefix vxs_, with the same arguments.
  *
  * The sections:
- *   Finding and opening cameras         Gain and black level
- *   What a camera is                    Area and size of the picture
- *   Image memories                      Colours
- *   Capturing pictures                  Conversion of stored raw images
- *   The image queue                     Test images and high dynamic range
- *   Image files                         Functions of some cameras
- *   Triggers                            Events
- *   Flash                               The library itself
- *   Exposure and frame rate             Calls of former hardware
+ *   Finding and opening cameras         Area and size of the picture
+ *   What a camera is                    Colours
+ *   Image memories                      Conversion of stored raw images
+ *   Capturing pictures                  Test images and high dynamic range
+ *   The image queue                     Functions of some cameras
+ *   Image files                         Events
+ *   Triggers                            The serial port
+ *   Flash                               Bus and network
+ *   Exposure and frame rate             The library itself
+ *   Gain and black level                Calls of former hardware
  */
 #ifndef VEXO_H
 #define VEXO_H
@@ -53,6 +54,7 @@ enum {
     VX_TRIGGER_SET = 148,
     VX_NOT_SUPPORTED = 155, /* by this camera, or at all */
     VX_TRIGGER_MISSING = 156,
+    VX_INVALID_SIZE = 158,   /* of a record; most functions answer VX_INVALID_PARAMETER */
     VX_ACCESS_DENIED = 1008, /* the camera is open already, or busy */
     VX_NO_CAMERA = 1014,     /* none is connected, or it was unplugged */
     VX_BUSY = 1055,
@@ -151,13 +153,39 @@ typedef struct {
 VX_API int vx_GetSensorInfo(uint32_t handle, VxSensorInfo *info);
 
 typedef struct {
-    uint8_t reserved1[36];
+    uint8_t bytes[6];
+} VxMac;
+typedef struct {
+    uint32_t address, mask, gateway; /* IPv4 addresses are in network order everywhere */
+} VxIpSetup;
+
+enum { VX_NETWORK_REACHABLE = 1, VX_NETWORK_DHCP = 0x10 };
+typedef struct {
+    char serial[12];
+    uint8_t board_type, camera_id;
+    uint16_t sensor_id;
+    uint8_t reserved1[3];
+    uint8_t network_state;           /* VX_NETWORK_... */
+    uint32_t firmware, sdk_firmware; /* the second for device ids from 2001 */
+    uint8_t reserved2[8];
     int16_t temperature; /* 1/16 degree Celsius; 0: not known */
-    uint8_t reserved2[210];
+    uint16_t link_speed; /* Mbit/s */
+    VxMac mac;
+    int16_t serial_port; /* its number less 100 */
+    VxIpSetup persistent_ip, ip;
+    VxMac host_mac; /* of the computer that has the camera open */
+    uint8_t reserved3[2];
+    uint32_t host_address;
+    uint8_t reserved4[164];
     uint32_t device_id;
-    uint8_t reserved3[48];
+    uint8_t reserved5[48];
     uint32_t error_counter;
-    uint8_t reserved4[336];
+    uint8_t reserved6[104];
+    VxIpSetup adapter_ip; /* of the adapter that the camera hangs on, as in VxAdapterInfo */
+    VxMac adapter_mac;
+    uint8_t reserved7[2];
+    uint32_t adapter_dhcp, adapter_first, adapter_last;
+    uint8_t reserved8[200];
 } VxDeviceInfo;
 enum { VX_DEVICE_INFO_GET = 0x2010001 };
 /* Details of a connected camera, open or not: handle, or device id with VX_BY_DEVICE_ID. */
@@ -169,6 +197,43 @@ VX_API int vx_GetDeviceID(uint32_t handle, uint32_t *device_id);
 VX_API int vx_GetCameraType(uint32_t handle);
 /* Tells 1 for a CCD sensor, else 0. */
 VX_API int vx_IsCCDSensor(uint32_t handle, uint8_t *is_ccd);
+
+typedef struct {
+    uint16_t size; /* 132 */
+    uint16_t sensor_id;
+    uint8_t reserved1[4];
+    uint32_t board_code;
+    uint8_t reserved2[4];
+    uint16_t sensor_board_firmware, connector_board;
+    uint8_t reserved3[2];
+    uint16_t board_class;
+    uint16_t filter; /* code of the optical one */
+    uint8_t reserved4[4];
+    uint16_t connector_board_firmware, logic_board_firmware;
+    uint8_t reserved5[10];
+    uint32_t sensor_code;
+    uint8_t reserved6[84];
+} VxRevisionInfo;
+/* Tells the parts that the camera was built of. */
+VX_API int vx_GetRevisionInfo(uint32_t handle, VxRevisionInfo *info);
+/* For manufacture: stores what vx_GetRevisionInfo tells. */
+VX_API int vx_WriteRevisionInfo(uint32_t handle, const VxRevisionInfo *info);
+
+/* Stores a camera id, 1 to 254, in the camera; not in standby. VX_ASK asks. */
+VX_API int vx_SetCameraID(uint32_t handle, int32_t id);
+
+enum { VX_SENSOR_ID_SET = 16, VX_SENSOR_ID_GET = 17 /* 0: none is stored */ };
+/* For manufacture: the sensor id that is stored in the camera. Ends a capture. */
+VX_API int vx_SetSensorID(uint32_t handle, uint32_t command, uint32_t *id);
+
+enum {
+    VX_BOARD_ID_SET = 0,
+    VX_BOARD_ID_CHECK = 1, /* value: 1 when it can be read, else 0 */
+    VX_BOARD_ID_ERASE = 2,
+    VX_BOARD_ID_SET_MULTI_IO = 4, /* only for that board */
+};
+/* For manufacture: the id by which a USB board is known on its bus. Ends a capture. */
+VX_API int vx_SetUSBBoardID(uint32_t handle, uint32_t command, uint32_t *value);
 
 /* ---- Image memories ---- */
 
@@ -1199,19 +1264,184 @@ enum {
  * refused (VX_ACCESS_DENIED) while another runs. One function at a time. */
 VX_API int vx_Callback(uint32_t handle, uint32_t command, void *record, uint32_t size);
 
+/* ---- The serial port ---- */
+/* Its camera need not be open: it is named by device id and identifier, as in VxCamera. Status may be null;
+ * it gets a word of the driver's own. */
+
+/* Tells the number of the port. USB 2 cameras have none. */
+VX_API int vx_GetComportNumber(uint32_t handle, uint32_t *number);
+
+enum { VX_COMPORT_NUMBER = 1 };
+typedef struct {
+    uint32_t flags;      /* VX_COMPORT_NUMBER: the camera keeps the number */
+    uint16_t number;     /* less 100 */
+    uint8_t further[74]; /* of the driver's own */
+} VxComportConfig;
+/* Sets the port up. */
+VX_API int vx_SetComportConfig(uint32_t device_id, const uint8_t identifier[16], uint16_t port,
+                               const VxComportConfig *config, int32_t size, uint32_t *status);
+/* Sends bytes. After a failure the first of them may have gone out. */
+VX_API int vx_ComportWrite(int32_t device_id, const uint8_t identifier[16], uint16_t port, const void *data,
+                           uint32_t size, uint32_t *status);
+
+/* ---- Bus and network ---- */
+/* A camera that is named by "device" need not be open: that is its device id with VX_BY_DEVICE_ID. An adapter
+ * is named by its index, as in VxAdapter. No record has more than 64 KiB. */
+
+/* Returns the speed of the camera's link in Mbit/s. Handle 0: 0 when the computer has a USB 2 controller,
+ * else VX_FAILURE. */
+VX_API int vx_GetBusSpeed(uint32_t handle);
+/* Returns the MiB a second that the camera sends. */
+VX_API int vx_GetUsedBandwidth(uint32_t handle);
+/* A camera, by handle or as a device, leaves its bus and comes back. The mode is the driver's own. */
+VX_API int vx_Renumerate(uint32_t handle, uint32_t mode);
+
+enum { VX_READ = 0, VX_WRITE = 1 }; /* directions */
+
+typedef struct {
+    VxIpSetup ip;
+    VxMac mac;
+    uint8_t reserved[2];
+    uint32_t index; /* from 1; 0: this place of a list is empty */
+} VxAdapter;
+typedef struct {
+    uint32_t first, last; /* of the addresses that an adapter gives to cameras without one of their own */
+    uint32_t reserved;
+} VxIpRange;
+typedef struct {
+    uint32_t speed; /* Mbit/s */
+    uint32_t word;  /* of VX_ADAPTER_SET_WORD */
+} VxAdapterLink;
+typedef struct {
+    VxAdapter adapter;
+    VxIpRange range;
+    VxAdapterLink link;
+    uint32_t dhcp, packet_filter, switched_on; /* as they were set */
+    uint8_t reserved[104];
+} VxAdapterInfo;
+
+enum {
+    VX_ADAPTER_GET_INFO = 0,       /* VxAdapterInfo; only by MAC */
+    VX_ADAPTER_SET_RANGE = 1,      /* VxIpRange */
+    VX_ADAPTER_SET_SPEED = 2,      /* uint32_t: 100 or 1000 */
+    VX_ADAPTER_SET_FILTER = 3,     /* uint32_t: of packets, 0 to 2 */
+    VX_ADAPTER_GET_LIST = 4,       /* VxAdapter[16] */
+    VX_ADAPTER_GET_LINK = 5,       /* VxAdapterLink */
+    VX_ADAPTER_SET_SWITCH = 6,     /* uint8_t: 0 or 1; only by MAC */
+    VX_ADAPTER_RAW = 0x10000,      /* to 1450 bytes of the driver's own, in both directions */
+    VX_ADAPTER_SET_DHCP = 0x10001, /* uint32_t */
+    VX_ADAPTER_SET_WORD = 0x10002, /* uint32_t of the driver's own */
+};
+/* Configures a network adapter of the computer. Commands that get go with VX_READ, those that set with
+ * VX_WRITE. */
+VX_API int vx_AccessAdapterCfg(uint32_t adapter, uint32_t direction, uint32_t command, void *parameter,
+                               uint32_t size);
+/* The same for the adapter of this MAC address. */
+VX_API int vx_AccessAdapterCfgByMAC(const VxMac *mac, uint32_t direction, uint32_t command, void *parameter,
+                                    uint32_t size);
+/* The old form of VX_ADAPTER_SET_RANGE. */
+VX_API int vx_SetAutoCfgIpSetup(uint32_t adapter, const VxIpRange *range, int32_t size);
+/* The old form of VX_ADAPTER_SET_FILTER. */
+VX_API int vx_SetPacketFilter(uint32_t adapter, uint32_t filter);
+/* The old form of VX_ADAPTER_SET_DHCP. */
+VX_API int vx_SetDHCP_Status(const VxMac *mac, uint32_t status);
+/* The driver reads the adapters' addresses anew. */
+VX_API int vx_FetchTCPIP_Setup(void);
+
+enum {
+    VX_DEVICE_GET_INFO = 0,      /* VxDeviceInfo, as the driver tells it */
+    VX_DEVICE_SET_IP = 1,        /* VxIpSetup: the persistent one; address 0: none */
+    VX_DEVICE_SET_FIRMWARE = 2,  /* to 4096 bytes: the path of the file that the camera starts with */
+    VX_DEVICE_SET_CAMERA_ID = 3, /* uint8_t: 1 to 254 */
+    VX_DEVICE_RAW = 0x10000,     /* to 1450 bytes of the camera's own, in both directions */
+    /* uint32_t, in both directions: bits 0 and 2 are the sensor's supplies, bit 1 its reset. The camera is an
+     * open one: VX_BY_DEVICE_ID | VX_BY_HANDLE | (1000 + handle). */
+    VX_DEVICE_MODE = 0x10001,
+};
+enum { VX_BY_HANDLE = 0x4000 };
+/* Configures a network camera; directions as with adapters. */
+VX_API int vx_AccessDeviceCfg(uint32_t device, uint32_t direction, uint32_t command, void *parameter,
+                              uint32_t size);
+/* The old form of VX_DEVICE_GET_INFO. */
+VX_API int vx_GetEthDeviceInfo(uint32_t device, VxDeviceInfo *info, int32_t size);
+/* The old form of VX_DEVICE_SET_IP. */
+VX_API int vx_SetPersistentIpCfg(uint32_t device, const VxIpSetup *ip, uint32_t size);
+/* The old form of VX_DEVICE_SET_FIRMWARE. */
+VX_API int vx_SetStarterFirmware(uint32_t device, const char *path, uint32_t length);
+/* The old form of VX_DEVICE_SET_CAMERA_ID. */
+VX_API int vx_SetCameraID_Eth(uint32_t device, uint8_t id);
+
+enum {
+    VX_IP_GET_SUPPORTED = 0,          /* uint32_t: 1 a persistent address, 2 DHCP */
+    VX_IP_SET_PERSISTENT = 0x1010000, /* VxIpSetup; address 0: none */
+    VX_IP_GET_PERSISTENT = 0x2010000,
+    VX_IP_SET_DHCP = 0x1020000, /* uint32_t: 1 or 0 */
+    VX_IP_GET_DHCP = 0x2020000,
+};
+enum { VX_BY_MAC = -1 };
+/* How a camera gets its address. It is named by its plain device id, or by VX_BY_MAC and its MAC address. */
+VX_API int vx_IpConfig(int32_t device_id, VxMac mac, uint32_t command, void *parameter, uint32_t size);
+/* This twin takes the MAC address by pointer. */
+VX_API int vxs_IpConfig(int32_t device_id, const VxMac *mac, uint32_t command, void *parameter,
+                        uint32_t size);
+
+enum {
+    VX_BOOT_BOOST_ON = 0x10001,
+    VX_BOOT_BOOST_OFF = 0x10011,
+    /* Alone, or joined to one of the two: waits until no camera is open or on its way to the other state.
+     * Its record may be a uint32_t: the seconds, in place of 60. */
+    VX_BOOT_BOOST_WAIT = 0x10100,
+    VX_BOOT_BOOST_SET_LIST = 0x10100005, /* uint32_t: the bytes that follow, which are the driver's own */
+    VX_BOOT_BOOST_GET_LIST = 0x30100021,
+};
+enum { VX_CAMERA_BOOST_WANTED = 0x100, VX_CAMERA_BOOSTED = 0x600 }; /* in the status of a VxCamera */
+/* Keeps network cameras started, so that they open faster. The handle is not looked at. */
+VX_API int vx_BootBoost(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+
 /* ---- The library itself ---- */
 
 enum {
     VX_CONFIGURATION_GET_SUPPORTED = 1, /* bits of what can be switched; 2: parallel conversions */
-    VX_CONFIGURATION_GET_PARALLEL = 6,  /* 1: conversions use several processors, 0: one */
+    VX_CONFIGURATION_GET_IDLE_STATES =
+        2, /* of the processor. They are the administrator's: these three fail */
+    VX_CONFIGURATION_SET_IDLE_DISABLED = 4,
+    VX_CONFIGURATION_GET_IDLE_DISABLED = 5,
+    VX_CONFIGURATION_GET_PARALLEL = 6, /* 1: conversions use several processors, 0: one */
     VX_CONFIGURATION_SET_PARALLEL = 7,
     VX_CONFIGURATION_GET_PARALLEL_DEFAULT = 8, /* the setting OpenMPDefault */
-    VX_CONFIGURATION_SET_IMAGE_CHECK =
-        100, /* 1: frames of cameras that send a check sum are compared with it */
+    VX_CONFIGURATION_GET_IPO = 13,             /* 1 or 0: the opposite of the drivers' setting NoIPO */
+    VX_CONFIGURATION_SET_IPO = 14,
+    VX_CONFIGURATION_SET_NETWORK_MODE = 15, /* 1 or 0: a switch of the network driver */
+    VX_CONFIGURATION_GET_NETWORK_MODE = 16,
+    VX_CONFIGURATION_SET_NETWORK_WORDS =
+        18, /* two, for the network driver; the second becomes 100 at least */
+    VX_CONFIGURATION_SET_MEMORY_COMPATIBILITY = 19, /* the setting ImageMemoryCompatibilityMode */
+    VX_CONFIGURATION_GET_MEMORY_COMPATIBILITY = 20,
+    VX_CONFIGURATION_UPDATE_ADAPTERS = 22,  /* no value: as vx_FetchTCPIP_Setup */
+    VX_CONFIGURATION_SET_IMAGE_CHECK = 100, /* 1: frames that bring a check sum are compared with it */
     VX_CONFIGURATION_GET_IMAGE_CHECK = 101,
+    VX_CONFIGURATION_GET_TALVO = 4096,      /* 1: cameras behind the Talvo SDK are wanted */
+    VX_CONFIGURATION_SET_TALVO = 4097,      /* also as the setting TalvoCompatibilityModeEnabled */
+    VX_CONFIGURATION_SET_TALVO_ONCE = 4098, /* for this process only */
 };
 /* Switches of the whole library; value is where the command reads or writes. */
 VX_API int vx_Configuration(uint32_t command, uint32_t *value, uint32_t size);
+
+/* The drivers read their settings anew. */
+VX_API int vx_FetchRegistryValues(void);
+/* What the network driver tells in its log, one bit a subject. */
+VX_API int vx_SetDebugOutMask(uint64_t mask);
+/* Tells what vx_SetDebugOutMask has set. */
+VX_API int vx_GetDebugOutMask(uint64_t *mask);
+
+enum {
+    VX_FUNC_GET_NETWORK_TEXT = 0x10000001, /* no driver has such a text: VX_FAILURE */
+    VX_FUNC_GET_USB_TEXT = 0x10000002,
+    VX_FUNC_GET_CAMERA_KIND =
+        0x10000003, /* uint32_t: 3 a network board, 2 another that has only a network, else 1 */
+};
+/* Questions of service tools. */
+VX_API int vx_Func(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* ---- Calls of former hardware ---- */
 /* They exist for old applications and answer what a camera without that hardware answers. */

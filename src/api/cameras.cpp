@@ -6,7 +6,6 @@
 
 static_assert(sizeof(VxCamera) == sizeof(CCameraList::Camera));
 static_assert(sizeof(VxCameraInfo) == sizeof(devicedriver::BoardRecord));
-static_assert(sizeof(VxDeviceInfo) == sizeof(devicedriver::DeviceInformation));
 static_assert(sizeof(VxSensorInfo) == 80);
 
 namespace {
@@ -116,6 +115,7 @@ int vx_GetCameraInfo(uint32_t handle, VxCameraInfo *info)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
         CheckPointer(info);
+        CodeOf([&] { camera.ReadIdentity(); }); // of a camera that is unplugged: as it was
         std::memcpy(info, &camera.GetBoardRecord(), sizeof *info);
     });
 }
@@ -147,9 +147,11 @@ int vx_DeviceInfo(uint32_t handle, uint32_t command, VxDeviceInfo *info, int32_t
     return CallLibrary([=] {
         Require(command == VX_DEVICE_INFO_GET && info && size == sizeof *info);
         uint32_t deviceId = handle & ~VX_BY_DEVICE_ID;
-        if (!(handle & VX_BY_DEVICE_ID)) Require(vx_GetDeviceID(handle, &deviceId) == 0);
-        const auto record = CCameraList::Instance().ReadInformation(deviceId);
-        std::memcpy(info, &record, sizeof record);
+        if (!(handle & VX_BY_DEVICE_ID)) {
+            Require(vx_GetDeviceID(handle, &deviceId) == 0);
+            Require(deviceId != 0, error::noDeviceId);
+        }
+        *info = CCameraList::Instance().ReadInformation(deviceId);
     });
 }
 

@@ -26,6 +26,7 @@ constexpr struct {
     {7, 155, "This function or setting is not supported by this camera"},
     {8, plus1000, "The access to the function or setting is not allowed in the current context"},
     {14, plus1000, "No camera was detected on the system. (check installation)"},
+    {15, plus1000, "This operating system does not offer the function"},
     {18, -1, "The request could not be completed"},
     {30, 127, "There is not enough (user) memory left to do this operation"},
     {31, -1, "An internally unhandled exception occurred"},
@@ -79,11 +80,14 @@ constexpr struct {
     {590, plus1000, "Pixel format is not supported by the device"},
     {591, plus1000, "Converter mode is not supported by the device"},
     {605, plus1000, "Operation is not possible because of another incompatible setting"},
+    {614, plus1000, "The device is incompatible to the driver"},
     {617, plus1000, "The setting of the CPU idle state configuration failed"},
     {618, 204, "The sensor initialization failed"},
     {620, plus1000, "The file path does not exist"},
     {621, plus1000, "Invalid window handle"},
     {622, plus1000, "Invalid image parameter (pos or size)"},
+    {701, 158, "The record has the wrong size"},
+    {702, 212, "The camera has no device id"},
 };
 
 const auto *Find(KEM_RETURN_CODE code)

@@ -16,6 +16,7 @@ enum : KEM_RETURN_CODE {
     notSupportedByCamera = 7,
     accessDenied = 8,
     noCamera = 14,
+    notOnThisSystem = 15,
     outOfMemory = 30,
     unhandledException = 31,
     invalidParameter = 32,
@@ -52,8 +53,11 @@ enum : KEM_RETURN_CODE {
     invalidCameraType = 554,
     invalidPixelFormat = 589,
     pixelFormatNotSupported = 590,
+    incompatibleDevice = 614,
     sensorInitialization = 618,
     pathNotFound = 620,
+    invalidRecordSize = 701,
+    noDeviceId = 702,
 };
 } // namespace error
 

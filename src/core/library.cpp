@@ -25,6 +25,7 @@ CLibrary::CLibrary()
     if (on("LogError", false)) errorLog.Open();
     if (on("LogBoardIO", false)) boardIoLog.Open();
     parallel = on("OpenMPDefault", true);
+    talvoCompatibility = settings::ReadDword("TalvoCompatibilityModeEnabled").value_or(0);
 }
 
 std::shared_ptr<CDevice> CLibrary::GetDevice(int handle)

@@ -26,9 +26,10 @@ public:
     CLogFile apiLog{"VOD2Avudad-Api.log"}, errorLog{"VOD2Avudad-Error.log"};
     CLogFile boardIoLog{"VOD2Avudad-BoardIO.log"};
 
-    std::atomic<bool> reportErrors = false;  // vx_SetErrorReport
-    std::atomic<bool> checkImageCrc = false; // compare each image with the check sum behind it
-    std::atomic<bool> parallel = true;       // conversions use the helper threads
+    std::atomic<bool> reportErrors = false;       // vx_SetErrorReport
+    std::atomic<bool> checkImageCrc = false;      // compare each image with the check sum behind it
+    std::atomic<bool> parallel = true;            // conversions use the helper threads
+    std::atomic<uint32_t> talvoCompatibility = 0; // not 0: cameras behind the Talvo SDK are wanted
 
 private:
     friend class CameraApiLock;

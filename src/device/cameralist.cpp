@@ -1,6 +1,5 @@
 #include "device/cameralist.h"
 #include "device/events.h"
-#include "devicedriver/cdriver.h"
 #include "devicedriver/message.h"
 #include "oslib/window.h"
 #include "vexo.h"
@@ -27,6 +26,8 @@ bool Contains(const std::vector<CCameraList::Camera> &cameras, const CCameraList
         return other.deviceIndex == camera.deviceIndex && !std::memcmp(other.serial, camera.serial, 16);
     });
 }
+
+uint32_t IndexOf(uint32_t deviceId) { return deviceId - TechnologyOfDeviceId(deviceId).idBase; }
 
 } // namespace
 
@@ -80,24 +81,48 @@ CCameraList::Connection &CCameraList::Find(const Technology &technology)
     return *place;
 }
 
+void CCameraList::Control(Technology::Code technology, Request request, std::span<std::byte> buffer)
+{
+    CheckStatus(Find(TechnologyOf(technology)).driver->IoControl(static_cast<uint32_t>(request), buffer));
+}
+
+// ---- Cameras that need not be open
+
 std::unique_ptr<IDriver> CCameraList::CreateDeviceDriver(uint32_t deviceId)
 {
-    const Technology &technology = TechnologyOfDeviceId(deviceId);
-    auto driver = Find(technology).driver->CreateDeviceDriver(deviceId - technology.idBase);
+    auto driver = Find(TechnologyOfDeviceId(deviceId)).driver->CreateDeviceDriver(IndexOf(deviceId));
     Require(driver != nullptr, error::noCamera);
     return driver;
 }
 
-DeviceInformation CCameraList::ReadInformation(uint32_t deviceId)
+VxDeviceInfo CCameraList::ReadInformation(uint32_t deviceId)
 {
-    const Technology &technology = TechnologyOfDeviceId(deviceId);
-    DeviceInformation record{};
-    record.deviceIndex = deviceId - technology.idBase;
-    CheckStatus(Find(technology)
-                    .driver->IoControl(static_cast<uint32_t>(Request::DeviceInformation),
-                                       std::as_writable_bytes(std::span(&record, 1))));
-    record.deviceId = deviceId;
-    return record;
+    DeviceInformation record{.answer = {}};
+    record.deviceIndex = IndexOf(deviceId);
+    Control(TechnologyOfDeviceId(deviceId).code, Request::DeviceInformation, record);
+    record.answer.device_id = deviceId;
+    return record.answer;
+}
+
+void CCameraList::ReadMemory(uint32_t deviceId, uint32_t area, uint32_t offset, std::span<std::byte> data)
+{
+    const MemoryHeader place{0, IndexOf(deviceId), area, offset, static_cast<uint32_t>(data.size())};
+    Message message(place, data.size());
+    Control(TechnologyOfDeviceId(deviceId).code, Request::ReadMemory, message.All());
+    std::ranges::copy(message.Data(), data.begin());
+}
+
+void CCameraList::WriteMemory(uint32_t deviceId, uint32_t area, uint32_t offset,
+                              std::span<const std::byte> data)
+{
+    const MemoryHeader place{0, IndexOf(deviceId), area, offset, static_cast<uint32_t>(data.size())};
+    Control(TechnologyOfDeviceId(deviceId).code, Request::WriteMemory, Message(place, data).All());
+}
+
+void CCameraList::Reenumerate(uint32_t deviceId, uint32_t mode)
+{
+    Reenumeration record{0, IndexOf(deviceId), mode, {}};
+    Control(TechnologyOfDeviceId(deviceId).code, Request::Reenumerate, record);
 }
 
 // ---- The watch

@@ -2,7 +2,7 @@
 // going: it tells those that are open, and the application.
 #pragma once
 #include "device/userevents.h"
-#include "devicedriver/records.h"
+#include "devicedriver/cdriver.h"
 #include "devicedriver/technologies.h"
 #include "vexo.h"
 #include <algorithm>
@@ -32,9 +32,22 @@ public:
 
     std::vector<Camera> Read();
 
-    // These fail with noCamera for a device id without a camera, or without a driver for its technology.
+    // One request to a technology's system driver. Fails with noCamera when there is none.
+    void Control(devicedriver::Technology::Code technology, devicedriver::Request request,
+                 std::span<std::byte> buffer);
+    void Control(devicedriver::Technology::Code technology, devicedriver::Request request,
+                 Record auto &record)
+    {
+        Control(technology, request, std::as_writable_bytes(std::span(&record, 1)));
+    }
+
+    // Of a camera that need not be open. These fail with noCamera for a device id without a camera, or
+    // without a driver for its technology.
     std::unique_ptr<devicedriver::IDriver> CreateDeviceDriver(uint32_t deviceId);
-    devicedriver::DeviceInformation ReadInformation(uint32_t deviceId);
+    VxDeviceInfo ReadInformation(uint32_t deviceId);
+    void ReadMemory(uint32_t deviceId, uint32_t area, uint32_t offset, std::span<std::byte> data);
+    void WriteMemory(uint32_t deviceId, uint32_t area, uint32_t offset, std::span<const std::byte> data);
+    void Reenumerate(uint32_t deviceId, uint32_t mode = 0); // it leaves its bus and comes back
 
     // From now on changes of a technology's cameras are noticed.
     void Watch(const devicedriver::Technology &technology);

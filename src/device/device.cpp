@@ -12,8 +12,7 @@ CDevice::CDevice() : driver(nullptr) {}
 CDevice::CDevice(const CCameraList::Camera &camera)
     : deviceId(camera.deviceIndex), driver(CCameraList::Instance().CreateDeviceDriver(camera.deviceIndex))
 {
-    ReadStatus();
-    board = driver.ReadMemory<devicedriver::BoardRecord>(1, 0x1F00);
+    ReadIdentity();
     owner = std::make_unique<SensorOwner>(driver, ReadBoardFacts(driver, status), capture, engine);
     sensor = std::make_unique<CSensorBase>(*owner, status.sensorId);
     SetUpColorCorrection();
@@ -113,6 +112,12 @@ void CDevice::ReadStatus()
     driver.Control(Request::DeviceStatus, answer);
     std::lock_guard lock(statusMutex);
     status = answer;
+}
+
+void CDevice::ReadIdentity()
+{
+    ReadStatus();
+    board = driver.ReadMemory<devicedriver::BoardRecord>(1, 0x1F00);
 }
 
 void CDevice::SwitchNotice(bool on)

@@ -32,6 +32,7 @@ public:
     uint32_t GetDeviceId() const override { return deviceId; }
     const devicedriver::BoardRecord &GetBoardRecord() const { return board; }
     devicedriver::DeviceStatus GetStatus() const; // as the driver told it last
+    void ReadIdentity();                          // these two anew: the camera's id may have changed
     uint8_t GetBoardType() const { return GetStatus().boardType; }
     bool IsCcdSensor() const { return GetStatus().flags & 0x20; }
     // The driver sends its notice only on demand, for the event and the message alike. Any thread.

@@ -55,6 +55,7 @@ void CDriver::Reconnect(std::unique_ptr<IDriver> next)
         std::lock_guard lock(mutex);
         device = std::move(next);
     }
+    driverMode = 0;
     uint32_t opened = 1;
     if (Device()) Control(Request::Opened, opened);
 }
@@ -128,6 +129,19 @@ void CDriver::SendEnableCommand(bool on) { Send(Packet(0x06).Put(2, on), 3); }
 void CDriver::SendSwitchCommand(bool on, uint8_t channels, uint16_t value)
 {
     Send(Packet(0x07).Put(2, on).Put(3, channels).Put(4, value), 6);
+}
+
+void CDriver::SetDriverMode(uint32_t next, uint16_t clock)
+{
+    constexpr uint8_t reset = 2;
+    for (const uint8_t bit : std::initializer_list<uint8_t>{1, 4, reset}) {
+        if (!((next ^ driverMode) & bit)) continue;
+        if (bit == reset)
+            SendEnableCommand(next & bit);
+        else
+            SendSwitchCommand(next & bit, bit, clock);
+        driverMode ^= bit;
+    }
 }
 
 void CDriver::SetPixelClock(uint16_t mhz, uint8_t option)

@@ -55,6 +55,10 @@ public:
     // What all boards understand.
     void SendEnableCommand(bool on);                                       // on, then off: sensor reset
     void SendSwitchCommand(bool on, uint8_t channels, uint16_t value = 0); // the sensor's supplies
+    // These two as one word, for service tools: bit 1 the reset, bits 0 and 2 supplies. Only changes are
+    // sent.
+    void SetDriverMode(uint32_t next, uint16_t clock);
+    uint32_t GetDriverMode() const { return driverMode; }
     void SetPixelClock(uint16_t mhz, uint8_t option = 0);
     // Tells the board of a new timing of the sensor; a board that doesn't know the command is given the time.
     void SendTimedCommand(uint8_t type, uint16_t value1, uint16_t value2, uint32_t milliseconds);
@@ -80,4 +84,5 @@ private:
 
     mutable std::mutex mutex; // guards the pointer
     std::shared_ptr<devicedriver::IDriver> device;
+    uint32_t driverMode = 0;
 };

@@ -1,6 +1,7 @@
 // Every record that travels between the library and a camera's driver, with the request that carries it.
 // All are packed and little-endian; a field named "reserved" is 0.
 #pragma once
+#include "vexo.h"
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
@@ -13,10 +14,37 @@ enum class Request : uint32_t {
     DeviceInformation = 0x222788, // DeviceInformation
     Reenumerate = 0x222500,       // Reenumeration
     RereadSettings = 0x2227B4,    // Word
+    WriteSerialPort = 0x222708,   // SerialPortWrite
+    SetUpSerialPort = 0x222710,   // SerialPortSetup
+    // the network's system driver
+    SetPersistentIp = 0x22278C,    // NetworkHeader of a camera, then VxIpSetup
+    WriteDevice = 0x2227A4,        // ..., then a block that its first word names
+    ReadDevice = 0x2227A8,         // the same; the answer is the block
+    SetStarterFirmware = 0x2227AC, // ..., then a path
+    SetCameraId = 0x2227B0,        // ..., then a byte
+    SetIpRange = 0x222790,         // NetworkHeader of an adapter, then VxIpRange
+    SetDhcp = 0x222794,            // ..., then a Word
+    SetPacketFilter = 0x222798,    // the same
+    SetAdapterSpeed = 0x222B88,    // the same
+    SetAdapterWord = 0x222B90,     // the same
+    SwitchAdapter = 0x222BB4,      // ..., then a byte
+    WriteAdapter = 0x22279C,       // ..., then any bytes
+    ReadAdapter = 0x2227A0,        // the same, for the answer
+    AdapterLink = 0x222B80,        // ..., then room for VxAdapterLink
+    AdapterInformation = 0x222B84, // VxAdapterInfo; in: NetworkHeader at its begin
+    AdapterList = 0x2227BC,        // VxAdapter[]
+    UpdateAdapters = 0x2227B8,     // nothing
+    IpConfiguration = 0x222B8C,    // IpHeader, then the command's record
+    BootBoost = 0x2221D0,          // BootBoostHeader, then the command's record
+    NetworkMode = 0x222BB0,        // Word: networkmode
+    NetworkWords = 0x222BB8,       // two Words
+    SetDebugMask = 0x222218,       // DebugMask
+    GetDebugMask = 0x22221C,       // the same
     // the device
     DeviceStatus = 0x222008,       // DeviceStatus
     Opened = 0x2224F8,             // Word 1
-    ReadMemory = 0x2224EC,         // MemoryHeader, then the bytes
+    ReenumerateOwn = 0x22201C,     // Word: the mode
+    ReadMemory = 0x2224EC,         // MemoryHeader, then the bytes; the system drivers answer it, too
     WriteMemory = 0x2224F0,        // the same
     VendorCommand = 0x22200C,      // PacketRecord, no reply
     VendorRequest = 0x222204,      // PacketRecord, the reply in its packet
@@ -71,22 +99,14 @@ struct CameraRecord {
 static_assert(sizeof(CameraRecord) == 112);
 
 struct Reenumeration {
-    uint32_t reserved1, deviceIndex;
-    uint8_t reserved2[24];
+    uint32_t reserved1, deviceIndex, mode;
+    uint8_t reserved2[20];
 };
 static_assert(sizeof(Reenumeration) == 32);
 
-struct DeviceInformation {
-    uint32_t deviceIndex; // in
-    uint8_t reserved1[32];
-    int16_t temperature; // 1/16 degree Celsius; 0: unknown
-    uint8_t reserved2[8];
-    int16_t serialPort; // less 100
-    uint8_t reserved3[200];
-    uint32_t deviceId;
-    uint8_t reserved4[48];
-    uint32_t errorCounter;
-    uint8_t reserved5[336];
+union DeviceInformation {
+    uint32_t deviceIndex; // in, and zeros behind it
+    VxDeviceInfo answer;
 };
 static_assert(sizeof(DeviceInformation) == 640);
 
@@ -101,7 +121,7 @@ struct DeviceStatus {
     uint8_t reserved3[12];
     uint8_t triggerEdges, inputLines, outputLines;
     uint8_t reserved4[4];
-    uint8_t extension; // 0x04: any pixel clock, without rounding
+    uint8_t extension; // 0x04: any pixel clock, without rounding; 0x08: only a network reaches it
     bool operator==(const DeviceStatus &) const = default;
 };
 static_assert(sizeof(DeviceStatus) == 40);
@@ -132,6 +152,16 @@ struct LinkRecord {
 };
 static_assert(sizeof(LinkRecord) == 140);
 
+// What a camera starts with, in memory area 8.
+struct SettingsBlock {
+    char marker[3];
+    uint8_t version;
+    uint16_t serialPort; // its number less 100
+    uint8_t imageMemory; // 1: on
+    uint8_t reserved;
+};
+static_assert(sizeof(SettingsBlock) == 8);
+
 struct NoticeSwitch { // of the notice that status entries tell as message 15
     uint64_t reserved1 = 0;
     uint32_t count = 1;
@@ -139,6 +169,67 @@ struct NoticeSwitch { // of the notice that status entries tell as message 15
     uint8_t reserved2[16] = {};
 };
 static_assert(sizeof(NoticeSwitch) == 32);
+
+// ---- Serial port and network
+
+struct SerialPortHeader {
+    uint32_t status = 1; // out
+    uint32_t kind;
+    uint8_t reserved[12] = {};
+    uint8_t identifier[16] = {}; // as in the camera's record
+    uint16_t port = 0;
+};
+struct SerialPortWrite {
+    SerialPortHeader header{.kind = 0x23};
+    uint32_t size = 0;
+    std::byte data[4] = {};
+};
+static_assert(sizeof(SerialPortWrite) == 46);
+struct SerialPortSetup {
+    SerialPortHeader header{.kind = 0x6E};
+    VxComportConfig config{};
+};
+static_assert(sizeof(SerialPortSetup) == 118);
+
+inline constexpr uint32_t indexOfMac = 0xFFFFFFFF; // in place of an index: the MAC address tells who is meant
+inline constexpr size_t networkPadding = 3;        // zeros behind the data of the next two
+
+// An answer begins at byte 0, in the place of this.
+struct NetworkHeader {
+    uint32_t index = indexOfMac; // of an adapter or a camera
+    VxMac mac{};
+    uint16_t reserved = 0;
+    uint32_t length = 0; // of the data behind it
+};
+static_assert(sizeof(NetworkHeader) == 16);
+
+struct IpHeader {
+    uint32_t status, index;
+    VxMac mac;
+    uint16_t reserved;
+    uint32_t command, length;
+};
+static_assert(sizeof(IpHeader) == 24);
+
+struct BootBoostHeader {
+    uint32_t status, command, length;
+};
+
+struct ConfigurationBlock { // of a network camera
+    static constexpr uint32_t ownTag = 0x3FBF0006;
+    uint32_t tag = ownTag, reserved1 = 0, index = 0, size = 512;
+    std::byte data[512] = {};
+    uint16_t reserved2 = 0;
+};
+static_assert(sizeof(ConfigurationBlock) == 530);
+
+namespace networkmode {
+inline constexpr uint32_t on = 1, off = 2, ask = 3;
+}
+
+struct DebugMask {
+    uint64_t bits;
+};
 
 // ---- Registers, firmware packets, features
 

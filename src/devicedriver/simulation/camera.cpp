@@ -62,6 +62,11 @@ Camera::Camera(CameraSettings given) : settings(std::move(given)), model(*FindMo
     memory[Area::Sensor][2] = static_cast<std::byte>(settings.sensorId);
     memory[Area::Id][0] = static_cast<std::byte>(settings.cameraId);
     std::memcpy(memory[Area::Settings].data(), "FWD\3", 4);
+    VxRevisionInfo revision{};
+    revision.size = sizeof revision;
+    revision.sensor_id = settings.sensorId;
+    revision.board_code = settings.boardType;
+    std::memcpy(&memory[Area::Eeprom][0x480], &revision, sizeof revision);
     if (HasFullRateLink()) {
         LinkRecord link{};
         link.mode = 1;
@@ -86,21 +91,29 @@ CameraRecord Camera::Describe(uint32_t deviceIndex)
     record.cameraId = Id();
     record.deviceIndex = deviceIndex;
     record.sensorId = settings.sensorId;
-    record.inUse = owner != nullptr;
+    record.inUse = IsInUse();
     record.boardType = settings.boardType;
     CopyText(settings.serial, record.serial);
     CopyText(name, record.model);
     CopyText(name, record.fullModel);
+    std::memcpy(record.identifier, record.serial, sizeof record.identifier);
     return record;
 }
 
-DeviceInformation Camera::GetInformation(uint32_t deviceIndex) const
+VxDeviceInfo Camera::GetInformation(uint32_t deviceIndex)
 {
     constexpr int degrees = 38;
-    DeviceInformation record{};
-    record.deviceIndex = deviceIndex;
+    VxDeviceInfo record{};
+    CopyText(settings.serial, record.serial);
+    record.board_type = settings.boardType;
+    record.camera_id = Id();
+    record.sensor_id = settings.sensorId;
+    record.firmware = 0x01000000;
     record.temperature = degrees * 16;
-    record.deviceId = TechnologyOf(settings.GetTechnology()).idBase + deviceIndex;
+    record.link_speed = InterfaceOf(settings.boardType) == interface::usb3 ? 4000 : 480;
+    record.device_id = TechnologyOf(settings.GetTechnology()).idBase + deviceIndex;
+    std::lock_guard lock(mutex);
+    std::memcpy(&record.serial_port, &memory[Area::Settings][offsetof(SettingsBlock, serialPort)], 2);
     return record;
 }
 
@@ -171,6 +184,8 @@ Status Camera::AccessMemory(const MemoryHeader &place, std::span<std::byte> data
         std::ranges::copy(data, kept.begin());
     else
         std::ranges::copy(kept, data.begin());
+    if (write && place.area == Area::Id)
+        memory[Area::Board][0x1F00 + offsetof(BoardRecord, cameraId)] = memory[Area::Id][0];
     return status::success;
 }
 

@@ -35,7 +35,8 @@ public:
 
     // The camera as lists show it.
     devicedriver::CameraRecord Describe(uint32_t deviceIndex);
-    devicedriver::DeviceInformation GetInformation(uint32_t deviceIndex) const;
+    VxDeviceInfo GetInformation(uint32_t deviceIndex); // but for what the network knows of it
+    bool IsInUse() const { return owner != nullptr; }
 
     // The board's answers to requests.
     devicedriver::DeviceStatus GetStatus();

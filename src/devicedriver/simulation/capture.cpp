@@ -137,6 +137,14 @@ bool Capture::Halt()
     return std::exchange(running, false);
 }
 
+uint32_t Capture::Bandwidth()
+{
+    std::lock_guard lock(control);
+    const double frameTime = camera.Look().frameTime;
+    if (!thread.joinable() || order.single || frameTime <= 0) return 0;
+    return static_cast<uint32_t>(configuration.geometry.imageBytes / frameTime / (1 << 20));
+}
+
 void Capture::Trigger()
 {
     triggers++;

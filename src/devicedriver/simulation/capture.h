@@ -25,6 +25,7 @@ public:
 
     void Trigger();
     void Stop();
+    uint32_t Bandwidth(); // MiB a second of live frames at the sensor's rate
 
 private:
     enum class Event { Frame, Timeout, Stopped };

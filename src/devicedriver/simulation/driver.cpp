@@ -11,6 +11,7 @@ const RequestRow Driver::requests[] = {
     Row<&Driver::GetStatus>(Request::DeviceStatus),
     Row<&Driver::GetInformation>(Request::DeviceInformation),
     Row<&Driver::Accept<Word>>(Request::Opened),
+    Row<&Driver::Reenumerate>(Request::ReenumerateOwn),
     Row<&Driver::AccessMemory<false>>(Request::ReadMemory),
     Row<&Driver::AccessMemory<true>>(Request::WriteMemory),
     Row<&Driver::Command>(Request::VendorCommand),
@@ -73,7 +74,13 @@ Status Driver::GetStatus(DeviceStatus &record)
 
 Status Driver::GetInformation(DeviceInformation &record)
 {
-    record = camera->GetInformation(record.deviceIndex);
+    record.answer = camera->GetInformation(record.deviceIndex);
+    return status::success;
+}
+
+Status Driver::Reenumerate(Word &)
+{
+    camera->Unplug();
     return status::success;
 }
 
@@ -94,12 +101,13 @@ Status Driver::Command(PacketRecord &record)
 
 Status Driver::RunPacket(Packet &packet)
 {
-    constexpr uint8_t softwareTrigger = 0x0A;
+    constexpr uint8_t softwareTrigger = 0x0A, usedBandwidth = 0xAD;
     if (packet.Get(0) != Packet::mark) return status::invalidParameter;
     if (packet.Get(1) == softwareTrigger) {
         capture.Trigger();
         packet.Put(4, uint8_t(1));
     }
+    if (packet.Get(1) == usedBandwidth) packet.Put(6, capture.Bandwidth());
     camera->Command(packet);
     return status::success;
 }

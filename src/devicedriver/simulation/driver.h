@@ -23,6 +23,7 @@ private:
 
     Status GetStatus(devicedriver::DeviceStatus &record);
     Status GetInformation(devicedriver::DeviceInformation &record);
+    Status Reenumerate(devicedriver::Word &mode);
     template <bool write> Status AccessMemory(devicedriver::MemoryHeader &place, std::span<std::byte> data);
     Status Command(devicedriver::PacketRecord &record);
     Status RunPacket(devicedriver::Packet &packet);

@@ -1,106 +1,140 @@
 #include "devicedriver/simulation/systemdriver.h"
-#include "devicedriver/simulation/driver.h"
+#include "devicedriver/simulation/network.h"
+#include <algorithm>
 
 using namespace devicedriver;
 
 namespace simulation {
-namespace {
 
-class SystemDriver final : public ISystemDriver {
-public:
-    explicit SystemDriver(std::vector<std::shared_ptr<Camera>> cameras) : cameras(std::move(cameras))
-    {
-        for (const auto &camera : this->cameras) camera->ReportChangesTo(changed);
-    }
-
-    Status Open() override
-    {
-        open = true;
-        return status::success;
-    }
-    void Close() override { open = false; }
-    bool IsOpen() const override { return open; }
-
-    Status IoControl(uint32_t code, std::span<std::byte> buffer) override
-    {
-        return open ? Answer(*this, Requests(), code, buffer) : status::accessDenied;
-    }
-    std::shared_ptr<oslib::CEvent> CreateRemoteEvent(RemoteEvent kind) override
-    {
-        return kind == RemoteEvent::DevicesChanged ? changed : nullptr;
-    }
-    std::unique_ptr<IDriver> CreateDeviceDriver(uint32_t deviceIndex) override
-    {
-        Camera *camera = Find(deviceIndex);
-        return camera ? camera->CreateDriver() : nullptr;
-    }
-
-private:
-    static std::span<const RequestRow> Requests();
-
-    // Indexes count from 1.
-    Camera *Find(uint32_t index) const
-    {
-        return index && index <= cameras.size() && cameras[index - 1]->IsPlugged() ? cameras[index - 1].get()
-                                                                                   : nullptr;
-    }
-
-    Status List(CameraListHeader &header, std::span<CameraRecord> records)
-    {
-        if (header.count > records.size()) return status::invalidParameter;
-        const auto room = records.first(header.count);
-        header.count = 0;
-        for (uint32_t index = 1; index <= cameras.size(); index++) {
-            Camera *camera = Find(index);
-            if (!camera) continue;
-            if (header.count < room.size()) room[header.count] = camera->Describe(index);
-            header.count++;
-        }
-        return status::success;
-    }
-
-    Status GetInformation(DeviceInformation &record)
-    {
-        Camera *camera = Find(record.deviceIndex);
-        if (!camera) return status::noSuchDevice;
-        record = camera->GetInformation(record.deviceIndex);
-        return status::success;
-    }
-
-    Status Reenumerate(Reenumeration &record)
-    {
-        Camera *camera = Find(record.deviceIndex);
-        if (!camera) return status::noSuchDevice;
-        camera->Unplug();
-        return status::success;
-    }
-
-    Status RereadSettings(Word &) { return status::success; }
-
-    const std::vector<std::shared_ptr<Camera>> cameras;
-    const std::shared_ptr<oslib::CEvent> changed = std::make_shared<oslib::CEvent>();
-    std::atomic<bool> open = false;
+// clang-format off
+const RequestRow SystemDriver::requests[] = {
+    Row<&SystemDriver::List>(Request::CameraList),
+    Row<&SystemDriver::GetInformation>(Request::DeviceInformation),
+    Row<&SystemDriver::Reenumerate>(Request::Reenumerate),
+    Row<&SystemDriver::Accept<Word>>(Request::RereadSettings),
+    Row<&SystemDriver::AccessMemory<false>>(Request::ReadMemory),
+    Row<&SystemDriver::AccessMemory<true>>(Request::WriteMemory),
+    Row<&SystemDriver::WriteSerialPort>(Request::WriteSerialPort),
+    Row<&SystemDriver::SetUpSerialPort>(Request::SetUpSerialPort),
 };
-
-std::span<const RequestRow> SystemDriver::Requests()
-{
-    static constexpr RequestRow requests[] = {
-        Row<&SystemDriver::List>(Request::CameraList),
-        Row<&SystemDriver::GetInformation>(Request::DeviceInformation),
-        Row<&SystemDriver::Reenumerate>(Request::Reenumerate),
-        Row<&SystemDriver::RereadSettings>(Request::RereadSettings),
-    };
-    return requests;
-}
-
-} // namespace
+// clang-format on
 
 std::unique_ptr<ISystemDriver> MakeSystemDriver(Technology::Code technology)
 {
     std::vector<std::shared_ptr<Camera>> cameras;
     for (const CameraSettings &settings : ReadSettings())
         if (settings.GetTechnology() == technology) cameras.push_back(std::make_shared<Camera>(settings));
+    if (technology == Technology::Network) return std::make_unique<NetworkDriver>(std::move(cameras));
     return std::make_unique<SystemDriver>(std::move(cameras));
+}
+
+SystemDriver::SystemDriver(std::vector<std::shared_ptr<Camera>> cameras) : cameras(std::move(cameras))
+{
+    for (const auto &camera : this->cameras) camera->ReportChangesTo(changed);
+}
+
+Status SystemDriver::Open()
+{
+    open = true;
+    return status::success;
+}
+
+Status SystemDriver::IoControl(uint32_t code, std::span<std::byte> buffer)
+{
+    return open ? Answer(*this, requests, code, buffer) : status::accessDenied;
+}
+
+std::shared_ptr<oslib::CEvent> SystemDriver::CreateRemoteEvent(RemoteEvent kind)
+{
+    return kind == RemoteEvent::DevicesChanged ? changed : nullptr;
+}
+
+std::unique_ptr<IDriver> SystemDriver::CreateDeviceDriver(uint32_t deviceIndex)
+{
+    Camera *camera = Find(deviceIndex);
+    return camera ? camera->CreateDriver() : nullptr;
+}
+
+// ---- The cameras
+
+Camera *SystemDriver::Find(uint32_t index) const
+{
+    return index && index <= cameras.size() && cameras[index - 1]->IsPlugged() ? cameras[index - 1].get()
+                                                                               : nullptr;
+}
+
+Status SystemDriver::List(CameraListHeader &header, std::span<CameraRecord> records)
+{
+    if (header.count > records.size()) return status::invalidParameter;
+    const auto room = records.first(header.count);
+    header.count = 0;
+    for (uint32_t index = 1; index <= cameras.size(); index++) {
+        Camera *camera = Find(index);
+        if (!camera) continue;
+        if (header.count < room.size()) {
+            room[header.count] = camera->Describe(index);
+            Complete(index, room[header.count]);
+        }
+        header.count++;
+    }
+    return status::success;
+}
+
+Status SystemDriver::GetInformation(DeviceInformation &record)
+{
+    Camera *camera = Find(record.deviceIndex);
+    if (!camera) return status::noSuchDevice;
+    VxDeviceInfo answer = camera->GetInformation(record.deviceIndex);
+    Complete(record.deviceIndex, answer);
+    record.answer = answer;
+    return status::success;
+}
+
+Status SystemDriver::Reenumerate(Reenumeration &record)
+{
+    Camera *camera = Find(record.deviceIndex);
+    if (!camera) return status::noSuchDevice;
+    camera->Unplug();
+    return status::success;
+}
+
+template <bool write> Status SystemDriver::AccessMemory(MemoryHeader &place, std::span<std::byte> data)
+{
+    Camera *camera = Find(place.deviceIndex);
+    if (!camera) return status::noSuchDevice;
+    return place.size == data.size() ? camera->AccessMemory(place, data, write) : status::invalidParameter;
+}
+
+// ---- Their serial ports, on which nobody listens
+
+Camera *SystemDriver::FindPort(SerialPortHeader &header) const
+{
+    for (uint32_t index = 1; index <= cameras.size(); index++) {
+        Camera *camera = Find(index);
+        if (!camera || !std::ranges::equal(camera->Describe(index).identifier, header.identifier)) continue;
+        header.status = status::success;
+        return camera;
+    }
+    header.status = status::noSuchDevice;
+    return nullptr;
+}
+
+Status SystemDriver::WriteSerialPort(SerialPortWrite &order)
+{
+    if (order.size > sizeof order.data) return status::invalidParameter;
+    return FindPort(order.header) ? status::success : status::noSuchDevice;
+}
+
+Status SystemDriver::SetUpSerialPort(SerialPortSetup &order)
+{
+    Camera *camera = FindPort(order.header);
+    if (!camera) return status::noSuchDevice;
+    // Into a USB camera the library has written the number itself.
+    if (IsOnUsb(camera->settings.boardType) || !(order.config.flags & VX_COMPORT_NUMBER))
+        return status::success;
+    uint16_t number = order.config.number;
+    return camera->AccessMemory({0, 0, 8, offsetof(SettingsBlock, serialPort), sizeof number},
+                                std::as_writable_bytes(std::span(&number, 1)), true);
 }
 
 } // namespace simulation

@@ -1,0 +1,104 @@
+// A camera on its bus: how fast that is, leaving it and coming back, and staying started.
+#include "api/frame.h"
+#include "devicedriver/message.h"
+#include "oslib/pci.h"
+#include "oslib/time.h"
+#include <cstring>
+
+namespace {
+
+using namespace api;
+using namespace devicedriver;
+
+constexpr uint32_t waits = 0x100; // bit of the boot boost's commands
+
+uint32_t FirstWord(std::span<const std::byte> record)
+{
+    uint32_t word;
+    Require(record.size() >= sizeof word);
+    std::memcpy(&word, record.data(), sizeof word);
+    return word;
+}
+
+void SendBootBoost(uint32_t command, std::span<std::byte> record)
+{
+    constexpr uint32_t sets = 0x10000000, gets = 0x20000000;
+    if (command == VX_BOOT_BOOST_SET_LIST || command == VX_BOOT_BOOST_GET_LIST)
+        Require(FirstWord(record) + sizeof(uint32_t) <= record.size());
+    Message message(BootBoostHeader{0, command, static_cast<uint32_t>(record.size())}, record.size());
+    if (command & sets) std::ranges::copy(record, message.Data().begin());
+    CCameraList::Instance().Control(Technology::Network, Request::BootBoost, message.All());
+    CheckStatus(message.Head().status);
+    if (command & gets) std::ranges::copy(message.Data(), record.begin());
+}
+
+// For the cameras to get where they were sent by the command, or without one, wherever they are going.
+void WaitForBootBoost(uint32_t command, uint32_t seconds)
+{
+    const auto isThere = [=](const CCameraList::Camera &camera) {
+        const uint32_t state = camera.status & VX_CAMERA_BOOSTED;
+        if (camera.inUse) return false;
+        if (camera.status & VX_CAMERA_BOOST_WANTED)
+            return state == VX_CAMERA_BOOSTED || command == VX_BOOT_BOOST_OFF;
+        return state == 0 || command == VX_BOOT_BOOST_ON;
+    };
+    for (uint64_t round = 0; round < uint64_t(2) * seconds; round++) {
+        if (std::ranges::all_of(CCameraList::Instance().Read(), isThere)) return;
+        oslib::Sleep(500);
+    }
+    Fail(error::timeout);
+}
+
+} // namespace
+
+int vx_GetBusSpeed(uint32_t handle)
+{
+    constexpr uint32_t usb2Controller = 0x0C0320;
+    if (handle == 0)
+        return CallLibrary([] { Require(oslib::HasPciDevice(usb2Controller), error::unspecified); });
+    return Call(__func__, handle, [](CDevice &camera) {
+        int speed = 0;
+        const auto code =
+            CodeOf([&] { speed = CCameraList::Instance().ReadInformation(camera.GetDeviceId()).link_speed; });
+        Require(code == error::none, error::invalidHandle); // other codes could be taken for a speed
+        return Value(speed);
+    });
+}
+
+int vx_GetUsedBandwidth(uint32_t handle)
+{
+    return Call(__func__, handle, [](CDevice &camera) {
+        Packet packet(0xAD);
+        // A camera that doesn't answer sends nothing, and a code could be taken for a bandwidth.
+        const bool told = CodeOf([&] { camera.driver.Ask(packet, 10, 10); }) == error::none;
+        return Value(told ? packet.Get<int32_t>(6) : 0);
+    });
+}
+
+int vx_Renumerate(uint32_t handle, uint32_t mode)
+{
+    if (handle & VX_BY_DEVICE_ID)
+        return CallLibrary([=, id = handle & ~VX_BY_DEVICE_ID] {
+            Require(id != 0 && id <= TechnologyOf(Technology::Multicast).idBase, error::notSupported);
+            CCameraList::Instance().Reenumerate(id, mode);
+        });
+    return Call(__func__, handle, [=](CDevice &camera) {
+        Word record{mode & 0xFF};
+        camera.driver.Control(Request::ReenumerateOwn, record);
+    });
+}
+
+int vx_BootBoost(uint32_t /*handle*/, uint32_t command, void *parameter, uint32_t size)
+{
+    return CallLibrary([=] {
+        Require(size <= 64 << 10 && (parameter || !size || command >> 28 == 0));
+        const std::span record(static_cast<std::byte *>(parameter), parameter ? size : 0);
+        const uint32_t sent = command & ~waits;
+        if (sent == command) return SendBootBoost(sent, record);
+        if (command != VX_BOOT_BOOST_WAIT) {
+            Require(sent == VX_BOOT_BOOST_ON || sent == VX_BOOT_BOOST_OFF);
+            SendBootBoost(sent, record);
+        }
+        WaitForBootBoost(sent, record.size() == sizeof(uint32_t) ? FirstWord(record) : 60);
+    });
+}

@@ -1,0 +1,90 @@
+// A camera's serial port. It is reached through the system driver, so the camera need not be open.
+#include "api/frame.h"
+#include "device/settingsblock.h"
+#include <cstring>
+#include <utility>
+
+namespace {
+
+using namespace api;
+using namespace devicedriver;
+
+Technology::Code TechnologyOfPort(uint32_t deviceId)
+{
+    if (deviceId <= 255) return Technology::Usb;
+    Require(deviceId >= 1001 && deviceId <= 1499, error::notSupported);
+    return Technology::Network;
+}
+
+template <class Order> Order OrderFor(const uint8_t *identifier, uint16_t port)
+{
+    Order order;
+    std::memcpy(order.header.identifier, identifier, sizeof order.header.identifier);
+    order.header.port = port;
+    return order;
+}
+
+// Gives the number that the camera had.
+uint16_t StoreNumber(uint32_t deviceId, uint16_t number)
+{
+    ChangeSettingsBlock(deviceId,
+                        [&](SettingsBlock &block) { number = std::exchange(block.serialPort, number); });
+    return number;
+}
+
+} // namespace
+
+int vx_GetComportNumber(uint32_t handle, uint32_t *number)
+{
+    return Call(__func__, handle, [=](CDevice &camera) {
+        const uint8_t kind = InterfaceOf(camera.GetBoardType());
+        Require(kind == interface::usb3 || kind == interface::network, error::notSupported);
+        CheckPointer(number);
+        VxDeviceInfo info;
+        const int code =
+            vx_DeviceInfo(camera.GetDeviceId() | VX_BY_DEVICE_ID, VX_DEVICE_INFO_GET, &info, sizeof info);
+        Require(code == VX_SUCCESS, error::unspecified);
+        *number = static_cast<uint32_t>(info.serial_port + 100);
+    });
+}
+
+int vx_SetComportConfig(uint32_t device_id, const uint8_t *identifier, uint16_t port,
+                        const VxComportConfig *config, int32_t size, uint32_t *status)
+{
+    return CallLibrary([=] {
+        Require(identifier && config && size == sizeof *config);
+        const Technology::Code technology = TechnologyOfPort(device_id);
+        auto order = OrderFor<SerialPortSetup>(identifier, port);
+        order.config = *config;
+        const auto send = [&] {
+            CCameraList::Instance().Control(technology, Request::SetUpSerialPort, order);
+        };
+        if (technology == Technology::Usb && config->flags & VX_COMPORT_NUMBER) {
+            const uint16_t before = StoreNumber(device_id, config->number);
+            ChangeOrUndo(send, [&] { StoreNumber(device_id, before); });
+        } else {
+            send();
+        }
+        if (status) *status = order.header.status;
+    });
+}
+
+int vx_ComportWrite(int32_t device_id, const uint8_t *identifier, uint16_t port, const void *data,
+                    uint32_t size, uint32_t *status)
+{
+    if (!identifier || !data || !size) return VX_INVALID_PARAMETER;
+    SerialPortWrite order;
+    const int code = CallLibrary([&] {
+        const Technology::Code technology = TechnologyOfPort(static_cast<uint32_t>(device_id));
+        for (std::span rest(static_cast<const std::byte *>(data), size); !rest.empty();) {
+            const auto piece = rest.first(std::min(rest.size(), sizeof order.data));
+            rest = rest.subspan(piece.size());
+            order = OrderFor<SerialPortWrite>(identifier, port);
+            order.size = static_cast<uint32_t>(piece.size());
+            std::ranges::copy(piece, order.data);
+            CCameraList::Instance().Control(technology, Request::WriteSerialPort, order);
+        }
+    });
+    if (status) *status = order.header.status;
+    return code;
+}

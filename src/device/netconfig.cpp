@@ -1,0 +1,36 @@
+#include "device/netconfig.h"
+#include "device/cameralist.h"
+#include "devicedriver/message.h"
+
+using namespace devicedriver;
+
+namespace {
+
+NetworkHeader CameraOf(uint32_t deviceId)
+{
+    const Technology &technology = TechnologyOfDeviceId(deviceId);
+    Require(technology.code == Technology::Network, error::notSupported);
+    return {.index = deviceId - technology.idBase};
+}
+
+} // namespace
+
+void AskNetwork(Request request, NetworkHeader whom, std::span<const std::byte> data,
+                std::span<std::byte> answer)
+{
+    whom.length = static_cast<uint32_t>(data.size());
+    Message message(whom, data.size() + networkPadding);
+    std::ranges::copy(data, message.Data().begin());
+    CCameraList::Instance().Control(Technology::Network, request, message.All());
+    std::ranges::copy(message.All().first(answer.size()), answer.begin());
+}
+
+void ReadDeviceConfiguration(uint32_t deviceId, std::span<std::byte> block)
+{
+    AskNetwork(Request::ReadDevice, CameraOf(deviceId), block, block);
+}
+
+void WriteDeviceConfiguration(uint32_t deviceId, std::span<const std::byte> block)
+{
+    AskNetwork(Request::WriteDevice, CameraOf(deviceId), block);
+}

@@ -1,0 +1,12 @@
+// Requests to the adapters and cameras of the network, through its system driver. No camera need be open.
+#pragma once
+#include "devicedriver/records.h"
+#include <span>
+
+// Sends the data to whom the header names. The answer, where one is wanted, is no longer than the data.
+void AskNetwork(devicedriver::Request request, devicedriver::NetworkHeader whom,
+                std::span<const std::byte> data, std::span<std::byte> answer = {});
+
+// Blocks of a camera's configuration, which their first word names. The answer comes in the block.
+void ReadDeviceConfiguration(uint32_t deviceId, std::span<std::byte> block);
+void WriteDeviceConfiguration(uint32_t deviceId, std::span<const std::byte> block);

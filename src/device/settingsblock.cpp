@@ -1,0 +1,30 @@
+#include "device/settingsblock.h"
+#include "device/cameralist.h"
+
+using devicedriver::SettingsBlock;
+
+namespace {
+
+constexpr uint32_t area = 8;
+std::mutex changing;
+
+} // namespace
+
+SettingsBlock ReadSettingsBlock(uint32_t deviceId)
+{
+    SettingsBlock stored;
+    CCameraList::Instance().ReadMemory(deviceId, area, 0, std::as_writable_bytes(std::span(&stored, 1)));
+    SettingsBlock block{{'F', 'W', 'D'}, 3, 0, 1, stored.reserved};
+    const int version = std::ranges::equal(stored.marker, block.marker) ? stored.version : 0;
+    if (version >= 2) block.serialPort = stored.serialPort;
+    if (version >= 3) block.imageMemory = stored.imageMemory;
+    return block;
+}
+
+void ChangeSettingsBlock(uint32_t deviceId, const std::function<void(SettingsBlock &)> &change)
+{
+    std::lock_guard lock(changing);
+    SettingsBlock block = ReadSettingsBlock(deviceId);
+    change(block);
+    CCameraList::Instance().WriteMemory(deviceId, area, 0, std::as_bytes(std::span(&block, 1)));
+}
