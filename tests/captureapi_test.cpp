@@ -134,8 +134,10 @@ TEST_F(CaptureApi, SettingsKeepToTheirRanges)
     EXPECT_EQ(settings, 0);
     EXPECT_EQ(vx_Transfer(handle, VX_TRANSFER_GET_SUPPORTED, &settings, 3), 125);
     EXPECT_EQ(vx_Transfer(handle, 1000, &settings, sizeof settings), 155);
-    EXPECT_EQ(Get(vx_PowerDelivery, VX_POWER_GET_SUPPORTED), 0);
-    EXPECT_EQ(Set(vx_PowerDelivery, VX_POWER_SET_PROFILE, 1), 155);
+    EXPECT_EQ(Get(vx_PowerDelivery, VX_POWER_GET_PROFILE), 1);
+    EXPECT_EQ(Set(vx_PowerDelivery, VX_POWER_SET_PROFILE, 4), 0);
+    EXPECT_EQ(Set(vx_PowerDelivery, VX_POWER_SET_PROFILE, 8), 125);
+    EXPECT_EQ(Get(vx_PowerDelivery, VX_POWER_GET_PROFILE), 4);
 }
 
 TEST_F(CaptureApi, ACallbackSeesRawFramesAndMayCallBack)

@@ -15,7 +15,7 @@ constexpr BoardKind boards[] = {
     {.type = 0x64, .productLine = "RJ", .lvds = true},
     {.type = 0x65, .productLine = "VJ"},
 
-    {.type = 0x80, .productLine = "JW", .numbersTestImages = true},
+    {.type = 0x80, .productLine = "JW", .numbersTestImages = true, .threeCurves = true},
     {.type = 0x81, .productLine = "QJ", .ofSubType5 = "XQ", .flashLines = false, .tellsDuration = true},
     {.type = 0x82, .productLine = "ZN", .tellsDuration = true},
     {.type = 0x84, .productLine = "RJ", .lvds = true, .lineTriggers = false, .flashLines = false,

@@ -24,6 +24,7 @@ struct BoardKind {
     bool flashLines = true;         // its output lines can carry the flash
     bool flashLeads = false;        // it begins a little before the exposure
     bool numbersTestImages = false; // it has a fixed set of them
+    bool threeCurves = false;       // a table for each colour, which else only USB 3 boards have
     bool tellsDuration = false;     // vx_GetDuration knows it
 };
 

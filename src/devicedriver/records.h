@@ -319,6 +319,18 @@ struct FeatureHeader {
     uint32_t length;    // of the payload behind it
 };
 
+// Half of a board's table of curves: start and end of 32 pieces, in 4096ths.
+struct CurveRecord {
+    static constexpr uint32_t feature = 0x4, on = 16, off = 0; // for the header
+    static constexpr uint32_t lower = 13, upper = 17;          // commands
+    static constexpr uint32_t forced = 2, ownCurve = 32;       // are added to them
+    static constexpr size_t size = 64;
+    uint32_t command = 0;
+    uint16_t values[3][size] = {};
+    bool operator==(const CurveRecord &) const = default;
+};
+static_assert(sizeof(CurveRecord) == 388);
+
 // The payload of the feature by which a network camera keeps its images.
 struct ImageMemoryCommand {
     static constexpr uint32_t feature = 0x20000;

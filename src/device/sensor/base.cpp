@@ -102,7 +102,7 @@ void CSensorBase::FollowBoard(bool anew)
     });
 
     const TestImage test = wanted.test.image & ~chip->Row().testImages ? wanted.test : TestImage();
-    if (anew && test.image) told.test.reset();
+    if (anew && owner.TestImages()) told.test.reset(); // the last user may have left one on
     Tell(told.test, test, [this](const TestImage &next) { owner.SetTestImage(next.image, next.value); });
 
     auto features = wanted.boardFeatures;

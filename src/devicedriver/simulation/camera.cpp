@@ -11,12 +11,38 @@ namespace simulation {
 namespace {
 
 constexpr uint32_t colorGains = 0x2, columnCrop = 0x800, partialReadout = 0x1000,
-                   lineCrop = 0x80000; // camera features
+                   lineCrop = 0x80000, curves = CurveRecord::feature, testImages = 0x400,
+                   power = 0x1000000; // camera features
 constexpr struct {
     uint32_t feature;
     size_t bytes;
 } featureSizes[] = {{0x2, 16},   {0x8, 40},     {0x800, 4},   {0x1000, 16},   {0x2000, 520},
-                    {0x4000, 8}, {0x40000, 12}, {0x80000, 4}, {0x100000, 22}, {0x800000, 4}};
+                    {0x4000, 8}, {0x40000, 12}, {0x80000, 4}, {0x100000, 22}, {0x800000, 4},
+{curves, sizeof(CurveRecord)}, {testImages, 24}, {power, 4}};
+
+// Those that a board has with any sensor.
+uint32_t BoardFeatures(uint8_t type)
+{
+    if (type == 0x60 || type == 0x62) return curves | testImages | power;
+    if (type == 0x64) return curves | testImages;
+    if (InterfaceOf(type) != interface::network) return 0;
+    return curves | (KindOfBoard(type).newerNetwork ? testImages : 0);
+}
+
+template <class Record> Record As(std::span<const std::byte> payload)
+{
+    Record record;
+    std::ranges::copy(payload.first(sizeof record), reinterpret_cast<std::byte *>(&record));
+    return record;
+}
+
+Status Answer(std::span<std::byte> payload, std::initializer_list<uint32_t> words)
+{
+    const auto bytes = std::as_bytes(std::span(words));
+    if (payload.size() < bytes.size()) return status::ioError;
+    std::ranges::copy(bytes, payload.begin());
+    return status::success;
+}
 
 constexpr uint16_t linkStatus = 0x121, linkControl = 0x123; // configuration registers
 
@@ -145,6 +171,7 @@ void Camera::PlugIn()
         std::lock_guard lock(mutex);
         chip = model.make(model, IsColor());
         features.clear();
+        retouch = {};
         configuration.clear();
         registers.clear();
     }
@@ -286,13 +313,23 @@ void Camera::AccessBoardRegister(BoardRegister &access, bool write)
 
 // ---- Features and formats
 
-Status Camera::WriteFeature(uint32_t feature, std::span<const std::byte> payload)
+uint32_t Camera::Features() const { return model.features | BoardFeatures(settings.boardType) | (KeepsImages() ? ImageMemoryCommand::feature : 0); }
+
+Status Camera::WriteFeature(uint32_t feature, std::span<const std::byte> payload, uint32_t operation)
 {
     const auto row = std::ranges::find(featureSizes, feature, [](const auto &row) { return row.feature; });
-    if (row == std::end(featureSizes) || !(feature & model.features)) return status::requestNotSupported;
+    if (row == std::end(featureSizes) || !(feature & Features())) return status::requestNotSupported;
     if (payload.size() != row->bytes) return status::ioError;
     std::lock_guard lock(mutex);
     features[feature].assign(payload.begin(), payload.end());
+    if (feature == curves) {
+        const auto half = As<CurveRecord>(payload);
+        retouch.table[half.command % CurveRecord::ownCurve >= CurveRecord::upper] = half;
+        retouch.tableOn = operation == CurveRecord::on;
+    } else if (feature == testImages) {
+        const auto words = As<std::array<uint32_t, 6>>(payload);
+        retouch.testValue = words[0] == Retouch::testImage ? std::optional(words[4]) : std::nullopt;
+    }
     return status::success;
 }
 
@@ -300,15 +337,14 @@ Status Camera::ReadFeature(uint32_t feature, std::span<std::byte> payload)
 {
     std::ranges::fill(payload, std::byte());
     constexpr uint32_t subsampling = 0xC0, factors = 0x2E; // bit f - 1: factor f
-    if (feature == 0 || (feature & model.features & subsampling)) {
-        const uint32_t word =
-            feature ? factors : model.features | (KeepsImages() ? ImageMemoryCommand::feature : 0);
-        if (payload.size() < sizeof word) return status::ioError;
-        std::memcpy(payload.data(), &word, sizeof word);
-        return status::success;
-    }
+    if (feature == 0) return Answer(payload, {Features()});
+    if (feature & Features() & subsampling) return Answer(payload, {factors});
+    if (feature & Features() & testImages) return Answer(payload, {0, 0, Retouch::testImage});
     std::lock_guard lock(mutex);
     const auto kept = features.find(feature);
+    constexpr uint32_t profiles = 7;
+    if (feature & Features() & power)
+        return Answer(payload, {0, profiles, kept == features.end() ? 1 : As<uint32_t>(kept->second)});
     if (kept != features.end())
         std::copy_n(kept->second.begin(), std::min(kept->second.size(), payload.size()), payload.begin());
     return status::success;
@@ -337,6 +373,12 @@ Readout Camera::Look()
     now.rows.kept = {rows[0], rows[1]};
     now.frames = std::clamp(read(partialReadout, int32_t()), 1, 0x8000);
     return now;
+}
+
+Retouch Camera::GetRetouch()
+{
+    std::lock_guard lock(mutex);
+    return retouch;
 }
 
 void Camera::Regulate(double brightness)

@@ -3,6 +3,7 @@
 #include "devicedriver/driver.h"
 #include "devicedriver/records.h"
 #include "devicedriver/simulation/chip.h"
+#include "devicedriver/simulation/retouch.h"
 #include "devicedriver/simulation/scene.h"
 #include "devicedriver/simulation/settings.h"
 #include <array>
@@ -45,10 +46,11 @@ public:
     Status AccessRegisters(devicedriver::RegisterBlock &block);
     void Access(const devicedriver::RegisterBus &bus, devicedriver::RegisterAccess &access);
     void AccessBoardRegister(devicedriver::BoardRegister &access, bool write);
-    Status WriteFeature(uint32_t feature, std::span<const std::byte> payload);
+    Status WriteFeature(uint32_t feature, std::span<const std::byte> payload, uint32_t operation);
     Status ReadFeature(uint32_t feature, std::span<std::byte> payload);
     uint64_t PixelTypes() const;
     Readout Look();
+    Retouch GetRetouch();
     void Regulate(double brightness);
     std::array<double, 3> ColorGains(); // red, green, blue
     const Scene &GetScene();            // painted when it is first wanted
@@ -58,6 +60,7 @@ public:
 private:
     void PlugIn();
     uint8_t Id();
+    uint32_t Features() const; // one bit each
     bool HasFullRateLink() const
     {
         return model.fullRateLink &&
@@ -73,6 +76,7 @@ private:
     std::mutex mutex; // of all below
     std::unique_ptr<Chip> chip;
     std::unique_ptr<Scene> scene;
+    Retouch retouch;
     std::map<uint32_t, std::vector<std::byte>> memory, features;
     std::map<uint16_t, uint32_t> configuration, registers;  // of the board
     uint8_t lineStates[256] = {}, lineDirections[256] = {}; // by group

@@ -142,7 +142,7 @@ Status Driver::WriteFeature(FeatureHeader &header, std::span<std::byte> payload)
         return payload.size() == sizeof(ImageMemoryCommand)
                    ? capture.Answer(*reinterpret_cast<const ImageMemoryCommand *>(payload.data()))
                    : status::ioError;
-    return camera->WriteFeature(header.feature, payload);
+    return camera->WriteFeature(header.feature, payload, header.operation);
 }
 
 Status Driver::ReadFeature(FeatureHeader &header, std::span<std::byte> payload)

@@ -172,8 +172,9 @@ std::optional<Format> FormatOf(const devicedriver::CaptureConfiguration &configu
 
 std::unique_ptr<Picture> MakePicture(Camera &camera, const Format &format)
 {
-    return format.SampleBytes() == 1 ? MakePictureOf<uint8_t>(camera, format)
-                                     : MakePictureOf<uint16_t>(camera, format);
+    auto picture = format.SampleBytes() == 1 ? MakePictureOf<uint8_t>(camera, format)
+                                             : MakePictureOf<uint16_t>(camera, format);
+    return picture ? Retouched(std::move(picture), camera, format) : nullptr;
 }
 
 } // namespace simulation

@@ -1,0 +1,20 @@
+// What a board does to the samples of its chip: a test image in their place, and its table of curves.
+#pragma once
+#include "devicedriver/simulation/picture.h"
+#include <array>
+#include <optional>
+
+namespace simulation {
+
+struct Retouch {
+    static constexpr uint32_t testImage = 0x80000000; // the only one
+    std::optional<uint32_t> testValue;
+    bool tableOn = false;
+    std::array<devicedriver::CurveRecord, 2> table; // its halves
+
+    bool IsIdle() const { return !testValue && !tableOn; }
+};
+
+std::unique_ptr<Picture> Retouched(std::unique_ptr<Picture> picture, Camera &camera, const Format &format);
+
+} // namespace simulation
