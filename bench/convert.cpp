@@ -32,7 +32,7 @@ template <int code> void NarrowColors(const cv::Mat &frame, cv::Mat &picture)
     cv::cvtColor(narrow, picture, code);
 }
 
-enum Extra { plain, tones, mirrored, sharpened };
+enum Extra { plain, tones, curved, mirrored, sharpened };
 constexpr uint32_t halfPixel = VX_BAYER_NORMAL, gradient = VX_BAYER_BEST;
 
 constexpr struct Kind {
@@ -57,6 +57,8 @@ constexpr struct Kind {
     {"BGR8 half-pixel, mirrored", PixelType::BayerRG8, VX_CM_BGR8_PACKED, halfPixel, nullptr, mirrored},
     {"BGR8 half-pixel, sharpened", PixelType::BayerRG8, VX_CM_BGR8_PACKED, halfPixel, nullptr, sharpened},
     {"BGR8 half-pixel, curves and matrix", PixelType::BayerRG8, VX_CM_BGR8_PACKED, halfPixel, nullptr, tones},
+    {"BGR8 half-pixel, false colours and matrix", PixelType::BayerRG8, VX_CM_BGR8_PACKED, halfPixel, nullptr,
+     curved},
     {"BGR8 gradient, curves and matrix", PixelType::BayerRG8, VX_CM_BGR8_PACKED, gradient, nullptr, tones},
     {"BGR10 gradient, curves and matrix", PixelType::BayerRG10, VX_CM_BGR10_UNPACKED, gradient, nullptr,
      tones},
@@ -80,13 +82,14 @@ public:
         picture.create(height, width, CV_MAKETYPE(depth, to.elements));
 
         const bool mono = kind.from == PixelType::Mono8 || kind.from == PixelType::Mono12,
-                   toned = kind.extra == tones;
+                   toned = kind.extra == tones || kind.extra == curved;
         plan = MakePlan({kind.from, mono ? ColorKind::Mono : ColorKind::Bayer, kind.colorMode, kind.bayerMode,
                          toned, toned, false},
                         level);
-        Fill(*tables,
-             toned ? ToneSettings{.gamma = 1.5, .matrix = {1.4, -0.3, -0.1, -0.2, 1.5, -0.3, 0, -0.4, 1.4}}
-                   : ToneSettings{});
+        ToneSettings settings;
+        if (toned) settings = {.gamma = 1.5, .matrix = {1.4, -0.3, -0.1, -0.2, 1.5, -0.3, 0, -0.4, 1.4}};
+        if (kind.extra == curved) settings.curve = std::make_shared<Curve>(Curve::Preset(VX_CURVE_MAP_4));
+        Fill(*tables, settings);
         strips.Cut(width, height, parallel);
         preparation.Begin({frame.data, frame.step, width, height, from}, {.bits = plan.bits}, level);
     }

@@ -1,4 +1,4 @@
-/* Sets time, light and area, and saves a picture of each setting. */
+/* Sets time, light, curve and area, and saves a picture of each setting. */
 #include <stdio.h>
 #include <stdlib.h>
 #include <vexo.h>
@@ -57,6 +57,15 @@ int main(void)
     int factor = vx_SetHWGainFactor(camera, VX_GAIN_FACTOR_SET, 400);
     printf("The same with a gain of %.1f:\n", factor / 100.0);
     save("amplified.png");
+
+    VxCurvePreset preset = {.number = VX_CURVE_NEGATIVE};
+    uint32_t on = 1, off = 0;
+    check(vx_LUT(camera, VX_LUT_GET_PRESET, &preset, sizeof preset), "Asking for a curve");
+    check(vx_LUT(camera, VX_LUT_SET_CURVE, &preset, sizeof preset), "Setting the curve");
+    check(vx_LUT(camera, VX_LUT_SET_ENABLED, &on, sizeof on), "Switching the curve on");
+    printf("The same through a curve:\n");
+    save("negative.png");
+    check(vx_LUT(camera, VX_LUT_SET_ENABLED, &off, sizeof off), "Switching the curve off");
 
     /* An image memory of just the size of the area has no old pixels around it. */
     check(vx_StopLiveVideo(camera, VX_DONT_WAIT), "Stopping the live picture");

@@ -16,8 +16,8 @@
  * Nearly every function exists a second time under the prefix vxs_, with the same arguments.
  *
  * The sections:
- *   Finding and opening cameras         Area and size of the picture
- *   What a camera is                    Colours
+ *   Finding and opening cameras         Colours
+ *   What a camera is                    Curves and gamma
  *   Image memories                      Conversion of stored raw images
  *   Capturing pictures                  Test images and high dynamic range
  *   The image queue                     Functions of some cameras
@@ -26,6 +26,7 @@
  *   Flash                               Bus and network
  *   Exposure and frame rate             The library itself
  *   Gain and black level                Calls of former hardware
+ *   Area and size of the picture
  */
 #ifndef VEXO_H
 #define VEXO_H
@@ -1008,6 +1009,108 @@ VX_API int vx_SetEdgeEnhancement(uint32_t handle, uint32_t mode);
 /* How displays to come are to draw pictures; VX_ASK asks. */
 VX_API int vx_SetRenderMode(uint32_t handle, uint32_t mode);
 
+/* ---- Curves and gamma ---- */
+/* A curve says for red, green and blue what level becomes what; the gamma acts after it. Both go into a table
+ * in the camera where that can take them, which costs the computer nothing, else into the conversion. */
+
+enum { VX_CURVE_VALUES = 64 };
+typedef struct {
+    /* Of red, green and blue: start and end of 32 straight pieces of equal width, 0 to 1. Grey pictures of a
+     * mono sensor go through the first. */
+    double values[3][VX_CURVE_VALUES];
+    uint32_t channels_equal; /* not 0: red serves all three */
+    uint32_t reserved;
+} VxCurve;
+enum {
+    VX_CURVE_STRAIGHT,
+    VX_CURVE_NEGATIVE,
+    VX_CURVE_MAP_1, /* false colours; this one glows from red through yellow to white */
+    VX_CURVE_MAP_2,
+    VX_CURVE_MAP_3,
+    VX_CURVE_MAP_4,
+    VX_CURVE_MAP_5,
+    VX_CURVE_MAP_6,
+    VX_CURVE_WARM,
+    VX_CURVE_RED, /* one colour alone */
+    VX_CURVE_GREEN,
+    VX_CURVE_BLUE,
+    VX_CURVE_GAIN_2,
+    VX_CURVE_GAIN_4,
+    VX_CURVE_GAIN_8,
+};
+typedef struct {
+    uint32_t number; /* VX_CURVE_... */
+    uint32_t reserved;
+    VxCurve curve;
+} VxCurvePreset;
+
+enum {
+    VX_LUT_PLACE_ANY = 0, /* the camera, if it can */
+    VX_LUT_PLACE_CAMERA = 1,
+    VX_LUT_PLACE_CONVERSION = 2,
+    VX_LUT_PLACE_OLD = 1000, /* the old functions set it; most USB cameras then take only the gamma */
+};
+enum {
+    VX_LUT_NOT_APPLIED = 0x1, /* they can't go where they are wanted, or the camera refused them */
+    VX_LUT_IN_CAMERA = 0x10,
+    VX_LUT_IN_CONVERSION = 0x20,
+    VX_LUT_WITH_GAMMA = 0x100,
+    VX_LUT_WITH_CURVE = 0x200,
+};
+typedef struct {
+    uint32_t enabled;
+    uint32_t word; /* the bits above; 0: there is nothing to apply */
+    uint32_t place;
+    uint32_t bits; /* of the table in use */
+} VxLutState;
+typedef struct {
+    uint32_t camera, conversion; /* 1: it can take the present curve in the present colour mode */
+    uint32_t camera_bits, conversion_bits;
+    uint32_t camera_channels, conversion_channels; /* 0, 1 or 3 */
+} VxLutSupport;
+enum {
+    VX_LUT_SET_ENABLED = 1,   /* uint32_t: 1 switches the curve on, all else off */
+    VX_LUT_SET_PLACE = 2,     /* uint32_t: VX_LUT_PLACE_... */
+    VX_LUT_GET_STATE = 5,     /* VxLutState: tells whether the two above took effect */
+    VX_LUT_GET_SUPPORTED = 6, /* VxLutSupport */
+    VX_LUT_SET_CURVE = 16,    /* VxCurve, or VxCurvePreset for the curve in it */
+    VX_LUT_GET_CURVE = 17,    /* VxCurve */
+    VX_LUT_GET_COMBINED = 18, /* VxCurve: the curve, if it is on, with the gamma */
+    VX_LUT_GET_PRESET = 19,   /* VxCurvePreset: fills in the curve of its number */
+    VX_LUT_LOAD = 256,        /* char16_t[]: the name of an XML file with a curve */
+    VX_LUT_SAVE = 257,
+};
+/* Sets, switches and places the curve. A live picture pauses when it changes its place. */
+VX_API int vx_LUT(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+
+enum { VX_GAMMA_MIN = 1, VX_GAMMA_NONE = 100, VX_GAMMA_MAX = 1000 }; /* times 100 */
+enum { VX_GAMMA_SET = 1, VX_GAMMA_GET_DEFAULT = 2, VX_GAMMA_GET = 3 };
+/* The gamma, an int32_t; above 100 dark parts get brighter. Raw colour modes take one only after
+ * VX_FEATURE_SET_RAW_CURVE. */
+VX_API int vx_Gamma(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+/* The old form of VX_GAMMA_SET. -1 is the default; VX_ASK asks. */
+VX_API int vx_SetGamma(uint32_t handle, int32_t gamma);
+enum { VX_GAMMA_ASK_HARDWARE_SUPPORTED = 0x8001 };
+/* Switches the fixed gamma that some sensors have on (1) or off (0). VX_ASK asks. */
+VX_API int vx_SetHardwareGamma(uint32_t handle, uint32_t mode);
+
+enum {
+    VX_CAMERA_LUT_ON = 1,
+    VX_CAMERA_LUT_NEW_CURVE = 2,  /* from the arrays, or a preset, which is then written to them */
+    VX_CAMERA_LUT_FORCED = 4,     /* the camera's table is on even where it changes nothing */
+    VX_CAMERA_LUT_PRESET = 0x100, /* shifted left by VX_CURVE_STRAIGHT to VX_CURVE_BLUE */
+    VX_CAMERA_LUT_PRESETS = 0xFFF00,
+    VX_CAMERA_LUT_GET_CURVE = 8,
+    VX_CAMERA_LUT_GET_COMBINED = 16,
+    VX_CAMERA_LUT_GET_CHANNELS = 32, /* the first value of each array: 1 if the camera has that table */
+};
+/* The old form of vx_LUT, for cameras with a table. Count is VX_CURVE_VALUES. */
+VX_API int vx_SetCameraLUT(uint32_t handle, uint32_t mode, uint32_t count, double *red, double *green,
+                           double *blue);
+/* Tells a curve; with twice the count, in pieces of half the width. */
+VX_API int vx_GetCameraLUT(uint32_t handle, int32_t mode, uint32_t count, double *red, double *green,
+                           double *blue);
+
 /* ---- Conversion of stored raw images ---- */
 
 enum { VX_CONVERT = 1 };
@@ -1106,6 +1209,9 @@ enum {
     VX_FEATURE_GET_GAIN_STAGE_DEFAULT = 33,
     VX_FEATURE_GET_GAIN_STAGE = 34,
     VX_FEATURE_SET_GAIN_STAGE = 35,
+
+    VX_FEATURE_GET_RAW_CURVE = 39, /* 1: the camera's table of curves acts in the raw colour modes, too */
+    VX_FEATURE_SET_RAW_CURVE = 40,
 
     VX_FEATURE_GET_BIT_DEPTH_SUPPORTED = 41, /* of the sensor's samples: 2 10 bits, 4 12 bits */
     VX_FEATURE_GET_BIT_DEPTH_DEFAULT = 42,

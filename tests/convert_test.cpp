@@ -149,10 +149,10 @@ TEST_F(Engine, ConvertsYCbCr)
 
 TEST_F(Engine, AppliesGammaAndMatrix)
 {
-    engine.SetGamma(2);
+    engine.SetToning({.gamma = 2});
     Conversion<uint8_t, uint8_t> mono(1, 1, {64}, PixelType::Raw8, 6, ColorKind::Mono);
     EXPECT_EQ(mono.Run(engine), Bytes{127});
-    engine.SetGamma(1);
+    engine.SetToning({});
 
     constexpr Matrix exchange = {0, 0, 1, 0, 1, 0, 1, 0, 0};
     engine.SetColorCorrection(exchange);
@@ -299,7 +299,7 @@ TEST_F(Engine, StaysInsideItsBuffers)
         if (any(3) == 0) image.area.bottom += any(3) - 1;
         if (any(5) == 0) image.sourceBytes -= std::min<size_t>(sourceBytes, any(9));
         if (round % 50 == 0) {
-            engine.SetGamma(any(1) ? 1 : 1.7);
+            engine.SetToning({.gamma = any(1) ? 1 : 1.7});
             engine.SetColorCorrection(any(1) ? identity : Matrix{1.5, -0.3, -0.2, 0, 1, 0, -9, 0, 10});
             engine.SetBayerConversionMode(any(4));
             engine.SetEdgeStrength(any(2) * 9);

@@ -32,6 +32,7 @@ protected:
                  vx_SetFlashDelay(handle, 100, 200),
                  vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_1 | VX_COLOR_CORRECTION_WITH_FACTOR,
                                        &half),
+                 vx_SetGamma(handle, 150),
                  vx_SetEdgeEnhancement(handle, 1),
                  vx_SetRenderMode(handle, 2),
              })
@@ -83,7 +84,7 @@ TEST_F(DeviceSettings, StayAsTheyWereWhenOneIsRefused)
         [](auto &s) { s.sensor.area = RectOf(0, 0, 4000, 3000); },
         [](auto &s) { s.flash.times.duration = 5'000'000; },
         [](auto &s) { s.colorCorrection.saturationU = 3; },
-        [](auto &s) { s.engine.gamma = 0; },
+        [](auto &s) { s.curve.gamma = 0; },
     };
     for (const Spoil &spoil : spoilers) {
         SCOPED_TRACE(&spoil - spoilers);

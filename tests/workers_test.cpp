@@ -38,7 +38,7 @@ TEST(ThreadsEngine, TakesSettingsWhileItConverts)
                                           .colorMode = 1};
     std::jthread settings([&](const std::stop_token &stop) {
         for (int i = 0; !stop.stop_requested(); i++) {
-            engine.SetGamma(i & 1 ? 1 : 2);
+            engine.SetToning({.gamma = i & 1 ? 1.0 : 2.0});
             engine.SetWhiteBalanceMode(i & 2);
             engine.SetEdgeStrength(i & 4);
         }

@@ -9,9 +9,10 @@ namespace {
 
 using namespace api;
 
-constexpr uint32_t greatestGamma = 1000; // times 100
+bool IsGamma(uint32_t gamma) { return gamma >= VX_GAMMA_MIN && gamma <= VX_GAMMA_MAX; }
 
-void Convert(CDevice &camera, renderer::CEngine &engine, int source, int target, uint32_t colorMode)
+void Convert(CDevice &camera, renderer::CEngine &engine, int source, int target, uint32_t colorMode,
+             const renderer::Toning *toning = nullptr)
 {
     const ImageLock reading(camera.images, source);
     const Image raw = camera.images.Find(source).value();
@@ -32,6 +33,7 @@ void Convert(CDevice &camera, renderer::CEngine &engine, int source, int target,
         .targetPitch = image->pitch,
         .colorMode = colorMode,
         .parallel = CLibrary::Instance().parallel,
+        .toning = toning,
     };
     engine.ConvertImage(conversion);
     image->frame.colorMode = colorMode;
@@ -50,7 +52,9 @@ void SetColors(CDevice &camera, const VxConversion &wanted)
     camera.SetColorCorrection(wanted.color_correction);
     camera.engine.SetBayerConversionMode(wanted.converter == VX_CONVERTER_BEST ? VX_BAYER_BEST
                                                                                : VX_BAYER_NORMAL);
-    if (wanted.gamma >= 1 && wanted.gamma <= greatestGamma) camera.engine.SetGamma(wanted.gamma / 100.0);
+    CurveWishes wishes = camera.GetToneCurve().GetSettings();
+    if (IsGamma(wanted.gamma)) wishes.gamma = wanted.gamma / 100.0;
+    if (wishes != camera.GetToneCurve().GetSettings()) camera.SetCurve(wishes);
     camera.engine.SetEdgeStrength(renderer::edgeStrengths[wanted.edge_enhancement]);
 }
 
@@ -63,7 +67,11 @@ void RunConversion(CDevice &camera, const VxConversion &wanted)
 
     camera.Change([&] {
         SetColors(camera, wanted);
-        Convert(camera, camera.engine, source, target, wanted.color_mode);
+        // Wherever the live picture gets them. Raw images have a curve only if the camera was told so.
+        const CurveWishes &wishes = camera.GetToneCurve().GetSettings();
+        renderer::Toning toning = wishes.Toning();
+        if (wishes.rawToo && camera.GetToneCurve().GetPlan().Has(VX_LUT_IN_CAMERA)) toning.curve = nullptr;
+        Convert(camera, camera.engine, source, target, wanted.color_mode, &toning);
     });
 }
 
@@ -85,12 +93,12 @@ int vx_SetConvertParam(uint32_t handle, int32_t color_correction, uint32_t bayer
     return Call(__func__, handle, [=](CDevice &camera) {
         const formats::ColorMode &mode = formats::ModeOf(color_mode);
         Require(mode.number == color_mode && mode.Is(mode.byConvertImage), error::invalidColorFormat);
-        Require(gamma >= 1 && gamma <= greatestGamma);
+        Require(IsGamma(gamma));
 
         auto next = std::make_unique<CDevice::StoredConversion>();
         next->colorMode = color_mode;
         next->engine.SetBayerConversionMode(bayer_mode);
-        next->engine.SetGamma(gamma / 100.0);
+        next->engine.SetToning({.gamma = gamma / 100.0});
         if (color_correction) next->engine.SetColorCorrection(camera.GetColorCorrection().Current());
         if (white_balance) {
             next->engine.SetWhiteBalanceMode(renderer::whitebalance::manual);

@@ -32,6 +32,7 @@ constexpr struct {
     {31, -1, "An internally unhandled exception occurred"},
     {32, 125, "An invalid parameter was specified"},
     {33, 123, "The pointer does not point to sufficient valid memory or is NULL"},
+    {49, plus1000, "Can't open the file"},
     {50, plus1000, "Can't open the file"},
     {54, 140, "Camera parameters cannot be modified while capture is running"},
     {55, plus1000, "The camera is busy, the multiplexer cannot switch to another camera yet"},

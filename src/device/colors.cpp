@@ -41,6 +41,7 @@ void CDevice::FollowColorMode()
     capture.SetColorMode(colorMode, converter);
     sensor->OnColorMode();
     FollowColorCorrection();
+    ApplyCurve();
 }
 
 void CDevice::SetUpColorCorrection()
@@ -81,4 +82,31 @@ void CDevice::FollowColorCorrection()
     for (size_t i = 0; i < matrix.size(); i++)
         words[i + 1] = static_cast<uint32_t>(static_cast<int32_t>(matrix[i] * 256)) & 0xFFF;
     driver.WriteFeature(feature, words, byCamera && matrix != renderer::identity ? on : off);
+}
+
+CurveFacts CDevice::GetCurveFacts() const
+{
+    const formats::ColorKind color = Sensor().Chip().Colors();
+    return {owner->Facts().type, owner->Facts().features, color, capture.GetColorMode(),
+            capture.GetConverter()};
+}
+
+void CDevice::SetCurve(const CurveWishes &wishes)
+{
+    toneCurve.Apply(wishes);
+    ApplyCurve();
+}
+
+void CDevice::ApplyCurve()
+{
+    const CurveFacts facts = GetCurveFacts();
+    const CurvePlan plan = PlanCurve(toneCurve.GetSettings(), facts);
+    // When it moves, frames on their way would get it twice or not at all.
+    constexpr uint32_t both = VX_LUT_IN_CAMERA | VX_LUT_IN_CONVERSION;
+    std::optional<sensor::Board::LivePause> pause;
+    if (((plan.state.word | toneCurve.GetPlan().state.word) & both) == both) pause.emplace(*owner);
+    const KEM_RETURN_CODE code = CodeOf([&] { toneCurve.Follow(plan, facts, driver); });
+    engine.SetToning(toneCurve.ForConversion());
+    Require(code == error::none, code);
+    if (pause) owner->LetFramesGoOn(true);
 }

@@ -34,6 +34,7 @@ int CDevice::Open(uint32_t selector)
         if (failure == error::accessDenied || failure == error::noCamera) continue; // taken or gone since
         Require(failure == error::none, failure);
         if (!wanted.withoutSensor) device->SetUpSensor();
+        device->ApplyCurve();
         device->defaults = device->GetSettings();
         return device->Register();
     }

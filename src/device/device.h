@@ -6,6 +6,7 @@
 #include "device/capture/engine.h"
 #include "device/display/display.h"
 #include "device/events.h"
+#include "device/features/tonecurve.h"
 #include "device/renderer/colorcorrection.h"
 #include "device/sensorowner.h"
 #include "devicedriver/cdriver.h"
@@ -48,6 +49,7 @@ public:
         TransferSettings::Settings transfer;
         CameraImages::Settings cameraImages;
         renderer::ColorCorrection::Settings colorCorrection;
+        ToneCurve::Settings curve;
         renderer::CEngine::Settings engine;
         CDisplay::Settings display;
         bool operator==(const Settings &) const = default;
@@ -71,6 +73,10 @@ public:
     void SetColorCorrection(uint32_t mode, const double *parameter = nullptr);
     void SetSaturation(double u, double v);
     const renderer::ColorCorrection &GetColorCorrection() const { return colorCorrection; }
+    // Curve and gamma. The wishes stay even if the camera refuses its table; the plan then tells so.
+    void SetCurve(const CurveWishes &wishes);
+    const ToneCurve &GetToneCurve() const { return toneCurve; }
+    CurveFacts GetCurveFacts() const;
 
     void OnCamerasChanged(const std::vector<CCameraList::Camera> &cameras) override;
     bool IsWaitingFor(const CCameraList::Camera &camera) const override
@@ -101,6 +107,7 @@ private:
     void FollowTrigger();
     void FollowColorMode();
     void FollowColorCorrection();
+    void ApplyCurve();
 
     void OnCapture(CaptureEvent event, uint32_t detail) override;
     bool RunLocked(const std::function<void()> &action) override;
@@ -134,4 +141,5 @@ private:
     std::unique_ptr<CSensorBase> sensor;
     std::optional<renderer::ColorModeList> colorModes;
     renderer::ColorCorrection colorCorrection;
+    ToneCurve toneCurve;
 };

@@ -24,11 +24,12 @@ constexpr struct {
 // All that a conversion goes by.
 struct EngineSettings : CEngine::Settings {
     Matrix matrix = identity;
+    Toning toning;
     Gains colorGains = {1, 1, 1};  // in place of a sensor's own
     bool whiteBalanceDone = false; // the one time
     bool imageStatistics = false, colorStatistics = false;
 
-    ToneSettings Tones() const { return {gamma, matrix}; }
+    ToneSettings Tones() const { return {toning.gamma, matrix, toning.curve}; }
     void BeginWhiteBalance(uint32_t mode)
     {
         whiteBalanceMode = mode;
@@ -119,7 +120,7 @@ void Check(const EngineSettings &settings)
     const uint32_t mode = settings.whiteBalanceMode;
     Require(mode <= whitebalance::automatic || mode == whitebalance::once ||
             std::ranges::count(presets, mode, [](const auto &preset) { return preset.mode; }));
-    Require(settings.bayerMode <= VX_BAYER_NEIGHBOURS && settings.gamma > 0 &&
+    Require(settings.bayerMode <= VX_BAYER_NEIGHBOURS && settings.toning.gamma > 0 &&
             settings.edgeStrength <= mostEdgeStrength);
     CheckGains(settings.whiteBalance);
     CheckGains(settings.colorGains);
@@ -285,6 +286,7 @@ void CEngine::ConvertImage(const ImageDescriptor &image, uint32_t flags, const C
 {
     std::lock_guard converting(state->converting);
     EngineSettings now = state->Now();
+    if (image.toning) now.toning = *image.toning;
     const bool colorsKnown = flags & conversionflags::cameraColorStatistics,
                brightnessKnown = flags & conversionflags::cameraBrightness;
     now.colorStatistics &= !colorsKnown;
@@ -350,9 +352,9 @@ void CEngine::SetColorCorrection(const Matrix &matrix)
     Set([&](EngineSettings &s) { s.matrix = matrix; });
 }
 
-void CEngine::SetGamma(double gamma)
+void CEngine::SetToning(const Toning &toning)
 {
-    Set([=](EngineSettings &s) { s.gamma = gamma; });
+    Set([&](EngineSettings &s) { s.toning = toning; });
 }
 
 void CEngine::SetWhiteBalanceMode(uint32_t mode)

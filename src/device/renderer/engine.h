@@ -29,6 +29,7 @@ struct ImageDescriptor {
     bool flip = false, mirror = false;
     bool lateLines = false; // the first byte of each line is missing (module cameras)
     bool parallel = true;
+    const Toning *toning = nullptr; // in place of the engine's
 };
 
 // Sums that some cameras deliver with a frame.
@@ -54,10 +55,10 @@ public:
                       const CameraStatistics *statistics = nullptr);
     Means GetMeans() const; // of the last conversion
 
-    // What applications set. The matrix follows from the colour correction, the colour gains from the sensor.
+    // What applications set. The matrix follows from the colour correction, the toning from the tone curve,
+    // the colour gains from the sensor.
     struct Settings {
         uint32_t bayerMode = VX_BAYER_NORMAL; // 0 acts as VX_BAYER_BEST
-        double gamma = 1;
         uint32_t whiteBalanceMode = whitebalance::off;
         Gains whiteBalance = {1, 1, 1};
         uint8_t edgeStrength = 0; // 0: off; of 1 to 32 the smallest sharpens most
@@ -68,7 +69,7 @@ public:
 
     void SetBayerConversionMode(uint32_t mode);
     void SetColorCorrection(const Matrix &matrix); // identity: none
-    void SetGamma(double gamma);
+    void SetToning(const Toning &toning);
     void SetWhiteBalanceMode(uint32_t mode);
     void SetWhiteBalanceGains(const Gains &gains);
     void SetSoftwareColorGains(double red, double green, double blue);

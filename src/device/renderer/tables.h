@@ -1,5 +1,6 @@
 // Fills the tables of the pixel loops from the settings that change colours.
 #pragma once
+#include "device/renderer/curve.h"
 #include "device/renderer/kernels/kernels.h"
 #include <array>
 
@@ -11,8 +12,9 @@ inline constexpr Matrix identity = {1, 0, 0, 0, 1, 0, 0, 0, 1};
 struct ToneSettings {
     double gamma = 1;
     Matrix matrix = identity;
+    std::shared_ptr<const Curve> curve = nullptr; // before the gamma
 
-    bool CurvesOn() const { return gamma != 1; }
+    bool CurvesOn() const { return gamma != 1 || curve; }
     bool MatrixOn() const { return matrix != identity; }
     bool operator==(const ToneSettings &) const = default;
 };

@@ -10,15 +10,25 @@ using namespace devicedriver;
 namespace simulation {
 namespace {
 
-constexpr uint32_t colorGains = 0x2, columnCrop = 0x800, partialReadout = 0x1000,
-                   lineCrop = 0x80000, curves = CurveRecord::feature, testImages = 0x400,
+constexpr uint32_t colorGains = 0x2, columnCrop = 0x800, partialReadout = 0x1000, lineCrop = 0x80000,
+                   curves = CurveRecord::feature, testImages = 0x400,
                    power = 0x1000000; // camera features
 constexpr struct {
     uint32_t feature;
     size_t bytes;
-} featureSizes[] = {{0x2, 16},   {0x8, 40},     {0x800, 4},   {0x1000, 16},   {0x2000, 520},
-                    {0x4000, 8}, {0x40000, 12}, {0x80000, 4}, {0x100000, 22}, {0x800000, 4},
-{curves, sizeof(CurveRecord)}, {testImages, 24}, {power, 4}};
+} featureSizes[] = {{0x2, 16},
+                    {0x8, 40},
+                    {0x800, 4},
+                    {0x1000, 16},
+                    {0x2000, 520},
+                    {0x4000, 8},
+                    {0x40000, 12},
+                    {0x80000, 4},
+                    {0x100000, 22},
+                    {0x800000, 4},
+                    {curves, sizeof(CurveRecord)},
+                    {testImages, 24},
+                    {power, 4}};
 
 // Those that a board has with any sensor.
 uint32_t BoardFeatures(uint8_t type)
@@ -313,7 +323,11 @@ void Camera::AccessBoardRegister(BoardRegister &access, bool write)
 
 // ---- Features and formats
 
-uint32_t Camera::Features() const { return model.features | BoardFeatures(settings.boardType) | (KeepsImages() ? ImageMemoryCommand::feature : 0); }
+uint32_t Camera::Features() const
+{
+    return model.features | BoardFeatures(settings.boardType) |
+           (KeepsImages() ? ImageMemoryCommand::feature : 0);
+}
 
 Status Camera::WriteFeature(uint32_t feature, std::span<const std::byte> payload, uint32_t operation)
 {

@@ -33,7 +33,8 @@ private:
 
     void DrawTest(Sample *row, int y, uint32_t shift) const
     {
-        for (int x = 0; x < format.width; x++) row[x] = static_cast<Sample>(uint32_t(x + y) << shift & format.Largest());
+        for (int x = 0; x < format.width; x++)
+            row[x] = static_cast<Sample>(uint32_t(x + y) << shift & format.Largest());
     }
 
     void LookUp(Sample *row, int y) const
@@ -41,7 +42,8 @@ private:
         const int mosaic = camera.IsColor();
         const Sample *const of[] = {tones[mosaic * (y & 1)].data(), tones[mosaic * (1 + (y & 1))].data()};
         const uint32_t largest = format.Largest();
-        for (int x = 0, width = format.width; x < width; x++) row[x] = of[x & 1][std::min<uint32_t>(row[x], largest)];
+        for (int x = 0, width = format.width; x < width; x++)
+            row[x] = of[x & 1][std::min<uint32_t>(row[x], largest)];
     }
 
     void MakeTones(const Table &next)
@@ -54,8 +56,10 @@ private:
             for (uint32_t sample = 0; sample <= format.Largest(); sample++) {
                 const int level = static_cast<int>(sample << bits >> format.depth), first = level / width * 2;
                 const uint16_t *piece = &next[first / size].values[color][first % size];
-                const uint32_t value = (piece[0] * (width - level % width) + piece[1] * (level % width)) / width;
-                tones[color][sample] = static_cast<Sample>(std::min(value << format.depth >> bits, format.Largest()));
+                const uint32_t value =
+                    (piece[0] * (width - level % width) + piece[1] * (level % width)) / width;
+                tones[color][sample] =
+                    static_cast<Sample>(std::min(value << format.depth >> bits, format.Largest()));
             }
         }
     }
@@ -72,7 +76,8 @@ private:
 
 std::unique_ptr<Picture> Retouched(std::unique_ptr<Picture> picture, Camera &camera, const Format &format)
 {
-    if (format.SampleBytes() == 1) return std::make_unique<RetouchedPicture<uint8_t>>(std::move(picture), camera, format);
+    if (format.SampleBytes() == 1)
+        return std::make_unique<RetouchedPicture<uint8_t>>(std::move(picture), camera, format);
     return std::make_unique<RetouchedPicture<uint16_t>>(std::move(picture), camera, format);
 }
 

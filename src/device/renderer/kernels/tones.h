@@ -110,11 +110,13 @@ template <class Entry> void Curve(Plane &plane, int n, const Entry *table)
 void Curves(Chunk &c, int n, const Job &job)
 {
     const bool one = job.filter == Filter::Same && job.layout == Layout::Grey; // green is the picture
+    const bool colorless =
+        one || (job.filter == Filter::Same && job.grey == Grey::Luma); // the first curve is all
     const auto all = [&](const auto &curve) {
-        Curve(c.green, n, curve[1]);
+        Curve(c.green, n, curve[colorless ? 0 : 1]);
         if (one) return;
         Curve(c.red, n, curve[0]);
-        Curve(c.blue, n, curve[2]);
+        Curve(c.blue, n, curve[colorless ? 0 : 2]);
     };
     const ToneTables &t = job.tables;
     job.bits == 8 ? all(t.curve8) : job.bits == 10 ? all(t.curve10) : all(t.curve12);

@@ -1,0 +1,7 @@
+// The XML file of a curve.
+#pragma once
+#include "vexo.h"
+#include <filesystem>
+
+VxCurve LoadCurveFile(const std::filesystem::path &path);
+void SaveCurveFile(const std::filesystem::path &path, const VxCurve &curve);

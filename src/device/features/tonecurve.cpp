@@ -1,0 +1,159 @@
+#include "device/features/tonecurve.h"
+#include "devicedriver/boards.h"
+#include "devicedriver/cdriver.h"
+#include <algorithm>
+
+using devicedriver::CurveRecord;
+using formats::PixelLayout;
+using renderer::Curve;
+using Table = CurveFacts::Table;
+
+namespace {
+
+constexpr uint32_t cameraBits = 12;
+constexpr double leastGamma = int{VX_GAMMA_MIN} / 100.0, mostGamma = int{VX_GAMMA_MAX} / 100.0;
+
+Curve Combine(const renderer::Toning &toning)
+{
+    return (toning.curve ? toning.curve : Curve::Straight())->WithGamma(toning.gamma);
+}
+
+VxLutSupport SupportOf(const CurveWishes &wishes, const CurveFacts &facts)
+{
+    const bool raw = facts.IsRaw(), grey = facts.IsGreyOfMono();
+    const bool converted = facts.converter != VX_CONVERTER_HARDWARE && facts.converter != VX_CONVERTER_JPEG;
+    VxLutSupport support{};
+    // The camera has a table for each colour only where it makes the colours itself.
+    if (facts.TableKind() != Table::None && (!raw || wishes.rawToo))
+        support.camera_channels = facts.TableKind() == Table::One || grey || converted || raw ? 1 : 3;
+    support.camera = support.camera_channels == 3 ||
+                     (support.camera_channels == 1 && (grey || wishes.Combined().ChannelsEqual()));
+    support.camera_bits = support.camera ? cameraBits : 0;
+
+    if (converted) support.conversion_channels = grey ? 1 : 3;
+    support.conversion = converted && !raw;
+    if (support.conversion)
+        support.conversion_bits = std::clamp<uint32_t>(formats::LayoutOf(facts.colorMode).bits[0], 8, 12);
+    return support;
+}
+
+// As applications of the old functions expect it: most cameras take the gamma alone.
+uint32_t OldState(uint32_t what, const CurveWishes &wishes, const CurveFacts &facts)
+{
+    const Table table = facts.TableKind();
+    const bool whole =
+        table == Table::One || (table != Table::None && facts.converter == VX_CONVERTER_HARDWARE);
+    if (!whole) what &= VX_LUT_WITH_GAMMA;
+    if (!what) return 0;
+    const bool color = facts.color != formats::ColorKind::Mono;
+    if (table == Table::None || (!whole && table == Table::ThreeOnUsb && color))
+        return what | VX_LUT_IN_CONVERSION;
+    if (facts.IsRaw() && !wishes.rawToo) return VX_LUT_NOT_APPLIED;
+    return what | VX_LUT_IN_CAMERA;
+}
+
+uint32_t StateOf(const CurveWishes &wishes, const CurveFacts &facts, const VxLutSupport &support)
+{
+    const uint32_t what =
+        (wishes.Toning().curve ? VX_LUT_WITH_CURVE : 0) | (wishes.gamma != 1 ? VX_LUT_WITH_GAMMA : 0);
+    if (!what) return 0;
+    if (wishes.place == VX_LUT_PLACE_OLD) return OldState(what, wishes, facts);
+    if (support.camera && wishes.place != VX_LUT_PLACE_CONVERSION) return what | VX_LUT_IN_CAMERA;
+    if (support.conversion && wishes.place != VX_LUT_PLACE_CAMERA) return what | VX_LUT_IN_CONVERSION;
+    return VX_LUT_NOT_APPLIED;
+}
+
+std::array<CurveRecord, 2> HalvesOf(const Curve &curve)
+{
+    constexpr int full = 1 << cameraBits; // a piece may end there, but not start
+    std::array<CurveRecord, 2> halves{{{.command = CurveRecord::lower}, {.command = CurveRecord::upper}}};
+    for (size_t color = 0; color < 3; color++)
+        for (size_t i = 0; i < 2 * CurveRecord::size; i++)
+            halves[i / CurveRecord::size].values[color][i % CurveRecord::size] = static_cast<uint16_t>(
+                std::min(static_cast<int>(curve.channels[color][i] * full), i % 2 ? full : full - 1));
+    return halves;
+}
+
+} // namespace
+
+renderer::Toning CurveWishes::Toning() const
+{
+    return {on && *curve != *Curve::Straight() ? curve : nullptr, gamma};
+}
+
+Curve CurveWishes::Combined() const { return Combine(Toning()); }
+
+Table CurveFacts::TableKind() const
+{
+    if (!(features & CurveRecord::feature)) return Table::None;
+    const devicedriver::BoardKind board = devicedriver::KindOfBoard(boardType);
+    if (board.threeCurves) return Table::Three;
+    if (board.newerNetwork && color != formats::ColorKind::Mono) return Table::None;
+    const uint8_t interface = devicedriver::InterfaceOf(boardType);
+    if (interface == devicedriver::interface::usb3) return Table::ThreeOnUsb;
+    return interface == devicedriver::interface::network ? Table::One : Table::None;
+}
+
+bool CurveFacts::IsRaw() const
+{
+    const PixelLayout &layout = formats::LayoutOf(colorMode);
+    return layout.raw && layout.family == PixelLayout::Grey;
+}
+
+bool CurveFacts::IsGreyOfMono() const
+{
+    const PixelLayout &layout = formats::LayoutOf(colorMode);
+    return color == formats::ColorKind::Mono && !layout.raw &&
+           (layout.family == PixelLayout::Grey ||
+            (layout.family == PixelLayout::YCbCr && colorMode != VX_CM_CBYCRY_PACKED));
+}
+
+CurvePlan PlanCurve(const CurveWishes &wishes, const CurveFacts &facts)
+{
+    const VxLutSupport support = SupportOf(wishes, facts);
+    const uint32_t word = StateOf(wishes, facts, support);
+    const uint32_t bits = word & VX_LUT_IN_CAMERA       ? support.camera_bits
+                          : word & VX_LUT_IN_CONVERSION ? support.conversion_bits
+                                                        : 0;
+    return {{wishes.on, word, wishes.place, bits}, support};
+}
+
+void ToneCurve::Apply(Settings next)
+{
+    Require(next.gamma >= leastGamma && next.gamma <= mostGamma);
+    Require(next.place <= VX_LUT_PLACE_CONVERSION || next.place == VX_LUT_PLACE_OLD);
+    if (const Curve limited = next.curve->Limited(); next.on && limited != *next.curve)
+        next.curve = std::make_shared<const Curve>(limited);
+    wishes = std::move(next);
+}
+
+renderer::Toning ToneCurve::PartIn(uint32_t place) const
+{
+    return {plan.Has(place | VX_LUT_WITH_CURVE) ? wishes.curve : nullptr,
+            plan.Has(place | VX_LUT_WITH_GAMMA) ? wishes.gamma : 1};
+}
+
+void ToneCurve::Follow(const CurvePlan &next, const CurveFacts &facts, CDriver &driver)
+{
+    plan = next;
+    if (!(facts.features & CurveRecord::feature)) return;
+    const auto switchOff = [&] {
+        driver.WriteFeature(CurveRecord::feature, CurveRecord(), CurveRecord::off);
+    };
+    if (CodeOf([&] { plan.Has(VX_LUT_IN_CAMERA) ? WriteTable(driver) : switchOff(); }) == error::none) return;
+    CodeOf(switchOff); // it may hold half a table
+    plan.state.word = VX_LUT_NOT_APPLIED;
+    plan.state.bits = 0;
+    Fail(error::unspecified);
+}
+
+void ToneCurve::WriteTable(CDriver &driver) const
+{
+    const auto halves = HalvesOf(Combine(PartIn(VX_LUT_IN_CAMERA)));
+    const bool on = wishes.forced || halves != HalvesOf(*Curve::Straight());
+    for (CurveRecord half : halves) {
+        if (wishes.forced) half.command += CurveRecord::forced;
+        if (wishes.curve->Limited() != *Curve::Straight()) half.command += CurveRecord::ownCurve;
+        driver.WriteFeature(CurveRecord::feature, half, on ? CurveRecord::on : CurveRecord::off);
+    }
+}

@@ -1,0 +1,59 @@
+// Where a camera's curve and gamma act: in the table of its board, in the conversion, or nowhere.
+#pragma once
+#include "device/renderer/curve.h"
+#include "formats/formats.h"
+
+class CDriver;
+
+struct CurveWishes {
+    std::shared_ptr<const renderer::Curve> curve = renderer::Curve::Straight();
+    bool on = false; // the curve; the gamma always is
+    double gamma = 1;
+    uint32_t place = VX_LUT_PLACE_ANY;
+    bool rawToo = false; // the camera's table also acts in the raw colour modes
+    bool forced = false; // and is switched on even where it changes nothing
+
+    renderer::Toning Toning() const;
+    renderer::Curve Combined() const; // curve and gamma in one
+    bool operator==(const CurveWishes &) const = default;
+};
+
+struct CurveFacts {
+    uint8_t boardType;
+    uint32_t features; // of the board
+    formats::ColorKind color;
+    uint32_t colorMode, converter;
+
+    // The table that the camera has. Where it has three, the old functions choose by the kind.
+    enum class Table { None, One, ThreeOnUsb, Three };
+    Table TableKind() const;
+    bool IsRaw() const;
+    bool IsGreyOfMono() const;
+};
+
+struct CurvePlan {
+    VxLutState state;
+    VxLutSupport support;
+    bool Has(uint32_t bits) const { return (state.word & bits) == bits; }
+};
+CurvePlan PlanCurve(const CurveWishes &wishes, const CurveFacts &facts);
+
+// The part of a camera that keeps the wishes, and what became of them.
+class ToneCurve {
+public:
+    using Settings = CurveWishes;
+    const Settings &GetSettings() const { return wishes; }
+    void Apply(Settings next);
+
+    const CurvePlan &GetPlan() const { return plan; }
+    // Fills the camera's table or switches it off. If the camera refuses, nothing counts as applied.
+    void Follow(const CurvePlan &next, const CurveFacts &facts, CDriver &driver);
+    renderer::Toning ForConversion() const { return PartIn(VX_LUT_IN_CONVERSION); }
+
+private:
+    renderer::Toning PartIn(uint32_t place) const;
+    void WriteTable(CDriver &driver) const;
+
+    CurveWishes wishes;
+    CurvePlan plan{};
+};
