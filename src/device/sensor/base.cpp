@@ -246,8 +246,7 @@ void CSensorBase::CheckProp(Prop prop, double value) const
 void CSensorBase::Set(Prop prop, double value)
 {
     CheckProp(prop, value);
-    if (value == wanted[prop]) return;
-    chip->Edit([&](Setup &next) { next[prop] = value; }, chip->RangeOf(prop).value_or(PropRange()).frames);
+    if (value != wanted[prop]) chip->SetProp(prop, value);
 }
 
 void CSensorBase::Command(Group group, uint32_t number, std::span<std::byte> record)

@@ -19,7 +19,7 @@ uint32_t Zero(Parts &) { return 0; }
 
 // ---- Records that the board keeps; what they are good for is its own matter
 
-enum : uint32_t { tripleFeature = 0x40000, i2cFeature = 0x100000, wordFeature = 0x800000 };
+enum : uint32_t { tripleFeature = 0x40000, i2cFeature = 0x100000 };
 
 using Triple = std::array<int32_t, 3>;      // 1, 0 to 3, 0 or 1; the latter two may be -1: not given
 using I2cCommand = std::array<uint8_t, 22>; // the third: the device's address, shifted left by one
@@ -114,6 +114,13 @@ PropRange RangeOf(Parts &parts, Prop prop)
     const auto range = parts.chip.RangeOf(prop);
     Require(range.has_value(), error::notSupported);
     return *range;
+}
+
+template <Prop prop> VxIntegerRange GetRange(Parts &parts)
+{
+    const PropRange range = RangeOf(parts, prop);
+    const auto whole = [](double value) { return static_cast<uint32_t>(value); };
+    return {whole(range.min), whole(range.max), whole(range.step)};
 }
 
 template <Prop prop> uint32_t GetStandard(Parts &parts)
@@ -221,6 +228,10 @@ constexpr CommandOf<Parts &> features[] = {
     Row<GetStandard<Prop::MoreClocks>>(VX_FEATURE_GET_MORE_CLOCKS_DEFAULT),
     Row<Get<Prop::MoreClocks>>(VX_FEATURE_GET_MORE_CLOCKS),
     Row<Set<Prop::MoreClocks>>(VX_FEATURE_SET_MORE_CLOCKS),
+    Row<GetRange<Prop::GainStage>>(VX_FEATURE_GET_GAIN_STAGE_RANGE),
+    Row<GetStandard<Prop::GainStage>>(VX_FEATURE_GET_GAIN_STAGE_DEFAULT),
+    Row<Get<Prop::GainStage>>(VX_FEATURE_GET_GAIN_STAGE),
+    Row<Set<Prop::GainStage>>(VX_FEATURE_SET_GAIN_STAGE),
 
     Row<GetTriple>(VX_FEATURE_GET_BOARD_RECORD),
     Row<SetTriple>(VX_FEATURE_SET_BOARD_RECORD),

@@ -138,6 +138,15 @@ void ProgrammedSensor::Edit(const std::function<void(Setup &)> &change, Frames f
     Reprogram([&] { change(Editable()); }, frames);
 }
 
+void ProgrammedSensor::SetProp(Prop prop, double value)
+{
+    const auto change = [&] {
+        Editable()[prop] = value;
+        Accompany(prop);
+    };
+    Reprogram(change, RangeOf(prop).value_or(PropRange()).frames);
+}
+
 void ProgrammedSensor::SetFrameRate(double fps)
 {
     Reprogram([&] { ChooseFrameRate(fps); }, Frames::GoOn);

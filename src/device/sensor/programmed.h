@@ -33,6 +33,7 @@ public:
     void Edit(const std::function<void(Setup &)> &change, Frames frames);
     void SetFrameRate(double fps);
     virtual void OnColorMode() {} // the board's colour mode or converter changed
+    void SetProp(Prop prop, double value);
 
     virtual Settings Collect() const = 0;
     // The check runs when the new settings are in force and answer for their limits, before any is written.
@@ -40,6 +41,7 @@ public:
 
 protected:
     // Arithmetic on the settings. Each step may refuse them, and changes nothing when it runs again.
+    virtual void Accompany(Prop) {}               // what changes with one that is set alone
     virtual void SettleClock();                   // one that is on offer in the present modes
     virtual void ChooseFrameRate(double fps) = 0; // the nearest, in the family's own measure of a frame
     virtual void Settle() = 0;                    // frame rate and exposure become what the chip will do
@@ -77,8 +79,8 @@ private:
     bool powered = false, running = false;
 };
 
-// Own: a plain struct with ==, of the family's further settings and of what it works out from all of them.
-// Whatever stands in it is collected, and comes back after a failure.
+// Own: a plain struct with ==, of what the family works out from the settings. It is collected, and comes back
+// after a failure; but no parameter set can name it.
 template <class Own> class Programmed : public ProgrammedSensor {
 public:
     using ProgrammedSensor::ProgrammedSensor;

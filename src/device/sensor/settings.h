@@ -23,8 +23,15 @@ enum class Prop : uint8_t {
     LongExposureRate, // highest frame rate with long exposure; 0: no limit
     BitDepth,         // of the samples: 2 10 bits, 4 12 bits
     MoreClocks,       // pixel clocks above the usual ones
+    FixedFrame,       // a frame keeps its lines whatever changes, as far as it can
+    GainStage,        // a further gain, in percent above 1
+    CaptureOption,    // this and the next: ways in which the board takes the frames
+    LevelTrigger,
+    ShutterOption, // not 0: the trigger has to be switched on again for each new timing
     Count
 };
+
+inline constexpr uint32_t wordFeature = 0x800000; // a record of the board that is one number
 
 struct TestImage {
     uint32_t image = 0, value = 0; // image 0: off

@@ -26,7 +26,7 @@ AreaRules ImxSensor::RulesOfAreas() const
 std::optional<PartialReadoutRules> ImxSensor::RulesOfPartialReadout() const
 {
     const devicedriver::BoardKind kind = board.Facts().Kind();
-    const bool possible = !kind.smallLogic && !state.shutterMode && !state.levelTrigger;
+    const bool possible = !kind.smallLogic && !Is(Prop::ShutterOption) && !Is(Prop::LevelTrigger);
     return PartialReadoutRules{
         .modes = possible ? PartialReadoutModes(board, row.freePartialModes[!kind.largeLogic]) : 0,
         .sensorHeight = model.size.height,

@@ -13,7 +13,7 @@ namespace {
 // Bits of VX_FEATURE_GET_SUPPORTED.
 constexpr uint32_t hasGainStage = 0x400, hasBitDepth = 0x1000, hasMoreClocks = 0x40000;
 
-uint32_t Percent(double stage) { return static_cast<uint32_t>(std::lround((stage - 1) * 100)); }
+double Percent(double stage) { return std::round((stage - 1) * 100); }
 
 } // namespace
 
@@ -34,7 +34,13 @@ std::optional<PropRange> ImxSensor::RangeOf(Prop prop) const
     if (prop == Prop::LongExposure && !state.partial) return atStandstill;
     if (prop == Prop::LongExposureRate)
         return PropRange{.max = std::numeric_limits<double>::max(), .step = 0};
-    if (prop == Prop::GainBoost) return PropRange();
+    if (prop == Prop::GainBoost || prop == Prop::FixedFrame) return PropRange();
+    if (prop == Prop::CaptureOption || prop == Prop::LevelTrigger) return atStandstill;
+    if (prop == Prop::GainStage && (Features() & hasGainStage))
+        return PropRange{0, double(row.mostGainStage), 1, Percent(StandardGainStage())};
+    const BoardFacts &facts = board.Facts();
+    if (prop == Prop::ShutterOption && map.lateTrigger && (facts.Kind().largeLogic || facts.persistentMemory))
+        return PropRange{.max = UINT32_MAX, .frames = Frames::Stop};
     if (prop == Prop::BitDepth && (Features() & hasBitDepth))
         return PropRange{2, 4, 2, double(row.standardDepth), Frames::End};
     if (prop == Prop::MoreClocks && (Features() & hasMoreClocks)) return PropRange{.frames = Frames::End};
@@ -44,72 +50,50 @@ std::optional<PropRange> ImxSensor::RangeOf(Prop prop) const
 void ImxSensor::CheckExclusions() const
 {
     const bool partial = bool(state.partial);
-    const bool optionClashes = row.exclusiveOption && state.captureOption && (partial || state.areas.active);
+    const bool optionClashes = row.exclusiveOption && Is(Prop::CaptureOption) && (partial || state.areas.active);
     const bool mirrorClashes = partial && OwnMirror() && !row.partialMirrored;
-    Require(!optionClashes && !mirrorClashes && !(partial && (state.levelTrigger || state.shutterMode)),
+    Require(!optionClashes && !mirrorClashes && !(partial && (Is(Prop::LevelTrigger) || Is(Prop::ShutterOption))),
             error::notSupported);
 }
 
-void ImxSensor::SetGainStage(uint32_t percent)
+void ImxSensor::Accompany(Prop prop)
 {
-    Require(percent <= row.mostGainStage);
-    Adjust(state.gainStage, 1 + percent / 100.0);
+    if (prop == Prop::LongExposure && Has(Prop::GainStage)) state[Prop::GainStage] = Percent(StandardGainStage());
+    if (prop == Prop::FixedFrame) ChooseFrameRate(state.frameRate); // either way it stays what it is
 }
 
 void ImxSensor::SetLevelTrigger(uint32_t on)
 {
     Require(on <= 1);
-    Require(!on || state.levelTrigger || !IsSoftwareTriggered(), error::notSupported);
-    Change(state.levelTrigger, on);
+    Require(!on || Is(Prop::LevelTrigger) || !IsSoftwareTriggered(), error::notSupported);
+    Change(state[Prop::LevelTrigger], on);
 }
 
-void ImxSensor::SetShutterMode(uint32_t mode)
+void ImxSensor::SetShutterOption(uint32_t option)
 {
-    const BoardFacts &facts = board.Facts();
-    Require(map.lateTrigger && (facts.Kind().largeLogic || facts.persistentMemory),
-            error::notSupportedByCamera);
+    Require(Has(Prop::ShutterOption), error::notSupportedByCamera);
     Require(board.TriggerMode() == VX_TRIGGER_OFF && !state.partial, error::notSupported);
-    Change(state.shutterMode, mode);
-}
-
-// Either way the frame rate stays what it is.
-void ImxSensor::FixFrame(bool on)
-{
-    if (on == (state.fixedFrame != 0)) return;
-    const auto change = [&] {
-        state.fixedFrame = on ? timing.period : 0;
-        ChooseFrameRate(state.frameRate);
-    };
-    Reprogram(change, Frames::GoOn);
+    Change(state[Prop::ShutterOption], option);
 }
 
 void ImxSensor::Command(Group group, uint32_t number, std::span<std::byte> record)
 {
     if (group != Group::Feature) return Sensor::Command(group, number, record);
-    const bool ofGainStage = number >= VX_FEATURE_GET_GAIN_STAGE_RANGE && number <= VX_FEATURE_SET_GAIN_STAGE;
-    Require(!ofGainStage || (Features() & hasGainStage), error::notSupported);
     using Imx = ImxSensor &;
     using Word = uint32_t;
     static constexpr CommandOf<Imx> features[] = {
-        ::Row(VX_FEATURE_GET_GAIN_STAGE_RANGE,
-              [](Imx s) {
-                  return VxIntegerRange{0, s.row.mostGainStage, 1};
-              }),
-        ::Row(VX_FEATURE_GET_GAIN_STAGE_DEFAULT, [](Imx s) { return Percent(s.StandardGainStage()); }),
-        ::Row(VX_FEATURE_GET_GAIN_STAGE, [](Imx s) { return Percent(s.state.gainStage); }),
-        ::Row(VX_FEATURE_SET_GAIN_STAGE, [](Imx s, Word percent) { s.SetGainStage(percent); }),
         ::Row(VX_FEATURE_GET_CAPTURE_OPTION_SUPPORTED, [](Imx) { return captureOptionFlag; }),
         ::Row(VX_FEATURE_GET_CAPTURE_OPTION_DEFAULT, [](Imx) { return Word(0); }),
-        ::Row(VX_FEATURE_GET_CAPTURE_OPTION, [](Imx s) { return s.state.captureOption * captureOptionFlag; }),
+        ::Row(VX_FEATURE_GET_CAPTURE_OPTION, [](Imx s) { return s.Is(Prop::CaptureOption) * captureOptionFlag; }),
         ::Row(VX_FEATURE_SET_CAPTURE_OPTION,
-              [](Imx s, Word option) { s.Change(s.state.captureOption, option == captureOptionFlag); }),
+              [](Imx s, Word option) { s.Change(s.state[Prop::CaptureOption], option == captureOptionFlag); }),
         ::Row(VX_FEATURE_GET_LEVEL_TRIGGER_DEFAULT, [](Imx) { return Word(0); }),
-        ::Row(VX_FEATURE_GET_LEVEL_TRIGGER, [](Imx s) { return Word(s.state.levelTrigger); }),
+        ::Row(VX_FEATURE_GET_LEVEL_TRIGGER, [](Imx s) { return Word(s.Is(Prop::LevelTrigger)); }),
         ::Row(VX_FEATURE_SET_LEVEL_TRIGGER, [](Imx s, Word on) { s.SetLevelTrigger(on); }),
-        ::Row(VX_FEATURE_GET_SHUTTER_OPTION, [](Imx s) { return s.state.shutterMode; }),
-        ::Row(VX_FEATURE_SET_SHUTTER_OPTION, [](Imx s, Word mode) { s.SetShutterMode(mode); }),
-        ::Row(VX_FEATURE_GET_FIXED_FRAME, [](Imx s) { return Word(s.state.fixedFrame != 0); }),
-        ::Row(VX_FEATURE_SET_FIXED_FRAME, [](Imx s, Word on) { s.FixFrame(on != 0); }),
+        ::Row(VX_FEATURE_GET_SHUTTER_OPTION, [](Imx s) { return Word(s.state[Prop::ShutterOption]); }),
+        ::Row(VX_FEATURE_SET_SHUTTER_OPTION, [](Imx s, Word option) { s.SetShutterOption(option); }),
+        ::Row(VX_FEATURE_GET_FIXED_FRAME, [](Imx s) { return Word(s.Is(Prop::FixedFrame)); }),
+        ::Row(VX_FEATURE_SET_FIXED_FRAME, [](Imx s, Word on) { s.SetProp(Prop::FixedFrame, on != 0); }),
     };
     RunCommand(features, {}, *this, number, record.data(), static_cast<uint32_t>(record.size()));
 }

@@ -40,7 +40,6 @@ ImxSensor::ImxSensor(const ImxModel &row, uint16_t id, Board &board)
 {
     Require(board.Facts().Kind().lvds);
     state.depth = row.standardDepth;
-    state.gainStage = row.gainStage;
 }
 
 // ---- Life
@@ -83,7 +82,7 @@ void ImxSensor::CheckIdentity()
 
 void ImxSensor::SetDataPath(bool on)
 {
-    const uint32_t word = board.Driver().ReadConfigRegister(dataPath), off = state.shutterMode ? 3 : 1;
+    const uint32_t word = board.Driver().ReadConfigRegister(dataPath), off = Is(Prop::ShutterOption) ? 3 : 1;
     board.Driver().WriteConfigRegister(dataPath, on ? word | 1 : word & ~off);
 }
 
@@ -146,8 +145,8 @@ void ImxSensor::WriteSettings()
         chip.Write(map.mirror, (mirror & VX_MIRROR_UP_DOWN ? 1 : 0) | (mirror & VX_MIRROR_LEFT_RIGHT ? 2 : 0),
                    3);
     if (map.cropsOnBoard) board.SetSensorFlags(mirroredLinesFlag, (mirror & VX_MIRROR_LEFT_RIGHT) != 0);
-    board.SetSensorFlags(captureOptionFlag, state.captureOption);
-    board.SetSensorFlags(levelTriggerFlag, state.levelTrigger);
+    board.SetSensorFlags(captureOptionFlag, Is(Prop::CaptureOption));
+    board.SetSensorFlags(levelTriggerFlag, Is(Prop::LevelTrigger));
     chip.Write(Is(Prop::GlobalShutter) ? map.globalReset : map.rollingReset);
     if (map.trigger) chip.SetBits(map.trigger, 1, IsTriggered() && !map.lateTrigger);
     WriteWindows();

@@ -17,12 +17,8 @@ inline constexpr uint32_t captureOptionFlag = 2, levelTriggerFlag = 4, mirroredL
 struct ImxState {
     imx::Clock clock;
     uint8_t depth = 2;    // of the clocks that are on offer
-    int fixedFrame = 0;   // lines that a frame keeps whatever changes, as far as it can; 0: none
+    int fixedFrame = 0;   // its lines; 0: none
     double ratePlace = 1; // of the frame rate in its range; it is kept when the range moves
-    double gainStage = 1;
-    bool longGainStage = false;                       // it was set with long exposure
-    bool captureOption = false, levelTrigger = false; // ways in which the board takes the frames
-    uint32_t shutterMode = 0; // not 0: the trigger has to be switched on again for each new timing
 
     // The frame that follows from it, in lines.
     struct FrameLines {
@@ -66,6 +62,7 @@ private:
         int x = 0, y = 0, width = 0, height = 0;
     };
 
+    void Accompany(Prop prop) override;
     void SettleClock() override;
     void ChooseFrameRate(double fps) override;
     void Settle() override;
@@ -113,10 +110,8 @@ private:
 
     void SettleDepth();
     void CheckExclusions() const;
-    void SetGainStage(uint32_t percent);
     void SetLevelTrigger(uint32_t on);
-    void FixFrame(bool on);
-    void SetShutterMode(uint32_t mode);
+    void SetShutterOption(uint32_t option);
 
     const imx::ImxModel &row;
     const imx::RegisterMap &map;

@@ -48,7 +48,8 @@ void ImxSensor::WriteSignal(RegisterBatch &batch) const
     const auto code = [](double factor, int step) {
         return static_cast<uint32_t>(200 * std::log10(factor) / step);
     };
-    const double gain = MasterFactor(state.gains.master) * state.gainStage *
+    const double stage = Has(Prop::GainStage) ? 1 + state[Prop::GainStage] / 100 : StandardGainStage();
+    const double gain = MasterFactor(state.gains.master) * stage *
                         (Is(Prop::GainBoost) && !map.gainBoost.address ? boost : 1);
     const double analog = map.digitalGain ? std::min(gain, mostAnalog) : gain;
     batch.Write(map.gain, code(analog, map.gainStep), map.gainRegisters);

@@ -202,7 +202,7 @@ void ImxSensor::ChooseFrameRate(double fps)
     if (slowest >= fastest) return;
     fps = std::clamp(fps, slowest, fastest);
     state.ratePlace = (fps - slowest) / (fastest - slowest);
-    if (state.fixedFrame) state.fixedFrame = WholeLines(1e6 / fps / LineUs());
+    if (Is(Prop::FixedFrame)) state.fixedFrame = WholeLines(1e6 / fps / LineUs());
 }
 
 Range ImxSensor::Exposures() const
@@ -225,8 +225,7 @@ std::optional<Range> ImxSensor::LongExposures() const
 void ImxSensor::Settle()
 {
     CheckExclusions();
-    if (std::exchange(state.longGainStage, Is(Prop::LongExposure)) != Is(Prop::LongExposure))
-        state.gainStage = StandardGainStage();
+    if (Is(Prop::FixedFrame) != (state.fixedFrame != 0)) state.fixedFrame = state.fixedFrame ? 0 : timing.period;
     const auto expose = [this] {
         const auto [least, most] = ExposureLines(Is(Prop::LongExposure));
         const bool fits = state.exposure > 0 && state.exposure < ToMs(most);
@@ -275,7 +274,7 @@ void ImxSensor::WriteTiming()
     if (IsRunning() && idle && waits) return Rewrite(); // no frame will come to take them over
     const bool standing = !IsRunning() || (IsTriggered() && idle);
     chip.Send(batch, standing ? Completion::AtOnce : Completion::BetweenFrames);
-    if (state.shutterMode && IsRunning() && IsTriggered() && (waits || idle)) RenewTrigger();
+    if (Is(Prop::ShutterOption) && IsRunning() && IsTriggered() && (waits || idle)) RenewTrigger();
 }
 
 // From the trigger to the begin of the exposure, and a flash as long as all lines are exposed.
