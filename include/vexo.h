@@ -1266,6 +1266,34 @@ VX_API int vx_FaceDetection(uint32_t handle, uint32_t command, void *parameter, 
 /* Steadying the picture in the camera. Command 0 tells in a uint32_t what there is; 0: nothing. */
 VX_API int vx_ImageStabilization(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
+/* ---- All settings at once ---- */
+
+/* Brings back the settings that a camera has by default. Image memories, events and callbacks stay. A live
+ * picture goes on. */
+VX_API int vx_ResetToDefault(uint32_t handle);
+
+/* Saves all settings as a parameter set. The name, in UTF-8, is that of an INI file, or "/cam/set1" or
+ * "/cam/set2" for the two sets that a camera keeps. Without a name nothing is saved. Test images and the
+ * curve are no part of a set. */
+VX_API int vx_SaveParameters(uint32_t handle, const char *name);
+/* Loads one. What it doesn't name gets its default; or stays, if "Settings replacement method" is 1 in the
+ * section "Ini File Settings". Settings that the camera lacks are skipped. A set that is damaged, that can't
+ * be had or whose "Sensor" names another camera ("#" fits all) changes nothing. A live picture goes on if the
+ * image memories fit it; the capture of a single one ends. */
+VX_API int vx_LoadParameters(uint32_t handle, const char *name);
+
+enum {
+    VX_PARAMETERS_LOAD_FROM_CAMERA = 1,
+    VX_PARAMETERS_LOAD_FILE = 2,      /* the parameter is its name, in UTF-16 */
+    VX_PARAMETERS_SAVE_TO_CAMERA = 3, /* as "/cam/set1", but it takes the room of "/cam/set2", too */
+    VX_PARAMETERS_SAVE_FILE = 4,
+    VX_PARAMETERS_GET_COUNT = 5,      /* uint32_t: of the sets that these commands keep in the camera */
+    VX_PARAMETERS_HAS_CAMERA_SET = 6, /* uint32_t: 1 if there is one */
+    VX_PARAMETERS_ERASE_CAMERA_SET = 7,
+};
+/* The same by commands. VX_CONFIGURATION_SET_INITIAL_SET chooses a set for each opening. */
+VX_API int vx_ParameterSet(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+
 /* ---- Events ---- */
 /* What happens to a camera sets an event of the application (vx_InitEvent), sends its window a message
  * (vx_EnableMessage), or both. vx_Event waits without a descriptor; vx_GetError knows nothing of its
@@ -1515,7 +1543,9 @@ enum {
     VX_CONFIGURATION_GET_PARALLEL = 6, /* 1: conversions use several processors, 0: one */
     VX_CONFIGURATION_SET_PARALLEL = 7,
     VX_CONFIGURATION_GET_PARALLEL_DEFAULT = 8, /* the setting OpenMPDefault */
-    VX_CONFIGURATION_GET_IPO = 13,             /* 1 or 0: the opposite of the drivers' setting NoIPO */
+    VX_CONFIGURATION_SET_INITIAL_SET = 9,      /* 1 or 2: opening loads this set of the camera; 0: none */
+    VX_CONFIGURATION_GET_INITIAL_SET = 10,
+    VX_CONFIGURATION_GET_IPO = 13, /* 1 or 0: the opposite of the drivers' setting NoIPO */
     VX_CONFIGURATION_SET_IPO = 14,
     VX_CONFIGURATION_SET_NETWORK_MODE = 15, /* 1 or 0: a switch of the network driver */
     VX_CONFIGURATION_GET_NETWORK_MODE = 16,

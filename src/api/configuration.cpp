@@ -1,6 +1,7 @@
 // The switches of the whole library, and those of its drivers.
 #include "api/frame.h"
 #include "core/settings.h"
+#include "device/parameters.h"
 #include <algorithm>
 
 namespace {
@@ -77,6 +78,8 @@ constexpr CommandOf<CLibrary &> commands[] = {
     Row<SetParallel>(VX_CONFIGURATION_SET_PARALLEL),
     Row(VX_CONFIGURATION_GET_PARALLEL_DEFAULT,
         [](CLibrary &) -> uint32_t { return Setting("OpenMPDefault", 1) != 0; }),
+    Row(VX_CONFIGURATION_SET_INITIAL_SET, [](CLibrary &, uint32_t set) { parameters::ChooseInitialSet(set); }),
+    Row(VX_CONFIGURATION_GET_INITIAL_SET, [](CLibrary &) { return parameters::InitialSet(); }),
     Row(VX_CONFIGURATION_GET_IPO, [](CLibrary &) -> uint32_t { return Setting("NoIPO") == 0; }),
     Row<SetIpo>(VX_CONFIGURATION_SET_IPO),
     Row(VX_CONFIGURATION_SET_NETWORK_MODE,

@@ -25,6 +25,19 @@ struct Document : CSimpleIniA {
     const bool isRead; // a file that can't be read looks like an empty one
 };
 
+std::optional<std::string> ValueOf(const CSimpleIniA &ini, const char *section, const char *key)
+{
+    const char *value = ini.GetValue(section, key);
+    if (!value) return {};
+    std::string text = value;
+    const auto beginsRemark = [](char before, char sign) {
+        return (before == ' ' || before == '\t') && sign == ';';
+    };
+    text.erase(std::ranges::adjacent_find(text, beginsRemark), text.end());
+    text.erase(text.find_last_not_of(" \t") + 1);
+    return text;
+}
+
 template <class Change> void Update(File file, Change change)
 {
     std::lock_guard lock(writing);
@@ -51,16 +64,7 @@ std::filesystem::path Folder()
 
 std::optional<std::string> ReadString(const char *key, const char *section, File file)
 {
-    const Document ini(file);
-    const char *value = ini.GetValue(section, key);
-    if (!value) return {};
-    std::string text = value;
-    const auto beginsRemark = [](char before, char sign) {
-        return (before == ' ' || before == '\t') && sign == ';';
-    };
-    text.erase(std::ranges::adjacent_find(text, beginsRemark), text.end());
-    text.erase(text.find_last_not_of(" \t") + 1);
-    return text;
+    return ValueOf(Document(file), section, key);
 }
 
 std::optional<uint32_t> ReadDword(const char *key, const char *section, File file)
@@ -98,6 +102,38 @@ void WriteDword(const char *key, uint32_t value, const char *section, File file)
 void Delete(const char *key, const char *section, File file)
 {
     Update(file, [&](CSimpleIniA &ini) { ini.Delete(section, key); });
+}
+
+struct Ini::Content : CSimpleIniA {};
+
+Ini::Ini() : content(std::make_unique<Content>()) { content->SetSpaces(false); }
+
+Ini::Ini(const std::filesystem::path &path) : Ini()
+{
+    constexpr uintmax_t longest = 1 << 20;
+    std::error_code unknown; // only a regular file has a size
+    Require(file_size(path, unknown) <= longest, error::cannotOpenFile);
+    content->SetUnicode();
+    Require(content->LoadFile(path.c_str()) >= 0, error::cannotOpenFile);
+}
+
+Ini::~Ini() = default;
+
+std::optional<std::string> Ini::Get(const char *section, const char *key) const
+{
+    return ValueOf(*content, section, key);
+}
+
+void Ini::Set(const char *section, const char *key, const std::string &value)
+{
+    content->SetValue(section, key, value.c_str());
+}
+
+std::string Ini::Text() const
+{
+    std::string text;
+    Require(content->Save(text) >= 0, error::unspecified);
+    return text;
 }
 
 } // namespace settings

@@ -2,6 +2,7 @@
 #pragma once
 #include <cstdint>
 #include <filesystem>
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
@@ -25,5 +26,21 @@ void WriteDword(const char *key, uint32_t value, const char *section = "Paramete
 void WriteString(const char *key, const std::string &value, const char *section = "Parameters",
                  File file = File::Library);
 void Delete(const char *key, const char *section = "Parameters", File file = File::Library);
+
+// Any other INI file, with values as above. Sections and keys match without regard to case.
+class Ini {
+public:
+    Ini();
+    explicit Ini(const std::filesystem::path &path); // fails with cannotOpenFile
+    ~Ini();
+
+    std::optional<std::string> Get(const char *section, const char *key) const;
+    void Set(const char *section, const char *key, const std::string &value);
+    std::string Text() const;
+
+private:
+    struct Content;
+    std::unique_ptr<Content> content;
+};
 
 } // namespace settings

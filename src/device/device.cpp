@@ -1,6 +1,7 @@
 #include "device/device.h"
 #include "core/library.h"
 #include "device/facts.h"
+#include "device/parameters.h"
 #include <algorithm>
 #include <cstring>
 #include <utility>
@@ -36,6 +37,7 @@ int CDevice::Open(uint32_t selector)
         if (!wanted.withoutSensor) device->SetUpSensor();
         device->ApplyCurve();
         device->defaults = device->GetSettings();
+        if (!wanted.withoutSensor) CodeOf([&] { parameters::LoadInitialSet(*device); });
         return device->Register();
     }
     Fail(failure);

@@ -59,6 +59,9 @@ public:
     // Fails whole or not at all. A part that has its settings already is left alone; another colour mode is
     // refused as by SetColorMode.
     void Apply(Settings next);
+    // The same for a reset or a loaded set: a capture ends for it, and a live picture begins anew.
+    void Replace(Settings next);
+    void ResetToDefault();
     // For whatever changes several parts: if it fails, all settings are as before.
     void Change(const std::function<void()> &change);
 
@@ -86,7 +89,8 @@ public:
 
     // Of the handle rather than of a part; no settings.
     KEM_RETURN_CODE lastError = error::none; // of the last call that failed
-    bool autoExit = false;                   // closes itself when the camera is unplugged
+    bool mergesSets = false; // the last parameter set went on top of the settings; saved ones will, too
+    bool autoExit = false;   // closes itself when the camera is unplugged
 
 private:
     explicit CDevice(const CCameraList::Camera &camera);

@@ -2,6 +2,15 @@
 // ForEachPart.
 #include "device/device.h"
 
+namespace {
+
+bool IsTriggered(const CDevice::Settings &settings)
+{
+    return (settings.capture.triggerMode & ~VX_TRIGGER_LIVE) != VX_TRIGGER_OFF;
+}
+
+} // namespace
+
 // In the order of applying: a part may rely on the settings of those before it. Behind a part stands what
 // brings the others into line with it.
 template <class Self, class Visit> void CDevice::ForEachPart(Self &self, Visit visit)
@@ -32,8 +41,25 @@ CDevice::Settings CDevice::GetSettings() const
 
 void CDevice::Apply(Settings next)
 {
-    next.sensor.triggered = (next.capture.triggerMode & ~VX_TRIGGER_LIVE) != VX_TRIGGER_OFF;
+    next.sensor.triggered = IsTriggered(next);
     Change([&] { Write(next, Parts::Changed); });
+}
+
+void CDevice::Replace(Settings next)
+{
+    const Settings now = GetSettings();
+    next.sensor.triggered = IsTriggered(next);
+    // The sensor need not work out again what follows from the same settings.
+    if (static_cast<const sensor::Setup &>(next.sensor) == now.sensor) next.sensor = now.sensor;
+    std::optional<sensor::Board::LivePause> still;
+    if (next != now || !capture.IsLiveRunning()) still.emplace(*owner);
+    Apply(std::move(next));
+}
+
+void CDevice::ResetToDefault()
+{
+    Replace(defaults);
+    mergesSets = false;
 }
 
 void CDevice::Change(const std::function<void()> &change)
@@ -57,4 +83,9 @@ void CDevice::Write(const Settings &next, Parts parts)
     Require(failure == error::none, failure);
 }
 
-void CDevice::FollowTrigger() { sensor->SetTrigger(capture.IsTriggerModeSet()); }
+// Only its kind. On and off come with the sensor's own settings, so that the chip stops once for all of them.
+void CDevice::FollowTrigger()
+{
+    const bool on = capture.IsTriggerModeSet();
+    if (on == sensor->Chip().Current().triggered) sensor->SetTrigger(on);
+}

@@ -33,8 +33,8 @@ bool PartialReadoutRules::Fits(const PartialReadout &readout) const
 {
     const auto &[mode, lines, first, second] = readout;
     const int last = sensorHeight - readout.LinesAtEachPlace();
-    return mode <= PartialReadout::lastMode && readout.LinesAtEachPlace() > 0 && first >= 0 &&
-           first <= last && (!second || (secondPlace && second > first && second <= last));
+    return mode <= lastMode && readout.LinesAtEachPlace() > 0 && first >= 0 && first <= last &&
+           (!second || (secondPlace && second > first && second <= last));
 }
 
 PartialReadout PartialReadoutRules::SetMode(PartialReadout readout, uint32_t mode) const
@@ -112,6 +112,12 @@ PartialReadout PartialReadoutRules::SetSecond(PartialReadout readout, int line) 
 bool TakesLineTriggers(const Board &board)
 {
     return board.Facts().Has(boardFeature) && board.Facts().Kind().lineTriggers;
+}
+
+uint32_t LastPartialReadoutMode(const Board &board)
+{
+    if (!board.Facts().Has(boardFeature)) return PartialReadout::off;
+    return TakesLineTriggers(board) ? PartialReadout::lastMode : PartialReadout::freeRunning;
 }
 
 uint32_t PartialReadoutModes(const Board &board, uint32_t untriggered)

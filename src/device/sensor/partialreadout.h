@@ -39,6 +39,7 @@ struct PartialReadoutRules {
     int step = 2;       // of lines and places
     bool color = false;
     bool secondPlace = false;
+    uint32_t lastMode = PartialReadout::lastMode; // that the camera has with any settings
 
     bool Fits(const PartialReadout &readout) const; // of one that was made elsewhere
     PartialReadout SetMode(PartialReadout readout, uint32_t mode) const;
@@ -52,6 +53,7 @@ struct PartialReadoutRules {
 
 // Whether a trigger can start each readout on this board.
 bool TakesLineTriggers(const Board &board);
+uint32_t LastPartialReadoutMode(const Board &board);
 // The modes that go with the board and with what triggers its frames; of a sensor that has these without one.
 uint32_t PartialReadoutModes(const Board &board, uint32_t untriggered);
 // Tells the board how to make an image, if it can.

@@ -79,8 +79,8 @@ private:
     bool powered = false, running = false;
 };
 
-// Own: a plain struct with ==, of what the family works out from the settings. It is collected, and comes back
-// after a failure; but no parameter set can name it.
+// Own: a plain struct with ==, of what the family works out from the settings. It is collected, and comes
+// back after a failure; but no parameter set can name it.
 template <class Own> class Programmed : public ProgrammedSensor {
 public:
     using ProgrammedSensor::ProgrammedSensor;

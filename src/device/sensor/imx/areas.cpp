@@ -33,7 +33,8 @@ std::optional<PartialReadoutRules> ImxSensor::RulesOfPartialReadout() const
         .imageHeight = aoi.Height(),
         .leastLines = LeastHeight(),
         .color = IsColor(),
-        .secondPlace = row.secondPlace};
+        .secondPlace = row.secondPlace,
+        .lastMode = kind.smallLogic ? 0 : LastPartialReadoutMode(board)};
 }
 
 int ImxSensor::PartialImageHeight() const

@@ -50,15 +50,18 @@ std::optional<PropRange> ImxSensor::RangeOf(Prop prop) const
 void ImxSensor::CheckExclusions() const
 {
     const bool partial = bool(state.partial);
-    const bool optionClashes = row.exclusiveOption && Is(Prop::CaptureOption) && (partial || state.areas.active);
+    const bool optionClashes =
+        row.exclusiveOption && Is(Prop::CaptureOption) && (partial || state.areas.active);
     const bool mirrorClashes = partial && OwnMirror() && !row.partialMirrored;
-    Require(!optionClashes && !mirrorClashes && !(partial && (Is(Prop::LevelTrigger) || Is(Prop::ShutterOption))),
+    Require(!optionClashes && !mirrorClashes &&
+                !(partial && (Is(Prop::LevelTrigger) || Is(Prop::ShutterOption))),
             error::notSupported);
 }
 
 void ImxSensor::Accompany(Prop prop)
 {
-    if (prop == Prop::LongExposure && Has(Prop::GainStage)) state[Prop::GainStage] = Percent(StandardGainStage());
+    if (prop == Prop::LongExposure && Has(Prop::GainStage))
+        state[Prop::GainStage] = Percent(StandardGainStage());
     if (prop == Prop::FixedFrame) ChooseFrameRate(state.frameRate); // either way it stays what it is
 }
 
@@ -84,9 +87,11 @@ void ImxSensor::Command(Group group, uint32_t number, std::span<std::byte> recor
     static constexpr CommandOf<Imx> features[] = {
         ::Row(VX_FEATURE_GET_CAPTURE_OPTION_SUPPORTED, [](Imx) { return captureOptionFlag; }),
         ::Row(VX_FEATURE_GET_CAPTURE_OPTION_DEFAULT, [](Imx) { return Word(0); }),
-        ::Row(VX_FEATURE_GET_CAPTURE_OPTION, [](Imx s) { return s.Is(Prop::CaptureOption) * captureOptionFlag; }),
-        ::Row(VX_FEATURE_SET_CAPTURE_OPTION,
-              [](Imx s, Word option) { s.Change(s.state[Prop::CaptureOption], option == captureOptionFlag); }),
+        ::Row(VX_FEATURE_GET_CAPTURE_OPTION,
+              [](Imx s) { return s.Is(Prop::CaptureOption) * captureOptionFlag; }),
+        ::Row(
+            VX_FEATURE_SET_CAPTURE_OPTION,
+            [](Imx s, Word option) { s.Change(s.state[Prop::CaptureOption], option == captureOptionFlag); }),
         ::Row(VX_FEATURE_GET_LEVEL_TRIGGER_DEFAULT, [](Imx) { return Word(0); }),
         ::Row(VX_FEATURE_GET_LEVEL_TRIGGER, [](Imx s) { return Word(s.Is(Prop::LevelTrigger)); }),
         ::Row(VX_FEATURE_SET_LEVEL_TRIGGER, [](Imx s, Word on) { s.SetLevelTrigger(on); }),

@@ -225,7 +225,8 @@ std::optional<Range> ImxSensor::LongExposures() const
 void ImxSensor::Settle()
 {
     CheckExclusions();
-    if (Is(Prop::FixedFrame) != (state.fixedFrame != 0)) state.fixedFrame = state.fixedFrame ? 0 : timing.period;
+    if (Is(Prop::FixedFrame) != (state.fixedFrame != 0))
+        state.fixedFrame = state.fixedFrame ? 0 : timing.period;
     const auto expose = [this] {
         const auto [least, most] = ExposureLines(Is(Prop::LongExposure));
         const bool fits = state.exposure > 0 && state.exposure < ToMs(most);

@@ -1,0 +1,291 @@
+#include "device/parameterrows.h"
+#include <bit>
+#include <cfloat>
+#include <cmath>
+#include <cstring>
+
+namespace parameters {
+
+using sensor::Prop;
+
+// Places 4 to 239 and 266 to 490 are in every stored set, 501 to 727 only in one with its extension.
+std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
+{
+    constexpr uint8_t real = Row::real;
+    constexpr double word = UINT32_MAX, side = 0x7FFF, us = 1e8;
+    constexpr uint32_t synchronous = VX_TRIGGER_FALLING_SYNC | VX_TRIGGER_RISING_SYNC;
+    const sensor::Sensor &chip = camera.Sensor().Chip();
+    const CaptureFacts &facts = camera.capture.Facts();
+    const TriggerInput &input = camera.capture.triggerInput;
+    const sensor::Reductions modes = camera.Sensor().GetSupportedReductions();
+    const sensor::BlackLevelKinds &black = chip.Row().blackLevelKinds;
+    const bool hdr = camera.Sensor().GetHdr(), network = camera.capture.transfer.AreConnected();
+    const auto readout = chip.RulesOfPartialReadout();
+    const bool partial = readout && readout->lastMode;
+    auto &s = set.sensor;
+    auto &colors = set.colorCorrection;
+    const auto prop = [&](const char *section, const char *key, Prop which, double most, uint16_t place,
+                          uint8_t size) {
+        const bool hidden = which == Prop::LongExposure && chip.IsPartialReadout();
+        return Row{section, key, &s[which], 0, most, place, size, chip.Has(which) || hidden};
+    };
+
+    constexpr auto image = "Image size", timing = "Timing", general = "Parameters", gain = "Gain",
+                   trigger = "Trigger and Flash", processing = "Processing", capture = "Capture",
+                   features = "Device features", merge = "Vertical AOI Merge Mode";
+    // clang-format off
+    std::vector<Row> rows = {
+        {image, "Start X",          &set.area.x,                      0, side,   36, 2},
+        {image, "Start Y",          &set.area.y,                      0, side,   38, 2},
+        {image, "Width",            &set.area.width,                  1, 0xFFFE, 40, 2},
+        {image, "Height",           &set.area.height,                 1, 0xFFFE, 42, 2},
+        {image, "Start X absolute", &set.capture.absolutePosition[0], 0, 1,      44, 1},
+        {image, "Start Y absolute", &set.capture.absolutePosition[1], 0, 1,      45, 1},
+        {image, "Binning",          &s.binning.bits,                  0, 0x3FFF, 46, 2, modes.binning},
+        {image, "Subsampling",      &s.subsampling.bits,              0, 0x3FFF, 48, 2, modes.subsampling},
+        {image, "Mirror",           &s.mirror,                        0, 254,    50, 1},
+
+        {timing, "Pixelclock", &s.clockMHz,  1, 0xFFFE, 51, 2},
+        {timing, "Framerate",  &s.frameRate, 1e-6, 1e6, 53, real},
+        {timing, "Exposure",   &s.exposure,  0, 1e9,    61, real},
+        prop(timing, "Long exposure",           Prop::LongExposure,     1,       69, 1),
+        prop(timing, "Long exposure framerate", Prop::LongExposureRate, DBL_MAX, 70, real),
+        prop(timing, "Extended pixelclocks",    Prop::MoreClocks,       1,       78, 1),
+        prop(timing, "Fixed frame",             Prop::FixedFrame,       1,       79, 1),
+        prop(timing, "Global shutter",          Prop::GlobalShutter,    1,       80, 1),
+
+        {general, "Colormode",         &set.colorModes.colorMode, 0, 0xFFFE, 81, 2},
+        {general, "Blacklevel Mode",   &s.automaticBlackLevel,    0, 1,      83, 1, black.switches},
+        {general, "Blacklevel Offset", &s.blackLevel,             0, 255,    84, 2, black.offset != black.never},
+        {general, "Brightness",        &set.brightness,           0, 0xFFFE, 86, 2},
+        {general, "Contrast",          &set.contrast,             0, 0xFFFE, 88, 2},
+        {general, "Gamma",             &set.engine.gamma,         0.01, 10,  90, real},
+        prop(general, "Hardware gamma", Prop::HardwareGamma, 1,   98, 1),
+        prop(general, "Bit depth",      Prop::BitDepth,      254, 99, 1),
+
+        {gain, "Master", &s.gains.master, 0, 100, 100, 1},
+        {gain, "Red",    &s.gains.red,    0, 100, 101, 1, chip.IsColor()},
+        {gain, "Green",  &s.gains.green,  0, 100, 102, 1, chip.IsColor()},
+        {gain, "Blue",   &s.gains.blue,   0, 100, 103, 1, chip.IsColor()},
+        prop(gain, "Boost", Prop::GainBoost, 1,   104, 1),
+        prop(gain, "Stage", Prop::GainStage, 254, 105, 1),
+
+        {trigger, "Trigger mode",    &set.capture.triggerMode,            0, 0x10FF, 106, 2, facts.synchronousTrigger ? ~0u : ~synchronous},
+        {trigger, "Trigger delay",   &set.capture.triggerDelay,           0, us,     108, 4},
+        {trigger, "Trigger burst",   &set.burst,                          0, 0xFFFE, 112, 2, facts.framesPerTrigger},
+        {trigger, "Trigger timeout", &set.capture.userTimeout,            0, word,   114, 5},
+        {trigger, "Debounce mode",   &set.triggerInput.debounceMode,      0, 254,    119, 1, input.DebounceModes()},
+        {trigger, "Debounce delay",  &set.triggerInput.debounceDelay,     1, 0xFFFE, 120, 2},
+        {trigger, "Frame prescaler", &set.triggerInput.prescalers.frame,  1, 254,    122, 1, input.HasPrescalers()},
+        {trigger, "Line prescaler",  &set.triggerInput.prescalers.line,   1, 254,    123, 1, input.HasPrescalers()},
+        {trigger, "Flash mode",      &set.flash.mode,                     0, 0xFFFE, 124, 2, 0xF | facts.flashLines << 4},
+        {trigger, "Flash delay",     &set.flash.times.delay,            -us, us,     126, 4},
+        {trigger, "Flash duration",  &set.flash.times.duration,           0, us,     130, 4},
+        {trigger, "Flash offset",    &set.flashOffset,                    0, us,     134, 4},
+        {trigger, "Flash option",    &set.flash.option,                   0, 1,      138, 1},
+
+        {processing, "Edge strength",           &set.engine.edgeStrength, 0, 254, 139, 1},
+        {processing, "Saturation U",            &colors.saturationU,      0, 2,   140, real},
+        {processing, "Saturation V",            &colors.saturationV,      0, 2,   148, real},
+        {processing, "Color correction mode",   &colors.mode,             0, 254, 156, 1, camera.GetColorCorrection().GetSupported()},
+        {processing, "Color correction factor", &colors.factor,           0, 1,   157, real},
+        {processing, "Render mode",             &set.display.renderMode,  0, word, 165, 5},
+
+        {"HDR", "Enabled",      &s.hdr.on,       0, 1,   170, 1,    hdr},
+        {"HDR", "Kneepoints",   &set.kneeCount,  1, 2,   171, 1,    hdr},
+        {"HDR", "Kneepoint1 X", &set.knees[0].x, 0, 100, 172, real, hdr},
+        {"HDR", "Kneepoint1 Y", &set.knees[0].y, 0, 100, 180, real, hdr},
+        {"HDR", "Kneepoint2 X", &set.knees[1].x, 0, 100, 188, real, hdr},
+        {"HDR", "Kneepoint2 Y", &set.knees[1].y, 0, 100, 196, real, hdr},
+
+        {capture, "Frames",    &set.capture.room.images,    0, 0xFFFE, 204, 2},
+        {capture, "Memory_MB", &set.capture.room.targetMiB, 0, word,   206, 5},
+        {capture, "Backlog",   &set.capture.backlogLimit,   0, word,   211, 5},
+
+        prop(features, "Capture option", Prop::CaptureOption, 1,    216, 1),
+        prop(features, "Level trigger",  Prop::LevelTrigger,  1,    217, 1),
+        prop(features, "Shutter option", Prop::ShutterOption, word, 218, 5),
+        {features, "Board word", &set.boardWord, 0, word, 223, 5, (facts.features & sensor::wordFeature) != 0},
+
+        {merge, "Mode",            &s.partial.mode,   0, sensor::PartialReadout::lastMode, 228, 1, partial},
+        {merge, "Mode",            &s.partial.mode,   0, sensor::PartialReadout::lastMode, 615, 1, partial}, // where other readers look
+        {merge, "Lines",           &s.partial.lines,  1, side, 229, 2, partial},
+        {merge, "Position",        &s.partial.first,  0, side, 231, 2, partial},
+        {merge, "Second position", &s.partial.second, 0, side, 233, 2, partial},
+
+        {"Transfer", "ImageDelay_us",     &set.transfer.imageDelay,     0, word - 1, 418, 4, network},
+        {"Transfer", "PacketInterval_us", &set.transfer.packetInterval, 0, word - 1, 422, 4, network},
+        {"Transfer", "Mode",              &set.cameraImages.mode,       0, 254,      426, 1, facts.IsNetwork()},
+
+        {"Ini File Settings", "Settings replacement method", &set.merges, 0, 1, 663, 1},
+    };
+    // clang-format on
+
+    uint16_t place = 266;
+    const auto next = [&](uint8_t size) { return std::exchange(place, static_cast<uint16_t>(place + size)); };
+    for (size_t i = 0; i < colors.ownMatrix.size(); i++) // to 337
+        rows.push_back({processing, "Color matrix " + std::to_string(i + 1), &colors.ownMatrix[i], -100, 100,
+                        next(real), real});
+    const auto area = [&](const char *section, const std::string &name, ParameterSet::Area &at, bool has) {
+        for (const auto &[part, member] :
+             {std::pair(" X", &at.x), {" Y", &at.y}, {" width", &at.width}, {" height", &at.height}})
+            rows.push_back({section, name + part, member, 0, side, next(2), 2, has});
+    };
+    area("Measuring areas", "Brightness", set.measuring[0], true);
+    area("Measuring areas", "White balance", set.measuring[1], true);
+    const bool lists = chip.RulesOfAreas().capacity;
+    for (size_t i = 0; i < set.grid.size(); i++) // to 417
+        area("Grid of areas", "Strips " + std::to_string(i + 1), set.grid[i], lists);
+    return rows;
+}
+
+double Row::Get() const
+{
+    return std::visit([](auto *at) { return static_cast<double>(*at); }, member);
+}
+
+void Row::Set(double value) const
+{
+    if (!offer.bits) return;
+    Require(value >= least && value <= most && (size == real || value == std::floor(value)));
+    if (offer.bits != UINT32_MAX && (static_cast<uint32_t>(value) & ~offer.bits)) return;
+    std::visit([=]<class Type>(Type *at) { *at = static_cast<Type>(value); }, member);
+}
+
+void SetConverter(ParameterSet &set, const CDevice &camera, uint32_t colorMode, uint32_t converter)
+{
+    const auto &entry = camera.GetColorModes().Find(colorMode);
+    if (converter == entry.standard)
+        set.colorModes.converters.erase(colorMode);
+    else if (std::has_single_bit(converter) && (converter & entry.supported))
+        set.colorModes.converters[colorMode] = converter;
+}
+
+// ---- Between the settings and their plain numbers
+
+namespace {
+
+using Area = ParameterSet::Area;
+
+Area AreaOf(const Rect &rect) { return {rect.left, rect.top, rect.Width(), rect.Height()}; }
+Rect RectOf(const Area &area) { return ::RectOf(area.x, area.y, area.width, area.height); }
+
+uint32_t BoardWordOf(const sensor::Setup &setup)
+{
+    uint32_t word = 0;
+    if (const auto kept = setup.boardFeatures.find(sensor::wordFeature); kept != setup.boardFeatures.end())
+        std::memcpy(&word, kept->second.data(), sizeof word);
+    return word;
+}
+
+// What a set doesn't name of the area shows the same part of the scene as before.
+Rect CompleteArea(const ParameterSet &set, const sensor::Size &step)
+{
+    const auto [x, y] = FactorsOf(set.sensor.binning, set.sensor.subsampling);
+    const auto [fromX, fromY] = FactorsOf(set.before.sensor.binning, set.before.sensor.subsampling);
+    const auto complete = [](int named, int before, int from, int to, int grid) {
+        return named != ParameterSet::unset ? named
+               : from == to                 ? before
+                                            : sensor::RoundDown(before * from / to, grid);
+    };
+    const Area &named = set.area, before = AreaOf(set.sensor.area);
+    return RectOf({complete(named.x, before.x, fromX, x, 2), complete(named.y, before.y, fromY, y, 2),
+                   complete(named.width, before.width, fromX, x, step.width),
+                   complete(named.height, before.height, fromY, y, step.height)});
+}
+
+ParameterSet::Grid GridOf(const sensor::AoiList &list)
+{
+    ParameterSet::Grid grid;
+    if (!list.active) return grid;
+    const sensor::AreaGrid strips(list.entries);
+    for (size_t i = 0; const auto &[x, width] : strips.columns) grid.at(i).x = x, grid[i++].width = width;
+    for (size_t i = 0; const auto &[y, height] : strips.rows) grid.at(i).y = y, grid[i++].height = height;
+    return grid;
+}
+
+// With an area for each cell.
+void TakeGrid(sensor::Setup &next, const ParameterSet::Grid &grid, const sensor::AreaRules &rules)
+{
+    std::vector<sensor::AoiEntry> entries;
+    for (const Area &row : grid)
+        for (const Area &column : grid)
+            if (column.width && row.height)
+                entries.push_back({column.x, row.y, column.width, row.height, VX_AOI_IN_USE});
+    next.areas.active = !entries.empty();
+    if (entries.empty()) return;
+    Require(entries.size() <= rules.capacity);
+    entries.resize(rules.capacity);
+    const auto size = rules.Check(entries);
+    Require(size.has_value());
+    next.areas.entries = std::move(entries);
+    next.area = RectOf({0, 0, size->width, size->height});
+}
+
+void CompleteSensor(ParameterSet &set, const CSensorBase &present)
+{
+    sensor::Settings &next = set.sensor;
+    const Rect area = CompleteArea(set, present.GetAoiLimits().sizeStep);
+    const bool moved = std::exchange(next.area, area) != area;
+    if (set.grid != GridOf(next.areas))
+        TakeGrid(next, set.grid, present.Chip().RulesOfAreas());
+    else if (moved)
+        next.areas.active = false;
+    const uint32_t excluded =
+        next.binning.bits | next.subsampling.bits | (next.mirror & present.Chip().Mirrors());
+    Require(!next.areas.active || !excluded, error::notSupported);
+    for (size_t i = 0; i < set.measuring.size(); i++)
+        next.measuring[i] = set.measuring[i].width ? std::optional(RectOf(set.measuring[i])) : std::nullopt;
+    next.hdr.points.assign(set.knees.begin(), set.knees.begin() + set.kneeCount);
+    const auto word = std::as_bytes(std::span(&set.boardWord, 1));
+    if (set.boardWord != BoardWordOf(next))
+        next.boardFeatures[sensor::wordFeature].assign(word.begin(), word.end());
+}
+
+} // namespace
+
+ParameterSet BeginWith(const CDevice::Settings &settings)
+{
+    ParameterSet set;
+    static_cast<CDevice::Settings &>(set) = set.before = settings;
+    const sensor::Setup &setup = settings.sensor;
+    for (size_t i = 0; i < set.measuring.size(); i++)
+        if (setup.measuring[i]) set.measuring[i] = AreaOf(*setup.measuring[i]);
+    set.grid = GridOf(setup.areas);
+    set.burst = settings.capture.framesPerTrigger.value_or(0);
+    set.kneeCount = static_cast<uint32_t>(std::min(setup.hdr.points.size(), set.knees.size()));
+    std::copy_n(setup.hdr.points.begin(), set.kneeCount, set.knees.begin());
+    set.boardWord = BoardWordOf(setup);
+    return set;
+}
+
+ParameterSet ReadParameters(CDevice &camera)
+{
+    ParameterSet set = BeginWith(camera.GetSettings());
+    set.merges = camera.mergesSets;
+    set.area = AreaOf(set.sensor.area);
+    set.flashOffset = static_cast<int>(set.flash.offset);
+    set.sensor.gains = set.sensor.gainsBeforeTestImage.value_or(set.sensor.gains); // no set has test images
+    return set;
+}
+
+void ApplyParameters(CDevice &camera, ParameterSet set)
+{
+    CompleteSensor(set, camera.Sensor());
+    const bool followsLevel = set.capture.triggerMode & (VX_TRIGGER_WHILE_LOW | VX_TRIGGER_WHILE_HIGH);
+    const bool counts = camera.capture.Facts().framesPerTrigger && (set.burst || followsLevel);
+    set.capture.framesPerTrigger = counts ? std::optional(set.burst) : std::nullopt;
+
+    renderer::ColorModeList modes = camera.GetColorModes();
+    modes.Apply(set.colorModes);
+    set.engine.bayerMode = renderer::BayerModeOf(modes.Selected().current).value_or(set.engine.bayerMode);
+
+    // New times of the flash count from the exposure as the new settings have it.
+    const bool named = set.flashOffset != ParameterSet::unset;
+    if (named) set.flash.offset = static_cast<uint32_t>(set.flashOffset);
+    camera.Replace(set);
+    if (!named && set.flash.times != set.before.flash.times)
+        camera.capture.flash.SetTimes(set.flash.times, camera.Sensor().Chip().GlobalFlash().offset);
+}
+
+} // namespace parameters

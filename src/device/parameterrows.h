@@ -1,0 +1,76 @@
+// What a parameter set holds. One row a value serves the INI text, the stored record and the range check.
+#pragma once
+#include "device/device.h"
+#include <string>
+#include <variant>
+
+namespace parameters {
+
+// A camera's settings, and plain numbers for those of them that are kept in another shape.
+struct ParameterSet : CDevice::Settings {
+    static constexpr int unset = -1; // follows from the other values, unless the set names it
+    struct Area {
+        int x = 0, y = 0, width = 0, height = 0;
+        bool operator==(const Area &) const = default;
+    };
+
+    CDevice::Settings before;             // as the set began
+    bool merges = false;                  // goes on top of the present settings, in place of the defaults
+    int brightness = 100, contrast = 215; // of former hardware
+    Area area = {unset, unset, unset, unset};
+    // A list of areas as its grid: the columns in x and width, the rows in y and height.
+    using Grid = std::array<Area, 8>;
+    Grid grid = {};
+    std::array<Area, 2> measuring = {}; // without a width: the whole image
+    uint32_t burst = 0;                 // 0 with a trigger that can't have it: as the trigger mode has it
+    int flashOffset = unset;
+    uint32_t kneeCount = 0;
+    std::array<sensor::KneePoint, 2> knees = {};
+    uint32_t boardWord = 0;
+};
+
+ParameterSet ReadParameters(CDevice &camera);
+// These settings, for a set's values to replace.
+ParameterSet BeginWith(const CDevice::Settings &settings);
+void ApplyParameters(CDevice &camera, ParameterSet set); // a refusal brings the old ones back
+
+// The bits that a value may have on this camera; none: it lacks the setting.
+struct Offer {
+    Offer(bool has = true) : bits(has ? UINT32_MAX : 0) {}
+    Offer(uint32_t bits) : bits(bits) {}
+    uint32_t bits;
+};
+
+struct Row {
+    static constexpr uint8_t real = sizeof(double); // the size of a value that need not be whole
+
+    const char *section;
+    std::string key;
+    std::variant<bool *, uint8_t *, int *, uint32_t *, double *> member;
+    double least, most;
+    uint16_t place; // in the stored record, for ever
+    uint8_t size;   // there; with all its bits set it holds no value
+    Offer offer = {};
+
+    double Get() const;
+    void Set(double value) const; // fails outside the range; skips what the camera lacks
+};
+std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera);
+
+// The converters have a row for each colour mode in ColorModes(). One that the mode doesn't offer is skipped.
+void SetConverter(ParameterSet &set, const CDevice &camera, uint32_t colorMode, uint32_t converter);
+
+// ---- The two forms. Reading replaces the values that the form has.
+
+void ReadFile(ParameterSet &set, CDevice &camera, const std::filesystem::path &path);
+void WriteFile(ParameterSet set, CDevice &camera, const std::filesystem::path &path);
+
+struct Slot {
+    uint32_t offset; // in the camera's memory
+    bool extended = false;
+};
+inline constexpr Slot firstSlot{0}, secondSlot{512}, bothSlots{0, true};
+void ReadStored(ParameterSet &set, CDevice &camera, Slot slot);
+void WriteStored(ParameterSet set, CDevice &camera, Slot slot);
+
+} // namespace parameters
