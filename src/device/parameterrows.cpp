@@ -59,7 +59,9 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
         {general, "Blacklevel Offset", &s.blackLevel,             0, 255,    84, 2, black.offset != black.never},
         {general, "Brightness",        &set.brightness,           0, 0xFFFE, 86, 2},
         {general, "Contrast",          &set.contrast,             0, 0xFFFE, 88, 2},
-        {general, "Gamma",             &set.engine.gamma,         0.01, 10,  90, real},
+        {general, "Gamma",             &set.curve.gamma,          0.01, 10,  90, real},
+        {general, "Gamma place",       &set.curve.place,          0, 0xFFFE, 427, 2},
+        {general, "Gamma in raw modes", &set.curve.rawToo,        0, 1,      429, 1},
         prop(general, "Hardware gamma", Prop::HardwareGamma, 1,   98, 1),
         prop(general, "Bit depth",      Prop::BitDepth,      254, 99, 1),
 
