@@ -16,17 +16,17 @@
  * Nearly every function exists a second time under the prefix vxs_, with the same arguments.
  *
  * The sections:
- *   Finding and opening cameras         Colours
- *   What a camera is                    Curves and gamma
- *   Image memories                      Conversion of stored raw images
- *   Capturing pictures                  Test images and high dynamic range
- *   The image queue                     Functions of some cameras
- *   Image files                         Events
+ *   Finding and opening cameras         Area and size of the picture
+ *   What a camera is                    Colours
+ *   Image memories                      Curves and gamma
+ *   Capturing pictures                  Conversion of stored raw images
+ *   The image queue                     Test images and high dynamic range
+ *   Image files                         Functions of some cameras
+ *   Pictures in windows                 Events
  *   Triggers                            The serial port
  *   Flash                               Bus and network
  *   Exposure and frame rate             The library itself
  *   Gain and black level                Calls of former hardware
- *   Area and size of the picture
  */
 #ifndef VEXO_H
 #define VEXO_H
@@ -98,7 +98,8 @@ VX_API int vx_GetCameraList(VxCameraList *list);
  * flag. */
 enum { VX_BY_DEVICE_ID = 0x8000 };
 
-/* Opens a camera. In: which one; out: its handle, 1 to 127. The window is for displays to come; pass null. */
+/* Opens a camera. In: which one; out: its handle, 1 to 127. The window shows its live pictures (see
+ * "Pictures in windows"); it may be null. */
 VX_API int vx_InitCamera(uint32_t *handle, void *window);
 /* vx_InitCamera under its old name. */
 VX_API int vx_InitBoard(uint32_t *handle, void *window);
@@ -465,6 +466,66 @@ typedef struct {
  * last, or saved from there. With them, it is saved from the memory that they tell, or loaded into a new one
  * that they get. */
 VX_API int vx_ImageFile(uint32_t handle, uint32_t command, VxImageFile *file, uint32_t size);
+
+/* ---- Pictures in windows ---- */
+/* A window is the id of an X11 window of the application, given as (void *)(uintptr_t)id. Live pictures go to
+ * the window of vx_InitCamera. */
+
+/* Of the first four, the lowest bit above 1 counts; a word with none of them is VX_DISPLAY_BITMAP. */
+enum {
+    VX_DISPLAY_BITMAP = 1,  /* frames go into the ring; the processor paints them as vx_SetRenderMode says */
+    VX_DISPLAY_LAYER = 2,   /* drawn by OpenGL in their own size; for any colour mode */
+    VX_DISPLAY_BLENDED = 4, /* as VX_DISPLAY_OPENGL, also for UYVY and CbYCrY; the overlay can have alpha */
+    VX_DISPLAY_OPENGL = 8,  /* drawn by OpenGL, with an overlay; for BGRA8, BGR8, MONO8 and SENSOR_RAW8 */
+    VX_DISPLAY_HARDWARE_OVERLAY = 0x100, /* with VX_DISPLAY_LAYER: refused, there are none */
+    VX_DISPLAY_GREY = 0x800,             /* shown without colours */
+    VX_DISPLAY_RAW = 0x1000,             /* the sensor's samples are shown */
+    VX_DISPLAY_DRAWING = 0x2000,         /* with VX_DISPLAY_LAYER: the application draws above the picture */
+};
+/* Chooses how live pictures get into the window, also while a capture runs; VX_ASK asks. In the modes of
+ * OpenGL no image memory is needed: frames go into one of the library's own instead of the ring, which then
+ * is the active one; it can't be freed, and moves when the picture's size changes. When the display can't be
+ * opened, the mode is VX_DISPLAY_BITMAP. vx_SetColorMode turns 4 and 8 into the word that fits the colour
+ * mode. */
+VX_API int vx_SetDisplayMode(uint32_t handle, int32_t mode);
+
+/* How the processor paints: a size, without which nothing is drawn, and what else is wanted. The picture is
+ * turned or mirrored, then scaled; what fits is shown, from its upper left corner. */
+enum {
+    VX_RENDER_OWN_SIZE = 1,
+    VX_RENDER_FIT = 2, /* to the window, from the position on */
+    VX_RENDER_HALF = 4,
+    VX_RENDER_UPSIDE_DOWN = 0x10,
+    VX_RENDER_TURN_90 = 0x20, /* clockwise; not together with VX_RENDER_UPSIDE_DOWN or a position */
+    VX_RENDER_TURN_180 = 0x40,
+    VX_RENDER_TURN_270 = 0x2000,
+    VX_RENDER_RED = 0x80, /* one plane of VX_CM_RGB8_PLANAR, in its colour ... */
+    VX_RENDER_GREEN = 0x100,
+    VX_RENDER_BLUE = 0x200,
+    VX_RENDER_RED_AS_GREY = 0x400, /* ... or grey */
+    VX_RENDER_GREEN_AS_GREY = 0x800,
+    VX_RENDER_BLUE_AS_GREY = 0x1000,
+    VX_RENDER_DRAWABLE = 0x8000, /* in place of the window stands any X11 drawable */
+};
+/* How live pictures are painted in VX_DISPLAY_BITMAP; at first 0, not at all. VX_ASK asks. */
+VX_API int vx_SetRenderMode(uint32_t handle, uint32_t mode);
+/* Paints an image memory into a window. Without the window or an X server nothing is drawn and nothing fails.
+ * A live capture keeps writing into the image unless it is locked. */
+VX_API int vx_RenderBitmap(uint32_t handle, int32_t id, void *window, uint32_t mode);
+enum { VX_DISPLAY_ASK_X = 0x8000, VX_DISPLAY_ASK_Y = 0x8001 };
+/* Where in the window the processor paints the picture's upper left corner. The questions stand for x. */
+VX_API int vx_SetDisplayPos(uint32_t handle, int32_t x, int32_t y);
+
+/* Draws the last picture again. Fails in VX_DISPLAY_BITMAP, which keeps none. */
+VX_API int vx_UpdateDisplay(uint32_t handle);
+/* The same. */
+VX_API int vx_UnlockDDMem(uint32_t handle);
+/* The colour is for hardware overlays, and so of no effect; the last picture is drawn again. */
+VX_API int vx_SetKeyColor(uint32_t handle, uint32_t color);
+/* While a capture runs in a mode of OpenGL: the next frame also goes into the first free image of the ring,
+ * and VX_EVENT_STOLEN tells of it. Its colour mode is the camera's in VX_DISPLAY_LAYER, else
+ * VX_CM_BGRA8_PACKED until vx_DirectRenderer sets another. With VX_WAIT the call returns when it is there. */
+VX_API int vx_StealVideo(uint32_t handle, int32_t wait);
 
 /* ---- Triggers ---- */
 
@@ -946,10 +1007,6 @@ VX_API int vx_RetrievePixelsizeFromColormode_B(uint32_t handle, uint16_t color_m
 /* Size of a pixel in this colour mode, in bits. */
 VX_API int vx_RetrievePixelsizeFromColormode_b(uint32_t handle, uint16_t color_mode, uint32_t *bits);
 
-enum { VX_DISPLAY_NONE = 1 };
-/* Where pictures go beside image memories. There is nothing else yet: other modes are refused. */
-VX_API int vx_SetDisplayMode(uint32_t handle, int32_t mode);
-
 /* How the library makes a colour mode from the sensor's samples; one of these bits. */
 enum {
     VX_CONVERTER_MONO = 1,
@@ -1005,9 +1062,6 @@ enum { VX_EDGE_GET_RANGE = 1, VX_EDGE_GET_DEFAULT = 2, VX_EDGE_GET = 3, VX_EDGE_
 VX_API int vx_EdgeEnhancement(uint32_t handle, int32_t command, uint32_t *data, int32_t size);
 /* The old form of VX_EDGE_SET: 0 off, 1 strong, 2 weak. VX_ASK asks. */
 VX_API int vx_SetEdgeEnhancement(uint32_t handle, uint32_t mode);
-
-/* How displays to come are to draw pictures; VX_ASK asks. */
-VX_API int vx_SetRenderMode(uint32_t handle, uint32_t mode);
 
 /* ---- Curves and gamma ---- */
 /* A curve says for red, green and blue what level becomes what; the gamma acts after it. Both go into a table
@@ -1302,6 +1356,7 @@ VX_API int vx_ParameterSet(uint32_t handle, uint32_t command, void *parameter, u
 enum {
     VX_EVENT_TRIGGERED = 3,      /* a frame came while a trigger mode is set */
     VX_EVENT_SEQUENCE = 5,       /* the last image of the ring is filled */
+    VX_EVENT_STOLEN = 6,         /* the frame of vx_StealVideo is in the ring */
     VX_EVENT_REMOVED = 9,        /* the camera was unplugged */
     VX_EVENT_RETURNED = 10,      /* and is back, set up as it was */
     VX_EVENT_FRAME_ARRIVED = 11, /* a frame came and will be converted */
@@ -1333,6 +1388,7 @@ enum {
     VX_MESSAGE_RETURNED = 5,
     VX_MESSAGE_FRAME_ARRIVED = 6,
     VX_MESSAGE_CAPTURE_ERROR = 7, /* upper half of the third word: the error's class */
+    VX_MESSAGE_STOLEN = 8,
     VX_MESSAGE_IMAGES_KEPT = 12,
     VX_MESSAGE_STATUS = 13,
     VX_MESSAGE_NOTICE = 15,

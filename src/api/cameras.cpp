@@ -38,11 +38,11 @@ int vx_GetCameraList(VxCameraList *list)
     });
 }
 
-int vx_InitCamera(uint32_t *handle, void * /*window*/)
+int vx_InitCamera(uint32_t *handle, void *window)
 {
     return CallLibrary([=] {
         CheckPointer(handle);
-        *handle = static_cast<uint32_t>(CDevice::Open(*handle));
+        *handle = static_cast<uint32_t>(CDevice::Open(*handle, DrawableOf(window)));
         openers[*handle] = ::getpid();
         static const CloseCamerasAtExit closeCamerasAtExit;
     });
@@ -84,15 +84,6 @@ int vx_CameraStatus(uint32_t handle, int32_t index, uint32_t value)
 int vx_BoardStatus(uint32_t handle, int32_t index, uint32_t value)
 {
     return vx_CameraStatus(handle, index, value);
-}
-
-int vx_SetDisplayMode(uint32_t handle, int32_t mode)
-{
-    return Call(__func__, handle, [=](CDevice &) -> Answer {
-        if (mode == VX_ASK) return Value(VX_DISPLAY_NONE);
-        Require(mode == VX_DISPLAY_NONE, error::notSupported);
-        return {};
-    });
 }
 
 int vx_GetError(uint32_t handle, int32_t *code, const char **text)

@@ -180,15 +180,6 @@ int vx_SetEdgeEnhancement(uint32_t handle, uint32_t mode)
     });
 }
 
-int vx_SetRenderMode(uint32_t handle, uint32_t mode)
-{
-    return Call(__func__, handle, [=](CDevice &camera) -> Answer {
-        if (mode == VX_ASK) return Value(static_cast<int>(camera.display.GetSettings().renderMode));
-        camera.display.Apply({.renderMode = mode});
-        return {};
-    });
-}
-
 int vx_RetrievePixelsizeFromColormode_B(uint32_t handle, uint16_t color_mode, uint32_t *bytes)
 {
     return TellSize(__func__, handle, formats::ColorModeBytesPerPixel(color_mode), bytes);

@@ -30,6 +30,9 @@ void StopCapture(CDevice &camera)
     if (camera.capture.IsCaptureRunning()) camera.capture.StopCapture();
 }
 
+// The display's image can be read, but neither freed nor put into the ring.
+void CheckNotOnDisplay(CDevice &camera, int id) { Require(!camera.images.IsScreen(id), error::imageLocked); }
+
 char *AddressOf(CDevice &camera, int id)
 {
     const auto image = camera.images.Find(id);
@@ -80,7 +83,7 @@ int vx_SetAllocatedImageMem(uint32_t handle, int32_t width, int32_t height, int3
 int vx_FreeImageMem(uint32_t handle, char *memory, int32_t id)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
-        ImageOf(camera, memory, id);
+        CheckNotOnDisplay(camera, ImageOf(camera, memory, id).id);
         StopCapture(camera);
         camera.images.Free(id);
     });
@@ -89,7 +92,7 @@ int vx_FreeImageMem(uint32_t handle, char *memory, int32_t id)
 int vx_SetActiveImageMem(uint32_t handle, char *memory, int32_t id)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
-        ImageOf(camera, memory, id);
+        CheckNotOnDisplay(camera, ImageOf(camera, memory, id).id);
         StopCapture(camera);
         camera.images.ClearSequence();
         camera.images.AddToSequence(id);
@@ -111,6 +114,7 @@ int vx_AddSeqBuf(uint32_t handle, int32_t id)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
         Require(id >= 1 && camera.images.Find(id), error::unknownImage);
+        CheckNotOnDisplay(camera, id);
         const bool live = camera.capture.StopForChange();
         camera.images.AddToSequence(id);
         if (live) camera.capture.CaptureVideo(CCaptureEngine::noWait);

@@ -56,6 +56,7 @@ constexpr struct {
     {136, plus1000, "Invalid DMA channel ID (out of range)"},
     {142, plus1000, "The driver could not be loaded"},
     {153, plus1000, "Serial Eeprom is not programmed"},
+    {316, plus1000, "There is no hardware overlay"},
     {322, plus1000, "Cannot set the color key"},
     {504, 143, "No memoryboard connected"},
     {509, 148, "This operation is not allowed while trigger is activated"},

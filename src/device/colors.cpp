@@ -38,10 +38,12 @@ void CDevice::FollowColorMode()
     if (const auto mode = renderer::BayerModeOf(converter)) engine.SetBayerConversionMode(*mode);
     if (colorMode == capture.GetColorMode() && converter == capture.GetConverter()) return;
     CheckColorModeMayChange();
+    const bool otherMode = colorMode != capture.GetColorMode();
     capture.SetColorMode(colorMode, converter);
     sensor->OnColorMode();
     FollowColorCorrection();
     ApplyCurve();
+    if (otherMode) FollowColorModeOnDisplay();
 }
 
 void CDevice::SetUpColorCorrection()

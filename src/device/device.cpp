@@ -22,7 +22,7 @@ CDevice::CDevice(const CCameraList::Camera &camera)
 
 CDevice::~CDevice() = default;
 
-int CDevice::Open(uint32_t selector)
+int CDevice::Open(uint32_t selector, uint32_t window)
 {
     const CameraSelector wanted(selector);
     KEM_RETURN_CODE failure = error::noCamera;
@@ -38,6 +38,7 @@ int CDevice::Open(uint32_t selector)
         device->ApplyCurve();
         device->defaults = device->GetSettings();
         if (!wanted.withoutSensor) CodeOf([&] { parameters::LoadInitialSet(*device); });
+        device->display.SetWindow(window);
         return device->Register();
     }
     Fail(failure);
@@ -80,6 +81,7 @@ void CDevice::Close()
     events.userEvents.Clear();
     CodeOf([this] { capture.queue.Exit(); }); // who waits for a picture would keep the camera open
     capture.ExitCapture();
+    display.Close();
     if (sensor) CodeOf([this] { sensor->SetCameraStandby(true); });
     // Not with the last reference: the next to open the camera may be there already.
     driver.Reconnect(nullptr);

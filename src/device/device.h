@@ -19,7 +19,7 @@ class CDevice final : public std::enable_shared_from_this<CDevice>,
                       private CaptureEvents {
 public:
     // Opens the camera that the selector names, as vx_InitCamera takes it, and gives its handle.
-    static int Open(uint32_t selector);
+    static int Open(uint32_t selector, uint32_t window = 0);
     // Ends all that runs and frees the handle, whose lock is held.
     void Close();
 
@@ -81,6 +81,12 @@ public:
     const ToneCurve &GetToneCurve() const { return toneCurve; }
     CurveFacts GetCurveFacts() const;
 
+    // The display (displaymode.cpp); also while capture runs. A word that is refused changes nothing; a
+    // display that can't be opened leaves VX_DISPLAY_BITMAP.
+    void SetDisplayMode(uint32_t mode);
+    // While frames go to the display alone: the next one goes into the ring, too.
+    void StealNextFrame(bool wait);
+
     void OnCamerasChanged(const std::vector<CCameraList::Camera> &cameras) override;
     bool IsWaitingFor(const CCameraList::Camera &camera) const override
     {
@@ -112,8 +118,10 @@ private:
     void FollowColorMode();
     void FollowColorCorrection();
     void ApplyCurve();
+    void FollowColorModeOnDisplay();
 
     void OnCapture(CaptureEvent event, uint32_t detail) override;
+    void Show(const Image &image) noexcept override { display.Show(image); }
     bool RunLocked(const std::function<void()> &action) override;
 
     std::atomic<int> handle = 0;
@@ -131,8 +139,8 @@ public: // the parts
     ImageStore images;
     CEventHandler events;
     renderer::CEngine engine;
-    CCaptureEngine capture{driver, images, engine, *this};
     CDisplay display;
+    CCaptureEngine capture{driver, images, engine, *this};
     // Converts stored raw images, apart from the live picture; null until it is set up.
     struct StoredConversion {
         renderer::CEngine engine;

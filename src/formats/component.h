@@ -23,6 +23,8 @@ struct Component {
         if (bytes == 4) std::memcpy(&element, pixel + offset, 4);
         return (element >> shift) & ((1U << bits) - 1);
     }
+    // As eight bits: its upper ones, or with zeros below.
+    uint8_t ByteOf(const uint8_t *pixel) const { return static_cast<uint8_t>(Of(pixel) << 8 >> bits); }
 
     int bytes, offset = 0, shift = 0, bits = 0;
 };

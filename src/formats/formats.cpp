@@ -1,6 +1,7 @@
 #include "formats/formats.h"
 #include <algorithm>
 #include <iterator>
+#include <utility>
 
 namespace formats {
 namespace {
@@ -224,6 +225,16 @@ const ColorMode &ModeOf(uint32_t colorMode)
     const ColorMode *row = RowOf(colorMode);
     if (!row) row = RowOf(FormatOf(colorMode));
     return row ? *row : unknown;
+}
+
+std::optional<uint32_t> ColorModeOf(int bitsPerPixel)
+{
+    constexpr std::pair<int, uint32_t> modes[] = {
+        {8, VX_CM_MONO8},          {10, VX_CM_MONO10},      {12, VX_CM_MONO12},      {15, VX_CM_BGR5_PACKED},
+        {16, VX_CM_BGR565_PACKED}, {24, VX_CM_BGR8_PACKED}, {32, VX_CM_BGRA8_PACKED}};
+    for (const auto &[bits, mode] : modes)
+        if (bits == bitsPerPixel) return mode;
+    return {};
 }
 
 int FormatCodeOf(uint32_t colorMode)

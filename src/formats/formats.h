@@ -151,6 +151,9 @@ std::span<const ColorMode> ColorModes();
 const ColorMode &ModeOf(uint32_t colorMode);
 inline const PixelLayout &LayoutOf(uint32_t colorMode) { return ModeOf(colorMode).layout; }
 
+// The colour mode of a memory that has none yet because nothing has been written into it.
+std::optional<uint32_t> ColorModeOf(int bitsPerPixel);
+
 // 0 for a colour mode that has none.
 int FormatCodeOf(uint32_t colorMode);
 

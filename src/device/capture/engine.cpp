@@ -142,6 +142,15 @@ KEM_RETURN_CODE CCaptureEngine::Await(uint32_t wait)
     return frames.WaitFor(request, std::chrono::milliseconds(100) * ((uint64_t(wait) + 1) / 10 + 1));
 }
 
+void CCaptureEngine::Steal(uint32_t colorMode, bool wait)
+{
+    Require(!wait || !frames.IsThisThread(), error::accessDenied); // it would wait for itself
+    frames.AskToSteal(colorMode);
+    if (!wait) return;
+    const auto code = frames.WaitForStolen(std::chrono::milliseconds(control.Configuration().frameTimeout));
+    Require(code == error::none, code);
+}
+
 void CCaptureEngine::StopCapture()
 {
     Require(initialized, error::unspecified);
@@ -163,7 +172,7 @@ void CCaptureEngine::CheckImage() const
 {
     const auto image = images.Find(0);
     Require(image.has_value(), error::noActiveImage);
-    const size_t bytesPerPixel = static_cast<size_t>(formats::ColorModeBytesPerPixel(picture.colorMode));
+    const size_t bytesPerPixel = static_cast<size_t>(formats::ColorModeBytesPerPixel(TargetColorMode()));
     Require(image->pitch >= static_cast<size_t>(picture.area.Width()) * bytesPerPixel &&
                 image->height >= picture.area.Height(),
             error::invalidBufferSize);
@@ -257,6 +266,33 @@ void CCaptureEngine::SetColorMode(uint32_t colorMode, uint32_t converter)
     Change(picture, next);
 }
 
+void CCaptureEngine::SetScreen(std::optional<uint32_t> colorMode)
+{
+    if (colorMode == picture.screen) return;
+    Require(initialized || !colorMode, error::driverNotLoaded);
+    Picture next = picture;
+    next.screen = colorMode;
+    Change(picture, next);
+}
+
+// A camera that makes the colours itself leaves the conversion little choice.
+uint32_t CCaptureEngine::TargetColorMode() const
+{
+    using formats::PixelLayout;
+    if (!picture.screen) return picture.colorMode;
+    const PixelLayout &sent = formats::LayoutOf(formats::Find(picture.pixelType)->colorMode);
+    if (sent.raw || picture.screen == picture.colorMode) return *picture.screen;
+    const bool decoded = sent.family == PixelLayout::YCbCr || sent.family == PixelLayout::Jpeg;
+    return decoded ? uint32_t{VX_CM_BGRA8_PACKED} : picture.colorMode;
+}
+
+void CCaptureEngine::FitScreen()
+{
+    if (!picture.screen) return images.RemoveScreen();
+    images.SetScreen(picture.area.Width(), picture.area.Height(),
+                     formats::ColorModeBitsPerPixel(TargetColorMode()));
+}
+
 template <class Setting> void CCaptureEngine::Change(Setting &setting, const Setting &next)
 {
     const Setting before = std::exchange(setting, next);
@@ -283,6 +319,7 @@ void CCaptureEngine::DescribeFrames(FrameThread::Delivery &delivery) const
 {
     delivery.offset = facts.extraLines * pool.Pitch();
     delivery.imageBytes = pool.ImageBytes() - facts.TrailerBytes();
+    delivery.onScreen = picture.screen.has_value();
     delivery.trailer = facts.fullRateLink;
     delivery.sequencerTrailer = facts.sequencerTrailer;
     delivery.conversionFlags =
@@ -292,7 +329,7 @@ void CCaptureEngine::DescribeFrames(FrameThread::Delivery &delivery) const
     conversion.pixelType = picture.pixelType;
     conversion.sensorColor = facts.color;
     conversion.area = picture.area;
-    conversion.colorMode = picture.colorMode;
+    conversion.colorMode = TargetColorMode();
     conversion.lateLines = facts.lateLines;
     // A picture that is only copied is done before helpers have woken up.
     conversion.parallel = picture.converter != VX_CONVERTER_HARDWARE;
@@ -308,6 +345,7 @@ void CCaptureEngine::LayOut()
         cameraImages.Clear(); // they were taken for the old slots
         pool.LayOut(plan);
     }
+    FitScreen();
     DescribeFrames(frames.delivery);
     control.Configure([&](CaptureConfiguration &next) {
         auto &geometry = next.geometry;

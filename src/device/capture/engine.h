@@ -70,6 +70,11 @@ public:
     void SetColorMode(uint32_t colorMode, uint32_t converter);
     uint32_t GetColorMode() const { return picture.colorMode; }
     uint32_t GetConverter() const { return picture.converter; }
+    // With a colour mode, frames go into an image of the library's own in place of the ring, which follows
+    // the picture's size. Also while capture runs.
+    void SetScreen(std::optional<uint32_t> colorMode);
+    // Meanwhile: the next frame is converted into the first free image of the ring, too.
+    void Steal(uint32_t colorMode, bool wait);
 
     // Trigger, in the application's mode numbers.
     void SetTriggerMode(uint32_t mode);
@@ -136,6 +141,7 @@ private:
         Rect area; // empty: the whole sensor
         uint32_t colorMode = VX_CM_BGR8_PACKED, converter = VX_CONVERTER_MONO;
         formats::PixelType pixelType = formats::PixelType::Invalid;
+        std::optional<uint32_t> screen; // its colour mode
     };
 
     void Write(const Settings &next);
@@ -145,6 +151,8 @@ private:
     void CheckImage() const;
     void UpdateTimeouts(uint32_t wait);
     CImgMemPool::Plan PlanMemory() const;
+    uint32_t TargetColorMode() const;
+    void FitScreen();
     void DescribeFrames(CapEng::FrameThread::Delivery &delivery) const;
     void LayOut();
     // Of the picture or the room for it, with the layout that follows.

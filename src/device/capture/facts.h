@@ -15,8 +15,9 @@ enum class CaptureEvent : uint32_t {
     FrameError = VX_MESSAGE_FRAME_FAILED, // a frame was lost
     FrameArrived = VX_MESSAGE_FRAME_ARRIVED,
     CaptureError = VX_MESSAGE_CAPTURE_ERROR, // detail: the error class
-    ImagesKept = VX_MESSAGE_IMAGES_KEPT,     // the camera holds another complete sequence
-    StatusChanged = VX_MESSAGE_STATUS,       // the camera's device status has to be read again
+    Stolen = VX_MESSAGE_STOLEN,
+    ImagesKept = VX_MESSAGE_IMAGES_KEPT, // the camera holds another complete sequence
+    StatusChanged = VX_MESSAGE_STATUS,   // the camera's device status has to be read again
     Notice = VX_MESSAGE_NOTICE,
     Driver16 = 16,
     Driver17 = 17,
@@ -25,11 +26,15 @@ enum class CaptureEvent : uint32_t {
     BacklogLimit = VX_MESSAGE_FRAME_SKIPPED, // a frame was left out because too many wait
 };
 
+struct Image;
+
 class CaptureEvents {
 public:
     virtual ~CaptureEvents() = default;
     // From any thread of capture, with no lock held. It must not wait for the handle's lock.
     virtual void OnCapture(CaptureEvent event, uint32_t detail) = 0;
+    // From the frame thread, which has the image on lease: a picture is complete. It must not wait, either.
+    virtual void Show(const Image &) noexcept {}
     // Runs an action under the handle's lock; false when the lock could not be had within a moment.
     virtual bool RunLocked(const std::function<void()> &action) = 0;
 };

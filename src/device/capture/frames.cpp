@@ -130,10 +130,12 @@ void FrameThread::Handle(const CImgMemPool::Completion &completion)
         return;
     }
     Outcome outcome;
-    if (const auto code = CodeOf([&] { outcome = Deliver(completion); })) outcome = {code, notConverted};
+    if (const auto code = CodeOf([&] { outcome = Deliver(completion); }))
+        outcome = {.code = code, .errorClass = notConverted, .stolen = code};
     CodeOf([&] { pool.GiveBack(completion); });
     if (last) control.OnRequestComplete(record.request);
     CodeOf([&] { Announce(outcome); });
+    if (outcome.stolen) EndStealing(*outcome.stolen);
     Publish(record.request, outcome.code); // last: who waited finds everything done
 }
 
@@ -184,28 +186,37 @@ FrameThread::Outcome FrameThread::Convert(const CImgMemPool::Slot &slot, const I
     auto target = images.NextFree();
     if (!target) return {error::allImagesInUse, noImage};
     Image &image = **target;
-    Describe(information, image.frame);
-    image.frame.area = delivery.conversion.area;
-    image.frame.colorMode = delivery.conversion.colorMode;
     const bool damaged = IsDamaged(slot);
     if (delivery.callback.function) CallApplication(slot, information, image);
-
-    renderer::CameraStatistics statistics;
-    static_assert(sizeof statistics == sizeof information.statistics);
-    std::memcpy(&statistics, information.statistics, sizeof statistics);
-    const renderer::ImageDescriptor conversion = ConversionOf(slot, information, image);
-    ChangeOrUndo([&] { engine.ConvertImage(conversion, information.conversionFlags, &statistics); },
+    ChangeOrUndo([&] { Fill(slot, information, image, delivery.conversion.colorMode); },
                  [&] { images.Skip(std::move(*target)); });
-
     image.frame.deliveryUs = time.ElapsedUs();
-    Outcome outcome{.image = image.id};
+    events.Show(image);
+
+    Outcome outcome{.image = delivery.onScreen ? 0 : image.id};
     outcome.ringComplete = images.Deliver(std::move(*target));
+    if (delivery.onScreen) outcome.stolen = Steal(slot, information);
     if (damaged) {
         outcome.code = error::checksum;
         outcome.errorClass = wrongChecksum;
         outcome.image = -outcome.image;
     }
     return outcome;
+}
+
+// After a failure the image keeps the facts of its last frame.
+void FrameThread::Fill(const CImgMemPool::Slot &slot, const ImageInformation &information, Image &image,
+                       uint32_t colorMode)
+{
+    renderer::CameraStatistics statistics;
+    static_assert(sizeof statistics == sizeof information.statistics);
+    std::memcpy(&statistics, information.statistics, sizeof statistics);
+    renderer::ImageDescriptor conversion = ConversionOf(slot, information, image);
+    conversion.colorMode = colorMode;
+    engine.ConvertImage(conversion, information.conversionFlags, &statistics);
+    Describe(information, image.frame);
+    image.frame.area = conversion.area;
+    image.frame.colorMode = colorMode;
 }
 
 renderer::ImageDescriptor FrameThread::ConversionOf(const CImgMemPool::Slot &slot,
@@ -331,6 +342,42 @@ KEM_RETURN_CODE FrameThread::WaitFor(uint32_t wanted, std::optional<std::chrono:
     else
         published.wait_for(lock, *limit, done);
     return request == wanted ? result : waitEnded ? error::none : error::timeout;
+}
+
+void FrameThread::AskToSteal(uint32_t colorMode)
+{
+    std::lock_guard lock(mutex);
+    stealing = colorMode;
+}
+
+std::optional<KEM_RETURN_CODE> FrameThread::Steal(const CImgMemPool::Slot &slot,
+                                                  const ImageInformation &information)
+{
+    std::unique_lock lock(mutex);
+    const auto colorMode = stealing;
+    lock.unlock();
+    if (!colorMode) return {};
+    auto target = images.FirstFree();
+    if (!target) return error::allImagesInUse;
+    return CodeOf([&] { Fill(slot, information, **target, *colorMode); });
+}
+
+void FrameThread::EndStealing(KEM_RETURN_CODE code)
+{
+    if (code == error::none) CodeOf([this] { events.OnCapture(CaptureEvent::Stolen, 0); });
+    {
+        std::lock_guard lock(mutex);
+        stealing.reset();
+        stolen = code;
+    }
+    published.notify_all();
+}
+
+KEM_RETURN_CODE FrameThread::WaitForStolen(std::chrono::milliseconds limit)
+{
+    std::unique_lock lock(mutex);
+    published.wait_for(lock, limit, [this] { return !stealing || interrupted || impatient > 0; });
+    return std::exchange(stealing, std::nullopt) ? error::timeout : stolen;
 }
 
 void FrameThread::EndWait()

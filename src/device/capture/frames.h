@@ -18,6 +18,7 @@ public:
         renderer::ImageDescriptor conversion; // but for the buffers
         size_t offset = 0;                    // of the first sample in a slot
         size_t imageBytes = 0;                // without the trailer
+        bool onScreen = false;                // the image is the display's own
         bool trailer = false, sequencerTrailer = false;
         uint32_t conversionFlags = 0; // those of the trailer that count
         ImageCallback callback;
@@ -61,6 +62,10 @@ public:
     void AddImpatient(int count); // while there are any, waits end as if their time had run out
     bool WaitUntilResting(std::chrono::milliseconds limit) { return parking.WaitUntilResting(limit); }
 
+    // The next frame that goes to the screen goes into the ring, too. A wait that fails withdraws the wish.
+    void AskToSteal(uint32_t colorMode);
+    KEM_RETURN_CODE WaitForStolen(std::chrono::milliseconds limit);
+
     bool HasFrameSince(uint32_t start) const; // a request. Good or bad
     double GetFramesPerSecond() const;
     CaptureStatus GetStatus() const;
@@ -76,6 +81,7 @@ private:
         uint8_t errorClass = 0;
         int image = 0; // that holds the frame; negative: the check sum was wrong; 0: none
         bool ringComplete = false;
+        std::optional<KEM_RETURN_CODE> stolen = {}; // how that went, if it was asked for
     };
     struct Times {
         uint64_t frameNumber = 0, deviceTime = 0, startUs = 0, endUs = 0;
@@ -87,6 +93,11 @@ private:
     void OnFailure(const devicedriver::CompletionRecord &record);
     Outcome Deliver(const CImgMemPool::Completion &completion);
     Outcome Convert(const CImgMemPool::Slot &slot, const devicedriver::ImageInformation &information);
+    void Fill(const CImgMemPool::Slot &slot, const devicedriver::ImageInformation &information, Image &image,
+              uint32_t colorMode);
+    std::optional<KEM_RETURN_CODE> Steal(const CImgMemPool::Slot &slot,
+                                         const devicedriver::ImageInformation &information);
+    void EndStealing(KEM_RETURN_CODE code);
     renderer::ImageDescriptor ConversionOf(const CImgMemPool::Slot &slot,
                                            const devicedriver::ImageInformation &information,
                                            const Image &target) const;
@@ -126,7 +137,9 @@ private:
     KEM_RETURN_CODE result = error::none;
     bool waitEnded = false, interrupted = false;
     int impatient = 0;
-    uint32_t arrived = 0; // request of the last frame that came
+    uint32_t arrived = 0;             // request of the last frame that came
+    std::optional<uint32_t> stealing; // in this colour mode
+    KEM_RETURN_CODE stolen = error::none;
     Times previous, current;
     CaptureStatus status{};
 };

@@ -28,14 +28,20 @@ ImageStore::Slot &ImageStore::At(int id) const
     return *slots[id - 1];
 }
 
-Image ImageStore::Allocate(int width, int height, int bitsPerPixel)
+std::unique_ptr<ImageStore::Slot> ImageStore::MakeSlot(int width, int height, int bitsPerPixel)
 {
     constexpr size_t cacheLine = 64; // where the conversions write fastest
     auto slot = std::make_unique<Slot>();
     slot->image = Describe(width, height, bitsPerPixel);
     slot->memory = oslib::AllocateMemory(slot->image.bytes, cacheLine);
     slot->image.pixels = slot->memory.get();
-    return Add(std::move(slot));
+    std::memset(slot->image.pixels, 0, slot->image.bytes);
+    return slot;
+}
+
+Image ImageStore::Allocate(int width, int height, int bitsPerPixel)
+{
+    return Add(MakeSlot(width, height, bitsPerPixel));
 }
 
 Image ImageStore::Register(int width, int height, int bitsPerPixel, void *pixels)
@@ -45,12 +51,12 @@ Image ImageStore::Register(int width, int height, int bitsPerPixel, void *pixels
     slot->image = Describe(width, height, bitsPerPixel);
     slot->image.registered = true;
     slot->image.pixels = static_cast<uint8_t *>(pixels);
+    std::memset(pixels, 0, slot->image.bytes);
     return Add(std::move(slot));
 }
 
 Image ImageStore::Add(std::unique_ptr<Slot> slot)
 {
-    std::memset(slot->image.pixels, 0, slot->image.bytes);
     std::lock_guard lock(mutex);
     auto place = std::find(slots.begin(), slots.end(), nullptr);
     if (place == slots.end()) place = slots.emplace(place);
@@ -91,6 +97,7 @@ void ImageStore::Claim(std::unique_lock<std::mutex> &lock, const std::vector<int
 std::optional<Image> ImageStore::Find(int id) const
 {
     std::lock_guard lock(mutex);
+    if (id == 0) id = screen;
     if (id == 0 && !ring.empty()) id = ring.front();
     if (id < 1 || size_t(id) > slots.size() || !slots[id - 1]) return {};
     return slots[id - 1]->image;
@@ -108,7 +115,11 @@ ImageStore::Lease ImageStore::Use(int id)
 {
     std::unique_lock lock(mutex);
     Claim(lock, {id});
-    Slot &slot = At(id);
+    return Lend(At(id));
+}
+
+ImageStore::Lease ImageStore::Lend(Slot &slot)
+{
     slot.writer = std::this_thread::get_id();
     return Lease(*this, slot.image);
 }
@@ -155,6 +166,32 @@ std::vector<int> ImageStore::Sequence() const
     return ring;
 }
 
+void ImageStore::SetScreen(int width, int height, int bitsPerPixel)
+{
+    const auto old = Find(0);
+    const bool exists = old && IsScreen(old->id);
+    if (exists && old->width == width && old->height == height && old->bitsPerPixel == bitsPerPixel) return;
+    auto slot = MakeSlot(width, height, bitsPerPixel);
+    const int id = exists ? old->id : Add(std::move(slot)).id;
+    std::lock_guard lock(mutex);
+    screen = id;
+    if (!exists) return;
+    slot->image.id = id;
+    slots[id - 1].swap(slot);
+}
+
+void ImageStore::RemoveScreen()
+{
+    std::lock_guard lock(mutex);
+    if (screen) slots[std::exchange(screen, 0) - 1].reset();
+}
+
+bool ImageStore::IsScreen(int id) const
+{
+    std::lock_guard lock(mutex);
+    return screen && id == screen;
+}
+
 void ImageStore::Rewind()
 {
     std::lock_guard lock(mutex);
@@ -175,17 +212,25 @@ std::optional<size_t> ImageStore::UsablePlace(size_t from) const
 std::optional<ImageStore::Lease> ImageStore::NextFree()
 {
     std::lock_guard lock(mutex);
+    if (screen) return At(screen).Usable() ? std::optional(Lend(At(screen))) : std::nullopt;
     const auto place = UsablePlace(next);
     if (!place) return {};
     next = *place;
-    Slot &slot = *slots[ring[next] - 1];
-    slot.writer = std::this_thread::get_id();
-    return Lease(*this, slot.image);
+    return Lend(At(ring[next]));
+}
+
+std::optional<ImageStore::Lease> ImageStore::FirstFree()
+{
+    std::lock_guard lock(mutex);
+    const auto place = UsablePlace(0);
+    if (!place) return {};
+    return Lend(At(ring[*place]));
 }
 
 // To the place for the next frame; true when the ring begins anew.
 bool ImageStore::MoveOn()
 {
+    if (screen) return false;
     const size_t place = next;
     const auto following = UsablePlace(place + 1);
     next = following.value_or((place + 1) % ring.size());
@@ -195,7 +240,7 @@ bool ImageStore::MoveOn()
 bool ImageStore::Deliver(Lease lease)
 {
     std::lock_guard lock(mutex);
-    last = lease.image.id;
+    if (!screen) last = lease.image.id;
     const bool complete = MoveOn();
     End(lease);
     return complete;
@@ -212,6 +257,7 @@ void ImageStore::Skip(Lease lease)
 ImageStore::Progress ImageStore::GetProgress() const
 {
     std::lock_guard lock(mutex);
+    if (screen) return {screen, screen, 0};
     const int active = ring.empty() ? 0 : ring[next];
     return {last ? last : active, active, static_cast<int>(next)};
 }

@@ -71,11 +71,18 @@ public:
     void ClearSequence();
     std::vector<int> Sequence() const;
 
+    // An image of the display's own. While there is one, it takes the ring's place for Find(0), NextFree,
+    // Deliver and GetProgress. Changed only while nothing is on lease; another size keeps the id.
+    void SetScreen(int width, int height, int bitsPerPixel);
+    void RemoveScreen();
+    bool IsScreen(int id) const;
+
     // A capture begins at the first image of the ring.
     void Rewind();
     // The next image for a frame, without those that are locked or in use; nothing when all are. A lease that
     // ends without Deliver or Skip leaves the ring where it was.
     std::optional<Lease> NextFree();
+    std::optional<Lease> FirstFree(); // of the ring itself, which stays where it is
     // Ends the lease of NextFree: the image holds a frame. True when the ring is complete: the next frame
     // begins it anew.
     bool Deliver(Lease lease);
@@ -105,7 +112,9 @@ private:
     };
 
     Slot &At(int id) const;
+    static std::unique_ptr<Slot> MakeSlot(int width, int height, int bitsPerPixel);
     Image Add(std::unique_ptr<Slot> slot);
+    Lease Lend(Slot &slot);
     void WaitForWriters(std::unique_lock<std::mutex> &lock, const std::vector<int> &ids);
     void Claim(std::unique_lock<std::mutex> &lock, const std::vector<int> &ids);
     void End(Lease &lease);
@@ -118,6 +127,7 @@ private:
     std::vector<int> ring;
     size_t next = 0; // place in the ring for the next frame
     int last = 0;    // image filled last; 0: none since the ring was rewound
+    int screen = 0;
 };
 
 // Keeps captures away from an image while the library reads it, or writes into it for the application. Waits

@@ -1,16 +1,66 @@
-// How a camera's pictures are to be drawn. It draws none: the wish is kept for the application.
+// Shows a camera's pictures in a window of the application. Calls are made under the camera's handle lock,
+// but for Show.
 #pragma once
-#include <cstdint>
+#include "device/capture/images.h"
+#include "oslib/screen.h"
+#include "vexo.h"
+#include <atomic>
+#include <mutex>
 
 class CDisplay {
 public:
+    // How the processor paints.
     struct Settings {
-        uint32_t renderMode = 0;
+        uint32_t renderMode = 0; // of live pictures
+        int32_t x = 0, y = 0;    // of the picture in its window
         bool operator==(const Settings &) const = default;
     };
     const Settings &GetSettings() const { return settings; }
-    void Apply(const Settings &next) { settings = next; }
+    void Apply(const Settings &next);
+
+    uint32_t GetWindow() const { return window; }
+    void SetWindow(uint32_t id) { window = id; }
+
+    // ---- The display mode: a word, of which one bit counts as the kind.
+
+    static uint32_t KindOf(uint32_t mode);
+    // Refuses a word that can't be had with the camera's colour mode.
+    static void Check(uint32_t mode, uint32_t colorMode);
+    // Into which frames are converted for the display; none: they go into the application's images.
+    static std::optional<uint32_t> ScreenColorMode(uint32_t mode, uint32_t colorMode);
+
+    uint32_t GetMode() const { return mode; }
+    uint32_t GetKind() const { return KindOf(mode); }
+    // For a mode with an image of its own. After a failure the display is as Close leaves it.
+    void Open(uint32_t mode, const Image &screen);
+    void Close(uint32_t mode = VX_DISPLAY_BITMAP) noexcept;
+    void FollowColorMode(uint32_t colorMode);
+
+    uint32_t stolenColorMode = VX_CM_BGRA8_PACKED; // but in VX_DISPLAY_LAYER, where it is the camera's
+
+    // ---- Drawing
+
+    void Show(const Image &image) noexcept; // a live picture; from the frame thread
+    void Redraw();                          // the last one, where the mode keeps it
+    // Any image into any window or pixmap. It is there when the call returns.
+    void RenderBitmap(const Image &image, uint32_t drawable, uint32_t renderMode);
 
 private:
+    void Draw(const Image &image, uint32_t drawable, const Settings &how);
+
+    uint32_t mode = VX_DISPLAY_BITMAP;
+    std::atomic<uint32_t> window = 0;
+
+    std::mutex mutex; // for the frame thread's sake: held to change what follows
     Settings settings;
+
+    std::mutex drawing; // guards the screen
+    oslib::Screen screen;
 };
+
+// The id of a window or a pixmap, which applications give as a pointer; 0 for what can't be one.
+inline uint32_t DrawableOf(const void *pointer)
+{
+    const auto id = reinterpret_cast<uintptr_t>(pointer);
+    return id <= UINT32_MAX ? static_cast<uint32_t>(id) : 0;
+}

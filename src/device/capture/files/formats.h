@@ -19,9 +19,6 @@ struct Pixels {
 // are.
 Pixels PixelsFor(Type type, const Image &image);
 
-// The colour mode of a memory that has none yet because nothing has been written into it.
-std::optional<uint32_t> ColorModeOf(int bitsPerPixel);
-
 struct Wanted {
     int bitsPerPixel = 0;                      // 0: the file's own
     int width = INT32_MAX, height = INT32_MAX; // at most

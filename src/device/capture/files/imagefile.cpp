@@ -132,7 +132,7 @@ Picture MakePicture(int64_t width, int64_t height, int bitsPerPixel, const Wante
     picture.width = static_cast<int>(width);
     picture.height = static_cast<int>(height);
     picture.bitsPerPixel = bitsPerPixel;
-    picture.colorMode = *ColorModeOf(bitsPerPixel) | (wanted.redFirst ? VX_CM_RGB_ORDER : 0);
+    picture.colorMode = *formats::ColorModeOf(bitsPerPixel) | (wanted.redFirst ? VX_CM_RGB_ORDER : 0);
     picture.pixels.reset(new uint8_t[picture.Pitch() * height]);
     return picture;
 }

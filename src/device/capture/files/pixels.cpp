@@ -1,6 +1,7 @@
 // Pixels on their way to a file.
 #include "device/capture/files/formats.h"
 #include "formats/component.h"
+#include "formats/ycbcr.h"
 #include <algorithm>
 #include <utility>
 
@@ -33,59 +34,26 @@ Pixels ToBytes(const Pixels &pixels)
     const formats::Component components[] = {{layout, 0}, {layout, 1}, {layout, 2}};
     Pixels copy = Copy(pixels, [&](const uint8_t *pixel, uint8_t *target) {
         for (int x = 0; x < pixels.width; x++, pixel += layout.Bytes())
-            for (const formats::Component &component : components) {
-                const uint32_t value = component.Of(pixel);
-                const int excess = component.bits - 8;
-                *target++ = static_cast<uint8_t>(excess > 0 ? value >> excess : value << -excess);
-            }
+            for (const formats::Component &component : components) *target++ = component.ByteOf(pixel);
     });
     for (int i = 0; i < 3; i++) copy.layout.bits[i] = static_cast<uint8_t>(std::min(components[i].bits, 8));
     return copy;
 }
 
-struct YCbCrWeights {
-    int black;
-    double luma;
-    int zero; // of the colour differences
-    double cbToBlue, cbToGreen, crToGreen, crToRed;
-};
-constexpr YCbCrWeights limitedRange = {16, 1.164, 128, 2.018, -0.391, -0.813, 1.596};
-constexpr YCbCrWeights fullRange = {0, 1, 127, 1.732, -0.336, -0.698, 1.371};
-
-// Two pixels share Cb and Cr. The second takes its Cb from the next two, unless the line ends with it.
-Pixels FromYCbCr(const Pixels &pixels, const YCbCrWeights &weights)
+Pixels FromYCbCr(const Pixels &pixels, uint32_t colorMode)
 {
-    const auto limited = [](double value) { return std::clamp(value, 0.0, 255.0); };
+    const formats::YCbCrReader reader(colorMode, pixels.width);
     return Copy(pixels, [&](const uint8_t *line, uint8_t *target) {
-        int cr = 0;
-        for (int x = 0; x < pixels.width; x++) {
-            const uint8_t *pair = line + x / 2 * 4;
-            const bool second = x % 2, last = x + 1 == pixels.width;
-            const int cb = pair[second && !last ? 4 : 0] - weights.zero;
-            if (second || !last) cr = pair[2] - weights.zero; // a single last pixel has none of its own
-            const double luma = limited((pair[second ? 3 : 1] - weights.black) * weights.luma);
-            *target++ = static_cast<uint8_t>(limited(luma + weights.cbToBlue * cb));
-            *target++ = static_cast<uint8_t>(limited(luma + weights.cbToGreen * cb + weights.crToGreen * cr));
-            *target++ = static_cast<uint8_t>(limited(luma + weights.crToRed * cr));
-        }
+        for (int x = 0; x < pixels.width; x++) target = std::ranges::copy(reader.Of(line, x), target).out;
     });
 }
 
 } // namespace
 
-std::optional<uint32_t> ColorModeOf(int bitsPerPixel)
-{
-    constexpr std::pair<int, uint32_t> modes[] = {
-        {8, VX_CM_MONO8},          {10, VX_CM_MONO10},      {12, VX_CM_MONO12},      {15, VX_CM_BGR5_PACKED},
-        {16, VX_CM_BGR565_PACKED}, {24, VX_CM_BGR8_PACKED}, {32, VX_CM_BGRA8_PACKED}};
-    for (const auto &[bits, mode] : modes)
-        if (bits == bitsPerPixel) return mode;
-    return {};
-}
-
 Pixels PixelsFor(Type type, const Image &image)
 {
-    const auto mode = image.frame.colorMode ? image.frame.colorMode : ColorModeOf(image.bitsPerPixel);
+    const auto mode =
+        image.frame.colorMode ? image.frame.colorMode : formats::ColorModeOf(image.bitsPerPixel);
     Require(mode.has_value(), error::notSupported);
     const PixelLayout &layout = formats::LayoutOf(*mode);
     Require(layout.family != PixelLayout::None && layout.family != PixelLayout::Jpeg &&
@@ -93,8 +61,7 @@ Pixels PixelsFor(Type type, const Image &image)
     Require(size_t(image.width) * layout.Bytes() <= image.pitch);
     Pixels pixels{image.pixels, image.pitch, image.width,
                   image.height, layout,      (*mode & VX_CM_RGB_ORDER) != 0};
-    if (layout.family == PixelLayout::YCbCr)
-        return FromYCbCr(pixels, *mode == VX_CM_CBYCRY_PACKED ? fullRange : limitedRange);
+    if (layout.family == PixelLayout::YCbCr) return FromYCbCr(pixels, *mode);
 
     if (layout.Bytes() == 1) pixels.layout = {PixelLayout::Grey, 1, 1, {8}};
     const bool bytes = pixels.layout.elementBytes == 1,

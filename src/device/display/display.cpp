@@ -1,0 +1,150 @@
+#include "device/display/display.h"
+#include "device/display/paint.h"
+#include <algorithm>
+
+using namespace display;
+
+namespace {
+
+// Of the bits of a render mode, the first that is set counts.
+template <class Value, size_t count>
+Value Choose(const std::pair<uint32_t, Value> (&choices)[count], uint32_t renderMode)
+{
+    for (const auto &[bit, value] : choices)
+        if (renderMode & bit) return value;
+    return {};
+}
+
+constexpr std::pair<uint32_t, Turn> turns[] = {{VX_RENDER_TURN_90, Turn::Quarter},
+                                               {VX_RENDER_TURN_180, Turn::Half},
+                                               {VX_RENDER_TURN_270, Turn::ThreeQuarters}};
+constexpr std::pair<uint32_t, View> views[] = {
+    {VX_RENDER_RED, View::Red},
+    {VX_RENDER_GREEN, View::Green},
+    {VX_RENDER_BLUE, View::Blue},
+    {VX_RENDER_RED_AS_GREY, View::RedAsGrey},
+    {VX_RENDER_GREEN_AS_GREY, View::GreenAsGrey},
+    {VX_RENDER_BLUE_AS_GREY, View::BlueAsGrey},
+};
+
+// The mode needs a size, and must not ask for a drawable that the image keeps: none does.
+bool Draws(uint32_t renderMode)
+{
+    constexpr uint32_t sizes = 0xF, keptDrawable = 0x4000;
+    return renderMode & sizes && (renderMode & (keptDrawable | VX_RENDER_DRAWABLE)) != keptDrawable;
+}
+
+// Room is what the window has from the picture's position on.
+Placing PlacingOf(const Image &image, uint32_t renderMode, oslib::Screen::Size room)
+{
+    Placing placing = AsItIs(image, Choose(turns, renderMode));
+    placing.upsideDown = renderMode & VX_RENDER_UPSIDE_DOWN;
+    placing.view = Choose(views, renderMode);
+    if (renderMode & VX_RENDER_FIT) {
+        placing.width = room.width;
+        placing.height = room.height;
+    } else if (renderMode & VX_RENDER_HALF) {
+        placing.width /= 2;
+        placing.height /= 2;
+    }
+    return placing;
+}
+
+constexpr bool IsYuv(uint32_t colorMode)
+{
+    return colorMode == VX_CM_UYVY_PACKED || colorMode == VX_CM_CBYCRY_PACKED;
+}
+
+} // namespace
+
+void CDisplay::Apply(const Settings &next)
+{
+    std::lock_guard lock(mutex);
+    settings = next;
+}
+
+// ---- The display mode
+
+uint32_t CDisplay::KindOf(uint32_t mode)
+{
+    for (const uint32_t kind : {VX_DISPLAY_LAYER, VX_DISPLAY_BLENDED, VX_DISPLAY_OPENGL})
+        if (mode & kind) return kind;
+    return VX_DISPLAY_BITMAP;
+}
+
+void CDisplay::Check(uint32_t mode, uint32_t colorMode)
+{
+    constexpr uint32_t plain[] = {VX_CM_BGRA8_PACKED, VX_CM_BGR8_PACKED, VX_CM_MONO8, VX_CM_SENSOR_RAW8};
+    const uint32_t kind = KindOf(mode);
+    if (kind == VX_DISPLAY_LAYER)
+        Require(!(mode & VX_DISPLAY_HARDWARE_OVERLAY), error::noHardwareOverlay);
+    else if (kind != VX_DISPLAY_BITMAP)
+        Require(std::ranges::count(plain, colorMode) || (kind == VX_DISPLAY_BLENDED && IsYuv(colorMode)),
+                error::notSupported);
+}
+
+std::optional<uint32_t> CDisplay::ScreenColorMode(uint32_t mode, uint32_t colorMode)
+{
+    constexpr uint32_t greyAsBgra = 21, rawAsBgra = 22;
+    if (KindOf(mode) == VX_DISPLAY_BITMAP) return {};
+    if (KindOf(mode) == VX_DISPLAY_BLENDED && IsYuv(colorMode)) return colorMode;
+    if (mode & VX_DISPLAY_GREY) return greyAsBgra;
+    return mode & VX_DISPLAY_RAW ? rawAsBgra : uint32_t{VX_CM_BGRA8_PACKED};
+}
+
+void CDisplay::FollowColorMode(uint32_t colorMode)
+{
+    if (GetKind() != VX_DISPLAY_BLENDED && GetKind() != VX_DISPLAY_OPENGL) return;
+    mode = GetKind();
+    if (colorMode == VX_CM_MONO8) mode |= VX_DISPLAY_GREY;
+    if (colorMode == VX_CM_SENSOR_RAW8) mode |= VX_DISPLAY_RAW;
+}
+
+void CDisplay::Open(uint32_t, const Image &)
+{
+    Close();
+    Fail(error::notSupported);
+}
+
+void CDisplay::Close(uint32_t next) noexcept { mode = next; }
+
+// ---- Drawing
+
+void CDisplay::Show(const Image &image) noexcept
+{
+    std::unique_lock lock(mutex);
+    const Settings how = settings;
+    lock.unlock();
+    if (!window || !Draws(how.renderMode)) return;
+    std::lock_guard alone(drawing);
+    CodeOf([&] { Draw(image, window, how); });
+}
+
+void CDisplay::Redraw() {}
+
+void CDisplay::RenderBitmap(const Image &image, uint32_t drawable, uint32_t renderMode)
+{
+    if (!drawable || !Draws(renderMode)) return;
+    std::lock_guard alone(drawing);
+    Draw(image, drawable, {renderMode, settings.x, settings.y});
+    screen.Select(drawable); // waits for the server
+}
+
+void CDisplay::Draw(const Image &image, uint32_t drawable, const Settings &how)
+{
+    const auto size = screen.Select(drawable);
+    if (!size) return;
+    // Farther out than that, no X server has a pixel.
+    const int x = std::clamp(how.x, INT16_MIN, INT16_MAX), y = std::clamp(how.y, INT16_MIN, INT16_MAX);
+    const oslib::Screen::Size room{size->width - x, size->height - y};
+    Placing placing = PlacingOf(image, how.renderMode, room);
+    Require(placing.turn == Turn::None || (!placing.upsideDown && x == 0 && y == 0), error::notSupported);
+
+    placing.cutLeft = std::max(-x, 0);
+    placing.cutTop = std::max(-y, 0);
+    const int width = std::min(placing.width, room.width) - placing.cutLeft,
+              height = std::min(placing.height, room.height) - placing.cutTop;
+    if (width <= 0 || height <= 0) return;
+    Paint({screen.Prepare({width, height}), width, height}, image, placing);
+    screen.Put(std::max(x, 0), std::max(y, 0));
+}

@@ -1,0 +1,174 @@
+// One walk over the target for all placings, and a small reader of pixels for each way in which they lie.
+#include "device/display/paint.h"
+#include "core/jpeg.h"
+#include "formats/component.h"
+#include "formats/ycbcr.h"
+#include <algorithm>
+#include <bit>
+#include <cstring>
+
+using formats::PixelLayout;
+
+namespace display {
+namespace {
+
+constexpr uint32_t opaque = 0xFF000000;
+constexpr uint32_t Rgb(uint32_t red, uint32_t green, uint32_t blue)
+{
+    return opaque | red << 16 | green << 8 | blue;
+}
+constexpr uint32_t Grey(uint32_t value) { return Rgb(value, value, value); }
+
+// The picture in an image memory, which may have been made for other pixels or a larger area.
+struct Picture {
+    const uint8_t *pixels;
+    size_t pitch;
+    int width, height;
+    uint32_t colorMode;
+};
+
+Picture PictureIn(const Image &image)
+{
+    const auto mode =
+        image.frame.colorMode ? image.frame.colorMode : formats::ColorModeOf(image.bitsPerPixel);
+    Require(mode && formats::LayoutOf(*mode).family != PixelLayout::None, error::notSupported);
+    const auto fitting = static_cast<int>(image.pitch / formats::LayoutOf(*mode).Bytes());
+    Picture picture{image.pixels, image.pitch, std::min(image.width, fitting), image.height, *mode};
+    if (!(*mode & VX_CM_PLANAR)) return picture;
+
+    // Planes have the size of the area, and follow each other without gaps.
+    if (const Rect &area = image.frame.area; area != Rect()) {
+        picture.width = std::min(picture.width, area.Width());
+        picture.height = std::min(picture.height, area.Height());
+    }
+    picture.pitch = static_cast<size_t>(picture.width);
+    return picture;
+}
+
+constexpr bool IsSideways(Turn turn) { return turn == Turn::Quarter || turn == Turn::ThreeQuarters; }
+
+// For each place along one side of the target, the place in the picture.
+struct Axis {
+    int size, scaled, cut;
+    bool backwards;
+    int operator[](int place) const
+    {
+        const auto from = static_cast<int>(int64_t{place + cut} * size / scaled);
+        return backwards ? size - 1 - from : from;
+    }
+};
+
+// The reader gives the pixel of a line at a column.
+template <class Read> void Walk(Surface target, Picture picture, const Placing &placing, Read read)
+{
+    const Turn turn = placing.turn;
+    const bool sideways = IsSideways(turn);
+    const Axis across{sideways ? picture.height : picture.width, placing.width, placing.cutLeft,
+                      turn == Turn::Quarter || turn == Turn::Half};
+    const Axis down{sideways ? picture.width : picture.height, placing.height, placing.cutTop,
+                    (turn == Turn::Half || turn == Turn::ThreeQuarters) != placing.upsideDown};
+    const int width = std::min(target.width, across.scaled - across.cut),
+              height = std::min(target.height, down.scaled - down.cut);
+    if (width <= 0 || picture.width <= 0) return;
+
+    thread_local std::vector<int> table; // keeps its memory from one picture to the next
+    table.resize(width);
+    int *const places = table.data();
+    for (int x = 0; x < width; x++) places[x] = across[x];
+    const bool straight = turn == Turn::None && across.scaled == across.size && across.cut == 0;
+
+    const auto line = [&](int y) { return picture.pixels + y * picture.pitch; };
+    for (int y = 0, before = -1; y < height; y++) {
+        uint32_t *const out = target.pixels + size_t(y) * target.width;
+        const int place = down[y];
+        if (place == before)
+            std::copy_n(out - target.width, width, out);
+        else if (sideways)
+            for (int x = 0; x < width; x++) out[x] = read(line(places[x]), place);
+        else if (straight) // without the table the compiler can take several at once
+            for (int x = 0; x < width; x++) out[x] = read(line(place), x);
+        else
+            for (int x = 0; x < width; x++) out[x] = read(line(place), places[x]);
+        before = place;
+    }
+}
+
+template <int bytes, bool redFirst> struct ReadBytes {
+    uint32_t operator()(const uint8_t *line, ptrdiff_t x) const
+    {
+        static_assert(std::endian::native == std::endian::little);
+        const uint8_t *pixel = line + x * bytes;
+        if (bytes == 1) return Grey(pixel[0]);
+        if (redFirst) return Rgb(pixel[0], pixel[1], pixel[2]);
+        uint32_t whole;
+        uint16_t two;
+        if (bytes == 4) return std::memcpy(&whole, pixel, 4), opaque | whole;
+        return std::memcpy(&two, pixel, 2), Rgb(pixel[2], 0, 0) | two;
+    }
+};
+
+auto ReadComponents(const PixelLayout &layout, bool redFirst)
+{
+    const formats::Component red(layout, redFirst ? 0 : 2), green(layout, 1), blue(layout, redFirst ? 2 : 0);
+    return [=, bytes = layout.Bytes()](const uint8_t *line, ptrdiff_t x) {
+        const uint8_t *pixel = line + x * bytes;
+        return Rgb(red.ByteOf(pixel), green.ByteOf(pixel), blue.ByteOf(pixel));
+    };
+}
+
+auto ReadYCbCr(const Picture &picture)
+{
+    return [reader = formats::YCbCrReader(picture.colorMode, picture.width)](const uint8_t *line, int x) {
+        const auto [blue, green, red] = reader.Of(line, x);
+        return Rgb(red, green, blue);
+    };
+}
+
+auto ReadPlanes(const Picture &picture, View view)
+{
+    // By view: what a step in each of the planes adds to a pixel.
+    constexpr uint32_t red = 0x10000, green = 0x100, blue = 1, grey = red | green | blue;
+    constexpr std::array<uint32_t, 3> weights[] = {{red, green, blue}, {red, 0, 0},  {0, green, 0},
+                                                   {0, 0, blue},       {grey, 0, 0}, {0, grey, 0},
+                                                   {0, 0, grey}};
+    return [weight = weights[static_cast<int>(view)],
+            plane = picture.pitch * picture.height](const uint8_t *line, size_t x) {
+        return opaque | line[x] * weight[0] | line[x + plane] * weight[1] | line[x + 2 * plane] * weight[2];
+    };
+}
+
+Picture Decode(const Image &image, const Picture &compressed)
+{
+    thread_local std::vector<uint8_t> pixels;
+    pixels.resize(image.bytes);
+    const std::span data(image.pixels, std::min<size_t>(image.frame.interfaceWord, image.bytes));
+    jpeg::Read(std::span<const uint8_t>(data), jpeg::Layout::Bgr, pixels, compressed.pitch);
+    return {pixels.data(), compressed.pitch, compressed.width, compressed.height, VX_CM_BGR8_PACKED};
+}
+
+} // namespace
+
+Placing AsItIs(const Image &image, Turn turn)
+{
+    const Picture picture = PictureIn(image);
+    if (IsSideways(turn)) return {picture.height, picture.width, turn};
+    return {picture.width, picture.height, turn};
+}
+
+void Paint(const Surface &target, const Image &image, const Placing &placing)
+{
+    Picture picture = PictureIn(image);
+    if (picture.colorMode == VX_CM_JPEG) picture = Decode(image, picture);
+    const PixelLayout &layout = formats::LayoutOf(picture.colorMode);
+    const bool redFirst = picture.colorMode & VX_CM_RGB_ORDER;
+    const auto walk = [&](auto read) { Walk(target, picture, placing, read); };
+
+    if (picture.colorMode & VX_CM_PLANAR) return walk(ReadPlanes(picture, placing.view));
+    if (layout.family == PixelLayout::YCbCr) return walk(ReadYCbCr(picture));
+    if (layout.bits[0] != 8) return walk(ReadComponents(layout, redFirst));
+    if (layout.elements == 1) return walk(ReadBytes<1, false>());
+    if (layout.elements == 3) return redFirst ? walk(ReadBytes<3, true>()) : walk(ReadBytes<3, false>());
+    return redFirst ? walk(ReadBytes<4, true>()) : walk(ReadBytes<4, false>());
+}
+
+} // namespace display

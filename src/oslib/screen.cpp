@@ -1,0 +1,196 @@
+#include "oslib/screen.h"
+#include <algorithm>
+#include <bit>
+#include <cstdlib>
+#include <new>
+#include <span>
+#include <sys/mman.h>
+#include <sys/socket.h>
+#include <unistd.h>
+#include <xcb/shm.h>
+
+namespace oslib {
+namespace {
+
+template <class Reply> auto Own(Reply *reply)
+{
+    return std::unique_ptr<Reply, decltype(&std::free)>(reply, std::free);
+}
+
+// How a drawable wants its pixels.
+struct Format {
+    uint32_t masks[3]; // of red, green and blue
+    size_t bytes, linePadding;
+    bool bigEndian;
+
+    size_t Pitch(int width) const { return (width * bytes + linePadding - 1) / linePadding * linePadding; }
+    bool IsOurs() const { return bytes == 4 && !bigEndian && masks[0] == 0xFF0000 && masks[1] == 0xFF00; }
+
+    // In place: no pixel grows. Bits beside the colours are alpha, if anything, and so are set.
+    void Pack(uint32_t *pixels, Screen::Size size) const
+    {
+        const uint32_t *from = pixels;
+        for (int y = 0; y < size.height; y++) {
+            uint8_t *to = reinterpret_cast<uint8_t *>(pixels) + y * Pitch(size.width);
+            for (int x = 0; x < size.width; x++, from++) {
+                uint32_t packed = ~(masks[0] | masks[1] | masks[2]);
+                for (int shift = 16; const uint32_t mask : masks) {
+                    const uint32_t stretched = (*from >> shift & 0xFF) * 0x01010101;
+                    packed |= stretched >> std::countl_zero(mask) & mask;
+                    shift -= 8;
+                }
+                for (size_t i = 0; i < bytes; i++)
+                    *to++ = static_cast<uint8_t>(packed >> 8 * (bigEndian ? bytes - 1 - i : i));
+            }
+        }
+    }
+};
+
+// A window's own visual; pixmaps have none, and take the first of their depth.
+const xcb_visualtype_t *FindVisual(const xcb_setup_t *setup, uint8_t depth, std::optional<xcb_visualid_t> id)
+{
+    for (auto screen = xcb_setup_roots_iterator(setup); screen.rem; xcb_screen_next(&screen))
+        for (auto some = xcb_screen_allowed_depths_iterator(screen.data); some.rem; xcb_depth_next(&some))
+            for (const auto &visual : std::span(xcb_depth_visuals(some.data), some.data->visuals_len))
+                if (some.data->depth == depth && visual.visual_id == id.value_or(visual.visual_id))
+                    return &visual;
+    return nullptr;
+}
+
+std::optional<Format> FormatOf(xcb_connection_t *connection, uint32_t drawable, uint8_t depth)
+{
+    const xcb_setup_t *setup = xcb_get_setup(connection);
+    const auto asked = xcb_get_window_attributes(connection, drawable);
+    const auto window = Own(xcb_get_window_attributes_reply(connection, asked, nullptr));
+    const auto *visual = FindVisual(setup, depth, window ? std::optional(window->visual) : std::nullopt);
+    if (!visual || !visual->red_mask || !visual->green_mask || !visual->blue_mask) return {};
+    for (const auto &format : std::span(xcb_setup_pixmap_formats(setup), setup->pixmap_formats_len))
+        if (format.depth == depth && format.bits_per_pixel >= 8)
+            return Format{{visual->red_mask, visual->green_mask, visual->blue_mask},
+                          format.bits_per_pixel / 8U,
+                          format.scanline_pad / 8U,
+                          setup->image_byte_order == XCB_IMAGE_ORDER_MSB_FIRST};
+    return {};
+}
+
+// Both have to be known before: a descriptor for another machine, or a request of an extension that is
+// missing, ends the connection.
+bool MayShare(xcb_connection_t *connection)
+{
+    sockaddr_storage address{};
+    socklen_t size = sizeof address;
+    ::getsockname(xcb_get_file_descriptor(connection), reinterpret_cast<sockaddr *>(&address), &size);
+    const auto *extension = xcb_get_extension_data(connection, &xcb_shm_id);
+    return address.ss_family == AF_UNIX && extension && extension->present;
+}
+
+} // namespace
+
+struct Screen::State {
+    ~State()
+    {
+        Release();
+        xcb_disconnect(connection);
+    }
+
+    void Release()
+    {
+        if (shared) xcb_shm_detach(connection, segment);
+        if (memory) ::munmap(memory, capacity);
+        memory = nullptr;
+        capacity = 0;
+        shared = false;
+    }
+
+    void Allocate(size_t bytes)
+    {
+        Release();
+        const int file = ::memfd_create("vexo-screen", MFD_CLOEXEC);
+        void *mapped = ::ftruncate(file, static_cast<off_t>(bytes)) == 0
+                           ? ::mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0)
+                           : MAP_FAILED;
+        if (mapped != MAP_FAILED && MayShare(connection)) { // the request takes the descriptor over
+            const auto asked = xcb_shm_attach_fd_checked(connection, segment, file, true);
+            shared = !Own(xcb_request_check(connection, asked));
+        } else {
+            ::close(file);
+        }
+        if (mapped == MAP_FAILED) throw std::bad_alloc();
+        memory = static_cast<uint32_t *>(mapped);
+        capacity = bytes;
+    }
+
+    // Through the socket, in strips that fit a request.
+    void Send(uint16_t width, int16_t x, int y)
+    {
+        constexpr size_t header = 32;
+        const size_t pitch = format->Pitch(width),
+                     room = size_t{4} * xcb_get_maximum_request_length(connection);
+        const int most = static_cast<int>(std::clamp<size_t>((room - header) / pitch, 1, size.height));
+        for (int top = 0; top < size.height; top += most) {
+            const auto lines = static_cast<uint16_t>(std::min(most, size.height - top));
+            xcb_put_image(connection, XCB_IMAGE_FORMAT_Z_PIXMAP, drawable, context, width, lines, x,
+                          static_cast<int16_t>(y + top), 0, depth, static_cast<uint32_t>(lines * pitch),
+                          reinterpret_cast<const uint8_t *>(memory) + top * pitch);
+        }
+    }
+
+    xcb_connection_t *const connection = xcb_connect(nullptr, nullptr); // one that failed refuses at once
+    const xcb_gcontext_t context = xcb_generate_id(connection);
+    const xcb_shm_seg_t segment = xcb_generate_id(connection);
+
+    uint32_t drawable = 0;
+    uint8_t depth = 0;
+    std::optional<Format> format;
+
+    uint32_t *memory = nullptr;
+    size_t capacity = 0;
+    bool shared = false;
+    Size size{}; // of the picture in it
+};
+
+Screen::Screen() = default;
+Screen::~Screen() = default;
+
+std::optional<Screen::Size> Screen::Select(uint32_t drawable)
+{
+    if (!state) state = std::make_unique<State>();
+    xcb_connection_t *connection = state->connection;
+    const auto found =
+        Own(xcb_get_geometry_reply(connection, xcb_get_geometry(connection, drawable), nullptr));
+    while (Own(xcb_poll_for_event(connection))) {} // errors of windows that went away
+    if (!found) return {};
+    if (drawable != state->drawable || found->depth != state->depth) {
+        state->drawable = drawable;
+        state->depth = found->depth;
+        state->format = FormatOf(connection, drawable, found->depth);
+    }
+    if (!state->format) return {};
+    return Size{found->width, found->height};
+}
+
+uint32_t *Screen::Prepare(Size size)
+{
+    const size_t bytes = sizeof(uint32_t) * size.width * size.height;
+    if (bytes > state->capacity) state->Allocate(bytes);
+    state->size = size;
+    return state->memory;
+}
+
+void Screen::Put(int x, int y)
+{
+    State &s = *state;
+    const auto width = static_cast<uint16_t>(s.size.width), height = static_cast<uint16_t>(s.size.height);
+    if (!s.format->IsOurs()) s.format->Pack(s.memory, s.size);
+    xcb_create_gc(s.connection, s.context, s.drawable, 0, nullptr);
+    if (s.shared)
+        xcb_shm_put_image(s.connection, s.drawable, s.context, width, height, 0, 0, width, height,
+                          static_cast<int16_t>(x), static_cast<int16_t>(y), s.depth,
+                          XCB_IMAGE_FORMAT_Z_PIXMAP, false, s.segment, 0);
+    else
+        s.Send(width, static_cast<int16_t>(x), y);
+    xcb_free_gc(s.connection, s.context);
+    xcb_flush(s.connection);
+}
+
+} // namespace oslib

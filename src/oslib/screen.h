@@ -1,0 +1,30 @@
+// Puts pixels into X11 windows and pixmaps of the application, through shared memory where the server takes
+// it. It connects when it is first needed. One thread at a time.
+#pragma once
+#include <cstdint>
+#include <memory>
+#include <optional>
+
+namespace oslib {
+
+class Screen {
+public:
+    Screen();
+    ~Screen();
+
+    struct Size {
+        int width, height;
+    };
+    // Chooses where the next picture goes, and waits until the server has the last one. Nothing without a
+    // server, without such a drawable, and for one that has a palette.
+    std::optional<Size> Select(uint32_t drawable);
+    // After Select: room for the picture, as pixels of 0xFFRRGGBB in lines without gaps.
+    uint32_t *Prepare(Size size);
+    void Put(int x, int y);
+
+private:
+    struct State;
+    std::unique_ptr<State> state;
+};
+
+} // namespace oslib

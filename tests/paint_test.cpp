@@ -1,0 +1,225 @@
+// Pictures painted by the processor, read back from an X server; and the frames that go to a display alone.
+#include "capturecamera.h"
+#include "core/jpeg.h"
+#include "device/display/paint.h"
+#include "simulatedcameras.h"
+#include "vexo.h"
+#include "xserver.h"
+
+namespace {
+
+TEST(Paint, KnowsEveryWayInWhichPixelsLie)
+{
+    using enum display::View;
+    const struct {
+        uint32_t colorMode;
+        std::vector<uint8_t> twoPixels;
+        uint32_t second;
+        display::View view = All;
+    } cases[] = {
+        {VX_CM_MONO8, {0, 0x42}, 0x424242},
+        {VX_CM_MONO12, {0, 0, 0x2F, 0x04}, 0x424242},
+        {VX_CM_SENSOR_RAW16, {0, 0, 0xFF, 0x42}, 0x424242},
+        {VX_CM_BGR8_PACKED, {0, 0, 0, 1, 2, 3}, 0x030201},
+        {VX_CM_RGB8_PACKED, {0, 0, 0, 1, 2, 3}, 0x010203},
+        {VX_CM_BGRY8_PACKED, {0, 0, 0, 0, 1, 2, 3, 4}, 0x030201},
+        {VX_CM_RGBA8_PACKED, {0, 0, 0, 0, 1, 2, 3, 4}, 0x010203},
+        {VX_CM_BGR565_PACKED, {0, 0, 0x21, 0xF8}, 0xF80408},
+        {VX_CM_RGB10_PACKED, {0, 0, 0, 0, 0xFF, 0x13, 0, 0}, 0xFF0100},
+        {VX_CM_BGR12_UNPACKED, {0, 0, 0, 0, 0, 0, 0xFF, 0x0F, 0x10, 0, 0, 0x08}, 0x8001FF},
+        {VX_CM_UYVY_PACKED, {128, 16, 255, 16}, 0xCA0000},
+        {VX_CM_CBYCRY_PACKED, {127, 0, 127, 200}, 0xC8C8C8},
+        {VX_CM_RGB8_PLANAR, {0, 1, 0, 2, 0, 3}, 0x010203},
+        {VX_CM_RGB8_PLANAR, {0, 1, 0, 2, 0, 3}, 0x000200, Green},
+        {VX_CM_RGB8_PLANAR, {0, 1, 0, 2, 0, 3}, 0x030303, BlueAsGrey},
+    };
+    for (const auto &[colorMode, bytes, second, view] : cases) {
+        ImageStore store;
+        Image image = store.Allocate(2, 1, static_cast<int>(4 * bytes.size()));
+        std::ranges::copy(bytes, image.pixels);
+        image.frame.colorMode = colorMode;
+        uint32_t pixels[3] = {};
+        display::Paint({pixels, 3, 1}, image, {.width = 2, .height = 1, .view = view});
+        EXPECT_EQ(pixels[1], 0xFF000000 | second) << colorMode;
+        EXPECT_EQ(pixels[2], 0) << colorMode;
+    }
+}
+
+TEST(Paint, DecodesCompressedPictures)
+{
+    ImageStore store;
+    Image image = store.Allocate(32, 32, 24);
+    const std::vector<uint8_t> grey(image.bytes, 100);
+    std::FILE *file = ::fmemopen(image.pixels, image.bytes, "w");
+    jpeg::Write(file, grey.data(), image.pitch, 32, 32, jpeg::Layout::Bgr, 100);
+    image.frame = {
+        .interfaceWord = static_cast<uint32_t>(std::ftell(file)), .area = {}, .colorMode = VX_CM_JPEG};
+    std::fclose(file);
+    uint32_t pixel;
+    display::Paint({&pixel, 1, 1}, image, display::AsItIs(image));
+    EXPECT_EQ(pixel, 0xFF646464);
+}
+
+class Painting : public SimulatedCameras {
+protected:
+    Painting() { Connect("[Camera1]\nPicture=ramp\n"); }
+    ~Painting() override { EXPECT_EQ(vx_ExitCamera(handle), 0); }
+
+    void Open(uint32_t window, int width = 752, int height = 480)
+    {
+        ASSERT_EQ(vx_InitCamera(&handle, XServer::Handle(window)), 0);
+        ASSERT_EQ(vx_AllocImageMem(handle, width, height, 24, &memory, &id), 0);
+        ASSERT_EQ(vx_AddSeqBuf(handle, id), 0);
+        pitch = 3 * width;
+    }
+    uint32_t PixelAt(int x, int y) const
+    {
+        uint32_t pixel = 0;
+        std::memcpy(&pixel, memory + y * pitch + 3 * x, 3);
+        return pixel;
+    }
+
+    uint32_t handle = 0;
+    char *memory = nullptr;
+    int32_t id = 0, pitch = 0;
+};
+
+TEST_F(Painting, TurnsThenScalesThenShowsWhatFits)
+{
+    XServer server;
+    Open(0, 3, 2);
+    for (int i = 0; i < 6; i++) memory[3 * i] = "abcdef"[i];
+    constexpr uint32_t own = VX_RENDER_OWN_SIZE, fit = VX_RENDER_FIT;
+    const struct {
+        uint32_t mode;
+        std::vector<std::string> window;
+        int x = 0, y = 0, result = 0;
+    } cases[] = {
+        {own, {"abc.", "def.", "...."}},
+        {own, {"ab"}},
+        {own, {"...", ".ab"}, 1, 1},
+        {own, {"ef.", "..."}, -1, -1},
+        {own, {".."}, INT32_MIN, INT32_MAX},
+        {own | VX_RENDER_UPSIDE_DOWN, {"de"}},
+        {own | VX_RENDER_TURN_90, {"da.", "eb.", "fc."}},
+        {own | VX_RENDER_TURN_180, {"fe", "cb"}},
+        {own | VX_RENDER_TURN_270, {"cf", "be"}},
+        {fit, {"aabbcc", "aabbcc", "ddeeff", "ddeeff"}},
+        {fit, {".ab"}, 1},
+        {fit | VX_RENDER_TURN_90, {"ddaa", "eebb", "ffcc"}},
+        {VX_RENDER_HALF, {"a.", ".."}},
+        {VX_RENDER_UPSIDE_DOWN, {".."}},
+        {own | 0x4000, {".."}},
+        {own | VX_RENDER_TURN_90, {".."}, 1, 0, VX_NOT_SUPPORTED},
+        {own | VX_RENDER_TURN_180 | VX_RENDER_UPSIDE_DOWN, {".."}, 0, 0, VX_NOT_SUPPORTED},
+    };
+    for (const auto &c : cases) {
+        const uint32_t window = server.OpenWindow(c.window[0].size(), c.window.size());
+        ASSERT_EQ(vx_SetDisplayPos(handle, c.x, c.y), 0);
+        EXPECT_EQ(vx_SetDisplayPos(handle, VX_DISPLAY_ASK_Y, 0), c.y);
+        EXPECT_EQ(vx_RenderBitmap(handle, id, XServer::Handle(window), c.mode), c.result);
+        const Shot shot = server.Read(window);
+        std::vector<std::string> lines(shot.height);
+        for (size_t i = 0; const uint32_t pixel : shot.pixels)
+            lines[i++ / shot.width] += pixel == XServer::background ? '.' : static_cast<char>(pixel);
+        EXPECT_EQ(lines, c.window) << c.mode;
+        server.CloseWindow(window);
+        EXPECT_EQ(vx_RenderBitmap(handle, id, XServer::Handle(window), c.mode), 0);
+    }
+}
+
+TEST_F(Painting, ReachesPixmapsOfOtherDepthsWithoutSharedMemory)
+{
+    XServer server(16, false);
+    constexpr int width = 3001, height = 3000; // more than one request takes
+    Open(0, 1, 2);
+    std::memcpy(memory, "\x08\x04\xFF\xFF\x00\x00", 6);
+    const uint32_t pixmap = xcb_generate_id(server.connection);
+    xcb_create_pixmap(server.connection, 16, pixmap, server.screen->root, width, height);
+    server.Sync();
+    EXPECT_EQ(vx_RenderBitmap(handle, id, XServer::Handle(pixmap), VX_RENDER_FIT | VX_RENDER_DRAWABLE), 0);
+    EXPECT_TRUE(server.Shows(pixmap, [](int, int y) { return y < height / 2 ? 0xF821 : 0x001F; }));
+}
+
+TEST_F(Painting, NeedsNoXServer)
+{
+    ::unsetenv("DISPLAY");
+    Open(0x400001);
+    EXPECT_EQ(vx_SetRenderMode(handle, VX_RENDER_FIT), 0);
+    EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
+    EXPECT_EQ(vx_RenderBitmap(handle, id, XServer::Handle(0x400001), VX_RENDER_FIT), 0);
+    EXPECT_EQ(vx_RenderBitmap(handle, 0, nullptr, VX_RENDER_FIT), VX_INVALID_PARAMETER);
+    EXPECT_EQ(vx_RenderBitmap(handle, id + 1, nullptr, VX_RENDER_FIT), 1133);
+    EXPECT_EQ(vx_UpdateDisplay(handle), 1133);
+    EXPECT_EQ(vx_StealVideo(handle, VX_WAIT), VX_INVALID_PARAMETER);
+
+    // A display that can't be had leaves nothing behind.
+    EXPECT_EQ(vx_SetDisplayMode(handle, VX_DISPLAY_LAYER | VX_DISPLAY_HARDWARE_OVERLAY), 1316);
+    EXPECT_EQ(vx_SetDisplayMode(handle, VX_DISPLAY_OPENGL), VX_NOT_SUPPORTED);
+    EXPECT_EQ(vx_SetDisplayMode(handle, VX_ASK), VX_DISPLAY_BITMAP);
+    char *active;
+    int32_t activeId;
+    EXPECT_EQ(vx_GetActiveImageMem(handle, &active, &activeId), 0);
+    EXPECT_EQ(activeId, id);
+}
+
+using ThreadsPainting = Painting;
+
+TEST_F(ThreadsPainting, LivePicturesFollowTheWindowAndOutlastIt)
+{
+    XServer server;
+    const uint32_t window = server.OpenWindow(376, 240);
+    Open(window);
+    ASSERT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
+    EXPECT_EQ(server.Read(window).At(9, 9), XServer::background);
+
+    ASSERT_EQ(vx_CaptureVideo(handle, VX_WAIT), 0);
+    ASSERT_EQ(vx_SetRenderMode(handle, VX_RENDER_FIT), 0);
+    for (const int scale : {2, 1}) {
+        server.Resize(window, 752 / scale, 480 / scale);
+        ASSERT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
+        EXPECT_NE(PixelAt(0, 0), PixelAt(100, 50));
+        EXPECT_TRUE(server.Shows(window, [&](int x, int y) { return PixelAt(scale * x, scale * y); }));
+        ASSERT_EQ(vx_CaptureVideo(handle, VX_WAIT), 0);
+    }
+    server.CloseWindow(window);
+    EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
+}
+
+TEST(ThreadsScreenImage, TakesTheRingsPlaceAndFollowsThePicture)
+{
+    CaptureCamera camera({});
+    CCaptureEngine &capture = camera.capture;
+    camera.SetArea(RectOf(0, 0, 64, 32));
+    capture.SetScreen(VX_CM_BGRA8_PACKED);
+    capture.FreezeVideo(VX_WAIT);
+    const int screen = camera.images.GetProgress().last;
+    camera.SetArea(RectOf(0, 0, 128, 48));
+    camera.AddImages(2, 128, 48, 24);
+    const int first = camera.images.Sequence()[0], second = camera.images.Sequence()[1];
+    const auto colorModeOf = [&](int id) { return camera.images.Find(id)->frame.colorMode; };
+
+    capture.CaptureVideo(VX_WAIT);
+    EXPECT_EQ(camera.images.Find(screen)->bytes, 128 * 48 * 4);
+    EXPECT_EQ(colorModeOf(screen), uint32_t{VX_CM_BGRA8_PACKED});
+    EXPECT_FALSE(colorModeOf(first));
+    EXPECT_EQ(camera.CountOf(CaptureEvent::SequenceComplete), 0);
+
+    const auto steal = [&](uint32_t colorMode) { return CodeOf([&] { capture.Steal(colorMode, true); }); };
+    EXPECT_EQ(steal(VX_CM_BGRA8_PACKED), error::invalidBufferSize);
+    EXPECT_FALSE(colorModeOf(first));
+    camera.images.LockImage(first);
+    EXPECT_EQ(steal(VX_CM_MONO8), error::none);
+    EXPECT_EQ(colorModeOf(second), uint32_t{VX_CM_MONO8});
+    camera.images.LockImage(second);
+    EXPECT_EQ(steal(VX_CM_MONO8), error::allImagesInUse);
+    EXPECT_EQ(camera.CountOf(CaptureEvent::Stolen), 1);
+    camera.images.UnlockAllImages();
+
+    capture.SetScreen({});
+    EXPECT_FALSE(camera.images.Find(screen));
+    capture.FreezeVideo(VX_WAIT);
+    EXPECT_EQ(colorModeOf(camera.images.GetProgress().last), uint32_t{VX_CM_SENSOR_RAW8});
+}
+
+} // namespace
