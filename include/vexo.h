@@ -16,17 +16,18 @@
  * Nearly every function exists a second time under the prefix vxs_, with the same arguments.
  *
  * The sections:
- *   Finding and opening cameras         Area and size of the picture
- *   What a camera is                    Colours
- *   Image memories                      Curves and gamma
- *   Capturing pictures                  Conversion of stored raw images
- *   The image queue                     Test images and high dynamic range
- *   Image files                         Functions of some cameras
- *   Pictures in windows                 Events
- *   Triggers                            The serial port
- *   Flash                               Bus and network
- *   Exposure and frame rate             The library itself
- *   Gain and black level                Calls of former hardware
+ *   Finding and opening cameras         Colours
+ *   What a camera is                    Curves and gamma
+ *   Image memories                      Conversion of stored raw images
+ *   Capturing pictures                  Test images and high dynamic range
+ *   The image queue                     Functions of some cameras
+ *   Image files                         All settings at once
+ *   Pictures in windows                 Memories of the camera
+ *   Triggers                            Events
+ *   Flash                               The serial port
+ *   Exposure and frame rate             Bus and network
+ *   Gain and black level                The library itself
+ *   Area and size of the picture        Calls of former hardware
  */
 #ifndef VEXO_H
 #define VEXO_H
@@ -1298,6 +1299,8 @@ enum {
     VX_FEATURE_GET_I2C_COMMAND = 98, /* its record of 22 bytes */
     VX_FEATURE_SET_I2C_COMMAND = 99,
 
+    /* These take a device id with VX_BY_DEVICE_ID in place of the handle. Switching needs a closed camera,
+     * which then starts anew, and the setting ImageMemoryCompatibilityMode. */
     VX_FEATURE_GET_MEMORY_MODE = 90, /* 1: images go through a memory in the camera */
     VX_FEATURE_SET_MEMORY_MODE = 91,
     VX_FEATURE_HAS_MEMORY_MODE = 92, /* it can be switched */
@@ -1347,6 +1350,64 @@ enum {
 };
 /* The same by commands. VX_CONFIGURATION_SET_INITIAL_SET chooses a set for each opening. */
 VX_API int vx_ParameterSet(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+
+/* ---- Memories of the camera ---- */
+/* They keep their content without power: 64 bytes for the user, in some cameras a persistent memory of 65535
+ * bytes, and the camera's configuration block of 512. The first and the last can't be written in standby. */
+
+enum { VX_MEMORY_USER = 1, VX_MEMORY_PERSISTENT = 2 };
+typedef struct {
+    uint32_t area; /* one of the two above */
+    uint32_t size; /* out; 0: there is none */
+} VxMemorySize;
+typedef struct {
+    uint32_t area, offset;
+    void *buffer;
+    uint32_t count, reserved;
+} VxMemoryAccess;
+enum {
+    VX_MEMORY_GET_SIZE = 1, /* VxMemorySize */
+    VX_MEMORY_READ = 2,     /* VxMemoryAccess */
+    VX_MEMORY_WRITE = 3,
+};
+/* Reads and writes the user's bytes and the persistent memory. */
+VX_API int vx_Memory(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+
+/* Guards the configuration block against slips. In USB cameras it holds the stored parameter set. */
+enum { VX_CONFIGURATION_BLOCK_KEY = 0x43464742 };
+typedef struct {
+    uint32_t offset, count;
+    uint32_t key; /* for the configuration block */
+    uint32_t reserved;
+    void *buffer;
+} VxPersistentAccess;
+enum {
+    VX_PERSISTENT_READ = 1, /* the persistent memory of USB 3 cameras */
+    VX_PERSISTENT_WRITE = 2,
+    VX_PERSISTENT_GET_SIZE = 3,
+    VX_PERSISTENT_READ_USER = 4,
+    VX_PERSISTENT_WRITE_USER = 5,
+    VX_PERSISTENT_GET_USER_SIZE = 6,
+    VX_PERSISTENT_READ_CONFIGURATION = 7,
+    VX_PERSISTENT_WRITE_CONFIGURATION = 8,
+    VX_PERSISTENT_GET_CONFIGURATION_SIZE = 9,
+};
+/* Reads and writes all three. Records are VxPersistentAccess, but for sizes: uint32_t. */
+VX_API int vx_PersistentMemory(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+
+enum { VX_EEPROM_USER = 1, VX_EEPROM_CONFIGURATION = 2 /* needs the key */ };
+/* Reads the user's bytes or the configuration block; in USB cameras also the EEPROM behind that. */
+VX_API int vx_ReadEEPROMEx(uint32_t handle, uint32_t area, int32_t address, void *buffer, int32_t count,
+                           uint32_t key);
+/* Writes what vx_ReadEEPROMEx reads. */
+VX_API int vx_WriteEEPROMEx(uint32_t handle, uint32_t area, int32_t address, const void *data, int32_t count,
+                            uint32_t key);
+
+enum { VX_CONTENT_READ = 1, VX_CONTENT_WRITE = 2, VX_CONTENT_GET_SIZE = 3 /* uint32_t; needs a handle */ };
+/* For service tools: any memory area by the driver's number, up to 64 KiB at a time. The camera may be
+ * closed: handle, or device id with VX_BY_DEVICE_ID. */
+VX_API int vx_MemContent(uint32_t handle, uint32_t operation, uint32_t area, uint32_t offset, void *buffer,
+                         uint32_t count);
 
 /* ---- Events ---- */
 /* What happens to a camera sets an event of the application (vx_InitEvent), sends its window a message
@@ -1701,10 +1762,14 @@ VX_API int vx_GetMemorySequenceWindow(uint32_t handle);
 VX_API int vx_GetMemoryStatus(uint32_t handle);
 /* Of a former memory board: VX_NO_MEMORY_BOARD. */
 VX_API int vx_GetNumberOfMemoryImages(uint32_t handle);
+/* Of a former memory board: tells 0. */
+VX_API int vx_IsMemoryBoardConnected(uint32_t handle, uint32_t *connected);
 /* Of a former memory board: VX_NO_MEMORY_BOARD. */
 VX_API int vx_MemoryFreezeVideo(uint32_t handle);
 /* Of a former memory board: VX_NO_MEMORY_BOARD. */
 VX_API int vx_ResetMemory(uint32_t handle);
+/* Of a former memory board: takes only 0; the questions VX_ASK and 0x8001 return 0. */
+VX_API int vx_SetMemoryMode(uint32_t handle, int32_t mode);
 /* Of a former memory board: VX_NO_MEMORY_BOARD. */
 VX_API int vx_TestMemory(uint32_t handle);
 /* Of a former memory board: VX_NO_MEMORY_BOARD. */

@@ -1,5 +1,6 @@
 // Device features: numbered functions of the camera's board and sensor.
 #include "api/frame.h"
+#include "device/imagememoryswitch.h"
 
 using namespace api;
 
@@ -19,15 +20,39 @@ constexpr Command cameraFeatures[] = {
     Row<SetRawCurve>(VX_FEATURE_SET_RAW_CURVE),
 };
 
+using Switch = const ImageMemorySwitch &;
+
+uint32_t GetMemoryMode(Switch memory) { return memory.Get(); }
+void SetMemoryMode(Switch memory, uint32_t on) { memory.Apply(on == 1); }
+uint32_t HasMemoryMode(Switch memory)
+{
+    memory.Check();
+    return 1;
+}
+uint32_t MemoryModeApplies(Switch memory) { return memory.IsApplicable(); }
+
+constexpr CommandOf<Switch> memoryCommands[] = {
+    Row<GetMemoryMode>(VX_FEATURE_GET_MEMORY_MODE),
+    Row<SetMemoryMode>(VX_FEATURE_SET_MEMORY_MODE),
+    Row<HasMemoryMode>(VX_FEATURE_HAS_MEMORY_MODE),
+    Row<MemoryModeApplies>(VX_FEATURE_GET_MEMORY_MODE_APPLIES),
+};
+
 } // namespace
 
 int vx_DeviceFeature(uint32_t handle, uint32_t command, void *parameter, uint32_t size)
 {
-    // A device id in place of a handle: the setting of a camera memory, which no camera here has.
-    if (handle & VX_BY_DEVICE_ID) return TranslateErrorCode(error::notSupported);
+    const auto switchMemory = [=](const ImageMemorySwitch &memory) {
+        RunCommand(memoryCommands,
+                   {.unknown = error::invalidParameter, .null = error::nullPointer, .sizeFirst = true},
+                   memory, command, parameter, size);
+    };
+    if (handle & VX_BY_DEVICE_ID)
+        return CallLibrary([=] { switchMemory(ImageMemorySwitch(handle & ~VX_BY_DEVICE_ID)); });
     return Call(__func__, handle, [=](CDevice &camera) {
         if (HasCommand(cameraFeatures, command))
             return RunCommand(cameraFeatures, {}, camera, command, parameter, size);
+        if (HasCommand(memoryCommands, command)) return switchMemory({});
         const std::span record(static_cast<std::byte *>(parameter), parameter ? size : 0);
         const auto run = [&] { camera.Sensor().Command(sensor::Group::Feature, command, record); };
         if (command != VX_FEATURE_SET_PARTIAL_READOUT) return run();

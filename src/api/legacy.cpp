@@ -69,3 +69,16 @@ int vx_TestMemory(uint32_t handle)              { return WithoutBoard(__func__, 
 int vx_TransferImage(uint32_t handle)           { return WithoutBoard(__func__, handle); }
 int vx_TransferMemorySequence(uint32_t handle)  { return WithoutBoard(__func__, handle); }
 // clang-format on
+
+int vx_IsMemoryBoardConnected(uint32_t handle, uint32_t *connected)
+{
+    return Call(__func__, handle, [=](CDevice &) {
+        if (connected) *connected = 0;
+    });
+}
+
+int vx_SetMemoryMode(uint32_t handle, int32_t mode)
+{
+    return Call(__func__, handle,
+                [=](CDevice &) { Require(mode == 0 || (mode & ~1) == VX_ASK, error::noMemoryBoard); });
+}

@@ -95,6 +95,12 @@ CSensorBase &CDevice::Sensor() const
     return *sensor;
 }
 
+const sensor::BoardFacts &CDevice::GetBoardFacts() const
+{
+    Require(owner != nullptr, error::driverNotLoaded);
+    return owner->Facts();
+}
+
 void CDevice::SetCameraStandby(bool on)
 {
     if (on) {

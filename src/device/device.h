@@ -34,6 +34,7 @@ public:
     const devicedriver::BoardRecord &GetBoardRecord() const { return board; }
     devicedriver::DeviceStatus GetStatus() const; // as the driver told it last
     void ReadIdentity();                          // these two anew: the camera's id may have changed
+    const sensor::BoardFacts &GetBoardFacts() const;
     uint8_t GetBoardType() const { return GetStatus().boardType; }
     bool IsCcdSensor() const { return GetStatus().flags & 0x20; }
     // The driver sends its notice only on demand, for the event and the message alike. Any thread.

@@ -20,6 +20,7 @@ struct BoardKind {
     bool newerNetwork = false;      // with the logic of the USB 3 boards, and ranges of clocks of its own
     bool largeLogic = false;        // all that a sensor offers, also without persistent memory
     bool smallLogic = false;        // no partial readout, and a short flash unless it has a memory
+    bool persistentMemory = false;  // always; on other boards their link record tells
     bool lineTriggers = true;       // a trigger can start each frame of a partial readout
     bool flashLines = true;         // its output lines can carry the flash
     bool flashLeads = false;        // it begins a little before the exposure

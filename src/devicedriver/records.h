@@ -46,6 +46,8 @@ enum class Request : uint32_t {
     ReenumerateOwn = 0x22201C,     // Word: the mode
     ReadMemory = 0x2224EC,         // MemoryHeader, then the bytes; the system drivers answer it, too
     WriteMemory = 0x2224F0,        // the same
+    DescribeMemory = 0x2224E4,     // MemoryDescriptionHeader, then MemoryDescription
+    MemorySize = 0x2224E8,         // MemoryHeader; out: the size of its area
     VendorCommand = 0x22200C,      // PacketRecord, no reply
     VendorRequest = 0x222204,      // PacketRecord, the reply in its packet
     ControlBlock = 0x222010,       // the 64 packet bytes alone, their length at byte 6
@@ -128,6 +130,19 @@ static_assert(sizeof(DeviceStatus) == 40);
 
 struct MemoryHeader {
     uint32_t status, deviceIndex, area, offset, size;
+};
+
+struct MemoryDescriptionHeader {
+    uint64_t reserved1 = 0;
+    uint32_t area = 0;
+    uint8_t reserved2[12] = {};
+    uint32_t length = 0; // of the description; a request without room for it only learns this
+    uint8_t reserved3[3] = {};
+};
+static_assert(sizeof(MemoryDescriptionHeader) == 31);
+struct MemoryDescription { // its begin
+    uint8_t reserved[9];
+    uint32_t size;
 };
 
 // What the board keeps of itself, in memory area 1 at 0x1F00.

@@ -28,7 +28,8 @@ void CameraImages::Connect()
 void CameraImages::SendMode()
 {
     if (!facts.IsNetwork()) return;
-    ImageMemoryCommand record{.command = ImageMemoryCommand::setMode};
+    ImageMemoryCommand record{};
+    record.command = ImageMemoryCommand::setMode;
     record.value = AreKept() ? ImageMemoryCommand::on : ImageMemoryCommand::off;
     driver.WriteFeature(ImageMemoryCommand::feature, record, 0);
 }
@@ -157,7 +158,8 @@ void CameraImages::ReleaseSequencesUpTo(uint32_t last)
 void CameraImages::Send(uint32_t command, std::span<const uint32_t> handles)
 {
     while (!handles.empty()) {
-        ImageMemoryCommand record{.command = command};
+        ImageMemoryCommand record{};
+        record.command = command;
         const size_t count = std::min(handles.size(), ImageMemoryCommand::mostHandles);
         record.list.count = static_cast<uint8_t>(count);
         for (size_t i = 0; i < count; i++) record.list.handles[i] = handles[i];

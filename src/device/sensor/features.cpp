@@ -15,8 +15,6 @@ struct Parts {
     const Owner &board;
 };
 
-uint32_t Zero(Parts &) { return 0; }
-
 // ---- Records that the board keeps; what they are good for is its own matter
 
 enum : uint32_t { tripleFeature = 0x40000, i2cFeature = 0x100000 };
@@ -241,11 +239,6 @@ constexpr CommandOf<Parts &> features[] = {
     Row<HasI2cCommand>(VX_FEATURE_HAS_I2C_COMMAND),
     Row<GetKept<I2cCommand, i2cFeature>>(VX_FEATURE_GET_I2C_COMMAND),
     Row<SetI2cCommand>(VX_FEATURE_SET_I2C_COMMAND),
-
-    // No camera here has a memory for images, and that of an open one could not be switched.
-    Row<Zero>(VX_FEATURE_GET_MEMORY_MODE),
-    Row<Zero>(VX_FEATURE_HAS_MEMORY_MODE),
-    Row<Zero>(VX_FEATURE_GET_MEMORY_MODE_APPLIES),
 };
 
 } // namespace

@@ -97,7 +97,7 @@ Camera::Camera(CameraSettings given) : settings(std::move(given)), model(*FindMo
     memory[Area::Sensor][1] = static_cast<std::byte>(settings.sensorId >> 8);
     memory[Area::Sensor][2] = static_cast<std::byte>(settings.sensorId);
     memory[Area::Id][0] = static_cast<std::byte>(settings.cameraId);
-    std::memcpy(memory[Area::Settings].data(), "FWD\3", 4);
+    std::memcpy(memory[Area::Settings].data(), "FWD\3\0\0\1", 7); // with its image memory on
     VxRevisionInfo revision{};
     revision.size = sizeof revision;
     revision.sensor_id = settings.sensorId;
@@ -224,6 +224,12 @@ Status Camera::AccessMemory(const MemoryHeader &place, std::span<std::byte> data
     if (write && place.area == Area::Id)
         memory[Area::Board][0x1F00 + offsetof(BoardRecord, cameraId)] = memory[Area::Id][0];
     return status::success;
+}
+
+uint32_t Camera::MemorySize(uint32_t area)
+{
+    std::lock_guard lock(mutex);
+    return memory.contains(area) ? static_cast<uint32_t>(memory[area].size()) : 0;
 }
 
 void Camera::Command(Packet &packet)

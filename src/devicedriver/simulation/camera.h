@@ -42,6 +42,7 @@ public:
     // The board's answers to requests.
     devicedriver::DeviceStatus GetStatus();
     Status AccessMemory(const devicedriver::MemoryHeader &place, std::span<std::byte> data, bool write);
+    uint32_t MemorySize(uint32_t area);         // 0: there is none
     void Command(devicedriver::Packet &packet); // the reply comes in the packet
     Status AccessRegisters(devicedriver::RegisterBlock &block);
     void Access(const devicedriver::RegisterBus &bus, devicedriver::RegisterAccess &access);

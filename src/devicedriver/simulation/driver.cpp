@@ -14,6 +14,8 @@ const RequestRow Driver::requests[] = {
     Row<&Driver::Reenumerate>(Request::ReenumerateOwn),
     Row<&Driver::AccessMemory<false>>(Request::ReadMemory),
     Row<&Driver::AccessMemory<true>>(Request::WriteMemory),
+    Row<&Driver::DescribeMemory>(Request::DescribeMemory),
+    Row<&Driver::MemorySize>(Request::MemorySize),
     Row<&Driver::Command>(Request::VendorCommand),
     Row<&Driver::Command>(Request::VendorRequest),
     Row<&Driver::RunPacket>(Request::ControlBlock),
@@ -92,6 +94,20 @@ template <bool write> Status Driver::AccessMemory(MemoryHeader &place, std::span
     const Status status = camera->AccessMemory(place, data, true);
     if (camera->GetStatus() != before) queue.Post(entry::statusChanged);
     return status;
+}
+
+Status Driver::DescribeMemory(MemoryDescriptionHeader &header, std::span<std::byte> room)
+{
+    const MemoryDescription description{{}, camera->MemorySize(header.area)};
+    header.length = sizeof description;
+    if (room.size() >= sizeof description) std::memcpy(room.data(), &description, sizeof description);
+    return description.size ? status::success : status::notSupported;
+}
+
+Status Driver::MemorySize(MemoryHeader &place)
+{
+    place.size = camera->MemorySize(place.area);
+    return place.size ? status::success : status::notSupported;
 }
 
 Status Driver::Command(PacketRecord &record)

@@ -25,6 +25,8 @@ private:
     Status GetInformation(devicedriver::DeviceInformation &record);
     Status Reenumerate(devicedriver::Word &mode);
     template <bool write> Status AccessMemory(devicedriver::MemoryHeader &place, std::span<std::byte> data);
+    Status DescribeMemory(devicedriver::MemoryDescriptionHeader &header, std::span<std::byte> room);
+    Status MemorySize(devicedriver::MemoryHeader &place);
     Status Command(devicedriver::PacketRecord &record);
     Status RunPacket(devicedriver::Packet &packet);
     Status SensorRegisters(devicedriver::RegisterBlock &block);

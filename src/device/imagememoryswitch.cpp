@@ -1,0 +1,50 @@
+#include "device/imagememoryswitch.h"
+#include "core/errors.h"
+#include "core/settings.h"
+#include "device/cameralist.h"
+#include "device/settingsblock.h"
+
+using namespace devicedriver;
+
+namespace {
+
+bool MayBeSwitched() { return settings::ReadDword("ImageMemoryCompatibilityMode").value_or(0) != 0; }
+
+template <class Type> Type Read(uint32_t deviceId, uint32_t area, uint32_t offset)
+{
+    Type record;
+    CCameraList::Instance().ReadMemory(deviceId, area, offset, std::as_writable_bytes(std::span(&record, 1)));
+    return record;
+}
+
+} // namespace
+
+ImageMemorySwitch::ImageMemorySwitch(uint32_t deviceId) : deviceId(deviceId)
+{
+    constexpr uint32_t lastUsbCamera = 255;
+    constexpr uint8_t boardBits = 0x64;
+    if (deviceId > lastUsbCamera) return;
+    const auto link = Read<LinkRecord>(deviceId, 20, 0);
+    const auto board = Read<BoardRecord>(deviceId, 1, 0x1F00);
+    applicable = link.mode == 1 && link.HasPersistentMemory() && (board.boardType & boardBits) == boardBits;
+}
+
+void ImageMemorySwitch::Check() const { Require(applicable, error::notSupportedByCamera); }
+
+bool ImageMemorySwitch::Get() const
+{
+    Check();
+    return !MayBeSwitched() || ReadSettingsBlock(deviceId).imageMemory == 1;
+}
+
+void ImageMemorySwitch::Apply(bool on) const
+{
+    Require(deviceId != 0, error::notSupported);
+    Check();
+    Require(MayBeSwitched(), error::notSupported);
+    CCameraList &list = CCameraList::Instance();
+    for (const auto &camera : list.Read())
+        Require(camera.deviceIndex != deviceId || !camera.inUse, error::unspecified);
+    ChangeSettingsBlock(deviceId, [=](SettingsBlock &block) { block.imageMemory = on; });
+    list.Reenumerate(deviceId);
+}

@@ -1,0 +1,21 @@
+// Some USB cameras pass their frames through a memory of their own, which can be switched off for the sake of
+// old applications. The camera keeps the switch in its settings block, and reads it when it starts.
+#pragma once
+#include <cstdint>
+
+// Lives for one command. Get and Check fail with notSupportedByCamera where it doesn't apply.
+class ImageMemorySwitch {
+public:
+    ImageMemorySwitch() = default; // as the handle of an open camera has it: there is none
+    explicit ImageMemorySwitch(uint32_t deviceId);
+
+    bool IsApplicable() const { return applicable; }
+    void Check() const;
+    bool Get() const;
+    // Only of a closed camera, which then leaves its bus and comes back.
+    void Apply(bool on) const;
+
+private:
+    uint32_t deviceId = 0;
+    bool applicable = false;
+};
