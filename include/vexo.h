@@ -26,8 +26,9 @@
  *   Triggers                            Events
  *   Flash                               The serial port
  *   Exposure and frame rate             Bus and network
- *   Gain and black level                The library itself
- *   Area and size of the picture        Calls of former hardware
+ *   The sequencer                       The library itself
+ *   Gain and black level                Calls of former hardware
+ *   Area and size of the picture
  */
 #ifndef VEXO_H
 #define VEXO_H
@@ -750,6 +751,70 @@ VX_API int vx_GetFrameTimeRange(uint32_t handle, double *minimum, double *maximu
 /* A constant of old network cameras: 25000. Mode 1 and 2 tell it; 4 only for a camera that has it, which
  * camera names as vx_InitCamera takes it. */
 VX_API int vx_GetDuration(uint32_t camera, uint32_t mode, uint32_t *duration);
+
+/* ---- The sequencer ---- */
+
+/* What a set can hold, and the record of its value. */
+enum {
+    VX_SEQUENCER_EXPOSURE = 1, /* double, ms */
+    VX_SEQUENCER_GAIN = 2,     /* VxSequencerGains */
+    VX_SEQUENCER_AOI_X = 4,    /* int32_t: the position of the area */
+    VX_SEQUENCER_AOI_Y = 8,
+    VX_SEQUENCER_FLASH = 16, /* VxSequencerFlash */
+};
+typedef struct {
+    uint32_t master, red, green, blue;
+} VxSequencerGains;
+typedef struct {
+    uint32_t mode;     /* VX_FLASH_... */
+    uint32_t duration; /* both as in VxFlashTimes */
+    int32_t delay;
+} VxSequencerFlash;
+
+/* Leads from the selected set to another. What source and activation mean is the camera's matter: a simulated
+ * one takes the first path whose source isn't 0 after each frame. */
+typedef struct {
+    uint32_t index; /* of the path: 0 or 1 */
+    uint32_t next_set;
+    uint32_t trigger_source, trigger_activation;
+} VxSequencerPath;
+
+enum {
+    VX_SEQUENCER_HAS_SEQUENCER = 5,
+    /* The two modes, 1 or 0, exclude each other. Both need a trigger mode, and one area that is read out
+     * whole; neither can be taken away meanwhile. Standby and loading or resetting all settings end them. */
+    VX_SEQUENCER_SET_RUNNING = 1, /* begins with the start set; not during live capture */
+    VX_SEQUENCER_GET_RUNNING = 2,
+    VX_SEQUENCER_SET_CONFIGURING = 3, /* needed to load, and to set start, paths and enabled features */
+    VX_SEQUENCER_GET_CONFIGURING = 4,
+    VX_SEQUENCER_RESET = 6, /* no record: forgets everything, and ends both modes */
+    VX_SEQUENCER_LOAD = 7,  /* the name of an XML file; the camera is left with the values of its last set */
+    VX_SEQUENCER_SAVE = 8,
+
+    VX_SEQUENCER_GET_SET_COUNT = 17,
+    VX_SEQUENCER_SELECT_SET = 13,
+    VX_SEQUENCER_GET_SELECTED_SET = 14,
+    VX_SEQUENCER_STORE_SET = 10, /* no record: the selected set takes the enabled features as they are now */
+    VX_SEQUENCER_SET_START = 11,
+    VX_SEQUENCER_GET_START = 12,
+    VX_SEQUENCER_GET_PATH_COUNT = 30,
+    VX_SEQUENCER_SET_PATH = 15, /* VxSequencerPath */
+    VX_SEQUENCER_GET_PATH = 16, /* the same; its index is given */
+
+    VX_SEQUENCER_GET_FEATURE_SUPPORTED = 24, /* uint64_t */
+    VX_SEQUENCER_SELECT_FEATURE = 20,        /* uint64_t: one of them */
+    VX_SEQUENCER_GET_SELECTED_FEATURE = 21,  /* uint64_t */
+    VX_SEQUENCER_SET_FEATURE_ENABLED = 22,   /* 1: the selected one goes into each set that is stored */
+    VX_SEQUENCER_GET_FEATURE_ENABLED = 23,
+    VX_SEQUENCER_GET_FEATURE_VALUE = 25, /* in the selected set; an int32_t 0 if that was stored without it */
+
+    VX_SEQUENCER_GET_SUPPORTED = 31,          /* bit 0; bits 1 and 2 as the firmware tells them */
+    VX_SEQUENCER_SEND_SET_COMMAND = 0x101010, /* no record: the firmware's own, for the selected set */
+    VX_SEQUENCER_GET_FIRMWARE_STATUS = 0x101012,
+};
+/* Sets of settings that the camera goes through from frame to frame, with a uint32_t if nothing else is said.
+ * A camera that was unplugged gets them again, and begins anew with the start set. */
+VX_API int vx_Sequencer(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* ---- Gain and black level ---- */
 

@@ -142,6 +142,7 @@ void CopyEntries(const std::vector<AoiEntry> &from, std::span<VxAoiEntry> to)
 // Tells each entry's status.
 std::vector<AoiEntry> ReadList(CDevice &camera, VxAoiList &record)
 {
+    Require(!camera.sequencer.IsInUse(), error::notSupported);
     const auto given = EntriesOf(camera, record);
     std::vector<AoiEntry> entries;
     for (const VxAoiEntry &entry : given)

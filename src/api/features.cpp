@@ -56,6 +56,8 @@ int vx_DeviceFeature(uint32_t handle, uint32_t command, void *parameter, uint32_
         const std::span record(static_cast<std::byte *>(parameter), parameter ? size : 0);
         const auto run = [&] { camera.Sensor().Command(sensor::Group::Feature, command, record); };
         if (command != VX_FEATURE_SET_PARTIAL_READOUT) return run();
+        const bool on = record.size() == sizeof(uint32_t) && *static_cast<const uint32_t *>(parameter) != 0;
+        Require(!on || !camera.sequencer.IsInUse(), error::notSupported);
         camera.Change([&] {
             run();
             if (const uint32_t line = camera.Sensor().Chip().Current().partial.IoLine())

@@ -133,6 +133,7 @@ int vx_SetExternalTrigger(uint32_t handle, int32_t mode)
         if (mode == VX_ASK) return Value(ToldTriggerMode(before));
         if (mode == VX_TRIGGER_ASK_SUPPORTED)
             return Value(static_cast<int>(camera.Sensor().GetSupportedTriggerModes()));
+        Require((mode & 0xFF) != VX_TRIGGER_OFF || !camera.sequencer.IsInUse(), error::notSupported);
         camera.capture.SetTriggerMode(static_cast<uint32_t>(mode));
         ChangeOrUndo([&] { camera.Sensor().SetTrigger(camera.capture.IsTriggerModeSet()); },
                      [&] { camera.capture.SetTriggerMode(before); });

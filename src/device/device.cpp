@@ -18,6 +18,7 @@ CDevice::CDevice(const CCameraList::Camera &camera)
     sensor = std::make_unique<CSensorBase>(*owner, status.sensorId);
     SetUpColorCorrection();
     SetUpCapture();
+    if (sequencer.IsSupported()) sequencer.Reset();
 }
 
 CDevice::~CDevice() = default;
@@ -105,6 +106,7 @@ void CDevice::SetCameraStandby(bool on)
 {
     if (on) {
         capture.StopCapture();
+        sequencer.SwitchOff();
         capture.SetTriggerMode(VX_TRIGGER_OFF);
         Sensor().SetTrigger(false);
     }
@@ -178,6 +180,7 @@ void CDevice::Return(const CCameraList::Camera &camera)
     SetUpCapture();
     SetUpSensor();
     Write(kept, Parts::All);
+    sequencer.Restore();
     if (notice) SwitchNotice(true);
     lost = false;
     if (std::exchange(continues, false)) capture.ContinueLive();

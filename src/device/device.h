@@ -9,6 +9,7 @@
 #include "device/features/tonecurve.h"
 #include "device/renderer/colorcorrection.h"
 #include "device/sensorowner.h"
+#include "device/sequencerowner.h"
 #include "devicedriver/cdriver.h"
 #include <atomic>
 #include <memory>
@@ -28,7 +29,7 @@ public:
     ~CDevice() override;
 
     CSensorBase &Sensor() const;
-    // Standby ends a capture and switches the trigger off. The next capture wakes the camera, too.
+    // Standby ends a capture and switches sequencer and trigger off. The next capture wakes the camera, too.
     void SetCameraStandby(bool on);
     uint32_t GetDeviceId() const override { return deviceId; }
     const devicedriver::BoardRecord &GetBoardRecord() const { return board; }
@@ -61,7 +62,7 @@ public:
     // refused as by SetColorMode.
     void Apply(Settings next);
     // The same for a reset or a loaded set: a capture ends for it, and a live picture begins anew.
-    void Replace(Settings next);
+    void Replace(Settings next); // switches the sequencer off first
     void ResetToDefault();
     // For whatever changes several parts: if it fails, all settings are as before.
     void Change(const std::function<void()> &change);
@@ -134,6 +135,7 @@ private:
     bool continues = false;           // live capture, when it is back; that may take several tries
     std::atomic<bool> notice = false; // is switched on, and has to be again in the next driver
     Settings defaults;
+    SequencerOwner sequencerOwner{*this};
 
 public: // the parts
     CDriver driver;
@@ -142,6 +144,7 @@ public: // the parts
     renderer::CEngine engine;
     CDisplay display;
     CCaptureEngine capture{driver, images, engine, *this};
+    sequencer::Sequencer sequencer{driver, sequencerOwner};
     // Converts stored raw images, apart from the live picture; null until it is set up.
     struct StoredConversion {
         renderer::CEngine engine;

@@ -36,7 +36,6 @@ CaptureFacts CaptureFactsOf(const sensor::BoardFacts &board, const sensor::Senso
                             uint64_t pixelTypes)
 {
     const sensor::Model &model = sensor.Row();
-    constexpr uint32_t sequencer = 0x200000;
     return {
         .boardType = board.type,
         .features = board.features,
@@ -49,7 +48,7 @@ CaptureFacts CaptureFactsOf(const sensor::BoardFacts &board, const sensor::Senso
         .bufferParameter = model.bufferParameter,
         .timeoutFactor = model.timeoutFactor,
         .fullRateLink = board.fullRateLink,
-        .sequencerTrailer = board.fullRateLink && board.Has(sequencer),
+        .sequencerTrailer = board.fullRateLink && board.Has(devicedriver::SequencerCommand::feature),
         .framesPerTrigger = board.IsUsb3() || board.IsNetwork(),
         .synchronousTrigger = board.TakesSynchronousTriggers(),
         .globalShutter = model.globalShutter,

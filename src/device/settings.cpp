@@ -47,6 +47,7 @@ void CDevice::Apply(Settings next)
 
 void CDevice::Replace(Settings next)
 {
+    sequencer.SwitchOff();
     const Settings now = GetSettings();
     next.sensor.triggered = IsTriggered(next);
     // The sensor need not work out again what follows from the same settings.

@@ -315,6 +315,12 @@ static_assert(sizeof(RegisterBus) == 12);
 
 // Register accesses that belong together: carried out in order, answered in place.
 struct RegisterMessageHeader {
+    // With one of these bits in its completion, a message goes into the selected set of the sequencer. It may
+    // then carry bytes in place of accesses, as the kind of its bus tells: whole requests that write
+    // features, or an IoRecord.
+    static constexpr uint32_t intoSet = 0xC0;
+    static constexpr uint8_t featureBytes = 3, flashBytes = 4;
+
     uint32_t count;
     uint32_t completion; // 1: all take effect between two frames, 2: at once
     RegisterBus bus;
@@ -372,6 +378,30 @@ struct TransferParameters {
     uint32_t packetInterval = 0;           // µs
 };
 static_assert(sizeof(TransferParameters) == 28);
+
+// The payload of the sequencer's feature.
+struct SequencerCommand {
+    static constexpr uint32_t feature = 0x200000, sets = 32, paths = 2;
+    enum : uint32_t {
+        reset,
+        run,
+        configure,
+        selectFeature,
+        enableFeature,
+        selectSet,
+        storeSet, // empties it; register messages follow
+        ofSet,    // what it does is the firmware's matter
+        status,   // read
+        startSet,
+        selectPath,
+        pathNext,
+        pathSource,
+        pathActivation,
+        capabilities, // read
+    };
+    uint32_t command, value;
+};
+static_assert(sizeof(SequencerCommand) == 8);
 
 struct CapabilityBlock {
     uint64_t pixelTypes; // format bits of the pixel types that the camera can send

@@ -97,6 +97,7 @@ public:
     // The driver's time-outs follow the timing. User: for frames of an external trigger, ms; 0: the driver's
     // own.
     void SetTiming(double exposureMs, double framesPerSecond);
+    void SetSequencedTime(double frameMs) { rules.sequencedTime = frameMs; } // from the next capture on
     void SetUserTimeout(uint32_t milliseconds);
     uint32_t GetUserTimeout() const { return rules.user; }
 

@@ -39,6 +39,7 @@ public:
     };
     Settings GetSettings() const;
     void Apply(const Settings &next);
+    devicedriver::IoRecord GetRecord() const { return control.Configuration().io; } // as the driver has it
 
 private:
     CapEng::CaptureControl &control;

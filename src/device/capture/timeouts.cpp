@@ -11,10 +11,11 @@ constexpr double leastMs = 40;
 // Exposure and read-out of a frame, and the frames that may be under way before it.
 uint32_t FrameTimeout(const TimeoutRules &rules, uint32_t triggerCode, uint32_t triggerDelay)
 {
-    const double longest = std::max(1.1 * rules.exposure, rules.frameTime);
+    const double frameTime = std::max(rules.frameTime, rules.sequencedTime);
+    const double longest = std::max(1.1 * rules.exposure, frameTime);
     const double frames = triggerCode ? 3 : 2;
     const double delay = triggerCode ? triggerDelay / 1000.0 : 0;
-    const double time = std::max(longest + frames * rules.frameTime + delay, leastMs) + 0.5;
+    const double time = std::max(longest + frames * frameTime + delay, leastMs) + 0.5;
     return static_cast<uint32_t>(std::min(std::floor(std::min(time, 4e9)) * rules.factor, 4e9));
 }
 

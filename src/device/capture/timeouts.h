@@ -10,10 +10,11 @@ struct Timeouts {
 };
 
 struct TimeoutRules {
-    double exposure = 0;  // ms
-    double frameTime = 0; // ms
-    uint32_t factor = 1;  // for sensors that take longer than their timing says
-    uint32_t user = 0;    // of triggered capture, ms; 0: the driver's own
+    double exposure = 0;      // ms
+    double frameTime = 0;     // ms
+    uint32_t factor = 1;      // for sensors that take longer than their timing says
+    uint32_t user = 0;        // of triggered capture, ms; 0: the driver's own
+    double sequencedTime = 0; // ms, of the slowest frame that the camera's sequencer makes
 };
 
 // Wait: how long the caller waits, as the capture calls take it. DriverWait: the driver's own limit for a

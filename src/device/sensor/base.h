@@ -106,6 +106,8 @@ public:
     sensor::Hdr *GetHdr() { return chip->GetHdr(); }
     sensor::Automatics *GetAutomatics() { return chip->GetAutomatics(); }
 
+    std::optional<sensor::Sequenced> SequencedRegisters() { return chip->SequencedRegisters(); }
+
 private:
     // What the rest of the camera has been told; nothing: it has to hear it again.
     struct Told {

@@ -69,6 +69,19 @@ bool RegisterCache::Holds(const Timer &timer) const
     return found != knownTimers.end() && found->second == timer.value;
 }
 
+std::vector<devicedriver::RegisterAccess> RegisterCache::Recall(std::span<const AddressRange> registers,
+                                                                std::span<const uint8_t> timers)
+{
+    RegisterBatch now;
+    for (const uint8_t number : timers) {
+        Require(knownTimers.contains(number), error::unspecified);
+        now.WriteTimer(number, knownTimers[number]);
+    }
+    for (const auto &[first, last] : registers)
+        for (uint32_t address = first; address <= last; address++) now.Write(address, Read(address));
+    return wiring.Writes(now.registers, now.timers);
+}
+
 void RegisterCache::Invalidate()
 {
     known.clear();

@@ -43,6 +43,11 @@ public:
     bool Holds(const RegisterBatch &batch) const; // so that nothing of it would be sent
     void Invalidate();                            // the chip lost its state
 
+    // The writes that would bring registers and timers to what they hold now, and the bus that they are for.
+    std::vector<devicedriver::RegisterAccess> Recall(std::span<const AddressRange> registers,
+                                                     std::span<const uint8_t> timers);
+    const devicedriver::RegisterBus &Bus() const { return wiring.bus; }
+
 private:
     void Send(std::span<const Register> registers, std::span<const Timer> timers, Completion completion);
     std::optional<uint32_t> Known(uint32_t address, int count) const;

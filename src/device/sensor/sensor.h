@@ -3,6 +3,7 @@
 #pragma once
 #include "core/geometry.h"
 #include "device/sensor/board.h"
+#include "device/sensor/sequenced.h"
 #include "device/sensor/settings.h"
 #include <array>
 #include <memory>
@@ -133,6 +134,7 @@ public:
     // Parts that a sensor may have; null without.
     virtual Hdr *GetHdr() { return nullptr; }
     virtual Automatics *GetAutomatics() { return nullptr; }
+    virtual std::optional<Sequenced> SequencedRegisters() { return {}; } // nothing: it can't be sequenced
 
 protected:
     // The chip's share in these settings.

@@ -82,15 +82,22 @@ uint32_t Wiring::Read(CDriver &driver, uint16_t address, uint8_t count) const
     return entry.value & Ones(1);
 }
 
+std::vector<RegisterAccess> Wiring::Writes(std::span<const Register> registers,
+                                           std::span<const Timer> timers) const
+{
+    std::vector<RegisterAccess> accesses;
+    for (const auto &[number, value] : timers)
+        accesses.push_back({operation::writeTimer, 0, 1, 3, number, value});
+    for (const Register &write : registers) Append(accesses, *this, operation::write, write);
+    return accesses;
+}
+
 void Wiring::Write(CDriver &driver, std::span<const Register> registers, std::span<const Timer> timers,
                    Completion completion) const
 {
     Require(timers.empty() || transport == Transport::Message, error::notSupported);
     if (transport == Transport::Message) {
-        std::vector<RegisterAccess> accesses;
-        for (const auto &[number, value] : timers)
-            accesses.push_back({operation::writeTimer, 0, 1, 3, number, value});
-        for (const Register &write : registers) Append(accesses, *this, operation::write, write);
+        std::vector<RegisterAccess> accesses = Writes(registers, timers);
         SendMessage(driver, bus, accesses, completion);
     } else if (transport == Transport::I2c) {
         for (const Register &write : registers) Transfer(driver, *this, operation::write, write);

@@ -2,6 +2,7 @@
 // here; RegisterCache stands on it.
 #pragma once
 #include "devicedriver/cdriver.h"
+#include <vector>
 
 namespace sensor {
 
@@ -43,6 +44,9 @@ struct Wiring {
     // Whole values, in their order; the timers first.
     void Write(CDriver &driver, std::span<const Register> registers, std::span<const Timer> timers,
                Completion completion) const;
+    // The same as the accesses of a register message.
+    std::vector<devicedriver::RegisterAccess> Writes(std::span<const Register> registers,
+                                                     std::span<const Timer> timers) const;
 
     uint32_t Ones(int count) const { return UINT32_MAX >> (32 - bus.dataBits * count); }
     // Where the bits of the index-th of count registers lie in their value.

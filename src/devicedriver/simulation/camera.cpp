@@ -11,7 +11,7 @@ namespace simulation {
 namespace {
 
 constexpr uint32_t colorGains = 0x2, columnCrop = 0x800, partialReadout = 0x1000, lineCrop = 0x80000,
-                   curves = CurveRecord::feature, testImages = 0x400,
+                   curves = CurveRecord::feature, testImages = 0x400, sets = SequencerCommand::feature,
                    power = 0x1000000; // camera features
 constexpr struct {
     uint32_t feature;
@@ -33,10 +33,10 @@ constexpr struct {
 // Those that a board has with any sensor.
 uint32_t BoardFeatures(uint8_t type)
 {
-    if (type == 0x60 || type == 0x62) return curves | testImages | power;
-    if (type == 0x64) return curves | testImages;
+    if (type == 0x60 || type == 0x62) return curves | sets | testImages | power;
+    if (type == 0x64) return curves | sets | testImages;
     if (InterfaceOf(type) != interface::network) return 0;
-    return curves | (KindOfBoard(type).newerNetwork ? testImages : 0);
+    return curves | sets | (KindOfBoard(type).newerNetwork ? testImages : 0);
 }
 
 template <class Record> Record As(std::span<const std::byte> payload)
@@ -182,6 +182,8 @@ void Camera::PlugIn()
         chip = model.make(model, IsColor());
         features.clear();
         retouch = {};
+        sequencer = {};
+        timers.clear();
         configuration.clear();
         registers.clear();
     }
@@ -290,8 +292,15 @@ uint32_t Camera::ReadConfiguration(uint16_t address)
 void Camera::Access(const RegisterBus &bus, RegisterAccess &access)
 {
     std::lock_guard lock(mutex);
-    if (access.operation == operation::writeTimer)
-        return chip->SetTimer(static_cast<uint8_t>(access.address), access.value & 0xFFFFFF);
+    Carry(bus, access);
+}
+
+void Camera::Carry(const RegisterBus &bus, RegisterAccess &access)
+{
+    if (access.operation == operation::writeTimer) {
+        const auto number = static_cast<uint8_t>(access.address);
+        return chip->SetTimer(number, timers[number] = access.value & 0xFFFFFF);
+    }
     uint8_t bytes[4]; // the high byte first
     const size_t size = std::min<size_t>(access.dataBytes, sizeof bytes);
     const auto address = static_cast<uint16_t>(access.address);
@@ -327,6 +336,48 @@ void Camera::AccessBoardRegister(BoardRegister &access, bool write)
     }
 }
 
+// ---- The sequencer
+
+Status Camera::KeepInSet(const RegisterMessageHeader &header, std::span<const std::byte> data)
+{
+    if (!(Features() & sets)) return status::requestNotSupported;
+    std::lock_guard lock(mutex);
+    return sequencer.Keep(header, data);
+}
+
+void Camera::EndFrame()
+{
+    std::lock_guard lock(mutex);
+    sequencer.EndFrame();
+}
+
+// The chip holds the present set only for this look, so it keeps all that the library writes meanwhile.
+Readout Camera::LookAtChip()
+{
+    const Sequencer::Content *set = sequencer.Now();
+    if (!set) return chip->Look();
+    std::vector<RegisterAccess> held = set->accesses;
+    for (RegisterAccess &access : held) {
+        RegisterAccess read = access;
+        read.operation = operation::read;
+        const bool timer = access.operation == operation::writeTimer;
+        if (!timer) Carry(set->bus, read);
+        access.value = timer ? timers[static_cast<uint8_t>(access.address)] : read.value;
+    }
+    for (RegisterAccess access : set->accesses) Carry(set->bus, access);
+    const Readout now = chip->Look();
+    for (RegisterAccess &access : held) Carry(set->bus, access);
+    return now;
+}
+
+std::span<const std::byte> Camera::FeatureNow(uint32_t feature) const
+{
+    const Sequencer::Content *set = sequencer.Now();
+    const auto &from = set && set->features.contains(feature) ? set->features : features;
+    const auto found = from.find(feature);
+    return found != from.end() ? found->second : std::span<const std::byte>();
+}
+
 // ---- Features and formats
 
 uint32_t Camera::Features() const
@@ -337,6 +388,10 @@ uint32_t Camera::Features() const
 
 Status Camera::WriteFeature(uint32_t feature, std::span<const std::byte> payload, uint32_t operation)
 {
+    if (feature & Features() & sets) {
+        std::lock_guard lock(mutex);
+        return sequencer.Tell(payload);
+    }
     const auto row = std::ranges::find(featureSizes, feature, [](const auto &row) { return row.feature; });
     if (row == std::end(featureSizes) || !(feature & Features())) return status::requestNotSupported;
     if (payload.size() != row->bytes) return status::ioError;
@@ -355,6 +410,10 @@ Status Camera::WriteFeature(uint32_t feature, std::span<const std::byte> payload
 
 Status Camera::ReadFeature(uint32_t feature, std::span<std::byte> payload)
 {
+    if (feature & Features() & sets) {
+        std::lock_guard lock(mutex);
+        return sequencer.Ask(payload);
+    }
     std::ranges::fill(payload, std::byte());
     constexpr uint32_t subsampling = 0xC0, factors = 0x2E; // bit f - 1: factor f
     if (feature == 0) return Answer(payload, {Features()});
@@ -381,10 +440,10 @@ uint64_t Camera::PixelTypes() const
 Readout Camera::Look()
 {
     std::lock_guard lock(mutex);
-    Readout now = chip->Look();
+    Readout now = LookAtChip();
     const auto read = [this]<class Words>(uint32_t feature, Words words) { // zeros until it is written
-        const auto written = features.find(feature);
-        if (written != features.end()) std::memcpy(&words, written->second.data(), sizeof words);
+        const auto written = FeatureNow(feature);
+        if (written.size() >= sizeof words) std::memcpy(&words, written.data(), sizeof words);
         return words;
     };
     const auto columns = read(columnCrop, std::array<uint16_t, 2>()),
@@ -410,10 +469,10 @@ void Camera::Regulate(double brightness)
 std::array<double, 3> Camera::ColorGains()
 {
     std::lock_guard lock(mutex);
-    const auto written = features.find(colorGains);
-    if (written == features.end()) return {1, 1, 1};
+    const auto written = FeatureNow(colorGains);
     uint32_t words[4]; // 1, then the factors in 1/256
-    std::memcpy(words, written->second.data(), sizeof words);
+    if (written.size() < sizeof words) return {1, 1, 1};
+    std::memcpy(words, written.data(), sizeof words);
     return {words[1] / 256.0, words[2] / 256.0, words[3] / 256.0};
 }
 

@@ -5,6 +5,7 @@
 #include "devicedriver/simulation/chip.h"
 #include "devicedriver/simulation/retouch.h"
 #include "devicedriver/simulation/scene.h"
+#include "devicedriver/simulation/sequencer.h"
 #include "devicedriver/simulation/settings.h"
 #include <array>
 #include <atomic>
@@ -46,12 +47,14 @@ public:
     void Command(devicedriver::Packet &packet); // the reply comes in the packet
     Status AccessRegisters(devicedriver::RegisterBlock &block);
     void Access(const devicedriver::RegisterBus &bus, devicedriver::RegisterAccess &access);
+    Status KeepInSet(const devicedriver::RegisterMessageHeader &header, std::span<const std::byte> data);
     void AccessBoardRegister(devicedriver::BoardRegister &access, bool write);
     Status WriteFeature(uint32_t feature, std::span<const std::byte> payload, uint32_t operation);
     Status ReadFeature(uint32_t feature, std::span<std::byte> payload);
     uint64_t PixelTypes() const;
     Readout Look();
     Retouch GetRetouch();
+    void EndFrame(); // also of one that is lost
     void Regulate(double brightness);
     std::array<double, 3> ColorGains(); // red, green, blue
     const Scene &GetScene();            // painted when it is first wanted
@@ -69,6 +72,9 @@ private:
     }
     void WriteConfiguration(uint16_t address, uint32_t value);
     uint32_t ReadConfiguration(uint16_t address);
+    void Carry(const devicedriver::RegisterBus &bus, devicedriver::RegisterAccess &access);
+    Readout LookAtChip();
+    std::span<const std::byte> FeatureNow(uint32_t feature) const; // empty until it is written
 
     std::atomic<const void *> owner = nullptr;
     std::atomic<bool> plugged = true;
@@ -78,6 +84,8 @@ private:
     std::unique_ptr<Chip> chip;
     std::unique_ptr<Scene> scene;
     Retouch retouch;
+    Sequencer sequencer;
+    std::map<uint8_t, uint32_t> timers;
     std::map<uint32_t, std::vector<std::byte>> memory, features;
     std::map<uint16_t, uint32_t> configuration, registers;  // of the board
     uint8_t lineStates[256] = {}, lineDirections[256] = {}; // by group

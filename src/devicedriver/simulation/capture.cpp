@@ -105,7 +105,7 @@ uint32_t Capture::Start(const CaptureRequest &request, bool resumed)
     requestTimeout = configuration.requestTimeout;
     if (!resumed) {
         order = request;
-        frames = triggers = 0;
+        frames = missedInAll = triggers = 0;
     }
     order.number = request.number;
     missed = framesOfTrigger = 0;
@@ -219,6 +219,7 @@ bool Capture::Send(Event event)
 {
     // A sensor doesn't wait: without a free slot its frame is lost.
     FrameQueue::Slot *slot = queue.Take(camera.settings.freePace || order.single || event == Event::Timeout);
+    if (!slot && !stopping) camera.EndFrame();
     if (!slot)
         missed++;
     else if (event == Event::Timeout)
@@ -236,6 +237,7 @@ bool Capture::Keep()
     const bool completes = framesOfTrigger == 0;
     const ImageNotice notice =
         memory.Keep(configuration.geometry.imageBytes, completes, [this](auto &slot) { Take(slot); });
+    camera.EndFrame();
     const uint32_t last = completes && order.single ? framestatus::requestComplete : 0;
     queue.Notify({framestatus::transferFailure | last, order.number, notice});
     return completes;
@@ -263,6 +265,7 @@ void Capture::Take(FrameQueue::Slot &slot)
 
 void Capture::Finish(FrameQueue::Slot &slot, uint32_t status)
 {
+    if (status != timedOut) camera.EndFrame();
     first = false;
     queue.Finish(slot, order.single ? status | framestatus::requestComplete : status, order.number);
 }
@@ -276,6 +279,7 @@ void Capture::AddTrailer(std::span<uint8_t> image, bool changed)
     std::memcpy(&trailer, place.data(), std::min(place.size(), sizeof trailer.crc));
     if (changed) trailer.crc = Crc32(pixels);
     trailer.time = Ticks(end);
+    trailer.missedFrames = (missedInAll += missed) & 0xFFFFFF;
     std::memcpy(place.data(), &trailer, std::min(place.size(), sizeof trailer));
 }
 

@@ -67,8 +67,9 @@ private:
     std::unique_ptr<Picture> picture;
     uint32_t pictures = 0; // made so far: tells a slot that holds the present one
     uint32_t frames = 0, missed = 0, framesOfTrigger = 0;
-    uint32_t sent = 0; // since the camera was plugged in
-    bool first = true; // the request still waits for its first frame
+    uint32_t missedInAll = 0; // since the start, as the trailer counts them
+    uint32_t sent = 0;        // since the camera was plugged in
+    bool first = true;        // the request still waits for its first frame
     bool running = false;
     Time begin, end; // of the frame under way
 };

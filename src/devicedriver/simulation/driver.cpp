@@ -138,8 +138,11 @@ Status Driver::BoardRegisters(BoardRegisterHeader &header, std::span<BoardRegist
     return status::success;
 }
 
-Status Driver::RegisterMessage(RegisterMessageHeader &header, std::span<RegisterAccess> accesses)
+Status Driver::RegisterMessage(RegisterMessageHeader &header, std::span<std::byte> data)
 {
+    if (header.completion & header.intoSet) return camera->KeepInSet(header, data);
+    const std::span accesses(reinterpret_cast<RegisterAccess *>(data.data()),
+                             data.size() / sizeof(RegisterAccess));
     if (header.count > accesses.size()) return status::invalidParameter;
     for (RegisterAccess &access : accesses.first(header.count)) camera->Access(header.bus, access);
     return status::success;

@@ -32,8 +32,7 @@ private:
     Status SensorRegisters(devicedriver::RegisterBlock &block);
     Status BoardRegisters(devicedriver::BoardRegisterHeader &header,
                           std::span<devicedriver::BoardRegister> accesses);
-    Status RegisterMessage(devicedriver::RegisterMessageHeader &header,
-                           std::span<devicedriver::RegisterAccess> accesses);
+    Status RegisterMessage(devicedriver::RegisterMessageHeader &header, std::span<std::byte> data);
     Status PixelTypes(devicedriver::CapabilityBlock &block);
     Status WriteFeature(devicedriver::FeatureHeader &header, std::span<std::byte> payload);
     Status ReadFeature(devicedriver::FeatureHeader &header, std::span<std::byte> payload);

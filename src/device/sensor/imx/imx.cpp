@@ -174,6 +174,23 @@ void ImxSensor::WriteClock()
     chip.Write(map.divider, std::countr_zero(clock.divider), 3);
 }
 
+std::optional<Sequenced> ImxSensor::SequencedRegisters()
+{
+    const auto words = [](std::initializer_list<uint16_t> addresses, int registers) {
+        std::vector<AddressRange> list;
+        for (const uint16_t address : addresses)
+            if (address) list.push_back({address, static_cast<uint16_t>(address + registers - 1)});
+        return list;
+    };
+    return Sequenced{.chip = chip,
+                     .exposure = {words({map.shutter, map.exposure}, 3), {0, 2, 3}},
+                     .gain = {words({map.gain, map.digitalGain}, map.gainRegisters),
+                              {},
+                              IsColor() ? Sequenced::colorGains : Sequenced::Feature()},
+                     .x = {words({map.window.at[0]}, 2)},
+                     .y = {words({map.window.at[1]}, 2)}};
+}
+
 // ---- Picture
 
 Reductions ImxSensor::SupportedReductions() const

@@ -56,6 +56,7 @@ public:
     std::optional<PropRange> RangeOf(Prop prop) const override;
     uint32_t Features() const override;
     void Command(Group group, uint32_t number, std::span<std::byte> record) override;
+    std::optional<Sequenced> SequencedRegisters() override;
 
 private:
     struct Window {

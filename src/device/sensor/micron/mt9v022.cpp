@@ -131,6 +131,15 @@ void Mt9v022::Describe(RegisterBatch &batch, Frames frames) const
     DescribeRegulators(batch);
 }
 
+std::optional<Sequenced> Mt9v022::SequencedRegisters()
+{
+    return Sequenced{.chip = chip,
+                     .exposure = {.registers = {{row.shutter.address}}},
+                     .gain = {.registers = {{row.gains.master}}},
+                     .x = {.registers = {{row.columns.place}, {row.columns.size}}},
+                     .y = {.registers = {{row.rows.place}, {row.rows.size}}}};
+}
+
 Flash Mt9v022::GlobalFlash() const
 {
     if (state.triggered || state.clockMHz == 0) return {};

@@ -12,6 +12,7 @@ public:
     double Exposure() override;
     Flash GlobalFlash() const override;
     std::pair<uint32_t, uint32_t> TestImageRange(uint32_t image) const override;
+    std::optional<Sequenced> SequencedRegisters() override;
 
     // Hdr
     Hdr *GetHdr() override { return this; }

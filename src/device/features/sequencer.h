@@ -1,0 +1,123 @@
+// The camera's sequencer goes through sets of settings from frame to frame. The camera gets a set as the
+// writes that make up its values; all that it was told is kept here, to be told again when it comes back.
+#pragma once
+#include "devicedriver/cdriver.h"
+#include "vexo.h"
+#include <array>
+#include <functional>
+#include <map>
+#include <variant>
+#include <vector>
+
+namespace sequencer {
+
+inline constexpr uint32_t setCount = devicedriver::SequencerCommand::sets,
+                          pathCount = devicedriver::SequencerCommand::paths;
+
+using Feature = uint32_t; // one of VX_SEQUENCER_EXPOSURE, ...
+using Value = std::variant<int32_t, double, VxSequencerGains, VxSequencerFlash>;
+using Values = std::map<Feature, Value>;
+
+struct Path {
+    uint32_t next = 0, source = 0, activation = 0;
+    bool operator==(const Path &) const = default;
+};
+using Paths = std::array<Path, pathCount>;
+
+// What the camera has to write for a set.
+struct Content {
+    devicedriver::RegisterBus bus{};
+    std::vector<devicedriver::RegisterAccess> accesses;
+    std::vector<std::byte> features, flash; // whole requests of the first; an IoRecord
+    double frameTime = 0;                   // ms, that a frame then takes
+};
+
+// All that the sequencer sees of its camera.
+class Camera {
+public:
+    virtual ~Camera() = default;
+    virtual uint32_t BoardFeatures() const = 0;
+    virtual uint32_t SequencedFeatures() const = 0; // fails with notSupported if the sensor has none
+    virtual bool IsReady() const = 0;               // each frame is triggered, and shows one whole area
+    virtual bool IsLive() const = 0;
+
+    virtual Value Get(Feature feature) = 0;
+    virtual void Set(Feature feature, const Value &value) = 0;
+    virtual Content Record(uint32_t features) = 0;                // as they are set now
+    virtual void Change(const std::function<void()> &change) = 0; // if it fails, all settings are as before
+    virtual void ExpectFrameTime(double milliseconds) = 0;        // of the slowest set; 0: none
+};
+
+class Sequencer {
+public:
+    enum class Mode { Off, Configuring, Running };
+
+    Sequencer(CDriver &driver, Camera &camera) : driver(driver), camera(camera) {}
+
+    // These four may be called for any camera, the others only for one that has a sequencer.
+    bool IsSupported() const { return camera.BoardFeatures() & devicedriver::SequencerCommand::feature; }
+    bool IsInUse() const { return state.mode != Mode::Off; }
+    void SwitchOff(); // the sets stay
+    void Restore();   // tells everything to a camera that came back
+
+    void Reset();
+    void Switch(Mode mode, bool on); // the two exclude each other
+    bool Is(Mode mode) const { return state.mode == mode; }
+
+    void SelectSet(uint32_t index);
+    uint32_t SelectedSet() const { return state.selected; }
+    void StoreSet(); // the enabled features, as the camera has them now
+    void SetStartSet(uint32_t index);
+    uint32_t StartSet() const { return state.start; }
+    void SetPath(uint32_t index, const Path &path);
+    Path GetPath(uint32_t index) const;
+
+    uint32_t SupportedFeatures() const { return camera.SequencedFeatures(); }
+    void SelectFeature(uint64_t feature);
+    Feature SelectedFeature() const { return state.feature; }
+    void EnableFeature(bool on);
+    bool IsFeatureEnabled() const { return state.enabled & state.feature; }
+    Value GetValue() const; // of the selected feature in the selected set
+
+    void Load(const char *file); // whole or not at all
+    void Save(const char *file, const std::string &model) const;
+
+    // Matters of the firmware, which are only passed on.
+    uint32_t Capabilities() const;
+    uint32_t FirmwareStatus() const;
+    void SendSetCommand() const;
+
+private:
+    struct Set {
+        bool stored = false;
+        Values values;
+        Content content;
+        Paths paths;
+        Value ValueOf(Feature feature) const; // the number 0 if it was stored without
+    };
+    struct State {
+        Mode mode = Mode::Off;
+        std::array<Set, setCount> sets;
+        uint32_t start = 0, selected = 0;
+        uint32_t enabled = 0; // features
+        Feature feature = 0;  // the selected one
+    };
+
+    void Record(Set &set, uint32_t features);
+    void CheckConfiguring() const { Require(Is(Mode::Configuring), error::notSupported); }
+    void FollowFrameTime();
+
+    void Tell(uint32_t command, uint32_t value = 0) const;
+    uint32_t Ask(uint32_t command) const;
+    void SendMode(Mode mode, bool on) const;
+    void SendFeature(Feature feature, bool on) const;
+    void SendPath(uint32_t index, const Path &path) const;
+    void SendContent(const Content &content) const;
+    void SendAll(const State &all) const;
+
+    CDriver &driver;
+    Camera &camera;
+    State state;
+};
+
+} // namespace sequencer

@@ -1,0 +1,26 @@
+// Where a sensor keeps the settings that the camera's sequencer changes from frame to frame.
+#pragma once
+#include "device/sensor/registers.h"
+
+namespace sensor {
+
+struct Sequenced {
+    // A record of the board.
+    struct Feature {
+        uint32_t number = 0, bytes = 0; // 0: none
+    };
+    static const Feature colorGains;
+
+    // All that makes up one setting.
+    struct Places {
+        std::vector<AddressRange> registers;
+        std::vector<uint8_t> timers = {};
+        Feature feature = {0, 0}; // counts only where the board has it
+    };
+
+    RegisterCache &chip;
+    Places exposure, gain, x, y;
+};
+inline constexpr Sequenced::Feature Sequenced::colorGains{0x2, 16};
+
+} // namespace sensor

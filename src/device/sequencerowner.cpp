@@ -1,0 +1,144 @@
+#include "device/sequencerowner.h"
+#include "device/device.h"
+#include "devicedriver/message.h"
+
+using sensor::Sequenced;
+using sequencer::Content;
+using sequencer::Feature;
+using sequencer::Value;
+
+namespace {
+
+// All features but the flash, which is the board's.
+constexpr std::pair<Feature, Sequenced::Places Sequenced::*> ofSensor[] = {
+    {VX_SEQUENCER_EXPOSURE, &Sequenced::exposure},
+    {VX_SEQUENCER_GAIN, &Sequenced::gain},
+    {VX_SEQUENCER_AOI_X, &Sequenced::x},
+    {VX_SEQUENCER_AOI_Y, &Sequenced::y},
+};
+
+Sequenced RegistersOf(CDevice &camera)
+{
+    const auto registers = camera.Sensor().SequencedRegisters();
+    Require(registers.has_value(), error::notSupported);
+    return *registers;
+}
+
+void Append(auto &list, const auto &more) { list.insert(list.end(), more.begin(), more.end()); }
+
+// Adds the request that would write a record of the board as it is now.
+void RecordFeature(CDriver &driver, Sequenced::Feature feature, Content &content)
+{
+    constexpr uint32_t write = 16;
+    devicedriver::Message request(devicedriver::FeatureHeader{feature.number, write, feature.bytes},
+                                  feature.bytes);
+    driver.ReadFeature(feature.number, request.Data());
+    Append(content.features, request.All());
+}
+
+void SetGains(CSensorBase &sensor, const VxSequencerGains &gains)
+{
+    const auto checked = [](uint32_t gain) {
+        Require(gain <= 100);
+        return static_cast<int>(gain);
+    };
+    const sensor::Gains all{checked(gains.master), checked(gains.red), checked(gains.green),
+                            checked(gains.blue)};
+    sensor.SetHardwareGain(sensor.Chip().IsColor() ? all : sensor::Gains{.master = all.master});
+}
+
+void Move(CSensorBase &sensor, Feature direction, int32_t place)
+{
+    Require(place >= 0 && place <= UINT16_MAX);
+    const Rect area = sensor.GetPicture().area;
+    const bool across = direction == VX_SEQUENCER_AOI_X;
+    sensor.SetAoi(RectOf(across ? place : area.left, across ? area.top : place, area.Width(), area.Height()));
+}
+
+void SetFlash(CDevice &camera, const VxSequencerFlash &flash)
+{
+    FlashOutput::Settings next = camera.capture.flash.GetSettings();
+    next.mode = flash.mode;
+    next.times = {flash.delay, flash.duration};
+    next.offset = camera.Sensor().Chip().GlobalFlash().offset;
+    camera.capture.flash.Apply(next);
+}
+
+} // namespace
+
+uint32_t SequencerOwner::BoardFeatures() const { return camera.capture.Facts().features; }
+
+uint32_t SequencerOwner::SequencedFeatures() const
+{
+    RegistersOf(camera);
+    uint32_t features = VX_SEQUENCER_FLASH;
+    for (const auto &row : ofSensor) features |= row.first;
+    return features;
+}
+
+bool SequencerOwner::IsReady() const
+{
+    const CSensorBase &sensor = camera.Sensor();
+    return camera.capture.IsTriggerModeSet() && !sensor.Chip().IsPartialReadout() &&
+           !sensor.GetAoiList().active;
+}
+
+bool SequencerOwner::IsLive() const { return camera.capture.IsLiveRunning(); }
+
+Value SequencerOwner::Get(Feature feature)
+{
+    CSensorBase &sensor = camera.Sensor();
+    switch (feature) {
+    case VX_SEQUENCER_EXPOSURE:
+        return sensor.GetExposure();
+    case VX_SEQUENCER_GAIN: {
+        const auto [master, red, green, blue] = sensor.GetHardwareGains();
+        return VxSequencerGains{uint32_t(master), uint32_t(red), uint32_t(green), uint32_t(blue)};
+    }
+    case VX_SEQUENCER_AOI_X:
+        return sensor.GetPicture().area.left;
+    case VX_SEQUENCER_AOI_Y:
+        return sensor.GetPicture().area.top;
+    default:
+        const FlashOutput::Settings flash = camera.capture.flash.GetSettings();
+        return VxSequencerFlash{flash.mode, flash.times.duration, flash.times.delay};
+    }
+}
+
+void SequencerOwner::Set(Feature feature, const Value &value)
+{
+    switch (feature) {
+    case VX_SEQUENCER_EXPOSURE:
+        camera.Sensor().SetExposure(std::get<double>(value));
+        return;
+    case VX_SEQUENCER_GAIN:
+        return SetGains(camera.Sensor(), std::get<VxSequencerGains>(value));
+    case VX_SEQUENCER_FLASH:
+        return SetFlash(camera, std::get<VxSequencerFlash>(value));
+    default:
+        return Move(camera.Sensor(), feature, std::get<int32_t>(value));
+    }
+}
+
+Content SequencerOwner::Record(uint32_t features)
+{
+    const Sequenced registers = RegistersOf(camera);
+    Require(!camera.Sensor().IsStandby(), error::standby); // the chip then knows nothing of the settings
+    Content content;
+    content.bus = registers.chip.Bus();
+    for (const auto &[feature, member] : ofSensor) {
+        if (!(features & feature)) continue;
+        const Sequenced::Places &places = registers.*member;
+        Append(content.accesses, registers.chip.Recall(places.registers, places.timers));
+        if (BoardFeatures() & places.feature.number) RecordFeature(camera.driver, places.feature, content);
+    }
+    if (features & VX_SEQUENCER_FLASH) {
+        const devicedriver::IoRecord flash = camera.capture.flash.GetRecord();
+        Append(content.flash, std::as_bytes(std::span(&flash, 1)));
+    }
+    content.frameTime = std::max(camera.Sensor().GetExposure(), 1000 / camera.Sensor().GetFrameRate());
+    return content;
+}
+
+void SequencerOwner::Change(const std::function<void()> &change) { camera.Change(change); }
+void SequencerOwner::ExpectFrameTime(double milliseconds) { camera.capture.SetSequencedTime(milliseconds); }

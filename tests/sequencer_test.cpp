@@ -1,0 +1,328 @@
+// The sequencer as applications use it: what the frames show, what is refused, and its file.
+#include "api/frame.h"
+#include "devicedriver/simulation/driver.h"
+#include "simulatedcameras.h"
+#include <regex>
+
+namespace {
+
+class Sequencer : public SimulatedCameras {
+protected:
+    static constexpr int side = 384, rows = 32;
+    struct Step {
+        double exposure;
+        int gain, red, x, y;
+    };
+    // Each differs from the one before in one thing.
+    static constexpr Step steps[] = {{2, 0, 0, 0, 0},   {8, 0, 0, 0, 0},     {8, 40, 0, 0, 0},
+                                     {8, 40, 60, 0, 0}, {8, 40, 60, 264, 0}, {8, 40, 60, 264, 6}};
+
+    void Open(const std::string &settings)
+    {
+        Connect("[Camera1]\nPace=free\n" + settings);
+        file = folder + "/sets.xml";
+        ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+        int32_t id;
+        ASSERT_EQ(vx_SetColorMode(handle, VX_CM_SENSOR_RAW8), 0);
+        ASSERT_EQ(vx_SetImageAOI(handle, 0, 0, side, rows), 0);
+        ASSERT_EQ(vx_AllocImageMem(handle, side, rows, 8, &pixels, &id), 0);
+        ASSERT_EQ(vx_SetActiveImageMem(handle, pixels, id), 0);
+        ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0);
+        double rate;
+        ASSERT_EQ(vx_SetFrameRate(handle, 20, &rate), 0);
+        for (uint32_t kind : {VX_EVENT_FRAME, VX_EVENT_RETURNED}) {
+            VxEventInit event{};
+            event.id = kind;
+            ASSERT_EQ(vx_Event(handle, VX_EVENT_INIT, &event, sizeof event), 0);
+            ASSERT_EQ(vx_Event(handle, VX_EVENT_ENABLE, &kind, sizeof kind), 0);
+        }
+    }
+
+    template <class Value = uint32_t> int Tell(uint32_t command, std::type_identity_t<Value> value = {})
+    {
+        return vx_Sequencer(handle, command, &value, sizeof value);
+    }
+    template <class Value = uint32_t> Value Ask(uint32_t command, Value value = {})
+    {
+        EXPECT_EQ(vx_Sequencer(handle, command, &value, sizeof value), 0) << command;
+        return value;
+    }
+
+    void Set(const Step &step)
+    {
+        const bool color = Camera().Sensor().Chip().IsColor();
+        double exposure;
+        EXPECT_EQ(vx_SetImageAOI(handle, step.x, step.y, side, rows), 0);
+        EXPECT_EQ(vx_SetExposureTime(handle, step.exposure, &exposure), 0);
+        EXPECT_EQ(vx_SetHardwareGain(handle, step.gain, color ? step.red : VX_KEEP, VX_KEEP, VX_KEEP), 0);
+    }
+
+    // A ring of sets over their second paths, which begins with set 1. It stays in configuration.
+    void Configure(std::span<const Step> ring)
+    {
+        ASSERT_EQ(Tell(VX_SEQUENCER_SET_CONFIGURING, 1), 0);
+        for (uint64_t feature = 1; feature <= VX_SEQUENCER_FLASH; feature *= 2) {
+            ASSERT_EQ(Tell<uint64_t>(VX_SEQUENCER_SELECT_FEATURE, feature), 0);
+            ASSERT_EQ(Tell(VX_SEQUENCER_SET_FEATURE_ENABLED, 1), 0);
+        }
+        for (uint32_t set = 0; set < ring.size(); set++) {
+            Set(ring[set]);
+            const uint32_t next = (set + 1) % ring.size();
+            ASSERT_EQ(Tell(VX_SEQUENCER_SELECT_SET, set), 0);
+            ASSERT_EQ(Tell<VxSequencerPath>(VX_SEQUENCER_SET_PATH, {1, next, 1, UINT32_MAX}), 0);
+            ASSERT_EQ(Tell(VX_SEQUENCER_STORE_SET), 0);
+        }
+        ASSERT_EQ(Tell(VX_SEQUENCER_SET_START, 1), 0);
+    }
+    void Start()
+    {
+        ASSERT_EQ(Tell(VX_SEQUENCER_SET_CONFIGURING, 0), 0);
+        ASSERT_EQ(Tell(VX_SEQUENCER_SET_RUNNING, 1), 0);
+    }
+
+    int WaitFor(uint32_t event)
+    {
+        VxEventWait wait{};
+        wait.id = event;
+        wait.timeout = 10'000;
+        return vx_Event(handle, VX_EVENT_WAIT, &wait, sizeof wait);
+    }
+    std::string Take()
+    {
+        EXPECT_EQ(vx_FreezeVideo(handle, VX_DONT_WAIT), 0);
+        EXPECT_EQ(vx_ForceTrigger(handle), 0);
+        EXPECT_EQ(WaitFor(VX_EVENT_FRAME), 0);
+        return {pixels, side * rows};
+    }
+    std::string Saved()
+    {
+        EXPECT_EQ(vx_Sequencer(handle, VX_SEQUENCER_SAVE, file.data(), 0), 0);
+        return {std::istreambuf_iterator<char>(std::ifstream(file).rdbuf()), {}};
+    }
+    int Load(const std::string &text)
+    {
+        std::ofstream(file) << text;
+        return vx_Sequencer(handle, VX_SEQUENCER_LOAD, file.data(), 0);
+    }
+    CDevice &Camera() const { return *CLibrary::Instance().GetDevice(static_cast<int>(handle)); }
+
+    uint32_t handle = 0;
+    char *pixels = nullptr;
+    std::string file;
+};
+using ThreadsSequencer = Sequencer;
+
+class SequencedSensors : public Sequencer, public ::testing::WithParamInterface<const char *> {};
+
+// The areas lie at the upper edge of the scene, where nothing moves.
+TEST_P(SequencedSensors, ShowEachSetAsIfItsValuesWereSet)
+{
+    Open(GetParam());
+    std::vector<Step> ring(std::begin(steps), std::end(steps));
+    if (!Camera().Sensor().Chip().IsColor()) ring.erase(ring.begin() + 3);
+    std::vector<std::string> pictures;
+    for (const Step &step : ring) {
+        Set(step);
+        pictures.push_back(Take());
+        ASSERT_EQ(std::ranges::count(pictures, pictures.back()), 1) << pictures.size();
+    }
+    Configure(ring);
+    const std::string text = Saved();
+    for (const bool loaded : {false, true}) {
+        Start();
+        Set(ring[2]); // counts only afterwards
+        for (size_t frame = 1; frame < 2 * ring.size(); frame++)
+            EXPECT_TRUE(Take() == pictures[frame % ring.size()]) << frame << " " << loaded;
+        ASSERT_EQ(Tell(VX_SEQUENCER_SET_RUNNING, 0), 0);
+        EXPECT_TRUE(Take() == pictures[2]);
+
+        ASSERT_EQ(Tell(VX_SEQUENCER_RESET), 0);
+        ASSERT_EQ(Tell(VX_SEQUENCER_SET_CONFIGURING, 1), 0);
+        ASSERT_EQ(Load(text), 0);
+        EXPECT_EQ(Saved(), text);
+    }
+}
+INSTANTIATE_TEST_SUITE_P(, SequencedSensors,
+                         ::testing::Values("Sensor=18", "Sensor=539", "Sensor=561\nBoard=0x8B", "Sensor=564",
+                                           "Sensor=567\nBoard=0x62"));
+
+TEST_F(ThreadsSequencer, FollowsItsPathsForAThousandFramesWithTheCameraUnpluggedInBetween)
+{
+    constexpr int unplugged = 601;
+    Open("Sensor=592\nPicture=ramp\nUnplug=" + std::to_string(unplugged));
+    constexpr Step ring[] = {{1, 0, 0, 8, 0}, {2, 0, 0, 40, 0}, {3, 0, 0, 16, 20}};
+    Configure(ring);
+    Start();
+    Set({5, 7, 0, 80, 2});
+    ASSERT_EQ(Tell(VX_SEQUENCER_SELECT_SET, 9), 0);
+    const CDevice::Settings settings = Camera().GetSettings();
+
+    const auto follow = [&](int frames) {
+        for (int frame = 1; frame <= frames; frame++)
+            ASSERT_EQ(Take()[0], ring[frame % 3].x + 2 * ring[frame % 3].y) << frame;
+    };
+    follow(unplugged);
+    ASSERT_EQ(vx_FreezeVideo(handle, VX_DONT_WAIT), 0);
+    vx_ForceTrigger(handle);
+    ASSERT_EQ(WaitFor(VX_EVENT_RETURNED), 0);
+    EXPECT_TRUE(Camera().GetSettings() == settings);
+    ASSERT_EQ(Tell(VX_SEQUENCER_STORE_SET), 0); // into set 9, which no path leads to
+    follow(1000 - unplugged);
+}
+
+TEST_F(Sequencer, LetsACaptureWaitForItsSlowestSet)
+{
+    Open("Sensor=592\nPicture=flat:1\nPace=sensor");
+    double rate;
+    ASSERT_EQ(vx_SetFrameRate(handle, 3, &rate), 0);
+    Configure(std::span(steps, 2));
+    ASSERT_EQ(vx_SetFrameRate(handle, 100, &rate), 0);
+    Start();
+    Take();
+}
+
+TEST_F(Sequencer, RefusesWhatItsModesDoNotAllow)
+{
+    Open("Sensor=560");
+    const auto trigger = [&](int mode) { return vx_SetExternalTrigger(handle, mode); };
+    ASSERT_EQ(trigger(VX_TRIGGER_OFF), 0);
+    EXPECT_EQ(Tell(VX_SEQUENCER_SET_CONFIGURING, 1), VX_NOT_SUPPORTED);
+    ASSERT_EQ(trigger(VX_TRIGGER_RISING | VX_TRIGGER_LIVE), 0);
+    EXPECT_EQ(Tell(VX_SEQUENCER_SET_START, 1), VX_NOT_SUPPORTED);
+    ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
+    EXPECT_EQ(Tell(VX_SEQUENCER_SET_RUNNING, 1), VX_CAPTURE_RUNNING);
+    ASSERT_EQ(vx_StopLiveVideo(handle, VX_DONT_WAIT), 0);
+
+    ASSERT_EQ(Tell(VX_SEQUENCER_SET_CONFIGURING, 1), 0);
+    uint32_t one = 1;
+    std::vector<VxAoiEntry> entries(Camera().Sensor().Chip().RulesOfAreas().capacity);
+    VxAoiList list{};
+    list.count = entries.size();
+    list.entries = entries.data();
+    ASSERT_EQ(vx_AOI(handle, VX_AOI_GET_LIST_DEFAULT, &list, sizeof list), 0);
+    for (int row = 0;
+         const auto &[code, expected] : std::initializer_list<std::pair<int, int>>{
+             {Tell(VX_SEQUENCER_SET_RUNNING, 1), VX_NOT_SUPPORTED},
+             {trigger(VX_TRIGGER_OFF), VX_NOT_SUPPORTED},
+             {vx_DeviceFeature(handle, VX_FEATURE_SET_PARTIAL_READOUT, &one, 4), VX_NOT_SUPPORTED},
+             {vx_AOI(handle, VX_AOI_SET_LIST, &list, sizeof list), VX_NOT_SUPPORTED},
+             {Tell(VX_SEQUENCER_SET_FEATURE_ENABLED, 1), VX_NOT_SUPPORTED},
+             {Tell<uint64_t>(VX_SEQUENCER_SELECT_FEATURE, 3), VX_NOT_SUPPORTED},
+             {Tell(VX_SEQUENCER_GET_FEATURE_VALUE), VX_NOT_SUPPORTED},
+             {Tell(VX_SEQUENCER_SELECT_SET, 32), VX_INVALID_PARAMETER},
+             {Tell<VxSequencerPath>(VX_SEQUENCER_SET_PATH, {2, 0, 0, 0}), VX_NOT_SUPPORTED},
+             {Tell<VxSequencerPath>(VX_SEQUENCER_GET_PATH, {2, 0, 0, 0}), VX_INVALID_PARAMETER},
+             {vx_Sequencer(handle, VX_SEQUENCER_GET_RUNNING, nullptr, 8), VX_INVALID_PARAMETER},
+             {vx_Sequencer(handle, VX_SEQUENCER_GET_RUNNING, nullptr, 4), VX_INVALID_POINTER},
+             {vx_Sequencer(handle, VX_SEQUENCER_LOAD, nullptr, 0), VX_INVALID_PARAMETER},
+             {Tell(9), VX_INVALID_PARAMETER},
+         })
+        EXPECT_EQ(code, expected) << row, row++;
+
+    Start();
+    EXPECT_EQ(vx_ResetToDefault(handle), 0);
+    EXPECT_EQ(Ask(VX_SEQUENCER_GET_RUNNING), 0);
+}
+
+// A board with a sequencer counts them in the trailer of its images.
+TEST_F(Sequencer, LeavesLostFramesCounted)
+{
+    Open("Sensor=592\nPicture=flat:1\nPace=sensor");
+    double rate;
+    ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_OFF), 0);
+    ASSERT_EQ(vx_SetFrameRate(handle, 1000, &rate), 0);
+    CCaptureEngine &capture = Camera().capture;
+    ASSERT_TRUE(capture.Facts().sequencerTrailer);
+    capture.SetRoom({2, 1});
+    const auto slowly = [](void *, auto *, auto *) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(3));
+        return 0;
+    };
+    capture.RegisterImageCallback({slowly, nullptr});
+    ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
+    VxCaptureErrors errors{};
+    for (int tries = 0; tries < 3000 && errors.total == 0; tries++) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        ASSERT_EQ(vx_GetCaptureErrorInfo(handle, &errors, sizeof errors), 0);
+    }
+    EXPECT_GT(errors.total, 0);
+}
+
+TEST_F(Sequencer, IsMissingOnOlderBoards)
+{
+    Open("Sensor=18\nBoard=0x40");
+    EXPECT_EQ(Ask(VX_SEQUENCER_HAS_SEQUENCER, 1), 0);
+    EXPECT_EQ(Tell(VX_SEQUENCER_GET_SET_COUNT), VX_NOT_SUPPORTED);
+}
+
+const std::string example = R"(<?xml version="1.0" encoding="utf-8"?>
+<Sequencer><Version>1</Version><Configuration><StartSet>7</StartSet><Sets><Set><Index>7</Index>
+<Features><Exposure>soon</Exposure><Gain> 10 20 30 40</Gain><AoiOffsetX>16</AoiOffsetX><Flash>1 200 100</Flash>
+</Features><Paths><Path><Index>1</Index><NextIndex>3</NextIndex><TriggerSource>4294967295</TriggerSource></Path>
+</Paths></Set></Sets></Configuration></Sequencer>)";
+
+TEST_F(Sequencer, ReadsAndWritesItsFile)
+{
+    Open("Sensor=561");
+    ASSERT_EQ(Tell(VX_SEQUENCER_SET_CONFIGURING, 1), 0);
+    ASSERT_EQ(Load(example), 0);
+    EXPECT_EQ(Ask(VX_SEQUENCER_GET_SELECTED_SET), 7);
+    const auto path = Ask<VxSequencerPath>(VX_SEQUENCER_GET_PATH, {1, 0, 0, 9});
+    EXPECT_EQ(std::tuple(path.next_set, path.trigger_source, path.trigger_activation),
+              std::tuple(3u, UINT32_MAX, 0u));
+    ASSERT_EQ(Tell<uint64_t>(VX_SEQUENCER_SELECT_FEATURE, VX_SEQUENCER_GAIN), 0);
+    const auto gains = Ask<VxSequencerGains>(VX_SEQUENCER_GET_FEATURE_VALUE);
+    EXPECT_EQ(std::tuple(gains.master, gains.red, gains.blue), std::tuple(40u, 10u, 30u));
+    EXPECT_EQ(Tell(VX_SEQUENCER_GET_FEATURE_VALUE), VX_INVALID_PARAMETER);
+    EXPECT_EQ(vx_SetFlashDelay(handle, VX_FLASH_ASK_DURATION, 0), 200);
+    EXPECT_NE(Saved().find(R"(
+                <Features>
+                    <Gain>10 20 30 40 </Gain>
+                    <AoiOffsetX>16</AoiOffsetX>
+                    <Flash>1 200 100 </Flash>
+                </Features>)"),
+              std::string::npos);
+}
+
+TEST_F(Sequencer, StaysAsItWasWhenLoadingFails)
+{
+    Open("Sensor=593\nPicture=ramp");
+    Configure(std::span(steps + 3, 2));
+    const std::string before = Saved();
+    const CDevice::Settings settings = Camera().GetSettings();
+    const auto unchanged = [&] {
+        Start();
+        const bool sent = Take()[0] == 264 % 256 && Take()[0] == 0;
+        Tell(VX_SEQUENCER_SET_RUNNING, 0);
+        Tell(VX_SEQUENCER_SET_CONFIGURING, 1);
+        return sent && Saved() == before && Camera().GetSettings() == settings;
+    };
+    const int malformed = TranslateErrorCode(error::unhandledException);
+    for (const auto &[from, to, code] : std::initializer_list<std::tuple<const char *, const char *, int>>{
+             {"Version>1", "Version>2", VX_INVALID_PARAMETER},
+             {"Index>7", "Index>35", VX_INVALID_PARAMETER},
+             {" 40<", " 101<", VX_INVALID_PARAMETER},
+             {">16<", ">2147483647<", VX_INVALID_PARAMETER},
+             {">16<", ">4000<", VX_INVALID_PARAMETER},
+             {"Index>1", "Index>2", malformed},
+             {"Paths>", "Ways>", malformed},
+             {"</Sequencer>", "", malformed},
+         }) {
+        EXPECT_EQ(Load(std::regex_replace(example, std::regex(from), to)), code) << to;
+        EXPECT_TRUE(unchanged()) << to;
+    }
+    EXPECT_EQ(vx_Sequencer(handle, VX_SEQUENCER_LOAD, folder.data(), 0),
+              TranslateErrorCode(error::cannotOpenFile));
+
+    // Without a move, which takes many requests that are not the sequencer's.
+    const std::string still = std::regex_replace(example, std::regex("AoiOffsetX"), "Other");
+    for (int request = 1;; request++) {
+        simulation::Driver::failAt = request;
+        const int code = Load(still);
+        if (std::exchange(simulation::Driver::failAt, 0)) break;
+        ASSERT_NE(code, 0) << request;
+        ASSERT_TRUE(unchanged()) << request;
+    }
+}
+
+} // namespace
