@@ -1,6 +1,7 @@
 // What a parameter set holds. One row a value serves the INI text, the stored record and the range check.
 #pragma once
 #include "device/device.h"
+#include <filesystem>
 #include <string>
 #include <variant>
 
