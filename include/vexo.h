@@ -16,19 +16,19 @@
  * Nearly every function exists a second time under the prefix vxs_, with the same arguments.
  *
  * The sections:
- *   Finding and opening cameras         Colours
- *   What a camera is                    Curves and gamma
- *   Image memories                      Conversion of stored raw images
- *   Capturing pictures                  Test images and high dynamic range
- *   The image queue                     Functions of some cameras
- *   Image files                         All settings at once
- *   Pictures in windows                 Memories of the camera
+ *   Finding and opening cameras         Area and size of the picture
+ *   What a camera is                    Colours
+ *   Image memories                      Curves and gamma
+ *   Capturing pictures                  Conversion of stored raw images
+ *   The image queue                     Test images and high dynamic range
+ *   Image files                         Functions of some cameras
+ *   Pictures in windows                 All settings at once
+ *   Drawing above the picture           Memories of the camera
  *   Triggers                            Events
  *   Flash                               The serial port
  *   Exposure and frame rate             Bus and network
  *   The sequencer                       The library itself
  *   Gain and black level                Calls of former hardware
- *   Area and size of the picture
  */
 #ifndef VEXO_H
 #define VEXO_H
@@ -68,6 +68,11 @@ enum {
 
 /* In place of a value: asks for the current one. */
 enum { VX_ASK = 0x8000 };
+
+/* A place or a size, in pixels. */
+typedef struct {
+    int32_t x, y; /* or width and height */
+} VxPair;
 
 /* ---- Finding and opening cameras ---- */
 
@@ -529,6 +534,91 @@ VX_API int vx_SetKeyColor(uint32_t handle, uint32_t color);
  * VX_CM_BGRA8_PACKED until vx_DirectRenderer sets another. With VX_WAIT the call returns when it is there. */
 VX_API int vx_StealVideo(uint32_t handle, int32_t wait);
 
+/* ---- Drawing above the picture ---- */
+
+/* In VX_DISPLAY_LAYER with VX_DISPLAY_DRAWING, a layer of the picture's size lies above it. Its black pixels
+ * are not there. A new size of the picture empties it. */
+
+/* The layer as an X11 pixmap of the screen's depth; the window stands still until it is released. Finish the
+ * drawing before that (XSync). In other display modes: the camera's window. */
+VX_API int vx_GetDC(uint32_t handle, void **dc);
+VX_API int vx_ReleaseDC(uint32_t handle, void *dc);
+/* The layer's memory: pixels of 0x00RRGGBB, top line first. It may be written to until the display mode is set
+ * again, also when it is unlocked; ask anew when the picture's size has changed. */
+VX_API int vx_LockDDOverlayMem(uint32_t handle, void **memory, int32_t *pitch);
+VX_API int vx_UnlockDDOverlayMem(uint32_t handle);
+/* How often that memory is looked at: 20 to 1999, else 20; at first 40. */
+VX_API int vx_SetDDUpdateTime(uint32_t handle, int32_t milliseconds);
+/* The layer is seen while it is both enabled and shown, as it is at first. Disabled, it can't be reached. */
+VX_API int vx_EnableDDOverlay(uint32_t handle);
+VX_API int vx_DisableDDOverlay(uint32_t handle);
+VX_API int vx_ShowDDOverlay(uint32_t handle);
+VX_API int vx_HideDDOverlay(uint32_t handle);
+
+typedef struct {
+    uint32_t red, green, blue; /* 0 to 255 */
+} VxKeyColor;
+typedef struct {
+    void *pixels;
+    uint32_t pitch, width, height, bits_per_pixel;
+} VxDisplayMemory;
+typedef struct {
+    uint32_t width, height; /* of the images */
+    uint32_t color_mode;    /* BGRA8, RGBA8, BGR565, the three of UYVY, or CBYCRY */
+    uint32_t fit;           /* 1: stretched over the window */
+    void *window;
+} VxViewer;
+
+/* In VX_DISPLAY_BLENDED and VX_DISPLAY_OPENGL an overlay lies above the picture. At first, and whenever the
+ * picture gets another size, it has that size and is empty. Its pixels of the key colour are not there. */
+enum {
+    VX_RENDERER_SHOW_OVERLAY = 5,
+    VX_RENDERER_HIDE_OVERLAY = 6, /* as at first */
+    VX_RENDERER_CLEAR_OVERLAY = 13,
+    VX_RENDERER_GET_OVERLAY_DC = 1,       /* void *: an X11 pixmap of the screen's depth to draw into ... */
+    VX_RENDERER_RELEASE_OVERLAY_DC = 4,   /* ... until this; finish the drawing before (XSync) */
+    VX_RENDERER_GET_OVERLAY_MEMORY = 28,  /* void *: 0x00RRGGBB, bottom line first; only _OPENGL ... */
+    VX_RENDERER_UPDATE_OVERLAY = 29,      /* ... and this shows what was written there */
+    VX_RENDERER_LOAD_OVERLAY = 21,        /* char[]: the name of a BMP file; only _BLENDED */
+    VX_RENDERER_GET_OVERLAY_SIZE = 26,    /* VxPair */
+    VX_RENDERER_GET_OVERLAY_SIZE_MAX = 2, /* VxPair */
+    VX_RENDERER_SET_OVERLAY_SIZE = 7,     /* VxPair; empties it */
+    VX_RENDERER_SET_OVERLAY_POS = 8,      /* VxPair */
+    VX_RENDERER_GET_KEY_COLOR = 3,        /* VxKeyColor; at first black */
+    VX_RENDERER_SET_KEY_COLOR = 9,        /* VxKeyColor */
+    /* _OPENGL adds the overlay's colours to the picture. _BLENDED takes a pixel's fourth byte as its alpha, with
+     * which the colours are multiplied already. */
+    VX_RENDERER_ENABLE_TRANSLUCENCE = 14,
+    VX_RENDERER_DISABLE_TRANSLUCENCE = 15,
+
+    VX_RENDERER_SET_WINDOW = 10,     /* void *; in _BLENDED null lets the picture rest */
+    VX_RENDERER_ENABLE_SCALING = 11, /* stretches picture and overlay over the window */
+    /* In _BLENDED only the picture: the overlay gets the window's size, anew and empty after each resize, of
+     * which VX_EVENT_OVERLAY_LOST tells. */
+    VX_RENDERER_ENABLE_IMAGE_SCALING = 25,
+    VX_RENDERER_DISABLE_SCALING = 12, /* as at first; _BLENDED refuses all three while the pixmap is held */
+    VX_RENDERER_DISABLE_VSYNC = 17,
+    VX_RENDERER_ENABLE_VSYNC = 18,        /* as at first */
+    VX_RENDERER_SET_SYNC_LINE = 19,       /* uint32_t; X11 can't draw at a line of the screen ... */
+    VX_RENDERER_GET_SYNC_LINE_RANGE = 20, /* VxPair; ... so both are -1 */
+
+    VX_RENDERER_STEAL_FRAME = 22,          /* uint32_t: as vx_StealVideo; 1 waits */
+    VX_RENDERER_SET_STEAL_COLOR_MODE = 23, /* uint32_t; at first VX_CM_BGRA8_PACKED */
+    VX_RENDERER_GET_STEAL_COLOR_MODE = 24, /* uint32_t */
+    VX_RENDERER_GET_DISPLAY_MEMORY = 1003, /* VxDisplayMemory: into which the frames are converted ... */
+    VX_RENDERER_SHOW_IMAGE = 1002,         /* ... null and size 0: shows what is in it now */
+
+    /* In any display mode; they succeed if the whole sensor could be shown. */
+    VX_RENDERER_CHECK_WINDOW = 16, /* uint32_t: a window, or nothing for the camera's; in _BLENDED */
+    VX_RENDERER_CHECK_MODE = 30,   /* uint32_t: VX_DISPLAY_BLENDED or VX_DISPLAY_OPENGL */
+
+    /* Only in the other display modes: a window for any images. _SHOW_IMAGE then takes an int32_t, the id. */
+    VX_RENDERER_OPEN_VIEWER = 1000, /* VxViewer */
+    VX_RENDERER_CLOSE_VIEWER = 1001,
+    VX_RENDERER_CHECK_CONVERSION = 27, /* VxPair: from a colour mode, 0 to 3 or 12, to one of 0 to 3 */
+};
+VX_API int vx_DirectRenderer(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+
 /* ---- Triggers ---- */
 
 enum {
@@ -873,9 +963,6 @@ VX_API int vx_SetBlCompensation(uint32_t handle, int32_t mode, int32_t offset, i
 typedef struct {
     int32_t x, y, width, height;
 } VxRect;
-typedef struct {
-    int32_t x, y; /* or width and height */
-} VxPair;
 
 /* Several areas that are read out in one frame, and the bits of their status. */
 enum {
@@ -1488,6 +1575,7 @@ enum {
     VX_EVENT_FRAME_ARRIVED = 11, /* a frame came and will be converted */
     VX_EVENT_FRAME = 14,         /* a picture is in an image memory; 0, 1, 2 and 4 say the same */
     VX_EVENT_FRAME_FAILED = 15,  /* a frame was lost; 8 says the same */
+    VX_EVENT_OVERLAY_LOST = 16, /* VX_DISPLAY_BLENDED: the overlay is to be drawn again */
     VX_EVENT_IMAGES_KEPT = 17,   /* a sequence is complete in the camera's memory */
     VX_EVENT_STATUS = 18,        /* the camera's driver has a new status */
     VX_EVENT_NOTICE = 20,        /* a notice of the driver, which it sends only while somebody listens */
@@ -1515,6 +1603,7 @@ enum {
     VX_MESSAGE_FRAME_ARRIVED = 6,
     VX_MESSAGE_CAPTURE_ERROR = 7, /* upper half of the third word: the error's class */
     VX_MESSAGE_STOLEN = 8,
+    VX_MESSAGE_OVERLAY_LOST = 11,
     VX_MESSAGE_IMAGES_KEPT = 12,
     VX_MESSAGE_STATUS = 13,
     VX_MESSAGE_NOTICE = 15,

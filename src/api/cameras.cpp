@@ -1,4 +1,5 @@
 // Finding, opening and closing cameras, and what the application can know of them.
+#include "api/display.h"
 #include "api/frame.h"
 #include "device/cameralist.h"
 #include <cstring>
@@ -26,6 +27,8 @@ struct CloseCamerasAtExit {
 };
 
 } // namespace
+
+void api::CloseCamerasBeforeOpenGl() { static const CloseCamerasAtExit closeCamerasAtExit; }
 
 int vx_GetCameraList(VxCameraList *list)
 {

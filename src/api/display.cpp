@@ -1,4 +1,5 @@
 // Pictures in windows: the display mode, and what the processor paints.
+#include "api/display.h"
 #include "api/frame.h"
 
 using namespace api;
@@ -8,6 +9,7 @@ int vx_SetDisplayMode(uint32_t handle, int32_t mode)
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         if (mode == VX_ASK) return Value(static_cast<int>(camera.display.GetMode()));
         camera.SetDisplayMode(static_cast<uint32_t>(mode));
+        if (camera.display.GetRenderer()) CloseCamerasBeforeOpenGl();
         return {};
     });
 }

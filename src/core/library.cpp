@@ -24,6 +24,7 @@ CLibrary::CLibrary()
     if (on("LogAPI", false)) apiLog.Open();
     if (on("LogError", false)) errorLog.Open();
     if (on("LogBoardIO", false)) boardIoLog.Open();
+    if (on("LogDirectX", false)) displayLog.Open();
     parallel = on("OpenMPDefault", true);
     talvoCompatibility = settings::ReadDword("TalvoCompatibilityModeEnabled").value_or(0);
 }

@@ -24,7 +24,7 @@ public:
     std::shared_ptr<CDevice> Remove(int handle);
 
     CLogFile apiLog{"VOD2Avudad-Api.log"}, errorLog{"VOD2Avudad-Error.log"};
-    CLogFile boardIoLog{"VOD2Avudad-BoardIO.log"};
+    CLogFile boardIoLog{"VOD2Avudad-BoardIO.log"}, displayLog{"VOD2Avudad-DirectX.log"};
 
     std::atomic<bool> reportErrors = false;       // vx_SetErrorReport
     std::atomic<bool> checkImageCrc = false;      // compare each image with the check sum behind it

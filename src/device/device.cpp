@@ -83,6 +83,7 @@ void CDevice::Close()
     CodeOf([this] { capture.queue.Exit(); }); // who waits for a picture would keep the camera open
     capture.ExitCapture();
     display.Close();
+    display.viewer.reset();
     if (sensor) CodeOf([this] { sensor->SetCameraStandby(true); });
     // Not with the last reference: the next to open the camera may be there already.
     driver.Reconnect(nullptr);

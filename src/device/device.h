@@ -142,7 +142,7 @@ public: // the parts
     ImageStore images;
     CEventHandler events;
     renderer::CEngine engine;
-    CDisplay display;
+    CDisplay display{[this] { events.Raise(VX_MESSAGE_OVERLAY_LOST, handle); }};
     CCaptureEngine capture{driver, images, engine, *this};
     sequencer::Sequencer sequencer{driver, sequencerOwner};
     // Converts stored raw images, apart from the live picture; null until it is set up.

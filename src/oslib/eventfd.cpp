@@ -1,11 +1,18 @@
 #include "oslib/eventfd.h"
 #include <fcntl.h>
+#include <new>
+#include <poll.h>
 #include <string>
 #include <string_view>
 #include <sys/eventfd.h>
 #include <unistd.h>
 
 namespace oslib {
+
+EventDescriptor::EventDescriptor() : descriptor(::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK))
+{
+    if (descriptor < 0) throw std::bad_alloc();
+}
 
 std::optional<EventDescriptor> EventDescriptor::Duplicate(int descriptor)
 {
@@ -24,5 +31,13 @@ EventDescriptor::~EventDescriptor()
 }
 
 void EventDescriptor::Set() const { ::eventfd_write(descriptor, 1); }
+
+void EventDescriptor::Wait(int other, int milliseconds) const
+{
+    pollfd both[] = {{descriptor, POLLIN, 0}, {other, POLLIN, 0}};
+    ::poll(both, 2, milliseconds);
+    eventfd_t count;
+    ::eventfd_read(descriptor, &count);
+}
 
 } // namespace oslib

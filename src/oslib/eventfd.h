@@ -1,5 +1,4 @@
-// An event of the application: an eventfd descriptor, so that poll, epoll and every event loop can wait for
-// it.
+// An event as an eventfd descriptor, so that poll, epoll and every event loop can wait for it.
 #pragma once
 #include <optional>
 #include <utility>
@@ -8,6 +7,8 @@ namespace oslib {
 
 class EventDescriptor {
 public:
+    // One of the library's own. Throws std::bad_alloc.
+    EventDescriptor();
     // A duplicate, so that the application may close its own; nothing for a descriptor that is no eventfd.
     static std::optional<EventDescriptor> Duplicate(int descriptor);
 
@@ -19,6 +20,8 @@ public:
     }
     ~EventDescriptor();
     void Set() const;
+    // Until it is set, which this undoes, or the other descriptor can be read. -1: no other; no time limit.
+    void Wait(int other, int milliseconds) const;
 
 private:
     explicit EventDescriptor(int descriptor) : descriptor(descriptor) {}

@@ -100,13 +100,36 @@ void CDisplay::FollowColorMode(uint32_t colorMode)
     if (colorMode == VX_CM_SENSOR_RAW8) mode |= VX_DISPLAY_RAW;
 }
 
-void CDisplay::Open(uint32_t, const Image &)
+void CDisplay::Open(uint32_t next, const Image &image)
 {
-    Close();
-    Fail(error::notSupported);
+    Close(); // a window takes only one renderer
+    viewer.reset();
+    auto opened = std::make_shared<Renderer>(Renderer::KindOf(KindOf(next)), window,
+                                             Extent{image.width, image.height}, overlayLost);
+    mode = next;
+    std::lock_guard lock(mutex);
+    renderer = std::move(opened);
+    layer.lent = false;
+    SetLayer(layer);
 }
 
-void CDisplay::Close(uint32_t next) noexcept { mode = next; }
+void CDisplay::Close(uint32_t next) noexcept
+{
+    mode = next;
+    std::unique_lock lock(mutex);
+    const auto former = std::move(renderer);
+    lock.unlock();
+    if (former) former->Stop();
+}
+
+void CDisplay::SetLayer(const Layer &next)
+{
+    layer = next;
+    if (GetKind() != VX_DISPLAY_LAYER) return;
+    const bool visible = layer.enabled && layer.shown;
+    renderer->GetOverlay()->SetVisible(visible);
+    renderer->SetRefresh(layer.lent && visible ? layer.period : std::chrono::milliseconds());
+}
 
 // ---- Drawing
 
@@ -114,13 +137,18 @@ void CDisplay::Show(const Image &image) noexcept
 {
     std::unique_lock lock(mutex);
     const Settings how = settings;
+    const std::shared_ptr<Renderer> open = renderer;
     lock.unlock();
+    if (open) return open->Show(image);
     if (!window || !Draws(how.renderMode)) return;
     std::lock_guard alone(drawing);
     CodeOf([&] { Draw(image, window, how); });
 }
 
-void CDisplay::Redraw() {}
+void CDisplay::Redraw()
+{
+    if (renderer) renderer->Redraw();
+}
 
 void CDisplay::RenderBitmap(const Image &image, uint32_t drawable, uint32_t renderMode)
 {

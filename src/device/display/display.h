@@ -2,6 +2,7 @@
 // but for Show.
 #pragma once
 #include "device/capture/images.h"
+#include "device/display/renderer.h"
 #include "oslib/screen.h"
 #include "vexo.h"
 #include <atomic>
@@ -9,6 +10,9 @@
 
 class CDisplay {
 public:
+    // The function tells the application to draw its overlay again; any thread calls it.
+    explicit CDisplay(std::function<void()> overlayLost) : overlayLost(std::move(overlayLost)) {}
+
     // How the processor paints.
     struct Settings {
         uint32_t renderMode = 0; // of live pictures
@@ -38,6 +42,24 @@ public:
 
     uint32_t stolenColorMode = VX_CM_BGRA8_PACKED; // but in VX_DISPLAY_LAYER, where it is the camera's
 
+    Renderer *GetRenderer() const { return renderer.get(); } // none in VX_DISPLAY_BITMAP
+
+    // The overlay of VX_DISPLAY_LAYER. Its switches outlast the mode.
+    struct Layer {
+        bool enabled = true, shown = true;
+        bool lent = false;                    // the application has its address, so that it is looked at ...
+        std::chrono::milliseconds period{40}; // ... this often
+    };
+    const Layer &GetLayer() const { return layer; }
+    void SetLayer(const Layer &next);
+
+    // A window for any images, apart from the display mode.
+    struct Viewer {
+        Renderer renderer;
+        uint32_t colorMode;
+    };
+    std::unique_ptr<Viewer> viewer;
+
     // ---- Drawing
 
     void Show(const Image &image) noexcept; // a live picture; from the frame thread
@@ -48,11 +70,14 @@ public:
 private:
     void Draw(const Image &image, uint32_t drawable, const Settings &how);
 
+    const std::function<void()> overlayLost;
+    Layer layer;
     uint32_t mode = VX_DISPLAY_BITMAP;
     std::atomic<uint32_t> window = 0;
 
     std::mutex mutex; // for the frame thread's sake: held to change what follows
     Settings settings;
+    std::shared_ptr<Renderer> renderer;
 
     std::mutex drawing; // guards the screen
     oslib::Screen screen;

@@ -1,0 +1,258 @@
+#include "device/display/renderer.h"
+#include "core/library.h"
+#include "device/display/paint.h"
+#include "vexo.h"
+#include <algorithm>
+#include <future>
+#include <utility>
+
+namespace {
+
+using namespace std::chrono_literals;
+using oslib::GlWindow;
+
+constexpr Renderer::Kind kinds[] = {
+    {.mode = VX_DISPLAY_LAYER,
+     .noGraphics = error::noPrimarySurface,
+     .tooLarge = error::noPrimarySurface,
+     .standsStill = true},
+    {.mode = VX_DISPLAY_BLENDED,
+     .noGraphics = error::noRenderLibrary,
+     .tooLarge = error::cannotCreateSurface,
+     .unfit = error::weakGraphics,
+     .pause = 20ms,
+     .translucent = Overlay::Blend::Alpha,
+     .followsWindow = true},
+    {.mode = VX_DISPLAY_OPENGL,
+     .tooLarge = error::cannotCreateTexture,
+     .pause = 11ms,
+     .translucent = Overlay::Blend::Add,
+     .bottomUp = true},
+};
+
+} // namespace
+
+const Renderer::Kind &Renderer::KindOf(uint32_t mode)
+{
+    const auto kind = std::ranges::find(kinds, mode, &Kind::mode);
+    Require(kind != std::end(kinds), error::notSupported);
+    return *kind;
+}
+
+Renderer::Renderer(const Kind &kind, uint32_t window, Extent picture, std::function<void()> overlayLost)
+    : kind(kind), overlayLost(std::move(overlayLost)), overlay(kind.bottomUp)
+{
+    Start(window);
+    ChangeOrUndo(
+        [&] {
+            const auto [least, most] = std::minmax(picture.width, picture.height);
+            Require(least > 0 && most <= largestTexture, kind.tooLarge);
+            Fit(picture);
+        },
+        [this] { Stop(); });
+}
+
+// ---- What the application sets
+
+void Renderer::SetWindow(uint32_t next)
+{
+    Require(next || kind.followsWindow, error::invalidWindow);
+    const uint32_t former = window;
+    Stop();
+    if (next) ChangeOrUndo([&] { Start(next); }, [&] { Start(former); });
+    if (kind.followsWindow) overlayLost();
+}
+
+void Renderer::SetScaling(Scaling next)
+{
+    if (next == Scaling::BelowOverlay && !kind.followsWindow) next = Scaling::WithOverlay;
+    std::unique_lock lock(mutex);
+    Require(!kind.followsWindow || !overlay.IsHeld(), error::overlayHeld);
+    const bool lost = (next == Scaling::BelowOverlay) != (scaling == Scaling::BelowOverlay);
+    if (lost) {
+        overlay.Resize(OverlayFrame(next));
+        fittedTo = windowSize;
+    }
+    scaling = next;
+    lock.unlock();
+    Redraw();
+    if (lost) overlayLost();
+}
+
+void Renderer::SetRefresh(std::chrono::milliseconds period)
+{
+    refresh = period;
+    Redraw();
+}
+
+Extent Renderer::PictureSize() const
+{
+    std::lock_guard lock(mutex);
+    return pictureSize;
+}
+
+// What an overlay lies on.
+Extent Renderer::OverlayFrame(Scaling how) const
+{
+    if (how != Scaling::BelowOverlay) return pictureSize;
+    return {std::min(windowSize.width, largestTexture), std::min(windowSize.height, largestTexture)};
+}
+
+Extent Renderer::MaxOverlaySize() const
+{
+    std::lock_guard lock(mutex);
+    return OverlayFrame(scaling);
+}
+
+void Renderer::RequireInOverlayLimits(int x, int y) const
+{
+    const Extent most = scaling == Scaling::BelowOverlay ? Extent{largestTexture, largestTexture} : pictureSize;
+    Require(x >= 0 && x <= most.width && y >= 0 && y <= most.height);
+}
+
+void Renderer::SetOverlaySize(int width, int height)
+{
+    const OverlayLock lock(*this);
+    RequireInOverlayLimits(width, height);
+    Require(width && height, error::cannotCreateSurface);
+    overlay.Resize({width, height});
+}
+
+void Renderer::SetOverlayPosition(int x, int y)
+{
+    std::lock_guard lock(mutex);
+    RequireInOverlayLimits(x, y);
+    overlayX = x;
+    overlayY = y;
+    Redraw();
+}
+
+// ---- Pictures
+
+void Renderer::Fit(Extent picture)
+{
+    std::lock_guard lock(painting);
+    Refit(picture);
+}
+
+void Renderer::Refit(Extent picture)
+{
+    if (picture == pictureSize) return;
+    const OverlayLock lock(*this);
+    if (scaling != Scaling::BelowOverlay) overlay.Resize(picture);
+    pictureSize = picture;
+}
+
+void Renderer::Show(const Image &image) noexcept
+{
+    CodeOf([&] {
+        const Extent size{image.width, image.height};
+        std::lock_guard lock(painting);
+        const display::Placing placing = display::AsItIs(image);
+        Refit(size);
+        waiting.pixels.resize(size_t(size.width) * size.height);
+        waiting.size = size;
+        display::Paint({waiting.pixels.data(), size.width, size.height}, image, placing);
+        fresh = true;
+    });
+    Redraw();
+}
+
+bool Renderer::TakePicture()
+{
+    std::lock_guard lock(painting);
+    if (fresh) std::swap(waiting, shown);
+    return std::exchange(fresh, false);
+}
+
+// ---- The thread
+
+void Renderer::Start(uint32_t target)
+{
+    std::promise<KEM_RETURN_CODE> promise;
+    auto opened = promise.get_future();
+    stopping = false;
+    thread = std::thread([this, target, promise = std::move(promise)]() mutable {
+        std::optional<GlWindow> gl;
+        const KEM_RETURN_CODE code = CodeOf([&] { Open(gl, target); });
+        promise.set_value(code);
+        if (code == error::none) Run(*gl);
+    });
+    if (const KEM_RETURN_CODE code = opened.get()) {
+        Stop();
+        Fail(code);
+    }
+    window = target;
+}
+
+void Renderer::Stop()
+{
+    if (!thread.joinable()) return;
+    stopping = true;
+    wake.Set();
+    thread.join();
+    window = 0;
+}
+
+void Renderer::Open(std::optional<GlWindow> &gl, uint32_t target)
+{
+    CLogFile &log = CLibrary::Instance().displayLog;
+    try {
+        gl.emplace(target);
+    } catch (const GlWindow::Failure &failure) {
+        WriteTrace(log, "Window 0x%X: %s failed with 0x%X", target, failure.step, failure.number);
+        Fail(failure.noWindow ? error::invalidWindow : kind.noGraphics);
+    }
+    WriteTrace(log, "Window 0x%X, mode %u: %s", target, kind.mode, gl->Description().c_str());
+    const std::optional<Extent> size = gl->Size();
+    Require(size.has_value(), error::invalidWindow);
+    std::lock_guard lock(mutex);
+    largestTexture = gl->LargestTexture();
+    windowSize = *size;
+    overlay.changed = true; // the new textures are empty
+}
+
+void Renderer::Run(GlWindow &gl)
+{
+    if (!shown.pixels.empty()) gl.Load(GlWindow::Lower, shown.size, shown.pixels.data());
+    while (!stopping) {
+        const auto begin = std::chrono::steady_clock::now();
+        const std::optional<Extent> size = gl.Size();
+        CodeOf([&] {
+            if (!size) return;
+            FollowWindow(*size);
+            Draw(gl, *size);
+        });
+        std::this_thread::sleep_until(begin + kind.pause);
+        gl.Wait(wake, size ? refresh.load() : 0ms);
+    }
+}
+
+void Renderer::FollowWindow(Extent size)
+{
+    std::unique_lock lock(mutex);
+    windowSize = size;
+    if (scaling != Scaling::BelowOverlay || size == fittedTo || overlay.IsHeld()) return;
+    overlay.Resize(OverlayFrame(scaling));
+    fittedTo = size;
+    lock.unlock();
+    overlayLost();
+}
+
+void Renderer::Draw(GlWindow &gl, Extent size)
+{
+    std::unique_lock lock(mutex);
+    const bool visible = overlay.IsVisible();
+    if (kind.standsStill && visible && overlay.IsHeld()) return;
+    const bool changed = (std::exchange(overlay.changed, false) || refresh.load() > 0ms) && visible;
+    if (changed) overlay.ApplyKeyColor(keyed);
+    const GlWindow::Place above{overlayX, overlayY, overlay.Size()};
+    const Scaling how = scaling;
+    lock.unlock();
+
+    if (changed) gl.Load(GlWindow::Upper, above.size, keyed.data());
+    if (TakePicture()) gl.Load(GlWindow::Lower, shown.size, shown.pixels.data());
+    if (shown.pixels.empty()) return;
+    const GlWindow::Place places[] = {{.size = how == Scaling::BelowOverlay ? size : shown.size}, above};
+    gl.Draw(size, how == Scaling::WithOverlay ? shown.size : size, std::span(places, visible ? 2 : 1), vsync);
+}

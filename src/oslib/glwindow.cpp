@@ -1,0 +1,218 @@
+// EGL and OpenGL come through libepoxy, which loads them when they are first called.
+#include "oslib/glwindow.h"
+#include "oslib/x11.h"
+#include <dlfcn.h>
+#include <epoxy/egl.h>
+#include <epoxy/gl.h>
+#include <mutex>
+#include <utility>
+#include <vector>
+
+namespace oslib {
+namespace {
+
+using Failure = GlWindow::Failure;
+
+// Of EGL_EXT_platform_xcb, which is younger than the headers of libepoxy.
+constexpr EGLint xcbPlatform = 0x31DC, xcbScreen = 0x31DE;
+
+void Check(bool done, const char *step)
+{
+    if (!done) throw Failure{step, eglGetError()};
+}
+
+// libepoxy ends the process when it misses what is called.
+bool HasDriver()
+{
+    return epoxy_has_egl() && epoxy_has_egl_extension(EGL_NO_DISPLAY, "EGL_EXT_platform_xcb") &&
+           (::dlopen("libGL.so.1", RTLD_LAZY) || ::dlopen("libOpenGL.so.0", RTLD_LAZY));
+}
+
+struct Driver {
+    x11::Connection server;
+    EGLDisplay display = EGL_NO_DISPLAY;
+    const Driver *former = nullptr;
+};
+
+// One for the process, and never ended: drivers leak with each start. Only a new X server gets another.
+const Driver &GetDriver()
+{
+    static std::mutex mutex;
+    static const Driver *current;
+    std::lock_guard lock(mutex);
+    if (current && current->server.Answers()) return *current;
+
+    if (!HasDriver()) throw Failure{"loading EGL and OpenGL", 0};
+    auto driver = std::make_unique<Driver>();
+    const EGLint screen[] = {xcbScreen, driver->server.screenNumber, EGL_NONE};
+    driver->display = eglGetPlatformDisplayEXT(xcbPlatform, driver->server, screen);
+    driver->former = current;
+    Check(eglInitialize(driver->display, nullptr, nullptr), "eglInitialize");
+    return *(current = driver.release());
+}
+
+// Any other than the one of the window's visual may give garbage without an error. Visuals of depth 32 often
+// have none; one with the same masks serves then.
+EGLConfig ConfigFor(EGLDisplay display, const x11::Connection &server, xcb_visualid_t visual)
+{
+    constexpr EGLint wanted[] = {EGL_SURFACE_TYPE, EGL_WINDOW_BIT, EGL_RENDERABLE_TYPE, EGL_OPENGL_BIT, EGL_NONE};
+    EGLint count = 0;
+    eglChooseConfig(display, wanted, nullptr, 0, &count);
+    std::vector<EGLConfig> configs(count);
+    Check(eglChooseConfig(display, wanted, configs.data(), count, &count), "eglChooseConfig");
+
+    EGLConfig alike = nullptr;
+    for (EGLConfig config : configs) {
+        EGLint id = 0;
+        eglGetConfigAttrib(display, config, EGL_NATIVE_VISUAL_ID, &id);
+        if (static_cast<xcb_visualid_t>(id) == visual) return config;
+        if (!alike && server.MasksOf(id) == server.MasksOf(visual)) alike = config;
+    }
+    if (!alike) throw Failure{"finding the window's visual", static_cast<int>(visual)};
+    return alike;
+}
+
+const char *Text(GLenum name)
+{
+    const GLubyte *text = glGetString(name);
+    return text ? reinterpret_cast<const char *>(text) : "?";
+}
+
+} // namespace
+
+struct GlWindow::State {
+    ~State()
+    {
+        if (!driver) return;
+        eglMakeCurrent(driver->display, EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
+        if (context) eglDestroyContext(driver->display, context);
+        if (surface) eglDestroySurface(driver->display, surface);
+        eglReleaseThread();
+        driver->server.Answers(); // the window is free for the next one
+    }
+
+    x11::Connection watch; // its own, for the window's events
+    xcb_window_t window = 0;
+    const Driver *driver = nullptr;
+    EGLSurface surface = EGL_NO_SURFACE;
+    EGLContext context = EGL_NO_CONTEXT;
+    GLuint textures[2] = {};
+    Extent sizes[2], drawn; // of the textures; of the window, the last time
+    std::optional<bool> vsync;
+};
+
+GlWindow::GlWindow(uint32_t window) : state(std::make_unique<State>())
+{
+    State &s = *state;
+    if (const int error = xcb_connection_has_error(s.watch)) throw Failure{"connecting to the X server", error};
+    const uint32_t events = XCB_EVENT_MASK_EXPOSURE | XCB_EVENT_MASK_STRUCTURE_NOTIFY;
+    xcb_change_window_attributes(s.watch, s.window = window, XCB_CW_EVENT_MASK, &events);
+    const auto attributes =
+        x11::Own(xcb_get_window_attributes_reply(s.watch, xcb_get_window_attributes(s.watch, window), nullptr));
+    if (!attributes || attributes->_class != XCB_WINDOW_CLASS_INPUT_OUTPUT)
+        throw Failure{"finding the window", XCB_WINDOW, true};
+
+    s.driver = &GetDriver();
+    const EGLDisplay display = s.driver->display;
+    const EGLConfig config = ConfigFor(display, s.watch, attributes->visual);
+    Check(eglBindAPI(EGL_OPENGL_API), "eglBindAPI");
+    s.surface = eglCreatePlatformWindowSurfaceEXT(display, config, &s.window, nullptr);
+    if (!s.surface) throw Failure{"eglCreatePlatformWindowSurface", eglGetError(), !Size()};
+    Check(s.context = eglCreateContext(display, config, EGL_NO_CONTEXT, nullptr), "eglCreateContext");
+    Check(eglMakeCurrent(display, s.surface, s.surface, s.context), "eglMakeCurrent");
+
+    glClearColor(0, 0, 0, 1);
+    glDisable(GL_DITHER);
+    glEnable(GL_TEXTURE_2D);
+    glBlendFunc(GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
+    glGenTextures(2, s.textures);
+    // The driver compiles its code with the first drawing, and makes objects for that which end with the process.
+    // They must be there before anybody arranges to stop the drawing in time.
+    const uint32_t nothing[4] = {};
+    for (const Layer layer : {Lower, Upper}) Load(layer, {2, 2}, nothing);
+    const Place places[] = {{.size = {2, 2}}, {.size = {2, 2}}};
+    Compose({4, 4}, {2, 2}, places);
+    glFinish();
+}
+
+GlWindow::~GlWindow() = default;
+
+std::string GlWindow::Description() const
+{
+    const xcb_setup_t *setup = xcb_get_setup(state->watch);
+    return std::string(xcb_setup_vendor(setup), xcb_setup_vendor_length(setup)) + ", depth " +
+           std::to_string(state->watch.Screen().root_depth) +
+           (state->watch.MayShareMemory() ? ", shared memory" : ", no shared memory") + "; OpenGL of " +
+           Text(GL_VENDOR) + ", " + Text(GL_RENDERER) + ", " + Text(GL_VERSION) + ", textures up to " +
+           std::to_string(LargestTexture());
+}
+
+int GlWindow::LargestTexture() const
+{
+    GLint size = 0;
+    glGetIntegerv(GL_MAX_TEXTURE_SIZE, &size);
+    return size;
+}
+
+std::optional<Extent> GlWindow::Size()
+{
+    const x11::Connection &watch = state->watch;
+    const auto size = x11::Own(xcb_get_geometry_reply(watch, xcb_get_geometry(watch, state->window), nullptr));
+    return size ? std::optional(Extent{size->width, size->height}) : std::nullopt;
+}
+
+void GlWindow::Wait(const EventDescriptor &event, std::chrono::milliseconds time)
+{
+    const x11::Connection &watch = state->watch;
+    state->driver->server.DropEvents(); // errors of drawings that came too late
+    if (watch.DropEvents()) return;
+    event.Wait(xcb_connection_has_error(watch) ? -1 : xcb_get_file_descriptor(watch),
+               time.count() ? static_cast<int>(time.count()) : -1);
+    watch.DropEvents();
+}
+
+void GlWindow::Load(Layer layer, Extent size, const uint32_t *pixels)
+{
+    glBindTexture(GL_TEXTURE_2D, state->textures[layer]);
+    if (std::exchange(state->sizes[layer], size) != size) {
+        for (const GLenum filter : {GL_TEXTURE_MIN_FILTER, GL_TEXTURE_MAG_FILTER})
+            glTexParameteri(GL_TEXTURE_2D, filter, GL_NEAREST);
+        for (const GLenum wrap : {GL_TEXTURE_WRAP_S, GL_TEXTURE_WRAP_T})
+            glTexParameteri(GL_TEXTURE_2D, wrap, GL_CLAMP_TO_EDGE);
+        glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, size.width, size.height, 0, GL_BGRA, GL_UNSIGNED_BYTE, nullptr);
+    }
+    glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, size.width, size.height, GL_BGRA, GL_UNSIGNED_BYTE, pixels);
+}
+
+void GlWindow::Compose(Extent window, Extent canvas, std::span<const Place> places)
+{
+    glViewport(0, 0, window.width, window.height);
+    glLoadIdentity();
+    glOrtho(0, canvas.width, canvas.height, 0, -1, 1);
+    glClear(GL_COLOR_BUFFER_BIT);
+    glDisable(GL_BLEND);
+    const GLuint *texture = state->textures;
+    for (const Place &place : places) {
+        glBindTexture(GL_TEXTURE_2D, *texture++);
+        glBegin(GL_QUADS);
+        for (const auto &[u, v] : {std::pair(0, 0), {1, 0}, {1, 1}, {0, 1}}) {
+            glTexCoord2i(u, v);
+            glVertex2i(place.x + u * place.size.width, place.y + v * place.size.height);
+        }
+        glEnd();
+        glEnable(GL_BLEND);
+    }
+}
+
+void GlWindow::Draw(Extent window, Extent canvas, std::span<const Place> places, bool vsync)
+{
+    State &s = *state;
+    if (std::exchange(s.vsync, vsync) != vsync) eglSwapInterval(s.driver->display, vsync);
+    // A driver may learn of the window's new size only when it swaps.
+    for (int times = std::exchange(s.drawn, window) == window ? 1 : 2; times > 0; times--) {
+        Compose(window, canvas, places);
+        eglSwapBuffers(s.driver->display, s.surface);
+    }
+}
+
+} // namespace oslib

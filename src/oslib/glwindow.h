@@ -1,0 +1,55 @@
+// OpenGL in an X11 window of the application: two textures, one drawn above the other. It belongs to the thread
+// that made it.
+#pragma once
+#include "oslib/eventfd.h"
+#include <chrono>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+
+namespace oslib {
+
+struct Extent {
+    int width = 0, height = 0;
+    bool operator==(const Extent &) const = default;
+};
+
+class GlWindow {
+public:
+    struct Failure {
+        const char *step;
+        int number; // of X or of EGL
+        bool noWindow = false;
+    };
+    // Throws a Failure. The window is left as it is until the first Draw.
+    explicit GlWindow(uint32_t window);
+    ~GlWindow();
+
+    std::string Description() const;
+    int LargestTexture() const;
+
+    // Nothing when the window is gone: drawing would not tell.
+    std::optional<Extent> Size();
+    // Until the window is uncovered or resized, the event is set, or the time is over; 0 is never over.
+    void Wait(const EventDescriptor &event, std::chrono::milliseconds time);
+
+    enum Layer { Lower, Upper };
+    // Pixels as 0xAARRGGBB, top line first, the colours multiplied with their alpha.
+    void Load(Layer layer, Extent size, const uint32_t *pixels);
+
+    struct Place {
+        int x = 0, y = 0;
+        Extent size;
+    };
+    // The layers from the lowest on, on black. Their places are on a canvas, which is stretched over the window.
+    void Draw(Extent window, Extent canvas, std::span<const Place> places, bool vsync);
+
+private:
+    struct State;
+    void Compose(Extent window, Extent canvas, std::span<const Place> places);
+    const std::unique_ptr<State> state;
+};
+
+} // namespace oslib

@@ -1,0 +1,360 @@
+// The display modes that OpenGL draws, read back from an X server.
+#include "device/capture/files/imagefile.h"
+#include "device/device.h"
+#include "simulatedcameras.h"
+#include "vexo.h"
+#include "xserver.h"
+
+namespace {
+
+constexpr uint32_t layer = VX_DISPLAY_LAYER | VX_DISPLAY_DRAWING, red = 0xFF0000;
+constexpr int width = 96, height = 64; // of the picture
+
+bool Inside(int x, int y, int left, int top, int size)
+{
+    return x >= left && x < left + size && y >= top && y < top + size;
+}
+
+class OpenGl : public SimulatedCameras {
+protected:
+    explicit OpenGl(int depth = 24) : server(depth)
+    {
+        Connect("[Camera1]\nSensor=18\nPicture=ramp\n");
+        EXPECT_EQ(vx_InitCamera(&handle, XServer::Handle(window)), 0);
+        EXPECT_EQ(vx_SetColorMode(handle, VX_CM_MONO8), 0);
+        SetArea(width, height);
+    }
+    ~OpenGl() override { EXPECT_EQ(vx_ExitCamera(handle), 0); }
+
+    void SetArea(int x, int y)
+    {
+        VxPair size{x, y};
+        ASSERT_EQ(vx_AOI(handle, VX_AOI_SET_SIZE, &size, sizeof size), 0);
+    }
+    void Freeze()
+    {
+        ASSERT_EQ(vx_FreezeVideo(handle, 1000), 0);
+        screen = CLibrary::Instance().GetDevice(handle)->images.Find(0).value();
+        first = screen.pixels[0];
+    }
+    void Open(uint32_t mode)
+    {
+        ASSERT_EQ(vx_SetDisplayMode(handle, mode | VX_DISPLAY_GREY), 0);
+        Freeze();
+    }
+    // The frame, on black.
+    uint32_t Ramp(int x, int y) const
+    {
+        return x < screen.width && y < screen.height ? ((first + x + 2 * y) & 0xFF) * 0x010101 : 0;
+    }
+    auto ShowsRamp(int scale = 1)
+    {
+        return server.Shows(window, [&](int x, int y) { return Ramp(x / scale, y / scale); });
+    }
+    auto ShowsSquare(int left, int top, int size, uint32_t color, int scale = 1)
+    {
+        return server.Shows(window, [&](int x, int y) {
+            return Inside(x, y, left, top, size) ? color : Ramp(x / scale, y / scale);
+        });
+    }
+
+    int Do(uint32_t command) { return vx_DirectRenderer(handle, command, nullptr, 0); }
+    template <class Record> int Do(uint32_t command, Record record)
+    {
+        return vx_DirectRenderer(handle, command, &record, sizeof record);
+    }
+    template <class Record> Record Get(uint32_t command)
+    {
+        Record record{};
+        EXPECT_EQ(vx_DirectRenderer(handle, command, &record, sizeof record), 0) << command;
+        return record;
+    }
+    void Fill(void *drawable, xcb_rectangle_t area, uint32_t color)
+    {
+        const uint32_t context = xcb_generate_id(server.connection), id = DrawableOf(drawable);
+        xcb_create_gc(server.connection, context, id, XCB_GC_FOREGROUND, &color);
+        xcb_poly_fill_rectangle(server.connection, id, context, 1, &area);
+        server.Sync();
+    }
+    void DrawOverlay(xcb_rectangle_t area, uint32_t color)
+    {
+        Fill(Get<void *>(VX_RENDERER_GET_OVERLAY_DC), area, color);
+        ASSERT_EQ(Do(VX_RENDERER_RELEASE_OVERLAY_DC), 0);
+    }
+
+    XServer server;
+    uint32_t window = server.OpenWindow(2 * width, 2 * height);
+    uint32_t handle = 0;
+    Image screen;
+    uint8_t first = 0;
+};
+using ThreadsOpenGl = OpenGl;
+
+struct OpenGlOf16Bits : OpenGl {
+    OpenGlOf16Bits() : OpenGl(16) {}
+};
+
+} // namespace
+
+TEST_F(OpenGl, EachModeFollowsAreaAndWindow)
+{
+    for (const uint32_t mode : {VX_DISPLAY_LAYER, VX_DISPLAY_BLENDED, VX_DISPLAY_OPENGL}) {
+        SCOPED_TRACE(mode);
+        SetArea(width, height);
+        Open(mode);
+        EXPECT_TRUE(ShowsRamp());
+        SetArea(128, 32);
+        Freeze();
+        EXPECT_TRUE(ShowsRamp());
+        for (const int size : {50, 200}) { // without a new frame
+            server.Resize(window, size, size);
+            EXPECT_TRUE(ShowsRamp());
+        }
+        const uint32_t cover = server.OpenWindow(40, 40);
+        server.CloseWindow(cover);
+        EXPECT_TRUE(ShowsRamp());
+    }
+}
+
+TEST_F(OpenGl, TheOverlayIsPlacedKeyedAndScaled)
+{
+    for (const uint32_t mode : {VX_DISPLAY_BLENDED, VX_DISPLAY_OPENGL}) {
+        SCOPED_TRACE(mode);
+        Open(mode);
+        ASSERT_EQ(Do(VX_RENDERER_SET_OVERLAY_SIZE, VxPair{20, 30}), 0);
+        ASSERT_EQ(Do(VX_RENDERER_SET_OVERLAY_POS, VxPair{10, 5}), 0);
+        ASSERT_EQ(Do(VX_RENDERER_SET_KEY_COLOR, VxKeyColor{1, 2, 3}), 0); // what is empty stays so
+        DrawOverlay({12, 0, 50, 8}, 0);
+        EXPECT_TRUE(ShowsRamp());
+        ASSERT_EQ(Do(VX_RENDERER_SHOW_OVERLAY), 0);
+        EXPECT_TRUE(ShowsSquare(22, 5, 8, 0));
+        DrawOverlay({12, 0, 8, 8}, red);
+        ASSERT_EQ(Do(VX_RENDERER_ENABLE_SCALING), 0);
+        EXPECT_TRUE(ShowsSquare(44, 10, 16, red, 2));
+        ASSERT_EQ(Do(VX_RENDERER_CLEAR_OVERLAY), 0);
+        EXPECT_TRUE(ShowsRamp(2));
+        ASSERT_EQ(Do(VX_RENDERER_DISABLE_SCALING), 0);
+        EXPECT_TRUE(ShowsRamp());
+    }
+}
+
+TEST_F(OpenGl, TheOverlaysMemoryIsBottomUpAndCanBeAdded)
+{
+    Open(VX_DISPLAY_OPENGL);
+    ASSERT_EQ(Do(VX_RENDERER_SHOW_OVERLAY), 0);
+    ASSERT_EQ(Do(VX_RENDERER_ENABLE_TRANSLUCENCE), 0);
+    EXPECT_TRUE(ShowsRamp());
+    uint32_t *pixels = Get<uint32_t *>(VX_RENDERER_GET_OVERLAY_MEMORY);
+    pixels[3] = red;
+    ASSERT_EQ(Do(VX_RENDERER_UPDATE_OVERLAY), 0);
+    EXPECT_TRUE(ShowsSquare(3, height - 1, 1, red | Ramp(3, height - 1)));
+
+    SetArea(2 * width, height);
+    EXPECT_EQ(Get<VxPair>(VX_RENDERER_GET_OVERLAY_SIZE).x, 2 * width);
+    pixels[3] = red; // for the address sanitizer
+    Freeze();
+    EXPECT_TRUE(ShowsRamp());
+}
+
+TEST_F(OpenGl, AFileBringsItsAlpha)
+{
+    uint32_t pixels[] = {0xFF00FF00, 0x00FF0000}; // covers; adds
+    const std::string path = folder + "/overlay.bmp";
+    imagefile::Save({0, true, reinterpret_cast<uint8_t *>(pixels), 2, 1, 32, 8, 8, {}}, imagefile::Type::Bmp, path);
+    Open(VX_DISPLAY_BLENDED);
+    ASSERT_EQ(vx_DirectRenderer(handle, VX_RENDERER_LOAD_OVERLAY, const_cast<char *>(path.c_str()), 0), 0);
+    ASSERT_EQ(Do(VX_RENDERER_ENABLE_TRANSLUCENCE), 0);
+    ASSERT_EQ(Do(VX_RENDERER_SHOW_OVERLAY), 0);
+    EXPECT_TRUE(server.Shows(window, [&](int x, int y) {
+        return y > 0 || x > 1 ? Ramp(x, y) : x == 0 ? 0x00FF00 : red | Ramp(x, y);
+    }));
+}
+
+TEST_F(OpenGl, AnOverlayOfTheWindowsSizeIsLostWithEachResize)
+{
+    VxEventInit event{};
+    event.id = VX_EVENT_OVERLAY_LOST;
+    ASSERT_EQ(vx_Event(handle, VX_EVENT_INIT, &event, sizeof event), 0);
+    ASSERT_EQ(vx_Event(handle, VX_EVENT_ENABLE, &event.id, sizeof event.id), 0);
+    const auto lost = [&] {
+        VxEventWait wait{};
+        wait.id = event.id;
+        wait.timeout = 10000;
+        return vx_Event(handle, VX_EVENT_WAIT, &wait, sizeof wait) == 0;
+    };
+    Open(VX_DISPLAY_BLENDED);
+    ASSERT_EQ(Do(VX_RENDERER_SHOW_OVERLAY), 0);
+    ASSERT_EQ(Do(VX_RENDERER_ENABLE_IMAGE_SCALING), 0);
+    ASSERT_TRUE(lost());
+    Fill(Get<void *>(VX_RENDERER_GET_OVERLAY_DC), {150, 100, 5, 5}, red);
+    EXPECT_EQ(Do(VX_RENDERER_DISABLE_SCALING), 1606);
+    ASSERT_EQ(Do(VX_RENDERER_RELEASE_OVERLAY_DC), 0);
+    EXPECT_TRUE(ShowsSquare(150, 100, 5, red, 2));
+
+    server.Resize(window, 3 * width, 3 * height);
+    ASSERT_TRUE(lost());
+    EXPECT_EQ(Get<VxPair>(VX_RENDERER_GET_OVERLAY_SIZE).y, 3 * height);
+    EXPECT_TRUE(ShowsRamp(3));
+}
+
+TEST_F(OpenGl, TheDrawingLayer)
+{
+    void *dc, *memory;
+    int32_t pitch;
+    EXPECT_EQ(vx_LockDDOverlayMem(handle, &memory, &pitch), 1543);
+    ASSERT_EQ(vx_GetDC(handle, &dc), 0);
+    EXPECT_EQ(dc, XServer::Handle(window));
+
+    Open(layer);
+    ASSERT_EQ(vx_GetDC(handle, &dc), 0);
+    Fill(dc, {4, 6, 10, 10}, red);
+    ASSERT_EQ(vx_ReleaseDC(handle, dc), 0);
+    EXPECT_TRUE(ShowsSquare(4, 6, 10, red));
+    ASSERT_EQ(vx_DisableDDOverlay(handle), 0);
+    EXPECT_TRUE(ShowsRamp());
+    EXPECT_EQ(vx_ShowDDOverlay(handle), 1542);
+    ASSERT_EQ(vx_EnableDDOverlay(handle), 0);
+
+    ASSERT_EQ(vx_LockDDOverlayMem(handle, &memory, &pitch), 0);
+    ASSERT_EQ(vx_UnlockDDOverlayMem(handle), 0);
+    EXPECT_TRUE(ShowsSquare(4, 6, 10, red));
+    std::memset(memory, 0, pitch * height); // is seen without a further call
+    static_cast<uint32_t *>(memory)[pitch / 4 + 2] = red;
+    EXPECT_TRUE(ShowsSquare(2, 1, 1, red));
+}
+
+TEST_F(OpenGlOf16Bits, AKeyColourSurvivesTheScreensDepth)
+{
+    Open(VX_DISPLAY_OPENGL);
+    ASSERT_EQ(Do(VX_RENDERER_SET_KEY_COLOR, VxKeyColor{0xFE, 0xFD, 0xFC}), 0);
+    ASSERT_EQ(Do(VX_RENDERER_SET_OVERLAY_POS, VxPair{width, 0}), 0);
+    ASSERT_EQ(Do(VX_RENDERER_SHOW_OVERLAY), 0);
+    constexpr uint32_t red16 = 0xF800;
+    DrawOverlay({1, 1, 3, 3}, red16);
+    std::memset(Get<VxDisplayMemory>(VX_RENDERER_GET_DISPLAY_MEMORY).pixels, 0xFF, screen.pitch * height);
+    ASSERT_EQ(Do(VX_RENDERER_SHOW_IMAGE), 0);
+    EXPECT_TRUE(server.Shows(window, [](int x, int y) {
+        return Inside(x, y, width + 1, 1, 3) ? red16 : x < width && y < height ? 0xFFFF : 0;
+    }));
+}
+
+TEST_F(OpenGl, ThePictureMovesToAnotherWindow)
+{
+    Open(VX_DISPLAY_OPENGL);
+    EXPECT_EQ(Do(VX_RENDERER_SET_WINDOW, nullptr), 1621);
+    EXPECT_EQ(Do(VX_RENDERER_SET_WINDOW, XServer::Handle(window + 99)), 1621);
+    Freeze();
+    EXPECT_TRUE(ShowsRamp());
+
+    Open(VX_DISPLAY_BLENDED);
+    ASSERT_EQ(Do(VX_RENDERER_SET_WINDOW, nullptr), 0);
+    server.CloseWindow(window);
+    Freeze();
+    window = server.OpenWindow(100, 100);
+    ASSERT_EQ(Do(VX_RENDERER_SET_WINDOW, XServer::Handle(window)), 0);
+    EXPECT_TRUE(ShowsRamp());
+
+    server.CloseWindow(window);
+    Freeze();
+    EXPECT_EQ(vx_SetDisplayMode(handle, VX_DISPLAY_OPENGL), 1621);
+    EXPECT_EQ(vx_SetDisplayMode(handle, VX_ASK), VX_DISPLAY_BITMAP);
+    ::setenv("DISPLAY", "none", 1);
+    EXPECT_EQ(vx_SetDisplayMode(handle, VX_DISPLAY_LAYER), 1304);
+    EXPECT_EQ(vx_SetDisplayMode(handle, VX_DISPLAY_BLENDED), 1594);
+    EXPECT_EQ(vx_SetDisplayMode(handle, VX_DISPLAY_OPENGL), VX_NOT_SUPPORTED);
+}
+
+TEST_F(OpenGl, TheViewerShowsImagesOfItsSize)
+{
+    char *pixels, *others;
+    int32_t id, other;
+    ASSERT_EQ(vx_AllocImageMem(handle, 8, 4, 32, &pixels, &id), 0);
+    ASSERT_EQ(vx_AllocImageMem(handle, 8, 4, 8, &others, &other), 0);
+    for (int i = 0; i < 8 * 4; i++) pixels[4 * i] = '\xFF';
+    ASSERT_EQ(Do(VX_RENDERER_OPEN_VIEWER, VxViewer{8, 4, 128, 1, XServer::Handle(window)}), 0);
+    EXPECT_EQ(Do(VX_RENDERER_OPEN_VIEWER, VxViewer{8, 4, VX_CM_MONO8, 1, nullptr}), VX_NOT_SUPPORTED);
+    EXPECT_EQ(Do(VX_RENDERER_SHOW_IMAGE, other), VX_INVALID_PARAMETER);
+    ASSERT_EQ(Do(VX_RENDERER_SHOW_IMAGE, id), 0);
+    EXPECT_TRUE(server.Shows(window, [](int, int) { return red; }));
+    EXPECT_EQ(Do(VX_RENDERER_OPEN_VIEWER, VxViewer{1U << 30, 4, 0, 0, XServer::Handle(window)}), 1596);
+}
+
+TEST_F(OpenGl, WhatEachModeAnswers)
+{
+    constexpr int no = VX_NOT_SUPPORTED, bad = VX_INVALID_PARAMETER;
+    constexpr struct {
+        uint32_t command, size;
+        uint32_t words[3];
+        int answers[3]; // in the modes 1, 4 and 8
+    } cases[] = {
+        {VX_RENDERER_SET_OVERLAY_SIZE, 12, {1, 1}, {-1, bad, bad}},
+        {VX_RENDERER_SET_OVERLAY_SIZE, 8, {0, 1}, {-1, 1596, 1596}},
+        {VX_RENDERER_SET_OVERLAY_SIZE, 8, {1, height + 1}, {-1, bad, bad}},
+        {VX_RENDERER_SET_OVERLAY_POS, 8, {width, height}, {-1, 0, 0}},
+        {VX_RENDERER_SET_OVERLAY_POS, 8, {~0U, 0}, {-1, bad, bad}},
+        {VX_RENDERER_GET_OVERLAY_MEMORY, 4, {}, {-1, bad, bad}},
+        {VX_RENDERER_GET_OVERLAY_MEMORY, 8, {}, {-1, no, 0}},
+        {VX_RENDERER_GET_SYNC_LINE_RANGE, 8, {}, {-1, 0, no}},
+        {VX_RENDERER_LOAD_OVERLAY, 0, {'?'}, {-1, no, no}},
+        {VX_RENDERER_CHECK_WINDOW, 0, {}, {0, 0, 0}},
+        {VX_RENDERER_CHECK_MODE, 4, {VX_DISPLAY_OPENGL}, {0, 0, 0}},
+        {VX_RENDERER_CHECK_MODE, 4, {VX_DISPLAY_LAYER}, {no, no, no}},
+        {VX_RENDERER_CHECK_CONVERSION, 8, {12, 0}, {0, -1, -1}},
+        {VX_RENDERER_CHECK_CONVERSION, 8, {4, 0}, {bad, -1, -1}},
+        {VX_RENDERER_SHOW_IMAGE, 4, {77}, {bad, bad, bad}},
+    };
+    for (int column = 0; const int mode : {VX_DISPLAY_BITMAP, VX_DISPLAY_BLENDED, VX_DISPLAY_OPENGL}) {
+        ASSERT_EQ(vx_SetDisplayMode(handle, mode), 0);
+        for (const auto &each : cases) {
+            alignas(void *) auto words = std::to_array(each.words);
+            EXPECT_EQ(vx_DirectRenderer(handle, each.command, words.data(), each.size), each.answers[column])
+                << "command " << each.command << " in mode " << mode;
+        }
+        column++;
+    }
+}
+
+TEST_F(OpenGl, APictureThatStandsIsNotDrawnAgain)
+{
+    Open(VX_DISPLAY_OPENGL);
+    ASSERT_TRUE(ShowsRamp());
+    // A scribble stays as long as nobody draws; a drawing that was still due may take the first ones away.
+    bool stayed = false;
+    for (int i = 0; i < 20 && !stayed; i++) {
+        Fill(XServer::Handle(window), {0, 0, 1, 1}, red);
+        std::this_thread::sleep_for(std::chrono::milliseconds(150));
+        stayed = server.Read(window).At(0, 0) == red;
+    }
+    EXPECT_TRUE(stayed);
+    ASSERT_EQ(vx_UpdateDisplay(handle), 0);
+    EXPECT_TRUE(ShowsRamp());
+}
+
+TEST_F(ThreadsOpenGl, ModesAndWindowsChangeDuringLiveCapture)
+{
+    Open(VX_DISPLAY_OPENGL);
+    ASSERT_EQ(vx_CaptureVideo(handle, VX_WAIT), 0);
+    std::jthread resizer([&, window = window](std::stop_token stop) {
+        for (int i = 0; !stop.stop_requested(); i++) {
+            server.Resize(window, 100 + i % 50, 100);
+            std::this_thread::sleep_for(std::chrono::milliseconds(3));
+        }
+    });
+    for (int round = 0; round < 3; round++)
+        for (const uint32_t mode : {layer, uint32_t{VX_DISPLAY_OPENGL}, uint32_t{VX_DISPLAY_BLENDED}}) {
+            ASSERT_EQ(vx_SetDisplayMode(handle, mode | VX_DISPLAY_GREY), 0);
+            if (mode == layer) continue;
+            EXPECT_EQ(Do(VX_RENDERER_SHOW_OVERLAY), 0);
+            EXPECT_EQ(Do(VX_RENDERER_ENABLE_IMAGE_SCALING), 0);
+            DrawOverlay({0, 0, 9, 9}, red);
+            SetArea(width + 16 * round, height);
+        }
+    resizer = {};
+    server.CloseWindow(window);
+    window = server.OpenWindow(200, 100);
+    ASSERT_EQ(Do(VX_RENDERER_SET_WINDOW, XServer::Handle(window)), 0);
+    ASSERT_EQ(Do(VX_RENDERER_DISABLE_SCALING), 0);
+    ASSERT_EQ(vx_StopLiveVideo(handle, VX_WAIT), 0);
+    Freeze();
+    EXPECT_TRUE(ShowsRamp());
+}
