@@ -1,4 +1,5 @@
-/* Shows the first camera in a window, fitted to it and with a cross hair above it, until the window is closed. */
+/* Shows the first camera in a window, fitted to it and with a cross hair above it, until the window is
+ * closed. */
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
@@ -30,11 +31,13 @@ static xcb_window_t open_window(const xcb_screen_t *screen)
     const uint32_t events = XCB_EVENT_MASK_STRUCTURE_NOTIFY;
     xcb_create_window(server, XCB_COPY_FROM_PARENT, window, screen->root, 0, 0, 752, 480, 0,
                       XCB_WINDOW_CLASS_INPUT_OUTPUT, screen->root_visual, XCB_CW_EVENT_MASK, &events);
-    xcb_change_property(server, XCB_PROP_MODE_REPLACE, window, XCB_ATOM_WM_NAME, XCB_ATOM_STRING, 8, 4, "Vexo");
+    xcb_change_property(server, XCB_PROP_MODE_REPLACE, window, XCB_ATOM_WM_NAME, XCB_ATOM_STRING, 8, 4,
+                        "Vexo");
     const xcb_atom_t closing = atom("WM_DELETE_WINDOW"); /* is to come as a message */
     xcb_change_property(server, XCB_PROP_MODE_REPLACE, window, atom("WM_PROTOCOLS"), XCB_ATOM_ATOM, 32, 1,
                         &closing);
-    /* The library has a connection of its own, so the server must know the window before it is handed over. */
+    /* The library has a connection of its own, so the server must know the window before it is handed over.
+     */
     free(xcb_request_check(server, xcb_map_window_checked(server, window)));
     return window;
 }
@@ -43,7 +46,8 @@ static void draw_cross_hair(void)
 {
     VxPair size;
     uint32_t *pixels;
-    check(vx_DirectRenderer(camera, VX_RENDERER_GET_OVERLAY_SIZE, &size, sizeof size), "Measuring the overlay");
+    check(vx_DirectRenderer(camera, VX_RENDERER_GET_OVERLAY_SIZE, &size, sizeof size),
+          "Measuring the overlay");
     check(vx_DirectRenderer(camera, VX_RENDERER_GET_OVERLAY_MEMORY, &pixels, sizeof pixels),
           "Asking for the overlay");
     const int green = 0x00FF00, reach = 1 + size.x / 1000; /* the lines shrink with the picture */

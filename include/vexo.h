@@ -543,8 +543,8 @@ VX_API int vx_StealVideo(uint32_t handle, int32_t wait);
  * drawing before that (XSync). In other display modes: the camera's window. */
 VX_API int vx_GetDC(uint32_t handle, void **dc);
 VX_API int vx_ReleaseDC(uint32_t handle, void *dc);
-/* The layer's memory: pixels of 0x00RRGGBB, top line first. It may be written to until the display mode is set
- * again, also when it is unlocked; ask anew when the picture's size has changed. */
+/* The layer's memory: pixels of 0x00RRGGBB, top line first. It may be written to until the display mode is
+ * set again, also when it is unlocked; ask anew when the picture's size has changed. */
 VX_API int vx_LockDDOverlayMem(uint32_t handle, void **memory, int32_t *pitch);
 VX_API int vx_UnlockDDOverlayMem(uint32_t handle);
 /* How often that memory is looked at: 20 to 1999, else 20; at first 40. */
@@ -586,8 +586,8 @@ enum {
     VX_RENDERER_SET_OVERLAY_POS = 8,      /* VxPair */
     VX_RENDERER_GET_KEY_COLOR = 3,        /* VxKeyColor; at first black */
     VX_RENDERER_SET_KEY_COLOR = 9,        /* VxKeyColor */
-    /* _OPENGL adds the overlay's colours to the picture. _BLENDED takes a pixel's fourth byte as its alpha, with
-     * which the colours are multiplied already. */
+    /* _OPENGL adds the overlay's colours to the picture. _BLENDED takes a pixel's fourth byte as its alpha,
+     * with which the colours are multiplied already. */
     VX_RENDERER_ENABLE_TRANSLUCENCE = 14,
     VX_RENDERER_DISABLE_TRANSLUCENCE = 15,
 
@@ -1575,7 +1575,7 @@ enum {
     VX_EVENT_FRAME_ARRIVED = 11, /* a frame came and will be converted */
     VX_EVENT_FRAME = 14,         /* a picture is in an image memory; 0, 1, 2 and 4 say the same */
     VX_EVENT_FRAME_FAILED = 15,  /* a frame was lost; 8 says the same */
-    VX_EVENT_OVERLAY_LOST = 16, /* VX_DISPLAY_BLENDED: the overlay is to be drawn again */
+    VX_EVENT_OVERLAY_LOST = 16,  /* VX_DISPLAY_BLENDED: the overlay is to be drawn again */
     VX_EVENT_IMAGES_KEPT = 17,   /* a sequence is complete in the camera's memory */
     VX_EVENT_STATUS = 18,        /* the camera's driver has a new status */
     VX_EVENT_NOTICE = 20,        /* a notice of the driver, which it sends only while somebody listens */

@@ -1,5 +1,5 @@
-// vx_DirectRenderer: overlay, scaling and window of the display modes VX_DISPLAY_BLENDED and VX_DISPLAY_OPENGL;
-// in the other modes, a window for any images.
+// vx_DirectRenderer: overlay, scaling and window of the display modes VX_DISPLAY_BLENDED and
+// VX_DISPLAY_OPENGL; in the other modes, a window for any images.
 #include "api/display.h"
 #include "api/frame.h"
 #include "device/capture/files/imagefile.h"
@@ -32,7 +32,8 @@ VxKeyColor GetKeyColor(CDevice &camera)
 
 void SetKeyColor(CDevice &camera, VxKeyColor color)
 {
-    OverlayOf(camera)->SetKeyColor((color.red & 0xFF) << 16 | (color.green & 0xFF) << 8 | (color.blue & 0xFF));
+    OverlayOf(camera)->SetKeyColor((color.red & 0xFF) << 16 | (color.green & 0xFF) << 8 |
+                                   (color.blue & 0xFF));
 }
 
 void MakeTranslucent(CDevice &camera)
@@ -85,8 +86,10 @@ void CheckDevice(CDevice &camera, uint32_t mode, uint32_t window)
     const Renderer::Kind &kind = Renderer::KindOf(mode);
     const auto sensor = camera.Sensor().Chip().Row().size;
     // A window takes only one renderer.
-    const Renderer *open = camera.display.viewer ? &camera.display.viewer->renderer : camera.display.GetRenderer();
-    const int largest = open ? open->LargestTexture() : Renderer(kind, window, {1, 1}, [] {}).LargestTexture();
+    const Renderer *open =
+        camera.display.viewer ? &camera.display.viewer->renderer : camera.display.GetRenderer();
+    const int largest =
+        open ? open->LargestTexture() : Renderer(kind, window, {1, 1}, [] {}).LargestTexture();
     Require(std::max(sensor.width, sensor.height) <= largest, kind.unfit);
 }
 
@@ -120,7 +123,8 @@ void OpenViewer(CDevice &camera, const VxViewer &wanted)
     viewer.reset();
     const Extent size{static_cast<int>(wanted.width), static_cast<int>(wanted.height)};
     viewer.reset(new CDisplay::Viewer{
-        Renderer(Renderer::KindOf(VX_DISPLAY_BLENDED), DrawableOf(wanted.window), size, [] {}), wanted.color_mode});
+        Renderer(Renderer::KindOf(VX_DISPLAY_BLENDED), DrawableOf(wanted.window), size, [] {}),
+        wanted.color_mode});
     CloseCamerasBeforeOpenGl();
     if (wanted.fit == 1) viewer->renderer.SetScaling(Scaling::WithOverlay);
 }
@@ -190,7 +194,8 @@ int vx_DirectRenderer(uint32_t handle, uint32_t command, void *parameter, uint32
             return parameter && size == sizeof(uint32_t) ? *static_cast<uint32_t *>(parameter) : otherwise;
         };
         const uint32_t window = camera.display.GetWindow();
-        if (command == VX_RENDERER_CHECK_WINDOW) return CheckDevice(camera, VX_DISPLAY_BLENDED, wordOr(window));
+        if (command == VX_RENDERER_CHECK_WINDOW)
+            return CheckDevice(camera, VX_DISPLAY_BLENDED, wordOr(window));
         if (command == VX_RENDERER_CHECK_MODE) return CheckDevice(camera, wordOr(0), window);
 
         constexpr Refusals refusals{.unknown = error::unspecified};

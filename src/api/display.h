@@ -4,8 +4,8 @@
 
 namespace api {
 
-// After OpenGL has been opened. Its driver's objects end with the process, and earlier than those that were made
-// before them: this has the cameras closed earlier still, so that nobody draws by then.
+// After OpenGL has been opened. Its driver's objects end with the process, and earlier than those that were
+// made before them: this has the cameras closed earlier still, so that nobody draws by then.
 void CloseCamerasBeforeOpenGl();
 
 // The renderer of the display mode, which knows of the picture's size before the first frame has it.

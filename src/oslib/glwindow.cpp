@@ -55,7 +55,8 @@ const Driver &GetDriver()
 // have none; one with the same masks serves then.
 EGLConfig ConfigFor(EGLDisplay display, const x11::Connection &server, xcb_visualid_t visual)
 {
-    constexpr EGLint wanted[] = {EGL_SURFACE_TYPE, EGL_WINDOW_BIT, EGL_RENDERABLE_TYPE, EGL_OPENGL_BIT, EGL_NONE};
+    constexpr EGLint wanted[] = {EGL_SURFACE_TYPE, EGL_WINDOW_BIT, EGL_RENDERABLE_TYPE, EGL_OPENGL_BIT,
+                                 EGL_NONE};
     EGLint count = 0;
     eglChooseConfig(display, wanted, nullptr, 0, &count);
     std::vector<EGLConfig> configs(count);
@@ -104,11 +105,12 @@ struct GlWindow::State {
 GlWindow::GlWindow(uint32_t window) : state(std::make_unique<State>())
 {
     State &s = *state;
-    if (const int error = xcb_connection_has_error(s.watch)) throw Failure{"connecting to the X server", error};
+    if (const int error = xcb_connection_has_error(s.watch))
+        throw Failure{"connecting to the X server", error};
     const uint32_t events = XCB_EVENT_MASK_EXPOSURE | XCB_EVENT_MASK_STRUCTURE_NOTIFY;
     xcb_change_window_attributes(s.watch, s.window = window, XCB_CW_EVENT_MASK, &events);
-    const auto attributes =
-        x11::Own(xcb_get_window_attributes_reply(s.watch, xcb_get_window_attributes(s.watch, window), nullptr));
+    const auto attributes = x11::Own(
+        xcb_get_window_attributes_reply(s.watch, xcb_get_window_attributes(s.watch, window), nullptr));
     if (!attributes || attributes->_class != XCB_WINDOW_CLASS_INPUT_OUTPUT)
         throw Failure{"finding the window", XCB_WINDOW, true};
 
@@ -126,8 +128,8 @@ GlWindow::GlWindow(uint32_t window) : state(std::make_unique<State>())
     glEnable(GL_TEXTURE_2D);
     glBlendFunc(GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
     glGenTextures(2, s.textures);
-    // The driver compiles its code with the first drawing, and makes objects for that which end with the process.
-    // They must be there before anybody arranges to stop the drawing in time.
+    // The driver compiles its code with the first drawing, and makes objects for that which end with the
+    // process. They must be there before anybody arranges to stop the drawing in time.
     const uint32_t nothing[4] = {};
     for (const Layer layer : {Lower, Upper}) Load(layer, {2, 2}, nothing);
     const Place places[] = {{.size = {2, 2}}, {.size = {2, 2}}};
@@ -157,7 +159,8 @@ int GlWindow::LargestTexture() const
 std::optional<Extent> GlWindow::Size()
 {
     const x11::Connection &watch = state->watch;
-    const auto size = x11::Own(xcb_get_geometry_reply(watch, xcb_get_geometry(watch, state->window), nullptr));
+    const auto size =
+        x11::Own(xcb_get_geometry_reply(watch, xcb_get_geometry(watch, state->window), nullptr));
     return size ? std::optional(Extent{size->width, size->height}) : std::nullopt;
 }
 
@@ -179,7 +182,8 @@ void GlWindow::Load(Layer layer, Extent size, const uint32_t *pixels)
             glTexParameteri(GL_TEXTURE_2D, filter, GL_NEAREST);
         for (const GLenum wrap : {GL_TEXTURE_WRAP_S, GL_TEXTURE_WRAP_T})
             glTexParameteri(GL_TEXTURE_2D, wrap, GL_CLAMP_TO_EDGE);
-        glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, size.width, size.height, 0, GL_BGRA, GL_UNSIGNED_BYTE, nullptr);
+        glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, size.width, size.height, 0, GL_BGRA, GL_UNSIGNED_BYTE,
+                     nullptr);
     }
     glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, size.width, size.height, GL_BGRA, GL_UNSIGNED_BYTE, pixels);
 }

@@ -1,7 +1,8 @@
-// OpenGL in an X11 window of the application: two textures, one drawn above the other. It belongs to the thread
-// that made it.
+// OpenGL in an X11 window of the application: two textures, one drawn above the other. It belongs to the
+// thread that made it.
 #pragma once
 #include "oslib/eventfd.h"
+#include "oslib/screen.h"
 #include <chrono>
 #include <cstdint>
 #include <memory>
@@ -10,11 +11,6 @@
 #include <string>
 
 namespace oslib {
-
-struct Extent {
-    int width = 0, height = 0;
-    bool operator==(const Extent &) const = default;
-};
 
 class GlWindow {
 public:
@@ -43,7 +39,8 @@ public:
         int x = 0, y = 0;
         Extent size;
     };
-    // The layers from the lowest on, on black. Their places are on a canvas, which is stretched over the window.
+    // The layers from the lowest on, on black. Their places are on a canvas, which is stretched over the
+    // window.
     void Draw(Extent window, Extent canvas, std::span<const Place> places, bool vsync);
 
 private:

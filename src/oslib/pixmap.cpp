@@ -1,5 +1,4 @@
 #include "oslib/pixmap.h"
-#include "oslib/screen.h"
 #include "oslib/x11.h"
 #include <algorithm>
 #include <cstring>
@@ -21,7 +20,8 @@ struct Pixmap::State {
             if (bytes == sizeof(uint32_t))
                 std::memcpy(&pixels[y * width], line, width * bytes);
             else
-                for (size_t x = 0; x < width; x++) std::memcpy(&pixels[y * width + x], line + x * bytes, bytes);
+                for (size_t x = 0; x < width; x++)
+                    std::memcpy(&pixels[y * width + x], line + x * bytes, bytes);
         }
         return pixels;
     }
@@ -54,7 +54,8 @@ std::unique_ptr<Pixmap> Pixmap::Make(Extent size)
     s.width = static_cast<uint16_t>(size.width);
     s.height = static_cast<uint16_t>(size.height);
     s.id = xcb_generate_id(s.server);
-    const auto asked = xcb_create_pixmap_checked(s.server, screen.root_depth, s.id, screen.root, s.width, s.height);
+    const auto asked =
+        xcb_create_pixmap_checked(s.server, screen.root_depth, s.id, screen.root, s.width, s.height);
     return x11::Own(xcb_request_check(s.server, asked)) ? nullptr : std::move(pixmap);
 }
 
@@ -82,7 +83,8 @@ bool Pixmap::Read(const Lines &lines)
     for (int y = 0; y < height; y++)
         for (int x = 0; x < width; x++)
             if (const size_t at = size_t{s.width} * y + x; now[at] != s.known[at])
-                lines.top[y * lines.step + x] = s.masks == x11::plainMasks ? now[at] : s.masks.Unpack(now[at]);
+                lines.top[y * lines.step + x] =
+                    s.masks == x11::plainMasks ? now[at] : s.masks.Unpack(now[at]);
     s.known = std::move(now);
     return true;
 }

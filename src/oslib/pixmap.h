@@ -1,7 +1,7 @@
 // A picture in the X server, of the screen's depth, into which the application draws with a connection of its
 // own.
 #pragma once
-#include "oslib/glwindow.h"
+#include "oslib/screen.h"
 #include <cstddef>
 #include <cstdint>
 #include <memory>

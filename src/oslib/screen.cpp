@@ -1,21 +1,17 @@
 #include "oslib/screen.h"
+#include "oslib/x11.h"
 #include <algorithm>
 #include <bit>
-#include <cstdlib>
 #include <new>
 #include <span>
 #include <sys/mman.h>
-#include <sys/socket.h>
 #include <unistd.h>
 #include <xcb/shm.h>
 
 namespace oslib {
 namespace {
 
-template <class Reply> auto Own(Reply *reply)
-{
-    return std::unique_ptr<Reply, decltype(&std::free)>(reply, std::free);
-}
+using x11::Own;
 
 // How a drawable wants its pixels.
 struct Format {
@@ -27,7 +23,7 @@ struct Format {
     bool IsOurs() const { return bytes == 4 && !bigEndian && masks[0] == 0xFF0000 && masks[1] == 0xFF00; }
 
     // In place: no pixel grows. Bits beside the colours are alpha, if anything, and so are set.
-    void Pack(uint32_t *pixels, Screen::Size size) const
+    void Pack(uint32_t *pixels, Extent size) const
     {
         const uint32_t *from = pixels;
         for (int y = 0; y < size.height; y++) {
@@ -73,25 +69,10 @@ std::optional<Format> FormatOf(xcb_connection_t *connection, uint32_t drawable, 
     return {};
 }
 
-// Both have to be known before: a descriptor for another machine, or a request of an extension that is
-// missing, ends the connection.
-bool MayShare(xcb_connection_t *connection)
-{
-    sockaddr_storage address{};
-    socklen_t size = sizeof address;
-    ::getsockname(xcb_get_file_descriptor(connection), reinterpret_cast<sockaddr *>(&address), &size);
-    const auto *extension = xcb_get_extension_data(connection, &xcb_shm_id);
-    return address.ss_family == AF_UNIX && extension && extension->present;
-}
-
 } // namespace
 
 struct Screen::State {
-    ~State()
-    {
-        Release();
-        xcb_disconnect(connection);
-    }
+    ~State() { Release(); }
 
     void Release()
     {
@@ -109,7 +90,7 @@ struct Screen::State {
         void *mapped = ::ftruncate(file, static_cast<off_t>(bytes)) == 0
                            ? ::mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0)
                            : MAP_FAILED;
-        if (mapped != MAP_FAILED && MayShare(connection)) { // the request takes the descriptor over
+        if (mapped != MAP_FAILED && connection.MayShareMemory()) { // the request takes the descriptor over
             const auto asked = xcb_shm_attach_fd_checked(connection, segment, file, true);
             shared = !Own(xcb_request_check(connection, asked));
         } else {
@@ -135,7 +116,7 @@ struct Screen::State {
         }
     }
 
-    xcb_connection_t *const connection = xcb_connect(nullptr, nullptr); // one that failed refuses at once
+    x11::Connection connection;
     const xcb_gcontext_t context = xcb_generate_id(connection);
     const xcb_shm_seg_t segment = xcb_generate_id(connection);
 
@@ -146,19 +127,19 @@ struct Screen::State {
     uint32_t *memory = nullptr;
     size_t capacity = 0;
     bool shared = false;
-    Size size{}; // of the picture in it
+    Extent size{}; // of the picture in it
 };
 
 Screen::Screen() = default;
 Screen::~Screen() = default;
 
-std::optional<Screen::Size> Screen::Select(uint32_t drawable)
+std::optional<Extent> Screen::Select(uint32_t drawable)
 {
     if (!state) state = std::make_unique<State>();
-    xcb_connection_t *connection = state->connection;
+    const x11::Connection &connection = state->connection;
     const auto found =
         Own(xcb_get_geometry_reply(connection, xcb_get_geometry(connection, drawable), nullptr));
-    while (Own(xcb_poll_for_event(connection))) {} // errors of windows that went away
+    connection.DropEvents(); // errors of windows that went away
     if (!found) return {};
     if (drawable != state->drawable || found->depth != state->depth) {
         state->drawable = drawable;
@@ -166,10 +147,10 @@ std::optional<Screen::Size> Screen::Select(uint32_t drawable)
         state->format = FormatOf(connection, drawable, found->depth);
     }
     if (!state->format) return {};
-    return Size{found->width, found->height};
+    return Extent{found->width, found->height};
 }
 
-uint32_t *Screen::Prepare(Size size)
+uint32_t *Screen::Prepare(Extent size)
 {
     const size_t bytes = sizeof(uint32_t) * size.width * size.height;
     if (bytes > state->capacity) state->Allocate(bytes);

@@ -7,19 +7,21 @@
 
 namespace oslib {
 
+struct Extent {
+    int width = 0, height = 0;
+    bool operator==(const Extent &) const = default;
+};
+
 class Screen {
 public:
     Screen();
     ~Screen();
 
-    struct Size {
-        int width, height;
-    };
     // Chooses where the next picture goes, and waits until the server has the last one. Nothing without a
     // server, without such a drawable, and for one that has a palette.
-    std::optional<Size> Select(uint32_t drawable);
+    std::optional<Extent> Select(uint32_t drawable);
     // After Select: room for the picture, as pixels of 0xFFRRGGBB in lines without gaps.
-    uint32_t *Prepare(Size size);
+    uint32_t *Prepare(Extent size);
     void Put(int x, int y);
 
 private:

@@ -1,24 +1,20 @@
-// XCB and not Xlib, whose error handler would end the application's process.
 #include "oslib/window.h"
-#include <cstdlib>
-#include <memory>
+#include "oslib/x11.h"
 #include <mutex>
 #include <string_view>
-#include <xcb/xcb.h>
 
 namespace oslib {
 namespace {
 
 class Display {
 public:
-    Display() : connection(xcb_connect(nullptr, nullptr), xcb_disconnect)
+    Display()
     {
         constexpr std::string_view name = "VEXO_MESSAGE";
-        if (xcb_connection_has_error(connection.get())) return;
-        const auto asked = xcb_intern_atom(connection.get(), 0, name.size(), name.data());
-        const std::unique_ptr<xcb_intern_atom_reply_t, decltype(&std::free)> reply(
-            xcb_intern_atom_reply(connection.get(), asked, nullptr), std::free);
-        if (reply) type = reply->atom;
+        if (xcb_connection_has_error(connection)) return;
+        const auto asked = xcb_intern_atom(connection, 0, name.size(), name.data());
+        if (const auto reply = x11::Own(xcb_intern_atom_reply(connection, asked, nullptr)))
+            type = reply->atom;
     }
 
     void Send(uint32_t window, uint32_t message, uint32_t wParam, uint32_t lParam)
@@ -32,15 +28,14 @@ public:
         event.data.data32[0] = message;
         event.data.data32[1] = wParam;
         event.data.data32[2] = lParam;
-        xcb_send_event(connection.get(), false, window, XCB_EVENT_MASK_NO_EVENT,
+        xcb_send_event(connection, false, window, XCB_EVENT_MASK_NO_EVENT,
                        reinterpret_cast<const char *>(&event));
-        xcb_flush(connection.get());
-        while (void *answer = xcb_poll_for_event(connection.get()))
-            std::free(answer); // errors, of no interest
+        xcb_flush(connection);
+        connection.DropEvents();
     }
 
 private:
-    std::unique_ptr<xcb_connection_t, decltype(&xcb_disconnect)> connection;
+    x11::Connection connection;
     xcb_atom_t type = XCB_ATOM_NONE;
 };
 

@@ -45,7 +45,8 @@ Masks Connection::MasksOf(xcb_visualid_t visual) const
 
 int Connection::BitsPerPixel(int depth) const
 {
-    for (auto each = xcb_setup_pixmap_formats_iterator(xcb_get_setup(connection)); each.rem; xcb_format_next(&each))
+    for (auto each = xcb_setup_pixmap_formats_iterator(xcb_get_setup(connection)); each.rem;
+         xcb_format_next(&each))
         if (each.data->depth == depth) return each.data->bits_per_pixel;
     return 0;
 }

@@ -35,7 +35,7 @@ bool Draws(uint32_t renderMode)
 }
 
 // Room is what the window has from the picture's position on.
-Placing PlacingOf(const Image &image, uint32_t renderMode, oslib::Screen::Size room)
+Placing PlacingOf(const Image &image, uint32_t renderMode, Extent room)
 {
     Placing placing = AsItIs(image, Choose(turns, renderMode));
     placing.upsideDown = renderMode & VX_RENDER_UPSIDE_DOWN;
@@ -164,7 +164,7 @@ void CDisplay::Draw(const Image &image, uint32_t drawable, const Settings &how)
     if (!size) return;
     // Farther out than that, no X server has a pixel.
     const int x = std::clamp(how.x, INT16_MIN, INT16_MAX), y = std::clamp(how.y, INT16_MIN, INT16_MAX);
-    const oslib::Screen::Size room{size->width - x, size->height - y};
+    const Extent room{size->width - x, size->height - y};
     Placing placing = PlacingOf(image, how.renderMode, room);
     Require(placing.turn == Turn::None || (!placing.upsideDown && x == 0 && y == 0), error::notSupported);
 

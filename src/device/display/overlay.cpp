@@ -47,7 +47,8 @@ void Overlay::Draw(const imagefile::Picture &picture)
     Update();
     for (int y = 0; y < part.height; y++)
         for (int x = 0; x < part.width; x++) {
-            const uint32_t fourth = picture.bitsPerPixel == 32 ? image.pixels[y * image.pitch + 4 * x + 3] : 0;
+            const uint32_t fourth =
+                picture.bitsPerPixel == 32 ? image.pixels[y * image.pitch + 4 * x + 3] : 0;
             pixels[LineAt(y) + x] = (painted[size_t(y) * part.width + x] & colors) | fourth << 24;
         }
     Publish();

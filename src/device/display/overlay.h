@@ -1,7 +1,6 @@
 // The application's own picture above the camera's: pixels of 32 bits, which it reaches as memory, as an X11
 // drawable or by a file. Those of the key colour are not there.
 #pragma once
-#include "oslib/glwindow.h"
 #include "oslib/pixmap.h"
 #include <cstdint>
 #include <memory>

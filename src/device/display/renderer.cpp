@@ -106,7 +106,8 @@ Extent Renderer::MaxOverlaySize() const
 
 void Renderer::RequireInOverlayLimits(int x, int y) const
 {
-    const Extent most = scaling == Scaling::BelowOverlay ? Extent{largestTexture, largestTexture} : pictureSize;
+    const Extent most =
+        scaling == Scaling::BelowOverlay ? Extent{largestTexture, largestTexture} : pictureSize;
     Require(x >= 0 && x <= most.width && y >= 0 && y <= most.height);
 }
 

@@ -17,7 +17,7 @@ class Renderer {
 public:
     // What differs between the modes.
     struct Kind {
-        uint32_t mode;                             
+        uint32_t mode;
         KEM_RETURN_CODE noGraphics = error::notSupported;
         KEM_RETURN_CODE tooLarge;                    // a picture is larger than the largest texture
         KEM_RETURN_CODE unfit = error::notSupported; // the same, when it is only asked
@@ -32,8 +32,8 @@ public:
     // Of one of these three numbers, else notSupported.
     static const Kind &KindOf(uint32_t mode);
 
-    // With the size of the pictures to come. The function is called, on any thread, when the application has to
-    // draw its overlay again.
+    // With the size of the pictures to come. The function is called, on any thread, when the application has
+    // to draw its overlay again.
     Renderer(const Kind &kind, uint32_t window, Extent picture, std::function<void()> overlayLost);
     ~Renderer() { Stop(); }
     // Leaves the window, whoever still has a pointer to the renderer.
