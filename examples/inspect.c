@@ -22,6 +22,19 @@ static void print_inside(uint32_t camera)
     if (vx_GetComportNumber(camera, &port) == VX_SUCCESS) printf("  serial port  %u\n", port);
 }
 
+static void print_lines(uint32_t camera)
+{
+    static const char *const uses[] = {[VX_LINE_INPUT] = "input",
+                                       [VX_LINE_OUTPUT] = "output",
+                                       [VX_LINE_FLASH] = "flash",
+                                       [VX_LINE_PWM] = "PWM"};
+    for (int number = 1; number <= 6; number++) {
+        VxLine line = {.line = 1u << (number - 1)};
+        if (vx_IO(camera, VX_IO_GET_LINE, &line, sizeof line) == VX_SUCCESS && line.use)
+            printf("  line %d       %s, %s\n", number, uses[line.use], line.level ? "high" : "low");
+    }
+}
+
 int main(void)
 {
     static VxCameraList list = {.count = 127};
@@ -45,6 +58,7 @@ int main(void)
             continue;
         }
         print_inside(camera);
+        print_lines(camera);
         vx_ExitCamera(camera);
     }
     return 0;

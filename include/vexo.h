@@ -16,19 +16,20 @@
  * Nearly every function exists a second time under the prefix vxs_, with the same arguments.
  *
  * The sections:
- *   Finding and opening cameras         Area and size of the picture
- *   What a camera is                    Colours
- *   Image memories                      Curves and gamma
- *   Capturing pictures                  Conversion of stored raw images
- *   The image queue                     Test images and high dynamic range
- *   Image files                         Functions of some cameras
- *   Pictures in windows                 All settings at once
- *   Drawing above the picture           Memories of the camera
- *   Triggers                            Events
- *   Flash                               The serial port
- *   Exposure and frame rate             Bus and network
- *   The sequencer                       The library itself
- *   Gain and black level                Calls of former hardware
+ *   Finding and opening cameras         Gain and black level
+ *   What a camera is                    Area and size of the picture
+ *   Image memories                      Colours
+ *   Capturing pictures                  Curves and gamma
+ *   The image queue                     Conversion of stored raw images
+ *   Image files                         Test images and high dynamic range
+ *   Pictures in windows                 Functions of some cameras
+ *   Drawing above the picture           All settings at once
+ *   Triggers                            Memories of the camera
+ *   Flash                               Events
+ *   Lines, PWM and LED                  The serial port
+ *   Registers and buses                 Bus and network
+ *   Exposure and frame rate             The library itself
+ *   The sequencer                       Calls of former hardware
  */
 #ifndef VEXO_H
 #define VEXO_H
@@ -742,7 +743,7 @@ enum {
 };
 /* Sets and tells mode and times of the flash. Records are VxFlashTimes, but for lines, mode and option:
  * uint32_t. Live capture changes a mode for triggered frames into its twin for free ones, and the other way
- * round, as it fits the trigger. */
+ * round, as it fits the trigger. Its commands for lines, PWM and LED stand in the next section. */
 VX_API int vx_IO(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 enum {
@@ -761,6 +762,148 @@ VX_API int vx_SetFlashDelay(uint32_t handle, uint32_t delay, uint32_t duration);
 
 /* As VX_IO_GET_FLASH_GLOBAL; the delay is an int32_t there. Either pointer may be null. */
 VX_API int vx_GetGlobalFlashDelays(uint32_t handle, uint32_t *delay, uint32_t *duration);
+
+/* ---- Lines, PWM and LED ---- */
+
+/* A mask has one bit for each general-purpose line, the lowest for line 1. A line has one use; with a new one
+ * it loses the old. A camera opens with inputs. */
+enum { VX_LINE_INPUT = 1, VX_LINE_OUTPUT = 2, VX_LINE_FLASH = 4, VX_LINE_PWM = 8 };
+typedef struct {
+    uint32_t line;      /* in: its bit */
+    uint32_t supported; /* the uses that it can have */
+    uint32_t use;
+    uint32_t level; /* 1 high; is set with VX_LINE_OUTPUT */
+    uint32_t reserved[12];
+} VxLine;
+
+typedef struct {
+    double frequency;  /* Hz */
+    double duty_cycle; /* the part of a period that is high, 0 to 1 */
+} VxPwm;
+enum { VX_PWM_ON_FLASH_OUTPUT = 0x8000 }; /* beside the lines in a mask */
+
+enum {
+    VX_LED_OFF = 0, /* the plain LED of USB cameras */
+    VX_LED_ON = 1,
+    VX_LED_TOGGLE = 2,  /* for vx_SetLED only */
+    VX_LED_ENABLED = 2, /* the LED of network cameras, which shows their state */
+    VX_LED_DISABLED = 3,
+    VX_LED_BLINKING = 4,
+    VX_LED_STEADY = 5,
+    VX_LED_BLINK_ONCE = 6,
+};
+
+/* Commands of vx_IO; the record is a uint32_t where none is named. */
+enum {
+    VX_IO_GET_LINES = 1, /* that the camera has */
+    VX_IO_GET_INPUTS_SUPPORTED = 2,
+    VX_IO_GET_OUTPUTS_SUPPORTED = 3,
+    VX_IO_GET_OUTPUTS = 4, /* flash and PWM count as outputs */
+    VX_IO_SET_OUTPUTS = 5, /* the others become inputs; a line that stays an output keeps its use */
+    VX_IO_GET_LEVELS = 6,  /* of all lines; VX_FAILURE where the board doesn't tell them */
+    VX_IO_SET_LEVELS = 7,  /* that the lines have while they are plain outputs */
+    VX_IO_GET_LED = 8,
+    VX_IO_SET_LED = 9,
+    VX_IO_TOGGLE_LED = 10,              /* the plain one; takes no record */
+    VX_IO_GET_PWM_LINES_SUPPORTED = 21, /* some cameras have no generator */
+    VX_IO_GET_PWM_MIN = 22,             /* VxPwm */
+    VX_IO_GET_PWM_MAX = 23,
+    VX_IO_GET_PWM_STEP = 24,
+    VX_IO_GET_PWM = 25, /* the nearest that the generator makes */
+    VX_IO_SET_PWM = 26,
+    VX_IO_GET_PWM_LINES = 27, /* uint32_t */
+    VX_IO_SET_PWM_LINES = 28, /* others that had it become plain outputs */
+    VX_IO_GET_LINE = 29,      /* VxLine */
+    VX_IO_SET_LINE = 30,
+    VX_IO_GET_FLASH_OPTION_DEFAULT = 33, /* uint32_t */
+    VX_IO_GET_FIXED_LEVELS = 0x8001,     /* bit 0 the flash output, bit 1 the trigger input */
+    VX_IO_GET_FURTHER_LEVELS = 0x8002,   /* as the firmware tells them apart from the lines */
+};
+
+enum { VX_IO_ASK_FIXED_LEVELS = 0x8001, VX_IO_ASK_FURTHER_LEVELS = 0x8002, VX_IO_ASK_LINES = 0x8004 };
+/* As VX_IO_SET_LEVELS; also takes VX_ASK and these questions. */
+VX_API int vx_SetIO(uint32_t handle, uint32_t levels);
+
+enum { VX_IO_ASK_INPUTS_SUPPORTED = 0x8001, VX_IO_ASK_OUTPUTS_SUPPORTED = 0x8002 };
+/* As VX_IO_SET_OUTPUTS; also takes VX_ASK and these questions. */
+VX_API int vx_SetIOMask(uint32_t handle, uint32_t outputs);
+
+/* Switches the plain LED off or on, or toggles it; also takes VX_ASK. */
+VX_API int vx_SetLED(uint32_t handle, uint32_t state);
+
+/* Commands of vx_IO for the multi-I/O board, which opens like a camera; cameras answer VX_FAILURE. The record
+ * is a uint32_t where none is named. The last ten go to its firmware, which gives them their meaning. */
+enum {
+    VX_MULTI_IO_HAS_BOARD = 0x400,
+    VX_MULTI_IO_GET_CHANNEL_COUNT = 0x401,
+    VX_MULTI_IO_SET_SWITCH = 0x420, /* 0 or 1; these six are those of the first channel */
+    VX_MULTI_IO_GET_SWITCH = 0x421,
+    VX_MULTI_IO_GET_LEVEL_MIN = 0x422,
+    VX_MULTI_IO_GET_LEVEL_MAX = 0x423,
+    VX_MULTI_IO_SET_LEVEL = 0x424,
+    VX_MULTI_IO_GET_LEVEL = 0x425,
+    VX_MULTI_IO_NEXT_CHANNEL = 0x10, /* to be added to them */
+    VX_MULTI_IO_GET_PORT_COUNT = 0x600,
+    VX_MULTI_IO_GET_PORT_MODE = 0x601, /* uint8_t[2]: port, mode */
+    VX_MULTI_IO_SET_PORT_MODE = 0x602,
+    VX_MULTI_IO_GET_PORT = 0x603,   /* uint8_t[2]: port, bits */
+    VX_MULTI_IO_SET_PORT = 0x604,   /* uint8_t[3]: port, mask, bits */
+    VX_MULTI_IO_GET_RECORD = 0x605, /* uint8_t[3], a byte of padding, uint32_t[3] */
+    VX_MULTI_IO_SET_RECORD = 0x606,
+    VX_MULTI_IO_GET_BYTE = 0x607, /* the lowest of a uint32_t */
+    VX_MULTI_IO_SET_BYTE = 0x608,
+    VX_MULTI_IO_GET_WORD = 0x609,
+    VX_MULTI_IO_SET_WORD = 0x60A, /* at most 65535 */
+};
+
+/* ---- Registers and buses ---- */
+
+/* Spaces of registers. Those below are areas in the logic of a network camera. */
+enum {
+    VX_SPACE_BOARD = 7,         /* consecutive registers of four bytes */
+    VX_SPACE_MAP = 8,           /* one of four bytes, in the timing generator of a CCD sensor */
+    VX_SPACE_CONFIGURATION = 9, /* one of the board, up to four bytes; addresses end at 2047 */
+    VX_SPACE_SENSOR = 10,       /* one of the newer sensors, up to four bytes */
+};
+/* Behind the configuration, to be written with 0 or 1. */
+enum {
+    VX_REGISTER_LIVE = 2048,        /* stops capture, starts live capture */
+    VX_REGISTER_FRAMES_GO_ON = 2049 /* suspends and resumes it; they nest */
+};
+/* Reads size bytes, at most 228. */
+VX_API int vx_ReadFPGARegister(uint32_t handle, uint32_t space, uint32_t address, void *data, int32_t size);
+/* Writes size bytes, at most 114; up to VX_SPACE_BOARD only the bits of the mask, unless that is null. The
+ * setting WriteFPGARegisterAllowed has to be 1. The library doesn't learn of what is changed this way. */
+VX_API int vx_WriteFPGARegister(uint32_t handle, uint32_t space, uint32_t address, const void *data,
+                                const void *mask, int32_t size);
+
+enum {
+    VX_I2C_OWN_DEVICE = 0x5A000000,    /* added to a device: it may be one that the library drives itself */
+    VX_I2C_DONT_WAIT = 0x800000,       /* and: a write doesn't wait until the device answers again */
+    VX_I2C_WIDE_REGISTER = 0x10000000, /* added to a register: its number has two bytes, not one */
+    VX_I2C_NO_REGISTER = 0x20000000,   /* or none */
+    VX_INVALID_I2C_ADDRESS = 176,      /* the result for a device of the camera's own */
+};
+/* Reads 1 to 64 bytes from a device on the I2C bus, whose address is shifted left by one. With the setting
+ * DisableI2CLock this and the next don't wait for other calls, and vx_GetError doesn't learn of a failure. */
+VX_API int vx_ReadI2C(uint32_t handle, int32_t device, uint32_t number, void *data, int32_t size);
+/* Writes 0 to 62 bytes. */
+VX_API int vx_WriteI2C(uint32_t handle, int32_t device, uint32_t number, const void *data, int32_t size);
+
+/* Sends a byte on the SPI bus and tells the one that came meanwhile; the pointer may be null. */
+VX_API int vx_SPIExchangeByte(uint32_t handle, uint8_t sent, uint8_t *received);
+
+/* Some sensors offer a few registers by numbers of their own, from 0; VX_FAILURE for any other. */
+VX_API int vx_GetExtendedRegister(uint32_t handle, uint32_t number, uint16_t *value);
+/* Its result is 0 or an internal code, of which vx_GetError doesn't learn. */
+VX_API int vx_SetExtendedRegister(uint32_t handle, uint32_t number, uint16_t value);
+
+/* Writes a register of a CCD sensor's timing. 4096 and 4097 move its picture to the left and to the right. */
+VX_API int vx_WriteTimingRegister(uint32_t handle, uint8_t value, uint32_t number, uint32_t apply);
+
+/* No camera can do these: VX_FAILURE. */
+VX_API int vx_SPIExchangeBuffer(uint32_t handle);
+VX_API int vx_WriteDACRegister(uint32_t handle);
 
 /* ---- Exposure and frame rate ---- */
 

@@ -60,8 +60,7 @@ int vx_DeviceFeature(uint32_t handle, uint32_t command, void *parameter, uint32_
         Require(!on || !camera.sequencer.IsInUse(), error::notSupported);
         camera.Change([&] {
             run();
-            if (const uint32_t line = camera.Sensor().Chip().Current().partial.IoLine())
-                camera.capture.flash.FreeLine(line);
+            camera.ChangeLines(&CDevice::Settings::SettleLines);
         });
     });
 }

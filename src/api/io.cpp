@@ -1,10 +1,14 @@
-// The camera's outputs: its flash.
+// The camera's inputs and outputs: flash, lines, PWM and LED.
 #include "api/frame.h"
 #include <algorithm>
+#include <bit>
 
 namespace {
 
 using namespace api;
+using Settings = CDevice::Settings;
+
+// ---- The flash
 
 sensor::Flash GlobalFlash(CDevice &camera) { return camera.Sensor().Chip().GlobalFlash(); }
 
@@ -47,7 +51,13 @@ void GetTimes(CDevice &camera, VxFlashTimes &times)
 
 void GetLines(CDevice &camera, uint32_t &lines) { lines = camera.capture.Facts().flashLines << 4; }
 void GetMode(CDevice &camera, uint32_t &mode) { mode = camera.capture.flash.GetMode(); }
-void SetMode(CDevice &camera, uint32_t &mode) { camera.capture.flash.SetMode(mode); }
+void SetMode(CDevice &camera, uint32_t mode)
+{
+    camera.Change([&] {
+        camera.capture.flash.SetMode(mode);
+        camera.ChangeLines([&](Settings &next) { next.SetLineUse(next.flash.Lines(), VX_LINE_FLASH); });
+    });
+}
 
 void GetOption(CDevice &camera, uint32_t &option) { option = camera.capture.flash.GetSettings().option; }
 void SetOption(CDevice &camera, uint32_t &option)
@@ -57,7 +67,122 @@ void SetOption(CDevice &camera, uint32_t &option)
     camera.capture.flash.Apply(next);
 }
 
+// ---- Lines
+
+template <auto fact> uint32_t Get(CDevice &camera) { return camera.lines.Facts().*fact; }
+template <Lines::Group group> uint32_t GetLevels(CDevice &camera) { return camera.lines.ReadLevels(group); }
+void SetLevels(CDevice &camera, uint32_t levels) { camera.lines.SetLevels(levels); }
+
+uint32_t GetOutputs(CDevice &camera) { return camera.lines.GetSettings().outputs; }
+void SetOutputs(CDevice &camera, uint32_t outputs)
+{
+    Require(!(outputs & ~camera.lines.Facts().all));
+    camera.ChangeLines([=](Settings &next) {
+        next.SetLineUse(next.lines.outputs & ~outputs, VX_LINE_INPUT);
+        next.SetLineUse(outputs & ~next.lines.outputs, VX_LINE_OUTPUT);
+    });
+}
+
+void GetLine(CDevice &camera, VxLine &record)
+{
+    constexpr uint32_t lastLine = 32;
+    const uint32_t line = record.line;
+    Require(std::has_single_bit(line) && line <= lastLine);
+    const LineFacts &facts = camera.lines.Facts();
+    const std::pair<uint32_t, uint32_t> uses[] = {{VX_LINE_INPUT, facts.inputs},
+                                                  {VX_LINE_OUTPUT, facts.outputs},
+                                                  {VX_LINE_FLASH, camera.capture.Facts().flashLines},
+                                                  {VX_LINE_PWM, facts.pwmTick ? facts.outputs : 0}};
+    record = {line, 0, 0, facts.levels && (camera.lines.ReadLevels() & line), {}};
+    for (const auto &[use, able] : uses) {
+        if (able & line) record.supported |= use;
+        if (camera.GetLinesOfUse(use) & line) record.use = use;
+    }
+}
+
+void SetLine(CDevice &camera, const VxLine &wish)
+{
+    VxLine now = wish;
+    GetLine(camera, now);
+    const bool output = wish.use == VX_LINE_OUTPUT;
+    Require(std::has_single_bit(wish.use) && (wish.use & now.supported) && (!output || wish.level <= 1),
+            error::notSupported);
+    camera.ChangeLines([&](Settings &next) {
+        next.SetLineUse(wish.line, wish.use);
+        if (output) next.lines.levels = (next.lines.levels & ~wish.line) | wish.level * wish.line;
+    });
+}
+
+// ---- PWM
+
+Lines &WithPwm(CDevice &camera)
+{
+    Require(camera.lines.Facts().pwmTick, error::notSupported);
+    return camera.lines;
+}
+
+uint32_t GetPwmLinesSupported(CDevice &camera) { return WithPwm(camera).Facts().all; }
+template <const VxPwm &limit> VxPwm GetPwmLimit(CDevice &camera)
+{
+    WithPwm(camera);
+    return limit;
+}
+
+VxPwm GetPwm(CDevice &camera) { return WithPwm(camera).GetPwm(); }
+void SetPwm(CDevice &camera, VxPwm pwm)
+{
+    Lines::Settings next = WithPwm(camera).GetSettings();
+    next.frequency = pwm.frequency;
+    next.dutyCycle = pwm.duty_cycle;
+    camera.lines.Apply(next);
+}
+
+uint32_t GetPwmLines(CDevice &camera) { return WithPwm(camera).GetSettings().pwmLines; }
+void SetPwmLines(CDevice &camera, uint32_t lines)
+{
+    const uint32_t others = GetPwmLines(camera) & ~lines;
+    camera.ChangeLines([=](Settings &next) {
+        next.SetLineUse(others, VX_LINE_OUTPUT);
+        next.SetLineUse(lines, VX_LINE_PWM);
+    });
+}
+
+// ---- The LED
+
+uint32_t GetLed(CDevice &camera) { return camera.lines.GetLed(); }
+void SetLed(CDevice &camera, uint32_t state) { camera.lines.SetLed(state); }
+void ToggleLed(CDevice &camera)
+{
+    Require(camera.lines.Facts().led == LineFacts::Led::Plain, error::notSupported);
+    camera.lines.SetPlainLed(VX_LED_TOGGLE);
+}
+
 constexpr Command commands[] = {
+    Row<Get<&LineFacts::all>>(VX_IO_GET_LINES),
+    Row<Get<&LineFacts::inputs>>(VX_IO_GET_INPUTS_SUPPORTED),
+    Row<Get<&LineFacts::outputs>>(VX_IO_GET_OUTPUTS_SUPPORTED),
+    Row<GetOutputs>(VX_IO_GET_OUTPUTS),
+    Row<SetOutputs>(VX_IO_SET_OUTPUTS),
+    Row<GetLevels<Lines::Group::Lines>>(VX_IO_GET_LEVELS),
+    Row<GetLevels<Lines::Group::TriggerAndFlash>>(VX_IO_GET_FIXED_LEVELS),
+    Row<GetLevels<Lines::Group::Further>>(VX_IO_GET_FURTHER_LEVELS),
+    Row<SetLevels>(VX_IO_SET_LEVELS),
+    Row<GetLine>(VX_IO_GET_LINE),
+    Row<SetLine>(VX_IO_SET_LINE),
+
+    Row<GetPwmLinesSupported>(VX_IO_GET_PWM_LINES_SUPPORTED),
+    Row<GetPwmLimit<Lines::leastPwm>>(VX_IO_GET_PWM_MIN),
+    Row<GetPwmLimit<Lines::mostPwm>>(VX_IO_GET_PWM_MAX),
+    Row<GetPwmLimit<Lines::pwmStep>>(VX_IO_GET_PWM_STEP),
+    Row<GetPwm>(VX_IO_GET_PWM),
+    Row<SetPwm>(VX_IO_SET_PWM),
+    Row<GetPwmLines>(VX_IO_GET_PWM_LINES),
+    Row<SetPwmLines>(VX_IO_SET_PWM_LINES),
+
+    Row<GetLed>(VX_IO_GET_LED),
+    Row<SetLed>(VX_IO_SET_LED),
+    Row<ToggleLed>(VX_IO_TOGGLE_LED),
+
     Row<GetGlobalTimes>(VX_IO_GET_FLASH_GLOBAL),
     Row<SetGlobalTimes>(VX_IO_SET_FLASH_GLOBAL),
     Row<GetLines>(VX_IO_GET_FLASH_LINES),
@@ -71,19 +196,67 @@ constexpr Command commands[] = {
     // Sensors with a flash output of their own would tell them from the two above; none here has one.
     Row<GetLeastTimes>(VX_IO_GET_FLASH_BOARD_MIN),
     Row<SetTimes>(VX_IO_SET_FLASH_BOARD),
+    Row(VX_IO_GET_FLASH_OPTION_DEFAULT, [](CDevice &) { return FlashOutput::Settings().option; }),
     Row<GetOption>(VX_IO_GET_FLASH_OPTION),
     Row<SetOption>(VX_IO_SET_FLASH_OPTION),
 };
 
-constexpr uint32_t ofFurtherBoard = 1024; // commands from here on are for a second board with more lines
+Answer Tell(uint32_t mask) { return Value(static_cast<int>(mask)); }
 
 } // namespace
 
 int vx_IO(uint32_t handle, uint32_t command, void *parameter, uint32_t size)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
-        const auto unknown = command < ofFurtherBoard ? error::invalidParameter : error::unspecified;
-        RunCommand(commands, {.unknown = unknown}, camera, command, parameter, size);
+        if (command < VX_MULTI_IO_HAS_BOARD || HasCommand(commands, command))
+            return RunCommand(commands, {.unknown = error::invalidParameter}, camera, command, parameter,
+                              size);
+        const std::span record(static_cast<std::byte *>(parameter), parameter ? size : 0);
+        camera.Sensor().Command(sensor::Group::MultiIo, command, record);
+    });
+}
+
+int vx_SetIO(uint32_t handle, uint32_t levels)
+{
+    return Call(__func__, handle, [=](CDevice &camera) -> Answer {
+        switch (levels) {
+        case VX_ASK:
+            return Tell(camera.lines.ReadLevels());
+        case VX_IO_ASK_FIXED_LEVELS:
+            return Tell(camera.lines.ReadLevels(Lines::Group::TriggerAndFlash));
+        case VX_IO_ASK_FURTHER_LEVELS:
+            return Tell(camera.lines.ReadLevels(Lines::Group::Further));
+        case VX_IO_ASK_LINES:
+            return Tell(camera.lines.Facts().all);
+        }
+        SetLevels(camera, levels);
+        return {};
+    });
+}
+
+int vx_SetIOMask(uint32_t handle, uint32_t outputs)
+{
+    return Call(__func__, handle, [=](CDevice &camera) -> Answer {
+        switch (outputs) {
+        case VX_ASK:
+            return Tell(GetOutputs(camera));
+        case VX_IO_ASK_INPUTS_SUPPORTED:
+            return Tell(camera.lines.Facts().inputs);
+        case VX_IO_ASK_OUTPUTS_SUPPORTED:
+            return Tell(camera.lines.Facts().outputs);
+        }
+        SetOutputs(camera, outputs);
+        return {};
+    });
+}
+
+int vx_SetLED(uint32_t handle, uint32_t state)
+{
+    return Call(__func__, handle, [=](CDevice &camera) -> Answer {
+        if (state == VX_ASK) return Value(camera.lines.ReadPlainLed());
+        Require(static_cast<int32_t>(state) <= VX_LED_TOGGLE);
+        camera.lines.SetPlainLed(state);
+        return {};
     });
 }
 

@@ -41,6 +41,8 @@ int vx_SetVertFilter(uint32_t handle)          { return Refuse(__func__, handle)
 int vx_SetVideoSize(uint32_t handle)           { return Refuse(__func__, handle); }
 int vx_Watchdog(uint32_t handle)               { return Refuse(__func__, handle); }
 int vx_WatchdogTime(uint32_t handle)           { return Refuse(__func__, handle); }
+int vx_SPIExchangeBuffer(uint32_t handle)      { return Refuse(__func__, handle, error::notCompleted); }
+int vx_WriteDACRegister(uint32_t handle)       { return Refuse(__func__, handle, error::notCompleted); }
 int vx_SetDisplaySize(uint32_t handle)         { return Call(__func__, handle, [](CDevice &) {}); }
 
 int vx_SetHue(uint32_t handle, uint32_t value)       { return OnlyQuery(__func__, handle, value == VX_ASK, 0); }

@@ -25,6 +25,7 @@ CLibrary::CLibrary()
     if (on("LogError", false)) errorLog.Open();
     if (on("LogBoardIO", false)) boardIoLog.Open();
     if (on("LogDirectX", false)) displayLog.Open();
+    unlockedI2c = on("DisableI2CLock", false);
     parallel = on("OpenMPDefault", true);
     talvoCompatibility = settings::ReadDword("TalvoCompatibilityModeEnabled").value_or(0);
 }

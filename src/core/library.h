@@ -30,6 +30,7 @@ public:
     std::atomic<bool> checkImageCrc = false;      // compare each image with the check sum behind it
     std::atomic<bool> parallel = true;            // conversions use the helper threads
     std::atomic<uint32_t> talvoCompatibility = 0; // not 0: cameras behind the Talvo SDK are wanted
+    std::atomic<bool> unlockedI2c = false;        // transfers of the application don't take the handle's lock
 
 private:
     friend class CameraApiLock;

@@ -16,6 +16,7 @@ CDevice::CDevice(const CCameraList::Camera &camera)
     ReadIdentity();
     owner = std::make_unique<SensorOwner>(driver, ReadBoardFacts(driver, status), capture, engine);
     sensor = std::make_unique<CSensorBase>(*owner, status.sensorId);
+    lines.SetUp(LineFactsOf(owner->Facts(), sensor->Chip().Row()));
     SetUpColorCorrection();
     SetUpCapture();
     if (sequencer.IsSupported()) sequencer.Reset();

@@ -7,6 +7,7 @@
 #include "device/display/display.h"
 #include "device/events.h"
 #include "device/features/tonecurve.h"
+#include "device/lines.h"
 #include "device/renderer/colorcorrection.h"
 #include "device/sensorowner.h"
 #include "device/sequencerowner.h"
@@ -50,11 +51,15 @@ public:
         FlashOutput::Settings flash;
         TransferSettings::Settings transfer;
         CameraImages::Settings cameraImages;
+        Lines::Settings lines;
         renderer::ColorCorrection::Settings colorCorrection;
         ToneCurve::Settings curve;
         renderer::CEngine::Settings engine;
         CDisplay::Settings display;
         bool operator==(const Settings &) const = default;
+
+        void SetLineUse(uint32_t which, uint32_t use); // VX_LINE_...; they lose their old one
+        void SettleLines();                            // each is left with one use
     };
     Settings GetSettings() const;
     const Settings &DefaultSettings() const { return defaults; } // as opening gave them
@@ -66,6 +71,10 @@ public:
     void ResetToDefault();
     // For whatever changes several parts: if it fails, all settings are as before.
     void Change(const std::function<void()> &change);
+
+    // The uses of the lines (lineuses.cpp). A change takes place whole or not at all.
+    uint32_t GetLinesOfUse(uint32_t use) const;
+    void ChangeLines(const std::function<void(Settings &)> &change);
 
     // Colours (colors.cpp). Refused in standby and while capture runs. The converter is the one that is
     // selected for the mode.
@@ -139,6 +148,7 @@ private:
 
 public: // the parts
     CDriver driver;
+    Lines lines{driver};
     ImageStore images;
     CEventHandler events;
     renderer::CEngine engine;

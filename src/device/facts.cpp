@@ -3,10 +3,26 @@
 
 namespace {
 
+// Network boards have two, whatever they tell, unless their kind has none or six.
+uint32_t LinesOf(const sensor::BoardFacts &board)
+{
+    constexpr uint32_t two = 0x3, six = 0x3F;
+    const uint32_t told = (board.inputLines | board.outputLines) & six;
+    if (!board.IsNetwork()) return told;
+    return !board.Kind().lines ? 0 : board.Kind().sixLines && told == six ? six : two;
+}
+
+// In ns; 0 without a generator.
+uint32_t PwmTickOf(const sensor::BoardFacts &board, const sensor::Model &model)
+{
+    if (board.IsNetwork()) return board.Kind().sensorClocksPwm && model.slowPwm ? 50 : 16;
+    return board.IsUsb3() && (model.pwmOnSmallLogic || !board.Kind().smallLogic) ? 50 : 0;
+}
+
 // The output lines that can carry the flash.
 uint32_t FlashLinesOf(const sensor::BoardFacts &board)
 {
-    return board.Kind().flashLines && !board.secondLink ? board.outputLines : 0;
+    return board.secondLink ? 0 : board.outputLines & LinesOf(board);
 }
 
 } // namespace
@@ -20,6 +36,7 @@ sensor::BoardFacts ReadBoardFacts(CDriver &driver, const devicedriver::DeviceSta
         .type = status.boardType,
         .subType = driver.ReadMemory<uint16_t>(2, 6),
         .triggerInputs = status.triggerEdges,
+        .inputLines = status.inputLines,
         .outputLines = status.outputLines,
         .features = driver.ReadFeature<std::array<uint32_t, 3>>(0)[0],
         .fullRateLink = link.IsFullRate(),
@@ -55,5 +72,21 @@ CaptureFacts CaptureFactsOf(const sensor::BoardFacts &board, const sensor::Senso
         .earlyFlash = board.anyClock,
         .longestFlash = board.longestFlash,
         .flashLines = FlashLinesOf(board),
+    };
+}
+
+LineFacts LineFactsOf(const sensor::BoardFacts &board, const sensor::Model &model)
+{
+    using Led = LineFacts::Led;
+    const uint32_t all = LinesOf(board);
+    return {
+        .all = all,
+        .inputs = board.inputLines & all,
+        .outputs = board.outputLines & all,
+        .levels = all && !board.Kind().sixLines,
+        .pwmTick = PwmTickOf(board, model),
+        .led = board.IsUsb()       ? Led::Plain
+               : board.IsNetwork() ? Led::WithStates
+                                   : Led::None,
     };
 }

@@ -1,8 +1,10 @@
 // What the parts have to know of their camera, as its board and its sensor's row tell it.
 #pragma once
 #include "device/capture/facts.h"
+#include "device/lines.h"
 #include "device/sensor/sensor.h"
 
 sensor::BoardFacts ReadBoardFacts(CDriver &driver, const devicedriver::DeviceStatus &status);
 CaptureFacts CaptureFactsOf(const sensor::BoardFacts &board, const sensor::Sensor &sensor,
                             uint64_t pixelTypes);
+LineFacts LineFactsOf(const sensor::BoardFacts &board, const sensor::Model &model);

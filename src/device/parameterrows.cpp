@@ -22,6 +22,8 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
     const bool hdr = camera.Sensor().GetHdr(), network = camera.capture.transfer.AreConnected();
     const auto readout = chip.RulesOfPartialReadout();
     const bool partial = readout && readout->lastMode;
+    const LineFacts &lines = camera.lines.Facts();
+    const uint32_t pwmLines = lines.pwmTick ? lines.outputs | VX_PWM_ON_FLASH_OUTPUT : 0;
     auto &s = set.sensor;
     auto &colors = set.colorCorrection;
     const auto prop = [&](const char *section, const char *key, Prop which, double most, uint16_t place,
@@ -85,6 +87,12 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
         {trigger, "Flash duration",  &set.flash.times.duration,           0, us,     130, 4},
         {trigger, "Flash offset",    &set.flashOffset,                    0, us,     134, 4},
         {trigger, "Flash option",    &set.flash.option,                   0, 1,      138, 1},
+
+        {"IO", "Outputs",        &set.lines.outputs,   0, 0x3F,   470, 1, lines.outputs},
+        {"IO", "Levels",         &set.lines.levels,    0, 0x3F,   471, 1, lines.outputs},
+        {"IO", "PWM lines",      &set.lines.pwmLines,  0, 0x803F, 472, 2, pwmLines},
+        {"IO", "PWM frequency",  &set.lines.frequency, 1, 10'000, 474, real, pwmLines != 0},
+        {"IO", "PWM duty cycle", &set.lines.dutyCycle, 0, 1,      482, real, pwmLines != 0},
 
         {processing, "Edge strength",           &set.engine.edgeStrength, 0, 254, 139, 1},
         {processing, "Saturation U",            &colors.saturationU,      0, 2,   140, real},

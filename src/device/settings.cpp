@@ -26,6 +26,7 @@ template <class Self, class Visit> void CDevice::ForEachPart(Self &self, Visit v
     part(self.capture.flash, &Settings::flash);
     part(self.capture.transfer, &Settings::transfer);
     part(self.capture.cameraImages, &Settings::cameraImages);
+    part(self.lines, &Settings::lines);
     part(self.colorCorrection, &Settings::colorCorrection, &CDevice::FollowColorCorrection);
     part(self.toneCurve, &Settings::curve, &CDevice::ApplyCurve);
     part(self.engine, &Settings::engine);
@@ -42,6 +43,7 @@ CDevice::Settings CDevice::GetSettings() const
 void CDevice::Apply(Settings next)
 {
     next.sensor.triggered = IsTriggered(next);
+    next.SettleLines();
     Change([&] { Write(next, Parts::Changed); });
 }
 

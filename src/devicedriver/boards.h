@@ -22,7 +22,9 @@ struct BoardKind {
     bool smallLogic = false;        // no partial readout, and a short flash unless it has a memory
     bool persistentMemory = false;  // always; on other boards their link record tells
     bool lineTriggers = true;       // a trigger can start each frame of a partial readout
-    bool flashLines = true;         // its output lines can carry the flash
+    bool lines = true;              // for general purposes
+    bool sixLines = false;          // it may have as many, and neither tells nor takes their levels
+    bool sensorClocksPwm = false;   // some sensors slow its generator down
     bool flashLeads = false;        // it begins a little before the exposure
     bool numbersTestImages = false; // it has a fixed set of them
     bool threeCurves = false;       // a table for each colour, which else only USB 3 boards have

@@ -97,18 +97,33 @@ void CDriver::WriteMemory(uint32_t area, uint32_t offset, std::span<const std::b
     Control(Request::WriteMemory, message.All());
 }
 
+void CDriver::ReadI2c(uint8_t bus, uint16_t address, uint8_t flags, std::span<uint8_t> data)
+{
+    RegisterBlock block{operation::read, flags, address, bus, static_cast<uint8_t>(data.size()), {}};
+    Require(data.size() <= sizeof block.data);
+    Control(Request::SensorRegisters, block);
+    std::copy_n(block.data, data.size(), data.begin());
+}
+
+void CDriver::WriteI2c(uint8_t bus, uint16_t address, uint8_t flags, std::span<const uint8_t> data)
+{
+    RegisterBlock block{operation::write, flags, address, bus, static_cast<uint8_t>(data.size()), {}};
+    Require(data.size() <= sizeof block.data - sizeof address); // both go out in one transfer
+    std::ranges::copy(data, block.data);
+    Control(Request::SensorRegisters, block);
+}
+
 uint16_t CDriver::ReadRegister16(uint8_t bus, uint16_t address)
 {
-    RegisterBlock block{operation::read, 0, address, bus, 2, {}};
-    Control(Request::SensorRegisters, block);
-    return static_cast<uint16_t>(block.data[0] << 8 | block.data[1]);
+    uint8_t bytes[2];
+    ReadI2c(bus, address, 0, bytes);
+    return static_cast<uint16_t>(bytes[0] << 8 | bytes[1]);
 }
 
 void CDriver::WriteRegister16(uint8_t bus, uint16_t address, uint16_t value)
 {
-    const auto high = static_cast<uint8_t>(value >> 8), low = static_cast<uint8_t>(value);
-    RegisterBlock block{operation::write, 0, address, bus, 2, {high, low}};
-    Control(Request::SensorRegisters, block);
+    const uint8_t bytes[] = {static_cast<uint8_t>(value >> 8), static_cast<uint8_t>(value)};
+    WriteI2c(bus, address, 0, bytes);
 }
 
 void CDriver::Send(const Packet &packet, uint32_t length)
@@ -159,6 +174,13 @@ void CDriver::SendTimedCommand(uint8_t type, uint16_t value1, uint16_t value2, u
         Require(code == error::none, code);
     else if (milliseconds)
         oslib::Sleep(milliseconds + 10);
+}
+
+uint8_t CDriver::ExchangeSpiByte(uint8_t sent)
+{
+    Packet packet(0x03);
+    Ask(packet.Put(2, sent), 3, 3);
+    return packet.Get(2);
 }
 
 uint32_t CDriver::ReadConfigRegister(uint16_t address)

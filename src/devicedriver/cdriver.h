@@ -44,7 +44,10 @@ public:
     }
     void WriteMemory(uint32_t area, uint32_t offset, std::span<const std::byte> data);
 
-    // Registers of 16 bits on the sensor's bus.
+    // A device on the sensor's bus; the flags are those of a RegisterBlock.
+    void ReadI2c(uint8_t bus, uint16_t address, uint8_t flags, std::span<uint8_t> data);
+    void WriteI2c(uint8_t bus, uint16_t address, uint8_t flags, std::span<const uint8_t> data);
+    // Registers of 16 bits there.
     uint16_t ReadRegister16(uint8_t bus, uint16_t address);
     void WriteRegister16(uint8_t bus, uint16_t address, uint16_t value);
 
@@ -62,6 +65,7 @@ public:
     void SetPixelClock(uint16_t mhz, uint8_t option = 0);
     // Tells the board of a new timing of the sensor; a board that doesn't know the command is given the time.
     void SendTimedCommand(uint8_t type, uint16_t value1, uint16_t value2, uint32_t milliseconds);
+    uint8_t ExchangeSpiByte(uint8_t sent);
     uint32_t ReadConfigRegister(uint16_t address); // of the board
     void WriteConfigRegister(uint16_t address, uint32_t value);
 

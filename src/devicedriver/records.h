@@ -238,6 +238,13 @@ struct ConfigurationBlock { // of a network camera
 };
 static_assert(sizeof(ConfigurationBlock) == 530);
 
+struct LogicBlock { // registers in the logic of a network camera
+    static constexpr uint32_t ownTag = 0x3FBF0005, mostRead = 228, mostWritten = mostRead / 2;
+    uint32_t tag = ownTag, area = 0, address = 0, size = 0;
+    std::byte data[mostRead] = {}; // of a write: the mask follows at once
+};
+static_assert(sizeof(LogicBlock) == 244);
+
 namespace networkmode {
 inline constexpr uint32_t on = 1, off = 2, ask = 3;
 }
@@ -281,8 +288,9 @@ inline constexpr uint8_t writeTimer = 3; // in register messages: not of the chi
 } // namespace operation
 
 struct RegisterBlock {
-    enum : uint8_t { noAddress = 2, wideAddress = 4 }; // flags; without them the address has one byte
-    uint8_t operation;                                 // as above
+    // Flags: until the device answers again; and an address that has not one byte.
+    enum : uint8_t { wait = 1, noAddress = 2, wideAddress = 4 };
+    uint8_t operation; // as above
     uint8_t flags;
     uint16_t address;
     uint8_t bus;

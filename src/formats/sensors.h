@@ -12,7 +12,7 @@ struct SensorType {
     using Ids = std::array<uint16_t, 12>; // the unused ones are 0
 
     std::string_view name; // of the chip
-    const char *number;    // in the camera's name
+    const char *number;    // in the camera's name; null: that is the name above
     int width, height;
     uint16_t pixelSize; // 1/100 µm
     Ids mono = {}, bayer = {};
@@ -54,6 +54,9 @@ inline constexpr SensorType sensorTypes[] = {
     {"IMX304",  "304", 4104, 3006, 345, {580}, {581}},
 };
 // clang-format on
+
+// No sensor, but it opens as a camera with one.
+inline constexpr SensorType multiIoBoard{"MIOB", nullptr, 16, 16, 0, {0x800}};
 
 // For constant rows: a name that the table lacks doesn't compile.
 constexpr const SensorType &SensorNamed(std::string_view name)

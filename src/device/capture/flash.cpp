@@ -58,16 +58,9 @@ void FlashOutput::SetMode(uint32_t mode)
     }
     Require(lines == 0 || (lines & facts.flashLines), error::notSupportedByCamera);
     Settings next = GetSettings();
-    const uint32_t kept = next.mode >> 4; // a line stays until it gets another use
+    const uint32_t kept = next.Lines(); // a line stays until it gets another use
     next.mode = function | (kept | (lines & facts.flashLines)) << 4;
     Apply(next);
-}
-
-void FlashOutput::FreeLine(uint32_t line)
-{
-    auto io = control.Configuration().io;
-    io.lines &= ~(1u << (line - 1));
-    control.SetIo(io);
 }
 
 void FlashOutput::FitTrigger()

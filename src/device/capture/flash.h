@@ -26,8 +26,7 @@ public:
     // Bits 0-3: what the outputs do; from bit 4 on: the lines that carry the flash beside its own output.
     uint32_t GetMode() const { return GetSettings().mode; }
     void SetMode(uint32_t mode);
-    void FreeLine(uint32_t line); // from 1: it gets another use
-    void FitTrigger();            // before live capture
+    void FitTrigger(); // before live capture
 
     // The mode need not fit the trigger, which may change at any time.
     struct Settings {
@@ -36,6 +35,9 @@ public:
         uint32_t offset = 0; // the sensor's, when the times were set
         uint32_t option = 0; // 0 or 1; kept for the application
         bool operator==(const Settings &) const = default;
+
+        uint32_t Lines() const { return mode >> 4; }
+        void SetLines(uint32_t lines) { mode = (mode & 0xF) | lines << 4; }
     };
     Settings GetSettings() const;
     void Apply(const Settings &next);

@@ -50,6 +50,7 @@ public:
 
     // For questions that need no rule of this class. Setters go through it.
     const sensor::Sensor &Chip() const { return *chip; }
+    sensor::Sensor &Registers() { return *chip; } // for applications that reach them past all rules
     std::string Name() const;
     bool IsOwnI2cAddress(int address) const; // of a device that the library drives itself
 

@@ -11,10 +11,10 @@ struct BoardFacts {
     uint8_t type = 0;
     uint16_t subType = 0;
     uint8_t triggerInputs = 0; // 1 falling, 2 rising edge, 4 software, 8 the edges synchronously too
-    uint8_t outputLines = 0;   // one bit each
-    uint32_t features = 0;     // one bit for each camera feature that exists
-    bool fullRateLink = false; // memory area 20 names device mode 1 or 3
-    bool secondLink = false;   // device mode 2
+    uint8_t inputLines = 0, outputLines = 0; // that can be so, one bit each
+    uint32_t features = 0;                   // one bit for each camera feature that exists
+    bool fullRateLink = false;               // memory area 20 names device mode 1 or 3
+    bool secondLink = false;                 // device mode 2
     bool persistentMemory = false;
     bool anyClock = false;     // pixel clocks without rounding: bit 0x04 at the end of the device status
     uint32_t longestFlash = 0; // µs

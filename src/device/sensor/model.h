@@ -94,6 +94,8 @@ struct Model {
     uint32_t testImages = 0;
     bool plainTestImages = false;          // they are to be seen without colour gains
     const ColorMatrices *colors = nullptr; // of the colour variant
+    bool pwmOnSmallLogic = true;           // it leaves room there for the generator
+    bool slowPwm = false;                  // on boards whose generator follows the sensor
 };
 
 } // namespace sensor

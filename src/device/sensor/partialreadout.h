@@ -22,7 +22,8 @@ struct PartialReadout {
     bool operator==(const PartialReadout &) const = default;
 
     bool IsTriggered() const { return mode >= triggered; }
-    uint32_t IoLine() const { return mode < firstByLine ? 0 : (mode - 1) / 2; } // from 1; 0: none
+    uint32_t IoLine() const { return mode < firstByLine ? 0 : (mode - 1) / 2; }     // from 1; 0: none
+    uint32_t IoLines() const { return mode <= lastMode ? 1u << IoLine() >> 1 : 0; } // as a mask
     int LinesAtEachPlace() const { return second ? lines / 2 : lines; }
     int Readouts(int imageHeight) const { return mode ? std::max(imageHeight / lines, 1) : 1; }
 };

@@ -1,6 +1,7 @@
 #include "device/sensor/sensor.h"
 #include "device/sensor/imx/imx.h"
 #include "device/sensor/micron/micron.h"
+#include "device/sensor/multiio.h"
 #include <algorithm>
 
 namespace sensor {
@@ -31,6 +32,11 @@ Rect Sensor::Place(const Rect &area) const
 void Sensor::Command(Group group, uint32_t number, std::span<std::byte> record)
 {
     Require(group != Group::Feature, error::notSupported);
+    if (group == Group::MultiIo) {
+        if (number == VX_MULTI_IO_HAS_BOARD && record.size() >= sizeof(uint32_t))
+            std::ranges::fill(record.first(sizeof(uint32_t)), std::byte(0));
+        Fail(error::unspecified);
+    }
     const uint32_t query = group == Group::ScenePreset ? 1 : 0;
     const bool scale =
         group == Group::Sharpness || group == Group::Saturation; // its first six numbers all ask
@@ -41,7 +47,7 @@ void Sensor::Command(Group group, uint32_t number, std::span<std::byte> record)
 
 std::unique_ptr<ProgrammedSensor> MakeSensor(uint16_t id, Board &board)
 {
-    for (const auto make : {MakeMicron, MakeImx})
+    for (const auto make : {MakeMicron, MakeImx, MakeMultiIoBoard})
         if (auto sensor = make(id, board)) return sensor;
     Fail(error::invalidParameter);
 }

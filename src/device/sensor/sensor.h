@@ -67,7 +67,10 @@ enum class Group : uint8_t {
     ScenePreset,
     FaceDetection,
     ImageStabilization,
+    MultiIo,
 };
+
+class RegisterMap;
 
 class Sensor : protected Share {
 public:
@@ -91,6 +94,14 @@ public:
     // Registers that applications may reach, by numbers of their own.
     virtual uint16_t GetExtendedRegister(uint32_t /*number*/) { Fail(error::unspecified); }
     virtual void SetExtendedRegister(uint32_t /*number*/, uint16_t /*value*/) { Fail(error::unspecified); }
+    // And by their addresses.
+    virtual uint32_t ReadFpgaRegister(uint32_t /*address*/) { Fail(error::notSupported); }
+    virtual void WriteFpgaRegister(uint32_t /*address*/, uint32_t /*value*/) { Fail(error::notSupported); }
+    // Of a CCD. The numbers behind its registers move its picture; that of other sensors stays.
+    virtual void WriteTimingRegister(uint8_t /*value*/, uint32_t number, bool /*apply*/)
+    {
+        Require(number >= 4096);
+    }
 
     // Picture.
     virtual Reductions SupportedReductions() const { return {}; }
@@ -132,6 +143,7 @@ public:
     virtual void Command(Group group, uint32_t number, std::span<std::byte> record);
 
     // Parts that a sensor may have; null without.
+    virtual RegisterMap *GetRegisterMap() { return nullptr; } // of its timing generator
     virtual Hdr *GetHdr() { return nullptr; }
     virtual Automatics *GetAutomatics() { return nullptr; }
     virtual std::optional<Sequenced> SequencedRegisters() { return {}; } // nothing: it can't be sequenced

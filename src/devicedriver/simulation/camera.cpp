@@ -59,13 +59,10 @@ constexpr uint16_t linkStatus = 0x121, linkControl = 0x123; // configuration reg
 // Firmware packets by their second byte.
 enum : uint8_t {
     ResetPulse = 0x06, // on, then off
-    GetLines = 0x0E,
-    SetLines = 0x0F,
     GetTriggers = 0x10,
     ResetTriggers = 0x11,
     AccessConfiguration = 0x14,
-    GetDirections = 0x2E, // of the lines
-    SetDirections = 0x2F,
+    MultiIo = 0x17,
     PixelClock = 0xA2,
 };
 
@@ -186,6 +183,7 @@ void Camera::PlugIn()
         timers.clear();
         configuration.clear();
         registers.clear();
+        ports = Ports(PwmTick());
     }
     plugged = true;
     if (devicesChanged) devicesChanged->Set();
@@ -205,7 +203,7 @@ DeviceStatus Camera::GetStatus()
     record.sensorId = settings.sensorId;
     CopyText(settings.serial, record.serial);
     record.triggerEdges = 7; // falling, rising, software
-    record.outputLines = 3;
+    record.inputLines = record.outputLines = Ports::lines;
     record.cameraId = Id();
     return record;
 }
@@ -237,16 +235,9 @@ uint32_t Camera::MemorySize(uint32_t area)
 void Camera::Command(Packet &packet)
 {
     std::lock_guard lock(mutex);
-    const auto group = packet.Get(2), mask = packet.Get(3);
     switch (packet.Get(1)) {
     case ResetPulse:
-        if (group) chip->Reset();
-        break;
-    case GetLines:
-        packet.Put(4, lineStates[group]);
-        break;
-    case SetLines:
-        lineStates[group] = (lineStates[group] & ~mask) | (packet.Get(4) & mask);
+        if (packet.Get(2)) chip->Reset();
         break;
     case GetTriggers:
         packet.Put(6, triggers.load());
@@ -260,16 +251,29 @@ void Camera::Command(Packet &packet)
         else
             packet.Put(10, ReadConfiguration(packet.Get<uint16_t>(8)));
         break;
-    case GetDirections:
-        packet.Put(4, static_cast<uint8_t>(lineDirections[group] & mask));
-        break;
-    case SetDirections:
-        lineDirections[group] = mask;
+    case MultiIo:
+        OperateChip(packet);
         break;
     case PixelClock:
         chip->SetClock(packet.Get<uint16_t>(4));
         break;
+    default:
+        ports.Command(packet);
     }
+}
+
+void Camera::OperateChip(Packet &packet)
+{
+    auto data = packet.Get<std::array<uint8_t, 58>>(6);
+    chip->Operate(packet.Get(2), std::span(data).first(std::min<size_t>(packet.Get(5), data.size())));
+    packet.Put(6, data);
+}
+
+uint16_t Camera::IoState()
+{
+    std::lock_guard lock(mutex);
+    const uint8_t levels = ports.Levels();
+    return static_cast<uint16_t>(levels << 4 | levels);
 }
 
 // The link to the chip: its status follows from what the library switches in the control register.
@@ -320,6 +324,10 @@ Status Camera::AccessRegisters(RegisterBlock &block)
     const std::span data(block.data, block.length);
     const uint16_t address = block.flags & RegisterBlock::wideAddress ? block.address : block.address & 0xFF;
     std::lock_guard lock(mutex);
+    if (block.bus == Ports::i2cDevice) {
+        ports.Transfer(block, data);
+        return status::success;
+    }
     const bool answered = block.operation == operation::write ? chip->Write(block.bus, address, data)
                                                               : chip->Read(block.bus, address, data);
     return answered ? status::success : status::ioError;

@@ -3,6 +3,7 @@
 #include "devicedriver/driver.h"
 #include "devicedriver/records.h"
 #include "devicedriver/simulation/chip.h"
+#include "devicedriver/simulation/ports.h"
 #include "devicedriver/simulation/retouch.h"
 #include "devicedriver/simulation/scene.h"
 #include "devicedriver/simulation/sequencer.h"
@@ -54,7 +55,8 @@ public:
     uint64_t PixelTypes() const;
     Readout Look();
     Retouch GetRetouch();
-    void EndFrame(); // also of one that is lost
+    void EndFrame();    // also of one that is lost
+    uint16_t IoState(); // as pictures tell it
     void Regulate(double brightness);
     std::array<double, 3> ColorGains(); // red, green, blue
     const Scene &GetScene();            // painted when it is first wanted
@@ -70,6 +72,8 @@ private:
         return model.fullRateLink &&
                devicedriver::InterfaceOf(settings.boardType) == devicedriver::interface::usb3;
     }
+    uint32_t PwmTick() const { return devicedriver::IsOnUsb(settings.boardType) ? 50 : 16; } // ns
+    void OperateChip(devicedriver::Packet &packet);
     void WriteConfiguration(uint16_t address, uint32_t value);
     uint32_t ReadConfiguration(uint16_t address);
     void Carry(const devicedriver::RegisterBus &bus, devicedriver::RegisterAccess &access);
@@ -87,8 +91,8 @@ private:
     Sequencer sequencer;
     std::map<uint8_t, uint32_t> timers;
     std::map<uint32_t, std::vector<std::byte>> memory, features;
-    std::map<uint16_t, uint32_t> configuration, registers;  // of the board
-    uint8_t lineStates[256] = {}, lineDirections[256] = {}; // by group
+    std::map<uint16_t, uint32_t> configuration, registers; // of the board
+    Ports ports{PwmTick()};
 };
 
 } // namespace simulation

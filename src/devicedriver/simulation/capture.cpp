@@ -280,6 +280,7 @@ void Capture::AddTrailer(std::span<uint8_t> image, bool changed)
     if (changed) trailer.crc = Crc32(pixels);
     trailer.time = Ticks(end);
     trailer.missedFrames = (missedInAll += missed) & 0xFFFFFF;
+    trailer.ioState = camera.IoState();
     std::memcpy(place.data(), &trailer, std::min(place.size(), sizeof trailer));
 }
 
@@ -294,6 +295,7 @@ void Capture::Describe(ImageInformation &information)
     information.timestamp = Ticks(end);
     information.timestampFrequency = ticksPerSecond;
     information.frameNumber = frames;
+    information.ioState = camera.IoState();
     information.request = order.number;
     information.lines = geometry.height;
     information.bytesPerLine = geometry.pitch;

@@ -60,6 +60,7 @@ public:
     // Of chips that live on the board's registers. These keep what is written, unless the chip knows better.
     virtual void WriteThroughBoard(uint16_t /*address*/, uint32_t /*value*/) {}
     virtual uint32_t ReadThroughBoard(uint16_t /*address*/, uint32_t written) { return written; }
+    virtual void Operate(uint8_t /*operation*/, std::span<uint8_t> /*data*/) {} // the multi-I/O firmware
     virtual Readout Look() const = 0;
     // The level that few samples of the picture exceed.
     virtual void Regulate(double /*brightness*/) {}

@@ -199,12 +199,29 @@ template <bool write> Status NetworkDriver::Configure(Station &station, Bytes bl
     switch (tag) {
     case ConfigurationBlock::ownTag:
         return write ? Take(block, station.block) : Give(block, station.block);
+    case LogicBlock::ownTag:
+        return AccessLogic(station, block, write);
     case lensBoard: // there is none
         std::ranges::fill(block.subspan(sizeof tag), std::byte());
         return status::success;
     default:
         return status::notSupported;
     }
+}
+
+Status NetworkDriver::AccessLogic(Station &station, Bytes bytes, bool write)
+{
+    LogicBlock block;
+    const uint32_t most = write ? LogicBlock::mostWritten : LogicBlock::mostRead;
+    if (Take(bytes, block) != status::success || block.size > most) return status::invalidParameter;
+    for (uint32_t i = 0; i < block.size; i++) {
+        std::byte &kept = station.logic[{+block.area, block.address + i}];
+        if (write)
+            kept ^= (kept ^ block.data[i]) & block.data[block.size + i];
+        else
+            block.data[i] = kept;
+    }
+    return write ? status::success : Give(bytes, block);
 }
 
 Status NetworkDriver::RunIpCommand(Station &station, uint32_t command, Bytes data)

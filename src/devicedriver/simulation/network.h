@@ -22,6 +22,7 @@ private:
         VxIpSetup persistent{};
         bool dhcp = false;
         devicedriver::ConfigurationBlock block{};
+        std::map<std::pair<uint32_t, uint32_t>, std::byte> logic = {}; // by area and address
     };
 
     static const devicedriver::RequestRow requests[];
@@ -48,6 +49,7 @@ private:
     static Status SetCameraId(Station &station, Bytes data);
     static Status SetStarterFirmware(Station &, Bytes) { return devicedriver::status::success; }
     template <bool write> static Status Configure(Station &station, Bytes block);
+    static Status AccessLogic(Station &station, Bytes bytes, bool write);
     static Status RunIpCommand(Station &station, uint32_t command, Bytes data);
     Status ConfigureIp(devicedriver::IpHeader &header, Bytes rest);
 

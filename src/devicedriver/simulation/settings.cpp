@@ -54,7 +54,7 @@ CameraSettings ReadCamera(const std::string &section, size_t number)
     read("Lose", camera.lose);
     read("Unplug", camera.unplug);
     if (const std::string serial = ReadText(section, "Serial"); !serial.empty()) camera.serial = serial;
-    camera.freePace = ReadText(section, "Pace") == "free";
+    camera.freePace = ReadText(section, "Pace") == "free" && !formats::multiIoBoard.Has(camera.sensorId);
     ReadPicture(ReadText(section, "Picture"), camera);
     return camera;
 }

@@ -13,6 +13,8 @@ namespace {
 // Bits of VX_FEATURE_GET_SUPPORTED.
 constexpr uint32_t hasGainStage = 0x400, hasBitDepth = 0x1000, hasMoreClocks = 0x40000;
 
+constexpr uint32_t optionRegister = 1;
+
 double Percent(double stage) { return std::round((stage - 1) * 100); }
 
 } // namespace
@@ -77,6 +79,23 @@ void ImxSensor::SetShutterOption(uint32_t option)
     Require(Has(Prop::ShutterOption), error::notSupportedByCamera);
     Require(board.TriggerMode() == VX_TRIGGER_OFF && !state.partial, error::notSupported);
     Change(state[Prop::ShutterOption], option);
+}
+
+uint32_t ImxSensor::ReadFpgaRegister(uint32_t address)
+{
+    Require(address <= UINT16_MAX);
+    if (address == optionRegister) return state.options;
+    return map.wiring.Read(board.Driver(), static_cast<uint16_t>(address), 1);
+}
+
+// Past the cache, so that it stays until the setting that owns the register changes. The highest option only
+// asks for a new start of the chip, which each of them brings.
+void ImxSensor::WriteFpgaRegister(uint32_t address, uint32_t value)
+{
+    Require(address <= UINT16_MAX);
+    if (address == optionRegister) return Reprogram([&] { state.options = value & 0x7F; });
+    const Register write{static_cast<uint16_t>(address), value};
+    map.wiring.Write(board.Driver(), {&write, 1}, {}, Completion::AtOnce);
 }
 
 void ImxSensor::Command(Group group, uint32_t number, std::span<std::byte> record)

@@ -11,6 +11,7 @@ namespace imx {
 
 // Of the capture configuration.
 inline constexpr uint32_t captureOptionFlag = 2, levelTriggerFlag = 4, mirroredLinesFlag = 8;
+inline constexpr uint8_t wideBlackLevel = 1; // an option: it reaches to the highest level of 12 bits
 
 } // namespace imx
 
@@ -19,6 +20,7 @@ struct ImxState {
     uint8_t depth = 2;    // of the clocks that are on offer
     int fixedFrame = 0;   // its lines; 0: none
     double ratePlace = 1; // of the frame rate in its range; it is kept when the range moves
+    uint8_t options = 0;  // that applications write in place of a register
 
     // The frame that follows from it, in lines.
     struct FrameLines {
@@ -31,6 +33,9 @@ struct ImxState {
 class ImxSensor final : public Programmed<ImxState> {
 public:
     ImxSensor(const imx::ImxModel &row, uint16_t id, Board &board);
+
+    uint32_t ReadFpgaRegister(uint32_t address) override;
+    void WriteFpgaRegister(uint32_t address, uint32_t value) override;
 
     Reductions SupportedReductions() const override;
     AoiLimits Limits() const override;

@@ -122,8 +122,11 @@ struct Traits {
     int positionStep = 4; // of columns
     bool globalShutter = true;
     uint8_t timeoutFactor = 1, blackLevel = 4;
+    bool pwmOnSmallLogic = true, slowPwm = false;
 };
 constexpr Traits traits174{.least = {96, 2}, .positionStep = 8, .timeoutFactor = 10};
+constexpr Traits traits249{.least = {96, 2}, .positionStep = 8, .timeoutFactor = 10, .slowPwm = true};
+constexpr Traits crowded{.pwmOnSmallLogic = false};
 
 constexpr Model Common(std::string_view name, const ColorMatrices &colors, Traits traits = {})
 {
@@ -132,7 +135,8 @@ constexpr Model Common(std::string_view name, const ColorMatrices &colors, Trait
             .areas = {.least = traits.least, .positionStep = {traits.positionStep, 2}, .sizeStep = {8, 2}},
             .globalShutter = traits.globalShutter, .timeoutFactor = traits.timeoutFactor, .ownPower = true,
             .standardGains = {0, static_cast<int>(gains[0]), 0, static_cast<int>(gains[2])},
-            .blackLevel = traits.blackLevel, .testImages = 0x803A2007, .colors = &colors};
+            .blackLevel = traits.blackLevel, .testImages = 0x803A2007, .colors = &colors,
+            .pwmOnSmallLogic = traits.pwmOnSmallLogic, .slowPwm = traits.slowPwm};
 }
 
 constexpr GainPoint colorGains174[] = {{0, 1}, {50, 2}, {80, 3}, {100, 4}};
@@ -148,7 +152,7 @@ constexpr ImxModel models[] = {
      .areas = 16, .leastArea = {8, 8}, .formats = formats174,
      .colorGains = colorGains174, .gainStage = 1.0, .longGainStage = 1.2,
      .features = 0x201900, .missingOnSlowLink = 0, .secondPlace = true},
-    {.common = Common("IMX249", colors174, traits174),
+    {.common = Common("IMX249", colors174, traits249),
      .map = &map1, .start = start174, .depths = depths174,
      .tenBits = &tenBits249, .twelveBits = &twelveBits249,
      .clock = {.fast = 118, .fastIfAny = true}, .fastLimit = 500,
@@ -182,7 +186,7 @@ constexpr ImxModel models[] = {
      .depths = depths250, .depthPatch = depthPatch264, .twelveBits = &twelveBits264, .standardDepth = 4,
      .clock = {.fast = 197, .network = 99},
      .longExposureClocks = {80}, .formats = formats250, .missing = 0x1000},
-    {.common = Common("IMX265", colors250),
+    {.common = Common("IMX265", colors250, crowded),
      .map = &map2, .start = start250, .startPatch = patch265,
      .depths = depths250, .depthPatch = depthPatch264, .twelveBits = &twelveBits265, .standardDepth = 4,
      .clock = {.fast = 197, .network = 99},
@@ -199,7 +203,7 @@ constexpr ImxModel models[] = {
      .frameRate = {.network = 7.68},
      .monoBinning = 3, .outputWidth = OutputWidth::unbinned, .formats = formats304,
      .missing = 0x1000, .partialMirrored = true, .partialHeight = 7000},
-    {.common = Common("IMX273", colors273),
+    {.common = Common("IMX273", colors273, crowded),
      .map = &map273, .start = start273, .depths = depths273,
      .tenBits = &tenBits273, .twelveBits = &twelveBits273, .sharesClocks = true,
      .clock = {.fast = 118}, .networkLimit = {140, 140, 118, 99},
@@ -207,7 +211,7 @@ constexpr ImxModel models[] = {
      .leastTimer = 17, .skippedStep = 8, .monoBinning = 3, .areas = 4,
      .outputWidth = OutputWidth::unreduced, .formats = formats273,
      .missingOnSmallLogic = 0x200100, .partialMirrored = true, .exclusiveOption = true},
-    {.common = Common("IMX287", colors273),
+    {.common = Common("IMX287", colors273, crowded),
      .map = &map273, .start = start273, .depths = depths273,
      .tenBits = &tenBits287, .twelveBits = &twelveBits287,
      .clock = {.fast = 118}, .networkLimit = {140, 140, 118, 99},
@@ -215,7 +219,8 @@ constexpr ImxModel models[] = {
      .leastTimer = 17, .monoBinning = 0, .subsampling = 0,
      .outputWidth = OutputWidth::twice, .formats = formats287,
      .missingOnSmallLogic = 0x200100, .partialMirrored = true, .exclusiveOption = true},
-    {.common = Common("IMX178", colors178, {.least = {88, 28}, .globalShutter = false, .timeoutFactor = 3}),
+    {.common = Common("IMX178", colors178,
+                      {.least = {88, 28}, .globalShutter = false, .timeoutFactor = 3, .pwmOnSmallLogic = false}),
      .map = &map178, .start = start178, .depths = depths178,
      .tenBits = &tenBits178, .twelveBits = &twelveBits178, .lowestClock = 20, .sharesClocks = true,
      .slowLimit = 30, .fastLimit = 500, .networkLimit = {140, 140, 140, 140},
@@ -227,7 +232,8 @@ constexpr ImxModel models[] = {
      .formats = formats178, .mostGain = 14.5, .gainStage = 1.1, .longGainStage = 1.3, .mostGainStage = 30,
      .features = 0x1D00, .missingOnSlowLink = 0, .missingOnSmallLogic = 0x100, .freePartialModes = {3, 1}},
     {.common = Common("IMX290", colors290,
-                      {.least = {32, 2}, .globalShutter = false, .timeoutFactor = 2, .blackLevel = 2}),
+                      {.least = {32, 2}, .globalShutter = false, .timeoutFactor = 2, .blackLevel = 2,
+                       .pwmOnSmallLogic = false}),
      .map = &map290, .start = start290, .depths = depths290,
      .tenBits = &tenBits290, .twelveBits = &twelveBits290, .lowestClock = 20,
      .clock = {.slow = 40, .fast = 118}, .fastLimit = 500,

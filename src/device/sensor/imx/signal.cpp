@@ -54,7 +54,7 @@ void ImxSensor::WriteSignal(RegisterBatch &batch) const
     const double analog = map.digitalGain ? std::min(gain, mostAnalog) : gain;
     batch.Write(map.gain, code(analog, map.gainStep), map.gainRegisters);
     if (map.digitalGain) batch.Write(map.digitalGain, code(gain / analog, 1), 2);
-    const int blackest = state.clock.depth == 2 ? 127 : 511;
+    const int blackest = state.options & wideBlackLevel ? 4095 : state.clock.depth == 2 ? 127 : 511;
     const double blackLevel = OwnTestImage().image ? 0 : blackest * state.blackLevel / 255.0;
     batch.Write(map.blackLevel, static_cast<uint32_t>(blackLevel + 0.5), 2);
 }

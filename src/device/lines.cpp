@@ -1,0 +1,130 @@
+#include "device/lines.h"
+
+using Led = LineFacts::Led;
+
+namespace {
+
+enum : uint8_t { getLevels = 0x0E, setLevels = 0x0F, setDirections = 0x2F, setPwm = 0x34 }; // packets
+
+constexpr uint8_t plainLed = 0x80; // beside trigger and flash; it is told in bit 31
+enum : uint8_t { disabled = 1, blinking = 2, blinksOnce = 4 }; // an LED with states
+
+} // namespace
+
+void Lines::SetUp(const LineFacts &given)
+{
+    facts = given;
+    Apply({.outputs = facts.outputs & ~facts.inputs});
+}
+
+void Lines::Settings::SetUse(uint32_t lines, uint32_t use)
+{
+    const uint32_t directed = lines & ~VX_PWM_ON_FLASH_OUTPUT; // that one is always an output
+    outputs = use == VX_LINE_INPUT ? outputs & ~directed : outputs | directed;
+    pwmLines = use == VX_LINE_PWM ? pwmLines | lines : pwmLines & ~lines;
+}
+
+void Lines::Apply(const Settings &next)
+{
+    const uint32_t onlyOutputs = facts.outputs & ~facts.inputs;
+    Require(!((next.outputs | next.levels) & ~facts.outputs) && !(onlyOutputs & ~next.outputs));
+    Require(!(next.pwmLines & ~(next.outputs | VX_PWM_ON_FLASH_OUTPUT)));
+    Require(!next.pwmLines || facts.pwmTick, error::notSupported);
+    Require(next.frequency >= leastPwm.frequency && next.frequency <= mostPwm.frequency);
+    Require(next.dutyCycle >= leastPwm.duty_cycle && next.dutyCycle <= mostPwm.duty_cycle);
+    ChangeOrUndo([&] { Write(next); }, [&] { Write(settings); });
+    settings = next;
+}
+
+// The directions last, so that a new output never shows an old level.
+void Lines::Write(const Settings &next)
+{
+    if (facts.led == Led::Plain) Write(Group::TriggerAndFlash, plainLed, next.led ? plainLed : 0);
+    if (facts.led == Led::WithStates)
+        Write(Group::LedStates, disabled | blinking,
+              (next.led ? disabled : 0) | (next.blinks ? blinking : 0));
+    if (facts.pwmTick) {
+        const auto [period, high] = TicksOf(next);
+        const uint32_t runs = next.pwmLines != 0;
+        driver.Send(Packet(setPwm).Put(6, period).Put(10, high).Put(14, runs).Put(18, next.pwmLines), 22);
+    }
+    if (facts.levels && facts.outputs) Write(Group::Lines, facts.outputs, next.levels);
+    if (facts.all)
+        driver.Send(Packet(setDirections).Put(2, Group::Lines).Put(3, static_cast<uint8_t>(next.outputs)), 6);
+}
+
+// ---- Levels
+
+uint32_t Lines::Read(Group group, uint8_t mask)
+{
+    Packet packet(getLevels);
+    driver.Ask(packet.Put(2, group).Put(3, mask), 8, 8);
+    return packet.Get<uint32_t>(4);
+}
+
+void Lines::Write(Group group, uint32_t mask, uint32_t levels)
+{
+    Packet packet(setLevels);
+    driver.Send(packet.Put(2, group).Put(3, static_cast<uint8_t>(mask)).Put(4, static_cast<uint8_t>(levels)),
+                6);
+}
+
+uint32_t Lines::ReadLevels(Group group)
+{
+    Require(facts.levels, error::unspecified);
+    return group == Group::Lines ? Read(group, 0xFF) & facts.all : Read(group, 0x07);
+}
+
+void Lines::SetLevels(uint32_t levels)
+{
+    Require(facts.levels && facts.outputs, error::unspecified);
+    Write(Group::Lines, facts.outputs, levels & facts.outputs);
+    settings.levels = levels & facts.outputs;
+}
+
+// ---- PWM
+
+Lines::Ticks Lines::TicksOf(const Settings &of) const
+{
+    const double period = 1e9 / of.frequency / facts.pwmTick;
+    return {static_cast<uint32_t>(period + 0.5), static_cast<uint32_t>(period * of.dutyCycle + 0.5)};
+}
+
+VxPwm Lines::GetPwm() const
+{
+    const auto [period, high] = TicksOf(settings);
+    return {1e9 / period / facts.pwmTick, double(high) / period};
+}
+
+// ---- The LED
+
+bool Lines::ReadPlainLed() { return Read(Group::TriggerAndFlash, plainLed) >> 31; }
+
+void Lines::SetPlainLed(uint32_t state)
+{
+    const bool toggles = state == VX_LED_TOGGLE, on = state & 1;
+    Write(toggles ? Group::LedToggle : Group::TriggerAndFlash, plainLed, on ? plainLed : 0);
+    if (facts.led == Led::Plain) settings.led = toggles ? !settings.led : on;
+}
+
+uint32_t Lines::GetLed()
+{
+    Require(facts.led != Led::None, error::notSupported);
+    if (facts.led == Led::Plain) return ReadPlainLed();
+    return Read(Group::LedStates, 0xFF) & disabled ? VX_LED_DISABLED : VX_LED_ENABLED;
+}
+
+void Lines::SetLed(uint32_t state)
+{
+    Require(state <= VX_LED_BLINK_ONCE);
+    Require(facts.led == (state < VX_LED_ENABLED ? Led::Plain : Led::WithStates), error::notSupported);
+    if (facts.led == Led::Plain) return SetPlainLed(state);
+    constexpr struct {
+        uint8_t mask, levels;
+    } states[] = {
+        {disabled, 0}, {disabled, disabled}, {blinking, blinking}, {blinking, 0}, {blinksOnce, blinksOnce}};
+    const auto [mask, levels] = states[state - VX_LED_ENABLED];
+    Write(Group::LedStates, mask, levels);
+    if (mask == disabled) settings.led = levels;
+    if (mask == blinking) settings.blinks = levels;
+}

@@ -1,0 +1,59 @@
+// The general-purpose lines of a camera, its PWM generator and its LED. Masks have one bit a line, the lowest
+// for line 1. Which of the outputs carry the flash is capture's to know; CDevice keeps both in step.
+#pragma once
+#include "devicedriver/cdriver.h"
+#include "vexo.h"
+
+struct LineFacts {
+    uint32_t all = 0, inputs = 0, outputs = 0; // the lines that there are, and what they can be
+    bool levels = false;                       // the board tells and takes them
+    uint32_t pwmTick = 0;                      // ns; 0: there is no generator
+    enum class Led { None, Plain, WithStates } led = Led::None;
+};
+
+class Lines {
+public:
+    // In which the firmware has its signals.
+    enum class Group : uint8_t { TriggerAndFlash = 0, Further = 3, LedStates = 5, Lines = 8, LedToggle = 16 };
+    static constexpr VxPwm leastPwm{1, 0}, mostPwm{10'000, 1}, pwmStep{0.01, 0.01};
+
+    explicit Lines(CDriver &driver) : driver(driver) {}
+    void SetUp(const LineFacts &facts); // all that can be inputs become inputs
+    const LineFacts &Facts() const { return facts; }
+
+    struct Settings {
+        uint32_t outputs = 0;  // of any use; the others are inputs
+        uint32_t pwmLines = 0; // of these, and VX_PWM_ON_FLASH_OUTPUT
+        uint32_t levels = 0;   // that the lines have while they are plain outputs
+        double frequency = leastPwm.frequency, dutyCycle = 0;
+        bool led = false, blinks = false; // the former of an LED with states: it is disabled
+        bool operator==(const Settings &) const = default;
+
+        void SetUse(uint32_t lines, uint32_t use); // VX_LINE_...
+    };
+    const Settings &GetSettings() const { return settings; }
+    void Apply(const Settings &next);
+
+    uint32_t ReadLevels(Group group = Group::Lines);
+    void SetLevels(uint32_t levels); // with one packet, for applications that time them
+    VxPwm GetPwm() const;            // as the generator's ticks make it
+
+    uint32_t GetLed(); // VX_LED_...
+    void SetLed(uint32_t state);
+    // These don't ask whether the camera has such an LED.
+    bool ReadPlainLed();
+    void SetPlainLed(uint32_t state); // off, on or VX_LED_TOGGLE
+
+private:
+    struct Ticks {
+        uint32_t period, high;
+    };
+    Ticks TicksOf(const Settings &of) const;
+    void Write(const Settings &next);
+    uint32_t Read(Group group, uint8_t mask);
+    void Write(Group group, uint32_t mask, uint32_t levels);
+
+    CDriver &driver;
+    LineFacts facts;
+    Settings settings;
+};

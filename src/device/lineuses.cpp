@@ -1,0 +1,37 @@
+// A line has one use: input, output, flash or PWM. Two parts know of it, and change together.
+#include "device/device.h"
+
+uint32_t CDevice::GetLinesOfUse(uint32_t use) const
+{
+    const Lines::Settings &now = lines.GetSettings();
+    const uint32_t flash = capture.flash.GetSettings().Lines();
+    switch (use) {
+    case VX_LINE_INPUT:
+        return lines.Facts().all & ~now.outputs;
+    case VX_LINE_FLASH:
+        return flash;
+    case VX_LINE_PWM:
+        return now.pwmLines;
+    }
+    return now.outputs & ~flash & ~now.pwmLines;
+}
+
+void CDevice::Settings::SetLineUse(uint32_t which, uint32_t use)
+{
+    lines.SetUse(which, use);
+    flash.SetLines(use == VX_LINE_FLASH ? flash.Lines() | which : flash.Lines() & ~which);
+}
+
+// Where they contradict each other the sensor goes first, then the flash.
+void CDevice::Settings::SettleLines()
+{
+    SetLineUse(flash.Lines(), VX_LINE_FLASH);
+    SetLineUse(sensor.partial.IoLines(), VX_LINE_INPUT);
+}
+
+void CDevice::ChangeLines(const std::function<void(Settings &)> &change)
+{
+    Settings next = GetSettings();
+    change(next);
+    Change([&] { Write(next, Parts::Changed); });
+}

@@ -1,0 +1,168 @@
+#include "device/sensor/multiio.h"
+#include "core/commands.h"
+#include "device/sensor/registermap.h"
+
+namespace sensor {
+namespace {
+
+constexpr Model row{.type = formats::multiIoBoard, .areas = {.least = {16, 16}}, .ownPower = true};
+
+// ---- The channels: a wiper of the potentiometer and an output of the expander each
+
+constexpr std::string_view ad5254 = R"(
+[Map]
+Name=AD5254
+DeviceAddress=94
+AddressWidth=8
+RegisterWidth=8
+NumberOfRegisters=192
+[Register_0x000]
+Name=RDAC_0
+Nr=0
+[Register_0x001]
+Name=RDAC_1
+Nr=1
+[Register_0x002]
+Name=RDAC_2
+Nr=2
+[Register_0x003]
+Name=RDAC_3
+Nr=3
+)";
+
+constexpr std::string_view pca9555 = R"(
+[Map]
+Name=PCA9555
+DeviceAddress=78
+AddressWidth=8
+RegisterWidth=16
+NumberOfRegisters=8
+[Register_0x002]
+Name=OUTPUT_0
+Nr=2
+[Register_0x003]
+Name=OUTPUT_1
+Nr=3
+[Register_0x007]
+Name=CONFIGURATION_1
+Nr=7
+)";
+
+enum : uint32_t { output0 = 2, output1 = 3, configuration1 = 7 };
+constexpr uint32_t switchBits[] = {11, 10, 8, 9}; // by channel
+
+struct Channel {
+    RegisterMap &potentiometer, &expander;
+    uint32_t number;
+    uint32_t Switch() const { return RegisterMap::Field(output0, switchBits[number], switchBits[number]); }
+};
+
+// clang-format off
+constexpr CommandOf<Channel> ofChannels[] = {
+    Row(VX_MULTI_IO_HAS_BOARD,         [](Channel) { return 1U; }),
+    Row(VX_MULTI_IO_GET_CHANNEL_COUNT, [](Channel) { return uint32_t(std::size(switchBits)); }),
+    Row(VX_MULTI_IO_SET_SWITCH,        [](Channel c, uint32_t on) { c.expander.SetValue(c.Switch(), on); }),
+    Row(VX_MULTI_IO_GET_SWITCH,        [](Channel c) { return c.expander.GetValue(c.Switch()); }),
+    Row(VX_MULTI_IO_GET_LEVEL_MIN,     [](Channel) { return 0U; }),
+    Row(VX_MULTI_IO_GET_LEVEL_MAX,     [](Channel) { return 255U; }),
+    Row(VX_MULTI_IO_SET_LEVEL,         [](Channel c, uint32_t to) { c.potentiometer.SetValue(c.number, to); }),
+    Row(VX_MULTI_IO_GET_LEVEL,         [](Channel c) { return c.potentiometer.GetValue(c.number); }),
+    Row(VX_MULTI_IO_GET_PORT_COUNT,    [](Channel) { return 5U; }),
+};
+// clang-format on
+
+// ---- What the firmware does
+
+// Where each byte of a packet's data lies in the application's record. Words travel with the high byte first.
+using Layout = std::span<const uint8_t>;
+constexpr uint8_t first[] = {0}, second[] = {1}, two[] = {0, 1}, three[] = {0, 1, 2}, word[] = {3, 2, 1, 0},
+                  record[] = {0, 1, 2, 7, 6, 5, 4, 11, 10, 9, 8, 15, 14, 13, 12};
+
+constexpr struct Operation {
+    uint32_t command;
+    uint8_t number;
+    size_t leastSize;
+    Layout out, back = {};
+} operations[] = {
+    {VX_MULTI_IO_SET_PORT_MODE, 0, 2, two},  {VX_MULTI_IO_GET_PORT_MODE, 1, 2, first, second},
+    {VX_MULTI_IO_SET_PORT, 2, 3, three},     {VX_MULTI_IO_GET_PORT, 3, 2, first, second},
+    {VX_MULTI_IO_SET_RECORD, 4, 16, record}, {VX_MULTI_IO_GET_RECORD, 5, 16, record, record},
+    {VX_MULTI_IO_SET_BYTE, 6, 4, first},     {VX_MULTI_IO_GET_BYTE, 7, 4, first, first},
+    {VX_MULTI_IO_SET_WORD, 8, 4, word},      {VX_MULTI_IO_GET_WORD, 9, 4, word, word},
+};
+
+void Run(CDriver &driver, const Operation &operation, std::span<std::byte> bytes)
+{
+    constexpr uint32_t data = 6, withReply = 3;
+    const auto &[command, number, leastSize, out, back] = operation;
+    Require(bytes.size() >= leastSize);
+    if (command == VX_MULTI_IO_SET_WORD) Require((bytes[2] | bytes[3]) == std::byte());
+    if (command == VX_MULTI_IO_GET_WORD) std::ranges::fill(bytes.first(leastSize), std::byte());
+
+    Packet packet(0x17);
+    packet.Put(2, number).Put(5, static_cast<uint8_t>(out.size()));
+    uint32_t length = data;
+    for (const uint8_t at : out) packet.Put(length++, bytes[at]);
+    if (command == VX_MULTI_IO_SET_PORT) packet.Put(data + 2, bytes[2] & bytes[1]);
+    if (back.empty()) return driver.Send(packet, length);
+    driver.Ask(packet, length, length, withReply);
+    for (size_t i = 0; i < back.size(); i++) bytes[back[i]] = packet.Get<std::byte>(data + i);
+}
+
+// ---- As a sensor
+
+struct NoSettings {
+    bool operator==(const NoSettings &) const = default;
+};
+
+class MultiIoBoard final : public Programmed<NoSettings> {
+public:
+    using Programmed::Programmed;
+
+    Clocks PixelClocks() const override { return {}; }
+    Range FrameTimes() const override { return {1, 1, 1}; }
+    double DefaultFrameRate() const override { return 1; }
+    Range Exposures() const override { return {1000, 1000, 1000}; }
+    void Command(Group group, uint32_t number, std::span<std::byte> bytes) override;
+
+private:
+    void ChooseFrameRate(double) override {}
+    void Settle() override { state.frameRate = 1, state.exposure = 1000; }
+    void PowerUp() override;
+    void Stop() override {}
+    void Write(Frames) override {}
+    void Start() override {}
+
+    RegisterMap potentiometer{board.Driver(), ad5254}, expander{board.Driver(), pca9555};
+};
+
+// A write to the second register of a pair goes on with the first: all pins become outputs, and high.
+void MultiIoBoard::PowerUp()
+{
+    potentiometer.Invalidate();
+    expander.Invalidate();
+    expander.SetValue(configuration1, 0);
+    expander.SetValue(output1, 0xFFFF);
+}
+
+void MultiIoBoard::Command(Group group, uint32_t number, std::span<std::byte> bytes)
+{
+    if (group != Group::MultiIo || !bytes.data()) return Sensor::Command(group, number, bytes);
+    const auto operation = std::ranges::find(operations, number, &Operation::command);
+    if (operation != std::end(operations)) return Run(board.Driver(), *operation, bytes);
+
+    uint32_t channel = (number - VX_MULTI_IO_SET_SWITCH) / VX_MULTI_IO_NEXT_CHANNEL;
+    if (channel >= std::size(switchBits)) channel = 0;
+    RunCommand(ofChannels, {.unknown = error::invalidParameter}, Channel{potentiometer, expander, channel},
+               number - channel * VX_MULTI_IO_NEXT_CHANNEL, bytes.data(),
+               static_cast<uint32_t>(bytes.size()));
+}
+
+} // namespace
+
+std::unique_ptr<ProgrammedSensor> MakeMultiIoBoard(uint16_t id, Board &board)
+{
+    return row.type.Has(id) ? std::make_unique<MultiIoBoard>(row, id, board) : nullptr;
+}
+
+} // namespace sensor

@@ -1,0 +1,75 @@
+#include "devicedriver/simulation/ports.h"
+#include "oslib/time.h"
+#include <utility>
+
+using namespace devicedriver;
+
+namespace simulation {
+namespace {
+
+enum : uint8_t {
+    Spi = 0x03,
+    GetLevels = 0x0E,
+    SetLevels = 0x0F,
+    GetOutputs = 0x2E,
+    SetOutputs = 0x2F,
+    Pwm = 0x34
+};
+enum : uint8_t { withLed = 0, further = 3, ofLines = 8, ledToggle = 16 }; // groups
+constexpr uint8_t led = 0x80;
+
+} // namespace
+
+// An input reads what the other line puts out.
+uint8_t Ports::Levels() const
+{
+    const auto now =
+        static_cast<uint64_t>(oslib::Clock::now().time_since_epoch() / std::chrono::nanoseconds(1));
+    const bool pulse = period && now / pwmTick % period < high;
+    const uint32_t driven = ((levels[ofLines] & ~pwmLines) | (pulse ? pwmLines : 0)) & outputs;
+    return static_cast<uint8_t>(driven | (driven ? lines & ~outputs : 0));
+}
+
+void Ports::Command(Packet &packet)
+{
+    const uint8_t group = packet.Get(2), mask = packet.Get(3);
+    switch (packet.Get(1)) {
+    case Spi:
+        packet.Put(2, std::exchange(spiByte, packet.Get(2)));
+        break;
+    case GetLevels: {
+        const uint32_t asked = (group == ofLines || group == further ? Levels() : levels[group]) & mask;
+        packet.Put(4, group == withLed && (asked & led) ? 1U << 31 | (asked ^ led) : asked);
+        break;
+    }
+    case SetLevels:
+        if (group == ledToggle)
+            levels[withLed] ^= mask;
+        else
+            levels[group] = static_cast<uint8_t>((levels[group] & ~mask) | (packet.Get(4) & mask));
+        break;
+    case GetOutputs:
+        packet.Put(4, uint32_t(group == ofLines ? outputs & mask : 0));
+        break;
+    case SetOutputs:
+        if (group == ofLines) outputs = mask & lines;
+        break;
+    case Pwm:
+        period = packet.Get<uint32_t>(6);
+        high = packet.Get(14) & 1 ? packet.Get<uint32_t>(10) : 0;
+        pwmLines = packet.Get<uint32_t>(18);
+        break;
+    }
+}
+
+void Ports::Transfer(const RegisterBlock &block, std::span<uint8_t> data)
+{
+    if (block.flags & RegisterBlock::wideAddress || !(block.flags & RegisterBlock::noAddress))
+        i2cNext = static_cast<uint8_t>(block.address);
+    for (uint8_t &byte : data) {
+        uint8_t &kept = i2cRegisters[i2cNext++];
+        block.operation == operation::write ? kept = byte : byte = kept;
+    }
+}
+
+} // namespace simulation

@@ -1,0 +1,359 @@
+// Lines, PWM, LED, registers and buses, as applications use them.
+#include "api/frame.h"
+#include "device/sensor/registermap.h"
+#include "devicedriver/simulation/driver.h"
+#include "simulatedcameras.h"
+#include <future>
+#include <random>
+
+namespace {
+
+class Io : public SimulatedCameras {
+protected:
+    void Open(const std::string &cameras = "")
+    {
+        Connect("[Camera1]\nPicture=flat:9\n" + cameras);
+        ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+    }
+    void Reopen(uint32_t cameraId)
+    {
+        ASSERT_EQ(vx_ExitCamera(std::exchange(handle, cameraId)), 0);
+        ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+    }
+    ~Io() override { EXPECT_EQ(vx_ExitCamera(handle), 0); }
+
+    void AllowWrites()
+    {
+        std::ofstream(folder + "/settings.ini") << "[Parameters]\nWriteFPGARegisterAllowed=1\n";
+    }
+    CDevice &Camera() { return *CLibrary::Instance().GetDevice(static_cast<int>(handle)); }
+    void AddImage() { Camera().images.AddToSequence(Camera().images.Allocate(1936, 1216, 32).id); }
+
+    template <class Record> int Set(uint32_t command, Record record)
+    {
+        return vx_IO(handle, command, &record, sizeof record);
+    }
+    template <class Record = uint32_t> Record Get(uint32_t command, Record record = {})
+    {
+        EXPECT_EQ(vx_IO(handle, command, &record, sizeof record), 0) << command;
+        return record;
+    }
+    static VxLine Line(uint32_t line, uint32_t use = 0, uint32_t level = 0)
+    {
+        return {line, 0, use, level, {}};
+    }
+    std::pair<uint32_t, uint32_t> Uses()
+    {
+        return {Get(VX_IO_GET_LINE, Line(1)).use, Get(VX_IO_GET_LINE, Line(2)).use};
+    }
+
+    uint32_t handle = 0;
+};
+using ThreadsIo = Io;
+
+constexpr uint32_t in = VX_LINE_INPUT, out = VX_LINE_OUTPUT, flash = VX_LINE_FLASH, pwm = VX_LINE_PWM;
+constexpr int32_t memory = 56 << 1; // on the I2C bus
+
+TEST_F(Io, ALineHasOneUseThroughEveryDoor)
+{
+    Open();
+    const struct {
+        uint32_t command, value;
+        int code;
+        std::pair<uint32_t, uint32_t> uses;
+    } steps[] = {
+        {VX_IO_SET_OUTPUTS, 1, 0, {out, in}},
+        {VX_IO_SET_OUTPUTS, 4, 125, {out, in}},
+        {VX_IO_SET_FLASH_MODE, 0x20, 0, {out, flash}},
+        {VX_IO_SET_PWM_LINES, 1, 0, {pwm, flash}},
+        {VX_IO_SET_OUTPUTS, 3, 0, {pwm, flash}},
+        {VX_IO_SET_PWM_LINES, 6, 125, {pwm, flash}},
+        {VX_IO_SET_PWM_LINES, 2 | VX_PWM_ON_FLASH_OUTPUT, 0, {out, pwm}},
+        {VX_IO_SET_FLASH_MODE, 0x30, 0, {flash, flash}},
+        {VX_IO_SET_OUTPUTS, 2, 0, {in, flash}},
+    };
+    for (const auto &[command, value, code, uses] : steps) {
+        SCOPED_TRACE(testing::Message() << command << ", " << value);
+        EXPECT_EQ(Set(command, value), code);
+        EXPECT_EQ(Uses(), uses);
+        const auto with = [&](uint32_t use) { return !!(Uses().first & use) + 2U * !!(Uses().second & use); };
+        EXPECT_EQ(Get(VX_IO_GET_OUTPUTS), with(out | flash | pwm));
+        EXPECT_EQ(Get(VX_IO_GET_FLASH_MODE) >> 4, with(flash));
+        EXPECT_EQ(Get(VX_IO_GET_PWM_LINES) & 3, with(pwm));
+    }
+    for (const VxLine &wish : {Line(1, in | out), Line(1, 0x10), Line(1, out, 2), Line(4, in)})
+        EXPECT_EQ(Set(VX_IO_SET_LINE, wish), 155);
+    EXPECT_EQ(Set(VX_IO_SET_LINE, Line(3, in)), 125);
+
+    // Whichever request fails, flash and lines stay as they were.
+    const CDevice::Settings before = Camera().GetSettings();
+    for (int at = 1;; at++) {
+        simulation::Driver::failAt = at;
+        const int code = Set(VX_IO_SET_LINE, Line(2, out, 1));
+        if (std::exchange(simulation::Driver::failAt, 0)) break;
+        EXPECT_NE(code, 0);
+        ASSERT_TRUE(Camera().GetSettings() == before) << at;
+    }
+    EXPECT_EQ(Uses(), std::pair(in, out));
+    EXPECT_EQ(Get(VX_IO_GET_LINE, Line(1)).level, 1U);
+}
+
+TEST_F(Io, UsesAreResetAndComeBackWithAParameterSet)
+{
+    Open();
+    EXPECT_EQ(Set(VX_IO_SET_LINE, Line(1, out, 1)) | Set(VX_IO_SET_PWM_LINES, 2), 0);
+    EXPECT_EQ(Set(VX_IO_SET_PWM, VxPwm{100, 0.25}), 0);
+    const Lines::Settings set = Camera().lines.GetSettings();
+    ASSERT_EQ(vx_SaveParameters(handle, "/cam/set1") | vx_ResetToDefault(handle), 0);
+    EXPECT_EQ(Uses(), std::pair(in, in));
+    ASSERT_EQ(vx_LoadParameters(handle, "/cam/set1"), 0);
+    EXPECT_TRUE(Camera().lines.GetSettings() == set);
+}
+
+TEST_F(Io, AppliedSettingsLeaveTheSensorItsLine)
+{
+    Open("Sensor=539\n");
+    uint32_t mode = 5;
+    ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE | VX_TRIGGER_LIVE), 0);
+    ASSERT_EQ(Set(VX_IO_SET_PWM_LINES, 3), 0);
+    ASSERT_EQ(vx_DeviceFeature(handle, VX_FEATURE_SET_PARTIAL_READOUT, &mode, sizeof mode), 0);
+    EXPECT_EQ(Uses(), std::pair(pwm, in));
+
+    CDevice::Settings next = Camera().GetSettings();
+    next.flash.SetLines(3);
+    Camera().Apply(next);
+    EXPECT_EQ(Uses(), std::pair(flash, in));
+}
+
+TEST_F(ThreadsIo, LevelsReachTheOtherLineAndPicturesAndComeBackWithTheCamera)
+{
+    Open("Unplug=1\n");
+    EXPECT_EQ(vx_SetIO(handle, 1), 0);
+    EXPECT_EQ(vx_SetIO(handle, VX_ASK), 0); // nobody drives the wire
+    EXPECT_EQ(vx_SetIOMask(handle, 1), 0);
+    EXPECT_EQ(vx_SetLED(handle, VX_LED_TOGGLE), 0);
+
+    AddImage();
+    ASSERT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
+    EXPECT_EQ(Camera().images.Find(0)->frame.ioState, 0x33U);
+    VxEventInit init{VX_EVENT_RETURNED, 0, 0};
+    ASSERT_EQ(vx_Event(handle, VX_EVENT_INIT, &init, sizeof init), 0);
+    ASSERT_EQ(vx_Event(handle, VX_EVENT_ENABLE, &init.id, sizeof init.id), 0);
+    vx_FreezeVideo(handle, VX_DONT_WAIT);
+    VxEventWait wait{VX_EVENT_RETURNED, 20'000, 0, 0};
+    ASSERT_EQ(vx_Event(handle, VX_EVENT_WAIT, &wait, sizeof wait), 0);
+    EXPECT_EQ(vx_SetIO(handle, VX_ASK), 3);
+    EXPECT_EQ(vx_SetLED(handle, VX_ASK), VX_LED_ON);
+
+    Reopen(1);
+    EXPECT_EQ(vx_SetIO(handle, VX_ASK), 0);
+}
+
+TEST_F(Io, BoardAndSensorDecideWhatThereIs)
+{
+    const struct {
+        int sensor, board, lines, levels, tick, led;
+    } cameras[] = {
+        {19, 0x40, 3, 0, 0, VX_LED_OFF},        {561, 0x62, 3, 0, 50, VX_LED_OFF},
+        {569, 0x62, 3, 0, 0, VX_LED_OFF},       {569, 0x60, 3, 0, 50, VX_LED_OFF},
+        {551, 0x84, 0, -1, 50, VX_LED_ENABLED}, {539, 0x84, 0, -1, 16, VX_LED_ENABLED},
+        {551, 0x8A, 3, -1, 16, VX_LED_ENABLED}, {19, 0x80, 3, 0, 16, VX_LED_ENABLED},
+    };
+    std::string text;
+    for (int number = 2; const auto &row : cameras)
+        text += "[Camera" + std::to_string(number++) + "]\nSensor=" + std::to_string(row.sensor) +
+                "\nBoard=" + std::to_string(row.board) + "\n";
+    Open(text);
+    for (uint32_t cameraId = 2; const auto &row : cameras) {
+        SCOPED_TRACE(cameraId);
+        Reopen(cameraId++);
+        EXPECT_EQ(vx_SetIO(handle, VX_IO_ASK_LINES), row.lines);
+        EXPECT_EQ(Set(VX_IO_SET_LEVELS, 1), row.levels);
+        EXPECT_EQ(Set(VX_IO_GET_FURTHER_LEVELS, 0), row.levels);
+
+        const bool plain = row.led == VX_LED_OFF;
+        EXPECT_EQ(Set(VX_IO_SET_LED, row.led + 1), 0);
+        EXPECT_EQ(Set(VX_IO_SET_LED, plain ? VX_LED_BLINKING : VX_LED_ON), 155);
+        EXPECT_EQ(int(Get(VX_IO_GET_LED)), row.led + 1);
+        EXPECT_EQ(Set(VX_IO_TOGGLE_LED, 0), plain ? 0 : 155);
+
+        EXPECT_EQ(Set(VX_IO_SET_PWM, VxPwm{9000, 0.25}), row.tick ? 0 : 155);
+        if (!row.tick) continue;
+        for (const VxPwm wrong : {VxPwm{0.5, 0}, VxPwm{100, 1.1}, VxPwm{std::nan(""), 0}})
+            EXPECT_EQ(Set(VX_IO_SET_PWM, wrong), 125);
+        const double period = row.tick == 50 ? 2222 : 6944, high = row.tick == 50 ? 556 : 1736;
+        EXPECT_DOUBLE_EQ(Get<VxPwm>(VX_IO_GET_PWM).frequency, 1e9 / period / row.tick);
+        EXPECT_DOUBLE_EQ(Get<VxPwm>(VX_IO_GET_PWM).duty_cycle, high / period);
+    }
+    EXPECT_EQ(Set(VX_IO_SET_PWM_LINES, 2), 0);
+    for (const double duty : {1, 0}) {
+        EXPECT_EQ(Set(VX_IO_SET_PWM, VxPwm{100, duty}), 0);
+        EXPECT_EQ(Get(VX_IO_GET_LEVELS), 3 * duty);
+    }
+}
+
+TEST_F(Io, TheMultiIoBoardKeepsWhatIsSet)
+{
+    Open("[Camera2]\nSensor=0x800\n");
+    uint32_t isBoard = 7;
+    EXPECT_EQ(vx_IO(handle, VX_MULTI_IO_HAS_BOARD, &isBoard, sizeof isBoard), -1);
+    EXPECT_EQ(isBoard, 0U);
+    Reopen(2);
+    VxSensorInfo info;
+    ASSERT_EQ(vx_GetSensorInfo(handle, &info), 0);
+    EXPECT_STREQ(info.name, "MIOB");
+    EXPECT_EQ(Get(VX_MULTI_IO_HAS_BOARD), 1U);
+
+    constexpr uint32_t third = 2 * VX_MULTI_IO_NEXT_CHANNEL;
+    EXPECT_EQ(Set(VX_MULTI_IO_SET_SWITCH + third, 0), 0);
+    EXPECT_EQ(Set(VX_MULTI_IO_SET_LEVEL + third, 0x1AB), 0);
+    uint16_t pins = 0, level = 0;
+    EXPECT_EQ(vx_ReadI2C(handle, 78, 2, &pins, 2) | vx_ReadI2C(handle, 94, 2, &level, 1), 0);
+    EXPECT_EQ(pins, 0xFEFF); // the others stay
+    EXPECT_EQ(level, 0xAB);
+    EXPECT_EQ(Get(VX_MULTI_IO_GET_SWITCH + third), 0U);
+    EXPECT_EQ(Get(VX_MULTI_IO_GET_SWITCH), 1U);
+    EXPECT_EQ(Get(VX_MULTI_IO_GET_LEVEL + third), 0xABU);
+    for (const auto &[command, value] :
+         {std::pair(0x420, 2), {0x426, 0}, {0x460, 0}, {0x610, 0}, {0x60A, 70000}})
+        EXPECT_EQ(Set(command, value), 125) << command;
+
+    using Record = std::array<uint32_t, 4>;
+    const Record record{0x030201, 0x11223344, 5, 0x66000000};
+    EXPECT_EQ(Set(VX_MULTI_IO_SET_RECORD, record), 0);
+    EXPECT_EQ(Get<Record>(VX_MULTI_IO_GET_RECORD), record);
+    EXPECT_EQ(Set(VX_MULTI_IO_SET_PORT, 0xFF'0F'03), 0);
+    EXPECT_EQ(Get(VX_MULTI_IO_GET_PORT, 3U), 0x0F'03U);
+    EXPECT_EQ(Set(VX_MULTI_IO_SET_WORD, 0x1234), 0);
+    Packet packet(0x17);
+    Camera().driver.Ask(packet.Put(2, uint8_t(9)).Put(5, uint8_t(4)), 10, 10);
+    EXPECT_EQ(packet.Get<uint32_t>(6), 0x34120000U);
+}
+
+TEST_F(Io, AMapConvertsWhatItsIdsSay)
+{
+    Open();
+    using Map = sensor::RegisterMap;
+    const std::string head = "[map]\nName=X\nDeviceAddress=0x70\nAddressWidth=8\nNumberOfRegisters=11\n";
+    EXPECT_THROW(Map(Camera().driver, head + "RegisterWidth=33"), KEMErrorException);
+    Map map(Camera().driver, head + "RegisterWidth=16\n[Register_0x00A]\nNr=40\n[Register_0x00B]\nNr=1");
+    const uint32_t id = Map::Field(0xA | Map::gray | Map::plus12, 11, 4);
+    map.SetValue(0xA, 0xF001);
+    map.SetValue(id, 3);
+    map.SetValue(id | Map::readOnly, 4);
+    uint16_t held = 0;
+    EXPECT_EQ(vx_ReadI2C(handle, memory, 40, &held, 2), 0);
+    EXPECT_EQ(held, 0xF081);
+    EXPECT_EQ(map.GetValue(id), 3U);
+    EXPECT_EQ(CodeOf([&] { map.GetValue(0xB); }), error::unspecified);
+    EXPECT_EQ(CodeOf([&] { map.GetValue(Map::Field(0xA, 16, 0)); }), error::invalidParameter);
+}
+
+TEST_F(Io, BusesCarryBytesAndSpareTheCamerasOwnDevices)
+{
+    Open();
+    uint8_t bytes[65] = {1, 2, 3};
+    EXPECT_EQ(vx_WriteI2C(handle, memory | VX_I2C_DONT_WAIT, 10, bytes, 62), 0);
+    EXPECT_EQ(vx_WriteI2C(handle, memory, 11, bytes, 0), 0);
+    EXPECT_EQ(vx_ReadI2C(handle, memory, VX_I2C_NO_REGISTER, bytes, 64), 0);
+    EXPECT_EQ(bytes[0], 2);
+    EXPECT_EQ(vx_WriteI2C(handle, memory, 0, bytes, 63), 125);
+    EXPECT_EQ(vx_ReadI2C(handle, memory, 0, bytes, 65), 125);
+    for (const int32_t chip : {0x90, 0x91, 0x290}) EXPECT_EQ(vx_WriteI2C(handle, chip, 1, bytes, 2), 176);
+
+    uint16_t value = 0;
+    EXPECT_EQ(vx_ReadI2C(handle, 0x90 | VX_I2C_OWN_DEVICE, 0, &value, 2), 0);
+    EXPECT_EQ(value, 0x1313);
+    EXPECT_EQ(vx_SetExtendedRegister(handle, 0, 4) | vx_GetExtendedRegister(handle, 0, &value), 0);
+    EXPECT_EQ(value, 4);
+    EXPECT_EQ(vx_SetExtendedRegister(handle, 99, 0), -1);
+
+    EXPECT_EQ(vx_SPIExchangeByte(handle, 7, nullptr) | vx_SPIExchangeByte(handle, 8, bytes), 0);
+    EXPECT_EQ(bytes[0], 7);
+    simulation::Driver::failAt = 1;
+    EXPECT_EQ(vx_SPIExchangeByte(handle, 9, bytes), 1002);
+}
+
+TEST_F(ThreadsIo, I2cAnswersWhileAnotherCallWaits)
+{
+    Open();
+    AddImage();
+    CLibrary::Instance().unlockedI2c = true;
+    ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_RISING), 0);
+    auto waiting = std::async([this] { return vx_FreezeVideo(handle, VX_WAIT); });
+    while (!Camera().capture.IsCaptureRunning()) std::this_thread::yield();
+    uint8_t byte;
+    EXPECT_EQ(vx_ReadI2C(handle, memory, 0, &byte, 1), 0);
+    EXPECT_EQ(vx_ForceTrigger(handle), 0);
+    EXPECT_EQ(waiting.get(), 0);
+    CLibrary::Instance().unlockedI2c = false;
+}
+
+TEST_F(Io, RegistersAreWrittenOnlyWithLeave)
+{
+    Open("Sensor=539\nBoard=0x84\n");
+    const auto write = [this](uint32_t space, uint32_t address, uint32_t value, const void *mask = nullptr) {
+        return vx_WriteFPGARegister(handle, space, address, &value, mask, sizeof value);
+    };
+    EXPECT_EQ(write(VX_SPACE_BOARD, 9, 1), 155);
+    AllowWrites();
+    const uint32_t mask = 0xF0;
+    for (const auto &[space, held] : {std::pair<uint32_t, uint32_t>(VX_SPACE_BOARD, 0x1224),
+                                      {4, 0x1224},
+                                      {VX_SPACE_CONFIGURATION, 0x21},
+                                      {VX_SPACE_SENSOR, 0x21}}) {
+        uint32_t value = 0;
+        EXPECT_EQ(write(space, 0x2F0, 0x1234) | write(space, 0x2F0, 0x21, &mask), 0) << space;
+        EXPECT_EQ(vx_ReadFPGARegister(handle, space, 0x2F0, &value, sizeof value), 0);
+        EXPECT_EQ(value, held) << space;
+    }
+    EXPECT_EQ(write(VX_SPACE_MAP, 0, 0), 155);
+    EXPECT_EQ(write(11, 0, 0), 155);
+
+    AddImage();
+    const std::tuple<uint32_t, uint32_t, bool> steps[] = {
+        {2048, 1, true}, {2049, 0, false}, {2049, 1, true}, {2048, 0, false}};
+    for (const auto &[address, value, runs] : steps) {
+        EXPECT_EQ(write(VX_SPACE_CONFIGURATION, address, value), 0);
+        EXPECT_EQ(Camera().capture.IsCaptureRunning(), runs) << address;
+    }
+}
+
+// Each buffer is as long as its caller says, so the address sanitizer sees every step beyond it.
+TEST_F(Io, RandomArgumentsStayWithinTheirBuffers)
+{
+    Open("[Camera2]\nSensor=0x800\n[Camera3]\nSensor=539\nBoard=0x8B\n");
+    AllowWrites();
+    std::mt19937 random(1);
+    const auto near = [&](std::initializer_list<uint32_t> bases, uint32_t range) {
+        return bases.begin()[random() % bases.size()] + static_cast<uint32_t>(random() % range);
+    };
+    for (int round = 0; round < 3000; round++) {
+        if (round % 1000 == 0) Reopen(1 + round / 1000);
+        const auto size =
+            static_cast<int32_t>(random() % 4 ? near({4, 4, 8, 16, 64}, 1) : near({0, 60, 112, 226}, 6));
+        std::vector<uint8_t> buffer(size);
+        for (uint8_t &byte : buffer) byte = static_cast<uint8_t>(random() % 4 ? 0 : near({0, 0, 0, 252}, 4));
+        void *data = random() % 16 ? buffer.data() : nullptr;
+        const uint32_t address = near({0, 2040, 0xFFF0, 0xFFFFFFF0, VX_I2C_NO_REGISTER}, 16),
+                       space = near({0}, 12);
+        const auto device =
+            static_cast<int32_t>(near({memory, 78, 94, 0xFFFFFFFE, VX_I2C_OWN_DEVICE | 20}, 2));
+
+        const CDevice::Settings before = Camera().GetSettings();
+        if (vx_IO(handle, near({0, 12, 24, 0x400, 0x420, 0x450, 0x600, 0x8000}, 12), data, size)) {
+            ASSERT_TRUE(Camera().GetSettings() == before) << round;
+        }
+        for (const auto call : {vx_SetIO, vx_SetIOMask, vx_SetLED}) call(handle, near({0, 0x8000, ~7U}, 8));
+        vx_ReadFPGARegister(handle, space, address, data, size);
+        vx_WriteFPGARegister(handle, space, address, data, round % 2 ? data : nullptr, size);
+        vx_ReadI2C(handle, device, address, data, size);
+        vx_WriteI2C(handle, device, address, data, round % 8 ? size : -size);
+        uint16_t value = 0;
+        vx_GetExtendedRegister(handle, address, data ? &value : nullptr);
+        vx_SetExtendedRegister(handle, address, value);
+        vx_WriteTimingRegister(handle, 1, address, 1);
+    }
+}
+
+} // namespace
