@@ -44,6 +44,7 @@ bool CameraImages::OnRecord(const CompletionRecord &record)
         return false;
     }
     std::lock_guard lock(mutex);
+    if (!AreKept()) return false; // the mode has just ended, and its list must stay empty
     if (record.notice.overwrites) Erase(record.notice.overwritten);
     Add(record.notice);
     return true;
@@ -149,6 +150,7 @@ void CameraImages::ReleaseSequencesUpTo(uint32_t last)
             if (sequence)
                 for (const Image &image : sequence->images) handles.push_back(image.handle);
         }
+        // Before the camera hears of it: from then on it may give the handles to new images.
         for (const uint32_t handle : handles) Erase(handle);
     }
     Send(ImageMemoryCommand::release, handles);
