@@ -22,7 +22,7 @@ template <Mode mode> void Switch(CDevice &camera, uint32_t on) { Of(camera).Swit
 
 template <uint32_t count> uint32_t GetCount(CDevice &camera)
 {
-    Of(camera);
+    Of(camera); // refuses a camera without sequencer
     return count;
 }
 

@@ -21,11 +21,11 @@ template <class Type> Type Read(uint32_t deviceId, uint32_t area, uint32_t offse
 
 ImageMemorySwitch::ImageMemorySwitch(uint32_t deviceId) : deviceId(deviceId)
 {
-    constexpr uint32_t lastUsbCamera = 255;
+    constexpr uint32_t lastUsbCamera = 255, linkArea = 20, boardArea = 1, boardOffset = 0x1F00;
     constexpr uint8_t boardBits = 0x64;
     if (deviceId > lastUsbCamera) return;
-    const auto link = Read<LinkRecord>(deviceId, 20, 0);
-    const auto board = Read<BoardRecord>(deviceId, 1, 0x1F00);
+    const auto link = Read<LinkRecord>(deviceId, linkArea, 0);
+    const auto board = Read<BoardRecord>(deviceId, boardArea, boardOffset);
     applicable = link.mode == 1 && link.HasPersistentMemory() && (board.boardType & boardBits) == boardBits;
 }
 
@@ -39,7 +39,7 @@ bool ImageMemorySwitch::Get() const
 
 void ImageMemorySwitch::Apply(bool on) const
 {
-    Require(deviceId != 0, error::notSupported);
+    Require(deviceId != 0, error::notSupported); // through an open camera
     Check();
     Require(MayBeSwitched(), error::notSupported);
     CCameraList &list = CCameraList::Instance();

@@ -12,6 +12,8 @@ namespace {
 using Command = SequencerCommand;
 
 constexpr uint32_t extendedSequencer = 0x2000000; // feature of the board
+// Completions of register messages that go into the selected set: of such a board, and of the others.
+constexpr uint32_t intoExtendedSet = 0x42, intoPlainSet = 0x82;
 
 std::vector<Feature> EachOf(uint32_t features)
 {
@@ -225,7 +227,7 @@ void Sequencer::SendPath(uint32_t index, const Path &path) const
 void Sequencer::SendContent(const Content &content) const
 {
     using Header = RegisterMessageHeader;
-    const uint32_t completion = camera.BoardFeatures() & extendedSequencer ? 0x42 : 0x82;
+    const uint32_t completion = camera.BoardFeatures() & extendedSequencer ? intoExtendedSet : intoPlainSet;
     const auto send = [&](const RegisterBus &bus, const auto &items) {
         if (items.empty()) return;
         Message message(Header{static_cast<uint32_t>(items.size()), completion, bus},
