@@ -1,5 +1,6 @@
 // A simulated camera with the parts that capture needs, and without the rest of a camera object.
 #pragma once
+#include "core/taskthread.h"
 #include "device/capture/engine.h"
 #include "devicedriver/simulation/camera.h"
 #include <array>
@@ -28,6 +29,8 @@ public:
         capture.InitCapture(facts);
     }
 
+    ~CaptureCamera() override { tasks.Stop(); }
+
     void SetArea(const Rect &area) { capture.SetPicture(area, area, 0, 0); }
     void AddImages(int count, int width, int height, int bitsPerPixel = 8)
     {
@@ -44,7 +47,9 @@ public:
 
 private:
     void OnCapture(CaptureEvent event, uint32_t) override { counts[static_cast<size_t>(event)]++; }
-    bool RunLocked(const std::function<void()> &action) override
+    void OnPicture(const Image &, uint32_t, const renderer::CameraStatistics &) noexcept override {}
+    void Post(TaskThread::Task task) override { tasks.Post(std::move(task)); }
+    bool RunLocked(const TaskThread::Task &action)
     {
         const std::unique_lock lock(handle, std::try_to_lock);
         lock ? action() : std::this_thread::sleep_for(std::chrono::milliseconds(1));
@@ -52,6 +57,7 @@ private:
     }
 
     std::array<std::atomic<uint32_t>, 32> counts{};
+    TaskThread tasks{[this](const auto &task) { return RunLocked(task); }};
 
 public:
     CCaptureEngine capture{driver, images, engine, *this};

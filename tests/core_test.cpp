@@ -4,6 +4,8 @@
 #include "core/settings.h"
 #include <cstdlib>
 #include <fstream>
+#include "core/taskthread.h"
+#include <future>
 #include <gtest/gtest.h>
 #include <sstream>
 
@@ -48,4 +50,24 @@ TEST(Crc32, HasTheCheckValueOfItsKind)
 {
     const char digits[] = "123456789";
     EXPECT_EQ(Crc32({reinterpret_cast<const uint8_t *>(digits), 9}), 0x89A1897F);
+}
+
+TEST(ThreadsTasks, RunByTheirTimesAndKeepTheirTurnWhileTheLockIsTaken)
+{
+    using namespace std::chrono_literals;
+    std::atomic<bool> free = false;
+    std::string order;
+    std::promise<void> done;
+    TaskThread tasks([&](const auto &task) { return free && (task(), true); });
+    const auto now = oslib::Clock::now();
+    tasks.Post([&] { order += 'a'; }, now);
+    tasks.Post([&] { order += "never"; }, now + 1h);
+    tasks.Post([&] { done.set_value(); }, now + 20ms);
+    tasks.Post([&] { order += 'b'; }, now);
+    free = true;
+    done.get_future().wait();
+    EXPECT_GE(oslib::Clock::now() - now, 20ms);
+    tasks.Stop();
+    tasks.Post([&] { order += "late"; });
+    EXPECT_EQ(order, "ab");
 }

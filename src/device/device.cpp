@@ -22,7 +22,7 @@ CDevice::CDevice(const CCameraList::Camera &camera)
     if (sequencer.IsSupported()) sequencer.Reset();
 }
 
-CDevice::~CDevice() = default;
+CDevice::~CDevice() { tasks.Stop(); }
 
 int CDevice::Open(uint32_t selector, uint32_t window)
 {
@@ -82,6 +82,7 @@ void CDevice::Close()
     events.Raise(VX_MESSAGE_CLOSED, handle);
     events.userEvents.Clear();
     CodeOf([this] { capture.queue.Exit(); }); // who waits for a picture would keep the camera open
+    tasks.Stop();
     capture.ExitCapture();
     display.Close();
     display.viewer.reset();
@@ -204,7 +205,12 @@ void CDevice::OnCapture(CaptureEvent event, uint32_t detail)
     events.Raise(static_cast<uint32_t>(event), handle, detail);
 }
 
-bool CDevice::RunLocked(const std::function<void()> &action)
+void CDevice::OnPicture(const Image &picture, uint32_t, const renderer::CameraStatistics &) noexcept
+{
+    display.Show(picture);
+}
+
+bool CDevice::RunLocked(const TaskThread::Task &action)
 {
     InsideCallback briefly;
     return CodeOf([&] {

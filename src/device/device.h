@@ -2,6 +2,7 @@
 #pragma once
 #include "core/errors.h"
 #include "core/library.h"
+#include "core/taskthread.h"
 #include "device/cameralist.h"
 #include "device/capture/engine.h"
 #include "device/display/display.h"
@@ -132,8 +133,9 @@ private:
     void FollowColorModeOnDisplay();
 
     void OnCapture(CaptureEvent event, uint32_t detail) override;
-    void Show(const Image &image) noexcept override { display.Show(image); }
-    bool RunLocked(const std::function<void()> &action) override;
+    void OnPicture(const Image &picture, uint32_t flags, const renderer::CameraStatistics &byCamera) noexcept override;
+    void Post(TaskThread::Task task) override { tasks.Post(std::move(task)); }
+    bool RunLocked(const TaskThread::Task &action);
 
     std::atomic<int> handle = 0;
     std::atomic<uint32_t> deviceId = 0;
@@ -147,6 +149,7 @@ private:
     SequencerOwner sequencerOwner{*this};
 
 public: // the parts
+    TaskThread tasks{[this](const auto &task) { return RunLocked(task); }};
     CDriver driver;
     Lines lines{driver};
     ImageStore images;

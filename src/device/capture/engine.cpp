@@ -75,12 +75,10 @@ void CCaptureEngine::Connect()
 
 void CCaptureEngine::ExitCapture() noexcept
 {
-    closing = true;
     frames.Stop();
     control.Exit();
-    if (restart.joinable()) restart.join();
     pool.Withdraw();
-    initialized = closing = false;
+    initialized = false;
 }
 
 void CCaptureEngine::Interrupt() noexcept
@@ -180,6 +178,7 @@ void CCaptureEngine::CheckImage() const
 
 void CCaptureEngine::RestartLive()
 {
+    restarting = false;
     if (!control.IsLive()) return;
     StopCapture();
     ContinueLive();
@@ -214,14 +213,9 @@ void CCaptureEngine::OnStatus(devicedriver::entry::Name name)
         if (name == row.name) events.OnCapture(row.event, 0);
 
     // The restart needs the handle's lock, for which this thread must not wait.
-    if (name != entry::restartLive || restarting || closing) return;
-    if (restart.joinable()) restart.join();
-    restarting = true;
+    if (name != entry::restartLive || restarting.exchange(true)) return;
     frames.EndWait(); // a call that waits for the first live frame holds the lock
-    restart = std::thread([this] {
-        while (!closing && !events.RunLocked([this] { RestartLive(); })) {}
-        restarting = false;
-    });
+    events.Post([this] { RestartLive(); });
 }
 
 // ---- The picture

@@ -185,6 +185,5 @@ private:
     CapEng::FrameThread frames;
 
     std::atomic<bool> answersTriggers = false; // read without the handle's lock
-    std::thread restart;                       // of live capture, when the driver asked for it
-    std::atomic<bool> restarting = false, closing = false;
+    std::atomic<bool> restarting = false; // live capture, as the driver asked
 };

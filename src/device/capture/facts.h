@@ -27,16 +27,24 @@ enum class CaptureEvent : uint32_t {
 };
 
 struct Image;
+namespace renderer {
+struct CameraStatistics;
+}
 
-class CaptureEvents {
+class PictureObserver {
 public:
-    virtual ~CaptureEvents() = default;
+    virtual ~PictureObserver() = default;
+    // A picture is finished, and nobody else can change it yet. On the frame thread: be brief, and wait for
+    // nothing. The flags (renderer::conversionflags) tell what the camera has measured by itself.
+    virtual void OnPicture(const Image &picture, uint32_t flags, const renderer::CameraStatistics &byCamera) noexcept = 0;
+};
+
+class CaptureEvents : public PictureObserver {
+public:
     // From any thread of capture, with no lock held. It must not wait for the handle's lock.
     virtual void OnCapture(CaptureEvent event, uint32_t detail) = 0;
-    // From the frame thread, which has the image on lease: a picture is complete. It must not wait, either.
-    virtual void Show(const Image &) noexcept {}
-    // Runs an action under the handle's lock; false when the lock could not be had within a moment.
-    virtual bool RunLocked(const std::function<void()> &action) = 0;
+    // Has a task run under the handle's lock, as soon as that is free.
+    virtual void Post(std::function<void()> task) = 0;
 };
 
 // What capture has to know of its camera; constant from one set-up to the next.

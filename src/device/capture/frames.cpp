@@ -3,6 +3,7 @@
 #include "core/library.h"
 #include "oslib/time.h"
 #include <algorithm>
+#include <bit>
 #include <cstring>
 #include <utility>
 
@@ -180,6 +181,11 @@ FrameThread::Outcome FrameThread::Deliver(const CImgMemPool::Completion &complet
     return Convert(slot, information);
 }
 
+static renderer::CameraStatistics StatisticsOf(const ImageInformation &information)
+{
+    return std::bit_cast<renderer::CameraStatistics>(information.statistics);
+}
+
 FrameThread::Outcome FrameThread::Convert(const CImgMemPool::Slot &slot, const ImageInformation &information)
 {
     const oslib::CCounter time;
@@ -191,7 +197,7 @@ FrameThread::Outcome FrameThread::Convert(const CImgMemPool::Slot &slot, const I
     ChangeOrUndo([&] { Fill(slot, information, image, delivery.conversion.colorMode); },
                  [&] { images.Skip(std::move(*target)); });
     image.frame.deliveryUs = time.ElapsedUs();
-    events.Show(image);
+    events.OnPicture(image, information.conversionFlags, StatisticsOf(information));
 
     Outcome outcome{.image = delivery.onScreen ? 0 : image.id};
     outcome.ringComplete = images.Deliver(std::move(*target));
@@ -208,9 +214,7 @@ FrameThread::Outcome FrameThread::Convert(const CImgMemPool::Slot &slot, const I
 void FrameThread::Fill(const CImgMemPool::Slot &slot, const ImageInformation &information, Image &image,
                        uint32_t colorMode)
 {
-    renderer::CameraStatistics statistics;
-    static_assert(sizeof statistics == sizeof information.statistics);
-    std::memcpy(&statistics, information.statistics, sizeof statistics);
+    const renderer::CameraStatistics statistics = StatisticsOf(information);
     renderer::ImageDescriptor conversion = ConversionOf(slot, information, image);
     conversion.colorMode = colorMode;
     engine.ConvertImage(conversion, information.conversionFlags, &statistics);

@@ -1,0 +1,37 @@
+// What follows from pictures or from the driver's news, but needs the camera: threads that must not wait for
+// the handle's lock post it here. The thread is started by the first task, and sleeps between them.
+#pragma once
+#include "oslib/time.h"
+#include <condition_variable>
+#include <functional>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+class TaskThread {
+public:
+    using Task = std::function<void()>; // it never waits: it posts its next step instead
+    // Runs a task under the lock. False: that wasn't free within a moment, and the task keeps its turn.
+    using Runner = std::function<bool(const Task &)>;
+
+    explicit TaskThread(Runner run) : run(std::move(run)) {}
+    ~TaskThread() { Stop(); }
+
+    // From any thread. Tasks run in the order of their times, and of their posting.
+    void Post(Task task, oslib::Clock::time_point when = oslib::Clock::now());
+    void Stop(); // for good: tasks that wait, and later ones, are dropped. Not from a task
+
+private:
+    struct Entry {
+        oslib::Clock::time_point when;
+        Task task;
+    };
+    void Work();
+
+    const Runner run;
+    std::mutex mutex;
+    std::condition_variable changed;
+    std::vector<Entry> waiting; // the next one first
+    bool stopped = false;
+    std::thread thread;
+};
