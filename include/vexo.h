@@ -16,20 +16,34 @@
  * Nearly every function exists a second time under the prefix vxs_, with the same arguments.
  *
  * The sections:
- *   Finding and opening cameras         Gain and black level
- *   What a camera is                    Area and size of the picture
- *   Image memories                      Colours
- *   Capturing pictures                  Curves and gamma
- *   The image queue                     Conversion of stored raw images
- *   Image files                         Test images and high dynamic range
- *   Pictures in windows                 Functions of some cameras
- *   Drawing above the picture           All settings at once
- *   Triggers                            Memories of the camera
- *   Flash                               Events
- *   Lines, PWM and LED                  The serial port
- *   Registers and buses                 Bus and network
- *   Exposure and frame rate             The library itself
- *   The sequencer                       Calls of former hardware
+ *   Finding and opening cameras
+ *   What a camera is
+ *   Image memories
+ *   Capturing pictures
+ *   The image queue
+ *   Image files
+ *   Pictures in windows
+ *   Drawing above the picture
+ *   Triggers
+ *   Flash
+ *   Lines, PWM and LED
+ *   Registers and buses
+ *   Exposure and frame rate
+ *   The sequencer
+ *   Gain and black level
+ *   Area and size of the picture
+ *   Colours
+ *   Curves and gamma
+ *   Conversion of stored raw images
+ *   Test images and high dynamic range
+ *   Functions of some cameras
+ *   All settings at once
+ *   Memories of the camera
+ *   Events
+ *   The serial port
+ *   Bus and network
+ *   The library itself
+ *   Calls of former hardware
  */
 #ifndef VEXO_H
 #define VEXO_H

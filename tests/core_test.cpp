@@ -2,9 +2,9 @@
 #include "core/crc32.h"
 #include "core/errors.h"
 #include "core/settings.h"
+#include "core/taskthread.h"
 #include <cstdlib>
 #include <fstream>
-#include "core/taskthread.h"
 #include <future>
 #include <gtest/gtest.h>
 #include <sstream>

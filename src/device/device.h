@@ -133,7 +133,8 @@ private:
     void FollowColorModeOnDisplay();
 
     void OnCapture(CaptureEvent event, uint32_t detail) override;
-    void OnPicture(const Image &picture, uint32_t flags, const renderer::CameraStatistics &byCamera) noexcept override;
+    void OnPicture(const Image &picture, uint32_t flags,
+                   const renderer::CameraStatistics &byCamera) noexcept override;
     void Post(TaskThread::Task task) override { tasks.Post(std::move(task)); }
     bool RunLocked(const TaskThread::Task &action);
 

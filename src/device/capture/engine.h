@@ -185,5 +185,5 @@ private:
     CapEng::FrameThread frames;
 
     std::atomic<bool> answersTriggers = false; // read without the handle's lock
-    std::atomic<bool> restarting = false; // live capture, as the driver asked
+    std::atomic<bool> restarting = false;      // live capture, as the driver asked
 };

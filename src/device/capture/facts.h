@@ -36,7 +36,8 @@ public:
     virtual ~PictureObserver() = default;
     // A picture is finished, and nobody else can change it yet. On the frame thread: be brief, and wait for
     // nothing. The flags (renderer::conversionflags) tell what the camera has measured by itself.
-    virtual void OnPicture(const Image &picture, uint32_t flags, const renderer::CameraStatistics &byCamera) noexcept = 0;
+    virtual void OnPicture(const Image &picture, uint32_t flags,
+                           const renderer::CameraStatistics &byCamera) noexcept = 0;
 };
 
 class CaptureEvents : public PictureObserver {
