@@ -218,8 +218,25 @@ TEST_F(Sequencer, RefusesWhatItsModesDoNotAllow)
              {Tell(9), VX_INVALID_PARAMETER},
          })
         EXPECT_EQ(code, expected) << row, row++;
+}
 
-    Start();
+TEST_F(Sequencer, IsSwitchedOffByALoadedSetAndByAReset)
+{
+    Open("Sensor=18");
+    Configure(std::span(steps, 3));
+    Set(steps[0]);
+    ASSERT_EQ(vx_SaveParameters(handle, file.c_str()), 0);
+    EXPECT_EQ(vx_LoadParameters(handle, file.c_str()), 0); // though it changes nothing
+    EXPECT_EQ(Ask(VX_SEQUENCER_GET_CONFIGURING), 0);
+    const std::string plain = Take();
+
+    ASSERT_EQ(Tell(VX_SEQUENCER_SET_RUNNING, 1), 0);
+    EXPECT_TRUE(Take() != plain);
+    EXPECT_EQ(vx_LoadParameters(handle, file.c_str()), 0);
+    EXPECT_EQ(Ask(VX_SEQUENCER_GET_RUNNING), 0);
+    EXPECT_TRUE(Take() == plain);
+
+    ASSERT_EQ(Tell(VX_SEQUENCER_SET_RUNNING, 1), 0);
     EXPECT_EQ(vx_ResetToDefault(handle), 0);
     EXPECT_EQ(Ask(VX_SEQUENCER_GET_RUNNING), 0);
 }
