@@ -81,6 +81,7 @@ TEST_P(ParametersOf, ComeBackThroughFileAndCameraAndAtTheNextOpening)
     Start(GetParam());
     const auto standard = Settings();
     ASSERT_EQ(vx_SetImageAOI(handle, 0, 0, 640, 400), 0);
+    ASSERT_EQ(vx_SetDisplayPos(handle, -70'000, 12), 0);
     ChangeAllRows();
     camera->Sensor().SetMeasuringArea(sensor::Measuring::WhiteBalance, camera->Sensor().GetPicture().area);
     const auto much = Settings();
@@ -159,6 +160,18 @@ TEST_F(Parameters, SwitchBetweenLongExposurePartialReadoutAndSeveralAreas)
     EXPECT_EQ(cells(), several);
     EXPECT_EQ(vx_LoadParameters(handle, "/cam/set2"), 0);
     EXPECT_TRUE(Settings() == tall);
+}
+
+TEST_F(Parameters, HoldAnyTransferModeThatWasTaken)
+{
+    Start("Sensor=566\nBoard=0x8A\n");
+    uint32_t mode = 0x100 + VX_TRANSFER_TO_HOST; // keeps the images
+    ASSERT_EQ(vx_Transfer(handle, VX_TRANSFER_SET_MODE, &mode, sizeof mode), 0);
+    for (const char *name : {file.c_str(), "/cam/set1"}) {
+        ASSERT_EQ(vx_SaveParameters(handle, name), 0);
+        EXPECT_EQ(vx_LoadParameters(handle, name), 0) << name;
+        EXPECT_EQ(Settings().cameraImages.mode, mode) << name;
+    }
 }
 
 TEST_F(Parameters, ReplaceTheDefaultsOrThePresentSettings)

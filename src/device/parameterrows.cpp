@@ -99,7 +99,10 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
         {processing, "Saturation V",            &colors.saturationV,      0, 2,   148, real},
         {processing, "Color correction mode",   &colors.mode,             0, 254, 156, 1, camera.GetColorCorrection().GetSupported()},
         {processing, "Color correction factor", &colors.factor,           0, 1,   157, real},
-        {processing, "Render mode",             &set.display.renderMode,  0, word, 165, 5},
+
+        {"Display", "Render mode", &set.display.renderMode, 0, word,              165, 5},
+        {"Display", "Position X",  &set.display.x,          INT32_MIN, INT32_MAX, 430, 5},
+        {"Display", "Position Y",  &set.display.y,          INT32_MIN, INT32_MAX, 435, 5},
 
         {"HDR", "Enabled",      &s.hdr.on,       0, 1,   170, 1,    hdr},
         {"HDR", "Kneepoints",   &set.kneeCount,  1, 2,   171, 1,    hdr},
@@ -125,7 +128,7 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
 
         {"Transfer", "ImageDelay_us",     &set.transfer.imageDelay,     0, word - 1, 418, 4, network},
         {"Transfer", "PacketInterval_us", &set.transfer.packetInterval, 0, word - 1, 422, 4, network},
-        {"Transfer", "Mode",              &set.cameraImages.mode,       0, 254,      426, 1, facts.IsNetwork()},
+        {"Transfer", "Mode",              &set.cameraImages.mode,       0, word,     440, 5, facts.IsNetwork()},
 
         {"Ini File Settings", "Settings replacement method", &set.merges, 0, 1, 663, 1},
     };
