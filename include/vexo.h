@@ -1634,18 +1634,20 @@ VX_API int vx_ImageStabilization(uint32_t handle, uint32_t command, void *parame
 
 /* ---- All settings at once ---- */
 
-/* Brings back the settings that a camera has by default. Image memories, events and callbacks stay. A live
+/* Brings back the settings that a camera has by default. Image memories, events, callbacks, the display mode
+ * with its overlay and the power profile stay. The sequencer is switched off and keeps its sets. A live
  * picture goes on. */
 VX_API int vx_ResetToDefault(uint32_t handle);
 
 /* Saves all settings as a parameter set. The name, in UTF-8, is that of an INI file, or "/cam/set1" or
- * "/cam/set2" for the two sets that a camera keeps. Without a name nothing is saved. Test images and the
- * curve are no part of a set. */
+ * "/cam/set2" for the two sets that a camera keeps. Without a name nothing is saved. Test images, the
+ * curve, the sequencer's sets and what stays at a reset are no part of a set. */
 VX_API int vx_SaveParameters(uint32_t handle, const char *name);
 /* Loads one. What it doesn't name gets its default; or stays, if "Settings replacement method" is 1 in the
  * section "Ini File Settings". Settings that the camera lacks are skipped. A set that is damaged, that can't
- * be had or whose "Sensor" names another camera ("#" fits all) changes nothing. A live picture goes on if the
- * image memories fit it; the capture of a single one ends. */
+ * be had or whose "Sensor" names another camera ("#" fits all) changes no setting. One that could be read
+ * switches the sequencer off. A live picture goes on if the image memories fit it; the capture of a single
+ * one ends. */
 VX_API int vx_LoadParameters(uint32_t handle, const char *name);
 
 enum {
