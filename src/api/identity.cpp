@@ -1,5 +1,6 @@
 // What a camera keeps of who it is: its id, those of its sensor and its board, and its revision.
-#include "api/frame.h"
+#include "api/sensor.h"
+#include "formats/sensors.h"
 #include "oslib/time.h"
 
 static_assert(sizeof(VxRevisionInfo) == 132);
@@ -53,8 +54,7 @@ void EraseBoardId(CDevice &camera)
 
 void SetMultiIoBoardId(CDevice &camera)
 {
-    constexpr uint16_t multiIoBoard = 0x800;
-    Require(camera.GetStatus().sensorId == multiIoBoard, error::incompatibleDevice);
+    Require(formats::multiIoBoard.Has(camera.GetStatus().sensorId), error::incompatibleDevice);
     WriteBoardId(camera, 18);
 }
 
@@ -98,7 +98,7 @@ int vx_SetCameraID(uint32_t handle, int32_t id)
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         if (id != VX_ASK) {
             Require(id >= 1 && id <= 254);
-            Require(!camera.Sensor().IsStandby(), error::standby);
+            Awake(camera);
             cameraId.Write(camera, static_cast<uint8_t>(id));
         }
         CodeOf([&] { camera.ReadIdentity(); });
