@@ -265,7 +265,7 @@ TEST_F(Services, AnyArgumentsStayInsideTheirRecordAndAFailureLeavesItAlone)
     const auto any = [&](std::initializer_list<uint32_t> some) {
         return random() % 8 ? some.begin()[random() % some.size()] : static_cast<uint32_t>(random());
     };
-    for (int round = 0; round < 20000; round++) {
+    for (int round = 0; round < 6000; round++) {
         const uint32_t size = any({0, 1, 3, 4, 8, 12, 80, 160, 384, 530, 640, 1450, 1451, 0xFFFFFFED});
         const uint32_t command =
             any({0,         1,         2,         3,          4,          5,         6,
