@@ -38,6 +38,16 @@ std::optional<std::string> ValueOf(const CSimpleIniA &ini, const char *section, 
     return text;
 }
 
+std::optional<uint32_t> NumberOf(const std::optional<std::string> &text)
+{
+    if (!text) return {};
+    const bool hexadecimal = text->starts_with("0x") || text->starts_with("0X");
+    const char *begin = text->data() + (hexadecimal ? 2 : 0), *end = text->data() + text->size();
+    uint32_t value;
+    const auto [rest, failure] = std::from_chars(begin, end, value, hexadecimal ? 16 : 10);
+    return failure == std::errc() && rest == end ? std::optional(value) : std::nullopt;
+}
+
 template <class Change> void Update(File file, Change change)
 {
     std::lock_guard lock(writing);
@@ -69,13 +79,7 @@ std::optional<std::string> ReadString(const char *key, const char *section, File
 
 std::optional<uint32_t> ReadDword(const char *key, const char *section, File file)
 {
-    const auto text = ReadString(key, section, file);
-    if (!text) return {};
-    const bool hexadecimal = text->starts_with("0x") || text->starts_with("0X");
-    const char *begin = text->data() + (hexadecimal ? 2 : 0), *end = text->data() + text->size();
-    uint32_t value;
-    const auto [rest, failure] = std::from_chars(begin, end, value, hexadecimal ? 16 : 10);
-    return failure == std::errc() && rest == end ? std::optional(value) : std::nullopt;
+    return NumberOf(ReadString(key, section, file));
 }
 
 std::vector<std::string> Sections(File file)
@@ -119,9 +123,19 @@ Ini::Ini(const std::filesystem::path &path) : Ini()
 
 Ini::~Ini() = default;
 
+void Ini::Read(std::string_view text)
+{
+    Require(content->LoadData(text.data(), text.size()) >= 0, error::unspecified);
+}
+
 std::optional<std::string> Ini::Get(const char *section, const char *key) const
 {
     return ValueOf(*content, section, key);
+}
+
+std::optional<uint32_t> Ini::GetDword(const char *section, const char *key) const
+{
+    return NumberOf(Get(section, key));
 }
 
 void Ini::Set(const char *section, const char *key, const std::string &value)

@@ -5,6 +5,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace settings {
@@ -34,7 +35,9 @@ public:
     explicit Ini(const std::filesystem::path &path); // fails with cannotOpenFile
     ~Ini();
 
+    void Read(std::string_view text);
     std::optional<std::string> Get(const char *section, const char *key) const;
+    std::optional<uint32_t> GetDword(const char *section, const char *key) const;
     void Set(const char *section, const char *key, const std::string &value);
     std::string Text() const;
 

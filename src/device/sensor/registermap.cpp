@@ -1,21 +1,19 @@
 #include "device/sensor/registermap.h"
+#include "core/settings.h"
 #include <cstdio>
-#define SI_IMPLEMENTATION // the template bodies
-#define SI_NO_CONVERSION
-#include <SimpleIni.h>
 
 namespace sensor {
 
 RegisterMap::Description RegisterMap::Parse(std::string_view text)
 {
-    constexpr long undefined = 4095;
-    CSimpleIniA ini(true);
-    Require(ini.LoadData(text.data(), text.size()) >= 0 && *ini.GetValue("Map", "Name", ""),
-            error::unspecified);
-    const auto number = [&](const char *key, long least, long most) {
-        const long value = ini.GetLongValue("Map", key);
+    constexpr uint32_t undefined = 4095;
+    settings::Ini ini;
+    ini.Read(text);
+    Require(!ini.Get("Map", "Name").value_or("").empty(), error::unspecified);
+    const auto number = [&](const char *key, uint32_t least, uint32_t most) {
+        const uint32_t value = ini.GetDword("Map", key).value_or(0);
         Require(value >= least && value <= most, error::unspecified);
-        return static_cast<uint32_t>(value);
+        return value;
     };
     const auto bytes = [](uint32_t bits) { return static_cast<uint8_t>((bits + 7) / 8); };
     const uint32_t count = number("NumberOfRegisters", 1, index + 1), width = number("RegisterWidth", 1, 32);
@@ -27,7 +25,7 @@ RegisterMap::Description RegisterMap::Parse(std::string_view text)
     for (uint32_t at = 0; at < count; at++) {
         char section[24];
         std::snprintf(section, sizeof section, "Register_0x%03x", at);
-        const long onBus = ini.GetLongValue(section, "Nr", undefined);
+        const uint32_t onBus = ini.GetDword(section, "Nr").value_or(undefined);
         if (onBus != undefined) map.numbers[at] = static_cast<uint16_t>(onBus);
     }
     return map;
