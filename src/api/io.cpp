@@ -42,16 +42,16 @@ void GetMostTimes(CDevice &camera, VxFlashTimes &times)
     times = {static_cast<int32_t>(longest), longest};
 }
 
-void GetStep(CDevice &, VxFlashTimes &times) { times = {1, 1}; }
+void GetTimesStep(CDevice &, VxFlashTimes &times) { times = {1, 1}; }
 void GetTimes(CDevice &camera, VxFlashTimes &times)
 {
     const auto [delay, duration] = camera.capture.flash.GetTimes();
     times = {delay, duration};
 }
 
-void GetLines(CDevice &camera, uint32_t &lines) { lines = camera.capture.Facts().flashLines << 4; }
-void GetMode(CDevice &camera, uint32_t &mode) { mode = camera.capture.flash.GetMode(); }
-void SetMode(CDevice &camera, uint32_t mode)
+void GetFlashLines(CDevice &camera, uint32_t &lines) { lines = camera.capture.Facts().flashLines << 4; }
+void GetFlashMode(CDevice &camera, uint32_t &mode) { mode = camera.capture.flash.GetMode(); }
+void SetFlashMode(CDevice &camera, uint32_t mode)
 {
     camera.Change([&] {
         camera.capture.flash.SetMode(mode);
@@ -59,8 +59,8 @@ void SetMode(CDevice &camera, uint32_t mode)
     });
 }
 
-void GetOption(CDevice &camera, uint32_t &option) { option = camera.capture.flash.GetSettings().option; }
-void SetOption(CDevice &camera, uint32_t &option)
+void GetFlashOption(CDevice &camera, uint32_t &option) { option = camera.capture.flash.GetSettings().option; }
+void SetFlashOption(CDevice &camera, uint32_t &option)
 {
     FlashOutput::Settings next = camera.capture.flash.GetSettings();
     next.option = option;
@@ -185,20 +185,20 @@ constexpr Command commands[] = {
 
     Row<GetGlobalTimes>(VX_IO_GET_FLASH_GLOBAL),
     Row<SetGlobalTimes>(VX_IO_SET_FLASH_GLOBAL),
-    Row<GetLines>(VX_IO_GET_FLASH_LINES),
+    Row<GetFlashLines>(VX_IO_GET_FLASH_LINES),
     Row<GetLeastTimes>(VX_IO_GET_FLASH_MIN),
     Row<GetMostTimes>(VX_IO_GET_FLASH_MAX),
-    Row<GetStep>(VX_IO_GET_FLASH_STEP),
+    Row<GetTimesStep>(VX_IO_GET_FLASH_STEP),
     Row<GetTimes>(VX_IO_GET_FLASH),
     Row<SetTimes>(VX_IO_SET_FLASH),
-    Row<GetMode>(VX_IO_GET_FLASH_MODE),
-    Row<SetMode>(VX_IO_SET_FLASH_MODE),
+    Row<GetFlashMode>(VX_IO_GET_FLASH_MODE),
+    Row<SetFlashMode>(VX_IO_SET_FLASH_MODE),
     // Sensors with a flash output of their own would tell them from the two above; none here has one.
     Row<GetLeastTimes>(VX_IO_GET_FLASH_BOARD_MIN),
     Row<SetTimes>(VX_IO_SET_FLASH_BOARD),
     Row(VX_IO_GET_FLASH_OPTION_DEFAULT, [](CDevice &) { return FlashOutput::Settings().option; }),
-    Row<GetOption>(VX_IO_GET_FLASH_OPTION),
-    Row<SetOption>(VX_IO_SET_FLASH_OPTION),
+    Row<GetFlashOption>(VX_IO_GET_FLASH_OPTION),
+    Row<SetFlashOption>(VX_IO_SET_FLASH_OPTION),
 };
 
 Answer Tell(uint32_t mask) { return Value(static_cast<int>(mask)); }
