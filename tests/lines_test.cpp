@@ -103,6 +103,7 @@ TEST_F(Io, UsesAreResetAndComeBackWithAParameterSet)
     Open();
     EXPECT_EQ(Set(VX_IO_SET_LINE, Line(1, out, 1)) | Set(VX_IO_SET_PWM_LINES, 2), 0);
     EXPECT_EQ(Set(VX_IO_SET_PWM, VxPwm{100, 0.25}), 0);
+    EXPECT_EQ(Set(VX_IO_SET_LED, VX_LED_ON), 0);
     const Lines::Settings set = Camera().lines.GetSettings();
     ASSERT_EQ(vx_SaveParameters(handle, "/cam/set1") | vx_ResetToDefault(handle), 0);
     EXPECT_EQ(Uses(), std::pair(in, in));

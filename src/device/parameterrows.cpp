@@ -93,6 +93,9 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
         {"IO", "PWM lines",      &set.lines.pwmLines,  0, 0x803F, 472, 2, pwmLines},
         {"IO", "PWM frequency",  &set.lines.frequency, 1, 10'000, 474, real, pwmLines != 0},
         {"IO", "PWM duty cycle", &set.lines.dutyCycle, 0, 1,      482, real, pwmLines != 0},
+        {"IO", "LED on",         &set.lines.led,       0, 1,      467, 1, lines.led == LineFacts::Led::Plain},
+        {"IO", "LED disabled",   &set.lines.led,       0, 1,      468, 1, lines.led == LineFacts::Led::WithStates},
+        {"IO", "LED blinks",     &set.lines.blinks,    0, 1,      469, 1, lines.led == LineFacts::Led::WithStates},
 
         {processing, "Edge strength",           &set.engine.edgeStrength, 0, 254, 139, 1},
         {processing, "Saturation U",            &colors.saturationU,      0, 2,   140, real},
