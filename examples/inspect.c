@@ -18,6 +18,10 @@ static void print_inside(uint32_t camera)
     if (vx_GetRevisionInfo(camera, &revision) == VX_SUCCESS)
         printf("  revision     sensor %u, board 0x%X\n", revision.sensor_id, revision.board_code);
 
+    uint8_t user[4];
+    if (vx_ReadEEPROMEx(camera, VX_EEPROM_USER, 0, user, sizeof user, 0) == VX_SUCCESS)
+        printf("  user memory  %02x %02x %02x %02x ...\n", user[0], user[1], user[2], user[3]);
+
     uint32_t port;
     if (vx_GetComportNumber(camera, &port) == VX_SUCCESS) printf("  serial port  %u\n", port);
 }
