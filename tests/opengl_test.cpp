@@ -116,6 +116,70 @@ TEST_F(OpenGl, EachModeFollowsAreaAndWindow)
     }
 }
 
+TEST_F(OpenGl, TheModeFollowsTheColourMode)
+{
+    for (const uint32_t mode : {VX_DISPLAY_BLENDED, VX_DISPLAY_OPENGL}) {
+        Open(mode);
+        const std::pair<uint32_t, uint32_t> cases[] = {{VX_CM_BGR8_PACKED, 0},
+                                                       {VX_CM_SENSOR_RAW8, VX_DISPLAY_RAW},
+                                                       {VX_CM_BGR565_PACKED, 0}, // would be refused at opening
+                                                       {VX_CM_MONO8, VX_DISPLAY_GREY}};
+        for (const auto &[colorMode, bit] : cases) {
+            SCOPED_TRACE(colorMode);
+            ASSERT_EQ(vx_SetColorMode(handle, colorMode), 0);
+            EXPECT_EQ(vx_SetDisplayMode(handle, VX_ASK), mode | bit);
+            Freeze();
+            EXPECT_TRUE(ShowsRamp());
+        }
+        ASSERT_EQ(vx_SetColorMode(handle, VX_CM_UYVY_PACKED), 0);
+        Freeze();
+        EXPECT_EQ(Get<VxDisplayMemory>(VX_RENDERER_GET_DISPLAY_MEMORY).bits_per_pixel,
+                  mode == VX_DISPLAY_BLENDED ? 16 : 32);
+        ASSERT_EQ(vx_SetColorMode(handle, VX_CM_MONO8), 0);
+    }
+}
+
+TEST_F(OpenGl, TheDisplaysImageCanBeNamedButNotTaken)
+{
+    Open(VX_DISPLAY_OPENGL);
+    char *pixels;
+    int32_t id;
+    ASSERT_EQ(vx_GetActiveImageMem(handle, &pixels, &id), 0);
+    EXPECT_EQ(static_cast<void *>(pixels), screen.pixels);
+    const int locked = TranslateErrorCode(error::imageLocked);
+    EXPECT_EQ(vx_FreeImageMem(handle, pixels, id), locked);
+    EXPECT_EQ(vx_SetActiveImageMem(handle, pixels, id), locked);
+    EXPECT_EQ(vx_AddSeqBuf(handle, id), locked);
+    Freeze();
+    EXPECT_TRUE(ShowsRamp());
+}
+
+TEST_F(ThreadsOpenGl, AStolenFrameGoesIntoTheRing)
+{
+    VxEventInit event{};
+    event.id = VX_EVENT_STOLEN;
+    ASSERT_EQ(vx_Event(handle, VX_EVENT_INIT, &event, sizeof event), 0);
+    ASSERT_EQ(vx_Event(handle, VX_EVENT_ENABLE, &event.id, sizeof event.id), 0);
+    char *pixels;
+    int32_t id;
+    ASSERT_EQ(vx_AllocImageMem(handle, width, height, 32, &pixels, &id), 0);
+    ASSERT_EQ(vx_AddSeqBuf(handle, id), 0);
+    // The layer's mode gives the camera's colour mode, the others their own.
+    for (const auto &[mode, bytes] : {std::pair<uint32_t, int>(layer, 1), {VX_DISPLAY_OPENGL, 4}}) {
+        SCOPED_TRACE(mode);
+        Open(mode);
+        std::memset(pixels, 0, 4 * width * height);
+        ASSERT_EQ(vx_CaptureVideo(handle, VX_WAIT), 0);
+        ASSERT_EQ(vx_StealVideo(handle, VX_WAIT), 0);
+        VxEventWait wait{};
+        wait.id = event.id;
+        wait.timeout = 10000;
+        EXPECT_EQ(vx_Event(handle, VX_EVENT_WAIT, &wait, sizeof wait), 0);
+        EXPECT_EQ(uint8_t(pixels[9 * 4 * width + 5 * bytes] - pixels[0]), 5 + 2 * 9);
+        ASSERT_EQ(vx_StopLiveVideo(handle, VX_WAIT), 0);
+    }
+}
+
 TEST_F(OpenGl, TheOverlayIsPlacedKeyedAndScaled)
 {
     for (const uint32_t mode : {VX_DISPLAY_BLENDED, VX_DISPLAY_OPENGL}) {
