@@ -120,10 +120,11 @@ TEST_F(OpenGl, TheModeFollowsTheColourMode)
 {
     for (const uint32_t mode : {VX_DISPLAY_BLENDED, VX_DISPLAY_OPENGL}) {
         Open(mode);
-        const std::pair<uint32_t, uint32_t> cases[] = {{VX_CM_BGR8_PACKED, 0},
-                                                       {VX_CM_SENSOR_RAW8, VX_DISPLAY_RAW},
-                                                       {VX_CM_BGR565_PACKED, 0}, // would be refused at opening
-                                                       {VX_CM_MONO8, VX_DISPLAY_GREY}};
+        const std::pair<uint32_t, uint32_t> cases[] = {
+            {VX_CM_BGR8_PACKED, 0},
+            {VX_CM_SENSOR_RAW8, VX_DISPLAY_RAW},
+            {VX_CM_BGR565_PACKED, 0}, // would be refused at opening
+            {VX_CM_MONO8, VX_DISPLAY_GREY}};
         for (const auto &[colorMode, bit] : cases) {
             SCOPED_TRACE(colorMode);
             ASSERT_EQ(vx_SetColorMode(handle, colorMode), 0);

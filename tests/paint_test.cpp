@@ -1,6 +1,7 @@
 // Pictures painted by the processor, read back from an X server; and the frames that go to a display alone.
 #include "capturecamera.h"
 #include "core/jpeg.h"
+#include "core/library.h"
 #include "device/display/paint.h"
 #include "simulatedcameras.h"
 #include "vexo.h"
@@ -161,6 +162,28 @@ TEST_F(Painting, NeedsNoXServer)
     int32_t activeId;
     EXPECT_EQ(vx_GetActiveImageMem(handle, &active, &activeId), 0);
     EXPECT_EQ(activeId, id);
+}
+
+TEST_F(Painting, TheLogTellsOnceWhyNothingIsSeen)
+{
+    XServer server;
+    const uint32_t window = server.OpenWindow(8, 8);
+    Open(window);
+    std::filesystem::current_path(folder);
+    CLibrary::Instance().displayLog.Open();
+    const auto linesAfterTwoPictures = [&](const char *text) {
+        for (int i = 0; i < 2; i++) EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
+        int count = 0;
+        std::ifstream log("VOD2Avudad-DirectX.log");
+        for (std::string line; std::getline(log, line);) count += line.find(text) != line.npos;
+        return count;
+    };
+    ASSERT_EQ(vx_SetRenderMode(handle, VX_RENDER_FIT), 0);
+    EXPECT_EQ(linesAfterTwoPictures("depth 24, shared memory"), 1);
+    ASSERT_EQ(vx_SetRenderMode(handle, VX_RENDER_FIT | VX_RENDER_TURN_90 | VX_RENDER_UPSIDE_DOWN), 0);
+    EXPECT_EQ(linesAfterTwoPictures("painting failed"), 1);
+    server.CloseWindow(window);
+    EXPECT_EQ(linesAfterTwoPictures("finding the window failed with 9"), 1);
 }
 
 using ThreadsPainting = Painting;

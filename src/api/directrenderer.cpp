@@ -117,7 +117,9 @@ void CheckConversion(CDevice &, VxPair formats)
 
 void OpenViewer(CDevice &camera, const VxViewer &wanted)
 {
-    constexpr uint32_t colorModes[] = {VX_CM_BGRA8_PACKED, VX_CM_RGBA8_PACKED, VX_CM_BGR565_PACKED, VX_CM_UYVY_PACKED, VX_CM_UYVY_MONO_PACKED, VX_CM_UYVY_BAYER_PACKED, VX_CM_CBYCRY_PACKED};
+    constexpr uint32_t colorModes[] = {VX_CM_BGRA8_PACKED, VX_CM_RGBA8_PACKED,     VX_CM_BGR565_PACKED,
+                                       VX_CM_UYVY_PACKED,  VX_CM_UYVY_MONO_PACKED, VX_CM_UYVY_BAYER_PACKED,
+                                       VX_CM_CBYCRY_PACKED};
     Require(std::ranges::count(colorModes, wanted.color_mode), error::notSupported);
     auto &viewer = camera.display.viewer;
     viewer.reset();

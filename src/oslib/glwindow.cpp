@@ -141,12 +141,8 @@ GlWindow::~GlWindow() = default;
 
 std::string GlWindow::Description() const
 {
-    const xcb_setup_t *setup = xcb_get_setup(state->watch);
-    return std::string(xcb_setup_vendor(setup), xcb_setup_vendor_length(setup)) + ", depth " +
-           std::to_string(state->watch.Screen().root_depth) +
-           (state->watch.MayShareMemory() ? ", shared memory" : ", no shared memory") + "; OpenGL of " +
-           Text(GL_VENDOR) + ", " + Text(GL_RENDERER) + ", " + Text(GL_VERSION) + ", textures up to " +
-           std::to_string(LargestTexture());
+    return state->watch.Description() + "; OpenGL of " + Text(GL_VENDOR) + ", " + Text(GL_RENDERER) + ", " +
+           Text(GL_VERSION) + ", textures up to " + std::to_string(LargestTexture());
 }
 
 int GlWindow::LargestTexture() const

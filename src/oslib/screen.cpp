@@ -1,11 +1,12 @@
 #include "oslib/screen.h"
 #include "oslib/x11.h"
 #include <algorithm>
-#include <bit>
 #include <new>
 #include <span>
 #include <sys/mman.h>
+#include <tuple>
 #include <unistd.h>
+#include <utility>
 #include <xcb/shm.h>
 
 namespace oslib {
@@ -15,26 +16,21 @@ using x11::Own;
 
 // How a drawable wants its pixels.
 struct Format {
-    uint32_t masks[3]; // of red, green and blue
+    x11::Masks masks;
     size_t bytes, linePadding;
     bool bigEndian;
 
     size_t Pitch(int width) const { return (width * bytes + linePadding - 1) / linePadding * linePadding; }
-    bool IsOurs() const { return bytes == 4 && !bigEndian && masks[0] == 0xFF0000 && masks[1] == 0xFF00; }
+    bool IsOurs() const { return bytes == 4 && !bigEndian && masks == x11::plainMasks; }
 
-    // In place: no pixel grows. Bits beside the colours are alpha, if anything, and so are set.
+    // In place: no pixel grows.
     void Pack(uint32_t *pixels, Extent size) const
     {
         const uint32_t *from = pixels;
         for (int y = 0; y < size.height; y++) {
             uint8_t *to = reinterpret_cast<uint8_t *>(pixels) + y * Pitch(size.width);
             for (int x = 0; x < size.width; x++, from++) {
-                uint32_t packed = ~(masks[0] | masks[1] | masks[2]);
-                for (int shift = 16; const uint32_t mask : masks) {
-                    const uint32_t stretched = (*from >> shift & 0xFF) * 0x01010101;
-                    packed |= stretched >> std::countl_zero(mask) & mask;
-                    shift -= 8;
-                }
+                const uint32_t packed = masks.Pack(*from);
                 for (size_t i = 0; i < bytes; i++)
                     *to++ = static_cast<uint8_t>(packed >> 8 * (bigEndian ? bytes - 1 - i : i));
             }
@@ -62,7 +58,7 @@ std::optional<Format> FormatOf(xcb_connection_t *connection, uint32_t drawable, 
     if (!visual || !visual->red_mask || !visual->green_mask || !visual->blue_mask) return {};
     for (const auto &format : std::span(xcb_setup_pixmap_formats(setup), setup->pixmap_formats_len))
         if (format.depth == depth && format.bits_per_pixel >= 8)
-            return Format{{visual->red_mask, visual->green_mask, visual->blue_mask},
+            return Format{{{visual->red_mask, visual->green_mask, visual->blue_mask}},
                           format.bits_per_pixel / 8U,
                           format.scanline_pad / 8U,
                           setup->image_byte_order == XCB_IMAGE_ORDER_MSB_FIRST};
@@ -72,7 +68,23 @@ std::optional<Format> FormatOf(xcb_connection_t *connection, uint32_t drawable, 
 } // namespace
 
 struct Screen::State {
+    explicit State(Log log) : log(log) {}
     ~State() { Release(); }
+
+    void Failed(uint32_t in, const char *step, int number)
+    {
+        const std::tuple failure(in, step, number);
+        if (log && std::exchange(lastFailure, failure) != failure)
+            log(in, std::string(step) + " failed with " + std::to_string(number));
+    }
+
+    // Those of requests without a reply come later, and would pile up.
+    void TakeErrors()
+    {
+        while (const auto event = Own(xcb_poll_for_event(connection)))
+            if (event->response_type == 0)
+                Failed(drawable, "drawing", reinterpret_cast<xcb_generic_error_t &>(*event).error_code);
+    }
 
     void Release()
     {
@@ -92,7 +104,9 @@ struct Screen::State {
                            : MAP_FAILED;
         if (mapped != MAP_FAILED && connection.MayShareMemory()) { // the request takes the descriptor over
             const auto asked = xcb_shm_attach_fd_checked(connection, segment, file, true);
-            shared = !Own(xcb_request_check(connection, asked));
+            const auto error = Own(xcb_request_check(connection, asked));
+            if (error) Failed(drawable, "sharing memory", error->error_code);
+            shared = !error;
         } else {
             ::close(file);
         }
@@ -116,6 +130,9 @@ struct Screen::State {
         }
     }
 
+    const Log log;
+    std::tuple<uint32_t, const char *, int> lastFailure;
+
     x11::Connection connection;
     const xcb_gcontext_t context = xcb_generate_id(connection);
     const xcb_shm_seg_t segment = xcb_generate_id(connection);
@@ -130,23 +147,30 @@ struct Screen::State {
     Extent size{}; // of the picture in it
 };
 
-Screen::Screen() = default;
+Screen::Screen(Log log) : log(log) {}
 Screen::~Screen() = default;
 
 std::optional<Extent> Screen::Select(uint32_t drawable)
 {
-    if (!state) state = std::make_unique<State>();
-    const x11::Connection &connection = state->connection;
+    if (!state) state = std::make_unique<State>(log);
+    State &s = *state;
     const auto found =
-        Own(xcb_get_geometry_reply(connection, xcb_get_geometry(connection, drawable), nullptr));
-    connection.DropEvents(); // errors of windows that went away
-    if (!found) return {};
-    if (drawable != state->drawable || found->depth != state->depth) {
-        state->drawable = drawable;
-        state->depth = found->depth;
-        state->format = FormatOf(connection, drawable, found->depth);
+        Own(xcb_get_geometry_reply(s.connection, xcb_get_geometry(s.connection, drawable), nullptr));
+    s.TakeErrors();
+    if (!found) {
+        const int broken = xcb_connection_has_error(s.connection);
+        s.Failed(drawable, broken ? "connecting to the X server" : "finding the window",
+                 broken ? broken : XCB_DRAWABLE);
+        return {};
     }
-    if (!state->format) return {};
+    if (drawable != s.drawable || found->depth != s.depth) {
+        s.drawable = drawable;
+        s.depth = found->depth;
+        s.format = FormatOf(s.connection, drawable, s.depth);
+        if (log) log(drawable, s.connection.Description());
+        if (!s.format) s.Failed(drawable, "finding the window's visual", XCB_MATCH);
+    }
+    if (!s.format) return {};
     return Extent{found->width, found->height};
 }
 

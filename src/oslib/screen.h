@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <string>
 
 namespace oslib {
 
@@ -14,7 +15,10 @@ struct Extent {
 
 class Screen {
 public:
-    Screen();
+    // Hears of each new drawable and of each step that fails; of the same failure once, not with each
+    // picture.
+    using Log = void (*)(uint32_t drawable, const std::string &line);
+    explicit Screen(Log log = nullptr);
     ~Screen();
 
     // Chooses where the next picture goes, and waits until the server has the last one. Nothing without a
@@ -26,6 +30,7 @@ public:
 
 private:
     struct State;
+    const Log log;
     std::unique_ptr<State> state;
 };
 

@@ -5,6 +5,17 @@
 
 namespace oslib::x11 {
 
+uint32_t Masks::Pack(uint32_t rgb) const
+{
+    uint32_t pixel = ~(colors[0] | colors[1] | colors[2]);
+    for (int shift = 16; const uint32_t mask : colors) {
+        const uint32_t stretched = (rgb >> shift & 0xFF) * 0x01010101;
+        pixel |= stretched >> std::countl_zero(mask) & mask;
+        shift -= 8;
+    }
+    return pixel;
+}
+
 uint32_t Masks::Unpack(uint32_t pixel) const
 {
     uint32_t rgb = 0;
@@ -25,6 +36,14 @@ bool Connection::DropEvents() const
     bool any = false;
     while (Own(xcb_poll_for_event(connection))) any = true;
     return any;
+}
+
+std::string Connection::Description() const
+{
+    const xcb_setup_t *setup = xcb_get_setup(connection);
+    return std::string(xcb_setup_vendor(setup), xcb_setup_vendor_length(setup)) + ", depth " +
+           std::to_string(Screen().root_depth) +
+           (MayShareMemory() ? ", shared memory" : ", no shared memory");
 }
 
 const xcb_screen_t &Connection::Screen() const

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <cstdlib>
 #include <memory>
+#include <string>
 #include <xcb/xcb.h>
 
 namespace oslib::x11 {
@@ -18,7 +19,9 @@ template <class Reply> auto Own(Reply *reply)
 struct Masks {
     std::array<uint32_t, 3> colors{};
     bool operator==(const Masks &) const = default;
-    uint32_t Unpack(uint32_t pixel) const; // to 0xRRGGBB
+    // From and to 0xRRGGBB. Bits beside the colours are alpha, if anything, and so are set.
+    uint32_t Pack(uint32_t rgb) const;
+    uint32_t Unpack(uint32_t pixel) const;
 };
 constexpr Masks plainMasks{{0xFF0000, 0xFF00, 0xFF}};
 
@@ -36,6 +39,7 @@ public:
     bool DropEvents() const;
 
     // These need a server.
+    std::string Description() const; // for the log
     const xcb_screen_t &Screen() const;
     Masks MasksOf(xcb_visualid_t visual) const;
     int BitsPerPixel(int depth) const;

@@ -1,6 +1,8 @@
 #include "device/display/display.h"
+#include "core/library.h"
 #include "device/display/paint.h"
 #include <algorithm>
+#include <utility>
 
 using namespace display;
 
@@ -55,7 +57,14 @@ constexpr bool IsYuv(uint32_t colorMode)
     return colorMode == VX_CM_UYVY_PACKED || colorMode == VX_CM_CBYCRY_PACKED;
 }
 
+void Log(uint32_t window, const std::string &line)
+{
+    WriteTrace(CLibrary::Instance().displayLog, "Window 0x%X: %s", window, line.c_str());
+}
+
 } // namespace
+
+CDisplay::CDisplay(std::function<void()> overlayLost) : overlayLost(std::move(overlayLost)), screen(Log) {}
 
 void CDisplay::Apply(const Settings &next)
 {
@@ -142,7 +151,10 @@ void CDisplay::Show(const Image &image) noexcept
     if (open) return open->Show(image);
     if (!window || !Draws(how.renderMode)) return;
     std::lock_guard alone(drawing);
-    CodeOf([&] { Draw(image, window, how); });
+    const KEM_RETURN_CODE code = CodeOf([&] { Draw(image, window, how); });
+    if (std::exchange(lastResult, code) != code && code != error::none)
+        WriteTrace(CLibrary::Instance().displayLog, "Window 0x%X: painting failed: %s", window.load(),
+                   ErrorText(code));
 }
 
 void CDisplay::Redraw()

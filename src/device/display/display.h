@@ -11,7 +11,7 @@
 class CDisplay {
 public:
     // The function tells the application to draw its overlay again; any thread calls it.
-    explicit CDisplay(std::function<void()> overlayLost) : overlayLost(std::move(overlayLost)) {}
+    explicit CDisplay(std::function<void()> overlayLost);
 
     // How the processor paints.
     struct Settings {
@@ -79,8 +79,9 @@ private:
     Settings settings;
     std::shared_ptr<Renderer> renderer;
 
-    std::mutex drawing; // guards the screen
+    std::mutex drawing; // guards what follows
     oslib::Screen screen;
+    KEM_RETURN_CODE lastResult = error::none; // of a live picture, which has no caller to tell
 };
 
 // The id of a window or a pixmap, which applications give as a pointer; 0 for what can't be one.
