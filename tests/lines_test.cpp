@@ -215,6 +215,12 @@ TEST_F(Io, TheMultiIoBoardKeepsWhatIsSet)
     EXPECT_EQ(Get(VX_MULTI_IO_GET_SWITCH + third), 0U);
     EXPECT_EQ(Get(VX_MULTI_IO_GET_SWITCH), 1U);
     EXPECT_EQ(Get(VX_MULTI_IO_GET_LEVEL + third), 0xABU);
+    EXPECT_EQ(vx_CameraStatus(handle, VX_STATUS_STANDBY, 1) | vx_CameraStatus(handle, VX_STATUS_STANDBY, 0),
+              0);
+    EXPECT_EQ(vx_ReadI2C(handle, 78, 2, &pins, 2), 0);
+    EXPECT_EQ(pins, 0xFEFF); // also after a new start
+    EXPECT_EQ(vx_ResetToDefault(handle) | vx_ReadI2C(handle, 78, 2, &pins, 2), 0);
+    EXPECT_EQ(pins, 0xFFFF);
     for (const auto &[command, value] :
          {std::pair(0x420, 2), {0x426, 0}, {0x460, 0}, {0x610, 0}, {0x60A, 70000}})
         EXPECT_EQ(Set(command, value), 125) << command;
@@ -350,6 +356,10 @@ TEST_F(Io, RandomArgumentsStayWithinTheirBuffers)
         vx_WriteFPGARegister(handle, space, address, data, round % 2 ? data : nullptr, size);
         vx_ReadI2C(handle, device, address, data, size);
         vx_WriteI2C(handle, device, address, data, round % 8 ? size : -size);
+        vx_ReadEEPROMEx(handle, space % 4, static_cast<int32_t>(address), data, size,
+                        VX_CONFIGURATION_BLOCK_KEY);
+        vx_WriteEEPROMEx(handle, space % 4, static_cast<int32_t>(address), data, size,
+                         VX_CONFIGURATION_BLOCK_KEY);
         uint16_t value = 0;
         vx_GetExtendedRegister(handle, address, data ? &value : nullptr);
         vx_SetExtendedRegister(handle, address, value);

@@ -52,8 +52,10 @@ void CDevice::Replace(Settings next)
     sequencer.SwitchOff();
     const Settings now = GetSettings();
     next.sensor.triggered = IsTriggered(next);
-    // The sensor need not work out again what follows from the same settings.
-    if (static_cast<const sensor::Setup &>(next.sensor) == now.sensor) next.sensor = now.sensor;
+    // The sensor need not work out again what follows from the same settings. But the defaults hold also for
+    // what only its family knows of.
+    if (next.sensor != defaults.sensor && static_cast<const sensor::Setup &>(next.sensor) == now.sensor)
+        next.sensor = now.sensor;
     std::optional<sensor::Board::LivePause> still;
     if (next != now || !capture.IsLiveRunning()) still.emplace(*owner);
     Apply(std::move(next));

@@ -51,21 +51,33 @@ Nr=7
 enum : uint32_t { output0 = 2, output1 = 3, configuration1 = 7 };
 constexpr uint32_t switchBits[] = {11, 10, 8, 9}; // by channel
 
-struct Channel {
-    RegisterMap &potentiometer, &expander;
-    uint32_t number;
-    uint32_t Switch() const { return RegisterMap::Field(output0, switchBits[number], switchBits[number]); }
+struct Channels {
+    std::array<bool, 4> switches{true, true, true, true};
+    std::array<std::optional<uint8_t>, 4> levels; // none: the one that the potentiometer wakes with
+    bool operator==(const Channels &) const = default;
 };
+
+struct Channel {
+    Channels &all;
+    RegisterMap &potentiometer;
+    uint32_t number;
+};
+
+void SetSwitch(Channel channel, uint32_t on)
+{
+    Require(on <= 1);
+    channel.all.switches[channel.number] = on;
+}
 
 // clang-format off
 constexpr CommandOf<Channel> ofChannels[] = {
     Row(VX_MULTI_IO_HAS_BOARD,         [](Channel) { return 1U; }),
     Row(VX_MULTI_IO_GET_CHANNEL_COUNT, [](Channel) { return uint32_t(std::size(switchBits)); }),
-    Row(VX_MULTI_IO_SET_SWITCH,        [](Channel c, uint32_t on) { c.expander.SetValue(c.Switch(), on); }),
-    Row(VX_MULTI_IO_GET_SWITCH,        [](Channel c) { return c.expander.GetValue(c.Switch()); }),
+    Row<SetSwitch>(VX_MULTI_IO_SET_SWITCH),
+    Row(VX_MULTI_IO_GET_SWITCH,        [](Channel c) { return uint32_t(c.all.switches[c.number]); }),
     Row(VX_MULTI_IO_GET_LEVEL_MIN,     [](Channel) { return 0U; }),
     Row(VX_MULTI_IO_GET_LEVEL_MAX,     [](Channel) { return 255U; }),
-    Row(VX_MULTI_IO_SET_LEVEL,         [](Channel c, uint32_t to) { c.potentiometer.SetValue(c.number, to); }),
+    Row(VX_MULTI_IO_SET_LEVEL,         [](Channel c, uint32_t to) { c.all.levels[c.number] = uint8_t(to); }),
     Row(VX_MULTI_IO_GET_LEVEL,         [](Channel c) { return c.potentiometer.GetValue(c.number); }),
     Row(VX_MULTI_IO_GET_PORT_COUNT,    [](Channel) { return 5U; }),
 };
@@ -111,11 +123,7 @@ void Run(CDriver &driver, const Operation &operation, std::span<std::byte> bytes
 
 // ---- As a sensor
 
-struct NoSettings {
-    bool operator==(const NoSettings &) const = default;
-};
-
-class MultiIoBoard final : public Programmed<NoSettings> {
+class MultiIoBoard final : public Programmed<Channels> {
 public:
     using Programmed::Programmed;
 
@@ -130,7 +138,7 @@ private:
     void Settle() override { state.frameRate = 1, state.exposure = 1000; }
     void PowerUp() override;
     void Stop() override {}
-    void Write(Frames) override {}
+    void Write(Frames) override;
     void Start() override {}
 
     RegisterMap potentiometer{board.Driver(), ad5254}, expander{board.Driver(), pca9555};
@@ -145,6 +153,14 @@ void MultiIoBoard::PowerUp()
     expander.SetValue(output1, 0xFFFF);
 }
 
+void MultiIoBoard::Write(Frames)
+{
+    for (uint32_t i = 0; i < std::size(switchBits); i++) {
+        expander.SetValue(RegisterMap::Field(output0, switchBits[i], switchBits[i]), state.switches[i]);
+        if (state.levels[i]) potentiometer.SetValue(i, *state.levels[i]);
+    }
+}
+
 void MultiIoBoard::Command(Group group, uint32_t number, std::span<std::byte> bytes)
 {
     if (group != Group::MultiIo || !bytes.data()) return Sensor::Command(group, number, bytes);
@@ -153,9 +169,11 @@ void MultiIoBoard::Command(Group group, uint32_t number, std::span<std::byte> by
 
     uint32_t channel = (number - VX_MULTI_IO_SET_SWITCH) / VX_MULTI_IO_NEXT_CHANNEL;
     if (channel >= std::size(switchBits)) channel = 0;
-    RunCommand(ofChannels, {.unknown = error::invalidParameter}, Channel{potentiometer, expander, channel},
+    Channels next = state;
+    RunCommand(ofChannels, {.unknown = error::invalidParameter}, Channel{next, potentiometer, channel},
                number - channel * VX_MULTI_IO_NEXT_CHANNEL, bytes.data(),
                static_cast<uint32_t>(bytes.size()));
+    if (next != state) Adjust<Channels>(state, next);
 }
 
 } // namespace
