@@ -1,0 +1,44 @@
+// From the temperature of a light to the colour gains that make it white, and from a picture back to it.
+#pragma once
+#include "device/autocontrol/regulator.h"
+#include "device/sensor/model.h"
+#include <optional>
+
+namespace sensor {
+class Sensor;
+}
+
+namespace autocontrol {
+
+using Rgb = std::array<double, 3>;
+
+// What the colour gains of a sensor do: red, green and blue.
+struct ColorGains {
+    static constexpr int sensor::Gains::*dials[] = {&sensor::Gains::red, &sensor::Gains::green,
+                                                    &sensor::Gains::blue};
+    std::array<GainTable, 3> tables;
+    sensor::Gains standard; // they make white light white
+
+    static ColorGains Of(const sensor::Sensor &chip);
+    int Factor(size_t color, const sensor::Gains &gains) const { return tables[color][gains.*dials[color]]; }
+};
+
+struct ColorTemperature {
+    static constexpr uint32_t highest = 10000, step = 10; // K
+    static constexpr uint32_t rgbModels = 31;             // one bit each
+    static bool IsRgbModel(uint32_t model);
+
+    uint32_t kelvin = 5000, rgbModel = 1;
+    bool operator==(const ColorTemperature &) const = default;
+};
+
+// The colour of a black body in an RGB model, and the temperature of a colour; none: it is too far from all.
+Rgb KelvinToRgb(const ColorTemperature &temperature);
+std::optional<uint32_t> RgbToKelvin(const Rgb &color, uint32_t rgbModel);
+
+// Below it the blue gain doesn't suffice.
+uint32_t GetMinKelvin(const ColorGains &colors, uint32_t rgbModel);
+// The master gain stays, and so does a colour gain whose factor would lie beyond its table.
+sensor::Gains ComputeGains(const ColorGains &colors, const ColorTemperature &temperature, sensor::Gains now);
+
+} // namespace autocontrol

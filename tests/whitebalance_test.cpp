@@ -1,0 +1,152 @@
+// The deciding classes of white balance, fed with numbers.
+#include "device/autocontrol/whitebalance.h"
+#include <algorithm>
+#include <gtest/gtest.h>
+
+using namespace autocontrol;
+
+namespace {
+
+TEST(Regulator, WeighsItsHistoryAndCalmsAnOscillation)
+{
+    EXPECT_EQ(CAutoRegulator::GetProportionalDelta(128, 64, 1000), 1000);
+    CAutoRegulator regulator;
+    EXPECT_EQ(regulator.Step(1001, 0.5, 0).change, 650);
+    EXPECT_EQ(regulator.Step(1001, 0.5, 0).change, 600);
+
+    for (const int threshold : {10, 1000}) {
+        regulator.Reset();
+        EXPECT_FALSE(regulator.Step(101, 0.5, threshold).settled);
+        EXPECT_FALSE(regulator.Step(-101, 0.5, threshold).settled);
+        regulator.Step(101, 0.5, threshold);
+        const auto [change, settled] = regulator.Step(-101, 0.5, threshold);
+        EXPECT_EQ(settled, threshold == 1000);
+        EXPECT_EQ(change, settled ? -70 : 2);
+    }
+}
+
+TEST(ColorTemperature, BlackBodiesHaveTheirPublishedColors)
+{
+    const struct {
+        uint32_t model;
+        double red3000, blue3000, red6500, blue6500;
+        int white;
+    } cases[] = {{1, 1.311, 0.703, 0.936, 1.168, 5001},
+                 {2, 1.401, 0.597, 1.027, 1.023, 6502},
+                 {4, 1.251, 0.680, 0.927, 1.041, 5454},
+                 {8, 1.241, 0.671, 0.967, 1.210, 5001},
+                 {16, 1.302, 0.620, 1.020, 1.022, 6502}};
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.model);
+        const Rgb warm = KelvinToRgb({3000, c.model}), cold = KelvinToRgb({6500, c.model});
+        EXPECT_NEAR(warm[0] / warm[1], c.red3000, 0.001);
+        EXPECT_NEAR(warm[2] / warm[1], c.blue3000, 0.001);
+        EXPECT_NEAR(cold[0] / cold[1], c.red6500, 0.001);
+        EXPECT_NEAR(cold[2] / cold[1], c.blue6500, 0.001);
+        EXPECT_NEAR(RgbToKelvin({80, 80, 80}, c.model).value_or(0), c.white, 1);
+        EXPECT_NEAR(RgbToKelvin(warm, c.model).value_or(0), 3000, 10);
+    }
+    EXPECT_FALSE(RgbToKelvin({0, 0, 0}, 1));
+    EXPECT_FALSE(RgbToKelvin({1, 1, 255}, 1));
+}
+
+// A grey wall before a sensor that sees red and blue weaker than green.
+struct WhiteBalance : ::testing::Test {
+    WhiteBalance()
+    {
+        for (GainTable &table : colors.tables)
+            for (size_t gain = 0; gain <= GainTable::most; gain++) table.factors[gain] = 100 + 3 * int(gain);
+        colors.standard = {0, 12, 0, 6};
+    }
+    Rgb Means() const
+    {
+        Rgb means;
+        for (size_t c = 0; c < 3; c++)
+            means[c] = std::min(255.0, level * light[c] / light[1] * colors.Factor(c, dials.gains) /
+                                           colors.Factor(c, colors.standard));
+        return means;
+    }
+    double Tint() const { return std::ranges::max(Means()) - std::ranges::min(Means()); }
+    void Begin() { dials = control.Begin(settings, colors, dials); }
+    bool Run(int steps) // true: it has ended by itself
+    {
+        while (steps--) {
+            const auto wish = control.Regulate(settings, colors, dials, Means());
+            dials = wish.dials;
+            if (wish.done) return true;
+        }
+        return false;
+    }
+
+    ColorGains colors;
+    CAutoWBCtrl control;
+    CAutoWBCtrl::Settings settings;
+    CAutoWBCtrl::Dials dials;
+    Rgb light{1, 1, 1};
+    double level = 60;
+};
+
+TEST_F(WhiteBalance, BothTypesTakeOutTheTintStayThereAndEndOnce)
+{
+    for (const auto type : {CAutoWBCtrl::byGains, CAutoWBCtrl::byTemperature})
+        for (const uint32_t kelvin : {2500, 3000, 4000, 5000, 9000})
+            for (const sensor::Gains start : {sensor::Gains{7, 0, 0, 0}, {7, 90, 8, 0}, {7, 0, 60, 100}}) {
+                SCOPED_TRACE(testing::Message() << type << ", " << kelvin << " K, red " << start.red);
+                settings = {.type = type};
+                light = KelvinToRgb({kelvin, 1});
+                dials = {start, {}};
+                Begin();
+                EXPECT_FALSE(Run(type == CAutoWBCtrl::byGains ? 70 : 18));
+                EXPECT_LT(Tint(), 5);
+                Run(30);
+                const auto settled = dials;
+                Run(40);
+                EXPECT_EQ(dials, settled);
+                EXPECT_EQ(dials.gains.master, 7);
+                settings.once = true;
+                EXPECT_TRUE(Run(12));
+            }
+}
+
+TEST_F(WhiteBalance, KeepsOffsetsAndRanges)
+{
+    settings = {.type = CAutoWBCtrl::byGains, .offsetRed = 20, .gainMin = 5};
+    Begin();
+    Run(60);
+    EXPECT_NEAR(Means()[0] - Means()[1], 20, 3);
+    EXPECT_EQ(dials.gains.green, 5);
+
+    settings.gainMax = 15;
+    dials = control.FitToRange(settings, dials);
+    settings.once = true;
+    EXPECT_TRUE(Run(60));
+    EXPECT_EQ(dials.gains.red, 15);
+
+    settings = {};
+    Begin();
+    for (const uint32_t kelvin : {19000, 2000}) {
+        light = KelvinToRgb({kelvin, 1});
+        Run(30);
+        EXPECT_NEAR(dials.temperature.kelvin, std::clamp(kelvin, GetMinKelvin(colors, 1), 10000u), 100);
+    }
+}
+
+TEST_F(WhiteBalance, DarkAndBurntOutPicturesChangeNothing)
+{
+    for (const auto type : {CAutoWBCtrl::byGains, CAutoWBCtrl::byTemperature})
+        for (const double brightness : {2, 2000}) {
+            settings = {.type = type, .once = true, .offsetRed = 20};
+            dials = {{0, 30, 0, 30}, {3000, 1}};
+            level = brightness;
+            Begin();
+            const auto before = dials;
+            EXPECT_FALSE(Run(20));
+            EXPECT_EQ(dials, before);
+            settings.fullRange = true;
+            level = 2;
+            Run(20);
+            EXPECT_NE(dials, before);
+        }
+}
+
+} // namespace
