@@ -352,6 +352,27 @@ TEST(Simulation, LosesEveryNthFrame)
     }
 }
 
+TEST(Simulation, NetworkCamerasMeasureTheLightInTheirAreas)
+{
+    const auto measure = [](const std::array<double, 3> &light, uint32_t feature) {
+        simulation::CameraSettings settings{.boardType = 0x84, .light = light, .freePace = true};
+        Client client(settings);
+        client.driver.WriteFeature(feature, std::array<uint32_t, 5>{1, 16, 175, 8, 47}); // the wall
+        client.Start();
+        const ImageInformation information = client.Information(client.Next());
+        EXPECT_EQ(information.conversionFlags, feature);
+        return std::to_array(information.statistics);
+    };
+    const auto white = measure({1, 1, 1}, 0x100), lamp = measure({1.2, 1, 0.5}, 0x100);
+    EXPECT_EQ(white[5], 20 * 5u);
+    EXPECT_NEAR(1.0 * lamp[1] / white[1], 1.2, 0.1);
+    EXPECT_EQ(lamp[2], white[2]);
+    EXPECT_NEAR(1.0 * lamp[3] / white[3], 0.5, 0.1);
+    const auto all = measure({1, 1, 1}, 0x200);
+    EXPECT_EQ(all[0], white[1] + white[2] + white[3]);
+    EXPECT_EQ(all[4], 3 * white[5]);
+}
+
 TEST(Simulation, DisappearsAfterSomeFrames)
 {
     simulation::CameraSettings settings = Flat();

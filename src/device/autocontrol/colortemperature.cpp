@@ -16,18 +16,30 @@ constexpr struct RgbModel {
     Matrix toXyz;
 } rgbModels[] = {
     // In the order of their bits: sRGB with D50 and with D65, CIE RGB, ECI RGB, Adobe RGB.
-    {2.2, {{{0.4360747, 0.3850649, 0.1430804}, {0.2225045, 0.7168786, 0.0606169}, {0.0139322, 0.0971045, 0.7141733}}}},
-    {2.2, {{{0.4124564, 0.3575761, 0.1804375}, {0.2126729, 0.7151522, 0.0721750}, {0.0193339, 0.1191920, 0.9503041}}}},
-    {2.2, {{{0.4887180, 0.3106803, 0.2006017}, {0.1762044, 0.8129847, 0.0108109}, {0.0, 0.0102048, 0.9897952}}}},
-    {1.8, {{{0.6502043, 0.1780774, 0.1359384}, {0.3202499, 0.6020711, 0.0776791}, {0.0, 0.0678390, 0.7573710}}}},
-    {2.2, {{{0.5767309, 0.1855540, 0.1881852}, {0.2973769, 0.6273491, 0.0752741}, {0.0270343, 0.0706872, 0.9911085}}}},
+    {2.2,
+     {{{0.4360747, 0.3850649, 0.1430804},
+       {0.2225045, 0.7168786, 0.0606169},
+       {0.0139322, 0.0971045, 0.7141733}}}},
+    {2.2,
+     {{{0.4124564, 0.3575761, 0.1804375},
+       {0.2126729, 0.7151522, 0.0721750},
+       {0.0193339, 0.1191920, 0.9503041}}}},
+    {2.2,
+     {{{0.4887180, 0.3106803, 0.2006017}, {0.1762044, 0.8129847, 0.0108109}, {0.0, 0.0102048, 0.9897952}}}},
+    {1.8,
+     {{{0.6502043, 0.1780774, 0.1359384}, {0.3202499, 0.6020711, 0.0776791}, {0.0, 0.0678390, 0.7573710}}}},
+    {2.2,
+     {{{0.5767309, 0.1855540, 0.1881852},
+       {0.2973769, 0.6273491, 0.0752741},
+       {0.0270343, 0.0706872, 0.9911085}}}},
 };
 
 const RgbModel &ModelOf(uint32_t bit) { return rgbModels[std::countr_zero(bit)]; }
 
 double Determinant(const Matrix &m)
 {
-    return m[0][0] * (m[1][1] * m[2][2] - m[1][2] * m[2][1]) - m[0][1] * (m[1][0] * m[2][2] - m[1][2] * m[2][0]) +
+    return m[0][0] * (m[1][1] * m[2][2] - m[1][2] * m[2][1]) -
+           m[0][1] * (m[1][0] * m[2][2] - m[1][2] * m[2][0]) +
            m[0][2] * (m[1][0] * m[2][1] - m[1][1] * m[2][0]);
 }
 
@@ -49,7 +61,8 @@ std::array<int, 3> FactorsOf(const ColorGains &colors, const ColorTemperature &t
 {
     const Rgb light = KelvinToRgb(temperature);
     Rgb wanted;
-    for (size_t color = 0; color < 3; color++) wanted[color] = colors.Factor(color, colors.standard) / light[color];
+    for (size_t color = 0; color < 3; color++)
+        wanted[color] = colors.Factor(color, colors.standard) / light[color];
     const auto percent = [least = std::ranges::min(wanted)](double factor) {
         return static_cast<int>(std::min(factor / least * 100, 1e6));
     };
@@ -69,7 +82,10 @@ ColorGains ColorGains::Of(const sensor::Sensor &chip)
     return colors;
 }
 
-bool ColorTemperature::IsRgbModel(uint32_t model) { return std::has_single_bit(model) && (model & rgbModels); }
+bool ColorTemperature::IsRgbModel(uint32_t model)
+{
+    return std::has_single_bit(model) && (model & rgbModels);
+}
 
 Rgb KelvinToRgb(const ColorTemperature &temperature)
 {
@@ -92,7 +108,8 @@ std::optional<uint32_t> RgbToKelvin(const Rgb &color, uint32_t rgbModel)
     const RgbModel &model = ModelOf(rgbModel);
     Vector xyz{};
     for (size_t i = 0; i < 3; i++)
-        for (size_t row = 0; row < 3; row++) xyz[row] += model.toXyz[row][i] * std::pow(color[i], model.gamma);
+        for (size_t row = 0; row < 3; row++)
+            xyz[row] += model.toXyz[row][i] * std::pow(color[i], model.gamma);
     const double divisor = xyz[0] + 15 * xyz[1] + 3 * xyz[2];
     if (!(divisor > 0)) return {};
 

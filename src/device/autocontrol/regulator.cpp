@@ -38,7 +38,8 @@ std::pair<int, int> GainTable::Nearest(int64_t factor) const
 {
     const int nearest = std::ranges::min(factors, {}, [=](int entry) { return std::abs(entry - factor); });
     const auto run = std::ranges::equal_range(factors, nearest);
-    return {static_cast<int>(run.begin() - factors.begin()), static_cast<int>(run.end() - factors.begin()) - 1};
+    return {static_cast<int>(run.begin() - factors.begin()),
+            static_cast<int>(run.end() - factors.begin()) - 1};
 }
 
 int GainTable::LocalStep(int gain) const

@@ -39,8 +39,9 @@ struct GainTable {
     std::array<int, most + 1> factors{};
 
     int operator[](int gain) const { return factors[static_cast<size_t>(gain)]; }
-    std::pair<int, int> Nearest(int64_t factor) const; // the lowest and the highest gain of the nearest factor
-    int LocalStep(int gain) const;                     // from one factor to the next, around a gain
+    std::pair<int, int>
+    Nearest(int64_t factor) const; // the lowest and the highest gain of the nearest factor
+    int LocalStep(int gain) const; // from one factor to the next, around a gain
 };
 
 } // namespace autocontrol

@@ -60,8 +60,8 @@ CAutoWBCtrl::Wish CAutoWBCtrl::Regulate(const Settings &settings, const ColorGai
     return StepGains(settings, colors, dials);
 }
 
-CAutoWBCtrl::Wish CAutoWBCtrl::StepTemperature(const Settings &settings, const ColorGains &colors, Dials dials,
-                                               Rgb means)
+CAutoWBCtrl::Wish CAutoWBCtrl::StepTemperature(const Settings &settings, const ColorGains &colors,
+                                               Dials dials, Rgb means)
 {
     constexpr int nearEnough = 100; // K
 
@@ -96,9 +96,10 @@ CAutoWBCtrl::Wish CAutoWBCtrl::StepGains(const Settings &settings, const ColorGa
     CAutoRegulator::Output output{.change = 0, .settled = true};
     if (const std::optional<int> setpoint = SetpointOf(color, settings, dials.gains)) {
         channel.error = *setpoint - channel.measured;
-        const int64_t delta = color == green && *setpoint == 0
-                                  ? table[settings.gainMin] - table[gain]
-                                  : CAutoRegulator::GetProportionalDelta(*setpoint, channel.measured, table[gain]);
+        const int64_t delta =
+            color == green && *setpoint == 0
+                ? table[settings.gainMin] - table[gain]
+                : CAutoRegulator::GetProportionalDelta(*setpoint, channel.measured, table[gain]);
         const double kp = kpMin + (kpMax - kpMin) / 100 * settings.speed;
         if (std::abs(channel.error) > static_cast<int>(settings.hysteresis))
             output = regulators[color].Step(delta, kp, table.LocalStep(gain));
@@ -108,7 +109,8 @@ CAutoWBCtrl::Wish CAutoWBCtrl::StepGains(const Settings &settings, const ColorGa
     else
         gain = Move(color, settings, table, gain, output.change);
 
-    const bool makingSure = settings.once && std::ranges::count(channels, State::Settled, &Channel::state) == 3;
+    const bool makingSure =
+        settings.once && std::ranges::count(channels, State::Settled, &Channel::state) == 3;
     onceCounter = makingSure ? onceCounter + 1 : 0;
     return {.dials = dials, .done = onceCounter >= onceSteps, .hurry = makingSure};
 }
@@ -135,14 +137,16 @@ std::optional<int> CAutoWBCtrl::SetpointOf(size_t color, const Settings &setting
 }
 
 // The gain for a change of the factor. A channel that asks in vain for the same as before is settled.
-int CAutoWBCtrl::Move(size_t color, const Settings &settings, const GainTable &table, int gain, int64_t change)
+int CAutoWBCtrl::Move(size_t color, const Settings &settings, const GainTable &table, int gain,
+                      int64_t change)
 {
     const int64_t least = table[settings.gainMin], most = table[settings.gainMax];
     const int64_t target = std::clamp(table[gain] + change, least, most);
     const auto [lowest, highest] = table.Nearest(target);
-    const int next = target == least  ? settings.gainMin
-                     : target == most ? settings.gainMax
-                                      : std::clamp(std::clamp(gain, lowest, highest), settings.gainMin, settings.gainMax);
+    const int next = target == least ? settings.gainMin
+                     : target == most
+                         ? settings.gainMax
+                         : std::clamp(std::clamp(gain, lowest, highest), settings.gainMin, settings.gainMax);
     const bool again = std::exchange(lastFactors[color], target) == target;
     channels[color].state = again && next == gain ? State::Settled : State::Regulating;
     return next;

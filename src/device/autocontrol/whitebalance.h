@@ -11,9 +11,9 @@ public:
     struct Settings {
         Type type = byTemperature;
         bool once = false;
-        bool fullRange = false;             // dark and burnt-out pictures count, too
+        bool fullRange = false;              // dark and burnt-out pictures count, too
         uint32_t speed = 50, hysteresis = 2; // 0 to 100; 0 to 10
-        int offsetRed = 0, offsetBlue = 0;  // above green, -50 to 50
+        int offsetRed = 0, offsetBlue = 0;   // above green, -50 to 50
         int gainMin = 0, gainMax = 100;
         bool operator==(const Settings &) const = default;
     };

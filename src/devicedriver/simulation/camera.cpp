@@ -17,6 +17,8 @@ constexpr struct {
     uint32_t feature;
     size_t bytes;
 } featureSizes[] = {{0x2, 16},
+                    {MeasuringArea::colors, sizeof(MeasuringArea)},
+                    {MeasuringArea::brightness, sizeof(MeasuringArea)},
                     {0x8, 40},
                     {0x800, 4},
                     {0x1000, 16},
@@ -36,7 +38,8 @@ uint32_t BoardFeatures(uint8_t type)
     if (type == 0x60 || type == 0x62) return curves | sets | testImages | power;
     if (type == 0x64) return curves | sets | testImages;
     if (InterfaceOf(type) != interface::network) return 0;
-    return curves | sets | (KindOfBoard(type).newerNetwork ? testImages : 0);
+    return curves | sets | MeasuringArea::colors | MeasuringArea::brightness |
+           (KindOfBoard(type).newerNetwork ? testImages : 0);
 }
 
 template <class Record> Record As(std::span<const std::byte> payload)
@@ -255,7 +258,7 @@ void Camera::Command(Packet &packet)
         OperateChip(packet);
         break;
     case PixelClock:
-        chip->SetClock(packet.Get<uint16_t>(4));
+        chip->SetClock(clockMHz = packet.Get<uint16_t>(4));
         break;
     default:
         ports.Command(packet);
@@ -482,6 +485,13 @@ std::array<double, 3> Camera::ColorGains()
     if (written.size() < sizeof words) return {1, 1, 1};
     std::memcpy(words, written.data(), sizeof words);
     return {words[1] / 256.0, words[2] / 256.0, words[3] / 256.0};
+}
+
+MeasuringArea Camera::GetMeasuringArea(uint32_t feature)
+{
+    std::lock_guard lock(mutex);
+    const auto written = FeatureNow(feature);
+    return written.empty() ? MeasuringArea() : As<MeasuringArea>(written);
 }
 
 const Scene &Camera::GetScene()

@@ -3,6 +3,7 @@
 #include "devicedriver/driver.h"
 #include "devicedriver/records.h"
 #include "devicedriver/simulation/chip.h"
+#include "devicedriver/simulation/measuring.h"
 #include "devicedriver/simulation/ports.h"
 #include "devicedriver/simulation/retouch.h"
 #include "devicedriver/simulation/scene.h"
@@ -59,7 +60,9 @@ public:
     uint16_t IoState(); // as pictures tell it
     void Regulate(double brightness);
     std::array<double, 3> ColorGains(); // red, green, blue
-    const Scene &GetScene();            // painted when it is first wanted
+    MeasuringArea GetMeasuringArea(uint32_t feature);
+    std::atomic<uint16_t> clockMHz = 0;
+    const Scene &GetScene(); // painted when it is first wanted
 
     std::atomic<uint32_t> triggers = 0; // frames that were triggered, until somebody resets them
 

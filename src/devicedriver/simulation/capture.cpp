@@ -247,7 +247,8 @@ void Capture::Deliver(FrameQueue::Slot &slot)
 {
     sent++;
     frames++;
-    const uint32_t lose = camera.settings.lose;
+    const uint32_t above = camera.settings.loseAbove;
+    const uint32_t lose = !above || camera.clockMHz > above ? camera.settings.lose : 0;
     const bool lost = (lose && sent % lose == 0) || slot.image.size() < configuration.geometry.imageBytes;
     if (lost) return Finish(slot, framestatus::oneLost);
     Take(slot);
@@ -261,6 +262,7 @@ void Capture::Take(FrameQueue::Slot &slot)
     slot.content = pictures;
     if (configuration.trailerWords) AddTrailer(slot.image.first(configuration.geometry.imageBytes), draw);
     Describe(*slot.information);
+    Measure(camera, *FormatOf(configuration), slot.image.data(), *slot.information);
 }
 
 void Capture::Finish(FrameQueue::Slot &slot, uint32_t status)

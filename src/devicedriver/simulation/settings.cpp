@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <limits>
+#include <sstream>
 
 namespace simulation {
 namespace {
@@ -32,6 +33,16 @@ void ReadPicture(const std::string &text, CameraSettings &camera)
     }
 }
 
+void ReadLight(const std::string &text, CameraSettings &camera)
+{
+    std::istringstream words(text);
+    words.imbue(std::locale::classic());
+    std::array<double, 3> light{};
+    if (words >> light[0] >> light[1] >> light[2])
+        std::ranges::transform(light, camera.light.begin(),
+                               [](double part) { return std::clamp(part, 0.0, 1e6); });
+}
+
 // Empty when there is none.
 std::string ReadText(const std::string &section, const char *key)
 {
@@ -52,10 +63,12 @@ CameraSettings ReadCamera(const std::string &section, size_t number)
     read("Board", camera.boardType);
     read("CameraId", camera.cameraId);
     read("Lose", camera.lose);
+    read("LoseAbove", camera.loseAbove);
     read("Unplug", camera.unplug);
     if (const std::string serial = ReadText(section, "Serial"); !serial.empty()) camera.serial = serial;
     camera.freePace = ReadText(section, "Pace") == "free" && !formats::multiIoBoard.Has(camera.sensorId);
     ReadPicture(ReadText(section, "Picture"), camera);
+    ReadLight(ReadText(section, "Light"), camera);
     return camera;
 }
 

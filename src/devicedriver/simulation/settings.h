@@ -2,6 +2,7 @@
 #pragma once
 #include "devicedriver/boards.h"
 #include "devicedriver/technologies.h"
+#include <array>
 #include <cstdint>
 #include <string>
 #include <vector>
@@ -14,11 +15,13 @@ struct CameraSettings {
     std::string serial = "4100000001";
     uint8_t cameraId = 1;
     enum class Picture { Scene, Ramp, Flat, File } picture = Picture::Scene;
-    uint16_t level = 0;    // of Flat
-    std::string file = {}; // raw samples
-    bool freePace = false; // frames come as fast as buffers come back
-    uint32_t lose = 0;     // every n-th frame ends as a transfer failure
-    uint32_t unplug = 0;   // the camera disappears after n frames
+    uint16_t level = 0;                   // of Flat
+    std::string file = {};                // raw samples
+    std::array<double, 3> light{1, 1, 1}; // on the scene: red, green, blue
+    bool freePace = false;                // frames come as fast as buffers come back
+    uint32_t lose = 0;                    // every n-th frame ends as a transfer failure
+    uint32_t loseAbove = 0;               // MHz: but only at higher pixel clocks
+    uint32_t unplug = 0;                  // the camera disappears after n frames
 
     devicedriver::Technology::Code GetTechnology() const
     {

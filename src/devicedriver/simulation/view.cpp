@@ -56,10 +56,12 @@ public:
 private:
     void MakeTones()
     {
+        std::array<double, 3> lamp = camera.settings.light;
+        if (!camera.IsColor()) lamp.fill((30 * lamp[0] + 59 * lamp[1] + 11 * lamp[2]) / 100);
         for (size_t color = 0; color < tones.size(); color++)
             for (int light = 0; light < Scene::levels; light++)
                 tones[color][light] =
-                    SampleOf(SignalOf(double(light) / (Scene::levels - 1), chip) * gains[color]);
+                    SampleOf(SignalOf(lamp[color] * light / (Scene::levels - 1), chip) * gains[color]);
     }
     Sample SampleOf(double signal) const
     {
