@@ -995,6 +995,21 @@ VX_API int vx_SetFrameRate(uint32_t handle, double frames_per_second, double *re
 /* Tells how long a frame can be, in seconds, for the present area and clock. */
 VX_API int vx_GetFrameTimeRange(uint32_t handle, double *minimum, double *maximum, double *increment);
 
+enum { VX_OPTIMAL_PIXEL_CLOCK = 1, VX_OPTIMAL_FRAME_RATE = 2 }; /* what is to be told, one bit each */
+typedef struct {
+    uint32_t command;        /* 0 */
+    uint32_t measuring_time; /* 4000 to 20000 ms, for which the clock has to hold */
+    uint32_t *pixel_clock;   /* gets the clock */
+    double *frame_rate;      /* gets the highest frame rate at it */
+} VxOptimalTiming;
+/* Finds and sets the fastest pixel clock at which no frame is lost, by trying: that captures into the image
+ * memories, and can take minutes. Exposure and frame rate stay as far as they can. Refused in standby, and
+ * with automatic exposure, a trigger, binning or subsampling. */
+VX_API int vx_OptimalCameraTiming(uint32_t handle, uint32_t mode, VxOptimalTiming *timing, uint32_t size);
+/* The old form, not for the board 0x60; mode is 0. It tries with the whole sensor, whatever the area. */
+VX_API int vx_SetOptimalCameraTiming(uint32_t handle, uint32_t mode, int32_t measuring_time,
+                                     uint32_t *pixel_clock, double *frame_rate);
+
 /* A constant of old network cameras: 25000. Mode 1 and 2 tell it; 4 only for a camera that has it, which
  * camera names as vx_InitCamera takes it. */
 VX_API int vx_GetDuration(uint32_t camera, uint32_t mode, uint32_t *duration);
@@ -1359,6 +1374,30 @@ enum {
 };
 /* Colour correction, by one of the sensor's matrices or one of your own. */
 VX_API int vx_SetColorCorrection(uint32_t handle, uint32_t mode, double *data);
+
+enum { VX_RGB_SRGB_D50 = 1, VX_RGB_SRGB_D65 = 2, VX_RGB_CIE = 4, VX_RGB_ECI = 8, VX_RGB_ADOBE = 16 };
+enum {
+    VX_COLOR_TEMPERATURE_SET = 0,       /* uint32_t, as all but the last: kelvin */
+    VX_COLOR_TEMPERATURE_SET_MODEL = 1, /* VX_RGB_...; sets the temperature anew */
+    VX_COLOR_TEMPERATURE_GET_MODEL_SUPPORTED = 2,
+    VX_COLOR_TEMPERATURE_GET = 3, /* also what automatic white balance by temperature has found */
+    VX_COLOR_TEMPERATURE_GET_MODEL = 4,
+    VX_COLOR_TEMPERATURE_GET_MIN = 5,
+    VX_COLOR_TEMPERATURE_GET_MAX = 6,
+    VX_COLOR_TEMPERATURE_GET_STEP = 7,
+    VX_COLOR_TEMPERATURE_GET_DEFAULT = 8,
+    VX_COLOR_TEMPERATURE_GET_MODEL_DEFAULT = 9,
+    VX_COLOR_TEMPERATURE_SET_PRESET = 10, /* presets are for sensors that balance white themselves */
+    VX_COLOR_TEMPERATURE_GET_PRESET = 11,
+    VX_COLOR_TEMPERATURE_GET_PRESET_SUPPORTED = 12,
+    VX_COLOR_TEMPERATURE_GET_PRESET_DEFAULT = 13,
+    VX_COLOR_TEMPERATURE_SET_PRESET_BY_NAME = 0x8001, /* char16_t[] */
+};
+/* The factors by which the conversion balances white. Each pointer may be null. */
+VX_API int vx_GetWhiteBalanceMultipliers(uint32_t handle, double *red, double *green, double *blue);
+/* These two always fail. */
+VX_API int vx_SetWhiteBalance(uint32_t handle, int32_t mode);
+VX_API int vx_SetWhiteBalanceMultipliers(uint32_t handle, double red, double green, double blue);
 
 enum { VX_SATURATION_ASK_U = 0x8000 /* in place of u */, VX_SATURATION_ASK_V = 0x8001 /* of v */ };
 /* Saturation of blue (u) and red (v) in percent, 0 to 200. */

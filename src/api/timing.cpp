@@ -7,15 +7,7 @@ namespace {
 using namespace api;
 using sensor::Clocks;
 
-// All clocks that the sensor offers at present. With a step, the last one may lie above the range.
-std::vector<uint32_t> ListClocks(CDevice &camera)
-{
-    const Clocks clocks = camera.Sensor().Chip().PixelClocks();
-    if (clocks.step == 0 && clocks.min != clocks.max) return clocks.list;
-    std::vector<uint32_t> list{clocks.min};
-    while (list.back() < clocks.max) list.push_back(list.back() + clocks.step);
-    return list;
-}
+std::vector<uint32_t> ListClocks(CDevice &camera) { return camera.Sensor().Chip().PixelClocks().List(); }
 
 void GetRange(CDevice &camera, VxIntegerRange &range)
 {

@@ -50,6 +50,7 @@ enum : KEM_RETURN_CODE {
     aborted = 517,
     invalidBufferSize = 518,
     invalidPixelClock = 519,
+    automaticExposureOn = 530,
     whiteBalanceColorMode = 532,
     layerDisabled = 542,
     noLayer = 543,

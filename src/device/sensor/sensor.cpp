@@ -6,6 +6,14 @@
 
 namespace sensor {
 
+std::vector<uint32_t> Clocks::List() const
+{
+    if (step == 0 && min != max) return list;
+    std::vector<uint32_t> all{min};
+    while (all.back() < max) all.push_back(all.back() + step);
+    return all;
+}
+
 uint32_t Clocks::Nearest(uint32_t mhz) const
 {
     if (list.empty()) return std::clamp(mhz, min, max);

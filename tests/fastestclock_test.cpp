@@ -1,0 +1,85 @@
+// The search for the fastest pixel clock, on cameras that lose frames above one.
+#include "api/frame.h"
+#include "simulatedcameras.h"
+
+namespace {
+
+class FastestClock : public SimulatedCameras {
+protected:
+    void Open(const std::string &keys, bool withImage = true)
+    {
+        Connect("[Camera1]\nPicture=flat:9\nPace=free\n" + keys);
+        ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+        camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
+        const auto [width, height] = camera->Sensor().GetAoiLimits().most;
+        ASSERT_EQ(vx_SetImageAOI(handle, 16, 8, 256, 16), 0);
+        if (withImage) camera->images.AddToSequence(camera->images.Allocate(width, height, 32).id);
+        ASSERT_EQ(vx_SetFrameRate(handle, 7, nullptr), 0);
+        ASSERT_EQ(vx_SetExposureTime(handle, 2, nullptr), 0);
+        oslib::ScalePauses(0.005);
+    }
+    void TearDown() override { vx_ExitCamera(handle); }
+    int Search() { return vx_OptimalCameraTiming(handle, 3, &timing, sizeof timing); }
+    int SearchOld(int time = 4000) { return vx_SetOptimalCameraTiming(handle, 0, time, &clock, &rate); }
+
+    uint32_t handle = 0, clock = 0;
+    double rate = 0;
+    VxOptimalTiming timing{0, 4000, &clock, &rate};
+    std::shared_ptr<CDevice> camera;
+};
+
+struct Case {
+    int board;
+    uint32_t loseAbove; // 0: it always loses; 999: never
+    bool old, live;
+};
+class FastestClockOf : public FastestClock, public testing::WithParamInterface<Case> {};
+
+TEST_P(FastestClockOf, IsTheLastWithoutLossAndAllElseStays)
+{
+    const auto [board, loseAbove, old, live] = GetParam();
+    Open("Lose=1\nBoard=" + std::to_string(board) + "\nLoseAbove=" + std::to_string(loseAbove));
+    const sensor::Sensor &chip = camera->Sensor().Chip();
+    const auto before = camera->GetSettings();
+    ASSERT_EQ(live ? vx_CaptureVideo(handle, VX_DONT_WAIT) : 0, 0);
+
+    ASSERT_EQ(old ? SearchOld() : Search(), 0);
+    EXPECT_EQ(clock, std::clamp(loseAbove, chip.PixelClocks().min, chip.PixelClocks().max));
+    EXPECT_EQ(chip.PixelClock(), clock);
+    EXPECT_EQ(rate < 0.9 / chip.FrameTimes().min, old); // of the whole sensor
+    EXPECT_EQ(camera->capture.IsLiveRunning(), live);
+    const auto after = camera->GetSettings();
+    EXPECT_EQ(after.sensor.area, before.sensor.area);
+    EXPECT_EQ(after.sensor.test, before.sensor.test);
+    EXPECT_NEAR(after.sensor.frameRate, 7, 0.1);
+    EXPECT_NEAR(after.sensor.exposure, 2, 0.2);
+}
+
+INSTANTIATE_TEST_SUITE_P(Cameras, FastestClockOf,
+                         testing::Values(Case{0x60, 999, false, false}, Case{0x60, 23, false, true},
+                                         Case{0x60, 0, false, false}, Case{0x84, 27, false, false},
+                                         Case{0x62, 31, true, true}, Case{0x84, 14, true, false}));
+
+TEST_F(FastestClock, RefusalsChangeNothing)
+{
+    Open("Board=0x62", false);
+    const auto before = camera->GetSettings();
+    EXPECT_EQ(Search(), vx_CaptureVideo(handle, VX_DONT_WAIT)); // without an image memory
+    EXPECT_NE(SearchOld(), 0);
+    EXPECT_EQ(vx_OptimalCameraTiming(handle, 4, &timing, sizeof timing), VX_INVALID_PARAMETER);
+    EXPECT_EQ(vx_OptimalCameraTiming(handle, 3, &timing, 16), VX_INVALID_PARAMETER);
+    EXPECT_EQ(SearchOld(3999), VX_INVALID_PARAMETER);
+    EXPECT_EQ(SearchOld(20001), VX_INVALID_PARAMETER);
+    EXPECT_EQ(camera->GetSettings(), before);
+    EXPECT_EQ(clock, 0u);
+
+    ASSERT_EQ(vx_SetBinning(handle, 1), 0);
+    EXPECT_EQ(Search(), VX_INVALID_PARAMETER);
+    EXPECT_EQ(SearchOld(), 30);
+    ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0);
+    EXPECT_EQ(Search(), VX_TRIGGER_SET);
+    camera->SetCameraStandby(true);
+    EXPECT_EQ(SearchOld(), VX_IN_STANDBY);
+}
+
+} // namespace
