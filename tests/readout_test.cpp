@@ -87,9 +87,9 @@ TEST_P(MirroredArea, BeginsAtTheFarCorner)
     Open(GetParam());
     SetArea({64, 32, 256, 40});
     ASSERT_EQ(vx_SetRopEffect(handle, VX_MIRROR_UP_DOWN | VX_MIRROR_LEFT_RIGHT), 0);
-    const int margin = GetParam() == 560 ? 2 : 0; // lines below the area that this chip sends, now first
+    const int right = GetParam() == 560 ? -1 : GetParam() == 564 ? -3 : 3, down = GetParam() == 560 ? 2 : 1;
     ExpectRamp(
-        256, 40, [](int x) { return 64 + 255 - x; }, [=](int y) { return 32 + 39 + margin - y; });
+        256, 40, [=](int x) { return 64 + 255 + right - x; }, [=](int y) { return 32 + 39 + down - y; });
 }
 
 class GainBoost : public SimulatedReadout, public testing::WithParamInterface<int> {};

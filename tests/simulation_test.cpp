@@ -253,7 +253,7 @@ TEST(Simulation, TheBoardKeepsWhatIsWritten)
     const std::array<uint32_t, 4> gains{5, 6, 7, 8};
     driver.WriteFeature(2, std::as_bytes(std::span(gains)));
     EXPECT_EQ((driver.ReadFeature<std::array<uint32_t, 4>>(2)), gains);
-    EXPECT_EQ((driver.ReadFeature<std::array<uint32_t, 3>>(0)[0]) & 0xF, 6); // colour gains, curves
+    EXPECT_EQ((driver.ReadFeature<std::array<uint32_t, 3>>(0)[0]) & 0xF, 7); // hot pixels, colour gains, curves
 }
 
 TEST(Simulation, RampTellsPositionAndFrame)
@@ -480,8 +480,8 @@ TEST(Simulation, TheSceneIsSeenThroughTheRegisters)
     EXPECT_NEAR(look(20, 98)[1], green, 1);
     write(0x01, 1);
     write(0x02, 5);
-    write(0x0D, 0x305); // 2 x 2 pixels become one
-    EXPECT_NEAR(look(108, 98)[1], green, 1);
+    write(0x0D, 0x305); // 2 x 2 pixels become one, whatever their colours
+    EXPECT_NEAR(look(108, 98)[1], green * (1 / 1.52 + 2 + 1 / 1.28) / 4, 1);
     write(0x7F, 0x2400 | 512); // test image
     EXPECT_NEAR(look()[0], 128, 1);
     write(0x7F, 0);

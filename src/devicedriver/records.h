@@ -348,6 +348,29 @@ struct FeatureHeader {
     uint32_t length;    // of the payload behind it
 };
 
+// Switches a board's own correction of hot pixels off, before it gets a list.
+struct HotPixelSwitch {
+    static constexpr uint32_t feature = 0, operation = 1; // for the header
+    uint32_t on = 0;
+    uint32_t fixed[2] = {1, 0};
+};
+static_assert(sizeof(HotPixelSwitch) == 12);
+
+// A piece of the list that a board corrects. The last one switches the correction on.
+struct HotPixelChunk {
+    static constexpr uint32_t feature = 0x1, more = 0, last = 16; // for the header
+    static constexpr uint32_t store = 1, storeAndUse = 7;         // commands
+    static constexpr size_t size = 100, mostPixels = 383, mostWithTrailer = 1023;
+    uint32_t command = store;
+    uint32_t total = 0; // in the last one; like the next two it counts coordinates, two a pixel
+    uint32_t reserved = 0;
+    uint32_t first = 0, count = 0;
+    struct Pixel {
+        uint16_t y, x;
+    } pixels[size] = {};
+};
+static_assert(sizeof(HotPixelChunk) == 420);
+
 // Half of a board's table of curves: start and end of 32 pieces, in 4096ths.
 struct CurveRecord {
     static constexpr uint32_t feature = 0x4, on = 16, off = 0; // for the header

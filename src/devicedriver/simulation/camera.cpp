@@ -70,7 +70,7 @@ enum : uint8_t {
 };
 
 // Memory areas by number.
-enum Area : uint32_t { Board = 1, Sensor = 2, Id = 3, Eeprom = 4, Settings = 8, User = 19, Link = 20 };
+enum Area : uint32_t { Board = 1, Sensor = 2, Id = 3, Eeprom = 4, UserPixels = 5, Settings = 8, User = 19, Link = 20 };
 
 template <size_t size> void CopyText(const std::string &text, char (&field)[size])
 {
@@ -81,11 +81,12 @@ template <size_t size> void CopyText(const std::string &text, char (&field)[size
 
 Camera::Camera(CameraSettings given) : settings(std::move(given)), model(*FindModel(settings.sensorId))
 {
-    chip = model.make(model, IsColor());
+    MakeChip();
     memory[Area::Board].resize(0x2000);
     memory[Area::Sensor].resize(0x8000);
     memory[Area::Id].resize(1);
     memory[Area::Eeprom].resize(0x2000);
+    memory[Area::UserPixels].resize(2304, std::byte(0xFF));
     memory[Area::Settings].resize(8);
     memory[Area::User].resize(65535);
 
@@ -96,6 +97,7 @@ Camera::Camera(CameraSettings given) : settings(std::move(given)), model(*FindMo
     std::memcpy(&memory[Area::Board][0x1F00], &board, sizeof board);
     memory[Area::Sensor][1] = static_cast<std::byte>(settings.sensorId >> 8);
     memory[Area::Sensor][2] = static_cast<std::byte>(settings.sensorId);
+    std::ranges::copy(FactoryList(defects), &memory[Area::Sensor][0x20]);
     memory[Area::Id][0] = static_cast<std::byte>(settings.cameraId);
     std::memcpy(memory[Area::Settings].data(), "FWD\3\0\0\1", 7); // with its image memory on
     VxRevisionInfo revision{};
@@ -110,6 +112,12 @@ Camera::Camera(CameraSettings given) : settings(std::move(given)), model(*FindMo
         const auto bytes = std::as_bytes(std::span(&link, 1));
         memory[Area::Link].assign(bytes.begin(), bytes.end());
     }
+}
+
+void Camera::MakeChip()
+{
+    chip = model.make(model, IsColor());
+    chip->SetBoard(settings.boardType);
 }
 
 std::unique_ptr<IDriver> Camera::CreateDriver() { return std::make_unique<Driver>(shared_from_this()); }
@@ -179,9 +187,10 @@ void Camera::PlugIn()
 {
     {
         std::lock_guard lock(mutex);
-        chip = model.make(model, IsColor());
+        MakeChip();
         features.clear();
         retouch = {};
+        correction = {};
         sequencer = {};
         timers.clear();
         configuration.clear();
@@ -399,6 +408,8 @@ uint32_t Camera::Features() const
 
 Status Camera::WriteFeature(uint32_t feature, std::span<const std::byte> payload, uint32_t operation)
 {
+    if (feature <= HotPixelChunk::feature && Features() & HotPixelChunk::feature)
+        return TellCorrection(feature, payload, operation);
     if (feature & Features() & sets) {
         std::lock_guard lock(mutex);
         return sequencer.Tell(payload);
@@ -417,6 +428,16 @@ Status Camera::WriteFeature(uint32_t feature, std::span<const std::byte> payload
         retouch.testValue = words[0] == Retouch::testImage ? std::optional(words[4]) : std::nullopt;
     }
     return status::success;
+}
+
+Status Camera::TellCorrection(uint32_t feature, std::span<const std::byte> payload, uint32_t operation)
+{
+    const bool isSwitch = feature == HotPixelSwitch::feature;
+    if (payload.size() != (isSwitch ? sizeof(HotPixelSwitch) : sizeof(HotPixelChunk))) return status::ioError;
+    std::lock_guard lock(mutex);
+    if (isSwitch) correction.Switch(As<HotPixelSwitch>(payload).on);
+    const bool taken = isSwitch || correction.Take(As<HotPixelChunk>(payload), operation == HotPixelChunk::last);
+    return taken ? status::success : status::invalidParameter;
 }
 
 Status Camera::ReadFeature(uint32_t feature, std::span<std::byte> payload)
@@ -469,6 +490,12 @@ Retouch Camera::GetRetouch()
 {
     std::lock_guard lock(mutex);
     return retouch;
+}
+
+std::vector<Correction::Pixel> Camera::CorrectedPixels()
+{
+    std::lock_guard lock(mutex);
+    return correction.InUse();
 }
 
 void Camera::Regulate(double brightness)

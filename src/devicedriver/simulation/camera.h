@@ -4,6 +4,7 @@
 #include "devicedriver/records.h"
 #include "devicedriver/simulation/chip.h"
 #include "devicedriver/simulation/measuring.h"
+#include "devicedriver/simulation/defects.h"
 #include "devicedriver/simulation/ports.h"
 #include "devicedriver/simulation/retouch.h"
 #include "devicedriver/simulation/scene.h"
@@ -26,6 +27,7 @@ public:
 
     const CameraSettings settings;
     const Model &model;
+    const std::vector<Defect> defects = DefectsOf(settings);
     bool IsColor() const { return model.type.ColorOf(settings.sensorId) != formats::ColorKind::Mono; }
     bool KeepsImages() const { return !devicedriver::IsOnUsb(settings.boardType); } // when it is told to
 
@@ -56,6 +58,7 @@ public:
     uint64_t PixelTypes() const;
     Readout Look();
     Retouch GetRetouch();
+    std::vector<Correction::Pixel> CorrectedPixels();
     void EndFrame();    // also of one that is lost
     uint16_t IoState(); // as pictures tell it
     void Regulate(double brightness);
@@ -68,7 +71,9 @@ public:
 
 private:
     void PlugIn();
+    void MakeChip();
     uint8_t Id();
+    Status TellCorrection(uint32_t feature, std::span<const std::byte> payload, uint32_t operation);
     uint32_t Features() const; // one bit each
     bool HasFullRateLink() const
     {
@@ -91,6 +96,7 @@ private:
     std::unique_ptr<Chip> chip;
     std::unique_ptr<Scene> scene;
     Retouch retouch;
+    Correction correction;
     Sequencer sequencer;
     std::map<uint8_t, uint32_t> timers;
     std::map<uint32_t, std::vector<std::byte>> memory, features;

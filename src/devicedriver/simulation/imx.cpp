@@ -1,5 +1,6 @@
 // Sony's IMX sensors: registers of 8 bits. The board times their frames.
 #include "devicedriver/simulation/chip.h"
+#include "devicedriver/boards.h"
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -58,11 +59,33 @@ constexpr Map imx290{
     .blackLevel = 0x20A, .test = 0x28C, .testLevel = 0x292, .levelPattern = 0xC0};
 // clang-format on
 
+// Pixels by which a chip misses its windows.
+struct Shifts {
+    struct Pair {
+        int x = 0, y = 0;
+    };
+    Pair mirrored, mirroredColor; // to the right and down
+    Pair binned;                  // in the order of the readout
+    int binnedUpDown = binned.y;
+    const Shifts *onSmallLogic = nullptr;
+};
+constexpr Shifts exact{{}, {}, {}};
+constexpr Shifts like178{{3, 1}, {3, 1}, {}}, like290{{-3, 1}, {-3, 1}, {}};
+constexpr Shifts like250{{-1, 0}, {-1, 0}, {0, -1}};
+constexpr Shifts small252{{0, -2}, {-1, 0}, {0, -1}, 3}, like252{{-1, 0}, {-1, 0}, {0, -1}, -1, &small252};
+constexpr Shifts like253{{-1, 0}, {-1, 0}, {4, -1}};
+constexpr Shifts like267{{-1, 0}, {-1, 0}, {4, 3}};
+constexpr Shifts like273{{0, -2}, {-1, 0}, {4, -1}, 1};
+
 class Imx final : public Chip {
 public:
-    Imx(const Map &map, int number, bool color) : map(map), number(number), color(color) { Reset(); }
+    Imx(const Map &map, const Shifts &shifts, int number, bool color) : map(map), shifts(&shifts), number(number), color(color) { Reset(); }
 
     void Reset() override { registers.fill(0); }
+    void SetBoard(uint8_t type) override
+    {
+        if (shifts->onSmallLogic && devicedriver::KindOfBoard(type).smallLogic) shifts = shifts->onSmallLogic;
+    }
     void SetTimer(uint8_t timer, uint32_t value) override
     {
         if (timer < timers.size()) timers[timer] = value;
@@ -108,6 +131,7 @@ public:
             now.upDown = registers[map.mirror] & 1;
             now.leftRight = registers[map.mirror] & 2;
         }
+        Shift(now);
         for (int i = 0; i < map.windows; i++) {
             const int enable = map.enable + i / map.enablesPerRegister * map.enableStride;
             const int on = map.enable ? registers[enable] >> 2 * (i % map.enablesPerRegister) : 3;
@@ -128,6 +152,16 @@ public:
 private:
     int Word(int address) const { return registers[address] | registers[address + 1] << 8; }
 
+    void Shift(Readout &now) const
+    {
+        const Shifts::Pair mirrored = color ? shifts->mirroredColor : shifts->mirrored;
+        const int x = now.average && now.factorX > 1 ? shifts->binned.x : 0;
+        const int y = !now.average || now.factorY == 1 ? 0 : now.upDown ? shifts->binnedUpDown : shifts->binned.y;
+        const int spare = (now.factorY - 1) * (color ? 1 : 2); // the lines below the area are not reduced
+        now.columns.shift = now.leftRight ? mirrored.x - x : x;
+        now.rows.shift = now.upDown ? mirrored.y - y - spare : y;
+    }
+
     // The registers count reduced pixels, and a window begins at an even one.
     Readout::Strip Window(const WindowMap &at, int index, bool mirrored, int factor) const
     {
@@ -137,6 +171,7 @@ private:
     }
 
     const Map &map;
+    const Shifts *shifts;
     const int number;
     const bool color;
     double largest = 1023; // value of a sample
@@ -144,24 +179,24 @@ private:
     std::array<uint8_t, 0x4000> registers;
 };
 
-template <const Map &map> std::unique_ptr<Chip> Make(const Model &model, bool color)
+template <const Map &map, const Shifts &shifts> std::unique_ptr<Chip> Make(const Model &model, bool color)
 {
-    return std::make_unique<Imx>(map, std::atoi(model.type.number), color);
+    return std::make_unique<Imx>(map, shifts, std::atoi(model.type.number), color);
 }
 
-template <const Map &map> constexpr Model Row(std::string_view name, double red, double blue)
+template <const Map &map, const Shifts &shifts = exact> constexpr Model Row(std::string_view name, double red, double blue)
 {
     // Colour gains, subsampling by the board, which crops columns and lines too, partial readout.
     constexpr uint32_t features = 0x818C2;
-    return {formats::SensorNamed(name), red, blue, Make<map>, features, true};
+    return {formats::SensorNamed(name), red, blue, Make<map, shifts>, features, true};
 }
 
 constexpr Model models[] = {
-    Row<first>("IMX174", 1.68, 2.03),  Row<imx178>("IMX178", 1.97, 1.93), Row<first>("IMX249", 1.68, 2.03),
-    Row<second>("IMX250", 1.76, 2.32), Row<second>("IMX252", 1.76, 2.32), Row<second>("IMX253", 1.60, 2.40),
-    Row<second>("IMX255", 1.60, 2.40), Row<second>("IMX264", 1.76, 2.32), Row<second>("IMX265", 1.76, 2.32),
-    Row<second>("IMX267", 1.60, 2.40), Row<second>("IMX273", 1.48, 2.36), Row<second>("IMX287", 1.48, 2.36),
-    Row<imx290>("IMX290", 1.65, 2.06), Row<second>("IMX304", 1.60, 2.40),
+    Row<first>("IMX174", 1.68, 2.03),  Row<imx178, like178>("IMX178", 1.97, 1.93), Row<first>("IMX249", 1.68, 2.03),
+    Row<second, like250>("IMX250", 1.76, 2.32), Row<second, like252>("IMX252", 1.76, 2.32), Row<second, like253>("IMX253", 1.60, 2.40),
+    Row<second, like253>("IMX255", 1.60, 2.40), Row<second, like250>("IMX264", 1.76, 2.32), Row<second, like252>("IMX265", 1.76, 2.32),
+    Row<second, like267>("IMX267", 1.60, 2.40), Row<second, like273>("IMX273", 1.48, 2.36), Row<second, like273>("IMX287", 1.48, 2.36),
+    Row<imx290, like290>("IMX290", 1.65, 2.06), Row<second, like253>("IMX304", 1.60, 2.40),
 };
 
 } // namespace

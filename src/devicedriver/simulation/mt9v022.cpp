@@ -67,13 +67,13 @@ constexpr struct {
 
 class Mt9v022 final : public Chip {
 public:
-    explicit Mt9v022(bool color) : version(color ? 0x1313 : 0x1311) { Reset(); }
+    explicit Mt9v022(bool color) : color(color) { Reset(); }
 
     void Reset() override
     {
         registers = {};
         for (const auto &[address, value] : defaults) registers[address] = value;
-        registers[ChipVersion] = version;
+        registers[ChipVersion] = color ? 0x1313 : 0x1311;
     }
     void SetClock(uint16_t mhz) override { clockMHz = std::max<uint16_t>(mhz, 1); }
 
@@ -102,9 +102,13 @@ public:
         Readout now;
         now.factorX = Factor(registers[ReadMode] >> 2);
         now.factorY = Factor(registers[ReadMode]);
-        now.average = true;
+        now.average = now.mixesColors = true;
         now.upDown = registers[ReadMode] & 0x10;
         now.leftRight = registers[ReadMode] & 0x20;
+        // Binned columns begin late, binned rows early; mirrored colours keep their order.
+        const auto shift = [this](bool mirrored, int binned) { return mirrored ? -color - binned : binned; };
+        now.columns.shift = shift(now.leftRight, now.factorX - 1);
+        now.rows.shift = shift(now.upDown, now.factorY > 1 ? -now.factorY : 0);
 
         // The window is set a little wider than its pixels.
         const int columns = registers[WindowWidth] - (now.factorX > 1 ? now.factorX + 1 : 1);
@@ -195,7 +199,7 @@ private:
         now.testLevel = pattern & ownLevel ? (pattern & 0x3FF) / 1023.0 : 0;
     }
 
-    const uint16_t version;
+    const bool color;
     uint16_t clockMHz = 20;
     bool placed = false; // until somebody sets the window, the board's configuration tells it
     std::array<uint16_t, 256> registers;
@@ -204,7 +208,8 @@ private:
 
 std::unique_ptr<Chip> Make(const Model &, bool color) { return std::make_unique<Mt9v022>(color); }
 
-constexpr Model models[] = {{formats::SensorNamed("MT9V022"), 1.52, 1.28, Make}};
+constexpr uint32_t features = 0x3; // a list of hot pixels, colour gains
+constexpr Model models[] = {{formats::SensorNamed("MT9V022"), 1.52, 1.28, Make, features}};
 
 } // namespace
 

@@ -174,7 +174,7 @@ std::unique_ptr<Picture> MakePicture(Camera &camera, const Format &format)
 {
     auto picture = format.SampleBytes() == 1 ? MakePictureOf<uint8_t>(camera, format)
                                              : MakePictureOf<uint16_t>(camera, format);
-    return picture ? Retouched(std::move(picture), camera, format) : nullptr;
+    return picture ? Retouched(WithDefects(std::move(picture), camera, format), camera, format) : nullptr;
 }
 
 } // namespace simulation

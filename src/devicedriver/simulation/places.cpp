@@ -8,6 +8,7 @@ namespace {
 struct Axis {
     const Readout::Windows &windows;
     int chipFactor, boardFactor;
+    bool average;
     bool mirrored, repeats; // repeats: the picture is made of several frames
     int first, count;       // as the board was configured
 };
@@ -15,7 +16,7 @@ struct Axis {
 // Reduced pictures keep whole cells of the colour filter.
 int Unreduced(int place, int factor, int cell) { return (place - place % cell) * factor + place % cell; }
 
-std::vector<int> PlacesOf(const Axis &axis, int cell)
+std::vector<int> PlacesOf(const Axis &axis, int cell, int chipCell)
 {
     std::vector<Readout::Strip> strips;
     for (const Readout::Strip &strip : axis.windows.strips)
@@ -29,13 +30,15 @@ std::vector<int> PlacesOf(const Axis &axis, int cell)
     for (int i = 0; i < axis.count; i++) {
         const int taken = Unreduced(i, axis.boardFactor, cell);
         int place = kept.first + (axis.repeats ? taken % kept.size : taken);
-        if (axis.mirrored) { // colours still alternate as on the sensor
-            place = std::max(sent - 1 - place, 0);
-            place += i % cell - place % cell;
+        if (axis.mirrored) { // one window, pixel by pixel from its end
+            const int last = strips[0].first + (sent - kept.first) * axis.chipFactor - 1;
+            const int binned = axis.average ? (axis.chipFactor - 1) * chipCell : 0;
+            places[i] = last - Unreduced(place - kept.first, axis.chipFactor, chipCell) - binned + axis.windows.shift;
+            continue;
         }
         auto strip = strips.begin();
         for (; place >= strip->size && strip + 1 != strips.end(); ++strip) place -= strip->size;
-        places[i] = strip->first + Unreduced(place, axis.chipFactor, cell);
+        places[i] = strip->first + Unreduced(place, axis.chipFactor, chipCell) + axis.windows.shift;
     }
     return places;
 }
@@ -45,11 +48,12 @@ std::vector<int> PlacesOf(const Axis &axis, int cell)
 Places::Places(const Readout &chip, const Format &format, bool color)
 {
     const int cell = color ? 2 : 1;
+    step = chip.mixesColors ? 1 : cell;
     columns = PlacesOf(
-        {chip.columns, chip.factorX, format.factorX, chip.leftRight, false, format.left, format.width}, cell);
+        {chip.columns, chip.factorX, format.factorX, chip.average, chip.leftRight, false, format.left, format.width}, cell, step);
     rows = PlacesOf(
-        {chip.rows, chip.factorY, format.factorY, chip.upDown, chip.frames > 1, format.top, format.height},
-        cell);
+        {chip.rows, chip.factorY, format.factorY, chip.average, chip.upDown, chip.frames > 1, format.top, format.height},
+        cell, step);
     straight = std::ranges::adjacent_find(columns, [](int a, int b) { return b != a + 1; }) == columns.end();
 }
 

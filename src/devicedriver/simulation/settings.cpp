@@ -62,6 +62,7 @@ CameraSettings ReadCamera(const std::string &section, size_t number)
     if (const Model *model = FindModel(camera.sensorId)) camera.boardType = model->boards[0];
     read("Board", camera.boardType);
     read("CameraId", camera.cameraId);
+    read("HotPixels", camera.hotPixels);
     read("Lose", camera.lose);
     read("LoseAbove", camera.loseAbove);
     read("Unplug", camera.unplug);

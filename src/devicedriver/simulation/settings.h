@@ -22,6 +22,7 @@ struct CameraSettings {
     uint32_t lose = 0;                    // every n-th frame ends as a transfer failure
     uint32_t loseAbove = 0;               // MHz: but only at higher pixel clocks
     uint32_t unplug = 0;                  // the camera disappears after n frames
+    uint16_t hotPixels = 0;
 
     devicedriver::Technology::Code GetTechnology() const
     {

@@ -83,7 +83,7 @@ private:
     // The light on a row of the picture: that of the scene itself where nothing has to be changed.
     const uint16_t *LightOf(int y, double time)
     {
-        const int step = camera.IsColor() ? 2 : 1; // to the next pixel of the same colour
+        const int step = places.step;
         const int rows = chip.average ? chip.factorY : 1, columns = chip.average ? chip.factorX : 1;
 
         const uint16_t *sources[4];
