@@ -2,6 +2,7 @@
 // Each takes turns with a plain copy of the same picture and, where it has the like, with OpenCV at its own
 // best level. "copies" and "of_opencv" are the best time as a multiple of theirs.
 #include "device/renderer/convert.h"
+#include "device/hotpixels/adaptive.h"
 #include "device/renderer/edges.h"
 #include "device/renderer/plan.h"
 #include "device/renderer/tables.h"
@@ -140,6 +141,10 @@ struct Best {
     {
         work();
         std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        return Once(work);
+    }
+    template <class Work> double Once(Work &&work)
+    {
         const auto start = std::chrono::steady_clock::now();
         work();
         const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
@@ -164,7 +169,37 @@ void Measure(benchmark::State &state, const Kind &kind, const Level &level, bool
     if (kind.rival) state.counters["of_opencv"] = ours.seconds / rival.seconds;
 }
 
+// The correction of 1000 hot pixels in a quiet picture; "conversions" is its time as a part of the first
+// kind's.
+void MeasureHotPixels(benchmark::State &state, const Level &level, bool find)
+{
+    Conversion conversion(kinds[0], level, false);
+    cv::Mat &frame = conversion.frame;
+    cv::randu(frame, 100, 104);
+    for (int i = 0; i < 1000; i++) frame.at<uint8_t>(2 + 2 * i, 2 + 997 * i % (width - 4)) = 255;
+    const cv::Mat original = frame.clone();
+    hotpixels::Adaptive adaptive(level);
+    Best ours, bare;
+    for (auto _ : state) {
+        original.copyTo(frame);
+        state.SetIterationTime(ours.Once([&] {
+            adaptive.Correct({frame.data, frame.step, width, height, 8, true}, {.find = find});
+        }));
+        bare.Time(conversion);
+    }
+    state.counters["pixels"] = static_cast<double>(adaptive.Found().size());
+    state.counters["conversions"] = ours.seconds / bare.seconds;
+}
+
 const bool registered = [] {
+    for (const bool find : {false, true})
+        for (const Level &level : Levels()) {
+            const std::string name =
+                std::string("Hot pixels, ") + (find ? "found anew/" : "kept/") + level.name;
+            benchmark::RegisterBenchmark(name.c_str(), MeasureHotPixels, level, find)
+                ->UseManualTime()
+                ->Iterations(20);
+        }
     for (const bool parallel : {false, true})
         for (const Kind &kind : kinds)
             for (const Level &level : Levels()) {

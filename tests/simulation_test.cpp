@@ -253,7 +253,8 @@ TEST(Simulation, TheBoardKeepsWhatIsWritten)
     const std::array<uint32_t, 4> gains{5, 6, 7, 8};
     driver.WriteFeature(2, std::as_bytes(std::span(gains)));
     EXPECT_EQ((driver.ReadFeature<std::array<uint32_t, 4>>(2)), gains);
-    EXPECT_EQ((driver.ReadFeature<std::array<uint32_t, 3>>(0)[0]) & 0xF, 7); // hot pixels, colour gains, curves
+    EXPECT_EQ((driver.ReadFeature<std::array<uint32_t, 3>>(0)[0]) & 0xF,
+              7); // hot pixels, colour gains, curves
 }
 
 TEST(Simulation, RampTellsPositionAndFrame)

@@ -70,7 +70,16 @@ enum : uint8_t {
 };
 
 // Memory areas by number.
-enum Area : uint32_t { Board = 1, Sensor = 2, Id = 3, Eeprom = 4, UserPixels = 5, Settings = 8, User = 19, Link = 20 };
+enum Area : uint32_t {
+    Board = 1,
+    Sensor = 2,
+    Id = 3,
+    Eeprom = 4,
+    UserPixels = 5,
+    Settings = 8,
+    User = 19,
+    Link = 20
+};
 
 template <size_t size> void CopyText(const std::string &text, char (&field)[size])
 {
@@ -436,7 +445,8 @@ Status Camera::TellCorrection(uint32_t feature, std::span<const std::byte> paylo
     if (payload.size() != (isSwitch ? sizeof(HotPixelSwitch) : sizeof(HotPixelChunk))) return status::ioError;
     std::lock_guard lock(mutex);
     if (isSwitch) correction.Switch(As<HotPixelSwitch>(payload).on);
-    const bool taken = isSwitch || correction.Take(As<HotPixelChunk>(payload), operation == HotPixelChunk::last);
+    const bool taken =
+        isSwitch || correction.Take(As<HotPixelChunk>(payload), operation == HotPixelChunk::last);
     return taken ? status::success : status::invalidParameter;
 }
 

@@ -24,7 +24,7 @@ struct Readout {
     struct Windows {
         std::array<Strip, 8> strips; // none: what the board is configured for
         Strip kept;                  // by the board, of the samples that are sent; unused: all
-        int shift = 0; // pixels by which the chip misses its windows when it mirrors or bins
+        int shift = 0;               // pixels by which the chip misses its windows when it mirrors or bins
         bool operator==(const Windows &) const = default;
     } columns, rows;
     int frames = 1; // that the board puts together to one picture
@@ -32,7 +32,7 @@ struct Readout {
     bool leftRight = false, upDown = false; // mirrored
     int factorX = 1, factorY = 1;           // pixels that become one
     bool average = false;                   // of these pixels; else the first one counts
-    bool mixesColors = false; // it joins direct neighbours, whatever their filters
+    bool mixesColors = false;               // it joins direct neighbours, whatever their filters
 
     double gain = 1, blackLevel = 0;
     bool gamma = false;

@@ -39,8 +39,10 @@ public:
         const int step = camera.IsColor() ? 2 : 1;
         for (const Correction::Pixel &listed : camera.CorrectedPixels()) {
             const int x = listed.x - format.left, y = listed.y - format.top;
-            if (x < 0 || x >= format.width || y < 0 || y >= format.height || format.width < 2 * step) continue;
-            const int left = x < step ? x + step : x - step, right = x + step < format.width ? x + step : left;
+            if (x < 0 || x >= format.width || y < 0 || y >= format.height || format.width < 2 * step)
+                continue;
+            const int left = x < step ? x + step : x - step,
+                      right = x + step < format.width ? x + step : left;
             row(y)[x] = static_cast<Sample>((row(y)[left] + row(y)[right]) / 2);
         }
     }

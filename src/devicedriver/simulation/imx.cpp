@@ -1,6 +1,6 @@
 // Sony's IMX sensors: registers of 8 bits. The board times their frames.
-#include "devicedriver/simulation/chip.h"
 #include "devicedriver/boards.h"
+#include "devicedriver/simulation/chip.h"
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -79,7 +79,11 @@ constexpr Shifts like273{{0, -2}, {-1, 0}, {4, -1}, 1};
 
 class Imx final : public Chip {
 public:
-    Imx(const Map &map, const Shifts &shifts, int number, bool color) : map(map), shifts(&shifts), number(number), color(color) { Reset(); }
+    Imx(const Map &map, const Shifts &shifts, int number, bool color)
+        : map(map), shifts(&shifts), number(number), color(color)
+    {
+        Reset();
+    }
 
     void Reset() override { registers.fill(0); }
     void SetBoard(uint8_t type) override
@@ -156,7 +160,9 @@ private:
     {
         const Shifts::Pair mirrored = color ? shifts->mirroredColor : shifts->mirrored;
         const int x = now.average && now.factorX > 1 ? shifts->binned.x : 0;
-        const int y = !now.average || now.factorY == 1 ? 0 : now.upDown ? shifts->binnedUpDown : shifts->binned.y;
+        const int y = !now.average || now.factorY == 1 ? 0
+                      : now.upDown                     ? shifts->binnedUpDown
+                                                       : shifts->binned.y;
         const int spare = (now.factorY - 1) * (color ? 1 : 2); // the lines below the area are not reduced
         now.columns.shift = now.leftRight ? mirrored.x - x : x;
         now.rows.shift = now.upDown ? mirrored.y - y - spare : y;
@@ -184,7 +190,8 @@ template <const Map &map, const Shifts &shifts> std::unique_ptr<Chip> Make(const
     return std::make_unique<Imx>(map, shifts, std::atoi(model.type.number), color);
 }
 
-template <const Map &map, const Shifts &shifts = exact> constexpr Model Row(std::string_view name, double red, double blue)
+template <const Map &map, const Shifts &shifts = exact>
+constexpr Model Row(std::string_view name, double red, double blue)
 {
     // Colour gains, subsampling by the board, which crops columns and lines too, partial readout.
     constexpr uint32_t features = 0x818C2;
@@ -192,10 +199,12 @@ template <const Map &map, const Shifts &shifts = exact> constexpr Model Row(std:
 }
 
 constexpr Model models[] = {
-    Row<first>("IMX174", 1.68, 2.03),  Row<imx178, like178>("IMX178", 1.97, 1.93), Row<first>("IMX249", 1.68, 2.03),
-    Row<second, like250>("IMX250", 1.76, 2.32), Row<second, like252>("IMX252", 1.76, 2.32), Row<second, like253>("IMX253", 1.60, 2.40),
-    Row<second, like253>("IMX255", 1.60, 2.40), Row<second, like250>("IMX264", 1.76, 2.32), Row<second, like252>("IMX265", 1.76, 2.32),
-    Row<second, like267>("IMX267", 1.60, 2.40), Row<second, like273>("IMX273", 1.48, 2.36), Row<second, like273>("IMX287", 1.48, 2.36),
+    Row<first>("IMX174", 1.68, 2.03),           Row<imx178, like178>("IMX178", 1.97, 1.93),
+    Row<first>("IMX249", 1.68, 2.03),           Row<second, like250>("IMX250", 1.76, 2.32),
+    Row<second, like252>("IMX252", 1.76, 2.32), Row<second, like253>("IMX253", 1.60, 2.40),
+    Row<second, like253>("IMX255", 1.60, 2.40), Row<second, like250>("IMX264", 1.76, 2.32),
+    Row<second, like252>("IMX265", 1.76, 2.32), Row<second, like267>("IMX267", 1.60, 2.40),
+    Row<second, like273>("IMX273", 1.48, 2.36), Row<second, like273>("IMX287", 1.48, 2.36),
     Row<imx290, like290>("IMX290", 1.65, 2.06), Row<second, like253>("IMX304", 1.60, 2.40),
 };
 

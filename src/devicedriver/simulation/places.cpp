@@ -33,7 +33,8 @@ std::vector<int> PlacesOf(const Axis &axis, int cell, int chipCell)
         if (axis.mirrored) { // one window, pixel by pixel from its end
             const int last = strips[0].first + (sent - kept.first) * axis.chipFactor - 1;
             const int binned = axis.average ? (axis.chipFactor - 1) * chipCell : 0;
-            places[i] = last - Unreduced(place - kept.first, axis.chipFactor, chipCell) - binned + axis.windows.shift;
+            places[i] =
+                last - Unreduced(place - kept.first, axis.chipFactor, chipCell) - binned + axis.windows.shift;
             continue;
         }
         auto strip = strips.begin();
@@ -49,11 +50,12 @@ Places::Places(const Readout &chip, const Format &format, bool color)
 {
     const int cell = color ? 2 : 1;
     step = chip.mixesColors ? 1 : cell;
-    columns = PlacesOf(
-        {chip.columns, chip.factorX, format.factorX, chip.average, chip.leftRight, false, format.left, format.width}, cell, step);
-    rows = PlacesOf(
-        {chip.rows, chip.factorY, format.factorY, chip.average, chip.upDown, chip.frames > 1, format.top, format.height},
-        cell, step);
+    columns = PlacesOf({chip.columns, chip.factorX, format.factorX, chip.average, chip.leftRight, false,
+                        format.left, format.width},
+                       cell, step);
+    rows = PlacesOf({chip.rows, chip.factorY, format.factorY, chip.average, chip.upDown, chip.frames > 1,
+                     format.top, format.height},
+                    cell, step);
     straight = std::ranges::adjacent_find(columns, [](int a, int b) { return b != a + 1; }) == columns.end();
 }
 

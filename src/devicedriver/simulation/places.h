@@ -12,7 +12,7 @@ struct Places {
     Places(const Readout &chip, const Format &format, bool color);
 
     std::vector<int> columns, rows; // of the first pixel that each one of the picture shows
-    int step = 1; // to the next of the pixels that are binned with it
+    int step = 1;                   // to the next of the pixels that are binned with it
     bool straight = false;          // the columns lie side by side
 };
 

@@ -99,9 +99,21 @@ struct EdgeJob {
     uint16_t factor; // that divides by the strength, in 65536ths
 };
 
+// A pixel stands out when it lies above or below the means of all four pairs of its neighbours, and twice
+// each distance, squared, exceeds sample * slope + offset.
+struct OutlierJob {
+    static constexpr uint32_t mostSlope = 1 << 18, mostOffset = 1 << 27; // the sum stays below 2^31
+    ptrdiff_t pitch;
+    int width;
+    bool wide, bayer; // wide: up to 12 bits in 16
+    uint32_t slope, offset;
+};
+
 struct Loops {
     // n samples from so many bits to so many.
     void (*rescale)(const uint8_t *line, uint8_t *out, int n, int from, int to);
+    // Writes the columns of line y that stand out, and counts them. The line has all its neighbours.
+    int (*findOutliers)(const OutlierJob &, const uint8_t *line, int y, int *columns);
     // From top, which is even, to below bottom. The lines are whole pairs, after the places of their
     // neighbours.
     Sums (*convert)(const Job &, const uint8_t *const *lines, int top, int bottom);

@@ -3,6 +3,7 @@
 // library is used in here: the linker might keep one level's copy for all.
 #pragma once
 #include "device/renderer/kernels/layouts.h"
+#include "device/renderer/kernels/outliers.h"
 #include "device/renderer/kernels/samples.h"
 
 namespace renderer {
@@ -120,6 +121,6 @@ Sums Convert(const Job &job, const uint8_t *const *lines, int top, int bottom)
 
 } // namespace
 
-const Loops VX_LOOPS = {Rescale, Convert, Sharpen};
+const Loops VX_LOOPS = {Rescale, FindOutliers, Convert, Sharpen};
 
 } // namespace renderer

@@ -1,0 +1,160 @@
+#include "device/hotpixels/adaptive.h"
+#include <array>
+#include <cstdlib>
+
+namespace hotpixels {
+namespace {
+
+// What counts as noise in samples of 8 bits without gain: a variance for each step of the signal, and a
+// deviation in the dark.
+constexpr struct {
+    uint64_t ofSignal, dark;
+} noises[Adaptive::mostSensitive] = {{20, 6}, {6, 5}, {3, 4}, {2, 3}, {1, 2}};
+
+renderer::OutlierJob JobOf(const Samples &frame, const Adaptive::Task &task)
+{
+    using Job = renderer::OutlierJob;
+    const auto [ofSignal, dark] = noises[task.sensitivity - Adaptive::leastSensitive];
+    const uint64_t gain = std::min<uint32_t>(task.gainPercent, 1 << 24); // far from any overflow
+    const int extra = frame.bits - 8;
+    const uint64_t slope = ofSignal * gain / 100 << extra,
+                   offset = dark * dark * gain * gain / 10000 << 2 * extra;
+    return {.pitch = static_cast<ptrdiff_t>(frame.pitch),
+            .width = frame.width,
+            .wide = extra > 0,
+            .bayer = frame.bayer,
+            .slope = static_cast<uint32_t>(std::min<uint64_t>(slope, Job::mostSlope)),
+            .offset = static_cast<uint32_t>(std::min<uint64_t>(offset, Job::mostOffset))};
+}
+
+// From a pixel to the next ones of its colour: along rows and columns, and along the diagonals.
+struct Reach {
+    int straight, slanted;
+    Reach(const Samples &frame, Spot spot)
+        : straight(frame.bayer ? 2 : 1), slanted((spot.x ^ spot.y) & 1 ? 1 : straight)
+    {
+    }
+};
+
+template <class Sample> Sample *At(const Samples &frame, Spot spot)
+{
+    return reinterpret_cast<Sample *>(frame.pixels + spot.y * frame.pitch) + spot.x;
+}
+
+// In samples, to the second neighbour in each direction; the first one lies opposite.
+struct Steps {
+    ptrdiff_t horizontal, vertical, diagonal, antiDiagonal;
+    Steps(Reach reach, ptrdiff_t down)
+        : horizontal(reach.straight), vertical(reach.straight * down), diagonal(reach.slanted * (1 + down)),
+          antiDiagonal(reach.slanted * (1 - down))
+    {
+    }
+};
+
+// The step whose measure is nearest to 0; of equal ones the first.
+template <class Measure> ptrdiff_t Smoothest(const std::array<ptrdiff_t, 4> &steps, Measure measure)
+{
+    return std::ranges::min(steps, {}, [&](ptrdiff_t step) { return std::abs(measure(step)); });
+}
+
+// The mean of the two neighbours that it is nearest to.
+template <class Sample> Sample ForSingle(const Sample *pixel, const Steps &to)
+{
+    const auto bend = [=](ptrdiff_t step) { return 2 * *pixel - pixel[-step] - pixel[step]; };
+    const ptrdiff_t step = Smoothest({to.diagonal, to.vertical, to.antiDiagonal, to.horizontal}, bend);
+    return static_cast<Sample>(*pixel - bend(step) / 2);
+}
+
+// The mean of the two neighbours that are most alike.
+template <class Sample> Sample ForCluster(const Sample *pixel, const Steps &to)
+{
+    const auto half = [=](ptrdiff_t step) { return (pixel[step] - pixel[-step]) / 2; };
+    const ptrdiff_t step = Smoothest({to.vertical, to.diagonal, to.horizontal, to.antiDiagonal}, half);
+    return static_cast<Sample>(pixel[-step] + half(step));
+}
+
+} // namespace
+
+bool Adaptive::Correct(const Samples &frame, const Task &task)
+{
+    return frame.bits > 8 ? CorrectAs<uint16_t>(frame, task) : CorrectAs<uint8_t>(frame, task);
+}
+
+template <class Sample> bool Adaptive::CorrectAs(const Samples &frame, const Task &task)
+{
+    const bool another = frame.width != width || frame.height != height || frame.bayer != bayer;
+    if (another) {
+        found.clear();
+        clusters.clear();
+        clustersKnown = false;
+        width = frame.width, height = frame.height, bayer = frame.bayer;
+    }
+    const bool find = task.find || another,
+               findClusters = task.clusters && (task.findClusters || !clustersKnown);
+    const auto steps = [&](Spot spot) { return Steps({frame, spot}, frame.pitch / sizeof(Sample)); };
+
+    if (find) Find(frame, task, found);
+    // No pixel sees the new value of another.
+    values.resize(found.size());
+    for (size_t i = 0; i < found.size(); i++)
+        values[i] = ForSingle(At<Sample>(frame, found[i]), steps(found[i]));
+    for (size_t i = 0; i < found.size(); i++) *At<Sample>(frame, found[i]) = static_cast<Sample>(values[i]);
+
+    if (findClusters) FindClusters(frame, task);
+    const int passes = !task.clusters ? 0 : frame.bayer ? 3 : 2;
+    for (int pass = 0; pass < passes; pass++)
+        for (const Spot spot : clusters) {
+            Sample *const pixel = At<Sample>(frame, spot);
+            *pixel = ForCluster(pixel, steps(spot));
+        }
+    return find || findClusters;
+}
+
+void Adaptive::Find(const Samples &frame, const Task &task, std::vector<Spot> &spots)
+{
+    const renderer::OutlierJob job = JobOf(frame, task);
+    const int border = frame.bayer ? 2 : 1;
+    strips.Cut(frame.width, frame.height, task.parallel);
+    ofStrips.resize(strips.Count());
+    strips.ForEach(frame.width * sizeof(int), [&](const renderer::Strip &strip) {
+        std::vector<Spot> &own = ofStrips[strip.top / renderer::Strip::lines];
+        own.clear();
+        int *const columns = reinterpret_cast<int *>(strip.room);
+        for (int y = std::max(strip.top, border); y < std::min(strip.bottom, frame.height - border); y++) {
+            const int count = loops.findOutliers(job, frame.pixels + y * frame.pitch, y, columns);
+            for (int i = 0; i < count; i++) own.push_back({y, columns[i]});
+        }
+    });
+    spots.clear();
+    for (const std::vector<Spot> &own : ofStrips) spots.insert(spots.end(), own.begin(), own.end());
+}
+
+// What still stands out in the corrected frame, and the found pixels that it touches.
+void Adaptive::FindClusters(const Samples &frame, const Task &task)
+{
+    Find(frame, task, remaining);
+    clusters.clear();
+    clustersKnown = true;
+    constexpr size_t foundForEach = 10, allowance = 500;
+    if (foundForEach * remaining.size() >= found.size() + allowance) return; // so many are noise or detail
+
+    for (const Spot spot : remaining) {
+        const auto [far, near] = Reach(frame, spot);
+        std::array<Spot, 8> around{{{-far, 0},
+                                    {-near, -near},
+                                    {-near, near},
+                                    {0, -far},
+                                    {0, far},
+                                    {near, -near},
+                                    {near, near},
+                                    {far, 0}}};
+        std::ranges::sort(around);
+        const size_t before = clusters.size();
+        for (const Spot step : around)
+            if (const Spot other{spot.y + step.y, spot.x + step.x}; std::ranges::binary_search(found, other))
+                clusters.push_back(other);
+        if (clusters.size() > before) clusters.push_back(spot);
+    }
+}
+
+} // namespace hotpixels
