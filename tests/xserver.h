@@ -26,7 +26,8 @@ class XServer {
 public:
     explicit XServer(int depth = 24, bool sharesMemory = true)
     {
-        const std::string name = ":" + Start("1280x1024x" + std::to_string(depth), sharesMemory);
+        const std::string name =
+            std::string(":").append(Start("1280x1024x" + std::to_string(depth), sharesMemory));
         ::setenv("DISPLAY", name.c_str(), 1);
         ::setenv("LP_NUM_THREADS", "0", 1); // software OpenGL would keep two for each processor
         connection = xcb_connect(name.c_str(), nullptr);

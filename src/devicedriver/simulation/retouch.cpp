@@ -55,9 +55,9 @@ private:
             tones[color].resize(format.Largest() + 1);
             for (uint32_t sample = 0; sample <= format.Largest(); sample++) {
                 const int level = static_cast<int>(sample << bits >> format.depth), first = level / width * 2;
-                const uint16_t *piece = &next[first / size].values[color][first % size];
+                const auto entry = [&](int at) -> int { return next[at / size].values[color][at % size]; };
                 const uint32_t value =
-                    (piece[0] * (width - level % width) + piece[1] * (level % width)) / width;
+                    (entry(first) * (width - level % width) + entry(first + 1) * (level % width)) / width;
                 tones[color][sample] =
                     static_cast<Sample>(std::min(value << format.depth >> bits, format.Largest()));
             }
