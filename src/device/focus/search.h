@@ -1,0 +1,81 @@
+// The search for the place at which a lens is sharpest. It is arithmetic alone: the sharpness at the last
+// place comes in, the next place goes out. Its owner moves the lens, measures, and stops it by dropping it; a
+// search serves one run, and one thread at a time.
+#pragma once
+#include <cstdint>
+#include <memory>
+
+namespace focus {
+
+// Cancelled is the owner's word: the lens then goes home, or stays after continuous focus.
+enum class State : uint32_t { Begin = 0, GivenUp = 1, Found = 2, Searching = 4, Cancelled = 16 };
+
+enum class Strategy : uint8_t {
+    GoldenRatio,
+    HillClimbing,
+    Global,
+    ScanUp,
+    ScanDown,
+    ScanByRules,
+    Continuous, // never finds and never gives up
+    Triggered,  // finds, watches, and searches again when the scene changes
+};
+
+class Search {
+public:
+    struct Range {
+        uint32_t home = 0; // where the lens is; it goes back there if the search gives up
+        uint32_t least = 0, most = 0;
+        uint32_t step = 1; // of a scan; the first three strategies end at a range of step + 1
+    };
+    struct Answer {
+        State state; // in which the value came, not the one after it; Found and GivenUp have the last place
+        uint32_t place;
+    };
+
+    static std::unique_ptr<Search> Make(Strategy strategy, const Range &range);
+    virtual ~Search() = default;
+
+    uint32_t Start() const { return static_cast<uint32_t>(place); } // the first place
+    Answer Update(int32_t sharpness);
+
+    // Continuous focus: its steps are still wide.
+    virtual bool IsFocusing() const { return state == State::Searching; }
+    bool IsFocused() const { return state == State::Found; }
+    // Triggered focus searches again at the next value.
+    virtual void Trigger() {}
+
+protected:
+    // Wide enough that no sum or product of places or of values overflows.
+    using Place = int64_t;
+    using Value = int64_t;
+    struct Sample {
+        Value value = 0;
+        Place place = 0;
+    };
+
+    // Gives up after more than so many values; 0: never.
+    Search(const Range &range, uint32_t mostValues);
+
+    // Each takes the value at the last place and gives the next place.
+    virtual Place First(Value value) { return Next(value); }
+    virtual Place Next(Value value) = 0;
+    virtual Place Best(Value value); // once found: the value at the last place may still win
+    virtual bool IsFound() const = 0;
+
+    bool Compete(Value value); // true if it is the new best
+    Place Within(Place wish) const;
+    bool IsNarrow() const { return upper - lower <= range.step + Place(1); }
+
+    const Range range;
+    Place lower, upper; // what is left of the range
+    Place place;        // that was given last
+    Sample best;
+    uint32_t count = 0; // of the values before this one
+    State state = State::Begin;
+
+private:
+    const uint32_t mostValues;
+};
+
+} // namespace focus

@@ -1,0 +1,169 @@
+// The strategies that look for the sharpest place, on curves of sharpness.
+#include "device/focus/search.h"
+#include <algorithm>
+#include <functional>
+#include <gtest/gtest.h>
+
+namespace {
+
+using focus::Search;
+using focus::State;
+using enum focus::Strategy;
+using Curve = std::function<int32_t(uint32_t)>;
+using Places = std::vector<uint32_t>;
+
+Curve Hill(double peak, double width = 150, double height = 1e9)
+{
+    return [=](uint32_t place) {
+        const double away = (place - peak) / width;
+        return static_cast<int32_t>(height / (1 + away * away));
+    };
+}
+Curve Even(int32_t value)
+{
+    return [=](uint32_t) { return value; };
+}
+
+struct Lens {
+    Lens(focus::Strategy strategy, const Search::Range &range)
+        : range(range), search(Search::Make(strategy, range)), place(search->Start())
+    {
+    }
+
+    State Step(const Curve &curve)
+    {
+        asked.push_back(place);
+        const Search::Answer answer = search->Update(curve(place));
+        place = answer.place;
+        EXPECT_TRUE(place >= range.least && place <= range.most) << place;
+        return answer.state;
+    }
+    State Run(const Curve &curve)
+    {
+        asked.clear();
+        State state;
+        do state = Step(curve);
+        while (state != State::Found && state != State::GivenUp && asked.size() < 2000);
+        return state;
+    }
+
+    Search::Range range;
+    std::unique_ptr<Search> search;
+    uint32_t place;
+    Places asked;
+};
+
+TEST(Search, FindsThePeakWhereverItIs)
+{
+    const struct {
+        focus::Strategy strategy;
+        size_t mostValues;
+        double error;
+    } cases[] = {{GoldenRatio, 13, 8}, {HillClimbing, 34, 4}, {Global, 34, 4},
+                 {ScanUp, 126, 4},     {ScanDown, 126, 4},    {ScanByRules, 126, 40}};
+    for (const auto &[strategy, mostValues, error] : cases)
+        for (const uint32_t least : {0U, 4'000'000'000U})
+            for (uint32_t peak = least; peak <= least + 1000; peak += 25) {
+                SCOPED_TRACE(testing::Message() << int(strategy) << " " << peak);
+                Lens lens(strategy, {least + 77, least, least + 1000, 8});
+                ASSERT_EQ(lens.Run(Hill(peak)), State::Found);
+                ASSERT_NEAR(lens.place, peak, error);
+                ASSERT_LE(lens.asked.size(), mostValues);
+            }
+}
+
+TEST(Search, AsksForThesePlaces)
+{
+    const Curve plateau = [](uint32_t place) { return place >= 300 && place <= 500 ? 9 : 1; };
+    const Curve slope = [](uint32_t place) { return place < 100 ? 1000 - int(place) : 10; };
+    const struct {
+        focus::Strategy strategy;
+        uint32_t most;
+        Curve curve;
+        Places first;
+        uint32_t end;
+    } cases[] = {
+        {GoldenRatio, 1000, Even(5), {618, 382, 763, 527, 672, 582, 637, 603, 624, 611, 619, 614}, 618},
+        {ScanUp, 20, Hill(20), {0, 8, 16, 20}, 20},
+        {ScanDown, 20, Even(5), {20, 12, 4, 0}, 20},
+        {ScanByRules, 300, slope, {0, 8, 16, 24, 32, 40, 48, 56, 96, 136, 216, 296, 300}, 0},
+        {HillClimbing, 1000, Hill(300), {0, 100, 200, 300, 400, 500, 200, 220, 240, 260, 280, 300, 320, 340, 280, 284}, 300},
+        {HillClimbing, 1000, plateau, {0, 100, 200, 300, 400, 500, 600, 700, 800, 900, 1000, 300, 330}, 399},
+        {Global, 1000, Hill(300), {0, 100, 200, 300, 400, 500, 600, 700, 800, 900, 1000, 200, 220}, 300},
+    };
+    for (const auto &[strategy, most, curve, first, end] : cases) {
+        Lens lens(strategy, {0, 0, most, 8});
+        EXPECT_EQ(lens.Run(curve), State::Found);
+        lens.asked.resize(first.size());
+        EXPECT_EQ(lens.asked, first);
+        EXPECT_NEAR(lens.place, end, &curve == &cases[5].curve ? 100 : 0) << int(strategy);
+    }
+}
+
+TEST(Search, GivesUpAndGoesHome)
+{
+    const struct {
+        focus::Strategy strategy;
+        uint32_t most;
+        Curve curve;
+        size_t values;
+    } cases[] = {{GoldenRatio, 1'000'000, Hill(500), 22}, {HillClimbing, 1000, Even(5), 302},
+                 {Global, 1000, Even(0), 302},            {ScanUp, 100'000, Hill(500), 1026}};
+    for (const auto &[strategy, most, curve, values] : cases) {
+        Lens lens(strategy, {77, 0, most, 8});
+        EXPECT_EQ(lens.Run(curve), State::GivenUp);
+        EXPECT_EQ(lens.asked.size(), values);
+        EXPECT_EQ(lens.place, 77U);
+    }
+}
+
+TEST(Search, StaysWithinNarrowRanges)
+{
+    for (const auto strategy : {GoldenRatio, HillClimbing, Global, ScanUp, ScanDown, ScanByRules})
+        for (const uint32_t width : {0, 5, 40})
+            for (const uint32_t step : {0, 8})
+                EXPECT_NE(Lens(strategy, {500, 500, 500 + width, step}).Run(Even(5)), State::Searching);
+}
+
+TEST(Search, ContinuousReachesThePeakAndFollowsIt)
+{
+    for (const uint32_t least : {0, 100'000})
+        for (const uint32_t home : {0, 1000}) {
+            Lens lens(Continuous, {least + home, least, least + 1000});
+            for (const uint32_t peak : {least + 600, least + 250}) {
+                const Curve curve = Hill(peak);
+                double nearest = 0, mean = 0;
+                for (int i = 0; i < 40; i++) {
+                    lens.Step(curve);
+                    nearest = std::max<double>(nearest, curve(lens.place));
+                }
+                for (int i = 0; i < 200; i++) {
+                    ASSERT_EQ(lens.Step(curve), State::Searching);
+                    mean += curve(lens.place) / 200.0;
+                }
+                EXPECT_GT(nearest, 0.98 * curve(peak)) << home << " " << peak;
+                EXPECT_GT(mean, 0.95 * curve(peak)) << home << " " << peak;
+            }
+        }
+}
+
+TEST(Search, TriggeredRestsUntilTheSceneChangesOrItIsAsked)
+{
+    Lens lens(Triggered, {0, 0, 255});
+    for (const double peak : {150, 60}) {
+        const Curve curve = Hill(peak, 40, 1e6);
+        for (int i = 0; i < 10 && lens.search->IsFocused(); i++) lens.Step(curve);
+        ASSERT_TRUE(lens.search->IsFocusing());
+        ASSERT_EQ(lens.Run(curve), State::Found);
+        EXPECT_LE(lens.asked.size(), 60U);
+        EXPECT_NEAR(lens.place, peak, 5);
+        for (int i = 0; i < 50; i++) ASSERT_EQ(lens.Step(curve), State::Found);
+    }
+    const uint32_t rest = lens.place;
+    lens.search->Trigger();
+    EXPECT_EQ(lens.Step(Hill(60, 40, 1e6)), State::Found);
+    EXPECT_EQ(lens.Step(Even(0)), State::Searching);
+    EXPECT_EQ(lens.place, rest) << "in the dark it waits";
+}
+
+} // namespace
