@@ -2,6 +2,7 @@
 // Each takes turns with a plain copy of the same picture and, where it has the like, with OpenCV at its own
 // best level. "copies" and "of_opencv" are the best time as a multiple of theirs.
 #include "device/renderer/convert.h"
+#include "device/focus/sharpness.h"
 #include "device/hotpixels/adaptive.h"
 #include "device/renderer/edges.h"
 #include "device/renderer/plan.h"
@@ -191,7 +192,32 @@ void MeasureHotPixels(benchmark::State &state, const Level &level, bool find)
     state.counters["conversions"] = ours.seconds / bare.seconds;
 }
 
+// The sharpness of a whole picture, beside the conversion that made it.
+void MeasureSharpness(benchmark::State &state, const Level &level)
+{
+    Conversion conversion(kinds[0], level, false);
+    const cv::Mat &picture = conversion.picture;
+    const Image image{
+        .pixels = picture.data, .width = width, .height = height, .pitch = picture.step, .frame = {}};
+    const Rect all = RectOf(0, 0, width, height);
+    Best ours, converted;
+    for (auto _ : state) {
+        converted.Time(conversion);
+        state.SetIterationTime(ours.Time([&] {
+            benchmark::DoNotOptimize(focus::Sharpness(image, kinds[0].colorMode, all, all, {}, level));
+        }));
+    }
+    state.counters["best_ms"] = 1000 * ours.seconds;
+    state.counters["conversions"] = ours.seconds / converted.seconds;
+}
+
 const bool registered = [] {
+    for (const Level &level : Levels())
+        benchmark::RegisterBenchmark((std::string("Sharpness of BGR8/") + level.name).c_str(),
+                                     MeasureSharpness, level)
+            ->Unit(benchmark::kMillisecond)
+            ->UseManualTime()
+            ->Iterations(20);
     for (const bool find : {false, true})
         for (const Level &level : Levels()) {
             const std::string name =

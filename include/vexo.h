@@ -36,6 +36,7 @@
  *   Curves and gamma
  *   Conversion of stored raw images
  *   Test images and high dynamic range
+ *   Sharpness and focus
  *   Functions of some cameras
  *   All settings at once
  *   Memories of the camera
@@ -1578,6 +1579,41 @@ VX_API int vx_GetHdrKneepointInfo(uint32_t handle, VxKneePointInfo *info, uint32
 VX_API int vx_GetHdrKneepoints(uint32_t handle, VxKneePoints *points, uint32_t size);
 /* Sets the knee points, within the limits of vx_GetHdrKneepointInfo. */
 VX_API int vx_SetHdrKneepoints(uint32_t handle, const VxKneePoints *points, uint32_t size);
+
+/* ---- Sharpness and focus ---- */
+
+/* Measures of sharpness. They look at the brightness, on a scale of 8 bits; more is sharper. */
+enum {
+    VX_SHARPNESS_SQUARED_GRADIENT = 1, /* the mean of Gx * Gx + Gy * Gy, of Sobel's filters */
+    VX_SHARPNESS_DIAGONAL = 2,         /* the mean square of the steps down the diagonal */
+    VX_SHARPNESS_VARIANCE = 4,         /* divided by the mean */
+    VX_SHARPNESS_EDGES = 16,           /* the mean of |Gx| + |Gy| where that is 30 or more */
+};
+
+enum { VX_MEASURE_AREAS = 5, VX_MEASURE_MIDDLE_AND_CORNERS = 1 };
+typedef struct {
+    uint32_t index;    /* of the area, below VX_MEASURE_AREAS */
+    int32_t sharpness; /* rounded down */
+    VxRect area;       /* counts as the image area does, and lies in it; without width or height it is off */
+} VxMeasureArea;
+typedef struct {
+    uint32_t index;
+    float sharpness;
+    VxRect area;
+    const char *memory; /* of the image; null: the one filled last */
+} VxMeasureImage;
+
+enum {
+    VX_MEASURE_SET_AREA = 1,      /* either record */
+    VX_MEASURE_GET_SHARPNESS = 2, /* either record; tells the area, too. One that is off has 0 */
+    /* uint32_t: VX_MEASURE_MIDDLE_AND_CORNERS. Of three by three cells, area 0 becomes the middle one with a
+     * pixel around it, 1 and 2 the upper corners, 3 and 4 the lower ones. */
+    VX_MEASURE_ARRANGE_AREAS = 3,
+    VX_MEASURE_SET_MEASURE = 4, /* uint32_t: VX_SHARPNESS_...; at first VX_SHARPNESS_EDGES */
+};
+/* Tells how sharp parts of an image are, in every colour mode but JPEG. The image has to fit the camera's
+ * colour mode and image area. Another image area switches all areas off. */
+VX_API int vx_Measure(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* ---- Functions of some cameras ---- */
 

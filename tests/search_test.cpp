@@ -87,7 +87,11 @@ TEST(Search, AsksForThesePlaces)
         {ScanUp, 20, Hill(20), {0, 8, 16, 20}, 20},
         {ScanDown, 20, Even(5), {20, 12, 4, 0}, 20},
         {ScanByRules, 300, slope, {0, 8, 16, 24, 32, 40, 48, 56, 96, 136, 216, 296, 300}, 0},
-        {HillClimbing, 1000, Hill(300), {0, 100, 200, 300, 400, 500, 200, 220, 240, 260, 280, 300, 320, 340, 280, 284}, 300},
+        {HillClimbing,
+         1000,
+         Hill(300),
+         {0, 100, 200, 300, 400, 500, 200, 220, 240, 260, 280, 300, 320, 340, 280, 284},
+         300},
         {HillClimbing, 1000, plateau, {0, 100, 200, 300, 400, 500, 600, 700, 800, 900, 1000, 300, 330}, 399},
         {Global, 1000, Hill(300), {0, 100, 200, 300, 400, 500, 600, 700, 800, 900, 1000, 200, 220}, 300},
     };
@@ -107,8 +111,10 @@ TEST(Search, GivesUpAndGoesHome)
         uint32_t most;
         Curve curve;
         size_t values;
-    } cases[] = {{GoldenRatio, 1'000'000, Hill(500), 22}, {HillClimbing, 1000, Even(5), 302},
-                 {Global, 1000, Even(0), 302},            {ScanUp, 100'000, Hill(500), 1026}};
+    } cases[] = {{GoldenRatio, 1'000'000, Hill(500), 22},
+                 {HillClimbing, 1000, Even(5), 302},
+                 {Global, 1000, Even(0), 302},
+                 {ScanUp, 100'000, Hill(500), 1026}};
     for (const auto &[strategy, most, curve, values] : cases) {
         Lens lens(strategy, {77, 0, most, 8});
         EXPECT_EQ(lens.Run(curve), State::GivenUp);

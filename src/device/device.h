@@ -8,6 +8,7 @@
 #include "device/display/display.h"
 #include "device/events.h"
 #include "device/features/tonecurve.h"
+#include "device/focus/meter.h"
 #include "device/lines.h"
 #include "device/renderer/colorcorrection.h"
 #include "device/sensorowner.h"
@@ -159,6 +160,7 @@ public: // the parts
     CDisplay display{[this] { events.Raise(VX_MESSAGE_OVERLAY_LOST, handle); }};
     CCaptureEngine capture{driver, images, engine, *this};
     sequencer::Sequencer sequencer{driver, sequencerOwner};
+    focus::Meter sharpnessMeter;
     // Converts stored raw images, apart from the live picture; null until it is set up.
     struct StoredConversion {
         renderer::CEngine engine;

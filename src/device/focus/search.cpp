@@ -8,8 +8,8 @@
 namespace focus {
 
 Search::Search(const Range &range, uint32_t mostValues)
-    : range(range), lower(range.least), upper(std::max(range.least, range.most)), place(lower), best{0, lower},
-      mostValues(mostValues)
+    : range(range), lower(range.least), upper(std::max(range.least, range.most)),
+      place(lower), best{0, lower}, mostValues(mostValues)
 {
 }
 
@@ -222,8 +222,7 @@ private:
                 Enclose(top, top + 1);
             else
                 Enclose(top + (fall - top) / 2, fall); // the middle of a plateau
-        }
-        else if (!fineEnough) {
+        } else if (!fineEnough) {
             SetStep(step / 2);
         }
         if (fineEnough) lower = upper = result;
@@ -246,14 +245,22 @@ private:
 std::unique_ptr<Search> Search::Make(Strategy strategy, const Range &range)
 {
     switch (strategy) {
-    case Strategy::GoldenRatio: return std::make_unique<GoldenRatio>(range);
-    case Strategy::HillClimbing: return std::make_unique<HillClimbing>(range);
-    case Strategy::Global: return std::make_unique<Global>(range);
-    case Strategy::ScanUp: return std::make_unique<Scan>(range, true);
-    case Strategy::ScanDown: return std::make_unique<Scan>(range, false);
-    case Strategy::ScanByRules: return std::make_unique<ScanByRules>(range);
-    case Strategy::Continuous: return MakeContinuous(range);
-    case Strategy::Triggered: return MakeTriggered(range);
+    case Strategy::GoldenRatio:
+        return std::make_unique<GoldenRatio>(range);
+    case Strategy::HillClimbing:
+        return std::make_unique<HillClimbing>(range);
+    case Strategy::Global:
+        return std::make_unique<Global>(range);
+    case Strategy::ScanUp:
+        return std::make_unique<Scan>(range, true);
+    case Strategy::ScanDown:
+        return std::make_unique<Scan>(range, false);
+    case Strategy::ScanByRules:
+        return std::make_unique<ScanByRules>(range);
+    case Strategy::Continuous:
+        return MakeContinuous(range);
+    case Strategy::Triggered:
+        return MakeTriggered(range);
     }
     return nullptr;
 }

@@ -57,9 +57,8 @@ private:
     Place Next(Value value) override
     {
         recent.Add({value, place});
-        const Sample top = std::ranges::max(recent.Items(), {}, [](const Sample &sample) {
-            return std::pair(sample.value, sample.place);
-        });
+        const Sample top = std::ranges::max(
+            recent.Items(), {}, [](const Sample &sample) { return std::pair(sample.value, sample.place); });
         const double percent = previous != 0 ? double(value - previous) * 100 / double(previous)
                                : value != 0  ? 100
                                              : 0;
@@ -178,8 +177,8 @@ private:
 
     struct Sweep {
         int values = 0, rises = 0, drops = 0;
-        int stalls = 0;       // values without a drop since the last turn
-        Value lastBest = 0;   // of the sweep before
+        int stalls = 0;     // values without a drop since the last turn
+        Value lastBest = 0; // of the sweep before
         bool confirmed = false;
     };
     struct Watch {
@@ -301,7 +300,13 @@ private:
 
 } // namespace
 
-std::unique_ptr<Search> MakeContinuous(const Search::Range &range) { return std::make_unique<Continuous>(range); }
-std::unique_ptr<Search> MakeTriggered(const Search::Range &range) { return std::make_unique<Triggered>(range); }
+std::unique_ptr<Search> MakeContinuous(const Search::Range &range)
+{
+    return std::make_unique<Continuous>(range);
+}
+std::unique_ptr<Search> MakeTriggered(const Search::Range &range)
+{
+    return std::make_unique<Triggered>(range);
+}
 
 } // namespace focus

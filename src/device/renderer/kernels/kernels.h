@@ -109,6 +109,38 @@ struct OutlierJob {
     uint32_t slope, offset;
 };
 
+// What a window that slides over the luma of a picture adds to the two sums at each position. The numbers are
+// those that applications know.
+enum class Measure : uint32_t {
+    SquaredGradient = 1, // Gx² and Gy² of Sobel's filters
+    Diagonal = 2,        // the square of the step between two pairs of pixels down the diagonal
+    Variance = 4,        // the luma and its square
+    Edges = 16,          // |Gx| + |Gy| and 1, where the former is at least 30
+};
+struct SharpnessSums {
+    int64_t first = 0, second = 0;
+};
+
+// Of the window, to the right of its position and below it.
+static constexpr int ReachOf(Measure measure)
+{
+    return measure == Measure::Variance ? 0 : measure == Measure::Diagonal ? 3 : 2;
+}
+
+// A component's share of the luma, in 256ths: its element, shifted down and masked, times the weight.
+struct LumaPart {
+    uint16_t shift = 0, mask = 0, weight = 0;
+};
+
+struct SharpnessJob {
+    Measure measure;
+    int columns, step;               // that the positions span, and between two of them
+    const uint8_t *pixels = nullptr; // of the first position
+    ptrdiff_t pitch = 0, plane = 0;  // colours of one byte a pixel lie in planes
+    int elementBytes = 0, elements = 0;
+    LumaPart parts[3] = {}; // of grey only the first
+};
+
 struct Loops {
     // n samples from so many bits to so many.
     void (*rescale)(const uint8_t *line, uint8_t *out, int n, int from, int to);
@@ -120,6 +152,8 @@ struct Loops {
     // Own is a copy of the line that is written.
     void (*sharpen)(const EdgeJob &, const uint8_t *above, const uint8_t *own, const uint8_t *below,
                     uint8_t *out);
+    // Of the positions in the lines from top to below bottom.
+    SharpnessSums (*sumWindows)(const SharpnessJob &, int top, int bottom);
 };
 extern const Loops portableLoops, sse41Loops, avx2Loops, avx512Loops;
 

@@ -5,6 +5,7 @@
 #include "device/renderer/kernels/layouts.h"
 #include "device/renderer/kernels/outliers.h"
 #include "device/renderer/kernels/samples.h"
+#include "device/renderer/kernels/sharpness.h"
 
 namespace renderer {
 namespace {
@@ -121,6 +122,6 @@ Sums Convert(const Job &job, const uint8_t *const *lines, int top, int bottom)
 
 } // namespace
 
-const Loops VX_LOOPS = {Rescale, FindOutliers, Convert, Sharpen};
+const Loops VX_LOOPS = {Rescale, FindOutliers, Convert, Sharpen, SumWindows};
 
 } // namespace renderer

@@ -1,0 +1,71 @@
+#include "device/focus/meter.h"
+#include "formats/formats.h"
+
+namespace focus {
+namespace {
+
+bool IsOff(const VxRect &area) { return area.width == 0 || area.height == 0; }
+
+} // namespace
+
+void Meter::Follow(const Rect &imageArea, std::array<bool, 2> absolutePosition)
+{
+    if (imageArea != picture || absolutePosition != absolute) areas = {};
+    picture = imageArea;
+    absolute = absolutePosition;
+}
+
+bool Meter::Takes(const VxRect &area) const
+{
+    const auto within = [](int start, int size, int first, int last) {
+        return start >= first && size > 0 && size <= last - start + 1;
+    };
+    return IsOff(area) || (within(area.x, area.width, picture.left, picture.right) &&
+                           within(area.y, area.height, picture.top, picture.bottom));
+}
+
+void Meter::SetArea(uint32_t index, const VxRect &area)
+{
+    Require(index < areas.size() && Takes(area));
+    areas[index] = area;
+}
+
+const VxRect &Meter::GetArea(uint32_t index) const
+{
+    Require(index < areas.size());
+    return areas[index];
+}
+
+void Meter::ArrangeAreas()
+{
+    const int width = picture.Width() / 3, height = picture.Height() / 3;
+    const int left = picture.left, right = picture.right + 1 - width;
+    const int top = picture.top, bottom = picture.bottom + 1 - height;
+    const VxRect arranged[] = {
+        {left + width - 1, top + height - 1, right - left - width + 2, bottom - top - height + 2},
+        {left, top, width, height},
+        {right, top, width, height},
+        {left, bottom, width, height},
+        {right, bottom, width, height}};
+    for (size_t i = 0; i < areas.size(); i++)
+        if (Takes(arranged[i])) areas[i] = arranged[i];
+}
+
+void Meter::SetMeasure(uint32_t number)
+{
+    Require(number == VX_SHARPNESS_SQUARED_GRADIENT || number == VX_SHARPNESS_DIAGONAL ||
+            number == VX_SHARPNESS_VARIANCE || number == VX_SHARPNESS_EDGES);
+    measure = static_cast<Measure>(number);
+}
+
+double Meter::Read(uint32_t index, const Image &image, uint32_t colorMode, bool parallel) const
+{
+    const VxRect &area = GetArea(index);
+    if (IsOff(area)) return 0;
+    Require(HasSharpness(colorMode), error::notSupported);
+    Require((image.bitsPerPixel + 7) / 8 == formats::LayoutOf(colorMode).Bytes());
+    return Sharpness(image, colorMode, picture, RectOf(area.x, area.y, area.width, area.height),
+                     {.measure = measure, .parallel = parallel});
+}
+
+} // namespace focus

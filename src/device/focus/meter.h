@@ -1,0 +1,32 @@
+// The areas in which an application has the sharpness of its images measured, and the measure for them.
+#pragma once
+#include "device/focus/sharpness.h"
+#include "vexo.h"
+#include <array>
+
+namespace focus {
+
+class Meter {
+public:
+    // The camera's image area, and whether its position was given as an absolute one. Another one switches
+    // all areas off.
+    void Follow(const Rect &imageArea, std::array<bool, 2> absolutePosition);
+
+    // An area lies within the image area, or has no width or height and is off.
+    void SetArea(uint32_t index, const VxRect &area);
+    const VxRect &GetArea(uint32_t index) const;
+    void ArrangeAreas(); // the middle and the four corners
+    void SetMeasure(uint32_t number);
+
+    double Read(uint32_t index, const Image &image, uint32_t colorMode, bool parallel) const;
+
+private:
+    bool Takes(const VxRect &area) const;
+
+    Rect picture;
+    std::array<bool, 2> absolute{};
+    std::array<VxRect, VX_MEASURE_AREAS> areas{};
+    Measure measure = Measure::Edges;
+};
+
+} // namespace focus

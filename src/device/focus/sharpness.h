@@ -1,0 +1,27 @@
+// How sharp a part of a picture is: its pixels become 8-bit luma, a small window slides over them, and the
+// values of its positions give a mean. All sums are whole numbers, so neither threads nor the instruction set
+// change the result.
+#pragma once
+#include "device/capture/images.h"
+#include "device/renderer/levels.h"
+
+namespace focus {
+
+using renderer::Measure;
+
+struct Method {
+    Measure measure = Measure::SquaredGradient;
+    int step = 1; // from position to position, both ways; a window has all its pixels
+    bool parallel = false;
+};
+
+bool HasSharpness(uint32_t colorMode);
+
+// The picture begins at the corner of the image and shows an area of the sensor, on which the part counts,
+// too. What lies outside the picture is cut off. Fails with notSupported for a colour mode without sharpness,
+// and with invalidParameter unless the image has room for the picture. Allocates
+// nothing on one thread.
+double Sharpness(const Image &image, uint32_t colorMode, const Rect &picture, const Rect &part,
+                 const Method &method, const renderer::Level &level = renderer::CurrentLevel());
+
+} // namespace focus

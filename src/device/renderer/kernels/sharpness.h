@@ -1,0 +1,110 @@
+// Pixel loops that tell how sharp a picture is. Each line becomes luma once; a window slides over the last
+// few.
+#pragma once
+#include "device/renderer/kernels/kernels.h"
+
+namespace renderer {
+namespace {
+
+constexpr int mostPositions = 2048; // so many squares of a gradient fit 31 bits
+constexpr int windowLines = 4;
+
+template <class Element, int elements, int components>
+void ToLuma(const SharpnessJob &job, const uint8_t *line, int16_t *__restrict luma, int n)
+{
+    using Unaligned __attribute__((aligned(1), may_alias)) = Element;
+    const auto *from = reinterpret_cast<const Unaligned *>(line);
+    const ptrdiff_t apart = elements > 1 ? 1 : sizeof(Element) > 1 ? 0 : job.plane;
+    const LumaPart parts[] = {job.parts[0], job.parts[1], job.parts[2]};
+    for (ptrdiff_t i = 0; i < n; i++) {
+        uint16_t sum = 128;
+        for (int c = 0; c < components; c++) {
+            Element sample = from[i * elements + c * apart];
+            if constexpr (sizeof(Element) > 1) // a count that is known to be small keeps the lanes narrow
+                sample = static_cast<Element>(sample >> (parts[c].shift & (8 * sizeof(Element) - 1)) &
+                                              parts[c].mask);
+            sum = static_cast<uint16_t>(sum + static_cast<uint16_t>(sample) * parts[c].weight);
+        }
+        luma[i] = static_cast<int16_t>(sum >> 8);
+    }
+}
+
+auto LumaLoopOf(const SharpnessJob &job)
+{
+    const bool bytes = job.elementBytes == 1;
+    if (job.parts[1].weight == 0) return bytes ? ToLuma<uint8_t, 1, 1> : ToLuma<uint16_t, 1, 1>;
+    if (job.elements == 3) return bytes ? ToLuma<uint8_t, 3, 3> : ToLuma<uint16_t, 3, 3>;
+    if (job.elements == 4) return bytes ? ToLuma<uint8_t, 4, 3> : ToLuma<uint16_t, 4, 3>;
+    if (job.elementBytes == 4) return ToLuma<uint32_t, 1, 3>;
+    return bytes ? ToLuma<uint8_t, 1, 3> : ToLuma<uint16_t, 1, 3>;
+}
+
+// Adds the positions of one line. Dense: the step is 1.
+template <Measure measure, bool dense>
+void Slide(const int16_t *const *window, int end, int step, SharpnessSums &sums)
+{
+    const int16_t *const a = window[0], *const b = window[1], *const c = window[2], *const d = window[3];
+    const auto narrow = [](int value) { return static_cast<int16_t>(value); };
+    int32_t first = 0, second = 0;
+    for (ptrdiff_t x = 0; x < end; x += dense ? 1 : step) {
+        if constexpr (measure == Measure::Variance) {
+            first += a[x];
+            second += a[x] * a[x];
+        } else if constexpr (measure == Measure::Diagonal) {
+            const int16_t difference = narrow(a[x] + b[x + 1] - c[x + 2] - d[x + 3]);
+            first += difference * difference >> 2;
+        } else {
+            const int16_t falling = narrow(a[x] - c[x + 2]), rising = narrow(c[x] - a[x + 2]);
+            const int16_t gx = narrow(falling + rising + 2 * (b[x] - b[x + 2])),
+                          gy = narrow(falling - rising + 2 * (a[x + 1] - c[x + 1]));
+            if constexpr (measure == Measure::SquaredGradient) {
+                first += gx * gx;
+                second += gy * gy;
+            } else {
+                constexpr int16_t leastEdge = 30;
+                const int16_t edge = narrow((gx < 0 ? -gx : gx) + (gy < 0 ? -gy : gy));
+                const int16_t counts = edge >= leastEdge;
+                first += edge * counts;
+                second += counts;
+            }
+        }
+    }
+    sums.first += first;
+    sums.second += second;
+}
+
+template <bool dense> auto SlideOf(Measure measure)
+{
+    using enum Measure;
+    return measure == SquaredGradient ? Slide<SquaredGradient, dense>
+           : measure == Diagonal      ? Slide<Diagonal, dense>
+           : measure == Variance      ? Slide<Variance, dense>
+                                      : Slide<Edges, dense>;
+}
+
+SharpnessSums SumWindows(const SharpnessJob &job, int top, int bottom)
+{
+    const auto toLuma = LumaLoopOf(job);
+    const auto slide = job.step == 1 ? SlideOf<true>(job.measure) : SlideOf<false>(job.measure);
+    const int reach = ReachOf(job.measure), chunk = mostPositions / job.step * job.step;
+    alignas(64) int16_t luma[windowLines][mostPositions + 32];
+    SharpnessSums sums;
+    for (int x = 0; x < job.columns; x += chunk) {
+        const int n = job.columns - x < chunk ? job.columns - x : chunk;
+        const uint8_t *const pixels = job.pixels + ptrdiff_t(x) * job.elements * job.elementBytes;
+        for (int y = top, unread = top; y < bottom; y += job.step) {
+            const int16_t *window[windowLines] = {};
+            for (int line = y; line <= y + reach; line++) {
+                int16_t *const kept = luma[line % windowLines];
+                if (line >= unread) toLuma(job, pixels + line * job.pitch, kept, n + reach);
+                window[line - y] = kept;
+            }
+            unread = y + reach + 1;
+            slide(window, n, job.step, sums);
+        }
+    }
+    return sums;
+}
+
+} // namespace
+} // namespace renderer
