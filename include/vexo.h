@@ -32,6 +32,7 @@
  *   The sequencer
  *   Gain and black level
  *   Area and size of the picture
+ *   Automatics
  *   Colours
  *   Curves and gamma
  *   Conversion of stored raw images
@@ -1284,6 +1285,145 @@ VX_API int vx_SetSensorScaler(uint32_t handle, uint32_t mode, double factor);
 /* Tells modes and factors of vx_SetSensorScaler. */
 VX_API int vx_GetSensorScalerInfo(uint32_t handle, VxSensorScalerInfo *info, uint32_t size);
 
+/* ---- Automatics ---- */
+
+/* What can be regulated: by the library, and by the sensor itself. */
+enum {
+    VX_AUTO_CAN_EXPOSURE = 1,
+    VX_AUTO_CAN_GAIN = 2,
+    VX_AUTO_CAN_WHITE_BALANCE = 4,
+    VX_AUTO_CAN_FRAME_RATE = 0x40,
+    VX_AUTO_SENSOR_CAN_EXPOSURE = 0x80,
+    VX_AUTO_SENSOR_CAN_GAIN = 0x100,
+    VX_AUTO_SENSOR_CAN_BOTH = 0x200,
+    VX_AUTO_SENSOR_CAN_FRAME_RATE = 0x400,
+    VX_AUTO_SENSOR_CAN_REFERENCE = 0x1000, /* it takes this setting */
+    VX_AUTO_SENSOR_CAN_SPEED = 0x2000,
+};
+enum { VX_BALANCE_BY_GAINS = 1, VX_BALANCE_BY_TEMPERATURE = 2 };
+enum {
+    /* Above 0 switches on. Exposure comes first, the gain takes over at its limit. To set either by hand
+     * switches its automatic off; these two codes in place of the value switch it on. */
+    VX_AUTO_SET_EXPOSURE = 0x8802,
+    VX_AUTO_GET_EXPOSURE = 0x8803,
+    VX_AUTO_SET_GAIN = 0x8800,
+    VX_AUTO_GET_GAIN = 0x8801,
+    VX_AUTO_SET_FRAME_RATE = 0x8806, /* it follows the exposure, which has to be on, and the gain off */
+    VX_AUTO_GET_FRAME_RATE = 0x8807,
+    VX_AUTO_SET_REFERENCE = 0x8000, /* the mean brightness to reach, 0 to 255 */
+    VX_AUTO_GET_REFERENCE = 0x8001,
+    VX_AUTO_GET_REFERENCE_DEFAULT = 0x8039,
+    VX_AUTO_SET_HIGHEST_GAIN = 0x8002,
+    VX_AUTO_GET_HIGHEST_GAIN = 0x8003,
+    VX_AUTO_SET_LONGEST_EXPOSURE = 0x8004, /* ms; 0: as the frame allows. Not while it is regulated */
+    VX_AUTO_GET_LONGEST_EXPOSURE = 0x8005,
+    VX_AUTO_SET_SPEED = 0x8006, /* 0, which stands still, to 100 */
+    VX_AUTO_GET_SPEED = 0x8007,
+    VX_AUTO_SET_ONCE = 0x8010, /* when it is settled, all three go off: VX_EVENT_BRIGHTNESS_DONE */
+    VX_AUTO_GET_ONCE = 0x8011,
+    VX_AUTO_SET_HYSTERESIS = 0x8012, /* by how much the brightness may miss the reference */
+    VX_AUTO_GET_HYSTERESIS = 0x8013,
+    VX_AUTO_GET_HYSTERESIS_RANGE = 0x8014, /* both values: the least and the most */
+    VX_AUTO_SET_SKIP = 0x8018, /* frames between two steps; one number is kept with a trigger, one without */
+    VX_AUTO_GET_SKIP = 0x8019,
+    VX_AUTO_GET_SKIP_RANGE = 0x801A,
+
+    VX_AUTO_SET_BALANCE = 0x8804, /* white balance: VX_BALANCE_BY_..., or 0 */
+    VX_AUTO_GET_BALANCE = 0x8805,
+    VX_AUTO_SET_BALANCE_OFFSETS = 0x8008, /* of red and of blue above green, -50 to 50; either may be null */
+    VX_AUTO_GET_BALANCE_OFFSETS = 0x8009,
+    VX_AUTO_SET_BALANCE_GAINS = 0x800A, /* the least and the most colour gain; either may be null */
+    VX_AUTO_GET_BALANCE_GAINS = 0x800B,
+    VX_AUTO_SET_BALANCE_SPEED = 0x800C,
+    VX_AUTO_GET_BALANCE_SPEED = 0x800D,
+    VX_AUTO_SET_BALANCE_ONCE = 0x800E, /* it ends with VX_EVENT_WHITE_BALANCE_DONE */
+    VX_AUTO_GET_BALANCE_ONCE = 0x800F,
+    VX_AUTO_SET_BALANCE_HYSTERESIS = 0x8015,
+    VX_AUTO_GET_BALANCE_HYSTERESIS = 0x8016,
+    VX_AUTO_GET_BALANCE_HYSTERESIS_RANGE = 0x8017,
+    VX_AUTO_SET_BALANCE_SKIP = 0x801B,
+    VX_AUTO_GET_BALANCE_SKIP = 0x801C,
+    VX_AUTO_GET_BALANCE_SKIP_RANGE = 0x801D,
+
+    /* The sensor's own, in place of the library's. While one runs, the sensor answers for the brightness. */
+    VX_AUTO_SET_SENSOR_GAIN = 0x8808,
+    VX_AUTO_GET_SENSOR_GAIN = 0x8809,
+    VX_AUTO_SET_SENSOR_EXPOSURE = 0x8810,
+    VX_AUTO_GET_SENSOR_EXPOSURE = 0x8811,
+    VX_AUTO_SET_SENSOR_BOTH = 0x8812,
+    VX_AUTO_GET_SENSOR_BOTH = 0x8813,
+    VX_AUTO_SET_SENSOR_FRAME_RATE = 0x8814,
+    VX_AUTO_GET_SENSOR_FRAME_RATE = 0x8815,
+};
+/* Switches and tunes the automatics, by value1 alone if nothing else is said. They work while pictures are
+ * captured, and measure where VX_AOI_SET_BRIGHTNESS and VX_AOI_SET_WHITE_BALANCE say. */
+VX_API int vx_SetAutoParameter(uint32_t handle, int32_t code, double *value1, double *value2);
+
+enum { VX_AUTO_OFF = 0, VX_AUTO_ON = 1, VX_AUTO_ONCE = 2 };
+enum { VX_PEAK_RED = 1, VX_PEAK_GREEN = 2, VX_PEAK_BLUE = 4, VX_PEAK_ALL_COLORS = 7 /* their mean */ };
+/* With any channel but the first, the last two count each colour's white pixels by themselves. */
+enum { VX_PEAK_AS_CHOSEN = 0, VX_PEAK_LARGEST = 1, VX_PEAK_AVERAGE = 2 };
+#pragma pack(push, 1)
+typedef struct {
+    uint32_t version; /* 1, also for asking */
+    VxRect area;      /* counted like the image's, and reset with it; without a size: all */
+    uint32_t skip;
+    uint32_t hysteresis, reference; /* shares of white pixels: the width of the band, and its middle */
+    uint32_t channel;
+    double longest_exposure, shortest_exposure; /* ms; 0: the camera's */
+    uint32_t channel_mode;
+    uint32_t granularity; /* of the shares: 0 hundredths, 1 thousandths, 2 ten-thousandths */
+    uint8_t reserved[3];
+} VxPeakWhite;
+typedef struct {
+    uint32_t version; /* 1 */
+    VxIntegerRange skip, hysteresis, reference;
+    uint8_t reserved[3];
+} VxPeakWhiteRanges;
+#pragma pack(pop)
+enum {
+    VX_AUTO_BALANCE_GET_TYPE_SUPPORTED = 1, /* VX_BALANCE_BY_... */
+    VX_AUTO_BALANCE_GET_TYPE = 2,
+    VX_AUTO_BALANCE_SET_TYPE = 3,
+    VX_AUTO_BALANCE_GET_MODE = 4,                /* VX_AUTO_OFF or VX_AUTO_ON ... */
+    VX_AUTO_BALANCE_SET_MODE = 5,                /* ... or VX_AUTO_ONCE */
+    VX_AUTO_BALANCE_GET_RGB_MODEL_SUPPORTED = 6, /* by the type that the parameter holds */
+    VX_AUTO_BALANCE_GET_RGB_MODEL = 7,           /* of the balance by temperature */
+    VX_AUTO_BALANCE_SET_RGB_MODEL = 8,
+
+    /* Peak white exposes so that a share of the pixels is white, in place of the automatic exposure. */
+    VX_AUTO_HAS_PEAK = 9,
+    VX_AUTO_PEAK_SET_MODE = 10, /* VX_AUTO_OFF, _ON or _ONCE, which ends with VX_EVENT_BRIGHTNESS_DONE */
+    VX_AUTO_PEAK_GET_MODE = 11,
+    VX_AUTO_PEAK_GET_EVALUATION = 13, /* 1 since a mode was set; 2 before, or since another took over */
+    VX_AUTO_PEAK_SET = 14,            /* VxPeakWhite, or its older form of 87 bytes without the last two */
+    VX_AUTO_PEAK_GET = 15,
+    VX_AUTO_PEAK_GET_DEFAULT = 16,
+    VX_AUTO_PEAK_GET_RANGE = 17, /* VxPeakWhiteRanges, or 75 bytes that begin with it */
+};
+/* White balance and peak white, with a uint32_t if nothing else is said. */
+VX_API int vx_AutoParameter(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+
+enum { VX_AUTO_REGULATING = 1, VX_AUTO_SETTLED = 2 /* or at a limit */, VX_AUTO_IDLE = 4 };
+typedef struct {
+    int32_t measured, error;
+    uint32_t state;
+} VxAutoColor;
+typedef struct {
+    uint32_t supported;                   /* VX_AUTO_CAN_... and VX_AUTO_SENSOR_CAN_... */
+    int32_t brightness, brightness_error; /* at the last step */
+    uint32_t brightness_regulator;        /* VX_AUTO_CAN_EXPOSURE or _GAIN; 0: the sensor's own */
+    uint32_t brightness_state;            /* one of the three above; 0: the sensor's own */
+    VxAutoColor colors[3];                /* red, green and blue, of the balance by gains */
+    int32_t next_color;                   /* 8 red, 16 green, 32 blue, -1 none */
+    uint32_t of_modules[4];               /* what camera modules support */
+} VxAutoInfo;
+/* How the automatics stand. */
+VX_API int vx_GetAutoInfo(uint32_t handle, VxAutoInfo *info);
+
+/* Ends a capture and lets the sensor find its black level. VX_INVALID_PARAMETER: it has no such function. */
+VX_API int vx_AutoOffsetAdjustment(uint32_t handle);
+
 /* ---- Colours ---- */
 
 /* How a pixel lies in an image memory, in the order of its name, which begins at the lowest address or bit.
@@ -1676,6 +1816,8 @@ enum {
     VX_FEATURE_SET_SHUTTER_OPTION = 114,
     VX_FEATURE_GET_BOARD_RECORD = 53, /* int32_t[3]: 1, 0 to 3, 0 or 1; -1 leaves one of the latter two */
     VX_FEATURE_SET_BOARD_RECORD = 54,
+    VX_FEATURE_GET_FULL_RANGE_BALANCE = 100, /* 1: white balance judges dark and burnt-out pictures, too */
+    VX_FEATURE_SET_FULL_RANGE_BALANCE = 101,
     VX_FEATURE_GET_BOARD_WORD = 107,
     VX_FEATURE_GET_BOARD_WORD_DEFAULT = 108,
     VX_FEATURE_SET_BOARD_WORD = 109,
@@ -1801,12 +1943,14 @@ VX_API int vx_MemContent(uint32_t handle, uint32_t operation, uint32_t area, uin
  * failures. */
 
 enum {
-    VX_EVENT_TRIGGERED = 3,      /* a frame came while a trigger mode is set */
-    VX_EVENT_SEQUENCE = 5,       /* the last image of the ring is filled */
-    VX_EVENT_STOLEN = 6,         /* the frame of vx_StealVideo is in the ring */
-    VX_EVENT_REMOVED = 9,        /* the camera was unplugged */
-    VX_EVENT_RETURNED = 10,      /* and is back, set up as it was */
-    VX_EVENT_FRAME_ARRIVED = 11, /* a frame came and will be converted */
+    VX_EVENT_TRIGGERED = 3,           /* a frame came while a trigger mode is set */
+    VX_EVENT_SEQUENCE = 5,            /* the last image of the ring is filled */
+    VX_EVENT_STOLEN = 6,              /* the frame of vx_StealVideo is in the ring */
+    VX_EVENT_REMOVED = 9,             /* the camera was unplugged */
+    VX_EVENT_RETURNED = 10,           /* and is back, set up as it was */
+    VX_EVENT_FRAME_ARRIVED = 11,      /* a frame came and will be converted */
+    VX_EVENT_WHITE_BALANCE_DONE = 12, /* an automatic that was to run once is settled, and off */
+    VX_EVENT_BRIGHTNESS_DONE = 13,
     VX_EVENT_FRAME = 14,         /* a picture is in an image memory; 0, 1, 2 and 4 say the same */
     VX_EVENT_FRAME_FAILED = 15,  /* a frame was lost; 8 says the same */
     VX_EVENT_OVERLAY_LOST = 16,  /* VX_DISPLAY_BLENDED: the overlay is to be drawn again */
@@ -1837,6 +1981,8 @@ enum {
     VX_MESSAGE_FRAME_ARRIVED = 6,
     VX_MESSAGE_CAPTURE_ERROR = 7, /* upper half of the third word: the error's class */
     VX_MESSAGE_STOLEN = 8,
+    VX_MESSAGE_WHITE_BALANCE_DONE = 9,
+    VX_MESSAGE_BRIGHTNESS_DONE = 10,
     VX_MESSAGE_OVERLAY_LOST = 11,
     VX_MESSAGE_IMAGES_KEPT = 12,
     VX_MESSAGE_STATUS = 13,

@@ -97,8 +97,9 @@ void SetMeasuring(CDevice &camera, Measuring kind, const VxRect &area)
     CSensorBase &sensor = camera.Sensor();
     if (kind == Measuring::WhiteBalance) {
         const uint32_t mode = camera.capture.GetColorMode();
-        const bool ycbcr = mode == VX_CM_UYVY_PACKED || mode == VX_CM_CBYCRY_PACKED; // nothing to balance
-        const KEM_RETURN_CODE refusal = ycbcr                      ? error::whiteBalanceColorMode
+        const formats::PixelLayout &layout = formats::LayoutOf(mode);
+        const bool rgb = layout.family == layout.Color && layout.Bytes() > 1;
+        const KEM_RETURN_CODE refusal = !rgb                       ? error::whiteBalanceColorMode
                                         : !sensor.Chip().IsColor() ? error::invalidParameter
                                                                    : error::none;
         if (refusal) sensor.SetMeasuringArea(kind, {});
@@ -274,6 +275,8 @@ int Reduce(const char *name, const Reduction &reduction, uint32_t handle, int32_
         }
         Require(!IsListActive(camera), error::notSupported);
         (Awake(camera).*reduction.set)({static_cast<uint32_t>(mode)});
+        if (&reduction == &binning && mode != 0)
+            camera.automatics.Edit([](auto &next) { next.balances = false; });
         return {};
     });
 }

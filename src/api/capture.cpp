@@ -63,7 +63,11 @@ int vx_FreezeVideo(uint32_t handle, int32_t wait)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
         camera.Sensor().SetCameraStandby(false);
+        // The task thread may not get the lock between two single frames, and each is to have the new
+        // settings.
+        camera.automatics.Step();
         camera.capture.FreezeVideo(wait);
+        camera.automatics.Step();
     });
 }
 

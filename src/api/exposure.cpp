@@ -1,5 +1,5 @@
 // Exposure time: vx_Exposure and its two older forms.
-#include "api/sensor.h"
+#include "api/automatics.h"
 #include <algorithm>
 #include <cmath>
 #include <iterator>
@@ -38,11 +38,6 @@ void GetCapabilities(CDevice &camera, uint32_t &word)
     word = VX_EXPOSURE_SETTABLE | (camera.Sensor().Chip().LongExposures() ? VX_EXPOSURE_LONG : 0);
 }
 
-bool IsSynchronouslyTriggered(CDevice &camera)
-{
-    return camera.capture.GetTriggerMode() & (VX_TRIGGER_FALLING_SYNC | VX_TRIGGER_RISING_SYNC);
-}
-
 // The result, if wanted, is the exposure that is in force then, also after a failure.
 void SetExposure(CDevice &camera, double wish, double *result)
 {
@@ -52,6 +47,7 @@ void SetExposure(CDevice &camera, double wish, double *result)
     });
     if (result) *result = sensor.GetExposure();
     Require(code == error::none, error::unspecified);
+    camera.automatics.Edit([](auto &next) { next.brightness.exposure = false; });
 }
 
 void Set(CDevice &camera, double &milliseconds)
@@ -113,8 +109,12 @@ int vx_Exposure(uint32_t handle, uint32_t command, void *parameter, uint32_t siz
 int vx_SetExposureTime(uint32_t handle, double value, double *exposure)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
-        constexpr double first = VX_ASK, last = VX_EXPOSURE_ASK_FINE_STEP, automatic = 0x8802;
-        Require(value != automatic, error::notSupported);
+        constexpr double first = VX_ASK, last = VX_EXPOSURE_ASK_FINE_STEP, automatic = VX_AUTO_SET_EXPOSURE;
+        if (value == automatic) {
+            SwitchAutoExposure(camera, true);
+            if (exposure) *exposure = camera.Sensor().GetExposure();
+            return;
+        }
         if (value >= first && value <= last && value == std::floor(value)) {
             CheckPointer(exposure, error::unspecified);
             const Range range = Exposures(camera);

@@ -13,11 +13,19 @@ void SetRawCurve(CDevice &camera, uint32_t on)
     camera.SetCurve(next);
 }
 
+uint32_t GetFullRange(CDevice &camera) { return camera.automatics.GetSettings().balance.fullRange; }
+void SetFullRange(CDevice &camera, uint32_t on)
+{
+    camera.automatics.Edit([=](auto &next) { next.balance.fullRange = on != 0; });
+}
+
 // Those that are not the sensor's business.
 constexpr Command cameraFeatures[] = {
     Row(VX_FEATURE_GET_RAW_CURVE,
         [](CDevice &camera) -> uint32_t { return camera.GetToneCurve().GetSettings().rawToo; }),
     Row<SetRawCurve>(VX_FEATURE_SET_RAW_CURVE),
+    Row<GetFullRange>(VX_FEATURE_GET_FULL_RANGE_BALANCE),
+    Row<SetFullRange>(VX_FEATURE_SET_FULL_RANGE_BALANCE),
 };
 
 using Switch = const ImageMemorySwitch &;

@@ -96,7 +96,8 @@ constexpr Command blackLevel[] = {
 int vx_SetHardwareGain(uint32_t handle, int32_t master, int32_t red, int32_t green, int32_t blue)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
-        constexpr int current = VX_GAIN_ASK, standard = VX_GAIN_ASK_DEFAULT, automaticMaster = 0x8800;
+        constexpr int current = VX_GAIN_ASK, standard = VX_GAIN_ASK_DEFAULT,
+                      automaticMaster = VX_AUTO_SET_GAIN;
         if (master >= current && master < standard)
             return Value(camera.Sensor().GetHardwareGains().*channels[master - current]);
         if (master >= standard && master < standard + 4)
@@ -108,11 +109,17 @@ int vx_SetHardwareGain(uint32_t handle, int32_t master, int32_t red, int32_t gre
         const bool colors =
             std::ranges::any_of(wishes + 1, wishes + 4, [](int wish) { return wish != VX_KEEP; });
         Require(!colors || sensor.Chip().IsColor(), error::notSupported);
-        Require(master != automaticMaster, error::notSupported); // nobody regulates it
+        Require(master != automaticMaster || camera.automatics.Supported() & VX_AUTO_CAN_GAIN,
+                error::unspecified);
         Gains gains = sensor.GetHardwareGains();
         for (size_t channel = 0; channel < std::size(wishes); channel++)
             if (wishes[channel] != VX_KEEP) gains.*channels[channel] = wishes[channel];
-        sensor.SetHardwareGain(gains);
+        const auto before = camera.automatics.GetSettings();
+        if (master == automaticMaster)
+            camera.automatics.SwitchGain(true);
+        else if (master != VX_KEEP)
+            camera.automatics.Edit([](auto &next) { next.brightness.gain = false; });
+        ChangeOrUndo([&] { sensor.SetHardwareGain(gains); }, [&] { camera.automatics.Apply(before); });
         return {};
     });
 }

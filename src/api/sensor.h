@@ -15,6 +15,11 @@ inline CSensorBase &Awake(CDevice &camera)
 // Several areas are read out in one frame, and the image area follows from them.
 inline bool IsListActive(CDevice &camera) { return camera.Sensor().GetAoiList().active; }
 
+inline bool IsSynchronouslyTriggered(CDevice &camera)
+{
+    return camera.capture.GetTriggerMode() & (VX_TRIGGER_FALLING_SYNC | VX_TRIGGER_RISING_SYNC);
+}
+
 inline void Tell(const sensor::Range &range, double *minimum, double *maximum, double *increment)
 {
     if (minimum) *minimum = range.min;

@@ -6,7 +6,15 @@ using namespace api;
 
 int vx_SetSensorTestImage(uint32_t handle, uint32_t image, uint32_t value)
 {
-    return Call(__func__, handle, [=](CDevice &camera) { Awake(camera).SetSensorTestImage(image, value); });
+    return Call(__func__, handle, [=](CDevice &camera) {
+        const auto isPlain = [&] {
+            return camera.Sensor().Chip().Current().gainsBeforeTestImage.has_value();
+        };
+        const bool wasPlain = isPlain();
+        Awake(camera).SetSensorTestImage(image, value);
+        // The gains were put aside for it, or have come back.
+        if (isPlain() != wasPlain) camera.automatics.Edit([](auto &next) { next.brightness.gain = false; });
+    });
 }
 
 int vx_GetSupportedTestImages(uint32_t handle, uint32_t *images)

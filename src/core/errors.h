@@ -55,6 +55,7 @@ enum : KEM_RETURN_CODE {
     layerDisabled = 542,
     noLayer = 543,
     invalidColorFormat = 545,
+    whiteBalanceBinning = 546,
     invalidI2cAddress = 547,
     cannotConvert = 548,
     transfer = 549,

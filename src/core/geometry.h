@@ -9,6 +9,12 @@ struct Rect {
     bool operator==(const Rect &) const = default;
 };
 
+inline bool LiesInside(const Rect &part, const Rect &whole)
+{
+    return whole.left <= part.left && part.left <= part.right && part.right <= whole.right &&
+           whole.top <= part.top && part.top <= part.bottom && part.bottom <= whole.bottom;
+}
+
 inline Rect RectOf(int left, int top, int width, int height)
 {
     return {left, top, left + width - 1, top + height - 1};

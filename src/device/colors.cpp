@@ -41,6 +41,7 @@ void CDevice::FollowColorMode()
     const bool otherMode = colorMode != capture.GetColorMode();
     capture.SetColorMode(colorMode, converter);
     sensor->OnColorMode();
+    automatics.meter.Discard();
     FollowColorCorrection();
     ApplyCurve();
     if (otherMode) FollowColorModeOnDisplay();

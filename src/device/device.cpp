@@ -14,8 +14,10 @@ CDevice::CDevice(const CCameraList::Camera &camera)
     : deviceId(camera.deviceIndex), driver(CCameraList::Instance().CreateDeviceDriver(camera.deviceIndex))
 {
     ReadIdentity();
-    owner = std::make_unique<SensorOwner>(driver, ReadBoardFacts(driver, status), capture, engine);
+    owner =
+        std::make_unique<SensorOwner>(driver, ReadBoardFacts(driver, status), capture, engine, automatics);
     sensor = std::make_unique<CSensorBase>(*owner, status.sensorId);
+    automatics.Attach(*sensor);
     lines.SetUp(LineFactsOf(owner->Facts(), sensor->Chip().Row()));
     SetUpColorCorrection();
     SetUpCapture();
@@ -205,8 +207,12 @@ void CDevice::OnCapture(CaptureEvent event, uint32_t detail)
     events.Raise(static_cast<uint32_t>(event), handle, detail);
 }
 
-void CDevice::OnPicture(const Image &picture, uint32_t, const renderer::CameraStatistics &) noexcept
+void CDevice::OnPicture(const Image &picture, uint32_t flags,
+                        const renderer::CameraStatistics &byCamera) noexcept
 {
+    CodeOf([&] {
+        if (automatics.meter.Measure(picture, flags, byCamera)) tasks.Post([this] { automatics.Step(); });
+    });
     display.Show(picture);
 }
 

@@ -3,6 +3,7 @@
 #include "core/errors.h"
 #include "core/library.h"
 #include "core/taskthread.h"
+#include "device/autocontrol/autocontrol.h"
 #include "device/cameralist.h"
 #include "device/capture/engine.h"
 #include "device/display/display.h"
@@ -50,6 +51,7 @@ public:
         CCaptureEngine::Settings capture;
         TriggerInput::Settings triggerInput;
         CSensorBase::Settings sensor; // whether it is triggered follows from capture's
+        autocontrol::AutoControl::Settings automatics;
         FlashOutput::Settings flash;
         TransferSettings::Settings transfer;
         CameraImages::Settings cameraImages;
@@ -158,6 +160,7 @@ public: // the parts
     CEventHandler events;
     renderer::CEngine engine;
     CDisplay display{[this] { events.Raise(VX_MESSAGE_OVERLAY_LOST, handle); }};
+    autocontrol::AutoControl automatics{[this](uint32_t message) { events.Raise(message, handle); }};
     CCaptureEngine capture{driver, images, engine, *this};
     sequencer::Sequencer sequencer{driver, sequencerOwner};
     focus::Meter sharpnessMeter;

@@ -6,6 +6,7 @@
 
 namespace parameters {
 
+using autocontrol::PeakWhite;
 using sensor::Prop;
 
 // Places 4 to 239 and 266 to 490 are in every stored set, 501 to 727 only in one with its extension.
@@ -26,6 +27,13 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
     const uint32_t pwmLines = lines.pwmTick ? lines.outputs | VX_PWM_ON_FLASH_OUTPUT : 0;
     auto &s = set.sensor;
     auto &colors = set.colorCorrection;
+    auto &automatics = set.automatics;
+    auto &light = automatics.brightness;
+    auto &balance = automatics.balance;
+    auto &peak = automatics.peakWhite;
+    const auto can = [&](uint32_t what) { return (camera.automatics.Supported() & what) != 0; };
+    const bool exposes = can(VX_AUTO_CAN_EXPOSURE), balances = can(VX_AUTO_CAN_WHITE_BALANCE);
+    const uint32_t own = camera.automatics.SupportedBySensor();
     const auto prop = [&](const char *section, const char *key, Prop which, double most, uint16_t place,
                           uint8_t size) {
         const bool hidden = which == Prop::LongExposure && chip.IsPartialReadout();
@@ -34,7 +42,8 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
 
     constexpr auto image = "Image size", timing = "Timing", general = "Parameters", gain = "Gain",
                    trigger = "Trigger and Flash", processing = "Processing", capture = "Capture",
-                   features = "Device features", merge = "Vertical AOI Merge Mode";
+                   features = "Device features", merge = "Vertical AOI Merge Mode",
+                   automatic = "Auto features";
     // clang-format off
     std::vector<Row> rows = {
         {image, "Start X",          &set.area.x,                      0, side,   36, 2},
@@ -133,6 +142,49 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
         {"Transfer", "PacketInterval_us", &set.transfer.packetInterval, 0, word - 1, 422, 4, network},
         {"Transfer", "Mode",              &set.cameraImages.mode,       0, word,     440, 5, facts.IsNetwork()},
 
+        {automatic, "Brightness exposure control",        &light.exposure,                  0, 1,         445, 1, exposes},
+        {automatic, "Brightness gain control",            &light.gain,                      0, 1,         446, 1, can(VX_AUTO_CAN_GAIN)},
+        {automatic, "Brightness framerate control",       &light.frameRate,                 0, 1,         447, 1, can(VX_AUTO_CAN_FRAME_RATE)},
+        {automatic, "Brightness once",                    &light.once,                      0, 1,         448, 1},
+        {automatic, "Brightness reference",               &light.reference,                 0, INT32_MAX, 449, 4},
+        {automatic, "Brightness max gain",                &light.highestGain,               0, 100,       453, 1},
+        {automatic, "Brightness max exposure",            &light.longestExposure,           0, 1e9,       454, real},
+        {automatic, "Brightness speed",                   &light.speed,                     0, 100,       501, 1},
+        {automatic, "Brightness hysteresis",              &light.hysteresis,                0, 10,        502, 1},
+        {automatic, "Brightness skip frames",             &automatics.brightnessSkip[0],    0, word,      503, 5},
+        {automatic, "Brightness skip frames triggered",   &automatics.brightnessSkip[1],    0, word,      508, 5},
+        {automatic, "Auto WB control",                    &automatics.balances,             0, 1,         462, 1, balances},
+        {automatic, "Auto WB type",                       &set.balanceType,                 0, 2,         463, 1, balances},
+        {automatic, "Auto WB once",                       &balance.once,                    0, 1,         513, 1, balances},
+        {automatic, "Auto WB full range",                 &balance.fullRange,               0, 1,         514, 1, balances},
+        {automatic, "Auto WB speed",                      &balance.speed,                   0, 100,       515, 1, balances},
+        {automatic, "Auto WB hysteresis",                 &balance.hysteresis,              0, 10,        516, 1, balances},
+        {automatic, "Auto WB offsetR",                    &balance.offsetRed,             -50, 50,        517, 1, balances},
+        {automatic, "Auto WB offsetB",                    &balance.offsetBlue,            -50, 50,        518, 1, balances},
+        {automatic, "Auto WB gainMin",                    &balance.gainMin,                 0, 100,       519, 1, balances},
+        {automatic, "Auto WB gainMax",                    &balance.gainMax,                 0, 100,       520, 1, balances},
+        {automatic, "Auto WB skip frames",                &automatics.balanceSkip[0],       0, word,      521, 5, balances},
+        {automatic, "Auto WB skip frames triggered",      &automatics.balanceSkip[1],       0, word,      526, 5, balances},
+        {automatic, "Color temperature",                  &automatics.temperature.kelvin, 2200, 10'000,   464, 2, balances},
+        {automatic, "RGB color model",                    &automatics.temperature.rgbModel, 1, 16,        531, 1, balances},
+
+        {automatic, "AutoImageControlMode",                 &peak.mode,        0, 2,                         466, 1, exposes},
+        {automatic, "AutoImageControlPeakWhiteChannel",     &peak.channel,     1, 7,                         532, 1},
+        {automatic, "AutoImageControlPeakWhiteChannelMode", &peak.channelMode, 0, 2,                         533, 1},
+        {automatic, "AutoImageControlPeakWhiteGranularity", &peak.granularity, 0, 2,                         534, 1},
+        {automatic, "AutoImageControlReference",            &peak.reference,   1, PeakWhite::mostReference,  535, 2},
+        {automatic, "AutoImageControlHysteresis",           &peak.hysteresis,  0, PeakWhite::mostHysteresis, 537, 2},
+        {automatic, "AutoImageControlSkipFrames",           &peak.skip,        0, PeakWhite::mostSkip,       539, 2},
+        {automatic, "AutoImageControlExposureMinimum",      &peak.shortest,    -DBL_MAX, DBL_MAX,            541, real},
+        {automatic, "AutoImageControlExposureMaximum",      &peak.longest,     -DBL_MAX, DBL_MAX,            549, real},
+
+        {automatic, "Sensor control",      &s.automatics.running,         0, 0x780, 565, 2,    own & 0x780},
+        {automatic, "Sensor reference",    &s.automatics.reference,       0, 255,   567, 2,    own != 0},
+        {automatic, "Sensor speed",        &s.automatics.speed,           0, 100,   569, 1,    own != 0},
+        {automatic, "Sensor skip frames",  &s.automatics.interval,        0, 254,   570, 1,    own != 0},
+        {automatic, "Sensor max gain",     &s.automatics.highestGain,     0, 100,   571, 1,    own != 0},
+        {automatic, "Sensor max exposure", &s.automatics.longestExposure, 0, 1e9,   572, real, own != 0},
+
         {"Ini File Settings", "Settings replacement method", &set.merges, 0, 1, 663, 1},
     };
     // clang-format on
@@ -152,6 +204,8 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
     const bool lists = chip.RulesOfAreas().capacity;
     for (size_t i = 0; i < set.grid.size(); i++) // to 417
         area("Grid of areas", "Strips " + std::to_string(i + 1), set.grid[i], lists);
+    place = 557; // to 564
+    area("Measuring areas", "Peak white", set.peakArea, true);
     return rows;
 }
 
@@ -267,6 +321,8 @@ ParameterSet BeginWith(const CDevice::Settings &settings)
     const sensor::Setup &setup = settings.sensor;
     for (size_t i = 0; i < set.measuring.size(); i++)
         if (setup.measuring[i]) set.measuring[i] = AreaOf(*setup.measuring[i]);
+    if (const auto &area = settings.automatics.peakWhite.area) set.peakArea = AreaOf(*area);
+    set.balanceType = settings.automatics.balance.type;
     set.grid = GridOf(setup.areas);
     set.burst = settings.capture.framesPerTrigger.value_or(0);
     set.kneeCount = static_cast<uint32_t>(std::min(setup.hdr.points.size(), set.knees.size()));
@@ -288,6 +344,9 @@ ParameterSet ReadParameters(CDevice &camera)
 void ApplyParameters(CDevice &camera, ParameterSet set)
 {
     CompleteSensor(set, camera.Sensor());
+    const bool inArea = set.peakArea.width && set.peakArea.height;
+    set.automatics.peakWhite.area = inArea ? std::optional(RectOf(set.peakArea)) : std::nullopt;
+    set.automatics.balance.type = static_cast<autocontrol::CAutoWBCtrl::Type>(set.balanceType);
     const bool followsLevel = set.capture.triggerMode & (VX_TRIGGER_WHILE_LOW | VX_TRIGGER_WHILE_HIGH);
     const bool counts = camera.capture.Facts().framesPerTrigger && (set.burst || followsLevel);
     set.capture.framesPerTrigger = counts ? std::optional(set.burst) : std::nullopt;

@@ -23,7 +23,9 @@ struct ParameterSet : CDevice::Settings {
     using Grid = std::array<Area, 8>;
     Grid grid = {};
     std::array<Area, 2> measuring = {}; // without a width: the whole image
-    uint32_t burst = 0;                 // 0 with a trigger that can't have it: as the trigger mode has it
+    Area peakArea = {};
+    uint32_t balanceType = 0;
+    uint32_t burst = 0; // 0 with a trigger that can't have it: as the trigger mode has it
     int flashOffset = unset;
     uint32_t kneeCount = 0;
     std::array<sensor::KneePoint, 2> knees = {};

@@ -1,13 +1,14 @@
 // What a camera does for its sensor layer: each wish goes to the part that it concerns.
 #pragma once
+#include "device/autocontrol/autocontrol.h"
 #include "device/capture/engine.h"
 #include "device/sensor/base.h"
 
 class SensorOwner final : public sensor::Owner {
 public:
     SensorOwner(CDriver &driver, const sensor::BoardFacts &facts, CCaptureEngine &capture,
-                renderer::CEngine &engine)
-        : Owner(driver, facts), capture(capture), engine(engine)
+                renderer::CEngine &engine, autocontrol::AutoControl &automatics)
+        : Owner(driver, facts), capture(capture), engine(engine), automatics(automatics)
     {
     }
 
@@ -27,6 +28,7 @@ public:
     {
         capture.SetTiming(exposureMs, framesPerSecond);
     }
+    void OnSensorChanged(bool anew) override { automatics.FollowSensor(anew); }
     void SetMirror(uint32_t effects) override { capture.SetMirror(effects); }
     void SetPicture(const sensor::Picture &picture) override
     {
@@ -60,6 +62,7 @@ private:
 
     CCaptureEngine &capture;
     renderer::CEngine &engine;
+    autocontrol::AutoControl &automatics;
     int pauses = 0;
     bool restart = false;
 };

@@ -23,6 +23,7 @@ template <class Self, class Visit> void CDevice::ForEachPart(Self &self, Visit v
     part(self.capture, &Settings::capture, &CDevice::FollowTrigger);
     part(self.capture.triggerInput, &Settings::triggerInput);
     part(*self.sensor, &Settings::sensor);
+    part(self.automatics, &Settings::automatics);
     part(self.capture.flash, &Settings::flash);
     part(self.capture.transfer, &Settings::transfer);
     part(self.capture.cameraImages, &Settings::cameraImages);

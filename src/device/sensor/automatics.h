@@ -26,6 +26,8 @@ public:
         LongestExposure,
         HighestGain, // 0 to 100
     };
+    static constexpr int leastInterval = 1, mostInterval = 15;
+
     virtual ~Automatics() = default;
     virtual uint32_t Supported() const = 0; // functions, and further bits for applications
     // What a regulator has reached stays when it is switched off.

@@ -88,6 +88,7 @@ void CSensorBase::Follow(bool anew)
              [this](bool on) { owner.SetGlobalShutterFlag(on); });
     FollowBoard(anew);
     owner.SetTiming(wanted.automatics.running ? chip->Exposures().max : wanted.exposure, wanted.frameRate);
+    owner.OnSensorChanged(anew);
 }
 
 void CSensorBase::FollowBoard(bool anew)
@@ -100,6 +101,16 @@ void CSensorBase::FollowBoard(bool anew)
         if (chip->IsColor() && factor(0))
             owner.SetColorGains(*factor(gains[0]), *factor(gains[1]), *factor(gains[2]));
     });
+
+    // Cameras that measure brightness and colours themselves count from the picture's corner.
+    for (size_t kind = 0; const uint32_t feature : {0x200U, 0x100U}) {
+        const Rect &image = wanted.area, part = wanted.measuring[kind].value_or(image);
+        const Rect within = RectOf(part.left - image.left, part.top - image.top, part.Width(), part.Height());
+        Tell(told.measuring[kind++], within, [&](const Rect &area) {
+            if (owner.Facts().Has(feature))
+                driver.WriteFeature(feature, std::array{1, area.left, area.right, area.top, area.bottom});
+        });
+    }
 
     const TestImage test = wanted.test.image & ~chip->Row().testImages ? wanted.test : TestImage();
     if (anew && owner.TestImages()) told.test.reset(); // the last user may have left one on

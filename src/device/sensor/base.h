@@ -27,6 +27,7 @@ public:
     virtual void SetMirror(uint32_t effects) = 0; // that the sensor leaves to the conversion
     virtual void SetTiming(double exposureMs, double framesPerSecond) = 0; // for time-outs
     virtual void SetGlobalShutterFlag(bool on) = 0;                        // of the capture configuration
+    virtual void OnSensorChanged(bool /*anew*/) {} // after each change; anew: it was started again
 };
 
 } // namespace sensor
@@ -116,6 +117,7 @@ private:
         std::optional<uint32_t> mirror = {}, clockMHz = {};
         std::optional<bool> globalShutter = {};
         std::optional<std::array<int, 3>> colorGains = {};
+        std::array<std::optional<Rect>, 2> measuring = {};
         std::optional<sensor::TestImage> test = sensor::TestImage();
         decltype(sensor::Setup::boardFeatures) features;
     };

@@ -1,6 +1,7 @@
 // What differs between sensors is data: one row a model, which its family keeps.
 #pragma once
 #include "formats/sensors.h"
+#include "vexo.h"
 #include <bit>
 #include <cstdint>
 
@@ -91,6 +92,10 @@ struct Model {
     BlackLevelKinds blackLevelKinds = {};
     bool automaticBlackLevel = false; // by default the chip finds it
     uint8_t blackLevel = 0;           // by default
+    bool adjustsOffset = false;       // vx_AutoOffsetAdjustment is taken
+    // Those of the library that can work with it; white balance only with the colour variant.
+    uint32_t automatics =
+        VX_AUTO_CAN_EXPOSURE | VX_AUTO_CAN_GAIN | VX_AUTO_CAN_WHITE_BALANCE | VX_AUTO_CAN_FRAME_RATE;
     uint32_t testImages = 0;
     bool plainTestImages = false;          // they are to be seen without colour gains
     const ColorMatrices *colors = nullptr; // of the colour variant

@@ -49,12 +49,6 @@ Shares ShareOut(ModeWord mode, uint32_t sensorModes, uint32_t boardModes)
     return {{x.sensor.bits | y.sensor.bits}, {x.board.bits | y.board.bits}};
 }
 
-bool LiesInside(const Rect &part, const Rect &area)
-{
-    return area.left <= part.left && part.left <= part.right && part.right <= area.right &&
-           area.top <= part.top && part.top <= part.bottom && part.bottom <= area.bottom;
-}
-
 } // namespace
 
 Reductions CSensorBase::ReadBoardModes(const Board &board)

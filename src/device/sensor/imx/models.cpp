@@ -135,7 +135,8 @@ constexpr Model Common(std::string_view name, const ColorMatrices &colors, Trait
             .areas = {.least = traits.least, .positionStep = {traits.positionStep, 2}, .sizeStep = {8, 2}},
             .globalShutter = traits.globalShutter, .timeoutFactor = traits.timeoutFactor, .ownPower = true,
             .standardGains = {0, static_cast<int>(gains[0]), 0, static_cast<int>(gains[2])},
-            .blackLevel = traits.blackLevel, .testImages = 0x803A2007, .colors = &colors,
+            .blackLevel = traits.blackLevel, .adjustsOffset = true,
+            .testImages = 0x803A2007, .colors = &colors,
             .pwmOnSmallLogic = traits.pwmOnSmallLogic, .slowPwm = traits.slowPwm};
 }
 

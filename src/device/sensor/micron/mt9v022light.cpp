@@ -46,8 +46,8 @@ void Mt9v022::Settle()
     for (const auto &[x, y] : state.hdr.points)
         Require(within(x, lowestKnee, 100) && within(y, lowestKnee, 100));
     const AutomaticSettings &set = state.automatics;
-    Require(within(set.reference, 0, 255) && within(set.speed, 0, 100) && within(set.interval, 1, 15) &&
-            within(set.highestGain, 0, 100));
+    Require(within(set.reference, 0, 255) && within(set.speed, 0, 100) &&
+            within(set.interval, leastInterval, mostInterval) && within(set.highestGain, 0, 100));
     MicronSensor::Settle();
 }
 
@@ -171,7 +171,7 @@ void Mt9v022::Set(Value value, double to)
     case Value::Speed:
         return Adjust(set.speed, number);
     case Value::Interval:
-        return Adjust(set.interval, std::clamp(number, 1, 15));
+        return Adjust(set.interval, std::clamp(number, leastInterval, mostInterval));
     case Value::LongestExposure:
         return Adjust(set.longestExposure, to);
     case Value::HighestGain:

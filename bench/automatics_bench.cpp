@@ -1,0 +1,48 @@
+// What the automatics add to the road of a 5-megapixel frame: the meter's share, with every fifth frame its
+// turn. Compare with Road/5MP.
+#include "device/autocontrol/meter.h"
+#include <benchmark/benchmark.h>
+
+namespace {
+
+using autocontrol::Meter;
+
+void Measure(benchmark::State &state, uint32_t colorMode, bool peakWhite, uint8_t rest)
+{
+    constexpr int width = 2456, height = 2054;
+    const size_t pitch = width * formats::LayoutOf(colorMode).Bytes();
+    std::vector<uint8_t> pixels(pitch * height, rest);
+    if (rest > 100) std::fill_n(pixels.begin(), pitch * (height / 5), 255); // as peak white wants it
+    Image picture;
+    picture.pixels = pixels.data();
+    picture.pitch = pitch;
+    picture.frame.area = RectOf(0, 0, width, height);
+    picture.frame.colorMode = colorMode;
+
+    Meter::Orders orders;
+    if (peakWhite)
+        orders.skip[Meter::peakWhite] = 4;
+    else
+        orders.skip[Meter::brightness] = orders.skip[Meter::colors] = 4;
+    Meter meter;
+    meter.Order(orders);
+    for (auto _ : state) benchmark::DoNotOptimize(meter.Measure(picture, 0, {}));
+}
+
+const bool registered = [] {
+    for (const auto &[name, colorMode] :
+         {std::pair<std::string, uint32_t>("raw", VX_CM_SENSOR_RAW8), {"BGR8", VX_CM_BGR8_PACKED}}) {
+        const auto add = [&, name = name, colorMode = colorMode](const char *what, bool peakWhite,
+                                                                 uint8_t rest) {
+            benchmark::RegisterBenchmark((what + ("/5MP/" + name)).c_str(), Measure, colorMode, peakWhite,
+                                         rest)
+                ->Unit(benchmark::kMicrosecond);
+        };
+        add("RoadPlusExposureAndBalance", false, 128);
+        add("RoadPlusPeakWhite", true, 128);
+        add("RoadPlusPeakWhiteTooDark", true, 50);
+    }
+    return true;
+}();
+
+} // namespace

@@ -1,0 +1,338 @@
+// The automatics, the library's and the sensor's own: vx_SetAutoParameter, and how they stand.
+#include "api/automatics.h"
+#include <algorithm>
+#include <cmath>
+
+namespace api {
+
+void SwitchAutoExposure(CDevice &camera, bool on)
+{
+    Require(!IsSynchronouslyTriggered(camera), error::synchronousTrigger);
+    camera.automatics.SwitchExposure(on);
+}
+
+void CheckWhiteBalance(CDevice &camera)
+{
+    const CSensorBase &sensor = camera.Sensor();
+    const bool shownGrey = camera.display.GetMode() & (VX_DISPLAY_GREY | VX_DISPLAY_RAW);
+    Require(autocontrol::HasColors(camera.capture.GetColorMode()) && !shownGrey,
+            error::whiteBalanceColorMode);
+    Require(!sensor.GetBinning().bits || sensor.GetSupportedReductions().binningKind == 1,
+            error::whiteBalanceBinning);
+}
+
+} // namespace api
+
+namespace {
+
+using namespace api;
+using autocontrol::CAutoWBCtrl;
+using sensor::Automatics;
+using Settings = autocontrol::AutoControl::Settings;
+using Light = autocontrol::CAutoContrastCtrl::Settings;
+using Balance = CAutoWBCtrl::Settings;
+using Own = Automatics::Value;
+
+constexpr uint32_t mostSpeed = 100, mostHysteresis = 10, mostSkip = 1000;
+constexpr int mostGain = 100, mostOffset = 50;
+
+// One of the two values of a call.
+struct Argument {
+    double *at;
+
+    explicit operator bool() const { return at; }
+    double Number() const
+    {
+        Require(at && !std::isnan(*at));
+        return *at;
+    }
+    int Whole(int least = INT32_MIN, int most = INT32_MAX) const
+    {
+        return static_cast<int>(std::clamp<double>(Number(), least, most));
+    }
+    uint32_t Unsigned() const { return static_cast<uint32_t>(Whole()); } // below 0: above all limits
+    bool IsOn() const { return Number() > 0; }
+    void Tell(double value) const
+    {
+        CheckPointer(at);
+        *at = value;
+    }
+};
+
+struct Request {
+    CDevice &camera;
+    Argument first, second;
+    autocontrol::AutoControl &automatics = camera.automatics;
+    const Settings &now = automatics.GetSettings();
+    CSensorBase &sensor = camera.Sensor();
+    const bool triggered = sensor.Chip().Current().triggered;
+    const bool inSensor = automatics.RunningInSensor(); // then the sensor answers
+
+    void Tell(double value) const { first.Tell(value); }
+    void Tell(Own own, double ours) const { Tell(inSensor ? sensor.GetAutomatics()->Get(own) : ours); }
+    void TellRange(double least, double most) const
+    {
+        CheckPointer(second.at);
+        first.Tell(least), second.Tell(most);
+    }
+    void TellEither(double one, double other) const
+    {
+        if (first) first.Tell(one);
+        if (second) second.Tell(other);
+    }
+    void Pass(uint32_t ifSupported, Own own, double value) const
+    {
+        if (automatics.SupportedBySensor() & ifSupported) sensor.GetAutomatics()->Set(own, value);
+    }
+};
+using R = const Request &;
+
+// ---- Brightness. The sensor's own automatics get the settings, too.
+
+constexpr uint32_t ownGain = VX_AUTO_SENSOR_CAN_GAIN | VX_AUTO_SENSOR_CAN_BOTH;
+constexpr uint32_t ownExposure = VX_AUTO_SENSOR_CAN_EXPOSURE | VX_AUTO_SENSOR_CAN_BOTH;
+
+template <class Value> void Set(R r, Value Light::*member, std::type_identity_t<Value> value)
+{
+    r.automatics.Edit([=](Settings &next) { next.brightness.*member = value; });
+}
+
+void SetReference(R r)
+{
+    const int reference = r.first.Whole(0);
+    CodeOf([&] { r.Pass(VX_AUTO_SENSOR_CAN_REFERENCE, Own::Reference, reference); }); // it may take fewer
+    Set(r, &Light::reference, reference);
+}
+
+void GetDefaultReference(R r)
+{
+    r.Tell(r.inSensor ? r.sensor.DefaultSettings().automatics.reference : Light().reference);
+}
+
+void SetHighestGain(R r)
+{
+    const int gain = r.first.Whole(0, mostGain);
+    r.Pass(ownGain, Own::HighestGain, gain);
+    Set(r, &Light::highestGain, gain);
+}
+
+void SetLongestExposure(R r)
+{
+    const double wish = r.first.Number();
+    const sensor::Range range = r.sensor.Chip().Exposures();
+    Require(!r.now.brightness.exposure, error::unspecified);
+    r.Pass(ownExposure, Own::LongestExposure, std::clamp(wish, 0.0, 1e9));
+    Set(r, &Light::longestExposure, wish == 0 ? 0 : std::clamp(wish, range.min, range.max));
+}
+
+void GetLongestExposure(R r)
+{
+    r.Tell(Own::LongestExposure, r.now.brightness.Longest(r.sensor.Chip().Exposures()));
+}
+
+uint32_t SpeedOf(R r)
+{
+    Require(r.first.Unsigned() <= mostSpeed, error::unspecified);
+    return r.first.Unsigned();
+}
+
+void SetSpeed(R r)
+{
+    r.Pass(VX_AUTO_SENSOR_CAN_SPEED, Own::Speed, SpeedOf(r));
+    Set(r, &Light::speed, SpeedOf(r));
+}
+
+uint32_t HysteresisOf(R r) { return std::min(r.first.Unsigned(), mostHysteresis); }
+
+R OfLibrary(R r)
+{
+    Require(!r.inSensor, error::notSupported);
+    return r;
+}
+
+void SetSkip(R r)
+{
+    if (r.inSensor) return r.sensor.GetAutomatics()->Set(Own::Interval, r.first.Unsigned());
+    r.automatics.Edit([&](Settings &next) { next.brightnessSkip[r.triggered] = r.first.Unsigned(); });
+}
+
+void GetSkipRange(R r)
+{
+    r.inSensor ? r.TellRange(Automatics::leastInterval, Automatics::mostInterval) : r.TellRange(0, mostSkip);
+}
+
+template <Automatics::Function function> void SwitchInSensor(R r)
+{
+    r.automatics.SwitchInSensor(function, r.first.IsOn());
+}
+template <uint32_t functions> void RunsInSensor(R r)
+{
+    r.Tell((r.automatics.RunningInSensor() & functions) != 0);
+}
+
+// ---- White balance
+
+template <class Value> void Set(R r, Value Balance::*member, std::type_identity_t<Value> value)
+{
+    r.automatics.Edit([=](Settings &next) { next.balance.*member = value; });
+}
+
+void SetOffsets(R r)
+{
+    r.automatics.Edit([&](Settings &next) {
+        if (r.first) next.balance.offsetRed = r.first.Whole(-mostOffset, mostOffset);
+        if (r.second) next.balance.offsetBlue = r.second.Whole(-mostOffset, mostOffset);
+    });
+}
+
+void SetGainRange(R r)
+{
+    r.automatics.ChangeWhiteBalance([&](Settings &next) {
+        Balance &balance = next.balance;
+        if (r.second) balance.gainMax = r.second.Whole(balance.gainMin, mostGain);
+        if (r.first) balance.gainMin = r.first.Whole(0, balance.gainMax);
+    });
+}
+
+void SetBalanceSkip(R r)
+{
+    r.automatics.Edit([&](Settings &next) { next.balanceSkip[r.triggered] = r.first.Unsigned(); });
+}
+
+void SwitchWhiteBalance(R r)
+{
+    Require(r.automatics.Supported() & VX_AUTO_CAN_WHITE_BALANCE, error::notSupported);
+    const double wish = r.first.Number();
+    if (wish > 0) CheckWhiteBalance(r.camera);
+    const bool on = wish == double{VX_BALANCE_BY_GAINS} || wish == double{VX_BALANCE_BY_TEMPERATURE};
+    const auto type = on ? static_cast<CAutoWBCtrl::Type>(r.first.Whole()) : r.now.balance.type;
+    if (on && r.now.balances && type == r.now.balance.type) return;
+    r.automatics.ChangeWhiteBalance([=](Settings &next) {
+        next.balances = on;
+        next.balance.type = type;
+        if (on && type == CAutoWBCtrl::byTemperature) next.temperature.rgbModel = 1;
+    });
+    r.camera.engine.SetWhiteBalanceMode(renderer::whitebalance::off);
+}
+
+// ---- The table
+
+template <KEM_RETURN_CODE code> void Refuse(R) { Fail(code); }
+
+struct Code {
+    uint32_t first;
+    void (*run)(R);
+    uint32_t last = first;
+};
+
+// clang-format off
+constexpr Code codes[] = {
+    {VX_AUTO_SET_GAIN,              [](R r) { r.automatics.SwitchGain(r.first.IsOn()); }},
+    {VX_AUTO_GET_GAIN,              [](R r) { r.Tell(r.now.brightness.gain); }},
+    {VX_AUTO_SET_EXPOSURE,          [](R r) { SwitchAutoExposure(r.camera, r.first.IsOn()); }},
+    {VX_AUTO_GET_EXPOSURE,          [](R r) { r.Tell(r.now.brightness.exposure); }},
+    {VX_AUTO_SET_FRAME_RATE,        [](R r) { r.automatics.SwitchFrameRate(r.first.IsOn()); }},
+    {VX_AUTO_GET_FRAME_RATE,        [](R r) { r.Tell(r.now.brightness.frameRate); }},
+    {VX_AUTO_SET_REFERENCE,         SetReference},
+    {VX_AUTO_GET_REFERENCE,         [](R r) { r.Tell(Own::Reference, r.now.brightness.reference); }},
+    {VX_AUTO_GET_REFERENCE_DEFAULT, GetDefaultReference},
+    {VX_AUTO_SET_HIGHEST_GAIN,      SetHighestGain},
+    {VX_AUTO_GET_HIGHEST_GAIN,      [](R r) { r.Tell(Own::HighestGain, r.now.brightness.highestGain); }},
+    {VX_AUTO_SET_LONGEST_EXPOSURE,  SetLongestExposure},
+    {VX_AUTO_GET_LONGEST_EXPOSURE,  GetLongestExposure},
+    {VX_AUTO_SET_SPEED,             SetSpeed},
+    {VX_AUTO_GET_SPEED,             [](R r) { r.Tell(Own::Speed, r.now.brightness.speed); }},
+    {VX_AUTO_SET_ONCE,              [](R r) { Set(r, &Light::once, r.first.IsOn()); }},
+    {VX_AUTO_GET_ONCE,              [](R r) { r.Tell(r.now.brightness.once); }},
+    {VX_AUTO_SET_HYSTERESIS,        [](R r) { Set(r, &Light::hysteresis, HysteresisOf(OfLibrary(r))); }},
+    {VX_AUTO_GET_HYSTERESIS,        [](R r) { OfLibrary(r).Tell(r.now.brightness.hysteresis); }},
+    {VX_AUTO_GET_HYSTERESIS_RANGE,  [](R r) { OfLibrary(r).TellRange(0, mostHysteresis); }},
+    {VX_AUTO_SET_SKIP,              SetSkip},
+    {VX_AUTO_GET_SKIP,              [](R r) { r.Tell(Own::Interval, r.now.brightnessSkip[r.triggered]); }},
+    {VX_AUTO_GET_SKIP_RANGE,        GetSkipRange},
+
+    {VX_AUTO_SET_BALANCE,                  SwitchWhiteBalance},
+    {VX_AUTO_GET_BALANCE,                  [](R r) { r.Tell(r.now.balances); }},
+    {VX_AUTO_SET_BALANCE_OFFSETS,          SetOffsets},
+    {VX_AUTO_GET_BALANCE_OFFSETS,          [](R r) { r.TellEither(r.now.balance.offsetRed, r.now.balance.offsetBlue); }},
+    {VX_AUTO_SET_BALANCE_GAINS,            SetGainRange},
+    {VX_AUTO_GET_BALANCE_GAINS,            [](R r) { r.TellEither(r.now.balance.gainMin, r.now.balance.gainMax); }},
+    {VX_AUTO_SET_BALANCE_SPEED,            [](R r) { Set(r, &Balance::speed, SpeedOf(r)); }},
+    {VX_AUTO_GET_BALANCE_SPEED,            [](R r) { r.Tell(r.now.balance.speed); }},
+    {VX_AUTO_SET_BALANCE_ONCE,             [](R r) { Set(r, &Balance::once, r.first.IsOn()); }},
+    {VX_AUTO_GET_BALANCE_ONCE,             [](R r) { r.Tell(r.now.balance.once); }},
+    {VX_AUTO_SET_BALANCE_HYSTERESIS,       [](R r) { Set(r, &Balance::hysteresis, HysteresisOf(r)); }},
+    {VX_AUTO_GET_BALANCE_HYSTERESIS,       [](R r) { r.Tell(r.now.balance.hysteresis); }},
+    {VX_AUTO_GET_BALANCE_HYSTERESIS_RANGE, [](R r) { r.TellRange(0, mostHysteresis); }},
+    {VX_AUTO_SET_BALANCE_SKIP,             SetBalanceSkip},
+    {VX_AUTO_GET_BALANCE_SKIP,             [](R r) { r.Tell(r.now.balanceSkip[r.triggered]); }},
+    {VX_AUTO_GET_BALANCE_SKIP_RANGE,       [](R r) { r.TellRange(0, mostSkip); }},
+
+    {VX_AUTO_SET_SENSOR_GAIN,       SwitchInSensor<Automatics::autoGain>},
+    {VX_AUTO_GET_SENSOR_GAIN,       RunsInSensor<ownGain>},
+    {VX_AUTO_SET_SENSOR_EXPOSURE,   SwitchInSensor<Automatics::autoExposure>},
+    {VX_AUTO_GET_SENSOR_EXPOSURE,   RunsInSensor<ownExposure>},
+    {VX_AUTO_SET_SENSOR_BOTH,       SwitchInSensor<Automatics::autoBoth>},
+    {VX_AUTO_GET_SENSOR_BOTH,       RunsInSensor<Automatics::autoBoth>},
+    {VX_AUTO_SET_SENSOR_FRAME_RATE, SwitchInSensor<Automatics::autoFrameRate>},
+    {VX_AUTO_GET_SENSOR_FRAME_RATE, RunsInSensor<Automatics::autoFrameRate>},
+
+    // Of camera modules: how they weigh the picture, their compensations, their own white balance.
+    {0x801E, Refuse<error::notSupported>,         0x801F},
+    {0x8020, [](R r) { r.Tell(0); },              0x8023},
+    {0x8024, Refuse<error::notSupportedByCamera>, 0x8029},
+    {0x8030, Refuse<error::notSupportedByCamera>, 0x8038},
+    {0x803A, Refuse<error::notSupported>,         0x803C},
+    {0x8816, Refuse<error::notSupported>},
+    {0x8817, [](R r) { r.Tell(0); }},
+};
+// clang-format on
+
+} // namespace
+
+int vx_SetAutoParameter(uint32_t handle, int32_t code, double *value1, double *value2)
+{
+    return Call(__func__, handle, [=](CDevice &camera) {
+        const auto number = static_cast<uint32_t>(code);
+        const auto row = std::ranges::find_if(
+            codes, [=](const Code &of) { return number >= of.first && number <= of.last; });
+        Require(row != std::end(codes));
+        row->run({camera, {value1}, {value2}});
+    });
+}
+
+int vx_GetAutoInfo(uint32_t handle, VxAutoInfo *info)
+{
+    return Call(__func__, handle, [=](CDevice &camera) {
+        CheckPointer(info);
+        const autocontrol::AutoControl &automatics = camera.automatics;
+        VxAutoInfo all{};
+        all.supported = automatics.Supported() | automatics.SupportedBySensor();
+        if (automatics.RunningInSensor()) {
+            Automatics &own = *camera.Sensor().GetAutomatics();
+            if (CodeOf([&] { all.brightness = own.Brightness(); }) == error::none)
+                all.brightness_error = all.brightness - static_cast<int>(own.Get(Own::Reference));
+        } else {
+            const auto &status = automatics.GetBrightness();
+            all.brightness = status.measured;
+            all.brightness_error = status.error;
+            all.brightness_regulator = status.byExposure ? VX_AUTO_CAN_EXPOSURE : VX_AUTO_CAN_GAIN;
+            all.brightness_state = static_cast<uint32_t>(status.state);
+        }
+        for (size_t i = 0; const auto &channel : automatics.GetWhiteBalance().GetChannels())
+            all.colors[i++] = {channel.measured, channel.error, static_cast<uint32_t>(channel.state)};
+        all.next_color = automatics.GetWhiteBalance().GetActiveChannel();
+        *info = all;
+    });
+}
+
+int vx_AutoOffsetAdjustment(uint32_t handle)
+{
+    return Call(__func__, handle, [=](CDevice &camera) {
+        CSensorBase &sensor = camera.Sensor();
+        Require(sensor.Chip().Row().adjustsOffset);
+        camera.capture.StopCapture();
+        sensor.SetBlackLevel(sensor.Chip().Row().blackLevelKinds.switches || sensor.IsAutomaticBlackLevel(),
+                             sensor.GetBlackLevel());
+    });
+}

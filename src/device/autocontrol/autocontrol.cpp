@@ -1,0 +1,235 @@
+#include "device/autocontrol/autocontrol.h"
+#include <cmath>
+
+namespace autocontrol {
+namespace {
+
+using sensor::Automatics;
+
+constexpr uint32_t ownGain = Automatics::autoGain | Automatics::autoBoth;
+constexpr uint32_t ownExposure = Automatics::autoExposure | Automatics::autoBoth;
+
+uint32_t RunningOf(const AutoControl::Settings &settings)
+{
+    const auto &light = settings.brightness;
+    return (light.exposure || settings.peakWhite.mode ? VX_AUTO_CAN_EXPOSURE : 0) |
+           (light.gain ? VX_AUTO_CAN_GAIN : 0) | (light.frameRate ? VX_AUTO_CAN_FRAME_RATE : 0) |
+           (settings.balances ? VX_AUTO_CAN_WHITE_BALANCE : 0);
+}
+
+} // namespace
+
+CSensorBase &AutoControl::Sensor() const
+{
+    Require(base != nullptr, error::driverNotLoaded);
+    return *base;
+}
+
+uint32_t AutoControl::Supported() const
+{
+    const sensor::Sensor &chip = Sensor().Chip();
+    return chip.Row().automatics & ~(chip.IsColor() ? 0U : uint32_t{VX_AUTO_CAN_WHITE_BALANCE});
+}
+
+uint32_t AutoControl::SupportedBySensor() const
+{
+    const Automatics *own = Sensor().GetAutomatics();
+    return own ? own->Supported() : 0;
+}
+
+// ---- Settings
+
+void AutoControl::Apply(Settings next)
+{
+    const auto &light = next.brightness;
+    PeakWhite &peak = next.peakWhite;
+    const uint32_t running = RunningOf(next), own = RunningInSensor();
+    Require((running & ~Supported()) == 0 && !(next.balances && next.balance.type == CAutoWBCtrl::none),
+            error::notSupported);
+    Require(!(peak.mode && light.IsOn()) && !((light.gain || peak.mode) && own & ownGain) &&
+                !(running & VX_AUTO_CAN_EXPOSURE && own & ownExposure),
+            error::unspecified);
+    Require(next.balance.gainMin <= next.balance.gainMax &&
+            ColorTemperature::IsRgbModel(next.temperature.rgbModel));
+    peak.Check();
+    peak.chosen |= peak.mode != VX_AUTO_OFF;
+    if (peak.area && !LiesInside(*peak.area, Sensor().GetPicture().area)) peak.area.reset();
+
+    const Settings before = std::exchange(settings, next);
+    if (light.exposure != before.brightness.exposure || light.gain != before.brightness.gain)
+        brightness.Begin(light);
+    if (next.balances && !before.balances)
+        balance.Begin(next.balance, ColorGains::Of(Sensor().Chip()),
+                      {Sensor().GetHardwareGains(), next.temperature});
+    if (before.balances && !next.balances) balance.End();
+    image = Sensor().GetPicture().area;
+    FollowSensor(false);
+}
+
+void AutoControl::FollowSensor(bool anew)
+{
+    if (!base) return;
+    const sensor::Setup &setup = base->Chip().Current();
+    if (std::exchange(image, setup.area) != setup.area) settings.peakWhite.area.reset();
+    Meter::Orders orders{
+        .areas = setup.measuring, .peak = settings.peakWhite, .image = image, .triggered = setup.triggered};
+    if (settings.brightness.IsOn() && settings.brightness.speed)
+        orders.skip[Meter::brightness] = settings.brightnessSkip[setup.triggered];
+    if (settings.balances && settings.balance.speed)
+        orders.skip[Meter::colors] = settings.balanceSkip[setup.triggered];
+    if (settings.peakWhite.mode) orders.skip[Meter::peakWhite] = settings.peakWhite.skip;
+    meter.Order(orders);
+    if (anew) meter.Discard();
+}
+
+// ---- Who switches whom off
+
+void AutoControl::SwitchGain(bool on)
+{
+    Require(!settings.peakWhite.mode, error::notSupported);
+    Require(!(RunningInSensor() & ownGain), error::unspecified);
+    Require(Supported() & VX_AUTO_CAN_GAIN, error::notSupported);
+    Edit([=](Settings &next) {
+        next.brightness.gain = on;
+        next.peakWhite.chosen &= !on;
+    });
+}
+
+void AutoControl::SwitchExposure(bool on)
+{
+    Require(!(RunningInSensor() & ownExposure), error::unspecified);
+    Require(Supported() & VX_AUTO_CAN_EXPOSURE, error::notSupported);
+    Edit([=](Settings &next) {
+        next.brightness.exposure = on;
+        if (on) next.peakWhite.mode = VX_AUTO_OFF, next.peakWhite.chosen = false;
+    });
+}
+
+void AutoControl::SwitchFrameRate(bool on)
+{
+    Require(!(RunningInSensor() & Automatics::autoFrameRate), error::unspecified);
+    Require(Supported() & VX_AUTO_CAN_FRAME_RATE, error::notSupported);
+    Require(!on || (settings.brightness.exposure && !settings.brightness.gain), error::unspecified);
+    Edit([=](Settings &next) { next.brightness.frameRate = on; });
+}
+
+void AutoControl::SwitchInSensor(Automatics::Function function, bool on)
+{
+    Require(!settings.peakWhite.mode || !(function & ownGain), error::notSupported);
+    Require((RunningOf(settings) & ~uint32_t{VX_AUTO_CAN_WHITE_BALANCE}) == 0, error::unspecified);
+    constexpr uint32_t forFrameRate = Automatics::autoFrameRate | Automatics::autoExposure;
+    Require(function != Automatics::autoFrameRate || (SupportedBySensor() & forFrameRate) == forFrameRate,
+            error::notSupportedByCamera);
+    Require(SupportedBySensor() != 0, error::notSupportedByCamera);
+    Sensor().GetAutomatics()->Switch(function, on);
+}
+
+void AutoControl::CheckPeakWhite() const
+{
+    Require(!settings.brightness.gain && !(RunningInSensor() & ownGain), error::notSupported);
+}
+
+void AutoControl::SwitchPeakWhite(uint32_t mode)
+{
+    CheckPeakWhite();
+    Require(!(RunningInSensor() & ownExposure), error::unspecified);
+    Edit([=](Settings &next) {
+        next.brightness.exposure = false;
+        next.peakWhite.mode = mode <= VX_AUTO_ONCE ? mode : uint32_t{VX_AUTO_OFF};
+        next.peakWhite.chosen = true;
+    });
+}
+
+// ---- Colours
+
+void AutoControl::ChangeWhiteBalance(const std::function<void(Settings &)> &change)
+{
+    const Settings before = settings;
+    Edit(change);
+    if (!settings.balances) return;
+    const CAutoWBCtrl::Settings &now = settings.balance, &was = before.balance;
+    const CAutoWBCtrl::Dials dials{Sensor().GetHardwareGains(), settings.temperature};
+    const auto begin = [&] {
+        if (!before.balances || now.type != was.type)
+            SetDials(balance.Begin(now, ColorGains::Of(Sensor().Chip()), dials));
+        else if (now.gainMin != was.gainMin || now.gainMax != was.gainMax)
+            SetDials(balance.FitToRange(now, dials));
+    };
+    ChangeOrUndo(begin, [&] { Apply(before); });
+    meter.Discard();
+}
+
+void AutoControl::SetColorTemperature(const ColorTemperature &temperature)
+{
+    SetDials({ComputeGains(ColorGains::Of(Sensor().Chip()), temperature, Sensor().GetHardwareGains()),
+              temperature});
+}
+
+void AutoControl::SetDials(const CAutoWBCtrl::Dials &dials)
+{
+    if (dials.gains != Sensor().GetHardwareGains()) Sensor().SetHardwareGain(dials.gains);
+    settings.temperature = dials.temperature;
+}
+
+// ---- Steps
+
+void AutoControl::Step()
+{
+    const Meter::Readings readings = meter.Fetch();
+    if (!base || base->IsStandby()) return;
+    // After a failure the next picture will do.
+    if (readings.brightness) CodeOf([&] { StepBrightness(*readings.brightness); });
+    if (readings.colors) CodeOf([&] { StepWhiteBalance(*readings.colors); });
+    if (readings.peakFactor) CodeOf([&] { StepPeakWhite(*readings.peakFactor); });
+}
+
+void AutoControl::StepBrightness(int measured)
+{
+    CSensorBase &sensor = Sensor();
+    const sensor::Sensor &chip = sensor.Chip();
+    sensor::Gains gains = sensor.GetHardwareGains();
+    CAutoContrastCtrl::Dials dials{sensor.GetExposure(), sensor.GetFrameRate(), gains.master,
+                                   chip.Exposures(),     chip.FrameTimes(),     {}};
+    if (settings.brightness.gain)
+        for (int gain = 0; int &factor : dials.factors.factors)
+            factor = static_cast<int>(chip.GainFactors(gain++)[0]);
+
+    const CAutoContrastCtrl::Wish wish = brightness.Regulate(settings.brightness, dials, measured);
+    if (wish.frameRate) sensor.SetFrameRate(*wish.frameRate);
+    if (wish.exposure) sensor.SetExposure(*wish.exposure);
+    gains.master = wish.gain.value_or(gains.master);
+    if (wish.gain) sensor.SetHardwareGain(gains);
+    if (wish.hurry) meter.Hurry(Meter::brightness);
+    if (!wish.done) return;
+    Edit([](Settings &next) {
+        auto &light = next.brightness;
+        light.exposure = light.gain = light.frameRate = light.once = false;
+    });
+    raise(VX_MESSAGE_BRIGHTNESS_DONE);
+}
+
+void AutoControl::StepWhiteBalance(const std::array<int, 3> &means)
+{
+    const CAutoWBCtrl::Wish wish = balance.Regulate(settings.balance, ColorGains::Of(Sensor().Chip()),
+                                                    {Sensor().GetHardwareGains(), settings.temperature},
+                                                    {double(means[0]), double(means[1]), double(means[2])});
+    SetDials(wish.dials);
+    if (wish.hurry) meter.Hurry(Meter::colors);
+    if (!wish.done) return;
+    Edit([](Settings &next) { next.balances = next.balance.once = false; });
+    raise(VX_MESSAGE_WHITE_BALANCE_DONE);
+}
+
+void AutoControl::StepPeakWhite(double factor)
+{
+    CSensorBase &sensor = Sensor();
+    if (factor != 1) {
+        sensor.SetExposure(
+            settings.peakWhite.Regulate(sensor.GetExposure(), factor, sensor.Chip().Exposures()));
+    } else if (settings.peakWhite.mode == VX_AUTO_ONCE) {
+        Edit([](Settings &next) { next.peakWhite.mode = VX_AUTO_OFF; });
+        raise(VX_MESSAGE_BRIGHTNESS_DONE);
+    }
+}
+
+} // namespace autocontrol

@@ -1,0 +1,58 @@
+// Decides on exposure, master gain and frame rate that make a picture as bright as it should be. Exposure
+// comes first; the gain takes over at its limit, and is the first to be given back.
+#pragma once
+#include "device/autocontrol/regulator.h"
+#include "device/sensor/sensor.h"
+
+namespace autocontrol {
+
+class CAutoContrastCtrl {
+public:
+    struct Settings {
+        bool exposure = false, gain = false, frameRate = false; // are regulated
+        bool once = false;
+        int reference = 128;
+        uint32_t speed = 50, hysteresis = 2; // 0 to 100; 0 to 10
+        int highestGain = 100;
+        double longestExposure = 0; // ms; 0: as the frame allows
+        bool operator==(const Settings &) const = default;
+
+        bool IsOn() const { return exposure || gain; }
+        double Longest(const sensor::Range &exposures) const; // that is in force
+    };
+
+    // Where the camera stands, and how far it can go.
+    struct Dials {
+        double exposure, frameRate;
+        int gain;
+        sensor::Range exposures, frameTimes; // ms; s
+        GainTable factors;
+    };
+    struct Wish { // to be set in this order
+        std::optional<double> frameRate = {}, exposure = {};
+        std::optional<int> gain = {};
+        bool done = false;  // the one time is over
+        bool hurry = false; // it is only making sure: no frame needs to be skipped
+    };
+    struct Status {
+        int measured = 0, error = 0;
+        State state = State::Idle;
+        bool byExposure = false;
+    };
+
+    void Begin(const Settings &settings); // whenever something was switched on or off
+    // One step, from the brightness (0 to 255) of a picture that was taken with these dials.
+    Wish Regulate(const Settings &settings, const Dials &dials, int brightness);
+    const Status &GetStatus() const { return status; }
+
+private:
+    bool IsTurnOfExposure(const Settings &settings, const Dials &dials) const;
+    Wish StepExposure(const Settings &settings, const Dials &dials);
+    Wish StepGain(const Settings &settings, const Dials &dials);
+
+    CAutoRegulator exposureRegulator, gainRegulator; // in µs, and in percent
+    Status status;
+    int settledSteps = 0;
+};
+
+} // namespace autocontrol

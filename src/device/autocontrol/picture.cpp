@@ -1,0 +1,161 @@
+#include "device/autocontrol/picture.h"
+#include "formats/ycbcr.h"
+#include <algorithm>
+
+namespace autocontrol {
+
+using formats::Component;
+using formats::PixelLayout;
+
+Window::Window(const Image &picture, const std::optional<Rect> &area)
+    : colorMode(picture.frame.colorMode.value_or(VX_COLOR_MODE_ALL)), layout(formats::LayoutOf(colorMode)),
+      pixelBytes(static_cast<size_t>(layout.Bytes())), pitch(picture.pitch)
+{
+    const Rect &whole = picture.frame.area, part = area.value_or(whole);
+    if (layout.family == PixelLayout::None || layout.family == PixelLayout::Jpeg) return;
+    if (colorMode & VX_CM_PLANAR) {
+        pixelBytes = 1;
+        pitch = static_cast<size_t>(whole.Width());
+        planeBytes = pitch * static_cast<size_t>(whole.Height());
+    }
+    const Rect seen{std::max(part.left, whole.left), std::max(part.top, whole.top),
+                    std::min(part.right, whole.right), std::min(part.bottom, whole.bottom)};
+    if (seen.Width() <= 0 || seen.Height() <= 0) return;
+    const auto x = static_cast<size_t>(seen.left - whole.left), y = static_cast<size_t>(seen.top - whole.top);
+    first = picture.pixels + y * pitch + x * pixelBytes;
+    width = seen.Width();
+    height = seen.Height();
+    oddColumn = x % 2;
+}
+
+Component Window::ComponentOf(int channel) const
+{
+    Component component(layout, colorMode & VX_CM_RGB_ORDER ? channel : 2 - channel);
+    if (planeBytes) component.offset *= static_cast<int>(planeBytes);
+    return component;
+}
+
+// ---- Means
+
+std::optional<Window::Means> Window::Sample() const
+{
+    // The colours of a raw picture take a cell of two lines and two columns, those of YCbCr a pair of pixels.
+    const bool cells = formats::FormatOf(colorMode) == VX_CM_SENSOR_RAW8;
+    const bool pairs = layout.family == PixelLayout::YCbCr;
+    const auto stepFor = [](int pixels) { return pixels <= 100 ? 2 : pixels < 1024 ? 4 : 8; };
+    const int stepX = stepFor(width), stepY = stepFor(height);
+    const int columns = width - (cells || pairs) - (pairs && oddColumn), lines = height - cells;
+    if (columns <= 0 || lines <= 0) return {};
+
+    std::array<uint64_t, 3> sums{};
+    const auto sample = [&](const uint8_t *line, auto add) {
+        for (int y = 0; y < lines; y += stepY)
+            for (int x = 0; x < columns; x += stepX)
+                add(line + static_cast<size_t>(y) * pitch + static_cast<size_t>(x) * pixelBytes);
+    };
+    const auto count = static_cast<uint64_t>((columns + stepX - 1) / stepX * ((lines + stepY - 1) / stepY));
+    const auto meanOf = [=](uint64_t sum) { return static_cast<int>(sum / count); };
+    const auto grey = [](int value) { return Means{value, {value, value, value}}; };
+
+    if (cells) {
+        sample(first, [&](const uint8_t *at) { sums[0] += 0U + at[0] + at[1] + at[pitch] + at[pitch + 1]; });
+        return grey(meanOf(sums[0] / 4));
+    }
+    if (pairs) { // the way to red, green and blue is linear: the means can go it
+        sample(first + 2 * oddColumn, [&](const uint8_t *at) {
+            for (size_t i = 0; i < sums.size(); i++) sums[i] += at[i];
+        });
+        uint8_t pair[4] = {};
+        for (size_t i = 0; i < sums.size(); i++) pair[i] = static_cast<uint8_t>(meanOf(sums[i]));
+        const auto [blue, green, red] = formats::YCbCrReader(colorMode, 2).Of(pair, 0);
+        return Means{pair[1], {red, green, blue}};
+    }
+    const Component red = ComponentOf(0), green = ComponentOf(1), blue = ComponentOf(2);
+    if (layout.Components() == 1) {
+        sample(first, [&](const uint8_t *at) { sums[0] += green.ByteOf(at); });
+        return grey(meanOf(sums[0]));
+    }
+    if (layout.elementBytes == 1 && !layout.Packed()) // the usual case needs no shifts
+        sample(first, [&](const uint8_t *at) {
+            sums[0] += at[red.offset], sums[1] += at[green.offset], sums[2] += at[blue.offset];
+        });
+    else
+        sample(first, [&](const uint8_t *at) {
+            sums[0] += red.ByteOf(at), sums[1] += green.ByteOf(at), sums[2] += blue.ByteOf(at);
+        });
+    return Means{meanOf((sums[0] + sums[1] + sums[2]) / 3),
+                 {meanOf(sums[0]), meanOf(sums[1]), meanOf(sums[2])}};
+}
+
+// ---- Counts
+
+template <class Visit> void Window::ForValues(int channel, Visit visit) const
+{
+    const auto all = [&](auto valueOf) {
+        for (int y = 0; y < height; y++) {
+            const uint8_t *pixel = first + static_cast<size_t>(y) * pitch;
+            for (int x = 0; x < width; x++, pixel += pixelBytes) visit(valueOf(pixel));
+        }
+    };
+    // Five bits beside a green of six are widened.
+    const auto reader = [this](int which) {
+        const Component component = ComponentOf(which);
+        const bool narrow = 1U << component.bits <= White();
+        return [=](const uint8_t *pixel) {
+            const uint32_t value = component.Of(pixel);
+            return narrow ? value << 1 | value >> 4 : value;
+        };
+    };
+    if (channel != mean) return all(reader(channel));
+    all([red = reader(0), green = reader(1), blue = reader(2)](const uint8_t *pixel) {
+        return (red(pixel) + green(pixel) + blue(pixel)) / 3;
+    });
+}
+
+void Window::Count(int channel, std::span<uint32_t> bins) const
+{
+    ForValues(channel, [=](uint32_t value) { bins[value]++; });
+}
+
+// Each element is looked at as if a pixel began there, which vector instructions can do; of the lanes only
+// those count where one does. The mean is white when all three are.
+template <class Element> uint64_t Window::CountWhiteElements(int channel) const
+{
+    constexpr size_t lanes = 48; // whole pixels of 1, 3 and 4 elements
+    const auto offsetOf = [&](int which) { return ComponentOf(channel == mean ? which : channel).offset; };
+    const size_t stride = pixelBytes / sizeof(Element), elements = static_cast<size_t>(width) * stride;
+    const auto white = static_cast<Element>(White());
+    uint64_t count = 0;
+    for (int y = 0; y < height; y++) {
+        const auto lineOf = [&](int which) {
+            return reinterpret_cast<const Element *>(first + static_cast<size_t>(y) * pitch +
+                                                     offsetOf(which));
+        };
+        const Element *red = lineOf(0), *green = lineOf(1), *blue = lineOf(2);
+        const auto isWhite = [=](size_t at) {
+            return Element(red[at] & green[at] & blue[at] & white) == white;
+        };
+        size_t at = 0;
+        while (at + lanes < elements) {
+            Element counts[lanes] = {};
+            for (int round = 0; round < UINT8_MAX && at + lanes < elements; round++, at += lanes)
+                for (size_t lane = 0; lane < lanes; lane++)
+                    counts[lane] = static_cast<Element>(counts[lane] + isWhite(at + lane));
+            for (size_t lane = 0; lane < lanes; lane += stride) count += counts[lane];
+        }
+        for (; at < elements; at += stride) count += isWhite(at);
+    }
+    return count;
+}
+
+uint64_t Window::CountWhite(int channel) const
+{
+    if (!layout.Packed())
+        return layout.elementBytes == 1 ? CountWhiteElements<uint8_t>(channel)
+                                        : CountWhiteElements<uint16_t>(channel);
+    uint64_t count = 0;
+    ForValues(channel, [&count, white = White()](uint32_t value) { count += value == white; });
+    return count;
+}
+
+} // namespace autocontrol

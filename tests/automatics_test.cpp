@@ -1,0 +1,299 @@
+// The automatics as applications see them, and what they measure in a picture.
+#include "api/frame.h"
+#include "simulatedcameras.h"
+#include <thread>
+
+namespace {
+
+using autocontrol::Window;
+
+class Automatics : public SimulatedCameras {
+protected:
+    static constexpr int width = 256, height = 64;
+
+    void Start(const std::string &lines = "")
+    {
+        Connect("[Camera1]\nPace=free\n" + lines);
+        ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+        ASSERT_EQ(vx_SetColorMode(handle, VX_CM_BGR8_PACKED), 0);
+        ASSERT_EQ(vx_SetImageAOI(handle, 128, 64, width, height), 0);
+        ASSERT_EQ(vx_AllocImageMem(handle, width, height, 24, &pixels, &id), 0);
+        ASSERT_EQ(vx_SetActiveImageMem(handle, pixels, id), 0);
+        ASSERT_EQ(vx_SetFrameRate(handle, 20, nullptr), 0);
+        // Each frame is a step, and stands for five.
+        Set(VX_AUTO_SET_SKIP, 0), Set(VX_AUTO_SET_BALANCE_SKIP, 0);
+    }
+    ~Automatics() override { vx_ExitCamera(handle); }
+
+    int Set(int code, double value) { return vx_SetAutoParameter(handle, code, &value, nullptr); }
+    double Get(int code)
+    {
+        double value = -1;
+        EXPECT_EQ(vx_SetAutoParameter(handle, code, &value, nullptr), 0) << code;
+        return value;
+    }
+    template <class Record> int Tell(uint32_t command, Record &&record)
+    {
+        return vx_AutoParameter(handle, command, &record, sizeof record);
+    }
+    VxAutoInfo Info()
+    {
+        VxAutoInfo info{};
+        EXPECT_EQ(vx_GetAutoInfo(handle, &info), 0);
+        return info;
+    }
+    CDevice::Settings Settings() { return CLibrary::Instance().GetDevice(int(handle))->GetSettings(); }
+
+    void Take(int frames)
+    {
+        while (frames--) ASSERT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
+    }
+    bool TakeUntil(int most, const std::function<bool()> &done)
+    {
+        do Take(1);
+        while (!done() && --most);
+        return most;
+    }
+    double Mean(int color)
+    {
+        double sum = 0;
+        for (int i = 0; i < width * height; i++) sum += uint8_t(pixels[3 * i + 2 - color]);
+        return sum / (width * height);
+    }
+    double Brightness() { return (Mean(0) + Mean(1) + Mean(2)) / 3; }
+
+    uint32_t handle = 0;
+    char *pixels = nullptr;
+    int32_t id = 0;
+};
+
+class AutomaticsOf : public Automatics, public testing::WithParamInterface<std::string> {};
+
+TEST_P(AutomaticsOf, ExposureComesFirstThenGainAndNeitherHunts)
+{
+    Start(GetParam());
+    ASSERT_EQ(vx_SetExposureTime(handle, 0.2, nullptr), 0);
+    ASSERT_EQ(vx_SetExposureTime(handle, VX_AUTO_SET_EXPOSURE, nullptr), 0);
+    const auto settled = [&] { return Info().brightness_state == VX_AUTO_SETTLED; };
+    for (const double reference : {60, 20, 40}) {
+        Set(VX_AUTO_SET_REFERENCE, reference);
+        ASSERT_TRUE(TakeUntil(20, settled)) << reference;
+        EXPECT_NEAR(Brightness(), reference, 5);
+    }
+
+    const double limit = Settings().sensor.exposure;
+    EXPECT_EQ(Set(VX_AUTO_SET_LONGEST_EXPOSURE, limit), VX_FAILURE);
+    Set(VX_AUTO_SET_EXPOSURE, 0), Set(VX_AUTO_SET_LONGEST_EXPOSURE, limit), Set(VX_AUTO_SET_EXPOSURE, 1);
+    ASSERT_EQ(vx_SetHardwareGain(handle, VX_AUTO_SET_GAIN, -1, -1, -1), 0);
+    for (const double reference : {73, 91, 58, 20}) {
+        Set(VX_AUTO_SET_REFERENCE, reference);
+        ASSERT_TRUE(TakeUntil(30, settled)) << reference;
+        EXPECT_NEAR(Brightness(), reference, 5);
+        EXPECT_EQ(Settings().sensor.gains.master > 0, reference > 40);
+        EXPECT_LE(Settings().sensor.exposure, limit * 1.001);
+    }
+    const auto reached = Settings().sensor;
+    Take(20);
+    EXPECT_TRUE(Settings().sensor == reached);
+
+    ASSERT_EQ(vx_SetExposureTime(handle, 1, nullptr), 0);
+    ASSERT_EQ(vx_SetHardwareGain(handle, 3, -1, -1, -1), 0);
+    EXPECT_EQ(Get(VX_AUTO_GET_EXPOSURE) + Get(VX_AUTO_GET_GAIN), 0);
+}
+
+TEST_P(AutomaticsOf, TheFrameRateGivesWayInTheDarkAndComesBack)
+{
+    Start(GetParam() + "Light=0.2 0.2 0.2\n");
+    ASSERT_EQ(vx_SetFrameRate(handle, 1e4, nullptr), 0);
+    const double fastest = Settings().sensor.frameRate;
+    ASSERT_EQ(Set(VX_AUTO_SET_EXPOSURE, 1) | Set(VX_AUTO_SET_FRAME_RATE, 1) | Set(VX_AUTO_SET_REFERENCE, 25),
+              0);
+    const auto settled = [&] { return Info().brightness_state == VX_AUTO_SETTLED; };
+    ASSERT_TRUE(TakeUntil(30, settled));
+    EXPECT_NEAR(Brightness(), 25, 5);
+    const double slow = Settings().sensor.frameRate;
+    EXPECT_LT(slow, fastest / 2);
+    Set(VX_AUTO_SET_REFERENCE, 12);
+    ASSERT_TRUE(TakeUntil(30, settled));
+    EXPECT_GT(Settings().sensor.frameRate, slow * 1.3);
+}
+
+TEST_P(AutomaticsOf, WhiteBalanceTakesOutTheLampOnceAndTellsSo)
+{
+    Start(GetParam() + "Light=1.28 1 0.68\n");
+    VxEventInit event{};
+    event.id = VX_EVENT_WHITE_BALANCE_DONE;
+    ASSERT_EQ(vx_Event(handle, VX_EVENT_INIT, &event, sizeof event), 0);
+    ASSERT_EQ(vx_Event(handle, VX_EVENT_ENABLE, &event.id, sizeof event.id), 0);
+    for (const uint32_t type : {VX_BALANCE_BY_GAINS, VX_BALANCE_BY_TEMPERATURE}) {
+        ASSERT_EQ(vx_SetHardwareGain(handle, -1, 30, 0, 0), 0);
+        Take(1);
+        const double tint = Mean(0) - Mean(2);
+        ASSERT_EQ(
+            Tell(VX_AUTO_BALANCE_SET_TYPE, uint32_t(type)) | Tell(VX_AUTO_BALANCE_SET_MODE, VX_AUTO_ONCE), 0);
+        ASSERT_TRUE(TakeUntil(60, [&] { return !Get(VX_AUTO_GET_BALANCE); }));
+        EXPECT_LT(std::abs(Mean(0) - Mean(2)), tint / 5) << type;
+        VxEventWait wait{event.id, 0, 0, 0};
+        EXPECT_EQ(vx_Event(handle, VX_EVENT_WAIT, &wait, sizeof wait), 0);
+    }
+}
+
+TEST_P(AutomaticsOf, PeakWhiteFindsItsShare)
+{
+    Start(GetParam() + "Light=4 4 4\n");
+    VxPeakWhite peak{};
+    peak.version = 1;
+    ASSERT_EQ(Tell(VX_AUTO_PEAK_GET_DEFAULT, peak), 0);
+    peak.skip = 0, peak.hysteresis = 6, peak.channel = VX_PEAK_GREEN;
+    ASSERT_EQ(Tell(VX_AUTO_PEAK_SET, peak), 0);
+    ASSERT_EQ(vx_SetExposureTime(handle, 0.5, nullptr), 0);
+    ASSERT_EQ(Tell(VX_AUTO_PEAK_SET_MODE, VX_AUTO_ONCE), 0);
+    ASSERT_TRUE(TakeUntil(20, [&] { return !Settings().automatics.peakWhite.mode; }));
+    int white = 0;
+    for (int i = 0; i < width * height; i++) white += uint8_t(pixels[3 * i + 1]) == 255;
+    EXPECT_NEAR(100.0 * white / (width * height), 20, 3);
+}
+INSTANTIATE_TEST_SUITE_P(, AutomaticsOf, testing::Values("Sensor=19\n", "Sensor=561\nBoard=0x8A\n"));
+
+TEST_F(Automatics, RefuseOneAnotherAndLeaveAllAsItWas)
+{
+    Start();
+    constexpr int peak = -1, invalid = VX_INVALID_PARAMETER, unsupported = VX_NOT_SUPPORTED;
+    constexpr struct {
+        int running, code;
+        double value;
+        int answer;
+    } cases[] = {
+        {peak, VX_AUTO_SET_GAIN, 1, unsupported},
+        {peak, VX_AUTO_SET_SENSOR_BOTH, 1, unsupported},
+        {peak, VX_AUTO_SET_SENSOR_EXPOSURE, 1, VX_FAILURE},
+        {VX_AUTO_SET_GAIN, peak, 1, unsupported},
+        {VX_AUTO_SET_GAIN, VX_AUTO_SET_FRAME_RATE, 1, VX_FAILURE},
+        {VX_AUTO_SET_EXPOSURE, VX_AUTO_SET_SENSOR_GAIN, 1, VX_FAILURE},
+        {VX_AUTO_SET_EXPOSURE, VX_AUTO_SET_LONGEST_EXPOSURE, 3, VX_FAILURE},
+        {VX_AUTO_SET_SENSOR_EXPOSURE, VX_AUTO_SET_EXPOSURE, 1, VX_FAILURE},
+        {VX_AUTO_SET_SENSOR_EXPOSURE, peak, 1, VX_FAILURE},
+        {VX_AUTO_SET_SENSOR_GAIN, VX_AUTO_SET_HYSTERESIS, 1, unsupported},
+        {VX_AUTO_SET_SENSOR_GAIN, VX_AUTO_SET_SPEED, 101, VX_FAILURE},
+        {VX_AUTO_SET_BALANCE, VX_AUTO_SET_BALANCE_SPEED, -1e300, VX_FAILURE},
+        {VX_AUTO_SET_BALANCE, VX_AUTO_SET_REFERENCE, NAN, invalid},
+        {VX_AUTO_SET_BALANCE, VX_AUTO_GET_SKIP_RANGE, 0, invalid}, // without its second value
+        {VX_AUTO_SET_BALANCE, 0x802A, 0, invalid},
+    };
+    const auto set = [&](int code, double value) {
+        return code == peak ? Tell(VX_AUTO_PEAK_SET_MODE, uint32_t(value)) : Set(code, value);
+    };
+    for (const auto &[running, code, value, answer] : cases) {
+        ASSERT_EQ(set(running, 1), 0) << running;
+        const auto before = Settings();
+        EXPECT_EQ(set(code, value), answer) << running << ' ' << code;
+        EXPECT_TRUE(Settings() == before) << running << ' ' << code;
+        ASSERT_EQ(vx_ResetToDefault(handle), 0);
+    }
+    EXPECT_EQ(set(peak, 1) | Set(VX_AUTO_SET_EXPOSURE, 1), 0);
+    EXPECT_EQ(Settings().automatics.peakWhite.mode, 0U);
+    ASSERT_EQ(vx_SetColorMode(handle, VX_CM_MONO8), 0);
+    EXPECT_EQ(Set(VX_AUTO_SET_BALANCE, 0.5), 1532);
+}
+
+TEST_F(Automatics, PeakWhiteKeepsItsRecordWholeAndComesBackFromAFile)
+{
+    Start();
+    VxPeakWhite peak{1, {130, 70, 100, 50}, 7, 15, 123, VX_PEAK_BLUE, 20, 2, VX_PEAK_LARGEST, 1, {}};
+    ASSERT_EQ(Tell(VX_AUTO_PEAK_SET, peak) | Tell(VX_AUTO_PEAK_SET_MODE, VX_AUTO_ON), 0);
+    const auto kept = Settings().automatics;
+    for (void (*spoil)(VxPeakWhite &) : std::initializer_list<void (*)(VxPeakWhite &)>{
+             [](VxPeakWhite &bad) { bad.reference = 201; }, [](VxPeakWhite &bad) { bad.area.x = INT32_MAX; },
+             [](VxPeakWhite &bad) { bad.channel = 3; }, [](VxPeakWhite &bad) { bad.skip = 1001; },
+             [](VxPeakWhite &bad) { bad.shortest_exposure = 50, bad.longest_exposure = 100; }}) {
+        VxPeakWhite bad = peak;
+        spoil(bad);
+        EXPECT_EQ(Tell(VX_AUTO_PEAK_SET, bad), VX_INVALID_PARAMETER);
+        EXPECT_TRUE(Settings().automatics == kept);
+    }
+    EXPECT_EQ(Tell(VX_AUTO_PEAK_GET, std::array<uint8_t, 87>{1}), VX_INVALID_PARAMETER); // has no granularity
+
+    const std::string file = folder + "/set.ini";
+    ASSERT_EQ(vx_SaveParameters(handle, file.c_str()), 0);
+    ASSERT_EQ(vx_SetImagePos(handle, 124, 64), 0);
+    EXPECT_FALSE(Settings().automatics.peakWhite.area);
+    ASSERT_EQ(vx_LoadParameters(handle, file.c_str()), 0);
+    EXPECT_TRUE(Settings().automatics == kept);
+    VxPeakWhite read{};
+    read.version = 1;
+    ASSERT_EQ(Tell(VX_AUTO_PEAK_GET, read), 0);
+    EXPECT_EQ(std::memcmp(&read, &peak, sizeof peak), 0);
+}
+
+using ThreadsAutomatics = Automatics;
+
+TEST_F(ThreadsAutomatics, RegulateALivePictureWhileAllElseChanges)
+{
+    Start();
+    VxEventInit event{};
+    event.id = VX_EVENT_BRIGHTNESS_DONE;
+    ASSERT_EQ(vx_Event(handle, VX_EVENT_INIT, &event, sizeof event), 0);
+    ASSERT_EQ(vx_Event(handle, VX_EVENT_ENABLE, &event.id, sizeof event.id), 0);
+    ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
+    const std::function<int(int)> changes[] = {
+        [&](int i) { return Set(VX_AUTO_SET_EXPOSURE, 1) | Tell(VX_AUTO_PEAK_SET_MODE, uint32_t(i % 3)); },
+        [&](int i) { return Set(VX_AUTO_SET_BALANCE, i % 3); },
+        [&](int i) { return vx_SetImageAOI(handle, 4 * i, 0, width, height - i % 2 * 8); },
+        [&](int) {
+            const int stopped = vx_StopLiveVideo(handle, VX_WAIT), single = vx_FreezeVideo(handle, VX_WAIT);
+            return stopped | single | vx_CaptureVideo(handle, VX_WAIT);
+        },
+    };
+    {
+        std::vector<std::jthread> threads;
+        for (const auto &change : changes)
+            threads.emplace_back([&] {
+                for (int i = 0; i < 20; i++) EXPECT_EQ(change(i), 0) << &change - changes;
+            });
+    }
+    ASSERT_EQ(Tell(VX_AUTO_PEAK_SET_MODE, VX_AUTO_OFF) | vx_Event(handle, VX_EVENT_RESET, &event.id, 4), 0);
+    ASSERT_EQ(Set(VX_AUTO_SET_SKIP, 4) | Set(VX_AUTO_SET_HYSTERESIS, 10) | Set(VX_AUTO_SET_REFERENCE, 40), 0);
+    ASSERT_EQ(Set(VX_AUTO_SET_ONCE, 1) | Set(VX_AUTO_SET_EXPOSURE, 1), 0);
+    VxEventWait wait{event.id, 60'000, 0, 0};
+    ASSERT_EQ(vx_Event(handle, VX_EVENT_WAIT, &wait, sizeof wait), 0);
+    EXPECT_NEAR(Info().brightness, 40, 10);
+    EXPECT_EQ(Get(VX_AUTO_GET_EXPOSURE), 0);
+}
+
+TEST(AutomaticsWindow, ReadsEveryLayoutAndNothingOutside)
+{
+    struct Case {
+        uint32_t colorMode;
+        std::vector<uint8_t> pixel;
+        std::array<int, 3> colors;
+        int white; // the channel that is
+    };
+    for (const auto &[colorMode, pixel, colors, white] : std::vector<Case>{
+             {VX_CM_BGR8_PACKED, {10, 20, 255}, {255, 20, 10}, 0},
+             {VX_CM_RGB_ORDER | VX_CM_BGRA8_PACKED, {10, 20, 255, 255}, {10, 20, 255}, 2},
+             {VX_CM_BGR565_PACKED, {0x1F, 0x08}, {8, 0, 248}, 2},
+             {VX_CM_BGR12_UNPACKED, {0, 1, 255, 255, 0, 2}, {32, 255, 16}, 1}, // with bits beyond the twelve
+             {VX_CM_SENSOR_RAW8, {255}, {255, 255, 255}, 0},
+         }) {
+        constexpr int width = 101, height = 5;
+        std::vector<uint8_t> pixels;
+        for (int i = 0; i < width * height; i++) pixels.insert(pixels.end(), pixel.begin(), pixel.end());
+        pixels.shrink_to_fit();
+        Image picture;
+        picture.pixels = pixels.data();
+        picture.pitch = width * pixel.size();
+        picture.frame.area = RectOf(64, 32, width, height);
+        picture.frame.colorMode = colorMode;
+
+        const Window clipped(picture, RectOf(66, 30, 500, 500));
+        EXPECT_EQ(clipped.Sample().value().colors, colors) << colorMode;
+        EXPECT_EQ(clipped.CountWhite(white), 99U * height) << colorMode;
+        EXPECT_EQ(clipped.CountWhite(Window::mean), pixel.size() == 1 ? 99U * height : 0) << colorMode;
+        std::vector<uint32_t> bins(clipped.White() + 1);
+        clipped.Count(white, bins);
+        EXPECT_EQ(bins.back(), 99U * height) << colorMode;
+        EXPECT_FALSE(Window(picture, RectOf(0, 0, 64, 32)).Sample());
+    }
+}
+
+} // namespace
