@@ -79,17 +79,30 @@ TEST_F(SimulatedReadout, PartialReadoutRepeatsItsLinesAtTheRateThatIsTold)
     ExpectRamp(256, 400, column, [](int) { return 300; });
 }
 
-class MirroredArea : public SimulatedReadout, public testing::WithParamInterface<int> {};
-INSTANTIATE_TEST_SUITE_P(Generations, MirroredArea, testing::Values(560, 564, 566));
+struct Mirrored {
+    int sensor;
+    int x, y; // of the first pixel, from the end of the area
+    int factor = 1;
+    bool binned = false;
+};
+class MirroredArea : public SimulatedReadout, public testing::WithParamInterface<Mirrored> {};
+constexpr Mirrored mirrored[] = {
+    {560, -2, 1},    {561, -2, 0},    {564, -4, 0},   {566, 2, 0},           {560, -2, 1, 2},
+    {561, -2, 0, 2}, {560, -2, 1, 3}, {567, 2, 0, 3}, {578, -7, 1, 2, true}, {582, -6, -3, 2, true}};
+INSTANTIATE_TEST_SUITE_P(Generations, MirroredArea, testing::ValuesIn(mirrored));
 
 TEST_P(MirroredArea, BeginsAtTheFarCorner)
 {
-    Open(GetParam());
+    const Mirrored m = GetParam();
+    Open(m.sensor);
+    constexpr int modes[] = {0, 0, VX_VERTICAL_2 | VX_HORIZONTAL_2, VX_VERTICAL_3 | VX_HORIZONTAL_3};
+    ASSERT_EQ((m.binned ? vx_SetBinning : vx_SetSubSampling)(handle, modes[m.factor]), 0);
     SetArea({64, 32, 256, 40});
     ASSERT_EQ(vx_SetRopEffect(handle, VX_MIRROR_UP_DOWN | VX_MIRROR_LEFT_RIGHT), 0);
-    const int right = GetParam() == 560 ? -1 : GetParam() == 564 ? -3 : 3, down = GetParam() == 560 ? 2 : 1;
+    const auto back = [=](int i) { return m.sensor & 1 ? (i & ~1) * m.factor + i % 2 : i * m.factor; };
     ExpectRamp(
-        256, 40, [=](int x) { return 64 + 255 + right - x; }, [=](int y) { return 32 + 39 + down - y; });
+        256, 40, [=](int x) { return (64 + 256) * m.factor + m.x - back(x); },
+        [=](int y) { return (32 + 40) * m.factor + m.y - back(y); });
 }
 
 class GainBoost : public SimulatedReadout, public testing::WithParamInterface<int> {};
