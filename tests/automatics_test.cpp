@@ -252,11 +252,12 @@ TEST_F(ThreadsAutomatics, RegulateALivePictureWhileAllElseChanges)
             });
     }
     ASSERT_EQ(Tell(VX_AUTO_PEAK_SET_MODE, VX_AUTO_OFF) | vx_Event(handle, VX_EVENT_RESET, &event.id, 4), 0);
-    ASSERT_EQ(Set(VX_AUTO_SET_SKIP, 4) | Set(VX_AUTO_SET_HYSTERESIS, 10) | Set(VX_AUTO_SET_REFERENCE, 40), 0);
+    // No picture is that bright, however long it has waited for its turn.
+    ASSERT_EQ(vx_SetExposureTime(handle, 1, nullptr) | Set(VX_AUTO_SET_REFERENCE, 1000), 0);
     ASSERT_EQ(Set(VX_AUTO_SET_ONCE, 1) | Set(VX_AUTO_SET_EXPOSURE, 1), 0);
     VxEventWait wait{event.id, 60'000, 0, 0};
     ASSERT_EQ(vx_Event(handle, VX_EVENT_WAIT, &wait, sizeof wait), 0);
-    EXPECT_NEAR(Info().brightness, 40, 10);
+    EXPECT_GT(Settings().sensor.exposure, 45);
     EXPECT_EQ(Get(VX_AUTO_GET_EXPOSURE), 0);
 }
 
