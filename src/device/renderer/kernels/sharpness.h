@@ -2,12 +2,43 @@
 // few.
 #pragma once
 #include "device/renderer/kernels/kernels.h"
+#if VX_REGISTER >= 32
+#include <immintrin.h>
+#endif
 
 namespace renderer {
 namespace {
 
 constexpr int mostPositions = 2048; // so many squares of a gradient fit 31 bits
 constexpr int windowLines = 4;
+
+#if VX_REGISTER >= 32
+// Pixels of three bytes, 16 at a time; the compiler's own shuffles take twice as long. Green is taken twice,
+// with a part of its weight each, so that both pairs of products fit 15 bits.
+int WeighRegisters(const SharpnessJob &job, const uint8_t *line, int16_t *luma, int n)
+{
+    const LumaPart *const parts = job.parts;
+    const ptrdiff_t pitch = job.pitch;
+    const int early = 128 - parts[0].weight, late = parts[1].weight - early;
+    const __m256i weights =
+        _mm256_set1_epi32(parts[0].weight | early << 8 | parts[2].weight << 16 | late << 24);
+    const __m256i places =
+        _mm256_broadcastsi128_si256(_mm_setr_epi8(0, 1, 2, 1, 3, 4, 5, 4, 6, 7, 8, 7, 9, 10, 11, 10));
+    const auto halves = [&](const uint8_t *pixels) { // of four pixels, and of those eight further
+        const __m256i bytes = _mm256_loadu2_m128i(reinterpret_cast<const __m128i *>(pixels + 24),
+                                                  reinterpret_cast<const __m128i *>(pixels));
+        return _mm256_maddubs_epi16(_mm256_shuffle_epi8(bytes, places), weights);
+    };
+    int i = 0;
+    for (; i + 18 <= n; i += 16, line += 48) { // the last load reaches into two more pixels
+        __builtin_prefetch(line + pitch);
+        const __m256i sums = _mm256_hadd_epi16(halves(line), halves(line + 12));
+        _mm256_storeu_si256(reinterpret_cast<__m256i *>(luma + i),
+                            _mm256_srli_epi16(_mm256_add_epi16(sums, _mm256_set1_epi16(128)), 8));
+    }
+    return i;
+}
+#endif
 
 template <class Element, int elements, int components>
 void ToLuma(const SharpnessJob &job, const uint8_t *line, int16_t *__restrict luma, int n)
@@ -16,7 +47,11 @@ void ToLuma(const SharpnessJob &job, const uint8_t *line, int16_t *__restrict lu
     const auto *from = reinterpret_cast<const Unaligned *>(line);
     const ptrdiff_t apart = elements > 1 ? 1 : sizeof(Element) > 1 ? 0 : job.plane;
     const LumaPart parts[] = {job.parts[0], job.parts[1], job.parts[2]};
-    for (ptrdiff_t i = 0; i < n; i++) {
+    ptrdiff_t i = 0;
+#if VX_REGISTER >= 32
+    if (sizeof(Element) == 1 && elements == 3) i = WeighRegisters(job, line, luma, n);
+#endif
+    for (; i < n; i++) {
         uint16_t sum = 128;
         for (int c = 0; c < components; c++) {
             Element sample = from[i * elements + c * apart];
