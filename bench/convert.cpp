@@ -3,7 +3,7 @@
 // best level. "copies" and "of_opencv" are the best time as a multiple of theirs.
 #include "device/renderer/convert.h"
 #include "device/focus/sharpness.h"
-#include "device/hotpixels/adaptive.h"
+#include "device/hotpixels/hotpixels.h"
 #include "device/renderer/edges.h"
 #include "device/renderer/plan.h"
 #include "device/renderer/tables.h"
@@ -170,25 +170,35 @@ void Measure(benchmark::State &state, const Kind &kind, const Level &level, bool
     if (kind.rival) state.counters["of_opencv"] = ours.seconds / rival.seconds;
 }
 
+enum class Known { listed, kept, foundAnew };
+
 // The correction of 1000 hot pixels in a quiet picture; "conversions" is its time as a part of the first
 // kind's.
-void MeasureHotPixels(benchmark::State &state, const Level &level, bool find)
+void MeasureHotPixels(benchmark::State &state, const Level &level, Known known)
 {
     Conversion conversion(kinds[0], level, false);
     cv::Mat &frame = conversion.frame;
     cv::randu(frame, 100, 104);
-    for (int i = 0; i < 1000; i++) frame.at<uint8_t>(2 + 2 * i, 2 + 997 * i % (width - 4)) = 255;
+    std::vector<hotpixels::Repair> repairs;
+    for (int i = 0; i < 1000; i++) {
+        const hotpixels::Pixel at{uint16_t(2 + 997 * i % (width - 4)), uint16_t(2 + 2 * i)};
+        frame.at<uint8_t>(at.y, at.x) = 255;
+        repairs.push_back({at, -2, 2});
+    }
+    const hotpixels::Samples samples{frame.data, frame.step, width, height, 8, true};
     const cv::Mat original = frame.clone();
     hotpixels::Adaptive adaptive(level);
     Best ours, bare;
     for (auto _ : state) {
         original.copyTo(frame);
         state.SetIterationTime(ours.Once([&] {
-            adaptive.Correct({frame.data, frame.step, width, height, 8, true}, {.find = find});
+            if (known == Known::listed) return CorrectFrame(samples, repairs);
+            adaptive.Correct(samples, {.find = known == Known::foundAnew});
         }));
         bare.Time(conversion);
     }
-    state.counters["pixels"] = static_cast<double>(adaptive.Found().size());
+    state.counters["pixels"] =
+        static_cast<double>(known == Known::listed ? repairs.size() : adaptive.Found().size());
     state.counters["conversions"] = ours.seconds / bare.seconds;
 }
 
@@ -218,11 +228,11 @@ const bool registered = [] {
             ->Unit(benchmark::kMillisecond)
             ->UseManualTime()
             ->Iterations(20);
-    for (const bool find : {false, true})
+    for (const auto &[known, kind] :
+         {std::pair(Known::listed, "listed/"), {Known::kept, "kept/"}, {Known::foundAnew, "found anew/"}})
         for (const Level &level : Levels()) {
-            const std::string name =
-                std::string("Hot pixels, ") + (find ? "found anew/" : "kept/") + level.name;
-            benchmark::RegisterBenchmark(name.c_str(), MeasureHotPixels, level, find)
+            const std::string name = std::string("Hot pixels, ") + kind + level.name;
+            benchmark::RegisterBenchmark(name.c_str(), MeasureHotPixels, level, known)
                 ->UseManualTime()
                 ->Iterations(20);
         }

@@ -35,6 +35,7 @@
  *   Automatics
  *   Colours
  *   Curves and gamma
+ *   Hot pixels
  *   Conversion of stored raw images
  *   Test images and high dynamic range
  *   Sharpness and focus
@@ -1654,6 +1655,86 @@ VX_API int vx_SetCameraLUT(uint32_t handle, uint32_t mode, uint32_t count, doubl
 /* Tells a curve; with twice the count, in pieces of half the width. */
 VX_API int vx_GetCameraLUT(uint32_t handle, int32_t mode, uint32_t count, double *red, double *green,
                            double *blue);
+
+/* ---- Hot pixels ---- */
+
+/* Pixels that glow or are dead are replaced in each raw frame before its conversion: those of a list, and
+ * those that the adaptive correction finds. A list is uint16_t[]: a count n, then n times x and y, in pixels
+ * of the whole sensor; its size is exactly (2n + 1) * 2 bytes. Lists come back sorted by row, then column.
+ * What asks for a list that isn't there gets VX_FAILURE. */
+enum {                                 /* modes, and the commands that set them */
+       VX_HOTPIXEL_OFF = 0,            /* but for the adaptive correction */
+       VX_HOTPIXEL_BY_SENSOR = 1,      /* for sensors that correct themselves */
+       VX_HOTPIXEL_BY_CAMERA_LIST = 2, /* the factory's and the stored one; a camera that has them opens so */
+       VX_HOTPIXEL_BY_USER_LIST = 4,
+       VX_HOTPIXEL_NOT_BY_SENSOR = 8, /* only a command */
+};
+enum { /* bits of the adaptive mode; 0 finds pixels once, and after each new area */
+       VX_ADAPTIVE_FIND_ALWAYS = 1,     /* in every frame */
+       VX_ADAPTIVE_CLUSTERS_ONCE = 2,   /* pixels that touch others get further passes */
+       VX_ADAPTIVE_CLUSTERS_ALWAYS = 4, /* in place of that, and only with VX_ADAPTIVE_FIND_ALWAYS */
+};
+enum { /* Counts and settings are uint32_t. CHECK takes no record, and succeeds if the list is there. */
+       VX_HOTPIXEL_GET_MODE = 0x8000,
+       VX_HOTPIXEL_GET_MODE_SUPPORTED = 0x8001,
+
+       /* The user's list lasts until the camera is closed. */
+       VX_HOTPIXEL_CHECK_USER_LIST = 0x8100,
+       VX_HOTPIXEL_GET_USER_COUNT = 0x8101,
+       VX_HOTPIXEL_GET_USER_LIST = 0x8102,
+       VX_HOTPIXEL_SET_USER_LIST = 0x8103,  /* at most one pixel in 200; an empty one takes it away */
+       VX_HOTPIXEL_SAVE_USER_LIST = 0x8104, /* char[]: the name of a file */
+       VX_HOTPIXEL_LOAD_USER_LIST = 0x8105, /* of a camera with the same sensor; a failure leaves no list */
+       VX_HOTPIXEL_SAVE_USER_LIST_WIDE = 0x8111, /* char16_t[] */
+       VX_HOTPIXEL_LOAD_USER_LIST_WIDE = 0x8112,
+
+       /* In the camera's memory: the factory's list, one that applications store, and both as one. */
+       VX_HOTPIXEL_CHECK_FACTORY_LIST = 0x8106,
+       VX_HOTPIXEL_GET_FACTORY_COUNT = 0x8107,
+       VX_HOTPIXEL_GET_FACTORY_LIST = 0x8108,
+       VX_HOTPIXEL_CHECK_STORED_LIST = 0x8109,
+       VX_HOTPIXEL_GET_STORED_COUNT = 0x810A,
+       VX_HOTPIXEL_GET_STORED_LIST = 0x810B,
+       VX_HOTPIXEL_SET_STORED_LIST = 0x810C,
+       VX_HOTPIXEL_GET_STORED_COUNT_MAX = 0x810D,
+       VX_HOTPIXEL_ERASE_STORED_LIST = 0x810E,
+       VX_HOTPIXEL_GET_CAMERA_COUNT = 0x810F,
+       VX_HOTPIXEL_GET_CAMERA_LIST = 0x8110,
+
+       VX_HOTPIXEL_GET_ADAPTIVE = 0x8113, /* 1 on, 0 off */
+       VX_HOTPIXEL_GET_ADAPTIVE_DEFAULT = 0x8114,
+       VX_HOTPIXEL_SET_ADAPTIVE = 0x8115,
+       VX_HOTPIXEL_GET_ADAPTIVE_MODE = 0x8116, /* VX_ADAPTIVE_... */
+       VX_HOTPIXEL_GET_ADAPTIVE_MODE_DEFAULT = 0x8117,
+       VX_HOTPIXEL_SET_ADAPTIVE_MODE = 0x8118,
+       VX_HOTPIXEL_GET_SENSITIVITY = 0x8119, /* the higher, the more pixels are found */
+       VX_HOTPIXEL_GET_SENSITIVITY_DEFAULT = 0x8120,
+       VX_HOTPIXEL_GET_SENSITIVITY_MIN = 0x8121,
+       VX_HOTPIXEL_GET_SENSITIVITY_MAX = 0x8122,
+       VX_HOTPIXEL_SET_SENSITIVITY = 0x8123,
+       VX_HOTPIXEL_FIND_AGAIN = 0x8124,          /* no record; in the next frame */
+       VX_HOTPIXEL_FIND_CLUSTERS_AGAIN = 0x8126, /* and the pixels */
+       /* What it has found. These lists are uint32_t[], and count in the raw frame, not on the sensor. */
+       VX_HOTPIXEL_GET_FOUND_COUNT = 0x8125,
+       VX_HOTPIXEL_GET_CLUSTER_COUNT = 0x8127,
+       VX_HOTPIXEL_GET_FOUND_LIST = 0x8128,
+       VX_HOTPIXEL_GET_CLUSTER_LIST = 0x8129,
+};
+/* All about hot pixels, also while frames run. A mode whose list isn't there fails, and switches the other
+ * list off. */
+VX_API int vx_HotPixel(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+
+enum { VX_BAD_PIXELS_ASK_THRESHOLD = 0x8001, VX_BAD_PIXELS_ASK_RESERVED = 0x8002 /* always 0 */ };
+/* The old form of the modes, which may be joined; VX_ASK asks. The threshold is for VX_HOTPIXEL_BY_SENSOR. */
+VX_API int vx_SetBadPixelCorrection(uint32_t handle, uint32_t mode, uint32_t threshold);
+enum { VX_BAD_PIXELS_SET = 1, VX_BAD_PIXELS_GET = 2, VX_BAD_PIXELS_ASK_COUNT = 3 /* -1: there is no list */ };
+/* Sets the user's list; gets that, or without one the camera's. */
+VX_API int vx_SetBadPixelCorrectionTable(uint32_t handle, uint32_t mode, uint16_t *list);
+/* The same for the factory's list, which has room for 1014 pixels. */
+VX_API int vx_SetBadPixelEEPROMList(uint32_t handle, uint32_t mode, uint16_t *list);
+/* The old forms of VX_HOTPIXEL_LOAD_USER_LIST and VX_HOTPIXEL_SAVE_USER_LIST. */
+VX_API int vx_LoadBadPixelCorrectionTable(uint32_t handle, const char *name);
+VX_API int vx_SaveBadPixelCorrectionTable(uint32_t handle, const char *name);
 
 /* ---- Conversion of stored raw images ---- */
 

@@ -2,6 +2,7 @@
 #include "api/display.h"
 #include "api/frame.h"
 #include "device/cameralist.h"
+#include "device/facts.h"
 #include <cstring>
 #include <unistd.h>
 
@@ -118,21 +119,7 @@ int vx_GetSensorInfo(uint32_t handle, VxSensorInfo *info)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
         CheckPointer(info);
-        const sensor::Sensor &sensor = camera.Sensor().Chip();
-        const sensor::Model &model = sensor.Row();
-        const bool color = sensor.IsColor();
-        constexpr uint8_t noColor = 255;
-        *info = {};
-        info->sensor_id = sensor.Id();
-        info->color = static_cast<uint8_t>(sensor.Colors());
-        info->max_width = static_cast<uint32_t>(model.size.width);
-        info->max_height = static_cast<uint32_t>(model.size.height);
-        info->master_gain = 1;
-        info->red_gain = info->green_gain = info->blue_gain = color;
-        info->global_shutter = model.globalShutter;
-        info->pixel_size = model.type.pixelSize;
-        info->upper_left_color = color ? model.firstColor : noColor;
-        camera.Sensor().Name().copy(info->name, sizeof info->name - 1);
+        *info = SensorInfoOf(camera.Sensor());
     });
 }
 

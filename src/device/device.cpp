@@ -14,8 +14,8 @@ CDevice::CDevice(const CCameraList::Camera &camera)
     : deviceId(camera.deviceIndex), driver(CCameraList::Instance().CreateDeviceDriver(camera.deviceIndex))
 {
     ReadIdentity();
-    owner =
-        std::make_unique<SensorOwner>(driver, ReadBoardFacts(driver, status), capture, engine, automatics);
+    owner = std::make_unique<SensorOwner>(driver, ReadBoardFacts(driver, status), capture, engine, automatics,
+                                          hotPixels);
     sensor = std::make_unique<CSensorBase>(*owner, status.sensorId);
     automatics.Attach(*sensor);
     lines.SetUp(LineFactsOf(owner->Facts(), sensor->Chip().Row()));
@@ -40,6 +40,7 @@ int CDevice::Open(uint32_t selector, uint32_t window)
         Require(failure == error::none, failure);
         if (!wanted.withoutSensor) device->SetUpSensor();
         device->ApplyCurve();
+        device->hotPixels.Apply({.mode = VX_HOTPIXEL_BY_CAMERA_LIST});
         device->defaults = device->GetSettings();
         if (!wanted.withoutSensor) CodeOf([&] { parameters::LoadInitialSet(*device); });
         device->display.SetWindow(window);

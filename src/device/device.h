@@ -10,6 +10,7 @@
 #include "device/events.h"
 #include "device/features/tonecurve.h"
 #include "device/focus/meter.h"
+#include "device/hotpixels/hotpixels.h"
 #include "device/lines.h"
 #include "device/renderer/colorcorrection.h"
 #include "device/sensorowner.h"
@@ -56,6 +57,7 @@ public:
         TransferSettings::Settings transfer;
         CameraImages::Settings cameraImages;
         Lines::Settings lines;
+        HotPixels::Settings hotPixels;
         renderer::ColorCorrection::Settings colorCorrection;
         ToneCurve::Settings curve;
         renderer::CEngine::Settings engine;
@@ -158,10 +160,11 @@ public: // the parts
     Lines lines{driver};
     ImageStore images;
     CEventHandler events;
+    HotPixels hotPixels{driver};
     renderer::CEngine engine;
     CDisplay display{[this] { events.Raise(VX_MESSAGE_OVERLAY_LOST, handle); }};
     autocontrol::AutoControl automatics{[this](uint32_t message) { events.Raise(message, handle); }};
-    CCaptureEngine capture{driver, images, engine, *this};
+    CCaptureEngine capture{driver, images, engine, *this, &hotPixels};
     sequencer::Sequencer sequencer{driver, sequencerOwner};
     focus::Meter sharpnessMeter;
     // Converts stored raw images, apart from the live picture; null until it is set up.

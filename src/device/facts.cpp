@@ -90,3 +90,23 @@ LineFacts LineFactsOf(const sensor::BoardFacts &board, const sensor::Model &mode
                                    : Led::None,
     };
 }
+
+VxSensorInfo SensorInfoOf(const CSensorBase &layer)
+{
+    const sensor::Sensor &sensor = layer.Chip();
+    const sensor::Model &model = sensor.Row();
+    const bool color = sensor.IsColor();
+    constexpr uint8_t noColor = 255;
+    VxSensorInfo info{};
+    info.sensor_id = sensor.Id();
+    info.color = static_cast<uint8_t>(sensor.Colors());
+    info.max_width = static_cast<uint32_t>(model.size.width);
+    info.max_height = static_cast<uint32_t>(model.size.height);
+    info.master_gain = 1;
+    info.red_gain = info.green_gain = info.blue_gain = color;
+    info.global_shutter = model.globalShutter;
+    info.pixel_size = model.type.pixelSize;
+    info.upper_left_color = color ? model.firstColor : noColor;
+    layer.Name().copy(info.name, sizeof info.name - 1);
+    return info;
+}

@@ -2,9 +2,10 @@
 #pragma once
 #include "device/capture/facts.h"
 #include "device/lines.h"
-#include "device/sensor/sensor.h"
+#include "device/sensor/base.h"
 
 sensor::BoardFacts ReadBoardFacts(CDriver &driver, const devicedriver::DeviceStatus &status);
 CaptureFacts CaptureFactsOf(const sensor::BoardFacts &board, const sensor::Sensor &sensor,
                             uint64_t pixelTypes);
 LineFacts LineFactsOf(const sensor::BoardFacts &board, const sensor::Model &model);
+VxSensorInfo SensorInfoOf(const CSensorBase &layer); // as applications are told it

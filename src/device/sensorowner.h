@@ -2,13 +2,14 @@
 #pragma once
 #include "device/autocontrol/autocontrol.h"
 #include "device/capture/engine.h"
+#include "device/hotpixels/hotpixels.h"
 #include "device/sensor/base.h"
 
 class SensorOwner final : public sensor::Owner {
 public:
     SensorOwner(CDriver &driver, const sensor::BoardFacts &facts, CCaptureEngine &capture,
-                renderer::CEngine &engine, autocontrol::AutoControl &automatics)
-        : Owner(driver, facts), capture(capture), engine(engine), automatics(automatics)
+                renderer::CEngine &engine, autocontrol::AutoControl &automatics, HotPixels &hotPixels)
+        : Owner(driver, facts), capture(capture), engine(engine), automatics(automatics), hotPixels(hotPixels)
     {
     }
 
@@ -35,6 +36,8 @@ public:
         capture.SetPicture(picture.area, picture.sent, picture.boardBinning.bits,
                            picture.boardSubsampling.bits);
     }
+    void SetOrigin(const sensor::Origin &origin) override { hotPixels.SetOrigin(origin); }
+    void SetGainFactor(uint32_t percent) override { hotPixels.SetGainFactor(percent); }
     void LetFramesGoOn(bool inLivePause) override
     {
         if (!inLivePause || pauses > 1 || !restart) return capture.ResumeStalled();
@@ -63,6 +66,7 @@ private:
     CCaptureEngine &capture;
     renderer::CEngine &engine;
     autocontrol::AutoControl &automatics;
+    HotPixels &hotPixels;
     int pauses = 0;
     bool restart = false;
 };

@@ -13,9 +13,10 @@ public:
     static constexpr uint32_t noWait = VX_DONT_WAIT, waitForever = VX_WAIT,
                               longestWait = 429496729; // other waits: 10 ms each
 
-    CCaptureEngine(CDriver &driver, ImageStore &images, renderer::CEngine &engine, CaptureEvents &events)
+    CCaptureEngine(CDriver &driver, ImageStore &images, renderer::CEngine &engine, CaptureEvents &events,
+                   FrameRepairer *repairer = nullptr)
         : driver(driver), images(images), events(events), queue(images), control(driver, *this), pool(driver),
-          frames(control, pool, images, engine, queue, cameraImages, events)
+          frames(control, pool, images, engine, queue, cameraImages, events, repairer)
     {
     }
     ~CCaptureEngine() override { ExitCapture(); }

@@ -29,7 +29,16 @@ enum class CaptureEvent : uint32_t {
 struct Image;
 namespace renderer {
 struct CameraStatistics;
-}
+struct ImageDescriptor;
+} // namespace renderer
+
+class FrameRepairer {
+public:
+    virtual ~FrameRepairer() = default;
+    // A raw frame before its conversion, which may be changed where it lies: samples is the descriptor's
+    // source. On the frame thread.
+    virtual void Repair(uint8_t *samples, const renderer::ImageDescriptor &frame) noexcept = 0;
+};
 
 class PictureObserver {
 public:

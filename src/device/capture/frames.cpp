@@ -194,6 +194,8 @@ FrameThread::Outcome FrameThread::Convert(const CImgMemPool::Slot &slot, const I
     Image &image = **target;
     const bool damaged = IsDamaged(slot);
     if (delivery.callback.function) CallApplication(slot, information, image);
+    if (repairer && !(information.conversionFlags & renderer::conversionflags::noHotPixels))
+        repairer->Repair(slot.image + delivery.offset, ConversionOf(slot, information, image));
     ChangeOrUndo([&] { Fill(slot, information, image, delivery.conversion.colorMode); },
                  [&] { images.Skip(std::move(*target)); });
     image.frame.deliveryUs = time.ElapsedUs();

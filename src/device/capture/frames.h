@@ -25,9 +25,9 @@ public:
     };
 
     FrameThread(CaptureControl &control, CImgMemPool &pool, ImageStore &images, renderer::CEngine &engine,
-                ImageQueue &queue, CameraImages &cameraImages, CaptureEvents &events)
+                ImageQueue &queue, CameraImages &cameraImages, CaptureEvents &events, FrameRepairer *repairer)
         : control(control), pool(pool), images(images), engine(engine), queue(queue),
-          cameraImages(cameraImages), events(events)
+          cameraImages(cameraImages), events(events), repairer(repairer)
     {
     }
     ~FrameThread() { Stop(); }
@@ -117,6 +117,7 @@ private:
     ImageQueue &queue;
     CameraImages &cameraImages;
     CaptureEvents &events;
+    FrameRepairer *const repairer; // may be null
 
     std::thread thread;
     std::atomic<std::thread::id> threadId;

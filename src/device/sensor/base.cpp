@@ -82,6 +82,8 @@ void CSensorBase::Follow(bool anew)
 {
     if (anew) told = {.test = told.test, .features = told.features};
     Tell(told.picture, picture, [this](const Picture &next) { owner.SetPicture(next); });
+    Tell(told.origin, GetOrigin(), [this](const Origin &next) { owner.SetOrigin(next); });
+    owner.SetGainFactor(chip->GainFactors(wanted.gains.master)[0]);
     Tell(told.mirror, wanted.mirror & ~chip->Mirrors(), [this](uint32_t rest) { owner.SetMirror(rest); });
     if (chip->Has(Prop::GlobalShutter))
         Tell(told.globalShutter, chip->Is(Prop::GlobalShutter),

@@ -1,6 +1,7 @@
 // The sensor layer of an open camera. It owns the sensor, which keeps all settings, and knows every rule that
 // is not about a chip: what may be set, who reduces the image, what the rest of the camera has to hear of it.
 #pragma once
+#include "device/sensor/origin.h"
 #include "device/sensor/programmed.h"
 #include <map>
 #include <optional>
@@ -28,6 +29,9 @@ public:
     virtual void SetTiming(double exposureMs, double framesPerSecond) = 0; // for time-outs
     virtual void SetGlobalShutterFlag(bool on) = 0;                        // of the capture configuration
     virtual void OnSensorChanged(bool /*anew*/) {} // after each change; anew: it was started again
+    // For who repairs hot pixels: where they lie, and by how much noise is amplified.
+    virtual void SetOrigin(const Origin &) {}
+    virtual void SetGainFactor(uint32_t /*percent*/) {}
 };
 
 } // namespace sensor
@@ -114,6 +118,7 @@ private:
     // What the rest of the camera has been told; nothing: it has to hear it again.
     struct Told {
         std::optional<sensor::Picture> picture = {};
+        std::optional<sensor::Origin> origin = {};
         std::optional<uint32_t> mirror = {}, clockMHz = {};
         std::optional<bool> globalShutter = {};
         std::optional<std::array<int, 3>> colorGains = {};
@@ -129,6 +134,7 @@ private:
     void Follow(bool anew) override;
     void FollowBoard(bool anew);
     sensor::Size BoardFactors() const; // by which the board reduces the image
+    sensor::Origin GetOrigin() const;
     void ChangePicture(sensor::ModeWord binning, sensor::ModeWord subsampling, const Rect &area);
     void ChangeModes(sensor::ModeWord binning, sensor::ModeWord subsampling);
     void CheckAoi(const Rect &area) const;

@@ -76,6 +76,22 @@ struct BlackLevelKinds {
     enum Offset : uint8_t { never, always, byHandOnly } offset = always;
 };
 
+// Where a chip puts a pixel, in one direction, with r counted from the begin of the area. Mirrored it lies at
+// size - r + mirrored; binned by f, after that, at (r + pre) / f - pre + add.
+struct PixelShift {
+    int8_t mirrored = 0, pre = 0, add = 0, mirroredAdd = add;
+    bool operator==(const PixelShift &) const = default;
+};
+struct PixelShifts {
+    PixelShift x = {}, y = {};
+};
+
+struct HotPixelTraits {
+    PixelShifts mono = {}, color = mono, monoOnSmallLogic = mono;
+    bool boardRepairsRaw = true;       // a board that takes a list uses it for raw samples, too
+    bool refusesOwnCorrection = false; // it has none, like the others, but doesn't pass over the wish
+};
+
 struct Model {
     const formats::SensorType &type; // its ids, name and colours
     Size size = {type.width, type.height};
@@ -101,6 +117,7 @@ struct Model {
     const ColorMatrices *colors = nullptr; // of the colour variant
     bool pwmOnSmallLogic = true;           // it leaves room there for the generator
     bool slowPwm = false;                  // on boards whose generator follows the sensor
+    HotPixelTraits hotPixels = {};
 };
 
 } // namespace sensor

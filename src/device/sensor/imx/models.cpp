@@ -115,6 +115,17 @@ constexpr uint16_t formats178[] = {36, 41, 4, 23, 26, 40, 5, 35, 6, 7, 20, half,
     11, 12, quarter, 13};
 constexpr uint16_t formats290[] = {36, 6, 25, 8, 9, 28, 27, 29, half, 13, quarter, 18};
 
+// ---- Where a pixel lies when the chip mirrors or bins
+
+constexpr PixelShifts inColor{{-2}, {0}};
+constexpr HotPixelTraits places174{.boardRepairsRaw = false};
+constexpr HotPixelTraits places250{{{-2}, {1, -1}}, inColor};
+constexpr HotPixelTraits places252{places250.mono, inColor, {{-1}, {-1, -1, 0, -2}}};
+constexpr HotPixelTraits places253{{{-2, 0, -2}, {1, -1}}, inColor};
+constexpr HotPixelTraits places267{{{-2, 0, -2}, {1, -1, -2}}, inColor};
+constexpr HotPixelTraits places273{{{-1, 0, -2}, {-1, 1, 1, 0}}, inColor};
+constexpr HotPixelTraits places178{{{2}}}, places290{{{-4}}};
+
 // ---- Models
 
 struct Traits {
@@ -128,7 +139,8 @@ constexpr Traits traits174{.least = {96, 2}, .positionStep = 8, .timeoutFactor =
 constexpr Traits traits249{.least = {96, 2}, .positionStep = 8, .timeoutFactor = 10, .slowPwm = true};
 constexpr Traits crowded{.pwmOnSmallLogic = false};
 
-constexpr Model Common(std::string_view name, const ColorMatrices &colors, Traits traits = {})
+constexpr Model Common(std::string_view name, const ColorMatrices &colors, const HotPixelTraits &places,
+                       Traits traits = {})
 {
     const auto &gains = colors.records[0].gains;
     return {.type = formats::SensorNamed(name),
@@ -137,13 +149,13 @@ constexpr Model Common(std::string_view name, const ColorMatrices &colors, Trait
             .standardGains = {0, static_cast<int>(gains[0]), 0, static_cast<int>(gains[2])},
             .blackLevel = traits.blackLevel, .adjustsOffset = true,
             .testImages = 0x803A2007, .colors = &colors,
-            .pwmOnSmallLogic = traits.pwmOnSmallLogic, .slowPwm = traits.slowPwm};
+            .pwmOnSmallLogic = traits.pwmOnSmallLogic, .slowPwm = traits.slowPwm, .hotPixels = places};
 }
 
 constexpr GainPoint colorGains174[] = {{0, 1}, {50, 2}, {80, 3}, {100, 4}};
 
 constexpr ImxModel models[] = {
-    {.common = Common("IMX174", colors174, traits174),
+    {.common = Common("IMX174", colors174, places174, traits174),
      .map = &map1, .start = start174, .depths = depths174,
      .tenBits = &tenBits174, .twelveBits = &twelveBits174,
      .clock = {.network = 30, .fastIfAny = true}, .fastLimit = 500,
@@ -153,7 +165,7 @@ constexpr ImxModel models[] = {
      .areas = 16, .leastArea = {8, 8}, .formats = formats174,
      .colorGains = colorGains174, .gainStage = 1.0, .longGainStage = 1.2,
      .features = 0x201900, .missingOnSlowLink = 0, .secondPlace = true},
-    {.common = Common("IMX249", colors174, traits249),
+    {.common = Common("IMX249", colors174, places174, traits249),
      .map = &map1, .start = start174, .depths = depths174,
      .tenBits = &tenBits249, .twelveBits = &twelveBits249,
      .clock = {.fast = 118, .fastIfAny = true}, .fastLimit = 500,
@@ -163,48 +175,48 @@ constexpr ImxModel models[] = {
      .leastArea = {8, 8}, .formats = formats174,
      .colorGains = colorGains174, .gainStage = 1.0, .longGainStage = 1.2,
      .features = 0x201900, .missingOnSlowLink = 0},
-    {.common = Common("IMX250", colors250),
+    {.common = Common("IMX250", colors250, places250),
      .map = &map2, .start = start250, .depths = depths250,
      .tenBits = &tenBits250, .twelveBits = &twelveBits250, .longExposureClocks = {80},
      .free = {10}, .leastTimer = 13, .areas = 64, .formats = formats250, .secondPlace = true},
-    {.common = Common("IMX252", colors250),
+    {.common = Common("IMX252", colors250, places252),
      .map = &map2, .start = start250, .startPatch = patch252, .depths = depths250,
      .tenBits = &tenBits252, .twelveBits = &twelveBits252, .clock = {.network = 99},
      .longExposureClocks = {70}, .leastTimer = 13, .areas = 64, .formats = formats252,
      .freePartialModes = {1, 1}, .secondPlace = true},
-    {.common = Common("IMX253", colors253),
+    {.common = Common("IMX253", colors253, places253),
      .map = &map2, .start = start253, .depths = depths253,
      .tenBits = &tenBits253, .twelveBits = &twelveBits253, .lowestClock = 20,
      .overhead = {.partial = 41}, .monoBinning = 3, .areas = 64, .outputWidth = OutputWidth::unbinned,
      .formats = formats304, .partialMirrored = true, .partialHeight = 7000},
-    {.common = Common("IMX255", colors255),
+    {.common = Common("IMX255", colors255, places253),
      .map = &map2, .start = start253, .depths = depths253,
      .tenBits = &tenBits253, .twelveBits = &twelveBits253,
      .overhead = {.partial = 42}, .monoBinning = 3, .areas = 64, .outputWidth = OutputWidth::unbinned,
      .formats = formats304, .secondPlace = true},
-    {.common = Common("IMX264", colors250),
+    {.common = Common("IMX264", colors250, places250),
      .map = &map2, .start = start250, .startPatch = std::span(patch265).subspan(1),
      .depths = depths250, .depthPatch = depthPatch264, .twelveBits = &twelveBits264, .standardDepth = 4,
      .clock = {.fast = 197, .network = 99},
      .longExposureClocks = {80}, .formats = formats250, .missing = 0x1000},
-    {.common = Common("IMX265", colors250, crowded),
+    {.common = Common("IMX265", colors250, places252, crowded),
      .map = &map2, .start = start250, .startPatch = patch265,
      .depths = depths250, .depthPatch = depthPatch264, .twelveBits = &twelveBits265, .standardDepth = 4,
      .clock = {.fast = 197, .network = 99},
      .longExposureClocks = {70}, .formats = formats252, .missing = 0x1000, .missingOnSmallLogic = 0x200100,
      .freePartialModes = {1, 1}, .partialMirrored = true},
-    {.common = Common("IMX267", colors267),
+    {.common = Common("IMX267", colors267, places267),
      .map = &map2, .start = start304, .twelveBits = &twelveBits304, .standardDepth = 4,
      .clock = {.fast = 395, .network = 99},
      .monoBinning = 3, .outputWidth = OutputWidth::unbinned, .formats = formats304,
      .missing = 0x1000, .partialMirrored = true, .partialHeight = 7000},
-    {.common = Common("IMX304", colors304),
+    {.common = Common("IMX304", colors304, places253),
      .map = &map2, .start = start304, .twelveBits = &twelveBits304, .standardDepth = 4,
      .lowestClock = 20, .clock = {.fast = 197, .network = 99},
      .frameRate = {.network = 7.68},
      .monoBinning = 3, .outputWidth = OutputWidth::unbinned, .formats = formats304,
      .missing = 0x1000, .partialMirrored = true, .partialHeight = 7000},
-    {.common = Common("IMX273", colors273, crowded),
+    {.common = Common("IMX273", colors273, places273, crowded),
      .map = &map273, .start = start273, .depths = depths273,
      .tenBits = &tenBits273, .twelveBits = &twelveBits273, .sharesClocks = true,
      .clock = {.fast = 118}, .networkLimit = {140, 140, 118, 99},
@@ -212,7 +224,7 @@ constexpr ImxModel models[] = {
      .leastTimer = 17, .skippedStep = 8, .monoBinning = 3, .areas = 4,
      .outputWidth = OutputWidth::unreduced, .formats = formats273,
      .missingOnSmallLogic = 0x200100, .partialMirrored = true, .exclusiveOption = true},
-    {.common = Common("IMX287", colors273, crowded),
+    {.common = Common("IMX287", colors273, places273, crowded),
      .map = &map273, .start = start273, .depths = depths273,
      .tenBits = &tenBits287, .twelveBits = &twelveBits287,
      .clock = {.fast = 118}, .networkLimit = {140, 140, 118, 99},
@@ -220,7 +232,7 @@ constexpr ImxModel models[] = {
      .leastTimer = 17, .monoBinning = 0, .subsampling = 0,
      .outputWidth = OutputWidth::twice, .formats = formats287,
      .missingOnSmallLogic = 0x200100, .partialMirrored = true, .exclusiveOption = true},
-    {.common = Common("IMX178", colors178,
+    {.common = Common("IMX178", colors178, places178,
                       {.least = {88, 28}, .globalShutter = false, .timeoutFactor = 3, .pwmOnSmallLogic = false}),
      .map = &map178, .start = start178, .depths = depths178,
      .tenBits = &tenBits178, .twelveBits = &twelveBits178, .lowestClock = 20, .sharesClocks = true,
@@ -232,7 +244,7 @@ constexpr ImxModel models[] = {
      .leastPartialColor = 2, .monoBinning = 0, .subsampling = 0,
      .formats = formats178, .mostGain = 14.5, .gainStage = 1.1, .longGainStage = 1.3, .mostGainStage = 30,
      .features = 0x1D00, .missingOnSlowLink = 0, .missingOnSmallLogic = 0x100, .freePartialModes = {3, 1}},
-    {.common = Common("IMX290", colors290,
+    {.common = Common("IMX290", colors290, places290,
                       {.least = {32, 2}, .globalShutter = false, .timeoutFactor = 2, .blackLevel = 2,
                        .pwmOnSmallLogic = false}),
      .map = &map290, .start = start290, .depths = depths290,

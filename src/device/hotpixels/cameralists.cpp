@@ -1,0 +1,87 @@
+#include "device/hotpixels/cameralists.h"
+#include "devicedriver/message.h"
+#include <algorithm>
+
+namespace hotpixels {
+namespace {
+
+using Tag = std::array<uint8_t, 3>;
+
+struct [[gnu::packed]] Head { // the pixels follow
+    Tag tag;
+    uint16_t count;
+};
+static_assert(sizeof(Head) == 5);
+
+struct Place {
+    uint32_t area, offset;
+    Tag tag;
+    size_t room; // pixels
+};
+
+Place PlaceOf(CDriver &driver, Stored which)
+{
+    if (which == Stored::ByFactory) return {2, 0x20, {'B', 'A', 'D'}, 1014};
+
+    // Another block may stand first. It tells its length, high byte first, without what frames it.
+    constexpr uint32_t area = 5, areaSize = 2304, frame = 9;
+    const auto first = driver.ReadMemory<std::array<uint8_t, 5>>(area, 0);
+    const bool other = first[0] == 'N' || first[1] == 'F' || first[2] == '1';
+    const uint32_t offset = other ? first[3] * 256U + first[4] + frame : 0;
+    Require(offset + sizeof(Head) <= areaSize, error::unspecified);
+    return {area, offset, {'U', 'B', 'P'}, (areaSize - offset - sizeof(Head)) / sizeof(Pixel)};
+}
+
+} // namespace
+
+size_t RoomFor(CDriver &driver, Stored which) { return PlaceOf(driver, which).room; }
+
+std::optional<List> ReadStored(CDriver &driver, Stored which)
+{
+    const Place place = PlaceOf(driver, which);
+    const Head head = driver.ReadMemory<Head>(place.area, place.offset);
+    if (head.tag != place.tag) return {};
+    Require(head.count <= place.room, error::unspecified);
+    List list(head.count);
+    if (!list.empty())
+        driver.ReadMemory(place.area, place.offset + uint32_t(sizeof head),
+                          std::as_writable_bytes(std::span(list)));
+    std::ranges::sort(list);
+    return list;
+}
+
+void WriteStored(CDriver &driver, Stored which, const List &list)
+{
+    const Place place = PlaceOf(driver, which);
+    Require(list.size() <= place.room);
+    devicedriver::Message block(Head{place.tag, static_cast<uint16_t>(list.size())},
+                                std::as_bytes(std::span(list)));
+    driver.WriteMemory(place.area, place.offset, block.All());
+}
+
+void EraseStored(CDriver &driver, Stored which)
+{
+    const Place place = PlaceOf(driver, which);
+    constexpr Head erased{{0xFF, 0xFF, 0xFF}, 0xFFFF};
+    driver.WriteMemory(place.area, place.offset, std::as_bytes(std::span(&erased, 1)));
+}
+
+void SendToBoard(CDriver &driver, const List &list)
+{
+    using Chunk = devicedriver::HotPixelChunk;
+    using Switch = devicedriver::HotPixelSwitch;
+    const auto coordinates = [](size_t pixels) { return static_cast<uint32_t>(2 * pixels); };
+    driver.WriteFeature(Switch::feature, Switch{.on = 0}, Switch::operation);
+    for (size_t first = 0; first < list.size(); first += Chunk::size) {
+        const size_t count = std::min(list.size() - first, Chunk::size);
+        const bool last = first + count == list.size();
+        Chunk chunk{.command = last ? Chunk::storeAndUse : Chunk::store,
+                    .total = last ? coordinates(list.size()) : 0,
+                    .first = coordinates(first),
+                    .count = coordinates(count)};
+        for (size_t i = 0; i < count; i++) chunk.pixels[i] = {list[first + i].y, list[first + i].x};
+        driver.WriteFeature(Chunk::feature, chunk, last ? Chunk::last : Chunk::more);
+    }
+}
+
+} // namespace hotpixels

@@ -1,0 +1,83 @@
+// The part of a camera that replaces pixels which glow or are dead: those of a list, and those that it finds
+// itself. Lists become repairs when they or the picture change, so the frame thread knows nothing of rules.
+// Setters never wait for a frame; what they set holds from the next one.
+#pragma once
+#include "device/capture/facts.h"
+#include "device/hotpixels/adaptive.h"
+#include "device/hotpixels/cameralists.h"
+#include <atomic>
+#include <memory>
+#include <mutex>
+
+namespace hotpixels {
+// In their order: a pixel may see a neighbour that is repaired already.
+void CorrectFrame(const Samples &frame, std::span<const Repair> repairs);
+} // namespace hotpixels
+
+class HotPixels final : public FrameRepairer {
+public:
+    using List = hotpixels::List;
+    using Spots = std::vector<hotpixels::Spot>;
+
+    explicit HotPixels(CDriver &driver) : driver(driver) {}
+
+    struct Settings {
+        uint32_t mode = VX_HOTPIXEL_OFF;
+        uint32_t threshold = 0; // for sensors that correct themselves
+        uint32_t adaptive = 0;  // 1: on
+        uint32_t adaptiveMode = 0, sensitivity = 3;
+        bool operator==(const Settings &) const = default;
+    };
+    const Settings &GetSettings() const { return settings; }
+    void Apply(Settings next); // a list that isn't there doesn't come into the mode
+
+    // What the sensor layer tells. The board gets its list anew with each origin.
+    void SetOrigin(const sensor::Origin &next);
+    void SetGainFactor(uint32_t percent) { gainPercent = percent; }
+
+    // The application's list, and the camera's: that of the factory with the one stored there since.
+    const std::optional<List> &UserList() const { return userList; }
+    const std::optional<List> &CameraList() const { return cameraList; }
+    void SetUserList(std::optional<List> list) { SetList(userList, std::move(list)); }
+    void SetCameraList(std::optional<List> list) { SetList(cameraList, std::move(list)); }
+    void LoadCameraList();
+
+    // Of the adaptive correction; none while it is off. Counted in the frame.
+    Spots Found() const;
+    Spots Clusters() const;
+    void FindAgain(bool clustersToo);
+
+    void Repair(uint8_t *samples, const renderer::ImageDescriptor &frame) noexcept override;
+
+private:
+    struct Repairs {
+        sensor::Size size; // of the frames that they are for
+        std::vector<hotpixels::Repair> all;
+    };
+    // What the next frame gets.
+    struct Work {
+        std::shared_ptr<const Repairs> repairs; // null: there are none
+        Settings settings;
+        bool find = true, findClusters = true; // once
+    };
+
+    std::optional<List> ReadCameraList() const;
+    void SetList(std::optional<List> &which, std::optional<List> list);
+    template <class Value> void Change(Value &member, Value next);
+    void Follow();
+    Work TakeWork();
+    void CorrectAdaptive(const hotpixels::Samples &samples, const Work &now, bool parallel);
+
+    CDriver &driver;
+    Settings settings;
+    std::optional<List> userList, cameraList;
+    sensor::Origin origin;
+    std::optional<List> inBoard; // nothing: nobody knows
+
+    std::atomic<bool> idle = true;
+    std::atomic<uint32_t> gainPercent = 100;
+    hotpixels::Adaptive adaptive; // the frame thread's own
+    mutable std::mutex mutex;     // guards the rest, and is never held while a frame is worked on
+    Work work;
+    Spots found, clusters;
+};

@@ -1,0 +1,101 @@
+#include "device/hotpixels/places.h"
+#include <algorithm>
+
+namespace hotpixels {
+namespace {
+
+using sensor::Origin;
+
+enum class Counted { InFrame, OnSensor };
+
+int SizeOf(const Origin::Axis &axis)
+{
+    int size = 0;
+    for (const auto &strip : axis.strips) size += strip.second;
+    return size;
+}
+
+// From the begin of what is read out. Shifts may bring in pixels from beside a single area.
+std::optional<int> InStrips(int place, const Origin::Axis &axis)
+{
+    const bool single = axis.strips.size() == 1 && !axis.repeats;
+    for (int before = 0; const auto &[first, size] : axis.strips) {
+        if (single || (place >= first && place < first + size)) return before + place - first;
+        before += size;
+    }
+    return {};
+}
+
+int Binned(int place, int factor, bool keepsColors)
+{
+    const int joined = (place < 0 ? place - factor + 1 : place) / factor;
+    return keepsColors ? (joined & ~1) | (place & 1) : joined;
+}
+
+// Nothing for a pixel that isn't sent.
+std::optional<int> PlaceOf(int onSensor, const Origin::Axis &axis, const Origin &origin, Counted counted)
+{
+    const std::optional<int> read = InStrips(onSensor, axis);
+    if (!read) return {};
+    const sensor::PixelShift &shift = axis.shift;
+    int place = axis.mirrored ? SizeOf(axis) - *read + shift.mirrored : *read;
+    if (counted == Counted::OnSensor) place += axis.strips.begin()->first;
+    if (axis.binning > 1)
+        place = Binned(place + shift.pre, axis.binning, origin.binningKeepsColors) - shift.pre +
+                (axis.mirrored ? shift.mirroredAdd : shift.add);
+    place = Binned(place, axis.boardBinning, origin.bayer);
+
+    const int cell = origin.bayer ? 2 : 1; // subsampling keeps or skips whole ones
+    if (place < 0 || place > UINT16_MAX || place % (axis.subsampling * cell) >= cell) return {};
+    return (place + axis.subsampling - 1) / axis.subsampling;
+}
+
+Pixel PixelAt(int x, int y) { return {static_cast<uint16_t>(x), static_cast<uint16_t>(y)}; }
+
+// Sorted, and each once.
+List Places(const List &list, const Origin &origin, Counted counted)
+{
+    List places;
+    for (const Pixel &pixel : list) {
+        const auto x = PlaceOf(pixel.x, origin.x, origin, counted);
+        const auto y = PlaceOf(pixel.y, origin.y, origin, counted);
+        if (x && y) places.push_back(PixelAt(*x, *y));
+    }
+    std::ranges::sort(places);
+    places.erase(std::ranges::unique(places).begin(), places.end());
+    return places;
+}
+
+} // namespace
+
+std::vector<Repair> RepairsOf(const List &list, const Origin &origin)
+{
+    const auto [width, height] = origin.size;
+    const int near = origin.bayer ? 2 : 1, far = 2 * near; // pixels of the same colour
+    const int period = origin.y.repeats ? std::max(SizeOf(origin.y), 1) : height;
+    if (width < 2 * far + 1) return {};
+
+    List places = Places(list, origin, Counted::InFrame);
+    std::erase_if(places, [&](Pixel place) { return place.x >= origin.size.width || place.y >= period; });
+    std::vector<Repair> repairs;
+    for (size_t i = 0; i < places.size(); i++) {
+        const int x = places[i].x, y = places[i].y;
+        // A neighbour that stands next in the list is stepped over.
+        int left = i > 0 && places[i - 1] == PixelAt(x - near, y) ? -far : -near;
+        int right = i + 1 < places.size() && places[i + 1] == PixelAt(x + near, y) ? far : near;
+        if (x < far) left = right;
+        if (x > width - far || x + right >= width) right = left;
+        for (int row = y; row < height; row += period)
+            repairs.push_back({PixelAt(x, row), static_cast<int8_t>(left), static_cast<int8_t>(right)});
+    }
+    return repairs;
+}
+
+List ListForBoard(const List &list, const Origin &origin)
+{
+    List places = Places(list, origin, Counted::OnSensor);
+    places.resize(std::min(places.size(), origin.boardRepairs));
+    return places;
+}
+
+} // namespace hotpixels

@@ -1,0 +1,57 @@
+// The part of the sensor layer that tells where the pixels of its picture come from.
+#include "device/sensor/base.h"
+#include "formats/formats.h"
+
+using namespace sensor;
+
+namespace {
+
+size_t BoardRepairs(const Board &board, const Model &model)
+{
+    using Chunk = devicedriver::HotPixelChunk;
+    const BoardFacts &facts = board.Facts();
+    if (!facts.Has(Chunk::feature) || facts.Kind().newerNetwork) return 0;
+    const bool raw = board.Converter() != VX_CONVERTER_HARDWARE || formats::LayoutOf(board.ColorMode()).raw;
+    if (raw && (facts.fullRateLink || !model.hotPixels.boardRepairsRaw)) return 0;
+    return facts.fullRateLink ? Chunk::mostWithTrailer : Chunk::mostPixels;
+}
+
+} // namespace
+
+Origin CSensorBase::GetOrigin() const
+{
+    const HotPixelTraits &traits = chip->Row().hotPixels;
+    const PixelShifts &shifts = chip->IsColor()                   ? traits.color
+                                : owner.Facts().Kind().smallLogic ? traits.monoOnSmallLogic
+                                                                  : traits.mono;
+    const uint32_t mirror = wanted.mirror & chip->Mirrors();
+    const auto axis = [&](int (ModeWord::*factor)() const, int first, int size, uint32_t mirrorBit,
+                          const PixelShift &shift) {
+        const auto of = [=](ModeWord mode) { return (mode.*factor)(); };
+        const int binning = of(wanted.binning) / of(picture.boardBinning);
+        const int byChip = binning * of(wanted.subsampling) / of(picture.boardSubsampling);
+        return Origin::Axis{.strips = {{first * byChip, size * byChip}},
+                            .mirrored = (mirror & mirrorBit) != 0,
+                            .binning = binning,
+                            .boardBinning = of(picture.boardBinning),
+                            .subsampling = of(wanted.subsampling),
+                            .shift = shift};
+    };
+    const Rect &sent = picture.sent;
+    Origin origin{.x = axis(&ModeWord::FactorX, sent.left, sent.Width(), VX_MIRROR_LEFT_RIGHT, shifts.x),
+                  .y = axis(&ModeWord::FactorY, sent.top, sent.Height(), VX_MIRROR_UP_DOWN, shifts.y),
+                  .size = {picture.area.Width(), picture.area.Height()},
+                  .bayer = chip->Colors() == formats::ColorKind::Bayer,
+                  .binningKeepsColors = chip->IsColor() && chip->SupportedReductions().binningKind == 1,
+                  .boardRepairs = BoardRepairs(owner, chip->Row())};
+    if (wanted.areas.active) {
+        const AreaGrid grid(wanted.areas.entries);
+        origin.x.strips = grid.columns;
+        origin.y.strips = grid.rows;
+    } else if (const PartialReadout &partial = wanted.partial) {
+        origin.y.repeats = true;
+        origin.y.strips = {{partial.first, partial.LinesAtEachPlace()}};
+        if (partial.second) origin.y.strips[partial.second] = partial.LinesAtEachPlace();
+    }
+    return origin;
+}
