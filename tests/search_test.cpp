@@ -81,7 +81,7 @@ TEST(Search, AsksForThesePlaces)
         uint32_t most;
         Curve curve;
         Places first;
-        uint32_t end;
+        uint32_t end, error = 0;
     } cases[] = {
         {GoldenRatio, 1000, Even(5), {618, 382, 763, 527, 672, 582, 637, 603, 624, 611, 619, 614}, 618},
         {ScanUp, 20, Hill(20), {0, 8, 16, 20}, 20},
@@ -92,15 +92,20 @@ TEST(Search, AsksForThesePlaces)
          Hill(300),
          {0, 100, 200, 300, 400, 500, 200, 220, 240, 260, 280, 300, 320, 340, 280, 284},
          300},
-        {HillClimbing, 1000, plateau, {0, 100, 200, 300, 400, 500, 600, 700, 800, 900, 1000, 300, 330}, 399},
+        {HillClimbing,
+         1000,
+         plateau,
+         {0, 100, 200, 300, 400, 500, 600, 700, 800, 900, 1000, 300, 330},
+         400,
+         100},
         {Global, 1000, Hill(300), {0, 100, 200, 300, 400, 500, 600, 700, 800, 900, 1000, 200, 220}, 300},
     };
-    for (const auto &[strategy, most, curve, first, end] : cases) {
+    for (const auto &[strategy, most, curve, first, end, error] : cases) {
         Lens lens(strategy, {0, 0, most, 8});
         EXPECT_EQ(lens.Run(curve), State::Found);
         lens.asked.resize(first.size());
         EXPECT_EQ(lens.asked, first);
-        EXPECT_NEAR(lens.place, end, &curve == &cases[5].curve ? 100 : 0) << int(strategy);
+        EXPECT_NEAR(lens.place, end, error) << int(strategy);
     }
 }
 

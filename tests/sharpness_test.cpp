@@ -2,6 +2,7 @@
 #include "device/focus/sharpness.h"
 #include "formats/component.h"
 #include "simulatedcameras.h"
+#include <algorithm>
 #include <random>
 
 namespace {
