@@ -173,7 +173,7 @@ void MultiIoBoard::Command(Group group, uint32_t number, std::span<std::byte> by
     RunCommand(ofChannels, {.unknown = error::invalidParameter}, Channel{next, potentiometer, channel},
                number - channel * VX_MULTI_IO_NEXT_CHANNEL, bytes.data(),
                static_cast<uint32_t>(bytes.size()));
-    if (next != state) Adjust<Channels>(state, next);
+    if (Channels &now = state; next != now) Adjust(now, next);
 }
 
 } // namespace
