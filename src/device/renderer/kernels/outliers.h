@@ -25,7 +25,8 @@ int FindOutliersOf(const OutlierJob &job, const uint8_t *line, int y, int *found
         const Sample *const below = own + down, *const farBelow = own + far * down;
         // Where all four differences have one sign, the smallest decides; elsewhere it counts as 0.
         uint16_t smallest[chunk];
-#pragma omp simd
+        int16_t greatest = 0, darkest = INT16_MAX;
+#pragma omp simd reduction(max : greatest) reduction(min : darkest)
         for (int i = 0; i < n; i++) {
             const auto across = static_cast<int16_t>(own[i - far] + own[i + far]);
             const auto upright = static_cast<int16_t>(farAbove[i] + farBelow[i]);
@@ -39,8 +40,13 @@ int FindOutliersOf(const OutlierJob &job, const uint8_t *line, int y, int *found
                 static_cast<int16_t>(2 * own[i] - most(most(across, upright), most(falling, rising)));
             const auto dead =
                 static_cast<int16_t>(least(least(across, upright), least(falling, rising)) - 2 * own[i]);
-            smallest[i] = static_cast<uint16_t>(most(most(hot, dead), 0));
+            const int16_t decisive = most(most(hot, dead), 0);
+            smallest[i] = static_cast<uint16_t>(decisive);
+            greatest = most(greatest, decisive);
+            darkest = least(darkest, static_cast<int16_t>(own[i]));
         }
+        // Most chunks are done here, without lanes of 32 bits.
+        if (uint32_t(greatest * greatest) <= uint32_t(darkest) * slope + offset) continue;
         // Negative where a pixel stands out.
         const auto margin = [&](int i) {
             return own[i] * slope + offset - uint32_t(smallest[i]) * smallest[i];
