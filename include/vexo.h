@@ -313,7 +313,7 @@ typedef struct {
     uint32_t delivery_us;              /* how long the picture's conversion took */
     uint8_t further_io_state;          /* of six lines */
     uint8_t reserved3[3];
-    uint32_t reserved4;
+    uint32_t lens_place;     /* of a liquid lens, when the picture came */
     uint32_t interface_word; /* of the camera's interface */
     uint32_t pixel_format;
 } VxImageInfo;
@@ -1835,6 +1835,95 @@ enum {
 /* Tells how sharp parts of an image are, in every colour mode but JPEG. The image has to fit the camera's
  * colour mode and image area. Another image area switches all areas off. */
 VX_API int vx_Measure(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+/* What the focus of a camera offers. */
+enum {
+    VX_FOCUS_CONTINUOUS = 0x1,
+    VX_FOCUS_MANUAL = 0x2,
+    VX_FOCUS_MEASURES = 0x40,
+    VX_FOCUS_SEARCHES = 0x80,
+    VX_FOCUS_AREAS = 0x100,
+    VX_FOCUS_LIMITS = 0x200,
+    VX_FOCUS_RESPONSE_TIME = 0x400,
+    VX_FOCUS_STEP = 0x800,
+    VX_FOCUS_CALLBACK = 0x1000,
+};
+
+/* Kinds of a single search, with the pictures that they measure in a range of 1000 places. */
+enum {
+    VX_SEARCH_GOLDEN_RATIO = 1,  /* 12; for a scene with one peak */
+    VX_SEARCH_HILL_CLIMBING = 2, /* 10 to 34; takes the first peak */
+    VX_SEARCH_GLOBAL = 4,        /* 34; sweeps ever smaller ranges */
+    VX_SEARCH_SCAN = 8,          /* one for each step */
+};
+
+/* States of a single search. One that gives up or is stopped puts the lens back. */
+enum {
+    VX_FOCUS_BEGINNING = 0,
+    VX_FOCUS_GIVEN_UP = 1,
+    VX_FOCUS_FOUND = 2,
+    VX_FOCUS_SEARCHING = 4,
+    VX_FOCUS_STOPPED = 16,
+};
+
+enum { VX_FOCUS_PRESET_MIDDLE = 1 }; /* a fifteenth of the image's width and height */
+
+typedef struct {
+    uint32_t number; /* 0 */
+    VxRect rect;     /* inside the image's area, and counted like it; all zero: none */
+    uint32_t weight; /* 66 */
+} VxFocusArea;
+
+typedef struct {
+    int32_t min, max; /* of the places that are tried; -1: that of the lens */
+} VxFocusLimits;
+
+/* Sees each value of a single search, times 1000, on the thread that delivers pictures. Null: none. */
+typedef struct {
+    void (*function)(uint32_t place, int32_t sharpness, void *context);
+    void *context;
+} VxFocusCallback;
+
+enum {
+    VX_FOCUS_GET_SUPPORTED = 0, /* 0: the camera has no lens of its own */
+    VX_FOCUS_STOP = 1,          /* no record, nor for the two starts */
+    VX_FOCUS_START_CONTINUOUS = 2,
+    VX_FOCUS_GET_CONTINUOUS = 3, /* 1: it runs */
+    VX_FOCUS_SET_PLACE = 7,
+    VX_FOCUS_GET_PLACE = 8,
+    VX_FOCUS_GET_PLACE_MIN = 9,
+    VX_FOCUS_GET_PLACE_MAX = 10,
+    VX_FOCUS_GET_PLACE_STEP = 11,
+    VX_FOCUS_START_ONCE = 15,            /* VX_EVENT_FOCUS_ENDED follows */
+    VX_FOCUS_GET_STATE = 16,             /* VX_FOCUS_FOUND and the like */
+    VX_FOCUS_GET_MEASURE_SUPPORTED = 35, /* VX_SHARPNESS_..., of a single search */
+    VX_FOCUS_SET_MEASURE = 36,
+    VX_FOCUS_GET_MEASURE = 37,
+    VX_FOCUS_GET_MEASURE_DEFAULT = 38,
+    VX_FOCUS_GET_SEARCH_SUPPORTED = 39, /* VX_SEARCH_... */
+    VX_FOCUS_SET_SEARCH = 40,
+    VX_FOCUS_GET_SEARCH = 41,
+    VX_FOCUS_GET_SEARCH_DEFAULT = 42,
+    VX_FOCUS_GET_AREA_COUNT = 43,
+    /* VxFocusArea. A change of the image's area replaces it by VX_FOCUS_PRESET_MIDDLE, and stops a single
+     * search. */
+    VX_FOCUS_SET_AREA = 44,
+    VX_FOCUS_GET_AREA = 45,
+    VX_FOCUS_GET_AREA_SIZE_MIN = 47, /* VxPair */
+    VX_FOCUS_SET_AREA_PRESET = 48,
+    VX_FOCUS_SET_LIMITS = 49, /* VxFocusLimits */
+    VX_FOCUS_GET_LIMITS = 50,
+    VX_FOCUS_GET_LIMITS_DEFAULT = 51,
+    VX_FOCUS_SET_RESPONSE_TIME = 52, /* uint16_t, ms: more gives the lens longer to settle */
+    VX_FOCUS_GET_RESPONSE_TIME = 53,
+    VX_FOCUS_GET_RESPONSE_TIME_DEFAULT = 54,
+    VX_FOCUS_SET_STEP = 55, /* uint8_t: of a scan; the other searches end this near to the peak */
+    VX_FOCUS_GET_STEP = 56,
+    VX_FOCUS_GET_STEP_DEFAULT = 57,
+    VX_FOCUS_SET_CALLBACK = 58, /* VxFocusCallback */
+};
+/* The focus of a camera's liquid lens, with a uint32_t if nothing else is said. A search and continuous focus
+ * need an area, which a camera lacks at first, and go on while pictures come; only one runs at a time. */
+VX_API int vx_Focus(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* ---- Functions of some cameras ---- */
 
@@ -1917,8 +2006,6 @@ enum {
  * most. */
 VX_API int vx_DeviceFeature(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
-/* The focus of a camera's own lens. Command 0 tells in a uint32_t what there is; 0: nothing. */
-VX_API int vx_Focus(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 /* The zoom of a camera's own lens. Command 0 tells in a uint32_t what there is; 0: nothing. */
 VX_API int vx_Zoom(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 /* Sharpening in the camera. Command 0 tells in a uint32_t what there is; 0: nothing. */
@@ -2037,6 +2124,7 @@ enum {
     VX_EVENT_OVERLAY_LOST = 16,  /* VX_DISPLAY_BLENDED: the overlay is to be drawn again */
     VX_EVENT_IMAGES_KEPT = 17,   /* a sequence is complete in the camera's memory */
     VX_EVENT_STATUS = 18,        /* the camera's driver has a new status */
+    VX_EVENT_FOCUS_ENDED = 19,   /* a single search for the focus has ended, and the lens is in its place */
     VX_EVENT_NOTICE = 20,        /* a notice of the driver, which it sends only while somebody listens */
     VX_EVENT_FRAME_SKIPPED = 26, /* more frames wait than vx_CaptureConfiguration allows */
     VX_EVENT_ANY_CAME = 4097,    /* a camera was plugged in; with vx_Event only, without a handle ... */
@@ -2067,6 +2155,7 @@ enum {
     VX_MESSAGE_OVERLAY_LOST = 11,
     VX_MESSAGE_IMAGES_KEPT = 12,
     VX_MESSAGE_STATUS = 13,
+    VX_MESSAGE_FOCUS_ENDED = 14,
     VX_MESSAGE_NOTICE = 15,
     VX_MESSAGE_FRAME_SKIPPED = 21,
     VX_MESSAGE_CLOSED = 4096,   /* vx_ExitCamera was called */

@@ -182,7 +182,7 @@ int vx_GetImageInfo(uint32_t handle, int32_t id, VxImageInfo *info, int32_t size
         all.width = image->width;
         all.delivery_us = static_cast<uint32_t>(frame.deliveryUs);
         all.further_io_state = frame.ioState >> 4 & 0x3F;
-        all.reserved4 = 0;
+        all.lens_place = frame.lensPlace;
         all.interface_word = frame.interfaceWord;
         all.pixel_format = frame.colorMode ? formats::FormatCodeOf(*frame.colorMode) : 0;
         std::memcpy(info, &all, bytes);

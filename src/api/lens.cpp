@@ -18,7 +18,6 @@ int Pass(const char *name, Group group, uint32_t handle, uint32_t command, void 
 } // namespace
 
 // clang-format off
-int vx_Focus(uint32_t handle, uint32_t command, void *parameter, uint32_t size)              { return Pass(__func__, Group::Focus, handle, command, parameter, size); }
 int vx_Zoom(uint32_t handle, uint32_t command, void *parameter, uint32_t size)               { return Pass(__func__, Group::Zoom, handle, command, parameter, size); }
 int vx_Sharpness(uint32_t handle, uint32_t command, void *parameter, uint32_t size)          { return Pass(__func__, Group::Sharpness, handle, command, parameter, size); }
 int vx_Saturation(uint32_t handle, uint32_t command, void *parameter, uint32_t size)         { return Pass(__func__, Group::Saturation, handle, command, parameter, size); }

@@ -75,6 +75,7 @@ enum : KEM_RETURN_CODE {
     sensorInitialization = 618,
     pathNotFound = 620,
     invalidWindow = 621,
+    invalidFocusArea = 622,
     invalidRecordSize = 701,
     noDeviceId = 702,
 };

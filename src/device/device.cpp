@@ -76,6 +76,7 @@ void CDevice::SetUpSensor()
 {
     const auto start = [this] { sensor->SensorInitialize(); };
     if (CodeOf(start) != error::none) Require(CodeOf(start) == error::none, error::sensorInitialization);
+    SetUpLens();
 }
 
 void CDevice::Close()
@@ -187,6 +188,7 @@ void CDevice::Return(const CCameraList::Camera &camera)
     SetUpSensor();
     Write(kept, Parts::All);
     sequencer.Restore();
+    if (lens) lens->Restore();
     if (notice) SwitchNotice(true);
     lost = false;
     if (std::exchange(continues, false)) capture.ContinueLive();
@@ -214,6 +216,7 @@ void CDevice::OnPicture(const Image &picture, uint32_t flags,
     CodeOf([&] {
         if (automatics.meter.Measure(picture, flags, byCamera)) tasks.Post([this] { automatics.Step(); });
     });
+    if (lens) lens->OnPicture(picture);
     display.Show(picture);
 }
 

@@ -9,6 +9,7 @@
 #include "device/display/display.h"
 #include "device/events.h"
 #include "device/features/tonecurve.h"
+#include "device/focus/lensboard.h"
 #include "device/focus/meter.h"
 #include "device/hotpixels/hotpixels.h"
 #include "device/lines.h"
@@ -62,6 +63,7 @@ public:
         ToneCurve::Settings curve;
         renderer::CEngine::Settings engine;
         CDisplay::Settings display;
+        focus::LensBoard::Settings lens;
         bool operator==(const Settings &) const = default;
 
         void SetLineUse(uint32_t which, uint32_t use); // VX_LINE_...; they lose their old one
@@ -122,6 +124,7 @@ private:
     bool HasSerialOf(const CCameraList::Camera &camera) const;
     void SetUpCapture();
     void SetUpSensor();
+    void SetUpLens(); // lens.cpp
     void SetUpColorCorrection();
     void ReadStatus();
     void Lose();
@@ -141,6 +144,7 @@ private:
     void OnPicture(const Image &picture, uint32_t flags,
                    const renderer::CameraStatistics &byCamera) noexcept override;
     void Post(TaskThread::Task task) override { tasks.Post(std::move(task)); }
+    uint32_t LensPlace() const override { return lens ? lens->drive.Place() : 0; }
     bool RunLocked(const TaskThread::Task &action);
 
     std::atomic<int> handle = 0;
@@ -167,6 +171,7 @@ public: // the parts
     CCaptureEngine capture{driver, images, engine, *this, &hotPixels};
     sequencer::Sequencer sequencer{driver, sequencerOwner};
     focus::Meter sharpnessMeter;
+    std::unique_ptr<focus::LensBoard> lens; // null without one
     // Converts stored raw images, apart from the live picture; null until it is set up.
     struct StoredConversion {
         renderer::CEngine engine;

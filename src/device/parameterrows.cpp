@@ -25,6 +25,8 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
     const bool partial = readout && readout->lastMode;
     const LineFacts &lines = camera.lines.Facts();
     const uint32_t pwmLines = lines.pwmTick ? lines.outputs | VX_PWM_ON_FLASH_OUTPUT : 0;
+    const bool lens = camera.lens != nullptr;
+    constexpr double weight = focus::LensBoard::onlyWeight;
     auto &s = set.sensor;
     auto &colors = set.colorCorrection;
     auto &automatics = set.automatics;
@@ -190,6 +192,19 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
         {automatic, "Sensor skip frames",  &s.automatics.interval,        0, 254,   570, 1,    own != 0},
         {automatic, "Sensor max gain",     &s.automatics.highestGain,     0, 100,   571, 1,    own != 0},
         {automatic, "Sensor max exposure", &s.automatics.longestExposure, 0, 1e9,   572, real, own != 0},
+        {"Focus", "Focus AF sharpness calculation algorithm", &set.lens.measure, 1, 254, 702, 1, lens},
+        {"Focus", "Focus AF once peak search algorithm",      &set.lens.search,  1, 254, 703, 1, lens},
+        {"Focus", "Focus AF limit min",          &set.lens.least,       -1, INT32_MAX,   704, 4, lens},
+        {"Focus", "Focus AF limit max",          &set.lens.most,        -1, INT32_MAX,   708, 4, lens},
+        {"Focus", "Focus AF lens response time", &set.lens.responseTime, 0, 0xFFFF,      712, 3, lens},
+        {"Focus", "Focus AF hysteresis",         &set.lens.step,         0, 255,         715, 2, lens},
+        {"Focus", "Focus AF number of aois",     &set.focusAreas,        1, 1,           717, 1, lens},
+        {"Focus", "Focus AF aoi 0 number",       &set.focusAreaNumber,   0, 0,           718, 1, lens},
+        {"Focus", "Focus AF aoi 0 pos x",        &set.lens.area.x,       0, side,        719, 2, lens},
+        {"Focus", "Focus AF aoi 0 pos y",        &set.lens.area.y,       0, side,        721, 2, lens},
+        {"Focus", "Focus AF aoi 0 width",        &set.lens.area.width,   0, side,        723, 2, lens},
+        {"Focus", "Focus AF aoi 0 height",       &set.lens.area.height,  0, side,        725, 2, lens},
+        {"Focus", "Focus AF aoi 0 weight",       &set.focusWeight,  weight, weight,      727, 1, lens},
 
         {"Ini File Settings", "Settings replacement method", &set.merges, 0, 1, 663, 1},
     };

@@ -30,6 +30,7 @@ struct ParameterSet : CDevice::Settings {
     uint32_t kneeCount = 0;
     std::array<sensor::KneePoint, 2> knees = {};
     uint32_t boardWord = 0;
+    uint32_t focusAreas = 1, focusAreaNumber = 0, focusWeight = focus::LensBoard::onlyWeight; // always
 };
 
 ParameterSet ReadParameters(CDevice &camera);

@@ -35,6 +35,7 @@ public:
     {
         capture.SetPicture(picture.area, picture.sent, picture.boardBinning.bits,
                            picture.boardSubsampling.bits);
+        if (onArea) onArea(picture.area);
     }
     void SetOrigin(const sensor::Origin &origin) override { hotPixels.SetOrigin(origin); }
     void SetGainFactor(uint32_t percent) override { hotPixels.SetGainFactor(percent); }
@@ -44,6 +45,8 @@ public:
         capture.CaptureVideo(VX_DONT_WAIT, false);
         restart = false;
     }
+
+    std::function<void(const Rect &)> onArea; // hears of the image's area, also when that is the same again
 
 private:
     void SuspendCapture() override { capture.SuspendCapture(); }

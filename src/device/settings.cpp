@@ -33,6 +33,7 @@ template <class Self, class Visit> void CDevice::ForEachPart(Self &self, Visit v
     part(self.toneCurve, &Settings::curve, &CDevice::ApplyCurve);
     part(self.engine, &Settings::engine);
     part(self.display, &Settings::display);
+    if (self.lens) part(*self.lens, &Settings::lens);
 }
 
 CDevice::Settings CDevice::GetSettings() const

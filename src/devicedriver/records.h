@@ -238,6 +238,19 @@ struct ConfigurationBlock { // of a network camera
 };
 static_assert(sizeof(ConfigurationBlock) == 530);
 
+struct LensBoardRecord { // in the memory of a camera with a lens board
+    static constexpr uint32_t area = 22;
+    uint8_t reserved1[8] = {}, type = 0, reserved2[6] = {};
+};
+struct LensBoardBlock { // the same of a network camera
+    static constexpr uint32_t ownTag = 0x3FBF0007;
+    uint32_t tag = ownTag;
+    uint16_t reserved1 = 0, size = sizeof(LensBoardRecord);
+    LensBoardRecord record;
+    std::byte reserved2[233] = {};
+};
+static_assert(sizeof(LensBoardBlock) == 256);
+
 struct LogicBlock { // registers in the logic of a network camera
     static constexpr uint32_t ownTag = 0x3FBF0005, mostRead = 228, mostWritten = mostRead / 2;
     uint32_t tag = ownTag, area = 0, address = 0, size = 0;
@@ -370,6 +383,16 @@ struct HotPixelChunk {
     } pixels[size] = {};
 };
 static_assert(sizeof(HotPixelChunk) == 420);
+
+// The liquid lens of a lens board: what its feature tells, and what it is told.
+struct LensStatus {
+    static constexpr uint32_t feature = 0x08000000;
+    uint32_t least, most, step, place, reserved[2];
+};
+struct LensCommand {
+    static constexpr uint32_t operation = 0, move = 1; // for the header; the command
+    uint32_t command = move, place = 0, reserved = 0;
+};
 
 // Half of a board's table of curves: start and end of 32 pieces, in 4096ths.
 struct CurveRecord {

@@ -7,6 +7,9 @@ namespace oslib {
 
 using Clock = std::chrono::steady_clock;
 
+// As drivers tell times: in 100 ns since 1601, UTC.
+uint64_t FileTime(std::chrono::system_clock::time_point time);
+
 // A pause for the hardware's sake.
 void Sleep(uint32_t milliseconds);
 

@@ -406,6 +406,13 @@ void CCaptureEngine::SetRoom(const Room &wanted)
            std::optional(Room{std::clamp(wanted.images, GetStandardRoom().images, 256U), wanted.targetMiB}));
 }
 
+void CCaptureEngine::BetweenFrames(const std::function<void()> &change)
+{
+    if (IsFrameThread()) return change();
+    const FrameThread::Still still(frames);
+    change();
+}
+
 void CCaptureEngine::RegisterImageCallback(const ImageCallback &callback)
 {
     Require(callback.function != nullptr);
@@ -416,11 +423,8 @@ void CCaptureEngine::RegisterImageCallback(const ImageCallback &callback)
 
 void CCaptureEngine::UnregisterImageCallback()
 {
-    const auto remove = [this] {
+    BetweenFrames([this] { // a callback may end itself
         Require(frames.delivery.callback.function != nullptr, error::noCamera);
         frames.delivery.callback = {};
-    };
-    if (frames.IsThisThread()) return remove(); // a callback may end itself
-    const FrameThread::Still still(frames);
-    remove();
+    });
 }

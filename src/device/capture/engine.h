@@ -117,6 +117,8 @@ public:
     // A function of the application that sees each raw frame before it is converted. One at a time.
     void RegisterImageCallback(const CapEng::ImageCallback &callback);
     void UnregisterImageCallback();
+    // For a change to what the frame thread uses. That thread itself, in a callback, may make it, too.
+    void BetweenFrames(const std::function<void()> &change);
 
     // What applications set here. Area, mirror and timing follow from the sensor's settings, and the colour
     // mode from the camera's list of them.

@@ -55,6 +55,7 @@ public:
     virtual void OnCapture(CaptureEvent event, uint32_t detail) = 0;
     // Has a task run under the handle's lock, as soon as that is free.
     virtual void Post(std::function<void()> task) = 0;
+    virtual uint32_t LensPlace() const { return 0; } // goes out with each picture. On the frame thread
 };
 
 // What capture has to know of its camera; constant from one set-up to the next.

@@ -223,6 +223,7 @@ void FrameThread::Fill(const CImgMemPool::Slot &slot, const ImageInformation &in
     Describe(information, image.frame);
     image.frame.area = conversion.area;
     image.frame.colorMode = colorMode;
+    image.frame.lensPlace = events.LensPlace();
 }
 
 renderer::ImageDescriptor FrameThread::ConversionOf(const CImgMemPool::Slot &slot,

@@ -22,6 +22,7 @@ struct FrameFacts {
     Rect area;                  // of the sensor
     uint16_t filterCode = 0, formatCode = 0;
     uint64_t deliveryUs = 0;
+    uint32_t lensPlace = 0;
     std::optional<uint32_t> colorMode; // of the pixels; none until something has been written
 };
 

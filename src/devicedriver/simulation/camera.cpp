@@ -30,6 +30,7 @@ constexpr struct {
                     {0x800000, 4},
                     {curves, sizeof(CurveRecord)},
                     {testImages, 24},
+                    {LensStatus::feature, sizeof(LensCommand)},
                     {power, 4}};
 
 // Those that a board has with any sensor.
@@ -57,6 +58,7 @@ Status Answer(std::span<std::byte> payload, std::initializer_list<uint32_t> word
     return status::success;
 }
 
+constexpr uint32_t lastLensPlace = 1000;
 constexpr uint16_t linkStatus = 0x121, linkControl = 0x123; // configuration registers
 
 // Firmware packets by their second byte.
@@ -98,6 +100,7 @@ Camera::Camera(CameraSettings given) : settings(std::move(given)), model(*FindMo
     memory[Area::UserPixels].resize(2304, std::byte(0xFF));
     memory[Area::Settings].resize(8);
     memory[Area::User].resize(65535);
+    if (settings.lens) memory[LensBoardRecord::area].resize(sizeof(LensBoardRecord));
 
     BoardRecord board{};
     CopyText(settings.serial, board.serial);
@@ -205,6 +208,7 @@ void Camera::PlugIn()
         configuration.clear();
         registers.clear();
         ports = Ports(PwmTick());
+        lens = NewLens();
     }
     plugged = true;
     if (devicesChanged) devicesChanged->Set();
@@ -411,7 +415,7 @@ std::span<const std::byte> Camera::FeatureNow(uint32_t feature) const
 
 uint32_t Camera::Features() const
 {
-    return model.features | BoardFeatures(settings.boardType) |
+    return model.features | BoardFeatures(settings.boardType) | (settings.lens ? LensStatus::feature : 0) |
            (KeepsImages() ? ImageMemoryCommand::feature : 0);
 }
 
@@ -432,6 +436,11 @@ Status Camera::WriteFeature(uint32_t feature, std::span<const std::byte> payload
         const auto half = As<CurveRecord>(payload);
         retouch.table[half.command % CurveRecord::ownCurve >= CurveRecord::upper] = half;
         retouch.tableOn = operation == CurveRecord::on;
+    } else if (feature == LensStatus::feature) {
+        const auto order = As<LensCommand>(payload);
+        if (operation != LensCommand::operation || order.command != LensCommand::move)
+            return status::invalidParameter;
+        lens.MoveTo(std::min(order.place, lastLensPlace));
     } else if (feature == testImages) {
         const auto words = As<std::array<uint32_t, 6>>(payload);
         retouch.testValue = words[0] == Retouch::testImage ? std::optional(words[4]) : std::nullopt;
@@ -462,6 +471,8 @@ Status Camera::ReadFeature(uint32_t feature, std::span<std::byte> payload)
     if (feature & Features() & subsampling) return Answer(payload, {factors});
     if (feature & Features() & testImages) return Answer(payload, {0, 0, Retouch::testImage});
     std::lock_guard lock(mutex);
+    if (feature & Features() & LensStatus::feature)
+        return Answer(payload, {0, lastLensPlace, 1, lens.Place()});
     const auto kept = features.find(feature);
     constexpr uint32_t profiles = 7;
     if (feature & Features() & power)
@@ -492,6 +503,7 @@ Readout Camera::Look()
                rows = read(lineCrop, std::array<uint16_t, 2>());
     now.columns.kept = {columns[0], columns[1]};
     now.rows.kept = {rows[0], rows[1]};
+    if (settings.lens) now.blur = lens.Blur();
     now.frames = std::clamp(read(partialReadout, int32_t()), 1, 0x8000);
     return now;
 }

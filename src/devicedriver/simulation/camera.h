@@ -4,6 +4,7 @@
 #include "devicedriver/records.h"
 #include "devicedriver/simulation/chip.h"
 #include "devicedriver/simulation/defects.h"
+#include "devicedriver/simulation/lens.h"
 #include "devicedriver/simulation/measuring.h"
 #include "devicedriver/simulation/ports.h"
 #include "devicedriver/simulation/retouch.h"
@@ -81,6 +82,7 @@ private:
                devicedriver::InterfaceOf(settings.boardType) == devicedriver::interface::usb3;
     }
     uint32_t PwmTick() const { return devicedriver::IsOnUsb(settings.boardType) ? 50 : 16; } // ns
+    Lens NewLens() const { return {settings.lens, 0.01}; }
     void OperateChip(devicedriver::Packet &packet);
     void WriteConfiguration(uint16_t address, uint32_t value);
     uint32_t ReadConfiguration(uint16_t address);
@@ -102,6 +104,7 @@ private:
     std::map<uint32_t, std::vector<std::byte>> memory, features;
     std::map<uint16_t, uint32_t> configuration, registers; // of the board
     Ports ports{PwmTick()};
+    Lens lens = NewLens();
 };
 
 } // namespace simulation

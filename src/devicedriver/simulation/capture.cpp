@@ -17,10 +17,7 @@ constexpr uint32_t refused = 0;                         // answer to a capture r
 
 constexpr uint64_t ticksPerSecond = 10'000'000; // of the device clock, which starts with the process
 const oslib::Clock::time_point clockStart = oslib::Clock::now();
-// File time: 100 ns since 1601.
-const uint64_t fileTimeAtStart =
-    116'444'736'000'000'000 +
-    duration_cast<nanoseconds>(system_clock::now().time_since_epoch()).count() / 100;
+const uint64_t fileTimeAtStart = oslib::FileTime(system_clock::now());
 
 uint64_t Ticks(oslib::Clock::time_point time)
 {

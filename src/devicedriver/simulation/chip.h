@@ -14,6 +14,7 @@ struct Readout {
     bool awake = true;                  // else no frame comes
     double frameTime = 0, exposure = 0; // s
     double sensitivity = 1;             // of the pixels
+    double blur = 0;                    // pixels to each side, by a lens that is out of focus
 
     // The windows lie in a grid: a frame has each strip of columns in each strip of rows, one after the
     // other.

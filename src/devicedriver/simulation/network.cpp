@@ -1,5 +1,6 @@
 #include "devicedriver/simulation/network.h"
 #include <algorithm>
+#include <cstring>
 
 using namespace devicedriver;
 
@@ -193,7 +194,6 @@ Status NetworkDriver::SetCameraId(Station &station, Bytes data)
 
 template <bool write> Status NetworkDriver::Configure(Station &station, Bytes block)
 {
-    constexpr uint32_t lensBoard = 0x3FBF0007;
     uint32_t tag = 0;
     Take(block, tag);
     switch (tag) {
@@ -201,9 +201,15 @@ template <bool write> Status NetworkDriver::Configure(Station &station, Bytes bl
         return write ? Take(block, station.block) : Give(block, station.block);
     case LogicBlock::ownTag:
         return AccessLogic(station, block, write);
-    case lensBoard: // there is none
-        std::ranges::fill(block.subspan(sizeof tag), std::byte());
+    case LensBoardBlock::ownTag: {
+        LensBoardBlock answer{.size = 0, .record = {}}; // without a lens board
+        const auto record = std::as_writable_bytes(std::span(&answer.record, 1));
+        const MemoryHeader place{0, 0, LensBoardRecord::area, 0, sizeof answer.record};
+        if (station.camera.AccessMemory(place, record, false) == status::success)
+            answer.size = sizeof answer.record;
+        std::memcpy(block.data(), &answer, std::min(block.size(), sizeof answer));
         return status::success;
+    }
     default:
         return status::notSupported;
     }

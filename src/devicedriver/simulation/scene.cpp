@@ -50,6 +50,30 @@ std::optional<Color> Shade(const Scene::Ball &ball, const Color &surface, float 
     return Mix(surface * (0.2F + 0.8F * light), {1, 1, 1}, 0.7F * std::pow(light, 40.0F));
 }
 
+// Each of several lanes, whose samples take turns, becomes its own running mean. A radius that isn't whole
+// mixes the means of the two beside it.
+void Smooth(const uint16_t *from, uint16_t *to, int count, int lanes, double radius)
+{
+    const int whole = static_cast<int>(radius);
+    const auto outer = static_cast<float>((radius - whole) / (2 * whole + 3));
+    const auto inner = static_cast<float>((whole + 1 - radius) / (2 * whole + 1)) + outer;
+    std::vector<int> room(lanes);
+    int *const sums = room.data();
+    const auto at = [=](int i) { return from + ptrdiff_t(lanes) * (i < 0 ? 0 : i < count ? i : count - 1); };
+    for (int i = -whole; i <= whole; i++)
+        for (int lane = 0; lane < lanes; lane++) sums[lane] += at(i)[lane];
+    const uint16_t *before = from;
+    for (int i = 0; i < count; i++, to += lanes) {
+        const uint16_t *first = at(i - whole), *behind = at(i + whole + 1);
+        for (int lane = 0; lane < lanes; lane++) {
+            const int sum = sums[lane], ends = before[lane] + behind[lane];
+            to[lane] = static_cast<uint16_t>(inner * float(sum) + outer * float(ends) + 0.5F);
+            sums[lane] = sum + behind[lane] - first[lane];
+        }
+        before = first;
+    }
+}
+
 } // namespace
 
 Scene::Scene(const Model &model, bool color)
@@ -59,8 +83,21 @@ Scene::Scene(const Model &model, bool color)
 {
     PaintRoom();
     PaintChart();
-    PaintStar();
+    PaintStar(0.32F, 0.28F, 0.2F, 36);
+    PaintStar(0, 0.53F, 0.065F, 8); // for the focus; more rays would seem sharper again in a strong blur
     for (const auto &[ball, surface] : balls) PaintBall(ball, surface);
+}
+
+void Scene::Blur(double pixels, std::vector<uint16_t> &blurred) const
+{
+    const int step = color ? 2 : 1; // to the next pixel of the same colour
+    blurred = light;
+    Smooth(light.data(), blurred.data(), height / step, width * step, pixels / step);
+    std::vector<uint16_t> line;
+    for (uint16_t *row = blurred.data(); row < blurred.data() + blurred.size(); row += width) {
+        line.assign(row, row + width);
+        Smooth(line.data(), row, width / step, step, pixels / step);
+    }
 }
 
 // What a pixel gets: red filters in even, blue ones in odd rows and columns.
@@ -123,9 +160,8 @@ void Scene::PaintChart()
           });
 }
 
-void Scene::PaintStar()
+void Scene::PaintStar(float middleX, float middleY, float radius, float rays)
 {
-    constexpr float middleX = 0.32F, middleY = 0.28F, radius = 0.2F, rays = 36;
     Paint(middleX - radius, middleY - radius, middleX + radius, middleY + radius,
           [&](float x, float y) -> std::optional<Color> {
               const float u = x - middleX, v = y - middleY, distance = std::hypot(u, v);
@@ -147,12 +183,13 @@ void Scene::PaintBall(const Ball &ball, const Color &surface)
 
 namespace {
 
+// It stays below the middle, where it would mislead the focus.
 Scene::Ball BallAt(double time)
 {
     constexpr double crossing = 5, jump = 1.2; // s
     const double across = std::abs(std::remainder(time, 2 * crossing)) / crossing;
     const double fallen = 2 * std::abs(std::remainder(time, jump)) / jump; // 1 on the floor
-    return {static_cast<float>(across - 0.5), static_cast<float>(0.5 + 0.38 * fallen * fallen), 0.06F};
+    return {static_cast<float>(across - 0.5), static_cast<float>(0.66 + 0.22 * fallen * fallen), 0.06F};
 }
 
 } // namespace

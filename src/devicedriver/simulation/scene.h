@@ -1,5 +1,5 @@
-// The scene before the simulated cameras: a room with a colour chart, a star of fine lines, and balls, one of
-// which bounces.
+// The scene before the simulated cameras: a room with a colour chart, two stars of fine lines, and balls, one
+// of which bounces.
 #pragma once
 #include "devicedriver/simulation/chip.h"
 #include <span>
@@ -21,6 +21,8 @@ public:
     int Width() const { return width; }
     int Height() const { return height; }
     const uint16_t *Row(int row) const { return &light[size_t(row) * width]; }
+    // All rows, as a lens shows them that spreads each point over so many pixels to each side.
+    void Blur(double pixels, std::vector<uint16_t> &blurred) const;
 
     // The bouncing ball, as it is at a time in seconds.
     bool IsBallIn(int row, double time) const;
@@ -35,7 +37,7 @@ private:
     template <class Shape> void Paint(float left, float top, float right, float bottom, Shape shape);
     void PaintRoom();
     void PaintChart();
-    void PaintStar();
+    void PaintStar(float middleX, float middleY, float radius, float rays);
     void PaintBall(const Ball &ball, const Color &surface);
     uint16_t Filter(const Color &seen, int column, int row) const;
 

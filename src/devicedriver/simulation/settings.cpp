@@ -65,6 +65,7 @@ CameraSettings ReadCamera(const std::string &section, size_t number)
     read("HotPixels", camera.hotPixels);
     read("Lose", camera.lose);
     read("LoseAbove", camera.loseAbove);
+    read("Lens", camera.lens);
     read("Unplug", camera.unplug);
     if (const std::string serial = ReadText(section, "Serial"); !serial.empty()) camera.serial = serial;
     camera.freePace = ReadText(section, "Pace") == "free" && !formats::multiIoBoard.Has(camera.sensorId);

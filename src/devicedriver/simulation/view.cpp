@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <utility>
 
 namespace simulation {
 namespace {
@@ -34,7 +35,9 @@ public:
 
     void Draw(uint8_t *pixels, uint32_t) override
     {
-        const Readout now = camera.Look();
+        Readout now = camera.Look();
+        if (now.blur != blur && now.blur > 0) scene.Blur(now.blur, blurred);
+        blur = std::exchange(now.blur, 0); // nothing else follows from it
         const std::array<double, 3> colorGains = camera.ColorGains();
         if (places.rows.empty() || now != chip || colorGains != gains) {
             chip = now;
@@ -106,8 +109,9 @@ private:
     const uint16_t *SceneRow(int row, double time, std::vector<uint16_t> &copy) const
     {
         row = std::clamp(row, 0, scene.Height() - 1);
-        if (!scene.IsBallIn(row, time)) return scene.Row(row);
-        copy.assign(scene.Row(row), scene.Row(row) + scene.Width());
+        const uint16_t *still = blur > 0 ? &blurred[size_t(row) * scene.Width()] : scene.Row(row);
+        if (!scene.IsBallIn(row, time)) return still;
+        copy.assign(still, still + scene.Width());
         scene.AddBall(time, row, copy);
         return copy.data();
     }
@@ -145,6 +149,8 @@ private:
     std::array<double, 3> gains{};
     std::array<std::array<Sample, Scene::levels>, 3> tones; // of red, green and blue pixels
     std::vector<uint16_t> line, withBall[4];
+    double blur = 0;
+    std::vector<uint16_t> blurred; // the scene with that
 };
 
 } // namespace

@@ -1,0 +1,225 @@
+#include "device/focus/lensboard.h"
+#include "core/library.h"
+#include <bit>
+#include <cmath>
+
+using namespace std::chrono_literals;
+
+namespace focus {
+namespace {
+
+bool IsOneOf(uint32_t bit, uint32_t bits) { return std::has_single_bit(bit) && (bit & bits); }
+
+// The middle one of five cells in the middle third, as its start and size.
+std::pair<int, int> MiddleOf(int start, int size)
+{
+    constexpr int cells = 5;
+    const int third = size / 3, cell = std::max(third / cells, LensBoard::leastSide);
+    return {start + (third / cell < cells ? (size - cell) / 2 : third - 1 + cells / 2 * cell), cell};
+}
+
+} // namespace
+
+LensBoard::LensBoard(CDriver &driver, uint8_t board, const Rect &imageArea, Camera camera)
+    : drive(driver), type(LensType::Find(board)), camera(std::move(camera)), imageArea(imageArea)
+{
+    settings.least = static_cast<int>(drive.Range().least);
+    settings.most = static_cast<int>(drive.Range().most);
+}
+
+// ---- Settings
+
+void LensBoard::Apply(Settings next)
+{
+    const devicedriver::LensStatus &lens = drive.Range();
+    if (next.least == -1) next.least = static_cast<int>(lens.least);
+    if (next.most == -1) next.most = static_cast<int>(lens.most);
+    Require(std::cmp_greater_equal(next.least, lens.least) && next.least < next.most &&
+            std::cmp_less_equal(next.most, lens.most));
+    Require(IsOneOf(next.measure, measures) && IsOneOf(next.search, searches));
+    if (next.area != Area() && !Fits(next.area)) next.area = settings.area;
+    if (next.area != Area()) next.weight = onlyWeight;
+    settings = next;
+}
+
+bool LensBoard::Fits(const Area &area) const
+{
+    return area.width >= leastSide && area.height >= leastSide && area.x >= imageArea.left &&
+           area.y >= imageArea.top && area.width - 1 <= imageArea.right - area.x &&
+           area.height - 1 <= imageArea.bottom - area.y;
+}
+
+void LensBoard::SetArea(const VxFocusArea &record)
+{
+    const Area area{record.rect.x, record.rect.y, record.rect.width, record.rect.height};
+    Require(record.number == 0 && record.weight == onlyWeight && (area == Area() || Fits(area)));
+    settings.area = area;
+    settings.weight = onlyWeight;
+}
+
+void LensBoard::SetMiddleArea()
+{
+    const auto [x, width] = MiddleOf(imageArea.left, imageArea.Width());
+    const auto [y, height] = MiddleOf(imageArea.top, imageArea.Height());
+    SetArea({0, {x, y, width, height}, onlyWeight});
+}
+
+void LensBoard::SetCallback(const VxFocusCallback &next)
+{
+    camera.betweenFrames([&] { callback = next; });
+}
+
+// ---- Start and end of a run
+
+void LensBoard::StartOnce()
+{
+    constexpr Strategy byBit[] = {Strategy::GoldenRatio, Strategy::HillClimbing, Strategy::Global,
+                                  Strategy::ScanUp};
+    Start(byBit[std::countr_zero(settings.search)], {.measure = static_cast<Measure>(settings.measure)});
+}
+
+void LensBoard::StartContinuous()
+{
+    Start(Strategy::Continuous, {.measure = Measure::SquaredGradient, .step = 3});
+}
+
+void LensBoard::Start(Strategy strategy, const Method &method)
+{
+    const Area &area = settings.area;
+    Require(!run, error::notSupported);
+    Require(Fits(area), error::invalidFocusArea);
+    Require(type && HasSharpness(camera.colorMode()), error::notSupported);
+    const uint32_t home = drive.Place();
+    auto search = Search::Make(strategy, {home, static_cast<uint32_t>(settings.least),
+                                          static_cast<uint32_t>(settings.most), settings.step});
+    run = {strategy == Strategy::Continuous,
+           std::move(search),
+           method,
+           RectOf(area.x, area.y, area.width, area.height),
+           home,
+           home};
+    state = State::Begin;
+    MoveTo(run->search->Start());
+}
+
+void LensBoard::Stop()
+{
+    if (!run) return;
+    camera.betweenFrames([this] {
+        const std::lock_guard lock(mutex);
+        order.reset();
+    });
+    CodeOf([this] { drive.Set(run->continuous ? run->target : run->home); });
+    End(State::Cancelled);
+}
+
+void LensBoard::End(State last)
+{
+    const bool single = !run->continuous;
+    run.reset();
+    moves++;
+    if (!single) return;
+    state = last;
+    camera.searchEnded();
+}
+
+void LensBoard::FollowImageArea(const Rect &area)
+{
+    if (std::exchange(imageArea, area) == area) return;
+    const bool goesOn = IsContinuous();
+    Stop();
+    CodeOf([&] { // the image may be too small
+        SetMiddleArea();
+        if (goesOn) StartContinuous();
+    });
+}
+
+void LensBoard::Restore()
+{
+    drive.Set(drive.Place());
+    if (IsContinuous())
+        MoveTo(run->target);
+    else
+        Stop();
+}
+
+// ---- The round
+
+void LensBoard::Post(uint64_t move, TaskThread::Task step, milliseconds delay)
+{
+    const auto unlessReplaced = [this, move, step = std::move(step)] {
+        if (move == moves) step();
+    };
+    camera.tasks.Post(unlessReplaced, oslib::Clock::now() + delay);
+}
+
+// With a last state the run ends there. A move that the camera refuses doesn't hold the run up.
+void LensBoard::MoveTo(uint32_t target, State last)
+{
+    run->target = target;
+    Post(++moves, [=, this] {
+        const Move move = type->Plan(drive.Range(), drive.Place(), target, run->continuous, camera.celsius());
+        const milliseconds slower =
+            milliseconds(settings.responseTime) - milliseconds(Settings().responseTime);
+        const milliseconds settling = std::max(move.settling + slower, 0ms);
+        const auto arrive = [=, this] {
+            if (move.first != target) CodeOf([&] { drive.Set(target); });
+            if (last == State::Searching) return AskForValue(settling);
+            Post(
+                moves, [=, this] { End(last); }, settling);
+        };
+        CodeOf([&] { drive.Set(move.first); });
+        Post(moves, arrive, move.drive);
+    });
+}
+
+// A single search wants all of the exposure to lie behind the wait.
+void LensBoard::AskForValue(milliseconds wait)
+{
+    const bool single = !run->continuous;
+    if (single) CodeOf([&] { wait += milliseconds(static_cast<int64_t>(camera.exposure())); });
+    const std::lock_guard lock(mutex);
+    order = {moves,
+             run->target,
+             run->method,
+             run->area,
+             single,
+             oslib::FileTime(std::chrono::system_clock::now() + wait),
+             oslib::Clock::now() + wait + 1s};
+}
+
+void LensBoard::OnPicture(const Image &picture) noexcept
+{
+    std::unique_lock lock(mutex);
+    if (!order) return;
+    const Order now = *order;
+    lock.unlock();
+
+    const FrameFacts &frame = picture.frame;
+    const uint64_t time =
+        frame.systemTime ? frame.systemTime : oslib::FileTime(std::chrono::system_clock::now());
+    if (time <= now.settled && oslib::Clock::now() < now.latest) return;
+    CodeOf([&] { // a picture that can't be measured doesn't count
+        const double sharpness =
+            Sharpness(picture, frame.colorMode.value(), frame.area, now.area, now.method);
+        const auto value = static_cast<int32_t>(std::lround(1000 * sharpness));
+        lock.lock();
+        if (order && order->move == now.move) order.reset();
+        lock.unlock();
+        if (now.callsBack && callback.function) {
+            const InsideCallback inside;
+            callback.function(now.place, value, callback.context);
+        }
+        Post(now.move, [=, this] { TakeValue(value); });
+    });
+}
+
+void LensBoard::TakeValue(int32_t value)
+{
+    const auto [came, place] = run->search->Update(value);
+    const bool goesOn = came == State::Begin || came == State::Searching;
+    if (goesOn && !run->continuous) state = came;
+    MoveTo(place, goesOn ? State::Searching : came);
+}
+
+} // namespace focus

@@ -1,0 +1,44 @@
+// A liquid lens as the camera's firmware offers it, and how each type of lens board is best moved.
+#pragma once
+#include "devicedriver/cdriver.h"
+#include <atomic>
+#include <chrono>
+
+namespace focus {
+
+using std::chrono::milliseconds;
+
+struct Move {
+    uint32_t first; // the lens is held there for the drive time, and then goes to its target
+    milliseconds drive, settling;
+    bool operator==(const Move &) const = default;
+};
+
+struct LensType {
+    static const LensType *Find(uint8_t board); // null: it is unknown
+
+    uint8_t board;
+    bool overshoots;                      // a pull beyond the target gets the liquid there sooner
+    int drive;                            // ms, of a lens that doesn't
+    int settlingOnce, settlingContinuous; // ms
+
+    Move Plan(const devicedriver::LensStatus &lens, uint32_t from, uint32_t to, bool continuous,
+              double celsius) const;
+};
+
+class LensDrive {
+public:
+    explicit LensDrive(CDriver &driver) : driver(driver), first(Ask()), place(first.place) {}
+
+    devicedriver::LensStatus Ask() const;
+    const devicedriver::LensStatus &Range() const { return first; }
+    void Set(uint32_t target);
+    uint32_t Place() const { return place; } // as the last move reported it. Any thread
+
+private:
+    CDriver &driver;
+    const devicedriver::LensStatus first; // answer of the lens
+    std::atomic<uint32_t> place;
+};
+
+} // namespace focus

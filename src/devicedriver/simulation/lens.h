@@ -1,0 +1,27 @@
+// A lens that can be moved: that of a lens board, or one that a chip drives. What it makes of the scene goes
+// into the Readout as its blur.
+#pragma once
+#include "oslib/time.h"
+#include <deque>
+
+namespace simulation {
+
+class Lens {
+public:
+    Lens(uint32_t sharpPlace, double blurPerStep) : sharpPlace(sharpPlace), blurPerStep(blurPerStep) {}
+
+    void MoveTo(uint32_t place); // the picture shows the old place for another 20 ms
+    uint32_t Place() const { return moves.back().place; }
+    double Blur() const; // pixels, now
+
+private:
+    struct Move {
+        uint32_t place = 0;
+        oslib::Clock::time_point arrival;
+    };
+    uint32_t sharpPlace;
+    double blurPerStep;
+    std::deque<Move> moves{1}; // the first has arrived
+};
+
+} // namespace simulation
