@@ -1535,6 +1535,8 @@ enum {
     VX_COLOR_TEMPERATURE_GET_PRESET_DEFAULT = 13,
     VX_COLOR_TEMPERATURE_SET_PRESET_BY_NAME = 0x8001, /* char16_t[] */
 };
+/* Sets the colour gains so that light of a temperature looks white. */
+VX_API int vx_ColorTemperature(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 /* The factors by which the conversion balances white. Each pointer may be null. */
 VX_API int vx_GetWhiteBalanceMultipliers(uint32_t handle, double *red, double *green, double *blue);
 /* These two always fail. */

@@ -78,6 +78,8 @@ TEST_F(FastestClock, RefusalsChangeNothing)
     EXPECT_EQ(SearchOld(), 30);
     ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0);
     EXPECT_EQ(Search(), VX_TRIGGER_SET);
+    camera->automatics.SwitchExposure(true);
+    EXPECT_EQ(Search(), 162);
     camera->SetCameraStandby(true);
     EXPECT_EQ(SearchOld(), VX_IN_STANDBY);
 }

@@ -19,6 +19,7 @@ void CheckSearch(CDevice &camera, uint32_t measuringTime)
 {
     Require(measuringTime >= 4000 && measuringTime <= 20000);
     Awake(camera);
+    Require(!camera.automatics.GetSettings().brightness.exposure, error::automaticExposureOn);
     Require(!camera.capture.IsTriggerModeSet(), error::triggerActive);
 }
 

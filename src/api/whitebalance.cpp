@@ -1,7 +1,67 @@
-// White balance by hand.
+// White balance by hand: by the temperature of the light.
 #include "api/sensor.h"
+#include "device/autocontrol/colortemperature.h"
+
+namespace {
 
 using namespace api;
+using autocontrol::ColorTemperature;
+
+ColorTemperature Now(CDevice &camera) { return camera.automatics.GetSettings().temperature; }
+
+uint32_t Least(CDevice &camera, uint32_t rgbModel)
+{
+    return GetMinKelvin(autocontrol::ColorGains::Of(camera.Sensor().Chip()), rgbModel);
+}
+
+void SetKelvin(CDevice &camera, uint32_t kelvin)
+{
+    const uint32_t rgbModel = Now(camera).rgbModel;
+    Require(kelvin >= Least(camera, rgbModel) && kelvin <= ColorTemperature::highest);
+    camera.automatics.SetColorTemperature({kelvin, rgbModel});
+}
+
+void SetRgbModel(CDevice &camera, uint32_t rgbModel)
+{
+    Require(ColorTemperature::IsRgbModel(rgbModel), error::notSupported);
+    camera.automatics.SetColorTemperature({std::max(Now(camera).kelvin, Least(camera, rgbModel)), rgbModel});
+}
+
+template <uint32_t value> uint32_t Constant(CDevice &) { return value; }
+
+// Only module cameras have presets.
+void RefusePreset(CDevice &, uint32_t) { Fail(error::notSupported); }
+
+constexpr Command commands[] = {
+    Row<SetKelvin>(VX_COLOR_TEMPERATURE_SET),
+    Row<SetRgbModel>(VX_COLOR_TEMPERATURE_SET_MODEL),
+    Row<Constant<ColorTemperature::rgbModels>>(VX_COLOR_TEMPERATURE_GET_MODEL_SUPPORTED),
+    Row(VX_COLOR_TEMPERATURE_GET, [](CDevice &camera) { return Now(camera).kelvin; }),
+    Row(VX_COLOR_TEMPERATURE_GET_MODEL, [](CDevice &camera) { return Now(camera).rgbModel; }),
+    Row(VX_COLOR_TEMPERATURE_GET_MIN, [](CDevice &camera) { return Least(camera, Now(camera).rgbModel); }),
+    Row<Constant<ColorTemperature::highest>>(VX_COLOR_TEMPERATURE_GET_MAX),
+    Row<Constant<ColorTemperature::step>>(VX_COLOR_TEMPERATURE_GET_STEP),
+    Row<Constant<ColorTemperature().kelvin>>(VX_COLOR_TEMPERATURE_GET_DEFAULT),
+    Row<Constant<ColorTemperature().rgbModel>>(VX_COLOR_TEMPERATURE_GET_MODEL_DEFAULT),
+    Row<RefusePreset>(VX_COLOR_TEMPERATURE_SET_PRESET),
+    Row<RefusePreset>(VX_COLOR_TEMPERATURE_GET_PRESET),
+    Row<RefusePreset>(VX_COLOR_TEMPERATURE_GET_PRESET_SUPPORTED),
+    Row<RefusePreset>(VX_COLOR_TEMPERATURE_GET_PRESET_DEFAULT),
+};
+
+} // namespace
+
+int vx_ColorTemperature(uint32_t handle, uint32_t command, void *parameter, uint32_t size)
+{
+    return Call(__func__, handle, [=](CDevice &camera) {
+        Require(camera.Sensor().Chip().IsColor(), error::notSupported);
+        if (command == VX_COLOR_TEMPERATURE_SET_PRESET_BY_NAME)
+            Fail(parameter ? error::notSupported : error::invalidParameter);
+        if (HasCommand(commands, command)) // others do nothing, and succeed
+            RunCommand(commands, {.null = error::nullPointer, .sizeFirst = true}, camera, command, parameter,
+                       size);
+    });
+}
 
 int vx_GetWhiteBalanceMultipliers(uint32_t handle, double *red, double *green, double *blue)
 {
