@@ -114,11 +114,11 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
         {processing, "Color correction mode",   &colors.mode,             0, 254, 156, 1, camera.GetColorCorrection().GetSupported()},
         {processing, "Color correction factor", &colors.factor,           0, 1,   157, real},
 
-        {hot, "Mode",          &set.hotPixels.mode,         0, word, 457, 5},
-        {hot, "Threshold",     &set.hotPixels.threshold,    0, word, 462, 5},
-        {hot, "Adaptive",      &set.hotPixels.adaptive,     0, 1,    235, 1},
-        {hot, "Adaptive mode", &set.hotPixels.adaptiveMode, 0, 5,    236, 1},
-        {hot, "Sensitivity",   &set.hotPixels.sensitivity,  1, 5,    237, 1},
+        {hot, "Mode",          &set.hotPixels.mode,         0, 0xFFFE, 238, 2},
+        {hot, "Threshold",     &set.hotPixels.threshold,    0, word,   697, 5},
+        {hot, "Adaptive",      &set.hotPixels.adaptive,     0, 1,      235, 1},
+        {hot, "Adaptive mode", &set.hotPixels.adaptiveMode, 0, 5,      236, 1},
+        {hot, "Sensitivity",   &set.hotPixels.sensitivity,  1, 5,      237, 1},
 
         {"Display", "Render mode", &set.display.renderMode, 0, word,              165, 5},
         {"Display", "Position X",  &set.display.x,          INT32_MIN, INT32_MAX, 430, 5},
