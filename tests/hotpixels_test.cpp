@@ -81,6 +81,23 @@ protected:
             list.insert(list.end(), {defect.x, defect.y});
         return list;
     }
+    void GoLive() const
+    {
+        VxEventInit event{};
+        event.id = VX_EVENT_FRAME;
+        ASSERT_EQ(vx_Event(handle, VX_EVENT_INIT, &event, sizeof event), 0);
+        ASSERT_EQ(vx_Event(handle, VX_EVENT_ENABLE, &event.id, sizeof event.id), 0);
+        ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
+    }
+    void AwaitFrames(int count) const
+    {
+        for (int frame = 0; frame < count; frame++) {
+            VxEventWait wait{};
+            wait.id = VX_EVENT_FRAME;
+            wait.timeout = 20'000;
+            ASSERT_EQ(vx_Event(handle, VX_EVENT_WAIT, &wait, sizeof wait), 0);
+        }
+    }
     // In a new picture.
     int Visible() const
     {
@@ -156,6 +173,20 @@ TEST_F(HotPixelCamera, LosesHalfByItsListAndTheRestAdaptively)
     EXPECT_EQ(Visible(), 500);
     EXPECT_NE(pixels[found[2] * info.max_width + found[1]], char(grey));
     EXPECT_EQ(Get(VX_HOTPIXEL_GET_FOUND_COUNT), 0);
+}
+
+TEST_F(HotPixelCamera, DoesNotKeepWhatItFindsInFramesFromBeforeTheAreaMoved)
+{
+    Open(18);
+    Camera().Sensor().SetAoi(RectOf(0, 0, 400, 300));
+    ASSERT_EQ(Do(VX_HOTPIXEL_OFF), 0);
+    ASSERT_EQ(Set(VX_HOTPIXEL_SET_ADAPTIVE, 1), 0);
+    GoLive();
+    AwaitFrames(2); // the camera is faster, so more are waiting
+    Camera().Sensor().SetAoi(RectOf(16, 8, 400, 300));
+    AwaitFrames(3);
+    ASSERT_EQ(vx_StopLiveVideo(handle, VX_WAIT), 0);
+    EXPECT_LT(Visible(), 20);
 }
 
 TEST_F(HotPixelCamera, GivesItsBoardAsMuchOfTheListAsThatTakes)
@@ -290,11 +321,7 @@ TEST_F(ThreadsHotPixels, ChangeWhileFramesRun)
     Open(18);
     const Words all = AllDefects();
     ASSERT_EQ(Set(VX_HOTPIXEL_SET_USER_LIST, all), 0);
-    VxEventInit event{};
-    event.id = VX_EVENT_FRAME;
-    ASSERT_EQ(vx_Event(handle, VX_EVENT_INIT, &event, sizeof event), 0);
-    ASSERT_EQ(vx_Event(handle, VX_EVENT_ENABLE, &event.id, sizeof event.id), 0);
-    ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
+    GoLive();
     {
         const std::jthread lists([&](std::stop_token stop) {
             for (uint32_t i = 0; !stop.stop_requested(); i++) {
@@ -309,12 +336,7 @@ TEST_F(ThreadsHotPixels, ChangeWhileFramesRun)
                 EXPECT_LE(Get(VX_HOTPIXEL_GET_FOUND_COUNT), 500);
             }
         });
-        for (int frame = 0; frame < 20; frame++) {
-            VxEventWait wait{};
-            wait.id = VX_EVENT_FRAME;
-            wait.timeout = 20'000;
-            ASSERT_EQ(vx_Event(handle, VX_EVENT_WAIT, &wait, sizeof wait), 0);
-        }
+        AwaitFrames(20);
     }
     ASSERT_EQ(vx_StopLiveVideo(handle, VX_WAIT), 0);
     EXPECT_EQ(Camera().capture.GetCaptureStatus().total, 0);

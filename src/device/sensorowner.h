@@ -37,7 +37,10 @@ public:
                            picture.boardSubsampling.bits);
         if (onArea) onArea(picture.area);
     }
-    void SetOrigin(const sensor::Origin &origin) override { hotPixels.SetOrigin(origin); }
+    void SetOrigin(const sensor::Origin &origin) override
+    {
+        hotPixels.SetOrigin(origin, capture.MostFramesOnTheirWay());
+    }
     void SetGainFactor(uint32_t percent) override { hotPixels.SetGainFactor(percent); }
     void LetFramesGoOn(bool inLivePause) override
     {

@@ -53,6 +53,7 @@ public:
     void ResumeCapture() noexcept;
     void ResumeStalled(); // a live picture that could not be resumed; tells of a failure
     bool IsCaptureRunning() const { return control.IsRunning(); }
+    size_t MostFramesOnTheirWay() const { return IsCaptureRunning() ? pool.SlotCount() : 0; }
     bool IsLiveRunning() const { return control.IsLive(); }
 
     double GetFramesPerSecond() const { return frames.GetFramesPerSecond(); } // from the last two frames

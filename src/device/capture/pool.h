@@ -45,6 +45,7 @@ public:
 
     void Fetch() { Exchange(nullptr); }
     bool HasCompleted() const { return next < completed.size(); }
+    size_t SlotCount() const { return slots.size(); }
     size_t CompletedCount() const { return completed.size() - next; }
     std::optional<Completion> Take();
     void GiveBack(const Completion &completion) { Exchange(&completion.record); }

@@ -63,11 +63,15 @@ void HotPixels::Apply(Settings next)
     Change(settings, next);
 }
 
-void HotPixels::SetOrigin(const sensor::Origin &next)
+void HotPixels::SetOrigin(const sensor::Origin &next, size_t formerFrames)
 {
     origin = next;
     inBoard.reset();
-    FindAgain(true);
+    {
+        std::lock_guard lock(mutex);
+        work.find = work.findClusters = true;
+        work.doubtful = settings.adaptive ? formerFrames : 0;
+    }
     Follow();
 }
 
@@ -159,7 +163,9 @@ HotPixels::Work HotPixels::TakeWork()
 {
     std::lock_guard lock(mutex);
     const Work now = work;
-    if (now.settings.adaptive) {
+    if (work.doubtful) {
+        work.doubtful--;
+    } else if (now.settings.adaptive) {
         work.find = false;
         if (now.settings.adaptiveMode & withClusters) work.findClusters = false;
     }

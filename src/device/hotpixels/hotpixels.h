@@ -31,8 +31,9 @@ public:
     const Settings &GetSettings() const { return settings; }
     void Apply(Settings next); // a list that isn't there doesn't come into the mode
 
-    // What the sensor layer tells. The board gets its list anew with each origin.
-    void SetOrigin(const sensor::Origin &next);
+    // What the sensor layer tells. The board gets its list anew with each origin. An area moves while frames
+    // run, so that some of the former origin may still come.
+    void SetOrigin(const sensor::Origin &next, size_t formerFrames);
     void SetGainFactor(uint32_t percent) { gainPercent = percent; }
 
     // The application's list, and the camera's: that of the factory with the one stored there since.
@@ -59,6 +60,7 @@ private:
         std::shared_ptr<const Repairs> repairs; // null: there are none
         Settings settings;
         bool find = true, findClusters = true; // once
+        size_t doubtful = 0; // so many may be of the former origin: what is found in them doesn't last
     };
 
     std::optional<List> ReadCameraList() const;
