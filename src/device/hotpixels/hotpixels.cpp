@@ -56,10 +56,12 @@ void hotpixels::CorrectFrame(const Samples &frame, std::span<const Repair> repai
 void HotPixels::Apply(Settings next)
 {
     Check(next);
-    const uint32_t added = next.mode & ~settings.mode;
-    if (added & VX_HOTPIXEL_BY_CAMERA_LIST && !cameraList) CodeOf([this] { cameraList = ReadCameraList(); });
-    if (!cameraList) next.mode &= ~(added & VX_HOTPIXEL_BY_CAMERA_LIST);
-    if (!userList) next.mode &= ~(added & VX_HOTPIXEL_BY_USER_LIST);
+    if (next.mode != settings.mode) { // a mode that stays outlasts its list
+        if (next.mode & VX_HOTPIXEL_BY_CAMERA_LIST && !cameraList)
+            CodeOf([this] { cameraList = ReadCameraList(); });
+        if (!cameraList) next.mode &= ~uint32_t(VX_HOTPIXEL_BY_CAMERA_LIST);
+        if (!userList) next.mode &= ~uint32_t(VX_HOTPIXEL_BY_USER_LIST);
+    }
     Change(settings, next);
 }
 
