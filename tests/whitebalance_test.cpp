@@ -96,9 +96,8 @@ TEST_F(WhiteBalance, BothTypesTakeOutTheTintStayThereAndEndOnce)
                 light = KelvinToRgb({kelvin, 1});
                 dials = {start, {}};
                 Begin();
-                EXPECT_FALSE(Run(type == CAutoWBCtrl::byGains ? 70 : 18));
+                EXPECT_FALSE(Run(type == CAutoWBCtrl::byGains ? 40 : 18)); // 200 and 90 frames
                 EXPECT_LT(Tint(), 5);
-                Run(30);
                 const auto settled = dials;
                 Run(40);
                 EXPECT_EQ(dials, settled);

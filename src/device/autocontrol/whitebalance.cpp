@@ -11,6 +11,14 @@ constexpr int onceSteps = 12; // by gains: in a row that find all settled; by te
 // Too dark or burnt out, a picture tells nothing about its light.
 bool TellsColor(double darkest, const Rgb &means) { return darkest >= 5 && std::ranges::min(means) < 251; }
 
+// A colour has only every third step, so its regulator remembers a green that has long moved on. Whatever it
+// says, the step goes towards the setpoint: as many percent of the way as the speed, and at most all of it.
+int64_t Towards(int64_t delta, int64_t change, uint32_t speed)
+{
+    const int64_t least = delta * speed / 100;
+    return std::clamp(change, std::min(least, delta), std::max(least, delta));
+}
+
 } // namespace
 
 CAutoWBCtrl::Dials CAutoWBCtrl::Begin(const Settings &settings, const ColorGains &colors, Dials dials)
@@ -101,8 +109,10 @@ CAutoWBCtrl::Wish CAutoWBCtrl::StepGains(const Settings &settings, const ColorGa
                 ? table[settings.gainMin] - table[gain]
                 : CAutoRegulator::GetProportionalDelta(*setpoint, channel.measured, table[gain]);
         const double kp = kpMin + (kpMax - kpMin) / 100 * settings.speed;
-        if (std::abs(channel.error) > static_cast<int>(settings.hysteresis))
+        if (std::abs(channel.error) > static_cast<int>(settings.hysteresis)) {
             output = regulators[color].Step(delta, kp, table.LocalStep(gain));
+            output.change = Towards(delta, output.change, settings.speed);
+        }
     }
     if (output.settled && gain >= settings.gainMin && gain <= settings.gainMax)
         channel.state = State::Settled;
@@ -123,12 +133,10 @@ std::optional<int> CAutoWBCtrl::SetpointOf(size_t color, const Settings &setting
     if (color != green)
         return level(channels[green].measured + (color == red ? settings.offsetRed : settings.offsetBlue));
 
-    const auto settled = [&](Color other) { return channels[other].state == State::Settled; };
+    if (std::min({gains.red, gains.green, gains.blue}) > settings.gainMin) return 0;
     const auto stuck = [&](Color other, int gain) {
-        return settled(other) && (gain == settings.gainMin || gain == settings.gainMax);
+        return channels[other].state == State::Settled && (gain == settings.gainMin || gain == settings.gainMax);
     };
-    if (settled(red) && settled(blue) && std::min({gains.red, gains.green, gains.blue}) > settings.gainMin)
-        return 0;
     const bool redStuck = stuck(red, gains.red), blueStuck = stuck(blue, gains.blue);
     const int byRed = channels[red].measured - settings.offsetRed,
               byBlue = channels[blue].measured - settings.offsetBlue;
