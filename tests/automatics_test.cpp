@@ -239,9 +239,13 @@ TEST_F(ThreadsAutomatics, RegulateALivePictureWhileAllElseChanges)
         [&](int i) { return Set(VX_AUTO_SET_EXPOSURE, 1) | Tell(VX_AUTO_PEAK_SET_MODE, uint32_t(i % 3)); },
         [&](int i) { return Set(VX_AUTO_SET_BALANCE, i % 3); },
         [&](int i) { return vx_SetImageAOI(handle, 4 * i, 0, width, height - i % 2 * 8); },
-        [&](int) {
-            const int stopped = vx_StopLiveVideo(handle, VX_WAIT), single = vx_FreezeVideo(handle, VX_WAIT);
-            return stopped | single | vx_CaptureVideo(handle, VX_WAIT);
+        [&](int i) {
+            int codes = vx_StopLiveVideo(handle, VX_WAIT);
+            codes |= vx_SetColorMode(handle, i % 2 ? VX_CM_BGR8_PACKED : VX_CM_RGB8_PACKED);
+            for (const int trigger : {VX_TRIGGER_SOFTWARE, VX_TRIGGER_OFF})
+                codes |= vx_SetExternalTrigger(handle, trigger);
+            codes |= vx_FreezeVideo(handle, VX_WAIT);
+            return codes | vx_CaptureVideo(handle, VX_WAIT);
         },
     };
     {

@@ -135,7 +135,8 @@ std::optional<int> CAutoWBCtrl::SetpointOf(size_t color, const Settings &setting
 
     if (std::min({gains.red, gains.green, gains.blue}) > settings.gainMin) return 0;
     const auto stuck = [&](Color other, int gain) {
-        return channels[other].state == State::Settled && (gain == settings.gainMin || gain == settings.gainMax);
+        return channels[other].state == State::Settled &&
+               (gain == settings.gainMin || gain == settings.gainMax);
     };
     const bool redStuck = stuck(red, gains.red), blueStuck = stuck(blue, gains.blue);
     const int byRed = channels[red].measured - settings.offsetRed,
