@@ -37,7 +37,7 @@ protected:
     {
         Connect("[Camera1]\nLens=600\n" + more);
         ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
-        for (uint32_t id : {VX_EVENT_FOCUS_ENDED, VX_EVENT_FRAME, VX_EVENT_RETURNED}) {
+        for (uint32_t id : {VX_EVENT_FOCUS_ENDED, VX_EVENT_FRAME, VX_EVENT_REMOVED, VX_EVENT_RETURNED}) {
             VxEventInit event{};
             event.id = id;
             ASSERT_EQ(vx_Event(handle, VX_EVENT_INIT, &event, sizeof event), 0);
@@ -214,6 +214,19 @@ TEST_F(Lens, GoesWhereItWasWhenTheCameraIsBack)
     ASSERT_TRUE(Await(VX_EVENT_RETURNED));
     EXPECT_EQ(Get(VX_FOCUS_GET_CONTINUOUS), 1U);
     EXPECT_GT(PlaceOfNextPicture(), 0U);
+}
+
+TEST_F(Lens, GoesHomeAfterAStopThatTheCameraMissed)
+{
+    Open("Unplug=8\n");
+    ASSERT_EQ(Set(VX_FOCUS_SET_PLACE, 250), 0);
+    StartLive();
+    ASSERT_EQ(Run(VX_FOCUS_START_ONCE), 0);
+    ASSERT_TRUE(Await(VX_EVENT_REMOVED));
+    ASSERT_EQ(Run(VX_FOCUS_STOP), 0);
+    vx_StopLiveVideo(handle, VX_DONT_WAIT); // else it would leave again
+    ASSERT_TRUE(Await(VX_EVENT_RETURNED));
+    EXPECT_EQ(Get(VX_FOCUS_GET_PLACE), 250U);
 }
 
 TEST_F(Lens, KeepsItsSettingsInParameterFiles)

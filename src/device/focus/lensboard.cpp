@@ -92,12 +92,12 @@ void LensBoard::Start(Strategy strategy, const Method &method)
     const uint32_t home = drive.Place();
     auto search = Search::Make(strategy, {home, static_cast<uint32_t>(settings.least),
                                           static_cast<uint32_t>(settings.most), settings.step});
-    run = {strategy == Strategy::Continuous,
-           std::move(search),
-           method,
-           RectOf(area.x, area.y, area.width, area.height),
-           home,
-           home};
+    run = Run{.continuous = strategy == Strategy::Continuous,
+              .search = std::move(search),
+              .method = method,
+              .area = RectOf(area.x, area.y, area.width, area.height),
+              .home = home,
+              .target = home};
     state = State::Begin;
     MoveTo(run->search->Start());
 }
@@ -109,7 +109,7 @@ void LensBoard::Stop()
         const std::lock_guard lock(mutex);
         order.reset();
     });
-    CodeOf([this] { drive.Set(run->continuous ? run->target : run->home); });
+    drive.Steer(run->continuous ? run->target : run->home);
     End(State::Cancelled);
 }
 
@@ -136,7 +136,7 @@ void LensBoard::FollowImageArea(const Rect &area)
 
 void LensBoard::Restore()
 {
-    drive.Set(drive.Place());
+    drive.Restore();
     if (IsContinuous())
         MoveTo(run->target);
     else
@@ -163,12 +163,12 @@ void LensBoard::MoveTo(uint32_t target, State last)
             milliseconds(settings.responseTime) - milliseconds(Settings().responseTime);
         const milliseconds settling = std::max(move.settling + slower, 0ms);
         const auto arrive = [=, this] {
-            if (move.first != target) CodeOf([&] { drive.Set(target); });
+            if (move.first != target) drive.Steer(target);
             if (last == State::Searching) return AskForValue(settling);
-            Post(
-                moves, [=, this] { End(last); }, settling);
+            const auto end = [=, this] { End(last); };
+            Post(moves, end, settling);
         };
-        CodeOf([&] { drive.Set(move.first); });
+        drive.Steer(move.first);
         Post(moves, arrive, move.drive);
     });
 }
@@ -179,13 +179,13 @@ void LensBoard::AskForValue(milliseconds wait)
     const bool single = !run->continuous;
     if (single) CodeOf([&] { wait += milliseconds(static_cast<int64_t>(camera.exposure())); });
     const std::lock_guard lock(mutex);
-    order = {moves,
-             run->target,
-             run->method,
-             run->area,
-             single,
-             oslib::FileTime(std::chrono::system_clock::now() + wait),
-             oslib::Clock::now() + wait + 1s};
+    order = Order{.move = moves,
+                  .place = run->target,
+                  .method = run->method,
+                  .area = run->area,
+                  .callsBack = single,
+                  .settled = oslib::FileTime(std::chrono::system_clock::now() + wait),
+                  .latest = oslib::Clock::now() + wait + 1s};
 }
 
 void LensBoard::OnPicture(const Image &picture) noexcept

@@ -50,6 +50,12 @@ void LensDrive::Set(uint32_t target)
 {
     driver.WriteFeature(LensStatus::feature, LensCommand{.place = target}, LensCommand::operation);
     place = Ask().place;
+    missed.reset();
+}
+
+void LensDrive::Steer(uint32_t target)
+{
+    if (CodeOf([&] { Set(target); }) != error::none) missed = target;
 }
 
 } // namespace focus

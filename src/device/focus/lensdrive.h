@@ -3,6 +3,7 @@
 #include "devicedriver/cdriver.h"
 #include <atomic>
 #include <chrono>
+#include <optional>
 
 namespace focus {
 
@@ -28,17 +29,20 @@ struct LensType {
 
 class LensDrive {
 public:
-    explicit LensDrive(CDriver &driver) : driver(driver), first(Ask()), place(first.place) {}
+    explicit LensDrive(CDriver &driver) : driver(driver), atOpening(Ask()), place(atOpening.place) {}
 
     devicedriver::LensStatus Ask() const;
-    const devicedriver::LensStatus &Range() const { return first; }
+    const devicedriver::LensStatus &Range() const { return atOpening; }
     void Set(uint32_t target);
-    uint32_t Place() const { return place; } // as the last move reported it. Any thread
+    void Steer(uint32_t target); // doesn't fail: a camera that is away makes up for it when it is back
+    void Restore() { Set(missed.value_or(place)); } // the camera was without power
+    uint32_t Place() const { return place; }        // as the last move reported it. Any thread
 
 private:
     CDriver &driver;
-    const devicedriver::LensStatus first; // answer of the lens
+    const devicedriver::LensStatus atOpening;
     std::atomic<uint32_t> place;
+    std::optional<uint32_t> missed; // the target of the last move, if the camera didn't take it
 };
 
 } // namespace focus

@@ -107,7 +107,7 @@ private:
     // The scene has changed while the steps were fine.
     void Escape()
     {
-        step = std::max(2 * step, 6);
+        step = 6;
         rose = roseClearly = false;
     }
 
