@@ -1837,6 +1837,7 @@ enum {
 /* Tells how sharp parts of an image are, in every colour mode but JPEG. The image has to fit the camera's
  * colour mode and image area. Another image area switches all areas off. */
 VX_API int vx_Measure(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+
 /* What the focus of a camera offers. */
 enum {
     VX_FOCUS_CONTINUOUS = 0x1,
