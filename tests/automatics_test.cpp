@@ -1,5 +1,6 @@
 // The automatics as applications see them, and what they measure in a picture.
 #include "api/frame.h"
+#include "oslib/time.h"
 #include "simulatedcameras.h"
 #include <thread>
 
@@ -263,6 +264,29 @@ TEST_F(ThreadsAutomatics, RegulateALivePictureWhileAllElseChanges)
     ASSERT_EQ(vx_Event(handle, VX_EVENT_WAIT, &wait, sizeof wait), 0);
     EXPECT_GT(Settings().sensor.exposure, 45);
     EXPECT_EQ(Get(VX_AUTO_GET_EXPOSURE), 0);
+}
+
+TEST(AutomaticsMeter, PassesOverPicturesFromBeforeAChangeButNotForEver)
+{
+    uint8_t pixels[16] = {};
+    Image picture;
+    picture.pixels = pixels;
+    picture.pitch = 4;
+    picture.frame.area = RectOf(0, 0, 4, 4);
+    picture.frame.colorMode = VX_CM_MONO8;
+    autocontrol::Meter meter;
+    meter.Order({.skip = {0U}});
+    const auto counts = [&](std::chrono::seconds age) {
+        picture.frame.systemTime = oslib::FileTime(std::chrono::system_clock::now() - age);
+        meter.Measure(picture, 0, {});
+        return meter.Fetch().brightness.has_value();
+    };
+    meter.AwaitNewPicture();
+    EXPECT_FALSE(counts(std::chrono::hours(1)));
+    EXPECT_TRUE(counts({}));
+    meter.AwaitNewPicture();
+    for (int i = 0; i < 1000; i++) counts(std::chrono::hours(1));
+    EXPECT_TRUE(counts(std::chrono::hours(1)));
 }
 
 TEST(AutomaticsWindow, ReadsEveryLayoutAndNothingOutside)

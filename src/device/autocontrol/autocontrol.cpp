@@ -167,7 +167,10 @@ void AutoControl::SetColorTemperature(const ColorTemperature &temperature)
 
 void AutoControl::SetDials(const CAutoWBCtrl::Dials &dials)
 {
-    if (dials.gains != Sensor().GetHardwareGains()) Sensor().SetHardwareGain(dials.gains);
+    if (dials.gains != Sensor().GetHardwareGains()) {
+        Sensor().SetHardwareGain(dials.gains);
+        meter.AwaitNewPicture();
+    }
     settings.temperature = dials.temperature;
 }
 
@@ -199,6 +202,7 @@ void AutoControl::StepBrightness(int measured)
     if (wish.exposure) sensor.SetExposure(*wish.exposure);
     gains.master = wish.gain.value_or(gains.master);
     if (wish.gain) sensor.SetHardwareGain(gains);
+    if (wish.exposure || wish.gain) meter.AwaitNewPicture();
     if (wish.hurry) meter.Hurry(Meter::brightness);
     if (!wish.done) return;
     Edit([](Settings &next) {
@@ -226,6 +230,7 @@ void AutoControl::StepPeakWhite(double factor)
     if (factor != 1) {
         sensor.SetExposure(
             settings.peakWhite.Regulate(sensor.GetExposure(), factor, sensor.Chip().Exposures()));
+        meter.AwaitNewPicture();
     } else if (settings.peakWhite.mode == VX_AUTO_ONCE) {
         Edit([](Settings &next) { next.peakWhite.mode = VX_AUTO_OFF; });
         raise(VX_MESSAGE_BRIGHTNESS_DONE);

@@ -1,4 +1,5 @@
 #include "device/autocontrol/meter.h"
+#include "oslib/time.h"
 #include <algorithm>
 #include <utility>
 
@@ -61,6 +62,15 @@ void Meter::Discard()
     newest = {};
 }
 
+void Meter::AwaitNewPicture()
+{
+    constexpr int longestBacklog = 256; // a camera whose clock lags must not stop the loops
+    Discard();
+    std::lock_guard lock(mutex);
+    changedAt = oslib::FileTime(std::chrono::system_clock::now());
+    patience = longestBacklog;
+}
+
 void Meter::Hurry(Loop loop)
 {
     std::lock_guard lock(mutex);
@@ -78,6 +88,10 @@ bool Meter::Measure(const Image &picture, uint32_t flags, const renderer::Camera
 {
     if (!wanted.load(std::memory_order_relaxed)) return false;
     std::unique_lock lock(mutex);
+    const uint64_t takenAt = picture.frame.systemTime;
+    patience = takenAt && takenAt < changedAt ? std::max(patience - 1, 0) : 0;
+    if (patience) return false;
+
     Turns turns{};
     for (size_t loop = 0; loop < loops; loop++) {
         if (!orders.skip[loop]) continue;

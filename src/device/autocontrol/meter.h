@@ -30,6 +30,7 @@ public:
     // Any thread. Other orders discard what was measured before, or is being measured.
     void Order(const Orders &next);
     void Discard();
+    void AwaitNewPicture(); // a dial was moved: pictures that were taken until now don't show it
     void Hurry(Loop loop); // the next picture is its turn
     Readings Fetch();
 
@@ -42,6 +43,8 @@ private:
     Orders orders;
     std::array<uint32_t, loops> skipped{};
     uint64_t discards = 0;
+    uint64_t changedAt = 0; // as the system time of a frame
+    int patience = 0;       // older pictures that may still be passed over
     Readings newest;
     bool told = false;
 };
