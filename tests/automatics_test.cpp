@@ -88,13 +88,13 @@ TEST_P(AutomaticsOf, ExposureComesFirstThenGainAndNeitherHunts)
     ASSERT_EQ(vx_SetHardwareGain(handle, VX_AUTO_SET_GAIN, -1, -1, -1), 0);
     for (const double reference : {73, 91, 58, 20}) {
         Set(VX_AUTO_SET_REFERENCE, reference);
-        ASSERT_TRUE(TakeUntil(30, settled)) << reference;
+        ASSERT_TRUE(TakeUntil(20, settled)) << reference;
         EXPECT_NEAR(Brightness(), reference, 5);
         EXPECT_EQ(Settings().sensor.gains.master > 0, reference > 40);
         EXPECT_LE(Settings().sensor.exposure, limit * 1.001);
     }
     const auto reached = Settings().sensor;
-    Take(20);
+    Take(40);
     EXPECT_TRUE(Settings().sensor == reached);
 
     ASSERT_EQ(vx_SetExposureTime(handle, 1, nullptr), 0);
@@ -110,12 +110,12 @@ TEST_P(AutomaticsOf, TheFrameRateGivesWayInTheDarkAndComesBack)
     ASSERT_EQ(Set(VX_AUTO_SET_EXPOSURE, 1) | Set(VX_AUTO_SET_FRAME_RATE, 1) | Set(VX_AUTO_SET_REFERENCE, 25),
               0);
     const auto settled = [&] { return Info().brightness_state == VX_AUTO_SETTLED; };
-    ASSERT_TRUE(TakeUntil(30, settled));
+    ASSERT_TRUE(TakeUntil(20, settled));
     EXPECT_NEAR(Brightness(), 25, 5);
     const double slow = Settings().sensor.frameRate;
     EXPECT_LT(slow, fastest / 2);
     Set(VX_AUTO_SET_REFERENCE, 12);
-    ASSERT_TRUE(TakeUntil(30, settled));
+    ASSERT_TRUE(TakeUntil(20, settled));
     EXPECT_GT(Settings().sensor.frameRate, slow * 1.3);
 }
 

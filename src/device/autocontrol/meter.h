@@ -31,7 +31,7 @@ public:
     void Order(const Orders &next);
     void Discard();
     void AwaitNewPicture(); // a dial was moved: pictures that were taken until now don't show it
-    void Hurry(Loop loop); // the next picture is its turn
+    void Hurry(Loop loop);  // the next picture is its turn
     Readings Fetch();
 
     // True: there are readings now, and nobody has been told since the last were fetched.
