@@ -5,6 +5,13 @@
 #include "vexo.h"
 #include "xserver.h"
 
+// The OpenGL driver forgets to free the X server's error when a window goes in the middle of a drawing.
+// Without frame pointers that shows only as memory from XCB; the library's own is held by x11::Own.
+extern "C" [[gnu::visibility("default")]] const char *__lsan_default_suppressions()
+{
+    return "leak:libxcb.so";
+}
+
 namespace {
 
 constexpr uint32_t layer = VX_DISPLAY_LAYER | VX_DISPLAY_DRAWING, red = 0xFF0000;
