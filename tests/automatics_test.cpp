@@ -2,6 +2,7 @@
 #include "api/frame.h"
 #include "oslib/time.h"
 #include "simulatedcameras.h"
+#include <cmath>
 #include <thread>
 
 namespace {

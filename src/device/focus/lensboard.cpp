@@ -2,6 +2,7 @@
 #include "core/library.h"
 #include <bit>
 #include <cmath>
+#include <utility>
 
 using namespace std::chrono_literals;
 
