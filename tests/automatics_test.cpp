@@ -44,7 +44,7 @@ protected:
         EXPECT_EQ(vx_GetAutoInfo(handle, &info), 0);
         return info;
     }
-    CDevice::Settings Settings() { return CLibrary::Instance().GetDevice(int(handle))->GetSettings(); }
+    CDevice::Settings Settings() { return CameraApiLock(int(handle))->GetSettings(); }
 
     void Take(int frames)
     {
