@@ -1,0 +1,117 @@
+#include "formats/sdkformats.h"
+#include <algorithm>
+
+namespace formats {
+namespace {
+
+using enum PixelType;
+
+// Its name is that of its pixel type.
+struct SdkFormat {
+    PixelType type = Invalid;
+    uint32_t code = 0;
+    PixelType sentAs = Invalid, raw = Invalid; // what a camera that offers it can send
+    uint16_t colorMode = VX_COLOR_MODE_ALL;
+};
+
+// Of two rows with one code the first tells what a frame is.
+// clang-format off
+constexpr SdkFormat sdkFormats[] = {
+    {Raw8,              0x01080009},
+    {Mono8,             0x01080001, Mono8,      Raw8,    VX_CM_MONO8},
+    {Mono10,            0x01100003, Mono10,     Raw10,   VX_CM_MONO10},
+    {Mono12,            0x01100005, Mono12,     Raw12,   VX_CM_MONO12},
+    {Mono10p,           0x010A0046, Mono10p,    Invalid, VX_CM_MONO10},
+    {Mono12p,           0x010C0047, Mono12p,    Invalid, VX_CM_MONO12},
+    {Mono10g40ORVO,     0x4000000F, Mono10,     Raw10},
+    {Mono12g24ORVO,     0x4000001F, Mono12,     Raw12},
+    {BayerRG8,          0x01080009, BayerRG8,   Raw8,    VX_CM_BGR8_PACKED},
+    {BayerGR8,          0x01080008, BayerRG8,   Raw8,    VX_CM_BGR8_PACKED},
+    {BayerGB8,          0x0108000A, BayerRG8,   Raw8,    VX_CM_BGR8_PACKED},
+    {BayerBG8,          0x0108000B, BayerRG8,   Raw8,    VX_CM_BGR8_PACKED},
+    {BayerRG10,         0x0110000D, BayerRG10,  Raw10,   VX_CM_BGR10_UNPACKED},
+    {BayerGR10,         0x0110000C, BayerRG10,  Raw10,   VX_CM_BGR10_UNPACKED},
+    {BayerGB10,         0x0110000E, BayerRG10,  Raw10,   VX_CM_BGR10_UNPACKED},
+    {BayerBG10,         0x0110000F, BayerRG10,  Raw10,   VX_CM_BGR10_UNPACKED},
+    {BayerRG12,         0x01100011, BayerRG12,  Raw12,   VX_CM_BGR12_UNPACKED},
+    {BayerGR12,         0x01100010, BayerRG12,  Raw12,   VX_CM_BGR12_UNPACKED},
+    {BayerGB12,         0x01100012, BayerRG12,  Raw12,   VX_CM_BGR12_UNPACKED},
+    {BayerBG12,         0x01100013, BayerRG12,  Raw12,   VX_CM_BGR12_UNPACKED},
+    {BayerRG10p,        0x010A0058, BayerRG10p, Invalid, VX_CM_BGR10_PACKED},
+    {BayerGR10p,        0x010A0056, BayerRG10p, Invalid, VX_CM_BGR10_PACKED},
+    {BayerGB10p,        0x010A0054, BayerRG10p, Invalid, VX_CM_BGR10_PACKED},
+    {BayerBG10p,        0x010A0052, BayerRG10p, Invalid, VX_CM_BGR10_PACKED},
+    {BayerRG12p,        0x010C0059, BayerRG12p, Invalid, VX_CM_BGR12_UNPACKED},
+    {BayerGR12p,        0x010C0057, BayerRG12p, Invalid, VX_CM_BGR12_UNPACKED},
+    {BayerGB12p,        0x010C0055, BayerRG12p, Invalid, VX_CM_BGR12_UNPACKED},
+    {BayerBG12p,        0x010C0053, BayerRG12p, Invalid, VX_CM_BGR12_UNPACKED},
+    {BayerRG10g40ORVO,  0x40000001, BayerRG10,  Raw10},
+    {BayerGR10g40ORVO,  0x40000003, BayerRG10,  Raw10},
+    {BayerGB10g40ORVO,  0x40000002, BayerRG10,  Raw10},
+    {BayerBG10g40ORVO,  0x40000004, BayerRG10,  Raw10},
+    {BayerRG12g24ORVO,  0x40000011, BayerRG12,  Raw12},
+    {BayerGR12g24ORVO,  0x40000013, BayerRG12,  Raw12},
+    {BayerGB12g24ORVO,  0x40000012, BayerRG12,  Raw12},
+    {BayerBG12g24ORVO,  0x40000014, BayerRG12,  Raw12},
+    {RGB8,              0x02180014, RGB8,       Invalid, VX_CM_RGB8_PACKED},
+    {BGR8,              0x02180015, BGR8,       Invalid, VX_CM_BGR8_PACKED},
+    {RGB10p32,          0x0220001D, RGB10p32,   Invalid, VX_CM_RGB10_PACKED},
+    {BGR10p32,          0x0220001E, BGR10p32,   Invalid, VX_CM_BGR10_PACKED},
+    {RGBa10,            0x0240005F, RGB10},
+    {BGRa10,            0x0240004C, BGR10},
+    {RGBa12,            0x02400061, RGB12},
+    {BGRa12,            0x0240004E, BGR12},
+    {RGB8a32,           0x02200016},
+    {BGR8a32,           0x02200017},
+    {RGB10,             0x02300018},
+    {BGR10,             0x02300019},
+    {RGB12,             0x0230001A},
+    {BGR12,             0x0230001B},
+    {Raw10,             0x0110000D},
+    {Raw12,             0x01100011},
+};
+// clang-format on
+
+SdkFormat RowOf(const auto &key, auto column)
+{
+    const SdkFormat *row = std::ranges::find(sdkFormats, key, column);
+    return row == std::end(sdkFormats) ? SdkFormat{} : *row;
+}
+
+std::string_view NameOf(const SdkFormat &format) { return Find(format.type)->name; }
+
+} // namespace
+
+PixelType PixelTypeFromPixelFormat(uint32_t code) { return RowOf(code, &SdkFormat::code).type; }
+
+uint32_t PixelFormatFromPixelType(PixelType type) { return RowOf(type, &SdkFormat::type).code; }
+
+uint64_t GetPixelTypeMask(std::span<const std::string> names)
+{
+    uint64_t mask = 0;
+    for (const std::string_view name : names) {
+        const SdkFormat format = RowOf(name, NameOf);
+        for (const PixelType type : {format.sentAs, format.raw})
+            if (type != Invalid) mask |= Find(type)->Mask();
+    }
+    return mask;
+}
+
+std::string_view PixelFormatNameOf(PixelType type, bool colorCamera)
+{
+    for (const SdkFormat &format : sdkFormats) {
+        if (format.sentAs != format.type || type == Invalid) continue;
+        const bool bayer = NameOf(format).starts_with("Bayer"), packed = format.raw == Invalid;
+        if (format.type == type && (!bayer || (colorCamera && !packed))) return NameOf(format);
+        if (format.raw == type && bayer == colorCamera) return NameOf(format);
+    }
+    return {};
+}
+
+std::optional<uint32_t> ColorModeOfPixelFormat(std::string_view name)
+{
+    const uint32_t colorMode = RowOf(name, NameOf).colorMode;
+    return colorMode == VX_COLOR_MODE_ALL ? std::nullopt : std::optional(colorMode);
+}
+
+} // namespace formats
