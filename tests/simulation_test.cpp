@@ -278,7 +278,7 @@ TEST(Simulation, ShowsTheFramesOfAFileInTurn)
     settings.file = ::testing::TempDir() + "frames" + std::to_string(::getpid());
     {
         Client client(settings);
-        EXPECT_EQ(client.Start(), 0u); // refused: there is no such file
+        EXPECT_THROW(client.Start(), KEMErrorException); // there is no such file
     }
     std::ofstream file(settings.file, std::ios::binary);
     for (int frame = 0; frame < 2; frame++)

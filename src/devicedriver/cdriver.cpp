@@ -84,6 +84,12 @@ std::shared_ptr<oslib::CEvent> CDriver::CreateRemoteEvent(RemoteEvent kind)
     return current->CreateRemoteEvent(kind);
 }
 
+std::shared_ptr<talvo::Features> CDriver::GetFeatures() const
+{
+    const auto current = Device();
+    return current ? current->GetFeatures() : nullptr;
+}
+
 void CDriver::ReadMemory(uint32_t area, uint32_t offset, std::span<std::byte> data)
 {
     Message message(MemoryHeader{0, 0, area, offset, static_cast<uint32_t>(data.size())}, data.size());

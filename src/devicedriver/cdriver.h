@@ -34,6 +34,8 @@ public:
         Control(request, std::as_writable_bytes(std::span(&record, 1)));
     }
     std::shared_ptr<oslib::CEvent> CreateRemoteEvent(devicedriver::RemoteEvent kind);
+    // Of a camera behind the SDK; null for all others. One that has come back has new ones.
+    std::shared_ptr<talvo::Features> GetFeatures() const;
 
     void ReadMemory(uint32_t area, uint32_t offset, std::span<std::byte> data);
     template <Record Type> Type ReadMemory(uint32_t area, uint32_t offset)

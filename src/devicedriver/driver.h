@@ -8,6 +8,10 @@
 #include <memory>
 #include <span>
 
+namespace talvo {
+class Features;
+}
+
 namespace devicedriver {
 
 // The status of a request, as drivers answer it.
@@ -37,6 +41,8 @@ public:
     virtual Status IoControl(uint32_t code, std::span<std::byte> buffer) = 0;
     // The event that driver and library share; null when the driver has none of this kind.
     virtual std::shared_ptr<oslib::CEvent> CreateRemoteEvent(RemoteEvent kind) = 0;
+    // Of an open camera behind the SDK; null for all others. They stay usable when the driver is closed.
+    virtual std::shared_ptr<talvo::Features> GetFeatures() const { return nullptr; }
 };
 
 // One a technology: lists its cameras and makes the driver of each.

@@ -32,6 +32,29 @@ Status EmulatedDriver::ReadMessages(StatusHeader &header, std::span<StatusEntry>
     return queue.ReadStatus(header, entries);
 }
 
+Status EmulatedDriver::DescribeMemory(MemoryDescriptionHeader &header, std::span<std::byte> room)
+{
+    const MemoryDescription description{{}, SizeOfArea(header.area)};
+    header.length = sizeof description;
+    if (room.size() >= sizeof description) std::memcpy(room.data(), &description, sizeof description);
+    return description.size ? status::success : status::notSupported;
+}
+
+Status EmulatedDriver::MemorySize(MemoryHeader &place)
+{
+    place.size = SizeOfArea(place.area);
+    return place.size ? status::success : status::notSupported;
+}
+
+Status EmulatedDriver::TriggerWait(Word &milliseconds)
+{
+    if (milliseconds.value)
+        triggerWait = milliseconds.value;
+    else
+        milliseconds.value = triggerWait;
+    return status::success;
+}
+
 std::shared_ptr<oslib::CEvent> EmulatedDriver::CreateRemoteEvent(RemoteEvent kind)
 {
     switch (kind) {

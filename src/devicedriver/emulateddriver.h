@@ -55,11 +55,18 @@ protected:
     Status Withdraw(SlotListHeader &header, std::span<SlotEntry> entries);
     Status Exchange(ExchangeHeader &header, std::span<CompletionRecord> records);
     Status ReadMessages(StatusHeader &header, std::span<StatusEntry> entries);
+    Status TriggerWait(Word &milliseconds);
+    Status DescribeMemory(MemoryDescriptionHeader &header, std::span<std::byte> room);
+    Status MemorySize(MemoryHeader &place);
+    virtual uint32_t SizeOfArea(uint32_t) { return 0; } // of the camera's memory; 0: there is none
     // Requests that change nothing here.
     template <class Record> Status Accept(Record &) { return status::success; }
 
     std::atomic<bool> open = false;
     FrameQueue queue;
+
+private:
+    std::atomic<uint32_t> triggerWait = 60'000; // ms
 };
 
 } // namespace devicedriver

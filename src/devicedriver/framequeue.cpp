@@ -139,6 +139,25 @@ void FrameQueue::Finish(Slot &slot, uint32_t status, uint32_t request)
     completed->Set();
 }
 
+void FrameQueue::Return(Slot &slot)
+{
+    {
+        std::lock_guard lock(mutex);
+        free.Add(slot, Slot::Owner::Free);
+    }
+    changed.notify_all();
+}
+
+void FrameQueue::Fail(uint32_t status, uint32_t request)
+{
+    {
+        std::lock_guard lock(mutex);
+        if (notices.size() < slots.size() || status & framestatus::requestComplete)
+            notices.push_back({status, request, {}});
+    }
+    completed->Set();
+}
+
 void FrameQueue::Notify(const CompletionRecord &notice)
 {
     {

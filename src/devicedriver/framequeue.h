@@ -36,6 +36,10 @@ public:
     Slot *Take(bool wait);
     // The status: bits of framestatus. A frame that failed leaves its slot free.
     void Finish(Slot &slot, uint32_t status, uint32_t request);
+    void Return(Slot &slot); // unfilled
+    // Tells of a failure that has no slot, behind the frames that are finished. It never waits: while the
+    // library doesn't listen, only as many are kept as there are slots, and one that completes a request.
+    void Fail(uint32_t status, uint32_t request);
     // Tells of an image that stays in the camera. It takes no slot, but waits while as many are untold.
     void Notify(const CompletionRecord &notice);
     void Interrupt(bool on); // wakes the source and keeps it from taking slots

@@ -490,6 +490,8 @@ inline constexpr uint32_t transferFailure = 1u << 29; // detail in bits 8-23
 inline constexpr uint32_t requestComplete = 1u << 30;
 inline constexpr uint32_t error = 1u << 31; // class in bits 0-7
 inline constexpr uint32_t oneLost = transferFailure | 1 << 8;
+inline constexpr uint32_t brokenOff = error | 177, noFreeSlot = error | 178, incomplete = error | 199,
+                          timedOut = error | 214, droppedOnTheWay = error | 228;
 } // namespace framestatus
 
 // Comes in place of a frame that stays in the camera.
@@ -522,12 +524,12 @@ struct ImageInformation {
     uint64_t timestamp, timestampFrequency; // frequency 0: the image has no times
     uint64_t furtherTicks, furtherFrequency;
     uint32_t interfaceWord, keptWord;
-    uint64_t frameNumber; // from 1
-    uint32_t reserved2;
+    uint64_t frameNumber;  // from 1
+    uint32_t framesBefore; // that the driver counted
     uint32_t status;
     uint32_t request;
-    uint8_t reserved3[24];
-    uint32_t lines, bytesPerLine;
+    uint8_t reserved3[20];
+    uint32_t width, lines, bytesPerLine;
     uint32_t pixelType;
     uint32_t reserved4;
     uint64_t trailerTime;
@@ -623,7 +625,8 @@ namespace capture {
 enum : uint32_t { start = 1, stop = 2, resume = 16, suspend = 32 };
 // Answers, tested in this order.
 inline constexpr uint32_t pending = 0x20000000, // the state to come is in the other bits
-    pendingStop = 0x10000000, done = 0x40000100, doneStopped = 0x40000200, alsoStopped = 0x40000400;
+    pendingStop = 0x10000000, done = 0x40000100, doneStopped = 0x40000200, alsoStopped = 0x40000400,
+                          refused = 0;
 } // namespace capture
 
 struct CaptureRequest {

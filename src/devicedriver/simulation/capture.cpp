@@ -11,9 +11,7 @@ using namespace std::chrono;
 namespace simulation {
 namespace {
 
-constexpr uint32_t timedOut = framestatus::error | 214; // class of the status word
-constexpr uint32_t softwareTrigger = 7;                 // trigger code
-constexpr uint32_t refused = 0;                         // answer to a capture request
+constexpr uint32_t softwareTrigger = 7; // trigger code
 
 constexpr uint64_t ticksPerSecond = 10'000'000; // of the device clock, which starts with the process
 const oslib::Clock::time_point clockStart = oslib::Clock::now();
@@ -28,117 +26,32 @@ uint64_t Ticks(oslib::Clock::time_point time)
 
 // ---- Requests
 
-Status Capture::Configure(const CaptureConfiguration &record)
+Status Capture::Apply(const CaptureConfiguration &next, Request request)
 {
-    if (record.size != sizeof record || !FormatOf(record)) return status::invalidParameter;
-    std::lock_guard lock(control);
-    wanted = record;
-    queue.Post(entry::configured);
-    return status::success;
+    return request != Request::Configure || FormatOf(next) ? status::success : status::invalidParameter;
 }
 
-Status Capture::SetTimeouts(const TransferTimeouts &record)
+Status Capture::Begin(bool resumed)
 {
-    if (record.size != sizeof record) return status::invalidParameter;
-    std::lock_guard lock(control);
-    wanted.timingWord = record.timingWord;
-    wanted.frameTimeout = frameTimeout = record.frameTimeout;
-    wanted.requestTimeout = requestTimeout = record.requestTimeout;
-    wanted.triggerDelay = record.triggerDelay;
-    wanted.framesPerTrigger = record.framesPerTrigger;
-    return status::success;
-}
-
-Status Capture::SetFlash(const IoRecord &record)
-{
-    if (record.size != sizeof record) return status::invalidParameter;
-    std::lock_guard lock(control);
-    wanted.io = record;
-    return status::success;
-}
-
-Status Capture::Answer(CaptureRequest &request)
-{
-    std::lock_guard lock(control);
-    request.answer = AnswerOf(request);
-    return status::success;
-}
-
-uint32_t Capture::AnswerOf(const CaptureRequest &request)
-{
-    const auto halted = [&] {
-        queue.Post(entry::stateChanged, request.code, order.single, request.number);
-        return capture::pending | request.code;
-    };
-    switch (request.code) {
-    case capture::start:
-        return Start(request, false);
-    case capture::stop:
-        Halt();
-        suspended = false;
-        return halted();
-    case capture::suspend:
-        if (!Halt()) return suspended ? capture::done : capture::doneStopped;
-        suspended = true;
-        return halted();
-    case capture::resume:
-        return suspended ? Start(request, true) : capture::doneStopped;
-    default:
-        return refused;
-    }
-}
-
-uint32_t Capture::Start(const CaptureRequest &request, bool resumed)
-{
-    Halt();
     if (!picture || wanted.geometry != configuration.geometry) {
         const auto format = FormatOf(wanted);
         picture = format ? MakePicture(camera, *format) : nullptr;
-        if (!picture) return refused;
+        if (!picture) return status::unsuccessful;
         pictures++;
     }
     configuration = wanted;
-    frameTimeout = configuration.frameTimeout;
-    requestTimeout = configuration.requestTimeout;
-    if (!resumed) {
-        order = request;
-        frames = missedInAll = triggers = 0;
-    }
-    order.number = request.number;
+    if (!resumed) frames = missedInAll = triggers = 0;
     missed = framesOfTrigger = 0;
-    suspended = false;
-    first = true;
     end = oslib::Clock::now();
-    running = true;
-    stopping = false;
     memory.BreakOff();
-    queue.Post(entry::stateChanged, capture::start, order.single, order.number);
-    thread = std::thread([this] { Run(); });
-    return capture::pending | capture::start;
-}
-
-void Capture::Stop()
-{
-    std::lock_guard lock(control);
-    Halt();
-}
-
-bool Capture::Halt()
-{
-    if (!thread.joinable()) return false;
-    stopping = true;
-    queue.Interrupt(true);
-    wake.Set();
-    thread.join();
-    queue.Interrupt(false);
-    return std::exchange(running, false);
+    return status::success;
 }
 
 uint32_t Capture::Bandwidth()
 {
     std::lock_guard lock(control);
     const double frameTime = camera.Look().frameTime;
-    if (!thread.joinable() || order.single || frameTime <= 0) return 0;
+    if (!IsLive() || frameTime <= 0) return 0;
     return static_cast<uint32_t>(configuration.geometry.imageBytes / frameTime / (1 << 20));
 }
 
@@ -150,21 +63,20 @@ void Capture::Trigger()
 
 // ---- Frames
 
-void Capture::Run()
+Capture::Ending Capture::Run() noexcept
 {
     const CameraSettings &settings = camera.settings;
     for (;;) {
         const Event event = WaitForFrame();
-        if (event == Event::Stopped || !camera.IsPlugged()) return;
+        if (event == Event::Stopped || !camera.IsPlugged()) return Ending::Untold;
         if (settings.unplug && sent == settings.unplug) {
             sent = 0;
             camera.Unplug();
-            return queue.completed->Set(); // who waits for a frame learns that the camera went
+            queue.completed->Set(); // who waits for a frame learns that the camera went
+            return Ending::Untold;
         }
         const bool ended = event == Event::Frame && memory.IsOn() ? Keep() : Send(event);
-        if (!ended || !order.single) continue;
-        running = false;
-        return queue.Post(entry::stateChanged, capture::stop, 1, order.number);
+        if (ended && order.single) return Ending::Complete;
     }
 }
 
@@ -204,10 +116,9 @@ Capture::Event Capture::Wait(Time until)
         const Time now = oslib::Clock::now();
         if (forTrigger ? triggers > 0 : now >= until) return Event::Frame;
         // The time-out is for an external trigger; without one it is for the frame.
-        const uint32_t timeout = first ? requestTimeout : frameTimeout;
-        const bool limited = timeout && timeout != UINT32_MAX && forTrigger == external;
-        const Time limit = start + (limited ? milliseconds(timeout) : hours(1));
-        if (limited && now >= limit) return Event::Timeout;
+        const auto timeout = forTrigger == external ? Timeout() : std::nullopt;
+        const Time limit = start + timeout.value_or(hours(1));
+        if (timeout && now >= limit) return Event::Timeout;
         wake.WaitFor(duration_cast<microseconds>(std::min(until, limit) - now) + microseconds(1));
     }
 }
@@ -220,7 +131,7 @@ bool Capture::Send(Event event)
     if (!slot)
         missed++;
     else if (event == Event::Timeout)
-        Finish(*slot, timedOut);
+        Finish(*slot, framestatus::timedOut);
     else
         Deliver(*slot);
     return slot != nullptr;
@@ -247,9 +158,9 @@ void Capture::Deliver(FrameQueue::Slot &slot)
     const uint32_t above = camera.settings.loseAbove;
     const uint32_t lose = !above || camera.clockMHz > above ? camera.settings.lose : 0;
     const bool lost = (lose && sent % lose == 0) || slot.image.size() < configuration.geometry.imageBytes;
-    if (lost) return Finish(slot, framestatus::oneLost);
-    Take(slot);
-    Finish(slot, 0);
+    if (!lost) Take(slot);
+    camera.EndFrame();
+    Finish(slot, lost ? framestatus::oneLost : 0);
 }
 
 void Capture::Take(FrameQueue::Slot &slot)
@@ -260,13 +171,6 @@ void Capture::Take(FrameQueue::Slot &slot)
     if (configuration.trailerWords) AddTrailer(slot.image.first(configuration.geometry.imageBytes), draw);
     Describe(*slot.information);
     Measure(camera, *FormatOf(configuration), slot.image.data(), *slot.information);
-}
-
-void Capture::Finish(FrameQueue::Slot &slot, uint32_t status)
-{
-    if (status != timedOut) camera.EndFrame();
-    first = false;
-    queue.Finish(slot, order.single ? status | framestatus::requestComplete : status, order.number);
 }
 
 // Ends the image bytes. The check sum stays as long as the picture does.

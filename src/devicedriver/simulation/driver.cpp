@@ -96,20 +96,6 @@ template <bool write> Status Driver::AccessMemory(MemoryHeader &place, std::span
     return status;
 }
 
-Status Driver::DescribeMemory(MemoryDescriptionHeader &header, std::span<std::byte> room)
-{
-    const MemoryDescription description{{}, camera->MemorySize(header.area)};
-    header.length = sizeof description;
-    if (room.size() >= sizeof description) std::memcpy(room.data(), &description, sizeof description);
-    return description.size ? status::success : status::notSupported;
-}
-
-Status Driver::MemorySize(MemoryHeader &place)
-{
-    place.size = camera->MemorySize(place.area);
-    return place.size ? status::success : status::notSupported;
-}
-
 Status Driver::Command(PacketRecord &record)
 {
     return record.length <= sizeof record.packet ? RunPacket(record.packet) : status::invalidParameter;
@@ -170,15 +156,6 @@ Status Driver::ReadFeature(FeatureHeader &header, std::span<std::byte> payload)
     const Status status = camera->ReadFeature(header.feature, payload);
     header.operation |= status == status::success; // the payload is valid
     return status;
-}
-
-Status Driver::TriggerWait(Word &milliseconds)
-{
-    if (milliseconds.value)
-        triggerWait = milliseconds.value;
-    else
-        milliseconds.value = triggerWait;
-    return status::success;
 }
 
 } // namespace simulation

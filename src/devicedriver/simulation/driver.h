@@ -25,8 +25,7 @@ private:
     Status GetInformation(devicedriver::DeviceInformation &record);
     Status Reenumerate(devicedriver::Word &mode);
     template <bool write> Status AccessMemory(devicedriver::MemoryHeader &place, std::span<std::byte> data);
-    Status DescribeMemory(devicedriver::MemoryDescriptionHeader &header, std::span<std::byte> room);
-    Status MemorySize(devicedriver::MemoryHeader &place);
+    uint32_t SizeOfArea(uint32_t area) override { return camera->MemorySize(area); }
     Status Command(devicedriver::PacketRecord &record);
     Status RunPacket(devicedriver::Packet &packet);
     Status SensorRegisters(devicedriver::RegisterBlock &block);
@@ -41,10 +40,8 @@ private:
     Status SetTimeouts(devicedriver::TransferTimeouts &record) { return capture.SetTimeouts(record); }
     Status SetFlash(devicedriver::IoRecord &record) { return capture.SetFlash(record); }
     Status SetCapture(devicedriver::CaptureRequest &request) { return capture.Answer(request); }
-    Status TriggerWait(devicedriver::Word &milliseconds);
 
     const std::shared_ptr<Camera> camera;
-    std::atomic<uint32_t> triggerWait = 60'000; // ms
     Capture capture{*camera, queue};
 };
 

@@ -1,0 +1,169 @@
+#include "devicedriver/emulatedcapture.h"
+#include "core/errors.h"
+#include <utility>
+
+namespace devicedriver {
+
+// ---- The configuration
+
+Status EmulatedCapture::Configure(const CaptureConfiguration &record)
+{
+    if (record.size != sizeof record) return status::invalidParameter;
+    std::lock_guard lock(control);
+    const Status status = Adopt(record, Request::Configure);
+    if (status == status::success) queue.Post(entry::configured);
+    return status;
+}
+
+Status EmulatedCapture::SetTimeouts(const TransferTimeouts &record)
+{
+    if (record.size != sizeof record) return status::invalidParameter;
+    std::lock_guard lock(control);
+    CaptureConfiguration next = wanted;
+    next.timingWord = record.timingWord;
+    next.frameTimeout = frameTimeout = record.frameTimeout;
+    next.requestTimeout = requestTimeout = record.requestTimeout;
+    next.triggerDelay = record.triggerDelay;
+    next.framesPerTrigger = record.framesPerTrigger;
+    return Adopt(next, Request::Timeouts);
+}
+
+Status EmulatedCapture::SetFlash(const IoRecord &record)
+{
+    if (record.size != sizeof record) return status::invalidParameter;
+    std::lock_guard lock(control);
+    CaptureConfiguration next = wanted;
+    next.io = record;
+    return Adopt(next, Request::FlashRecord);
+}
+
+Status EmulatedCapture::Adopt(const CaptureConfiguration &next, Request request)
+{
+    const Status status = Apply(next, request);
+    if (status == status::success) wanted = next;
+    return status;
+}
+
+// ---- Start and stop
+
+Status EmulatedCapture::Answer(CaptureRequest &request)
+{
+    std::lock_guard lock(control);
+    request.answer = capture::refused;
+    switch (request.code) {
+    case capture::start:
+        return Start(request, false);
+    case capture::resume:
+        if (suspended) return Start(request, true);
+        request.answer = capture::doneStopped;
+        return status::success;
+    case capture::stop:
+        Halt();
+        suspended = false;
+        break;
+    case capture::suspend:
+        if (!Halt()) {
+            request.answer = suspended ? capture::done : capture::doneStopped;
+            return status::success;
+        }
+        suspended = true;
+        break;
+    default:
+        return status::success;
+    }
+    queue.Post(entry::stateChanged, request.code, order.single, request.number);
+    request.answer = capture::pending | request.code;
+    return status::success;
+}
+
+Status EmulatedCapture::Start(CaptureRequest &request, bool resumed)
+{
+    Halt();
+    if (!resumed) order = request;
+    order.number = request.number;
+    frameTimeout = wanted.frameTimeout;
+    requestTimeout = wanted.requestTimeout;
+    if (const Status status = Begin(resumed)) return status;
+    suspended = false;
+    first = true;
+    queue.Post(entry::stateChanged, capture::start, order.single, order.number);
+    Launch();
+    request.answer = capture::pending | capture::start;
+    return status::success;
+}
+
+void EmulatedCapture::Launch()
+{
+    stopping = false;
+    running = true;
+    const auto run = [this] {
+        const Ending ending = Run();
+        End();
+        Tell(ending);
+    };
+    if (CodeOf([&] { thread = std::thread(run); }) == error::none) return;
+    End();
+    Tell(Ending::Broken);
+}
+
+// A camera that went has not stopped: its live capture goes on when it is back.
+void EmulatedCapture::Tell(Ending ending)
+{
+    if (ending == Ending::Untold) return;
+    if (ending == Ending::Broken) {
+        if (HasGone()) return queue.completed->Set();
+        FinishWithoutSlot(framestatus::brokenOff);
+    }
+    running = false;
+    queue.Post(entry::stateChanged, capture::stop, order.single, order.number);
+}
+
+void EmulatedCapture::Stop()
+{
+    std::lock_guard lock(control);
+    Halt();
+}
+
+bool EmulatedCapture::Halt()
+{
+    if (!thread.joinable()) return false;
+    stopping = true;
+    queue.Interrupt(true);
+    Wake();
+    thread.join();
+    queue.Interrupt(false);
+    return std::exchange(running, false);
+}
+
+EmulatedCapture::Pause::~Pause()
+{
+    if (!ran) return;
+    if (capture.Begin(true) == status::success)
+        capture.Launch();
+    else
+        capture.Tell(Ending::Broken);
+}
+
+// ---- Frames
+
+std::optional<std::chrono::milliseconds> EmulatedCapture::Timeout() const
+{
+    const uint32_t timeout = first ? requestTimeout : frameTimeout;
+    if (timeout == 0 || timeout == UINT32_MAX) return {};
+    return std::chrono::milliseconds(timeout);
+}
+
+uint32_t EmulatedCapture::Answered(uint32_t status)
+{
+    first = false;
+    return order.single ? status | framestatus::requestComplete : status;
+}
+
+void EmulatedCapture::Finish(FrameQueue::Slot &slot, uint32_t status)
+{
+    queue.Finish(slot, Answered(status), order.number);
+}
+
+void EmulatedCapture::FinishWithoutSlot(uint32_t status) { queue.Fail(Answered(status), order.number); }
+
+} // namespace devicedriver

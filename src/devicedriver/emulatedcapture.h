@@ -1,0 +1,83 @@
+// The order of capture requests, states and messages, for every driver that lives in this process. Frames are
+// made by a thread that lives while capture runs; where they come from is the matter of a derived class.
+#pragma once
+#include "devicedriver/framequeue.h"
+#include <atomic>
+#include <optional>
+#include <thread>
+
+namespace devicedriver {
+
+class EmulatedCapture {
+public:
+    // Each answers the request of its record.
+    Status Configure(const CaptureConfiguration &record);
+    Status SetTimeouts(const TransferTimeouts &record);
+    Status SetFlash(const IoRecord &record);
+    Status Answer(CaptureRequest &request);
+
+    void Stop(); // tells nobody
+
+    // No frames are made while one lives, and the library doesn't notice. Pauses nest.
+    class Pause {
+    public:
+        explicit Pause(EmulatedCapture &capture)
+            : capture(capture), lock(capture.control), ran(capture.Halt())
+        {
+        }
+        ~Pause();
+
+    private:
+        EmulatedCapture &capture;
+        const std::lock_guard<std::recursive_mutex> lock;
+        const bool ran;
+    };
+
+protected:
+    enum class Ending {
+        Untold,   // it was asked for, or the camera went
+        Complete, // a single frame has its answer
+        Broken,
+    };
+
+    explicit EmulatedCapture(FrameQueue &queue) : queue(queue) {}
+    ~EmulatedCapture() = default; // a derived class stops first
+
+    // What the request makes of the wanted configuration, which stays as it is after a failure.
+    virtual Status Apply(const CaptureConfiguration &next, Request request) = 0;
+    virtual Status Begin(bool resumed) = 0;           // a failure leaves nothing to end
+    virtual Ending Run() noexcept = 0;                // on the thread, until it is stopping
+    virtual void Wake() noexcept = 0;                 // the thread out of its wait
+    virtual void End() noexcept {}                    // behind Run: the source holds no slot any more
+    virtual bool HasGone() noexcept { return false; } // the camera, when frames broke off
+
+    bool IsLive() const { return thread.joinable() && !order.single; }
+    // Of the frame that is awaited; nothing: it may take any time.
+    std::optional<std::chrono::milliseconds> Timeout() const;
+    // The request's answers, with the status bits of a frame.
+    void Finish(FrameQueue::Slot &slot, uint32_t status);
+    void FinishWithoutSlot(uint32_t status);
+
+    FrameQueue &queue;
+    std::recursive_mutex control; // one request after the other
+    CaptureConfiguration wanted;
+    std::atomic<bool> stopping = false;
+
+    // Of the thread while it runs.
+    CaptureRequest order{};
+    bool first = true; // the request still waits for its first frame
+
+private:
+    Status Adopt(const CaptureConfiguration &next, Request request);
+    Status Start(CaptureRequest &request, bool resumed);
+    void Launch();
+    bool Halt(); // false: nothing ran, or it has just ended of itself
+    void Tell(Ending ending);
+    uint32_t Answered(uint32_t status);
+
+    std::thread thread;
+    std::atomic<uint32_t> frameTimeout = 0, requestTimeout = 0; // ms
+    bool running = false, suspended = false;
+};
+
+} // namespace devicedriver
