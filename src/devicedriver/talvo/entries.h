@@ -135,6 +135,8 @@ using RevokedCallback = void (*)(void *memory, void *userPointer, void *);
     CALLED(Node_GetName, (Handle, char *, size_t *))                                                         \
     CALLED(Node_GetAccessStatus, (Handle, int32_t *))                                                        \
     CALLED(Node_GetType, (Handle, int32_t *))                                                                \
+    CALLED(Node_GetNumInvalidatingNodes, (Handle, uint64_t *))                                               \
+    CALLED(Node_GetInvalidatingNode, (Handle, uint64_t, Handle *))                                           \
     CALLED(IntegerNode_GetMinimum, (Handle, int64_t *))                                                      \
     CALLED(IntegerNode_GetMaximum, (Handle, int64_t *))                                                      \
     CALLED(IntegerNode_GetIncrement, (Handle, int64_t *))                                                    \
@@ -230,7 +232,7 @@ using RevokedCallback = void (*)(void *memory, void *userPointer, void *);
     PRESENT(Node_GetPollingTime) PRESENT(Node_GetToolTip) PRESENT(Node_GetDescription)                       \
     PRESENT(Node_GetParentNodeMap) PRESENT(Node_FindInvalidatedNode) PRESENT(Node_GetNumInvalidatedNodes)    \
     PRESENT(Node_GetInvalidatedNode) PRESENT(Node_FindInvalidatingNode)                                      \
-    PRESENT(Node_GetNumInvalidatingNodes) PRESENT(Node_GetInvalidatingNode) PRESENT(Node_FindSelectedNode)   \
+    PRESENT(Node_FindSelectedNode)                                                                           \
     PRESENT(Node_GetNumSelectedNodes) PRESENT(Node_GetSelectedNode) PRESENT(Node_FindSelectingNode)          \
     PRESENT(Node_GetNumSelectingNodes) PRESENT(Node_GetSelectingNode) PRESENT(Node_RegisterChangedCallback)  \
     PRESENT(Node_UnregisterChangedCallback) PRESENT(IntegerNode_ToNode)                                      \

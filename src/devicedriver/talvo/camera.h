@@ -1,0 +1,62 @@
+// A camera that the scan has found: what is known of it without opening it, and the way to open it.
+// One that comes back is a new Camera. Who holds the old one keeps its number, and the SDK, alive.
+#pragma once
+#include "devicedriver/driver.h"
+#include "devicedriver/records.h"
+#include "devicedriver/talvo/features.h"
+#include <atomic>
+
+namespace talvo {
+
+inline constexpr uint16_t sensorId = 0xE00;
+inline constexpr uint8_t onUsb = 0xE1, onNetwork = 0xE2; // types of board
+
+class Camera : public std::enable_shared_from_this<Camera> {
+public:
+    // The interface's features keep it alive, and with it the descriptor.
+    Camera(void *descriptor, std::shared_ptr<Features> interface);
+
+    // The camera is in use until the last holder of its features has let go. Fails with accessDenied if it is.
+    std::shared_ptr<Features> Open();
+    std::shared_ptr<Features> Opened() const; // null: not by this process
+
+    bool IsLost() const { return lost; } // as the last scan says
+    bool ScanForLoss();                  // as one says that is made now. It takes no camera's Hold
+
+    uint8_t CameraId() const { return cameraId; }
+    void SetCameraId(Features &opened, uint8_t id);
+    devicedriver::CameraRecord Describe() const;
+    // Areas 1 to 3, the same for an open and a closed camera; notSupported for others.
+    devicedriver::Status ReadMemory(const devicedriver::MemoryHeader &place, std::span<std::byte> data) const;
+
+    const std::string serial, model;
+    const uint8_t boardType;
+
+    // For a camera that is closed, or can't be opened.
+    enum class Right : int32_t { Read = 2, Control = 3 };
+    std::shared_ptr<Features> Borrow(Right right) const; // its features for a moment
+    bool IsOutOfReach() const;
+    // Runs the action with the features of its interface, which have it selected. False: they don't know it.
+    bool OnInterface(const std::function<void(Features &)> &action) const;
+
+private:
+    friend class Scan;
+    bool Refresh(); // true: its record has changed
+    bool HasForeignAddress() const;
+    bool IsInService() const { return model.ends_with("-Service"); }
+
+    void *const descriptor;
+    const std::shared_ptr<Features> interface;
+    const std::array<uint8_t, 16> identifier;
+    uint32_t number = 0;
+    std::atomic<uint8_t> cameraId;
+    std::atomic<bool> lost = false;
+
+    mutable std::mutex mutex; // of all below; never held while the SDK is called
+    std::weak_ptr<Features> opened;
+    bool inUse = false;      // by this process
+    uint32_t openings = 0;   // and closings: what the SDK said before one of them is stale
+    uint32_t status = 0;     // as the scan found it
+};
+
+} // namespace talvo
