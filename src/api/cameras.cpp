@@ -18,13 +18,16 @@ using namespace api;
 // perhaps with locks that nobody will release: at its end it must not touch them.
 std::array<std::atomic<pid_t>, CLibrary::maxHandle + 1> openers;
 
+void CloseCameras()
+{
+    for (int handle = 1; handle <= CLibrary::maxHandle; handle++)
+        if (openers[handle] == ::getpid() && CLibrary::Instance().GetDevice(handle))
+            vx_ExitCamera(static_cast<uint32_t>(handle));
+}
+
 struct CloseCamerasAtExit {
-    ~CloseCamerasAtExit()
-    {
-        for (int handle = 1; handle <= CLibrary::maxHandle; handle++)
-            if (openers[handle] == ::getpid() && CLibrary::Instance().GetDevice(handle))
-                vx_ExitCamera(static_cast<uint32_t>(handle));
-    }
+    CloseCamerasAtExit() { CLibrary::Instance().closeCameras = CloseCameras; }
+    ~CloseCamerasAtExit() { CloseCameras(); }
 };
 
 } // namespace

@@ -32,6 +32,10 @@ public:
     std::atomic<uint32_t> talvoCompatibility = 0; // not 0: cameras behind the Talvo SDK are wanted
     std::atomic<bool> unlockedI2c = false;        // transfers of the application don't take the handle's lock
 
+    // Closes all cameras of this process; null until one was opened. For those who end before the library
+    // does.
+    std::atomic<void (*)()> closeCameras = nullptr;
+
 private:
     friend class CameraApiLock;
     struct Slot {

@@ -27,7 +27,8 @@ LastError AskLastError(int32_t (*ask)(int32_t *, char *, size_t *))
 bool Load(const char *variable, const char *folder, const char *file, std::span<const Import> imports)
 {
     oslib::SharedLibrary library(variable, folder, file);
-    if (!std::ranges::all_of(imports, [&](const Import &row) { return library.Find(row.name); })) return false;
+    if (!std::ranges::all_of(imports, [&](const Import &row) { return library.Find(row.name); }))
+        return false;
     for (const Import &row : imports)
         if (row.address) *row.address = library.Find(row.name);
     library.Keep();

@@ -1,5 +1,6 @@
-// Libraries of others that are loaded at run time: their entry points, the guarded call of one, and its failure.
-// Each answers 0 or a code, and can be asked for its last error. devicedriver/talvo/sdk.h shows the use.
+// Libraries of others that are loaded at run time: their entry points, the guarded call of one, and its
+// failure. Each answers 0 or a code, and can be asked for its last error. devicedriver/talvo/sdk.h shows the
+// use.
 #pragma once
 #include "core/errors.h"
 #include <cstdint>

@@ -31,8 +31,18 @@ uint32_t IndexOf(uint32_t deviceId) { return deviceId - TechnologyOfDeviceId(dev
 
 } // namespace
 
+// A driver that didn't open is tried again. One that isn't wanted stays open as long as one of its cameras
+// is.
+void CCameraList::Connection::FollowSwitch() const
+{
+    const bool wanted = !technology.isWanted || technology.isWanted();
+    if (wanted && !driver->IsOpen()) driver->Open();
+    if (!wanted && driver->IsOpen()) driver->Close();
+}
+
 std::vector<CCameraList::Camera> CCameraList::Connection::Read() const
 {
+    FollowSwitch();
     std::vector<Camera> cameras;
     uint32_t count = 0; // the first request only counts
     do {
@@ -56,11 +66,8 @@ CCameraList &CCameraList::Instance()
 
 CCameraList::CCameraList()
 {
-    for (const Technology &technology : Technologies()) {
-        auto driver = technology.makeDriver ? technology.makeDriver() : nullptr;
-        if (driver && driver->Open() == status::success)
-            connections.push_back({technology, std::move(driver), nullptr, {}});
-    }
+    for (const Technology &technology : Technologies())
+        if (technology.makeDriver) connections.push_back({technology, technology.makeDriver(), nullptr, {}});
 }
 
 std::vector<CCameraList::Camera> CCameraList::Read()
@@ -78,6 +85,7 @@ CCameraList::Connection &CCameraList::Find(const Technology &technology)
     const auto place = std::ranges::find_if(
         connections, [&](const Connection &row) { return &row.technology == &technology; });
     Require(place != connections.end(), error::noCamera);
+    place->FollowSwitch();
     return *place;
 }
 

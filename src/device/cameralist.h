@@ -67,6 +67,7 @@ private:
         std::shared_ptr<oslib::CEvent> changed;
         std::thread thread;
 
+        void FollowSwitch() const;
         std::vector<Camera> Read() const;
     };
 

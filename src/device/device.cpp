@@ -197,7 +197,10 @@ void CDevice::Return(const CCameraList::Camera &camera)
 
 bool CDevice::HasSerialOf(const CCameraList::Camera &camera) const
 {
-    return std::memcmp(camera.serial, GetStatus().serial, sizeof status.serial) == 0;
+    // The list has room for longer ones, which some drivers cut in the status to give them their end.
+    const auto own = GetStatus();
+    const size_t last = sizeof own.serial - 1;
+    return std::memcmp(camera.serial, own.serial, own.serial[last] ? sizeof own.serial : last) == 0;
 }
 
 bool CDevice::Owns(const CameraApiLock &lock) const { return lock && &*lock == this; }

@@ -1,5 +1,7 @@
 #include "devicedriver/technologies.h"
+#include "core/library.h"
 #include "devicedriver/simulation/systemdriver.h"
+#include "devicedriver/talvo/systemdriver.h"
 #include <algorithm>
 
 namespace devicedriver {
@@ -9,7 +11,8 @@ constexpr Technology technologies[] = {
     {Technology::Usb, 0, 129, [] { return simulation::MakeSystemDriver(Technology::Usb); }},
     {Technology::Network, 1000, 133, [] { return simulation::MakeSystemDriver(Technology::Network); }},
     {Technology::Multicast, 1500, 137},
-    {Technology::Talvo, 2000, 0},
+    {Technology::Talvo, 2000, 0, talvo::MakeSystemDriver,
+     [] { return CLibrary::Instance().talvoCompatibility != 0; }},
 };
 
 } // namespace

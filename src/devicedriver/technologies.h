@@ -10,6 +10,7 @@ struct Technology {
     uint32_t idBase;     // a camera's device id is this plus its index, which counts from 1
     uint32_t firstEvent; // a camera came; the next two: one went, either. 0: it has none of its own
     std::unique_ptr<ISystemDriver> (*makeDriver)() = nullptr; // null: no camera is reached by it
+    bool (*isWanted)() = nullptr; // of one that the application switches on and off
 };
 
 std::span<const Technology> Technologies(); // by their ids, rising

@@ -11,18 +11,25 @@ namespace talvo {
 inline constexpr uint16_t sensorId = 0xE00;
 inline constexpr uint8_t onUsb = 0xE1, onNetwork = 0xE2; // types of board
 
+// As much of it as fits, with its end. The field has zeros.
+template <size_t size> void CopyText(const std::string &text, char (&field)[size])
+{
+    text.copy(field, size - 1);
+}
+
 class Camera : public std::enable_shared_from_this<Camera> {
 public:
-    // The interface's features keep it alive, and with it the descriptor.
-    Camera(void *descriptor, std::shared_ptr<Features> interface);
+    Camera(std::shared_ptr<void> descriptor, std::shared_ptr<Features> interface);
 
-    // The camera is in use until the last holder of its features has let go. Fails with accessDenied if it is.
+    // The camera is in use until the last holder of its features has let go. Fails with accessDenied if it
+    // is.
     std::shared_ptr<Features> Open();
     std::shared_ptr<Features> Opened() const; // null: not by this process
 
     bool IsLost() const { return lost; } // as the last scan says
     bool ScanForLoss();                  // as one says that is made now. It takes no camera's Hold
 
+    uint32_t Number() const { return number; } // its index in the list
     uint8_t CameraId() const { return cameraId; }
     void SetCameraId(Features &opened, uint8_t id);
     devicedriver::CameraRecord Describe() const;
@@ -34,19 +41,21 @@ public:
 
     // For a camera that is closed, or can't be opened.
     enum class Right : int32_t { Read = 2, Control = 3 };
-    std::shared_ptr<Features> Borrow(Right right) const; // its features for a moment
-    bool IsOutOfReach() const;
-    // Runs the action with the features of its interface, which have it selected. False: they don't know it.
-    bool OnInterface(const std::function<void(Features &)> &action) const;
+    std::shared_ptr<Features> Borrow(Right right); // its features for a moment
+    bool IsOutOfReach() const;                     // it is seen, but can't be opened
+    // Runs the action with the features of its interface, which have it selected; not if they don't know it.
+    void OnInterface(const std::function<void(Features &)> &action) const;
 
 private:
     friend class Scan;
-    bool Refresh(); // true: its record has changed
+    std::shared_ptr<Features> Open(Right right);
+    std::shared_ptr<void> Use(); // it is in use while this lives
+    bool Refresh();              // true: its record has changed
     bool HasForeignAddress() const;
     bool IsInService() const { return model.ends_with("-Service"); }
 
-    void *const descriptor;
     const std::shared_ptr<Features> interface;
+    const std::shared_ptr<void> descriptor;
     const std::array<uint8_t, 16> identifier;
     uint32_t number = 0;
     std::atomic<uint8_t> cameraId;
@@ -54,9 +63,9 @@ private:
 
     mutable std::mutex mutex; // of all below; never held while the SDK is called
     std::weak_ptr<Features> opened;
-    bool inUse = false;      // by this process
-    uint32_t openings = 0;   // and closings: what the SDK said before one of them is stale
-    uint32_t status = 0;     // as the scan found it
+    bool inUse = false;  // by this process
+    uint32_t uses = 0;   // what the SDK says while one begins is stale
+    uint32_t status = 0; // as the scan found it
 };
 
 } // namespace talvo

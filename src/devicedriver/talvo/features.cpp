@@ -7,7 +7,7 @@ namespace talvo {
 namespace {
 
 enum class Kind : int32_t { Integer, Boolean, Command, Float, String, Register, Category, Enumeration };
-constexpr uint32_t plainly = 0;       // how values are asked for
+constexpr uint32_t plainly = 0;        // how values are asked for
 constexpr int32_t fixedStep = 1;       // of the kinds of increment
 constexpr uint64_t commandTime = 500;  // ms
 constexpr uint64_t longestList = 4096; // of entries and values: no camera has more
@@ -163,7 +163,7 @@ template <class Number> Range<Number> Features::Limits(const char *name) const
     const auto convert = [](const auto &range) {
         // Everybody clamps with these.
         Require(range.least <= range.most && range.step >= 0, error::unspecified);
-        return Range{As<Number>(range.least), As<Number>(range.most), As<Number>(range.step)};
+        return Range<Number>{As<Number>(range.least), As<Number>(range.most), As<Number>(range.step)};
     };
     const Node node = NodeOf(name);
     return node.GetKind() == Kind::Integer ? convert(node.WholeLimits()) : convert(node.RealLimits());

@@ -1,5 +1,6 @@
-// The features of a camera behind the SDK, or of an interface or a stream, by their names. Nothing is kept here:
-// each question goes to the SDK. A feature that is missing fails with notSupported, all else as unspecified.
+// The features of a camera behind the SDK, or of an interface or a stream, by their names. Nothing is kept
+// here: each question goes to the SDK. A feature that is missing fails with notSupported, all else as
+// unspecified.
 #pragma once
 #include <concepts>
 #include <cstdint>
@@ -48,8 +49,8 @@ public:
         return CanRead(name) ? std::optional(Get<Type>(name)) : std::nullopt;
     }
     template <class Number = double> Range<Number> Limits(const char *name) const; // or int64_t
-    std::vector<int64_t> ValidValues(const char *name) const; // of a whole number without a fixed step
-    std::vector<std::string> Entries(const char *name) const; // of an enumeration: those on offer
+    std::vector<int64_t> ValidValues(const char *name) const;    // of a whole number without a fixed step
+    std::vector<std::string> Entries(const char *name) const;    // of an enumeration: those on offer
     bool Offers(const char *name, std::string_view entry) const; // false also if it is missing
 
     // These take Hold, and pause the stream while the camera has the feature locked.

@@ -4,17 +4,16 @@ namespace talvo {
 namespace {
 
 constexpr const char *codeNames[] = {
-    "SUCCESS",      "ERROR",          "NOT_INITIALIZED",  "ABORTED",
-    "BAD_ACCESS",   "BAD_ALLOC",      "BUFFER_TOO_SMALL", "INVALID_ADDRESS",
-    "INVALID_ARGUMENT", "INVALID_CAST", "INVALID_HANDLE", "NOT_FOUND",
-    "OUT_OF_RANGE", "TIMEOUT",        "NOT_AVAILABLE",    "NOT_IMPLEMENTED",
+    "SUCCESS",          "ERROR",        "NOT_INITIALIZED",  "ABORTED",
+    "BAD_ACCESS",       "BAD_ALLOC",    "BUFFER_TOO_SMALL", "INVALID_ADDRESS",
+    "INVALID_ARGUMENT", "INVALID_CAST", "INVALID_HANDLE",   "NOT_FOUND",
+    "OUT_OF_RANGE",     "TIMEOUT",      "NOT_AVAILABLE",    "NOT_IMPLEMENTED",
 };
 
 constexpr outside::Import imports[] = {
 #define CALLED(name, arguments) {"TALVO_" #name, &api.name.address},
 #define PRESENT(name) {"TALVO_" #name, nullptr},
-    TALVO_ENTRIES(CALLED, PRESENT)
-};
+    TALVO_ENTRIES(CALLED, PRESENT)};
 
 } // namespace
 
@@ -25,8 +24,10 @@ void ThrowLastError()
     const auto [code, text] = outside::AskLastError(api.Library_GetLastError.Function());
     if (code == 0) return;
     const auto index = static_cast<size_t>(code);
-    const auto name = index < std::size(codeNames) ? std::string("TALVO_RETURN_CODE_") + codeNames[index] : "";
-    throw Failure(code, "Error-Code: " + std::to_string(code) + " (" + name + ") | Error-Description: " + text);
+    const auto name =
+        index < std::size(codeNames) ? std::string("TALVO_RETURN_CODE_") + codeNames[index] : "";
+    throw Failure(code,
+                  "Error-Code: " + std::to_string(code) + " (" + name + ") | Error-Description: " + text);
 }
 
 Owned Initialize()

@@ -1,0 +1,101 @@
+// Finds the cameras behind the SDK: its producers have systems, those have interfaces, and those cameras.
+// A thread asks them each second. What the SDK reports meanwhile waits in an inbox for the end of the
+// question.
+#pragma once
+#include "devicedriver/talvo/camera.h"
+#include "devicedriver/talvo/sdk.h"
+#include <list>
+#include <map>
+#include <thread>
+
+namespace talvo {
+
+// When the process ends, cameras and SDK must be closed before the SDK's own objects are destroyed, also
+// those that it builds with its first capture. So this is called behind each start of one.
+void CloseBeforeSdkEnds();
+
+class Scan {
+public:
+    static Scan &Instance(); // never destroyed: the SDK's threads may report at any time
+
+    bool Start(); // with the first scan; false: there is no SDK to be had
+    void Stop();  // unless somebody holds a camera
+    void End();   // of the process: cameras are closed, and it never starts again
+    bool IsRunning() const { return running; }
+    void Update(); // one scan, now
+
+    // These don't wait for a scan.
+    std::vector<devicedriver::CameraRecord> Records() const;
+    std::shared_ptr<Camera> Find(const std::function<bool(const Camera &)> &wanted) const; // or null
+
+    const std::shared_ptr<oslib::CEvent> changed = std::make_shared<oslib::CEvent>();
+
+private:
+    // A system or an interface is told from the others by a number, which its callbacks get as their context.
+    using Key = uintptr_t;
+    struct Origin {
+        Key source;     // which has found it
+        std::string id; // by which that tells its loss
+        bool operator==(const Origin &) const = default;
+    };
+    struct Report {
+        Origin origin;
+        Handle found; // null: it is lost
+        int tries = 0;
+    };
+    struct Source {
+        Owned handle;
+        Origin origin = {};
+        std::shared_ptr<Features> features = nullptr; // of an interface
+    };
+    using Sources = std::map<Key, Source>;
+    struct Listed {
+        Origin origin;
+        std::shared_ptr<Camera> camera;
+        uint32_t Number() const { return camera->Number(); }
+    };
+    struct Gone {
+        std::weak_ptr<Camera> camera;
+        std::string serial;
+        uint32_t number;
+    };
+
+    static void OnFound(Handle descriptor, void *source) noexcept;
+    static void OnLost(const char *id, size_t size, void *source) noexcept;
+    static void OnChanged(const int32_t *, size_t, void *) noexcept;
+    void Post(void *source, std::string_view id, Handle found) noexcept;
+
+    void Close();
+    bool IsAnyHeld() const;
+    void OpenProducers();
+    void OpenSystem(const Owned &producer);
+    static void Ask(const Sources &sources);
+    void ReadReports(const Sources &sources);
+    void AddInterface(Report &report);
+    void AddCamera(Report &report);
+    void Remove(const Origin &origin);
+    uint32_t NumberFor(const std::string &serial);
+
+    std::mutex starting; // and stopping. The locks are taken in the order in which they stand here
+    std::atomic<bool> running = false;
+    bool ended = false;
+    std::thread thread;
+    oslib::CEvent wake;
+
+    std::mutex scanning;
+    Owned sdk;
+    std::map<std::string, std::string> producers; // the path of each transport's
+    int producerTries = 0;
+    Key lastKey = 0;
+    Sources systems, interfaces;
+    std::list<Report> reports; // out of the inbox, and not yet dealt with
+
+    mutable std::mutex listing; // who changes these has both locks
+    std::vector<Listed> cameras;
+    std::vector<Gone> gone;
+
+    std::mutex reporting;
+    std::list<Report> inbox;
+};
+
+} // namespace talvo
