@@ -1,0 +1,174 @@
+#include "devicedriver/talvo/featureblocks.h"
+#include <algorithm>
+#include <array>
+
+using namespace devicedriver;
+
+namespace talvo {
+namespace {
+
+constexpr uint32_t abilities = 0, colorMatrix = 8, prescalers = 0x4000;
+constexpr uint32_t leftToSensor[] = {0x2,  0x10,  0x20,   0x40,
+                                     0x80, 0x800, 0x80000}; // taken, and nothing is done
+
+struct Block {
+    FeatureHeader &header;
+    std::array<uint32_t, 10> words;
+};
+
+void GetAbilities(Features &features, Block &block)
+{
+    static constexpr std::pair<uint32_t, const char *> bits[] = {{0x2, "Gain"},
+                                                                 {colorMatrix, "ColorCorrectionMode"},
+                                                                 {0x10, "BinningHorizontal"},
+                                                                 {0x20, "BinningVertical"},
+                                                                 {prescalers, "TriggerDivider"}};
+    block.header = {abilities, 1, 0};
+    block.words = {};
+    CodeOf([&] {
+        for (const auto &[bit, name] : bits)
+            if (features.Has(name)) block.words[0] |= bit;
+    });
+}
+
+// ---- The colour matrix: row by row, each coefficient in 256ths and 12 bits, with a sign
+
+constexpr const char *matrix = "ColorCorrectionMatrix", *ownMatrix = "Custom0",
+                     *place = "ColorCorrectionMatrixValueSelector",
+                     *coefficient = "ColorCorrectionMatrixValue";
+
+void ForEachCoefficient(Features &features, const auto &action)
+{
+    for (size_t i = 0; i < 9; i++) {
+        const std::string name = "Gain" + std::to_string(i / 3) + std::to_string(i % 3);
+        if (!features.Offers(place, name)) continue;
+        features.Write(place, name);
+        action(i);
+    }
+}
+
+// Only the camera's own matrix shows its coefficients.
+void GetMatrix(Features &features, Block &block)
+{
+    if (!features.Has(matrix)) return;
+    const auto before = features.Get<std::string>(matrix);
+    const auto read = [&](size_t i) {
+        const double value = std::clamp(features.Get<double>(coefficient) * 256, -1e9, 1e9);
+        block.words[i] = static_cast<uint32_t>(static_cast<int32_t>(value)) & 0xFFF;
+    };
+    if (before == ownMatrix) return ForEachCoefficient(features, read);
+    const auto paused = features.PauseFor(matrix);
+    features.Write(matrix, ownMatrix);
+    const auto restore = [&] { features.Write(matrix, before); };
+    ChangeOrUndo([&] { ForEachCoefficient(features, read); }, restore);
+    restore();
+}
+
+void SetMatrix(Features &features, Block &block)
+{
+    constexpr uint32_t on = 16;
+    if (block.words[0] == 1 && features.Has(matrix)) {
+        if (features.Get<std::string>(matrix) != ownMatrix) features.Select(matrix, ownMatrix);
+        const Features::Paused paused[] = {features.PauseFor(place), features.PauseFor(coefficient)};
+        ForEachCoefficient(features, [&](size_t i) {
+            features.Try(coefficient, (static_cast<int32_t>(block.words[i + 1] << 20) >> 20) / 256.0);
+        });
+    }
+    if (features.Has("ColorCorrectionMode"))
+        features.Select("ColorCorrectionMode", block.header.operation == on ? "Auto" : "Off");
+}
+
+// ---- Prescalers: of lines, which these cameras don't have, and of frames
+
+void GetPrescalers(Features &features, Block &block)
+{
+    if (features.Has("TriggerDivider") && SelectFrameTrigger(features))
+        block.words = {1, static_cast<uint32_t>(features.Get<int64_t>("TriggerDivider"))};
+}
+
+void SetPrescalers(Features &features, Block &block)
+{
+    if (features.Has("TriggerDivider") && SelectFrameTrigger(features))
+        features.Set("TriggerDivider", block.words[1]);
+}
+
+struct BlockRow {
+    uint32_t feature;
+    size_t words;
+    void (*run)(Features &, Block &);
+};
+constexpr BlockRow reads[] = {
+    {abilities, 3, GetAbilities}, {colorMatrix, 9, GetMatrix}, {prescalers, 2, GetPrescalers}};
+constexpr BlockRow writes[] = {
+    {abilities, 3, [](Features &, Block &) {}}, {colorMatrix, 10, SetMatrix}, {prescalers, 2, SetPrescalers}};
+
+Status Run(std::span<const BlockRow> table, Features &features, FeatureHeader &header,
+           std::span<std::byte> payload)
+{
+    const uint32_t feature = header.feature;
+    const auto row = std::ranges::find(table, feature, &BlockRow::feature);
+    if (row == table.end())
+        return std::ranges::count(leftToSensor, feature) ? status::success : status::requestNotSupported;
+    if (payload.size() != row->words * sizeof(uint32_t)) return status::ioError;
+    Block block{header, {}};
+    std::memcpy(block.words.data(), payload.data(), payload.size());
+    const Status answer = TakeSteps(status::invalidParameter, [&] { row->run(features, block); });
+    std::memcpy(payload.data(), block.words.data(), payload.size());
+    return answer;
+}
+
+// ---- I2C: the bytes of a transfer are one number
+
+Status Transfer(Features &features, RegisterBlock &block)
+{
+    const size_t bytes = std::min<size_t>(block.length, sizeof(int64_t));
+    const bool write = block.operation == operation::write;
+    int64_t data = 0;
+    features.Write("I2COperationSelector", write ? "Write" : "Read");
+    if (write) {
+        std::memcpy(&data, block.data, bytes);
+        features.Write("I2CData", data);
+        features.Write("I2CDataLength", block.length);
+    } else {
+        features.Try("I2CDataLength", block.length);
+    }
+    features.Write("I2CAddress", block.bus);
+    features.Write("I2CRegisterAddress", uint16_t(block.address));
+    features.Write("I2CRegisterAddressLength", block.flags & block.wideAddress ? 2
+                                               : block.flags & block.noAddress ? 0
+                                                                               : 1);
+    features.Write("I2CAckPollingEnable", (block.flags & block.wait) != 0);
+    features.Run("I2COperationExecute");
+
+    const auto outcome = features.Get<std::string>("I2COperationStatus");
+    if (outcome != "Ready") return outcome == "Timeout" ? status::timeout : status::unsuccessful;
+    if (block.operation == operation::read) {
+        data = features.Get<int64_t>("I2CData");
+        std::memcpy(block.data, &data, bytes);
+    }
+    return status::success;
+}
+
+} // namespace
+
+Status ReadFeature(Features &features, FeatureHeader &header, std::span<std::byte> payload)
+{
+    return Run(reads, features, header, payload);
+}
+
+Status WriteFeature(Features &features, FeatureHeader &header, std::span<std::byte> payload)
+{
+    return Run(writes, features, header, payload);
+}
+
+Status HandleI2CRequest(Features &features, RegisterBlock &block)
+{
+    if (!HasAll(features, {"I2COperationSelector", "I2CDataLength"}) ||
+        block.length > features.Limits<int64_t>("I2CDataLength").most)
+        return status::requestNotSupported;
+    Status answer = status::ioError;
+    CodeOf([&] { answer = Transfer(features, block); });
+    return answer;
+}
+
+} // namespace talvo

@@ -1,0 +1,12 @@
+// The numbered features of a board, and its I2C bus, as a camera behind the SDK has them. Each answers the
+// request of its name, and wants the Hold of the features.
+#pragma once
+#include "devicedriver/talvo/signals.h"
+
+namespace talvo {
+
+Status ReadFeature(Features &features, devicedriver::FeatureHeader &header, std::span<std::byte> payload);
+Status WriteFeature(Features &features, devicedriver::FeatureHeader &header, std::span<std::byte> payload);
+Status HandleI2CRequest(Features &features, devicedriver::RegisterBlock &block);
+
+} // namespace talvo

@@ -1,0 +1,299 @@
+#include "devicedriver/talvo/packets.h"
+#include <algorithm>
+
+using namespace devicedriver;
+
+namespace talvo {
+namespace {
+
+struct Order {
+    Features &features;
+    std::atomic<uint32_t> &frames;
+    Packet &packet;
+};
+
+constexpr Status done = status::success, missing = status::requestNotSupported;
+
+// ---- Lines
+
+// Byte 2 of their packets. In masks, bit 0 is line 2 and bit 1 line 3; of the first group line 1 and line 0.
+enum Group : uint8_t { triggerAndFlash = 0, inputs = 3, lines = 8, uses = 24 };
+constexpr uint8_t BitOf(int line) { return static_cast<uint8_t>(line < 2 ? 2 >> line : 1 << (line - 2)); }
+
+void Add(Packet &packet, size_t offset, uint32_t bits)
+{
+    packet.Put(offset, static_cast<uint8_t>(packet.Get(offset) | bits));
+}
+
+Status GetLevels(const Order &order)
+{
+    auto &[features, frames, packet] = order;
+    if (!features.Has("LineSelector")) return missing;
+    const uint8_t group = packet.Get(2);
+    if (group != triggerAndFlash && group != inputs && group != lines) return done;
+    packet.Put(4, uint8_t(0));
+    if (features.Has("LineStatusAll")) {
+        features.Write("LineSelector", 0);
+        const auto all = static_cast<uint32_t>(features.Get<int64_t>("LineStatusAll"));
+        Add(packet, 4, group == triggerAndFlash ? (all >> 1 & 1) | (all << 1 & 2) : all >> 2);
+        return done;
+    }
+    for (const int first = group == triggerAndFlash ? 0 : 2; const int line : {first, first + 1}) {
+        features.Write("LineSelector", line);
+        if (features.Find<bool>("LineStatus").value_or(false)) Add(packet, 4, BitOf(line));
+    }
+    return done;
+}
+
+Status ForBothLines(const auto &step)
+{
+    return TakeSteps(
+        status::ioError, [&] { step(2); }, [&] { step(3); });
+}
+
+Status SetLevels(const Order &order)
+{
+    Features &features = order.features;
+    if (!HasAll(features, {"UserOutputSelector", "UserOutputValue"})) return missing;
+    if (order.packet.Get(2) != lines) return done;
+    return ForBothLines([&](int line) {
+        if (!(order.packet.Get(3) & BitOf(line))) return;
+        features.Write("UserOutputSelector", LevelName(line));
+        features.Write("UserOutputValue", (order.packet.Get(4) & BitOf(line)) != 0);
+    });
+}
+
+// A mask of lines for each use.
+void TellUses(Features &features, Packet &packet)
+{
+    constexpr size_t pwm = 6, trigger = 7, flash = 8, level = 9;
+    packet.Put(pwm, 0U);
+    for (const int line : {2, 3}) {
+        const std::string name = LineName(line);
+        if (SelectFrameTrigger(features) && features.Offers("TriggerSource", name))
+            Add(packet, trigger, BitOf(line));
+        if (!features.Has("LineSource") || !features.Try("LineSelector", name)) continue;
+        for (const std::string &source : features.Entries("LineSource")) {
+            if (source == "PWM0") Add(packet, pwm, BitOf(line));
+            if (IsExposure(source)) Add(packet, flash, BitOf(line));
+            if (source == LevelName(line)) Add(packet, level, BitOf(line));
+        }
+    }
+}
+
+Status GetDirections(const Order &order)
+{
+    auto &[features, frames, packet] = order;
+    const uint8_t group = packet.Get(2);
+    if (group == lines && !HasAll(features, {"LineSelector", "LineMode"})) return missing;
+    packet.Put(4, uint8_t(0));
+    if (group == uses) TellUses(features, packet);
+    if (group != lines) return done;
+    for (const int line : {2, 3}) {
+        features.Write("LineSelector", line);
+        if (features.Get<std::string>("LineMode") == "Output") Add(packet, 4, packet.Get(3) & BitOf(line));
+    }
+    return done;
+}
+
+Status SetDirections(const Order &order)
+{
+    Features &features = order.features;
+    if (!HasAll(features, {"LineSelector", "LineMode", "LineSource"})) return missing;
+    if (order.packet.Get(2) != lines) return status::ioError;
+    return ForBothLines([&](int line) {
+        const bool output = order.packet.Get(3) & BitOf(line);
+        features.Write("LineSelector", LineName(line));
+        features.Write("LineMode", output ? "Output" : "Input");
+        if (output) features.Write("LineSource", LevelName(line));
+    });
+}
+
+// ---- The flash output
+
+template <FlashFunction... functions> constexpr uint32_t setOf = ((1U << functions) | ...);
+constexpr uint32_t lowFlashes = setOf<flashLow, freeLow>, highFlashes = setOf<flashHigh, freeHigh>;
+
+// What the selected line does. One that does something unknown is switched off.
+FlashFunction FunctionOfLine(Features &features)
+{
+    const std::string source = features.Find<std::string>("LineSource").value_or("Off");
+    const bool inverted = features.Find<bool>("LineInverter").value_or(false);
+    if (source == LevelName(1)) return inverted ? constantLow : constantHigh;
+    if (IsExposure(source)) return inverted ? flashLow : flashHigh;
+    if (source != "Off") features.Write("LineSource", "Off");
+    return flashOff;
+}
+
+void TellFlashOutput(Features &features, Packet &packet)
+{
+    constexpr uint32_t framesPerTrigger = 1, debounce = 2, triggerDelay = 4;
+    if (!features.Offers("LineSelector", LineName(1)) || !features.Has("LineSource")) return;
+    features.Write("LineSelector", LineName(1));
+    const uint32_t flashes = features.Has("LineInverter") ? lowFlashes | highFlashes : highFlashes;
+    uint32_t offered = 0, abilities = 0;
+    if (features.CanWrite("LineSource"))
+        for (const std::string &source : features.Entries("LineSource")) {
+            if (source == "Off") offered |= setOf<flashOff>;
+            if (source == LevelName(1)) offered |= setOf<constantHigh, constantLow>;
+            if (IsExposure(source)) offered |= flashes;
+            if (source == "Counter0Active" && features.Has("CounterSelector")) abilities |= framesPerTrigger;
+        }
+    if (features.Has("LineNoiseFilterDuration")) abilities |= debounce;
+    if (features.Has("TriggerDelay")) abilities |= triggerDelay;
+    const FlashFunction function = FunctionOfLine(features);
+    if (!offered) offered = function == flashLow || function == flashHigh ? flashes : 1U << function;
+    packet.Put(6, function).Put(10, offered).Put(14, abilities);
+}
+
+// Some cameras show what their output can do only while their trigger is on.
+Status GetFlashOutput(const Order &order)
+{
+    Features &features = order.features;
+    order.packet.Put(6, 0U).Put(10, 0U).Put(14, 0U);
+    const bool switches = features.Has("TriggerMode") && features.Try("TriggerSelector", "ExposureStart") &&
+                          features.Try("TriggerSource", LineName(0)) &&
+                          features.Get<std::string>("TriggerMode") == "Off";
+    if (switches) features.Write("TriggerMode", "On");
+    return TakeSteps(
+        status::ioError, [&] { TellFlashOutput(features, order.packet); },
+        [&] {
+            if (switches) features.Write("TriggerMode", "Off");
+        });
+}
+
+// ---- Pulses
+
+enum : uint8_t { inTicks = 0, inHertz = 1, least = 'd', most = 'e', step = 'f' }; // byte 2
+
+Status SetPwm(const Order &order)
+{
+    constexpr double ticksPerSecond = 20e6;
+    constexpr uint32_t onFlashOutput = 0x8000;
+    auto &[features, frames, packet] = order;
+    if (!HasAll(features, {"PWMFrequency", "PWMDutyCycle", "PWMSelector"}) || packet.Get(2) > inHertz)
+        return done;
+    const bool ticks = packet.Get(2) == inTicks;
+    const double period = packet.Get<uint32_t>(6);
+    if (ticks && period == 0) return status::invalidParameter;
+    const double frequency = ticks ? ticksPerSecond / period : packet.Get<double>(6);
+    const double duty = ticks ? packet.Get<uint32_t>(10) / period : packet.Get<double>(14);
+    const auto mask = packet.Get<uint32_t>(ticks ? 18 : 22), runs = packet.Get<uint32_t>(ticks ? 14 : 26) & 1;
+    if (!(duty >= 0 && duty <= 1)) return status::invalidParameter;
+
+    features.Write("PWMSelector", "PWM0");
+    features.Write("PWMFrequency", frequency);
+    features.Write("PWMDutyCycle",
+                   static_cast<int64_t>(duty * 100 + 1e-9)); // 0.29 is a little less than that
+    for (const int line : {1, 2, 3}) {
+        if (!(mask & (line == 1 ? onFlashOutput : BitOf(line)))) continue;
+        features.Write("LineSelector", LineName(line));
+        features.Write("LineSource", "PWM0");
+    }
+    // The generator runs while a level that no line shows is high.
+    features.Write("PWMTriggerSource", LevelName(0));
+    features.Write("PWMTriggerActivation", "LevelHigh");
+    features.Write("UserOutputSelector", LevelName(0));
+    features.Write("UserOutputValue", runs != 0);
+    return done;
+}
+
+Status GetPwm(const Order &order)
+{
+    const Features &features = order.features;
+    if (!HasAll(features, {"PWMFrequency", "PWMDutyCycle"})) return missing;
+    const auto tell = [&](double frequency, int64_t percent) {
+        order.packet.Put(6, frequency).Put(14, static_cast<double>(percent) / 100);
+    };
+    const uint8_t what = order.packet.Get(2);
+    const auto frequencies = features.Limits("PWMFrequency");
+    const auto percents = features.Limits<int64_t>("PWMDutyCycle");
+    if (what == inHertz) tell(features.Get<double>("PWMFrequency"), features.Get<int64_t>("PWMDutyCycle"));
+    if (what == least) tell(frequencies.least, percents.least);
+    if (what == most) tell(frequencies.most, percents.most);
+    if (what == step) tell(0.1, percents.step);
+    return done;
+}
+
+// ---- The trigger input, and the link
+
+Status ForceTrigger(const Order &) { return missing; }
+
+Status GetCounters(const Order &order)
+{
+    order.packet.Put(6, order.frames.load()).Put(10, 0U);
+    CodeOf([&] {
+        if (order.features.Try("CounterSelector", missedTriggerCounter))
+            order.packet.Put(10, static_cast<uint32_t>(order.features.Get<int64_t>("CounterValue")));
+    });
+    return done;
+}
+
+Status ResetCounters(const Order &order)
+{
+    order.frames = 0;
+    CodeOf([&] {
+        if (order.features.Try("CounterSelector", missedTriggerCounter)) order.features.Start("CounterReset");
+    });
+    return done;
+}
+
+Status SetInputFilter(const Order &order)
+{
+    auto &[features, frames, packet] = order;
+    if (!HasAll(features, {"LineSelector", "LineMode"})) return missing;
+    Status answer = done;
+    for (const std::string &line : features.Entries("LineSelector")) {
+        features.Write("LineSelector", line);
+        if (features.Get<std::string>("LineMode") != "Input") continue;
+        if (features.Has("LineNoiseFilterDuration"))
+            features.Write("LineNoiseFilterDuration", packet.Get<uint32_t>(7) / 1000.0); // ns to µs
+        else
+            answer = missing;
+    }
+    return answer;
+}
+
+Status GetBandwidth(const Order &order)
+{
+    auto &[features, frames, packet] = order;
+    packet.Put(6, 0U);
+    if (!features.Has("DeviceLinkCalculatedThroughput")) return missing;
+    packet.Put(6, static_cast<uint32_t>(features.Get<int64_t>("DeviceLinkCalculatedThroughput") >> 20));
+    return done;
+}
+
+struct PacketRow {
+    uint8_t number;
+    Status (*run)(const Order &);
+    size_t room = 0; // that the answer needs
+};
+constexpr PacketRow commands[] = {{0x0A, ForceTrigger},  {0x0F, SetLevels},      {0x11, ResetCounters},
+                                  {0x2F, SetDirections}, {0x33, SetInputFilter}, {0x34, SetPwm}};
+constexpr PacketRow questions[] = {{0x0E, GetLevels, 5},       {0x10, GetCounters, 14},
+                                   {0x22, GetFlashOutput, 18}, {0x2E, GetDirections, 10},
+                                   {0x34, GetPwm, 22},         {0xAD, GetBandwidth, 10}};
+
+Status Run(std::span<const PacketRow> table, const Order &order, size_t room)
+{
+    const auto row = std::ranges::find(table, order.packet.Get(1), &PacketRow::number);
+    if (row == table.end()) return done;
+    if (room < row->room) return status::invalidParameter;
+    Status answer = status::ioError;
+    CodeOf([&] { answer = row->run(order); });
+    return answer;
+}
+
+} // namespace
+
+Status HandleIoLineCommand(Features &features, std::atomic<uint32_t> &frames, Packet &packet)
+{
+    return Run(commands, {features, frames, packet}, sizeof packet);
+}
+
+Status HandleIoLineRequest(Features &features, std::atomic<uint32_t> &frames, Packet &packet, size_t room)
+{
+    return Run(questions, {features, frames, packet}, room);
+}
+
+} // namespace talvo

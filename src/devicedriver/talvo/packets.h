@@ -1,0 +1,14 @@
+// A camera behind the SDK has no firmware that takes packets: they are carried out on its features.
+#pragma once
+#include "devicedriver/talvo/signals.h"
+#include <atomic>
+
+namespace talvo {
+
+// Both want the Hold of the features; a packet that they don't know does nothing. `frames` is the first of
+// the trigger counters. Of a question, only `room` bytes go back to who asked.
+Status HandleIoLineCommand(Features &features, std::atomic<uint32_t> &frames, devicedriver::Packet &packet);
+Status HandleIoLineRequest(Features &features, std::atomic<uint32_t> &frames, devicedriver::Packet &packet,
+                           size_t room = sizeof(devicedriver::Packet));
+
+} // namespace talvo

@@ -1,0 +1,141 @@
+#include "devicedriver/talvo/signals.h"
+#include <algorithm>
+
+using namespace devicedriver;
+
+namespace talvo {
+namespace {
+
+constexpr uint32_t softwareTrigger = 7, byHardware = 8; // a trigger code, and a bit of others
+constexpr std::pair<uint32_t, const char *> activations[] = {
+    {0x10B, "RisingEdge"}, {0x20B, "FallingEdge"}, {0x40B, "LevelHigh"}, {0x80B, "LevelLow"}};
+
+void Direct(Features &features, const char *mode) // the line that is selected
+{
+    if (features.Get<std::string>("LineMode") != mode) features.Write("LineMode", mode);
+}
+
+// Each signal starts the counter, and frames are triggered for as long as it counts them.
+void TriggerByCounter(Features &features, uint32_t frames)
+{
+    if (!HasAll(features, {"TriggerSource", "TriggerMode", "TriggerActivation", "CounterSelector",
+                           "CounterResetSource", "CounterEventSource", "CounterDuration", "CounterReset"}))
+        return;
+    features.Try("TriggerSource", "Counter0Active");
+    features.Try("TriggerMode", "On");
+    features.Try("TriggerActivation", "LevelHigh");
+    features.Try("CounterSelector", "Counter0");
+    features.Try("CounterResetSource", "CounterTrigger");
+    features.Try("CounterEventSource", "ExposureStart");
+    features.Try("CounterDuration", frames);
+    features.Start("CounterReset");
+}
+
+void Listen(Features &features, const char *source, const std::string &line)
+{
+    if (line.empty() || !HasAll(features, {source, "LineMode"})) return;
+    features.Try(source, line);
+    if (features.Try("LineSelector", line)) Direct(features, "Input");
+}
+
+void Activate(Features &features, const char *activation, uint32_t code)
+{
+    for (const auto &[known, entry] : activations)
+        if (known == code) features.Try(activation, entry);
+}
+
+void ConfigureOutputLine(Features &features, int line, uint32_t function)
+{
+    if (!features.Offers("LineSelector", LineName(line))) return;
+    features.Write("LineSelector", LineName(line));
+    Direct(features, "Output");
+    if (function == flashOff) {
+        // The pulse generator keeps its lines.
+        if (features.Find<std::string>("LineSource").value_or("PWM0") == "PWM0") return;
+        features.Try("LineSource", "Off");
+        features.Try("LineInverter", false);
+    } else if (function == constantHigh || function == constantLow) {
+        features.Try("LineSource", LevelName(line));
+        features.Try("LineInverter", false);
+        if (features.Try("UserOutputSelector", LevelName(line)))
+            features.Try("UserOutputValue", function == constantHigh);
+    } else if (function <= freeHigh) {
+        if (!features.Try("LineSource", "FlashActive")) features.Try("LineSource", "ExposureActive");
+        features.Try("LineInverter", function == flashLow || function == freeLow);
+    }
+}
+
+} // namespace
+
+bool HasAll(const Features &features, std::initializer_list<const char *> names)
+{
+    return std::ranges::all_of(names, [&](const char *name) { return features.Has(name); });
+}
+
+const char *FrameTrigger(const Features &features)
+{
+    for (const char *entry : {"ExposureStart", "ReadOutStart"})
+        if (features.Offers("TriggerSelector", entry)) return entry;
+    return nullptr;
+}
+
+bool SelectFrameTrigger(Features &features)
+{
+    const char *entry = FrameTrigger(features);
+    return entry && features.Try("TriggerSelector", entry);
+}
+
+Status SetUpTrigger(Features &features, const CaptureConfiguration &configuration)
+{
+    const uint32_t code = configuration.trigger & 0xFFFF, input = configuration.inputLine;
+    if (code == softwareTrigger) return status::notSupported;
+    if (!HasAll(features, {"TriggerSelector", "LineSelector"})) return status::success;
+    const std::string line = input == 1 ? "Line0" : input == 2 ? "Line2" : input == 3 ? "Line3" : "";
+    const auto select = [&] { SelectFrameTrigger(features); };
+    if (!line.empty() && !features.Offers("LineSelector", line))
+        return TakeSteps(status::invalidParameter, select);
+
+    if (configuration.framesPerTrigger > 1 && code & byHardware)
+        return TakeSteps(
+            status::invalidParameter, select,
+            [&] { TriggerByCounter(features, configuration.framesPerTrigger); },
+            [&] { Listen(features, "CounterTriggerSource", line); },
+            [&] { Activate(features, "CounterTriggerActivation", code); });
+    return TakeSteps(
+        status::invalidParameter, select, [&] { Listen(features, "TriggerSource", line); },
+        [&] { Activate(features, "TriggerActivation", code); },
+        [&] { features.Try("TriggerDelay", static_cast<double>(configuration.triggerDelay)); },
+        [&] { features.Try("TriggerMode", code ? "On" : "Off"); });
+}
+
+Status SetUpFlash(Features &features, const IoRecord &flash)
+{
+    const auto time = [&] {
+        features.Try("FlashReference", "ExposureActive");
+        features.Try("FlashStartDelay", static_cast<double>(flash.flashDelay));
+    };
+    const auto output = [&](int line) {
+        return [&, line] {
+            if (line == 1 || flash.lines >> (line - 2) & 1)
+                ConfigureOutputLine(features, line, flash.mode >> 16);
+        };
+    };
+    return TakeSteps(status::ioError, time, output(1), output(2), output(3));
+}
+
+Status SetupMissedTriggerCounter(Features &features)
+{
+    return TakeSteps(status::invalidParameter, [&] {
+        if (!features.Try("CounterSelector", missedTriggerCounter) ||
+            !HasAll(features, {"CounterResetSource", "CounterEventSource", "CounterTriggerSource",
+                               "CounterDuration", "CounterReset"}))
+            return;
+        features.Write("CounterResetSource", "Counter1End");
+        features.Write("CounterEventSource", "ExposureTriggerMissed");
+        features.Write("CounterTriggerSource", "AcquisitionStart");
+        features.Write("CounterDuration", features.Limits<int64_t>("CounterDuration").most);
+        features.Start("CounterReset");
+    });
+}
+
+} // namespace talvo

@@ -1,0 +1,47 @@
+// Trigger, flash and counters of a camera behind the SDK, as the features that make them. What a camera lacks
+// is left out. All want the Hold of the features.
+#pragma once
+#include "core/errors.h"
+#include "devicedriver/driver.h"
+#include "devicedriver/records.h"
+#include "devicedriver/talvo/features.h"
+
+namespace talvo {
+
+using devicedriver::Status;
+
+// Takes every step, also behind one that failed.
+Status TakeSteps(Status onFailure, const auto &...steps)
+{
+    bool failed = false;
+    ((failed |= CodeOf(steps) != error::none), ...);
+    return failed ? onFailure : devicedriver::status::success;
+}
+
+bool HasAll(const Features &features, std::initializer_list<const char *> names);
+
+// Line 0 is the trigger input, 1 the flash output; 2 and 3 are for any use. Each output has a level of its
+// own.
+inline std::string LineName(int line) { return "Line" + std::to_string(line); }
+inline std::string LevelName(int line) { return "UserOutput" + std::to_string(line); }
+
+// The sources by which a line shows the exposure; cameras have one name for it or the other.
+inline bool IsExposure(std::string_view source)
+{
+    return source == "FlashActive" || source == "ExposureActive";
+}
+
+// What the flash output does: bits 16 and up of an IoRecord's mode.
+enum FlashFunction : uint32_t { flashOff, flashLow, flashHigh, constantHigh, constantLow, freeLow, freeHigh };
+
+// The entry of "TriggerSelector" that starts a frame; null: there is none.
+const char *FrameTrigger(const Features &features);
+bool SelectFrameTrigger(Features &features);
+
+Status SetUpTrigger(Features &features, const devicedriver::CaptureConfiguration &configuration);
+Status SetUpFlash(Features &features, const devicedriver::IoRecord &flash);
+
+inline constexpr const char *missedTriggerCounter = "Counter1";
+Status SetupMissedTriggerCounter(Features &features);
+
+} // namespace talvo

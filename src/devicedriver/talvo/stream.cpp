@@ -1,0 +1,326 @@
+#include "devicedriver/talvo/stream.h"
+#include "devicedriver/talvo/scan.h"
+#include "devicedriver/talvo/signals.h"
+#include "formats/sdkformats.h"
+#include "oslib/time.h"
+#include <algorithm>
+#include <utility>
+
+using namespace devicedriver;
+using namespace std::chrono;
+
+namespace talvo {
+namespace {
+
+constexpr int32_t usualWay = 0, discardAll = 4; // to start and stop a stream; to flush it
+constexpr milliseconds longestWait = 1s;        // of one call: the end is seen also if KillWait fails
+
+// A step that undoes a start is worth a second try: a camera that stays locked takes no new settings.
+bool Insist(const auto &step) { return CodeOf(step) == error::none || CodeOf(step) == error::none; }
+
+// What a camera doesn't tell of a frame is 0: the frame is good all the same.
+template <class Number> Number Told(const Features &features, const char *name)
+{
+    int64_t value = 0;
+    CodeOf([&] { value = features.Has(name) ? features.Get<int64_t>(name) : 0; });
+    return static_cast<Number>(value);
+}
+
+formats::PixelType PixelTypeOf(Handle buffer, uint32_t code)
+{
+    constexpr int32_t ofFireWire = 2, ofItsOwn = 1000; // in these name spaces the codes mean other things
+    const auto space = Get<int32_t>(api.Buffer_GetPixelFormatNamespace, buffer);
+    return space == ofFireWire || space == ofItsOwn ? formats::PixelType::Invalid
+                                                    : formats::PixelTypeFromPixelFormat(code);
+}
+
+} // namespace
+
+// ---- The data stream and its buffers
+
+void Stream::Open(std::shared_ptr<Features> opened)
+{
+    features = std::move(opened);
+    ChangeOrUndo([this] { OpenDataStream(); }, [this] { Close(); });
+    features->PauseBy([this] { return std::make_shared<Pause>(*this); });
+}
+
+void Stream::Close() noexcept
+{
+    features->PauseBy(nullptr);
+    Revoke();
+    std::lock_guard lock(feeding);
+    DestroyDataStream();
+    features.reset();
+}
+
+// A camera without one opens all the same, but doesn't start.
+void Stream::OpenDataStream()
+{
+    std::lock_guard lock(feeding);
+    if (stream || Get<uint64_t>(api.Device_GetNumDataStreams, features->Owner()) == 0) return;
+    const auto descriptor = Get<Handle>(api.Device_GetDataStream, features->Owner(), uint64_t(0));
+    stream = Own(Get<Handle>(api.DataStreamDescriptor_OpenDataStream, descriptor), api.DataStream_Destruct,
+                 features);
+    CodeOf([this] { statistics.emplace(Get<Handle>(api.DataStream_ToModule, stream.get()), stream); });
+}
+
+// Also the last means against a stream that doesn't let go of the slots. The next start opens a new one.
+void Stream::DestroyDataStream() noexcept
+{
+    statistics.reset();
+    stream.reset();
+    for (const auto &[handle, buffer] : buffers) {
+        buffer.slot->content = 0;
+        if (buffer.queued) queue.Return(*buffer.slot);
+    }
+    buffers.clear();
+    announced.clear();
+}
+
+void Stream::Revoke() noexcept
+{
+    Stop();
+    std::lock_guard lock(feeding);
+    const auto revoke = [this](Handle buffer) {
+        return CallQuietly(api.DataStream_RevokeBuffer, stream.get(), buffer);
+    };
+    if (!std::ranges::all_of(announced, revoke)) return DestroyDataStream();
+    for (const auto &[handle, buffer] : buffers) buffer.slot->content = 0;
+    buffers.clear();
+    announced.clear();
+}
+
+bool Stream::Feed() noexcept
+{
+    std::lock_guard lock(feeding);
+    while (Slot *slot = hungry ? queue.Take(false) : nullptr) {
+        if (CodeOf([&] { Queue(*slot); }) == error::none) continue;
+        queue.Return(*slot);
+        return false;
+    }
+    return true;
+}
+
+void Stream::Queue(Slot &slot)
+{
+    if (!slot.content) {
+        const auto buffer = Get<Handle>(api.DataStream_AnnounceBuffer, stream.get(), slot.image.data(),
+                                        slot.image.size(), nullptr, nullptr, nullptr);
+        announced.push_back(buffer);
+        buffers[buffer] = {&slot};
+        slot.content = static_cast<uint32_t>(announced.size());
+    }
+    const Handle buffer = announced[slot.content - 1];
+    Call(api.DataStream_QueueBuffer, stream.get(), buffer);
+    buffers.at(buffer).queued = true;
+}
+
+// ---- Start and stop
+
+Status Stream::Apply(const CaptureConfiguration &next, Request request)
+{
+    if (request == Request::FlashRecord) return SetUpFlash(*features, next.io);
+    if (request == Request::Timeouts) { // they come with every new exposure
+        const bool same =
+            next.triggerDelay == wanted.triggerDelay && next.framesPerTrigger == wanted.framesPerTrigger;
+        return same ? status::success : SetUpTrigger(*features, next);
+    }
+    if (const Status failure = SetUpFlash(*features, next.io)) return failure;
+    if (const Status failure = SetUpTrigger(*features, next)) return failure;
+    return SetupMissedTriggerCounter(*features);
+}
+
+Status Stream::Begin(bool)
+{
+    Status answer = status::ioError;
+    CodeOf([&] {
+        OpenDataStream();
+        if (!stream) return;
+        answer = status::noMemory;
+        if (!HasRoomForFrames()) return;
+        answer = status::unsuccessful;
+        StartCamera();
+        answer = status::success;
+    });
+    if (answer != status::success) End();
+    return answer;
+}
+
+bool Stream::HasRoomForFrames()
+{
+    const auto least = Get<uint64_t>(api.DataStream_GetNumBuffersAnnouncedMinRequired, stream.get());
+    const auto payload = static_cast<uint64_t>(features->Find<int64_t>("PayloadSize").value_or(0));
+    std::unique_lock lock(feeding);
+    hungry = true;
+    lock.unlock();
+    Feed();
+    lock.lock();
+    return buffers.size() >= std::max<uint64_t>(least, 1) &&
+           buffers.begin()->second.slot->image.size() >= payload;
+}
+
+void Stream::StartCamera()
+{
+    losses = CountLosses(); // they are counted on from start to start
+    Call(api.DataStream_StartAcquisition, stream.get(), usualWay, order.single ? 1 : UINT64_MAX);
+    grabbing = true;
+    if (features->Has("AcquisitionMode"))
+        features->Write("AcquisitionMode", order.single ? "SingleFrame" : "Continuous");
+    if (features->Has("TLParamsLocked")) features->Write("TLParamsLocked", 1);
+    armed = true;
+    features->Run("AcquisitionStart");
+    CloseBeforeSdkEnds();
+}
+
+void Stream::Wake() noexcept
+{
+    std::lock_guard lock(feeding);
+    if (hungry) CallQuietly(api.DataStream_KillWait, stream.get());
+}
+
+void Stream::End() noexcept
+{
+    if (std::exchange(armed, false))
+        Insist([this] {
+            if (features->Has("AcquisitionStop")) features->Run("AcquisitionStop");
+        });
+    std::unique_lock lock(feeding); // nothing is queued behind the flush
+    if (!std::exchange(hungry, false)) return;
+    const bool stopped = !std::exchange(grabbing, false) ||
+                         CallQuietly(api.DataStream_StopAcquisition, stream.get(), usualWay);
+    if (!stopped || !CallQuietly(api.DataStream_Flush, stream.get(), discardAll)) DestroyDataStream();
+    for (const Handle handle : announced)
+        if (Buffer &buffer = buffers.at(handle); std::exchange(buffer.queued, false))
+            queue.Return(*buffer.slot);
+    lock.unlock();
+    Insist([this] {
+        if (features->Has("TLParamsLocked")) features->Write("TLParamsLocked", 0);
+    });
+}
+
+bool Stream::HasGone() noexcept
+{
+    CodeOf([this] { camera.ScanForLoss(); });
+    return camera.IsLost();
+}
+
+// ---- Frames
+
+Stream::Ending Stream::Run() noexcept
+{
+    try {
+        do {
+            if (const auto buffer = WaitForBuffer())
+                Deliver(*buffer);
+            else if (stopping || camera.IsLost())
+                return Ending::Untold;
+            else
+                FinishWithoutSlot(framestatus::timedOut);
+        } while (!order.single);
+        return Ending::Complete;
+    } catch (...) {
+        return stopping ? Ending::Untold : Ending::Broken;
+    }
+}
+
+// Nothing: the time is up, or the thread shall end.
+std::optional<Handle> Stream::WaitForBuffer()
+{
+    auto start = oslib::Clock::now();
+    for (milliseconds waited{}; !stopping && !camera.IsLost();
+         waited = duration_cast<milliseconds>(oslib::Clock::now() - start)) {
+        const milliseconds left = Timeout().value_or(milliseconds::max()) - waited;
+        if (left <= 0ms) {
+            if (!WaitsForLibrary()) break;
+            start = oslib::Clock::now();
+            continue;
+        }
+        try {
+            const auto piece = static_cast<uint64_t>(std::min(left, longestWait).count());
+            return Get<Handle>(api.DataStream_WaitForFinishedBuffer, stream.get(), piece);
+        } catch (const Failure &failure) {
+            if (!Is(failure, Code::timeout) && !Is(failure, Code::aborted)) throw;
+        }
+    }
+    return {};
+}
+
+// While the library holds all slots, it is not the camera that is late.
+bool Stream::WaitsForLibrary()
+{
+    if (!Feed()) return false;
+    std::lock_guard lock(feeding);
+    return std::ranges::none_of(buffers, [](const auto &entry) { return entry.second.queued; });
+}
+
+void Stream::Deliver(Handle buffer)
+{
+    const bool whole = !Get<int8_t>(api.Buffer_GetIsIncomplete, buffer);
+    const ImageInformation information = whole ? Describe(buffer) : ImageInformation{};
+    const Losses before = std::exchange(losses, CountLosses());
+
+    std::unique_lock lock(feeding);
+    Buffer &known = buffers.at(buffer);
+    Require(std::exchange(known.queued, false), error::unspecified);
+    Slot &slot = *known.slot;
+    lock.unlock();
+
+    if (order.single) armed = false; // the camera has stopped by itself
+    delivered++;
+    *slot.information = information;
+    Finish(slot, whole ? 0 : framestatus::incomplete);
+    // Behind the frame: before it they would end a call that waits for it.
+    if (losses.dropped > before.dropped) queue.Fail(framestatus::droppedOnTheWay, order.number);
+    if (losses.underruns > before.underruns) queue.Fail(framestatus::noFreeSlot, order.number);
+}
+
+ImageInformation Stream::Describe(Handle buffer) const
+{
+    ImageInformation information{};
+    information.size = sizeof information;
+    information.framesBefore = delivered;
+    information.request = order.number;
+    information.frameNumber = Get<uint64_t>(api.Buffer_GetFrameID, buffer);
+    information.width = static_cast<uint32_t>(Get<uint64_t>(api.Buffer_GetWidth, buffer));
+    information.lines = static_cast<uint32_t>(Get<uint64_t>(api.Buffer_GetHeight, buffer));
+    information.interfaceWord = static_cast<uint32_t>(Get<uint64_t>(api.Buffer_GetPixelFormat, buffer));
+    const formats::PixelType type = PixelTypeOf(buffer, information.interfaceWord);
+    const formats::PixelTypeInfo *known = formats::Find(type);
+    information.pixelType = static_cast<uint32_t>(type);
+    information.bytesPerLine =
+        information.width * (known && known->groupPixels == 1 ? known->groupBytes : 1U);
+
+    uint64_t nanoseconds = 0;
+    CodeOf([&] {
+        const bool chunks = Get<int8_t>(api.Buffer_GetHasChunks, buffer);
+        if (chunks) Call(api.NodeMap_UpdateChunkNodes, features->NodeMap(), buffer);
+        nanoseconds = chunks ? Told<uint64_t>(*features, "ChunkTimestamp")
+                             : Get<uint64_t>(api.Buffer_GetTimestamp_ticks, buffer);
+        information.filterCode = Told<uint16_t>(*features, chunks ? "ChunkUsableOffsetX" : "UsableOffsetX");
+        information.formatCode = Told<uint16_t>(*features, chunks ? "ChunkUsableOffsetY" : "UsableOffsetY");
+    });
+    information.sequencerA = Told<uint32_t>(*features, "TransferQueueCurrentBlockCount");
+    information.sequencerB = Told<uint32_t>(*features, "TransferQueueMaxBlockCount");
+
+    // The system time of a frame is that of its arrival, whatever the camera's clock does.
+    const uint64_t now = oslib::FileTime(system_clock::now());
+    information.timestamp = nanoseconds ? nanoseconds : now * 100;
+    information.timestampFrequency = information.furtherFrequency = 1'000'000'000;
+    information.systemTimeAtZero = now - information.timestamp / 100;
+    return information;
+}
+
+// A count that can't be read stays as it was.
+Stream::Losses Stream::CountLosses() const
+{
+    Losses now = losses;
+    CodeOf([&] {
+        now.underruns = Get<uint64_t>(api.DataStream_GetNumUnderruns, stream.get());
+        if (statistics && statistics->Has("StreamDroppedFrameCount"))
+            now.dropped = statistics->Get<int64_t>("StreamDroppedFrameCount");
+    });
+    return now;
+}
+
+} // namespace talvo

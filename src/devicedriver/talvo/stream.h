@@ -1,0 +1,72 @@
+// The frames of a camera behind the SDK. The SDK writes them straight into the library's slots: every free
+// slot is queued at its data stream, and the thread hands on those that come back.
+#pragma once
+#include "devicedriver/emulatedcapture.h"
+#include "devicedriver/talvo/camera.h"
+#include "devicedriver/talvo/sdk.h"
+#include <unordered_map>
+
+namespace talvo {
+
+// All but Feed want the Hold of the camera's features.
+class Stream final : public devicedriver::EmulatedCapture {
+public:
+    Stream(Camera &camera, devicedriver::FrameQueue &queue) : EmulatedCapture(queue), camera(camera) {}
+
+    void Open(std::shared_ptr<Features> opened);
+    void Close() noexcept;
+
+    // Queues the slots that have become free. False: the SDK refused one.
+    bool Feed() noexcept;
+    // Stops, and makes the SDK forget the slots' memory.
+    void Revoke() noexcept;
+
+    std::atomic<uint32_t> delivered = 0; // frames, from start to start
+
+private:
+    using Status = devicedriver::Status;
+    using Slot = devicedriver::FrameQueue::Slot;
+    struct Buffer {
+        Slot *slot;
+        bool queued = false;
+    };
+    struct Losses {
+        int64_t dropped = 0;
+        uint64_t underruns = 0;
+    };
+
+    Status Apply(const devicedriver::CaptureConfiguration &next, devicedriver::Request request) override;
+    Status Begin(bool resumed) override;
+    Ending Run() noexcept override;
+    void Wake() noexcept override;
+    void End() noexcept override;
+    bool HasGone() noexcept override;
+
+    void OpenDataStream();
+    void DestroyDataStream() noexcept;
+    void Queue(Slot &slot);
+    bool HasRoomForFrames();
+    void StartCamera();
+
+    std::optional<Handle> WaitForBuffer();
+    bool WaitsForLibrary();
+    void Deliver(Handle buffer);
+    devicedriver::ImageInformation Describe(Handle buffer) const;
+    Losses CountLosses() const;
+
+    Camera &camera;
+    std::shared_ptr<Features> features;
+
+    std::mutex feeding; // of this group; the thread may read the first two without it
+    Owned stream;
+    std::optional<Features> statistics; // the stream's own features
+    std::unordered_map<Handle, Buffer> buffers;
+    std::vector<Handle> announced; // a slot's `content` is its place here, from 1
+    bool hungry = false;           // from Begin to End
+
+    // Of the thread while it runs.
+    bool grabbing = false, armed = false; // the stream, and the camera, must be stopped
+    Losses losses;
+};
+
+} // namespace talvo
