@@ -1,4 +1,5 @@
 #include "devicedriver/simulation/camera.h"
+#include "core/library.h"
 #include "devicedriver/cameraname.h"
 #include "devicedriver/simulation/driver.h"
 #include <algorithm>
@@ -90,7 +91,7 @@ template <size_t size> void CopyText(const std::string &text, char (&field)[size
 
 } // namespace
 
-Camera::Camera(CameraSettings given) : settings(std::move(given)), model(*FindModel(settings.sensorId))
+Camera::Camera(const CameraSettings &given) : Imager(given, *FindModel(given.sensorId))
 {
     MakeChip();
     memory[Area::Board].resize(0x2000);
@@ -548,6 +549,21 @@ const Scene &Camera::GetScene()
     std::lock_guard lock(mutex);
     if (!scene) scene = std::make_unique<Scene>(model, IsColor());
     return *scene;
+}
+
+std::vector<CameraSettings> ReadSettings()
+{
+    std::vector<CameraSettings> cameras;
+    for (CameraSettings &camera : ReadSections()) {
+        if (camera.IsBehindSdk()) continue;
+        if (const Model *model = FindModel(camera.sensorId)) {
+            if (!camera.boardType) camera.boardType = model->boards[0];
+            cameras.push_back(camera);
+        } else
+            WriteTrace(CLibrary::Instance().errorLog, "simulation.ini: [%s]: there is no simulated sensor %u",
+                       camera.section.c_str(), camera.sensorId);
+    }
+    return cameras;
 }
 
 } // namespace simulation

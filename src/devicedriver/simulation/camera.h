@@ -20,16 +20,13 @@ namespace simulation {
 
 using devicedriver::Status;
 
-class Camera : public std::enable_shared_from_this<Camera> {
+class Camera final : public Imager, public std::enable_shared_from_this<Camera> {
 public:
-    explicit Camera(CameraSettings settings);
+    explicit Camera(const CameraSettings &settings);
 
     std::unique_ptr<devicedriver::IDriver> CreateDriver();
 
-    const CameraSettings settings;
-    const Model &model;
     const std::vector<Defect> defects = DefectsOf(settings);
-    bool IsColor() const { return model.type.ColorOf(settings.sensorId) != formats::ColorKind::Mono; }
     bool KeepsImages() const { return !devicedriver::IsOnUsb(settings.boardType); } // when it is told to
 
     // Whose camera it is: one driver at a time may have it open.
@@ -57,16 +54,16 @@ public:
     Status WriteFeature(uint32_t feature, std::span<const std::byte> payload, uint32_t operation);
     Status ReadFeature(uint32_t feature, std::span<std::byte> payload);
     uint64_t PixelTypes() const;
-    Readout Look();
+    Readout Look() override;
     Retouch GetRetouch();
     std::vector<Correction::Pixel> CorrectedPixels();
     void EndFrame();    // also of one that is lost
     uint16_t IoState(); // as pictures tell it
-    void Regulate(double brightness);
-    std::array<double, 3> ColorGains(); // red, green, blue
+    void Regulate(double brightness) override;
+    std::array<double, 3> ColorGains() override;
     MeasuringArea GetMeasuringArea(uint32_t feature);
     std::atomic<uint16_t> clockMHz = 0;
-    const Scene &GetScene(); // painted when it is first wanted
+    const Scene &GetScene() override;
 
     std::atomic<uint32_t> triggers = 0; // frames that were triggered, until somebody resets them
 

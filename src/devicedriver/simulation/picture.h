@@ -1,6 +1,7 @@
 // What the frames of a capture show.
 #pragma once
 #include "devicedriver/records.h"
+#include "devicedriver/simulation/chip.h"
 #include "devicedriver/simulation/settings.h"
 #include "formats/formats.h"
 #include <cstddef>
@@ -9,6 +10,24 @@
 namespace simulation {
 
 class Camera;
+class Scene;
+
+// All that pictures ask of a camera.
+class Imager {
+public:
+    const CameraSettings settings;
+    const Model &model;
+    bool IsColor() const { return model.type.ColorOf(settings.sensorId) != formats::ColorKind::Mono; }
+
+    virtual Readout Look() = 0;
+    virtual std::array<double, 3> ColorGains() = 0; // red, green, blue
+    virtual const Scene &GetScene() = 0;            // painted when it is first wanted
+    virtual void Regulate(double /*brightness*/) {}
+
+protected:
+    Imager(const CameraSettings &settings, const Model &model) : settings(settings), model(model) {}
+    ~Imager() = default;
+};
 
 // The samples of a frame as the capture configuration wants them.
 struct Format {
@@ -19,6 +38,7 @@ struct Format {
     int factorX, factorY; // by which the board reduces what the chip sends
     size_t SampleBytes() const { return depth > 8 ? 2 : 1; }
     uint32_t Largest() const { return (1u << depth) - 1; }
+    bool operator==(const Format &) const = default;
 };
 // Nothing when a simulated camera can't send that.
 std::optional<Format> FormatOf(const devicedriver::CaptureConfiguration &configuration);
@@ -32,6 +52,7 @@ public:
 };
 // Null when the file of the settings holds no frame.
 std::unique_ptr<Picture> MakePicture(Camera &camera, const Format &format);
-std::unique_ptr<Picture> MakeView(Camera &camera, const Format &format); // of the scene
+std::unique_ptr<Picture> MakeBarePicture(Imager &camera, const Format &format); // no defects, no board
+std::unique_ptr<Picture> MakeView(Imager &camera, const Format &format);        // of the scene
 
 } // namespace simulation

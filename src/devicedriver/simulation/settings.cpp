@@ -1,7 +1,6 @@
 #include "devicedriver/simulation/settings.h"
-#include "core/library.h"
 #include "core/settings.h"
-#include "devicedriver/simulation/chip.h"
+#include "formats/sensors.h"
 #include <algorithm>
 #include <cstdlib>
 #include <limits>
@@ -51,7 +50,7 @@ std::string ReadText(const std::string &section, const char *key)
 
 CameraSettings ReadCamera(const std::string &section, size_t number)
 {
-    CameraSettings camera;
+    CameraSettings camera{.boardType = 0, .section = section};
     camera.serial = std::to_string(4'100'000'000 + number);
     camera.cameraId = static_cast<uint8_t>(number);
 
@@ -59,7 +58,6 @@ CameraSettings ReadCamera(const std::string &section, size_t number)
         if (const std::string text = ReadText(section, key); !text.empty()) value = ToNumber<Number>(text);
     };
     read("Sensor", camera.sensorId);
-    if (const Model *model = FindModel(camera.sensorId)) camera.boardType = model->boards[0];
     read("Board", camera.boardType);
     read("CameraId", camera.cameraId);
     read("HotPixels", camera.hotPixels);
@@ -67,6 +65,7 @@ CameraSettings ReadCamera(const std::string &section, size_t number)
     read("LoseAbove", camera.loseAbove);
     read("Lens", camera.lens);
     read("Unplug", camera.unplug);
+    read("Signal", camera.signal);
     if (const std::string serial = ReadText(section, "Serial"); !serial.empty()) camera.serial = serial;
     camera.freePace = ReadText(section, "Pace") == "free" && !formats::multiIoBoard.Has(camera.sensorId);
     ReadPicture(ReadText(section, "Picture"), camera);
@@ -76,20 +75,13 @@ CameraSettings ReadCamera(const std::string &section, size_t number)
 
 } // namespace
 
-std::vector<CameraSettings> ReadSettings()
+std::vector<CameraSettings> ReadSections()
 {
     std::vector<CameraSettings> cameras;
     const auto sections = settings::Sections(settings::File::Simulation);
     if (sections.empty()) return {CameraSettings()};
-    for (const std::string &section : sections) {
-        if (!section.starts_with("Camera")) continue;
-        const CameraSettings camera = ReadCamera(section, cameras.size() + 1);
-        if (FindModel(camera.sensorId))
-            cameras.push_back(camera);
-        else
-            WriteTrace(CLibrary::Instance().errorLog, "simulation.ini: [%s]: there is no simulated sensor %u",
-                       section.c_str(), camera.sensorId);
-    }
+    for (const std::string &section : sections)
+        if (section.starts_with("Camera")) cameras.push_back(ReadCamera(section, cameras.size() + 1));
     return cameras;
 }
 

@@ -24,7 +24,13 @@ struct CameraSettings {
     uint32_t lens = 0;                    // the place at which its liquid lens is sharp; 0: it has none
     uint32_t unplug = 0;                  // the camera disappears after n frames
     uint16_t hotPixels = 0;
+    uint32_t signal = 0;      // Hz on the input lines of a camera behind the SDK
+    std::string section = {}; // of the file
 
+    bool IsBehindSdk() const
+    {
+        return devicedriver::InterfaceOf(boardType) == devicedriver::interface::talvo;
+    }
     devicedriver::Technology::Code GetTechnology() const
     {
         using namespace devicedriver;
@@ -34,6 +40,7 @@ struct CameraSettings {
 };
 
 // Without the file there is one colour USB camera.
-std::vector<CameraSettings> ReadSettings();
+std::vector<CameraSettings> ReadSections(); // all, as they are written; without a board its type is 0
+std::vector<CameraSettings> ReadSettings(); // those that the library simulates itself
 
 } // namespace simulation

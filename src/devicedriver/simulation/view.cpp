@@ -1,5 +1,5 @@
 // The scene as a chip's registers let it be seen.
-#include "devicedriver/simulation/camera.h"
+#include "devicedriver/simulation/picture.h"
 #include "devicedriver/simulation/places.h"
 #include "devicedriver/simulation/scene.h"
 #include "oslib/time.h"
@@ -28,7 +28,7 @@ double SignalOf(double light, const Readout &chip)
 
 template <class Sample> class View final : public Picture {
 public:
-    View(Camera &camera, const Format &format)
+    View(Imager &camera, const Format &format)
         : camera(camera), scene(camera.GetScene()), format(format), line(format.width)
     {
     }
@@ -141,7 +141,7 @@ private:
         return double(*place) / format.Largest();
     }
 
-    Camera &camera;
+    Imager &camera;
     const Scene &scene;
     const Format format;
     Readout chip;
@@ -155,7 +155,7 @@ private:
 
 } // namespace
 
-std::unique_ptr<Picture> MakeView(Camera &camera, const Format &format)
+std::unique_ptr<Picture> MakeView(Imager &camera, const Format &format)
 {
     if (format.SampleBytes() == 1) return std::make_unique<View<uint8_t>>(camera, format);
     return std::make_unique<View<uint16_t>>(camera, format);

@@ -1,0 +1,46 @@
+// Draws a camera's frames, with the pictures of the library's own simulation.
+#pragma once
+#include "devicedriver/simulation/picture.h"
+#include "devicedriver/simulation/scene.h"
+#include <memory>
+#include <mutex>
+#include <optional>
+
+namespace standin {
+
+// All that a camera's features say about a frame.
+struct Shot {
+    simulation::Format format;
+    uint32_t pixelFormat; // 0: one that can't be drawn
+    simulation::Readout chip;
+    std::array<double, 3> gains;
+    std::string test;            // empty: none
+    std::vector<uint16_t> table; // 12 bits at the begin and at the end of each piece; empty: none
+
+    size_t Bytes() const { return format.pitch * format.height; }
+};
+
+class Sensor final : public simulation::Imager {
+public:
+    Sensor(const simulation::CameraSettings &settings, const simulation::Model &model)
+        : Imager(settings, model)
+    {
+    }
+
+    // Held in place of the world's lock while a frame is drawn, and taken before that is given up.
+    std::mutex drawing;
+    bool Prepare(std::shared_ptr<const Shot> next); // false: there is no such picture
+    bool IsStill() const { return picture->IsStill() && shot->test.empty(); }
+    void Draw(uint8_t *pixels, uint32_t frame);
+
+private:
+    simulation::Readout Look() override { return shot->chip; }
+    std::array<double, 3> ColorGains() override { return shot->gains; }
+    const simulation::Scene &GetScene() override { return scene ? *scene : scene.emplace(model, IsColor()); }
+
+    std::shared_ptr<const Shot> shot;
+    std::optional<simulation::Scene> scene;
+    std::unique_ptr<simulation::Picture> picture;
+};
+
+} // namespace standin

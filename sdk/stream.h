@@ -1,0 +1,85 @@
+// An opened camera and its data stream. A frame is drawn by the thread that waits for it, straight into its
+// buffer.
+#pragma once
+#include "camera.h"
+#include <deque>
+
+namespace standin {
+
+struct Announced {
+    void *memory;
+    size_t size;
+    void *userPointer;
+    talvo::RevokedCallback revoked;
+    void *context;
+};
+
+struct Buffer : Object, Announced {
+    explicit Buffer(const Announced &announced) : Announced(announced) {}
+
+    bool queued = false;
+    Camera::Frame frame{}; // that it was last delivered with
+    bool incomplete = false;
+
+    const Shot &GetShot() const
+    {
+        Require(frame.shot != nullptr, Code::notAvailable, "The buffer holds no frame");
+        return *frame.shot;
+    }
+};
+
+class Stream : public NodeMap, public std::enable_shared_from_this<Stream> {
+public:
+    explicit Stream(std::shared_ptr<Camera> camera);
+    void Close(); // a wait may still hold it then
+
+    Buffer &Announce(const Announced &announced)
+    {
+        return *buffers.emplace_back(std::make_unique<Buffer>(announced));
+    }
+    void Queue(Buffer &buffer);
+    void Revoke(Buffer &buffer);
+    void Flush();
+    void Start(uint64_t count);
+    void Stop();
+    Handle Wait(uint64_t milliseconds);
+    void KillWait(); // or the next one
+
+    Features &GetFeatures() override { return features; }
+    bool IsGrabbing() const { return grabbing; }
+    uint64_t Underruns() const { return underruns; }
+
+private:
+    Handle Deliver(const Camera::Frame &frame);
+    void AwaitDrawing() { std::lock_guard lock(camera->sensor.drawing); }
+    auto Own(const Buffer &buffer);
+
+    const std::shared_ptr<Camera> camera;
+    const uint32_t life = camera->life;
+    Features features;
+    std::vector<std::unique_ptr<Buffer>> buffers;
+    std::deque<Buffer *> queue;
+    bool grabbing = false, killed = false, closed = false;
+    uint64_t wanted = 0, underruns = 0;
+};
+
+// It is also its own remote device, and the descriptor of its one stream.
+class Device : public NodeMap {
+public:
+    Device(std::shared_ptr<Camera> camera, bool controls);
+    ~Device() override;
+
+    Camera &GetFeatures() override;
+    bool MayWrite() const override { return controls; }
+    Stream &OpenStream();
+    void CloseStream();
+
+    const std::shared_ptr<Camera> camera;
+    std::shared_ptr<Stream> stream;
+
+private:
+    const uint32_t life = camera->life;
+    const bool controls;
+};
+
+} // namespace standin
