@@ -32,7 +32,11 @@ public:
         return kind == RemoteEvent::DevicesChanged ? scan.changed : nullptr;
     }
 
-    std::unique_ptr<IDriver> CreateDeviceDriver(uint32_t) override { return nullptr; }
+    std::unique_ptr<IDriver> CreateDeviceDriver(uint32_t deviceIndex) override
+    {
+        const auto camera = Find(deviceIndex);
+        return camera ? MakeDriver(camera) : nullptr;
+    }
 
 private:
     std::shared_ptr<Camera> Find(uint32_t index) const
