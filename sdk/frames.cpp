@@ -122,7 +122,8 @@ std::optional<Camera::Frame> Camera::TakeFrame()
     readyAt = now - due > plan->frameTime ? now : due; // who comes late gets no flood
     if (plan->single) acquiring = false;
     sent++;
-    return Frame{frames++, readyAt, settings.lose && sent % settings.lose == 0, plan->shot};
+    return Frame{frames++, plan->triggered && due ? due : readyAt, settings.lose && sent % settings.lose == 0,
+                 plan->shot};
 }
 
 } // namespace standin

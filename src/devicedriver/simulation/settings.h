@@ -34,7 +34,7 @@ struct CameraSettings {
     devicedriver::Technology::Code GetTechnology() const
     {
         using namespace devicedriver;
-        if (InterfaceOf(boardType) == interface::talvo) return Technology::Talvo;
+        if (IsBehindSdk()) return Technology::Talvo;
         return IsOnUsb(boardType) ? Technology::Usb : Technology::Network;
     }
 };
