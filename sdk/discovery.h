@@ -38,7 +38,7 @@ private:
 };
 
 struct Descriptor : Object {
-    std::string id; // also its key
+    std::string id;
 };
 
 // Of a camera, until an update tells that it is lost.

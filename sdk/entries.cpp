@@ -228,7 +228,6 @@ ENTRY(Library_Close, (),
       if (!--library.users) library.made.clear())
 ENTRY(Library_GetVersionMajor, (uint32_t *out), Out(out) = 1)
 ENTRY(Library_GetVersionMinor, (uint32_t *out), Out(out) = 2)
-ENTRY(Library_GetVersionSubminor, (uint32_t *out), Out(out) = 0)
 ENTRY(Library_GetLastError, (int32_t *code, char *text, size_t *size),
       Out(code) = int32_t(lastError.code); Tell(lastError.why, text, size))
 
@@ -246,7 +245,6 @@ ENTRY(ProducerLibrary_Destruct, (Handle it), Destruct<Producer>(it))
 
 TEXT(SystemDescriptor_GetVendorName, (As<Producer>(it), "ORVO stand-in"))
 TEXT(SystemDescriptor_GetCTIFileName, std::strrchr(As<Producer>(it).path.c_str(), '/') + 1)
-TEXT(SystemDescriptor_GetCTIFullPath, As<Producer>(it).path)
 ENTRY(SystemDescriptor_OpenSystem, (Handle it, Handle *out), Make<System>(out, As<Producer>(it).IsForNetwork()))
 ENTRY(System_UpdateInterfaces, (Handle it, uint64_t), As<System>(it).Update())
 EVENT(System, InterfaceFound, FoundCallback, found)
@@ -254,7 +252,6 @@ EVENT(System, InterfaceLost, LostCallback, lost)
 ENTRY(System_Destruct, (Handle it), Destruct<System>(it))
 
 VALUE(InterfaceDescriptor_ToModuleDescriptor, Handle, As<InterfaceDescriptor>(it).handle)
-TEXT(InterfaceDescriptor_GetKey, As<InterfaceDescriptor>(it).id)
 ENTRY(InterfaceDescriptor_OpenInterface, (Handle it, Handle *out),
       Make<Interface>(out, As<InterfaceDescriptor>(it).network))
 VALUE(Interface_ToModule, Handle, As<Interface>(it).handle)
@@ -265,7 +262,6 @@ ENTRY(Interface_Destruct, (Handle it), Destruct<Interface>(it))
 
 TEXT(ModuleDescriptor_GetID, As<Descriptor>(it).id)
 VALUE(DeviceDescriptor_ToModuleDescriptor, Handle, As<DeviceDescriptor>(it).handle)
-TEXT(DeviceDescriptor_GetKey, As<DeviceDescriptor>(it).id)
 TEXT(DeviceDescriptor_GetVendorName, Described(it).Get("DeviceVendorName").text)
 TEXT(DeviceDescriptor_GetModelName, Described(it).Get("DeviceModelName").text)
 TEXT(DeviceDescriptor_GetTLType, TransportOf(Described(it)))
@@ -278,9 +274,6 @@ EVENT(DeviceDescriptor, InformationChanged, ChangedCallback, changed)
 // ---- Cameras and their frames
 
 TEXT(Device_GetModelName, Opened(it).Get("DeviceModelName").text)
-TEXT(Device_GetTLType, TransportOf(Opened(it)))
-TEXT(Device_GetUserDefinedName, Opened(it).Get("DeviceUserID").text)
-TEXT(Device_GetSerialNumber, Opened(it).settings.serial)
 VALUE(Device_GetRemoteDevice, Handle, As<Device>(it).handle)
 VALUE(Device_GetNumDataStreams, uint64_t, (As<Device>(it), 1))
 ENTRY(Device_GetDataStream, (Handle it, uint64_t index, Handle *out), RequireFirst(index); Out(out) = As<Device>(it).handle)
@@ -291,7 +284,6 @@ VALUE(DataStreamDescriptor_OpenDataStream, Handle, As<Device>(it).OpenStream().h
 VALUE(DataStream_ToModule, Handle, As<Stream>(it).handle)
 VALUE(DataStream_GetNumBuffersAnnouncedMinRequired, uint64_t, (As<Stream>(it), 1))
 VALUE(DataStream_GetNumUnderruns, uint64_t, As<Stream>(it).Underruns())
-VALUE(DataStream_GetIsGrabbing, int8_t, As<Stream>(it).IsGrabbing())
 ENTRY(DataStream_AnnounceBuffer,
       (Handle it, void *memory, size_t size, void *userPointer, RevokedCallback revoked, void *context, Handle *out),
       Require(memory && out, Code::invalidAddress, "A pointer is null");

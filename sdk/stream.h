@@ -46,7 +46,6 @@ public:
     void KillWait(); // or the next one
 
     Features &GetFeatures() override { return features; }
-    bool IsGrabbing() const { return grabbing; }
     uint64_t Underruns() const { return underruns; }
 
 private:

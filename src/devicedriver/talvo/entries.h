@@ -47,7 +47,6 @@ using RevokedCallback = void (*)(void *memory, void *userPointer, void *);
     CALLED(Library_Close, ())                                                                                \
     CALLED(Library_GetVersionMajor, (uint32_t *))                                                            \
     CALLED(Library_GetVersionMinor, (uint32_t *))                                                            \
-    CALLED(Library_GetVersionSubminor, (uint32_t *))                                                         \
     CALLED(Library_GetLastError, (int32_t *, char *, size_t *))                                              \
     CALLED(EnvironmentInspector_UpdateCTIPaths, ())                                                          \
     CALLED(EnvironmentInspector_GetNumCTIPaths, (uint64_t *))                                                \
@@ -57,7 +56,6 @@ using RevokedCallback = void (*)(void *memory, void *userPointer, void *);
     CALLED(ProducerLibrary_Destruct, (Handle))                                                               \
     CALLED(SystemDescriptor_GetVendorName, (Handle, char *, size_t *))                                       \
     CALLED(SystemDescriptor_GetCTIFileName, (Handle, char *, size_t *))                                      \
-    CALLED(SystemDescriptor_GetCTIFullPath, (Handle, char *, size_t *))                                      \
     CALLED(SystemDescriptor_OpenSystem, (Handle, Handle *))                                                  \
     CALLED(System_UpdateInterfaces, (Handle, uint64_t))                                                      \
     CALLED(System_RegisterInterfaceFoundCallback, (Handle, FoundCallback, void *, Handle *))                 \
@@ -66,7 +64,6 @@ using RevokedCallback = void (*)(void *memory, void *userPointer, void *);
     CALLED(System_UnregisterInterfaceLostCallback, (Handle, Handle))                                         \
     CALLED(System_Destruct, (Handle))                                                                        \
     CALLED(InterfaceDescriptor_ToModuleDescriptor, (Handle, Handle *))                                       \
-    CALLED(InterfaceDescriptor_GetKey, (Handle, char *, size_t *))                                           \
     CALLED(InterfaceDescriptor_OpenInterface, (Handle, Handle *))                                            \
     CALLED(Interface_ToModule, (Handle, Handle *))                                                           \
     CALLED(Interface_UpdateDevices, (Handle, uint64_t))                                                      \
@@ -76,7 +73,6 @@ using RevokedCallback = void (*)(void *memory, void *userPointer, void *);
     CALLED(Interface_UnregisterDeviceLostCallback, (Handle, Handle))                                         \
     CALLED(Interface_Destruct, (Handle))                                                                     \
     CALLED(DeviceDescriptor_ToModuleDescriptor, (Handle, Handle *))                                          \
-    CALLED(DeviceDescriptor_GetKey, (Handle, char *, size_t *))                                              \
     CALLED(DeviceDescriptor_GetVendorName, (Handle, char *, size_t *))                                       \
     CALLED(DeviceDescriptor_GetModelName, (Handle, char *, size_t *))                                        \
     CALLED(DeviceDescriptor_GetTLType, (Handle, char *, size_t *))                                           \
@@ -87,9 +83,6 @@ using RevokedCallback = void (*)(void *memory, void *userPointer, void *);
     CALLED(DeviceDescriptor_RegisterInformationChangedCallback, (Handle, ChangedCallback, void *, Handle *)) \
     CALLED(DeviceDescriptor_UnregisterInformationChangedCallback, (Handle, Handle))                          \
     CALLED(Device_GetModelName, (Handle, char *, size_t *))                                                  \
-    CALLED(Device_GetTLType, (Handle, char *, size_t *))                                                     \
-    CALLED(Device_GetUserDefinedName, (Handle, char *, size_t *))                                            \
-    CALLED(Device_GetSerialNumber, (Handle, char *, size_t *))                                               \
     CALLED(Device_GetRemoteDevice, (Handle, Handle *))                                                       \
     CALLED(Device_GetNumDataStreams, (Handle, uint64_t *))                                                   \
     CALLED(Device_GetDataStream, (Handle, uint64_t, Handle *))                                               \
@@ -99,7 +92,6 @@ using RevokedCallback = void (*)(void *memory, void *userPointer, void *);
     CALLED(DataStream_ToModule, (Handle, Handle *))                                                          \
     CALLED(DataStream_GetNumBuffersAnnouncedMinRequired, (Handle, uint64_t *))                               \
     CALLED(DataStream_GetNumUnderruns, (Handle, uint64_t *))                                                 \
-    CALLED(DataStream_GetIsGrabbing, (Handle, int8_t *))                                                     \
     CALLED(DataStream_AnnounceBuffer, (Handle, void *, size_t, void *, RevokedCallback, void *, Handle *))   \
     CALLED(DataStream_QueueBuffer, (Handle, Handle))                                                         \
     CALLED(DataStream_RevokeBuffer, (Handle, Handle))                                                        \
@@ -165,24 +157,25 @@ using RevokedCallback = void (*)(void *memory, void *userPointer, void *);
     CALLED(EnumerationNode_GetEntry, (Handle, uint64_t, Handle *))                                           \
     CALLED(EnumerationEntryNode_ToNode, (Handle, Handle *))                                                  \
     CALLED(EnumerationEntryNode_GetSymbolicValue, (Handle, char *, size_t *))                                \
-    PRESENT(Library_IsInitialized) PRESENT(ProducerLibrary_GetKey)                                           \
+    PRESENT(Library_IsInitialized) PRESENT(Library_GetVersionSubminor) PRESENT(ProducerLibrary_GetKey)       \
     PRESENT(SystemDescriptor_ToModuleDescriptor) PRESENT(SystemDescriptor_GetKey)                            \
     PRESENT(SystemDescriptor_GetInfo) PRESENT(SystemDescriptor_GetDisplayName)                               \
     PRESENT(SystemDescriptor_GetModelName) PRESENT(SystemDescriptor_GetVersion)                              \
-    PRESENT(SystemDescriptor_GetTLType) PRESENT(SystemDescriptor_GetGenTLVersionMajor)                       \
-    PRESENT(SystemDescriptor_GetGenTLVersionMinor) PRESENT(SystemDescriptor_GetCharacterEncoding)            \
-    PRESENT(SystemDescriptor_GetParentLibrary) PRESENT(System_ToModule)                                      \
-    PRESENT(System_ToEventSupportingModule) PRESENT(System_GetKey) PRESENT(System_GetInfo)                   \
-    PRESENT(System_GetID) PRESENT(System_GetDisplayName) PRESENT(System_GetVendorName)                       \
-    PRESENT(System_GetModelName) PRESENT(System_GetVersion) PRESENT(System_GetTLType)                        \
-    PRESENT(System_GetCTIFileName) PRESENT(System_GetCTIFullPath) PRESENT(System_GetGenTLVersionMajor)       \
-    PRESENT(System_GetGenTLVersionMinor) PRESENT(System_GetCharacterEncoding)                                \
-    PRESENT(System_GetParentLibrary) PRESENT(System_GetNumInterfaces) PRESENT(System_GetInterface)           \
-    PRESENT(InterfaceDescriptor_GetInfo) PRESENT(InterfaceDescriptor_GetDisplayName)                         \
-    PRESENT(InterfaceDescriptor_GetTLType) PRESENT(InterfaceDescriptor_GetParentSystem)                      \
-    PRESENT(Interface_ToEventSupportingModule) PRESENT(Interface_GetKey) PRESENT(Interface_GetInfo)          \
-    PRESENT(Interface_GetID) PRESENT(Interface_GetDisplayName) PRESENT(Interface_GetTLType)                  \
-    PRESENT(Interface_GetParentSystem) PRESENT(Interface_GetNumDevices) PRESENT(Interface_GetDevice)         \
+    PRESENT(SystemDescriptor_GetTLType) PRESENT(SystemDescriptor_GetCTIFullPath)                             \
+    PRESENT(SystemDescriptor_GetGenTLVersionMajor) PRESENT(SystemDescriptor_GetGenTLVersionMinor)            \
+    PRESENT(SystemDescriptor_GetCharacterEncoding) PRESENT(SystemDescriptor_GetParentLibrary)                \
+    PRESENT(System_ToModule) PRESENT(System_ToEventSupportingModule) PRESENT(System_GetKey)                  \
+    PRESENT(System_GetInfo) PRESENT(System_GetID) PRESENT(System_GetDisplayName)                             \
+    PRESENT(System_GetVendorName) PRESENT(System_GetModelName) PRESENT(System_GetVersion)                    \
+    PRESENT(System_GetTLType) PRESENT(System_GetCTIFileName) PRESENT(System_GetCTIFullPath)                  \
+    PRESENT(System_GetGenTLVersionMajor) PRESENT(System_GetGenTLVersionMinor)                                \
+    PRESENT(System_GetCharacterEncoding) PRESENT(System_GetParentLibrary) PRESENT(System_GetNumInterfaces)   \
+    PRESENT(System_GetInterface) PRESENT(InterfaceDescriptor_GetKey) PRESENT(InterfaceDescriptor_GetInfo)    \
+    PRESENT(InterfaceDescriptor_GetDisplayName) PRESENT(InterfaceDescriptor_GetTLType)                       \
+    PRESENT(InterfaceDescriptor_GetParentSystem) PRESENT(Interface_ToEventSupportingModule)                  \
+    PRESENT(Interface_GetKey) PRESENT(Interface_GetInfo) PRESENT(Interface_GetID)                            \
+    PRESENT(Interface_GetDisplayName) PRESENT(Interface_GetTLType) PRESENT(Interface_GetParentSystem)        \
+    PRESENT(Interface_GetNumDevices) PRESENT(Interface_GetDevice) PRESENT(DeviceDescriptor_GetKey)           \
     PRESENT(DeviceDescriptor_GetInfo) PRESENT(DeviceDescriptor_GetDisplayName)                               \
     PRESENT(DeviceDescriptor_GetVersion) PRESENT(DeviceDescriptor_GetTimestampTickFrequency)                 \
     PRESENT(DeviceDescriptor_GetIsOpenableExclusive) PRESENT(DeviceDescriptor_GetIsOpenable)                 \
@@ -193,20 +186,21 @@ using RevokedCallback = void (*)(void *memory, void *userPointer, void *);
     PRESENT(DeviceDescriptor_RemoveInformationRoleFromMonitoring) PRESENT(Device_ToModule)                   \
     PRESENT(Device_ToEventSupportingModule) PRESENT(Device_GetKey) PRESENT(Device_GetInfo)                   \
     PRESENT(Device_GetID) PRESENT(Device_GetDisplayName) PRESENT(Device_GetVendorName)                       \
-    PRESENT(Device_GetVersion) PRESENT(Device_GetAccessStatus) PRESENT(Device_GetTimestampTickFrequency)     \
-    PRESENT(Device_GetParentInterface) PRESENT(RemoteDevice_GetLocalDevice)                                  \
-    PRESENT(DataStreamDescriptor_ToModuleDescriptor) PRESENT(DataStreamDescriptor_GetKey)                    \
-    PRESENT(DataStreamDescriptor_GetParentDevice) PRESENT(DataStream_ToEventSupportingModule)                \
-    PRESENT(DataStream_GetKey) PRESENT(DataStream_GetInfo) PRESENT(DataStream_GetID)                         \
-    PRESENT(DataStream_GetTLType) PRESENT(DataStream_GetNumBuffersAnnounced)                                 \
+    PRESENT(Device_GetVersion) PRESENT(Device_GetTLType) PRESENT(Device_GetUserDefinedName)                  \
+    PRESENT(Device_GetSerialNumber) PRESENT(Device_GetAccessStatus)                                          \
+    PRESENT(Device_GetTimestampTickFrequency) PRESENT(Device_GetParentInterface)                             \
+    PRESENT(RemoteDevice_GetLocalDevice) PRESENT(DataStreamDescriptor_ToModuleDescriptor)                    \
+    PRESENT(DataStreamDescriptor_GetKey) PRESENT(DataStreamDescriptor_GetParentDevice)                       \
+    PRESENT(DataStream_ToEventSupportingModule) PRESENT(DataStream_GetKey) PRESENT(DataStream_GetInfo)       \
+    PRESENT(DataStream_GetID) PRESENT(DataStream_GetTLType) PRESENT(DataStream_GetNumBuffersAnnounced)       \
     PRESENT(DataStream_GetNumBuffersQueued) PRESENT(DataStream_GetNumBuffersAwaitDelivery)                   \
     PRESENT(DataStream_GetNumBuffersDelivered) PRESENT(DataStream_GetNumBuffersStarted)                      \
     PRESENT(DataStream_GetNumChunksPerBufferMax) PRESENT(DataStream_GetBufferAlignment)                      \
     PRESENT(DataStream_GetPayloadSize) PRESENT(DataStream_GetDefinesPayloadSize)                             \
-    PRESENT(DataStream_GetParentDevice) PRESENT(DataStream_AllocAndAnnounceBuffer)                           \
-    PRESENT(DataStream_StartAcquisitionInfinite) PRESENT(Buffer_ToModule)                                    \
-    PRESENT(Buffer_ToEventSupportingModule) PRESENT(Buffer_GetInfo) PRESENT(Buffer_GetTLType)                \
-    PRESENT(Buffer_GetBasePtr) PRESENT(Buffer_GetSize) PRESENT(Buffer_GetUserPtr)                            \
+    PRESENT(DataStream_GetIsGrabbing) PRESENT(DataStream_GetParentDevice)                                    \
+    PRESENT(DataStream_AllocAndAnnounceBuffer) PRESENT(DataStream_StartAcquisitionInfinite)                  \
+    PRESENT(Buffer_ToModule) PRESENT(Buffer_ToEventSupportingModule) PRESENT(Buffer_GetInfo)                 \
+    PRESENT(Buffer_GetTLType) PRESENT(Buffer_GetBasePtr) PRESENT(Buffer_GetSize) PRESENT(Buffer_GetUserPtr)  \
     PRESENT(Buffer_GetPayloadType) PRESENT(Buffer_GetPixelEndianness) PRESENT(Buffer_GetExpectedDataSize)    \
     PRESENT(Buffer_GetDeliveredDataSize) PRESENT(Buffer_GetImageOffset)                                      \
     PRESENT(Buffer_GetDeliveredImageHeight) PRESENT(Buffer_GetDeliveredChunkPayloadSize)                     \
@@ -231,8 +225,7 @@ using RevokedCallback = void (*)(void *memory, void *userPointer, void *);
     PRESENT(Node_GetIsDeprecated) PRESENT(Node_GetIsFeature) PRESENT(Node_GetCachingMode)                    \
     PRESENT(Node_GetPollingTime) PRESENT(Node_GetToolTip) PRESENT(Node_GetDescription)                       \
     PRESENT(Node_GetParentNodeMap) PRESENT(Node_FindInvalidatedNode) PRESENT(Node_GetNumInvalidatedNodes)    \
-    PRESENT(Node_GetInvalidatedNode) PRESENT(Node_FindInvalidatingNode)                                      \
-    PRESENT(Node_FindSelectedNode)                                                                           \
+    PRESENT(Node_GetInvalidatedNode) PRESENT(Node_FindInvalidatingNode) PRESENT(Node_FindSelectedNode)       \
     PRESENT(Node_GetNumSelectedNodes) PRESENT(Node_GetSelectedNode) PRESENT(Node_FindSelectingNode)          \
     PRESENT(Node_GetNumSelectingNodes) PRESENT(Node_GetSelectingNode) PRESENT(Node_RegisterChangedCallback)  \
     PRESENT(Node_UnregisterChangedCallback) PRESENT(IntegerNode_ToNode)                                      \
