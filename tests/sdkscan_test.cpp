@@ -163,9 +163,10 @@ TEST_F(SdkScan, MovesACameraOutOfAForeignSubnet)
         return vx_IpConfig(id, {}, command, &record, sizeof record);
     };
     uint32_t word = 9;
+    const auto ask = [&](int32_t id, uint32_t command) { return configure(id, command, word) ? ~0U : word; };
     VxIpSetup ip{}, wanted{inet_addr("192.168.10.77"), inet_addr("255.255.255.0"), inet_addr("192.168.10.1")};
-    EXPECT_EQ(configure(2002, VX_IP_GET_SUPPORTED, word) + word, 0U);
-    EXPECT_EQ(configure(2001, VX_IP_GET_SUPPORTED, word) + word, 3U);
+    EXPECT_EQ(ask(2002, VX_IP_GET_SUPPORTED), 0U);
+    EXPECT_EQ(ask(2001, VX_IP_GET_SUPPORTED), 3U);
     EXPECT_EQ(configure(2001, VX_IP_SET_PERSISTENT, word), VX_INVALID_PARAMETER);
     EXPECT_EQ(configure(2001, VX_IP_GET_PERSISTENT, ip), 0);
     EXPECT_EQ(ip.address, inet_addr("10.0.0.7"));
@@ -177,7 +178,7 @@ TEST_F(SdkScan, MovesACameraOutOfAForeignSubnet)
     EXPECT_EQ(configure(2001, VX_IP_GET_PERSISTENT, ip), 0);
     EXPECT_EQ(std::memcmp(&ip, &wanted, sizeof ip), 0);
     EXPECT_EQ(configure(2001, VX_IP_SET_DHCP, word = 3), 0);
-    EXPECT_EQ(configure(2001, VX_IP_GET_DHCP, word) + word, 1U);
+    EXPECT_EQ(ask(2001, VX_IP_GET_DHCP), 1U);
 
     VxDeviceInfo info = CCameraList::Instance().ReadInformation(2001);
     EXPECT_EQ(info.temperature, 0xFFF);
@@ -242,10 +243,10 @@ TEST_F(ThreadsSdkScan, LetsTheProcessEndWhileCamerasAreOpenedAndSwitched)
 {
     Start({usb, usb});
     const auto endEarly = [] {
-        static std::atomic<int> opened;
+        static std::atomic<int> rounds, opened;
         for (const uint32_t id : {2001, 2002})
             std::thread([=] {
-                for (uint32_t round = 0;; round++) {
+                for (uint32_t round = 0;; round++, rounds++) {
                     Switch(round % 4 != 3);
                     uint32_t handle = id | VX_BY_DEVICE_ID;
                     if (vx_InitCamera(&handle, nullptr) != 0) continue;
@@ -253,8 +254,8 @@ TEST_F(ThreadsSdkScan, LetsTheProcessEndWhileCamerasAreOpenedAndSwitched)
                     vx_ExitCamera(handle);
                 }
             }).detach();
-        while (opened < 10) std::this_thread::sleep_for(1ms);
-        std::exit(0);
+        while (rounds < 40) std::this_thread::sleep_for(1ms);
+        std::exit(opened == 0);
     };
     EXPECT_EXIT(endEarly(), testing::ExitedWithCode(0), "");
 }

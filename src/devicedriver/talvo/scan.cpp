@@ -231,6 +231,8 @@ void Scan::ReadReports(const Sources &sources)
         std::lock_guard lock(reporting);
         reports.splice(reports.end(), inbox);
     }
+    // Cameras get the same numbers each time, whichever interface has answered first.
+    reports.sort([](const Report &one, const Report &other) { return one.origin.source < other.origin.source; });
     for (auto report = reports.begin(); report != reports.end();) {
         const Key source = report->origin.source;
         bool done = !systems.contains(source) && !interfaces.contains(source);
