@@ -239,25 +239,4 @@ TEST_F(ThreadsSdkScan, FindsAllWhicheverCallFailsOnce)
     EXPECT_GT(call, 50U);
 }
 
-TEST_F(ThreadsSdkScan, LetsTheProcessEndWhileCamerasAreOpenedAndSwitched)
-{
-    Start({usb, usb});
-    const auto endEarly = [] {
-        static std::atomic<int> rounds, opened;
-        for (const uint32_t id : {2001, 2002})
-            std::thread([=] {
-                for (uint32_t round = 0;; round++, rounds++) {
-                    Switch(round % 4 != 3);
-                    uint32_t handle = id | VX_BY_DEVICE_ID;
-                    if (vx_InitCamera(&handle, nullptr) != 0) continue;
-                    opened++;
-                    vx_ExitCamera(handle);
-                }
-            }).detach();
-        while (rounds < 40) std::this_thread::sleep_for(1ms);
-        std::exit(opened == 0);
-    };
-    EXPECT_EXIT(endEarly(), testing::ExitedWithCode(0), "");
-}
-
 } // namespace

@@ -88,15 +88,12 @@ std::shared_ptr<void> Camera::Use()
     {
         std::lock_guard lock(mutex);
         Require(!std::exchange(inUse, true), error::accessDenied);
-        uses++;
+        wasUsed = true;
     }
     return {this, [self = shared_from_this()](Camera *) mutable {
-                {
-                    std::lock_guard lock(self->mutex);
-                    self->inUse = false;
-                }
-                self.reset();
-                Scan::Instance().changed->Set();
+                const auto camera = std::move(self);
+                std::lock_guard lock(camera->mutex);
+                camera->inUse = false;
             }};
 }
 
@@ -118,7 +115,7 @@ bool Camera::Refresh()
 {
     std::unique_lock lock(mutex);
     if (inUse) return false;
-    const uint32_t before = uses;
+    const bool freed = std::exchange(wasUsed, false);
     lock.unlock();
 
     const auto said = Get<int32_t>(api.DeviceDescriptor_GetAccessStatus, descriptor.get());
@@ -127,7 +124,7 @@ bool Camera::Refresh()
         now = said == access::none && HasForeignAddress() ? foreignAddress : taken;
 
     lock.lock();
-    return uses == before && std::exchange(status, now) != now;
+    return !wasUsed && (std::exchange(status, now) != now || freed); // else the answer may be about ourselves
 }
 
 bool Camera::IsOutOfReach() const

@@ -50,7 +50,7 @@ private:
     friend class Scan;
     std::shared_ptr<Features> Open(Right right);
     std::shared_ptr<void> Use(); // it is in use while this lives
-    bool Refresh();              // true: its record has changed
+    bool Refresh();              // true: its record has changed since the last time
     bool HasForeignAddress() const;
     bool IsInService() const { return model.ends_with("-Service"); }
 
@@ -63,9 +63,9 @@ private:
 
     mutable std::mutex mutex; // of all below; never held while the SDK is called
     std::weak_ptr<Features> opened;
-    bool inUse = false;  // by this process
-    uint32_t uses = 0;   // what the SDK says while one begins is stale
-    uint32_t status = 0; // as the scan found it
+    bool inUse = false;   // by this process
+    bool wasUsed = false; // since the last scan
+    uint32_t status = 0;  // as the scan found it
 };
 
 } // namespace talvo

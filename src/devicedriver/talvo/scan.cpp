@@ -67,6 +67,7 @@ bool Scan::Start()
             if (!sdk) return;
             producerTries = mostTries;
         }
+        static const EndOfSdk behindLoading;
         Update();
         static const EndOfSdk behindFirstScan;
         running = true;
@@ -232,7 +233,8 @@ void Scan::ReadReports(const Sources &sources)
         reports.splice(reports.end(), inbox);
     }
     // Cameras get the same numbers each time, whichever interface has answered first.
-    reports.sort([](const Report &one, const Report &other) { return one.origin.source < other.origin.source; });
+    reports.sort(
+        [](const Report &one, const Report &other) { return one.origin.source < other.origin.source; });
     for (auto report = reports.begin(); report != reports.end();) {
         const Key source = report->origin.source;
         bool done = !systems.contains(source) && !interfaces.contains(source);
