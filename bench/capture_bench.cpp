@@ -2,8 +2,13 @@
 // each slot once and then sends it as it is, so that nothing is measured but the road.
 #include "../tests/capturecamera.h"
 #include "core/library.h"
+#include "devicedriver/talvo/driver.h"
+#include "devicedriver/talvo/scan.h"
 #include <benchmark/benchmark.h>
+#include <filesystem>
+#include <fstream>
 #include <thread>
+#include <unistd.h>
 
 namespace {
 
@@ -59,11 +64,10 @@ void BareConversion(benchmark::State &state, uint16_t sensorId, const Format &fo
     }
 }
 
-void Road(benchmark::State &state, uint16_t sensorId, const Format &format)
+void Travel(benchmark::State &state, CaptureCamera &camera, uint16_t sensorId, const Format &format)
 {
     CLibrary::Instance().parallel = false;
-    CaptureCamera camera(Flat(sensorId));
-    const auto &model = camera.simulated->model;
+    const auto &model = *simulation::FindModel(sensorId);
     camera.capture.SetColorMode(format.colorMode, format.converter);
     camera.AddImages(images, model.type.width, model.type.height, format.bitsPerPixel);
     camera.capture.CaptureVideo(100);
@@ -80,6 +84,37 @@ void Road(benchmark::State &state, uint16_t sensorId, const Format &format)
     if (camera.capture.GetCaptureStatus().total) state.SkipWithError("frames were lost");
 }
 
+void Road(benchmark::State &state, uint16_t sensorId, const Format &format)
+{
+    CaptureCamera camera(Flat(sensorId));
+    Travel(state, camera, sensorId, format);
+}
+
+// The same camera behind the stand-in for the SDK, which reads its cameras when the scan starts.
+std::shared_ptr<talvo::Camera> FindBehindSdk(uint16_t sensorId)
+{
+    const auto folder = std::filesystem::temp_directory_path() / ("vexo-bench-" + std::to_string(::getpid()));
+    std::filesystem::create_directory(folder);
+    std::ofstream file(folder / "simulation.ini");
+    for (int number = 1; const uint16_t id : {smallSensor, largeSensor})
+        file << "[Camera" << number++ << "]\nBoard=0xE1\nPicture=flat:100\nPace=free\nSensor=" << id
+             << "\nSerial=" << id << std::endl;
+    ::setenv("VEXO_CONFIG_DIR", folder.c_str(), 1);
+    talvo::Scan::Instance().Start();
+    std::filesystem::remove_all(folder);
+    return talvo::Scan::Instance().Find(
+        [=](auto &camera) { return camera.serial == std::to_string(sensorId); });
+}
+
+void RoadBehindSdk(benchmark::State &state, uint16_t sensorId, const Format &format)
+{
+    const auto found = FindBehindSdk(sensorId);
+    if (!found) return state.SkipWithError("ORVO_TALVO_SDK_PATH doesn't lead to the stand-in");
+    const auto &type = simulation::FindModel(sensorId)->type;
+    CaptureCamera camera(talvo::MakeDriver(found), type.width, type.height);
+    Travel(state, camera, sensorId, format);
+}
+
 const bool registered = [] {
     for (const uint16_t sensorId : {smallSensor, largeSensor})
         for (const Format &format : formats) {
@@ -92,6 +127,7 @@ const bool registered = [] {
             };
             add("Conversion", BareConversion);
             add("Road", Road);
+            add("RoadBehindSdk", RoadBehindSdk);
         }
     return true;
 }();

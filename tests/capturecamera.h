@@ -12,9 +12,22 @@ public:
     explicit CaptureCamera(const simulation::CameraSettings &settings)
         : simulated(std::make_shared<simulation::Camera>(settings)), driver(simulated->CreateDriver())
     {
-        constexpr uint32_t rawBayer = 11;
-        capture.SetColorMode(rawBayer, VX_CONVERTER_HARDWARE);
+        capture.SetColorMode(VX_CM_SENSOR_RAW8, VX_CONVERTER_HARDWARE);
         Open();
+    }
+    // A colour camera behind the SDK. Its features must fit the picture: no sensor sees to that.
+    CaptureCamera(std::unique_ptr<devicedriver::IDriver> device, int width, int height)
+        : driver(std::move(device))
+    {
+        capture.SetColorMode(VX_CM_SENSOR_RAW8, VX_CONVERTER_HARDWARE);
+        devicedriver::CapabilityBlock offered{};
+        driver.Control(devicedriver::Request::PixelTypes, offered);
+        capture.InitCapture({.boardType = 0xE1,
+                             .pixelTypes = offered.pixelTypes,
+                             .color = formats::ColorKind::Bayer,
+                             .width = width,
+                             .height = height,
+                             .framesPerTrigger = true});
     }
 
     void Open()

@@ -1,6 +1,7 @@
 // The tables of image formats, and the converters that a camera offers for each colour mode.
 #include "core/errors.h"
 #include "device/renderer/colormodes.h"
+#include "formats/sdkformats.h"
 #include <gtest/gtest.h>
 
 using namespace formats;
@@ -67,4 +68,21 @@ TEST(ColorModeList, SelectsOnlyWhatIsOffered)
     list.SelectConverter(VX_COLOR_MODE_ALL, VX_CONVERTER_BEST);
     EXPECT_EQ(list.Find(1).current, VX_CONVERTER_BEST);
     EXPECT_EQ(list.Find(2).current, VX_CONVERTER_NORMAL); // offers nothing else
+}
+
+TEST(Formats, NamesAndCodesOfTheSdk)
+{
+    using enum PixelType;
+    EXPECT_EQ(PixelTypeFromPixelFormat(0x01080009), Raw8);
+    EXPECT_EQ(PixelTypeFromPixelFormat(0x0110000D), BayerRG10);
+    EXPECT_EQ(PixelTypeFromPixelFormat(0), Invalid);
+    EXPECT_EQ(PixelFormatFromPixelType(Raw10), 0x0110000DU);
+    EXPECT_EQ(PixelFormatFromPixelType(Mono16), 0U);
+
+    const std::string names[] = {"BayerGB12g24ORVO", "RGBa10", "Raw8", "Mono16", ""};
+    EXPECT_EQ(GetPixelTypeMask(names), Find(BayerRG12)->Mask() | Find(Raw12)->Mask() | Find(RGB10)->Mask());
+    EXPECT_EQ(PixelFormatNameOf(Raw10, false), "Mono10");
+    EXPECT_EQ(PixelFormatNameOf(Raw10, true), "BayerRG10");
+    EXPECT_EQ(PixelFormatNameOf(Mono8, true), "Mono8");
+    EXPECT_EQ(PixelFormatNameOf(BayerRG8, false), "");
 }
