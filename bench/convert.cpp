@@ -34,7 +34,7 @@ template <int code> void NarrowColors(const cv::Mat &frame, cv::Mat &picture)
     cv::cvtColor(narrow, picture, code);
 }
 
-enum Extra { plain, tones, curved, mirrored, sharpened };
+enum Extra { plain, tones, curved, mirrored, sharpened, outOfOrder };
 constexpr uint32_t halfPixel = VX_BAYER_NORMAL, gradient = VX_BAYER_BEST;
 
 constexpr struct Kind {
@@ -57,6 +57,7 @@ constexpr struct Kind {
     {"BGR8 from mono", PixelType::Mono8, VX_CM_BGR8_PACKED, halfPixel, Colors<cv::COLOR_GRAY2BGR>},
     {"BGRA8 from mono", PixelType::Mono8, VX_CM_BGRA8_PACKED, halfPixel, Colors<cv::COLOR_GRAY2BGRA>},
     {"BGR8 half-pixel, mirrored", PixelType::BayerRG8, VX_CM_BGR8_PACKED, halfPixel, nullptr, mirrored},
+    {"BGR8 half-pixel, lines out of order", PixelType::BayerRG8, VX_CM_BGR8_PACKED, halfPixel, nullptr, outOfOrder},
     {"BGR8 half-pixel, sharpened", PixelType::BayerRG8, VX_CM_BGR8_PACKED, halfPixel, nullptr, sharpened},
     {"BGR8 half-pixel, curves and matrix", PixelType::BayerRG8, VX_CM_BGR8_PACKED, halfPixel, nullptr, tones},
     {"BGR8 half-pixel, false colours and matrix", PixelType::BayerRG8, VX_CM_BGR8_PACKED, halfPixel, nullptr,
@@ -93,7 +94,8 @@ public:
         if (kind.extra == curved) settings.curve = std::make_shared<Curve>(Curve::Preset(VX_CURVE_MAP_4));
         Fill(*tables, settings);
         strips.Cut(width, height, parallel);
-        preparation.Begin({frame.data, frame.step, width, height, from}, {.bits = plan.bits}, level);
+        const formats::LineOrder order{.group = kind.extra == outOfOrder ? 4 : 0, .halves = true, .reversed = true};
+        preparation.Begin({frame.data, frame.step, width, height, from, order}, {.bits = plan.bits}, level);
     }
 
     void operator()()

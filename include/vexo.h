@@ -931,7 +931,7 @@ typedef struct {
     uint32_t minimum, maximum, increment;
 } VxIntegerRange;
 
-enum { VX_EXPOSURE_SETTABLE = 1, VX_EXPOSURE_LONG = 4 };
+enum { VX_EXPOSURE_SETTABLE = 1, VX_EXPOSURE_LONG = 4, VX_EXPOSURE_SECOND = 8 };
 enum {
     VX_EXPOSURE_GET_SUPPORTED = 1, /* uint32_t: the bits above */
     VX_EXPOSURE_GET_DEFAULT = 2,   /* double; 0: as long as the frame rate allows */
@@ -951,7 +951,9 @@ enum {
     VX_EXPOSURE_GET_LONG_RANGE = 16, /* VxRange */
     VX_EXPOSURE_GET_LONG_MODE = 17,  /* uint32_t: 1 on, 0 off */
     VX_EXPOSURE_SET_LONG_MODE = 18,
-    VX_EXPOSURE_GET_SECOND_DEFAULT = 19, /* uint32_t: of every other line, in percent of the first */
+    /* uint32_t: of every other line, in percent of the first; 100: off. Each of the two exposures then fills
+     * one half of the picture. The area's top and height have to be multiples of 4. */
+    VX_EXPOSURE_GET_SECOND_DEFAULT = 19,
     VX_EXPOSURE_GET_SECOND_RANGE = 20,   /* VxIntegerRange */
     VX_EXPOSURE_GET_SECOND = 21,
     VX_EXPOSURE_SET_SECOND = 22,
@@ -1159,6 +1161,11 @@ typedef struct {
 } VxAoiList;
 
 /* May be added to a position; the library only keeps it. */
+typedef struct {
+    int32_t first, end; /* whole lines, without the end; both 0: unused */
+} VxStripe;
+enum { VX_AOI_FORM_STRIPES = 2 };
+
 enum { VX_AOI_ABSOLUTE = 0x10000000 };
 enum {
     VX_AOI_SET = 1, /* VxRect */
@@ -1191,6 +1198,10 @@ enum {
     VX_AOI_GET_LIST_SIZE_MIN = 1030, /* VxPair: smallest size of an entry */
     VX_AOI_GET_LIST_ACTIVE = 1031,   /* uint32_t */
     VX_AOI_RESET_LIST = 2048,        /* no parameter: back to one area */
+    /* The old form of a list, for sensors that read whole lines. */
+    VX_AOI_GET_OLD_FORMS = 256, /* uint32_t: VX_AOI_FORM_STRIPES if it has them */
+    VX_AOI_SET_STRIPES = 514,   /* VxStripe[8], from top to bottom; they are rounded down to the steps */
+    VX_AOI_GET_STRIPES = 1026,  /* the unused ones come first */
 };
 /* Chooses the part of the sensor that makes the picture. Areas count pixels of the picture, after binning and
  * subsampling. They keep to the least and the greatest size and to the steps, or are refused. */
@@ -1961,6 +1972,12 @@ enum {
     VX_FEATURE_GET_GAIN_STAGE_DEFAULT = 33,
     VX_FEATURE_GET_GAIN_STAGE = 34,
     VX_FEATURE_SET_GAIN_STAGE = 35,
+    /* On CMOSIS sensors the same numbers move the black level of the converters. */
+    VX_FEATURE_GET_BLACK_OFFSET_RANGE = 32, /* int32_t[3]: least, most, step */
+    VX_FEATURE_GET_BLACK_OFFSET_DEFAULT = 33,
+    VX_FEATURE_GET_BLACK_OFFSET = 34, /* int32_t */
+    VX_FEATURE_SET_BLACK_OFFSET = 35,
+    VX_FEATURE_GET_RAW_TEMPERATURE = 64, /* the count of their thermometer, without a unit */
 
     VX_FEATURE_GET_RAW_CURVE = 39, /* 1: the camera's table of curves acts in the raw colour modes, too */
     VX_FEATURE_SET_RAW_CURVE = 40,
@@ -1968,7 +1985,7 @@ enum {
     VX_FEATURE_GET_BIT_DEPTH_SUPPORTED = 41, /* of the sensor's samples: 2 10 bits, 4 12 bits */
     VX_FEATURE_GET_BIT_DEPTH_DEFAULT = 42,
     VX_FEATURE_GET_BIT_DEPTH = 43,
-    VX_FEATURE_SET_BIT_DEPTH = 44,
+    VX_FEATURE_SET_BIT_DEPTH = 44, /* 0, where that is the default: the colour mode picks it */
 
     VX_FEATURE_GET_MORE_CLOCKS_DEFAULT = 68, /* 1: there are pixel clocks above the usual ones */
     VX_FEATURE_GET_MORE_CLOCKS = 69,
@@ -1980,7 +1997,7 @@ enum {
     /* Options of the board and its link to the sensor, which it understands itself. */
     VX_FEATURE_GET_CAPTURE_OPTION_SUPPORTED = 81,
     VX_FEATURE_GET_CAPTURE_OPTION_DEFAULT = 36,
-    VX_FEATURE_GET_CAPTURE_OPTION = 37, /* 0 or 2 */
+    VX_FEATURE_GET_CAPTURE_OPTION = 37, /* 0, or the one that is supported */
     VX_FEATURE_SET_CAPTURE_OPTION = 38,
     VX_FEATURE_GET_LEVEL_TRIGGER_DEFAULT = 84, /* 0 or 1 */
     VX_FEATURE_GET_LEVEL_TRIGGER = 83,

@@ -3,6 +3,7 @@
 #include "vexo.h"
 #include <chrono>
 #include <functional>
+#include <random>
 
 namespace {
 
@@ -77,6 +78,89 @@ TEST_F(SimulatedReadout, PartialReadoutRepeatsItsLinesAtTheRateThatIsTold)
 
     Set(VX_FEATURE_SET_PARTIAL_LINES, 1); // fewer than the chip reads: the board drops the other
     ExpectRamp(256, 400, column, [](int) { return 300; });
+}
+
+// Whatever a sensor takes shows exactly its places, in the order in which they lie on it.
+class AnyReadout : public SimulatedReadout, public testing::WithParamInterface<int> {
+protected:
+    int Below(int limit) { return static_cast<int>(random() % static_cast<uint32_t>(limit)); }
+    template <class Record = uint32_t> Record Get(uint32_t feature)
+    {
+        Record record{};
+        EXPECT_EQ(vx_DeviceFeature(handle, feature, &record, sizeof record), 0) << feature;
+        return record;
+    }
+    // Stripes in a row along one side of the sensor, and the places that they cover.
+    std::vector<int> Scatter(std::vector<VxPair> &strips, int side, int least, int step)
+    {
+        std::vector<int> places;
+        const int room = side / static_cast<int>(strips.size()) / step; // in steps
+        for (int i = 0; VxPair & strip : strips) {
+            const int size = std::min((least + step - 1) / step + Below(8), room);
+            strip = {(i++ * room + Below(room - size + 1)) * step, size * step};
+            for (int place = 0; place < strip.y; place++) places.push_back(strip.x + place);
+        }
+        return places;
+    }
+    void ExpectPlaces(const std::vector<int> &columns, const std::vector<int> &rows)
+    {
+        ExpectRamp(
+            int(columns.size()), int(rows.size()), [&](int x) { return columns[x]; },
+            [&](int y) { return rows[y]; });
+    }
+
+    std::mt19937 random{static_cast<uint32_t>(GetParam())};
+};
+INSTANTIATE_TEST_SUITE_P(Families, AnyReadout, testing::Values(560, 561, 576, 104, 107));
+
+TEST_P(AnyReadout, OfSeveralAreas)
+{
+    Open(GetParam());
+    VxPair least, side, smallest;
+    uint32_t count = 0;
+    ASSERT_EQ(vx_AOI(handle, VX_AOI_GET_LIST_SIZE_MIN, &least, sizeof least), 0);
+    ASSERT_EQ(vx_AOI(handle, VX_AOI_GET_SIZE_MAX, &side, sizeof side), 0);
+    ASSERT_EQ(vx_AOI(handle, VX_AOI_GET_SIZE_MIN, &smallest, sizeof smallest), 0);
+    ASSERT_EQ(vx_AOI(handle, VX_AOI_GET_LIST_COUNT, &count, sizeof count), 0);
+    for (int round = 0; round < 10 && !HasFailure(); round++) {
+        std::vector<VxPair> across(least.x == side.x ? 1 : 1 + Below(2));
+        std::vector<VxPair> down(1 + Below(std::min<int>(8, count / across.size())));
+        const auto columns = Scatter(across, side.x, std::max(least.x, smallest.x), 16);
+        const auto rows = Scatter(down, side.y, std::max(least.y, smallest.y), 2);
+        std::vector<VxAoiEntry> entries;
+        for (const VxPair &x : across)
+            for (const VxPair &y : down) entries.push_back({x.x, y.x, x.y, y.y, VX_AOI_IN_USE});
+        entries.resize(count);
+        std::ranges::shuffle(entries, random);
+        VxAoiList list{count, 0, entries.data()};
+        ASSERT_EQ(vx_AOI(handle, VX_AOI_SET_LIST, &list, sizeof list), 0);
+        ExpectPlaces(columns, rows);
+    }
+}
+
+TEST_P(AnyReadout, ThatIsPartial)
+{
+    constexpr int height = 48;
+    Open(GetParam());
+    Set(VX_FEATURE_SET_PARTIAL_READOUT, 1);
+    SetArea({64, 0, 256, height});
+    int halved = 0;
+    for (int round = 0; round < 60 && !HasFailure(); round++) {
+        constexpr uint32_t steps[] = {VX_FEATURE_SET_PARTIAL_LINES, VX_FEATURE_SET_PARTIAL_POSITION,
+                                      VX_FEATURE_SET_SECOND_POSITION};
+        const int step = Below(3);
+        uint32_t value = step == 0 ? height / (1 + Below(height)) : Below(4) ? Below(600 * step) : 0;
+        if (vx_DeviceFeature(handle, steps[step], &value, sizeof value) != 0) continue;
+        const int lines = Get(VX_FEATURE_GET_PARTIAL_LINES), first = Get(VX_FEATURE_GET_PARTIAL_POSITION),
+                  second = Get(VX_FEATURE_GET_SECOND_POSITION);
+        SCOPED_TRACE(testing::Message() << lines << " lines from " << first << " and " << second);
+        halved += second != 0;
+        const auto row = [=](int y) {
+            return !second ? first + y % lines : (y < height / 2 ? first : second) + y % (lines / 2);
+        };
+        ExpectRamp(256, height, [](int x) { return 64 + x; }, row);
+    }
+    EXPECT_GT(halved, 0);
 }
 
 struct Mirrored {

@@ -2,6 +2,7 @@
 // picture is reduced and mirrored.
 #include "api/sensor.h"
 #include <algorithm>
+#include <cstring>
 
 namespace {
 
@@ -176,12 +177,56 @@ void GetListCapacity(CDevice &camera, uint32_t &capacity)
     capacity = static_cast<uint32_t>(camera.Sensor().Chip().RulesOfAreas().capacity);
 }
 
+// ---- The old form of a list, for sensors that read whole lines
+
+bool ReadsStripes(CDevice &camera) { return camera.Sensor().Chip().RulesOfAreas().strips.width == 1; }
+uint32_t GetOldForms(CDevice &camera) { return ReadsStripes(camera) ? uint32_t{VX_AOI_FORM_STRIPES} : 0; }
+
+// Other sensors pass over it.
+void SetStripes(CDevice &camera, std::span<std::byte> record)
+{
+    if (!ReadsStripes(camera)) return;
+    std::array<VxStripe, 8> stripes;
+    Require(record.size() == sizeof stripes);
+    Require(!camera.sequencer.IsInUse(), error::notSupported);
+    std::memcpy(&stripes, record.data(), sizeof stripes);
+    const AreaRules rules = RulesOf(camera);
+    std::vector<AoiEntry> entries;
+    for (int free = 0; const auto &[first, end] : stripes) {
+        if (first == 0 && end == 0) continue;
+        Require(first >= 0 && end > first);
+        const int top = sensor::RoundDown(first, rules.step.height);
+        const int lines = sensor::RoundDown(end - first, rules.step.height);
+        Require(top >= free && lines >= rules.leastImage.height);
+        entries.push_back({0, top, rules.sensor.width, lines, VX_AOI_IN_USE});
+        free = top + lines;
+    }
+    entries.resize(rules.capacity);
+    camera.Sensor().SetAoiList(std::move(entries));
+}
+
+void GetStripes(CDevice &camera, std::array<VxStripe, 8> &stripes)
+{
+    Require(ReadsStripes(camera), error::notSupported);
+    stripes = {};
+    if (!IsListActive(camera)) return;
+    const sensor::AreaGrid grid(camera.Sensor().GetAoiList().entries);
+    for (size_t i = stripes.size() - grid.rows.size(); const auto &[top, lines] : grid.rows)
+        stripes[i++] = {top, top + lines};
+}
+
+void SetTwoAreas(CDevice &camera) { Require(!ReadsStripes(camera), error::notSupported); }
+
+void ResetTwoAreas(CDevice &camera)
+{
+    Require(!ReadsStripes(camera), error::notSupported);
+    ResetList(camera);
+}
+
 // Older forms of several areas, which no sensor here has.
 using OldArea = std::array<uint32_t, 28>;
 using TwoAreas = std::array<uint32_t, 8>;
-using EightAreas = std::array<uint32_t, 16>;
 template <class Record> void Missing(CDevice &, Record &) { Fail(error::notSupported); }
-void Ignore(CDevice &) {}
 void HasNone(CDevice &, uint32_t &modes) { modes = 0; }
 void EnableOldAreas(CDevice &, uint32_t &mask)
 {
@@ -216,20 +261,20 @@ constexpr Command commands[] = {
     Row<Missing<OldArea>>(82),
     Row<EnableOldAreas>(83),
     Row<Missing<uint32_t>>(84),
-    Row<HasNone>(256),
+    Row<GetOldForms>(VX_AOI_GET_OLD_FORMS),
     Row<SetList>(VX_AOI_SET_LIST),
-    Row<Ignore>(513),
-    Row<Ignore>(514),
+    Row<SetTwoAreas>(513),
+    Row<SetStripes>(VX_AOI_SET_STRIPES),
     Row<CheckList>(VX_AOI_CHECK_LIST),
     Row<GetList>(VX_AOI_GET_LIST),
     Row<Missing<TwoAreas>>(1025),
-    Row<Missing<EightAreas>>(1026),
+    Row<GetStripes>(VX_AOI_GET_STRIPES),
     Row<GetListCapacity>(VX_AOI_GET_LIST_COUNT),
     Row<GetListExample>(VX_AOI_GET_LIST_DEFAULT),
     Row<GetLeastEntry>(VX_AOI_GET_LIST_SIZE_MIN),
     Row<IsListSet>(VX_AOI_GET_LIST_ACTIVE),
     Row<ResetList>(VX_AOI_RESET_LIST),
-    Row<ResetList>(2049), // old numbers of the same
+    Row<ResetTwoAreas>(2049), // old numbers of the same
     Row<ResetList>(2050),
 };
 

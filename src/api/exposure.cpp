@@ -19,7 +19,7 @@ Range LongExposures(CDevice &camera)
     return *range;
 }
 
-// Steps finer than a line, and a second exposure: no sensor here has them.
+// Steps finer than a line: no sensor here has them.
 template <class Record> void Missing(CDevice &, Record &) { Fail(error::notSupported); }
 
 template <Range (*range)(CDevice &), double Range::*part> void Part(CDevice &camera, double &value)
@@ -35,7 +35,8 @@ template <Range (*range)(CDevice &)> void Whole(CDevice &camera, VxRange &record
 
 void GetCapabilities(CDevice &camera, uint32_t &word)
 {
-    word = VX_EXPOSURE_SETTABLE | (camera.Sensor().Chip().LongExposures() ? VX_EXPOSURE_LONG : 0);
+    word = VX_EXPOSURE_SETTABLE | (camera.Sensor().Chip().LongExposures() ? VX_EXPOSURE_LONG : 0) |
+ (camera.Sensor().Chip().Has(Prop::SecondExposure) ? VX_EXPOSURE_SECOND : 0);
 }
 
 // The result, if wanted, is the exposure that is in force then, also after a failure.
@@ -68,6 +69,33 @@ template <Prop prop, class Record> void SetProp(CDevice &camera, Record &value)
     Awake(camera).Set(prop, value);
 }
 
+sensor::PropRange SecondRange(CDevice &camera)
+{
+    const auto range = camera.Sensor().Chip().RangeOf(Prop::SecondExposure);
+    Require(range.has_value(), error::notSupported);
+    return *range;
+}
+
+uint32_t GetStandardSecond(CDevice &camera) { return static_cast<uint32_t>(SecondRange(camera).standard); }
+
+VxIntegerRange GetSecondRange(CDevice &camera)
+{
+    const sensor::PropRange range = SecondRange(camera);
+    return {uint32_t(range.min), uint32_t(range.max), uint32_t(range.step)};
+}
+
+uint32_t GetSecond(CDevice &camera)
+{
+    SecondRange(camera);
+    return static_cast<uint32_t>(camera.Sensor().Get(Prop::SecondExposure));
+}
+
+void SetSecond(CDevice &camera, uint32_t percent)
+{
+    SecondRange(camera);
+    Awake(camera).Set(Prop::SecondExposure, percent);
+}
+
 constexpr Command commands[] = {
     Row<GetCapabilities>(VX_EXPOSURE_GET_SUPPORTED),
     Row<GetDefault>(VX_EXPOSURE_GET_DEFAULT),
@@ -87,10 +115,10 @@ constexpr Command commands[] = {
     Row<Whole<LongExposures>>(VX_EXPOSURE_GET_LONG_RANGE),
     Row<GetProp<Prop::LongExposure, uint32_t>>(VX_EXPOSURE_GET_LONG_MODE),
     Row<SetProp<Prop::LongExposure, uint32_t>>(VX_EXPOSURE_SET_LONG_MODE),
-    Row<Missing<uint32_t>>(VX_EXPOSURE_GET_SECOND_DEFAULT),
-    Row<Missing<VxIntegerRange>>(VX_EXPOSURE_GET_SECOND_RANGE),
-    Row<Missing<uint32_t>>(VX_EXPOSURE_GET_SECOND),
-    Row<Missing<uint32_t>>(VX_EXPOSURE_SET_SECOND),
+    Row<GetStandardSecond>(VX_EXPOSURE_GET_SECOND_DEFAULT),
+    Row<GetSecondRange>(VX_EXPOSURE_GET_SECOND_RANGE),
+    Row<GetSecond>(VX_EXPOSURE_GET_SECOND),
+    Row<SetSecond>(VX_EXPOSURE_SET_SECOND),
     Row<GetProp<Prop::LongExposureRate, double>>(VX_EXPOSURE_GET_LONG_RATE),
     Row<SetProp<Prop::LongExposureRate, double>>(VX_EXPOSURE_SET_LONG_RATE),
 };

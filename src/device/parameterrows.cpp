@@ -65,6 +65,7 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
         prop(timing, "Long exposure framerate", Prop::LongExposureRate, DBL_MAX, 70, real),
         prop(timing, "Extended pixelclocks",    Prop::MoreClocks,       1,       78, 1),
         prop(timing, "Fixed frame",             Prop::FixedFrame,       1,       79, 1),
+        prop(timing, "Second exposure",         Prop::SecondExposure,   100,     426, 1),
         prop(timing, "Global shutter",          Prop::GlobalShutter,    1,       80, 1),
 
         {general, "Colormode",         &set.colorModes.colorMode, 0, 0xFFFE, 81, 2},
@@ -138,6 +139,7 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
         prop(features, "Capture option", Prop::CaptureOption, 1,    216, 1),
         prop(features, "Level trigger",  Prop::LevelTrigger,  1,    217, 1),
         prop(features, "Shutter option", Prop::ShutterOption, word, 218, 5),
+        {features, "Black offset", &s[Prop::BlackOffset], -50, 50, 490, 1, chip.Has(Prop::BlackOffset)},
         {features, "Board word", &set.boardWord, 0, word, 223, 5, (facts.features & sensor::wordFeature) != 0},
 
         {merge, "Mode",            &s.partial.mode,   0, sensor::PartialReadout::lastMode, 228, 1, partial},

@@ -35,6 +35,7 @@ public:
     {
         capture.SetPicture(picture.area, picture.sent, picture.boardBinning.bits,
                            picture.boardSubsampling.bits);
+        capture.SetLineOrder(picture.order);
         if (onArea) onArea(picture.area);
     }
     void SetOrigin(const sensor::Origin &origin) override

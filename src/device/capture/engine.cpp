@@ -243,6 +243,13 @@ void CCaptureEngine::SetPicture(const Rect &area, const Rect &sent, uint32_t boa
                  [&] { control.Configure([&](CaptureConfiguration &next) { next.geometry = before; }); });
 }
 
+void CCaptureEngine::SetLineOrder(const formats::LineOrder &order)
+{
+    if (order == frames.delivery.conversion.order) return;
+    const FrameThread::Still still(frames);
+    frames.delivery.conversion.order = order;
+}
+
 void CCaptureEngine::SetMirror(uint32_t effects)
 {
     const FrameThread::Still still(frames);

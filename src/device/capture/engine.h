@@ -64,6 +64,7 @@ public:
     // pixels of the image: as the application gets it, and as the sensor sends it to the board, which reduces
     // it further.
     void SetPicture(const Rect &area, const Rect &sent, uint32_t boardBinning, uint32_t boardSubsampling);
+    void SetLineOrder(const formats::LineOrder &order);
     void SetMirror(uint32_t effects); // by the conversion; VX_MIRROR_...
     // Whether the application gave the area's x and y as absolute ones; kept for it.
     void SetAbsolutePosition(std::array<bool, 2> axes) { absolutePosition = axes; }

@@ -19,8 +19,7 @@ renderer::OutlierJob JobOf(const Samples &frame, const Adaptive::Task &task)
     const int extra = frame.bits - 8;
     const uint64_t slope = ofSignal * gain / 100 << extra,
                    offset = dark * dark * gain * gain / 10000 << 2 * extra;
-    return {.pitch = static_cast<ptrdiff_t>(frame.pitch),
-            .width = frame.width,
+    return {.width = frame.width,
             .wide = extra > 0,
             .bayer = frame.bayer,
             .slope = static_cast<uint32_t>(std::min<uint64_t>(slope, Job::mostSlope)),
@@ -38,39 +37,49 @@ struct Reach {
 
 template <class Sample> Sample *At(const Samples &frame, Spot spot)
 {
-    return reinterpret_cast<Sample *>(frame.pixels + spot.y * frame.pitch) + spot.x;
+    return reinterpret_cast<Sample *>(frame.Line(spot.y)) + spot.x;
 }
 
-// In samples, to the second neighbour in each direction; the first one lies opposite.
-struct Steps {
-    ptrdiff_t horizontal, vertical, diagonal, antiDiagonal;
-    Steps(Reach reach, ptrdiff_t down)
-        : horizontal(reach.straight), vertical(reach.straight * down), diagonal(reach.slanted * (1 + down)),
-          antiDiagonal(reach.slanted * (1 - down))
-    {
-    }
+// A pixel's two neighbours in each direction.
+struct Neighbours {
+    struct Pair {
+        int first, second;
+    } horizontal, vertical, diagonal, antiDiagonal;
 };
 
-// The step whose measure is nearest to 0; of equal ones the first.
-template <class Measure> ptrdiff_t Smoothest(const std::array<ptrdiff_t, 4> &steps, Measure measure)
+template <class Sample> Neighbours NeighboursOf(const Samples &frame, Spot spot)
 {
-    return std::ranges::min(steps, {}, [&](ptrdiff_t step) { return std::abs(measure(step)); });
+    const auto [far, near] = Reach(frame, spot);
+    const auto pair = [&](int down, int right) {
+        return Neighbours::Pair{*At<Sample>(frame, {spot.y - down, spot.x - right}),
+                                *At<Sample>(frame, {spot.y + down, spot.x + right})};
+    };
+    return {pair(0, far), pair(far, 0), pair(near, near), pair(-near, near)};
+}
+
+// The pair whose measure is nearest to 0; of equal ones the first.
+Neighbours::Pair Smoothest(std::initializer_list<Neighbours::Pair> pairs, const auto &measure)
+{
+    return std::ranges::min(pairs, {}, [&](Neighbours::Pair pair) { return std::abs(measure(pair)); });
 }
 
 // The mean of the two neighbours that it is nearest to.
-template <class Sample> Sample ForSingle(const Sample *pixel, const Steps &to)
+template <class Sample> Sample ForSingle(const Samples &frame, Spot spot)
 {
-    const auto bend = [=](ptrdiff_t step) { return 2 * *pixel - pixel[-step] - pixel[step]; };
-    const ptrdiff_t step = Smoothest({to.diagonal, to.vertical, to.antiDiagonal, to.horizontal}, bend);
-    return static_cast<Sample>(*pixel - bend(step) / 2);
+    const int own = *At<Sample>(frame, spot);
+    const Neighbours to = NeighboursOf<Sample>(frame, spot);
+    const auto bend = [=](Neighbours::Pair pair) { return 2 * own - pair.first - pair.second; };
+    const auto pair = Smoothest({to.diagonal, to.vertical, to.antiDiagonal, to.horizontal}, bend);
+    return static_cast<Sample>(own - bend(pair) / 2);
 }
 
 // The mean of the two neighbours that are most alike.
-template <class Sample> Sample ForCluster(const Sample *pixel, const Steps &to)
+template <class Sample> Sample ForCluster(const Samples &frame, Spot spot)
 {
-    const auto half = [=](ptrdiff_t step) { return (pixel[step] - pixel[-step]) / 2; };
-    const ptrdiff_t step = Smoothest({to.vertical, to.diagonal, to.horizontal, to.antiDiagonal}, half);
-    return static_cast<Sample>(pixel[-step] + half(step));
+    const Neighbours to = NeighboursOf<Sample>(frame, spot);
+    const auto half = [](Neighbours::Pair pair) { return (pair.second - pair.first) / 2; };
+    const auto pair = Smoothest({to.vertical, to.diagonal, to.horizontal, to.antiDiagonal}, half);
+    return static_cast<Sample>(pair.first + half(pair));
 }
 
 } // namespace
@@ -91,22 +100,18 @@ template <class Sample> bool Adaptive::CorrectAs(const Samples &frame, const Tas
     }
     const bool find = task.find || another,
                findClusters = task.clusters && (task.findClusters || !clustersKnown);
-    const auto steps = [&](Spot spot) { return Steps({frame, spot}, frame.pitch / sizeof(Sample)); };
 
     if (find) Find(frame, task, found);
     // No pixel sees the new value of another.
     values.resize(found.size());
     for (size_t i = 0; i < found.size(); i++)
-        values[i] = ForSingle(At<Sample>(frame, found[i]), steps(found[i]));
+        values[i] = ForSingle<Sample>(frame, found[i]);
     for (size_t i = 0; i < found.size(); i++) *At<Sample>(frame, found[i]) = static_cast<Sample>(values[i]);
 
     if (findClusters) FindClusters(frame, task);
     const int passes = !task.clusters ? 0 : frame.bayer ? 3 : 2;
     for (int pass = 0; pass < passes; pass++)
-        for (const Spot spot : clusters) {
-            Sample *const pixel = At<Sample>(frame, spot);
-            *pixel = ForCluster(pixel, steps(spot));
-        }
+        for (const Spot spot : clusters) *At<Sample>(frame, spot) = ForCluster<Sample>(frame, spot);
     return find || findClusters;
 }
 
@@ -121,7 +126,9 @@ void Adaptive::Find(const Samples &frame, const Task &task, std::vector<Spot> &s
         own.clear();
         int *const columns = reinterpret_cast<int *>(strip.room);
         for (int y = std::max(strip.top, border); y < std::min(strip.bottom, frame.height - border); y++) {
-            const int count = loops.findOutliers(job, frame.pixels + y * frame.pitch, y, columns);
+            const uint8_t *lines[5] = {};
+            for (int down = -border; down <= border; down++) lines[2 + down] = frame.Line(y + down);
+            const int count = loops.findOutliers(job, lines, y, columns);
             for (int i = 0; i < count; i++) own.push_back({y, columns[i]});
         }
     });

@@ -3,6 +3,7 @@
 #pragma once
 #include "device/renderer/levels.h"
 #include "device/renderer/strips.h"
+#include "formats/lineorder.h"
 #include <compare>
 
 namespace hotpixels {
@@ -14,9 +15,12 @@ struct Samples {
     int width, height;
     int bits;   // 8, 10 or 12; more than 8 lie in 16
     bool bayer; // red in even rows and columns
+    formats::LineOrder order = {};
+
+    uint8_t *Line(int y) const { return pixels + static_cast<size_t>(order.At(y, height)) * pitch; } // of the picture
 };
 
-struct Spot { // in a frame
+struct Spot { // in a frame, with its lines in order
     int y, x;
     auto operator<=>(const Spot &) const = default;
 };

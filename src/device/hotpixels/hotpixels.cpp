@@ -33,7 +33,7 @@ std::optional<Samples> SamplesOf(uint8_t *pixels, const renderer::ImageDescripto
     if (layout.family != formats::PixelLayout::Grey || (bayer && !layout.raw)) return {};
     if (frame.sourcePitch * size_t(height - 1) + size_t(width * layout.Bytes()) > frame.sourceBytes)
         return {};
-    return Samples{pixels, frame.sourcePitch, width, height, layout.bits[0], bayer};
+    return Samples{pixels, frame.sourcePitch, width, height, layout.bits[0], bayer, frame.order};
 }
 
 template <class Sample> void Replace(const Samples frame, std::span<const Repair> repairs)

@@ -45,7 +45,7 @@ std::optional<int> PlaceOf(int onSensor, const Origin::Axis &axis, const Origin 
                 (axis.mirrored ? shift.mirroredAdd : shift.add);
     place = Binned(place, axis.boardBinning, origin.bayer);
 
-    const int cell = origin.bayer ? 2 : 1; // subsampling keeps or skips whole ones
+    const int cell = origin.bayer || axis.skipsPairs ? 2 : 1; // subsampling keeps or skips whole ones
     if (place < 0 || place > UINT16_MAX || place % (axis.subsampling * cell) >= cell) return {};
     return (place + axis.subsampling - 1) / axis.subsampling;
 }

@@ -201,7 +201,7 @@ RawFrame CEngine::State::FrameOf(const ImageDescriptor &image)
         const auto size = SizeOfImage(image.pixelType, width, height);
         Require(size && size->bytes <= image.sourceBytes, error::invalidBufferSize);
     }
-    return {image.source, image.sourcePitch, width, height, layout};
+    return {image.source, image.sourcePitch, width, height, layout, image.order};
 }
 
 // Three pictures of one byte a pixel follow each other.

@@ -30,6 +30,7 @@ struct ImageDescriptor {
     bool lateLines = false; // the first byte of each line is missing (module cameras)
     bool parallel = true;
     const Toning *toning = nullptr; // in place of the engine's
+    formats::LineOrder order = {};
 };
 
 // Sums that some cameras deliver with a frame.

@@ -67,9 +67,10 @@ void FramePreparation::Begin(const RawFrame &raw, const Repairs &needed, const L
 const uint8_t *FramePreparation::Line(int y, uint8_t *out, uint8_t *spare) const
 {
     uint8_t *const repaired = rescales ? spare : out;
-    const uint8_t *line = repairs.unpack ? repaired : frame.pixels + y * frame.pitch;
+    const size_t sent = static_cast<size_t>(frame.order.At(y, frame.height));
+    const uint8_t *line = repairs.unpack ? repaired : frame.pixels + sent * frame.pitch;
     if (repairs.unpack) {
-        Unpack(frame.pixels, size_t(y) * frame.width, reinterpret_cast<uint16_t *>(repaired), frame.width);
+        Unpack(frame.pixels, sent * frame.width, reinterpret_cast<uint16_t *>(repaired), frame.width);
     } else if (repairs.lateLines) {
         CopyLateLine(line, repaired, size_t(frame.width) * frame.layout.Bytes(), frame.layout);
         line = repaired;

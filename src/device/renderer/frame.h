@@ -3,6 +3,7 @@
 #pragma once
 #include "device/renderer/colormodes.h"
 #include "device/renderer/levels.h"
+#include "formats/lineorder.h"
 #include <array>
 #include <vector>
 
@@ -15,6 +16,7 @@ struct RawFrame {
     size_t pitch;
     int width, height;
     PixelLayout layout;
+    formats::LineOrder order = {};
 };
 
 // What a frame needs before its conversion.

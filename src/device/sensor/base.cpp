@@ -84,7 +84,7 @@ void CSensorBase::Follow(bool anew)
     Tell(told.picture, picture, [this](const Picture &next) { owner.SetPicture(next); });
     Tell(told.origin, GetOrigin(), [this](const Origin &next) { owner.SetOrigin(next); });
     owner.SetGainFactor(chip->GainFactors(wanted.gains.master)[0]);
-    Tell(told.mirror, wanted.mirror & ~chip->Mirrors(), [this](uint32_t rest) { owner.SetMirror(rest); });
+    Tell(told.mirror, (wanted.mirror & ~chip->Mirrors()) ^ Turned(), [this](uint32_t rest) { owner.SetMirror(rest); });
     if (chip->Has(Prop::GlobalShutter))
         Tell(told.globalShutter, chip->Is(Prop::GlobalShutter),
              [this](bool on) { owner.SetGlobalShutterFlag(on); });
@@ -107,16 +107,19 @@ void CSensorBase::FollowBoard(bool anew)
     // Cameras that measure brightness and colours themselves count from the picture's corner.
     for (size_t kind = 0; const uint32_t feature : {0x200U, 0x100U}) {
         const Rect &image = wanted.area, part = wanted.measuring[kind].value_or(image);
-        const Rect within = RectOf(part.left - image.left, part.top - image.top, part.Width(), part.Height());
+        const int top = Turned() ? image.bottom - part.bottom : part.top - image.top;
+        const Rect within = RectOf(part.left - image.left, top, part.Width(), part.Height());
         Tell(told.measuring[kind++], within, [&](const Rect &area) {
             if (owner.Facts().Has(feature))
                 driver.WriteFeature(feature, std::array{1, area.left, area.right, area.top, area.bottom});
         });
     }
 
-    const TestImage test = wanted.test.image & ~chip->Row().testImages ? wanted.test : TestImage();
+    const TestImage test = wanted.test.image & ~chip->Row().testImages ? wanted.test : chip->TestImageByBoard();
     if (anew && owner.TestImages()) told.test.reset(); // the last user may have left one on
-    Tell(told.test, test, [this](const TestImage &next) { owner.SetTestImage(next.image, next.value); });
+    Tell(told.test, test, [this](const TestImage &next) {
+ const bool ofSensor = next.image & chip->Row().testImages;
+ owner.SetTestImage(next.image, ofSensor ? 0 : next.value, ofSensor ? next.value : 0); });
 
     auto features = wanted.boardFeatures;
     for (const auto &[feature, payload] : told.features)

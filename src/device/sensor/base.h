@@ -3,6 +3,7 @@
 #pragma once
 #include "device/sensor/origin.h"
 #include "device/sensor/programmed.h"
+#include "formats/lineorder.h"
 #include <map>
 #include <optional>
 #include <string>
@@ -14,6 +15,7 @@ struct Picture {
     Rect area; // in pixels of the image, as applications count
     Rect sent; // the same in pixels of the image that the sensor sends to the board
     ModeWord boardBinning, boardSubsampling; // the board's part of the modes
+    formats::LineOrder order = {};
     bool operator==(const Picture &) const = default;
 };
 
@@ -135,6 +137,7 @@ private:
     void FollowBoard(bool anew);
     sensor::Size BoardFactors() const; // by which the board reduces the image
     sensor::Origin GetOrigin() const;
+    uint32_t Turned() const { return chip->Row().bottomUp ? uint32_t{VX_MIRROR_UP_DOWN} : 0; } // by the readout
     void ChangePicture(sensor::ModeWord binning, sensor::ModeWord subsampling, const Rect &area);
     void ChangeModes(sensor::ModeWord binning, sensor::ModeWord subsampling);
     void CheckAoi(const Rect &area) const;

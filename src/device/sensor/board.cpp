@@ -37,14 +37,14 @@ uint32_t Board::TestImages() const
     return record.reported[0];
 }
 
-void Board::SetTestImage(uint32_t image, uint32_t value)
+void Board::SetTestImage(uint32_t image, uint32_t value, uint32_t phase)
 {
     if (facts.Kind().numbersTestImages) {
         const auto number = std::ranges::find(numberedImages, image) - std::begin(numberedImages);
         driver.WriteFeature(testImages,
                             image ? std::array{2U, static_cast<uint32_t>(number)} : std::array{0U, 0U});
     } else if (TellsItsTestImages(facts)) {
-        driver.WriteFeature(testImages, std::array{image, 0U, 0U, 0U, value, 0U});
+        driver.WriteFeature(testImages, std::array{image, 0U, 0U, 0U, value, phase});
     }
 }
 

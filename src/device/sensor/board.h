@@ -48,7 +48,7 @@ public:
 
     // Test images that the board makes in place of the sensor's picture: one bit each, 0 is off.
     uint32_t TestImages() const;
-    void SetTestImage(uint32_t image, uint32_t value);
+    void SetTestImage(uint32_t image, uint32_t value, uint32_t phase);
 
     // While one lives no frame is transferred, so that the sensor can be reprogrammed. They nest.
     class Pause {

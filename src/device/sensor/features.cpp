@@ -141,7 +141,13 @@ template <Prop prop> void Set(Parts &parts, uint32_t value)
 uint32_t GetBitDepths(Parts &parts)
 {
     const PropRange range = RangeOf(parts, Prop::BitDepth);
-    return static_cast<uint32_t>(range.min) | static_cast<uint32_t>(range.max);
+    return static_cast<uint32_t>(std::max(range.min, range.step)) | static_cast<uint32_t>(range.max);
+}
+
+// 0 where the colour mode can pick it.
+uint32_t GetStandardDepth(Parts &parts)
+{
+    return RangeOf(parts, Prop::BitDepth).min > 0 ? GetStandard<Prop::BitDepth>(parts) : 0;
 }
 
 // ---- Partial readout
@@ -168,7 +174,7 @@ uint32_t GetPartialModes(Parts &parts)
 template <auto field, bool standard = false> uint32_t GetPartial(Parts &parts)
 {
     Require(parts.chip.RulesOfPartialReadout().has_value(), error::notSupported);
-    return static_cast<uint32_t>((standard ? PartialReadout() : parts.chip.Current().partial).*field);
+    return static_cast<uint32_t>((standard ? parts.sensor.DefaultSettings().partial : parts.chip.Current().partial).*field);
 }
 
 template <auto question> auto AskRules(Parts &parts)
@@ -193,7 +199,12 @@ template <auto setter, class Value = int> void SetPartial(Parts &parts, Value va
     const PartialReadout now = parts.chip.Current().partial, next = (RulesOf(parts).*setter)(now, value);
     if (next == now) return;
     Require(!next || next.mode == now.mode || !parts.board.IsCapturing(), error::captureRunning);
-    parts.chip.Edit([&](Setup &setup) { setup.partial = next; }, Frames::End);
+    const auto change = [&, afresh = !next && RulesOf(parts).endsAfresh](Setup &setup) {
+        const Setup &standard = parts.sensor.DefaultSettings();
+        setup.partial = afresh ? standard.partial : next;
+        if (afresh) setup.area = standard.area;
+    };
+    parts.chip.Edit(change, Frames::End);
 }
 
 constexpr CommandOf<Parts &> features[] = {
@@ -220,7 +231,7 @@ constexpr CommandOf<Parts &> features[] = {
     Row<SetPartial<&Rules::SetSecond>>(VX_FEATURE_SET_SECOND_POSITION),
 
     Row<GetBitDepths>(VX_FEATURE_GET_BIT_DEPTH_SUPPORTED),
-    Row<GetStandard<Prop::BitDepth>>(VX_FEATURE_GET_BIT_DEPTH_DEFAULT),
+    Row<GetStandardDepth>(VX_FEATURE_GET_BIT_DEPTH_DEFAULT),
     Row<Get<Prop::BitDepth>>(VX_FEATURE_GET_BIT_DEPTH),
     Row<Set<Prop::BitDepth>>(VX_FEATURE_SET_BIT_DEPTH),
     Row<GetStandard<Prop::MoreClocks>>(VX_FEATURE_GET_MORE_CLOCKS_DEFAULT),
@@ -245,7 +256,9 @@ constexpr CommandOf<Parts &> features[] = {
 
 void CSensorBase::DeviceFeature(uint32_t number, std::span<std::byte> record)
 {
-    if (!HasCommand(features, number)) return chip->Command(Group::Feature, number, record);
+    const bool meansOther = number >= VX_FEATURE_GET_GAIN_STAGE_RANGE && number <= VX_FEATURE_SET_GAIN_STAGE &&
+                            !chip->Has(Prop::GainStage);
+    if (meansOther || !HasCommand(features, number)) return chip->Command(Group::Feature, number, record);
     const auto null = number == VX_FEATURE_GET_SUPPORTED ? error::nullPointer : error::invalidParameter;
     RunCommand(features, {.null = null}, Parts{*this, *chip, owner}, number, record.data(),
                static_cast<uint32_t>(record.size()));

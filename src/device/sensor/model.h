@@ -118,6 +118,7 @@ struct Model {
     bool pwmOnSmallLogic = true;           // it leaves room there for the generator
     bool slowPwm = false;                  // on boards whose generator follows the sensor
     HotPixelTraits hotPixels = {};
+    bool bottomUp = false; // it sends the last line first, and the conversion turns the picture
 };
 
 } // namespace sensor

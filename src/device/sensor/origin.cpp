@@ -24,7 +24,7 @@ Origin CSensorBase::GetOrigin() const
     const PixelShifts &shifts = chip->IsColor()                   ? traits.color
                                 : owner.Facts().Kind().smallLogic ? traits.monoOnSmallLogic
                                                                   : traits.mono;
-    const uint32_t mirror = wanted.mirror & chip->Mirrors();
+    const uint32_t mirror = (wanted.mirror & chip->Mirrors()) | Turned();
     const auto axis = [&](int (ModeWord::*factor)() const, int first, int size, uint32_t mirrorBit,
                           const PixelShift &shift) {
         const auto of = [=](ModeWord mode) { return (mode.*factor)(); };
@@ -44,6 +44,7 @@ Origin CSensorBase::GetOrigin() const
                   .bayer = chip->Colors() == formats::ColorKind::Bayer,
                   .binningKeepsColors = chip->IsColor() && chip->SupportedReductions().binningKind == 1,
                   .boardRepairs = BoardRepairs(owner, chip->Row())};
+    origin.y.skipsPairs = picture.order.group && !wanted.partial; // one line of each exposure
     if (wanted.areas.active) {
         const AreaGrid grid(wanted.areas.entries);
         origin.x.strips = grid.columns;

@@ -12,6 +12,7 @@ struct Origin {
         bool mirrored = false;   // by the sensor; the conversion mirrors later
         int binning = 1, boardBinning = 1, subsampling = 1;
         PixelShift shift;
+        bool skipsPairs = false; // also without colours
         bool operator==(const Axis &) const = default;
     } x, y;
     Size size; // of the frame

@@ -51,7 +51,7 @@ std::vector<uint32_t> PartialReadoutRules::LineCounts(const PartialReadout &read
     std::vector<uint32_t> counts;
     if (!color && leastLines > 1) counts.push_back(1);
     if (leastLines > 2) counts.push_back(2);
-    for (int lines = leastLines; lines < sensorHeight && lines <= imageHeight; lines += step)
+    for (int lines = leastLines; lines <= mostLines; lines += step)
         if (imageHeight % lines == 0 && (!readout.second || lines > leastLines || lines <= 2))
             counts.push_back(static_cast<uint32_t>(lines));
     return counts;

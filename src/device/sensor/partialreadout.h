@@ -41,6 +41,8 @@ struct PartialReadoutRules {
     bool color = false;
     bool secondPlace = false;
     uint32_t lastMode = PartialReadout::lastMode; // that the camera has with any settings
+    int mostLines = std::min(sensorHeight - 1, imageHeight);
+    bool endsAfresh = false; // with the whole sensor as area, and its own defaults
 
     bool Fits(const PartialReadout &readout) const; // of one that was made elsewhere
     PartialReadout SetMode(PartialReadout readout, uint32_t mode) const;

@@ -49,6 +49,17 @@ Shares ShareOut(ModeWord mode, uint32_t sensorModes, uint32_t boardModes)
     return {{x.sensor.bits | y.sensor.bits}, {x.board.bits | y.board.bits}};
 }
 
+// Each place of a partial readout, and each of two exposures, gets one half of the picture.
+formats::LineOrder OrderOf(const Setup &settings, const Sensor &chip)
+{
+    if (const PartialReadout &partial = settings.partial) {
+        const bool halves = partial.second != 0, reversed = chip.Row().bottomUp;
+        return {.group = halves || reversed ? partial.lines : 0, .halves = halves, .reversed = reversed};
+    }
+    if (!chip.Has(Prop::SecondExposure) || settings[Prop::SecondExposure] == 100) return {};
+    return {.group = chip.IsColor() ? 4 : 2, .halves = true, .swapped = chip.IsColor()};
+}
+
 } // namespace
 
 Reductions CSensorBase::ReadBoardModes(const Board &board)
@@ -113,6 +124,7 @@ void CSensorBase::Divide(Setup &settings, Share &share)
     share.subsampling = subsampling.sensor;
     picture.boardBinning = binning.board;
     picture.boardSubsampling = subsampling.board;
+    picture.order = OrderOf(settings, *chip);
 
     // The sensor may move the area to its own steps. The place is rounded up, so that it leads there again.
     const auto [x, y] = BoardFactors();

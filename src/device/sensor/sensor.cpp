@@ -1,4 +1,5 @@
 #include "device/sensor/sensor.h"
+#include "device/sensor/cmosis/cmosis.h"
 #include "device/sensor/imx/imx.h"
 #include "device/sensor/micron/micron.h"
 #include "device/sensor/multiio.h"
@@ -55,7 +56,7 @@ void Sensor::Command(Group group, uint32_t number, std::span<std::byte> record)
 
 std::unique_ptr<ProgrammedSensor> MakeSensor(uint16_t id, Board &board)
 {
-    for (const auto make : {MakeMicron, MakeImx, MakeMultiIoBoard})
+    for (const auto make : {MakeMicron, MakeImx, MakeCmosis, MakeMultiIoBoard})
         if (auto sensor = make(id, board)) return sensor;
     Fail(error::invalidParameter);
 }

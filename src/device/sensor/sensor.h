@@ -135,6 +135,8 @@ public:
     // Of master, red, green and blue, in percent.
     virtual std::array<uint32_t, 4> GainFactors(int /*gain*/) const { return {100, 100, 100, 100}; }
     virtual std::pair<uint32_t, uint32_t> TestImageRange(uint32_t /*image*/) const { return {}; }
+    // One of its own that the board has to make; the value is the line with which it begins.
+    virtual TestImage TestImageByBoard() const { return {}; }
     // Takes away the converters that the sensor can't serve in a colour mode.
     virtual uint32_t Converters(uint32_t /*colorMode*/, uint32_t mask) const { return mask; }
 

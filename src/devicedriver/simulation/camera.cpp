@@ -60,7 +60,7 @@ Status Answer(std::span<std::byte> payload, std::initializer_list<uint32_t> word
 }
 
 constexpr uint32_t lastLensPlace = 1000;
-constexpr uint16_t linkStatus = 0x121, linkControl = 0x123; // configuration registers
+constexpr uint16_t linkStatus = 0x121, linkControl = 0x123, testPattern = 131; // configuration registers
 
 // Firmware packets by their second byte.
 enum : uint8_t {
@@ -306,6 +306,7 @@ uint16_t Camera::IoState()
 void Camera::WriteConfiguration(uint16_t address, uint32_t value)
 {
     configuration[address] = value;
+    if (address == testPattern) retouch.testValue = value ? std::optional(value >> 4 & 7) : std::nullopt;
     if (address == linkControl) chip->SetDepth((value >> 8 & 3) == 2 ? 12 : 10);
 }
 
@@ -444,7 +445,7 @@ Status Camera::WriteFeature(uint32_t feature, std::span<const std::byte> payload
         lens.MoveTo(std::min(order.place, lastLensPlace));
     } else if (feature == testImages) {
         const auto words = As<std::array<uint32_t, 6>>(payload);
-        retouch.testValue = words[0] == Retouch::testImage ? std::optional(words[4]) : std::nullopt;
+        retouch.testValue = words[0] ? std::optional(words[4]) : std::nullopt;
     }
     return status::success;
 }
@@ -506,6 +507,7 @@ Readout Camera::Look()
     now.rows.kept = {rows[0], rows[1]};
     if (settings.lens) now.blur = lens.Blur();
     now.frames = std::clamp(read(partialReadout, int32_t()), 1, 0x8000);
+    if (now.frames > 1 && now.readoutTime > 0) now.frameTime = now.readoutTime;
     return now;
 }
 

@@ -55,7 +55,9 @@ Places::Places(const Readout &chip, const Format &format, bool color)
                        cell, step);
     rows = PlacesOf({chip.rows, chip.factorY, format.factorY, chip.average, chip.upDown, chip.frames > 1,
                      format.top, format.height},
-                    cell, step);
+                    cell, chip.skipsPairs ? 2 : step);
+    if (chip.rows.fromEnd)
+        for (int &row : rows) row = chip.rows.fromEnd - 1 - row;
     straight = std::ranges::adjacent_find(columns, [](int a, int b) { return b != a + 1; }) == columns.end();
 }
 

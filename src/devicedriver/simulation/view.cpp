@@ -14,9 +14,9 @@ namespace {
 constexpr double normalExposure = 0.033; // s: white just fills the pixels
 
 // What becomes of light in the pixels and the converter.
-double SignalOf(double light, const Readout &chip)
+double SignalOf(double light, double exposure, const Readout &chip)
 {
-    const double rate = light * chip.sensitivity * chip.exposure / normalExposure;
+    const double rate = light * chip.sensitivity * exposure / normalExposure;
     double signal = 0, passed = 0;
     for (const auto &[part, level] : chip.knees) {
         signal = std::min(signal + rate * (part - passed), level);
@@ -57,14 +57,20 @@ public:
     }
 
 private:
+    using Tones = std::array<std::array<Sample, Scene::levels>, 3>; // of red, green and blue pixels
+
     void MakeTones()
     {
         std::array<double, 3> lamp = camera.settings.light;
         if (!camera.IsColor()) lamp.fill((30 * lamp[0] + 59 * lamp[1] + 11 * lamp[2]) / 100);
-        for (size_t color = 0; color < tones.size(); color++)
-            for (int light = 0; light < Scene::levels; light++)
-                tones[color][light] =
-                    SampleOf(SignalOf(lamp[color] * light / (Scene::levels - 1), chip) * gains[color]);
+        const auto fill = [&](Tones &table, double exposure) {
+            for (size_t color = 0; color < table.size(); color++)
+                for (int light = 0; light < Scene::levels; light++)
+                    table[color][light] =
+                        SampleOf(SignalOf(lamp[color] * light / (Scene::levels - 1), exposure, chip) * gains[color]);
+        };
+        fill(tones, chip.exposure);
+        if (chip.secondExposure > 0) fill(secondTones, chip.secondExposure);
     }
     Sample SampleOf(double signal) const
     {
@@ -74,7 +80,8 @@ private:
     void DrawRow(Sample *pixels, int y, double time)
     {
         const uint16_t *light = LightOf(y, time);
-        const auto &even = tones[y & 1 ? 1 : 0], &odd = tones[y & 1 ? 2 : 1];
+        const Tones &table = chip.secondExposure > 0 && y & (camera.IsColor() ? 2 : 1) ? secondTones : tones;
+        const auto &even = table[y & 1 ? 1 : 0], &odd = table[y & 1 ? 2 : 1];
         int x = 0;
         for (; x + 1 < format.width; x += 2) {
             pixels[x] = even[light[x]];
@@ -108,6 +115,7 @@ private:
 
     const uint16_t *SceneRow(int row, double time, std::vector<uint16_t> &copy) const
     {
+        if (chip.rows.fromEnd) row = std::abs(row - 1); // the red pixels lie in its last row, not in its first
         row = std::clamp(row, 0, scene.Height() - 1);
         const uint16_t *still = blur > 0 ? &blurred[size_t(row) * scene.Width()] : scene.Row(row);
         if (!scene.IsBallIn(row, time)) return still;
@@ -147,7 +155,7 @@ private:
     Readout chip;
     Places places;
     std::array<double, 3> gains{};
-    std::array<std::array<Sample, Scene::levels>, 3> tones; // of red, green and blue pixels
+    Tones tones, secondTones;
     std::vector<uint16_t> line, withBall[4];
     double blur = 0;
     std::vector<uint16_t> blurred; // the scene with that

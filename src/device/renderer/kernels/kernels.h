@@ -103,7 +103,6 @@ struct EdgeJob {
 // each distance, squared, exceeds sample * slope + offset.
 struct OutlierJob {
     static constexpr uint32_t mostSlope = 1 << 18, mostOffset = 1 << 27; // the sum stays below 2^31
-    ptrdiff_t pitch;
     int width;
     bool wide, bayer; // wide: up to 12 bits in 16
     uint32_t slope, offset;
@@ -145,7 +144,7 @@ struct Loops {
     // n samples from so many bits to so many.
     void (*rescale)(const uint8_t *line, uint8_t *out, int n, int from, int to);
     // Writes the columns of line y that stand out, and counts them. The line has all its neighbours.
-    int (*findOutliers)(const OutlierJob &, const uint8_t *line, int y, int *columns);
+    int (*findOutliers)(const OutlierJob &, const uint8_t *const (&lines)[5], int y, int *columns);
     // From top, which is even, to below bottom. The lines are whole pairs, after the places of their
     // neighbours.
     Sums (*convert)(const Job &, const uint8_t *const *lines, int top, int bottom);

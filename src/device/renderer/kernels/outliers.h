@@ -5,11 +5,11 @@
 namespace renderer {
 namespace {
 
+// In line y, which is the middle one of the five.
 template <class Sample, bool Bayer>
-int FindOutliersOf(const OutlierJob &job, const uint8_t *line, int y, int *found)
+int FindOutliersOf(const OutlierJob &job, const uint8_t *const (&lines)[5], int y, int *found)
 {
     constexpr int chunk = 256, far = Bayer ? 2 : 1;
-    const ptrdiff_t down = job.pitch / ptrdiff_t(sizeof(Sample));
     const uint32_t slope = job.slope, offset = job.offset;
     const auto least = [](int16_t a, int16_t b) { return a < b ? a : b; };
     const auto most = [](int16_t a, int16_t b) { return a > b ? a : b; };
@@ -20,9 +20,10 @@ int FindOutliersOf(const OutlierJob &job, const uint8_t *line, int y, int *found
     int count = 0;
     for (int start = far, end = job.width - far; start < end; start += chunk) {
         const int n = end - start < chunk ? end - start : chunk;
-        const Sample *const own = reinterpret_cast<const Sample *>(line) + start;
-        const Sample *const above = own - down, *const farAbove = own - far * down;
-        const Sample *const below = own + down, *const farBelow = own + far * down;
+        const auto line = [&](int down) { return reinterpret_cast<const Sample *>(lines[2 + down]) + start; };
+        const Sample *const own = line(0);
+        const Sample *const above = line(-1), *const farAbove = line(-far);
+        const Sample *const below = line(1), *const farBelow = line(far);
         // Where all four differences have one sign, the smallest decides; elsewhere it counts as 0.
         uint16_t smallest[chunk];
         int16_t greatest = 0, darkest = INT16_MAX;
@@ -61,12 +62,12 @@ int FindOutliersOf(const OutlierJob &job, const uint8_t *line, int y, int *found
     return count;
 }
 
-int FindOutliers(const OutlierJob &job, const uint8_t *line, int y, int *found)
+int FindOutliers(const OutlierJob &job, const uint8_t *const (&lines)[5], int y, int *found)
 {
     const auto find = job.wide ? job.bayer ? FindOutliersOf<uint16_t, true> : FindOutliersOf<uint16_t, false>
                       : job.bayer ? FindOutliersOf<uint8_t, true>
                                   : FindOutliersOf<uint8_t, false>;
-    return find(job, line, y, found);
+    return find(job, lines, y, found);
 }
 
 } // namespace

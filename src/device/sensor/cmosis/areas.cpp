@@ -1,0 +1,114 @@
+// What a CMOSIS sensor reads out for an image: one stripe of whole lines, up to eight, or a partial readout.
+#include "device/sensor/cmosis/cmosis.h"
+#include "formats/formats.h"
+#include <ranges>
+
+namespace sensor {
+
+using namespace cmosis;
+
+Reductions CmosisSensor::SupportedReductions() const
+{
+    return {.subsampling = 0x1505, .subsamplingKind = IsColor() ? 1u : 2u}; // 2, 4, 6, 8 and 16 lines
+}
+
+AoiLimits CmosisSensor::Limits() const
+{
+    const int step = HasSecondExposure() ? 4 : 2;
+    const int height = !state.partial ? model.size.height : IsOnOlderNetwork() ? 4000 : 8000;
+    const bool makesColors = IsColor() && !formats::LayoutOf(board.ColorMode()).raw;
+    return {.least = {16, makesColors ? 4 : step},
+            .most = {model.size.width, RoundDown(height / subsampling.FactorY(), step)},
+            .positionStep = {4, step},
+            .sizeStep = {4, step}};
+}
+
+Rect CmosisSensor::Place(const Rect &area) const
+{
+    Require(!state.partial || area.Height() % state.partial.lines == 0);
+    const Size step = Limits().positionStep;
+    return RectOf(RoundDown(area.left, step.width), state.partial ? 0 : RoundDown(area.top, step.height),
+                  area.Width(), area.Height());
+}
+
+AreaRules CmosisSensor::RulesOfAreas() const
+{
+    const AoiLimits limits = Limits();
+    return {.capacity = windows,
+            .sensor = model.size,
+            .strips = {1, windows},
+            .leastArea = {model.size.width, limits.sizeStep.height},
+            .step = limits.sizeStep,
+            .leastImage = limits.least};
+}
+
+std::optional<PartialReadoutRules> CmosisSensor::RulesOfPartialReadout() const
+{
+    using Rules = PartialReadoutRules;
+    const int step = IsColor() ? 2 : 1;
+    const uint32_t last = board.Facts().Kind().smallLogic ? 0 : LastPartialReadoutMode(board);
+    Rules rules{.modes = last ? PartialReadoutModes(board, Rules::freeRunningMode) : 0,
+                .sensorHeight = model.size.height,
+                .imageHeight = aoi.Height(),
+                .leastLines = step,
+                .step = step,
+                .color = IsColor(),
+                .secondPlace = true,
+                .lastMode = last};
+    rules.mostLines = std::clamp(aoi.Height() - 1, step, model.size.height);
+    rules.endsAfresh = true;
+    if (last && IsOnOlderNetwork()) { // the trigger input can start each readout there, though no I/O line can
+        rules.lastMode = PartialReadout::triggered;
+        if (state.triggered && (board.TriggerMode() & VX_TRIGGER_LIVE)) rules.modes |= Rules::triggeredMode;
+    }
+    return rules;
+}
+
+// From the bottom of the sensor.
+std::vector<std::pair<int, int>> CmosisSensor::Windows() const
+{
+    AreaGrid::Strips stripes{{aoi.top, aoi.Height()}};
+    if (state.areas.active) {
+        stripes = AreaGrid(state.areas.entries).rows;
+    } else if (const PartialReadout &partial = state.partial) {
+        stripes = {{partial.first, partial.LinesAtEachPlace()}};
+        if (partial.second) stripes[partial.second] = partial.LinesAtEachPlace();
+    }
+    std::vector<std::pair<int, int>> list;
+    for (const auto &[top, lines] : std::views::reverse(stripes))
+        list.emplace_back(model.size.height - (top + lines) * subsampling.FactorY(), lines);
+    return list;
+}
+
+// The pattern of the colours stays.
+void CmosisSensor::CheckWindows() const
+{
+    Require(!state.partial || !state.partial.second || state.partial.lines % 2 == 0);
+    for (const auto &[first, lines] : Windows()) Require(!IsColor() || (first | lines) % 2 == 0);
+}
+
+void CmosisSensor::WriteWindows()
+{
+    auto list = Windows();
+    const bool several = state.areas.active || list.size() > 1;
+    list.resize(windows);
+    RegisterBatch batch;
+    batch.Write(lineCount, static_cast<uint32_t>(state.partial ? state.partial.lines : aoi.Height()), 2);
+    for (uint32_t i = 0; i < list.size(); i++) {
+        batch.Write(windowStarts + 2 * i, static_cast<uint32_t>(list[i].first), 2);
+        batch.Write(windowSizes + 2 * i, several ? static_cast<uint32_t>(list[i].second) : 0, 2);
+    }
+    // Lines to skip after the first and after the second line of each pair.
+    const auto skipped = static_cast<uint32_t>(subsampling.FactorY() - 1);
+    const bool pairs = IsColor() || HasSecondExposure();
+    batch.Write(skipping, pairs ? 0 : skipped, 2);
+    batch.Write(skipping + 2, pairs ? 2 * skipped : skipped, 2);
+    chip.Write(batch.registers);
+
+    if (board.Facts().Has(columnCrop))
+        board.Driver().WriteFeature(
+            columnCrop, std::array{static_cast<uint16_t>(aoi.left), static_cast<uint16_t>(aoi.Width())});
+    WritePartialReadout(board, state.partial, aoi.Height());
+}
+
+} // namespace sensor

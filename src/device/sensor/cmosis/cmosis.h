@@ -1,0 +1,153 @@
+// The CMOSIS sensors. They read whole lines, the last one first; the board cuts the columns, amplifies, and
+// counts the pause between two frames.
+#pragma once
+#include "device/sensor/lvds.h"
+#include "device/sensor/programmed.h"
+
+namespace sensor {
+
+namespace cmosis {
+
+enum Address : uint16_t { // of registers with 8 bits; longer values have their low byte first
+    lineCount = 1,
+    windowStarts = 3,
+    windowSizes = 19,
+    skipping = 35,
+    exposureMode = 41,
+    exposureUnits = 42,
+    secondExposureUnits = 56,
+    levelWord = 100,
+    adcRamp = 103,
+    options = 121,
+    temperature = 126,
+};
+inline constexpr int windows = 8;
+inline constexpr uint32_t columnCrop = 0x800; // a feature of the board
+
+struct CmosisModel {
+    Model common;
+    int overhead;  // of a frame, in units of time
+    int testPhase; // the line from which the board's test image counts
+    std::span<const ImageFormat> formats;
+    bool fewClocksOnNewerNetwork = false;
+    // What the factory found in the dark: with 10 and 12 bits, without and with the gain boost.
+    std::array<std::array<int, 2>, 2> darkLevels = {};
+};
+
+// The small controller that switches the chip's voltages, one after the other.
+class Supply {
+public:
+    explicit Supply(CDriver &driver);
+
+    void SwitchOff() const;
+    void SwitchOn() const;
+    void Release() const; // the simplest kind has only this step, when the chip is programmed
+
+private:
+    enum class Kind { none, oneLine, fourLines, latch };
+    void Write(uint16_t address, uint32_t value) const;
+
+    CDriver &driver;
+    Kind kind = Kind::none;
+};
+
+} // namespace cmosis
+
+struct CmosisState {
+    uint8_t depth = 0; // 2: 10 bits, 4: 12 bits
+
+    // As it was last worked out. Frame rate and exposure keep their shares when their ranges move.
+    struct Timing {
+        uint32_t clockMHz = 0;
+        double frameRate = 0, shortestFrame = 0;  // s
+        double exposure = 0, longestExposure = 0; // ms
+        bool operator==(const Timing &) const = default;
+    } settled;
+    bool operator==(const CmosisState &) const = default;
+};
+
+class CmosisSensor final : public Programmed<CmosisState> {
+public:
+    CmosisSensor(std::unique_ptr<const cmosis::CmosisModel> row, uint16_t id, Board &board);
+
+    uint16_t GetExtendedRegister(uint32_t number) override;
+    void SetExtendedRegister(uint32_t number, uint16_t value) override;
+
+    Reductions SupportedReductions() const override;
+    AoiLimits Limits() const override;
+    Rect Place(const Rect &area) const override;
+    std::vector<ImageFormat> Formats() const override { return {row->formats.begin(), row->formats.end()}; }
+    AreaRules RulesOfAreas() const override;
+    std::optional<PartialReadoutRules> RulesOfPartialReadout() const override;
+
+    Clocks PixelClocks() const override;
+    Range FrameTimes() const override;
+    double DefaultFrameRate() const override { return IsOnOlderNetwork() ? 18.77 : 20; }
+    Range Exposures() const override;
+
+    std::array<uint32_t, 4> GainFactors(int gain) const override;
+    TestImage TestImageByBoard() const override;
+    void OnColorMode() override;
+    uint32_t Converters(uint32_t colorMode, uint32_t mask) const override;
+
+    std::optional<PropRange> RangeOf(Prop prop) const override;
+    uint32_t Features() const override;
+    void Command(Group group, uint32_t number, std::span<std::byte> record) override;
+    std::optional<Sequenced> SequencedRegisters() override;
+
+private:
+    void Accompany(Prop prop) override;
+    void SettleClock() override;
+    void ChooseFrameRate(double fps) override;
+    void Settle() override;
+    void PowerUp() override;
+    void PowerDown() override;
+    void Stop() override {} // it takes all but a new clock while it runs
+    void Write(Frames frames) override;
+    void Start() override;
+
+    void CutPower(uint16_t clockWord);
+    void SwitchClock();
+    void WriteStartValues();
+
+    bool IsOnOlderNetwork() const { return board.Facts().IsNetwork() && !board.Facts().Kind().newerNetwork; }
+    bool HasSlowClocksOnly() const { return board.Facts().IsUsb3() && !board.Facts().anyClock; }
+    uint8_t DepthFor(uint32_t colorMode) const;
+    uint8_t Depth() const;
+    std::vector<uint32_t> AllClocks(uint8_t depth) const;
+    uint8_t Divider() const;    // of the pixel clock: the lanes of the link
+    double SensorClock() const; // MHz
+    bool NeedsFastLink(uint32_t mhz) const { return mhz > 200; }
+
+    double UnitMs() const { return 0.129 / SensorClock(); } // the chip counts all times in these
+    int UnitStep() const { return Divider() == 2 ? 8 : 4; }
+    int OverheadUnits() const { return 32 / Divider() + row->overhead; }
+    int ToUnits(double exposureMs) const;
+    double ToMs(int units) const;
+    uint32_t PauseCount() const;
+    void WriteTiming(RegisterBatch &batch) const;
+
+    bool HasSecondExposure() const { return state[Prop::SecondExposure] < 100; }
+    std::vector<std::pair<int, int>> Windows() const; // first line and lines, as the chip counts them
+    void CheckWindows() const;
+    void WriteWindows();
+
+    void WriteSignal(RegisterBatch &batch) const;
+    void WriteGains();
+    void WriteTestImage();
+
+    const std::unique_ptr<const cmosis::CmosisModel> row;
+    const bool compatible; // with the clocks of the first network cameras
+    const cmosis::Supply supply;
+    RegisterCache chip;
+    LvdsLink link;
+    uint32_t colorMode = 0; // for which the depth was chosen
+    // What the hardware has; nothing: nobody knows.
+    std::optional<std::pair<uint32_t, uint8_t>> clockAndDepth;
+    std::optional<Gains> boardGains;
+};
+
+// Null for an id of another family.
+std::unique_ptr<ProgrammedSensor> MakeCmosis(uint16_t id, Board &board);
+
+} // namespace sensor

@@ -1,0 +1,71 @@
+// The two CMOSIS sensors, and what a camera adds to their rows.
+#include "device/sensor/cmosis/cmosis.h"
+#include <cstring>
+
+namespace sensor {
+
+using namespace cmosis;
+
+namespace {
+
+// clang-format off
+constexpr ColorMatrices colors{0x105, {
+    {{1.35, -0.35, 0, -0.28, 1.48, -0.2, 0.1, -0.98, 1.88}, {11, 0, 20}},
+    {{1.0565, -0.3002, 0.2436, 0.0422, 0.7857, 0.172, 0.1483, -0.7208, 1.5724}, {21, 0, 14}},
+    {{1.35, -0.35, 0, -0.28, 1.48, -0.2, 0.1, -0.98, 1.88}, {11, 0, 20}}}};
+
+constexpr ImageFormat formats2000[] = {{6, 64, 4}, {25, 384, 32}, {28, 0, 32, 0, 2}, {27, 0, 160, 0, 2}};
+constexpr ImageFormat formats4000[] = {{5, 0, 256}, {6, 64, 484}, {20, 224, 424}, {25, 384, 512},
+                                       {28, 0, 0, 0, 3}, {27, 0, 128, 0, 3}};
+// clang-format on
+
+constexpr Model Common(std::string_view name)
+{
+    Model model{.type = formats::SensorNamed(name)};
+    model.firstColor = 1;
+    model.ownPower = model.slowPwm = model.bottomUp = true;
+    model.standardGains = {0, 9, 0, 13};
+    model.i2cAddresses = {0x41, 0x24}; // of the supply
+    model.blackLevel = 14;
+    model.testImages = 8;
+    model.colors = &colors;
+    model.hotPixels = {.mono = {.y = {.mirrored = -1}}, .boardRepairsRaw = false};
+    return model;
+}
+
+constexpr CmosisModel models[] = {
+    {Common("CMV2000"), 10, 64, formats2000},
+    {Common("CMV4000"), 20, 0, formats4000, true},
+};
+
+// With them applications may leave the black level to the camera.
+void ReadDarkLevels(CmosisModel &row, CDriver &driver)
+{
+    constexpr uint32_t area = 2, place = 0x6800;
+    struct {
+        char tag[4];
+        uint8_t levels[2][2][2]; // the high byte first
+    } record{};
+    if (CodeOf([&] { record = driver.ReadMemory<decltype(record)>(area, place); }) != error::none) return;
+    if (std::memcmp(record.tag, "BLD\x09", sizeof record.tag) != 0) return;
+    row.common.blackLevelKinds.switches = true;
+    for (const size_t depth : {0U, 1U})
+        for (const size_t boost : {0U, 1U})
+            row.darkLevels[depth][boost] = record.levels[depth][boost][0] << 8 | record.levels[depth][boost][1];
+}
+
+} // namespace
+
+std::unique_ptr<ProgrammedSensor> MakeCmosis(uint16_t id, Board &board)
+{
+    const auto found = std::ranges::find_if(models, [id](auto &row) { return row.common.type.Has(id); });
+    if (found == std::end(models)) return nullptr;
+    const BoardFacts &facts = board.Facts();
+    Require(facts.Kind().lvds);
+    auto row = std::make_unique<CmosisModel>(*found);
+    if (facts.IsNetwork() && !facts.Kind().newerNetwork) row->common.testImages = 0x8000000F;
+    ReadDarkLevels(*row, board.Driver());
+    return std::make_unique<CmosisSensor>(std::move(row), id, board);
+}
+
+} // namespace sensor

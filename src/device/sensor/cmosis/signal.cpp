@@ -1,0 +1,125 @@
+// Gains, black level and test images of a CMOSIS camera, its switches and its own device features.
+#include "core/commands.h"
+#include "device/sensor/cmosis/cmosis.h"
+
+namespace sensor {
+
+using namespace cmosis;
+
+namespace {
+
+double MasterFactor(int gain) { return 1 + 3.0 * gain / 100; }
+double ColorFactor(int gain) { return 1 + 2.75 * gain / 100; }
+
+// The ramp of the converters follows the sensor's clock: from so many MHz on, each is one less than before.
+uint32_t RampOf(double mhz, uint8_t depth)
+{
+    constexpr double tenBits[] = {19, 22, 26, 29, 33, 35, 38, 42, 45, 48};
+    constexpr double twelveBits[] = {15, 20, 22.5, 25, 27.5, 30, 32.5, 35, 37.5, 40};
+    const auto passed = std::ranges::count_if(depth == 2 ? tenBits : twelveBits,
+                                              [=](double from) { return mhz >= from; });
+    return static_cast<uint32_t>((depth == 2 ? 59 : 60) - passed);
+}
+
+} // namespace
+
+// ---- Gains and black level
+
+std::array<uint32_t, 4> CmosisSensor::GainFactors(int gain) const
+{
+    const auto color = static_cast<uint32_t>(IsColor() ? 2.75 * gain + 100.5 : 100);
+    return {static_cast<uint32_t>(3 * gain + 100), color, color, color};
+}
+
+void CmosisSensor::WriteGains()
+{
+    if (boardGains == state.gains) return;
+    boardGains.reset();
+    const auto &[master, red, green, blue] = state.gains;
+    const auto factor = [this, all = MasterFactor(master)](int gain) {
+        return IsColor() ? all * ColorFactor(gain) : all;
+    };
+    board.SetColorGains(factor(red), factor(green), factor(blue));
+    boardGains = state.gains;
+}
+
+void CmosisSensor::WriteSignal(RegisterBatch &batch) const
+{
+    const bool twelveBits = state.depth == 4, boost = Is(Prop::GainBoost);
+    int level = state.blackLevel;
+    if (state.automaticBlackLevel && model.blackLevelKinds.switches)
+        level += 100 - row->darkLevels[twelveBits][boost];
+    const int word = twelveBits ? 15688 + 4 * level : 16262 + std::max(level, 0);
+    batch.Write(levelWord, static_cast<uint32_t>(word) & 0x3FFF, 2);
+    batch.Write(adcRamp, static_cast<uint32_t>(RampOf(SensorClock(), state.depth) + state[Prop::BlackOffset]));
+    batch.Put(options, boost | Is(Prop::CaptureOption) << 1);
+}
+
+// ---- Test images: the board makes them all
+
+TestImage CmosisSensor::TestImageByBoard() const
+{
+    if (IsOnOlderNetwork() || !OwnTestImage().image) return {};
+    return {state.test.image, static_cast<uint32_t>(Windows()[0].first - row->testPhase) % 1024};
+}
+
+void CmosisSensor::WriteTestImage()
+{
+    constexpr uint16_t pattern = 131; // a configuration register
+    constexpr std::pair<uint32_t, uint32_t> codes[] = {{0, 0},  {1, 1},  {2, 49},
+                                                       {4, 65}, {8, 17}, {0x80000000, 289}};
+    if (!IsOnOlderNetwork()) return;
+    for (const auto &[image, code] : codes)
+        if (image == OwnTestImage().image) board.Driver().WriteConfigRegister(pattern, code);
+}
+
+// ---- Switches
+
+std::optional<PropRange> CmosisSensor::RangeOf(Prop prop) const
+{
+    const double leastDepth = HasSlowClocksOnly() ? 4 : 2;
+    if (prop == Prop::GainBoost || prop == Prop::CaptureOption) return PropRange();
+    if (prop == Prop::BlackOffset) return PropRange{-10, 4};
+    if (prop == Prop::BitDepth) return PropRange{0, 4, leastDepth, leastDepth, Frames::End};
+    if (prop == Prop::SecondExposure) return PropRange{1, 100, 1, 100, Frames::End};
+    return {};
+}
+
+void CmosisSensor::Accompany(Prop prop)
+{
+    if (prop == Prop::SecondExposure && HasSecondExposure())
+        Require((aoi.top | aoi.Height()) % 4 == 0, error::notSupported);
+}
+
+uint32_t CmosisSensor::Features() const { return 0x3D00; }
+
+void CmosisSensor::Command(Group group, uint32_t number, std::span<std::byte> record)
+{
+    if (group != Group::Feature) return Sensor::Command(group, number, record);
+    using Cmosis = CmosisSensor &;
+    using Word = uint32_t;
+    static constexpr CommandOf<Cmosis> features[] = {
+        ::Row(VX_FEATURE_GET_BLACK_OFFSET_RANGE,
+              [](Cmosis s) {
+                  const PropRange range = *s.RangeOf(Prop::BlackOffset);
+                  return std::array{int32_t(range.min), int32_t(range.max), int32_t(range.step)};
+              }),
+        ::Row(VX_FEATURE_GET_BLACK_OFFSET_DEFAULT, [](Cmosis) { return 0; }),
+        ::Row(VX_FEATURE_GET_BLACK_OFFSET, [](Cmosis s) { return int32_t(s.state[Prop::BlackOffset]); }),
+        ::Row(VX_FEATURE_SET_BLACK_OFFSET,
+              [](Cmosis s, int32_t offset) {
+                  const PropRange range = *s.RangeOf(Prop::BlackOffset);
+                  Require(offset >= range.min && offset <= range.max);
+                  s.SetProp(Prop::BlackOffset, offset);
+              }),
+        ::Row(VX_FEATURE_GET_CAPTURE_OPTION_SUPPORTED, [](Cmosis) { return Word(1); }),
+        ::Row(VX_FEATURE_GET_CAPTURE_OPTION_DEFAULT, [](Cmosis) { return Word(0); }),
+        ::Row(VX_FEATURE_GET_CAPTURE_OPTION, [](Cmosis s) { return Word(s.Is(Prop::CaptureOption)); }),
+        ::Row(VX_FEATURE_SET_CAPTURE_OPTION,
+              [](Cmosis s, Word option) { s.SetProp(Prop::CaptureOption, option == 1); }),
+        ::Row(VX_FEATURE_GET_RAW_TEMPERATURE, [](Cmosis s) { return s.chip.Read(temperature, 2); }),
+    };
+    RunCommand(features, {}, *this, number, record.data(), static_cast<uint32_t>(record.size()));
+}
+
+} // namespace sensor

@@ -1,0 +1,61 @@
+// Three kinds of controllers switch the voltages of a CMOSIS sensor: two port expanders and a latch.
+#include "device/sensor/cmosis/cmosis.h"
+#include "oslib/time.h"
+
+namespace sensor::cmosis {
+namespace {
+
+constexpr Wiring expander{Wiring::Transport::I2c, I2cBus(0x41, 1, 1)};
+constexpr Wiring latch{Wiring::Transport::I2c, I2cBus(0x24, 0, 1)};
+constexpr uint16_t inputs = 0, outputs = 1, directions = 3; // registers of an expander
+
+} // namespace
+
+// An expander shows how it is wired while all its lines are inputs.
+Supply::Supply(CDriver &driver) : driver(driver)
+{
+    uint32_t before = 0, wired = 0;
+    if (CodeOf([&] { before = expander.Read(driver, directions, 1); }) != error::none) {
+        if (CodeOf([&] { latch.Read(driver, 0, 1); }) == error::none) kind = Kind::latch;
+        return;
+    }
+    Write(directions, 0xFF);
+    wired = expander.Read(driver, inputs, 1);
+    Write(directions, before);
+    kind = wired == 0xF7 ? Kind::oneLine : wired == 0xF0 ? Kind::fourLines : Kind::none;
+}
+
+void Supply::Write(uint16_t address, uint32_t value) const
+{
+    const Register write{address, value};
+    (kind == Kind::latch ? latch : expander).Write(driver, {&write, 1}, {}, Completion::AtOnce);
+}
+
+void Supply::SwitchOff() const
+{
+    if (kind == Kind::none) return;
+    if (kind == Kind::latch) return Write(outputs, 0xFF);
+    for (const uint16_t address : {outputs, directions}) Write(address, kind == Kind::oneLine ? 0xF7 : 0xF0);
+}
+
+void Supply::SwitchOn() const
+{
+    constexpr struct {
+        uint8_t fourLines, latch, pauseMs;
+    } steps[] = {{0xF2, 0xFB, 30}, {0xF3, 0xF9, 30}, {0xF7, 0xF8, 110}, {0xFF, 0xF0, 30}};
+    if (kind != Kind::fourLines && kind != Kind::latch) return;
+    for (const auto &step : steps) {
+        Write(outputs, kind == Kind::latch ? step.latch : step.fourLines);
+        oslib::Sleep(step.pauseMs);
+    }
+}
+
+void Supply::Release() const
+{
+    if (kind != Kind::oneLine) return;
+    Write(outputs, 0xFF);
+    Write(directions, 0xF7);
+    oslib::Sleep(20);
+}
+
+} // namespace sensor::cmosis

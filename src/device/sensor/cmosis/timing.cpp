@@ -1,0 +1,196 @@
+// Pixel clocks of a CMOSIS sensor, and the timing of its frames.
+#include "device/sensor/cmosis/cmosis.h"
+#include "formats/formats.h"
+#include <cmath>
+
+namespace sensor {
+
+using namespace cmosis;
+
+namespace {
+
+constexpr double exposedOverhead = 0.43; // so much of a frame's overhead still gathers light
+constexpr double longestFrame = 0.5;     // s
+
+} // namespace
+
+// ---- Depth and pixel clock
+
+uint8_t CmosisSensor::DepthFor(uint32_t mode) const
+{
+    return HasSlowClocksOnly() || formats::LayoutOf(mode).bits[0] > 8 ? 4 : 2;
+}
+
+uint8_t CmosisSensor::Depth() const
+{
+    return Is(Prop::BitDepth) ? static_cast<uint8_t>(state[Prop::BitDepth]) : DepthFor(board.ColorMode());
+}
+
+std::vector<uint32_t> CmosisSensor::AllClocks(uint8_t depth) const
+{
+    const bool newerNetwork = board.Facts().Kind().newerNetwork;
+    if (newerNetwork && row->fewClocksOnNewerNetwork)
+        return depth == 2 ? std::vector<uint32_t>{38, 60, 88, 120} : std::vector<uint32_t>{33, 60};
+    std::vector<uint32_t> list{depth == 2 ? 38u : 33u};
+    const auto upTo = [&](uint32_t last, uint32_t step) {
+        while (list.back() < last) list.push_back((list.back() / step + 1) * step);
+    };
+    if (depth == 2) {
+        upTo(newerNetwork ? 60 : 72, 2);
+        upTo(144, 4);
+        upTo(344, 8);
+        std::erase(list, 312u);
+    } else {
+        upTo(80, 5);
+        upTo(compatible ? 160 : 150, 10);
+    }
+    return list;
+}
+
+Clocks CmosisSensor::PixelClocks() const
+{
+    const bool newerNetwork = board.Facts().Kind().newerNetwork, tenBits = Depth() == 2;
+    const formats::PixelLayout &layout = formats::LayoutOf(board.ColorMode());
+    const bool convertsInCamera = board.Converter() == VX_CONVERTER_HARDWARE && !layout.raw &&
+                                  (IsColor() || layout.family != layout.Grey);
+    const bool scans = state.partial.mode == PartialReadout::freeRunning;
+    const uint32_t most = HasSlowClocksOnly()  ? 35
+                          : scans              ? newerNetwork ? 120 : 80
+                          : IsOnOlderNetwork() ? 84
+                                               : UINT32_MAX;
+    Clocks offer{.step = 0, .list = AllClocks(Depth())};
+    std::erase_if(offer.list,
+                  [&](uint32_t mhz) { return mhz > most || (convertsInCamera && NeedsFastLink(mhz)); });
+    if (offer.list.empty()) offer.list = {AllClocks(Depth()).front()};
+    offer.min = offer.list.front();
+    offer.max = offer.list.back();
+    offer.standard = offer.Nearest(HasSlowClocksOnly()  ? 33
+                                   : IsOnOlderNetwork() ? 80
+                                   : newerNetwork       ? tenBits ? 120 : 60
+                                                        : 160);
+    return offer;
+}
+
+// A clock that another depth doesn't have makes way for the standard one.
+void CmosisSensor::SettleClock()
+{
+    const Clocks clocks = PixelClocks();
+    const bool otherDepth = std::exchange(state.depth, Depth()) != Depth();
+    if (!std::ranges::count(clocks.list, state.clockMHz))
+        state.clockMHz = otherDepth ? clocks.standard : clocks.Nearest(state.clockMHz);
+}
+
+uint8_t CmosisSensor::Divider() const
+{
+    const bool newerNetwork = board.Facts().Kind().newerNetwork;
+    const uint32_t mostOnTwoLanes = state.depth == 2 ? newerNetwork ? 60 : 80
+                                    : newerNetwork   ? 50
+                                    : compatible     ? 80
+                                                     : 75;
+    return state.clockMHz <= mostOnTwoLanes ? 2 : state.clockMHz <= 160 ? 4 : 8;
+}
+
+double CmosisSensor::SensorClock() const { return (state.clockMHz == 33 ? 32.5 : state.clockMHz) / Divider(); }
+
+// Each new colour mode picks the depth.
+void CmosisSensor::OnColorMode()
+{
+    const uint32_t mode = board.ColorMode();
+    const uint8_t depth = std::exchange(colorMode, mode) != mode ? DepthFor(mode) : Depth();
+    if (depth == state.depth && std::ranges::count(PixelClocks().list, state.clockMHz)) return;
+    Reprogram([&] {
+        if (Is(Prop::BitDepth)) state[Prop::BitDepth] = depth;
+    });
+}
+
+uint32_t CmosisSensor::Converters(uint32_t mode, uint32_t mask) const
+{
+    const formats::PixelLayout &layout = formats::LayoutOf(mode);
+    if (!layout.raw && IsColor() && aoi.Height() == 2 && !state.partial) return 0;
+    const uint32_t format = formats::FormatOf(mode);
+    const bool deep = layout.bits[0] > 8, slow = HasSlowClocksOnly();
+    if (board.Facts().anyClock && format >= 25 && format <= 31 && state.clockMHz > AllClocks(4).back()) return 0;
+    if (slow && deep && layout.family == layout.Grey) return 0;
+    const bool passesOnly = NeedsFastLink(state.clockMHz) || state.partial || slow;
+    const bool keeps = layout.raw || (!board.Facts().anyClock && layout.family == layout.YCbCr);
+    return passesOnly && !keeps ? mask & ~uint32_t{VX_CONVERTER_HARDWARE} : mask;
+}
+
+// ---- Frame and exposure
+
+// The whole steps that fit into a time.
+int CmosisSensor::ToUnits(double ms) const
+{
+    const double units = ms / UnitMs() - exposedOverhead * row->overhead + 1e-7;
+    return RoundDown(static_cast<int>(std::clamp<double>(units, 0, 0xFFFFFF)), UnitStep());
+}
+
+double CmosisSensor::ToMs(int units) const { return (units + exposedOverhead * row->overhead) * UnitMs(); }
+
+Range CmosisSensor::FrameTimes() const
+{
+    const int lines = state.partial ? state.partial.lines : aoi.Height();
+    const double readout = (16 / Divider() * lines + OverheadUnits()) * UnitMs();
+    const double ms = board.Facts().IsNetwork() ? std::max(readout + 0.31, 1.0) : std::max(readout, 1 / 3.25);
+    const double least = state.partial.Readouts(aoi.Height()) * ms / 1000;
+    return {least, state.partial ? least : longestFrame, 1e-6};
+}
+
+Range CmosisSensor::Exposures() const
+{
+    const int step = UnitStep();
+    const int least = state.partial ? 8 : step;
+    int most = 16 * state.partial.lines;
+    if (!state.partial) {
+        const double free = 1000 / state.frameRate - OverheadUnits() * UnitMs();
+        most = ToUnits(free + ToMs(0)) - (subsampling.FactorY() == 16 ? 3 : 2) * step;
+    } else if (state.depth == 4 && state.clockMHz == 80 && !compatible) {
+        most = ToUnits(ToMs(most) / 2);
+    }
+    return {ToMs(least), ToMs(std::max(most, least)), step * UnitMs()};
+}
+
+void CmosisSensor::ChooseFrameRate(double fps)
+{
+    state.frameRate = fps;
+    state.settled.shortestFrame = FrameTimes().min;
+}
+
+void CmosisSensor::Settle()
+{
+    CheckWindows();
+    const CmosisState::Timing before = state.settled;
+    const Range times = FrameTimes();
+    const bool kept = state.frameRate == before.frameRate;
+    if (kept) state.frameRate *= before.shortestFrame / times.min;
+    state.frameRate = std::clamp(state.frameRate, 1 / times.max, 1 / times.min);
+
+    const Range exposures = Exposures();
+    if (kept && state.clockMHz != before.clockMHz && state.exposure == before.exposure)
+        state.exposure *= exposures.max / before.longestExposure;
+    const double wish = state.exposure > 0 ? state.exposure : exposures.max;
+    state.exposure = ToMs(ToUnits(std::clamp(wish, exposures.min, exposures.max)));
+    state.settled = {state.clockMHz, state.frameRate, times.min, state.exposure, exposures.max};
+}
+
+// What the board counts between the end of a frame's overhead and the next exposure.
+uint32_t CmosisSensor::PauseCount() const
+{
+    if (state.partial) return static_cast<uint32_t>(state.partial.lines);
+    const double us = 1e6 / state.frameRate - (OverheadUnits() + ToUnits(state.exposure)) * UnitMs() * 1000;
+    const double clocks = us * SensorClock();
+    const double count = (Divider() == 2 ? 2 * clocks - 1000 : 4 * clocks - 500) / 2064 + 1e-7;
+    return static_cast<uint32_t>(std::max(count, board.Facts().anyClock ? 1.0 : 0.0));
+}
+
+void CmosisSensor::WriteTiming(RegisterBatch &batch) const
+{
+    constexpr uint32_t timedByChip = 4, twoExposures = 2;
+    const double second = std::max(Exposures().min, state.exposure * state[Prop::SecondExposure] / 100);
+    batch.WriteTimer(0, PauseCount());
+    batch.Write(exposureMode, timedByChip | (HasSecondExposure() ? twoExposures : 0));
+    batch.Write(exposureUnits, static_cast<uint32_t>(ToUnits(state.exposure)), 3);
+    batch.Write(secondExposureUnits, static_cast<uint32_t>(ToUnits(second)), 3);
+}
+
+} // namespace sensor

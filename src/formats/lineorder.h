@@ -1,0 +1,28 @@
+// In which order a frame brings the lines of its picture. Nothing is ever sorted: who wants a line looks
+// where it lies.
+#pragma once
+
+namespace formats {
+
+// Of a frame as it was sent, before the picture is flipped.
+struct LineOrder {
+    int group = 0;         // lines that were read out together; 0: as they lie in the picture
+    bool halves = false;   // the first halves of all groups make the upper half of the picture
+    bool swapped = false;  // they make the lower half
+    bool reversed = false; // the last group comes first
+    bool operator==(const LineOrder &) const = default;
+
+    // Where a line of the picture lies in the frame. Lines that fill no group stay where they are.
+    constexpr int At(int line, int height) const
+    {
+        const int piece = halves ? group / 2 : group;
+        if (piece == 0) return line;
+        const int groups = height / group, index = line / piece;
+        if (index >= (halves ? 2 * groups : groups)) return line;
+        const int which = reversed ? groups - 1 - index % groups : index % groups;
+        const bool second = halves && (index >= groups) != swapped;
+        return which * group + (second ? piece : 0) + line % piece;
+    }
+};
+
+} // namespace formats

@@ -1,0 +1,183 @@
+// The CMOSIS sensors: their numbers, and that the simulated chip does what the library tells.
+#include "devicedriver/simulation/driver.h"
+#include "sensorcamera.h"
+#include "simulatedcameras.h"
+#include "vexo.h"
+#include <numeric>
+
+using namespace sensor;
+
+namespace {
+
+// The sensor layer alone, on a simulated camera.
+struct Bench {
+    Bench(uint16_t id, uint8_t board, bool anyClock = true, std::vector<uint8_t> darkLevels = {})
+        : simulated(std::make_shared<simulation::Camera>(
+              simulation::CameraSettings{.sensorId = id, .boardType = board})),
+          driver(simulated->CreateDriver()),
+          camera(driver, {.type = board, .features = simulated->model.features, .anyClock = anyClock})
+    {
+        oslib::ScalePauses(0);
+        if (!darkLevels.empty()) driver.WriteMemory(2, 0x6800, std::as_bytes(std::span(darkLevels)));
+        base.emplace(camera, id).SensorInitialize();
+    }
+
+    std::shared_ptr<simulation::Camera> simulated;
+    CDriver driver;
+    Camera camera;
+    std::optional<CSensorBase> base;
+};
+
+TEST(Cmosis, OffersTheClocksOfItsBoardAndKeepsTimeWithEach)
+{
+    constexpr struct {
+        uint16_t id;
+        uint8_t board;
+        bool anyClock;
+        int depth;
+        uint32_t count, most, standard;
+    } cases[] = {{104, 0x60, true, 2, 58, 344, 160}, {107, 0x64, true, 4, 18, 150, 150},
+                 {104, 0x60, false, 4, 2, 35, 33},   {105, 0x84, false, 2, 21, 84, 80},
+                 {530, 0x8A, true, 2, 55, 344, 120}, {104, 0x8B, true, 4, 18, 150, 60},
+                 {106, 0x8C, true, 2, 4, 120, 120},  {532, 0x8C, true, 4, 2, 60, 60}};
+    for (const auto &c : cases) {
+        SCOPED_TRACE(&c - cases);
+        Bench bench(c.id, c.board, c.anyClock);
+        CSensorBase &base = *bench.base;
+        base.Set(Prop::BitDepth, c.depth);
+        const Clocks clocks = base.Chip().PixelClocks();
+        EXPECT_EQ(clocks.list.size(), c.count);
+        EXPECT_EQ(std::pair(clocks.max, clocks.standard), std::pair(c.most, c.standard));
+        for (const uint32_t mhz : clocks.list) {
+            SCOPED_TRACE(mhz);
+            base.SetPixelClock(mhz);
+            for (const double wish : {5.0, 1000.0}) {
+                const double fps = base.SetFrameRate(wish), ms = base.SetExposure(wish < 10 ? 3 : 0);
+                const simulation::Readout chip = bench.simulated->Look();
+                EXPECT_TRUE(chip.awake);
+                EXPECT_NEAR(chip.exposure * 1000, ms, 1e-9);
+                EXPECT_NEAR(chip.frameTime, 1 / fps, 70e-6); // a count of the pause
+            }
+        }
+    }
+}
+
+TEST(Cmosis, TimesKeepTheirSharesWhenTheirRangesMove)
+{
+    Bench bench(104, 0x60);
+    CSensorBase &base = *bench.base;
+    constexpr double unit = 0.129 / 40; // ms
+    EXPECT_NEAR(base.Chip().FrameTimes().min, (4 * 1088 + 18) * unit / 1000, 1e-12);
+    EXPECT_NEAR(base.Chip().Exposures().min, 8.3 * unit, 1e-12);
+    base.SetExposure(10);
+    base.SetPixelClock(120);
+    EXPECT_NEAR(base.GetFrameRate(), 15, 1e-9);
+    EXPECT_NEAR(base.GetExposure(), 13.33, 0.05);
+    base.SetAoi(RectOf(0, 0, 2048, 544));
+    EXPECT_NEAR(base.GetFrameRate(), 29.9, 0.1);
+
+    base.SetPixelClock(344);
+    bench.camera.colorMode = VX_CM_MONO12; // picks 12 bits, which have no such clock
+    base.OnColorMode();
+    EXPECT_EQ(std::pair(base.Get(Prop::BitDepth), base.Chip().PixelClock()), std::pair(4.0, 150u));
+}
+
+TEST(Cmosis, TakesTheFactorysDarkLevelsOnRequest)
+{
+    EXPECT_FALSE(Bench(104, 0x60).base->Chip().Row().blackLevelKinds.switches);
+    Bench bench(104, 0x60, true, {'B', 'L', 'D', 9, 0, 130, 1, 0, 0, 90, 0, 80, 0});
+    const auto word = [&](bool automatic) {
+        bench.base->SetBlackLevel(automatic, 100);
+        Sensor &chip = bench.base->Registers();
+        return chip.GetExtendedRegister(100) | chip.GetExtendedRegister(101) << 8;
+    };
+    EXPECT_EQ(word(false), 16262 + 100);
+    EXPECT_EQ(word(true), 16262 + 200 - 130);
+    bench.base->Set(Prop::GainBoost, 1);
+    EXPECT_EQ(word(true), 16262); // not below black
+    bench.base->Set(Prop::BitDepth, 4);
+    EXPECT_EQ(word(true), 15688 + 4 * (200 - 80));
+}
+
+class CmosisCamera : public SimulatedCameras, public testing::WithParamInterface<int> {
+protected:
+    static constexpr int width = 64, height = 40;
+    void Open(const std::string &picture)
+    {
+        Connect("[Camera1]\nSensor=" + std::to_string(GetParam()) + "\nPicture=" + picture + "\n");
+        ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+        ASSERT_EQ(vx_SetColorMode(handle, IsColor() ? VX_CM_SENSOR_RAW8 : VX_CM_MONO8), 0);
+        int32_t id = 0;
+        ASSERT_EQ(vx_AllocImageMem(handle, 2048, 1088, 8, &pixels, &id), 0);
+        ASSERT_EQ(vx_SetActiveImageMem(handle, pixels, id), 0);
+    }
+    ~CmosisCamera() override { vx_ExitCamera(handle); }
+
+    bool IsColor() const { return GetParam() == 105; }
+    int SetArea(VxRect area) { return vx_AOI(handle, VX_AOI_SET, &area, sizeof area); }
+    int SetSecond(uint32_t percent) { return vx_Exposure(handle, VX_EXPOSURE_SET_SECOND, &percent, 4); }
+    // The first column of a new picture; of a ramp, twice the lines of the sensor.
+    std::vector<int> Column(int lines)
+    {
+        EXPECT_EQ(vx_FreezeVideo(handle, 1000), 0);
+        std::vector<int> samples(lines);
+        for (int y = 0; y < lines; y++) samples[y] = static_cast<uint8_t>(pixels[y * 2048]);
+        return samples;
+    }
+
+    uint32_t handle = 0;
+    char *pixels = nullptr;
+};
+INSTANTIATE_TEST_SUITE_P(, CmosisCamera, testing::Values(104, 105));
+
+TEST_P(CmosisCamera, TurnsItsPictureUnlessItIsToBeMirrored)
+{
+    Open("ramp");
+    ASSERT_EQ(SetArea({0, 10, width, 4}), 0);
+    EXPECT_EQ(Column(4), (std::vector{20, 22, 24, 26}));
+    ASSERT_EQ(vx_SetRopEffect(handle, VX_MIRROR_UP_DOWN), 0);
+    EXPECT_EQ(Column(4), (std::vector{26, 24, 22, 20}));
+}
+
+TEST_P(CmosisCamera, SecondExposureFillsOneHalfOfThePicture)
+{
+    Open("ramp");
+    ASSERT_EQ(SetArea({0, 2, width, 8}), 0);
+    EXPECT_EQ(SetSecond(50), 155);
+    ASSERT_EQ(SetArea({0, 4, width, 8}), 0);
+    EXPECT_EQ(SetSecond(0), 125);
+    ASSERT_EQ(SetSecond(50), 0);
+    EXPECT_EQ(Column(8), IsColor() ? (std::vector{12, 14, 20, 22, 8, 10, 16, 18})
+                                   : (std::vector{8, 12, 16, 20, 10, 14, 18, 22}));
+}
+
+TEST_P(CmosisCamera, SecondExposureIsDarker)
+{
+    Open("scene");
+    ASSERT_EQ(SetArea({0, 0, width, height}), 0);
+    double fps = 0;
+    ASSERT_EQ(vx_SetFrameRate(handle, 20, &fps), 0);
+    ASSERT_EQ(vx_SetExposureTime(handle, 0, nullptr), 0);
+    ASSERT_EQ(SetSecond(25), 0);
+    const std::vector<int> column = Column(height);
+    const double upper = std::accumulate(column.begin(), column.begin() + height / 2, 0),
+                 lower = std::accumulate(column.begin() + height / 2, column.end(), 0);
+    EXPECT_NEAR(IsColor() ? lower / upper : upper / lower, 0.28, 0.06);
+}
+
+TEST_P(CmosisCamera, TakesStripesInTheOldForm)
+{
+    Open("ramp");
+    VxStripe stripes[8] = {{21, 26}, {100, 104}};
+    ASSERT_EQ(vx_AOI(handle, VX_AOI_SET_STRIPES, stripes, sizeof stripes), 0);
+    EXPECT_EQ(Column(8), (std::vector{40, 42, 44, 46, 200, 202, 204, 206}));
+    for (const VxStripe refused : {VxStripe{22, 40}, {200, 100}, {1080, 1096}, {-4, 8}, {50, INT32_MAX}}) {
+        stripes[1] = refused;
+        EXPECT_EQ(vx_AOI(handle, VX_AOI_SET_STRIPES, stripes, sizeof stripes), 125) << refused.first;
+    }
+    ASSERT_EQ(vx_AOI(handle, VX_AOI_GET_STRIPES, stripes, sizeof stripes), 0);
+    EXPECT_EQ((std::array{stripes[5].end, stripes[6].first, stripes[6].end, stripes[7].first}),
+              (std::array{0, 20, 24, 100}));
+}
+
+} // namespace
