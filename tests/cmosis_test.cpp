@@ -36,9 +36,9 @@ TEST(Cmosis, OffersTheClocksOfItsBoardAndKeepsTimeWithEach)
         bool anyClock;
         int depth;
         uint32_t count, most, standard;
-    } cases[] = {{104, 0x60, true, 2, 58, 344, 160}, {107, 0x64, true, 4, 18, 150, 150},
+    } cases[] = {{104, 0x60, true, 2, 60, 344, 160}, {107, 0x64, true, 4, 18, 150, 150},
                  {104, 0x60, false, 4, 2, 35, 33},   {105, 0x84, false, 2, 21, 84, 80},
-                 {530, 0x8A, true, 2, 55, 344, 120}, {104, 0x8B, true, 4, 18, 150, 60},
+                 {530, 0x8A, true, 2, 57, 344, 120}, {104, 0x8B, true, 4, 18, 150, 60},
                  {106, 0x8C, true, 2, 4, 120, 120},  {532, 0x8C, true, 4, 2, 60, 60}};
     for (const auto &c : cases) {
         SCOPED_TRACE(&c - cases);

@@ -17,13 +17,15 @@ bool IsPairOfLines(const PartialReadout &readout, const PartialReadoutRules &rul
     return !rules.color && readout.lines == 2;
 }
 
-// The places stay on the sensor, and the second one behind the first.
-PartialReadout Placed(PartialReadout readout, int sensorHeight)
+// The places stay on the sensor, and the second one behind the first. Where the board cuts one piece out of both
+// windows, that is the end of the first and the begin of the second.
+PartialReadout Placed(PartialReadout readout, const PartialReadoutRules &rules)
 {
-    const int half = readout.lines / 2;
-    readout.first = std::min(readout.first, sensorHeight - readout.lines);
-    if (readout.second)
-        readout.second = std::clamp(readout.second, readout.first + half, sensorHeight - half);
+    const int half = readout.lines / 2, least = rules.leastLines, height = rules.sensorHeight;
+    const bool cut = readout.second && readout.lines <= least;
+    const int first = std::min(readout.first, height - (cut ? 2 * least : readout.lines));
+    readout.first = cut ? first / least * least + least - 1 : first / rules.step * rules.step;
+    if (readout.second) readout.second = std::clamp(readout.second, readout.first + half, height - half);
     return readout;
 }
 
@@ -64,7 +66,7 @@ PartialReadout PartialReadoutRules::SetLines(PartialReadout readout, int lines) 
     Require(std::ranges::count(LineCounts(readout), static_cast<uint32_t>(lines)));
     readout.lines = lines;
     if (lines % (2 * step)) readout.second = 0;
-    return Placed(readout, sensorHeight);
+    return Placed(readout, *this);
 }
 
 VxIntegerRange PartialReadoutRules::FirstRange(const PartialReadout &readout) const
@@ -82,7 +84,7 @@ PartialReadout PartialReadoutRules::SetFirst(PartialReadout readout, int line) c
     Require(line >= 0 && line <= sensorHeight - readout.lines);
     Require(line % step == 0 || (IsPairOfLines(readout, *this) && readout.second));
     readout.first = line;
-    return Placed(readout, sensorHeight);
+    return Placed(readout, *this);
 }
 
 VxIntegerRange PartialReadoutRules::SecondRange(const PartialReadout &readout) const
