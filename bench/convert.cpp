@@ -57,7 +57,8 @@ constexpr struct Kind {
     {"BGR8 from mono", PixelType::Mono8, VX_CM_BGR8_PACKED, halfPixel, Colors<cv::COLOR_GRAY2BGR>},
     {"BGRA8 from mono", PixelType::Mono8, VX_CM_BGRA8_PACKED, halfPixel, Colors<cv::COLOR_GRAY2BGRA>},
     {"BGR8 half-pixel, mirrored", PixelType::BayerRG8, VX_CM_BGR8_PACKED, halfPixel, nullptr, mirrored},
-    {"BGR8 half-pixel, lines out of order", PixelType::BayerRG8, VX_CM_BGR8_PACKED, halfPixel, nullptr, outOfOrder},
+    {"BGR8 half-pixel, lines out of order", PixelType::BayerRG8, VX_CM_BGR8_PACKED, halfPixel, nullptr,
+     outOfOrder},
     {"BGR8 half-pixel, sharpened", PixelType::BayerRG8, VX_CM_BGR8_PACKED, halfPixel, nullptr, sharpened},
     {"BGR8 half-pixel, curves and matrix", PixelType::BayerRG8, VX_CM_BGR8_PACKED, halfPixel, nullptr, tones},
     {"BGR8 half-pixel, false colours and matrix", PixelType::BayerRG8, VX_CM_BGR8_PACKED, halfPixel, nullptr,
@@ -94,7 +95,8 @@ public:
         if (kind.extra == curved) settings.curve = std::make_shared<Curve>(Curve::Preset(VX_CURVE_MAP_4));
         Fill(*tables, settings);
         strips.Cut(width, height, parallel);
-        const formats::LineOrder order{.group = kind.extra == outOfOrder ? 4 : 0, .halves = true, .reversed = true};
+        const formats::LineOrder order{
+            .group = kind.extra == outOfOrder ? 4 : 0, .halves = true, .reversed = true};
         preparation.Begin({frame.data, frame.step, width, height, from, order}, {.bits = plan.bits}, level);
     }
 

@@ -954,7 +954,7 @@ enum {
     /* uint32_t: of every other line, in percent of the first; 100: off. Each of the two exposures then fills
      * one half of the picture. The area's top and height have to be multiples of 4. */
     VX_EXPOSURE_GET_SECOND_DEFAULT = 19,
-    VX_EXPOSURE_GET_SECOND_RANGE = 20,   /* VxIntegerRange */
+    VX_EXPOSURE_GET_SECOND_RANGE = 20, /* VxIntegerRange */
     VX_EXPOSURE_GET_SECOND = 21,
     VX_EXPOSURE_SET_SECOND = 22,
     VX_EXPOSURE_GET_LONG_RATE = 23, /* double: highest frame rate with long exposure; 0: no limit */

@@ -158,7 +158,8 @@ TEST_P(AnyReadout, ThatIsPartial)
         const auto row = [=](int y) {
             return !second ? first + y % lines : (y < height / 2 ? first : second) + y % (lines / 2);
         };
-        ExpectRamp(256, height, [](int x) { return 64 + x; }, row);
+        ExpectRamp(
+            256, height, [](int x) { return 64 + x; }, row);
     }
     EXPECT_GT(halved, 0);
 }

@@ -36,7 +36,7 @@ template <Range (*range)(CDevice &)> void Whole(CDevice &camera, VxRange &record
 void GetCapabilities(CDevice &camera, uint32_t &word)
 {
     word = VX_EXPOSURE_SETTABLE | (camera.Sensor().Chip().LongExposures() ? VX_EXPOSURE_LONG : 0) |
- (camera.Sensor().Chip().Has(Prop::SecondExposure) ? VX_EXPOSURE_SECOND : 0);
+           (camera.Sensor().Chip().Has(Prop::SecondExposure) ? VX_EXPOSURE_SECOND : 0);
 }
 
 // The result, if wanted, is the exposure that is in force then, also after a failure.

@@ -104,8 +104,7 @@ template <class Sample> bool Adaptive::CorrectAs(const Samples &frame, const Tas
     if (find) Find(frame, task, found);
     // No pixel sees the new value of another.
     values.resize(found.size());
-    for (size_t i = 0; i < found.size(); i++)
-        values[i] = ForSingle<Sample>(frame, found[i]);
+    for (size_t i = 0; i < found.size(); i++) values[i] = ForSingle<Sample>(frame, found[i]);
     for (size_t i = 0; i < found.size(); i++) *At<Sample>(frame, found[i]) = static_cast<Sample>(values[i]);
 
     if (findClusters) FindClusters(frame, task);

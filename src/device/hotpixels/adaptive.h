@@ -17,7 +17,10 @@ struct Samples {
     bool bayer; // red in even rows and columns
     formats::LineOrder order = {};
 
-    uint8_t *Line(int y) const { return pixels + static_cast<size_t>(order.At(y, height)) * pitch; } // of the picture
+    uint8_t *Line(int y) const
+    {
+        return pixels + static_cast<size_t>(order.At(y, height)) * pitch;
+    } // of the picture
 };
 
 struct Spot { // in a frame, with its lines in order

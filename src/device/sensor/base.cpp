@@ -84,7 +84,8 @@ void CSensorBase::Follow(bool anew)
     Tell(told.picture, picture, [this](const Picture &next) { owner.SetPicture(next); });
     Tell(told.origin, GetOrigin(), [this](const Origin &next) { owner.SetOrigin(next); });
     owner.SetGainFactor(chip->GainFactors(wanted.gains.master)[0]);
-    Tell(told.mirror, (wanted.mirror & ~chip->Mirrors()) ^ Turned(), [this](uint32_t rest) { owner.SetMirror(rest); });
+    Tell(told.mirror, (wanted.mirror & ~chip->Mirrors()) ^ Turned(),
+         [this](uint32_t rest) { owner.SetMirror(rest); });
     if (chip->Has(Prop::GlobalShutter))
         Tell(told.globalShutter, chip->Is(Prop::GlobalShutter),
              [this](bool on) { owner.SetGlobalShutterFlag(on); });
@@ -115,11 +116,13 @@ void CSensorBase::FollowBoard(bool anew)
         });
     }
 
-    const TestImage test = wanted.test.image & ~chip->Row().testImages ? wanted.test : chip->TestImageByBoard();
+    const TestImage test =
+        wanted.test.image & ~chip->Row().testImages ? wanted.test : chip->TestImageByBoard();
     if (anew && owner.TestImages()) told.test.reset(); // the last user may have left one on
     Tell(told.test, test, [this](const TestImage &next) {
- const bool ofSensor = next.image & chip->Row().testImages;
- owner.SetTestImage(next.image, ofSensor ? 0 : next.value, ofSensor ? next.value : 0); });
+        const bool ofSensor = next.image & chip->Row().testImages;
+        owner.SetTestImage(next.image, ofSensor ? 0 : next.value, ofSensor ? next.value : 0);
+    });
 
     auto features = wanted.boardFeatures;
     for (const auto &[feature, payload] : told.features)

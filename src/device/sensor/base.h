@@ -137,7 +137,10 @@ private:
     void FollowBoard(bool anew);
     sensor::Size BoardFactors() const; // by which the board reduces the image
     sensor::Origin GetOrigin() const;
-    uint32_t Turned() const { return chip->Row().bottomUp ? uint32_t{VX_MIRROR_UP_DOWN} : 0; } // by the readout
+    uint32_t Turned() const
+    {
+        return chip->Row().bottomUp ? uint32_t{VX_MIRROR_UP_DOWN} : 0;
+    } // by the readout
     void ChangePicture(sensor::ModeWord binning, sensor::ModeWord subsampling, const Rect &area);
     void ChangeModes(sensor::ModeWord binning, sensor::ModeWord subsampling);
     void CheckAoi(const Rect &area) const;

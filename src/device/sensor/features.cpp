@@ -174,7 +174,8 @@ uint32_t GetPartialModes(Parts &parts)
 template <auto field, bool standard = false> uint32_t GetPartial(Parts &parts)
 {
     Require(parts.chip.RulesOfPartialReadout().has_value(), error::notSupported);
-    return static_cast<uint32_t>((standard ? parts.sensor.DefaultSettings().partial : parts.chip.Current().partial).*field);
+    return static_cast<uint32_t>(
+        (standard ? parts.sensor.DefaultSettings().partial : parts.chip.Current().partial).*field);
 }
 
 template <auto question> auto AskRules(Parts &parts)
@@ -256,8 +257,8 @@ constexpr CommandOf<Parts &> features[] = {
 
 void CSensorBase::DeviceFeature(uint32_t number, std::span<std::byte> record)
 {
-    const bool meansOther = number >= VX_FEATURE_GET_GAIN_STAGE_RANGE && number <= VX_FEATURE_SET_GAIN_STAGE &&
-                            !chip->Has(Prop::GainStage);
+    const bool meansOther = number >= VX_FEATURE_GET_GAIN_STAGE_RANGE &&
+                            number <= VX_FEATURE_SET_GAIN_STAGE && !chip->Has(Prop::GainStage);
     if (meansOther || !HasCommand(features, number)) return chip->Command(Group::Feature, number, record);
     const auto null = number == VX_FEATURE_GET_SUPPORTED ? error::nullPointer : error::invalidParameter;
     RunCommand(features, {.null = null}, Parts{*this, *chip, owner}, number, record.data(),

@@ -17,8 +17,8 @@ bool IsPairOfLines(const PartialReadout &readout, const PartialReadoutRules &rul
     return !rules.color && readout.lines == 2;
 }
 
-// The places stay on the sensor, and the second one behind the first. Where the board cuts one piece out of both
-// windows, that is the end of the first and the begin of the second.
+// The places stay on the sensor, and the second one behind the first. Where the board cuts one piece out of
+// both windows, that is the end of the first and the begin of the second.
 PartialReadout Placed(PartialReadout readout, const PartialReadoutRules &rules)
 {
     const int half = readout.lines / 2, least = rules.leastLines, height = rules.sensorHeight;

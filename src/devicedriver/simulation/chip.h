@@ -14,8 +14,8 @@ struct Readout {
     bool awake = true;                  // else no frame comes
     double frameTime = 0, exposure = 0; // s
     double secondExposure = 0; // of every other row that is sent, or pair of rows with colours; 0: none
-    double sensitivity = 1;             // of the pixels
-    double blur = 0;                    // pixels to each side, by a lens that is out of focus
+    double sensitivity = 1;    // of the pixels
+    double blur = 0;           // pixels to each side, by a lens that is out of focus
 
     // The windows lie in a grid: a frame has each strip of columns in each strip of rows, one after the
     // other.
@@ -27,17 +27,17 @@ struct Readout {
         std::array<Strip, 8> strips; // none: what the board is configured for
         Strip kept;                  // by the board, of the samples that are sent; unused: all
         int shift = 0;               // pixels by which the chip misses its windows when it mirrors or bins
-        int fromEnd = 0; // the size of a sensor that counts backwards from its end
+        int fromEnd = 0;             // the size of a sensor that counts backwards from its end
         bool operator==(const Windows &) const = default;
     } columns, rows;
-    int frames = 1; // that the board puts together to one picture
+    int frames = 1;         // that the board puts together to one picture
     double readoutTime = 0; // s: of each of these, if the board asks for them as fast as it can
 
     bool leftRight = false, upDown = false; // mirrored
     int factorX = 1, factorY = 1;           // pixels that become one
     bool average = false;                   // of these pixels; else the first one counts
     bool mixesColors = false;               // it joins direct neighbours, whatever their filters
-    bool skipsPairs = false; // of rows, also without colours
+    bool skipsPairs = false;                // of rows, also without colours
 
     double gain = 1, blackLevel = 0;
     bool gamma = false;

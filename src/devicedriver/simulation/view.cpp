@@ -66,8 +66,8 @@ private:
         const auto fill = [&](Tones &table, double exposure) {
             for (size_t color = 0; color < table.size(); color++)
                 for (int light = 0; light < Scene::levels; light++)
-                    table[color][light] =
-                        SampleOf(SignalOf(lamp[color] * light / (Scene::levels - 1), exposure, chip) * gains[color]);
+                    table[color][light] = SampleOf(
+                        SignalOf(lamp[color] * light / (Scene::levels - 1), exposure, chip) * gains[color]);
         };
         fill(tones, chip.exposure);
         if (chip.secondExposure > 0) fill(secondTones, chip.secondExposure);
@@ -115,7 +115,8 @@ private:
 
     const uint16_t *SceneRow(int row, double time, std::vector<uint16_t> &copy) const
     {
-        if (chip.rows.fromEnd) row = std::abs(row - 1); // the red pixels lie in its last row, not in its first
+        if (chip.rows.fromEnd)
+            row = std::abs(row - 1); // the red pixels lie in its last row, not in its first
         row = std::clamp(row, 0, scene.Height() - 1);
         const uint16_t *still = blur > 0 ? &blurred[size_t(row) * scene.Width()] : scene.Row(row);
         if (!scene.IsBallIn(row, time)) return still;

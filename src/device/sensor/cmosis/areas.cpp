@@ -57,7 +57,8 @@ std::optional<PartialReadoutRules> CmosisSensor::RulesOfPartialReadout() const
                 .lastMode = last};
     rules.mostLines = std::clamp(aoi.Height() - 1, step, model.size.height);
     rules.endsAfresh = true;
-    if (last && IsOnOlderNetwork()) { // the trigger input can start each readout there, though no I/O line can
+    if (last &&
+        IsOnOlderNetwork()) { // the trigger input can start each readout there, though no I/O line can
         rules.lastMode = PartialReadout::triggered;
         if (state.triggered && (board.TriggerMode() & VX_TRIGGER_LIVE)) rules.modes |= Rules::triggeredMode;
     }

@@ -51,7 +51,8 @@ void ReadDarkLevels(CmosisModel &row, CDriver &driver)
     row.common.blackLevelKinds.switches = true;
     for (const size_t depth : {0U, 1U})
         for (const size_t boost : {0U, 1U})
-            row.darkLevels[depth][boost] = record.levels[depth][boost][0] << 8 | record.levels[depth][boost][1];
+            row.darkLevels[depth][boost] =
+                record.levels[depth][boost][0] << 8 | record.levels[depth][boost][1];
 }
 
 } // namespace

@@ -16,8 +16,8 @@ uint32_t RampOf(double mhz, uint8_t depth)
 {
     constexpr double tenBits[] = {19, 22, 26, 29, 33, 35, 38, 42, 45, 48};
     constexpr double twelveBits[] = {15, 20, 22.5, 25, 27.5, 30, 32.5, 35, 37.5, 40};
-    const auto passed = std::ranges::count_if(depth == 2 ? tenBits : twelveBits,
-                                              [=](double from) { return mhz >= from; });
+    const auto passed =
+        std::ranges::count_if(depth == 2 ? tenBits : twelveBits, [=](double from) { return mhz >= from; });
     return static_cast<uint32_t>((depth == 2 ? 59 : 60) - passed);
 }
 
@@ -51,7 +51,8 @@ void CmosisSensor::WriteSignal(RegisterBatch &batch) const
         level += 100 - row->darkLevels[twelveBits][boost];
     const int word = twelveBits ? 15688 + 4 * level : 16262 + std::max(level, 0);
     batch.Write(levelWord, static_cast<uint32_t>(word) & 0x3FFF, 2);
-    batch.Write(adcRamp, static_cast<uint32_t>(RampOf(SensorClock(), state.depth) + state[Prop::BlackOffset]));
+    batch.Write(adcRamp,
+                static_cast<uint32_t>(RampOf(SensorClock(), state.depth) + state[Prop::BlackOffset]));
     batch.Put(options, boost | Is(Prop::CaptureOption) << 1);
 }
 

@@ -90,7 +90,10 @@ uint8_t CmosisSensor::Divider() const
     return state.clockMHz <= mostOnTwoLanes ? 2 : state.clockMHz <= 160 ? 4 : 8;
 }
 
-double CmosisSensor::SensorClock() const { return (state.clockMHz == 33 ? 32.5 : state.clockMHz) / Divider(); }
+double CmosisSensor::SensorClock() const
+{
+    return (state.clockMHz == 33 ? 32.5 : state.clockMHz) / Divider();
+}
 
 // Each new colour mode picks the depth.
 void CmosisSensor::OnColorMode()
@@ -109,7 +112,8 @@ uint32_t CmosisSensor::Converters(uint32_t mode, uint32_t mask) const
     if (!layout.raw && IsColor() && aoi.Height() == 2 && !state.partial) return 0;
     const uint32_t format = formats::FormatOf(mode);
     const bool deep = layout.bits[0] > 8, slow = HasSlowClocksOnly();
-    if (board.Facts().anyClock && format >= 25 && format <= 31 && state.clockMHz > AllClocks(4).back()) return 0;
+    if (board.Facts().anyClock && format >= 25 && format <= 31 && state.clockMHz > AllClocks(4).back())
+        return 0;
     if (slow && deep && layout.family == layout.Grey) return 0;
     const bool passesOnly = NeedsFastLink(state.clockMHz) || state.partial || slow;
     const bool keeps = layout.raw || (!board.Facts().anyClock && layout.family == layout.YCbCr);
