@@ -1,6 +1,7 @@
 // Simulated cameras show the places of the sensor that its registers name.
 #include "simulatedcameras.h"
 #include "vexo.h"
+#include <algorithm>
 #include <chrono>
 #include <functional>
 #include <random>
