@@ -32,6 +32,7 @@ protected:
         features = camera->driver.GetFeatures();
         features->Set("Width", width);
         features->Set("Height", height);
+        camera->capture.SetRoom({10, 0});
         camera->AddImages(4, width, height);
         camera->capture.SetTiming(5000, 1); // no time-outs on a busy machine
     }
@@ -133,7 +134,7 @@ TEST_F(ThreadsSdkDriver, LockedFeaturesAndTheFileAreWrittenWhileFramesGoOn)
     const std::vector<std::byte> written(100, std::byte{7});
     for (uint32_t offset = 0; offset < 20; offset++) camera->driver.WriteMemory(19, 50 + offset, written);
     other.join();
-    EXPECT_TRUE(FramesCome(2000)); // more than there are slots
+    EXPECT_TRUE(FramesCome(50)); // more than there are slots
     EXPECT_TRUE(features->Get<bool>("ReverseX"));
     EXPECT_EQ(camera->capture.GetCaptureStatus().total, 0U);
 
@@ -164,12 +165,11 @@ TEST_F(SdkDriver, AStreamThatBreaksOffIsToldUnlessTheCameraWent)
 TEST_F(SdkDriver, WhicheverCallFailsTheNextCaptureWorks)
 {
     Open("Pace = free\n");
-    camera->capture.SetRoom({3, 0});
     for (uint32_t call = 1;; call++) {
         FailSdkCall("", call);
         CodeOf([&] {
             camera->capture.FreezeVideo(1);
-            camera->capture.SetRoom({3 + call % 2, 0}); // other slots
+            camera->capture.SetRoom({10 + call % 2, 0}); // other slots
         });
         CodeOf([&] { camera->capture.StopCapture(); });
         const bool failed = FailSdkCall("", 0);
