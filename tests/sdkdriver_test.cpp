@@ -174,6 +174,7 @@ TEST_F(SdkDriver, WhicheverCallFailsTheNextCaptureWorks)
         CodeOf([&] { camera->capture.StopCapture(); });
         const bool failed = FailSdkCall("", 0);
         ASSERT_EQ(CodeOf([&] { camera->capture.FreezeVideo(1); }), error::none) << call;
+        ASSERT_EQ(Errors(214), 0U) << call;
         if (!failed && call > 100) break;
     }
 }

@@ -116,6 +116,12 @@ void Stream::Queue(Slot &slot)
     buffers.at(buffer).queued = true;
 }
 
+bool Stream::IsAnyQueued()
+{
+    std::lock_guard lock(feeding);
+    return std::ranges::any_of(buffers, [](const auto &entry) { return entry.second.queued; });
+}
+
 // ---- Start and stop
 
 Status Stream::Apply(const CaptureConfiguration &next, Request request)
@@ -154,7 +160,7 @@ bool Stream::HasRoomForFrames()
     std::unique_lock lock(feeding);
     hungry = true;
     lock.unlock();
-    Feed();
+    if (!Feed() && !IsAnyQueued()) return false; // a stream may take fewer than there are
     lock.lock();
     return buffers.size() >= std::max<uint64_t>(least, 1) &&
            buffers.begin()->second.slot->image.size() >= payload;
@@ -232,7 +238,8 @@ std::optional<Handle> Stream::WaitForBuffer()
          waited = duration_cast<milliseconds>(oslib::Clock::now() - start)) {
         const milliseconds left = Timeout().value_or(milliseconds::max()) - waited;
         if (left <= 0ms) {
-            if (!WaitsForLibrary()) break;
+            // While the library holds all slots, it is not the camera that is late.
+            if (IsAnyQueued() || !Feed()) break;
             start = oslib::Clock::now();
             continue;
         }
@@ -244,14 +251,6 @@ std::optional<Handle> Stream::WaitForBuffer()
         }
     }
     return {};
-}
-
-// While the library holds all slots, it is not the camera that is late.
-bool Stream::WaitsForLibrary()
-{
-    if (!Feed()) return false;
-    std::lock_guard lock(feeding);
-    return std::ranges::none_of(buffers, [](const auto &entry) { return entry.second.queued; });
 }
 
 void Stream::Deliver(Handle buffer)

@@ -45,11 +45,11 @@ private:
     void OpenDataStream();
     void DestroyDataStream() noexcept;
     void Queue(Slot &slot);
+    bool IsAnyQueued();
     bool HasRoomForFrames();
     void StartCamera();
 
     std::optional<Handle> WaitForBuffer();
-    bool WaitsForLibrary();
     void Deliver(Handle buffer);
     devicedriver::ImageInformation Describe(Handle buffer) const;
     Losses CountLosses() const;
