@@ -13,31 +13,37 @@ void Stream::Close()
 {
     closed = true;
     Flush();
-    while (!buffers.empty()) Revoke(*buffers.back());
+    while (!buffers.empty()) Revoke(*buffers.begin()->second);
     world.changed.notify_all();
 }
 
-auto Stream::Own(const Buffer &buffer)
+Buffer &Stream::Announce(const Announced &announced)
 {
-    const auto found = std::ranges::find(buffers, &buffer, &std::unique_ptr<Buffer>::get);
-    Require(found != buffers.end(), Code::invalidHandle, "The buffer is of another stream");
+    auto buffer = std::make_unique<Buffer>(announced);
+    auto &place = buffers[buffer->handle];
+    return *(place = std::move(buffer));
+}
+
+void Stream::RequireIdle(const Buffer &buffer) const
+{
+    Require(buffers.contains(buffer.handle), Code::invalidHandle, "The buffer is of another stream");
     Require(!buffer.queued, Code::badAccess, "The buffer is queued");
-    return found;
 }
 
 void Stream::Queue(Buffer &buffer)
 {
-    queue.push_back(Own(buffer)->get());
+    RequireIdle(buffer);
+    queue.push_back(&buffer);
     buffer.queued = true;
     if (queue.size() == 1) world.changed.notify_all();
 }
 
 void Stream::Revoke(Buffer &buffer)
 {
-    const auto place = Own(buffer);
+    RequireIdle(buffer);
     AwaitDrawing();
     if (buffer.revoked) buffer.revoked(buffer.memory, buffer.userPointer, buffer.context);
-    buffers.erase(place);
+    buffers.erase(Handle(buffer.handle));
 }
 
 void Stream::Flush()

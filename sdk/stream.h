@@ -33,10 +33,7 @@ public:
     explicit Stream(std::shared_ptr<Camera> camera);
     void Close(); // a wait may still hold it then
 
-    Buffer &Announce(const Announced &announced)
-    {
-        return *buffers.emplace_back(std::make_unique<Buffer>(announced));
-    }
+    Buffer &Announce(const Announced &announced);
     void Queue(Buffer &buffer);
     void Revoke(Buffer &buffer);
     void Flush();
@@ -51,12 +48,12 @@ public:
 private:
     Handle Deliver(const Camera::Frame &frame);
     void AwaitDrawing() { std::lock_guard lock(camera->sensor.drawing); }
-    auto Own(const Buffer &buffer);
+    void RequireIdle(const Buffer &buffer) const;
 
     const std::shared_ptr<Camera> camera;
     const uint32_t life = camera->life;
     Features features;
-    std::vector<std::unique_ptr<Buffer>> buffers;
+    std::unordered_map<Handle, std::unique_ptr<Buffer>> buffers;
     std::deque<Buffer *> queue;
     bool grabbing = false, killed = false, closed = false;
     uint64_t wanted = 0, underruns = 0;
