@@ -31,7 +31,8 @@ using Owned = std::shared_ptr<void>;
 Owned Own(Handle handle, const auto &destruct, Owned parent)
 {
     return Owned(handle, [&destruct, parent](Handle dying) mutable {
-        CallQuietly(destruct, dying);
+        if (!CallQuietly(destruct, dying))
+            CallQuietly(destruct, dying); // else a camera stays in use for good
         parent.reset();
     });
 }
