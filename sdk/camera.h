@@ -1,6 +1,6 @@
 // One camera behind the stand-in: what its features do to each other, and when its frames are due.
 #pragma once
-#include "features.h"
+#include "nodes.h"
 #include "sensor.h"
 
 namespace standin {

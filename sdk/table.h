@@ -1,7 +1,7 @@
 // The features of the stand-in's cameras and interfaces.
 #pragma once
 #include "devicedriver/simulation/picture.h"
-#include "features.h"
+#include "nodes.h"
 
 namespace standin {
 

@@ -1,4 +1,4 @@
-#include "features.h"
+#include "nodes.h"
 #include "core/settings.h"
 #include <algorithm>
 #include <arpa/inet.h>
@@ -137,7 +137,7 @@ std::string Features::Selected(const Feature &feature)
 {
     std::string selected;
     for (const char *selector : feature.selectors)
-        selected += (selected.empty() ? "" : "/") + TextOf(Get(selector));
+        selected.append(!selected.empty(), '/').append(TextOf(Get(selector)));
     return selected;
 }
 
