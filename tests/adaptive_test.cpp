@@ -13,6 +13,7 @@ struct Plain {
     int width, height, bits;
     bool bayer;
     std::vector<int> samples;
+    formats::LineOrder order = {}; // of the frame that is compared with it
 
     enum { horizontal, vertical, diagonal, antiDiagonal };
     int &At(Spot p) { return samples[p.y * width + p.x]; }
@@ -70,12 +71,13 @@ struct Plain {
 
 template <class Sample> size_t Compare(Plain plain, int oneIn)
 {
+    const auto line = [&](int y) { return plain.order.At(y, plain.height); };
     std::mt19937 random(plain.width + plain.bits);
     const int pitch = plain.width + 3, full = 1 << plain.bits;
     std::vector<Sample> frame(pitch * plain.height);
     for (int i = 0; i < plain.width * plain.height; i++) {
         plain.samples.push_back(random() % oneIn ? full / 3 + random() % 4 : random() % full);
-        frame[i / plain.width * pitch + i % plain.width] = static_cast<Sample>(plain.samples.back());
+        frame[line(i / plain.width) * pitch + i % plain.width] = static_cast<Sample>(plain.samples.back());
     }
     plain.Correct();
     for (const renderer::Level &level : renderer::Levels()) {
@@ -89,7 +91,8 @@ template <class Sample> size_t Compare(Plain plain, int oneIn)
                                   plain.width,
                                   plain.height,
                                   plain.bits,
-                                  plain.bayer};
+                                  plain.bayer,
+                                  plain.order};
             EXPECT_EQ(
                 adaptive.Correct(samples,
                                  {.sensitivity = 2, .gainPercent = 150, .clusters = true, .parallel = true}),
@@ -98,7 +101,7 @@ template <class Sample> size_t Compare(Plain plain, int oneIn)
             EXPECT_TRUE(adaptive.Clusters() == plain.clusters);
             int wrong = 0;
             for (int y = 0; y < plain.height; y++)
-                for (int x = 0; x < plain.width; x++) wrong += own[y * pitch + x] != plain.At({y, x});
+                for (int x = 0; x < plain.width; x++) wrong += own[line(y) * pitch + x] != plain.At({y, x});
             EXPECT_EQ(wrong, 0);
         }
     }
@@ -112,6 +115,8 @@ TEST(AdaptiveHotPixels, FollowThePlainRulesOnEveryLevel)
             const auto compare = bits == 8 ? Compare<uint8_t> : Compare<uint16_t>;
             EXPECT_GT(compare({301, 37, bits, bayer, {}}, 40), 0u);
             EXPECT_EQ(compare({120, 40, bits, bayer, {}}, 1), 0u); // too many for clusters
+            EXPECT_GT(compare({301, 37, bits, bayer, {}, {.group = 4, .halves = true, .reversed = true}}, 40),
+                      0u);
             for (const int size : {2, 3, 4, 5}) compare({size, size, bits, bayer, {}}, 2);
         }
 }

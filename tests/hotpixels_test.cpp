@@ -151,7 +151,32 @@ TEST_P(HotPixelSensors, ShowNoListedPixelInAnyPicture)
     }
     EXPECT_GT(seen, 50);
 }
-INSTANTIATE_TEST_SUITE_P(, HotPixelSensors, ::testing::Values(18, 19, 538, 560, 561, 566, 564, 582, 574));
+INSTANTIATE_TEST_SUITE_P(, HotPixelSensors,
+                         ::testing::Values(18, 19, 538, 560, 561, 566, 564, 582, 574, 104, 105));
+
+TEST_F(HotPixelCamera, ListFindsItsPixelsInLinesThatComeOutOfOrder)
+{
+    Open(104);
+    const Words list = AllDefects();
+    ASSERT_EQ(Set(VX_HOTPIXEL_SET_USER_LIST, list), 0);
+    const auto expectRepaired = [&](const char *how) {
+        ASSERT_EQ(Do(VX_HOTPIXEL_OFF), 0);
+        EXPECT_GT(Visible(), 0) << how;
+        ASSERT_EQ(Do(VX_HOTPIXEL_BY_USER_LIST), 0);
+        EXPECT_EQ(Visible(), 0) << how;
+    };
+    CSensorBase &sensor = Camera().Sensor();
+    sensor.Set(sensor::Prop::SecondExposure, 50);
+    expectRepaired("two exposures");
+    sensor.SetSubsampling({VX_VERTICAL_4});
+    expectRepaired("and subsampled");
+    sensor.SetSubsampling({});
+    for (auto [feature, value] : {std::pair(VX_FEATURE_SET_PARTIAL_READOUT, 1),
+                                  {VX_FEATURE_SET_PARTIAL_LINES, 136},
+                                  {VX_FEATURE_SET_SECOND_POSITION, 701}})
+        ASSERT_EQ(vx_DeviceFeature(handle, feature, &value, sizeof value), 0);
+    expectRepaired("two places");
+}
 
 TEST_F(HotPixelCamera, LosesHalfByItsListAndTheRestAdaptively)
 {
