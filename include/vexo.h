@@ -36,6 +36,7 @@
  *   Colours
  *   Curves and gamma
  *   Hot pixels
+ *   The noise of the columns
  *   Conversion of stored raw images
  *   Test images and high dynamic range
  *   Sharpness and focus
@@ -1749,6 +1750,21 @@ VX_API int vx_SetBadPixelEEPROMList(uint32_t handle, uint32_t mode, uint16_t *li
 VX_API int vx_LoadBadPixelCorrectionTable(uint32_t handle, const char *name);
 VX_API int vx_SaveBadPixelCorrectionTable(uint32_t handle, const char *name);
 
+/* ---- The noise of the columns ---- */
+
+enum {
+    /* Measures it at every pixel clock, which takes up to a minute, and stores it in the camera, which
+     * corrects it from then on. The camera has to look at an evenly lit white surface, and is left with its
+     * defaults. With a uint32_t VX_NOISE_FORCED the result can only be replaced by another such call. */
+    VX_NOISE_CALIBRATE = 1,
+    VX_NOISE_HAS_TABLE = 2, /* uint32_t */
+    VX_NOISE_CLEAR = 3,     /* what a calibration has stored; the factory's table stays */
+};
+enum { VX_NOISE_FORCED = 0x4E504646 };
+/* Each column of PYTHON and CMOSIS sensors has a gain and an offset of its own: a fixed pattern of noise. The
+ * former can be calibrated, the latter were in the factory. vx_DeviceFeature switches the correction. */
+VX_API int vx_CalibrateFPN(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+
 /* ---- Conversion of stored raw images ---- */
 
 enum { VX_CONVERT = 1 };
@@ -1968,7 +1984,8 @@ enum {
     VX_FEATURE_GET_SECOND_POSITION = 62,
     VX_FEATURE_SET_SECOND_POSITION = 63, /* 0: none */
 
-    VX_FEATURE_GET_GAIN_STAGE_RANGE = 32, /* VxIntegerRange: a further gain, in percent above 1 */
+    VX_FEATURE_GET_GAIN_STAGE_RANGE =
+        32, /* VxIntegerRange: a further gain, in percent above 1; -1: automatic */
     VX_FEATURE_GET_GAIN_STAGE_DEFAULT = 33,
     VX_FEATURE_GET_GAIN_STAGE = 34,
     VX_FEATURE_SET_GAIN_STAGE = 35,
@@ -1978,6 +1995,18 @@ enum {
     VX_FEATURE_GET_BLACK_OFFSET = 34, /* int32_t */
     VX_FEATURE_SET_BLACK_OFFSET = 35,
     VX_FEATURE_GET_RAW_TEMPERATURE = 64, /* the count of their thermometer, without a unit */
+
+    /* The correction of the columns' noise. On PYTHON sensors it needs the automatic black level. */
+    VX_FEATURE_HAS_NOISE_CORRECTION = 29,
+    VX_FEATURE_GET_NOISE_CORRECTION = 30,
+    VX_FEATURE_SET_NOISE_CORRECTION = 31,
+    VX_FEATURE_HAS_NOISE_TABLE = 104,        /* from a calibration, as for the next three */
+    VX_FEATURE_SET_NOISE_TABLE_IN_USE = 105, /* the camera keeps this without power */
+    VX_FEATURE_GET_NOISE_TABLE_IN_USE = 106,
+    VX_FEATURE_RESET_NOISE_CORRECTION = 110, /* switches it on, and answers 1 */
+    VX_FEATURE_READ_NOISE_TABLE = 0x8000,    /* of the factory: 8192 bytes are its second, others its first */
+    VX_FEATURE_WRITE_NOISE_TABLE = 0x8001,
+    VX_FEATURE_CLEAR_NOISE_TABLES = 0x8002, /* no record */
 
     VX_FEATURE_GET_RAW_CURVE = 39, /* 1: the camera's table of curves acts in the raw colour modes, too */
     VX_FEATURE_SET_RAW_CURVE = 40,

@@ -75,7 +75,7 @@ TEST_P(ThreadsLiveChanges, AreWholeOrRefusedAndFramesGoOn)
 // One sensor of each family, on USB and on a network.
 INSTANTIATE_TEST_SUITE_P(, ThreadsLiveChanges,
                          testing::Values(std::pair(19, 0x60), std::pair(18, 0x84), std::pair(593, 0x60),
-                                         std::pair(592, 0x84), std::pair(105, 0x60)),
+                                         std::pair(592, 0x84), std::pair(105, 0x60), std::pair(555, 0x60)),
                          [](const auto &row) { return std::to_string(row.param.first); });
 
 } // namespace

@@ -112,7 +112,7 @@ protected:
 
     std::mt19937 random{static_cast<uint32_t>(GetParam())};
 };
-INSTANTIATE_TEST_SUITE_P(Families, AnyReadout, testing::Values(560, 561, 576, 104, 107));
+INSTANTIATE_TEST_SUITE_P(Families, AnyReadout, testing::Values(560, 561, 576, 104, 107, 542, 557));
 
 TEST_P(AnyReadout, OfSeveralAreas)
 {
@@ -123,9 +123,10 @@ TEST_P(AnyReadout, OfSeveralAreas)
     ASSERT_EQ(vx_AOI(handle, VX_AOI_GET_SIZE_MAX, &side, sizeof side), 0);
     ASSERT_EQ(vx_AOI(handle, VX_AOI_GET_SIZE_MIN, &smallest, sizeof smallest), 0);
     ASSERT_EQ(vx_AOI(handle, VX_AOI_GET_LIST_COUNT, &count, sizeof count), 0);
+    const size_t mostRows = GetParam() == 542 || GetParam() == 557 ? 4 : 8;
     for (int round = 0; round < 10 && !HasFailure(); round++) {
         std::vector<VxPair> across(least.x == side.x ? 1 : 1 + Below(2));
-        std::vector<VxPair> down(1 + Below(std::min<int>(8, count / across.size())));
+        std::vector<VxPair> down(1 + Below(std::min<int>(mostRows, count / across.size())));
         const auto columns = Scatter(across, side.x, std::max(least.x, smallest.x), 16);
         const auto rows = Scatter(down, side.y, std::max(least.y, smallest.y), 2);
         std::vector<VxAoiEntry> entries;
@@ -163,6 +164,34 @@ TEST_P(AnyReadout, ThatIsPartial)
             256, height, [](int x) { return 64 + x; }, row);
     }
     EXPECT_GT(halved, 0);
+}
+
+TEST_F(SimulatedReadout, PythonRefusesAnAreaBetweenItsKernels)
+{
+    Open(542);
+    std::vector<VxAoiEntry> entries(8);
+    entries[0] = {404, 200, 160, 20, 1};
+    VxAoiList list{8, 0, entries.data()};
+    EXPECT_NE(vx_AOI(handle, VX_AOI_SET_LIST, &list, sizeof list), 0);
+}
+
+TEST_F(SimulatedReadout, PythonMakesATallImageOfSingleLines)
+{
+    Open(554);
+    SetArea({64, 20, 120, 40});
+    Set(VX_FEATURE_SET_PARTIAL_READOUT, 1);
+    Set(VX_FEATURE_SET_PARTIAL_LINES, 1);
+    Set(VX_FEATURE_SET_PARTIAL_POSITION, 300);
+    ExpectRamp(
+        120, 8000, [](int x) { return 64 + x; }, [](int) { return 300; });
+}
+
+TEST_F(SimulatedReadout, TheBoardCutsWhatThePython480ReadsTooMuch)
+{
+    Open(573);
+    SetArea({8, 6, 120, 10});
+    ExpectRamp(
+        120, 10, [](int x) { return 8 + x; }, [](int y) { return 6 + y; });
 }
 
 struct Mirrored {

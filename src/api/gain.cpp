@@ -41,7 +41,7 @@ int GainFactor(CDevice &camera, uint32_t mode, uint32_t value)
 
 // ---- Black level
 
-const BlackLevelKinds &KindsOf(CDevice &camera) { return camera.Sensor().Chip().Row().blackLevelKinds; }
+BlackLevelKinds KindsOf(CDevice &camera) { return camera.Sensor().Chip().BlackLevels(); }
 uint32_t StandardMode(CDevice &camera) { return camera.Sensor().Chip().Row().automaticBlackLevel ? 1 : 0; }
 uint8_t StandardOffset(CDevice &camera) { return camera.Sensor().Chip().Row().blackLevel; }
 

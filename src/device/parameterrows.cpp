@@ -39,7 +39,8 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
     const auto prop = [&](const char *section, const char *key, Prop which, double most, uint16_t place,
                           uint8_t size) {
         const bool hidden = which == Prop::LongExposure && chip.IsPartialReadout();
-        return Row{section, key, &s[which], 0, most, place, size, chip.Has(which) || hidden};
+        const double least = std::min(chip.RangeOf(which).value_or(sensor::PropRange()).min, 0.0);
+        return Row{section, key, &s[which], least, most, place, size, chip.Has(which) || hidden};
     };
 
     constexpr auto image = "Image size", timing = "Timing", general = "Parameters", gain = "Gain",

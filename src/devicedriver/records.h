@@ -2,6 +2,8 @@
 // All are packed and little-endian; a field named "reserved" is 0.
 #pragma once
 #include "vexo.h"
+#include <algorithm>
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
@@ -383,6 +385,44 @@ struct HotPixelChunk {
     } pixels[size] = {};
 };
 static_assert(sizeof(HotPixelChunk) == 420);
+
+// The correction of one column's noise: (sample - offset) * gain, on a scale of 12 bits.
+struct NoiseWord {
+    uint32_t bits = 0;
+    static NoiseWord Of(double gain, double offset)
+    {
+        const auto field = [](double value, double most) {
+            return static_cast<uint32_t>(std::clamp(value + 0.5, 0.0, most));
+        };
+        return {field(gain * 65536, 0x1FFFF) | field(offset * 16, 0x1FFF) << 18};
+    }
+    double Gain() const { return (bits & 0x3FFFF) / 65536.0; }
+    double Offset() const { return (bits >> 18) / 16.0; }
+};
+
+// Tells a board of these, one after the other, and switches its correction.
+struct NoiseCommand {
+    static constexpr uint32_t feature = 0x400000;
+    enum : uint32_t { off, on, begin, add, end };
+    using Entry = std::array<uint8_t, 5>; // most are a NoiseWord and a 0
+    uint32_t operation;
+    Entry entry = {};
+};
+static_assert(sizeof(NoiseCommand) == 9);
+
+// Of a table of them in the sensor's memory.
+struct NoiseTableHeader {
+    static constexpr uint32_t area = 2, first = 0x1B10, second = 0x1B20; // where two of these lie
+    char tag[3] = {'F', 'P', 'N'};
+    uint8_t version = 0, marker = 0;
+    uint16_t address = 0, size = 0; // of the table
+    uint8_t format[2] = {}, flags = 0, reserved[4] = {};
+    static constexpr NoiseTableHeader OfSecond()
+    {
+        return {.version = 1, .marker = 'R', .address = 0x4800, .size = 8192, .format = {0, 1}};
+    }
+};
+static_assert(sizeof(NoiseTableHeader) == 16);
 
 // The liquid lens of a lens board: what its feature tells, and what it is told.
 struct LensStatus {

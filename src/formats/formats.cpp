@@ -263,4 +263,10 @@ std::optional<ImageSize> SizeOfImage(PixelType type, uint32_t width, uint32_t he
                      info->groupPixels == 1 ? size_t(width) * info->groupBytes : 0};
 }
 
+bool IsPlain(uint32_t colorMode)
+{
+    const PixelLayout &layout = LayoutOf(colorMode);
+    return (layout.family == layout.Grey || layout.family == layout.Color) && layout.bits[0] <= 8;
+}
+
 } // namespace formats

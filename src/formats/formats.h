@@ -174,4 +174,6 @@ struct ImageSize {
 // Nothing when the type has no size or the image does not fit 32 bits.
 std::optional<ImageSize> SizeOfImage(PixelType type, uint32_t width, uint32_t height);
 
+bool IsPlain(uint32_t colorMode); // grey or colours of no more than 8 bits
+
 } // namespace formats

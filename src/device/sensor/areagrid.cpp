@@ -37,6 +37,7 @@ bool Fits(const AoiEntry &entry, const AreaGrid &grid, const AreaRules &rules)
     };
     return fits(entry.x, entry.width, rules.leastArea.width, rules.step.width, rules.sensor.width) &&
            fits(entry.y, entry.height, rules.leastArea.height, rules.step.height, rules.sensor.height) &&
+           entry.x % rules.placeStep.width == 0 && entry.y % rules.placeStep.height == 0 &&
            IndexOf(grid.columns, entry.x) < rules.strips.width &&
            IndexOf(grid.rows, entry.y) < rules.strips.height;
 }

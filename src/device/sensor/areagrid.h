@@ -39,6 +39,7 @@ struct AreaRules {
     Size strips = {};                   // most columns and rows
     Size leastArea = {}, step = {1, 1}; // of each area's size
     Size leastImage = {};
+    Size placeStep = {1, 1};
 
     // Writes the status of each entry, and puts the cells that nobody asked for into free ones. Gives the
     // size of the image, or nothing if the entries make none.

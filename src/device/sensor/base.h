@@ -105,6 +105,8 @@ public:
     std::pair<uint32_t, uint32_t> GetTestImageValueRange(uint32_t image) const;
     void SetSensorTestImage(uint32_t image, uint32_t value);
 
+    bool HasNoiseTable() { return chip->HasNoiseTable(); }
+
     double Get(sensor::Prop prop) const { return wanted[prop]; }
     void Set(sensor::Prop prop, double value);
     void Command(sensor::Group group, uint32_t number, std::span<std::byte> record);
@@ -112,6 +114,7 @@ public:
 
     // Their changes take the same way as all others.
     sensor::Hdr *GetHdr() { return chip->GetHdr(); }
+    sensor::NoiseCalibration *GetNoiseCalibration() { return chip->GetNoiseCalibration(); }
     sensor::Automatics *GetAutomatics() { return chip->GetAutomatics(); }
 
     std::optional<sensor::Sequenced> SequencedRegisters() { return chip->SequencedRegisters(); }

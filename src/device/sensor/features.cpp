@@ -117,22 +117,22 @@ PropRange RangeOf(Parts &parts, Prop prop)
 template <Prop prop> VxIntegerRange GetRange(Parts &parts)
 {
     const PropRange range = RangeOf(parts, prop);
-    const auto whole = [](double value) { return static_cast<uint32_t>(value); };
+    const auto whole = [](double value) { return static_cast<uint32_t>(static_cast<int64_t>(value)); };
     return {whole(range.min), whole(range.max), whole(range.step)};
 }
 
-template <Prop prop> uint32_t GetStandard(Parts &parts)
+template <Prop prop> int32_t GetStandard(Parts &parts)
 {
-    return static_cast<uint32_t>(RangeOf(parts, prop).standard);
+    return static_cast<int32_t>(RangeOf(parts, prop).standard);
 }
 
-template <Prop prop> uint32_t Get(Parts &parts)
+template <Prop prop> int32_t Get(Parts &parts)
 {
     Require(parts.chip.Has(prop), error::notSupported);
-    return static_cast<uint32_t>(parts.sensor.Get(prop));
+    return static_cast<int32_t>(parts.sensor.Get(prop));
 }
 
-template <Prop prop> void Set(Parts &parts, uint32_t value)
+template <Prop prop> void Set(Parts &parts, int32_t value)
 {
     Require(parts.chip.Has(prop), error::notSupported);
     parts.sensor.Set(prop, value);
@@ -200,10 +200,12 @@ template <auto setter, class Value = int> void SetPartial(Parts &parts, Value va
     const PartialReadout now = parts.chip.Current().partial, next = (RulesOf(parts).*setter)(now, value);
     if (next == now) return;
     Require(!next || next.mode == now.mode || !parts.board.IsCapturing(), error::captureRunning);
+    const int height = next && !now ? RulesOf(parts).startHeight : 0;
     const auto change = [&, afresh = !next && RulesOf(parts).endsAfresh](Setup &setup) {
         const Setup &standard = parts.sensor.DefaultSettings();
         setup.partial = afresh ? standard.partial : next;
         if (afresh) setup.area = standard.area;
+        if (height) setup.area = RectOf(setup.area.left, 0, setup.area.Width(), height);
     };
     parts.chip.Edit(change, Frames::End);
 }

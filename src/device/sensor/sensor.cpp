@@ -3,6 +3,7 @@
 #include "device/sensor/imx/imx.h"
 #include "device/sensor/micron/micron.h"
 #include "device/sensor/multiio.h"
+#include "device/sensor/python/python.h"
 #include <algorithm>
 
 namespace sensor {
@@ -56,7 +57,7 @@ void Sensor::Command(Group group, uint32_t number, std::span<std::byte> record)
 
 std::unique_ptr<ProgrammedSensor> MakeSensor(uint16_t id, Board &board)
 {
-    for (const auto make : {MakeMicron, MakeImx, MakeCmosis, MakeMultiIoBoard})
+    for (const auto make : {MakeMicron, MakeImx, MakePython, MakeCmosis, MakeMultiIoBoard})
         if (auto sensor = make(id, board)) return sensor;
     Fail(error::invalidParameter);
 }

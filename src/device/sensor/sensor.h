@@ -72,6 +72,7 @@ enum class Group : uint8_t {
 };
 
 class RegisterMap;
+class NoiseCalibration;
 
 class Sensor : protected Share {
 public:
@@ -134,6 +135,8 @@ public:
     virtual std::optional<double> ColorGainByBoard(int /*gain*/) const { return {}; }
     // Of master, red, green and blue, in percent.
     virtual std::array<uint32_t, 4> GainFactors(int /*gain*/) const { return {100, 100, 100, 100}; }
+    virtual BlackLevelKinds BlackLevels() const { return model.blackLevelKinds; } // at present
+    virtual bool HasNoiseTable() { return false; } // for its columns, in the camera's memory
     virtual std::pair<uint32_t, uint32_t> TestImageRange(uint32_t /*image*/) const { return {}; }
     // One of its own that the board has to make; the value is the line with which it begins.
     virtual TestImage TestImageByBoard() const { return {}; }
@@ -148,6 +151,7 @@ public:
     // Parts that a sensor may have; null without.
     virtual RegisterMap *GetRegisterMap() { return nullptr; } // of its timing generator
     virtual Hdr *GetHdr() { return nullptr; }
+    virtual NoiseCalibration *GetNoiseCalibration() { return nullptr; }
     virtual Automatics *GetAutomatics() { return nullptr; }
     virtual std::optional<Sequenced> SequencedRegisters() { return {}; } // nothing: it can't be sequenced
 

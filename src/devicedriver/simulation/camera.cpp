@@ -31,6 +31,7 @@ constexpr struct {
                     {0x800000, 4},
                     {curves, sizeof(CurveRecord)},
                     {testImages, 24},
+                    {NoiseCommand::feature, sizeof(NoiseCommand)},
                     {LensStatus::feature, sizeof(LensCommand)},
                     {power, 4}};
 
@@ -95,7 +96,9 @@ Camera::Camera(const CameraSettings &given) : Imager(given, *FindModel(given.sen
 {
     MakeChip();
     memory[Area::Board].resize(0x2000);
-    memory[Area::Sensor].resize(0x8000);
+    memory[Area::Sensor].resize(NoiseTableHeader::first);
+    memory[Area::Sensor].resize(0x10000, std::byte(0xFF));
+    if (model.factoryNoise) WriteFactoryNoiseTable(memory[Area::Sensor], settings.serial);
     memory[Area::Id].resize(1);
     memory[Area::Eeprom].resize(0x2000);
     memory[Area::UserPixels].resize(2304, std::byte(0xFF));
@@ -204,6 +207,7 @@ void Camera::PlugIn()
         features.clear();
         retouch = {};
         correction = {};
+        noise = {};
         sequencer = {};
         timers.clear();
         configuration.clear();
@@ -443,6 +447,8 @@ Status Camera::WriteFeature(uint32_t feature, std::span<const std::byte> payload
         if (operation != LensCommand::operation || order.command != LensCommand::move)
             return status::invalidParameter;
         lens.MoveTo(std::min(order.place, lastLensPlace));
+    } else if (feature == NoiseCommand::feature) {
+        if (!noise.Tell(As<NoiseCommand>(payload))) return status::invalidParameter;
     } else if (feature == testImages) {
         const auto words = As<std::array<uint32_t, 6>>(payload);
         retouch.testValue = words[0] ? std::optional(words[4]) : std::nullopt;
@@ -475,6 +481,7 @@ Status Camera::ReadFeature(uint32_t feature, std::span<std::byte> payload)
     std::lock_guard lock(mutex);
     if (feature & Features() & LensStatus::feature)
         return Answer(payload, {0, lastLensPlace, 1, lens.Place()});
+    if (feature & Features() & NoiseCommand::feature) return Answer(payload, {noise.IsOn()});
     const auto kept = features.find(feature);
     constexpr uint32_t profiles = 7;
     if (feature & Features() & power)
@@ -521,6 +528,12 @@ std::vector<Correction::Pixel> Camera::CorrectedPixels()
 {
     std::lock_guard lock(mutex);
     return correction.InUse();
+}
+
+std::vector<NoiseWord> Camera::NoiseWords()
+{
+    std::lock_guard lock(mutex);
+    return noise.InUse();
 }
 
 void Camera::Regulate(double brightness)

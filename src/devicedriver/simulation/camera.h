@@ -6,6 +6,7 @@
 #include "devicedriver/simulation/defects.h"
 #include "devicedriver/simulation/lens.h"
 #include "devicedriver/simulation/measuring.h"
+#include "devicedriver/simulation/noise.h"
 #include "devicedriver/simulation/ports.h"
 #include "devicedriver/simulation/retouch.h"
 #include "devicedriver/simulation/scene.h"
@@ -57,8 +58,9 @@ public:
     Readout Look() override;
     Retouch GetRetouch();
     std::vector<Correction::Pixel> CorrectedPixels();
-    void EndFrame();    // also of one that is lost
-    uint16_t IoState(); // as pictures tell it
+    std::vector<devicedriver::NoiseWord> NoiseWords(); // none while it corrects nothing
+    void EndFrame();                                   // also of one that is lost
+    uint16_t IoState();                                // as pictures tell it
     void Regulate(double brightness) override;
     std::array<double, 3> ColorGains() override;
     MeasuringArea GetMeasuringArea(uint32_t feature);
@@ -96,6 +98,7 @@ private:
     std::unique_ptr<Scene> scene;
     Retouch retouch;
     Correction correction;
+    NoiseCorrection noise;
     Sequencer sequencer;
     std::map<uint8_t, uint32_t> timers;
     std::map<uint32_t, std::vector<std::byte>> memory, features;

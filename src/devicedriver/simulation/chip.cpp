@@ -6,11 +6,12 @@ namespace simulation {
 std::span<const Model> Mt9v022Models();
 std::span<const Model> ImxModels();
 std::span<const Model> CmosisModels();
+std::span<const Model> PythonModels();
 std::span<const Model> MultiIoModels();
 
 const Model *FindModel(uint16_t sensorId)
 {
-    for (const auto family : {Mt9v022Models, ImxModels, CmosisModels, MultiIoModels})
+    for (const auto family : {Mt9v022Models, ImxModels, PythonModels, CmosisModels, MultiIoModels})
         for (const Model &model : family())
             if (model.type.Has(sensorId)) return &model;
     return nullptr;

@@ -41,6 +41,7 @@ struct Readout {
 
     double gain = 1, blackLevel = 0;
     bool gamma = false;
+    int noisePeriod = 0; // columns after which their noise repeats; 0: they have none
     // Until a part of the exposure has passed, the signal is held below a level.
     struct Knee {
         double part, level;
@@ -83,6 +84,8 @@ struct Model {
     bool fullRateLink = false; // on USB; images then have a trailer
     // Types that it is built on: the usual one, and one that differs much from it.
     std::array<uint8_t, 2> boards = {0x60, 0x84};
+    bool factoryNoise =
+        false; // it comes with a table for its noise, whose entries go by the sensor's columns
 };
 const Model *FindModel(uint16_t sensorId); // null: there is no simulation of it
 

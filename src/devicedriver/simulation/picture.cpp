@@ -46,7 +46,8 @@ std::optional<Format> FormatOf(const devicedriver::CaptureConfiguration &configu
 std::unique_ptr<Picture> MakePicture(Camera &camera, const Format &format)
 {
     if (auto picture = MakeBarePicture(camera, format))
-        return Retouched(WithDefects(std::move(picture), camera, format), camera, format);
+        return Retouched(WithDefects(WithColumnNoise(std::move(picture), camera, format), camera, format),
+                         camera, format);
     WriteTrace(CLibrary::Instance().errorLog, "simulation.ini: no whole frame in %s",
                camera.settings.file.c_str());
     return nullptr;

@@ -23,6 +23,8 @@ void ReadPicture(const std::string &text, CameraSettings &camera)
     const std::string kind = text.substr(0, colon), value = colon < text.size() ? text.substr(colon + 1) : "";
     if (kind == "ramp") {
         camera.picture = Ramp;
+    } else if (kind == "white") {
+        camera.picture = White;
     } else if (kind == "flat") {
         camera.picture = Flat;
         camera.level = ToNumber<uint16_t>(value);

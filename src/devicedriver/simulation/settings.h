@@ -14,7 +14,7 @@ struct CameraSettings {
     uint8_t boardType = 0x60; // 0x80 and up: a network camera
     std::string serial = "4100000001";
     uint8_t cameraId = 1;
-    enum class Picture { Scene, Ramp, Flat, File } picture = Picture::Scene;
+    enum class Picture { Scene, Ramp, Flat, File, White } picture = Picture::Scene;
     uint16_t level = 0;                   // of Flat
     std::string file = {};                // raw samples
     std::array<double, 3> light{1, 1, 1}; // on the scene: red, green, blue

@@ -11,7 +11,8 @@
 namespace simulation {
 namespace {
 
-constexpr double normalExposure = 0.033; // s: white just fills the pixels
+constexpr double normalExposure = 0.033;  // s: white just fills the pixels
+constexpr double whiteRate = 0.8 / 0.005; // of the signal in a second, from the evenly lit surface
 
 // What becomes of light in the pixels and the converter.
 double SignalOf(double light, double exposure, const Readout &chip)
@@ -29,7 +30,7 @@ double SignalOf(double light, double exposure, const Readout &chip)
 template <class Sample> class View final : public Picture {
 public:
     View(Imager &camera, const Format &format)
-        : camera(camera), scene(camera.GetScene()), format(format), line(format.width)
+        : camera(camera), scene(camera.GetScene()), format(format), line(format.width, Scene::levels - 1)
     {
     }
 
@@ -63,6 +64,11 @@ private:
     {
         std::array<double, 3> lamp = camera.settings.light;
         if (!camera.IsColor()) lamp.fill((30 * lamp[0] + 59 * lamp[1] + 11 * lamp[2]) / 100);
+        if (white) {
+            const double light = whiteRate * normalExposure / chip.sensitivity;
+            for (double &color : lamp) color *= light;
+            if (camera.IsColor()) lamp[0] /= camera.model.red, lamp[2] /= camera.model.blue;
+        }
         const auto fill = [&](Tones &table, double exposure) {
             for (size_t color = 0; color < table.size(); color++)
                 for (int light = 0; light < Scene::levels; light++)
@@ -93,6 +99,7 @@ private:
     // The light on a row of the picture: that of the scene itself where nothing has to be changed.
     const uint16_t *LightOf(int y, double time)
     {
+        if (white) return line.data();
         const int step = places.step;
         const int rows = chip.average ? chip.factorY : 1, columns = chip.average ? chip.factorX : 1;
 
@@ -153,6 +160,7 @@ private:
     Imager &camera;
     const Scene &scene;
     const Format format;
+    const bool white = camera.settings.picture == CameraSettings::Picture::White;
     Readout chip;
     Places places;
     std::array<double, 3> gains{};

@@ -15,13 +15,6 @@ namespace {
 constexpr int longestFrame = 0xFFFFF; // lines
 constexpr double shortestFrameUs = 1e6 / 3250;
 
-// Grey or colours of no more than 8 bits.
-bool IsPlain(uint32_t colorMode)
-{
-    const formats::PixelLayout &layout = formats::LayoutOf(colorMode);
-    return (layout.family == layout.Grey || layout.family == layout.Color) && layout.bits[0] <= 8;
-}
-
 // The nearest number of lines that a frame can count.
 int WholeLines(double lines)
 {
@@ -50,10 +43,10 @@ uint32_t ImxSensor::HighestClock() const
     const uint32_t mode = board.ColorMode();
     const int bits = formats::ModeOf(mode).SampleBits();
     const auto &limit = row.networkLimit;
-    const uint16_t network = bits == 10      ? limit.tenBits
-                             : bits >= 12    ? limit.twelveBits
-                             : IsPlain(mode) ? limit.plain
-                                             : limit.other;
+    const uint16_t network = bits == 10               ? limit.tenBits
+                             : bits >= 12             ? limit.twelveBits
+                             : formats::IsPlain(mode) ? limit.plain
+                                                      : limit.other;
     return ByLink(row.slowLimit, network, row.fastLimit);
 }
 
@@ -63,7 +56,7 @@ bool ImxSensor::IsOffered(const Clock &clock) const
     const uint32_t mode = board.ColorMode();
     const bool convertsInCamera = board.Converter() == VX_CONVERTER_HARDWARE && !formats::LayoutOf(mode).raw;
     if (clock.mhz > HighestClock() || (clock.rate > 1 && convertsInCamera) ||
-        (clock.rate > 2 && !IsPlain(mode)))
+        (clock.rate > 2 && !formats::IsPlain(mode)))
         return false;
     if (clock.kind == Clock::extended) return Is(Prop::MoreClocks);
     if (clock.kind != Clock::intermediate || !facts.IsNetwork()) return true;
@@ -117,7 +110,7 @@ uint32_t ImxSensor::Converters(uint32_t colorMode, uint32_t mask) const
 {
     const uint8_t rate = state.clock.rate;
     const bool raw = formats::LayoutOf(colorMode).raw;
-    if (!IsPlain(colorMode) && rate > (board.Facts().IsNetwork() ? 1 : 2)) return 0;
+    if (!formats::IsPlain(colorMode) && rate > (board.Facts().IsNetwork() ? 1 : 2)) return 0;
     if (!raw && IsColor() && aoi.Height() == 2) return 0;
     return !raw && rate > 1 ? mask & ~uint32_t{VX_CONVERTER_HARDWARE} : mask;
 }

@@ -1,0 +1,117 @@
+#include "device/features/noisetables.h"
+#include "vexo.h"
+#include <algorithm>
+
+namespace noise {
+namespace {
+
+using Header = devicedriver::NoiseTableHeader;
+
+constexpr uint32_t area = Header::area;
+constexpr std::byte erased{0xFF};
+
+struct Place {
+    uint32_t address; // of the header
+    Header header;    // as it is written
+    size_t room;
+};
+constexpr Place places[] = {
+    {Header::first, {.version = 0, .marker = 'R', .address = 0x2000, .format = {4, 0}}, 10240},
+    {Header::second, Header::OfSecond(), 8192},
+    {Header::first, {.version = 1, .marker = 0, .address = 0x2000, .format = {0, 1}}, 35328},
+};
+
+const Place &PlaceOf(Table table) { return places[static_cast<size_t>(table)]; }
+
+bool HasTag(const Header &header) { return std::ranges::equal(header.tag, Header().tag); }
+
+// Nothing: no table lies there, or another one.
+std::optional<Header> HeaderOf(CDriver &driver, Table table)
+{
+    const auto header = driver.ReadMemory<Header>(area, PlaceOf(table).address);
+    return HasTag(header) && header.version == PlaceOf(table).header.version ? std::optional(header)
+                                                                             : std::nullopt;
+}
+
+Header ReadHeader(CDriver &driver, Table table)
+{
+    const auto header = driver.ReadMemory<Header>(area, PlaceOf(table).address);
+    Require(HasTag(header), error::notCalibrated);
+    Require(table == Table::Measured ? header.version == 1 : header.version <= 1,
+            error::notSupportedByCamera);
+    return header;
+}
+
+void Erase(CDriver &driver, uint32_t address, size_t size)
+{
+    driver.WriteMemory(area, address, std::vector(size, erased));
+}
+
+} // namespace
+
+std::optional<uint8_t> FlagsOf(CDriver &driver, Table table)
+{
+    const auto header = HeaderOf(driver, table);
+    return header ? std::optional(header->flags) : std::nullopt;
+}
+
+std::vector<std::byte> Read(CDriver &driver, Table table, size_t most)
+{
+    const Header header = ReadHeader(driver, table);
+    Require(header.size <= most, error::structureSize);
+    std::vector<std::byte> data(header.size);
+    driver.ReadMemory(area, header.address, data);
+    return data;
+}
+
+void Write(CDriver &driver, Table table, std::span<const std::byte> data, uint8_t flags)
+{
+    const Place &place = PlaceOf(table);
+    Require(data.size() <= place.room);
+    Header header = place.header;
+    header.size = static_cast<uint16_t>(data.size());
+    header.flags = flags;
+    const auto bytes = std::as_bytes(std::span(&header, 1));
+    Erase(driver, place.address, sizeof header.tag);
+    driver.WriteMemory(area, header.address, data);
+    driver.WriteMemory(area, place.address + sizeof header.tag, bytes.subspan(sizeof header.tag));
+    driver.WriteMemory(area, place.address, bytes.first(sizeof header.tag));
+}
+
+void Clear(CDriver &driver, Table table)
+{
+    if (!HeaderOf(driver, table)) return;
+    const Place &place = PlaceOf(table);
+    Erase(driver, place.address, sizeof(Header));
+    Erase(driver, place.header.address, place.room);
+}
+
+void SetDisabled(CDriver &driver, bool on)
+{
+    Header header = ReadHeader(driver, Table::Measured);
+    header.flags = static_cast<uint8_t>(on ? header.flags | disabled : header.flags & ~disabled);
+    driver.WriteMemory(area, PlaceOf(Table::Measured).address, std::as_bytes(std::span(&header, 1)));
+}
+
+bool RunTableCommand(CDriver &driver, uint32_t number, std::span<std::byte> record)
+{
+    const bool second = record.size() == PlaceOf(Table::SecondOfFactory).room;
+    const Table table = second ? Table::SecondOfFactory : Table::FirstOfFactory;
+    if (number == VX_FEATURE_READ_NOISE_TABLE) {
+        Require(record.data() != nullptr);
+        const std::vector<std::byte> data = Read(driver, table, record.size());
+        std::ranges::copy(data, record.begin());
+        Require(data.size() == record.size(), error::unspecified);
+    } else if (number == VX_FEATURE_WRITE_NOISE_TABLE) {
+        Require(record.data() != nullptr);
+        Write(driver, table, record);
+    } else if (number == VX_FEATURE_CLEAR_NOISE_TABLES) {
+        Clear(driver, Table::FirstOfFactory);
+        Clear(driver, Table::SecondOfFactory);
+    } else {
+        return false;
+    }
+    return true;
+}
+
+} // namespace noise

@@ -1,0 +1,140 @@
+// What a PYTHON sensor reads out for an image: one window, one for each of several areas, or the few lines of
+// a partial readout.
+#include "device/sensor/python/python.h"
+#include "formats/formats.h"
+#include <algorithm>
+
+namespace sensor {
+
+using namespace python;
+
+namespace {
+
+enum : uint16_t { windowEnables = 195, firstWindow = 256 };
+constexpr uint32_t lineCrop = 0x80000, commit = 0; // a feature of the board
+constexpr uint32_t byTwo = 3;                      // in both directions
+constexpr int partialHeight = 8000;
+
+} // namespace
+
+Rect PythonSensor::Window() const
+{
+    const auto [x, y] = FactorsOf(binning, subsampling);
+    return RectOf(aoi.left * x, aoi.top * y, aoi.Width() * x, aoi.Height() * y);
+}
+
+Reductions PythonSensor::SupportedReductions() const
+{
+    const bool bins = !IsColor() && series.kind != Series::tiny;
+    return {.binning = bins && !Clock().shortRows && !state.hdr.on ? byTwo : 0,
+            .binningKind = bins ? 2u : 0u,
+            .subsampling = byTwo,
+            .subsamplingKind = IsColor() ? 1u : 2u};
+}
+
+int PythonSensor::LeastHeight() const
+{
+    return IsColor() && !formats::LayoutOf(board.ColorMode()).raw ? 4 : 2;
+}
+
+AoiLimits PythonSensor::Limits() const
+{
+    AoiLimits limits = Sensor::Limits();
+    limits.least.height = LeastHeight();
+    if (state.partial) limits.most.height = partialHeight;
+    return limits;
+}
+
+Rect PythonSensor::Place(const Rect &area) const
+{
+    const Size step = model.areas.positionStep;
+    return RectOf(RoundDown(area.left, step.width), RoundDown(area.top, step.height), area.Width(),
+                  area.Height());
+}
+
+// The PYTHON 500 and 1300 bin for their small formats where they can.
+std::vector<ImageFormat> PythonSensor::Formats() const
+{
+    std::vector<ImageFormat> formats(row.formats.begin(), row.formats.end());
+    if (series.kind == Series::small && SupportedReductions().binning)
+        for (ImageFormat &format : formats) std::swap(format.binning, format.subsampling);
+    return formats;
+}
+
+AreaRules PythonSensor::RulesOfAreas() const
+{
+    const int unit = series.kind == Series::tiny ? series.windowUnit : 1; // of a window's rows
+    const Size step{model.areas.sizeStep.width, std::max(unit, 2)};
+    return {.capacity = series.windows,
+            .sensor = model.size,
+            .strips = {4, 4},
+            .leastArea = step,
+            .step = step,
+            .leastImage = Limits().least,
+            .placeStep = {series.windowUnit, std::max(unit, IsColor() ? 2 : 1)}};
+}
+
+std::optional<PartialReadoutRules> PythonSensor::RulesOfPartialReadout() const
+{
+    const bool infrared = std::ranges::count(model.type.infrared, id) != 0;
+    const bool exists = series.kind != Series::tiny && !infrared && sensor::TakesLineTriggers(board);
+    const bool possible = exists && !state.hdr.on && !Is(Prop::CaptureOption);
+    return PartialReadoutRules{
+        .modes = possible ? PartialReadoutModes(board, PartialReadoutRules::freeRunningMode) : 0,
+        .sensorHeight = model.size.height,
+        .imageHeight = aoi.Height(),
+        .leastLines = LeastHeight(),
+        .color = IsColor(),
+        .secondPlace = true,
+        .lastMode = exists ? LastPartialReadoutMode(board) : 0,
+        .startHeight = partialHeight};
+}
+
+void PythonSensor::WriteWindows()
+{
+    const Rect area = Window();
+    const int unit = series.windowUnit;
+    std::vector<Rect> windows;
+    std::array<int, 2>
+        kept{}; // by the board, where the chip can't read so few lines: the first, and how many
+    if (state.areas.active) {
+        for (const AoiEntry &entry : state.areas.entries)
+            if (!(entry.status & VX_AOI_EMPTY))
+                windows.push_back(RectOf(entry.x, entry.y, entry.width, entry.height));
+    } else if (const PartialReadout &partial = state.partial) {
+        const int lines = partial.LinesAtEachPlace();
+        const auto add = [&](int top, int height) {
+            windows.push_back(RectOf(area.left, top, area.Width(), height));
+        };
+        // Single lines at two places: the end of one window, and the begin of the next.
+        const int above = lines == 1 && partial.second && partial.first;
+        add(partial.first - above, partial.second ? lines + above : std::max(lines, 2));
+        if (partial.second) add(partial.second, std::max(lines, 2));
+        if (lines == 1) kept = {above, partial.lines};
+    } else {
+        windows.push_back(area);
+        if (series.kind == Series::tiny && (area.top % unit || area.Height() % unit))
+            kept = {area.top % unit, area.Height()};
+    }
+
+    RegisterBatch batch;
+    const auto ends = [=](int first, int last) { return last / unit << 8 | first / unit; };
+    for (uint32_t i = 0, address = firstWindow; i < series.windows; i++) {
+        const Rect window = i < windows.size() ? windows[i] : RectOf(0, 0, 1, 1);
+        batch.Put(address++, ends(window.left, window.right));
+        batch.Put(address++, series.kind == Series::tiny ? ends(window.top, window.bottom) : window.top);
+        if (series.kind != Series::tiny) batch.Put(address++, window.bottom);
+    }
+    batch.Put(windowEnables, (1 << windows.size()) - 1);
+    chip.Write(batch.registers);
+
+    const std::array words{static_cast<uint16_t>(kept[0]), static_cast<uint16_t>(kept[1])};
+    if (board.Facts().Has(lineCrop))
+        kept[1] ? board.Driver().WriteFeature(lineCrop, words)
+                : board.Driver().WriteFeature(lineCrop, words, commit);
+    else
+        Require(!kept[1] || !state.partial, error::unspecified);
+    WritePartialReadout(board, state.partial, aoi.Height());
+}
+
+} // namespace sensor

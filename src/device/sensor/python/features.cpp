@@ -1,0 +1,156 @@
+// The switches of a PYTHON sensor, the device features that only this family has, and its registers for
+// service tools.
+#include "core/commands.h"
+#include "device/sensor/python/python.h"
+#include <fstream>
+
+namespace sensor {
+
+using namespace python;
+
+namespace {
+
+// Bits of VX_FEATURE_GET_SUPPORTED.
+constexpr uint32_t hasPartialReadout = 0x100, hasNoiseCorrection = 0x200, hasGainStage = 0x400,
+                   hasCaptureOption = 0x800, hasMoreClocks = 0x40000;
+constexpr uint32_t captureOption = 2;
+
+// Registers that the chip doesn't have.
+constexpr uint32_t optionRegister = 0x1001, rowLengthRegister = 0x1002, dumpRegister = 0x1099;
+constexpr uint32_t registerCount = 512;
+
+} // namespace
+
+uint32_t PythonSensor::Features() const
+{
+    return hasGainStage | hasCaptureOption | (offersMoreClocks ? hasMoreClocks : 0) |
+           (board.Facts().Kind().smallLogic ? 0 : hasPartialReadout) |
+           (state.automaticBlackLevel ? hasNoiseCorrection : 0);
+}
+
+std::optional<PropRange> PythonSensor::RangeOf(Prop prop) const
+{
+    constexpr PropRange atStandstill{.frames = Frames::Stop};
+    if (prop == Prop::LongExposure && !state.partial) return atStandstill;
+    if (prop == Prop::CaptureOption || prop == Prop::LevelTrigger) return atStandstill;
+    if (prop == Prop::GainBoost && Opts(offersBoost)) return PropRange();
+    if (prop == Prop::GainStage) return PropRange{.min = -1, .max = 30, .standard = -1};
+    if (prop == Prop::MoreClocks && offersMoreClocks) return atStandstill;
+    if (prop == Prop::NoiseCorrection) return PropRange{.standard = 1, .frames = Frames::Stop};
+    return {};
+}
+
+void PythonSensor::Accompany(Prop prop)
+{
+    if (prop == Prop::MoreClocks)
+        Require(state.clockMHz <= PixelClocks().max || !board.IsCapturing(), error::unspecified);
+}
+
+// The noise is measured with the automatic black level, and only that goes with its correction.
+void PythonSensor::CheckExclusions() const
+{
+    const bool optionClashes = Is(Prop::CaptureOption) && (state.partial || state.areas.active);
+    const bool kneesClash = state.hdr.on && (state.partial || Clock().shortRows);
+    const bool blackClashes = !state.automaticBlackLevel && CorrectsNoise();
+    Require(!optionClashes && !kneesClash && !blackClashes && !(binning.bits && Clock().shortRows),
+            error::notSupported);
+    CheckTestImage();
+}
+
+void PythonSensor::CheckNoiseTable()
+{
+    Require(state.automaticBlackLevel && HasNoiseTable(), error::notSupported);
+}
+
+void PythonSensor::Command(Group group, uint32_t number, std::span<std::byte> record)
+{
+    if (group != Group::Feature) return Sensor::Command(group, number, record);
+    using Python = PythonSensor &;
+    using Word = uint32_t;
+    static constexpr auto hasTable = [](Python s) { return Word(s.HasNoiseTable()); };
+    static constexpr CommandOf<Python> features[] = {
+        ::Row(VX_FEATURE_GET_CAPTURE_OPTION_SUPPORTED, [](Python) { return captureOption; }),
+        ::Row(VX_FEATURE_GET_CAPTURE_OPTION_DEFAULT, [](Python) { return Word(0); }),
+        ::Row(VX_FEATURE_GET_CAPTURE_OPTION,
+              [](Python s) { return s.Is(Prop::CaptureOption) * captureOption; }),
+        ::Row(VX_FEATURE_SET_CAPTURE_OPTION,
+              [](Python s, Word option) { s.Change(s.state[Prop::CaptureOption], option == captureOption); }),
+        ::Row(VX_FEATURE_GET_LEVEL_TRIGGER_DEFAULT, [](Python) { return Word(0); }),
+        ::Row(VX_FEATURE_GET_LEVEL_TRIGGER, [](Python s) { return Word(s.Is(Prop::LevelTrigger)); }),
+        ::Row(VX_FEATURE_SET_LEVEL_TRIGGER,
+              [](Python s, Word on) {
+                  Require(on <= 1);
+                  s.Change(s.state[Prop::LevelTrigger], on);
+              }),
+
+        ::Row(VX_FEATURE_HAS_NOISE_CORRECTION, hasTable),
+        ::Row(VX_FEATURE_HAS_NOISE_TABLE, hasTable),
+        ::Row(VX_FEATURE_GET_NOISE_CORRECTION, [](Python s) { return Word(s.correction.IsOn()); }),
+        ::Row(VX_FEATURE_SET_NOISE_CORRECTION,
+              [](Python s, Word on) {
+                  Require(s.state.automaticBlackLevel, error::notSupported);
+                  Require(on <= 1);
+                  s.Change(s.state[Prop::NoiseCorrection], on);
+              }),
+        ::Row(VX_FEATURE_RESET_NOISE_CORRECTION,
+              [](Python s) {
+                  s.CheckNoiseTable();
+                  s.Change(s.state[Prop::NoiseCorrection], 1);
+                  return Word(1);
+              }),
+        ::Row(VX_FEATURE_GET_NOISE_TABLE_IN_USE,
+              [](Python s) {
+                  s.CheckNoiseTable();
+                  return Word(!(noise::FlagsOf(s.board.Driver(), noise::Table::Measured).value_or(0) &
+                                noise::disabled));
+              }),
+        ::Row(VX_FEATURE_SET_NOISE_TABLE_IN_USE,
+              [](Python s, Word on) {
+                  s.CheckNoiseTable();
+                  noise::SetDisabled(s.board.Driver(), !on);
+                  s.Reload();
+              }),
+    };
+    RunCommand(features, {}, *this, number, record.data(), static_cast<uint32_t>(record.size()));
+}
+
+// ---- Registers
+
+uint32_t PythonSensor::ReadFpgaRegister(uint32_t address)
+{
+    if (address == optionRegister) return state.options;
+    if (address == rowLengthRegister) return static_cast<uint32_t>(Timing().rowLength);
+    if (address == dumpRegister) return 0;
+    Require(address < registerCount);
+    return wiring.Read(board.Driver(), static_cast<uint16_t>(address), 1);
+}
+
+// Those of the chip go past the cache, so that they stay until the setting that owns them changes.
+void PythonSensor::WriteFpgaRegister(uint32_t address, uint32_t value)
+{
+    if (address == optionRegister)
+        return Reprogram([&] {
+            if ((state.options ^ value) & eightBitLink) state.clockMHz = 240;
+            state.options = static_cast<uint8_t>(value);
+            if (!Opts(offersBoost)) state[Prop::GainBoost] = 0;
+        });
+    if (address == rowLengthRegister) {
+        Require(value >= 2 && value / 2 <= UINT16_MAX);
+        return Change(state.rowLength, value);
+    }
+    if (address == dumpRegister && value == 1) return DumpRegisters();
+    Require(address < registerCount);
+    const Register write{static_cast<uint16_t>(address), value};
+    wiring.Write(board.Driver(), {&write, 1}, {}, Completion::AtOnce);
+}
+
+void PythonSensor::DumpRegisters()
+{
+    std::ofstream file("RegisterMap.txt");
+    file << "Registermap Dump\n\nRegister | Value \n" << std::hex;
+    for (uint32_t address = 0; address < registerCount; address++)
+        file << address << "  | " << ReadFpgaRegister(address) << "\n";
+    Require(file.flush().good(), error::unhandledException);
+}
+
+} // namespace sensor

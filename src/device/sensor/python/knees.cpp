@@ -1,0 +1,107 @@
+// The knee points of a PYTHON sensor: one or two.
+#include "device/sensor/python/python.h"
+#include "formats/formats.h"
+#include <algorithm>
+
+namespace sensor {
+
+using namespace python;
+
+namespace {
+
+enum : uint16_t { levelCodes = 41, firstKneeLines = 202, secondKneeLines = 203 };
+constexpr uint8_t firstKneeTimer = 2; // two for each knee: the time before it, and the rest of the frame
+
+// Where the limits cross, the upper one holds.
+KneePoint Within(KneePoint point, const KneeLimits &limits)
+{
+    return {std::min(std::max(point.x, limits.min.x), limits.max.x),
+            std::min(std::max(point.y, limits.min.y), limits.max.y)};
+}
+
+int CodeOfLevel(double percent, const python::KneeLevels &levels)
+{
+    const auto &[mhz, low, high, first] = levels;
+    if (low == high) return first;
+    const double code = (1 - (percent / 100 * 1023 - low) / (high - low)) * (15 - first) + first + 0.5;
+    return std::clamp(static_cast<int>(code), first, 15);
+}
+
+} // namespace
+
+python::KneeLevels PythonSensor::KneeLevels() const
+{
+    const auto found = std::ranges::find(series.kneeLevels, state.clockMHz, &python::KneeLevels::mhz);
+    return found == series.kneeLevels.end() ? python::KneeLevels() : *found;
+}
+
+// The first knee comes after the readout of the frame before.
+KneeLimits PythonSensor::Knees()
+{
+    const double exposure = state.exposure, line = Timing().line;
+    const double low = KneeLevels().low * 100 / 1024.0, high = KneeLevels().high * 100 / 1024.0;
+    const double earliest = (exposure - OverlapThreshold() + 52 * line) / exposure * 100;
+    KneeLimits limits{
+        2, {std::max({1.0, earliest, low}), low}, {std::max(100 - 7 * line / exposure * 100, 0.0), high}, {}};
+    limits.standard = {Within({80, 30}, limits), Within({95, 50}, limits)};
+    return limits;
+}
+
+void PythonSensor::Enable(bool on)
+{
+    const bool makesColors = IsColor() && !formats::LayoutOf(board.ColorMode()).raw;
+    Require(!on || !(OwnTestImage().image || binning.bits || state.partial || makesColors),
+            error::unspecified);
+    Require(!on || !Clock().shortRows, error::notSupported);
+    Change(state.hdr.on, on);
+}
+
+void PythonSensor::SetPoints(std::vector<KneePoint> points)
+{
+    if (points.size() == 2 && points[1].x == 0) points.pop_back();
+    Require(!points.empty() && points.size() <= 2);
+    for (const KneePoint &point : points) Require(point.y >= 0 && point.y <= point.x);
+    std::ranges::stable_sort(points, {}, &KneePoint::x);
+    Require(points.back().y >= points.front().y);
+    Adjust(state.hdr.points, points);
+}
+
+void PythonSensor::SettleKnees()
+{
+    if (!state.hdr.on) return;
+    const KneeLimits limits = Knees();
+    if (state.hdr.points.empty()) state.hdr.points = limits.standard;
+    for (KneePoint &point : state.hdr.points) point = Within(point, limits);
+}
+
+void PythonSensor::WriteKnees(RegisterBatch &batch) const
+{
+    if (series.knees.words.empty()) return;
+    const bool on = state.hdr.on, large = series.kind == Series::large;
+    const KneePoint first = on ? state.hdr.points.front() : KneePoint(),
+                    second = on ? state.hdr.points.back() : first;
+    const bool two = large ? second.x > first.x : state.hdr.points.size() > 1;
+    batch.Put(integration, on ? 1 | two << 1 : 0x20, 0x23);
+    if (on)
+        batch.Put(levelCodes, CodeOfLevel(first.y, KneeLevels()) | CodeOfLevel(second.y, KneeLevels()) << 4,
+                  0xFF);
+
+    const python::Timing time = Timing();
+    const int exposed = static_cast<int>((state.exposure - time.exposureOffset) / time.line);
+    const auto linesAfter = [=](const KneePoint &point) {
+        return static_cast<int>((1 - point.x / 100) * exposed);
+    };
+    const int early = std::max(linesAfter(first), large ? 1 : 7);
+    batch.Put(firstKneeLines, on ? 2 * early : 0);
+    batch.Put(secondKneeLines, on && !large ? 2 * std::clamp(linesAfter(second), 2, early - 1) : 0);
+
+    const Ticks ticks = TimerTicks();
+    uint8_t timer = firstKneeTimer;
+    for (const auto &[x, used] : {std::pair(first.x, on), std::pair(second.x, second.x > first.x)}) {
+        const auto before = static_cast<uint32_t>(x / 100 * ticks.exposure);
+        batch.WriteTimer(timer++, used && IsTriggered() ? before : 0);
+        batch.WriteTimer(timer++, used && IsTriggered() ? ticks.exposure + ticks.rest - before : 0);
+    }
+}
+
+} // namespace sensor

@@ -1,0 +1,210 @@
+// All PYTHON sensors: one class that works from a model's row.
+#pragma once
+#include "device/features/noisecorrection.h"
+#include "device/sensor/lvds.h"
+#include "device/sensor/noisecalibration.h"
+#include "device/sensor/programmed.h"
+#include "device/sensor/python/models.h"
+
+namespace sensor {
+
+namespace python {
+
+// Registers that more than one file writes.
+enum : uint16_t { blackCalibration = 129, general = 192, lineDelay = 193, integration = 194 };
+
+// Bits that service tools write in place of a register.
+enum Option : uint8_t {
+    wideBlackLevel = 1,
+    anyFrameTime = 2,
+    anyExposure = 4,
+    givenRowLength = 8,
+    lowClocks = 16,
+    offersBoost = 32,
+    newStart = 64, // each change of it asks for one
+    eightBitLink = 128,
+};
+
+// How the chip and its link run at a pixel clock.
+struct Clock {
+    uint32_t mhz = 0, channels = 1, link = 0; // the latter in MHz, too
+    bool eightBits = false;
+    bool shortRows = false; // they leave no time for binning and knee points
+    uint16_t BoardCode() const { return static_cast<uint16_t>(link / 10 - 5); }
+    bool operator==(const Clock &) const = default;
+};
+
+// What follows from clock and area; times in ms.
+struct Timing {
+    double period = 0, line = 0; // of the chip's clock; of a line
+    int rowLength = 0;           // in periods
+    double before = 0, after = 0, readout = 0;
+    double padding = 0, narrowing = 0; // that the shortest frame has on top of these three
+    double correction = 0;             // of a frame's time, before it is counted in lines
+    double exposureOffset = 0;
+    int frameLines = 0, marginLines = 0; // added to a frame's; between the ends of exposure and frame
+
+    int LinesOf(double frameTime) const;
+    double TimeOf(int lines) const;
+    double Whole(double frameTime) const { return TimeOf(LinesOf(frameTime)); }
+};
+
+} // namespace python
+
+struct PythonState {
+    uint8_t options = 0;
+    uint32_t rowLength = 400;   // with the option for it
+    std::optional<size_t> pass; // of a calibration
+
+    // When these change, frame rate and exposure keep their places in their ranges.
+    struct Basis {
+        uint32_t mhz = 0;
+        Size size;
+        ModeWord subsampling;
+        bool partial = false;
+        bool operator==(const Basis &) const = default;
+    } basis;
+    double ratePlace = 0, exposurePlace = 0;
+
+    int frameLines = 0;
+    bool operator==(const PythonState &) const = default;
+};
+
+class PythonSensor final : public Programmed<PythonState>, private Hdr, private NoiseCalibration {
+public:
+    PythonSensor(const python::PythonModel &row, uint16_t id, Board &board);
+
+    uint32_t ReadFpgaRegister(uint32_t address) override;
+    void WriteFpgaRegister(uint32_t address, uint32_t value) override;
+
+    Reductions SupportedReductions() const override;
+    AoiLimits Limits() const override;
+    Rect Place(const Rect &area) const override;
+    std::vector<ImageFormat> Formats() const override;
+    AreaRules RulesOfAreas() const override;
+    std::optional<PartialReadoutRules> RulesOfPartialReadout() const override;
+
+    Clocks PixelClocks() const override;
+    Range FrameTimes() const override;
+    double DefaultFrameRate() const override;
+    Range Exposures() const override { return ExposureRange(Is(Prop::LongExposure)); }
+    std::optional<Range> LongExposures() const override;
+    Flash GlobalFlash() const override;
+
+    std::optional<double> ColorGainByBoard(int gain) const override;
+    std::array<uint32_t, 4> GainFactors(int gain) const override;
+    BlackLevelKinds BlackLevels() const override { return {.switches = !CorrectsNoise()}; }
+    std::pair<uint32_t, uint32_t> TestImageRange(uint32_t image) const override;
+    void OnColorMode() override;
+    uint32_t Converters(uint32_t colorMode, uint32_t mask) const override;
+
+    std::optional<PropRange> RangeOf(Prop prop) const override;
+    uint32_t Features() const override;
+    void Command(Group group, uint32_t number, std::span<std::byte> record) override;
+    Hdr *GetHdr() override { return series.knees.words.empty() ? nullptr : this; }
+    bool HasNoiseTable() override
+    {
+        return noise::FlagsOf(board.Driver(), noise::Table::Measured).has_value();
+    }
+    NoiseCalibration *GetNoiseCalibration() override { return this; }
+    std::optional<Sequenced> SequencedRegisters() override;
+
+private:
+    using Series = python::Series;
+    // What the chip can only be told right after its supplies come on.
+    struct Loaded {
+        python::Clock clock;
+        bool knees, newStart;
+        bool operator==(const Loaded &) const = default;
+    };
+    struct Ticks { // of the board's timers, which time triggered frames
+        uint32_t exposure = 0, rest = 0, prescaler = 0;
+    };
+
+    // python.cpp
+    void PowerUp() override;
+    void PowerDown() override;
+    void Stop() override;
+    void Write(Frames frames) override;
+    void Start() override;
+    void Upload(const Loaded &load);
+    void ConfigureLink();
+    void WriteModes(RegisterBatch &batch) const;
+
+    // clocks.cpp
+    python::Clock ClockOf(uint32_t mhz) const;
+    python::Clock Clock() const { return ClockOf(state.clockMHz); }
+    python::Throttle Throttle() const;
+    uint8_t LinkClass() const;
+    std::vector<uint32_t> ClockList(bool calibrating) const;
+
+    // timing.cpp
+    void ChooseFrameRate(double fps) override { state.frameRate = fps; }
+    void Settle() override;
+    void SettleFrame();
+    void SettleExposure();
+    python::Timing TimingOf(bool longExposure) const;
+    python::Timing Timing() const { return TimingOf(Is(Prop::LongExposure)); }
+    Range ExposureRange(bool longExposure) const;
+    double OverlapThreshold() const;
+    std::pair<int, int> HalfLines() const; // of frame and exposure
+    Ticks TimerTicks() const;
+    void WriteTiming(RegisterBatch &batch) const;
+    bool IsTriggered() const { return state.partial ? state.partial.IsTriggered() : state.triggered; }
+
+    // areas.cpp
+    Rect Window() const; // the area in pixels of the sensor
+    int Readouts() const { return state.partial.Readouts(aoi.Height()); }
+    int LeastHeight() const;
+    void WriteWindows();
+
+    // signal.cpp
+    double GainStage() const;
+    void WriteSignal(RegisterBatch &batch) const;
+    void WriteTestImage(RegisterBatch &batch) const;
+    void CheckTestImage() const;
+
+    // knees.cpp
+    void Enable(bool on) override;
+    KneeLimits Knees() override;
+    std::vector<KneePoint> Points() const override { return state.hdr.points; }
+    void SetPoints(std::vector<KneePoint> points) override;
+    python::KneeLevels KneeLevels() const;
+    void SettleKnees();
+    void WriteKnees(RegisterBatch &batch) const;
+
+    // noise.cpp
+    std::vector<uint32_t> Passes() const override { return ClockList(true); }
+    void Prepare(size_t pass) override;
+    void Store(std::span<const noise::Columns> passes, bool forced) override;
+    void Reload() override;
+    void ReadNoiseTable();
+    bool CorrectsNoise() const { return Is(Prop::NoiseCorrection) && !noiseTable.empty() && !state.pass; }
+    void WriteNoiseCorrection();
+
+    // features.cpp
+    void Accompany(Prop prop) override;
+    void CheckExclusions() const;
+    void CheckNoiseTable();
+    void DumpRegisters();
+    bool Opts(python::Option option) const { return state.options & option; }
+
+    const python::PythonModel &row;
+    const Series &series;
+    const bool offersMoreClocks, overclocks;
+    RegisterCache chip;
+    LvdsLink link;
+    noise::Correction correction;
+    std::optional<Loaded> loaded;      // nothing: who knows
+    bool weakBoard = false;            // some need another bias and more gain
+    std::vector<std::byte> noiseTable; // empty without one that is to be used
+};
+
+namespace python {
+inline constexpr Wiring wiring{Wiring::Transport::Message, {0, 2, 9, 2, 16, 20, 0, 1'500'000}};
+}
+
+// Null for an id of another family.
+std::unique_ptr<ProgrammedSensor> MakePython(uint16_t id, Board &board);
+
+} // namespace sensor

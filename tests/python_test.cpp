@@ -1,0 +1,149 @@
+// The PYTHON sensors on simulated boards.
+#include "devicedriver/simulation/camera.h"
+#include "sensorcamera.h"
+#include "simulatedcameras.h"
+
+using namespace sensor;
+
+namespace {
+
+constexpr BoardFacts usb{
+    .type = 0x60, .features = 0x481002, .fullRateLink = true, .persistentMemory = true, .anyClock = true};
+constexpr BoardFacts network{.type = 0x8B, .features = 0x481002};
+
+struct Bench {
+    explicit Bench(uint16_t id, const BoardFacts &facts = usb)
+        : simulated(std::make_shared<simulation::Camera>(
+              simulation::CameraSettings{.sensorId = id, .boardType = facts.type})),
+          driver(simulated->CreateDriver()), camera(driver, facts), base(camera, id)
+    {
+        oslib::ScalePauses(0);
+        base.SensorInitialize();
+    }
+    uint32_t operator[](uint32_t address) { return base.Registers().ReadFpgaRegister(address); }
+    std::tuple<uint32_t, uint32_t, size_t> Clocks()
+    {
+        const sensor::Clocks clocks = base.Chip().PixelClocks();
+        return {clocks.min, clocks.max, clocks.list.size()};
+    }
+
+    std::shared_ptr<simulation::Camera> simulated;
+    CDriver driver;
+    Camera camera;
+    CSensorBase base;
+};
+
+using Python = SimulatedCameras;
+
+TEST_F(Python, OffersTheClocksThatItsLinkCarries)
+{
+    Connect("");
+    std::ofstream(folder + "/settings.ini") << "[Parameters]\nOnSemiSmallExtendedRangeSupported=1\n";
+    using Offer = std::tuple<uint32_t, uint32_t, size_t>; // first, last, how many
+    const struct {
+        uint16_t id;
+        const BoardFacts &facts;
+        uint32_t standard;
+        Offer usual, more;
+    } rows[] = {
+        {572, usb, 40, {30, 70, 21}, {30, 80, 26}},        {554, usb, 160, {120, 288, 22}, {120, 320, 27}},
+        {543, network, 120, {120, 152, 5}, {20, 136, 10}}, {586, usb, 200, {120, 400, 14}, {120, 480, 19}},
+        {559, usb, 200, {120, 400, 14}, {120, 448, 17}},   {558, network, 120, {120, 160, 2}, {120, 120, 1}},
+    };
+    for (const auto &row : rows) {
+        SCOPED_TRACE(row.id);
+        Bench bench(row.id, row.facts);
+        EXPECT_EQ(bench.base.Chip().PixelClock(), row.standard);
+        EXPECT_EQ(bench.Clocks(), row.usual);
+        bench.base.Set(Prop::MoreClocks, 1);
+        EXPECT_EQ(bench.Clocks(), row.more);
+
+        // At each of them the chip does what the library tells, by its own timing and by the board's.
+        for (const uint32_t mhz : bench.base.Chip().PixelClocks().list)
+            for (const bool triggered : {false, true}) {
+                SCOPED_TRACE(mhz);
+                bench.base.SetPixelClock(mhz);
+                bench.base.SetTrigger(triggered);
+                const double rate = bench.base.SetFrameRate(10), exposure = bench.base.SetExposure(20);
+                const simulation::Readout chip = bench.simulated->Look();
+                EXPECT_TRUE(chip.awake);
+                EXPECT_NEAR(chip.frameTime * rate, 1, 0.01);
+                EXPECT_NEAR(chip.exposure * 1000, exposure, 0.002);
+                EXPECT_NEAR(exposure, 20, 0.1);
+            }
+    }
+}
+
+TEST_F(Python, WritesWhatItsChipsNeed)
+{
+    const struct {
+        uint16_t id;
+        void (*set)(CSensorBase &);
+        std::vector<std::pair<uint32_t, uint32_t>> registers;
+    } rows[] = {
+        {586,
+         [](CSensorBase &base) { base.SetPixelClock(120); },
+         {{2, 12}, {199, 162}, {204, 0x21E3}, {205, 128}, {193, 0}}},
+        {557, [](CSensorBase &base) { base.SetHardwareGain({100}); }, {{2, 1}, {204, 0x2021}, {205, 133}}},
+        {558,
+         [](CSensorBase &base) { base.Set(Prop::MoreClocks, 1), base.SetPixelClock(480); },
+         {{199, 336}, {197, 0x206}, {32, 0x2003}}},
+        {558,
+         [](CSensorBase &base) { base.SetSensorTestImage(0x80000, 0); },
+         {{144, 9}, {146, 0x9100}, {148, 0xD544}, {150, 0xFA50}}},
+        {558,
+         [](CSensorBase &base) { base.SetExposure(5), base.GetHdr()->Enable(true); },
+         {{41, 0x087A}, {385, 0xF001}}},
+        {542,
+         [](CSensorBase &base) { base.SetHardwareGain({75}); },
+         {{199, 199}, {204, 0x2061}, {205, 145}, {66, 0x5367}}},
+        {542, [](CSensorBase &base) { base.Set(Prop::LongExposure, 1); }, {{199, 12736}, {204, 0x20E3}}},
+        {554,
+         [](CSensorBase &base) { base.SetSensorTestImage(0x80000, 0); },
+         {{146, 0x4400}, {147, 0xFF88}, {150, 0xE4}}},
+        {554, [](CSensorBase &base) { base.SetBlackLevel(false, 127); }, {{129, 0x8402}, {128, 0x4700}}},
+        {572,
+         [](CSensorBase &base) { base.SetAoi(RectOf(8, 4, 400, 300)); },
+         {{256, 0x6502}, {257, 0x4B01}, {195, 1}}},
+    };
+    for (const auto &row : rows) {
+        SCOPED_TRACE(&row - rows);
+        Bench bench(row.id);
+        row.set(bench.base);
+        for (const auto &[address, value] : row.registers) EXPECT_EQ(bench[address], value) << address;
+    }
+}
+
+TEST_F(Python, KneePointsOutlastANewClock)
+{
+    Bench bench(542);
+    Hdr &hdr = *bench.base.GetHdr();
+    bench.base.SetExposure(2);
+    hdr.SetPoints({{92, 90}, {70, 60}});
+    hdr.Enable(true);
+    bench.base.SetPixelClock(200);
+    EXPECT_EQ(bench[41] & 0xFF, 0x9Du);
+    EXPECT_EQ(bench[385], 0xF401u); // the program for them
+    EXPECT_NEAR(bench.simulated->Look().knees[0].part, 0.7, 0.01);
+    EXPECT_NEAR(bench.simulated->Look().knees[1].part, 0.92, 0.01);
+
+    hdr.SetPoints({{70, 60}});
+    EXPECT_EQ(hdr.Points().size(), 1u);
+    EXPECT_EQ(bench.simulated->Look().knees[1].part, 1);
+    EXPECT_EQ(CodeOf([&] { bench.base.SetBinning({3}); }), error::notSupportedByCamera);
+    hdr.Enable(false);
+    EXPECT_EQ(bench[385], 0xFB1Fu);
+}
+
+TEST_F(Python, FrameRateAndExposureKeepTheirPlacesWithAnotherClock)
+{
+    Bench bench(542);
+    const Sensor &chip = bench.base.Chip();
+    bench.base.SetFrameRate(0.5 / chip.FrameTimes().min);
+    bench.base.SetExposure(chip.Exposures().max / 4);
+    bench.base.SetPixelClock(288);
+    EXPECT_NEAR(bench.base.GetFrameRate() * chip.FrameTimes().min, 0.5, 0.01);
+    EXPECT_NEAR(bench.base.GetExposure() / chip.Exposures().max, 0.25, 0.01);
+}
+
+} // namespace
