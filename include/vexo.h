@@ -1310,6 +1310,7 @@ enum {
     VX_AUTO_SENSOR_CAN_GAIN = 0x100,
     VX_AUTO_SENSOR_CAN_BOTH = 0x200,
     VX_AUTO_SENSOR_CAN_FRAME_RATE = 0x400,
+    VX_AUTO_SENSOR_CAN_BALANCE = 0x800,
     VX_AUTO_SENSOR_CAN_REFERENCE = 0x1000, /* it takes this setting */
     VX_AUTO_SENSOR_CAN_SPEED = 0x2000,
 };
@@ -1367,6 +1368,12 @@ enum {
     VX_AUTO_GET_SENSOR_BOTH = 0x8813,
     VX_AUTO_SET_SENSOR_FRAME_RATE = 0x8814,
     VX_AUTO_GET_SENSOR_FRAME_RATE = 0x8815,
+    /* A camera module balances white itself. Switched off, it takes red and blue from the two offsets. */
+    VX_AUTO_SET_SENSOR_BALANCE = 0x8816,
+    VX_AUTO_GET_SENSOR_BALANCE = 0x8817,
+    VX_AUTO_GET_BALANCE_OFFSETS_DEFAULT = 0x803A,
+    VX_AUTO_GET_BALANCE_OFFSETS_MIN = 0x803B,
+    VX_AUTO_GET_BALANCE_OFFSETS_MAX = 0x803C,
 };
 /* Switches and tunes the automatics, by value1 alone if nothing else is said. They work while pictures are
  * captured, and measure where VX_AOI_SET_BRIGHTNESS and VX_AOI_SET_WHITE_BALANCE say. */
@@ -1545,7 +1552,7 @@ enum {
     VX_COLOR_TEMPERATURE_GET_PRESET = 11,
     VX_COLOR_TEMPERATURE_GET_PRESET_SUPPORTED = 12,
     VX_COLOR_TEMPERATURE_GET_PRESET_DEFAULT = 13,
-    VX_COLOR_TEMPERATURE_SET_PRESET_BY_NAME = 0x8001, /* char16_t[] */
+    VX_COLOR_TEMPERATURE_SET_PRESET_BY_NAME = 0x8001, /* char16_t[]: a file with lines "REG= 0x5302, 0x20" */
 };
 /* Sets the colour gains so that light of a temperature looks white. */
 VX_API int vx_ColorTemperature(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
@@ -1558,6 +1565,17 @@ VX_API int vx_SetWhiteBalanceMultipliers(uint32_t handle, double red, double gre
 enum { VX_SATURATION_ASK_U = 0x8000 /* in place of u */, VX_SATURATION_ASK_V = 0x8001 /* of v */ };
 /* Saturation of blue (u) and red (v) in percent, 0 to 200. */
 VX_API int vx_SetSaturation(uint32_t handle, int32_t u, int32_t v);
+
+/* The commands of vx_Saturation and vx_Sharpness, each with an int32_t. */
+enum {
+    VX_LEVEL_GET_SUPPORTED = 0, /* 0: the camera has no such setting */
+    VX_LEVEL_GET = 1,
+    VX_LEVEL_GET_MIN = 2,
+    VX_LEVEL_GET_MAX = 3,
+    VX_LEVEL_GET_STEP = 4,
+    VX_LEVEL_GET_DEFAULT = 5,
+    VX_LEVEL_SET = 6,
+};
 /* Saturation of sensors that do it themselves. */
 VX_API int vx_Saturation(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
@@ -1869,6 +1887,7 @@ VX_API int vx_Measure(uint32_t handle, uint32_t command, void *parameter, uint32
 enum {
     VX_FOCUS_CONTINUOUS = 0x1,
     VX_FOCUS_MANUAL = 0x2,
+    VX_FOCUS_WINDOW = 0x20,
     VX_FOCUS_MEASURES = 0x40,
     VX_FOCUS_SEARCHES = 0x80,
     VX_FOCUS_AREAS = 0x100,
@@ -1950,6 +1969,18 @@ enum {
     VX_FOCUS_GET_STEP = 56,
     VX_FOCUS_GET_STEP_DEFAULT = 57,
     VX_FOCUS_SET_CALLBACK = 58, /* VxFocusCallback */
+
+    /* A camera module has a window in place of areas, and focuses continuously from the start. */
+    VX_FOCUS_SET_WINDOW = 17, /* VxRect, in 255ths of the picture */
+    VX_FOCUS_GET_WINDOW = 18,
+    VX_FOCUS_GET_WINDOW_DEFAULT = 19,
+    VX_FOCUS_GET_WINDOW_POSITION_MIN = 20, /* VxPair, like the next five */
+    VX_FOCUS_GET_WINDOW_POSITION_MAX = 21,
+    VX_FOCUS_GET_WINDOW_POSITION_STEP = 22,
+    VX_FOCUS_GET_WINDOW_SIZE_MIN = 23,
+    VX_FOCUS_GET_WINDOW_SIZE_MAX = 24,
+    VX_FOCUS_GET_WINDOW_SIZE_STEP = 25,
+    VX_FOCUS_HAS_SINGLE_SEARCH = 33,
 };
 /* The focus of a camera's liquid lens, with a uint32_t if nothing else is said. A search and continuous focus
  * need an area, which a camera lacks at first, and go on while pictures come; only one runs at a time. */
@@ -2020,6 +2051,14 @@ enum {
     VX_FEATURE_GET_MORE_CLOCKS = 69,
     VX_FEATURE_SET_MORE_CLOCKS = 70,
 
+    VX_FEATURE_GET_JPEG_LEVEL = 46, /* of a camera module: a higher one keeps more of the picture */
+    VX_FEATURE_SET_JPEG_LEVEL = 47,
+    VX_FEATURE_GET_JPEG_LEVEL_DEFAULT = 48,
+    VX_FEATURE_GET_JPEG_LEVEL_RANGE = 49, /* VxIntegerRange */
+    VX_FEATURE_SET_EFFECT = 65,           /* VX_EFFECT_... */
+    VX_FEATURE_GET_EFFECT = 66,
+    VX_FEATURE_GET_EFFECT_DEFAULT = 67,
+
     VX_FEATURE_GET_FIXED_FRAME = 115, /* 1: a frame keeps its lines, unless its readout needs more */
     VX_FEATURE_SET_FIXED_FRAME = 116,
 
@@ -2051,13 +2090,21 @@ enum {
     VX_FEATURE_HAS_MEMORY_MODE = 92, /* it can be switched */
     VX_FEATURE_GET_MEMORY_MODE_APPLIES = 102,
 };
+enum { VX_EFFECT_NONE = 0, VX_EFFECT_SEPIA = 1, VX_EFFECT_GREY = 2, VX_EFFECT_NEGATIVE = 3 };
 /* Functions of board and sensor by number, with a uint32_t if nothing else is said. Many cameras lack
  * most. */
 VX_API int vx_DeviceFeature(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
-/* The zoom of a camera's own lens. Command 0 tells in a uint32_t what there is; 0: nothing. */
+enum {
+    VX_ZOOM_GET_SUPPORTED = 0, /* uint32_t; 0: the camera has none */
+    VX_ZOOM_SET = 3,           /* double: the factor. A new area ends it */
+    VX_ZOOM_GET = 4,
+    VX_ZOOM_GET_RANGE = 5, /* double[3]: least, most, step. Above 1 only with VX_CONVERTER_JPEG */
+    VX_ZOOM_GET_DEFAULT = 6,
+};
+/* The zoom of a camera module. */
 VX_API int vx_Zoom(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
-/* Sharpening in the camera. Command 0 tells in a uint32_t what there is; 0: nothing. */
+/* Sharpening in the camera, by VX_LEVEL_.... */
 VX_API int vx_Sharpness(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 /* Settings for kinds of scenes. Command 1 tells in a uint32_t what there is; 0: nothing. */
 VX_API int vx_ScenePreset(uint32_t handle, uint32_t command, void *parameter, uint32_t size);

@@ -286,6 +286,8 @@ TEST_P(EverySensor, RefusesSettingsAsAWhole)
         const Sight before = walk.Look();
         Settings next = before.settings;
         next.area = RectOf(0, 0, next.area.Width(), walk.base.GetAoiLimits().least.height);
+        if (walk.base.Chip().Row().onlyFormats) next.area = RectOf(0, 0, 640, 480);
+        next.automatics.running = 0;
         next.frameRate = next.frameRate / 2, next.exposure = next.exposure * 1.5;
         for (const auto &spoil : faults) {
             SCOPED_TRACE(&spoil - faults);

@@ -67,6 +67,7 @@ struct Request {
     CSensorBase &sensor = camera.Sensor();
     const bool triggered = sensor.Chip().Current().triggered;
     const bool inSensor = automatics.RunningInSensor(); // then the sensor answers
+    sensor::Module *const module = sensor.GetModule();  // it balances white itself
 
     void Tell(double value) const { first.Tell(value); }
     void Tell(Own own, double ours) const { Tell(inSensor ? sensor.GetAutomatics()->Get(own) : ours); }
@@ -177,8 +178,56 @@ template <class Value> void Set(R r, Value Balance::*member, std::type_identity_
     r.automatics.Edit([=](Settings &next) { next.balance.*member = value; });
 }
 
+const sensor::ModuleRow &OffersOf(R r)
+{
+    Require(r.module, error::notSupported);
+    return r.module->offers;
+}
+
+void SetModuleBalance(R r)
+{
+    const sensor::ModuleRow &offers = OffersOf(r);
+    r.sensor.EditModule([&](sensor::ModuleSettings &next) {
+        Require(!next.balancesItself, error::accessDenied);
+        for (size_t color = 0; const Argument &value : {r.first, r.second}) {
+            if (value)
+                next.balance[color] = value.Whole(offers.balance[color].min, offers.balance[color].max);
+            color++;
+        }
+    });
+}
+
+void GetOffsets(R r)
+{
+    if (!r.module) return r.TellEither(r.now.balance.offsetRed, r.now.balance.offsetBlue);
+    const auto [red, blue] = r.module->ReachedBalance();
+    r.TellEither(std::round(red), std::round(blue));
+}
+
+template <int sensor::Scale::*end> void GetOffsetLimits(R r)
+{
+    r.TellEither(OffersOf(r).balance[0].*end, OffersOf(r).balance[1].*end);
+}
+
+void GetDefaultOffsets(R r)
+{
+    r.TellEither(OffersOf(r).standard.balance[0], OffersOf(r).standard.balance[1]);
+}
+
+// What it has reached stays.
+void SwitchModuleBalance(R r)
+{
+    Require(r.module, error::notSupported);
+    Require(r.first.Unsigned() <= 1);
+    r.sensor.EditModule([&](sensor::ModuleSettings &next) {
+        if (!r.first.Unsigned()) next.balance = r.module->ReachedBalance();
+        next.balancesItself = r.first.Unsigned();
+    });
+}
+
 void SetOffsets(R r)
 {
+    if (r.module) return SetModuleBalance(r);
     r.automatics.Edit([&](Settings &next) {
         if (r.first) next.balance.offsetRed = r.first.Whole(-mostOffset, mostOffset);
         if (r.second) next.balance.offsetBlue = r.second.Whole(-mostOffset, mostOffset);
@@ -254,7 +303,7 @@ constexpr Code codes[] = {
     {VX_AUTO_SET_BALANCE,                  SwitchWhiteBalance},
     {VX_AUTO_GET_BALANCE,                  [](R r) { r.Tell(r.now.balances); }},
     {VX_AUTO_SET_BALANCE_OFFSETS,          SetOffsets},
-    {VX_AUTO_GET_BALANCE_OFFSETS,          [](R r) { r.TellEither(r.now.balance.offsetRed, r.now.balance.offsetBlue); }},
+    {VX_AUTO_GET_BALANCE_OFFSETS,          GetOffsets},
     {VX_AUTO_SET_BALANCE_GAINS,            SetGainRange},
     {VX_AUTO_GET_BALANCE_GAINS,            [](R r) { r.TellEither(r.now.balance.gainMin, r.now.balance.gainMax); }},
     {VX_AUTO_SET_BALANCE_SPEED,            [](R r) { Set(r, &Balance::speed, SpeedOf(r)); }},
@@ -277,14 +326,17 @@ constexpr Code codes[] = {
     {VX_AUTO_SET_SENSOR_FRAME_RATE, SwitchInSensor<Automatics::autoFrameRate>},
     {VX_AUTO_GET_SENSOR_FRAME_RATE, RunsInSensor<Automatics::autoFrameRate>},
 
-    // Of camera modules: how they weigh the picture, their compensations, their own white balance.
+    {VX_AUTO_SET_SENSOR_BALANCE,          SwitchModuleBalance},
+    {VX_AUTO_GET_SENSOR_BALANCE,          [](R r) { r.Tell(r.module && r.sensor.Chip().Current().module.balancesItself); }},
+    {VX_AUTO_GET_BALANCE_OFFSETS_DEFAULT, GetDefaultOffsets},
+    {VX_AUTO_GET_BALANCE_OFFSETS_MIN,     GetOffsetLimits<&sensor::Scale::min>},
+    {VX_AUTO_GET_BALANCE_OFFSETS_MAX,     GetOffsetLimits<&sensor::Scale::max>},
+
+    // Of other camera modules: how they weigh the picture, their compensations.
     {0x801E, Refuse<error::notSupported>,         0x801F},
     {0x8020, [](R r) { r.Tell(0); },              0x8023},
     {0x8024, Refuse<error::notSupportedByCamera>, 0x8029},
     {0x8030, Refuse<error::notSupportedByCamera>, 0x8038},
-    {0x803A, Refuse<error::notSupported>,         0x803C},
-    {0x8816, Refuse<error::notSupported>},
-    {0x8817, [](R r) { r.Tell(0); }},
 };
 // clang-format on
 
@@ -322,6 +374,7 @@ int vx_GetAutoInfo(uint32_t handle, VxAutoInfo *info)
         for (size_t i = 0; const auto &channel : automatics.GetWhiteBalance().GetChannels())
             all.colors[i++] = {channel.measured, channel.error, static_cast<uint32_t>(channel.state)};
         all.next_color = automatics.GetWhiteBalance().GetActiveChannel();
+        all.of_modules[3] = camera.Sensor().GetModule() != nullptr; // its modes of white balance
         *info = all;
     });
 }

@@ -43,7 +43,7 @@ void CountFormats(CDevice &camera, uint32_t &count)
 {
     count = static_cast<uint32_t>(camera.Sensor().GetImageFormats().size());
 }
-void TakesAnyArea(CDevice &, uint32_t &answer) { answer = 1; }
+void TakesAnyArea(CDevice &camera, uint32_t &answer) { answer = !camera.Sensor().Chip().Row().onlyFormats; }
 
 // The largest formats first; records without a format are cleared.
 void CopyList(CDevice &camera, VxImageFormatList &list, uint32_t size)

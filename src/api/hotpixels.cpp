@@ -257,11 +257,15 @@ constexpr Command commands[] = {
     Row<GetSpots<&HotPixels::Clusters>>(VX_HOTPIXEL_GET_CLUSTER_LIST),
 };
 
+// A camera module repairs its pixels itself.
+void RefuseModule(CDevice &camera) { Require(!camera.Sensor().GetModule(), error::notSupportedByCamera); }
+
 } // namespace
 
 int vx_HotPixel(uint32_t handle, uint32_t command, void *parameter, uint32_t size)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
+        if (command != VX_HOTPIXEL_GET_MODE) RefuseModule(camera);
         RunCommand(commands, {.unknown = error::invalidParameter}, camera, command, parameter, size);
     });
 }
@@ -273,6 +277,7 @@ int vx_SetBadPixelCorrection(uint32_t handle, uint32_t mode, uint32_t threshold)
         if (mode == VX_ASK) return Value(static_cast<int>(now.mode));
         if (mode == VX_BAD_PIXELS_ASK_THRESHOLD) return Value(static_cast<int>(now.threshold));
         if (mode == VX_BAD_PIXELS_ASK_RESERVED) return Value(0);
+        RefuseModule(camera);
         SetMode(camera, mode, threshold);
         return {};
     });
@@ -281,6 +286,7 @@ int vx_SetBadPixelCorrection(uint32_t handle, uint32_t mode, uint32_t threshold)
 int vx_SetBadPixelCorrectionTable(uint32_t handle, uint32_t mode, uint16_t *list)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
+        RefuseModule(camera);
         if (mode != VX_BAD_PIXELS_SET) return ReadTable<CurrentList>(camera, mode, list);
         SetUserList(camera, LimitedListAt(camera, list));
         return {};
@@ -290,6 +296,7 @@ int vx_SetBadPixelCorrectionTable(uint32_t handle, uint32_t mode, uint16_t *list
 int vx_SetBadPixelEEPROMList(uint32_t handle, uint32_t mode, uint16_t *list)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
+        RefuseModule(camera);
         if (mode != VX_BAD_PIXELS_SET) return ReadTable<FactoryList>(camera, mode, list);
         Require(CountAt(list) <= RoomFor(camera.driver, Stored::ByFactory));
         WriteStored(camera.driver, Stored::ByFactory, ListAt(list));
@@ -300,10 +307,16 @@ int vx_SetBadPixelEEPROMList(uint32_t handle, uint32_t mode, uint16_t *list)
 
 int vx_LoadBadPixelCorrectionTable(uint32_t handle, const char *name)
 {
-    return Call(__func__, handle, [=](CDevice &camera) { Load(camera, PathOf(name)); });
+    return Call(__func__, handle, [=](CDevice &camera) {
+        RefuseModule(camera);
+        Load(camera, PathOf(name));
+    });
 }
 
 int vx_SaveBadPixelCorrectionTable(uint32_t handle, const char *name)
 {
-    return Call(__func__, handle, [=](CDevice &camera) { Save(camera, PathOf(name)); });
+    return Call(__func__, handle, [=](CDevice &camera) {
+        RefuseModule(camera);
+        Save(camera, PathOf(name));
+    });
 }

@@ -169,6 +169,7 @@ int vx_SetTriggerDelay(uint32_t handle, uint32_t delay)
         case VX_TRIGGER_ASK_DELAY_STEP:
             return Value(1);
         }
+        Require(camera.Sensor().Chip().TakesTriggerDelay(), error::notSupported);
         camera.capture.SetTriggerDelay(delay);
         return {};
     });

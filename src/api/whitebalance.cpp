@@ -1,6 +1,7 @@
 // White balance by hand: by the temperature of the light.
 #include "api/sensor.h"
 #include "device/autocontrol/colortemperature.h"
+#include "device/sensor/registerfile.h"
 
 namespace {
 
@@ -29,8 +30,32 @@ void SetRgbModel(CDevice &camera, uint32_t rgbModel)
 
 template <uint32_t value> uint32_t Constant(CDevice &) { return value; }
 
-// Only module cameras have presets.
-void RefusePreset(CDevice &, uint32_t) { Fail(error::notSupported); }
+// Only camera modules have presets.
+sensor::Module &ModuleOf(CDevice &camera)
+{
+    Require(camera.Sensor().GetModule(), error::notSupported);
+    return *camera.Sensor().GetModule();
+}
+
+void SetPreset(CDevice &camera, uint32_t preset)
+{
+    ModuleOf(camera);
+    camera.Sensor().EditModule([=](auto &next) { next.preset = preset; });
+}
+
+uint32_t GetPreset(CDevice &camera)
+{
+    ModuleOf(camera);
+    return camera.Sensor().Chip().Current().module.preset;
+}
+
+void LoadRegisters(CDevice &camera, const char16_t *path)
+{
+    Require(path);
+    sensor::Module &module = ModuleOf(camera);
+    Awake(camera);
+    module.LoadRegisters(sensor::ReadRegisterFile(path));
+}
 
 constexpr Command commands[] = {
     Row<SetKelvin>(VX_COLOR_TEMPERATURE_SET),
@@ -43,10 +68,12 @@ constexpr Command commands[] = {
     Row<Constant<ColorTemperature::step>>(VX_COLOR_TEMPERATURE_GET_STEP),
     Row<Constant<ColorTemperature().kelvin>>(VX_COLOR_TEMPERATURE_GET_DEFAULT),
     Row<Constant<ColorTemperature().rgbModel>>(VX_COLOR_TEMPERATURE_GET_MODEL_DEFAULT),
-    Row<RefusePreset>(VX_COLOR_TEMPERATURE_SET_PRESET),
-    Row<RefusePreset>(VX_COLOR_TEMPERATURE_GET_PRESET),
-    Row<RefusePreset>(VX_COLOR_TEMPERATURE_GET_PRESET_SUPPORTED),
-    Row<RefusePreset>(VX_COLOR_TEMPERATURE_GET_PRESET_DEFAULT),
+    Row<SetPreset>(VX_COLOR_TEMPERATURE_SET_PRESET),
+    Row<GetPreset>(VX_COLOR_TEMPERATURE_GET_PRESET),
+    Row(VX_COLOR_TEMPERATURE_GET_PRESET_SUPPORTED,
+        [](CDevice &camera) { return ModuleOf(camera).offers.presets; }),
+    Row(VX_COLOR_TEMPERATURE_GET_PRESET_DEFAULT,
+        [](CDevice &camera) { return ModuleOf(camera).offers.standard.preset; }),
 };
 
 } // namespace
@@ -56,7 +83,7 @@ int vx_ColorTemperature(uint32_t handle, uint32_t command, void *parameter, uint
     return Call(__func__, handle, [=](CDevice &camera) {
         Require(camera.Sensor().Chip().IsColor(), error::notSupported);
         if (command == VX_COLOR_TEMPERATURE_SET_PRESET_BY_NAME)
-            Fail(parameter ? error::notSupported : error::invalidParameter);
+            return LoadRegisters(camera, static_cast<const char16_t *>(parameter));
         if (HasCommand(commands, command)) // others do nothing, and succeed
             RunCommand(commands, {.null = error::nullPointer, .sizeFirst = true}, camera, command, parameter,
                        size);

@@ -149,4 +149,16 @@ void Write(std::FILE *file, const uint8_t *pixels, size_t pitch, int width, int 
     });
 }
 
+size_t Write(std::span<uint8_t> target, const uint8_t *pixels, size_t pitch, int width, int height,
+             Layout layout, int quality)
+{
+    std::FILE *file = ::fmemopen(target.data(), target.size(), "r+");
+    if (!file) return 0;
+    const bool fits =
+        CodeOf([&] { Write(file, pixels, pitch, width, height, layout, quality); }) == error::none;
+    const long bytes = std::ftell(file);
+    std::fclose(file);
+    return fits ? static_cast<size_t>(bytes) : 0;
+}
+
 } // namespace jpeg

@@ -38,5 +38,8 @@ Header Read(Source source, Layout layout, std::span<uint8_t> target, size_t pitc
 // Writes Grey, Bgr, or Bgra without its fourth byte. Quality 1 to 100.
 void Write(std::FILE *file, const uint8_t *pixels, size_t pitch, int width, int height, Layout layout,
            int quality);
+// The same into memory. Tells the bytes; 0: they don't fit.
+size_t Write(std::span<uint8_t> target, const uint8_t *pixels, size_t pitch, int width, int height,
+             Layout layout, int quality);
 
 } // namespace jpeg

@@ -16,6 +16,7 @@ CDevice::CDevice(const CCameraList::Camera &camera)
     ReadIdentity();
     owner = std::make_unique<SensorOwner>(driver, ReadBoardFacts(driver, status), capture, engine, automatics,
                                           hotPixels);
+    owner->onFocusEnded = [this] { events.Raise(VX_MESSAGE_FOCUS_ENDED, handle); };
     sensor = std::make_unique<CSensorBase>(*owner, status.sensorId);
     automatics.Attach(*sensor);
     lines.SetUp(LineFactsOf(owner->Facts(), sensor->Chip().Row()));
@@ -40,7 +41,7 @@ int CDevice::Open(uint32_t selector, uint32_t window)
         Require(failure == error::none, failure);
         if (!wanted.withoutSensor) device->SetUpSensor();
         device->ApplyCurve();
-        device->hotPixels.Apply({.mode = VX_HOTPIXEL_BY_CAMERA_LIST});
+        if (!device->sensor->GetModule()) device->hotPixels.Apply({.mode = VX_HOTPIXEL_BY_CAMERA_LIST});
         device->defaults = device->GetSettings();
         if (!wanted.withoutSensor) CodeOf([&] { parameters::LoadInitialSet(*device); });
         device->display.SetWindow(window);
@@ -220,6 +221,7 @@ void CDevice::OnPicture(const Image &picture, uint32_t flags,
         if (automatics.meter.Measure(picture, flags, byCamera)) tasks.Post([this] { automatics.Step(); });
     });
     if (lens) lens->OnPicture(picture);
+    if (sensor->GetModule()) owner->probe.OnPicture(picture, tasks);
     display.Show(picture);
 }
 

@@ -56,7 +56,7 @@ CaptureFacts CaptureFactsOf(const sensor::BoardFacts &board, const sensor::Senso
     return {
         .boardType = board.type,
         .features = board.features,
-        .pixelTypes = pixelTypes,
+        .pixelTypes = pixelTypes | model.pixelTypes,
         .color = sensor.Colors(),
         .width = model.size.width,
         .height = model.size.height,
@@ -68,6 +68,7 @@ CaptureFacts CaptureFactsOf(const sensor::BoardFacts &board, const sensor::Senso
         .sequencerTrailer = board.fullRateLink && board.Has(devicedriver::SequencerCommand::feature),
         .framesPerTrigger = board.IsUsb3() || board.IsNetwork(),
         .synchronousTrigger = board.TakesSynchronousTriggers(),
+        .lateLines = model.lateLines,
         .globalShutter = model.globalShutter,
         .earlyFlash = board.anyClock,
         .longestFlash = board.longestFlash,
@@ -103,7 +104,7 @@ VxSensorInfo SensorInfoOf(const CSensorBase &layer)
     info.max_width = static_cast<uint32_t>(model.size.width);
     info.max_height = static_cast<uint32_t>(model.size.height);
     info.master_gain = 1;
-    info.red_gain = info.green_gain = info.blue_gain = color;
+    info.red_gain = info.green_gain = info.blue_gain = sensor.Colors() == formats::ColorKind::Bayer;
     info.global_shutter = model.globalShutter;
     info.pixel_size = model.type.pixelSize;
     info.upper_left_color = color ? model.firstColor : noColor;

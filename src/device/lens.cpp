@@ -31,6 +31,13 @@ double CelsiusOf(uint32_t deviceId)
 
 } // namespace
 
+uint32_t CDevice::LensPlace() const
+{
+    if (lens) return lens->drive.Place();
+    const sensor::Module *module = sensor->GetModule();
+    return module ? static_cast<uint32_t>(module->LensPlace()) : 0;
+}
+
 void CDevice::SetUpLens()
 {
     if (lens || !(capture.Facts().features & LensStatus::feature)) return;
@@ -40,7 +47,7 @@ void CDevice::SetUpLens()
         .colorMode = [this] { return capture.GetColorMode(); },
         .exposure = [this] { return sensor->GetExposure(); },
         .celsius = [this] { return CelsiusOf(deviceId); },
-        .searchEnded = [this] { events.Raise(VX_MESSAGE_FOCUS_ENDED, handle); },
+        .searchEnded = owner->onFocusEnded,
     };
     lens = std::make_unique<focus::LensBoard>(driver, ReadLensBoardType(*this), sensor->GetPicture().area,
                                               services);

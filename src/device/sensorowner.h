@@ -2,6 +2,7 @@
 #pragma once
 #include "device/autocontrol/autocontrol.h"
 #include "device/capture/engine.h"
+#include "device/focus/probe.h"
 #include "device/hotpixels/hotpixels.h"
 #include "device/sensor/base.h"
 
@@ -49,7 +50,14 @@ public:
         capture.CaptureVideo(VX_DONT_WAIT, false);
         restart = false;
     }
+    void AskSharpness(const Rect &part, uint32_t wait, std::function<void(int32_t)> take) override
+    {
+        probe.Order(part, std::chrono::milliseconds(wait), std::move(take));
+    }
+    void TellFocusEnded() override { onFocusEnded(); }
 
+    focus::Probe probe;
+    std::function<void()> onFocusEnded;
     std::function<void(const Rect &)> onArea; // hears of the image's area, also when that is the same again
 
 private:

@@ -21,7 +21,8 @@ Curve Combine(const renderer::Toning &toning)
 VxLutSupport SupportOf(const CurveWishes &wishes, const CurveFacts &facts)
 {
     const bool raw = facts.IsRaw(), grey = facts.IsGreyOfMono();
-    const bool converted = facts.converter != VX_CONVERTER_HARDWARE && facts.converter != VX_CONVERTER_JPEG;
+    const bool converted = facts.converter != VX_CONVERTER_HARDWARE && facts.colorMode != VX_CM_JPEG &&
+                           (facts.converter != VX_CONVERTER_JPEG || facts.color == formats::ColorKind::YCbCr);
     VxLutSupport support{};
     // The camera has a table for each colour only where it makes the colours itself.
     if (facts.TableKind() != Table::None && (!raw || wishes.rawToo))

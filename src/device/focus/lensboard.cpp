@@ -185,8 +185,7 @@ void LensBoard::AskForValue(milliseconds wait)
                   .method = run->method,
                   .area = run->area,
                   .callsBack = single,
-                  .settled = oslib::FileTime(std::chrono::system_clock::now() + wait),
-                  .latest = oslib::Clock::now() + wait + 1s};
+                  .settled = Later(wait)};
 }
 
 void LensBoard::OnPicture(const Image &picture) noexcept
@@ -197,9 +196,7 @@ void LensBoard::OnPicture(const Image &picture) noexcept
     lock.unlock();
 
     const FrameFacts &frame = picture.frame;
-    const uint64_t time =
-        frame.systemTime ? frame.systemTime : oslib::FileTime(std::chrono::system_clock::now());
-    if (time <= now.settled && oslib::Clock::now() < now.latest) return;
+    if (!now.settled.Has(frame)) return;
     CodeOf([&] { // a picture that can't be measured doesn't count
         const double sharpness =
             Sharpness(picture, frame.colorMode.value(), frame.area, now.area, now.method);

@@ -4,6 +4,7 @@
 #pragma once
 #include "core/taskthread.h"
 #include "device/focus/lensdrive.h"
+#include "device/focus/probe.h"
 #include "device/focus/search.h"
 #include "device/focus/sharpness.h"
 #include "vexo.h"
@@ -76,8 +77,7 @@ private:
         Method method;
         Rect area;
         bool callsBack;
-        uint64_t settled;                // file time; frames up to it don't count
-        oslib::Clock::time_point latest; // from then on any does: somebody may have set the system's clock
+        Later settled;
     };
 
     bool Fits(const Area &area) const;

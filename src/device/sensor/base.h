@@ -116,6 +116,8 @@ public:
     sensor::Hdr *GetHdr() { return chip->GetHdr(); }
     sensor::NoiseCalibration *GetNoiseCalibration() { return chip->GetNoiseCalibration(); }
     sensor::Automatics *GetAutomatics() { return chip->GetAutomatics(); }
+    sensor::Module *GetModule() { return chip->GetModule(); }
+    void EditModule(const std::function<void(sensor::ModuleSettings &)> &change);
 
     std::optional<sensor::Sequenced> SequencedRegisters() { return chip->SequencedRegisters(); }
 
@@ -133,6 +135,8 @@ private:
     };
 
     void DeviceFeature(uint32_t number, std::span<std::byte> record);
+    bool ModuleCommand(sensor::Group group, uint32_t number,
+                       std::span<std::byte> record); // false: it is none
 
     static sensor::Reductions ReadBoardModes(const sensor::Board &board);
     void Divide(sensor::Setup &settings, sensor::Share &share) override;

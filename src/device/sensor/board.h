@@ -1,8 +1,10 @@
 // All that a sensor sees of its camera.
 #pragma once
+#include "core/geometry.h"
 #include "devicedriver/boards.h"
 #include "devicedriver/cdriver.h"
 #include <cstdint>
+#include <functional>
 
 namespace sensor {
 
@@ -49,6 +51,13 @@ public:
     // Test images that the board makes in place of the sensor's picture: one bit each, 0 is off.
     uint32_t TestImages() const;
     void SetTestImage(uint32_t image, uint32_t value, uint32_t phase);
+
+    // For a sensor with a lens. The sharpness of the first picture after the wait (ms), times 1000, is taken
+    // under the handle's lock. A new question replaces one that is still open.
+    virtual void AskSharpness(const Rect & /*part*/, uint32_t /*wait*/, std::function<void(int32_t)> /*take*/)
+    {
+    }
+    virtual void TellFocusEnded() {}
 
     // While one lives no frame is transferred, so that the sensor can be reprogrammed. They nest.
     class Pause {

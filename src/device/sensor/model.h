@@ -119,6 +119,10 @@ struct Model {
     bool slowPwm = false;                  // on boards whose generator follows the sensor
     HotPixelTraits hotPixels = {};
     bool bottomUp = false; // it sends the last line first, and the conversion turns the picture
+    Size firstArea = size;
+    bool onlyFormats = false; // there are no other areas, and a new mode keeps the area
+    uint64_t pixelTypes = 0;  // format bits of those that it sends beside the board's
+    bool lateLines = false;   // the board misses the first byte of each
 };
 
 } // namespace sensor

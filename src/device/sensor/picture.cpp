@@ -151,6 +151,7 @@ void CSensorBase::ChangePicture(ModeWord binning, ModeWord subsampling, const Re
         next.subsampling = subsampling;
         next.area = area;
         next.measuring = {};
+        next.module.zoom = 1;
     };
     chip->Edit(change, Frames::Stop);
 }
@@ -158,6 +159,7 @@ void CSensorBase::ChangePicture(ModeWord binning, ModeWord subsampling, const Re
 // Keeps the part of the scene that the picture shows.
 void CSensorBase::ChangeModes(ModeWord binning, ModeWord subsampling)
 {
+    if (chip->Row().onlyFormats) return ChangePicture(binning, subsampling, Rect(wanted.area));
     const auto [fromX, fromY] = FactorsOf(wanted.binning, wanted.subsampling);
     const auto [toX, toY] = FactorsOf(binning, subsampling);
     const Rect &area = wanted.area;

@@ -7,7 +7,7 @@ void ProgrammedSensor::Attach(Layer &to)
 {
     layer = &to;
     Setup &state = Editable();
-    state.area = aoi = RectOf(0, 0, model.size.width, model.size.height);
+    state.area = aoi = RectOf(0, 0, model.firstArea.width, model.firstArea.height);
     state.frameRate = DefaultFrameRate();
     state.gains = StandardGains();
     state.automaticBlackLevel = model.automaticBlackLevel;

@@ -3,6 +3,7 @@
 #include "device/sensor/imx/imx.h"
 #include "device/sensor/micron/micron.h"
 #include "device/sensor/multiio.h"
+#include "device/sensor/ov5640/ov5640.h"
 #include "device/sensor/python/python.h"
 #include <algorithm>
 
@@ -57,7 +58,7 @@ void Sensor::Command(Group group, uint32_t number, std::span<std::byte> record)
 
 std::unique_ptr<ProgrammedSensor> MakeSensor(uint16_t id, Board &board)
 {
-    for (const auto make : {MakeMicron, MakeImx, MakePython, MakeCmosis, MakeMultiIoBoard})
+    for (const auto make : {MakeMicron, MakeImx, MakePython, MakeCmosis, MakeOv5640, MakeMultiIoBoard})
         if (auto sensor = make(id, board)) return sensor;
     Fail(error::invalidParameter);
 }

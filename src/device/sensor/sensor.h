@@ -125,6 +125,7 @@ public:
     virtual std::optional<Range> LongExposures() const { return {}; } // ms
     virtual double Exposure() { return Current().exposure; }
     virtual Flash GlobalFlash() const { return {}; }
+    virtual bool TakesTriggerDelay() const { return true; }
 
     // Signal.
     Gains StandardGains() const
@@ -153,6 +154,7 @@ public:
     virtual Hdr *GetHdr() { return nullptr; }
     virtual NoiseCalibration *GetNoiseCalibration() { return nullptr; }
     virtual Automatics *GetAutomatics() { return nullptr; }
+    virtual Module *GetModule() { return nullptr; }
     virtual std::optional<Sequenced> SequencedRegisters() { return {}; } // nothing: it can't be sequenced
 
 protected:

@@ -5,6 +5,7 @@
 #include "device/sensor/automatics.h"
 #include "device/sensor/hdr.h"
 #include "device/sensor/model.h"
+#include "device/sensor/module.h"
 #include "device/sensor/partialreadout.h"
 #include <any>
 #include <array>
@@ -65,6 +66,7 @@ struct Setup {
     TestImage test;
     HdrSettings hdr;
     AutomaticSettings automatics;
+    ModuleSettings module;
 
     std::array<double, static_cast<size_t>(Prop::Count)> props{};
     std::map<uint32_t, std::vector<std::byte>> boardFeatures; // records that the board keeps

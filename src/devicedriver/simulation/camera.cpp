@@ -134,6 +134,7 @@ void Camera::MakeChip()
 {
     chip = model.make(model, IsColor());
     chip->SetBoard(settings.boardType);
+    chip->SetLight(settings.light);
 }
 
 std::unique_ptr<IDriver> Camera::CreateDriver() { return std::make_unique<Driver>(shared_from_this()); }
@@ -496,6 +497,7 @@ uint64_t Camera::PixelTypes() const
     // Format bits of 8, 10 and 12 bits a sample; 16 for mono cameras too.
     constexpr uint64_t one = 1, bayer = one << 8 | one << 12 | one << 16,
                        mono = one << 55 | one << 56 | one << 57 | one << 51;
+    if (MakesColors()) return formats::Find(formats::PixelType::YCbCr422_8)->Mask();
     return IsColor() ? bayer : mono;
 }
 

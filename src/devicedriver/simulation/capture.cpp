@@ -203,6 +203,7 @@ void Capture::Describe(ImageInformation &information)
     information.lines = geometry.height;
     information.bytesPerLine = geometry.pitch;
     information.pixelType = geometry.pixelType;
+    information.interfaceWord = static_cast<uint32_t>(picture->CompressedBytes());
     information.missedFrames = std::exchange(missed, 0);
 }
 

@@ -28,6 +28,7 @@ struct Readout {
         Strip kept;                  // by the board, of the samples that are sent; unused: all
         int shift = 0;               // pixels by which the chip misses its windows when it mirrors or bins
         int fromEnd = 0;             // the size of a sensor that counts backwards from its end
+        double scale = 1;            // pixels from one sample to the next, by a scaler
         bool operator==(const Windows &) const = default;
     } columns, rows;
     int frames = 1;         // that the board puts together to one picture
@@ -51,6 +52,16 @@ struct Readout {
     enum class Test { None, Level, Columns, Rows, Diagonal } test = Test::None;
     double testLevel = 0;
 
+    // What a chip that makes the colours itself does to them.
+    struct Finish {
+        double red = 1, blue = 1, saturation = 1;
+        double sharpening = 0;           // below 0 it softens
+        std::array<double, 2> tint = {}; // added to blue and red
+        bool negative = false;
+        int quality = 75; // of JPEG frames
+        bool operator==(const Finish &) const = default;
+    } finish;
+
     bool metered = false; // the chip's own automatics want to know how bright the picture is
     bool operator==(const Readout &) const = default;
 };
@@ -60,6 +71,7 @@ public:
     virtual ~Chip() = default;
     virtual void Reset() = 0;
     virtual void SetBoard(uint8_t /*type*/) {}
+    virtual void SetLight(const std::array<double, 3> &) {} // for one that balances white itself
     virtual void SetClock(uint16_t /*mhz*/) {}
     virtual void SetTimer(uint8_t /*number*/, uint32_t /*value*/) {} // of the board, which times some chips
     virtual void SetDepth(int /*bits*/) {}                           // of the samples on the link

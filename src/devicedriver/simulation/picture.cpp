@@ -9,6 +9,7 @@ namespace {
 // Of the samples of a pixel type, each in one or two bytes; 0: simulated cameras don't send it.
 int DepthOf(formats::PixelType type)
 {
+    if (IsFinished(type)) return 8;
     const formats::PixelTypeInfo *row = formats::Find(type);
     if (!row || row->groupPixels != 1) return 0;
     const formats::PixelLayout &sample = formats::LayoutOf(row->colorMode);
@@ -21,7 +22,8 @@ std::optional<Format> FormatOf(const devicedriver::CaptureConfiguration &configu
 {
     const devicedriver::ImageGeometry &geometry = configuration.geometry;
     constexpr uint32_t largest = 0x8000; // of any sensor, and far from any overflow
-    const int depth = DepthOf(static_cast<formats::PixelType>(geometry.pixelType));
+    const auto type = static_cast<formats::PixelType>(geometry.pixelType);
+    const int depth = DepthOf(type);
     if (!depth || !geometry.width || !geometry.height || geometry.width > largest ||
         geometry.height > largest || geometry.left > largest || geometry.top > largest)
         return {};
@@ -35,8 +37,10 @@ std::optional<Format> FormatOf(const devicedriver::CaptureConfiguration &configu
                         geometry.pitch,
                         depth,
                         factorOf(geometry.subsamplingX),
-                        factorOf(geometry.subsamplingY)};
-    if (format.pitch < format.width * format.SampleBytes() || format.pitch % format.SampleBytes() ||
+                        factorOf(geometry.subsamplingY),
+                        type};
+    if (format.pitch < size_t(format.width) * formats::Find(type)->groupBytes ||
+        format.pitch % format.SampleBytes() ||
         uint64_t(format.pitch) * format.height + 4 * uint64_t(configuration.trailerWords) >
             geometry.imageBytes)
         return {};
@@ -45,6 +49,8 @@ std::optional<Format> FormatOf(const devicedriver::CaptureConfiguration &configu
 
 std::unique_ptr<Picture> MakePicture(Camera &camera, const Format &format)
 {
+    if (camera.MakesColors()) return MakeFinishedPicture(camera, format);
+    if (IsFinished(format.type)) return nullptr;
     if (auto picture = MakeBarePicture(camera, format))
         return Retouched(WithDefects(WithColumnNoise(std::move(picture), camera, format), camera, format),
                          camera, format);

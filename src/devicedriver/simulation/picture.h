@@ -18,6 +18,7 @@ public:
     const CameraSettings settings;
     const Model &model;
     bool IsColor() const { return model.type.ColorOf(settings.sensorId) != formats::ColorKind::Mono; }
+    bool MakesColors() const { return model.type.ColorOf(settings.sensorId) == formats::ColorKind::YCbCr; }
 
     virtual Readout Look() = 0;
     virtual std::array<double, 3> ColorGains() = 0; // red, green, blue
@@ -34,8 +35,9 @@ struct Format {
     int width, height;
     int left, top; // of the first sample, on the sensor
     size_t pitch;
-    int depth;            // significant bits of a sample; more than 8 take two bytes
-    int factorX, factorY; // by which the board reduces what the chip sends
+    int depth;                    // significant bits of a sample; more than 8 take two bytes
+    int factorX, factorY;         // by which the board reduces what the chip sends
+    formats::PixelType type = {}; // that is sent; a finished one is made of samples with 8 bits
     size_t SampleBytes() const { return depth > 8 ? 2 : 1; }
     uint32_t Largest() const { return (1u << depth) - 1; }
     bool operator==(const Format &) const = default;
@@ -48,11 +50,16 @@ public:
     virtual ~Picture() = default;
     // The frame's number counts from 0.
     virtual void Draw(uint8_t *pixels, uint32_t frame) = 0;
-    virtual bool IsStill() const { return false; } // all frames are the same
+    virtual bool IsStill() const { return false; }       // all frames are the same
+    virtual size_t CompressedBytes() const { return 0; } // of the last frame
 };
 // Null when the file of the settings holds no frame.
 std::unique_ptr<Picture> MakePicture(Camera &camera, const Format &format);
 std::unique_ptr<Picture> MakeBarePicture(Imager &camera, const Format &format); // no defects, no board
 std::unique_ptr<Picture> MakeView(Imager &camera, const Format &format);        // of the scene
+
+// Of camera modules: what they make of their samples.
+bool IsFinished(formats::PixelType type);
+std::unique_ptr<Picture> MakeFinishedPicture(Imager &camera, const Format &format);
 
 } // namespace simulation

@@ -44,6 +44,14 @@ std::vector<int> PlacesOf(const Axis &axis, int cell, int chipCell)
     return places;
 }
 
+// A scaler spreads the samples over its window. Each keeps its colour.
+void Spread(std::vector<int> &places, const Readout::Windows &windows, int cell)
+{
+    const int first = windows.strips[0].first, inCell = cell - 1;
+    for (int &place : places)
+        place = first + (int((place - first) * windows.scale) & ~inCell) + ((place - first) & inCell);
+}
+
 } // namespace
 
 Places::Places(const Readout &chip, const Format &format, bool color)
@@ -58,6 +66,8 @@ Places::Places(const Readout &chip, const Format &format, bool color)
                     cell, chip.skipsPairs ? 2 : step);
     if (chip.rows.fromEnd)
         for (int &row : rows) row = chip.rows.fromEnd - 1 - row;
+    Spread(columns, chip.columns, cell);
+    Spread(rows, chip.rows, cell);
     straight = std::ranges::adjacent_find(columns, [](int a, int b) { return b != a + 1; }) == columns.end();
 }
 

@@ -1,0 +1,39 @@
+#include "device/focus/probe.h"
+#include "device/focus/sharpness.h"
+#include <cmath>
+
+namespace focus {
+
+using std::chrono::system_clock;
+
+Later::Later(std::chrono::milliseconds wait)
+    : after(oslib::FileTime(system_clock::now() + wait)),
+      latest(oslib::Clock::now() + wait + std::chrono::seconds(1))
+{
+}
+
+bool Later::Has(const FrameFacts &frame) const
+{
+    const uint64_t time = frame.systemTime ? frame.systemTime : oslib::FileTime(system_clock::now());
+    return time > after || oslib::Clock::now() >= latest;
+}
+
+void Probe::Order(const Rect &part, std::chrono::milliseconds wait, Take take)
+{
+    const std::lock_guard lock(mutex);
+    order = Open{part, Later(wait), std::move(take)};
+}
+
+void Probe::OnPicture(const Image &picture, TaskThread &tasks) noexcept
+{
+    const FrameFacts &frame = picture.frame;
+    const std::lock_guard lock(mutex);
+    if (!order || !order->pictures.Has(frame) || !frame.colorMode || !HasSharpness(*frame.colorMode)) return;
+    CodeOf([&] { // a picture that can't be measured doesn't count
+        const double sharpness = Sharpness(picture, *frame.colorMode, frame.area, order->part, {.step = 3});
+        tasks.Post(std::bind_front(order->take, static_cast<int32_t>(std::lround(1000 * sharpness))));
+        order.reset();
+    });
+}
+
+} // namespace focus

@@ -1,0 +1,38 @@
+// Measures sharpness for a sensor that moves its own lens: one picture for each order.
+#pragma once
+#include "core/taskthread.h"
+#include "device/capture/images.h"
+
+namespace focus {
+
+// The pictures that are taken from some moment on.
+class Later {
+public:
+    explicit Later(std::chrono::milliseconds wait);
+    bool Has(const FrameFacts &frame) const;
+
+private:
+    uint64_t after;                  // file time
+    oslib::Clock::time_point latest; // from then on any does: somebody may have set the system's clock
+};
+
+class Probe {
+public:
+    using Take = std::function<void(int32_t sharpness)>; // times 1000
+
+    // In place of an order that is still open.
+    void Order(const Rect &part, std::chrono::milliseconds wait, Take take);
+    // On the frame thread. The value is taken in a task.
+    void OnPicture(const Image &picture, TaskThread &tasks) noexcept;
+
+private:
+    struct Open {
+        Rect part;
+        Later pictures;
+        Take take;
+    };
+    std::mutex mutex;
+    std::optional<Open> order;
+};
+
+} // namespace focus

@@ -1,0 +1,63 @@
+// A camera module makes the picture itself: it has a lens, a zoom, a white balance and an encoder of its own.
+// What applications set of these is common to all modules, and so are the commands (module.cpp).
+#pragma once
+#include "device/sensor/wiring.h"
+#include <array>
+
+namespace sensor {
+
+// In 255ths of the picture.
+struct FocusWindow {
+    static constexpr int whole = 255, leastSide = 10;
+    int x = 0, y = 0, width = whole, height = whole;
+    bool operator==(const FocusWindow &) const = default;
+};
+
+struct ModuleSettings {
+    using Balance = std::array<double, 2>; // red and blue
+
+    double zoom = 1; // a new area ends it
+    int sharpness = 0, saturation = 0, jpegLevel = 0;
+    uint32_t effect = 0; // VX_EFFECT_...
+    uint32_t preset = 0; // for a kind of light; one bit
+    bool balancesItself = true;
+    Balance balance = {}; // else
+    bool focusesItself = true;
+    int lensPlace = 0; // else, and between single searches
+    FocusWindow window = {};
+    bool operator==(const ModuleSettings &) const = default;
+};
+
+struct Scale {
+    int min = 0, max = 0;
+    bool Has(double value) const { return value >= min && value <= max; }
+};
+
+struct ModuleRow {
+    Scale sharpness, saturation, jpegLevel, lensPlace;
+    std::array<Scale, 2> balance;
+    uint32_t lastEffect, presets;
+    ModuleSettings standard;
+
+    void Check(const ModuleSettings &settings) const; // for the family's Settle
+};
+
+class Module {
+public:
+    explicit Module(const ModuleRow &offers) : offers(offers) {}
+    virtual ~Module() = default;
+
+    virtual double MostZoom() const = 0; // at present
+    virtual ModuleSettings::Balance ReachedBalance() = 0;
+    virtual void LoadRegisters(std::span<const Register> registers) = 0; // past all settings
+
+    virtual int LensPlace() const = 0; // any thread
+    virtual void SearchOnce() = 0;
+    // Ends whichever search runs, and tells where the lens is to rest. The next change takes it there.
+    virtual int EndSearch() = 0;
+    virtual uint32_t FocusState() const = 0; // VX_FOCUS_FOUND and the like
+
+    const ModuleRow &offers;
+};
+
+} // namespace sensor

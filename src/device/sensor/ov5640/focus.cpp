@@ -1,0 +1,107 @@
+// The lens and its searches. A search goes round: the lens moves, the camera measures a picture, and a task
+// makes the next place of that.
+#include "device/sensor/ov5640/ov5640.h"
+#include "oslib/time.h"
+#include <cmath>
+
+using focus::State;
+
+namespace sensor::ov5640 {
+namespace {
+
+constexpr uint32_t firstWait = 150, settling = 120; // ms; continuous focus doesn't wait after its small steps
+
+// The motor pulls the lens from the highest place down.
+int MotorCode(int place) { return static_cast<int>((240 - place) * 727 / 128.0 + 0.5); }
+
+void Drive(RegisterCache &registers, int code, int pace)
+{
+    registers.WriteWord(0x3602, static_cast<uint32_t>((code & 15) << 12 | pace << 8 | code >> 4), 0xFF3F);
+}
+
+} // namespace
+
+void Ov5640::MoveLens(int place)
+{
+    Drive(registers, MotorCode(place), 0xC);
+    lensPlace = place;
+}
+
+// Before the motor loses its power.
+void Ov5640::ParkLens()
+{
+    constexpr int rest = 270, stepsPerMs = 5, pace = 3;
+    Drive(registers, rest, pace);
+    oslib::Sleep(static_cast<uint32_t>(std::abs(MotorCode(lensPlace) - rest) / stepsPerMs));
+}
+
+Rect Ov5640::FocusArea() const
+{
+    const auto at = [](int part, int pixels) {
+        return int(std::lround(double(part) * pixels / FocusWindow::whole));
+    };
+    const auto [x, y, width, height] = state.module.window;
+    return {at(x, aoi.Width()), at(y, aoi.Height()), at(x + width, aoi.Width()) - 1,
+            at(y + height, aoi.Height()) - 1};
+}
+
+// Brings lens and search into line with the settings.
+void Ov5640::FollowFocus()
+{
+    const bool continuous = state.module.focusesItself;
+    if (run && (run->continuous != continuous || run->area != FocusArea())) DropSearch(State::Cancelled);
+    MoveLens(run || continuous ? lensPlace.load() : state.module.lensPlace);
+    if (continuous && !run) StartSearch(true);
+}
+
+void Ov5640::SearchOnce()
+{
+    Require(IsPowered(), error::standby);
+    if (run && run->continuous) return run->search->Trigger();
+    EndSearch();
+    StartSearch(false);
+}
+
+void Ov5640::StartSearch(bool continuous)
+{
+    const auto [least, most] = offers.lensPlace;
+    auto search = focus::Search::Make(continuous ? focus::Strategy::Triggered : focus::Strategy::GoldenRatio,
+                                      {uint32_t(lensPlace), uint32_t(least), uint32_t(most)});
+    MoveLens(static_cast<int>(search->Start()));
+    run = Run{continuous, FocusArea(), std::move(search)};
+    focusState = State::Begin;
+    AskForValue(firstWait);
+}
+
+void Ov5640::AskForValue(uint32_t wait)
+{
+    board.AskSharpness(run->area, wait, [this, search = std::weak_ptr(run->search)](int32_t sharpness) {
+        if (!search.expired()) TakeValue(sharpness);
+    });
+}
+
+void Ov5640::TakeValue(int32_t sharpness)
+{
+    const focus::Search::Answer answer = run->search->Update(sharpness);
+    const auto place = static_cast<int>(answer.place);
+    focusState = answer.state;
+    CodeOf([&] { MoveLens(place); }); // a move that the camera refuses doesn't hold the search up
+    if (run->continuous) return AskForValue(0);
+    if (focusState == State::Begin || focusState == State::Searching) return AskForValue(settling);
+    state.module.lensPlace = place;
+    DropSearch(focusState);
+}
+
+int Ov5640::EndSearch()
+{
+    if (run) DropSearch(State::Cancelled);
+    return state.module.focusesItself ? lensPlace.load() : state.module.lensPlace;
+}
+
+void Ov5640::DropSearch(State last)
+{
+    focusState = last;
+    if (!std::exchange(run, {})->continuous) board.TellFocusEnded();
+}
+
+} // namespace sensor::ov5640

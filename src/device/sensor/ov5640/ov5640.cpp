@@ -1,0 +1,212 @@
+// The chip's life, and how its registers are written.
+#include "device/sensor/ov5640/ov5640.h"
+#include "oslib/time.h"
+
+namespace sensor {
+namespace ov5640 {
+namespace {
+
+constexpr uint8_t busAddress = 60;
+enum : uint16_t { systemControl = 0x3008, groupControl = 0x3212, groupStatus = 0x3213 };
+
+// Commands, and what the chip's automatics change.
+constexpr AddressRange uncached[] = {
+    {systemControl}, {groupControl, groupStatus}, {0x3400, 0x3405}, {0x3500, 0x3502}, {0x350A, 0x350B}};
+
+constexpr Model row{
+    .type = formats::SensorNamed("OV5640"),
+    .areas = {.least = {16, 16}, .positionStep = {2, 2}, .sizeStep = {2, 2}},
+    .globalShutter = false,
+    .bufferParameter = 512,
+    .i2cAddresses = {busAddress},
+    .automatics = 0,
+    .testImages = 0x80000C02,
+    .firstArea = {1280, 720},
+    .onlyFormats = true,
+    .pixelTypes = uint64_t(1) << 38, // JPEG
+    .lateLines = true,
+};
+
+constexpr ModuleRow moduleRow{
+    .sharpness = {-2, 8},
+    .saturation = {-100, 155},
+    .jpegLevel = {1, 9},
+    .lensPlace = {112, 240},
+    .balance = {{{22, 121}, {34, 94}}},
+    .lastEffect = VX_EFFECT_NEGATIVE,
+    .presets = 15,
+    .standard =
+        {.jpegLevel = 2, .preset = 4, .balance = {79, 63}, .lensPlace = 240, .window = {95, 95, 65, 65}},
+};
+
+} // namespace
+
+const Wiring Ov5640::wiring{Wiring::Transport::I2c, I2cBus(busAddress, 2, 1), false, uncached};
+
+Ov5640::Ov5640(uint16_t id, Board &board)
+    : Programmed(row, id, board), Module(moduleRow), lensPlace(offers.standard.lensPlace)
+{
+    state.exposure = 23;
+    state.automatics = {.running = autoBoth, .reference = 55, .highestGain = 100};
+    state.module = offers.standard;
+}
+
+std::optional<PropRange> Ov5640::RangeOf(Prop prop) const
+{
+    if (prop == Prop::HardwareGamma) return PropRange{.standard = 1};
+    return {};
+}
+
+// What other modules can do is mostly passed over in silence.
+void Ov5640::Command(Group group, uint32_t number, std::span<std::byte> record)
+{
+    const auto isOneOf = [=](std::initializer_list<uint32_t> all) { return std::ranges::count(all, number); };
+    const auto answer = [=](uint32_t value) {
+        Require(record.data(), error::nullPointer);
+        Require(record.size() == sizeof value);
+        std::ranges::copy(std::as_bytes(std::span(&value, 1)), record.begin());
+    };
+    switch (group) {
+    case Group::Feature:
+        return Require(isOneOf({8, 9, 10, 50, 51, 52, 78, 79, 80, 0x8006, 0x8007}));
+    case Group::Focus:
+        Require(number == VX_FOCUS_GET_AREA_COUNT, error::notSupported);
+        return answer(1);
+    case Group::Zoom:
+        Fail(error::notSupported);
+    case Group::FaceDetection:
+        Require(!isOneOf({8, 9, 12, 13}), error::notSupported);
+        Require(number <= 22 && number != 20);
+        [[fallthrough]];
+    case Group::ImageStabilization:
+    case Group::ScenePreset:
+        if (number == (group == Group::ScenePreset)) answer(0); // what there is
+        return;
+    default:
+        Sensor::Command(group, number, record);
+    }
+}
+
+// ---- Life
+
+void Ov5640::PowerUp()
+{
+    constexpr uint32_t reset = 0x80;
+    for (const bool on : {true, false}) {
+        registers.SetBits(systemControl, reset, on);
+        oslib::Sleep(on ? 5 : 10);
+    }
+    registers.Invalidate();
+    SetStandby(true);
+    registers.Write(resetBlocks);
+    oslib::Sleep(40);
+    WriteUntilHeld(releaseBlocks, 6, 50);
+    registers.Write(startValues);
+    for (int pass = 0; pass < 2; pass++) Require(WriteUntilHeld(gammaCurve, 30, 0), error::unspecified);
+    registers.Write(colorMatrix);
+    registers.Write(exposureBands);
+}
+
+void Ov5640::PowerDown()
+{
+    if (run && !run->continuous) EndSearch();
+    run.reset();
+    ParkLens();
+    SetStandby(true);
+}
+
+void Ov5640::SetStandby(bool on)
+{
+    registers.SetBits(systemControl, 0x40, on);
+    oslib::Sleep(5);
+}
+
+// Soon after a reset the chip may miss what is written.
+bool Ov5640::WriteUntilHeld(std::span<const Register> list, int attempts, uint32_t pause)
+{
+    const auto isHeld = [this](const Register &write) {
+        return ((registers.Read(write.address) ^ write.value) & write.mask) == 0;
+    };
+    for (registers.Invalidate(); attempts > 0; attempts--) {
+        registers.Write(list);
+        oslib::Sleep(pause);
+        registers.Invalidate();
+        if (std::ranges::all_of(list, isHeld)) return true;
+    }
+    return false;
+}
+
+// ---- Changes
+
+// JPEG frames have windows and times of their own.
+void Ov5640::OnColorMode()
+{
+    Reprogram([] {});
+}
+
+void Ov5640::Settle()
+{
+    offers.Check(state.module);
+    Require((state.automatics.running & ~autoBoth) == 0, error::notSupported);
+    state.module.zoom = std::min(state.module.zoom, MostZoom());
+    const LineTiming timing = Timing();
+    state.frameRate = 1000 / timing.FrameTime(timing.BlankFor(state.frameRate));
+    if (!Regulates()) state.exposure = timing.Exposure(timing.ShutterFor(state.exposure));
+}
+
+void Ov5640::Write(Frames frames)
+{
+    RegisterBatch batch;
+    AddWindow(batch);
+    AddTiming(batch);
+    AddBrightness(batch);
+    AddColors(batch);
+    if (frames == Frames::GoOn) {
+        WriteTogether(batch);
+    } else {
+        registers.Write(SendsJpeg() ? std::span<const Register>(jpegOn) : jpegOff);
+        registers.Write(batch.registers);
+    }
+    FollowFocus();
+}
+
+// The chip collects the writes, and takes them over between two frames.
+void Ov5640::WriteTogether(const RegisterBatch &batch)
+{
+    enum : uint32_t { begin = 0x00, end = 0x10, launch = 0xA0, giveUp = 0x80, busy = 0x18 };
+    constexpr uint32_t longest = 5000, pause = 10; // ms
+    if (registers.Holds(batch)) return;
+    const auto write = [&] {
+        registers.Write(groupControl, begin);
+        registers.Write(batch.registers);
+        registers.Write(groupControl, end);
+        registers.Write(groupControl, launch);
+        for (uint32_t waited = 0; registers.Read(groupStatus) & busy; waited += pause) {
+            Require(waited < longest, error::timeout);
+            oslib::Sleep(pause);
+        }
+    };
+    ChangeOrUndo(write, [&] {
+        registers.Invalidate(); // nobody knows whether it has taken them
+        registers.Write(groupControl, giveUp);
+    });
+}
+
+// The cache doesn't learn of them, so each stays until a setting wants its register changed.
+void Ov5640::LoadRegisters(std::span<const Register> list)
+{
+    for (const Register &write : list)
+        for (const auto &[first, last] : readOnly)
+            Require(write.address < first || write.address > last, error::unspecified);
+    const auto write = [&] { wiring.Write(board.Driver(), list, {}, Completion::AtOnce); };
+    Require(CodeOf(write) == error::none, error::unspecified);
+}
+
+} // namespace ov5640
+
+std::unique_ptr<ProgrammedSensor> MakeOv5640(uint16_t id, Board &board)
+{
+    return ov5640::row.type.Has(id) ? std::make_unique<ov5640::Ov5640>(id, board) : nullptr;
+}
+
+} // namespace sensor

@@ -1,0 +1,137 @@
+// Formats, zoom and time.
+#include "device/sensor/ov5640/ov5640.h"
+#include <cmath>
+
+namespace sensor::ov5640 {
+namespace {
+
+constexpr uint32_t byTwo = 3;         // as a mode word
+constexpr Size allPixels{2624, 1956}; // with those around the picture
+
+// Two sizes have a binned format, too. With the others a mode changes nothing.
+const Format &FormatOf(const Rect &area, ModeWord binning)
+{
+    const Format *found = nullptr;
+    for (const Format &format : imageFormats)
+        if (area == RectOf(0, 0, format.size.width, format.size.height) && (!found || binning.bits))
+            found = &format;
+    Require(found, error::invalidImageSize);
+    return *found;
+}
+
+// In Hz, as the PLL makes it of 24 MHz.
+double SensorClock(uint32_t pll)
+{
+    constexpr double before[] = {1, 1, 2, 3, 4, 1.5, 6, 2.5, 8};
+    const uint32_t bits = pll >> 24 & 15, system = pll >> 20 & 15, factor = pll >> 8 & 0xFF,
+                   root = pll & 0x10 ? 2 : 1;
+    const uint32_t divided = static_cast<uint32_t>(24e6 / before[pll & 15] * factor) / system / root;
+    return std::trunc(divided / (bits / 4.0) / 2);
+}
+
+} // namespace
+
+Reductions Ov5640::SupportedReductions() const { return {.binning = byTwo, .subsampling = byTwo}; }
+
+AoiLimits Ov5640::Limits() const
+{
+    AoiLimits limits = model.areas;
+    limits.most = model.size;
+    return limits;
+}
+
+Rect Ov5640::Place(const Rect &area) const
+{
+    FormatOf(area, binning);
+    return area;
+}
+
+std::vector<ImageFormat> Ov5640::Formats() const
+{
+    std::vector<ImageFormat> all;
+    for (const Format &format : imageFormats)
+        all.push_back({format.id, 0, 0, format.binning > 1 ? byTwo : 0});
+    return all;
+}
+
+const Format &Ov5640::FormatNow() const { return FormatOf(aoi, binning); }
+
+double Ov5640::MostZoom() const
+{
+    const Format &format = FormatNow();
+    return SendsJpeg() ? double(model.size.width) / format.binning / format.size.width : 1;
+}
+
+void Ov5640::AddWindow(RegisterBatch &batch) const
+{
+    const Format &format = FormatNow();
+    const Output &output = OutputNow();
+    const bool binned = format.binning > 1;
+    const auto add = [&](uint16_t address, std::initializer_list<int> words) {
+        for (const int word : words)
+            batch.Write(std::exchange(address, uint16_t(address + 2)), uint32_t(word), 2);
+    };
+    for (size_t i = 0; i < std::size(analogRegisters); i++) batch.Put(analogRegisters[i], format.analog[i]);
+    const auto [left, top, right, bottom] = output.window;
+    add(0x3800, {left, top, right, bottom, format.size.width, format.size.height});
+    add(0x5680, {left, top, right, bottom}); // where brightness is measured
+    batch.Write(0x3814, binned ? 0x3131 : 0x1111, 2);
+    batch.Put(0x5001, format.size == model.size ? 0 : 0x20, 0x20); // the scaler
+
+    // A zoom takes the picture further from the window's edges.
+    if (MostZoom() > 1) {
+        const double width = model.size.width / format.binning, zoom = state.module.zoom;
+        const double height = width * format.size.height / format.size.width;
+        const int around = !binned ? 8 : bottom - top + 1 == allPixels.height ? 6 : 0; // lines
+        add(0x3810, {static_cast<int>((allPixels.width / format.binning - width / zoom) / 2),
+                     static_cast<int>((height * (1 - 1 / zoom) + around) / 2)});
+    } else {
+        add(0x3810, {output.offsetX, output.offsetY});
+    }
+
+    constexpr int mirrored = 0x06; // the module sees left and right the wrong way round
+    batch.Put(0x3820, (binned ? 0x40 : 0) | (state.mirror & VX_MIRROR_UP_DOWN ? mirrored : 0), 0x46);
+    batch.Put(0x3821, binned | (state.mirror & VX_MIRROR_LEFT_RIGHT ? 0 : mirrored), 0x07);
+}
+
+// ---- Time
+
+Clocks Ov5640::PixelClocks() const { return {9, 35, 30, 0, {std::begin(clocks), std::end(clocks)}}; }
+
+const Pace &Ov5640::PaceNow() const
+{
+    const uint32_t mhz = PixelClocks().Nearest(state.clockMHz);
+    return paces[OutputNow().paces[std::ranges::find(clocks, mhz) - clocks]];
+}
+
+// All lines of a frame count as its blanking.
+LineTiming Ov5640::Timing() const
+{
+    const Pace &pace = PaceNow();
+    LineTiming timing{.line = 1000 * pace.lineClocks / SensorClock(pace.pll),
+                      .leastBlank = pace.leastLines,
+                      .mostBlank = std::min(pace.mostLines, 0x7FFF),
+                      .leastShutter = 2,
+                      .shutterRounding = LineTiming::nearest};
+    timing.mostShutter = timing.BlankFor(state.frameRate) - 4;
+    return timing;
+}
+
+void Ov5640::AddTiming(RegisterBatch &batch) const
+{
+    const Pace &pace = PaceNow();
+    const LineTiming timing = Timing();
+    const int lines = timing.BlankFor(state.frameRate);
+    batch.Write(0x3034, pace.pll, 4, 0x7FFFFF1F);
+    batch.Put(0x3824, pace.divider, 0x1F);
+    batch.Write(0x380C, uint32_t(pace.lineClocks), 2);
+    for (const uint32_t address : {0x380EU, 0x3A02U, 0x3A14U}) // the frame, and the automatics' limits
+        batch.Write(address, uint32_t(lines), 2);
+
+    // Lines by which the output lags: 0.42 ms, and for the encoder as much of the blanking as can be had.
+    int delay = static_cast<int>(std::ceil(0.42 / timing.line));
+    if (SendsJpeg()) delay = std::max(delay, int(lines * 68508.0 / 5596992) + lines - pace.leastLines - 4);
+    batch.Put(0x4709, std::clamp(delay, OutputNow().leastDelay, 255));
+}
+
+} // namespace sensor::ov5640

@@ -1,0 +1,11 @@
+// A text file of values for a chip's registers. Lines like "REG= 0x3008, 0x42" count; all others are skipped.
+#pragma once
+#include "device/sensor/wiring.h"
+#include <filesystem>
+
+namespace sensor {
+
+// In their order. Fails with cannotOpenFile, and with unspecified if no line counts.
+std::vector<Register> ReadRegisterFile(const std::filesystem::path &path);
+
+} // namespace sensor

@@ -1,0 +1,125 @@
+// What a camera module makes of its samples: colours, and of these the frame that it sends.
+#include "core/jpeg.h"
+#include "devicedriver/simulation/picture.h"
+#include <algorithm>
+#include <cstring>
+
+using formats::PixelType;
+
+namespace simulation {
+namespace {
+
+enum { blue, green, red }; // in a pixel
+constexpr int one = 256;   // of factors
+
+uint8_t Limited(int value) { return static_cast<uint8_t>(value < 0 ? 0 : value > 255 ? 255 : value); }
+int LumaOf(int b, int g, int r) { return (29 * b + 150 * g + 77 * r) / one; }
+
+// A line of colours from two of the mosaic, the one with red and the one with blue. Each pixel takes the cell
+// that begins at it.
+void Develop(const uint8_t *reds, const uint8_t *blues, int width, const Readout::Finish &finish,
+             uint8_t *out)
+{
+    const int redGain = int(finish.red * one), blueGain = int(finish.blue * one),
+              saturation = int(finish.saturation * one), sharpening = int(finish.sharpening * one);
+    const int tintBlue = int(finish.tint[0] * 255), tintRed = int(finish.tint[1] * 255);
+    const int tintGreen = -(29 * tintBlue + 77 * tintRed) / 150, turned = finish.negative ? 255 : 0;
+    for (int x = 0, before = 0; x < width; x++, out += 3) {
+        const int odd = x | 1, even = x + 1 < width ? (x + 1) & ~1 : x - 1;
+        const int r = Limited(reds[even] * redGain / one), b = Limited(blues[odd] * blueGain / one);
+        const int g = (reds[odd] + blues[even]) / 2, luma = LumaOf(b, g, r);
+        const int sharp = x ? luma + (luma - before) * sharpening / one : luma;
+        before = luma;
+        out[blue] = Limited(sharp + (b - luma) * saturation / one + tintBlue) ^ turned;
+        out[green] = Limited(sharp + (g - luma) * saturation / one + tintGreen) ^ turned;
+        out[red] = Limited(sharp + (r - luma) * saturation / one + tintRed) ^ turned;
+    }
+}
+
+void Pack(PixelType type, const uint8_t *pixel, int width, uint8_t *out)
+{
+    for (int x = 0; x < width; x++, pixel += 3) {
+        const int b = pixel[blue], g = pixel[green], r = pixel[red], luma = LumaOf(b, g, r);
+        if (type == PixelType::Mono8) {
+            *out++ = Limited(luma);
+        } else if (type == PixelType::YCbCr422_8) {
+            const uint8_t *other = x & 1 ? pixel - 3 : pixel + 3; // the two share their colour
+            const int part = x & 1 ? red : blue;
+            const int more = pixel[part] - luma + other[part] - LumaOf(other[blue], other[green], other[red]);
+            *out++ = Limited(128 + more * (x & 1 ? 187 : 148) / (2 * one));
+            *out++ = Limited(luma);
+        } else {
+            const int greenBits = type == PixelType::BGR565p ? 6 : 5;
+            const int word = b >> 3 | g >> (8 - greenBits) << 5 | r >> 3 << (5 + greenBits);
+            *out++ = static_cast<uint8_t>(word);
+            *out++ = static_cast<uint8_t>(word >> 8);
+        }
+    }
+}
+
+class Finished final : public Picture {
+public:
+    Finished(std::unique_ptr<Picture> source, Imager &camera, const Format &format)
+        : source(std::move(source)), camera(camera), format(format), width(size_t(format.width)),
+          samples(width * format.height), colors(3 * samples.size()), line(format.pitch)
+    {
+    }
+
+    void Draw(uint8_t *pixels, uint32_t frame) override
+    {
+        before = samples;
+        source->Draw(samples.data(), frame);
+        const bool anew = std::exchange(finish, camera.Look().finish) != finish;
+        for (int y = 0; y < format.height; y++) {
+            const size_t odd = (y | 1) * width, even = (y + 1 < format.height ? (y + 1) & ~1 : y - 1) * width;
+            const size_t first = std::min(odd, even);
+            if (anew ||
+                std::memcmp(&samples[first], &before[first], 2 * width) != 0) // most lines are as before
+                Develop(&samples[even], &samples[odd], format.width, *finish, &colors[3 * y * width]);
+        }
+        if (format.type != PixelType::JPEG) return SendLines(pixels);
+        bytes = jpeg::Write({pixels, format.pitch * format.height}, colors.data(), 3 * width, format.width,
+                            format.height, jpeg::Layout::Bgr, finish->quality);
+    }
+    size_t CompressedBytes() const override { return bytes; }
+
+private:
+    // The board misses the first byte of each.
+    void SendLines(uint8_t *pixels)
+    {
+        for (int y = 0; y < format.height; y++) {
+            if (format.type == PixelType::BayerRG8)
+                std::copy_n(&samples[y * width], width, line.begin());
+            else
+                Pack(format.type, &colors[3 * y * width], format.width, line.data());
+            std::copy(line.begin() + 1, line.end(), pixels + y * format.pitch);
+        }
+    }
+
+    const std::unique_ptr<Picture> source;
+    Imager &camera;
+    const Format format;
+    const size_t width;
+    std::optional<Readout::Finish> finish;
+    std::vector<uint8_t> samples, before, colors, line;
+    size_t bytes = 0;
+};
+
+} // namespace
+
+bool IsFinished(PixelType type)
+{
+    using enum PixelType;
+    return type == JPEG || type == YCbCr422_8 || type == BGR555p16 || type == BGR565p;
+}
+
+std::unique_ptr<Picture> MakeFinishedPicture(Imager &camera, const Format &format)
+{
+    if (format.depth != 8 || format.width % 2 || format.height % 2) return nullptr;
+    Format mosaic = format;
+    mosaic.pitch = format.width;
+    auto samples = MakeBarePicture(camera, mosaic);
+    return samples ? std::make_unique<Finished>(std::move(samples), camera, format) : nullptr;
+}
+
+} // namespace simulation

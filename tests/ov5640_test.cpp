@@ -1,0 +1,286 @@
+// The OV5640 as applications see it: its formats and times, what its pictures show, its automatics and focus.
+#include "api/frame.h"
+#include "simulatedcameras.h"
+
+namespace {
+
+using Function = int (*)(uint32_t, uint32_t, void *, uint32_t);
+using Color = std::array<int, 3>; // blue, green, red
+
+int CodeFor(KEM_RETURN_CODE code) { return TranslateErrorCode(code); }
+
+class Ov5640 : public SimulatedCameras {
+protected:
+    void Open(const std::string &more = "")
+    {
+        Connect("[Camera1]\nSensor=119\n" + more);
+        ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+    }
+    // In the smallest format, with a lens that stands still.
+    void OpenForPictures(const std::string &more = "")
+    {
+        Open(more);
+        ASSERT_EQ(Set(vx_ImageFormat, VX_IMAGE_FORMAT_SET, 31), 0);
+        ASSERT_EQ(vx_SetFrameRate(handle, 30, nullptr), 0);
+        ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_PLACE, 180), 0);
+        ASSERT_EQ(vx_AllocImageMem(handle, width, height, 24, &pixels, &image), 0);
+        ASSERT_EQ(vx_SetActiveImageMem(handle, pixels, image), 0);
+    }
+    ~Ov5640() override { vx_ExitCamera(handle); }
+
+    template <class Record> int Set(Function function, uint32_t command, Record record) const
+    {
+        return function(handle, command, &record, sizeof record);
+    }
+    template <class Record = int> Record Get(Function function, uint32_t command) const
+    {
+        Record record{};
+        EXPECT_EQ(function(handle, command, &record, sizeof record), 0) << command;
+        return record;
+    }
+    int Auto(int code, double first, double second = 0) const
+    {
+        return vx_SetAutoParameter(handle, code, &first, &second);
+    }
+    void Take(int pictures = 1) const
+    {
+        while (pictures--) ASSERT_EQ(vx_FreezeVideo(handle, 1000), 0);
+    }
+    Color At(int x, int y) const
+    {
+        const auto *pixel = reinterpret_cast<uint8_t *>(pixels) + 3 * (y * width + x);
+        return {pixel[0], pixel[1], pixel[2]};
+    }
+    // The mean over the upper half, where nothing moves.
+    double Mean(const std::function<int(int x, int y)> &value) const
+    {
+        double sum = 0, count = 0;
+        for (int y = 0; y < height / 2; y += 5)
+            for (int x = 0; x < width - 1; x += 3) sum += value(x, y), count++;
+        return sum / count;
+    }
+    double MeanOf(int color) const
+    {
+        return Mean([&](int x, int y) { return At(x, y)[color]; });
+    }
+
+    static constexpr int width = 640, height = 480;
+    uint32_t handle = 0;
+    char *pixels = nullptr;
+    int image = 0;
+};
+
+TEST_F(Ov5640, AreasAreItsFormats)
+{
+    Open();
+    EXPECT_EQ(Get<VxRect>(vx_AOI, VX_AOI_GET).height, 720);
+    EXPECT_EQ(Get(vx_ImageFormat, VX_IMAGE_FORMAT_HAS_ANY_AREA), 0);
+    EXPECT_EQ(Get(vx_ImageFormat, VX_IMAGE_FORMAT_GET_COUNT), 10);
+    EXPECT_EQ(vx_SetImageAOI(handle, 0, 0, 1280, 800), CodeFor(error::invalidImageSize));
+    EXPECT_EQ(vx_SetImageAOI(handle, 8, 0, 640, 480), CodeFor(error::invalidImageSize));
+    EXPECT_NE(vx_SetPixelClock(handle, 20), 0);
+    EXPECT_EQ(vx_SetTriggerDelay(handle, 100), CodeFor(error::notSupported));
+    EXPECT_EQ(Set(vx_HotPixel, VX_HOTPIXEL_GET_MODE_SUPPORTED, 0), CodeFor(error::notSupportedByCamera));
+
+    const struct {
+        int format;
+        uint32_t converter, clock;
+        double fps, zoom;
+    } cases[] = {
+        {9, VX_CONVERTER_JPEG, 30, 15, 2.025},  {4, VX_CONVERTER_JPEG, 9, 3.73, 1},
+        {31, VX_CONVERTER_JPEG, 18, 30, 2.025}, {13, VX_CONVERTER_JPEG, 35, 15, 4.05},
+        {32, VX_CONVERTER_MONO, 9, 8.35, 1},    {6, VX_CONVERTER_MONO, 30, 2.9, 1},
+    };
+    for (const auto &[format, converter, clock, fps, zoom] : cases) {
+        SCOPED_TRACE(format);
+        ASSERT_EQ(vx_SetColorConverter(handle, VX_CM_BGR8_PACKED, converter), 0);
+        ASSERT_EQ(Set(vx_ImageFormat, VX_IMAGE_FORMAT_SET, format), 0);
+        ASSERT_EQ(vx_SetPixelClock(handle, clock), 0);
+        double reached = 0;
+        ASSERT_EQ(vx_SetFrameRate(handle, 100, &reached), 0);
+        EXPECT_NEAR(reached, fps, 0.03);
+        EXPECT_DOUBLE_EQ((Get<std::array<double, 3>>(vx_Zoom, VX_ZOOM_GET_RANGE)[1]), zoom);
+        EXPECT_EQ(Set(vx_Zoom, VX_ZOOM_SET, zoom + 0.01), VX_INVALID_PARAMETER);
+        EXPECT_EQ(Get<double>(vx_Zoom, VX_ZOOM_GET), 1);
+        EXPECT_EQ(Set(vx_Zoom, VX_ZOOM_SET, zoom), 0);
+    }
+}
+
+TEST_F(Ov5640, JpegAndLateLinesShowTheSameScene)
+{
+    OpenForPictures();
+    ASSERT_EQ(Auto(VX_AUTO_SET_SENSOR_BOTH, 0), 0);
+    Take();
+    const std::vector<uint8_t> decoded(pixels, pixels + 3 * width * height);
+    EXPECT_GT(MeanOf(1), 60);
+    ASSERT_EQ(vx_SetColorConverter(handle, VX_CM_BGR8_PACKED, VX_CONVERTER_MONO), 0);
+    Take();
+    for (const int color : {0, 1, 2})
+        EXPECT_LT(Mean([&](int x, int y) {
+                      return std::abs(At(x, y)[color] - decoded[3 * (y * width + x) + color]);
+                  }),
+                  6);
+
+    ASSERT_EQ(vx_SetColorMode(handle, VX_CM_JPEG), 0);
+    const auto bytesAt = [&](int level) {
+        EXPECT_EQ(Set(vx_DeviceFeature, VX_FEATURE_SET_JPEG_LEVEL, level), 0);
+        Take();
+        return std::string_view(pixels, decoded.size()).find("\xFF\xD9");
+    };
+    const size_t least = bytesAt(1);
+    EXPECT_GT(bytesAt(9), least * 3 / 2);
+    EXPECT_EQ(Set(vx_DeviceFeature, VX_FEATURE_SET_JPEG_LEVEL, 10), VX_INVALID_PARAMETER);
+}
+
+TEST_F(Ov5640, PictureFollowsItsSettings)
+{
+    OpenForPictures();
+    ASSERT_EQ(Auto(VX_AUTO_SET_SENSOR_BOTH, 0), 0);
+    Take();
+    const std::vector<uint8_t> plain(pixels, pixels + 3 * width * height);
+    const auto was = [&](int x, int y) { return int(plain[3 * (y * width + x) + 1]); };
+    const auto differs = [&](const auto &wanted) {
+        Take();
+        return Mean([&](int x, int y) { return std::abs(At(x, y)[1] - wanted(x, y)); });
+    };
+    const auto colorful = [&] {
+        return Mean([&](int x, int y) { return std::abs(At(x, y)[0] - At(x, y)[2]); });
+    };
+    const auto edges = [&] {
+        return Mean([&](int x, int y) { return std::abs(At(x, y)[1] - At(x + 1, y)[1]); });
+    };
+    const double plainColors = colorful(), plainEdges = edges();
+
+    ASSERT_EQ(Set(vx_Sharpness, VX_LEVEL_SET, 8), 0);
+    ASSERT_EQ(Set(vx_Saturation, VX_LEVEL_SET, -100), 0);
+    Take();
+    EXPECT_GT(edges(), plainEdges * 1.2);
+    EXPECT_LT(colorful(), plainColors / 10);
+    EXPECT_EQ(Set(vx_Sharpness, VX_LEVEL_SET, 9), VX_INVALID_PARAMETER);
+    ASSERT_EQ(Set(vx_Sharpness, VX_LEVEL_SET, 0), 0);
+    ASSERT_EQ(Set(vx_Saturation, VX_LEVEL_SET, 0), 0);
+
+    ASSERT_EQ(Set(vx_DeviceFeature, VX_FEATURE_SET_EFFECT, VX_EFFECT_NEGATIVE), 0);
+    EXPECT_LT(differs([&](int x, int y) { return 255 - was(x, y); }), 3);
+    ASSERT_EQ(Set(vx_DeviceFeature, VX_FEATURE_SET_EFFECT, VX_EFFECT_NONE), 0);
+    ASSERT_EQ(vx_SetRopEffect(handle, VX_MIRROR_LEFT_RIGHT), 0);
+    EXPECT_LT(differs([&](int x, int y) { return was(width - 1 - x, y); }), 6);
+    ASSERT_EQ(vx_SetRopEffect(handle, 0), 0);
+    ASSERT_EQ(Set(vx_Zoom, VX_ZOOM_SET, 2.0), 0);
+    EXPECT_LT(differs([&](int x, int y) { return was(width / 4 + x / 2, height / 4 + y / 2); }), 10);
+}
+
+TEST_F(Ov5640, WhatItsAutomaticsReachStays)
+{
+    OpenForPictures("Light=0.6 0.5 0.3\n");
+    Take();
+    const double dark = MeanOf(1);
+    Take(6);
+    const Color reached{int(MeanOf(0)), int(MeanOf(1)), int(MeanOf(2))};
+    EXPECT_GT(reached[1], dark * 1.2);
+    EXPECT_EQ(Auto(VX_AUTO_SET_BALANCE_OFFSETS, 79, 63), CodeFor(error::accessDenied));
+    ASSERT_EQ(Auto(VX_AUTO_SET_SENSOR_BOTH, 0), 0);
+    ASSERT_EQ(Auto(VX_AUTO_SET_SENSOR_BALANCE, 0), 0);
+    EXPECT_GT(vx_SetHardwareGain(handle, VX_GAIN_ASK, -1, -1, -1), 0);
+    Take();
+    for (const int color : {0, 1, 2}) EXPECT_NEAR(MeanOf(color), reached[color], 8);
+
+    ASSERT_EQ(Auto(VX_AUTO_SET_BALANCE_OFFSETS, 200, 0), 0);
+    double red = 0, blue = 0;
+    ASSERT_EQ(vx_SetAutoParameter(handle, VX_AUTO_GET_BALANCE_OFFSETS, &red, &blue), 0);
+    EXPECT_EQ(std::pair(red, blue), std::pair(121.0, 34.0));
+    Take();
+    EXPECT_GT(MeanOf(2), reached[2] + 10);
+    EXPECT_LT(MeanOf(0), reached[0] / 2);
+}
+
+TEST_F(Ov5640, TakesPresetsAndFilesOfRegisters)
+{
+    OpenForPictures("Picture=flat:40\n");
+    EXPECT_EQ(Set(vx_ColorTemperature, VX_COLOR_TEMPERATURE_SET_PRESET, 8), 0);
+    EXPECT_EQ(Set(vx_ColorTemperature, VX_COLOR_TEMPERATURE_SET_PRESET, 3), VX_FAILURE);
+    EXPECT_EQ(Get(vx_ColorTemperature, VX_COLOR_TEMPERATURE_GET_PRESET), 8);
+    EXPECT_GE(Get(vx_ColorTemperature, VX_COLOR_TEMPERATURE_GET_MIN), 2200);
+
+    const std::filesystem::path path = folder + "/registers";
+    const auto load = [&] {
+        return vx_ColorTemperature(handle, VX_COLOR_TEMPERATURE_SET_PRESET_BY_NAME, path.u16string().data(),
+                                   0);
+    };
+    EXPECT_EQ(load(), CodeFor(error::cannotOpenFile));
+    for (const char *refused : {"", " REG= 0x5580, 0x42", "REG= 0x5580, 0x42, 1", "REG= 0x5580, x",
+                                "REG= 0x5580, 0x42\nREG= 0x300A, 0x01"}) {
+        std::ofstream(path) << refused;
+        EXPECT_EQ(load(), VX_FAILURE) << refused;
+    }
+    Take();
+    EXPECT_NEAR(MeanOf(1), 40, 2);
+    std::ofstream(path) << "; negative\r\nREG= 0x5580, 0x142\r\n";
+    EXPECT_EQ(load(), 0);
+    EXPECT_EQ(Set(vx_Sharpness, VX_LEVEL_SET, 1), 0);
+    Take();
+    EXPECT_NEAR(MeanOf(1), 215, 2);
+}
+
+TEST_F(Ov5640, FilesKeepItsSettings)
+{
+    OpenForPictures();
+    ASSERT_EQ(Set(vx_Zoom, VX_ZOOM_SET, 1.5), 0);
+    ASSERT_EQ(Set(vx_Saturation, VX_LEVEL_SET, -30), 0);
+    ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_WINDOW, VxRect{10, 20, 30, 40}), 0);
+    EXPECT_EQ(Set(vx_Focus, VX_FOCUS_SET_WINDOW, VxRect{250, 0, 10, 10}), VX_INVALID_PARAMETER);
+    ASSERT_EQ(Auto(VX_AUTO_SET_SENSOR_BALANCE, 0), 0);
+    const auto camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
+    const auto before = camera->Sensor().GetSettings();
+    std::u16string path = std::filesystem::path(folder + "/set.ini").u16string();
+    ASSERT_EQ(vx_ParameterSet(handle, VX_PARAMETERS_SAVE_FILE, path.data(), 0), 0);
+    ASSERT_EQ(vx_ResetToDefault(handle), 0);
+    EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_CONTINUOUS), 1);
+    ASSERT_EQ(vx_ParameterSet(handle, VX_PARAMETERS_LOAD_FILE, path.data(), 0), 0);
+    EXPECT_TRUE(camera->Sensor().GetSettings() == before);
+}
+
+class ThreadsOv5640 : public Ov5640, public testing::WithParamInterface<int> {
+protected:
+    void StartAt(int place)
+    {
+        OpenForPictures();
+        ASSERT_EQ(Auto(VX_AUTO_SET_SENSOR_BOTH, 0), 0);
+        ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_PLACE, place), 0);
+        for (uint32_t id : {VX_EVENT_FOCUS_ENDED, VX_EVENT_FRAME}) {
+            ASSERT_EQ(Set(vx_Event, VX_EVENT_INIT, VxEventInit{id, 0, 0}), 0);
+            ASSERT_EQ(Set(vx_Event, VX_EVENT_ENABLE, id), 0);
+        }
+        ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
+    }
+    int WaitFor(uint32_t id) const { return Set(vx_Event, VX_EVENT_WAIT, VxEventWait{id, 100'000, 0, 0}); }
+};
+
+TEST_P(ThreadsOv5640, SingleSearchEndsAtTheSharpPlace)
+{
+    StartAt(GetParam());
+    ASSERT_EQ(vx_Focus(handle, VX_FOCUS_START_ONCE, nullptr, 0), 0);
+    ASSERT_EQ(vx_Focus(handle, VX_FOCUS_STOP, nullptr, 0), 0);
+    ASSERT_EQ(WaitFor(VX_EVENT_FOCUS_ENDED), 0);
+    EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_PLACE), GetParam());
+
+    ASSERT_EQ(vx_Focus(handle, VX_FOCUS_START_ONCE, nullptr, 0), 0);
+    ASSERT_EQ(WaitFor(VX_EVENT_FOCUS_ENDED), 0);
+    EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_STATE), VX_FOCUS_FOUND);
+    EXPECT_NEAR(Get(vx_Focus, VX_FOCUS_GET_PLACE), 180, 4);
+}
+
+TEST_P(ThreadsOv5640, ContinuousFocusComesToRestThere)
+{
+    StartAt(GetParam());
+    ASSERT_EQ(vx_Focus(handle, VX_FOCUS_START_CONTINUOUS, nullptr, 0), 0);
+    for (int frame = 0; Get(vx_Focus, VX_FOCUS_GET_STATE) != VX_FOCUS_FOUND; frame++) {
+        ASSERT_LT(frame, 200);
+        ASSERT_EQ(WaitFor(VX_EVENT_FRAME), 0);
+    }
+    EXPECT_NEAR(Get(vx_Focus, VX_FOCUS_GET_PLACE), 180, 4);
+}
+
+INSTANTIATE_TEST_SUITE_P(, ThreadsOv5640, testing::Values(112, 240), testing::PrintToStringParamName());
+
+} // namespace
