@@ -1,5 +1,6 @@
 // A camera on its bus: how fast that is, leaving it and coming back, and staying started.
 #include "api/frame.h"
+#include "device/talvoidentity.h"
 #include "devicedriver/message.h"
 #include "oslib/pci.h"
 #include "oslib/time.h"
@@ -57,6 +58,7 @@ int vx_GetBusSpeed(uint32_t handle)
     if (handle == 0)
         return CallLibrary([] { Require(oslib::HasPciDevice(usb2Controller), error::unspecified); });
     return Call(__func__, handle, [](CDevice &camera) {
+        if (const auto features = camera.driver.GetFeatures()) return Value(LinkSpeedOf(*features));
         int speed = 0;
         const auto code =
             CodeOf([&] { speed = CCameraList::Instance().ReadInformation(camera.GetDeviceId()).link_speed; });

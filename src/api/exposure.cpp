@@ -57,7 +57,10 @@ void Set(CDevice &camera, double &milliseconds)
     SetExposure(camera, milliseconds, &milliseconds);
 }
 
-void GetDefault(CDevice &, double &milliseconds) { milliseconds = 0; } // as long as the frame allows
+void GetDefault(CDevice &camera, double &milliseconds)
+{
+    milliseconds = camera.Sensor().Chip().Row().exposure;
+}
 void Get(CDevice &camera, double &milliseconds) { milliseconds = camera.Sensor().GetExposure(); }
 
 template <Prop prop, class Record> void GetProp(CDevice &camera, Record &value)
@@ -146,7 +149,8 @@ int vx_SetExposureTime(uint32_t handle, double value, double *exposure)
         if (value >= first && value <= last && value == std::floor(value)) {
             CheckPointer(exposure, error::unspecified);
             const Range range = Exposures(camera);
-            const double answers[] = {camera.Sensor().GetExposure(), 0, range.min, range.max, range.step};
+            const double answers[] = {camera.Sensor().GetExposure(), camera.Sensor().Chip().Row().exposure,
+                                      range.min, range.max, range.step};
             const auto query = static_cast<size_t>(value - first);
             Require(query < std::size(answers), error::notSupported); // a finer step than a line
             *exposure = answers[query];

@@ -60,7 +60,8 @@ int vx_DeviceFeature(uint32_t handle, uint32_t command, void *parameter, uint32_
     return Call(__func__, handle, [=](CDevice &camera) {
         if (HasCommand(cameraFeatures, command))
             return RunCommand(cameraFeatures, {}, camera, command, parameter, size);
-        if (HasCommand(memoryCommands, command)) return switchMemory({});
+        if (HasCommand(memoryCommands, command))
+            return switchMemory(ImageMemorySwitch::OfOpenCamera(camera.capture.Facts().IsBehindSdk()));
         const std::span record(static_cast<std::byte *>(parameter), parameter ? size : 0);
         const auto run = [&] { camera.Sensor().Command(sensor::Group::Feature, command, record); };
         if (command != VX_FEATURE_SET_PARTIAL_READOUT) return run();

@@ -1,5 +1,6 @@
 // What a camera keeps of who it is: its id, those of its sensor and its board, and its revision.
 #include "api/sensor.h"
+#include "device/talvoidentity.h"
 #include "formats/sensors.h"
 #include "oslib/time.h"
 
@@ -81,7 +82,8 @@ int vx_GetRevisionInfo(uint32_t handle, VxRevisionInfo *info)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
         CheckPointer(info);
-        *info = revision.Read(camera);
+        const auto features = camera.driver.GetFeatures();
+        *info = features ? RevisionOf(*features) : revision.Read(camera);
     });
 }
 

@@ -18,9 +18,17 @@ void GetGlobalTimes(CDevice &camera, VxFlashTimes &times)
     times = {flash.delay, flash.duration};
 }
 
-void SetTimes(CDevice &camera, VxFlashTimes &times)
+void SetBoardTimes(CDevice &camera, VxFlashTimes &times)
 {
     camera.capture.flash.SetTimes({times.delay, times.duration}, GlobalFlash(camera).offset);
+}
+
+void SetTimes(CDevice &camera, VxFlashTimes &times)
+{
+    camera.Change([&] {
+        SetBoardTimes(camera, times);
+        camera.Sensor().SetOwnFlash({times.delay, times.duration});
+    });
 }
 
 void SetGlobalTimes(CDevice &camera)
@@ -30,16 +38,25 @@ void SetGlobalTimes(CDevice &camera)
     SetTimes(camera, times);
 }
 
-void GetLeastTimes(CDevice &camera, VxFlashTimes &times)
+void GetLeastBoardTimes(CDevice &camera, VxFlashTimes &times)
 {
     const auto delay = static_cast<int32_t>(camera.capture.flash.LeastDelay() - GlobalFlash(camera).offset);
     times = {delay, FlashOutput::shortest};
+}
+
+void GetLeastTimes(CDevice &camera, VxFlashTimes &times)
+{
+    GetLeastBoardTimes(camera, times);
+    if (const auto own = camera.Sensor().Chip().OwnFlashRanges())
+        times = {own->least.delay, own->least.duration};
 }
 
 void GetMostTimes(CDevice &camera, VxFlashTimes &times)
 {
     const uint32_t longest = camera.capture.Facts().longestFlash;
     times = {static_cast<int32_t>(longest), longest};
+    if (const auto own = camera.Sensor().Chip().OwnFlashRanges())
+        times = {std::min(own->most.delay, times.delay), std::min(own->most.duration, longest)};
 }
 
 void GetTimesStep(CDevice &, VxFlashTimes &times) { times = {1, 1}; }
@@ -121,11 +138,15 @@ Lines &WithPwm(CDevice &camera)
     return camera.lines;
 }
 
-uint32_t GetPwmLinesSupported(CDevice &camera) { return WithPwm(camera).Facts().all; }
-template <const VxPwm &limit> VxPwm GetPwmLimit(CDevice &camera)
+uint32_t GetPwmLinesSupported(CDevice &camera)
 {
-    WithPwm(camera);
-    return limit;
+    if (camera.capture.Facts().IsBehindSdk() && !camera.lines.Facts().pwmTick) return 0;
+    return WithPwm(camera).Facts().all;
+}
+
+template <Lines::PwmLimit limit> VxPwm GetPwmLimit(CDevice &camera)
+{
+    return WithPwm(camera).GetPwmLimit(limit);
 }
 
 VxPwm GetPwm(CDevice &camera) { return WithPwm(camera).GetPwm(); }
@@ -171,9 +192,9 @@ constexpr Command commands[] = {
     Row<SetLine>(VX_IO_SET_LINE),
 
     Row<GetPwmLinesSupported>(VX_IO_GET_PWM_LINES_SUPPORTED),
-    Row<GetPwmLimit<Lines::leastPwm>>(VX_IO_GET_PWM_MIN),
-    Row<GetPwmLimit<Lines::mostPwm>>(VX_IO_GET_PWM_MAX),
-    Row<GetPwmLimit<Lines::pwmStep>>(VX_IO_GET_PWM_STEP),
+    Row<GetPwmLimit<Lines::least>>(VX_IO_GET_PWM_MIN),
+    Row<GetPwmLimit<Lines::most>>(VX_IO_GET_PWM_MAX),
+    Row<GetPwmLimit<Lines::step>>(VX_IO_GET_PWM_STEP),
     Row<GetPwm>(VX_IO_GET_PWM),
     Row<SetPwm>(VX_IO_SET_PWM),
     Row<GetPwmLines>(VX_IO_GET_PWM_LINES),
@@ -193,9 +214,8 @@ constexpr Command commands[] = {
     Row<SetTimes>(VX_IO_SET_FLASH),
     Row<GetFlashMode>(VX_IO_GET_FLASH_MODE),
     Row<SetFlashMode>(VX_IO_SET_FLASH_MODE),
-    // Sensors with a flash output of their own would tell them from the two above; none here has one.
-    Row<GetLeastTimes>(VX_IO_GET_FLASH_BOARD_MIN),
-    Row<SetTimes>(VX_IO_SET_FLASH_BOARD),
+    Row<GetLeastBoardTimes>(VX_IO_GET_FLASH_BOARD_MIN),
+    Row<SetBoardTimes>(VX_IO_SET_FLASH_BOARD),
     Row(VX_IO_GET_FLASH_OPTION_DEFAULT, [](CDevice &) { return FlashOutput::Settings().option; }),
     Row<GetFlashOption>(VX_IO_GET_FLASH_OPTION),
     Row<SetFlashOption>(VX_IO_SET_FLASH_OPTION),

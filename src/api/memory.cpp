@@ -105,6 +105,11 @@ constexpr Command memoryCommands[] = {
 
 template <const Region &region> uint32_t SizeOf(CDevice &camera)
 {
+    if (camera.capture.Facts().IsBehindSdk()) { // it has a file, and nothing else
+        uint32_t size = 0;
+        if (&region == &persistentMemory) CodeOf([&] { size = DescribedSize(camera.driver, region.area); });
+        return std::min(size, region.size);
+    }
     if (&region == &persistentMemory) {
         const sensor::BoardFacts &board = camera.GetBoardFacts();
         Require(board.Kind().persistentMemory || board.persistentMemory, error::notSupported);

@@ -90,8 +90,11 @@ void CDevice::FollowColorCorrection()
 CurveFacts CDevice::GetCurveFacts() const
 {
     const formats::ColorKind color = Sensor().Chip().Colors();
-    return {owner->Facts().type, owner->Facts().features, color, capture.GetColorMode(),
-            capture.GetConverter()};
+    CurveFacts facts{owner->Facts().type, owner->Facts().features, color, capture.GetColorMode(),
+                     capture.GetConverter()};
+    if (sensor->Chip().Row().ownCurve)
+        facts.sensorTable = std::bind_front(&CSensorBase::WriteCurve, sensor.get());
+    return facts;
 }
 
 void CDevice::SetCurve(const CurveWishes &wishes)

@@ -2,6 +2,7 @@
 #include "core/library.h"
 #include "device/facts.h"
 #include "device/parameters.h"
+#include "device/usersets.h"
 #include <algorithm>
 #include <cstring>
 #include <utility>
@@ -13,13 +14,14 @@ CDevice::CDevice() : driver(nullptr) {}
 CDevice::CDevice(const CCameraList::Camera &camera)
     : deviceId(camera.deviceIndex), driver(CCameraList::Instance().CreateDeviceDriver(camera.deviceIndex))
 {
+    LoadUserSet();
     ReadIdentity();
     owner = std::make_unique<SensorOwner>(driver, ReadBoardFacts(driver, status), capture, engine, automatics,
                                           hotPixels);
     owner->onFocusEnded = [this] { events.Raise(VX_MESSAGE_FOCUS_ENDED, handle); };
     sensor = std::make_unique<CSensorBase>(*owner, status.sensorId);
     automatics.Attach(*sensor);
-    lines.SetUp(LineFactsOf(owner->Facts(), sensor->Chip().Row()));
+    SetUpLines();
     SetUpColorCorrection();
     SetUpCapture();
     if (sequencer.IsSupported()) sequencer.Reset();
@@ -59,6 +61,24 @@ int CDevice::Register()
     list.Join(shared_from_this());
     OnCamerasChanged(list.Read()); // it may have gone before the watch knew of it
     return handle;
+}
+
+void CDevice::LoadUserSet()
+{
+    if (const auto features = driver.GetFeatures())
+        usersets::LoadAtOpening(*features, parameters::InitialSet());
+}
+
+void CDevice::SetUpLines()
+{
+    lines.SetUp(LineFactsOf(owner->Facts(), sensor->Chip().Row()));
+    const auto &signals = owner->Facts().signals;
+    if (!signals) return;
+    capture.flash.Apply({.mode = signals->flashFunction, .times = {}});
+    lines.afterDirections = [this] {
+        devicedriver::IoRecord record = capture.flash.GetRecord();
+        driver.Control(Request::FlashRecord, record);
+    };
 }
 
 void CDevice::SetUpCapture()
@@ -184,6 +204,7 @@ void CDevice::Return(const CCameraList::Camera &camera)
     capture.ExitCapture();
     driver.Reconnect(CCameraList::Instance().CreateDeviceDriver(camera.deviceIndex));
     deviceId = camera.deviceIndex;
+    LoadUserSet();
     ReadStatus();
     SetUpCapture();
     SetUpSensor();

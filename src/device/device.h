@@ -77,6 +77,10 @@ public:
     // The same for a reset or a loaded set: a capture ends for it, and a live picture begins anew.
     void Replace(Settings next); // switches the sequencer off first
     void ResetToDefault();
+    // The same for a camera that loads settings by itself. The sensor's are then read back; the action edits
+    // the others.
+    void TakeOver(Settings next, const std::function<void(Settings &)> &load);
+    void WhileStill(const std::function<void()> &action); // a capture ends, a live picture goes on behind it
     // For whatever changes several parts: if it fails, all settings are as before.
     void Change(const std::function<void()> &change);
 
@@ -122,6 +126,8 @@ private:
     int Register();
     bool Owns(const CameraApiLock &lock) const; // the handle is still this camera's
     bool HasSerialOf(const CCameraList::Camera &camera) const;
+    void LoadUserSet(); // of a camera behind the SDK, as it is opened
+    void SetUpLines();
     void SetUpCapture();
     void SetUpSensor();
     void SetUpLens(); // lens.cpp

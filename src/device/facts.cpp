@@ -15,6 +15,7 @@ uint32_t LinesOf(const sensor::BoardFacts &board)
 // In ns; 0 without a generator.
 uint32_t PwmTickOf(const sensor::BoardFacts &board, const sensor::Model &model)
 {
+    if (board.signals) return board.signals->pwm ? 1 : 0;
     if (board.IsNetwork()) return board.Kind().sensorClocksPwm && model.slowPwm ? 50 : 16;
     return board.IsUsb3() && (model.pwmOnSmallLogic || !board.Kind().smallLogic) ? 50 : 0;
 }
@@ -22,10 +23,44 @@ uint32_t PwmTickOf(const sensor::BoardFacts &board, const sensor::Model &model)
 // The output lines that can carry the flash.
 uint32_t FlashLinesOf(const sensor::BoardFacts &board)
 {
+    if (board.signals) return board.signals->flashLines & board.outputLines;
     return board.secondLink ? 0 : board.outputLines & LinesOf(board);
 }
 
+// Nothing if the camera lacks what is asked for.
+std::optional<Packet> Ask(CDriver &driver, uint8_t command, uint8_t part, uint8_t length)
+{
+    Packet packet(command);
+    packet.Put(2, part).Put(6, length);
+    const KEM_RETURN_CODE code = CodeOf([&] { driver.Control(devicedriver::Request::ControlBlock, packet); });
+    Require(code == error::none || code == error::notSupported, code);
+    return code == error::none ? std::optional(packet) : std::nullopt;
+}
+
 } // namespace
+
+sensor::Signals ReadSignals(CDriver &driver)
+{
+    enum : uint8_t { flashOutput = 0x22, lines = 0x2E, abilities = 24, pwm = 0x34, firstLimit = 100 };
+    sensor::Signals signals;
+    if (const auto flash = Ask(driver, flashOutput, 0, 18)) {
+        const uint8_t has = flash->Get(14);
+        signals = {.flashFunction = flash->Get(6),
+                   .flashFunctions = flash->Get(10),
+                   .framesPerTrigger = (has & 1) != 0,
+                   .debounce = (has & 2) != 0,
+                   .triggerDelay = (has & 4) != 0};
+    }
+    if (const auto able = Ask(driver, lines, abilities, 10)) signals.flashLines = able->Get(8);
+    std::array<VxPwm, 3> limits;
+    for (uint8_t part = firstLimit; VxPwm & limit : limits) {
+        const auto answer = Ask(driver, pwm, part++, 22);
+        if (!answer) return signals;
+        limit = answer->Get<VxPwm>(6);
+    }
+    signals.pwm = limits;
+    return signals;
+}
 
 sensor::BoardFacts ReadBoardFacts(CDriver &driver, const devicedriver::DeviceStatus &status)
 {
@@ -46,6 +81,7 @@ sensor::BoardFacts ReadBoardFacts(CDriver &driver, const devicedriver::DeviceSta
         .longestFlash = devicedriver::KindOfBoard(status.boardType).smallLogic && !(link.flags & 0x300)
                             ? 1'000'000U
                             : 4'000'000U,
+        .signals = driver.GetFeatures() ? std::optional(ReadSignals(driver)) : std::nullopt,
     };
 }
 
@@ -53,6 +89,7 @@ CaptureFacts CaptureFactsOf(const sensor::BoardFacts &board, const sensor::Senso
                             uint64_t pixelTypes)
 {
     const sensor::Model &model = sensor.Row();
+    const auto &signals = board.signals;
     return {
         .boardType = board.type,
         .features = board.features,
@@ -66,13 +103,15 @@ CaptureFacts CaptureFactsOf(const sensor::BoardFacts &board, const sensor::Senso
         .timeoutFactor = model.timeoutFactor,
         .fullRateLink = board.fullRateLink,
         .sequencerTrailer = board.fullRateLink && board.Has(devicedriver::SequencerCommand::feature),
-        .framesPerTrigger = board.IsUsb3() || board.IsNetwork(),
+        .framesPerTrigger = signals ? signals->framesPerTrigger : board.IsUsb3() || board.IsNetwork(),
         .synchronousTrigger = board.TakesSynchronousTriggers(),
         .lateLines = model.lateLines,
         .globalShutter = model.globalShutter,
         .earlyFlash = board.anyClock,
         .longestFlash = board.longestFlash,
         .flashLines = FlashLinesOf(board),
+        .flashFunctions = signals ? signals->flashFunctions : UINT32_MAX,
+        .debounce = !signals || signals->debounce,
     };
 }
 
@@ -89,6 +128,7 @@ LineFacts LineFactsOf(const sensor::BoardFacts &board, const sensor::Model &mode
         .led = board.IsUsb()       ? Led::Plain
                : board.IsNetwork() ? Led::WithStates
                                    : Led::None,
+        .ownPwm = board.signals ? board.signals->pwm : std::nullopt,
     };
 }
 

@@ -4,6 +4,7 @@
 #include "device/lines.h"
 #include "device/sensor/base.h"
 
+sensor::Signals ReadSignals(CDriver &driver); // of a camera behind the SDK
 sensor::BoardFacts ReadBoardFacts(CDriver &driver, const devicedriver::DeviceStatus &status);
 CaptureFacts CaptureFactsOf(const sensor::BoardFacts &board, const sensor::Sensor &sensor,
                             uint64_t pixelTypes);

@@ -29,12 +29,19 @@ ImageMemorySwitch::ImageMemorySwitch(uint32_t deviceId) : deviceId(deviceId)
     applicable = link.mode == 1 && link.HasPersistentMemory() && (board.boardType & boardBits) == boardBits;
 }
 
+ImageMemorySwitch ImageMemorySwitch::OfOpenCamera(bool behindSdk)
+{
+    ImageMemorySwitch memory;
+    memory.applicable = behindSdk;
+    return memory;
+}
+
 void ImageMemorySwitch::Check() const { Require(applicable, error::notSupportedByCamera); }
 
 bool ImageMemorySwitch::Get() const
 {
     Check();
-    return !MayBeSwitched() || ReadSettingsBlock(deviceId).imageMemory == 1;
+    return deviceId == 0 || !MayBeSwitched() || ReadSettingsBlock(deviceId).imageMemory == 1;
 }
 
 void ImageMemorySwitch::Apply(bool on) const

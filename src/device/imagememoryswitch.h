@@ -6,7 +6,8 @@
 // Lives for one command. Get and Check fail with notSupportedByCamera where it doesn't apply.
 class ImageMemorySwitch {
 public:
-    ImageMemorySwitch() = default; // as the handle of an open camera has it: there is none
+    // Through its handle only a camera behind the SDK has one, which is always on.
+    static ImageMemorySwitch OfOpenCamera(bool behindSdk);
     explicit ImageMemorySwitch(uint32_t deviceId);
 
     bool IsApplicable() const { return applicable; }
@@ -16,6 +17,8 @@ public:
     void Apply(bool on) const;
 
 private:
+    ImageMemorySwitch() = default;
+
     uint32_t deviceId = 0;
     bool applicable = false;
 };

@@ -14,7 +14,8 @@ enum : uint8_t { disabled = 1, blinking = 2, blinksOnce = 4 }; // an LED with st
 void Lines::SetUp(const LineFacts &given)
 {
     facts = given;
-    Apply({.outputs = facts.outputs & ~facts.inputs});
+    const auto [frequency, dutyCycle] = GetPwmLimit(least);
+    Apply({.outputs = facts.outputs & ~facts.inputs, .frequency = frequency, .dutyCycle = dutyCycle});
 }
 
 void Lines::Settings::SetUse(uint32_t lines, uint32_t use)
@@ -30,6 +31,7 @@ void Lines::Apply(const Settings &next)
     Require(!((next.outputs | next.levels) & ~facts.outputs) && !(onlyOutputs & ~next.outputs));
     Require(!(next.pwmLines & ~(next.outputs | VX_PWM_ON_FLASH_OUTPUT)));
     Require(!next.pwmLines || facts.pwmTick, error::notSupported);
+    const VxPwm leastPwm = GetPwmLimit(least), mostPwm = GetPwmLimit(most);
     Require(next.frequency >= leastPwm.frequency && next.frequency <= mostPwm.frequency);
     Require(next.dutyCycle >= leastPwm.duty_cycle && next.dutyCycle <= mostPwm.duty_cycle);
     ChangeOrUndo([&] { Write(next); }, [&] { Write(settings); });
@@ -43,14 +45,25 @@ void Lines::Write(const Settings &next)
     if (facts.led == Led::WithStates)
         Write(Group::LedStates, disabled | blinking,
               (next.led ? disabled : 0) | (next.blinks ? blinking : 0));
-    if (facts.pwmTick) {
-        const auto [period, high] = TicksOf(next);
-        const uint32_t runs = next.pwmLines != 0;
-        driver.Send(Packet(setPwm).Put(6, period).Put(10, high).Put(14, runs).Put(18, next.pwmLines), 22);
-    }
+    if (facts.pwmTick && !facts.ownPwm) WritePwm(next);
     if (facts.levels && facts.outputs) Write(Group::Lines, facts.outputs, next.levels);
     if (facts.all)
         driver.Send(Packet(setDirections).Put(2, Group::Lines).Put(3, static_cast<uint8_t>(next.outputs)), 6);
+    if (afterDirections) afterDirections();
+    if (facts.ownPwm && (next.pwmLines || settings.pwmLines)) WritePwm(next);
+}
+
+void Lines::WritePwm(const Settings &next)
+{
+    constexpr uint8_t asTheyAre = 1;
+    const uint32_t runs = next.pwmLines != 0;
+    Packet packet(setPwm);
+    if (facts.ownPwm) {
+        packet.Put(2, asTheyAre).Put(6, next.frequency).Put(14, next.dutyCycle);
+        return driver.Send(packet.Put(22, next.pwmLines).Put(26, runs), 30);
+    }
+    const auto [period, high] = TicksOf(next);
+    driver.Send(packet.Put(6, period).Put(10, high).Put(14, runs).Put(18, next.pwmLines), 22);
 }
 
 // ---- Levels
@@ -92,6 +105,7 @@ Lines::Ticks Lines::TicksOf(const Settings &of) const
 
 VxPwm Lines::GetPwm() const
 {
+    if (facts.ownPwm) return {settings.frequency, settings.dutyCycle};
     const auto [period, high] = TicksOf(settings);
     return {1e9 / period / facts.pwmTick, double(high) / period};
 }

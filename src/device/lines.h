@@ -3,29 +3,39 @@
 #pragma once
 #include "devicedriver/cdriver.h"
 #include "vexo.h"
+#include <array>
+#include <functional>
+#include <optional>
 
 struct LineFacts {
     uint32_t all = 0, inputs = 0, outputs = 0; // the lines that there are, and what they can be
     bool levels = false;                       // the board tells and takes them
     uint32_t pwmTick = 0;                      // ns; 0: there is no generator
     enum class Led { None, Plain, WithStates } led = Led::None;
+    // Least, most and step of a generator that takes frequency and duty cycle as they are.
+    std::optional<std::array<VxPwm, 3>> ownPwm = {};
 };
 
 class Lines {
 public:
     // In which the firmware has its signals.
     enum class Group : uint8_t { TriggerAndFlash = 0, Further = 3, LedStates = 5, Lines = 8, LedToggle = 16 };
-    static constexpr VxPwm leastPwm{1, 0}, mostPwm{10'000, 1}, pwmStep{0.01, 0.01};
+    enum PwmLimit { least, most, step };
+    static constexpr std::array<VxPwm, 3> usualPwm{{{1, 0}, {10'000, 1}, {0.01, 0.01}}};
 
     explicit Lines(CDriver &driver) : driver(driver) {}
     void SetUp(const LineFacts &facts); // all that can be inputs become inputs
     const LineFacts &Facts() const { return facts; }
+    VxPwm GetPwmLimit(PwmLimit limit) const { return facts.ownPwm.value_or(usualPwm)[limit]; }
+
+    // Only for cameras whose outputs become plain ones with their directions: has them carry the flash again.
+    std::function<void()> afterDirections;
 
     struct Settings {
         uint32_t outputs = 0;  // of any use; the others are inputs
         uint32_t pwmLines = 0; // of these, and VX_PWM_ON_FLASH_OUTPUT
         uint32_t levels = 0;   // that the lines have while they are plain outputs
-        double frequency = leastPwm.frequency, dutyCycle = 0;
+        double frequency = usualPwm[least].frequency, dutyCycle = 0;
         bool led = false, blinks = false; // the former of an LED with states: it is disabled
         bool operator==(const Settings &) const = default;
 
@@ -50,6 +60,7 @@ private:
     };
     Ticks TicksOf(const Settings &of) const;
     void Write(const Settings &next);
+    void WritePwm(const Settings &next);
     uint32_t Read(Group group, uint8_t mask);
     void Write(Group group, uint32_t mask, uint32_t levels);
 

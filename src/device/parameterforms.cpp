@@ -3,6 +3,7 @@
 #include "core/settings.h"
 #include "device/parameterrows.h"
 #include "device/parameters.h"
+#include "device/usersets.h"
 #include "oslib/files.h"
 #include "oslib/time.h"
 #include <bit>
@@ -186,6 +187,7 @@ void WriteStored(ParameterSet set, CDevice &camera, Slot slot)
 
 bool HasCameraSet(CDevice &camera)
 {
+    if (const auto features = camera.driver.GetFeatures()) return usersets::Has(*features, 1);
     bool has = false;
     CodeOf([&] { has = HasMark(camera.driver, firstSlot.offset, body); });
     return has;
@@ -193,6 +195,7 @@ bool HasCameraSet(CDevice &camera)
 
 void EraseCameraSet(CDevice &camera)
 {
+    Require(!camera.driver.GetFeatures(), error::notSupported); // a user set stays
     constexpr int attempts = 4, pause = 20;
     constexpr std::array<std::byte, slotSize> zeros{};
     KEM_RETURN_CODE failure = error::none;

@@ -1,6 +1,7 @@
 #include "device/parameters.h"
 #include "core/settings.h"
 #include "device/parameterrows.h"
+#include "device/usersets.h"
 #include <algorithm>
 
 namespace parameters {
@@ -16,6 +17,9 @@ std::optional<Slot> SlotOf(const std::string &name)
     return {};
 }
 
+bool HasUserSets(CDevice &camera) { return camera.driver.GetFeatures() != nullptr; }
+uint32_t UserSetOf(Slot slot) { return slot.offset == firstSlot.offset ? 1 : 2; }
+
 // Only the set itself tells whether its values replace the defaults or the present settings. Partial readout
 // goes with few other settings, so it always begins with the defaults.
 void LoadWith(CDevice &camera, const std::function<void(ParameterSet &)> &read)
@@ -30,7 +34,14 @@ void LoadWith(CDevice &camera, const std::function<void(ParameterSet &)> &read)
 
 void LoadStored(CDevice &camera, Slot slot)
 {
+    if (HasUserSets(camera)) return usersets::Load(camera, UserSetOf(slot));
     LoadWith(camera, [&](ParameterSet &set) { ReadStored(set, camera, slot); });
+}
+
+void SaveStored(CDevice &camera, Slot slot)
+{
+    if (HasUserSets(camera)) return usersets::Save(camera, UserSetOf(slot));
+    WriteStored(ReadParameters(camera), camera, slot);
 }
 
 } // namespace
@@ -40,17 +51,19 @@ void Load(CDevice &camera, const std::filesystem::path &name)
 {
     Require(!name.empty(), error::unspecified);
     if (const auto slot = SlotOf(name)) return LoadStored(camera, *slot);
+    if (HasUserSets(camera)) return usersets::LoadFile(camera, name);
     LoadWith(camera, [&](ParameterSet &set) { ReadFile(set, camera, name); });
 }
 
 void Save(CDevice &camera, const std::filesystem::path &name)
 {
-    if (const auto slot = SlotOf(name)) return WriteStored(ReadParameters(camera), camera, *slot);
+    if (const auto slot = SlotOf(name)) return SaveStored(camera, *slot);
+    if (HasUserSets(camera)) return usersets::SaveFile(camera, name);
     if (!name.empty()) WriteFile(ReadParameters(camera), camera, name);
 }
 
 void LoadFromCamera(CDevice &camera) { LoadStored(camera, bothSlots); }
-void SaveToCamera(CDevice &camera) { WriteStored(ReadParameters(camera), camera, bothSlots); }
+void SaveToCamera(CDevice &camera) { SaveStored(camera, bothSlots); }
 
 uint32_t InitialSet()
 {
@@ -67,6 +80,7 @@ void ChooseInitialSet(uint32_t number)
 
 void LoadInitialSet(CDevice &camera)
 {
+    if (HasUserSets(camera)) return; // it was the first thing that happened to it
     if (const uint32_t number = InitialSet()) LoadStored(camera, number == 1 ? bothSlots : secondSlot);
 }
 

@@ -16,6 +16,7 @@ public:
 
     uint32_t ColorMode() const override { return capture.GetColorMode(); }
     uint32_t Converter() const override { return capture.GetConverter(); }
+    formats::PixelType PixelType() const override { return capture.GetPixelType(); }
     uint32_t TriggerMode() const override { return capture.GetTriggerMode(); }
     bool TakesPlainTriggers() const override
     {

@@ -1,6 +1,7 @@
 // All settings of a camera at once. A part joins with a member of CDevice::Settings and a line in
 // ForEachPart.
 #include "device/device.h"
+#include "device/usersets.h"
 
 namespace {
 
@@ -66,8 +67,30 @@ void CDevice::Replace(Settings next)
 
 void CDevice::ResetToDefault()
 {
-    Replace(defaults);
+    driver.GetFeatures() ? usersets::Load(*this, 0) : Replace(defaults);
     mergesSets = false;
+}
+
+// What the library doesn't take over, the camera has to hear again.
+void CDevice::TakeOver(Settings next, const std::function<void(Settings &)> &load)
+{
+    WhileStill([&] {
+        const KEM_RETURN_CODE code = CodeOf([&] { load(next); });
+        sensor->TakeOver();
+        next.sensor = sensor->GetSettings();
+        Apply(std::move(next));
+        sensor->OnColorMode();
+        capture.ResendConfiguration();
+        Write(GetSettings(), Parts::All);
+        Require(code == error::none, code);
+    });
+}
+
+void CDevice::WhileStill(const std::function<void()> &action)
+{
+    const sensor::Board::LivePause still(*owner);
+    action();
+    owner->LetFramesGoOn(true);
 }
 
 void CDevice::Change(const std::function<void()> &change)

@@ -73,6 +73,7 @@ public:
     void SetColorMode(uint32_t colorMode, uint32_t converter);
     uint32_t GetColorMode() const { return picture.colorMode; }
     uint32_t GetConverter() const { return picture.converter; }
+    formats::PixelType GetPixelType() const { return picture.pixelType; }
     // With a colour mode, frames go into an image of the library's own in place of the ring, which follows
     // the picture's size. Also while capture runs.
     void SetScreen(std::optional<uint32_t> colorMode);

@@ -77,9 +77,12 @@ struct CaptureFacts {
     bool earlyFlash = false;           // from 1 µs after the trigger instead of 40
     uint32_t longestFlash = 4'000'000; // µs, also the longest delay
     uint32_t flashLines = 0;           // that can carry the flash
+    uint32_t flashFunctions = UINT32_MAX; // on offer, one bit each
+    bool debounce = true;
 
     uint32_t TrailerBytes() const { return fullRateLink ? sizeof(devicedriver::ImageTrailer) : 0; }
     uint8_t Interface() const { return devicedriver::InterfaceOf(boardType); }
+    bool IsBehindSdk() const { return Interface() == devicedriver::interface::talvo; }
     bool IsNetwork() const { return Interface() == devicedriver::interface::network; }
 };
 

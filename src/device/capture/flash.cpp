@@ -51,6 +51,7 @@ void FlashOutput::SetMode(uint32_t mode)
 {
     const uint32_t function = mode & 0xF, lines = mode >> 4;
     Require(function <= lastFunction && lines < 1 << lineCount);
+    Require(facts.flashFunctions >> function & 1, error::notSupported);
     const bool triggered = control.TriggerCode() != 0;
     for (const auto &pair : pairs) {
         Require(function != pair.free || !triggered, error::triggerActive);

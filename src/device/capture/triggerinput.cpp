@@ -26,7 +26,13 @@ void TriggerInput::SetPrescalers(const Prescalers &next)
 
 uint32_t TriggerInput::DebounceModes() const
 {
+    if (!facts.debounce) return 0;
     return facts.IsNetwork() || facts.Interface() == usb3 ? risingAndFalling : simple;
+}
+
+uint32_t TriggerInput::TakenDebounceModes() const
+{
+    return facts.debounce && facts.IsBehindSdk() ? risingAndFalling : DebounceModes();
 }
 
 void TriggerInput::SetDebounceMode(uint32_t mode)
@@ -36,13 +42,13 @@ void TriggerInput::SetDebounceMode(uint32_t mode)
 
 uint32_t TriggerInput::GetDebounceDelay() const
 {
-    Require(DebounceModes() != simple, error::notSupported);
+    Require(TakenDebounceModes() == risingAndFalling, error::notSupported);
     return settings.debounceDelay;
 }
 
 void TriggerInput::SetDebounceDelay(uint32_t delay)
 {
-    Require(DebounceModes() != simple, error::notSupported);
+    Require(TakenDebounceModes() == risingAndFalling, error::notSupported);
     Apply({settings.debounceMode, delay, settings.prescalers});
 }
 
@@ -57,7 +63,7 @@ void TriggerInput::Apply(const Settings &next)
 void TriggerInput::Check(const Settings &next) const
 {
     const uint32_t mode = next.debounceMode;
-    Require(mode == 0 || (std::has_single_bit(mode) && (mode & DebounceModes())));
+    Require(mode == 0 || (std::has_single_bit(mode) && (mode & TakenDebounceModes())));
     Require(next.debounceDelay >= 1 && next.debounceDelay <= mostDebounceDelay);
     Require(next.prescalers == Prescalers() || HasPrescalers(), error::notSupported);
     for (const uint32_t value : {next.prescalers.line, next.prescalers.frame})
@@ -68,7 +74,9 @@ void TriggerInput::Write(const Settings &next, bool debounce)
 {
     const uint32_t mode = next.debounceMode, nanoseconds = 1000 * next.debounceDelay;
     const auto code = static_cast<uint8_t>(mode == 4 ? 3 : mode == 8 ? 4 : mode);
-    const uint32_t ticks = facts.IsNetwork() ? nanoseconds / 16 : nanoseconds / 20; // of the board's clock
+    const uint32_t tick = facts.IsBehindSdk() ? 1 : facts.IsNetwork() ? 16 : 20; // ns, of the board's clock
+    // Behind the SDK only the time counts.
+    const uint32_t ticks = facts.IsBehindSdk() && !mode ? 0 : nanoseconds / tick;
     if (debounce) driver.Send(Packet(0x33).Put(6, code).Put(7, ticks), 11);
     if (HasPrescalers()) driver.WriteFeature(prescalerFeature, next.prescalers);
 }

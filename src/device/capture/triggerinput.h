@@ -38,6 +38,7 @@ public:
     void ResetCounter();
 
 private:
+    uint32_t TakenDebounceModes() const; // cameras behind the SDK take more than they tell
     bool CountsTriggers() const;
     void Check(const Settings &next) const;
     void Write(const Settings &next, bool debounce);

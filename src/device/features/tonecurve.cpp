@@ -31,6 +31,7 @@ VxLutSupport SupportOf(const CurveWishes &wishes, const CurveFacts &facts)
                      (support.camera_channels == 1 && (grey || wishes.Combined().ChannelsEqual()));
     support.camera_bits = support.camera ? cameraBits : 0;
 
+    if (devicedriver::InterfaceOf(facts.boardType) == devicedriver::interface::talvo) return support;
     if (converted) support.conversion_channels = grey ? 1 : 3;
     support.conversion = converted && !raw;
     if (support.conversion)
@@ -86,6 +87,7 @@ Curve CurveWishes::Combined() const { return Combine(Toning()); }
 
 Table CurveFacts::TableKind() const
 {
+    if (sensorTable) return Table::One;
     if (!(features & CurveRecord::feature)) return Table::None;
     const devicedriver::BoardKind board = devicedriver::KindOfBoard(boardType);
     if (board.threeCurves) return Table::Three;
@@ -137,21 +139,29 @@ renderer::Toning ToneCurve::PartIn(uint32_t place) const
 void ToneCurve::Follow(const CurvePlan &next, const CurveFacts &facts, CDriver &driver)
 {
     plan = next;
-    if (!(facts.features & CurveRecord::feature)) return;
+    if (!(facts.features & CurveRecord::feature) && !facts.sensorTable) return;
     const auto switchOff = [&] {
+        if (facts.sensorTable) return facts.sensorTable({});
         driver.WriteFeature(CurveRecord::feature, CurveRecord(), CurveRecord::off);
     };
-    if (CodeOf([&] { plan.Has(VX_LUT_IN_CAMERA) ? WriteTable(driver) : switchOff(); }) == error::none) return;
+    if (CodeOf([&] { plan.Has(VX_LUT_IN_CAMERA) ? WriteTable(facts, driver) : switchOff(); }) == error::none)
+        return;
     CodeOf(switchOff); // it may hold half a table
     plan.state.word = VX_LUT_NOT_APPLIED;
     plan.state.bits = 0;
     Fail(error::unspecified);
 }
 
-void ToneCurve::WriteTable(CDriver &driver) const
+void ToneCurve::WriteTable(const CurveFacts &facts, CDriver &driver) const
 {
     const auto halves = HalvesOf(Combine(PartIn(VX_LUT_IN_CAMERA)));
     const bool on = wishes.forced || halves != HalvesOf(*Curve::Straight());
+    if (facts.sensorTable) {
+        std::vector<uint16_t> red;
+        for (const CurveRecord &half : halves)
+            for (size_t i = 0; on && i < CurveRecord::size; i++) red.push_back(half.values[0][i]);
+        return facts.sensorTable(red);
+    }
     for (CurveRecord half : halves) {
         if (wishes.forced) half.command += CurveRecord::forced;
         if (wishes.curve->Limited() != *Curve::Straight()) half.command += CurveRecord::ownCurve;

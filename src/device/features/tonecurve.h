@@ -2,6 +2,7 @@
 #pragma once
 #include "device/renderer/curve.h"
 #include "formats/formats.h"
+#include <functional>
 
 class CDriver;
 
@@ -23,6 +24,8 @@ struct CurveFacts {
     uint32_t features; // of the board
     formats::ColorKind color;
     uint32_t colorMode, converter;
+    // Fills the table of a sensor that has its own; no values switch it off.
+    std::function<void(std::span<const uint16_t>)> sensorTable = {};
 
     // The table that the camera has. Where it has three, the old functions choose by the kind.
     enum class Table { None, One, ThreeOnUsb, Three };
@@ -52,7 +55,7 @@ public:
 
 private:
     renderer::Toning PartIn(uint32_t place) const;
-    void WriteTable(CDriver &driver) const;
+    void WriteTable(const CurveFacts &facts, CDriver &driver) const;
 
     CurveWishes wishes;
     CurvePlan plan{};

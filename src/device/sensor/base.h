@@ -110,6 +110,9 @@ public:
     double Get(sensor::Prop prop) const { return wanted[prop]; }
     void Set(sensor::Prop prop, double value);
     void Command(sensor::Group group, uint32_t number, std::span<std::byte> record);
+    void SetOwnFlash(const sensor::Flash &flash) { chip->SetOwnFlash(flash); }
+    void WriteCurve(std::span<const uint16_t> values) { chip->WriteCurve(values); }
+    void TakeOver() { chip->TakeOver(); }
     void OnColorMode(); // the owner's colour mode or converter changed
 
     // Their changes take the same way as all others.

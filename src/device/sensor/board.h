@@ -3,10 +3,20 @@
 #include "core/geometry.h"
 #include "devicedriver/boards.h"
 #include "devicedriver/cdriver.h"
+#include "formats/formats.h"
 #include <cstdint>
 #include <functional>
+#include <optional>
 
 namespace sensor {
+
+// What a camera behind the SDK tells of its signals.
+struct Signals {
+    uint32_t flashFunction = 0, flashFunctions = 0; // when it was opened; on offer, one bit each
+    uint32_t flashLines = 0;
+    bool framesPerTrigger = false, debounce = false, triggerDelay = false;
+    std::optional<std::array<VxPwm, 3>> pwm = {}; // least, most, step
+};
 
 // Constant while the camera is open.
 struct BoardFacts {
@@ -20,6 +30,7 @@ struct BoardFacts {
     bool persistentMemory = false;
     bool anyClock = false;     // pixel clocks without rounding: bit 0x04 at the end of the device status
     uint32_t longestFlash = 0; // µs
+    std::optional<Signals> signals = {};
 
     devicedriver::BoardKind Kind() const { return devicedriver::KindOfBoard(type); }
     uint8_t Interface() const { return devicedriver::InterfaceOf(type); }
@@ -39,7 +50,8 @@ public:
     CDriver &Driver() const { return driver; }
 
     virtual uint32_t ColorMode() const = 0;
-    virtual uint32_t Converter() const = 0;   // selected for the colour mode; 8: the camera sends 8 bits
+    virtual uint32_t Converter() const = 0; // selected for the colour mode; 8: the camera sends 8 bits
+    virtual formats::PixelType PixelType() const { return {}; } // that the camera is to send for these two
     virtual uint32_t TriggerMode() const = 0; // as applications set it: with VX_TRIGGER_LIVE
     virtual bool IsCapturing() const = 0;
     virtual void SetSensorFlags(uint32_t mask, bool on) = 0; // in the capture configuration

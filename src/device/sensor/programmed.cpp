@@ -14,6 +14,7 @@ void ProgrammedSensor::Attach(Layer &to)
     state.blackLevel = model.blackLevel;
     for (size_t prop = 0; prop < state.props.size(); prop++)
         state.props[prop] = RangeOf(static_cast<Prop>(prop)).value_or(PropRange()).standard;
+    ReadBack();
 }
 
 // ---- Life
@@ -145,6 +146,11 @@ void ProgrammedSensor::SetProp(Prop prop, double value)
         Accompany(prop);
     };
     Reprogram(change, RangeOf(prop).value_or(PropRange()).frames);
+}
+
+void ProgrammedSensor::TakeOver()
+{
+    Reprogram([this] { ReadBack(); }, Frames::End);
 }
 
 void ProgrammedSensor::SetFrameRate(double fps)

@@ -34,6 +34,9 @@ public:
     void SetFrameRate(double fps);
     virtual void OnColorMode() {} // the board's colour mode or converter changed
     void SetProp(Prop prop, double value);
+    virtual void SetOwnFlash(const Flash &) {}
+    virtual void WriteCurve(std::span<const uint16_t> /*values*/) {} // into its own table; none: off
+    void TakeOver(); // the settings become those that the chip has got past the library
 
     virtual Settings Collect() const = 0;
     // The check runs when the new settings are in force and answer for their limits, before any is written.
@@ -47,12 +50,14 @@ protected:
     virtual void Settle() = 0;                    // frame rate and exposure become what the chip will do
 
     // The chip.
+    virtual void ReadBack() {}  // of one that has settings of its own: they replace ours, also at the begin
     virtual void PowerUp() = 0; // what it needs once after a reset; caches forget
     virtual void PowerDown() {}
     virtual void Stop() = 0;               // also when only a part of it runs after a failure
     virtual void Write(Frames frames) = 0; // all that the settings say; GoOn: at least time and signal
     virtual void Start() = 0;
-    void Rewrite(); // these three
+    virtual void Rewrite();      // these three
+    void Resolve(Frames frames); // the arithmetic again, for a chip that took something else than it was told
 
     // A setting for which the chip must stand still, and one for which frames go on.
     template <class Value> void Change(Value &setting, const std::type_identity_t<Value> &value)
@@ -70,7 +75,6 @@ protected:
 private:
     virtual Setup &Editable() = 0;
     virtual void Load(const Settings &settings) = 0;
-    void Resolve(Frames frames);
     void Carry(Frames frames);
     void SwitchOn();
     bool ShowsOtherImage(const Setup &before) const;

@@ -5,6 +5,7 @@
 #include "device/sensor/multiio.h"
 #include "device/sensor/ov5640/ov5640.h"
 #include "device/sensor/python/python.h"
+#include "device/sensor/talvo/talvo.h"
 #include <algorithm>
 
 namespace sensor {
@@ -58,7 +59,8 @@ void Sensor::Command(Group group, uint32_t number, std::span<std::byte> record)
 
 std::unique_ptr<ProgrammedSensor> MakeSensor(uint16_t id, Board &board)
 {
-    for (const auto make : {MakeMicron, MakeImx, MakePython, MakeCmosis, MakeOv5640, MakeMultiIoBoard})
+    for (const auto make :
+         {MakeMicron, MakeImx, MakePython, MakeCmosis, MakeOv5640, MakeMultiIoBoard, MakeTalvo})
         if (auto sensor = make(id, board)) return sensor;
     Fail(error::invalidParameter);
 }

@@ -37,6 +37,11 @@ struct Flash {
     int32_t delay = 0;
     uint32_t duration = 0;
     uint32_t offset = 0; // what the sensor needs before the exposure; added to the delay of every flash
+    bool operator==(const Flash &) const = default;
+};
+
+struct FlashRanges {
+    Flash least, most;
 };
 
 // What becomes of frames while a setting changes.
@@ -126,6 +131,7 @@ public:
     virtual double Exposure() { return Current().exposure; }
     virtual Flash GlobalFlash() const { return {}; }
     virtual bool TakesTriggerDelay() const { return true; }
+    virtual std::optional<FlashRanges> OwnFlashRanges() const { return {}; } // if it times the flash itself
 
     // Signal.
     Gains StandardGains() const

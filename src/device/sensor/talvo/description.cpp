@@ -1,0 +1,157 @@
+// What a camera behind the SDK can do, as its features tell it.
+#include "device/sensor/talvo/talvo.h"
+#include "devicedriver/talvo/sdk.h"
+#include <cmath>
+#include <numeric>
+
+namespace sensor {
+namespace {
+
+using talvo::Features;
+
+constexpr int64_t mostPixels = 1 << 15; // in one direction
+
+int SizeOf(int64_t told)
+{
+    Require(told >= 0 && told <= mostPixels, error::incompatibleDevice);
+    return static_cast<int>(told);
+}
+
+struct Direction {
+    const char *sensor, *offset, *size, *binning, *subsampling;
+    int grain; // the library's own step
+    int Size::*member;
+};
+constexpr Direction directions[] = {
+    {"SensorWidth", "OffsetX", "Width", binningNames.x, subsamplingNames.x, 4, &Size::width},
+    {"SensorHeight", "OffsetY", "Height", binningNames.y, subsamplingNames.y, 2, &Size::height},
+};
+
+void DescribeAreas(const Features &camera, const Direction &way, TalvoDescription &to)
+{
+    const auto stepOf = [&](int64_t step) { return std::lcm(std::max(SizeOf(step), 1), way.grain); };
+    const auto factor = [&](const char *name) {
+        return std::max(SizeOf(camera.Find<int64_t>(name).value_or(1)), 1);
+    };
+    const auto sizes = camera.Limits<int64_t>(way.size);
+    const int step = stepOf(sizes.step);
+    AoiLimits &areas = to.model.areas;
+    areas.sizeStep.*way.member = step;
+    areas.positionStep.*way.member = stepOf(camera.Limits<int64_t>(way.offset).step);
+    areas.least.*way.member = RoundDown(std::max(SizeOf(sizes.least), 1) + step - 1, step);
+
+    // The camera tells what is left beside the present offset, in the present modes.
+    const int64_t reduction = factor(way.binning) * factor(way.subsampling);
+    const int reach = SizeOf((SizeOf(sizes.most) + SizeOf(camera.Get<int64_t>(way.offset))) * reduction);
+    to.model.size.*way.member = SizeOf(camera.Find<int64_t>(way.sensor).value_or(reach));
+    to.largest.*way.member = reduction == 1 ? reach : to.model.size.*way.member;
+}
+
+uint32_t ModesOf(const Features &camera, FactorNames names)
+{
+    const auto factors = [&](const char *name) {
+        if (!camera.CanRead(name)) return std::vector<int64_t>();
+        const auto range = camera.Limits<int64_t>(name);
+        if (!range.step) return camera.ValidValues(name);
+        std::vector<int64_t> powers{2, 4, 8, 16};
+        std::erase_if(powers, [&](int64_t power) { return power < range.least || power > range.most; });
+        return powers;
+    };
+    uint32_t modes = 0;
+    for (const int64_t factor : factors(names.x)) modes |= ModeWord::Of(static_cast<int>(factor), 1).bits;
+    for (const int64_t factor : factors(names.y)) modes |= ModeWord::Of(1, static_cast<int>(factor)).bits;
+    return modes;
+}
+
+// Of an analogue and a digital one, that which the camera names first.
+std::optional<TalvoDescription::Gain> GainOf(Features &camera, const std::string &channel)
+{
+    if (!camera.Has("GainSelector") || !camera.Has("Gain")) return {};
+    for (const std::string &entry : camera.Entries("GainSelector")) {
+        if (entry != channel && entry != "Analog" + channel && entry != "Digital" + channel) continue;
+        camera.Select("GainSelector", entry);
+        return {{entry, {camera.Limits("Gain"), 100}}};
+    }
+    return {};
+}
+
+void DescribeMatrices(Features &camera, ColorMatrices &to)
+{
+    constexpr auto choice = "ColorCorrectionMatrix", selector = "ColorCorrectionMatrixValueSelector";
+    if (!camera.Has(choice) || !camera.Has(selector) || !camera.Has("ColorCorrectionMatrixValue")) return;
+    const auto before = camera.Get<std::string>(choice);
+    const auto read = [&] {
+        constexpr const char *filters[] = {"Normal", "BG40", "HQ"};
+        for (size_t filter = 0; filter < std::size(filters); filter++) {
+            if (!camera.Offers(choice, filters[filter])) continue;
+            camera.Select(choice, filters[filter]);
+            for (int i = 0; i < 9; i++) {
+                const std::string entry = "Gain" + std::to_string(i / 3) + std::to_string(i % 3);
+                if (!camera.Offers(selector, entry)) continue;
+                camera.Select(selector, entry);
+                to.records[filter].matrix[i] = camera.Get<double>("ColorCorrectionMatrixValue");
+            }
+            to.modes |= 1U << filter;
+        }
+    };
+    ChangeOrUndo(read, [&] { camera.Select(choice, before); });
+    camera.Select(choice, before);
+}
+
+void DescribeSignal(Features &camera, bool color, TalvoDescription &to)
+{
+    constexpr const char *channels[] = {"All", "Red", "Green", "Blue"};
+    for (size_t i = 0; i < (color ? std::size(channels) : 1); i++) to.gains[i] = GainOf(camera, channels[i]);
+    if (color) DescribeMatrices(camera, to.colors);
+
+    Model &model = to.model;
+    const bool hasBlackLevel = camera.Has("BlackLevelSelector");
+    if (hasBlackLevel && camera.Has("BlackLevel")) to.blackLevel = {camera.Limits("BlackLevel"), 255};
+    model.blackLevelKinds = {hasBlackLevel && camera.CanRead("BlackLevelAuto"),
+                             to.blackLevel ? BlackLevelKinds::always : BlackLevelKinds::never};
+    for (const auto &[entry, image] : testPatterns)
+        if (camera.Offers("TestPattern", entry)) model.testImages |= image;
+    model.ownCurve = camera.Offers("LUTSelector", "Raw") && camera.Has("LUTIndex") &&
+                     camera.Has("LUTValue") && camera.Has("LUTEnable");
+}
+
+} // namespace
+
+double PartedRange::ValueOf(int part) const
+{
+    return std::lerp(range.least, range.most, std::clamp(part, 0, parts) / double(parts));
+}
+
+int PartedRange::PartOf(double value) const
+{
+    if (!(range.most > range.least && value > range.least)) return 0;
+    const double exact = std::min((value - range.least) / (range.most - range.least), 1.0) * parts;
+    const auto nearest = static_cast<int>(std::lround(exact));
+    // The camera has rounded it to its step.
+    return std::abs(ValueOf(nearest) - value) <= range.step / 2 + 1e-6 ? nearest : static_cast<int>(exact);
+}
+
+TalvoDescription::TalvoDescription(Features &camera)
+    : name(talvo::Text(talvo::api.Device_GetModelName, camera.Owner())), type{name, nullptr, 0, 0, 0}
+{
+    const auto hold = camera.Hold();
+    const bool color = camera.Offers("PixelFormat", "BayerRG8");
+    (color ? type.bayer : type.mono) = {talvoSensorId};
+    const double pixelSize = camera.Find<double>("SensorPixelHeight").value_or(0) * 100 + 1e-6;
+    type.pixelSize = pixelSize > 0 && pixelSize < UINT16_MAX ? static_cast<uint16_t>(pixelSize) : uint16_t(0);
+
+    const auto filter = camera.Find<std::string>("PixelColorFilter");
+    model.firstColor = filter == "BayerBG" ? 2 : filter == "BayerGR" || filter == "BayerGB" ? 1 : 0;
+    model.globalShutter = camera.Find<std::string>("SensorShutterMode") == "Global";
+    model.ownPower = true;
+    model.colors = &colors;
+    model.hotPixels = {.mono = {{.mirrored = -1}, {.mirrored = -1}}};
+
+    for (const Direction &way : directions) DescribeAreas(camera, way, *this);
+    const uint32_t kind = color ? 1 : 2;
+    reductions = {ModesOf(camera, binningNames), kind, ModesOf(camera, subsamplingNames), kind};
+    mirrors = camera.Has("ReverseX") && camera.Has("ReverseY");
+    DescribeSignal(camera, color, *this);
+}
+
+} // namespace sensor

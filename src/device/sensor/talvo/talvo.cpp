@@ -1,0 +1,382 @@
+// Only the camera knows what its settings come to. So what differs is written, and then read back.
+#include "device/sensor/talvo/talvo.h"
+#include "formats/sdkformats.h"
+#include <cmath>
+
+namespace sensor {
+namespace {
+
+constexpr int Gains::*channels[] = {&Gains::master, &Gains::red, &Gains::green, &Gains::blue};
+constexpr auto rateName = "AcquisitionFrameRate", exposureName = "ExposureTime";
+constexpr double thousand = 1000; // the camera counts finer than applications do
+
+struct Timer {
+    std::optional<Flash> flash;
+    bool operator==(const Timer &) const = default;
+};
+
+// Also if the camera has no such modes.
+bool IsIn(const talvo::Features &camera, const char *name, const char *mode)
+{
+    return camera.Find<std::string>(name).value_or(mode) == mode;
+}
+
+int WholeOf(const talvo::Features &camera, const char *name)
+{
+    return static_cast<int>(std::clamp<int64_t>(camera.Find<int64_t>(name).value_or(0), 0, UINT16_MAX));
+}
+
+ModeWord ReadMode(const talvo::Features &camera, FactorNames names)
+{
+    return ModeWord::Of(WholeOf(camera, names.x), WholeOf(camera, names.y));
+}
+
+void WriteMode(talvo::Features &camera, FactorNames names, ModeWord mode)
+{
+    if (mode == ReadMode(camera, names)) return;
+    if (camera.Has(names.x)) camera.Set(names.x, mode.FactorX());
+    if (camera.Has(names.y)) camera.Set(names.y, mode.FactorY());
+}
+
+void WriteLeast(talvo::Features &camera, std::initializer_list<const char *> names)
+{
+    for (const char *name : names) camera.Set(name, camera.Limits<int64_t>(name).least);
+}
+
+class TalvoSensor final : public Programmed<Timer> {
+public:
+    TalvoSensor(std::unique_ptr<TalvoDescription> told, Board &board);
+
+    Reductions SupportedReductions() const override { return own->reductions; }
+    AoiLimits Limits() const override;
+    Rect Place(const Rect &area) const override;
+    uint32_t Mirrors() const override { return own->mirrors ? VX_MIRROR_LEFT_RIGHT | VX_MIRROR_UP_DOWN : 0; }
+
+    Clocks PixelClocks() const override { return {clockMHz, clockMHz, clockMHz}; }
+    Range FrameTimes() const override;
+    double DefaultFrameRate() const override { return firstRate; }
+    Range Exposures() const override;
+    bool TakesTriggerDelay() const override { return board.Facts().signals->triggerDelay; }
+    std::optional<FlashRanges> OwnFlashRanges() const override;
+    void SetOwnFlash(const Flash &flash) override;
+
+    std::array<uint32_t, 4> GainFactors(int gain) const override;
+    void WriteCurve(std::span<const uint16_t> values) override;
+    void OnColorMode() override;
+
+private:
+    // Asked for each time: a camera that comes back has new ones.
+    std::shared_ptr<talvo::Features> Camera() const
+    {
+        auto features = board.Driver().GetFeatures();
+        Require(features != nullptr, error::driverNotLoaded);
+        return features;
+    }
+    double RateStep() const;
+
+    void ChooseFrameRate(double fps) override { state.frameRate = fps; }
+    void Settle() override;
+    void ReadBack() override;
+    void PowerUp() override;
+    void Stop() override {}
+    void Write(Frames frames) override;
+    void Start() override {}
+    void Rewrite() override;
+
+    void Read(Setup &to) const;
+    void WritePixelFormat(talvo::Features &camera);
+    void WritePicture(talvo::Features &camera, const Setup &was);
+    void WriteTime(talvo::Features &camera, bool newExposure);
+    void WriteSignal(talvo::Features &camera, const Setup &was);
+
+    const std::unique_ptr<TalvoDescription> own;
+    uint32_t clockMHz = 0;
+    double firstRate = 1;
+    std::optional<decltype(state)> held; // by the camera; nothing: it has to be asked
+};
+
+// The defaults are what the camera had when it was opened.
+TalvoSensor::TalvoSensor(std::unique_ptr<TalvoDescription> told, Board &board)
+    : Programmed(told->model, talvoSensorId, board), own(std::move(told))
+{
+    const double hertz = Camera()->Find<double>("DeviceClockFrequency").value_or(0);
+    clockMHz = hertz > 0 && hertz < 1e12 ? static_cast<uint32_t>(hertz / 1e6) : 0;
+    Setup first;
+    Read(first);
+    firstRate = first.frameRate;
+    own->model.exposure = first.exposure;
+    own->model.standardGains = first.gains;
+    own->model.automaticBlackLevel = first.automaticBlackLevel;
+    own->model.blackLevel = first.blackLevel;
+    const auto &[master, red, green, blue] = first.gains;
+    for (auto &record : own->colors.records) std::ranges::copy(std::array{red, green, blue}, record.gains);
+}
+
+// ---- Questions
+
+AoiLimits TalvoSensor::Limits() const
+{
+    const auto [x, y] = FactorsOf(binning, subsampling);
+    AoiLimits limits = model.areas;
+    limits.most = {RoundDown(own->largest.width / x, limits.sizeStep.width),
+                   RoundDown(own->largest.height / y, limits.sizeStep.height)};
+    return limits;
+}
+
+Rect TalvoSensor::Place(const Rect &area) const
+{
+    const auto [x, y] = model.areas.positionStep;
+    return RectOf(RoundDown(area.left, x), RoundDown(area.top, y), area.Width(), area.Height());
+}
+
+double TalvoSensor::RateStep() const
+{
+    const double step = Camera()->Limits(rateName).step;
+    return step > 0 ? 1 / step : 0.01;
+}
+
+Range TalvoSensor::FrameTimes() const
+{
+    const auto rates = Camera()->Limits(rateName);
+    return {1 / rates.most, 1 / rates.least, RateStep()};
+}
+
+Range TalvoSensor::Exposures() const
+{
+    const auto [least, most, step] = Camera()->Limits(exposureName);
+    const double frame = thousand / (state.frameRate + RateStep());
+    return {least / thousand, std::max(least / thousand, std::min(most / thousand, frame)), step / thousand};
+}
+
+std::optional<FlashRanges> TalvoSensor::OwnFlashRanges() const
+{
+    const auto camera = Camera();
+    if (!camera->Has("TimerDelay") || !camera->Has("TimerDuration")) return {};
+    const auto whole = [](double time) {
+        return static_cast<int32_t>(std::clamp(time / thousand, 0.0, 2e9));
+    };
+    const auto delays = camera->Limits("TimerDelay"), durations = camera->Limits("TimerDuration");
+    return {{{whole(delays.least), static_cast<uint32_t>(whole(durations.least))},
+             {whole(delays.most), static_cast<uint32_t>(whole(durations.most))}}};
+}
+
+std::array<uint32_t, 4> TalvoSensor::GainFactors(int gain) const
+{
+    std::array<uint32_t, 4> factors{100, 100, 100, 100};
+    for (size_t i = 0; i < factors.size(); i++)
+        if (const auto &channel = own->gains[i])
+            factors[i] =
+                static_cast<uint32_t>(std::clamp(channel->scale.ValueOf(gain) * 100 + 1e-6, 0.0, 1e9));
+    return factors;
+}
+
+void TalvoSensor::Read(Setup &to) const
+{
+    const auto features = Camera();
+    talvo::Features &camera = *features;
+    const auto hold = camera.Hold();
+    to.area = RectOf(WholeOf(camera, "OffsetX"), WholeOf(camera, "OffsetY"), WholeOf(camera, "Width"),
+                     WholeOf(camera, "Height"));
+    to.binning = ReadMode(camera, binningNames);
+    to.subsampling = ReadMode(camera, subsamplingNames);
+    if (own->mirrors)
+        to.mirror = (camera.Get<bool>("ReverseX") ? VX_MIRROR_LEFT_RIGHT : 0) |
+                    (camera.Get<bool>("ReverseY") ? VX_MIRROR_UP_DOWN : 0);
+    to.frameRate = camera.Find<double>(rateName).value_or(1);
+    to.exposure = camera.Find<double>(exposureName).value_or(0) / thousand;
+
+    for (size_t i = 0; i < own->gains.size(); i++) {
+        if (!own->gains[i]) continue;
+        camera.Select("GainSelector", own->gains[i]->entry);
+        to.gains.*channels[i] = own->gains[i]->scale.PartOf(camera.Get<double>("Gain"));
+    }
+    if (own->blackLevel)
+        to.blackLevel = static_cast<uint8_t>(own->blackLevel->PartOf(camera.Get<double>("BlackLevel")));
+    to.automaticBlackLevel =
+        model.blackLevelKinds.switches && camera.Find<std::string>("BlackLevelAuto").value_or("Off") != "Off";
+    const auto pattern = camera.Find<std::string>("TestPattern");
+    to.test = {};
+    for (const auto &[entry, image] : testPatterns)
+        if (pattern == entry) to.test = {image};
+}
+
+// ---- Changes
+
+void TalvoSensor::Settle()
+{
+    for (size_t i = 0; i < own->gains.size(); i++)
+        if (!own->gains[i]) state.gains.*channels[i] = 0;
+}
+
+void TalvoSensor::ReadBack()
+{
+    held.reset();
+    Read(state);
+    state.measuring = {};
+    state.flash.reset();
+}
+
+void TalvoSensor::PowerUp()
+{
+    held.reset();
+    const auto camera = Camera();
+    if (camera->CanWrite("ColorCorrectionMode")) camera->Select("ColorCorrectionMode", "Off");
+    WritePixelFormat(*camera);
+}
+
+// The depth of the samples may change what times are possible.
+void TalvoSensor::OnColorMode()
+{
+    if (!IsPowered()) return;
+    WritePixelFormat(*Camera());
+    Reprogram([this] { held.reset(); }, Frames::GoOn);
+}
+
+void TalvoSensor::SetOwnFlash(const Flash &flash) { Adjust(state.flash, flash); }
+
+// The features pause the stream themselves where they must. But a trigger comes with capture's configuration.
+void TalvoSensor::Rewrite()
+{
+    held && held->triggered == state.triggered ? Write(Frames::Stop) : Programmed::Rewrite();
+}
+
+void TalvoSensor::Write(Frames)
+{
+    const auto features = Camera();
+    talvo::Features &camera = *features;
+    auto was = std::exchange(held, {}); // after a failure nobody knows
+    const bool known = was.has_value();
+    if (!known) Read(was.emplace());
+
+    const auto hold = camera.Hold();
+    WritePicture(camera, *was);
+    if (!known || state.area != was->area || state.binning != was->binning ||
+        state.subsampling != was->subsampling || state.frameRate != was->frameRate ||
+        state.exposure != was->exposure)
+        WriteTime(camera, known && state.exposure != was->exposure);
+    WriteSignal(camera, *was);
+    if (state.flash && state.flash != was->flash) {
+        // A flash without times of its own has 0, which a timer may not take.
+        camera.Try("TimerDelay", state.flash->delay * thousand);
+        camera.Try("TimerDuration", state.flash->duration * thousand);
+    }
+    held = state;
+}
+
+void TalvoSensor::WritePixelFormat(talvo::Features &camera)
+{
+    const auto name = formats::PixelFormatNameOf(board.PixelType(), IsColor());
+    Require(camera.Offers("PixelFormat", name), error::unspecified);
+    if (camera.Get<std::string>("PixelFormat") != name) camera.Select("PixelFormat", name);
+}
+
+// What a size may be follows from offsets and factors, and what an offset may be from the size.
+void TalvoSensor::WritePicture(talvo::Features &camera, const Setup &was)
+{
+    const bool otherModes = state.binning != was.binning || state.subsampling != was.subsampling;
+    const bool otherSize = otherModes || aoi.Width() != was.area.Width() || aoi.Height() != was.area.Height();
+    if (otherSize) WriteLeast(camera, {"OffsetX", "OffsetY"});
+    if (otherModes) {
+        Require(IsIn(camera, "SequencerMode", "Off"), error::unspecified);
+        Require(camera.Find<std::string>("SensorOperationMode") != "Linescan" ||
+                    (!binning.bits && subsampling.FactorY() == 1),
+                error::unspecified);
+        WriteLeast(camera, {"Width", "Height"});
+        if (!subsampling.bits) WriteMode(camera, subsamplingNames, {}); // they exclude each other
+        WriteMode(camera, binningNames, binning);
+        WriteMode(camera, subsamplingNames, subsampling);
+        // Some cameras know only one factor for both directions.
+        state.binning = ReadMode(camera, binningNames);
+        state.subsampling = ReadMode(camera, subsamplingNames);
+        Resolve(Frames::Stop);
+    }
+    if (otherSize) {
+        camera.Set("Width", aoi.Width());
+        camera.Set("Height", aoi.Height());
+    }
+    if (otherSize || aoi != was.area) {
+        camera.Set("OffsetX", aoi.left);
+        camera.Set("OffsetY", aoi.top);
+    }
+    if (own->mirrors && state.mirror != was.mirror) {
+        camera.Set("ReverseX", (state.mirror & VX_MIRROR_LEFT_RIGHT) != 0);
+        camera.Set("ReverseY", (state.mirror & VX_MIRROR_UP_DOWN) != 0);
+    }
+}
+
+// Each of the two may limit the other.
+void TalvoSensor::WriteTime(talvo::Features &camera, bool newExposure)
+{
+    const auto exposure = [&] { return camera.Find<double>(exposureName).value_or(0) / thousand; };
+    const auto rate = [&] { return camera.Find<double>(rateName).value_or(1); };
+    const bool byHand = IsIn(camera, "ExposureMode", "Timed") && IsIn(camera, "SequencerMode", "Off") &&
+                        IsIn(camera, "ExposureAuto", "Off");
+    Require(byHand || !newExposure, error::unspecified);
+    const bool otherExposure = byHand && state.exposure != exposure();
+    if (state.frameRate != rate()) {
+        const auto rates = camera.Limits(rateName);
+        camera.Set(rateName, std::min(std::max(state.frameRate, rates.least), rates.most));
+    }
+    if (otherExposure) {
+        const double exact = std::round(state.exposure * thousand * thousand) / thousand; // as a limit is
+        camera.Set(exposureName, state.exposure == 0 ? camera.Limits(exposureName).most : exact);
+    }
+    state.frameRate = rate();
+    state.exposure = exposure();
+}
+
+void TalvoSensor::WriteSignal(talvo::Features &camera, const Setup &was)
+{
+    Require(state.gains == was.gains || IsIn(camera, "SequencerMode", "Off"), error::unspecified);
+    for (size_t i = 0; i < own->gains.size(); i++) {
+        const int gain = state.gains.*channels[i];
+        if (!own->gains[i] || gain == was.gains.*channels[i]) continue;
+        camera.Select("GainSelector", own->gains[i]->entry);
+        camera.Set("Gain", own->gains[i]->scale.ValueOf(gain));
+    }
+
+    if (state.blackLevel != was.blackLevel || state.automaticBlackLevel != was.automaticBlackLevel) {
+        const char *mode = !state.automaticBlackLevel ? "Off"
+                           : state.blackLevel         ? "ContinuousWithOffset"
+                                                      : "Continuous";
+        if (model.blackLevelKinds.switches) camera.Select("BlackLevelAuto", mode);
+        if (own->blackLevel) {
+            const auto paused = camera.PauseFor("BlackLevel");
+            camera.Try("BlackLevel", own->blackLevel->ValueOf(state.blackLevel));
+        }
+    }
+
+    for (const auto &[entry, image] : testPatterns)
+        if (state.test.image != was.test.image && state.test.image == image)
+            camera.Select("TestPattern", entry);
+}
+
+// A shorter table gets every n-th value.
+void TalvoSensor::WriteCurve(std::span<const uint16_t> values)
+{
+    const auto camera = Camera();
+    const auto hold = camera->Hold();
+    camera->Select("LUTSelector", "Raw");
+    if (!values.empty()) {
+        const int64_t last = camera->Limits<int64_t>("LUTIndex").most;
+        Require(last >= 0 && values.size() % (static_cast<size_t>(last) + 1) == 0, error::unspecified);
+        const size_t step = values.size() / (static_cast<size_t>(last) + 1);
+        const auto range = camera->Limits<int64_t>("LUTValue");
+        for (size_t i = 0; i * step < values.size(); i++) {
+            camera->Set("LUTIndex", i);
+            camera->Set("LUTValue", std::min(std::max<int64_t>(values[i * step], range.least), range.most));
+        }
+    }
+    camera->Set("LUTEnable", !values.empty());
+}
+
+} // namespace
+
+std::unique_ptr<ProgrammedSensor> MakeTalvo(uint16_t id, Board &board)
+{
+    const auto features = id == talvoSensorId ? board.Driver().GetFeatures() : nullptr;
+    if (!features) return nullptr;
+    return std::make_unique<TalvoSensor>(std::make_unique<TalvoDescription>(*features), board);
+}
+
+} // namespace sensor

@@ -1,0 +1,64 @@
+// The sensor of a camera behind the SDK. It has no registers: what it can do and what is set stands in the
+// camera's named features.
+#pragma once
+#include "device/sensor/programmed.h"
+#include "devicedriver/talvo/features.h"
+
+namespace sensor {
+
+inline constexpr uint16_t talvoSensorId = 0xE00;
+
+std::unique_ptr<ProgrammedSensor> MakeTalvo(uint16_t id, Board &board); // null for another id
+
+// A feature's range, cut into equal parts that applications count.
+struct PartedRange {
+    talvo::Range<double> range;
+    int parts;
+
+    double ValueOf(int part) const;
+    int PartOf(double value) const; // the one that leads to it, else the one below
+};
+
+// What such a camera tells of itself once, in the place of a row.
+struct TalvoDescription {
+    explicit TalvoDescription(talvo::Features &camera);
+    TalvoDescription(const TalvoDescription &) = delete;
+
+    struct Gain {
+        std::string entry; // of the selector
+        PartedRange scale;
+    };
+
+    const std::string name;
+    formats::SensorType type;
+    ColorMatrices colors{};
+    Model model{.type = type};
+    Size largest; // area
+    Reductions reductions;
+    bool mirrors = false;
+    std::array<std::optional<Gain>, 4> gains; // master, red, green, blue
+    std::optional<PartedRange> blackLevel;
+};
+
+// The features of a mode's factors.
+struct FactorNames {
+    const char *x, *y;
+};
+inline constexpr FactorNames binningNames{"BinningHorizontal", "BinningVertical"},
+    subsamplingNames{"DecimationHorizontal", "DecimationVertical"};
+
+inline constexpr std::pair<std::string_view, uint32_t> testPatterns[] = {
+    {"Off", 0},
+    {"FPGAWhite", 0x1},
+    {"FPGABlack", 0x2},
+    {"FPGAVerticalGrayscale", 0x8},
+    {"FPGAColorStripe", 0x40},
+    {"GreyDiagonalRampMoving", 0x80},
+    {"SequencePattern1", 0x400},
+    {"SequencePattern2", 0x800},
+    {"FPGAGrayscale", 0x1000},
+    {"GreyHorizontalRamp", 0x40000000},
+    {"FPGAChessboard", 0x80000000},
+};
+
+} // namespace sensor

@@ -1,0 +1,92 @@
+#include "device/usersets.h"
+#include "device/device.h"
+#include "device/facts.h"
+#include "formats/sdkformats.h"
+
+namespace usersets {
+namespace {
+
+using talvo::Features;
+
+constexpr auto selector = "UserSetSelector";
+constexpr const char *names[] = {"Default", "UserSet0", "UserSet1"};
+
+void Run(Features &features, const char *command, uint32_t number)
+{
+    const auto hold = features.Hold();
+    features.Select(selector, names[number]);
+    features.Run(command);
+}
+
+void LoadDefaults(Features &features)
+{
+    if (features.Has(selector) && features.Has("UserSetLoad")) Run(features, "UserSetLoad", 0);
+}
+
+// What the camera holds beside the sensor's settings.
+void Read(CDevice &camera, Features &features, CDevice::Settings &to)
+{
+    const auto mode = formats::ColorModeOfPixelFormat(features.Get<std::string>("PixelFormat"));
+    if (mode && camera.GetColorModes().Find(*mode).current) to.colorModes.colorMode = *mode;
+
+    const auto time = [&](const char *name, double unit, uint32_t most) {
+        const double value = features.Find<double>(name).value_or(0) / unit;
+        return value > 0 ? static_cast<uint32_t>(std::min<double>(value, most)) : 0;
+    };
+    const uint32_t delay = time("TriggerDelay", 1, CCaptureEngine::longestDelay);
+    to.capture.triggerDelay = delay ? std::max(delay, CCaptureEngine::shortestDelay) : 0;
+    const uint32_t longest = camera.capture.Facts().longestFlash;
+    to.flash.times = {static_cast<int32_t>(time("FlashStartDelay", 1, longest)),
+                      time("FlashDuration", 1000, longest)};
+    to.flash.mode = (to.flash.mode & ~0xFU) | ReadSignals(camera.driver).flashFunction;
+}
+
+} // namespace
+
+bool Has(const Features &features, uint32_t number)
+{
+    bool has = false;
+    CodeOf([&] { has = features.Offers(selector, names[number]); });
+    return has;
+}
+
+void Load(CDevice &camera, uint32_t number)
+{
+    const auto features = camera.driver.GetFeatures();
+    Require(number == 0 || features->Offers(selector, names[number]), error::notSupported);
+    camera.TakeOver(number ? camera.GetSettings() : camera.DefaultSettings(), [&](CDevice::Settings &next) {
+        number ? Run(*features, "UserSetLoad", number) : LoadDefaults(*features);
+        Read(camera, *features, next);
+    });
+}
+
+void Save(CDevice &camera, uint32_t number)
+{
+    camera.WhileStill([&] { Run(*camera.driver.GetFeatures(), "UserSetSave", number); });
+}
+
+void LoadAtOpening(Features &features, uint32_t number)
+{
+    if (!number || CodeOf([&] { Run(features, "UserSetLoad", number); }) != error::none)
+        LoadDefaults(features);
+}
+
+// A file may have been taken in part.
+void LoadFile(CDevice &camera, const std::filesystem::path &name)
+{
+    const auto features = camera.driver.GetFeatures();
+    KEM_RETURN_CODE code = error::none;
+    camera.TakeOver(camera.GetSettings(), [&](CDevice::Settings &next) {
+        code = CodeOf([&] { features->LoadFromFile(name); });
+        Read(camera, *features, next);
+    });
+    Require(code == error::none, error::incompatibleSetting);
+}
+
+void SaveFile(CDevice &camera, const std::filesystem::path &name)
+{
+    Require(!name.empty(), error::unspecified);
+    camera.WhileStill([&] { camera.driver.GetFeatures()->StoreToFile(name); });
+}
+
+} // namespace usersets

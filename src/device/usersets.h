@@ -1,0 +1,21 @@
+// A camera behind the SDK keeps its parameter sets itself, as user sets, and the SDK writes its files. What
+// is loaded goes into the camera first; the library then takes over what the camera has.
+#pragma once
+#include "devicedriver/talvo/features.h"
+#include <filesystem>
+
+class CDevice;
+
+namespace usersets {
+
+// By number: 0 the camera's defaults, 1 and 2 the user's.
+bool Has(const talvo::Features &features, uint32_t number);
+void Load(CDevice &camera, uint32_t number);
+void Save(CDevice &camera, uint32_t number);
+// Before anything else is asked of a camera. If that set fails, its defaults.
+void LoadAtOpening(talvo::Features &features, uint32_t number);
+
+void LoadFile(CDevice &camera, const std::filesystem::path &name);
+void SaveFile(CDevice &camera, const std::filesystem::path &name);
+
+} // namespace usersets
