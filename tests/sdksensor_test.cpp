@@ -1,0 +1,321 @@
+// Cameras behind the SDK as applications set them, with a look at what the camera and its picture make of it.
+#include "api/frame.h"
+#include "devicedriver/talvo/features.h"
+#include "simulatedcameras.h"
+#include <numeric>
+
+namespace {
+
+class ThreadsSdkSensor : public SimulatedCameras {
+protected:
+    void Plug(const std::string &keys, int sensor = 582)
+    {
+        Connect("[Camera1]\nBoard = 0xE1\nSensor = " + std::to_string(sensor) + "\n" + keys);
+        Configure(VX_CONFIGURATION_SET_TALVO_ONCE, 1);
+    }
+    void Open() { ASSERT_EQ(vx_InitCamera(&(handle = 0), nullptr), 0); }
+    static void Configure(uint32_t command, uint32_t value)
+    {
+        ASSERT_EQ(vx_Configuration(command, &value, sizeof value), 0);
+    }
+    void TearDown() override { vx_ExitCamera(handle); }
+
+    CDevice &Device() const { return *CLibrary::Instance().GetDevice(static_cast<int>(handle)); }
+    talvo::Features &Camera() const { return *Device().driver.GetFeatures(); }
+    template <class Type = double> Type Feature(const char *name) const { return Camera().Get<Type>(name); }
+    std::string SourceOf(const char *line) const
+    {
+        Camera().Select("LineSelector", line);
+        return Feature<std::string>("LineSource");
+    }
+
+    template <class Record> int Io(uint32_t command, Record &&record)
+    {
+        return vx_IO(handle, command, &record, sizeof record);
+    }
+    int Sets(uint32_t command, const char16_t *name = nullptr)
+    {
+        return vx_ParameterSet(handle, command, const_cast<char16_t *>(name), 0);
+    }
+    double Exposure() const
+    {
+        double milliseconds = 0;
+        EXPECT_EQ(vx_Exposure(handle, VX_EXPOSURE_GET, &milliseconds, sizeof milliseconds), 0);
+        return milliseconds;
+    }
+    std::array<int32_t, 4> Area() const
+    {
+        std::array<int32_t, 4> area{};
+        EXPECT_EQ(vx_AOI(handle, VX_AOI_GET, area.data(), sizeof area), 0);
+        return area;
+    }
+    int MasterGain() const { return vx_SetHardwareGain(handle, VX_GAIN_ASK, -1, -1, -1); }
+
+    void AddImage(int width, int height, int bits = 8)
+    {
+        char *memory = nullptr;
+        int32_t id = 0;
+        ASSERT_EQ(vx_AllocImageMem(handle, width, height, bits, &memory, &id), 0);
+        ASSERT_EQ(vx_AddSeqBuf(handle, id), 0);
+        pixels = {reinterpret_cast<uint8_t *>(memory), size_t(width) * height * bits / 8};
+    }
+    std::vector<uint8_t> Picture()
+    {
+        EXPECT_EQ(vx_FreezeVideo(handle, 1000), 0);
+        return {pixels.begin(), pixels.end()};
+    }
+    double Brightness()
+    {
+        const auto picture = Picture();
+        return std::accumulate(picture.begin(), picture.end(), 0.0) / double(picture.size());
+    }
+
+    void Watch(uint32_t id)
+    {
+        VxEventInit init{id, 0, 0};
+        ASSERT_EQ(vx_Event(handle, VX_EVENT_INIT, &init, sizeof init), 0);
+        ASSERT_EQ(vx_Event(handle, VX_EVENT_ENABLE, &id, sizeof id), 0);
+    }
+    int Await(uint32_t id)
+    {
+        VxEventWait wait{id, 20'000, 0, 0};
+        return vx_Event(handle, VX_EVENT_WAIT, &wait, sizeof wait);
+    }
+    void ExpectFrames()
+    {
+        for (int frame = 0; frame < 2; frame++) EXPECT_EQ(Await(VX_EVENT_FRAME), 0); // one may be old
+    }
+
+    uint32_t handle = 0;
+    std::span<uint8_t> pixels;
+};
+
+TEST_F(ThreadsSdkSensor, GoesTheWholeRoad)
+{
+    Plug("Signal = 50\n", 583);
+    VxCameraList list{.count = 1, .cameras = {}};
+    ASSERT_EQ(vx_GetCameraList(&list), 0);
+    EXPECT_EQ(list.cameras[0].device_id, 2001U);
+    Open();
+    VxSensorInfo info;
+    ASSERT_EQ(vx_GetSensorInfo(handle, &info), 0);
+    EXPECT_EQ(std::tuple(info.sensor_id, info.color, info.max_width, info.pixel_size),
+              std::tuple(0xE00, VX_SENSOR_BAYER, 1448U, 345));
+    EXPECT_STREQ(info.name, list.cameras[0].full_model);
+
+    ASSERT_EQ(vx_SetImageAOI(handle, 64, 32, 256, 64), 0);
+    ASSERT_EQ(vx_SetFrameRate(handle, 50, nullptr), 0);
+    ASSERT_EQ(vx_SetExposureTime(handle, 3, nullptr), 0);
+    ASSERT_EQ(vx_SetHardwareGain(handle, 29, 57, -1, -1), 0);
+    AddImage(256, 64, 24);
+    EXPECT_GT(Brightness(), 5);
+    EXPECT_EQ(vx_SaveImageEx(handle, (folder + "/picture.png").c_str(), VX_FILE_PNG, 0), 0);
+    ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_RISING), 0);
+    EXPECT_GT(Brightness(), 5);
+    EXPECT_EQ(Feature<std::string>("TriggerMode"), "On");
+    ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_OFF), 0);
+
+    Watch(VX_EVENT_FRAME);
+    ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
+    ASSERT_EQ(Sets(VX_PARAMETERS_SAVE_TO_CAMERA), 0);
+    ExpectFrames();
+    ASSERT_EQ(vx_ExitCamera(handle), 0);
+
+    Open();
+    EXPECT_EQ(Exposure(), 10);
+    ASSERT_EQ(vx_ExitCamera(handle), 0);
+    Configure(VX_CONFIGURATION_SET_INITIAL_SET, 1);
+    Open();
+    EXPECT_EQ(Area(), (std::array{64, 32, 256, 64}));
+    EXPECT_EQ(Exposure(), 3);
+    EXPECT_EQ(MasterGain(), 29);
+
+    ASSERT_EQ(vx_SetExposureTime(handle, 2, nullptr), 0);
+    ASSERT_EQ(Io(VX_IO_SET_FLASH_MODE, uint32_t{VX_FLASH_FREE_HIGH}), 0);
+    AddImage(256, 64, 24);
+    for (const uint32_t event : {VX_EVENT_FRAME, VX_EVENT_REMOVED, VX_EVENT_RETURNED}) Watch(event);
+    ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
+    ASSERT_EQ(vx_Renumerate(handle, 0), 0);
+    ASSERT_EQ(Await(VX_EVENT_REMOVED), 0);
+    ASSERT_EQ(Await(VX_EVENT_RETURNED), 0);
+    ExpectFrames();
+    EXPECT_EQ(Feature("ExposureTime"), 2000);
+    EXPECT_EQ(SourceOf("Line1"), "FlashActive");
+}
+
+TEST_F(ThreadsSdkSensor, ShowsItsSettingsInThePicture)
+{
+    Plug("");
+    Open();
+    ASSERT_EQ(vx_SetColorMode(handle, VX_CM_MONO8), 0);
+    ASSERT_EQ(vx_SetImageAOI(handle, 0, 0, 256, 64), 0);
+    ASSERT_EQ(vx_SetExposureTime(handle, 1, nullptr), 0);
+    AddImage(256, 64);
+    double last = Brightness();
+    const auto expectBrighter = [&](int result, const char *by) {
+        EXPECT_EQ(result, 0) << by;
+        const double before = std::exchange(last, Brightness());
+        EXPECT_GT(last, before * 1.05) << by;
+    };
+    uint32_t offset = 255, gamma = 220;
+    expectBrighter(vx_SetExposureTime(handle, 2, nullptr), "exposure");
+    expectBrighter(vx_SetHardwareGain(handle, 10, -1, -1, -1), "gain");
+    expectBrighter(vx_Blacklevel(handle, VX_BLACK_LEVEL_SET_OFFSET, &offset, sizeof offset), "black level");
+    expectBrighter(vx_Gamma(handle, VX_GAMMA_SET, &gamma, sizeof gamma), "gamma");
+    EXPECT_TRUE(Feature<bool>("LUTEnable"));
+    expectBrighter(vx_SetSensorTestImage(handle, 1, 0), "white");
+
+    ASSERT_EQ(vx_SetRopEffect(handle, VX_MIRROR_LEFT_RIGHT), 0);
+    EXPECT_EQ(std::pair(Feature<bool>("ReverseX"), Feature<bool>("ReverseY")), std::pair(true, false));
+    ASSERT_EQ(vx_SetColorMode(handle, VX_CM_MONO12), 0);
+    EXPECT_EQ(Feature<std::string>("PixelFormat"), "Mono12");
+}
+
+TEST_F(ThreadsSdkSensor, ChangesItsAreaUnderALivePicture)
+{
+    Plug("Picture = flat:9\nPace = free\n", 538);
+    Open();
+    ASSERT_EQ(vx_SetColorMode(handle, VX_CM_MONO8), 0);
+    AddImage(1936, 1216);
+    Watch(VX_EVENT_FRAME);
+    ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
+    const auto expect = [&](int result, std::array<int32_t, 4> area) {
+        EXPECT_EQ(result, 0);
+        EXPECT_EQ(Area(), area);
+        for (size_t i = 0; const char *name : {"OffsetX", "OffsetY", "Width", "Height"})
+            EXPECT_EQ(Feature<int64_t>(name), area[i++]) << name;
+        ExpectFrames();
+    };
+    expect(vx_SetImageAOI(handle, 1600, 1000, 256, 64), {1600, 1000, 256, 64});
+    expect(vx_SetImagePos(handle, 64, 32), {64, 32, 256, 64});
+    expect(vx_SetBinning(handle, 3), {32, 16, 128, 32});
+    expect(vx_SetSubSampling(handle, 1), {64, 16, 256, 32});
+    EXPECT_EQ(Feature<int64_t>("BinningVertical"), 1);
+    expect(vx_SetSubSampling(handle, 0), {64, 32, 256, 64});
+    expect(vx_SetImageAOI(handle, 0, 0, 1936, 1216), {0, 0, 1936, 1216});
+}
+
+TEST_F(ThreadsSdkSensor, TellsTheTimesThatTheCameraTook)
+{
+    Plug("ExposureTime = 10000 20 1000000 20\n");
+    Open();
+    double result = 0, least = 0, most = 0, step = 0;
+    EXPECT_EQ(vx_SetExposureTime(handle, 1.003, &result), 0);
+    EXPECT_EQ(result, 1);
+    EXPECT_NE(vx_SetExposureTime(handle, 2000, nullptr), 0);
+    EXPECT_EQ(Exposure(), 1);
+    EXPECT_EQ(vx_SetFrameRate(handle, 400, &result), 0);
+    EXPECT_EQ(result, 50);
+    EXPECT_EQ(vx_GetExposureRange(handle, &least, &most, &step), 0);
+    EXPECT_EQ(std::tuple(least, most, step), std::tuple(0.02, 1000 / 50.01, 0.02));
+    EXPECT_EQ(vx_SetExposureTime(handle, least, nullptr), 0);
+    EXPECT_EQ(vx_SetPixelClock(handle, 74), 0);
+    EXPECT_EQ(vx_SetPixelClock(handle, 75), VX_INVALID_PARAMETER);
+}
+
+TEST_F(ThreadsSdkSensor, TakesOverWhatIsLoaded)
+{
+    Plug("Gain = 1 1 8 0.01\n");
+    Open();
+    ASSERT_EQ(vx_SetColorMode(handle, VX_CM_MONO10), 0);
+    for (int gain = 0; gain <= 100; gain++) {
+        ASSERT_EQ(vx_SetHardwareGain(handle, gain, -1, -1, -1), 0);
+        Device().Sensor().TakeOver();
+        ASSERT_EQ(MasterGain(), gain);
+    }
+    ASSERT_EQ(vx_SetBinning(handle, 3), 0);
+    ASSERT_EQ(vx_SetImageAOI(handle, 32, 16, 128, 32), 0);
+    const std::u16string file = std::filesystem::path(folder + "/größe.set").u16string();
+    ASSERT_EQ(Sets(VX_PARAMETERS_SAVE_FILE, file.c_str()), 0);
+    ASSERT_EQ(Sets(VX_PARAMETERS_SAVE_TO_CAMERA), 0);
+
+    const auto look = [&] {
+        return std::tuple(Area(), vx_SetBinning(handle, VX_ASK), MasterGain(),
+                          vx_SetColorMode(handle, VX_ASK));
+    };
+    const auto stored = look();
+    for (const uint32_t load : {VX_PARAMETERS_LOAD_FILE, VX_PARAMETERS_LOAD_FROM_CAMERA}) {
+        ASSERT_EQ(vx_ResetToDefault(handle), 0);
+        EXPECT_EQ(look(), std::tuple(std::array{0, 0, 1448, 1086}, 0, 0, VX_CM_MONO8));
+        ASSERT_EQ(Sets(load, file.c_str()), 0);
+        EXPECT_EQ(look(), stored);
+    }
+    AddImage(128, 32, 16);
+    EXPECT_GT(Brightness(), 0);
+    EXPECT_EQ(Sets(VX_PARAMETERS_LOAD_FILE, u"/nowhere"), 1605);
+    EXPECT_EQ(look(), stored);
+    EXPECT_EQ(Sets(VX_PARAMETERS_SAVE_FILE), VX_FAILURE);
+    EXPECT_EQ(Sets(VX_PARAMETERS_ERASE_CAMERA_SET), VX_NOT_SUPPORTED);
+}
+
+TEST_F(ThreadsSdkSensor, KeepsTheUseOfEachLine)
+{
+    Plug("");
+    Open();
+    ASSERT_EQ(Io(VX_IO_SET_FLASH_MODE, uint32_t{VX_FLASH_FREE_HIGH | 0x10}), 0);
+    ASSERT_EQ(Io(VX_IO_SET_PWM_LINES, 2U), 0);
+    ASSERT_EQ(Io(VX_IO_SET_PWM, VxPwm{250, 0.5}), 0);
+    EXPECT_EQ(SourceOf("Line2"), "FlashActive");
+    EXPECT_EQ(SourceOf("Line3"), "PWM0");
+    EXPECT_EQ(Feature("PWMFrequency"), 250);
+    ASSERT_EQ(Io(VX_IO_SET_PWM_LINES, 0U), 0);
+    EXPECT_EQ(SourceOf("Line3"), "UserOutput3");
+
+    ASSERT_EQ(Io(VX_IO_SET_FLASH, VxFlashTimes{50, 100}), 0);
+    ASSERT_EQ(Io(VX_IO_SET_FLASH_BOARD, VxFlashTimes{60, 200}), 0);
+    EXPECT_EQ(std::tuple(Feature("FlashStartDelay"), Feature("TimerDelay"), Feature("TimerDuration")),
+              std::tuple(60, 50'000, 100'000));
+
+    uint32_t mode = 1, delay = 7;
+    ASSERT_EQ(vx_TriggerDebounce(handle, VX_DEBOUNCE_SET_MODE, &mode, sizeof mode), 0);
+    ASSERT_EQ(vx_TriggerDebounce(handle, VX_DEBOUNCE_SET_DELAY, &delay, sizeof delay), 0);
+    Camera().Select("LineSelector", "Line0");
+    EXPECT_EQ(Feature("LineNoiseFilterDuration"), 7);
+}
+
+TEST_F(ThreadsSdkSensor, TellsWhatItIsMadeOf)
+{
+    Plug("DeviceFamilyName = DQ--RJ\nDeviceLinkSpeed = 500000000 0 500000000 1\n", 539);
+    Open();
+    VxRevisionInfo info;
+    ASSERT_EQ(vx_GetRevisionInfo(handle, &info), 0);
+    EXPECT_EQ(std::tuple(info.sensor_id, info.sensor_code, info.board_code, info.board_class, info.filter,
+                         info.connector_board),
+              std::tuple(539, 0x01000008U, 0x10000021U, 0xD00, 0x400, 1));
+    EXPECT_EQ(vx_GetBusSpeed(handle), 4000);
+    uint32_t word = 0;
+    EXPECT_EQ(vx_PersistentMemory(handle, VX_PERSISTENT_GET_SIZE, &word, sizeof word), 0);
+    EXPECT_EQ(word, 512U);
+    EXPECT_EQ(vx_PersistentMemory(handle, VX_PERSISTENT_GET_USER_SIZE, &word, sizeof word), 0);
+    EXPECT_EQ(word, 0U);
+    EXPECT_EQ(vx_DeviceFeature(handle, VX_FEATURE_GET_MEMORY_MODE, &word, sizeof word), 0);
+    EXPECT_EQ(word, 1U);
+}
+
+TEST_F(ThreadsSdkSensor, RefusesWhatTheCameraLacks)
+{
+    std::string lacks;
+    for (const char *name :
+         {"UserSetSelector", "TriggerDelay", "LineNoiseFilterDuration", "PWMFrequency", "GainSelector",
+          "BlackLevelSelector", "ReverseY", "TestPattern", "LUTSelector", "BinningHorizontal",
+          "BinningVertical", "DeviceClockFrequency", "AcquisitionFrameRate", "TimerDelay"})
+        lacks += name + std::string(" =\n");
+    Plug(lacks, 583);
+    Open();
+    uint32_t word = 1;
+    for (const int code :
+         {Sets(VX_PARAMETERS_SAVE_TO_CAMERA), Sets(VX_PARAMETERS_LOAD_FROM_CAMERA),
+          vx_SetTriggerDelay(handle, 100),
+          vx_TriggerDebounce(handle, VX_DEBOUNCE_SET_DELAY, &word, sizeof word), Io(VX_IO_SET_PWM_LINES, 1U),
+          vx_Blacklevel(handle, VX_BLACK_LEVEL_SET_OFFSET, &word, sizeof word)})
+        EXPECT_EQ(code, VX_NOT_SUPPORTED);
+    EXPECT_EQ(vx_SetFrameRate(handle, 5, nullptr), VX_FAILURE); // as for all that this export is refused
+    EXPECT_NE(vx_SetBinning(handle, 3), 0);
+    EXPECT_EQ(vx_ResetToDefault(handle), 0);
+    EXPECT_EQ(vx_SetRopEffect(handle, VX_MIRROR_UP_DOWN), 0); // the conversion does it
+    ASSERT_EQ(vx_SetImageAOI(handle, 0, 0, 256, 64), 0);
+    AddImage(256, 64, 24);
+    EXPECT_GT(Brightness(), 5);
+}
+
+} // namespace
