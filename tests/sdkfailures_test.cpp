@@ -1,0 +1,104 @@
+// Cameras behind the SDK through the exports, while the SDK fails and the cameras come and go.
+#include "devicedriver/talvo/entries.h"
+#include "simulatedcameras.h"
+#include "standin.h"
+#include "vexo.h"
+#include <algorithm>
+#include <atomic>
+#include <thread>
+
+namespace {
+
+class ThreadsSdkFailures : public SimulatedCameras {
+protected:
+    static std::string Camera(int number, const char *keys = "")
+    {
+        return "[Camera" + std::to_string(number) + "]\nBoard = " + (number % 2 ? "0xE1" : "0xE2") +
+               "\nPicture = ramp\nPace = free\nSignal = 500\nExposureTime = 100 20 1000000 1\n"
+               "Width = 64 16 64 4\nHeight = 32 4 32 2\n" +
+               keys;
+    }
+    void Plug(const std::string &cameras)
+    {
+        Connect(cameras);
+        std::ofstream(folder + "/settings.ini")
+            << "[Parameters]\nTalvoCompatibilityModeEnabled = 1\nTargetMemUsage_MB = 1\n";
+    }
+
+    // Each goes on whatever has failed, as a careless application does, and answers how many steps did.
+    static int Prepare(uint32_t handle)
+    {
+        char *pixels;
+        int32_t id = 0;
+        VxEventInit event{VX_EVENT_FRAME, 0, 0};
+        return Failed({vx_AllocImageMem(handle, 64, 32, 24, &pixels, &id), vx_AddSeqBuf(handle, id),
+                       vx_Event(handle, VX_EVENT_INIT, &event, sizeof event),
+                       vx_Event(handle, VX_EVENT_ENABLE, &event.id, sizeof event.id)});
+    }
+    static int Road(uint32_t patience) // ms
+    {
+        VxCameraList list{.count = 1, .cameras = {}};
+        uint32_t handle = 0;
+        if (Failed({vx_GetCameraList(&list), vx_InitCamera(&handle, nullptr)}) && !handle) return 1;
+        const int ticks = static_cast<int>(patience / 10);
+        VxEventWait frame{VX_EVENT_FRAME, patience, 0, 0};
+        return Failed({vx_SetColorMode(handle, VX_CM_BGR8_PACKED), Prepare(handle),
+                       vx_CaptureVideo(handle, VX_DONT_WAIT),
+                       vx_Event(handle, VX_EVENT_WAIT, &frame, sizeof frame),
+                       vx_SetImageAOI(handle, 8, 4, 32, 16), vx_SetFrameRate(handle, 50, nullptr),
+                       vx_SetExposureTime(handle, 1, nullptr), vx_SetHardwareGain(handle, 29, 57, -1, -1),
+                       vx_ParameterSet(handle, VX_PARAMETERS_SAVE_TO_CAMERA, nullptr, 0),
+                       vx_StopLiveVideo(handle, VX_DONT_WAIT), vx_FreezeVideo(handle, ticks),
+                       vx_SetExternalTrigger(handle, VX_TRIGGER_RISING), vx_FreezeVideo(handle, ticks),
+                       vx_ExitCamera(handle)});
+    }
+    static int Failed(std::initializer_list<int> codes)
+    {
+        return static_cast<int>(codes.size() - std::ranges::count(codes, VX_SUCCESS));
+    }
+};
+
+TEST_F(ThreadsSdkFailures, TheNextTryWorksWhicheverEntryFails)
+{
+    Plug(Camera(1));
+    ASSERT_EQ(Road(10'000), 0);
+#define NAME(name, arguments) #name,
+#define NOTHING(name)
+    int struck = 0;
+    for (const char *entry : {TALVO_ENTRIES(NAME, NOTHING)})
+        for (uint32_t call = 1;; call *= 16) { // late calls only repeat what early ones do
+            FailSdkCall(entry, call);
+            Road(50);
+            if (!FailSdkCall("", 0)) break;
+            struck++;
+            ASSERT_EQ(Road(10'000), 0) << entry << " failed at its call " << call;
+        }
+    EXPECT_GT(struck, 80);
+}
+
+TEST_F(ThreadsSdkFailures, FourThreadsUseCamerasThatComeAndGo)
+{
+    Plug(Camera(1) + Camera(2) + Camera(3, "Unplug = 20\n") + Camera(4, "Unplug = 3\n"));
+    std::atomic<int> pictures = 0;
+    const auto use = [&] {
+        for (int round = 0; round < 250; round++) {
+            VxCameraList list{.count = 1, .cameras = {}};
+            vx_GetCameraList(&list);
+            uint32_t handle = 0;
+            if (vx_InitCamera(&handle, nullptr) != VX_SUCCESS) continue;
+            VxEventWait frame{VX_EVENT_FRAME, 20, 0, 0};
+            pictures += !Failed({Prepare(handle), vx_CaptureVideo(handle, VX_DONT_WAIT),
+                                 vx_Event(handle, VX_EVENT_WAIT, &frame, sizeof frame)});
+            if (round % 2) vx_StopLiveVideo(handle, VX_DONT_WAIT);
+            EXPECT_EQ(vx_ExitCamera(handle), 0);
+        }
+    };
+    {
+        const std::jthread threads[] = {std::jthread(use), std::jthread(use), std::jthread(use),
+                                        std::jthread(use)};
+    }
+    EXPECT_GT(pictures, 0);
+    EXPECT_EQ(Road(10'000), 0);
+}
+
+} // namespace
