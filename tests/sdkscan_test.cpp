@@ -239,4 +239,36 @@ TEST_F(ThreadsSdkScan, FindsAllWhicheverCallFailsOnce)
     EXPECT_GT(call, 50U);
 }
 
+TEST_F(ThreadsSdkScan, LetsTheProcessEndWithLiveCamerasAndLeavesTheSdkClosed)
+{
+    const std::string small = "Width = 64 16 64 4\nHeight = 64 4 64 2\nPicture = flat:9\n";
+    Start({usb + small, network + small});
+    std::ofstream(folder + "/settings.ini") << "[Parameters]\nTargetMemUsage_MB = 0\n";
+    static std::atomic<int> live;
+    const auto capture = [](uint32_t id, bool again) {
+        do {
+            uint32_t handle = id | VX_BY_DEVICE_ID;
+            if (vx_InitCamera(&handle, nullptr) != 0) continue;
+            char *memory;
+            int32_t image;
+            vx_SetColorMode(handle, VX_CM_BGR8_PACKED);
+            vx_AllocImageMem(handle, 64, 64, 24, &memory, &image);
+            vx_AddSeqBuf(handle, image);
+            if (vx_CaptureVideo(handle, VX_WAIT) == 0) live |= again ? 1 : 2;
+            if (again) vx_ExitCamera(handle);
+        } while (again);
+    };
+    const auto endEarly = [&] {
+        std::atexit([] { // the first, so it runs last
+            size_t count;
+            if (talvo::CallQuietly(talvo::api.EnvironmentInspector_GetNumCTIPaths, &count)) std::_Exit(2);
+        });
+        std::thread(capture, 2001, true).detach();
+        std::thread(capture, 2002, false).detach();
+        for (int waited = 0; live != 3 && waited < 20'000; waited++) std::this_thread::sleep_for(1ms);
+        std::exit(live != 3);
+    };
+    EXPECT_EXIT(endEarly(), testing::ExitedWithCode(0), "");
+}
+
 } // namespace
