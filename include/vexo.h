@@ -2015,17 +2015,12 @@ enum {
     VX_FEATURE_GET_SECOND_POSITION = 62,
     VX_FEATURE_SET_SECOND_POSITION = 63, /* 0: none */
 
-    VX_FEATURE_GET_GAIN_STAGE_RANGE =
-        32, /* VxIntegerRange: a further gain, in percent above 1; -1: automatic */
+    /* On CMOSIS sensors these move the ramp of the converters, from -10 to 4. */
+    VX_FEATURE_GET_GAIN_STAGE_RANGE = 32, /* VxIntegerRange: a further gain, in percent above 1; -1: automatic */
     VX_FEATURE_GET_GAIN_STAGE_DEFAULT = 33,
     VX_FEATURE_GET_GAIN_STAGE = 34,
     VX_FEATURE_SET_GAIN_STAGE = 35,
-    /* On CMOSIS sensors the same numbers move the black level of the converters. */
-    VX_FEATURE_GET_BLACK_OFFSET_RANGE = 32, /* int32_t[3]: least, most, step */
-    VX_FEATURE_GET_BLACK_OFFSET_DEFAULT = 33,
-    VX_FEATURE_GET_BLACK_OFFSET = 34, /* int32_t */
-    VX_FEATURE_SET_BLACK_OFFSET = 35,
-    VX_FEATURE_GET_RAW_TEMPERATURE = 64, /* the count of their thermometer, without a unit */
+    VX_FEATURE_GET_RAW_TEMPERATURE = 64, /* the count of the sensor's thermometer, without a unit */
 
     /* The correction of the columns' noise. On PYTHON sensors it needs the automatic black level. */
     VX_FEATURE_HAS_NOISE_CORRECTION = 29,

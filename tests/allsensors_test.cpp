@@ -253,7 +253,7 @@ TEST_P(EverySensor, IsAsBeforeWhicheverRequestFails)
         int failures = 0;
         for (const auto &[name, take] : steps) {
             const Sight before = walk.Look();
-            for (int at = 1; !HasFailure(); at++) {
+            for (int at = 1; !HasFailure(); at += 1 + at / 64 * at / 4) { // of a long upload only some
                 SCOPED_TRACE(testing::Message() << name << ", request " << at);
                 simulation::Driver::failAt = at;
                 const KEM_RETURN_CODE code = CodeOf(take);

@@ -165,6 +165,39 @@ TEST_P(CmosisCamera, SecondExposureIsDarker)
     EXPECT_NEAR(IsColor() ? lower / upper : upper / lower, 0.28, 0.06);
 }
 
+TEST_P(CmosisCamera, FactorysTableTakesTheNoiseOfTheColumnsAway)
+{
+    Open("white");
+    ASSERT_EQ(SetArea({400, 500, 256, 4}), 0);
+    ASSERT_EQ(vx_SetExposureTime(handle, 3, nullptr), 0);
+    const auto roughness = [&] { // between neighbours of one colour
+        Column(1);
+        int sum = 0;
+        for (int x = 2; x < 256; x++) sum += std::abs(uint8_t(pixels[x]) - uint8_t(pixels[x - 2]));
+        return sum;
+    };
+    const auto feature = [&](uint32_t number, uint32_t value) {
+        const int code = vx_DeviceFeature(handle, number, &value, sizeof value);
+        return code ? -1 : int(value);
+    };
+    const int before = roughness();
+    ASSERT_EQ(vx_CalibrateFPN(handle, VX_NOISE_CLEAR, nullptr, 0), 0);
+    EXPECT_EQ(vx_CalibrateFPN(handle, VX_NOISE_CALIBRATE, nullptr, 0), 155);
+    ASSERT_EQ(feature(VX_FEATURE_SET_NOISE_CORRECTION, 1), 1);
+    EXPECT_LT(roughness(), before / 4);
+
+    std::vector<char> table(8192);
+    ASSERT_EQ(vx_DeviceFeature(handle, VX_FEATURE_READ_NOISE_TABLE, table.data(), 8192), 0);
+    ASSERT_EQ(feature(VX_FEATURE_SET_NOISE_CORRECTION, 0), 0);
+    ASSERT_EQ(vx_DeviceFeature(handle, VX_FEATURE_CLEAR_NOISE_TABLES, nullptr, 0), 0);
+    EXPECT_EQ(feature(VX_FEATURE_HAS_NOISE_CORRECTION, 9), 0);
+    EXPECT_EQ(feature(VX_FEATURE_SET_NOISE_CORRECTION, 1), -1);
+    EXPECT_EQ(feature(VX_FEATURE_GET_NOISE_CORRECTION, 9), 0);
+    ASSERT_EQ(vx_DeviceFeature(handle, VX_FEATURE_WRITE_NOISE_TABLE, table.data(), 8192), 0);
+    ASSERT_EQ(feature(VX_FEATURE_SET_NOISE_CORRECTION, 1), 1);
+    EXPECT_LT(roughness(), before / 4);
+}
+
 TEST_P(CmosisCamera, TakesStripesInTheOldForm)
 {
     Open("ramp");

@@ -144,7 +144,6 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
         prop(features, "Capture option", Prop::CaptureOption, 1,    216, 1),
         prop(features, "Level trigger",  Prop::LevelTrigger,  1,    217, 1),
         prop(features, "Shutter option", Prop::ShutterOption, word, 218, 5),
-        {features, "Black offset", &s[Prop::BlackOffset], -50, 50, 490, 1, chip.Has(Prop::BlackOffset)},
         {features, "Board word", &set.boardWord, 0, word, 223, 5, (facts.features & sensor::wordFeature) != 0},
 
         {merge, "Mode",            &s.partial.mode,   0, sensor::PartialReadout::lastMode, 228, 1, partial},

@@ -259,9 +259,7 @@ constexpr CommandOf<Parts &> features[] = {
 
 void CSensorBase::DeviceFeature(uint32_t number, std::span<std::byte> record)
 {
-    const bool meansOther = number >= VX_FEATURE_GET_GAIN_STAGE_RANGE &&
-                            number <= VX_FEATURE_SET_GAIN_STAGE && !chip->Has(Prop::GainStage);
-    if (meansOther || !HasCommand(features, number)) return chip->Command(Group::Feature, number, record);
+    if (!HasCommand(features, number)) return chip->Command(Group::Feature, number, record);
     const auto null = number == VX_FEATURE_GET_SUPPORTED ? error::nullPointer : error::invalidParameter;
     RunCommand(features, {.null = null}, Parts{*this, *chip, owner}, number, record.data(),
                static_cast<uint32_t>(record.size()));

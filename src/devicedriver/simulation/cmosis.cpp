@@ -68,6 +68,7 @@ public:
         now.exposure = exposed(exposure);
         if (registers[exposureMode] & 2) now.secondExposure = exposed(secondExposure);
         now.sensitivity = 0.6;
+        now.noisePeriod = type.width;
 
         now.factorY = 1 + (Word(firstSkip) + Word(secondSkip)) / 2;
         now.skipsPairs = Word(firstSkip) < Word(secondSkip);
@@ -110,12 +111,15 @@ private:
 
 std::unique_ptr<Chip> Make(const Model &model, bool) { return std::make_unique<Cmosis>(model.type); }
 
-// Gains, subsampling of columns by the board, which crops them too, partial readout.
-constexpr uint32_t features = 0x1842;
-constexpr Model models[] = {
-    {formats::SensorNamed("CMV2000"), 1.25, 1.36, Make, features, true},
-    {formats::SensorNamed("CMV4000"), 1.25, 1.36, Make, features, true},
-};
+// Gains, subsampling of columns by the board, which crops them too, partial readout, column noise.
+constexpr Model Row(std::string_view name)
+{
+    Model model{formats::SensorNamed(name), 1.25, 1.36, Make, 0x401842, true};
+    model.factoryNoise = true;
+    return model;
+}
+
+constexpr Model models[] = {Row("CMV2000"), Row("CMV4000")};
 
 } // namespace
 

@@ -39,7 +39,8 @@ AreaRules CmosisSensor::RulesOfAreas() const
             .strips = {1, windows},
             .leastArea = {model.size.width, limits.sizeStep.height},
             .step = limits.sizeStep,
-            .leastImage = limits.least};
+            .leastImage = limits.least,
+.placeStep = {1, IsColor() ? 2 : 1}};
 }
 
 std::optional<PartialReadoutRules> CmosisSensor::RulesOfPartialReadout() const

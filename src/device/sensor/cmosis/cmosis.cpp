@@ -39,6 +39,7 @@ void CmosisSensor::PowerUp()
     colorMode = board.ColorMode();
     clockAndDepth.reset();
     boardGains.reset();
+    correction.Forget();
 }
 
 void CmosisSensor::CutPower(uint16_t clockWord)
@@ -123,6 +124,7 @@ void CmosisSensor::Write(Frames frames)
     const bool framesRun = IsRunning() && board.IsCapturing();
     chip.Send(batch, framesRun ? Completion::BetweenFrames : Completion::AtOnce);
     WriteGains();
+    WriteNoiseCorrection();
 }
 
 void CmosisSensor::Start() { link.PowerUp(); }

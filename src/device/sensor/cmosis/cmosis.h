@@ -1,6 +1,7 @@
 // The CMOSIS sensors. They read whole lines, the last one first; the board cuts the columns, amplifies, and
 // counts the pause between two frames.
 #pragma once
+#include "device/features/noisecorrection.h"
 #include "device/sensor/lvds.h"
 #include "device/sensor/programmed.h"
 
@@ -87,6 +88,7 @@ public:
 
     std::array<uint32_t, 4> GainFactors(int gain) const override;
     TestImage TestImageByBoard() const override;
+    bool HasNoiseTable() override { return HasFactoryTable(); }
     void OnColorMode() override;
     uint32_t Converters(uint32_t colorMode, uint32_t mask) const override;
 
@@ -135,12 +137,17 @@ private:
     void WriteSignal(RegisterBatch &batch) const;
     void WriteGains();
     void WriteTestImage();
+    bool CorrectsNoise() const { return board.Facts().Has(devicedriver::NoiseCommand::feature); }
+    bool HasFactoryTable() const;
+    void WriteNoiseCorrection();
 
     const std::unique_ptr<const cmosis::CmosisModel> row;
     const bool compatible; // with the clocks of the first network cameras
     const cmosis::Supply supply;
     RegisterCache chip;
     LvdsLink link;
+    noise::Correction correction{board.Driver()};
+    std::optional<noise::Entries> noiseEntries; // while the correction is on
     uint32_t colorMode = 0; // for which the depth was chosen
     // What the hardware has; nothing: nobody knows.
     std::optional<std::pair<uint32_t, uint8_t>> clockAndDepth;

@@ -1,4 +1,4 @@
-// Gains, black level and test images of a CMOSIS camera, its switches and its own device features.
+// Gains, black level, test images and column noise of a CMOSIS camera, its switches and its own device features.
 #include "core/commands.h"
 #include "device/sensor/cmosis/cmosis.h"
 
@@ -52,7 +52,7 @@ void CmosisSensor::WriteSignal(RegisterBatch &batch) const
     const int word = twelveBits ? 15688 + 4 * level : 16262 + std::max(level, 0);
     batch.Write(levelWord, static_cast<uint32_t>(word) & 0x3FFF, 2);
     batch.Write(adcRamp,
-                static_cast<uint32_t>(RampOf(SensorClock(), state.depth) + state[Prop::BlackOffset]));
+                static_cast<uint32_t>(RampOf(SensorClock(), state.depth) + state[Prop::GainStage]));
     batch.Put(options, boost | Is(Prop::CaptureOption) << 1);
 }
 
@@ -74,13 +74,34 @@ void CmosisSensor::WriteTestImage()
         if (image == OwnTestImage().image) board.Driver().WriteConfigRegister(pattern, code);
 }
 
+// ---- The noise of the columns
+
+bool CmosisSensor::HasFactoryTable() const
+{
+    return FlagsOf(board.Driver(), noise::Table::SecondOfFactory) ||
+           (board.Facts().IsUsb() && FlagsOf(board.Driver(), noise::Table::FirstOfFactory));
+}
+
+// The table is read anew each time that it is switched on.
+void CmosisSensor::WriteNoiseCorrection()
+{
+    if (!CorrectsNoise()) return;
+    if (!Is(Prop::NoiseCorrection)) {
+        correction.SwitchOff();
+        return noiseEntries.reset();
+    }
+    if (!noiseEntries) noiseEntries = noise::FactoryEntries(board.Driver(), board.Facts().IsUsb());
+    correction.SwitchOn(*noiseEntries);
+}
+
 // ---- Switches
 
 std::optional<PropRange> CmosisSensor::RangeOf(Prop prop) const
 {
     const double leastDepth = HasSlowClocksOnly() ? 4 : 2;
     if (prop == Prop::GainBoost || prop == Prop::CaptureOption) return PropRange();
-    if (prop == Prop::BlackOffset) return PropRange{-10, 4};
+    if (prop == Prop::GainStage) return PropRange{-10, 4}; // steps of the ramp
+    if (prop == Prop::NoiseCorrection && CorrectsNoise()) return PropRange();
     if (prop == Prop::BitDepth) return PropRange{0, 4, leastDepth, leastDepth, Frames::End};
     if (prop == Prop::SecondExposure) return PropRange{1, 100, 1, 100, Frames::End};
     return {};
@@ -92,32 +113,28 @@ void CmosisSensor::Accompany(Prop prop)
         Require((aoi.top | aoi.Height()) % 4 == 0, error::notSupported);
 }
 
-uint32_t CmosisSensor::Features() const { return 0x3D00; }
+uint32_t CmosisSensor::Features() const { return CorrectsNoise() && HasFactoryTable() ? 0x3F00 : 0x3D00; }
 
 void CmosisSensor::Command(Group group, uint32_t number, std::span<std::byte> record)
 {
     if (group != Group::Feature) return Sensor::Command(group, number, record);
+    if (noise::RunTableCommand(board.Driver(), number, record)) return;
     using Cmosis = CmosisSensor &;
     using Word = uint32_t;
     static constexpr CommandOf<Cmosis> features[] = {
-        ::Row(VX_FEATURE_GET_BLACK_OFFSET_RANGE,
-              [](Cmosis s) {
-                  const PropRange range = *s.RangeOf(Prop::BlackOffset);
-                  return std::array{int32_t(range.min), int32_t(range.max), int32_t(range.step)};
-              }),
-        ::Row(VX_FEATURE_GET_BLACK_OFFSET_DEFAULT, [](Cmosis) { return 0; }),
-        ::Row(VX_FEATURE_GET_BLACK_OFFSET, [](Cmosis s) { return int32_t(s.state[Prop::BlackOffset]); }),
-        ::Row(VX_FEATURE_SET_BLACK_OFFSET,
-              [](Cmosis s, int32_t offset) {
-                  const PropRange range = *s.RangeOf(Prop::BlackOffset);
-                  Require(offset >= range.min && offset <= range.max);
-                  s.SetProp(Prop::BlackOffset, offset);
-              }),
         ::Row(VX_FEATURE_GET_CAPTURE_OPTION_SUPPORTED, [](Cmosis) { return Word(1); }),
         ::Row(VX_FEATURE_GET_CAPTURE_OPTION_DEFAULT, [](Cmosis) { return Word(0); }),
         ::Row(VX_FEATURE_GET_CAPTURE_OPTION, [](Cmosis s) { return Word(s.Is(Prop::CaptureOption)); }),
         ::Row(VX_FEATURE_SET_CAPTURE_OPTION,
               [](Cmosis s, Word option) { s.SetProp(Prop::CaptureOption, option == 1); }),
+        ::Row(VX_FEATURE_HAS_NOISE_CORRECTION, [](Cmosis s) { return Word(s.CorrectsNoise() && s.HasFactoryTable()); }),
+        ::Row(VX_FEATURE_GET_NOISE_CORRECTION, [](Cmosis s) { return Word(s.correction.IsOn()); }),
+        ::Row(VX_FEATURE_SET_NOISE_CORRECTION,
+              [](Cmosis s, Word on) {
+                  Require(on <= 1);
+                  Require(s.CorrectsNoise(), error::notSupported);
+                  s.SetProp(Prop::NoiseCorrection, on);
+              }),
         ::Row(VX_FEATURE_GET_RAW_TEMPERATURE, [](Cmosis s) { return s.chip.Read(temperature, 2); }),
     };
     RunCommand(features, {}, *this, number, record.data(), static_cast<uint32_t>(record.size()));
