@@ -2016,7 +2016,8 @@ enum {
     VX_FEATURE_SET_SECOND_POSITION = 63, /* 0: none */
 
     /* On CMOSIS sensors these move the ramp of the converters, from -10 to 4. */
-    VX_FEATURE_GET_GAIN_STAGE_RANGE = 32, /* VxIntegerRange: a further gain, in percent above 1; -1: automatic */
+    VX_FEATURE_GET_GAIN_STAGE_RANGE =
+        32, /* VxIntegerRange: a further gain, in percent above 1; -1: automatic */
     VX_FEATURE_GET_GAIN_STAGE_DEFAULT = 33,
     VX_FEATURE_GET_GAIN_STAGE = 34,
     VX_FEATURE_SET_GAIN_STAGE = 35,

@@ -60,7 +60,7 @@ struct Readout {
         bool negative = false;
         int quality = 75; // of JPEG frames
         bool operator==(const Finish &) const = default;
-    } finish;
+    } finish = {};
 
     bool metered = false; // the chip's own automatics want to know how bright the picture is
     bool operator==(const Readout &) const = default;

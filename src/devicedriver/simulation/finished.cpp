@@ -30,9 +30,9 @@ void Develop(const uint8_t *reds, const uint8_t *blues, int width, const Readout
         const int g = (reds[odd] + blues[even]) / 2, luma = LumaOf(b, g, r);
         const int sharp = x ? luma + (luma - before) * sharpening / one : luma;
         before = luma;
-        out[blue] = Limited(sharp + (b - luma) * saturation / one + tintBlue) ^ turned;
-        out[green] = Limited(sharp + (g - luma) * saturation / one + tintGreen) ^ turned;
-        out[red] = Limited(sharp + (r - luma) * saturation / one + tintRed) ^ turned;
+        out[blue] = uint8_t(Limited(sharp + (b - luma) * saturation / one + tintBlue) ^ turned);
+        out[green] = uint8_t(Limited(sharp + (g - luma) * saturation / one + tintGreen) ^ turned);
+        out[red] = uint8_t(Limited(sharp + (r - luma) * saturation / one + tintRed) ^ turned);
     }
 }
 

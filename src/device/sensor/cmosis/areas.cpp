@@ -40,7 +40,7 @@ AreaRules CmosisSensor::RulesOfAreas() const
             .leastArea = {model.size.width, limits.sizeStep.height},
             .step = limits.sizeStep,
             .leastImage = limits.least,
-.placeStep = {1, IsColor() ? 2 : 1}};
+            .placeStep = {1, IsColor() ? 2 : 1}};
 }
 
 std::optional<PartialReadoutRules> CmosisSensor::RulesOfPartialReadout() const

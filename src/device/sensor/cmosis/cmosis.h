@@ -148,7 +148,7 @@ private:
     LvdsLink link;
     noise::Correction correction{board.Driver()};
     std::optional<noise::Entries> noiseEntries; // while the correction is on
-    uint32_t colorMode = 0; // for which the depth was chosen
+    uint32_t colorMode = 0;                     // for which the depth was chosen
     // What the hardware has; nothing: nobody knows.
     std::optional<std::pair<uint32_t, uint8_t>> clockAndDepth;
     std::optional<Gains> boardGains;

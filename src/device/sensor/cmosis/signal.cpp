@@ -1,4 +1,5 @@
-// Gains, black level, test images and column noise of a CMOSIS camera, its switches and its own device features.
+// Gains, black level, test images and column noise of a CMOSIS camera, its switches and its own device
+// features.
 #include "core/commands.h"
 #include "device/sensor/cmosis/cmosis.h"
 
@@ -51,8 +52,7 @@ void CmosisSensor::WriteSignal(RegisterBatch &batch) const
         level += 100 - row->darkLevels[twelveBits][boost];
     const int word = twelveBits ? 15688 + 4 * level : 16262 + std::max(level, 0);
     batch.Write(levelWord, static_cast<uint32_t>(word) & 0x3FFF, 2);
-    batch.Write(adcRamp,
-                static_cast<uint32_t>(RampOf(SensorClock(), state.depth) + state[Prop::GainStage]));
+    batch.Write(adcRamp, static_cast<uint32_t>(RampOf(SensorClock(), state.depth) + state[Prop::GainStage]));
     batch.Put(options, boost | Is(Prop::CaptureOption) << 1);
 }
 
@@ -127,7 +127,8 @@ void CmosisSensor::Command(Group group, uint32_t number, std::span<std::byte> re
         ::Row(VX_FEATURE_GET_CAPTURE_OPTION, [](Cmosis s) { return Word(s.Is(Prop::CaptureOption)); }),
         ::Row(VX_FEATURE_SET_CAPTURE_OPTION,
               [](Cmosis s, Word option) { s.SetProp(Prop::CaptureOption, option == 1); }),
-        ::Row(VX_FEATURE_HAS_NOISE_CORRECTION, [](Cmosis s) { return Word(s.CorrectsNoise() && s.HasFactoryTable()); }),
+        ::Row(VX_FEATURE_HAS_NOISE_CORRECTION,
+              [](Cmosis s) { return Word(s.CorrectsNoise() && s.HasFactoryTable()); }),
         ::Row(VX_FEATURE_GET_NOISE_CORRECTION, [](Cmosis s) { return Word(s.correction.IsOn()); }),
         ::Row(VX_FEATURE_SET_NOISE_CORRECTION,
               [](Cmosis s, Word on) {
