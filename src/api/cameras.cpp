@@ -40,7 +40,7 @@ int vx_GetCameraList(VxCameraList *list)
         CheckPointer(list);
         const auto cameras = CCameraList::Instance().Read();
         const size_t room = std::min<size_t>(list->count, cameras.size());
-        std::copy_n(cameras.begin(), room, list->cameras);
+        if (room) std::memcpy(list->cameras, cameras.data(), room * sizeof(VxCamera));
         list->count = static_cast<uint32_t>(cameras.size());
     });
 }
