@@ -2022,6 +2022,7 @@ enum {
     VX_FEATURE_GET_GAIN_STAGE = 34,
     VX_FEATURE_SET_GAIN_STAGE = 35,
     VX_FEATURE_GET_RAW_TEMPERATURE = 64, /* the count of the sensor's thermometer, without a unit */
+    VX_FEATURE_GET_TEMPERATURE = 45,     /* double: the same in degrees Celsius, where that is known */
 
     /* The correction of the columns' noise. On PYTHON sensors it needs the automatic black level. */
     VX_FEATURE_HAS_NOISE_CORRECTION = 29,

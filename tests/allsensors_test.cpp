@@ -61,10 +61,12 @@ class Walk {
 public:
     Walk(uint16_t id, uint8_t boardType)
         : description{.sensorId = id, .boardType = boardType}, driver(PlugIn()),
-          camera(driver, {.type = boardType,
-                          .features = simulated->model.features,
-                          .fullRateLink = simulated->model.fullRateLink && IsOnUsb(boardType),
-                          .anyClock = true}),
+          camera(driver,
+                 {.type = boardType,
+                  .features = simulated->model.features,
+                  .fullRateLink = simulated->model.fullRateLink && IsOnUsb(boardType) && !OnSecondLink(),
+                  .secondLink = OnSecondLink(),
+                  .anyClock = !OnSecondLink()}),
           base(camera, id), random(id)
     {
         base.SensorInitialize();
@@ -119,6 +121,10 @@ public:
     std::mt19937 random;
 
 private:
+    bool OnSecondLink() const
+    {
+        return simulated->model.secondLink && KindOfBoard(description.boardType).smallLogic;
+    }
     int Below(int limit) { return static_cast<int>(random() % static_cast<uint32_t>(limit)); }
     double Within(double min, double max) { return min + (max - min) * Below(1000) / 1000; }
     uint32_t BitOf(uint32_t bits) // or none
@@ -272,7 +278,7 @@ TEST_P(EverySensor, RefusesSettingsAsAWhole)
     ForBothKinds([](Walk &walk) {
         using Settings = CSensorBase::Settings;
         void (*const faults[])(Settings &) = {
-            [](Settings &next) { next.area.right += 4096; },
+            [](Settings &next) { next.area.right += 8192; },
             [](Settings &next) { next.area.left = -8; },
             [](Settings &next) {
                 next.binning = ModeWord::Of(16, 16), next.subsampling = ModeWord::Of(2, 2);

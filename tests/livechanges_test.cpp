@@ -5,13 +5,21 @@
 
 namespace {
 
+// A small one, which not every sensor can make as small as the others.
+int SetArea(uint32_t handle, int x, int y, int moreLines)
+{
+    const auto least =
+        CLibrary::Instance().GetDevice(static_cast<int>(handle))->Sensor().GetAoiLimits().least;
+    return vx_SetImageAOI(handle, x, y, std::max(least.width, 256), std::max(least.height, 8) + moreLines);
+}
+
 constexpr struct {
     const char *name;
     int (*take)(uint32_t handle);
 } changes[] = {
-    {"size", [](uint32_t handle) { return vx_SetImageAOI(handle, 0, 0, 256, 16); }},
+    {"size", [](uint32_t handle) { return SetArea(handle, 0, 0, 8); }},
     {"place", [](uint32_t handle) { return vx_SetImagePos(handle, 64, 32); }},
-    {"absolute", [](uint32_t handle) { return vx_SetImageAOI(handle, VX_AOI_ABSOLUTE, 8, 256, 8); }},
+    {"absolute", [](uint32_t handle) { return SetArea(handle, VX_AOI_ABSOLUTE, 8, 0); }},
     {"mirror", [](uint32_t handle) { return vx_SetRopEffect(handle, VX_MIRROR_UP_DOWN); }},
     {"clock",
      [](uint32_t handle) {
@@ -43,8 +51,8 @@ TEST_P(ThreadsLiveChanges, AreWholeOrRefusedAndFramesGoOn)
             "\nBoard=" + std::to_string(GetParam().second) + "\n");
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     const auto camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
-    ASSERT_EQ(vx_SetImageAOI(handle, 0, 0, 256, 8), 0);
-    camera->images.AddToSequence(camera->images.Allocate(256, 16, 32).id);
+    ASSERT_EQ(SetArea(handle, 0, 0, 0), 0);
+    camera->images.AddToSequence(camera->images.Allocate(320, 248, 32).id);
     VxEventInit init{VX_EVENT_FRAME, 0, 0};
     ASSERT_EQ(vx_Event(handle, VX_EVENT_INIT, &init, sizeof init), 0);
     ASSERT_EQ(vx_Event(handle, VX_EVENT_ENABLE, &init.id, sizeof init.id), 0);
@@ -75,7 +83,8 @@ TEST_P(ThreadsLiveChanges, AreWholeOrRefusedAndFramesGoOn)
 // One sensor of each family, on USB and on a network.
 INSTANTIATE_TEST_SUITE_P(, ThreadsLiveChanges,
                          testing::Values(std::pair(19, 0x60), std::pair(18, 0x84), std::pair(593, 0x60),
-                                         std::pair(592, 0x84), std::pair(105, 0x60), std::pair(555, 0x60)),
+                                         std::pair(592, 0x84), std::pair(105, 0x60), std::pair(555, 0x60),
+                                         std::pair(547, 0x62)),
                          [](const auto &row) { return std::to_string(row.param.first); });
 
 } // namespace

@@ -14,7 +14,8 @@ using sensor::ImageFormat;
 VxImageFormat Describe(const CDevice &camera, const ImageFormat &format)
 {
     constexpr uint32_t allCaptureModes = 0x333;
-    const sensor::FormatInfo info = sensor::FindFormat(format.id, camera.Sensor().Chip().Row().size);
+    const sensor::Model &model = camera.Sensor().Chip().Row();
+    const sensor::FormatInfo info = sensor::FindFormat(format.id, model.size, model.wholeFormat);
     VxImageFormat record{};
     record.id = format.id;
     record.width = info.size.width, record.height = info.size.height;

@@ -26,10 +26,25 @@ void SetMode(CDevice &camera, uint32_t mode, uint32_t threshold)
 template <uint32_t mode>
 constexpr Command modeRow = Row(mode, [](CDevice &camera) { SetMode(camera, mode, 0); });
 
+constexpr auto bySensor = sensor::Prop::HotPixelCorrection;
+
+template <bool on> void SetBySensor(CDevice &camera)
+{
+    Require(camera.Sensor().Chip().Has(bySensor), error::notSupported);
+    camera.Sensor().Set(bySensor, on);
+}
+
+uint32_t GetMode(CDevice &camera)
+{
+    return camera.hotPixels.GetSettings().mode |
+           (camera.Sensor().Chip().Is(bySensor) ? VX_HOTPIXEL_BY_SENSOR : 0);
+}
+
 uint32_t GetSupportedModes(CDevice &camera)
 {
     const sensor::BoardFacts &board = camera.GetBoardFacts();
-    return VX_HOTPIXEL_BY_USER_LIST | (board.IsUsb() || board.IsNetwork() ? VX_HOTPIXEL_BY_CAMERA_LIST : 0);
+    return VX_HOTPIXEL_BY_USER_LIST | (board.IsUsb() || board.IsNetwork() ? VX_HOTPIXEL_BY_CAMERA_LIST : 0) |
+           (camera.Sensor().Chip().Has(bySensor) ? VX_HOTPIXEL_BY_SENSOR : 0);
 }
 
 template <uint32_t Settings::*member> uint32_t Get(CDevice &camera)
@@ -211,9 +226,9 @@ constexpr Command commands[] = {
     modeRow<VX_HOTPIXEL_OFF>,
     modeRow<VX_HOTPIXEL_BY_CAMERA_LIST>,
     modeRow<VX_HOTPIXEL_BY_USER_LIST>,
-    Row(VX_HOTPIXEL_BY_SENSOR, [](CDevice &) { Fail(error::notSupported); }),
-    Row(VX_HOTPIXEL_NOT_BY_SENSOR, [](CDevice &) { Fail(error::notSupported); }),
-    Row<Get<&Settings::mode>>(VX_HOTPIXEL_GET_MODE),
+    Row<SetBySensor<true>>(VX_HOTPIXEL_BY_SENSOR),
+    Row<SetBySensor<false>>(VX_HOTPIXEL_NOT_BY_SENSOR),
+    Row<GetMode>(VX_HOTPIXEL_GET_MODE),
     Row<GetSupportedModes>(VX_HOTPIXEL_GET_MODE_SUPPORTED),
 
     Row<CheckList<UserList>>(VX_HOTPIXEL_CHECK_USER_LIST),

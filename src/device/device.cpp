@@ -21,6 +21,7 @@ CDevice::CDevice(const CCameraList::Camera &camera)
     owner->onFocusEnded = [this] { events.Raise(VX_MESSAGE_FOCUS_ENDED, handle); };
     sensor = std::make_unique<CSensorBase>(*owner, status.sensorId);
     automatics.Attach(*sensor);
+    capture.flash.onChange = [this] { sensor->OnStrobe(); };
     SetUpLines();
     SetUpColorCorrection();
     SetUpCapture();
@@ -111,7 +112,10 @@ void CDevice::Close()
     capture.ExitCapture();
     display.Close();
     display.viewer.reset();
-    if (sensor) CodeOf([this] { sensor->SetCameraStandby(true); });
+    if (sensor) {
+        CodeOf([this] { sensor->SetCameraStandby(true); });
+        CodeOf([this] { sensor->OnBoardExit(); });
+    }
     // Not with the last reference: the next to open the camera may be there already.
     driver.Reconnect(nullptr);
     CCameraList::Instance().Leave(*this);

@@ -27,6 +27,13 @@ uint32_t FlashLinesOf(const sensor::BoardFacts &board)
     return board.secondLink ? 0 : board.outputLines & LinesOf(board);
 }
 
+uint32_t FlashFunctionsOf(const sensor::BoardFacts &board, const sensor::Model &model)
+{
+    if (board.signals) return board.signals->flashFunctions;
+    constexpr uint32_t free = 1 << VX_FLASH_FREE_LOW | 1 << VX_FLASH_FREE_HIGH;
+    return model.freeFlashOnLargeLogic || board.Kind().smallLogic ? UINT32_MAX : ~free;
+}
+
 // Nothing if the camera lacks what is asked for.
 std::optional<Packet> Ask(CDriver &driver, uint8_t command, uint8_t part, uint8_t length)
 {
@@ -110,8 +117,8 @@ CaptureFacts CaptureFactsOf(const sensor::BoardFacts &board, const sensor::Senso
         .earlyFlash = board.anyClock,
         .longestFlash = board.longestFlash,
         .flashLines = FlashLinesOf(board),
-        .flashFunctions = signals ? signals->flashFunctions : UINT32_MAX,
-        .debounce = !signals || signals->debounce,
+        .flashFunctions = FlashFunctionsOf(board, model),
+        .debounce = signals ? signals->debounce : model.debounceOnSmallLogic || !board.Kind().smallLogic,
     };
 }
 

@@ -23,6 +23,11 @@ public:
         return capture.GetFramesPerTrigger() == 1 && capture.triggerInput.GetDebounceMode() == 0;
     }
     bool IsCapturing() const override { return capture.IsCaptureRunning(); }
+    Strobe GetStrobe() const override
+    {
+        const FlashOutput::Settings flash = capture.flash.GetSettings();
+        return {flash.mode & 0xF, flash.times.duration};
+    }
 
     void SetSensorFlags(uint32_t mask, bool on) override { capture.SetSensorFlags(mask, on); }
     void ResendConfiguration() override { capture.ResendConfiguration(); }
@@ -36,7 +41,7 @@ public:
     void SetPicture(const sensor::Picture &picture) override
     {
         capture.SetPicture(picture.area, picture.sent, picture.boardBinning.bits,
-                           picture.boardSubsampling.bits);
+                           picture.boardSubsampling.bits, picture.padding);
         capture.SetLineOrder(picture.order);
         if (onArea) onArea(picture.area);
     }

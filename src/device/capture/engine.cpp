@@ -221,7 +221,7 @@ void CCaptureEngine::OnStatus(devicedriver::entry::Name name)
 // ---- The picture
 
 void CCaptureEngine::SetPicture(const Rect &area, const Rect &sent, uint32_t boardBinning,
-                                uint32_t boardSubsampling)
+                                uint32_t boardSubsampling, uint32_t padding)
 {
     const devicedriver::ImageGeometry before = control.Configuration().geometry;
     control.Configure([&](CaptureConfiguration &next) {
@@ -239,6 +239,7 @@ void CCaptureEngine::SetPicture(const Rect &area, const Rect &sent, uint32_t boa
     });
     Picture next = picture;
     next.area = area;
+    next.padding = padding;
     ChangeOrUndo([&] { Change(picture, next); },
                  [&] { control.Configure([&](CaptureConfiguration &next) { next.geometry = before; }); });
 }
@@ -308,7 +309,8 @@ template <class Setting> void CCaptureEngine::Change(Setting &setting, const Set
 CImgMemPool::Plan CCaptureEngine::PlanMemory() const
 {
     const auto layout = [this](int width, int height) {
-        return CImgMemPool::Layout{picture.pixelType, static_cast<uint32_t>(width) + facts.extraColumns,
+        return CImgMemPool::Layout{picture.pixelType,
+                                   static_cast<uint32_t>(width) + facts.extraColumns + picture.padding,
                                    static_cast<uint32_t>(height) + facts.extraLines, facts.TrailerBytes()};
     };
     const Room space = GetRoom();

@@ -63,7 +63,8 @@ public:
     // What the picture is; it can't change while capture runs, except in its position. Both areas are in
     // pixels of the image: as the application gets it, and as the sensor sends it to the board, which reduces
     // it further.
-    void SetPicture(const Rect &area, const Rect &sent, uint32_t boardBinning, uint32_t boardSubsampling);
+    void SetPicture(const Rect &area, const Rect &sent, uint32_t boardBinning, uint32_t boardSubsampling,
+                    uint32_t padding = 0);
     void SetLineOrder(const formats::LineOrder &order);
     void SetMirror(uint32_t effects); // by the conversion; VX_MIRROR_...
     // Whether the application gave the area's x and y as absolute ones; kept for it.
@@ -145,7 +146,8 @@ private:
     void Connect();
 
     struct Picture {
-        Rect area; // empty: the whole sensor
+        Rect area;            // empty: the whole sensor
+        uint32_t padding = 0; // columns behind each line, beside the camera's constant ones
         uint32_t colorMode = VX_CM_BGR8_PACKED, converter = VX_CONVERTER_MONO;
         formats::PixelType pixelType = formats::PixelType::Invalid;
         std::optional<uint32_t> screen; // its colour mode

@@ -35,13 +35,18 @@ void FlashOutput::Apply(const Settings &next)
     Require(delay <= longest && duration <= longest && function <= lastFunction && next.option <= 1);
     Require((lines & ~facts.flashLines) == 0, error::notSupportedByCamera);
     const bool early = int64_t(delay) + next.offset < LeastDelay();
-    auto io = control.Configuration().io;
+    const auto before = control.Configuration().io;
+    auto io = before;
     SetFunction(io, function);
     io.lines = lines;
     io.flashDelay = early ? 0 : static_cast<uint32_t>(delay);
     io.flashDuration = duration ? std::max(duration, shortest) : 0;
     io.flashOffset = early || next.times == Times() ? 0 : next.offset;
-    control.SetIo(io);
+    const auto set = [this](const devicedriver::IoRecord &record) {
+        control.SetIo(record);
+        if (onChange) onChange();
+    };
+    ChangeOrUndo([&] { set(io); }, [&] { set(before); });
     option = next.option;
 }
 

@@ -43,6 +43,8 @@ public:
     void Apply(const Settings &next);
     devicedriver::IoRecord GetRecord() const { return control.Configuration().io; } // as the driver has it
 
+    std::function<void()> onChange; // by Apply, which fails with it
+
 private:
     CapEng::CaptureControl &control;
     const CaptureFacts &facts;

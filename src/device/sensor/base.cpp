@@ -81,6 +81,7 @@ void CSensorBase::Apply(const Settings &next)
 void CSensorBase::Follow(bool anew)
 {
     if (anew) told = {.test = told.test, .features = told.features};
+    picture.padding = chip->Padding();
     Tell(told.picture, picture, [this](const Picture &next) { owner.SetPicture(next); });
     Tell(told.origin, GetOrigin(), [this](const Origin &next) { owner.SetOrigin(next); });
     owner.SetGainFactor(chip->GainFactors(wanted.gains.master)[0]);
@@ -99,11 +100,11 @@ void CSensorBase::FollowBoard(bool anew)
     CDriver &driver = owner.Driver();
     Tell(told.clockMHz, wanted.clockMHz,
          [&](uint32_t mhz) { driver.Control(devicedriver::Request::Clock, mhz); });
-    const auto factor = [this](int gain) { return chip->ColorGainByBoard(gain); };
-    Tell(told.colorGains, {wanted.gains.red, wanted.gains.green, wanted.gains.blue}, [&](const auto &gains) {
-        if (chip->IsColor() && factor(0))
-            owner.SetColorGains(*factor(gains[0]), *factor(gains[1]), *factor(gains[2]));
-    });
+    const auto factor = [this](int gain) { return chip->ColorGainByBoard(gain).value_or(1); };
+    if (chip->IsColor() && (chip->ColorGainByBoard(0) || told.colorGains)) // or the chip has taken them over
+        Tell(told.colorGains,
+             {factor(wanted.gains.red), factor(wanted.gains.green), factor(wanted.gains.blue)},
+             [this](const auto &factors) { owner.SetColorGains(factors[0], factors[1], factors[2]); });
 
     // Cameras that measure brightness and colours themselves count from the picture's corner.
     for (size_t kind = 0; const uint32_t feature : {0x200U, 0x100U}) {
@@ -214,7 +215,7 @@ std::optional<int> CSensorBase::FindGain(int channel, uint32_t factor) const
 void CSensorBase::SetBlackLevel(bool automatic, uint8_t offset)
 {
     chip->Edit([&](Setup &next) { next.automaticBlackLevel = automatic, next.blackLevel = offset; },
-               Frames::GoOn);
+               chip->Row().blackLevelKinds.endsLive ? Frames::End : Frames::GoOn);
 }
 
 uint32_t CSensorBase::GetSupportedTestImages() const { return chip->Row().testImages | owner.TestImages(); }

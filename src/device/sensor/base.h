@@ -16,6 +16,7 @@ struct Picture {
     Rect sent; // the same in pixels of the image that the sensor sends to the board
     ModeWord boardBinning, boardSubsampling; // the board's part of the modes
     formats::LineOrder order = {};
+    uint32_t padding = 0; // columns behind each line that are not shown
     bool operator==(const Picture &) const = default;
 };
 
@@ -114,6 +115,8 @@ public:
     void WriteCurve(std::span<const uint16_t> values) { chip->WriteCurve(values); }
     void TakeOver() { chip->TakeOver(); }
     void OnColorMode(); // the owner's colour mode or converter changed
+    void OnBoardExit() { chip->OnBoardExit(); }
+    void OnStrobe() { chip->OnStrobe(); }
 
     // Their changes take the same way as all others.
     sensor::Hdr *GetHdr() { return chip->GetHdr(); }
@@ -131,7 +134,7 @@ private:
         std::optional<sensor::Origin> origin = {};
         std::optional<uint32_t> mirror = {}, clockMHz = {};
         std::optional<bool> globalShutter = {};
-        std::optional<std::array<int, 3>> colorGains = {};
+        std::optional<std::array<double, 3>> colorGains = {};
         std::array<std::optional<Rect>, 2> measuring = {};
         std::optional<sensor::TestImage> test = sensor::TestImage();
         decltype(sensor::Setup::boardFeatures) features;

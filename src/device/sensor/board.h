@@ -54,6 +54,10 @@ public:
     virtual formats::PixelType PixelType() const { return {}; } // that the camera is to send for these two
     virtual uint32_t TriggerMode() const = 0; // as applications set it: with VX_TRIGGER_LIVE
     virtual bool IsCapturing() const = 0;
+    struct Strobe {
+        uint32_t function = 0, duration = 0; // VX_FLASH_..., µs
+    };
+    virtual Strobe GetStrobe() const { return {}; }          // for a chip that drives the flash
     virtual void SetSensorFlags(uint32_t mask, bool on) = 0; // in the capture configuration
     virtual void ResendConfiguration() = 0; // the board forgets it when its link to the sensor changes
 

@@ -55,10 +55,11 @@ constexpr const char *names[] = {
 
 } // namespace
 
-FormatInfo FindFormat(uint32_t id, Size sensor)
+FormatInfo FindFormat(uint32_t id, Size sensor, const char *nameOfWhole)
 {
     constexpr uint32_t maximum = 36;
     if (id >= std::size(names)) return {};
+    if (id == maximum && nameOfWhole) return {nameOfWhole, sensor};
     if (id == maximum)
         return {std::to_string(sensor.width) + " x " + std::to_string(sensor.height) + names[id], sensor};
     FormatInfo info{names[id], {}};

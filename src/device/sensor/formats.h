@@ -10,6 +10,6 @@ struct FormatInfo {
     Size size;
 };
 // One of the formats is the whole sensor. An unknown id has no name.
-FormatInfo FindFormat(uint32_t id, Size sensor);
+FormatInfo FindFormat(uint32_t id, Size sensor, const char *nameOfWhole = nullptr);
 
 } // namespace sensor

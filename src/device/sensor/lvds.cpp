@@ -12,7 +12,7 @@ constexpr uint32_t failure = 0x4, resetting = 0x8, linkError = 0x30, synchronise
 constexpr uint32_t enable = 0x1, synchronise = 0x2;
 
 constexpr uint8_t linkGoesDown = 5, linkIsUp = 6; // options of the clock command
-constexpr uint32_t pollMs = 10, settleMs = 10;
+constexpr uint32_t pollMs = 10;
 constexpr int mostAttempts = 11;
 
 } // namespace

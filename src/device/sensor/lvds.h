@@ -22,7 +22,7 @@ struct LvdsFormat {
 
 class LvdsLink {
 public:
-    explicit LvdsLink(CDriver &driver) : driver(driver) {}
+    explicit LvdsLink(CDriver &driver, uint32_t settleMs = 10) : driver(driver), settleMs(settleMs) {}
 
     void Configure(const LvdsWords &words); // only while the link is down
     void PowerUp();
@@ -34,6 +34,7 @@ private:
     void WaitForStatus(uint32_t bit, bool set, uint32_t milliseconds);
 
     CDriver &driver;
+    const uint32_t settleMs; // until errors of the link show
     State state = State::Unknown;
 };
 

@@ -74,6 +74,7 @@ struct Supplies {
 struct BlackLevelKinds {
     bool switches = false; // between the chip's automatic and the offset; else the default stays
     enum Offset : uint8_t { never, always, byHandOnly } offset = always;
+    bool endsLive = false; // the live picture begins anew with each change
 };
 
 // Where a chip puts a pixel, in one direction, with r counted from the begin of the area. Mirrored it lies at
@@ -122,9 +123,12 @@ struct Model {
     HotPixelTraits hotPixels = {};
     bool bottomUp = false; // it sends the last line first, and the conversion turns the picture
     Size firstArea = size;
-    bool onlyFormats = false; // there are no other areas, and a new mode keeps the area
-    uint64_t pixelTypes = 0;  // format bits of those that it sends beside the board's
-    bool lateLines = false;   // the board misses the first byte of each
+    bool onlyFormats = false;          // there are no other areas, and a new mode keeps the area
+    uint64_t pixelTypes = 0;           // format bits of those that it sends beside the board's
+    bool lateLines = false;            // the board misses the first byte of each
+    bool freeFlashOnLargeLogic = true; // for frames that come by themselves; small boards always have it
+    bool debounceOnSmallLogic = true;
+    const char *wholeFormat = nullptr; // the name of that image format, if it has one of its own
 };
 
 } // namespace sensor

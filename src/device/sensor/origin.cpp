@@ -20,10 +20,7 @@ size_t BoardRepairs(const Board &board, const Model &model)
 
 Origin CSensorBase::GetOrigin() const
 {
-    const HotPixelTraits &traits = chip->Row().hotPixels;
-    const PixelShifts &shifts = chip->IsColor()                   ? traits.color
-                                : owner.Facts().Kind().smallLogic ? traits.monoOnSmallLogic
-                                                                  : traits.mono;
+    const PixelShifts shifts = chip->HotPixelShifts();
     const uint32_t mirror = (wanted.mirror & chip->Mirrors()) | Turned();
     const auto axis = [&](int (ModeWord::*factor)() const, int first, int size, uint32_t mirrorBit,
                           const PixelShift &shift) {

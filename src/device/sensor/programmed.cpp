@@ -116,13 +116,15 @@ bool ProgrammedSensor::ShowsOtherImage(const Setup &before) const
 void ProgrammedSensor::Reprogram(const std::function<void()> &change, Frames frames)
 {
     const Settings before = Collect();
+    const uint32_t padding = Padding();
     std::optional<Board::LivePause> still;
     bool touched = false; // a refusal leaves chip and live picture alone
     ChangeOrUndo(
         [&] {
             change();
             Resolve(frames);
-            if (frames == Frames::End || ShowsOtherImage(before)) still.emplace(board);
+            if (frames == Frames::End || ShowsOtherImage(before) || Padding() != padding)
+                still.emplace(board);
             touched = true;
             Carry(frames);
             board.LetFramesGoOn(still.has_value());

@@ -27,12 +27,14 @@ public:
 
     // Leaves the chip running with all that is set, whatever state it was in.
     void Restart();
-    void SwitchOff(); // until the next restart changes are only kept
+    void SwitchOff();             // until the next restart changes are only kept
+    virtual void OnBoardExit() {} // after that, when the camera is closed
 
     void Reprogram(const std::function<void()> &change, Frames frames = Frames::Stop);
     void Edit(const std::function<void(Setup &)> &change, Frames frames);
     void SetFrameRate(double fps);
     virtual void OnColorMode() {} // the board's colour mode or converter changed
+    virtual void OnStrobe() {}    // or its flash
     void SetProp(Prop prop, double value);
     virtual void SetOwnFlash(const Flash &) {}
     virtual void WriteCurve(std::span<const uint16_t> /*values*/) {} // into its own table; none: off

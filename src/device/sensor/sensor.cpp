@@ -1,4 +1,5 @@
 #include "device/sensor/sensor.h"
+#include "device/sensor/aptina/aptina.h"
 #include "device/sensor/cmosis/cmosis.h"
 #include "device/sensor/imx/imx.h"
 #include "device/sensor/micron/micron.h"
@@ -40,6 +41,12 @@ Rect Sensor::Place(const Rect &area) const
     return area;
 }
 
+PixelShifts Sensor::HotPixelShifts() const
+{
+    const HotPixelTraits &traits = model.hotPixels;
+    return IsColor() ? traits.color : board.Facts().Kind().smallLogic ? traits.monoOnSmallLogic : traits.mono;
+}
+
 // Every other group has a number that asks what the sensor can do. The answer here: nothing.
 void Sensor::Command(Group group, uint32_t number, std::span<std::byte> record)
 {
@@ -60,7 +67,7 @@ void Sensor::Command(Group group, uint32_t number, std::span<std::byte> record)
 std::unique_ptr<ProgrammedSensor> MakeSensor(uint16_t id, Board &board)
 {
     for (const auto make :
-         {MakeMicron, MakeImx, MakePython, MakeCmosis, MakeOv5640, MakeMultiIoBoard, MakeTalvo})
+         {MakeMicron, MakeImx, MakePython, MakeCmosis, MakeAptina, MakeOv5640, MakeMultiIoBoard, MakeTalvo})
         if (auto sensor = make(id, board)) return sensor;
     Fail(error::invalidParameter);
 }

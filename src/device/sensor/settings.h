@@ -28,9 +28,10 @@ enum class Prop : uint8_t {
     GainStage,        // a further gain, in percent above 1
     CaptureOption,    // this and the next: ways in which the board takes the frames
     LevelTrigger,
-    ShutterOption,   // not 0: the trigger has to be switched on again for each new timing
-    SecondExposure,  // of every other line, in percent of the first
-    NoiseCorrection, // of the columns, by the board
+    ShutterOption,      // not 0: the trigger has to be switched on again for each new timing
+    SecondExposure,     // of every other line, in percent of the first
+    NoiseCorrection,    // of the columns, by the board
+    HotPixelCorrection, // by the chip itself
     Count
 };
 

@@ -121,9 +121,9 @@ Camera::Camera(const CameraSettings &given) : Imager(given, *FindModel(given.sen
     revision.sensor_id = settings.sensorId;
     revision.board_code = settings.boardType;
     std::memcpy(&memory[Area::Eeprom][0x480], &revision, sizeof revision);
-    if (HasFullRateLink()) {
+    if (HasFullRateLink() || HasSecondLink()) {
         LinkRecord link{};
-        link.mode = 1;
+        link.mode = HasSecondLink() ? 2 : 1;
         link.flags = 0x200;
         const auto bytes = std::as_bytes(std::span(&link, 1));
         memory[Area::Link].assign(bytes.begin(), bytes.end());
@@ -226,10 +226,8 @@ DeviceStatus Camera::GetStatus()
 {
     DeviceStatus record{};
     record.flags = 0x02 | (IsColor() ? 0x10 : 0);
-    if (HasFullRateLink()) {
-        record.flags |= 0x08;
-        record.extension = 0x04;
-    }
+    if (HasFullRateLink() || HasSecondLink()) record.flags |= 0x08;
+    if (HasFullRateLink()) record.extension = 0x04;
     record.boardType = settings.boardType;
     record.sensorId = settings.sensorId;
     CopyText(settings.serial, record.serial);

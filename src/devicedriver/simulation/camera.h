@@ -75,9 +75,13 @@ private:
     uint8_t Id();
     Status TellCorrection(uint32_t feature, std::span<const std::byte> payload, uint32_t operation);
     uint32_t Features() const; // one bit each
+    bool HasSecondLink() const
+    {
+        return model.secondLink && devicedriver::KindOfBoard(settings.boardType).smallLogic;
+    }
     bool HasFullRateLink() const
     {
-        return model.fullRateLink &&
+        return model.fullRateLink && !HasSecondLink() &&
                devicedriver::InterfaceOf(settings.boardType) == devicedriver::interface::usb3;
     }
     uint32_t PwmTick() const { return devicedriver::IsOnUsb(settings.boardType) ? 50 : 16; } // ns

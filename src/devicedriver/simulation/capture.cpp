@@ -96,7 +96,8 @@ Capture::Event Capture::WaitForFrame()
     oslib::Clock::duration frameTime{};
     if (!camera.settings.freePace) {
         const Readout chip = camera.Look();
-        const duration<double> time(chip.frameTime * chip.frames);
+        const duration<double> time(
+            (triggered && chip.triggeredTime > 0 ? chip.triggeredTime : chip.frameTime) * chip.frames);
         frameTime = chip.awake ? duration_cast<oslib::Clock::duration>(time) : hours(1);
     }
     end += frameTime;

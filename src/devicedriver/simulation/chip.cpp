@@ -8,12 +8,13 @@ std::span<const Model> ImxModels();
 std::span<const Model> CmosisModels();
 std::span<const Model> PythonModels();
 std::span<const Model> Ov5640Models();
+std::span<const Model> AptinaModels();
 std::span<const Model> MultiIoModels();
 
 const Model *FindModel(uint16_t sensorId)
 {
     for (const auto family :
-         {Mt9v022Models, ImxModels, PythonModels, CmosisModels, Ov5640Models, MultiIoModels})
+         {Mt9v022Models, ImxModels, PythonModels, CmosisModels, AptinaModels, Ov5640Models, MultiIoModels})
         for (const Model &model : family())
             if (model.type.Has(sensorId)) return &model;
     return nullptr;

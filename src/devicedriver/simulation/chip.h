@@ -13,6 +13,7 @@ namespace simulation {
 struct Readout {
     bool awake = true;                  // else no frame comes
     double frameTime = 0, exposure = 0; // s
+    double triggeredTime = 0;           // of a frame that a trigger starts; 0: the same
     double secondExposure = 0; // of every other row that is sent, or pair of rows with colours; 0: none
     double sensitivity = 1;    // of the pixels
     double blur = 0;           // pixels to each side, by a lens that is out of focus
@@ -27,6 +28,7 @@ struct Readout {
         std::array<Strip, 8> strips; // none: what the board is configured for
         Strip kept;                  // by the board, of the samples that are sent; unused: all
         int shift = 0;               // pixels by which the chip misses its windows when it mirrors or bins
+        int oddShift = 0;            // and its odd pixels by these more
         int fromEnd = 0;             // the size of a sensor that counts backwards from its end
         double scale = 1;            // pixels from one sample to the next, by a scaler
         bool operator==(const Windows &) const = default;
@@ -41,6 +43,7 @@ struct Readout {
     bool skipsPairs = false;                // of rows, also without colours
 
     double gain = 1, blackLevel = 0;
+    std::array<double, 3> colorGains{1, 1, 1}; // of the chip: red, green, blue
     bool gamma = false;
     int noisePeriod = 0; // columns after which their noise repeats; 0: they have none
     // Until a part of the exposure has passed, the signal is held below a level.
@@ -51,6 +54,7 @@ struct Readout {
 
     enum class Test { None, Level, Columns, Rows, Diagonal } test = Test::None;
     double testLevel = 0;
+    std::array<double, 3> testColor{1, 1, 1}; // parts of that level
 
     // What a chip that makes the colours itself does to them.
     struct Finish {
@@ -97,7 +101,8 @@ struct Model {
     // Types that it is built on: the usual one, and one that differs much from it.
     std::array<uint8_t, 2> boards = {0x60, 0x84};
     bool factoryNoise =
-        false; // it comes with a table for its noise, whose entries go by the sensor's columns
+        false;               // it comes with a table for its noise, whose entries go by the sensor's columns
+    bool secondLink = false; // on boards with small logic, in place of the full rate
 };
 const Model *FindModel(uint16_t sensorId); // null: there is no simulation of it
 

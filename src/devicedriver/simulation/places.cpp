@@ -39,7 +39,8 @@ std::vector<int> PlacesOf(const Axis &axis, int cell, int chipCell)
         }
         auto strip = strips.begin();
         for (; place >= strip->size && strip + 1 != strips.end(); ++strip) place -= strip->size;
-        places[i] = strip->first + Unreduced(place, axis.chipFactor, chipCell) + axis.windows.shift;
+        places[i] = strip->first + Unreduced(place, axis.chipFactor, chipCell) + axis.windows.shift +
+                    place % 2 * axis.windows.oddShift;
     }
     return places;
 }

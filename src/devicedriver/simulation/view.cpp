@@ -72,8 +72,9 @@ private:
         const auto fill = [&](Tones &table, double exposure) {
             for (size_t color = 0; color < table.size(); color++)
                 for (int light = 0; light < Scene::levels; light++)
-                    table[color][light] = SampleOf(
-                        SignalOf(lamp[color] * light / (Scene::levels - 1), exposure, chip) * gains[color]);
+                    table[color][light] =
+                        SampleOf(SignalOf(lamp[color] * light / (Scene::levels - 1), exposure, chip) *
+                                 gains[color] * chip.colorGains[color]);
         };
         fill(tones, chip.exposure);
         if (chip.secondExposure > 0) fill(secondTones, chip.secondExposure);
@@ -140,7 +141,8 @@ private:
                               : chip.test == Readout::Test::Rows  ? y
                                                                   : x + y;
             const bool level = chip.test == Readout::Test::Level;
-            pixels[x] = SampleOf(level ? chip.testLevel : place % shades / (shades - 1.0));
+            pixels[x] = SampleOf(level ? chip.testLevel * chip.testColor[x % 2 + y % 2]
+                                       : place % shades / (shades - 1.0));
         }
     }
 

@@ -1,0 +1,117 @@
+// The Aptina 1590: 18 megapixels behind a rolling shutter, on LVDS lanes or, on small boards, on MIPI.
+#pragma once
+#include "device/sensor/aptina/clocks.h"
+#include "device/sensor/aptina/registers.h"
+#include "device/sensor/linetiming.h"
+#include "device/sensor/lvds.h"
+#include "device/sensor/programmed.h"
+
+namespace sensor {
+
+struct AptinaState {
+    aptina::Clock clock;
+    Size timed;                          // the area that the following were worked out for
+    int line = 0;                        // pixel clocks
+    int blank = 0, shutter = 0;          // lines
+    std::array<uint16_t, 3> testColor{}; // a test image sets one part and leaves the others
+
+    // What service tools write in place of registers.
+    bool colorsByBoard = false;
+    uint16_t lineMargin = 40;
+    uint8_t clockOptions = aptina::aboveLowest | aptina::noFastestTwelveBits;
+    bool operator==(const AptinaState &) const = default;
+};
+
+class AptinaSensor final : public Programmed<AptinaState> {
+public:
+    AptinaSensor(uint16_t id, Board &board);
+
+    void OnBoardExit() override;
+    uint16_t ChipVersion() override { return static_cast<uint16_t>(chip->Read(aptina::at::version)); }
+    uint32_t ReadFpgaRegister(uint32_t address) override;
+    void WriteFpgaRegister(uint32_t address, uint32_t value) override;
+
+    Reductions SupportedReductions() const override { return {mipi ? 0x3u : 0xFu, 1, 0xF, 1}; }
+    uint32_t Mirrors() const override { return VX_MIRROR_LEFT_RIGHT; }
+    std::vector<ImageFormat> Formats() const override;
+    uint32_t Padding() const override;
+    PixelShifts HotPixelShifts() const override;
+
+    Clocks PixelClocks() const override;
+    Range FrameTimes() const override;
+    double DefaultFrameRate() const override { return 5; }
+    Range Exposures() const override;
+    std::optional<Range> LongExposures() const override;
+    Flash GlobalFlash() const override;
+    std::optional<FlashRanges> OwnFlashRanges() const override;
+    bool TakesTriggerDelay() const override { return !Is(Prop::GlobalShutter); }
+    void OnStrobe() override;
+
+    std::optional<double> ColorGainByBoard(int gain) const override;
+    std::array<uint32_t, 4> GainFactors(int gain) const override;
+    std::pair<uint32_t, uint32_t> TestImageRange(uint32_t image) const override;
+    void OnColorMode() override;
+    uint32_t Converters(uint32_t colorMode, uint32_t mask) const override;
+
+    std::optional<PropRange> RangeOf(Prop prop) const override;
+    uint32_t Features() const override;
+    void Command(Group group, uint32_t number, std::span<std::byte> record) override;
+    std::optional<Sequenced> SequencedRegisters() override;
+
+private:
+    void Accompany(Prop prop) override;
+    void SettleClock() override;
+    void ChooseFrameRate(double fps) override;
+    void Settle() override;
+    void PowerUp() override;
+    void PowerDown() override;
+    void Stop() override {} // only a new clock needs it; else the chip holds changes back to the next frame
+    void Write(Frames frames) override;
+    void Start() override;
+
+    void Connect(uint8_t device);
+    void SetUpChip();
+    void SwitchChip(bool on);
+    void StopStream();
+    void StartStream();
+    void ChangeClock();
+    void WriteClock();
+    void WriteTrigger();
+    void WritePicture(RegisterBatch &batch) const;
+    void TellBoardOfLines(bool mirrored);
+    int SpareColumns() const;
+
+    std::vector<aptina::Clock> Offered() const;
+    aptina::Clock NearestClock() const;
+    void ReadLimits();
+    int LineLength() const;
+    LineTiming Timing() const;
+    double LongFrameTime() const;
+    void SettleLongExposure();
+    void WriteTiming(RegisterBatch &batch) const;
+    void WriteStrobe(RegisterBatch &batch) const;
+
+    uint16_t GainWord(int gain) const;
+    void SettleTestColor();
+    void WriteSignal(RegisterBatch &batch) const;
+    uint32_t ReadTemperature();
+
+    const bool mipi = board.Facts().secondLink;
+    const bool extended = board.Facts().anyClock; // such boards have 12 bits and the global shutter
+    const bool longExposures;
+    Wiring wiring{};
+    std::optional<RegisterCache> chip; // made anew when the chip is found at its other address
+    LvdsLink link{board.Driver(), 100};
+
+    struct TimingLimits {
+        int leastLine = 0, besideLine = 0, leastBlank = 0;
+    };
+    std::optional<TimingLimits> limits; // until the chip has told them, times stay wishes
+    aptina::Clock clocked;              // what chip and link are set to; none: the chip has to lose power
+    bool streaming = false, waitsForTriggers = false;
+};
+
+// Null for an id of another family.
+std::unique_ptr<ProgrammedSensor> MakeAptina(uint16_t id, Board &board);
+
+} // namespace sensor

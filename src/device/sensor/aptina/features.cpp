@@ -1,0 +1,111 @@
+// The switches of the Aptina 1590, its thermometer, and what service tools reach by the numbers of registers.
+#include "core/commands.h"
+#include "device/sensor/aptina/aptina.h"
+#include "oslib/time.h"
+
+namespace sensor {
+
+using namespace aptina;
+
+namespace {
+
+// Numbers that the chip doesn't have.
+enum : uint32_t {
+    firstOwn = 0x8000,
+    colorsByBoard = 0x8001,
+    lineMargin = 0x8101,
+    clockOptions = 0x8301,
+    restartLink = 0x8901,
+    restartStream = 0x8902,
+    restartChip = 0x8903,
+    mirroredLines = 0x8991,
+};
+
+// Also those that are taken and do nothing.
+void CheckNumber(uint32_t address)
+{
+    constexpr AddressRange known[] = {
+        {0, firstOwn - 1}, {colorsByBoard, 0x8005},    {lineMargin},           {0x8201},
+        {clockOptions},    {restartLink, restartChip}, {mirroredLines, 0x8999}};
+    const auto covers = [=](const AddressRange &range) {
+        return address >= range.first && address <= range.last;
+    };
+    Require(std::ranges::any_of(known, covers));
+}
+
+} // namespace
+
+uint32_t AptinaSensor::Features() const
+{
+    constexpr uint32_t hasBitDepth = 0x1000, hasTemperature = 0x2000;
+    return hasTemperature | (extended ? hasBitDepth : 0);
+}
+
+std::optional<PropRange> AptinaSensor::RangeOf(Prop prop) const
+{
+    constexpr PropRange atStandstill{.frames = Frames::Stop};
+    if (prop == Prop::GlobalShutter && extended) return atStandstill;
+    if (prop == Prop::LongExposure && longExposures) return atStandstill;
+    if (prop == Prop::BitDepth && !mipi) return PropRange{2, 4, 2, 2, Frames::End};
+    if (prop == Prop::HotPixelCorrection) return PropRange{.standard = 1, .frames = Frames::Stop};
+    return {};
+}
+
+uint32_t AptinaSensor::ReadTemperature()
+{
+    constexpr Register measure[] = {{at::thermometer, 0x21}, {at::thermometer, 0x11}}; // clear, start
+    chip->Write(measure);
+    oslib::Sleep(2);
+    return chip->Read(at::temperature);
+}
+
+void AptinaSensor::Command(Group group, uint32_t number, std::span<std::byte> record)
+{
+    if (group != Group::Feature) return Sensor::Command(group, number, record);
+    static constexpr CommandOf<AptinaSensor &> features[] = {
+        ::Row(VX_FEATURE_GET_TEMPERATURE,
+              [](AptinaSensor &s) { return (s.ReadTemperature() - 331.92) / 1.2261; }),
+        ::Row(VX_FEATURE_GET_RAW_TEMPERATURE, [](AptinaSensor &s) { return s.ReadTemperature(); }),
+    };
+    RunCommand(features, {.null = error::nullPointer}, *this, number, record.data(),
+               static_cast<uint32_t>(record.size()));
+}
+
+uint32_t AptinaSensor::ReadFpgaRegister(uint32_t address)
+{
+    CheckNumber(address);
+    if (address < firstOwn) return wiring.Read(board.Driver(), static_cast<uint16_t>(address), 1);
+    return address == colorsByBoard  ? state.colorsByBoard
+           : address == lineMargin   ? state.lineMargin
+           : address == clockOptions ? state.clockOptions
+                                     : 0;
+}
+
+void AptinaSensor::WriteFpgaRegister(uint32_t address, uint32_t value)
+{
+    CheckNumber(address);
+    const auto word = static_cast<uint16_t>(value);
+    if (address < firstOwn) { // past the cache, so that it stays until the setting that owns it changes
+        const Register write{static_cast<uint16_t>(address), word};
+        return wiring.Write(board.Driver(), {&write, 1}, {}, Completion::AtOnce);
+    }
+    switch (address) {
+    case colorsByBoard:
+        return Adjust(state.colorsByBoard, word != 0);
+    case lineMargin:
+        return Change(state.lineMargin, word);
+    case clockOptions:
+        return Reprogram([&] { state.clockOptions = word & 7, clocked = {}; });
+    case restartLink:
+        if (mipi || !IsRunning()) return;
+        return ChangeOrUndo([this] { link.PowerDown(), link.PowerUp(); }, [this] { link.PowerUp(); });
+    case restartStream:
+        return Reprogram([this] { streaming = false; });
+    case restartChip:
+        return Reprogram([this] { clocked = {}; });
+    case mirroredLines:
+        return TellBoardOfLines(word & 1);
+    }
+}
+
+} // namespace sensor

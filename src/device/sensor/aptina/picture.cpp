@@ -1,0 +1,92 @@
+// The window of the Aptina 1590, and the columns that come with it.
+#include "device/sensor/aptina/aptina.h"
+#include "device/sensor/formats.h"
+#include "device/sensor/mipi.h"
+
+namespace sensor {
+
+using namespace aptina;
+
+namespace {
+
+constexpr int group = 12; // of samples on the MIPI link
+
+} // namespace
+
+// They lie in the middle of the sensor.
+std::vector<ImageFormat> AptinaSensor::Formats() const
+{
+    constexpr struct {
+        uint32_t id;
+        int binning;
+    } rows[] = {{36, 1}, {39, 1}, {37, 1}, {21, 1}, {38, 1}, {4, 1},  {35, 2}, {6, 2},
+                {20, 2}, {30, 2}, {25, 2}, {8, 2},  {9, 2},  {27, 4}, {13, 4}};
+    std::vector<ImageFormat> formats;
+    for (const auto &row : rows) {
+        const int factor = mipi ? std::min(row.binning, 2) : row.binning;
+        const Size size = FindFormat(row.id, model.size).size, step = model.areas.positionStep;
+        formats.push_back({row.id, RoundDown((model.size.width / factor - size.width) / 2, step.width),
+                           RoundDown((model.size.height / factor - size.height) / 2, step.height),
+                           ModeWord::Of(factor, factor).bits});
+    }
+    return formats;
+}
+
+// Of the sensor, right of the area: the MIPI link wants whole groups.
+int AptinaSensor::SpareColumns() const
+{
+    const int factor = FactorsOf(binning, subsampling).width;
+    return !mipi ? 0 : factor > 1 ? 2 * factor + 2 : group - aoi.Width() % group;
+}
+
+uint32_t AptinaSensor::Padding() const
+{
+    if (FactorsOf(binning, subsampling).width == 1 || !mipi) return static_cast<uint32_t>(SpareColumns());
+    const Clock &clock = state.clock;
+    const int sent = aoi.Width() + 4;
+    const bool wide = MipiLink(clock.mhz, clock.Link(), clock.bits).IsWide();
+    return static_cast<uint32_t>((wide ? RoundDown(sent + group - 1, group) : sent) - aoi.Width());
+}
+
+// A mirrored line begins with the spare columns.
+PixelShifts AptinaSensor::HotPixelShifts() const
+{
+    return {.x = {.mirrored = static_cast<int8_t>(SpareColumns() - 2), .pre = !OwnMirror()}};
+}
+
+void AptinaSensor::WritePicture(RegisterBatch &batch) const
+{
+    constexpr int border = 8, mirroredBorder = 6; // of the pixels, before the picture
+    const auto [x, y] = FactorsOf(binning, subsampling);
+    const bool mirrored = OwnMirror(), bins = binning.bits;
+    const int trailing = mipi ? 0 : 16; // columns at the end of the readout, which the board cuts off
+    const int first = aoi.left * x + (mirrored ? mirroredBorder : border);
+    const int left = mirrored ? std::max(first - trailing, 0) : first;
+    const int right = first + aoi.Width() * x - 1 + (mirrored ? 0 : trailing) + SpareColumns();
+    const int top = aoi.top * y + border;
+
+    batch.Put(at::skipping, subsampling.FactorY() > 1, 1);
+    batch.Put(at::readMode, mirrored << 14 | (bins && y > 1) << 13 | (bins && x > 1) << 11 |
+                                (2 * x - 1) << 6 | (2 * y - 1));
+    batch.Put(at::top, top);
+    batch.Put(at::left, left);
+    batch.Put(at::bottom, top + aoi.Height() * y);
+    batch.Put(at::right, right);
+    batch.Put(at::width, mipi && x > 1 ? aoi.Width() + 4 : right - left + 1 + int(model.extraColumns));
+    batch.Put(at::height, aoi.Height());
+
+    const bool corrects = Is(Prop::HotPixelCorrection);
+    batch.Put(0x31E0, corrects ? 0x0741 : 0x0081);
+    batch.Put(0x31E6, corrects ? 0x1000 : 0x13FC);
+}
+
+void AptinaSensor::TellBoardOfLines(bool mirrored)
+{
+    constexpr uint32_t columnCrop = 0x800, plainLinesFlag = 8;
+    if (mipi) return;
+    Require(board.Facts().Has(columnCrop), error::unspecified);
+    board.Driver().WriteFeature(columnCrop, std::array<uint16_t, 2>{0, static_cast<uint16_t>(aoi.Width())});
+    board.SetSensorFlags(plainLinesFlag, !mirrored);
+}
+
+} // namespace sensor
