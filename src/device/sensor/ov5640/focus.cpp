@@ -9,7 +9,9 @@ using focus::State;
 namespace sensor::ov5640 {
 namespace {
 
-constexpr uint32_t firstWait = 150, settling = 120; // ms; continuous focus doesn't wait after its small steps
+// Until a picture counts, in ms. One that is taken while the lens travels repeats the value before, and continuous
+// focus, which turns after two drops in a row, would never turn.
+constexpr uint32_t firstWait = 150, afterJump = 120, afterStep = 25;
 
 // The motor pulls the lens from the highest place down.
 int MotorCode(int place) { return static_cast<int>((240 - place) * 727 / 128.0 + 0.5); }
@@ -86,8 +88,8 @@ void Ov5640::TakeValue(int32_t sharpness)
     const auto place = static_cast<int>(answer.place);
     focusState = answer.state;
     CodeOf([&] { MoveLens(place); }); // a move that the camera refuses doesn't hold the search up
-    if (run->continuous) return AskForValue(0);
-    if (focusState == State::Begin || focusState == State::Searching) return AskForValue(settling);
+    if (run->continuous) return AskForValue(afterStep);
+    if (focusState == State::Begin || focusState == State::Searching) return AskForValue(afterJump);
     state.module.lensPlace = place;
     DropSearch(focusState);
 }
