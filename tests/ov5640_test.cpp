@@ -221,7 +221,7 @@ TEST_F(Ov5640, TakesPresetsAndFilesOfRegisters)
     EXPECT_NEAR(MeanOf(1), 215, 2);
 }
 
-TEST_F(Ov5640, FilesKeepItsSettings)
+TEST_F(Ov5640, ParameterSetsKeepItsSettings)
 {
     OpenForPictures();
     ASSERT_EQ(Set(vx_Zoom, VX_ZOOM_SET, 1.5), 0);
@@ -232,14 +232,18 @@ TEST_F(Ov5640, FilesKeepItsSettings)
     const auto camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
     const auto before = camera->Sensor().GetSettings();
     std::u16string path = std::filesystem::path(folder + "/set.ini").u16string();
-    ASSERT_EQ(vx_ParameterSet(handle, VX_PARAMETERS_SAVE_FILE, path.data(), 0), 0);
-    ASSERT_EQ(vx_ResetToDefault(handle), 0);
-    EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_CONTINUOUS), 1);
-    ASSERT_EQ(vx_ParameterSet(handle, VX_PARAMETERS_LOAD_FILE, path.data(), 0), 0);
-    const auto after = camera->Sensor().GetSettings();
-    EXPECT_TRUE(after.module == before.module);
-    EXPECT_TRUE(after.automatics == before.automatics && after.area == before.area &&
-                after.binning == before.binning);
+    for (const auto &[save, load] : {std::pair(VX_PARAMETERS_SAVE_FILE, VX_PARAMETERS_LOAD_FILE),
+                                     {VX_PARAMETERS_SAVE_TO_CAMERA, VX_PARAMETERS_LOAD_FROM_CAMERA}}) {
+        SCOPED_TRACE(save);
+        ASSERT_EQ(vx_ParameterSet(handle, save, path.data(), 0), 0);
+        ASSERT_EQ(vx_ResetToDefault(handle), 0);
+        EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_CONTINUOUS), 1);
+        ASSERT_EQ(vx_ParameterSet(handle, load, path.data(), 0), 0);
+        const auto after = camera->Sensor().GetSettings();
+        EXPECT_TRUE(after.module == before.module);
+        EXPECT_TRUE(after.automatics == before.automatics && after.area == before.area &&
+                    after.binning == before.binning);
+    }
 }
 
 class ThreadsOv5640 : public Ov5640, public testing::WithParamInterface<int> {

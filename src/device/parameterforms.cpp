@@ -175,7 +175,7 @@ void WriteStored(ParameterSet set, CDevice &camera, Slot slot)
     name.resize(nameSize);
     std::ranges::copy(name, &record.bytes[namePlace]);
     for (const Row &row : RowsOf(set, camera))
-        if (row.offer.bits && row.size) record.Put(row.place, row.size, BitsOf(row));
+        if (row.offer.bits) record.Put(row.place, row.size, BitsOf(row));
     for (const formats::ColorMode &mode : formats::ColorModes())
         if (mode.settingsByte)
             record.Put(mode.settingsByte, 1, camera.GetColorModes().Find(mode.number).current);

@@ -9,8 +9,7 @@ namespace parameters {
 using autocontrol::PeakWhite;
 using sensor::Prop;
 
-// Places 4 to 239 and 266 to 490 are in every stored set, 501 to 727 only in one with its extension. A row
-// without a size is in files only.
+// Places 4 to 239 and 266 to 490 are in every stored set, 501 to 727 only in one with its extension.
 std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
 {
     constexpr uint8_t real = Row::real;
@@ -27,9 +26,7 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
     const LineFacts &lines = camera.lines.Facts();
     const uint32_t pwmLines = lines.pwmTick ? lines.outputs | VX_PWM_ON_FLASH_OUTPUT : 0;
     const bool lens = camera.lens != nullptr;
-    const auto ofModule = [&](const char *key, decltype(Row::member) member, double least, double most) {
-        return Row{"Module", key, member, least, most, 728, 0, camera.Sensor().GetModule() != nullptr};
-    };
+    const bool module = camera.Sensor().GetModule();
     constexpr double weight = focus::LensBoard::onlyWeight;
     auto &s = set.sensor;
     auto &colors = set.colorCorrection;
@@ -213,21 +210,21 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
         {"Focus", "Focus AF aoi 0 height",       &set.lens.area.height,  0, side,        725, 2, lens},
         {"Focus", "Focus AF aoi 0 weight",       &set.focusWeight,  weight, weight,      727, 1, lens},
 
-        ofModule("Zoom",                &s.module.zoom,               1, 100),
-        ofModule("Sharpness",           &s.module.sharpness,       -255, 255),
-        ofModule("Saturation",          &s.module.saturation,      -255, 255),
-        ofModule("JPEG level",          &s.module.jpegLevel,          0, 255),
-        ofModule("Effect",              &s.module.effect,             0, 255),
-        ofModule("Preset",              &s.module.preset,             0, 255),
-        ofModule("Auto WB",             &s.module.balancesItself,     0, 1),
-        ofModule("WB red",              &s.module.balance[0],      -255, 255),
-        ofModule("WB blue",             &s.module.balance[1],      -255, 255),
-        ofModule("Auto focus",          &s.module.focusesItself,      0, 1),
-        ofModule("Lens place",          &s.module.lensPlace,          0, 0xFFFF),
-        ofModule("Focus window x",      &s.module.window.x,           0, 255),
-        ofModule("Focus window y",      &s.module.window.y,           0, 255),
-        ofModule("Focus window width",  &s.module.window.width,       0, 255),
-        ofModule("Focus window height", &s.module.window.height,      0, 255),
+        {"Module", "Zoom",                &s.module.zoom,              1, 100,    616, real, module},
+        {"Module", "Sharpness",           &s.module.sharpness,      -255, 255,    624, 2,    module},
+        {"Module", "Saturation",          &s.module.saturation,     -255, 255,    626, 2,    module},
+        {"Module", "JPEG level",          &s.module.jpegLevel,         0, 254,    628, 1,    module},
+        {"Module", "Effect",              &s.module.effect,            0, 254,    629, 1,    module},
+        {"Module", "Preset",              &s.module.preset,            0, 254,    630, 1,    module},
+        {"Module", "Auto WB",             &s.module.balancesItself,    0, 1,      631, 1,    module},
+        {"Module", "WB red",              &s.module.balance[0],     -255, 255,    632, real, module},
+        {"Module", "WB blue",             &s.module.balance[1],     -255, 255,    640, real, module},
+        {"Module", "Auto focus",          &s.module.focusesItself,     0, 1,      648, 1,    module},
+        {"Module", "Lens place",          &s.module.lensPlace,         0, 0xFFFE, 649, 2,    module},
+        {"Module", "Focus window x",      &s.module.window.x,          0, 255,    651, 2,    module},
+        {"Module", "Focus window y",      &s.module.window.y,          0, 255,    653, 2,    module},
+        {"Module", "Focus window width",  &s.module.window.width,      0, 255,    655, 2,    module},
+        {"Module", "Focus window height", &s.module.window.height,     0, 255,    657, 2,    module},
 
         {"Ini File Settings", "Settings replacement method", &set.merges, 0, 1, 663, 1},
     };

@@ -9,8 +9,8 @@ using focus::State;
 namespace sensor::ov5640 {
 namespace {
 
-// Until a picture counts, in ms. One that is taken while the lens travels repeats the value before, and continuous
-// focus, which turns after two drops in a row, would never turn.
+// Until a picture counts, in ms. One that is taken while the lens travels repeats the value before, and
+// continuous focus, which turns after two drops in a row, would never turn.
 constexpr uint32_t firstWait = 150, afterJump = 120, afterStep = 25;
 
 // The motor pulls the lens from the highest place down.
