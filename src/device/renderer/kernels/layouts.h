@@ -68,7 +68,7 @@ template <class Element> int InterleaveRegisters(uint8_t *out, const uint16_t *c
 }
 
 // Each sample three times, as many as fill a register for each element of a pixel. The fourth element is 0.
-template <int elements> int TripleRegisters(uint8_t *out, const uint8_t *line, int n)
+template <int elements> int TripleRegisters(uint8_t *out, const uint8_t *next, const uint8_t *line, int n)
 {
     static constexpr struct Places {
         int first[elements] = {}; // of the 16 samples that a register is made from
@@ -81,19 +81,23 @@ template <int elements> int TripleRegisters(uint8_t *out, const uint8_t *line, i
                     static_cast<uint8_t>(i % elements == 3 ? 0x80 : i / elements - first[i / 32]);
         }
     } places;
-    int i = 0;
-    for (; i + 32 <= n; i += 32)
-        for (int k = 0; k < elements; k++, out += 32) {
+    const auto triple = [=](int i) INLINED {
+        auto *to = reinterpret_cast<__m256i *>(out + i * elements);
+        for (int k = 0; k < elements; k += 2) __builtin_prefetch(next + i * elements + 32 * k, 1);
+        for (int k = 0; k < elements; k++) {
             const __m128i samples =
                 _mm_loadu_si128(reinterpret_cast<const __m128i *>(line + i + places.first[k]));
             const __m256i at = _mm256_loadu_si256(reinterpret_cast<const __m256i *>(places.at[k]));
-            _mm256_storeu_si256(reinterpret_cast<__m256i *>(out),
-                                _mm256_shuffle_epi8(_mm256_broadcastsi128_si256(samples), at));
+            _mm256_storeu_si256(to + k, _mm256_shuffle_epi8(_mm256_broadcastsi128_si256(samples), at));
         }
-    return i;
+    };
+    if (n < 32) return 0;
+    for (int i = 0; i < n - 32; i += 32) triple(i);
+    triple(n - 32); // overlaps the one before
+    return n;
 }
 #else
-template <int> int TripleRegisters(uint8_t *, const uint8_t *, int) { return 0; }
+template <int> int TripleRegisters(uint8_t *, const uint8_t *, const uint8_t *, int) { return 0; }
 template <class Element> int InterleaveRegisters(uint8_t *, const uint16_t *const *, int) { return 0; }
 #endif
 
@@ -121,14 +125,15 @@ void Interleave(uint8_t *line, int elements, const uint16_t *const *colors, int 
     }
 }
 
-// Mono samples that go out as they are need no planes.
-void Repeat(uint8_t *__restrict out, int elements, const uint8_t *__restrict line, int n)
+// Mono samples that go out as they are need no planes. Only the stores take time, so the memory of the next
+// target line is asked for meanwhile.
+void Repeat(uint8_t *__restrict out, const uint8_t *next, int elements, const uint8_t *__restrict line, int n)
 {
     if (elements == 4) {
-        for (int i = TripleRegisters<4>(out, line, n); i < n; i++) Store(out, i, line[i] * 0x010101U);
+        for (int i = TripleRegisters<4>(out, next, line, n); i < n; i++) Store(out, i, line[i] * 0x010101U);
         return;
     }
-    for (int i = TripleRegisters<3>(out, line, n); i < n; i++)
+    for (int i = TripleRegisters<3>(out, next, line, n); i < n; i++)
         out[3 * i] = out[3 * i + 1] = out[3 * i + 2] = line[i];
 }
 

@@ -105,9 +105,11 @@ Sums Convert(const Job &job, const uint8_t *const *lines, int top, int bottom)
     Sums sums;
     if (job.filter == Filter::Same && job.layout == Layout::Bytes && job.tone == Tone::None &&
         !job.mirrored && !job.statistics) {
-        for (int y = top; y < bottom; y++)
-            Repeat(job.target + y * job.targetPitch, job.elements, lines[neighbourLines + y - top],
-                   job.width);
+        for (int y = top; y < bottom; y++) {
+            uint8_t *const out = job.target + y * job.targetPitch;
+            Repeat(out, y + 1 < bottom ? out + job.targetPitch : out, job.elements,
+                   lines[neighbourLines + y - top], job.width);
+        }
         return sums;
     }
     for (int y = top; y < bottom; y += 2, lines += 2) {
