@@ -1,63 +1,69 @@
 // The pixel loop that finds hot and dead pixels.
 #pragma once
-#include "device/renderer/kernels/kernels.h"
+#include "device/renderer/kernels/filters.h"
 
 namespace renderer {
 namespace {
 
-// In line y, which is the middle one of the five.
+template <class Value> INLINE Value Least(Value a, Value b) { return a < b ? a : b; }
+template <class Value> INLINE Value Most(Value a, Value b) { return a > b ? a : b; }
+
+// How far a value lies above or below all of four others; 0 among them.
+template <class Value> INLINE Value Beyond(Value own, Value a, Value b, Value c, Value d)
+{
+    const Value least = Least(Least(a, b), Least(c, d)), most = Most(Most(a, b), Most(c, d));
+    return static_cast<Value>(Most(own, least) - Least(own, most));
+}
+
+// In line y, which is the middle one of the five. Rounded means, which need no wider lanes than the samples,
+// rule out nearly all pixels; exact sums decide on the rest.
 template <class Sample, bool Bayer>
 int FindOutliersOf(const OutlierJob &job, const uint8_t *const (&lines)[5], int y, int *found)
 {
+    using Lane = std::conditional_t<sizeof(Sample) == 1, uint8_t, int16_t>; // that every level can compare
     constexpr int chunk = 256, far = Bayer ? 2 : 1;
-    const uint32_t slope = job.slope, offset = job.offset;
-    const auto least = [](int16_t a, int16_t b) { return a < b ? a : b; };
-    const auto most = [](int16_t a, int16_t b) { return a > b ? a : b; };
-    int16_t green[chunk]; // all bits set at green pixels, whose diagonal neighbours are nearer
+    const auto mean = [](Sample a, Sample b) INLINED { return static_cast<Lane>((a + b + 1) >> 1); };
+    const auto sum = [](Sample a, Sample b) INLINED { return a + b; };
+    // The greatest distance from sums that one from means can stand for.
+    const auto atMost = [](Lane rough) INLINED { return static_cast<uint16_t>(2 * rough + 1); };
+    // Negative where a pixel stands out.
+    const auto margin = [slope = job.slope, offset = job.offset](uint32_t sample, uint32_t distance) INLINED {
+        return static_cast<int32_t>(sample * slope + offset - distance * distance);
+    };
+    Sample green[chunk]; // all bits set at green pixels, whose diagonal neighbours are nearer
     if constexpr (Bayer)
-        for (int i = 0; i < chunk; i++) green[i] = static_cast<int16_t>(-((i + y) & 1));
+        for (int i = 0; i < chunk; i++) green[i] = static_cast<Sample>(-((i + y) & 1));
 
     int count = 0;
     for (int start = far, end = job.width - far; start < end; start += chunk) {
-        const int n = end - start < chunk ? end - start : chunk;
+        const int n = Least(end - start, chunk);
         const auto line = [&](int down) { return reinterpret_cast<const Sample *>(lines[2 + down]) + start; };
         const Sample *const own = line(0);
         const Sample *const above = line(-1), *const farAbove = line(-far);
         const Sample *const below = line(1), *const farBelow = line(far);
-        // Where all four differences have one sign, the smallest decides; elsewhere it counts as 0.
-        uint16_t smallest[chunk];
-        int16_t greatest = 0, darkest = INT16_MAX;
-#pragma omp simd reduction(max : greatest) reduction(min : darkest)
-        for (int i = 0; i < n; i++) {
-            const auto across = static_cast<int16_t>(own[i - far] + own[i + far]);
-            const auto upright = static_cast<int16_t>(farAbove[i] + farBelow[i]);
-            auto falling = static_cast<int16_t>(farAbove[i - far] + farBelow[i + far]);
-            auto rising = static_cast<int16_t>(farAbove[i + far] + farBelow[i - far]);
-            if constexpr (Bayer) {
-                falling ^= static_cast<int16_t>((falling ^ (above[i - 1] + below[i + 1])) & green[i]);
-                rising ^= static_cast<int16_t>((rising ^ (above[i + 1] + below[i - 1])) & green[i]);
-            }
-            const auto hot =
-                static_cast<int16_t>(2 * own[i] - most(most(across, upright), most(falling, rising)));
-            const auto dead =
-                static_cast<int16_t>(least(least(across, upright), least(falling, rising)) - 2 * own[i]);
-            const int16_t decisive = most(most(hot, dead), 0);
-            smallest[i] = static_cast<uint16_t>(decisive);
-            greatest = most(greatest, decisive);
-            darkest = least(darkest, static_cast<int16_t>(own[i]));
-        }
-        // Most chunks are done here, without lanes of 32 bits.
-        if (uint32_t(greatest * greatest) <= uint32_t(darkest) * slope + offset) continue;
-        // Negative where a pixel stands out.
-        const auto margin = [&](int i) {
-            return own[i] * slope + offset - uint32_t(smallest[i]) * smallest[i];
+        // Of a value from the four pairs around pixel i, each joined into one number.
+        const auto distance = [&](int i, auto value, auto join) INLINED {
+            const auto corner = [&](const Sample *near, const Sample *distant, int side) INLINED {
+                const Sample sample = distant[i + side * far];
+                return static_cast<Sample>(Bayer ? sample ^ ((sample ^ near[i + side]) & green[i]) : sample);
+            };
+            return Beyond(value, join(own[i - far], own[i + far]), join(farAbove[i], farBelow[i]),
+                          join(corner(above, farAbove, -1), corner(below, farBelow, 1)),
+                          join(corner(above, farAbove, 1), corner(below, farBelow, -1)));
         };
-        uint32_t any = 0;
-#pragma omp simd reduction(| : any)
-        for (int i = 0; i < n; i++) any |= margin(i);
-        if (!(any >> 31)) continue;
+        Lane rough[chunk], greatest = 0, darkest = static_cast<Lane>(own[0]);
+        for (int i = 0; i < n; i++) {
+            rough[i] = distance(i, static_cast<Lane>(own[i]), mean);
+            greatest = Most(greatest, rough[i]);
+            darkest = Least(darkest, static_cast<Lane>(own[i]));
+        }
+        if (margin(darkest, atMost(greatest)) >= 0) continue; // most chunks, without lanes of 32 bits
+        int32_t margins[chunk], any = 0;
+        for (int i = 0; i < n; i++) any |= margins[i] = margin(own[i], atMost(rough[i]));
+        if (any >= 0) continue;
         for (int i = 0; i < n; i++)
-            if (margin(i) >> 31) found[count++] = start + i;
+            if (margins[i] < 0 && margin(own[i], distance(i, 2 * own[i], sum)) < 0)
+                found[count++] = start + i;
     }
     return count;
 }
