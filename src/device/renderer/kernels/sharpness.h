@@ -2,9 +2,7 @@
 // few.
 #pragma once
 #include "device/renderer/kernels/kernels.h"
-#if VX_REGISTER >= 32
 #include <immintrin.h>
-#endif
 
 namespace renderer {
 namespace {
@@ -38,6 +36,27 @@ int WeighRegisters(const SharpnessJob &job, const uint8_t *line, int16_t *luma, 
     }
     return i;
 }
+#else
+// Pixels of three bytes, 8 at a time. Each is loaded into a lane of its own: SSE2 can't shuffle bytes.
+int WeighRegisters(const SharpnessJob &job, const uint8_t *line, int16_t *luma, int n)
+{
+    const LumaPart *const parts = job.parts;
+    const __m128i outer = _mm_set1_epi32(parts[0].weight | parts[2].weight << 16),
+                  green = _mm_set1_epi32(parts[1].weight);
+    const auto four = [&](const uint8_t *pixels) {
+        const auto two = [](const uint8_t *p) {
+            return _mm_unpacklo_epi32(_mm_loadu_si32(p), _mm_loadu_si32(p + 3));
+        };
+        const __m128i bytes = _mm_unpacklo_epi64(two(pixels), two(pixels + 6));
+        const __m128i sums = _mm_add_epi32(_mm_madd_epi16(bytes & _mm_set1_epi16(255), outer),
+                                           _mm_madd_epi16(_mm_srli_epi16(bytes, 8), green));
+        return _mm_srli_epi32(_mm_add_epi32(sums, _mm_set1_epi32(128)), 8);
+    };
+    int i = 0;
+    for (; i + 9 <= n; i += 8, line += 24) // the last load reaches into one more pixel
+        _mm_storeu_si128(reinterpret_cast<__m128i *>(luma + i), _mm_packs_epi32(four(line), four(line + 12)));
+    return i;
+}
 #endif
 
 template <class Element, int elements, int components>
@@ -47,10 +66,7 @@ void ToLuma(const SharpnessJob &job, const uint8_t *line, int16_t *__restrict lu
     const auto *from = reinterpret_cast<const Unaligned *>(line);
     const ptrdiff_t apart = elements > 1 ? 1 : sizeof(Element) > 1 ? 0 : job.plane;
     const LumaPart parts[] = {job.parts[0], job.parts[1], job.parts[2]};
-    ptrdiff_t i = 0;
-#if VX_REGISTER >= 32
-    if (sizeof(Element) == 1 && elements == 3) i = WeighRegisters(job, line, luma, n);
-#endif
+    ptrdiff_t i = sizeof(Element) == 1 && elements == 3 ? WeighRegisters(job, line, luma, n) : 0;
     for (; i < n; i++) {
         uint16_t sum = 128;
         for (int c = 0; c < components; c++) {
