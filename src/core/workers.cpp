@@ -1,6 +1,7 @@
 #include "core/workers.h"
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <mutex>
 #include <system_error>
@@ -14,11 +15,20 @@ struct Batch {
     const std::function<void(int, int)> &work;
     const int count;
     std::atomic<int> next = 0;
-    int helpers = 0, seats = 1; // at work on it, and taken; under the lock
+    std::atomic<int> helpers = 0; // at work on it; changes under the lock
+    int seats = 1;                // that are taken; under the lock
 
     void Run(int seat)
     {
         for (int i; (i = next.fetch_add(1, std::memory_order_relaxed)) < count;) work(i, seat);
+    }
+
+    // The helpers' last pieces are mostly done in less time than it takes to fall asleep and wake up.
+    void Linger() const
+    {
+        using Clock = std::chrono::steady_clock;
+        const auto end = Clock::now() + std::chrono::microseconds(100);
+        while (helpers > 0 && Clock::now() < end) __builtin_ia32_pause();
     }
 };
 
@@ -32,6 +42,7 @@ public:
         lock.unlock();
         wake.notify_all();
         batch.Run(0);
+        batch.Linger();
         lock.lock();
         std::erase(open, &batch);
         finished.wait(lock, [&] { return batch.helpers == 0; });
