@@ -114,6 +114,33 @@ TEST_F(Python, WritesWhatItsChipsNeed)
     }
 }
 
+TEST_F(Python, ObeysServiceTools)
+{
+    constexpr uint32_t options = 0x1001, rowLength = 0x1002;
+    Bench bench(558);
+    const auto write = [&](uint32_t address, uint32_t value) {
+        return CodeOf([&] { bench.base.Registers().WriteFpgaRegister(address, value); });
+    };
+    bench.base.Set(Prop::MoreClocks, 1);
+    EXPECT_EQ(write(options, 0x90), 0); // the low clocks, and a link of 8 bits
+    EXPECT_EQ(bench.base.Chip().PixelClock(), 240u);
+    EXPECT_EQ(bench.Clocks(), std::tuple(40u, 480u, size_t(24)));
+    bench.base.SetPixelClock(440);
+    EXPECT_EQ(std::pair(bench[32] & 8, bench[129] & 0x2000), std::pair(8u, 0x2000u));
+    EXPECT_NEAR(bench.simulated->Look().frameTime * bench.base.GetFrameRate(), 1, 0.01);
+
+    EXPECT_EQ(write(rowLength, 1000), 0);
+    EXPECT_EQ(bench[rowLength], 408u);
+    EXPECT_EQ(write(options, 0x08), 0);
+    EXPECT_EQ(std::pair(bench[rowLength], bench[199]), std::pair(1000u, 500u));
+
+    EXPECT_EQ(write(205, 77), 0);
+    bench.base.SetExposure(1);
+    EXPECT_EQ(bench[205], 77u);
+    EXPECT_EQ(write(512, 0), error::invalidParameter);
+    EXPECT_EQ(write(rowLength, 0), error::invalidParameter);
+}
+
 TEST_F(Python, KneePointsOutlastANewClock)
 {
     Bench bench(542);

@@ -10,17 +10,14 @@ using namespace python;
 namespace {
 
 constexpr uint32_t usualOfSmall = 288, usualOfLarge = 400; // the highest of their usual clocks
+constexpr uint32_t leastUsual = 120;
 
 } // namespace
 
 python::Clock PythonSensor::ClockOf(uint32_t mhz) const
 {
-    python::Clock clock{.mhz = mhz,
-                        .channels = std::min(mhz < 40    ? 1u
-                                             : mhz < 80  ? 2u
-                                             : mhz < 240 ? 4u
-                                                         : 8u,
-                                             series.channels)};
+    const uint32_t needed = mhz < 40 ? 1 : mhz < 80 ? 2 : mhz < 240 ? 4 : 8;
+    python::Clock clock{.mhz = mhz, .channels = std::min(needed, series.channels)};
     uint32_t linked = mhz; // the clock whose link it has
     if (series.kind == Series::large) {
         clock.eightBits = Opts(eightBitLink) && mhz > usualOfLarge;
@@ -52,42 +49,40 @@ std::vector<uint32_t> PythonSensor::ClockList(bool calibrating) const
 {
     const BoardFacts &facts = board.Facts();
     const uint32_t mode = board.ColorMode();
-    const bool network = facts.IsNetwork(), plain = formats::IsPlain(mode);
-    const bool more = calibrating || Is(Prop::MoreClocks), low = calibrating || Opts(lowClocks);
-    const bool limited =
+    const bool network = facts.IsNetwork(), plain = formats::IsPlain(mode), binned = state.binning.bits != 0;
+    const bool more = calibrating || (Is(Prop::MoreClocks) && (plain || series.kind != Series::large));
+    const bool low = more && (calibrating || Opts(lowClocks) || (network && series.kind == Series::small));
+    const bool boardConverts =
         !calibrating && board.Converter() == VX_CONVERTER_HARDWARE && !formats::LayoutOf(mode).raw;
-    const bool binned = state.binning.bits != 0;
 
-    std::vector<uint32_t> all(series.clocks.begin(), series.clocks.end());
-    int first = 0, count = 0;
+    uint32_t most = 0; // MHz
     if (series.kind == Series::tiny) {
-        count = more ? 26 : network || (facts.IsUsb3() && facts.persistentMemory) ? 21 : 1;
+        most = more ? 80 : network || (facts.IsUsb3() && facts.persistentMemory) ? 70 : 30;
     } else if (series.kind == Series::small) {
-        first = more && (network || low) ? 0 : 7;
-        count = !more ? (!network ? 22
-                         : plain  ? 5
-                                  : 3)
-                      : (network ? 10 : 34 - first) - (binned || state.hdr.on ? 2 : 0);
-        if (limited) count = std::min(count, more ? 18 : 11);
-        if (calibrating && !network) all.erase(all.end() - 2), count--; // 316 MHz takes the table of 320
+        const bool longRows = binned || state.hdr.on;
+        if (!more)
+            most = !network ? usualOfSmall : plain ? 152 : 136;
+        else
+            most = network ? (longRows ? 120 : 136) : (longRows ? 312 : 320);
+        if (boardConverts) most = std::min(most, more && !low ? 256u : 200u);
     } else {
-        const bool extended = calibrating || (more && plain);
-        int end = extended   ? (network     ? 7
-                                : IsColor() ? 23
-                                : binned    ? 24
-                                            : 25)
-                  : !network ? 20
-                  : plain    ? 8
-                             : 7;
-        if (limited) end = std::min(end, 9);
-        first = extended && low ? 0 : 6;
-        count = end - first;
-        if (Opts(eightBitLink)) {
-            std::ranges::copy(std::array{420u, 440u, 460u, 480u}, all.begin() + 20);
-            count = std::max(count - 1, 1);
-        }
+        if (network)
+            most = plain && !more ? 160 : 120;
+        else
+            most = !more ? usualOfLarge : IsColor() ? 448 : binned ? 464 : 480;
+        if (boardConverts) most = std::min(most, 200u);
     }
-    return {all.begin() + first, all.begin() + first + count};
+
+    const uint32_t least = low || series.kind == Series::tiny ? 0 : leastUsual;
+    std::vector<uint32_t> list(std::ranges::lower_bound(series.clocks, least),
+                               std::ranges::upper_bound(series.clocks, most));
+    if (calibrating) std::erase(list, 316); // it takes the table of 320 MHz
+    if (series.kind == Series::large && Opts(eightBitLink)) { // one less, and the fastest lie further apart
+        if (list.size() > 1) list.pop_back();
+        for (uint32_t &mhz : list)
+            if (mhz > usualOfLarge) mhz += (mhz - usualOfLarge) / 4;
+    }
+    return list;
 }
 
 Clocks PythonSensor::PixelClocks() const

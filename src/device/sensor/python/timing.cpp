@@ -161,8 +161,7 @@ std::optional<Range> PythonSensor::LongExposures() const
 void PythonSensor::Settle()
 {
     CheckExclusions();
-    if (IsColor())
-        state.partial.first = RoundDown(state.partial.first, 2); // the pattern of the colours stays
+    if (IsColor()) state.partial.first = RoundDown(state.partial.first, 2); // for the same pattern
     const PythonState::Basis before = std::exchange(
         state.basis,
         {state.clockMHz, {Window().Width(), Window().Height()}, subsampling, bool(state.partial)});
