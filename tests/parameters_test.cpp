@@ -106,7 +106,7 @@ TEST_P(ParametersOf, ComeBackThroughFileAndCameraAndAtTheNextOpening)
 }
 INSTANTIATE_TEST_SUITE_P(, ParametersOf,
                          testing::Values("Sensor=19\n", "Sensor=561\nBoard=0x62\n",
-                                         "Sensor=566\nBoard=0x8A\n"));
+                                         "Sensor=566\nBoard=0x8A\n", "Sensor=543\n"));
 
 TEST_F(Parameters, HaveEachAPlaceOfTheirOwnThatHoldsTheirRange)
 {
@@ -160,6 +160,27 @@ TEST_F(Parameters, SwitchBetweenLongExposurePartialReadoutAndSeveralAreas)
     EXPECT_EQ(cells(), several);
     EXPECT_EQ(vx_LoadParameters(handle, "/cam/set2"), 0);
     EXPECT_TRUE(Settings() == tall);
+}
+
+// With another clock a PYTHON sensor scales its exposure, and fits the knee points into that.
+TEST_F(Parameters, BringTheirOwnTimesWithTheirClock)
+{
+    Start("Sensor=542\n");
+    CSensorBase &sensor = camera->Sensor();
+    for (uint32_t partial : {0, 1}) {
+        ASSERT_EQ(vx_SetPixelClock(handle, 200), 0);
+        ASSERT_EQ(vx_DeviceFeature(handle, VX_FEATURE_SET_PARTIAL_READOUT, &partial, sizeof partial), 0);
+        sensor.SetExposure(partial ? 0.15 : 2);
+        sensor.GetHdr()->SetPoints({{60, 50}});
+        sensor.GetHdr()->Enable(!partial);
+        const auto saved = Settings();
+        ASSERT_EQ(vx_SaveParameters(handle, file.c_str()), 0);
+        ASSERT_EQ(vx_ResetToDefault(handle), 0);
+        EXPECT_EQ(vx_LoadParameters(handle, file.c_str()), 0);
+        EXPECT_EQ(sensor.GetExposure(), saved.sensor.exposure) << partial;
+        EXPECT_EQ(sensor.GetHdr()->Points()[0].x, 60) << partial;
+        ASSERT_EQ(vx_ResetToDefault(handle), 0);
+    }
 }
 
 TEST_F(Parameters, HoldAnyTransferModeThatWasTaken)

@@ -141,6 +141,7 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
 
         prop(features, "Capture option", Prop::CaptureOption, 1,    216, 1),
         prop(features, "Level trigger",  Prop::LevelTrigger,  1,    217, 1),
+        prop(features, "Column noise",   Prop::NoiseCorrection, 1,  490, 1),
         prop(features, "Shutter option", Prop::ShutterOption, word, 218, 5),
         {features, "Board word", &set.boardWord, 0, word, 223, 5, (facts.features & sensor::wordFeature) != 0},
 

@@ -168,9 +168,10 @@ void ProgrammedSensor::Apply(const Settings &next, const std::function<void()> &
             Load(next);
             Resolve(Frames::End);
             check();
-            if (Current().frameRate == next.frameRate) return;
-            ChooseFrameRate(next.frameRate);
-            Editable().exposure = next.exposure; // the frame before may have been too short for it
+            if (Current().frameRate != next.frameRate) ChooseFrameRate(next.frameRate);
+            // They were fitted into the frame before, or have followed the clock.
+            Editable().exposure = next.exposure;
+            Editable().hdr = next.hdr;
         },
         Frames::End);
 }
