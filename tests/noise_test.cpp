@@ -59,7 +59,7 @@ TEST(ColumnNoise, IsMeasuredAtWhateverLight)
         }
         EXPECT_LT(Spread(after), Spread(before) / 15);
         EXPECT_NEAR(after[100] / before[100], 1, 0.07);
-        EXPECT_EQ(exposure<5, light> 0.2); // the next pass begins nearer
+        EXPECT_EQ((exposure < 5), (light > 0.2)); // the next pass begins nearer
     }
 }
 
@@ -183,6 +183,17 @@ TEST_F(NoisyCamera, IsEvenAfterACalibration)
     ASSERT_EQ(vx_ExitCamera(handle), 0);
     ASSERT_EQ(vx_InitCamera(&(handle = 0), nullptr), 0);
     EXPECT_EQ(Feature(VX_FEATURE_GET_NOISE_CORRECTION), 1u);
+
+    // A black level of one's own comes back only together with the switch.
+    Feature(VX_FEATURE_SET_NOISE_CORRECTION, 0);
+    ASSERT_EQ(vx_SetBlCompensation(handle, 0, 0, 0), 0);
+    ASSERT_EQ(vx_SaveParameters(handle, "/cam/set1"), 0);
+    ASSERT_EQ(vx_ResetToDefault(handle), 0);
+    EXPECT_EQ(vx_LoadParameters(handle, "/cam/set1"), 0);
+    EXPECT_EQ(Feature(VX_FEATURE_GET_NOISE_CORRECTION), 0u);
+    ASSERT_EQ(vx_ResetToDefault(handle), 0);
+    EXPECT_EQ(Feature(VX_FEATURE_GET_NOISE_CORRECTION), 1u);
+
     EXPECT_EQ(Run(VX_NOISE_CLEAR), 0);
     EXPECT_EQ(HasTable(), 0u);
     EXPECT_EQ(Feature(VX_FEATURE_GET_NOISE_CORRECTION), 0u);
@@ -215,7 +226,10 @@ TEST_F(NoisyCamera, OpensWithADamagedTable)
         ASSERT_EQ(vx_ExitCamera(handle), 0);
         ASSERT_EQ(vx_InitCamera(&(handle = 0), nullptr), 0);
         EXPECT_EQ(vx_SetPixelClock(handle, 400), 0);
-        EXPECT_EQ(Feature(VX_FEATURE_GET_NOISE_CORRECTION), address == 0x2000 && size == 35328);
+        const bool sound = address == 0x2000 && size == 35328;
+        EXPECT_EQ(Feature(VX_FEATURE_GET_NOISE_CORRECTION), sound);
+        uint32_t on = 1;
+        EXPECT_EQ(vx_DeviceFeature(handle, VX_FEATURE_SET_NOISE_TABLE_IN_USE, &on, sizeof on) == 0, sound);
     }
 }
 

@@ -58,10 +58,7 @@ void Calibrate(CDevice &camera, sensor::NoiseCalibration &calibration, bool forc
 void CalibrateColumnNoise(CDevice &camera, bool forced)
 {
     sensor::NoiseCalibration *calibration = camera.Sensor().GetNoiseCalibration();
-    const sensor::BoardFacts &board = camera.GetBoardFacts();
     Require(calibration && camera.Sensor().IsAutomaticBlackLevel(), error::notSupported);
-    Require(!board.IsUsb() || board.Kind().smallLogic || board.Has(devicedriver::NoiseCommand::feature),
-            error::notSupported);
     Require(forced || !(noise::FlagsOf(camera.driver, noise::Table::Measured).value_or(0) & noise::forced),
             error::notSupported);
 

@@ -11,8 +11,8 @@ using namespace python;
 namespace {
 
 enum : uint16_t { windowEnables = 195, firstWindow = 256 };
-constexpr uint32_t lineCrop = 0x80000, commit = 0; // a feature of the board
-constexpr uint32_t byTwo = 3;                      // in both directions
+constexpr uint32_t commit = 0; // in place of a line crop
+constexpr uint32_t byTwo = 3; // in both directions
 constexpr int partialHeight = 8000;
 
 } // namespace
@@ -95,8 +95,8 @@ void PythonSensor::WriteWindows()
     const Rect area = Window();
     const int unit = series.windowUnit;
     std::vector<Rect> windows;
-    std::array<int, 2>
-        kept{}; // by the board, where the chip can't read so few lines: the first, and how many
+    // Where the chip can't read so few lines the board keeps only some: the first, and how many.
+    std::array<int, 2> kept{};
     if (state.areas.active) {
         for (const AoiEntry &entry : state.areas.entries)
             if (!(entry.status & VX_AOI_EMPTY))

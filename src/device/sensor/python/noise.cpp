@@ -6,23 +6,34 @@
 
 namespace sensor {
 
-// A table that can't be used must not keep the camera from opening.
-void PythonSensor::ReadNoiseTable()
+// After a failure there is none.
+KEM_RETURN_CODE PythonSensor::ReadNoiseTable()
 {
     noiseTable.clear();
-    CodeOf([this] { noiseTable = noise::ReadMeasured(board.Driver()); });
+    if (!BoardCorrects()) return error::none;
+    return CodeOf([this] { noiseTable = noise::ReadMeasured(board.Driver()); });
 }
 
 void PythonSensor::Reload()
 {
-    ReadNoiseTable();
+    const KEM_RETURN_CODE code = ReadNoiseTable();
     Reprogram([] {});
+    Require(code == error::none, code);
+}
+
+// Only the larger USB boards tell whether they can.
+bool PythonSensor::BoardCorrects() const
+{
+    const BoardFacts &facts = board.Facts();
+    return facts.Has(devicedriver::NoiseCommand::feature) || !facts.IsUsb() || facts.Kind().smallLogic;
 }
 
 void PythonSensor::WriteNoiseCorrection()
 {
-    if (!board.Facts().Has(devicedriver::NoiseCommand::feature)) return;
-    if (!CorrectsNoise()) return correction.SwitchOff();
+    if (!CorrectsNoise()) {
+        if (board.Facts().Has(devicedriver::NoiseCommand::feature) || correction.IsOn()) correction.SwitchOff();
+        return;
+    }
 
     AreaGrid::Strips strips{{Window().left, Window().Width()}};
     if (state.areas.active) strips = AreaGrid(state.areas.entries).columns;
@@ -57,7 +68,7 @@ void PythonSensor::Store(std::span<const noise::Columns> passes, bool forced)
     const auto write = [&] {
         noise::Write(board.Driver(), noise::Table::Measured, table, forced ? noise::forced : 0);
     };
-    ChangeOrUndo(write, [this] { ReadNoiseTable(); });
+    ChangeOrUndo(write, [this] { Reload(); });
     Reload();
 }
 

@@ -70,7 +70,7 @@ void PythonSensor::PowerUp()
     loaded.reset();
     correction.Forget();
     weakBoard = series.kind == Series::small && IsWeakBoard(board.Driver());
-    ReadNoiseTable();
+    ReadNoiseTable(); // one that can't be used must not keep the camera from opening
 }
 
 void PythonSensor::PowerDown()
@@ -194,12 +194,14 @@ void PythonSensor::WriteModes(RegisterBatch &batch) const
 
 std::optional<Sequenced> PythonSensor::SequencedRegisters()
 {
-    const uint16_t lastOfRows = series.kind == Series::tiny ? 257 : 258;
+    // The PYTHON 480 reads its rows by fours, and the board does the rest.
+    const auto rows = series.kind == Series::tiny ? Sequenced::Places{{AddressRange{257}}, {}, {lineCrop, 4}}
+                                                  : Sequenced::Places{{{257, 258}}};
     return Sequenced{.chip = chip,
                      .exposure = {{}, {0, 1, 6}},
                      .gain = {{{204, 205}}, {}, IsColor() ? Sequenced::colorGains : Sequenced::Feature()},
                      .x = {{AddressRange{256}}},
-                     .y = {{{257, lastOfRows}}}};
+                     .y = rows};
 }
 
 } // namespace sensor

@@ -13,6 +13,8 @@ namespace python {
 // Registers that more than one file writes.
 enum : uint16_t { blackCalibration = 129, general = 192, lineDelay = 193, integration = 194 };
 
+inline constexpr uint32_t lineCrop = 0x80000; // a feature of the board
+
 // Bits that service tools write in place of a register.
 enum Option : uint8_t {
     wideBlackLevel = 1,
@@ -106,7 +108,7 @@ public:
     {
         return noise::FlagsOf(board.Driver(), noise::Table::Measured).has_value();
     }
-    NoiseCalibration *GetNoiseCalibration() override { return this; }
+    NoiseCalibration *GetNoiseCalibration() override { return BoardCorrects() ? this : nullptr; }
     std::optional<Sequenced> SequencedRegisters() override;
 
 private:
@@ -178,7 +180,8 @@ private:
     void Prepare(size_t pass) override;
     void Store(std::span<const noise::Columns> passes, bool forced) override;
     void Reload() override;
-    void ReadNoiseTable();
+    KEM_RETURN_CODE ReadNoiseTable();
+    bool BoardCorrects() const;
     bool CorrectsNoise() const { return Is(Prop::NoiseCorrection) && !noiseTable.empty() && !state.pass; }
     void WriteNoiseCorrection();
 
