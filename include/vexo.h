@@ -1816,7 +1816,8 @@ VX_API int vx_ConvertImage(uint32_t handle, char *source, int32_t source_id, cha
 VX_API int vx_SetSensorTestImage(uint32_t handle, uint32_t image, uint32_t value);
 /* Tells the test images that the camera has, one bit each. */
 VX_API int vx_GetSupportedTestImages(uint32_t handle, uint32_t *images);
-/* Tells the values that vx_SetSensorTestImage takes with a test image. */
+/* Tells the values that vx_SetSensorTestImage takes with a test image. For one that takes none some sensors
+ * answer 0 and 0, others an error. */
 VX_API int vx_GetTestImageValueRange(uint32_t handle, uint32_t image, uint32_t *minimum, uint32_t *maximum);
 /* Of a former memory board: VX_NO_MEMORY_BOARD. */
 VX_API int vx_SetTestImage(uint32_t handle, uint32_t value);

@@ -114,6 +114,13 @@ TEST_F(Python, WritesWhatItsChipsNeed)
     }
 }
 
+TEST_F(Python, HasARangeOnlyForItsGreyTestImage)
+{
+    Bench bench(554);
+    EXPECT_EQ(bench.base.GetTestImageValueRange(0x20000), std::pair(0u, 1023u));
+    EXPECT_EQ(CodeOf([&] { bench.base.GetTestImageValueRange(0x1); }), error::notSupported);
+}
+
 TEST_F(Python, ObeysServiceTools)
 {
     constexpr uint32_t options = 0x1001, rowLength = 0x1002;

@@ -1,5 +1,6 @@
 // What differs between sensors is data: one row a model, which its family keeps.
 #pragma once
+#include "core/errors.h"
 #include "formats/sensors.h"
 #include "vexo.h"
 #include <bit>
@@ -116,10 +117,11 @@ struct Model {
     uint32_t automatics =
         VX_AUTO_CAN_EXPOSURE | VX_AUTO_CAN_GAIN | VX_AUTO_CAN_WHITE_BALANCE | VX_AUTO_CAN_FRAME_RATE;
     uint32_t testImages = 0;
-    bool plainTestImages = false;          // they are to be seen without colour gains
-    const ColorMatrices *colors = nullptr; // of the colour variant
-    bool pwmOnSmallLogic = true;           // it leaves room there for the generator
-    bool slowPwm = false;                  // on boards whose generator follows the sensor
+    KEM_RETURN_CODE withoutTestValue = error::none; // the answer for the range of one that takes no value
+    bool plainTestImages = false;                   // they are to be seen without colour gains
+    const ColorMatrices *colors = nullptr;          // of the colour variant
+    bool pwmOnSmallLogic = true;                    // it leaves room there for the generator
+    bool slowPwm = false;                           // on boards whose generator follows the sensor
     HotPixelTraits hotPixels = {};
     bool bottomUp = false; // it sends the last line first, and the conversion turns the picture
     Size firstArea = size;

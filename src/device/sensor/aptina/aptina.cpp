@@ -46,6 +46,7 @@ constexpr Model RowOf(const ColorMatrices &colors, int widthStep, uint32_t extra
     row.exposure = 50;
     row.automaticBlackLevel = row.blackLevelKinds.endsLive = true;
     row.testImages = 0x07002403;
+    row.withoutTestValue = error::notSupportedByCamera;
     row.pwmOnSmallLogic = row.freeFlashOnLargeLogic = row.debounceOnSmallLogic = false;
     return row;
 }

@@ -28,6 +28,7 @@ constexpr Model Common(std::string_view name)
     model.i2cAddresses = {0x41, 0x24}; // of the supply
     model.blackLevel = 14;
     model.testImages = 8;
+    model.withoutTestValue = error::notSupported;
     model.colors = &colors;
     model.hotPixels = {.mono = {.y = {.mirrored = -1}}, .boardRepairsRaw = false};
     return model;

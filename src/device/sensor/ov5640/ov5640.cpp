@@ -21,6 +21,7 @@ constexpr Model row{
     .i2cAddresses = {busAddress},
     .automatics = 0,
     .testImages = 0x80000C02,
+    .withoutTestValue = error::notSupportedByCamera,
     .firstArea = {1280, 720},
     .onlyFormats = true,
     .pixelTypes = uint64_t(1) << 38, // JPEG

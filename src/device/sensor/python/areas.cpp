@@ -12,7 +12,7 @@ namespace {
 
 enum : uint16_t { windowEnables = 195, firstWindow = 256 };
 constexpr uint32_t commit = 0; // in place of a line crop
-constexpr uint32_t byTwo = 3; // in both directions
+constexpr uint32_t byTwo = 3;  // in both directions
 constexpr int partialHeight = 8000;
 
 } // namespace

@@ -76,7 +76,7 @@ std::vector<uint32_t> PythonSensor::ClockList(bool calibrating) const
     const uint32_t least = low || series.kind == Series::tiny ? 0 : leastUsual;
     std::vector<uint32_t> list(std::ranges::lower_bound(series.clocks, least),
                                std::ranges::upper_bound(series.clocks, most));
-    if (calibrating) std::erase(list, 316); // it takes the table of 320 MHz
+    if (calibrating) std::erase(list, 316);                   // it takes the table of 320 MHz
     if (series.kind == Series::large && Opts(eightBitLink)) { // one less, and the fastest lie further apart
         if (list.size() > 1) list.pop_back();
         for (uint32_t &mhz : list)

@@ -96,6 +96,7 @@ constexpr Model Common(std::string_view name, const Series &series)
             .blackLevelKinds = {.switches = true},
             .automaticBlackLevel = true,
             .testImages = isTiny ? 0x8020003u : 0x80A0003u,
+            .withoutTestValue = error::notSupported,
             .colors = &colors,
             .pwmOnSmallLogic = !isTiny,
             .hotPixels = {.boardRepairsRaw = false}};

@@ -31,7 +31,8 @@ bool PythonSensor::BoardCorrects() const
 void PythonSensor::WriteNoiseCorrection()
 {
     if (!CorrectsNoise()) {
-        if (board.Facts().Has(devicedriver::NoiseCommand::feature) || correction.IsOn()) correction.SwitchOff();
+        if (board.Facts().Has(devicedriver::NoiseCommand::feature) || correction.IsOn())
+            correction.SwitchOff();
         return;
     }
 
