@@ -110,15 +110,18 @@ TEST_F(Ov5640, JpegAndLateLinesShowTheSameScene)
 {
     OpenForPictures();
     ASSERT_EQ(Auto(VX_AUTO_SET_SENSOR_BOTH, 0), 0);
+    ASSERT_EQ(Set(vx_DeviceFeature, VX_FEATURE_SET_JPEG_LEVEL, 9), 0);
     Take();
     const std::vector<uint8_t> decoded(pixels, pixels + 3 * width * height);
     EXPECT_GT(MeanOf(1), 60);
     ASSERT_EQ(vx_SetColorConverter(handle, VX_CM_BGR8_PACKED, VX_CONVERTER_MONO), 0);
     Take();
     const auto was = [&](int x, int y, int color) { return decoded[3 * (y * width + x) + color]; };
-    EXPECT_LT(Mean([&](int x, int y) { return std::abs(At(x, y)[1] - was(x, y, 1)); }), 6);
-    for (const int color : {0, 2}) // at edges the two share colours between other pixels
-        EXPECT_NEAR(MeanOf(color), Mean([&](int x, int y) { return was(x, y, color); }), 2);
+    const auto off = [&](int x, int y, int color) { return At(x, y)[color] - was(x, y, color); };
+    const auto lumaOff = [&](int x, int y) { return (29 * off(x, y, 0) + 150 * off(x, y, 1) + 77 * off(x, y, 2)) / 256; };
+    EXPECT_LT(Mean([&](int x, int y) { return std::abs(lumaOff(x, y)); }), 1);
+    for (const int color : {0, 2}) // in a JPEG frame two lines share their colours
+        EXPECT_LT(Mean([&](int x, int y) { return std::abs(off(x, y, color)); }), 8);
 
     ASSERT_EQ(vx_SetColorMode(handle, VX_CM_JPEG), 0);
     const auto bytesAt = [&](int level) {
@@ -163,7 +166,9 @@ TEST_F(Ov5640, PictureFollowsItsSettings)
     EXPECT_LT(differs([&](int x, int y) { return 255 - was(x, y); }), 3);
     ASSERT_EQ(Set(vx_DeviceFeature, VX_FEATURE_SET_EFFECT, VX_EFFECT_NONE), 0);
     ASSERT_EQ(vx_SetRopEffect(handle, VX_MIRROR_LEFT_RIGHT), 0);
-    EXPECT_LT(differs([&](int x, int y) { return was(width - 3 - x, y); }), 6); // colours take two pixels
+    EXPECT_LT(differs([&](int x, int y) { return was(width - 1 - x, y); }), 3);
+    ASSERT_EQ(vx_SetRopEffect(handle, VX_MIRROR_UP_DOWN), 0);
+    EXPECT_LT(differs([&](int x, int y) { return was(x, height - 1 - y); }), 3);
     ASSERT_EQ(vx_SetRopEffect(handle, 0), 0);
     ASSERT_EQ(Set(vx_Zoom, VX_ZOOM_SET, 2.0), 0);
     EXPECT_LT(differs([&](int x, int y) { return was(width / 4 + x / 2, height / 4 + y / 2); }), 10);

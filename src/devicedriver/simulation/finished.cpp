@@ -36,24 +36,19 @@ void Develop(const uint8_t *reds, const uint8_t *blues, int width, const Readout
     }
 }
 
-void Pack(PixelType type, const uint8_t *pixel, int width, uint8_t *out)
+// Two pixels share their colour.
+void PackYCbCr(const uint8_t *pixel, int width, uint8_t *out)
 {
-    for (int x = 0; x < width; x++, pixel += 3) {
-        const int b = pixel[blue], g = pixel[green], r = pixel[red], luma = LumaOf(b, g, r);
-        if (type == PixelType::Mono8) {
-            *out++ = Limited(luma);
-        } else if (type == PixelType::YCbCr422_8) {
-            const uint8_t *other = x & 1 ? pixel - 3 : pixel + 3; // the two share their colour
-            const int part = x & 1 ? red : blue;
-            const int more = pixel[part] - luma + other[part] - LumaOf(other[blue], other[green], other[red]);
-            *out++ = Limited(128 + more * (x & 1 ? 187 : 148) / (2 * one));
-            *out++ = Limited(luma);
-        } else {
-            const int greenBits = type == PixelType::BGR565p ? 6 : 5;
-            const int word = b >> 3 | g >> (8 - greenBits) << 5 | r >> 3 << (5 + greenBits);
-            *out++ = static_cast<uint8_t>(word);
-            *out++ = static_cast<uint8_t>(word >> 8);
-        }
+    for (int x = 0; x < width; x += 2, pixel += 6) {
+        const uint8_t *next = pixel + 3;
+        const int first = LumaOf(pixel[blue], pixel[green], pixel[red]), second = LumaOf(next[blue], next[green], next[red]);
+        const auto chroma = [&](int part, int factor) {
+            return Limited(128 + (pixel[part] - first + next[part] - second) * factor / (2 * one));
+        };
+        *out++ = chroma(blue, 148);
+        *out++ = Limited(first);
+        *out++ = chroma(red, 187);
+        *out++ = Limited(second);
     }
 }
 
@@ -88,10 +83,7 @@ private:
     void SendLines(uint8_t *pixels)
     {
         for (int y = 0; y < format.height; y++) {
-            if (format.type == PixelType::BayerRG8)
-                std::copy_n(&samples[y * width], width, line.begin());
-            else
-                Pack(format.type, &colors[3 * y * width], format.width, line.data());
+            PackYCbCr(&colors[3 * y * width], format.width, line.data());
             std::copy(line.begin() + 1, line.end(), pixels + y * format.pitch);
         }
     }
@@ -109,13 +101,12 @@ private:
 
 bool IsFinished(PixelType type)
 {
-    using enum PixelType;
-    return type == JPEG || type == YCbCr422_8 || type == BGR555p16 || type == BGR565p;
+    return type == PixelType::JPEG || type == PixelType::YCbCr422_8;
 }
 
 std::unique_ptr<Picture> MakeFinishedPicture(Imager &camera, const Format &format)
 {
-    if (format.depth != 8 || format.width % 2 || format.height % 2) return nullptr;
+    if (!IsFinished(format.type) || format.width % 2 || format.height % 2) return nullptr;
     Format mosaic = format;
     mosaic.pitch = format.width;
     auto samples = MakeBarePicture(camera, mosaic);

@@ -166,7 +166,7 @@ private:
         const int size = std::max(Get(Window + 8 + 2 * axis), 1);
         Readout::Windows window;
         window.strips[0] = {(first - border) & ~1, size};
-        window.shift = -mirrored; // the colours keep their order
+        window.shift = mirrored; // the colours keep their order, and each pixel its cell
         window.scale = std::clamp(double(last + 1 - first) / size, 0.25, 8.0);
         return window;
     }
