@@ -13,14 +13,13 @@ using sensor::ImageFormat;
 
 VxImageFormat Describe(const CDevice &camera, const ImageFormat &format)
 {
-    constexpr uint32_t allCaptureModes = 0x333;
     const sensor::Model &model = camera.Sensor().Chip().Row();
     const sensor::FormatInfo info = sensor::FindFormat(format.id, model.size, model.wholeFormat);
     VxImageFormat record{};
     record.id = format.id;
     record.width = info.size.width, record.height = info.size.height;
     record.x = format.x, record.y = format.y;
-    record.capture_modes = allCaptureModes;
+    record.capture_modes = format.captureModes;
     record.binning = format.binning, record.subsampling = format.subsampling;
     info.name.copy(record.name, sizeof record.name - 1);
     return record;

@@ -44,6 +44,7 @@ struct ImageFormat {
     uint32_t id;
     int x, y;
     uint32_t binning = 0, subsampling = 0;
+    uint32_t captureModes = 0x333; // all
 };
 
 // Colour correction matrices with the gains that belong to them, for the correction modes 1, 2 and 4.
