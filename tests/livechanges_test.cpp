@@ -8,18 +8,21 @@ namespace {
 // A small one, which not every sensor can make as small as the others.
 int SetArea(uint32_t handle, int x, int y, int moreLines)
 {
-    const auto least =
-        CLibrary::Instance().GetDevice(static_cast<int>(handle))->Sensor().GetAoiLimits().least;
+    const auto camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
+    if (camera->Sensor().Chip().Row().onlyFormats)
+        return vx_SetImageAOI(handle, 0, 0, moreLines ? 800 : 640, 480);
+    const auto least = camera->Sensor().GetAoiLimits().least;
     return vx_SetImageAOI(handle, x, y, std::max(least.width, 256), std::max(least.height, 8) + moreLines);
 }
 
 constexpr struct {
     const char *name;
     int (*take)(uint32_t handle);
+    bool moves = false; // the area, which a format can't
 } changes[] = {
     {"size", [](uint32_t handle) { return SetArea(handle, 0, 0, 8); }},
-    {"place", [](uint32_t handle) { return vx_SetImagePos(handle, 64, 32); }},
-    {"absolute", [](uint32_t handle) { return SetArea(handle, VX_AOI_ABSOLUTE, 8, 0); }},
+    {"place", [](uint32_t handle) { return vx_SetImagePos(handle, 64, 32); }, true},
+    {"absolute", [](uint32_t handle) { return SetArea(handle, VX_AOI_ABSOLUTE, 8, 0); }, true},
     {"mirror", [](uint32_t handle) { return vx_SetRopEffect(handle, VX_MIRROR_UP_DOWN); }},
     {"clock",
      [](uint32_t handle) {
@@ -52,7 +55,9 @@ TEST_P(ThreadsLiveChanges, AreWholeOrRefusedAndFramesGoOn)
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     const auto camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
     ASSERT_EQ(SetArea(handle, 0, 0, 0), 0);
-    camera->images.AddToSequence(camera->images.Allocate(320, 248, 32).id);
+    const bool onlyFormats = camera->Sensor().Chip().Row().onlyFormats;
+    const auto [width, height] = onlyFormats ? std::pair(800, 480) : std::pair(320, 248);
+    camera->images.AddToSequence(camera->images.Allocate(width, height, 32).id);
     VxEventInit init{VX_EVENT_FRAME, 0, 0};
     ASSERT_EQ(vx_Event(handle, VX_EVENT_INIT, &init, sizeof init), 0);
     ASSERT_EQ(vx_Event(handle, VX_EVENT_ENABLE, &init.id, sizeof init.id), 0);
@@ -61,7 +66,8 @@ TEST_P(ThreadsLiveChanges, AreWholeOrRefusedAndFramesGoOn)
     const auto look = [&] { return std::pair(camera->GetSettings(), camera->Sensor().GetPicture()); };
     const auto before = look();
     int refusals = 0;
-    for (const auto &[name, take] : changes) {
+    for (const auto &[name, take, moves] : changes) {
+        if (moves && onlyFormats) continue;
         ASSERT_EQ(take(handle), 0) << name;
         const auto after = look();
         camera->Apply(before.first);
@@ -84,7 +90,7 @@ TEST_P(ThreadsLiveChanges, AreWholeOrRefusedAndFramesGoOn)
 INSTANTIATE_TEST_SUITE_P(, ThreadsLiveChanges,
                          testing::Values(std::pair(19, 0x60), std::pair(18, 0x84), std::pair(593, 0x60),
                                          std::pair(592, 0x84), std::pair(105, 0x60), std::pair(555, 0x60),
-                                         std::pair(547, 0x62)),
+                                         std::pair(547, 0x62), std::pair(119, 0x40)),
                          [](const auto &row) { return std::to_string(row.param.first); });
 
 } // namespace

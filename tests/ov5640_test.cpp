@@ -118,7 +118,9 @@ TEST_F(Ov5640, JpegAndLateLinesShowTheSameScene)
     Take();
     const auto was = [&](int x, int y, int color) { return decoded[3 * (y * width + x) + color]; };
     const auto off = [&](int x, int y, int color) { return At(x, y)[color] - was(x, y, color); };
-    const auto lumaOff = [&](int x, int y) { return (29 * off(x, y, 0) + 150 * off(x, y, 1) + 77 * off(x, y, 2)) / 256; };
+    const auto lumaOff = [&](int x, int y) {
+        return (29 * off(x, y, 0) + 150 * off(x, y, 1) + 77 * off(x, y, 2)) / 256;
+    };
     EXPECT_LT(Mean([&](int x, int y) { return std::abs(lumaOff(x, y)); }), 1);
     for (const int color : {0, 2}) // in a JPEG frame two lines share their colours
         EXPECT_LT(Mean([&](int x, int y) { return std::abs(off(x, y, color)); }), 8);

@@ -275,7 +275,6 @@ void CSensorBase::Set(Prop prop, double value)
 
 void CSensorBase::Command(Group group, uint32_t number, std::span<std::byte> record)
 {
-    if (ModuleCommand(group, number, record)) return;
     if (group == Group::Feature) return DeviceFeature(number, record);
     chip->Command(group, number, record);
 }

@@ -141,8 +141,6 @@ private:
     };
 
     void DeviceFeature(uint32_t number, std::span<std::byte> record);
-    bool ModuleCommand(sensor::Group group, uint32_t number,
-                       std::span<std::byte> record); // false: it is none
 
     static sensor::Reductions ReadBoardModes(const sensor::Board &board);
     void Divide(sensor::Setup &settings, sensor::Share &share) override;

@@ -1,4 +1,4 @@
-// The commands that mean the same for every camera module. Other numbers go to the sensor's family.
+// The commands that mean the same for every camera module.
 #include "core/commands.h"
 #include "device/sensor/base.h"
 #include <bit>
@@ -22,10 +22,15 @@ namespace {
 
 using Settings = ModuleSettings;
 
+void Edit(ProgrammedSensor &chip, const std::function<void(Settings &)> &change)
+{
+    chip.Edit([&](Setup &next) { change(next.module); }, Frames::GoOn);
+}
+
 struct Parts {
-    CSensorBase &sensor;
+    ProgrammedSensor &chip;
     Module &module;
-    const Settings &now = sensor.Chip().Current().module;
+    const Settings &now = chip.Current().module;
 };
 using Table = std::span<const CommandOf<Parts &>>;
 
@@ -36,7 +41,7 @@ template <auto scale> int GetMin(Parts &parts) { return (parts.module.offers.*sc
 template <auto scale> int GetMax(Parts &parts) { return (parts.module.offers.*scale).max; }
 template <auto member, class Value = int> void Set(Parts &parts, Value value)
 {
-    parts.sensor.EditModule([&](Settings &next) { next.*member = value; });
+    Edit(parts.chip, [&](Settings &next) { next.*member = value; });
 }
 
 template <auto member, auto scale> constexpr CommandOf<Parts &> levelCommands[] = {
@@ -54,7 +59,10 @@ void SetZoom(Parts &parts, double factor)
     Set<&Settings::zoom>(parts, factor);
 }
 
-std::array<double, 3> GetZoomRange(Parts &parts) { return {1, parts.module.MostZoom(), 0.1}; }
+std::array<double, 3> GetZoomRange(Parts &parts)
+{
+    return {1, parts.module.MostZoom(), parts.module.offers.zoomStep};
+}
 
 constexpr CommandOf<Parts &> zoomCommands[] = {
     Row<Tell<1>>(VX_ZOOM_GET_SUPPORTED),
@@ -69,7 +77,7 @@ constexpr CommandOf<Parts &> zoomCommands[] = {
 void Focus(Parts &parts, bool itself, std::optional<int> place = {})
 {
     const int rest = parts.module.EndSearch();
-    parts.sensor.EditModule([&](Settings &next) {
+    Edit(parts.chip, [&](Settings &next) {
         next.focusesItself = itself;
         next.lensPlace = place.value_or(rest);
     });
@@ -83,11 +91,9 @@ void SetPlace(Parts &parts, int place)
 
 template <int value> VxPair Both(Parts &) { return {value, value}; }
 
-constexpr uint32_t focusFunctions = VX_FOCUS_CONTINUOUS | VX_FOCUS_MANUAL | VX_FOCUS_WINDOW;
-
 // clang-format off
 constexpr CommandOf<Parts &> focusCommands[] = {
-    Row<Tell<focusFunctions>>(VX_FOCUS_GET_SUPPORTED),
+    Row(VX_FOCUS_GET_SUPPORTED,    [](Parts &parts) { return parts.module.offers.focusFunctions; }),
     Row(VX_FOCUS_STOP,             [](Parts &parts) { Focus(parts, false); }),
     Row(VX_FOCUS_START_CONTINUOUS, [](Parts &parts) { Focus(parts, true); }),
     Row(VX_FOCUS_GET_CONTINUOUS,   [](Parts &parts) { return uint32_t(parts.now.focusesItself); }),
@@ -150,17 +156,15 @@ Table TableOf(Group group)
 
 } // namespace
 
-void CSensorBase::EditModule(const std::function<void(ModuleSettings &)> &change)
-{
-    chip->Edit([&](Setup &next) { change(next.module); }, Frames::GoOn);
-}
+void CSensorBase::EditModule(const std::function<void(ModuleSettings &)> &change) { Edit(*chip, change); }
 
-bool CSensorBase::ModuleCommand(Group group, uint32_t number, std::span<std::byte> record)
+bool sensor::RunModuleCommand(ProgrammedSensor &chip, Group group, uint32_t number,
+                              std::span<std::byte> record)
 {
     const Table table = TableOf(group);
-    if (!GetModule() || !HasCommand(table, number)) return false;
+    if (!HasCommand(table, number)) return false;
     const bool level = group == Group::Sharpness || group == Group::Saturation;
     RunCommand(table, {.null = level ? error::invalidParameter : error::nullPointer},
-               Parts{*this, *GetModule()}, number, record.data(), static_cast<uint32_t>(record.size()));
+               Parts{chip, *chip.GetModule()}, number, record.data(), static_cast<uint32_t>(record.size()));
     return true;
 }

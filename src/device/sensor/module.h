@@ -6,6 +6,9 @@
 
 namespace sensor {
 
+class ProgrammedSensor;
+enum class Group : uint8_t;
+
 // In 255ths of the picture.
 struct FocusWindow {
     static constexpr int whole = 255, leastSide = 10;
@@ -36,6 +39,8 @@ struct Scale {
 struct ModuleRow {
     Scale sharpness, saturation, jpegLevel, lensPlace;
     std::array<Scale, 2> balance;
+    double zoomStep;
+    uint32_t focusFunctions; // VX_FOCUS_MANUAL and the like
     uint32_t lastEffect, presets;
     ModuleSettings standard;
 
@@ -59,5 +64,9 @@ public:
 
     const ModuleRow &offers;
 };
+
+// For the Command of a module, which first takes the numbers that it answers in its own way. False: this is
+// none of the common ones.
+bool RunModuleCommand(ProgrammedSensor &chip, Group group, uint32_t number, std::span<std::byte> record);
 
 } // namespace sensor

@@ -41,7 +41,8 @@ void PackYCbCr(const uint8_t *pixel, int width, uint8_t *out)
 {
     for (int x = 0; x < width; x += 2, pixel += 6) {
         const uint8_t *next = pixel + 3;
-        const int first = LumaOf(pixel[blue], pixel[green], pixel[red]), second = LumaOf(next[blue], next[green], next[red]);
+        const int first = LumaOf(pixel[blue], pixel[green], pixel[red]),
+                  second = LumaOf(next[blue], next[green], next[red]);
         const auto chroma = [&](int part, int factor) {
             return Limited(128 + (pixel[part] - first + next[part] - second) * factor / (2 * one));
         };
@@ -99,10 +100,7 @@ private:
 
 } // namespace
 
-bool IsFinished(PixelType type)
-{
-    return type == PixelType::JPEG || type == PixelType::YCbCr422_8;
-}
+bool IsFinished(PixelType type) { return type == PixelType::JPEG || type == PixelType::YCbCr422_8; }
 
 std::unique_ptr<Picture> MakeFinishedPicture(Imager &camera, const Format &format)
 {

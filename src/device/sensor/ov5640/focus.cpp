@@ -29,12 +29,13 @@ void Ov5640::MoveLens(int place)
     lensPlace = place;
 }
 
-// Before the motor loses its power.
-void Ov5640::ParkLens()
+// Slowly to where it lies without power, or from there back to its place.
+void Ov5640::GlideLens(bool park)
 {
-    constexpr int rest = 270, stepsPerMs = 5, pace = 3;
-    Drive(registers, rest, pace);
-    oslib::Sleep(static_cast<uint32_t>(std::abs(MotorCode(lensPlace) - rest) / stepsPerMs));
+    constexpr int parked = 270, stepsPerMs = 5, pace = 3;
+    const int code = MotorCode(lensPlace);
+    Drive(registers, park ? parked : code, pace);
+    oslib::Sleep(static_cast<uint32_t>(std::abs(code - parked) / stepsPerMs));
 }
 
 Rect Ov5640::FocusArea() const

@@ -40,7 +40,11 @@ int &Ov5640::ValueOf(Value value)
     return value == Value::Reference ? state.automatics.reference : state.automatics.highestGain;
 }
 
-void Ov5640::Set(Value value, double to) { Adjust(ValueOf(value), static_cast<int>(std::min(to, 255.0))); }
+void Ov5640::Set(Value value, double to)
+{
+    const double most = value == Value::Reference ? 255 : percent.max;
+    Adjust(ValueOf(value), static_cast<int>(std::clamp(to, 0.0, most)));
+}
 
 double Ov5640::Exposure()
 {

@@ -34,6 +34,8 @@ constexpr ModuleRow moduleRow{
     .jpegLevel = {1, 9},
     .lensPlace = {112, 240},
     .balance = {{{22, 121}, {34, 94}}},
+    .zoomStep = 0.1,
+    .focusFunctions = VX_FOCUS_CONTINUOUS | VX_FOCUS_MANUAL | VX_FOCUS_WINDOW,
     .lastEffect = VX_EFFECT_NEGATIVE,
     .presets = 15,
     .standard =
@@ -61,6 +63,7 @@ std::optional<PropRange> Ov5640::RangeOf(Prop prop) const
 // What other modules can do is mostly passed over in silence.
 void Ov5640::Command(Group group, uint32_t number, std::span<std::byte> record)
 {
+    if (RunModuleCommand(*this, group, number, record)) return;
     const auto isOneOf = [=](std::initializer_list<uint32_t> all) { return std::ranges::count(all, number); };
     const auto answer = [=](uint32_t value) {
         Require(record.data(), error::nullPointer);
@@ -80,9 +83,9 @@ void Ov5640::Command(Group group, uint32_t number, std::span<std::byte> record)
         Require(number <= 22 && number != 20);
         [[fallthrough]];
     case Group::ImageStabilization:
+        return number == 0 ? answer(0) : void(); // asks what there is
     case Group::ScenePreset:
-        if (number == (group == Group::ScenePreset)) answer(0); // what there is
-        return;
+        return number == 1 ? answer(0) : void();
     default:
         Sensor::Command(group, number, record);
     }
@@ -93,6 +96,7 @@ void Ov5640::Command(Group group, uint32_t number, std::span<std::byte> record)
 void Ov5640::PowerUp()
 {
     constexpr uint32_t reset = 0x80;
+    runsWithJpeg.reset();
     for (const bool on : {true, false}) {
         registers.SetBits(systemControl, reset, on);
         oslib::Sleep(on ? 5 : 10);
@@ -112,7 +116,30 @@ void Ov5640::PowerDown()
 {
     if (run && !run->continuous) EndSearch();
     run.reset();
-    ParkLens();
+    Rest();
+}
+
+// Only for its encoder must the chip stand still.
+void Ov5640::Stop()
+{
+    if (runsWithJpeg != SendsJpeg()) Rest();
+}
+
+void Ov5640::Start()
+{
+    if (!runsWithJpeg.has_value()) {
+        SetStandby(false);
+        GlideLens(false);
+        runsWithJpeg = SendsJpeg();
+    }
+    FollowFocus();
+}
+
+// In standby the motor has no power, and would drop the lens.
+void Ov5640::Rest()
+{
+    runsWithJpeg.reset();
+    GlideLens(true);
     SetStandby(true);
 }
 
@@ -162,13 +189,13 @@ void Ov5640::Write(Frames frames)
     AddTiming(batch);
     AddBrightness(batch);
     AddColors(batch);
-    if (frames == Frames::GoOn) {
+    if (runsWithJpeg.has_value()) {
         WriteTogether(batch);
     } else {
         registers.Write(SendsJpeg() ? std::span<const Register>(jpegOn) : jpegOff);
         registers.Write(batch.registers);
     }
-    FollowFocus();
+    if (frames == Frames::GoOn) FollowFocus();
 }
 
 // The chip collects the writes, and takes them over between two frames.

@@ -45,9 +45,10 @@ private:
     void Settle() override;
     void PowerUp() override;
     void PowerDown() override;
-    void Stop() override { SetStandby(true); }
+    void Stop() override;
     void Write(Frames frames) override;
-    void Start() override { SetStandby(false); }
+    void Start() override;
+    void Rest();
     void SetStandby(bool on);
     bool WriteUntilHeld(std::span<const Register> list, int attempts, uint32_t pause);
     void WriteTogether(const RegisterBatch &batch);
@@ -88,7 +89,7 @@ private:
     void TakeValue(int32_t sharpness);
     void DropSearch(focus::State last);
     void MoveLens(int place);
-    void ParkLens();
+    void GlideLens(bool park);
 
     struct Run {
         bool continuous;
@@ -98,6 +99,7 @@ private:
 
     static const Wiring wiring;
     RegisterCache registers{board.Driver(), wiring};
+    std::optional<bool> runsWithJpeg; // none: the chip stands by, or may
     std::optional<Run> run;
     focus::State focusState = focus::State::Begin;
     std::atomic<int> lensPlace;
