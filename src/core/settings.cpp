@@ -82,17 +82,6 @@ std::optional<uint32_t> ReadDword(const char *key, const char *section, File fil
     return NumberOf(ReadString(key, section, file));
 }
 
-std::vector<std::string> Sections(File file)
-{
-    const Document ini(file);
-    CSimpleIniA::TNamesDepend sections;
-    ini.GetAllSections(sections);
-    sections.sort(CSimpleIniA::Entry::LoadOrder());
-    std::vector<std::string> names;
-    for (const auto &section : sections) names.emplace_back(section.pItem);
-    return names;
-}
-
 void WriteString(const char *key, const std::string &value, const char *section, File file)
 {
     Update(file, [&](CSimpleIniA &ini) { ini.SetValue(section, key, value.c_str()); });
@@ -112,6 +101,12 @@ struct Ini::Content : CSimpleIniA {};
 
 Ini::Ini() : content(std::make_unique<Content>()) { content->SetSpaces(false); }
 
+Ini::Ini(File file) : Ini()
+{
+    content->SetUnicode();
+    content->LoadFile(Path(file).c_str());
+}
+
 Ini::Ini(const std::filesystem::path &path) : Ini()
 {
     constexpr uintmax_t longest = 1 << 20;
@@ -126,6 +121,16 @@ Ini::~Ini() = default;
 void Ini::Read(std::string_view text)
 {
     Require(content->LoadData(text.data(), text.size()) >= 0, error::unspecified);
+}
+
+std::vector<std::string> Ini::Sections() const
+{
+    CSimpleIniA::TNamesDepend sections;
+    content->GetAllSections(sections);
+    sections.sort(CSimpleIniA::Entry::LoadOrder());
+    std::vector<std::string> names;
+    for (const auto &section : sections) names.emplace_back(section.pItem);
+    return names;
 }
 
 std::optional<std::string> Ini::Get(const char *section, const char *key) const

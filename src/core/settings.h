@@ -19,7 +19,6 @@ std::optional<uint32_t> ReadDword(const char *key, const char *section = "Parame
                                   File file = File::Library);
 std::optional<std::string> ReadString(const char *key, const char *section = "Parameters",
                                       File file = File::Library);
-std::vector<std::string> Sections(File file);
 
 // Each throws when the file can't be written; the old file then stands as it was.
 void WriteDword(const char *key, uint32_t value, const char *section = "Parameters",
@@ -28,14 +27,16 @@ void WriteString(const char *key, const std::string &value, const char *section 
                  File file = File::Library);
 void Delete(const char *key, const char *section = "Parameters", File file = File::Library);
 
-// Any other INI file, with values as above. Sections and keys match without regard to case.
+// A whole INI file, read once, with values as above. Sections and keys match without regard to case.
 class Ini {
 public:
     Ini();
+    explicit Ini(File file);                         // one that can't be read looks like an empty one
     explicit Ini(const std::filesystem::path &path); // fails with cannotOpenFile
     ~Ini();
 
     void Read(std::string_view text);
+    std::vector<std::string> Sections() const; // in their order
     std::optional<std::string> Get(const char *section, const char *key) const;
     std::optional<uint32_t> GetDword(const char *section, const char *key) const;
     void Set(const char *section, const char *key, const std::string &value);

@@ -44,20 +44,15 @@ void ReadLight(const std::string &text, CameraSettings &camera)
                                [](double part) { return std::clamp(part, 0.0, 1e6); });
 }
 
-// Empty when there is none.
-std::string ReadText(const std::string &section, const char *key)
-{
-    return settings::ReadString(key, section.c_str(), settings::File::Simulation).value_or("");
-}
-
-CameraSettings ReadCamera(const std::string &section, size_t number)
+CameraSettings ReadCamera(const settings::Ini &ini, const std::string &section, size_t number)
 {
     CameraSettings camera{.boardType = 0, .section = section};
     camera.serial = std::to_string(4'100'000'000 + number);
     camera.cameraId = static_cast<uint8_t>(number);
 
-    const auto read = [&section]<class Number>(const char *key, Number &value) {
-        if (const std::string text = ReadText(section, key); !text.empty()) value = ToNumber<Number>(text);
+    const auto textOf = [&](const char *key) { return ini.Get(section.c_str(), key).value_or(""); };
+    const auto read = [&]<class Number>(const char *key, Number &value) {
+        if (const std::string text = textOf(key); !text.empty()) value = ToNumber<Number>(text);
     };
     read("Sensor", camera.sensorId);
     read("Board", camera.boardType);
@@ -68,10 +63,10 @@ CameraSettings ReadCamera(const std::string &section, size_t number)
     read("Lens", camera.lens);
     read("Unplug", camera.unplug);
     read("Signal", camera.signal);
-    if (const std::string serial = ReadText(section, "Serial"); !serial.empty()) camera.serial = serial;
-    camera.freePace = ReadText(section, "Pace") == "free" && !formats::multiIoBoard.Has(camera.sensorId);
-    ReadPicture(ReadText(section, "Picture"), camera);
-    ReadLight(ReadText(section, "Light"), camera);
+    if (const std::string serial = textOf("Serial"); !serial.empty()) camera.serial = serial;
+    camera.freePace = textOf("Pace") == "free" && !formats::multiIoBoard.Has(camera.sensorId);
+    ReadPicture(textOf("Picture"), camera);
+    ReadLight(textOf("Light"), camera);
     return camera;
 }
 
@@ -80,10 +75,11 @@ CameraSettings ReadCamera(const std::string &section, size_t number)
 std::vector<CameraSettings> ReadSections()
 {
     std::vector<CameraSettings> cameras;
-    const auto sections = settings::Sections(settings::File::Simulation);
+    const settings::Ini ini(settings::File::Simulation);
+    const auto sections = ini.Sections();
     if (sections.empty()) return {CameraSettings()};
     for (const std::string &section : sections)
-        if (section.starts_with("Camera")) cameras.push_back(ReadCamera(section, cameras.size() + 1));
+        if (section.starts_with("Camera")) cameras.push_back(ReadCamera(ini, section, cameras.size() + 1));
     return cameras;
 }
 
