@@ -13,7 +13,8 @@ using namespace devicedriver;
 
 namespace {
 
-using Registers = std::map<std::pair<uint32_t, uint32_t>, uint32_t>; // by space and address
+using Registers = std::map<uint64_t, uint32_t>;
+uint64_t Place(uint64_t space, uint32_t address) { return space << 32 | address; }
 
 // Keeps what is written to the chip, however it travels.
 class Spy final : public DriverBetween {
@@ -21,7 +22,11 @@ public:
     using DriverBetween::DriverBetween;
     Status IoControl(uint32_t code, std::span<std::byte> buffer) override
     {
-        if (simulation::Driver::failAt != 1) Note(static_cast<Request>(code), buffer);
+        auto &failAt = simulation::Driver::failAt;
+        entries = IsNoiseEntry(static_cast<Request>(code), buffer) ? entries + 1 : 0;
+        // Of the thousands of equal requests of such an upload only a few count as ones that may fail.
+        if (failAt && entries > 2 && entries % 1024) failAt++;
+        if (failAt != 1) Note(static_cast<Request>(code), buffer);
         return DriverBetween::IoControl(code, buffer);
     }
     Registers written;
@@ -31,21 +36,29 @@ private:
     {
         return {reinterpret_cast<Item *>(buffer.data() + header), (buffer.size() - header) / sizeof(Item)};
     }
+    static bool IsNoiseEntry(Request request, std::span<std::byte> buffer)
+    {
+        return request == Request::WriteFeature &&
+               Behind<FeatureHeader>(0, buffer)[0].feature == NoiseCommand::feature &&
+               Behind<NoiseCommand>(sizeof(FeatureHeader), buffer)[0].operation == NoiseCommand::add;
+    }
     void Note(Request request, std::span<std::byte> buffer)
     {
         if (request == Request::RegisterMessage) {
             for (const RegisterAccess &at : Behind<RegisterAccess>(sizeof(RegisterMessageHeader), buffer))
-                if (at.operation != operation::read) written[{+at.operation, +at.address}] = at.value;
+                if (at.operation != operation::read) written[Place(at.operation, at.address)] = at.value;
         } else if (request == Request::SensorRegisters) {
             const RegisterBlock &at = Behind<RegisterBlock>(0, buffer)[0];
             for (int i = 0; at.operation == operation::write && i < at.length; i++)
-                written[{at.bus << 8 | i, +at.address}] = at.data[i];
+                written[Place(at.bus << 8 | i, at.address)] = at.data[i];
         } else if (request == Request::BoardRegisters) {
             if (Behind<BoardRegisterHeader>(0, buffer)[0].operation != BoardRegisterHeader::write) return;
             for (const BoardRegister &at : Behind<BoardRegister>(sizeof(BoardRegisterHeader), buffer))
-                written[{~0u, +at.address}] = at.value;
+                written[Place(~0u, at.address)] = at.value;
         }
     }
+
+    int entries = 0; // of the column noise, one after the other
 };
 
 // All that can be seen of a sensor from outside.
@@ -79,19 +92,19 @@ public:
         return std::unique_ptr<IDriver>(spy = new Spy(simulated->CreateDriver()));
     }
 
-    Sight Look()
+    Sight Look(bool withRegisters = true)
     {
         return {base.GetSettings(),
                 simulated->Look(),
                 camera.picture,
                 simulated->ColorGains(),
                 {camera.exposure, camera.frameRate, base.Chip().FrameTimes().min},
-                spy->written};
+                withRegisters ? spy->written : Registers()};
     }
 
     void ExpectAs(const Sight &before)
     {
-        const Sight now = Look();
+        const Sight now = Look(false);
         EXPECT_TRUE(static_cast<const Setup &>(now.settings) == before.settings);
         EXPECT_TRUE(now.settings.family == before.settings.family);
         EXPECT_TRUE(now.readout == before.readout);
@@ -99,9 +112,10 @@ public:
         EXPECT_EQ(now.colorGains, before.colorGains);
         EXPECT_EQ(now.timing, before.timing);
         EXPECT_EQ(std::pair(camera.stopped, camera.suspended), std::pair(0, 0)); // frames go on
-        for (const auto &[place, value] : now.registers)
+        if (spy->written == before.registers) return;
+        for (const auto &[place, value] : spy->written)
             if (const auto old = before.registers.find(place); old != before.registers.end()) {
-                EXPECT_EQ(value, old->second) << "register " << std::hex << place.second;
+                EXPECT_EQ(value, old->second) << "register " << std::hex << place;
             }
     }
 
@@ -204,26 +218,25 @@ std::vector<Walk::Step> Walk::Steps()
 }
 
 // One id stands for its row: a colour one on its usual board, a mono one on the other.
-class EverySensor : public testing::TestWithParam<size_t> {
-protected:
-    void ForBothKinds(const std::function<void(Walk &)> &test)
-    {
-        oslib::ScalePauses(0);
-        const formats::SensorType &type = formats::sensorTypes[GetParam()];
-        const uint16_t color = std::max(type.bayer[0], type.finished[0]),
-                       mono = std::max(type.mono[0], type.infrared[0]);
-        const uint16_t ids[] = {color ? color : mono, mono ? mono : color};
-        for (size_t kind = 0; kind < std::size(ids); kind++) {
-            SCOPED_TRACE(ids[kind]);
-            Walk walk(ids[kind], simulation::FindModel(ids[kind])->boards[kind]);
-            test(walk);
-        }
+void ForBothKinds(size_t row, const std::function<void(Walk &)> &test)
+{
+    oslib::ScalePauses(0);
+    const formats::SensorType &type = formats::sensorTypes[row];
+    const uint16_t color = std::max(type.bayer[0], type.finished[0]),
+                   mono = std::max(type.mono[0], type.infrared[0]);
+    const uint16_t ids[] = {color ? color : mono, mono ? mono : color};
+    for (size_t kind = 0; kind < std::size(ids); kind++) {
+        SCOPED_TRACE(ids[kind]);
+        Walk walk(ids[kind], simulation::FindModel(ids[kind])->boards[kind]);
+        test(walk);
     }
-};
+}
+
+using EverySensor = testing::TestWithParam<size_t>;
 
 TEST_P(EverySensor, IsAsBeforeAfterStandbyUnpluggingAndApply)
 {
-    ForBothKinds([](Walk &walk) {
+    ForBothKinds(GetParam(), [](Walk &walk) {
         const Sight opened = walk.Look();
         for (int round = 0; round < 4; round++)
             for (const auto &[name, take] : walk.Steps()) {
@@ -253,13 +266,13 @@ TEST_P(EverySensor, IsAsBeforeAfterStandbyUnpluggingAndApply)
 
 TEST_P(EverySensor, IsAsBeforeWhicheverRequestFails)
 {
-    ForBothKinds([](Walk &walk) {
+    ForBothKinds(GetParam(), [](Walk &walk) {
         auto steps = walk.Steps();
         steps.push_back({"standby", [&] { walk.base.SetCameraStandby(true); }});
         int failures = 0;
         for (const auto &[name, take] : steps) {
             const Sight before = walk.Look();
-            for (int at = 1; !HasFailure(); at += 1 + at / 64 * at / 4) { // of a long upload only some
+            for (int at = 1; !HasFailure(); at++) {
                 SCOPED_TRACE(testing::Message() << name << ", request " << at);
                 simulation::Driver::failAt = at;
                 const KEM_RETURN_CODE code = CodeOf(take);
@@ -273,9 +286,10 @@ TEST_P(EverySensor, IsAsBeforeWhicheverRequestFails)
     });
 }
 
-TEST_P(EverySensor, RefusesSettingsAsAWhole)
+// A row takes less time than the start of a test.
+TEST(AllSensors, RefuseSettingsAsAWhole)
 {
-    ForBothKinds([](Walk &walk) {
+    const auto test = [](Walk &walk) {
         using Settings = CSensorBase::Settings;
         void (*const faults[])(Settings &) = {
             [](Settings &next) { next.area.right += 8192; },
@@ -306,7 +320,8 @@ TEST_P(EverySensor, RefusesSettingsAsAWhole)
         EXPECT_EQ(walk.camera.picture.area, next.area);
         EXPECT_NEAR(walk.camera.frameRate / next.frameRate, 1, 0.01);
         EXPECT_NEAR(walk.camera.exposure / next.exposure, 1, 0.01);
-    });
+    };
+    for (size_t row = 0; row < std::size(formats::sensorTypes); row++) ForBothKinds(row, test);
 }
 
 INSTANTIATE_TEST_SUITE_P(, EverySensor, testing::Range<size_t>(0, std::size(formats::sensorTypes)),
