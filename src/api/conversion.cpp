@@ -18,13 +18,14 @@ void Convert(CDevice &camera, renderer::CEngine &engine, int source, int target,
     const Image raw = camera.images.Find(source).value();
     ImageStore::Lease image = camera.images.Use(target);
     const bool color = camera.Sensor().Chip().IsColor();
+    const bool turned = HasRedBelow(camera, raw); // it is read from its last red line up, as it was sent
     const renderer::ImageDescriptor conversion{
         .source = raw.pixels,
         .sourceBytes = raw.bytes,
         .sourcePitch = raw.pitch,
         .pixelType = formats::RawType(color, formats::ModeOf(colorMode).SampleBits()),
         .sensorColor = color ? formats::ColorKind::Bayer : formats::ColorKind::Mono,
-        .area = RectOf(0, 0, raw.width, raw.height),
+        .area = RectOf(0, 0, raw.width, turned ? sensor::RoundDown(raw.height, 2) : raw.height),
         .target = image->pixels,
         .targetBytes = image->bytes,
         .targetWidth = image->width,
@@ -32,11 +33,14 @@ void Convert(CDevice &camera, renderer::CEngine &engine, int source, int target,
         .targetBitsPerPixel = image->bitsPerPixel,
         .targetPitch = image->pitch,
         .colorMode = colorMode,
+        .flip = turned,
         .parallel = CLibrary::Instance().parallel,
         .toning = toning,
+        .order = {.group = turned, .reversed = true},
     };
     engine.ConvertImage(conversion);
     image->frame.colorMode = colorMode;
+    image->frame.flipped = raw.frame.flipped;
 }
 
 int FindImage(CDevice &camera, const char *address)

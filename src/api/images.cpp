@@ -195,6 +195,7 @@ int vx_GetImageHistogram(uint32_t handle, int32_t id, uint8_t color_mode, uint32
         Require(id != 0);
         CheckPointer(histogram, error::nullPointer);
         const ImageLock lock(camera.images, id);
-        ComputeImageHistogram(camera.images.Find(id).value(), color_mode, histogram);
+        const Image image = camera.images.Find(id).value();
+        ComputeImageHistogram(image, color_mode, histogram, HasRedBelow(camera, image));
     });
 }

@@ -223,6 +223,7 @@ void FrameThread::Fill(const CImgMemPool::Slot &slot, const ImageInformation &in
     Describe(information, image.frame);
     image.frame.area = conversion.area;
     image.frame.colorMode = colorMode;
+    image.frame.flipped = conversion.flip;
     image.frame.lensPlace = events.LensPlace();
 }
 

@@ -142,6 +142,7 @@ void Picture::CopyTo(Image &image) const
     for (int y = 0; y < height; y++)
         std::memcpy(image.pixels + y * image.pitch, &pixels[y * Pitch()], Pitch());
     image.frame.colorMode = colorMode;
+    image.frame.flipped.reset();
 }
 
 Picture Load(const std::filesystem::path &path, Type type)
