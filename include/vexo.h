@@ -1199,7 +1199,7 @@ enum {
     VX_AOI_GET_LIST_SIZE_MIN = 1030, /* VxPair: smallest size of an entry */
     VX_AOI_GET_LIST_ACTIVE = 1031,   /* uint32_t */
     VX_AOI_RESET_LIST = 2048,        /* no parameter: back to one area */
-    /* The old form of a list, for sensors that read whole lines. */
+    /* The old form of a list, for sensors that read whole lines. Stripes follow subsampling and mirroring. */
     VX_AOI_GET_OLD_FORMS = 256, /* uint32_t: VX_AOI_FORM_STRIPES if it has them */
     VX_AOI_SET_STRIPES = 514,   /* VxStripe[8], from top to bottom; they are rounded down to the steps */
     VX_AOI_GET_STRIPES = 1026,  /* the unused ones come first */

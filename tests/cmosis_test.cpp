@@ -1,5 +1,8 @@
 // The CMOSIS sensors: their numbers, and that the simulated chip does what the library tells.
+#include "api/frame.h"
+#include "device/sensor/cmosis/cmosis.h"
 #include "devicedriver/simulation/driver.h"
+#include "driverbetween.h"
 #include "sensorcamera.h"
 #include "simulatedcameras.h"
 #include "vexo.h"
@@ -11,11 +14,13 @@ namespace {
 
 // The sensor layer alone, on a simulated camera.
 struct Bench {
-    Bench(uint16_t id, uint8_t board, bool anyClock = true, std::vector<uint8_t> darkLevels = {})
+    Bench(uint16_t id, uint8_t board, bool anyClock = true, std::vector<uint8_t> darkLevels = {},
+          uint32_t lacks = 0)
         : simulated(std::make_shared<simulation::Camera>(
               simulation::CameraSettings{.sensorId = id, .boardType = board})),
           driver(simulated->CreateDriver()),
-          camera(driver, {.type = board, .features = simulated->model.features, .anyClock = anyClock})
+          camera(driver,
+                 {.type = board, .features = simulated->model.features & ~lacks, .anyClock = anyClock})
     {
         oslib::ScalePauses(0);
         if (!darkLevels.empty()) driver.WriteMemory(2, 0x6800, std::as_bytes(std::span(darkLevels)));
@@ -99,6 +104,72 @@ TEST(Cmosis, TakesTheFactorysDarkLevelsOnRequest)
     EXPECT_EQ(word(true), 15688 + 4 * (200 - 80));
 }
 
+// The voltages come in their order, whichever controller the camera has.
+TEST(Cmosis, SwitchesEachKindOfSupply)
+{
+    using namespace devicedriver;
+    using Writes = std::vector<int>; // register and value
+    struct Controller final : DriverBetween {
+        using DriverBetween::DriverBetween;
+        Status IoControl(uint32_t code, std::span<std::byte> buffer) override
+        {
+            if (static_cast<Request>(code) != Request::SensorRegisters)
+                return DriverBetween::IoControl(code, buffer);
+            auto &block = reinterpret_cast<RegisterBlock &>(buffer[0]);
+            if (block.bus != bus) return status::ioError;
+            if (block.operation == operation::write)
+                writes.push_back((block.flags & block.noAddress ? 0 : block.address << 8) | block.data[0]);
+            else
+                block.data[0] = block.address == 0 ? wired : 0x55;
+            return status::success;
+        }
+        uint8_t bus = 0, wired = 0;
+        Writes writes;
+    };
+    const struct {
+        uint8_t bus, wired;
+        Writes writes;
+    } cases[] = {{0x41, 0xF7, {0x3FF, 0x355, 0x1F7, 0x3F7, 0x1FF, 0x3F7}},
+                 {0x41, 0xF0, {0x3FF, 0x355, 0x1F0, 0x3F0, 0x1F2, 0x1F3, 0x1F7, 0x1FF}},
+                 {0x41, 0x00, {0x3FF, 0x355}},
+                 {0x24, 0, {0xFF, 0xFB, 0xF9, 0xF8, 0xF0}},
+                 {0, 0, {}}};
+    oslib::ScalePauses(0);
+    for (const auto &c : cases) {
+        const auto camera = std::make_shared<simulation::Camera>(simulation::CameraSettings{});
+        auto *controller = new Controller(camera->CreateDriver());
+        controller->bus = c.bus, controller->wired = c.wired;
+        CDriver driver{std::unique_ptr<IDriver>(controller)};
+        const cmosis::Supply supply(driver);
+        supply.SwitchOff();
+        supply.SwitchOn();
+        supply.Release();
+        EXPECT_EQ(controller->writes, c.writes) << &c - cases;
+    }
+}
+
+TEST(Cmosis, RefusesGainsThatItsBoardCannotMake)
+{
+    Bench bench(104, 0x60, true, {}, cmosis::colorGains);
+    EXPECT_EQ(CodeOf([&] { bench.base->SetHardwareGain({.master = 50}); }), error::notSupported);
+}
+
+using CmosisSettings = SimulatedCameras;
+
+TEST_F(CmosisSettings, CompatibilityModeIsForTheOlderNetworkBoard)
+{
+    Connect("");
+    std::ofstream(folder + "/settings.ini") << "[Parameters]\nCMOSIS_RJ1_CompatibilityMode=1\n";
+    for (const auto &[board, lanes] : {std::pair<uint8_t, int>(0x84, 2), {0x8B, 4}}) {
+        Bench bench(104, board, false);
+        bench.base->Set(Prop::BitDepth, 4);
+        bench.base->SetPixelClock(80);
+        EXPECT_NEAR(bench.base->Chip().Exposures().min, (16 / lanes + 4.3) * 0.129 * lanes / 80, 1e-12);
+        const double ms = bench.base->SetExposure(3);
+        EXPECT_NEAR(bench.simulated->Look().exposure * 1000, ms, 1e-9);
+    }
+}
+
 class CmosisCamera : public SimulatedCameras, public testing::WithParamInterface<int> {
 protected:
     static constexpr int width = 64, height = 40;
@@ -107,7 +178,6 @@ protected:
         Connect("[Camera1]\nSensor=" + std::to_string(GetParam()) + "\nPicture=" + picture + "\n");
         ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
         ASSERT_EQ(vx_SetColorMode(handle, IsColor() ? VX_CM_SENSOR_RAW8 : VX_CM_MONO8), 0);
-        int32_t id = 0;
         ASSERT_EQ(vx_AllocImageMem(handle, 2048, 1088, 8, &pixels, &id), 0);
         ASSERT_EQ(vx_SetActiveImageMem(handle, pixels, id), 0);
     }
@@ -127,6 +197,7 @@ protected:
 
     uint32_t handle = 0;
     char *pixels = nullptr;
+    int32_t id = 0;
 };
 INSTANTIATE_TEST_SUITE_P(, CmosisCamera, testing::Values(104, 105));
 
@@ -188,8 +259,12 @@ TEST_P(CmosisCamera, FactorysTableTakesTheNoiseOfTheColumnsAway)
 
     std::vector<char> table(8192);
     ASSERT_EQ(vx_DeviceFeature(handle, VX_FEATURE_READ_NOISE_TABLE, table.data(), 8192), 0);
-    ASSERT_EQ(feature(VX_FEATURE_SET_NOISE_CORRECTION, 0), 0);
+    std::vector<char> shifted(table.begin() + 4, table.end()); // by a column; it works at once
+    shifted.resize(8192);
+    ASSERT_EQ(vx_DeviceFeature(handle, VX_FEATURE_WRITE_NOISE_TABLE, shifted.data(), 8192), 0);
+    EXPECT_GT(roughness(), before / 2);
     ASSERT_EQ(vx_DeviceFeature(handle, VX_FEATURE_CLEAR_NOISE_TABLES, nullptr, 0), 0);
+    EXPECT_EQ(feature(VX_FEATURE_GET_NOISE_CORRECTION, 9), 0);
     EXPECT_EQ(feature(VX_FEATURE_HAS_NOISE_CORRECTION, 9), 0);
     EXPECT_EQ(feature(VX_FEATURE_SET_NOISE_CORRECTION, 1), -1);
     EXPECT_EQ(feature(VX_FEATURE_GET_NOISE_CORRECTION, 9), 0);
@@ -211,6 +286,89 @@ TEST_P(CmosisCamera, TakesStripesInTheOldForm)
     ASSERT_EQ(vx_AOI(handle, VX_AOI_GET_STRIPES, stripes, sizeof stripes), 0);
     EXPECT_EQ((std::array{stripes[5].end, stripes[6].first, stripes[6].end, stripes[7].first}),
               (std::array{0, 20, 24, 100}));
+}
+
+TEST_P(CmosisCamera, StripesFollowSubsamplingAndMirroring)
+{
+    Open("ramp");
+    VxStripe stripes[8] = {{16, 24}, {96, 104}};
+    ASSERT_EQ(vx_AOI(handle, VX_AOI_SET_STRIPES, stripes, sizeof stripes), 0);
+    EXPECT_EQ(vx_SetSubSampling(handle, ModeWord::Of(1, 8).bits), 125); // too little would be left
+    ASSERT_EQ(vx_SetSubSampling(handle, ModeWord::Of(2, 2).bits), 0);
+    std::vector<int> column = IsColor() ? std::vector{36, 38, 44, 46, 196, 198, 204, 206}
+                                        : std::vector{34, 38, 42, 46, 194, 198, 202, 206};
+    EXPECT_EQ(Column(8), column);
+    ASSERT_EQ(vx_AOI(handle, VX_AOI_GET_STRIPES, stripes, sizeof stripes), 0);
+    EXPECT_EQ(std::pair(stripes[7].first, stripes[7].end), std::pair(48, 52));
+
+    ASSERT_EQ(vx_SetRopEffect(handle, VX_MIRROR_UP_DOWN), 0);
+    ASSERT_EQ(vx_AOI(handle, VX_AOI_SET_STRIPES, stripes, sizeof stripes), 0);
+    ASSERT_EQ(vx_ParameterSet(handle, VX_PARAMETERS_SAVE_TO_CAMERA, nullptr, 0), 0);
+    ASSERT_EQ(vx_ResetToDefault(handle), 0);
+    ASSERT_EQ(vx_ParameterSet(handle, VX_PARAMETERS_LOAD_FROM_CAMERA, nullptr, 0), 0);
+    std::ranges::reverse(column);
+    EXPECT_EQ(Column(8), column);
+}
+
+TEST_P(CmosisCamera, PartialReadoutBeginsWithTheLongestExposure)
+{
+    Open("ramp");
+    ASSERT_EQ(vx_SetExposureTime(handle, 0.001, nullptr), 0);
+    uint32_t mode = 1;
+    ASSERT_EQ(vx_DeviceFeature(handle, VX_FEATURE_SET_PARTIAL_READOUT, &mode, sizeof mode), 0);
+    const Sensor &chip = CLibrary::Instance().GetDevice(static_cast<int>(handle))->Sensor().Chip();
+    EXPECT_GT(chip.Exposures().max, chip.Exposures().min);
+    EXPECT_DOUBLE_EQ(chip.Current().exposure, chip.Exposures().max);
+}
+
+TEST_P(CmosisCamera, BoardMakesItsTestImage)
+{
+    Open("flat:0");
+    ASSERT_EQ(SetArea({0, 0, width, 4}), 0);
+    const std::vector<int> plain = Column(4);
+    ASSERT_EQ(vx_SetSensorTestImage(handle, 8, 0), 0);
+    Column(4);
+    EXPECT_LT(pixels[0], pixels[width - 1]);
+    ASSERT_EQ(vx_SetSensorTestImage(handle, 0, 0), 0);
+    EXPECT_EQ(Column(4), plain);
+}
+
+using CmosisColors = SimulatedCameras;
+
+// A raw picture begins with green, and with red when it is mirrored.
+TEST_F(CmosisColors, HistogramAndConversionFindTheRedOfARawPicture)
+{
+    constexpr int side = 32;
+    Connect("[Camera1]\nSensor=105\nLight=20 0 0\n");
+    uint32_t handle = 0;
+    ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+    ASSERT_EQ(vx_SetColorMode(handle, VX_CM_SENSOR_RAW8), 0);
+    ASSERT_EQ(vx_SetImageAOI(handle, 0, 100, side, side), 0);
+    char *raw, *colors = nullptr;
+    int32_t rawId, colorsId;
+    ASSERT_EQ(vx_AllocImageMem(handle, side, side, 8, &raw, &rawId), 0);
+    ASSERT_EQ(vx_SetActiveImageMem(handle, raw, rawId), 0);
+    ASSERT_EQ(vx_SetConvertParam(handle, 0, VX_BAYER_NORMAL, VX_CM_BGR8_PACKED, 100, nullptr), 0);
+    constexpr int dark = 16;
+    for (const uint32_t mirror : {0, int{VX_MIRROR_UP_DOWN}}) {
+        SCOPED_TRACE(mirror);
+        ASSERT_EQ(vx_SetRopEffect(handle, mirror), 0);
+        ASSERT_EQ(vx_FreezeVideo(handle, 1000), 0);
+        ASSERT_EQ(vx_SetRopEffect(handle, mirror ^ VX_MIRROR_UP_DOWN), 0); // too late for this picture
+        EXPECT_GT(uint8_t(raw[mirror ? 0 : side]), dark);
+        ASSERT_EQ(vx_ConvertImage(handle, raw, rawId, &colors, &colorsId), 0);
+        for (const auto &[image, mode] :
+             {std::pair(rawId, VX_CM_SENSOR_RAW8), {colorsId, VX_CM_BGR8_PACKED}}) {
+            uint32_t counts[3][256];
+            ASSERT_EQ(vx_GetImageHistogram(handle, image, mode, counts[0]), 0);
+            const auto lit = [&](int color) {
+                return std::accumulate(counts[color] + dark, counts[color] + 256, 0);
+            };
+            EXPECT_EQ(std::pair(lit(0), lit(1)), std::pair(0, 0)) << mode;
+            EXPECT_GT(lit(2), 0) << mode;
+        }
+    }
+    vx_ExitCamera(handle);
 }
 
 } // namespace

@@ -179,7 +179,7 @@ void GetListCapacity(CDevice &camera, uint32_t &capacity)
 
 // ---- The old form of a list, for sensors that read whole lines
 
-bool ReadsStripes(CDevice &camera) { return camera.Sensor().Chip().RulesOfAreas().strips.width == 1; }
+bool ReadsStripes(CDevice &camera) { return camera.Sensor().Chip().RulesOfAreas().AreStripes(); }
 uint32_t GetOldForms(CDevice &camera) { return ReadsStripes(camera) ? uint32_t{VX_AOI_FORM_STRIPES} : 0; }
 
 // Other sensors pass over it.
@@ -190,28 +190,24 @@ void SetStripes(CDevice &camera, std::span<std::byte> record)
     Require(record.size() == sizeof stripes);
     Require(!camera.sequencer.IsInUse(), error::notSupported);
     std::memcpy(&stripes, record.data(), sizeof stripes);
-    const AreaRules rules = RulesOf(camera);
-    std::vector<AoiEntry> entries;
+    const int step = RulesOf(camera).step.height;
+    sensor::AreaGrid::Strips used;
     for (int free = 0; const auto &[first, end] : stripes) {
         if (first == 0 && end == 0) continue;
-        Require(first >= 0 && end > first);
-        const int top = sensor::RoundDown(first, rules.step.height);
-        const int lines = sensor::RoundDown(end - first, rules.step.height);
-        Require(top >= free && lines >= rules.leastImage.height);
-        entries.push_back({0, top, rules.sensor.width, lines, VX_AOI_IN_USE});
+        Require(first >= free && end > first);
+        const int top = sensor::RoundDown(first, step), lines = sensor::RoundDown(end - first, step);
+        Require(used.emplace(top, lines).second);
         free = top + lines;
     }
-    entries.resize(rules.capacity);
-    camera.Sensor().SetAoiList(std::move(entries));
+    camera.Sensor().SetStripes(used);
 }
 
 void GetStripes(CDevice &camera, std::array<VxStripe, 8> &stripes)
 {
     Require(ReadsStripes(camera), error::notSupported);
     stripes = {};
-    if (!IsListActive(camera)) return;
-    const sensor::AreaGrid grid(camera.Sensor().GetAoiList().entries);
-    for (size_t i = stripes.size() - grid.rows.size(); const auto &[top, lines] : grid.rows)
+    const sensor::AreaGrid::Strips used = camera.Sensor().GetStripes();
+    for (size_t i = stripes.size() - used.size(); const auto &[top, lines] : used)
         stripes[i++] = {top, top + lines};
 }
 
@@ -318,7 +314,7 @@ int Reduce(const char *name, const Reduction &reduction, uint32_t handle, int32_
         case VX_REDUCTION_ASK_VERTICAL:
             return Value(current.FactorY());
         }
-        Require(!IsListActive(camera), error::notSupported);
+        Require(!IsListActive(camera) || ReadsStripes(camera), error::notSupported);
         (Awake(camera).*reduction.set)({static_cast<uint32_t>(mode)});
         if (&reduction == &binning && mode != 0)
             camera.automatics.Edit([](auto &next) { next.balances = false; });
@@ -382,7 +378,7 @@ int vx_SetRopEffect(uint32_t handle, uint32_t effects)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         if (effects == VX_ASK) return Value(static_cast<int>(camera.Sensor().GetMirror()));
-        Require(!effects || !IsListActive(camera), error::notSupported);
+        Require(!effects || !IsListActive(camera) || ReadsStripes(camera), error::notSupported);
         Awake(camera).SetMirror(effects);
         return {};
     });

@@ -13,8 +13,8 @@ inline Image ImageOf(CDevice &camera, const char *memory, int32_t id,
     return *image;
 }
 
-// A flipped raw picture has its red pixels in the odd lines. One that came another way than from the camera is
-// taken to be as the camera makes them by default.
+// A flipped raw picture has its red pixels in the odd lines. One that came another way than from the camera
+// is taken to be as the camera makes them by default.
 inline bool HasRedBelow(CDevice &camera, const Image &image)
 {
     const sensor::Sensor &chip = camera.Sensor().Chip();

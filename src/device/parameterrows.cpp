@@ -331,7 +331,9 @@ void TakeGrid(sensor::Setup &next, const ParameterSet::Grid &grid, const sensor:
     const auto size = rules.Check(entries);
     Require(size.has_value());
     next.areas.entries = std::move(entries);
-    next.area = RectOf({0, 0, size->width, size->height});
+    const sensor::Size factors = FactorsOf(next.binning, next.subsampling);
+    next.area = ::RectOf(0, 0, sensor::RoundDown(size->width / factors.width, rules.step.width),
+                         size->height / factors.height);
 }
 
 void CompleteSensor(ParameterSet &set, const CSensorBase &present)
@@ -339,13 +341,16 @@ void CompleteSensor(ParameterSet &set, const CSensorBase &present)
     sensor::Settings &next = set.sensor;
     const Rect area = CompleteArea(set, present.GetAoiLimits().sizeStep);
     const bool moved = std::exchange(next.area, area) != area;
-    if (set.grid != GridOf(next.areas))
-        TakeGrid(next, set.grid, present.Chip().RulesOfAreas());
+    const sensor::AreaRules rules = present.Chip().RulesOfAreas();
+    const sensor::Setup &before = set.before.sensor;
+    const bool reducedAnew = next.binning != before.binning || next.subsampling != before.subsampling;
+    if (set.grid != GridOf(next.areas) || (reducedAnew && rules.AreStripes()))
+        TakeGrid(next, set.grid, rules);
     else if (moved)
         next.areas.active = false;
     const uint32_t excluded =
         next.binning.bits | next.subsampling.bits | (next.mirror & present.Chip().Mirrors());
-    Require(!next.areas.active || !excluded, error::notSupported);
+    Require(!next.areas.active || !excluded || rules.AreStripes(), error::notSupported);
     for (size_t i = 0; i < set.measuring.size(); i++)
         next.measuring[i] = set.measuring[i].width ? std::optional(RectOf(set.measuring[i])) : std::nullopt;
     next.hdr.points.assign(set.knees.begin(), set.knees.begin() + set.kneeCount);

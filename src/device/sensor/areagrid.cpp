@@ -101,7 +101,7 @@ std::vector<AoiEntry> AreaRules::Propose() const
     const int x = RoundDown(sensor.width / 5, step.width), y = RoundDown(sensor.height / 5, step.height);
     std::vector<AoiEntry> entries{
         {x, y, x, y, chosen}, {3 * x, 3 * y, x, y, chosen}, {3 * x, y, x, y, added}, {x, 3 * y, x, y, added}};
-    if (strips.width == 1) entries = {{0, y, sensor.width, y, chosen}, {0, 3 * y, sensor.width, y, chosen}};
+    if (AreStripes()) entries = {{0, y, sensor.width, y, chosen}, {0, 3 * y, sensor.width, y, chosen}};
     entries.resize(capacity, {.status = VX_AOI_EMPTY});
     return entries;
 }

@@ -41,6 +41,7 @@ struct AreaRules {
     Size leastImage = {};
     Size placeStep = {1, 1};
 
+    bool AreStripes() const { return strips.width == 1; }
     // Writes the status of each entry, and puts the cells that nobody asked for into free ones. Gives the
     // size of the image, or nothing if the entries make none.
     std::optional<Size> Check(std::span<AoiEntry> entries) const;

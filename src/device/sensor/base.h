@@ -71,6 +71,10 @@ public:
     const sensor::AoiList &GetAoiList() const { return wanted.areas; }
     std::optional<sensor::Size> CheckAoiList(std::span<sensor::AoiEntry> entries) const;
     void SetAoiList(std::vector<sensor::AoiEntry> entries);
+    // Stripes go with any reduction and mirroring. These count lines of the image, their list those of the
+    // sensor.
+    void SetStripes(const sensor::AreaGrid::Strips &stripes);
+    sensor::AreaGrid::Strips GetStripes() const;
     void ResetAoiList();                               // to the whole sensor
     sensor::Reductions GetSupportedReductions() const; // by the sensor or the board
     sensor::ModeWord GetBinning() const { return wanted.binning; }
@@ -154,6 +158,8 @@ private:
     } // by the readout
     void ChangePicture(sensor::ModeWord binning, sensor::ModeWord subsampling, const Rect &area);
     void ChangeModes(sensor::ModeWord binning, sensor::ModeWord subsampling);
+    void ChangeStripes(sensor::ModeWord binning, sensor::ModeWord subsampling,
+                       std::vector<sensor::AoiEntry> entries);
     void CheckAoi(const Rect &area) const;
     void CheckReadout() const;
     void CheckTestImage(const sensor::TestImage &test) const;

@@ -43,7 +43,8 @@ struct PartialReadoutRules {
     uint32_t lastMode = PartialReadout::lastMode; // that the camera has with any settings
     int mostLines = std::min(sensorHeight - 1, imageHeight);
     bool endsAfresh = false; // with the whole sensor as area, and its own defaults
-    int startHeight = 0;     // that the image gets when a mode is switched on; 0: it keeps its own
+    bool startsWithLongestExposure = false;
+    int startHeight = 0; // that the image gets when a mode is switched on; 0: it keeps its own
 
     bool Fits(const PartialReadout &readout) const; // of one that was made elsewhere
     PartialReadout SetMode(PartialReadout readout, uint32_t mode) const;

@@ -160,6 +160,8 @@ void CSensorBase::ChangePicture(ModeWord binning, ModeWord subsampling, const Re
 void CSensorBase::ChangeModes(ModeWord binning, ModeWord subsampling)
 {
     if (chip->Row().onlyFormats) return ChangePicture(binning, subsampling, Rect(wanted.area));
+    if (wanted.areas.active && chip->RulesOfAreas().AreStripes())
+        return ChangeStripes(binning, subsampling, wanted.areas.entries);
     const auto [fromX, fromY] = FactorsOf(wanted.binning, wanted.subsampling);
     const auto [toX, toY] = FactorsOf(binning, subsampling);
     const Rect &area = wanted.area;
@@ -195,6 +197,55 @@ void CSensorBase::SetAoiList(std::vector<AoiEntry> entries)
         next.measuring = {};
     };
     chip->Edit(change, Frames::Stop);
+}
+
+// Each keeps whole steps of the reduced image.
+void CSensorBase::ChangeStripes(ModeWord binning, ModeWord subsampling, std::vector<AoiEntry> entries)
+{
+    const AreaRules rules = chip->RulesOfAreas();
+    const Size factors = FactorsOf(binning, subsampling);
+    const int step = rules.step.height * factors.height;
+    for (AoiEntry &entry : entries) {
+        Require(entry.height == 0 || entry.height >= step);
+        entry.y = RoundDown(entry.y, step);
+        entry.height = RoundDown(entry.height, step);
+    }
+    const std::optional<Size> size = rules.Check(entries);
+    Require(size.has_value());
+    const auto change = [&](Setup &next) {
+        next.binning = binning;
+        next.subsampling = subsampling;
+        next.areas = {true, entries};
+        next.area = RectOf(0, 0, size->width / factors.width, size->height / factors.height);
+        next.measuring = {};
+    };
+    chip->Edit(change, Frames::Stop);
+}
+
+void CSensorBase::SetStripes(const AreaGrid::Strips &stripes)
+{
+    Require(!wanted.partial, error::notSupported);
+    const AreaRules rules = chip->RulesOfAreas();
+    const int factor = FactorsOf(wanted.binning, wanted.subsampling).height,
+              most = GetAoiLimits().most.height;
+    std::vector<AoiEntry> entries;
+    for (const auto &[top, lines] : stripes) {
+        Require(top >= 0 && lines >= rules.leastImage.height && lines <= most - top);
+        entries.push_back({0, top * factor, rules.sensor.width, lines * factor, VX_AOI_IN_USE});
+    }
+    Require(entries.size() <= rules.capacity);
+    entries.resize(rules.capacity);
+    ChangeStripes(wanted.binning, wanted.subsampling, std::move(entries));
+}
+
+AreaGrid::Strips CSensorBase::GetStripes() const
+{
+    if (!wanted.areas.active) return {};
+    const int factor = FactorsOf(wanted.binning, wanted.subsampling).height;
+    AreaGrid::Strips stripes;
+    for (const auto &[top, lines] : AreaGrid(wanted.areas.entries).rows)
+        stripes[top / factor] = lines / factor;
+    return stripes;
 }
 
 void CSensorBase::ResetAoiList()

@@ -111,7 +111,7 @@ private:
 
 std::unique_ptr<Chip> Make(const Model &model, bool) { return std::make_unique<Cmosis>(model.type); }
 
-// Gains, subsampling of columns by the board, which crops them too, partial readout, column noise.
+// The board amplifies, subsamples and crops the columns, joins partial readouts and corrects the noise.
 constexpr Model Row(std::string_view name)
 {
     Model model{formats::SensorNamed(name), 1.25, 1.36, Make, 0x401842, true};

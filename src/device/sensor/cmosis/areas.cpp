@@ -57,9 +57,9 @@ std::optional<PartialReadoutRules> CmosisSensor::RulesOfPartialReadout() const
                 .secondPlace = true,
                 .lastMode = last};
     rules.mostLines = std::clamp(aoi.Height() - 1, step, model.size.height);
-    rules.endsAfresh = true;
-    if (last &&
-        IsOnOlderNetwork()) { // the trigger input can start each readout there, though no I/O line can
+    rules.endsAfresh = rules.startsWithLongestExposure = true;
+    // The trigger input can start each readout there, though no I/O line can.
+    if (last && IsOnOlderNetwork()) {
         rules.lastMode = PartialReadout::triggered;
         if (state.triggered && (board.TriggerMode() & VX_TRIGGER_LIVE)) rules.modes |= Rules::triggeredMode;
     }
@@ -69,24 +69,32 @@ std::optional<PartialReadoutRules> CmosisSensor::RulesOfPartialReadout() const
 // From the bottom of the sensor.
 std::vector<std::pair<int, int>> CmosisSensor::Windows() const
 {
+    const int factor = subsampling.FactorY();
     AreaGrid::Strips stripes{{aoi.top, aoi.Height()}};
     if (state.areas.active) {
-        stripes = AreaGrid(state.areas.entries).rows;
+        stripes.clear();
+        for (const auto &[top, lines] : AreaGrid(state.areas.entries).rows)
+            stripes[top / factor] = lines / factor;
     } else if (const PartialReadout &partial = state.partial) {
         stripes = {{partial.first, partial.LinesAtEachPlace()}};
         if (partial.second) stripes[partial.second] = partial.LinesAtEachPlace();
     }
     std::vector<std::pair<int, int>> list;
     for (const auto &[top, lines] : std::views::reverse(stripes))
-        list.emplace_back(model.size.height - (top + lines) * subsampling.FactorY(), lines);
+        list.emplace_back(model.size.height - (top + lines) * factor, lines);
     return list;
 }
 
-// The pattern of the colours stays.
+// The pattern of the colours stays, and the stripes fill the image.
 void CmosisSensor::CheckWindows() const
 {
     Require(!state.partial || !state.partial.second || state.partial.lines % 2 == 0);
-    for (const auto &[first, lines] : Windows()) Require(!IsColor() || (first | lines) % 2 == 0);
+    int sum = 0;
+    for (const auto &[first, lines] : Windows()) {
+        Require(!IsColor() || (first | lines) % 2 == 0);
+        sum += lines;
+    }
+    Require(state.partial || sum == aoi.Height());
 }
 
 void CmosisSensor::WriteWindows()

@@ -23,7 +23,7 @@ enum Address : uint16_t { // of registers with 8 bits; longer values have their 
     temperature = 126,
 };
 inline constexpr int windows = 8;
-inline constexpr uint32_t columnCrop = 0x800; // a feature of the board
+inline constexpr uint32_t colorGains = 0x2, columnCrop = 0x800; // features of the board
 
 struct CmosisModel {
     Model common;
@@ -140,6 +140,7 @@ private:
     bool CorrectsNoise() const { return board.Facts().Has(devicedriver::NoiseCommand::feature); }
     bool HasFactoryTable() const;
     void WriteNoiseCorrection();
+    void FollowNoiseTable();
 
     const std::unique_ptr<const cmosis::CmosisModel> row;
     const bool compatible; // with the clocks of the first network cameras

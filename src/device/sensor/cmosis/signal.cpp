@@ -94,6 +94,15 @@ void CmosisSensor::WriteNoiseCorrection()
     correction.SwitchOn(*noiseEntries);
 }
 
+// A new table works at once, and none ends the correction.
+void CmosisSensor::FollowNoiseTable()
+{
+    if (!Is(Prop::NoiseCorrection)) return;
+    const bool stays = HasFactoryTable();
+    if (stays) noiseEntries = noise::FactoryEntries(board.Driver(), board.Facts().IsUsb());
+    SetProp(Prop::NoiseCorrection, stays);
+}
+
 // ---- Switches
 
 std::optional<PropRange> CmosisSensor::RangeOf(Prop prop) const
@@ -109,8 +118,10 @@ std::optional<PropRange> CmosisSensor::RangeOf(Prop prop) const
 
 void CmosisSensor::Accompany(Prop prop)
 {
-    if (prop == Prop::SecondExposure && HasSecondExposure())
-        Require((aoi.top | aoi.Height()) % 4 == 0, error::notSupported);
+    if (prop != Prop::SecondExposure || !HasSecondExposure()) return;
+    Require((aoi.top | aoi.Height()) % 4 == 0, error::notSupported);
+    if (!state.areas.active) return;
+    for (const auto &[first, lines] : Windows()) Require(lines % 4 == 0, error::notSupported);
 }
 
 uint32_t CmosisSensor::Features() const { return CorrectsNoise() && HasFactoryTable() ? 0x3F00 : 0x3D00; }
@@ -118,7 +129,10 @@ uint32_t CmosisSensor::Features() const { return CorrectsNoise() && HasFactoryTa
 void CmosisSensor::Command(Group group, uint32_t number, std::span<std::byte> record)
 {
     if (group != Group::Feature) return Sensor::Command(group, number, record);
-    if (noise::RunTableCommand(board.Driver(), number, record)) return;
+    if (noise::RunTableCommand(board.Driver(), number, record)) {
+        if (number != VX_FEATURE_READ_NOISE_TABLE) FollowNoiseTable();
+        return;
+    }
     using Cmosis = CmosisSensor &;
     using Word = uint32_t;
     static constexpr CommandOf<Cmosis> features[] = {

@@ -163,6 +163,7 @@ void CmosisSensor::ChooseFrameRate(double fps)
 void CmosisSensor::Settle()
 {
     CheckWindows();
+    Require(board.Facts().Has(colorGains) || state.gains == StandardGains(), error::notSupported);
     const CmosisState::Timing before = state.settled;
     const Range times = FrameTimes();
     const bool kept = state.frameRate == before.frameRate;
