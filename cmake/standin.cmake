@@ -12,6 +12,7 @@ add_library(orvo_talvo MODULE ${own} ${shared})
 target_include_directories(orvo_talvo PRIVATE include src)
 target_link_libraries(orvo_talvo PRIVATE Threads::Threads)
 target_link_options(orvo_talvo PRIVATE -Wl,--version-script=${PROJECT_SOURCE_DIR}/sdk/exports.map)
+target_link_options(orvo_talvo PRIVATE -Wl,-z,nodelete) # what it keeps is never destroyed
 if(NOT VEXO_SANITIZE)
   target_link_options(orvo_talvo PRIVATE -Wl,--no-undefined)
 endif()

@@ -12,7 +12,7 @@ using namespace talvo;
 namespace {
 
 struct Library {
-    int users = 0;
+    bool open = false; // initialisations are not counted: the first Library_Close ends all
     std::map<Handle, std::unique_ptr<Object>> made; // that callers destruct
 
     std::string failing;
@@ -30,7 +30,7 @@ template <class Body> int32_t Answer(std::string_view entry, Body body)
         if (library.callsToFailure && (library.failing.empty() || library.failing == entry) &&
             !--library.callsToFailure)
             library.failed = true, throw Refusal{Code::error, "This call was to fail"};
-        Require(library.users || entry.starts_with("Library_"), Code::notInitialized,
+        Require(library.open || entry.starts_with("Library_"), Code::notInitialized,
                 "The SDK isn't initialised");
         body();
         return 0;
@@ -222,10 +222,10 @@ TALVO_ENTRIES(DECLARE, REFUSE)
 using enum Kind;
 
 // clang-format off
-ENTRY(Library_Initialize, (), if (!library.users) ConnectCameras(); library.users++)
+ENTRY(Library_Initialize, (), if (!library.open) ConnectCameras(); library.open = true)
 ENTRY(Library_Close, (),
-      Require(library.users, Code::notInitialized, "The SDK isn't initialised");
-      if (!--library.users) library.made.clear())
+      Require(std::exchange(library.open, false), Code::notInitialized, "The SDK isn't initialised");
+      library.made.clear())
 ENTRY(Library_GetVersionMajor, (uint32_t *out), Out(out) = 1)
 ENTRY(Library_GetVersionMinor, (uint32_t *out), Out(out) = 2)
 ENTRY(Library_GetLastError, (int32_t *code, char *text, size_t *size),

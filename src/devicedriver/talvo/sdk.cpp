@@ -1,4 +1,5 @@
 #include "devicedriver/talvo/sdk.h"
+#include <mutex>
 
 namespace talvo {
 namespace {
@@ -14,6 +15,24 @@ constexpr outside::Import imports[] = {
 #define CALLED(name, arguments) {"TALVO_" #name, &api.name.address},
 #define PRESENT(name) {"TALVO_" #name, nullptr},
     TALVO_ENTRIES(CALLED, PRESENT)};
+
+// A new scan may begin while another thread still lets go of a camera of the old one. They share the SDK
+// then.
+std::mutex opening;
+int users = 0;
+
+Owned Use()
+{
+    {
+        std::lock_guard lock(opening);
+        if (users == 0) Call(api.Library_Initialize);
+        users++;
+    }
+    return {&api, [](Entries *) {
+                std::lock_guard lock(opening);
+                if (--users == 0) CallQuietly(api.Library_Close);
+            }};
+}
 
 } // namespace
 
@@ -34,8 +53,7 @@ Owned Initialize()
 {
     static const bool loaded = outside::Load(sdkFolder, "api/lib/x86_64", "liborvo_talvo.so", imports);
     if (!loaded) return nullptr;
-    Call(api.Library_Initialize);
-    Owned sdk(&api, [](Entries *) { CallQuietly(api.Library_Close); });
+    const Owned sdk = Use();
     // Each number by itself: 2.0 is not known to work.
     const bool known =
         Get<uint32_t>(api.Library_GetVersionMajor) >= 1 && Get<uint32_t>(api.Library_GetVersionMinor) >= 2;
