@@ -22,7 +22,7 @@ protected:
     {
         Connect(cameras);
         std::ofstream(folder + "/settings.ini")
-            << "[Parameters]\nTalvoCompatibilityModeEnabled = 1\nTargetMemUsage_MB = 1\n";
+            << "[Parameters]\nTalvoCompatibilityModeEnabled = 1\nTargetMemUsage_MB = 0\n";
     }
 
     // Each goes on whatever has failed, as a careless application does, and answers how many steps did.
@@ -57,6 +57,24 @@ protected:
         return static_cast<int>(codes.size() - std::ranges::count(codes, VX_SUCCESS));
     }
 };
+
+using SdkFrames = ThreadsSdkFailures;
+
+TEST_F(SdkFrames, CarryWhatTheCameraTellsOfThem)
+{
+    Plug(Camera(
+        1, "UsableOffsetX = 70000\nTransferQueueMaxBlockCount = 9\nTransferQueueCurrentBlockCount = 2\n"));
+    uint32_t handle = 0;
+    ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+    VxImageInfo info{};
+    EXPECT_EQ(Failed({Prepare(handle), vx_FreezeVideo(handle, 1000),
+                      vx_GetImageInfo(handle, 1, &info, sizeof info), vx_ExitCamera(handle)}),
+              0);
+    EXPECT_EQ(info.filter_code, 70000 & 0xFFFF);
+    EXPECT_EQ(info.format_code, 0);
+    EXPECT_EQ(info.buffers, 9U);
+    EXPECT_EQ(info.buffers_used, 2U);
+}
 
 TEST_F(ThreadsSdkFailures, TheNextTryWorksWhicheverEntryFails)
 {

@@ -198,6 +198,19 @@ bool Features::Offers(const char *name, std::string_view entry) const
     return Has(name) && std::ranges::count(Entries(name), entry) > 0;
 }
 
+Gauge Features::GaugeOf(const char *name) const noexcept
+{
+    Gauge gauge;
+    CodeOf([&] { gauge.node = Has(name) ? NodeOf(name).Integer() : nullptr; });
+    return gauge;
+}
+
+int64_t Gauge::Read(int64_t otherwise) const noexcept
+{
+    int64_t value = 0;
+    return node && CallQuietly(api.IntegerNode_GetValue, node, plainly, &value) ? value : otherwise;
+}
+
 // ---- Changes
 
 void Features::Set(const char *name, const Value &value)

@@ -21,6 +21,12 @@ template <class Number> struct Range {
     Number least, most, step; // step 0: it has no fixed one
 };
 
+// A whole number that is read with every frame: it is looked for once, and then takes one call.
+struct Gauge {
+    void *node = nullptr;                               // null: there is no such feature
+    int64_t Read(int64_t otherwise = 0) const noexcept; // if it is missing or can't be read
+};
+
 class Features {
 public:
     // A truth, a number of either kind, or a text. An enumeration takes the name of an entry, or its number.
@@ -52,6 +58,7 @@ public:
     std::vector<int64_t> ValidValues(const char *name) const;    // of a whole number without a fixed step
     std::vector<std::string> Entries(const char *name) const;    // of an enumeration: those on offer
     bool Offers(const char *name, std::string_view entry) const; // false also if it is missing
+    Gauge GaugeOf(const char *name) const noexcept;              // good for as long as these features
 
     // These take Hold, and pause the stream while the camera has the feature locked.
     void Set(const char *name, const Value &value);

@@ -18,14 +18,6 @@ constexpr milliseconds longestWait = 1s;        // of one call: the end is seen 
 // A step that undoes a start is worth a second try: a camera that stays locked takes no new settings.
 bool Insist(const auto &step) { return CodeOf(step) == error::none || CodeOf(step) == error::none; }
 
-// What a camera doesn't tell of a frame is 0: the frame is good all the same.
-template <class Number> Number Told(const Features &features, const char *name)
-{
-    int64_t value = 0;
-    CodeOf([&] { value = features.Has(name) ? features.Get<int64_t>(name) : 0; });
-    return static_cast<Number>(value);
-}
-
 formats::PixelType PixelTypeOf(Handle buffer, uint32_t code)
 {
     constexpr int32_t ofFireWire = 2, ofItsOwn = 1000; // in these name spaces the codes mean other things
@@ -41,6 +33,13 @@ formats::PixelType PixelTypeOf(Handle buffer, uint32_t code)
 void Stream::Open(std::shared_ptr<Features> opened)
 {
     features = std::move(opened);
+    gauges = {.chunkTime = features->GaugeOf("ChunkTimestamp"),
+              .chunkLeft = features->GaugeOf("ChunkUsableOffsetX"),
+              .chunkTop = features->GaugeOf("ChunkUsableOffsetY"),
+              .left = features->GaugeOf("UsableOffsetX"),
+              .top = features->GaugeOf("UsableOffsetY"),
+              .blocks = features->GaugeOf("TransferQueueCurrentBlockCount"),
+              .mostBlocks = features->GaugeOf("TransferQueueMaxBlockCount")};
     ChangeOrUndo([this] { OpenDataStream(); }, [this] { Close(); });
     features->PauseBy([this] { return std::make_shared<Pause>(*this); });
 }
@@ -62,13 +61,17 @@ void Stream::OpenDataStream()
     const auto descriptor = Get<Handle>(api.Device_GetDataStream, features->Owner(), uint64_t(0));
     stream = Own(Get<Handle>(api.DataStreamDescriptor_OpenDataStream, descriptor), api.DataStream_Destruct,
                  features);
-    CodeOf([this] { statistics.emplace(Get<Handle>(api.DataStream_ToModule, stream.get()), stream); });
+    losses = {};
+    CodeOf([this] {
+        const Features own(Get<Handle>(api.DataStream_ToModule, stream.get()), stream);
+        dropped = own.GaugeOf("StreamDroppedFrameCount");
+    });
 }
 
 // Also the last means against a stream that doesn't let go of the slots. The next start opens a new one.
 void Stream::DestroyDataStream() noexcept
 {
-    statistics.reset();
+    dropped = {};
     stream.reset();
     for (const auto &[handle, buffer] : buffers) {
         buffer.slot->content = 0;
@@ -220,7 +223,7 @@ Stream::Ending Stream::Run() noexcept
             if (const auto buffer = WaitForBuffer())
                 Deliver(*buffer);
             else if (stopping || camera.IsLost())
-                return Ending::Untold;
+                return stopping ? Ending::Untold : Ending::Broken;
             else
                 FinishWithoutSlot(framestatus::timedOut);
         } while (!order.single);
@@ -294,13 +297,13 @@ ImageInformation Stream::Describe(Handle buffer) const
     CodeOf([&] {
         const bool chunks = Get<int8_t>(api.Buffer_GetHasChunks, buffer);
         if (chunks) Call(api.NodeMap_UpdateChunkNodes, features->NodeMap(), buffer);
-        nanoseconds = chunks ? Told<uint64_t>(*features, "ChunkTimestamp")
+        nanoseconds = chunks ? static_cast<uint64_t>(gauges.chunkTime.Read())
                              : Get<uint64_t>(api.Buffer_GetTimestamp_ticks, buffer);
-        information.filterCode = Told<uint16_t>(*features, chunks ? "ChunkUsableOffsetX" : "UsableOffsetX");
-        information.formatCode = Told<uint16_t>(*features, chunks ? "ChunkUsableOffsetY" : "UsableOffsetY");
+        information.filterCode = static_cast<uint16_t>((chunks ? gauges.chunkLeft : gauges.left).Read());
+        information.formatCode = static_cast<uint16_t>((chunks ? gauges.chunkTop : gauges.top).Read());
     });
-    information.sequencerA = Told<uint32_t>(*features, "TransferQueueCurrentBlockCount");
-    information.sequencerB = Told<uint32_t>(*features, "TransferQueueMaxBlockCount");
+    information.sequencerA = static_cast<uint32_t>(gauges.blocks.Read());
+    information.sequencerB = static_cast<uint32_t>(gauges.mostBlocks.Read());
 
     // The system time of a frame is that of its arrival, whatever the camera's clock does.
     const uint64_t now = oslib::FileTime(system_clock::now());
@@ -313,13 +316,9 @@ ImageInformation Stream::Describe(Handle buffer) const
 // A count that can't be read stays as it was.
 Stream::Losses Stream::CountLosses() const
 {
-    Losses now = losses;
-    CodeOf([&] {
-        now.underruns = Get<uint64_t>(api.DataStream_GetNumUnderruns, stream.get());
-        if (statistics && statistics->Has("StreamDroppedFrameCount"))
-            now.dropped = statistics->Get<int64_t>("StreamDroppedFrameCount");
-    });
-    return now;
+    uint64_t underruns = 0;
+    const bool told = CallQuietly(api.DataStream_GetNumUnderruns, stream.get(), &underruns);
+    return {dropped.Read(losses.dropped), told ? underruns : losses.underruns};
 }
 
 } // namespace talvo

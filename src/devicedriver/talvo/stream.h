@@ -30,6 +30,9 @@ private:
         Slot *slot;
         bool queued = false;
     };
+    struct Gauges { // what a camera doesn't tell of a frame is 0: the frame is good all the same
+        Gauge chunkTime, chunkLeft, chunkTop, left, top, blocks, mostBlocks;
+    };
     struct Losses {
         int64_t dropped = 0;
         uint64_t underruns = 0;
@@ -56,10 +59,11 @@ private:
 
     Camera &camera;
     std::shared_ptr<Features> features;
+    Gauges gauges;
 
     std::mutex feeding; // of this group; the thread may read the first two without it
     Owned stream;
-    std::optional<Features> statistics; // the stream's own features
+    Gauge dropped; // of the stream's own features
     std::unordered_map<Handle, Buffer> buffers;
     std::vector<Handle> announced; // a slot's `content` is its place here, from 1
     bool hungry = false;           // from Begin to End
