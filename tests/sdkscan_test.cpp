@@ -81,6 +81,15 @@ TEST_F(SdkScan, FollowsTheSwitchButKeepsOpenCameras)
     EXPECT_EQ(List().size(), 2U);
 }
 
+TEST_F(SdkScan, TheLateEndOfAnOldScanLeavesTheSdkToTheNewOne)
+{
+    Start({usb});
+    talvo::Owned old = talvo::Initialize(); // as a thread has it that is letting go of a lost camera
+    ASSERT_EQ(List().size(), 1U);
+    old.reset();
+    EXPECT_EQ(CodeOf([] { Find("A")->Open(); }), error::none);
+}
+
 TEST_F(SdkScan, LoadsOnlyACompleteLibraryFromAnAbsolutePath)
 {
     const std::filesystem::path sdk = std::getenv(talvo::sdkFolder);
@@ -190,6 +199,18 @@ TEST_F(SdkScan, MovesACameraOutOfAForeignSubnet)
     EXPECT_EQ(info.temperature, 41.5 * 16);
     EXPECT_EQ(info.link_speed, 1000);
     EXPECT_EQ(info.sdk_firmware, 0x1020003U);
+}
+
+TEST_F(SdkScan, FindsACameraByItsMacAddress)
+{
+    Start({usb, network, network + "GevCurrentIPConfigurationDHCP = 1"});
+    const auto dhcpOf = [](uint8_t last) {
+        uint32_t on = 9;
+        return vx_IpConfig(VX_BY_MAC, {{2, 0, 0, 0xE2, 0, last}}, VX_IP_GET_DHCP, &on, sizeof on) ? ~0U : on;
+    };
+    EXPECT_EQ(dhcpOf(2), 0U);
+    EXPECT_EQ(dhcpOf(3), 1U);
+    EXPECT_EQ(dhcpOf(4), ~0U);
 }
 
 TEST_F(SdkScan, FeaturesClampRefuseAndPauseOnlyForWhatIsLocked)

@@ -118,11 +118,11 @@ int CheckRecord(const void *record, int64_t size, int64_t wanted)
     });
 }
 
-void ConfigureIp(int32_t deviceId, VxMac mac, uint32_t command, std::span<std::byte> record)
+void ConfigureIp(Technology::Code code, int32_t deviceId, VxMac mac, uint32_t command,
+                 std::span<std::byte> record)
 {
     constexpr uint32_t sets = 0x1000000, gets = 0x6000000, ofRange = 0x40000, ofNetwork = 0xB0100;
-    const bool talvo = deviceId >= static_cast<int32_t>(TechnologyOf(Technology::Talvo).idBase);
-    const Technology &technology = TechnologyOf(talvo ? Technology::Talvo : Technology::Network);
+    const Technology &technology = TechnologyOf(code);
     const auto id = static_cast<uint32_t>(deviceId);
     if (id < technology.idBase) { // on USB
         Require(!(command & ofNetwork), error::notSupported);
@@ -139,7 +139,7 @@ void ConfigureIp(int32_t deviceId, VxMac mac, uint32_t command, std::span<std::b
     if (command & sets) std::ranges::copy(record, data.begin());
     if (command & ofRange && data.size() == sizeof(VxIpRange))
         std::ranges::fill(data.subspan(offsetof(VxIpRange, reserved)), std::byte(0xFF));
-    CCameraList::Instance().Control(technology.code, Request::IpConfiguration, message.All());
+    CCameraList::Instance().Control(code, Request::IpConfiguration, message.All());
     CheckStatus(message.Head().status);
     if (command & gets || command >> 24 == 0) std::ranges::copy(data, record.begin());
 }
@@ -226,7 +226,15 @@ int vx_IpConfig(int32_t device_id, VxMac mac, uint32_t command, void *parameter,
 {
     return CallLibrary([=] {
         Require(device_id >= VX_BY_MAC && parameter && size && size <= largestRecord);
-        ConfigureIp(device_id, mac, command, {static_cast<std::byte *>(parameter), size});
+        const auto ask = [=](Technology::Code whom) {
+            ConfigureIp(whom, device_id, mac, command, {static_cast<std::byte *>(parameter), size});
+        };
+        if (device_id >= static_cast<int32_t>(TechnologyOf(Technology::Talvo).idBase))
+            return ask(Technology::Talvo);
+        // A MAC address doesn't tell which driver has the camera.
+        const KEM_RETURN_CODE code = CodeOf([&] { ask(Technology::Network); });
+        if (device_id == VX_BY_MAC && code == error::noCamera) return ask(Technology::Talvo);
+        Require(code == error::none, code);
     });
 }
 

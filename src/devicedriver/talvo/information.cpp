@@ -142,6 +142,19 @@ VxDeviceInfo InformationOf(const Camera &camera)
     return info;
 }
 
+std::shared_ptr<Camera> FindByMac(const VxMac &mac)
+{
+    for (const auto &camera : Scan::Instance().Cameras()) {
+        bool found = false;
+        const auto compare = [&](Features &interface) {
+            found = std::ranges::equal(MacOf(interface, "GevDeviceMACAddress").bytes, mac.bytes);
+        };
+        if (camera->boardType == onNetwork) camera->OnInterface(compare);
+        if (found) return camera;
+    }
+    return nullptr;
+}
+
 void ConfigureIp(std::shared_ptr<Camera> camera, uint32_t command, std::span<std::byte> record)
 {
     // The record may lie anywhere.

@@ -5,6 +5,7 @@
 namespace talvo {
 
 VxDeviceInfo InformationOf(const Camera &camera);
+std::shared_ptr<Camera> FindByMac(const VxMac &mac); // or null
 // A command of vx_IpConfig. Those that these cameras don't know do nothing.
 void ConfigureIp(std::shared_ptr<Camera> camera, uint32_t command, std::span<std::byte> record);
 

@@ -329,11 +329,19 @@ std::vector<devicedriver::CameraRecord> Scan::Records() const
     return records;
 }
 
+std::vector<std::shared_ptr<Camera>> Scan::Cameras() const
+{
+    std::vector<std::shared_ptr<Camera>> all;
+    std::lock_guard lock(listing);
+    if (running) std::ranges::transform(cameras, std::back_inserter(all), &Listed::camera);
+    return all;
+}
+
 std::shared_ptr<Camera> Scan::Find(const std::function<bool(const Camera &)> &wanted) const
 {
-    std::lock_guard lock(listing);
-    const auto row = std::ranges::find_if(cameras, [&](const Listed &row) { return wanted(*row.camera); });
-    return running && row != cameras.end() ? row->camera : nullptr;
+    for (const auto &camera : Cameras())
+        if (wanted(*camera)) return camera;
+    return nullptr;
 }
 
 } // namespace talvo

@@ -26,6 +26,7 @@ public:
 
     // These don't wait for a scan.
     std::vector<devicedriver::CameraRecord> Records() const;
+    std::vector<std::shared_ptr<Camera>> Cameras() const;
     std::shared_ptr<Camera> Find(const std::function<bool(const Camera &)> &wanted) const; // or null
 
     const std::shared_ptr<oslib::CEvent> changed = std::make_shared<oslib::CEvent>();

@@ -69,11 +69,12 @@ private:
 
     Status Configure(IpHeader &header, std::span<std::byte> data)
     {
-        const auto camera = Find(header.index);
-        if (!camera) return status::noSuchDevice;
         if (header.length > data.size()) return status::invalidParameter;
-        const KEM_RETURN_CODE code =
-            CodeOf([&] { ConfigureIp(camera, header.command, data.first(header.length)); });
+        const KEM_RETURN_CODE code = CodeOf([&] {
+            const auto camera = header.index == indexOfMac ? FindByMac(header.mac) : Find(header.index);
+            Require(camera != nullptr, error::noCamera);
+            ConfigureIp(camera, header.command, data.first(header.length));
+        });
         header.status = code == error::none               ? status::success
                         : code == error::invalidParameter ? status::invalidParameter
                         : code == error::noCamera         ? status::noSuchDevice
