@@ -34,12 +34,12 @@ void Lines::Apply(const Settings &next)
     const VxPwm leastPwm = GetPwmLimit(least), mostPwm = GetPwmLimit(most);
     Require(next.frequency >= leastPwm.frequency && next.frequency <= mostPwm.frequency);
     Require(next.dutyCycle >= leastPwm.duty_cycle && next.dutyCycle <= mostPwm.duty_cycle);
-    ChangeOrUndo([&] { Write(next); }, [&] { Write(settings); });
+    ChangeOrUndo([&] { Write(next, settings); }, [&] { Write(settings, next); });
     settings = next;
 }
 
 // The directions last, so that a new output never shows an old level.
-void Lines::Write(const Settings &next)
+void Lines::Write(const Settings &next, const Settings &before)
 {
     if (facts.led == Led::Plain) Write(Group::TriggerAndFlash, plainLed, next.led ? plainLed : 0);
     if (facts.led == Led::WithStates)
@@ -49,8 +49,8 @@ void Lines::Write(const Settings &next)
     if (facts.levels && facts.outputs) Write(Group::Lines, facts.outputs, next.levels);
     if (facts.all)
         driver.Send(Packet(setDirections).Put(2, Group::Lines).Put(3, static_cast<uint8_t>(next.outputs)), 6);
+    if (facts.ownPwm && (next.pwmLines || before.pwmLines)) WritePwm(next);
     if (afterDirections) afterDirections();
-    if (facts.ownPwm && (next.pwmLines || settings.pwmLines)) WritePwm(next);
 }
 
 void Lines::WritePwm(const Settings &next)

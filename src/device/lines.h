@@ -59,7 +59,7 @@ private:
         uint32_t period, high;
     };
     Ticks TicksOf(const Settings &of) const;
-    void Write(const Settings &next);
+    void Write(const Settings &next, const Settings &before);
     void WritePwm(const Settings &next);
     uint32_t Read(Group group, uint8_t mask);
     void Write(Group group, uint32_t mask, uint32_t levels);

@@ -105,7 +105,9 @@ Status SetDirections(const Order &order)
         const bool output = order.packet.Get(3) & BitOf(line);
         features.Write("LineSelector", LineName(line));
         features.Write("LineMode", output ? "Output" : "Input");
-        if (output) features.Write("LineSource", LevelName(line));
+        if (!output) return;
+        features.Write("LineSource", LevelName(line));
+        features.Try("LineInverter", false); // a low flash has left it on
     });
 }
 
@@ -189,7 +191,12 @@ Status SetPwm(const Order &order)
         if (!(mask & (line == 1 ? onFlashOutput : BitOf(line)))) continue;
         features.Write("LineSelector", LineName(line));
         features.Write("LineSource", "PWM0");
+        features.Try("LineInverter", false);
     }
+    // The other lines are taken from it by their directions; the flash output has none.
+    if (!(mask & onFlashOutput) && features.Try("LineSelector", LineName(1)) &&
+        features.Find<std::string>("LineSource") == "PWM0")
+        features.Write("LineSource", "Off");
     // The generator runs while a level that no line shows is high.
     features.Write("PWMTriggerSource", LevelName(0));
     features.Write("PWMTriggerActivation", "LevelHigh");

@@ -49,9 +49,10 @@ void ConfigureOutputLine(Features &features, int line, uint32_t function)
     if (!features.Offers("LineSelector", LineName(line))) return;
     features.Write("LineSelector", LineName(line));
     Direct(features, "Output");
+    const auto source = features.Find<std::string>("LineSource");
+    if (source == "PWM0") return; // the pulse generator keeps its lines
     if (function == flashOff) {
-        // The pulse generator keeps its lines.
-        if (features.Find<std::string>("LineSource").value_or("PWM0") == "PWM0") return;
+        if (!source) return;
         features.Try("LineSource", "Off");
         features.Try("LineInverter", false);
     } else if (function == constantHigh || function == constantLow) {
