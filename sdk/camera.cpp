@@ -80,6 +80,8 @@ Range Camera::RangeOf(const Feature &feature)
         }
     if (feature.name == "Gain" && !feature.saidAnew && !Get("GainSelector").text.ends_with("All"))
         range.most = 4;
+    if (feature.name == "AcquisitionFrameRate" && NumberOf("CoupledTimes"))
+        range.most = std::clamp(1e6 / NumberOf("ExposureTime", 1), range.least, range.most);
     return range;
 }
 
@@ -127,8 +129,12 @@ void Camera::Refresh(const std::string &name)
 void Camera::Follow(const std::string &name)
 {
     const std::string &set = Get("UserSetSelector").text;
+    if (name.starts_with("Binning") && NumberOf("CoupledBinning"))
+        for (const Axis &axis : axes) Set(axis.binning, Get(name));
     for (const Axis &axis : axes)
-        if (name == axis.binning || name == axis.decimation) Fit(axis, reductions[&axis - axes]);
+        if (Reduction(axis) != reductions[&axis - axes]) Fit(axis, reductions[&axis - axes]);
+    if (const Feature *rate = name == "ExposureTime" ? Find("AcquisitionFrameRate") : nullptr)
+        Set(rate->name, {std::min(NumberOf(rate->name), RangeOf(*rate).most)});
     if (name == "AcquisitionStart") {
         acquiring = true;
         readyAt = Now();

@@ -157,6 +157,8 @@ std::vector<Row> Identity(const simulation::Imager &camera, bool network)
         {Integer,     "DeviceLinkSpeed",          network ? "fixed 125000000" : "fixed 500000000"},
         {Enumeration, "DeviceOpticalFilterType",  "fixed HQ"},
 
+        {Boolean,     "CoupledBinning",           ""}, // one factor for both directions
+        {Boolean,     "CoupledTimes",             ""}, // no frame rate for which the exposure is too long
         {Integer,     "LogicBoardType",           ""},
         {Integer,     "LogicBoardFirehare",       ""},
         {Integer,     "ConnectorBoardType",       ""},

@@ -49,6 +49,12 @@ protected:
         EXPECT_EQ(vx_AOI(handle, VX_AOI_GET, area.data(), sizeof area), 0);
         return area;
     }
+    std::pair<int32_t, int32_t> AreaLimit(uint32_t command) const
+    {
+        VxPair limit{};
+        EXPECT_EQ(vx_AOI(handle, command, &limit, sizeof limit), 0);
+        return {limit.x, limit.y};
+    }
     int MasterGain() const { return vx_SetHardwareGain(handle, VX_GAIN_ASK, -1, -1, -1); }
 
     void AddImage(int width, int height, int bits = 8)
@@ -195,6 +201,84 @@ TEST_F(ThreadsSdkSensor, ChangesItsAreaUnderALivePicture)
     expect(vx_SetImageAOI(handle, 0, 0, 1936, 1216), {0, 0, 1936, 1216});
 }
 
+TEST_F(ThreadsSdkSensor, KeepsToTheCamerasOwnGrid)
+{
+    // Less than the sensor can be read, and not from its corner. It begins with a factor that isn't on offer.
+    Plug("Width = 600 16 1208 4\nHeight = 200 4 602 2\nOffsetX = 8 8 1208 2\nOffsetY = 2 2 602 2\n"
+         "BinningHorizontal = 3 1 4 1\n");
+    Open();
+    EXPECT_EQ(vx_SetBinning(handle, VX_REDUCTION_ASK_HORIZONTAL), 3);
+    ASSERT_EQ(vx_SetBinning(handle, 0), 0);
+    EXPECT_EQ(AreaLimit(VX_AOI_GET_POSITION_MIN), std::pair(8, 2));
+    EXPECT_EQ(AreaLimit(VX_AOI_GET_SIZE_MAX), std::pair(1200, 600));
+    EXPECT_EQ(vx_SetImageAOI(handle, 8, 2, 1200, 600), 0);
+    EXPECT_EQ(vx_SetImageAOI(handle, 0, 0, 256, 64), VX_INVALID_PARAMETER);
+    EXPECT_EQ(vx_SetImageAOI(handle, 11, 2, 256, 64), 0);
+    EXPECT_EQ(Area(), (std::array{10, 2, 256, 64}));
+    EXPECT_EQ(AreaLimit(VX_AOI_GET_POSITION_MAX), std::pair(952, 538));
+    EXPECT_EQ(vx_SetImagePos(handle, 952, 538), 0);
+}
+
+TEST_F(ThreadsSdkSensor, FollowsACameraWhoseSettingsHangTogether)
+{
+    Plug("CoupledBinning = 1\nCoupledTimes = 1\nExposureTime = 100000 20 1000000 1\n"
+         "AcquisitionFrameRate = 10 1 50\n");
+    Open();
+    for (const int oneDirection : {1, 2}) {
+        ASSERT_EQ(vx_SetBinning(handle, 0), 0);
+        ASSERT_EQ(vx_SetImageAOI(handle, 64, 32, 256, 64), 0);
+        ASSERT_EQ(vx_SetBinning(handle, oneDirection), 0);
+        EXPECT_EQ(vx_SetBinning(handle, VX_ASK), 3);
+        EXPECT_EQ(Area(), (std::array{32, 16, 128, 32}));
+    }
+
+    // It comes back with an exposure that is too long for the rate.
+    ASSERT_EQ(vx_SetExposureTime(handle, 2, nullptr), 0);
+    ASSERT_EQ(vx_SetFrameRate(handle, 40, nullptr), 0);
+    Watch(VX_EVENT_RETURNED);
+    ASSERT_EQ(vx_Renumerate(handle, 0), 0);
+    ASSERT_EQ(Await(VX_EVENT_RETURNED), 0);
+    EXPECT_EQ(std::tuple(Feature("AcquisitionFrameRate"), Feature("BinningVertical"), Feature("Height")),
+              std::tuple(40, 2, 32));
+}
+
+TEST_F(ThreadsSdkSensor, LeavesToTheCameraWhatThatRegulates)
+{
+    Plug("ExposureAuto = Continuous, Off\nBlackLevelAuto = fixed Off\n");
+    Open();
+    EXPECT_NE(vx_SetExposureTime(handle, 1, nullptr), 0);
+    Camera().Set("ExposureTime", 7000);
+    EXPECT_EQ(Exposure(), 7);
+    EXPECT_EQ(vx_SetBlCompensation(handle, 1, 255, 0), 0);
+    EXPECT_EQ(vx_SetBlCompensation(handle, VX_ASK, 0, 0), 0);
+    EXPECT_EQ(Feature("BlackLevel"), 31.875);
+}
+
+TEST_F(ThreadsSdkSensor, CorrectsColoursByTheCamerasMatrixAndFindsHotPixelsInTheMirror)
+{
+    Plug("ColorCorrectionMatrixValue = 0.25 -4 4\n", 583);
+    Open();
+    std::array<double, 9> matrix{}, expected;
+    expected.fill(0.25);
+    EXPECT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_ASK_SUPPORTED, nullptr) & 7,
+              VX_COLOR_CORRECTION_3);
+    ASSERT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_3, nullptr), 0);
+    ASSERT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_ASK_MATRIX, matrix.data()), 0);
+    EXPECT_EQ(matrix, expected);
+    EXPECT_EQ(Feature<std::string>("ColorCorrectionMode"), "Off"); // or it would be applied twice
+
+    // A red pixel stays red. At an edge of the chessboard its repair shows.
+    ASSERT_EQ(vx_SetColorMode(handle, VX_CM_SENSOR_RAW8), 0);
+    ASSERT_EQ(vx_SetImageAOI(handle, 0, 0, 256, 64), 0);
+    ASSERT_EQ(vx_SetRopEffect(handle, VX_MIRROR_LEFT_RIGHT | VX_MIRROR_UP_DOWN), 0);
+    ASSERT_EQ(vx_SetSensorTestImage(handle, INT32_MIN, 0), 0);
+    uint16_t list[] = {1, 240, 60};
+    ASSERT_EQ(vx_HotPixel(handle, VX_HOTPIXEL_SET_USER_LIST, list, sizeof list), 0);
+    ASSERT_EQ(vx_HotPixel(handle, VX_HOTPIXEL_BY_USER_LIST, nullptr, 0), 0);
+    AddImage(256, 64);
+    EXPECT_EQ(Picture()[4 * 256 + 16], 127);
+}
+
 TEST_F(ThreadsSdkSensor, TellsTheTimesThatTheCameraTook)
 {
     Plug("ExposureTime = 10000 20 1000000 20\n");
@@ -250,9 +334,9 @@ TEST_F(ThreadsSdkSensor, TakesOverWhatIsLoaded)
 
 TEST_F(ThreadsSdkSensor, KeepsTheUseOfEachLine)
 {
-    Plug("");
+    Plug("TimerDuration = 0 0 1000000 1\n");
     Open();
-    ASSERT_EQ(Io(VX_IO_SET_FLASH_MODE, uint32_t{VX_FLASH_FREE_HIGH | 0x10}), 0);
+    ASSERT_EQ(Io(VX_IO_SET_FLASH_MODE, uint32_t{VX_FLASH_FREE_LOW | 0x10}), 0);
     ASSERT_EQ(Io(VX_IO_SET_PWM_LINES, 2U), 0);
     ASSERT_EQ(Io(VX_IO_SET_PWM, VxPwm{250, 0.5}), 0);
     EXPECT_EQ(SourceOf("Line2"), "FlashActive");
@@ -261,7 +345,20 @@ TEST_F(ThreadsSdkSensor, KeepsTheUseOfEachLine)
     ASSERT_EQ(Io(VX_IO_SET_PWM_LINES, 0U), 0);
     EXPECT_EQ(SourceOf("Line3"), "UserOutput3");
 
+    ASSERT_EQ(Io(VX_IO_SET_PWM_LINES, uint32_t{VX_PWM_ON_FLASH_OUTPUT}), 0);
+    ASSERT_EQ(vx_SetImageAOI(handle, 0, 0, 256, 64), 0);
+    AddImage(256, 64, 24);
+    Picture(); // with it the flash is set up again
+    EXPECT_EQ(SourceOf("Line1"), "PWM0");
+    EXPECT_FALSE(Feature<bool>("LineInverter"));
+    ASSERT_EQ(Io(VX_IO_SET_PWM_LINES, 2U), 0);
+    EXPECT_EQ(SourceOf("Line1"), "FlashActive");
+    ASSERT_EQ(Io(VX_IO_SET_LINE, VxLine{1, 0, VX_LINE_OUTPUT, 1, {}}), 0);
+    EXPECT_EQ(SourceOf("Line2"), "UserOutput2");
+    EXPECT_TRUE(Feature<bool>("LineStatus"));
+
     ASSERT_EQ(Io(VX_IO_SET_FLASH, VxFlashTimes{50, 100}), 0);
+    EXPECT_NE(Io(VX_IO_SET_FLASH, VxFlashTimes{50, 1001}), 0);
     ASSERT_EQ(Io(VX_IO_SET_FLASH_BOARD, VxFlashTimes{60, 200}), 0);
     EXPECT_EQ(std::tuple(Feature("FlashStartDelay"), Feature("TimerDelay"), Feature("TimerDuration")),
               std::tuple(60, 50'000, 100'000));

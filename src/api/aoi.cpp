@@ -61,7 +61,6 @@ void Move(CDevice &camera, VxPair &position)
 void GetArea(CDevice &camera, VxRect &area) { area = RecordOf(Area(camera)); }
 void GetPosition(CDevice &camera, VxPair &position) { position = {Area(camera).left, Area(camera).top}; }
 void GetSize(CDevice &camera, VxPair &size) { size = {Area(camera).Width(), Area(camera).Height()}; }
-void GetLeastPosition(CDevice &, VxPair &position) { position = {0, 0}; }
 void CanMove(CDevice &camera, uint32_t &answer) { answer = !camera.IsCcdSensor(); }
 
 template <Size AoiLimits::*limit> void GetLimit(CDevice &camera, VxPair &value)
@@ -77,8 +76,9 @@ void GetMostPosition(CDevice &camera, VxPair &position)
 {
     const AoiLimits limits = Limits(camera);
     const auto most = [](int whole, int size, int step) { return (whole - size) / step * step; };
-    position = {most(limits.most.width, Area(camera).Width(), limits.positionStep.width),
-                most(limits.most.height, Area(camera).Height(), limits.positionStep.height)};
+    position = {limits.first.width + most(limits.most.width, Area(camera).Width(), limits.positionStep.width),
+                limits.first.height +
+                    most(limits.most.height, Area(camera).Height(), limits.positionStep.height)};
 }
 
 void GetSensorArea(CDevice &camera, VxRect &area)
@@ -237,7 +237,7 @@ constexpr Command commands[] = {
     Row<GetPosition>(VX_AOI_GET_POSITION),
     Row<SetSize>(VX_AOI_SET_SIZE),
     Row<GetSize>(VX_AOI_GET_SIZE),
-    Row<GetLeastPosition>(VX_AOI_GET_POSITION_MIN),
+    Row<GetLimit<&AoiLimits::first>>(VX_AOI_GET_POSITION_MIN),
     Row<GetMostPosition>(VX_AOI_GET_POSITION_MAX),
     Row<GetLimit<&AoiLimits::least>>(VX_AOI_GET_SIZE_MIN),
     Row<GetLimit<&AoiLimits::most>>(VX_AOI_GET_SIZE_MAX),

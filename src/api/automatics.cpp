@@ -374,7 +374,8 @@ int vx_GetAutoInfo(uint32_t handle, VxAutoInfo *info)
         for (size_t i = 0; const auto &channel : automatics.GetWhiteBalance().GetChannels())
             all.colors[i++] = {channel.measured, channel.error, static_cast<uint32_t>(channel.state)};
         all.next_color = automatics.GetWhiteBalance().GetActiveChannel();
-        all.of_modules[3] = camera.Sensor().GetModule() != nullptr; // its modes of white balance
+        // The sensor's modes of white balance. A camera behind the SDK tells one, but can't switch it on.
+        all.of_modules[3] = camera.Sensor().GetModule() || camera.capture.Facts().IsBehindSdk();
         *info = all;
     });
 }

@@ -83,8 +83,7 @@ void TriggerInput::Write(const Settings &next, bool debounce)
 
 bool TriggerInput::CountsTriggers() const
 {
-    return facts.Interface() == usb2 || facts.Interface() == usb3 ||
-           facts.Interface() == devicedriver::interface::talvo;
+    return facts.Interface() == usb2 || facts.Interface() == usb3 || facts.IsBehindSdk();
 }
 
 uint32_t TriggerInput::ReadCounter() const
@@ -92,7 +91,7 @@ uint32_t TriggerInput::ReadCounter() const
     if (!CountsTriggers()) return 0;
     Packet packet(0x10);
     packet.Put(2, uint8_t(1));
-    driver.Ask(packet, 3, facts.Interface() == devicedriver::interface::talvo ? 14 : 11);
+    driver.Ask(packet, 3, facts.IsBehindSdk() ? 14 : 11);
     return packet.Get<uint32_t>(6);
 }
 

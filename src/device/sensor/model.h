@@ -1,6 +1,7 @@
 // What differs between sensors is data: one row a model, which its family keeps.
 #pragma once
 #include "core/errors.h"
+#include "core/geometry.h"
 #include "formats/sensors.h"
 #include "vexo.h"
 #include <bit>
@@ -39,6 +40,14 @@ inline Size FactorsOf(ModeWord binning, ModeWord subsampling)
     return {binning.FactorX() * subsampling.FactorX(), binning.FactorY() * subsampling.FactorY()};
 }
 
+// The same part of the scene under other factors.
+inline Rect Rescaled(const Rect &area, Size from, Size to)
+{
+    return RectOf(RoundDown(area.left * from.width / to.width, 2),
+                  RoundDown(area.top * from.height / to.height, 2), area.Width() * from.width / to.width,
+                  area.Height() * from.height / to.height);
+}
+
 // A part of the sensor that applications choose by its number in the catalogue of formats.
 struct ImageFormat {
     uint32_t id;
@@ -64,6 +73,7 @@ struct Gains {
 struct AoiLimits {
     Size least{16, 4}, most = {};
     Size positionStep{4, 2}, sizeStep{4, 2};
+    Size first = {}; // column and line, with which the largest area begins
 };
 
 // Supply channels of the board, one bit each.

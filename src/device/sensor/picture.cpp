@@ -95,11 +95,12 @@ void CSensorBase::CheckAoi(const Rect &area) const
 {
     const AoiLimits limits = GetAoiLimits();
     const auto fits = [](int size, int least, int step) { return size >= least && size % step == 0; };
-    Require(area.left >= 0 && area.top >= 0);
+    const auto [x, y] = limits.first;
+    Require(area.left >= x && area.top >= y);
     Require(fits(area.Width(), limits.least.width, limits.sizeStep.width) &&
                 fits(area.Height(), limits.least.height, limits.sizeStep.height),
             error::invalidImageSize);
-    Require(area.right < limits.most.width && area.bottom < limits.most.height);
+    Require(area.right < x + limits.most.width && area.bottom < y + limits.most.height);
 }
 
 // The area nearest to this one that the present modes allow.
@@ -111,8 +112,9 @@ Rect CSensorBase::Fit(const Rect &area) const
     };
     const int width = fit(area.Width(), limits.least.width, limits.most.width, limits.sizeStep.width);
     const int height = fit(area.Height(), limits.least.height, limits.most.height, limits.sizeStep.height);
-    return RectOf(std::min(area.left, limits.most.width - width),
-                  std::min(area.top, limits.most.height - height), width, height);
+    const auto [x, y] = limits.first;
+    return RectOf(std::clamp(area.left, x, x + limits.most.width - width),
+                  std::clamp(area.top, y, y + limits.most.height - height), width, height);
 }
 
 void CSensorBase::Divide(Setup &settings, Share &share)
@@ -162,12 +164,8 @@ void CSensorBase::ChangeModes(ModeWord binning, ModeWord subsampling)
     if (chip->Row().onlyFormats) return ChangePicture(binning, subsampling, Rect(wanted.area));
     if (wanted.areas.active && chip->RulesOfAreas().AreStripes())
         return ChangeStripes(binning, subsampling, wanted.areas.entries);
-    const auto [fromX, fromY] = FactorsOf(wanted.binning, wanted.subsampling);
-    const auto [toX, toY] = FactorsOf(binning, subsampling);
-    const Rect &area = wanted.area;
-    ChangePicture(binning, subsampling,
-                  RectOf(RoundDown(area.left * fromX / toX, 2), RoundDown(area.top * fromY / toY, 2),
-                         area.Width() * fromX / toX, area.Height() * fromY / toY));
+    const Size from = FactorsOf(wanted.binning, wanted.subsampling);
+    ChangePicture(binning, subsampling, Rescaled(wanted.area, from, FactorsOf(binning, subsampling)));
 }
 
 void CSensorBase::SetAoi(const Rect &area)

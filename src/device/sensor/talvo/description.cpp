@@ -18,33 +18,23 @@ int SizeOf(int64_t told)
 }
 
 struct Direction {
-    const char *sensor, *offset, *size, *binning, *subsampling;
+    const char *sensor, *offset, *size;
     int grain; // the library's own step
     int Size::*member;
 };
-constexpr Direction directions[] = {
-    {"SensorWidth", "OffsetX", "Width", binningNames.x, subsamplingNames.x, 4, &Size::width},
-    {"SensorHeight", "OffsetY", "Height", binningNames.y, subsamplingNames.y, 2, &Size::height},
-};
+constexpr Direction directions[] = {{"SensorWidth", "OffsetX", "Width", 4, &Size::width},
+                                    {"SensorHeight", "OffsetY", "Height", 2, &Size::height}};
 
-void DescribeAreas(const Features &camera, const Direction &way, TalvoDescription &to)
+Size SensorSizeOf(const Features &camera)
 {
-    const auto stepOf = [&](int64_t step) { return std::lcm(std::max(SizeOf(step), 1), way.grain); };
-    const auto factor = [&](const char *name) {
-        return std::max(SizeOf(camera.Find<int64_t>(name).value_or(1)), 1);
-    };
-    const auto sizes = camera.Limits<int64_t>(way.size);
-    const int step = stepOf(sizes.step);
-    AoiLimits &areas = to.model.areas;
-    areas.sizeStep.*way.member = step;
-    areas.positionStep.*way.member = stepOf(camera.Limits<int64_t>(way.offset).step);
-    areas.least.*way.member = RoundDown(std::max(SizeOf(sizes.least), 1) + step - 1, step);
-
-    // The camera tells what is left beside the present offset, in the present modes.
-    const int64_t reduction = factor(way.binning) * factor(way.subsampling);
-    const int reach = SizeOf((SizeOf(sizes.most) + SizeOf(camera.Get<int64_t>(way.offset))) * reduction);
-    to.model.size.*way.member = SizeOf(camera.Find<int64_t>(way.sensor).value_or(reach));
-    to.largest.*way.member = reduction == 1 ? reach : to.model.size.*way.member;
+    const TalvoAreas areas(camera);
+    Size size;
+    for (const Direction &way : directions) {
+        const int reach = areas.limits.first.*way.member + areas.limits.most.*way.member;
+        size.*way.member =
+            SizeOf(camera.Find<int64_t>(way.sensor).value_or(reach * areas.factors.*way.member));
+    }
+    return size;
 }
 
 uint32_t ModesOf(const Features &camera, FactorNames names)
@@ -77,8 +67,10 @@ std::optional<TalvoDescription::Gain> GainOf(Features &camera, const std::string
 
 void DescribeMatrices(Features &camera, ColorMatrices &to)
 {
-    constexpr auto choice = "ColorCorrectionMatrix", selector = "ColorCorrectionMatrixValueSelector";
-    if (!camera.Has(choice) || !camera.Has(selector) || !camera.Has("ColorCorrectionMatrixValue")) return;
+    constexpr auto choice = "ColorCorrectionMatrix", selector = "ColorCorrectionMatrixValueSelector",
+                   coefficient = "ColorCorrectionMatrixValue";
+    constexpr double most = 100; // as in a matrix of the application's
+    if (!camera.Has(choice) || !camera.Has(selector) || !camera.Has(coefficient)) return;
     const auto before = camera.Get<std::string>(choice);
     const auto read = [&] {
         constexpr const char *filters[] = {"Normal", "BG40", "HQ"};
@@ -89,7 +81,7 @@ void DescribeMatrices(Features &camera, ColorMatrices &to)
                 const std::string entry = "Gain" + std::to_string(i / 3) + std::to_string(i % 3);
                 if (!camera.Offers(selector, entry)) continue;
                 camera.Select(selector, entry);
-                to.records[filter].matrix[i] = camera.Get<double>("ColorCorrectionMatrixValue");
+                to.records[filter].matrix[i] = std::clamp(camera.Get<double>(coefficient), -most, most);
             }
             to.modes |= 1U << filter;
         }
@@ -116,6 +108,29 @@ void DescribeSignal(Features &camera, bool color, TalvoDescription &to)
 }
 
 } // namespace
+
+ModeWord ReadMode(const Features &camera, FactorNames names)
+{
+    const auto factor = [&](const char *name) { return SizeOf(camera.Find<int64_t>(name).value_or(1)); };
+    return ModeWord::Of(factor(names.x), factor(names.y));
+}
+
+TalvoAreas::TalvoAreas(const Features &camera)
+    : factors(FactorsOf(ReadMode(camera, binningNames), ReadMode(camera, subsamplingNames)))
+{
+    const auto stepOf = [](int64_t step, int grain) { return std::lcm(std::max(SizeOf(step), 1), grain); };
+    for (const auto &[sensor, offset, size, grain, member] : directions) {
+        const auto sizes = camera.Limits<int64_t>(size), offsets = camera.Limits<int64_t>(offset);
+        const int step = limits.sizeStep.*member = stepOf(sizes.step, grain);
+        limits.least.*member = RoundDown(std::max(SizeOf(sizes.least), 1) + step - 1, step);
+        limits.first.*member = SizeOf(offsets.least);
+        limits.positionStep.*member = stepOf(offsets.step, grain);
+        offsetStep.*member = stepOf(offsets.step, 2); // the pattern of the colours stays
+        // The camera tells what is left beside the present offset.
+        const int moved = SizeOf(camera.Get<int64_t>(offset)) - limits.first.*member;
+        limits.most.*member = RoundDown(SizeOf(SizeOf(sizes.most) + moved), step);
+    }
+}
 
 double PartedRange::ValueOf(int part) const
 {
@@ -145,9 +160,10 @@ TalvoDescription::TalvoDescription(Features &camera)
     model.globalShutter = camera.Find<std::string>("SensorShutterMode") == "Global";
     model.ownPower = true;
     model.colors = &colors;
-    model.hotPixels = {.mono = {{.mirrored = -1}, {.mirrored = -1}}};
+    // Mirrored colours are moved by one pixel, so that they begin as before.
+    model.hotPixels = {.mono = {{.mirrored = -1}, {.mirrored = -1}}, .color = {}};
+    model.size = SensorSizeOf(camera);
 
-    for (const Direction &way : directions) DescribeAreas(camera, way, *this);
     const uint32_t kind = color ? 1 : 2;
     reductions = {ModesOf(camera, binningNames), kind, ModesOf(camera, subsamplingNames), kind};
     mirrors = camera.Has("ReverseX") && camera.Has("ReverseY");

@@ -21,21 +21,33 @@ bool IsIn(const talvo::Features &camera, const char *name, const char *mode)
     return camera.Find<std::string>(name).value_or(mode) == mode;
 }
 
+double ReadExposure(const talvo::Features &camera)
+{
+    return camera.Find<double>(exposureName).value_or(0) / thousand;
+}
+
 int WholeOf(const talvo::Features &camera, const char *name)
 {
     return static_cast<int>(std::clamp<int64_t>(camera.Find<int64_t>(name).value_or(0), 0, UINT16_MAX));
 }
 
-ModeWord ReadMode(const talvo::Features &camera, FactorNames names)
-{
-    return ModeWord::Of(WholeOf(camera, names.x), WholeOf(camera, names.y));
-}
-
+// Some cameras have one factor for both directions. Then the first that changes it holds.
 void WriteMode(talvo::Features &camera, FactorNames names, ModeWord mode)
 {
-    if (mode == ReadMode(camera, names)) return;
+    const ModeWord before = ReadMode(camera, names);
+    if (mode == before) return;
     if (camera.Has(names.x)) camera.Set(names.x, mode.FactorX());
-    if (camera.Has(names.y)) camera.Set(names.y, mode.FactorY());
+    if (camera.Has(names.y) && ReadMode(camera, names).FactorY() == before.FactorY())
+        camera.Set(names.y, mode.FactorY());
+}
+
+// False: its limits are in the way, and it has got the nearest.
+bool WriteRate(talvo::Features &camera, double rate)
+{
+    if (rate == camera.Find<double>(rateName).value_or(1)) return true;
+    const auto rates = camera.Limits(rateName);
+    camera.Set(rateName, std::clamp(rate, rates.least, rates.most));
+    return rate >= rates.least && rate <= rates.most;
 }
 
 void WriteLeast(talvo::Features &camera, std::initializer_list<const char *> names)
@@ -56,6 +68,7 @@ public:
     Range FrameTimes() const override;
     double DefaultFrameRate() const override { return firstRate; }
     Range Exposures() const override;
+    double Exposure() override { return byHand ? state.exposure : ReadExposure(*Camera()); }
     bool TakesTriggerDelay() const override { return board.Facts().signals->triggerDelay; }
     std::optional<FlashRanges> OwnFlashRanges() const override;
     void SetOwnFlash(const Flash &flash) override;
@@ -86,10 +99,14 @@ private:
     void Read(Setup &to) const;
     void WritePixelFormat(talvo::Features &camera);
     void WritePicture(talvo::Features &camera, const Setup &was);
+    void WriteModes(talvo::Features &camera);
     void WriteTime(talvo::Features &camera, bool newExposure);
     void WriteSignal(talvo::Features &camera, const Setup &was);
+    void WriteBlackLevel(talvo::Features &camera);
 
     const std::unique_ptr<TalvoDescription> own;
+    TalvoAreas areas{*Camera()};
+    bool byHand = true; // the camera takes an exposure time, and doesn't find one by itself
     uint32_t clockMHz = 0;
     double firstRate = 1;
     std::optional<decltype(state)> held; // by the camera; nothing: it has to be asked
@@ -114,19 +131,23 @@ TalvoSensor::TalvoSensor(std::unique_ptr<TalvoDescription> told, Board &board)
 
 // ---- Questions
 
+// For modes that the camera isn't in yet they are a guess, which writing the modes corrects.
 AoiLimits TalvoSensor::Limits() const
 {
-    const auto [x, y] = FactorsOf(binning, subsampling);
-    AoiLimits limits = model.areas;
-    limits.most = {RoundDown(own->largest.width / x, limits.sizeStep.width),
-                   RoundDown(own->largest.height / y, limits.sizeStep.height)};
+    const Size factors = FactorsOf(binning, subsampling);
+    AoiLimits limits = areas.limits;
+    if (factors == areas.factors) return limits;
+    for (const auto way : {&Size::width, &Size::height})
+        limits.most.*way =
+            RoundDown(model.size.*way / factors.*way - limits.first.*way, limits.sizeStep.*way);
     return limits;
 }
 
 Rect TalvoSensor::Place(const Rect &area) const
 {
-    const auto [x, y] = model.areas.positionStep;
-    return RectOf(RoundDown(area.left, x), RoundDown(area.top, y), area.Width(), area.Height());
+    const auto [x, y] = areas.limits.first;
+    return RectOf(x + RoundDown(area.left - x, areas.offsetStep.width),
+                  y + RoundDown(area.top - y, areas.offsetStep.height), area.Width(), area.Height());
 }
 
 double TalvoSensor::RateStep() const
@@ -145,7 +166,8 @@ Range TalvoSensor::Exposures() const
 {
     const auto [least, most, step] = Camera()->Limits(exposureName);
     const double frame = thousand / (state.frameRate + RateStep());
-    return {least / thousand, std::max(least / thousand, std::min(most / thousand, frame)), step / thousand};
+    return {least / thousand, std::max(least / thousand, std::min(most / thousand, frame)),
+            (step > 0 ? step : 1) / thousand};
 }
 
 std::optional<FlashRanges> TalvoSensor::OwnFlashRanges() const
@@ -183,7 +205,7 @@ void TalvoSensor::Read(Setup &to) const
         to.mirror = (camera.Get<bool>("ReverseX") ? VX_MIRROR_LEFT_RIGHT : 0) |
                     (camera.Get<bool>("ReverseY") ? VX_MIRROR_UP_DOWN : 0);
     to.frameRate = camera.Find<double>(rateName).value_or(1);
-    to.exposure = camera.Find<double>(exposureName).value_or(0) / thousand;
+    to.exposure = ReadExposure(camera);
 
     for (size_t i = 0; i < own->gains.size(); i++) {
         if (!own->gains[i]) continue;
@@ -192,8 +214,7 @@ void TalvoSensor::Read(Setup &to) const
     }
     if (own->blackLevel)
         to.blackLevel = static_cast<uint8_t>(own->blackLevel->PartOf(camera.Get<double>("BlackLevel")));
-    to.automaticBlackLevel =
-        model.blackLevelKinds.switches && camera.Find<std::string>("BlackLevelAuto").value_or("Off") != "Off";
+    to.automaticBlackLevel = model.blackLevelKinds.switches && !IsIn(camera, "BlackLevelAuto", "Off");
     const auto pattern = camera.Find<std::string>("TestPattern");
     to.test = {};
     for (const auto &[entry, image] : testPatterns)
@@ -212,6 +233,10 @@ void TalvoSensor::ReadBack()
 {
     held.reset();
     Read(state);
+    areas = TalvoAreas(*Camera());
+    // A factor that it has is one that it can have, though only powers of two are on offer unasked.
+    own->reductions.binning |= state.binning.bits;
+    own->reductions.subsampling |= state.subsampling.bits;
     state.measuring = {};
     state.flash.reset();
 }
@@ -232,7 +257,13 @@ void TalvoSensor::OnColorMode()
     Reprogram([this] { held.reset(); }, Frames::GoOn);
 }
 
-void TalvoSensor::SetOwnFlash(const Flash &flash) { Adjust(state.flash, flash); }
+void TalvoSensor::SetOwnFlash(const Flash &flash)
+{
+    const auto ranges = OwnFlashRanges();
+    Require(!ranges || (flash.delay <= ranges->most.delay && flash.duration <= ranges->most.duration),
+            error::unspecified);
+    Adjust(state.flash, flash);
+}
 
 // The features pause the stream themselves where they must. But a trigger comes with capture's configuration.
 void TalvoSensor::Rewrite()
@@ -276,20 +307,7 @@ void TalvoSensor::WritePicture(talvo::Features &camera, const Setup &was)
     const bool otherModes = state.binning != was.binning || state.subsampling != was.subsampling;
     const bool otherSize = otherModes || aoi.Width() != was.area.Width() || aoi.Height() != was.area.Height();
     if (otherSize) WriteLeast(camera, {"OffsetX", "OffsetY"});
-    if (otherModes) {
-        Require(IsIn(camera, "SequencerMode", "Off"), error::unspecified);
-        Require(camera.Find<std::string>("SensorOperationMode") != "Linescan" ||
-                    (!binning.bits && subsampling.FactorY() == 1),
-                error::unspecified);
-        WriteLeast(camera, {"Width", "Height"});
-        if (!subsampling.bits) WriteMode(camera, subsamplingNames, {}); // they exclude each other
-        WriteMode(camera, binningNames, binning);
-        WriteMode(camera, subsamplingNames, subsampling);
-        // Some cameras know only one factor for both directions.
-        state.binning = ReadMode(camera, binningNames);
-        state.subsampling = ReadMode(camera, subsamplingNames);
-        Resolve(Frames::Stop);
-    }
+    if (otherModes) WriteModes(camera);
     if (otherSize) {
         camera.Set("Width", aoi.Width());
         camera.Set("Height", aoi.Height());
@@ -304,25 +322,41 @@ void TalvoSensor::WritePicture(talvo::Features &camera, const Setup &was)
     }
 }
 
-// Each of the two may limit the other.
+// The modes become what the camera makes of them, and the area follows.
+void TalvoSensor::WriteModes(talvo::Features &camera)
+{
+    Require(IsIn(camera, "SequencerMode", "Off"), error::unspecified);
+    Require(camera.Find<std::string>("SensorOperationMode") != "Linescan" ||
+                (!binning.bits && subsampling.FactorY() == 1),
+            error::unspecified);
+    WriteLeast(camera, {"Width", "Height"});
+    if (!subsampling.bits) WriteMode(camera, subsamplingNames, {}); // they exclude each other
+    WriteMode(camera, binningNames, binning);
+    WriteMode(camera, subsamplingNames, subsampling);
+
+    const Size wished = FactorsOf(binning, subsampling);
+    state.binning = ReadMode(camera, binningNames);
+    state.subsampling = ReadMode(camera, subsamplingNames);
+    areas = TalvoAreas(camera);
+    if (areas.factors != wished) state.area = Rescaled(state.area, wished, areas.factors);
+    Resolve(Frames::Stop);
+}
+
+// Each of the two may limit the other: a rate may only fit behind the new exposure.
 void TalvoSensor::WriteTime(talvo::Features &camera, bool newExposure)
 {
-    const auto exposure = [&] { return camera.Find<double>(exposureName).value_or(0) / thousand; };
-    const auto rate = [&] { return camera.Find<double>(rateName).value_or(1); };
-    const bool byHand = IsIn(camera, "ExposureMode", "Timed") && IsIn(camera, "SequencerMode", "Off") &&
-                        IsIn(camera, "ExposureAuto", "Off");
+    byHand = IsIn(camera, "ExposureMode", "Timed") && IsIn(camera, "SequencerMode", "Off") &&
+             IsIn(camera, "ExposureAuto", "Off");
     Require(byHand || !newExposure, error::unspecified);
-    const bool otherExposure = byHand && state.exposure != exposure();
-    if (state.frameRate != rate()) {
-        const auto rates = camera.Limits(rateName);
-        camera.Set(rateName, std::min(std::max(state.frameRate, rates.least), rates.most));
-    }
+    const bool otherExposure = byHand && state.exposure != ReadExposure(camera);
+    const bool fits = WriteRate(camera, state.frameRate);
     if (otherExposure) {
         const double exact = std::round(state.exposure * thousand * thousand) / thousand; // as a limit is
         camera.Set(exposureName, state.exposure == 0 ? camera.Limits(exposureName).most : exact);
+        if (!fits) WriteRate(camera, state.frameRate);
     }
-    state.frameRate = rate();
-    state.exposure = exposure();
+    state.frameRate = camera.Find<double>(rateName).value_or(1);
+    state.exposure = ReadExposure(camera);
 }
 
 void TalvoSensor::WriteSignal(talvo::Features &camera, const Setup &was)
@@ -335,20 +369,26 @@ void TalvoSensor::WriteSignal(talvo::Features &camera, const Setup &was)
         camera.Set("Gain", own->gains[i]->scale.ValueOf(gain));
     }
 
-    if (state.blackLevel != was.blackLevel || state.automaticBlackLevel != was.automaticBlackLevel) {
-        const char *mode = !state.automaticBlackLevel ? "Off"
-                           : state.blackLevel         ? "ContinuousWithOffset"
-                                                      : "Continuous";
-        if (model.blackLevelKinds.switches) camera.Select("BlackLevelAuto", mode);
-        if (own->blackLevel) {
-            const auto paused = camera.PauseFor("BlackLevel");
-            camera.Try("BlackLevel", own->blackLevel->ValueOf(state.blackLevel));
-        }
-    }
-
+    if (state.blackLevel != was.blackLevel || state.automaticBlackLevel != was.automaticBlackLevel)
+        WriteBlackLevel(camera);
     for (const auto &[entry, image] : testPatterns)
         if (state.test.image != was.test.image && state.test.image == image)
             camera.Select("TestPattern", entry);
+}
+
+// The mode first: the level may only be writable behind it. What the camera keeps to itself stays as it is.
+void TalvoSensor::WriteBlackLevel(talvo::Features &camera)
+{
+    const auto write = [&](const char *name, const talvo::Features::Value &value) {
+        const auto paused = camera.PauseFor(name);
+        camera.Try(name, value);
+    };
+    if (model.blackLevelKinds.switches) {
+        const char *automatic = state.blackLevel ? "ContinuousWithOffset" : "Continuous";
+        write("BlackLevelAuto", state.automaticBlackLevel ? automatic : "Off");
+        state.automaticBlackLevel = !IsIn(camera, "BlackLevelAuto", "Off");
+    }
+    if (own->blackLevel) write("BlackLevel", own->blackLevel->ValueOf(state.blackLevel));
 }
 
 // A shorter table gets every n-th value.

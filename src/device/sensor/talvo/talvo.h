@@ -19,6 +19,15 @@ struct PartedRange {
     int PartOf(double value) const; // the one that leads to it, else the one below
 };
 
+// The areas that a camera takes. It tells them only for the modes that it is in.
+struct TalvoAreas {
+    explicit TalvoAreas(const talvo::Features &camera);
+
+    Size factors; // of these modes
+    AoiLimits limits;
+    Size offsetStep; // may be finer than the step that applications are told
+};
+
 // What such a camera tells of itself once, in the place of a row.
 struct TalvoDescription {
     explicit TalvoDescription(talvo::Features &camera);
@@ -33,7 +42,6 @@ struct TalvoDescription {
     formats::SensorType type;
     ColorMatrices colors{};
     Model model{.type = type};
-    Size largest; // area
     Reductions reductions;
     bool mirrors = false;
     std::array<std::optional<Gain>, 4> gains; // master, red, green, blue
@@ -46,6 +54,8 @@ struct FactorNames {
 };
 inline constexpr FactorNames binningNames{"BinningHorizontal", "BinningVertical"},
     subsamplingNames{"DecimationHorizontal", "DecimationVertical"};
+
+ModeWord ReadMode(const talvo::Features &camera, FactorNames names);
 
 inline constexpr std::pair<std::string_view, uint32_t> testPatterns[] = {
     {"Off", 0},
