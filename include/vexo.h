@@ -166,7 +166,7 @@ VX_API int vx_GetCameraInfo(uint32_t handle, VxCameraInfo *info);
 
 enum { VX_SENSOR_MONO = 1, VX_SENSOR_BAYER = 2, VX_SENSOR_YCBCR = 4 /* colours are made in the camera */ };
 typedef struct {
-    uint16_t sensor_id;
+    uint16_t sensor_id; /* 0xE00 behind the Talvo SDK: vx_GetRevisionInfo tells the chip */
     char name[32];
     uint8_t color; /* VX_SENSOR_... */
     uint8_t reserved;
@@ -972,7 +972,8 @@ enum {
     VX_EXPOSURE_ASK_FINE_STEP = 0x8005,
 };
 /* Sets the nearest exposure time that is possible, in milliseconds; exposure, if not null, gets it. It also
- * gets the answers to VX_ASK and the questions above. */
+ * gets the answers to VX_ASK and the questions above. A camera behind the Talvo SDK takes times that are
+ * longer than a frame, 0 as its longest, and refuses those beyond its own limits. */
 VX_API int vx_SetExposureTime(uint32_t handle, double value, double *exposure);
 /* The old form of VX_EXPOSURE_GET_RANGE. Each pointer may be null. */
 VX_API int vx_GetExposureRange(uint32_t handle, double *minimum, double *maximum, double *increment);
@@ -1012,7 +1013,8 @@ typedef struct {
  * memories, and can take minutes. Exposure and frame rate stay as far as they can. Refused in standby, and
  * with automatic exposure, a trigger, binning or subsampling. */
 VX_API int vx_OptimalCameraTiming(uint32_t handle, uint32_t mode, VxOptimalTiming *timing, uint32_t size);
-/* The old form, not for the board 0x60; mode is 0. It tries with the whole sensor, whatever the area. */
+/* The old form, not for the board 0x60 or behind the Talvo SDK; mode is 0. It tries with the whole sensor,
+ * whatever the area. */
 VX_API int vx_SetOptimalCameraTiming(uint32_t handle, uint32_t mode, int32_t measuring_time,
                                      uint32_t *pixel_clock, double *frame_rate);
 
@@ -1253,7 +1255,8 @@ enum {
     VX_REDUCTION_ASK_HORIZONTAL = 0x8004, /* the factor, as a number */
     VX_REDUCTION_ASK_VERTICAL = 0x8008,
 };
-/* Adds neighbouring pixels, and switches subsampling off. VX_ASK asks for the mode. */
+/* Adds neighbouring pixels, and switches subsampling off. VX_ASK asks for the mode: a camera behind the Talvo
+ * SDK may have taken one factor for both directions. */
 VX_API int vx_SetBinning(uint32_t handle, int32_t mode);
 /* Leaves pixels out, and switches binning off. VX_ASK asks for the mode. */
 VX_API int vx_SetSubSampling(uint32_t handle, int32_t mode);
@@ -1436,7 +1439,7 @@ typedef struct {
     uint32_t brightness_state;            /* one of the three above; 0: the sensor's own */
     VxAutoColor colors[3];                /* red, green and blue, of the balance by gains */
     int32_t next_color;                   /* 8 red, 16 green, 32 blue, -1 none */
-    uint32_t of_modules[4];               /* what camera modules support */
+    uint32_t of_modules[4];               /* what camera modules support; SDK cameras tell 1 in the last */
 } VxAutoInfo;
 /* How the automatics stand. */
 VX_API int vx_GetAutoInfo(uint32_t handle, VxAutoInfo *info);
@@ -2115,18 +2118,20 @@ VX_API int vx_ImageStabilization(uint32_t handle, uint32_t command, void *parame
 
 /* Brings back the settings that a camera has by default. Image memories, events, callbacks, the display mode
  * with its overlay and the power profile stay. The sequencer is switched off and keeps its sets. A live
- * picture goes on. */
+ * picture goes on. A camera behind the Talvo SDK loads its own defaults, and the colour mode follows them. */
 VX_API int vx_ResetToDefault(uint32_t handle);
 
 /* Saves all settings as a parameter set. The name, in UTF-8, is that of an INI file, or "/cam/set1" or
  * "/cam/set2" for the two sets that a camera keeps. Without a name nothing is saved. Test images, the
- * curve, the sequencer's sets and what stays at a reset are no part of a set. */
+ * curve, the sequencer's sets and what stays at a reset are no part of a set.
+ * For a camera behind the Talvo SDK the two are its user sets, and the file is the SDK's. They give back
+ * the sensor's settings, trigger delay and flash, and a colour mode that fits the camera's pixel format. */
 VX_API int vx_SaveParameters(uint32_t handle, const char *name);
 /* Loads one. What it doesn't name gets its default; or stays, if "Settings replacement method" is 1 in the
  * section "Ini File Settings". Settings that the camera lacks are skipped. A set that is damaged, that can't
  * be had or whose "Sensor" names another camera ("#" fits all) changes no setting. One that could be read
  * switches the sequencer off. A live picture goes on if the image memories fit it; the capture of a single
- * one ends. */
+ * one ends. A file that the Talvo SDK refuses may have been taken in part. */
 VX_API int vx_LoadParameters(uint32_t handle, const char *name);
 
 enum {
@@ -2136,7 +2141,7 @@ enum {
     VX_PARAMETERS_SAVE_FILE = 4,
     VX_PARAMETERS_GET_COUNT = 5,      /* uint32_t: of the sets that these commands keep in the camera */
     VX_PARAMETERS_HAS_CAMERA_SET = 6, /* uint32_t: 1 if there is one */
-    VX_PARAMETERS_ERASE_CAMERA_SET = 7,
+    VX_PARAMETERS_ERASE_CAMERA_SET = 7, /* not behind the Talvo SDK, where there always is one */
 };
 /* The same by commands. VX_CONFIGURATION_SET_INITIAL_SET chooses a set for each opening. */
 VX_API int vx_ParameterSet(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
@@ -2182,7 +2187,8 @@ enum {
     VX_PERSISTENT_WRITE_CONFIGURATION = 8,
     VX_PERSISTENT_GET_CONFIGURATION_SIZE = 9,
 };
-/* Reads and writes all three. Records are VxPersistentAccess, but for sizes: uint32_t. */
+/* Reads and writes all three. Records are VxPersistentAccess, but for sizes: uint32_t. Cameras behind the
+ * Talvo SDK have the persistent memory alone, in a size of their own. */
 VX_API int vx_PersistentMemory(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 enum { VX_EEPROM_USER = 1, VX_EEPROM_CONFIGURATION = 2 /* needs the key */ };
