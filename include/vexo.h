@@ -2139,8 +2139,8 @@ enum {
     VX_PARAMETERS_LOAD_FILE = 2,      /* the parameter is its name, in UTF-16 */
     VX_PARAMETERS_SAVE_TO_CAMERA = 3, /* as "/cam/set1", but it takes the room of "/cam/set2", too */
     VX_PARAMETERS_SAVE_FILE = 4,
-    VX_PARAMETERS_GET_COUNT = 5,      /* uint32_t: of the sets that these commands keep in the camera */
-    VX_PARAMETERS_HAS_CAMERA_SET = 6, /* uint32_t: 1 if there is one */
+    VX_PARAMETERS_GET_COUNT = 5,        /* uint32_t: of the sets that these commands keep in the camera */
+    VX_PARAMETERS_HAS_CAMERA_SET = 6,   /* uint32_t: 1 if there is one */
     VX_PARAMETERS_ERASE_CAMERA_SET = 7, /* not behind the Talvo SDK, where there always is one */
 };
 /* The same by commands. VX_CONFIGURATION_SET_INITIAL_SET chooses a set for each opening. */

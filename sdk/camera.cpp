@@ -185,7 +185,7 @@ void Camera::OperateFile()
 // One chip is on the bus. Eight bytes are read, however many are wanted.
 void Camera::OperateI2c()
 {
-    constexpr int chip = 0x50;
+    constexpr int chip = 56; // as on the bus of other simulated cameras
     const bool answers = NumberOf("I2CAddress") == chip, write = Is("I2COperationSelector", "Write");
     Set("I2COperationStatus", {0, answers ? "Ready" : "Timeout"});
     if (!answers) return;

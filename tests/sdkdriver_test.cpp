@@ -254,11 +254,11 @@ TEST_F(SdkDriver, MatrixPrescalerAndBus)
     driver.WriteFeature(0x4000, std::array{1, 3});
     EXPECT_EQ((driver.ReadFeature<std::array<int, 2>>(0x4000)), (std::array{1, 3}));
 
-    driver.WriteRegister16(0x50, 4, 0xBEEF);
-    EXPECT_EQ(driver.ReadRegister16(0x50, 4), 0xBEEF);
+    driver.WriteRegister16(56, 4, 0xBEEF);
+    EXPECT_EQ(driver.ReadRegister16(56, 4), 0xBEEF);
     EXPECT_EQ(CodeOf([&] { driver.ReadRegister16(0x51, 4); }), error::timeout);
     uint8_t tooLong[9];
-    EXPECT_EQ(CodeOf([&] { driver.ReadI2c(0x50, 0, 0, tooLong); }), error::notSupported);
+    EXPECT_EQ(CodeOf([&] { driver.ReadI2c(56, 0, 0, tooLong); }), error::notSupported);
 }
 
 } // namespace

@@ -309,18 +309,23 @@ TEST_F(ThreadsSdkSensor, TakesOverWhatIsLoaded)
     }
     ASSERT_EQ(vx_SetBinning(handle, 3), 0);
     ASSERT_EQ(vx_SetImageAOI(handle, 32, 16, 128, 32), 0);
+    ASSERT_EQ(Io(VX_IO_SET_FLASH_MODE, uint32_t{VX_FLASH_STEADY_LOW}), 0);
+    ASSERT_EQ(Io(VX_IO_SET_FLASH, VxFlashTimes{50, 100}), 0);
     const std::u16string file = std::filesystem::path(folder + "/größe.set").u16string();
     ASSERT_EQ(Sets(VX_PARAMETERS_SAVE_FILE, file.c_str()), 0);
     ASSERT_EQ(Sets(VX_PARAMETERS_SAVE_TO_CAMERA), 0);
 
     const auto look = [&] {
+        uint32_t flash = 0;
+        VxFlashTimes times{};
+        EXPECT_EQ(Io(VX_IO_GET_FLASH_MODE, flash) | Io(VX_IO_GET_FLASH, times), 0);
         return std::tuple(Area(), vx_SetBinning(handle, VX_ASK), MasterGain(),
-                          vx_SetColorMode(handle, VX_ASK));
+                          vx_SetColorMode(handle, VX_ASK), flash, +times.delay, +times.duration);
     };
     const auto stored = look();
     for (const uint32_t load : {VX_PARAMETERS_LOAD_FILE, VX_PARAMETERS_LOAD_FROM_CAMERA}) {
         ASSERT_EQ(vx_ResetToDefault(handle), 0);
-        EXPECT_EQ(look(), std::tuple(std::array{0, 0, 1448, 1086}, 0, 0, VX_CM_MONO8));
+        EXPECT_EQ(look(), std::tuple(std::array{0, 0, 1448, 1086}, 0, 0, VX_CM_MONO8, 0U, 0, 0U));
         ASSERT_EQ(Sets(load, file.c_str()), 0);
         EXPECT_EQ(look(), stored);
     }
@@ -387,6 +392,13 @@ TEST_F(ThreadsSdkSensor, TellsWhatItIsMadeOf)
     EXPECT_EQ(word, 0U);
     EXPECT_EQ(vx_DeviceFeature(handle, VX_FEATURE_GET_MEMORY_MODE, &word, sizeof word), 0);
     EXPECT_EQ(word, 1U);
+    VxAutoInfo automatics;
+    ASSERT_EQ(vx_GetAutoInfo(handle, &automatics), 0);
+    EXPECT_EQ(automatics.of_modules[3], 1U);
+    word = 0xCAFE;
+    ASSERT_EQ(vx_WriteI2C(handle, 56 << 1, 4, &word, 2), 0);
+    EXPECT_EQ(vx_ReadI2C(handle, 56 << 1, 5, &(word = 0), 1), 0);
+    EXPECT_EQ(word, 0xCAU);
 }
 
 TEST_F(ThreadsSdkSensor, RefusesWhatTheCameraLacks)

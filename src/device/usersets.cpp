@@ -36,8 +36,9 @@ void Read(CDevice &camera, Features &features, CDevice::Settings &to)
     const uint32_t delay = time("TriggerDelay", 1, CCaptureEngine::longestDelay);
     to.capture.triggerDelay = delay ? std::max(delay, CCaptureEngine::shortestDelay) : 0;
     const uint32_t longest = camera.capture.Facts().longestFlash;
+    const uint32_t timed = time("TimerDuration", 1000, longest); // where the sensor has put it
     to.flash.times = {static_cast<int32_t>(time("FlashStartDelay", 1, longest)),
-                      time("FlashDuration", 1000, longest)};
+                      timed ? timed : time("FlashDuration", 1000, longest)};
     to.flash.mode = (to.flash.mode & ~0xFU) | ReadSignals(camera.driver).flashFunction;
 }
 

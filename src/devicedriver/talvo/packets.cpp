@@ -121,7 +121,11 @@ FlashFunction FunctionOfLine(Features &features)
 {
     const std::string source = features.Find<std::string>("LineSource").value_or("Off");
     const bool inverted = features.Find<bool>("LineInverter").value_or(false);
-    if (source == LevelName(1)) return inverted ? constantLow : constantHigh;
+    if (source == LevelName(1)) {
+        const bool level = !features.Try("UserOutputSelector", source) ||
+                           features.Find<bool>("UserOutputValue").value_or(true);
+        return level != inverted ? constantHigh : constantLow;
+    }
     if (IsExposure(source)) return inverted ? flashLow : flashHigh;
     if (source != "Off") features.Write("LineSource", "Off");
     return flashOff;
