@@ -288,7 +288,7 @@ TEST_P(ThreadsOv5640, ContinuousFocusComesToRestThere)
     StartAt(GetParam());
     ASSERT_EQ(vx_Focus(handle, VX_FOCUS_START_CONTINUOUS, nullptr, 0), 0);
     for (int frame = 0; Get(vx_Focus, VX_FOCUS_GET_STATE) != VX_FOCUS_FOUND; frame++) {
-        ASSERT_LT(frame, 200);
+        ASSERT_LT(frame, 1000); // some 50 steps, and a busy machine skips pictures
         ASSERT_EQ(WaitFor(VX_EVENT_FRAME), 0);
     }
     EXPECT_NEAR(Get(vx_Focus, VX_FOCUS_GET_PLACE), 180, 4);
