@@ -34,9 +34,9 @@ void RegisterCache::Send(std::span<const Register> registers, std::span<const Ti
             knownTimers[timer.number] = timer.value;
         }
         for (const Register &write : registers) {
+            if (Holds(write)) continue; // not by a read: after a failure a write may still be on its way
             const uint32_t ones = wiring.Ones(write.count), kept = ones & ~write.mask;
             const uint32_t others = kept ? Read(write.address, write.count) & kept : 0;
-            if (Holds(write)) continue;
             const uint32_t value = others | (write.value & write.mask & ones);
             changes.Write(write.address, value, write.count);
             Keep(write.address, write.count, value); // now, for a list may come back to a register
