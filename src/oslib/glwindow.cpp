@@ -1,9 +1,12 @@
-// EGL and OpenGL come through libepoxy, which loads them when they are first called.
+// EGL is loaded when the first window needs it, and brings OpenGL: other programs pay nothing for them.
 #include "oslib/glwindow.h"
+#include "oslib/sharedlibrary.h"
 #include "oslib/x11.h"
-#include <dlfcn.h>
-#include <epoxy/egl.h>
-#include <epoxy/gl.h>
+#define EGL_EGLEXT_PROTOTYPES
+#include <EGL/egl.h>
+#include <EGL/eglext.h>
+#include <GL/gl.h>
+#include <cstring>
 #include <mutex>
 #include <utility>
 #include <vector>
@@ -13,19 +16,40 @@ namespace {
 
 using Failure = GlWindow::Failure;
 
-// Of EGL_EXT_platform_xcb, which is younger than the headers of libepoxy.
-constexpr EGLint xcbPlatform = 0x31DC, xcbScreen = 0x31DE;
+// Pointers that hide the functions of the same names.
+// clang-format off
+#define ENTRY_POINTS(X) \
+    X(eglBindAPI) X(eglChooseConfig) X(eglCreateContext) X(eglCreatePlatformWindowSurfaceEXT) \
+    X(eglDestroyContext) X(eglDestroySurface) X(eglGetConfigAttrib) X(eglGetError) \
+    X(eglGetPlatformDisplayEXT) X(eglInitialize) X(eglMakeCurrent) X(eglQueryString) X(eglReleaseThread) \
+    X(eglSwapBuffers) X(eglSwapInterval) X(glBegin) X(glBindTexture) X(glBlendFunc) X(glClear) \
+    X(glClearColor) X(glDisable) X(glEnable) X(glEnd) X(glFinish) X(glGenTextures) X(glGetIntegerv) \
+    X(glGetString) X(glLoadIdentity) X(glOrtho) X(glTexCoord2i) X(glTexImage2D) X(glTexParameteri) \
+    X(glTexSubImage2D) X(glVertex2i) X(glViewport)
+// clang-format on
+#define DECLARE(name) decltype(&::name) name;
+ENTRY_POINTS(DECLARE)
+
+bool LoadEntryPoints()
+{
+    SharedLibrary egl("libEGL.so.1");
+    const auto find = reinterpret_cast<decltype(&eglGetProcAddress)>(egl.Find("eglGetProcAddress"));
+    if (!find) return false;
+    egl.Keep();
+#define FIND(name) &&(name = reinterpret_cast<decltype(name)>(find(#name)))
+    return true ENTRY_POINTS(FIND);
+}
 
 void Check(bool done, const char *step)
 {
     if (!done) throw Failure{step, eglGetError()};
 }
 
-// libepoxy ends the process when it misses what is called.
 bool HasDriver()
 {
-    return epoxy_has_egl() && epoxy_has_egl_extension(EGL_NO_DISPLAY, "EGL_EXT_platform_xcb") &&
-           (::dlopen("libGL.so.1", RTLD_LAZY) || ::dlopen("libOpenGL.so.0", RTLD_LAZY));
+    static const bool loaded = LoadEntryPoints();
+    const char *extensions = loaded ? eglQueryString(EGL_NO_DISPLAY, EGL_EXTENSIONS) : nullptr;
+    return extensions && std::strstr(extensions, "EGL_EXT_platform_xcb");
 }
 
 struct Driver {
@@ -44,8 +68,8 @@ const Driver &GetDriver()
 
     if (!HasDriver()) throw Failure{"loading EGL and OpenGL", 0};
     auto driver = std::make_unique<Driver>();
-    const EGLint screen[] = {xcbScreen, driver->server.screenNumber, EGL_NONE};
-    driver->display = eglGetPlatformDisplayEXT(xcbPlatform, driver->server, screen);
+    const EGLint screen[] = {EGL_PLATFORM_XCB_SCREEN_EXT, driver->server.screenNumber, EGL_NONE};
+    driver->display = eglGetPlatformDisplayEXT(EGL_PLATFORM_XCB_EXT, driver->server, screen);
     driver->former = current;
     Check(eglInitialize(driver->display, nullptr, nullptr), "eglInitialize");
     return *(current = driver.release());

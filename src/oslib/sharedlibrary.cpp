@@ -3,12 +3,21 @@
 #include <dlfcn.h>
 
 namespace oslib {
+namespace {
 
-SharedLibrary::SharedLibrary(const char *variable, const std::string &folder, const std::string &file)
+std::string PathOf(const char *variable, const std::string &folder, const std::string &file)
 {
     const char *root = ::secure_getenv(variable);
-    const std::string path = root && *root == '/' ? root + ("/" + folder + "/" + file) : file;
-    module = ::dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
+    return root && *root == '/' ? root + ("/" + folder + "/" + file) : file;
+}
+
+} // namespace
+
+SharedLibrary::SharedLibrary(const std::string &file) : module(::dlopen(file.c_str(), RTLD_NOW | RTLD_LOCAL)) {}
+
+SharedLibrary::SharedLibrary(const char *variable, const std::string &folder, const std::string &file)
+    : SharedLibrary(PathOf(variable, folder, file))
+{
 }
 
 SharedLibrary::~SharedLibrary()
