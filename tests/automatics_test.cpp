@@ -140,6 +140,27 @@ TEST_P(AutomaticsOf, WhiteBalanceTakesOutTheLampOnceAndTellsSo)
     }
 }
 
+TEST_P(AutomaticsOf, WhiteBalanceByGainsBringsTheMeansTogetherAndRests)
+{
+    Start(GetParam() + "Light=1.28 1 0.68\n");
+    ASSERT_EQ(Tell(VX_AUTO_BALANCE_SET_TYPE, uint32_t(VX_BALANCE_BY_GAINS)), 0);
+    for (const auto &[red, blue] : {std::pair(0, 0), {90, 0}, {0, 100}}) {
+        ASSERT_EQ(vx_SetHardwareGain(handle, -1, red, 8, blue), 0);
+        ASSERT_EQ(Tell(VX_AUTO_BALANCE_SET_MODE, VX_AUTO_ON), 0);
+        Take(40);
+        const auto [least, most] = std::minmax({Mean(0), Mean(1), Mean(2)});
+        EXPECT_LT(most - least, 3) << red << " " << blue;
+        int steps = 0;
+        for (int frame = 0; frame < 40; frame++) {
+            const sensor::Gains before = Settings().sensor.gains;
+            Take(1);
+            steps += Settings().sensor.gains != before;
+        }
+        EXPECT_LE(steps, 1); // the ball moves
+        ASSERT_EQ(Tell(VX_AUTO_BALANCE_SET_MODE, 0u), 0);
+    }
+}
+
 TEST_P(AutomaticsOf, PeakWhiteFindsItsShare)
 {
     Start(GetParam() + "Light=4 4 4\n");

@@ -97,7 +97,7 @@ TEST_F(WhiteBalance, BothTypesTakeOutTheTintStayThereAndEndOnce)
                 dials = {start, {}};
                 Begin();
                 EXPECT_FALSE(Run(type == CAutoWBCtrl::byGains ? 40 : 18)); // 200 and 90 frames
-                EXPECT_LT(Tint(), 5);
+                EXPECT_LT(Tint(), type == CAutoWBCtrl::byGains ? 3 : 5);
                 const auto settled = dials;
                 Run(40);
                 EXPECT_EQ(dials, settled);

@@ -48,7 +48,7 @@ public:
 
 private:
     Wish StepTemperature(const Settings &settings, const ColorGains &colors, Dials dials, Rgb means);
-    Wish StepGains(const Settings &settings, const ColorGains &colors, Dials dials);
+    Wish StepGains(const Settings &settings, const ColorGains &colors, Dials dials, const Rgb &means);
     std::optional<int> SetpointOf(size_t color, const Settings &settings, const sensor::Gains &gains) const;
     int Move(size_t color, const Settings &settings, const GainTable &table, int gain, int64_t change);
 
