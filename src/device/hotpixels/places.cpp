@@ -78,13 +78,18 @@ std::vector<Repair> RepairsOf(const List &list, const Origin &origin)
     List places = Places(list, origin, Counted::InFrame);
     std::erase_if(places, [&](Pixel place) { return place.x >= origin.size.width || place.y >= period; });
     std::vector<Repair> repairs;
-    for (size_t i = 0; i < places.size(); i++) {
-        const int x = places[i].x, y = places[i].y;
-        // A neighbour that stands next in the list is stepped over.
-        int left = i > 0 && places[i - 1] == PixelAt(x - near, y) ? -far : -near;
-        int right = i + 1 < places.size() && places[i + 1] == PixelAt(x + near, y) ? far : near;
-        if (x < far) left = right;
-        if (x > width - far || x + right >= width) right = left;
+    for (const Pixel place : places) {
+        const int x = place.x, y = place.y;
+        // How far it is to the next pixel that isn't listed itself; 0 without one.
+        const auto sound = [&](int step) {
+            constexpr int reach = 32;
+            for (int to = step; std::abs(to) <= reach && x + to >= 0 && x + to < origin.size.width; to += step)
+                if (!std::ranges::binary_search(places, PixelAt(x + to, y))) return to;
+            return 0;
+        };
+        int left = sound(-near), right = sound(near);
+        if (!left || (right && x < far)) left = right;
+        if (!right || x > width - far) right = left;
         for (int row = y; row < height; row += period)
             repairs.push_back({PixelAt(x, row), static_cast<int8_t>(left), static_cast<int8_t>(right)});
     }
