@@ -60,6 +60,14 @@ INSTANTIATE_TEST_SUITE_P(Cameras, FastestClockOf,
                                          Case{0x60, 0, false, false}, Case{0x84, 27, false, false},
                                          Case{0x62, 31, true, true}, Case{0x84, 14, true, false}));
 
+TEST_F(FastestClock, OfANetworkCameraKeepsItsBuffersEmptyThoughNoFrameIsLost)
+{
+    Open("Board=0x84\nFillAbove=17");
+    oslib::ScalePauses(0.05); // a trial has to see several frames
+    ASSERT_EQ(Search(), 0);
+    EXPECT_EQ(clock, 17u);
+}
+
 TEST_F(FastestClock, RefusalsChangeNothing)
 {
     Open("Board=0x62", false);

@@ -206,6 +206,11 @@ void Capture::Describe(ImageInformation &information)
     information.pixelType = geometry.pixelType;
     information.interfaceWord = static_cast<uint32_t>(picture->CompressedBytes());
     information.missedFrames = std::exchange(missed, 0);
+    if (const uint32_t above = camera.settings.fillAbove) {
+        constexpr uint32_t buffers = 16;
+        information.sequencerB = buffers;
+        information.sequencerA = camera.clockMHz > above ? buffers / 2 : 1; // in use
+    }
 }
 
 } // namespace simulation

@@ -60,6 +60,7 @@ CameraSettings ReadCamera(const settings::Ini &ini, const std::string &section, 
     read("HotPixels", camera.hotPixels);
     read("Lose", camera.lose);
     read("LoseAbove", camera.loseAbove);
+    read("FillAbove", camera.fillAbove);
     read("Lens", camera.lens);
     read("Unplug", camera.unplug);
     read("Signal", camera.signal);

@@ -21,6 +21,7 @@ struct CameraSettings {
     bool freePace = false;                // frames come as fast as buffers come back
     uint32_t lose = 0;                    // every n-th frame ends as a transfer failure
     uint32_t loseAbove = 0;               // MHz: but only at higher pixel clocks
+    uint32_t fillAbove = 0;               // MHz: it counts its buffers, and at higher clocks they fill up
     uint32_t lens = 0;                    // the place at which its liquid lens is sharp; 0: it has none
     uint32_t unplug = 0;                  // the camera disappears after n frames
     uint16_t hotPixels = 0;
