@@ -138,6 +138,7 @@ Curve Curve::Limited() const
 
 Curve Curve::WithGamma(double gamma) const
 {
+    if (gamma == 1) return Limited();
     return Each(Limited(), [=](double level) { return std::pow(level, 1 / gamma); });
 }
 

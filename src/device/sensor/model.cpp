@@ -17,6 +17,7 @@ uint32_t VerticalBit(int factor)
 
 int ModeWord::Factor(uint32_t bit)
 {
+    if (!bit) return 1; // as mostly; counting bits is a call on plain x86-64
     return std::has_single_bit(bit) ? factors[std::countr_zero(bit) / 2] : 1;
 }
 

@@ -47,7 +47,7 @@ void RegisterCache::Send(std::span<const Register> registers, std::span<const Ti
     ChangeOrUndo(send, [&] { // nobody knows which of them arrived
         for (const Timer &timer : changes.timers) knownTimers.erase(timer.number);
         for (const Register &write : changes.registers)
-            known.erase(known.lower_bound(write.address), known.lower_bound(write.address + write.count));
+            for (int i = 0; i < write.count; i++) Place(static_cast<uint16_t>(write.address + i)).reset();
     });
 }
 
@@ -84,19 +84,26 @@ std::vector<devicedriver::RegisterAccess> RegisterCache::Recall(std::span<const 
 
 void RegisterCache::Invalidate()
 {
-    known.clear();
+    known = {};
     knownTimers.clear();
 }
 
 std::optional<uint32_t> RegisterCache::Known(uint32_t address, int count) const
 {
     uint32_t value = 0;
-    for (int i = 0; i < count; i++) {
-        const auto found = known.find(address++);
-        if (found == known.end()) return std::nullopt;
-        value |= found->second << wiring.Shift(i, count);
+    for (int i = 0; i < count; i++, address++) {
+        const Page *page = known[address >> 8 & 0xFF].get();
+        if (!page || !(*page)[address & 0xFF]) return std::nullopt;
+        value |= *(*page)[address & 0xFF] << wiring.Shift(i, count);
     }
     return value;
+}
+
+std::optional<uint32_t> &RegisterCache::Place(uint16_t address)
+{
+    std::unique_ptr<Page> &page = known[address >> 8];
+    if (!page) page = std::make_unique<Page>();
+    return (*page)[address & 0xFF];
 }
 
 void RegisterCache::Keep(uint32_t address, int count, uint32_t value)
@@ -106,7 +113,7 @@ void RegisterCache::Keep(uint32_t address, int count, uint32_t value)
     };
     for (int i = 0; i < count; i++, address++)
         if (std::ranges::none_of(wiring.uncached, covers))
-            known[address] = value >> wiring.Shift(i, count) & wiring.Ones(1);
+            Place(static_cast<uint16_t>(address)) = value >> wiring.Shift(i, count) & wiring.Ones(1);
 }
 
 } // namespace sensor

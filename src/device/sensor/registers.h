@@ -3,7 +3,9 @@
 // has one.
 #pragma once
 #include "device/sensor/wiring.h"
+#include <array>
 #include <map>
+#include <memory>
 #include <optional>
 #include <vector>
 
@@ -17,6 +19,7 @@ struct RegisterBatch {
     // One value in so many consecutive registers.
     void Write(uint32_t address, uint32_t value, int count = 1, uint32_t mask = wholeRegister)
     {
+        if (registers.empty()) registers.reserve(32); // most never grow again
         registers.push_back({static_cast<uint16_t>(address), value, mask, static_cast<uint8_t>(count)});
     }
     void Put(uint32_t address, int value, uint32_t mask = wholeRegister) // in one register
@@ -53,11 +56,15 @@ private:
     std::optional<uint32_t> Known(uint32_t address, int count) const;
     bool Holds(const Register &write) const;
     bool Holds(const Timer &timer) const;
+    std::optional<uint32_t> &Place(uint16_t address);
     void Keep(uint32_t address, int count, uint32_t value);
 
     CDriver &driver;
     const Wiring wiring;
-    std::map<uint32_t, uint32_t> known, knownTimers; // register by register, however they were reached
+    // Register by register, however they were reached: a page for each upper byte of an address that is used.
+    using Page = std::array<std::optional<uint32_t>, 256>;
+    std::array<std::unique_ptr<Page>, 256> known;
+    std::map<uint32_t, uint32_t> knownTimers;
 };
 
 } // namespace sensor
