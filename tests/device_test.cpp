@@ -312,6 +312,27 @@ TEST_F(ThreadsDevice, ReadsItsStatusAgainWhenTheDriverSaysSo)
     EXPECT_EQ(camera->GetStatus().cameraId, 42);
 }
 
+TEST_F(ThreadsDevice, FollowsItsStatusToAnotherLinkWhileFramesCome)
+{
+    Connect("[Camera1]\nSensor=561\nBoard=0x62\nPicture=flat:9\n");
+    uint32_t handle = 0;
+    ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+    const auto camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
+    const auto hasTrailer = [&] { return CameraApiLock(int(handle))->capture.Facts().fullRateLink; };
+    ASSERT_EQ(vx_SetImageAOI(handle, 0, 0, 256, 16), 0);
+    camera->images.AddToSequence(camera->images.Allocate(256, 16, 32).id);
+    ASSERT_EQ(vx_CaptureVideo(handle, VX_WAIT), 0);
+    ASSERT_TRUE(hasTrailer());
+
+    constexpr uint32_t linkArea = 20, idArea = 3;
+    camera->driver.WriteMemory(linkArea, offsetof(devicedriver::LinkRecord, mode), std::array{std::byte(0)});
+    camera->driver.WriteMemory(idArea, 0, std::array{std::byte(42)}); // which makes the camera tell
+    while (hasTrailer()) std::this_thread::yield();
+    Watch(handle, VX_EVENT_FRAME);
+    EXPECT_EQ(Await(handle, VX_EVENT_FRAME), 0);
+    EXPECT_EQ(CameraApiLock(int(handle))->GetSettings().sensor.area, RectOf(0, 0, 256, 16));
+}
+
 TEST_F(ThreadsDevice, KeepsTheDriversNoticeOnWhileSomebodyListens)
 {
     Connect("[Camera1]\nUnplug=1\nPicture=flat:9\n");

@@ -28,7 +28,13 @@ TEST(HotPixelPlaces, StepOverListedNeighboursAndKeepInsideTheRow)
     EXPECT_EQ(repairs({{2, 1}, {10, 5}, {12, 5}, {12, 5}, {96, 6}, {98, 6}, {100, 6}, {5, 100}}, origin),
               (All{{2, 1, 2, 2}, {10, 5, -2, 4}, {12, 5, -4, 2}, {96, 6, -2, -2}, {98, 6, -4, -4}}));
     EXPECT_EQ(repairs({{0, 1}, {2, 1}, {4, 1}, {10, 5}, {11, 5}, {12, 5}, {14, 5}}, origin),
-              (All{{0, 1, 6, 6}, {2, 1, 4, 4}, {4, 1, 2, 2}, {10, 5, -2, 6}, {11, 5, -2, 2}, {12, 5, -4, 4}, {14, 5, -6, 2}}));
+              (All{{0, 1, 6, 6},
+                   {2, 1, 4, 4},
+                   {4, 1, 2, 2},
+                   {10, 5, -2, 6},
+                   {11, 5, -2, 2},
+                   {12, 5, -4, 4},
+                   {14, 5, -6, 2}}));
 
     origin.x.subsampling = 3; // what isn't sent must not cost a sound pixel its value
     EXPECT_EQ(repairs({{30, 0}, {33, 1}, {35, 2}, {37, 3}}, origin), (All{{10, 0, -2, 2}, {13, 3, -2, 2}}));
@@ -145,8 +151,8 @@ TEST_P(HotPixelSensors, ShowNoListedPixelInAnyPicture)
             ASSERT_EQ(Do(VX_HOTPIXEL_OFF), 0);
             seen += Visible();
             ASSERT_EQ(Do(VX_HOTPIXEL_BY_USER_LIST), 0);
-            EXPECT_EQ(Visible(), 0)
-                << "binning " << binning << " subsampling " << subsampling << " mirror " << mirror;
+            EXPECT_EQ(Visible(), 0) << "binning " << binning << " subsampling " << subsampling << " mirror "
+                                    << mirror;
         }
     }
     EXPECT_GT(seen, 50);

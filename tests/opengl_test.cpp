@@ -1,4 +1,5 @@
 // The display modes that OpenGL draws, read back from an X server.
+#include "api/frame.h"
 #include "device/capture/files/imagefile.h"
 #include "device/device.h"
 #include "simulatedcameras.h"
@@ -121,6 +122,17 @@ TEST_F(OpenGl, EachModeFollowsAreaAndWindow)
         server.CloseWindow(cover);
         EXPECT_TRUE(ShowsRamp());
     }
+}
+
+// No sensor is wider than the textures of software OpenGL, so the display is asked directly.
+TEST_F(OpenGl, PicturesBeyondTheLargestTextureAreRefusedWhileItIsOpen)
+{
+    const auto check = [&] {
+        return CodeOf([&] { CameraApiLock(int(handle))->display.CheckSize({1 << 20, 2}); });
+    };
+    EXPECT_EQ(check(), error::none);
+    Open(VX_DISPLAY_OPENGL);
+    EXPECT_EQ(check(), error::cannotCreateTexture);
 }
 
 TEST_F(OpenGl, TheModeFollowsTheColourMode)

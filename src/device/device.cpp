@@ -18,6 +18,7 @@ CDevice::CDevice(const CCameraList::Camera &camera)
     ReadIdentity();
     owner = std::make_unique<SensorOwner>(driver, ReadBoardFacts(driver, status), capture, engine, automatics,
                                           hotPixels);
+    owner->checkArea = [this](const Rect &area) { display.CheckSize({area.Width(), area.Height()}); };
     owner->onFocusEnded = [this] { events.Raise(VX_MESSAGE_FOCUS_ENDED, handle); };
     sensor = std::make_unique<CSensorBase>(*owner, status.sensorId);
     automatics.Attach(*sensor);
@@ -159,6 +160,37 @@ void CDevice::ReadStatus()
     status = answer;
 }
 
+// What the status tells of link and timing shapes frames and limits, so a change sets the camera up anew.
+void CDevice::FollowStatus()
+{
+    if (lost) return;
+    sensor::BoardFacts facts = owner->Facts();
+    const sensor::BoardFacts now = ReadBoardFacts(driver, GetStatus());
+    const auto changing = [](auto &of) { return std::tie(of.fullRateLink, of.anyClock, of.longestFlash); };
+    if (changing(facts) == changing(now)) return;
+    changing(facts) = changing(now);
+
+    const Settings kept = GetSettings();
+    const bool live = capture.StopForChange(), standby = sensor->IsStandby();
+    const auto setUp = [&](const sensor::BoardFacts &with) {
+        capture.ExitCapture();
+        owner->SetFacts(with);
+        SetUpAgain(kept);
+        sensor->SetCameraStandby(standby);
+        if (live) capture.ContinueLive();
+    };
+    ChangeOrUndo([&] { setUp(facts); }, [&, before = owner->Facts()] { setUp(before); });
+}
+
+void CDevice::SetUpAgain(const Settings &kept)
+{
+    SetUpCapture();
+    SetUpSensor();
+    Write(kept, Parts::All);
+    sequencer.Restore();
+    if (lens) lens->Restore();
+}
+
 void CDevice::ReadIdentity()
 {
     ReadStatus();
@@ -210,11 +242,7 @@ void CDevice::Return(const CCameraList::Camera &camera)
     deviceId = camera.deviceIndex;
     LoadUserSet();
     ReadStatus();
-    SetUpCapture();
-    SetUpSensor();
-    Write(kept, Parts::All);
-    sequencer.Restore();
-    if (lens) lens->Restore();
+    SetUpAgain(kept);
     if (notice) SwitchNotice(true);
     lost = false;
     if (std::exchange(continues, false)) capture.ContinueLive();
@@ -235,7 +263,8 @@ bool CDevice::Owns(const CameraApiLock &lock) const { return lock && &*lock == t
 
 void CDevice::OnCapture(CaptureEvent event, uint32_t detail)
 {
-    if (event == CaptureEvent::StatusChanged) CodeOf([this] { ReadStatus(); });
+    if (event == CaptureEvent::StatusChanged && CodeOf([this] { ReadStatus(); }) == error::none)
+        tasks.Post([this] { FollowStatus(); });
     events.Raise(static_cast<uint32_t>(event), handle, detail);
 }
 

@@ -133,6 +133,8 @@ private:
     void SetUpLens(); // lens.cpp
     void SetUpColorCorrection();
     void ReadStatus();
+    void FollowStatus();
+    void SetUpAgain(const Settings &kept);
     void Lose();
     void Return(const CCameraList::Camera &camera);
 

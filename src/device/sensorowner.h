@@ -40,6 +40,7 @@ public:
     void SetMirror(uint32_t effects) override { capture.SetMirror(effects); }
     void SetPicture(const sensor::Picture &picture) override
     {
+        checkArea(picture.area);
         capture.SetPicture(picture.area, picture.sent, picture.boardBinning.bits,
                            picture.boardSubsampling.bits, picture.padding);
         capture.SetLineOrder(picture.order);
@@ -64,6 +65,7 @@ public:
 
     focus::Probe probe;
     std::function<void()> onFocusEnded;
+    std::function<void(const Rect &)> checkArea; // may refuse it
     std::function<void(const Rect &)> onArea; // hears of the image's area, also when that is the same again
 
 private:

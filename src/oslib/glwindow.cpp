@@ -3,10 +3,10 @@
 #include "oslib/sharedlibrary.h"
 #include "oslib/x11.h"
 #define EGL_EGLEXT_PROTOTYPES
+#include <cstring>
 #include <EGL/egl.h>
 #include <EGL/eglext.h>
 #include <GL/gl.h>
-#include <cstring>
 #include <mutex>
 #include <utility>
 #include <vector>

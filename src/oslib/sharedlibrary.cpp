@@ -13,7 +13,9 @@ std::string PathOf(const char *variable, const std::string &folder, const std::s
 
 } // namespace
 
-SharedLibrary::SharedLibrary(const std::string &file) : module(::dlopen(file.c_str(), RTLD_NOW | RTLD_LOCAL)) {}
+SharedLibrary::SharedLibrary(const std::string &file) : module(::dlopen(file.c_str(), RTLD_NOW | RTLD_LOCAL))
+{
+}
 
 SharedLibrary::SharedLibrary(const char *variable, const std::string &folder, const std::string &file)
     : SharedLibrary(PathOf(variable, folder, file))

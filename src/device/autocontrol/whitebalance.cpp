@@ -92,7 +92,8 @@ CAutoWBCtrl::Wish CAutoWBCtrl::StepTemperature(const Settings &settings, const C
     return {.dials = dials, .done = settings.once && (converged || onceCounter >= onceSteps)};
 }
 
-CAutoWBCtrl::Wish CAutoWBCtrl::StepGains(const Settings &settings, const ColorGains &colors, Dials dials, const Rgb &means)
+CAutoWBCtrl::Wish CAutoWBCtrl::StepGains(const Settings &settings, const ColorGains &colors, Dials dials,
+                                         const Rgb &means)
 {
     constexpr double kpMin = 0.05, kpMax = 0.5;
     const size_t color = *active;
@@ -110,12 +111,14 @@ CAutoWBCtrl::Wish CAutoWBCtrl::StepGains(const Settings &settings, const ColorGa
                 : CAutoRegulator::GetProportionalDelta(*setpoint, channel.measured, table[gain]);
         const double kp = kpMin + (kpMax - kpMin) / 100 * settings.speed;
         // Red and blue may each be near enough to green, and yet too far from one another.
-        const bool apart = std::abs(means[red] - settings.offsetRed - means[blue] + settings.offsetBlue) > settings.hysteresis;
+        const bool apart = std::abs(means[red] - settings.offsetRed - means[blue] + settings.offsetBlue) >
+                           settings.hysteresis;
         if (std::abs(channel.error) > (apart ? 0 : static_cast<int>(settings.hysteresis))) {
             output = regulators[color].Step(delta, kp, table.LocalStep(gain));
             // A part of the last bit of the way would end at the same entry of the table.
             const bool near = std::abs(delta) <= 2 * table.LocalStep(gain);
-            output.change = Towards(delta, output.change, near ? std::max(settings.speed, 75u) : settings.speed);
+            output.change =
+                Towards(delta, output.change, near ? std::max(settings.speed, 75u) : settings.speed);
         }
     }
     if (output.settled && gain >= settings.gainMin && gain <= settings.gainMax)

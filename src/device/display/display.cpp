@@ -131,6 +131,11 @@ void CDisplay::Close(uint32_t next) noexcept
     if (former) former->Stop();
 }
 
+void CDisplay::CheckSize(Extent picture) const
+{
+    if (renderer) renderer->CheckSize(picture);
+}
+
 void CDisplay::SetLayer(const Layer &next)
 {
     layer = next;

@@ -38,6 +38,7 @@ public:
     // For a mode with an image of its own. After a failure the display is as Close leaves it.
     void Open(uint32_t mode, const Image &screen);
     void Close(uint32_t mode = VX_DISPLAY_BITMAP) noexcept;
+    void CheckSize(Extent picture) const; // fails for pictures that the present mode can't show
     void FollowColorMode(uint32_t colorMode);
 
     uint32_t stolenColorMode = VX_CM_BGRA8_PACKED; // but in VX_DISPLAY_LAYER, where it is the camera's

@@ -45,8 +45,7 @@ Renderer::Renderer(const Kind &kind, uint32_t window, Extent picture, std::funct
     Start(window);
     ChangeOrUndo(
         [&] {
-            const auto [least, most] = std::minmax(picture.width, picture.height);
-            Require(least > 0 && most <= largestTexture, kind.tooLarge);
+            CheckSize(picture);
             Fit(picture);
         },
         [this] { Stop(); });
@@ -129,6 +128,12 @@ void Renderer::SetOverlayPosition(int x, int y)
 }
 
 // ---- Pictures
+
+void Renderer::CheckSize(Extent picture) const
+{
+    const auto [least, most] = std::minmax(picture.width, picture.height);
+    Require(least > 0 && most <= largestTexture, kind.tooLarge);
+}
 
 void Renderer::Fit(Extent picture)
 {

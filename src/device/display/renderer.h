@@ -41,6 +41,7 @@ public:
 
     // Takes the place of a picture that still waits.
     void Show(const Image &image) noexcept;
+    void CheckSize(Extent picture) const; // fails for pictures that no texture can hold
     // Pictures of another size get an empty overlay of that size.
     void Fit(Extent picture);
     void Redraw() { wake.Set(); }

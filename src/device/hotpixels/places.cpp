@@ -83,7 +83,8 @@ std::vector<Repair> RepairsOf(const List &list, const Origin &origin)
         // How far it is to the next pixel that isn't listed itself; 0 without one.
         const auto sound = [&](int step) {
             constexpr int reach = 32;
-            for (int to = step; std::abs(to) <= reach && x + to >= 0 && x + to < origin.size.width; to += step)
+            for (int to = step; std::abs(to) <= reach && x + to >= 0 && x + to < origin.size.width;
+                 to += step)
                 if (!std::ranges::binary_search(places, PixelAt(x + to, y))) return to;
             return 0;
         };

@@ -47,6 +47,7 @@ public:
     virtual ~Board() = default;
 
     const BoardFacts &Facts() const { return facts; }
+    void SetFacts(const BoardFacts &next) { facts = next; } // the sensor has to be started again
     CDriver &Driver() const { return driver; }
 
     virtual uint32_t ColorMode() const = 0;
@@ -110,7 +111,7 @@ protected:
 
 private:
     CDriver &driver;
-    const BoardFacts facts;
+    BoardFacts facts;
 };
 
 } // namespace sensor
