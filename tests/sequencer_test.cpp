@@ -8,7 +8,7 @@ namespace {
 
 class Sequencer : public SimulatedCameras {
 protected:
-    static constexpr int side = 384, rows = 32;
+    static constexpr int side = 384;
     struct Step {
         double exposure;
         int gain, red, x, y;
@@ -22,6 +22,7 @@ protected:
         Connect("[Camera1]\nPace=free\n" + settings);
         file = folder + "/sets.xml";
         ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+        rows = std::max(rows, Camera().Sensor().GetAoiLimits().least.height);
         int32_t id;
         ASSERT_EQ(vx_SetColorMode(handle, VX_CM_SENSOR_RAW8), 0);
         ASSERT_EQ(vx_SetImageAOI(handle, 0, 0, side, rows), 0);
@@ -92,7 +93,7 @@ protected:
         EXPECT_EQ(vx_FreezeVideo(handle, VX_DONT_WAIT), 0);
         EXPECT_EQ(vx_ForceTrigger(handle), 0);
         EXPECT_EQ(WaitFor(VX_EVENT_FRAME), 0);
-        return {pixels, side * rows};
+        return {pixels, pixels + side * rows};
     }
     std::string Saved()
     {
@@ -107,6 +108,7 @@ protected:
     CDevice &Camera() const { return *CLibrary::Instance().GetDevice(static_cast<int>(handle)); }
 
     uint32_t handle = 0;
+    int rows = 32;
     char *pixels = nullptr;
     std::string file;
 };
@@ -145,7 +147,7 @@ TEST_P(SequencedSensors, ShowEachSetAsIfItsValuesWereSet)
 INSTANTIATE_TEST_SUITE_P(, SequencedSensors,
                          ::testing::Values("Sensor=18", "Sensor=539", "Sensor=561\nBoard=0x8B", "Sensor=564",
                                            "Sensor=567\nBoard=0x62", "Sensor=104", "Sensor=105\nBoard=0x8B",
-                                           "Sensor=555", "Sensor=572"));
+                                           "Sensor=555", "Sensor=572", "Sensor=546", "Sensor=547\nBoard=0x62"));
 
 TEST_F(ThreadsSequencer, FollowsItsPathsForAThousandFramesWithTheCameraUnpluggedInBetween)
 {
