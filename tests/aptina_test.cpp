@@ -105,7 +105,7 @@ TEST(AptinaChip, HasItsWindowAndGainsInItsRegisters)
     EXPECT_EQ(wide.Read({0x344, 0x348, 0x34C, 0x3040}), Words({990, 2925, 1938, 0x4041}));
     small.base.SetAoi(RectOf(0, 0, 1920, 1080));
     EXPECT_EQ(small.Read({0x344, 0x348, 0x34C}), Words({8, 1939, 1932}));
-    EXPECT_EQ(small.camera.picture.padding, 12u);
+    EXPECT_EQ(small.camera.picture.padding, (formats::LinePadding{1, 11}));
 
     for (const auto &[gain, word] :
          {std::pair(1, 0x2301u), {2, 0x2391}, {10, 0x20F9}, {50, 0x2143}, {92, 0x27FB}}) {
@@ -146,9 +146,11 @@ TEST(AptinaChip, PutsHotPixelsWhereTheLibraryLooksForThem)
                 bench.base.SetAoi(RectOf(16, 8, 328, 240));
                 const simulation::Places places(bench.simulated->Look(), {328, 240, 16, 8, 328, 8, 1, 1},
                                                 true);
+                const int before = bench.camera.picture.padding.before;
                 for (uint16_t x = 40; x < 44; x++) {
                     const auto repairs = hotpixels::RepairsOf(
-                        {{uint16_t(places.columns[x]), uint16_t(places.rows[x])}}, bench.camera.origin);
+                        {{uint16_t(places.columns[x + before]), uint16_t(places.rows[x])}},
+                        bench.camera.origin);
                     ASSERT_EQ(repairs.size(), 1u);
                     const auto &[place, left, right] = repairs[0];
                     EXPECT_EQ(std::pair(place.x, place.y), std::pair(x, x));
@@ -158,9 +160,9 @@ TEST(AptinaChip, PutsHotPixelsWhereTheLibraryLooksForThem)
 
 class AptinaCamera : public SimulatedCameras {
 protected:
-    void Open(const std::string &board, const std::string &settings = "")
+    void Open(const std::string &board, const std::string &settings = "", const std::string &picture = "ramp")
     {
-        Connect("[Camera1]\nSensor=547\nPicture=ramp\nPace=free\nBoard=" + board + "\n");
+        Connect("[Camera1]\nSensor=547\nPace=free\nPicture=" + picture + "\nBoard=" + board + "\n");
         std::ofstream(folder + "/settings.ini") << "[Parameters]\n" << settings;
         ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
         camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
@@ -185,7 +187,7 @@ TEST_F(AptinaCamera, HidesThePaddingThatChangesWithAreaAndClock)
     const Image image = camera->images.Allocate(328, 240, 8);
     camera->images.AddToSequence(image.id);
     const auto expectRamp = [&](uint32_t padding, int factor) {
-        EXPECT_EQ(camera->Sensor().GetPicture().padding, padding);
+        EXPECT_EQ(camera->Sensor().GetPicture().padding, (formats::LinePadding{1, padding - 1}));
         ASSERT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
         EXPECT_EQ(uint8_t(image.pixels[200 * image.pitch + 318] - image.pixels[0]),
                   uint8_t((318 + 2 * 200) * factor));
@@ -201,6 +203,36 @@ TEST_F(AptinaCamera, HidesThePaddingThatChangesWithAreaAndClock)
     camera->capture.StopCapture();
     expectRamp(12, 2);
 }
+
+class AptinaLinks : public AptinaCamera, public testing::WithParamInterface<const char *> {};
+
+TEST_P(AptinaLinks, KeepTheColorsInTheirPlaces)
+{
+    constexpr uint32_t colorBars = 0x400;
+    Open(GetParam(), "", "white");
+    const Image image = camera->images.Allocate(320, 240, 16);
+    camera->images.AddToSequence(image.id);
+    camera->Sensor().SetAoi(RectOf(8, 0, 320, 240));
+    camera->Sensor().SetExposure(2);
+    const auto cellAt = [&](int x) { // red, green, blue
+        EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
+        const auto *upper = reinterpret_cast<const uint16_t *>(image.pixels),
+                   *lower = reinterpret_cast<const uint16_t *>(image.pixels + image.pitch);
+        return std::array{upper[x], upper[x + 1], lower[x + 1]};
+    };
+    ASSERT_EQ(vx_SetColorMode(handle, VX_CM_SENSOR_RAW10), 0);
+    for (const uint32_t mirror : {0u, uint32_t{VX_MIRROR_LEFT_RIGHT}}) {
+        camera->Sensor().SetMirror(mirror);
+        camera->Sensor().SetSensorTestImage(0, 0);
+        const auto [red, green, blue] = cellAt(0);
+        EXPECT_TRUE(green > 100 && green < 1000) << green;
+        EXPECT_NEAR(red, green, green / 50);
+        EXPECT_NEAR(blue, green, green / 50);
+        camera->Sensor().SetSensorTestImage(colorBars, 0);
+        EXPECT_EQ(cellAt(220), (std::array<uint16_t, 3>{1023, 0, 0}));
+    }
+}
+INSTANTIATE_TEST_SUITE_P(, AptinaLinks, testing::Values("0x60", "0x62"));
 
 TEST_F(AptinaCamera, DrivesTheFlashOfASmallBoard)
 {

@@ -25,4 +25,10 @@ struct LineOrder {
     }
 };
 
+// Samples of each line in a frame that are no part of the picture.
+struct LinePadding {
+    uint32_t before = 0, behind = 0;
+    bool operator==(const LinePadding &) const = default;
+};
+
 } // namespace formats

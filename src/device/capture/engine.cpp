@@ -221,7 +221,7 @@ void CCaptureEngine::OnStatus(devicedriver::entry::Name name)
 // ---- The picture
 
 void CCaptureEngine::SetPicture(const Rect &area, const Rect &sent, uint32_t boardBinning,
-                                uint32_t boardSubsampling, uint32_t padding)
+                                uint32_t boardSubsampling, formats::LinePadding padding)
 {
     const devicedriver::ImageGeometry before = control.Configuration().geometry;
     control.Configure([&](CaptureConfiguration &next) {
@@ -308,9 +308,9 @@ template <class Setting> void CCaptureEngine::Change(Setting &setting, const Set
 
 CImgMemPool::Plan CCaptureEngine::PlanMemory() const
 {
-    const auto layout = [this](int width, int height) {
-        return CImgMemPool::Layout{picture.pixelType,
-                                   static_cast<uint32_t>(width) + facts.extraColumns + picture.padding,
+    const uint32_t moreColumns = facts.extraColumns + picture.padding.before + picture.padding.behind;
+    const auto layout = [&](int width, int height) {
+        return CImgMemPool::Layout{picture.pixelType, static_cast<uint32_t>(width) + moreColumns,
                                    static_cast<uint32_t>(height) + facts.extraLines, facts.TrailerBytes()};
     };
     const Room space = GetRoom();
@@ -320,7 +320,8 @@ CImgMemPool::Plan CCaptureEngine::PlanMemory() const
 
 void CCaptureEngine::DescribeFrames(FrameThread::Delivery &delivery) const
 {
-    delivery.offset = facts.extraLines * pool.Pitch();
+    delivery.offset = facts.extraLines * pool.Pitch() +
+                      picture.padding.before * formats::Find(picture.pixelType)->groupBytes;
     delivery.imageBytes = pool.ImageBytes() - facts.TrailerBytes();
     delivery.onScreen = picture.screen.has_value();
     delivery.trailer = facts.fullRateLink;

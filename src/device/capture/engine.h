@@ -64,7 +64,7 @@ public:
     // pixels of the image: as the application gets it, and as the sensor sends it to the board, which reduces
     // it further.
     void SetPicture(const Rect &area, const Rect &sent, uint32_t boardBinning, uint32_t boardSubsampling,
-                    uint32_t padding = 0);
+                    formats::LinePadding padding = {});
     void SetLineOrder(const formats::LineOrder &order);
     void SetMirror(uint32_t effects); // by the conversion; VX_MIRROR_...
     // Whether the application gave the area's x and y as absolute ones; kept for it.
@@ -146,8 +146,8 @@ private:
     void Connect();
 
     struct Picture {
-        Rect area;            // empty: the whole sensor
-        uint32_t padding = 0; // columns behind each line, beside the camera's constant ones
+        Rect area;                    // empty: the whole sensor
+        formats::LinePadding padding; // beside the camera's extra columns
         uint32_t colorMode = VX_CM_BGR8_PACKED, converter = VX_CONVERTER_MONO;
         formats::PixelType pixelType = formats::PixelType::Invalid;
         std::optional<uint32_t> screen; // its colour mode

@@ -16,7 +16,7 @@ struct Picture {
     Rect sent; // the same in pixels of the image that the sensor sends to the board
     ModeWord boardBinning, boardSubsampling; // the board's part of the modes
     formats::LineOrder order = {};
-    uint32_t padding = 0; // columns behind each line that are not shown
+    formats::LinePadding padding = {};
     bool operator==(const Picture &) const = default;
 };
 

@@ -116,7 +116,7 @@ bool ProgrammedSensor::ShowsOtherImage(const Setup &before) const
 void ProgrammedSensor::Reprogram(const std::function<void()> &change, Frames frames)
 {
     const Settings before = Collect();
-    const uint32_t padding = Padding();
+    const formats::LinePadding padding = Padding();
     std::optional<Board::LivePause> still;
     bool touched = false; // a refusal leaves chip and live picture alone
     ChangeOrUndo(

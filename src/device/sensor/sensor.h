@@ -5,6 +5,7 @@
 #include "device/sensor/board.h"
 #include "device/sensor/sequenced.h"
 #include "device/sensor/settings.h"
+#include "formats/lineorder.h"
 #include <array>
 #include <memory>
 #include <optional>
@@ -116,8 +117,8 @@ public:
     virtual Rect Place(const Rect &area) const;    // where it reads an area of a fitting size; may refuse
     virtual uint32_t Mirrors() const { return 0; } // that it makes itself: VX_MIRROR_...
     virtual std::vector<ImageFormat> Formats() const { return {}; }
-    virtual uint32_t Padding() const { return 0; } // columns behind each line, beside those of its row
-    virtual PixelShifts HotPixelShifts() const;    // those of its row, unless they follow from the settings
+    virtual formats::LinePadding Padding() const { return {}; } // beside the extra columns of its row
+    virtual PixelShifts HotPixelShifts() const; // those of its row, unless they follow from the settings
     virtual AreaRules RulesOfAreas() const { return {}; }
     virtual std::optional<PartialReadoutRules> RulesOfPartialReadout() const { return {}; }
     bool IsPartialReadout() const { return bool(Current().partial); }

@@ -37,6 +37,9 @@ enum : uint16_t {
 };
 constexpr uint16_t streams = 0x4, holds = 0x8000; // of the control register
 
+// Gains that make grey grey. Cameras with MIPI have another glass before the chip.
+constexpr double red = 1.42, blue = 1.96, mipiRed = 1.69, mipiBlue = 1.93;
+
 // What can't be written: who it is, the limits of its timing, its version, and 40 °C.
 constexpr std::pair<uint16_t, uint16_t> fixed[] = {{Identity, 80},   {0x1140, 84},     {0x1142, 65535},
                                                    {0x1144, 3800},   {0x1146, 65532},  {0x1148, 200},
@@ -92,9 +95,10 @@ public:
 
         now.gain = Gain(GreenGain);
         now.colorGains = {Gain(RedGain) / now.gain, 1, Gain(BlueGain) / now.gain};
+        if (IsOnMipi()) now.colorGains[0] *= red / mipiRed, now.colorGains[2] *= blue / mipiBlue;
         now.blackLevel = Word(BlackLevel) / 4095.0;
-        if (Word(TestPattern))
-            now.test = Word(TestPattern) == 1 ? Readout::Test::Level : Readout::Test::Columns;
+        using enum Readout::Test;
+        now.test = std::array{None, Level, Bars, FadingBars}[Word(TestPattern) & 3];
         now.testLevel = 1;
         for (size_t color = 0; const uint16_t address : {TestRed, TestGreen, TestBlue})
             now.testColor[color++] = (Word(address) & 0xFFF) / 4095.0;
@@ -111,6 +115,7 @@ private:
         const auto row = std::ranges::find(fixed, address, [](const auto &row) { return size_t(row.first); });
         return row != std::end(fixed) ? row->second : registers[address / 2];
     }
+    bool IsOnMipi() const { return Word(Link) >> 8 == 2; }
     double Gain(uint16_t address) const
     {
         const int word = Word(address), coarse = word & 7, fine = word >> 3 & 15, code = word >> 7;
@@ -128,6 +133,7 @@ private:
         const int columns = std::max(Word(Right) - Word(Left) + 1, 0);
         now.columns.strips[0] = {Word(Left) - border, columns / now.factorX};
         now.rows.strips[0] = {Word(Top) - border, std::max(Word(Bottom) - Word(Top), 0) / now.factorY};
+        now.columns.early = IsOnMipi() && !now.leftRight;
         if (now.leftRight) // from the window's end, and with the same colour as from its begin
             now.columns.shift = columns % now.factorX + 1;
         else if (now.average)
@@ -142,8 +148,8 @@ private:
 constexpr uint32_t features = 0x802; // colour gains; the board crops columns
 constexpr Model models[] = {
     {.type = formats::SensorNamed("Aptina1590"),
-     .red = 1.42,
-     .blue = 1.96,
+     .red = red,
+     .blue = blue,
      .make = [](const Model &, bool) -> std::unique_ptr<Chip> { return std::make_unique<Aptina>(); },
      .features = features,
      .fullRateLink = true,

@@ -29,6 +29,7 @@ struct Readout {
         Strip kept;                  // by the board, of the samples that are sent; unused: all
         int shift = 0;               // pixels by which the chip misses its windows when it mirrors or bins
         int oddShift = 0;            // and its odd pixels by these more
+        int early = 0;               // samples that are sent before the first window
         int fromEnd = 0;             // the size of a sensor that counts backwards from its end
         double scale = 1;            // pixels from one sample to the next, by a scaler
         bool operator==(const Windows &) const = default;
@@ -52,7 +53,7 @@ struct Readout {
         bool operator==(const Knee &) const = default;
     } knees[2] = {{1, 1}, {1, 1}};
 
-    enum class Test { None, Level, Columns, Rows, Diagonal } test = Test::None;
+    enum class Test { None, Level, Columns, Rows, Diagonal, Bars, FadingBars } test = Test::None;
     double testLevel = 0;
     std::array<double, 3> testColor{1, 1, 1}; // parts of that level
 

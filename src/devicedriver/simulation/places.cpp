@@ -28,7 +28,7 @@ std::vector<int> PlacesOf(const Axis &axis, int cell, int chipCell)
 
     std::vector<int> places(axis.count);
     for (int i = 0; i < axis.count; i++) {
-        const int taken = Unreduced(i, axis.boardFactor, cell);
+        const int taken = Unreduced(i - axis.windows.early, axis.boardFactor, cell);
         int place = kept.first + (axis.repeats ? taken % kept.size : taken);
         if (axis.mirrored) { // one window, pixel by pixel from its end
             const int last = strips[0].first + (sent - kept.first) * axis.chipFactor - 1;

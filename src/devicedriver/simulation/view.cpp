@@ -52,7 +52,7 @@ public:
             if (chip.test == Readout::Test::None)
                 DrawRow(row, y, time.count());
             else
-                DrawTest(row, y);
+                for (int x = 0; x < format.width; x++) row[x] = SampleOf(TestSignal(x, y));
         }
         if (chip.metered) camera.Regulate(Brightness(pixels));
     }
@@ -84,11 +84,13 @@ private:
         return static_cast<Sample>(std::clamp(signal, 0.0, 1.0) * format.Largest() + 0.5);
     }
 
+    int FilterAt(int x, int y) const { return (x + chip.columns.early) % 2 + y % 2; } // red, green, blue
+
     void DrawRow(Sample *pixels, int y, double time)
     {
         const uint16_t *light = LightOf(y, time);
         const Tones &table = chip.secondExposure > 0 && y & (camera.IsColor() ? 2 : 1) ? secondTones : tones;
-        const auto &even = table[y & 1 ? 1 : 0], &odd = table[y & 1 ? 2 : 1];
+        const auto &even = table[FilterAt(0, y)], &odd = table[FilterAt(1, y)];
         int x = 0;
         for (; x + 1 < format.width; x += 2) {
             pixels[x] = even[light[x]];
@@ -133,17 +135,18 @@ private:
         return copy.data();
     }
 
-    void DrawTest(Sample *pixels, int y) const
+    double TestSignal(int x, int y) const
     {
+        using enum Readout::Test;
         constexpr int shades = 256;
-        for (int x = 0; x < format.width; x++) {
-            const int place = chip.test == Readout::Test::Columns ? x
-                              : chip.test == Readout::Test::Rows  ? y
-                                                                  : x + y;
-            const bool level = chip.test == Readout::Test::Level;
-            pixels[x] = SampleOf(level ? chip.testLevel * chip.testColor[x % 2 + y % 2]
-                                       : place % shades / (shades - 1.0));
+        const int filter = FilterAt(x, y);
+        if (chip.test == Level) return chip.testLevel * chip.testColor[filter];
+        if (chip.test == Bars || chip.test == FadingBars) {
+            constexpr int bars[] = {7, 3, 6, 2, 5, 1, 4, 0}; // from white to black; a bit for each filter
+            const double level = bars[x * std::size(bars) / format.width] >> filter & 1;
+            return chip.test == Bars ? level : std::lerp(level, 0.5, double(y) / format.height);
         }
+        return (chip.test == Columns ? x : chip.test == Rows ? y : x + y) % shades / (shades - 1.0);
     }
 
     // The level that one sample in twenty exceeds.

@@ -45,7 +45,7 @@ constexpr Model RowOf(const ColorMatrices &colors, int widthStep, uint32_t extra
     row.standardGains = {0, int(colors.records[0].gains[0]), 0, int(colors.records[0].gains[2])};
     row.exposure = 50;
     row.automaticBlackLevel = row.blackLevelKinds.endsLive = true;
-    row.testImages = 0x07002403;
+    row.testImages = test::all;
     row.withoutTestValue = error::notSupportedByCamera;
     row.pwmOnSmallLogic = row.freeFlashOnLargeLogic = row.debounceOnSmallLogic = false;
     return row;
@@ -180,7 +180,9 @@ void AptinaSensor::Start()
     const bool abortsFrame = (waits && (!streaming || !waitsForTriggers)) || (extended && !streaming);
     if (!streaming) StartStream();
     if (abortsFrame) {
-        const Register pulse[] = {{at::control, 0x0106}, {at::control, chip->Read(at::control)}};
+        constexpr uint32_t restarts = 0x2;
+        const Register pulse[] = {{at::control, takesTrigger | streams | restarts},
+                                  {at::control, chip->Read(at::control)}};
         chip->Write(pulse);
     }
     waitsForTriggers = waits;

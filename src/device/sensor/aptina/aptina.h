@@ -34,7 +34,7 @@ public:
     Reductions SupportedReductions() const override { return {mipi ? 0x3u : 0xFu, 1, 0xF, 1}; }
     uint32_t Mirrors() const override { return VX_MIRROR_LEFT_RIGHT; }
     std::vector<ImageFormat> Formats() const override;
-    uint32_t Padding() const override;
+    formats::LinePadding Padding() const override;
     PixelShifts HotPixelShifts() const override;
 
     Clocks PixelClocks() const override;

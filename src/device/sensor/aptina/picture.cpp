@@ -9,7 +9,8 @@ using namespace aptina;
 
 namespace {
 
-constexpr int group = 12; // of samples on the MIPI link
+constexpr int group = 12;       // of samples on the MIPI link
+constexpr int reducedSpare = 4; // samples that a binned or subsampled line has there beside the area
 
 } // namespace
 
@@ -39,13 +40,18 @@ int AptinaSensor::SpareColumns() const
     return !mipi ? 0 : factor > 1 ? 2 * factor + 2 : group - aoi.Width() % group;
 }
 
-uint32_t AptinaSensor::Padding() const
+// A line that is not mirrored begins one sample early. Boards with LVDS drop that themselves.
+formats::LinePadding AptinaSensor::Padding() const
 {
-    if (FactorsOf(binning, subsampling).width == 1 || !mipi) return static_cast<uint32_t>(SpareColumns());
-    const Clock &clock = state.clock;
-    const int sent = aoi.Width() + 4;
-    const bool wide = MipiLink(clock.mhz, clock.Link(), clock.bits).IsWide();
-    return static_cast<uint32_t>((wide ? RoundDown(sent + group - 1, group) : sent) - aoi.Width());
+    if (!mipi) return {};
+    int sent = aoi.Width() + SpareColumns();
+    if (FactorsOf(binning, subsampling).width > 1) {
+        const Clock &clock = state.clock;
+        sent = aoi.Width() + reducedSpare;
+        if (MipiLink(clock.mhz, clock.Link(), clock.bits).IsWide()) sent = RoundDown(sent + group - 1, group);
+    }
+    const uint32_t before = !OwnMirror();
+    return {before, static_cast<uint32_t>(sent - aoi.Width()) - before};
 }
 
 // A mirrored line begins with the spare columns.
@@ -72,21 +78,22 @@ void AptinaSensor::WritePicture(RegisterBatch &batch) const
     batch.Put(at::left, left);
     batch.Put(at::bottom, top + aoi.Height() * y);
     batch.Put(at::right, right);
-    batch.Put(at::width, mipi && x > 1 ? aoi.Width() + 4 : right - left + 1 + int(model.extraColumns));
+    batch.Put(at::width,
+              mipi && x > 1 ? aoi.Width() + reducedSpare : right - left + 1 + int(model.extraColumns));
     batch.Put(at::height, aoi.Height());
 
     const bool corrects = Is(Prop::HotPixelCorrection);
-    batch.Put(0x31E0, corrects ? 0x0741 : 0x0081);
-    batch.Put(0x31E6, corrects ? 0x1000 : 0x13FC);
+    batch.Put(at::defectMode, corrects ? 0x0741 : 0x0081);
+    batch.Put(at::defectLimit, corrects ? 0x1000 : 0x13FC);
 }
 
 void AptinaSensor::TellBoardOfLines(bool mirrored)
 {
-    constexpr uint32_t columnCrop = 0x800, plainLinesFlag = 8;
+    constexpr uint32_t columnCrop = 0x800, dropsFirstSample = 8;
     if (mipi) return;
     Require(board.Facts().Has(columnCrop), error::unspecified);
     board.Driver().WriteFeature(columnCrop, std::array<uint16_t, 2>{0, static_cast<uint16_t>(aoi.Width())});
-    board.SetSensorFlags(plainLinesFlag, !mirrored);
+    board.SetSensorFlags(dropsFirstSample, !mirrored);
 }
 
 } // namespace sensor

@@ -50,10 +50,27 @@ enum : uint16_t {
     globalExposureLow = 0x3166,
     globalExposureHigh = 0x3168,
     link = 0x31AE,
+    defectMode = 0x31E0, // this and the next: its own correction of hot pixels
+    defectLimit = 0x31E6,
 };
 }
 
 // Bits of the control register.
 inline constexpr uint32_t streams = 0x4, takesTrigger = 0x100, holds = 0x8000;
+
+// Its test images, by their bits.
+namespace test {
+enum : uint32_t {
+    white = 0x1,
+    black = 0x2,
+    bars = 0x400,
+    fadingBars = 0x2000,
+    red = 0x1000000, // this and the next two: one colour gets the value, the others keep theirs
+    green = 0x2000000,
+    blue = 0x4000000,
+    oneColor = red | green | blue,
+    all = white | black | bars | fadingBars | oneColor,
+};
+}
 
 } // namespace sensor::aptina

@@ -54,9 +54,6 @@ GainSteps MipiSteps()
 
 double ColorFactor(int gain) { return 1 + 0.03 * gain; }
 
-constexpr uint32_t white = 0x1, black = 0x2, bars = 0x400, fadingBars = 0x2000, // test images
-    red = 0x1000000, green = 0x2000000, blue = 0x4000000;
-
 } // namespace
 
 uint16_t AptinaSensor::GainWord(int gain) const
@@ -79,14 +76,15 @@ std::array<uint32_t, 4> AptinaSensor::GainFactors(int gain) const
 
 std::pair<uint32_t, uint32_t> AptinaSensor::TestImageRange(uint32_t image) const
 {
-    return {0, image & (red | green | blue) ? 4095 : 0};
+    return {0, image & test::oneColor ? 4095 : 0};
 }
 
 void AptinaSensor::SettleTestColor()
 {
     const auto [image, value] = std::pair(state.test.image, static_cast<uint16_t>(state.test.value));
-    if (image & (white | black)) state.testColor.fill(image == white ? 0xFFFF : 0);
-    if (image & (red | green | blue)) state.testColor[image == red ? 0 : image == green ? 1 : 2] = value;
+    if (image & (test::white | test::black)) state.testColor.fill(image == test::white ? 0xFFFF : 0);
+    if (image & test::oneColor)
+        state.testColor[image == test::red ? 0 : image == test::green ? 1 : 2] = value;
 }
 
 void AptinaSensor::WriteSignal(RegisterBatch &batch) const
@@ -120,7 +118,7 @@ void AptinaSensor::WriteSignal(RegisterBatch &batch) const
     batch.Put(at::blackLevel, 2 * state.blackLevel);
 
     const uint32_t image = OwnTestImage().image;
-    batch.Put(at::testPattern, image == fadingBars ? 3 : image == bars ? 2 : image != 0);
+    batch.Put(at::testPattern, image == test::fadingBars ? 3 : image == test::bars ? 2 : image != 0);
     batch.Put(at::testRed, state.testColor[0]);
     batch.Put(at::testGreen1, state.testColor[1]);
     batch.Put(at::testGreen2, state.testColor[1]);
