@@ -122,7 +122,7 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
         {hot, "Adaptive",      &set.hotPixels.adaptive,     0, 1,      235, 1},
         {hot, "Adaptive mode", &set.hotPixels.adaptiveMode, 0, 5,      236, 1},
         {hot, "Sensitivity",   &set.hotPixels.sensitivity,  1, 5,      237, 1},
-        prop(hot, "By sensor", Prop::HotPixelCorrection, 1, 500, 1),
+        prop(hot, "By sensor", Prop::HotPixelCorrection, 1, 580, 1),
 
         {"Display", "Render mode", &set.display.renderMode, 0, word,              165, 5},
         {"Display", "Position X",  &set.display.x,          INT32_MIN, INT32_MAX, 430, 5},
