@@ -3,6 +3,7 @@
 #include "devicedriver/simulation/picture.h"
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 using formats::PixelType;
 
