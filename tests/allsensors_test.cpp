@@ -153,7 +153,9 @@ private:
     }
     Rect AnyArea()
     {
-        const auto [least, most, place, size] = base.GetAoiLimits();
+        const AoiLimits limits = base.GetAoiLimits();
+        const auto least = limits.least, most = limits.most, place = limits.positionStep,
+                   size = limits.sizeStep;
         const int width = RoundDown(most.width - Below(most.width - least.width + 1), size.width);
         const int height = RoundDown(most.height - Below(most.height - least.height + 1), size.height);
         const int left = RoundDown(Below(most.width - width + 1), place.width);
