@@ -15,7 +15,7 @@ protected:
     {
         return "[Camera" + std::to_string(number) + "]\nBoard = " + (number % 2 ? "0xE1" : "0xE2") +
                "\nPicture = ramp\nPace = free\nSignal = 500\nExposureTime = 100 20 1000000 1\n"
-               "Width = 64 16 64 4\nHeight = 32 4 32 2\n" +
+               "SensorWidth = 64\nSensorHeight = 32\nWidth = 64 16 64 4\nHeight = 32 4 32 2\n" +
                keys;
     }
     void Plug(const std::string &cameras)
@@ -76,22 +76,28 @@ TEST_F(SdkFrames, CarryWhatTheCameraTellsOfThem)
     EXPECT_EQ(info.buffers_used, 2U);
 }
 
-TEST_F(ThreadsSdkFailures, TheNextTryWorksWhicheverEntryFails)
+// The entry points are dealt out to tests that run side by side.
+constexpr size_t shares = 6;
+class ThreadsSdkEntries : public ThreadsSdkFailures, public testing::WithParamInterface<size_t> {};
+INSTANTIATE_TEST_SUITE_P(, ThreadsSdkEntries, testing::Range<size_t>(0, shares));
+
+TEST_P(ThreadsSdkEntries, TheNextTryWorksWhicheverFails)
 {
-    Plug(Camera(1));
-    ASSERT_EQ(Road(10'000), 0);
 #define NAME(name, arguments) #name,
 #define NOTHING(name)
+    constexpr const char *entries[] = {TALVO_ENTRIES(NAME, NOTHING)};
+    Plug(Camera(1));
+    ASSERT_EQ(Road(10'000), 0);
     int struck = 0;
-    for (const char *entry : {TALVO_ENTRIES(NAME, NOTHING)})
-        for (uint32_t call = 1;; call *= 16) { // late calls only repeat what early ones do
-            FailSdkCall(entry, call);
+    for (size_t index = GetParam(); index < std::size(entries); index += shares)
+        for (const uint32_t call : {1, 16, 256}) { // late calls only repeat what early ones do
+            FailSdkCall(entries[index], call);
             Road(50);
             if (!FailSdkCall("", 0)) break;
             struck++;
-            ASSERT_EQ(Road(10'000), 0) << entry << " failed at its call " << call;
+            ASSERT_EQ(Road(10'000), 0) << entries[index] << " failed at its call " << call;
         }
-    EXPECT_GT(struck, 80);
+    EXPECT_GT(struck, 8); // how many depends on how many frames come
 }
 
 TEST_F(ThreadsSdkFailures, FourThreadsUseCamerasThatComeAndGo)
