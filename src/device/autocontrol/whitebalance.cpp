@@ -110,8 +110,9 @@ CAutoWBCtrl::Wish CAutoWBCtrl::StepGains(const Settings &settings, const ColorGa
                 ? table[settings.gainMin] - table[gain]
                 : CAutoRegulator::GetProportionalDelta(*setpoint, channel.measured, table[gain]);
         const double kp = kpMin + (kpMax - kpMin) / 100 * settings.speed;
-        // Red and blue may each be near enough to green, and yet too far from one another.
-        const bool apart = std::abs(means[red] - settings.offsetRed - means[blue] + settings.offsetBlue) >
+        // Red and blue may each be near enough to green, and yet too far from one another. The means are
+        // cut to whole numbers, so a distance may be almost one more than it seems.
+        const bool apart = std::abs(means[red] - settings.offsetRed - means[blue] + settings.offsetBlue) >=
                            settings.hysteresis;
         if (std::abs(channel.error) > (apart ? 0 : static_cast<int>(settings.hysteresis))) {
             output = regulators[color].Step(delta, kp, table.LocalStep(gain));
