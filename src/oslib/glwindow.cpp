@@ -1,12 +1,11 @@
-// EGL is loaded when the first window needs it, and brings OpenGL: other programs pay nothing for them.
+// EGL and OpenGL come through libepoxy. That is loaded with the first window: it takes a millisecond, which
+// other programs shouldn't pay.
 #include "oslib/glwindow.h"
 #include "oslib/sharedlibrary.h"
 #include "oslib/x11.h"
-#define EGL_EGLEXT_PROTOTYPES
-#include <cstring>
-#include <EGL/egl.h>
-#include <EGL/eglext.h>
-#include <GL/gl.h>
+#include <dlfcn.h>
+#include <epoxy/egl.h>
+#include <epoxy/gl.h>
 #include <mutex>
 #include <utility>
 #include <vector>
@@ -16,40 +15,45 @@ namespace {
 
 using Failure = GlWindow::Failure;
 
-// Pointers that hide the functions of the same names.
+// Of EGL_EXT_platform_xcb, which is younger than the headers of libepoxy.
+constexpr EGLint xcbPlatform = 0x31DC, xcbScreen = 0x31DE;
+
+// One of libepoxy's pointers to functions. It is called in the pointer's place, under the same name.
+template <class Function> struct Entry {
+    const Function *pointer;
+    operator Function() const { return *pointer; }
+};
+
 // clang-format off
 #define ENTRY_POINTS(X) \
     X(eglBindAPI) X(eglChooseConfig) X(eglCreateContext) X(eglCreatePlatformWindowSurfaceEXT) \
     X(eglDestroyContext) X(eglDestroySurface) X(eglGetConfigAttrib) X(eglGetError) \
-    X(eglGetPlatformDisplayEXT) X(eglInitialize) X(eglMakeCurrent) X(eglQueryString) X(eglReleaseThread) \
+    X(eglGetPlatformDisplayEXT) X(eglInitialize) X(eglMakeCurrent) X(eglReleaseThread) \
     X(eglSwapBuffers) X(eglSwapInterval) X(glBegin) X(glBindTexture) X(glBlendFunc) X(glClear) \
     X(glClearColor) X(glDisable) X(glEnable) X(glEnd) X(glFinish) X(glGenTextures) X(glGetIntegerv) \
     X(glGetString) X(glLoadIdentity) X(glOrtho) X(glTexCoord2i) X(glTexImage2D) X(glTexParameteri) \
     X(glTexSubImage2D) X(glVertex2i) X(glViewport)
 // clang-format on
-#define DECLARE(name) decltype(&::name) name;
+#define DECLARE(name) Entry<decltype(::name)> name;
 ENTRY_POINTS(DECLARE)
 
-bool LoadEntryPoints()
+// libepoxy ends the process when it misses what is called.
+bool LoadDriver()
 {
-    SharedLibrary egl("libEGL.so.1");
-    const auto find = reinterpret_cast<decltype(&eglGetProcAddress)>(egl.Find("eglGetProcAddress"));
-    if (!find) return false;
-    egl.Keep();
-#define FIND(name) &&(name = reinterpret_cast<decltype(name)>(find(#name)))
-    return true ENTRY_POINTS(FIND);
+    SharedLibrary epoxy("libepoxy.so.0");
+    const auto hasEgl = reinterpret_cast<decltype(&epoxy_has_egl)>(epoxy.Find("epoxy_has_egl"));
+    const auto has =
+        reinterpret_cast<decltype(&epoxy_has_egl_extension)>(epoxy.Find("epoxy_has_egl_extension"));
+#define FIND(name) &&(name.pointer = static_cast<decltype(name.pointer)>(epoxy.Find("epoxy_" #name)))
+    if (!(hasEgl && has ENTRY_POINTS(FIND))) return false;
+    epoxy.Keep();
+    return hasEgl() && has(EGL_NO_DISPLAY, "EGL_EXT_platform_xcb") &&
+           (::dlopen("libGL.so.1", RTLD_LAZY) || ::dlopen("libOpenGL.so.0", RTLD_LAZY));
 }
 
 void Check(bool done, const char *step)
 {
     if (!done) throw Failure{step, eglGetError()};
-}
-
-bool HasDriver()
-{
-    static const bool loaded = LoadEntryPoints();
-    const char *extensions = loaded ? eglQueryString(EGL_NO_DISPLAY, EGL_EXTENSIONS) : nullptr;
-    return extensions && std::strstr(extensions, "EGL_EXT_platform_xcb");
 }
 
 struct Driver {
@@ -66,10 +70,11 @@ const Driver &GetDriver()
     std::lock_guard lock(mutex);
     if (current && current->server.Answers()) return *current;
 
-    if (!HasDriver()) throw Failure{"loading EGL and OpenGL", 0};
+    static const bool loaded = LoadDriver();
+    if (!loaded) throw Failure{"loading EGL and OpenGL", 0};
     auto driver = std::make_unique<Driver>();
-    const EGLint screen[] = {EGL_PLATFORM_XCB_SCREEN_EXT, driver->server.screenNumber, EGL_NONE};
-    driver->display = eglGetPlatformDisplayEXT(EGL_PLATFORM_XCB_EXT, driver->server, screen);
+    const EGLint screen[] = {xcbScreen, driver->server.screenNumber, EGL_NONE};
+    driver->display = eglGetPlatformDisplayEXT(xcbPlatform, driver->server, screen);
     driver->former = current;
     Check(eglInitialize(driver->display, nullptr, nullptr), "eglInitialize");
     return *(current = driver.release());
