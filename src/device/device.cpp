@@ -137,7 +137,7 @@ const sensor::BoardFacts &CDevice::GetBoardFacts() const
 
 void CDevice::SetCameraStandby(bool on)
 {
-    if (on) {
+    if (on && Sensor().HasStandby()) {
         capture.StopCapture();
         sequencer.SwitchOff();
         capture.SetTriggerMode(VX_TRIGGER_OFF);

@@ -53,6 +53,7 @@ void CSensorBase::SensorInitialize()
 void CSensorBase::SetCameraStandby(bool on)
 {
     if (on == standby) return;
+    Require(HasStandby(), error::notSupportedByCamera);
     if (!on) return SensorInitialize();
     standby = true; // also if it can neither sleep nor start again: the next capture then tries to wake it
     ChangeOrUndo([this] { chip->SwitchOff(); }, [this] { SensorInitialize(); });

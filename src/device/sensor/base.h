@@ -54,6 +54,7 @@ public:
     // and whenever the sensor has to begin anew.
     void SensorInitialize();
     void SetCameraStandby(bool on);
+    bool HasStandby() const { return chip->Row().supplies.hasStandby; }
     bool IsStandby() const { return standby; }
 
     // For questions that need no rule of this class. Setters go through it.

@@ -4,6 +4,7 @@
 #include "core/geometry.h"
 #include "formats/sensors.h"
 #include "vexo.h"
+#include <algorithm>
 #include <bit>
 #include <cstdint>
 
@@ -78,8 +79,23 @@ struct AoiLimits {
 
 // Supply channels of the board, one bit each.
 struct Supplies {
-    uint8_t on = 7;                                 // at power-up
-    uint8_t standby = 7, fullRateStandby = standby; // that go off; the latter on boards with a full-rate link
+    uint8_t on = 7; // at power-up
+    // That go off; the latter on boards with a full-rate link. With none the board is only told of standby.
+    uint8_t standby = 7, fullRateStandby = standby;
+    bool hasStandby = true;
+};
+
+// What the board does for a chip before its registers can be reached.
+struct PowerUpSteps {
+    static constexpr uint16_t fixedMHz = 24;
+
+    uint16_t supplyClock = 0;                 // MHz, that the supplies are told; 0: the pixel clock
+    bool boardClock = true;                   // it gets the pixel clock with its supplies
+    formats::SensorType::Ids fixedClock = {}; // but not these, which have an oscillator of their own
+    bool haltsClock = false;                  // then, until it is set up
+    enum Reset : uint8_t { afterSupplies, beforeSupplies, never } reset = afterSupplies; // it is held in it
+
+    bool HasFixedClock(uint16_t id) const { return std::ranges::count(fixedClock, id) != 0; }
 };
 
 // What applications may do with the black level.
@@ -115,6 +131,7 @@ struct Model {
     uint32_t extraColumns = 0, extraLines = 0, bufferParameter = 1024;
     uint32_t timeoutFactor = 1; // a frame may take this many times as long as computed
     Supplies supplies = {};
+    PowerUpSteps start = {};
     bool ownPower = false;                    // the sensor's class switches its supplies and its clock itself
     Gains standardGains = {};                 // of the colour variant; a mono one only has the master gain
     std::array<uint8_t, 2> i2cAddresses = {}; // of its own, beside those that all cameras keep; 0: none

@@ -2,6 +2,19 @@
 #include "oslib/time.h"
 
 namespace sensor {
+namespace {
+
+constexpr uint32_t pauseMs = 20; // between the steps of a power-up
+constexpr uint16_t idleMHz = 20;
+enum ClockOption : uint8_t { haltClock = 2, resumeClock = 3 };
+
+// In standby.
+bool HaltsClock(const BoardFacts &facts)
+{
+    return facts.fullRateLink || facts.secondLink || facts.Kind().newerNetwork;
+}
+
+} // namespace
 
 void ProgrammedSensor::Attach(Layer &to)
 {
@@ -21,19 +34,26 @@ void ProgrammedSensor::Attach(Layer &to)
 
 void ProgrammedSensor::SwitchOn()
 {
-    constexpr uint32_t pause = 20;
+    const PowerUpSteps &steps = model.start;
     CDriver &driver = board.Driver();
+    const auto reset = [&](bool held) {
+        driver.SendEnableCommand(held);
+        oslib::Sleep(pauseMs);
+    };
     if (!model.ownPower) {
         const auto clock = static_cast<uint16_t>(PixelClock());
-        driver.SendSwitchCommand(true, model.supplies.on, clock);
-        oslib::Sleep(pause);
-        driver.SetPixelClock(clock);
-        oslib::Sleep(pause);
+        if (steps.reset == PowerUpSteps::beforeSupplies) {
+            driver.SendSwitchCommand(false, model.supplies.on, clock);
+            reset(true);
+        }
+        driver.SendSwitchCommand(true, model.supplies.on, steps.supplyClock ? steps.supplyClock : clock);
+        oslib::Sleep(pauseMs);
+        if (steps.boardClock && !steps.HasFixedClock(id)) driver.SetPixelClock(clock);
+        if (steps.haltsClock) driver.SetPixelClock(idleMHz, haltClock);
+        oslib::Sleep(pauseMs);
     }
-    for (const bool reset : {true, false}) {
-        driver.SendEnableCommand(reset);
-        oslib::Sleep(pause);
-    }
+    if (steps.reset == PowerUpSteps::afterSupplies) reset(true);
+    reset(false);
 }
 
 void ProgrammedSensor::Restart()
@@ -46,6 +66,10 @@ void ProgrammedSensor::Restart()
     PowerUp();
     Write(Frames::Stop);
     Start();
+    if (!model.ownPower && HaltsClock(board.Facts())) {
+        oslib::Sleep(pauseMs);
+        board.Driver().SetPixelClock(static_cast<uint16_t>(PixelClock()), resumeClock);
+    }
     powered = running = true;
     layer->Follow(true);
 }
@@ -55,13 +79,13 @@ void ProgrammedSensor::SwitchOff()
     const Board::Pause pause(board);
     const BoardFacts &facts = board.Facts();
     CDriver &driver = board.Driver();
-    powered = running = false;
-    const bool stopsClock = facts.fullRateLink || facts.secondLink || facts.Kind().newerNetwork;
-    if (stopsClock) driver.SetPixelClock(20, 2);
-    PowerDown();
-    if (model.ownPower) return;
-    constexpr uint8_t first = 1;
     const uint8_t supplies = facts.fullRateLink ? model.supplies.fullRateStandby : model.supplies.standby;
+    powered = running = false;
+    if (!supplies) driver.SendSwitchCommand(false, 0);
+    if (HaltsClock(facts)) driver.SetPixelClock(idleMHz, haltClock);
+    PowerDown();
+    if (model.ownPower || !supplies) return;
+    constexpr uint8_t first = 1;
     if (supplies & first) driver.SendSwitchCommand(false, first);
     oslib::Sleep(11);
     if (const uint8_t others = supplies & ~first)

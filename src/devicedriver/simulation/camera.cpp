@@ -73,6 +73,8 @@ enum : uint8_t {
     PixelClock = 0xA2,
 };
 
+constexpr uint8_t haltClock = 2, resumeClock = 3; // options of PixelClock, which keep its rate
+
 // Memory areas by number.
 enum Area : uint32_t {
     Board = 1,
@@ -284,7 +286,8 @@ void Camera::Command(Packet &packet)
         OperateChip(packet);
         break;
     case PixelClock:
-        chip->SetClock(clockMHz = packet.Get<uint16_t>(4));
+        if (const uint8_t option = packet.Get(2); option != haltClock && option != resumeClock)
+            chip->SetClock(clockMHz = packet.Get<uint16_t>(4));
         break;
     default:
         ports.Command(packet);
