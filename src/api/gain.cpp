@@ -56,7 +56,9 @@ void SetMode(CDevice &camera, uint32_t &mode)
 {
     Require(mode <= VX_BLACK_LEVEL_AUTOMATIC);
     Require(mode == StandardMode(camera) || KindsOf(camera).switches, error::notSupported);
-    SetBlackLevel(camera, mode, camera.Sensor().GetBlackLevel());
+    const uint8_t offset = camera.Sensor().GetBlackLevel();
+    const bool begins = mode && !camera.Sensor().IsAutomaticBlackLevel();
+    SetBlackLevel(camera, mode, begins ? KindsOf(camera).automaticOffset.value_or(offset) : offset);
 }
 
 void SetOffset(CDevice &camera, uint32_t &offset)

@@ -19,7 +19,10 @@ void SetMode(CDevice &camera, uint32_t mode, uint32_t threshold)
     Settings next = camera.hotPixels.GetSettings();
     next.mode = mode;
     if (threshold != UINT32_MAX) next.threshold = threshold;
-    camera.hotPixels.Apply(next);
+    camera.Change([&] {
+        camera.hotPixels.Apply(next);
+        camera.Sensor().OnHotPixelMode();
+    });
     Require(camera.hotPixels.GetSettings().mode == mode, error::unspecified);
 }
 

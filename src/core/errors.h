@@ -52,6 +52,7 @@ enum : KEM_RETURN_CODE {
     aborted = 517,
     invalidBufferSize = 518,
     invalidPixelClock = 519,
+    invalidExposureTime = 520,
     automaticExposureOn = 530,
     whiteBalanceColorMode = 532,
     layerDisabled = 542,

@@ -145,6 +145,7 @@ private:
     void FollowTrigger();
     void FollowColorMode();
     void FollowColorCorrection();
+    void FollowHotPixels() { sensor->OnHotPixelMode(); }
     void ApplyCurve();
     void FollowColorModeOnDisplay();
 

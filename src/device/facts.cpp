@@ -150,8 +150,9 @@ VxSensorInfo SensorInfoOf(const CSensorBase &layer)
     info.color = static_cast<uint8_t>(sensor.Colors());
     info.max_width = static_cast<uint32_t>(model.size.width);
     info.max_height = static_cast<uint32_t>(model.size.height);
-    info.master_gain = 1;
-    info.red_gain = info.green_gain = info.blue_gain = sensor.Colors() == formats::ColorKind::Bayer;
+    info.master_gain = sensor.HasMasterGain();
+    info.red_gain = info.green_gain = info.blue_gain =
+        sensor.HasColorGains() && sensor.Colors() == formats::ColorKind::Bayer;
     info.global_shutter = model.globalShutter;
     info.pixel_size = model.type.pixelSize;
     info.upper_left_color = color ? model.firstColor : noColor;

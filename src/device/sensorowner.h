@@ -28,6 +28,11 @@ public:
         const FlashOutput::Settings flash = capture.flash.GetSettings();
         return {flash.mode & 0xF, flash.times.duration};
     }
+    std::optional<uint32_t> HotPixelThresholds() const override
+    {
+        const HotPixels::Settings now = hotPixels.GetSettings();
+        return now.mode & VX_HOTPIXEL_BY_SENSOR ? std::optional(now.threshold) : std::nullopt;
+    }
 
     void SetSensorFlags(uint32_t mask, bool on) override { capture.SetSensorFlags(mask, on); }
     void ResendConfiguration() override { capture.ResendConfiguration(); }

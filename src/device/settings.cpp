@@ -29,7 +29,7 @@ template <class Self, class Visit> void CDevice::ForEachPart(Self &self, Visit v
     part(self.capture.transfer, &Settings::transfer);
     part(self.capture.cameraImages, &Settings::cameraImages);
     part(self.lines, &Settings::lines);
-    part(self.hotPixels, &Settings::hotPixels);
+    part(self.hotPixels, &Settings::hotPixels, &CDevice::FollowHotPixels);
     part(self.colorCorrection, &Settings::colorCorrection, &CDevice::FollowColorCorrection);
     part(self.toneCurve, &Settings::curve, &CDevice::ApplyCurve);
     part(self.engine, &Settings::engine);

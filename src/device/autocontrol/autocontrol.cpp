@@ -28,7 +28,10 @@ CSensorBase &AutoControl::Sensor() const
 uint32_t AutoControl::Supported() const
 {
     const sensor::Sensor &chip = Sensor().Chip();
-    return chip.Row().automatics & ~(chip.IsColor() ? 0U : uint32_t{VX_AUTO_CAN_WHITE_BALANCE});
+    uint32_t supported = chip.Row().automatics;
+    if (!chip.HasMasterGain()) supported &= ~uint32_t{VX_AUTO_CAN_GAIN};
+    if (!chip.HasColorGains()) supported &= ~uint32_t{VX_AUTO_CAN_WHITE_BALANCE};
+    return supported;
 }
 
 uint32_t AutoControl::SupportedBySensor() const

@@ -122,6 +122,7 @@ public:
     void OnColorMode(); // the owner's colour mode or converter changed
     void OnBoardExit() { chip->OnBoardExit(); }
     void OnStrobe() { chip->OnStrobe(); }
+    void OnHotPixelMode() { chip->OnHotPixelMode(); }
 
     // Their changes take the same way as all others.
     sensor::Hdr *GetHdr() { return chip->GetHdr(); }

@@ -58,7 +58,9 @@ public:
     struct Strobe {
         uint32_t function = 0, duration = 0; // VX_FLASH_..., µs
     };
-    virtual Strobe GetStrobe() const { return {}; }          // for a chip that drives the flash
+    virtual Strobe GetStrobe() const { return {}; } // for a chip that drives the flash
+    // For a chip that finds hot pixels by them; nothing: it is not to.
+    virtual std::optional<uint32_t> HotPixelThresholds() const { return {}; }
     virtual void SetSensorFlags(uint32_t mask, bool on) = 0; // in the capture configuration
     virtual void ResendConfiguration() = 0; // the board forgets it when its link to the sensor changes
 

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstdint>
+#include <optional>
 
 namespace sensor {
 
@@ -102,7 +103,8 @@ struct PowerUpSteps {
 struct BlackLevelKinds {
     bool switches = false; // between the chip's automatic and the offset; else the default stays
     enum Offset : uint8_t { never, always, byHandOnly } offset = always;
-    bool endsLive = false; // the live picture begins anew with each change
+    bool endsLive = false;                       // the live picture begins anew with each change
+    std::optional<uint8_t> automaticOffset = {}; // that comes with a switch to the automatic
 };
 
 // Where a chip puts a pixel, in one direction, with r counted from the begin of the area. Mirrored it lies at
@@ -133,6 +135,8 @@ struct Model {
     Supplies supplies = {};
     PowerUpSteps start = {};
     bool ownPower = false;                    // the sensor's class switches its supplies and its clock itself
+    bool colorHasMaster = true;               // the colour variant has a master gain beside its three
+    formats::SensorType::Ids masterOnly = {}; // colour sensors that tell of no other gain
     Gains standardGains = {};                 // of the colour variant; a mono one only has the master gain
     std::array<uint8_t, 2> i2cAddresses = {}; // of its own, beside those that all cameras keep; 0: none
     BlackLevelKinds blackLevelKinds = {};

@@ -35,6 +35,7 @@ public:
     void SetFrameRate(double fps);
     virtual void OnColorMode() {} // the board's colour mode or converter changed
     virtual void OnStrobe() {}    // or its flash
+    virtual void OnHotPixelMode() {}
     void SetProp(Prop prop, double value);
     virtual void SetOwnFlash(const Flash &) {}
     virtual void WriteCurve(std::span<const uint16_t> /*values*/) {} // into its own table; none: off

@@ -137,6 +137,8 @@ public:
     virtual std::optional<FlashRanges> OwnFlashRanges() const { return {}; } // if it times the flash itself
 
     // Signal.
+    bool HasColorGains() const { return IsColor() && std::ranges::count(model.masterOnly, id) == 0; }
+    bool HasMasterGain() const { return model.colorHasMaster || !HasColorGains(); }
     Gains StandardGains() const
     {
         return IsColor() ? model.standardGains : Gains{.master = model.standardGains.master};

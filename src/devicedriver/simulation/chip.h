@@ -99,7 +99,8 @@ struct Model {
     std::unique_ptr<Chip> (*make)(const Model &, bool color);
     uint32_t features = 0x2;   // of its boards, one bit each: colour gains
     bool fullRateLink = false; // on USB; images then have a trailer
-    // Types that it is built on: the usual one, which it gets unless its settings name another, and one that differs much from it.
+    // Types that it is built on: the usual one, which it gets unless its settings name another, and one that
+    // differs much from it.
     std::array<uint8_t, 2> boards = {0x60, 0x84};
     bool factoryNoise =
         false;               // it comes with a table for its noise, whose entries go by the sensor's columns
