@@ -41,6 +41,10 @@ public:
     {
         capture.SetTiming(exposureMs, framesPerSecond);
     }
+    void SetTriggerTimes(const sensor::TriggerTimes &times) override
+    {
+        capture.SetTriggerTimes(times.lead, times.readout);
+    }
     void OnSensorChanged(bool anew) override { automatics.FollowSensor(anew); }
     void SetMirror(uint32_t effects) override { capture.SetMirror(effects); }
     void SetPicture(const sensor::Picture &picture) override

@@ -640,12 +640,12 @@ struct CaptureConfiguration {
     uint32_t sensorFlags = 0;
     uint32_t bufferParameter = 1024;
     uint32_t reserved[2] = {};
-    uint32_t timingWord = 0;
+    uint32_t timingWord = 0;                       // µs that the sensor needs to send a frame
     uint32_t frameTimeout = 0, requestTimeout = 0; // ms
     uint32_t trigger = 0; // low 16 bits: driver trigger code; 0x10000 global shutter, 0x20000 a further flag
     uint32_t inputLine = 1;
     uint32_t triggerDelay = 0; // µs
-    uint32_t prescaler = 0;
+    uint32_t prescaler = 0;    // µs from the trigger to the exposure
     uint32_t framesPerTrigger = 1;
     IoRecord io;
     ImageGeometry geometry;

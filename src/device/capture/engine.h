@@ -95,6 +95,7 @@ public:
     uint32_t LeastFramesPerTrigger() const;
 
     // Other words of the driver's configuration.
+    void SetTriggerTimes(uint32_t lead, uint32_t readout); // µs; the second goes out with the time-outs
     void SetSensorFlags(uint32_t mask, bool on);
     void SetGlobalShutterFlag(bool on);
     void ResendConfiguration() { control.Resend(); } // with the next start or resume

@@ -98,6 +98,17 @@ void CCaptureEngine::SetGlobalShutterFlag(bool on)
     control.Resume();
 }
 
+void CCaptureEngine::SetTriggerTimes(uint32_t lead, uint32_t readout)
+{
+    constexpr uint32_t longestLead = 0x3FFF;
+    control.Configure([=](CaptureConfiguration &next) { next.timingWord = readout; });
+    if (lead) lead = std::clamp(lead, shortestDelay, longestLead);
+    if (lead == control.Configuration().prescaler) return;
+    control.Suspend();
+    control.Configure([=](CaptureConfiguration &next) { next.prescaler = lead; });
+    control.Resume();
+}
+
 // A trigger is only sent while the thread waits for frames: one that comes earlier would be lost.
 void CCaptureEngine::ForceTrigger()
 {

@@ -92,6 +92,7 @@ void CSensorBase::Follow(bool anew)
         Tell(told.globalShutter, chip->Is(Prop::GlobalShutter),
              [this](bool on) { owner.SetGlobalShutterFlag(on); });
     FollowBoard(anew);
+    owner.SetTriggerTimes(chip->TriggerTiming());
     owner.SetTiming(wanted.automatics.running ? chip->Exposures().max : wanted.exposure, wanted.frameRate);
     owner.OnSensorChanged(anew);
 }

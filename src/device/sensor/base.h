@@ -27,7 +27,8 @@ public:
 
     // Lays out what holds the images. Called while the live picture stands still.
     virtual void SetPicture(const Picture &picture) = 0;
-    virtual bool TakesPlainTriggers() const = 0;  // one frame for each signal, as it comes
+    virtual bool TakesPlainTriggers() const = 0; // one frame for each signal, as it comes
+    virtual void SetTriggerTimes(const TriggerTimes &) {}
     virtual void SetMirror(uint32_t effects) = 0; // that the sensor leaves to the conversion
     virtual void SetTiming(double exposureMs, double framesPerSecond) = 0; // for time-outs
     virtual void SetGlobalShutterFlag(bool on) = 0;                        // of the capture configuration

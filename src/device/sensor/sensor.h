@@ -45,6 +45,13 @@ struct FlashRanges {
     Flash least, most;
 };
 
+// In µs, what the board has to know of a chip whose frames it starts; 0: nothing.
+struct TriggerTimes {
+    uint32_t lead = 0;    // from the trigger until the exposure begins
+    uint32_t readout = 0; // of a frame, while it is no longer than the exposure
+    bool operator==(const TriggerTimes &) const = default;
+};
+
 // What becomes of frames while a setting changes.
 enum class Frames {
     GoOn,
@@ -134,6 +141,7 @@ public:
     virtual double Exposure() { return Current().exposure; }
     virtual Flash GlobalFlash() const { return {}; }
     virtual bool TakesTriggerDelay() const { return true; }
+    virtual TriggerTimes TriggerTiming() const { return {}; }
     virtual std::optional<FlashRanges> OwnFlashRanges() const { return {}; } // if it times the flash itself
 
     // Signal.
