@@ -248,6 +248,7 @@ TEST_P(EverySensor, IsAsBeforeAfterStandbyUnpluggingAndApply)
                 const Sight set = walk.Look();
                 switch (walk.random() % 3) {
                 case 0:
+                    if (!walk.base.HasStandby()) break;
                     walk.base.SetCameraStandby(true);
                     walk.base.SetCameraStandby(false);
                     break;
@@ -270,7 +271,7 @@ TEST_P(EverySensor, IsAsBeforeWhicheverRequestFails)
 {
     ForBothKinds(GetParam(), [](Walk &walk) {
         auto steps = walk.Steps();
-        steps.push_back({"standby", [&] { walk.base.SetCameraStandby(true); }});
+        if (walk.base.HasStandby()) steps.push_back({"standby", [&] { walk.base.SetCameraStandby(true); }});
         int failures = 0;
         for (const auto &[name, take] : steps) {
             const Sight before = walk.Look();
@@ -321,7 +322,7 @@ TEST(AllSensors, RefuseSettingsAsAWhole)
         walk.base.Apply(next);
         EXPECT_EQ(walk.camera.picture.area, next.area);
         EXPECT_NEAR(walk.camera.frameRate / next.frameRate, 1, 0.01);
-        EXPECT_NEAR(walk.camera.exposure / next.exposure, 1, 0.01);
+        EXPECT_NEAR(walk.camera.exposure, next.exposure, next.exposure / 100);
     };
     for (size_t row = 0; row < std::size(formats::sensorTypes); row++) ForBothKinds(row, test);
 }

@@ -113,7 +113,7 @@ void GetDefaultReference(R r)
 void SetHighestGain(R r)
 {
     const int gain = r.first.Whole(0, mostGain);
-    r.Pass(ownGain, Own::HighestGain, gain);
+    CodeOf([&] { r.Pass(ownGain, Own::HighestGain, gain); }); // it may have no such limit
     Set(r, &Light::highestGain, gain);
 }
 

@@ -1,4 +1,5 @@
 #include "device/sensor/linetiming.h"
+#include "core/settings.h"
 #include <algorithm>
 
 namespace sensor {
@@ -37,5 +38,13 @@ Flash LineTiming::RollingFlash(int blank, int shutter, bool triggered) const
     if (duration < 0 || (triggered && delay > shutter)) return {};
     return {static_cast<int32_t>(delay * line * 1000), static_cast<uint32_t>(duration * line * 1000)};
 }
+
+bool UsesSafeTiming()
+{
+    const uint32_t level = settings::ReadDword("TimingLevel").value_or(3);
+    return level == 1 || level == 2;
+}
+
+bool IsClockUnlocked() { return settings::ReadDword("UnlockMaxPclk") == 1u; }
 
 } // namespace sensor

@@ -1,9 +1,11 @@
 #include "device/sensor/sensor.h"
 #include "device/sensor/aptina/aptina.h"
 #include "device/sensor/cmosis/cmosis.h"
+#include "device/sensor/fx4/fx4.h"
 #include "device/sensor/imx/imx.h"
 #include "device/sensor/micron/micron.h"
 #include "device/sensor/multiio.h"
+#include "device/sensor/national/national.h"
 #include "device/sensor/ov5640/ov5640.h"
 #include "device/sensor/python/python.h"
 #include "device/sensor/talvo/talvo.h"
@@ -66,8 +68,8 @@ void Sensor::Command(Group group, uint32_t number, std::span<std::byte> record)
 
 std::unique_ptr<ProgrammedSensor> MakeSensor(uint16_t id, Board &board)
 {
-    for (const auto make :
-         {MakeMicron, MakeImx, MakePython, MakeCmosis, MakeAptina, MakeOv5640, MakeMultiIoBoard, MakeTalvo})
+    for (const auto make : {MakeMicron, MakeImx, MakePython, MakeCmosis, MakeAptina, MakeOv5640,
+                            MakeNational9628, MakeNational9648, MakeFx4, MakeMultiIoBoard, MakeTalvo})
         if (auto sensor = make(id, board)) return sensor;
     Fail(error::invalidParameter);
 }

@@ -9,12 +9,14 @@ std::span<const Model> CmosisModels();
 std::span<const Model> PythonModels();
 std::span<const Model> Ov5640Models();
 std::span<const Model> AptinaModels();
+std::span<const Model> NationalModels();
+std::span<const Model> Fx4Models();
 std::span<const Model> MultiIoModels();
 
 const Model *FindModel(uint16_t sensorId)
 {
-    for (const auto family :
-         {Mt9v022Models, ImxModels, PythonModels, CmosisModels, AptinaModels, Ov5640Models, MultiIoModels})
+    for (const auto family : {Mt9v022Models, ImxModels, PythonModels, CmosisModels, AptinaModels,
+                              Ov5640Models, NationalModels, Fx4Models, MultiIoModels})
         for (const Model &model : family())
             if (model.type.Has(sensorId)) return &model;
     return nullptr;

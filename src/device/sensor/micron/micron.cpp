@@ -1,5 +1,4 @@
 #include "device/sensor/micron/micron.h"
-#include "core/settings.h"
 #include <algorithm>
 
 namespace sensor {
@@ -9,12 +8,6 @@ using namespace micron;
 namespace {
 
 constexpr uint8_t lineBlank = 0x05; // register
-
-bool UsesSafeTiming()
-{
-    const uint32_t level = settings::ReadDword("TimingLevel").value_or(3);
-    return level == 1 || level == 2;
-}
 
 void Put(RegisterBatch &batch, Field field, uint16_t value)
 {
@@ -42,8 +35,7 @@ void PutWindow(RegisterBatch &batch, const Direction &at, int binned, int skippe
 
 MicronSensor::MicronSensor(const MicronModel &row, uint16_t id, Board &board)
     : Programmed(row.common, id, board), row(row), wiring{Wiring::Transport::I2c, I2cBus(row.bus, 1, 2)},
-      chip(board.Driver(), wiring), safeTiming(UsesSafeTiming()),
-      anyClock(settings::ReadDword("UnlockMaxPclk") == 1u)
+      chip(board.Driver(), wiring), safeTiming(UsesSafeTiming()), anyClock(IsClockUnlocked())
 {
 }
 

@@ -1,0 +1,17 @@
+// Waiting for a chip that tells when it is ready.
+#pragma once
+#include "oslib/time.h"
+
+namespace sensor {
+
+// Asks at once, and then after each pause, for a second. False: it never was.
+bool Await(const auto &isReady, uint32_t pauseMs)
+{
+    for (uint32_t waited = 0; !isReady(); waited += pauseMs) {
+        if (waited >= 1000) return false;
+        oslib::Sleep(pauseMs);
+    }
+    return true;
+}
+
+} // namespace sensor

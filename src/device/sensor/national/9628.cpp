@@ -1,0 +1,181 @@
+// The National 9628. New registers take effect together, with a write to the first.
+#include "device/sensor/await.h"
+#include "device/sensor/national/national.h"
+
+namespace sensor {
+namespace {
+
+enum Address : uint16_t {
+    update = 0,
+    control = 2,
+    readMode = 3,
+    colorMode = 4,
+    clockDivider = 5,
+    amplifier = 6,
+    trigger = 9,
+    shutter = 19, // this and the next: 12 bits in two registers
+    blank = 23,
+    masterGain = 25,
+    blueGain = 26,
+    greenGain = 27,
+    redGain = 28,
+    thresholds = 39, // of the hot pixels: two of 12 bits, each from the top of two registers
+    blackOffset = 43,
+};
+constexpr uint32_t blackByHand = 0x10, correctsPixels = 0x20, waking = 0x80; // bits of the control register
+
+constexpr Register start[] = {{amplifier, 64}, {7, 16}, {8, 0}, {21, 0}, {22, 0}, {38, 60}};
+
+constexpr ColorMatrices colors{
+    0x107,
+    {{{1.375, -0.25, -0.125, -0.25, 1.375, -0.125, -0.125, -0.25, 1.375}, {3, 0, 2}},
+     {{1.3, -0.22, -0.08, -0.3, 1.5, -0.2, -0.3, -0.6, 1.9}, {5, 0, 5}},
+     {{1.1, -0.1, 0.0, -0.49, 1.64, -0.15, -0.09, -0.93, 2.02}, {1, 0, 7}}}};
+
+constexpr NationalModel national9628{
+    .common = {.type = formats::SensorNamed("National9628"),
+               .areas = {.least = {64, 4}},
+               .globalShutter = false,
+               .timeoutFactor = 3,
+               .supplies = {.hasStandby = false},
+               .standardGains = {0, 3, 0, 2},
+               .blackLevelKinds = {.switches = true},
+               .automaticBlackLevel = true,
+               .blackLevel = 115,
+               .adjustsOffset = true,
+               .colors = &colors},
+    .mostClock = 14,
+    .standardClock = 12,
+    .leastReducedClock = 10,
+    .frameRate = 20,
+    .lineClocks = 780,
+    .leastBlank = 21,
+    .leastSafeBlank = 32,
+    .mostBlank = 4095,
+    .mostShutter = 4095,
+    .lastFrames = 2,
+};
+
+class National9628 final : public NationalSensor {
+public:
+    National9628(uint16_t id, Board &board) : NationalSensor(national9628, id, board) {}
+
+    std::array<uint32_t, 4> GainFactors(int gain) const override
+    {
+        const auto percent = [](double factor) { return static_cast<uint32_t>(100 * factor + 0.5); };
+        const double master = (MasterCode(gain) * 0.07032 + 1) / 1.07032;
+        const double color = ColorCode(gain) / 32.0 + 1;
+        if (!IsColor()) return {percent(master * color), 100, 100, 100};
+        return {percent(master), percent(color), percent(color), percent(color)};
+    }
+
+    // A trigger's exposure begins a frame after it.
+    Flash GlobalFlash() const override
+    {
+        Flash flash = Timing().RollingFlash(state.blank, ExposedLines(), state.triggered);
+        if (state.triggered) flash.offset = static_cast<uint32_t>(1e6 / state.frameRate);
+        return flash;
+    }
+
+    void OnHotPixelMode() override
+    {
+        Reprogram([] {}, Frames::GoOn);
+    }
+
+private:
+    // Without colours the amplifier of green makes the first half of the master gain.
+    int MasterCode(int gain) const
+    {
+        return 1 + (IsColor() ? gain * 62 / 100 : std::max(gain - 50, 0) * 62 / 50);
+    }
+    int ColorCode(int gain) const { return IsColor() ? gain * 127 / 100 : std::min(gain, 50) * 127 / 50; }
+
+    void PowerUp() override
+    {
+        NationalSensor::PowerUp();
+        Require(Await([this] { return !(wiring.Read(board.Driver(), control, 1) & waking); }, 20),
+                error::timeout);
+        chip.Write(control, IsColor() ? 16 : 21);
+        chip.Write(start);
+        chip.SetBits(colorMode, 0x06, !IsColor());
+    }
+
+    void SwitchClock() override
+    {
+        const uint32_t divider = state.clockMHz <= 6 ? 4 : 2;
+        board.Driver().SetPixelClock(static_cast<uint16_t>(state.clockMHz * divider));
+        chip.Write(clockDivider, 0x80 | divider);
+    }
+
+    void Write(Frames) override
+    {
+        FollowClock();
+        RegisterBatch batch;
+        PutNumber(batch, blank, state.blank);
+        std::optional<Board::Pause> pause; // the frame under way would get another length
+        if (!chip.Holds(batch)) pause.emplace(board);
+        PutNumber(batch, shutter, state.shutter);
+        const bool otherTimes = !chip.Holds(batch);
+        PutPicture(batch);
+        PutSignal(batch);
+        if (chip.Holds(batch)) return;
+        batch.Put(update, 1);
+        chip.Write(batch.registers);
+        // A single picture that is asked for next is to have them.
+        if (otherTimes && IsRunning() && !board.IsCapturing()) AwaitFrames(2);
+    }
+
+    static void PutNumber(RegisterBatch &batch, uint32_t address, int number)
+    {
+        batch.Put(address, number >> 8);
+        batch.Put(address + 1, number & 0xFF);
+    }
+
+    void PutPicture(RegisterBatch &batch) const
+    {
+        constexpr int dark = 8; // columns and rows before the picture
+        const auto [x, y] = Factors();
+        const int left = x * aoi.left + dark, right = x * aoi.right + dark;
+        const int top = y * aoi.top + dark, bottom = y * aoi.bottom + dark;
+        const int lowRowBits = (bottom & 1) << 1 | (top & 1);
+        batch.Put(readMode, !IsColor() << 7 | (x > 1) << 5 | (y > 1) << 4);
+        batch.Put(18, (right & 3) << 4 | (left & 3) << 2 | lowRowBits, 0x3F); // the window that is sent
+        batch.Put(14, top >> 1);
+        batch.Put(15, bottom >> 1);
+        batch.Put(16, left >> 2);
+        batch.Put(17, right >> 2);
+        batch.Put(11, top >> 1); // the rows that are read
+        batch.Put(12, bottom >> 1);
+        batch.Put(13, 0x80 | lowRowBits);
+        batch.Put(trigger, state.triggered ? 5 : 0);
+    }
+
+    void PutSignal(RegisterBatch &batch) const
+    {
+        const auto &[master, red, green, blue] = state.gains;
+        batch.Put(masterGain, MasterCode(master));
+        batch.Put(greenGain, ColorCode(IsColor() ? green : master));
+        if (IsColor()) {
+            batch.Put(redGain, ColorCode(red));
+            batch.Put(blueGain, ColorCode(blue));
+        }
+        batch.Put(amplifier, Is(Prop::GainBoost) << 4, 0x10);
+
+        const std::optional<uint32_t> limits = board.HotPixelThresholds();
+        batch.Write(control, (state.automaticBlackLevel ? 0 : blackByHand) | (limits ? correctsPixels : 0), 1,
+                    blackByHand | correctsPixels);
+        for (const uint32_t second : {0u, 1u})
+            PutNumber(batch, thresholds + 2 * second, (limits.value_or(0) >> 16 * second & 0xFFF) << 4);
+        const int level = state.blackLevel; // as a sign and an amount, around 128
+        batch.Put(blackOffset, (level < 128 ? ~level : level - 128) & 0xFE);
+    }
+};
+
+} // namespace
+
+std::unique_ptr<ProgrammedSensor> MakeNational9628(uint16_t id, Board &board)
+{
+    return national9628.common.type.Has(id) ? std::make_unique<National9628>(id, board) : nullptr;
+}
+
+} // namespace sensor

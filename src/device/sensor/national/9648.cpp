@@ -1,0 +1,170 @@
+// The National 9648. A triggered frame is exposed for as long as it lasts.
+#include "device/sensor/national/national.h"
+#include <cmath>
+
+namespace sensor {
+namespace {
+
+enum Address : uint16_t {
+    clockControl = 5,
+    amplifier = 9,
+    colorMode = 16,
+    rowMode = 17, // this and the next: bit 0 bins, bit 1 skips
+    columnMode = 19,
+    blank = 32, // these three: 7 bits in the second register, the others in the first
+    shutter = 36,
+    triggeredBlank = 49,
+    trigger = 48,
+    blackMode = 64,
+    blackTarget = 65,  // of the automatic
+    gains = 66,        // master, red, green, blue
+    blackOffsets = 70, // by hand, of the four pixels of a cell
+};
+
+constexpr Register start[] = {{80, 8},   {81, 8}, {82, 0}, {83, 15},
+                              {84, 176}, {85, 0}, {6, 0},  {amplifier, 7}};
+
+constexpr ColorMatrices colors{
+    0x107,
+    {{{1.375, -0.25, -0.125, -0.25, 1.375, -0.125, -0.125, -0.25, 1.375}, {11, 0, 11}},
+     {{1.2, -0.08, -0.12, -0.43, 1.74, -0.31, -0.2, -0.55, 1.75}, {15, 0, 22}},
+     {{1.03, -0.05, 0.02, -0.45, 1.7, -0.25, -0.2, -0.55, 1.75}, {7, 0, 24}}}};
+
+constexpr NationalModel national9648{
+    .common = {.type = formats::SensorNamed("National9648"),
+               .globalShutter = false,
+               .extraColumns = 1,
+               .timeoutFactor = 3,
+               .supplies = {.hasStandby = false},
+               .colorHasMaster = false,
+               .standardGains = {0, 11, 0, 11},
+               .blackLevelKinds = {.switches = true},
+               .automaticBlackLevel = true,
+               .blackLevel = 128,
+               .automatics = VX_AUTO_CAN_EXPOSURE | VX_AUTO_CAN_GAIN | VX_AUTO_CAN_WHITE_BALANCE,
+               .colors = &colors,
+               .hotPixels = {.refusesOwnCorrection = true}},
+    .bins = true,
+    .mostClock = 27,
+    .standardClock = 20,
+    .leastReducedClock = 8,
+    .frameRate = 10,
+    .lineClocks = 183,
+    .clocksPerColumn = 1,
+    .leastBlank = 36,
+    .leastSafeBlank = 94,
+    .mostBlank = 32700,
+    .mostShutter = 1031,
+    .lastFrames = 1,
+};
+
+int GainCode(int gain) { return std::min(gain * 128 / 100, 127); } // in 1/8 dB
+
+class National9648 final : public NationalSensor {
+public:
+    National9648(uint16_t id, Board &board) : NationalSensor(national9648, id, board) {}
+
+    Rect Place(const Rect &area) const override
+    {
+        Require(area.left * Factors().width % 4 == 0);
+        return NationalSensor::Place(area);
+    }
+
+    std::array<uint32_t, 4> GainFactors(int gain) const override
+    {
+        const double percent = 100 * std::pow(10, GainCode(gain) / 8.0 / 20);
+        if (!IsColor()) return {static_cast<uint32_t>(percent), 100, 100, 100};
+        const auto color = static_cast<uint32_t>(percent + 0.5);
+        return {100, color, color, color};
+    }
+
+    Flash GlobalFlash() const override { return Timing().RollingFlash(state.blank, ExposedLines(), true); }
+
+private:
+    void Settle() override
+    {
+        Require(!state.triggered || state.exposure == 0, error::invalidExposureTime);
+        NationalSensor::Settle();
+    }
+
+    void PowerUp() override
+    {
+        NationalSensor::PowerUp();
+        chip.Write(start);
+        chip.Write(131, IsColor() ? 12 : 5);
+        chip.Write(colorMode, IsColor());
+        chip.Write(74, !IsColor() ? 0 : chip.Read(1) == 6 ? 158 : 107); // by the chip's version
+    }
+
+    void SwitchClock() override
+    {
+        chip.Write(clockControl, 4);
+        board.Driver().SetPixelClock(static_cast<uint16_t>(state.clockMHz));
+        chip.Write(clockControl, 0);
+    }
+
+    void Write(Frames) override
+    {
+        const bool otherClock = FollowClock();
+        RegisterBatch batch;
+        const auto &[master, red, green, blue] = state.gains;
+        for (uint32_t address = gains; const int gain : {master, red, green, blue})
+            batch.Put(address++, GainCode(gain));
+        const bool otherGains = !chip.Holds(batch);
+        batch.Put(amplifier, Is(Prop::GainBoost) << 3, 0x08);
+        PutBlackLevel(batch);
+        PutPicture(batch);
+        PutTimes(batch);
+        chip.Write(batch.registers);
+        if (!otherClock && !otherGains) return;
+        const Register again{blackTarget, BlackTarget()}; // the chip wants it after these
+        wiring.Write(board.Driver(), {&again, 1}, {}, Completion::AtOnce);
+    }
+
+    uint32_t BlackTarget() const { return state.automaticBlackLevel ? state.blackLevel : IsColor() ? 18 : 9; }
+
+    void PutBlackLevel(RegisterBatch &batch) const
+    {
+        const bool automatic = state.automaticBlackLevel;
+        batch.Put(blackMode, automatic ? 5 : 8);
+        batch.Write(blackTarget, BlackTarget());
+        for (uint32_t pixel = 0; pixel < 4; pixel++)
+            batch.Put(blackOffsets + pixel, automatic ? 128 : state.blackLevel ^ 0x80);
+    }
+
+    void PutPicture(RegisterBatch &batch) const
+    {
+        const auto [x, y] = Factors();
+        const int left = x * aoi.left, end = x * (aoi.right + 1);
+        const int top = y * aoi.top, bottom = y * (aoi.bottom + 1) - 1;
+        batch.Put(rowMode, (subsampling.FactorY() > 1) << 1 | (binning.FactorY() > 1), 0x03);
+        batch.Put(columnMode, (subsampling.FactorX() > 1) << 1 | (binning.FactorX() > 1), 0x03);
+        batch.Put(25, top >> 3);
+        batch.Put(26, bottom >> 3);
+        batch.Put(28, left >> 3);
+        batch.Put(29, end >> 3);
+        batch.Put(27, (top & 7) << 3 | (bottom & 7));
+        batch.Put(30, (left & 4) << 3 | (end & 7));
+    }
+
+    void PutTimes(RegisterBatch &batch) const
+    {
+        const auto put = [&](uint32_t address, int lines) {
+            batch.Put(address, lines >> 7);
+            batch.Put(address + 1, lines & 0x7F);
+        };
+        put(blank, state.blank);
+        put(triggeredBlank, state.blank);
+        put(shutter, state.shutter);
+        batch.Put(trigger, state.triggered ? 32 : 0);
+    }
+};
+
+} // namespace
+
+std::unique_ptr<ProgrammedSensor> MakeNational9648(uint16_t id, Board &board)
+{
+    return national9648.common.type.Has(id) ? std::make_unique<National9648>(id, board) : nullptr;
+}
+
+} // namespace sensor

@@ -1,0 +1,105 @@
+#include "device/sensor/national/national.h"
+#include "oslib/time.h"
+#include <utility>
+
+namespace sensor {
+namespace {
+
+constexpr uint16_t update = 0, version = 1; // registers
+constexpr AddressRange uncached[] = {{update, version}};
+constexpr uint32_t leastClock = 5, unlockedClock = 60; // MHz
+
+} // namespace
+
+constinit const Wiring NationalSensor::wiring{Wiring::Transport::I2c, I2cBus(0x55, 1, 1), false, uncached};
+
+NationalSensor::NationalSensor(const NationalModel &row, uint16_t id, Board &board)
+    : Programmed(row.common, id, board), chip(board.Driver(), wiring), row(row), safeTiming(UsesSafeTiming()),
+      anyClock(IsClockUnlocked())
+{
+}
+
+uint16_t NationalSensor::ChipVersion()
+{
+    uint16_t value = 0;
+    CodeOf([&] { value = static_cast<uint16_t>(chip.Read(version)); });
+    return value;
+}
+
+Reductions NationalSensor::SupportedReductions() const
+{
+    const uint32_t halves = ModeWord::Of(2, 2).bits, kind = IsColor() ? 1 : 2;
+    return {row.bins ? halves : 0, row.bins ? kind : 0, halves, kind};
+}
+
+std::optional<PropRange> NationalSensor::RangeOf(Prop prop) const
+{
+    return prop == Prop::GainBoost ? std::optional(PropRange()) : std::nullopt;
+}
+
+// ---- Time
+
+Clocks NationalSensor::PixelClocks() const
+{
+    return {Factors().width > 1 ? row.leastReducedClock : leastClock,
+            anyClock ? unlockedClock : row.mostClock, row.standardClock};
+}
+
+void NationalSensor::SettleClock()
+{
+    Require(Factors().width == 1 || state.clockMHz >= row.leastReducedClock, error::invalidPixelClock);
+    Programmed::SettleClock();
+}
+
+LineTiming NationalSensor::Timing() const
+{
+    return {.line = (row.lineClocks + row.clocksPerColumn * aoi.Width()) / (state.clockMHz * 1000.0),
+            .height = aoi.Height(),
+            .leastBlank = safeTiming ? row.leastSafeBlank : row.leastBlank,
+            .mostBlank = row.mostBlank,
+            .leastShutter = 1,
+            .mostShutter = std::min(aoi.Height() + state.blank, row.mostShutter)};
+}
+
+void NationalSensor::Settle()
+{
+    const LineTiming timing = Timing();
+    state.shutter = state.exposure > 0 ? timing.ShutterFor(state.exposure) : 0;
+    state.exposure = timing.Exposure(state.shutter);
+    state.frameRate = 1000 / timing.FrameTime(state.blank);
+    if (!HasMasterGain()) state.gains.master = 0;
+    if (!HasColorGains()) state.gains = {.master = state.gains.master};
+}
+
+// ---- The chip
+
+void NationalSensor::PowerUp()
+{
+    chip.Invalidate();
+    boardClock = 0;
+    triggered = false;
+    FollowClock();
+    oslib::Sleep(30);
+}
+
+bool NationalSensor::FollowClock()
+{
+    if (boardClock == state.clockMHz) return false;
+    boardClock = 0;
+    SwitchClock();
+    boardClock = state.clockMHz;
+    return true;
+}
+
+// Else a frame that came by itself would pass for the first triggered one.
+void NationalSensor::Start()
+{
+    if (!std::exchange(triggered, state.triggered) && triggered) AwaitFrames(row.lastFrames);
+}
+
+void NationalSensor::AwaitFrames(int count) const
+{
+    oslib::Sleep(static_cast<uint32_t>(count * 1000 / state.frameRate) + 10);
+}
+
+} // namespace sensor

@@ -1,0 +1,69 @@
+// The National sensors: rolling shutters with registers of 8 bits, timed in whole lines. They have the time
+// in common, and hardly a register.
+#pragma once
+#include "device/sensor/linetiming.h"
+#include "device/sensor/programmed.h"
+#include "device/sensor/registers.h"
+
+namespace sensor {
+
+struct NationalModel {
+    Model common;
+    bool bins = false;
+    uint32_t mostClock, standardClock; // MHz
+    uint32_t leastReducedClock;        // with half the columns
+    double frameRate;
+    int lineClocks, clocksPerColumn = 0; // that a line takes
+    int leastBlank, leastSafeBlank, mostBlank, mostShutter;
+    int lastFrames; // that may still come after a trigger was set
+};
+
+struct NationalLines {
+    int blank = 0, shutter = 0; // the latter 0: as long as the frame
+    bool operator==(const NationalLines &) const = default;
+};
+
+// An exposure of 0 stays 0 in the settings, so that it follows the frame.
+class NationalSensor : public Programmed<NationalLines> {
+public:
+    NationalSensor(const NationalModel &row, uint16_t id, Board &board);
+
+    uint16_t ChipVersion() override;
+    Reductions SupportedReductions() const override;
+    Clocks PixelClocks() const override;
+    Range FrameTimes() const override { return Timing().FrameTimes(); }
+    double DefaultFrameRate() const override { return row.frameRate; }
+    Range Exposures() const override { return Timing().Exposures(); }
+    double Exposure() override { return Timing().Exposure(ExposedLines()); }
+    std::optional<PropRange> RangeOf(Prop prop) const override;
+
+protected:
+    void SettleClock() override;
+    void ChooseFrameRate(double fps) override { state.blank = Timing().BlankFor(fps); }
+    void Settle() override;
+    void PowerUp() override;
+    void Stop() override {}
+    void Start() override;
+
+    virtual void SwitchClock() = 0;
+    bool FollowClock(); // whether it was another
+    void AwaitFrames(int count) const;
+
+    LineTiming Timing() const;
+    int ExposedLines() const { return state.shutter ? state.shutter : aoi.Height() + state.blank; }
+    Size Factors() const { return FactorsOf(binning, subsampling); }
+
+    static const Wiring wiring;
+    RegisterCache chip;
+
+private:
+    const NationalModel &row;
+    const bool safeTiming, anyClock;
+    uint32_t boardClock = 0; // for which the board is set
+    bool triggered = false;  // the chip
+};
+
+std::unique_ptr<ProgrammedSensor> MakeNational9628(uint16_t id, Board &board);
+std::unique_ptr<ProgrammedSensor> MakeNational9648(uint16_t id, Board &board);
+
+} // namespace sensor

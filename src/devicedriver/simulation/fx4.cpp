@@ -1,0 +1,96 @@
+// The fx4 and the NSC1003: registers of 32 bits among those of the board. They expose for the whole frame.
+#include "devicedriver/simulation/chip.h"
+#include <algorithm>
+#include <cmath>
+
+namespace simulation {
+namespace {
+
+enum Address : uint16_t {
+    control = 0,
+    frame = 1,
+    black = 2,
+    regulator = 5,
+    reachedGain = 10,
+    gain = 11,
+    run = 0xC00,
+};
+constexpr double unitGain = 65536, standardGain = 6;
+
+class Fx4 final : public Chip {
+public:
+    Fx4(uint16_t moved, double sensitivity) : moved(moved), sensitivity(sensitivity) {}
+
+    void Reset() override {}
+    void SetClock(uint16_t mhz) override { clockMHz = std::max<uint16_t>(mhz, 1); }
+    bool Write(uint8_t, uint16_t, std::span<const uint8_t>) override { return false; }
+    bool Read(uint8_t, uint16_t, std::span<uint8_t>) override { return false; }
+
+    void WriteThroughBoard(uint16_t address, uint32_t value) override
+    {
+        if (address == run) awake = value >> 27 & 1;
+        if (address < registers.size()) registers[address] = value;
+    }
+
+    uint32_t ReadThroughBoard(uint16_t address, uint32_t written) override
+    {
+        if (address == reachedGain + moved) return static_cast<uint32_t>(regulated * unitGain);
+        return address == frame ? written & ~(1u << 27) : address == run ? written & ~0x400000Fu : written;
+    }
+
+    Readout Look() const override
+    {
+        using enum Readout::Test;
+        const double line = Field(frame, 15, 4) + 1 + Field(frame, 23, 1) + 1 + 773.0 / clockMHz; // µs
+        Readout now;
+        now.awake = awake;
+        now.exposure = now.frameTime = ((577 + Field(frame, 1, 14) + 1) * line - 1.0 / clockMHz) / 1e6;
+        now.sensitivity = sensitivity;
+        now.metered = Field(regulator + moved, 26, 1);
+        now.gain = now.metered ? regulated : Field(gain + moved, 0, 28) / unitGain;
+        now.blackLevel = (128 - Field(black + moved, 18, 8)) / 1023.0;
+        constexpr Readout::Test tests[] = {None, Diagonal, Level, Level};
+        now.test = tests[Field(control, 24, 2)];
+        now.testLevel = Field(control, 24, 2) == 3;
+        return now;
+    }
+
+    void Regulate(double brightness) override
+    {
+        constexpr double wanted = 0.85;
+        if (std::abs(brightness - wanted) < 0.02) return;
+        // A full signal doesn't tell how much too bright it is.
+        const double change = brightness > 0.99 ? 0.6 : std::min(wanted / std::max(brightness, 0.01), 2.0);
+        regulated = std::clamp(regulated * change, 1.0, 32.0);
+    }
+
+private:
+    int Field(int address, int first, int bits) const
+    {
+        return static_cast<int>(registers[address] >> first & ((1u << bits) - 1));
+    }
+
+    const uint16_t moved; // the registers from black on, by so many
+    const double sensitivity;
+    uint16_t clockMHz = 15;
+    bool awake = false;
+    std::array<uint32_t, 16> registers{};
+    double regulated = standardGain;
+};
+
+// The scene is lit well at the standard rate and gain.
+template <uint16_t moved, int fps> std::unique_ptr<Chip> Make(const Model &, bool)
+{
+    return std::make_unique<Fx4>(moved, 0.03 * fps / standardGain);
+}
+
+constexpr Model models[] = {
+    {formats::SensorNamed("fx4"), 1, 1, Make<0, 25>, 0, false, {0x40, 0x81}},
+    {formats::SensorNamed("NSC1003"), 1, 1, Make<2, 5>, 0, false, {0x40, 0x81}},
+};
+
+} // namespace
+
+std::span<const Model> Fx4Models() { return models; }
+
+} // namespace simulation
