@@ -28,7 +28,8 @@ TEST_F(SensorTypes, EachIdHasOneRowAndOpensAsItSays)
         EXPECT_EQ(vx_GetSensorInfo(handle, &info), 0);
         EXPECT_EQ(info.sensor_id, id);
         EXPECT_EQ(int(info.max_width), type->width);
-        EXPECT_TRUE(std::string_view(info.name).ends_with(type->VariantOf(id))) << info.name;
+        EXPECT_TRUE(std::string_view(info.name).ends_with(type->VariantOf(id) + std::string(type->ending)))
+            << info.name;
 
         // The defaults that are told are those that it starts with.
         uint32_t standard = 0, offset = 0;

@@ -41,6 +41,7 @@ enum : KEM_RETURN_CODE {
     unknownImage = 134,
     invalidChannel = 136,
     driverNotLoaded = 142,
+    eepromNotProgrammed = 153,
     noPrimarySurface = 304,
     noHardwareOverlay = 316,
     noMemoryBoard = 504,

@@ -107,12 +107,13 @@ Ini::Ini(File file) : Ini()
     content->LoadFile(Path(file).c_str());
 }
 
-Ini::Ini(const std::filesystem::path &path) : Ini()
+Ini::Ini(const std::filesystem::path &path, Repeated keys) : Ini()
 {
     constexpr uintmax_t longest = 1 << 20;
     std::error_code unknown; // only a regular file has a size
     Require(file_size(path, unknown) <= longest, error::cannotOpenFile);
     content->SetUnicode();
+    content->SetMultiKey(keys == Repeated::All);
     Require(content->LoadFile(path.c_str()) >= 0, error::cannotOpenFile);
 }
 
@@ -141,6 +142,16 @@ std::optional<std::string> Ini::Get(const char *section, const char *key) const
 std::optional<uint32_t> Ini::GetDword(const char *section, const char *key) const
 {
     return NumberOf(Get(section, key));
+}
+
+std::vector<std::string> Ini::GetAll(const char *section, const char *key) const
+{
+    CSimpleIniA::TNamesDepend found;
+    content->GetAllValues(section, key, found);
+    found.sort(CSimpleIniA::Entry::LoadOrder());
+    std::vector<std::string> values;
+    for (const auto &value : found) values.emplace_back(value.pItem);
+    return values;
 }
 
 void Ini::Set(const char *section, const char *key, const std::string &value)

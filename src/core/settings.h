@@ -31,14 +31,17 @@ void Delete(const char *key, const char *section = "Parameters", File file = Fil
 class Ini {
 public:
     Ini();
-    explicit Ini(File file);                         // one that can't be read looks like an empty one
-    explicit Ini(const std::filesystem::path &path); // fails with cannotOpenFile
+    explicit Ini(File file); // one that can't be read looks like an empty one
+    // Fails with cannotOpenFile. Of a key that is repeated the last value counts, unless all are kept.
+    enum class Repeated { Last, All };
+    explicit Ini(const std::filesystem::path &path, Repeated keys = Repeated::Last);
     ~Ini();
 
     void Read(std::string_view text);
     std::vector<std::string> Sections() const; // in their order
     std::optional<std::string> Get(const char *section, const char *key) const;
     std::optional<uint32_t> GetDword(const char *section, const char *key) const;
+    std::vector<std::string> GetAll(const char *section, const char *key) const; // in their order
     void Set(const char *section, const char *key, const std::string &value);
     std::string Text() const;
 

@@ -16,15 +16,17 @@ struct SensorType {
     int width, height;
     uint16_t pixelSize; // 1/100 µm
     Ids mono = {}, bayer = {};
-    Ids infrared = {}; // mono sensors that see further into it
-    Ids finished = {}; // the camera makes the colours
+    Ids infrared = {};       // mono sensors that see further into it
+    Ids finished = {};       // the camera makes the colours
+    const char *ending = ""; // of the camera's name, behind the variant
 
+    bool IsCcd() const { return name.starts_with("ICX"); }
     bool Has(uint16_t id) const { return In(mono, id) || In(infrared, id) || ColorOf(id) != ColorKind::Mono; }
     ColorKind ColorOf(uint16_t id) const
     {
         return In(bayer, id) ? ColorKind::Bayer : In(finished, id) ? ColorKind::YCbCr : ColorKind::Mono;
     }
-    // With which the camera's name ends.
+    // In the camera's name.
     const char *VariantOf(uint16_t id) const
     {
         return In(infrared, id) ? "NIR" : ColorOf(id) == ColorKind::Mono ? "M" : "C";

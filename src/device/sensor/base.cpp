@@ -151,7 +151,8 @@ void CSensorBase::SetPixelClock(uint32_t mhz)
     if (facts.fullRateLink && !facts.anyClock && mhz > 50) mhz -= mhz % (mhz > 100 ? 4 : 2);
     if (mhz == wanted.clockMHz) return;
     const Clocks clocks = chip->PixelClocks();
-    Require(clocks.step ? mhz >= clocks.min && mhz <= clocks.max : std::ranges::count(clocks.list, mhz) != 0);
+    Require(clocks.step ? mhz >= clocks.min && mhz <= std::max(clocks.max, clocks.unlocked)
+                        : std::ranges::count(clocks.list, mhz) != 0);
     Require(!clocks.step || (mhz - clocks.min) % clocks.step == 0, error::notSupported);
     chip->Edit([&](Setup &next) { next.clockMHz = mhz; }, Frames::Stop);
 }

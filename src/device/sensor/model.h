@@ -91,6 +91,7 @@ struct PowerUpSteps {
     static constexpr uint16_t fixedMHz = 24;
 
     uint16_t supplyClock = 0;                 // MHz, that the supplies are told; 0: the pixel clock
+    uint16_t firstClock = 0;                  // MHz, with which the board begins; the same
     bool boardClock = true;                   // it gets the pixel clock with its supplies
     formats::SensorType::Ids fixedClock = {}; // but not these, which have an oscillator of their own
     bool haltsClock = false;                  // then, until it is set up

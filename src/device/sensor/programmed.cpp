@@ -48,7 +48,8 @@ void ProgrammedSensor::SwitchOn()
         }
         driver.SendSwitchCommand(true, model.supplies.on, steps.supplyClock ? steps.supplyClock : clock);
         oslib::Sleep(pauseMs);
-        if (steps.boardClock && !steps.HasFixedClock(id)) driver.SetPixelClock(clock);
+        if (steps.boardClock && !steps.HasFixedClock(id))
+            driver.SetPixelClock(steps.firstClock ? steps.firstClock : clock);
         if (steps.haltsClock) driver.SetPixelClock(idleMHz, haltClock);
         oslib::Sleep(pauseMs);
     }

@@ -31,6 +31,14 @@ RegisterMap::Description RegisterMap::Parse(std::string_view text)
     return map;
 }
 
+RegisterMap::Description RegisterMap::List(const Wiring &wiring, std::span<const AddressRange> existing)
+{
+    Description map{wiring, {}};
+    for (const auto &[first, last] : existing)
+        for (uint32_t at = first; at <= last; at++) map.numbers[at] = static_cast<uint16_t>(at);
+    return map;
+}
+
 RegisterMap::Place RegisterMap::Find(uint32_t id) const
 {
     const auto found = map.numbers.find(id & index);

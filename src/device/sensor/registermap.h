@@ -1,5 +1,6 @@
-// The registers of a chip on the plain I2C bus, as an INI text describes them: a section [Map] with the
-// widths, and a section [Register_0x000] and so on for each register, with its number on the bus.
+// The registers of a chip and their fields, by ids. Those of a chip on the plain I2C bus are described by an
+// INI text: a section [Map] with the widths, and a section [Register_0x000] and so on for each register, with
+// its number on the bus.
 #pragma once
 #include "device/sensor/registers.h"
 #include <string_view>
@@ -16,6 +17,11 @@ public:
     }
 
     RegisterMap(CDriver &driver, std::string_view text) : RegisterMap(driver, Parse(text)) {}
+    // Each index is an address.
+    RegisterMap(CDriver &driver, const Wiring &wiring, std::span<const AddressRange> existing)
+        : RegisterMap(driver, List(wiring, existing))
+    {
+    }
 
     uint32_t GetValue(uint32_t id); // what is known, else from the chip
     void SetValue(uint32_t id, uint32_t value);
@@ -31,6 +37,7 @@ private:
         uint32_t shift, ones;
     };
     static Description Parse(std::string_view text);
+    static Description List(const Wiring &wiring, std::span<const AddressRange> existing);
     RegisterMap(CDriver &driver, Description given) : map(std::move(given)), chip(driver, map.wiring) {}
     Place Find(uint32_t id) const;
 

@@ -23,6 +23,7 @@ struct Clocks {
     uint32_t min = 0, max = 0, standard = 0; // MHz
     uint32_t step = 1;                       // 0: only the values of the list
     std::vector<uint32_t> list = {};
+    uint32_t unlocked = 0;                // the highest that is taken, if that lies above the range
     std::vector<uint32_t> List() const;   // all on offer; with a step, the last may lie above the range
     uint32_t Nearest(uint32_t mhz) const; // of those on offer
 };

@@ -116,6 +116,7 @@ Camera::Camera(const CameraSettings &given) : Imager(given, *FindModel(given.sen
     memory[Area::Sensor][1] = static_cast<std::byte>(settings.sensorId >> 8);
     memory[Area::Sensor][2] = static_cast<std::byte>(settings.sensorId);
     std::ranges::copy(FactoryList(defects), &memory[Area::Sensor][0x20]);
+    if (model.calibrate && settings.calibration != "none") model.calibrate(memory[Area::Sensor], settings);
     memory[Area::Id][0] = static_cast<std::byte>(settings.cameraId);
     std::memcpy(memory[Area::Settings].data(), "FWD\3\0\0\1", 7); // with its image memory on
     VxRevisionInfo revision{};
@@ -227,7 +228,7 @@ void Camera::PlugIn()
 DeviceStatus Camera::GetStatus()
 {
     DeviceStatus record{};
-    record.flags = 0x02 | (IsColor() ? 0x10 : 0);
+    record.flags = 0x02 | (IsColor() ? 0x10 : 0) | (model.type.IsCcd() ? 0x20 : 0);
     if (HasFullRateLink() || HasSecondLink()) record.flags |= 0x08;
     if (HasFullRateLink()) record.extension = 0x04;
     record.boardType = settings.boardType;
@@ -499,7 +500,8 @@ uint64_t Camera::PixelTypes() const
     constexpr uint64_t one = 1, bayer = one << 8 | one << 12 | one << 16,
                        mono = one << 55 | one << 56 | one << 57 | one << 51;
     if (MakesColors()) return formats::Find(formats::PixelType::YCbCr422_8)->Mask();
-    return IsColor() ? bayer : mono;
+    constexpr uint64_t otherDepths = one << 12 | one << 56 | one << 51;
+    return (IsColor() ? bayer : mono) & ~(model.eightOrTwelveBits ? otherDepths : 0);
 }
 
 Readout Camera::Look()
@@ -524,7 +526,12 @@ Readout Camera::Look()
 Retouch Camera::GetRetouch()
 {
     std::lock_guard lock(mutex);
-    return retouch;
+    Retouch now = retouch;
+    const std::vector<uint16_t> curve = chip->Curve();
+    now.tableOn |= !curve.empty();
+    for (size_t i = 0; i < curve.size(); i++)
+        for (auto &color : now.table[i / CurveRecord::size].values) color[i % CurveRecord::size] = curve[i];
+    return now;
 }
 
 std::vector<Correction::Pixel> Camera::CorrectedPixels()

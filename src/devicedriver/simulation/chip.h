@@ -2,11 +2,15 @@
 #pragma once
 #include "formats/sensors.h"
 #include <array>
+#include <cstddef>
 #include <cstdint>
 #include <memory>
 #include <span>
+#include <vector>
 
 namespace simulation {
+
+struct CameraSettings;
 
 // What a chip makes of one frame, as its registers say when the frame begins. Levels are parts of the full
 // signal.
@@ -88,6 +92,7 @@ public:
     virtual uint32_t ReadThroughBoard(uint16_t /*address*/, uint32_t written) { return written; }
     virtual void Operate(uint8_t /*operation*/, std::span<uint8_t> /*data*/) {} // the multi-I/O firmware
     virtual Readout Look() const = 0;
+    virtual std::vector<uint16_t> Curve() const { return {}; } // a table like the board's, while it acts
     // The level that few samples of the picture exceed.
     virtual void Regulate(double /*brightness*/) {}
 };
@@ -105,6 +110,9 @@ struct Model {
     bool factoryNoise =
         false;               // it comes with a table for its noise, whose entries go by the sensor's columns
     bool secondLink = false; // on boards with small logic, in place of the full rate
+    bool eightOrTwelveBits = false; // its samples have no other depths
+    // Writes what the factory has measured into the sensor's memory area.
+    void (*calibrate)(std::span<std::byte> memory, const CameraSettings &) = nullptr;
 };
 const Model *FindModel(uint16_t sensorId); // null: there is no simulation of it
 

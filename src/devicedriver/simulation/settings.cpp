@@ -66,6 +66,7 @@ CameraSettings ReadCamera(const settings::Ini &ini, const std::string &section, 
     read("Signal", camera.signal);
     if (const std::string serial = textOf("Serial"); !serial.empty()) camera.serial = serial;
     camera.freePace = textOf("Pace") == "free" && !formats::multiIoBoard.Has(camera.sensorId);
+    camera.calibration = textOf("Calibration");
     ReadPicture(textOf("Picture"), camera);
     ReadLight(textOf("Light"), camera);
     return camera;
