@@ -1,18 +1,28 @@
 // Image memories and image files as an application uses them.
 #include "core/library.h"
 #include "device/device.h"
+#include "simulatedcameras.h"
 #include "vexo.h"
 #include <cstring>
 #include <filesystem>
 #include <gtest/gtest.h>
 #include <thread>
+#include <utility>
 
 namespace {
 
-struct ImageApi : testing::Test {
+struct ImageApi : SimulatedCameras {
     std::shared_ptr<CDevice> camera = std::make_shared<CDevice>();
-    const uint32_t handle = static_cast<uint32_t>(CLibrary::Instance().Add(camera));
+    uint32_t handle = static_cast<uint32_t>(CLibrary::Instance().Add(camera));
     ~ImageApi() override { CLibrary::Instance().Remove(static_cast<int>(handle)); }
+
+    // In place of the bare one, for what depends on the sensor.
+    void OpenCamera()
+    {
+        Connect("[Camera1]\nSensor=19\n");
+        CLibrary::Instance().Remove(static_cast<int>(std::exchange(handle, 0)));
+        ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+    }
 
     struct Memory {
         char *address = nullptr;
@@ -89,6 +99,7 @@ TEST_F(ImageApi, TellsWhatIsKnownOfAPicture)
 
 TEST_F(ImageApi, CountsBrightness)
 {
+    OpenCamera();
     const struct {
         int bits, mode;
         std::vector<uint8_t> pixels; // of two by two
@@ -128,6 +139,7 @@ TEST_F(ImageApi, CountsBrightness)
     EXPECT_EQ(vx_GetImageHistogram(handle, memory.id, 6, counts), 125);
     EXPECT_EQ(vx_GetImageHistogram(handle, memory.id, 40, counts), 1545);
     EXPECT_EQ(vx_GetImageHistogram(handle, 0, 1, counts), 125);
+    EXPECT_EQ(vx_ExitCamera(handle), 0);
 }
 
 TEST_F(ImageApi, SavesAndLoadsFiles)

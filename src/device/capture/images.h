@@ -23,8 +23,8 @@ struct FrameFacts {
     uint16_t filterCode = 0, formatCode = 0;
     uint64_t deliveryUs = 0;
     uint32_t lensPlace = 0;
-    std::optional<uint32_t> colorMode; // of the pixels; none until something has been written
-    std::optional<bool> flipped;       // by the conversion of a frame; none: the pixels came another way
+    std::optional<uint32_t> colorMode = {}; // of the pixels; none until something has been written
+    std::optional<bool> flipped = {};       // by the conversion of a frame; none: the pixels came another way
 };
 
 struct Image {

@@ -19,8 +19,8 @@ template <class Number> Number ToNumber(const std::string &text)
 void ReadPicture(const std::string &text, CameraSettings &camera)
 {
     using enum CameraSettings::Picture;
-    const size_t colon = text.find(':');
-    const std::string kind = text.substr(0, colon), value = colon < text.size() ? text.substr(colon + 1) : "";
+    const auto colon = std::ranges::find(text, ':');
+    const std::string kind(text.begin(), colon), value(colon + (colon != text.end()), text.end());
     if (kind == "ramp") {
         camera.picture = Ramp;
     } else if (kind == "white") {
