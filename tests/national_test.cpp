@@ -5,28 +5,37 @@
 #include "driverbetween.h"
 #include "sensorcamera.h"
 #include "simulatedcameras.h"
+#include <future>
 #include <numeric>
 #include <random>
-#include <thread>
 
 using namespace sensor;
 using namespace devicedriver;
 
 namespace {
 
-// Counts what goes to the chip, and can keep an fx4 from ending its change of the frame.
+// Notes what goes to board and chip, and can keep an fx4 from ending its change of the frame.
 struct Watch final : DriverBetween {
     using DriverBetween::DriverBetween;
     Status IoControl(uint32_t code, std::span<std::byte> buffer) override
     {
         const Status status = DriverBetween::IoControl(code, buffer);
         requests += Request(code) == Request::SensorRegisters || Request(code) == Request::BoardRegisters;
+        if (Request(code) == Request::VendorCommand) Note(reinterpret_cast<PacketRecord &>(buffer[0]).packet);
         if (stuck && Request(code) == Request::BoardRegisters) {
             auto &first = *reinterpret_cast<BoardRegister *>(&buffer[sizeof(BoardRegisterHeader)]);
             if (first.address == 1) first.value |= 1 << 27;
         }
         return status;
     }
+    void Note(const Packet &packet)
+    {
+        if (packet.Get(1) == 0x06) steps += packet.Get(2) ? "reset " : "go ";
+        if (packet.Get(1) == 0x07)
+            steps += (packet.Get(2) ? "on" : "off") + std::to_string(packet.Get(3)) + " ";
+        if (packet.Get(1) == 0xA2) steps += std::to_string(packet.Get<uint16_t>(4)) + "MHz ";
+    }
+    std::string steps;
     int requests = 0;
     bool stuck = false;
 };
@@ -94,6 +103,19 @@ TEST(OlderChips, DoWhatTheLibraryTells)
     }
 }
 
+TEST(OlderChips, GetTheirPowerInTheirOwnOrder)
+{
+    constexpr std::pair<uint16_t, const char *> cases[] = {
+        {1, "on7 12MHz reset go 24MHz "}, // it has no standby
+        {74, "on7 go 15MHz off1 off6 "},
+    };
+    for (const auto &[id, steps] : cases) {
+        Bench bench(id);
+        CodeOf([&] { bench.base.SetCameraStandby(true); });
+        EXPECT_EQ(bench.watch->steps, steps);
+    }
+}
+
 TEST(National, KeepsItsLimitsAndSendsOnlyWhatChanges)
 {
     Bench bench(2);
@@ -152,10 +174,6 @@ protected:
     double Mean()
     {
         EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
-        return MeanOfImage();
-    }
-    double MeanOfImage() const
-    {
         const auto *pixels = reinterpret_cast<const uint8_t *>(image.pixels);
         return std::accumulate(pixels, pixels + 400 * image.pitch, 0.0) / (400 * image.pitch);
     }
@@ -186,10 +204,9 @@ TEST_F(OlderCamera, The9648TakesTriggersWhileItsExposureFollowsTheFrame)
     ASSERT_EQ(vx_SetExposureTime(handle, exposure, nullptr), 0);
     ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0);
     EXPECT_NE(vx_SetExposureTime(handle, 5, nullptr), 0);
-    ASSERT_EQ(vx_FreezeVideo(handle, VX_DONT_WAIT), 0);
-    ASSERT_EQ(vx_ForceTrigger(handle), 0);
-    while (camera->capture.IsCaptureRunning()) std::this_thread::yield();
-    EXPECT_GT(MeanOfImage(), 30);
+    auto mean = std::async(std::launch::async, [this] { return Mean(); });
+    while (mean.wait_for(std::chrono::milliseconds(5)) != std::future_status::ready) vx_ForceTrigger(handle);
+    EXPECT_GT(mean.get(), 30);
     const std::string file = folder + "/set.ini";
     ASSERT_EQ(vx_SaveParameters(handle, file.c_str()), 0);
 
