@@ -1316,6 +1316,7 @@ enum {
     VX_AUTO_SENSOR_CAN_BALANCE = 0x800,
     VX_AUTO_SENSOR_CAN_REFERENCE = 0x1000, /* it takes this setting */
     VX_AUTO_SENSOR_CAN_SPEED = 0x2000,
+    VX_AUTO_SENSOR_CAN_BACKLIGHT = 0x40000,
 };
 enum { VX_BALANCE_BY_GAINS = 1, VX_BALANCE_BY_TEMPERATURE = 2 };
 enum {
@@ -1377,6 +1378,15 @@ enum {
     VX_AUTO_GET_BALANCE_OFFSETS_DEFAULT = 0x803A,
     VX_AUTO_GET_BALANCE_OFFSETS_MIN = 0x803B,
     VX_AUTO_GET_BALANCE_OFFSETS_MAX = 0x803C,
+    VX_AUTO_SET_EXPOSURE_METERING = 0x801E, /* how a module weighs the picture; the MT9P111 only keeps it */
+    VX_AUTO_SET_GAIN_METERING = 0x801F,
+    VX_AUTO_GET_EXPOSURE_METERING = 0x8020,
+    VX_AUTO_GET_GAIN_METERING = 0x8021,
+    VX_AUTO_SET_BACKLIGHT = 0x8031, /* 1: a module allows for light from behind */
+    VX_AUTO_GET_BACKLIGHT = 0x8032,
+    VX_AUTO_GET_BACKLIGHT_RANGE = 0x8033,
+    VX_AUTO_GET_BACKLIGHT_STEP = 0x8034,
+    VX_AUTO_GET_BACKLIGHT_DEFAULT = 0x8035,
 };
 /* Switches and tunes the automatics, by value1 alone if nothing else is said. They work while pictures are
  * captured, and measure where VX_AOI_SET_BRIGHTNESS and VX_AOI_SET_WHITE_BALANCE say. */
@@ -1915,6 +1925,7 @@ enum {
     VX_FOCUS_GIVEN_UP = 1,
     VX_FOCUS_FOUND = 2,
     VX_FOCUS_SEARCHING = 4,
+    VX_FOCUS_TIMED_OUT = 8, /* of a module that searches by itself; its lens stays where the search ends */
     VX_FOCUS_STOPPED = 16,
 };
 
@@ -1984,6 +1995,10 @@ enum {
     VX_FOCUS_GET_WINDOW_SIZE_MIN = 23,
     VX_FOCUS_GET_WINDOW_SIZE_MAX = 24,
     VX_FOCUS_GET_WINDOW_SIZE_STEP = 25,
+    VX_FOCUS_SET_ZONES = 26, /* uint32_t[25]: the weights of the window's 5 x 5 zones; 33, 50, 66, else 0 */
+    VX_FOCUS_GET_ZONES = 27,
+    VX_FOCUS_GET_ZONE_COUNT = 28,
+    VX_FOCUS_GET_ZONES_DEFAULT = 29,
     VX_FOCUS_HAS_SINGLE_SEARCH = 33,
 };
 /* The focus of a camera's liquid lens, with a uint32_t if nothing else is said. A search and continuous focus
@@ -2056,6 +2071,9 @@ enum {
     VX_FEATURE_SET_JPEG_LEVEL = 47,
     VX_FEATURE_GET_JPEG_LEVEL_DEFAULT = 48,
     VX_FEATURE_GET_JPEG_LEVEL_RANGE = 49, /* VxIntegerRange */
+    VX_FEATURE_GET_NOISE_MODE = 50, /* 1: it smooths noise */
+    VX_FEATURE_SET_NOISE_MODE = 51,
+    VX_FEATURE_GET_NOISE_MODE_DEFAULT = 52,
     VX_FEATURE_SET_EFFECT = 65,           /* VX_EFFECT_... */
     VX_FEATURE_GET_EFFECT = 66,
     VX_FEATURE_GET_EFFECT_DEFAULT = 67,
@@ -2091,14 +2109,14 @@ enum {
     VX_FEATURE_HAS_MEMORY_MODE = 92, /* it can be switched */
     VX_FEATURE_GET_MEMORY_MODE_APPLIES = 102,
 };
-enum { VX_EFFECT_NONE = 0, VX_EFFECT_SEPIA = 1, VX_EFFECT_GREY = 2, VX_EFFECT_NEGATIVE = 3 };
+enum { VX_EFFECT_NONE = 0, VX_EFFECT_SEPIA = 1, VX_EFFECT_GREY = 2, VX_EFFECT_NEGATIVE = 3, VX_EFFECT_CROSSHAIRS = 4 };
 /* Functions of board and sensor by number, with a uint32_t if nothing else is said. Many cameras lack
  * most. */
 VX_API int vx_DeviceFeature(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 enum {
     VX_ZOOM_GET_SUPPORTED = 0, /* uint32_t; 0: the camera has none */
-    VX_ZOOM_SET = 3,           /* double: the factor. A new area ends it */
+    VX_ZOOM_SET = 3,           /* double: the factor. On the OV5640 a new area ends it */
     VX_ZOOM_GET = 4,
     VX_ZOOM_GET_RANGE = 5, /* double[3]: least, most, step. Above 1 only with VX_CONVERTER_JPEG */
     VX_ZOOM_GET_DEFAULT = 6,

@@ -264,6 +264,28 @@ void SwitchWhiteBalance(R r)
     r.camera.engine.SetWhiteBalanceMode(renderer::whitebalance::off);
 }
 
+// ---- How a camera module judges the light
+
+const sensor::ModuleSettings &ModuleNow(R r) { return r.sensor.Chip().Current().module; }
+
+template <size_t which> void SetMetering(R r)
+{
+    Require(OffersOf(r).takesMetering, error::notSupported);
+    r.sensor.EditModule([&](sensor::ModuleSettings &next) { next.metering[which] = r.first.Unsigned(); });
+}
+
+R WithBacklight(R r)
+{
+    Require(r.automatics.SupportedBySensor() & VX_AUTO_SENSOR_CAN_BACKLIGHT, error::notSupportedByCamera);
+    return r;
+}
+
+void SetBacklight(R r)
+{
+    const bool on = std::abs(WithBacklight(r).first.Number()) > 0.9;
+    r.sensor.EditModule([=](sensor::ModuleSettings &next) { next.backlight = on; });
+}
+
 // ---- The table
 
 template <KEM_RETURN_CODE code> void Refuse(R) { Fail(code); }
@@ -327,16 +349,26 @@ constexpr Code codes[] = {
     {VX_AUTO_GET_SENSOR_FRAME_RATE, RunsInSensor<Automatics::autoFrameRate>},
 
     {VX_AUTO_SET_SENSOR_BALANCE,          SwitchModuleBalance},
-    {VX_AUTO_GET_SENSOR_BALANCE,          [](R r) { r.Tell(r.module && r.sensor.Chip().Current().module.balancesItself); }},
+    {VX_AUTO_GET_SENSOR_BALANCE,          [](R r) { r.Tell(r.module && ModuleNow(r).balancesItself); }},
     {VX_AUTO_GET_BALANCE_OFFSETS_DEFAULT, GetDefaultOffsets},
     {VX_AUTO_GET_BALANCE_OFFSETS_MIN,     GetOffsetLimits<&sensor::Scale::min>},
     {VX_AUTO_GET_BALANCE_OFFSETS_MAX,     GetOffsetLimits<&sensor::Scale::max>},
 
-    // Of other camera modules: how they weigh the picture, their compensations.
-    {0x801E, Refuse<error::notSupported>,         0x801F},
-    {0x8020, [](R r) { r.Tell(0); },              0x8023},
+    {VX_AUTO_SET_EXPOSURE_METERING, SetMetering<0>},
+    {VX_AUTO_SET_GAIN_METERING,     SetMetering<1>},
+    {VX_AUTO_GET_EXPOSURE_METERING, [](R r) { r.Tell(ModuleNow(r).metering[0]); }},
+    {VX_AUTO_GET_GAIN_METERING,     [](R r) { r.Tell(ModuleNow(r).metering[1]); }},
+    {VX_AUTO_SET_BACKLIGHT,         SetBacklight},
+    {VX_AUTO_GET_BACKLIGHT,         [](R r) { WithBacklight(r).Tell(ModuleNow(r).backlight); }},
+    {VX_AUTO_GET_BACKLIGHT_RANGE,   [](R r) { WithBacklight(r).TellRange(0, 1); }},
+    {VX_AUTO_GET_BACKLIGHT_STEP,    [](R r) { WithBacklight(r).Tell(1); }},
+    {VX_AUTO_GET_BACKLIGHT_DEFAULT, [](R r) { WithBacklight(r).Tell(0); }},
+
+    // Of other camera modules: their default metering, their compensations.
+    {0x8022, [](R r) { r.Tell(0); },              0x8023},
     {0x8024, Refuse<error::notSupportedByCamera>, 0x8029},
-    {0x8030, Refuse<error::notSupportedByCamera>, 0x8038},
+    {0x8030, Refuse<error::notSupportedByCamera>},
+    {0x8036, Refuse<error::notSupportedByCamera>, 0x8038},
 };
 // clang-format on
 

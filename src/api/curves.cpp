@@ -57,6 +57,8 @@ constexpr Command lutCommands[] = {
         }),
 };
 
+bool HasGamma(CDevice &camera) { return camera.Sensor().Chip().Row().softwareTones; }
+
 int32_t GetGamma(CDevice &camera) { return static_cast<int32_t>(std::lround(Wishes(camera).gamma * 100)); }
 
 void SetGamma(CDevice &camera, int32_t gamma)
@@ -112,6 +114,7 @@ int vx_LUT(uint32_t handle, uint32_t command, void *parameter, uint32_t size)
 int vx_Gamma(uint32_t handle, uint32_t command, void *parameter, uint32_t size)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
+        Require(HasGamma(camera), error::notSupported);
         RunCommand(gammaCommands, {.unknown = error::invalidParameter}, camera, command, parameter, size);
     });
 }
@@ -119,7 +122,8 @@ int vx_Gamma(uint32_t handle, uint32_t command, void *parameter, uint32_t size)
 int vx_SetGamma(uint32_t handle, int32_t gamma)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
-        if (gamma == VX_ASK) return Value(GetGamma(camera));
+        if (gamma == VX_ASK) return Value(HasGamma(camera) ? GetGamma(camera) : -1);
+        Require(HasGamma(camera), error::notSupported);
         CurveWishes next = Wishes(camera);
         next.place = VX_LUT_PLACE_OLD;
         next.gamma = gamma == -1 ? 1 : gamma / 100.0;

@@ -37,10 +37,20 @@ sensor::Module &ModuleOf(CDevice &camera)
     return *camera.Sensor().GetModule();
 }
 
+bool IsForPresets(uint32_t command)
+{
+    return command == VX_COLOR_TEMPERATURE_SET_PRESET_BY_NAME ||
+           (command >= VX_COLOR_TEMPERATURE_SET_PRESET && command <= VX_COLOR_TEMPERATURE_GET_PRESET_DEFAULT);
+}
+
 void SetPreset(CDevice &camera, uint32_t preset)
 {
-    ModuleOf(camera);
-    camera.Sensor().EditModule([=](auto &next) { next.preset = preset; });
+    sensor::Module &module = ModuleOf(camera);
+    camera.Sensor().EditModule([&](auto &next) {
+        next.preset = preset;
+        module.offers.Check(next);
+        module.DropLoadedRegisters();
+    });
 }
 
 uint32_t GetPreset(CDevice &camera)
@@ -82,6 +92,8 @@ int vx_ColorTemperature(uint32_t handle, uint32_t command, void *parameter, uint
 {
     return Call(__func__, handle, [=](CDevice &camera) {
         Require(camera.Sensor().Chip().IsColor(), error::notSupported);
+        if (const sensor::Module *module = camera.Sensor().GetModule())
+            Require(IsForPresets(command) ? module->offers.presets != 0 : module->offers.takesKelvin, error::notSupported);
         if (command == VX_COLOR_TEMPERATURE_SET_PRESET_BY_NAME)
             return LoadRegisters(camera, static_cast<const char16_t *>(parameter));
         if (HasCommand(commands, command)) // others do nothing, and succeed

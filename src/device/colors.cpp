@@ -66,6 +66,7 @@ void CDevice::SetColorCorrection(uint32_t mode, const double *parameter)
 
 void CDevice::SetSaturation(double u, double v)
 {
+    if (sensor && !sensor->Chip().Row().softwareTones) return;
     Change([&] {
         colorCorrection.SetSaturation(u, v);
         FollowColorCorrection();

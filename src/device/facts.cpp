@@ -116,7 +116,7 @@ CaptureFacts CaptureFactsOf(const sensor::BoardFacts &board, const sensor::Senso
         .globalShutter = model.globalShutter,
         .earlyFlash = board.anyClock,
         .longestFlash = board.longestFlash,
-        .flashLines = FlashLinesOf(board),
+        .flashLines = model.flashLines ? FlashLinesOf(board) : 0,
         .flashFunctions = FlashFunctionsOf(board, model),
         .debounce = signals ? signals->debounce : model.debounceOnSmallLogic || !board.Kind().smallLogic,
     };

@@ -27,6 +27,7 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
     const uint32_t pwmLines = lines.pwmTick ? lines.outputs | VX_PWM_ON_FLASH_OUTPUT : 0;
     const bool lens = camera.lens != nullptr;
     const bool module = camera.Sensor().GetModule();
+    const auto &offered = module ? camera.Sensor().GetModule()->offers.standard : sensor::ModuleSettings();
     constexpr double weight = focus::LensBoard::onlyWeight;
     auto &s = set.sensor;
     auto &colors = set.colorCorrection;
@@ -226,6 +227,9 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
         {"Module", "Focus window y",      &s.module.window.y,          0, 255,    653, 2,    module},
         {"Module", "Focus window width",  &s.module.window.width,      0, 255,    655, 2,    module},
         {"Module", "Focus window height", &s.module.window.height,     0, 255,    657, 2,    module},
+        {"Module", "NoiseMode",           &s.module.lessNoise,         0, 1,      683, 1,    offered.lessNoise},
+        {"Module", "Sensor digital gain", &s.module.digitalGain,       0, 0xFFFE, 684, 2,    offered.digitalGain != 0},
+        {"Module", "Brightness Sensor Backlight Compensation", &s.module.backlight, 0, 1, 686, 1, (own & VX_AUTO_SENSOR_CAN_BACKLIGHT) != 0},
 
         {"Ini File Settings", "Settings replacement method", &set.merges, 0, 1, 663, 1},
     };
@@ -248,6 +252,10 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
         area("Grid of areas", "Strips " + std::to_string(i + 1), set.grid[i], lists);
     place = 557; // to 564
     area("Measuring areas", "Peak white", set.peakArea, true);
+    place = 687; // to 696
+    for (size_t i = 0; i < s.module.zones.size(); i++)
+        rows.push_back({"Module", "Focus zones " + std::to_string(i + 1), &s.module.zones[i], 0, 0x3FF, next(2), 2,
+                        offered.zones != sensor::ModuleSettings::Zones()});
     return rows;
 }
 

@@ -9,8 +9,9 @@
 class SensorOwner final : public sensor::Owner {
 public:
     SensorOwner(CDriver &driver, const sensor::BoardFacts &facts, CCaptureEngine &capture,
-                renderer::CEngine &engine, autocontrol::AutoControl &automatics, HotPixels &hotPixels)
-        : Owner(driver, facts), capture(capture), engine(engine), automatics(automatics), hotPixels(hotPixels)
+                renderer::CEngine &engine, autocontrol::AutoControl &automatics, HotPixels &hotPixels,
+ TaskThread &tasks)
+        : Owner(driver, facts), capture(capture), engine(engine), automatics(automatics), hotPixels(hotPixels), tasks(tasks)
     {
     }
 
@@ -71,6 +72,10 @@ public:
         probe.Order(part, std::chrono::milliseconds(wait), std::move(take));
     }
     void TellFocusEnded() override { onFocusEnded(); }
+    void Post(uint32_t wait, std::function<void()> task) override
+    {
+        tasks.Post(std::move(task), oslib::Clock::now() + std::chrono::milliseconds(wait));
+    }
 
     focus::Probe probe;
     std::function<void()> onFocusEnded;
@@ -99,6 +104,7 @@ private:
     renderer::CEngine &engine;
     autocontrol::AutoControl &automatics;
     HotPixels &hotPixels;
+    TaskThread &tasks;
     int pauses = 0;
     bool restart = false;
 };

@@ -77,6 +77,8 @@ public:
     {
     }
     virtual void TellFocusEnded() {}
+    // A short task that runs after the wait (ms), under the handle's lock; never once the camera is closed.
+    virtual void Post(uint32_t /*wait*/, std::function<void()> /*task*/) {}
 
     // While one lives no frame is transferred, so that the sensor can be reprogrammed. They nest.
     class Pause {

@@ -8,14 +8,15 @@ using namespace sensor;
 void ModuleRow::Check(const ModuleSettings &settings) const
 {
     const auto [x, y, width, height] = settings.window;
-    const auto fits = [](int first, int size) {
-        return first >= 0 && size >= FocusWindow::leastSide && size <= FocusWindow::whole - first;
+    const auto fits = [this](int first, int size) {
+        return first >= 0 && size >= leastWindow && size <= FocusWindow::whole - first;
     };
     Require(settings.zoom >= 1 && sharpness.Has(settings.sharpness) && saturation.Has(settings.saturation));
     Require(jpegLevel.Has(settings.jpegLevel) && settings.effect <= lastEffect);
     Require(lensPlace.Has(settings.lensPlace) && fits(x, width) && fits(y, height));
     Require(balance[0].Has(settings.balance[0]) && balance[1].Has(settings.balance[1]));
-    Require(std::has_single_bit(settings.preset) && (settings.preset & presets), error::unspecified);
+    if (settings.preset != standard.preset)
+        Require(std::has_single_bit(settings.preset) && (settings.preset & presets), error::unspecified);
 }
 
 namespace {
@@ -91,6 +92,14 @@ void SetPlace(Parts &parts, int place)
 
 template <int value> VxPair Both(Parts &) { return {value, value}; }
 
+VxPair GetLeastWindow(Parts &parts) { return {parts.module.offers.leastWindow, parts.module.offers.leastWindow}; }
+
+VxPair GetLastPosition(Parts &parts)
+{
+    const int last = FocusWindow::whole - parts.module.offers.leastWindow;
+    return {last, last};
+}
+
 // clang-format off
 constexpr CommandOf<Parts &> focusCommands[] = {
     Row(VX_FOCUS_GET_SUPPORTED,    [](Parts &parts) { return parts.module.offers.focusFunctions; }),
@@ -101,20 +110,20 @@ constexpr CommandOf<Parts &> focusCommands[] = {
     Row(VX_FOCUS_START_ONCE,       [](Parts &parts) { parts.module.SearchOnce(); }),
     Row(VX_FOCUS_GET_STATE,        [](Parts &parts) { return parts.module.FocusState(); }),
 
-    Row<SetPlace>                                         (VX_FOCUS_SET_PLACE),
-    Row<GetMin<&ModuleRow::lensPlace>>                    (VX_FOCUS_GET_PLACE_MIN),
-    Row<GetMax<&ModuleRow::lensPlace>>                    (VX_FOCUS_GET_PLACE_MAX),
-    Row<Tell<1>>                                          (VX_FOCUS_GET_PLACE_STEP),
-    Row<Set<&Settings::window, FocusWindow>>              (VX_FOCUS_SET_WINDOW),
-    Row<Get<&Settings::window>>                           (VX_FOCUS_GET_WINDOW),
-    Row<GetStandard<&Settings::window>>                   (VX_FOCUS_GET_WINDOW_DEFAULT),
-    Row<Both<0>>                                          (VX_FOCUS_GET_WINDOW_POSITION_MIN),
-    Row<Both<FocusWindow::whole - FocusWindow::leastSide>>(VX_FOCUS_GET_WINDOW_POSITION_MAX),
-    Row<Both<1>>                                          (VX_FOCUS_GET_WINDOW_POSITION_STEP),
-    Row<Both<FocusWindow::leastSide>>                     (VX_FOCUS_GET_WINDOW_SIZE_MIN),
-    Row<Both<FocusWindow::whole>>                         (VX_FOCUS_GET_WINDOW_SIZE_MAX),
-    Row<Both<1>>                                          (VX_FOCUS_GET_WINDOW_SIZE_STEP),
-    Row<Tell<1>>                                          (VX_FOCUS_HAS_SINGLE_SEARCH),
+    Row<SetPlace>                             (VX_FOCUS_SET_PLACE),
+    Row<GetMin<&ModuleRow::lensPlace>>        (VX_FOCUS_GET_PLACE_MIN),
+    Row<GetMax<&ModuleRow::lensPlace>>        (VX_FOCUS_GET_PLACE_MAX),
+    Row<Tell<1>>                              (VX_FOCUS_GET_PLACE_STEP),
+    Row<Set<&Settings::window, FocusWindow>>  (VX_FOCUS_SET_WINDOW),
+    Row<Get<&Settings::window>>               (VX_FOCUS_GET_WINDOW),
+    Row<GetStandard<&Settings::window>>       (VX_FOCUS_GET_WINDOW_DEFAULT),
+    Row<Both<0>>                              (VX_FOCUS_GET_WINDOW_POSITION_MIN),
+    Row<GetLastPosition>                      (VX_FOCUS_GET_WINDOW_POSITION_MAX),
+    Row<Both<1>>                              (VX_FOCUS_GET_WINDOW_POSITION_STEP),
+    Row<GetLeastWindow>                       (VX_FOCUS_GET_WINDOW_SIZE_MIN),
+    Row<Both<FocusWindow::whole>>             (VX_FOCUS_GET_WINDOW_SIZE_MAX),
+    Row<Both<1>>                              (VX_FOCUS_GET_WINDOW_SIZE_STEP),
+    Row<Tell<1>>                              (VX_FOCUS_HAS_SINGLE_SEARCH),
 };
 // clang-format on
 

@@ -11,15 +11,16 @@ enum class Group : uint8_t;
 
 // In 255ths of the picture.
 struct FocusWindow {
-    static constexpr int whole = 255, leastSide = 10;
+    static constexpr int whole = 255;
     int x = 0, y = 0, width = whole, height = whole;
     bool operator==(const FocusWindow &) const = default;
 };
 
 struct ModuleSettings {
     using Balance = std::array<double, 2>; // red and blue
+    using Zones = std::array<uint32_t, 5>; // rows of five, with a weight of two bits each from bit 0 on
 
-    double zoom = 1; // a new area ends it
+    double zoom = 1;
     int sharpness = 0, saturation = 0, jpegLevel = 0;
     uint32_t effect = 0; // VX_EFFECT_...
     uint32_t preset = 0; // for a kind of light; one bit
@@ -28,6 +29,11 @@ struct ModuleSettings {
     bool focusesItself = true;
     int lensPlace = 0; // else, and between single searches
     FocusWindow window = {};
+    Zones zones = {}; // of that window
+    bool backlight = false; // its automatics allow for it
+    std::array<uint32_t, 2> metering = {}; // how they weigh the picture, for exposure and for gain
+    bool lessNoise = false;
+    int digitalGain = 0; // in 128ths, while the exposure is set by hand
     bool operator==(const ModuleSettings &) const = default;
 };
 
@@ -42,7 +48,11 @@ struct ModuleRow {
     double zoomStep;
     uint32_t focusFunctions; // VX_FOCUS_MANUAL and the like
     uint32_t lastEffect, presets;
-    ModuleSettings standard;
+    ModuleSettings standard; // zones, lessNoise and digitalGain: 0 where it lacks them
+    int leastWindow = 0; // of each side
+    bool keepsZoom = false; // else a new area ends it
+    bool takesKelvin = false; // colour temperatures beside the presets
+    bool takesMetering = false;
 
     void Check(const ModuleSettings &settings) const; // for the family's Settle
 };
@@ -55,6 +65,7 @@ public:
     virtual double MostZoom() const = 0; // at present
     virtual ModuleSettings::Balance ReachedBalance() = 0;
     virtual void LoadRegisters(std::span<const Register> registers) = 0; // past all settings
+    virtual void DropLoadedRegisters() {} // the next change writes the preset over them
 
     virtual int LensPlace() const = 0; // any thread
     virtual void SearchOnce() = 0;

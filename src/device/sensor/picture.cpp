@@ -153,7 +153,7 @@ void CSensorBase::ChangePicture(ModeWord binning, ModeWord subsampling, const Re
         next.subsampling = subsampling;
         next.area = area;
         next.measuring = {};
-        next.module.zoom = 1;
+        if (GetModule() && !GetModule()->offers.keepsZoom) next.module.zoom = 1;
     };
     chip->Edit(change, Frames::Stop);
 }

@@ -31,7 +31,6 @@ std::vector<Register> ReadRegisterFile(const std::filesystem::path &path)
         const auto address = HexOf(fields), value = HexOf(fields.substr(fields.find(',') + 1));
         if (address && value) registers.push_back({*address, *value});
     }
-    Require(!registers.empty(), error::unspecified);
     return registers;
 }
 

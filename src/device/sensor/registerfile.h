@@ -5,7 +5,7 @@
 
 namespace sensor {
 
-// In their order. Fails with cannotOpenFile, and with unspecified if no line counts.
+// In their order. Fails with cannotOpenFile.
 std::vector<Register> ReadRegisterFile(const std::filesystem::path &path);
 
 } // namespace sensor

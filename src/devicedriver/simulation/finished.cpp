@@ -54,6 +54,20 @@ void PackYCbCr(const uint8_t *pixel, int width, uint8_t *out)
     }
 }
 
+void PackWords(const uint8_t *pixel, int width, int greenBits, uint8_t *out)
+{
+    for (int x = 0; x < width; x++, pixel += 3) {
+        const int word = pixel[blue] >> 3 | pixel[green] >> (8 - greenBits) << 5 | pixel[red] >> 3 << (5 + greenBits);
+        *out++ = static_cast<uint8_t>(word);
+        *out++ = static_cast<uint8_t>(word >> 8);
+    }
+}
+
+void PackGrey(const uint8_t *pixel, int width, uint8_t *out)
+{
+    for (int x = 0; x < width; x++, pixel += 3) out[x] = Limited(LumaOf(pixel[blue], pixel[green], pixel[red]));
+}
+
 class Finished final : public Picture {
 public:
     Finished(std::unique_ptr<Picture> source, Imager &camera, const Format &format)
@@ -85,7 +99,15 @@ private:
     void SendLines(uint8_t *pixels)
     {
         for (int y = 0; y < format.height; y++) {
-            PackYCbCr(&colors[3 * y * width], format.width, line.data());
+            const uint8_t *from = &colors[3 * y * width];
+            if (format.type == PixelType::YCbCr422_8)
+                PackYCbCr(from, format.width, line.data());
+            else if (format.type == PixelType::Mono8)
+                PackGrey(from, format.width, line.data());
+            else if (IsFinished(format.type))
+                PackWords(from, format.width, format.type == PixelType::BGR565p ? 6 : 5, line.data());
+            else
+                std::copy_n(&samples[y * width], width, line.begin());
             std::copy(line.begin() + 1, line.end(), pixels + y * format.pitch);
         }
     }
@@ -101,11 +123,15 @@ private:
 
 } // namespace
 
-bool IsFinished(PixelType type) { return type == PixelType::JPEG || type == PixelType::YCbCr422_8; }
+bool IsFinished(PixelType type) 
+{
+    using enum PixelType;
+    return type == JPEG || type == YCbCr422_8 || type == BGR555p16 || type == BGR565p;
+}
 
 std::unique_ptr<Picture> MakeFinishedPicture(Imager &camera, const Format &format)
 {
-    if (!IsFinished(format.type) || format.width % 2 || format.height % 2) return nullptr;
+    if (format.depth != 8 || format.width % 2 || format.height % 2) return nullptr;
     Format mosaic = format;
     mosaic.pitch = format.width;
     auto samples = MakeBarePicture(camera, mosaic);

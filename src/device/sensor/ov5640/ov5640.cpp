@@ -40,6 +40,8 @@ constexpr ModuleRow moduleRow{
     .presets = 15,
     .standard =
         {.jpegLevel = 2, .preset = 4, .balance = {79, 63}, .lensPlace = 240, .window = {95, 95, 65, 65}},
+    .leastWindow = 10,
+    .takesKelvin = true,
 };
 
 } // namespace
@@ -223,6 +225,7 @@ void Ov5640::WriteTogether(const RegisterBatch &batch)
 // The cache doesn't learn of them, so each stays until a setting wants its register changed.
 void Ov5640::LoadRegisters(std::span<const Register> list)
 {
+    Require(!list.empty(), error::unspecified);
     for (const Register &write : list)
         for (const auto &[first, last] : readOnly)
             Require(write.address < first || write.address > last, error::unspecified);
