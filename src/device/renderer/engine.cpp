@@ -85,6 +85,33 @@ void CopyCompressed(const ImageDescriptor &image)
     std::copy_n(image.source, image.sourceBytes, image.target);
 }
 
+const PixelLayout &DecodedLayout(const ImageDescriptor &image)
+{
+    return LayoutOf(image.colorMode == VX_CM_CBYCRY_PACKED ? VX_CM_CBYCRY_PACKED : VX_CM_BGR8_PACKED);
+}
+
+// What the picture leaves of the area becomes 0.
+void DecodeTo(const ImageDescriptor &image, uint8_t *pixels, size_t pitch)
+{
+    const std::span data(image.source, image.sourceBytes);
+    constexpr uint8_t begin[] = {0xFF, 0xD8}, end[] = {0xFF, 0xD9};
+    Require(data.size() >= 4 && std::ranges::equal(data.first(2), begin) &&
+                std::ranges::equal(data.last(2), end),
+            error::cannotConvert);
+    const int width = image.area.Width(), height = image.area.Height();
+    const size_t lineBytes = size_t(width) * DecodedLayout(image).Bytes();
+    const auto code = CodeOf([&] {
+        const jpeg::Header header = jpeg::ReadHeader(data);
+        Require(header.width <= width && header.height <= height, error::imageTooLarge);
+        if (header.width < width || header.height < height)
+            for (int y = 0; y < height; y++) std::fill_n(pixels + y * pitch, lineBytes, 0);
+        jpeg::Read(data, image.colorMode == VX_CM_CBYCRY_PACKED ? jpeg::Layout::CbYCrY : jpeg::Layout::Bgr,
+                   {pixels, (height - 1) * pitch + lineBytes}, pitch);
+    });
+    Require(code != error::imageTooLarge, error::outOfMemory);
+    Require(code == error::none, error::cannotConvert);
+}
+
 // What the frame needs before its conversion.
 Repairs RepairsOf(const ImageDescriptor &image, const EngineSettings &now, int bits, uint32_t flags)
 {
@@ -167,22 +194,11 @@ struct CEngine::State {
 
 RawFrame CEngine::State::Decode(const ImageDescriptor &image)
 {
-    const std::span data(image.source, image.sourceBytes);
-    constexpr uint8_t begin[] = {0xFF, 0xD8}, end[] = {0xFF, 0xD9};
-    Require(data.size() >= 4 && std::ranges::equal(data.first(2), begin) &&
-                std::ranges::equal(data.last(2), end),
-            error::cannotConvert);
-    const PixelLayout &layout =
-        LayoutOf(image.colorMode == VX_CM_CBYCRY_PACKED ? VX_CM_CBYCRY_PACKED : VX_CM_BGR8_PACKED);
+    const PixelLayout &layout = DecodedLayout(image);
     const int width = image.area.Width(), height = image.area.Height();
     const size_t pitch = size_t(width) * layout.Bytes();
-    decoded.assign(pitch * height, 0);
-    const auto code = CodeOf([&] {
-        jpeg::Read(data, image.colorMode == VX_CM_CBYCRY_PACKED ? jpeg::Layout::CbYCrY : jpeg::Layout::Bgr,
-                   decoded, pitch);
-    });
-    Require(code != error::imageTooLarge, error::outOfMemory);
-    Require(code == error::none, error::cannotConvert);
+    decoded.resize(pitch * height);
+    DecodeTo(image, decoded.data(), pitch);
     return {decoded.data(), pitch, width, height, layout};
 }
 
@@ -224,6 +240,12 @@ Means CEngine::State::Convert(const ImageDescriptor &image, const EngineSettings
         MakePlan({image.pixelType, image.sensorColor, image.colorMode, now.bayerMode, now.Tones().CurvesOn(),
                   now.Tones().MatrixOn(), now.whiteBalanceMode != whitebalance::off},
                  level);
+    const bool asDecoded = image.colorMode == VX_CM_BGR8_PACKED && plan.tone == Plan().tone && !image.flip &&
+                           !image.mirror && !now.imageStatistics && !now.colorStatistics;
+    if (image.pixelType == PixelType::JPEG && asDecoded) { // so it needs no room in between
+        DecodeTo(image, image.target, image.targetPitch);
+        return {};
+    }
     const RawFrame frame = FrameOf(image);
     preparation.Begin(frame, RepairsOf(image, now, plan.bits, flags), level);
 
