@@ -1,6 +1,7 @@
 // What the road of a frame costs beside the bare conversion of the same frames. The simulated camera writes
 // each slot once and then sends it as it is, so that nothing is measured but the road.
 #include "../tests/capturecamera.h"
+#include "core/jpeg.h"
 #include "core/library.h"
 #include "devicedriver/talvo/driver.h"
 #include "devicedriver/talvo/scan.h"
@@ -19,6 +20,8 @@ struct Format {
 };
 constexpr Format formats[] = {{"raw", 11, VX_CONVERTER_HARDWARE, 8}, {"BGR8", 1, VX_CONVERTER_NORMAL, 24}};
 constexpr uint16_t smallSensor = 19, largeSensor = 561; // 0.36 and 5 megapixels
+constexpr Format compressed{"JPEG", VX_CM_BGR8_PACKED, VX_CONVERTER_JPEG, 24};
+constexpr uint16_t cameraModule = 523; // 5 megapixels
 constexpr int images = 8;
 
 simulation::CameraSettings Flat(uint16_t sensorId)
@@ -62,6 +65,20 @@ void BareConversion(benchmark::State &state, uint16_t sensorId, const Format &fo
         engine.ConvertImage(conversion);
         frame++;
     }
+}
+
+// Of the frame that a module with a flat picture sends.
+void BareDecoding(benchmark::State &state, uint16_t sensorId, const Format &)
+{
+    const auto &type = simulation::FindModel(sensorId)->type;
+    const size_t pitch = 3 * size_t(type.width);
+    std::vector<std::vector<uint8_t>> target(images, std::vector<uint8_t>(pitch * type.height, 100));
+    std::vector<uint8_t> source(pitch * type.height);
+    source.resize(jpeg::Write(source, target[0].data(), pitch, type.width, type.height, jpeg::Layout::Bgr,
+                              simulation::Readout::Finish().quality));
+    size_t frame = 0;
+    for (auto _ : state)
+        jpeg::Read(std::span<const uint8_t>(source), jpeg::Layout::Bgr, target[frame++ % images], pitch);
 }
 
 void Travel(benchmark::State &state, CaptureCamera &camera, uint16_t sensorId, const Format &format)
@@ -115,20 +132,24 @@ void RoadBehindSdk(benchmark::State &state, uint16_t sensorId, const Format &for
     Travel(state, camera, sensorId, format);
 }
 
+void Add(const char *what, decltype(Road) *run, uint16_t sensorId, const Format &format)
+{
+    const std::string size = sensorId == smallSensor ? "/0.4MP/" : "/5MP/";
+    benchmark::RegisterBenchmark((what + size + format.name).c_str(), run, sensorId, format)
+        ->MeasureProcessCPUTime()
+        ->UseRealTime()
+        ->Unit(benchmark::kMicrosecond);
+}
+
 const bool registered = [] {
     for (const uint16_t sensorId : {smallSensor, largeSensor})
         for (const Format &format : formats) {
-            const auto add = [&](const char *what, auto *run) {
-                const std::string size = sensorId == smallSensor ? "/0.4MP/" : "/5MP/";
-                benchmark::RegisterBenchmark((what + size + format.name).c_str(), run, sensorId, format)
-                    ->MeasureProcessCPUTime()
-                    ->UseRealTime()
-                    ->Unit(benchmark::kMicrosecond);
-            };
-            add("Conversion", BareConversion);
-            add("Road", Road);
-            add("RoadBehindSdk", RoadBehindSdk);
+            Add("Conversion", BareConversion, sensorId, format);
+            Add("Road", Road, sensorId, format);
+            Add("RoadBehindSdk", RoadBehindSdk, sensorId, format);
         }
+    Add("Conversion", BareDecoding, cameraModule, compressed);
+    Add("Road", Road, cameraModule, compressed);
     return true;
 }();
 

@@ -2071,10 +2071,10 @@ enum {
     VX_FEATURE_SET_JPEG_LEVEL = 47,
     VX_FEATURE_GET_JPEG_LEVEL_DEFAULT = 48,
     VX_FEATURE_GET_JPEG_LEVEL_RANGE = 49, /* VxIntegerRange */
-    VX_FEATURE_GET_NOISE_MODE = 50, /* 1: it smooths noise */
+    VX_FEATURE_GET_NOISE_MODE = 50,       /* 1: it smooths noise */
     VX_FEATURE_SET_NOISE_MODE = 51,
     VX_FEATURE_GET_NOISE_MODE_DEFAULT = 52,
-    VX_FEATURE_SET_EFFECT = 65,           /* VX_EFFECT_... */
+    VX_FEATURE_SET_EFFECT = 65, /* VX_EFFECT_... */
     VX_FEATURE_GET_EFFECT = 66,
     VX_FEATURE_GET_EFFECT_DEFAULT = 67,
 
@@ -2109,7 +2109,13 @@ enum {
     VX_FEATURE_HAS_MEMORY_MODE = 92, /* it can be switched */
     VX_FEATURE_GET_MEMORY_MODE_APPLIES = 102,
 };
-enum { VX_EFFECT_NONE = 0, VX_EFFECT_SEPIA = 1, VX_EFFECT_GREY = 2, VX_EFFECT_NEGATIVE = 3, VX_EFFECT_CROSSHAIRS = 4 };
+enum {
+    VX_EFFECT_NONE = 0,
+    VX_EFFECT_SEPIA = 1,
+    VX_EFFECT_GREY = 2,
+    VX_EFFECT_NEGATIVE = 3,
+    VX_EFFECT_CROSSHAIRS = 4
+};
 /* Functions of board and sensor by number, with a uint32_t if nothing else is said. Many cameras lack
  * most. */
 VX_API int vx_DeviceFeature(uint32_t handle, uint32_t command, void *parameter, uint32_t size);

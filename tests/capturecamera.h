@@ -36,6 +36,7 @@ public:
         facts.boardType = simulated->settings.boardType;
         facts.pixelTypes = simulated->PixelTypes();
         facts.color = formats::ColorKind::Bayer;
+        if (simulated->MakesColors()) facts.color = formats::ColorKind::YCbCr, facts.pixelTypes = UINT64_MAX;
         facts.width = simulated->model.type.width;
         facts.height = simulated->model.type.height;
         facts.fullRateLink = simulated->model.fullRateLink;

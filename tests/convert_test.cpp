@@ -119,7 +119,7 @@ TEST_F(Engine, RepairsFrames)
 TEST_F(Engine, LeavesJpegFramesAsTheyAreOrDecodesThem)
 {
     std::FILE *file = std::tmpfile();
-    const Bytes pixels(3 * 64 * 64, 90);
+    Bytes pixels(3 * 64 * 64, 90);
     jpeg::Write(file, pixels.data(), 3 * 64, 64, 64, jpeg::Layout::Bgr, 95);
     Bytes data(std::ftell(file));
     std::rewind(file);
@@ -134,7 +134,18 @@ TEST_F(Engine, LeavesJpegFramesAsTheyAreOrDecodesThem)
     frame.Run(engine);
     EXPECT_TRUE(std::ranges::equal(data, std::span(frame.target).first(data.size())));
 
+    // A picture of another size than the area stays inside it, and leaves nothing of the last one.
     frame.image.colorMode = 1;
+    frame.image.area = RectOf(0, 0, 60, 64);
+    EXPECT_EQ(CodeOf([&] { engine.ConvertImage(frame.image); }), error::outOfMemory);
+    frame.image.area = RectOf(0, 0, 64, 64);
+    Conversion<uint8_t, uint8_t> taller(64, 66, {0}, PixelType::JPEG, 1, ColorKind::YCbCr);
+    taller.image.source = data.data();
+    taller.image.sourceBytes = data.size();
+    std::ranges::fill(taller.target, 7);
+    pixels.resize(3 * 64 * 66);
+    EXPECT_EQ(taller.Run(engine), pixels);
+
     frame.image.sourceBytes--; // the end is missing
     EXPECT_EQ(CodeOf([&] { engine.ConvertImage(frame.image); }), 548);
 }

@@ -132,7 +132,8 @@ int vx_SetExternalTrigger(uint32_t handle, int32_t mode)
         const uint32_t before = camera.capture.GetTriggerMode();
         if (mode == VX_ASK) return Value(ToldTriggerMode(before));
         if (mode == VX_TRIGGER_ASK_SUPPORTED)
-            return Value(static_cast<int>(camera.Sensor().GetSupportedTriggerModes() & camera.Sensor().Chip().Row().triggerModes));
+            return Value(static_cast<int>(camera.Sensor().GetSupportedTriggerModes() &
+                                          camera.Sensor().Chip().Row().triggerModes));
         Require((mode & 0xFF) != VX_TRIGGER_OFF || !camera.sequencer.IsInUse(), error::notSupported);
         camera.capture.SetTriggerMode(static_cast<uint32_t>(mode));
         ChangeOrUndo([&] { camera.Sensor().SetTrigger(camera.capture.IsTriggerModeSet()); },

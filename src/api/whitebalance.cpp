@@ -93,7 +93,8 @@ int vx_ColorTemperature(uint32_t handle, uint32_t command, void *parameter, uint
     return Call(__func__, handle, [=](CDevice &camera) {
         Require(camera.Sensor().Chip().IsColor(), error::notSupported);
         if (const sensor::Module *module = camera.Sensor().GetModule())
-            Require(IsForPresets(command) ? module->offers.presets != 0 : module->offers.takesKelvin, error::notSupported);
+            Require(IsForPresets(command) ? module->offers.presets != 0 : module->offers.takesKelvin,
+                    error::notSupported);
         if (command == VX_COLOR_TEMPERATURE_SET_PRESET_BY_NAME)
             return LoadRegisters(camera, static_cast<const char16_t *>(parameter));
         if (HasCommand(commands, command)) // others do nothing, and succeed

@@ -254,8 +254,8 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
     area("Measuring areas", "Peak white", set.peakArea, true);
     place = 687; // to 696
     for (size_t i = 0; i < s.module.zones.size(); i++)
-        rows.push_back({"Module", "Focus zones " + std::to_string(i + 1), &s.module.zones[i], 0, 0x3FF, next(2), 2,
-                        offered.zones != sensor::ModuleSettings::Zones()});
+        rows.push_back({"Module", "Focus zones " + std::to_string(i + 1), &s.module.zones[i], 0, 0x3FF,
+                        next(2), 2, offered.zones != sensor::ModuleSettings::Zones()});
     return rows;
 }
 

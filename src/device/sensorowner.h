@@ -10,8 +10,9 @@ class SensorOwner final : public sensor::Owner {
 public:
     SensorOwner(CDriver &driver, const sensor::BoardFacts &facts, CCaptureEngine &capture,
                 renderer::CEngine &engine, autocontrol::AutoControl &automatics, HotPixels &hotPixels,
- TaskThread &tasks)
-        : Owner(driver, facts), capture(capture), engine(engine), automatics(automatics), hotPixels(hotPixels), tasks(tasks)
+                TaskThread &tasks)
+        : Owner(driver, facts), capture(capture), engine(engine), automatics(automatics),
+          hotPixels(hotPixels), tasks(tasks)
     {
     }
 

@@ -158,13 +158,13 @@ struct Model {
     HotPixelTraits hotPixels = {};
     bool bottomUp = false; // it sends the last line first, and the conversion turns the picture
     Size firstArea = size;
-    bool onlyFormats = false;          // there are no other areas, and a new mode keeps the area
-    uint64_t pixelTypes = 0;           // format bits of those that it sends beside the board's
-    bool lateLines = false;            // the board misses the first byte of each
+    bool onlyFormats = false;           // there are no other areas, and a new mode keeps the area
+    uint64_t pixelTypes = 0;            // format bits of those that it sends beside the board's
+    bool lateLines = false;             // the board misses the first byte of each
     uint32_t triggerModes = UINT32_MAX; // that it is offered with, of those of the board
-    bool flashLines = true; // the I/O lines can carry the flash
-    bool softwareTones = true; // the library offers its gamma and its saturation
-    bool freeFlashOnLargeLogic = true; // for frames that come by themselves; small boards always have it
+    bool flashLines = true;             // the I/O lines can carry the flash
+    bool softwareTones = true;          // the library offers its gamma and its saturation
+    bool freeFlashOnLargeLogic = true;  // for frames that come by themselves; small boards always have it
     bool debounceOnSmallLogic = true;
     const char *wholeFormat = nullptr; // the name of that image format, if it has one of its own
 };

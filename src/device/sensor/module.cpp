@@ -92,7 +92,10 @@ void SetPlace(Parts &parts, int place)
 
 template <int value> VxPair Both(Parts &) { return {value, value}; }
 
-VxPair GetLeastWindow(Parts &parts) { return {parts.module.offers.leastWindow, parts.module.offers.leastWindow}; }
+VxPair GetLeastWindow(Parts &parts)
+{
+    return {parts.module.offers.leastWindow, parts.module.offers.leastWindow};
+}
 
 VxPair GetLastPosition(Parts &parts)
 {

@@ -29,8 +29,8 @@ struct ModuleSettings {
     bool focusesItself = true;
     int lensPlace = 0; // else, and between single searches
     FocusWindow window = {};
-    Zones zones = {}; // of that window
-    bool backlight = false; // its automatics allow for it
+    Zones zones = {};                      // of that window
+    bool backlight = false;                // its automatics allow for it
     std::array<uint32_t, 2> metering = {}; // how they weigh the picture, for exposure and for gain
     bool lessNoise = false;
     int digitalGain = 0; // in 128ths, while the exposure is set by hand
@@ -48,9 +48,9 @@ struct ModuleRow {
     double zoomStep;
     uint32_t focusFunctions; // VX_FOCUS_MANUAL and the like
     uint32_t lastEffect, presets;
-    ModuleSettings standard; // zones, lessNoise and digitalGain: 0 where it lacks them
-    int leastWindow = 0; // of each side
-    bool keepsZoom = false; // else a new area ends it
+    ModuleSettings standard;  // zones, lessNoise and digitalGain: 0 where it lacks them
+    int leastWindow = 0;      // of each side
+    bool keepsZoom = false;   // else a new area ends it
     bool takesKelvin = false; // colour temperatures beside the presets
     bool takesMetering = false;
 

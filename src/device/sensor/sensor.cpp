@@ -4,6 +4,7 @@
 #include "device/sensor/fx4/fx4.h"
 #include "device/sensor/imx/imx.h"
 #include "device/sensor/micron/micron.h"
+#include "device/sensor/mt9p111/mt9p111.h"
 #include "device/sensor/multiio.h"
 #include "device/sensor/national/national.h"
 #include "device/sensor/ov5640/ov5640.h"
@@ -68,7 +69,7 @@ void Sensor::Command(Group group, uint32_t number, std::span<std::byte> record)
 
 std::unique_ptr<ProgrammedSensor> MakeSensor(uint16_t id, Board &board)
 {
-    for (const auto make : {MakeMicron, MakeImx, MakePython, MakeCmosis, MakeAptina, MakeOv5640,
+    for (const auto make : {MakeMicron, MakeImx, MakePython, MakeCmosis, MakeAptina, MakeOv5640, MakeMt9p111,
                             MakeNational9628, MakeNational9648, MakeFx4, MakeMultiIoBoard, MakeTalvo})
         if (auto sensor = make(id, board)) return sensor;
     Fail(error::invalidParameter);

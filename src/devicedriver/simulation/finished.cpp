@@ -57,7 +57,8 @@ void PackYCbCr(const uint8_t *pixel, int width, uint8_t *out)
 void PackWords(const uint8_t *pixel, int width, int greenBits, uint8_t *out)
 {
     for (int x = 0; x < width; x++, pixel += 3) {
-        const int word = pixel[blue] >> 3 | pixel[green] >> (8 - greenBits) << 5 | pixel[red] >> 3 << (5 + greenBits);
+        const int word =
+            pixel[blue] >> 3 | pixel[green] >> (8 - greenBits) << 5 | pixel[red] >> 3 << (5 + greenBits);
         *out++ = static_cast<uint8_t>(word);
         *out++ = static_cast<uint8_t>(word >> 8);
     }
@@ -65,7 +66,8 @@ void PackWords(const uint8_t *pixel, int width, int greenBits, uint8_t *out)
 
 void PackGrey(const uint8_t *pixel, int width, uint8_t *out)
 {
-    for (int x = 0; x < width; x++, pixel += 3) out[x] = Limited(LumaOf(pixel[blue], pixel[green], pixel[red]));
+    for (int x = 0; x < width; x++, pixel += 3)
+        out[x] = Limited(LumaOf(pixel[blue], pixel[green], pixel[red]));
 }
 
 class Finished final : public Picture {
@@ -78,9 +80,18 @@ public:
 
     void Draw(uint8_t *pixels, uint32_t frame) override
     {
+        const bool anew = std::exchange(finish, camera.Look().finish) != finish;
+        if (anew || !source->IsStill()) Finish(frame, anew);
+        if (format.type != PixelType::JPEG) return SendLines(pixels);
+        std::copy_n(encoded.begin(), bytes, pixels);
+    }
+    size_t CompressedBytes() const override { return bytes; }
+
+private:
+    void Finish(uint32_t frame, bool anew)
+    {
         before = samples;
         source->Draw(samples.data(), frame);
-        const bool anew = std::exchange(finish, camera.Look().finish) != finish;
         for (int y = 0; y < format.height; y++) {
             const size_t odd = (y | 1) * width, even = (y + 1 < format.height ? (y + 1) & ~1 : y - 1) * width;
             const size_t first = std::min(odd, even);
@@ -88,13 +99,12 @@ public:
                 std::memcmp(&samples[first], &before[first], 2 * width) != 0) // most lines are as before
                 Develop(&samples[even], &samples[odd], format.width, *finish, &colors[3 * y * width]);
         }
-        if (format.type != PixelType::JPEG) return SendLines(pixels);
-        bytes = jpeg::Write({pixels, format.pitch * format.height}, colors.data(), 3 * width, format.width,
-                            format.height, jpeg::Layout::Bgr, finish->quality);
+        if (format.type != PixelType::JPEG) return;
+        encoded.resize(format.pitch * format.height);
+        bytes = jpeg::Write(encoded, colors.data(), 3 * width, format.width, format.height, jpeg::Layout::Bgr,
+                            finish->quality);
     }
-    size_t CompressedBytes() const override { return bytes; }
 
-private:
     // The board misses the first byte of each.
     void SendLines(uint8_t *pixels)
     {
@@ -117,13 +127,13 @@ private:
     const Format format;
     const size_t width;
     std::optional<Readout::Finish> finish;
-    std::vector<uint8_t> samples, before, colors, line;
+    std::vector<uint8_t> samples, before, colors, line, encoded;
     size_t bytes = 0;
 };
 
 } // namespace
 
-bool IsFinished(PixelType type) 
+bool IsFinished(PixelType type)
 {
     using enum PixelType;
     return type == JPEG || type == YCbCr422_8 || type == BGR555p16 || type == BGR565p;

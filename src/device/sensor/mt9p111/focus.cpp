@@ -1,0 +1,135 @@
+// The lens. The chip searches by itself; a single search is only looked at, by one short task after the
+// other.
+#include "device/sensor/mt9p111/mt9p111.h"
+
+namespace sensor::mt9p111 {
+namespace {
+
+enum : uint16_t { searchStatus = 0xB000, searchTrigger = 0xB006 };
+constexpr uint32_t found = 0x10;
+constexpr uint32_t betweenLooks = 35; // ms
+
+} // namespace
+
+int Mt9p111::AskLensPlace()
+{
+    const int place = placeTurn - static_cast<int>((Ask(motor) & placeBits) >> placeShift);
+    return lensPlace = std::clamp(place, offers.lensPlace.min, offers.lensPlace.max);
+}
+
+void Mt9p111::MoveLens()
+{
+    const int place = state.module.lensPlace;
+    if (state.module.focusesItself || search || (lensRests && lensPlace == place)) return;
+    lensRests = false;
+    registers.WriteWord(motor, MotorCode(place), placeBits);
+    lensPlace = place;
+    lensRests = true;
+}
+
+// ---- Settings
+
+// The chip has the weights as one number, with the last zone first.
+List Mt9p111::ZoneList() const
+{
+    const auto [x, y, width, height] = state.module.window;
+    uint64_t weights = 0;
+    for (int shift = 0; const uint64_t row : state.module.zones)
+        weights |= row << std::exchange(shift, shift + 10);
+    List list;
+    list.Bytes(0xB854, {x, y, width, height});
+    for (uint32_t address = 0xB00E; address >= 0xB008; address -= 2, weights >>= 16)
+        list.Word(address, static_cast<uint16_t>(weights));
+    return list;
+}
+
+List Mt9p111::FocusModeList(bool continuous)
+{
+    List list;
+    for (const uint32_t address : {0x8419U, 0x8439U}) list.Put(address, continuous ? 3 : 5);
+    return list;
+}
+
+void Mt9p111::SetFocusMode(bool continuous)
+{
+    const List mode = FocusModeList(continuous);
+    if (registers.Holds(mode)) return;
+    DropSearch(VX_FOCUS_STOPPED);
+    lensRests = false;
+    Tell(0x098E, 0x03E8);
+    if (!continuous) Tell(searchTrigger, 0, 1), Tell(searchStatus, 0);
+    registers.Write(mode);
+    Give(Order::Refresh);
+    if (!continuous) return;
+    SearchAndWait();
+    Tell(searchTrigger, 1, 1);
+    AskLensPlace();
+}
+
+// One that takes too long goes on by itself.
+void Mt9p111::SearchAndWait()
+{
+    lensRests = false;
+    Tell(searchTrigger, 1, 1);
+    oslib::Sleep(betweenLooks);
+    WaitUntil(20'000, [this] { return Ask(searchTrigger, 1) == 0; });
+}
+
+// The chip takes new zones over with a search.
+void Mt9p111::FollowFocus()
+{
+    if (const List zones = ZoneList(); !registers.Holds(zones)) {
+        DropSearch(VX_FOCUS_STOPPED);
+        SetFocusMode(false);
+        registers.Write(zones);
+        Give(Order::Refresh);
+        SearchAndWait();
+    }
+    SetFocusMode(state.module.focusesItself);
+}
+
+// ---- Single searches
+
+void Mt9p111::SearchOnce()
+{
+    constexpr int mostLooks = 1200;
+    Require(IsPowered(), error::standby);
+    if (state.module.focusesItself) return Tell(searchTrigger, 1, 1);
+    if (search) return;
+    lensRests = false;
+    Tell(searchStatus, 0);
+    Tell(searchTrigger, 1, 1);
+    search = std::make_shared<std::monostate>();
+    focusState = VX_FOCUS_SEARCHING;
+    LookAtSearch(mostLooks);
+}
+
+void Mt9p111::LookAtSearch(int looksLeft)
+{
+    board.Post(betweenLooks, [this, looksLeft, which = std::weak_ptr(search)] {
+        if (which.expired()) return;
+        bool done = false;
+        const auto look = [&] {
+            done = Ask(searchStatus) & found;
+            state.module.lensPlace = AskLensPlace();
+        };
+        if (CodeOf(look) != error::none) return DropSearch(VX_FOCUS_GIVEN_UP);
+        if (done) return DropSearch(VX_FOCUS_FOUND);
+        looksLeft > 1 ? LookAtSearch(looksLeft - 1) : DropSearch(VX_FOCUS_TIMED_OUT);
+    });
+}
+
+int Mt9p111::EndSearch()
+{
+    DropSearch(VX_FOCUS_STOPPED);
+    return state.module.focusesItself && IsPowered() ? AskLensPlace() : state.module.lensPlace;
+}
+
+void Mt9p111::DropSearch(uint32_t last)
+{
+    if (!std::exchange(search, {})) return;
+    focusState = last;
+    board.TellFocusEnded();
+}
+
+} // namespace sensor::mt9p111

@@ -1,0 +1,219 @@
+// Brightness and colours, by hand or by the chip's automatics.
+#include "device/sensor/mt9p111/mt9p111.h"
+#include <cmath>
+
+namespace sensor::mt9p111 {
+namespace {
+
+enum : uint16_t {
+    redRatio = 0xAC04,
+    blueRatio = 0xAC05,
+    shutter = 0xC8D6,
+    analogGain = 0xC8DA,
+    digitalGain = 0xC8E4
+};
+
+constexpr double leastGainCode = 76, gainStep = 4.32;
+int GainCode(int gain) { return static_cast<int>(gain * gainStep + leastGainCode); }
+
+constexpr int redTurn = 143, blueTurn = 128; // less an offset they are its ratio
+
+} // namespace
+
+std::array<uint32_t, 4> Mt9p111::GainFactors(int gain) const
+{
+    return {static_cast<uint32_t>((0.04125 * gain - 0.000198 * gain * gain + 1) * 100), 100, 100, 100};
+}
+
+// ---- The automatics
+
+uint32_t Mt9p111::Supported() const
+{
+    return VX_AUTO_SENSOR_CAN_BOTH | VX_AUTO_SENSOR_CAN_BALANCE | VX_AUTO_SENSOR_CAN_REFERENCE |
+           VX_AUTO_SENSOR_CAN_BACKLIGHT;
+}
+
+void Mt9p111::Switch(Function function, bool on)
+{
+    Require(function != autoGain && function != autoExposure, error::notSupported);
+    Require(function == autoBoth, error::notSupportedByCamera);
+    const auto change = [&] {
+        if (Regulates() && !on && IsPowered()) {
+            state.exposure = Exposure();
+            state.gains.master = ReachedGain();
+            state.module.digitalGain = static_cast<int>(Ask(digitalGain));
+        }
+        state.automatics.running = on ? function : 0U;
+    };
+    Reprogram(change, Frames::GoOn);
+}
+
+double Mt9p111::Get(Value value)
+{
+    const AutomaticSettings &now = state.automatics;
+    if (value == Value::LongestExposure) {
+        const Range range = Exposures();
+        return now.longestExposure > 0 ? std::clamp(now.longestExposure, range.min, range.max) : range.max;
+    }
+    Require(value == Value::Reference || value == Value::HighestGain, error::notSupported);
+    return value == Value::Reference ? now.reference : now.highestGain;
+}
+
+void Mt9p111::Set(Value value, double to)
+{
+    AutomaticSettings &now = state.automatics;
+    if (value == Value::LongestExposure) return Adjust(now.longestExposure, to);
+    Require(value == Value::Reference || value == Value::HighestGain, error::notSupported);
+    Require(to >= 0 && to <= (value == Value::Reference ? 255 : 100));
+    Adjust(value == Value::Reference ? now.reference : now.highestGain, static_cast<int>(to));
+}
+
+double Mt9p111::Exposure()
+{
+    return Regulates() && IsPowered() ? Timing().Exposure(static_cast<int>(Ask(shutter))) : state.exposure;
+}
+
+int Mt9p111::ReachedGain()
+{
+    if (!IsPowered()) return state.gains.master;
+    return std::clamp(static_cast<int>((Ask(analogGain) - leastGainCode) / gainStep + 0.5), 0, 100);
+}
+
+ModuleSettings::Balance Mt9p111::ReachedBalance()
+{
+    if (!state.module.balancesItself || !IsPowered()) return state.module.balance;
+    const auto offset = [this](int turn, uint16_t address, Scale scale) -> double {
+        return std::clamp(turn - static_cast<int>(Ask(address, 1)), scale.min, scale.max);
+    };
+    return {offset(redTurn, redRatio, offers.balance[0]), offset(blueTurn, blueRatio, offers.balance[1])};
+}
+
+// The automatics count in lines. So that the picture keeps its brightness, their exposure is noted before
+// lines get another length, and written again afterwards.
+void Mt9p111::NoteRegulatedExposure()
+{
+    if (regulated.line == 0) return;
+    const auto lines = static_cast<int>(Ask(regulatedShutter));
+    if (std::exchange(regulated.lines, lines) != lines) regulated.exposure = lines * regulated.line;
+}
+
+void Mt9p111::CarryRegulatedExposure()
+{
+    const double line = Timing().line;
+    if (!Regulates()) {
+        regulated = {.exposure = state.exposure};
+    } else if (regulated.line != line) {
+        regulated.line = line;
+        regulated.lines = static_cast<int>(std::clamp(regulated.exposure / line + 0.5, 1.0, 65535.0));
+        Tell(regulatedShutter, regulated.lines);
+        Tell(shutterNow, regulated.lines);
+    }
+}
+
+// One variable for each state of the processor.
+List Mt9p111::ModeList() const
+{
+    List list;
+    list.Word(0x8402, Regulates(), 1);
+    for (const uint32_t address : {0x840EU, 0x8416U, 0x841EU}) list.Put(address, Regulates() ? 2 : 0);
+    for (const uint32_t address : {0x8410U, 0x8418U, 0x8420U, 0x8438U})
+        list.Put(address, state.module.balancesItself ? 2 : 1);
+    return list;
+}
+
+List Mt9p111::LimitList() const
+{
+    List list;
+    if (!Regulates()) return list;
+    list.Word(0xA820, GainCode(state.automatics.highestGain));
+    list.Word(0xA81A, Timing().ShutterFor(state.automatics.longestExposure));
+    return list;
+}
+
+// ---- By hand
+
+List Mt9p111::ByHandList() const
+{
+    const ModuleSettings &now = state.module;
+    List list;
+    if (!Regulates()) {
+        const int lines = Timing().ShutterFor(state.exposure);
+        list.Word(shutter, lines);
+        list.Word(shutterNow, lines);
+        list.Word(analogGain, GainCode(state.gains.master));
+        list.Word(digitalGain, now.digitalGain);
+    }
+    if (!now.balancesItself)
+        list.Bytes(redRatio, {redTurn - int(now.balance[0]), blueTurn - int(now.balance[1])});
+    return list;
+}
+
+List Mt9p111::ToneList() const
+{
+    constexpr int sharpness[] = {0, 1, 2, 3, 4, 5, 6, 7, 9, 10, 11};
+    const ModuleSettings &now = state.module;
+    List list;
+    list.Put(0xA409, std::clamp(state.automatics.reference, 16, 240));
+    list.Put(0xA401, now.backlight << 3, 0x08);
+    list.Word(0x337E, state.blackLevel * 65 / 255 * 0x0101);
+    for (const uint32_t address : {0xAC0EU, 0xBC56U})
+        list.Put(address, now.saturation - offers.saturation.min);
+    list.Put(0xBC6A, sharpness[now.sharpness - offers.sharpness.min]);
+    list.Word(0xBCBA, now.lessNoise ? 9 : 0);
+    return list;
+}
+
+List Mt9p111::StageList() const
+{
+    List list;
+    list.Word(stages, Is(Prop::HardwareGamma) << 7, 0x80);
+    return list;
+}
+
+List Mt9p111::EffectList() const
+{
+    constexpr int codes[] = {0, 2, 1, 3, 0}, sepia = 0xE617;
+    const uint32_t effect = state.module.effect;
+    const int lines = effect == VX_EFFECT_CROSSHAIRS ? 3 : 0; // their width
+    List list;
+    list.Words(0x31EC, {lines, lines});
+    list.Word(0x3348, codes[effect]);
+    if (effect == VX_EFFECT_SEPIA) list.Word(0x334A, sepia);
+    return list;
+}
+
+// ---- The shading of the lens
+
+void Mt9p111::WriteShading(const List &list)
+{
+    constexpr uint32_t on = 0x08;
+    registers.WriteWord(stages, 0, on);
+    wiring.Write(board.Driver(), list, {}, Completion::AtOnce);
+    registers.WriteWord(stages, on, on);
+}
+
+void Mt9p111::FollowPreset()
+{
+    const uint32_t preset = state.module.preset;
+    if (shading == preset) return;
+    List list;
+    for (const auto &[address, values] : lensShading) list.Word(address, values[std::countr_zero(preset)]);
+    shading = 0;
+    WriteShading(list);
+    shading = preset;
+}
+
+// They stay until a preset is chosen, or the chip starts again.
+void Mt9p111::LoadRegisters(std::span<const Register> words)
+{
+    List list;
+    for (const Register &write : words) list.Word(write.address, static_cast<int>(write.value));
+    const Board::Pause pause(board);
+    ChangeOrUndo([&] { WriteShading(list); },
+                 [this] {
+                     DropLoadedRegisters();
+                     FollowPreset();
+                 });
+}
+
+} // namespace sensor::mt9p111

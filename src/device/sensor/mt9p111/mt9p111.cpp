@@ -1,0 +1,201 @@
+// What the chip offers, and how a change reaches it.
+#include "device/sensor/mt9p111/mt9p111.h"
+#include <cmath>
+
+namespace sensor {
+namespace mt9p111 {
+namespace {
+
+constexpr uint8_t busAddress = 0x3C;
+constexpr AddressRange uncached[] = {{0x0014, 0x0015}, {0x0018, 0x0019}, {0x0620, 0x0621}};
+
+enum : uint16_t { clockControl = 0x0016, resetControl = 0x001A, holdChanges = 0x3022 };
+constexpr uint32_t encoder = 0x0400; // in the first two
+
+constexpr Model row{
+    .type = formats::SensorNamed("MT9P111"),
+    .areas = {.least = {320, 240}, .sizeStep = {4, 1}},
+    .globalShutter = false,
+    .bufferParameter = 1280,
+    .supplies = {.standby = 6},
+    .start = {.reset = PowerUpSteps::beforeSupplies},
+    .standardGains = {.master = 1},
+    .automatics = 0,
+    .firstArea = {1280, 720},
+    .onlyFormats = true,
+    .pixelTypes = 0xA000'0040'0000'0101, // BGR of 16 and 15 bits, JPEG, raw, grey
+    .lateLines = true,
+    .triggerModes = 0,
+    .flashLines = false,
+    .softwareTones = false,
+};
+
+constexpr ModuleRow RowWith(uint32_t presets)
+{
+    return {
+        .sharpness = {-2, 8},
+        .saturation = {-100, 155},
+        .jpegLevel = {1, 9},
+        .lensPlace = {112, 240},
+        .balance = {{{22, 121}, {34, 94}}},
+        .zoomStep = 0.01,
+        .focusFunctions = VX_FOCUS_CONTINUOUS | VX_FOCUS_MANUAL | VX_FOCUS_WINDOW,
+        .lastEffect = VX_EFFECT_CROSSHAIRS,
+        .presets = presets,
+        .standard = {.jpegLevel = 2,
+                     .preset = 8,
+                     .balance = {79, 63},
+                     .lensPlace = 240,
+                     .window = {32, 32, 191, 191},
+                     .zones = {0x155, 0x1FD, 0x1FD, 0x1FD, 0x155}, // the inner ones count double
+                     .lessNoise = true,
+                     .digitalGain = 128},
+        .keepsZoom = true,
+        .takesMetering = true,
+    };
+}
+constexpr ModuleRow moduleRows[] = {RowWith(15), RowWith(0)}; // in the order of the ids
+
+} // namespace
+
+const Wiring Mt9p111::wiring{Wiring::Transport::I2c, I2cBus(busAddress, 2, 1), false, uncached};
+
+Mt9p111::Mt9p111(uint16_t id, Board &board)
+    : Programmed(row, id, board), Module(moduleRows[id != row.type.finished[0]]),
+      lensPlace(offers.standard.lensPlace)
+{
+    state.automatics = {.running = autoBoth, .reference = 55, .highestGain = 100, .longestExposure = 664};
+    state.module = offers.standard;
+}
+
+std::optional<PropRange> Mt9p111::RangeOf(Prop prop) const
+{
+    if (prop == Prop::HardwareGamma) return PropRange{.standard = 1};
+    return {};
+}
+
+// ---- Changes
+
+// Each kind of frame has registers of its own, and JPEG frames their own times.
+void Mt9p111::OnColorMode()
+{
+    Reprogram([] {});
+}
+
+void Mt9p111::Settle()
+{
+    ModuleSettings &module = state.module;
+    offers.Check(module);
+    Require((state.automatics.running & ~autoBoth) == 0, error::notSupported);
+    module.zoom = SendsJpeg() ? std::min(std::round(module.zoom * 100) / 100, mostZoom) : 1;
+    module.digitalGain = std::clamp(module.digitalGain, 1, 1023);
+    const LineTiming timing = Timing();
+    state.frameRate = 1000 / timing.FrameTime(timing.BlankFor(state.frameRate));
+    if (!Regulates() || state.exposure == 0)
+        state.exposure = timing.Exposure(timing.ShutterFor(state.exposure));
+}
+
+// Most values take effect at once. Frames only stand still for those that don't.
+void Mt9p111::Write(Frames)
+{
+    if (std::exchange(halfWritten, true)) { // a command may be missing for what the caches know
+        registers.Invalidate();
+        regulated.line = 0;
+    }
+    const List clock = ClockList(), picture = PictureList(), modes = ModeList(), limits = LimitList();
+    const auto held = [this](const auto &...lists) { return (registers.Holds(lists) && ...); };
+    const bool commands =
+        !held(clock, picture, modes, limits, ZoneList(), FocusModeList(state.module.focusesItself));
+    const List stageList = StageList(), effect = EffectList();
+
+    std::optional<Board::Pause> pause;
+    if (commands || !held(stageList) || !passing.Holds(effect) || shading != state.module.preset)
+        pause.emplace(board);
+    if (commands) Reconfigure(clock, picture, modes, limits);
+    registers.Write(FrameList());
+    registers.Write(ToneList());
+    registers.Write(stageList);
+    FollowPreset();
+    passing.Write(ByHandList());
+    passing.Write(effect);
+    passing.Write(OutputList());
+    MoveLens();
+    if (commands) RestartOutput();
+    halfWritten = false;
+}
+
+void Mt9p111::Reconfigure(const List &clock, const List &picture, const List &modes, const List &limits)
+{
+    constexpr uint16_t zoomLimit = 0xC8B4; // percent
+    const bool otherPicture = !registers.Holds(picture), otherModes = !registers.Holds(modes);
+    NoteRegulatedExposure();
+    if (SendsJpeg()) registers.WriteWord(resetControl, encoder, encoder);
+    if (otherPicture) SetFocusMode(false); // it begins anew afterwards
+
+    registers.WriteWord(holdChanges, 0x0100);
+    registers.Write(picture);
+    WriteClock(clock);
+    registers.Write(FrameList());
+    CarryRegulatedExposure();
+    registers.WriteWord(holdChanges, 0);
+    registers.Write(modes);
+    if (otherModes) Give(Order::TakeModes);
+    registers.Write(limits);
+    Give(Order::Refresh);
+    if (otherPicture) {
+        mostZoom = std::max(Ask(zoomLimit) / 100.0, 1.0);
+        Resolve(Frames::GoOn);
+    }
+    FollowFocus();
+}
+
+void Mt9p111::Give(Order order)
+{
+    constexpr uint16_t access = 0x098E, command = 0x8404;
+    passing.Invalidate();
+    Tell(access, 0x1000);
+    Tell(command, static_cast<int>(order), 1);
+    Require(WaitUntil(8000, [this] { return Ask(command, 1) == 0; }), error::unspecified);
+}
+
+// After commands. The board lets two frames pass that the encoder or the way past it may have spoilt.
+void Mt9p111::RestartOutput()
+{
+    constexpr uint16_t interface = 0x3C00;
+    if (SendsSamples()) {
+        passing.WriteWord(interface, 0, 7);
+        oslib::Sleep(110);
+        passing.WriteWord(interface, 1, 7);
+    }
+    if (SendsJpeg()) registers.WriteWord(clockControl, encoder, encoder);
+    registers.WriteWord(resetControl, 0, encoder);
+    if (!SendsJpeg() && !SendsSamples()) return;
+    const auto frame = static_cast<uint16_t>(1000 / state.frameRate);
+    board.Driver().SendTimedCommand(1, frame, static_cast<uint16_t>(2 * frame), 2U * frame);
+}
+
+void Mt9p111::Tell(uint16_t address, int value, uint8_t bytes)
+{
+    const Register write{.address = address, .value = static_cast<uint32_t>(value), .count = bytes};
+    wiring.Write(board.Driver(), {&write, 1}, {}, Completion::AtOnce);
+}
+
+// False after so many ms.
+bool Mt9p111::WaitUntil(uint32_t longest, const std::function<bool()> &done)
+{
+    constexpr uint32_t pause = 30;
+    for (uint32_t waited = 0; !done(); waited += pause) {
+        if (waited >= longest) return false;
+        oslib::Sleep(pause);
+    }
+    return true;
+}
+
+} // namespace mt9p111
+
+std::unique_ptr<ProgrammedSensor> MakeMt9p111(uint16_t id, Board &board)
+{
+    return mt9p111::row.type.Has(id) ? std::make_unique<mt9p111::Mt9p111>(id, board) : nullptr;
+}
+
+} // namespace sensor

@@ -1,0 +1,175 @@
+// The MT9P111: a camera module with a processor of its own, which regulates brightness and colours and
+// searches the focus. Its areas are its formats. Addresses from 0x8000 on are variables of that processor;
+// most take effect with its next command.
+#pragma once
+#include "device/sensor/linetiming.h"
+#include "device/sensor/mt9p111/tables.h"
+#include "device/sensor/programmed.h"
+#include "device/sensor/registers.h"
+#include "oslib/time.h"
+#include <atomic>
+#include <deque>
+#include <variant>
+
+namespace sensor {
+
+std::unique_ptr<ProgrammedSensor> MakeMt9p111(uint16_t id, Board &board); // null for another id
+
+namespace mt9p111 {
+
+// Writes of one and of two bytes. Several values go to consecutive places.
+struct List : RegisterBatch {
+    void Bytes(uint32_t address, std::initializer_list<int> values)
+    {
+        for (const int value : values) Put(address++, value);
+    }
+    void Word(uint32_t address, int value, uint32_t mask = wholeRegister)
+    {
+        Write(address, static_cast<uint32_t>(value), 2, mask);
+    }
+    void Words(uint32_t address, std::initializer_list<int> values)
+    {
+        for (const int value : values) Word(std::exchange(address, address + 2), value);
+    }
+    operator std::span<const Register>() const { return registers; }
+};
+
+// The motor's register counts the places of the lens from the other end.
+inline constexpr int placeTurn = 256, placeShift = 6;
+inline constexpr uint32_t motorOn = 0x8000, placeBits = 0xFF << placeShift;
+constexpr uint32_t MotorCode(int place) { return static_cast<uint32_t>(placeTurn - place) << placeShift; }
+
+// The thermometer beside the chip.
+class Thermometer {
+public:
+    void Start(CDriver &driver);
+    double Read(CDriver &driver); // °C: the mean of the last readings, of which it takes one a second
+
+private:
+    std::deque<double> readings;
+    oslib::Clock::time_point lastRead;
+};
+
+class Mt9p111 final : public Programmed<std::monostate>, private Automatics, private Module {
+public:
+    Mt9p111(uint16_t id, Board &board);
+
+    Reductions SupportedReductions() const override;
+    AoiLimits Limits() const override;
+    Rect Place(const Rect &area) const override;
+    uint32_t Mirrors() const override { return VX_MIRROR_UP_DOWN | VX_MIRROR_LEFT_RIGHT; }
+    std::vector<ImageFormat> Formats() const override;
+
+    Clocks PixelClocks() const override { return {9, 35, 30, 0, {std::begin(clocks), std::end(clocks)}}; }
+    Range FrameTimes() const override { return Timing().FrameTimes(); }
+    double DefaultFrameRate() const override;
+    Range Exposures() const override { return Timing().Exposures(); }
+    double Exposure() override;
+    std::array<uint32_t, 4> GainFactors(int gain) const override;
+
+    std::optional<PropRange> RangeOf(Prop prop) const override;
+    uint32_t Features() const override { return 0x2E000; } // temperature, levels of JPEG, noise, effects
+    void Command(Group group, uint32_t number, std::span<std::byte> record) override;
+    Automatics *GetAutomatics() override { return this; }
+    Module *GetModule() override { return this; }
+
+private:
+    struct Commands; // commands.cpp
+
+    // The registers that more than one file knows.
+    enum : uint16_t { pllControl = 0x0014, standbyControl = 0x0018, motor = 0x0620, stages = 0x3210 };
+    enum : uint16_t { shutterNow = 0x3012, regulatedShutter = 0xA83A };
+    enum class Order { Run = 1, TakeModes = 5, Refresh = 6 }; // to the processor
+
+    // mt9p111.cpp
+    void OnColorMode() override;
+    void ChooseFrameRate(double fps) override { state.frameRate = fps; }
+    void Settle() override;
+    void Stop() override {}
+    void Write(Frames frames) override;
+    void Start() override {}
+    void Reconfigure(const List &clock, const List &picture, const List &modes, const List &limits);
+    void Give(Order order);
+    void RestartOutput();
+    uint32_t Ask(uint16_t address, uint8_t bytes = 2) { return wiring.Read(board.Driver(), address, bytes); }
+    void Tell(uint16_t address, int value, uint8_t bytes = 2); // past the caches, like the question
+    bool WaitUntil(uint32_t longest, const std::function<bool()> &done);
+
+    // startup.cpp
+    void PowerUp() override;
+    void PowerDown() override;
+
+    // picture.cpp
+    struct Output;
+    bool SendsJpeg() const { return board.Converter() == VX_CONVERTER_JPEG; }
+    bool SendsSamples() const; // grey or raw
+    const Output &OutputNow() const;
+    const Format &FormatNow() const;
+    const Pace &PaceNow() const;
+    LineTiming Timing() const;
+    double MostZoom() const override { return mostZoom; }
+    List PictureList() const;
+    List ClockList() const;
+    List FrameList() const;
+    List OutputList() const;
+    void WriteClock(const List &clock);
+
+    // light.cpp
+    bool Regulates() const { return state.automatics.running & autoBoth; }
+    uint32_t Supported() const override;
+    void Switch(Function function, bool on) override;
+    double Get(Value value) override;
+    void Set(Value value, double to) override;
+    int ReachedGain() override;
+    int Brightness() override { Fail(error::notSupported); }
+    ModuleSettings::Balance ReachedBalance() override;
+    void LoadRegisters(std::span<const Register> list) override;
+    void DropLoadedRegisters() override { shading = 0; }
+    void WriteShading(const List &list);
+    void FollowPreset();
+    void NoteRegulatedExposure();
+    void CarryRegulatedExposure();
+    List ModeList() const;
+    List LimitList() const;
+    List ToneList() const;
+    List StageList() const;
+    List EffectList() const;
+    List ByHandList() const;
+
+    // focus.cpp
+    int LensPlace() const override { return lensPlace; }
+    void SearchOnce() override;
+    int EndSearch() override;
+    uint32_t FocusState() const override { return focusState; }
+    int AskLensPlace();
+    void LookAtSearch(int looksLeft);
+    void DropSearch(uint32_t last);
+    List ZoneList() const;
+    static List FocusModeList(bool continuous);
+    void SetFocusMode(bool continuous);
+    void SearchAndWait();
+    void FollowFocus();
+    void MoveLens();
+
+    static const Wiring wiring;
+    RegisterCache registers{board.Driver(), wiring};
+    RegisterCache passing{board.Driver(), wiring}; // what the processor writes over after each command
+    bool halfWritten = false;                      // the last change has failed
+    uint32_t shading = 0;                          // the preset that the chip has; 0: none
+    double mostZoom = 4;
+
+    // Where the chip's automatics stand, and the same in the lines that it has.
+    struct {
+        double exposure = 30, line = 0; // ms
+        int lines = 0;
+    } regulated;
+
+    std::shared_ptr<void> search; // lives as long as a single search; its looks hold it weakly
+    uint32_t focusState = VX_FOCUS_BEGINNING;
+    std::atomic<int> lensPlace;
+    bool lensRests = false; // there, by hand
+    Thermometer thermometer;
+};
+
+} // namespace mt9p111
+} // namespace sensor

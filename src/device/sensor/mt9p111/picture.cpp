@@ -1,0 +1,164 @@
+// Formats, kinds of frames and time.
+#include "device/sensor/mt9p111/mt9p111.h"
+#include <cmath>
+
+namespace sensor::mt9p111 {
+namespace {
+
+constexpr uint32_t byTwo = 3; // as a mode word
+
+// Two sizes have a binned format, too. With the others the mode changes nothing.
+const Format &FormatOf(const Rect &area, ModeWord binning)
+{
+    const Format *found = nullptr;
+    for (const Format &format : imageFormats)
+        if (area == RectOf(0, 0, format.size.width, format.size.height) && (!found || binning.bits))
+            found = &format;
+    Require(found, error::invalidImageSize);
+    return *found;
+}
+
+} // namespace
+
+Reductions Mt9p111::SupportedReductions() const { return {.binning = byTwo}; }
+
+AoiLimits Mt9p111::Limits() const
+{
+    AoiLimits limits = model.areas;
+    limits.most = model.size;
+    return limits;
+}
+
+Rect Mt9p111::Place(const Rect &area) const
+{
+    FormatOf(area, binning);
+    return area;
+}
+
+std::vector<ImageFormat> Mt9p111::Formats() const
+{
+    constexpr uint32_t captureModes = 3; // free-running, single or live
+    std::vector<ImageFormat> all;
+    for (const Format &format : imageFormats)
+        all.push_back({format.id, 0, 0, format.binned ? byTwo : 0, 0, captureModes});
+    return all;
+}
+
+const Format &Mt9p111::FormatNow() const { return FormatOf(aoi, binning); }
+
+// ---- Kinds of frames
+
+struct Mt9p111::Output {
+    uint32_t colorMode;
+    int format, order, pipeline; // as their registers hold them
+    bool samples = false;
+};
+
+const Mt9p111::Output &Mt9p111::OutputNow() const
+{
+    static constexpr Output jpeg{VX_CM_JPEG, 0x01, 0, 0}, yCbCr{VX_CM_UYVY_PACKED, 0, 0, 0};
+    static constexpr Output others[] = {
+        {VX_CM_BGR565_PACKED, 0x04, 2, 0x0022},      {VX_CM_BGR5_PACKED, 0x08, 2, 0x00A2},
+        {VX_CM_MONO8, 0x20, 0, 0x0044, true},        {VX_CM_SENSOR_RAW8, 0x20, 0, 0x0240, true},
+        {VX_CM_SENSOR_RAW10, 0x40, 2, 0x0040, true},
+    };
+    const auto found = std::ranges::find(others, board.ColorMode(), &Output::colorMode);
+    return SendsJpeg() ? jpeg : found != std::end(others) ? *found : yCbCr;
+}
+
+bool Mt9p111::SendsSamples() const { return OutputNow().samples; }
+
+List Mt9p111::PictureList() const
+{
+    const Format &format = FormatNow();
+    const bool binned = format.binned, upDown = state.mirror & VX_MIRROR_UP_DOWN,
+               leftRight = state.mirror & VX_MIRROR_LEFT_RIGHT;
+    const auto [left, top, right, bottom] = format.window;
+    const int step = binned ? 0x0103 : 0x0101;
+    List list;
+    list.Words(0xC86C, {format.read.width, format.read.height, SendsJpeg() ? 0x1F : 0x14});
+    list.Words(0xC83A, {top, left, bottom, right, 1, step, step, step, step, binned ? 0xF6 : 0xF2, binned});
+    list.Word(0x3040, binned << 12, 0x1000);
+    list.Words(0xC852, {binned ? 0x019C : 0x009C, binned ? 0x0732 : 0x034A, 0x02A6, binned ? 0 : 2});
+    list.Words(0xC8AA, {format.size.width, format.size.height, OutputNow().format, OutputNow().order});
+    for (const uint32_t address : {0xC8B8U, 0xC8CEU}) list.Word(address, SendsJpeg() ? 0x15 : 0x04);
+    for (const uint32_t address : {0xC850U, 0xC888U}) list.Put(address, leftRight | upDown << 1, 3);
+    list.Words(0x31E8, {(top + bottom) / 2 - upDown, (left + right) / 2 - leftRight}); // the middle
+    return list;
+}
+
+List Mt9p111::OutputList() const
+{
+    constexpr int levels[] = {0xFFFF, 0x8000, 0x6000, 0x5000, 0x4000, 0x3000, 0x2000, 0x1000, 0x0800};
+    List list;
+    list.Word(0x332E, OutputNow().pipeline);
+    if (SendsJpeg()) {
+        list.Word(0x3C02, 0x0100, 0x0100);
+        list.Word(0x3C08, static_cast<int>(model.bufferParameter));
+    }
+    for (const uint32_t address : {0x3C46U, 0xC8BAU, 0xC8D0U})
+        list.Word(address, levels[state.module.jpegLevel - offers.jpegLevel.min]);
+    return list;
+}
+
+// ---- Time
+
+// Before anything is worked out, the camera is about to start with JPEG frames.
+double Mt9p111::DefaultFrameRate() const { return SendsJpeg() || !state.clockMHz ? 15 : 13.56; }
+
+const Pace &Mt9p111::PaceNow() const
+{
+    const auto column = std::ranges::find(clocks, PixelClocks().Nearest(state.clockMHz)) - clocks;
+    return paces[(SendsJpeg() ? FormatNow().jpeg : FormatNow().plain)[column]];
+}
+
+// All lines of a frame count as its blanking.
+LineTiming Mt9p111::Timing() const
+{
+    constexpr double reference = 48'000, longestFrame = 1170; // kHz, ms
+    const Pace &pace = PaceNow();
+    const double rate =
+        2 * reference * (pace.pll & 0xFF) / ((pace.pll >> 8) + 1) / ((pace.dividers & 15) + 1);
+    LineTiming timing{.line = pace.lineClocks / rate,
+                      .leastBlank = FormatNow().binned ? 1059 : 2031,
+                      .leastShutter = 4,
+                      .blankRounding = LineTiming::nearest,
+                      .shutterRounding = LineTiming::nearest};
+    timing.mostBlank = std::clamp(static_cast<int>(longestFrame / timing.line), timing.leastBlank, 0xFFFF);
+    timing.mostShutter = timing.BlankFor(state.frameRate);
+    return timing;
+}
+
+List Mt9p111::ClockList() const
+{
+    const Pace &pace = PaceNow();
+    List list;
+    list.Word(0x0010, pace.pll);
+    list.Word(0x0012, pace.outputDividers, 0x00FF);
+    for (const uint32_t address : {0x002AU, 0xC866U, 0xC89EU}) list.Word(address, pace.dividers, 0x0FFF);
+    for (const uint32_t address : {0x300CU, 0xC862U, 0xC864U, 0xC86AU}) list.Word(address, pace.lineClocks);
+    list.Word(0x3CA4, pace.encoderDivider);
+    return list;
+}
+
+void Mt9p111::WriteClock(const List &clock)
+{
+    constexpr uint32_t bypass = 1, locked = 0x8000;
+    if (registers.Holds(clock)) return;
+    registers.WriteWord(pllControl, bypass, bypass);
+    registers.Write(clock);
+    registers.WriteWord(pllControl, 0, bypass);
+    oslib::Sleep(30);
+    Require(WaitUntil(3000, [this] { return (Ask(pllControl) & locked) != 0; }), error::unspecified);
+}
+
+List Mt9p111::FrameList() const
+{
+    const int lines = Timing().BlankFor(state.frameRate);
+    List list;
+    for (const uint32_t address : {0x300AU, 0xC860U, 0xC85CU, 0xC868U}) list.Word(address, lines);
+    list.Word(0xDC18, static_cast<int>(std::lround(state.module.zoom * 100)));
+    return list;
+}
+
+} // namespace sensor::mt9p111

@@ -1,0 +1,72 @@
+// A simulated camera module, opened as applications do, and what its pictures show.
+#pragma once
+#include "api/frame.h"
+#include "simulatedcameras.h"
+
+using Function = int (*)(uint32_t, uint32_t, void *, uint32_t);
+using Color = std::array<int, 3>; // blue, green, red
+
+inline int CodeFor(KEM_RETURN_CODE code) { return TranslateErrorCode(code); }
+
+class ModuleCamera : public SimulatedCameras {
+protected:
+    explicit ModuleCamera(int sensorId) : sensorId(sensorId) {}
+    void Open(const std::string &more = "")
+    {
+        Connect("[Camera1]\nSensor=" + std::to_string(sensorId) + "\n" + more);
+        ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+    }
+    // In the smallest format, with a lens that stands still.
+    void OpenForPictures(const std::string &more = "")
+    {
+        Open(more);
+        ASSERT_EQ(Set(vx_ImageFormat, VX_IMAGE_FORMAT_SET, 31), 0);
+        ASSERT_EQ(vx_SetFrameRate(handle, 30, nullptr), 0);
+        ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_PLACE, 180), 0);
+        ASSERT_EQ(vx_AllocImageMem(handle, width, height, 24, &pixels, &image), 0);
+        ASSERT_EQ(vx_SetActiveImageMem(handle, pixels, image), 0);
+    }
+    ~ModuleCamera() override { vx_ExitCamera(handle); }
+
+    template <class Record> int Set(Function function, uint32_t command, Record record) const
+    {
+        return function(handle, command, &record, sizeof record);
+    }
+    template <class Record = int> Record Get(Function function, uint32_t command) const
+    {
+        Record record{};
+        EXPECT_EQ(function(handle, command, &record, sizeof record), 0) << command;
+        return record;
+    }
+    int Auto(int code, double first, double second = 0) const
+    {
+        return vx_SetAutoParameter(handle, code, &first, &second);
+    }
+    void Take(int pictures = 1) const
+    {
+        while (pictures--) ASSERT_EQ(vx_FreezeVideo(handle, 1000), 0);
+    }
+    Color At(int x, int y) const
+    {
+        const auto *pixel = reinterpret_cast<uint8_t *>(pixels) + 3 * (y * width + x);
+        return {pixel[0], pixel[1], pixel[2]};
+    }
+    // The mean over the upper half, where nothing moves.
+    double Mean(const std::function<int(int x, int y)> &value) const
+    {
+        double sum = 0, count = 0;
+        for (int y = 0; y < height / 2; y += 5)
+            for (int x = 0; x < width - 1; x += 3) sum += value(x, y), count++;
+        return sum / count;
+    }
+    double MeanOf(int color) const
+    {
+        return Mean([&](int x, int y) { return At(x, y)[color]; });
+    }
+
+    static constexpr int width = 640, height = 480;
+    int sensorId;
+    uint32_t handle = 0;
+    char *pixels = nullptr;
+    int image = 0;
+};
