@@ -932,7 +932,7 @@ typedef struct {
     uint32_t minimum, maximum, increment;
 } VxIntegerRange;
 
-enum { VX_EXPOSURE_SETTABLE = 1, VX_EXPOSURE_LONG = 4, VX_EXPOSURE_SECOND = 8 };
+enum { VX_EXPOSURE_SETTABLE = 1, VX_EXPOSURE_FINE = 2, VX_EXPOSURE_LONG = 4, VX_EXPOSURE_SECOND = 8 };
 enum {
     VX_EXPOSURE_GET_SUPPORTED = 1, /* uint32_t: the bits above */
     VX_EXPOSURE_GET_DEFAULT = 2,   /* double; 0: as long as the frame rate allows */

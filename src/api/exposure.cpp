@@ -19,8 +19,12 @@ Range LongExposures(CDevice &camera)
     return *range;
 }
 
-// Steps finer than a line: no sensor here has them.
-template <class Record> void Missing(CDevice &, Record &) { Fail(error::notSupported); }
+Range FineExposures(CDevice &camera)
+{
+    const auto range = camera.Sensor().Chip().FineExposures();
+    Require(range.has_value(), error::notSupported);
+    return *range;
+}
 
 template <Range (*range)(CDevice &), double Range::*part> void Part(CDevice &camera, double &value)
 {
@@ -35,7 +39,8 @@ template <Range (*range)(CDevice &)> void Whole(CDevice &camera, VxRange &record
 
 void GetCapabilities(CDevice &camera, uint32_t &word)
 {
-    word = VX_EXPOSURE_SETTABLE | (camera.Sensor().Chip().LongExposures() ? VX_EXPOSURE_LONG : 0) |
+    word = VX_EXPOSURE_SETTABLE | (camera.Sensor().Chip().FineExposures() ? VX_EXPOSURE_FINE : 0) |
+           (camera.Sensor().Chip().LongExposures() ? VX_EXPOSURE_LONG : 0) |
            (camera.Sensor().Chip().Has(Prop::SecondExposure) ? VX_EXPOSURE_SECOND : 0);
 }
 
@@ -107,10 +112,10 @@ constexpr Command commands[] = {
     Row<Part<Exposures, &Range::step>>(VX_EXPOSURE_GET_STEP),
     Row<Whole<Exposures>>(VX_EXPOSURE_GET_RANGE),
     Row<Get>(VX_EXPOSURE_GET),
-    Row<Missing<double>>(VX_EXPOSURE_GET_FINE_MIN),
-    Row<Missing<double>>(VX_EXPOSURE_GET_FINE_MAX),
-    Row<Missing<double>>(VX_EXPOSURE_GET_FINE_STEP),
-    Row<Missing<VxRange>>(VX_EXPOSURE_GET_FINE_RANGE),
+    Row<Part<FineExposures, &Range::min>>(VX_EXPOSURE_GET_FINE_MIN),
+    Row<Part<FineExposures, &Range::max>>(VX_EXPOSURE_GET_FINE_MAX),
+    Row<Part<FineExposures, &Range::step>>(VX_EXPOSURE_GET_FINE_STEP),
+    Row<Whole<FineExposures>>(VX_EXPOSURE_GET_FINE_RANGE),
     Row<Set>(VX_EXPOSURE_SET),
     Row<Part<LongExposures, &Range::min>>(VX_EXPOSURE_GET_LONG_MIN),
     Row<Part<LongExposures, &Range::max>>(VX_EXPOSURE_GET_LONG_MAX),
@@ -152,8 +157,7 @@ int vx_SetExposureTime(uint32_t handle, double value, double *exposure)
             const double answers[] = {camera.Sensor().GetExposure(), camera.Sensor().Chip().Row().exposure,
                                       range.min, range.max, range.step};
             const auto query = static_cast<size_t>(value - first);
-            Require(query < std::size(answers), error::notSupported); // a finer step than a line
-            *exposure = answers[query];
+            *exposure = query < std::size(answers) ? answers[query] : FineExposures(camera).step;
             return;
         }
         Awake(camera);

@@ -98,7 +98,9 @@ void CDevice::SetUpCapture()
 void CDevice::SetUpSensor()
 {
     const auto start = [this] { sensor->SensorInitialize(); };
-    if (CodeOf(start) != error::none) Require(CodeOf(start) == error::none, error::sensorInitialization);
+    const KEM_RETURN_CODE code = CodeOf(start);
+    Require(code != error::notCalibrated && code != error::eepromNotProgrammed, code); // no second try helps
+    if (code != error::none) Require(CodeOf(start) == error::none, error::sensorInitialization);
     SetUpLens();
 }
 

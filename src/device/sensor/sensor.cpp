@@ -1,5 +1,6 @@
 #include "device/sensor/sensor.h"
 #include "device/sensor/aptina/aptina.h"
+#include "device/sensor/ccd/t3sensor.h"
 #include "device/sensor/cmosis/cmosis.h"
 #include "device/sensor/fx4/fx4.h"
 #include "device/sensor/imx/imx.h"
@@ -70,7 +71,7 @@ void Sensor::Command(Group group, uint32_t number, std::span<std::byte> record)
 std::unique_ptr<ProgrammedSensor> MakeSensor(uint16_t id, Board &board)
 {
     for (const auto make : {MakeMicron, MakeImx, MakePython, MakeCmosis, MakeAptina, MakeOv5640, MakeMt9p111,
-                            MakeNational9628, MakeNational9648, MakeFx4, MakeMultiIoBoard, MakeTalvo})
+                            MakeNational9628, MakeNational9648, MakeFx4, MakeT3, MakeMultiIoBoard, MakeTalvo})
         if (auto sensor = make(id, board)) return sensor;
     Fail(error::invalidParameter);
 }

@@ -139,6 +139,7 @@ public:
     virtual double FrameRate() { return Current().frameRate; }
     virtual Range Exposures() const = 0;                              // ms
     virtual std::optional<Range> LongExposures() const { return {}; } // ms
+    virtual std::optional<Range> FineExposures() const { return {}; } // ms, in steps of less than a line
     virtual double Exposure() { return Current().exposure; }
     virtual Flash GlobalFlash() const { return {}; }
     virtual bool TakesTriggerDelay() const { return true; }

@@ -1,0 +1,449 @@
+#include "device/sensor/ccd/t3sensor.h"
+#include "core/settings.h"
+#include "device/sensor/linetiming.h"
+#include "oslib/time.h"
+#include <cmath>
+
+namespace sensor {
+
+using namespace t3;
+using devicedriver::CcdCalibration;
+
+namespace {
+
+constexpr devicedriver::RegisterBus bus{0, 2, 16, 4, 28, 0, 0, 0};
+constexpr AddressRange changing[] = {{outputPower, outputFormat}, {status}, {version}, {sleepStatus}},
+                       everything[] = {{0, UINT16_MAX}};
+constexpr Wiring cached{Wiring::Transport::Board, bus, false, changing},
+    direct{Wiring::Transport::Board, bus, false, everything};
+// clang-format off
+constexpr AddressRange existing[] = {
+    {0x000, 0x072}, {0x400, 0x404}, {0x408, 0x40C}, {0x410, 0x414}, {0x418, 0x41C}, {0x420, 0x424},
+    {0x428, 0x42C}, {0x430, 0x434}, {0x438, 0x43C}, {0x440, 0x444}, {0x450, 0x456}, {0x458, 0x459},
+    {0x460, 0x467}, {0x470, 0x472}, {0x480, 0x49F}, {0x600, 0x6FF}, {0x800, 0xC01}, {0xC04, 0xC0A},
+    {0xD00, 0xD01}};
+// clang-format on
+
+// Bits of the mode, of the status, and of the clock's mode.
+enum : uint32_t {
+    holdsBack = 1,
+    endsFrame = 7 << 5,
+    standby = 1 << 8,
+    triggerMode = 3 << 10,
+    swapsCounts = 1 << 12
+};
+enum : uint32_t { startsUp = 1 << 3, inStandby = 1 << 4, frameEnded = 1 << 6 | 1 << 21, busy = 3 << 10 };
+enum : uint32_t { asleep = 1, fastClock = 1 << 1, twelveBits = 2 << 2, depthMask = 3 << 2 };
+
+constexpr double longestFrame = 10; // s
+constexpr uint32_t settleMs = 11;   // of the front end and of the core
+
+// Fields of a calibration that the library applies itself.
+constexpr uint32_t leastGainField = RegisterMap::Field(analogGain, 9, 0) | RegisterMap::readOnly,
+                   voltageField = uint32_t{sleepStatus} | RegisterMap::readOnly;
+
+// The amplifier's factor is about e to the power of this times the percents of its register's range.
+constexpr double gainSlope = 0.03099;
+constexpr uint32_t mostRawGain = 1023, plainColorGain = 1024;
+
+// The register's value for a factor.
+uint32_t RawGain(const Row &row, double factor, double percentsPerPower)
+{
+    const double percents = std::log(factor) * percentsPerPower;
+    return row.leastGain + static_cast<uint32_t>(percents / 100 * (mostRawGain - row.leastGain) + 0.5);
+}
+uint32_t TwelveTimes(const Row &row) { return RawGain(row, 12.062726176115802, 32.341526520051744); }
+
+constexpr struct Pattern {
+    uint32_t image, type;
+    bool colored = false, moves = false;
+} testPatterns[] = {
+    {0x1, 5},      {0x2, 6},     {0x20, 0}, {0x40, 1, true}, {0x80, 0, false, true}, {0x100, 1, true, true},
+    {0x400000, 3}, {0x800000, 4}};
+
+// From 8.0 to 12.8 V, in steps of 0.2.
+constexpr std::string_view voltageCodes = "2346789ACdEfGhJKLmNPRSUVW";
+constexpr uint16_t voltageLevels[] = {1023, 988, 952, 908, 868, 824, 788, 748, 700, 656, 616, 576, 540,
+                                      504,  460, 408, 372, 332, 292, 244, 196, 152, 112, 68,  32};
+static_assert(voltageCodes.size() == std::size(voltageLevels));
+
+} // namespace
+
+T3Sensor::T3Sensor(std::unique_ptr<const t3::Row> own, uint16_t id, Board &board)
+    : Programmed(own->common, id, board), row(std::move(own)),
+      takesUncalibrated(settings::ReadDword("OpenUncalibratedCameras") == 1u),
+      clocks{CcdCalibration::leastClock, row->highestClock, 21}, chip(board.Driver(), cached),
+      map(board.Driver(), direct, existing)
+{
+    state.exposure = model.exposure;
+    ReadCalibration();
+}
+
+// ---- Picture
+
+Reductions T3Sensor::SupportedReductions() const
+{
+    constexpr uint32_t upToFour = 0x3F;
+    return {model.areas.least == model.size ? 0 : upToFour, 2, 0, 1};
+}
+
+Rect T3Sensor::Place(const Rect &area) const
+{
+    Require(!IsColor() || (area.left * binning.FactorX() % 2 == 0 && area.top * binning.FactorY() % 2 == 0));
+    return area;
+}
+
+std::vector<ImageFormat> T3Sensor::Formats() const
+{
+    std::vector<ImageFormat> all;
+    for (const uint8_t format : row->formats) all.push_back({format, 0, 0});
+    return all;
+}
+
+// ---- Time
+
+Frame T3Sensor::CurrentFrame() const
+{
+    const int x = binning.FactorX(), y = binning.FactorY();
+    return {.ccd = row->ccd,
+            .area = RectOf(aoi.left * x, aoi.top * y, aoi.Width() * x, aoi.Height() * y),
+            .rows = y,
+            .columns = x,
+            .extraLines = state.extraLines,
+            .exposure = std::llround(state.exposure * state.clockMHz * 1e3),
+            .longExposure = Is(Prop::LongExposure)};
+}
+
+int T3Sensor::ExtraLinesFor(double seconds) const
+{
+    const Frame frame = CurrentFrame();
+    const int64_t length = std::llround(std::min(seconds, longestFrame) * state.clockMHz * 1e6);
+    return static_cast<int>(std::max<int64_t>(length - frame.Shortest(), 0) / frame.Line());
+}
+
+int T3Sensor::MostExtraLines() const
+{
+    const Frame frame = CurrentFrame();
+    const auto length = static_cast<int64_t>(longestFrame * state.clockMHz * 1e6);
+    return static_cast<int>((length - frame.Shortest() + frame.Line() / 2) / frame.Line());
+}
+
+Range T3Sensor::FrameTimes() const
+{
+    const Frame frame = CurrentFrame();
+    if (frame.longExposure) return {1 / state.frameRate, 1 / state.frameRate, 0};
+    const double least = Milliseconds(frame.Shortest()) / 1e3, step = Milliseconds(frame.Line()) / 1e3;
+    return {least, least + MostExtraLines() * step, step};
+}
+
+Range T3Sensor::Exposures() const
+{
+    const Frame frame = CurrentFrame();
+    return {Milliseconds(frame.ShortestExposure()),
+            frame.longExposure ? row->longestExposure : Milliseconds(frame.LongestExposure()),
+            Milliseconds(frame.Line())};
+}
+
+std::optional<Range> T3Sensor::FineExposures() const
+{
+    constexpr double most = 1000, step = 0.001;
+    const Frame frame = CurrentFrame();
+    return Range{Exposures().min,
+                 frame.longExposure ? most : std::min(Milliseconds(frame.LongestFineExposure()), most), step};
+}
+
+Flash T3Sensor::GlobalFlash() const
+{
+    return {0, static_cast<uint32_t>(CurrentFrame().exposure / state.clockMHz)};
+}
+
+std::optional<PropRange> T3Sensor::RangeOf(Prop prop) const
+{
+    return prop == Prop::LongExposure ? std::optional(PropRange()) : std::nullopt;
+}
+
+void T3Sensor::SettleClock()
+{
+    Require(calibration.has_value(), error::notCalibrated);
+    Programmed::SettleClock();
+    Require(takesUncalibrated || calibration->calibrated[state.clockMHz]);
+    Require(calibration->HasValuesFor(state.clockMHz));
+}
+
+void T3Sensor::ChooseFrameRate(double fps)
+{
+    if (!Is(Prop::LongExposure)) state.extraLines = ExtraLinesFor(1 / fps);
+}
+
+void T3Sensor::Settle()
+{
+    Require(state.automaticBlackLevel);
+    Require(!IsColor() || state.blackLevel == 0, error::notSupported);
+    if (const uint32_t before = std::exchange(state.settledClock, state.clockMHz);
+        before && before != state.clockMHz)
+        state.exposure *= double(before) / state.clockMHz;
+    if (state.extraLines > MostExtraLines()) state.extraLines = ExtraLinesFor(longestFrame);
+    const Range range = Exposures();
+    state.exposure = state.exposure == 0 ? range.max : std::clamp(state.exposure, range.min, range.max);
+    const Frame frame = CurrentFrame();
+    state.exposure = Milliseconds(frame.Exposure());
+    state.frameRate = state.clockMHz * 1e6 / static_cast<double>(frame.Length());
+}
+
+// ---- Life
+
+void T3Sensor::Await(uint16_t address, uint32_t mask, uint32_t value, int milliseconds)
+{
+    while ((chip.Read(address) & mask) != value) {
+        Require(--milliseconds > 0, error::unspecified);
+        oslib::Sleep(1);
+    }
+}
+
+void T3Sensor::SetStandby(bool on)
+{
+    chip.SetBits(mode, standby, on);
+    Await(status, inStandby, on ? inStandby : 0U);
+}
+
+void T3Sensor::SetAsleep(bool on)
+{
+    chip.SetBits(clockMode, asleep, on);
+    Await(sleepStatus, asleep, on);
+}
+
+void T3Sensor::PowerUp()
+{
+    constexpr uint32_t awakeAndClamping = 8, format = 0x221;
+    chip.Invalidate();
+    link.reset();
+    chip.Read(version);
+    Await(status, startsUp, 0, 5000);
+    RegisterBatch batch;
+    DescribeStart(row->ccd, batch);
+    chip.Write(batch.registers);
+    chip.SetBits(mode, swapsCounts, row->ccd.countsSwapped);
+    batch = {};
+    DescribeLayout(CurrentFrame(), batch);
+    DescribeExposure(CurrentFrame(), batch);
+    chip.Write(batch.registers);
+
+    chip.Write(frontEnd, awakeAndClamping);
+    oslib::Sleep(settleMs);
+    chip.Write(coreRuns, 1);
+    oslib::Sleep(settleMs);
+    // Three words announce each line, 23 clocks late; then the outputs go on.
+    constexpr Register outputs[] = {{0x043, 3},       {0x044, 0xAAAA},        {0x045, 0xFFFF},
+                                    {0x046, 0x5555},  {0x04D, 0x4017},        {outputFormat, format},
+                                    {outputPower, 2}, {outputFormat, format}, {0x011, 1}};
+    chip.Write(outputs);
+    if (row->hasVoltage) SetVoltage(ReadVoltageCode());
+    SendCurve();
+}
+
+void T3Sensor::PowerDown()
+{
+    SetStandby(true);
+    chip.Write(frontEnd, 1, 3); // its own standby
+}
+
+// The frame that is under way ends at once, and isn't sent.
+void T3Sensor::Stop()
+{
+    if (!link) return; // it stands, and may be asleep
+    chip.Write(mode, endsFrame, endsFrame | triggerMode);
+    ChangeOrUndo([&] { Await(status, frameEnded, frameEnded); },
+                 [&] { chip.SetBits(mode, endsFrame, false); });
+    chip.SetBits(mode, endsFrame, false);
+    Await(status, busy, 0);
+}
+
+void T3Sensor::Start() { chip.Write(mode, (state.triggered ? 2 : 1) << 10, triggerMode); }
+
+void T3Sensor::Write(Frames frames)
+{
+    RegisterBatch batch;
+    if (frames != Frames::GoOn) {
+        if (link != WantedLink()) SwitchLink();
+        DescribeLayout(CurrentFrame(), batch);
+    }
+    DescribeExposure(CurrentFrame(), batch);
+    DescribeSignal(batch);
+    SendTogether(batch);
+}
+
+// One message, during which the generator takes nothing over.
+void T3Sensor::SendTogether(const RegisterBatch &batch)
+{
+    constexpr uint32_t coreHoldsBack = 1 << 13;
+    constexpr Register hold[] = {{updates, coreHoldsBack, coreHoldsBack}, {mode, holdsBack, holdsBack}},
+                       release[] = {{mode, 0, holdsBack}, {updates, 0, coreHoldsBack}};
+    if (chip.Holds(batch)) return;
+    std::vector<Register> all;
+    for (const auto part : std::initializer_list<std::span<const Register>>{hold, batch.registers, release})
+        all.insert(all.end(), part.begin(), part.end());
+    ChangeOrUndo([&] { chip.Write(all); }, [&] { chip.Write(release); });
+}
+
+// ---- The clock
+
+T3Sensor::Link T3Sensor::WantedLink() const
+{
+    const formats::PixelTypeInfo *type = formats::Find(board.PixelType());
+    const int bits = type ? formats::LayoutOf(type->colorMode).bits[0] : 8;
+    Require(bits <= 8 || bits == 12);
+    return {state.clockMHz, bits == 12 ? 2U : 1U};
+}
+
+void T3Sensor::OnColorMode()
+{
+    if (IsPowered() && link != WantedLink()) Reprogram([] {});
+}
+
+// The generator sleeps while its clock changes, and its core begins anew.
+void T3Sensor::SwitchLink()
+{
+    const Link next = WantedLink();
+    link.reset();
+    const Register outputs[] = {{outputPower, chip.Read(outputPower)},
+                                {outputFormat, chip.Read(outputFormat)}};
+    SetStandby(true);
+    chip.Write(clockMode, next.bytes == 2 ? twelveBits : 0U, depthMask);
+    SetAsleep(true);
+    chip.SetBits(clockMode, fastClock, next.clockMHz >= 40);
+    board.Driver().SetPixelClock(static_cast<uint16_t>(next.bytes * next.clockMHz));
+    SetAsleep(false);
+    oslib::Sleep(settleMs);
+    constexpr Register reset[] = {{coreRuns, 0}, {coreRuns, 1}};
+    chip.Write(reset);
+    oslib::Sleep(settleMs);
+    chip.Write(outputs);
+    Calibrate();
+    SetStandby(false);
+    link = next;
+}
+
+// ---- Calibration
+
+// Only calibrated clocks are on offer.
+void T3Sensor::ReadCalibration()
+{
+    const auto block = board.Driver().ReadMemory<std::array<std::byte, CcdCalibration::mostBytes>>(
+        CcdCalibration::area, CcdCalibration::place);
+    CodeOf([&] { calibration = CcdCalibration::FromBlock(block, clocks.max); });
+    if (takesUncalibrated) {
+        if (!calibration) calibration = CcdCalibration::Typical(clocks.max);
+        if (IsClockUnlocked()) clocks.unlocked = CcdCalibration::mostClock;
+    } else if (!calibration || !calibration->version) {
+        return calibration.reset();
+    }
+    clocks.min = std::max(clocks.min, calibration->first);
+    clocks.max = calibration->last;
+    while (!takesUncalibrated && !calibration->calibrated[clocks.min]) clocks.min++;
+}
+
+void T3Sensor::Calibrate()
+{
+    for (const auto &[field, values] : calibration->fields) {
+        const uint8_t value = values.at(state.clockMHz);
+        if (field == voltageField) SetVoltage(static_cast<char>(value));
+        map.SetValue(field, value); // it passes over those that are the library's
+    }
+}
+
+char T3Sensor::ReadVoltageCode() const
+{
+    using devicedriver::VoltageRecord;
+    const auto record = board.Driver().ReadMemory<VoltageRecord>(CcdCalibration::area, VoltageRecord::place);
+    if (std::ranges::equal(record.tag, VoltageRecord().tag)) return record.code;
+    Require(takesUncalibrated, error::eepromNotProgrammed);
+    return VoltageRecord().code;
+}
+
+void T3Sensor::SetVoltage(char code) const
+{
+    Require(row->hasVoltage, error::unspecified);
+    const size_t place = voltageCodes.find(code);
+    Require(place != voltageCodes.npos);
+    board.Driver().WriteRegister16(voltageDevice, 0, static_cast<uint16_t>(voltageLevels[place] * 4));
+}
+
+// ---- Signal
+
+std::array<uint32_t, 4> T3Sensor::GainFactors(int gain) const
+{
+    const double part = double(TwelveTimes(*row) - row->leastGain) / (mostRawGain - row->leastGain);
+    const auto color = static_cast<uint32_t>(100 + 4 * gain);
+    return {static_cast<uint32_t>(99 * std::exp(gainSlope * gain * part) + 0.5) + 1, color, color, color};
+}
+
+// A calibration may name the lowest value for a clock; the highest follows from it.
+uint32_t T3Sensor::MasterGain() const
+{
+    uint32_t least = row->leastGain, most = TwelveTimes(*row);
+    const auto &fields = calibration->fields;
+    if (const auto field = std::ranges::find(fields, leastGainField, &CcdCalibration::Field::id);
+        field != fields.end()) {
+        constexpr double scale = 99.48, headroom = 12;
+        least = field->values.at(state.clockMHz);
+        const double part = (double(least) - row->leastGain) / (mostRawGain - row->leastGain);
+        const double factor = (scale * std::exp(gainSlope * least * part) + 1) / 100;
+        most = RawGain(*row, (factor + headroom) * 100 / scale - 5, 1 / gainSlope);
+    }
+    return least + (most - least) * static_cast<uint32_t>(state.gains.master) / 100;
+}
+
+void T3Sensor::DescribeSignal(RegisterBatch &batch) const
+{
+    enum : uint32_t {
+        testOn = 1,
+        gainsOn = 1 << 2,
+        colored = 1 << 7,
+        deep = 1 << 8,
+        moves = 1 << 10,
+        type = 7 << 11
+    };
+    uint32_t path = (IsColor() ? gainsOn : 0U) | (link && link->bytes == 2 ? deep : 0U);
+    const auto test = std::ranges::find(testPatterns, OwnTestImage().image, &Pattern::image);
+    if (test != std::end(testPatterns))
+        path |= testOn | test->type << 11 | (test->colored ? colored : 0U) | (test->moves ? moves : 0U);
+    const auto colorGain = [&](int gain) {
+        return plainColorGain +
+               (IsColor() && !(path & colored) ? 4096 * static_cast<uint32_t>(gain) / 100 : 0);
+    };
+    batch.Write(analogGain, MasterGain());
+    batch.Write(clampLevel, 1023U * state.blackLevel / 255);
+    batch.Write(redAndGreen, colorGain(state.gains.red) | colorGain(state.gains.green) << 14);
+    batch.Write(blueGain, colorGain(state.gains.blue));
+    batch.Write(pixelPath, path, 1, testOn | gainsOn | colored | deep | moves | type);
+}
+
+void T3Sensor::WriteCurve(std::span<const uint16_t> values)
+{
+    Require(values.size() <= 128 && values.size() % 2 == 0);
+    curve.assign(values.begin(), values.end());
+    if (IsPowered()) SendCurve();
+}
+
+// Into a bank that is neither in use nor about to be, so that no frame sees half a curve.
+void T3Sensor::SendCurve()
+{
+    constexpr uint32_t curveOn = 1 << 3, bankSize = 64, bankShift = 24;
+    if (curve.empty()) return chip.SetBits(pixelPath, curveOn, false);
+    const uint32_t inUse = chip.Read(status) >> 8 & 3, chosen = chip.Read(pixelPath) >> bankShift & 3;
+    uint32_t bank = 0;
+    while (bank == inUse || bank == chosen) bank++;
+    RegisterBatch batch;
+    for (uint32_t i = 0; i < curve.size(); i += 2)
+        batch.Put(curves + bank * bankSize + i / 2, curve[i] | curve[i + 1] << 14);
+    batch.Write(pixelPath, bank << bankShift | curveOn, 1, 3 << bankShift | curveOn);
+    chip.Write(batch.registers);
+}
+
+std::unique_ptr<ProgrammedSensor> MakeT3(uint16_t id, Board &board)
+{
+    const auto row = RowFor(id, board.Facts().type);
+    return row ? std::make_unique<T3Sensor>(std::make_unique<t3::Row>(*row), id, board) : nullptr;
+}
+
+} // namespace sensor
