@@ -321,8 +321,9 @@ TEST(AllSensors, RefuseSettingsAsAWhole)
         }
         walk.base.Apply(next);
         EXPECT_EQ(walk.camera.picture.area, next.area);
-        EXPECT_NEAR(walk.camera.frameRate / next.frameRate, 1, 0.01);
-        EXPECT_NEAR(walk.camera.exposure, next.exposure, next.exposure / 100);
+        const Sensor &chip = walk.base.Chip(); // the frames of so few lines may not last long enough
+        EXPECT_NEAR(walk.camera.frameRate * std::min(1 / next.frameRate, chip.FrameTimes().max), 1, 0.01);
+        EXPECT_NEAR(walk.camera.exposure, std::min(next.exposure, chip.Exposures().max), next.exposure / 100);
     };
     for (size_t row = 0; row < std::size(formats::sensorTypes); row++) ForBothKinds(row, test);
 }

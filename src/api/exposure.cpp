@@ -59,6 +59,8 @@ void SetExposure(CDevice &camera, double wish, double *result)
 void Set(CDevice &camera, double &milliseconds)
 {
     Require(milliseconds >= 0);
+    Awake(camera);
+    Require(!IsSynchronouslyTriggered(camera), error::synchronousTrigger);
     SetExposure(camera, milliseconds, &milliseconds);
 }
 

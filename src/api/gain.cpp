@@ -42,7 +42,7 @@ int GainFactor(CDevice &camera, uint32_t mode, uint32_t value)
 // ---- Black level
 
 BlackLevelKinds KindsOf(CDevice &camera) { return camera.Sensor().Chip().BlackLevels(); }
-uint32_t StandardMode(CDevice &camera) { return camera.Sensor().Chip().Row().automaticBlackLevel ? 1 : 0; }
+uint32_t StandardMode(CDevice &camera) { return camera.Sensor().DefaultSettings().automaticBlackLevel; }
 uint8_t StandardOffset(CDevice &camera) { return camera.Sensor().Chip().Row().blackLevel; }
 
 void SetBlackLevel(CDevice &camera, uint32_t mode, uint32_t offset)
@@ -110,7 +110,7 @@ int vx_SetHardwareGain(uint32_t handle, int32_t master, int32_t red, int32_t gre
         Require(std::ranges::all_of(wishes, [](int wish) { return wish >= VX_KEEP && wish <= mostGain; }));
         const bool colors =
             std::ranges::any_of(wishes + 1, wishes + 4, [](int wish) { return wish != VX_KEEP; });
-        Require(!colors || sensor.Chip().IsColor(), error::notSupported);
+        Require(!colors || sensor.Chip().HasColorGains(), error::notSupported);
         Require(master != automaticMaster || camera.automatics.Supported() & VX_AUTO_CAN_GAIN,
                 error::unspecified);
         Gains gains = sensor.GetHardwareGains();

@@ -140,11 +140,20 @@ void SetUserList(CDevice &camera, List list)
     camera.hotPixels.SetUserList(list.empty() ? std::nullopt : std::optional(std::move(list)));
 }
 
+void StoreFactoryList(CDevice &camera, const List &list)
+{
+    const auto write = [&] { WriteStored(camera.driver, Stored::ByFactory, list); };
+    if (!camera.Sensor().Chip().Row().hotPixels.listIsLocked) return write();
+    camera.driver.SendEnableCommand(true);
+    ChangeOrUndo(write, [&] { camera.Sensor().SensorInitialize(); });
+    camera.Sensor().SensorInitialize();
+}
+
 // It counts only beside one of the factory, so a camera without gets an empty one.
 void StoreList(CDevice &camera, Bytes record)
 {
     WriteStored(camera.driver, Stored::ByApplication, ListIn(camera, record));
-    if (!ReadStored(camera.driver, Stored::ByFactory)) WriteStored(camera.driver, Stored::ByFactory, {});
+    if (!ReadStored(camera.driver, Stored::ByFactory)) StoreFactoryList(camera, {});
     camera.hotPixels.LoadCameraList();
 }
 
@@ -317,7 +326,7 @@ int vx_SetBadPixelEEPROMList(uint32_t handle, uint32_t mode, uint16_t *list)
         RefuseModule(camera);
         if (mode != VX_BAD_PIXELS_SET) return ReadTable<FactoryList>(camera, mode, list);
         Require(CountAt(list) <= RoomFor(camera.driver, Stored::ByFactory));
-        WriteStored(camera.driver, Stored::ByFactory, ListAt(list));
+        StoreFactoryList(camera, ListAt(list));
         camera.hotPixels.SetCameraList(ListAt(list));
         return {};
     });

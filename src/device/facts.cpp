@@ -111,7 +111,7 @@ CaptureFacts CaptureFactsOf(const sensor::BoardFacts &board, const sensor::Senso
         .fullRateLink = board.fullRateLink,
         .sequencerTrailer = board.fullRateLink && board.Has(devicedriver::SequencerCommand::feature),
         .framesPerTrigger = signals ? signals->framesPerTrigger : board.IsUsb3() || board.IsNetwork(),
-        .synchronousTrigger = board.TakesSynchronousTriggers(),
+        .synchronousTrigger = model.synchronousTriggers,
         .lateLines = model.lateLines,
         .globalShutter = model.globalShutter,
         .earlyFlash = board.anyClock,

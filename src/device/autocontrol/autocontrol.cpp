@@ -98,6 +98,18 @@ void AutoControl::SwitchGain(bool on)
     });
 }
 
+void AutoControl::HoldGain(bool held)
+{
+    if (held == settings.heldGain.has_value()) return;
+    Edit([=](Settings &next) {
+        bool &gain = next.brightness.gain;
+        if (held)
+            next.heldGain = std::exchange(gain, false);
+        else if (*std::exchange(next.heldGain, {}) && !next.peakWhite.mode)
+            gain = true;
+    });
+}
+
 void AutoControl::SwitchExposure(bool on)
 {
     Require(!(RunningInSensor() & ownExposure), error::unspecified);

@@ -22,6 +22,7 @@ public:
         Skip balanceSkip = {4, 0};
         ColorTemperature temperature;
         PeakWhite peakWhite;
+        std::optional<bool> heldGain; // while a test image holds it off: whether it was on
         bool operator==(const Settings &) const = default;
     };
     const Settings &GetSettings() const { return settings; }
@@ -43,6 +44,7 @@ public:
     void SwitchExposure(bool on);
     void SwitchFrameRate(bool on);
     void SwitchInSensor(sensor::Automatics::Function function, bool on);
+    void HoldGain(bool held);
     void CheckPeakWhite() const;
     void SwitchPeakWhite(uint32_t mode);
 

@@ -122,6 +122,7 @@ struct HotPixelTraits {
     PixelShifts mono = {}, color = mono, monoOnSmallLogic = mono;
     bool boardRepairsRaw = true;       // a board that takes a list uses it for raw samples, too
     bool refusesOwnCorrection = false; // it has none, like the others, but doesn't pass over the wish
+    bool listIsLocked = false;         // that of the factory, but while the chip is held in its reset
 };
 
 struct Model {
@@ -167,6 +168,9 @@ struct Model {
     bool freeFlashOnLargeLogic = true;  // for frames that come by themselves; small boards always have it
     bool debounceOnSmallLogic = true;
     const char *wholeFormat = nullptr; // the name of that image format, if it has one of its own
+    bool binsBothWays = false;         // by two, whatever binning is asked for
+    bool synchronousTriggers = false;  // its exposure can follow the trigger input
+    bool testImagesHoldGain = false;   // the automatic gain rests while one is shown
 };
 
 } // namespace sensor

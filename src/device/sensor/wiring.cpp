@@ -54,7 +54,8 @@ uint32_t Transfer(CDriver &driver, const Wiring &wiring, uint8_t operation, cons
     constexpr uint8_t flags[] = {RegisterBlock::noAddress, 0, RegisterBlock::wideAddress};
     const auto length = static_cast<uint8_t>(wiring.bus.dataBytes * at.count);
     const auto shift = [&](int byte) { return 8 * (wiring.lowByteFirst ? byte : length - 1 - byte); };
-    RegisterBlock block{operation, flags[wiring.bus.addressBytes], at.address, wiring.bus.device, length, {}};
+    const uint16_t address = wiring.bus.addressBytes == 1 ? at.address & 0xFF : at.address; // without a page
+    RegisterBlock block{operation, flags[wiring.bus.addressBytes], address, wiring.bus.device, length, {}};
     for (int i = 0; i < length; i++) block.data[i] = static_cast<uint8_t>(at.value >> shift(i));
     driver.Control(Request::SensorRegisters, block);
     uint32_t value = 0;

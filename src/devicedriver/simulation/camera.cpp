@@ -234,7 +234,7 @@ DeviceStatus Camera::GetStatus()
     record.boardType = settings.boardType;
     record.sensorId = settings.sensorId;
     CopyText(settings.serial, record.serial);
-    record.triggerEdges = 7; // falling, rising, software
+    record.triggerEdges = model.synchronousTriggers ? 15 : 7; // falling, rising, software
     record.inputLines = record.outputLines = Ports::lines;
     record.cameraId = Id();
     return record;

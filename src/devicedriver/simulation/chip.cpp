@@ -4,6 +4,7 @@ namespace simulation {
 
 // Each family keeps its rows beside its chip.
 std::span<const Model> Mt9v022Models();
+std::span<const Model> MicronModels();
 std::span<const Model> ImxModels();
 std::span<const Model> CmosisModels();
 std::span<const Model> PythonModels();
@@ -18,8 +19,8 @@ std::span<const Model> MultiIoModels();
 const Model *FindModel(uint16_t sensorId)
 {
     for (const auto family :
-         {Mt9v022Models, ImxModels, PythonModels, CmosisModels, AptinaModels, Ov5640Models, Mt9p111Models,
-          NationalModels, Fx4Models, T3Models, MultiIoModels})
+         {Mt9v022Models, MicronModels, ImxModels, PythonModels, CmosisModels, AptinaModels, Ov5640Models,
+          Mt9p111Models, NationalModels, Fx4Models, T3Models, MultiIoModels})
         for (const Model &model : family())
             if (model.type.Has(sensorId)) return &model;
     return nullptr;

@@ -113,6 +113,7 @@ struct Model {
     bool eightOrTwelveBits = false; // its samples have no other depths
     // Writes what the factory has measured into the sensor's memory area.
     void (*calibrate)(std::span<std::byte> memory, const CameraSettings &) = nullptr;
+    bool synchronousTriggers = false;
 };
 const Model *FindModel(uint16_t sensorId); // null: there is no simulation of it
 

@@ -1,5 +1,7 @@
 #include "device/sensor/micron/micron.h"
+#include "oslib/time.h"
 #include <algorithm>
+#include <utility>
 
 namespace sensor {
 
@@ -7,7 +9,7 @@ using namespace micron;
 
 namespace {
 
-constexpr uint8_t lineBlank = 0x05; // register
+constexpr uint8_t lineBlank = 0x05, pageChoice = 0xF0; // registers
 
 void Put(RegisterBatch &batch, Field field, uint16_t value)
 {
@@ -18,17 +20,25 @@ void Put(RegisterBatch &batch, const Switch &which, bool on)
     Put(batch, which.field, on ? which.on : which.off);
 }
 
-// Place and size count pixels of the picture.
-void PutWindow(RegisterBatch &batch, const Direction &at, int binned, int skipped, int place, int size)
+const Reading &ReadingOf(const Direction &at, int binned, int skipped)
 {
     const auto kind = binned > 1 ? Reading::binned : skipped > 1 ? Reading::skipped : Reading::plain;
     const int factor = binned * skipped;
     const auto reading = std::ranges::find_if(
         at.readings, [&](const Reading &one) { return one.kind == kind && one.factor == factor; });
     Require(reading != at.readings.end(), error::notSupportedByCamera);
-    for (size_t i = 0; i < at.modes.size(); i++) Put(batch, at.modes[i], reading->codes[i]);
-    batch.Put(at.place, factor * place + reading->first);
-    batch.Put(at.size, factor * (at.tellsEnd ? place + size : size) + reading->extra);
+    return *reading;
+}
+
+// Place and size count pixels of the picture.
+void PutWindow(RegisterBatch &batch, const Direction &at, const Reading &reading, int place, int size,
+               bool mirrored)
+{
+    for (size_t i = 0; i < at.modes.size(); i++) Put(batch, at.modes[i], reading.codes[i]);
+    const int first = RoundDown(reading.factor * place + reading.first, reading.align);
+    const bool adjusted = at.adjust && reading.kind == Reading::binned;
+    batch.Put(at.place, adjusted ? at.adjust(first, reading.factor, mirrored) : first);
+    batch.Put(at.size, reading.factor * (at.tellsEnd ? place + size : size) + reading.extra);
 }
 
 } // namespace
@@ -61,53 +71,106 @@ void MicronSensor::SetExtendedRegister(uint32_t number, uint16_t value)
     wiring.Write(board.Driver(), {&write, 1}, {}, Completion::AtOnce);
 }
 
+// Between two lists the chip stands on its first page.
+void MicronSensor::Send(std::span<const Register> registers)
+{
+    for (const Register &write : registers) {
+        if (write.address == noRegister) {
+            oslib::Sleep(write.value);
+            continue;
+        }
+        if (row.paged && (write.address < page1 || !chip.Holds({{write}, {}})))
+            chip.Write(pageChoice, write.address / page1);
+        chip.Write({&write, 1});
+    }
+    if (row.paged) chip.Write(pageChoice, 0);
+}
+
+// A camera whose record can't be read counts as one without.
+void MicronSensor::ReadBack()
+{
+    if (!row.isCalibrated) return;
+    CodeOf([this] { calibration = board.Driver().ReadMemory<Calibration>(2, 0x1000); });
+    state.automaticBlackLevel = !row.isCalibrated(calibration);
+}
+
 void MicronSensor::PowerUp()
 {
     chip.Invalidate();
     boardClock = 0;
     awaited = {};
-    chip.Write(row.start);
+    leveled.reset();
+    Send(row.start);
+    if (row.prepare) row.prepare(*this, board, chip);
+}
+
+void MicronSensor::WriteClock()
+{
+    if (boardClock == state.clockMHz || model.start.HasFixedClock(id)) return;
+    boardClock = 0;
+    board.Driver().SetPixelClock(static_cast<uint16_t>(state.clockMHz * row.boardClocks));
+    boardClock = state.clockMHz;
 }
 
 void MicronSensor::Write(Frames frames)
 {
-    if (boardClock != state.clockMHz) {
-        boardClock = 0;
-        board.Driver().SetPixelClock(static_cast<uint16_t>(state.clockMHz * row.boardClocks));
-        boardClock = state.clockMHz;
-    }
+    const Darkness darkness{OwnTestImage().image, state.automaticBlackLevel};
+    const bool relevels = row.relevel && leveled != darkness;
+    if (relevels && leveled) chip.Invalidate(); // it has put offsets of its own into its registers
+
+    WriteClock();
     RegisterBatch timing, others;
     timing.Put(row.blank.address, state.triggered ? row.blank.triggered.value_or(state.blank) : state.blank);
     std::optional<Board::Pause> pause; // the frame under way would get another length
     if (!chip.Holds(timing)) pause.emplace(board);
     timing.Put(row.shutter.address, state.shutter);
-    chip.Write(timing.registers);
+    Send(timing.registers);
 
     const auto hold = [this](bool on) {
         if (row.hold.mask) chip.SetBits(row.hold.address, row.hold.mask, on);
     };
     Describe(others, frames);
     if (row.hold.mask && !chip.Holds(others)) hold(true);
-    chip.Write(others.registers);
+    Send(others.registers);
     hold(false); // after a failure this is reached with the old settings
+
+    if (relevels) row.relevel(*this, leveled, chip);
+    leveled = darkness;
 }
 
-// Gives the board time for frames of the old timing.
+// Begins a frame of the new timing, and gives the board time for those of the old one.
 void MicronSensor::Start()
 {
-    const std::pair now(state.clockMHz, state.triggered);
-    if (std::exchange(awaited, now) == now) return;
+    const std::pair now(state.clockMHz, state.triggered), before = std::exchange(awaited, now);
+    if (before == now) return;
+    const auto &restart = row.restart;
+    const bool newTrigger = before.second != state.triggered;
     const auto time = static_cast<uint16_t>(std::min(1000 / state.frameRate, 65535.0));
-    board.Driver().SendTimedCommand(1, time / 2, time, time);
+    if (!state.triggered || (restart.triggeredToo && newTrigger))
+        wiring.Write(board.Driver(), restart.writes, {}, Completion::AtOnce);
+    if (restart.tellsBoard) board.Driver().SendTimedCommand(1, time / 2, time, time);
+    if (restart.pause && IsPowered()) oslib::Sleep(restart.pause(time, newTrigger));
+    if (restart.rearmsBoard && !state.triggered && (newTrigger || !IsPowered())) RearmTrigger();
+}
+
+void MicronSensor::RearmTrigger()
+{
+    constexpr uint8_t setPort = 0x0F, line = 0x04;
+    if (board.Facts().IsNetwork() || board.Facts().fullRateLink) return;
+    for (const uint8_t level : {uint8_t(0), line, uint8_t(0)}) {
+        const KEM_RETURN_CODE code =
+            CodeOf([&] { board.Driver().Send(Packet(setPort).Put(3, line).Put(4, level), 6); });
+        Require(code == error::none || code == error::notSupported, code);
+    }
 }
 
 void MicronSensor::Describe(RegisterBatch &batch, Frames frames) const
 {
-    if (frames != Frames::GoOn) DescribePicture(batch);
+    if (frames != Frames::GoOn || row.columns.adjust) DescribePicture(batch);
     DescribeGains(batch);
     for (const Switch &boost : row.boost) Put(batch, boost, Is(Prop::GainBoost));
     for (const Switch &gamma : row.gamma) Put(batch, gamma, Is(Prop::HardwareGamma));
-    if (row.signal) row.signal(state, batch);
+    if (row.signal) row.signal(*this, batch);
 }
 
 // ---- Picture
@@ -125,11 +188,20 @@ Reductions MicronSensor::SupportedReductions() const
     return {modes(Reading::binned), row.binningKind, modes(Reading::skipped), row.subsamplingKind};
 }
 
+PixelShifts MicronSensor::HotPixelShifts() const
+{
+    PixelShifts shifts = Sensor::HotPixelShifts();
+    if (IsColor()) shifts.x = ReadingOf(row.columns, binning.FactorX(), 1).colorShift.value_or(shifts.x);
+    return shifts;
+}
+
 void MicronSensor::DescribePicture(RegisterBatch &batch) const
 {
-    PutWindow(batch, row.rows, binning.FactorY(), subsampling.FactorY(), aoi.top, aoi.Height());
-    PutWindow(batch, row.columns, binning.FactorX(), subsampling.FactorX(), aoi.left, aoi.Width());
-    batch.Put(lineBlank, row.line(*this, safeTiming).blank);
+    PutWindow(batch, row.rows, ReadingOf(row.rows, binning.FactorY(), subsampling.FactorY()), aoi.top,
+              aoi.Height(), state.mirror & VX_MIRROR_UP_DOWN);
+    PutWindow(batch, row.columns, ReadingOf(row.columns, binning.FactorX(), subsampling.FactorX()), aoi.left,
+              aoi.Width(), state.mirror & VX_MIRROR_LEFT_RIGHT);
+    batch.Put(lineBlank, PresentLine().blank);
     Put(batch, row.trigger, state.triggered);
 }
 
@@ -142,13 +214,16 @@ const BoardClocks &MicronSensor::ClocksOfBoard() const
         return type >= clocks.firstBoard && type <= clocks.lastBoard &&
                (!clocks.ids[0] || std::ranges::count(clocks.ids, id));
     });
-    Require(found != row.clocks.end(), error::invalidCameraType);
+    Require(found != row.clocks.end() && (row.boards.empty() || std::ranges::count(row.boards, type)),
+            error::invalidCameraType);
     return *found;
 }
 
 Clocks MicronSensor::PixelClocks() const
 {
     const BoardClocks &clocks = ClocksOfBoard();
+    if (const uint32_t fixed = PowerUpSteps::fixedMHz; model.start.HasFixedClock(id))
+        return {fixed, fixed, fixed};
     if (clocks.ids[0]) return {clocks.least, clocks.limit, clocks.standard, clocks.step};
     const uint32_t factor = ColumnFactor();
     return {std::max(clocks.least, factor > 1 ? factor * clocks.leastPerFactor : 0),
@@ -168,13 +243,14 @@ void MicronSensor::SettleClock()
 LineTiming MicronSensor::Timing() const
 {
     const double clock = 1 / (state.clockMHz * 1000.0); // ms
-    const double line = row.line(*this, safeTiming).clocks * clock;
+    const double line = PresentLine().clocks * clock;
     const std::optional<int> unblanked = state.triggered ? row.shutter.triggeredMore : row.shutter.freeMore;
+    const int leastBlank = safeTiming ? row.blank.leastSafe : row.blank.least;
     return {.line = line,
             .height = aoi.Height(),
             .beside = FactorsOf(binning, subsampling).height > 1 ? row.besideReduced : row.beside,
-            .leastBlank = safeTiming ? row.blank.leastSafe : row.blank.least,
-            .mostBlank = row.blank.most,
+            .leastBlank = leastBlank,
+            .mostBlank = state.triggered && row.blank.leastIfTriggered ? leastBlank : row.blank.most,
             .leastShutter = row.shutter.least,
             .mostShutter = aoi.Height() + unblanked.value_or(state.blank + row.shutter.more),
             .offset = row.shutter.lateLines * line - row.shutter.earlyClocks * clock,
@@ -184,10 +260,16 @@ LineTiming MicronSensor::Timing() const
 
 void MicronSensor::Settle()
 {
+    Require(state.automaticBlackLevel || !row.onlyAutomaticBlackLevel);
+    if (!HasMasterGain()) state.gains.master = 0;
+
     const LineTiming timing = Timing();
-    state.shutter = timing.ShutterFor(state.exposure);
+    if (!state.triggered && state.uncut > 0) state.exposure = std::exchange(state.uncut, 0);
+    const int before = std::exchange(state.shutter, timing.ShutterFor(state.exposure));
+    if (state.triggered && row.shutter.triggeredMore != row.shutter.freeMore && state.shutter != before)
+        state.uncut = before > timing.mostShutter ? state.exposure : 0;
     state.exposure = timing.Exposure(state.shutter);
-    state.frameRate = 1000 / timing.FrameTime(state.blank);
+    state.frameRate = 1000 / timing.FrameTime(std::min(state.blank, timing.mostBlank));
 }
 
 Flash MicronSensor::GlobalFlash() const
@@ -216,10 +298,17 @@ void MicronSensor::DescribeGains(RegisterBatch &batch) const
 {
     const GainRegisters &at = row.gains;
     if (at.runs.empty()) return;
-    const auto &[master, red, green, blue] = state.gains;
-    if (!IsColor() || !at.colors[0]) return batch.Put(at.master, GainCode(master));
-    const int gains[] = {red, green, green, blue};
-    for (size_t i = 0; i < at.colors.size(); i++) batch.Put(at.colors[i], GainCode(gains[i]));
+    const int master = state.gains.master;
+    if (at.master && !(IsColor() && at.colors[0])) return batch.Put(at.master, GainCode(master));
+    PutColorGains(batch, [&](int gain) { return GainCode(IsColor() ? gain : master); });
+}
+
+void MicronSensor::PutColorGains(RegisterBatch &batch, const std::function<int(int)> &code,
+                                 uint32_t mask) const
+{
+    const auto [master, red, green, blue] = IsColor() ? state.gains : Gains();
+    for (size_t i = 0; const int gain : {red, green, green, blue})
+        batch.Put(row.gains.colors[i++], code(gain), mask);
 }
 
 std::optional<double> MicronSensor::ColorGainByBoard(int gain) const
@@ -230,12 +319,22 @@ std::optional<double> MicronSensor::ColorGainByBoard(int gain) const
 
 std::array<uint32_t, 4> MicronSensor::GainFactors(int gain) const
 {
+    if (row.gains.factors) {
+        const auto [master, own] = row.gains.factors(*this, gain);
+        const uint32_t color = IsColor() ? own : 100;
+        return {HasMasterGain() ? master : 100, color, color, color};
+    }
     const auto percent = [](double factor) { return static_cast<uint32_t>(100 * factor + 0.5); };
     const uint32_t own = percent(row.gains.factor(GainCode(gain)));
     if (!IsColor()) return {own, 100, 100, 100};
     const std::optional<double> byBoard = ColorGainByBoard(gain);
     const uint32_t color = byBoard ? percent(*byBoard) : own;
     return {byBoard ? own : 100, color, color, color};
+}
+
+std::pair<uint32_t, uint32_t> MicronSensor::TestImageRange(uint32_t image) const
+{
+    return {0, image == testLevel ? 0xFFF : 0};
 }
 
 std::optional<PropRange> MicronSensor::RangeOf(Prop prop) const

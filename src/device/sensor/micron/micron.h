@@ -3,12 +3,14 @@
 #pragma once
 #include "device/sensor/micron/model.h"
 #include "device/sensor/programmed.h"
+#include <functional>
 
 namespace sensor {
 
 struct MicronState {
-    int blank = 0;   // lines; kept when area or clock change, and while a trigger replaces them
-    int shutter = 0; // lines
+    int blank = 0;    // lines; kept when area or clock change, and while a trigger replaces them
+    int shutter = 0;  // lines
+    double uncut = 0; // ms: an exposure that was too long for the trigger, until another one is set
     bool operator==(const MicronState &) const = default;
 };
 
@@ -23,6 +25,8 @@ public:
     Reductions SupportedReductions() const override;
     std::vector<ImageFormat> Formats() const override { return {row.formats.begin(), row.formats.end()}; }
 
+    PixelShifts HotPixelShifts() const override;
+
     Clocks PixelClocks() const override;
     Range FrameTimes() const override { return Timing().FrameTimes(); }
     double DefaultFrameRate() const override { return row.frameRate; }
@@ -31,9 +35,17 @@ public:
 
     std::optional<double> ColorGainByBoard(int gain) const override;
     std::array<uint32_t, 4> GainFactors(int gain) const override;
+    std::pair<uint32_t, uint32_t> TestImageRange(uint32_t image) const override;
     std::optional<PropRange> RangeOf(Prop prop) const override;
 
+    // For the functions of a row.
+    using Sensor::OwnTestImage;
+    const micron::Calibration &GetCalibration() const { return calibration; }
+    void PutColorGains(RegisterBatch &batch, const std::function<int(int gain)> &code,
+                       uint32_t mask = wholeRegister) const;
+
 protected:
+    virtual micron::Line PresentLine() const { return row.line(*this, safeTiming); }
     virtual LineTiming Timing() const;
     // All registers but those of blanking and shutter, as the settings want them.
     virtual void Describe(RegisterBatch &batch, Frames frames) const;
@@ -41,7 +53,12 @@ protected:
     void SettleClock() override;
     void ChooseFrameRate(double fps) override { state.blank = Timing().BlankFor(fps); }
     void Settle() override;
+    void ReadBack() override;
     void PowerUp() override;
+    void PowerDown() override { Send(row.stop); }
+    void Stop() override {}
+    void Write(Frames frames) override;
+    void Start() override;
 
     uint16_t Read(uint8_t address) const; // always from the chip
     uint16_t GainCode(int gain) const;
@@ -51,10 +68,9 @@ protected:
     RegisterCache chip;
 
 private:
-    void Stop() override {}
-    void Write(Frames frames) override;
-    void Start() override;
-
+    void Send(std::span<const Register> registers);
+    void WriteClock();
+    void RearmTrigger();
     const micron::BoardClocks &ClocksOfBoard() const;
     uint32_t ColumnFactor() const { return static_cast<uint32_t>(FactorsOf(binning, subsampling).width); }
     void DescribePicture(RegisterBatch &batch) const;
@@ -63,8 +79,14 @@ private:
     const bool safeTiming;
     const bool anyClock; // up to the highest of the chip, whatever the board is made for
     uint32_t boardClock = 0;
-    std::pair<uint32_t, bool> awaited; // clock and trigger of the frames that the board has waited for
+    std::pair<uint32_t, bool> awaited;       // clock and trigger of the frames that the board has waited for
+    std::optional<micron::Darkness> leveled; // for which the chip has found its black level
+    micron::Calibration calibration{};
 };
+
+namespace micron { // that need no class of their own
+extern const MicronModel mt9v403, mt9d001, mt9m001, mt9t001, mt9d131, mt9m131;
+}
 
 std::unique_ptr<ProgrammedSensor> MakeMicron(uint16_t id, Board &board); // null: not of this family
 

@@ -3,7 +3,15 @@
 #include "device/sensor/linetiming.h"
 #include "device/sensor/registers.h"
 
+namespace sensor {
+class MicronSensor;
+}
+
 namespace sensor::micron {
+
+// In lists of registers the upper byte of an address is the page.
+inline constexpr uint16_t page1 = 0x100, noRegister = 0xFFFF;
+constexpr Register Pause(uint32_t ms) { return {noRegister, ms}; }
 
 // Bits of a register.
 struct Field {
@@ -22,8 +30,10 @@ struct Switch {
 struct Reading {
     enum Kind : uint8_t { plain, binned, skipped } kind;
     uint8_t factor;
-    std::array<uint16_t, 2> codes; // for the mode fields of the direction
-    int first, extra;              // added to the place and to the size on the sensor
+    std::array<uint16_t, 2> codes;             // for the mode fields of the direction
+    int first, extra;                          // added to the place and to the size on the sensor
+    int align = 1;                             // the window begins at a multiple of it
+    std::optional<PixelShift> colorShift = {}; // of hot pixels, in place of the model's
 };
 
 struct Direction {
@@ -31,6 +41,8 @@ struct Direction {
     std::array<Field, 2> modes;
     std::span<const Reading> readings; // the plain one among them
     bool tellsEnd = false;             // the second register counts from the sensor's edge
+    // Moves the begin of a window that is binned by a factor; the conversion may mirror it.
+    int (*adjust)(int place, int binned, bool mirrored) = nullptr;
 };
 
 struct Line {
@@ -51,6 +63,8 @@ struct BoardClocks {
     uint32_t step = 1;
 };
 
+inline constexpr uint8_t firstBoards[] = {0x40, 0x41, 0x42, 0x80, 0x81, 0x84, 0x86};
+
 // ---- Gains
 
 // From this gain on the code grows by one for so many steps, up to the last.
@@ -61,12 +75,27 @@ struct GainRun {
 };
 
 struct GainRegisters {
-    std::span<const GainRun> runs; // none: the code is the gain, and the row's signal function writes it
-    double (*factor)(int code);
-    uint8_t master = 0;
+    std::span<const GainRun> runs = {}; // none: the code is the gain, and the row's signal function writes it
+    double (*factor)(int code) = nullptr;
+    uint8_t master = 0; // 0: a mono sensor has its gain in all of the next
     // Red, green twice, blue. A colour sensor with them has no master gain; without, the board amplifies.
     std::array<uint8_t, 4> colors = {};
+    // Of master and colours in percent, where one code doesn't tell them.
+    std::array<uint32_t, 2> (*factors)(const Sensor &chip, int gain) = nullptr;
 };
+
+// ---- Black level and test images
+
+inline constexpr uint32_t whiteImage = 1, blackImage = 2, testLevel = 0x10000; // its value has 12 bits
+
+// What the chip finds its black level from.
+struct Darkness {
+    uint32_t testImage;
+    bool automatic;
+    bool operator==(const Darkness &) const = default;
+};
+
+using Calibration = std::array<uint8_t, 40>; // as the factory has left it in the camera
 
 // ---- Models
 
@@ -74,16 +103,28 @@ struct MicronModel {
     Model common;
     uint8_t bus;                     // address of the chip
     std::span<const Register> start; // after a reset
-    Field hold = {};                 // while it is set the chip keeps changes back
+    void (*prepare)(const MicronSensor &sensor, Board &board, RegisterCache &chip) = nullptr; // after these
+    std::span<const Register> stop = {}; // before standby
+    bool paged = false;
+    Field hold = {}; // while it is set the chip keeps changes back
     Switch trigger = {};
+    // After a new clock or trigger.
+    struct {
+        std::span<const Register> writes = {}; // they begin a frame
+        bool triggeredToo = true;
+        bool tellsBoard = true;   // of the new frame time
+        bool rearmsBoard = false; // on USB, when frames come by themselves
+        uint32_t (*pause)(uint32_t frameMs, bool newTrigger) = nullptr; // of a chip that was running
+    } restart = {};
 
     Direction columns, rows;
     uint8_t binningKind = 0, subsamplingKind = 0;
     std::span<const ImageFormat> formats = {};
 
-    std::span<const BoardClocks> clocks; // the first that fits
-    uint32_t unlockedClock = 60;         // the highest with the setting UnlockMaxPclk
-    uint32_t boardClocks = 1;            // for each pixel clock
+    std::span<const BoardClocks> clocks;  // the first that fits
+    std::span<const uint8_t> boards = {}; // the only ones among these; none: all
+    uint32_t unlockedClock = 60;          // the highest with the setting UnlockMaxPclk
+    uint32_t boardClocks = 1;             // for each pixel clock
 
     double frameRate;
     // Safe: at the timing levels 1 and 2.
@@ -94,6 +135,7 @@ struct MicronModel {
         int least, leastSafe = least, most;
         std::optional<int> triggered = {}; // what stands there while a trigger starts each frame
         LineTiming::Rounding rounding = LineTiming::down;
+        bool leastIfTriggered = false; // the frame rate is then the highest
     } blank;
     struct {
         uint8_t address = 0x09;
@@ -111,7 +153,12 @@ struct MicronModel {
     GainRegisters gains;
     std::span<const Switch> boost = {}, gamma = {};
     // What no number can say: black level, test images.
-    void (*signal)(const Setup &settings, RegisterBatch &batch) = nullptr;
+    void (*signal)(const MicronSensor &sensor, RegisterBatch &batch) = nullptr;
+    // Lets the chip find its black level again; nothing was before a reset.
+    void (*relevel)(const MicronSensor &sensor, std::optional<Darkness> before,
+                    RegisterCache &chip) = nullptr;
+    bool (*isCalibrated)(const Calibration &record) = nullptr; // so that it needs no automatic black level
+    bool onlyAutomaticBlackLevel = false;
 
     std::span<const Field> extended = {}; // that applications may reach
 };

@@ -17,7 +17,7 @@ constexpr struct {
     const MicronModel &row;
     decltype(&Make<MicronSensor>) make = Make<MicronSensor>; // a subclass only for what no row can say
 } models[] = {
-    {mt9v022, Make<Mt9v022>},
+    {mt9v022, Make<Mt9v022>}, {mt9v403}, {mt9d001}, {mt9m001}, {mt9t001}, {mt9d131}, {mt9m131},
 };
 
 } // namespace

@@ -12,7 +12,7 @@ constexpr ColorMatrices colors{0x107,
                                 {{1.3, -0.2, -0.1, -0.37, 1.5, -0.13, -0.2, -0.55, 1.75}, {11, 0, 12}},
                                 {{1.1, -0.08, -0.02, -0.37, 1.5, -0.13, -0.2, -0.55, 1.75}, {4, 0, 13}}}};
 
-constexpr uint32_t whiteImage = 1, blackImage = 2, levelImage = 0x20000; // the value of the last is its level
+constexpr uint32_t levelImage = 0x20000; // its value is the level
 
 double GainFactor(int code) { return (code < 32 ? code : code & ~1) / 16.0; }
 
@@ -24,8 +24,9 @@ Line LineOf(const Share &picture, bool)
     return {width + blank + 1, blank};
 }
 
-void PutBlackLevel(const Setup &settings, RegisterBatch &batch)
+void PutBlackLevel(const MicronSensor &sensor, RegisterBatch &batch)
 {
+    const Setup &settings = sensor.Current();
     const bool plain = settings.test.image == whiteImage || settings.test.image == blackImage;
     batch.Put(0x72, plain ? 0 : settings.blackLevel / 4 + 1);
     batch.Put(0x47, !settings.automaticBlackLevel, 0x0001);

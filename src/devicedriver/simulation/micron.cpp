@@ -1,0 +1,316 @@
+// The older Micron sensors beside the MT9V022: registers of 16 bits, high byte first, that lie alike in all
+// of them. A row tells what a chip makes of its own.
+#include "devicedriver/boards.h"
+#include "devicedriver/simulation/chip.h"
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+namespace simulation {
+namespace {
+
+enum Register : uint8_t {
+    ChipVersion = 0x00,
+    RowStart = 0x01,
+    ColumnStart = 0x02,
+    Rows = 0x03,
+    Columns = 0x04,
+    LineBlanking = 0x05,
+    FrameBlanking = 0x06,
+    OutputControl = 0x07, // bit 0 holds changes back, 1 reads out, 2 shows black, 6 the test value
+    ShutterRows = 0x09,
+    Restart = 0x0B,
+    Reset = 0x0D,
+    ReadOptions = 0x1E,
+    ReadMode = 0x20,
+    GreenGain = 0x2B,
+    BlueGain = 0x2C,
+    RedGain = 0x2D,
+    TestValue = 0x32,
+    Boost = 0x42,
+    Offset = 0x49,
+    Page = 0xF0,
+};
+using Registers = std::array<uint16_t, 256>; // of a page
+
+// In clocks and lines.
+struct Times {
+    int line, beside;
+    int early = 0; // by which an exposure is shorter than its lines
+};
+
+struct Row {
+    uint16_t version;
+    uint8_t bus;
+    Times (*look)(const Registers &registers, bool color, Readout &now);
+    double sensitivity;      // so that the longest exposure at the first frame rate fills the pixels
+    uint8_t allGains = 0;    // writes the four gains
+    bool processor = false;  // it has pages, and halves the board's clock
+    bool holds = !processor; // by the output control
+};
+
+// ---- Windows
+
+// A window is set a little larger than its samples.
+void Place(const Registers &r, Readout &now, int firstColumn, int firstRow, int moreRows)
+{
+    now.columns.strips[0] = {(r[ColumnStart] - firstColumn) & ~1, r[Columns] / now.factorX & ~3};
+    now.rows.strips[0] = {r[RowStart] - firstRow, (r[Rows] - moreRows) / now.factorY & ~1};
+}
+int Width(const Readout &now) { return now.columns.strips[0].size; }
+
+// Binned colours lie further apart than their cells.
+void Bin(Readout &now, bool color, int shift)
+{
+    now.columns.shift = shift;
+    now.columns.oddShift = color ? 2 * (now.factorX - 1) : 0;
+}
+
+// ---- Signal
+
+void Amplify(const Registers &r, Readout &now, auto factor)
+{
+    now.gain = factor(r[GreenGain]);
+    if (now.gain > 0) now.colorGains = {factor(r[RedGain]) / now.gain, 1, factor(r[BlueGain]) / now.gain};
+}
+
+void Show(Readout &now, double level)
+{
+    now.test = Readout::Test::Level;
+    now.testLevel = level;
+}
+
+void Lift(Readout &now, double level)
+{
+    now.blackLevel = level;
+    if (level >= 1) Show(now, 1);
+}
+
+// ---- MT9D001, MT9M001, MT9T001
+
+void Skip(const Registers &r, Readout &now)
+{
+    const auto factor = [&](int bit) {
+        return r[ReadMode] & 8 << bit       ? 2
+               : r[ReadOptions] & 4 << bit  ? 4
+               : r[ReadOptions] & 16 << bit ? 8
+                                            : 1;
+    };
+    now.factorX = factor(0);
+    now.factorY = factor(1);
+}
+
+void Finish(const Registers &r, Readout &now)
+{
+    if (r[Boost] == 7) now.gain *= 2;
+    if (r[OutputControl] & 0x04) Show(now, 0);
+    if (r[OutputControl] & 0x40) Show(now, r[TestValue] / 4095.0);
+}
+
+Times LookD001(const Registers &r, bool, Readout &now)
+{
+    Skip(r, now);
+    Place(r, now, 24, 12, -2);
+    Amplify(r, now, [](int code) { return code < 64 ? code * 0.1 : (code - 88) * 0.8; });
+    Lift(now, r[Offset] / 1023.0);
+    Finish(r, now);
+    now.awake = r[OutputControl] & 0x02;
+    return {std::max(Width(now) + r[LineBlanking] - 17, 295) + 322, 3};
+}
+
+Times LookM001(const Registers &r, bool, Readout &now)
+{
+    Skip(r, now);
+    Place(r, now, 20, 12, -2);
+    Amplify(r, now, [](int code) {
+        return code <= 64 ? (code - 1) * 0.1 : code < 128 ? (code - 87.75) * 0.8 : 13;
+    });
+    if (r[0x62] & 1) Lift(now, r[0x4E] == 0xFF ? 1 : (r[0x60] & 0xFF) / (r[0x60] & 0x100 ? -1023.0 : 1023.0));
+    Finish(r, now);
+    return {std::max(Width(now) + r[LineBlanking] + 226, 552), 1};
+}
+
+Times LookT001(const Registers &r, bool color, Readout &now)
+{
+    const int rowMode = r[0x22], columnMode = r[0x23]; // bits 0 to 2: skipped pixels; 4, 5: binned ones
+    const size_t rowBins = std::min(rowMode >> 4 & 3, 2), columnBins = std::min(columnMode >> 4 & 3, 2);
+    now.factorX = (columnMode & 7) + 1;
+    now.factorY = (rowMode & 7) + 1;
+    now.average = rowBins || columnBins;
+    Place(r, now, 32, 20, -2);
+
+    // Reduced lines begin with a whole group of cells.
+    const int group = 2 * now.factorX, lead = now.factorX == 3 ? 2 : now.factorX == 6 ? 8 : 0;
+    now.columns.strips[0].first = (r[ColumnStart] - 32 + lead) / group * group;
+    if (columnBins && color) Bin(now, color, now.factorX == 3 ? -2 : 0);
+
+    Amplify(r, now, [](int code) { return ((code & 0xFF) + 1) / 8.0 * ((code >> 8) + 8) / 9; });
+    Lift(now, r[Offset] / 4095.0);
+    if (r[0x3C] == 0) Show(now, 0);
+    Finish(r, now);
+    constexpr int blank[] = {331, 673, 999}, beside[] = {38, 22, 14}, least[] = {316, 632, 948};
+    return {blank[rowBins] + std::max(Width(now) + beside[columnBins] + r[LineBlanking], least[columnBins]),
+            3};
+}
+
+// ---- MT9D131, MT9M131
+
+void AmplifyInStages(const Registers &r, Readout &now, double scale, double rate)
+{
+    constexpr uint16_t fine[] = {0xD7, 0xC7, 0xC8, 0xB8, 0xB9, 0xA9, 0xAA, 0x9A, 0x9B};
+    const auto step = static_cast<int>(std::ranges::find(fine, r[0x41]) - fine);
+    Amplify(r, now, [&](int code) {
+        const int stage = (code >> 7 & 1) + (code >> 8 & 1), boost = code & 0x400 ? 2 : 1;
+        const double master = scale * std::exp(rate * (1 + 0.1 * step + 0.9 * stage)) + 0.05;
+        return code ? master * (1 + 0.0233 * ((code & 0x7F) - 38)) * boost : 0;
+    });
+    Lift(now, (r[0x30] & 0x3FF) / 1023.0);
+}
+
+Times LookD131(const Registers &r, bool color, Readout &now)
+{
+    const auto factor = [&](int bits) { return r[ReadMode] & 0x8000 ? 2 : bits & 4 ? 2 << (bits & 3) : 1; };
+    now.factorX = factor(r[ReadMode] >> 5);
+    now.factorY = factor(r[ReadMode] >> 2);
+    now.average = r[ReadMode] & 0x8000;
+    if (now.average) Bin(now, color, color ? -2 : -1);
+    Place(r, now, 54, 22, 0);
+    AmplifyInStages(r, now, 0.4628, 0.7202);
+    if (r[TestValue] & 0x8000) Show(now, 0);
+    return {Width(now) + 2 + r[LineBlanking], 0, 262};
+}
+
+Times LookM131(const Registers &r, bool, Readout &now)
+{
+    const auto factor = [](int bits) { return bits & 1 ? 2 : bits & 4 ? 4 : 1; };
+    now.factorX = factor(r[ReadMode] >> 3);
+    now.factorY = factor(r[ReadMode] >> 2);
+    Place(r, now, now.factorX > 1 ? 28 : 26, 8, 2);
+    AmplifyInStages(r, now, 0.451, 0.7455);
+    if (!(r[0x22] & 0x100)) Show(now, 0);
+    return {(Width(now) < 112 ? 107 : Width(now)) + 2 + r[LineBlanking], now.factorY > 1 ? 0 : 2};
+}
+
+// ---- MT9V403
+
+Times LookV403(const Registers &r, bool, Readout &now)
+{
+    now.columns.strips[0] = {r[ColumnStart] - 10, r[Columns] + 2 - r[ColumnStart]};
+    now.rows.strips[0] = {r[RowStart] - 8, r[Rows] - 2 - r[RowStart]};
+    now.rows.early = 1;
+    now.gain = r[0x2D] / 2.0;
+    if (r[0x2D]) now.colorGains = {r[0x2E] / 2.0 / now.gain, 1, r[0x2B] / 2.0 / now.gain};
+    if (r[0x0D] & 2) now.blackLevel = (r[0x17] & 0x3F) / (r[0x17] & 0x40 ? -255.0 : 255.0);
+    return {671, 3};
+}
+
+// ---- The chip
+
+class Micron final : public Chip {
+public:
+    Micron(const Row &row, bool color) : row(row), color(color) { Reset(); }
+
+    void Reset() override
+    {
+        pages = {};
+        page = 0;
+        Registers &first = pages[0];
+        first[ChipVersion] = row.version;
+        first[0x38] = 0x0018;
+        std::fill_n(&first[GreenGain], 4, row.processor ? 38 : 8);
+        shown = first;
+    }
+    void SetBoard(uint8_t type) override { onUsb = devicedriver::IsOnUsb(type); }
+    void SetClock(uint16_t mhz) override { clockMHz = std::max(row.processor ? mhz / 2 : mhz, 1); }
+
+    bool Write(uint8_t bus, uint16_t address, std::span<const uint8_t> data) override
+    {
+        if (!Answers(bus, address, data.size())) return false;
+        for (size_t i = 0; i < data.size(); i += 2, address++)
+            Write(address, static_cast<uint16_t>(data[i] << 8 | data[i + 1]));
+        if (!row.holds || !(pages[0][OutputControl] & 1)) shown = pages[0];
+        return true;
+    }
+
+    bool Read(uint8_t bus, uint16_t address, std::span<uint8_t> data) override
+    {
+        if (!Answers(bus, address, data.size())) return false;
+        for (size_t i = 0; i < data.size(); i += 2, address++) {
+            const uint16_t value = row.processor && address == Page ? page : pages[page][address];
+            data[i] = static_cast<uint8_t>(value >> 8);
+            data[i + 1] = static_cast<uint8_t>(value);
+        }
+        return true;
+    }
+
+    Readout Look() const override
+    {
+        Readout now;
+        now.sensitivity = row.sensitivity;
+        const auto [line, beside, early] = row.look(shown, color, now);
+        if (!onUsb) now.rows.early = 0; // the board drops it
+        const double clock = 1 / (clockMHz * 1e6);
+        const int rows = now.rows.strips[0].size + beside, shutter = shown[ShutterRows];
+        now.exposure = std::max(shutter * line - early, 0) * clock;
+        now.frameTime = std::max(rows + shown[FrameBlanking], shutter) * clock * line;
+        now.triggeredTime = (rows + shutter) * clock * line;
+        return now;
+    }
+
+private:
+    bool Answers(uint8_t bus, uint16_t address, size_t bytes) const
+    {
+        return bus == row.bus && bytes % 2 == 0 && address + bytes / 2 <= 256;
+    }
+
+    void Write(uint16_t address, uint16_t value)
+    {
+        if (row.processor && address == Page) {
+            page = value & 3;
+        } else if (page) {
+            pages[page][address] = value;
+        } else if (address != ChipVersion && address != Restart) { // a restart clears itself
+            pages[0][address] = row.processor && address == Register::Reset ? value & ~2 : value;
+            if (address == row.allGains) std::fill_n(&pages[0][GreenGain], 4, value);
+        }
+    }
+
+    const Row &row;
+    const bool color;
+    bool onUsb = true;
+    int clockMHz = 24; // also of those that get none from the board
+    uint16_t page = 0;
+    std::array<Registers, 4> pages;
+    Registers shown; // the first page, without changes that are held back
+};
+
+template <const Row &row> std::unique_ptr<Chip> Make(const Model &, bool color)
+{
+    return std::make_unique<Micron>(row, color);
+}
+
+using formats::SensorNamed;
+constexpr std::array<uint8_t, 2> boards{0x40, 0x84};
+// clang-format off
+constexpr Row v403{0x0403, 0x5C, LookV403, 1.4, 0, false, false},
+              d001{0x8511, 0x5D, LookD001, 0.3, 0x35},
+              m001{0x8431, 0x5D, LookM001, 0.33, 0x35},
+              t001{0x1621, 0x5D, LookT001, 0.165, 0x35},
+              d131{0x1519, 0x5D, LookD131, 0.33, 0x2F, true},
+              m131{0x143A, 0x5D, LookM131, 0.33, 0x2F, true};
+constexpr Model models[] = {
+    {.type = SensorNamed("MT9V403"), .red = 1,    .blue = 1,     .make = Make<v403>, .boards = boards},
+    {.type = SensorNamed("MT9D001"), .red = 1.4,  .blue = 1.3,   .make = Make<d001>, .boards = boards},
+    {.type = SensorNamed("MT9M001"), .red = 1.5,  .blue = 1.4,   .make = Make<m001>, .boards = boards},
+    {.type = SensorNamed("MT9T001"), .red = 1.25, .blue = 1.125, .make = Make<t001>, .boards = boards,
+     .synchronousTriggers = true},
+    {.type = SensorNamed("MT9D131"), .red = 1.23, .blue = 1.35,  .make = Make<d131>, .boards = boards},
+    {.type = SensorNamed("MT9M131"), .red = 1.35, .blue = 1.58,  .make = Make<m131>, .boards = boards},
+};
+// clang-format on
+
+} // namespace
+
+std::span<const Model> MicronModels() { return models; }
+
+} // namespace simulation
