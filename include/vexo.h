@@ -1163,12 +1163,29 @@ typedef struct {
     VxAoiEntry *entries;
 } VxAoiList;
 
-/* May be added to a position; the library only keeps it. */
 typedef struct {
-    int32_t first, end; /* whole lines, without the end; both 0: unused */
+    int32_t first, end; /* lines or columns, without the end; both 0: unused */
 } VxStripe;
-enum { VX_AOI_FORM_STRIPES = 2 };
+typedef struct {
+    VxStripe columns[2], rows[2];
+} VxAoiGrid;
+enum { VX_AOI_FORM_GRID = 1, VX_AOI_FORM_STRIPES = 2 };
 
+/* One of three areas that take turns with the main one, whose size they have. */
+typedef struct {
+    uint32_t area;  /* 1, 2 or 4 */
+    int32_t frames; /* that it gets in each round: 1 to 256 */
+    int32_t x, y;
+    double exposure; /* ms; 0: the longest */
+    int32_t gain;    /* -1: as it is */
+    uint32_t reserved1[2];
+    uint32_t detached; /* 1: it keeps exposure and gain when those of the main area change */
+    uint32_t reserved2[2];
+    uint32_t placed; /* out; 0: it lies where the main area does */
+    uint32_t reserved3[15];
+} VxAoiTurn;
+
+/* May be added to a position; the library only keeps it. */
 enum { VX_AOI_ABSOLUTE = 0x10000000 };
 enum {
     VX_AOI_SET = 1, /* VxRect */
@@ -1193,6 +1210,12 @@ enum {
     VX_AOI_GET_BRIGHTNESS = 49,
     VX_AOI_SET_WHITE_BALANCE = 50,
     VX_AOI_GET_WHITE_BALANCE = 51,
+    /* Areas that take turns. They go with neither binning, the scaler, a list nor a partial readout. */
+    VX_AOI_GET_TURNS_SUPPORTED = 80, /* uint32_t: one bit for each area */
+    VX_AOI_SET_TURN = 81,            /* VxAoiTurn. Out: what the sensor makes of it */
+    VX_AOI_GET_TURN = 82,            /* that of the area which the record names */
+    VX_AOI_SET_TURNS = 83,           /* uint32_t: 0, 1, 3 or 7; those that are left out lose their place */
+    VX_AOI_GET_TURNS = 84,
     VX_AOI_SET_LIST = 512, /* VxAoiList */
     VX_AOI_CHECK_LIST = 517,
     VX_AOI_GET_LIST = 1024,
@@ -1202,9 +1225,14 @@ enum {
     VX_AOI_GET_LIST_ACTIVE = 1031,   /* uint32_t */
     VX_AOI_RESET_LIST = 2048,        /* no parameter: back to one area */
     /* The old form of a list, for sensors that read whole lines. Stripes follow subsampling and mirroring. */
-    VX_AOI_GET_OLD_FORMS = 256, /* uint32_t: VX_AOI_FORM_STRIPES if it has them */
+    VX_AOI_GET_OLD_FORMS = 256, /* uint32_t: VX_AOI_FORM_... */
     VX_AOI_SET_STRIPES = 514,   /* VxStripe[8], from top to bottom; they are rounded down to the steps */
     VX_AOI_GET_STRIPES = 1026,  /* the unused ones come first */
+    VX_AOI_RESET_STRIPES = 2050,
+    /* And for those that read two columns and two rows. The next area replaces it. */
+    VX_AOI_SET_GRID = 513, /* VxAoiGrid */
+    VX_AOI_GET_GRID = 1025,
+    VX_AOI_RESET_GRID = 2049,
 };
 /* Chooses the part of the sensor that makes the picture. Areas count pixels of the picture, after binning and
  * subsampling. They keep to the least and the greatest size and to the steps, or are refused. */
@@ -1290,13 +1318,15 @@ enum {
 /* Fixed formats of the sensor, each with its place and size. */
 VX_API int vx_ImageFormat(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
+enum { VX_SCALER_OFF = 0, VX_SCALER_ON = 1, VX_SCALER_SMOOTH = 2 /* beside ON */ };
 typedef struct {
-    uint32_t mode, supported_modes;
+    uint32_t mode, steps;
     double increment, minimum, maximum, current;
-    uint32_t sensor_value;
+    uint32_t supported_modes;
     uint8_t reserved[84];
 } VxSensorScalerInfo;
-/* Scales the picture by other than whole factors, in the sensor. */
+/* Shrinks the picture in the sensor, also by other than whole factors. The area keeps its part of the scene.
+ */
 VX_API int vx_SetSensorScaler(uint32_t handle, uint32_t mode, double factor);
 /* Tells modes and factors of vx_SetSensorScaler. */
 VX_API int vx_GetSensorScalerInfo(uint32_t handle, VxSensorScalerInfo *info, uint32_t size);
@@ -2009,8 +2039,46 @@ VX_API int vx_Focus(uint32_t handle, uint32_t command, void *parameter, uint32_t
 
 enum {
     VX_FEATURE_GET_SUPPORTED = 1, /* the groups of functions that there are, one bit each */
-    VX_FEATURE_SET_SHUTTER = 6,   /* 1 rolling, 64 global, if the sensor has both */
-    VX_FEATURE_GET_SHUTTER = 7,   /* 1 rolling, 2 global, 64 switched to global */
+    VX_FEATURE_SET_SHUTTER = 6,   /* VX_SHUTTER_..., if its bit is set there */
+    VX_FEATURE_GET_SHUTTER = 7,   
+
+    /* Line scan: each line of the picture is a new look at one line of the sensor. The exposure stays. */
+    VX_FEATURE_SET_LINE_SCAN = 2, /* 0 or VX_LINE_SCAN_ON */
+    VX_FEATURE_GET_LINE_SCAN = 3,
+    VX_FEATURE_SET_SCANNED_LINE = 4,
+    VX_FEATURE_GET_SCANNED_LINE = 5,
+
+    /* A logarithmic response keeps bright parts from burning out. */
+    VX_FEATURE_GET_LOG_MODE_DEFAULT = 11, /* VX_LOG_... */
+    VX_FEATURE_GET_LOG_MODE = 12,
+    VX_FEATURE_SET_LOG_MODE = 13,
+    VX_FEATURE_GET_LOG_VALUE_DEFAULT = 14, /* int32_t, by hand: the higher, the sooner it bends */
+    VX_FEATURE_GET_LOG_VALUE_RANGE = 15,   /* VxIntegerRange */
+    VX_FEATURE_GET_LOG_VALUE = 16,
+    VX_FEATURE_SET_LOG_VALUE = 17,
+    VX_FEATURE_GET_LOG_GAIN_DEFAULT = 18, /* by hand it takes the place of master gain and boost */
+    VX_FEATURE_GET_LOG_GAIN_RANGE = 19,   /* VxIntegerRange */
+    VX_FEATURE_GET_LOG_GAIN = 20,
+    VX_FEATURE_SET_LOG_GAIN = 21,
+
+    /* A triggered exposure that is made of several windows. */
+    VX_FEATURE_GET_WINDOW_LIMITS = 71, /* VxWindowLimits */
+    VX_FEATURE_GET_WINDOWS = 72,       /* VxExposureWindow[64], up to the first with a 0 */
+    VX_FEATURE_SET_WINDOWS = 73,
+    VX_FEATURE_GET_WINDOW_MODE_DEFAULT = 74,
+    VX_FEATURE_GET_WINDOW_MODE = 75,
+    VX_FEATURE_SET_WINDOW_MODE = 76, /* 0 off, 1 by those windows, 2 and 3 by the first and second I/O line */
+
+    /* Of a board with two sensors side by side. */
+    VX_FEATURE_SET_TWIN_OUTPUT = 77,       /* 0 to 4, which the board understands itself */
+    VX_FEATURE_SELECT_TWIN = 103,          /* whose registers are reached: 0 both, 1, 2 */
+    VX_FEATURE_GET_TWIN_BLACK_LEVELS = 111, /* added to the offset; the first sensor's in the lower 16 bits */
+    VX_FEATURE_SET_TWIN_BLACK_LEVELS = 112, /* the camera keeps them without power */
+
+    VX_FEATURE_SET_REPEATED_START = 86, /* on the I2C bus, of some USB 2 boards */
+    VX_FEATURE_GET_REPEATED_START = 87,
+    VX_FEATURE_GET_REPEATED_START_DEFAULT = 88,
+    VX_FEATURE_SET_ANALOG_OPTION = 96, /* 1: the other analogue set-up of an EV76C570 */
 
     /* Partial readout: one frame of many short readouts of a few lines, for things that move past. The lines
      * may come from two places on the sensor. */
@@ -2109,6 +2177,23 @@ enum {
     VX_FEATURE_HAS_MEMORY_MODE = 92, /* it can be switched */
     VX_FEATURE_GET_MEMORY_MODE_APPLIES = 102,
 };
+enum {
+    VX_SHUTTER_ROLLING = 1,
+    VX_SHUTTER_GLOBAL = 2,
+    VX_SHUTTER_GLOBAL_START = 64,        /* all lines begin at once, and end one after the other */
+    VX_SHUTTER_GLOBAL_ALTERNATIVE = 128, /* with another timing of the pixels */
+};
+enum { VX_LINE_SCAN_ON = 4 };
+enum { VX_LOG_FACTORY = 0, VX_LOG_OFF = 1, VX_LOG_BY_HAND = 2, VX_LOG_BY_EXPOSURE = 3 };
+typedef struct {
+    double pause, length; /* ms; the pause comes first */
+} VxExposureWindow;
+typedef struct {
+    VxRange pause, length, sum;            /* of each window */
+    double least_first_sum, least_first_pause;
+    uint32_t modes, count;
+    uint8_t reserved[32];
+} VxWindowLimits;
 enum {
     VX_EFFECT_NONE = 0,
     VX_EFFECT_SEPIA = 1,

@@ -111,11 +111,11 @@ INSTANTIATE_TEST_SUITE_P(, ParametersOf,
 TEST_F(Parameters, HaveEachAPlaceOfTheirOwnThatHoldsTheirRange)
 {
     Start();
-    std::array<int, 736> users{};
+    std::array<int, 1008> users{};
     const auto use = [&](int from, int size) {
         for (int place = from; place < from + size; place++) EXPECT_EQ(users.at(place)++, 0) << place;
     };
-    use(0, 36), use(495, 6), use(728, 8); // sizes, name and sums
+    use(0, 36), use(495, 6), use(728, 10), use(1004, 4); // sizes, name and sums
     for (const formats::ColorMode &mode : formats::ColorModes())
         if (mode.settingsByte) use(mode.settingsByte, 1);
     ParameterSet set;

@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cstring>
 
+static_assert(sizeof(VxAoiTurn) == 112);
+
 namespace {
 
 using namespace api;
@@ -85,8 +87,9 @@ void GetSensorArea(CDevice &camera, VxRect &area)
 {
     const CSensorBase &sensor = camera.Sensor();
     const auto [x, y] = FactorsOf(sensor.GetBinning(), sensor.GetSubsampling());
+    const auto on = [&](int pixels) { return static_cast<int>(pixels * sensor.Chip().Current().scaler.factor); };
     const Rect image = Area(camera);
-    area = {image.left * x & ~1, image.top * y & ~1, image.Width() * x & ~3, image.Height() * y & ~1};
+    area = {on(image.left * x) & ~1, on(image.top * y) & ~1, on(image.Width() * x) & ~3, on(image.Height() * y) & ~1};
 }
 
 // ---- Where automatics measure
@@ -180,7 +183,6 @@ void GetListCapacity(CDevice &camera, uint32_t &capacity)
 // ---- The old form of a list, for sensors that read whole lines
 
 bool ReadsStripes(CDevice &camera) { return camera.Sensor().Chip().RulesOfAreas().AreStripes(); }
-uint32_t GetOldForms(CDevice &camera) { return ReadsStripes(camera) ? uint32_t{VX_AOI_FORM_STRIPES} : 0; }
 
 // Other sensors pass over it.
 void SetStripes(CDevice &camera, std::span<std::byte> record)
@@ -211,23 +213,123 @@ void GetStripes(CDevice &camera, std::array<VxStripe, 8> &stripes)
         stripes[i++] = {top, top + lines};
 }
 
-void SetTwoAreas(CDevice &camera) { Require(!ReadsStripes(camera), error::notSupported); }
-
-void ResetTwoAreas(CDevice &camera)
+void ResetStripes(CDevice &camera)
 {
-    Require(!ReadsStripes(camera), error::notSupported);
+    Require(ReadsStripes(camera) || camera.Sensor().Chip().RulesOfAreas().strips != Size{2, 2}, error::notSupported);
     ResetList(camera);
 }
 
-// Older forms of several areas, which no sensor here has.
-using OldArea = std::array<uint32_t, 28>;
-using TwoAreas = std::array<uint32_t, 8>;
-template <class Record> void Missing(CDevice &, Record &) { Fail(error::notSupported); }
-void HasNone(CDevice &, uint32_t &modes) { modes = 0; }
-void EnableOldAreas(CDevice &, uint32_t &mask)
+// ---- The old form of a list of two columns and two rows
+
+bool HasGrid(CDevice &camera) { return camera.Sensor().Chip().RulesOfAreas().strips == Size{2, 2}; }
+uint32_t GetOldForms(CDevice &camera)
 {
-    Require(mask == 0 || mask == 1 || mask == 3 || mask == 7);
-    Fail(error::notSupported);
+    return (HasGrid(camera) ? VX_AOI_FORM_GRID : 0) | (ReadsStripes(camera) ? VX_AOI_FORM_STRIPES : 0);
+}
+
+// Sensors without either old form pass over it.
+void SetGrid(CDevice &camera, std::span<std::byte> record)
+{
+    Require(!ReadsStripes(camera), error::notSupported);
+    if (!HasGrid(camera)) return;
+    VxAoiGrid grid;
+    Require(record.size() == sizeof grid);
+    std::memcpy(&grid, record.data(), sizeof grid);
+    const AoiLimits limits = Limits(camera);
+    const auto round = [](VxStripe &strip, int placeStep, int sizeStep) {
+        Require(strip.first >= 0 && strip.end >= strip.first);
+        const int size = sensor::RoundDown(strip.end - strip.first, sizeStep);
+        strip.first = sensor::RoundDown(strip.first, placeStep);
+        strip.end = strip.first + size;
+        return size;
+    };
+    std::vector<AoiEntry> entries;
+    for (VxStripe &row : grid.rows)
+        for (VxStripe &column : grid.columns) {
+            const int width = round(column, limits.positionStep.width, limits.sizeStep.width),
+                      height = round(row, limits.positionStep.height, limits.sizeStep.height);
+            entries.push_back({column.first, row.first, width, height, VX_AOI_IN_USE});
+        }
+    Require(entries[0].width >= limits.least.width && entries[0].height >= limits.least.height);
+    camera.Sensor().SetBriefAoiList(std::move(entries));
+}
+
+VxAoiGrid GetGrid(CDevice &camera)
+{
+    Require(HasGrid(camera), error::notSupported);
+    VxAoiGrid record{};
+    const sensor::AoiList &list = camera.Sensor().GetAoiList();
+    if (!list.active) return record;
+    const sensor::AreaGrid grid(list.entries);
+    for (size_t i = 0; const auto &[x, width] : grid.columns) record.columns[i++] = {x, x + width};
+    for (size_t i = 0; const auto &[y, height] : grid.rows) record.rows[i++] = {y, y + height};
+    return record;
+}
+
+void ResetGrid(CDevice &camera)
+{
+    Require(HasGrid(camera) && !camera.Sensor().GetTurns() && !camera.Sensor().Chip().IsPartialReadout(),
+            error::notSupported);
+    if (camera.Sensor().GetAoiList().active) return camera.Sensor().ResetAoiList();
+    Apply(camera, 0, 0, Limits(camera).most.width, Limits(camera).most.height);
+}
+
+// ---- Areas that take turns
+
+sensor::Turns TurnsOf(CDevice &camera)
+{
+    Require(camera.Sensor().Chip().TakesTurns(), error::notSupported);
+    return camera.Sensor().GetTurns();
+}
+
+sensor::Turn &Chosen(sensor::Turns &turns, const VxAoiTurn &record)
+{
+    Require(std::has_single_bit(record.area) && (record.area & turns.all));
+    return turns.areas[std::countr_zero(record.area)];
+}
+
+void GetTurn(CDevice &camera, VxAoiTurn &record)
+{
+    sensor::Turns turns = TurnsOf(camera);
+    const sensor::Turn &turn = Chosen(turns, record);
+    record = {record.area, turn.frames, turn.x, turn.y, turn.exposure, turn.gain, {}, turn.detached, {},
+              turn.placed, {}};
+}
+
+void SetTurn(CDevice &camera, VxAoiTurn &record)
+{
+    sensor::Turns turns = TurnsOf(camera);
+    Require(!IsListActive(camera) && !camera.Sensor().Chip().Current().test.image, error::notSupported);
+    VxPair most;
+    GetMostPosition(camera, most);
+    Require(record.x >= 0 && record.x <= most.x && record.y >= 0 && record.y <= most.y);
+    const Size step = Limits(camera).positionStep;
+    sensor::Turn &turn = Chosen(turns, record);
+    turn = {.x = sensor::RoundDown(record.x, step.width),
+            .y = sensor::RoundDown(record.y, step.height),
+            .frames = record.frames > 0 ? std::min(record.frames, turn.mostFrames) : turn.mostFrames,
+            .exposure = record.exposure,
+            .gain = record.gain == -1 ? turn.gain : record.gain,
+            .detached = record.detached == 1,
+            .placed = true};
+    camera.Sensor().SetTurns(turns);
+    GetTurn(camera, record);
+}
+
+uint32_t GetPossibleTurns(CDevice &camera)
+{
+    return camera.Sensor().Chip().TakesTurns() ? sensor::Turns::all : 0;
+}
+uint32_t GetTurns(CDevice &camera) { return TurnsOf(camera).inUse; }
+
+void SetTurns(CDevice &camera, uint32_t areas)
+{
+    Require(!IsListActive(camera) && !camera.Sensor().Chip().IsPartialReadout(), error::notSupported);
+    Require(areas <= sensor::Turns::all && std::has_single_bit(areas + 1));
+    sensor::Turns turns = TurnsOf(camera);
+    turns.inUse = areas;
+    for (sensor::Turn &unused : std::span(turns.areas).subspan(turns.Count())) unused.placed = false;
+    camera.Sensor().SetTurns(turns);
 }
 
 constexpr Command commands[] = {
@@ -252,26 +354,26 @@ constexpr Command commands[] = {
     Row<GetMeasuring<Measuring::Brightness>>(VX_AOI_GET_BRIGHTNESS),
     Row<SetMeasuring<Measuring::WhiteBalance>>(VX_AOI_SET_WHITE_BALANCE),
     Row<GetMeasuring<Measuring::WhiteBalance>>(VX_AOI_GET_WHITE_BALANCE),
-    Row<HasNone>(80),
-    Row<Missing<OldArea>>(81),
-    Row<Missing<OldArea>>(82),
-    Row<EnableOldAreas>(83),
-    Row<Missing<uint32_t>>(84),
+    Row<GetPossibleTurns>(VX_AOI_GET_TURNS_SUPPORTED),
+    Row<SetTurn>(VX_AOI_SET_TURN),
+    Row<GetTurn>(VX_AOI_GET_TURN),
+    Row<SetTurns>(VX_AOI_SET_TURNS),
+    Row<GetTurns>(VX_AOI_GET_TURNS),
     Row<GetOldForms>(VX_AOI_GET_OLD_FORMS),
     Row<SetList>(VX_AOI_SET_LIST),
-    Row<SetTwoAreas>(513),
+    Row<SetGrid>(VX_AOI_SET_GRID),
     Row<SetStripes>(VX_AOI_SET_STRIPES),
     Row<CheckList>(VX_AOI_CHECK_LIST),
     Row<GetList>(VX_AOI_GET_LIST),
-    Row<Missing<TwoAreas>>(1025),
+    Row<GetGrid>(VX_AOI_GET_GRID),
     Row<GetStripes>(VX_AOI_GET_STRIPES),
     Row<GetListCapacity>(VX_AOI_GET_LIST_COUNT),
     Row<GetListExample>(VX_AOI_GET_LIST_DEFAULT),
     Row<GetLeastEntry>(VX_AOI_GET_LIST_SIZE_MIN),
     Row<IsListSet>(VX_AOI_GET_LIST_ACTIVE),
     Row<ResetList>(VX_AOI_RESET_LIST),
-    Row<ResetTwoAreas>(2049), // old numbers of the same
-    Row<ResetList>(2050),
+    Row<ResetGrid>(VX_AOI_RESET_GRID),
+    Row<ResetStripes>(VX_AOI_RESET_STRIPES),
 };
 
 // They move or size the one image area, which a list takes the place of.

@@ -64,9 +64,11 @@ int vx_DeviceFeature(uint32_t handle, uint32_t command, void *parameter, uint32_
             return switchMemory(ImageMemorySwitch::OfOpenCamera(camera.capture.Facts().IsBehindSdk()));
         const std::span record(static_cast<std::byte *>(parameter), parameter ? size : 0);
         const auto run = [&] { camera.Sensor().Command(sensor::Group::Feature, command, record); };
-        if (command != VX_FEATURE_SET_PARTIAL_READOUT) return run();
+        // These two may take a line.
+        const bool partial = command == VX_FEATURE_SET_PARTIAL_READOUT;
+        if (!partial && command != VX_FEATURE_SET_WINDOW_MODE) return run();
         const bool on = record.size() == sizeof(uint32_t) && *static_cast<const uint32_t *>(parameter) != 0;
-        Require(!on || !camera.sequencer.IsInUse(), error::notSupported);
+        Require(!on || !partial || !camera.sequencer.IsInUse(), error::notSupported);
         camera.Change([&] {
             run();
             camera.ChangeLines(&CDevice::Settings::SettleLines);

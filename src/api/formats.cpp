@@ -21,6 +21,7 @@ VxImageFormat Describe(const CDevice &camera, const ImageFormat &format)
     record.x = format.x, record.y = format.y;
     record.capture_modes = format.captureModes;
     record.binning = format.binning, record.subsampling = format.subsampling;
+    record.scaler = camera.Sensor().Chip().RulesOfScaler() ? format.scale : 0;
     info.name.copy(record.name, sizeof record.name - 1);
     return record;
 }
@@ -74,20 +75,24 @@ int vx_ImageFormat(uint32_t handle, uint32_t command, void *parameter, uint32_t 
     });
 }
 
-// No sensor here can scale by other than whole factors.
-int vx_SetSensorScaler(uint32_t handle, uint32_t mode, double)
+int vx_SetSensorScaler(uint32_t handle, uint32_t mode, double factor)
 {
-    return Call(__func__, handle, [=](CDevice &) {
-        Require(mode == 0);
-        Fail(error::notSupported);
+    return Call(__func__, handle, [=](CDevice &camera) {
+        Require(!IsListActive(camera), error::notSupported);
+        camera.Sensor().SetScaler({mode, factor});
     });
 }
 
 int vx_GetSensorScalerInfo(uint32_t handle, VxSensorScalerInfo *info, uint32_t size)
 {
-    return Call(__func__, handle, [=](CDevice &) {
+    return Call(__func__, handle, [=](CDevice &camera) {
         CheckPointer(info);
         Require(size == sizeof *info);
-        Fail(error::notSupported);
+        const sensor::Sensor &chip = camera.Sensor().Chip();
+        const auto rules = chip.RulesOfScaler();
+        Require(rules.has_value(), error::notSupported);
+        const auto [mode, factor] = chip.Current().scaler;
+        const auto steps = static_cast<uint32_t>((rules->most - 1) / rules->step);
+        *info = {mode, steps, rules->step, 1, rules->most, factor, rules->modes, {}};
     });
 }

@@ -43,7 +43,7 @@ int GainFactor(CDevice &camera, uint32_t mode, uint32_t value)
 
 BlackLevelKinds KindsOf(CDevice &camera) { return camera.Sensor().Chip().BlackLevels(); }
 uint32_t StandardMode(CDevice &camera) { return camera.Sensor().DefaultSettings().automaticBlackLevel; }
-uint8_t StandardOffset(CDevice &camera) { return camera.Sensor().Chip().Row().blackLevel; }
+uint8_t StandardOffset(CDevice &camera) { return camera.Sensor().Chip().StandardBlackLevel(); }
 
 void SetBlackLevel(CDevice &camera, uint32_t mode, uint32_t offset)
 {
@@ -138,7 +138,7 @@ int vx_SetGainBoost(uint32_t handle, uint32_t mode)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         if (mode == VX_GAIN_ASK_BOOST) return Value(static_cast<int>(camera.Sensor().Get(Prop::GainBoost)));
-        if (mode == VX_GAIN_ASK_BOOST_SUPPORTED) return Value(camera.Sensor().Chip().Has(Prop::GainBoost));
+        if (mode == VX_GAIN_ASK_BOOST_SUPPORTED) return Value(camera.Sensor().Chip().HasGainBoost());
         Awake(camera).Set(Prop::GainBoost, mode);
         return {};
     });

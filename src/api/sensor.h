@@ -13,7 +13,11 @@ inline CSensorBase &Awake(CDevice &camera)
 }
 
 // Several areas are read out in one frame, and the image area follows from them.
-inline bool IsListActive(CDevice &camera) { return camera.Sensor().GetAoiList().active; }
+inline bool IsListActive(CDevice &camera)
+{
+    const sensor::AoiList &list = camera.Sensor().GetAoiList();
+    return list.active && !list.brief;
+}
 
 inline bool IsSynchronouslyTriggered(CDevice &camera)
 {

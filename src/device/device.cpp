@@ -19,6 +19,7 @@ CDevice::CDevice(const CCameraList::Camera &camera)
     owner = std::make_unique<SensorOwner>(driver, ReadBoardFacts(driver, status), capture, engine, automatics,
                                           hotPixels, tasks);
     owner->checkArea = [this](const Rect &area) { display.CheckSize({area.Width(), area.Height()}); };
+    owner->deviceId = [this] { return GetDeviceId(); };
     owner->onFocusEnded = [this] { events.Raise(VX_MESSAGE_FOCUS_ENDED, handle); };
     sensor = std::make_unique<CSensorBase>(*owner, status.sensorId);
     automatics.Attach(*sensor);

@@ -27,6 +27,7 @@ void CDevice::Settings::SettleLines()
 {
     SetLineUse(flash.Lines(), VX_LINE_FLASH);
     SetLineUse(sensor.partial.IoLines(), VX_LINE_INPUT);
+    SetLineUse(1u << static_cast<int>(sensor[sensor::Prop::WindowMode]) >> 2, VX_LINE_INPUT); // modes 2 and 3
 }
 
 void CDevice::ChangeLines(const std::function<void(Settings &)> &change)

@@ -1,6 +1,7 @@
 #include "device/netconfig.h"
 #include "device/cameralist.h"
 #include "devicedriver/message.h"
+#include <cstring>
 
 using namespace devicedriver;
 
@@ -33,4 +34,21 @@ void ReadDeviceConfiguration(uint32_t deviceId, std::span<std::byte> block)
 void WriteDeviceConfiguration(uint32_t deviceId, std::span<const std::byte> block)
 {
     AskNetwork(Request::WriteDevice, CameraOf(deviceId), block);
+}
+
+uint32_t ReadLogic(uint32_t deviceId, uint32_t area, uint32_t address)
+{
+    uint32_t value = 0;
+    devicedriver::LogicBlock block{.area = area, .address = address, .size = sizeof value};
+    ReadDeviceConfiguration(deviceId, std::as_writable_bytes(std::span(&block, 1)));
+    std::memcpy(&value, block.data, sizeof value);
+    return value;
+}
+
+void WriteLogic(uint32_t deviceId, uint32_t area, uint32_t address, uint32_t value)
+{
+    const uint32_t withMask[] = {value, UINT32_MAX};
+    devicedriver::LogicBlock block{.area = area, .address = address, .size = sizeof value};
+    std::memcpy(block.data, withMask, sizeof withMask);
+    WriteDeviceConfiguration(deviceId, std::as_bytes(std::span(&block, 1)));
 }

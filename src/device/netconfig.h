@@ -10,3 +10,7 @@ void AskNetwork(devicedriver::Request request, devicedriver::NetworkHeader whom,
 // Blocks of a camera's configuration, which their first word names. The answer comes in the block.
 void ReadDeviceConfiguration(uint32_t deviceId, std::span<std::byte> block);
 void WriteDeviceConfiguration(uint32_t deviceId, std::span<const std::byte> block);
+
+// A register of 32 bits in a camera's logic.
+uint32_t ReadLogic(uint32_t deviceId, uint32_t area, uint32_t address);
+void WriteLogic(uint32_t deviceId, uint32_t area, uint32_t address, uint32_t value);

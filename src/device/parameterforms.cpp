@@ -88,10 +88,11 @@ struct Part {
     size_t SumPlace() const { return place + size - sumSize; }
 };
 constexpr Part body{"INI", 0, 499, 4}, extension{"EXT", 499, 237, 2};
+constexpr Part rest{"", 736, 272, 2}; // of the second slot; sets without it hold zeros there
 constexpr size_t ownerPlace = 728; // in the extension: the sum of the body that it was saved with
 
 struct StoredRecord {
-    std::array<uint8_t, body.size + extension.size> bytes;
+    std::array<uint8_t, body.size + extension.size + rest.size> bytes;
 
     StoredRecord() { bytes.fill(0xFF); }
     uint64_t Get(size_t place, size_t size) const
@@ -147,9 +148,18 @@ std::vector<std::byte> Seal(const Part &part, StoredRecord &record)
     record.Put(part.place, part.sizeBytes, part.size);
     record.Put(part.SumPlace(), sumSize, record.Sum(part));
     std::vector<std::byte> slot(slotSize);
-    const auto rest = std::ranges::copy(std::as_bytes(std::span(part.mark)), slot.begin()).out;
-    std::ranges::copy(record.Of(part), rest);
+    const auto behind = std::ranges::copy(std::as_bytes(std::span(part.mark)), slot.begin()).out;
+    std::ranges::copy(record.Of(part), behind);
     return slot;
+}
+
+constexpr auto restOffset = static_cast<uint32_t>(extension.mark.size() + extension.size);
+
+void ReadRest(CDriver &driver, StoredRecord &record)
+{
+    driver.ReadMemory(memoryArea, secondSlot.offset + restOffset, record.Of(rest));
+    if (record.Get(rest.place, rest.sizeBytes) == rest.size && record.Get(rest.SumPlace(), sumSize) == record.Sum(rest)) return;
+    std::ranges::fill(record.Of(rest), std::byte(0xFF));
 }
 
 } // namespace
@@ -160,6 +170,7 @@ void ReadStored(ParameterSet &set, CDevice &camera, Slot slot)
     Require(ReadPart(camera.driver, slot.offset, body, record), error::unspecified);
     const bool extended = slot.extended && ReadPart(camera.driver, secondSlot.offset, extension, record) &&
                           record.Get(ownerPlace, sumSize) == record.Sum(body);
+    if (extended) ReadRest(camera.driver, record);
     const auto *name = reinterpret_cast<const char *>(&record.bytes[namePlace]);
     CheckSensor(camera, {name, ::strnlen(name, nameSize)});
     for (const Row &row : RowsOf(set, camera))
@@ -182,7 +193,10 @@ void WriteStored(ParameterSet set, CDevice &camera, Slot slot)
 
     camera.driver.WriteMemory(memoryArea, slot.offset, Seal(body, record));
     record.Put(ownerPlace, sumSize, record.Sum(body));
-    if (slot.extended) camera.driver.WriteMemory(memoryArea, secondSlot.offset, Seal(extension, record));
+    if (!slot.extended) return;
+    std::vector<std::byte> second = Seal(extension, record);
+    std::ranges::copy_n(Seal(rest, record).begin(), rest.size, second.begin() + restOffset);
+    camera.driver.WriteMemory(memoryArea, secondSlot.offset, second);
 }
 
 bool HasCameraSet(CDevice &camera)

@@ -9,7 +9,7 @@ namespace parameters {
 using autocontrol::PeakWhite;
 using sensor::Prop;
 
-// Places 4 to 239 and 266 to 490 are in every stored set, 501 to 727 only in one with its extension.
+// Places 4 to 239 and 266 to 490 are in every stored set, 501 to 727 and 738 to 1003 only in one with its extension.
 std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
 {
     constexpr uint8_t real = Row::real;
@@ -25,6 +25,7 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
     const bool partial = readout && readout->lastMode;
     const LineFacts &lines = camera.lines.Facts();
     const uint32_t pwmLines = lines.pwmTick ? lines.outputs | VX_PWM_ON_FLASH_OUTPUT : 0;
+    const bool scales = chip.RulesOfScaler().has_value();
     const bool lens = camera.lens != nullptr;
     const bool module = camera.Sensor().GetModule();
     const auto &offered = module ? camera.Sensor().GetModule()->offers.standard : sensor::ModuleSettings();
@@ -231,6 +232,18 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
         {"Module", "Sensor digital gain", &s.module.digitalGain,       0, 0xFFFE, 684, 2,    offered.digitalGain != 0},
         {"Module", "Brightness Sensor Backlight Compensation", &s.module.backlight, 0, 1, 686, 1, (own & VX_AUTO_SENSOR_CAN_BACKLIGHT) != 0},
 
+        {"Scaler", "Mode",   &s.scaler.mode,   0, 3,  659, 1,    scales},
+        {"Scaler", "Factor", &s.scaler.factor, 1, 16, 664, real, scales},
+        prop(features, "Shutter mode",     Prop::ShutterMode,   128,  672, 1),
+        prop(features, "Log mode",         Prop::LogMode,       3,    673, 1),
+        prop(features, "Log value",        Prop::LogValue,      12,   674, 1),
+        prop(features, "Log gain",         Prop::LogGain,       4,    675, 1),
+        prop(features, "Line scan",        Prop::LineScan,      1,    676, 1),
+        prop(features, "Line scan number", Prop::ScannedLine,   side, 677, 2),
+        prop(features, "Window mode",      Prop::WindowMode,    3,    679, 1),
+        prop(features, "Repeated start",   Prop::RepeatedStart, 255,  680, 2),
+        {"Sequence AOI", "Areas", &s.turns.inUse, 0, sensor::Turns::all, 682, 1, chip.TakesTurns()},
+
         {"Ini File Settings", "Settings replacement method", &set.merges, 0, 1, 663, 1},
     };
     // clang-format on
@@ -256,6 +269,21 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
     for (size_t i = 0; i < s.module.zones.size(); i++)
         rows.push_back({"Module", "Focus zones " + std::to_string(i + 1), &s.module.zones[i], 0, 0x3FF,
                         next(2), 2, offered.zones != sensor::ModuleSettings::Zones()});
+    place = 910; // to 960
+    for (int number = 1; sensor::Turn &turn : s.turns.areas) {
+        const auto add = [&](const char *key, auto *member, double least, double most, uint8_t size) {
+            rows.push_back({"Sequence AOI", key + std::to_string(number), member, least, most, next(size), size,
+                            chip.TakesTurns()});
+        };
+        add("StartX", &turn.x, 0, side, 2);
+        add("StartY", &turn.y, 0, side, 2);
+        add("Placed", &turn.placed, 0, 1, 1);
+        add("Exposure", &turn.exposure, 0, 1e9, real);
+        add("Gain", &turn.gain, 0, 100, 1);
+        add("ReadoutCycle", &turn.frames, 1, turn.mostFrames, 2);
+        add("DetachImageParameter", &turn.detached, 0, 1, 1);
+        number++;
+    }
     return rows;
 }
 
@@ -303,10 +331,10 @@ Rect CompleteArea(const ParameterSet &set, const sensor::Size &step)
 {
     const auto [x, y] = FactorsOf(set.sensor.binning, set.sensor.subsampling);
     const auto [fromX, fromY] = FactorsOf(set.before.sensor.binning, set.before.sensor.subsampling);
-    const auto complete = [](int named, int before, int from, int to, int grid) {
-        return named != ParameterSet::unset ? named
-               : from == to                 ? before
-                                            : sensor::RoundDown(before * from / to, grid);
+    const double scale = set.before.sensor.scaler.factor / set.sensor.scaler.factor;
+    const auto complete = [=](int named, int before, int from, int to, int grid) {
+        if (named != ParameterSet::unset) return named;
+        return from == to && scale == 1 ? before : sensor::RoundDown(int(before * from * scale) / to, grid);
     };
     const Area &named = set.area, before = AreaOf(set.sensor.area);
     return RectOf({complete(named.x, before.x, fromX, x, 2), complete(named.y, before.y, fromY, y, 2),
@@ -317,7 +345,7 @@ Rect CompleteArea(const ParameterSet &set, const sensor::Size &step)
 ParameterSet::Grid GridOf(const sensor::AoiList &list)
 {
     ParameterSet::Grid grid;
-    if (!list.active) return grid;
+    if (!list.active || list.brief) return grid;
     const sensor::AreaGrid strips(list.entries);
     for (size_t i = 0; const auto &[x, width] : strips.columns) grid.at(i).x = x, grid[i++].width = width;
     for (size_t i = 0; const auto &[y, height] : strips.rows) grid.at(i).y = y, grid[i++].height = height;
@@ -347,6 +375,8 @@ void TakeGrid(sensor::Setup &next, const ParameterSet::Grid &grid, const sensor:
 void CompleteSensor(ParameterSet &set, const CSensorBase &present)
 {
     sensor::Settings &next = set.sensor;
+    if (!next.scaler) next.scaler = {};
+    if (next.areas.brief) next.areas = {};
     const Rect area = CompleteArea(set, present.GetAoiLimits().sizeStep);
     const bool moved = std::exchange(next.area, area) != area;
     const sensor::AreaRules rules = present.Chip().RulesOfAreas();

@@ -4,6 +4,7 @@
 #include "device/capture/engine.h"
 #include "device/focus/probe.h"
 #include "device/hotpixels/hotpixels.h"
+#include "device/netconfig.h"
 #include "device/sensor/base.h"
 
 class SensorOwner final : public sensor::Owner {
@@ -47,6 +48,13 @@ public:
     {
         capture.SetTriggerTimes(times.lead, times.readout);
     }
+    uint32_t ReadLogic(uint32_t area, uint32_t address) override { return ::ReadLogic(deviceId(), area, address); }
+    void WriteLogic(uint32_t area, uint32_t address, uint32_t value) override { ::WriteLogic(deviceId(), area, address, value); }
+    void SetFlashForGlobalShutter(bool on) override { capture.SetFlashForGlobalShutter(on); }
+    void SetFlash(const sensor::Flash &flash) override
+    {
+        capture.flash.SetTimes({flash.delay, flash.duration}, flash.offset);
+    }
     void OnSensorChanged(bool anew) override { automatics.FollowSensor(anew); }
     void SetMirror(uint32_t effects) override { capture.SetMirror(effects); }
     void SetPicture(const sensor::Picture &picture) override
@@ -79,6 +87,7 @@ public:
     }
 
     focus::Probe probe;
+    std::function<uint32_t()> deviceId;
     std::function<void()> onFocusEnded;
     std::function<void(const Rect &)> checkArea; // may refuse it
     std::function<void(const Rect &)> onArea; // hears of the image's area, also when that is the same again

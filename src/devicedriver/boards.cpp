@@ -9,6 +9,7 @@ namespace {
 constexpr BoardKind boards[] = {
     {.type = 0x40, .productLine = "QJ", .ofSubType5 = "XQ"},
     {.type = 0x41, .productLine = "PB"},
+    {.type = 0x42, .productLine = "", .repeatedStart = true},
 
     {.type = 0x60, .productLine = "QJ", .lvds = true, .largeLogic = true, .persistentMemory = true},
     {.type = 0x62, .productLine = "ZN", .lvds = true, .smallLogic = true, .persistentMemory = true,
@@ -23,7 +24,7 @@ constexpr BoardKind boards[] = {
      .sensorClocksPwm = true, .flashLeads = true, .tellsDuration = true},
     {.type = 0x86, .productLine = "QJ PoE", .ofSubType5 = "XQ PoE", .sixLines = true, .tellsDuration = true},
     {.type = 0x87, .productLine = "ZNHU", .tellsDuration = true},
-    {.type = 0x88, .productLine = "YM", .tellsDuration = true},
+    {.type = 0x88, .productLine = "YM", .tellsDuration = true, .twinSensors = true},
     {.type = 0x8A, .productLine = "BX", .lvds = true, .newerNetwork = true, .sixLines = true},
     {.type = 0x8B, .productLine = "QJ", .lvds = true, .newerNetwork = true},
     {.type = 0x8C, .productLine = "RJ", .lvds = true, .newerNetwork = true},

@@ -29,6 +29,8 @@ struct BoardKind {
     bool numbersTestImages = false; // it has a fixed set of them
     bool threeCurves = false;       // a table for each colour, which else only USB 3 boards have
     bool tellsDuration = false;     // vx_GetDuration knows it
+    bool twinSensors = false;       // two side by side make one picture
+    bool repeatedStart = false;     // its I2C bus can be switched to that
 };
 
 BoardKind KindOfBoard(uint8_t type); // a type without a row has the defaults

@@ -229,7 +229,7 @@ void CCaptureEngine::SetPicture(const Rect &area, const Rect &sent, uint32_t boa
         geometry.left = static_cast<uint32_t>(sent.left);
         geometry.top = static_cast<uint32_t>(sent.top);
         geometry.right = static_cast<uint32_t>(sent.right) + geometry.columnOffset;
-        geometry.bottom = static_cast<uint32_t>(sent.bottom);
+        geometry.bottom = static_cast<uint32_t>(sent.bottom) + padding.linesBelow;
         geometry.partial = sent.left || sent.top || geometry.right + 1 != geometry.fullWidth ||
                            geometry.bottom + 1 != geometry.fullHeight;
         geometry.binningY = WithCode(BinningFactor(boardBinning, Direction::Vertical));
@@ -309,9 +309,10 @@ template <class Setting> void CCaptureEngine::Change(Setting &setting, const Set
 CImgMemPool::Plan CCaptureEngine::PlanMemory() const
 {
     const uint32_t moreColumns = facts.extraColumns + picture.padding.before + picture.padding.behind;
+    const uint32_t moreLines = facts.extraLines + picture.padding.linesBelow;
     const auto layout = [&](int width, int height) {
         return CImgMemPool::Layout{picture.pixelType, static_cast<uint32_t>(width) + moreColumns,
-                                   static_cast<uint32_t>(height) + facts.extraLines, facts.TrailerBytes()};
+                                   static_cast<uint32_t>(height) + moreLines, facts.TrailerBytes()};
     };
     const Room space = GetRoom();
     return {layout(picture.area.Width(), picture.area.Height()), layout(facts.width, facts.height),

@@ -89,6 +89,11 @@ void CCaptureEngine::SetTriggerDelay(uint32_t delay)
     Apply(next);
 }
 
+void CCaptureEngine::SetFlashForGlobalShutter(bool on)
+{
+    control.Configure([=](CaptureConfiguration &next) { next.io.mode = (next.io.mode & ~0xFu) | on; });
+}
+
 void CCaptureEngine::SetGlobalShutterFlag(bool on)
 {
     control.Suspend();

@@ -36,7 +36,7 @@ int Binned(int place, int factor, bool keepsColors)
 std::optional<int> PlaceOf(int onSensor, const Origin::Axis &axis, const Origin &origin, Counted counted)
 {
     const std::optional<int> read = InStrips(onSensor, axis);
-    if (!read) return {};
+    if (!read || axis.scale != 1) return {}; // a scaler smears it over its neighbours
     const sensor::PixelShift &shift = axis.shift;
     int place = axis.mirrored ? SizeOf(axis) - *read + shift.mirrored : *read;
     if (counted == Counted::OnSensor) place += axis.strips.begin()->first;

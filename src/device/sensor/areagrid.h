@@ -20,6 +20,7 @@ struct AoiEntry {
 struct AoiList {
     bool active = false;
     std::vector<AoiEntry> entries; // as they were checked; they stay when the list is switched off
+    bool brief = false;            // set in its old form: any other area replaces it
     bool operator==(const AoiList &) const = default;
 };
 

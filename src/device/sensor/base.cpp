@@ -68,6 +68,8 @@ void CSensorBase::Apply(const Settings &next)
     for (const int gain : {next.gains.master, next.gains.red, next.gains.green, next.gains.blue})
         Require(gain >= 0 && gain <= 100);
     Require((!next.hdr.on || GetHdr()) && (!next.automatics.running || GetAutomatics()), error::notSupported);
+    CheckScaler(next.scaler);
+    CheckTurns(next.turns);
     chip->Apply(next, [&] {
         CheckAoi(next.area);
         CheckTestImage(next.test);
@@ -88,6 +90,8 @@ void CSensorBase::Follow(bool anew)
     owner.SetGainFactor(chip->GainFactors(wanted.gains.master)[0]);
     Tell(told.mirror, (wanted.mirror & ~chip->Mirrors()) ^ Turned(),
          [this](uint32_t rest) { owner.SetMirror(rest); });
+    if (chip->Has(Prop::ShutterMode))
+        Tell(told.globalShutter, chip->IsShutterGlobal(), [this](bool on) { owner.SetFlashForGlobalShutter(on); });
     if (chip->Has(Prop::GlobalShutter))
         Tell(told.globalShutter, chip->Is(Prop::GlobalShutter),
              [this](bool on) { owner.SetGlobalShutterFlag(on); });
@@ -168,6 +172,7 @@ double CSensorBase::SetExposure(double milliseconds)
 {
     Require(milliseconds >= 0);
     chip->Edit([&](Setup &next) { next.exposure = milliseconds; }, Frames::GoOn);
+    if (chip->FlashFollowsExposure()) owner.SetFlash(chip->GlobalFlash());
     return wanted.exposure;
 }
 

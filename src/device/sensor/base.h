@@ -32,6 +32,8 @@ public:
     virtual void SetMirror(uint32_t effects) = 0; // that the sensor leaves to the conversion
     virtual void SetTiming(double exposureMs, double framesPerSecond) = 0; // for time-outs
     virtual void SetGlobalShutterFlag(bool on) = 0;                        // of the capture configuration
+    virtual void SetFlashForGlobalShutter(bool /*on*/) {}
+    virtual void SetFlash(const Flash &) {}
     virtual void OnSensorChanged(bool /*anew*/) {} // after each change; anew: it was started again
     // For who repairs hot pixels: where they lie, and by how much noise is amplified.
     virtual void SetOrigin(const Origin &) {}
@@ -73,6 +75,8 @@ public:
     const sensor::AoiList &GetAoiList() const { return wanted.areas; }
     std::optional<sensor::Size> CheckAoiList(std::span<sensor::AoiEntry> entries) const;
     void SetAoiList(std::vector<sensor::AoiEntry> entries);
+    // The same as its columns and rows, with any reduction; the next area replaces it.
+    void SetBriefAoiList(std::vector<sensor::AoiEntry> entries);
     // Stripes go with any reduction and mirroring. These count lines of the image, their list those of the
     // sensor.
     void SetStripes(const sensor::AreaGrid::Strips &stripes);
@@ -83,6 +87,9 @@ public:
     sensor::ModeWord GetSubsampling() const { return wanted.subsampling; }
     void SetBinning(sensor::ModeWord mode);     // a mode switches subsampling off
     void SetSubsampling(sensor::ModeWord mode); // and the other way round
+    void SetScaler(sensor::Scaling scaler);     // keeps the part of the scene
+    const sensor::Turns &GetTurns() const { return wanted.turns; }
+    void SetTurns(const sensor::Turns &turns);
     std::vector<sensor::ImageFormat> GetImageFormats() const;
     void SetImageFormat(uint32_t id); // one of these
     void SetMirror(uint32_t effects); // VX_MIRROR_...
@@ -159,11 +166,14 @@ private:
     {
         return chip->Row().bottomUp ? uint32_t{VX_MIRROR_UP_DOWN} : 0;
     } // by the readout
-    void ChangePicture(sensor::ModeWord binning, sensor::ModeWord subsampling, const Rect &area);
+    void ChangePicture(sensor::ModeWord binning, sensor::ModeWord subsampling, const Rect &area,
+                       std::optional<sensor::Scaling> scaler = {});
     void ChangeModes(sensor::ModeWord binning, sensor::ModeWord subsampling);
     void ChangeStripes(sensor::ModeWord binning, sensor::ModeWord subsampling,
                        std::vector<sensor::AoiEntry> entries);
     void CheckAoi(const Rect &area) const;
+    void CheckScaler(const sensor::Scaling &scaler) const;
+    void CheckTurns(const sensor::Turns &turns) const;
     void CheckReadout() const;
     void CheckTestImage(const sensor::TestImage &test) const;
     void CheckProp(sensor::Prop prop, double value) const;

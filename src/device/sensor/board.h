@@ -64,6 +64,10 @@ public:
     virtual void SetSensorFlags(uint32_t mask, bool on) = 0; // in the capture configuration
     virtual void ResendConfiguration() = 0; // the board forgets it when its link to the sensor changes
 
+    // The registers of a network board's logic.
+    virtual uint32_t ReadLogic(uint32_t /*area*/, uint32_t /*address*/) { Fail(error::notSupported); }
+    virtual void WriteLogic(uint32_t /*area*/, uint32_t /*address*/, uint32_t) { Fail(error::notSupported); }
+
     // Colour gains of a chip that has none, as factors: the board applies them, or else the conversion.
     void SetColorGains(double red, double green, double blue);
 

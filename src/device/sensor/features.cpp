@@ -89,10 +89,12 @@ uint32_t GetSupported(Parts &parts)
 
 // ---- The shutter
 
-enum : uint32_t { rolling = 1, global = 2, switchedToGlobal = 64 };
+constexpr uint32_t rolling = VX_SHUTTER_ROLLING, global = VX_SHUTTER_GLOBAL,
+ switchedToGlobal = VX_SHUTTER_GLOBAL_START;
 
 uint32_t GetShutter(Parts &parts)
 {
+    if (parts.chip.Has(Prop::ShutterMode)) return static_cast<uint32_t>(parts.sensor.Get(Prop::ShutterMode));
     return parts.chip.Is(Prop::GlobalShutter) ? switchedToGlobal
            : parts.chip.Row().globalShutter   ? global
                                               : rolling;
@@ -100,6 +102,7 @@ uint32_t GetShutter(Parts &parts)
 
 void SetShutter(Parts &parts, uint32_t kind)
 {
+    if (parts.chip.Has(Prop::ShutterMode)) return parts.chip.SetProp(Prop::ShutterMode, kind);
     Require(parts.chip.Has(Prop::GlobalShutter), error::notSupported);
     Require(kind == rolling || kind == switchedToGlobal, error::notSupported);
     parts.sensor.Set(Prop::GlobalShutter, kind == switchedToGlobal);
@@ -160,7 +163,7 @@ Rules RulesOf(Parts &parts)
     std::optional<Rules> rules = parts.chip.RulesOfPartialReadout();
     Require(rules.has_value(), error::notSupported);
     const Setup &now = parts.chip.Current();
-    if (now.binning.bits || now.subsampling.bits || now.areas.active || parts.chip.Is(Prop::LongExposure) ||
+    if (now.binning.bits || now.subsampling.bits || now.areas.active || now.turns || parts.chip.Is(Prop::LongExposure) ||
         !parts.board.TakesPlainTriggers())
         rules->modes = 0;
     return *rules;

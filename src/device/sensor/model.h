@@ -42,6 +42,18 @@ inline Size FactorsOf(ModeWord binning, ModeWord subsampling)
     return {binning.FactorX() * subsampling.FactorX(), binning.FactorY() * subsampling.FactorY()};
 }
 
+// A scaler shrinks the image by any factor, beside binning and subsampling.
+struct Scaling {
+    uint32_t mode = 0; // VX_SCALER_...
+    double factor = 1; // 1 while it is off
+    explicit operator bool() const { return mode != 0; }
+    bool operator==(const Scaling &) const = default;
+};
+struct ScalerRules {
+    double most, step; // of the factor, which begins at 1
+    uint32_t modes = VX_SCALER_ON;
+};
+
 // The same part of the scene under other factors.
 inline Rect Rescaled(const Rect &area, Size from, Size to)
 {
@@ -56,6 +68,7 @@ struct ImageFormat {
     int x, y;
     uint32_t binning = 0, subsampling = 0;
     uint32_t captureModes = 0x333; // all
+    double scale = 1;              // by the scaler
 };
 
 // Colour correction matrices with the gains that belong to them, for the correction modes 1, 2 and 4.
@@ -139,6 +152,7 @@ struct Model {
     bool ownPower = false;                    // the sensor's class switches its supplies and its clock itself
     bool colorHasMaster = true;               // the colour variant has a master gain beside its three
     formats::SensorType::Ids masterOnly = {}; // colour sensors that tell of no other gain
+    formats::SensorType::Ids nameless = {};   // they work, but are no product
     Gains standardGains = {};                 // of the colour variant; a mono one only has the master gain
     std::array<uint8_t, 2> i2cAddresses = {}; // of its own, beside those that all cameras keep; 0: none
     BlackLevelKinds blackLevelKinds = {};

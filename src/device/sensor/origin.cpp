@@ -1,6 +1,7 @@
 // The part of the sensor layer that tells where the pixels of its picture come from.
 #include "device/sensor/base.h"
 #include "formats/formats.h"
+#include <utility>
 
 using namespace sensor;
 
@@ -32,7 +33,8 @@ Origin CSensorBase::GetOrigin() const
                             .binning = binning,
                             .boardBinning = of(picture.boardBinning),
                             .subsampling = of(wanted.subsampling),
-                            .shift = shift};
+                            .shift = shift,
+.scale = wanted.scaler.factor};
     };
     const Rect &sent = picture.sent;
     Origin origin{.x = axis(&ModeWord::FactorX, sent.left, sent.Width(), VX_MIRROR_LEFT_RIGHT, shifts.x),
@@ -47,6 +49,10 @@ Origin CSensorBase::GetOrigin() const
         const AreaGrid grid(wanted.areas.entries);
         origin.x.strips = grid.columns;
         origin.y.strips = grid.rows;
+        if (wanted.areas.brief) // it counts pixels of the image
+            for (Origin::Axis *one : {&origin.x, &origin.y})
+                for (const auto &[first, size] : std::exchange(one->strips, {}))
+                    one->strips[first * one->binning] = size * one->binning;
     } else if (const PartialReadout &partial = wanted.partial) {
         origin.y.repeats = true;
         origin.y.strips = {{partial.first, partial.LinesAtEachPlace()}};

@@ -13,6 +13,7 @@ struct Origin {
         int binning = 1, boardBinning = 1, subsampling = 1;
         PixelShift shift;
         bool skipsPairs = false; // also without colours
+        double scale = 1;        // by a scaler
         bool operator==(const Axis &) const = default;
     } x, y;
     Size size; // of the frame

@@ -126,6 +126,11 @@ uint32_t PartialReadoutModes(const Board &board, uint32_t untriggered)
 {
     if (!board.Facts().Has(boardFeature)) return 0;
     if (!TakesLineTriggers(board)) return PartialReadoutRules::freeRunningMode;
+    return TriggeredReadoutModes(board, untriggered);
+}
+
+uint32_t TriggeredReadoutModes(const Board &board, uint32_t untriggered)
+{
     switch (board.TriggerMode()) {
     case VX_TRIGGER_OFF:
         return untriggered;

@@ -61,6 +61,7 @@ bool TakesLineTriggers(const Board &board);
 uint32_t LastPartialReadoutMode(const Board &board);
 // The modes that go with the board and with what triggers its frames; of a sensor that has these without one.
 uint32_t PartialReadoutModes(const Board &board, uint32_t untriggered);
+uint32_t TriggeredReadoutModes(const Board &board, uint32_t untriggered); // where it takes line triggers
 // Tells the board how to make an image, if it can.
 void WritePartialReadout(const Board &board, const PartialReadout &readout, int imageHeight);
 

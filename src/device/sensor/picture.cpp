@@ -3,6 +3,7 @@
 #include "device/sensor/formats.h"
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <numeric>
 #include <utility>
 
@@ -145,13 +146,16 @@ void CSensorBase::Divide(Setup &settings, Share &share)
             test.value = std::min(test.value, most);
 }
 
-void CSensorBase::ChangePicture(ModeWord binning, ModeWord subsampling, const Rect &area)
+void CSensorBase::ChangePicture(ModeWord binning, ModeWord subsampling, const Rect &area,
+ std::optional<Scaling> scaler)
 {
     Require(!(binning.bits | subsampling.bits) || !chip->IsPartialReadout(), error::notSupported);
     const auto change = [&](Setup &next) {
         next.binning = binning;
         next.subsampling = subsampling;
+        next.scaler = scaler.value_or(next.scaler);
         next.area = area;
+        if (next.areas.brief) next.areas = {};
         next.measuring = {};
         if (GetModule() && !GetModule()->offers.keepsZoom) next.module.zoom = 1;
     };
@@ -171,7 +175,50 @@ void CSensorBase::ChangeModes(ModeWord binning, ModeWord subsampling)
 void CSensorBase::SetAoi(const Rect &area)
 {
     CheckAoi(area);
-    if (area != wanted.area) ChangePicture(wanted.binning, wanted.subsampling, area);
+    if (area != wanted.area || wanted.areas.brief) ChangePicture(wanted.binning, wanted.subsampling, area);
+}
+
+void CSensorBase::CheckScaler(const Scaling &scaler) const
+{
+    if (!scaler) return Require(scaler.factor == 1);
+    const auto rules = chip->RulesOfScaler();
+    Require(rules && (scaler.mode & VX_SCALER_ON) && scaler.factor >= 1 && scaler.factor <= rules->most);
+    Require(std::fmod(scaler.factor, rules->step) == 0);
+    Require((scaler.mode & ~rules->modes) == 0, error::notSupported);
+}
+
+void CSensorBase::SetScaler(Scaling scaler)
+{
+    if (!scaler) scaler = {};
+    CheckScaler(scaler);
+    Require(chip->RulesOfScaler().has_value(), error::notSupported);
+    const auto scaled = [&](int pixels, int step) {
+        return RoundDown(static_cast<int>(pixels * wanted.scaler.factor / scaler.factor), step);
+    };
+    const AoiLimits limits = GetAoiLimits();
+    const Rect &now = wanted.area;
+    const Rect area = RectOf(scaled(now.left, std::max(limits.positionStep.width, 4)), scaled(now.top, 2),
+                             scaled(now.Width(), limits.sizeStep.width), scaled(now.Height(), 2));
+    const Size least = AoiLimits().least;
+    Require(area.Width() >= least.width && area.Height() >= least.height);
+    if (scaler != wanted.scaler) ChangePicture(wanted.binning, wanted.subsampling, area, scaler);
+}
+
+void CSensorBase::CheckTurns(const Turns &turns) const
+{
+    Require(turns.inUse <= Turns::all && std::has_single_bit(turns.inUse + 1));
+    Require(!turns || chip->TakesTurns(), error::notSupported);
+    for (const Turn &turn : turns.areas)
+        Require(turn.x >= 0 && turn.y >= 0 && turn.frames >= 1 && turn.frames <= Turn::mostFrames &&
+                turn.exposure >= 0 && turn.gain >= 0 && turn.gain <= 100);
+}
+
+void CSensorBase::SetTurns(const Turns &turns)
+{
+    CheckTurns(turns);
+    Require(chip->TakesTurns() && !wanted.binning.bits && !wanted.scaler, error::notSupported);
+    chip->Edit([&](Setup &next) { next.turns = turns; },
+               turns.inUse == wanted.turns.inUse ? Frames::GoOn : Frames::Stop);
 }
 
 std::optional<Size> CSensorBase::CheckAoiList(std::span<AoiEntry> entries) const
@@ -192,6 +239,19 @@ void CSensorBase::SetAoiList(std::vector<AoiEntry> entries)
     const auto change = [&](Setup &next) {
         next.areas = {true, entries};
         next.area = area;
+        next.measuring = {};
+    };
+    chip->Edit(change, Frames::Stop);
+}
+
+void CSensorBase::SetBriefAoiList(std::vector<AoiEntry> entries)
+{
+    Require(!wanted.mirror && !wanted.partial && !wanted.turns, error::notSupported);
+    const std::optional<Size> size = chip->RulesOfAreas().Check(entries);
+    Require(size.has_value());
+    const auto change = [&](Setup &next) {
+        next.areas = {true, entries, true};
+        next.area = RectOf(0, 0, size->width, size->height);
         next.measuring = {};
     };
     chip->Edit(change, Frames::Stop);
@@ -251,7 +311,7 @@ void CSensorBase::ResetAoiList()
     Require(wanted.areas.active, error::notSupported);
     const Size whole = GetAoiLimits().most;
     const auto change = [&](Setup &next) {
-        next.areas.active = false;
+        next.areas.active = next.areas.brief = false;
         next.area = RectOf(0, 0, whole.width, whole.height);
         next.measuring = {};
     };
@@ -294,7 +354,8 @@ std::vector<ImageFormat> CSensorBase::GetImageFormats() const
     const Reductions modes = GetSupportedReductions();
     auto formats = chip->Formats();
     std::erase_if(formats, [&](const ImageFormat &format) {
-        return (format.binning & ~modes.binning) || (format.subsampling & ~modes.subsampling);
+        return (format.binning & ~modes.binning) || (format.subsampling & ~modes.subsampling) ||
+(format.scale > 1 && !chip->RulesOfScaler());
     });
     return formats;
 }
@@ -306,7 +367,8 @@ void CSensorBase::SetImageFormat(uint32_t id)
     Require(format != formats.end());
     const Size size = FindFormat(id, chip->Row().size).size;
     ChangePicture({format->binning}, {format->subsampling},
-                  RectOf(format->x, format->y, size.width, size.height));
+                  RectOf(format->x, format->y, size.width, size.height),
+ format->scale > 1 ? Scaling{VX_SCALER_ON, format->scale} : Scaling());
 }
 
 Rect CSensorBase::GetMeasuringArea(Measuring kind) const
@@ -324,6 +386,7 @@ void CSensorBase::SetMirror(uint32_t effects)
 {
     Require((effects & ~(VX_MIRROR_UP_DOWN | VX_MIRROR_LEFT_RIGHT)) == 0);
     if (effects == wanted.mirror) return;
+    Require(!wanted.areas.brief, error::notSupported);
     const bool inParts = chip->IsPartialReadout() || wanted.areas.active;
     Require(!(effects & chip->Mirrors()) || !inParts, error::unspecified);
     chip->Edit([&](Setup &next) { next.mirror = effects; }, chip->Mirrors() ? Frames::Stop : Frames::GoOn);

@@ -135,7 +135,7 @@ bool ProgrammedSensor::ShowsOtherImage(const Setup &before) const
     const Setup &now = Current();
     return now.area.Width() != before.area.Width() || now.area.Height() != before.area.Height() ||
            now.binning != before.binning || now.subsampling != before.subsampling ||
-           now.test != before.test || ((now.mirror ^ before.mirror) & Mirrors());
+           now.scaler != before.scaler || now.test != before.test || ((now.mirror ^ before.mirror) & Mirrors());
 }
 
 void ProgrammedSensor::Reprogram(const std::function<void()> &change, Frames frames)
@@ -163,7 +163,12 @@ void ProgrammedSensor::Reprogram(const std::function<void()> &change, Frames fra
 
 void ProgrammedSensor::Edit(const std::function<void(Setup &)> &change, Frames frames)
 {
-    Reprogram([&] { change(Editable()); }, frames);
+    const auto edit = [&] {
+        const Setup before = Current();
+        change(Editable());
+        Review(before);
+    };
+    Reprogram(edit, frames);
 }
 
 void ProgrammedSensor::SetProp(Prop prop, double value)

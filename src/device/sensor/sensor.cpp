@@ -34,8 +34,9 @@ AoiLimits Sensor::Limits() const
 {
     const auto [x, y] = FactorsOf(binning, subsampling);
     AoiLimits limits = model.areas;
-    limits.most = {RoundDown(model.size.width / x, limits.sizeStep.width),
-                   RoundDown(model.size.height / y, limits.sizeStep.height)};
+    const auto scaled = [this](int size) { return static_cast<int>(size / Current().scaler.factor); };
+    limits.most = {RoundDown(scaled(model.size.width) / x, limits.sizeStep.width),
+                   RoundDown(scaled(model.size.height) / y, limits.sizeStep.height)};
     return limits;
 }
 

@@ -129,6 +129,8 @@ public:
     virtual PixelShifts HotPixelShifts() const; // those of its row, unless they follow from the settings
     virtual AreaRules RulesOfAreas() const { return {}; }
     virtual std::optional<PartialReadoutRules> RulesOfPartialReadout() const { return {}; }
+    virtual std::optional<ScalerRules> RulesOfScaler() const { return {}; } // Limits() follows its factor
+    virtual bool TakesTurns() const { return false; }
     bool IsPartialReadout() const { return bool(Current().partial); }
     bool TakesLineTriggers() const { return RulesOfPartialReadout() && sensor::TakesLineTriggers(board); }
 
@@ -142,17 +144,21 @@ public:
     virtual std::optional<Range> FineExposures() const { return {}; } // ms, in steps of less than a line
     virtual double Exposure() { return Current().exposure; }
     virtual Flash GlobalFlash() const { return {}; }
+    virtual bool FlashFollowsExposure() const { return false; } // each new one sets it to that window
+    virtual bool IsShutterGlobal() const { return model.globalShutter; } // at present
     virtual bool TakesTriggerDelay() const { return true; }
     virtual TriggerTimes TriggerTiming() const { return {}; }
     virtual std::optional<FlashRanges> OwnFlashRanges() const { return {}; } // if it times the flash itself
 
     // Signal.
     bool HasColorGains() const { return IsColor() && std::ranges::count(model.masterOnly, id) == 0; }
-    bool HasMasterGain() const { return model.colorHasMaster || !HasColorGains(); }
+    virtual bool HasMasterGain() const { return model.colorHasMaster || !HasColorGains(); } // at present
+    virtual bool HasGainBoost() const { return Has(Prop::GainBoost); } // the same
     Gains StandardGains() const
     {
         return IsColor() ? model.standardGains : Gains{.master = model.standardGains.master};
     }
+    virtual uint8_t StandardBlackLevel() const { return model.blackLevel; } // in the present modes
     // The factor that the camera applies for a colour gain; nothing where the chip does it itself.
     virtual std::optional<double> ColorGainByBoard(int /*gain*/) const { return {}; }
     // Of master, red, green and blue, in percent.

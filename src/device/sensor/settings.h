@@ -7,6 +7,7 @@
 #include "device/sensor/model.h"
 #include "device/sensor/module.h"
 #include "device/sensor/partialreadout.h"
+#include "device/sensor/turns.h"
 #include <any>
 #include <array>
 #include <map>
@@ -32,6 +33,14 @@ enum class Prop : uint8_t {
     SecondExposure,     // of every other line, in percent of the first
     NoiseCorrection,    // of the columns, by the board
     HotPixelCorrection, // by the chip itself
+    ShutterMode,        // VX_SHUTTER_..., of a sensor with more kinds than one switch can choose
+    LogMode,            // VX_LOG_...; the next two count only by hand
+    LogValue,
+    LogGain,
+    LineScan, // every line of the image shows the next one
+    ScannedLine,
+    WindowMode,    // not 0: the exposure is made of windows
+    RepeatedStart, // on the board's bus
     Count
 };
 
@@ -48,11 +57,13 @@ enum class Measuring { Brightness, WhiteBalance };
 // The settings that mean the same for every sensor, whether chip, board or conversion carries them out. Times
 // go in as wishes and become what the sensor really does.
 struct Setup {
-    Rect area; // in pixels of the image, after binning and subsampling
+    Rect area; // in pixels of the image, after binning, subsampling and the scaler
     ModeWord binning, subsampling;
+    Scaling scaler;
     uint32_t mirror = 0;
     AoiList areas; // while it is active, the area has the size of its image
     PartialReadout partial;
+    Turns turns;
     std::array<std::optional<Rect>, 2> measuring; // by kind, counted like the area and inside it; none: all
 
     uint32_t clockMHz = 0;              // 0: the standard one

@@ -391,6 +391,7 @@ void Camera::EndFrame()
 {
     std::lock_guard lock(mutex);
     sequencer.EndFrame();
+    chip->EndFrame();
 }
 
 // The chip holds the present set only for this look, so it keeps all that the library writes meanwhile.

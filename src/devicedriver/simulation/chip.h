@@ -93,6 +93,7 @@ public:
     virtual void Operate(uint8_t /*operation*/, std::span<uint8_t> /*data*/) {} // the multi-I/O firmware
     virtual Readout Look() const = 0;
     virtual std::vector<uint16_t> Curve() const { return {}; } // a table like the board's, while it acts
+    virtual void EndFrame() {}
     // The level that few samples of the picture exceed.
     virtual void Regulate(double /*brightness*/) {}
 };

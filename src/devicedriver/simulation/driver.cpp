@@ -23,6 +23,8 @@ const RequestRow Driver::requests[] = {
     Row<&Driver::BoardRegisters>(Request::BoardRegisters),
     Row<&Driver::RegisterMessage>(Request::RegisterMessage),
     Row<&Driver::Accept<Word>>(Request::Clock),
+    Row<&Driver::Accept<TwinWord>>(Request::TwinOutput),
+    Row<&Driver::Accept<TwinWord>>(Request::SelectTwin),
     Row<&Driver::PixelTypes>(Request::PixelTypes),
     Row<&Driver::WriteFeature>(Request::WriteFeature),
     Row<&Driver::ReadFeature>(Request::ReadFeature),
