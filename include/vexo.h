@@ -2040,7 +2040,7 @@ VX_API int vx_Focus(uint32_t handle, uint32_t command, void *parameter, uint32_t
 enum {
     VX_FEATURE_GET_SUPPORTED = 1, /* the groups of functions that there are, one bit each */
     VX_FEATURE_SET_SHUTTER = 6,   /* VX_SHUTTER_..., if its bit is set there */
-    VX_FEATURE_GET_SHUTTER = 7,   
+    VX_FEATURE_GET_SHUTTER = 7,
 
     /* Line scan: each line of the picture is a new look at one line of the sensor. The exposure stays. */
     VX_FEATURE_SET_LINE_SCAN = 2, /* 0 or VX_LINE_SCAN_ON */
@@ -2070,8 +2070,8 @@ enum {
     VX_FEATURE_SET_WINDOW_MODE = 76, /* 0 off, 1 by those windows, 2 and 3 by the first and second I/O line */
 
     /* Of a board with two sensors side by side. */
-    VX_FEATURE_SET_TWIN_OUTPUT = 77,       /* 0 to 4, which the board understands itself */
-    VX_FEATURE_SELECT_TWIN = 103,          /* whose registers are reached: 0 both, 1, 2 */
+    VX_FEATURE_SET_TWIN_OUTPUT = 77,        /* 0 to 4, which the board understands itself */
+    VX_FEATURE_SELECT_TWIN = 103,           /* whose registers are reached: 0 both, 1, 2 */
     VX_FEATURE_GET_TWIN_BLACK_LEVELS = 111, /* added to the offset; the first sensor's in the lower 16 bits */
     VX_FEATURE_SET_TWIN_BLACK_LEVELS = 112, /* the camera keeps them without power */
 
@@ -2189,7 +2189,7 @@ typedef struct {
     double pause, length; /* ms; the pause comes first */
 } VxExposureWindow;
 typedef struct {
-    VxRange pause, length, sum;            /* of each window */
+    VxRange pause, length, sum; /* of each window */
     double least_first_sum, least_first_pause;
     uint32_t modes, count;
     uint8_t reserved[32];

@@ -87,9 +87,12 @@ void GetSensorArea(CDevice &camera, VxRect &area)
 {
     const CSensorBase &sensor = camera.Sensor();
     const auto [x, y] = FactorsOf(sensor.GetBinning(), sensor.GetSubsampling());
-    const auto on = [&](int pixels) { return static_cast<int>(pixels * sensor.Chip().Current().scaler.factor); };
+    const auto on = [&](int pixels) {
+        return static_cast<int>(pixels * sensor.Chip().Current().scaler.factor);
+    };
     const Rect image = Area(camera);
-    area = {on(image.left * x) & ~1, on(image.top * y) & ~1, on(image.Width() * x) & ~3, on(image.Height() * y) & ~1};
+    area = {on(image.left * x) & ~1, on(image.top * y) & ~1, on(image.Width() * x) & ~3,
+            on(image.Height() * y) & ~1};
 }
 
 // ---- Where automatics measure
@@ -215,7 +218,8 @@ void GetStripes(CDevice &camera, std::array<VxStripe, 8> &stripes)
 
 void ResetStripes(CDevice &camera)
 {
-    Require(ReadsStripes(camera) || camera.Sensor().Chip().RulesOfAreas().strips != Size{2, 2}, error::notSupported);
+    Require(ReadsStripes(camera) || camera.Sensor().Chip().RulesOfAreas().strips != Size{2, 2},
+            error::notSupported);
     ResetList(camera);
 }
 
@@ -292,8 +296,8 @@ void GetTurn(CDevice &camera, VxAoiTurn &record)
 {
     sensor::Turns turns = TurnsOf(camera);
     const sensor::Turn &turn = Chosen(turns, record);
-    record = {record.area, turn.frames, turn.x, turn.y, turn.exposure, turn.gain, {}, turn.detached, {},
-              turn.placed, {}};
+    record = {record.area,   turn.frames, turn.x,      turn.y, turn.exposure, turn.gain, {},
+              turn.detached, {},          turn.placed, {}};
 }
 
 void SetTurn(CDevice &camera, VxAoiTurn &record)

@@ -89,7 +89,7 @@ struct Part {
 };
 constexpr Part body{"INI", 0, 499, 4}, extension{"EXT", 499, 237, 2};
 constexpr Part rest{"", 736, 272, 2}; // of the second slot; sets without it hold zeros there
-constexpr size_t ownerPlace = 728; // in the extension: the sum of the body that it was saved with
+constexpr size_t ownerPlace = 728;    // in the extension: the sum of the body that it was saved with
 
 struct StoredRecord {
     std::array<uint8_t, body.size + extension.size + rest.size> bytes;
@@ -158,7 +158,9 @@ constexpr auto restOffset = static_cast<uint32_t>(extension.mark.size() + extens
 void ReadRest(CDriver &driver, StoredRecord &record)
 {
     driver.ReadMemory(memoryArea, secondSlot.offset + restOffset, record.Of(rest));
-    if (record.Get(rest.place, rest.sizeBytes) == rest.size && record.Get(rest.SumPlace(), sumSize) == record.Sum(rest)) return;
+    if (record.Get(rest.place, rest.sizeBytes) == rest.size &&
+        record.Get(rest.SumPlace(), sumSize) == record.Sum(rest))
+        return;
     std::ranges::fill(record.Of(rest), std::byte(0xFF));
 }
 

@@ -9,7 +9,8 @@ namespace parameters {
 using autocontrol::PeakWhite;
 using sensor::Prop;
 
-// Places 4 to 239 and 266 to 490 are in every stored set, 501 to 727 and 738 to 1003 only in one with its extension.
+// Places 4 to 239 and 266 to 490 are in every stored set, 501 to 727 and 738 to 1003 only in one with its
+// extension.
 std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
 {
     constexpr uint8_t real = Row::real;
@@ -270,10 +271,10 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
         rows.push_back({"Module", "Focus zones " + std::to_string(i + 1), &s.module.zones[i], 0, 0x3FF,
                         next(2), 2, offered.zones != sensor::ModuleSettings::Zones()});
     place = 910; // to 960
-    for (int number = 1; sensor::Turn &turn : s.turns.areas) {
+    for (int number = 1; sensor::Turn & turn : s.turns.areas) {
         const auto add = [&](const char *key, auto *member, double least, double most, uint8_t size) {
-            rows.push_back({"Sequence AOI", key + std::to_string(number), member, least, most, next(size), size,
-                            chip.TakesTurns()});
+            rows.push_back({"Sequence AOI", key + std::to_string(number), member, least, most, next(size),
+                            size, chip.TakesTurns()});
         };
         add("StartX", &turn.x, 0, side, 2);
         add("StartY", &turn.y, 0, side, 2);

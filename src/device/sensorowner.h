@@ -48,8 +48,14 @@ public:
     {
         capture.SetTriggerTimes(times.lead, times.readout);
     }
-    uint32_t ReadLogic(uint32_t area, uint32_t address) override { return ::ReadLogic(deviceId(), area, address); }
-    void WriteLogic(uint32_t area, uint32_t address, uint32_t value) override { ::WriteLogic(deviceId(), area, address, value); }
+    uint32_t ReadLogic(uint32_t area, uint32_t address) override
+    {
+        return ::ReadLogic(deviceId(), area, address);
+    }
+    void WriteLogic(uint32_t area, uint32_t address, uint32_t value) override
+    {
+        ::WriteLogic(deviceId(), area, address, value);
+    }
     void SetFlashForGlobalShutter(bool on) override { capture.SetFlashForGlobalShutter(on); }
     void SetFlash(const sensor::Flash &flash) override
     {

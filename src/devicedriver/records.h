@@ -18,8 +18,8 @@ enum class Request : uint32_t {
     RereadSettings = 0x2227B4,    // Word
     WriteSerialPort = 0x222708,   // SerialPortWrite
     SetUpSerialPort = 0x222710,   // SerialPortSetup
-    TwinOutput = 0x222BA0, // TwinWord, of a board with two sensors
-    SelectTwin = 0x222BBC, // the same
+    TwinOutput = 0x222BA0,        // TwinWord, of a board with two sensors
+    SelectTwin = 0x222BBC,        // the same
     // the network's system driver
     SetPersistentIp = 0x22278C,    // NetworkHeader of a camera, then VxIpSetup
     WriteDevice = 0x2227A4,        // ..., then a block that its first word names

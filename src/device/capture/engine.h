@@ -98,7 +98,7 @@ public:
     void SetTriggerTimes(uint32_t lead, uint32_t readout); // µs; the second goes out with the time-outs
     void SetSensorFlags(uint32_t mask, bool on);
     void SetGlobalShutterFlag(bool on);
-    void SetFlashForGlobalShutter(bool on); // of a sensor that has several kinds
+    void SetFlashForGlobalShutter(bool on);          // of a sensor that has several kinds
     void ResendConfiguration() { control.Resend(); } // with the next start or resume
 
     // The driver's time-outs follow the timing. User: for frames of an external trigger, ms; 0: the driver's

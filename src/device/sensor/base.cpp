@@ -91,7 +91,8 @@ void CSensorBase::Follow(bool anew)
     Tell(told.mirror, (wanted.mirror & ~chip->Mirrors()) ^ Turned(),
          [this](uint32_t rest) { owner.SetMirror(rest); });
     if (chip->Has(Prop::ShutterMode))
-        Tell(told.globalShutter, chip->IsShutterGlobal(), [this](bool on) { owner.SetFlashForGlobalShutter(on); });
+        Tell(told.globalShutter, chip->IsShutterGlobal(),
+             [this](bool on) { owner.SetFlashForGlobalShutter(on); });
     if (chip->Has(Prop::GlobalShutter))
         Tell(told.globalShutter, chip->Is(Prop::GlobalShutter),
              [this](bool on) { owner.SetGlobalShutterFlag(on); });

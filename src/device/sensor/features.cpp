@@ -90,7 +90,7 @@ uint32_t GetSupported(Parts &parts)
 // ---- The shutter
 
 constexpr uint32_t rolling = VX_SHUTTER_ROLLING, global = VX_SHUTTER_GLOBAL,
- switchedToGlobal = VX_SHUTTER_GLOBAL_START;
+                   switchedToGlobal = VX_SHUTTER_GLOBAL_START;
 
 uint32_t GetShutter(Parts &parts)
 {
@@ -163,8 +163,8 @@ Rules RulesOf(Parts &parts)
     std::optional<Rules> rules = parts.chip.RulesOfPartialReadout();
     Require(rules.has_value(), error::notSupported);
     const Setup &now = parts.chip.Current();
-    if (now.binning.bits || now.subsampling.bits || now.areas.active || now.turns || parts.chip.Is(Prop::LongExposure) ||
-        !parts.board.TakesPlainTriggers())
+    if (now.binning.bits || now.subsampling.bits || now.areas.active || now.turns ||
+        parts.chip.Is(Prop::LongExposure) || !parts.board.TakesPlainTriggers())
         rules->modes = 0;
     return *rules;
 }

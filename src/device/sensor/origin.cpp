@@ -34,7 +34,7 @@ Origin CSensorBase::GetOrigin() const
                             .boardBinning = of(picture.boardBinning),
                             .subsampling = of(wanted.subsampling),
                             .shift = shift,
-.scale = wanted.scaler.factor};
+                            .scale = wanted.scaler.factor};
     };
     const Rect &sent = picture.sent;
     Origin origin{.x = axis(&ModeWord::FactorX, sent.left, sent.Width(), VX_MIRROR_LEFT_RIGHT, shifts.x),

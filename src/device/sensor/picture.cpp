@@ -147,7 +147,7 @@ void CSensorBase::Divide(Setup &settings, Share &share)
 }
 
 void CSensorBase::ChangePicture(ModeWord binning, ModeWord subsampling, const Rect &area,
- std::optional<Scaling> scaler)
+                                std::optional<Scaling> scaler)
 {
     Require(!(binning.bits | subsampling.bits) || !chip->IsPartialReadout(), error::notSupported);
     const auto change = [&](Setup &next) {
@@ -355,7 +355,7 @@ std::vector<ImageFormat> CSensorBase::GetImageFormats() const
     auto formats = chip->Formats();
     std::erase_if(formats, [&](const ImageFormat &format) {
         return (format.binning & ~modes.binning) || (format.subsampling & ~modes.subsampling) ||
-(format.scale > 1 && !chip->RulesOfScaler());
+               (format.scale > 1 && !chip->RulesOfScaler());
     });
     return formats;
 }
@@ -368,7 +368,7 @@ void CSensorBase::SetImageFormat(uint32_t id)
     const Size size = FindFormat(id, chip->Row().size).size;
     ChangePicture({format->binning}, {format->subsampling},
                   RectOf(format->x, format->y, size.width, size.height),
- format->scale > 1 ? Scaling{VX_SCALER_ON, format->scale} : Scaling());
+                  format->scale > 1 ? Scaling{VX_SCALER_ON, format->scale} : Scaling());
 }
 
 Rect CSensorBase::GetMeasuringArea(Measuring kind) const

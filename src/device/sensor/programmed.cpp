@@ -135,7 +135,8 @@ bool ProgrammedSensor::ShowsOtherImage(const Setup &before) const
     const Setup &now = Current();
     return now.area.Width() != before.area.Width() || now.area.Height() != before.area.Height() ||
            now.binning != before.binning || now.subsampling != before.subsampling ||
-           now.scaler != before.scaler || now.test != before.test || ((now.mirror ^ before.mirror) & Mirrors());
+           now.scaler != before.scaler || now.test != before.test ||
+           ((now.mirror ^ before.mirror) & Mirrors());
 }
 
 void ProgrammedSensor::Reprogram(const std::function<void()> &change, Frames frames)

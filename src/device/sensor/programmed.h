@@ -47,11 +47,11 @@ public:
 
 protected:
     // Arithmetic on the settings. Each step may refuse them, and changes nothing when it runs again.
-    virtual void Accompany(Prop) {}               // what changes with one that is set alone
+    virtual void Accompany(Prop) {}                  // what changes with one that is set alone
     virtual void Review(const Setup & /*before*/) {} // the same for an edit of the other settings
-    virtual void SettleClock();                   // one that is on offer in the present modes
-    virtual void ChooseFrameRate(double fps) = 0; // the nearest, in the family's own measure of a frame
-    virtual void Settle() = 0;                    // frame rate and exposure become what the chip will do
+    virtual void SettleClock();                      // one that is on offer in the present modes
+    virtual void ChooseFrameRate(double fps) = 0;    // the nearest, in the family's own measure of a frame
+    virtual void Settle() = 0;                       // frame rate and exposure become what the chip will do
 
     // The chip.
     virtual void ReadBack() {}  // of one that has settings of its own: they replace ours, also at the begin

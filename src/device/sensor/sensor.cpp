@@ -2,6 +2,7 @@
 #include "device/sensor/aptina/aptina.h"
 #include "device/sensor/ccd/t3sensor.h"
 #include "device/sensor/cmosis/cmosis.h"
+#include "device/sensor/e2v/e2v.h"
 #include "device/sensor/fx4/fx4.h"
 #include "device/sensor/imx/imx.h"
 #include "device/sensor/micron/micron.h"
@@ -71,8 +72,9 @@ void Sensor::Command(Group group, uint32_t number, std::span<std::byte> record)
 
 std::unique_ptr<ProgrammedSensor> MakeSensor(uint16_t id, Board &board)
 {
-    for (const auto make : {MakeMicron, MakeImx, MakePython, MakeCmosis, MakeAptina, MakeOv5640, MakeMt9p111,
-                            MakeNational9628, MakeNational9648, MakeFx4, MakeT3, MakeMultiIoBoard, MakeTalvo})
+    for (const auto make :
+         {MakeMicron, MakeImx, MakePython, MakeCmosis, MakeAptina, MakeE2v, MakeOv5640, MakeMt9p111,
+          MakeNational9628, MakeNational9648, MakeFx4, MakeT3, MakeMultiIoBoard, MakeTalvo})
         if (auto sensor = make(id, board)) return sensor;
     Fail(error::invalidParameter);
 }

@@ -153,7 +153,7 @@ public:
     // Signal.
     bool HasColorGains() const { return IsColor() && std::ranges::count(model.masterOnly, id) == 0; }
     virtual bool HasMasterGain() const { return model.colorHasMaster || !HasColorGains(); } // at present
-    virtual bool HasGainBoost() const { return Has(Prop::GainBoost); } // the same
+    virtual bool HasGainBoost() const { return Has(Prop::GainBoost); }                      // the same
     Gains StandardGains() const
     {
         return IsColor() ? model.standardGains : Gains{.master = model.standardGains.master};

@@ -11,6 +11,7 @@ std::span<const Model> PythonModels();
 std::span<const Model> Ov5640Models();
 std::span<const Model> Mt9p111Models();
 std::span<const Model> AptinaModels();
+std::span<const Model> E2vModels();
 std::span<const Model> NationalModels();
 std::span<const Model> Fx4Models();
 std::span<const Model> T3Models();
@@ -19,8 +20,8 @@ std::span<const Model> MultiIoModels();
 const Model *FindModel(uint16_t sensorId)
 {
     for (const auto family :
-         {Mt9v022Models, MicronModels, ImxModels, PythonModels, CmosisModels, AptinaModels, Ov5640Models,
-          Mt9p111Models, NationalModels, Fx4Models, T3Models, MultiIoModels})
+         {Mt9v022Models, MicronModels, ImxModels, PythonModels, CmosisModels, AptinaModels, E2vModels,
+          Ov5640Models, Mt9p111Models, NationalModels, Fx4Models, T3Models, MultiIoModels})
         for (const Model &model : family())
             if (model.type.Has(sensorId)) return &model;
     return nullptr;

@@ -33,8 +33,8 @@ std::vector<int> PlacesOf(const Axis &axis, int cell, int chipCell)
         if (axis.mirrored) { // one window, pixel by pixel from its end
             const int last = strips[0].first + (sent - kept.first) * axis.chipFactor - 1;
             const int binned = axis.average ? (axis.chipFactor - 1) * chipCell : 0;
-            places[i] =
-                last - Unreduced(place - kept.first, axis.chipFactor, chipCell) - binned + axis.windows.shift;
+            places[i] = last - Unreduced(place - kept.first, axis.chipFactor, chipCell) - binned +
+                        axis.windows.shift + place % 2 * axis.windows.oddShift;
             continue;
         }
         auto strip = strips.begin();

@@ -1,0 +1,188 @@
+// What an e2v sensor reads out: up to two strips of columns and two of rows. When it mirrors, it counts its
+// places from the other side.
+#include "device/sensor/e2v/e2v.h"
+
+namespace sensor {
+
+using namespace e2v;
+
+namespace {
+
+int Even(double value) { return static_cast<int>(value) & ~1; }
+bool HasNewerLogic(const BoardFacts &facts) { return facts.IsUsb3() || facts.Kind().newerNetwork; }
+
+} // namespace
+
+AoiLimits E2vSensor::Limits() const
+{
+    AoiLimits limits = Sensor::Limits();
+    if (state.partial)
+        limits.most.height = HasNewerLogic(board.Facts()) && (IsColor() || !row->longExposure) ? 8000 : 4000;
+    if (IsTwin()) limits.least.width = limits.most.width, limits.sizeStep.width = 8;
+    return limits;
+}
+
+Rect E2vSensor::Place(const Rect &area) const
+{
+    return RectOf(Sensor::Place(area).left, state.partial ? 0 : area.top, area.Width(), area.Height());
+}
+
+formats::LinePadding E2vSensor::Padding() const
+{
+    return {.linesBelow = state.turns && board.Facts().type == 0x40 ? 2u : 0u};
+}
+
+AreaRules E2vSensor::RulesOfAreas() const
+{
+    if (IsTwin()) return {};
+    return {.capacity = 4,
+            .sensor = Sensor::Limits().most,
+            .strips = {2, 2},
+            .leastArea = {4, 2},
+            .step = {4, 2},
+            .leastImage = model.areas.least};
+}
+
+std::optional<PartialReadoutRules> E2vSensor::RulesOfPartialReadout() const
+{
+    using Rules = PartialReadoutRules;
+    const BoardFacts &facts = board.Facts();
+    const bool triggers = HasNewerLogic(facts);
+    if (!triggers && facts.type != 0x81 && facts.type != 0x84) return {};
+    const int step = IsColor() ? 2 : 1;
+    Rules rules{.sensorHeight = model.size.height,
+                .imageHeight = aoi.Height(),
+                .leastLines = step,
+                .step = step,
+                .color = IsColor(),
+                .lastMode = PartialReadout::off};
+    rules.mostLines = std::clamp(aoi.Height() - 1, step, model.size.height);
+    if (!LastPartialReadoutMode(board) || !std::ranges::count(row->withPartialReadout, id)) return rules;
+    rules.lastMode = triggers ? PartialReadout::lastMode : PartialReadout::freeRunning;
+    if (Is(Prop::LineScan) || state.scaler) return rules;
+    rules.modes = triggers ? TriggeredReadoutModes(board, Rules::freeRunningMode | Rules::triggeredMode)
+                           : uint32_t{Rules::freeRunningMode};
+    return rules;
+}
+
+std::optional<ScalerRules> E2vSensor::RulesOfScaler() const
+{
+    if (IsTwin()) return {};
+    return ScalerRules{row->mostScale, 0.125};
+}
+
+// Samples that are read beside those of the image: for the board, and for the correction of hot pixels.
+int E2vSensor::Margin(Axis axis) const
+{
+    const int forBoard = axis == rows || IsTwin() ? 0 : binning.bits ? 4 : 2;
+    return forBoard + (Is(Prop::HotPixelCorrection) ? 4 : 0);
+}
+
+// The register of a strip that begins so far from the side where the readout begins.
+int E2vSensor::FirstOf(Axis axis, int pixel) const
+{
+    const double scale = state.scaler.factor;
+    const bool mirrored = state.mirror & (axis == rows ? VX_MIRROR_UP_DOWN : VX_MIRROR_LEFT_RIGHT);
+    int first = 6 + pixel - 2 * static_cast<int>(scale - 1);
+    if (!Is(Prop::HotPixelCorrection)) first += Even(2 * scale);
+    if (axis == columns && binning.bits) first -= 2 * static_cast<int>(scale - 1) + 6;
+    if (IsColor() && mirrored == (axis == columns)) first++; // red comes first
+    return std::max(first, first & 1);
+}
+
+// The least that the scaler makes so many samples of.
+int E2vSensor::CountOf(int size, int margin) const
+{
+    const double scale = state.scaler.factor;
+    const int samples = size * binning.FactorX() + margin;
+    const auto count = static_cast<int>(samples * scale);
+    return count < samples * scale ? count + 1 : count;
+}
+
+// Of the main area.
+int E2vSensor::PlaceOnChip(Axis axis) const
+{
+    const auto onChip = [this](int pixels) {
+        return Even(pixels * binning.FactorX() * state.scaler.factor + 0.5);
+    };
+    if (axis == columns)
+        return state.mirror & VX_MIRROR_LEFT_RIGHT ? model.size.width - onChip(aoi.left) - onChip(aoi.Width())
+                                                   : onChip(aoi.left);
+    if (!(state.mirror & VX_MIRROR_UP_DOWN)) return state.partial ? state.partial.first : onChip(aoi.top);
+    if (!state.partial) return model.size.height - onChip(aoi.top) - onChip(aoi.Height());
+    return model.size.height - state.partial.first - state.partial.lines - Margin(rows) -
+           row->mirroredPartialShift;
+}
+
+std::array<E2vSensor::Strip, 2> E2vSensor::Strips(Axis axis) const
+{
+    if (!state.areas.active) {
+        const int height =
+            state.partial ? state.partial.lines : aoi.Height() + static_cast<int>(Padding().linesBelow);
+        const int size = axis == rows ? height : aoi.Width() / (IsTwin() ? 2 : 1);
+        return {{{FirstOf(axis, PlaceOnChip(axis)), CountOf(size, Margin(axis))}}};
+    }
+    const AreaGrid grid(state.areas.entries);
+    const AreaGrid::Strips &wanted = axis == rows ? grid.rows : grid.columns;
+    Require(!wanted.empty() && wanted.size() <= 2);
+    std::array<Strip, 2> strips;
+    for (size_t i = 0; const auto &[place, size] : wanted) {
+        const int pixel = Even(place * binning.FactorX() * state.scaler.factor + 0.5);
+        strips[i] = {FirstOf(axis, pixel), CountOf(size, i + 1 == wanted.size() ? Margin(axis) : 0)};
+        i++;
+    }
+    return strips;
+}
+
+int E2vSensor::LinesRead() const
+{
+    const auto [first, second] = Strips(rows);
+    return RoundDown(static_cast<int>((first.count + second.count) / state.scaler.factor),
+                     binning.bits ? 4 : 2);
+}
+
+void E2vSensor::SettleTurns()
+{
+    for (Turn &turn : state.turns.areas) {
+        if (state.turns && !turn.placed) {
+            turn.x = PlaceOnChip(columns), turn.y = PlaceOnChip(rows);
+            if (!turn.detached) turn.exposure = state.exposure;
+        }
+        if (!state.turns && (!turn.placed || binning.bits || state.scaler || state.partial)) continue;
+        turn.x = Even(std::clamp(turn.x, 0, model.size.width - aoi.Width()));
+        turn.y = Even(std::clamp(turn.y, 0, model.size.height - aoi.Height()));
+        turn.exposure = NearestExposure(turn.exposure);
+    }
+}
+
+void E2vSensor::WriteAreas(RegisterBatch &batch) const
+{
+    const auto window = [&](uint32_t address, Strip down, Strip across) {
+        for (const int value : {down.first, down.count, across.first, across.count})
+            batch.Put(address++, value);
+    };
+    const auto across = Strips(columns), down = Strips(rows);
+    const uint32_t main = areaAddresses[0];
+    WriteExposure(batch, main, state.exposure, 1);
+    batch.Write(main + gainCode, GainCode(state.gains.master));
+    window(main + firstRow, down[0], across[0]);
+    window(secondWindow, down[1], across[1]);
+
+    // Each reads two rows more than the one before. Those that aren't in use are cleared.
+    for (int i = 1; const Turn &turn : state.turns.areas) {
+        const uint32_t area = areaAddresses[i];
+        if (i <= state.turns.Count()) {
+            WriteExposure(batch, area, turn.exposure, turn.frames);
+            batch.Write(area + gainCode, GainCode(turn.gain));
+            window(area + firstRow, {FirstOf(rows, turn.y), down[0].count + 2 * i},
+                   {FirstOf(columns, turn.x), across[0].count});
+        } else {
+            for (const uint32_t place : {exposureLines, exposureSteps, gainCode})
+                batch.Write(area + place, 0);
+            window(area + firstRow, {}, {});
+        }
+        i++;
+    }
+}
+
+} // namespace sensor

@@ -1,0 +1,265 @@
+// The life of an e2v sensor, and which of its modes go together.
+#include "device/sensor/e2v/e2v.h"
+#include "core/settings.h"
+#include "oslib/time.h"
+
+namespace sensor {
+
+using namespace e2v;
+
+namespace {
+
+bool IsExtendedRegister(uint32_t number) { return number == 0x11 || number == 0x39 || number == 0x41; }
+
+} // namespace
+
+E2vSensor::E2vSensor(std::unique_ptr<const E2vModel> own, uint16_t id, Board &board)
+    : Programmed(own->common, id, board), row(std::move(own)),
+      opensWithMoreClocks(settings::ReadDword("ExtendedPixelClockE2V") == 1u), chip(board.Driver(), wiring)
+{
+    afterReset[pixelReset] = 0x7676; // until the chip has told
+    state.partial.lines = IsColor() ? 2 : 1;
+}
+
+// ---- Modes
+
+std::optional<PropRange> E2vSensor::RangeOf(Prop prop) const
+{
+    const BoardFacts &facts = board.Facts();
+    const auto when = [](bool has, PropRange range) { return has ? std::optional(range) : std::nullopt; };
+    const auto upTo = [](double most, double standard, Frames frames = Frames::Stop) {
+        return PropRange{.max = most, .standard = standard, .frames = frames};
+    };
+    switch (prop) {
+    case Prop::GainBoost:
+        return upTo(1, 0, row->boostUnits ? Frames::Stop : Frames::GoOn);
+    case Prop::HardwareGamma:
+        return PropRange();
+    case Prop::HotPixelCorrection:
+        return upTo(1, 1, Frames::End);
+    case Prop::LongExposure:
+        return when(row->longExposure, {});
+    case Prop::MoreClocks:
+        return when(row->fast.mhz > 0 && facts.fullRateLink, upTo(1, opensWithMoreClocks, Frames::End));
+    case Prop::ShutterMode:
+        return upTo(VX_SHUTTER_GLOBAL_ALTERNATIVE, VX_SHUTTER_GLOBAL, Frames::End);
+    case Prop::LogMode:
+        return upTo(VX_LOG_BY_EXPOSURE, VX_LOG_BY_EXPOSURE);
+    case Prop::LogValue:
+        return PropRange{.min = double(row->log.least), .max = double(row->log.most)};
+    case Prop::LogGain:
+        return upTo(double(row->log.gains.size() - 1), IsInfrared() ? 1 : row->log.standardGain);
+    case Prop::LineScan:
+        return when(!IsColor(), upTo(1, 0));
+    case Prop::ScannedLine:
+        return when(!IsColor(), upTo(model.size.height - 1, model.size.height / 2));
+    case Prop::WindowMode:
+        return when(row->windows && facts.IsUsb3(), upTo(3, 0, Frames::End));
+    case Prop::RepeatedStart:
+        return when(row->extendedRegisters && facts.Kind().repeatedStart, upTo(UINT8_MAX, 0, Frames::GoOn));
+    default:
+        return {};
+    }
+}
+
+void E2vSensor::CheckModes() const
+{
+    const auto excluded = [](bool a, bool b) { Require(!a || !b, error::notSupported); };
+    const double shutter = state[Prop::ShutterMode];
+    Require(shutter >= 1 && shutter <= UINT8_MAX && std::has_single_bit(Shutter()) &&
+                (Shutter() & row->shutterModes),
+            row->windows ? error::notSupported : error::invalidParameter);
+    Require(state[Prop::LogGain] >= 0 && state[Prop::LogGain] < double(row->log.gains.size()));
+    Require(binning.bits == 0 || binning.bits == 3);
+    Require(state.automaticBlackLevel || model.blackLevelKinds.switches, error::notSupported);
+    excluded(Is(Prop::LineScan), binning.bits || state.partial);
+    excluded(bool(state.turns), binning.bits || state.scaler || state.partial || state.areas.active);
+    excluded(bool(state.partial), state.scaler || Is(Prop::LongExposure));
+    excluded(Is(Prop::LongExposure), !LongExposures());
+    excluded(state.areas.active, state.mirror || state.partial || (binning.bits && !state.areas.brief));
+}
+
+void E2vSensor::Accompany(Prop prop)
+{
+    if (prop == Prop::GainBoost) Require(!IsLogByHand(), error::notSupported);
+    if (prop == Prop::LongExposure) Require(LongExposures().has_value(), error::accessDenied);
+    if (prop == Prop::ShutterMode) {
+        Require(!Is(Prop::LineScan) && !Is(Prop::WindowMode), error::notSupported);
+        CheckModes();
+    }
+    if (prop == Prop::ShutterMode || prop == Prop::LineScan) state.blackLevel = StandardBlackLevel();
+}
+
+void E2vSensor::Review(const Setup &before)
+{
+    const bool newGain = state.gains.master != before.gains.master,
+               newExposure = state.exposure != before.exposure;
+    const bool newTestImage = OwnTestImage().image && state.test != before.test;
+    Require(!(newGain || newTestImage) || !IsLogByHand(), error::notSupported);
+    Require(state.gains == before.gains || !OwnTestImage().image, error::notSupported);
+    Require(!newExposure || !Is(Prop::LineScan), error::unspecified);
+    Require(state.triggered || !before.triggered || !Is(Prop::WindowMode), error::notSupported);
+    if (!state.turns) return;
+
+    // The others keep their part of the scene, and their places count from the side where the readout begins.
+    const uint32_t flipped = state.mirror ^ before.mirror;
+    for (Turn &turn : state.turns.areas) {
+        if (flipped & VX_MIRROR_LEFT_RIGHT) turn.x = model.size.width - aoi.Width() - turn.x;
+        if (flipped & VX_MIRROR_UP_DOWN) turn.y = model.size.height - aoi.Height() - turn.y;
+        if (turn.detached) continue;
+        if (newExposure) turn.exposure = state.exposure;
+        if (newGain || state.turns.inUse != before.turns.inUse) turn.gain = state.gains.master;
+    }
+}
+
+// ---- The chip
+
+void E2vSensor::PowerUp()
+{
+    chip.Invalidate();
+    sent = {};
+    sent.partial = false;
+    for (const uint16_t address :
+         {uint16_t{pixelOptions}, uint16_t{0x48}, uint16_t{pixelReset}, uint16_t{0x69}})
+        afterReset[address] = chip.Read(address);
+    if (IsTwin()) twinLevels = ReadTwinLevels().value_or(TwinLevels());
+    Resolve(Frames::Stop);
+    const Register values[] = {{control, video}, {0x08, 0xDC21}, {0x10, 0}};
+    chip.Write(values);
+}
+
+void E2vSensor::PowerDown()
+{
+    chip.SetBits(control, standby, true);
+    if (row->confirmsStandby) AwaitStatus(busy | ready, 0);
+}
+
+void E2vSensor::AwaitStatus(uint32_t mask, uint32_t wanted)
+{
+    constexpr int looks = 100;
+    for (int look = 1; (chip.Read(status) & mask) != wanted; look++) {
+        Require(look < looks, error::timeout);
+        oslib::Sleep(1000 / looks);
+    }
+}
+
+// It is also ready for a moment between two frames. One that never is gets its settings all the same.
+void E2vSensor::AwaitReady(int mostReads)
+{
+    constexpr int inARow = 30;
+    for (int seen = 0; seen < inARow && mostReads-- > 0;) {
+        const uint32_t word = chip.Read(status);
+        if (word == 0) return;
+        seen = (word & (busy | ready)) == ready ? seen + 1 : 0;
+    }
+}
+
+void E2vSensor::Stop()
+{
+    constexpr uint32_t slowest = 10, brisk = 24; // MHz: below the first a frame takes too long to end
+    if (sent.clock && *sent.clock < slowest && *sent.clock != state.clockMHz) {
+        sent.clock.reset();
+        board.Driver().SetPixelClock(brisk);
+    }
+    chip.SetBits(control, freeRunning, false);
+    AwaitReady(10'000);
+}
+
+void E2vSensor::WriteModes()
+{
+    E2vGroup group = row->group(*this);
+    AddLogMode(group);
+    const uint32_t scanned =
+        Is(Prop::LineScan) ? 0x800 + 24 + static_cast<uint32_t>(state[Prop::ScannedLine]) : 0;
+    const auto steps = static_cast<uint32_t>(state.scaler.factor * 8 - 8);
+    group.Set({{lineLength, (IsNarrow() ? row->narrowFlags : Pace().flags) | LineUnits()},
+               {pixelReset, row->pixelReset(*this)},
+               {converter, Pace().converter},
+               {clockPlan, Pace().clockPlan},
+               {scalerSteps, steps << 8 | steps},
+               {scannedRows, scanned},
+               {scannedRows + 1, scanned ? scanned + 1 : 0}});
+    const Register &test = row->firstTestImage;
+    group[test.address] =
+        ((group.contains(test.address) ? group[test.address] : chip.Read(test.address)) & ~test.mask) |
+        (OwnTestImage().image == 1 ? test.mask : 0);
+    RegisterBatch batch;
+    for (const auto &[address, value] : group) batch.Write(address, value);
+    chip.Write(batch.registers);
+}
+
+void E2vSensor::Write(Frames frames)
+{
+    if (frames != Frames::GoOn) {
+        // It goes into a partial readout only from standby.
+        Send(sent.partial, bool(state.partial), [&] {
+            chip.SetBits(control, standby, true);
+            AwaitStatus(busy, 0);
+        });
+        const bool newClock = sent.clock != state.clockMHz;
+        Send(sent.clock, state.clockMHz,
+             [&] { board.Driver().SetPixelClock(static_cast<uint16_t>(state.clockMHz)); });
+        WriteModes();
+        WritePartialReadout(board, state.partial, aoi.Height());
+        if (newClock) AwaitReady(500);
+    }
+    RegisterBatch batch;
+    batch.Put(processing, DividerCode() << 14 | state.turns.Count() << 12 | 0x100 | bool(state.turns) << 7 |
+                              Is(Prop::HotPixelCorrection) << 5 | Is(Prop::HardwareGamma) << 4 |
+                              (binning.bits != 0));
+    batch.Put(blanking, IsTriggered() ? 0 : Blank());
+    WriteAreas(batch);
+    WriteSignal(batch);
+    chip.Write(batch.registers);
+    WriteTestImage();
+    WriteBoard();
+}
+
+void E2vSensor::Start()
+{
+    const bool slept = chip.Read(control) & standby;
+    const uint32_t shutter = HasWindows()                                            ? rolling | globalStart
+                             : Is(Prop::LineScan) || Shutter() == VX_SHUTTER_ROLLING ? uint32_t{rolling}
+                             : Shutter() == VX_SHUTTER_GLOBAL_START                  ? uint32_t{globalStart}
+                                                                                     : 0;
+    chip.Write(control, shutter | (IsTriggered() ? uint32_t{onTrigger} : freeRunning | video));
+    if (slept) AwaitStatus(busy | ready, ready);
+
+    // The board lets frames of the old timing pass.
+    const bool slow = Shutter() == VX_SHUTTER_GLOBAL_ALTERNATIVE && IsTriggered();
+    const double time =
+        state.partial ? std::max(Timing().FrameTime(Blank()), 20.0) : FrameTime() * (slow ? 6 : 1);
+    const auto ms = static_cast<uint16_t>(std::min<double>(time, INT16_MAX));
+    board.Driver().SendTimedCommand(1, ms, static_cast<uint16_t>(2 * ms), 2u * ms);
+    if (IsTwin() && !IsPowered() && CodeOf([this] { JoinTwins(); }) != error::none) JoinTwins();
+}
+
+uint16_t E2vSensor::GetExtendedRegister(uint32_t number)
+{
+    Require(row->extendedRegisters, error::unspecified);
+    Require(IsExtendedRegister(number), error::notSupported);
+    return static_cast<uint16_t>(wiring.Read(board.Driver(), static_cast<uint16_t>(number), 1));
+}
+
+// Past the cache, so that it stays until the setting that owns the register changes.
+void E2vSensor::SetExtendedRegister(uint32_t number, uint16_t value)
+{
+    Require(row->extendedRegisters, error::unspecified);
+    Require(IsExtendedRegister(number), error::notSupported);
+    const Register write{static_cast<uint16_t>(number), value};
+    wiring.Write(board.Driver(), {&write, 1}, {}, Completion::AtOnce);
+}
+
+std::optional<Sequenced> E2vSensor::SequencedRegisters()
+{
+    constexpr uint16_t main = areaAddresses[0];
+    Sequenced places{.chip = chip,
+                     .exposure = {{{main + exposureLines, main + exposureSteps}}},
+                     .gain = {{{main + gainCode}}},
+                     .x = {{{main + firstColumn}}},
+                     .y = {{{main + firstRow}}}};
+    if (IsColor()) places.gain.registers.push_back({greenGains, blueAndRedGain});
+    return places;
+}
+
+} // namespace sensor

@@ -1,0 +1,258 @@
+// The e2v EV76C560 and EV76C570. They run on a clock of their own, and the pixel clock only decides how long
+// a line must last. An exposure is whole lines and a part of one.
+#pragma once
+#include "device/sensor/e2v/registers.h"
+#include "device/sensor/linetiming.h"
+#include "device/sensor/programmed.h"
+#include "device/sensor/registers.h"
+
+namespace sensor {
+
+class E2vSensor;
+
+// The analogue set-up for the present modes. Nothing is known of it but its values.
+struct E2vGroup : std::map<uint16_t, uint32_t> {
+    void Set(std::initializer_list<value_type> values)
+    {
+        for (const auto &[address, value] : values) (*this)[address] = value;
+    }
+};
+
+struct E2vModel {
+    Model common;
+    std::span<const ImageFormat> formats;
+    formats::SensorType::Ids withPartialReadout;
+    double mostScale;
+
+    // How fast it runs; the fast forms come with more clocks, the second one above the usual ones.
+    struct Pace {
+        double mhz = 0;
+        uint32_t clockPlan = 0, converter = 0;
+        int modeLines = 0;
+        uint32_t flags = 0;
+        double reserve = 1;  // factor on the time that the chip needs for a line
+        double shortest = 0; // exposure, ms
+    } normal, fast = {}, fastest = {};
+    uint32_t narrowFlags; // while it reads a few lines again and again
+    bool roundsUp;        // that time
+    int boostUnits;       // that a line is longer with the boost
+    double longestFrame;  // ms
+
+    // Pixel clocks, MHz.
+    struct Most {
+        uint32_t plain, binned = plain, partial = plain;
+    };
+    uint32_t leastClock;
+    struct {
+        uint32_t usb, usbFullRate, listed; // the last one with any clock on a full-rate link
+        Most first, older, twin, newer;    // network boards; 0: it doesn't work there
+    } mostClocks;
+    uint32_t partialClock, partialClockOnNetwork; // by default
+    double rateOnSlowBoards;                      // by default
+
+    uint32_t shutterModes;
+    struct {
+        uint8_t global, rolling, lineScan;
+    } blackLevels;
+    struct LogGain { // by hand: bit 7 of the bias, the gain's code, and bits of the timing
+        bool bias;
+        uint32_t code, timing = 0;
+    };
+    struct {
+        int offset; // between the value of applications and the chip's
+        int least, most;
+        uint32_t factory;
+        std::span<const LogGain> gains;
+        int standardGain;
+        uint32_t (*byExposure)(double ms, bool global);
+    } log;
+    Register firstTestImage; // its bit
+    struct {
+        double lines, less;     // and µs: its offset with a trigger
+        double lead, leadLines; // µs and lines: by how much it begins early without one
+    } flash;                    // with a global shutter
+
+    // The analogue set-up. Two of its registers enter other settings, and have functions of their own.
+    E2vGroup (*group)(const E2vSensor &);
+    uint32_t (*pixelReset)(const E2vSensor &);
+    uint32_t (*blackOffsets)(const E2vSensor &, int offset);
+
+    bool longExposure = false, windows = false, analogOption = false;
+    bool extendedRegisters = false;
+    bool slowScaler = false; // on USB 2 it needs more blanking at high factors and clocks
+    bool confirmsStandby = false;
+    bool restartsBlackLevel = false;       // after a new test image
+    int mirroredPartialShift = 0;          // rows
+    uint32_t weakerFromClock = UINT32_MAX; // MHz: the highest gain is a lower one there
+};
+
+struct E2vState {
+    int blank = 0;
+    std::pair<uint32_t, bool> blankFor; // clock and hot-pixel correction: with others the frame rate stays
+
+    struct Window { // in ticks of the board
+        uint32_t end = 0, pause = 0;
+        bool operator==(const Window &) const = default;
+    };
+    std::vector<Window> windows;
+    std::optional<bool> analogOption; // nothing: never chosen
+    uint32_t twinOutput = 0, selectedTwin = 0;
+    bool operator==(const E2vState &) const = default;
+};
+
+class E2vSensor final : public Programmed<E2vState> {
+public:
+    E2vSensor(std::unique_ptr<const E2vModel> own, uint16_t id, Board &board);
+
+    uint16_t GetExtendedRegister(uint32_t number) override;
+    void SetExtendedRegister(uint32_t number, uint16_t value) override;
+
+    Reductions SupportedReductions() const override { return {3, IsColor() ? 1u : 2u}; }
+    AoiLimits Limits() const override;
+    Rect Place(const Rect &area) const override;
+    uint32_t Mirrors() const override { return VX_MIRROR_UP_DOWN | VX_MIRROR_LEFT_RIGHT; }
+    std::vector<ImageFormat> Formats() const override { return {row->formats.begin(), row->formats.end()}; }
+    formats::LinePadding Padding() const override;
+    AreaRules RulesOfAreas() const override;
+    std::optional<PartialReadoutRules> RulesOfPartialReadout() const override;
+    std::optional<ScalerRules> RulesOfScaler() const override;
+    bool TakesTurns() const override { return true; }
+
+    Clocks PixelClocks() const override;
+    Range FrameTimes() const override;
+    double DefaultFrameRate() const override;
+    Range Exposures() const override;
+    std::optional<Range> LongExposures() const override;
+    std::optional<Range> FineExposures() const override;
+    Flash GlobalFlash() const override;
+    TriggerTimes TriggerTiming() const override { return {static_cast<uint32_t>(Timing().line * 8000)}; }
+    bool FlashFollowsExposure() const override { return Is(Prop::MoreClocks); }
+    bool IsShutterGlobal() const override
+    {
+        return Shutter() & (VX_SHUTTER_GLOBAL | VX_SHUTTER_GLOBAL_ALTERNATIVE);
+    }
+
+    bool HasMasterGain() const override { return !IsLogByHand(); }
+    bool HasGainBoost() const override { return !IsLogByHand(); }
+    uint8_t StandardBlackLevel() const override;
+    std::array<uint32_t, 4> GainFactors(int gain) const override;
+
+    std::optional<PropRange> RangeOf(Prop prop) const override;
+    uint32_t Features() const override;
+    void Command(Group group, uint32_t number, std::span<std::byte> record) override;
+    std::optional<Sequenced> SequencedRegisters() override;
+
+    // What the analogue set-up follows from, beside the common settings.
+    uint32_t Shutter() const { return static_cast<uint32_t>(state[Prop::ShutterMode]); }
+    bool IsInfrared() const { return std::ranges::count(model.type.infrared, id) != 0; }
+    bool IsTwin() const { return board.Facts().Kind().twinSensors; }
+    bool IsFastest() const { return &Pace() == &row->fastest; }
+    bool HasWindows() const { return Is(Prop::WindowMode) && IsTriggered(); }
+    std::optional<bool> AnalogOption() const { return state.analogOption; }
+    const E2vGroup &AfterReset() const { return afterReset; } // of registers that only some modes set
+
+private:
+    friend struct E2vFeatures;
+
+    void Accompany(Prop prop) override;
+    void Review(const Setup &before) override;
+    void ChooseFrameRate(double fps) override;
+    void Settle() override;
+    void PowerUp() override;
+    void PowerDown() override;
+    void Stop() override;
+    void Write(Frames frames) override;
+    void Start() override;
+
+    bool IsTriggered() const { return state.partial ? state.partial.IsTriggered() : state.triggered; }
+    bool IsLogByHand() const { return state[Prop::LogMode] == int{VX_LOG_BY_HAND}; }
+    bool IsNarrow() const { return state.partial || Is(Prop::LineScan); }
+    void CheckModes() const;
+    void WriteModes();
+    void AwaitReady(int mostReads);
+    void AwaitStatus(uint32_t mask, uint32_t wanted);
+
+    // areas.cpp
+    struct Strip { // as the registers have it
+        int first = 0, count = 0;
+    };
+    enum Axis { columns, rows };
+    int Margin(Axis axis) const;
+    int FirstOf(Axis axis, int pixel) const;
+    int CountOf(int size, int margin) const;
+    int PlaceOnChip(Axis axis) const;
+    std::array<Strip, 2> Strips(Axis axis) const;
+    int LinesRead() const;
+    void SettleTurns();
+    void WriteAreas(RegisterBatch &batch) const;
+
+    // timing.cpp
+    const E2vModel::Pace &Pace() const;
+    int LineUnits() const;
+    int DividerCode() const;
+    int StepsOfLine() const { return LineUnits() >> DividerCode(); }
+    int ScalerBlank() const;
+    LineTiming Timing() const;
+    int Blank() const;
+    double FrameTime() const; // ms, of a whole image
+    int StepsFor(double exposure) const;
+    double NearestExposure(double exposure) const
+    {
+        return StepsFor(exposure) * Timing().line / StepsOfLine();
+    }
+    void WriteExposure(RegisterBatch &batch, uint32_t area, double exposure, int frames) const;
+
+    // signal.cpp
+    uint32_t GainCode(int gain) const;
+    void WriteSignal(RegisterBatch &batch) const;
+    void AddLogMode(E2vGroup &group) const;
+    void WriteTestImage();
+
+    // board.cpp
+    struct WindowTable {
+        static constexpr uint32_t feature = 0x2000;
+        static constexpr double tick = 5e-5; // ms
+        uint32_t mode = 0, count = 0;
+        std::array<E2vState::Window, 64> windows = {};
+        bool operator==(const WindowTable &) const = default;
+    };
+    using TwinLevels = std::array<uint16_t, 2>;
+    void WriteBoard();
+    void WriteTwins();
+    void JoinTwins();
+    void RestartTwins();
+    std::optional<TwinLevels> ReadTwinLevels() const;
+    void StoreTwinLevels(TwinLevels levels);
+
+    const std::unique_ptr<const E2vModel> row;
+    const bool opensWithMoreClocks;
+    RegisterCache chip;
+    E2vGroup afterReset;
+    TwinLevels twinLevels = {};
+
+    // What chip and board have got past the cache; nothing: unknown.
+    struct {
+        std::optional<uint32_t> clock, testImage, repeatedStart, twinOutput, selectedTwin;
+        std::optional<bool> partial;
+        std::optional<WindowTable> windows;
+        std::optional<std::array<uint32_t, 2>> twinOffsets;
+    } sent;
+
+    // Runs the sending unless that value has arrived before.
+    template <class Value> static void Send(std::optional<Value> &last, const Value &value, const auto &send)
+    {
+        if (last == value) return;
+        last.reset();
+        send();
+        last = value;
+    }
+};
+
+namespace e2v {
+inline constexpr AddressRange volatiles[] = {{status, pixelOptions}, {pixelReset}};
+inline constexpr Wiring wiring{Wiring::Transport::Board, boardBus, false, volatiles};
+} // namespace e2v
+
+std::unique_ptr<ProgrammedSensor> MakeE2v(uint16_t id, Board &board); // null for an id of another family
+
+} // namespace sensor

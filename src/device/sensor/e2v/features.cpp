@@ -1,0 +1,198 @@
+// The numbers of vx_DeviceFeature that only the e2v sensors know.
+#include "core/commands.h"
+#include "device/sensor/e2v/e2v.h"
+#include <cmath>
+
+static_assert(sizeof(VxWindowLimits) == 128);
+
+namespace sensor {
+
+struct E2vFeatures {
+    using Chip = E2vSensor &;
+    using Table = E2vSensor::WindowTable;
+    using Windows = std::array<VxExposureWindow, 64>;
+
+    static void Needs(bool what) { Require(what, error::notSupported); }
+
+    // ---- Numbers that are kept as they come
+
+    static PropRange RangeOf(Chip chip, Prop prop)
+    {
+        Needs(chip.Has(prop));
+        return *chip.RangeOf(prop);
+    }
+    static void CheckInForce(Chip chip, Prop prop)
+    {
+        Needs(chip.Has(prop));
+        if (prop == Prop::LogValue || prop == Prop::LogGain) Needs(chip.IsLogByHand());
+        if (prop == Prop::ScannedLine) Needs(chip.Is(Prop::LineScan));
+    }
+
+    template <Prop prop> static int32_t GetStandard(Chip chip)
+    {
+        return int32_t(RangeOf(chip, prop).standard);
+    }
+    template <Prop prop> static VxIntegerRange GetRange(Chip chip)
+    {
+        const PropRange range = RangeOf(chip, prop);
+        return {uint32_t(int32_t(range.min)), uint32_t(range.max), 1};
+    }
+    template <Prop prop> static int32_t Get(Chip chip)
+    {
+        CheckInForce(chip, prop);
+        return int32_t(chip.state[prop]);
+    }
+    template <Prop prop> static void Set(Chip chip, int32_t value)
+    {
+        CheckInForce(chip, prop);
+        const PropRange range = RangeOf(chip, prop);
+        Require(value >= range.min && value <= range.max);
+        if (value != chip.state[prop]) chip.SetProp(prop, value);
+    }
+
+    static int32_t GetLineScan(Chip chip) { return Get<Prop::LineScan>(chip) * VX_LINE_SCAN_ON; }
+    static void SetLineScan(Chip chip, uint32_t mode)
+    {
+        Needs(chip.Has(Prop::LineScan) && !chip.binning.bits && !chip.state.partial);
+        Require(mode == 0 || mode == VX_LINE_SCAN_ON);
+        Set<Prop::LineScan>(chip, mode != 0);
+    }
+    static void SetRepeatedStart(Chip chip, uint32_t value) { Set<Prop::RepeatedStart>(chip, value & 0xFF); }
+    static void SetAnalogOption(Chip chip, uint32_t value)
+    {
+        Needs(chip.row->analogOption);
+        chip.Change(chip.state.analogOption, value == 1);
+    }
+
+    // ---- Windows of the exposure
+
+    static VxWindowLimits GetLimits(Chip chip)
+    {
+        constexpr double least = 0.0001;
+        Needs(chip.Has(Prop::WindowMode));
+        const uint32_t clock = chip.PixelClock();
+        const double all = chip.state.exposure, sum = clock < 20 ? 0.5 : clock < 70 ? 0.2 : 0.1;
+        return {.pause = {least, std::min(all - sum - least, 50.0), least},
+                .length = {least, all - least, least},
+                .sum = {0.016, all, least},
+                .least_first_sum = sum,
+                .least_first_pause = std::min(sum / 2, 0.2),
+                .modes = 3,
+                .count = Windows().size(),
+                .reserved = {}};
+    }
+
+    static Windows GetWindows(Chip chip)
+    {
+        Needs(chip.Has(Prop::WindowMode));
+        Windows windows{};
+        for (size_t i = 0; const auto &[end, pause] : chip.state.windows)
+            windows[i++] = {pause * Table::tick, (end - pause) * Table::tick};
+        return windows;
+    }
+
+    static void SetWindows(Chip chip, const Windows &windows)
+    {
+        const VxWindowLimits limits = GetLimits(chip);
+        Needs(chip.state.triggered);
+        const auto ticks = [](double ms) { return static_cast<uint32_t>(std::lround(ms / Table::tick)); };
+        std::vector<E2vState::Window> table;
+        double sum = 0;
+        for (const auto &[pause, length] : windows) {
+            if (pause == 0 || length == 0) break;
+            Require(pause >= (table.empty() ? limits.least_first_pause : limits.pause.minimum));
+            Require(pause + length >= (table.empty() ? limits.least_first_sum : limits.sum.minimum));
+            Require(length >= limits.length.minimum && (sum += pause + length) <= limits.sum.maximum);
+            table.push_back({ticks(pause + length), ticks(pause)});
+        }
+        chip.Reprogram([&] { chip.state.windows = table; }, Frames::End);
+    }
+
+    static void SetWindowMode(Chip chip, uint32_t mode)
+    {
+        Needs(chip.state.triggered && mode <= 3);
+        Needs(mode < 2 || (chip.board.Facts().inputLines & (mode - 1)));
+        Set<Prop::WindowMode>(chip, static_cast<int32_t>(mode));
+    }
+
+    // ---- Two sensors
+
+    template <uint32_t E2vState::*word, uint32_t most> static void SetOfTwins(Chip chip, uint32_t value)
+    {
+        Needs(chip.IsTwin());
+        Require(value <= most);
+        chip.Adjust(static_cast<E2vState &>(chip.state).*word, value);
+    }
+    static E2vSensor::TwinLevels GetTwinLevels(Chip chip)
+    {
+        Needs(chip.IsTwin());
+        const auto levels = chip.ReadTwinLevels();
+        Require(levels.has_value(), error::unspecified);
+        return *levels;
+    }
+    static void SetTwinLevels(Chip chip, E2vSensor::TwinLevels levels)
+    {
+        Needs(chip.IsTwin());
+        chip.StoreTwinLevels(levels);
+    }
+};
+
+namespace {
+
+using F = E2vFeatures;
+
+constexpr CommandOf<E2vSensor &> features[] = {
+    Row<F::SetLineScan>(VX_FEATURE_SET_LINE_SCAN),
+    Row<F::GetLineScan>(VX_FEATURE_GET_LINE_SCAN),
+    Row<F::Set<Prop::ScannedLine>>(VX_FEATURE_SET_SCANNED_LINE),
+    Row<F::Get<Prop::ScannedLine>>(VX_FEATURE_GET_SCANNED_LINE),
+
+    Row<F::GetStandard<Prop::LogMode>>(VX_FEATURE_GET_LOG_MODE_DEFAULT),
+    Row<F::Get<Prop::LogMode>>(VX_FEATURE_GET_LOG_MODE),
+    Row<F::Set<Prop::LogMode>>(VX_FEATURE_SET_LOG_MODE),
+    Row<F::GetStandard<Prop::LogValue>>(VX_FEATURE_GET_LOG_VALUE_DEFAULT),
+    Row<F::GetRange<Prop::LogValue>>(VX_FEATURE_GET_LOG_VALUE_RANGE),
+    Row<F::Get<Prop::LogValue>>(VX_FEATURE_GET_LOG_VALUE),
+    Row<F::Set<Prop::LogValue>>(VX_FEATURE_SET_LOG_VALUE),
+    Row<F::GetStandard<Prop::LogGain>>(VX_FEATURE_GET_LOG_GAIN_DEFAULT),
+    Row<F::GetRange<Prop::LogGain>>(VX_FEATURE_GET_LOG_GAIN_RANGE),
+    Row<F::Get<Prop::LogGain>>(VX_FEATURE_GET_LOG_GAIN),
+    Row<F::Set<Prop::LogGain>>(VX_FEATURE_SET_LOG_GAIN),
+
+    Row<F::GetLimits>(VX_FEATURE_GET_WINDOW_LIMITS),
+    Row<F::GetWindows>(VX_FEATURE_GET_WINDOWS),
+    Row<F::SetWindows>(VX_FEATURE_SET_WINDOWS),
+    Row<F::GetStandard<Prop::WindowMode>>(VX_FEATURE_GET_WINDOW_MODE_DEFAULT),
+    Row<F::Get<Prop::WindowMode>>(VX_FEATURE_GET_WINDOW_MODE),
+    Row<F::SetWindowMode>(VX_FEATURE_SET_WINDOW_MODE),
+
+    Row<F::SetOfTwins<&E2vState::twinOutput, 4>>(VX_FEATURE_SET_TWIN_OUTPUT),
+    Row<F::SetOfTwins<&E2vState::selectedTwin, 2>>(VX_FEATURE_SELECT_TWIN),
+    Row<F::GetTwinLevels>(VX_FEATURE_GET_TWIN_BLACK_LEVELS),
+    Row<F::SetTwinLevels>(VX_FEATURE_SET_TWIN_BLACK_LEVELS),
+
+    Row<F::SetRepeatedStart>(VX_FEATURE_SET_REPEATED_START),
+    Row<F::Get<Prop::RepeatedStart>>(VX_FEATURE_GET_REPEATED_START),
+    Row<F::GetStandard<Prop::RepeatedStart>>(VX_FEATURE_GET_REPEATED_START_DEFAULT),
+    Row<F::SetAnalogOption>(VX_FEATURE_SET_ANALOG_OPTION),
+};
+
+} // namespace
+
+uint32_t E2vSensor::Features() const
+{
+    constexpr uint32_t lineScan = 0xC, logMode = 0x20, partial = 0x100, windows = 0x80000,
+                       repeatedStart = 0x400000;
+    return row->shutterModes | logMode | (Has(Prop::LineScan) ? lineScan : 0) |
+           (RulesOfPartialReadout() ? partial : 0) | (Has(Prop::WindowMode) ? windows : 0) |
+           (Has(Prop::RepeatedStart) ? repeatedStart : 0);
+}
+
+void E2vSensor::Command(Group group, uint32_t number, std::span<std::byte> record)
+{
+    if (group != Group::Feature || !HasCommand(features, number))
+        return Sensor::Command(group, number, record);
+    RunCommand(features, {}, *this, number, record.data(), static_cast<uint32_t>(record.size()));
+}
+
+} // namespace sensor

@@ -1,0 +1,199 @@
+// The times of an e2v sensor. A line lasts a number of units, each 16 periods of the chip's own clock.
+#include "device/sensor/e2v/e2v.h"
+#include <cmath>
+
+namespace sensor {
+
+using namespace e2v;
+
+namespace {
+
+constexpr int mostShutter = 65534;
+constexpr uint32_t usualClocks = 86, mostClock = 128; // MHz
+
+bool IsSlowBoard(uint8_t type) { return type == 0x64 || type == 0x84 || type == 0x8C; }
+bool StartsFast(const BoardFacts &facts)
+{
+    return facts.anyClock && (facts.type == 0x62 || facts.type == 0x65);
+}
+
+} // namespace
+
+Clocks E2vSensor::PixelClocks() const
+{
+    const BoardFacts &facts = board.Facts();
+    const auto &all = row->mostClocks;
+    const bool listed = facts.Kind().newerNetwork || (facts.fullRateLink && facts.anyClock);
+    Clocks clocks{row->leastClock, 0, StartsFast(facts) ? 84u : 24u, listed ? 0u : 1u};
+    if (state.partial) clocks.standard = facts.IsNetwork() ? row->partialClockOnNetwork : row->partialClock;
+    if (facts.IsNetwork()) {
+        const E2vModel::Most &most = facts.Kind().newerNetwork ? all.newer
+                                     : IsTwin()                ? all.twin
+                                     : facts.type == 0x80      ? all.first
+                                                               : all.older;
+        clocks.max = binning.bits ? most.binned : state.partial ? most.partial : most.plain;
+    } else if (facts.IsUsb() && listed) {
+        clocks.max = Is(Prop::MoreClocks) ? mostClock : all.listed;
+    } else if (facts.IsUsb()) {
+        constexpr double link = 35; // MHz, of whole lines
+        clocks.max = facts.fullRateLink ? all.usbFullRate : all.usb;
+        if (!binning.bits)
+            clocks.max = std::min(clocks.max, static_cast<uint32_t>(link * state.scaler.factor));
+    }
+    Require(clocks.max != 0, error::invalidCameraType);
+    for (uint32_t mhz = clocks.min; listed && mhz <= clocks.max; mhz += mhz < 50 ? 1 : mhz < 100 ? 2 : 4)
+        clocks.list.push_back(mhz);
+    return clocks;
+}
+
+double E2vSensor::DefaultFrameRate() const
+{
+    return StartsFast(board.Facts()) ? 25 : IsSlowBoard(board.Facts().type) ? row->rateOnSlowBoards : 15;
+}
+
+const E2vModel::Pace &E2vSensor::Pace() const
+{
+    return !Is(Prop::MoreClocks) || row->fast.mhz == 0 ? row->normal
+           : state.clockMHz > usualClocks              ? row->fastest
+                                                       : row->fast;
+}
+
+// Long enough for the board to take the line, and for the chip to convert it.
+int E2vSensor::LineUnits() const
+{
+    const E2vModel::Pace &pace = Pace();
+    const int width = model.type.width + (binning.bits ? 4 : 2) + (Is(Prop::HotPixelCorrection) ? 4 : 0);
+    const double taken = (pace.mhz * 0.5 * width / state.clockMHz + 20) * row->normal.reserve;
+    const double converted =
+        (2 * (row->pixelReset(*this) >> 8) + 4 + ((pace.converter >> 8) + 1064) * 0.5) * pace.reserve;
+    const auto periods = static_cast<int>(std::max(taken, row->roundsUp ? std::ceil(converted) : converted));
+    return periods / 8 + (Is(Prop::GainBoost) ? row->boostUnits : 0);
+}
+
+// The part of a line has eight bits.
+int E2vSensor::DividerCode() const
+{
+    const int units = LineUnits();
+    return (units > 255) + (units > 510) + (units > 1020);
+}
+
+int E2vSensor::ScalerBlank() const
+{
+    const bool corrects = Is(Prop::HotPixelCorrection);
+    const double factor = state.scaler.factor;
+    if (!row->slowScaler || board.Facts().Interface() != devicedriver::interface::usb2 ||
+        factor <= (corrects ? 2.25 : 2) || state.clockMHz <= (corrects ? 80u : 70u))
+        return 0;
+    const int lines = (factor > 2.25 && factor < 4) + (factor == 2.5);
+    return corrects ? lines
+                    : lines + 4 - 2 * (factor == 2.125) - (factor == 2.25 || factor == 2.5) + (factor == 3);
+}
+
+LineTiming E2vSensor::Timing() const
+{
+    LineTiming timing{.line = LineUnits() * 16 / (Pace().mhz * 1000),
+                      .height = LinesRead(),
+                      .beside = 9 + (IsNarrow() ? 2 : Pace().modeLines),
+                      .leastBlank = 8 + ScalerBlank(),
+                      .blankRounding = LineTiming::nearest};
+    const auto longest = static_cast<int>(std::lround(row->longestFrame / timing.line));
+    timing.mostBlank = std::min(longest - timing.height - timing.beside, 65520);
+    return timing;
+}
+
+int E2vSensor::Blank() const { return state.partial ? 7 : state.blank; }
+
+// Each of the short readouts takes one more line.
+double E2vSensor::FrameTime() const
+{
+    return Timing().FrameTime(Blank() + bool(state.partial)) * state.partial.Readouts(aoi.Height());
+}
+
+Range E2vSensor::FrameTimes() const
+{
+    Range times = Timing().FrameTimes();
+    if (state.partial || Is(Prop::LongExposure)) times.min = times.max = FrameTime() / 1000;
+    return times;
+}
+
+std::optional<Range> E2vSensor::LongExposures() const
+{
+    const double mode = state[Prop::LogMode];
+    if (!row->longExposure || (mode != int{VX_LOG_OFF} && mode != int{VX_LOG_BY_EXPOSURE})) return {};
+    const double line = Timing().line;
+    return Range{Pace().shortest, std::min(line * mostShutter, 10'000.0), line};
+}
+
+Range E2vSensor::Exposures() const
+{
+    if (const auto range = Is(Prop::LongExposure) ? LongExposures() : std::nullopt) return *range;
+    const LineTiming timing = Timing();
+    const int read = state.partial ? state.partial.lines + Margin(rows) : timing.height;
+    const double longest = std::min(read + timing.beside + Blank() - 1, mostShutter) * timing.line;
+    return {Pace().shortest, row->longExposure ? std::min(longest, 1000.0) : longest, timing.line};
+}
+
+std::optional<Range> E2vSensor::FineExposures() const
+{
+    Range range = Exposures();
+    range.step /= StepsOfLine();
+    return range;
+}
+
+int E2vSensor::StepsFor(double exposure) const
+{
+    const Range range = Exposures();
+    const double wish = exposure > 0 ? std::clamp(exposure, range.min, range.max) : range.max;
+    return static_cast<int>(wish / range.step * StepsOfLine() + 1e-6);
+}
+
+void E2vSensor::ChooseFrameRate(double fps)
+{
+    if (!state.partial) state.blank = Timing().BlankFor(fps);
+}
+
+void E2vSensor::Settle()
+{
+    CheckModes();
+    const LineTiming timing = Timing();
+    const std::pair now(state.clockMHz, Is(Prop::HotPixelCorrection));
+    if (std::exchange(state.blankFor, now) != now) ChooseFrameRate(state.frameRate);
+    if (!state.partial) state.blank = std::clamp(state.blank, timing.leastBlank, timing.mostBlank);
+    state.exposure = NearestExposure(state.exposure);
+    if (Is(Prop::LongExposure)) {
+        const auto lines = static_cast<int>(std::lround(state.exposure / timing.line));
+        state.blank = std::max(lines - timing.height - timing.beside, timing.leastBlank);
+    }
+    state.frameRate = 1000 / FrameTime();
+    SettleTurns();
+}
+
+void E2vSensor::WriteExposure(RegisterBatch &batch, uint32_t area, double exposure, int frames) const
+{
+    const int steps = StepsFor(exposure), ofLine = StepsOfLine();
+    batch.Put(area + exposureLines, steps / ofLine);
+    batch.Put(area + exposureSteps, (frames - 1) << 8 | steps % ofLine);
+}
+
+Flash E2vSensor::GlobalFlash() const
+{
+    const LineTiming timing = Timing();
+    const double line = timing.line * 1000, frame = timing.FrameTime(Blank()) * 1000;
+    const double lit =
+        std::ceil(double(StepsFor(state.exposure)) / StepsOfLine()) * line; // begun lines count
+    const auto flash = [this](double delay, double duration, double offset) {
+        return Flash{static_cast<int32_t>(std::max(delay, 0.0)),
+                     static_cast<uint32_t>(std::max(duration, 0.0)),
+                     state.triggered ? static_cast<uint32_t>(offset) : 0};
+    };
+    if (!IsShutterGlobal()) {
+        const double readout = line * aoi.Height();
+        if (lit < readout) return flash(0, 0, 10 * line);
+        return flash(readout + (state.triggered ? 0 : frame - lit), lit - readout, 10 * line);
+    }
+    const auto &[lines, less, lead, leadLines] = row->flash;
+    if (state.triggered) return flash(0, lit, lines * line - less);
+    return flash(frame - lit - leadLines * line - lead, lead > 0 ? state.exposure * 1000 : lit, 0);
+}
+
+} // namespace sensor

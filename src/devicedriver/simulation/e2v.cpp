@@ -1,0 +1,198 @@
+// The e2v sensors: registers of 16 bits that the board mirrors, four areas that take turns, and a scaler.
+#include "devicedriver/boards.h"
+#include "devicedriver/simulation/chip.h"
+#include <algorithm>
+
+namespace simulation {
+namespace {
+
+enum Address {
+    lineLength = 0x04,
+    readoutMode = 0x07,
+    clockPlan = 0x09,
+    processing = 0x0A,
+    control = 0x0B,
+    blanking = 0x0D,
+    secondWindow = 0x16,
+    scalerSteps = 0x1A,
+    greenGains = 0x36,
+    blueAndRedGain = 0x37,
+    blackOffsets = 0x38,
+    status = 0x3E,
+    pixelReset = 0x49,
+    scannedRow = 0x75,
+};
+constexpr int areas[] = {0x0E, 0x1B, 0x24, 0x2D};
+enum OfArea { exposureLines, exposureSteps, gainCode = 3, window }; // first row, rows, first column, columns
+
+class E2v final : public Chip {
+public:
+    E2v(const formats::SensorType &type, bool color) : type(type), color(color) { Reset(); }
+
+    void Reset() override
+    {
+        registers.fill(0);
+        registers[pixelReset] = 0x7676;
+        frame = 0;
+    }
+    void SetBoard(uint8_t board) override { twins = devicedriver::KindOfBoard(board).twinSensors; }
+
+    void WriteThroughBoard(uint16_t address, uint32_t value) override
+    {
+        if (address < registers.size()) registers[address] = static_cast<uint16_t>(value);
+        if (address == control) frame = 0;
+    }
+    uint32_t ReadThroughBoard(uint16_t address, uint32_t written) override
+    {
+        if (address == status) return Bit(control, 0) ? 0 : 0x80;
+        return address < registers.size() ? registers[address] : written;
+    }
+
+    // The board's sequencer reaches the same registers; nothing answers on the plain bus.
+    bool Write(uint8_t bus, uint16_t address, std::span<const uint8_t> data) override
+    {
+        if (bus != 0 || data.size() != 4) return false;
+        WriteThroughBoard(address, data[2] << 8 | data[3]);
+        return true;
+    }
+    bool Read(uint8_t bus, uint16_t address, std::span<uint8_t> data) override
+    {
+        if (bus != 0 || data.size() != 4) return false;
+        for (int shift = 32; uint8_t & byte : data)
+            byte = static_cast<uint8_t>(ReadThroughBoard(address, 0) >> (shift -= 8));
+        return true;
+    }
+
+    void EndFrame() override { frame++; }
+
+    Readout Look() const override
+    {
+        const int area = AreaInTurn();
+        Readout now;
+        now.awake = !Bit(control, 0) && Units() > 0;
+        if (!now.awake) return now;
+        LookAtTimes(now, area);
+        LookAtSignal(now, area);
+        now.upDown = Bit(readoutMode, 6), now.leftRight = Bit(readoutMode, 7);
+        now.factorX = now.factorY = Binning();
+        now.average = true;
+        now.rows = WindowsOf(area, false);
+        now.columns = WindowsOf(area, true);
+        if (twins) now.columns.strips[1] = now.columns.strips[0]; // both see the same
+        if (Bit(readoutMode, 8))
+            now.rows = {.strips = {{{(registers[scannedRow] & 0x7FF) - 24, 1}}}, .kept = {}, .scale = 0};
+        return now;
+    }
+
+private:
+    bool Bit(int address, int bit) const { return registers[address] >> bit & 1; }
+    bool IsLarge() const { return type.width > 1280; }
+    int Units() const { return registers[lineLength] & 0x7FF; }
+    int Binning() const { return 1 + Bit(processing, 0); }
+    double Scale() const { return 1 + (registers[scalerSteps] & 0xFF) / 8.0; }
+
+    int AreaInTurn() const
+    {
+        const auto inUse =
+            std::span(areas).first(Bit(processing, 7) ? 1 + (registers[processing] >> 12 & 3) : 1);
+        const auto framesOf = [this](int area) { return 1u + (registers[area + exposureSteps] >> 8); };
+        uint32_t round = 0;
+        for (const int area : inUse) round += framesOf(area);
+        auto area = inUse.begin();
+        for (uint32_t rest = frame % round; rest >= framesOf(*area); ++area) rest -= framesOf(*area);
+        return *area;
+    }
+
+    void LookAtTimes(Readout &now, int area) const
+    {
+        const int plan = registers[clockPlan];
+        const double mhz = plan == 0x634F ? 120 : plan == 0x6371 ? 171 : plan == 0x6361 ? 147 : 114;
+        const double line = Units() * 16 / (mhz * 1e6);
+        const int steps = std::max(Units() >> (registers[processing] >> 14), 1);
+        const bool narrow = Bit(lineLength, 12), merged = narrow && !Bit(readoutMode, 8);
+        const int modeLines = narrow ? 2 + merged : IsLarge() ? 7 : Bit(lineLength, 14) ? 5 : 9;
+        const int rows = int((registers[areas[0] + window + 1] + registers[secondWindow + 1]) / Scale());
+        now.frameTime = (rows - rows % (2 * Binning()) + 9 + modeLines + registers[blanking]) * line;
+        now.exposure =
+            (registers[area + exposureLines] + double(registers[area + exposureSteps] & 0xFF) / steps) * line;
+        if (!merged) now.triggeredTime = now.frameTime + now.exposure;
+    }
+
+    void LookAtSignal(Readout &now, int area) const
+    {
+        constexpr double stages[] = {1, 1.5, 2, 3, 4, 6, 7, 8};
+        const int gain = registers[area + gainCode];
+        now.gain = stages[gain >> 8 & 7] * (1 + (gain & 0xFF) / 64.0);
+        const auto factor = [](int code) { return (1 << (code >> 6 & 3)) / 4.0 * (1 + (code & 63) / 64.0); };
+        if (color)
+            now.colorGains = {factor(registers[blueAndRedGain]), factor(registers[greenGains]),
+                              factor(registers[blueAndRedGain] >> 8)};
+        now.gamma = Bit(processing, 4);
+        if (const int response = registers[readoutMode] & 0xF)
+            now.knees[0] = {0.9, 1 - response * (IsLarge() ? 0.03 : 0.05)};
+
+        // Each shutter has its own dark signal.
+        const bool global = (registers[control] >> 4 & 3) % 3 == 0;
+        const int dark = IsLarge() ? (global ? -38 : 4) : (global ? -12 : 0),
+                  offsets = registers[blackOffsets];
+        const int byHand = (Bit(readoutMode, 8) && (offsets & 0xFF) == 0x18 ? 0x18 : 127) - (offsets & 0xFF);
+        now.blackLevel = (Bit(readoutMode, 9) ? static_cast<int8_t>(offsets >> 8) - dark : byHand) / 1023.0;
+
+        using enum Readout::Test;
+        constexpr Readout::Test patterns[] = {None, Diagonal, Columns, Rows};
+        now.test = patterns[registers[readoutMode] >> 4 & 3];
+        if (IsLarge() ? Bit(0x77, 12) : Bit(0x7B, 2)) now.test = Level; // black
+    }
+
+    Readout::Windows WindowsOf(int area, bool columns) const
+    {
+        const double scale = Scale();
+        const bool corrects = Bit(processing, 5), mirrored = Bit(readoutMode, columns ? 7 : 6),
+                   binned = Binning() > 1;
+        const int margin = (corrects ? 4 : 0) + (columns && !twins ? 2 * Binning() : 0);
+        // Where the first pixel of the picture lies, behind those that scaler and correction use up.
+        const int origin = 6 - 2 * int(scale - 1) + (corrects ? 0 : int(2 * scale) & ~1) +
+                           (color && mirrored == columns) - (columns && binned ? 2 * int(scale - 1) + 6 : 0);
+        const int first = area + window + 2 * columns, second = secondWindow + 2 * columns;
+        const bool two = registers[second + 1] != 0;
+        const int turn = columns ? 0 : 2 * int(std::ranges::find(areas, area) - areas);
+        const auto strip = [&](int at, int less) {
+            return Readout::Strip{registers[at] - origin,
+                                  (int(registers[at + 1] / scale) - less) / Binning()};
+        };
+
+        Readout::Windows windows{
+            .strips = {strip(first, two ? 0 : margin + turn)}, .kept = {}, .scale = scale};
+        if (two) windows.strips[1] = strip(second, margin);
+        auto &[place, size] = windows.strips[0];
+        if (mirrored)
+            place = (columns ? type.width : type.height) - place - (int(size * Binning() * scale + 0.5) & ~1);
+        if (mirrored)
+            windows.shift = columns && binned ? -1 : (columns ? -6 : -4) - color;
+        else if (columns && binned)
+            windows.shift = -5 - color;
+        if (columns && binned && color) windows.oddShift = mirrored ? -2 : 2;
+        return windows;
+    }
+
+    const formats::SensorType &type;
+    const bool color;
+    bool twins = false;
+    uint32_t frame = 0; // since it was started
+    std::array<uint16_t, 128> registers;
+};
+
+std::unique_ptr<Chip> Make(const Model &model, bool color)
+{
+    return std::make_unique<E2v>(model.type, color);
+}
+
+// The board joins partial readouts, and cuts exposures into windows.
+constexpr Model models[] = {{formats::SensorNamed("EV76C560"), 1.34, 1.53, Make, 0x1000, true},
+                            {formats::SensorNamed("EV76C570"), 1.33, 1.41, Make, 0x3000, true}};
+
+} // namespace
+
+std::span<const Model> E2vModels() { return models; }
+
+} // namespace simulation
