@@ -98,7 +98,7 @@ typedef struct {
 /* One camera that is connected. */
 typedef struct {
     uint32_t camera_id; /* 1 to 254, kept in the camera */
-    uint32_t device_id; /* by its place: 1 to 1000 USB, 1001 to 1500 network */
+    uint32_t device_id; /* by its place: 1 to 1000 USB, 1001 to 1500 network, 1501 to 2000 watched */
     uint32_t sensor_id;
     uint32_t in_use; /* 1: opened by an application */
     char serial[16];
@@ -188,6 +188,7 @@ typedef struct {
 } VxIpSetup;
 
 enum { VX_NETWORK_REACHABLE = 1, VX_NETWORK_DHCP = 0x10 };
+enum { VX_STATE_MULTICAST = 0x80, VX_STATE_FREE = 0x100, VX_STATE_OPEN = 0x200, VX_STATE_CAPTURING = 0x400 };
 typedef struct {
     char serial[12];
     uint8_t board_type, camera_id;
@@ -195,7 +196,8 @@ typedef struct {
     uint8_t reserved1[3];
     uint8_t network_state;           /* VX_NETWORK_... */
     uint32_t firmware, sdk_firmware; /* the second for device ids from 2001 */
-    uint8_t reserved2[8];
+    uint32_t state;                  /* of a network camera: VX_STATE_... */
+    uint8_t reserved2[4];
     int16_t temperature; /* 1/16 degree Celsius; 0: not known */
     uint16_t link_speed; /* Mbit/s */
     VxMac mac;
@@ -204,16 +206,23 @@ typedef struct {
     VxMac host_mac; /* of the computer that has the camera open */
     uint8_t reserved3[2];
     uint32_t host_address;
-    uint8_t reserved4[164];
+    uint8_t reserved4[108];
+    uint32_t group; /* to which it sends with VX_STATE_MULTICAST */
+    uint8_t reserved5[52];
     uint32_t device_id;
-    uint8_t reserved5[48];
+    uint32_t
+        control_state; /* of a camera that is watched: 1 it can be opened, 0x100 not yet, 0x1000 in use */
+    uint8_t reserved6[44];
     uint32_t error_counter;
-    uint8_t reserved6[104];
+    uint8_t reserved7[96];
+    uint32_t adapter_index, reserved8;
     VxIpSetup adapter_ip; /* of the adapter that the camera hangs on, as in VxAdapterInfo */
     VxMac adapter_mac;
-    uint8_t reserved7[2];
+    uint8_t reserved9[2];
     uint32_t adapter_dhcp, adapter_first, adapter_last;
-    uint8_t reserved8[200];
+    uint8_t reserved10[120];
+    uint32_t driver_words[4];
+    uint8_t reserved11[64];
 } VxDeviceInfo;
 enum { VX_DEVICE_INFO_GET = 0x2010001 };
 /* Details of a connected camera, open or not: handle, or device id with VX_BY_DEVICE_ID. */
@@ -359,6 +368,7 @@ enum {
     VX_LOST_NOT_CONVERTED = 163, /* for instance because the image memory is too small */
     VX_LOST_CHECKSUM = 168,      /* delivered, but with errors */
     VX_LOST_TIMEOUT = 214,
+    VX_LOST_OTHER_FORMAT = 224, /* the host of a watched camera has chosen another size or depth */
     VX_LOST_TRANSFER = 229,
 };
 typedef struct {
@@ -2328,17 +2338,19 @@ enum {
     VX_EVENT_FRAME_ARRIVED = 11,      /* a frame came and will be converted */
     VX_EVENT_WHITE_BALANCE_DONE = 12, /* an automatic that was to run once is settled, and off */
     VX_EVENT_BRIGHTNESS_DONE = 13,
-    VX_EVENT_FRAME = 14,         /* a picture is in an image memory; 0, 1, 2 and 4 say the same */
-    VX_EVENT_FRAME_FAILED = 15,  /* a frame was lost; 8 says the same */
-    VX_EVENT_OVERLAY_LOST = 16,  /* VX_DISPLAY_BLENDED: the overlay is to be drawn again */
-    VX_EVENT_IMAGES_KEPT = 17,   /* a sequence is complete in the camera's memory */
-    VX_EVENT_STATUS = 18,        /* the camera's driver has a new status */
-    VX_EVENT_FOCUS_ENDED = 19,   /* a single search for the focus has ended, and the lens is in its place */
-    VX_EVENT_NOTICE = 20,        /* a notice of the driver, which it sends only while somebody listens */
-    VX_EVENT_FRAME_SKIPPED = 26, /* more frames wait than vx_CaptureConfiguration allows */
-    VX_EVENT_ANY_CAME = 4097,    /* a camera was plugged in; with vx_Event only, without a handle ... */
-    VX_EVENT_ANY_WENT = 4098,    /* ... one was unplugged ... */
-    VX_EVENT_ANY_CHANGED = 4099, /* ... either; 129 to 131 the same for USB, 133 to 135 for the network */
+    VX_EVENT_FRAME = 14,           /* a picture is in an image memory; 0, 1, 2 and 4 say the same */
+    VX_EVENT_FRAME_FAILED = 15,    /* a frame was lost; 8 says the same */
+    VX_EVENT_OVERLAY_LOST = 16,    /* VX_DISPLAY_BLENDED: the overlay is to be drawn again */
+    VX_EVENT_IMAGES_KEPT = 17,     /* a sequence is complete in the camera's memory */
+    VX_EVENT_STATUS = 18,          /* the camera's driver has a new status */
+    VX_EVENT_FOCUS_ENDED = 19,     /* a single search for the focus has ended, and the lens is in its place */
+    VX_EVENT_NOTICE = 20,          /* a notice of the driver, which it sends only while somebody listens */
+    VX_EVENT_PICTURE_CHANGED = 21, /* the host of a watched camera has chosen another size or depth */
+    VX_EVENT_FRAME_SKIPPED = 26,   /* more frames wait than vx_CaptureConfiguration allows */
+    VX_EVENT_ANY_CAME = 4097,      /* a camera was plugged in; with vx_Event only, without a handle ... */
+    VX_EVENT_ANY_WENT = 4098,      /* ... one was unplugged ... */
+    VX_EVENT_ANY_CHANGED =
+        4099, /* ... either; from 129 the same for USB, 133 the network, 137 watched cameras */
 };
 
 /* Sets the application's eventfd whenever the event with this id happens and is enabled. Pass the descriptor
@@ -2366,6 +2378,7 @@ enum {
     VX_MESSAGE_STATUS = 13,
     VX_MESSAGE_FOCUS_ENDED = 14,
     VX_MESSAGE_NOTICE = 15,
+    VX_MESSAGE_PICTURE_CHANGED = 16,
     VX_MESSAGE_FRAME_SKIPPED = 21,
     VX_MESSAGE_CLOSED = 4096,   /* vx_ExitCamera was called */
     VX_MESSAGE_ANY_CAME = 4097, /* no handle is needed, and the third word is the device id ... */
@@ -2541,7 +2554,13 @@ enum {
     VX_IP_GET_PERSISTENT = 0x2010000,
     VX_IP_SET_DHCP = 0x1020000, /* uint32_t: 1 or 0 */
     VX_IP_GET_DHCP = 0x2020000,
+    VX_IP_SET_MULTICAST = 0x1080000, /* VxIpMulticast; vx_Multicast is the easier way */
 };
+typedef struct {
+    uint32_t group;
+    uint8_t valid, on; /* 1; 1 or 0 */
+    uint8_t reserved[2];
+} VxIpMulticast;
 enum { VX_BY_MAC = -1 };
 /* How a camera gets its address. It is named by its plain device id, or by VX_BY_MAC and its MAC address. */
 VX_API int vx_IpConfig(int32_t device_id, VxMac mac, uint32_t command, void *parameter, uint32_t size);
@@ -2561,6 +2580,49 @@ enum {
 enum { VX_CAMERA_BOOST_WANTED = 0x100, VX_CAMERA_BOOSTED = 0x600 }; /* in the status of a VxCamera */
 /* Keeps network cameras started, so that they open faster. The handle is not looked at. */
 VX_API int vx_BootBoost(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
+
+/* ---- One camera, many computers ---- */
+
+/* What becomes of a frame that still lacks packets when the next one begins. */
+enum {
+    VX_DAMAGED_DROP = 1,       /* it is counted as lost */
+    VX_DAMAGED_SHOW_BLACK = 2, /* it is delivered if its first packet came; what is missing is black */
+    VX_DAMAGED_FILL_UP = 3,    /* the next frames are written over it until it is whole */
+    VX_DAMAGED_SHOW_OLDER = 4, /* it is delivered, and what is missing shows an older picture. Every frame
+                                  is copied once more, and comes when the next one begins */
+};
+typedef struct {
+    uint32_t address, group; /* of the camera, and to which it sends */
+    uint32_t camera_id;      /* that it has on this computer */
+    uint32_t mode;           /* VX_DAMAGED_... */
+} VxMulticastCamera;
+enum {
+    /* Watching the cameras of other computers; the handle is not looked at. */
+    VX_MULTICAST_START = 0x2001,       /* no record. VX_NOT_SUPPORTED unless it is allowed */
+    VX_MULTICAST_STOP = 0x2002,        /* no record. Removes all cameras; refused while one is open */
+    VX_MULTICAST_ADD = 0x2003,         /* VxMulticastCamera; to 254 of them, each address once */
+    VX_MULTICAST_REMOVE = 0x2004,      /* VxMulticastCamera, of which the address counts; it must be closed */
+    VX_MULTICAST_SAVE = 0x2005,        /* no record: those that are added, into settings.ini */
+    VX_MULTICAST_ADD_SAVED = 0x2006,   /* no record */
+    VX_MULTICAST_SET_ALLOWED = 0x2007, /* uint32_t: 1 or 0; it is kept in settings.ini */
+    VX_MULTICAST_GET_ALLOWED = 0x2008,
+    VX_MULTICAST_REMOVE_ALL = 0x2009, /* no record. Refused while one is open */
+
+    /* One's own network camera, by handle or by device id with VX_BY_DEVICE_ID. Each takes a uint32_t. */
+    VX_MULTICAST_SET_GROUP = 0x1010, /* by device id only: from 224.0.0.0 to 239.255.255.255; 0: none */
+    VX_MULTICAST_GET_GROUP = 0x1011,
+    VX_MULTICAST_SET_SENDING = 0x1012, /* 1: its frames go to the group; 0: to this computer alone */
+    VX_MULTICAST_GET_SENDING = 0x1013,
+    VX_MULTICAST_GET_SUPPORTED = 0x1014, /* VX_MULTICAST_CAN_... */
+};
+enum { VX_MULTICAST_CAN_SEND = 1, VX_MULTICAST_CAN_SWITCH_OPEN = 2 /* by its handle */ };
+/* A network camera can send its frames to a group, so that others see them, too. One that was added is listed
+ * with a device id from 1501, and can be opened once its in_use is 0: when it sends for its host. It captures
+ * like any other, but nothing of it can be set. The colour mode has to have the depth that the host has
+ * chosen, 8, 10 or 12 bits; it begins as the first of VX_CM_BGR8_PACKED, VX_CM_BGR10_UNPACKED and
+ * VX_CM_BGR12_UNPACKED that does. When the host changes size or depth, frames fail as VX_LOST_OTHER_FORMAT
+ * until the camera has followed and VX_EVENT_PICTURE_CHANGED comes. */
+VX_API int vx_Multicast(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* ---- The library itself ---- */
 

@@ -82,9 +82,21 @@ std::optional<uint32_t> ReadDword(const char *key, const char *section, File fil
     return NumberOf(ReadString(key, section, file));
 }
 
+void Write(const Changes &changes, const char *section, File file)
+{
+    Update(file, [&](CSimpleIniA &ini) {
+        for (const auto &[key, value] : changes) {
+            if (value)
+                ini.SetValue(section, key.c_str(), value->c_str());
+            else
+                ini.Delete(section, key.c_str());
+        }
+    });
+}
+
 void WriteString(const char *key, const std::string &value, const char *section, File file)
 {
-    Update(file, [&](CSimpleIniA &ini) { ini.SetValue(section, key, value.c_str()); });
+    Write({{key, value}}, section, file);
 }
 
 void WriteDword(const char *key, uint32_t value, const char *section, File file)
@@ -92,10 +104,7 @@ void WriteDword(const char *key, uint32_t value, const char *section, File file)
     WriteString(key, std::to_string(value), section, file);
 }
 
-void Delete(const char *key, const char *section, File file)
-{
-    Update(file, [&](CSimpleIniA &ini) { ini.Delete(section, key); });
-}
+void Delete(const char *key, const char *section, File file) { Write({{key, std::nullopt}}, section, file); }
 
 struct Ini::Content : CSimpleIniA {};
 

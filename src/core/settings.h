@@ -25,6 +25,9 @@ void WriteDword(const char *key, uint32_t value, const char *section = "Paramete
                 File file = File::Library);
 void WriteString(const char *key, const std::string &value, const char *section = "Parameters",
                  File file = File::Library);
+using Changes = std::vector<std::pair<std::string, std::optional<std::string>>>; // no value: it is deleted
+void Write(const Changes &changes, const char *section = "Parameters",
+           File file = File::Library); // all at once
 void Delete(const char *key, const char *section = "Parameters", File file = File::Library);
 
 // A whole INI file, read once, with values as above. Sections and keys match without regard to case.

@@ -1,5 +1,6 @@
 #include "device/cameralist.h"
 #include "device/events.h"
+#include "devicedriver/boards.h"
 #include "devicedriver/message.h"
 #include "oslib/window.h"
 #include "vexo.h"
@@ -20,10 +21,14 @@ bool Concerns(uint32_t event, const Technology &technology)
     return IsAmong(event, technology.firstEvent) || IsAmong(event, VX_EVENT_ANY_CAME);
 }
 
+// One that is watched tells its serial number only later; its addresses say which it is.
 bool Contains(const std::vector<CCameraList::Camera> &cameras, const CCameraList::Camera &camera)
 {
     return std::ranges::any_of(cameras, [&](const auto &other) {
-        return other.deviceIndex == camera.deviceIndex && !std::memcmp(other.serial, camera.serial, 16);
+        return other.deviceIndex == camera.deviceIndex &&
+               (camera.boardType == interface::multicast
+                    ? std::ranges::equal(other.fullModel, camera.fullModel)
+                    : std::ranges::equal(other.serial, camera.serial));
     });
 }
 

@@ -1,5 +1,40 @@
 // A camera's colours concern most of its parts: what the camera sends, the sensor's depth, the conversion.
+#include "device/capture/geometry.h"
 #include "device/device.h"
+
+namespace {
+
+bool CanServe(const CaptureFacts &facts, const renderer::ColorModeList::Entry &entry)
+{
+    return CodeOf([&] {
+               CapEng::TransferType(entry.mode.number, entry.current, facts.color, facts.pixelTypes,
+                                    facts.boardType);
+           }) == error::none;
+}
+
+} // namespace
+
+// A camera that is only watched sends one depth.
+uint32_t CDevice::FirstColorMode(const CaptureFacts &facts)
+{
+    const renderer::ColorModeList modes(facts.pixelTypes, facts.color, facts.boardType);
+    for (const uint32_t mode : {VX_CM_BGR8_PACKED, VX_CM_BGR10_UNPACKED, VX_CM_BGR12_UNPACKED})
+        if (CanServe(facts, modes.Find(mode))) return mode;
+    return VX_CM_BGR8_PACKED;
+}
+
+void CDevice::SetUpColorModes(const CaptureFacts &facts)
+{
+    renderer::ColorModeList modes(facts.pixelTypes, facts.color, facts.boardType);
+    if (colorModes) {
+        modes.SelectColorMode(capture.GetColorMode());
+        CodeOf(
+            [&] { modes.Apply(colorModes->GetSettings()); }); // with the converters, if all are still there
+    }
+    if (!CanServe(facts, modes.Selected())) modes.SelectColorMode(FirstColorMode(facts));
+    capture.SetColorMode(modes.Selected().mode.number, modes.Selected().current);
+    colorModes = std::move(modes);
+}
 
 const renderer::ColorModeList &CDevice::GetColorModes() const
 {

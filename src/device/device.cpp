@@ -50,6 +50,7 @@ int CDevice::Open(uint32_t selector, uint32_t window)
         device->defaults = device->GetSettings();
         if (!wanted.withoutSensor) CodeOf([&] { parameters::LoadInitialSet(*device); });
         device->display.SetWindow(window);
+        CodeOf([&] { device->JoinGroup(); });
         return device->Register();
     }
     Fail(failure);
@@ -84,15 +85,17 @@ void CDevice::SetUpLines()
     };
 }
 
-void CDevice::SetUpCapture()
+CaptureFacts CDevice::ReadCaptureFacts()
 {
     devicedriver::CapabilityBlock capabilities{};
     driver.Control(Request::PixelTypes, capabilities);
-    const CaptureFacts facts = CaptureFactsOf(owner->Facts(), sensor->Chip(), capabilities.pixelTypes);
-    if (!colorModes) {
-        colorModes.emplace(facts.pixelTypes, facts.color, facts.boardType);
-        capture.SetColorMode(colorModes->Selected().mode.number, colorModes->Selected().current);
-    }
+    return CaptureFactsOf(owner->Facts(), sensor->Chip(), capabilities.pixelTypes);
+}
+
+void CDevice::SetUpCapture()
+{
+    const CaptureFacts facts = ReadCaptureFacts();
+    if (!colorModes) SetUpColorModes(facts);
     capture.InitCapture(facts);
 }
 
@@ -120,6 +123,7 @@ void CDevice::Close()
         CodeOf([this] { sensor->SetCameraStandby(true); });
         CodeOf([this] { sensor->OnBoardExit(); });
     }
+    membership = {};
     // Not with the last reference: the next to open the camera may be there already.
     driver.Reconnect(nullptr);
     CCameraList::Instance().Leave(*this);
@@ -222,6 +226,7 @@ void CDevice::OnCamerasChanged(const std::vector<CCameraList::Camera> &cameras)
     if (!lost && (here == cameras.end() || isSilent())) Lose();
     // When it fails the camera has gone again, and the next change brings another try.
     if (lost && here != cameras.end()) CodeOf([&] { Return(*here); });
+    if (GetBoardType() == devicedriver::interface::multicast) tasks.Post([this] { FollowHost(); });
 }
 
 void CDevice::Lose()
@@ -247,6 +252,7 @@ void CDevice::Return(const CCameraList::Camera &camera)
     ReadStatus();
     SetUpAgain(kept);
     if (notice) SwitchNotice(true);
+    CodeOf([this] { JoinGroup(); });
     lost = false;
     if (std::exchange(continues, false)) capture.ContinueLive();
     events.Raise(VX_MESSAGE_RETURNED, handle);

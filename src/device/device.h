@@ -17,6 +17,7 @@
 #include "device/sensorowner.h"
 #include "device/sequencerowner.h"
 #include "devicedriver/cdriver.h"
+#include "oslib/udp.h"
 #include <atomic>
 #include <memory>
 #include <optional>
@@ -110,6 +111,9 @@ public:
     // While frames go to the display alone: the next one goes into the ring, too.
     void StealNextFrame(bool wait);
 
+    // Of a network camera that has a group (multicast.cpp).
+    void SendToGroup(bool on);
+
     void OnCamerasChanged(const std::vector<CCameraList::Camera> &cameras) override;
     bool IsWaitingFor(const CCameraList::Camera &camera) const override
     {
@@ -128,13 +132,18 @@ private:
     bool HasSerialOf(const CCameraList::Camera &camera) const;
     void LoadUserSet(); // of a camera behind the SDK, as it is opened
     void SetUpLines();
+    CaptureFacts ReadCaptureFacts();
     void SetUpCapture();
+    void SetUpColorModes(const CaptureFacts &facts); // the one that is selected stays, if it can
+    static uint32_t FirstColorMode(const CaptureFacts &facts);
     void SetUpSensor();
     void SetUpLens(); // lens.cpp
     void SetUpColorCorrection();
     void ReadStatus();
     void FollowStatus();
     void SetUpAgain(const Settings &kept);
+    void FollowHost();
+    bool JoinGroup(std::optional<bool> sends = {}); // or leaves it; without a word, as the camera tells
     void Lose();
     void Return(const CCameraList::Camera &camera);
 
@@ -164,6 +173,7 @@ private:
     std::atomic<bool> lost = false;   // the camera is unplugged
     bool continues = false;           // live capture, when it is back; that may take several tries
     std::atomic<bool> notice = false; // is switched on, and has to be again in the next driver
+    oslib::UdpSocket membership;      // makes the network bring the group to which the camera sends
     Settings defaults;
     SequencerOwner sequencerOwner{*this};
 

@@ -11,6 +11,11 @@ inline constexpr uint8_t usb2 = 0x40, usb3 = 0x60, network = 0x80, talvo = 0xE0,
 }
 constexpr uint8_t InterfaceOf(uint8_t boardType) { return boardType & 0xF0; }
 constexpr bool IsOnUsb(uint8_t boardType) { return boardType < interface::network; }
+inline constexpr uint8_t firstNetworkBoard = 0x80; // it can't send to a group
+constexpr bool CanMulticast(uint8_t boardType)
+{
+    return InterfaceOf(boardType) == interface::network && boardType != firstNetworkBoard;
+}
 
 struct BoardKind {
     uint8_t type;

@@ -20,7 +20,8 @@ namespace status {
 inline constexpr Status success = 0, unsuccessful = 0xC0000001, notSupported = 0xC0000002,
                         invalidHandle = 0xC0000008, invalidParameter = 0xC000000D, noSuchDevice = 0xC000000E,
                         noMemory = 0xC0000017, accessDenied = 0xC0000022, crcError = 0xC000003F,
-                        timeout = 0xC00000B5, requestNotSupported = 0xC00000BB, ioError = 0xC00000E9;
+                        timeout = 0xC00000B5, requestNotSupported = 0xC00000BB, ioError = 0xC00000E9,
+                        stillOpen = 0xC00002A5;
 }
 
 enum class RemoteEvent : uint32_t {

@@ -168,6 +168,13 @@ void FrameQueue::Notify(const CompletionRecord &notice)
     completed->Set();
 }
 
+FrameQueue::Use FrameQueue::GetUse()
+{
+    std::lock_guard lock(mutex);
+    const auto count = static_cast<uint32_t>(slots.size());
+    return {count, count - static_cast<uint32_t>(std::ranges::count(slots, Slot::Owner::Free, &Slot::owner))};
+}
+
 void FrameQueue::Interrupt(bool on)
 {
     {

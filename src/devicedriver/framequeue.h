@@ -42,6 +42,10 @@ public:
     void Fail(uint32_t status, uint32_t request);
     // Tells of an image that stays in the camera. It takes no slot, but waits while as many are untold.
     void Notify(const CompletionRecord &notice);
+    struct Use {
+        uint32_t slots, taken; // all, and those that aren't free
+    };
+    Use GetUse();
     void Interrupt(bool on); // wakes the source and keeps it from taking slots
 
     void Post(entry::Name name, uint32_t value1 = 0, uint32_t value2 = 0, uint32_t value3 = 0);

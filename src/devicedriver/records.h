@@ -44,6 +44,14 @@ enum class Request : uint32_t {
     NetworkWords = 0x222BB8,       // two Words
     SetDebugMask = 0x222218,       // DebugMask
     GetDebugMask = 0x22221C,       // the same
+    // the system driver of cameras that are watched
+    StartListening = VX_MULTICAST_START,        // nothing
+    StopListening = VX_MULTICAST_STOP,          // nothing
+    AddCamera = VX_MULTICAST_ADD,               // CameraKey
+    RemoveCamera = VX_MULTICAST_REMOVE,         // the same
+    RemoveAllCameras = VX_MULTICAST_REMOVE_ALL, // nothing
+    SaveCameras = VX_MULTICAST_SAVE,            // nothing
+    AddSavedCameras = VX_MULTICAST_ADD_SAVED,   // nothing
     // the device
     DeviceStatus = 0x222008,       // DeviceStatus
     Opened = 0x2224F8,             // Word 1
@@ -64,6 +72,7 @@ enum class Request : uint32_t {
     ReadFeature = 0x222214,        // the same
     TransferParameters = 0x222198, // TransferParameters
     SwitchNotice = 0x222B9C,       // NoticeSwitch
+    Received = 0x2100,             // Received; only of cameras that are watched
     // capture
     AnnounceSlots = 0x2221A0,  // SlotListHeader, then SlotEntry[]
     WithdrawSlots = 0x2221A4,  // the same
@@ -269,6 +278,10 @@ static_assert(sizeof(LogicBlock) == 244);
 namespace networkmode {
 inline constexpr uint32_t on = 1, off = 2, ask = 3;
 }
+
+struct CameraKey {
+    VxMulticastCamera key;
+};
 
 struct DebugMask {
     uint64_t bits;
@@ -537,7 +550,8 @@ inline constexpr uint32_t requestComplete = 1u << 30;
 inline constexpr uint32_t error = 1u << 31; // class in bits 0-7
 inline constexpr uint32_t oneLost = transferFailure | 1 << 8;
 inline constexpr uint32_t brokenOff = error | 177, noFreeSlot = error | 178, incomplete = error | 199,
-                          timedOut = error | 214, droppedOnTheWay = error | 228;
+                          timedOut = error | 214, otherFormat = error | 224, droppedOnTheWay = error | 228,
+                          lostOnTheWay = error | 229;
 } // namespace framestatus
 
 // Comes in place of a frame that stays in the camera.
@@ -560,6 +574,24 @@ static_assert(sizeof(CompletionRecord) == 28);
 
 struct ExchangeHeader {
     uint32_t capacity, count; // in: frames given back; out: finished frames
+};
+
+// The second half of an ImageInformation, as a network camera sends it before and behind each frame.
+struct FrameInformation {
+    static constexpr uint64_t ticksPerSecond = 10'000'000;
+    uint32_t framesBefore, status, request;
+    uint8_t reserved[20];
+    uint32_t width, lines, bytesPerLine;
+    uint64_t pixelTypeBit; // where the other has a number
+    uint64_t counter;      // rises from frame to frame: the camera's clock
+    uint8_t rest[52];      // as there, from missedFrames on
+};
+static_assert(sizeof(FrameInformation) == 112);
+
+// The last that came of a camera that is watched.
+struct Received {
+    FrameInformation leader;
+    VxDeviceInfo camera; // the first 248 bytes; with its real board and sensor
 };
 
 struct ImageInformation {
@@ -586,8 +618,20 @@ struct ImageInformation {
     uint32_t statistics[6]; // brightness, red, green, blue sums; brightness, colour counts
     uint32_t conversionFlags;
     uint16_t filterCode, formatCode;
+
+    static constexpr size_t firstHalf = 80;
+    FrameInformation SecondHalf() const
+    {
+        FrameInformation half;
+        std::memcpy(&half, reinterpret_cast<const std::byte *>(this) + firstHalf, sizeof half);
+        return half;
+    }
+    void SetSecondHalf(const FrameInformation &half)
+    {
+        std::memcpy(reinterpret_cast<std::byte *>(this) + firstHalf, &half, sizeof half);
+    }
 };
-static_assert(sizeof(ImageInformation) == 192);
+static_assert(sizeof(ImageInformation) == 192 && offsetof(ImageInformation, trailerTime) == 132);
 
 // Ends the image bytes of some cameras.
 struct ImageTrailer {

@@ -1,5 +1,6 @@
 #include "devicedriver/technologies.h"
 #include "core/library.h"
+#include "devicedriver/multicast/systemdriver.h"
 #include "devicedriver/simulation/systemdriver.h"
 #include "devicedriver/talvo/systemdriver.h"
 #include <algorithm>
@@ -10,7 +11,7 @@ namespace {
 constexpr Technology technologies[] = {
     {Technology::Usb, 0, 129, [] { return simulation::MakeSystemDriver(Technology::Usb); }},
     {Technology::Network, 1000, 133, [] { return simulation::MakeSystemDriver(Technology::Network); }},
-    {Technology::Multicast, 1500, 137},
+    {Technology::Multicast, 1500, 137, multicast::MakeSystemDriver},
     {Technology::Talvo, 2000, 0, talvo::MakeSystemDriver,
      [] { return CLibrary::Instance().talvoCompatibility != 0; }},
 };

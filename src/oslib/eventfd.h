@@ -24,6 +24,7 @@ public:
     void Wait(int other, int milliseconds) const;
 
 private:
+    friend class UdpSocket; // waits for it beside its own
     explicit EventDescriptor(int descriptor) : descriptor(descriptor) {}
     int descriptor;
 };

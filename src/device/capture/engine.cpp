@@ -206,7 +206,7 @@ void CCaptureEngine::OnStatus(devicedriver::entry::Name name)
         CaptureEvent event;
     } notifications[] = {{entry::statusChanged, CaptureEvent::StatusChanged},
                          {entry::message15, CaptureEvent::Notice},
-                         {entry::message16, CaptureEvent::Driver16},
+                         {entry::message16, CaptureEvent::PictureChanged},
                          {entry::message17, CaptureEvent::Driver17},
                          {entry::message18, CaptureEvent::Driver18}};
     for (const auto &row : notifications)

@@ -19,7 +19,7 @@ enum class CaptureEvent : uint32_t {
     ImagesKept = VX_MESSAGE_IMAGES_KEPT, // the camera holds another complete sequence
     StatusChanged = VX_MESSAGE_STATUS,   // the camera's device status has to be read again
     Notice = VX_MESSAGE_NOTICE,
-    Driver16 = 16,
+    PictureChanged = VX_MESSAGE_PICTURE_CHANGED,
     Driver17 = 17,
     Driver18 = 18,
     Notify = 20,

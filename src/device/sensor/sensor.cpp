@@ -7,6 +7,7 @@
 #include "device/sensor/imx/imx.h"
 #include "device/sensor/micron/micron.h"
 #include "device/sensor/mt9p111/mt9p111.h"
+#include "device/sensor/multicast.h"
 #include "device/sensor/multiio.h"
 #include "device/sensor/national/national.h"
 #include "device/sensor/ov5640/ov5640.h"
@@ -74,7 +75,7 @@ std::unique_ptr<ProgrammedSensor> MakeSensor(uint16_t id, Board &board)
 {
     for (const auto make :
          {MakeMicron, MakeImx, MakePython, MakeCmosis, MakeAptina, MakeE2v, MakeOv5640, MakeMt9p111,
-          MakeNational9628, MakeNational9648, MakeFx4, MakeT3, MakeMultiIoBoard, MakeTalvo})
+          MakeNational9628, MakeNational9648, MakeFx4, MakeT3, MakeMultiIoBoard, MakeTalvo, MakeMulticast})
         if (auto sensor = make(id, board)) return sensor;
     Fail(error::invalidParameter);
 }

@@ -12,6 +12,7 @@
 #include "devicedriver/simulation/scene.h"
 #include "devicedriver/simulation/sequencer.h"
 #include "devicedriver/simulation/settings.h"
+#include "devicedriver/simulation/stream.h"
 #include <array>
 #include <atomic>
 #include <map>
@@ -68,6 +69,7 @@ public:
     const Scene &GetScene() override;
 
     std::atomic<uint32_t> triggers = 0; // frames that were triggered, until somebody resets them
+    Stream stream;
 
 private:
     void PlugIn();

@@ -44,8 +44,11 @@ Status Capture::Begin(bool resumed)
     missed = framesOfTrigger = 0;
     end = oslib::Clock::now();
     memory.BreakOff();
+    camera.stream.Begin();
     return status::success;
 }
+
+void Capture::End() noexcept { camera.stream.End(); }
 
 uint32_t Capture::Bandwidth()
 {
@@ -114,13 +117,15 @@ Capture::Event Capture::Wait(Time until)
     const bool forTrigger = until == Time::max(), external = trigger && trigger != softwareTrigger;
     for (;;) {
         if (stopping) return Event::Stopped;
+        camera.stream.Beat();
         const Time now = oslib::Clock::now();
         if (forTrigger ? triggers > 0 : now >= until) return Event::Frame;
         // The time-out is for an external trigger; without one it is for the frame.
         const auto timeout = forTrigger == external ? Timeout() : std::nullopt;
         const Time limit = start + timeout.value_or(hours(1));
         if (timeout && now >= limit) return Event::Timeout;
-        wake.WaitFor(duration_cast<microseconds>(std::min(until, limit) - now) + microseconds(1));
+        const Time next = std::min({until, limit, now + Stream::betweenMessages});
+        wake.WaitFor(duration_cast<microseconds>(next - now) + microseconds(1));
     }
 }
 
@@ -158,8 +163,10 @@ void Capture::Deliver(FrameQueue::Slot &slot)
     frames++;
     const uint32_t above = camera.settings.loseAbove;
     const uint32_t lose = !above || camera.clockMHz > above ? camera.settings.lose : 0;
-    const bool lost = (lose && sent % lose == 0) || slot.image.size() < configuration.geometry.imageBytes;
-    if (!lost) Take(slot);
+    const bool fits = slot.image.size() >= configuration.geometry.imageBytes;
+    const bool lost = !fits || (lose && sent % lose == 0), toGroup = fits && camera.stream.on;
+    if (!lost || toGroup) Take(slot);
+    if (toGroup) SendToGroup(slot, lost);
     camera.EndFrame();
     Finish(slot, lost ? framestatus::oneLost : 0);
 }
@@ -172,6 +179,17 @@ void Capture::Take(FrameQueue::Slot &slot)
     if (configuration.trailerWords) AddTrailer(slot.image.first(configuration.geometry.imageBytes), draw);
     Describe(*slot.information);
     Measure(camera, *FormatOf(configuration), slot.image.data(), *slot.information);
+}
+
+void Capture::SendToGroup(const FrameQueue::Slot &slot, bool damaged)
+{
+    const ImageGeometry &geometry = configuration.geometry;
+    FrameInformation frame = slot.information->SecondHalf();
+    frame.width = geometry.width;
+    frame.pixelTypeBit = geometry.pixelTypeBit;
+    frame.counter = slot.information->timestamp;
+    camera.stream.Send(slot.image.first(size_t{geometry.pitch} * geometry.height), frame, end - begin,
+                       damaged);
 }
 
 // Ends the image bytes. The check sum stays as long as the picture does.

@@ -28,6 +28,7 @@ private:
     Status Begin(bool resumed) override;
     Ending Run() noexcept override;
     void Wake() noexcept override { wake.Set(); }
+    void End() noexcept override;
 
     Event WaitForFrame();
     Event Wait(Time until);
@@ -36,6 +37,7 @@ private:
     bool Keep();
     void Deliver(devicedriver::FrameQueue::Slot &slot);
     void Take(devicedriver::FrameQueue::Slot &slot);
+    void SendToGroup(const devicedriver::FrameQueue::Slot &slot, bool damaged);
     void AddTrailer(std::span<uint8_t> image, bool changed);
     void Describe(devicedriver::ImageInformation &information);
 

@@ -7,11 +7,10 @@ using namespace devicedriver;
 namespace simulation {
 namespace {
 
-// In network order, as the processor reads it.
-constexpr uint32_t Address(uint32_t a, uint32_t b, uint32_t c, uint32_t d)
-{
-    return a | b << 8 | c << 16 | d << 24;
-}
+using oslib::Address;
+
+constexpr uint32_t firmware = 0x01040021;
+
 constexpr uint32_t AddressBehind(uint32_t address, uint32_t places)
 {
     return __builtin_bswap32(__builtin_bswap32(address) + places);
@@ -80,10 +79,26 @@ const RequestRow Net::requests[] = {
 
 NetworkDriver::NetworkDriver(std::vector<std::shared_ptr<Camera>> given) : SystemDriver(std::move(given))
 {
-    adapter.adapter = {{Address(192, 168, 10, 1), Address(255, 255, 255, 0), 0}, MacOf(0), {}, 1};
-    adapter.range = {Address(192, 168, 10, 100), Address(192, 168, 10, 254), 0};
+    adapter.adapter = {{oslib::loopback, oslib::loopbackMask, 0}, MacOf(0), {}, 1};
+    adapter.range = {Address(127, 0, 0, 11), Address(127, 0, 0, 254), 0};
     adapter.link.speed = 1000;
-    for (const auto &camera : cameras) stations.push_back({*camera, MacOf(stations.size() + 1)});
+    for (const auto &camera : cameras) Connect(*camera);
+}
+
+void NetworkDriver::Connect(Camera &camera)
+{
+    const CameraSettings &settings = camera.settings;
+    const auto index = static_cast<uint32_t>(stations.size() + 1);
+    stations.push_back({camera, MacOf(index)});
+    if (settings.address) stations.back().persistent = {settings.address, oslib::loopbackMask, 0};
+    if (!CanMulticast(settings.boardType)) return;
+    camera.stream.group = settings.group;
+    camera.stream.on = oslib::IsGroup(settings.group);
+    camera.stream.describe = [this, &camera, index] {
+        VxDeviceInfo record = camera.GetInformation(index);
+        Complete(index, record);
+        return record;
+    };
 }
 
 Status NetworkDriver::IoControl(uint32_t code, std::span<std::byte> buffer)
@@ -165,7 +180,14 @@ void NetworkDriver::Complete(uint32_t index, VxDeviceInfo &record)
     std::lock_guard lock(mutex);
     const Station &station = stations[index - 1];
     const VxAdapter &host = adapter.adapter;
+    const Stream &stream = station.camera.stream;
     record.network_state = VX_NETWORK_REACHABLE;
+    record.firmware = firmware;
+    record.state = stream.capturing           ? VX_STATE_CAPTURING
+                   : station.camera.IsInUse() ? VX_STATE_OPEN
+                                              : VX_STATE_FREE;
+    if (stream.on) record.state |= VX_STATE_MULTICAST;
+    record.group = stream.group;
     record.link_speed = static_cast<uint16_t>(adapter.link.speed);
     record.mac = station.mac;
     record.ip = record.persistent_ip = station.persistent;
@@ -230,6 +252,16 @@ Status NetworkDriver::AccessLogic(Station &station, Bytes bytes, bool write)
     return write ? status::success : Give(bytes, block);
 }
 
+Status NetworkDriver::SetMulticast(Camera &camera, Bytes data)
+{
+    if (!CanMulticast(camera.settings.boardType)) return status::notSupported;
+    VxIpMulticast record;
+    if (Take(data, record) != status::success || !record.valid) return status::invalidParameter;
+    camera.stream.group = record.group;
+    camera.stream.on = record.on != 0;
+    return status::success;
+}
+
 Status NetworkDriver::RunIpCommand(Station &station, uint32_t command, Bytes data)
 {
     if (data.size() < sizeof(uint32_t)) return status::invalidParameter;
@@ -245,6 +277,8 @@ Status NetworkDriver::RunIpCommand(Station &station, uint32_t command, Bytes dat
         return status::success;
     case VX_IP_GET_DHCP:
         return Give(data, uint32_t(station.dhcp));
+    case VX_IP_SET_MULTICAST:
+        return SetMulticast(station.camera, data);
     default: // as drivers do with commands that they don't know
         return status::success;
     }

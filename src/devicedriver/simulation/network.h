@@ -1,5 +1,6 @@
 // The system driver of the simulated network: one adapter with the cameras on it. They keep what is set, and
-// tell it. The computer's own adapters are never touched.
+// tell it. It begins with the addresses of the loopback interface; the computer's own adapters are never
+// touched.
 #pragma once
 #include "devicedriver/simulation/systemdriver.h"
 #include "oslib/time.h"
@@ -27,6 +28,7 @@ private:
 
     static const devicedriver::RequestRow requests[];
 
+    void Connect(Camera &camera);
     void Complete(uint32_t index, devicedriver::CameraRecord &record) override;
     void Complete(uint32_t index, VxDeviceInfo &record) override;
 
@@ -50,6 +52,7 @@ private:
     static Status SetStarterFirmware(Station &, Bytes) { return devicedriver::status::success; }
     template <bool write> static Status Configure(Station &station, Bytes block);
     static Status AccessLogic(Station &station, Bytes bytes, bool write);
+    static Status SetMulticast(Camera &camera, Bytes data);
     static Status RunIpCommand(Station &station, uint32_t command, Bytes data);
     Status ConfigureIp(devicedriver::IpHeader &header, Bytes rest);
 

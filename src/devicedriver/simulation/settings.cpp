@@ -1,6 +1,7 @@
 #include "devicedriver/simulation/settings.h"
 #include "core/settings.h"
 #include "formats/sensors.h"
+#include "oslib/udp.h"
 #include <algorithm>
 #include <cstdlib>
 #include <limits>
@@ -64,6 +65,9 @@ CameraSettings ReadCamera(const settings::Ini &ini, const std::string &section, 
     read("Lens", camera.lens);
     read("Unplug", camera.unplug);
     read("Signal", camera.signal);
+    for (const auto &[key, value] : {std::pair("Address", &camera.address), {"Group", &camera.group}})
+        if (const uint32_t address = oslib::ParseAddress(textOf(key)); address != oslib::noAddress)
+            *value = address;
     if (const std::string serial = textOf("Serial"); !serial.empty()) camera.serial = serial;
     camera.freePace = textOf("Pace") == "free" && !formats::multiIoBoard.Has(camera.sensorId);
     camera.calibration = textOf("Calibration");

@@ -1,0 +1,47 @@
+// What a camera does about multicast: one's own keeps its group joined, and one that is only watched follows
+// its host.
+#include "device/device.h"
+
+using namespace devicedriver;
+
+bool CDevice::JoinGroup(std::optional<bool> sends)
+{
+    membership = {};
+    if (!CanMulticast(GetBoardType())) return true;
+    const VxDeviceInfo camera = CCameraList::Instance().ReadInformation(deviceId);
+    if (!sends.value_or(camera.state & VX_STATE_MULTICAST) || !camera.group) return true;
+    membership = oslib::UdpSocket::Join(camera.group, camera.adapter_ip.address);
+    return bool(membership);
+}
+
+void CDevice::SendToGroup(bool on)
+{
+    constexpr uint8_t switchMulticast = 0xA7;
+    driver.Send(Packet(switchMulticast).Put(3, on), 6);
+    Require(JoinGroup(on), error::unspecified);
+}
+
+// As after unplugging, but with the same driver. The event comes last: who gets it finds the new picture.
+void CDevice::FollowHost()
+{
+    if (lost || !sensor->Chip().SendsOtherPicture()) return;
+    Settings kept = GetSettings();
+    const uint32_t colorMode = capture.GetColorMode();
+    const bool live = capture.StopForChange(), standby = sensor->IsStandby();
+    const auto setUp = [&] {
+        capture.ExitCapture();
+        sensor->TakeOver();
+        SetUpColorModes(ReadCaptureFacts());
+        kept.sensor = sensor->GetSettings();
+        kept.colorModes = colorModes->GetSettings();
+        defaults.sensor.area = kept.sensor.area;
+        defaults.colorModes.colorMode = FirstColorMode(ReadCaptureFacts());
+        SetUpAgain(kept);
+        if (capture.GetColorMode() != colorMode) FollowColorModeOnDisplay();
+        sensor->SetCameraStandby(standby);
+    };
+    // The display or the memory may refuse the size. Frames then fail until the host chooses another.
+    if (CodeOf(setUp) != error::none) CodeOf([this] { SetUpCapture(); });
+    if (live) capture.ContinueLive();
+    events.Raise(VX_MESSAGE_PICTURE_CHANGED, handle);
+}

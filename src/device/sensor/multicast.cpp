@@ -1,0 +1,171 @@
+#include "device/sensor/multicast.h"
+#include "devicedriver/cameraname.h"
+#include "devicedriver/multicast/camera.h"
+
+namespace sensor {
+namespace {
+
+using devicedriver::Received;
+using multicast::Format;
+
+constexpr uint16_t ownId = multicast::Camera::sensorId;
+
+// That can be made of samples of a depth.
+constexpr struct {
+    int bits;
+    std::array<uint32_t, 6> modes;
+    size_t count = 6;
+} colorModes[] = {
+    {8,
+     {VX_CM_BGRA8_PACKED, VX_CM_BGR8_PACKED, VX_CM_MONO8, VX_CM_SENSOR_RAW8, VX_CM_RGBA8_PACKED,
+      VX_CM_RGB8_PACKED}},
+    {10, {VX_CM_SENSOR_RAW10, VX_CM_MONO10, VX_CM_BGR10_UNPACKED, VX_CM_RGB10_UNPACKED}, 4},
+    {12,
+     {VX_CM_MONO12, VX_CM_SENSOR_RAW12, VX_CM_BGR12_UNPACKED, VX_CM_BGRA12_UNPACKED, VX_CM_RGB12_UNPACKED,
+      VX_CM_RGBA12_UNPACKED}},
+};
+
+Received Ask(const Board &board)
+{
+    Received received{};
+    board.Driver().Control(devicedriver::Request::Received, received);
+    return received;
+}
+
+// On which a sensor can be made only to read its row.
+class BareBoard final : public Board {
+public:
+    BareBoard(CDriver &none, uint8_t type) : Board(none, {.type = type}) {}
+    uint32_t ColorMode() const override { return VX_CM_BGR8_PACKED; }
+    uint32_t Converter() const override { return VX_CONVERTER_NORMAL; }
+    uint32_t TriggerMode() const override { return VX_TRIGGER_OFF; }
+    bool IsCapturing() const override { return false; }
+    void SetSensorFlags(uint32_t, bool) override {}
+    void ResendConfiguration() override {}
+
+private:
+    void StopLive() override {}
+    void RestartLive() noexcept override {}
+    void SuspendCapture() override {}
+    void ResumeCapture() noexcept override {}
+    void SetSoftwareColorGains(double, double, double) override {}
+};
+
+// In the place of a row. Of the real sensor's it takes only what is true of any picture.
+struct Description {
+    Description(uint16_t realId, uint8_t boardType)
+    {
+        const auto real =
+            std::ranges::find_if(formats::sensorTypes, [=](auto &row) { return row.Has(realId); });
+        if (real != std::end(formats::sensorTypes)) {
+            name = CameraName(*real, realId, boardType, 0);
+            type.pixelSize = real->pixelSize;
+            color = real->ColorOf(realId) != formats::ColorKind::Mono;
+            CodeOf([&] { ReadColors(realId, boardType); }); // the camera may name a board that can't have it
+        }
+        type.name = name += "-RO";
+        model.globalShutter = false;
+        model.masterOnly = {ownId}; // it has no colour gains
+        model.ownPower = true;
+        model.automatics = 0;
+    }
+    Description(const Description &) = delete;
+
+    void ReadColors(uint16_t realId, uint8_t boardType)
+    {
+        CDriver none(nullptr);
+        BareBoard board(none, boardType);
+        const auto real = MakeSensor(realId, board);
+        model.firstColor = real->Row().firstColor;
+        if (real->Row().colors) model.colors = &(colors = *real->Row().colors);
+    }
+
+    std::string name = "MULTICAST";
+    std::optional<bool> color; // nothing: the sensor isn't known, and the pixel type tells
+    formats::SensorType type{{}, nullptr, 0, 0, 0};
+    ColorMatrices colors{};
+    Model model{.type = type};
+};
+
+struct Nothing {
+    bool operator==(const Nothing &) const = default;
+};
+
+class MulticastSensor final : public Programmed<Nothing> {
+public:
+    MulticastSensor(std::unique_ptr<Description> given, const Format &first, Board &board)
+        : Programmed(given->model, ownId, board), description(std::move(given))
+    {
+        Require(first.SampleBits() != 0, error::pixelFormatNotSupported);
+        Adopt(first);
+    }
+
+    bool SendsOtherPicture() const override { return Format::Of(Ask(board).leader) != format; }
+    AoiLimits Limits() const override
+    {
+        return {.least = model.size, .most = model.size, .sizeStep = {1, 1}};
+    }
+    uint32_t Converters(uint32_t colorMode, uint32_t mask) const override
+    {
+        for (const auto &[bits, modes, count] : colorModes)
+            if (bits == format.SampleBits() && std::ranges::count(std::span(modes).first(count), colorMode))
+                return mask;
+        return 0;
+    }
+
+    bool HasMasterGain() const override { return false; }
+
+    // The host doesn't tell its times.
+    Clocks PixelClocks() const override { return {}; }
+    Range FrameTimes() const override { return {1, 1, 1}; }
+    double DefaultFrameRate() const override { return 1; }
+    Range Exposures() const override { return {}; }
+
+private:
+    void ChooseFrameRate(double) override {}
+    void Settle() override
+    {
+        state.frameRate = 1, state.exposure = 0, state.gains = {}, state.blackLevel = 0;
+    }
+    void PowerUp() override {}
+    void Stop() override {}
+    void Write(Frames) override {}
+    void Start() override {}
+
+    void ReadBack() override
+    {
+        Adopt(Format::Of(Ask(board).leader));
+        state.area = aoi = RectOf(0, 0, model.size.width, model.size.height);
+        state.measuring = {};
+    }
+
+    // After a pixel type that can't be watched the samples stay what they were, and no frame fits.
+    void Adopt(const Format &next)
+    {
+        format = next;
+        Model &row = description->model;
+        row.size = row.firstArea = {static_cast<int>(next.width), static_cast<int>(next.lines)};
+        if (!next.SampleBits()) return;
+        const bool color = description->color.value_or(next.IsBayer());
+        description->type.mono[0] = color ? 0 : ownId;
+        description->type.bayer[0] = color ? ownId : 0;
+        row.pixelTypes = formats::Find(formats::RawType(color, next.SampleBits()))->Mask();
+    }
+
+    const std::unique_ptr<Description> description;
+    Format format;
+};
+
+} // namespace
+
+std::unique_ptr<ProgrammedSensor> MakeMulticast(uint16_t id, Board &board)
+{
+    if (id != ownId) return nullptr;
+    const Received received = Ask(board);
+    const VxDeviceInfo camera = received.camera;
+    return std::make_unique<MulticastSensor>(
+        std::make_unique<Description>(camera.sensor_id, camera.board_type), Format::Of(received.leader),
+        board);
+}
+
+} // namespace sensor

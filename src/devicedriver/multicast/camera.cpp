@@ -1,0 +1,126 @@
+#include "devicedriver/multicast/camera.h"
+#include "oslib/udp.h"
+
+using namespace devicedriver;
+
+namespace multicast {
+namespace {
+
+enum : uint32_t { controlAvailable = 1, controlUnavailable = 0x100, controlOpen = 0x1000 };
+
+template <size_t size> void CopyText(std::string_view text, char (&field)[size])
+{
+    text.copy(field, size - 1);
+}
+
+void AddAdapter(VxDeviceInfo &record, uint32_t camera)
+{
+    const auto adapters = oslib::AdaptersOf(camera);
+    if (adapters.empty()) return;
+    record.adapter_index = adapters[0].index;
+    record.adapter_ip = {adapters[0].address, adapters[0].mask, 0};
+    std::ranges::copy(adapters[0].mac, record.adapter_mac.bytes);
+}
+
+} // namespace
+
+// ---- What comes
+
+bool Camera::TakeMessage(std::span<const uint8_t> packet)
+{
+    const auto message = Read<DeviceMessage>(packet);
+    if (packet.size() != sizeof *message || message->mark != message->ownMark ||
+        message->type != message->ownType || message->length != sizeof message->information)
+        return false;
+    VxDeviceInfo next{};
+    std::memcpy(&next, message->information, sizeof message->information);
+
+    std::lock_guard lock(mutex);
+    if (replaced) return false;
+    replaced = told && (next.camera_id != told->camera_id || next.sensor_id != told->sensor_id);
+    const bool news = !told || replaced || (next.state ^ told->state) & (VX_STATE_FREE | VX_STATE_CAPTURING);
+    told = replaced ? std::nullopt : std::optional(next);
+    return news;
+}
+
+bool Camera::TakeLeader(std::span<const uint8_t> packet)
+{
+    const auto next = ReadBorder(packet, PacketHeader::leader);
+    std::lock_guard lock(mutex);
+    if (!next || !leaders.IsNewer(next->counter)) return false;
+    const auto before = std::exchange(leader, next);
+    return !before || Format::Of(*before) != Format::Of(*next);
+}
+
+bool Camera::WantsLeaders() const
+{
+    std::lock_guard lock(mutex);
+    return open || !leader;
+}
+
+void Camera::SetOpen(bool on)
+{
+    std::lock_guard lock(mutex);
+    open = on;
+}
+
+bool Camera::IsOpen() const
+{
+    std::lock_guard lock(mutex);
+    return open;
+}
+
+// ---- What is told of it
+
+bool Camera::IsAvailable() const { return told && leader && !open && told->state & VX_STATE_CAPTURING; }
+
+CameraRecord Camera::Describe() const
+{
+    const std::string group = oslib::AddressText(key.group);
+    CameraRecord record{};
+    record.cameraId = key.camera_id;
+    record.deviceIndex = index;
+    record.sensorId = sensorId;
+    record.boardType = boardType;
+    CopyText("MULTICAST", record.model);
+    CopyText("MC:" + oslib::AddressText(key.address) + ";" + group, record.fullModel);
+
+    std::lock_guard lock(mutex);
+    CopyText(told ? std::string_view(told->serial, ::strnlen(told->serial, sizeof told->serial)) : group,
+             record.serial);
+    record.status = IsAvailable();
+    record.inUse = !IsAvailable();
+    return record;
+}
+
+VxDeviceInfo Camera::GetInformation() const
+{
+    std::unique_lock lock(mutex);
+    const bool known = told.has_value(), available = IsAvailable(), opened = open;
+    VxDeviceInfo record = told.value_or(VxDeviceInfo());
+    lock.unlock();
+
+    if (known) {
+        record.board_type = boardType;
+        record.serial_port = 0;
+        record.state = opened ? VX_STATE_CAPTURING : available ? VX_STATE_FREE : VX_STATE_OPEN;
+        record.control_state = opened ? controlOpen : available ? controlAvailable : controlUnavailable;
+        AddAdapter(record, key.address);
+    } else {
+        record.state = VX_STATE_CAPTURING | VX_STATE_MULTICAST;
+        record.control_state = controlOpen;
+        record.ip.address = key.address;
+        record.group = key.group;
+    }
+    constexpr uint32_t ofDriver[] = {0, UINT32_MAX, 0, 0x04600FD0};
+    std::ranges::copy(ofDriver, record.driver_words);
+    return record;
+}
+
+std::optional<Received> Camera::GetReceived() const
+{
+    std::lock_guard lock(mutex);
+    return told && leader ? std::optional(Received{*leader, *told}) : std::nullopt;
+}
+
+} // namespace multicast

@@ -1,0 +1,43 @@
+// What is known of one camera that another computer controls: its last message and its last leader.
+#pragma once
+#include "devicedriver/multicast/packets.h"
+#include <mutex>
+
+namespace multicast {
+
+class Camera {
+public:
+    static constexpr uint8_t boardType = 0xF0; // in the place of its own
+    static constexpr uint16_t sensorId = 0xF00;
+
+    Camera(const VxMulticastCamera &key, uint32_t index) : key(key), index(index) {}
+
+    const VxMulticastCamera key;
+    const uint32_t index;
+
+    // These tell whether there is news for the list of cameras, or for who has the camera open.
+    bool TakeMessage(std::span<const uint8_t> packet);
+    bool TakeLeader(std::span<const uint8_t> packet);
+    bool WantsLeaders() const; // until its format is known, and while it is open
+
+    void SetOpen(bool on);
+    bool IsOpen() const;
+
+    // As applications are told of it.
+    devicedriver::CameraRecord Describe() const;
+    VxDeviceInfo GetInformation() const;
+    // As it was received; nothing until both have come.
+    std::optional<devicedriver::Received> GetReceived() const;
+
+private:
+    bool IsAvailable() const;
+
+    mutable std::mutex mutex; // of all below; nothing else is locked under it
+    std::optional<VxDeviceInfo> told;
+    bool replaced = false; // another camera has its address now, and is ignored
+    std::optional<FrameInformation> leader;
+    LeaderOrder leaders;
+    bool open = false;
+};
+
+} // namespace multicast

@@ -1,0 +1,104 @@
+#include "devicedriver/multicast/capture.h"
+#include "core/errors.h"
+#include "oslib/time.h"
+
+using namespace devicedriver;
+
+namespace multicast {
+
+Status Capture::Begin(bool resumed)
+{
+    geometry = wanted.geometry;
+    if (!resumed) frames = missed = 0;
+    socket = oslib::UdpSocket::Listen(key.group, streamPort, key.address);
+    return socket ? status::success : status::unsuccessful;
+}
+
+Capture::Ending Capture::Run() noexcept
+{
+    if (CodeOf([this] { Receive(); }) != error::none) return Ending::Broken;
+    return IsAnswered() ? Ending::Complete : Ending::Untold;
+}
+
+void Capture::Receive()
+{
+    oslib::Inbox inbox;
+    Assembler assembler(*this, key.mode,
+                        {geometry.width, geometry.height, geometry.pitch, geometry.pixelTypeBit});
+    while (!stopping)
+        for (const oslib::Datagram &packet : socket.Receive(inbox, true)) {
+            assembler.Take(packet.bytes);
+            if (IsAnswered()) return;
+        }
+}
+
+void Capture::Wake() noexcept
+{
+    std::lock_guard lock(closing);
+    socket.Wake();
+}
+
+void Capture::End() noexcept
+{
+    if (slot) queue.Return(*std::exchange(slot, nullptr));
+    std::lock_guard lock(closing);
+    socket = {};
+}
+
+// ---- Frames
+
+std::span<uint8_t> Capture::Room()
+{
+    if (!slot) slot = queue.Take(false);
+    return slot ? slot->image : std::span<uint8_t>();
+}
+
+// Of the camera's status word only the error and its class count: other bits would name a slot.
+void Capture::Deliver(const FrameInformation &frame)
+{
+    constexpr uint32_t errorClass = 0xFF;
+    const uint32_t status = frame.status & (framestatus::error | errorClass);
+    if (status == framestatus::lostOnTheWay) return OnLost();
+    frames++;
+    if (status & framestatus::error) return FinishWithoutSlot(status);
+    Describe(frame, *slot->information);
+    Finish(*std::exchange(slot, nullptr), 0);
+}
+
+void Capture::OnLost()
+{
+    frames++;
+    missed++;
+}
+
+void Capture::OnOtherFormat()
+{
+    frames++;
+    if (!IsAnswered()) FinishWithoutSlot(framestatus::otherFormat);
+}
+
+void Capture::Describe(const FrameInformation &frame, ImageInformation &information)
+{
+    // With the first frame, and when the camera's clock has begun anew.
+    if (frame.counter < lastCounter)
+        timeAtZero = oslib::FileTime(std::chrono::system_clock::now()) - frame.counter;
+    lastCounter = frame.counter;
+
+    information = {};
+    information.SetSecondHalf(frame);
+    information.size = sizeof information;
+    information.systemTimeAtZero = timeAtZero;
+    information.timestamp = frame.counter;
+    information.timestampFrequency = FrameInformation::ticksPerSecond;
+    information.frameNumber = frames;
+    information.status = 0;
+    information.request = order.number;
+    information.pixelType = geometry.pixelType;
+    information.reserved4 = 0;
+    information.missedFrames = std::exchange(missed, 0);
+    const FrameQueue::Use use = queue.GetUse();
+    information.sequencerB = use.slots;
+    information.sequencerA = use.taken;
+}
+
+} // namespace multicast

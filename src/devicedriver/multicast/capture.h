@@ -1,0 +1,49 @@
+// The frames of a camera that is watched. One thread receives the packets and puts them straight into slots;
+// the kernel's buffer is the only queue. There are no time-outs: the host may trigger once an hour.
+#pragma once
+#include "devicedriver/emulatedcapture.h"
+#include "devicedriver/multicast/assembler.h"
+#include "oslib/udp.h"
+
+namespace multicast {
+
+using devicedriver::Status;
+
+class Capture final : public devicedriver::EmulatedCapture, private FrameSink {
+public:
+    Capture(const VxMulticastCamera &key, devicedriver::FrameQueue &queue) : EmulatedCapture(queue), key(key)
+    {
+    }
+    ~Capture() override { Stop(); }
+
+private:
+    Status Apply(const devicedriver::CaptureConfiguration &, devicedriver::Request) override
+    {
+        return devicedriver::status::success;
+    }
+    Status Begin(bool resumed) override;
+    Ending Run() noexcept override;
+    void Wake() noexcept override;
+    void End() noexcept override;
+
+    std::span<uint8_t> Room() override;
+    void Deliver(const FrameInformation &frame) override;
+    void OnLost() override;
+    void OnOtherFormat() override;
+    void Receive();
+    void Describe(const FrameInformation &frame, devicedriver::ImageInformation &information);
+    bool IsAnswered() const { return order.single && !first; }
+
+    const VxMulticastCamera key;
+    std::mutex closing; // keeps the socket while it is woken
+    oslib::UdpSocket socket;
+
+    // Of the thread while it runs.
+    devicedriver::ImageGeometry geometry;
+    devicedriver::FrameQueue::Slot *slot = nullptr;
+    uint64_t frames = 0;
+    uint32_t missed = 0;                               // since the last one that was delivered
+    uint64_t timeAtZero = 0, lastCounter = UINT64_MAX; // of the camera's clock
+};
+
+} // namespace multicast

@@ -1,0 +1,160 @@
+#include "devicedriver/multicast/driver.h"
+#include "devicedriver/emulateddriver.h"
+#include "devicedriver/multicast/capture.h"
+
+using namespace devicedriver;
+
+namespace multicast {
+namespace {
+
+constexpr RequestRow Ignored(Request request)
+{
+    return {request, 0, SIZE_MAX, [](IDriver &, std::span<std::byte>) { return status::success; }};
+}
+
+template <class Record> Status Give(std::span<std::byte> data, const Record &record)
+{
+    if (data.size() != sizeof record) return status::invalidParameter;
+    std::memcpy(data.data(), &record, sizeof record);
+    return status::success;
+}
+
+class Driver final : public EmulatedDriver {
+public:
+    Driver(SystemDriver &system, std::shared_ptr<Camera> camera) : system(system), camera(std::move(camera))
+    {
+    }
+    ~Driver() override { Close(); }
+
+    Status Open() override;
+    void Close() override;
+    Status IoControl(uint32_t code, std::span<std::byte> buffer) override;
+
+private:
+    Status Configure(CaptureConfiguration &record) { return capture.Configure(record); }
+    Status SetCapture(CaptureRequest &request) { return capture.Answer(request); }
+    Status GetStatus(DeviceStatus &record);
+    Status GetReceived(Received &record);
+    Status PixelTypes(CapabilityBlock &block);
+    Status ReadMemory(MemoryHeader &place, std::span<std::byte> data);
+    Status ReadFeature(FeatureHeader &header, std::span<std::byte> payload);
+    BoardRecord GetBoard() const;
+
+    SystemDriver &system;
+    const std::shared_ptr<Camera> camera;
+    Capture capture{camera->key, queue};
+};
+
+Status Driver::IoControl(uint32_t code, std::span<std::byte> buffer)
+{
+    static constexpr RequestRow requests[] = {
+        Row<&Driver::Exchange>(Request::ExchangeFrames),
+        Row<&Driver::ReadMessages>(Request::ReadStatus),
+        Row<&Driver::GetStatus>(Request::DeviceStatus),
+        Row<&Driver::GetReceived>(Request::Received),
+        Row<&Driver::ReadMemory>(Request::ReadMemory),
+        Row<&Driver::PixelTypes>(Request::PixelTypes),
+        Row<&Driver::ReadFeature>(Request::ReadFeature),
+        Row<&Driver::Announce>(Request::AnnounceSlots),
+        Row<&Driver::Withdraw>(Request::WithdrawSlots),
+        Row<&Driver::Configure>(Request::Configure),
+        Row<&Driver::SetCapture>(Request::Capture),
+        Ignored(Request::Opened),
+        Ignored(Request::VendorCommand),
+        Ignored(Request::Clock),
+        Ignored(Request::WriteFeature),
+        Ignored(Request::TransferParameters),
+        Ignored(Request::Timeouts),
+        Ignored(Request::FlashRecord),
+    };
+    return open ? Answer(*this, requests, code, buffer) : status::unsuccessful;
+}
+
+Status Driver::Open()
+{
+    if (open) return status::unsuccessful;
+    const Status answer = system.OpenCamera(*camera);
+    open = answer == status::success;
+    return answer;
+}
+
+void Driver::Close()
+{
+    if (!open.exchange(false)) return;
+    capture.Stop();
+    queue.Clear();
+    system.CloseCamera(*camera);
+}
+
+BoardRecord Driver::GetBoard() const
+{
+    BoardRecord record{};
+    std::copy_n(camera->Describe().serial, sizeof record.serial, record.serial);
+    record.cameraId = static_cast<uint8_t>(camera->key.camera_id);
+    record.boardType = Camera::boardType;
+    return record;
+}
+
+Status Driver::GetStatus(DeviceStatus &record)
+{
+    const BoardRecord board = GetBoard();
+    record = {};
+    record.flags = 0x12;
+    record.cameraId = board.cameraId;
+    record.boardType = board.boardType;
+    record.sensorId = Camera::sensorId;
+    std::ranges::copy(board.serial, record.serial);
+    record.triggerEdges = 11;
+    return status::success;
+}
+
+Status Driver::GetReceived(Received &record)
+{
+    const auto received = camera->GetReceived();
+    if (received) record = *received;
+    return received ? status::success : status::unsuccessful;
+}
+
+Status Driver::PixelTypes(CapabilityBlock &block)
+{
+    Received received{};
+    const Status answer = GetReceived(received);
+    block = {received.leader.pixelTypeBit, received.leader.pixelTypeBit};
+    return answer;
+}
+
+// Of the camera's memories there is only what the library reads of every camera.
+Status Driver::ReadMemory(MemoryHeader &place, std::span<std::byte> data)
+{
+    enum : uint32_t { board = 1, sensor, id, eeprom, boardRecord = 0x1F00, subType = 6, revision = 0x480 };
+    switch (place.area) {
+    case board:
+        return place.offset == boardRecord ? Give(data, GetBoard()) : status::invalidParameter;
+    case sensor:
+        return place.offset == subType ? Give(data, uint16_t{}) : status::notSupported;
+    case id:
+        return place.offset == 0 ? Give(data, GetBoard().cameraId) : status::invalidParameter;
+    case eeprom:
+        return place.offset == revision ? Give(data, VxRevisionInfo{}) : status::notSupported;
+    default:
+        return status::notSupported;
+    }
+}
+
+// It promises colour gains and binning, but has no factors for it.
+Status Driver::ReadFeature(FeatureHeader &header, std::span<std::byte> payload)
+{
+    constexpr std::array<uint32_t, 3> features{0x32};
+    const bool asksForAll = payload.size() == sizeof features;
+    header = {0, asksForAll, 0};
+    return asksForAll ? Give(payload, features) : Give(payload, std::array<uint32_t, 2>());
+}
+
+} // namespace
+
+std::unique_ptr<IDriver> MakeDriver(SystemDriver &system, std::shared_ptr<Camera> camera)
+{
+    return std::make_unique<Driver>(system, std::move(camera));
+}
+
+} // namespace multicast
