@@ -190,7 +190,7 @@ TEST_F(Ov5640, ParameterSetsKeepItsSettings)
     }
 }
 
-class ThreadsOv5640 : public Ov5640, public testing::WithParamInterface<int> {
+class Ov5640Focus : public Ov5640, public testing::WithParamInterface<int> {
 protected:
     void StartAt(int place)
     {
@@ -206,21 +206,16 @@ protected:
     int WaitFor(uint32_t id) const { return Set(vx_Event, VX_EVENT_WAIT, VxEventWait{id, 100'000, 0, 0}); }
 };
 
-TEST_P(ThreadsOv5640, SingleSearchEndsAtTheSharpPlace)
+TEST_P(Ov5640Focus, SingleSearchEndsAtTheSharpPlace)
 {
     StartAt(GetParam());
-    ASSERT_EQ(vx_Focus(handle, VX_FOCUS_START_ONCE, nullptr, 0), 0);
-    ASSERT_EQ(vx_Focus(handle, VX_FOCUS_STOP, nullptr, 0), 0);
-    ASSERT_EQ(WaitFor(VX_EVENT_FOCUS_ENDED), 0);
-    EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_PLACE), GetParam());
-
     ASSERT_EQ(vx_Focus(handle, VX_FOCUS_START_ONCE, nullptr, 0), 0);
     ASSERT_EQ(WaitFor(VX_EVENT_FOCUS_ENDED), 0);
     EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_STATE), VX_FOCUS_FOUND);
     EXPECT_NEAR(Get(vx_Focus, VX_FOCUS_GET_PLACE), 180, 4);
 }
 
-TEST_P(ThreadsOv5640, ContinuousFocusComesToRestThere)
+TEST_P(Ov5640Focus, ContinuousFocusComesToRestThere)
 {
     StartAt(GetParam());
     ASSERT_EQ(vx_Focus(handle, VX_FOCUS_START_CONTINUOUS, nullptr, 0), 0);
@@ -231,6 +226,21 @@ TEST_P(ThreadsOv5640, ContinuousFocusComesToRestThere)
     EXPECT_NEAR(Get(vx_Focus, VX_FOCUS_GET_PLACE), 180, 4);
 }
 
-INSTANTIATE_TEST_SUITE_P(, ThreadsOv5640, testing::Values(112, 240), testing::PrintToStringParamName());
+INSTANTIATE_TEST_SUITE_P(, Ov5640Focus, testing::Values(112, 240), testing::PrintToStringParamName());
+
+// Where a search ends isn't asked here: under the thread sanitizer a picture takes longer than it waits.
+using ThreadsOv5640 = Ov5640Focus;
+
+TEST_F(ThreadsOv5640, ASearchThatIsStoppedGoesBack)
+{
+    StartAt(112);
+    for (int frames : {0, 3}) {
+        ASSERT_EQ(vx_Focus(handle, VX_FOCUS_START_ONCE, nullptr, 0), 0);
+        while (frames--) ASSERT_EQ(WaitFor(VX_EVENT_FRAME), 0);
+        ASSERT_EQ(vx_Focus(handle, VX_FOCUS_STOP, nullptr, 0), 0);
+        ASSERT_EQ(WaitFor(VX_EVENT_FOCUS_ENDED), 0);
+        EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_PLACE), 112);
+    }
+}
 
 } // namespace
