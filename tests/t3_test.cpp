@@ -349,6 +349,40 @@ TEST_F(T3Camera, AppliesCurvesItselfAlsoAfterStandby)
     EXPECT_NEAR(FirstByte(), 128, 1);
 }
 
+TEST_F(T3Camera, FindsItsHotPixelsInBinnedPictures)
+{
+    Open("Sensor=154\nPicture=flat:64\nHotPixels=600\n", VX_CM_MONO8, 8);
+    ASSERT_EQ(vx_SetBinning(handle, ModeWord::Of(4, 4).bits), 0);
+    ASSERT_EQ(SetArea({0, 0, 320, 240}), 0);
+    ASSERT_EQ(vx_AllocImageMem(handle, 320, 240, 8, &pixels, &id), 0);
+    ASSERT_EQ(vx_SetActiveImageMem(handle, pixels, id), 0);
+    FirstByte();
+    // The factory's list has every second.
+    EXPECT_NEAR(std::count_if(pixels, pixels + 320 * 240, [](char sample) { return sample != 64; }), 300, 15);
+}
+
+TEST_F(T3Camera, KeepsALongExposureInParameterSets)
+{
+    Open("Sensor=387\nBoard=0x81\n", VX_CM_SENSOR_RAW8, 8);
+    std::u16string file = std::filesystem::path(folder + "/set.ini").u16string();
+    const auto set = [&](uint32_t on, uint32_t clock, double exposure) {
+        EXPECT_EQ(vx_PixelClock(handle, VX_PIXEL_CLOCK_SET, &clock, sizeof clock), 0);
+        EXPECT_EQ(vx_Exposure(handle, VX_EXPOSURE_SET_LONG_MODE, &on, sizeof on), 0);
+        EXPECT_EQ(vx_SetExposureTime(handle, exposure, nullptr), 0);
+    };
+    for (const auto &[save, load] : {std::pair(VX_PARAMETERS_SAVE_FILE, VX_PARAMETERS_LOAD_FILE),
+                                     {VX_PARAMETERS_SAVE_TO_CAMERA, VX_PARAMETERS_LOAD_FROM_CAMERA}}) {
+        void *name = save == VX_PARAMETERS_SAVE_FILE ? file.data() : nullptr;
+        set(1, 45, 100'000);
+        ASSERT_EQ(vx_ParameterSet(handle, save, name, 0), 0);
+        set(0, 12, 1);
+        ASSERT_EQ(vx_ParameterSet(handle, load, name, 0), 0);
+        double exposure = 0;
+        ASSERT_EQ(vx_Exposure(handle, VX_EXPOSURE_GET, &exposure, sizeof exposure), 0);
+        EXPECT_NEAR(exposure, 100'000, 1e-3);
+    }
+}
+
 TEST_F(T3Camera, KeepsWhatApplicationsWriteUntilItsSettingChanges)
 {
     Open("Sensor=386\n", VX_CM_MONO8, 8);
