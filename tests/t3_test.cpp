@@ -103,6 +103,14 @@ TEST(T3, IsBuiltOnFiveBoardsWithClocksOfTheirOwn)
     }
 }
 
+// As for a camera that is only watched.
+TEST(T3, TellsItsColoursWithoutADriver)
+{
+    CDriver none(nullptr);
+    Camera camera(none, {.type = 0x81});
+    EXPECT_EQ(MakeSensor(389, camera)->Row().colors->records[2].matrix[8], 1.65);
+}
+
 TEST(T3, DoesWhatItTells)
 {
     std::mt19937 random(1);

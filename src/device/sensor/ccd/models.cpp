@@ -153,22 +153,15 @@ constexpr Row rows[] = {
 };
 // clang-format on
 
-const Row *Find(uint16_t id)
-{
-    const auto found = std::ranges::find_if(rows, [id](const Row &row) { return row.common.type.Has(id); });
-    return found == std::end(rows) ? nullptr : found;
-}
-
 } // namespace
-
-const Model *FindRow(uint16_t id) { return Find(id) ? &Find(id)->common : nullptr; }
 
 std::optional<Row> RowFor(uint16_t id, uint8_t boardType)
 {
     constexpr uint8_t fastNetwork = 0x80, poweredByNetwork = 0x86;
     constexpr uint8_t boards[] = {0x40, 0x41, fastNetwork, 0x81, poweredByNetwork};
-    if (!Find(id)) return {};
-    Row row = *Find(id);
+    const auto found = std::ranges::find_if(rows, [id](const Row &row) { return row.common.type.Has(id); });
+    if (found == std::end(rows)) return {};
+    Row row = *found;
     Model &model = row.common;
     const std::string_view name = model.type.name;
     const bool color = model.type.ColorOf(id) != formats::ColorKind::Mono,

@@ -52,7 +52,6 @@ struct Row {
 
 inline constexpr uint8_t voltageDevice = 15; // on the I2C bus
 
-const Model *FindRow(uint16_t id); // null: it is no such chip
 // As it is for one camera. Nothing if there is no such chip; fails if it isn't built on that board.
 std::optional<Row> RowFor(uint16_t id, uint8_t boardType);
 

@@ -71,12 +71,10 @@ static_assert(voltageCodes.size() == std::size(voltageLevels));
 
 T3Sensor::T3Sensor(std::unique_ptr<const t3::Row> own, uint16_t id, Board &board)
     : Programmed(own->common, id, board), row(std::move(own)),
-      takesUncalibrated(settings::ReadDword("OpenUncalibratedCameras") == 1u),
-      clocks{CcdCalibration::leastClock, row->highestClock, 21}, chip(board.Driver(), cached),
+      takesUncalibrated(settings::ReadDword("OpenUncalibratedCameras") == 1u), chip(board.Driver(), cached),
       map(board.Driver(), direct, existing)
 {
     state.exposure = model.exposure;
-    ReadCalibration();
 }
 
 // ---- Picture
@@ -326,8 +324,9 @@ void T3Sensor::SwitchLink()
 // ---- Calibration
 
 // Only calibrated clocks are on offer.
-void T3Sensor::ReadCalibration()
+void T3Sensor::ReadBack()
 {
+    clocks = {CcdCalibration::leastClock, row->highestClock, 21};
     const auto block = board.Driver().ReadMemory<std::array<std::byte, CcdCalibration::mostBytes>>(
         CcdCalibration::area, CcdCalibration::place);
     CodeOf([&] { calibration = CcdCalibration::FromBlock(block, clocks.max); });

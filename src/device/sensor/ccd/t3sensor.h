@@ -66,7 +66,7 @@ private:
     void SwitchLink();
     void SendTogether(const RegisterBatch &batch);
 
-    void ReadCalibration();
+    void ReadBack() override; // the calibration
     void Calibrate();
     char ReadVoltageCode() const;
     void SetVoltage(char code) const;
