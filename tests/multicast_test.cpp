@@ -126,12 +126,10 @@ VxCaptureErrors Errors(uint32_t camera)
 
 // A camera of another computer that sends whatever the test likes: frames of 64 x 32 equal bytes.
 struct Stranger {
-    explicit Stranger(uint32_t number, uint32_t group, uint16_t sensorId = 0xF00)
+    Stranger(uint32_t number, uint32_t group)
     {
         told.ip.address = AddressOf(number);
         told.state = VX_STATE_CAPTURING;
-        told.board_type = 0x8B;
-        told.sensor_id = sensorId;
         stream.describe = [this] { return told; };
         stream.group = GroupOf(group);
         stream.on = true;
@@ -216,6 +214,11 @@ TEST_F(Multicast, AWatcherGetsThePictureOfTheHost)
     uint32_t delay = 100;
     EXPECT_NE(vx_AOI(camera, VX_AOI_SET, &smaller, sizeof smaller), 0);
     EXPECT_NE(vx_SetColorMode(camera, VX_CM_MONO12), 0);
+    uint32_t converters = 1;
+    EXPECT_EQ(vx_GetColorConverter(camera, VX_CM_BGR565_PACKED, nullptr, nullptr, &converters), 0);
+    EXPECT_EQ(converters, 0U);
+    EXPECT_EQ(vx_GetColorConverter(camera, VX_CM_SENSOR_RAW8, nullptr, nullptr, &converters), 0);
+    EXPECT_NE(converters, 0U);
     EXPECT_EQ(vx_GetRevisionInfo(camera, &revision), 0);
     EXPECT_EQ(vx_Transfer(camera, VX_TRANSFER_SET_IMAGE_DELAY, &delay, sizeof delay), 0);
     EXPECT_EQ(Order(VX_MULTICAST_REMOVE, KeyOf(1)), -1);
@@ -319,17 +322,21 @@ TEST_F(Multicast, TheSensorHasTheColoursOfTheRealOne)
     constexpr uint64_t grey = 1, bayer = 1 << 8;
     const struct {
         uint16_t id;
+        uint8_t board;
         uint64_t type;
         const char *name;
         uint8_t color;
         int matrices; // the modes of colour correction that have one
-    } cases[] = {{539, bayer, "NET174QJ-C-RO", VX_SENSOR_BAYER, 5},
-                 {105, bayer, "NETC20QJ-C-RO", VX_SENSOR_BAYER, 5},
-                 {538, grey, "NET174QJ-M-RO", VX_SENSOR_MONO, 0},
-                 {0xF00, bayer, "MULTICAST-RO", VX_SENSOR_BAYER, 0},
-                 {0xE00, grey, "MULTICAST-RO", VX_SENSOR_MONO, 0}};
-    for (const auto &[id, type, name, color, matrices] : cases) {
-        Stranger sender(2, 2, id);
+    } cases[] = {{539, 0x8B, bayer, "NET174QJ-C-RO", VX_SENSOR_BAYER, 5},
+                 {105, 0x8B, bayer, "NETC20QJ-C-RO", VX_SENSOR_BAYER, 5},
+                 {385, 0x81, bayer, "NETX204QJ-C R3-RO", VX_SENSOR_BAYER, 5},
+                 {538, 0x8B, grey, "NET174QJ-M-RO", VX_SENSOR_MONO, 0},
+                 {0xF00, 0x8B, bayer, "MULTICAST-RO", VX_SENSOR_BAYER, 0},
+                 {0xE00, 0x8B, grey, "MULTICAST-RO", VX_SENSOR_MONO, 0}};
+    for (const auto &[id, board, type, name, color, matrices] : cases) {
+        Stranger sender(2, 2);
+        sender.told.sensor_id = id;
+        sender.told.board_type = board;
         sender.frame.pixelTypeBit = type;
         ASSERT_EQ(Order(VX_MULTICAST_ADD, KeyOf(2)), 0);
         const uint32_t camera = OpenStranger(sender);

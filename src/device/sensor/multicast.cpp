@@ -10,20 +10,12 @@ using multicast::Format;
 
 constexpr uint16_t ownId = multicast::Camera::sensorId;
 
-// That can be made of samples of a depth.
-constexpr struct {
-    int bits;
-    std::array<uint32_t, 6> modes;
-    size_t count = 6;
-} colorModes[] = {
-    {8,
-     {VX_CM_BGRA8_PACKED, VX_CM_BGR8_PACKED, VX_CM_MONO8, VX_CM_SENSOR_RAW8, VX_CM_RGBA8_PACKED,
-      VX_CM_RGB8_PACKED}},
-    {10, {VX_CM_SENSOR_RAW10, VX_CM_MONO10, VX_CM_BGR10_UNPACKED, VX_CM_RGB10_UNPACKED}, 4},
-    {12,
-     {VX_CM_MONO12, VX_CM_SENSOR_RAW12, VX_CM_BGR12_UNPACKED, VX_CM_BGRA12_UNPACKED, VX_CM_RGB12_UNPACKED,
-      VX_CM_RGBA12_UNPACKED}},
-};
+// Each is on offer while the camera sends samples of its depth.
+constexpr uint32_t colorModes[] = {
+    VX_CM_SENSOR_RAW8,    VX_CM_MONO8,          VX_CM_BGR8_PACKED,     VX_CM_RGB8_PACKED,
+    VX_CM_BGRA8_PACKED,   VX_CM_RGBA8_PACKED,   VX_CM_SENSOR_RAW10,    VX_CM_MONO10,
+    VX_CM_BGR10_UNPACKED, VX_CM_RGB10_UNPACKED, VX_CM_SENSOR_RAW12,    VX_CM_MONO12,
+    VX_CM_BGR12_UNPACKED, VX_CM_RGB12_UNPACKED, VX_CM_BGRA12_UNPACKED, VX_CM_RGBA12_UNPACKED};
 
 Received Ask(const Board &board)
 {
@@ -32,10 +24,19 @@ Received Ask(const Board &board)
     return received;
 }
 
-// On which a sensor can be made only to read its row.
+// With these two a sensor can be made only to read its row. What it reads of the camera is zeros.
+class BlankDriver final : public devicedriver::IDriver {
+    using Status = devicedriver::Status;
+    Status Open() override { return devicedriver::status::success; }
+    void Close() override {}
+    bool IsOpen() const override { return true; }
+    Status IoControl(uint32_t, std::span<std::byte>) override { return devicedriver::status::success; }
+    std::shared_ptr<oslib::CEvent> CreateRemoteEvent(devicedriver::RemoteEvent) override { return nullptr; }
+};
+
 class BareBoard final : public Board {
 public:
-    BareBoard(CDriver &none, uint8_t type) : Board(none, {.type = type}) {}
+    BareBoard(CDriver &blank, uint8_t type) : Board(blank, {.type = type}) {}
     uint32_t ColorMode() const override { return VX_CM_BGR8_PACKED; }
     uint32_t Converter() const override { return VX_CONVERTER_NORMAL; }
     uint32_t TriggerMode() const override { return VX_TRIGGER_OFF; }
@@ -73,8 +74,8 @@ struct Description {
 
     void ReadColors(uint16_t realId, uint8_t boardType)
     {
-        CDriver none(nullptr);
-        BareBoard board(none, boardType);
+        CDriver blank(std::make_unique<BlankDriver>());
+        BareBoard board(blank, boardType);
         const auto real = MakeSensor(realId, board);
         model.firstColor = real->Row().firstColor;
         if (real->Row().colors) model.colors = &(colors = *real->Row().colors);
@@ -107,10 +108,8 @@ public:
     }
     uint32_t Converters(uint32_t colorMode, uint32_t mask) const override
     {
-        for (const auto &[bits, modes, count] : colorModes)
-            if (bits == format.SampleBits() && std::ranges::count(std::span(modes).first(count), colorMode))
-                return mask;
-        return 0;
+        const bool fits = formats::ModeOf(colorMode).SampleBits() == format.SampleBits();
+        return fits && std::ranges::count(colorModes, colorMode) ? mask : 0;
     }
 
     bool HasMasterGain() const override { return false; }
