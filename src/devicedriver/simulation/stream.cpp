@@ -8,7 +8,8 @@ namespace simulation {
 namespace {
 
 constexpr size_t dataBytes = 1448, packetBytes = sizeof(PacketHeader) + dataBytes;
-constexpr uint32_t packetsPerCall = 44;                                         // as many as fit into 64 KiB
+constexpr uint32_t packetsPerCall = 44; // as many as fit into 64 KiB
+constexpr int mostCallsAtOnce = 4;
 constexpr oslib::Clock::duration longestSpread = std::chrono::milliseconds(50); // a stop waits for it
 
 template <class Record> std::span<const std::byte> BytesOf(const Record &record)
@@ -53,9 +54,10 @@ void Stream::Send(std::span<const uint8_t> image, const FrameInformation &frame,
 {
     const uint32_t to = group;
     if (!on || !socket || !oslib::IsGroup(to)) return;
-    const auto begin = oslib::Clock::now();
-    const auto spread = std::min(frameTime / 2, longestSpread); // one burst overruns most receivers
     const auto last = static_cast<uint32_t>((image.size() + dataBytes - 1) / dataBytes);
+    // One burst overruns most receivers. So does a sender that was kept waiting and makes up for all of it.
+    const auto pause = std::min(frameTime / 2, longestSpread) / (last / packetsPerCall + 1);
+    auto next = oslib::Clock::now();
     const auto add = [this](auto bytes) { packets.insert(packets.end(), bytes.begin(), bytes.end()); };
 
     block++;
@@ -67,7 +69,8 @@ void Stream::Send(std::span<const uint8_t> image, const FrameInformation &frame,
             add(std::as_bytes(rest.first(std::min(rest.size(), dataBytes))));
         }
         if (number % packetsPerCall && number != last) continue;
-        std::this_thread::sleep_until(begin + spread * number / last);
+        next = std::max(next, oslib::Clock::now() - mostCallsAtOnce * pause) + pause;
+        std::this_thread::sleep_until(next);
         socket.Send(to, streamPort, packets, packetBytes);
         packets.clear();
     }
