@@ -1,6 +1,6 @@
 # The stand-in for the outside camera SDK, laid out as that is: ORVO_TALVO_SDK_PATH names the folder talvo.
 # Of the library it shares what reads settings and what draws pictures.
-set(shared core/errors core/library core/log core/settings oslib/files)
+set(shared core/errors core/library core/log core/settings oslib/eventfd oslib/files oslib/udp)
 foreach(name settings patterns places scene view)
   list(APPEND shared devicedriver/simulation/${name})
 endforeach()
