@@ -211,6 +211,16 @@ std::vector<Walk::Step> Walk::Steps()
         steps.push_back({"areas", [this, entries = rules.Propose()] { base.SetAoiList(entries); }});
         steps.push_back({"one area", [this] { base.ResetAoiList(); }});
     }
+    if (const auto rules = chip.RulesOfScaler())
+        steps.push_back({"scaler", [this, on, factor = 1 + Below(16) * rules->step] {
+                             base.SetScaler({on, factor});
+                         }});
+    if (chip.TakesTurns()) {
+        const Turn turn{2 * Below(99), 2 * Below(99), 1 + Below(3), Within(0, 20), Below(101), on, true};
+        steps.push_back({"turns", [this, turns = Turns{on * 3u, {Turn(), turn}}] { base.SetTurns(turns); }});
+        steps.push_back(Feature("shutter", VX_FEATURE_SET_SHUTTER, BitOf(0xC3)));
+        steps.push_back(Feature("log mode", VX_FEATURE_SET_LOG_MODE, static_cast<uint32_t>(Below(4))));
+    }
     if (Hdr *hdr = base.GetHdr()) {
         steps.push_back({"knees on", [hdr, on] { hdr->Enable(on); }});
         steps.push_back({"knees", [hdr, x = Within(60, 90)] { hdr->SetPoints({{x, 60}, {95, x}}); }});

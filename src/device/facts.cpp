@@ -149,7 +149,8 @@ VxSensorInfo SensorInfoOf(const CSensorBase &layer)
     info.sensor_id = sensor.Id();
     info.color = static_cast<uint8_t>(sensor.Colors());
     info.max_width = static_cast<uint32_t>(model.size.width);
-    info.max_height = static_cast<uint32_t>(model.size.height);
+    const bool tall = model.tellsPartialHeight && sensor.IsPartialReadout();
+    info.max_height = static_cast<uint32_t>((tall ? sensor.Limits().most : model.size).height);
     info.master_gain = sensor.HasMasterGain();
     info.red_gain = info.green_gain = info.blue_gain =
         sensor.HasColorGains() && sensor.Colors() == formats::ColorKind::Bayer;

@@ -182,6 +182,7 @@ struct Model {
     bool freeFlashOnLargeLogic = true;  // for frames that come by themselves; small boards always have it
     bool debounceOnSmallLogic = true;
     const char *wholeFormat = nullptr; // the name of that image format, if it has one of its own
+    bool tellsPartialHeight = false;   // as its own, while a partial readout is on
     bool binsBothWays = false;         // by two, whatever binning is asked for
     bool synchronousTriggers = false;  // its exposure can follow the trigger input
     bool testImagesHoldGain = false;   // the automatic gain rests while one is shown

@@ -242,6 +242,11 @@ Status NetworkDriver::AccessLogic(Station &station, Bytes bytes, bool write)
     LogicBlock block;
     const uint32_t most = write ? LogicBlock::mostWritten : LogicBlock::mostRead;
     if (Take(bytes, block) != status::success || block.size > most) return status::invalidParameter;
+    if (KindOfBoard(station.camera.settings.boardType).twinSensors) { // both links are up once they are on
+        constexpr uint32_t area = 4, links = 0x0A090000;
+        station.logic[{area, links}] =
+            std::byte(station.logic[{area, links + 4}] == std::byte(0xF) ? 0xC0 : 0);
+    }
     for (uint32_t i = 0; i < block.size; i++) {
         std::byte &kept = station.logic[{+block.area, block.address + i}];
         if (write)

@@ -144,7 +144,8 @@ int E2vSensor::StepsFor(double exposure) const
 {
     const Range range = Exposures();
     const double wish = exposure > 0 ? std::clamp(exposure, range.min, range.max) : range.max;
-    return static_cast<int>(wish / range.step * StepsOfLine() + 1e-6);
+    const double steps = wish / range.step * StepsOfLine();
+    return static_cast<int>(steps + std::min(steps * 5e-6, 0.5)); // files keep six digits of a time
 }
 
 void E2vSensor::ChooseFrameRate(double fps)

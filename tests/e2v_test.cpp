@@ -1,0 +1,522 @@
+// The e2v sensors: their numbers, and that the simulated chip does what the library tells.
+#include "api/frame.h"
+#include "devicedriver/simulation/driver.h"
+#include "driverbetween.h"
+#include "sensorcamera.h"
+#include "simulatedcameras.h"
+#include "vexo.h"
+#include <random>
+
+using namespace sensor;
+using namespace devicedriver;
+
+namespace {
+
+struct Spy final : DriverBetween {
+    using DriverBetween::DriverBetween;
+    Status IoControl(uint32_t code, std::span<std::byte> buffer) override
+    {
+        requests++;
+        const Status status = DriverBetween::IoControl(code, buffer);
+        if (stuck && static_cast<Request>(code) == Request::BoardRegisters) {
+            auto *first = reinterpret_cast<BoardRegister *>(&buffer[sizeof(BoardRegisterHeader)]);
+            if (first->address == 0x3E) first->value = 0xC0;
+        }
+        return status;
+    }
+    int requests = 0;
+    bool stuck = false; // the chip stays busy
+};
+
+// The sensor layer alone, on a simulated camera.
+struct Bench {
+    explicit Bench(uint16_t id, uint8_t board = 0x60, bool fullRate = true, bool anyClock = true)
+        : simulated(std::make_shared<simulation::Camera>(
+              simulation::CameraSettings{.sensorId = id, .boardType = board})),
+          spy(new Spy(simulated->CreateDriver())), driver(std::unique_ptr<IDriver>(spy)),
+          camera(driver, {.type = board,
+                          .features = simulated->model.features,
+                          .fullRateLink = fullRate,
+                          .anyClock = anyClock}),
+          base(camera, id)
+    {
+        oslib::ScalePauses(0);
+        base.SensorInitialize();
+    }
+
+    uint32_t Register(uint16_t address)
+    {
+        BoardRegister access{address, 0};
+        simulated->AccessBoardRegister(access, false);
+        return access.value;
+    }
+    template <class Record = int32_t> KEM_RETURN_CODE Feature(uint32_t number, Record &&record)
+    {
+        return CodeOf(
+            [&] { base.Command(Group::Feature, number, std::as_writable_bytes(std::span(&record, 1))); });
+    }
+
+    std::shared_ptr<simulation::Camera> simulated;
+    Spy *spy;
+    CDriver driver;
+    Camera camera;
+    CSensorBase base;
+};
+
+TEST(E2v, OffersTheClocksOfItsBoard)
+{
+    constexpr struct {
+        uint16_t id;
+        uint8_t board;
+        bool fullRate, anyClock;
+        uint32_t most, binned, listed, standard;
+    } cases[] = {{80, 0x40, false, false, 35, 85, 0, 24},  {80, 0x60, true, false, 35, 86, 0, 24},
+                 {81, 0x62, true, true, 86, 86, 62, 84},   {108, 0x60, true, true, 128, 128, 73, 24},
+                 {109, 0x41, false, false, 35, 90, 0, 24}, {108, 0x80, false, false, 102, 102, 0, 24},
+                 {84, 0x81, false, false, 71, 85, 0, 24},  {112, 0x86, false, false, 72, 90, 0, 24},
+                 {98, 0x8A, false, false, 86, 86, 62, 24}, {110, 0x8C, false, false, 112, 112, 69, 24}};
+    for (const auto &c : cases) {
+        SCOPED_TRACE(&c - cases);
+        Bench bench(c.id, c.board, c.fullRate, c.anyClock);
+        const Clocks clocks = bench.base.Chip().PixelClocks();
+        EXPECT_EQ(std::tuple(clocks.max, clocks.list.size(), bench.base.Chip().PixelClock()),
+                  std::tuple(c.most, c.listed, c.standard));
+        bench.base.SetBinning({1});
+        EXPECT_EQ(bench.base.GetBinning().bits, 3u);
+        bench.base.SetPixelClock(c.binned);
+        bench.base.SetBinning({});
+        EXPECT_EQ(bench.base.Chip().PixelClock(), c.most);
+    }
+    EXPECT_EQ(CodeOf([] { Bench(108, 0x88); }), error::invalidCameraType);
+}
+
+TEST(E2v, WritesTheRegistersOfItsSettings)
+{
+    using Expected = std::vector<std::pair<uint16_t, uint32_t>>;
+    const auto plain = [](Bench &b) { b.base.Set(Prop::HotPixelCorrection, 0), b.base.SetPixelClock(40); };
+    const auto log = [](Bench &b, double ms) { b.base.SetFrameRate(1), b.base.SetExposure(ms); };
+    const struct {
+        uint16_t id;
+        std::function<void(Bench &)> set;
+        Expected registers;
+    } cases[] = {
+        {81,
+         [](Bench &) {},
+         {{0x12, 7}, {0x13, 1028}, {0x14, 6}, {0x15, 1286}, {0x38, 0xF800}, {0x41, 0x971F}, {0x0B, 6}}},
+        {512, [](Bench &) {}, {{0x38, 0xF400}, {0x39, 0x145A}, {0x45, 0xA4A5}, {0x46, 0x380}}},
+        {109, [](Bench &) {}, {{0x38, 0xDAA5}, {0x49, 0x8874}, {0x13, 1204}, {0x15, 1606}}},
+        {80,
+         [&](Bench &b) { plain(b), b.base.SetExposure(10); },
+         {{4, 0x8000 | 235}, {0x0E, 303}, {0x0F, 45}, {0x12, 8}, {0x15, 1282}}},
+        {108, plain, {{4, 0x6800 | 391}, {0x0A, 0x4100}}},
+        {80,
+         [&](Bench &b) {
+             plain(b), b.base.SetScaler({1, 2});
+         },
+         {{0x12, 8}, {0x14, 8}, {0x13, 1024}, {0x15, 1284}, {0x1A, 0x808}}},
+        {80,
+         [](Bench &b) { b.base.SetAoi(RectOf(100, 0, 200, 4)), b.base.SetMirror(VX_MIRROR_LEFT_RIGHT); },
+         {{0x14, 986}}},
+        {81,
+         [](Bench &b) {
+             b.base.SetHardwareGain({65, 33, 0, 100});
+         },
+         {{0x11, 0x21F}, {0x37, 0xFFBF}, {0x36, 0x8080}}},
+        {108,
+         [](Bench &b) {
+             b.base.SetHardwareGain({100}), b.base.Set(Prop::GainBoost, 1), b.base.SetPixelClock(128);
+         },
+         {{0x11, 0x51E}}},
+        {81, [](Bench &b) { b.base.SetBlackLevel(true, 252); }, {{0x38, 0x7F00}}},
+        {81, [](Bench &b) { b.base.SetBlackLevel(false, 10); }, {{0x38, 0xF8F5}}},
+        {80,
+         [](Bench &b) { b.base.Set(Prop::MoreClocks, 1), b.base.SetPixelClock(88); },
+         {{9, 0x6371}, {0x41, 0x933F}, {0x69, 0x506F}}},
+        {108,
+         [](Bench &b) { b.Feature(VX_FEATURE_SET_SHUTTER, 64); },
+         {{0x0B, 0x16}, {0x38, 0x047B}, {0x46, 0x4222}}},
+        {108,
+         [](Bench &b) { b.Feature(VX_FEATURE_SET_LINE_SCAN, 4), b.base.SetPixelClock(30); },
+         {{0x0B, 0x26}, {0x75, 0x800 + 624}, {0x76, 0x800 + 625}}},
+        {80, [&](Bench &b) { log(b, 0.05); }, {{7, 0x3A02}}},
+        {80, [&](Bench &b) { log(b, 60); }, {{7, 0x3A00}}},
+        {108, [&](Bench &b) { log(b, 100.5); }, {{7, 0x3A05}}},
+        {80,
+         [](Bench &b) { b.Feature(13, 2), b.Feature(17, 12), b.Feature(21, 0); },
+         {{7, 0x3A0E}, {0x11, 0x100}, {0x46, 0x380}, {0x47, 0x53}}},
+        {80,
+         [](Bench &b) { b.base.SetHardwareGain({50}), b.base.SetSensorTestImage(1, 0); },
+         {{0x11, 0}, {0x39, 0x1F1A}, {0x7B, 4}}},
+        {108,
+         [](Bench &b) { b.Feature(96, 1), b.base.SetTrigger(true); },
+         {{0x41, 0x7B20}, {0x51, 0x308C}, {0x0B, 0x100}, {0x0D, 0}}},
+    };
+    for (const auto &c : cases) {
+        Bench bench(c.id);
+        c.set(bench);
+        for (const auto &[address, value] : c.registers)
+            EXPECT_EQ(bench.Register(address), value)
+                << "case " << &c - cases << ", register " << std::hex << address;
+    }
+}
+
+TEST(E2v, KeepsTheTimesThatItTells)
+{
+    std::mt19937 random(1);
+    const auto below = [&](int limit) { return static_cast<int>(random() % static_cast<uint32_t>(limit)); };
+    for (const auto &[id, board] :
+         {std::pair<uint16_t, uint8_t>(80, 0x60), {81, 0x40}, {109, 0x60}, {108, 0x84}}) {
+        Bench bench(id, board, board == 0x60);
+        CSensorBase &base = bench.base;
+        for (int round = 0; round < 40; round++) {
+            SCOPED_TRACE(testing::Message() << id << ", round " << round);
+            base.Apply(base.DefaultSettings());
+            for (const Prop prop : {Prop::HotPixelCorrection, Prop::GainBoost, Prop::MoreClocks})
+                if (base.Chip().Has(prop)) base.Set(prop, below(2));
+            base.SetBinning({below(2) * 3u});
+            base.SetScaler({below(2) * 1u, 1 + below(25) / 8.0});
+            base.SetAoi(RectOf(2 * below(20), 2 * below(20), 16 + 4 * below(20), 4 + 2 * below(40)));
+            base.SetPixelClock(base.Chip().PixelClocks().Nearest(below(130)));
+            if (!below(4)) bench.Feature(VX_FEATURE_SET_PARTIAL_READOUT, 1);
+            const double fps = base.SetFrameRate(0.3 + below(3) * below(300)),
+                         ms = base.SetExposure(below(900) / 7.0);
+            const simulation::Readout chip = bench.simulated->Look();
+            EXPECT_NEAR(chip.frameTime * chip.frames * fps, 1, 1e-9);
+            EXPECT_NEAR(chip.exposure * 1000, ms, 1e-9);
+            EXPECT_EQ(chip.rows.strips[0].size * chip.frames, base.GetPicture().area.Height());
+            EXPECT_EQ(chip.columns.strips[0].size, base.GetPicture().area.Width());
+        }
+    }
+}
+
+TEST(E2v, SendsANewExposureAsOneRequest)
+{
+    Bench bench(109);
+    bench.spy->requests = 0;
+    bench.base.SetExposure(0.5);
+    EXPECT_EQ(bench.spy->requests, 1);
+}
+
+TEST(E2v, GivesUpOnAChipThatStaysBusy)
+{
+    Bench bench(80);
+    bench.spy->stuck = true;
+    EXPECT_EQ(bench.Feature(VX_FEATURE_SET_PARTIAL_READOUT, 1), error::timeout);
+    EXPECT_FALSE(bench.base.Chip().IsPartialReadout());
+}
+
+TEST(E2v, RefusesModesThatDoNotGoTogether)
+{
+    using Step = std::function<void(Bench &)>;
+    const auto feature = [](uint32_t number, int32_t value) -> Step {
+        return [=](Bench &b) {
+            const KEM_RETURN_CODE code = b.Feature(number, int32_t(value));
+            Require(code == error::none, code);
+        };
+    };
+    const Step nothing = [](Bench &) {}, bin = [](Bench &b) { b.base.SetBinning({3}); },
+               scale =
+                   [](Bench &b) {
+                       b.base.SetScaler({1, 2});
+                   },
+               turns =
+                   [](Bench &b) {
+                       b.base.SetTurns({1, {}});
+                   },
+               gain = [](Bench &b) { b.base.SetHardwareGain({5}); },
+               test = [](Bench &b) { b.base.SetSensorTestImage(1, 0); },
+               longer = [](Bench &b) { b.base.Set(Prop::LongExposure, 1); }, scan = feature(2, 4),
+               byHand = feature(13, 2), partial = feature(24, 1);
+    const struct {
+        uint16_t id;
+        Step first, second;
+        KEM_RETURN_CODE code = error::notSupported;
+    } cases[] = {{81, nothing, scan},
+                 {80, bin, scan},
+                 {80, scan, bin},
+                 {80, scan, partial},
+                 {80, scan, feature(6, 1)},
+                 {80, nothing, feature(4, 7)},
+                 {80, scan, feature(4, 1024), error::invalidParameter},
+                 {80, scan, [](Bench &b) { b.base.SetExposure(1); }, error::unspecified},
+                 {80, turns, bin},
+                 {80, turns, scale},
+                 {80, scale, turns},
+                 {80, partial, scale},
+                 {84, nothing, partial},
+                 {80, byHand, gain},
+                 {80, byHand, test},
+                 {80, test, gain},
+                 {80, nothing, feature(17, 1)},
+                 {80, byHand, feature(17, 13), error::invalidParameter},
+                 {108, byHand, longer, error::accessDenied},
+                 {108, longer, byHand},
+                 {108, nothing, feature(6, 128)},
+                 {80, nothing, feature(6, 3), error::invalidParameter},
+                 {108, nothing, feature(76, 1)},
+                 {108, nothing, [](Bench &b) { b.base.SetBlackLevel(false, 9); }},
+                 {80, nothing,
+                  [](Bench &b) {
+                      b.base.SetScaler({1, 1.06});
+                  },
+                  error::invalidParameter}};
+    for (const auto &c : cases) {
+        SCOPED_TRACE(&c - cases);
+        Bench bench(c.id);
+        c.first(bench);
+        const auto before = bench.base.GetSettings();
+        EXPECT_EQ(CodeOf([&] { c.second(bench); }), c.code);
+        EXPECT_TRUE(bench.base.GetSettings() == before);
+    }
+}
+
+TEST(E2v, LetsTheFrameFollowALongExposure)
+{
+    Bench bench(108);
+    bench.base.SetPixelClock(10);
+    bench.base.Set(Prop::LongExposure, 1);
+    EXPECT_NEAR(bench.base.SetExposure(20'000), 10'000, 0.01);
+    EXPECT_NEAR(bench.simulated->Look().frameTime, 10, 0.001);
+    bench.base.Set(Prop::LongExposure, 0);
+    EXPECT_NEAR(bench.base.GetFrameRate(), 1, 0.001);
+    EXPECT_NEAR(bench.base.GetExposure(), 1000, 0.2);
+}
+
+TEST(E2v, SendsTheWindowsThatTheExposureHasRoomFor)
+{
+    Bench bench(108);
+    const auto count = [&] { return bench.driver.ReadFeature<std::array<uint32_t, 2>>(0x2000)[1]; };
+    bench.base.SetTrigger(true);
+    bench.base.SetExposure(10);
+    std::array<VxExposureWindow, 64> windows{{{1, 2}, {1, 2}, {1, 2}}}, told;
+    ASSERT_EQ(bench.Feature(VX_FEATURE_SET_WINDOWS, windows), error::none);
+    ASSERT_EQ(bench.Feature(VX_FEATURE_SET_WINDOW_MODE, 1), error::none);
+    EXPECT_EQ(std::pair(bench.Register(0x0B), bench.Register(0x47)), std::pair(0x130u, 0x76Fu));
+    bench.base.SetExposure(7);
+    EXPECT_EQ(count(), 2u);
+    bench.base.SetExposure(10);
+    EXPECT_EQ(count(), 3u);
+    for (const VxExposureWindow first :
+         {VxExposureWindow{0.04, 2}, {1, 4}, {std::nan(""), 1}, {1, std::nan("")}, {-1, 3}}) {
+        windows[0] = first;
+        EXPECT_EQ(bench.Feature(VX_FEATURE_SET_WINDOWS, windows), error::invalidParameter);
+    }
+    ASSERT_EQ(bench.Feature(VX_FEATURE_GET_WINDOWS, told), error::none);
+    EXPECT_NEAR(told[2].length, 2, 1e-9);
+    EXPECT_EQ(CodeOf([&] { bench.base.SetTrigger(false); }), error::notSupported);
+}
+
+// ---- As applications see it
+
+class E2vCamera : public SimulatedCameras {
+protected:
+    static constexpr int pitch = 2560;
+    void Open(const std::string &camera, const std::string &settings = "")
+    {
+        Connect("[Camera1]\nPace=free\n" + camera + "\n");
+        std::ofstream(folder + "/settings.ini") << "[Parameters]\n" << settings;
+        ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+        ASSERT_EQ(vx_SetColorMode(handle, VX_CM_MONO8), 0);
+        ASSERT_EQ(vx_AllocImageMem(handle, pitch, 1200, 8, &pixels, &id), 0);
+        ASSERT_EQ(vx_SetActiveImageMem(handle, pixels, id), 0);
+    }
+    ~E2vCamera() override { vx_ExitCamera(handle); }
+
+    template <class Record> int Aoi(uint32_t command, Record &&record)
+    {
+        return vx_AOI(handle, command, &record, sizeof record);
+    }
+    template <class Record> int Feature(uint32_t command, Record &&record)
+    {
+        return vx_DeviceFeature(handle, command, &record, sizeof record);
+    }
+    std::array<int, 4> Area()
+    {
+        VxRect area{};
+        EXPECT_EQ(Aoi(VX_AOI_GET, area), 0);
+        return {area.x, area.y, area.width, area.height};
+    }
+    void Take() { ASSERT_EQ(vx_FreezeVideo(handle, 1000), 0); }
+    int At(int x, int y) const { return static_cast<uint8_t>(pixels[y * pitch + x]); }
+    // How far two pixels of a ramp lie apart on the sensor: it rises by 1 a column and 2 a line.
+    int Rise(int x, int y, int fromX = 0, int fromY = 0) const
+    {
+        return (At(x, y) - At(fromX, fromY)) & 0xFF;
+    }
+    CSensorBase::Settings Settings()
+    {
+        CSensorBase::Settings now;
+        api::Call("", handle, [&](CDevice &camera) { now = camera.Sensor().GetSettings(); });
+        return now;
+    }
+
+    uint32_t handle = 0;
+    char *pixels = nullptr;
+    int32_t id = 0;
+};
+
+TEST_F(E2vCamera, ScalesTheSamePartOfTheScene)
+{
+    Open("Sensor=80\nPicture=ramp");
+    ASSERT_EQ(Aoi(VX_AOI_SET, VxRect{80, 40, 400, 200}), 0);
+    ASSERT_EQ(vx_SetSensorScaler(handle, VX_SCALER_ON, 2.5), 0);
+    EXPECT_EQ(Area(), (std::array{32, 16, 160, 80}));
+    Take();
+    EXPECT_EQ(std::pair(Rise(20, 0), Rise(0, 10)), std::pair(50, 50));
+    VxSensorScalerInfo info;
+    ASSERT_EQ(vx_GetSensorScalerInfo(handle, &info, sizeof info), 0);
+    EXPECT_EQ(std::tuple(info.mode, info.steps, info.maximum, info.current), std::tuple(1u, 24u, 4.0, 2.5));
+
+    std::vector<std::byte> room(sizeof(VxImageFormatList) + 14 * sizeof(VxImageFormat));
+    auto *list = new (room.data()) VxImageFormatList{sizeof(VxImageFormat), 15, {}, {}};
+    ASSERT_EQ(vx_ImageFormat(handle, VX_IMAGE_FORMAT_GET_LIST, list, uint32_t(room.size())), 0);
+    for (VxImageFormat format : std::span(+list->formats, 15)) {
+        ASSERT_EQ(vx_ImageFormat(handle, VX_IMAGE_FORMAT_SET, &format.id, 4), 0) << format.name;
+        EXPECT_EQ(Area(), (std::array{format.x, format.y, format.width, format.height})) << format.name;
+        EXPECT_EQ(Settings().scaler.factor, format.scaler);
+    }
+}
+
+TEST_F(E2vCamera, ReadsAreasInTurnEachForItsFrames)
+{
+    Open("Sensor=80\nBoard=0x40\nPicture=ramp"); // with two more lines, which nobody sees
+    ASSERT_EQ(Aoi(VX_AOI_SET, VxRect{0, 0, 64, 8}), 0);
+    VxAoiTurn turn{};
+    turn.area = 2, turn.frames = 2, turn.x = 11, turn.y = 20, turn.exposure = 1, turn.gain = 101;
+    EXPECT_EQ(Aoi(VX_AOI_SET_TURN, turn), VX_INVALID_PARAMETER);
+    turn.gain = 50, turn.detached = 1;
+    ASSERT_EQ(Aoi(VX_AOI_SET_TURN, turn), 0);
+    ASSERT_EQ(Aoi(VX_AOI_SET_TURNS, 3), 0);
+    EXPECT_EQ(Area(), (std::array{0, 0, 64, 8}));
+    std::vector<int> corners;
+    for (int frame = 0; frame < 5; frame++) {
+        Take();
+        corners.push_back(At(0, 0));
+        EXPECT_EQ(At(0, 8), 0);
+    }
+    EXPECT_EQ(corners, (std::vector{0, 0, 50, 50, 0}));
+
+    double ms = 3;
+    ASSERT_EQ(vx_Exposure(handle, VX_EXPOSURE_SET, &ms, sizeof ms), 0);
+    ASSERT_EQ(vx_SetRopEffect(handle, VX_MIRROR_LEFT_RIGHT), 0);
+    const Turns turns = Settings().turns;
+    EXPECT_EQ(std::pair(turns.areas[0].exposure, turns.areas[1].exposure), std::pair(ms, turn.exposure));
+    EXPECT_EQ(std::pair(turns.areas[0].x, turns.areas[1].x), std::pair(1216, 1206));
+}
+
+TEST_F(E2vCamera, ReadsAGridInBothForms)
+{
+    Open("Sensor=108\nPicture=ramp");
+    ASSERT_EQ(Aoi(VX_AOI_SET_GRID, VxAoiGrid{{{11, 44}, {100, 116}}, {{4, 12}, {50, 54}}}), 0);
+    EXPECT_EQ(Area(), (std::array{0, 0, 48, 12}));
+    Take();
+    EXPECT_EQ(std::pair(Rise(32, 0), Rise(0, 8)), std::pair(90, 92));
+    uint32_t active = 1;
+    ASSERT_EQ(Aoi(VX_AOI_GET_LIST_ACTIVE, active), 0);
+    EXPECT_EQ(active, 0u);
+    ASSERT_EQ(Aoi(VX_AOI_SET, VxRect{0, 0, 48, 12}), 0);
+    Take();
+    EXPECT_EQ(Rise(32, 0), 32);
+
+    VxAoiEntry entries[4] = {{8, 2, 8, 2, VX_AOI_IN_USE}, {40, 10, 8, 2, VX_AOI_IN_USE}};
+    ASSERT_EQ(Aoi(VX_AOI_SET_LIST, VxAoiList{4, 0, entries}), 0);
+    Take();
+    EXPECT_EQ(Rise(8, 2), 48);
+    VxAoiGrid grid;
+    ASSERT_EQ(Aoi(VX_AOI_GET_GRID, grid), 0);
+    EXPECT_EQ(std::pair(grid.columns[1].first, grid.rows[1].end), std::pair(40, 12));
+    EXPECT_EQ(Aoi(VX_AOI_SET_GRID, VxAoiGrid{{{0, 32}, {16, INT32_MAX}}, {{0, 8}}}), VX_INVALID_PARAMETER);
+    ASSERT_EQ(vx_AOI(handle, VX_AOI_RESET_GRID, nullptr, 0), 0);
+    EXPECT_EQ(Area(), (std::array{0, 0, 1600, 1200}));
+}
+
+TEST_F(E2vCamera, RepeatsLinesInLineScanAndPartialReadout)
+{
+    Open("Sensor=80\nPicture=ramp");
+    ASSERT_EQ(Aoi(VX_AOI_SET, VxRect{0, 0, 64, 12}), 0);
+    ASSERT_EQ(Feature(VX_FEATURE_SET_LINE_SCAN, 4), 0);
+    ASSERT_EQ(Feature(VX_FEATURE_SET_SCANNED_LINE, 0), 0);
+    Take();
+    EXPECT_EQ(Rise(5, 11), 5);
+    ASSERT_EQ(Feature(VX_FEATURE_SET_LINE_SCAN, 0), 0);
+    ASSERT_EQ(Feature(VX_FEATURE_SET_PARTIAL_READOUT, 1), 0);
+    EXPECT_EQ(Feature(VX_FEATURE_SET_PARTIAL_LINES, 5), VX_INVALID_PARAMETER);
+    ASSERT_EQ(Feature(VX_FEATURE_SET_PARTIAL_LINES, 3), 0);
+    Take();
+    EXPECT_EQ(std::pair(Rise(0, 2), Rise(0, 9)), std::pair(4, 0));
+    VxSensorInfo info;
+    ASSERT_EQ(vx_GetSensorInfo(handle, &info), 0);
+    EXPECT_EQ(info.max_height, 8000u);
+}
+
+TEST_F(E2vCamera, JoinsTwoSensorsAndKeepsTheirBlackLevels)
+{
+    Open("Sensor=80\nBoard=0x88\nPicture=ramp");
+    EXPECT_EQ(Area(), (std::array{0, 0, 2560, 1024}));
+    EXPECT_NE(Aoi(VX_AOI_SET, VxRect{0, 0, 1280, 8}), 0);
+    ASSERT_EQ(Aoi(VX_AOI_SET, VxRect{0, 0, 2560, 8}), 0);
+    Take();
+    EXPECT_EQ(Rise(1283, 0), 3);
+    uint32_t levels = 0;
+    EXPECT_NE(Feature(VX_FEATURE_GET_TWIN_BLACK_LEVELS, levels), 0);
+    ASSERT_EQ(Feature(VX_FEATURE_SET_TWIN_BLACK_LEVELS, 250 << 16 | 40), 0);
+    ASSERT_EQ(Feature(VX_FEATURE_GET_TWIN_BLACK_LEVELS, levels), 0);
+    EXPECT_EQ(levels, 250u << 16 | 40);
+    uint32_t second = 0; // it got its offset last
+    ASSERT_EQ(vx_ReadFPGARegister(handle, 7, 0x38, &second, 4), 0);
+    EXPECT_EQ(second, 0x7F00u);
+    EXPECT_EQ(vx_SetSensorTestImage(handle, 1, 0), 0);
+}
+
+TEST_F(E2vCamera, OpensWithMoreClocksByItsSettingAndMovesTheFlashThen)
+{
+    Open("Sensor=80", "ExtendedPixelClockE2V=1\n");
+    EXPECT_EQ(vx_SetPixelClock(handle, 128), 0);
+    double ms = 2;
+    ASSERT_EQ(vx_Exposure(handle, VX_EXPOSURE_SET, &ms, sizeof ms), 0);
+    VxFlashTimes flash;
+    ASSERT_EQ(vx_IO(handle, VX_IO_GET_FLASH, &flash, sizeof flash), 0);
+    EXPECT_NEAR(flash.duration, 2000, 1);
+    ASSERT_EQ(Feature(VX_FEATURE_SET_MORE_CLOCKS, 0), 0);
+    EXPECT_EQ(Settings().clockMHz, 86u);
+}
+
+TEST_F(E2vCamera, GetsItsModesBackFromFilesAndFromItsMemory)
+{
+    Open("Sensor=108");
+    const std::string file = folder + "/set.ini";
+    const std::function<void()> modes[] = {
+        [&] {
+            ASSERT_EQ(vx_SetSensorScaler(handle, VX_SCALER_ON, 1.625), 0);
+            ASSERT_EQ(Feature(VX_FEATURE_SET_SHUTTER, 64), 0);
+            ASSERT_EQ(Feature(VX_FEATURE_SET_LOG_MODE, 2) | Feature(VX_FEATURE_SET_LOG_VALUE, 5) |
+                          Feature(VX_FEATURE_SET_LOG_GAIN, 2),
+                      0);
+            ASSERT_EQ(Feature(VX_FEATURE_SET_LINE_SCAN, 4) | Feature(VX_FEATURE_SET_SCANNED_LINE, 77), 0);
+        },
+        [&] {
+            ASSERT_EQ(Aoi(VX_AOI_SET, VxRect{0, 0, 64, 8}) | Aoi(VX_AOI_SET_TURNS, 7), 0);
+            ASSERT_EQ(Aoi(VX_AOI_SET_TURN, VxAoiTurn{4, 256, 10, 20, 1.5, 30, {}, 1, {}, 0, {}}), 0);
+        },
+        [&] {
+            ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE) |
+                          Feature(VX_FEATURE_SET_WINDOW_MODE, 2),
+                      0);
+        }};
+    for (const auto &set : modes) {
+        SCOPED_TRACE(&set - modes);
+        set();
+        const sensor::Setup wanted = Settings();
+        ASSERT_EQ(vx_SaveParameters(handle, file.c_str()), 0);
+        ASSERT_EQ(vx_ParameterSet(handle, VX_PARAMETERS_SAVE_TO_CAMERA, nullptr, 0), 0);
+        ASSERT_EQ(vx_ResetToDefault(handle), 0);
+        ASSERT_EQ(vx_LoadParameters(handle, file.c_str()), 0);
+        EXPECT_TRUE(wanted == Settings());
+        ASSERT_EQ(vx_ResetToDefault(handle), 0);
+        ASSERT_EQ(vx_ParameterSet(handle, VX_PARAMETERS_LOAD_FROM_CAMERA, nullptr, 0), 0);
+        EXPECT_TRUE(wanted == Settings());
+        ASSERT_EQ(vx_ResetToDefault(handle), 0);
+    }
+}
+
+} // namespace
