@@ -13,6 +13,7 @@ class FlashWatch final : public DriverBetween {
 public:
     struct Log {
         IoRecord sent;
+        devicedriver::CaptureConfiguration configured;
         bool refuses = false;
     };
     FlashWatch(std::unique_ptr<IDriver> next, Log &log) : DriverBetween(std::move(next)), log(log) {}
@@ -24,8 +25,10 @@ public:
             if (log.refuses) return devicedriver::status::ioError;
             std::memcpy(&log.sent, buffer.data(), sizeof log.sent);
         }
-        if (code == static_cast<uint32_t>(Request::Configure))
-            log.sent = reinterpret_cast<devicedriver::CaptureConfiguration *>(buffer.data())->io;
+        if (code == static_cast<uint32_t>(Request::Configure)) {
+            std::memcpy(&log.configured, buffer.data(), sizeof log.configured);
+            log.sent = log.configured.io;
+        }
         return DriverBetween::IoControl(code, buffer);
     }
 
@@ -157,4 +160,19 @@ TEST_F(FlashApi, ModesFitTheTriggerAndOutlastARestart)
     EXPECT_EQ(Io(VX_IO_GET_FLASH, uint32_t()), 125);
     EXPECT_EQ(Io(36, uint32_t()), 125);
     EXPECT_EQ(Io(1024, uint32_t()), -1);
+}
+
+TEST_F(FlashApi, TellsTheBoardHowLongTheSensorTakesAfterATrigger)
+{
+    Open("[Camera1]\nSensor=12\nPace=free\n");
+    const auto camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
+    camera->Sensor().SetAoi(RectOf(0, 0, 296, 100)); // lines of 53 µs
+    camera->images.AddToSequence(camera->images.Allocate(296, 100, 32).id);
+    for (const auto &[global, lead, readout] : {std::array{0u, 0u, 5267u}, {1u, 2672u, 0u}}) {
+        ASSERT_EQ(vx_SetGlobalShutter(handle, global), 0);
+        ASSERT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
+        const auto sent = log.configured;
+        EXPECT_EQ((std::array{sent.trigger >> 16, sent.prescaler, sent.timingWord}),
+                  (std::array{global, lead, readout}));
+    }
 }

@@ -158,7 +158,8 @@ TEST_P(HotPixelSensors, ShowNoListedPixelInAnyPicture)
     EXPECT_GT(seen, 50);
 }
 INSTANTIATE_TEST_SUITE_P(, HotPixelSensors,
-                         ::testing::Values(18, 19, 538, 560, 561, 566, 564, 582, 574, 104, 105, 80, 109));
+                         ::testing::Values(18, 19, 11, 12, 62, 63, 538, 560, 561, 566, 564, 582, 574, 104,
+                                           105, 80, 109));
 
 TEST_F(HotPixelCamera, ListFindsItsPixelsInLinesThatComeOutOfOrder)
 {

@@ -105,8 +105,9 @@ TEST_P(ParametersOf, ComeBackThroughFileAndCameraAndAtTheNextOpening)
     EXPECT_TRUE(comesBack([&] { return Run(VX_PARAMETERS_LOAD_FROM_CAMERA); }));
 }
 INSTANTIATE_TEST_SUITE_P(, ParametersOf,
-                         testing::Values("Sensor=19\n", "Sensor=561\nBoard=0x62\n",
-                                         "Sensor=566\nBoard=0x8A\n", "Sensor=543\n"));
+                         testing::Values("Sensor=19\n", "Sensor=12\n", "Sensor=63\nBoard=0x86\n",
+                                         "Sensor=561\nBoard=0x62\n", "Sensor=566\nBoard=0x8A\n",
+                                         "Sensor=543\n"));
 
 TEST_F(Parameters, HaveEachAPlaceOfTheirOwnThatHoldsTheirRange)
 {

@@ -51,6 +51,7 @@ constexpr struct {
     {119, plus1000, "Sequence-Image is locked"},
     {121, plus1000, "Image already in the Sequence"},
     {126, plus1000, "Unable to clear the Sequence, because of no elements"},
+    {132, plus1000, "The sensor is not the one that the camera names"},
     {133, plus1000, "Invalid memory ID"},
     {134, plus1000, "Invalid image ID"},
     {136, plus1000, "Invalid DMA channel ID (out of range)"},

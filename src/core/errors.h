@@ -37,6 +37,7 @@ enum : KEM_RETURN_CODE {
     formatMismatch = 115,
     imageLocked = 119,
     sequenceEmpty = 126,
+    wrongSensor = 132,
     unknownMemory = 133,
     unknownImage = 134,
     invalidChannel = 136,

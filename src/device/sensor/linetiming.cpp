@@ -27,7 +27,8 @@ int LineTiming::BlankFor(double fps) const
 
 int LineTiming::ShutterFor(double exposure) const
 {
-    const double lines = exposure > 0 ? (exposure - offset) / line : mostShutter;
+    constexpr double slack = 1 + 5e-6; // files tell a time with six digits
+    const double lines = exposure > 0 ? (exposure * slack - offset) / line : mostShutter;
     return WholeLines(lines, shutterRounding, leastShutter, mostShutter);
 }
 

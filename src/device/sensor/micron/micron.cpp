@@ -87,10 +87,18 @@ void MicronSensor::Send(std::span<const Register> registers)
 }
 
 // A camera whose record can't be read counts as one without.
+Calibration micron::ReadCalibration(CDriver &driver, uint8_t leastVersion)
+{
+    Calibration record{};
+    CodeOf([&] { record = driver.ReadMemory<Calibration>(2, 0x1000); });
+    const bool valid = record[0] == 'N' && record[1] == 'F' && record[2] == '1' && record[4] >= leastVersion;
+    return valid ? record : Calibration();
+}
+
 void MicronSensor::ReadBack()
 {
     if (!row.isCalibrated) return;
-    CodeOf([this] { calibration = board.Driver().ReadMemory<Calibration>(2, 0x1000); });
+    calibration = ReadCalibration(board.Driver(), 8);
     state.automaticBlackLevel = !row.isCalibrated(calibration);
 }
 

@@ -96,6 +96,7 @@ struct Darkness {
 };
 
 using Calibration = std::array<uint8_t, 40>; // as the factory has left it in the camera
+Calibration ReadCalibration(CDriver &driver, uint8_t leastVersion); // zeros: there is none
 
 // ---- Models
 

@@ -1,4 +1,6 @@
 // The members of the family.
+#include "device/sensor/micron/mt9j001.h"
+#include "device/sensor/micron/mt9p001.h"
 #include "device/sensor/micron/mt9v022.h"
 
 namespace sensor {
@@ -26,7 +28,8 @@ std::unique_ptr<ProgrammedSensor> MakeMicron(uint16_t id, Board &board)
 {
     for (const auto &[row, make] : models)
         if (row.common.type.Has(id)) return make(row, id, board);
-    return nullptr;
+    if (auto sensor = MakeMt9p001(id, board)) return sensor;
+    return MakeMt9j001(id, board);
 }
 
 } // namespace sensor

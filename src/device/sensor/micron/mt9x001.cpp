@@ -113,11 +113,7 @@ enum List : size_t { atNoGain = 13, atLastFineGain = 22, slopes = 31 };
 constexpr uint8_t listMark = 0xA8;
 constexpr int signBit = 0x100; // of an offset
 
-bool IsValid(const Calibration &record)
-{
-    return record[0] == 'N' && record[1] == 'F' && record[2] == '1' && record[4] >= 8;
-}
-bool IsCalibrated(const Calibration &record) { return IsValid(record) && record[slopes] == listMark; }
+bool IsCalibrated(const Calibration &record) { return record[slopes] == listMark; }
 
 int CalibratedOffset(const Calibration &record, size_t channel, int gain, int level)
 {
@@ -152,8 +148,7 @@ void PutSignal(const MicronSensor &sensor, RegisterBatch &batch)
         batch.Put(globalGain, gain == mostGain && image != blackImage ? highestCode : code(gain));
 
     const Calibration &record = sensor.GetCalibration();
-    const bool ownBias =
-        IsValid(record) && record[9] == 0x34 && record[10] == 0x4E && !record[11] && record[12];
+    const bool ownBias = record[9] == 0x34 && record[10] == 0x4E && !record[11] && record[12];
     batch.Put(0x4E, image == whiteImage ? white : ownBias ? record[12] : 6);
     batch.Put(blackControl, findsBlack | (image ? image == whiteImage : !settings.automaticBlackLevel));
     for (size_t channel = 0; const uint32_t address : {0x60u, 0x61u, 0x63u, 0x64u})

@@ -1,0 +1,285 @@
+// Life, picture and signal of the MT9J001.
+#include "device/sensor/micron/mt9j001.h"
+#include "oslib/time.h"
+#include <algorithm>
+#include <bit>
+
+namespace sensor {
+namespace {
+
+enum : uint16_t { identity = 0x0000, revision = 0x0002, hold = 0x0104, control = 0x301B };
+constexpr uint32_t ownIdentity = 0x2C01, streams = 0x04;
+
+constexpr AddressRange uncached[] = {{identity, revision}, {control}};
+constexpr Wiring wiring{.transport = Wiring::Transport::I2c, .bus = I2cBus(0x10, 2, 1), .uncached = uncached};
+
+// clang-format off
+constexpr ColorMatrices colors{0x105, {
+    {{1.11, -0.06, -0.05, -0.35, 1.76, -0.38, -0.06, -0.58, 1.64}, {35, 0, 32}},
+    {{1, 0, 0, 0, 1, 0, 0, 0, 1}, {35, 0, 32}},
+    {{1.11, -0.06, -0.05, -0.35, 1.73, -0.38, -0.06, -0.58, 1.64}, {35, 0, 32}}}};
+
+// All of two bytes.
+constexpr Register ofAllRevisions[] = {
+    {0x316C, 0x0429}, {0x3174, 0x8000}, {0x3E40, 0xDC05}, {0x3E42, 0x6E22}, {0x3E44, 0xDC22},
+    {0x3E46, 0xFF00}, {0x3ED6, 0x9789}, {0x3EDE, 0xE424}, {0x3EE0, 0xA43F},
+};
+constexpr Register ofRevision2[] = {{0x3EE2, 0xA4B7}, {0x3EEC, 0x1C1C}};
+constexpr Register ofRevision3[] = {{0x3EE2, 0xA49B}, {0x3EEC, 0x1C1C}};
+constexpr Register ofEarlyRevision2[] = {{0x3ED8, 0x5803}, {0x3EDA, 0xD7C3}, {0x3EDC, 0xD7E4}};
+constexpr Register start[] = {
+    {0x31AE, 0x0301}, {0x315E, 0x0030, 0x0030}, {0x301A, 0x11C2, 0x11DA},
+    {0x3064, 0x0805}, {0x3ED4, 0xF1C7},         {0x3016, 0x0010, 0x0070},
+};
+
+constexpr uint16_t extended[] = {
+    0x316C, 0x3174, 0x3E40, 0x3E42, 0x3E44, 0x3E46, 0x3ECE, 0x3ED4, 0x3ED6, 0x3ED8, 0x3EDA, 0x3EDC,
+    0x3EDE, 0x3EE0, 0x3EE2, 0x3EEC, 0x3ECE, 0x301A, 0x3064, 0x301E, 0x3004, 0x3008, 0x3002, 0x3006,
+    0x0340, 0x0342, 0x034C, 0x034E, 0x3040, 0x3178, 0x3014, 0x3018, 0x3170, 0x0002, 0x300A, 0x300C,
+};
+
+constexpr struct {
+    uint32_t id, binning;
+    double scale;
+} imageFormats[] = {
+    {21, 0, 1},      {1, 0, 1},       {2, 0, 1.125},  {3, 0, 1.125},  {4, 0, 1.375},   {26, 0, 1.3125},
+    {5, 0, 1.75},    {6, 3, 1},       {22, 0, 2},     {7, 3, 1},      {20, 3, 1.125},  {30, 3, 1.3125},
+    {25, 3, 1.3125}, {8, 3, 1.375},   {9, 3, 1.5},    {28, 3, 1.3125}, {27, 3, 1},     {11, 3, 2},
+    {29, 3, 2.25},   {12, 3, 2.375},  {24, 3, 2},     {13, 3, 2.75},  {14, 3, 3},      {15, 3, 4.75},
+    {16, 3, 4.75},   {18, 3, 5.625},  {17, 3, 3.875}, {19, 3, 4.25},
+};
+
+// For every fourth master gain: a digital factor, and an analog one of 8 / (8 - code).
+constexpr struct MasterGain {
+    uint32_t digital, code;
+} masterGains[] = {
+    {1, 1}, {1, 2}, {1, 3}, {2, 0}, {2, 1}, {2, 2}, {3, 0}, {2, 3}, {3, 1}, {4, 0}, {4, 1}, {3, 3}, {5, 0},
+    {4, 2}, {5, 1}, {6, 0}, {4, 3}, {5, 2}, {6, 1}, {7, 0}, {6, 2}, {7, 2}, {6, 3}, {7, 3}, {7, 3}, {7, 3},
+};
+// clang-format on
+
+MasterGain MasterGainOf(int gain) { return masterGains[(gain + 2) / 4]; }
+
+// In 64ths; bits 7 and 8 each double it.
+uint32_t ColorGainCode(int gain)
+{
+    return static_cast<uint32_t>(gain < 32   ? gain + 96
+                                 : gain < 63 ? 2 * gain + 131
+                                             : std::min(2 * gain + 323, 511));
+}
+
+enum : uint32_t {
+    white = 1,
+    bars = 0x400,
+    fadingBars = 0x2000,
+    red = 0x1000000,
+    green = 0x2000000,
+    blue = 0x4000000
+};
+
+constexpr Model RowOf(bool scales, bool color)
+{
+    return {.type = formats::SensorNamed(scales ? "MT9J001" : "MT9J001F"),
+            .areas = {.least = {448, 4}, .positionStep = {8, 2}},
+            .globalShutter = false,
+            .extraColumns = 2,
+            .start = {.supplyClock = 24, .boardClock = false},
+            .standardGains = {0, 35, 0, 32},
+            .automaticBlackLevel = true,
+            .testImages = color ? 3 | bars | fadingBars | red | green | blue : 3,
+            .withoutTestValue = error::notSupportedByCamera,
+            .colors = &colors,
+            .hotPixels = {.mono = {{.pre = 1}}, .refusesOwnCorrection = true}};
+}
+
+uint16_t ExtendedAddress(uint32_t number)
+{
+    Require(number < std::size(extended), error::unspecified);
+    return extended[number];
+}
+
+} // namespace
+
+std::unique_ptr<ProgrammedSensor> MakeMt9j001(uint16_t id, Board &board)
+{
+    static constexpr Model models[2][2] = {{RowOf(false, false), RowOf(false, true)},
+                                           {RowOf(true, false), RowOf(true, true)}};
+    for (const bool scales : {false, true}) {
+        const formats::SensorType &type = models[scales][0].type;
+        const bool color = type.ColorOf(id) == formats::ColorKind::Bayer;
+        if (type.Has(id)) return std::make_unique<Mt9j001>(models[scales][color], id, board, scales);
+    }
+    return nullptr;
+}
+
+Mt9j001::Mt9j001(const Model &model, uint16_t id, Board &board, bool scales)
+    : Programmed(model, id, board), chip(board.Driver(), wiring), scales(scales), anyClock(IsClockUnlocked())
+{
+    if (IsColor()) return;
+    const micron::Calibration record = micron::ReadCalibration(board.Driver(), 6);
+    if (record[9] == 0xC5) evenGains = {record[10], record[11], record[12], record[13]};
+}
+
+// ---- Registers
+
+uint16_t Mt9j001::GetExtendedRegister(uint32_t number)
+{
+    return static_cast<uint16_t>(wiring.Read(board.Driver(), ExtendedAddress(number), 2));
+}
+
+// Past the cache, so that it stays until the setting that owns the register changes.
+void Mt9j001::SetExtendedRegister(uint32_t number, uint16_t value)
+{
+    const Register write{.address = ExtendedAddress(number), .value = value, .count = 2};
+    wiring.Write(board.Driver(), {&write, 1}, {}, Completion::AtOnce);
+}
+
+void Mt9j001::PowerUp()
+{
+    constexpr uint64_t longestWait = 2560; // ms
+    const auto write = [this](std::span<const Register> words) {
+        for (const Register &word : words) chip.WriteWord(word.address, word.value, word.mask);
+    };
+    chip.Invalidate();
+    Require(chip.Read(identity, 2) == ownIdentity, error::wrongSensor);
+    const uint32_t made = chip.Read(revision);
+    Require(made == 0x20 || made == 0x30, error::unspecified);
+    const bool early = made == 0x20 && chip.Read(0x3ED8, 2) == 0x9817;
+
+    Stop();
+    chip.WriteWord(0x3026, 0x4470, 0xFFF0);
+    if (!board.Facts().fullRateLink) board.Driver().SetPixelClock(model.start.supplyClock);
+    WriteClock();
+    write(ofAllRevisions);
+    write(made == 0x20 ? ofRevision2 : ofRevision3);
+    if (early) write(ofEarlyRevision2);
+    const oslib::CCounter waited;
+    while (CodeOf([this] { Require(chip.Read(identity, 2) == ownIdentity); }) != error::none) {
+        Require(waited.ElapsedMs() < longestWait, error::unspecified);
+        oslib::Sleep(1);
+    }
+    write(start);
+}
+
+void Mt9j001::Stop() { chip.SetBits(control, streams, false); }
+
+void Mt9j001::Start() { chip.SetBits(control, streams, true); }
+
+// So that all of it begins with the same frame.
+void Mt9j001::WriteHeld(const RegisterBatch &batch)
+{
+    if (!chip.Holds(batch)) chip.Write(hold, 1);
+    chip.Write(batch.registers);
+    chip.Write(hold, 0); // after a failure this is reached with the old settings
+}
+
+void Mt9j001::Write(Frames frames)
+{
+    RegisterBatch batch;
+    if (frames != Frames::GoOn) {
+        WriteClock();
+        DescribePicture(batch);
+        DescribeTestImage(batch);
+    }
+    DescribeTime(batch);
+    DescribeGains(batch);
+    batch.Write(0x301E, 2u * (state.blackLevel + 8), 2);
+    WriteHeld(batch);
+}
+
+// ---- Picture
+
+AoiLimits Mt9j001::Limits() const
+{
+    AoiLimits limits = Programmed::Limits();
+    limits.least.width =
+        RoundDown(static_cast<int>(model.areas.least.width / state.scaler.factor), limits.sizeStep.width);
+    return limits;
+}
+
+std::vector<ImageFormat> Mt9j001::Formats() const
+{
+    std::vector<ImageFormat> all;
+    for (const auto &format : imageFormats)
+        all.push_back({.id = format.id, .x = 0, .y = 0, .binning = format.binning, .scale = format.scale});
+    return all;
+}
+
+std::optional<ScalerRules> Mt9j001::RulesOfScaler() const
+{
+    if (!scales) return {};
+    return ScalerRules{8, 1 / 16.0, VX_SCALER_ON | VX_SCALER_SMOOTH};
+}
+
+// What the scaler needs beyond its window.
+Size Mt9j001::Margins() const
+{
+    const auto [x, y] = FactorsOf(binning, subsampling);
+    return state.scaler ? Size{x == 4 ? 20 : 7, y == 4 ? 22 : 7} : Size();
+}
+
+void Mt9j001::DescribePicture(RegisterBatch &batch) const
+{
+    constexpr int firstColumn = 32, firstRow = 8;
+    const auto put = [&](uint32_t address, int value, uint32_t mask = wholeRegister) {
+        batch.Write(address, static_cast<uint32_t>(value), 2, mask);
+    };
+    const auto [x, y] = FactorsOf(binning, subsampling);
+    const Rect window = BeforeScaler(RectOf(aoi.left * x, aoi.top * y, aoi.Width() * x, aoi.Height() * y));
+    const Size margins = Margins();
+    put(0x3002, firstRow + (window.top & ~1));
+    put(0x3004, firstColumn + (window.left & ~1));
+    put(0x3006, firstRow + window.bottom + margins.height);
+    put(0x3008,
+        firstColumn + window.right + margins.width + static_cast<int>(2 * x * state.scaler.factor + 0.5));
+    put(0x034C, aoi.Width() + 2);
+    put(0x034E, aoi.Height());
+
+    const bool binsX = binning.FactorX() > 1, binsY = binning.FactorY() > 1;
+    put(0x3040, binsY << 13 | binsX << 11 | (2 * x - 1) << 6 | (2 * y - 1), 0x39FF);
+    put(0x3178, binsX ? 0x70 : binsY ? 0x40 : 0, 0x0070);
+
+    put(0x0404, static_cast<int>(16 * state.scaler.factor));
+    put(0x0400, state.scaler ? 2 : 0);
+    put(0x306E, state.scaler.mode & VX_SCALER_SMOOTH ? 0x30 : 0, 0x0030);
+}
+
+// ---- Signal
+
+void Mt9j001::DescribeGains(RegisterBatch &batch) const
+{
+    const Gains &gains = state.gains;
+    const MasterGain master = MasterGainOf(gains.master);
+    const std::array channels =
+        IsColor() ? std::array{gains.red, gains.green, gains.green, gains.blue} : evenGains;
+    batch.Write(0x3172, gains.master < 10 ? 2 : 0, 2, 0x0002);
+    for (size_t i = 0; const uint32_t address : {0x305Au, 0x3056u, 0x305Cu, 0x3058u})
+        batch.Write(address, master.digital << 12 | master.code << 9 | ColorGainCode(channels[i++]), 2,
+                    0x77FF);
+}
+
+std::array<uint32_t, 4> Mt9j001::GainFactors(int gain) const
+{
+    const auto [digital, analog] = MasterGainOf(gain);
+    const uint32_t nominal = (800 * digital / (8 - analog) * 7 + 4) / 8; // in percent of the first
+    const uint32_t code = ColorGainCode(gain), sixtyFourths = (code & 0x7F) << std::popcount(code >> 7);
+    const uint32_t color = (100 * sixtyFourths + 48) / 96;
+    return {static_cast<uint32_t>(nominal * 0.855 + 15), color, color, color}; // as it was measured
+}
+
+std::pair<uint32_t, uint32_t> Mt9j001::TestImageRange(uint32_t image) const
+{
+    return {0, image & (red | green | blue) ? 4095 : 0};
+}
+
+void Mt9j001::DescribeTestImage(RegisterBatch &batch) const
+{
+    const auto [image, value] = OwnTestImage();
+    batch.Write(0x3070, image == fadingBars ? 3 : image == bars ? 2 : image != 0, 2);
+    for (uint32_t address = 0x3072; const uint32_t color : {red, green, blue, green}) {
+        batch.Write(address, image == white ? 0xFFFF : image == color ? value : 0, 2);
+        address += 2;
+    }
+}
+
+} // namespace sensor

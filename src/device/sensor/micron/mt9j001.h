@@ -1,0 +1,66 @@
+// The MT9J001: 3840 x 2748, rolling shutter, with a clock generator of its own and a scaler. Its registers
+// are bytes with addresses of 16 bits; most values take two.
+#pragma once
+#include "device/sensor/micron/micron.h"
+
+namespace sensor {
+
+struct Mt9j001State : MicronState {
+    Scaling blankedFor;
+    bool operator==(const Mt9j001State &) const = default;
+};
+
+class Mt9j001 final : public Programmed<Mt9j001State> {
+public:
+    Mt9j001(const Model &model, uint16_t id, Board &board, bool scales);
+
+    uint16_t GetExtendedRegister(uint32_t number) override;
+    void SetExtendedRegister(uint32_t number, uint16_t value) override;
+
+    Reductions SupportedReductions() const override { return {IsColor() ? 0xFu : 0x3u, 1, 0xF, 1}; }
+    AoiLimits Limits() const override;
+    std::vector<ImageFormat> Formats() const override;
+    std::optional<ScalerRules> RulesOfScaler() const override;
+
+    Clocks PixelClocks() const override;
+    Range FrameTimes() const override { return Timing().FrameTimes(); }
+    double DefaultFrameRate() const override { return 2; }
+    Range Exposures() const override { return Timing().Exposures(); }
+    Flash GlobalFlash() const override;
+    TriggerTimes TriggerTiming() const override;
+
+    std::array<uint32_t, 4> GainFactors(int gain) const override;
+    std::pair<uint32_t, uint32_t> TestImageRange(uint32_t image) const override;
+    std::optional<PropRange> RangeOf(Prop prop) const override;
+
+private:
+    void ChooseFrameRate(double fps) override;
+    void Settle() override;
+    void PowerUp() override;
+    void PowerDown() override { Stop(); }
+    void Stop() override;
+    void Write(Frames frames) override;
+    void Start() override;
+
+    Rect BeforeScaler(const Rect &area) const;
+    Size Margins() const;
+    int LineLength(int width) const; // in the chip's clocks, two for each pixel clock
+    LineTiming Timing() const;
+    bool HasGlobalShutter() const;
+
+    void WriteHeld(const RegisterBatch &batch);
+    void WriteClock();
+    void DescribePicture(RegisterBatch &batch) const;
+    void DescribeTime(RegisterBatch &batch) const;
+    void DescribeGains(RegisterBatch &batch) const;
+    void DescribeTestImage(RegisterBatch &batch) const;
+
+    RegisterCache chip;
+    const bool scales;
+    const bool anyClock;               // up to the highest of the chip, whatever the board is made for
+    std::array<int, 4> evenGains = {}; // of a mono chip's four channels, as the factory has found them
+};
+
+std::unique_ptr<ProgrammedSensor> MakeMt9j001(uint16_t id, Board &board); // null: another sensor
+
+} // namespace sensor

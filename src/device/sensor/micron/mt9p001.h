@@ -1,0 +1,50 @@
+// The MT9P001: 2560 x 1920. Its rolling shutter can begin all lines at once, and long lines give it long
+// exposures.
+#pragma once
+#include "device/sensor/micron/micron.h"
+
+namespace sensor {
+
+class Mt9p001 final : public MicronSensor {
+public:
+    Mt9p001(const micron::MicronModel &row, uint16_t id, Board &board, bool revised);
+
+    Clocks PixelClocks() const override;
+    double DefaultFrameRate() const override { return IsOnFastBoard() ? 10 : 3; }
+    std::optional<Range> LongExposures() const override;
+    Flash GlobalFlash() const override;
+    TriggerTimes TriggerTiming() const override;
+
+    std::array<uint32_t, 4> GainFactors(int gain) const override;
+    std::pair<uint32_t, uint32_t> TestImageRange(uint32_t image) const override;
+    std::optional<PropRange> RangeOf(Prop prop) const override;
+    std::optional<Sequenced> SequencedRegisters() override;
+
+private:
+    micron::Line PresentLine() const override { return LineWith(Is(Prop::LongExposure)); }
+    LineTiming Timing() const override;
+    void Accompany(Prop prop) override;
+
+    void PowerUp() override;
+    void PowerDown() override { RestartFrame(true); }
+    void Stop() override;
+    void Write(Frames frames) override;
+    void Start() override;
+    void Describe(RegisterBatch &batch, Frames frames) const override;
+
+    bool IsOnFastBoard() const;
+    micron::Line LineWith(bool longExposure) const;
+    double ShutterOverhead() const; // pixel clocks
+    void RestartFrame(bool pause);
+    void DescribeGains(RegisterBatch &batch) const;
+    void DescribeBlackLevel(RegisterBatch &batch) const;
+    void DescribeTestImage(RegisterBatch &batch) const;
+
+    const bool revised; // a colour chip of the later make, with other gains
+    const bool longExposures;
+    std::optional<uint16_t> trim; // that the factory has found for this chip
+};
+
+std::unique_ptr<ProgrammedSensor> MakeMt9p001(uint16_t id, Board &board); // null: another sensor
+
+} // namespace sensor

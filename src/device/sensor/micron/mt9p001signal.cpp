@@ -1,0 +1,88 @@
+// Gains, black level and test images of the MT9P001.
+#include "device/sensor/micron/mt9p001.h"
+#include <algorithm>
+
+namespace sensor {
+namespace {
+
+enum : uint8_t { level = 0x32, pattern = 0xA0, green = 0xA1, red = 0xA2, blue = 0xA3, barWidth = 0xA4 };
+
+struct Pattern {
+    uint32_t image;
+    uint8_t code;
+    uint8_t takesValue = 0; // register
+    uint16_t most = 0;
+    uint16_t green = 0, red = 0, blue = 0; // bars are as bright as green and blue, in turn
+};
+// clang-format off
+constexpr Pattern patterns[] = {
+    {0, 0x00}, {1, 0x01, 0, 0, 0xFFFF, 0xFFFF, 0xFFFF}, {2, 0x01}, // off, white, black
+    {4, 0x09}, {8, 0x11}, {16, 0x19},                              // wedges
+    {0x400, 0x41},                                                 // colour bars
+    {0x10000, 0x21, level, 4095},
+    {0x40000, 0x31, barWidth, 255, 0, 0, 0xFFFF}, {0x80000, 0x39, barWidth, 255, 0, 0, 0xFFFF},
+    {0x1000000, 0x01, red, 4095}, {0x2000000, 0x01, green, 4095}, {0x4000000, 0x01, blue, 4095},
+};
+// clang-format on
+
+const Pattern &PatternOf(uint32_t image)
+{
+    const auto found = std::ranges::find(patterns, image, &Pattern::image);
+    return found != std::end(patterns) ? *found : patterns[0];
+}
+
+} // namespace
+
+// A gain register holds the digital gain above the analog one, both in eighths.
+void Mt9p001::DescribeGains(RegisterBatch &batch) const
+{
+    const Gains &gains = state.gains;
+    if (!IsColor())
+        return batch.Put(row.gains.master,
+                         gains.master < 49 ? 0x010E + gains.master : (gains.master - 48) << 8 | 0x3F);
+    const bool doubled = revised && gains.master >= 9; // which spares half of the digital gain
+    const int digital = 1 + (doubled ? (gains.master - 9) / 2 : gains.master);
+    PutColorGains(batch, [&](int gain) { return digital << 8 | doubled << 6 | (gain / 2 + 9 + revised); });
+}
+
+std::array<uint32_t, 4> Mt9p001::GainFactors(int gain) const
+{
+    const auto percent = [](double factor) { return static_cast<uint32_t>(100 * factor + 0.5); };
+    if (!IsColor())
+        return {percent(gain < 49 ? 1 + gain / 14.0 : 4.5 * (1 + (gain - 49) / 9.0)), 100, 100, 100};
+    const int reached = revised && gain > 8 ? (gain - 1) | 1 : gain, least = 9 + revised;
+    uint32_t master = percent((reached + 9) / 9.0), color = percent(double(gain / 2 + least) / least);
+    if (revised) { // as it was measured
+        master = static_cast<uint32_t>((master - 100) * 1.02 + 100);
+        color = static_cast<uint32_t>((color - 100) / 1.04 + 100);
+    }
+    return {master, color, color, color};
+}
+
+void Mt9p001::DescribeBlackLevel(RegisterBatch &batch) const
+{
+    const bool byHand = !state.automaticBlackLevel;
+    batch.Put(0x49, byHand ? 0 : 2 * state.blackLevel);
+    batch.Put(0x62, byHand, 0x0001);
+    if (!model.blackLevelKinds.switches) return;
+    for (const uint32_t offset : {0x60u, 0x61u, 0x63u, 0x64u})
+        batch.Put(offset, byHand ? (state.blackLevel + 1) / 4 + 447 : 0);
+}
+
+std::pair<uint32_t, uint32_t> Mt9p001::TestImageRange(uint32_t image) const
+{
+    return {0, PatternOf(image).most};
+}
+
+void Mt9p001::DescribeTestImage(RegisterBatch &batch) const
+{
+    const TestImage test = OwnTestImage();
+    const Pattern &shown = PatternOf(test.image);
+    batch.Put(0x20, test.image ? 0 : 0x0040, 0x0040); // no line is corrected by its dark pixels
+    batch.Put(pattern, shown.code);
+    for (const auto &[address, value] : std::initializer_list<std::pair<uint8_t, uint32_t>>{
+             {green, shown.green}, {red, shown.red}, {blue, shown.blue}, {barWidth, 0}, {level, 0}})
+        batch.Write(address, address == shown.takesValue ? test.value : value);
+}
+
+} // namespace sensor

@@ -1,0 +1,145 @@
+// The MT9J001: 3840 x 2748, rolling shutter, with a scaler. Its registers are bytes; of two the high one
+// comes first.
+#include "devicedriver/simulation/chip.h"
+#include <algorithm>
+#include <bit>
+#include <optional>
+
+namespace simulation {
+namespace {
+
+enum : uint16_t {
+    FirstWritable = 0x0004, // before it: who it is, and its revision
+    Hold = 0x0104,
+    PixelDivider = 0x0300,
+    SystemDivider = 0x0302,
+    InputDivider = 0x0304,
+    Multiplier = 0x0306,
+    Width = 0x034C,
+    Height = 0x034E,
+    ScalerMode = 0x0400,
+    Scale = 0x0404, // in 16ths
+    Top = 0x3002,
+    Left = 0x3004,
+    FrameLength = 0x300A,
+    LineLength = 0x300C,
+    Shutter = 0x3012,
+    Control = 0x301A, // bit 2: it streams
+    BlackLevel = 0x301E,
+    ReadMode = 0x3040,
+    GreenGain = 0x3056,
+    BlueGain = 0x3058,
+    RedGain = 0x305A,
+    TestPattern = 0x3070,
+    TestRed = 0x3072,
+    TestGreen = 0x3074,
+    TestBlue = 0x3076,
+};
+
+class Mt9j001 final : public Chip {
+public:
+    explicit Mt9j001(bool color) : color(color) { Reset(); }
+
+    void Reset() override
+    {
+        registers = {0x2C, 0x01, color ? uint8_t(0x30) : uint8_t(0x20)};
+        held.reset();
+    }
+
+    bool Write(uint8_t bus, uint16_t address, std::span<const uint8_t> data) override
+    {
+        if (!Answers(bus, address, data.size())) return false;
+        for (const uint8_t byte : data) {
+            if (address == Hold) held = byte & 1 ? std::optional(Look()) : std::nullopt;
+            if (address >= FirstWritable) registers[address] = byte;
+            address++;
+        }
+        return true;
+    }
+
+    bool Read(uint8_t bus, uint16_t address, std::span<uint8_t> data) override
+    {
+        if (!Answers(bus, address, data.size())) return false;
+        std::copy_n(registers.begin() + address, data.size(), data.begin());
+        return true;
+    }
+
+    Readout Look() const override
+    {
+        if (held) return *held;
+        Readout now;
+        LookAtWindow(now);
+        const double dividers = 1.0 * Word(InputDivider) * Word(SystemDivider) * Word(PixelDivider);
+        now.awake = Word(Control) & 4 && dividers > 0 && Word(Multiplier) > 0;
+        const double clock = now.awake ? dividers / (24e6 * Word(Multiplier)) : 0,
+                     line = Word(LineLength) * clock;
+        now.exposure = Word(Shutter) * line + (now.factorX > 1 ? 2278 : 1166) * clock;
+        now.frameTime = std::max(Word(FrameLength), Word(Shutter) + 1) * line;
+        now.triggeredTime = now.exposure + (Word(Height) * now.rows.scale + 2) * line;
+
+        now.sensitivity = 0.066; // white fills the pixels in a frame of its first rate
+        now.gain = Gain(GreenGain);
+        if (color) now.colorGains = {Gain(RedGain) / now.gain, 1, Gain(BlueGain) / now.gain};
+        now.blackLevel = Word(BlackLevel) / 4095.0;
+        using enum Readout::Test;
+        now.test = std::array{None, Level, Bars, FadingBars}[Word(TestPattern) & 3];
+        now.testLevel = 1;
+        for (size_t filter = 0; const uint16_t address : {TestRed, TestGreen, TestBlue})
+            now.testColor[filter++] = (Word(address) & 0xFFF) / 4095.0;
+        return now;
+    }
+
+private:
+    bool Answers(uint8_t bus, uint16_t address, size_t bytes) const
+    {
+        return bus == 0x10 && address + bytes <= registers.size();
+    }
+    int Word(uint16_t address) const { return registers[address] << 8 | registers[address + 1]; }
+
+    double Gain(uint16_t address) const
+    {
+        constexpr double least = 8.0 / 7 * 96; // with it a full pixel just fills the converter
+        const int word = Word(address);
+        const int fine = std::max(word & 0x7F, 1) << std::popcount(word & 0x180u);
+        return std::max(word >> 12 & 7, 1) * 8.0 / (8 - (word >> 9 & 7)) * fine / least;
+    }
+
+    void LookAtWindow(Readout &now) const
+    {
+        const int mode = Word(ReadMode);
+        now.factorX = (mode >> 6 & 7) / 2 + 1;
+        now.factorY = (mode & 7) / 2 + 1;
+        now.average = mode & 0x2800;
+        now.columns.strips[0] = {Word(Left) - 32, Word(Width) - 2};
+        now.rows.strips[0] = {Word(Top) - 8, Word(Height)};
+        if (Word(ScalerMode) == 2)
+            now.columns.scale = now.rows.scale = std::clamp(Word(Scale), 16, 128) / 16.0;
+        if (!(mode & 0x0800)) return;
+        if (color) // joined columns begin late
+            now.columns.oddShift = 2 * (now.factorX - 1);
+        else
+            now.columns.shift = now.factorX - 1;
+    }
+
+    const bool color;
+    std::array<uint8_t, 0x4000> registers;
+    std::optional<Readout> held; // while changes are held back
+};
+
+constexpr Model ModelOf(std::string_view name)
+{
+    return {.type = formats::SensorNamed(name),
+            .red = 1.52,
+            .blue = 1.4,
+            .make = [](const Model &, bool color) -> std::unique_ptr<Chip> {
+                return std::make_unique<Mt9j001>(color);
+            },
+            .boards = {0x40, 0x84}};
+}
+constexpr Model models[] = {ModelOf("MT9J001"), ModelOf("MT9J001F")};
+
+} // namespace
+
+std::span<const Model> Mt9j001Models() { return models; }
+
+} // namespace simulation
