@@ -926,7 +926,9 @@ VX_API int vx_GetExtendedRegister(uint32_t handle, uint32_t number, uint16_t *va
 /* Its result is 0 or an internal code, of which vx_GetError doesn't learn. */
 VX_API int vx_SetExtendedRegister(uint32_t handle, uint32_t number, uint16_t value);
 
-/* Writes a register of a CCD sensor's timing. 4096 and 4097 move its picture to the left and to the right. */
+/* Sets a register of the AD9895 in an older CCD camera, 0 to 671; with `apply` it is sent, together with the
+   other half of its pair. It stays until the library sets it. The numbers 4096 and 4097 move the picture by
+   `value` columns to the left and to the right. */
 VX_API int vx_WriteTimingRegister(uint32_t handle, uint8_t value, uint32_t number, uint32_t apply);
 
 /* No camera can do these: VX_FAILURE. */

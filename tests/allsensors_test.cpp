@@ -1,5 +1,6 @@
 // What must hold for every sensor: a walk through random settings, with restarts and failures on the way. A
 // new line in the table of sensors joins by itself.
+#include "devicedriver/ad9895records.h"
 #include "devicedriver/simulation/driver.h"
 #include "driverbetween.h"
 #include "oslib/time.h"
@@ -27,7 +28,12 @@ public:
         // Of the thousands of equal requests of such an upload only a few count as ones that may fail.
         if (failAt && entries > 2 && entries % 1024) failAt++;
         if (failAt != 1) Note(static_cast<Request>(code), buffer);
-        return DriverBetween::IoControl(code, buffer);
+        const bool fails = failAt == 1;
+        const Status status = DriverBetween::IoControl(code, buffer);
+        // What is sent a second time has to fail twice.
+        repeats = fails && !repeats && IsRepeated(static_cast<Request>(code), buffer);
+        if (repeats) failAt = 1;
+        return status;
     }
     Registers written;
 
@@ -41,6 +47,12 @@ private:
         return request == Request::WriteFeature &&
                Behind<FeatureHeader>(0, buffer)[0].feature == NoiseCommand::feature &&
                Behind<NoiseCommand>(sizeof(FeatureHeader), buffer)[0].operation == NoiseCommand::add;
+    }
+    static bool IsRepeated(Request request, std::span<std::byte> buffer)
+    {
+        if (request != Request::VendorCommand) return false;
+        const Packet &packet = Behind<PacketRecord>(0, buffer)[0].packet;
+        return packet.Get(1) == ad9895::command && packet.Get(2) == ad9895::registers;
     }
     void Note(Request request, std::span<std::byte> buffer)
     {
@@ -59,6 +71,7 @@ private:
     }
 
     int entries = 0; // of the column noise, one after the other
+    bool repeats = false;
 };
 
 // All that can be seen of a sensor from outside.
@@ -321,7 +334,7 @@ TEST(AllSensors, RefuseSettingsAsAWhole)
         next.area = RectOf(0, 0, next.area.Width(), walk.base.GetAoiLimits().least.height);
         if (walk.base.Chip().Row().onlyFormats) next.area = RectOf(0, 0, 640, 480);
         next.automatics.running = 0;
-        next.frameRate = next.frameRate / 2, next.exposure = next.exposure * 1.5;
+        next.frameRate = next.frameRate / 1.9, next.exposure = next.exposure * 1.5;
         for (const auto &spoil : faults) {
             SCOPED_TRACE(&spoil - faults);
             Settings spoiled = next;

@@ -85,6 +85,7 @@ int vx_StopLiveVideo(uint32_t handle, uint32_t wait)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
         Require(wait <= VX_WAIT || wait == VX_FORCE_STOP);
+        camera.Sensor().OnStopLive();
         camera.capture.StopCapture();
         camera.capture.cameraImages.Clear();
     });

@@ -115,7 +115,7 @@ std::optional<List> CurrentList(CDevice &camera)
 template <Stored which> std::optional<List> StoredList(CDevice &camera)
 {
     std::optional<List> list;
-    CodeOf([&] { list = ReadStored(camera.driver, which); });
+    CodeOf([&] { list = ReadStored(camera.driver, which, camera.Sensor().Chip().RulesOfFactoryList()); });
     return list;
 }
 constexpr Source FactoryList = StoredList<Stored::ByFactory>, AddedList = StoredList<Stored::ByApplication>;
@@ -142,7 +142,8 @@ void SetUserList(CDevice &camera, List list)
 
 void StoreFactoryList(CDevice &camera, const List &list)
 {
-    const auto write = [&] { WriteStored(camera.driver, Stored::ByFactory, list); };
+    const sensor::FactoryRules rules = camera.Sensor().Chip().RulesOfFactoryList();
+    const auto write = [&] { WriteStored(camera.driver, Stored::ByFactory, list, rules); };
     if (!camera.Sensor().Chip().Row().hotPixels.listIsLocked) return write();
     camera.driver.SendEnableCommand(true);
     ChangeOrUndo(write, [&] { camera.Sensor().SensorInitialize(); });
@@ -325,7 +326,7 @@ int vx_SetBadPixelEEPROMList(uint32_t handle, uint32_t mode, uint16_t *list)
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         RefuseModule(camera);
         if (mode != VX_BAD_PIXELS_SET) return ReadTable<FactoryList>(camera, mode, list);
-        Require(CountAt(list) <= RoomFor(camera.driver, Stored::ByFactory));
+        Require(CountAt(list) <= camera.Sensor().Chip().RulesOfFactoryList().room);
         StoreFactoryList(camera, ListAt(list));
         camera.hotPixels.SetCameraList(ListAt(list));
         return {};

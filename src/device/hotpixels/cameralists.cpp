@@ -17,11 +17,12 @@ struct Place {
     uint32_t area, offset;
     Tag tag;
     size_t room; // pixels
+    int firstColumn = 0;
 };
 
-Place PlaceOf(CDriver &driver, Stored which)
+Place PlaceOf(CDriver &driver, Stored which, const sensor::FactoryRules &rules = {})
 {
-    if (which == Stored::ByFactory) return {2, 0x20, {'B', 'A', 'D'}, 1014};
+    if (which == Stored::ByFactory) return {2, 0x20, {'B', 'A', 'D'}, rules.room, rules.firstColumn};
 
     // Another block may stand first. It tells its length, high byte first, without what frames it.
     constexpr uint32_t area = 5, areaSize = 2304, frame = 9;
@@ -36,9 +37,9 @@ Place PlaceOf(CDriver &driver, Stored which)
 
 size_t RoomFor(CDriver &driver, Stored which) { return PlaceOf(driver, which).room; }
 
-std::optional<List> ReadStored(CDriver &driver, Stored which)
+std::optional<List> ReadStored(CDriver &driver, Stored which, const sensor::FactoryRules &rules)
 {
-    const Place place = PlaceOf(driver, which);
+    const Place place = PlaceOf(driver, which, rules);
     const Head head = driver.ReadMemory<Head>(place.area, place.offset);
     if (head.tag != place.tag) return {};
     Require(head.count <= place.room, error::unspecified);
@@ -46,14 +47,16 @@ std::optional<List> ReadStored(CDriver &driver, Stored which)
     if (!list.empty())
         driver.ReadMemory(place.area, place.offset + uint32_t(sizeof head),
                           std::as_writable_bytes(std::span(list)));
+    for (Pixel &pixel : list) pixel.x = static_cast<uint16_t>(pixel.x + place.firstColumn);
     std::ranges::sort(list);
     return list;
 }
 
-void WriteStored(CDriver &driver, Stored which, const List &list)
+void WriteStored(CDriver &driver, Stored which, List list, const sensor::FactoryRules &rules)
 {
-    const Place place = PlaceOf(driver, which);
+    const Place place = PlaceOf(driver, which, rules);
     Require(list.size() <= place.room);
+    for (Pixel &pixel : list) pixel.x = static_cast<uint16_t>(pixel.x - place.firstColumn);
     devicedriver::Message block(Head{place.tag, static_cast<uint16_t>(list.size())},
                                 std::as_bytes(std::span(list)));
     driver.WriteMemory(place.area, place.offset, block.All());

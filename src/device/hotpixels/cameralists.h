@@ -7,9 +7,10 @@ namespace hotpixels {
 
 enum class Stored { ByFactory, ByApplication };
 
-size_t RoomFor(CDriver &driver, Stored which);                 // pixels
-std::optional<List> ReadStored(CDriver &driver, Stored which); // nothing: the camera has none
-void WriteStored(CDriver &driver, Stored which, const List &list);
+size_t RoomFor(CDriver &driver, Stored which); // pixels
+// Nothing: the camera has none.
+std::optional<List> ReadStored(CDriver &driver, Stored which, const sensor::FactoryRules &rules = {});
+void WriteStored(CDriver &driver, Stored which, List list, const sensor::FactoryRules &rules = {});
 void EraseStored(CDriver &driver, Stored which);
 
 // An empty list switches the board's correction off.

@@ -83,7 +83,7 @@ void HotPixels::LoadCameraList() { SetCameraList(ReadCameraList()); }
 std::optional<List> HotPixels::ReadCameraList() const
 {
     constexpr uint16_t rowBits = 0xFFF; // those above are marks
-    const std::optional<List> factory = ReadStored(driver, Stored::ByFactory);
+    const std::optional<List> factory = ReadStored(driver, Stored::ByFactory, origin.factory);
     if (!factory) return {};
     List added, all = *factory;
     CodeOf([&] { added = ReadStored(driver, Stored::ByApplication).value_or(List()); });

@@ -6,21 +6,8 @@
 
 using namespace sensor;
 
-namespace {
-
-// After a failure nobody knows what has arrived.
-template <class Value> void Tell(std::optional<Value> &told, const Value &value, const auto &tell)
-{
-    if (told == value) return;
-    told.reset();
-    tell(value);
-    told = value;
-}
-
-} // namespace
-
 CSensorBase::CSensorBase(Owner &owner, uint16_t sensorId)
-    : owner(owner), chip(MakeSensor(sensorId, owner)), boardModes(ReadBoardModes(owner))
+    : owner(owner), chip(MakeSensor(sensorId, owner)), boardModes(ReadBoardModes())
 {
     chip->Attach(*this);
     standard = chip->Collect();

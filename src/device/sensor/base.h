@@ -129,6 +129,7 @@ public:
     void TakeOver() { chip->TakeOver(); }
     void OnColorMode(); // the owner's colour mode or converter changed
     void OnBoardExit() { chip->OnBoardExit(); }
+    void OnStopLive() { chip->OnStopLive(); }
     void OnStrobe() { chip->OnStrobe(); }
     void OnHotPixelMode() { chip->OnHotPixelMode(); }
 
@@ -156,7 +157,7 @@ private:
 
     void DeviceFeature(uint32_t number, std::span<std::byte> record);
 
-    static sensor::Reductions ReadBoardModes(const sensor::Board &board);
+    sensor::Reductions ReadBoardModes() const;
     void Divide(sensor::Setup &settings, sensor::Share &share) override;
     void Follow(bool anew) override;
     void FollowBoard(bool anew);

@@ -131,6 +131,13 @@ struct PixelShifts {
     PixelShift x = {}, y = {};
 };
 
+// Of the factory's list of hot pixels in a camera's memory.
+struct FactoryRules {
+    size_t room = 1014;
+    int firstColumn = 0; // of the sensor, from which its places count
+    bool operator==(const FactoryRules &) const = default;
+};
+
 struct HotPixelTraits {
     PixelShifts mono = {}, color = mono, monoOnSmallLogic = mono;
     bool boardRepairsRaw = true;       // a board that takes a list uses it for raw samples, too
@@ -171,6 +178,7 @@ struct Model {
     bool pwmOnSmallLogic = true;                    // it leaves room there for the generator
     bool slowPwm = false;                           // on boards whose generator follows the sensor
     HotPixelTraits hotPixels = {};
+    uint32_t boardBinning = ~0u, boardSubsampling = ~0u; // the modes that a board may add
     bool bottomUp = false; // it sends the last line first, and the conversion turns the picture
     Size firstArea = size;
     bool onlyFormats = false;           // there are no other areas, and a new mode keeps the area

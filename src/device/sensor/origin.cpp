@@ -44,6 +44,7 @@ Origin CSensorBase::GetOrigin() const
                   .binningKeepsColors =
                       wanted.binning.bits && chip->IsColor() && chip->SupportedReductions().binningKind == 1,
                   .boardRepairs = BoardRepairs(owner, chip->Row())};
+    origin.factory = chip->RulesOfFactoryList();
     origin.y.skipsPairs = picture.order.group && !wanted.partial; // one line of each exposure
     if (wanted.areas.active) {
         const AreaGrid grid(wanted.areas.entries);

@@ -19,6 +19,7 @@ struct Origin {
     Size size; // of the frame
     bool bayer = false, binningKeepsColors = false;
     size_t boardRepairs = 0; // so many hot pixels at most, if it gets their list
+    FactoryRules factory = {};
     bool operator==(const Origin &) const = default;
 };
 

@@ -63,9 +63,9 @@ formats::LineOrder OrderOf(const Setup &settings, const Sensor &chip)
 
 } // namespace
 
-Reductions CSensorBase::ReadBoardModes(const Board &board)
+Reductions CSensorBase::ReadBoardModes() const
 {
-    return {.binning = ReadModes(board, 0x20, 0x10), .subsampling = ReadModes(board, 0x80, 0x40)};
+    return {.binning = ReadModes(owner, 0x20, 0x10) & chip->Row().boardBinning, .subsampling = ReadModes(owner, 0x80, 0x40) & chip->Row().boardSubsampling};
 }
 
 Reductions CSensorBase::GetSupportedReductions() const

@@ -10,6 +10,15 @@
 
 namespace sensor {
 
+// Tells a value unless it is known already. After a failure nobody knows what has arrived.
+template <class Value> void Tell(std::optional<Value> &told, const Value &value, const auto &tell)
+{
+    if (told == value) return;
+    told.reset();
+    tell(value);
+    told = value;
+}
+
 // What the sensor layer adds to each change.
 class Layer {
 public:
@@ -36,6 +45,7 @@ public:
     virtual void OnColorMode() {} // the board's colour mode or converter changed
     virtual void OnStrobe() {}    // or its flash
     virtual void OnHotPixelMode() {}
+    virtual void OnStopLive() {} // by the application
     void SetProp(Prop prop, double value);
     virtual void SetOwnFlash(const Flash &) {}
     virtual void WriteCurve(std::span<const uint16_t> /*values*/) {} // into its own table; none: off

@@ -1,5 +1,6 @@
 #include "device/sensor/sensor.h"
 #include "device/sensor/aptina/aptina.h"
+#include "device/sensor/ccd/icx.h"
 #include "device/sensor/ccd/t3sensor.h"
 #include "device/sensor/cmosis/cmosis.h"
 #include "device/sensor/e2v/e2v.h"
@@ -75,7 +76,7 @@ std::unique_ptr<ProgrammedSensor> MakeSensor(uint16_t id, Board &board)
 {
     for (const auto make :
          {MakeMicron, MakeImx, MakePython, MakeCmosis, MakeAptina, MakeE2v, MakeOv5640, MakeMt9p111,
-          MakeNational9628, MakeNational9648, MakeFx4, MakeT3, MakeMultiIoBoard, MakeTalvo, MakeMulticast})
+          MakeNational9628, MakeNational9648, MakeFx4, MakeT3, MakeIcx, MakeMultiIoBoard, MakeTalvo, MakeMulticast})
         if (auto sensor = make(id, board)) return sensor;
     Fail(error::invalidParameter);
 }

@@ -128,6 +128,7 @@ public:
     virtual formats::LinePadding Padding() const { return {}; } // beside the extra columns of its row
     virtual PixelShifts HotPixelShifts() const; // those of its row, unless they follow from the settings
     virtual bool SendsOtherPicture() const { return false; } // by now: another computer chooses it
+    virtual FactoryRules RulesOfFactoryList() const { return {}; }
     virtual AreaRules RulesOfAreas() const { return {}; }
     virtual std::optional<PartialReadoutRules> RulesOfPartialReadout() const { return {}; }
     virtual std::optional<ScalerRules> RulesOfScaler() const { return {}; } // Limits() follows its factor

@@ -70,6 +70,7 @@ enum : uint8_t {
     ResetTriggers = 0x11,
     AccessConfiguration = 0x14,
     MultiIo = 0x17,
+    Ad9895 = 0x1C,
     PixelClock = 0xA2,
 };
 
@@ -115,7 +116,7 @@ Camera::Camera(const CameraSettings &given) : Imager(given, *FindModel(given.sen
     std::memcpy(&memory[Area::Board][0x1F00], &board, sizeof board);
     memory[Area::Sensor][1] = static_cast<std::byte>(settings.sensorId >> 8);
     memory[Area::Sensor][2] = static_cast<std::byte>(settings.sensorId);
-    std::ranges::copy(FactoryList(defects), &memory[Area::Sensor][0x20]);
+    std::ranges::copy(FactoryList(defects, model), &memory[Area::Sensor][0x20]);
     if (model.calibrate && settings.calibration != "none") model.calibrate(memory[Area::Sensor], settings);
     memory[Area::Id][0] = static_cast<std::byte>(settings.cameraId);
     std::memcpy(memory[Area::Settings].data(), "FWD\3\0\0\1", 7); // with its image memory on
@@ -285,6 +286,9 @@ void Camera::Command(Packet &packet)
         break;
     case MultiIo:
         OperateChip(packet);
+        break;
+    case Ad9895:
+        chip->TakePacket(packet);
         break;
     case PixelClock:
         if (const uint8_t option = packet.Get(2); option != haltClock && option != resumeClock)
@@ -478,9 +482,9 @@ Status Camera::ReadFeature(uint32_t feature, std::span<std::byte> payload)
         return sequencer.Ask(payload);
     }
     std::ranges::fill(payload, std::byte());
-    constexpr uint32_t subsampling = 0xC0, factors = 0x2E; // bit f - 1: factor f
+    constexpr uint32_t reductions = 0xF0, factors = 0x2E; // bit f - 1: factor f
     if (feature == 0) return Answer(payload, {Features()});
-    if (feature & Features() & subsampling) return Answer(payload, {factors});
+    if (feature & Features() & reductions) return Answer(payload, {factors});
     if (feature & Features() & testImages) return Answer(payload, {0, 0, Retouch::testImage});
     std::lock_guard lock(mutex);
     if (feature & Features() & LensStatus::feature)

@@ -17,13 +17,14 @@ std::span<const Model> E2vModels();
 std::span<const Model> NationalModels();
 std::span<const Model> Fx4Models();
 std::span<const Model> T3Models();
+std::span<const Model> IcxModels();
 std::span<const Model> MultiIoModels();
 
 const Model *FindModel(uint16_t sensorId)
 {
     for (const auto family : {Mt9v022Models, Mt9p001Models, Mt9j001Models, MicronModels, ImxModels,
                               PythonModels, CmosisModels, AptinaModels, E2vModels, Ov5640Models,
-                              Mt9p111Models, NationalModels, Fx4Models, T3Models, MultiIoModels})
+                              Mt9p111Models, NationalModels, Fx4Models, T3Models, IcxModels, MultiIoModels})
         for (const Model &model : family())
             if (model.type.Has(sensorId)) return &model;
     return nullptr;

@@ -102,15 +102,14 @@ std::vector<Defect> DefectsOf(const CameraSettings &settings)
     return defects;
 }
 
-std::vector<std::byte> FactoryList(std::span<const Defect> defects)
+std::vector<std::byte> FactoryList(std::span<const Defect> defects, const Model &model)
 {
-    constexpr size_t most = 1014;
     if (defects.empty()) return {};
-    const size_t count = std::min((defects.size() + 1) / 2, most);
+    const size_t count = std::min<size_t>((defects.size() + 1) / 2, model.factoryPixels);
     std::vector<std::byte> bytes{std::byte('B'), std::byte('A'), std::byte('D')};
     const auto put = [&](size_t word) { bytes.insert(bytes.end(), {std::byte(word), std::byte(word >> 8)}); };
     put(count);
-    for (size_t i = 0; i < count; i++) put(defects[2 * i].x), put(defects[2 * i].y);
+    for (size_t i = 0; i < count; i++) put(defects[2 * i].x - model.factoryColumn), put(defects[2 * i].y);
     return bytes;
 }
 

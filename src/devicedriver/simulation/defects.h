@@ -13,7 +13,7 @@ struct Defect {
 // They follow from the serial number.
 std::vector<Defect> DefectsOf(const CameraSettings &settings);
 // Every second one, as the camera's memory holds them; nothing without defects.
-std::vector<std::byte> FactoryList(std::span<const Defect> defects);
+std::vector<std::byte> FactoryList(std::span<const Defect> defects, const Model &model);
 
 // The list in a board.
 class Correction {

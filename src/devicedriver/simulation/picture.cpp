@@ -36,8 +36,8 @@ std::optional<Format> FormatOf(const devicedriver::CaptureConfiguration &configu
                         static_cast<int>(geometry.top),
                         geometry.pitch,
                         depth,
-                        factorOf(geometry.subsamplingX),
-                        factorOf(geometry.subsamplingY),
+                        factorOf(geometry.subsamplingX) * factorOf(geometry.binningX),
+                        factorOf(geometry.subsamplingY) * factorOf(geometry.binningY),
                         type};
     if (format.pitch < size_t(format.width) * formats::Find(type)->groupBytes ||
         format.pitch % format.SampleBytes() ||

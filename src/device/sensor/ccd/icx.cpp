@@ -1,0 +1,301 @@
+#include "device/sensor/ccd/icx.h"
+#include "core/library.h"
+#include "core/settings.h"
+#include "device/sensor/ccd/icxframe.h"
+#include "device/sensor/ccd/script.h"
+#include "oslib/time.h"
+#include <cmath>
+
+namespace sensor {
+namespace {
+
+using namespace icx;
+using devicedriver::ad9895::GainRecord, devicedriver::ad9895::TimingRecord;
+
+constexpr uint32_t leastClock = 5, standardClock = 20, mostClock = 30;
+constexpr uint32_t whiteImage = 1, blackImage = 2;
+enum Operation { converting = 16, dozing = 17, off = 19 };
+enum Control { colorGainsOn = 9, outputsOpen = 32 };
+constexpr int largestGainCode = 1023;
+constexpr uint8_t boostCode = 31;
+
+// The colour gains have 64 steps, of which the code 0 is the middle one.
+int ColorSteps(int gain) { return 2 * gain / 3; }
+uint8_t ColorCode(int gain) { return static_cast<uint8_t>(std::min(ColorSteps(gain), 63) ^ 32); }
+
+int ReadOffset(const IcxModel &row, bool color)
+{
+    if (row.offsets.least == row.offsets.most) return 0;
+    long offset = 0;
+    CodeOf([&] {
+        const std::string name = std::string("vexo_sony_icx_") + row.common.type.number + ".ini";
+        const auto text = settings::Ini(settings::Folder() / name).Get("ROI", "HorizontalOffset");
+        offset = std::strtol(text.value_or("").c_str(), nullptr, 0);
+    });
+    if (color) offset &= ~1; // the pattern of the colours stays
+    return static_cast<int>(std::clamp<long>(offset, row.offsets.least, row.offsets.most));
+}
+
+struct IcxState {
+    int extraLines = 0; // kept when area or clock change
+    int shift = 0;      // columns by which the picture moves to the right
+    std::pair<ModeWord, ModeWord> modes; // that the frame rate belongs to
+    bool operator==(const IcxState &) const = default;
+};
+
+class IcxSensor final : public Programmed<IcxState> {
+public:
+    IcxSensor(const IcxModel &row, uint16_t id, Board &board) : Programmed(row.common, id, board), row(row) {}
+
+    // ---- Picture
+
+    Reductions SupportedReductions() const override { return {0x15, 2, row.subsampling, row.subsamplingKind}; }
+    std::vector<ImageFormat> Formats() const override { return {row.formats.begin(), row.formats.end()}; }
+    FactoryRules RulesOfFactoryList() const override { return {20, row.factoryColumn - offset}; }
+
+    AoiLimits Limits() const override
+    {
+        AoiLimits limits = Sensor::Limits();
+        limits.least.width = std::max(limits.least.width * BoardFactor(), LeastBinnedWidth());
+        if (!IsColor()) limits.positionStep = {1, 1}, limits.sizeStep.height = 1;
+        return limits;
+    }
+
+    // An area that new modes make too small isn't enlarged.
+    Rect Place(const Rect &area) const override
+    {
+        Require(state.area.Height() >= model.areas.least.height &&
+                    state.area.Width() >= RoundDown(LeastBinnedWidth() / BoardFactor(), model.areas.sizeStep.width),
+                error::invalidImageSize);
+        return IsColor() ? Sensor::Place(area) : area;
+    }
+
+    void WriteTimingRegister(uint8_t value, uint32_t number, bool apply) override
+    {
+        constexpr uint32_t toLeft = 4096, toRight = 4097;
+        if (number >= toLeft)
+            return Reprogram([&] {
+                if (number <= toRight) state.shift = number == toLeft ? -value : value;
+            });
+        const int address = static_cast<int>(number);
+        chip.SetHalf(address, value);
+        if (apply) chip.Send(address - (RowOf(address).kind == RegisterRow::high));
+    }
+
+    // ---- Time
+
+    Clocks PixelClocks() const override
+    {
+        const uint32_t least = std::clamp(calibration.FirstClock(), leastClock, mostClock);
+        return {least, mostClock, std::max(least, standardClock)};
+    }
+    double DefaultFrameRate() const override { return row.frameRate; }
+
+    Range FrameTimes() const override
+    {
+        const auto seconds = [this](int clocks) { return Milliseconds(clocks) / 1000; };
+        const Frame fastest = FrameWith(0);
+        return {seconds(fastest.Clocks()), seconds(FrameWith(fastest.MostExtraLines()).Clocks()), seconds(fastest.Line())};
+    }
+
+    Range Exposures() const override
+    {
+        const Frame frame = PresentFrame();
+        const double longest = state.triggered
+                                   ? std::min(Milliseconds(frame.LongestTriggeredExposure()), row.longestExposure)
+                                   : Milliseconds(frame.LongestExposure());
+        return {Milliseconds(frame.ShortestExposure()), longest, Milliseconds(frame.Line())};
+    }
+
+    Flash GlobalFlash() const override
+    {
+        Require(state.clockMHz != 0, error::unspecified);
+        const Frame frame = PresentFrame();
+        const double duration = state.exposure * 1000;
+        if (state.triggered)
+            return {0, static_cast<uint32_t>(duration + 0.5),
+                    static_cast<uint32_t>(std::max(frame.TriggerToExposure(ShutterIn(frame)), 0)) / state.clockMHz};
+        const double delay = Milliseconds(frame.Clocks() - frame.UntilPicture()) * 1000 - duration;
+        return delay < 0 ? Flash() : Flash{static_cast<int32_t>(delay), static_cast<uint32_t>(duration)};
+    }
+
+    // The firmware is told when nobody waits any more for an exposure of several frames.
+    void OnStopLive() override
+    {
+        if (IsRunning() && ShutterIn(PresentFrame()).frames) CodeOf([this] { chip.Sync(chip.hold); });
+    }
+
+    // ---- Signal
+
+    std::array<uint32_t, 4> GainFactors(int gain) const override
+    {
+        constexpr double masterStep = 0.035 / 20, colorStep = 0.009375; // powers of 10
+        const auto color = static_cast<uint32_t>(100 * std::pow(10, ColorSteps(gain) * colorStep) + 0.5);
+        const double master = 100 * std::pow(10, (GainCode(gain) - GainCode(0)) * masterStep);
+        return {static_cast<uint32_t>(master), color, color, color};
+    }
+
+    std::optional<PropRange> RangeOf(Prop prop) const override
+    {
+        return prop == Prop::GainBoost && !IsColor() ? std::optional(PropRange()) : std::nullopt;
+    }
+
+private:
+    // ---- Arithmetic
+
+    int BoardFactor() const { return FactorsOf(state.binning, state.subsampling).width; }
+    int LeastBinnedWidth() const { return binning.FactorY() == 4 ? row.leastWidthBinned : 0; }
+    bool IsRetimed() const { return row.retimes && calibration.IsRetimed(); }
+    double Milliseconds(int64_t clocks) const { return static_cast<double>(clocks) / (state.clockMHz * 1000.0); }
+
+    Frame FrameWith(int extraLines) const
+    {
+        const Window window{aoi, FactorsOf(binning, subsampling).height, binning.bits != 0,
+                            offset + IsRetimed() - state.shift};
+        return {row.timing, window, static_cast<int>(state.clockMHz), extraLines};
+    }
+    Frame PresentFrame() const { return FrameWith(state.extraLines); }
+
+    Shutter ShutterIn(const Frame &frame) const
+    {
+        if (state.exposure == 0) return frame.ShutterFor(frame.LongestExposure(), false);
+        const double wanted = std::min(state.exposure, Exposures().max);
+        return frame.ShutterFor(std::llround(wanted / Milliseconds(1)), state.triggered);
+    }
+
+    int GainCode(int gain) const
+    {
+        const int least = IsColor() ? row.leastGainCode.color : row.leastGainCode.mono;
+        return least + (largestGainCode - least) * gain / 100;
+    }
+
+    // A camera that may lack its calibration keeps the clock for which its script is made.
+    void SettleClock() override
+    {
+        Require(!mayLackCalibration || state.clockMHz == PixelClocks().standard);
+        Programmed::SettleClock();
+    }
+
+    void ChooseFrameRate(double fps) override
+    {
+        constexpr double slack = 1e-6; // a rate that was told leads to itself
+        const auto [least, most, step] = FrameTimes();
+        state.extraLines = row.timing.leastExtraLines +
+                           static_cast<int>((std::clamp(1 / fps, least, most) - least) / step + slack);
+    }
+
+    void Settle() override
+    {
+        const std::pair modes(state.binning, state.subsampling);
+        if (std::exchange(state.modes, modes) != modes && 1 / state.frameRate > FrameTimes().max)
+            ChooseFrameRate(state.frameRate);
+        const Frame frame = PresentFrame();
+        Require(frame.IsPossible());
+        state.extraLines = frame.ExtraLines();
+        state.frameRate = 1000 / Milliseconds(frame.Clocks());
+        state.exposure = Milliseconds(frame.Exposure(ShutterIn(frame)));
+    }
+
+    // ---- The chip
+
+    void ReadBack() override { calibration = {board.Driver(), mayLackCalibration}; }
+
+    void PowerUp() override
+    {
+        chip.Forget();
+        sent = {};
+        RunTimingScript(chip, std::string(model.type.name), row.program, [](const std::string &text) {
+            WriteTrace(CLibrary::Instance().boardIoLog, "%s", text.c_str());
+        });
+        if (IsRetimed()) chip.Write(reg::retimeH1, 1);
+        chip.Sync(chip.release);
+    }
+
+    void PowerDown() override
+    {
+        resting = true;
+        chip.Write(reg::operation, off);
+    }
+
+    void Stop() override {}
+
+    void Write(Frames frames) override
+    {
+        const Frame frame = PresentFrame();
+        if (frames != Frames::GoOn) {
+            Tell(sent.clock, state.clockMHz, [this](uint32_t mhz) { WriteClock(mhz); });
+            Tell(sent.image, OwnTestImage().image, [this](uint32_t image) { WriteOperation(image); });
+            frame.Put(chip);
+        }
+        const Shutter shutter = ShutterIn(frame);
+        frame.PutSecondPulse(chip, shutter, state.triggered);
+        chip.Flush();
+        Tell(sent.timing, frame.Record(shutter), [this](const TimingRecord &next) { chip.Send(next); });
+        WriteGains();
+    }
+
+    void Start() override
+    {
+        chip.Sync(chip.resume);
+        Tell(sent.awaitedClock, state.clockMHz, [this](uint32_t) {
+            const auto time = static_cast<uint16_t>(FrameMs());
+            board.Driver().SendTimedCommand(1, time / 2, time, 2u * time);
+        });
+    }
+
+    uint32_t FrameMs() const { return static_cast<uint32_t>(1000 / state.frameRate); }
+
+    void WriteClock(uint32_t mhz)
+    {
+        board.Driver().SetPixelClock(static_cast<uint16_t>(mhz));
+        chip.ResetTimingCore();
+        calibration.Put(chip, mhz);
+    }
+
+    // Open outputs read as white, a converter that dozes as black.
+    void WriteOperation(uint32_t image)
+    {
+        constexpr uint32_t wakingTime = 510; // ms
+        sent.gains.reset(); // the colour gains have to follow the control register
+        chip.Write(reg::control, image == whiteImage ? outputsOpen : colorGainsOn);
+        chip.Write(reg::operation, image == blackImage ? dozing : converting);
+        if (std::exchange(resting, image == blackImage) && !resting) oslib::Sleep(wakingTime);
+        if (!resting) chip.ResetTimingCore();
+        chip.Put(reg::coreRuns, {1}); // also after a reset that has failed halfway
+    }
+
+    void WriteGains()
+    {
+        const auto &[master, red, green, blue] = state.gains;
+        GainRecord gains{GainCode(master), state.blackLevel, {ColorCode(blue), ColorCode(green), ColorCode(green), ColorCode(red)}};
+        if (!IsColor()) gains.colors.fill(Is(Prop::GainBoost) ? boostCode : 0);
+        if (!IsColor() && sent.gains && sent.gains->colors != gains.colors) oslib::Sleep(FrameMs() + 10);
+        Tell(sent.gains, gains, [this](const GainRecord &next) {
+            chip.Send(next);
+            if (row.repeatsGain) chip.Send(reg::masterGain);
+        });
+    }
+
+    const IcxModel &row;
+    Ad9895 chip{board.Driver()};
+    const bool mayLackCalibration = settings::ReadDword("OpenUncalibratedCameras") == 1u;
+    Calibration calibration;
+    const int offset = ReadOffset(row, IsColor());
+
+    struct {
+        std::optional<uint32_t> clock, awaitedClock, image;
+        std::optional<TimingRecord> timing;
+        std::optional<GainRecord> gains;
+    } sent;
+    bool resting = false; // the converter; it needs time to wake
+};
+
+} // namespace
+
+std::unique_ptr<ProgrammedSensor> MakeIcx(uint16_t id, Board &board)
+{
+    const IcxModel *row = icx::FindRow(id);
+    return row ? std::make_unique<IcxSensor>(*row, id, board) : nullptr;
+}
+
+} // namespace sensor

@@ -1,0 +1,189 @@
+// The older CCDs: an AD9895 makes their timing, and the firmware passes packets on to it.
+#include "devicedriver/ad9895records.h"
+#include "devicedriver/records.h"
+#include "devicedriver/simulation/chip.h"
+#include <algorithm>
+#include <cmath>
+
+namespace simulation {
+namespace {
+
+using namespace devicedriver::ad9895;
+
+// Those of more than 6 bits are pairs.
+enum Register {
+    Mode = 0, // bits 0 and 1: 1 the converter dozes, 3 all is off
+    Gain = 2,
+    BlackLevel = 4,
+    Control = 6,    // bit 5: the outputs are open
+    ColorGains = 7, // blue, green twice, red
+    SoftReset = 23,
+    OutputsOn = 24,
+    CoreRuns = 41,
+    BlankingEnd = 169,
+    FrameLines = 238,
+    FirstColumn = 240,
+    RowsPerLine = 253,
+    RowsSwept = 275,
+    RegionOrder = 364, // a region; then seven times a line, and the region from there on
+    LineLength = 388,  // of region 0; the others follow
+    GateBegin = 594,
+    GateLine = 613,
+    GateMask = 623, // its low half: gates that stay shut
+    ShutterEnd = 628,
+    SecondShutterEnd = 632,
+    ShutterPulses = 634,
+};
+
+struct Ccd {
+    std::string_view name;
+    int columnsBefore, rowsBefore; // the picture; the latter as far as they are swept
+    int colorGainCode, monoGainCode; // that amplify by 1
+    double red, blue;
+    int factoryColumn = 0;
+    std::array<int, 2> skipsMore = {}; // rows, when it takes one of two and of four
+};
+
+// clang-format off
+constexpr Ccd ccds[] = {
+    {"ICX098", 36, 13, 530, 402, 1.54, 1.41,  0, {1, 0}},
+    {"ICX204", 43,  5, 520, 440, 1.75, 1.54,  8},
+    {"ICX205", 86,  9, 480, 374, 1.75, 1.41, 56},
+    {"ICX274", 51,  9, 480, 372, 1.75, 1.32, 26, {1, 4}},
+    {"ICX414", 32, 11, 405, 270, 1.75, 1.41},
+    {"ICX415", 34, 11, 480, 366, 1.64, 1.41},
+    {"ICX424", 32, 11, 405, 305, 1.75, 1.41},
+};
+// clang-format on
+
+class Ad9895 final : public Chip {
+public:
+    Ad9895(const formats::SensorType &type, bool color)
+        : type(type), ccd(*std::ranges::find(ccds, type.name, &Ccd::name)), color(color)
+    {
+    }
+
+    void Reset() override { values = {}, wholeFrames = 0; }
+    void SetClock(uint16_t mhz) override { clock = std::max<int>(mhz, 1) * 1e6; }
+    bool Write(uint8_t, uint16_t, std::span<const uint8_t>) override { return false; }
+    bool Read(uint8_t, uint16_t, std::span<uint8_t>) override { return false; }
+
+    void TakePacket(const devicedriver::Packet &packet) override
+    {
+        if (packet.Get(2) == registers) {
+            const int first = packet.Get<uint16_t>(4), count = std::min<int>(packet.Get(3), mostInPacket);
+            for (int i = 0; i < count && first + i < registerCount; i++)
+                values[first + i] = packet.Get(dataOffset + i) & 63;
+            if (values[SoftReset]) Reset();
+        } else if (packet.Get(2) == gains) {
+            const auto record = packet.Get<GainRecord>(dataOffset);
+            SetPair(Gain, record.master);
+            SetPair(BlackLevel, record.blackLevel);
+            std::ranges::copy(record.colors, &values[ColorGains]);
+        } else if (packet.Get(2) == timing) {
+            const auto record = packet.Get<TimingRecord>(dataOffset);
+            SetPair(FrameLines, record.lines);
+            SetPair(ShutterPulses, record.pulses);
+            wholeFrames = record.wholeFrames.Value();
+        }
+    }
+
+    Readout Look() const override
+    {
+        Readout now;
+        const int frame = ClocksBefore(Pair(FrameLines));
+        now.awake = values[OutputsOn] && values[CoreRuns] && (values[Mode] & 3) != 3 && frame > 0;
+        if (!now.awake) return now;
+
+        const int first = Pair(RegionOrder + 1);
+        const int cleared = ClocksBefore(first + Pair(ShutterPulses)) - ClocksBefore(first);
+        const int half = Pair(SecondShutterEnd) != Pair(ShutterEnd) ? LengthIn(2) / 2 : 0;
+        const int rest = frame - cleared - half + Pair(GateBegin) - Pair(ShutterEnd);
+        now.frameTime = frame / clock;
+        now.triggeredTime = (wholeFrames + 1) * now.frameTime;
+        now.exposure = wholeFrames * now.frameTime + std::max(rest, 0) / clock;
+        SetWindow(now);
+        SetSignal(now);
+        return now;
+    }
+
+private:
+    int Pair(int address) const { return values[address] | values[address + 1] << 6; }
+    void SetPair(int address, Word word)
+    {
+        values[address] = word.Value() & 63;
+        values[address + 1] = word.Value() >> 6 & 63;
+    }
+
+    int LengthIn(int region) const { return Pair(LineLength + 38 * std::min(region, 4)); }
+    int ClocksBefore(int line) const
+    {
+        int clocks = 0;
+        for (int from = 0, part = 0; from < line; part++) {
+            const int until = part < 7 ? std::clamp(Pair(RegionOrder + 1 + 3 * part), from, line) : line;
+            clocks += (until - from) * LengthIn(values[RegionOrder + 3 * part]);
+            from = until;
+        }
+        return clocks;
+    }
+
+    // The board takes as much of it as it was told.
+    void SetWindow(Readout &now) const
+    {
+        now.factorY = std::clamp(Pair(RowsPerLine), 1, 4);
+        const bool skips = values[GateMask] != 0;
+        now.average = now.mixesColors = !skips;
+        const int more = skips ? ccd.skipsMore[now.factorY > 2] : 0;
+        now.columns.strips[0] = {Pair(FirstColumn) - Pair(BlankingEnd) - ccd.columnsBefore, type.width};
+        now.rows.strips[0] = {Pair(RowsSwept) + Pair(GateLine) - 1 - more - ccd.rowsBefore, type.height};
+    }
+
+    void SetSignal(Readout &now) const
+    {
+        const auto amplified = [this](int which) { return std::pow(10, (values[ColorGains + which] ^ 32) * 0.009375); };
+        now.gain = std::pow(10, (Pair(Gain) - (color ? ccd.colorGainCode : ccd.monoGainCode)) * 0.035 / 20);
+        if (color)
+            now.colorGains = {amplified(3), amplified(1), amplified(0)};
+        else
+            now.gain *= amplified(0) / 2; // it rests in the middle
+        now.blackLevel = Pair(BlackLevel) / 1023.0;
+        now.testLevel = values[Control] & 32 ? 1 : 0;
+        if (now.testLevel > 0 || values[Mode] & 1) now.test = Readout::Test::Level;
+    }
+
+    const formats::SensorType &type;
+    const Ccd &ccd;
+    const bool color;
+    double clock = 20e6;
+    std::array<uint8_t, registerCount> values{};
+    int wholeFrames = 0;
+};
+
+std::unique_ptr<Chip> Make(const Model &model, bool color) { return std::make_unique<Ad9895>(model.type, color); }
+
+void Calibrate(std::span<std::byte> memory, const CameraSettings &)
+{
+    constexpr uint8_t usual[Calibration::tableCount] = {26, 58, 2, 50, 4, 4, 0, 0, 1, 0, 10, 0, 32, 0, 32, 26, 58};
+    Calibration block{};
+    block.tag = block.mark;
+    block.length = block.usualLength;
+    block.firstClock = block.usualFirstClock;
+    block.version = 3;
+    for (int table = 0; table < block.tableCount; table++) std::ranges::fill(block.tables[table], usual[table]);
+    std::ranges::copy(std::as_bytes(std::span(&block, 1)), &memory[block.offset]);
+}
+
+constexpr Model ModelOf(size_t row)
+{
+    constexpr uint32_t features = 0xF0; // binning and subsampling
+    const Ccd &ccd = ccds[row];
+    return {.type = formats::SensorNamed(ccd.name), .red = ccd.red, .blue = ccd.blue, .make = Make,
+            .features = features, .boards = {0x40, 0x81}, .factoryPixels = 20, .factoryColumn = ccd.factoryColumn, .calibrate = Calibrate};
+}
+constexpr Model models[] = {ModelOf(0), ModelOf(1), ModelOf(2), ModelOf(3), ModelOf(4), ModelOf(5), ModelOf(6)};
+
+} // namespace
+
+std::span<const Model> IcxModels() { return models; }
+
+} // namespace simulation
