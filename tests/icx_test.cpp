@@ -74,7 +74,10 @@ struct Rig {
 class Icx : public SimulatedCameras {
 protected:
     void SetUp() override { Connect("[Camera1]\nSensor=137\nPicture=ramp\nPace=free\nHotPixels=100\n"); }
-    void WriteFile(const std::string &name, const std::string &text) { std::ofstream(folder + "/" + name) << text; }
+    void WriteFile(const std::string &name, const std::string &text)
+    {
+        std::ofstream(folder + "/" + name) << text;
+    }
 };
 
 TEST_F(Icx, HasTheTimesOfItsTiming)
@@ -108,18 +111,21 @@ TEST_F(Icx, PutsItsFrameIntoRegistersAndRecord)
     Rig rig(129);
     CSensorBase &base = rig.Open();
     const std::pair<const char *, int> expected[] = {
-        {"VTPRCP1", 2},      {"VTPRCP2", 3},      {"VTPRCP3", 5},     {"VTPRCP4", 781},  {"VTPRCP5", 785},
-        {"HDLEN2", 2540},    {"VTPREP2", 4},      {"VTPREP4", 22},    {"VDRISE", 9},     {"HDRISE", 246},
-        {"SUBCK1TOG1", 79},  {"SGTOG1_3", 839},   {"SGTOG2_0", 890},  {"SGACTLINE", 2},  {"V4_8START1", 99},
-        {"CLPOBTOG1_0", 9},  {"CLPOBTOG2_0", 29}, {"CLPDMTOG2_0", 219}, {"PBLKSCP2", 782}, {"VTPLEN6", 643},
-        {"V1START_SGLINE", 199}, {"V2SPTR_SGLINE", 11}, {"HBLKTOG2_1", 203}, {"H1DRV", 4}, {"HDLASTLEN", 1270}};
+        {"VTPRCP1", 2},          {"VTPRCP2", 3},        {"VTPRCP3", 5},      {"VTPRCP4", 781},
+        {"VTPRCP5", 785},        {"HDLEN2", 2540},      {"VTPREP2", 4},      {"VTPREP4", 22},
+        {"VDRISE", 9},           {"HDRISE", 246},       {"SUBCK1TOG1", 79},  {"SGTOG1_3", 839},
+        {"SGTOG2_0", 890},       {"SGACTLINE", 2},      {"V4_8START1", 99},  {"CLPOBTOG1_0", 9},
+        {"CLPOBTOG2_0", 29},     {"CLPDMTOG2_0", 219},  {"PBLKSCP2", 782},   {"VTPLEN6", 643},
+        {"V1START_SGLINE", 199}, {"V2SPTR_SGLINE", 11}, {"HBLKTOG2_1", 203}, {"H1DRV", 4},
+        {"HDLASTLEN", 1270}};
     for (const auto &[name, value] : expected) EXPECT_EQ(rig.tap[name], value) << name;
 
     // 40 lines and the way to the gate; then three frames and one clock, which is no fourth frame.
     base.SetFrameRate(1000);
     base.SetTrigger(true);
     EXPECT_NEAR(base.SetExposure((40 * 1270 + 720) / 20e3), 2.576, 1e-9);
-    EXPECT_EQ(std::pair(rig.tap.record.stopLine.Value(), rig.tap.record.firstPulses.Value()), std::pair(39, 1));
+    EXPECT_EQ(std::pair(rig.tap.record.stopLine.Value(), rig.tap.record.firstPulses.Value()),
+              std::pair(39, 1));
     EXPECT_NEAR(base.SetExposure(3 * 49.9745 + 0.00005), 3 * 49.9745 + 0.0995, 1e-9);
     EXPECT_EQ(rig.tap.record.wholeFrames.Value(), 3);
     base.OnStopLive();
@@ -161,7 +167,8 @@ TEST_F(Icx, TellsWhatTheChipDoes)
             base.SetTrigger(triggered);
             const auto [shortest, longest, line] = chip.Exposures();
             const double near = below(40) * line / 3; // the ends are where the lines differ
-            const double wishes[] = {shortest + near, longest - near, std::lerp(shortest, longest, below(100) / 100.0)};
+            const double wishes[] = {shortest + near, longest - near,
+                                     std::lerp(shortest, longest, below(100) / 100.0)};
             for (const double ms : wishes) {
                 const double told = base.SetExposure(ms);
                 EXPECT_NEAR(told, ms, (triggered ? 2 : 1) * line);
@@ -171,8 +178,9 @@ TEST_F(Icx, TellsWhatTheChipDoes)
             }
             const simulation::Readout now = rig.simulated->Look();
             EXPECT_NEAR(now.frameTime, 1 / rate, 1e-12);
-            EXPECT_EQ(std::tuple(now.columns.strips[0].first, now.rows.strips[0].first, now.factorY, now.average),
-                      std::tuple(left, top * mode.FactorY(), mode.FactorY(), !skips));
+            EXPECT_EQ(
+                std::tuple(now.columns.strips[0].first, now.rows.strips[0].first, now.factorY, now.average),
+                std::tuple(left, top * mode.FactorY(), mode.FactorY(), !skips));
         }
     }
 }
@@ -192,7 +200,8 @@ TEST_F(Icx, AmplifiesAsItSays)
     for (const uint32_t image : {1, 2, 0}) {
         mono.base->SetSensorTestImage(image, 0);
         const simulation::Readout now = mono.simulated->Look();
-        EXPECT_EQ(std::pair(now.test == simulation::Readout::Test::Level, now.testLevel), std::pair(image != 0, 1.0 * (image == 1)));
+        EXPECT_EQ(std::pair(now.test == simulation::Readout::Test::Level, now.testLevel),
+                  std::pair(image != 0, 1.0 * (image == 1)));
     }
 }
 
@@ -233,7 +242,9 @@ TEST_F(Icx, OpensOnlyWithASoundCalibration)
             Rig rig(130);
             rig.Recalibrate(change);
             EXPECT_EQ(CodeOf([&] { rig.Open(); }), mayLack ? error::none : code);
-            if (mayLack) { EXPECT_EQ(CodeOf([&] { rig.base->SetPixelClock(21); }), error::invalidParameter); }
+            if (mayLack) {
+                EXPECT_EQ(CodeOf([&] { rig.base->SetPixelClock(21); }), error::invalidParameter);
+            }
         }
 }
 
@@ -241,11 +252,14 @@ TEST_F(Icx, TakesTheCalibrationOfItsClock)
 {
     Rig rig(136);
     rig.Recalibrate([](Block &block) {
-        for (auto &table : block.tables) std::iota(table, std::end(table), uint8_t(&table == &block.tables[Block::retimedShp]));
+        for (auto &table : block.tables)
+            std::iota(table, std::end(table), uint8_t(&table == &block.tables[Block::retimedShp]));
         block.firstClock = 0, block.version = 4;
     });
     CSensorBase &base = rig.Open();
-    const auto look = [&] { return std::array{rig.tap["DOUTPHASE"], rig.tap["H3NEGLOC"], rig.tap["SHPPOSLOC"]}; };
+    const auto look = [&] {
+        return std::array{rig.tap["DOUTPHASE"], rig.tap["H3NEGLOC"], rig.tap["SHPPOSLOC"]};
+    };
     EXPECT_EQ(look(), (std::array{20, 20, 21}));
     base.SetPixelClock(5);
     EXPECT_EQ(look(), (std::array{50, 8, 6}));
@@ -254,7 +268,8 @@ TEST_F(Icx, TakesTheCalibrationOfItsClock)
 
 TEST_F(Icx, MovesItsPictureByFileAndByRegister)
 {
-    const std::tuple<uint16_t, const char *, int> files[] = {{136, "-3", -3}, {137, "-3", -4}, {137, "0x7", 6}, {136, "100", 8}, {136, "x", 0}};
+    const std::tuple<uint16_t, const char *, int> files[] = {
+        {136, "-3", -3}, {137, "-3", -4}, {137, "0x7", 6}, {136, "100", 8}, {136, "x", 0}};
     for (const auto &[id, text, column] : files) {
         WriteFile("vexo_sony_icx_414.ini", std::string("[ROI]\nHorizontalOffset=") + text);
         Rig rig(id);
@@ -321,7 +336,9 @@ struct IcxScript : Icx {
     KEM_RETURN_CODE Run(const std::string &text)
     {
         told.clear();
-        return CodeOf([&] { RunTimingScript(chip, "try", text, [&](const std::string &line) { told += line + "|"; }); });
+        return CodeOf([&] {
+            RunTimingScript(chip, "try", text, [&](const std::string &line) { told += line + "|"; });
+        });
     }
     Rig rig{128};
     icx::Ad9895 chip{rig.driver};
@@ -330,12 +347,16 @@ struct IcxScript : Icx {
 
 TEST_F(IcxScript, WritesRegistersWithTheirOffsets)
 {
-    EXPECT_EQ(Run("VD_OFFSET 8 HD_LEN 782 HD_OFFSET LEFT 33 HD_OFFSET RIGHT 31 REG12 SGTOG1_0_L 5 HD_OFFSET ENABLE\n"
-                  "/* REG6 x */ /**/ REG6 vdrise 60 REG12 VDLEN_L 5000 REG12 HDRISE_L +100 REG12 CLPOBTOG1_0_L 760\n"
-                  "REG12 CLPOBTOG2_0_L 9 REG12 V1_5START0_L 52 REG6 STROBOFF_PX_L 255 SYNC 3 SYNC 3 SYNC 4 SYNC 4 SYNC 4"),
+    EXPECT_EQ(Run("VD_OFFSET 8 HD_LEN 782 HD_OFFSET LEFT 33 HD_OFFSET RIGHT 31 REG12 SGTOG1_0_L 5 HD_OFFSET "
+                  "ENABLE\n"
+                  "/* REG6 x */ /**/ REG6 vdrise 60 REG12 VDLEN_L 5000 REG12 HDRISE_L +100 REG12 "
+                  "CLPOBTOG1_0_L 760\n"
+                  "REG12 CLPOBTOG2_0_L 9 REG12 V1_5START0_L 52 REG6 STROBOFF_PX_L 255 SYNC 3 SYNC 3 SYNC 4 "
+                  "SYNC 4 SYNC 4"),
               error::none);
-    const std::pair<const char *, int> expected[] = {{"SGTOG1_0", 5},    {"VDRISE", 63},   {"VDLEN", 4095},    {"HDRISE", 164},
-                                                     {"CLPOBTOG1_0", 9}, {"CLPOBPOL0", 1}, {"V1_5START0", 83}};
+    const std::pair<const char *, int> expected[] = {{"SGTOG1_0", 5},   {"VDRISE", 63},     {"VDLEN", 4095},
+                                                     {"HDRISE", 164},   {"CLPOBTOG1_0", 9}, {"CLPOBPOL0", 1},
+                                                     {"V1_5START0", 83}};
     for (const auto &[name, value] : expected) EXPECT_EQ(rig.tap[name], value) << name;
     EXPECT_EQ(rig.tap.values[670], 63);
     EXPECT_EQ(rig.tap.syncs, (std::vector{3, 4, 4}));
@@ -348,7 +369,8 @@ TEST_F(IcxScript, TellsItsLogAndItsErrors)
         {"LOG ENABLE LED 1 LOG OPEN x REG6 MASTER 257 SLEEP 0 LOG CLOSE LED 2", 0,
          "/*try*/\n|Set6  (MASTER, 1);|Write (MASTER);|KEM_SLEEP (0);|/* NO ERRORS */|"},
         {"reg6 A REG6 B 1 REG6 VDLEN_H 1 LOG X", -1,
-         "try\nErrors:\n\nreg6\nA\nUnknown:  REG6 B 1\nCouldn't write REG6 VDLEN_H 1\nUnknown LOG parameter: X\n|"},
+         "try\nErrors:\n\nreg6\nA\nUnknown:  REG6 B 1\nCouldn't write REG6 VDLEN_H 1\nUnknown LOG parameter: "
+         "X\n|"},
         {"LED 1 /*a*/ LED 2 */ STOP", 0, "LED 1\n\nPress OK to continue ..|"},
         {"LED 99999999999 STOP", error::invalidParameter, ""},
     };
@@ -360,13 +382,17 @@ TEST_F(IcxScript, TellsItsLogAndItsErrors)
 
 TEST_F(IcxScript, EndsWithACodeWhateverScriptAndCalibrationHold)
 {
-    const std::string words[] = {"REG6", "REG12", "SYNC", "SLEEP", "HD_OFFSET", "RIGHT", "ENABLE", "LOG", "STROBOFF_PX_H", "HDRISE_L", "-2147483648", "2147483647", "3", "/*", "*/", {'\xFF', 0}};
+    const std::string words[] = {
+        "REG6", "REG12",         "SYNC",     "SLEEP",       "HD_OFFSET",  "RIGHT", "ENABLE",
+        "LOG",  "STROBOFF_PX_H", "HDRISE_L", "-2147483648", "2147483647", "3",     "/*",
+        "*/",   {'\xFF', 0}};
     std::mt19937 random(2);
     for (int round = 0; round < 200; round++) {
         std::string text;
         for (int i = 0; i < 8; i++) text += words[random() % std::size(words)] + " ";
         const KEM_RETURN_CODE code = Run(text);
-        EXPECT_TRUE(code == error::none || code == error::unspecified || code == error::invalidParameter) << text;
+        EXPECT_TRUE(code == error::none || code == error::unspecified || code == error::invalidParameter)
+            << text;
     }
     for (int round = 0; round < 20; round++) {
         rig.Recalibrate([&](Block &block) {

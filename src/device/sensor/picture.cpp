@@ -65,7 +65,8 @@ formats::LineOrder OrderOf(const Setup &settings, const Sensor &chip)
 
 Reductions CSensorBase::ReadBoardModes() const
 {
-    return {.binning = ReadModes(owner, 0x20, 0x10) & chip->Row().boardBinning, .subsampling = ReadModes(owner, 0x80, 0x40) & chip->Row().boardSubsampling};
+    return {.binning = ReadModes(owner, 0x20, 0x10) & chip->Row().boardBinning,
+            .subsampling = ReadModes(owner, 0x80, 0x40) & chip->Row().boardSubsampling};
 }
 
 Reductions CSensorBase::GetSupportedReductions() const

@@ -74,9 +74,9 @@ void Sensor::Command(Group group, uint32_t number, std::span<std::byte> record)
 
 std::unique_ptr<ProgrammedSensor> MakeSensor(uint16_t id, Board &board)
 {
-    for (const auto make :
-         {MakeMicron, MakeImx, MakePython, MakeCmosis, MakeAptina, MakeE2v, MakeOv5640, MakeMt9p111,
-          MakeNational9628, MakeNational9648, MakeFx4, MakeT3, MakeIcx, MakeMultiIoBoard, MakeTalvo, MakeMulticast})
+    for (const auto make : {MakeMicron, MakeImx, MakePython, MakeCmosis, MakeAptina, MakeE2v, MakeOv5640,
+                            MakeMt9p111, MakeNational9628, MakeNational9648, MakeFx4, MakeT3, MakeIcx,
+                            MakeMultiIoBoard, MakeTalvo, MakeMulticast})
         if (auto sensor = make(id, board)) return sensor;
     Fail(error::invalidParameter);
 }

@@ -37,7 +37,7 @@ enum Register {
 
 struct Ccd {
     std::string_view name;
-    int columnsBefore, rowsBefore; // the picture; the latter as far as they are swept
+    int columnsBefore, rowsBefore;   // the picture; the latter as far as they are swept
     int colorGainCode, monoGainCode; // that amplify by 1
     double red, blue;
     int factoryColumn = 0;
@@ -140,7 +140,9 @@ private:
 
     void SetSignal(Readout &now) const
     {
-        const auto amplified = [this](int which) { return std::pow(10, (values[ColorGains + which] ^ 32) * 0.009375); };
+        const auto amplified = [this](int which) {
+            return std::pow(10, (values[ColorGains + which] ^ 32) * 0.009375);
+        };
         now.gain = std::pow(10, (Pair(Gain) - (color ? ccd.colorGainCode : ccd.monoGainCode)) * 0.035 / 20);
         if (color)
             now.colorGains = {amplified(3), amplified(1), amplified(0)};
@@ -159,17 +161,22 @@ private:
     int wholeFrames = 0;
 };
 
-std::unique_ptr<Chip> Make(const Model &model, bool color) { return std::make_unique<Ad9895>(model.type, color); }
+std::unique_ptr<Chip> Make(const Model &model, bool color)
+{
+    return std::make_unique<Ad9895>(model.type, color);
+}
 
 void Calibrate(std::span<std::byte> memory, const CameraSettings &)
 {
-    constexpr uint8_t usual[Calibration::tableCount] = {26, 58, 2, 50, 4, 4, 0, 0, 1, 0, 10, 0, 32, 0, 32, 26, 58};
+    constexpr uint8_t usual[Calibration::tableCount] = {26, 58, 2, 50, 4, 4,  0,  0, 1,
+                                                        0,  10, 0, 32, 0, 32, 26, 58};
     Calibration block{};
     block.tag = block.mark;
     block.length = block.usualLength;
     block.firstClock = block.usualFirstClock;
     block.version = 3;
-    for (int table = 0; table < block.tableCount; table++) std::ranges::fill(block.tables[table], usual[table]);
+    for (int table = 0; table < block.tableCount; table++)
+        std::ranges::fill(block.tables[table], usual[table]);
     std::ranges::copy(std::as_bytes(std::span(&block, 1)), &memory[block.offset]);
 }
 
@@ -177,10 +184,18 @@ constexpr Model ModelOf(size_t row)
 {
     constexpr uint32_t features = 0xF0; // binning and subsampling
     const Ccd &ccd = ccds[row];
-    return {.type = formats::SensorNamed(ccd.name), .red = ccd.red, .blue = ccd.blue, .make = Make,
-            .features = features, .boards = {0x40, 0x81}, .factoryPixels = 20, .factoryColumn = ccd.factoryColumn, .calibrate = Calibrate};
+    return {.type = formats::SensorNamed(ccd.name),
+            .red = ccd.red,
+            .blue = ccd.blue,
+            .make = Make,
+            .features = features,
+            .boards = {0x40, 0x81},
+            .factoryPixels = 20,
+            .factoryColumn = ccd.factoryColumn,
+            .calibrate = Calibrate};
 }
-constexpr Model models[] = {ModelOf(0), ModelOf(1), ModelOf(2), ModelOf(3), ModelOf(4), ModelOf(5), ModelOf(6)};
+constexpr Model models[] = {ModelOf(0), ModelOf(1), ModelOf(2), ModelOf(3),
+                            ModelOf(4), ModelOf(5), ModelOf(6)};
 
 } // namespace
 

@@ -95,7 +95,7 @@ public:
     virtual void WriteThroughBoard(uint16_t /*address*/, uint32_t /*value*/) {}
     virtual uint32_t ReadThroughBoard(uint16_t /*address*/, uint32_t written) { return written; }
     virtual void Operate(uint8_t /*operation*/, std::span<uint8_t> /*data*/) {} // the multi-I/O firmware
-    virtual void TakePacket(const devicedriver::Packet &) {} // the firmware of an AD9895
+    virtual void TakePacket(const devicedriver::Packet &) {}                    // the firmware of an AD9895
     virtual Readout Look() const = 0;
     virtual std::vector<uint16_t> Curve() const { return {}; } // a table like the board's, while it acts
     virtual void EndFrame() {}
@@ -116,7 +116,7 @@ struct Model {
     bool factoryNoise =
         false;               // it comes with a table for its noise, whose entries go by the sensor's columns
     bool secondLink = false; // on boards with small logic, in place of the full rate
-    bool eightOrTwelveBits = false; // its samples have no other depths
+    bool eightOrTwelveBits = false;              // its samples have no other depths
     int factoryPixels = 1014, factoryColumn = 0; // of its list of hot pixels: the most, and whence they count
     // Writes what the factory has measured into the sensor's memory area.
     void (*calibrate)(std::span<std::byte> memory, const CameraSettings &) = nullptr;

@@ -86,7 +86,8 @@ void Ad9895::Flush()
 {
     for (int first = 0; due.any(); first++) {
         int end = first; // a pair stays in one packet
-        while (end < records::registerCount && due[end] && end + SizeAt(end) <= first + records::mostInPacket) end += SizeAt(end);
+        while (end < records::registerCount && due[end] && end + SizeAt(end) <= first + records::mostInPacket)
+            end += SizeAt(end);
         if (end > first) SendRegisters(first, end - first);
     }
 }
@@ -133,7 +134,8 @@ Calibration::Calibration(CDriver &driver, bool mayLack)
     const bool exists =
         read.tag == Block::mark && read.length == Block::usualLength && read.firstClock < Block::clocks;
     const auto *summed = reinterpret_cast<const Bytef *>(&read) + sizeof read.tag;
-    const bool whole = !read.checksum || read.checksum == crc32(0, summed, Block::usualLength - sizeof read.checksum);
+    const bool whole =
+        !read.checksum || read.checksum == crc32(0, summed, Block::usualLength - sizeof read.checksum);
     if (exists && whole)
         block = read;
     else
@@ -157,8 +159,8 @@ void Calibration::Put(Ad9895 &chip, uint32_t mhz) const
     chip.Put(reg::h1Edges, {of(Block::h1Rise), of(Block::h1Fall)});
     chip.Put(reg::h3Edges,
              {of(Block::h3Rise), of(Block::h3Fall), of(drive), of(drive + 1), of(drive + 2), of(drive + 3)});
-    chip.Put(reg::resetEdges,
-             {of(Block::resetRise), of(Block::resetFall), of(Block::resetDrive), of(sampling), of(sampling + 1)});
+    chip.Put(reg::resetEdges, {of(Block::resetRise), of(Block::resetFall), of(Block::resetDrive),
+                               of(sampling), of(sampling + 1)});
 }
 
 } // namespace sensor::icx

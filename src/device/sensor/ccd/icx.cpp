@@ -37,8 +37,8 @@ int ReadOffset(const IcxModel &row, bool color)
 }
 
 struct IcxState {
-    int extraLines = 0; // kept when area or clock change
-    int shift = 0;      // columns by which the picture moves to the right
+    int extraLines = 0;                  // kept when area or clock change
+    int shift = 0;                       // columns by which the picture moves to the right
     std::pair<ModeWord, ModeWord> modes; // that the frame rate belongs to
     bool operator==(const IcxState &) const = default;
 };
@@ -49,7 +49,10 @@ public:
 
     // ---- Picture
 
-    Reductions SupportedReductions() const override { return {0x15, 2, row.subsampling, row.subsamplingKind}; }
+    Reductions SupportedReductions() const override
+    {
+        return {0x15, 2, row.subsampling, row.subsamplingKind};
+    }
     std::vector<ImageFormat> Formats() const override { return {row.formats.begin(), row.formats.end()}; }
     FactoryRules RulesOfFactoryList() const override { return {20, row.factoryColumn - offset}; }
 
@@ -65,7 +68,8 @@ public:
     Rect Place(const Rect &area) const override
     {
         Require(state.area.Height() >= model.areas.least.height &&
-                    state.area.Width() >= RoundDown(LeastBinnedWidth() / BoardFactor(), model.areas.sizeStep.width),
+                    state.area.Width() >=
+                        RoundDown(LeastBinnedWidth() / BoardFactor(), model.areas.sizeStep.width),
                 error::invalidImageSize);
         return IsColor() ? Sensor::Place(area) : area;
     }
@@ -95,15 +99,16 @@ public:
     {
         const auto seconds = [this](int clocks) { return Milliseconds(clocks) / 1000; };
         const Frame fastest = FrameWith(0);
-        return {seconds(fastest.Clocks()), seconds(FrameWith(fastest.MostExtraLines()).Clocks()), seconds(fastest.Line())};
+        return {seconds(fastest.Clocks()), seconds(FrameWith(fastest.MostExtraLines()).Clocks()),
+                seconds(fastest.Line())};
     }
 
     Range Exposures() const override
     {
         const Frame frame = PresentFrame();
-        const double longest = state.triggered
-                                   ? std::min(Milliseconds(frame.LongestTriggeredExposure()), row.longestExposure)
-                                   : Milliseconds(frame.LongestExposure());
+        const double longest =
+            state.triggered ? std::min(Milliseconds(frame.LongestTriggeredExposure()), row.longestExposure)
+                            : Milliseconds(frame.LongestExposure());
         return {Milliseconds(frame.ShortestExposure()), longest, Milliseconds(frame.Line())};
     }
 
@@ -114,7 +119,8 @@ public:
         const double duration = state.exposure * 1000;
         if (state.triggered)
             return {0, static_cast<uint32_t>(duration + 0.5),
-                    static_cast<uint32_t>(std::max(frame.TriggerToExposure(ShutterIn(frame)), 0)) / state.clockMHz};
+                    static_cast<uint32_t>(std::max(frame.TriggerToExposure(ShutterIn(frame)), 0)) /
+                        state.clockMHz};
         const double delay = Milliseconds(frame.Clocks() - frame.UntilPicture()) * 1000 - duration;
         return delay < 0 ? Flash() : Flash{static_cast<int32_t>(delay), static_cast<uint32_t>(duration)};
     }
@@ -146,7 +152,10 @@ private:
     int BoardFactor() const { return FactorsOf(state.binning, state.subsampling).width; }
     int LeastBinnedWidth() const { return binning.FactorY() == 4 ? row.leastWidthBinned : 0; }
     bool IsRetimed() const { return row.retimes && calibration.IsRetimed(); }
-    double Milliseconds(int64_t clocks) const { return static_cast<double>(clocks) / (state.clockMHz * 1000.0); }
+    double Milliseconds(int64_t clocks) const
+    {
+        return static_cast<double>(clocks) / (state.clockMHz * 1000.0);
+    }
 
     Frame FrameWith(int extraLines) const
     {
@@ -256,7 +265,7 @@ private:
     void WriteOperation(uint32_t image)
     {
         constexpr uint32_t wakingTime = 510; // ms
-        sent.gains.reset(); // the colour gains have to follow the control register
+        sent.gains.reset();                  // the colour gains have to follow the control register
         chip.Write(reg::control, image == whiteImage ? outputsOpen : colorGainsOn);
         chip.Write(reg::operation, image == blackImage ? dozing : converting);
         if (std::exchange(resting, image == blackImage) && !resting) oslib::Sleep(wakingTime);
@@ -267,7 +276,9 @@ private:
     void WriteGains()
     {
         const auto &[master, red, green, blue] = state.gains;
-        GainRecord gains{GainCode(master), state.blackLevel, {ColorCode(blue), ColorCode(green), ColorCode(green), ColorCode(red)}};
+        GainRecord gains{GainCode(master),
+                         state.blackLevel,
+                         {ColorCode(blue), ColorCode(green), ColorCode(green), ColorCode(red)}};
         if (!IsColor()) gains.colors.fill(Is(Prop::GainBoost) ? boostCode : 0);
         if (!IsColor() && sent.gains && sent.gains->colors != gains.colors) oslib::Sleep(FrameMs() + 10);
         Tell(sent.gains, gains, [this](const GainRecord &next) {

@@ -103,7 +103,8 @@ void Frame::CountLines()
 int64_t Frame::LongestTriggeredExposure() const
 {
     constexpr int64_t mostFrames = 4095;
-    return mostFrames * line * (lines + (timing.sweepLines - 1) * above + extraLines - 4) + ShortestExposure();
+    return mostFrames * line * (lines + (timing.sweepLines - 1) * above + extraLines - 4) +
+           ShortestExposure();
 }
 
 Shutter Frame::ShutterFor(int64_t exposure, bool triggered) const
@@ -271,7 +272,8 @@ void Frame::PutGate(Ad9895 &chip) const
         if (high == 0)
             chip.Put(address, {emptyPattern, 0, nowhere});
         else
-            chip.Put(address, {pattern, timing.gateLine[n].inverted != wraps, origin + begin + (wraps ? high - line : 0)});
+            chip.Put(address, {pattern, timing.gateLine[n].inverted != wraps,
+                               origin + begin + (wraps ? high - line : 0)});
     }
 }
 
@@ -283,7 +285,8 @@ void Frame::PutClamps(Ad9895 &chip) const
     const auto inLine = [this](int place) { return place < 0 ? place + line : place; };
     const int black = timing.columns.blackBehind, spare = std::max(black - clampWidth, 0);
     const int blackBegin = inLine(origin - black + spare - spare / 2), blackEnd = inLine(origin - spare / 2);
-    const int dummies = origin + unit * units + more + 1, dummiesEnd = dummies + (timing.columns.dummy + 1) / 2;
+    const int dummies = origin + unit * units + more + 1,
+              dummiesEnd = dummies + (timing.columns.dummy + 1) / 2;
     const int from = AreaBegin() + 1, until = from + area;
 
     chip.Put(reg::singleClamp, {1});
@@ -292,7 +295,8 @@ void Frame::PutClamps(Ad9895 &chip) const
     chip.Put(reg::dummyClamps, {1, dummies, dummiesEnd});
     chip.Put(reg::preBlankings, {1, origin, dummiesEnd});
     for (int n = 1; n < 4; n++) {
-        for (const int clamps : {reg::blackClamps, reg::dummyClamps}) chip.Put(clamps + 5 * n, {1, never, never});
+        for (const int clamps : {reg::blackClamps, reg::dummyClamps})
+            chip.Put(clamps + 5 * n, {1, never, never});
         chip.Put(reg::preBlankings + 5 * n, {n == 1, never, never});
     }
     for (const int clamps : {reg::blackClamps, reg::dummyClamps}) chip.Put(clamps + 20, {1, 0, 1, 1});

@@ -66,7 +66,10 @@ private:
     void CountLines();
     int AboveBegin() const { return gateLine + 1; }
     int AreaBegin() const { return AboveBegin() + above; }
-    bool IsLong(int number) const { return longLine != line && number >= AboveBegin() && number < AreaBegin(); }
+    bool IsLong(int number) const
+    {
+        return longLine != line && number >= AboveBegin() && number < AreaBegin();
+    }
     int LengthOf(int number) const { return IsLong(number) ? longLine : line; }
     int GateMask() const { return timing.gateMasks[window.binned ? 0 : window.factor - 1]; }
     int SkipsMore() const { return window.binned ? 0 : timing.skipsMore[window.factor - 1]; }

@@ -61,12 +61,18 @@ private:
         if (key == "LOG") return DoLog(Next());
         if (key == "HD_OFFSET") return DoOffset(Next());
         if (key == "STOP") return tell(trace + "\n" + (failure ? errors : "") + "Press OK to continue ..");
-        if (key == "HD_LEN") line = Measure("SetHdLen");
-        else if (key == "VD_OFFSET") down = Measure("SetVdOffset");
-        else if (key == "VD_LEN") Measure("SetVdLen");
-        else if (key == "SUB_END") Measure("SetSubEnd");
-        else if (key == "SG_START") Measure("SetSgStart");
-        else return Error(key);
+        if (key == "HD_LEN")
+            line = Measure("SetHdLen");
+        else if (key == "VD_OFFSET")
+            down = Measure("SetVdOffset");
+        else if (key == "VD_LEN")
+            Measure("SetVdLen");
+        else if (key == "SUB_END")
+            Measure("SetSubEnd");
+        else if (key == "SG_START")
+            Measure("SetSgStart");
+        else
+            return Error(key);
         trace += key + " ";
     }
 
