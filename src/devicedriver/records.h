@@ -602,7 +602,7 @@ struct ImageInformation {
     uint64_t timestamp, timestampFrequency; // frequency 0: the image has no times
     uint64_t furtherTicks, furtherFrequency;
     uint32_t interfaceWord, keptWord;
-    uint64_t frameNumber;  // from 1
+    uint64_t frameNumber;  // from 1; of cameras that are watched from 0
     uint32_t framesBefore; // that the driver counted
     uint32_t status;
     uint32_t request;

@@ -90,7 +90,7 @@ void Capture::Describe(const FrameInformation &frame, ImageInformation &informat
     information.systemTimeAtZero = timeAtZero;
     information.timestamp = frame.counter;
     information.timestampFrequency = FrameInformation::ticksPerSecond;
-    information.frameNumber = frames;
+    information.frameNumber = frames - 1;
     information.status = 0;
     information.request = order.number;
     information.pixelType = geometry.pixelType;
