@@ -52,6 +52,9 @@ private:
     void SetSoftwareColorGains(double, double, double) override {}
 };
 
+// A sensor refuses boards that can't have it, but its colours are the same on all. One of these takes each.
+constexpr uint8_t takeAllSensors[] = {0x60, 0x81};
+
 // In the place of a row. Of the real sensor's it takes only what is true of any picture.
 struct Description {
     Description(uint16_t realId, uint8_t boardType)
@@ -62,7 +65,8 @@ struct Description {
             name = CameraName(*real, realId, boardType, 0);
             type.pixelSize = real->pixelSize;
             color = real->ColorOf(realId) != formats::ColorKind::Mono;
-            CodeOf([&] { ReadColors(realId, boardType); }); // the camera may name a board that can't have it
+            for (const uint8_t board : takeAllSensors)
+                if (CodeOf([&] { ReadColors(realId, board); }) == error::none) break;
         }
         type.name = name += "-RO";
         model.globalShutter = false;
