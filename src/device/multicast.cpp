@@ -6,7 +6,7 @@ using namespace devicedriver;
 
 bool CDevice::JoinGroup(std::optional<bool> sends)
 {
-    membership = {};
+    const auto before = std::move(membership); // kept until the new one stands, so that no packet is missed
     if (!CanMulticast(GetBoardType())) return true;
     const VxDeviceInfo camera = CCameraList::Instance().ReadInformation(deviceId);
     if (!sends.value_or(camera.state & VX_STATE_MULTICAST) || !camera.group) return true;

@@ -45,6 +45,14 @@ size_t PacketSizeOf(const msghdr &message)
     return static_cast<size_t>(size);
 }
 
+// So that a thread that is kept waiting loses nothing. Only packets that wait there take memory.
+void MakeRoom(int socket)
+{
+    constexpr int room = 8 << 20;
+    if (::setsockopt(socket, SOL_SOCKET, SO_RCVBUFFORCE, &room, sizeof room) != 0)
+        ::setsockopt(socket, SOL_SOCKET, SO_RCVBUF, &room, sizeof room);
+}
+
 } // namespace
 
 // ---- Addresses and adapters
@@ -121,8 +129,7 @@ UdpSocket UdpSocket::Listen(uint32_t group, uint16_t port, uint32_t sender, std:
     if (only) {
         if (!socket.Filter(*only)) return {};
     } else {
-        constexpr int room = 8 << 20; // a thread that is kept waiting loses nothing
-        if (!socket.Set(SOL_SOCKET, SO_RCVBUFFORCE, room)) socket.Set(SOL_SOCKET, SO_RCVBUF, room);
+        MakeRoom(socket.descriptor);
         socket.Set(SOL_UDP, UDP_GRO, on); // never with a filter, which would see several packets as one
     }
     const sockaddr_in groupPlace = PlaceOf(group, 0), senderPlace = PlaceOf(sender, 0);
@@ -141,6 +148,7 @@ UdpSocket UdpSocket::Listen(uint32_t group, uint16_t port, uint32_t sender, std:
 UdpSocket UdpSocket::ListenToBroadcasts(uint16_t port)
 {
     UdpSocket socket = Make();
+    MakeRoom(socket.descriptor);
     return socket.Bind(INADDR_ANY, port) ? std::move(socket) : UdpSocket();
 }
 
