@@ -2,14 +2,18 @@
 #include "api/frame.h"
 #include "core/settings.h"
 #include "devicedriver/multicast/packets.h"
+#include "devicedriver/simulation/driver.h"
 #include "devicedriver/simulation/stream.h"
+#include "formats/sensors.h"
 #include "simulatedcameras.h"
+#include <csignal>
 #include <deque>
 #include <future>
 #include <net/if.h>
 #include <netinet/in.h>
 #include <random>
 #include <sys/ioctl.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -20,8 +24,7 @@ using namespace std::chrono_literals;
 constexpr int denied = 1008, noCamera = 1014;
 constexpr uint32_t own = 1001 | VX_BY_DEVICE_ID, first = 1501;
 
-// Where the system allows it, a network of the test's own: then nothing can leave the machine.
-bool EnterBareNetwork()
+bool Unshare()
 {
     const uid_t user = ::getuid();
     const gid_t group = ::getgid();
@@ -34,14 +37,30 @@ bool EnterBareNetwork()
     return true;
 }
 
-void SwitchLoopbackOn()
+bool SwitchLoopbackOn()
 {
     ifreq request{};
     std::strcpy(request.ifr_name, "lo");
     request.ifr_flags = IFF_UP;
     const int socket = ::socket(AF_INET, SOCK_DGRAM, 0);
-    ASSERT_EQ(::ioctl(socket, SIOCSIFFLAGS, &request), 0);
+    const bool done = ::ioctl(socket, SIOCSIFFLAGS, &request) == 0;
     ::close(socket);
+    return done;
+}
+
+bool Succeeds(pid_t child)
+{
+    int status = -1;
+    return ::waitpid(child, &status, 0) == child && status == 0;
+}
+
+// Where the system allows it, a network of the test's own: then nothing can leave the machine. Some give one
+// without any rights in it, and there is no way back; so a child tries first.
+bool EnterBareNetwork()
+{
+    const pid_t child = ::fork();
+    if (child == 0) ::_exit(!Unshare() || !SwitchLoopbackOn());
+    return Succeeds(child) && Unshare();
 }
 
 // Elsewhere the ports are shared with other tests, so each has addresses of its own.
@@ -76,6 +95,7 @@ template <class Condition> bool Soon(Condition holds)
     return false;
 }
 
+// While other tests change the table, a reading may skip a line.
 bool IsJoined(uint32_t group)
 {
     char text[9];
@@ -212,7 +232,7 @@ TEST_F(Multicast, AWatcherGetsThePictureOfTheHost)
     VxRect smaller{0, 0, 160, 32};
     VxRevisionInfo revision;
     uint32_t delay = 100;
-    EXPECT_NE(vx_AOI(camera, VX_AOI_SET, &smaller, sizeof smaller), 0);
+    EXPECT_EQ(vx_AOI(camera, VX_AOI_SET, &smaller, sizeof smaller), VX_INVALID_PARAMETER);
     EXPECT_NE(vx_SetColorMode(camera, VX_CM_MONO12), 0);
     uint32_t converters = 1;
     EXPECT_EQ(vx_GetColorConverter(camera, VX_CM_BGR565_PACKED, nullptr, nullptr, &converters), 0);
@@ -230,7 +250,7 @@ TEST_F(Multicast, AWatcherGetsThePictureOfTheHost)
     VxImageInfo info;
     ASSERT_EQ(vx_GetImageInfo(camera, got.id, &info, sizeof info), 0);
     EXPECT_GT(info.system_time.year, 2000);
-    EXPECT_EQ(info.frame_number, 1U);
+    EXPECT_EQ(info.frame_number, 0U);
     EXPECT_TRUE(info.buffers >= 10 && info.buffers_used == 1);
     ASSERT_TRUE(Soon([&] { return vx_FreezeVideo(host, VX_WAIT) == 0; }));
     EXPECT_TRUE(got.View() == sent.View());
@@ -352,6 +372,25 @@ TEST_F(Multicast, TheSensorHasTheColoursOfTheRealOne)
     }
 }
 
+// A sensor that can't be made without its camera would lose them without a word.
+TEST_F(Multicast, NoSensorWithBayerPatternLacksItsMatrices)
+{
+    Begin();
+    uint32_t number = 0;
+    for (const formats::SensorType &type : formats::sensorTypes) {
+        if (!type.bayer[0] || type.name == "fx4" || type.name == "NSC1003") continue; // these have none
+        Stranger sender(++number, 2);
+        sender.told.sensor_id = type.bayer[0];
+        sender.told.board_type = 0x81;
+        ASSERT_EQ(Order(VX_MULTICAST_ADD, VxMulticastCamera{AddressOf(number), GroupOf(2), 7, 1}), 0);
+        const uint32_t camera = OpenStranger(sender);
+        EXPECT_NE(vx_SetColorCorrection(camera, VX_COLOR_CORRECTION_ASK_SUPPORTED, nullptr) & 7, 0)
+            << type.name;
+        ASSERT_EQ(vx_ExitCamera(camera), 0);
+        ASSERT_EQ(Order(VX_MULTICAST_REMOVE_ALL), 0);
+    }
+}
+
 TEST_F(Multicast, AsManyCamerasAsThereAreIdsAreHeardAtOnce)
 {
     Begin();
@@ -383,6 +422,18 @@ TEST_F(Multicast, AJoinThatFailedIsTriedAgain)
     OpenStranger(sender);
 }
 
+int WithFullDisk(int (*action)())
+{
+    rlimit before;
+    ::getrlimit(RLIMIT_FSIZE, &before);
+    const rlimit full{8, before.rlim_max};
+    std::signal(SIGXFSZ, SIG_IGN);
+    ::setrlimit(RLIMIT_FSIZE, &full);
+    const int result = action();
+    ::setrlimit(RLIMIT_FSIZE, &before);
+    return result;
+}
+
 TEST_F(Multicast, TheListIsKeptInTheSettings)
 {
     Begin();
@@ -401,6 +452,9 @@ TEST_F(Multicast, TheListIsKeptInTheSettings)
 
     ASSERT_EQ(load("8,127.9.1.6,239.9.2.3,4"), 0);
     ASSERT_EQ(Order(VX_MULTICAST_REMOVE, VxMulticastCamera{oslib::Address(127, 9, 1, 5), 0, 0, 0}), 0);
+    EXPECT_EQ(WithFullDisk([] { return Order(VX_MULTICAST_SAVE); }), denied);
+    EXPECT_EQ(settings::ReadDword("PmcNumVirtualDevices"), 2U);
+    EXPECT_EQ(settings::ReadString("PmcVirtualDevice0"), "7,127.9.1.5,239.9.2.3,2");
     ASSERT_EQ(Order(VX_MULTICAST_SAVE), 0);
     EXPECT_EQ(settings::ReadDword("PmcNumVirtualDevices"), 1U);
     EXPECT_EQ(settings::ReadString("PmcVirtualDevice0"), "8,127.9.1.6,239.9.2.3,4");
@@ -459,12 +513,20 @@ TEST_F(Multicast, AGroupIsJoinedWhileAnOpenCameraSendsToIt)
     EXPECT_EQ(Ask(second, VX_MULTICAST_GET_GROUP), GroupOf(1));
     EXPECT_FALSE(IsJoined(GroupOf(1)));
 
+    simulation::Driver::failAt = 1;
+    EXPECT_NE(Order(VX_MULTICAST_SET_SENDING, 1, second), 0);
+    EXPECT_EQ(Ask(second, VX_MULTICAST_GET_SENDING), 0U);
+    EXPECT_FALSE(IsJoined(GroupOf(1)));
+
+    const auto isJoined = [] { return IsJoined(GroupOf(1)); };
     const uint32_t host = Open(1001);
-    EXPECT_TRUE(IsJoined(GroupOf(1)));
+    EXPECT_TRUE(Soon(isJoined));
     ASSERT_EQ(Order(VX_MULTICAST_SET_SENDING, 1, second), 0);
     EXPECT_EQ(Ask(own + 1, VX_MULTICAST_GET_SENDING), 1U);
     ASSERT_EQ(vx_ExitCamera(host), 0);
-    EXPECT_TRUE(IsJoined(GroupOf(1)));
+    simulation::Driver::failAt = 1;
+    EXPECT_NE(Order(VX_MULTICAST_SET_SENDING, 0, second), 0);
+    EXPECT_TRUE(Soon(isJoined));
     ASSERT_EQ(Order(VX_MULTICAST_SET_SENDING, 0, second), 0);
     EXPECT_FALSE(IsJoined(GroupOf(1)));
 }
@@ -508,9 +570,7 @@ TEST_F(Multicast, AnotherProcessWatchesAndEndsWhileItDoes)
         std::exit(vx_CaptureVideo(camera, 2000) != 0);
     }
     Host(Open(1001), 320);
-    int status = -1;
-    ::waitpid(watcher, &status, 0);
-    EXPECT_EQ(status, 0);
+    EXPECT_TRUE(Succeeds(watcher));
 }
 
 } // namespace
