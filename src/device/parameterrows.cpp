@@ -27,6 +27,7 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
     const LineFacts &lines = camera.lines.Facts();
     const uint32_t pwmLines = lines.pwmTick ? lines.outputs | VX_PWM_ON_FLASH_OUTPUT : 0;
     const bool scales = chip.RulesOfScaler().has_value();
+    const bool tones = chip.Row().softwareTones;
     const bool lens = camera.lens != nullptr;
     const bool module = camera.Sensor().GetModule();
     const auto &offered = module ? camera.Sensor().GetModule()->offers.standard : sensor::ModuleSettings();
@@ -78,7 +79,7 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
         {general, "Blacklevel Offset", &s.blackLevel,             0, 255,    84, 2, black.offset != black.never},
         {general, "Brightness",        &set.brightness,           0, 0xFFFE, 86, 2},
         {general, "Contrast",          &set.contrast,             0, 0xFFFE, 88, 2},
-        {general, "Gamma",             &set.curve.gamma,          0.01, 10,  90, real},
+        {general, "Gamma",             &set.curve.gamma,          0.01, 10,  90, real, tones},
         {general, "Gamma place",       &set.curve.place,          0, 0xFFFE, 427, 2},
         {general, "Gamma in raw modes", &set.curve.rawToo,        0, 1,      429, 1},
         prop(general, "Hardware gamma", Prop::HardwareGamma, 1,   98, 1),
@@ -115,8 +116,8 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
         {"IO", "LED blinks",     &set.lines.blinks,    0, 1,      469, 1, lines.led == LineFacts::Led::WithStates},
 
         {processing, "Edge strength",           &set.engine.edgeStrength, 0, 254, 139, 1},
-        {processing, "Saturation U",            &colors.saturationU,      0, 2,   140, real},
-        {processing, "Saturation V",            &colors.saturationV,      0, 2,   148, real},
+        {processing, "Saturation U",            &colors.saturationU,      0, 2,   140, real, tones},
+        {processing, "Saturation V",            &colors.saturationV,      0, 2,   148, real, tones},
         {processing, "Color correction mode",   &colors.mode,             0, 254, 156, 1, camera.GetColorCorrection().GetSupported()},
         {processing, "Color correction factor", &colors.factor,           0, 1,   157, real},
 
