@@ -86,11 +86,11 @@ void ProgrammedSensor::SwitchOff()
     if (HaltsClock(facts)) driver.SetPixelClock(idleMHz, haltClock);
     PowerDown();
     if (model.ownPower || !supplies) return;
-    constexpr uint8_t first = 1;
+    constexpr uint8_t first = 1, clocked = 4; // the latter is told the slowest clock
     if (supplies & first) driver.SendSwitchCommand(false, first);
     oslib::Sleep(11);
     if (const uint8_t others = supplies & ~first)
-        driver.SendSwitchCommand(false, others, static_cast<uint16_t>(PixelClocks().min));
+        driver.SendSwitchCommand(false, others, static_cast<uint16_t>(others & clocked ? PixelClocks().min : 0));
 }
 
 // ---- Changes
