@@ -16,6 +16,7 @@ void GetGlobalTimes(CDevice &camera, VxFlashTimes &times)
 {
     const sensor::Flash flash = GlobalFlash(camera);
     times = {flash.delay, flash.duration};
+    Require(flash.refusal == error::none, flash.refusal);
 }
 
 void SetBoardTimes(CDevice &camera, VxFlashTimes &times)
@@ -33,8 +34,8 @@ void SetTimes(CDevice &camera, VxFlashTimes &times)
 
 void SetGlobalTimes(CDevice &camera)
 {
-    VxFlashTimes times;
-    GetGlobalTimes(camera, times);
+    const sensor::Flash flash = GlobalFlash(camera); // without such times the flash has none either
+    VxFlashTimes times{flash.delay, flash.duration};
     SetTimes(camera, times);
 }
 
@@ -314,5 +315,6 @@ int vx_GetGlobalFlashDelays(uint32_t handle, uint32_t *delay, uint32_t *duration
         const sensor::Flash flash = GlobalFlash(camera);
         if (delay) *delay = static_cast<uint32_t>(flash.delay);
         if (duration) *duration = flash.duration;
+        Require(flash.refusal == error::none, flash.refusal);
     });
 }

@@ -36,7 +36,7 @@ Flash LineTiming::RollingFlash(int blank, int shutter, bool triggered) const
 {
     const int delay = triggered ? height + 2 : 2 * height + beside + blank - 1 - shutter;
     const int duration = shutter - height + (triggered ? 3 : 0);
-    if (duration < 0 || (triggered && delay > shutter)) return {};
+    if (duration < 0 || (triggered && delay > shutter)) return {.refusal = error::unspecified};
     return {static_cast<int32_t>(delay * line * 1000), static_cast<uint32_t>(duration * line * 1000)};
 }
 

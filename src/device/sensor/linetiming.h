@@ -23,7 +23,7 @@ struct LineTiming {
     Range Exposures() const { return {Exposure(leastShutter), Exposure(mostShutter), line}; }
     int ShutterFor(double exposure) const; // 0: the longest
 
-    // When a rolling shutter exposes all lines at once; nothing if it never does.
+    // When a rolling shutter exposes all lines at once; a refusal if it never does.
     Flash RollingFlash(int blank, int shutter, bool triggered) const;
 };
 

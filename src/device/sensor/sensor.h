@@ -32,6 +32,7 @@ struct Clocks {
 struct Reductions {
     uint32_t binning = 0, binningKind = 0;
     uint32_t subsampling = 0, subsamplingKind = 0;
+    bool onlyByFormats = false; // applications can't choose them otherwise
 };
 
 // In µs, of a flash while all lines are exposed.
@@ -39,6 +40,7 @@ struct Flash {
     int32_t delay = 0;
     uint32_t duration = 0;
     uint32_t offset = 0; // what the sensor needs before the exposure; added to the delay of every flash
+    KEM_RETURN_CODE refusal = error::none; // of an application that asks for the first two
     bool operator==(const Flash &) const = default;
 };
 

@@ -189,7 +189,7 @@ Flash E2vSensor::GlobalFlash() const
     };
     if (!IsShutterGlobal()) {
         const double readout = line * aoi.Height();
-        if (lit < readout) return flash(0, 0, 10 * line);
+        if (lit < readout) return {.offset = flash(0, 0, 10 * line).offset, .refusal = error::unspecified};
         return flash(readout + (state.triggered ? 0 : frame - lit), lit - readout, 10 * line);
     }
     const auto &[lines, less, lead, leadLines] = row->flash;

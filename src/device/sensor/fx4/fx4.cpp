@@ -81,6 +81,7 @@ public:
     Range FrameTimes() const override { return Timing().FrameTimes(); }
     double DefaultFrameRate() const override { return row.frameRate; }
     Range Exposures() const override { return {}; }
+    Flash GlobalFlash() const override { return {.refusal = error::notSupportedByCamera}; }
 
     std::array<uint32_t, 4> GainFactors(int step) const override
     {

@@ -282,7 +282,7 @@ void MicronSensor::Settle()
 
 Flash MicronSensor::GlobalFlash() const
 {
-    if (model.globalShutter) return {};
+    if (model.globalShutter) return {.refusal = error::notSupportedByCamera};
     const LineTiming timing = Timing();
     Flash flash = timing.RollingFlash(state.blank, state.shutter, state.triggered);
     const auto &[lines, usbUs, networkUs] = row.flashOffset;
