@@ -412,7 +412,7 @@ int Reduce(const char *name, const Reduction &reduction, uint32_t handle, int32_
         case VX_ASK:
             return Value(static_cast<int>(current.bits));
         case VX_REDUCTION_ASK_SUPPORTED:
-            return Value(static_cast<int>(supported.*reduction.modes));
+            return Value(supported.onlyByFormats ? 0 : static_cast<int>(supported.*reduction.modes));
         case VX_REDUCTION_ASK_KIND:
             return Value(static_cast<int>(supported.*reduction.kind));
         case VX_REDUCTION_ASK_HORIZONTAL:
@@ -421,6 +421,7 @@ int Reduce(const char *name, const Reduction &reduction, uint32_t handle, int32_
             return Value(current.FactorY());
         }
         Require(!IsListActive(camera) || ReadsStripes(camera), error::notSupported);
+        Require(!mode || !supported.onlyByFormats, error::notSupportedByCamera);
         (Awake(camera).*reduction.set)({static_cast<uint32_t>(mode)});
         if (&reduction == &binning && mode != 0)
             camera.automatics.Edit([](auto &next) { next.balances = false; });

@@ -4,11 +4,11 @@
 
 namespace sensor {
 
-// Asks at once, and then after each pause, for a second. False: it never was.
-bool Await(const auto &isReady, uint32_t pauseMs)
+// Asks at once, and then after each pause, for so long. False: it never was.
+bool Await(const auto &isReady, uint32_t pauseMs, uint32_t longestMs = 1000)
 {
     for (uint32_t waited = 0; !isReady(); waited += pauseMs) {
-        if (waited >= 1000) return false;
+        if (waited >= longestMs) return false;
         oslib::Sleep(pauseMs);
     }
     return true;

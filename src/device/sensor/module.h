@@ -1,6 +1,7 @@
 // A camera module makes the picture itself: it has a lens, a zoom, a white balance and an encoder of its own.
 // What applications set of these is common to all modules, and so are the commands (module.cpp).
 #pragma once
+#include "device/sensor/model.h"
 #include "device/sensor/wiring.h"
 #include <array>
 
@@ -75,6 +76,19 @@ public:
 
     const ModuleRow &offers;
 };
+
+// The row of a module's table for an area. Where a size has two, the second is the binned one; with the other
+// sizes the mode changes nothing.
+template <class Format, size_t count>
+const Format &FormatOf(const Format (&formats)[count], const Rect &area, ModeWord binning)
+{
+    const Format *found = nullptr;
+    for (const Format &format : formats)
+        if (area == RectOf(0, 0, format.size.width, format.size.height) && (!found || binning.bits))
+            found = &format;
+    Require(found, error::invalidImageSize);
+    return *found;
+}
 
 // For the Command of a module, which first takes the numbers that it answers in its own way. False: this is
 // none of the common ones.

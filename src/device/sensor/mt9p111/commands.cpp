@@ -9,6 +9,10 @@ namespace {
 
 constexpr uint8_t converter = 0x36; // on the bus
 
+// Focus commands whose record is one number, but may be longer.
+constexpr uint32_t withNumber[] = {VX_FOCUS_GET_SUPPORTED, VX_FOCUS_GET_CONTINUOUS, VX_FOCUS_SET_PLACE,
+    VX_FOCUS_GET_PLACE, VX_FOCUS_GET_PLACE_MIN, VX_FOCUS_GET_PLACE_MAX, VX_FOCUS_GET_PLACE_STEP, VX_FOCUS_GET_STATE};
+
 using Weights = std::array<uint32_t, 25>;
 constexpr uint32_t percents[] = {0, 33, 50, 66};
 constexpr size_t zonesInRow = 5;
@@ -117,10 +121,8 @@ struct Mt9p111::Commands {
 void Mt9p111::Command(Group group, uint32_t number, std::span<std::byte> record)
 {
     if (group == Group::Focus) {
-        constexpr uint32_t withNumber =
-            0x10F89; // commands, one bit each, whose record may be longer than that
         if (number == VX_FOCUS_STOP && !state.module.focusesItself) return; // a single search goes on
-        if (number < 32 && withNumber >> number & 1) {
+        if (std::ranges::count(withNumber, number)) {
             Require(record.size() >= sizeof(uint32_t));
             record = record.first(sizeof(uint32_t));
         }

@@ -66,16 +66,16 @@ void Mt9p111::SetFocusMode(bool continuous)
     AskLensPlace();
 }
 
-// One that takes too long goes on by itself.
+// For a second at most, since the camera is locked.
 void Mt9p111::SearchAndWait()
 {
     lensRests = false;
     Tell(searchTrigger, 1, 1);
     oslib::Sleep(betweenLooks);
-    WaitUntil(20'000, [this] { return Ask(searchTrigger, 1) == 0; });
+    Await([this] { return Ask(searchTrigger, 1) == 0; }, betweenLooks);
 }
 
-// The chip takes new zones over with a search.
+// The chip takes new zones over with a search; continuous focus begins with one anyway.
 void Mt9p111::FollowFocus()
 {
     if (const List zones = ZoneList(); !registers.Holds(zones)) {
@@ -83,7 +83,10 @@ void Mt9p111::FollowFocus()
         SetFocusMode(false);
         registers.Write(zones);
         Give(Order::Refresh);
-        SearchAndWait();
+        if (!state.module.focusesItself) {
+            SearchAndWait();
+            Tell(searchTrigger, 0, 1); // a slow one would take the lens from its place again
+        }
     }
     SetFocusMode(state.module.focusesItself);
 }

@@ -155,7 +155,7 @@ void Mt9p111::Give(Order order)
     passing.Invalidate();
     Tell(access, 0x1000);
     Tell(command, static_cast<int>(order), 1);
-    Require(WaitUntil(8000, [this] { return Ask(command, 1) == 0; }), error::unspecified);
+    Require(Await([this] { return Ask(command, 1) == 0; }, pollMs, 8000), error::unspecified);
 }
 
 // After commands. The board lets two frames pass that the encoder or the way past it may have spoilt.
@@ -167,7 +167,7 @@ void Mt9p111::RestartOutput()
         oslib::Sleep(110);
         passing.WriteWord(interface, 1, 7);
     }
-    if (SendsJpeg()) registers.WriteWord(clockControl, encoder, encoder);
+    if (SendsJpeg()) passing.WriteWord(clockControl, encoder, encoder);
     registers.WriteWord(resetControl, 0, encoder);
     if (!SendsJpeg() && !SendsSamples()) return;
     const auto frame = static_cast<uint16_t>(1000 / state.frameRate);
@@ -178,17 +178,6 @@ void Mt9p111::Tell(uint16_t address, int value, uint8_t bytes)
 {
     const Register write{.address = address, .value = static_cast<uint32_t>(value), .count = bytes};
     wiring.Write(board.Driver(), {&write, 1}, {}, Completion::AtOnce);
-}
-
-// False after so many ms.
-bool Mt9p111::WaitUntil(uint32_t longest, const std::function<bool()> &done)
-{
-    constexpr uint32_t pause = 30;
-    for (uint32_t waited = 0; !done(); waited += pause) {
-        if (waited >= longest) return false;
-        oslib::Sleep(pause);
-    }
-    return true;
 }
 
 } // namespace mt9p111

@@ -2,11 +2,11 @@
 // searches the focus. Its areas are its formats. Addresses from 0x8000 on are variables of that processor;
 // most take effect with its next command.
 #pragma once
+#include "device/sensor/await.h"
 #include "device/sensor/linetiming.h"
 #include "device/sensor/mt9p111/tables.h"
 #include "device/sensor/programmed.h"
 #include "device/sensor/registers.h"
-#include "oslib/time.h"
 #include <atomic>
 #include <deque>
 #include <variant>
@@ -16,6 +16,8 @@ namespace sensor {
 std::unique_ptr<ProgrammedSensor> MakeMt9p111(uint16_t id, Board &board); // null for another id
 
 namespace mt9p111 {
+
+inline constexpr uint32_t pollMs = 30;
 
 // Writes of one and of two bytes. Several values go to consecutive places.
 struct List : RegisterBatch {
@@ -55,7 +57,6 @@ public:
     Mt9p111(uint16_t id, Board &board);
 
     Reductions SupportedReductions() const override;
-    AoiLimits Limits() const override;
     Rect Place(const Rect &area) const override;
     uint32_t Mirrors() const override { return VX_MIRROR_UP_DOWN | VX_MIRROR_LEFT_RIGHT; }
     std::vector<ImageFormat> Formats() const override;
@@ -65,6 +66,7 @@ public:
     double DefaultFrameRate() const override;
     Range Exposures() const override { return Timing().Exposures(); }
     double Exposure() override;
+    Flash GlobalFlash() const override { return {.refusal = error::notSupportedByCamera}; }
     std::array<uint32_t, 4> GainFactors(int gain) const override;
 
     std::optional<PropRange> RangeOf(Prop prop) const override;
@@ -93,7 +95,6 @@ private:
     void RestartOutput();
     uint32_t Ask(uint16_t address, uint8_t bytes = 2) { return wiring.Read(board.Driver(), address, bytes); }
     void Tell(uint16_t address, int value, uint8_t bytes = 2); // past the caches, like the question
-    bool WaitUntil(uint32_t longest, const std::function<bool()> &done);
 
     // startup.cpp
     void PowerUp() override;

@@ -7,31 +7,13 @@ namespace {
 
 constexpr uint32_t byTwo = 3; // as a mode word
 
-// Two sizes have a binned format, too. With the others the mode changes nothing.
-const Format &FormatOf(const Rect &area, ModeWord binning)
-{
-    const Format *found = nullptr;
-    for (const Format &format : imageFormats)
-        if (area == RectOf(0, 0, format.size.width, format.size.height) && (!found || binning.bits))
-            found = &format;
-    Require(found, error::invalidImageSize);
-    return *found;
-}
-
 } // namespace
 
-Reductions Mt9p111::SupportedReductions() const { return {.binning = byTwo}; }
-
-AoiLimits Mt9p111::Limits() const
-{
-    AoiLimits limits = model.areas;
-    limits.most = model.size;
-    return limits;
-}
+Reductions Mt9p111::SupportedReductions() const { return {.binning = byTwo, .onlyByFormats = true}; }
 
 Rect Mt9p111::Place(const Rect &area) const
 {
-    FormatOf(area, binning);
+    FormatOf(imageFormats, area, binning);
     return area;
 }
 
@@ -44,7 +26,7 @@ std::vector<ImageFormat> Mt9p111::Formats() const
     return all;
 }
 
-const Format &Mt9p111::FormatNow() const { return FormatOf(aoi, binning); }
+const Format &Mt9p111::FormatNow() const { return FormatOf(imageFormats, aoi, binning); }
 
 // ---- Kinds of frames
 
@@ -149,7 +131,7 @@ void Mt9p111::WriteClock(const List &clock)
     registers.Write(clock);
     registers.WriteWord(pllControl, 0, bypass);
     oslib::Sleep(30);
-    Require(WaitUntil(3000, [this] { return (Ask(pllControl) & locked) != 0; }), error::unspecified);
+    Require(Await([this] { return (Ask(pllControl) & locked) != 0; }, pollMs, 3000), error::unspecified);
 }
 
 List Mt9p111::FrameList() const

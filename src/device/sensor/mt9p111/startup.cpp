@@ -166,7 +166,7 @@ void Mt9p111::PowerUp()
                              {0x002E, 0},
                              {0x001E, 0x0444},
                              {standbyControl, 0x400C}}));
-    Require(WaitUntil(200, [this] { return (Ask(standbyControl) & 0xE07F) == 0x200C; }), error::unspecified);
+    Require(Await([this] { return (Ask(standbyControl) & 0xE07F) == 0x200C; }, pollMs, 200), error::unspecified);
     send(WordsAt({{0x098E, 0x03E8},
                   {0x301A, 0x0030},
                   {0x316C, 0xB430},
@@ -199,7 +199,7 @@ void Mt9p111::PowerUp()
     registers.Write(0x8402, 0, 0x02);
     Give(Order::Run);
     Tell(0x843C, 1, 1);
-    registers.WriteWord(0x0016, 0x0447);
+    Tell(0x0016, 0x0447);
     thermometer.Start(driver);
     send(WordsAt({{0x3076, 0}, {0x3072, 0}, {0x3078, 0}, {0x3074, 0}})); // test data
 }
@@ -211,7 +211,7 @@ void Mt9p111::PowerDown()
     registers.WriteWord(motor, 0, motorOn);
     registers.WriteWord(0x0028, 0, 1);
     registers.WriteWord(standbyControl, request, request);
-    Require(WaitUntil(5000, [this] { return (Ask(standbyControl) & done) != 0; }), error::unspecified);
+    Require(Await([this] { return (Ask(standbyControl) & done) != 0; }, pollMs, 5000), error::unspecified);
 }
 
 } // namespace sensor::mt9p111

@@ -1,6 +1,6 @@
 // The chip's life, and how its registers are written.
 #include "device/sensor/ov5640/ov5640.h"
-#include "oslib/time.h"
+#include "device/sensor/await.h"
 
 namespace sensor {
 namespace ov5640 {
@@ -211,10 +211,7 @@ void Ov5640::WriteTogether(const RegisterBatch &batch)
         registers.Write(batch.registers);
         registers.Write(groupControl, end);
         registers.Write(groupControl, launch);
-        for (uint32_t waited = 0; registers.Read(groupStatus) & busy; waited += pause) {
-            Require(waited < longest, error::timeout);
-            oslib::Sleep(pause);
-        }
+        Require(Await([&] { return !(registers.Read(groupStatus) & busy); }, pause, longest), error::timeout);
     };
     ChangeOrUndo(write, [&] {
         registers.Invalidate(); // nobody knows whether it has taken them

@@ -8,17 +8,6 @@ namespace {
 constexpr uint32_t byTwo = 3;         // as a mode word
 constexpr Size allPixels{2624, 1956}; // with those around the picture
 
-// Two sizes have a binned format, too. With the others a mode changes nothing.
-const Format &FormatOf(const Rect &area, ModeWord binning)
-{
-    const Format *found = nullptr;
-    for (const Format &format : imageFormats)
-        if (area == RectOf(0, 0, format.size.width, format.size.height) && (!found || binning.bits))
-            found = &format;
-    Require(found, error::invalidImageSize);
-    return *found;
-}
-
 // In Hz, as the PLL makes it of 24 MHz.
 double SensorClock(uint32_t pll)
 {
@@ -33,16 +22,9 @@ double SensorClock(uint32_t pll)
 
 Reductions Ov5640::SupportedReductions() const { return {.binning = byTwo, .subsampling = byTwo}; }
 
-AoiLimits Ov5640::Limits() const
-{
-    AoiLimits limits = model.areas;
-    limits.most = model.size;
-    return limits;
-}
-
 Rect Ov5640::Place(const Rect &area) const
 {
-    FormatOf(area, binning);
+    FormatOf(imageFormats, area, binning);
     return area;
 }
 
@@ -55,7 +37,7 @@ std::vector<ImageFormat> Ov5640::Formats() const
     return all;
 }
 
-const Format &Ov5640::FormatNow() const { return FormatOf(aoi, binning); }
+const Format &Ov5640::FormatNow() const { return FormatOf(imageFormats, aoi, binning); }
 
 double Ov5640::MostZoom() const
 {
