@@ -754,7 +754,8 @@ enum {
 };
 
 enum {
-    /* While all lines of the sensor are exposed. 0 and 0: they never are; with older sensors it then fails. */
+    /* While all lines of the sensor are exposed. 0 and 0: they never are; with older sensors it then fails.
+     */
     VX_IO_GET_FLASH_GLOBAL = 11,
     VX_IO_SET_FLASH_GLOBAL = 12, /* sets these times; takes no record. Again after a new exposure or area */
     VX_IO_GET_FLASH_LINES = 13,  /* that can carry the flash, as in a mode */

@@ -23,6 +23,14 @@ TEST_F(Mt9p111, OpensAsAModuleWithoutTriggersFlashAndGamma)
     EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_ASK_SUPPORTED), 0);
     EXPECT_EQ(Get(vx_IO, VX_IO_GET_FLASH_LINES), 0);
     EXPECT_EQ(Set(vx_Gamma, VX_GAMMA_SET, 160), CodeFor(error::notSupported));
+    const std::string file = folder + "/set.ini";
+    ASSERT_EQ(vx_SaveParameters(handle, file.c_str()), 0);
+    std::ofstream(file, std::ios::app) << "[Parameters]\nGamma=2\n";
+    EXPECT_EQ(vx_LoadParameters(handle, file.c_str()), 0);
+    const auto settings = CLibrary::Instance().GetDevice(static_cast<int>(handle))->GetSettings();
+    EXPECT_EQ(settings.curve.gamma, 1);
+    EXPECT_EQ(vx_SetBinning(handle, VX_REDUCTION_ASK_SUPPORTED), 0);
+    EXPECT_EQ(vx_SetBinning(handle, 3), VX_NOT_SUPPORTED);
     EXPECT_EQ(Set(vx_ColorTemperature, VX_COLOR_TEMPERATURE_GET, 0), CodeFor(error::notSupported));
     EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_CONTINUOUS), 1);
     EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_PLACE), 180);
@@ -178,7 +186,7 @@ TEST_F(ThreadsMt9p111, SingleSearchEndsAtTheSharpPlace)
 
 using namespace devicedriver;
 
-// Counts the requests. It can make a register read as 0.
+// Counts the requests. It can make a register read as 0, and a search last until it is ended.
 struct Spy : DriverBetween {
     using DriverBetween::DriverBetween;
     Status IoControl(uint32_t code, std::span<std::byte> buffer) override
@@ -186,11 +194,18 @@ struct Spy : DriverBetween {
         requests++;
         const Status status = DriverBetween::IoControl(code, buffer);
         if (static_cast<Request>(code) != Request::SensorRegisters) return status;
-        if (auto &block = *reinterpret_cast<RegisterBlock *>(buffer.data()); block.address == mute)
-            std::ranges::fill(block.data, 0);
+        auto &block = *reinterpret_cast<RegisterBlock *>(buffer.data());
+        if (block.address == mute) std::ranges::fill(block.data, 0);
+        if (slow && block.address == 0xB006) {
+            if (block.operation == operation::write)
+                searching = block.data[0];
+            else
+                block.data[0] = searching, looks++;
+        }
         return status;
     }
-    int requests = 0, mute = -1;
+    int requests = 0, mute = -1, looks = 0;
+    bool slow = false, searching = false;
 };
 
 // Its tasks wait for the test.
@@ -305,6 +320,19 @@ TEST_F(Mt9p111Chip, EachSearchEndsOnce)
         EXPECT_EQ(Focus(VX_FOCUS_GET_PLACE), place);
         EXPECT_EQ(Word(0x0620), 0x8000 | (256 - place) << 6);
     }
+}
+
+TEST_F(Mt9p111Chip, ASlowSearchHoldsTheCallerForASecond)
+{
+    spy->slow = true;
+    for (const bool continuous : {true, false}) {
+        if (!continuous) Focus(VX_FOCUS_SET_PLACE, 200);
+        spy->looks = 0;
+        base.EditModule([](auto &next) { next.window.x++; });
+        EXPECT_NEAR(spy->looks * 35, 1000, 100);
+        EXPECT_EQ(spy->searching, continuous);
+    }
+    EXPECT_EQ(Word(0x0620), 0x8000U | (256 - 200) << 6);
 }
 
 TEST_F(Mt9p111Chip, LoadedShadingStaysUntilAPresetOrAFailure)

@@ -31,9 +31,11 @@ struct Watch final : DriverBetween {
     void Note(const Packet &packet)
     {
         if (packet.Get(1) == 0x06) steps += packet.Get(2) ? "reset " : "go ";
+        const std::string mhz = std::to_string(packet.Get<uint16_t>(4));
         if (packet.Get(1) == 0x07)
-            steps += (packet.Get(2) ? "on" : "off") + std::to_string(packet.Get(3)) + " ";
-        if (packet.Get(1) == 0xA2) steps += std::to_string(packet.Get<uint16_t>(4)) + "MHz ";
+            steps += (packet.Get(2) ? "on" : "off") + std::to_string(packet.Get(3)) + "@" + mhz + " ";
+        if (packet.Get(1) == 0xA2)
+            steps += packet.Get(2) == 2 ? "halt " : packet.Get(2) == 3 ? "resume " : mhz + "MHz ";
     }
     std::string steps;
     int requests = 0;
@@ -42,11 +44,11 @@ struct Watch final : DriverBetween {
 
 // The sensor layer alone, on a simulated camera.
 struct Bench {
-    explicit Bench(uint16_t id)
+    explicit Bench(uint16_t id, bool fullRateLink = false)
         : simulated(std::make_shared<simulation::Camera>(
               simulation::CameraSettings{.sensorId = id, .boardType = 0x40})),
           watch(new Watch(simulated->CreateDriver())), driver(std::unique_ptr<IDriver>(watch)),
-          camera(driver, {.type = 0x40}), base(camera, id)
+          camera(driver, {.type = 0x40, .fullRateLink = fullRateLink}), base(camera, id)
     {
         oslib::ScalePauses(0);
         base.SensorInitialize();
@@ -105,12 +107,25 @@ TEST(OlderChips, DoWhatTheLibraryTells)
 
 TEST(OlderChips, GetTheirPowerInTheirOwnOrder)
 {
-    constexpr std::pair<uint16_t, const char *> cases[] = {
-        {1, "on7 12MHz reset go 24MHz "}, // it has no standby
-        {74, "on7 go 15MHz off1 off6 "},
+    constexpr struct {
+        uint16_t id;
+        const char *steps; // until it stands by
+        bool fullRateLink = false;
+    } cases[] = {
+        {1, "on7@12 12MHz reset go 24MHz "}, // these two have no standby
+        {16, "on7@14 14MHz reset go 14MHz "},
+        {20, "on7@24 24MHz reset go 48MHz off2@0 "},
+        {20, "on7@24 24MHz reset go 48MHz resume halt off6@5 ", true},
+        {60, "on7@24 reset go off1@0 off6@24 "},
+        {68, "on7@24 reset go off1@0 off6@24 "},
+        {74, "on7@15 go 15MHz off1@0 off6@5 "},
+        {80, "on7@24 24MHz halt reset go 24MHz off0@0 "},
+        {108, "on7@24 24MHz reset go 24MHz off0@0 "},
+        {523, "off7@30 reset on7@30 30MHz go reset go off6@9 "},
     };
-    for (const auto &[id, steps] : cases) {
-        Bench bench(id);
+    for (const auto &[id, steps, fullRateLink] : cases) {
+        SCOPED_TRACE(id);
+        Bench bench(id, fullRateLink);
         CodeOf([&] { bench.base.SetCameraStandby(true); });
         EXPECT_EQ(bench.watch->steps, steps);
     }
@@ -162,9 +177,15 @@ protected:
     void Open(int id, const std::string &more = "")
     {
         Connect("[Camera1]\nPace=free\nSensor=" + std::to_string(id) + "\n" + more);
+        OpenNext();
+    }
+    void OpenNext()
+    {
+        if (handle) vx_ExitCamera(handle);
+        handle = ++opened;
         ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
         camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
-        const Size size = camera->Sensor().Chip().Row().size;
+        const Size size = camera->Sensor().Chip().Row().firstArea;
         ASSERT_EQ(vx_SetColorMode(handle, VX_CM_SENSOR_RAW8), 0);
         image = camera->images.Allocate(size.width, size.height, 8);
         camera->images.AddToSequence(image.id);
@@ -177,6 +198,13 @@ protected:
         const auto *pixels = reinterpret_cast<const uint8_t *>(image.pixels);
         return std::accumulate(pixels, pixels + 400 * image.pitch, 0.0) / (400 * image.pitch);
     }
+    double TriggeredMean()
+    {
+        auto mean = std::async(std::launch::async, [this] { return Mean(); });
+        while (mean.wait_for(std::chrono::milliseconds(5)) != std::future_status::ready)
+            vx_ForceTrigger(handle);
+        return mean.get();
+    }
     int SetAuto(uint32_t command, double value)
     {
         return vx_SetAutoParameter(handle, command, &value, nullptr);
@@ -188,7 +216,7 @@ protected:
         return info.supported;
     }
 
-    uint32_t handle = 0;
+    uint32_t handle = 0, opened = 0;
     std::shared_ptr<CDevice> camera;
     Image image;
 };
@@ -204,20 +232,45 @@ TEST_F(OlderCamera, The9648TakesTriggersWhileItsExposureFollowsTheFrame)
     ASSERT_EQ(vx_SetExposureTime(handle, exposure, nullptr), 0);
     ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0);
     EXPECT_NE(vx_SetExposureTime(handle, 5, nullptr), 0);
-    auto mean = std::async(std::launch::async, [this] { return Mean(); });
-    while (mean.wait_for(std::chrono::milliseconds(5)) != std::future_status::ready) vx_ForceTrigger(handle);
-    EXPECT_GT(mean.get(), 30);
+    EXPECT_GT(TriggeredMean(), 30);
     const std::string file = folder + "/set.ini";
     ASSERT_EQ(vx_SaveParameters(handle, file.c_str()), 0);
 
     EXPECT_EQ(vx_CameraStatus(handle, VX_STATUS_STANDBY, 1), VX_NOT_SUPPORTED);
     EXPECT_EQ(vx_SetExternalTrigger(handle, VX_ASK), VX_TRIGGER_SOFTWARE & ~VX_TRIGGER_LIVE);
     ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_OFF), 0);
+    uint32_t lit = 0;
+    EXPECT_EQ(vx_GetGlobalFlashDelays(handle, nullptr, &lit), 0);
+    EXPECT_NEAR(lit, 1000 * exposure - 1021 * 1463 / 20.0, 1);
     ASSERT_EQ(vx_SetExposureTime(handle, 5, nullptr), 0);
+    EXPECT_EQ(vx_GetGlobalFlashDelays(handle, nullptr, &lit), -1);
+    EXPECT_EQ(lit, 0u);
     EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 1000 + error::invalidExposureTime);
     EXPECT_EQ(vx_SetExternalTrigger(handle, VX_ASK), VX_TRIGGER_OFF);
     EXPECT_EQ(vx_LoadParameters(handle, file.c_str()), 0);
     EXPECT_TRUE(camera->Sensor().Chip().Current().triggered);
+}
+
+// The ids take turns.
+TEST_F(OlderCamera, ShowsTheSceneOnEachBoard)
+{
+    constexpr int ids[] = {1, 2, 3, 4, 74, 75, 518, 519, 522, 523};
+    constexpr int boards[] = {0x40, 0x41, 0x42, 0x60, 0x62, 0x64, 0x65, 0x80,
+                              0x81, 0x82, 0x84, 0x86, 0x87, 0x8A, 0x8B, 0x8C};
+    std::vector<std::string> cameras;
+    for (size_t i = 0; i < std::size(boards); i++)
+        cameras.push_back("[Camera" + std::to_string(cameras.size()) +
+                          "]\nPace=free\nSensor=" + std::to_string(ids[i % std::size(ids)]) +
+                          "\nBoard=" + std::to_string(boards[i]) + "\n");
+    Connect(std::accumulate(cameras.begin(), cameras.end(), std::string()));
+    for (const std::string &settings : cameras) {
+        SCOPED_TRACE(settings);
+        ASSERT_NO_FATAL_FAILURE(OpenNext());
+        EXPECT_GT(Mean(), 30);
+        if (!vx_SetExternalTrigger(handle, VX_TRIGGER_ASK_SUPPORTED)) continue;
+        ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0);
+        EXPECT_GT(TriggeredMean(), 30);
+    }
 }
 
 TEST_F(OlderCamera, The9628FindsHotPixelsByTheThresholds)
@@ -238,6 +291,7 @@ TEST_F(OlderCamera, TheFx4RegulatesItsGainAndKeepsWhatItReached)
 {
     Open(75, "Light=0.3 0.3 0.3\n");
     EXPECT_EQ(Automatics(), uint32_t{VX_AUTO_CAN_GAIN | VX_AUTO_SENSOR_CAN_GAIN});
+    EXPECT_EQ(vx_GetGlobalFlashDelays(handle, nullptr, nullptr), VX_NOT_SUPPORTED);
     const double dark = Mean();
     for (int frame = 0; frame < 4; frame++) Mean();
     const double reached = Mean();

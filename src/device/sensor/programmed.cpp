@@ -90,7 +90,8 @@ void ProgrammedSensor::SwitchOff()
     if (supplies & first) driver.SendSwitchCommand(false, first);
     oslib::Sleep(11);
     if (const uint8_t others = supplies & ~first)
-        driver.SendSwitchCommand(false, others, static_cast<uint16_t>(others & clocked ? PixelClocks().min : 0));
+        driver.SendSwitchCommand(false, others,
+                                 static_cast<uint16_t>(others & clocked ? PixelClocks().min : 0));
 }
 
 // ---- Changes

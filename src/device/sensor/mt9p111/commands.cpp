@@ -10,8 +10,9 @@ namespace {
 constexpr uint8_t converter = 0x36; // on the bus
 
 // Focus commands whose record is one number, but may be longer.
-constexpr uint32_t withNumber[] = {VX_FOCUS_GET_SUPPORTED, VX_FOCUS_GET_CONTINUOUS, VX_FOCUS_SET_PLACE,
-    VX_FOCUS_GET_PLACE, VX_FOCUS_GET_PLACE_MIN, VX_FOCUS_GET_PLACE_MAX, VX_FOCUS_GET_PLACE_STEP, VX_FOCUS_GET_STATE};
+constexpr uint32_t withNumber[] = {VX_FOCUS_GET_SUPPORTED,  VX_FOCUS_GET_CONTINUOUS, VX_FOCUS_SET_PLACE,
+                                   VX_FOCUS_GET_PLACE,      VX_FOCUS_GET_PLACE_MIN,  VX_FOCUS_GET_PLACE_MAX,
+                                   VX_FOCUS_GET_PLACE_STEP, VX_FOCUS_GET_STATE};
 
 using Weights = std::array<uint32_t, 25>;
 constexpr uint32_t percents[] = {0, 33, 50, 66};

@@ -166,7 +166,8 @@ void Mt9p111::PowerUp()
                              {0x002E, 0},
                              {0x001E, 0x0444},
                              {standbyControl, 0x400C}}));
-    Require(Await([this] { return (Ask(standbyControl) & 0xE07F) == 0x200C; }, pollMs, 200), error::unspecified);
+    Require(Await([this] { return (Ask(standbyControl) & 0xE07F) == 0x200C; }, pollMs, 200),
+            error::unspecified);
     send(WordsAt({{0x098E, 0x03E8},
                   {0x301A, 0x0030},
                   {0x316C, 0xB430},

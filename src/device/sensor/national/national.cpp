@@ -41,8 +41,10 @@ std::optional<PropRange> NationalSensor::RangeOf(Prop prop) const
 
 Clocks NationalSensor::PixelClocks() const
 {
-    return {.min = Factors().width > 1 ? row.leastReducedClock : leastClock, .max = row.mostClock,
-            .standard = row.standardClock, .unlocked = anyClock ? unlockedClock : 0};
+    return {.min = Factors().width > 1 ? row.leastReducedClock : leastClock,
+            .max = row.mostClock,
+            .standard = row.standardClock,
+            .unlocked = anyClock ? unlockedClock : 0};
 }
 
 void NationalSensor::SettleClock()
