@@ -1,5 +1,19 @@
-# The stand-in for the outside camera SDK, laid out as that is: ORVO_TALVO_SDK_PATH names the folder talvo.
-# Of the library it shares what reads settings and what draws pictures.
+# The stand-ins for the outside camera SDK and its image-processing library, laid out as these are:
+# ORVO_TALVO_SDK_PATH names the folder talvo.
+function(add_standin name folder)
+  add_library(${name} MODULE ${ARGN})
+  target_include_directories(${name} PRIVATE include src)
+  target_link_libraries(${name} PRIVATE Threads::Threads)
+  target_link_options(${name} PRIVATE -Wl,--version-script=${PROJECT_SOURCE_DIR}/sdk/exports.map)
+  target_link_options(${name} PRIVATE -Wl,-z,nodelete) # what it keeps is never destroyed
+  if(NOT VEXO_SANITIZE)
+    target_link_options(${name} PRIVATE -Wl,--no-undefined)
+  endif()
+  set_target_properties(${name} PROPERTIES LIBRARY_OUTPUT_DIRECTORY ${folder})
+  install(TARGETS ${name} DESTINATION ${CMAKE_INSTALL_LIBDIR}/${folder})
+endfunction()
+
+# Of the library the first shares what reads settings and what draws pictures, the second nothing.
 set(shared core/errors core/library core/log core/settings oslib/eventfd oslib/files oslib/udp)
 foreach(name settings patterns places scene view)
   list(APPEND shared devicedriver/simulation/${name})
@@ -7,14 +21,6 @@ endforeach()
 list(TRANSFORM shared REPLACE "(.+)" "src/\\1.cpp")
 file(GLOB own CONFIGURE_DEPENDS sdk/*.cpp)
 
-set(folder talvo/api/lib/x86_64)
-add_library(orvo_talvo MODULE ${own} ${shared})
-target_include_directories(orvo_talvo PRIVATE include src)
-target_link_libraries(orvo_talvo PRIVATE Threads::Threads)
-target_link_options(orvo_talvo PRIVATE -Wl,--version-script=${PROJECT_SOURCE_DIR}/sdk/exports.map)
-target_link_options(orvo_talvo PRIVATE -Wl,-z,nodelete) # what it keeps is never destroyed
-if(NOT VEXO_SANITIZE)
-  target_link_options(orvo_talvo PRIVATE -Wl,--no-undefined)
-endif()
-set_target_properties(orvo_talvo PROPERTIES LIBRARY_OUTPUT_DIRECTORY ${folder})
-install(TARGETS orvo_talvo DESTINATION ${CMAKE_INSTALL_LIBDIR}/${folder})
+add_standin(orvo_talvo talvo/api/lib/x86_64 ${own} ${shared})
+add_standin(orvo_talvo_ipl talvo/ipl/lib/x86_64 sdk/ipl/entries.cpp)
+add_dependencies(orvo_talvo orvo_talvo_ipl) # who builds the one gets both

@@ -14,10 +14,7 @@ namespace {
 struct Library {
     bool open = false; // initialisations are not counted: the first Library_Close ends all
     std::map<Handle, std::unique_ptr<Object>> made; // that callers destruct
-
-    std::string failing;
-    uint32_t callsToFailure = 0;
-    bool failed = false;
+    PlannedFailure failure;
 };
 Library &library = *new Library;
 
@@ -27,9 +24,7 @@ template <class Body> int32_t Answer(std::string_view entry, Body body)
 {
     std::lock_guard lock(world.mutex);
     try {
-        if (library.callsToFailure && (library.failing.empty() || library.failing == entry) &&
-            !--library.callsToFailure)
-            library.failed = true, throw Refusal{Code::error, "This call was to fail"};
+        Require(!library.failure.Strikes(entry), Code::error, "This call was to fail");
         Require(library.open || entry.starts_with("Library_"), Code::notInitialized,
                 "The SDK isn't initialised");
         body();
@@ -189,9 +184,7 @@ void Load(NodeMap &map, const std::string &path)
 bool TALVO_StandIn_Fail(const char *entry, uint32_t n)
 {
     std::lock_guard lock(world.mutex);
-    library.failing = entry;
-    library.callsToFailure = n;
-    return std::exchange(library.failed, false);
+    return library.failure.Plan(entry, n);
 }
 
 // The list declares them all, so a definition with other arguments is an error.
@@ -297,7 +290,7 @@ ENTRY(DataStream_StartAcquisition, (Handle it, int32_t, uint64_t count), As<Stre
 ENTRY(DataStream_StopAcquisition, (Handle it, int32_t), As<Stream>(it).Stop())
 ENTRY(DataStream_Destruct, (Handle it), DestructStream(As<Stream>(it)))
 
-VALUE(Buffer_GetPixelFormat, uint64_t, As<Buffer>(it).GetShot().pixelFormat)
+VALUE(Buffer_GetPixelFormat, uint64_t, As<Buffer>(it).GetShot().PixelFormatCode())
 VALUE(Buffer_GetPixelFormatNamespace, int32_t, (As<Buffer>(it), 4)) // the standard's codes of 32 bits
 VALUE(Buffer_GetFrameID, uint64_t, As<Buffer>(it).frame.number + 1)
 VALUE(Buffer_GetWidth, uint64_t, As<Buffer>(it).GetShot().format.width)

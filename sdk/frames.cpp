@@ -6,14 +6,14 @@
 namespace standin {
 namespace {
 
-struct PixelFormat {
-    std::string_view name;
-    uint32_t code;
-    int depth;
-};
-constexpr PixelFormat pixelFormats[] = {{"Mono8", 0x01080001, 8},      {"Mono10", 0x01100003, 10},
-                                        {"Mono12", 0x01100005, 12},    {"BayerRG8", 0x01080009, 8},
-                                        {"BayerRG10", 0x0110000D, 10}, {"BayerRG12", 0x01100011, 12}};
+// The unpacked samples that a format is made of.
+const PixelFormat *SamplesFor(const PixelFormat &sent, bool color)
+{
+    const std::string_view order = sent.IsMosaic() ? sent.order : color ? "RGGB" : "Y";
+    return std::ranges::find_if(pixelFormats, [&](const PixelFormat &format) {
+        return format.order == order && format.bits == sent.bits && format.packing == Packing::None;
+    });
+}
 
 constexpr double never = INFINITY;
 
@@ -24,8 +24,8 @@ Shot Camera::MakeShot()
     const auto whole = [this](const char *name, int least, int missing) {
         return int(std::clamp<Number>(NumberOf(name, missing), least, 0x8000));
     };
-    const auto *known = std::ranges::find(pixelFormats, Get("PixelFormat").text, &PixelFormat::name);
-    const PixelFormat pixels = known == std::end(pixelFormats) ? PixelFormat{"", 0, 8} : *known;
+    const PixelFormat *sent = FindFormat(Get("PixelFormat").text, &PixelFormat::name);
+    const int depth = sent ? sent->bits : 8;
     const int width = whole("Width", 1, model.type.width), height = whole("Height", 1, model.type.height);
     const int acrossBy = whole("DecimationHorizontal", 1, 1), downBy = whole("DecimationVertical", 1, 1);
     Shot shot{};
@@ -33,11 +33,12 @@ Shot Camera::MakeShot()
                    height,
                    whole("OffsetX", 0, 0) * acrossBy,
                    whole("OffsetY", 0, 0) * downBy,
-                   size_t(width) * (pixels.depth > 8 ? 2 : 1),
-                   pixels.depth,
+                   size_t(width) * (depth > 8 ? 2 : 1),
+                   depth,
                    acrossBy,
                    downBy};
-    shot.pixelFormat = pixels.code;
+    shot.sent = sent;
+    shot.drawn = sent ? SamplesFor(*sent, sensor.IsColor()) : nullptr;
 
     const auto gain = [this](const std::string &channel) { // whatever the camera calls it
         double factor = 1;
@@ -58,9 +59,14 @@ Shot Camera::MakeShot()
     chip.average = chip.factorY <= 4; // the simulation joins no more rows
     chip.leftRight = NumberOf("ReverseX");
     chip.upDown = NumberOf("ReverseY");
-    // A mirrored picture still begins with red.
+    // A mirrored picture still begins with the same colour.
     chip.columns.shift = chip.leftRight && sensor.IsColor();
     chip.rows.shift = chip.upDown && sensor.IsColor();
+    if (sent && sent->IsMosaic()) {
+        const int red = int(sent->order.find('R'));
+        chip.columns.early = red % 2;
+        chip.rows.early = red / 2;
+    }
 
     if (!Is("TestPattern", "Off")) shot.test = Get("TestPattern").text;
     if (const Feature *index = Find("LUTIndex"); index && index->range.most >= 1 && NumberOf("LUTEnable"))

@@ -50,13 +50,20 @@ bool Sensor::Prepare(std::shared_ptr<const Shot> next)
     const bool same = picture && shot->format == next->format;
     shot = std::move(next);
     if (!same) picture = MakeBarePicture(*this, shot->format);
-    return picture && shot->pixelFormat;
+    return picture && shot->sent;
 }
 
-void Sensor::Draw(uint8_t *pixels, uint32_t frame)
+void Sensor::Draw(uint8_t *buffer, uint32_t frame)
 {
+    const simulation::Format &format = shot->format;
+    const bool asDrawn = shot->sent == shot->drawn;
+    if (!asDrawn) samples.resize(format.pitch * format.height);
+    uint8_t *const pixels = asDrawn ? buffer : samples.data();
     shot->test.empty() ? picture->Draw(pixels, frame) : DrawTest(pixels, *shot, frame);
     if (!shot->table.empty()) LookUp(pixels, *shot);
+    if (!asDrawn)
+        Raster{shot->drawn, pixels, format.width, format.height}.ConvertTo(
+            {shot->sent, buffer, format.width, format.height});
 }
 
 } // namespace standin

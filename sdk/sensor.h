@@ -2,6 +2,7 @@
 #pragma once
 #include "devicedriver/simulation/picture.h"
 #include "devicedriver/simulation/scene.h"
+#include "pixels.h"
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -11,13 +12,18 @@ namespace standin {
 // All that a camera's features say about a frame.
 struct Shot {
     simulation::Format format;
-    uint32_t pixelFormat; // 0: one that can't be drawn
+    const PixelFormat *drawn,
+        *sent; // the chip's samples, and what becomes of them; null: there is no such format
     simulation::Readout chip;
     std::array<double, 3> gains;
     std::string test;            // empty: none
     std::vector<uint16_t> table; // 12 bits at the begin and at the end of each piece; empty: none
 
-    size_t Bytes() const { return format.pitch * format.height; }
+    uint32_t PixelFormatCode() const { return sent ? sent->code : 0; }
+    size_t Bytes() const
+    {
+        return sent ? sent->BytesOf(size_t(format.width) * format.height) : format.pitch * format.height;
+    }
 };
 
 class Sensor final : public simulation::Imager {
@@ -31,7 +37,7 @@ public:
     std::mutex drawing;
     bool Prepare(std::shared_ptr<const Shot> next); // false: there is no such picture
     bool IsStill() const { return picture->IsStill() && shot->test.empty(); }
-    void Draw(uint8_t *pixels, uint32_t frame);
+    void Draw(uint8_t *buffer, uint32_t frame);
 
 private:
     simulation::Readout Look() override { return shot->chip; }
@@ -41,6 +47,7 @@ private:
     std::shared_ptr<const Shot> shot;
     std::optional<simulation::Scene> scene;
     std::unique_ptr<simulation::Picture> picture;
+    std::vector<uint8_t> samples; // of a frame that is sent in another format
 };
 
 } // namespace standin

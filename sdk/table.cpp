@@ -144,7 +144,7 @@ std::vector<Row> Identity(const simulation::Imager &camera, bool network)
         {Integer,     "SensorHeight",             "fixed " + to_string(type.height)},
         {Float,       "SensorPixelHeight",        "fixed " + to_string(type.pixelSize) + "e-2"},
         {Enumeration, "SensorShutterMode",        "fixed Global"},
-        {Enumeration, "PixelColorFilter",         camera.IsColor() ? "fixed BayerRG" : "fixed None"},
+        {Enumeration, "PixelColorFilter",         camera.IsColor() ? "fixed BayerRG, BayerGR, BayerGB, BayerBG" : "fixed None"},
         {String,      "SensorName",               "fixed " + SensorName(camera)},
         {Float,       "DeviceClockFrequency",     "fixed 74250000"},
         {String,      "DeviceUserID",             to_string(camera.settings.cameraId)},
@@ -235,6 +235,10 @@ void AddCameraFeatures(Features &features, const simulation::Imager &camera, siz
     features.Add(Life::Passing, Controls(color), section);
     features.Add(Life::Lasting, Identity(camera, network), section);
     if (network) features.Add(Life::Lasting, Addresses(number), section);
+
+    if (const Feature *filter = features.Find("PixelColorFilter"); filter && !filter->saidAnew && color)
+        if (const std::string &format = features.Get("PixelFormat").text; format.starts_with("Bayer"))
+            features.Set(filter->name, {0, format.substr(0, filter->entries[0].size())});
 
     // Where the entries of a selector differ.
     features.Set("LineMode", "Line1", {0, "Output"});

@@ -1,4 +1,4 @@
-// The stand-in for the camera SDK, as tests reach it past the library.
+// The stand-ins for the camera SDK and its image-processing library, as tests reach them past the library.
 #pragma once
 #include "../sdk/faults.h"
 #include <cstdlib>
@@ -9,9 +9,9 @@
 inline void *StandInExport(const std::string &name)
 {
     const char *folder = std::getenv("ORVO_TALVO_SDK_PATH");
-    void *sdk = folder
-                    ? ::dlopen((folder + std::string("/api/lib/x86_64/liborvo_talvo.so")).c_str(), RTLD_NOW)
-                    : nullptr;
+    const std::string file = name.starts_with("IPL_") ? "/ipl/lib/x86_64/liborvo_talvo_ipl.so"
+                                                      : "/api/lib/x86_64/liborvo_talvo.so";
+    void *sdk = folder ? ::dlopen((folder + file).c_str(), RTLD_NOW) : nullptr;
     if (!sdk)
         throw std::runtime_error(folder ? ::dlerror() : "ORVO_TALVO_SDK_PATH isn't set, as CTest does it");
     return ::dlsym(sdk, ("TALVO_" + name).c_str());
@@ -21,4 +21,13 @@ inline void *StandInExport(const std::string &name)
 inline bool FailSdkCall(const char *entry, uint32_t n)
 {
     return reinterpret_cast<decltype(&TALVO_StandIn_Fail)>(StandInExport("StandIn_Fail"))(entry, n);
+}
+inline bool FailIplCall(const char *entry, uint32_t n)
+{
+    return reinterpret_cast<decltype(&TALVO_IPL_StandIn_Fail)>(StandInExport("IPL_StandIn_Fail"))(entry, n);
+}
+inline size_t CountIplObjects()
+{
+    return reinterpret_cast<decltype(&TALVO_IPL_StandIn_CountObjects)>(
+        StandInExport("IPL_StandIn_CountObjects"))();
 }
