@@ -11,6 +11,13 @@ Failure::Failure(int32_t reason, std::string text)
     WriteTrace(CLibrary::Instance().errorLog, "%s", this->text.c_str());
 }
 
+std::string LastError::InWords(const char *prefix, std::span<const char *const> names) const
+{
+    const auto index = static_cast<size_t>(code);
+    const auto name = index < names.size() ? std::string(prefix) + names[index] : "";
+    return "Error-Code: " + std::to_string(code) + " (" + name + ") | Error-Description: " + text;
+}
+
 LastError AskLastError(int32_t (*ask)(int32_t *, char *, size_t *))
 {
     constexpr int32_t anyError = 1;

@@ -24,6 +24,9 @@ private:
 struct LastError {
     int32_t code;
     std::string text;
+
+    // The names are those of the codes from 0, without the prefix that they share.
+    std::string InWords(const char *prefix, std::span<const char *const> names) const;
 };
 LastError AskLastError(int32_t (*ask)(int32_t *code, char *text, size_t *size));
 

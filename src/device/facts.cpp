@@ -113,6 +113,7 @@ CaptureFacts CaptureFactsOf(const sensor::BoardFacts &board, const sensor::Senso
         .framesPerTrigger = signals ? signals->framesPerTrigger : board.IsUsb3() || board.IsNetwork(),
         .synchronousTrigger = model.synchronousTriggers,
         .lateLines = model.lateLines,
+        .processedOutside = model.processedOutside,
         .globalShutter = model.globalShutter,
         .earlyFlash = board.anyClock,
         .longestFlash = board.longestFlash,

@@ -70,6 +70,23 @@ constexpr SdkFormat sdkFormats[] = {
     {Raw10,             0x0110000D},
     {Raw12,             0x01100011},
 };
+
+// The best comes first.
+constexpr struct {
+    PixelType plain, others[9];
+} substitutes[] = {
+    {Mono10,    {Mono10g40ORVO}},
+    {Mono12,    {Mono12g24ORVO}},
+    {BayerRG8,  {BayerGB8, BayerGR8, BayerBG8}},
+    {BayerRG10, {BayerGR10, BayerGB10, BayerBG10, BayerGR10g40ORVO, BayerBG10g40ORVO, BayerRG10g40ORVO,
+                 BayerGB10g40ORVO, BayerBG10p, BayerGR10p}},
+    {BayerRG12, {BayerBG12, BayerGB12, BayerGR12, BayerRG12g24ORVO, BayerGB12g24ORVO, BayerGR12g24ORVO,
+                 BayerBG12g24ORVO}},
+    {RGB10,     {RGBa10}},
+    {BGR10,     {BGRa10}},
+    {RGB12,     {RGBa12}},
+    {BGR12,     {BGRa12}},
+};
 // clang-format on
 
 SdkFormat RowOf(const auto &key, auto column)
@@ -106,6 +123,35 @@ std::string_view PixelFormatNameOf(PixelType type, bool colorCamera)
         if (format.raw == type && bayer == colorCamera) return NameOf(format);
     }
     return {};
+}
+
+std::string_view SubstituteFor(PixelType type, bool colorCamera, std::span<const std::string> names)
+{
+    const std::string_view lacking = PixelFormatNameOf(type, colorCamera);
+    for (const auto &[plain, others] : substitutes) {
+        if (plain != type && Find(plain)->name != lacking) continue;
+        for (const PixelType other : others)
+            if (other != Invalid && std::ranges::count(names, Find(other)->name)) return Find(other)->name;
+    }
+    return {};
+}
+
+PixelType PlainTypeOf(PixelType type)
+{
+    if (!IsSubstitute(type)) return type;
+    const PixelType sentAs = RowOf(type, &SdkFormat::type).sentAs;
+    return sentAs == BayerRG10p ? BayerRG10 : sentAs == BayerRG12p ? BayerRG12 : sentAs;
+}
+
+bool HasMosaic(std::span<const std::string> names)
+{
+    return std::ranges::any_of(names, [](const std::string &name) { return name.starts_with("Bayer"); });
+}
+
+bool HasPacked10BitFormat(std::span<const std::string> names)
+{
+    return std::ranges::any_of(names,
+                               [](const std::string &name) { return name.find("10g40ORVO") != name.npos; });
 }
 
 std::optional<uint32_t> ColorModeOfPixelFormat(std::string_view name)

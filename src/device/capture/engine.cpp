@@ -310,8 +310,11 @@ CImgMemPool::Plan CCaptureEngine::PlanMemory() const
 {
     const uint32_t moreColumns = facts.extraColumns + picture.padding.before + picture.padding.behind;
     const uint32_t moreLines = facts.extraLines + picture.padding.linesBelow;
+    // Behind the SDK three deep colours come with a filling. All other substitutes fit the plain type's room.
+    const bool filled = facts.IsBehindSdk() && formats::Find(picture.pixelType)->bitsPerPixel == 48;
+    const formats::PixelType type = filled ? formats::PixelType::RGBa12 : picture.pixelType;
     const auto layout = [&](int width, int height) {
-        return CImgMemPool::Layout{picture.pixelType, static_cast<uint32_t>(width) + moreColumns,
+        return CImgMemPool::Layout{type, static_cast<uint32_t>(width) + moreColumns,
                                    static_cast<uint32_t>(height) + moreLines, facts.TrailerBytes()};
     };
     const Room space = GetRoom();
@@ -325,6 +328,7 @@ void CCaptureEngine::DescribeFrames(FrameThread::Delivery &delivery) const
                       picture.padding.before * formats::Find(picture.pixelType)->groupBytes;
     delivery.imageBytes = pool.ImageBytes() - facts.TrailerBytes();
     delivery.onScreen = picture.screen.has_value();
+    delivery.tellsPixelType = facts.IsBehindSdk();
     delivery.trailer = facts.fullRateLink;
     delivery.sequencerTrailer = facts.sequencerTrailer;
     delivery.conversionFlags =
@@ -336,6 +340,7 @@ void CCaptureEngine::DescribeFrames(FrameThread::Delivery &delivery) const
     conversion.area = picture.area;
     conversion.colorMode = TargetColorMode();
     conversion.lateLines = facts.lateLines;
+    conversion.processedOutside = facts.processedOutside;
     // A picture that is only copied is done before helpers have woken up.
     conversion.parallel = picture.converter != VX_CONVERTER_HARDWARE;
 }

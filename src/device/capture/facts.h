@@ -73,6 +73,7 @@ struct CaptureFacts {
     bool framesPerTrigger = false;     // a trigger can start several frames
     bool synchronousTrigger = false;   // trigger modes 16 and 32
     bool lateLines = false;            // the first byte of each line is missing
+    bool processedOutside = false;     // as in renderer::ImageDescriptor
     bool globalShutter = false;        // all lines are exposed at once
     bool earlyFlash = false;           // from 1 µs after the trigger instead of 40
     uint32_t longestFlash = 4'000'000; // µs, also the longest delay

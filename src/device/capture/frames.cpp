@@ -234,6 +234,10 @@ renderer::ImageDescriptor FrameThread::ConversionOf(const CImgMemPool::Slot &slo
     renderer::ImageDescriptor conversion = delivery.conversion;
     conversion.source = slot.image + delivery.offset;
     conversion.sourceBytes = delivery.imageBytes - delivery.offset;
+    if (delivery.tellsPixelType) {
+        conversion.pixelType = static_cast<formats::PixelType>(information.pixelType);
+        conversion.sourcePitch = information.bytesPerLine;
+    }
     if (conversion.pixelType == formats::PixelType::JPEG)
         conversion.sourceBytes = std::min<size_t>(conversion.sourceBytes, information.interfaceWord);
     conversion.target = target.pixels;

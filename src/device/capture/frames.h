@@ -19,6 +19,7 @@ public:
         size_t offset = 0;                    // of the first sample in a slot
         size_t imageBytes = 0;                // without the trailer
         bool onScreen = false;                // the image is the display's own
+        bool tellsPixelType = false;          // each frame does, and it may be another than was asked for
         bool trailer = false, sequencerTrailer = false;
         uint32_t conversionFlags = 0; // those of the trailer that count
         ImageCallback callback;

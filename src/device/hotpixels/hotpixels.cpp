@@ -1,5 +1,7 @@
 #include "device/hotpixels/hotpixels.h"
+#include "device/hotpixels/outside.h"
 #include "device/renderer/engine.h"
+#include "formats/sdkformats.h"
 #include <algorithm>
 #include <utility>
 
@@ -27,13 +29,15 @@ std::optional<Samples> SamplesOf(uint8_t *pixels, const renderer::ImageDescripto
 {
     const formats::PixelTypeInfo *type = formats::Find(frame.pixelType);
     if (!type || type->groupPixels != 1) return {};
-    const formats::PixelLayout &layout = formats::LayoutOf(type->colorMode);
+    const formats::PixelLayout &layout =
+        formats::LayoutOf(formats::Find(formats::PlainTypeOf(frame.pixelType))->colorMode);
     const bool bayer = frame.sensorColor == formats::ColorKind::Bayer;
     const int width = frame.area.Width(), height = frame.area.Height();
     if (layout.family != formats::PixelLayout::Grey || (bayer && !layout.raw)) return {};
     if (frame.sourcePitch * size_t(height - 1) + size_t(width * layout.Bytes()) > frame.sourceBytes)
         return {};
-    return Samples{pixels, frame.sourcePitch, width, height, layout.bits[0], bayer, frame.order};
+    return Samples{pixels, frame.sourcePitch, width,          height, layout.bits[0],
+                   bayer,  frame.order,       frame.pixelType};
 }
 
 template <class Sample> void Replace(const Samples frame, std::span<const Repair> repairs)
@@ -183,22 +187,25 @@ void HotPixels::Repair(uint8_t *pixels, const renderer::ImageDescriptor &frame) 
     if (now.repairs && now.repairs->size == sensor::Size{samples->width, samples->height})
         CorrectFrame(*samples, now.repairs->all);
     // A frame that can't be corrected is converted as it is.
-    if (now.settings.adaptive) CodeOf([&] { CorrectAdaptive(*samples, now, frame.parallel); });
+    if (now.settings.adaptive) CodeOf([&] { CorrectAdaptive(*samples, now, frame); });
 }
 
-void HotPixels::CorrectAdaptive(const Samples &samples, const Work &now, bool parallel)
+void HotPixels::CorrectAdaptive(const Samples &samples, const Work &now,
+                                const renderer::ImageDescriptor &frame)
 {
     constexpr int mostBits = 12;
     if (samples.bits > mostBits) return;
     const uint32_t mode = now.settings.adaptiveMode;
-    const Adaptive::Task task{.sensitivity = static_cast<int>(now.settings.sensitivity),
-                              .gainPercent = gainPercent,
-                              .find = now.find || mode & VX_ADAPTIVE_FIND_ALWAYS,
-                              .clusters = (mode & withClusters) != 0,
-                              .findClusters = now.findClusters || mode & VX_ADAPTIVE_CLUSTERS_ALWAYS,
-                              .parallel = parallel};
-    if (!adaptive.Correct(samples, task)) return;
+    const Corrector::Task task{.sensitivity = static_cast<int>(now.settings.sensitivity),
+                               .gainPercent = gainPercent,
+                               .find = now.find || mode & VX_ADAPTIVE_FIND_ALWAYS,
+                               .clusters = (mode & withClusters) != 0,
+                               .findClusters = now.findClusters || mode & VX_ADAPTIVE_CLUSTERS_ALWAYS,
+                               .parallel = frame.parallel};
+    if (!corrector && frame.processedOutside) corrector = std::make_unique<IplCorrector>();
+    if (!corrector) corrector = std::make_unique<Adaptive>();
+    if (!corrector->Correct(samples, task)) return;
     std::lock_guard lock(mutex);
-    found = adaptive.Found();
-    clusters = adaptive.Clusters();
+    found = corrector->Found();
+    clusters = corrector->Clusters();
 }

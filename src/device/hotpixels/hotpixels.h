@@ -68,7 +68,8 @@ private:
     template <class Value> void Change(Value &member, Value next);
     void Follow();
     Work TakeWork();
-    void CorrectAdaptive(const hotpixels::Samples &samples, const Work &now, bool parallel);
+    void CorrectAdaptive(const hotpixels::Samples &samples, const Work &now,
+                         const renderer::ImageDescriptor &frame);
 
     CDriver &driver;
     Settings settings;
@@ -78,8 +79,8 @@ private:
 
     std::atomic<bool> idle = true;
     std::atomic<uint32_t> gainPercent = 100;
-    hotpixels::Adaptive adaptive; // the frame thread's own
-    mutable std::mutex mutex;     // guards the rest, and is never held while a frame is worked on
+    std::unique_ptr<hotpixels::Corrector> corrector; // the frame thread's own
+    mutable std::mutex mutex; // guards the rest, and is never held while a frame is worked on
     Work work;
     Spots found, clusters;
 };

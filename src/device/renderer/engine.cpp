@@ -2,7 +2,9 @@
 #include "core/errors.h"
 #include "core/jpeg.h"
 #include "device/renderer/edges.h"
+#include "device/renderer/outside.h"
 #include "device/renderer/plan.h"
+#include "formats/sdkformats.h"
 #include "vexo.h"
 #include <algorithm>
 #include <cmath>
@@ -112,18 +114,35 @@ void DecodeTo(const ImageDescriptor &image, uint8_t *pixels, size_t pitch)
     Require(code == error::none, error::cannotConvert);
 }
 
+Gains GainsOf(const ImageDescriptor &image, const EngineSettings &now, uint32_t flags)
+{
+    const PixelLayout &from = LayoutOf(Find(PlainTypeOf(image.pixelType))->colorMode);
+    Gains gains = {1, 1, 1};
+    if (image.sensorColor != ColorKind::Bayer || !from.raw || flags & conversionflags::noSoftwareGains)
+        return gains;
+    const bool balanced = now.whiteBalanceMode != whitebalance::off && !LayoutOf(image.colorMode).raw;
+    for (int i = 0; i < 3; i++) gains[i] = now.colorGains[i] * (balanced ? now.whiteBalance[i] : 1);
+    return gains;
+}
+
 // What the frame needs before its conversion.
 Repairs RepairsOf(const ImageDescriptor &image, const EngineSettings &now, int bits, uint32_t flags)
 {
-    const PixelTypeInfo &type = *Find(image.pixelType);
-    Repairs repairs{.unpack = type.groupPixels == 3,
-                    .lateLines = image.lateLines && image.pixelType != PixelType::JPEG,
-                    .bits = bits};
-    const bool mosaic = image.sensorColor == ColorKind::Bayer && LayoutOf(type.colorMode).raw;
-    if (!mosaic || flags & conversionflags::noSoftwareGains) return repairs;
-    const bool balanced = now.whiteBalanceMode != whitebalance::off && !LayoutOf(image.colorMode).raw;
-    for (int i = 0; i < 3; i++) repairs.gains[i] = now.colorGains[i] * (balanced ? now.whiteBalance[i] : 1);
-    return repairs;
+    return {.unpack = Find(image.pixelType)->groupPixels == 3,
+            .lateLines = image.lateLines && image.pixelType != PixelType::JPEG,
+            .bits = bits,
+            .gains = GainsOf(image, now, flags)};
+}
+
+// The outside library knows no gains: they go into its matrix.
+IplRenderer::Wish OutsideWishOf(const ImageDescriptor &image, const EngineSettings &now, uint32_t flags)
+{
+    Require(Find(image.pixelType) != nullptr, error::notSupported);
+    IplRenderer::Wish wish{now.bayerMode, now.toning.gamma, now.matrix,
+                           now.imageStatistics || now.colorStatistics};
+    const Gains gains = GainsOf(image, now, flags);
+    for (size_t i = 0; i < wish.matrix.size(); i++) wish.matrix[i] *= gains[i % 3];
+    return wish;
 }
 
 // Whether a picture tells the colours of its light.
@@ -188,6 +207,7 @@ struct CEngine::State {
     ToneTables tables;
     Strips strips;
     FramePreparation preparation;
+    IplRenderer outside;
     EdgeEnhancement edges;
     std::vector<uint8_t> decoded; // of a JPEG frame
 };
@@ -235,6 +255,8 @@ void CEngine::State::CopyPlanes(const ImageDescriptor &image)
 
 Means CEngine::State::Convert(const ImageDescriptor &image, const EngineSettings &now, uint32_t flags)
 {
+    if ((image.processedOutside || IsSubstitute(image.pixelType)) && talvo::ipl::IsUsable())
+        return outside.Convert(image, OutsideWishOf(image, now, flags), strips);
     const Level &level = CurrentLevel();
     const Plan plan =
         MakePlan({image.pixelType, image.sensorColor, image.colorMode, now.bayerMode, now.Tones().CurvesOn(),

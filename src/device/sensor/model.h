@@ -167,6 +167,7 @@ struct Model {
     uint8_t blackLevel = 0;           // by default
     double exposure = 0;              // ms, by default; 0: as long as the frame allows
     bool ownCurve = false;            // it has a table in place of the board's
+    bool processedOutside = false;    // the SDK's image-processing library takes all its frames
     bool adjustsOffset = false;       // vx_AutoOffsetAdjustment is taken
     // Those of the library that can work with it; white balance only with the colour variant.
     uint32_t automatics =

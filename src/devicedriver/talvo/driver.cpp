@@ -161,7 +161,8 @@ Status Driver::Withdraw(SlotListHeader &header, std::span<SlotEntry>)
 void FindAbilities(Features &features, DeviceStatus &record)
 {
     constexpr uint8_t color = 0x10, fallingEdge = 1, risingEdge = 2;
-    if (features.Offers("PixelFormat", "BayerRG8")) record.flags |= color;
+    if (features.Has("PixelFormat") && formats::HasMosaic(features.Entries("PixelFormat")))
+        record.flags |= color;
     if (FrameTrigger(features)) {
         if (features.Offers("TriggerActivation", "FallingEdge")) record.triggerEdges |= fallingEdge;
         if (features.Offers("TriggerActivation", "RisingEdge")) record.triggerEdges |= risingEdge;

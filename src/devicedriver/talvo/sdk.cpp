@@ -40,13 +40,8 @@ Entries api;
 
 void ThrowLastError()
 {
-    const auto [code, text] = outside::AskLastError(api.Library_GetLastError.Function());
-    if (code == 0) return;
-    const auto index = static_cast<size_t>(code);
-    const auto name =
-        index < std::size(codeNames) ? std::string("TALVO_RETURN_CODE_") + codeNames[index] : "";
-    throw Failure(code,
-                  "Error-Code: " + std::to_string(code) + " (" + name + ") | Error-Description: " + text);
+    const outside::LastError last = outside::AskLastError(api.Library_GetLastError.Function());
+    if (last.code != 0) throw Failure(last.code, last.InWords("TALVO_RETURN_CODE_", codeNames));
 }
 
 Owned Initialize()

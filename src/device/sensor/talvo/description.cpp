@@ -1,6 +1,8 @@
 // What a camera behind the SDK can do, as its features tell it.
 #include "device/sensor/talvo/talvo.h"
+#include "devicedriver/talvo/ipl.h"
 #include "devicedriver/talvo/sdk.h"
+#include "formats/sdkformats.h"
 #include <cmath>
 #include <numeric>
 
@@ -150,7 +152,8 @@ TalvoDescription::TalvoDescription(Features &camera)
     : name(talvo::Text(talvo::api.Device_GetModelName, camera.Owner())), type{name, nullptr, 0, 0, 0}
 {
     const auto hold = camera.Hold();
-    const bool color = camera.Offers("PixelFormat", "BayerRG8");
+    if (camera.Has("PixelFormat")) pixelFormats = camera.Entries("PixelFormat");
+    const bool color = formats::HasMosaic(pixelFormats);
     (color ? type.bayer : type.mono) = {talvoSensorId};
     const double pixelSize = camera.Find<double>("SensorPixelHeight").value_or(0) * 100 + 1e-6;
     type.pixelSize = pixelSize > 0 && pixelSize < UINT16_MAX ? static_cast<uint16_t>(pixelSize) : uint16_t(0);
@@ -159,6 +162,7 @@ TalvoDescription::TalvoDescription(Features &camera)
     model.firstColor = filter == "BayerBG" ? 2 : filter == "BayerGR" || filter == "BayerGB" ? 1 : 0;
     model.globalShutter = camera.Find<std::string>("SensorShutterMode") == "Global";
     model.ownPower = true;
+    model.processedOutside = formats::HasPacked10BitFormat(pixelFormats) && talvo::ipl::IsUsable();
     model.colors = &colors;
     // Mirrored colours are moved by one pixel, so that they begin as before.
     model.hotPixels = {.mono = {{.mirrored = -1}, {.mirrored = -1}}, .color = {}};

@@ -1,5 +1,6 @@
 // Only the camera knows what its settings come to. So what differs is written, and then read back.
 #include "device/sensor/talvo/talvo.h"
+#include "devicedriver/talvo/ipl.h"
 #include "formats/sdkformats.h"
 #include <cmath>
 
@@ -296,8 +297,11 @@ void TalvoSensor::Write(Frames)
 
 void TalvoSensor::WritePixelFormat(talvo::Features &camera)
 {
-    const auto name = formats::PixelFormatNameOf(board.PixelType(), IsColor());
-    Require(camera.Offers("PixelFormat", name), error::unspecified);
+    auto name = formats::PixelFormatNameOf(board.PixelType(), IsColor());
+    if (!camera.Offers("PixelFormat", name)) {
+        name = formats::SubstituteFor(board.PixelType(), IsColor(), own->pixelFormats);
+        Require(!name.empty() && talvo::ipl::IsUsable(), error::unspecified);
+    }
     if (camera.Get<std::string>("PixelFormat") != name) camera.Select("PixelFormat", name);
 }
 

@@ -42,6 +42,7 @@ struct TalvoDescription {
     formats::SensorType type;
     ColorMatrices colors{};
     Model model{.type = type};
+    std::vector<std::string> pixelFormats;
     Reductions reductions;
     bool mirrors = false;
     std::array<std::optional<Gain>, 4> gains; // master, red, green, blue

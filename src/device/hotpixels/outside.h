@@ -1,0 +1,22 @@
+// Pixels that stand out are found and replaced by the SDK's image-processing library. It knows no clusters.
+#pragma once
+#include "device/hotpixels/corrector.h"
+#include "devicedriver/talvo/ipl.h"
+#include <tuple>
+
+namespace hotpixels {
+
+class IplCorrector final : public Corrector {
+public:
+    bool Correct(const Samples &frame, const Task &task) override;
+
+private:
+    void Find(talvo::ipl::Handle image, size_t pixels);
+
+    talvo::ipl::Owned corrector;
+    std::vector<talvo::ipl::Point> points, fetched;
+    std::tuple<int, int, uint32_t> searched; // width, height and format of the frame that they are of
+    int searches = 0;                        // since one was asked for
+};
+
+} // namespace hotpixels

@@ -1,0 +1,164 @@
+#include "device/renderer/outside.h"
+#include "formats/sdkformats.h"
+#include <cstring>
+
+namespace renderer {
+namespace {
+
+using namespace talvo::ipl;
+
+// ---- The n-th sample of a frame. Packed ones go on from line to line.
+
+uint32_t OfBytes(const uint8_t *frame, size_t n) { return frame[n]; }
+uint32_t OfWords(const uint8_t *frame, size_t n) { return frame[2 * n] | frame[2 * n + 1] << 8; }
+
+// Bit behind bit, the lowest first.
+template <int bits> uint32_t OfStream(const uint8_t *frame, size_t n)
+{
+    return OfWords(frame + n * bits / 8, 0) >> n * bits % 8 & ((1U << bits) - 1);
+}
+
+// A byte for the upper bits of each, then one that the lower bits share.
+template <int bits> uint32_t OfGroups(const uint8_t *frame, size_t n)
+{
+    constexpr size_t lower = bits - 8, members = 8 / lower;
+    const uint8_t *group = frame + n / members * (members + 1);
+    return uint32_t{group[n % members]} << lower |
+           (group[members] >> n % members * lower & ((1U << lower) - 1));
+}
+
+template <auto read>
+void UnpackAs(const uint8_t *frame, int bits, const Pixels &to, int toBits, Strips &strips)
+{
+    strips.ForEach(0, [&](const Strip &strip) {
+        const size_t first = size_t(strip.top) * to.width, end = size_t(strip.bottom) * to.width;
+        const int up = std::max(toBits - bits, 0), down = std::max(bits - toBits, 0);
+        const auto fill = [=]<class Sample>(Sample *samples) {
+            for (size_t n = first; n < end; n++)
+                samples[n] = static_cast<Sample>(read(frame, n) << up >> down);
+        };
+        toBits > 8 ? fill(reinterpret_cast<uint16_t *>(to.data)) : fill(to.data);
+    });
+}
+
+void Unpack(const ImageDescriptor &image, const Pixels &to, Strips &strips)
+{
+    const PixelTypeInfo &type = *Find(image.pixelType);
+    const PixelLayout &plain = LayoutOf(Find(PlainTypeOf(image.pixelType))->colorMode);
+    Require(plain.family == PixelLayout::Grey, error::notSupported);
+    const int bits = plain.bits[0];
+    const bool stream = type.groupPixels == 3; // their rows tell only that they are packed
+    const size_t bytes = stream ? (size_t(to.width) * to.height * bits + 7) / 8
+                                : SizeOfImage(image.pixelType, to.width, to.height)->bytes;
+    Require(bytes <= image.sourceBytes, error::invalidBufferSize);
+    const auto unpack = stream ? (bits == 10 ? UnpackAs<OfStream<10>> : UnpackAs<OfStream<12>>)
+                        : type.groupPixels != 1
+                            ? (bits == 10 ? UnpackAs<OfGroups<10>> : UnpackAs<OfGroups<12>>)
+                            : (bits == 8 ? UnpackAs<OfBytes> : UnpackAs<OfWords>);
+    unpack(image.source, bits, to, LayoutOf(image.colorMode).bits[0], strips);
+}
+
+Means MeansOf(Handle picture, uint32_t colorMode)
+{
+    const Owned histogram = Make(api.Histogram_Construct, api.Histogram_Destruct, picture);
+    const auto mean = [&](uint64_t channel) {
+        const auto sum = Get<uint64_t>(api.Histogram_GetPixelSumForChannel, histogram.get(), channel),
+                   count = Get<uint64_t>(api.Histogram_GetPixelCountForChannel, histogram.get(), channel);
+        return count ? double(sum) / double(count) / (1 << (LayoutOf(colorMode).bits[0] - 8)) : 0;
+    };
+    const auto channels = Get<uint64_t>(api.Histogram_GetNumChannels, histogram.get());
+    if (channels < 3) return {.overall = channels == 1 ? mean(0) : 0};
+    const bool redFirst = colorMode & VX_CM_RGB_ORDER;
+    const double red = mean(redFirst ? 0 : 2), green = mean(1), blue = mean(redFirst ? 2 : 0);
+    return {(green + red + blue) / 3, red, green, blue};
+}
+
+// A failure of the outside library becomes this code.
+void FailingAs(KEM_RETURN_CODE code, const auto &step)
+{
+    try {
+        step();
+    } catch (const outside::Failure &) {
+        Fail(code);
+    }
+}
+
+} // namespace
+
+Means IplRenderer::Convert(const ImageDescriptor &image, const Wish &wish, Strips &strips)
+{
+    const int width = image.area.Width(), height = image.area.Height();
+    const PixelLayout &layout = LayoutOf(image.colorMode);
+    const size_t lineBytes = size_t(width) * layout.Bytes();
+    const PixelType wanted = ColorModeToPixelType(image.colorMode, true).value_or(PixelType::Invalid);
+    // The outside library only reads it.
+    Pixels frame{PixelFormatFromPixelType(image.pixelType), const_cast<uint8_t *>(image.source), 0, width,
+                 height};
+    Pixels picture{PixelFormatFromPixelType(wanted), image.target, lineBytes * height, width, height};
+    Require(frame.format && picture.format && SizeOfImage(image.pixelType, width, height),
+            error::notSupported);
+    FailingAs(error::unhandledException, [&] { frame.bytes = BytesOf(frame.format, width, height); });
+    Require(frame.bytes <= image.sourceBytes, error::invalidBufferSize);
+
+    const bool gaps = image.targetPitch != lineBytes;
+    if (gaps) {
+        withoutGaps.resize(picture.bytes);
+        picture.data = withoutGaps.data();
+    }
+    if (layout.raw) Unpack(image, picture, strips);
+    Owned result;
+    FailingAs(error::cannotConvert, [&] {
+        result = layout.raw ? picture.AsImage() : Develop(frame, picture, wish);
+        Mirror(result.get(), image.mirror, image.flip);
+    });
+    if (wish.matrix != identity) CodeOf([&] { CorrectColors(result.get(), picture.format, wish.matrix); });
+    Means means;
+    if (wish.statistics) CodeOf([&] { means = MeansOf(result.get(), image.colorMode); });
+    for (int y = 0; gaps && y < height; y++)
+        std::memcpy(image.target + y * image.targetPitch, picture.data + y * lineBytes, lineBytes);
+    return means;
+}
+
+Owned IplRenderer::Develop(Pixels frame, const Pixels &picture, const Wish &wish)
+{
+    if (wish.gamma != 1) {
+        withGamma.assign(frame.data, frame.data + frame.bytes);
+        frame.data = withGamma.data();
+    }
+    const Owned source = frame.AsImage();
+    if (wish.gamma != 1) CodeOf([&] { ApplyGamma(source.get(), wish.gamma); });
+    const uint32_t mode = wish.bayerMode == VX_BAYER_NORMAL || wish.bayerMode == VX_BAYER_BEST ? 2 : 1;
+    return Make(api.Image_ConvertToBuffer, api.Image_Destruct, source.get(), picture.format, picture.data,
+                picture.bytes, mode);
+}
+
+void IplRenderer::ApplyGamma(Handle image, double gamma)
+{
+    const Handle corrector = Kept(gammaCorrector, api.GammaCorrector_Construct, api.GammaCorrector_Destruct);
+    const auto least = Get<float>(api.GammaCorrector_GetGammaCorrectionMin, corrector),
+               most = Get<float>(api.GammaCorrector_GetGammaCorrectionMax, corrector);
+    const float value = std::min(std::max(static_cast<float>(gamma), least), most);
+    Call(api.GammaCorrector_SetGammaCorrectionValue, corrector, &value);
+    Call(api.GammaCorrector_ProcessInPlace, corrector, image);
+}
+
+void IplRenderer::Mirror(Handle image, bool leftRight, bool upDown)
+{
+    if (!leftRight && !upDown) return;
+    Call(!upDown      ? api.ImageTransformer_MirrorLeftRightInPlace
+         : !leftRight ? api.ImageTransformer_MirrorUpDownInPlace
+                      : api.ImageTransformer_MirrorUpDownLeftRightInPlace,
+         Kept(transformer, api.ImageTransformer_Construct, api.ImageTransformer_Destruct), image);
+}
+
+void IplRenderer::CorrectColors(Handle image, uint32_t format, const Matrix &matrix)
+{
+    const Handle corrector = Kept(colorCorrector, api.ColorCorrector_Construct, api.ColorCorrector_Destruct);
+    if (Get<int8_t>(api.ColorCorrector_GetIsPixelFormatSupported, corrector, format) <= 0) return;
+    std::array<float, 9> factors;
+    std::ranges::transform(matrix, factors.begin(), [](double factor) { return static_cast<float>(factor); });
+    Call(api.ColorCorrector_SetColorCorrectionFactors, corrector, factors.data());
+    Call(api.ColorCorrector_ProcessInPlace, corrector, image);
+}
+
+} // namespace renderer
