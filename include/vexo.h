@@ -1360,6 +1360,8 @@ enum {
     VX_AUTO_SENSOR_CAN_BALANCE = 0x800,
     VX_AUTO_SENSOR_CAN_REFERENCE = 0x1000, /* it takes this setting */
     VX_AUTO_SENSOR_CAN_SPEED = 0x2000,
+    VX_AUTO_SENSOR_CAN_COMPENSATION = 0x10000,
+    VX_AUTO_SENSOR_CAN_FACES = 0x20000,
     VX_AUTO_SENSOR_CAN_BACKLIGHT = 0x40000,
 };
 enum { VX_BALANCE_BY_GAINS = 1, VX_BALANCE_BY_TEMPERATURE = 2 };
@@ -1417,7 +1419,7 @@ enum {
     VX_AUTO_SET_SENSOR_FRAME_RATE = 0x8814,
     VX_AUTO_GET_SENSOR_FRAME_RATE = 0x8815,
     /* A camera module balances white itself. Switched off, it takes red and blue from the two offsets. */
-    VX_AUTO_SET_SENSOR_BALANCE = 0x8816,
+    VX_AUTO_SET_SENSOR_BALANCE = 0x8816, /* 0 off, 1 automatic, or the bit of a lamp in VxAutoInfo */
     VX_AUTO_GET_SENSOR_BALANCE = 0x8817,
     VX_AUTO_GET_BALANCE_OFFSETS_DEFAULT = 0x803A,
     VX_AUTO_GET_BALANCE_OFFSETS_MIN = 0x803B,
@@ -1426,11 +1428,23 @@ enum {
     VX_AUTO_SET_GAIN_METERING = 0x801F,
     VX_AUTO_GET_EXPOSURE_METERING = 0x8020,
     VX_AUTO_GET_GAIN_METERING = 0x8021,
+    VX_AUTO_GET_EXPOSURE_METERING_DEFAULT = 0x8022,
+    VX_AUTO_GET_GAIN_METERING_DEFAULT = 0x8023,
+    VX_AUTO_SET_COMPENSATION = 0x8024, /* doublings of the light; not together with backlight */
+    VX_AUTO_GET_COMPENSATION = 0x8025,
+    VX_AUTO_GET_COMPENSATION_RANGE = 0x8026,
+    VX_AUTO_GET_COMPENSATION_STEP = 0x8027,
+    VX_AUTO_GET_COMPENSATION_DEFAULT = 0x8028,
+    VX_AUTO_SET_BY_FACES = 0x8029, /* 1: faces count for exposure and gain; both must be automatic */
+    VX_AUTO_GET_BY_FACES = 0x8030,
     VX_AUTO_SET_BACKLIGHT = 0x8031, /* 1: a module allows for light from behind */
     VX_AUTO_GET_BACKLIGHT = 0x8032,
     VX_AUTO_GET_BACKLIGHT_RANGE = 0x8033,
     VX_AUTO_GET_BACKLIGHT_STEP = 0x8034,
     VX_AUTO_GET_BACKLIGHT_DEFAULT = 0x8035,
+    VX_AUTO_SET_SENSOR_MODE = 0x8036, /* of a module's automatics: 0, or one of its bits in VxAutoInfo */
+    VX_AUTO_GET_SENSOR_MODE = 0x8037,
+    VX_AUTO_GET_SENSOR_MODE_DEFAULT = 0x8038,
 };
 /* Switches and tunes the automatics, by value1 alone if nothing else is said. They work while pictures are
  * captured, and measure where VX_AOI_SET_BRIGHTNESS and VX_AOI_SET_WHITE_BALANCE say. */
@@ -1493,7 +1507,9 @@ typedef struct {
     uint32_t brightness_state;            /* one of the three above; 0: the sensor's own */
     VxAutoColor colors[3];                /* red, green and blue, of the balance by gains */
     int32_t next_color;                   /* 8 red, 16 green, 32 blue, -1 none */
-    uint32_t of_modules[4];               /* what camera modules support; SDK cameras tell 1 in the last */
+    /* What a camera module offers, one bit each: meterings for exposure and for gain, modes of its
+     * automatics, and of its white balance. SDK cameras tell 1 in the last. */
+    uint32_t of_modules[4];
 } VxAutoInfo;
 /* How the automatics stand. */
 VX_API int vx_GetAutoInfo(uint32_t handle, VxAutoInfo *info);
@@ -1945,6 +1961,8 @@ VX_API int vx_Measure(uint32_t handle, uint32_t command, void *parameter, uint32
 enum {
     VX_FOCUS_CONTINUOUS = 0x1,
     VX_FOCUS_MANUAL = 0x2,
+    VX_FOCUS_DISTANCE = 0x4,
+    VX_FOCUS_FACES = 0x10,
     VX_FOCUS_WINDOW = 0x20,
     VX_FOCUS_MEASURES = 0x40,
     VX_FOCUS_SEARCHES = 0x80,
@@ -2043,7 +2061,19 @@ enum {
     VX_FOCUS_GET_ZONES = 27,
     VX_FOCUS_GET_ZONE_COUNT = 28,
     VX_FOCUS_GET_ZONES_DEFAULT = 29,
-    VX_FOCUS_HAS_SINGLE_SEARCH = 33,
+    VX_FOCUS_HAS_SINGLE_SEARCH = 33, /* the FCB-MA130 tells here whether its window is free */
+
+    /* Of the MCB1172. It tells the place 0 until one is set. */
+    VX_FOCUS_GET_DISTANCE = 6, /* int32_t: 100, 500 or 20000 from near to far; -1: unknown */
+    VX_FOCUS_FACES_ON = 12,    /* no record: faces count for the focus */
+    VX_FOCUS_FACES_OFF = 13,
+    VX_FOCUS_GET_FACES = 14,
+    /* Of the FCB-MA130. Its window has one size and counts for stills; it searches once only after a stop. */
+    VX_FOCUS_SET_WINDOW_PRESET = 30, /* 0: the middle; 1 to 8: a corner; 16 to 128: an edge */
+    VX_FOCUS_GET_WINDOW_PRESET = 31,
+    VX_FOCUS_GET_WINDOW_PRESET_DEFAULT = 32,
+    VX_FOCUS_MOVE = 34,                /* int32_t: by up to 63 places */
+    VX_FOCUS_SET_FREE_WINDOW = 0x8001, /* 1 allows VX_FOCUS_SET_WINDOW and its questions */
 };
 /* The focus of a camera's liquid lens, with a uint32_t if nothing else is said. A search and continuous focus
  * need an area, which a camera lacks at first, and go on while pictures come; only one runs at a time. */
@@ -2159,6 +2189,14 @@ enum {
     VX_FEATURE_SET_EFFECT = 65, /* VX_EFFECT_... */
     VX_FEATURE_GET_EFFECT = 66,
     VX_FEATURE_GET_EFFECT_DEFAULT = 67,
+    VX_FEATURE_SET_MOVIE_PATH = 8, /* 1: the MCB1172 makes formats up to 1632 x 1224 on its faster path */
+    VX_FEATURE_GET_MOVIE_PATH = 9,
+    VX_FEATURE_GET_MOVIE_PATH_DEFAULT = 10,
+    VX_FEATURE_SET_OUTPUT_SWITCH = 78, /* 0 or 1, which the FCB-MA130 understands itself */
+    VX_FEATURE_GET_OUTPUT_SWITCH = 79,
+    VX_FEATURE_GET_OUTPUT_SWITCH_DEFAULT = 80,
+    VX_FEATURE_GET_MODULE_TIME = 0x8006, /* char[16] or more: date and time, as in "20130621-140509" */
+    VX_FEATURE_HAS_MODULE_TIME = 0x8007,
 
     VX_FEATURE_GET_FIXED_FRAME = 115, /* 1: a frame keeps its lines, unless its readout needs more */
     VX_FEATURE_SET_FIXED_FRAME = 116,
@@ -2221,6 +2259,8 @@ VX_API int vx_DeviceFeature(uint32_t handle, uint32_t command, void *parameter, 
 
 enum {
     VX_ZOOM_GET_SUPPORTED = 0, /* uint32_t; 0: the camera has none */
+    VX_ZOOM_GET_COUNT = 1,     /* uint32_t; of a module with steps, which has this list in place of a range */
+    VX_ZOOM_GET_LIST = 2,      /* double[]: exactly these */
     VX_ZOOM_SET = 3,           /* double: the factor. On the OV5640 a new area ends it */
     VX_ZOOM_GET = 4,
     VX_ZOOM_GET_RANGE = 5, /* double[3]: least, most, step. Above 1 only with VX_CONVERTER_JPEG */
@@ -2230,11 +2270,65 @@ enum {
 VX_API int vx_Zoom(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 /* Sharpening in the camera, by VX_LEVEL_.... */
 VX_API int vx_Sharpness(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
-/* Settings for kinds of scenes. Command 1 tells in a uint32_t what there is; 0: nothing. */
+
+enum {
+    VX_SCENE_GET_SUPPORTED = 1, /* one bit each; 0: nothing */
+    VX_SCENE_SET = 2,
+    VX_SCENE_GET = 3,
+    VX_SCENE_GET_DEFAULT = 4,
+};
+/* A camera module's settings for kinds of scenes, with a uint32_t. */
 VX_API int vx_ScenePreset(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
-/* Finding faces in the camera. Command 0 tells in a uint32_t what there is; 0: nothing. */
+
+enum { VX_FACE_ANGLE_UNKNOWN = -1 };
+typedef struct {
+    int32_t x, y;          /* of its middle, in a picture of VX_FACE_GET_WIDTH and _HEIGHT */
+    int32_t width, height; /* the MCB1172 tells only the latter */
+    int32_t angle;         /* 0, 90 or 270 degrees */
+    uint32_t posture;
+    VxTime time; /* when it was seen */
+    uint8_t reserved[34];
+} VxFace;
+typedef struct {
+    uint32_t record_size; /* in: that of a VxFace */
+    uint32_t count;       /* out: how many were found */
+    uint32_t capacity;    /* in: how many may be written, as far as the size of the parameter allows */
+    uint32_t reserved[5];
+    VxFace faces[1];
+} VxFaceList;
+enum {
+    VX_FACE_GET_SUPPORTED = 0, /* 0: nothing */
+    VX_FACE_OFF = 1,           /* no record, nor for the other switches */
+    VX_FACE_ON = 2,
+    VX_FACE_GET_ON = 19,
+    VX_FACE_GET_LIST = 10, /* VxFaceList; renewed twice a second */
+    VX_FACE_GET_COUNT = 11,
+    VX_FACE_GET_WIDTH = 21,
+    VX_FACE_GET_HEIGHT = 22,
+    VX_FACE_SET_ANGLE = 3, /* at which they are looked for: 0, 90 or 270 */
+    VX_FACE_GET_ANGLE = 4,
+    VX_FACE_ANY_POSTURE_ON = 5,
+    VX_FACE_ANY_POSTURE_OFF = 6,
+    VX_FACE_GET_ANY_POSTURE = 7,
+    VX_FACE_HOLD = 12, /* the MCB1172 keeps the list as it is */
+    VX_FACE_RELEASE = 13,
+    VX_FACE_GET_HELD = 20,
+    VX_FACE_GET_MOST_MAX = 14,
+    VX_FACE_SET_MOST = 15, /* that are told; on the MCB1172 0 sets no limit */
+    VX_FACE_GET_MOST = 16,
+    VX_FACE_SET_SIZE = 17, /* a measure of the module's own: even, up to 30 */
+    VX_FACE_GET_SIZE = 18,
+};
+/* A camera module finds faces in its live pictures. With a uint32_t if nothing else is said. */
 VX_API int vx_FaceDetection(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
-/* Steadying the picture in the camera. Command 0 tells in a uint32_t what there is; 0: nothing. */
+
+enum {
+    VX_STABILIZATION_GET_SUPPORTED = 0, /* uint32_t; 0: the camera has none */
+    VX_STABILIZATION_OFF = 1,
+    VX_STABILIZATION_ON = 2,  /* the FCB-MA130 needs its automatic exposure and gain for it */
+    VX_STABILIZATION_GET = 3, /* uint32_t */
+};
+/* A camera module steadies its picture. */
 VX_API int vx_ImageStabilization(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* ---- All settings at once ---- */

@@ -61,7 +61,8 @@ private:
                 if (at.operation != operation::read) written[Place(at.operation, at.address)] = at.value;
         } else if (request == Request::SensorRegisters) {
             const RegisterBlock &at = Behind<RegisterBlock>(0, buffer)[0];
-            for (int i = 0; at.operation == operation::write && i < at.length; i++)
+            for (int i = 0; at.operation == operation::write && !(at.flags & at.noAddress) && i < at.length;
+                 i++)
                 written[Place(at.bus << 8 | i, at.address)] = at.data[i];
         } else if (request == Request::BoardRegisters) {
             if (Behind<BoardRegisterHeader>(0, buffer)[0].operation != BoardRegisterHeader::write) return;

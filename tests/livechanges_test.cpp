@@ -91,9 +91,9 @@ INSTANTIATE_TEST_SUITE_P(, ThreadsLiveChanges,
                          testing::Values(std::pair(19, 0x60), std::pair(18, 0x84), std::pair(23, 0x40),
                                          std::pair(593, 0x60), std::pair(592, 0x84), std::pair(105, 0x60),
                                          std::pair(555, 0x60), std::pair(12, 0x60), std::pair(546, 0x60),
-                                         std::pair(547, 0x62), std::pair(119, 0x40), std::pair(387, 0x40),
-                                         std::pair(131, 0x40), std::pair(523, 0x40), std::pair(81, 0x60),
-                                         std::pair(2, 0x40), std::pair(3, 0x81)),
+                                         std::pair(547, 0x62), std::pair(119, 0x40), std::pair(76, 0x40),
+                                         std::pair(387, 0x40), std::pair(131, 0x40), std::pair(523, 0x40),
+                                         std::pair(81, 0x60), std::pair(2, 0x40), std::pair(3, 0x81)),
                          [](const auto &row) { return std::to_string(row.param.first); });
 
 } // namespace

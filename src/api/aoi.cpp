@@ -74,8 +74,16 @@ template <size_t axis> void IsAbsolute(CDevice &camera, int32_t &flag)
     flag = camera.capture.GetAbsolutePosition()[axis] ? VX_AOI_ABSOLUTE : 0;
 }
 
+bool TellsSteps(CDevice &camera) { return camera.Sensor().Chip().Row().tellsSteps; }
+VxPair GetSizeStep(CDevice &camera)
+{
+    return RecordOf(TellsSteps(camera) ? Limits(camera).sizeStep : Size());
+}
+
 void GetMostPosition(CDevice &camera, VxPair &position)
 {
+    position = {};
+    if (!TellsSteps(camera)) return;
     const AoiLimits limits = Limits(camera);
     const auto most = [](int whole, int size, int step) { return (whole - size) / step * step; };
     position = {limits.first.width + most(limits.most.width, Area(camera).Width(), limits.positionStep.width),
@@ -348,7 +356,7 @@ constexpr Command commands[] = {
     Row<GetLimit<&AoiLimits::least>>(VX_AOI_GET_SIZE_MIN),
     Row<GetLimit<&AoiLimits::most>>(VX_AOI_GET_SIZE_MAX),
     Row<GetLimit<&AoiLimits::positionStep>>(VX_AOI_GET_POSITION_STEP),
-    Row<GetLimit<&AoiLimits::sizeStep>>(VX_AOI_GET_SIZE_STEP),
+    Row<GetSizeStep>(VX_AOI_GET_SIZE_STEP),
     Row<IsAbsolute<0>>(VX_AOI_GET_ABSOLUTE_X),
     Row<IsAbsolute<1>>(VX_AOI_GET_ABSOLUTE_Y),
     Row<GetSensorArea>(VX_AOI_GET_ON_SENSOR),

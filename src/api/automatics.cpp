@@ -188,10 +188,13 @@ void SetModuleBalance(R r)
 {
     const sensor::ModuleRow &offers = OffersOf(r);
     r.sensor.EditModule([&](sensor::ModuleSettings &next) {
-        Require(!next.balancesItself, error::accessDenied);
+        const bool offsets = offers.lamps > 1; // to any balance; the module refuses those beyond its scale
+        Require(offsets || !next.balancesItself, error::accessDenied);
         for (size_t color = 0; const Argument &value : {r.first, r.second}) {
             if (value)
-                next.balance[color] = value.Whole(offers.balance[color].min, offers.balance[color].max);
+                next.balance[color] = offsets
+                                          ? value.Whole()
+                                          : value.Whole(offers.balance[color].min, offers.balance[color].max);
             color++;
         }
     });
@@ -218,10 +221,11 @@ void GetDefaultOffsets(R r)
 void SwitchModuleBalance(R r)
 {
     Require(r.module, error::notSupported);
-    Require(r.first.Unsigned() <= 1);
+    Require(r.first.Unsigned() <= 1 || r.module->offers.lamps > 1);
     r.sensor.EditModule([&](sensor::ModuleSettings &next) {
         if (!r.first.Unsigned()) next.balance = r.module->ReachedBalance();
         next.balancesItself = r.first.Unsigned();
+        next.lamp = std::max(r.first.Unsigned(), 1U);
     });
 }
 
@@ -271,29 +275,47 @@ const sensor::ModuleSettings &ModuleNow(R r) { return r.sensor.Chip().Current().
 template <size_t which> void SetMetering(R r)
 {
     Require(OffersOf(r).takesMetering, error::notSupported);
-    r.sensor.EditModule([&](sensor::ModuleSettings &next) { next.metering[which] = r.first.Unsigned(); });
+    r.sensor.EditModule(
+        [&](sensor::ModuleSettings &next) { next.metering[which] = next.lastMetering = r.first.Unsigned(); });
 }
 
-R WithBacklight(R r)
+const sensor::ModuleSettings &Standard(R r)
 {
-    Require(r.automatics.SupportedBySensor() & VX_AUTO_SENSOR_CAN_BACKLIGHT, error::notSupportedByCamera);
+    static const sensor::ModuleSettings none;
+    return r.module ? r.module->offers.standard : none;
+}
+
+R With(uint32_t function, R r)
+{
+    Require(r.automatics.SupportedBySensor() & function, error::notSupportedByCamera);
+    return r;
+}
+R WithBacklight(R r) { return With(VX_AUTO_SENSOR_CAN_BACKLIGHT, r); }
+R WithCompensation(R r) { return With(VX_AUTO_SENSOR_CAN_COMPENSATION, r); }
+R WithFaces(R r) { return With(VX_AUTO_SENSOR_CAN_FACES, r); }
+R WithModes(R r)
+{
+    Require(r.module && r.module->offers.automaticModes, error::notSupportedByCamera);
     return r;
 }
 
-void SetBacklight(R r)
+using Module = sensor::ModuleSettings;
+template <class Value> void Set(R r, Value Module::*member, std::type_identity_t<Value> value)
 {
-    const bool on = std::abs(WithBacklight(r).first.Number()) > 0.9;
-    r.sensor.EditModule([=](sensor::ModuleSettings &next) { next.backlight = on; });
+    r.sensor.EditModule([=](Module &next) { next.*member = value; });
+}
+
+void SetByFaces(R r)
+{
+    const bool on = WithFaces(r).first.Number() != 0;
+    r.sensor.EditModule([=](Module &next) { next.faces.leadsExposure = on; });
 }
 
 // ---- The table
 
-template <KEM_RETURN_CODE code> void Refuse(R) { Fail(code); }
-
 struct Code {
-    uint32_t first;
+    uint32_t number;
     void (*run)(R);
-    uint32_t last = first;
 };
 
 // clang-format off
@@ -349,7 +371,7 @@ constexpr Code codes[] = {
     {VX_AUTO_GET_SENSOR_FRAME_RATE, RunsInSensor<Automatics::autoFrameRate>},
 
     {VX_AUTO_SET_SENSOR_BALANCE,          SwitchModuleBalance},
-    {VX_AUTO_GET_SENSOR_BALANCE,          [](R r) { r.Tell(r.module && ModuleNow(r).balancesItself); }},
+    {VX_AUTO_GET_SENSOR_BALANCE,          [](R r) { r.Tell(r.module && ModuleNow(r).balancesItself ? ModuleNow(r).lamp : 0); }},
     {VX_AUTO_GET_BALANCE_OFFSETS_DEFAULT, GetDefaultOffsets},
     {VX_AUTO_GET_BALANCE_OFFSETS_MIN,     GetOffsetLimits<&sensor::Scale::min>},
     {VX_AUTO_GET_BALANCE_OFFSETS_MAX,     GetOffsetLimits<&sensor::Scale::max>},
@@ -358,17 +380,24 @@ constexpr Code codes[] = {
     {VX_AUTO_SET_GAIN_METERING,     SetMetering<1>},
     {VX_AUTO_GET_EXPOSURE_METERING, [](R r) { r.Tell(ModuleNow(r).metering[0]); }},
     {VX_AUTO_GET_GAIN_METERING,     [](R r) { r.Tell(ModuleNow(r).metering[1]); }},
-    {VX_AUTO_SET_BACKLIGHT,         SetBacklight},
+    {VX_AUTO_SET_BACKLIGHT,         [](R r) { Set(r, &Module::backlight, std::abs(WithBacklight(r).first.Number()) > 0.9); }},
     {VX_AUTO_GET_BACKLIGHT,         [](R r) { WithBacklight(r).Tell(ModuleNow(r).backlight); }},
     {VX_AUTO_GET_BACKLIGHT_RANGE,   [](R r) { WithBacklight(r).TellRange(0, 1); }},
     {VX_AUTO_GET_BACKLIGHT_STEP,    [](R r) { WithBacklight(r).Tell(1); }},
     {VX_AUTO_GET_BACKLIGHT_DEFAULT, [](R r) { WithBacklight(r).Tell(0); }},
 
-    // Of other camera modules: their default metering, their compensations.
-    {0x8022, [](R r) { r.Tell(0); },              0x8023},
-    {0x8024, Refuse<error::notSupportedByCamera>, 0x8029},
-    {0x8030, Refuse<error::notSupportedByCamera>},
-    {0x8036, Refuse<error::notSupportedByCamera>, 0x8038},
+    {VX_AUTO_GET_EXPOSURE_METERING_DEFAULT, [](R r) { r.Tell(Standard(r).metering[0]); }},
+    {VX_AUTO_GET_GAIN_METERING_DEFAULT,     [](R r) { r.Tell(Standard(r).metering[1]); }},
+    {VX_AUTO_SET_COMPENSATION,              [](R r) { Set(r, &Module::compensation, WithCompensation(r).first.Number()); }},
+    {VX_AUTO_GET_COMPENSATION,              [](R r) { WithCompensation(r).Tell(ModuleNow(r).compensation); }},
+    {VX_AUTO_GET_COMPENSATION_RANGE,        [](R r) { WithCompensation(r).TellRange(-Module::mostCompensation, Module::mostCompensation); }},
+    {VX_AUTO_GET_COMPENSATION_STEP,         [](R r) { WithCompensation(r).Tell(1 / 3.0); }},
+    {VX_AUTO_GET_COMPENSATION_DEFAULT,      [](R r) { WithCompensation(r).Tell(0); }},
+    {VX_AUTO_SET_BY_FACES,                  SetByFaces},
+    {VX_AUTO_GET_BY_FACES,                  [](R r) { WithFaces(r).Tell(ModuleNow(r).faces.leadsExposure); }},
+    {VX_AUTO_SET_SENSOR_MODE,               [](R r) { Set(r, &Module::automaticMode, WithModes(r).first.Unsigned()); }},
+    {VX_AUTO_GET_SENSOR_MODE,               [](R r) { WithModes(r).Tell(ModuleNow(r).automaticMode); }},
+    {VX_AUTO_GET_SENSOR_MODE_DEFAULT,       [](R r) { WithModes(r).Tell(Standard(r).automaticMode); }},
 };
 // clang-format on
 
@@ -377,9 +406,7 @@ constexpr Code codes[] = {
 int vx_SetAutoParameter(uint32_t handle, int32_t code, double *value1, double *value2)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
-        const auto number = static_cast<uint32_t>(code);
-        const auto row = std::ranges::find_if(
-            codes, [=](const Code &of) { return number >= of.first && number <= of.last; });
+        const auto row = std::ranges::find(codes, static_cast<uint32_t>(code), &Code::number);
         Require(row != std::end(codes));
         row->run({camera, {value1}, {value2}});
     });
@@ -407,7 +434,13 @@ int vx_GetAutoInfo(uint32_t handle, VxAutoInfo *info)
             all.colors[i++] = {channel.measured, channel.error, static_cast<uint32_t>(channel.state)};
         all.next_color = automatics.GetWhiteBalance().GetActiveChannel();
         // The sensor's modes of white balance. A camera behind the SDK tells one, but can't switch it on.
-        all.of_modules[3] = camera.Sensor().GetModule() || camera.capture.Facts().IsBehindSdk();
+        all.of_modules[3] = camera.capture.Facts().IsBehindSdk();
+        if (const sensor::Module *module = camera.Sensor().GetModule()) {
+            const sensor::ModuleRow &offers = module->offers;
+            std::ranges::copy(
+                std::array{offers.meterings[0], offers.meterings[1], offers.automaticModes, offers.lamps},
+                all.of_modules);
+        }
         *info = all;
     });
 }

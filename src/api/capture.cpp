@@ -66,7 +66,9 @@ int vx_FreezeVideo(uint32_t handle, int32_t wait)
         // The task thread may not get the lock between two single frames, and each is to have the new
         // settings.
         camera.automatics.Step();
-        camera.capture.FreezeVideo(wait);
+        CSensorBase &sensor = camera.Sensor();
+        camera.capture.FreezeVideo(
+            wait, [&] { sensor.LeaveStill(); }, [&] { sensor.TakeStill(); });
         camera.automatics.Step();
     });
 }

@@ -22,7 +22,7 @@ VxImageFormat Describe(const CDevice &camera, const ImageFormat &format)
     record.capture_modes = format.captureModes;
     record.binning = format.binning, record.subsampling = format.subsampling;
     record.scaler = camera.Sensor().Chip().RulesOfScaler() ? format.scale : 0;
-    info.name.copy(record.name, sizeof record.name - 1);
+    std::string_view(format.name ? format.name : info.name.c_str()).copy(record.name, sizeof record.name - 1);
     return record;
 }
 
@@ -38,6 +38,7 @@ void GetFormat(CDevice &camera, VxImageFormat &record)
     const auto format = std::ranges::find(formats, record.id, &ImageFormat::id);
     Require(format != formats.end(), error::unspecified);
     record = Describe(camera, *format);
+    if (camera.Sensor().Chip().Row().ownFormatList) record.capture_modes |= 0x20;
 }
 
 void CountFormats(CDevice &camera, uint32_t &count)
@@ -56,6 +57,7 @@ void CopyList(CDevice &camera, VxImageFormatList &list, uint32_t size)
         records.push_back(Describe(camera, format));
     std::ranges::stable_sort(records, std::greater(),
                              [](const auto &r) { return std::pair(r.width, r.height); });
+    if (camera.Sensor().Chip().Row().ownFormatList) std::ranges::reverse(records);
     records.resize(list.count);
     std::ranges::copy(records, list.formats);
 }

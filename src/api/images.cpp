@@ -2,6 +2,7 @@
 #include "api/images.h"
 #include "device/capture/histogram.h"
 #include "formats/formats.h"
+#include "oslib/calendar.h"
 #include <algorithm>
 #include <chrono>
 #include <cstring>
@@ -37,20 +38,6 @@ char *AddressOf(CDevice &camera, int id)
 {
     const auto image = camera.images.Find(id);
     return image ? reinterpret_cast<char *>(image->pixels) : nullptr;
-}
-
-VxTime Split(uint64_t fileTime)
-{
-    using namespace std::chrono;
-    constexpr int64_t epoch = 11'644'473'600; // seconds from 1601 to 1970
-    const sys_time<milliseconds> time(milliseconds(static_cast<int64_t>(fileTime / 10'000) - 1000 * epoch));
-    const auto day = floor<days>(time);
-    const year_month_day date(day);
-    const hh_mm_ss clock(time - day);
-    const auto word = [](auto value) { return static_cast<uint16_t>(value); };
-    return {word(int(date.year())),          word(unsigned(date.month())),  word(unsigned(date.day())),
-            word(clock.hours().count()),     word(clock.minutes().count()), word(clock.seconds().count()),
-            word(clock.subseconds().count())};
 }
 
 // How much of a VxImageInfo of this size is written: no part of a field, and the times together or not at
@@ -170,7 +157,7 @@ int vx_GetImageInfo(uint32_t handle, int32_t id, VxImageInfo *info, int32_t size
         std::memcpy(&all, info, bytes); // reserved fields keep what they hold
         all.flags = 0;
         all.device_time = frame.deviceTime;
-        all.system_time = Split(frame.systemTime);
+        all.system_time = oslib::DateAndTime(frame.systemTime);
         all.io_state = frame.ioState & 7;
         all.filter_code = frame.filterCode;
         all.format_code = frame.formatCode;

@@ -91,6 +91,7 @@ constexpr struct {
     {601, plus1000, "Cannot get the overlay surface DC"},
     {602, plus1000, "Cannot release the overlay surface DC"},
     {603, plus1000, "The graphics adapter capabilities are insufficient"},
+    {604, plus1000, "The command is not supported for the current capture mode"},
     {605, plus1000, "Operation is not possible because of another incompatible setting"},
     {606, plus1000, "The command cannot be executed between GetDC/ReleaseDC block"},
     {614, plus1000, "The device is incompatible to the driver"},

@@ -75,6 +75,7 @@ enum : KEM_RETURN_CODE {
     cannotGetOverlay = 601,
     cannotReleaseOverlay = 602,
     weakGraphics = 603,
+    captureMode = 604,
     incompatibleSetting = 605,
     overlayHeld = 606,
     incompatibleDevice = 614,

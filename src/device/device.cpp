@@ -147,8 +147,9 @@ void CDevice::SetCameraStandby(bool on)
     if (on && Sensor().HasStandby()) {
         capture.StopCapture();
         sequencer.SwitchOff();
+        const uint32_t trigger = capture.GetTriggerMode();
         capture.SetTriggerMode(VX_TRIGGER_OFF);
-        Sensor().SetTrigger(false);
+        ChangeOrUndo([this] { Sensor().SetTrigger(false); }, [&] { capture.SetTriggerMode(trigger); });
     }
     Sensor().SetCameraStandby(on);
 }

@@ -120,6 +120,7 @@ CaptureFacts CaptureFactsOf(const sensor::BoardFacts &board, const sensor::Senso
         .flashLines = model.flashLines ? FlashLinesOf(board) : 0,
         .flashFunctions = FlashFunctionsOf(board, model),
         .debounce = signals ? signals->debounce : model.debounceOnSmallLogic || !board.Kind().smallLogic,
+        .triggeredLive = model.triggeredLive,
     };
 }
 

@@ -29,8 +29,10 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
     const bool scales = chip.RulesOfScaler().has_value();
     const bool tones = chip.Row().softwareTones;
     const bool lens = camera.lens != nullptr;
+    const bool noiseMode = chip.Features() & 0x8000;
     const bool module = camera.Sensor().GetModule();
     const auto &offered = module ? camera.Sensor().GetModule()->offers.standard : sensor::ModuleSettings();
+    const bool stills = offered.automaticMode != 0, scenes = offered.scene != 0, windows = stills && !scenes;
     constexpr double weight = focus::LensBoard::onlyWeight;
     auto &s = set.sensor;
     auto &colors = set.colorCorrection;
@@ -41,6 +43,7 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
     const auto can = [&](uint32_t what) { return (camera.automatics.Supported() & what) != 0; };
     const bool exposes = can(VX_AUTO_CAN_EXPOSURE), balances = can(VX_AUTO_CAN_WHITE_BALANCE);
     const uint32_t own = camera.automatics.SupportedBySensor();
+    const bool byFaces = own & VX_AUTO_SENSOR_CAN_FACES;
     const auto prop = [&](const char *section, const char *key, Prop which, double most, uint16_t place,
                           uint8_t size) {
         const bool hidden = which == Prop::LongExposure && chip.IsPartialReadout();
@@ -79,7 +82,7 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
         {general, "Blacklevel Offset", &s.blackLevel,             0, 255,    84, 2, black.offset != black.never},
         {general, "Brightness",        &set.brightness,           0, 0xFFFE, 86, 2},
         {general, "Contrast",          &set.contrast,             0, 0xFFFE, 88, 2},
-        {general, "Gamma",             &set.curve.gamma,          0.01, 10,  90, real, tones},
+        {general, "Gamma",             &set.curve.gamma,          0.01, 10,  90, real, chip.Row().softwareGamma},
         {general, "Gamma place",       &set.curve.place,          0, 0xFFFE, 427, 2},
         {general, "Gamma in raw modes", &set.curve.rawToo,        0, 1,      429, 1},
         prop(general, "Hardware gamma", Prop::HardwareGamma, 1,   98, 1),
@@ -230,9 +233,28 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
         {"Module", "Focus window y",      &s.module.window.y,          0, 255,    653, 2,    module},
         {"Module", "Focus window width",  &s.module.window.width,      0, 255,    655, 2,    module},
         {"Module", "Focus window height", &s.module.window.height,     0, 255,    657, 2,    module},
-        {"Module", "NoiseMode",           &s.module.lessNoise,         0, 1,      683, 1,    offered.lessNoise},
+        {"Module", "NoiseMode",           &s.module.lessNoise,         0, 1,      683, 1,    module && noiseMode},
         {"Module", "Sensor digital gain", &s.module.digitalGain,       0, 0xFFFE, 684, 2,    offered.digitalGain != 0},
         {"Module", "Brightness Sensor Backlight Compensation", &s.module.backlight, 0, 1, 686, 1, (own & VX_AUTO_SENSOR_CAN_BACKLIGHT) != 0},
+        {"Module", "Exposure metering",    &s.module.metering[0],          0, 254, 870, 1,    stills},
+        {"Module", "Gain metering",        &s.module.metering[1],          0, 254, 871, 1,    stills},
+        {"Module", "Metering in force",    &s.module.lastMetering,         0, 254, 872, 1,    stills},
+        {"Module", "Automatic mode",       &s.module.automaticMode,        0, 254, 873, 1,    stills},
+        {"Module", "Compensation",         &s.module.compensation,        -2, 2,   874, real, stills},
+        {"Module", "WB mode",              &s.module.lamp,                 1, 254, 882, 1,    stills},
+        {"Module", "Scene",                &s.module.scene,                0, 254, 883, 1,    scenes},
+        {"Module", "Stabilization",        &s.module.steadies,             0, 1,   884, 1,    stills},
+        {"Module", "Movie path",           &s.module.moviePath,            0, 1,   885, 1,    offered.moviePath},
+        {"Module", "Output switch",        &s.module.outputSwitch,         0, 1,   886, 1,    windows},
+        {"Module", "Free focus window",    &s.module.freeWindow,           0, 1,   887, 1,    windows},
+        {"Module", "Focus window preset",  &s.module.windowPreset,         0, 254, 888, 1,    windows},
+        {"Module", "Faces",                &s.module.faces.on,             0, 1,   889, 1,    stills},
+        {"Module", "Faces in any posture", &s.module.faces.anyPosture,     0, 1,   890, 1,    stills},
+        {"Module", "Faces lead focus",     &s.module.faces.leadsFocus,     0, 1,   891, 1,    byFaces},
+        {"Module", "Faces lead exposure",  &s.module.faces.leadsExposure,  0, 1,   892, 1,    byFaces},
+        {"Module", "Face angle",           &s.module.faces.angle,          0, 270, 893, 2,    stills},
+        {"Module", "Most faces",           &s.module.faces.most,           0, 254, 895, 1,    stills},
+        {"Module", "Face size",            &s.module.faces.size,           0, 254, 896, 1,    stills},
 
         {"Scaler", "Mode",   &s.scaler.mode,   0, 3,  659, 1,    scales},
         {"Scaler", "Factor", &s.scaler.factor, 1, 16, 664, real, scales},

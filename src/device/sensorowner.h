@@ -44,6 +44,7 @@ public:
     {
         capture.SetTiming(exposureMs, framesPerSecond);
     }
+    void SetLeastTimeout(uint32_t ms) override { capture.SetLeastTimeout(ms); }
     void SetTriggerTimes(const sensor::TriggerTimes &times) override
     {
         capture.SetTriggerTimes(times.lead, times.readout);

@@ -66,6 +66,7 @@ enum class Request : uint32_t {
     SensorRegisters = 0x2221CC,    // RegisterBlock
     BoardRegisters = 0x222200,     // BoardRegisterHeader, then BoardRegister[]
     RegisterMessage = 0x222224,    // RegisterMessageHeader, then RegisterAccess[]
+    Relay = 0x222220,              // RelayHeader, then RelayEntry[]
     Clock = 0x2221E0,              // Word
     PixelTypes = 0x22220C,         // CapabilityBlock
     WriteFeature = 0x222210,       // FeatureHeader, then the payload
@@ -332,6 +333,25 @@ struct RegisterBlock {
     uint8_t data[64];
 };
 static_assert(sizeof(RegisterBlock) == 70);
+
+// What the firmware passes on to a camera module, and what it then waits for. An entry of zeros ends the
+// list.
+struct RelayHeader {
+    static constexpr size_t most = 64;
+    uint16_t length; // of the whole
+};
+struct RelayEntry {
+    enum Kind : uint8_t {
+        write = 1,      // register, value
+        command = 2,    // parameter, code
+        completion = 3, // its code
+        firstCompletion = 0x13,
+        state = 0x23,     // 0xEA, the state
+        roundState = 0x63 // a multiple of 16
+    } kind;
+    uint8_t reserved, first, second;
+};
+static_assert(sizeof(RelayEntry) == 4);
 
 struct BoardRegisterHeader {
     enum : uint32_t { read, write };

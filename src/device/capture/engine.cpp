@@ -89,14 +89,16 @@ void CCaptureEngine::Interrupt() noexcept
 
 // ---- Requests
 
-void CCaptureEngine::FreezeVideo(int32_t wait)
+void CCaptureEngine::FreezeVideo(int32_t wait, const Step &before, const Step &after)
 {
     Require(wait >= 0 && uint32_t(wait) <= longestWait);
     // A live picture gives way; a frame that was asked for before has to come first.
     Require(!control.IsRunning() || frames.HasFrameSince(request), error::captureRunning);
     CheckImage();
     if (cameraImages.AreKept()) wait = noWait;
+    if (before) before();
     Begin(static_cast<uint32_t>(wait), true);
+    if (after) ChangeOrUndo(after, [this] { StopCapture(); });
     if (wait == noWait) return;
     const auto code = Await(static_cast<uint32_t>(wait));
     if (code == error::timeout) CodeOf([this] { StopCapture(); });
@@ -107,7 +109,7 @@ void CCaptureEngine::CaptureVideo(uint32_t wait, bool checkSequence)
 {
     Require(wait <= longestWait);
     Require(!control.IsRunning(), error::captureRunning);
-    Require(!IsTriggerModeSet() || liveWithTrigger, error::triggerActive);
+    Require(!IsTriggerModeSet() || (liveWithTrigger && facts.triggeredLive), error::triggerActive);
     if (checkSequence) {
         CheckImage();
         images.Rewind();

@@ -41,7 +41,8 @@ public:
 
     // One frame, or live frames until StopCapture. With a wait they return when the (first) frame is there;
     // for one that stays in the camera they never wait.
-    void FreezeVideo(int32_t wait);
+    using Step = std::function<void()>; // of a sensor that has to be told: before the request, and after it
+    void FreezeVideo(int32_t wait, const Step &before = {}, const Step &after = {});
     void CaptureVideo(uint32_t wait, bool checkSequence = true);
     // For changes during which no capture may run: tells whether it was live and has to continue afterwards.
     // Fails while the camera is gone; live capture continues when that is back.
@@ -104,6 +105,7 @@ public:
     // The driver's time-outs follow the timing. User: for frames of an external trigger, ms; 0: the driver's
     // own.
     void SetTiming(double exposureMs, double framesPerSecond);
+    void SetLeastTimeout(uint32_t ms) { rules.least = ms; } // of a frame, from the next timing on
     void SetSequencedTime(double frameMs) { rules.sequencedTime = frameMs; } // from the next capture on
     void SetUserTimeout(uint32_t milliseconds);
     uint32_t GetUserTimeout() const { return rules.user; }

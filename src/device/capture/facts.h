@@ -80,6 +80,7 @@ struct CaptureFacts {
     uint32_t flashLines = 0;           // that can carry the flash
     uint32_t flashFunctions = UINT32_MAX; // on offer, one bit each
     bool debounce = true;
+    bool triggeredLive = true; // live pictures can follow a trigger
 
     uint32_t TrailerBytes() const { return fullRateLink ? sizeof(devicedriver::ImageTrailer) : 0; }
     uint8_t Interface() const { return devicedriver::InterfaceOf(boardType); }

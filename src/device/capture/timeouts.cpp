@@ -30,7 +30,7 @@ Timeouts ComputeTimeouts(const TimeoutRules &rules, uint32_t triggerCode, uint32
         const uint32_t user = std::max<uint32_t>(rules.user ? rules.user : driverWait, leastMs);
         return {user, limited ? waitMs : user};
     }
-    const uint32_t frame = FrameTimeout(rules, triggerCode, triggerDelay);
+    const uint32_t frame = std::max(FrameTimeout(rules, triggerCode, triggerDelay), rules.least);
     return {frame, limited ? waitMs : frame};
 }
 

@@ -15,6 +15,7 @@ struct TimeoutRules {
     uint32_t factor = 1;      // for sensors that take longer than their timing says
     uint32_t user = 0;        // of triggered capture, ms; 0: the driver's own
     double sequencedTime = 0; // ms, of the slowest frame that the camera's sequencer makes
+    uint32_t least = 0;       // ms, for a frame
 };
 
 // Wait: how long the caller waits, as the capture calls take it. DriverWait: the driver's own limit for a

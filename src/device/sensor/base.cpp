@@ -85,6 +85,7 @@ void CSensorBase::Follow(bool anew)
              [this](bool on) { owner.SetGlobalShutterFlag(on); });
     FollowBoard(anew);
     owner.SetTriggerTimes(chip->TriggerTiming());
+    owner.SetLeastTimeout(chip->LeastTimeout());
     owner.SetTiming(wanted.automatics.running ? chip->Exposures().max : wanted.exposure, wanted.frameRate);
     owner.OnSensorChanged(anew);
 }

@@ -31,6 +31,7 @@ public:
     virtual void SetTriggerTimes(const TriggerTimes &) {}
     virtual void SetMirror(uint32_t effects) = 0; // that the sensor leaves to the conversion
     virtual void SetTiming(double exposureMs, double framesPerSecond) = 0; // for time-outs
+    virtual void SetLeastTimeout(uint32_t /*ms*/) {}                       // with the next timing
     virtual void SetGlobalShutterFlag(bool on) = 0;                        // of the capture configuration
     virtual void SetFlashForGlobalShutter(bool /*on*/) {}
     virtual void SetFlash(const Flash &) {}
@@ -132,6 +133,8 @@ public:
     void OnStopLive() { chip->OnStopLive(); }
     void OnStrobe() { chip->OnStrobe(); }
     void OnHotPixelMode() { chip->OnHotPixelMode(); }
+    void LeaveStill() { wanted.triggered ? chip->LeaveStill() : void(); }
+    void TakeStill() { wanted.triggered ? chip->TakeStill() : void(); }
 
     // Their changes take the same way as all others.
     sensor::Hdr *GetHdr() { return chip->GetHdr(); }

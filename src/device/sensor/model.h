@@ -69,6 +69,7 @@ struct ImageFormat {
     uint32_t binning = 0, subsampling = 0;
     uint32_t captureModes = 0x333; // all
     double scale = 1;              // by the scaler
+    const char *name = nullptr;    // in place of that in the catalogue
 };
 
 // Colour correction matrices with the gains that belong to them, for the correction modes 1, 2 and 4.
@@ -188,7 +189,11 @@ struct Model {
     uint32_t triggerModes = UINT32_MAX; // that it is offered with, of those of the board
     bool flashLines = true;             // the I/O lines can carry the flash
     bool softwareTones = true;          // the library offers its gamma and its saturation
-    bool freeFlashOnLargeLogic = true;  // for frames that come by themselves; small boards always have it
+    bool softwareGamma = softwareTones; // the first alone
+    bool triggeredLive = true;          // live pictures can follow a trigger
+    bool tellsSteps = true;             // of its area's size, and how far that can move; else 0
+    bool ownFormatList = false; // the smallest first, and one asked for alone tells of a further capture mode
+    bool freeFlashOnLargeLogic = true; // for frames that come by themselves; small boards always have it
     bool debounceOnSmallLogic = true;
     const char *wholeFormat = nullptr; // the name of that image format, if it has one of its own
     bool tellsPartialHeight = false;   // as its own, while a partial readout is on

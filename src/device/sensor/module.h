@@ -34,7 +34,21 @@ struct ModuleSettings {
     bool backlight = false;                // its automatics allow for it
     std::array<uint32_t, 2> metering = {}; // how they weigh the picture, for exposure and for gain
     bool lessNoise = false;
-    int digitalGain = 0; // in 128ths, while the exposure is set by hand
+    int digitalGain = 0;       // in 128ths, while the exposure is set by hand
+    uint32_t lastMetering = 0; // of those two: it counts for both
+    uint32_t automaticMode = 0;
+    static constexpr double mostCompensation = 2;
+    double compensation = 0; // of the automatics, in doublings of the light
+    uint32_t lamp = 1;       // for which it balances; 1: it finds out
+    uint32_t scene = 0;
+    bool steadies = false, moviePath = false, outputSwitch = false;
+    bool freeWindow = false; // else it is one of the presets
+    uint32_t windowPreset = 0;
+    struct FaceSearch {
+        bool on = false, held = false, anyPosture = false, leadsFocus = false, leadsExposure = false;
+        uint32_t angle = 0, most = 0, size = 0;
+        bool operator==(const FaceSearch &) const = default;
+    } faces = {};
     bool operator==(const ModuleSettings &) const = default;
 };
 
@@ -54,6 +68,9 @@ struct ModuleRow {
     bool keepsZoom = false;   // else a new area ends it
     bool takesKelvin = false; // colour temperatures beside the presets
     bool takesMetering = false;
+    // On offer, one bit each. With more than one lamp, the balance is an offset to that of each.
+    std::array<uint32_t, 2> meterings = {};
+    uint32_t automaticModes = 0, lamps = 1;
 
     void Check(const ModuleSettings &settings) const; // for the family's Settle
 };

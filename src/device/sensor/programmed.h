@@ -46,6 +46,9 @@ public:
     virtual void OnStrobe() {}    // or its flash
     virtual void OnHotPixelMode() {}
     virtual void OnStopLive() {} // by the application
+    // Of a chip that makes a triggered frame only when it is told: before that is asked for, and after.
+    virtual void LeaveStill() {}
+    virtual void TakeStill() {}
     void SetProp(Prop prop, double value);
     virtual void SetOwnFlash(const Flash &) {}
     virtual void WriteCurve(std::span<const uint16_t> /*values*/) {} // into its own table; none: off

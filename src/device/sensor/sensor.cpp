@@ -13,6 +13,7 @@
 #include "device/sensor/national/national.h"
 #include "device/sensor/ov5640/ov5640.h"
 #include "device/sensor/python/python.h"
+#include "device/sensor/stills/stillmodule.h"
 #include "device/sensor/talvo/talvo.h"
 #include <algorithm>
 
@@ -76,8 +77,8 @@ void Sensor::Command(Group group, uint32_t number, std::span<std::byte> record)
 std::unique_ptr<ProgrammedSensor> MakeSensor(uint16_t id, Board &board)
 {
     for (const auto make : {MakeMicron, MakeImx, MakePython, MakeCmosis, MakeAptina, MakeE2v, MakeOv5640,
-                            MakeMt9p111, MakeNational9628, MakeNational9648, MakeFx4, MakeT3, MakeIcx,
-                            MakeMultiIoBoard, MakeTalvo, MakeMulticast})
+                            MakeMt9p111, MakeMcb1172, MakeFcbMa130, MakeNational9628, MakeNational9648,
+                            MakeFx4, MakeT3, MakeIcx, MakeMultiIoBoard, MakeTalvo, MakeMulticast})
         if (auto sensor = make(id, board)) return sensor;
     Fail(error::invalidParameter);
 }

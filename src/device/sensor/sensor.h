@@ -150,6 +150,7 @@ public:
     virtual Flash GlobalFlash() const { return {}; }
     virtual bool FlashFollowsExposure() const { return false; } // each new one sets it to that window
     virtual bool IsShutterGlobal() const { return model.globalShutter; } // at present
+    virtual uint32_t LeastTimeout() const { return 0; }                  // ms, for a frame
     virtual bool TakesTriggerDelay() const { return true; }
     virtual TriggerTimes TriggerTiming() const { return {}; }
     virtual std::optional<FlashRanges> OwnFlashRanges() const { return {}; } // if it times the flash itself

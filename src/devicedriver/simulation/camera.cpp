@@ -371,6 +371,22 @@ Status Camera::AccessRegisters(RegisterBlock &block)
     return answered ? status::success : status::ioError;
 }
 
+Status Camera::Relay(std::span<const RelayEntry> entries)
+{
+    std::lock_guard lock(mutex);
+    for (const RelayEntry &entry : entries) {
+        if (!entry.kind) return status::success;
+        if (!chip->Relay(entry)) return status::timeout;
+    }
+    return status::invalidParameter;
+}
+
+bool Camera::HasSentStill()
+{
+    std::lock_guard lock(mutex);
+    return chip->HasSentStill();
+}
+
 void Camera::AccessBoardRegister(BoardRegister &access, bool write)
 {
     std::lock_guard lock(mutex);

@@ -50,6 +50,8 @@ public:
     uint32_t MemorySize(uint32_t area);         // 0: there is none
     void Command(devicedriver::Packet &packet); // the reply comes in the packet
     Status AccessRegisters(devicedriver::RegisterBlock &block);
+    Status Relay(std::span<const devicedriver::RelayEntry> entries);
+    bool HasSentStill();
     void Access(const devicedriver::RegisterBus &bus, devicedriver::RegisterAccess &access);
     Status KeepInSet(const devicedriver::RegisterMessageHeader &header, std::span<const std::byte> data);
     void AccessBoardRegister(devicedriver::BoardRegister &access, bool write);

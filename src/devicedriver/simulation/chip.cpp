@@ -12,6 +12,7 @@ std::span<const Model> CmosisModels();
 std::span<const Model> PythonModels();
 std::span<const Model> Ov5640Models();
 std::span<const Model> Mt9p111Models();
+std::span<const Model> StillModuleModels();
 std::span<const Model> AptinaModels();
 std::span<const Model> E2vModels();
 std::span<const Model> NationalModels();
@@ -22,9 +23,10 @@ std::span<const Model> MultiIoModels();
 
 const Model *FindModel(uint16_t sensorId)
 {
-    for (const auto family : {Mt9v022Models, Mt9p001Models, Mt9j001Models, MicronModels, ImxModels,
-                              PythonModels, CmosisModels, AptinaModels, E2vModels, Ov5640Models,
-                              Mt9p111Models, NationalModels, Fx4Models, T3Models, IcxModels, MultiIoModels})
+    for (const auto family :
+         {Mt9v022Models, Mt9p001Models, Mt9j001Models, MicronModels, ImxModels, PythonModels, CmosisModels,
+          AptinaModels, E2vModels, Ov5640Models, Mt9p111Models, StillModuleModels, NationalModels, Fx4Models,
+          T3Models, IcxModels, MultiIoModels})
         for (const Model &model : family())
             if (model.type.Has(sensorId)) return &model;
     return nullptr;

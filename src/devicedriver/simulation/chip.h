@@ -1,5 +1,6 @@
 // The image sensors of the simulated cameras: register files that behave like the chip.
 #pragma once
+#include "devicedriver/records.h"
 #include "formats/sensors.h"
 #include <array>
 #include <cstddef>
@@ -96,6 +97,8 @@ public:
     virtual uint32_t ReadThroughBoard(uint16_t /*address*/, uint32_t written) { return written; }
     virtual void Operate(uint8_t /*operation*/, std::span<uint8_t> /*data*/) {} // the multi-I/O firmware
     virtual void TakePacket(const devicedriver::Packet &) {}                    // the firmware of an AD9895
+    virtual bool Relay(const devicedriver::RelayEntry &) { return false; } // to a module; false: it failed
+    virtual bool HasSentStill() { return false; }                          // since the last question
     virtual Readout Look() const = 0;
     virtual std::vector<uint16_t> Curve() const { return {}; } // a table like the board's, while it acts
     virtual void EndFrame() {}
@@ -121,6 +124,7 @@ struct Model {
     // Writes what the factory has measured into the sensor's memory area.
     void (*calibrate)(std::span<std::byte> memory, const CameraSettings &) = nullptr;
     bool synchronousTriggers = false;
+    bool lateLines = true; // of a module: the board misses the first byte of each
 };
 const Model *FindModel(uint16_t sensorId); // null: there is no simulation of it
 

@@ -20,6 +20,7 @@ const RequestRow Driver::requests[] = {
     Row<&Driver::Command>(Request::VendorRequest),
     Row<&Driver::RunPacket>(Request::ControlBlock),
     Row<&Driver::SensorRegisters>(Request::SensorRegisters),
+    Row<&Driver::Relay>(Request::Relay),
     Row<&Driver::BoardRegisters>(Request::BoardRegisters),
     Row<&Driver::RegisterMessage>(Request::RegisterMessage),
     Row<&Driver::Accept<Word>>(Request::Clock),
@@ -120,7 +121,21 @@ Status Driver::RunPacket(Packet &packet)
     return status::success;
 }
 
-Status Driver::SensorRegisters(RegisterBlock &block) { return camera->AccessRegisters(block); }
+Status Driver::SensorRegisters(RegisterBlock &block)
+{
+    const Status status = camera->AccessRegisters(block);
+    if (camera->HasSentStill()) capture.Trigger();
+    return status;
+}
+
+Status Driver::Relay(RelayHeader &header, std::span<RelayEntry> entries)
+{
+    if (header.length != sizeof header + entries.size_bytes() || header.length > header.most)
+        return status::invalidParameter;
+    const Status status = camera->Relay(entries);
+    if (camera->HasSentStill()) capture.Trigger();
+    return status;
+}
 
 Status Driver::BoardRegisters(BoardRegisterHeader &header, std::span<BoardRegister> accesses)
 {

@@ -29,6 +29,7 @@ private:
     Status Command(devicedriver::PacketRecord &record);
     Status RunPacket(devicedriver::Packet &packet);
     Status SensorRegisters(devicedriver::RegisterBlock &block);
+    Status Relay(devicedriver::RelayHeader &header, std::span<devicedriver::RelayEntry> entries);
     Status BoardRegisters(devicedriver::BoardRegisterHeader &header,
                           std::span<devicedriver::BoardRegister> accesses);
     Status RegisterMessage(devicedriver::RegisterMessageHeader &header, std::span<std::byte> data);

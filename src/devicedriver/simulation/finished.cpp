@@ -105,7 +105,6 @@ private:
                             finish->quality);
     }
 
-    // The board misses the first byte of each.
     void SendLines(uint8_t *pixels)
     {
         for (int y = 0; y < format.height; y++) {
@@ -118,7 +117,7 @@ private:
                 PackWords(from, format.width, format.type == PixelType::BGR565p ? 6 : 5, line.data());
             else
                 std::copy_n(&samples[y * width], width, line.begin());
-            std::copy(line.begin() + 1, line.end(), pixels + y * format.pitch);
+            std::copy(line.begin() + camera.model.lateLines, line.end(), pixels + y * format.pitch);
         }
     }
 

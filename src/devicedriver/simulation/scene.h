@@ -31,6 +31,7 @@ public:
     struct Ball { // place and size in heights of the picture, from the middle of the upper edge
         float x, y, radius;
     };
+    static constexpr Ball whitePatch{-0.505F, 0.415F, 0.04F}; // of the chart: nothing is brighter
 
 private:
     float InUnits(int pixels) const { return static_cast<float>(pixels) / unit; }

@@ -28,6 +28,7 @@ constexpr Model row{
     .triggerModes = 0,
     .flashLines = false,
     .softwareTones = false,
+    .triggeredLive = false,
 };
 
 constexpr ModuleRow RowWith(uint32_t presets)

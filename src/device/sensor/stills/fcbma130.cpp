@@ -1,0 +1,474 @@
+// The FCB-MA130: 13 megapixels, with one pixel clock. Its lens moves in steps, and it can search the focus
+// once.
+#include "device/sensor/stills/stillmodule.h"
+#include <cstdio>
+
+namespace sensor {
+namespace stills {
+namespace {
+
+constexpr int64_t meterings[] = {1, 2, 16}, lamps[] = {1, 0, 2, 4, 128, 16, 32, unused, unused, 8, 64};
+
+constexpr int windowSide = 27, longestStep = 63;
+constexpr VxPair lastWindow{202, 120};
+constexpr FocusWindow middle{101, 62, windowSide, windowSide};
+constexpr struct {
+    uint32_t key;
+    VxPair place;
+} windows[] = {{0, {middle.x, middle.y}}, {1, {10, 10}},        {2, {10, 110}},        {4, {192, 10}},
+               {8, {192, 110}},           {16, {middle.x, 10}}, {32, {middle.x, 110}}, {64, {10, middle.y}},
+               {128, {192, middle.y}}};
+
+constexpr Traits row{
+    .model = {.type = formats::SensorNamed("FCB_MA130"),
+              .areas = {.least = {640, 480}},
+              .globalShutter = false,
+              .supplies = {.hasStandby = false},
+              .i2cAddresses = {busAddress},
+              .automatics = 0,
+              .boardBinning = 0,
+              .boardSubsampling = 0,
+              .firstArea = {1280, 720},
+              .onlyFormats = true,
+              .triggerModes = VX_TRIGGER_SOFTWARE,
+              .softwareGamma = false,
+              .triggeredLive = false,
+              .tellsSteps = false},
+    .offers = {.sharpness = {-8, 8},
+               .saturation = {-32, 32},
+               .jpegLevel = {},
+               .lensPlace = {1, 120},
+               .balance = {{{-128, 127}, {-128, 127}}},
+               .zoomStep = 0,
+               .focusFunctions = VX_FOCUS_CONTINUOUS | VX_FOCUS_MANUAL | VX_FOCUS_WINDOW,
+               .lastEffect = 0,
+               .presets = 0,
+               .standard = {.lensPlace = 120,
+                            .window = middle,
+                            .metering = {1, 0},
+                            .lastMetering = 1,
+                            .automaticMode = 1,
+                            .faces = {.most = 8, .size = 2}},
+               .keepsZoom = true,
+               .takesMetering = true,
+               .meterings = {19, 0},
+               .automaticModes = 7,
+               .lamps = 255},
+    .frameRate = 30,
+    .rateRounding = 0,
+    .automatics = VX_AUTO_SENSOR_CAN_EXPOSURE | VX_AUTO_SENSOR_CAN_GAIN | VX_AUTO_SENSOR_CAN_BALANCE |
+                  VX_AUTO_SENSOR_CAN_COMPENSATION | VX_AUTO_SENSOR_CAN_BACKLIGHT,
+    .unknownSize = error::invalidImageSize,
+    .nullRecord = error::nullPointer,
+    .shutterRegister = 0x030E,
+    .balanceRegister = 0x020A,
+    .unmirrored = 0,
+    .zoomReport = report::zoomed,
+    .meterings = meterings,
+    .lamps = lamps,
+    .mostFaces = 8,
+    .faceAge = 500,
+};
+
+class FcbMa130 final : public StillModule {
+public:
+    FcbMa130(uint16_t id, Board &board) : StillModule(row, id, board) {}
+
+    std::vector<ImageFormat> Formats() const override
+    {
+        constexpr uint32_t both = forLive | forStills;
+        constexpr std::pair<uint32_t, uint32_t> modes[] = {
+            {33, forStills}, {34, forStills}, {1, forStills}, {4, forStills}, {6, both}, {20, forLive},
+            {8, both},       {9, both},       {27, forLive},  {12, forLive},  {13, both}};
+        std::vector<ImageFormat> all;
+        for (const auto &[format, captureModes] : modes) all.push_back({format, 0, 0, 0, 0, captureModes});
+        return all;
+    }
+
+    Clocks PixelClocks() const override { return {81, 81, 81}; }
+    uint32_t LeastTimeout() const override { return state.triggered ? 10'000 : 0; }
+    uint32_t Features() const override { return 0x108000; } // noise, the switch of its output
+    void Command(Group group, uint32_t number, std::span<std::byte> record) override;
+
+    void LeaveStill() override
+    {
+        if (const int present = link.Read(0x040A); present >= phase::still)
+            link.Enter(command::leaveStill, 0, phase::monitor + present % 2, 8000);
+    }
+
+    void TakeStill() override
+    {
+        constexpr uint32_t longest = 2000;
+        if (state.automatics.running) AwaitAutomatics();
+        link.Enter(command::takeStill, StillParameter(), phase::still + now.steadies, longest);
+        link.Await(report::stillTaken, longest);
+        link.Enter(command::sendStill, 0, phase::sending + now.steadies, longest);
+    }
+
+private:
+    struct Own;
+    enum : uint8_t { outputCommand = 0x0A, limitCommand = 0x51, faceSetup = 0x82, windowCommand = 0xA0 };
+    static constexpr uint32_t stateWait = 5000; // ms
+
+    Link &GetLink() override { return link; }
+
+    // ---- Settings
+
+    double LongestExposure() const override
+    {
+        return shutters[FirstNotBelow(shutters, 1000 / state.frameRate)];
+    }
+    int OwnMode() const override { return now.lessNoise; }
+
+    size_t ZoomStepFor(double factor) const override
+    {
+        Require(factor <= ZoomFactors().back() + rounding);
+        return FirstNotBelow(ZoomFactors(), factor);
+    }
+
+    void Review(const Setup &before) override
+    {
+        Require(!Runs(autoExposure) || state.exposure == before.exposure, error::accessDenied);
+    }
+
+    void Settle() override
+    {
+        Require(!now.steadies || Runs(autoExposure | autoGain), error::accessDenied);
+        Require(now.lastMetering != 0, error::notSupported);
+        Require(now.window.x <= lastWindow.x && now.window.y <= lastWindow.y && now.lensPlace != 0);
+        now.window.width = now.window.height = windowSide;
+        StillModule::Settle();
+    }
+
+    double Get(Value value) override
+    {
+        Require(value == Value::LongestExposure, error::notSupported);
+        const double limit = state.automatics.longestExposure;
+        return limit > 0 ? limit : *std::rbegin(shutters);
+    }
+
+    void Set(Value value, double to) override
+    {
+        Require(value == Value::LongestExposure, error::notSupported);
+        Adjust(state.automatics.longestExposure,
+               to > 0 ? std::min(to, LongestExposure()) : LongestExposure());
+    }
+
+    // Live pictures are always focused in the middle.
+    Order WindowOrder() const
+    {
+        const int x = now.window.x, y = now.window.y;
+        if (!state.triggered || now.window == middle) return {windowCommand, 4, 0, {{0x010C, 1}}};
+        return {windowCommand,
+                4,
+                0,
+                {{0x010C, 0},
+                 {0x0115, state.mirror & VX_MIRROR_LEFT_RIGHT ? 87 - x : x - 115},
+                 {0x0116, state.mirror & VX_MIRROR_UP_DOWN ? 46 - y : y - 74}}};
+    }
+
+    std::vector<Order> OwnOrders() const override
+    {
+        constexpr uint8_t outputReport = 0xF0;
+        const double limit = state.automatics.longestExposure;
+        return {{limitCommand, 0, 0, {{0x090A, limit > 0 ? 1 + int(FirstNotBelow(shutters, limit)) : 0}}},
+                {outputCommand, now.outputSwitch, outputReport},
+                {faceSetup, 0, 0, {{0x0F0A, int(now.faces.most)}, {0x0FB8, int(now.faces.size / 2 * 0x11)}}},
+                {command::faces, now.faces.on << 7, 0, {{0x0F0B, FaceSearchCode()}}},
+                WindowOrder()};
+    }
+
+    // ---- States
+
+    void Boot() override
+    {
+        constexpr uint16_t configuration = 0xC320;
+        constexpr uint8_t ours = 0x40, lastReport = 0xE8;
+        DropSearch(VX_FOCUS_STOPPED);
+        link.AwaitBoot();
+        if (link.ReadSetting(configuration) != ours) {
+            link.WriteSetting(configuration, ours);
+            board.Driver().SendEnableCommand(true);
+            oslib::Sleep(20);
+            board.Driver().SendEnableCommand(false);
+            link.AwaitBoot();
+        }
+        for (const uint8_t code : {uint8_t{report::state}, uint8_t{report::started}, lastReport})
+            link.Await(code, stateWait);
+        for (const auto &[address, value] : {std::pair(0x0C17, 60),
+                                             {0x0C18, 1},
+                                             {0x0B0A, 5},
+                                             {0x0FA0, 0xFF},
+                                             {0x0FA1, 0xFF},
+                                             {0x0FA2, 0xFF}})
+            link.Write(uint16_t(address), value);
+    }
+
+    void WriteSize(uint16_t address, Size size)
+    {
+        link.WriteWord(address, size.width);
+        link.WriteWord(uint16_t(address + 2), size.height);
+    }
+
+    void Show(const Mode &mode) override
+    {
+        link.Write(0x120A, now.lessNoise);
+        if (mode.stills) {
+            link.Enter(command::monitor, 0, phase::monitor, stateWait); // only from there can it be steadied
+            if (mode.steady) link.Enter(command::monitor + 1, 0, phase::monitor + 1, stateWait);
+            WriteSize(0x0A0A, mode.size);
+            WriteSize(0x0A0E, mode.size);
+        } else {
+            WriteSize(0x0C0E, mode.size);
+            link.Write(0x0C14, mode.rate);
+            link.Write(0x0C15, mode.rate);
+            link.Enter(command::movie + mode.steady, 0, phase::movie + mode.steady, stateWait);
+        }
+    }
+
+    // If they don't come to rest, the still is taken all the same.
+    void AwaitAutomatics()
+    {
+        constexpr uint8_t moving = 0x83;
+        const oslib::CCounter time;
+        for (uint32_t asked = 0; std::max<uint64_t>(asked, time.ElapsedMs()) < stateWait; asked++) {
+            link.Command(command::settle, 1);
+            if (!(link.Await(report::settled, stateWait) & moving)) return;
+            oslib::Sleep(1);
+        }
+    }
+
+    double ReadExposure() override
+    {
+        link.Command(command::fetch, 0, report::fetched);
+        return link.ReadWord(0x040D) / 10.0;
+    }
+
+    // ---- The lens
+
+    void StepLens(int steps)
+    {
+        link.Command(command::moveLens, (steps < 0 ? 0xC0 : 0x40) | std::abs(steps), report::lensMoved);
+    }
+
+    // It counts from its far end, where it is driven first.
+    void MoveLens(int place) override
+    {
+        const auto [near, far] = offers.lensPlace;
+        for (int rest : {far - near, place - far}) do {
+                const int steps = std::clamp(rest, -longestStep, longestStep);
+                StepLens(steps);
+                rest -= steps;
+            } while (rest);
+    }
+
+    void Write(Frames frames) override
+    {
+        if (search && (now.focusesItself || focus != now.lensPlace)) DropSearch(VX_FOCUS_STOPPED);
+        StillModule::Write(frames);
+    }
+
+    void SearchOnce() override
+    {
+        Require(!search, error::unspecified);
+        Awake();
+        if (now.focusesItself) { // it only begins anew
+            focus.reset();
+            link.Command(command::focus, noSearch);
+            return Reprogram([] {}, Frames::GoOn);
+        }
+        link.SearchReport(); // of an earlier one
+        link.Command(command::focus, once);
+        search = std::make_shared<bool>();
+        focusState = VX_FOCUS_SEARCHING;
+        LookAtSearch(1000);
+    }
+
+    void LookAtSearch(int looksLeft)
+    {
+        board.Post(20, [this, looksLeft, wanted = std::weak_ptr(search)] {
+            enum : uint8_t { searching = 1, found = 2 };
+            if (wanted.expired()) return;
+            uint32_t end = VX_FOCUS_SEARCHING;
+            const KEM_RETURN_CODE code = CodeOf([&] {
+                const uint8_t told = link.SearchReport().value_or(searching);
+                if (told == searching && looksLeft > 1) return;
+                end = told == searching ? VX_FOCUS_TIMED_OUT
+                      : told == found   ? VX_FOCUS_FOUND
+                                        : VX_FOCUS_GIVEN_UP;
+                const int rest = EndSearch();
+                Adjust(now.lensPlace, rest);
+            });
+            if (code != error::none) end = VX_FOCUS_GIVEN_UP;
+            if (end == VX_FOCUS_SEARCHING) return LookAtSearch(looksLeft - 1);
+            search.reset();
+            focusState = end;
+            board.TellFocusEnded();
+        });
+    }
+
+    void DropSearch(uint32_t end)
+    {
+        if (!std::exchange(search, {})) return;
+        focusState = end;
+        focus.reset();
+    }
+
+    int EndSearch() override
+    {
+        if (!IsPowered() || (!search && !now.focusesItself)) return now.lensPlace;
+        DropSearch(VX_FOCUS_STOPPED);
+        focus.reset();
+        ChangeOrUndo(
+            [this] {
+                const auto [near, far] = offers.lensPlace;
+                link.Command(command::focus, noSearch);
+                focus = std::clamp(far + 1 - link.ReadMotor(), near, far);
+            },
+            [this] { Write(Frames::GoOn); });
+        return *focus;
+    }
+
+    uint32_t FocusState() const override { return focusState; }
+
+    std::vector<VxFace> ReadFaces(size_t most) override
+    {
+        constexpr int angles[] = {0, VX_FACE_ANGLE_UNKNOWN, 270, 90};
+        constexpr uint16_t recordSize = 16;
+        std::vector<VxFace> found(std::min<size_t>(link.Read(0x0F10), most));
+        for (uint16_t address = 0x0F20; VxFace & face : found) {
+            const auto bytes = link.Read(std::exchange(address, uint16_t(address + recordSize)), recordSize);
+            const auto word = [&](size_t at) { return bytes[at] | bytes[at + 1] << 8; };
+            face.x = word(0), face.y = word(2);
+            face.width = face.height = word(4);
+            face.angle = angles[bytes[6] >> 6];
+            face.posture = bytes[6] >> 2 & 15;
+        }
+        return found;
+    }
+
+    PacketLink link{board.Driver()};
+    std::shared_ptr<void> search; // lives as long as a single search; its looks hold it weakly
+    uint32_t focusState = VX_FOCUS_BEGINNING;
+};
+
+struct FcbMa130::Own {
+    using Self = FcbMa130;
+
+    template <auto value> static auto Tell(Self &) { return value; }
+    template <auto member> static uint32_t Get(Self &self) { return self.now.*member; }
+    template <auto member> static void Switch(Self &self, uint32_t on)
+    {
+        Require(on <= 1);
+        self.Adjust(self.now.*member, on);
+    }
+
+    static void Step(Self &self, int steps)
+    {
+        Require(steps >= -longestStep && steps <= longestStep);
+        self.Awake();
+        const int place =
+            std::clamp(self.EndSearch() + steps, row.offers.lensPlace.min, row.offers.lensPlace.max);
+        const auto step = [&] {
+            self.focus.reset();
+            self.StepLens(steps);
+            self.focus = place;
+        };
+        ChangeOrUndo(step, [&] { self.Write(Frames::GoOn); });
+        self.Edit([=](Setup &next) { next.module.focusesItself = false, next.module.lensPlace = place; },
+                  Frames::GoOn);
+    }
+
+    static void ChooseWindow(Self &self, uint32_t key)
+    {
+        const auto found = std::ranges::find(windows, key, [](const auto &window) { return window.key; });
+        Require(found != std::end(windows));
+        const auto change = [&](Setup &next) {
+            next.module.windowPreset = key;
+            next.module.window = {found->place.x, found->place.y};
+        };
+        self.Edit(change, Frames::GoOn);
+    }
+
+    static void GetTime(Self &self, std::span<char> text)
+    {
+        constexpr size_t length = sizeof "20100101-000000";
+        Require(text.size() >= length);
+        self.Awake();
+        const auto read = [&](int place) -> unsigned {
+            return self.link.ReadSetting(uint16_t(place << 8 | 0x02));
+        };
+        const auto decimal = [&](int place) {
+            const unsigned digits = read(place);
+            return digits / 16 * 10 + digits % 16;
+        };
+        const unsigned both = read(0xB3), year = 2010 + both / 16, month = both % 16, day = decimal(0xB4),
+                       hour = decimal(0xB6), minute = decimal(0xB7), second = decimal(0xB8);
+        const auto date = std::chrono::year(int(year)) / int(month) / int(day);
+        Require(date.ok() && hour < 24 && minute < 60 && second < 60, error::unspecified);
+        std::snprintf(text.data(), text.size(), "%u%02u%02u-%02u%02u%02u", year, month, day, hour, minute,
+                      second);
+    }
+
+    static std::span<const CommandOf<Self &>> Of(Group group)
+    {
+        using S = ModuleSettings;
+        constexpr VxPair sides{windowSide, windowSide};
+        // clang-format off
+        static constexpr CommandOf<Self &> focus[] = {
+            ::Row(VX_FOCUS_GET_CONTINUOUS,   [](Self &self) -> uint32_t { return self.now.focusesItself || self.search; }),
+            ::Row(VX_FOCUS_SET_FREE_WINDOW,  [](Self &self, uint32_t on) { self.Adjust(self.now.freeWindow, on == 1); }),
+            ::Row<Get<&S::freeWindow>>       (VX_FOCUS_HAS_SINGLE_SEARCH),
+            ::Row<Tell<lastWindow>>          (VX_FOCUS_GET_WINDOW_POSITION_MAX),
+            ::Row<Tell<sides>>               (VX_FOCUS_GET_WINDOW_SIZE_MIN),
+            ::Row<Tell<sides>>               (VX_FOCUS_GET_WINDOW_SIZE_MAX),
+            ::Row<Tell<VxPair{0, 0}>>        (VX_FOCUS_GET_WINDOW_SIZE_STEP),
+            ::Row<ChooseWindow>              (VX_FOCUS_SET_WINDOW_PRESET),
+            ::Row<Get<&S::windowPreset>>     (VX_FOCUS_GET_WINDOW_PRESET),
+            ::Row<Tell<0>>                   (VX_FOCUS_GET_WINDOW_PRESET_DEFAULT),
+            ::Row<Step>                      (VX_FOCUS_MOVE),
+        };
+        static constexpr CommandOf<Self &> features[] = {
+            ::Row<Switch<&S::lessNoise>>   (VX_FEATURE_SET_NOISE_MODE),
+            ::Row<Get<&S::lessNoise>>      (VX_FEATURE_GET_NOISE_MODE),
+            ::Row<Tell<0>>                 (VX_FEATURE_GET_NOISE_MODE_DEFAULT),
+            ::Row<Switch<&S::outputSwitch>>(VX_FEATURE_SET_OUTPUT_SWITCH),
+            ::Row<Get<&S::outputSwitch>>   (VX_FEATURE_GET_OUTPUT_SWITCH),
+            ::Row<Tell<0>>                 (VX_FEATURE_GET_OUTPUT_SWITCH_DEFAULT),
+            ::Row<GetTime>                 (VX_FEATURE_GET_MODULE_TIME),
+            ::Row<Tell<1>>                 (VX_FEATURE_HAS_MODULE_TIME),
+        };
+        static constexpr CommandOf<Self &> zoom[] = {::Row(VX_ZOOM_GET_DEFAULT, [](Self &) { return 1.0; })};
+        static constexpr CommandOf<Self &> faces[] = {::Row<Tell<0x3FF3>>(VX_FACE_GET_SUPPORTED)};
+        // clang-format on
+        if (group == Group::Focus) return focus;
+        if (group == Group::Feature) return features;
+        if (group == Group::Zoom) return zoom;
+        if (group == Group::FaceDetection) return faces;
+        return {};
+    }
+};
+
+void FcbMa130::Command(Group group, uint32_t number, std::span<std::byte> record)
+{
+    const auto is = [&](Group which, uint32_t first, uint32_t last) {
+        return group == which && number >= first && number <= last;
+    };
+    if (is(Group::Focus, VX_FOCUS_SET_WINDOW, VX_FOCUS_GET_WINDOW_SIZE_STEP))
+        Require(now.freeWindow || number == VX_FOCUS_GET_WINDOW_DEFAULT, error::notSupportedByCamera);
+    Require(!is(Group::Feature, VX_FEATURE_SET_MOVIE_PATH, VX_FEATURE_GET_MOVIE_PATH_DEFAULT),
+            error::notSupportedByCamera);
+    Require(!is(Group::FaceDetection, VX_FACE_GET_LIST, VX_FACE_GET_COUNT) || !state.triggered,
+            error::unspecified);
+    if (!Run(Own::Of(group), number, record)) StillModule::Command(group, number, record);
+}
+
+} // namespace
+} // namespace stills
+
+std::unique_ptr<ProgrammedSensor> MakeFcbMa130(uint16_t id, Board &board)
+{
+    return stills::row.model.type.Has(id) ? std::make_unique<stills::FcbMa130>(id, board) : nullptr;
+}
+
+} // namespace sensor

@@ -1,0 +1,101 @@
+// How the two modules that take stills are spoken to. Both have registers, commands that may report their
+// completion, and states. One exchange at a time: calls and tasks hold the handle's lock.
+#pragma once
+#include "devicedriver/cdriver.h"
+#include <optional>
+#include <vector>
+
+namespace sensor::stills {
+
+inline constexpr uint8_t busAddress = 31;
+
+// clang-format off
+namespace command {
+enum : uint8_t {
+    exposureMode = 0x02, compensation = 0x06, backlight = 0x07, metering = 0x08, lamp = 0x11, balance = 0x13,
+    automaticMode = 0x21, takeStill = 0x31, leaveStill = 0x33, monitor = 0x34, sendStill = 0x36, movie = 0x37,
+    moveLens = 0x43, focus = 0x44, mirror = 0x52, blackLevel = 0x54, gain = 0x55, sharpness = 0x56,
+    saturation = 0x58, zoom = 0x61, settle = 0x71, fetch = 0x72, faces = 0x81,
+};
+}
+namespace report {
+enum : uint8_t {
+    ready = 0xE1, zoomed = 0xE2, settled = 0xE5, mirrored = 0xE6, lensMoved = 0xE7, stillTaken = 0xE9,
+    state = 0xEA, started = 0xEC, fetched = 0xEF, search = 0xF6,
+};
+}
+// The first four are one more while the picture is steadied, like the commands that lead to the first two.
+namespace phase {
+enum : uint8_t { monitor = 16, movie = 18, still = 32, sending = 48, halted = 128 };
+}
+// clang-format on
+
+class Link {
+public:
+    explicit Link(CDriver &driver) : driver(driver) {}
+    virtual ~Link() = default;
+
+    virtual void Write(uint16_t address, int value) = 0;                           // its low byte
+    virtual void Command(uint8_t code, int parameter, uint8_t completion = 0) = 0; // and waits for that
+    std::vector<uint8_t> Read(uint16_t address, size_t count);
+    uint8_t Read(uint16_t address) { return Read(address, 1)[0]; }
+    int ReadWord(uint16_t address);
+
+protected:
+    virtual void Ask(uint16_t address, std::span<uint8_t> answer) = 0; // whose first byte means nothing
+    CDriver &driver;
+};
+
+// Of the MCB1172: the camera's firmware relays records, and does the waiting.
+class RecordLink final : public Link {
+public:
+    using Link::Link;
+    using Entry = devicedriver::RelayEntry;
+    static Entry Put(uint8_t address, int value) { return {Entry::write, 0, address, uint8_t(value)}; }
+    static Entry Give(int code, int parameter)
+    {
+        return {Entry::command, 0, uint8_t(parameter), uint8_t(code)};
+    }
+    static Entry Await(uint8_t completion) { return {Entry::completion, 0, completion, 0}; }
+    static Entry Reach(int state);
+
+    void Send(std::vector<Entry> entries);
+    void Write(uint16_t address, int value) override { Send({Put(uint8_t(address), value)}); }
+    void Command(uint8_t code, int parameter, uint8_t completion = 0) override;
+
+private:
+    void Ask(uint16_t address, std::span<uint8_t> answer) override;
+};
+
+// Of the FCB-MA130: packets on the bus. Its reports stand in a queue, which the library polls.
+class PacketLink final : public Link {
+public:
+    using Link::Link;
+    void Write(uint16_t address, int value) override;
+    void WriteWord(uint16_t address, int value);
+    void Command(uint8_t code, int parameter, uint8_t completion = 0) override;
+    void Enter(int code, int parameter, int state, uint32_t longest); // ms
+
+    void AwaitBoot();
+    uint8_t Await(uint8_t code, uint32_t longest, std::optional<int> detail = {}); // tells its detail
+    std::optional<uint8_t> SearchReport(); // the last one that nobody has asked for yet
+
+    // Its setting area, and the motor's driver.
+    uint8_t ReadSetting(uint16_t address);
+    void WriteSetting(uint16_t address, uint8_t value);
+    uint8_t ReadMotor();
+
+private:
+    struct Report {
+        uint8_t code, detail;
+    };
+    void Ask(uint16_t address, std::span<uint8_t> answer) override;
+    void Send(std::initializer_list<int> packet);
+    uint8_t AskUnlocked(std::initializer_list<int> packet);
+    Report TakeReport(); // code 0: there is none
+
+    std::optional<uint8_t> search;
+    bool unanswered = false; // a failure came between a command and its report
+};
+
+} // namespace sensor::stills

@@ -1,0 +1,224 @@
+// What the settings come to, and how they reach the module.
+#include "device/sensor/stills/stillmodule.h"
+#include "device/sensor/formats.h"
+#include <cmath>
+
+namespace sensor::stills {
+namespace {
+
+constexpr int64_t automaticModes[] = {0, 1, 2, 4};
+
+int GainStep(int gain) { return static_cast<int>(gain * 0.08 + 0.5); }
+
+} // namespace
+
+int CodeIn(Codes codes, uint32_t value)
+{
+    const auto found = std::ranges::find(codes, int64_t{value});
+    Require(found != codes.end());
+    return static_cast<int>(found - codes.begin());
+}
+
+StillModule::StillModule(const Traits &traits, uint16_t id, Board &board)
+    : Programmed(traits.model, id, board), Module(traits.offers), traits(traits)
+{
+    state.automatics.running = autoExposure | autoGain;
+    now = offers.standard;
+}
+
+// ---- Formats
+
+size_t StillModule::FormatIndex(const Rect &area) const
+{
+    const auto formats = Formats();
+    const auto found =
+        std::ranges::find(formats, Size{area.Width(), area.Height()},
+                          [this](const auto &format) { return FindFormat(format.id, model.size).size; });
+    Require(found != formats.end(), traits.unknownSize);
+    return static_cast<size_t>(found - formats.begin());
+}
+
+// Each format shows the whole scene.
+Rect StillModule::Place(const Rect &area) const
+{
+    Require(Formats()[FormatIndex(area)].captureModes & (state.triggered ? forStills : forLive),
+            error::captureMode);
+    return RectOf(0, 0, area.Width(), area.Height());
+}
+
+// ---- Steps of time, gain and zoom
+
+size_t StillModule::FirstNotBelow(std::span<const double> values, double value)
+{
+    const auto found = std::lower_bound(values.begin(), values.end() - 1, value - rounding);
+    return static_cast<size_t>(found - values.begin());
+}
+
+size_t StillModule::Nearest(std::span<const double> values, double value)
+{
+    const size_t above = FirstNotBelow(values, value);
+    return above && value - values[above - 1] < values[above] - value ? above - 1 : above;
+}
+
+std::span<const double> StillModule::ZoomFactors()
+{
+    static const auto factors = [] {
+        std::array<double, 61> all;
+        for (int step = 0; double &factor : all) factor = std::exp2(step++ / 15.0);
+        return all;
+    }();
+    return factors;
+}
+
+Range StillModule::FrameTimes() const
+{
+    const double rate = HighestRate();
+    return {1 / rate, 1, 1 / (rate - 0.5) - 1 / rate};
+}
+
+Range StillModule::Exposures() const { return {shutters[0], LongestExposure(), 0.1}; }
+
+size_t StillModule::ShutterFor(double ms) const
+{
+    const double longest = LongestExposure();
+    return Nearest(shutters, (ms > 0 ? std::min(ms, longest) : longest) / Slowness());
+}
+
+std::array<uint32_t, 4> StillModule::GainFactors(int gain) const
+{
+    return {static_cast<uint32_t>(100.5 + 12.5 * GainStep(gain)), 1, 1, 1};
+}
+
+void StillModule::Settle()
+{
+    state.frameRate =
+        std::floor(2 * std::clamp(state.frameRate + traits.rateRounding, 1.0, HighestRate())) / 2;
+    state.exposure = shutters[ShutterFor(state.exposure)] * Slowness();
+    Require(!std::isnan(now.zoom));
+    now.zoom = ZoomFactors()[ZoomStepFor(now.zoom)];
+
+    ModuleSettings placed = now;
+    if (!placed.lensPlace) placed.lensPlace = offers.lensPlace.min; // nobody knows where it is
+    offers.Check(placed);
+    Require((state.automatics.running & ~(autoExposure | autoGain)) == 0, error::notSupported);
+    Require(std::abs(now.compensation) <= ModuleSettings::mostCompensation);
+    Require(!now.backlight || std::abs(now.compensation) <= 0.1, error::incompatibleSetting);
+    Require(now.faces.most <= traits.mostFaces && now.faces.size <= 31);
+    now.faces.size &= ~1U;
+    Orders(); // it refuses what has no code
+}
+
+// ---- The automatics
+
+double StillModule::Exposure()
+{
+    const double reached = Runs(autoExposure) && IsPowered() ? ReadExposure() : 0;
+    return reached > 0 ? reached : state.exposure;
+}
+
+void StillModule::Switch(Function function, bool on)
+{
+    Require(function == autoExposure || function == autoGain, error::notSupported);
+    const auto change = [&] {
+        if (function == autoExposure && !on) state.exposure = Exposure();
+        uint32_t &running = state.automatics.running;
+        running = on ? running | function : running & ~function;
+    };
+    Reprogram(change, Frames::GoOn);
+}
+
+// ---- The module
+
+void StillModule::PowerUp()
+{
+    shown.reset();
+    sent.clear();
+    focus.reset();
+    faces.reset();
+    Boot();
+}
+
+int StillModule::FaceSearchCode() const
+{
+    constexpr int64_t angles[] = {0, 270, 90};
+    return CodeIn(angles, now.faces.angle) | (now.faces.anyPosture ? 0 : 8);
+}
+
+std::vector<Order> StillModule::Orders() const
+{
+    const int mirror =
+        (state.mirror & VX_MIRROR_LEFT_RIGHT ? 5 : 0) | (state.mirror & VX_MIRROR_UP_DOWN ? 10 : 0);
+    const int red = int(now.balance[0]), blue = int(now.balance[1]);
+    Order exposure{command::exposureMode, Runs(autoExposure) ? (Runs(autoGain) ? 0 : 4)
+                                          : Runs(autoGain)   ? 3
+                                                             : 2};
+    if (!Runs(autoExposure))
+        exposure.registers = {{traits.shutterRegister, 1 + int(ShutterFor(state.exposure))}};
+
+    std::vector<Order> orders = {
+        {command::mirror, traits.unmirrored ^ mirror, report::mirrored},
+        {command::gain, Runs(autoGain) ? 0 : GainStep(state.gains.master)},
+        exposure,
+        {command::automaticMode, CodeIn(automaticModes, now.automaticMode)},
+        {command::metering, CodeIn(traits.meterings, now.lastMetering)},
+        {command::backlight, now.backlight},
+        {command::compensation, int(std::lround(3 * now.compensation))},
+        {command::lamp, CodeIn(traits.lamps, now.balancesItself ? now.lamp : 0)},
+        {command::balance,
+         red || blue,
+         0,
+         {{traits.balanceRegister, -2 * red}, {uint16_t(traits.balanceRegister + 1), -2 * blue}}},
+        {command::blackLevel, static_cast<int>(state.blackLevel * 7.5 / 255 + 0.5)},
+        {command::sharpness, now.sharpness},
+        {command::saturation, now.saturation},
+        {command::zoom, 64 - int(ZoomStepFor(now.zoom)), traits.zoomReport},
+    };
+    std::ranges::move(OwnOrders(), std::back_inserter(orders));
+    return orders;
+}
+
+void StillModule::Send(const Order &order)
+{
+    Order &held = sent[order.command];
+    if (held == order) return;
+    held = {};
+    for (const auto &[address, value] : order.registers) GetLink().Write(address, value);
+    GetLink().Command(order.command, order.parameter, order.completion);
+    held = order;
+}
+
+void StillModule::Write(Frames)
+{
+    const Mode mode{
+        {aoi.Width(), aoi.Height()}, int(2 * state.frameRate), state.triggered, now.steadies, OwnMode()};
+    if (shown != mode) {
+        const Board::Pause pause(board);
+        shown.reset();
+        LeaveStill();
+        Show(mode);
+        shown = mode;
+    }
+    for (const Order &order : Orders()) Send(order);
+    FollowFocus();
+    if (!now.faces.on) faces.reset();
+}
+
+void StillModule::FollowFocus()
+{
+    const int wanted = now.focusesItself ? byItself : now.lensPlace;
+    if (focus != wanted) {
+        focus.reset();
+        GetLink().Command(command::focus, now.focusesItself ? continuous : noSearch);
+        if (wanted > 0) MoveLens(wanted);
+        focus = wanted;
+    }
+    lensPlace = now.lensPlace;
+}
+
+// A still waits for the focus, and for the automatics.
+int StillModule::StillParameter() const
+{
+    return now.focusesItself << 2 | (state.automatics.running != 0) << 1;
+}
+
+} // namespace sensor::stills

@@ -1,0 +1,169 @@
+// The camera modules MCB1172 and FCB-MA130. They show live pictures in their smaller formats; while a trigger
+// mode is set they wait, and take a still for each single frame. Nearly all their commands are the same.
+#pragma once
+#include "core/commands.h"
+#include "device/sensor/programmed.h"
+#include "device/sensor/stills/link.h"
+#include "oslib/time.h"
+#include <atomic>
+
+namespace sensor {
+
+// Null for another id.
+std::unique_ptr<ProgrammedSensor> MakeMcb1172(uint16_t id, Board &board);
+std::unique_ptr<ProgrammedSensor> MakeFcbMa130(uint16_t id, Board &board);
+
+namespace stills {
+
+// Capture modes of a format.
+inline constexpr uint32_t forLive = 0x03, forStills = 0x10;
+
+// What applications call each parameter of a command, from 0 on.
+using Codes = std::span<const int64_t>;
+inline constexpr int64_t unused = -1;
+int CodeIn(Codes codes, uint32_t value); // or fails with invalidParameter
+
+struct Traits {
+    Model model;
+    ModuleRow offers;
+    double frameRate;    // by default
+    double rateRounding; // added before a rate is cut to half frames
+    uint32_t automatics; // VX_AUTO_SENSOR_CAN_...
+    KEM_RETURN_CODE unknownSize, nullRecord;
+    uint16_t shutterRegister, balanceRegister; // the latter of red, with that of blue behind it
+    int unmirrored;                            // parameter
+    uint8_t zoomReport;
+    Codes meterings, lamps;
+    size_t mostFaces;
+    uint32_t faceAge; // ms, after which they are read again for who asks
+};
+
+// Registers, and the command that takes them over.
+struct Order {
+    uint8_t command = 0;
+    int parameter = 0;
+    uint8_t completion = 0;
+    std::vector<std::pair<uint16_t, int>> registers = {};
+    bool operator==(const Order &) const = default;
+};
+
+// What only a new state of the module can change.
+struct Mode {
+    Size size;
+    int rate; // half frames a second
+    bool stills, steady;
+    int own; // to each module
+    bool operator==(const Mode &) const = default;
+};
+
+struct Preference {
+    bool slowClock = true; // where a format has two
+    bool operator==(const Preference &) const = default;
+};
+
+class StillModule : public Programmed<Preference>, protected Automatics, protected Module {
+public:
+    Rect Place(const Rect &area) const override;
+    uint32_t Mirrors() const override { return VX_MIRROR_UP_DOWN | VX_MIRROR_LEFT_RIGHT; }
+
+    Range FrameTimes() const override;
+    double DefaultFrameRate() const override { return traits.frameRate; }
+    Range Exposures() const override;
+    double Exposure() override;
+    std::array<uint32_t, 4> GainFactors(int gain) const override;
+
+    void Command(Group group, uint32_t number, std::span<std::byte> record) override;
+    Automatics *GetAutomatics() override { return this; }
+    Module *GetModule() override { return this; }
+
+protected:
+    StillModule(const Traits &traits, uint16_t id, Board &board);
+
+    // In ms, by their code less 1.
+    static constexpr double shutters[] = {
+        0.2,      0.25, 1 / 3.,  0.4,      0.5, 2 / 3., 0.8,       1,   1.25, 5 / 3.,   2,   2.5, 10 / 3.,
+        4,        5,    20 / 3., 25 / 3.,  10,  12.5,   50 / 3.,   20,  25,   100 / 3., 40,  50,  200 / 3.,
+        250 / 3., 100,  125,     500 / 3., 200, 250,    1000 / 3., 400, 500,  650,      800, 1000};
+    static constexpr double rounding = 1e-5; // of times and factors that were worked out or stored
+    enum FocusMode { continuous = 0, once = 1, noSearch = 0x80 };
+
+    // What each module says in its own way.
+    virtual Link &GetLink() = 0;
+    virtual double HighestRate() const { return 30; }
+    virtual int Slowness() const { return 1; } // by which its clock stretches all times
+    virtual double LongestExposure() const = 0;
+    virtual size_t ZoomStepFor(double factor) const = 0;
+    virtual int OwnMode() const = 0;
+    virtual void Boot() = 0;
+    virtual void Show(const Mode &mode) = 0;
+    virtual std::vector<Order> OwnOrders() const = 0;
+    virtual double ReadExposure() = 0; // ms
+    virtual void MoveLens(int place) = 0;
+    virtual std::vector<VxFace> ReadFaces(size_t most) = 0;
+
+    // stillmodule.cpp
+    void Settle() override;
+    void Start() override {}
+    void Write(Frames frames) override;
+    size_t FormatIndex(const Rect &area) const;                                // among Formats
+    static size_t FirstNotBelow(std::span<const double> values, double value); // else the last
+    static size_t Nearest(std::span<const double> values, double value);
+    static std::span<const double> ZoomFactors();
+    bool Runs(uint32_t functions) const { return (state.automatics.running & functions) == functions; }
+    int StillParameter() const;
+    int FaceSearchCode() const;
+    void Switch(Function function, bool on) override;
+    double Get(Value) override { Fail(error::notSupported); }
+    void Set(Value, double) override { Fail(error::notSupported); }
+
+    // commands.cpp
+    template <class Self>
+    bool Run(std::span<const CommandOf<Self &>> table, uint32_t number, std::span<std::byte> record)
+    {
+        if (!HasCommand(table, number)) return false;
+        RunCommand(table, {.null = traits.nullRecord}, static_cast<Self &>(*this), number, record.data(),
+                   static_cast<uint32_t>(record.size()));
+        return true;
+    }
+    void RefreshFaces();
+    Link &Awake();
+
+    const Traits &traits;
+    ModuleSettings &now = state.module;
+
+    // What the module holds; nothing: it has to be told.
+    static constexpr int byItself = -1;
+    std::optional<int> focus; // the place of the lens, or that
+    std::atomic<int> lensPlace = 0;
+    struct Faces {
+        std::vector<VxFace> found;
+        oslib::Clock::time_point time;
+    };
+    std::optional<Faces> faces;
+
+private:
+    struct Commands;
+
+    void ChooseFrameRate(double fps) override { state.frameRate = fps; }
+    void PowerUp() override;
+    void Stop() override {}
+    size_t ShutterFor(double ms) const;
+    std::vector<Order> Orders() const;
+    void Send(const Order &order);
+    void FollowFocus();
+    const std::vector<VxFace> &FoundFaces();
+
+    uint32_t Supported() const override { return traits.automatics; }
+    int ReachedGain() override { return 0; } // neither tells it
+    int Brightness() override { Fail(error::notSupported); }
+    double MostZoom() const override { return ZoomFactors().back(); }
+    ModuleSettings::Balance ReachedBalance() override { return now.balance; }
+    void LoadRegisters(std::span<const Register>) override { Fail(error::notSupported); }
+    int LensPlace() const override { return lensPlace; }
+
+    std::optional<Mode> shown;
+    std::map<uint8_t, Order> sent; // by their commands
+};
+
+} // namespace stills
+} // namespace sensor

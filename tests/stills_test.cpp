@@ -1,0 +1,352 @@
+// The modules MCB1172 and FCB-MA130: formats and times, stills, lenses and faces, and what they are sent.
+#include "devicedriver/simulation/driver.h"
+#include "driverbetween.h"
+#include "modulecamera.h"
+#include "sensorcamera.h"
+#include <random>
+
+using namespace devicedriver;
+using sensor::Group;
+
+namespace {
+
+constexpr int mcb = 76, fcb = 540;
+constexpr int largest = 1, hd = 9, wide = 12, vga = 13, small = 18; // formats
+
+// ---- The sensor alone, with an ear on its link
+
+using Bytes = std::vector<uint8_t>;
+
+struct Ear final : DriverBetween {
+    using DriverBetween::DriverBetween;
+    Status IoControl(uint32_t code, std::span<std::byte> buffer) override
+    {
+        const auto *bytes = reinterpret_cast<uint8_t *>(buffer.data());
+        auto *block = Request(code) == Request::SensorRegisters
+                          ? reinterpret_cast<RegisterBlock *>(buffer.data())
+                          : nullptr;
+        if (Request(code) == Request::Relay) heard.emplace_back(bytes, bytes + buffer.size());
+        if (block && block->operation == operation::write)
+            heard.emplace_back(block->data, block->data + block->length);
+        const Status status = DriverBetween::IoControl(code, buffer);
+        if (block && block->operation == operation::read && spoil)
+            for (uint8_t &byte : std::span(block->data, block->length)) spoil(byte);
+        return status;
+    }
+    std::vector<Bytes> heard;
+    std::function<void(uint8_t &)> spoil;
+};
+
+struct Bench {
+    explicit Bench(uint16_t id) : description{.sensorId = id, .boardType = 0x40}, base(camera, id)
+    {
+        oslib::ScalePauses(0);
+        base.SensorInitialize();
+    }
+    template <class Record = int> int Tell(Group group, uint32_t number, Record record = {})
+    {
+        ear->heard.clear();
+        return CodeOf([&] { base.Command(group, number, std::as_writable_bytes(std::span(&record, 1))); });
+    }
+    bool Heard(const Bytes &bytes) const { return std::ranges::count(ear->heard, bytes) == 1; }
+
+    const simulation::CameraSettings description;
+    const std::shared_ptr<simulation::Camera> simulated = std::make_shared<simulation::Camera>(description);
+    Ear *const ear = new Ear(simulated->CreateDriver());
+    CDriver driver{std::unique_ptr<IDriver>(ear)};
+    Camera camera{driver, {.type = 0x40}};
+    CSensorBase base;
+};
+
+TEST(StillModules, SpeakAsTheirLinksWant)
+{
+    Bench first(mcb), second(fcb);
+    EXPECT_TRUE(first.Heard({26, 0, 1, 0, 0x23, 11,   1, 0,    0x24, 60, 1, 0, 0x25,
+                             60, 2, 0, 0, 0x37, 0x23, 0, 0xEA, 18,   0,  0, 0, 0}));
+    EXPECT_EQ(first.Tell(Group::Zoom, VX_ZOOM_SET, 20.0), 0);
+    EXPECT_EQ(first.ear->heard, (std::vector<Bytes>{{10, 0, 2, 0, 4, 0x61, 0, 0, 0, 0}}));
+    EXPECT_EQ(first.Tell(Group::Focus, VX_FOCUS_SET_PLACE, 130), error::invalidParameter);
+    EXPECT_TRUE(first.ear->heard.empty());
+    EXPECT_EQ(first.Tell(Group::Focus, VX_FOCUS_SET_PLACE, 1), 0);
+    EXPECT_TRUE(first.Heard({10, 0, 2, 0, 128, 0x43, 0, 0, 0, 0}));
+
+    EXPECT_EQ(second.Tell(Group::Zoom, VX_ZOOM_SET, 16.1), error::invalidParameter);
+    EXPECT_EQ(second.Tell(Group::Zoom, VX_ZOOM_SET, 1.46), 0);
+    EXPECT_TRUE(second.Heard({6, 2, 0, 1, 55, 0x61}));
+    EXPECT_EQ(second.Tell(Group::Focus, VX_FOCUS_SET_PLACE, 60), 0);
+    for (const int move : {0x40 | 63, 0x40 | 56, 0xC0 | 60})
+        EXPECT_TRUE(second.Heard({6, 2, 0, 1, uint8_t(move), 0x43}));
+    EXPECT_EQ(second.Tell(Group::FaceDetection, VX_FACE_SET_SIZE, 31), 0);
+    EXPECT_TRUE(second.Heard({5, 2, 0x0F, 0xB8, 0xFF}));
+    EXPECT_EQ(second.Tell(Group::FaceDetection, VX_FACE_SET_SIZE, 32), error::invalidParameter);
+
+    EXPECT_EQ(second.Tell(Group::Focus, VX_FOCUS_SET_WINDOW_PRESET, 4), 0);
+    EXPECT_TRUE(second.ear->heard.empty()); // it counts for stills
+    second.base.SetTrigger(true);
+    EXPECT_TRUE(second.Heard({5, 2, 0x01, 0x15, 192 - 115}));
+}
+
+TEST(StillModules, TimesAreWhatTheModuleDoes)
+{
+    const struct {
+        uint16_t id;
+        uint32_t format, clock;
+        double rateWish, rate, wish, exposure;
+    } cases[] = {
+        {mcb, vga, 32, 14.8, 15, 0, 200 / 3.}, {mcb, vga, 32, 40, 30, 0.3, 1 / 3.},
+        {mcb, vga, 16, 40, 15, 0.2, 0.4},      {mcb, hd, 32, 0.2, 1, 0, 500},
+        {mcb, small, 8, 1, 1, 0, 1000},        {fcb, vga, 81, 45, 30, 2.25, 2.5},
+        {fcb, hd, 81, 7.3, 7, 0, 500 / 3.},    {fcb, hd, 81, 1, 1, 660, 650},
+    };
+    for (const auto &row : cases) {
+        SCOPED_TRACE(&row - cases);
+        Bench bench(row.id);
+        CSensorBase &base = bench.base;
+        base.GetAutomatics()->Switch(sensor::Automatics::autoExposure, false);
+        base.SetImageFormat(row.format);
+        base.SetPixelClock(row.clock);
+        EXPECT_EQ(base.SetFrameRate(row.rateWish), row.rate);
+        EXPECT_DOUBLE_EQ(base.SetExposure(row.wish), row.exposure);
+        EXPECT_DOUBLE_EQ(bench.simulated->Look().frameTime, 1 / row.rate);
+        EXPECT_DOUBLE_EQ(bench.simulated->Look().exposure, row.exposure / 1000);
+    }
+}
+
+TEST(StillModules, ANewFormatKeepsTheSlowOrTheFastClock)
+{
+    Bench bench(mcb);
+    const auto clocksOf = [&](uint32_t format) {
+        bench.base.SetImageFormat(format);
+        return std::pair<int, int>(bench.base.Chip().PixelClock(), bench.simulated->clockMHz);
+    };
+    EXPECT_EQ(clocksOf(small), std::pair(8, 24));
+    EXPECT_EQ(clocksOf(vga), std::pair(16, 12));
+    bench.base.SetPixelClock(32);
+    EXPECT_EQ(clocksOf(hd), std::pair(32, 12));
+    EXPECT_EQ(clocksOf(14), std::pair(16, 24));
+}
+
+TEST(StillModules, NoAnswerLeadsOutsideOrWaitsForEver)
+{
+    std::mt19937 random(1);
+    for (const uint16_t id : {uint16_t{mcb}, uint16_t{fcb}}) {
+        Bench bench(id);
+        ASSERT_EQ(bench.Tell(Group::FaceDetection, VX_FACE_ON), 0);
+        bench.ear->spoil = [](uint8_t &byte) { byte = 0xFF; };
+        struct {
+            VxFaceList list{
+                .record_size = sizeof(VxFace), .count = 0, .capacity = 1000, .reserved = {}, .faces = {}};
+            VxFace behind{};
+        } room;
+        bench.base.Command(Group::FaceDetection, VX_FACE_GET_LIST,
+                           std::as_writable_bytes(std::span(&room.list, 1)));
+        EXPECT_EQ(room.list.count, id == mcb ? 4U : 8U);
+        EXPECT_EQ(room.behind.height, 0);
+        EXPECT_EQ(CodeOf([&] { bench.base.SensorInitialize(); }),
+                  id == mcb ? error::unspecified : error::timeout);
+
+        bench.ear->spoil = [&](uint8_t &byte) { byte = uint8_t(random()); };
+        EXPECT_NE(CodeOf([&] { bench.base.SensorInitialize(); }), error::unhandledException);
+        bench.ear->spoil = {};
+        bench.base.SensorInitialize();
+        EXPECT_TRUE(bench.simulated->Look().awake);
+    }
+}
+
+// ---- As applications see them
+
+struct OpenModule : ModuleCamera {
+    using ModuleCamera::ModuleCamera;
+    void OpenSmall(const std::string &more = "Picture=white\nPace=free\n")
+    {
+        Open(more);
+        ASSERT_EQ(Set(vx_ImageFormat, VX_IMAGE_FORMAT_SET, vga), 0);
+        ASSERT_EQ(vx_AllocImageMem(handle, width, height, 24, &pixels, &image), 0);
+        ASSERT_EQ(vx_SetActiveImageMem(handle, pixels, image), 0);
+    }
+    int Do(Function function, uint32_t command) const { return function(handle, command, nullptr, 0); }
+    double Ask(int code) const
+    {
+        double value = -1;
+        EXPECT_EQ(vx_SetAutoParameter(handle, code, &value, nullptr), 0) << code;
+        return value;
+    }
+    double Exposure() const { return Get<double>(vx_Exposure, VX_EXPOSURE_GET); }
+    void Enable(uint32_t id) const
+    {
+        ASSERT_EQ(Set(vx_Event, VX_EVENT_INIT, VxEventInit{id, 0, 0}), 0);
+        ASSERT_EQ(Set(vx_Event, VX_EVENT_ENABLE, id), 0);
+    }
+    int Wait(uint32_t id) const { return Set(vx_Event, VX_EVENT_WAIT, VxEventWait{id, 20'000, 0, 0}); }
+};
+
+struct BothModules : OpenModule, testing::WithParamInterface<int> {
+    BothModules() : OpenModule(GetParam()) {}
+    int Either(int ofMcb, int ofFcb) const { return sensorId == mcb ? ofMcb : ofFcb; }
+};
+INSTANTIATE_TEST_SUITE_P(, BothModules, testing::Values(mcb, fcb), testing::PrintToStringParamName());
+
+TEST_P(BothModules, FormatsGoWithTheCaptureMode)
+{
+    OpenSmall();
+    const int wrongMode = 1604;
+    EXPECT_EQ(Get(vx_ImageFormat, VX_IMAGE_FORMAT_GET_COUNT), Either(18, 11));
+    VxImageFormatList list{};
+    list.record_size = sizeof(VxImageFormat), list.count = 1;
+    ASSERT_EQ(vx_ImageFormat(handle, VX_IMAGE_FORMAT_GET_LIST, &list, sizeof list), 0);
+    EXPECT_EQ(int(list.formats[0].width), Either(288, 4192));
+    EXPECT_EQ(int(list.formats[0].capture_modes), Either(0x13, 0x10));
+    EXPECT_EQ(Get<VxPair>(vx_AOI, VX_AOI_GET_SIZE_STEP).x, 0);
+    EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_ASK_SUPPORTED), VX_TRIGGER_SOFTWARE);
+
+    EXPECT_EQ(Set(vx_ImageFormat, VX_IMAGE_FORMAT_SET, largest), wrongMode);
+    ASSERT_EQ(Set(vx_ImageFormat, VX_IMAGE_FORMAT_SET, wide), 0);
+    EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), Either(0, wrongMode));
+    ASSERT_EQ(Set(vx_ImageFormat, VX_IMAGE_FORMAT_SET, vga), 0);
+    ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE | VX_TRIGGER_LIVE), 0);
+    EXPECT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), CodeFor(error::triggerActive));
+    ASSERT_EQ(Set(vx_ImageFormat, VX_IMAGE_FORMAT_SET, largest), 0);
+    EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_OFF), wrongMode);
+    EXPECT_EQ(vx_SetExternalTrigger(handle, VX_ASK), VX_TRIGGER_SOFTWARE);
+    EXPECT_EQ(vx_ResetToDefault(handle), 0);
+}
+
+TEST_P(BothModules, TakeStillsAndGoOnAfterAnyFailure)
+{
+    OpenSmall("Picture=flat:90\nPace=free\n");
+    ASSERT_EQ(Do(vx_ImageStabilization, VX_STABILIZATION_ON), 0);
+    ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0);
+    Take();
+    EXPECT_GT(MeanOf(1), 20);
+    for (int at = 1; !HasFailure(); at++) {
+        SCOPED_TRACE(at);
+        simulation::Driver::failAt = at;
+        const int code = vx_FreezeVideo(handle, 20);
+        if (std::exchange(simulation::Driver::failAt, 0) && code == 0) break;
+        ASSERT_EQ(vx_StopLiveVideo(handle, VX_FORCE_STOP), 0);
+        Take();
+    }
+    ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_OFF), 0);
+    Take();
+}
+
+TEST_P(BothModules, AutomaticsFindAnExposureAndLeaveIt)
+{
+    OpenSmall();
+    Take(8);
+    const double found = Exposure();
+    EXPECT_NEAR(found, 5, 1.5);
+    EXPECT_EQ(Set(vx_Exposure, VX_EXPOSURE_SET, 1.0), Either(0, -1));
+    ASSERT_EQ(Auto(VX_AUTO_SET_COMPENSATION, -2), 0);
+    EXPECT_EQ(Auto(VX_AUTO_SET_BACKLIGHT, 1), CodeFor(error::incompatibleSetting));
+    Take(2);
+    ASSERT_EQ(Auto(VX_AUTO_SET_SENSOR_EXPOSURE, 0), 0);
+    EXPECT_NEAR(Exposure(), found / 2, found / 8);
+
+    EXPECT_EQ(Do(vx_ImageStabilization, VX_STABILIZATION_ON), Either(0, CodeFor(error::accessDenied)));
+    EXPECT_EQ(Auto(VX_AUTO_SET_BY_FACES, 1),
+              CodeFor(Either(error::incompatibleSetting, error::notSupportedByCamera)));
+    EXPECT_EQ(Auto(VX_AUTO_SET_GAIN_METERING, 16), Either(VX_INVALID_PARAMETER, 0));
+    EXPECT_EQ(Auto(VX_AUTO_SET_BALANCE_OFFSETS, 128, 0), VX_INVALID_PARAMETER);
+    ASSERT_EQ(Auto(VX_AUTO_SET_BALANCE_OFFSETS, 60, -60), 0);
+    Take();
+    EXPECT_GT(MeanOf(2), 1.5 * MeanOf(0));
+}
+
+TEST_P(BothModules, TheFaceLiesWhereThePictureIsWhite)
+{
+    OpenSmall("Pace=free\n");
+    VxFaceList list{};
+    list.record_size = sizeof(VxFace), list.capacity = 1;
+    const auto ask = [&] {
+        Do(vx_FaceDetection, VX_FACE_OFF); // else the list lasts half a second
+        Do(vx_FaceDetection, VX_FACE_ON);
+        EXPECT_EQ(vx_FaceDetection(handle, VX_FACE_GET_LIST, &list, sizeof list), 0);
+        return list.count;
+    };
+    EXPECT_EQ(vx_FaceDetection(handle, VX_FACE_GET_LIST, &list, sizeof list), -1);
+    ASSERT_EQ(vx_SetRopEffect(handle, VX_MIRROR_LEFT_RIGHT), 0);
+    ASSERT_EQ(Set(vx_Zoom, VX_ZOOM_SET, 1.2), 0);
+    ASSERT_EQ(ask(), 1U);
+    const VxFace &face = list.faces[0];
+    EXPECT_GT(face.x, 280);
+    EXPECT_GE(face.time.year, 2020);
+    Take();
+    for (const int color : At(2 * face.x, 2 * face.y))
+        EXPECT_GT(color, At(2 * (face.x - face.height), 2 * face.y)[1] * 1.1); // the grey beside it
+
+    ASSERT_EQ(Set(vx_Zoom, VX_ZOOM_SET, 2.0), 0);
+    EXPECT_EQ(ask(), 0U);
+}
+
+TEST_P(BothModules, ParameterSetsKeepAll)
+{
+    OpenSmall();
+    const auto camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
+    for (const auto &[code, value] : {std::pair<int, double>(VX_AUTO_SET_COMPENSATION, 0.4),
+                                      {VX_AUTO_SET_SENSOR_BALANCE, 16},
+                                      {VX_AUTO_SET_EXPOSURE_METERING, 2},
+                                      {VX_AUTO_SET_SENSOR_MODE, 4},
+                                      {VX_AUTO_SET_SENSOR_GAIN, 0}}) {
+        ASSERT_EQ(Auto(code, value), 0);
+    }
+    EXPECT_EQ(Ask(VX_AUTO_GET_SENSOR_BALANCE), 16);
+    ASSERT_EQ(Set(vx_Zoom, VX_ZOOM_SET, 1.7), 0);
+    ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_PLACE, 33), 0);
+    ASSERT_EQ(Set(vx_FaceDetection, VX_FACE_SET_ANGLE, 270), 0);
+    ASSERT_EQ(Do(vx_FaceDetection, VX_FACE_ON), 0);
+    ASSERT_EQ(sensorId == mcb ? Set(vx_ScenePreset, VX_SCENE_SET, 64)
+                              : Set(vx_DeviceFeature, VX_FEATURE_SET_NOISE_MODE, 1),
+              0);
+    ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0);
+    ASSERT_EQ(Set(vx_ImageFormat, VX_IMAGE_FORMAT_SET, largest), 0);
+    const sensor::Setup set = camera->Sensor().Chip().Current();
+    const std::u16string file = std::filesystem::path(folder + "/set.ini").u16string();
+    auto *const name = const_cast<char16_t *>(file.c_str());
+    ASSERT_EQ(vx_ParameterSet(handle, VX_PARAMETERS_SAVE_FILE, name, 0), 0);
+    ASSERT_EQ(vx_ResetToDefault(handle), 0);
+    ASSERT_EQ(vx_ParameterSet(handle, VX_PARAMETERS_LOAD_FILE, name, 0), 0);
+    EXPECT_TRUE(camera->Sensor().Chip().Current() == set);
+}
+
+struct ThreadsFcbMa130 : OpenModule {
+    ThreadsFcbMa130() : OpenModule(fcb) {}
+    void Search(int from)
+    {
+        ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_PLACE, from), 0);
+        ASSERT_EQ(Do(vx_Focus, VX_FOCUS_START_ONCE), 0);
+    }
+};
+
+TEST_F(ThreadsFcbMa130, ASearchEndsAtTheSharpPlaceWhateverComesBetween)
+{
+    Open();
+    Enable(VX_EVENT_FOCUS_ENDED);
+    Search(1);
+    for (const double zoom : {2, 3, 1}) EXPECT_EQ(Set(vx_Zoom, VX_ZOOM_SET, zoom), 0);
+    ASSERT_EQ(Wait(VX_EVENT_FOCUS_ENDED), 0);
+    EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_STATE), VX_FOCUS_FOUND);
+    EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_CONTINUOUS), 0);
+    EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_PLACE), 80);
+    ASSERT_EQ(Set(vx_Focus, VX_FOCUS_MOVE, 63), 0);
+    EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_PLACE), 120);
+    EXPECT_STREQ((Get<std::array<char, 16>>(vx_DeviceFeature, VX_FEATURE_GET_MODULE_TIME).data()),
+                 "20130621-140509");
+}
+
+TEST_F(ThreadsFcbMa130, SearchFacesAndLivePictureSurviveUnplugging)
+{
+    OpenSmall("Picture=flat:90\nUnplug=2\n");
+    Enable(VX_EVENT_REMOVED);
+    ASSERT_EQ(Do(vx_FaceDetection, VX_FACE_ON), 0);
+    Search(1);
+    ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
+    Set(vx_FaceDetection, VX_FACE_GET_COUNT, 0);
+    ASSERT_EQ(Wait(VX_EVENT_REMOVED), 0);
+    const oslib::CCounter time;
+    Set(vx_Zoom, VX_ZOOM_SET, 2.0);
+    vx_ExitCamera(handle);
+    EXPECT_LT(time.ElapsedMs(), 2000U); // the shortest wait for a report
+}
+
+} // namespace
