@@ -337,10 +337,13 @@ TEST_F(T3Camera, SendsTwelveBitsAtTheSameRateFromAnyPlace)
     EXPECT_EQ(fine.increment, 0.001);
 }
 
-TEST_F(T3Camera, TellsThatItIsNotCalibrated)
+TEST_F(T3Camera, TellsWhyItDoesNotOpen)
 {
-    Connect("[Camera1]\nSensor=386\nCalibration=none\n");
-    EXPECT_EQ(vx_InitCamera(&handle, nullptr), 1512);
+    Connect("[Camera1]\nSensor=386\nCalibration=none\n[Camera2]\nSensor=386\nBoard=0x60\n");
+    for (auto [camera, code] : {std::pair(1u, 1512), {2u, 125}}) {
+        handle = VX_BY_DEVICE_ID | camera;
+        EXPECT_EQ(vx_InitCamera(&handle, nullptr), code);
+    }
 }
 
 TEST_F(T3Camera, AppliesCurvesItselfAlsoAfterStandby)

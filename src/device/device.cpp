@@ -102,9 +102,7 @@ void CDevice::SetUpCapture()
 void CDevice::SetUpSensor()
 {
     const auto start = [this] { sensor->SensorInitialize(); };
-    const KEM_RETURN_CODE code = CodeOf(start);
-    Require(code != error::notCalibrated && code != error::eepromNotProgrammed, code); // no second try helps
-    if (code != error::none) Require(CodeOf(start) == error::none, error::sensorInitialization);
+    if (CodeOf(start) != error::none) start(); // a second try
     SetUpLens();
 }
 
