@@ -372,6 +372,20 @@ TEST_F(T3Camera, FindsItsHotPixelsInBinnedPictures)
     EXPECT_NEAR(std::count_if(pixels, pixels + 320 * 240, [](char sample) { return sample != 64; }), 300, 15);
 }
 
+TEST_F(T3Camera, KeepsItsHotPixelsAndItsCalibrationApart)
+{
+    Open("Sensor=386\nHotPixels=1500\n", VX_CM_MONO8, 8);
+    std::vector<uint16_t> list(1 + 2 * 503);
+    ASSERT_EQ(vx_SetBadPixelEEPROMList(handle, VX_BAD_PIXELS_ASK_COUNT, nullptr), 502);
+    ASSERT_EQ(vx_SetBadPixelEEPROMList(handle, VX_BAD_PIXELS_GET, list.data()), 0);
+    EXPECT_LT(*std::max_element(list.begin() + 1, list.end()), 640);
+    EXPECT_EQ(vx_SetBadPixelEEPROMList(handle, VX_BAD_PIXELS_SET, list.data()), 0);
+    list[0]++;
+    EXPECT_EQ(vx_SetBadPixelEEPROMList(handle, VX_BAD_PIXELS_SET, list.data()), 125);
+    ASSERT_EQ(vx_ExitCamera(std::exchange(handle, 0)), 0);
+    EXPECT_EQ(vx_InitCamera(&handle, nullptr), 0);
+}
+
 TEST_F(T3Camera, KeepsALongExposureInParameterSets)
 {
     Open("Sensor=387\nBoard=0x81\n", VX_CM_SENSOR_RAW8, 8);

@@ -185,6 +185,7 @@ constexpr Model Row(const Ccd &ccd)
     Model model{formats::SensorNamed(ccd.name), ccd.red, ccd.blue, Make, 0};
     model.boards = {0x40, 0x81};
     model.eightOrTwelveBits = true;
+    model.factoryPixels = CcdCalibration::hotPixelsBefore;
     model.calibrate = Calibrate;
     return model;
 }

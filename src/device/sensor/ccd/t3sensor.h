@@ -23,6 +23,7 @@ public:
     Reductions SupportedReductions() const override;
     Rect Place(const Rect &area) const override;
     std::vector<ImageFormat> Formats() const override;
+    FactoryRules RulesOfFactoryList() const override { return {devicedriver::CcdCalibration::hotPixelsBefore}; }
 
     Clocks PixelClocks() const override { return clocks; }
     Range FrameTimes() const override;
