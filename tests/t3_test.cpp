@@ -186,13 +186,13 @@ protected:
     {
         std::ofstream(folder + "/settings.ini") << "[Parameters]\n" << settings;
     }
-    // From 20 to 50 MHz but for 30; the samples' place is the clock.
-    std::string File(const std::string &more = "")
+    // From 20 to 50 MHz but for one; the samples' place is the clock.
+    std::string File(const std::string &more = "", int missing = 30)
     {
         std::ofstream file(folder + "/ccd.ini");
         file << "[header]\nversion=2\npclk_min=20\npclk_max=50\n";
         for (int clock = 20; clock <= 50; clock++)
-            file << "[clk_" << clock << "]\ncalibrated=" << (clock != 30) << "\nreg=" << samplePlace << ", "
+            file << "[clk_" << clock << "]\ncalibrated=" << (clock != missing) << "\nreg=" << samplePlace << ", "
                  << clock << "\n"
                  << more;
         return folder + "/ccd.ini";
@@ -218,6 +218,13 @@ TEST_F(T3Calibration, DecidesWhichClocksThereAre)
     EXPECT_EQ(bench.SetClock(45), 0);
     EXPECT_EQ(bench.SetClock(51), error::invalidParameter);
     EXPECT_EQ(bench.Register(samplePlace), 45u);
+}
+
+TEST_F(T3Calibration, MayLackTheUsualClockAndNameRegistersOfAnEarlierGenerator)
+{
+    Bench bench(384, 0x40, File("reg=" + std::to_string(0xF0000000 | t3::coreRuns) + ", 0\n", 21));
+    EXPECT_EQ(bench.Open().Chip().PixelClock(), 22u);
+    EXPECT_EQ(bench.Register(t3::coreRuns), 1u);
 }
 
 TEST_F(T3Calibration, MayNameGainAndVoltage)

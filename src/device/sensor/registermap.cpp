@@ -3,6 +3,12 @@
 #include <cstdio>
 
 namespace sensor {
+namespace {
+
+// It names a register of an earlier timing generator, which reads 0 and takes nothing.
+bool IsObsolete(uint32_t id) { return id >> 28 == 0xF; }
+
+} // namespace
 
 RegisterMap::Description RegisterMap::Parse(std::string_view text)
 {
@@ -51,6 +57,7 @@ RegisterMap::Place RegisterMap::Find(uint32_t id) const
 
 uint32_t RegisterMap::GetValue(uint32_t id)
 {
+    if (IsObsolete(id)) return 0;
     const auto [number, shift, ones] = Find(id);
     uint32_t value = chip.Read(number) >> shift & ones;
     if (id & gray)
@@ -61,7 +68,7 @@ uint32_t RegisterMap::GetValue(uint32_t id)
 // A whole register takes the low bits of a value that is too large; a field refuses it.
 void RegisterMap::SetValue(uint32_t id, uint32_t value)
 {
-    if (id & readOnly) return;
+    if (id & readOnly || IsObsolete(id)) return;
     const auto [number, shift, ones] = Find(id);
     if (id & plus12) value += 12;
     if (id & gray) value ^= value >> 1;

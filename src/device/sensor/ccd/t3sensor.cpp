@@ -338,7 +338,9 @@ void T3Sensor::ReadBack()
     }
     clocks.min = std::max(clocks.min, calibration->first);
     clocks.max = calibration->last;
-    while (!takesUncalibrated && !calibration->calibrated[clocks.min]) clocks.min++;
+    clocks.standard = std::clamp(clocks.standard, clocks.min, clocks.max);
+    for (uint32_t *clock : {&clocks.min, &clocks.standard})
+        while (!takesUncalibrated && !calibration->calibrated[*clock]) ++*clock;
 }
 
 void T3Sensor::Calibrate()
