@@ -326,7 +326,7 @@ protected:
 
 TEST_F(T3Camera, SendsTwelveBitsAtTheSameRateFromAnyPlace)
 {
-    Open("Sensor=386\nPicture=ramp\n", VX_CM_MONO12, 16);
+    Open("Sensor=154\nPicture=ramp\n", VX_CM_MONO12, 16);
     uint8_t isCcd = 0;
     EXPECT_EQ(vx_IsCCDSensor(handle, &isCcd), 0);
     EXPECT_EQ(isCcd, 1);
@@ -342,6 +342,16 @@ TEST_F(T3Camera, SendsTwelveBitsAtTheSameRateFromAnyPlace)
     VxRange fine;
     ASSERT_EQ(vx_Exposure(handle, VX_EXPOSURE_GET_FINE_RANGE, &fine, sizeof fine), 0);
     EXPECT_EQ(fine.increment, 0.001);
+}
+
+TEST_F(T3Camera, MovesOneOfItsRamps)
+{
+    Open("Sensor=386\n", VX_CM_MONO8, 8);
+    for (const auto &[image, step] : {std::pair(0x20, 0), {0x80, 1}}) {
+        ASSERT_EQ(vx_SetSensorTestImage(handle, image, 0), 0);
+        const int first = FirstByte();
+        EXPECT_EQ(FirstByte() - first, step);
+    }
 }
 
 TEST_F(T3Camera, TellsWhyItDoesNotOpen)

@@ -53,6 +53,7 @@ struct Readout {
     bool skipsPairs = false;                // of rows, also without colours
 
     double gain = 1, blackLevel = 0;
+    int defectShift = 0; // columns by which its hot pixels show to the left of their places
     std::array<double, 3> colorGains{1, 1, 1}; // of the chip: red, green, blue
     bool gamma = false;
     int noisePeriod = 0; // columns after which their noise repeats; 0: they have none
@@ -63,6 +64,7 @@ struct Readout {
     } knees[2] = {{1, 1}, {1, 1}};
 
     enum class Test { None, Level, Columns, Rows, Diagonal, Bars, FadingBars } test = Test::None;
+    uint32_t testShift = 0; // columns by which it has moved to the left
     double testLevel = 0;
     std::array<double, 3> testColor{1, 1, 1}; // parts of that level
 

@@ -63,7 +63,7 @@ private:
         joined = across * down;
         for (const Defect &defect : defects)
             for (auto [y, yEnd] = rows.equal_range(defect.y); y != yEnd; ++y)
-                for (auto [x, xEnd] = columns.equal_range(defect.x); x != xEnd; ++x)
+                for (auto [x, xEnd] = columns.equal_range(defect.x - now.defectShift); x != xEnd; ++x)
                     shown.push_back({x->second, y->second, defect.white ? format.Largest() : 0});
     }
 

@@ -41,7 +41,7 @@ struct Ccd {
     int leastGain;
     double white;      // ms of exposure that fill the pixels
     double red, blue;  // gains that make grey grey
-    bool late = false; // it misses the first of the columns that it joins
+    bool early = false; // its hot pixels come a sample early when columns are joined
     bool hasVoltage = false;
 };
 
@@ -113,7 +113,7 @@ public:
         now.sensitivity = now.factorY * 33 / ccd.white; // the charges of rows add up
         const int longer = static_cast<int>(line) - ccd.line;
         now.columns.strips[0] = {Low(windowColumns) - longer - ccd.left, High(windowColumns) / now.factorX};
-        now.columns.shift = ccd.late && now.factorX > 1 ? now.factorX : 0;
+        now.defectShift = ccd.early && now.factorX > 1 ? now.factorX : 0;
         now.rows.strips[0] = {High(sweptRows) + 1 - ccd.top, High(windowLines)};
         LookAtSignal(now);
         return now;
@@ -130,6 +130,8 @@ public:
         return values;
     }
 
+    void EndFrame() override { moved = Bits(pixelPath, 10) ? moved + 1 : 0; }
+
 private:
     void LookAtSignal(Readout &now) const
     {
@@ -143,6 +145,7 @@ private:
         constexpr Readout::Test tests[] = {Diagonal, Bars, Diagonal, Columns, Rows, Level, Level, Level};
         if (!Bits(pixelPath, 0)) return;
         now.test = tests[Bits(pixelPath, 11, 3)];
+        now.testShift = moved;
         now.testLevel = Bits(pixelPath, 11, 3) == 6;
     }
 
@@ -156,6 +159,7 @@ private:
 
     const Ccd &ccd;
     uint16_t byteRate = 10; // MHz
+    uint32_t moved = 0;     // the test image
     std::array<uint32_t, clockMode + 1> written{}, acting{};
 };
 

@@ -142,6 +142,7 @@ private:
         using enum Readout::Test;
         constexpr int shades = 256;
         const int filter = FilterAt(x, y);
+        x = static_cast<int>((x + chip.testShift) % format.width);
         if (chip.test == Level) return chip.testLevel * chip.testColor[filter];
         if (chip.test == Bars || chip.test == FadingBars) {
             constexpr int bars[] = {7, 3, 6, 2, 5, 1, 4, 0}; // from white to black; a bit for each filter
