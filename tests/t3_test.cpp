@@ -65,6 +65,16 @@ struct Bench {
     std::optional<CSensorBase> base;
 };
 
+std::string RowOf(uint16_t id) { return t3::SourceOf(t3::RowFor(id, 0x40)->ccd); }
+
+TEST(T3, PrintsARowAsItIsForOneCamera)
+{
+    for (const char *part : {"{.rowsAbove = 11, .rows = 1040, ", ".shutter = {244, 366, 0}, .gates = {{{800, 900, 0}, ",
+                             ".outputs = {{{1, 56, 168, {{168, 336, 728}, 728}, 56}, ",
+                             "V(3), 0, 0, Gate(0), Gate(0), 0, 0, high, sub, 0}}, .countsSwapped = 1}"})
+        EXPECT_NE(RowOf(389).find(part), std::string::npos) << part << " in " << RowOf(389);
+}
+
 TEST(T3, HasTheTimesOfItsChip)
 {
     constexpr struct {
@@ -75,7 +85,7 @@ TEST(T3, HasTheTimesOfItsChip)
                  {403, 0.02733105, 0.035381, 0.0449524, 10.009},
                  {155, 0.07731429, 0.027, 0.0785714, 10.00114}};
     for (const auto &c : cases) {
-        SCOPED_TRACE(c.id);
+        SCOPED_TRACE(RowOf(c.id));
         Bench bench(c.id);
         CSensorBase &base = bench.Open();
         EXPECT_NEAR(base.Chip().FrameTimes().min, c.frame, 1e-8);
@@ -116,6 +126,7 @@ TEST(T3, DoesWhatItTells)
     std::mt19937 random(1);
     const auto below = [&](int limit) { return static_cast<int>(random() % static_cast<uint32_t>(limit)); };
     for (const uint16_t id : {154, 157, 384, 387, 388, 389, 392, 403, 408, 415}) {
+        SCOPED_TRACE(RowOf(id));
         Bench bench(id, 0x80);
         CSensorBase &base = bench.Open();
         const Sensor &chip = base.Chip();

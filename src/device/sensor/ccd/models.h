@@ -2,6 +2,7 @@
 #pragma once
 #include "device/sensor/model.h"
 #include <span>
+#include <string>
 
 namespace sensor::t3 {
 
@@ -54,5 +55,7 @@ inline constexpr uint8_t voltageDevice = 15; // on the I2C bus
 
 // As it is for one camera. Nothing if there is no such chip; fails if it isn't built on that board.
 std::optional<Row> RowFor(uint16_t id, uint8_t boardType);
+
+std::string SourceOf(const Ccd &ccd); // as it could stand in the table
 
 } // namespace sensor::t3
