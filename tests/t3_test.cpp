@@ -69,9 +69,10 @@ std::string RowOf(uint16_t id) { return t3::SourceOf(t3::RowFor(id, 0x40)->ccd);
 
 TEST(T3, PrintsARowAsItIsForOneCamera)
 {
-    for (const char *part : {"{.rowsAbove = 11, .rows = 1040, ", ".shutter = {244, 366, 0}, .gates = {{{800, 900, 0}, ",
-                             ".outputs = {{{1, 56, 168, {{168, 336, 728}, 728}, 56}, ",
-                             "V(3), 0, 0, Gate(0), Gate(0), 0, 0, high, sub, 0}}, .countsSwapped = 1}"})
+    for (const char *part :
+         {"{.rowsAbove = 11, .rows = 1040, ", ".shutter = {244, 366, 0}, .gates = {{{800, 900, 0}, ",
+          ".outputs = {{{1, 56, 168, {{168, 336, 728}, 728}, 56}, ",
+          "V(3), 0, 0, Gate(0), Gate(0), 0, 0, high, sub, 0}}, .countsSwapped = 1}"})
         EXPECT_NE(RowOf(389).find(part), std::string::npos) << part << " in " << RowOf(389);
 }
 
@@ -203,8 +204,8 @@ protected:
         std::ofstream file(folder + "/ccd.ini");
         file << "[header]\nversion=2\npclk_min=20\npclk_max=50\n";
         for (int clock = 20; clock <= 50; clock++)
-            file << "[clk_" << clock << "]\ncalibrated=" << (clock != missing) << "\nreg=" << samplePlace << ", "
-                 << clock << "\n"
+            file << "[clk_" << clock << "]\ncalibrated=" << (clock != missing) << "\nreg=" << samplePlace
+                 << ", " << clock << "\n"
                  << more;
         return folder + "/ccd.ini";
     }

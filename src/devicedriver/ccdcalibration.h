@@ -14,7 +14,8 @@ namespace devicedriver {
 struct CcdCalibration {
     static constexpr uint32_t area = 2, place = 0x800; // of the block in the camera's memory
     static constexpr size_t mostBytes = 740;
-    static constexpr int hotPixelsBefore = 502; // the factory's list of them has so much room before the block
+    static constexpr int hotPixelsBefore =
+        502; // the factory's list of them has so much room before the block
     static constexpr uint32_t leastClock = 10, mostClock = 128; // MHz, as all clocks here
 
     struct Field {

@@ -39,8 +39,8 @@ struct Ccd {
     std::string_view name;
     int line, left, top; // clocks of a line and before its first pixel; rows before the first
     int leastGain;
-    double white;      // ms of exposure that fill the pixels
-    double red, blue;  // gains that make grey grey
+    double white;       // ms of exposure that fill the pixels
+    double red, blue;   // gains that make grey grey
     bool early = false; // its hot pixels come a sample early when columns are joined
     bool hasVoltage = false;
 };

@@ -1,5 +1,6 @@
 #include "device/sensor/ccd/t3sensor.h"
 #include "core/settings.h"
+#include "device/sensor/await.h"
 #include "device/sensor/linetiming.h"
 #include "oslib/time.h"
 #include <cmath>
@@ -190,24 +191,21 @@ void T3Sensor::Settle()
 
 // ---- Life
 
-void T3Sensor::Await(uint16_t address, uint32_t mask, uint32_t value, int milliseconds)
+void T3Sensor::AwaitBits(uint16_t address, uint32_t mask, uint32_t value, uint32_t longestMs)
 {
-    while ((chip.Read(address) & mask) != value) {
-        Require(--milliseconds > 0, error::unspecified);
-        oslib::Sleep(1);
-    }
+    Require(Await([&] { return (chip.Read(address) & mask) == value; }, 1, longestMs), error::unspecified);
 }
 
 void T3Sensor::SetStandby(bool on)
 {
     chip.SetBits(mode, standby, on);
-    Await(status, inStandby, on ? inStandby : 0U);
+    AwaitBits(status, inStandby, on ? inStandby : 0U);
 }
 
 void T3Sensor::SetAsleep(bool on)
 {
     chip.SetBits(clockMode, asleep, on);
-    Await(sleepStatus, asleep, on);
+    AwaitBits(sleepStatus, asleep, on);
 }
 
 void T3Sensor::PowerUp()
@@ -216,7 +214,7 @@ void T3Sensor::PowerUp()
     chip.Invalidate();
     link.reset();
     chip.Read(version);
-    Await(status, startsUp, 0, 5000);
+    AwaitBits(status, startsUp, 0, 5000);
     RegisterBatch batch;
     DescribeStart(row->ccd, batch);
     chip.Write(batch.registers);
@@ -250,10 +248,10 @@ void T3Sensor::Stop()
 {
     if (!link) return; // it stands, and may be asleep
     chip.Write(mode, endsFrame, endsFrame | triggerMode);
-    ChangeOrUndo([&] { Await(status, frameEnded, frameEnded); },
+    ChangeOrUndo([&] { AwaitBits(status, frameEnded, frameEnded); },
                  [&] { chip.SetBits(mode, endsFrame, false); });
     chip.SetBits(mode, endsFrame, false);
-    Await(status, busy, 0);
+    AwaitBits(status, busy, 0);
 }
 
 void T3Sensor::Start() { chip.Write(mode, (state.triggered ? 2 : 1) << 10, triggerMode); }

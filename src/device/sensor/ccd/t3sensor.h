@@ -23,7 +23,10 @@ public:
     Reductions SupportedReductions() const override;
     Rect Place(const Rect &area) const override;
     std::vector<ImageFormat> Formats() const override;
-    FactoryRules RulesOfFactoryList() const override { return {devicedriver::CcdCalibration::hotPixelsBefore}; }
+    FactoryRules RulesOfFactoryList() const override
+    {
+        return {devicedriver::CcdCalibration::hotPixelsBefore};
+    }
 
     Clocks PixelClocks() const override { return clocks; }
     Range FrameTimes() const override;
@@ -60,7 +63,7 @@ private:
     void Stop() override;
     void Write(Frames frames) override;
     void Start() override;
-    void Await(uint16_t address, uint32_t mask, uint32_t value, int milliseconds = 60'000);
+    void AwaitBits(uint16_t address, uint32_t mask, uint32_t value, uint32_t longestMs = 60'000);
     void SetStandby(bool on);
     void SetAsleep(bool on);
     Link WantedLink() const;
