@@ -230,7 +230,7 @@ TEST(Mt9p001, TimesFlashAndBoardForBothShutters)
     base.SetPixelClock(48);
     base.SetFrameRate(10);
     base.SetExposure(20);
-    EXPECT_EQ(base.Chip().GlobalFlash(), Flash());
+    EXPECT_EQ(base.Chip().GlobalFlash(), Flash{.refusal = error::unspecified});
     EXPECT_EQ(bench.camera.times, TriggerTimes());
     EXPECT_NEAR(base.SetExposure(60), 59.995, 0.001);
     EXPECT_EQ(base.Chip().GlobalFlash(), Flash(89'954, 9'995));

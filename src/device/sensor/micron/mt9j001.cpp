@@ -1,6 +1,6 @@
 // Life, picture and signal of the MT9J001.
 #include "device/sensor/micron/mt9j001.h"
-#include "oslib/time.h"
+#include "device/sensor/await.h"
 #include <algorithm>
 #include <bit>
 
@@ -136,7 +136,7 @@ void Mt9j001::SetExtendedRegister(uint32_t number, uint16_t value)
 
 void Mt9j001::PowerUp()
 {
-    constexpr uint64_t longestWait = 2560; // ms
+    constexpr uint32_t longestWait = 2560; // ms
     const auto write = [this](std::span<const Register> words) {
         for (const Register &word : words) chip.WriteWord(word.address, word.value, word.mask);
     };
@@ -153,11 +153,8 @@ void Mt9j001::PowerUp()
     write(ofAllRevisions);
     write(made == 0x20 ? ofRevision2 : ofRevision3);
     if (early) write(ofEarlyRevision2);
-    const oslib::CCounter waited;
-    while (CodeOf([this] { Require(chip.Read(identity, 2) == ownIdentity); }) != error::none) {
-        Require(waited.ElapsedMs() < longestWait, error::unspecified);
-        oslib::Sleep(1);
-    }
+    const auto answers = [this] { Require(chip.Read(identity, 2) == ownIdentity); };
+    Require(Await([&] { return CodeOf(answers) == error::none; }, 1, longestWait), error::unspecified);
     write(start);
 }
 

@@ -173,7 +173,7 @@ Flash Mt9j001::GlobalFlash() const
     };
     if (state.triggered && Is(Prop::GlobalShutter)) return flash(timing.line + 0.05, state.exposure);
     const double skew = (timing.height - 1) * timing.line, together = state.exposure - skew;
-    if (together < timing.line) return {};
+    if (together < timing.line) return {.refusal = error::unspecified};
     return flash(state.triggered ? 2 * timing.line + skew : timing.FrameTime(state.blank) - together,
                  together);
 }

@@ -297,7 +297,7 @@ Flash Mt9p001::GlobalFlash() const
     const double readout = aoi.Height() * line;
     const double delay = state.triggered ? readout : readout - line + 1e6 / state.frameRate - exposure;
     const uint32_t offset = state.triggered ? whole(8 * line) : 0;
-    if (exposure < readout) return {.offset = offset};
+    if (exposure < readout) return {.offset = offset, .refusal = error::unspecified};
     return {static_cast<int32_t>(whole(delay)), whole(exposure - readout), offset};
 }
 
