@@ -346,7 +346,8 @@ TEST(AllSensors, RefuseSettingsAsAWhole)
         walk.base.Apply(next);
         EXPECT_EQ(walk.camera.picture.area, next.area);
         const Sensor &chip = walk.base.Chip(); // the frames of so few lines may not last long enough
-        EXPECT_NEAR(walk.camera.frameRate * std::min(1 / next.frameRate, chip.FrameTimes().max), 1, 0.01);
+        EXPECT_NEAR(walk.camera.frameRate * std::min(1 / next.frameRate, chip.FrameTimes().max), 1,
+                    chip.Row().onlyFormats ? 0.02 : 0.01); // some modules count in half frames a second
         EXPECT_NEAR(walk.camera.exposure, std::min(next.exposure, chip.Exposures().max), next.exposure / 100);
     };
     for (size_t row = 0; row < std::size(formats::sensorTypes); row++) ForBothKinds(row, test);
