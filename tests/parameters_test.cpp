@@ -254,7 +254,7 @@ TEST_F(Parameters, ChangeNothingWhenTheyAreRefused)
     EXPECT_EQ(vx_SaveParameters(handle, nullptr), 0);
     EXPECT_EQ(vx_SaveParameters(handle, "/no/such/file"), VX_FAILURE);
 
-    for (const uint32_t place : {3u, 103u, 501u, 600u}) {
+    for (const uint32_t place : {3u, 103u, 501u, 600u, 900u}) {
         ASSERT_EQ(Run(VX_PARAMETERS_SAVE_TO_CAMERA), 0);
         camera->driver.WriteMemory(4, place, std::array{~camera->driver.ReadMemory<std::byte>(4, place)});
         EXPECT_EQ(Run(VX_PARAMETERS_LOAD_FROM_CAMERA), TranslateErrorCode(error::checksum)) << place;

@@ -74,8 +74,8 @@ void WriteFile(ParameterSet set, CDevice &camera, const std::filesystem::path &p
     Require(oslib::ReplaceFile(path, ini.Text()), error::unspecified);
 }
 
-// ---- The record. Each of its two parts lies behind a mark in a slot of its own, begins with its size and
-// ends with a check sum. Free bytes have all bits set, so older sets hold no value for a later row.
+// ---- The record. Its body and its extension each lie behind a mark in a slot of their own. A third part
+// fills the rest of the extension's slot; older sets lack it. Each begins with its size and ends with a check sum. Free bytes have all bits set, so older sets hold no value for a later row.
 
 namespace {
 
@@ -88,7 +88,9 @@ struct Part {
     size_t SumPlace() const { return place + size - sumSize; }
 };
 constexpr Part body{"INI", 0, 499, 4}, extension{"EXT", 499, 237, 2};
-constexpr Part rest{"", 736, 272, 2}; // of the second slot; sets without it hold zeros there
+constexpr Part rest{"", 736, 272, 2};
+constexpr auto restOffset = static_cast<uint32_t>(extension.mark.size() + extension.size);
+static_assert(restOffset + rest.size == slotSize);
 constexpr size_t ownerPlace = 728;    // in the extension: the sum of the body that it was saved with
 
 struct StoredRecord {
@@ -109,6 +111,10 @@ struct StoredRecord {
     uint32_t Sum(const Part &part) const
     {
         return Crc32(std::span(bytes).subspan(part.place, part.size - sumSize));
+    }
+    bool IsSound(const Part &part) const
+    {
+        return Get(part.place, part.sizeBytes) == part.size && Get(part.SumPlace(), sumSize) == Sum(part);
     }
 };
 
@@ -136,9 +142,7 @@ bool ReadPart(CDriver &driver, uint32_t offset, const Part &part, StoredRecord &
 {
     if (!HasMark(driver, offset, part)) return false;
     driver.ReadMemory(memoryArea, offset + static_cast<uint32_t>(part.mark.size()), record.Of(part));
-    Require(record.Get(part.place, part.sizeBytes) == part.size &&
-                record.Get(part.SumPlace(), sumSize) == record.Sum(part),
-            error::checksum);
+    Require(record.IsSound(part), error::checksum);
     return true;
 }
 
@@ -153,15 +157,13 @@ std::vector<std::byte> Seal(const Part &part, StoredRecord &record)
     return slot;
 }
 
-constexpr auto restOffset = static_cast<uint32_t>(extension.mark.size() + extension.size);
-
 void ReadRest(CDriver &driver, StoredRecord &record)
 {
     driver.ReadMemory(memoryArea, secondSlot.offset + restOffset, record.Of(rest));
-    if (record.Get(rest.place, rest.sizeBytes) == rest.size &&
-        record.Get(rest.SumPlace(), sumSize) == record.Sum(rest))
-        return;
-    std::ranges::fill(record.Of(rest), std::byte(0xFF));
+    if (record.Get(rest.place, rest.sizeBytes) == rest.size)
+        Require(record.IsSound(rest), error::checksum);
+    else
+        std::ranges::fill(record.Of(rest), std::byte(0xFF));
 }
 
 } // namespace
@@ -176,7 +178,7 @@ void ReadStored(ParameterSet &set, CDevice &camera, Slot slot)
     const auto *name = reinterpret_cast<const char *>(&record.bytes[namePlace]);
     CheckSensor(camera, {name, ::strnlen(name, nameSize)});
     for (const Row &row : RowsOf(set, camera))
-        if (extended || row.place < body.size) SetBits(row, record.Get(row.place, row.size));
+        if (row.place != row.onlyInFiles && (extended || row.place < body.size)) SetBits(row, record.Get(row.place, row.size));
     for (const formats::ColorMode &mode : formats::ColorModes())
         if (mode.settingsByte) SetConverter(set, camera, mode.number, record.bytes[mode.settingsByte]);
 }
@@ -188,7 +190,7 @@ void WriteStored(ParameterSet set, CDevice &camera, Slot slot)
     name.resize(nameSize);
     std::ranges::copy(name, &record.bytes[namePlace]);
     for (const Row &row : RowsOf(set, camera))
-        if (row.offer.bits) record.Put(row.place, row.size, BitsOf(row));
+        if (row.place != row.onlyInFiles && row.offer.bits) record.Put(row.place, row.size, BitsOf(row));
     for (const formats::ColorMode &mode : formats::ColorModes())
         if (mode.settingsByte)
             record.Put(mode.settingsByte, 1, camera.GetColorModes().Find(mode.number).current);

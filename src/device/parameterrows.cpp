@@ -308,6 +308,10 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
         add("DetachImageParameter", &turn.detached, 0, 1, 1);
         number++;
     }
+    for (size_t i = 0; chip.Has(Prop::WindowMode) && i < set.windows.size(); i++)
+        for (const auto &[key, member] :
+             {std::pair("Pause ", &set.windows[i].pause), {"Length ", &set.windows[i].length}})
+            rows.push_back({"Exposure windows", key + std::to_string(i + 1), member, 0, 1e9, Row::onlyInFiles, real});
     return rows;
 }
 
@@ -416,6 +420,8 @@ void CompleteSensor(ParameterSet &set, const CSensorBase &present)
     for (size_t i = 0; i < set.measuring.size(); i++)
         next.measuring[i] = set.measuring[i].width ? std::optional(RectOf(set.measuring[i])) : std::nullopt;
     next.hdr.points.assign(set.knees.begin(), set.knees.begin() + set.kneeCount);
+    const auto isEmpty = [](const auto &window) { return window.pause == 0 || window.length == 0; };
+    next.windows.assign(set.windows.begin(), std::ranges::find_if(set.windows, isEmpty));
     const auto word = std::as_bytes(std::span(&set.boardWord, 1));
     if (set.boardWord != BoardWordOf(next))
         next.boardFeatures[sensor::wordFeature].assign(word.begin(), word.end());
@@ -436,6 +442,7 @@ ParameterSet BeginWith(const CDevice::Settings &settings)
     set.burst = settings.capture.framesPerTrigger.value_or(0);
     set.kneeCount = static_cast<uint32_t>(std::min(setup.hdr.points.size(), set.knees.size()));
     std::copy_n(setup.hdr.points.begin(), set.kneeCount, set.knees.begin());
+    std::ranges::copy(setup.windows, set.windows.begin());
     set.boardWord = BoardWordOf(setup);
     return set;
 }

@@ -29,6 +29,7 @@ struct ParameterSet : CDevice::Settings {
     int flashOffset = unset;
     uint32_t kneeCount = 0;
     std::array<sensor::KneePoint, 2> knees = {};
+    std::array<sensor::ExposureWindow, sensor::ExposureWindow::mostCount> windows = {}; // up to the first 0
     uint32_t boardWord = 0;
     uint32_t focusAreas = 1, focusAreaNumber = 0, focusWeight = focus::LensBoard::onlyWeight; // always
 };
@@ -47,6 +48,7 @@ struct Offer {
 
 struct Row {
     static constexpr uint8_t real = sizeof(double); // the size of a value that need not be whole
+    static constexpr uint16_t onlyInFiles = 0;      // as a place
 
     const char *section;
     std::string key;

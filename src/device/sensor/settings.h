@@ -51,6 +51,13 @@ struct TestImage {
     bool operator==(const TestImage &) const = default;
 };
 
+// One of the parts that an exposure may be made of.
+struct ExposureWindow {
+    static constexpr size_t mostCount = 64;
+    double pause = 0, length = 0; // ms
+    bool operator==(const ExposureWindow &) const = default;
+};
+
 // What automatics measure, each in an area of its own.
 enum class Measuring { Brightness, WhiteBalance };
 
@@ -69,6 +76,7 @@ struct Setup {
     uint32_t clockMHz = 0;              // 0: the standard one
     double frameRate = 0, exposure = 0; // ms; 0: the longest
     bool triggered = false;
+    std::vector<ExposureWindow> windows; // for Prop::WindowMode 1
 
     Gains gains;
     std::optional<Gains> gainsBeforeTestImage;

@@ -1,6 +1,7 @@
 // What the board does for an e2v sensor: it cuts the exposure into windows, or joins the pictures of two.
 #include "device/sensor/e2v/e2v.h"
 #include "oslib/time.h"
+#include <cmath>
 
 namespace sensor {
 
@@ -18,54 +19,70 @@ constexpr uint32_t linkStatus = 0x0A090000, linkControl = 0x0A090004, joiner = 0
 constexpr uint32_t memoryArea = 2, markPlace = 0x6800, levelsPlace = 0x6804;
 constexpr std::array<char, 4> mark{'B', 'L', 'D', 4};
 
-void TellTwins(CDriver &driver, Request request, uint32_t value)
-{
-    devicedriver::TwinWord word{value};
-    driver.Control(request, word);
-}
-
 } // namespace
 
 void E2vSensor::WriteBoard()
 {
-    CDriver &driver = board.Driver();
-    if (Has(Prop::RepeatedStart)) {
-        const auto value = static_cast<uint8_t>(state[Prop::RepeatedStart]);
-        Send(sent.repeatedStart, uint32_t{value}, [&] { driver.Send(Packet(0xA8).Put(4, value), 6); });
-    }
+    if (Has(Prop::RepeatedStart))
+        Tell(sent.repeatedStart, static_cast<uint8_t>(state[Prop::RepeatedStart]),
+             [this](uint8_t value) { board.Driver().Send(Packet(0xA8).Put(4, value), 6); });
+    if (Has(Prop::WindowMode) && board.Facts().Has(WindowTable::feature)) WriteWindows();
     if (IsTwin()) WriteTwins();
-    if (!Has(Prop::WindowMode) || !board.Facts().Has(WindowTable::feature)) return;
-
-    // It gets the windows that the exposure has room for; a longer one brings the others back.
-    WindowTable table{HasWindows() ? static_cast<uint32_t>(state[Prop::WindowMode]) : 0};
-    double sum = 0;
-    for (const E2vState::Window &window : state.windows)
-        if (table.mode == 1 && (sum += window.end * table.tick) <= state.exposure + table.tick)
-            table.windows[table.count++] = window;
-    if (table.mode != 1 || table.count)
-        Send(sent.windows, table, [&] { driver.WriteFeature(table.feature, table); });
 }
+
+// ---- Windows of the exposure
+
+E2vSensor::WindowTable::Ticks E2vSensor::WindowTable::TicksOf(const ExposureWindow &window)
+{
+    const auto ticks = [](double ms) { return static_cast<uint32_t>(std::lround(ms / tick)); };
+    return {ticks(window.pause + window.length), ticks(window.pause)};
+}
+
+// What holds with any clock and exposure.
+void E2vSensor::CheckWindows() const
+{
+    Require(state.windows.size() <= ExposureWindow::mostCount);
+    for (const auto &[pause, length] : state.windows)
+        Require(pause >= WindowTable::leastTime && length >= WindowTable::leastTime &&
+                pause + length >= WindowTable::leastSum && pause + length <= longestExposure);
+}
+
+// The board gets those that the exposure has room for; a longer one brings the others back.
+void E2vSensor::WriteWindows()
+{
+    WindowTable table{HasWindows() ? static_cast<uint32_t>(state[Prop::WindowMode]) : 0};
+    if (table.mode == 1) {
+        for (double sum = 0; const ExposureWindow &window : state.windows)
+            if ((sum += window.pause + window.length) <= state.exposure + table.tick)
+                table.windows[table.count++] = table.TicksOf(window);
+        if (!table.count) return;
+    }
+    Tell(sent.windows, table, [this](const auto &next) { board.Driver().WriteFeature(next.feature, next); });
+}
+
+// ---- Two sensors
 
 void E2vSensor::WriteTwins()
 {
     CDriver &driver = board.Driver();
-    const auto select = [&](uint32_t twin) {
-        Send(sent.selectedTwin, twin, [&] { TellTwins(driver, Request::SelectTwin, twin); });
+    const auto ask = [&](Request request, std::optional<uint32_t> &told, uint32_t wanted) {
+        Tell(told, wanted, [&](uint32_t value) {
+            devicedriver::TwinWord word{value};
+            driver.Control(request, word);
+        });
     };
     const auto offsetsOf = [this](size_t twin) {
         return row->blackOffsets(*this, std::min(state.blackLevel + twinLevels[twin], 255));
     };
-    const std::array offsets{offsetsOf(0), offsetsOf(1)};
-    Send(sent.twinOutput, state.twinOutput,
-         [&] { TellTwins(driver, Request::TwinOutput, state.twinOutput); });
-    Send(sent.twinOffsets, offsets, [&] {
+    ask(Request::TwinOutput, sent.twinOutput, state.twinOutput);
+    Tell(sent.twinOffsets, {offsetsOf(0), offsetsOf(1)}, [&](const auto &offsets) {
         for (uint32_t twin = 1; const uint32_t value : offsets) {
-            select(twin++);
+            ask(Request::SelectTwin, sent.selectedTwin, twin++);
             const Register write{blackOffsets, value};
             wiring.Write(driver, {&write, 1}, {}, Completion::AtOnce);
         }
     });
-    select(state.selectedTwin);
+    ask(Request::SelectTwin, sent.selectedTwin, state.selectedTwin);
 }
 
 void E2vSensor::JoinTwins()

@@ -1,7 +1,7 @@
 // The life of an e2v sensor, and which of its modes go together.
 #include "device/sensor/e2v/e2v.h"
 #include "core/settings.h"
-#include "oslib/time.h"
+#include "device/sensor/await.h"
 
 namespace sensor {
 
@@ -136,11 +136,7 @@ void E2vSensor::PowerDown()
 
 void E2vSensor::AwaitStatus(uint32_t mask, uint32_t wanted)
 {
-    constexpr int looks = 100;
-    for (int look = 1; (chip.Read(status) & mask) != wanted; look++) {
-        Require(look < looks, error::timeout);
-        oslib::Sleep(1000 / looks);
-    }
+    Require(Await([&] { return (chip.Read(status) & mask) == wanted; }, 10), error::timeout);
 }
 
 // It is also ready for a moment between two frames. One that never is gets its settings all the same.
@@ -192,13 +188,13 @@ void E2vSensor::Write(Frames frames)
 {
     if (frames != Frames::GoOn) {
         // It goes into a partial readout only from standby.
-        Send(sent.partial, bool(state.partial), [&] {
+        Tell(sent.partial, bool(state.partial), [this](bool) {
             chip.SetBits(control, standby, true);
             AwaitStatus(busy, 0);
         });
         const bool newClock = sent.clock != state.clockMHz;
-        Send(sent.clock, state.clockMHz,
-             [&] { board.Driver().SetPixelClock(static_cast<uint16_t>(state.clockMHz)); });
+        Tell(sent.clock, state.clockMHz,
+             [this](uint32_t mhz) { board.Driver().SetPixelClock(static_cast<uint16_t>(mhz)); });
         WriteModes();
         WritePartialReadout(board, state.partial, aoi.Height());
         if (newClock) AwaitReady(500);

@@ -90,11 +90,6 @@ struct E2vState {
     int blank = 0;
     std::pair<uint32_t, bool> blankFor; // clock and hot-pixel correction: with others the frame rate stays
 
-    struct Window { // in ticks of the board
-        uint32_t end = 0, pause = 0;
-        bool operator==(const Window &) const = default;
-    };
-    std::vector<Window> windows;
     std::optional<bool> analogOption; // nothing: never chosen
     uint32_t twinOutput = 0, selectedTwin = 0;
     bool operator==(const E2vState &) const = default;
@@ -212,11 +207,20 @@ private:
     struct WindowTable {
         static constexpr uint32_t feature = 0x2000;
         static constexpr double tick = 5e-5; // ms
+        static constexpr double leastTime = 0.0001, leastSum = 0.016; // of pause and length
+        struct Ticks {
+            uint32_t end = 0, pause = 0;
+            bool operator==(const Ticks &) const = default;
+        };
+        static Ticks TicksOf(const ExposureWindow &window);
+
         uint32_t mode = 0, count = 0;
-        std::array<E2vState::Window, 64> windows = {};
+        std::array<Ticks, ExposureWindow::mostCount> windows = {};
         bool operator==(const WindowTable &) const = default;
     };
     using TwinLevels = std::array<uint16_t, 2>;
+    void CheckWindows() const;
+    void WriteWindows();
     void WriteBoard();
     void WriteTwins();
     void JoinTwins();
@@ -232,23 +236,16 @@ private:
 
     // What chip and board have got past the cache; nothing: unknown.
     struct {
-        std::optional<uint32_t> clock, testImage, repeatedStart, twinOutput, selectedTwin;
+        std::optional<uint32_t> clock, testImage, twinOutput, selectedTwin;
+        std::optional<uint8_t> repeatedStart;
         std::optional<bool> partial;
         std::optional<WindowTable> windows;
         std::optional<std::array<uint32_t, 2>> twinOffsets;
     } sent;
-
-    // Runs the sending unless that value has arrived before.
-    template <class Value> static void Send(std::optional<Value> &last, const Value &value, const auto &send)
-    {
-        if (last == value) return;
-        last.reset();
-        send();
-        last = value;
-    }
 };
 
 namespace e2v {
+inline constexpr double longestExposure = 10'000; // ms, of the long ones
 inline constexpr AddressRange volatiles[] = {{status, pixelOptions}, {pixelReset}};
 inline constexpr Wiring wiring{Wiring::Transport::Board, boardBus, false, volatiles};
 } // namespace e2v

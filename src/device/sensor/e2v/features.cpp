@@ -1,7 +1,6 @@
 // The numbers of vx_DeviceFeature that only the e2v sensors know.
 #include "core/commands.h"
 #include "device/sensor/e2v/e2v.h"
-#include <cmath>
 
 static_assert(sizeof(VxWindowLimits) == 128);
 
@@ -10,7 +9,7 @@ namespace sensor {
 struct E2vFeatures {
     using Chip = E2vSensor &;
     using Table = E2vSensor::WindowTable;
-    using Windows = std::array<VxExposureWindow, 64>;
+    using Windows = std::array<VxExposureWindow, ExposureWindow::mostCount>;
 
     static void Needs(bool what) { Require(what, error::notSupported); }
 
@@ -68,13 +67,13 @@ struct E2vFeatures {
 
     static VxWindowLimits GetLimits(Chip chip)
     {
-        constexpr double least = 0.0001;
+        constexpr double least = Table::leastTime;
         Needs(chip.Has(Prop::WindowMode));
         const uint32_t clock = chip.PixelClock();
         const double all = chip.state.exposure, sum = clock < 20 ? 0.5 : clock < 70 ? 0.2 : 0.1;
         return {.pause = {least, std::min(all - sum - least, 50.0), least},
                 .length = {least, all - least, least},
-                .sum = {0.016, all, least},
+                .sum = {Table::leastSum, all, least},
                 .least_first_sum = sum,
                 .least_first_pause = std::min(sum / 2, 0.2),
                 .modes = 3,
@@ -86,8 +85,10 @@ struct E2vFeatures {
     {
         Needs(chip.Has(Prop::WindowMode));
         Windows windows{};
-        for (size_t i = 0; const auto &[end, pause] : chip.state.windows)
+        for (size_t i = 0; const ExposureWindow &window : chip.state.windows) {
+            const auto [end, pause] = Table::TicksOf(window);
             windows[i++] = {pause * Table::tick, (end - pause) * Table::tick};
+        }
         return windows;
     }
 
@@ -95,15 +96,13 @@ struct E2vFeatures {
     {
         const VxWindowLimits limits = GetLimits(chip);
         Needs(chip.state.triggered);
-        const auto ticks = [](double ms) { return static_cast<uint32_t>(std::lround(ms / Table::tick)); };
-        std::vector<E2vState::Window> table;
-        double sum = 0;
-        for (const auto &[pause, length] : windows) {
+        std::vector<ExposureWindow> table;
+        for (double sum = 0; const auto &[pause, length] : windows) {
             if (pause == 0 || length == 0) break;
-            Require(pause >= (table.empty() ? limits.least_first_pause : limits.pause.minimum));
-            Require(pause + length >= (table.empty() ? limits.least_first_sum : limits.sum.minimum));
-            Require(length >= limits.length.minimum && (sum += pause + length) <= limits.sum.maximum);
-            table.push_back({ticks(pause + length), ticks(pause)});
+            sum += pause + length;
+            Require(sum >= limits.least_first_sum && sum <= limits.sum.maximum);
+            Require(!table.empty() || pause >= limits.least_first_pause);
+            table.push_back({pause, length});
         }
         chip.Reprogram([&] { chip.state.windows = table; }, Frames::End);
     }

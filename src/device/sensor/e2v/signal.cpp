@@ -88,8 +88,7 @@ void E2vSensor::WriteSignal(RegisterBatch &batch) const
 void E2vSensor::WriteTestImage()
 {
     constexpr uint32_t automatic = 0x200;
-    const uint32_t image = OwnTestImage().image;
-    Send(sent.testImage, image, [&] {
+    Tell(sent.testImage, OwnTestImage().image, [this](uint32_t image) {
         if (row->restartsBlackLevel && image != 1) {
             const uint32_t mode = chip.Read(readoutMode);
             const Register pulse[] = {{readoutMode, mode ^ automatic}, {readoutMode, mode}};

@@ -121,7 +121,7 @@ std::optional<Range> E2vSensor::LongExposures() const
     const double mode = state[Prop::LogMode];
     if (!row->longExposure || (mode != int{VX_LOG_OFF} && mode != int{VX_LOG_BY_EXPOSURE})) return {};
     const double line = Timing().line;
-    return Range{Pace().shortest, std::min(line * mostShutter, 10'000.0), line};
+    return Range{Pace().shortest, std::min(line * mostShutter, longestExposure), line};
 }
 
 Range E2vSensor::Exposures() const
@@ -156,6 +156,7 @@ void E2vSensor::ChooseFrameRate(double fps)
 void E2vSensor::Settle()
 {
     CheckModes();
+    CheckWindows();
     const LineTiming timing = Timing();
     const std::pair now(state.clockMHz, Is(Prop::HotPixelCorrection));
     if (std::exchange(state.blankFor, now) != now) ChooseFrameRate(state.frameRate);
