@@ -139,6 +139,13 @@ Lines &WithPwm(CDevice &camera)
     return camera.lines;
 }
 
+// It can't be set while the exposure is made of windows.
+Lines &WithFreePwm(CDevice &camera)
+{
+    Require(!camera.Sensor().Chip().Is(sensor::Prop::WindowMode), error::notSupported);
+    return WithPwm(camera);
+}
+
 uint32_t GetPwmLinesSupported(CDevice &camera)
 {
     if (camera.capture.Facts().IsBehindSdk() && !camera.lines.Facts().pwmTick) return 0;
@@ -153,7 +160,7 @@ template <Lines::PwmLimit limit> VxPwm GetPwmLimit(CDevice &camera)
 VxPwm GetPwm(CDevice &camera) { return WithPwm(camera).GetPwm(); }
 void SetPwm(CDevice &camera, VxPwm pwm)
 {
-    Lines::Settings next = WithPwm(camera).GetSettings();
+    Lines::Settings next = WithFreePwm(camera).GetSettings();
     next.frequency = pwm.frequency;
     next.dutyCycle = pwm.duty_cycle;
     camera.lines.Apply(next);
@@ -162,7 +169,7 @@ void SetPwm(CDevice &camera, VxPwm pwm)
 uint32_t GetPwmLines(CDevice &camera) { return WithPwm(camera).GetSettings().pwmLines; }
 void SetPwmLines(CDevice &camera, uint32_t lines)
 {
-    const uint32_t others = GetPwmLines(camera) & ~lines;
+    const uint32_t others = WithFreePwm(camera).GetSettings().pwmLines & ~lines;
     camera.ChangeLines([=](Settings &next) {
         next.SetLineUse(others, VX_LINE_OUTPUT);
         next.SetLineUse(lines, VX_LINE_PWM);

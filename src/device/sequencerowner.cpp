@@ -78,9 +78,8 @@ uint32_t SequencerOwner::SequencedFeatures() const
 
 bool SequencerOwner::IsReady() const
 {
-    const CSensorBase &sensor = camera.Sensor();
-    return camera.capture.IsTriggerModeSet() && !sensor.Chip().IsPartialReadout() &&
-           !sensor.GetAoiList().active;
+    const sensor::Setup &now = camera.Sensor().Chip().Current();
+    return camera.capture.IsTriggerModeSet() && !now.partial && !now.areas.active && !now.scaler && !now.turns;
 }
 
 bool SequencerOwner::IsLive() const { return camera.capture.IsLiveRunning(); }
