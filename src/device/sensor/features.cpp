@@ -153,6 +153,13 @@ uint32_t GetStandardDepth(Parts &parts)
     return RangeOf(parts, Prop::BitDepth).min > 0 ? GetStandard<Prop::BitDepth>(parts) : 0;
 }
 
+// The usual ones, also where a setting opens the camera with more.
+uint32_t GetStandardClocks(Parts &parts)
+{
+    Require(parts.chip.Has(Prop::MoreClocks), error::notSupported);
+    return 0;
+}
+
 // ---- Partial readout
 
 using Rules = PartialReadoutRules;
@@ -242,7 +249,7 @@ constexpr CommandOf<Parts &> features[] = {
     Row<GetStandardDepth>(VX_FEATURE_GET_BIT_DEPTH_DEFAULT),
     Row<Get<Prop::BitDepth>>(VX_FEATURE_GET_BIT_DEPTH),
     Row<Set<Prop::BitDepth>>(VX_FEATURE_SET_BIT_DEPTH),
-    Row<GetStandard<Prop::MoreClocks>>(VX_FEATURE_GET_MORE_CLOCKS_DEFAULT),
+    Row<GetStandardClocks>(VX_FEATURE_GET_MORE_CLOCKS_DEFAULT),
     Row<Get<Prop::MoreClocks>>(VX_FEATURE_GET_MORE_CLOCKS),
     Row<Set<Prop::MoreClocks>>(VX_FEATURE_SET_MORE_CLOCKS),
     Row<GetRange<Prop::GainStage>>(VX_FEATURE_GET_GAIN_STAGE_RANGE),

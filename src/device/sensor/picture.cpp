@@ -388,7 +388,7 @@ void CSensorBase::SetMirror(uint32_t effects)
     Require((effects & ~(VX_MIRROR_UP_DOWN | VX_MIRROR_LEFT_RIGHT)) == 0);
     if (effects == wanted.mirror) return;
     Require(!wanted.areas.brief, error::notSupported);
-    const bool inParts = chip->IsPartialReadout() || wanted.areas.active;
+    const bool inParts = (wanted.partial && !chip->Row().mirrorsPartial) || wanted.areas.active;
     Require(!(effects & chip->Mirrors()) || !inParts, error::unspecified);
     chip->Edit([&](Setup &next) { next.mirror = effects; }, chip->Mirrors() ? Frames::Stop : Frames::GoOn);
 }

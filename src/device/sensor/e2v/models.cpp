@@ -178,7 +178,9 @@ constexpr Model Common(std::string_view name, const ColorMatrices &colors)
     model.areas.positionStep = {2, 2};
     model.extraColumns = model.timeoutFactor = 2;
     model.supplies = {.standby = 0};
-    model.binsBothWays = model.tellsPartialHeight = model.automaticBlackLevel = true;
+    model.binsBothWays = model.automaticBlackLevel = true;
+    model.tellsPartialHeight = model.mirrorsPartial = true;
+    model.boardBinning = model.boardSubsampling = 0;
     const auto &[red, green, blue] = colors.records[0].gains;
     model.standardGains = {0, static_cast<int>(red), static_cast<int>(green), static_cast<int>(blue)};
     model.testImages = 0x70000001;
