@@ -5,6 +5,7 @@
 #include "sensorcamera.h"
 #include "simulatedcameras.h"
 #include "vexo.h"
+#include <future>
 #include <random>
 
 using namespace sensor;
@@ -315,8 +316,12 @@ protected:
     {
         Connect("[Camera1]\nPace=free\n" + camera + "\n");
         std::ofstream(folder + "/settings.ini") << "[Parameters]\n" << settings;
-        ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
-        ASSERT_EQ(vx_SetColorMode(handle, VX_CM_MONO8), 0);
+        OpenConnected(0, VX_CM_MONO8);
+    }
+    void OpenConnected(uint32_t number, int colorMode)
+    {
+        ASSERT_EQ(vx_InitCamera(&(handle = number), nullptr), 0);
+        ASSERT_EQ(vx_SetColorMode(handle, colorMode), 0);
         ASSERT_EQ(vx_AllocImageMem(handle, pitch, 1200, 8, &pixels, &id), 0);
         ASSERT_EQ(vx_SetActiveImageMem(handle, pixels, id), 0);
     }
@@ -444,6 +449,9 @@ TEST_F(E2vCamera, RepeatsLinesInLineScanAndPartialReadout)
     ASSERT_EQ(Feature(VX_FEATURE_SET_PARTIAL_LINES, 3), 0);
     Take();
     EXPECT_EQ(std::pair(Rise(0, 2), Rise(0, 9)), std::pair(4, 0));
+    ASSERT_EQ(vx_SetRopEffect(handle, VX_MIRROR_LEFT_RIGHT | VX_MIRROR_UP_DOWN), 0);
+    Take();
+    EXPECT_EQ(std::pair(Rise(0, 0, 5, 2), Rise(0, 9)), std::pair(9, 0));
     VxSensorInfo info;
     ASSERT_EQ(vx_GetSensorInfo(handle, &info), 0);
     EXPECT_EQ(info.max_height, 8000u);
@@ -472,6 +480,9 @@ TEST_F(E2vCamera, OpensWithMoreClocksByItsSettingAndMovesTheFlashThen)
 {
     Open("Sensor=80", "ExtendedPixelClockE2V=1\n");
     EXPECT_EQ(vx_SetPixelClock(handle, 128), 0);
+    uint32_t standard = 1;
+    ASSERT_EQ(Feature(VX_FEATURE_GET_MORE_CLOCKS_DEFAULT, standard), 0);
+    EXPECT_EQ(standard, 0u);
     double ms = 2;
     ASSERT_EQ(vx_Exposure(handle, VX_EXPOSURE_SET, &ms, sizeof ms), 0);
     VxFlashTimes flash;
@@ -480,6 +491,112 @@ TEST_F(E2vCamera, OpensWithMoreClocksByItsSettingAndMovesTheFlashThen)
     ASSERT_EQ(Feature(VX_FEATURE_SET_MORE_CLOCKS, 0), 0);
     EXPECT_EQ(Settings().clockMHz, 86u);
 }
+
+TEST_F(E2vCamera, HasNoGlobalFlashWhileARollingShutterNeverOpensAllLines)
+{
+    Open("Sensor=108");
+    ASSERT_EQ(Feature(VX_FEATURE_SET_SHUTTER, VX_SHUTTER_ROLLING), 0);
+    double ms = 2;
+    ASSERT_EQ(vx_Exposure(handle, VX_EXPOSURE_SET, &ms, sizeof ms), 0);
+    VxFlashTimes flash;
+    EXPECT_EQ(vx_IO(handle, VX_IO_GET_FLASH_GLOBAL, &flash, sizeof flash), VX_FAILURE);
+    ASSERT_EQ(Aoi(VX_AOI_SET, VxRect{0, 0, 64, 8}), 0);
+    ASSERT_EQ(vx_Exposure(handle, VX_EXPOSURE_SET, &ms, sizeof ms), 0);
+    EXPECT_EQ(vx_IO(handle, VX_IO_GET_FLASH_GLOBAL, &flash, sizeof flash), 0);
+}
+
+TEST_F(E2vCamera, StartsNoSequencerBesideTheScalerOrTurns)
+{
+    Open("Sensor=80");
+    ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0);
+    const auto configure = [&](uint32_t on = 1) {
+        return vx_Sequencer(handle, VX_SEQUENCER_SET_CONFIGURING, &on, sizeof on);
+    };
+    ASSERT_EQ(vx_SetSensorScaler(handle, VX_SCALER_ON, 2), 0);
+    EXPECT_NE(configure(), 0);
+    ASSERT_EQ(vx_SetSensorScaler(handle, VX_SCALER_OFF, 1) | Aoi(VX_AOI_SET_TURNS, 1), 0);
+    EXPECT_NE(configure(), 0);
+    ASSERT_EQ(Aoi(VX_AOI_SET_TURNS, 0), 0);
+    EXPECT_EQ(configure(), 0);
+}
+
+TEST_F(E2vCamera, KeepsTheWindowsOfItsExposureInFiles)
+{
+    Open("Sensor=108");
+    const std::string file = folder + "/set.ini";
+    std::array<VxExposureWindow, 64> windows;
+    windows.fill({0.25, 0.125});
+    ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0);
+    ASSERT_EQ(Feature(VX_FEATURE_SET_WINDOWS, windows), 0);
+    VxPwm pwm{100, 0.5};
+    ASSERT_EQ(vx_IO(handle, VX_IO_SET_PWM, &pwm, sizeof pwm), 0);
+    ASSERT_EQ(Feature(VX_FEATURE_SET_WINDOW_MODE, 1), 0);
+    EXPECT_EQ(vx_IO(handle, VX_IO_SET_PWM, &pwm, sizeof pwm), VX_NOT_SUPPORTED);
+    const sensor::Setup wanted = Settings();
+    ASSERT_EQ(vx_SaveParameters(handle, file.c_str()) | vx_SaveParameters(handle, "/cam/set1"), 0);
+    ASSERT_EQ(vx_LoadParameters(handle, "/cam/set1"), 0);
+    EXPECT_TRUE(Settings().windows.empty());
+    ASSERT_EQ(vx_LoadParameters(handle, file.c_str()), 0);
+    EXPECT_EQ(Settings().windows.size(), 64u);
+    EXPECT_TRUE(wanted == Settings());
+    std::ofstream(file) << "[Exposure windows]\nPause 1=1e9\nLength 1=1\n";
+    EXPECT_EQ(vx_LoadParameters(handle, file.c_str()), VX_INVALID_PARAMETER);
+}
+
+// Behind the extension they hold zeros, or the remains of a second set.
+TEST_F(E2vCamera, LoadsSetsThatWereStoredWithoutTheThirdPart)
+{
+    Open("Sensor=80");
+    ASSERT_EQ(Feature(VX_FEATURE_SET_SHUTTER, VX_SHUTTER_ROLLING), 0);
+    const sensor::Setup wanted = Settings();
+    ASSERT_EQ(Aoi(VX_AOI_SET_TURN, VxAoiTurn{4, 9, 0, 0, 1.5, 30, {}, 1, {}, 0, {}}), 0);
+    ASSERT_EQ(vx_ParameterSet(handle, VX_PARAMETERS_SAVE_TO_CAMERA, nullptr, 0), 0);
+    for (const uint8_t rest : {0x00, 0x01, 0xFF}) {
+        api::Call("", handle, [=](CDevice &camera) {
+            camera.driver.WriteMemory(4, 752, std::vector(272, std::byte(rest)));
+        });
+        ASSERT_EQ(vx_ResetToDefault(handle), 0);
+        EXPECT_EQ(vx_ParameterSet(handle, VX_PARAMETERS_LOAD_FROM_CAMERA, nullptr, 0), 0);
+        EXPECT_TRUE(wanted == Settings());
+    }
+}
+
+// Boards tell only the two chips apart. Each chip meets each board, and each id some board.
+struct E2vBoards : E2vCamera, testing::WithParamInterface<const char *> {};
+
+TEST_P(E2vBoards, ShowTheSceneFreeRunningAndTriggered)
+{
+    constexpr int boards[] = {0x88, 0x40, 0x41, 0x42, 0x60, 0x62, 0x64, 0x65, 0x80,
+                              0x81, 0x82, 0x84, 0x86, 0x87, 0x8A, 0x8B, 0x8C};
+    const formats::SensorType &type = formats::SensorNamed(GetParam());
+    std::vector<uint16_t> ids;
+    for (uint16_t sensor = 0; sensor < 1000; sensor++)
+        if (type.Has(sensor)) ids.push_back(sensor);
+    std::vector<std::string> cameras;
+    std::string all;
+    for (size_t i = 0; const int board : std::span(boards).subspan(type.width > 1280)) {
+        cameras.push_back("Sensor=" + std::to_string(ids[i++ % ids.size()]) +
+                          "\nBoard=" + std::to_string(board));
+        all += "[Camera" + std::to_string(i) + "]\nPace=free\nPicture=ramp\n" + cameras.back() + "\n";
+    }
+    Connect(all);
+    for (uint32_t number = 1; const std::string &camera : cameras) {
+        SCOPED_TRACE(camera);
+        ASSERT_NO_FATAL_FAILURE(OpenConnected(number++, VX_CM_SENSOR_RAW8));
+        const int width = Area()[2];
+        ASSERT_EQ(Aoi(VX_AOI_SET, VxRect{0, 0, width, 8}), 0);
+        Take();
+        EXPECT_EQ(Rise(width - 2, 6, width - 12), 22);
+        std::fill_n(pixels, 8 * pitch, 0);
+        ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0);
+        const auto frame = std::async(std::launch::async, [this] { Take(); });
+        while (frame.wait_for(std::chrono::milliseconds(5)) != std::future_status::ready)
+            vx_ForceTrigger(handle);
+        EXPECT_EQ(Rise(width - 2, 6, width - 12), 22);
+        ASSERT_EQ(vx_ExitCamera(handle), 0);
+    }
+}
+INSTANTIATE_TEST_SUITE_P(, E2vBoards, testing::Values("EV76C560", "EV76C570"));
 
 TEST_F(E2vCamera, GetsItsModesBackFromFilesAndFromItsMemory)
 {

@@ -75,7 +75,8 @@ void WriteFile(ParameterSet set, CDevice &camera, const std::filesystem::path &p
 }
 
 // ---- The record. Its body and its extension each lie behind a mark in a slot of their own. A third part
-// fills the rest of the extension's slot; older sets lack it. Each begins with its size and ends with a check sum. Free bytes have all bits set, so older sets hold no value for a later row.
+// fills the rest of the extension's slot; older sets lack it. Each begins with its size and ends with a check
+// sum. Free bytes have all bits set, so older sets hold no value for a later row.
 
 namespace {
 
@@ -91,7 +92,7 @@ constexpr Part body{"INI", 0, 499, 4}, extension{"EXT", 499, 237, 2};
 constexpr Part rest{"", 736, 272, 2};
 constexpr auto restOffset = static_cast<uint32_t>(extension.mark.size() + extension.size);
 static_assert(restOffset + rest.size == slotSize);
-constexpr size_t ownerPlace = 728;    // in the extension: the sum of the body that it was saved with
+constexpr size_t ownerPlace = 728; // in the extension: the sum of the body that it was saved with
 
 struct StoredRecord {
     std::array<uint8_t, body.size + extension.size + rest.size> bytes;
@@ -178,7 +179,8 @@ void ReadStored(ParameterSet &set, CDevice &camera, Slot slot)
     const auto *name = reinterpret_cast<const char *>(&record.bytes[namePlace]);
     CheckSensor(camera, {name, ::strnlen(name, nameSize)});
     for (const Row &row : RowsOf(set, camera))
-        if (row.place != row.onlyInFiles && (extended || row.place < body.size)) SetBits(row, record.Get(row.place, row.size));
+        if (row.place != row.onlyInFiles && (extended || row.place < body.size))
+            SetBits(row, record.Get(row.place, row.size));
     for (const formats::ColorMode &mode : formats::ColorModes())
         if (mode.settingsByte) SetConverter(set, camera, mode.number, record.bytes[mode.settingsByte]);
 }

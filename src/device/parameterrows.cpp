@@ -311,7 +311,8 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
     for (size_t i = 0; chip.Has(Prop::WindowMode) && i < set.windows.size(); i++)
         for (const auto &[key, member] :
              {std::pair("Pause ", &set.windows[i].pause), {"Length ", &set.windows[i].length}})
-            rows.push_back({"Exposure windows", key + std::to_string(i + 1), member, 0, 1e9, Row::onlyInFiles, real});
+            rows.push_back(
+                {"Exposure windows", key + std::to_string(i + 1), member, 0, 1e9, Row::onlyInFiles, real});
     return rows;
 }
 

@@ -79,7 +79,8 @@ uint32_t SequencerOwner::SequencedFeatures() const
 bool SequencerOwner::IsReady() const
 {
     const sensor::Setup &now = camera.Sensor().Chip().Current();
-    return camera.capture.IsTriggerModeSet() && !now.partial && !now.areas.active && !now.scaler && !now.turns;
+    return camera.capture.IsTriggerModeSet() && !now.partial && !now.areas.active && !now.scaler &&
+           !now.turns;
 }
 
 bool SequencerOwner::IsLive() const { return camera.capture.IsLiveRunning(); }

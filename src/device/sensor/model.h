@@ -197,7 +197,7 @@ struct Model {
     bool debounceOnSmallLogic = true;
     const char *wholeFormat = nullptr; // the name of that image format, if it has one of its own
     bool tellsPartialHeight = false;   // as its own, while a partial readout is on
-    bool mirrorsPartial = false; // mirroring can be switched on during one
+    bool mirrorsPartial = false;       // mirroring can be switched on during one
     bool binsBothWays = false;         // by two, whatever binning is asked for
     bool synchronousTriggers = false;  // its exposure can follow the trigger input
     bool testImagesHoldGain = false;   // the automatic gain rests while one is shown

@@ -206,7 +206,7 @@ private:
     // board.cpp
     struct WindowTable {
         static constexpr uint32_t feature = 0x2000;
-        static constexpr double tick = 5e-5; // ms
+        static constexpr double tick = 5e-5;                          // ms
         static constexpr double leastTime = 0.0001, leastSum = 0.016; // of pause and length
         struct Ticks {
             uint32_t end = 0, pause = 0;
