@@ -107,7 +107,7 @@ TEST_F(Memories, NothingIsReachedBeyondARegionOrWithoutItsKey)
         };
         for (const int &result : results) EXPECT_EQ(result, VX_INVALID_PARAMETER) << &result - results;
     }
-    EXPECT_EQ(vx_MemContent(1501 | VX_BY_DEVICE_ID, VX_CONTENT_READ, 19, 0, text, 8), VX_NO_CAMERA);
+    EXPECT_EQ(vx_MemContent(1499 | VX_BY_DEVICE_ID, VX_CONTENT_READ, 19, 0, text, 8), VX_NO_CAMERA);
     ASSERT_EQ(vx_CameraStatus(handle, VX_STATUS_STANDBY, 1), 0);
     EXPECT_EQ(Persistent(VX_PERSISTENT_WRITE_USER, 0, 8), VX_IN_STANDBY);
     EXPECT_EQ(Persistent(VX_PERSISTENT_READ_USER, 0, 8), 0);
