@@ -41,7 +41,9 @@ constexpr Model Common(std::string_view name)
             .automatics = VX_AUTO_CAN_GAIN,
             .testImages = whiteImage | blackImage | patternImage,
             .withoutTestValue = error::notSupportedByCamera,
-            .hotPixels = {.refusesOwnCorrection = true}};
+            .hotPixels = {.refusesOwnCorrection = true},
+            .boardBinning = 0,
+            .boardSubsampling = 0};
 }
 
 constexpr Fx4Model models[] = {{Common("fx4"), 5, 31, 15, 25, 0}, {Common("NSC1003"), 10, 50, 10, 5, 2}};

@@ -89,7 +89,9 @@ constexpr Model RowOf(bool scales, bool color)
             .testImages = color ? 3 | bars | fadingBars | red | green | blue : 3,
             .withoutTestValue = error::notSupportedByCamera,
             .colors = &colors,
-            .hotPixels = {.mono = {{.pre = 1}}, .refusesOwnCorrection = true}};
+            .hotPixels = {.mono = {{.pre = 1}}, .refusesOwnCorrection = true},
+            .boardBinning = 0,
+            .boardSubsampling = 0};
 }
 
 uint16_t ExtendedAddress(uint32_t number)

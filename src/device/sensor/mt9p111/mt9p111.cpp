@@ -21,6 +21,8 @@ constexpr Model row{
     .start = {.reset = PowerUpSteps::beforeSupplies},
     .standardGains = {.master = 1},
     .automatics = 0,
+    .boardBinning = 0,
+    .boardSubsampling = 0,
     .firstArea = {1280, 720},
     .onlyFormats = true,
     .pixelTypes = 0xA000'0040'0000'0101, // BGR of 16 and 15 bits, JPEG, raw, grey
