@@ -137,6 +137,25 @@ TEST_F(Icx, PutsItsFrameIntoRegistersAndRecord)
     EXPECT_EQ(rig.tap["HDLEN0"], 1350);
 }
 
+// Worked out by hand, too. With a trigger the offset is the way to the last pulse of the shutter.
+TEST_F(Icx, TellsWhenToFlash)
+{
+    Rig rig(129);
+    CSensorBase &base = rig.Open();
+    base.SetFrameRate(1000);
+    const std::tuple<bool, double, Flash> cases[] = {{false, 10, {39439, 10005}},
+                                                     {false, 0, {}},
+                                                     {true, 2.576, {0, 2576, 196}},
+                                                     {true, 0.163, {0, 163, 450}}};
+    for (const auto &[triggered, ms, expected] : cases) {
+        base.SetTrigger(triggered);
+        base.SetExposure(ms);
+        const Flash told = base.Chip().GlobalFlash();
+        EXPECT_EQ(std::tie(told.delay, told.duration, told.offset),
+                  std::tie(expected.delay, expected.duration, expected.offset));
+    }
+}
+
 TEST_F(Icx, TellsWhatTheChipDoes)
 {
     std::mt19937 random(1);
@@ -264,6 +283,10 @@ TEST_F(Icx, TakesTheCalibrationOfItsClock)
     base.SetPixelClock(5);
     EXPECT_EQ(look(), (std::array{50, 8, 6}));
     EXPECT_EQ(std::pair(rig.tap["H1HBLKRETIME"], rig.FirstColumn()), std::pair(1, 1));
+
+    rig.Recalibrate([](Block &block) { block.firstClock = 33; }); // above the fastest clock
+    rig.Open();
+    EXPECT_EQ(look(), (std::array{33, 33, 31}));
 }
 
 TEST_F(Icx, MovesItsPictureByFileAndByRegister)
@@ -390,6 +413,7 @@ TEST_F(IcxScript, EndsWithACodeWhateverScriptAndCalibrationHold)
     for (int round = 0; round < 200; round++) {
         std::string text;
         for (int i = 0; i < 8; i++) text += words[random() % std::size(words)] + " ";
+        for (int i = 0; i < round % 2 * 64; i++) text += char(random());
         const KEM_RETURN_CODE code = Run(text);
         EXPECT_TRUE(code == error::none || code == error::unspecified || code == error::invalidParameter)
             << text;

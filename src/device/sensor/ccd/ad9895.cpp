@@ -145,13 +145,14 @@ Calibration::Calibration(CDriver &driver, bool mayLack)
 void Calibration::Put(Ad9895 &chip, uint32_t mhz) const
 {
     if (!block) return;
+    // Clocks below the first that was measured take its values. The oldest blocks begin with the usual one.
+    constexpr uint32_t usual = Block::usualFirstClock;
+    const uint32_t first =
+        std::max(block->firstClock ? block->firstClock : usual, block->version ? 0 : usual);
     const auto of = [&](int table) -> int {
-        // Blocks that name no first clock, and the oldest ones, begin with the usual one.
         constexpr int slowPhase = 50;
-        if (mhz >= Block::usualFirstClock) return block->tables[table][mhz];
-        if (!block->firstClock && table == Block::outputPhase) return slowPhase;
-        const bool lacks = !block->version || (!block->firstClock && table < Block::retimedShp);
-        return block->tables[table][lacks ? Block::usualFirstClock : mhz];
+        if (table == Block::outputPhase && !block->firstClock && mhz < usual) return slowPhase;
+        return block->tables[table][table < Block::retimedShp ? std::max(mhz, first) : mhz];
     };
     const int sampling = IsRetimed() ? Block::retimedShp : Block::shp, drive = Block::drives;
     chip.Put(reg::outputPhase, {of(Block::outputPhase)});

@@ -46,6 +46,8 @@ enum : int {
     shutterPulses = 634,
     syncOff = 639,
 };
+// From one of those that repeat to the next.
+enum : int { perPattern = 11, perShortPattern = 8, perRegion = 38, perBlanking = 6, perWindow = 5 };
 } // namespace reg
 
 struct RegisterRow {

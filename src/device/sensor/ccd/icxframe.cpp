@@ -235,15 +235,17 @@ void Frame::PutRegions(Ad9895 &chip) const
 
     for (int number = 0; const auto &[phases, pattern, repeats, length] : regions) {
         const bool sweeps = number >= 2;
-        const int address = reg::regions + 38 * number;
+        const int address = reg::regions + reg::perRegion * number;
         chip.Put(address, {sweeps, 0, length, number, 0});
-        chip.Put(reg::blankings + 6 * number++, {0, 1, sweeps ? line : origin, sweeps ? line : blankEnd});
+        chip.Put(reg::blankings + reg::perBlanking * number++,
+                 {0, 1, sweeps ? line : origin, sweeps ? line : blankEnd});
         for (int phase = 0; phase < 4; phase++) {
             const Times times = TimesOf(phases[phase]);
             const int own = pattern + (twoForms && phase < 2), inverted = phases[phase].inverted;
             chip.Put(address + 6 + 6 * phase, {own, inverted, own, inverted, origin + times.begin});
             if (phase == 0 || (twoForms && phase == 2))
-                chip.Put(reg::patterns + 11 * own, {1, 0, times.high, times.high, times.Period(), repeats});
+                chip.Put(reg::patterns + reg::perPattern * own,
+                         {1, 0, times.high, times.high, times.Period(), repeats});
         }
     }
     const auto &columns = timing.columns;
@@ -259,14 +261,15 @@ void Frame::PutGate(Ad9895 &chip) const
     chip.Put(reg::gateMask, {GateMask()});
     chip.Put(reg::gates, {1});
     for (int n = 0; n < 4; n++) {
-        chip.Put(reg::gates + 5 * n + 1, {gate.begin, gate.end});
+        chip.Put(reg::gates + reg::perWindow * n + 1, {gate.begin, gate.end});
 
         const auto [begin, high, low] = TimesOf(timing.gateLine[n]);
         const int pattern = firstPattern + n, address = reg::gateLinePhases + 1 + 4 * n;
         if (pattern < firstShort)
-            chip.Put(reg::patterns + 11 * pattern, {1, 0, high, high, high + low, 1});
+            chip.Put(reg::patterns + reg::perPattern * pattern, {1, 0, high, high, high + low, 1});
         else
-            chip.Put(reg::shortPatterns + 8 * (pattern - firstShort), {1, 0, high, high + low, 1});
+            chip.Put(reg::shortPatterns + reg::perShortPattern * (pattern - firstShort),
+                     {1, 0, high, high + low, 1});
 
         const bool wraps = origin + begin > line; // its end then begins the line
         if (high == 0)
@@ -296,11 +299,12 @@ void Frame::PutClamps(Ad9895 &chip) const
     chip.Put(reg::preBlankings, {1, origin, dummiesEnd});
     for (int n = 1; n < 4; n++) {
         for (const int clamps : {reg::blackClamps, reg::dummyClamps})
-            chip.Put(clamps + 5 * n, {1, never, never});
-        chip.Put(reg::preBlankings + 5 * n, {n == 1, never, never});
+            chip.Put(clamps + reg::perWindow * n, {1, never, never});
+        chip.Put(reg::preBlankings + reg::perWindow * n, {n == 1, never, never});
     }
-    for (const int clamps : {reg::blackClamps, reg::dummyClamps}) chip.Put(clamps + 20, {1, 0, 1, 1});
-    chip.Put(reg::preBlankings + 20, {1, from, 0, until, 1, never, 1});
+    for (const int clamps : {reg::blackClamps, reg::dummyClamps})
+        chip.Put(clamps + 4 * reg::perWindow, {1, 0, 1, 1});
+    chip.Put(reg::preBlankings + 4 * reg::perWindow, {1, from, 0, until, 1, never, 1});
 }
 
 void Frame::PutSecondPulse(Ad9895 &chip, const Shutter &of, bool triggered) const

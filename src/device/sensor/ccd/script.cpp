@@ -36,7 +36,7 @@ public:
         LogErrors();
         if (failure) tell(name + "\n" + errors);
         // Each black clamp is active between its edges, also if they have gone round the line's end.
-        for (int clamp = reg::blackClamps, n = 0; n < 4; n++, clamp += 5)
+        for (int clamp = reg::blackClamps, n = 0; n < 4; n++, clamp += reg::perWindow)
             chip.Write(clamp, chip.Get(clamp + 1) < chip.Get(clamp + 3));
         Require(failure == error::none, failure);
     }
