@@ -187,7 +187,6 @@ constexpr Model Common(std::string_view name, const ColorMatrices &colors)
     model.withoutTestValue = error::notSupportedByCamera;
     model.colors = &colors;
     model.hotPixels = {.mono = {{-7, 1, 3}, {-5}}, .color = {{-8, -1, 2}, {-6}}};
-    model.boardBinning = model.boardSubsampling = 0;
     return model;
 }
 
