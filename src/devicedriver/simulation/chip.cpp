@@ -5,7 +5,6 @@ namespace simulation {
 // Each family keeps its rows beside its chip.
 std::span<const Model> Mt9v022Models();
 std::span<const Model> MicronModels();
-std::span<const Model> Mt9p001Models();
 std::span<const Model> Mt9j001Models();
 std::span<const Model> ImxModels();
 std::span<const Model> CmosisModels();
@@ -23,10 +22,9 @@ std::span<const Model> MultiIoModels();
 
 const Model *FindModel(uint16_t sensorId)
 {
-    for (const auto family :
-         {Mt9v022Models, Mt9p001Models, Mt9j001Models, MicronModels, ImxModels, PythonModels, CmosisModels,
-          AptinaModels, E2vModels, Ov5640Models, Mt9p111Models, StillModuleModels, NationalModels, Fx4Models,
-          T3Models, IcxModels, MultiIoModels})
+    for (const auto family : {Mt9v022Models, Mt9j001Models, MicronModels, ImxModels,
+                              PythonModels, CmosisModels, AptinaModels, E2vModels, Ov5640Models,
+                              Mt9p111Models, StillModuleModels, NationalModels, Fx4Models, T3Models, IcxModels, MultiIoModels})
         for (const Model &model : family())
             if (model.type.Has(sensorId)) return &model;
     return nullptr;

@@ -1,4 +1,4 @@
-// The older Micron sensors beside the MT9V022: registers of 16 bits, high byte first, that lie alike in all
+// The older Micron sensors beside the MT9V022 and MT9J001: registers of 16 bits, high byte first, that lie alike in all
 // of them. A row tells what a chip makes of its own.
 #include "devicedriver/boards.h"
 #include "devicedriver/simulation/chip.h"
@@ -19,16 +19,21 @@ enum Register : uint8_t {
     FrameBlanking = 0x06,
     OutputControl = 0x07, // bit 0 holds changes back, 1 reads out, 2 shows black, 6 the test value
     ShutterRows = 0x09,
-    Restart = 0x0B,
+    Restart = 0x0B, // bit 0 clears itself; with bit 1 it waits at the begin of a frame
     Reset = 0x0D,
     ReadOptions = 0x1E,
     ReadMode = 0x20,
+    RowMode = 0x22, // this and the next: bits 0 to 2 skip, bits 4 and 5 bin
+    ColumnMode = 0x23,
     GreenGain = 0x2B,
     BlueGain = 0x2C,
     RedGain = 0x2D,
     TestValue = 0x32,
     Boost = 0x42,
     Offset = 0x49,
+    HandOffset = 0x60,
+    BlackControl = 0x62, // bit 0: the former counts
+    TestPattern = 0xA0, // green, red and blue follow
     Page = 0xF0,
 };
 using Registers = std::array<uint16_t, 256>; // of a page
@@ -36,7 +41,7 @@ using Registers = std::array<uint16_t, 256>; // of a page
 // In clocks and lines.
 struct Times {
     int line, beside;
-    int early = 0; // by which an exposure is shorter than its lines
+    double early = 0; // by which an exposure is shorter than its lines
 };
 
 struct Row {
@@ -125,14 +130,15 @@ Times LookM001(const Registers &r, bool, Readout &now)
     Amplify(r, now, [](int code) {
         return code <= 64 ? (code - 1) * 0.1 : code < 128 ? (code - 87.75) * 0.8 : 13;
     });
-    if (r[0x62] & 1) Lift(now, r[0x4E] == 0xFF ? 1 : (r[0x60] & 0xFF) / (r[0x60] & 0x100 ? -1023.0 : 1023.0));
+    const double offset = (r[HandOffset] & 0xFF) / (r[HandOffset] & 0x100 ? -1023.0 : 1023.0);
+    if (r[BlackControl] & 1) Lift(now, r[0x4E] == 0xFF ? 1 : offset);
     Finish(r, now);
     return {std::max(Width(now) + r[LineBlanking] + 226, 552), 1};
 }
 
 Times LookT001(const Registers &r, bool color, Readout &now)
 {
-    const int rowMode = r[0x22], columnMode = r[0x23]; // bits 0 to 2: skipped pixels; 4, 5: binned ones
+    const int rowMode = r[RowMode], columnMode = r[ColumnMode];
     const size_t rowBins = std::min(rowMode >> 4 & 3, 2), columnBins = std::min(columnMode >> 4 & 3, 2);
     now.factorX = (columnMode & 7) + 1;
     now.factorY = (rowMode & 7) + 1;
@@ -151,6 +157,46 @@ Times LookT001(const Registers &r, bool color, Readout &now)
     constexpr int blank[] = {331, 673, 999}, beside[] = {38, 22, 14}, least[] = {316, 632, 948};
     return {blank[rowBins] + std::max(Width(now) + beside[columnBins] + r[LineBlanking], least[columnBins]),
             3};
+}
+
+// ---- MT9P001
+
+void ShowPattern(const Registers &r, Readout &now)
+{
+    using Test = Readout::Test;
+    constexpr Test patterns[16] = {Test::Level, Test::Columns, Test::Rows,    Test::Diagonal, Test::Level,
+                                   Test::None,  Test::Rows,    Test::Columns, Test::Bars};
+    const int pattern = r[TestPattern] >> 3 & 15;
+    const auto level = [&](size_t address) { return (r[address] & 0xFFF) / 4095.0; };
+    now.test = patterns[pattern];
+    now.testLevel = pattern == 0 ? 1 : level(TestValue);
+    if (pattern == 0) now.testColor = {level(TestPattern + 2), level(TestPattern + 1), level(TestPattern + 3)};
+}
+
+// With the least gain, in eighths, a full pixel just fills the converter.
+template <int leastColorGain> Times LookP001(const Registers &r, bool color, Readout &now)
+{
+    const int rowBins = (r[RowMode] >> 4 & 3) + 1, columnBins = (r[ColumnMode] >> 4 & 3) + 1;
+    now.factorX = (r[ColumnMode] & 7) + 1;
+    now.factorY = (r[RowMode] & 7) + 1;
+    now.average = rowBins > 1 || columnBins > 1;
+    Place(r, now, 32, 64, -2);
+    if (columnBins > 1) Bin(now, color, color ? 0 : now.factorX - 1);
+
+    Amplify(r, now, [&](int code) {
+        const double analog = std::max(code & 0x3F, 1) << (code >> 6 & 1);
+        return analog / (color ? leastColorGain : 14) * (8 + (code >> 8 & 0x7F)) / 9;
+    });
+    if (color && r[Boost] == 7) now.gain *= 1.5;
+    Lift(now, (r[BlackControl] & 1 ? 8 * (r[HandOffset] - 447) : r[Offset]) / 4095.0);
+    if (r[TestPattern] & 1) ShowPattern(r, now);
+    now.awake = !(r[Restart] & 2);
+
+    // It counts pairs of clocks.
+    const int columns = (r[Columns] + 1) / (2 * now.factorX) + 1;
+    const int blank = std::max(r[LineBlanking] + 1, 346 * rowBins + 64 + 40 / columnBins);
+    const int line = 2 * std::max(columns + blank, 486 * rowBins + 148);
+    return {line, 0, line + 2 * (208 * rowBins - 92.02)};
 }
 
 // ---- MT9D131, MT9M131
@@ -251,7 +297,7 @@ public:
         if (!onUsb) now.rows.early = 0; // the board drops it
         const double clock = 1 / (clockMHz * 1e6);
         const int rows = now.rows.strips[0].size + beside, shutter = shown[ShutterRows];
-        now.exposure = std::max(shutter * line - early, 0) * clock;
+        now.exposure = std::max(shutter * line - early, 0.0) * clock;
         now.frameTime = std::max(rows + shown[FrameBlanking], shutter) * clock * line;
         now.triggeredTime = (rows + shutter) * clock * line;
         return now;
@@ -269,8 +315,9 @@ private:
             page = value & 3;
         } else if (page) {
             pages[page][address] = value;
-        } else if (address != ChipVersion && address != Restart) { // a restart clears itself
-            pages[0][address] = row.processor && address == Register::Reset ? value & ~2 : value;
+        } else if (address != ChipVersion) {
+            const int fleeting = address == Restart ? 1 : row.processor && address == Register::Reset ? 2 : 0;
+            pages[0][address] = static_cast<uint16_t>(value & ~fleeting);
             if (address == row.allGains) std::fill_n(&pages[0][GreenGain], 4, value);
         }
     }
@@ -296,6 +343,8 @@ constexpr Row v403{0x0403, 0x5C, LookV403, 1.4, 0, false, false},
               d001{0x8511, 0x5D, LookD001, 0.3, 0x35},
               m001{0x8431, 0x5D, LookM001, 0.33, 0x35},
               t001{0x1621, 0x5D, LookT001, 0.165, 0x35},
+              p001{0x1801, 0x48, LookP001<9>, 0.1, 0x35},
+              p001r{0x1801, 0x48, LookP001<10>, 0.1, 0x35},
               d131{0x1519, 0x5D, LookD131, 0.33, 0x2F, true},
               m131{0x143A, 0x5D, LookM131, 0.33, 0x2F, true};
 constexpr Model models[] = {
@@ -304,6 +353,8 @@ constexpr Model models[] = {
     {.type = SensorNamed("MT9M001"), .red = 1.5,  .blue = 1.4,   .make = Make<m001>, .boards = boards},
     {.type = SensorNamed("MT9T001"), .red = 1.25, .blue = 1.125, .make = Make<t001>, .boards = boards,
      .synchronousTriggers = true},
+    {.type = SensorNamed("MT9P001"), .red = 1.33, .blue = 1.33,  .make = Make<p001>, .fullRateLink = true},
+    {.type = SensorNamed("MT9P001R"), .red = 1.1, .blue = 1.6,   .make = Make<p001r>, .fullRateLink = true},
     {.type = SensorNamed("MT9D131"), .red = 1.23, .blue = 1.35,  .make = Make<d131>, .boards = boards},
     {.type = SensorNamed("MT9M131"), .red = 1.35, .blue = 1.58,  .make = Make<m131>, .boards = boards},
 };
