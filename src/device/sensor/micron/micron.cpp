@@ -47,6 +47,7 @@ MicronSensor::MicronSensor(const MicronModel &row, uint16_t id, Board &board)
     : Programmed(row.common, id, board), row(row), wiring{Wiring::Transport::I2c, I2cBus(row.bus, 1, 2)},
       chip(board.Driver(), wiring), safeTiming(UsesSafeTiming()), anyClock(IsClockUnlocked())
 {
+    if (row.calibrationVersion) calibration = ReadCalibration(board.Driver(), row.calibrationVersion);
 }
 
 // ---- Registers
@@ -97,9 +98,7 @@ Calibration micron::ReadCalibration(CDriver &driver, uint8_t leastVersion)
 
 void MicronSensor::ReadBack()
 {
-    if (!row.isCalibrated) return;
-    calibration = ReadCalibration(board.Driver(), 8);
-    state.automaticBlackLevel = !row.isCalibrated(calibration);
+    if (row.isCalibrated) state.automaticBlackLevel = !row.isCalibrated(calibration);
 }
 
 void MicronSensor::PowerUp()
@@ -153,12 +152,16 @@ void MicronSensor::Start()
     if (before == now) return;
     const auto &restart = row.restart;
     const bool newTrigger = before.second != state.triggered;
-    const auto time = static_cast<uint16_t>(std::min(1000 / state.frameRate, 65535.0));
     if (!state.triggered || (restart.triggeredToo && newTrigger))
         wiring.Write(board.Driver(), restart.writes, {}, Completion::AtOnce);
-    if (restart.tellsBoard) board.Driver().SendTimedCommand(1, time / 2, time, time);
-    if (restart.pause && IsPowered()) oslib::Sleep(restart.pause(time, newTrigger));
+    LetBoardWait(newTrigger ? restart.afterTrigger : restart.afterClock);
+    if (restart.pause && IsPowered()) oslib::Sleep(restart.pause(FrameMs(), newTrigger));
     if (restart.rearmsBoard && !state.triggered && (newTrigger || !IsPowered())) RearmTrigger();
+}
+
+void MicronSensor::LetBoardWait(uint32_t frames)
+{
+    if (frames) board.Driver().SendTimedCommand(1, FrameMs() / 2, FrameMs(), frames * FrameMs());
 }
 
 void MicronSensor::RearmTrigger()
@@ -332,11 +335,10 @@ std::array<uint32_t, 4> MicronSensor::GainFactors(int gain) const
         const uint32_t color = IsColor() ? own : 100;
         return {HasMasterGain() ? master : 100, color, color, color};
     }
-    const auto percent = [](double factor) { return static_cast<uint32_t>(100 * factor + 0.5); };
-    const uint32_t own = percent(row.gains.factor(GainCode(gain)));
+    const uint32_t own = Percent(row.gains.factor(GainCode(gain)));
     if (!IsColor()) return {own, 100, 100, 100};
     const std::optional<double> byBoard = ColorGainByBoard(gain);
-    const uint32_t color = byBoard ? percent(*byBoard) : own;
+    const uint32_t color = byBoard ? Percent(*byBoard) : own;
     return {byBoard ? own : 100, color, color, color};
 }
 

@@ -62,6 +62,7 @@ protected:
 
     uint16_t Read(uint8_t address) const; // always from the chip
     uint16_t GainCode(int gain) const;
+    void LetBoardWait(uint32_t frames);
 
     const micron::MicronModel &row;
     const Wiring wiring;
@@ -73,6 +74,7 @@ private:
     void RearmTrigger();
     const micron::BoardClocks &ClocksOfBoard() const;
     uint32_t ColumnFactor() const { return static_cast<uint32_t>(FactorsOf(binning, subsampling).width); }
+    uint16_t FrameMs() const { return static_cast<uint16_t>(std::min(1000 / state.frameRate, 65535.0)); }
     void DescribePicture(RegisterBatch &batch) const;
     void DescribeGains(RegisterBatch &batch) const;
 

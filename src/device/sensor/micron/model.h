@@ -24,6 +24,10 @@ struct Switch {
     uint16_t off = 0, on = field.mask;
 };
 
+// Of the MT9D001, MT9M001, MT9T001 and MT9P001.
+inline constexpr Field holdBit{0x07, 0x0001};
+inline constexpr Switch triggerBit{{0x1E, 0x0100}};
+
 // ---- The window
 
 // One way in which the chip reads a direction.
@@ -66,6 +70,10 @@ struct BoardClocks {
 inline constexpr uint8_t firstBoards[] = {0x40, 0x41, 0x42, 0x80, 0x81, 0x84, 0x86};
 
 // ---- Gains
+
+inline constexpr std::array<uint8_t, 4> colorGains{0x2D, 0x2B, 0x2E, 0x2C}; // registers of most chips
+
+constexpr uint32_t Percent(double factor) { return static_cast<uint32_t>(100 * factor + 0.5); }
 
 // From this gain on the code grows by one for so many steps, up to the last.
 struct GainRun {
@@ -113,7 +121,8 @@ struct MicronModel {
     struct {
         std::span<const Register> writes = {}; // they begin a frame
         bool triggeredToo = true;
-        bool tellsBoard = true;   // of the new frame time
+        // So many frames the board is told to wait.
+        uint32_t afterClock = 0, afterTrigger = 0;
         bool rearmsBoard = false; // on USB, when frames come by themselves
         uint32_t (*pause)(uint32_t frameMs, bool newTrigger) = nullptr; // of a chip that was running
     } restart = {};
@@ -158,6 +167,7 @@ struct MicronModel {
     // Lets the chip find its black level again; nothing was before a reset.
     void (*relevel)(const MicronSensor &sensor, std::optional<Darkness> before,
                     RegisterCache &chip) = nullptr;
+    uint8_t calibrationVersion = 0; // the oldest that counts; 0: there is none to read
     bool (*isCalibrated)(const Calibration &record) = nullptr; // so that it needs no automatic black level
     bool onlyAutomaticBlackLevel = false;
 

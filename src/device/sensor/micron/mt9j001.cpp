@@ -136,6 +136,8 @@ void Mt9j001::SetExtendedRegister(uint32_t number, uint16_t value)
     wiring.Write(board.Driver(), {&write, 1}, {}, Completion::AtOnce);
 }
 
+void Mt9j001::Identify() { Require(chip.Read(identity, 2) == ownIdentity, error::wrongSensor); }
+
 void Mt9j001::PowerUp()
 {
     constexpr uint32_t longestWait = 2560; // ms
@@ -143,7 +145,7 @@ void Mt9j001::PowerUp()
         for (const Register &word : words) chip.WriteWord(word.address, word.value, word.mask);
     };
     chip.Invalidate();
-    Require(chip.Read(identity, 2) == ownIdentity, error::wrongSensor);
+    Identify();
     const uint32_t made = chip.Read(revision);
     Require(made == 0x20 || made == 0x30, error::unspecified);
     const bool early = made == 0x20 && chip.Read(0x3ED8, 2) == 0x9817;
@@ -155,8 +157,9 @@ void Mt9j001::PowerUp()
     write(ofAllRevisions);
     write(made == 0x20 ? ofRevision2 : ofRevision3);
     if (early) write(ofEarlyRevision2);
-    const auto answers = [this] { Require(chip.Read(identity, 2) == ownIdentity); };
-    Require(Await([&] { return CodeOf(answers) == error::none; }, 1, longestWait), error::unspecified);
+    // It may not answer while it takes these over.
+    const auto answers = [this] { return CodeOf([this] { Identify(); }) == error::none; };
+    Require(Await(answers, 1, longestWait), error::unspecified);
     write(start);
 }
 

@@ -48,6 +48,7 @@ private:
     LineTiming Timing() const;
     bool HasGlobalShutter() const;
 
+    void Identify();
     void WriteHeld(const RegisterBatch &batch);
     void WriteClock();
     void DescribePicture(RegisterBatch &batch) const;

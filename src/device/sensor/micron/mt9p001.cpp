@@ -94,8 +94,9 @@ constexpr MicronModel RowOf(bool revised, bool color)
                    .boardSubsampling = 0},
         .bus = 0x48,
         .start = color ? std::span<const Register>(colorStart) : monoStart,
-        .hold = {outputControl, 0x0001},
-        .trigger = {{readMode, 0x0100}},
+        .hold = holdBit,
+        .trigger = triggerBit,
+        .restart = {.afterTrigger = 2},
         .columns = {0x02, 0x04, {{{0x23, 0xFFFF}}}, readings(columns)},
         .rows = {0x01, 0x03, {{{0x22, 0xFFFF}}}, readings(rows)},
         .binningKind = 1,
@@ -108,8 +109,9 @@ constexpr MicronModel RowOf(bool revised, bool color)
         .line = nullptr,
         .blank = {.least = 48, .most = 2047, .triggered = 8},
         .shutter = {.least = 2, .more = -2, .lateLines = -1},
-        .gains = {.master = 0x35, .colors = {0x2D, 0x2B, 0x2E, 0x2C}},
+        .gains = {.master = 0x35, .colors = colorGains},
         .boost = std::span(boost).first(color ? 2 : 0),
+        .calibrationVersion = 4,
         .onlyAutomaticBlackLevel = !color,
         .extended = extended,
     };
@@ -150,9 +152,6 @@ Mt9p001::Mt9p001(const MicronModel &row, uint16_t id, Board &board, bool revised
     : MicronSensor(row, id, board), revised(revised),
       longExposures(settings::ReadDword("Mtp001LongExpSupport") == 1u)
 {
-    const Calibration record = ReadCalibration(board.Driver(), 4);
-    if (record[9] == '4' && record[10] == 'M' && record[11] != 0xFF && record[12] != 0xFF)
-        trim = static_cast<uint16_t>(record[11] << 8 | record[12]);
 }
 
 std::optional<PropRange> Mt9p001::RangeOf(Prop prop) const
@@ -177,9 +176,17 @@ std::optional<Sequenced> Mt9p001::SequencedRegisters()
 void Mt9p001::PowerUp()
 {
     MicronSensor::PowerUp();
-    if (trim) chip.Write(0x4D, *trim);
+    const Calibration &record = GetCalibration(); // may have a trim for this very chip
+    if (record[9] == '4' && record[10] == 'M' && record[11] != 0xFF && record[12] != 0xFF)
+        chip.Write(0x4D, static_cast<uint32_t>(record[11] << 8 | record[12]));
     chip.Write(0x3E, revised ? 0x0080 : 0x0081);
     if (board.Facts().persistentMemory) chip.SetBits(clockControl, 0x8000, true);
+}
+
+void Mt9p001::PowerDown()
+{
+    RestartFrame(true);
+    LetBoardWait(2);
 }
 
 // A paused chip waits at the begin of its next frame.
@@ -244,9 +251,8 @@ Clocks Mt9p001::PixelClocks() const
 
     // These boards make only some clocks: each up to 50 MHz, then ever fewer.
     const bool fastest = facts.Kind().newerNetwork && FactorsOf(binning, subsampling).width > 1;
-    for (uint32_t mhz = std::max(offer.min, 5u); mhz <= (fastest ? 112 : 104); mhz += mhz < 50    ? 1
-                                                                                      : mhz < 100 ? 2
-                                                                                                  : 4)
+    const auto step = [](uint32_t mhz) { return mhz < 50 ? 1u : mhz < 100 ? 2u : 4u; };
+    for (uint32_t mhz = std::max(offer.min, 5u); mhz <= (fastest ? 112 : 104); mhz += step(mhz))
         offer.list.push_back(mhz);
     if (fastest) offer.list.push_back(113);
     offer.max = offer.list.back();
@@ -291,8 +297,8 @@ Flash Mt9p001::GlobalFlash() const
     const double line = 1000 * Timing().line, exposure = 1000 * state.exposure; // µs
     const auto whole = [](double us) { return static_cast<uint32_t>(us + 1e-6); };
     if (state.triggered && Is(Prop::GlobalShutter)) {
-        const double mhz =
-            state.clockMHz; // the pairs of clocks that it takes to reset all lines were measured
+        // The pairs of clocks that it takes to reset all lines were measured.
+        const double mhz = state.clockMHz;
         const double pairs = 0.0009188052276 * mhz * mhz - 11.906136 * mhz + 32637.66374;
         return {0, whole(exposure), whole(2 * (pairs + (binning.FactorY() > 1 ? 501 : 1)) / mhz)};
     }

@@ -26,7 +26,7 @@ private:
     void Accompany(Prop prop) override;
 
     void PowerUp() override;
-    void PowerDown() override { RestartFrame(true); }
+    void PowerDown() override;
     void Stop() override;
     void Write(Frames frames) override;
     void Start() override;
@@ -42,7 +42,6 @@ private:
 
     const bool revised; // a colour chip of the later make, with other gains
     const bool longExposures;
-    std::optional<uint16_t> trim; // that the factory has found for this chip
 };
 
 std::unique_ptr<ProgrammedSensor> MakeMt9p001(uint16_t id, Board &board); // null: another sensor

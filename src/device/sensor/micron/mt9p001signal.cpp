@@ -47,11 +47,10 @@ void Mt9p001::DescribeGains(RegisterBatch &batch) const
 
 std::array<uint32_t, 4> Mt9p001::GainFactors(int gain) const
 {
-    const auto percent = [](double factor) { return static_cast<uint32_t>(100 * factor + 0.5); };
     if (!IsColor())
-        return {percent(gain < 49 ? 1 + gain / 14.0 : 4.5 * (1 + (gain - 49) / 9.0)), 100, 100, 100};
+        return {micron::Percent(gain < 49 ? 1 + gain / 14.0 : 4.5 * (1 + (gain - 49) / 9.0)), 100, 100, 100};
     const int reached = revised && gain > 8 ? (gain - 1) | 1 : gain, least = 9 + revised;
-    uint32_t master = percent((reached + 9) / 9.0), color = percent(double(gain / 2 + least) / least);
+    uint32_t master = micron::Percent((reached + 9) / 9.0), color = micron::Percent(double(gain / 2 + least) / least);
     if (revised) { // as it was measured
         master = static_cast<uint32_t>((master - 100) * 1.02 + 100);
         color = static_cast<uint32_t>((color - 100) / 1.04 + 100);

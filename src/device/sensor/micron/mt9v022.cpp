@@ -79,6 +79,7 @@ constinit const MicronModel micron::mt9v022{
     .bus = 0x48,
     .start = start,
     .trigger = {{0x07, 0x0010}},
+    .restart = {.afterClock = 1, .afterTrigger = 1},
     .columns = {0x01, 0x04, {{{0x0D, 0x000C}}}, columns},
     .rows = {0x02, 0x03, {{{0x0D, 0x0003}}}, rows},
     .binningKind = 2,

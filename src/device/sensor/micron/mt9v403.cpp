@@ -43,7 +43,6 @@ constinit const MicronModel mt9v403{
     .start = start,
     .trigger = {{0x07, 0xFFFF}, 5, 3},
     .restart = {.writes = restart,
-                .tellsBoard = false,
                 .pause = [](uint32_t frame, bool newTrigger) { return newTrigger ? 0 : std::min(frame, 50u) + 10; }},
     .columns = {0x02, 0x04, {}, columns, true},
     .rows = {0x01, 0x03, {}, rows, true},

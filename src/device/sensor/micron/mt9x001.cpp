@@ -9,9 +9,6 @@ namespace {
 constexpr uint8_t outputControl = 0x07, testValue = 0x32, globalGain = 0x35, offset = 0x49,
                   blackControl = 0x62;
 constexpr int showsBlack = 0x04, showsValue = 0x40; // in the output control
-constexpr Field hold{outputControl, 0x0001};
-constexpr Switch trigger{{0x1E, 0x0100}};
-constexpr std::array<uint8_t, 4> colorGains{0x2D, 0x2B, 0x2E, 0x2C};
 constexpr uint32_t testImages = whiteImage | blackImage | testLevel;
 constexpr Register restart[] = {{0x0B, 1}};
 constexpr Switch boost[] = {{{0x42, 0xFFFF}, 3, 7}, {{0x43, 0xFFFF}, 3, 0}};
@@ -217,8 +214,7 @@ int AdjustColumns(int place, int binned, bool mirrored)
 
 std::array<uint32_t, 2> GainFactors(const Sensor &, int gain)
 {
-    const auto percent = [](double factor) { return static_cast<uint32_t>(100 * factor + 0.5); };
-    return {percent((gain + 9) / 9.0), percent((gain / 2 + 8) / 8.0)};
+    return {Percent((gain + 9) / 9.0), Percent((gain / 2 + 8) / 8.0)};
 }
 
 void PutSignal(const MicronSensor &sensor, RegisterBatch &batch)
@@ -289,8 +285,9 @@ constinit const MicronModel mt9d001{
     .bus = 0x5D,
     .start = d001::start,
     .stop = d001::stop,
-    .hold = hold,
-    .trigger = trigger,
+    .hold = holdBit,
+    .trigger = triggerBit,
+    .restart = {.afterClock = 1, .afterTrigger = 1},
     .columns = {0x02, 0x04, columnSkips, skippedColumns<24>},
     .rows = {0x01, 0x03, rowSkips, skippedRows},
     .subsamplingKind = 1,
@@ -323,9 +320,9 @@ constinit const MicronModel mt9m001{
                .boardSubsampling = 0},
     .bus = 0x5D,
     .start = m001::start,
-    .hold = hold,
-    .trigger = trigger,
-    .restart = {.writes = restart, .rearmsBoard = true},
+    .hold = holdBit,
+    .trigger = triggerBit,
+    .restart = {.writes = restart, .afterClock = 1, .afterTrigger = 1, .rearmsBoard = true},
     .columns = {0x02, 0x04, columnSkips, skippedColumns<20>},
     .rows = {0x01, 0x03, rowSkips, skippedRows},
     .subsamplingKind = 1,
@@ -343,6 +340,7 @@ constinit const MicronModel mt9m001{
     .boost = boost,
     .signal = m001::PutSignal,
     .relevel = m001::Relevel,
+    .calibrationVersion = 8,
     .isCalibrated = m001::IsCalibrated,
     .extended = m001::extended,
 };
@@ -363,9 +361,9 @@ constinit const MicronModel mt9t001{
                .synchronousTriggers = true},
     .bus = 0x5D,
     .start = t001::start,
-    .hold = hold,
-    .trigger = trigger,
-    .restart = {.writes = restart, .triggeredToo = false, .pause = t001::PauseFor},
+    .hold = holdBit,
+    .trigger = triggerBit,
+    .restart = {.writes = restart, .triggeredToo = false, .afterClock = 1, .pause = t001::PauseFor},
     .columns = {0x02, 0x04, {{{0x23, 0xFFFF}}}, t001::columns, false, t001::AdjustColumns},
     .rows = {0x01, 0x03, {{{0x22, 0xFFFF}}}, t001::rows},
     .binningKind = 1,

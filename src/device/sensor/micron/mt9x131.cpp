@@ -10,7 +10,6 @@ namespace {
 
 constexpr uint8_t readMode = 0x20, pedestal = 0x30, fineGain = 0x41;
 constexpr int white = 0x07FF, noPedestal = 0x0400;
-constexpr std::array<uint8_t, 4> colorGains{0x2D, 0x2B, 0x2E, 0x2C};
 constexpr Switch boost[] = {{}}; // it is a bit of the gains
 
 // The master gain goes in steps: nine fine ones to each of three stages.
@@ -181,7 +180,7 @@ constinit const MicronModel mt9d131{
     .start = d131::start,
     .prepare = d131::Prepare,
     .paged = true,
-    .restart = {.writes = d131::restart, .triggeredToo = false, .tellsBoard = false},
+    .restart = {.writes = d131::restart, .triggeredToo = false},
     .columns = {0x02, 0x04, {{{readMode, 0x80E0}}}, d131::columns},
     .rows = {0x01, 0x03, {{{readMode, 0x001C}}}, d131::rows},
     .binningKind = 1,
@@ -222,7 +221,6 @@ constinit const MicronModel mt9m131{
     .bus = 0x5D,
     .start = m131::start,
     .paged = true,
-    .restart = {.tellsBoard = false},
     .columns = {0x02, 0x04, {{{readMode, 0x0028}}}, m131::columns},
     .rows = {0x01, 0x03, {{{readMode, 0x0014}}}, m131::rows},
     .subsamplingKind = 1,
