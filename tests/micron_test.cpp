@@ -1,71 +1,17 @@
-// The Micron sensors that are rows and nothing else.
+// The Micron sensors that are rows and nothing else, and what holds for the two large ones, too.
 #include "core/library.h"
 #include "device/device.h"
-#include "devicedriver/simulation/camera.h"
-#include "driverbetween.h"
-#include "sensorcamera.h"
+#include "micronbench.h"
 #include "simulatedcameras.h"
 #include "vexo.h"
-#include <cstring>
 #include <future>
 #include <random>
 
-using namespace sensor;
+using namespace micronbench;
 
 namespace {
 
-// Notes the registers that are written.
-struct Listener final : DriverBetween {
-    using DriverBetween::DriverBetween;
-    devicedriver::Status IoControl(uint32_t code, std::span<std::byte> buffer) override
-    {
-        devicedriver::RegisterBlock block{};
-        if (code == static_cast<uint32_t>(devicedriver::Request::SensorRegisters))
-            std::memcpy(&block, buffer.data(), sizeof block);
-        if (block.length && block.operation == devicedriver::operation::write)
-            written.push_back(block.address);
-        return DriverBetween::IoControl(code, buffer);
-    }
-    std::vector<int> written;
-};
-
-using List = std::vector<int>;
-
-struct Rig {
-    explicit Rig(uint16_t id, uint8_t board = 0x40, std::span<const uint8_t> calibration = {})
-        : simulated(std::make_shared<simulation::Camera>(
-              simulation::CameraSettings{.sensorId = id, .boardType = board})),
-          camera(Calibrated(calibration), {.type = board}), base(camera, id)
-    {
-        oslib::ScalePauses(0);
-        base.SensorInitialize();
-    }
-    CDriver &Calibrated(std::span<const uint8_t> record)
-    {
-        if (!record.empty()) driver.WriteMemory(2, 0x1000, std::as_bytes(record));
-        return driver;
-    }
-    List Held(List addresses)
-    {
-        const bool v403 = base.Chip().Row().type.name == "MT9V403";
-        for (int &at : addresses) at = driver.ReadRegister16(v403 ? 0x5C : 0x5D, uint16_t(at));
-        return addresses;
-    }
-    List Written(const auto &change)
-    {
-        listener->written.clear();
-        change();
-        return listener->written;
-    }
-
-    const std::shared_ptr<simulation::Camera> simulated;
-    Listener *const listener = new Listener(simulated->CreateDriver());
-    CDriver driver{std::unique_ptr<devicedriver::IDriver>(listener)};
-    Camera camera;
-    CSensorBase base;
-};
-
-constexpr uint16_t v403 = 17, d001 = 8, d131 = 23, m001 = 41, m131 = 21, t001 = 10; // in colour
+constexpr uint16_t v403 = 17, d001 = 8, d131 = 23, m001 = 41, m131 = 21, t001 = 10, p001 = 12, j001 = 63; // in colour
 constexpr uint16_t all[] = {v403, d001, d131, m001, m131, t001, 16, 7, 22, 40, 20, 9, 61, 68};
 
 TEST(Micron, SetsWindowAndLineOfAnArea)
@@ -73,9 +19,9 @@ TEST(Micron, SetsWindowAndLineOfAnArea)
     const struct {
         uint16_t id;
         uint32_t binning, subsampling;
-        List window; // registers 1 to 5
+        Words window; // registers 1 to 5
         int clocks;
-        List mode = {}, modeHolds = {};
+        Words mode = {}, modeHolds = {};
     } cases[] = {
         {v403, 0, 0, {18, 18, 120, 216, 0}, 671},
         {d001, 0, 0, {22, 32, 99, 201, 19}, 617},
@@ -93,13 +39,13 @@ TEST(Micron, SetsWindowAndLineOfAnArea)
     };
     for (const auto &one : cases) {
         SCOPED_TRACE(&one - cases);
-        Rig rig(one.id);
-        rig.base.SetBinning({one.binning});
-        rig.base.SetSubsampling({one.subsampling});
-        rig.base.SetAoi(RectOf(8, 10, 200, 100));
-        EXPECT_EQ(rig.Held({1, 2, 3, 4, 5}), one.window);
-        EXPECT_EQ(rig.Held(one.mode), one.modeHolds);
-        EXPECT_NEAR(rig.base.Chip().Exposures().step * 1000 * rig.base.Chip().PixelClock(), one.clocks, 1e-6);
+        Bench bench(one.id);
+        bench.base.SetBinning({one.binning});
+        bench.base.SetSubsampling({one.subsampling});
+        bench.base.SetAoi(RectOf(8, 10, 200, 100));
+        EXPECT_EQ(bench.Read({1, 2, 3, 4, 5}), one.window);
+        EXPECT_EQ(bench.Read(one.mode), one.modeHolds);
+        EXPECT_NEAR(bench.base.Chip().Exposures().step * 1000 * bench.base.Chip().PixelClock(), one.clocks, 1e-6);
     }
 }
 
@@ -108,14 +54,15 @@ TEST(Micron, ChipsDoWhatIsTold)
     std::mt19937 random(1);
     const auto below = [&](int limit) { return int(random() % uint32_t(limit)); };
     for (const uint16_t id : all) {
-        Rig rig(id, 0x84);
-        CSensorBase &base = rig.base;
+        Bench bench(id, 0x84);
+        CSensorBase &base = bench.base;
         for (int round = 0; round < 60 && !HasFailure(); round++) {
             SCOPED_TRACE(testing::Message() << id << ", round " << round);
             const Reductions modes = base.GetSupportedReductions();
             const uint32_t mode = 1u << 2 * below(7) | 2u << 2 * below(7);
             round % 2 ? base.SetBinning({mode & modes.binning})
                       : base.SetSubsampling({mode & modes.subsampling});
+            base.SetMirror(below(2) ? VX_MIRROR_LEFT_RIGHT : 0);
             const Size most = base.GetAoiLimits().most;
             const int width = most.width - 4 * below(most.width / 4 - 8),
                       height = most.height - 2 * below(most.height / 2 - 2);
@@ -128,7 +75,7 @@ TEST(Micron, ChipsDoWhatIsTold)
             const Gains gains{below(101), below(101), below(101), 0};
             base.SetHardwareGain(gains);
 
-            const simulation::Readout chip = rig.simulated->Look();
+            const simulation::Readout chip = bench.simulated->Look();
             EXPECT_NEAR(chip.frameTime * rate, 1, 1e-9);
             EXPECT_NEAR(chip.exposure * 1000 / exposure, 1, 1e-9);
             const Rect &area = base.Chip().Aoi();
@@ -156,24 +103,24 @@ TEST(Micron, ClocksFollowBoardAndReduction)
                  {m001, 0x41, 2, 5, 48},  {m001, 0x84, 0, 2, 61},  {m131, 0x8A, 0, 5, 40},
                  {t001, 0x40, 32, 5, 57}, {61, 0x40, 2, 24, 24},   {68, 0x80, 0, 24, 24}};
     for (const auto &[id, board, subsampling, least, most] : cases) {
-        Rig rig(id, board);
-        rig.base.SetSubsampling({subsampling});
-        const Clocks clocks = rig.base.Chip().PixelClocks();
+        Bench bench(id, board);
+        bench.base.SetSubsampling({subsampling});
+        const Clocks clocks = bench.base.Chip().PixelClocks();
         EXPECT_EQ(std::pair(clocks.min, clocks.max), std::pair(least, most)) << id;
     }
-    EXPECT_EQ(CodeOf([] { Rig(d001).base.SetSubsampling({VX_HORIZONTAL_8}); }), error::invalidPixelClock);
-    EXPECT_EQ(CodeOf([] { Rig(m001, 0x82); }), error::invalidCameraType);
+    EXPECT_EQ(CodeOf([] { Bench(d001).base.SetSubsampling({VX_HORIZONTAL_8}); }), error::invalidPixelClock);
+    EXPECT_EQ(CodeOf([] { Bench(m001, 0x82); }), error::invalidCameraType);
 
-    Rig rig(m131);
-    rig.base.SetPixelClock(40);
-    EXPECT_EQ(rig.simulated->clockMHz, 80);
-    EXPECT_EQ(rig.Held({0x3F, 0x3B}), (List{0x1720, 0x1C}));
+    Bench bench(m131);
+    bench.base.SetPixelClock(40);
+    EXPECT_EQ(bench.simulated->clockMHz, 80);
+    EXPECT_EQ(bench.Read({0x3F, 0x3B}), (Words{0x1720, 0x1C}));
 
-    Rig paged(d131, 0x80);
+    Bench paged(d131, 0x80);
     paged.base.SetPixelClock(45);
-    EXPECT_EQ(paged.Held({0xF0, 0x0A}), (List{0, 1}));
+    EXPECT_EQ(paged.Read({0xF0, 0x0A}), (Words{0, 1}));
     paged.driver.WriteRegister16(0x5D, 0xF0, 1);
-    EXPECT_EQ(paged.Held({0x0A}), List{6});
+    EXPECT_EQ(paged.Read({0x0A}), Words{6});
 }
 
 TEST(Micron, CodesItsGains)
@@ -181,7 +128,7 @@ TEST(Micron, CodesItsGains)
     const struct {
         uint16_t id;
         Gains gains;
-        List codes; // green, blue, red, green
+        Words codes; // green, blue, red, green
         std::array<uint32_t, 4> highest;
     } cases[] = {
         {v403, {50, 100, 25, 0}, {2, 6, 6, 18}, {100, 900, 900, 900}},
@@ -196,69 +143,70 @@ TEST(Micron, CodesItsGains)
     };
     for (const auto &[id, gains, codes, highest] : cases) {
         SCOPED_TRACE(id);
-        Rig rig(id);
-        rig.base.SetHardwareGain(gains);
-        EXPECT_EQ(rig.Held({0x2B, 0x2C, 0x2D, 0x2E}), codes);
-        EXPECT_EQ(rig.base.Chip().GainFactors(100), highest);
-        EXPECT_EQ(rig.base.GetHardwareGains().master, highest[0] > 100 ? gains.master : 0);
+        Bench bench(id);
+        bench.base.SetHardwareGain(gains);
+        EXPECT_EQ(bench.Read({0x2B, 0x2C, 0x2D, 0x2E}), codes);
+        EXPECT_EQ(bench.base.Chip().GainFactors(100), highest);
+        EXPECT_EQ(bench.base.GetHardwareGains().master, highest[0] > 100 ? gains.master : 0);
     }
 }
 
 TEST(Micron, SendsOnlyWhatChangesAndGainsTogether)
 {
     for (const uint16_t id : all) {
-        Rig rig(id);
-        EXPECT_EQ(rig.Written([&] { rig.base.SetExposure(3); }), List{0x09}) << id;
+        Bench bench(id);
+        EXPECT_EQ(bench.Written([&] { bench.base.SetExposure(3); }), Words{0x09}) << id;
     }
-    Rig rig(d001);
-    EXPECT_EQ(rig.Written([&] {
-        rig.base.SetHardwareGain({0, 52, 0, 100});
+    Bench bench(d001);
+    EXPECT_EQ(bench.Written([&] {
+        bench.base.SetHardwareGain({0, 52, 0, 100});
     }),
-              (List{0x07, 0x2D, 0x2C, 0x07}));
+              (Words{0x07, 0x2D, 0x2C, 0x07}));
 }
 
 TEST(Micron, TestImagesGiveTheBlackLevelBack)
 {
     for (const uint16_t id : {d001, d131, m001, m131, t001}) {
         SCOPED_TRACE(id);
-        Rig rig(id);
-        rig.base.SetBlackLevel(id != m001, 120);
-        const simulation::Readout before = rig.simulated->Look();
+        Bench bench(id);
+        bench.base.SetBlackLevel(id != m001, 120);
+        const simulation::Readout before = bench.simulated->Look();
         EXPECT_GT(before.blackLevel, 0.015);
         for (const auto &[image, level] : {std::pair(1u, 1.0), {2, 0}, {0x10000, 819 / 4095.0}}) {
-            if (!(rig.base.GetSupportedTestImages() & image)) continue;
-            rig.base.SetSensorTestImage(image, 819);
-            EXPECT_EQ(rig.simulated->Look().test, simulation::Readout::Test::Level);
-            EXPECT_EQ(rig.simulated->Look().testLevel, level);
-            rig.base.SetSensorTestImage(0, 0);
-            EXPECT_TRUE(rig.simulated->Look() == before) << image;
+            if (!(bench.base.GetSupportedTestImages() & image)) continue;
+            bench.base.SetSensorTestImage(image, 819);
+            EXPECT_EQ(bench.simulated->Look().test, simulation::Readout::Test::Level);
+            EXPECT_EQ(bench.simulated->Look().testLevel, level);
+            bench.base.SetSensorTestImage(0, 0);
+            EXPECT_TRUE(bench.simulated->Look() == before) << image;
         }
     }
-    EXPECT_EQ(CodeOf([] { Rig(t001).base.SetBlackLevel(false, 0); }), error::invalidParameter);
+    EXPECT_EQ(CodeOf([] { Bench(t001).base.SetBlackLevel(false, 0); }), error::invalidParameter);
 }
 
 TEST(Micron, CalibratedBlackLevelFollowsTheGain)
 {
-    const List offsets{0x4E, 0x60, 0x61, 0x63, 0x64};
+    const Words offsets{0x4E, 0x60, 0x61, 0x63, 0x64};
     // clang-format off
     uint8_t record[] = {'N', 'F', '1', 0, 8, 0, 0, 0, 0, 0x34, 0x4E, 0, 9,
                         0xA8, 0, 10, 0, 20, 0, 30, 0, 40,  0xA8, 0, 62, 0, 20, 0, 4, 0, 41,
                         0xA8, 0, 51, 0, 0, 0, 0, 0, 0};
     // clang-format on
-    Rig rig(40, 0x40, record);
-    EXPECT_FALSE(rig.base.IsAutomaticBlackLevel());
-    rig.base.SetBlackLevel(false, 60);
-    EXPECT_EQ(rig.Held(offsets), (List{9, 42, 40, 50, 60}));
-    rig.base.SetHardwareGain({26});
-    EXPECT_EQ(rig.Held(offsets), (List{9, 68, 40, 37, 60}));
-    rig.base.SetHardwareGain({90});
-    EXPECT_EQ(rig.Held(offsets), (List{9, 94, 40, 24, 61}));
+    const std::string_view bytes(reinterpret_cast<const char *>(record), sizeof record);
+    Bench bench(40, {.type = 0x40}, bytes);
+    EXPECT_FALSE(bench.base.IsAutomaticBlackLevel());
+    bench.base.SetBlackLevel(false, 60);
+    EXPECT_EQ(bench.Read(offsets), (Words{9, 42, 40, 50, 60}));
+    bench.base.SetHardwareGain({26});
+    EXPECT_EQ(bench.Read(offsets), (Words{9, 68, 40, 37, 60}));
+    bench.base.SetHardwareGain({90});
+    EXPECT_EQ(bench.Read(offsets), (Words{9, 94, 40, 24, 61}));
 
     record[4] = 7; // too old
-    Rig plain(40, 0x40, record);
+    Bench plain(40, {.type = 0x40}, bytes);
     EXPECT_TRUE(plain.base.IsAutomaticBlackLevel());
     plain.base.SetBlackLevel(false, 60);
-    EXPECT_EQ(plain.Held(offsets), (List{6, 16, 16, 10, 10}));
+    EXPECT_EQ(plain.Read(offsets), (Words{6, 16, 16, 10, 10}));
 }
 
 TEST(Micron, TriggersChangeBlankingAndFlash)
@@ -266,28 +214,79 @@ TEST(Micron, TriggersChangeBlankingAndFlash)
     const struct {
         uint16_t id;
         uint8_t board;
-        int blank, flashOffset;
+        uint32_t blank, flashOffset;
     } cases[] = {{v403, 0x40, 0, 0},     {d131, 0x40, 0x7FFF, 926}, {d131, 0x81, 0x7FFF, 1052},
                  {m001, 0x40, 473, 534}, {m131, 0x40, 576, 98},     {t001, 0x40, 3, 406}};
     for (const auto &[id, board, blank, flashOffset] : cases) {
         SCOPED_TRACE(id);
-        Rig rig(id, board);
-        const List free = rig.Held({0x06, 0x09});
-        rig.base.SetTrigger(true);
-        EXPECT_EQ(rig.Held({0x06}), List{blank});
-        EXPECT_EQ(int(rig.base.Chip().GlobalFlash().offset), flashOffset);
-        rig.base.SetTrigger(false);
-        EXPECT_EQ(rig.Held({0x06, 0x09}), free);
+        Bench bench(id, board);
+        const Words free = bench.Read({0x06, 0x09});
+        bench.base.SetTrigger(true);
+        EXPECT_EQ(bench.Read({0x06}), Words{blank});
+        EXPECT_EQ(bench.base.Chip().GlobalFlash().offset, flashOffset);
+        bench.base.SetTrigger(false);
+        EXPECT_EQ(bench.Read({0x06, 0x09}), free);
     }
 
-    Rig rig(t001);
-    rig.base.SetTrigger(true);
-    EXPECT_EQ(rig.Held({0x09}), List{1539});
-    EXPECT_NEAR(rig.base.GetFrameRate(), 24e6 / 2439 / 1570, 1e-9);
-    EXPECT_NEAR(rig.base.Chip().GlobalFlash().duration, 6 * 2439 / 24.0, 1);
-    const double exposure = rig.base.SetExposure(10);
-    rig.base.SetTrigger(false);
-    EXPECT_EQ(rig.base.GetExposure(), exposure);
+    Bench bench(t001);
+    bench.base.SetTrigger(true);
+    EXPECT_EQ(bench.Read({0x09}), Words{1539});
+    EXPECT_NEAR(bench.base.GetFrameRate(), 24e6 / 2439 / 1570, 1e-9);
+    EXPECT_NEAR(bench.base.Chip().GlobalFlash().duration, 6 * 2439 / 24.0, 1);
+    const double exposure = bench.base.SetExposure(10);
+    bench.base.SetTrigger(false);
+    EXPECT_EQ(bench.base.GetExposure(), exposure);
+}
+
+TEST(Micron, BoardsHearOfANewClockOrTrigger)
+{
+    const struct {
+        uint16_t id;
+        uint8_t board;
+        const char *clock, *on, *off; // frames that it waits, and levels of its trigger line
+    } cases[] = {{d001, 0x40, "1", "1", "1"}, {m001, 0x40, "1", "1", "1_^_"}, {m001, 0x81, "1", "1", "1"},
+                 {t001, 0x40, "1", "", ""},   {p001, 0x40, "", "2", "2"},     {m131, 0x40, "", "", ""}};
+    for (const auto &[id, board, clock, on, off] : cases) {
+        SCOPED_TRACE(id);
+        Bench bench(id, board);
+        const auto heard = [&] {
+            std::string text;
+            for (const Packet &command : std::exchange(bench.listener->commands, {})) {
+                if (command.Get(1) == 0x0F) text += command.Get(4) ? '^' : '_';
+                if (command.Get(1) == 0xA3)
+                    text += std::to_string(command.Get<uint32_t>(8) / command.Get<uint16_t>(6));
+            }
+            return text;
+        };
+        heard();
+        bench.base.SetPixelClock(30);
+        EXPECT_EQ(heard(), clock);
+        bench.base.SetTrigger(true);
+        EXPECT_EQ(heard(), on);
+        bench.base.SetTrigger(false);
+        EXPECT_EQ(heard(), off);
+    }
+    EXPECT_EQ(Bench(d131, 0x80).camera.logic, (Words{2, 0x1000, 128}));
+    EXPECT_EQ(Bench(d131, 0x81).camera.logic, Words());
+}
+
+TEST(Micron, ExtendedRegistersKeepWhatIsMasked)
+{
+    const struct {
+        uint16_t id;
+        uint32_t count, number, address, held; // after 0x0123 was written
+    } cases[] = {{d131, 1, 0, 0x20, 0x123}, {m001, 12, 6, 0x01, 0x122},   {m131, 12, 10, 0x41, 0x123},
+                 {t001, 8, 7, 0x09, 0x123}, {p001, 27, 25, 0x02, 0x122}, {j001, 36, 19, 0x301E, 0x123}};
+    for (const auto &[id, count, number, address, held] : cases) {
+        SCOPED_TRACE(id);
+        Bench bench(id);
+        auto &registers = bench.base.Registers();
+        registers.SetExtendedRegister(number, 0x0123);
+        EXPECT_EQ(bench.Read({address}), Words{held});
+        EXPECT_EQ(registers.GetExtendedRegister(number), held);
+        EXPECT_EQ(CodeOf([&] { registers.GetExtendedRegister(count - 1); }), error::none);
+        EXPECT_EQ(CodeOf([&] { registers.GetExtendedRegister(count); }), error::unspecified);
+    }
 }
 
 // ---- As applications see them
@@ -302,27 +301,57 @@ protected:
     static CDevice &Device(uint32_t handle) { return *CLibrary::Instance().GetDevice(int(handle)); }
 };
 
-struct MicronPicture : MicronCamera, testing::WithParamInterface<uint16_t> {};
-
-TEST_P(MicronPicture, HasItsColoursFreeAndTriggered)
+TEST_F(MicronCamera, SettingsLengthenTheBlankingAndUnlockTheClock)
 {
-    const std::string keys = "Picture=white\nPace=free\nSensor=" + std::to_string(GetParam());
-    Connect("[Camera1]\n" + keys + "\n[Camera2]\nBoard=0x86\n" + keys + "\n");
-    for (const uint32_t number : {1, 2}) {
+    Connect("");
+    std::ofstream(folder + "/settings.ini") << "[Parameters]\nTimingLevel=2\nUnlockMaxPclk=1\n";
+    const struct {
+        uint16_t id;
+        Words blanking; // of a line and of the shortest frame
+        uint32_t clock;
+    } cases[] = {{d001, {25, 157}, 100}, {m001, {0x60, 148}, 100}, {t001, {0x16, 176}, 100},
+                 {m131, {0xD8, 42}, 60}, {p001, {0, 48}, 128},     {61, {0x60, 148}, 24}};
+    for (const auto &[id, blanking, clock] : cases) {
+        SCOPED_TRACE(id);
+        Bench bench(id);
+        EXPECT_EQ(CodeOf([&] { bench.base.SetPixelClock(clock + 1); }), error::invalidParameter);
+        bench.base.SetPixelClock(clock);
+        EXPECT_NEAR(bench.base.SetFrameRate(1000) * bench.simulated->Look().frameTime, 1, 1e-9);
+        EXPECT_EQ(bench.Read({5, 6}), blanking);
+    }
+}
+
+struct MicronPicture : MicronCamera, testing::WithParamInterface<const char *> {};
+
+// The colour ids take turns.
+TEST_P(MicronPicture, HasItsColoursFreeAndTriggeredOnEachBoard)
+{
+    const formats::SensorType &type = *std::ranges::find(formats::sensorTypes, GetParam(), &formats::SensorType::name);
+    Words ids, boards{0x40, 0x41, 0x42, 0x80, 0x81, 0x84, 0x86};
+    std::ranges::remove_copy(type.bayer, std::back_inserter(ids), 0);
+    if (type.Has(v403) || type.Has(m131) || type.name.starts_with("MT9P001"))
+        boards.insert(boards.end(), {0x60, 0x62, 0x64, 0x65, 0x82, 0x8A, 0x8B, 0x8C});
+    std::string cameras;
+    for (size_t i = 0; i < boards.size(); i++)
+        cameras += "[Camera" + std::to_string(i + 1) + "]\nPicture=white\nPace=free\nSensor=" +
+                   std::to_string(ids[i % ids.size()]) + "\nBoard=" + std::to_string(boards[i]) + "\n";
+    Connect(cameras);
+    for (uint32_t number = 1; number <= boards.size(); number++) {
+        SCOPED_TRACE(boards[number - 1]);
         const uint32_t handle = Open(number);
         CSensorBase &sensor = Device(handle).Sensor();
-        sensor.SetAoi(RectOf(8, 2, 64, 32));
+        sensor.SetAoi(RectOf(8, 2, 448, 8));
         sensor.SetExposure(1);
         Gains gains = sensor.GetHardwareGains();
-        gains.red += 20;
+        gains.red += 30;
         sensor.SetHardwareGain(gains);
         ASSERT_EQ(vx_SetColorMode(handle, VX_CM_BGR8_PACKED), 0);
         char *pixels;
         int32_t image;
-        ASSERT_EQ(vx_AllocImageMem(handle, 64, 32, 24, &pixels, &image), 0);
+        ASSERT_EQ(vx_AllocImageMem(handle, 448, 8, 24, &pixels, &image), 0);
         ASSERT_EQ(vx_SetActiveImageMem(handle, pixels, image), 0);
         for (const uint32_t trigger : {VX_TRIGGER_OFF, VX_TRIGGER_SOFTWARE}) {
-            auto *pixel = reinterpret_cast<uint8_t *>(pixels) + 3 * (16 * 64 + 32);
+            auto *pixel = reinterpret_cast<uint8_t *>(pixels) + 3 * (4 * 448 + 32);
             std::fill_n(pixel, 3, 0);
             ASSERT_EQ(vx_SetExternalTrigger(handle, trigger), 0);
             auto taken = std::async(std::launch::async, vx_FreezeVideo, handle, VX_WAIT);
@@ -336,7 +365,7 @@ TEST_P(MicronPicture, HasItsColoursFreeAndTriggered)
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(, MicronPicture, testing::Values(v403, d001, d131, m001, m131, t001));
+INSTANTIATE_TEST_SUITE_P(, MicronPicture, testing::Values("MT9V403", "MT9D001", "MT9D131", "MT9M001", "MT9M131", "MT9T001", "MT9P001", "MT9P001R", "MT9J001", "MT9J001F"));
 
 TEST_F(MicronCamera, FindsListedPixelsInReducedPictures)
 {

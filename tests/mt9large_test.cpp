@@ -2,72 +2,13 @@
 #include "api/frame.h"
 #include "core/library.h"
 #include "device/sensor/formats.h"
-#include "devicedriver/simulation/camera.h"
-#include "driverbetween.h"
-#include "sensorcamera.h"
+#include "micronbench.h"
 #include "simulatedcameras.h"
 #include <random>
 
-using namespace sensor;
-using namespace devicedriver;
+using namespace micronbench;
 
 namespace {
-
-using Words = std::vector<uint32_t>;
-
-// Notes which registers are written, and spoils what is read from one.
-struct Listener final : DriverBetween {
-    using DriverBetween::DriverBetween;
-    Status IoControl(uint32_t code, std::span<std::byte> buffer) override
-    {
-        const Status status = DriverBetween::IoControl(code, buffer);
-        if (static_cast<Request>(code) != Request::SensorRegisters) return status;
-        RegisterBlock &block = *reinterpret_cast<RegisterBlock *>(buffer.data());
-        if (block.operation == operation::write)
-            written.push_back(block.address);
-        else if (block.address == spoiled)
-            block.data[block.length - 1] ^= 1;
-        return status;
-    }
-    Words written;
-    int spoiled = -1; // register
-};
-
-struct Bench {
-    Bench(uint16_t id, const BoardFacts &facts, std::string_view factoryRecord = {})
-        : simulated(std::make_shared<simulation::Camera>(
-              simulation::CameraSettings{.sensorId = id, .boardType = facts.type})),
-          listener(new Listener(simulated->CreateDriver())), driver(std::unique_ptr<IDriver>(listener)),
-          camera(Prepared(factoryRecord), facts), base(camera, id)
-    {
-        oslib::ScalePauses(0);
-        base.SensorInitialize();
-    }
-    CDriver &Prepared(std::string_view record)
-    {
-        driver.WriteMemory(2, 0x1000, std::as_bytes(std::span(record)));
-        return driver;
-    }
-    Words Read(std::initializer_list<uint16_t> addresses)
-    {
-        const bool wide = base.Chip().Row().size.width == 3840;
-        const Wiring wiring{Wiring::Transport::I2c, wide ? I2cBus(0x10, 2, 1) : I2cBus(0x48, 1, 2)};
-        Words words;
-        for (const uint16_t address : addresses) words.push_back(wiring.Read(driver, address, wide ? 2 : 1));
-        return words;
-    }
-
-    struct Watcher : Camera {
-        using Camera::Camera;
-        void SetTriggerTimes(const TriggerTimes &next) override { times = next; }
-        TriggerTimes times;
-    };
-    std::shared_ptr<simulation::Camera> simulated;
-    Listener *listener;
-    CDriver driver;
-    Watcher camera;
-    CSensorBase base;
-};
 
 constexpr BoardFacts usb2{.type = 0x40}, network{.type = 0x84};
 constexpr BoardFacts Usb3(uint8_t type) { return {.type = type, .fullRateLink = true, .anyClock = true}; }
@@ -268,6 +209,7 @@ TEST(Mt9j001, HasItsSettingsInItsRegisters)
     EXPECT_EQ(bench.listener->written.back(), 0x0104u);
     EXPECT_LE(bench.listener->written.size(), 5u);
     EXPECT_NEAR(bench.Read({0x3166})[0], 75 + 1500 * base.GetExposure(), 0.5);
+    EXPECT_EQ(base.Chip().GlobalFlash(), Flash{.refusal = error::unspecified});
 }
 
 TEST(Mt9j001, RefusesAnotherChip)
