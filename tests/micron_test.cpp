@@ -11,7 +11,8 @@ using namespace micronbench;
 
 namespace {
 
-constexpr uint16_t v403 = 17, d001 = 8, d131 = 23, m001 = 41, m131 = 21, t001 = 10, p001 = 12, j001 = 63; // in colour
+constexpr uint16_t v403 = 17, d001 = 8, d131 = 23, m001 = 41, m131 = 21, t001 = 10, p001 = 12,
+                   j001 = 63; // in colour
 constexpr uint16_t all[] = {v403, d001, d131, m001, m131, t001, 16, 7, 22, 40, 20, 9, 61, 68};
 
 TEST(Micron, SetsWindowAndLineOfAnArea)
@@ -45,7 +46,8 @@ TEST(Micron, SetsWindowAndLineOfAnArea)
         bench.base.SetAoi(RectOf(8, 10, 200, 100));
         EXPECT_EQ(bench.Read({1, 2, 3, 4, 5}), one.window);
         EXPECT_EQ(bench.Read(one.mode), one.modeHolds);
-        EXPECT_NEAR(bench.base.Chip().Exposures().step * 1000 * bench.base.Chip().PixelClock(), one.clocks, 1e-6);
+        EXPECT_NEAR(bench.base.Chip().Exposures().step * 1000 * bench.base.Chip().PixelClock(), one.clocks,
+                    1e-6);
     }
 }
 
@@ -275,7 +277,7 @@ TEST(Micron, ExtendedRegistersKeepWhatIsMasked)
     const struct {
         uint16_t id;
         uint32_t count, number, address, held; // after 0x0123 was written
-    } cases[] = {{d131, 1, 0, 0x20, 0x123}, {m001, 12, 6, 0x01, 0x122},   {m131, 12, 10, 0x41, 0x123},
+    } cases[] = {{d131, 1, 0, 0x20, 0x123}, {m001, 12, 6, 0x01, 0x122},  {m131, 12, 10, 0x41, 0x123},
                  {t001, 8, 7, 0x09, 0x123}, {p001, 27, 25, 0x02, 0x122}, {j001, 36, 19, 0x301E, 0x123}};
     for (const auto &[id, count, number, address, held] : cases) {
         SCOPED_TRACE(id);
@@ -326,15 +328,17 @@ struct MicronPicture : MicronCamera, testing::WithParamInterface<const char *> {
 // The colour ids take turns.
 TEST_P(MicronPicture, HasItsColoursFreeAndTriggeredOnEachBoard)
 {
-    const formats::SensorType &type = *std::ranges::find(formats::sensorTypes, GetParam(), &formats::SensorType::name);
+    const formats::SensorType &type =
+        *std::ranges::find(formats::sensorTypes, GetParam(), &formats::SensorType::name);
     Words ids, boards{0x40, 0x41, 0x42, 0x80, 0x81, 0x84, 0x86};
     std::ranges::remove_copy(type.bayer, std::back_inserter(ids), 0);
     if (type.Has(v403) || type.Has(m131) || type.name.starts_with("MT9P001"))
         boards.insert(boards.end(), {0x60, 0x62, 0x64, 0x65, 0x82, 0x8A, 0x8B, 0x8C});
     std::string cameras;
     for (size_t i = 0; i < boards.size(); i++)
-        cameras += "[Camera" + std::to_string(i + 1) + "]\nPicture=white\nPace=free\nSensor=" +
-                   std::to_string(ids[i % ids.size()]) + "\nBoard=" + std::to_string(boards[i]) + "\n";
+        cameras += "[Camera" + std::to_string(i + 1) +
+                   "]\nPicture=white\nPace=free\nSensor=" + std::to_string(ids[i % ids.size()]) +
+                   "\nBoard=" + std::to_string(boards[i]) + "\n";
     Connect(cameras);
     for (uint32_t number = 1; number <= boards.size(); number++) {
         SCOPED_TRACE(boards[number - 1]);
@@ -365,7 +369,9 @@ TEST_P(MicronPicture, HasItsColoursFreeAndTriggeredOnEachBoard)
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(, MicronPicture, testing::Values("MT9V403", "MT9D001", "MT9D131", "MT9M001", "MT9M131", "MT9T001", "MT9P001", "MT9P001R", "MT9J001", "MT9J001F"));
+INSTANTIATE_TEST_SUITE_P(, MicronPicture,
+                         testing::Values("MT9V403", "MT9D001", "MT9D131", "MT9M001", "MT9M131", "MT9T001",
+                                         "MT9P001", "MT9P001R", "MT9J001", "MT9J001F"));
 
 TEST_F(MicronCamera, FindsListedPixelsInReducedPictures)
 {

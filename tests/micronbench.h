@@ -36,7 +36,10 @@ struct Listener final : DriverBetween {
 struct Watcher : Camera {
     using Camera::Camera;
     void SetTriggerTimes(const TriggerTimes &next) override { times = next; }
-    void WriteLogic(uint32_t area, uint32_t address, uint32_t value) override { logic = {area, address, value}; }
+    void WriteLogic(uint32_t area, uint32_t address, uint32_t value) override
+    {
+        logic = {area, address, value};
+    }
     TriggerTimes times;
     Words logic;
 };

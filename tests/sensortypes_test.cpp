@@ -29,9 +29,11 @@ TEST_F(SensorTypes, EachIdHasOneRowAndOpensAsItSays)
         EXPECT_EQ(vx_GetSensorInfo(handle, &info) == 0, named);
         EXPECT_EQ(info.sensor_id, id);
         EXPECT_EQ(int(info.max_width), type->width);
-        EXPECT_EQ(std::string_view(info.name).ends_with(type->VariantOf(id) + std::string(type->ending)),
-                  named)
+        EXPECT_EQ(
+            std::string_view(info.name).ends_with(type->VariantOf(id) + std::string(type->EndingOf(id))),
+            named)
             << info.name;
+        if (type->name == "MT9D131") { EXPECT_EQ(std::string_view(info.name).ends_with(" S"), id >= 70); }
 
         // The defaults that are told are those that it starts with.
         uint32_t standard = 0, offset = 0;

@@ -8,5 +8,5 @@ std::string CameraName(const formats::SensorType &sensor, uint16_t sensorId, uin
     const devicedriver::BoardKind board = devicedriver::KindOfBoard(boardType);
     const char *productLine = boardSubType >> 8 == 5 ? board.ofSubType5 : board.productLine;
     return std::string(devicedriver::IsOnUsb(boardType) ? "USB" : "NET") + sensor.number + productLine + "-" +
-           sensor.VariantOf(sensorId) + sensor.ending;
+           sensor.VariantOf(sensorId) + sensor.EndingOf(sensorId);
 }

@@ -19,6 +19,7 @@ struct SensorType {
     Ids infrared = {};       // mono sensors that see further into it
     Ids finished = {};       // the camera makes the colours
     const char *ending = ""; // of the camera's name, behind the variant
+    Ids withEnding = {};     // if only these have it
 
     bool IsCcd() const { return name.starts_with("ICX"); }
     bool Has(uint16_t id) const { return In(mono, id) || In(infrared, id) || ColorOf(id) != ColorKind::Mono; }
@@ -31,6 +32,7 @@ struct SensorType {
     {
         return In(infrared, id) ? "NIR" : ColorOf(id) == ColorKind::Mono ? "M" : "C";
     }
+    const char *EndingOf(uint16_t id) const { return !withEnding[0] || In(withEnding, id) ? ending : ""; }
 
 private:
     static bool In(const Ids &ids, uint16_t id) { return id != 0 && std::ranges::count(ids, id) != 0; }
@@ -41,12 +43,12 @@ inline constexpr SensorType sensorTypes[] = {
     {"MT9V022", "022",  752,  480, 600, {18, 24, 34, 82, 534}, {19, 25, 35, 83}},
     {"MT9V403", "403",  640,  480,   0, {16}, {17}},
     {"MT9D001", "D001", 1600, 1200,   0, {7, 42, 52}, {8, 43, 53}},
-    {"MT9D131", "D131", 1600, 1200, 280, {22, 38, 70}, {23, 39, 71}},
+    {"MT9D131", "D131", 1600, 1200, 280, {22, 38, 70}, {23, 39, 71}, {}, {}, " S", {70, 71}},
     {"MT9M001", "M001", 1280, 1024, 520, {40, 48, 50, 58, 60, 88, 94}, {41, 49, 51, 59, 61, 89, 95}},
     {"MT9M131", "M131", 1280, 1024, 360, {20, 36, 86}, {21, 37, 66, 67, 87, 588, 589}},
-    {"MT9T001", "T001", 2048, 1536, 320, {9, 44, 54, 68, 520, 552}, {10, 45, 55, 69, 521, 553}},
-    {"MT9P001",  "P001", 2560, 1920, 220, {11, 46, 56, 72, 92}, {12, 47, 57, 73, 93}},
-    {"MT9P001R", "P001", 2560, 1920, 220, {90, 96, 536}, {91, 97, 537}},               // revised
+    {"MT9T001", "T001", 2048, 1536, 320, {9, 44, 54, 68, 520, 552}, {10, 45, 55, 69, 521, 553}, {}, {}, " S", {68, 69, 521}},
+    {"MT9P001",  "P001", 2560, 1920, 220, {11, 46, 56, 72, 92}, {12, 47, 57, 73, 93}, {}, {}, " S", {72, 73, 92, 93}},
+    {"MT9P001R", "P001", 2560, 1920, 220, {90, 96, 536}, {91, 97, 537}, {}, {}, " S", {536, 537}}, // revised
     {"MT9J001",  "J001", 3840, 2748, 167, {62, 64, 516}, {63, 65, 517, 548, 549}},
     {"MT9J001F", "J001", 3840, 2748, 167, {}, {78, 79, 524, 525, 526, 527}},           // full size only: no scaler
 

@@ -22,9 +22,10 @@ std::span<const Model> MultiIoModels();
 
 const Model *FindModel(uint16_t sensorId)
 {
-    for (const auto family : {Mt9v022Models, Mt9j001Models, MicronModels, ImxModels,
-                              PythonModels, CmosisModels, AptinaModels, E2vModels, Ov5640Models,
-                              Mt9p111Models, StillModuleModels, NationalModels, Fx4Models, T3Models, IcxModels, MultiIoModels})
+    for (const auto family :
+         {Mt9v022Models, Mt9j001Models, MicronModels, ImxModels, PythonModels, CmosisModels, AptinaModels,
+          E2vModels, Ov5640Models, Mt9p111Models, StillModuleModels, NationalModels, Fx4Models, T3Models,
+          IcxModels, MultiIoModels})
         for (const Model &model : family())
             if (model.type.Has(sensorId)) return &model;
     return nullptr;

@@ -1,5 +1,5 @@
-// The older Micron sensors beside the MT9V022 and MT9J001: registers of 16 bits, high byte first, that lie alike in all
-// of them. A row tells what a chip makes of its own.
+// The older Micron sensors beside the MT9V022 and MT9J001: registers of 16 bits, high byte first, that lie
+// alike in all of them. A row tells what a chip makes of its own.
 #include "devicedriver/boards.h"
 #include "devicedriver/simulation/chip.h"
 #include <algorithm>
@@ -33,7 +33,7 @@ enum Register : uint8_t {
     Offset = 0x49,
     HandOffset = 0x60,
     BlackControl = 0x62, // bit 0: the former counts
-    TestPattern = 0xA0, // green, red and blue follow
+    TestPattern = 0xA0,  // green, red and blue follow
     Page = 0xF0,
 };
 using Registers = std::array<uint16_t, 256>; // of a page
@@ -170,7 +170,8 @@ void ShowPattern(const Registers &r, Readout &now)
     const auto level = [&](size_t address) { return (r[address] & 0xFFF) / 4095.0; };
     now.test = patterns[pattern];
     now.testLevel = pattern == 0 ? 1 : level(TestValue);
-    if (pattern == 0) now.testColor = {level(TestPattern + 2), level(TestPattern + 1), level(TestPattern + 3)};
+    if (pattern == 0)
+        now.testColor = {level(TestPattern + 2), level(TestPattern + 1), level(TestPattern + 3)};
 }
 
 // With the least gain, in eighths, a full pixel just fills the converter.

@@ -50,7 +50,8 @@ std::array<uint32_t, 4> Mt9p001::GainFactors(int gain) const
     if (!IsColor())
         return {micron::Percent(gain < 49 ? 1 + gain / 14.0 : 4.5 * (1 + (gain - 49) / 9.0)), 100, 100, 100};
     const int reached = revised && gain > 8 ? (gain - 1) | 1 : gain, least = 9 + revised;
-    uint32_t master = micron::Percent((reached + 9) / 9.0), color = micron::Percent(double(gain / 2 + least) / least);
+    uint32_t master = micron::Percent((reached + 9) / 9.0),
+             color = micron::Percent(double(gain / 2 + least) / least);
     if (revised) { // as it was measured
         master = static_cast<uint32_t>((master - 100) * 1.02 + 100);
         color = static_cast<uint32_t>((color - 100) / 1.04 + 100);
