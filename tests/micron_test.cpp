@@ -332,7 +332,7 @@ TEST_P(MicronPicture, HasItsColoursFreeAndTriggeredOnEachBoard)
         *std::ranges::find(formats::sensorTypes, GetParam(), &formats::SensorType::name);
     Words ids, boards{0x40, 0x41, 0x42, 0x80, 0x81, 0x84, 0x86};
     std::ranges::remove_copy(type.bayer, std::back_inserter(ids), 0);
-    if (type.Has(v403) || type.Has(m131) || type.name.starts_with("MT9P001"))
+    if (type.Has(v403) || type.Has(m131) || type.Has(p001))
         boards.insert(boards.end(), {0x60, 0x62, 0x64, 0x65, 0x82, 0x8A, 0x8B, 0x8C});
     std::string cameras;
     for (size_t i = 0; i < boards.size(); i++)
@@ -371,7 +371,7 @@ TEST_P(MicronPicture, HasItsColoursFreeAndTriggeredOnEachBoard)
 
 INSTANTIATE_TEST_SUITE_P(, MicronPicture,
                          testing::Values("MT9V403", "MT9D001", "MT9D131", "MT9M001", "MT9M131", "MT9T001",
-                                         "MT9P001", "MT9P001R", "MT9J001", "MT9J001F"));
+                                         "MT9P001", "MT9J001"));
 
 TEST_F(MicronCamera, FindsListedPixelsInReducedPictures)
 {
