@@ -92,6 +92,12 @@ template <class Key> const PixelFormat *FindFormat(const Key &key, auto column)
     return found == std::end(pixelFormats) ? nullptr : found;
 }
 
+// A neighbour's column or row. Beyond an edge the opposite one stands in.
+inline int Beside(int own, int way, int size)
+{
+    return own + way >= 0 && own + way < size ? own + way : std::clamp(own - way, 0, size - 1);
+}
+
 // Pixels that somebody else owns, without gaps between their lines.
 struct Raster {
     using Pixel = std::array<int, 4>; // its channels
@@ -133,28 +139,28 @@ struct Raster {
         if (format->channels > 1)
             return format->order[0] == 'R' ? Color{own[0], own[1], own[2]} : Color{own[2], own[1], own[0]};
         if (!format->IsMosaic()) return {own[0], own[0], own[0]};
-        Color sums{}, counts{};
-        for (int row = std::max(y - 1, 0); row <= std::min(y + 1, height - 1); row++)
-            for (int column = std::max(x - 1, 0); column <= std::min(x + 1, width - 1); column++)
-                if (const int filter = FilterAt(column, row); filter != FilterAt(x, y))
-                    sums[filter] += Read(column, row)[0], counts[filter]++;
-        for (int i = 0; i < 3; i++) sums[i] = counts[i] ? sums[i] / counts[i] : own[0];
-        return sums;
+        const int left = Beside(x, -1, width), right = Beside(x, 1, width);
+        const int above = Beside(y, -1, height), below = Beside(y, 1, height);
+        const auto both = [&](int row) { return Read(left, row)[0] + Read(right, row)[0]; };
+        const int across = both(y), down = Read(x, above)[0] + Read(x, below)[0];
+        if (FilterAt(x, y) == 'G')
+            return FilterAt(x + 1, y) == 'R' ? Color{across / 2, own[0], down / 2}
+                                             : Color{down / 2, own[0], across / 2};
+        const int green = (across + down) / 4, corners = (both(above) + both(below)) / 4;
+        return FilterAt(x, y) == 'R' ? Color{own[0], green, corners} : Color{corners, green, own[0]};
     }
     void SetColor(int x, int y, const Color &color) const
     {
         const auto [red, green, blue] = color;
-        if (format->channels == 1)
-            return Write(
-                x, y,
-                {format->IsMosaic() ? color[FilterAt(x, y)] : (77 * red + 150 * green + 29 * blue) / 256});
+        if (format->IsMosaic()) return Write(x, y, {color[std::string_view("RGB").find(FilterAt(x, y))]});
+        if (format->channels == 1) return Write(x, y, {(77 * red + 150 * green + 29 * blue) / 256});
         const int opaque = format->Largest();
         Write(x, y,
               format->order[0] == 'R' ? Pixel{red, green, blue, opaque} : Pixel{blue, green, red, opaque});
     }
 
     // Into one of the same size.
-    void ConvertTo(const Raster &target) const
+    [[gnu::flatten]] void ConvertTo(const Raster &target) const
     {
         const bool sameFilters = format->channels == 1 && format->order == target.format->order;
         const auto rescaled = [&](int value) { return value << target.format->bits >> format->bits; };
@@ -167,11 +173,7 @@ struct Raster {
     }
 
 private:
-    int FilterAt(int x, int y) const
-    {
-        const char filter = format->order[y % 2 * 2 + x % 2];
-        return filter == 'R' ? 0 : filter == 'G' ? 1 : 2;
-    }
+    char FilterAt(int x, int y) const { return format->order[(y & 1) * 2 + (x & 1)]; }
     int Around(size_t place, int count) const // the one or two bytes that hold these bits
     {
         return data[place / 8] | (place % 8 + count > 8 ? data[place / 8 + 1] << 8 : 0);
@@ -181,15 +183,20 @@ private:
     void ForParts(int x, int y, const auto &part) const
     {
         const size_t n = size_t(y) * width + x;
-        const int bits = format->bits;
+        const int bits = format->bits, channels = format->channels;
+        if (bits == 8) { // as below, but in a form of which the compiler makes plain bytes
+            for (int channel = 0; channel < 4; channel++)
+                if (channel == 0 || channel < channels) part(channel, 0, 8 * (n * channels + channel), 8);
+            return;
+        }
         if (format->packing == Packing::Groups) {
             const size_t size = format->GroupSize(), group = n / size * (size + 1);
             part(0, bits - 8, 8 * (group + n % size), 8);
             return part(0, 0, 8 * (group + size) + n % size * (bits - 8), bits - 8);
         }
         const int room = format->packing == Packing::None && bits > 8 ? 16 : bits;
-        const size_t first = n * (format->packing == Packing::Word ? 32 : room * format->channels);
-        for (int channel = 0; channel < format->channels; channel++)
+        const size_t first = n * (format->packing == Packing::Word ? 32 : room * channels);
+        for (int channel = 0; channel < channels; channel++)
             part(channel, 0, first + channel * room, bits);
     }
 };

@@ -57,16 +57,12 @@ struct Histogram {
     std::vector<std::vector<uint64_t>> channels; // how many pixels have each value
 };
 
-// The nearest pixels of the same filter: above, below, left and right. Beyond an edge the opposite one stands
-// in.
+// The nearest pixels of the same filter: above, below, left and right.
 inline std::array<int, 4> NeighboursOf(const Raster &image, int x, int y)
 {
     const int step = image.format->IsMosaic() ? 2 : 1;
-    const auto inside = [](int own, int way, int size) {
-        return own + way >= 0 && own + way < size ? own + way : std::clamp(own - way, 0, size - 1);
-    };
     const auto at = [&](int right, int down) {
-        return image.Read(inside(x, right, image.width), inside(y, down, image.height))[0];
+        return image.Read(Beside(x, right, image.width), Beside(y, down, image.height))[0];
     };
     return {at(0, -step), at(0, step), at(-step, 0), at(step, 0)};
 }
