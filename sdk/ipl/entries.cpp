@@ -110,14 +110,13 @@ Image &MakeImage(Handle *out, uint32_t format, uint64_t width, uint64_t height, 
                  uint64_t size = 0)
 {
     Require(width <= 0x8000 && height <= 0x8000, Code::outOfRange, "The image is too large");
-    Image image{{width && height ? &FormatOf(format) : pixelFormats, data, int(width), int(height)}, {}};
+    Image image{{&FormatOf(format), data, int(width), int(height)}, {}};
     Require(!data || size >= image.Bytes(), Code::bufferTooSmall, "The buffer is too small");
     if (!data) image.own.resize(image.Bytes()), image.data = image.own.data();
     return Make(out, std::move(image));
 }
 
-void Convert(const Image &image, uint32_t format, uint32_t mode, Handle *out, uint8_t *data = nullptr,
-             uint64_t size = 0)
+void Convert(const Image &image, uint32_t format, uint32_t mode, Handle *out, uint8_t *data, uint64_t size)
 {
     Require(mode == 1 || mode == 2, Code::invalidArgument, "There is no such mode"); // both do the same
     image.ConvertTo(MakeImage(out, format, image.width, image.height, data, size));
@@ -198,12 +197,10 @@ ENTRY(Library_GetLastError, (int32_t *code, char *text, size_t *size),
 ENTRY(PixelFormat_CalculateStorageSizeOfPixels, (uint32_t format, uint64_t pixels, uint64_t *out),
       At(out) = FormatOf(format).BytesOf(pixels))
 
-ENTRY(Image_Construct, (uint32_t format, uint64_t width, uint64_t height, Handle *out), MakeImage(out, format, width, height))
 ENTRY(Image_ConstructFromBuffer, (uint32_t format, uint8_t *data, uint64_t size, uint64_t width, uint64_t height, Handle *out),
       MakeImage(out, format, width, height, &At(data), size))
 VALUE(Image_GetByteCount, uint64_t, As<Image>(it).Bytes())
 VALUE(Image_GetData, uint8_t *, As<Image>(it).data)
-ENTRY(Image_ConvertTo, (Handle it, uint32_t format, uint32_t mode, Handle *out), Convert(As<Image>(it), format, mode, out))
 ENTRY(Image_ConvertToBuffer, (Handle it, uint32_t format, uint8_t *data, uint64_t size, uint32_t mode, Handle *out),
       Convert(As<Image>(it), format, mode, out, &At(data), size))
 ENTRY(Image_Destruct, (Handle it), Destruct<Image>(it))
@@ -233,13 +230,9 @@ VALUE(Histogram_GetNumChannels, uint64_t, As<Histogram>(it).channels.size())
 ENTRY(Histogram_GetPixelSumForChannel, (Handle it, uint64_t channel, uint64_t *out), At(out) = SumOf(BinsOf(it, channel)))
 ENTRY(Histogram_GetPixelCountForChannel, (Handle it, uint64_t channel, uint64_t *out),
       const auto &bins = BinsOf(it, channel); At(out) = std::reduce(bins.begin(), bins.end()))
-ENTRY(Histogram_GetBinsForChannel, (Handle it, uint64_t channel, uint64_t *buffer, size_t *count),
-      const auto &bins = BinsOf(it, channel); Tell(bins.data(), bins.size(), buffer, count))
 ENTRY(Histogram_Destruct, (Handle it), Destruct<Histogram>(it))
 
 OBJECT(AdaptiveHotpixelCorrector)
-VALUE(AdaptiveHotpixelCorrector_GetSensitivity, uint32_t, As<HotpixelCorrector>(it).sensitivity)
-VALUE(AdaptiveHotpixelCorrector_GetGainFactorPercent, uint32_t, As<HotpixelCorrector>(it).gainPercent)
 ENTRY(AdaptiveHotpixelCorrector_SetSensitivity, (Handle it, uint32_t level), As<HotpixelCorrector>(it).sensitivity = Within(level, 1U, 5U))
 ENTRY(AdaptiveHotpixelCorrector_SetGainFactorPercent, (Handle it, uint32_t percent), As<HotpixelCorrector>(it).gainPercent = percent)
 ENTRY(AdaptiveHotpixelCorrector_Detect, (Handle it, Handle image), As<HotpixelCorrector>(it).Detect(WithChannels(image, false)))

@@ -33,11 +33,9 @@ struct Point { // of a hot pixel
 #define TALVO_IPL_ENTRIES(CALLED, PRESENT)                                                                   \
     CALLED(Library_GetLastError, (int32_t *, char *, size_t *))                                              \
     CALLED(PixelFormat_CalculateStorageSizeOfPixels, (uint32_t format, uint64_t pixels, uint64_t *))         \
-    CALLED(Image_Construct, (uint32_t format, uint64_t width, uint64_t height, Handle *))                    \
     CALLED(Image_ConstructFromBuffer, (uint32_t, uint8_t *, uint64_t size, uint64_t, uint64_t, Handle *))    \
     CALLED(Image_GetByteCount, (Handle, uint64_t *))                                                         \
     CALLED(Image_GetData, (Handle, uint8_t **))                                                              \
-    CALLED(Image_ConvertTo, (Handle, uint32_t format, uint32_t mode, Handle *))                              \
     CALLED(Image_ConvertToBuffer, (Handle, uint32_t, uint8_t *, uint64_t size, uint32_t mode, Handle *))     \
     CALLED(Image_Destruct, (Handle))                                                                         \
     CALLED(ImageTransformer_Construct, (Handle *))                                                           \
@@ -60,13 +58,10 @@ struct Point { // of a hot pixel
     CALLED(Histogram_GetNumChannels, (Handle, uint64_t *))                                                   \
     CALLED(Histogram_GetPixelSumForChannel, (Handle, uint64_t channel, uint64_t *))                          \
     CALLED(Histogram_GetPixelCountForChannel, (Handle, uint64_t channel, uint64_t *))                        \
-    CALLED(Histogram_GetBinsForChannel, (Handle, uint64_t channel, uint64_t *, size_t *))                    \
     CALLED(Histogram_Destruct, (Handle))                                                                     \
     CALLED(AdaptiveHotpixelCorrector_Construct, (Handle *))                                                  \
     CALLED(AdaptiveHotpixelCorrector_SetSensitivity, (Handle, uint32_t))                                     \
-    CALLED(AdaptiveHotpixelCorrector_GetSensitivity, (Handle, uint32_t *))                                   \
     CALLED(AdaptiveHotpixelCorrector_SetGainFactorPercent, (Handle, uint32_t))                               \
-    CALLED(AdaptiveHotpixelCorrector_GetGainFactorPercent, (Handle, uint32_t *))                             \
     CALLED(AdaptiveHotpixelCorrector_Detect, (Handle, Handle image))                                         \
     CALLED(AdaptiveHotpixelCorrector_GetHotpixels, (Handle, Point *, size_t *))                              \
     CALLED(AdaptiveHotpixelCorrector_Correct, (Handle, Handle image, const Point *, size_t, Handle *))       \
@@ -77,15 +72,16 @@ struct Point { // of a hot pixel
     PRESENT(PixelFormat_GetNumSignificantBitsPerPixel) PRESENT(PixelFormat_GetNumStorageBitsPerPixel)        \
     PRESENT(PixelFormat_GetEndianness)                                                                       \
     PRESENT(Image_GetWidth) PRESENT(Image_GetHeight) PRESENT(Image_GetPixelPointer)                          \
-    PRESENT(Image_GetPixelFormat) PRESENT(Image_Clone)                                                       \
+    PRESENT(Image_GetPixelFormat) PRESENT(Image_Clone) PRESENT(Image_Construct) PRESENT(Image_ConvertTo)     \
     PRESENT(ImageTransformer_MirrorUpDown) PRESENT(ImageTransformer_MirrorLeftRight)                         \
     PRESENT(ImageTransformer_MirrorUpDownLeftRight) PRESENT(ImageTransformer_Rotate)                         \
     PRESENT(ImageTransformer_RotateInPlace)                                                                  \
     PRESENT(ColorCorrector_GetColorCorrectionFactors) PRESENT(ColorCorrector_Process)                        \
     PRESENT(GammaCorrector_GetGammaCorrectionValue) PRESENT(GammaCorrector_GetIsPixelFormatSupported)        \
     PRESENT(GammaCorrector_Process)                                                                          \
-    PRESENT(Histogram_GetPixelFormat)                                                                        \
-    PRESENT(AdaptiveHotpixelCorrector_CorrectAdaptive)                                                       \
+    PRESENT(Histogram_GetPixelFormat) PRESENT(Histogram_GetBinsForChannel)                                   \
+    PRESENT(AdaptiveHotpixelCorrector_CorrectAdaptive) PRESENT(AdaptiveHotpixelCorrector_GetSensitivity)     \
+    PRESENT(AdaptiveHotpixelCorrector_GetGainFactorPercent)                                                  \
     PRESENT(ImageConverter_Construct) PRESENT(ImageConverter_GetConversionMode)                              \
     PRESENT(ImageConverter_SetConversionMode) PRESENT(ImageConverter_GetSupportedOutputPixelFormats)         \
     PRESENT(ImageConverter_Convert) PRESENT(ImageConverter_ConvertToBuffer) PRESENT(ImageConverter_Destruct) \
