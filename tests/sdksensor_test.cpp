@@ -242,6 +242,19 @@ TEST_F(ThreadsSdkSensor, FollowsACameraWhoseSettingsHangTogether)
               std::tuple(40, 2, 32));
 }
 
+TEST_F(ThreadsSdkSensor, RefusesFramesOfAnotherSizeThanItAskedFor)
+{
+    Plug("Pace = free\n");
+    Open();
+    ASSERT_EQ(vx_SetColorMode(handle, VX_CM_MONO8), 0);
+    ASSERT_EQ(vx_SetImageAOI(handle, 0, 0, 256, 64), 0);
+    AddImage(256, 64);
+    for (const int height : {32, 64}) {
+        Camera().Set("Height", height);
+        EXPECT_EQ(vx_FreezeVideo(handle, 2000) == 0, height == 64);
+    }
+}
+
 TEST_F(ThreadsSdkSensor, LeavesToTheCameraWhatThatRegulates)
 {
     Plug("ExposureAuto = Continuous, Off\nBlackLevelAuto = fixed Off\n");

@@ -219,6 +219,9 @@ void FrameThread::Fill(const CImgMemPool::Slot &slot, const ImageInformation &in
     const renderer::CameraStatistics statistics = StatisticsOf(information);
     renderer::ImageDescriptor conversion = ConversionOf(slot, information, image);
     conversion.colorMode = colorMode;
+    const bool asPlanned = std::cmp_equal(information.width, conversion.area.Width()) &&
+                           std::cmp_equal(information.lines, conversion.area.Height());
+    Require(asPlanned || !delivery.tellsPixelType, error::invalidBufferSize);
     engine.ConvertImage(conversion, information.conversionFlags, &statistics);
     Describe(information, image.frame);
     image.frame.area = conversion.area;
