@@ -196,8 +196,7 @@ private:
         }
         const int room = format->packing == Packing::None && bits > 8 ? 16 : bits;
         const size_t first = n * (format->packing == Packing::Word ? 32 : room * channels);
-        for (int channel = 0; channel < channels; channel++)
-            part(channel, 0, first + channel * room, bits);
+        for (int channel = 0; channel < channels; channel++) part(channel, 0, first + channel * room, bits);
     }
 };
 

@@ -67,13 +67,24 @@ struct Conversion {
 TEST(Ipl, MakesEveryColorModeOfEverySubstitute)
 {
     // A raw picture has the frame's own filters, at this depth.
-    const std::pair<uint32_t, std::string> modes[] = {
-        {VX_CM_MONO8, "Mono8"},           {VX_CM_MONO10, "Mono10"},        {VX_CM_MONO12, "Mono12"},
-        {VX_CM_BGR8_PACKED, "BGR8"},      {VX_CM_RGB8_PACKED, "RGB8"},     {VX_CM_BGRA8_PACKED, "BGRa8"},
-        {VX_CM_RGBA8_PACKED, "RGBa8"},    {VX_CM_BGR10_UNPACKED, "BGR10"}, {VX_CM_RGB10_UNPACKED, "RGB10"},
-        {VX_CM_BGR12_UNPACKED, "BGR12"},  {VX_CM_RGB12_UNPACKED, "RGB12"}, {VX_CM_BGR10_PACKED, "BGR10p32"},
-        {VX_CM_RGB10_PACKED, "RGB10p32"}, {VX_CM_SENSOR_RAW8, "8"},        {VX_CM_SENSOR_RAW10, "10"},
-        {VX_CM_SENSOR_RAW12, "12"}};
+    const std::pair<uint32_t, std::string> modes[] = {{VX_CM_MONO8, "Mono8"},
+                                                      {VX_CM_MONO10, "Mono10"},
+                                                      {VX_CM_MONO12, "Mono12"},
+                                                      {VX_CM_BGR8_PACKED, "BGR8"},
+                                                      {VX_CM_RGB8_PACKED, "RGB8"},
+                                                      {VX_CM_BGRA8_PACKED, "BGRa8"},
+                                                      {VX_CM_RGBA8_PACKED, "RGBa8"},
+                                                      {VX_CM_BGR10_UNPACKED, "BGR10"},
+                                                      {VX_CM_RGB10_UNPACKED, "RGB10"},
+                                                      {VX_CM_BGR12_UNPACKED, "BGR12"},
+                                                      {VX_CM_RGB12_UNPACKED, "RGB12"},
+                                                      {VX_CM_BGR10_PACKED, "BGR10p32"},
+                                                      {VX_CM_RGB10_PACKED, "RGB10p32"},
+                                                      {VX_CM_SENSOR_RAW8, "8"},
+                                                      {VX_CM_SENSOR_RAW10, "10"},
+                                                      {VX_CM_SENSOR_RAW12, "12"},
+                                                      {VX_CM_BGRA12_UNPACKED, "BGRa12"},
+                                                      {VX_CM_RGBA12_UNPACKED, "RGBa12"}};
     constexpr struct {
         bool mirror, flip;
         size_t gap;
@@ -97,6 +108,36 @@ TEST(Ipl, MakesEveryColorModeOfEverySubstitute)
                 standin::Mirror(expected, mirror, flip);
                 ASSERT_TRUE(conversion.Shows(expected))
                     << name << " to " << format << " " << mirror << flip << gap;
+            }
+    }
+}
+
+TEST(Ipl, WidensGreyAsThePixelLoopsDo)
+{
+    renderer::CEngine engine;
+    for (const auto type : {PixelType::Mono12, PixelType::BayerRG12}) {
+        Picture frame(Find(type)->name);
+        frame.Scatter();
+        // The two find the colours of a mosaic in their own ways.
+        const bool mosaic = frame.format->IsMosaic();
+        if (mosaic) frame.ForEach([&](int x, int y) { frame.SetColor(x, y, {1600, 1600, 1600}); });
+        for (const uint32_t mode : {VX_CM_MONO16, VX_CM_UYVY_MONO_PACKED, VX_CM_UYVY_BAYER_PACKED})
+            for (const size_t gap : {0, 4}) {
+                Conversion conversion(type, frame, mode, gap);
+                conversion.image.sourcePitch = 2 * frame.width;
+                conversion.image.mirror = conversion.image.flip = gap != 0;
+                ASSERT_EQ(conversion.Run(engine), error::none);
+                const Bytes expected = conversion.memory;
+                conversion.image.processedOutside = true;
+                ASSERT_EQ(conversion.Run(engine), error::none);
+                const bool rounded = mosaic && mode != VX_CM_UYVY_BAYER_PACKED;
+                for (size_t i = 0; i < expected.size(); i += 2)
+                    ASSERT_NEAR(conversion.memory[i] | conversion.memory[i + 1] << 8,
+                                expected[i] | expected[i + 1] << 8,
+                                !rounded               ? 0
+                                : mode == VX_CM_MONO16 ? 16
+                                                       : 256)
+                        << Find(type)->name << " to " << mode << " at " << i;
             }
     }
 }
@@ -138,8 +179,8 @@ TEST(Ipl, RefusesWhatItHasNoFormatFor)
 {
     renderer::CEngine engine;
     const Picture frame("BayerRG12");
-    for (const auto &[type, mode] : {std::pair<PixelType, uint32_t>{PixelType::BayerRG12, VX_CM_MONO16},
-                                     {PixelType::BayerGR12, VX_CM_UYVY_MONO_PACKED},
+    for (const auto &[type, mode] : {std::pair<PixelType, uint32_t>{PixelType::BayerRG12, VX_CM_SENSOR_RAW16},
+                                     {PixelType::BayerGR12, VX_CM_UYVY_PACKED},
                                      {PixelType::BayerRG12p, VX_CM_BGR8_PACKED},
                                      {PixelType::Invalid, VX_CM_BGR8_PACKED}}) {
         Conversion conversion(type, frame, mode);
@@ -296,6 +337,35 @@ TEST_F(IplHotPixels, AFailingCallLeavesOneFrameAsItIs)
     EXPECT_EQ(uncorrected, 11) << "all calls but those that destruct";
 }
 
+TEST_F(IplHotPixels, SizesThatDontFitTheFrameAreNotBelieved)
+{
+    using namespace talvo::ipl;
+    const auto mendsWith = [&](auto &entry, auto *liar) {
+        hotpixels::IplCorrector corrector;
+        void *const honest = std::exchange(entry.address, reinterpret_cast<void *>(liar));
+        const bool mended = Mends(corrector, 3);
+        entry.address = honest;
+        EXPECT_TRUE(Mends(corrector, 3));
+        return mended;
+    };
+    static uint64_t told;
+    const auto byteCount = +[](Handle, uint64_t *bytes) { return *bytes = told, 0; };
+    const auto storage = +[](uint32_t, uint64_t, uint64_t *bytes) { return *bytes = told, 0; };
+    for (const uint64_t bytes : {94, 96, 98}) {
+        told = bytes;
+        EXPECT_EQ(mendsWith(api.Image_GetByteCount, byteCount), bytes == 96);
+        EXPECT_EQ(mendsWith(api.PixelFormat_CalculateStorageSizeOfPixels, storage), bytes == 96);
+    }
+    const auto list = +[](Handle, Point *points, size_t *count) {
+        if (points) std::fill_n(points, told, Point{3, 2});
+        return *count = told, 0;
+    };
+    for (const uint64_t count : {48, 49}) {
+        told = count;
+        EXPECT_EQ(mendsWith(api.AdaptiveHotpixelCorrector_GetHotpixels, list), count == 48);
+    }
+}
+
 // ---- Cameras
 
 class ThreadsIplCamera : public SimulatedCameras {
@@ -384,6 +454,27 @@ TEST_F(ThreadsIplCamera, ShowsTheColorsOfAPlainCamera)
     EXPECT_GT(plain[mono][0], 10);
 }
 
+TEST_F(ThreadsIplCamera, DeliversEveryColorModeOnOffer)
+{
+    Plug({{color, "BayerGR8, BayerGB10g40ORVO, BayerBG12g24ORVO"}, {mono, "Mono8, Mono10g40ORVO, Mono12"}});
+    for (const uint32_t id : {1, 2}) {
+        ASSERT_EQ(Open(id), 0);
+        int taken = 0;
+        for (const ColorMode &mode : ColorModes()) {
+            uint32_t offered = 0;
+            ASSERT_EQ(vx_GetColorConverter(handle, mode.number, nullptr, nullptr, &offered), 0);
+            if (!offered || vx_SetColorMode(handle, mode.number) != 0) continue;
+            taken++;
+            char *memory = nullptr;
+            int32_t image = 0;
+            ASSERT_EQ(vx_AllocImageMem(handle, width, height, 8 * mode.layout.Bytes(), &memory, &image), 0);
+            ASSERT_EQ(vx_SetActiveImageMem(handle, memory, image), 0);
+            EXPECT_EQ(vx_FreezeVideo(handle, 2000), 0) << mode.name;
+        }
+        EXPECT_EQ(taken, id == 1 ? 19 : 18) << "a mono sensor must send 16 bits for a grey of 16";
+    }
+}
+
 TEST_F(ThreadsIplCamera, HasAllFramesProcessedOutsideIfItPacksTenBits)
 {
     Plug({{mono, "Mono8, Mono10g40ORVO"}, {mono, "Mono8, Mono12g24ORVO"}});
@@ -409,16 +500,24 @@ TEST_F(ThreadsIplCamera, HasAllFramesProcessedOutsideIfItPacksTenBits)
 // Whether it is there is decided once in a process, and each test has its own.
 class IplMissing : public ThreadsIplCamera, public testing::WithParamInterface<std::string> {};
 
+// The last name of the copy is misspelt.
+void CopyIncomplete(const std::filesystem::path &from, const std::filesystem::path &to)
+{
+    std::string bytes(std::filesystem::file_size(from), '\0');
+    std::ifstream(from).read(bytes.data(), std::ssize(bytes));
+    for (size_t at; (at = bytes.find("_ReadAsPixelFormat")) != bytes.npos;) bytes[at] = 'x';
+    std::filesystem::create_directories(to.parent_path());
+    std::ofstream(to) << bytes;
+    EXPECT_TRUE(::dlopen(to.c_str(), RTLD_NOW));
+}
+
 TEST_P(IplMissing, OnlySubstitutesAreRefused)
 {
     Plug({{color, "BayerRG8, BayerGR10g40ORVO"}, {color, "BayerGR8"}});
     VxCameraList list{.count = 0, .cameras = {}};
     vx_GetCameraList(&list); // the SDK itself is loaded
-    const std::filesystem::path sdk = std::getenv("ORVO_TALVO_SDK_PATH"), own = folder + "/ipl/lib/x86_64";
-    std::filesystem::create_directories(own);
-    if (GetParam() == "incomplete")
-        std::filesystem::create_symlink(sdk / "api/lib/x86_64/liborvo_talvo.so",
-                                        own / "liborvo_talvo_ipl.so");
+    const std::string sdk = std::getenv("ORVO_TALVO_SDK_PATH"), file = "/ipl/lib/x86_64/liborvo_talvo_ipl.so";
+    if (GetParam() == "incomplete") CopyIncomplete(sdk + file, folder + file);
     std::filesystem::current_path(sdk);
     ::setenv("ORVO_TALVO_SDK_PATH", GetParam() == "relative" ? "." : folder.c_str(), 1);
 

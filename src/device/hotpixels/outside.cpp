@@ -24,7 +24,7 @@ bool IplCorrector::Correct(const Samples &frame, const Task &task)
     const std::tuple shape(frame.width, frame.height, format);
     const bool find = searches < firstSearches || points.empty() || shape != searched;
     if (find) {
-        Find(image.get(), size_t(frame.width) * frame.height);
+        Find(image.get(), frame.width, frame.height);
         searched = shape;
         searches = std::min(searches + 1, firstSearches);
     }
@@ -36,14 +36,15 @@ bool IplCorrector::Correct(const Samples &frame, const Task &task)
 }
 
 // After a failure the list is as it was.
-void IplCorrector::Find(Handle image, size_t pixels)
+void IplCorrector::Find(Handle image, uint64_t width, uint64_t height)
 {
     Call(api.AdaptiveHotpixelCorrector_Detect, corrector.get(), image);
     size_t count = Get<size_t>(api.AdaptiveHotpixelCorrector_GetHotpixels, corrector.get(), nullptr);
-    Require(count <= pixels, error::unspecified);
+    Require(count <= width * height, error::unspecified);
     fetched.assign(count, {});
     Call(api.AdaptiveHotpixelCorrector_GetHotpixels, corrector.get(), fetched.data(), &count);
     fetched.resize(std::min(count, fetched.size()));
+    for (const auto [x, y] : fetched) Require(x < width && y < height, error::unspecified);
     points.swap(fetched);
     found.clear();
     for (const auto [x, y] : points) found.push_back({static_cast<int>(y), static_cast<int>(x)});

@@ -11,7 +11,7 @@ public:
     bool Correct(const Samples &frame, const Task &task) override;
 
 private:
-    void Find(talvo::ipl::Handle image, size_t pixels);
+    void Find(talvo::ipl::Handle image, uint64_t width, uint64_t height);
 
     talvo::ipl::Owned corrector;
     std::vector<talvo::ipl::Point> points, fetched;

@@ -41,7 +41,7 @@ void UnpackAs(const uint8_t *frame, int bits, const Pixels &to, int toBits, Stri
     });
 }
 
-void Unpack(const ImageDescriptor &image, const Pixels &to, Strips &strips)
+void Unpack(const ImageDescriptor &image, const Pixels &to, int toBits, Strips &strips)
 {
     const PixelTypeInfo &type = *Find(image.pixelType);
     const PixelLayout &plain = LayoutOf(Find(PlainTypeOf(image.pixelType))->colorMode);
@@ -55,7 +55,43 @@ void Unpack(const ImageDescriptor &image, const Pixels &to, Strips &strips)
                         : type.groupPixels != 1
                             ? (bits == 10 ? UnpackAs<OfGroups<10>> : UnpackAs<OfGroups<12>>)
                             : (bits == 8 ? UnpackAs<OfBytes> : UnpackAs<OfWords>);
-    unpack(image.source, bits, to, LayoutOf(image.colorMode).bits[0], strips);
+    unpack(image.source, bits, to, toBits, strips);
+}
+
+// ---- The picture
+
+// A grey that the outside library has no format for is made of a narrower one.
+uint32_t MadeOf(uint32_t colorMode)
+{
+    if (colorMode == VX_CM_MONO16) return VX_CM_MONO12;
+    if (colorMode == VX_CM_UYVY_MONO_PACKED) return VX_CM_MONO8;
+    if (colorMode == VX_CM_UYVY_BAYER_PACKED) return VX_CM_SENSOR_RAW8;
+    return colorMode;
+}
+
+// With the values that the pixel loops would write.
+void Widen(const uint8_t *from, uint8_t *to, const ImageDescriptor &image)
+{
+    constexpr uint32_t noColor = 128, black = 16;
+    const auto fill = [=, width = size_t(image.area.Width())](auto wordOf) {
+        for (size_t x = 0; x < width; x++) {
+            const auto word = static_cast<uint16_t>(wordOf(x));
+            std::memcpy(to + x * sizeof word, &word, sizeof word);
+        }
+    };
+    if (image.colorMode == VX_CM_MONO16)
+        fill([=](size_t x) { return OfWords(from, x) << 4 | OfWords(from, x) >> 8; });
+    else if (image.colorMode == VX_CM_UYVY_MONO_PACKED && image.sensorColor != ColorKind::Mono)
+        fill([=](size_t x) { return (black + from[x] * (255 - black) / 255) << 8 | noColor; });
+    else
+        fill([=](size_t x) { return OfBytes(from, x) << 8 | noColor; });
+}
+
+uint32_t OutsideFormatOf(uint32_t colorMode)
+{
+    using enum PixelType; // it calls a filling alpha
+    const PixelType type = ColorModeToPixelType(colorMode, true).value_or(Invalid);
+    return PixelFormatFromPixelType(type == RGB12a64 ? RGBa12 : type == BGR12a64 ? BGRa12 : type);
 }
 
 Means MeansOf(Handle picture, uint32_t colorMode)
@@ -88,24 +124,24 @@ void FailingAs(KEM_RETURN_CODE code, const auto &step)
 Means IplRenderer::Convert(const ImageDescriptor &image, const Wish &wish, Strips &strips)
 {
     const int width = image.area.Width(), height = image.area.Height();
-    const PixelLayout &layout = LayoutOf(image.colorMode);
+    const uint32_t colorMode = MadeOf(image.colorMode);
+    const PixelLayout &layout = LayoutOf(colorMode);
     const size_t lineBytes = size_t(width) * layout.Bytes();
-    const PixelType wanted = ColorModeToPixelType(image.colorMode, true).value_or(PixelType::Invalid);
     // The outside library only reads it.
     Pixels frame{PixelFormatFromPixelType(image.pixelType), const_cast<uint8_t *>(image.source), 0, width,
                  height};
-    Pixels picture{PixelFormatFromPixelType(wanted), image.target, lineBytes * height, width, height};
+    Pixels picture{OutsideFormatOf(colorMode), image.target, lineBytes * height, width, height};
     Require(frame.format && picture.format && SizeOfImage(image.pixelType, width, height),
             error::notSupported);
     FailingAs(error::unhandledException, [&] { frame.bytes = BytesOf(frame.format, width, height); });
     Require(frame.bytes <= image.sourceBytes, error::invalidBufferSize);
 
-    const bool gaps = image.targetPitch != lineBytes;
-    if (gaps) {
-        withoutGaps.resize(picture.bytes);
-        picture.data = withoutGaps.data();
+    const bool narrower = colorMode != image.colorMode, apart = narrower || image.targetPitch != lineBytes;
+    if (apart) {
+        inBetween.resize(picture.bytes);
+        picture.data = inBetween.data();
     }
-    if (layout.raw) Unpack(image, picture, strips);
+    if (layout.raw) Unpack(image, picture, layout.bits[0], strips);
     Owned result;
     FailingAs(error::cannotConvert, [&] {
         result = layout.raw ? picture.AsImage() : Develop(frame, picture, wish);
@@ -113,9 +149,12 @@ Means IplRenderer::Convert(const ImageDescriptor &image, const Wish &wish, Strip
     });
     if (wish.matrix != identity) CodeOf([&] { CorrectColors(result.get(), picture.format, wish.matrix); });
     Means means;
-    if (wish.statistics) CodeOf([&] { means = MeansOf(result.get(), image.colorMode); });
-    for (int y = 0; gaps && y < height; y++)
-        std::memcpy(image.target + y * image.targetPitch, picture.data + y * lineBytes, lineBytes);
+    if (wish.statistics) CodeOf([&] { means = MeansOf(result.get(), colorMode); });
+    for (int y = 0; apart && y < height; y++) {
+        const uint8_t *from = picture.data + y * lineBytes;
+        uint8_t *to = image.target + y * image.targetPitch;
+        narrower ? Widen(from, to, image) : void(std::memcpy(to, from, lineBytes));
+    }
     return means;
 }
 

@@ -31,8 +31,8 @@ private:
 
     // Kept from frame to frame.
     Owned transformer, colorCorrector, gammaCorrector;
-    std::vector<uint8_t> withGamma;   // a copy of the frame, which may be converted once more
-    std::vector<uint8_t> withoutGaps; // the picture, if the target has some between its lines
+    std::vector<uint8_t> withGamma; // a copy of the frame, which may be converted once more
+    std::vector<uint8_t> inBetween; // the picture, if the target has wider pixels or gaps between its lines
 };
 
 } // namespace renderer
