@@ -51,6 +51,7 @@ public:
     void Command(devicedriver::Packet &packet); // the reply comes in the packet
     Status AccessRegisters(devicedriver::RegisterBlock &block);
     Status Relay(std::span<const devicedriver::RelayEntry> entries);
+    bool TakesStills() const { return model.stills; }
     bool HasSentStill();
     void Access(const devicedriver::RegisterBus &bus, devicedriver::RegisterAccess &access);
     Status KeepInSet(const devicedriver::RegisterMessageHeader &header, std::span<const std::byte> data);

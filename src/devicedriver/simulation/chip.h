@@ -127,6 +127,7 @@ struct Model {
     void (*calibrate)(std::span<std::byte> memory, const CameraSettings &) = nullptr;
     bool synchronousTriggers = false;
     bool lateLines = true; // of a module: the board misses the first byte of each
+    bool stills = false;   // with a trigger mode its frames are those that it sends as stills, and no others
 };
 const Model *FindModel(uint16_t sensorId); // null: there is no simulation of it
 

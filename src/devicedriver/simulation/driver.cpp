@@ -109,7 +109,7 @@ Status Driver::RunPacket(Packet &packet)
     constexpr uint8_t softwareTrigger = 0x0A, switchMulticast = 0xA7, usedBandwidth = 0xAD;
     if (packet.Get(0) != Packet::mark) return status::invalidParameter;
     if (packet.Get(1) == softwareTrigger) {
-        capture.Trigger();
+        if (!camera->TakesStills()) capture.Trigger();
         packet.Put(4, uint8_t(1));
     }
     if (packet.Get(1) == switchMulticast) {

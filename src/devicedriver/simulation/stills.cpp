@@ -362,7 +362,8 @@ template <class Module> constexpr Model RowOf(std::string_view name, uint8_t boa
             },
             .features = 0,
             .boards = {board, 0x81},
-            .lateLines = lateLines};
+            .lateLines = lateLines,
+            .stills = true};
 }
 
 constexpr Model models[] = {RowOf<Mcb1172>("MCB1172", 0x40, true), RowOf<FcbMa130>("FCB_MA130", 0x60, false)};
