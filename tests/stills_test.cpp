@@ -37,6 +37,21 @@ struct Ear final : DriverBetween {
     std::function<void(uint8_t &)> spoil;
 };
 
+// Its tasks run when the test says so.
+struct PatientCamera final : Camera {
+    using Camera::Camera;
+    Strobe GetStrobe() const override { return strobe; }
+    void SetLeastTimeout(uint32_t ms) override { leastTimeout = ms; }
+    void TellFocusEnded() override { searchesEnded++; }
+    void Post(uint32_t, std::function<void()> task) override { next = std::move(task); }
+    bool RunTask() { return next && (std::exchange(next, {})(), true); }
+
+    Strobe strobe;
+    uint32_t leastTimeout = 0;
+    int searchesEnded = 0;
+    std::function<void()> next;
+};
+
 struct Bench {
     explicit Bench(uint16_t id) : description{.sensorId = id, .boardType = 0x40}, base(camera, id)
     {
@@ -48,13 +63,25 @@ struct Bench {
         ear->heard.clear();
         return CodeOf([&] { base.Command(group, number, std::as_writable_bytes(std::span(&record, 1))); });
     }
+    int Get(Group group, uint32_t number)
+    {
+        int value = -1;
+        base.Command(group, number, std::as_writable_bytes(std::span(&value, 1)));
+        return value;
+    }
+    void Search()
+    {
+        ASSERT_EQ(Tell(Group::Focus, VX_FOCUS_SET_PLACE, 72), 0); // one look from the sharp place
+        base.Command(Group::Focus, VX_FOCUS_START_ONCE, {});
+        ear->heard.clear();
+    }
     bool Heard(const Bytes &bytes) const { return std::ranges::count(ear->heard, bytes) == 1; }
 
     const simulation::CameraSettings description;
     const std::shared_ptr<simulation::Camera> simulated = std::make_shared<simulation::Camera>(description);
     Ear *const ear = new Ear(simulated->CreateDriver());
     CDriver driver{std::unique_ptr<IDriver>(ear)};
-    Camera camera{driver, {.type = 0x40}};
+    PatientCamera camera{driver, {.type = 0x40}};
     CSensorBase base;
 };
 
@@ -86,6 +113,81 @@ TEST(StillModules, SpeakAsTheirLinksWant)
     EXPECT_TRUE(second.Heard({5, 2, 0x01, 0x15, 192 - 115}));
 }
 
+TEST(StillModules, TheFcbMa130HasOneKindOfFlash)
+{
+    Bench bench(fcb);
+    const Bytes on{5, 2, 0x0D, 0x0B, 1};
+    bench.camera.strobe.function = VX_FLASH_TRIGGERED_LOW;
+    EXPECT_EQ(CodeOf([&] { bench.base.OnStrobe(); }), error::invalidParameter);
+    bench.camera.strobe.function = VX_FLASH_TRIGGERED_HIGH;
+    bench.base.OnStrobe();
+    EXPECT_TRUE(bench.Heard(on));
+    bench.ear->heard.clear();
+    bench.base.SensorInitialize();
+    EXPECT_TRUE(bench.Heard(on));
+}
+
+TEST(StillModules, AnFcbMa130WithAnotherConfigurationBootsTwice)
+{
+    Bench bench(fcb);
+    const Bytes question{5, 5, 0xC3, 0x20, 1}, mend{5, 6, 0xC3, 0x20, 0x40};
+    EXPECT_FALSE(bench.Heard(mend));
+    bench.ear->spoil = [&](uint8_t &byte) { byte ^= bench.ear->heard.back() == question; };
+    bench.base.SensorInitialize();
+    EXPECT_TRUE(bench.Heard(mend));
+    EXPECT_TRUE(bench.simulated->Look().awake);
+}
+
+TEST(StillModules, ASearchWithoutReportsTimesOut)
+{
+    Bench bench(fcb);
+    bench.Search();
+    bench.ear->spoil = [](uint8_t &byte) { byte = 0; };
+    while (bench.camera.RunTask()) {}
+    EXPECT_EQ(bench.camera.searchesEnded, 1);
+    EXPECT_EQ(bench.Get(Group::Focus, VX_FOCUS_GET_STATE), VX_FOCUS_TIMED_OUT);
+    EXPECT_EQ(bench.Get(Group::Focus, VX_FOCUS_GET_CONTINUOUS), 0);
+}
+
+TEST(StillModules, AFailedSearchLeavesTheLensToTheNextChange)
+{
+    const Bytes towardsTheFarEnd{6, 2, 0, 1, 0x40 | 63, 0x43};
+    Bench bench(fcb);
+    for (int at = 1; !HasFailure(); at++) {
+        SCOPED_TRACE(at);
+        bench.Search();
+        simulation::Driver::failAt = at;
+        while (bench.camera.RunTask()) {}
+        EXPECT_EQ(bench.camera.searchesEnded, at);
+        EXPECT_FALSE(bench.Heard(towardsTheFarEnd)); // a task would have to wait for that
+        if (std::exchange(simulation::Driver::failAt, 0)) break;
+        EXPECT_EQ(bench.Get(Group::Focus, VX_FOCUS_GET_STATE), VX_FOCUS_GIVEN_UP);
+        EXPECT_EQ(bench.Tell(Group::Sharpness, VX_LEVEL_SET, at % 2), 0);
+        EXPECT_EQ(bench.Get(Group::Focus, VX_FOCUS_GET_PLACE), 72);
+        EXPECT_EQ(bench.simulated->Look().blur, 2);
+    }
+    EXPECT_EQ(bench.Get(Group::Focus, VX_FOCUS_GET_PLACE), 80);
+}
+
+TEST(StillModules, TheMcb1172RenewsItsFacesUnlessTheyAreHeld)
+{
+    Bench bench(mcb);
+    const auto countAfterTask = [&] {
+        EXPECT_TRUE(bench.camera.RunTask());
+        return bench.Get(Group::FaceDetection, VX_FACE_GET_COUNT);
+    };
+    ASSERT_EQ(bench.Tell(Group::FaceDetection, VX_FACE_ON), 0);
+    EXPECT_EQ(countAfterTask(), 1);
+    ASSERT_EQ(bench.Tell(Group::FaceDetection, VX_FACE_HOLD), 0);
+    ASSERT_EQ(bench.Tell(Group::Zoom, VX_ZOOM_SET, 4.0), 0);
+    EXPECT_EQ(countAfterTask(), 1);
+    ASSERT_EQ(bench.Tell(Group::FaceDetection, VX_FACE_RELEASE), 0);
+    EXPECT_EQ(countAfterTask(), 0);
+    ASSERT_EQ(bench.Tell(Group::FaceDetection, VX_FACE_OFF), 0);
+    bench.camera.RunTask();
+    EXPECT_FALSE(bench.camera.RunTask());
+}
+
 TEST(StillModules, TimesAreWhatTheModuleDoes)
 {
     const struct {
@@ -109,6 +211,7 @@ TEST(StillModules, TimesAreWhatTheModuleDoes)
         EXPECT_DOUBLE_EQ(base.SetExposure(row.wish), row.exposure);
         EXPECT_DOUBLE_EQ(bench.simulated->Look().frameTime, 1 / row.rate);
         EXPECT_DOUBLE_EQ(bench.simulated->Look().exposure, row.exposure / 1000);
+        EXPECT_EQ(bench.camera.leastTimeout, row.id == fcb ? 0U : row.rate == 1 ? 15'000U : 7000U);
     }
 }
 
@@ -145,11 +248,25 @@ TEST(StillModules, NoAnswerLeadsOutsideOrWaitsForEver)
         EXPECT_EQ(CodeOf([&] { bench.base.SensorInitialize(); }),
                   id == mcb ? error::unspecified : error::timeout);
 
+        bench.ear->spoil = {};
+        bench.base.SensorInitialize();
         bench.ear->spoil = [&](uint8_t &byte) { byte = uint8_t(random()); };
-        EXPECT_NE(CodeOf([&] { bench.base.SensorInitialize(); }), error::unhandledException);
+        const std::function<void()> calls[] = {
+            [&] { bench.Tell(Group::Feature, VX_FEATURE_GET_MODULE_TIME, std::array<char, 16>()); },
+            [&] { bench.Tell(Group::Focus, VX_FOCUS_GET_DISTANCE); },
+            [&] { bench.Tell(Group::Focus, VX_FOCUS_STOP); },
+            [&] { bench.base.GetAutomatics()->Switch(sensor::Automatics::autoExposure, false); },
+            [&] { bench.base.SensorInitialize(); },
+        };
+        for (const auto &call : calls) EXPECT_NE(CodeOf(call), error::unhandledException);
+        EXPECT_LE(bench.base.Chip().Current().exposure, bench.base.Chip().Exposures().max);
         bench.ear->spoil = {};
         bench.base.SensorInitialize();
         EXPECT_TRUE(bench.simulated->Look().awake);
+
+        // It goes while its answer is awaited.
+        bench.ear->spoil = [&](uint8_t &byte) { byte = 0, bench.simulated->Unplug(); };
+        EXPECT_EQ(CodeOf([&] { bench.base.SensorInitialize(); }), error::noCamera);
     }
 }
 
@@ -207,6 +324,8 @@ TEST_P(BothModules, FormatsGoWithTheCaptureMode)
     EXPECT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), CodeFor(error::triggerActive));
     ASSERT_EQ(Set(vx_ImageFormat, VX_IMAGE_FORMAT_SET, largest), 0);
     EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_OFF), wrongMode);
+    EXPECT_EQ(vx_CameraStatus(handle, VX_STATUS_STANDBY, 1), // which would end the trigger
+              Either(wrongMode, CodeFor(error::notSupportedByCamera)));
     EXPECT_EQ(vx_SetExternalTrigger(handle, VX_ASK), VX_TRIGGER_SOFTWARE);
     EXPECT_EQ(vx_ResetToDefault(handle), 0);
 }
@@ -228,6 +347,18 @@ TEST_P(BothModules, TakeStillsAndGoOnAfterAnyFailure)
     }
     ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_OFF), 0);
     Take();
+}
+
+TEST_P(BothModules, NoTriggerBringsAFrameWithoutAStill)
+{
+    OpenSmall();
+    ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0);
+    Enable(VX_EVENT_FRAME);
+    Take();
+    ASSERT_EQ(Wait(VX_EVENT_FRAME), 0);
+    CLibrary::Instance().GetDevice(static_cast<int>(handle))->capture.FreezeVideo(VX_DONT_WAIT);
+    ASSERT_EQ(vx_ForceTrigger(handle), 0);
+    EXPECT_NE(Set(vx_Event, VX_EVENT_WAIT, VxEventWait{VX_EVENT_FRAME, 300, 0, 0}), 0);
 }
 
 TEST_P(BothModules, AutomaticsFindAnExposureAndLeaveIt)
@@ -300,6 +431,8 @@ TEST_P(BothModules, ParameterSetsKeepAll)
               0);
     ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0);
     ASSERT_EQ(Set(vx_ImageFormat, VX_IMAGE_FORMAT_SET, largest), 0);
+    EXPECT_EQ(Set(vx_IO, VX_IO_SET_FLASH_MODE, VX_FLASH_TRIGGERED_LOW), Either(0, VX_INVALID_PARAMETER));
+    ASSERT_EQ(Set(vx_IO, VX_IO_SET_FLASH_MODE, VX_FLASH_TRIGGERED_HIGH), 0);
     const sensor::Setup set = camera->Sensor().Chip().Current();
     const std::u16string file = std::filesystem::path(folder + "/set.ini").u16string();
     auto *const name = const_cast<char16_t *>(file.c_str());
@@ -311,18 +444,14 @@ TEST_P(BothModules, ParameterSetsKeepAll)
 
 struct ThreadsFcbMa130 : OpenModule {
     ThreadsFcbMa130() : OpenModule(fcb) {}
-    void Search(int from)
-    {
-        ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_PLACE, from), 0);
-        ASSERT_EQ(Do(vx_Focus, VX_FOCUS_START_ONCE), 0);
-    }
 };
 
 TEST_F(ThreadsFcbMa130, ASearchEndsAtTheSharpPlaceWhateverComesBetween)
 {
     Open();
     Enable(VX_EVENT_FOCUS_ENDED);
-    Search(1);
+    ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_PLACE, 1), 0);
+    ASSERT_EQ(Do(vx_Focus, VX_FOCUS_START_ONCE), 0);
     for (const double zoom : {2, 3, 1}) EXPECT_EQ(Set(vx_Zoom, VX_ZOOM_SET, zoom), 0);
     ASSERT_EQ(Wait(VX_EVENT_FOCUS_ENDED), 0);
     EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_STATE), VX_FOCUS_FOUND);
@@ -334,12 +463,16 @@ TEST_F(ThreadsFcbMa130, ASearchEndsAtTheSharpPlaceWhateverComesBetween)
                  "20130621-140509");
 }
 
-TEST_F(ThreadsFcbMa130, SearchFacesAndLivePictureSurviveUnplugging)
+struct ThreadsModules : BothModules {};
+INSTANTIATE_TEST_SUITE_P(, ThreadsModules, testing::Values(mcb, fcb), testing::PrintToStringParamName());
+
+TEST_P(ThreadsModules, SearchFacesAndLivePictureSurviveUnplugging)
 {
     OpenSmall("Picture=flat:90\nUnplug=2\n");
     Enable(VX_EVENT_REMOVED);
     ASSERT_EQ(Do(vx_FaceDetection, VX_FACE_ON), 0);
-    Search(1);
+    ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_PLACE, 1), 0);
+    ASSERT_EQ(Do(vx_Focus, Either(VX_FOCUS_START_CONTINUOUS, VX_FOCUS_START_ONCE)), 0);
     ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
     Set(vx_FaceDetection, VX_FACE_GET_COUNT, 0);
     ASSERT_EQ(Wait(VX_EVENT_REMOVED), 0);

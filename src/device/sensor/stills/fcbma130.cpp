@@ -90,6 +90,15 @@ public:
     uint32_t Features() const override { return 0x108000; } // noise, the switch of its output
     void Command(Group group, uint32_t number, std::span<std::byte> record) override;
 
+    void OnStrobe() override
+    {
+        // Its flash is high during stills. The end of the trigger leaves that as VX_FLASH_FREE_HIGH.
+        const uint32_t function = board.GetStrobe().function;
+        Require(function == VX_FLASH_OFF || function == VX_FLASH_TRIGGERED_HIGH ||
+                function == VX_FLASH_FREE_HIGH);
+        if (IsRunning()) FollowFlash();
+    }
+
     void LeaveStill() override
     {
         if (const int present = link.Read(0x040A); present >= phase::still)
@@ -178,6 +187,19 @@ private:
                 WindowOrder()};
     }
 
+    void FollowFlash()
+    {
+        Tell(flashes, board.GetStrobe().function != VX_FLASH_OFF,
+             [this](bool on) { link.Write(0x0D0B, on); });
+    }
+
+    void Write(Frames frames) override
+    {
+        if (search && (now.focusesItself || focus != now.lensPlace)) DropSearch(VX_FOCUS_STOPPED);
+        StillModule::Write(frames);
+        FollowFlash();
+    }
+
     // ---- States
 
     void Boot() override
@@ -185,6 +207,7 @@ private:
         constexpr uint16_t configuration = 0xC320;
         constexpr uint8_t ours = 0x40, lastReport = 0xE8;
         DropSearch(VX_FOCUS_STOPPED);
+        flashes = false;
         link.AwaitBoot();
         if (link.ReadSetting(configuration) != ours) {
             link.WriteSetting(configuration, ours);
@@ -248,24 +271,29 @@ private:
 
     void StepLens(int steps)
     {
-        link.Command(command::moveLens, (steps < 0 ? 0xC0 : 0x40) | std::abs(steps), report::lensMoved);
+        do {
+            const int part = std::clamp(steps, -longestStep, longestStep);
+            link.Command(command::moveLens, (part < 0 ? 0xC0 : 0x40) | std::abs(part), report::lensMoved);
+            steps -= part;
+        } while (steps);
     }
 
     // It counts from its far end, where it is driven first.
     void MoveLens(int place) override
     {
         const auto [near, far] = offers.lensPlace;
-        for (int rest : {far - near, place - far}) do {
-                const int steps = std::clamp(rest, -longestStep, longestStep);
-                StepLens(steps);
-                rest -= steps;
-            } while (rest);
+        StepLens(far - near);
+        StepLens(place - far);
     }
 
-    void Write(Frames frames) override
+    // Ends any search of the module, and asks where that has left the lens.
+    int HaltLens()
     {
-        if (search && (now.focusesItself || focus != now.lensPlace)) DropSearch(VX_FOCUS_STOPPED);
-        StillModule::Write(frames);
+        const auto [near, far] = offers.lensPlace;
+        focus.reset();
+        link.Command(command::focus, noSearch);
+        focus = std::clamp(far + 1 - link.ReadMotor(), near, far);
+        return *focus;
     }
 
     void SearchOnce() override
@@ -284,26 +312,24 @@ private:
         LookAtSearch(1000);
     }
 
+    // A task must not wait for the module. So it only takes note of the lens's place, and after a failure
+    // leaves it to the next change to drive the lens back.
     void LookAtSearch(int looksLeft)
     {
         board.Post(20, [this, looksLeft, wanted = std::weak_ptr(search)] {
             enum : uint8_t { searching = 1, found = 2 };
             if (wanted.expired()) return;
-            uint32_t end = VX_FOCUS_SEARCHING;
             const KEM_RETURN_CODE code = CodeOf([&] {
                 const uint8_t told = link.SearchReport().value_or(searching);
-                if (told == searching && looksLeft > 1) return;
-                end = told == searching ? VX_FOCUS_TIMED_OUT
-                      : told == found   ? VX_FOCUS_FOUND
-                                        : VX_FOCUS_GIVEN_UP;
-                const int rest = EndSearch();
-                Adjust(now.lensPlace, rest);
+                if (told == searching && looksLeft > 1) return LookAtSearch(looksLeft - 1);
+                lensPlace = now.lensPlace = HaltLens();
+                search.reset();
+                focusState = told == searching ? VX_FOCUS_TIMED_OUT
+                             : told == found   ? VX_FOCUS_FOUND
+                                               : VX_FOCUS_GIVEN_UP;
             });
-            if (code != error::none) end = VX_FOCUS_GIVEN_UP;
-            if (end == VX_FOCUS_SEARCHING) return LookAtSearch(looksLeft - 1);
-            search.reset();
-            focusState = end;
-            board.TellFocusEnded();
+            if (code != error::none) DropSearch(VX_FOCUS_GIVEN_UP);
+            if (!search) board.TellFocusEnded();
         });
     }
 
@@ -318,14 +344,7 @@ private:
     {
         if (!IsPowered() || (!search && !now.focusesItself)) return now.lensPlace;
         DropSearch(VX_FOCUS_STOPPED);
-        focus.reset();
-        ChangeOrUndo(
-            [this] {
-                const auto [near, far] = offers.lensPlace;
-                link.Command(command::focus, noSearch);
-                focus = std::clamp(far + 1 - link.ReadMotor(), near, far);
-            },
-            [this] { Write(Frames::GoOn); });
+        ChangeOrUndo([this] { HaltLens(); }, [this] { Write(Frames::GoOn); });
         return *focus;
     }
 
@@ -348,6 +367,7 @@ private:
     }
 
     PacketLink link{board.Driver()};
+    std::optional<bool> flashes;
     std::shared_ptr<void> search; // lives as long as a single search; its looks hold it weakly
     uint32_t focusState = VX_FOCUS_BEGINNING;
 };

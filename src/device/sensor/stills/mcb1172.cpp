@@ -419,21 +419,32 @@ struct Mcb1172::Own {
 
 void Mcb1172::Command(Group group, uint32_t number, std::span<std::byte> record)
 {
-    // Commands, one bit each.
+    static constexpr auto bits = [](auto... commands) { return (0U | ... | (1U << commands)); };
+    static constexpr auto span = [](int first, int last) { return (2U << last) - (1U << first); };
+    // clang-format off
     static constexpr struct {
         Group group;
-        uint32_t withNumber; // whose record may be longer than that
-        uint32_t onlyLive;
         uint32_t last;
         KEM_RETURN_CODE beyond;
+        uint32_t withNumber = 0; // commands whose record may be longer than that
+        uint32_t onlyLive = 0;
     } rules[] = {
-        {Group::Focus, 0xFC9, 0xC0, VX_FOCUS_GET_FACES, error::notSupported},
-        {Group::FaceDetection, 0x7FC899, 0x6, VX_FACE_GET_HEIGHT, error::invalidParameter},
-        {Group::ImageStabilization, 0x9, 0x6, VX_STABILIZATION_GET, error::notSupported},
-        {Group::ScenePreset, 0x1E, 0, VX_SCENE_GET_DEFAULT, error::invalidParameter},
-        {Group::Sharpness, 0, 0, VX_LEVEL_SET, error::notSupportedByCamera},
-        {Group::Saturation, 0, 0, VX_LEVEL_SET, error::notSupportedByCamera},
+        {Group::Focus, VX_FOCUS_GET_FACES, error::notSupported,
+         bits(VX_FOCUS_GET_SUPPORTED, VX_FOCUS_GET_CONTINUOUS) | span(VX_FOCUS_GET_DISTANCE, VX_FOCUS_GET_PLACE_STEP),
+         bits(VX_FOCUS_GET_DISTANCE, VX_FOCUS_SET_PLACE)},
+        {Group::FaceDetection, VX_FACE_GET_HEIGHT, error::invalidParameter,
+         bits(VX_FACE_GET_SUPPORTED, VX_FACE_SET_ANGLE, VX_FACE_GET_ANGLE, VX_FACE_GET_ANY_POSTURE, VX_FACE_GET_COUNT) |
+             span(VX_FACE_GET_MOST_MAX, VX_FACE_GET_HEIGHT),
+         bits(VX_FACE_OFF, VX_FACE_ON)},
+        {Group::ImageStabilization, VX_STABILIZATION_GET, error::notSupported,
+         bits(VX_STABILIZATION_GET_SUPPORTED, VX_STABILIZATION_GET),
+         bits(VX_STABILIZATION_OFF, VX_STABILIZATION_ON)},
+        {Group::ScenePreset, VX_SCENE_GET_DEFAULT, error::invalidParameter,
+         span(VX_SCENE_GET_SUPPORTED, VX_SCENE_GET_DEFAULT)},
+        {Group::Sharpness, VX_LEVEL_SET, error::notSupportedByCamera},
+        {Group::Saturation, VX_LEVEL_SET, error::notSupportedByCamera},
     };
+    // clang-format on
     for (const auto &rule : rules) {
         if (rule.group != group) continue;
         Require(number <= rule.last, rule.beyond);

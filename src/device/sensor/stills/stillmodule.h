@@ -154,7 +154,7 @@ private:
     const std::vector<VxFace> &FoundFaces();
 
     uint32_t Supported() const override { return traits.automatics; }
-    int ReachedGain() override { return 0; } // neither tells it
+    int ReachedGain() override { return state.gains.master; } // neither tells it
     int Brightness() override { Fail(error::notSupported); }
     double MostZoom() const override { return ZoomFactors().back(); }
     ModuleSettings::Balance ReachedBalance() override { return now.balance; }
