@@ -46,6 +46,7 @@
  *   Events
  *   The serial port
  *   Bus and network
+ *   One camera, many computers
  *   The library itself
  *   Calls of former hardware
  */

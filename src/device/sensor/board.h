@@ -50,6 +50,7 @@ public:
     void SetFacts(const BoardFacts &next) { facts = next; } // the sensor has to be started again
     CDriver &Driver() const { return driver; }
 
+    // What is set in the rest of the camera.
     virtual uint32_t ColorMode() const = 0;
     virtual uint32_t Converter() const = 0; // selected for the colour mode; 8: the camera sends 8 bits
     virtual formats::PixelType PixelType() const { return {}; } // that the camera is to send for these two
@@ -61,7 +62,9 @@ public:
     virtual Strobe GetStrobe() const { return {}; } // for a chip that drives the flash
     // For a chip that finds hot pixels by them; nothing: it is not to.
     virtual std::optional<uint32_t> HotPixelThresholds() const { return {}; }
-    virtual void SetSensorFlags(uint32_t mask, bool on) = 0; // in the capture configuration
+
+    // The capture configuration.
+    virtual void SetSensorFlags(uint32_t mask, bool on) = 0;
     virtual void ResendConfiguration() = 0; // the board forgets it when its link to the sensor changes
 
     // The registers of a network board's logic.

@@ -27,8 +27,8 @@ struct LineTiming {
     Flash RollingFlash(int blank, int shutter, bool triggered) const;
 };
 
-// Settings of the library.
-bool UsesSafeTiming();  // with more blanking
-bool IsClockUnlocked(); // above what a chip is made for
+// Settings of the library, for the older chips.
+bool UsesSafeTiming();  // TimingLevel: with more blanking
+bool IsClockUnlocked(); // UnlockMaxPclk: above what a chip is made for
 
 } // namespace sensor

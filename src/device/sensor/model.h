@@ -86,6 +86,7 @@ struct Gains {
     bool operator==(const Gains &) const = default;
 };
 
+// In pixels of the image.
 struct AoiLimits {
     Size least{16, 4}, most = {};
     Size positionStep{4, 2}, sizeStep{4, 2};
@@ -139,6 +140,7 @@ struct FactoryRules {
     bool operator==(const FactoryRules &) const = default;
 };
 
+// Where its pixels lie for a list of hot pixels, and who may repair them.
 struct HotPixelTraits {
     PixelShifts mono = {}, color = mono, monoOnSmallLogic = mono;
     bool boardRepairsRaw = true;       // a board that takes a list uses it for raw samples, too
@@ -146,61 +148,78 @@ struct HotPixelTraits {
     bool listIsLocked = false;         // that of the factory, but while the chip is held in its reset
 };
 
+// A row names only the columns in which its sensor differs from most. What depends on the settings is no
+// column, but a question of Sensor.
 struct Model {
-    const formats::SensorType &type; // its ids, name and colours
+    // The chip.
+    const formats::SensorType &type;        // its ids, name and colours
+    formats::SensorType::Ids nameless = {}; // they work, but are no product
     Size size = {type.width, type.height};
     AoiLimits areas = {};      // the largest one follows from the size
     bool globalShutter = true; // always, not as a switch
     uint8_t firstColor = 0;    // in the corner of a colour sensor: 0 red, 1 green, 2 blue
-    // Columns and lines that the camera adds to each image, and the parameter of its buffers.
-    uint32_t extraColumns = 0, extraLines = 0, bufferParameter = 1024;
-    uint32_t timeoutFactor = 1; // a frame may take this many times as long as computed
+
+    // Its frames.
+    uint32_t extraColumns = 0, extraLines = 0; // that the camera adds to each
+    uint32_t bufferParameter = 1024;           // of the driver's buffers
+    uint32_t timeoutFactor = 1;                // one may take this many times as long as computed
+    uint64_t pixelTypes = 0;                   // format bits of those that it sends beside the board's
+    bool lateLines = false;                    // the board misses the first byte of each line
+    bool bottomUp = false;         // it sends the last line first, and the conversion turns the picture
+    bool processedOutside = false; // the SDK's image-processing library takes them all
+
+    // Power and bus.
     Supplies supplies = {};
     PowerUpSteps start = {};
-    bool ownPower = false;                    // the sensor's class switches its supplies and its clock itself
+    bool ownPower = false; // in place of these two, its class switches supplies and clock itself
+    std::array<uint8_t, 2> i2cAddresses = {}; // of its own, beside those that all cameras keep; 0: none
+
+    // Gains, black level and exposure.
     bool colorHasMaster = true;               // the colour variant has a master gain beside its three
     formats::SensorType::Ids masterOnly = {}; // colour sensors that tell of no other gain
-    formats::SensorType::Ids nameless = {};   // they work, but are no product
     Gains standardGains = {};                 // of the colour variant; a mono one only has the master gain
-    std::array<uint8_t, 2> i2cAddresses = {}; // of its own, beside those that all cameras keep; 0: none
     BlackLevelKinds blackLevelKinds = {};
     bool automaticBlackLevel = false; // by default the chip finds it
     uint8_t blackLevel = 0;           // by default
-    double exposure = 0;              // ms, by default; 0: as long as the frame allows
-    bool ownCurve = false;            // it has a table in place of the board's
-    bool processedOutside = false;    // the SDK's image-processing library takes all its frames
     bool adjustsOffset = false;       // vx_AutoOffsetAdjustment is taken
+    double exposure = 0;              // ms, by default; 0: as long as the frame allows
     // Those of the library that can work with it; white balance only with the colour variant.
     uint32_t automatics =
         VX_AUTO_CAN_EXPOSURE | VX_AUTO_CAN_GAIN | VX_AUTO_CAN_WHITE_BALANCE | VX_AUTO_CAN_FRAME_RATE;
-    uint32_t testImages = 0;
+
+    // Test images.
+    uint32_t testImages = 0;                        // that the chip makes, one bit each
     KEM_RETURN_CODE withoutTestValue = error::none; // the answer for the range of one that takes no value
     bool plainTestImages = false;                   // they are to be seen without colour gains
-    const ColorMatrices *colors = nullptr;          // of the colour variant
-    bool pwmOnSmallLogic = true;                    // it leaves room there for the generator
-    bool slowPwm = false;                           // on boards whose generator follows the sensor
+    bool testImagesHoldGain = false;                // the automatic gain rests while one is shown
+
+    // What is done to its pictures.
+    const ColorMatrices *colors = nullptr; // of the colour variant
+    bool ownCurve = false;                 // it has a table in place of the board's
+    bool softwareTones = true;             // the library offers its gamma and its saturation
+    bool softwareGamma = softwareTones;    // the first alone
     HotPixelTraits hotPixels = {};
+
+    // Modes, areas and image formats.
     uint32_t boardBinning = ~0u, boardSubsampling = ~0u; // the modes that a board may add
-    bool bottomUp = false; // it sends the last line first, and the conversion turns the picture
-    Size firstArea = size;
-    bool onlyFormats = false;           // there are no other areas, and a new mode keeps the area
-    uint64_t pixelTypes = 0;            // format bits of those that it sends beside the board's
-    bool lateLines = false;             // the board misses the first byte of each
-    uint32_t triggerModes = UINT32_MAX; // that it is offered with, of those of the board
-    bool flashLines = true;             // the I/O lines can carry the flash
-    bool softwareTones = true;          // the library offers its gamma and its saturation
-    bool softwareGamma = softwareTones; // the first alone
-    bool triggeredLive = true;          // live pictures can follow a trigger
-    bool tellsSteps = true;             // of its area's size, and how far that can move; else 0
+    bool binsBothWays = false;                           // by two, whatever binning is asked for
+    Size firstArea = size;                               // with which it opens
+    bool onlyFormats = false;   // there are no other areas, and a new mode keeps the area
     bool ownFormatList = false; // the smallest first, and one asked for alone tells of a further capture mode
-    bool freeFlashOnLargeLogic = true; // for frames that come by themselves; small boards always have it
-    bool debounceOnSmallLogic = true;
-    const char *wholeFormat = nullptr; // the name of that image format, if it has one of its own
+    const char *wholeFormat = nullptr; // the name of the whole sensor's format, if it has one of its own
+    bool tellsSteps = true;            // of its area's size, and how far that can move; else 0
     bool tellsPartialHeight = false;   // as its own, while a partial readout is on
     bool mirrorsPartial = false;       // mirroring can be switched on during one
-    bool binsBothWays = false;         // by two, whatever binning is asked for
-    bool synchronousTriggers = false;  // its exposure can follow the trigger input
-    bool testImagesHoldGain = false;   // the automatic gain rests while one is shown
+
+    // Triggers, flash and PWM. The board has them, but its logic differs with the sensor.
+    uint32_t triggerModes = UINT32_MAX; // that it is offered with, of those of the board
+    bool triggeredLive = true;          // live pictures can follow a trigger
+    bool synchronousTriggers = false;   // its exposure can follow the trigger input
+    bool debounceOnSmallLogic = true;   // it leaves room there to debounce that input
+    bool flashLines = true;             // the I/O lines can carry the flash
+    bool freeFlashOnLargeLogic = true;  // for frames that come by themselves; small boards always have it
+    bool pwmOnSmallLogic = true;        // it leaves room there for the generator
+    bool slowPwm = false;               // on boards whose generator follows the sensor
 };
 
 } // namespace sensor

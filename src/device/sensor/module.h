@@ -20,30 +20,40 @@ struct FocusWindow {
 struct ModuleSettings {
     using Balance = std::array<double, 2>; // red and blue
     using Zones = std::array<uint32_t, 5>; // rows of five, with a weight of two bits each from bit 0 on
+    static constexpr double mostCompensation = 2;
 
+    // The picture.
     double zoom = 1;
     int sharpness = 0, saturation = 0, jpegLevel = 0;
     uint32_t effect = 0; // VX_EFFECT_...
+
+    // White balance.
     uint32_t preset = 0; // for a kind of light; one bit
+    uint32_t lamp = 1;   // for which it balances; 1: it finds out
     bool balancesItself = true;
     Balance balance = {}; // else
+
+    // Focus.
     bool focusesItself = true;
     int lensPlace = 0; // else, and between single searches
     FocusWindow window = {};
-    Zones zones = {};                      // of that window
+    Zones zones = {};        // of that window
+    bool freeWindow = false; // else it is the preset
+    uint32_t windowPreset = 0;
+
+    // Exposure and gain.
     bool backlight = false;                // its automatics allow for it
     std::array<uint32_t, 2> metering = {}; // how they weigh the picture, for exposure and for gain
+    uint32_t lastMetering = 0;             // of those two: it counts for both
+    uint32_t automaticMode = 0;            // of VX_AUTO_SET_SENSOR_MODE; 0 where it has none
+    double compensation = 0;               // of the automatics, in doublings of the light
     bool lessNoise = false;
-    int digitalGain = 0;       // in 128ths, while the exposure is set by hand
-    uint32_t lastMetering = 0; // of those two: it counts for both
-    uint32_t automaticMode = 0;
-    static constexpr double mostCompensation = 2;
-    double compensation = 0; // of the automatics, in doublings of the light
-    uint32_t lamp = 1;       // for which it balances; 1: it finds out
-    uint32_t scene = 0;
-    bool steadies = false, moviePath = false, outputSwitch = false;
-    bool freeWindow = false; // else it is one of the presets
-    uint32_t windowPreset = 0;
+    int digitalGain = 0; // in 128ths, while the exposure is set by hand
+
+    // Of modules that take stills.
+    uint32_t scene = 0;                           // of vx_ScenePreset; 0 where it has none
+    bool steadies = false;                        // the picture, against a shaking hand
+    bool moviePath = false, outputSwitch = false; // of vx_DeviceFeature
     struct FaceSearch {
         bool on = false, held = false, anyPosture = false, leadsFocus = false, leadsExposure = false;
         uint32_t angle = 0, most = 0, size = 0;
@@ -57,6 +67,7 @@ struct Scale {
     bool Has(double value) const { return value >= min && value <= max; }
 };
 
+// What a module offers of these settings.
 struct ModuleRow {
     Scale sharpness, saturation, jpegLevel, lensPlace;
     std::array<Scale, 2> balance;
@@ -75,6 +86,7 @@ struct ModuleRow {
     void Check(const ModuleSettings &settings) const; // for the family's Settle
 };
 
+// What only the module itself knows or can do.
 class Module {
 public:
     explicit Module(const ModuleRow &offers) : offers(offers) {}

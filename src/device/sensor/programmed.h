@@ -33,30 +33,34 @@ class ProgrammedSensor : public Sensor {
 public:
     using Sensor::Sensor;
     void Attach(Layer &layer); // once, before anything else; it begins with the defaults
+    void Restart();            // leaves the chip running with all that is set, whatever state it was in
+    void SwitchOff();          // until the next restart changes are only kept
 
-    // Leaves the chip running with all that is set, whatever state it was in.
-    void Restart();
-    void SwitchOff();             // until the next restart changes are only kept
-    virtual void OnBoardExit() {} // after that, when the camera is closed
-
+    // Changes.
     void Reprogram(const std::function<void()> &change, Frames frames = Frames::Stop);
     void Edit(const std::function<void(Setup &)> &change, Frames frames);
     void SetFrameRate(double fps);
-    virtual void OnColorMode() {} // the board's colour mode or converter changed
-    virtual void OnStrobe() {}    // or its flash
-    virtual void OnHotPixelMode() {}
-    virtual void OnStopLive() {} // by the application
-    // Of a chip that makes a triggered frame only when it is told: before that is asked for, and after.
-    virtual void LeaveStill() {}
-    virtual void TakeStill() {}
     void SetProp(Prop prop, double value);
-    virtual void SetOwnFlash(const Flash &) {}
-    virtual void WriteCurve(std::span<const uint16_t> /*values*/) {} // into its own table; none: off
-    void TakeOver(); // the settings become those that the chip has got past the library
 
+    // All settings at once.
     virtual Settings Collect() const = 0;
     // The check runs when the new settings are in force and answer for their limits, before any is written.
     void Apply(const Settings &next, const std::function<void()> &check);
+    void TakeOver(); // the settings become those that the chip has got past the library
+
+    // News from the rest of the camera, for the few chips that it concerns.
+    virtual void OnColorMode() {}    // the board's colour mode or converter has changed
+    virtual void OnStrobe() {}       // Board::GetStrobe has
+    virtual void OnHotPixelMode() {} // Board::HotPixelThresholds may have
+    virtual void OnStopLive() {}     // the application is about to stop the capture
+    virtual void OnBoardExit() {}    // the camera is closed, after SwitchOff
+
+    // What is the board's work with most chips.
+    virtual void SetOwnFlash(const Flash &) {}                       // within OwnFlashRanges
+    virtual void WriteCurve(std::span<const uint16_t> /*values*/) {} // into its own table; none: off
+    // Of a chip that makes a triggered frame only when it is told: before that is asked for, and after.
+    virtual void LeaveStill() {}
+    virtual void TakeStill() {}
 
 protected:
     // Arithmetic on the settings. Each step may refuse them, and changes nothing when it runs again.

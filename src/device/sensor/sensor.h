@@ -107,36 +107,26 @@ public:
     bool Is(Prop prop) const { return Current()[prop] != 0; }
     const Rect &Aoi() const { return aoi; }
 
-    virtual uint16_t ChipVersion() { return 0; }
-
-    // Registers that applications may reach, by numbers of their own.
-    virtual uint16_t GetExtendedRegister(uint32_t /*number*/) { Fail(error::unspecified); }
-    virtual void SetExtendedRegister(uint32_t /*number*/, uint16_t /*value*/) { Fail(error::unspecified); }
-    // And by their addresses.
-    virtual uint32_t ReadFpgaRegister(uint32_t /*address*/) { Fail(error::notSupported); }
-    virtual void WriteFpgaRegister(uint32_t /*address*/, uint32_t /*value*/) { Fail(error::notSupported); }
-    // Of a CCD. The numbers behind its registers move its picture; that of other sensors stays.
-    virtual void WriteTimingRegister(uint8_t /*value*/, uint32_t number, bool /*apply*/)
-    {
-        Require(number >= 4096);
-    }
-
-    // Picture.
-    virtual Reductions SupportedReductions() const { return {}; }
-    virtual AoiLimits Limits() const;              // in the present modes
-    virtual Rect Place(const Rect &area) const;    // where it reads an area of a fitting size; may refuse
-    virtual uint32_t Mirrors() const { return 0; } // that it makes itself: VX_MIRROR_...
+    // Areas and modes.
+    virtual AoiLimits Limits() const;           // in the present modes
+    virtual Rect Place(const Rect &area) const; // where it reads an area of a fitting size; may refuse
     virtual std::vector<ImageFormat> Formats() const { return {}; }
-    virtual formats::LinePadding Padding() const { return {}; } // beside the extra columns of its row
-    virtual PixelShifts HotPixelShifts() const; // those of its row, unless they follow from the settings
-    virtual bool SendsOtherPicture() const { return false; } // by now: another computer chooses it
-    virtual FactoryRules RulesOfFactoryList() const { return {}; }
-    virtual AreaRules RulesOfAreas() const { return {}; }
-    virtual std::optional<PartialReadoutRules> RulesOfPartialReadout() const { return {}; }
+    virtual Reductions SupportedReductions() const { return {}; }
     virtual std::optional<ScalerRules> RulesOfScaler() const { return {}; } // Limits() follows its factor
-    virtual bool TakesTurns() const { return false; }
+    virtual uint32_t Mirrors() const { return 0; }        // that it makes itself: VX_MIRROR_...
+    virtual AreaRules RulesOfAreas() const { return {}; } // several in one frame
+    virtual bool TakesTurns() const { return false; }     // several, one frame after the other
+    virtual std::optional<PartialReadoutRules> RulesOfPartialReadout() const { return {}; }
     bool IsPartialReadout() const { return bool(Current().partial); }
-    bool TakesLineTriggers() const { return RulesOfPartialReadout() && sensor::TakesLineTriggers(board); }
+
+    // What its frames hold.
+    virtual formats::LinePadding Padding() const { return {}; } // beside the extra columns of its row
+    virtual bool SendsOtherPicture() const { return false; }    // by now: another computer chooses it
+    // Takes away the converters that the sensor can't serve in a colour mode.
+    virtual uint32_t Converters(uint32_t /*colorMode*/, uint32_t mask) const { return mask; }
+    virtual PixelShifts HotPixelShifts() const; // those of its row, unless they follow from the settings
+    virtual FactoryRules RulesOfFactoryList() const { return {}; }
+    virtual bool HasNoiseTable() { return false; } // for its columns, in the camera's memory
 
     // Time. Frame rate and exposure are asked of the chip while it regulates them itself.
     virtual Clocks PixelClocks() const = 0;
@@ -147,15 +137,18 @@ public:
     virtual std::optional<Range> LongExposures() const { return {}; } // ms
     virtual std::optional<Range> FineExposures() const { return {}; } // ms, in steps of less than a line
     virtual double Exposure() { return Current().exposure; }
-    virtual Flash GlobalFlash() const { return {}; }
-    virtual bool FlashFollowsExposure() const { return false; } // each new one sets it to that window
     virtual bool IsShutterGlobal() const { return model.globalShutter; } // at present
     virtual uint32_t LeastTimeout() const { return 0; }                  // ms, for a frame
-    virtual bool TakesTriggerDelay() const { return true; }
+
+    // Triggers and flash.
     virtual TriggerTimes TriggerTiming() const { return {}; }
+    virtual bool TakesTriggerDelay() const { return true; }
+    bool TakesLineTriggers() const { return RulesOfPartialReadout() && sensor::TakesLineTriggers(board); }
+    virtual Flash GlobalFlash() const { return {}; }
+    virtual bool FlashFollowsExposure() const { return false; } // each new one sets it to that window
     virtual std::optional<FlashRanges> OwnFlashRanges() const { return {}; } // if it times the flash itself
 
-    // Signal.
+    // Gains, black level and test images.
     bool HasColorGains() const { return IsColor() && std::ranges::count(model.masterOnly, id) == 0; }
     virtual bool HasMasterGain() const { return model.colorHasMaster || !HasColorGains(); } // at present
     virtual bool HasGainBoost() const { return Has(Prop::GainBoost); }                      // the same
@@ -163,23 +156,32 @@ public:
     {
         return IsColor() ? model.standardGains : Gains{.master = model.standardGains.master};
     }
-    virtual uint8_t StandardBlackLevel() const { return model.blackLevel; } // in the present modes
     // The factor that the camera applies for a colour gain; nothing where the chip does it itself.
     virtual std::optional<double> ColorGainByBoard(int /*gain*/) const { return {}; }
     // Of master, red, green and blue, in percent.
     virtual std::array<uint32_t, 4> GainFactors(int /*gain*/) const { return {100, 100, 100, 100}; }
     virtual BlackLevelKinds BlackLevels() const { return model.blackLevelKinds; } // at present
-    virtual bool HasNoiseTable() { return false; } // for its columns, in the camera's memory
+    virtual uint8_t StandardBlackLevel() const { return model.blackLevel; }       // in the present modes
     virtual std::pair<uint32_t, uint32_t> TestImageRange(uint32_t /*image*/) const { return {}; }
     // One of its own that the board has to make; the value is the line with which it begins.
     virtual TestImage TestImageByBoard() const { return {}; }
-    // Takes away the converters that the sensor can't serve in a colour mode.
-    virtual uint32_t Converters(uint32_t /*colorMode*/, uint32_t mask) const { return mask; }
 
+    // Switches, numbers and commands that only some sensors have.
     virtual std::optional<PropRange> RangeOf(Prop) const { return {}; } // nothing: it lacks it at present
     bool Has(Prop prop) const { return RangeOf(prop).has_value(); }
     virtual uint32_t Features() const { return 0; } // its bits of VX_FEATURE_GET_SUPPORTED
     virtual void Command(Group group, uint32_t number, std::span<std::byte> record);
+
+    // Registers that applications may reach: by numbers of their own, and by their addresses.
+    virtual uint16_t GetExtendedRegister(uint32_t /*number*/) { Fail(error::unspecified); }
+    virtual void SetExtendedRegister(uint32_t /*number*/, uint16_t /*value*/) { Fail(error::unspecified); }
+    virtual uint32_t ReadFpgaRegister(uint32_t /*address*/) { Fail(error::notSupported); }
+    virtual void WriteFpgaRegister(uint32_t /*address*/, uint32_t /*value*/) { Fail(error::notSupported); }
+    // Of a CCD. The numbers behind its registers move its picture; that of other sensors stays.
+    virtual void WriteTimingRegister(uint8_t /*value*/, uint32_t number, bool /*apply*/)
+    {
+        Require(number >= 4096);
+    }
 
     // Parts that a sensor may have; null without.
     virtual RegisterMap *GetRegisterMap() { return nullptr; } // of its timing generator

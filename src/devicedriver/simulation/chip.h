@@ -20,6 +20,7 @@ struct CameraSettings;
 // What a chip makes of one frame, as its registers say when the frame begins. Levels are parts of the full
 // signal.
 struct Readout {
+    // Time and light.
     bool awake = true;                  // else no frame comes
     double frameTime = 0, exposure = 0; // s
     double triggeredTime = 0;           // of a frame that a trigger starts; 0: the same
@@ -46,12 +47,14 @@ struct Readout {
     int frames = 1;         // that the board puts together to one picture
     double readoutTime = 0; // s: of each of these, if the board asks for them as fast as it can
 
+    // From pixels to samples.
     bool leftRight = false, upDown = false; // mirrored
     int factorX = 1, factorY = 1;           // pixels that become one
     bool average = false;                   // of these pixels; else the first one counts
     bool mixesColors = false;               // it joins direct neighbours, whatever their filters
     bool skipsPairs = false;                // of rows, also without colours
 
+    // The signal.
     double gain = 1, blackLevel = 0;
     int defectShift = 0; // columns by which its hot pixels show to the left of their places
     std::array<double, 3> colorGains{1, 1, 1}; // of the chip: red, green, blue
@@ -82,30 +85,37 @@ struct Readout {
     bool operator==(const Readout &) const = default;
 };
 
+// Each chip has Reset, Write, Read and Look; of the rest it takes what it needs.
 class Chip {
 public:
     virtual ~Chip() = default;
     virtual void Reset() = 0;
+
+    // What is around it.
     virtual void SetBoard(uint8_t /*type*/) {}
     virtual void SetLight(const std::array<double, 3> &) {} // for one that balances white itself
     virtual void SetClock(uint16_t /*mhz*/) {}
     virtual void SetTimer(uint8_t /*number*/, uint32_t /*value*/) {} // of the board, which times some chips
     virtual void SetDepth(int /*bits*/) {}                           // of the samples on the link
+
     // Consecutive registers from an address on; false: nobody answers there.
     virtual bool Write(uint8_t bus, uint16_t address, std::span<const uint8_t> data) = 0;
     virtual bool Read(uint8_t bus, uint16_t address, std::span<uint8_t> data) = 0;
     // Of chips that live on the board's registers. These keep what is written, unless the chip knows better.
     virtual void WriteThroughBoard(uint16_t /*address*/, uint32_t /*value*/) {}
     virtual uint32_t ReadThroughBoard(uint16_t /*address*/, uint32_t written) { return written; }
-    virtual void Operate(uint8_t /*operation*/, std::span<uint8_t> /*data*/) {} // the multi-I/O firmware
-    virtual void TakePacket(const devicedriver::Packet &) {}                    // the firmware of an AD9895
-    virtual bool Relay(const devicedriver::RelayEntry &) { return false; } // to a module; false: it failed
-    virtual bool HasSentStill() { return false; }                          // since the last question
+
+    // Of chips that are told by the board's firmware.
+    virtual void Operate(uint8_t /*operation*/, std::span<uint8_t> /*data*/) {} // the multi-I/O board
+    virtual void TakePacket(const devicedriver::Packet &) {}                    // an AD9895
+    virtual bool Relay(const devicedriver::RelayEntry &) { return false; }      // a module; false: it failed
+    virtual bool HasSentStill() { return false; }                               // since the last question
+
+    // Its frames.
     virtual Readout Look() const = 0;
     virtual std::vector<uint16_t> Curve() const { return {}; } // a table like the board's, while it acts
+    virtual void Regulate(double /*brightness*/) {} // by the level that few samples of the picture exceed
     virtual void EndFrame() {}
-    // The level that few samples of the picture exceed.
-    virtual void Regulate(double /*brightness*/) {}
 };
 
 // A camera model: what is known of it without asking it.
@@ -113,21 +123,22 @@ struct Model {
     const formats::SensorType &type;
     double red, blue; // gains that make grey grey
     std::unique_ptr<Chip> (*make)(const Model &, bool color);
-    uint32_t features = 0x2;   // of its boards, one bit each: colour gains
+
+    // Its boards.
+    uint32_t features = 0x2;   // one bit each: colour gains
     bool fullRateLink = false; // on USB; images then have a trailer
-    // Types that it is built on: the usual one, which it gets unless its settings name another, and one that
-    // differs much from it.
+    // The usual type, which it gets unless its settings name another, and one that differs much from it.
     std::array<uint8_t, 2> boards = {0x60, 0x84};
-    bool factoryNoise =
-        false;               // it comes with a table for its noise, whose entries go by the sensor's columns
-    bool secondLink = false; // on boards with small logic, in place of the full rate
-    bool eightOrTwelveBits = false;              // its samples have no other depths
+    bool secondLink = false;          // on those with small logic, in place of the full rate
+    bool eightOrTwelveBits = false;   // its samples have no other depths
+    bool synchronousTriggers = false; // they offer the edges in this way, too
+    bool lateLines = true;            // of a module: they miss the first byte of each line
+    bool stills = false; // with a trigger mode they pass on only what the module sends as stills
+
+    // What the factory has put into its memory.
+    bool factoryNoise = false; // a table for its noise, whose entries go by the sensor's columns
     int factoryPixels = 1014, factoryColumn = 0; // of its list of hot pixels: the most, and whence they count
-    // Writes what the factory has measured into the sensor's memory area.
-    void (*calibrate)(std::span<std::byte> memory, const CameraSettings &) = nullptr;
-    bool synchronousTriggers = false;
-    bool lateLines = true; // of a module: the board misses the first byte of each
-    bool stills = false;   // with a trigger mode its frames are those that it sends as stills, and no others
+    void (*calibrate)(std::span<std::byte> memory, const CameraSettings &) = nullptr; // the sensor's area
 };
 const Model *FindModel(uint16_t sensorId); // null: there is no simulation of it
 

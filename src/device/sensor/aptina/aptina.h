@@ -27,7 +27,6 @@ public:
     AptinaSensor(uint16_t id, Board &board);
 
     void OnBoardExit() override;
-    uint16_t ChipVersion() override { return static_cast<uint16_t>(chip->Read(aptina::at::version)); }
     uint32_t ReadFpgaRegister(uint32_t address) override;
     void WriteFpgaRegister(uint32_t address, uint32_t value) override;
 

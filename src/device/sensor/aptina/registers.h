@@ -32,7 +32,6 @@ enum : uint16_t {
     leastLine = 0x1144, // this and the next two are the chip's to tell
     besideLine = 0x1148,
     leastBlank = 0x114A,
-    version = 0x3000,
     control = 0x301A,
     readMode = 0x3040,
     strobe = 0x3046,

@@ -149,7 +149,7 @@ constexpr Model Common(std::string_view name, const ColorMatrices &colors, const
             .standardGains = {0, static_cast<int>(gains[0]), 0, static_cast<int>(gains[2])},
             .blackLevel = traits.blackLevel, .adjustsOffset = true,
             .testImages = 0x803A2007, .colors = &colors,
-            .pwmOnSmallLogic = traits.pwmOnSmallLogic, .slowPwm = traits.slowPwm, .hotPixels = places};
+            .hotPixels = places, .pwmOnSmallLogic = traits.pwmOnSmallLogic, .slowPwm = traits.slowPwm};
 }
 
 constexpr GainPoint colorGains174[] = {{0, 1}, {50, 2}, {80, 3}, {100, 4}};

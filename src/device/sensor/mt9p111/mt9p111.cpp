@@ -17,20 +17,20 @@ constexpr Model row{
     .areas = {.least = {320, 240}, .sizeStep = {4, 1}},
     .globalShutter = false,
     .bufferParameter = 1280,
+    .pixelTypes = 0xA000'0040'0000'0101, // BGR of 16 and 15 bits, JPEG, raw, grey
+    .lateLines = true,
     .supplies = {.standby = 6},
     .start = {.reset = PowerUpSteps::beforeSupplies},
     .standardGains = {.master = 1},
     .automatics = 0,
+    .softwareTones = false,
     .boardBinning = 0,
     .boardSubsampling = 0,
     .firstArea = {1280, 720},
     .onlyFormats = true,
-    .pixelTypes = 0xA000'0040'0000'0101, // BGR of 16 and 15 bits, JPEG, raw, grey
-    .lateLines = true,
     .triggerModes = 0,
-    .flashLines = false,
-    .softwareTones = false,
     .triggeredLive = false,
+    .flashLines = false,
 };
 
 constexpr ModuleRow RowWith(uint32_t presets)

@@ -19,13 +19,6 @@ NationalSensor::NationalSensor(const NationalModel &row, uint16_t id, Board &boa
 {
 }
 
-uint16_t NationalSensor::ChipVersion()
-{
-    uint16_t value = 0;
-    CodeOf([&] { value = static_cast<uint16_t>(chip.Read(version)); });
-    return value;
-}
-
 Reductions NationalSensor::SupportedReductions() const
 {
     const uint32_t halves = ModeWord::Of(2, 2).bits, kind = IsColor() ? 1 : 2;

@@ -28,7 +28,6 @@ class NationalSensor : public Programmed<NationalLines> {
 public:
     NationalSensor(const NationalModel &row, uint16_t id, Board &board);
 
-    uint16_t ChipVersion() override;
     Reductions SupportedReductions() const override;
     Clocks PixelClocks() const override;
     Range FrameTimes() const override { return Timing().FrameTimes(); }

@@ -18,14 +18,14 @@ constexpr Model row{
     .areas = {.least = {16, 16}, .positionStep = {2, 2}, .sizeStep = {2, 2}},
     .globalShutter = false,
     .bufferParameter = 512,
+    .pixelTypes = uint64_t(1) << 38, // JPEG
+    .lateLines = true,
     .i2cAddresses = {busAddress},
     .automatics = 0,
     .testImages = 0x80000C02,
     .withoutTestValue = error::notSupportedByCamera,
     .firstArea = {1280, 720},
     .onlyFormats = true,
-    .pixelTypes = uint64_t(1) << 38, // JPEG
-    .lateLines = true,
 };
 
 constexpr ModuleRow moduleRow{

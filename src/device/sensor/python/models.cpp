@@ -98,8 +98,8 @@ constexpr Model Common(std::string_view name, const Series &series)
             .testImages = isTiny ? 0x8020003u : 0x80A0003u,
             .withoutTestValue = error::notSupported,
             .colors = &colors,
-            .pwmOnSmallLogic = !isTiny,
-            .hotPixels = {.boardRepairsRaw = false}};
+            .hotPixels = {.boardRepairsRaw = false},
+            .pwmOnSmallLogic = !isTiny};
 }
 
 constexpr PythonModel models[] = {
