@@ -999,7 +999,8 @@ enum {
     VX_PIXEL_CLOCK_GET_RANGE = 3, /* VxIntegerRange; increment 0: only the clocks of the list */
     VX_PIXEL_CLOCK_GET_DEFAULT = 4,
     VX_PIXEL_CLOCK_GET = 5, /* uint32_t */
-    VX_PIXEL_CLOCK_SET = 6, /* uint32_t; the exposure time stays as far as it can */
+    /* uint32_t. The exposure keeps its time as far as it can; on a CCD with T3, its number of clocks. */
+    VX_PIXEL_CLOCK_SET = 6,
 };
 /* The clock of the sensor, in MHz. A slower one makes longer exposures and fewer frames. */
 VX_API int vx_PixelClock(uint32_t handle, uint32_t command, void *parameter, uint32_t size);

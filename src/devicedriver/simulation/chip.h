@@ -133,7 +133,7 @@ struct Model {
     bool eightOrTwelveBits = false;   // its samples have no other depths
     bool synchronousTriggers = false; // they offer the edges in this way, too
     bool lateLines = true;            // of a module: they miss the first byte of each line
-    bool stills = false; // with a trigger mode they pass on only what the module sends as stills
+    bool stills = false;              // with a trigger mode they pass on only what the module sends as stills
 
     // What the factory has put into its memory.
     bool factoryNoise = false; // a table for its noise, whose entries go by the sensor's columns
