@@ -305,9 +305,9 @@ TEST_F(Icx, MovesItsPictureByFileAndByRegister)
     const auto write = [&](uint8_t value, uint32_t number, bool apply = true) {
         return CodeOf([&] { chip.WriteTimingRegister(value, number, apply); });
     };
-    EXPECT_EQ(std::pair(write(10, 4097), rig.FirstColumn()), std::pair(0, -10));
+    EXPECT_EQ((std::pair{write(10, 4097), rig.FirstColumn()}), std::pair(0, -10));
     EXPECT_EQ(write(255, 4096), error::invalidParameter); // beyond the line
-    EXPECT_EQ(std::pair(write(3, 4098), rig.FirstColumn()), std::pair(0, -10));
+    EXPECT_EQ((std::pair{write(3, 4098), rig.FirstColumn()}), std::pair(0, -10));
     EXPECT_EQ(std::pair(write(0, 672), write(0, 48)), std::pair(-1, -1));
     write(1, 25, false);
     rig.base->SetExposure(1);

@@ -10,7 +10,7 @@ struct Retouch {
     static constexpr uint32_t testImage = 0x80000000; // the only one
     std::optional<uint32_t> testValue;
     bool tableOn = false;
-    std::array<devicedriver::CurveRecord, 2> table; // its halves
+    alignas(uint32_t) std::array<devicedriver::CurveRecord, 2> table; // its halves
 
     bool IsIdle() const { return !testValue && !tableOn; }
 };
