@@ -142,7 +142,7 @@ private:
     void DoLog(std::string what)
     {
         if (what == "OPEN") {
-            what += " " + Next();
+            what.append(" ").append(Next());
             logIsOpen = true;
             Log("/*" + name + "*/\n");
         } else if (what == "CLOSE") {
