@@ -335,7 +335,7 @@ TEST_P(CmosisCamera, BoardMakesItsTestImage)
 
 using CmosisColors = SimulatedCameras;
 
-// A raw picture begins with green, and with red when it is mirrored.
+// A raw picture begins with green, and with red when it is mirrored up and down.
 TEST_F(CmosisColors, HistogramAndConversionFindTheRedOfARawPicture)
 {
     constexpr int side = 32;
@@ -350,12 +350,13 @@ TEST_F(CmosisColors, HistogramAndConversionFindTheRedOfARawPicture)
     ASSERT_EQ(vx_SetActiveImageMem(handle, raw, rawId), 0);
     ASSERT_EQ(vx_SetConvertParam(handle, 0, VX_BAYER_NORMAL, VX_CM_BGR8_PACKED, 100, nullptr), 0);
     constexpr int dark = 16;
-    for (const uint32_t mirror : {0, int{VX_MIRROR_UP_DOWN}}) {
+    constexpr uint32_t upDown = VX_MIRROR_UP_DOWN, leftRight = VX_MIRROR_LEFT_RIGHT;
+    for (const uint32_t mirror : {0U, upDown, leftRight, upDown | leftRight}) {
         SCOPED_TRACE(mirror);
         ASSERT_EQ(vx_SetRopEffect(handle, mirror), 0);
         ASSERT_EQ(vx_FreezeVideo(handle, 1000), 0);
-        ASSERT_EQ(vx_SetRopEffect(handle, mirror ^ VX_MIRROR_UP_DOWN), 0); // too late for this picture
-        EXPECT_GT(uint8_t(raw[mirror ? 0 : side]), dark);
+        ASSERT_EQ(vx_SetRopEffect(handle, mirror ^ upDown ^ leftRight), 0); // too late for this picture
+        EXPECT_GT(uint8_t(raw[(mirror & upDown ? 0 : side) + (mirror & leftRight ? 1 : 0)]), dark);
         ASSERT_EQ(vx_ConvertImage(handle, raw, rawId, &colors, &colorsId), 0);
         for (const auto &[image, mode] :
              {std::pair(rawId, VX_CM_SENSOR_RAW8), {colorsId, VX_CM_BGR8_PACKED}}) {

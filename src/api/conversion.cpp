@@ -11,6 +11,21 @@ using namespace api;
 
 bool IsGamma(uint32_t gamma) { return gamma >= VX_GAMMA_MIN && gamma <= VX_GAMMA_MAX; }
 
+// A copy whose first columns are in the opposite order.
+std::vector<uint8_t> Mirrored(const Image &image, int columns)
+{
+    std::vector<uint8_t> copy(image.pixels, image.pixels + image.bytes);
+    const int bytes = (image.bitsPerPixel + 7) / 8;
+    for (int y = 0; y < image.height; y++) {
+        uint8_t *left = &copy[y * image.pitch], *right = left + columns * bytes;
+        for (; left < right; left += bytes) {
+            right -= bytes;
+            std::swap_ranges(left, left + bytes, right);
+        }
+    }
+    return copy;
+}
+
 void Convert(CDevice &camera, renderer::CEngine &engine, int source, int target, uint32_t colorMode,
              const renderer::Toning *toning = nullptr)
 {
@@ -19,13 +34,16 @@ void Convert(CDevice &camera, renderer::CEngine &engine, int source, int target,
     ImageStore::Lease image = camera.images.Use(target);
     const bool color = camera.Sensor().Chip().IsColor();
     const bool turned = HasRedBelow(camera, raw); // it is read from its last red line up, as it was sent
+    const bool mirrored = HasRedRight(camera, raw); // and from its last red column
+    const int width = mirrored ? sensor::RoundDown(raw.width, 2) : raw.width;
+    const std::vector<uint8_t> asSent = mirrored ? Mirrored(raw, width) : std::vector<uint8_t>();
     const renderer::ImageDescriptor conversion{
-        .source = raw.pixels,
+        .source = mirrored ? asSent.data() : raw.pixels,
         .sourceBytes = raw.bytes,
         .sourcePitch = raw.pitch,
         .pixelType = formats::RawType(color, formats::ModeOf(colorMode).SampleBits()),
         .sensorColor = color ? formats::ColorKind::Bayer : formats::ColorKind::Mono,
-        .area = RectOf(0, 0, raw.width, turned ? sensor::RoundDown(raw.height, 2) : raw.height),
+        .area = RectOf(0, 0, width, turned ? sensor::RoundDown(raw.height, 2) : raw.height),
         .target = image->pixels,
         .targetBytes = image->bytes,
         .targetWidth = image->width,
@@ -34,6 +52,7 @@ void Convert(CDevice &camera, renderer::CEngine &engine, int source, int target,
         .targetPitch = image->pitch,
         .colorMode = colorMode,
         .flip = turned,
+        .mirror = mirrored,
         .parallel = CLibrary::Instance().parallel,
         .toning = toning,
         .order = {.group = turned, .reversed = true},
@@ -41,6 +60,7 @@ void Convert(CDevice &camera, renderer::CEngine &engine, int source, int target,
     engine.ConvertImage(conversion);
     image->frame.colorMode = colorMode;
     image->frame.flipped = raw.frame.flipped;
+    image->frame.mirrored = mirrored;
 }
 
 int FindImage(CDevice &camera, const char *address)

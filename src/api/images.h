@@ -21,4 +21,10 @@ inline bool HasRedBelow(CDevice &camera, const Image &image)
     return chip.IsColor() && image.frame.flipped.value_or(chip.Row().bottomUp);
 }
 
+// A mirrored one has them in the odd columns.
+inline bool HasRedRight(CDevice &camera, const Image &image)
+{
+    return camera.Sensor().Chip().IsColor() && image.frame.mirrored;
+}
+
 } // namespace api

@@ -227,6 +227,7 @@ void FrameThread::Fill(const CImgMemPool::Slot &slot, const ImageInformation &in
     image.frame.area = conversion.area;
     image.frame.colorMode = colorMode;
     image.frame.flipped = conversion.flip;
+    image.frame.mirrored = conversion.mirror && conversion.area.Width() % 2 == 0;
     image.frame.lensPlace = events.LensPlace();
 }
 

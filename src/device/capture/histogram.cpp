@@ -8,16 +8,16 @@ enum Block { blue, green, red, blocks };
 using Counts = uint32_t[256];
 
 // Cells of two lines and two columns: red and green in one line, green and blue in the other.
-void CountBayer(const Image &image, Counts *counts, bool redBelow)
+void CountBayer(const Image &image, Counts *counts, bool redBelow, bool redRight)
 {
     for (int y = 0; y + 1 < image.height; y += 2) {
         const uint8_t *reds = image.pixels + (y + redBelow) * image.pitch,
                       *blues = image.pixels + (y + !redBelow) * image.pitch;
         for (int x = 0; x + 1 < image.width; x += 2) {
-            counts[red][reds[x]]++;
-            counts[green][reds[x + 1]]++;
-            counts[green][blues[x]]++;
-            counts[blue][blues[x + 1]]++;
+            counts[red][reds[x + redRight]]++;
+            counts[green][reds[x + !redRight]]++;
+            counts[green][blues[x + redRight]]++;
+            counts[blue][blues[x + !redRight]]++;
         }
     }
 }
@@ -34,7 +34,7 @@ void Count(const Image &image, const formats::PixelLayout &layout, int index, Co
 
 } // namespace
 
-void ComputeImageHistogram(const Image &image, uint32_t colorMode, uint32_t *histogram, bool redBelow)
+void ComputeImageHistogram(const Image &image, uint32_t colorMode, uint32_t *histogram, bool redBelow, bool redRight)
 {
     const formats::ColorMode &mode = formats::ModeOf(colorMode);
     Require(mode.Is(mode.hasHistogram), error::invalidColorFormat);
@@ -45,7 +45,7 @@ void ComputeImageHistogram(const Image &image, uint32_t colorMode, uint32_t *his
 
     auto *counts = reinterpret_cast<Counts *>(histogram);
     std::fill_n(histogram, format == VX_CM_MONO8 ? 256 : 256 * blocks, 0);
-    if (format == VX_CM_SENSOR_RAW8) return CountBayer(image, counts, redBelow);
+    if (format == VX_CM_SENSOR_RAW8) return CountBayer(image, counts, redBelow, redRight);
     if (grey) return Count(image, layout, 0, counts[0]);
     const bool redFirst = colorMode & VX_CM_RGB_ORDER;
     for (int i = 0; i < blocks; i++) Count(image, layout, i, counts[redFirst ? red - i : i]);

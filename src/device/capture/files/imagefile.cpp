@@ -143,6 +143,7 @@ void Picture::CopyTo(Image &image) const
         std::memcpy(image.pixels + y * image.pitch, &pixels[y * Pitch()], Pitch());
     image.frame.colorMode = colorMode;
     image.frame.flipped.reset();
+    image.frame.mirrored = false;
 }
 
 Picture Load(const std::filesystem::path &path, Type type)
