@@ -505,6 +505,17 @@ TEST_F(E2vCamera, HasNoGlobalFlashWhileARollingShutterNeverOpensAllLines)
     EXPECT_EQ(vx_IO(handle, VX_IO_GET_FLASH_GLOBAL, &flash, sizeof flash), 0);
 }
 
+TEST_F(E2vCamera, EndsTheAutomaticGainWhenALogarithmicModeTakesItsPlace)
+{
+    Open("Sensor=80");
+    double on = 1;
+    ASSERT_EQ(vx_SetAutoParameter(handle, VX_AUTO_SET_GAIN, &on, nullptr), 0);
+    ASSERT_EQ(Feature(VX_FEATURE_SET_LOG_MODE, uint32_t{VX_LOG_BY_HAND}), 0);
+    EXPECT_EQ(vx_SetExposureTime(handle, 5, nullptr), 0);
+    ASSERT_EQ(vx_SetAutoParameter(handle, VX_AUTO_GET_GAIN, &on, nullptr), 0);
+    EXPECT_EQ(on, 0);
+}
+
 TEST_F(E2vCamera, StartsNoSequencerBesideTheScalerOrTurns)
 {
     Open("Sensor=80");

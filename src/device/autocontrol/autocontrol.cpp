@@ -74,6 +74,7 @@ void AutoControl::FollowSensor(bool anew)
     if (!base) return;
     const sensor::Setup &setup = base->Chip().Current();
     if (std::exchange(image, setup.area) != setup.area) settings.peakWhite.area.reset();
+    if (!base->Chip().HasMasterGain()) settings.brightness.gain = false; // a mode has taken its place
     Meter::Orders orders{
         .areas = setup.measuring, .peak = settings.peakWhite, .image = image, .triggered = setup.triggered};
     if (settings.brightness.IsOn() && settings.brightness.speed)
