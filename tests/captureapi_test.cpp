@@ -117,7 +117,8 @@ TEST_F(CaptureApi, SettingsKeepToTheirRanges)
         {vx_TriggerDebounce, VX_DEBOUNCE_SET_DELAY, VX_DEBOUNCE_GET_DELAY, 16001, 125, 16000},
         {vx_CaptureConfiguration, VX_CAPTURE_SET_FRAMES, VX_CAPTURE_GET_FRAMES, 1000, 0, 256},
         {vx_CaptureConfiguration, VX_CAPTURE_SET_FRAMES, VX_CAPTURE_GET_FRAMES, 0, 0, 10},
-        {vx_CaptureConfiguration, VX_CAPTURE_SET_MEMORY, VX_CAPTURE_GET_MEMORY, UINT32_MAX, VX_OUT_OF_MEMORY, 32},
+        {vx_CaptureConfiguration, VX_CAPTURE_SET_MEMORY, VX_CAPTURE_GET_MEMORY, UINT32_MAX, VX_OUT_OF_MEMORY,
+         32},
         {vx_CaptureConfiguration, VX_CAPTURE_SET_BACKLOG, VX_CAPTURE_GET_BACKLOG, 3, 0, 3},
     };
     for (const auto &row : cases) {

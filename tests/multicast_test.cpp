@@ -1,5 +1,5 @@
 // Cameras that send to a group, and those who watch them, over the loopback interface.
-#include "api/frame.h"
+#include "anyarguments.h"
 #include "core/settings.h"
 #include "devicedriver/multicast/packets.h"
 #include "devicedriver/simulation/driver.h"
@@ -197,6 +197,25 @@ protected:
     const bool isBare = EnterBareNetwork();
 };
 using ThreadsOfMulticast = Multicast;
+
+TEST_F(Multicast, HostAndWatcherSurviveAnyArguments)
+{
+    Begin();
+    ASSERT_EQ(Order(VX_MULTICAST_ADD, KeyOf(1)), 0);
+    const uint32_t host = Open(1001);
+    Host(host, 64);
+    const uint32_t watcher = Open(first);
+    AnyArguments(watcher, folder).Run();
+    AnyArguments calls(host, folder);
+    if (isBare) // else it would join any group on the computer's adapters
+        calls.families.push_back({"watching",
+                                  vx_Multicast,
+                                  {{VX_MULTICAST_START, VX_MULTICAST_REMOVE_ALL}},
+                                  {4, sizeof(VxMulticastCamera)}});
+    const Picture seen(watcher, 64, 32, 24);
+    vx_CaptureVideo(watcher, VX_DONT_WAIT);
+    calls.Run();
+}
 
 TEST_F(Multicast, AWatcherGetsThePictureOfTheHost)
 {

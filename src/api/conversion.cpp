@@ -33,7 +33,7 @@ void Convert(CDevice &camera, renderer::CEngine &engine, int source, int target,
     const Image raw = camera.images.Find(source).value();
     ImageStore::Lease image = camera.images.Use(target);
     const bool color = camera.Sensor().Chip().IsColor();
-    const bool turned = HasRedBelow(camera, raw); // it is read from its last red line up, as it was sent
+    const bool turned = HasRedBelow(camera, raw);   // it is read from its last red line up, as it was sent
     const bool mirrored = HasRedRight(camera, raw); // and from its last red column
     const int width = mirrored ? sensor::RoundDown(raw.width, 2) : raw.width;
     const std::vector<uint8_t> asSent = mirrored ? Mirrored(raw, width) : std::vector<uint8_t>();

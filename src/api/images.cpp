@@ -183,6 +183,7 @@ int vx_GetImageHistogram(uint32_t handle, int32_t id, uint8_t color_mode, uint32
         CheckPointer(histogram, error::nullPointer);
         const ImageLock lock(camera.images, id);
         const Image image = camera.images.Find(id).value();
-        ComputeImageHistogram(image, color_mode, histogram, HasRedBelow(camera, image), HasRedRight(camera, image));
+        ComputeImageHistogram(image, color_mode, histogram, HasRedBelow(camera, image),
+                              HasRedRight(camera, image));
     });
 }

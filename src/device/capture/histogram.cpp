@@ -34,7 +34,8 @@ void Count(const Image &image, const formats::PixelLayout &layout, int index, Co
 
 } // namespace
 
-void ComputeImageHistogram(const Image &image, uint32_t colorMode, uint32_t *histogram, bool redBelow, bool redRight)
+void ComputeImageHistogram(const Image &image, uint32_t colorMode, uint32_t *histogram, bool redBelow,
+                           bool redRight)
 {
     const formats::ColorMode &mode = formats::ModeOf(colorMode);
     Require(mode.Is(mode.hasHistogram), error::invalidColorFormat);

@@ -25,7 +25,7 @@ struct FrameFacts {
     uint32_t lensPlace = 0;
     std::optional<uint32_t> colorMode = {}; // of the pixels; none until something has been written
     std::optional<bool> flipped = {};       // by the conversion of a frame; none: the pixels came another way
-    bool mirrored = false; // by it too, so that even and odd columns have changed places
+    bool mirrored = false;                  // by it too, so that even and odd columns have changed places
 };
 
 struct Image {

@@ -1,0 +1,32 @@
+// Whatever an application passes, a camera of each family survives it, and a failure changes no setting.
+#include "anyarguments.h"
+#include "simulatedcameras.h"
+
+namespace {
+
+using AnyCamera = SimulatedCameras;
+
+TEST_F(AnyCamera, SurvivesAnyArguments)
+{
+    // Others can be named by hand, like "Sensor=582\nBoard=0xE1".
+    std::vector<std::string> cameras = {"Sensor=582\nBoard=0xE1"};
+    for (int id : {19, 97, 63, 2, 75, 129, 105, 119, 523, 76, 540, 385, 539, 543, 81, 547})
+        cameras.push_back("Sensor=" + std::to_string(id));
+    if (const char *other = std::getenv("VEXO_TEST_CAMERA")) cameras = {other};
+
+    std::string all;
+    for (size_t i = 0; i < cameras.size(); i++)
+        all += "[Camera" + std::to_string(i + 1) + "]\nPicture=flat:90\n" + cameras[i] + "\n";
+    Connect(all);
+    uint32_t on = 1;
+    ASSERT_EQ(vx_Configuration(VX_CONFIGURATION_SET_TALVO_ONCE, &on, sizeof on), 0);
+    for (uint32_t i = 0; i < cameras.size(); i++) {
+        SCOPED_TRACE(cameras[i]);
+        uint32_t handle = i + 1;
+        ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+        AnyArguments(handle, folder).Run();
+        EXPECT_EQ(vx_ExitCamera(handle), 0);
+    }
+}
+
+} // namespace
