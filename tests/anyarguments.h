@@ -68,7 +68,8 @@ public:
                           camera->Apply(camera->GetSettings());
                       }),
                       error::none);
-            if (pass % 3 == 0) EXPECT_EQ(vx_ResetToDefault(handle), 0);
+            if (pass % 3 != 0) continue;
+            EXPECT_EQ(vx_ResetToDefault(handle), 0);
         }
     }
 
@@ -204,8 +205,9 @@ private:
         KEM_RETURN_CODE &error = Camera()->lastError;
         error = error::none;
         const int result = call();
-        if (const auto after = Settings(); before && after && before == before)
+        if (const auto after = Settings(); before && after && before == before) {
             EXPECT_TRUE(after == (error ? before : after)) << what << " gave " << result;
+        }
         return result == 0;
     }
     template <class... Types> void WithAny(std::string what, int (*function)(uint32_t, Types...))
