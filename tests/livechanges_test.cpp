@@ -63,14 +63,18 @@ TEST_P(ThreadsLiveChanges, AreWholeOrRefusedAndFramesGoOn)
     ASSERT_EQ(vx_Event(handle, VX_EVENT_ENABLE, &init.id, sizeof init.id), 0);
     ASSERT_EQ(vx_CaptureVideo(handle, VX_WAIT), 0);
 
-    const auto look = [&] { return std::pair(camera->GetSettings(), camera->Sensor().GetPicture()); };
+    const auto locked = [&] { return CameraApiLock(static_cast<int>(handle)); }; // modules focus in tasks
+    const auto look = [&] {
+        const CameraApiLock now = locked();
+        return std::pair(now->GetSettings(), now->Sensor().GetPicture());
+    };
     const auto before = look();
     int refusals = 0;
     for (const auto &[name, take, moves] : changes) {
         if (moves && onlyFormats) continue;
         ASSERT_EQ(take(handle), 0) << name;
         const auto after = look();
-        camera->Apply(before.first);
+        locked()->Apply(before.first);
         for (int at = 1, left = 0; !left && !HasFailure(); at++) {
             SCOPED_TRACE(testing::Message() << name << ", request " << at);
             simulation::Driver::failAt = at;
@@ -79,7 +83,7 @@ TEST_P(ThreadsLiveChanges, AreWholeOrRefusedAndFramesGoOn)
             refusals += refused;
             EXPECT_TRUE(look() == (refused ? before : after));
             ExpectFrames();
-            camera->Apply(before.first);
+            locked()->Apply(before.first);
         }
     }
     EXPECT_GT(refusals, 0);
