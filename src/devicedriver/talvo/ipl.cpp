@@ -23,7 +23,8 @@ Entries api;
 void ThrowLastError()
 {
     const outside::LastError last = outside::AskLastError(api.Library_GetLastError.Function());
-    throw Failure(last.code, std::string("[") + last.InWords("TALVO_IPL_RETURN_CODE_", codeNames) + "]");
+    throw Failure(last.code,
+                  std::string("[").append(last.InWords("TALVO_IPL_RETURN_CODE_", codeNames)) + "]");
 }
 
 bool IsUsable()
