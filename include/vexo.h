@@ -555,7 +555,7 @@ VX_API int vx_SetDisplayPos(uint32_t handle, int32_t x, int32_t y);
 
 /* Draws the last picture again. Fails in VX_DISPLAY_BITMAP, which keeps none. */
 VX_API int vx_UpdateDisplay(uint32_t handle);
-/* The same. */
+/* vx_UpdateDisplay under its old name. */
 VX_API int vx_UnlockDDMem(uint32_t handle);
 /* The colour is for hardware overlays, and so of no effect; the last picture is drawn again. */
 VX_API int vx_SetKeyColor(uint32_t handle, uint32_t color);
@@ -572,17 +572,22 @@ VX_API int vx_StealVideo(uint32_t handle, int32_t wait);
 /* The layer as an X11 pixmap of the screen's depth; the window stands still until it is released. Finish the
  * drawing before that (XSync). In other display modes: the camera's window. */
 VX_API int vx_GetDC(uint32_t handle, void **dc);
+/* Ends the drawing that vx_GetDC began. */
 VX_API int vx_ReleaseDC(uint32_t handle, void *dc);
 /* The layer's memory: pixels of 0x00RRGGBB, top line first. It may be written to until the display mode is
  * set again, also when it is unlocked; ask anew when the picture's size has changed. */
 VX_API int vx_LockDDOverlayMem(uint32_t handle, void **memory, int32_t *pitch);
+/* Shows at once what was written into that memory. */
 VX_API int vx_UnlockDDOverlayMem(uint32_t handle);
 /* How often that memory is looked at: 20 to 1999, else 20; at first 40. */
 VX_API int vx_SetDDUpdateTime(uint32_t handle, int32_t milliseconds);
-/* The layer is seen while it is both enabled and shown, as it is at first. Disabled, it can't be reached. */
+/* Enables the layer. It is seen while it is both enabled and shown, as it is at first. */
 VX_API int vx_EnableDDOverlay(uint32_t handle);
+/* Disables the layer: it is not seen, and can't be reached. */
 VX_API int vx_DisableDDOverlay(uint32_t handle);
+/* Shows the layer again; it has to be enabled. */
 VX_API int vx_ShowDDOverlay(uint32_t handle);
+/* Hides the layer, which can still be drawn into. */
 VX_API int vx_HideDDOverlay(uint32_t handle);
 
 typedef struct {
@@ -647,6 +652,7 @@ enum {
     VX_RENDERER_CLOSE_VIEWER = 1001,
     VX_RENDERER_CHECK_CONVERSION = 27, /* VxPair: from a colour mode, 0 to 3 or 12, to one of 0 to 3 */
 };
+/* Overlay, scaling and window of the display modes of OpenGL; in the other modes, a window for any images. */
 VX_API int vx_DirectRenderer(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* ---- Triggers ---- */
@@ -660,6 +666,7 @@ enum {
     VX_TRIGGER_RISING_SYNC = 32,
     VX_TRIGGER_WHILE_LOW = 64, /* frames for as long as the input stays there */
     VX_TRIGGER_WHILE_HIGH = 128,
+    VX_TRIGGER_KIND = 0xFF, /* the bits of all these */
     VX_TRIGGER_LIVE = 0x1000,
     VX_TRIGGER_ASK_SUPPORTED = 0x8001,
 };
@@ -729,7 +736,8 @@ enum {
     VX_POWER_GET_PROFILE_SUPPORTED = 3, /* that the camera offers */
     VX_POWER_SET_PROFILE = 4,           /* interrupts a capture, and switches triggers off */
 };
-/* The power that a camera may draw from its cable, as profiles: one bit each. Records are uint32_t. */
+/* The power that a camera may draw from its cable, as profiles: one bit each. Records are uint32_t. The
+ * profile is the camera's: the library doesn't set it again after unplugging. */
 VX_API int vx_PowerDelivery(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* ---- Flash ---- */
@@ -751,6 +759,7 @@ enum {
     VX_FLASH_STEADY_LOW = 4,
     VX_FLASH_FREE_LOW = 5, /* for frames that come by themselves; refused with a trigger */
     VX_FLASH_FREE_HIGH = 6,
+    VX_FLASH_FUNCTION = 0xF,   /* the bits of all these */
     VX_FLASH_ON_LINE_1 = 0x10, /* to be added; line 2 is 0x20 and so on, up to line 6 */
 };
 
@@ -769,6 +778,7 @@ enum {
     VX_IO_SET_FLASH_MODE = 20,
     VX_IO_GET_FLASH_BOARD_MIN = 31, /* of the camera's board, also where the sensor has limits of its own */
     VX_IO_SET_FLASH_BOARD = 32,
+    VX_IO_GET_FLASH_OPTION_DEFAULT = 33,
     VX_IO_GET_FLASH_OPTION = 34, /* 0 or 1, kept for the application */
     VX_IO_SET_FLASH_OPTION = 35,
 };
@@ -846,9 +856,8 @@ enum {
     VX_IO_SET_PWM_LINES = 28, /* others that had it become plain outputs */
     VX_IO_GET_LINE = 29,      /* VxLine */
     VX_IO_SET_LINE = 30,
-    VX_IO_GET_FLASH_OPTION_DEFAULT = 33, /* uint32_t */
-    VX_IO_GET_FIXED_LEVELS = 0x8001,     /* bit 0 the flash output, bit 1 the trigger input */
-    VX_IO_GET_FURTHER_LEVELS = 0x8002,   /* as the firmware tells them apart from the lines */
+    VX_IO_GET_FIXED_LEVELS = 0x8001,   /* bit 0 the flash output, bit 1 the trigger input */
+    VX_IO_GET_FURTHER_LEVELS = 0x8002, /* as the firmware tells them apart from the lines */
 };
 
 enum { VX_IO_ASK_FIXED_LEVELS = 0x8001, VX_IO_ASK_FURTHER_LEVELS = 0x8002, VX_IO_ASK_LINES = 0x8004 };
@@ -934,8 +943,9 @@ VX_API int vx_SetExtendedRegister(uint32_t handle, uint32_t number, uint16_t val
    `value` columns to the left and to the right. */
 VX_API int vx_WriteTimingRegister(uint32_t handle, uint8_t value, uint32_t number, uint32_t apply);
 
-/* No camera can do these: VX_FAILURE. */
+/* No camera can do this: VX_FAILURE. */
 VX_API int vx_SPIExchangeBuffer(uint32_t handle);
+/* No camera can do this: VX_FAILURE. */
 VX_API int vx_WriteDACRegister(uint32_t handle);
 
 /* ---- Exposure and frame rate ---- */
@@ -1224,7 +1234,7 @@ enum {
     /* VxRect: where automatics measure brightness and colours */
     VX_AOI_SET_BRIGHTNESS = 48,
     VX_AOI_GET_BRIGHTNESS = 49,
-    VX_AOI_SET_WHITE_BALANCE = 50,
+    VX_AOI_SET_WHITE_BALANCE = 50, /* refused without colours, which also ends the last such area */
     VX_AOI_GET_WHITE_BALANCE = 51,
     /* Areas that take turns. They go with neither binning, the scaler, a list nor a partial readout. */
     VX_AOI_GET_TURNS_SUPPORTED = 80, /* uint32_t: one bit for each area */
@@ -1633,8 +1643,9 @@ enum {
 VX_API int vx_ColorTemperature(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 /* The factors by which the conversion balances white. Each pointer may be null. */
 VX_API int vx_GetWhiteBalanceMultipliers(uint32_t handle, double *red, double *green, double *blue);
-/* These two always fail. */
+/* Always fails: vx_SetAutoParameter and vx_ColorTemperature balance white. */
 VX_API int vx_SetWhiteBalance(uint32_t handle, int32_t mode);
+/* Always fails: vx_SetHardwareGain sets the colour gains. */
 VX_API int vx_SetWhiteBalanceMultipliers(uint32_t handle, double red, double green, double blue);
 
 enum { VX_SATURATION_ASK_U = 0x8000 /* in place of u */, VX_SATURATION_ASK_V = 0x8001 /* of v */ };
@@ -1839,8 +1850,9 @@ enum { VX_BAD_PIXELS_SET = 1, VX_BAD_PIXELS_GET = 2, VX_BAD_PIXELS_ASK_COUNT = 3
 VX_API int vx_SetBadPixelCorrectionTable(uint32_t handle, uint32_t mode, uint16_t *list);
 /* The same for the factory's list, which has room for 1014 pixels. */
 VX_API int vx_SetBadPixelEEPROMList(uint32_t handle, uint32_t mode, uint16_t *list);
-/* The old forms of VX_HOTPIXEL_LOAD_USER_LIST and VX_HOTPIXEL_SAVE_USER_LIST. */
+/* The old form of VX_HOTPIXEL_LOAD_USER_LIST. */
 VX_API int vx_LoadBadPixelCorrectionTable(uint32_t handle, const char *name);
+/* The old form of VX_HOTPIXEL_SAVE_USER_LIST. */
 VX_API int vx_SaveBadPixelCorrectionTable(uint32_t handle, const char *name);
 
 /* ---- The noise of the columns ---- */
@@ -2066,9 +2078,9 @@ enum {
     VX_FOCUS_HAS_SINGLE_SEARCH = 33, /* the FCB-MA130 tells here whether its window is free */
 
     /* Of the MCB1172. It tells the place 0 until one is set. */
-    VX_FOCUS_GET_DISTANCE = 6, /* int32_t: 100, 500 or 20000 from near to far; -1: unknown */
-    VX_FOCUS_FACES_ON = 12,    /* no record: faces count for the focus */
-    VX_FOCUS_FACES_OFF = 13,
+    VX_FOCUS_GET_DISTANCE = 6,  /* int32_t: 100, 500 or 20000 from near to far; -1: unknown */
+    VX_FOCUS_ENABLE_FACES = 12, /* no record: faces count for the focus */
+    VX_FOCUS_DISABLE_FACES = 13,
     VX_FOCUS_GET_FACES = 14,
     /* Of the FCB-MA130. Its window has one size and counts for stills; it searches once only after a stop. */
     VX_FOCUS_SET_WINDOW_PRESET = 30, /* 0: the middle; 1 to 8: a corner; 16 to 128: an edge */
@@ -2300,17 +2312,17 @@ typedef struct {
 } VxFaceList;
 enum {
     VX_FACE_GET_SUPPORTED = 0, /* 0: nothing */
-    VX_FACE_OFF = 1,           /* no record, nor for the other switches */
-    VX_FACE_ON = 2,
-    VX_FACE_GET_ON = 19,
+    VX_FACE_DISABLE = 1,       /* no record, nor for the other switches */
+    VX_FACE_ENABLE = 2,
+    VX_FACE_GET_ENABLED = 19,
     VX_FACE_GET_LIST = 10, /* VxFaceList; renewed twice a second */
     VX_FACE_GET_COUNT = 11,
     VX_FACE_GET_WIDTH = 21,
     VX_FACE_GET_HEIGHT = 22,
     VX_FACE_SET_ANGLE = 3, /* at which they are looked for: 0, 90 or 270 */
     VX_FACE_GET_ANGLE = 4,
-    VX_FACE_ANY_POSTURE_ON = 5,
-    VX_FACE_ANY_POSTURE_OFF = 6,
+    VX_FACE_ENABLE_ANY_POSTURE = 5,
+    VX_FACE_DISABLE_ANY_POSTURE = 6,
     VX_FACE_GET_ANY_POSTURE = 7,
     VX_FACE_HOLD = 12, /* the MCB1172 keeps the list as it is */
     VX_FACE_RELEASE = 13,
@@ -2326,9 +2338,9 @@ VX_API int vx_FaceDetection(uint32_t handle, uint32_t command, void *parameter, 
 
 enum {
     VX_STABILIZATION_GET_SUPPORTED = 0, /* uint32_t; 0: the camera has none */
-    VX_STABILIZATION_OFF = 1,
-    VX_STABILIZATION_ON = 2,  /* the FCB-MA130 needs its automatic exposure and gain for it */
-    VX_STABILIZATION_GET = 3, /* uint32_t */
+    VX_STABILIZATION_DISABLE = 1,
+    VX_STABILIZATION_ENABLE = 2, /* the FCB-MA130 needs its automatic exposure and gain for it */
+    VX_STABILIZATION_GET = 3,    /* uint32_t */
 };
 /* A camera module steadies its picture. */
 VX_API int vx_ImageStabilization(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
@@ -2336,13 +2348,14 @@ VX_API int vx_ImageStabilization(uint32_t handle, uint32_t command, void *parame
 /* ---- All settings at once ---- */
 
 /* Brings back the settings that a camera has by default. Image memories, events, callbacks, the display mode
- * with its overlay and the power profile stay. The sequencer is switched off and keeps its sets. A live
- * picture goes on. A camera behind the Talvo SDK loads its own defaults, and the colour mode follows them. */
+ * with its overlay, lists of hot pixels, what vx_SetConvertParam has prepared and the power profile stay. The
+ * sequencer is switched off and keeps its sets. A live picture goes on. A camera behind the Talvo SDK loads
+ * its own defaults, and the colour mode follows them. */
 VX_API int vx_ResetToDefault(uint32_t handle);
 
 /* Saves all settings as a parameter set. The name, in UTF-8, is that of an INI file, or "/cam/set1" or
  * "/cam/set2" for the two sets that a camera keeps. Without a name nothing is saved. Test images, the
- * curve, the sequencer's sets and what stays at a reset are no part of a set.
+ * curve, vx_Measure's areas, the sequencer's sets and what stays at a reset are no part of a set.
  * For a camera behind the Talvo SDK the two are its user sets, and the file is the SDK's. They give back
  * the sensor's settings, trigger delay and flash, and a colour mode that fits the camera's pixel format. */
 VX_API int vx_SaveParameters(uint32_t handle, const char *name);
@@ -2526,8 +2539,9 @@ typedef struct {
     void *target; /* the image memory that it will be converted into */
     uint32_t target_bytes;
 } VxRawFrame;
+enum { VX_CALLBACK_RAW_FRAME = 1 };
 typedef struct {
-    uint32_t kind;                                                      /* 1 */
+    uint32_t kind;                                                      /* VX_CALLBACK_RAW_FRAME */
     int (*function)(void *user, VxRawFrame *frame, uint32_t *feedback); /* feedback and result are not used */
     void *user;
     uint32_t id; /* out */
@@ -2669,8 +2683,8 @@ VX_API int vxs_IpConfig(int32_t device_id, const VxMac *mac, uint32_t command, v
                         uint32_t size);
 
 enum {
-    VX_BOOT_BOOST_ON = 0x10001,
-    VX_BOOT_BOOST_OFF = 0x10011,
+    VX_BOOT_BOOST_ENABLE = 0x10001,
+    VX_BOOT_BOOST_DISABLE = 0x10011,
     /* Alone, or joined to one of the two: waits until no camera is open or on its way to the other state.
      * Its record may be a uint32_t: the seconds, in place of 60. */
     VX_BOOT_BOOST_WAIT = 0x10100,

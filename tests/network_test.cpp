@@ -194,9 +194,9 @@ TEST_F(Services, BootBoostWaitsForTheCameras)
 {
     oslib::ScalePauses(0.1);
     uint32_t seconds = 300;
-    ASSERT_EQ(vx_BootBoost(0, VX_BOOT_BOOST_ON | VX_BOOT_BOOST_WAIT, &seconds, 4), 0);
+    ASSERT_EQ(vx_BootBoost(0, VX_BOOT_BOOST_ENABLE | VX_BOOT_BOOST_WAIT, &seconds, 4), 0);
     EXPECT_EQ(Listed(2).status, 0x700);
-    ASSERT_EQ(vx_BootBoost(0, VX_BOOT_BOOST_OFF, nullptr, 0), 0);
+    ASSERT_EQ(vx_BootBoost(0, VX_BOOT_BOOST_DISABLE, nullptr, 0), 0);
     EXPECT_EQ(vx_BootBoost(0, VX_BOOT_BOOST_WAIT, &seconds, 4), 0);
     EXPECT_EQ(Listed(2).status, 0);
     Open(1001);

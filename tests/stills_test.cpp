@@ -176,14 +176,14 @@ TEST(StillModules, TheMcb1172RenewsItsFacesUnlessTheyAreHeld)
         EXPECT_TRUE(bench.camera.RunTask());
         return bench.Get(Group::FaceDetection, VX_FACE_GET_COUNT);
     };
-    ASSERT_EQ(bench.Tell(Group::FaceDetection, VX_FACE_ON), 0);
+    ASSERT_EQ(bench.Tell(Group::FaceDetection, VX_FACE_ENABLE), 0);
     EXPECT_EQ(countAfterTask(), 1);
     ASSERT_EQ(bench.Tell(Group::FaceDetection, VX_FACE_HOLD), 0);
     ASSERT_EQ(bench.Tell(Group::Zoom, VX_ZOOM_SET, 4.0), 0);
     EXPECT_EQ(countAfterTask(), 1);
     ASSERT_EQ(bench.Tell(Group::FaceDetection, VX_FACE_RELEASE), 0);
     EXPECT_EQ(countAfterTask(), 0);
-    ASSERT_EQ(bench.Tell(Group::FaceDetection, VX_FACE_OFF), 0);
+    ASSERT_EQ(bench.Tell(Group::FaceDetection, VX_FACE_DISABLE), 0);
     bench.camera.RunTask();
     EXPECT_FALSE(bench.camera.RunTask());
 }
@@ -234,7 +234,7 @@ TEST(StillModules, NoAnswerLeadsOutsideOrWaitsForEver)
     std::mt19937 random(1);
     for (const uint16_t id : {uint16_t{mcb}, uint16_t{fcb}}) {
         Bench bench(id);
-        ASSERT_EQ(bench.Tell(Group::FaceDetection, VX_FACE_ON), 0);
+        ASSERT_EQ(bench.Tell(Group::FaceDetection, VX_FACE_ENABLE), 0);
         bench.ear->spoil = [](uint8_t &byte) { byte = 0xFF; };
         struct {
             VxFaceList list{
@@ -333,7 +333,7 @@ TEST_P(BothModules, FormatsGoWithTheCaptureMode)
 TEST_P(BothModules, TakeStillsAndGoOnAfterAnyFailure)
 {
     OpenSmall("Picture=flat:90\nPace=free\n");
-    ASSERT_EQ(Do(vx_ImageStabilization, VX_STABILIZATION_ON), 0);
+    ASSERT_EQ(Do(vx_ImageStabilization, VX_STABILIZATION_ENABLE), 0);
     ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0);
     Take();
     EXPECT_GT(MeanOf(1), 20);
@@ -374,7 +374,7 @@ TEST_P(BothModules, AutomaticsFindAnExposureAndLeaveIt)
     ASSERT_EQ(Auto(VX_AUTO_SET_SENSOR_EXPOSURE, 0), 0);
     EXPECT_NEAR(Exposure(), found / 2, found / 8);
 
-    EXPECT_EQ(Do(vx_ImageStabilization, VX_STABILIZATION_ON), Either(0, CodeFor(error::accessDenied)));
+    EXPECT_EQ(Do(vx_ImageStabilization, VX_STABILIZATION_ENABLE), Either(0, CodeFor(error::accessDenied)));
     EXPECT_EQ(Auto(VX_AUTO_SET_BY_FACES, 1),
               CodeFor(Either(error::incompatibleSetting, error::notSupportedByCamera)));
     EXPECT_EQ(Auto(VX_AUTO_SET_GAIN_METERING, 16), Either(VX_INVALID_PARAMETER, 0));
@@ -390,8 +390,8 @@ TEST_P(BothModules, TheFaceLiesWhereThePictureIsWhite)
     VxFaceList list{};
     list.record_size = sizeof(VxFace), list.capacity = 1;
     const auto ask = [&] {
-        Do(vx_FaceDetection, VX_FACE_OFF); // else the list lasts half a second
-        Do(vx_FaceDetection, VX_FACE_ON);
+        Do(vx_FaceDetection, VX_FACE_DISABLE); // else the list lasts half a second
+        Do(vx_FaceDetection, VX_FACE_ENABLE);
         EXPECT_EQ(vx_FaceDetection(handle, VX_FACE_GET_LIST, &list, sizeof list), 0);
         return list.count;
     };
@@ -425,7 +425,7 @@ TEST_P(BothModules, ParameterSetsKeepAll)
     ASSERT_EQ(Set(vx_Zoom, VX_ZOOM_SET, 1.7), 0);
     ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_PLACE, 33), 0);
     ASSERT_EQ(Set(vx_FaceDetection, VX_FACE_SET_ANGLE, 270), 0);
-    ASSERT_EQ(Do(vx_FaceDetection, VX_FACE_ON), 0);
+    ASSERT_EQ(Do(vx_FaceDetection, VX_FACE_ENABLE), 0);
     ASSERT_EQ(sensorId == mcb ? Set(vx_ScenePreset, VX_SCENE_SET, 64)
                               : Set(vx_DeviceFeature, VX_FEATURE_SET_NOISE_MODE, 1),
               0);
@@ -470,7 +470,7 @@ TEST_P(ThreadsModules, SearchFacesAndLivePictureSurviveUnplugging)
 {
     OpenSmall("Picture=flat:90\nUnplug=2\n");
     Enable(VX_EVENT_REMOVED);
-    ASSERT_EQ(Do(vx_FaceDetection, VX_FACE_ON), 0);
+    ASSERT_EQ(Do(vx_FaceDetection, VX_FACE_ENABLE), 0);
     ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_PLACE, 1), 0);
     ASSERT_EQ(Do(vx_Focus, Either(VX_FOCUS_START_CONTINUOUS, VX_FOCUS_START_ONCE)), 0);
     ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);

@@ -263,7 +263,7 @@ void SwitchWhiteBalance(R r)
     r.automatics.ChangeWhiteBalance([=](Settings &next) {
         next.balances = on;
         next.balance.type = type;
-        if (on && type == CAutoWBCtrl::byTemperature) next.temperature.rgbModel = 1;
+        if (on && type == CAutoWBCtrl::byTemperature) next.temperature.rgbModel = VX_RGB_SRGB_D50;
     });
     r.camera.engine.SetWhiteBalanceMode(renderer::whitebalance::off);
 }

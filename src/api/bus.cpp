@@ -40,8 +40,8 @@ void WaitForBootBoost(uint32_t command, uint32_t seconds)
         const uint32_t state = camera.status & VX_CAMERA_BOOSTED;
         if (camera.inUse) return false;
         if (camera.status & VX_CAMERA_BOOST_WANTED)
-            return state == VX_CAMERA_BOOSTED || command == VX_BOOT_BOOST_OFF;
-        return state == 0 || command == VX_BOOT_BOOST_ON;
+            return state == VX_CAMERA_BOOSTED || command == VX_BOOT_BOOST_DISABLE;
+        return state == 0 || command == VX_BOOT_BOOST_ENABLE;
     };
     for (uint64_t round = 0; round < uint64_t(2) * seconds; round++) {
         if (std::ranges::all_of(CCameraList::Instance().Read(), isThere)) return;
@@ -98,7 +98,7 @@ int vx_BootBoost(uint32_t /*handle*/, uint32_t command, void *parameter, uint32_
         const uint32_t sent = command & ~waits;
         if (sent == command) return SendBootBoost(sent, record);
         if (command != VX_BOOT_BOOST_WAIT) {
-            Require(sent == VX_BOOT_BOOST_ON || sent == VX_BOOT_BOOST_OFF);
+            Require(sent == VX_BOOT_BOOST_ENABLE || sent == VX_BOOT_BOOST_DISABLE);
             SendBootBoost(sent, record);
         }
         WaitForBootBoost(sent, record.size() == sizeof(uint32_t) ? FirstWord(record) : 60);

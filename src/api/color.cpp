@@ -2,7 +2,6 @@
 #include "api/sensor.h"
 #include "device/renderer/edges.h"
 #include <algorithm>
-#include <array>
 #include <iterator>
 
 namespace {
@@ -29,6 +28,26 @@ int PlaceOf(std::span<const uint8_t> strengths, uint8_t strength)
     const auto found = std::ranges::find(strengths, strength);
     return found == strengths.end() ? 0 : static_cast<int>(found - strengths.begin());
 }
+
+VxIntegerRange GetEdgeRange(CDevice &) { return {0, std::size(renderer::edgeStrengths) - 1, 1}; }
+
+int GetEdgeLevel(CDevice &camera)
+{
+    return PlaceOf(renderer::edgeStrengths, camera.engine.GetSettings().edgeStrength);
+}
+
+void SetEdgeLevel(CDevice &camera, uint32_t level)
+{
+    Require(level < std::size(renderer::edgeStrengths));
+    camera.engine.SetEdgeStrength(renderer::edgeStrengths[level]);
+}
+
+constexpr Command edgeCommands[] = {
+    Row<GetEdgeRange>(VX_EDGE_GET_RANGE),
+    Row(VX_EDGE_GET_DEFAULT, [](CDevice &) { return 0; }),
+    Row<GetEdgeLevel>(VX_EDGE_GET),
+    Row<SetEdgeLevel>(VX_EDGE_SET),
+};
 
 Answer AskColorCorrection(const renderer::ColorCorrection &correction, uint32_t question, double *data)
 {
@@ -148,24 +167,8 @@ int vx_SetSaturation(uint32_t handle, int32_t u, int32_t v)
 int vx_EdgeEnhancement(uint32_t handle, int32_t command, uint32_t *data, int32_t size)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
-        Require(command >= VX_EDGE_GET_RANGE && command <= VX_EDGE_SET, error::notSupported);
-        constexpr std::array<uint32_t, 3> range = {0, std::size(renderer::edgeStrengths) - 1, 1};
-        CheckPointer(data);
-        Require(static_cast<size_t>(size) == (command == VX_EDGE_GET_RANGE ? sizeof range : sizeof *data));
-        switch (command) {
-        case VX_EDGE_GET_RANGE:
-            std::ranges::copy(range, data);
-            break;
-        case VX_EDGE_GET_DEFAULT:
-            *data = 0;
-            break;
-        case VX_EDGE_GET:
-            *data = PlaceOf(renderer::edgeStrengths, camera.engine.GetSettings().edgeStrength);
-            break;
-        case VX_EDGE_SET:
-            Require(*data < std::size(renderer::edgeStrengths));
-            camera.engine.SetEdgeStrength(renderer::edgeStrengths[*data]);
-        }
+        RunCommand(edgeCommands, {}, camera, static_cast<uint32_t>(command), data,
+                   static_cast<uint32_t>(size));
     });
 }
 

@@ -99,6 +99,27 @@ constexpr CommandOf<uint32_t> eventCommands[] = {
     Row<WaitForMany>(VX_EVENT_WAIT),
 };
 
+// ---- vx_Callback
+
+void RegisterCallback(CDevice &camera, VxCallback &callback)
+{
+    Require(callback.kind == VX_CALLBACK_RAW_FRAME);
+    using Function = decltype(CapEng::ImageCallback::function);
+    camera.capture.RegisterImageCallback({reinterpret_cast<Function>(callback.function), callback.user});
+    callback.id = 1; // there is no second one
+}
+
+void RemoveCallback(CDevice &camera, uint32_t id)
+{
+    Require(id != 0);
+    camera.capture.UnregisterImageCallback();
+}
+
+constexpr Command callbackCommands[] = {
+    Row<RegisterCallback>(VX_CALLBACK_REGISTER),
+    Row<RemoveCallback>(VX_CALLBACK_REMOVE),
+};
+
 } // namespace
 
 int vx_Event(uint32_t handle, uint32_t command, void *parameter, uint32_t size)
@@ -140,19 +161,6 @@ int vx_EnableMessage(uint32_t handle, uint32_t kind, void *window)
 int vx_Callback(uint32_t handle, uint32_t command, void *record, uint32_t size)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
-        CheckPointer(record);
-        if (command == VX_CALLBACK_REGISTER && size == sizeof(VxCallback)) {
-            auto &callback = *static_cast<VxCallback *>(record);
-            constexpr uint32_t rawFrames = 1;
-            Require(callback.kind == rawFrames);
-            using Function = decltype(CapEng::ImageCallback::function);
-            camera.capture.RegisterImageCallback(
-                {reinterpret_cast<Function>(callback.function), callback.user});
-            callback.id = 1; // there is no second one
-            return;
-        }
-        Require(command == VX_CALLBACK_REMOVE && size == sizeof(uint32_t) &&
-                *static_cast<uint32_t *>(record) != 0);
-        camera.capture.UnregisterImageCallback();
+        RunCommand(callbackCommands, {.unknown = error::invalidParameter}, camera, command, record, size);
     });
 }

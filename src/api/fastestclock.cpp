@@ -57,16 +57,16 @@ int vx_SetOptimalCameraTiming(uint32_t handle, uint32_t mode, int32_t measuring_
     if (!pixel_clock || !frame_rate) return VX_INVALID_PARAMETER;
     const int result = Call(__func__, handle, [=](CDevice &camera) -> Answer {
         constexpr int reduced = 30; // a result that only this function has
-        const uint8_t board = camera.GetBoardType();
+        const sensor::BoardFacts &board = camera.GetBoardFacts();
         const auto time = static_cast<uint32_t>(measuring_time);
         RefuseSensors(camera, unsearchable);
         RefuseSensors(camera, unsearchableByOldForm);
-        Require(board != 0x60 && mode == 0, error::notSupported);
+        Require(!board.Kind().largeLogic && mode == 0, error::notSupported);
         CheckSearch(camera, time);
         if (IsReduced(camera)) return Value(reduced);
 
         const FastestClock found = FindFastestClock(
-            camera, {.measuringTime = time, .testImage = (board & 0x40) != 0, .wholeSensor = true});
+            camera, {.measuringTime = time, .testImage = !board.IsNetwork(), .wholeSensor = true});
         *pixel_clock = found.mhz;
         *frame_rate = found.frameRate;
         return {};

@@ -100,9 +100,9 @@ int vx_SetHardwareGain(uint32_t handle, int32_t master, int32_t red, int32_t gre
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         constexpr int current = VX_GAIN_ASK, standard = VX_GAIN_ASK_DEFAULT,
                       automaticMaster = VX_AUTO_SET_GAIN;
-        if (master >= current && master < standard)
+        if (master >= current && master <= current + VX_GAIN_BLUE)
             return Value(camera.Sensor().GetHardwareGains().*channels[master - current]);
-        if (master >= standard && master < standard + 4)
+        if (master >= standard && master <= standard + VX_GAIN_BLUE)
             return Value(camera.Sensor().Chip().StandardGains().*channels[master - standard]);
 
         const int wishes[] = {master == automaticMaster ? VX_KEEP : master, red, green, blue};
@@ -170,7 +170,7 @@ int vx_SetBlCompensation(uint32_t handle, int32_t mode, int32_t offset, int32_t)
         case VX_BLACK_LEVEL_ASK_SUPPORTED:
             return Value((kinds.offset == kinds.never ? 0 : VX_BLACK_LEVEL_OFFSET_SETTABLE) | kinds.switches);
         }
-        Require(mode >= VX_KEEP && mode <= 1);
+        Require(mode >= VX_KEEP && mode <= VX_BLACK_LEVEL_AUTOMATIC);
         SetBlackLevel(camera, static_cast<uint32_t>(mode == VX_KEEP ? sensor.IsAutomaticBlackLevel() : mode),
                       static_cast<uint32_t>(offset == VX_KEEP ? sensor.GetBlackLevel() : offset));
         return {};

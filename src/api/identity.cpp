@@ -73,7 +73,7 @@ Kind KindOf(const CDevice &camera)
     using namespace devicedriver;
     const DeviceStatus status = camera.GetStatus();
     if (InterfaceOf(status.boardType) == interface::network) return NetworkBoard;
-    return status.extension & 0x08 ? OnlyNetwork : Other;
+    return status.extension & status.onlyNetwork ? OnlyNetwork : Other;
 }
 
 } // namespace

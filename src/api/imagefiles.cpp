@@ -26,7 +26,7 @@ Path NameOf(const char16_t *name) { return name ? name : u""; }
 
 void SaveImage(CDevice &camera, int id, const Path &path, uint32_t type, uint32_t quality)
 {
-    Require(type <= 4 && type != 3);
+    Require(type <= VX_FILE_PNG || type == VX_FILE_RAW);
     const ImageLock lock(camera.images, id);
     CheckName(path, error::aborted);
     std::error_code unknown;

@@ -59,12 +59,11 @@ int vx_WaitForNextImage(uint32_t handle, uint32_t milliseconds, char **memory, i
         if (memory) *memory = nullptr;
         if (id) *id = 0;
         Require(code == error::none, code);
-        constexpr int lost = 3;
-        if (next == 0) return Value(lost);
+        if (next == 0) return Value(VX_FRAME_LOST);
         const auto image = camera.images.Find(std::abs(next));
         Require(image.has_value(), error::unknownImage);
         if (memory) *memory = reinterpret_cast<char *>(image->pixels);
         if (id) *id = image->id;
-        return next > 0 ? Answer() : Value(lost);
+        return next > 0 ? Answer() : Value(VX_FRAME_LOST);
     });
 }

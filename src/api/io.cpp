@@ -67,7 +67,10 @@ void GetTimes(CDevice &camera, VxFlashTimes &times)
     times = {delay, duration};
 }
 
-void GetFlashLines(CDevice &camera, uint32_t &lines) { lines = camera.capture.Facts().flashLines << 4; }
+void GetFlashLines(CDevice &camera, uint32_t &lines)
+{
+    lines = FlashOutput::ModeOf(VX_FLASH_OFF, camera.capture.Facts().flashLines);
+}
 void GetFlashMode(CDevice &camera, uint32_t &mode) { mode = camera.capture.flash.GetMode(); }
 void SetFlashMode(CDevice &camera, uint32_t mode)
 {

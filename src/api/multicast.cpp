@@ -72,7 +72,7 @@ struct Sender {
     uint32_t deviceId;
     CDevice *open; // null: it was named by its device id
 
-    bool IsOnNetwork() const { return deviceId > 1000 && deviceId < 1500; }
+    bool IsOnNetwork() const { return TechnologyOf(Technology::Network).Has(deviceId); }
     VxDeviceInfo Information() const
     {
         Require(IsOnNetwork());

@@ -17,23 +17,25 @@ void Clear(CDevice &camera)
     Require(code == error::none, code);
 }
 
+void Calibrate(CDevice &camera, void *record, uint32_t size)
+{
+    Awake(camera);
+    const auto *option = static_cast<uint32_t *>(size == sizeof(uint32_t) ? record : nullptr);
+    CalibrateColumnNoise(camera, option && *option == VX_NOISE_FORCED);
+}
+
+constexpr Command commands[] = {
+    {VX_NOISE_CALIBRATE, {.needed = false}, Calibrate},
+    Row(VX_NOISE_HAS_TABLE, [](CDevice &camera) -> uint32_t { return camera.Sensor().HasNoiseTable(); }),
+    Row(VX_NOISE_HAS_TABLE, [](CDevice &) {}), // a record of another size is passed over
+    Row<Clear>(VX_NOISE_CLEAR),
+};
+
 } // namespace
 
 int vx_CalibrateFPN(uint32_t handle, uint32_t command, void *parameter, uint32_t size)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
-        auto *word = static_cast<uint32_t *>(size == sizeof(uint32_t) ? parameter : nullptr);
-        switch (command) {
-        case VX_NOISE_CALIBRATE:
-            Awake(camera);
-            return CalibrateColumnNoise(camera, word && *word == VX_NOISE_FORCED);
-        case VX_NOISE_HAS_TABLE:
-            Require(word || size != sizeof *word);
-            if (word) *word = camera.Sensor().HasNoiseTable();
-            return;
-        case VX_NOISE_CLEAR:
-            return Clear(camera);
-        }
-        Fail(error::invalidParameter);
+        RunCommand(commands, {.unknown = error::invalidParameter}, camera, command, parameter, size);
     });
 }

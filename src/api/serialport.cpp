@@ -11,8 +11,8 @@ using namespace devicedriver;
 
 Technology::Code TechnologyOfPort(uint32_t deviceId)
 {
-    if (deviceId <= 255) return Technology::Usb;
-    Require(deviceId >= 1001 && deviceId <= 1499, error::notSupported);
+    if (deviceId <= TechnologyOf(Technology::Usb).lastId) return Technology::Usb;
+    Require(TechnologyOf(Technology::Network).Has(deviceId), error::notSupported);
     return Technology::Network;
 }
 

@@ -134,7 +134,8 @@ int vx_SetExternalTrigger(uint32_t handle, int32_t mode)
         if (mode == VX_TRIGGER_ASK_SUPPORTED)
             return Value(static_cast<int>(camera.Sensor().GetSupportedTriggerModes() &
                                           camera.Sensor().Chip().Row().triggerModes));
-        Require((mode & 0xFF) != VX_TRIGGER_OFF || !camera.sequencer.IsInUse(), error::notSupported);
+        Require((mode & VX_TRIGGER_KIND) != VX_TRIGGER_OFF || !camera.sequencer.IsInUse(),
+                error::notSupported);
         camera.capture.SetTriggerMode(static_cast<uint32_t>(mode));
         ChangeOrUndo([&] { camera.Sensor().SetTrigger(camera.capture.IsTriggerModeSet()); },
                      [&] { camera.capture.SetTriggerMode(before); });

@@ -200,7 +200,7 @@ void CDevice::SetUpAgain(const Settings &kept)
 void CDevice::ReadIdentity()
 {
     ReadStatus();
-    board = driver.ReadMemory<devicedriver::BoardRecord>(1, 0x1F00);
+    board = driver.ReadMemory<devicedriver::BoardRecord>(board.area, board.offset);
 }
 
 void CDevice::SwitchNotice(bool on)

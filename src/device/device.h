@@ -44,7 +44,7 @@ public:
     void ReadIdentity();                          // these two anew: the camera's id may have changed
     const sensor::BoardFacts &GetBoardFacts() const;
     uint8_t GetBoardType() const { return GetStatus().boardType; }
-    bool IsCcdSensor() const { return GetStatus().flags & 0x20; }
+    bool IsCcdSensor() const { return GetStatus().flags & devicedriver::DeviceStatus::ccd; }
     // The driver sends its notice only on demand, for the event and the message alike. Any thread.
     void SwitchNotice(bool on);
 

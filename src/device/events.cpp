@@ -1,27 +1,56 @@
 #include "device/events.h"
 #include "core/errors.h"
 #include "oslib/window.h"
+#include <algorithm>
 
 namespace {
 
-// The message that goes with each event, by the event's number.
-constexpr uint32_t none = UINT32_MAX;
-constexpr uint32_t messageOfEvent[] = {0, 0, 0,  2,  0,  1,  8,  none, 3,  4,  5,  6,  9, 10,
-                                       0, 3, 11, 12, 13, 14, 15, 16,   17, 18, 19, 20, 21};
-
-// The last place of each table belongs to the one number outside the row.
-size_t EventPlace(uint32_t event)
-{
-    Require(CEventHandler::IsKnown(event));
-    return event == 128 ? 27 : event;
-}
-size_t MessagePlace(uint32_t number)
-{
-    Require(number <= 26 || number == VX_MESSAGE_CLOSED);
-    return number <= 26 ? number : 27;
-}
+// The message with which an event comes. Bare numbers are old twins of an event, or of the driver's own.
+constexpr struct {
+    uint32_t event, message;
+} pairs[] = {
+    {VX_EVENT_FRAME, VX_MESSAGE_FRAME},
+    {0, VX_MESSAGE_FRAME},
+    {1, VX_MESSAGE_FRAME},
+    {2, VX_MESSAGE_FRAME},
+    {4, VX_MESSAGE_FRAME},
+    {VX_EVENT_TRIGGERED, VX_MESSAGE_TRIGGERED},
+    {VX_EVENT_SEQUENCE, VX_MESSAGE_SEQUENCE},
+    {VX_EVENT_STOLEN, VX_MESSAGE_STOLEN},
+    {VX_EVENT_FRAME_FAILED, VX_MESSAGE_FRAME_FAILED},
+    {8, VX_MESSAGE_FRAME_FAILED},
+    {VX_EVENT_REMOVED, VX_MESSAGE_REMOVED},
+    {VX_EVENT_RETURNED, VX_MESSAGE_RETURNED},
+    {VX_EVENT_FRAME_ARRIVED, VX_MESSAGE_FRAME_ARRIVED},
+    {VX_EVENT_WHITE_BALANCE_DONE, VX_MESSAGE_WHITE_BALANCE_DONE},
+    {VX_EVENT_BRIGHTNESS_DONE, VX_MESSAGE_BRIGHTNESS_DONE},
+    {VX_EVENT_OVERLAY_LOST, VX_MESSAGE_OVERLAY_LOST},
+    {VX_EVENT_IMAGES_KEPT, VX_MESSAGE_IMAGES_KEPT},
+    {VX_EVENT_STATUS, VX_MESSAGE_STATUS},
+    {VX_EVENT_FOCUS_ENDED, VX_MESSAGE_FOCUS_ENDED},
+    {VX_EVENT_NOTICE, VX_MESSAGE_NOTICE},
+    {VX_EVENT_PICTURE_CHANGED, VX_MESSAGE_PICTURE_CHANGED},
+    {22, 17},
+    {23, 18},
+    {24, 19},
+    {25, 20},
+    {VX_EVENT_FRAME_SKIPPED, VX_MESSAGE_FRAME_SKIPPED},
+};
 
 } // namespace
+
+// The last place of each table belongs to the one number outside the row.
+size_t CEventHandler::EventPlace(uint32_t event)
+{
+    Require(IsKnown(event));
+    return std::min(event, lastInRow + 1);
+}
+
+size_t CEventHandler::MessagePlace(uint32_t message)
+{
+    Require(message <= lastInRow || message == VX_MESSAGE_CLOSED);
+    return std::min(message, lastInRow + 1);
+}
 
 void CEventHandler::InitEvent(uint32_t event, int descriptor)
 {
@@ -67,12 +96,12 @@ void CEventHandler::Raise(uint32_t message, int handle, uint32_t detail)
     {
         std::lock_guard lock(mutex);
         window = windows[MessagePlace(message)];
-        for (size_t event = 0; event < std::size(messageOfEvent); event++)
-            if (messageOfEvent[event] == message && descriptors[event].enabled && descriptors[event].event)
+        for (const auto &[event, itsMessage] : pairs)
+            if (itsMessage == message && descriptors[event].enabled && descriptors[event].event)
                 descriptors[event].event->Set();
     }
-    for (uint32_t event = 0; event < std::size(messageOfEvent); event++)
-        if (messageOfEvent[event] == message) userEvents.Signal(event);
+    for (const auto &[event, itsMessage] : pairs)
+        if (itsMessage == message) userEvents.Signal(event);
     if (window)
         oslib::PostWindowMessage(window, messageType, message, static_cast<uint32_t>(handle) | detail << 16);
 }

@@ -11,7 +11,7 @@
 class CEventHandler {
 public:
     static constexpr uint32_t messageType = 0x500;
-    static bool IsKnown(uint32_t event) { return event <= 26 || event == 128; }
+    static bool IsKnown(uint32_t event) { return event <= lastInRow || event == outsideRow; }
 
     void InitEvent(uint32_t event, int descriptor); // an eventfd, of which a duplicate is kept
     void EnableEvent(uint32_t event, bool on);
@@ -26,11 +26,15 @@ public:
     UserEventManager userEvents;
 
 private:
+    static constexpr uint32_t lastInRow = VX_EVENT_FRAME_SKIPPED, outsideRow = 128;
+    static size_t EventPlace(uint32_t event);
+    static size_t MessagePlace(uint32_t message);
+
     struct Descriptor {
         std::optional<oslib::EventDescriptor> event;
         bool enabled = false;
     };
     mutable std::mutex mutex; // guards what follows
-    std::array<Descriptor, 28> descriptors;
-    std::array<uint32_t, 28> windows{};
+    std::array<Descriptor, lastInRow + 2> descriptors;
+    std::array<uint32_t, lastInRow + 2> windows{};
 };

@@ -71,9 +71,8 @@ sensor::Signals ReadSignals(CDriver &driver)
 
 sensor::BoardFacts ReadBoardFacts(CDriver &driver, const devicedriver::DeviceStatus &status)
 {
-    constexpr uint8_t hasLinkRecord = 0x08, anyClock = 0x04;
     devicedriver::LinkRecord link{};
-    if (status.flags & hasLinkRecord) link = driver.ReadMemory<devicedriver::LinkRecord>(20, 0);
+    if (status.flags & status.hasLinkRecord) link = driver.ReadMemory<devicedriver::LinkRecord>(link.area, 0);
     return {
         .type = status.boardType,
         .subType = driver.ReadMemory<uint16_t>(2, 6),
@@ -84,7 +83,7 @@ sensor::BoardFacts ReadBoardFacts(CDriver &driver, const devicedriver::DeviceSta
         .fullRateLink = link.IsFullRate(),
         .secondLink = link.mode == 2,
         .persistentMemory = link.HasPersistentMemory(),
-        .anyClock = (status.extension & anyClock) != 0,
+        .anyClock = (status.extension & status.anyClock) != 0,
         .longestFlash = devicedriver::KindOfBoard(status.boardType).smallLogic && !(link.flags & 0x300)
                             ? 1'000'000U
                             : 4'000'000U,

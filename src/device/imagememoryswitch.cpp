@@ -3,6 +3,7 @@
 #include "core/settings.h"
 #include "device/cameralist.h"
 #include "device/settingsblock.h"
+#include "devicedriver/boards.h"
 
 using namespace devicedriver;
 
@@ -21,12 +22,10 @@ template <class Type> Type Read(uint32_t deviceId, uint32_t area, uint32_t offse
 
 ImageMemorySwitch::ImageMemorySwitch(uint32_t deviceId) : deviceId(deviceId)
 {
-    constexpr uint32_t lastUsbCamera = 255, linkArea = 20, boardArea = 1, boardOffset = 0x1F00;
-    constexpr uint8_t boardBits = 0x64;
-    if (deviceId > lastUsbCamera) return;
-    const auto link = Read<LinkRecord>(deviceId, linkArea, 0);
-    const auto board = Read<BoardRecord>(deviceId, boardArea, boardOffset);
-    applicable = link.mode == 1 && link.HasPersistentMemory() && (board.boardType & boardBits) == boardBits;
+    if (deviceId > TechnologyOf(Technology::Usb).lastId) return;
+    const auto link = Read<LinkRecord>(deviceId, LinkRecord::area, 0);
+    const auto board = Read<BoardRecord>(deviceId, BoardRecord::area, BoardRecord::offset);
+    applicable = link.mode == 1 && link.HasPersistentMemory() && KindOfBoard(board.boardType).memorySwitch;
 }
 
 ImageMemorySwitch ImageMemorySwitch::OfOpenCamera(bool behindSdk)

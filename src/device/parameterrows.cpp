@@ -14,6 +14,8 @@ using sensor::Prop;
 std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
 {
     constexpr uint8_t real = Row::real;
+    constexpr uint32_t inSensor = VX_AUTO_SENSOR_CAN_EXPOSURE | VX_AUTO_SENSOR_CAN_GAIN |
+                                  VX_AUTO_SENSOR_CAN_BOTH | VX_AUTO_SENSOR_CAN_FRAME_RATE;
     constexpr double word = UINT32_MAX, side = 0x7FFF, us = 1e8;
     constexpr uint32_t synchronous = VX_TRIGGER_FALLING_SYNC | VX_TRIGGER_RISING_SYNC;
     const sensor::Sensor &chip = camera.Sensor().Chip();
@@ -95,7 +97,7 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
         prop(gain, "Boost", Prop::GainBoost, 1,   104, 1),
         prop(gain, "Stage", Prop::GainStage, 254, 105, 1),
 
-        {trigger, "Trigger mode",    &set.capture.triggerMode,            0, 0x10FF, 106, 2, facts.synchronousTrigger ? ~0u : ~synchronous},
+        {trigger, "Trigger mode",    &set.capture.triggerMode,            0, VX_TRIGGER_LIVE | VX_TRIGGER_KIND, 106, 2, facts.synchronousTrigger ? ~0u : ~synchronous},
         {trigger, "Trigger delay",   &set.capture.triggerDelay,           0, us,     108, 4},
         {trigger, "Trigger burst",   &set.burst,                          0, 0xFFFE, 112, 2, facts.framesPerTrigger},
         {trigger, "Trigger timeout", &set.capture.userTimeout,            0, word,   114, 5},
@@ -103,7 +105,7 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
         {trigger, "Debounce delay",  &set.triggerInput.debounceDelay,     1, 0xFFFE, 120, 2},
         {trigger, "Frame prescaler", &set.triggerInput.prescalers.frame,  1, 254,    122, 1, input.HasPrescalers()},
         {trigger, "Line prescaler",  &set.triggerInput.prescalers.line,   1, 254,    123, 1, input.HasPrescalers()},
-        {trigger, "Flash mode",      &set.flash.mode,                     0, 0xFFFE, 124, 2, 0xF | facts.flashLines << 4},
+        {trigger, "Flash mode",      &set.flash.mode,                     0, 0xFFFE, 124, 2, FlashOutput::ModeOf(VX_FLASH_FUNCTION, facts.flashLines)},
         {trigger, "Flash delay",     &set.flash.times.delay,            -us, us,     126, 4},
         {trigger, "Flash duration",  &set.flash.times.duration,           0, us,     130, 4},
         {trigger, "Flash offset",    &set.flashOffset,                    0, us,     134, 4},
@@ -111,7 +113,7 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
 
         {"IO", "Outputs",        &set.lines.outputs,   0, 0x3F,   470, 1, lines.outputs},
         {"IO", "Levels",         &set.lines.levels,    0, 0x3F,   471, 1, lines.outputs},
-        {"IO", "PWM lines",      &set.lines.pwmLines,  0, 0x803F, 472, 2, pwmLines},
+        {"IO", "PWM lines",      &set.lines.pwmLines,  0, VX_PWM_ON_FLASH_OUTPUT | 0x3F, 472, 2, pwmLines},
         {"IO", "PWM frequency",  &set.lines.frequency, 1, 10'000, 474, real, pwmLines != 0},
         {"IO", "PWM duty cycle", &set.lines.dutyCycle, 0, 1,      482, real, pwmLines != 0},
         {"IO", "LED on",         &set.lines.led,       0, 1,      467, 1, lines.led == LineFacts::Led::Plain},
@@ -198,7 +200,7 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
         {automatic, "AutoImageControlExposureMinimum",      &peak.shortest,    -DBL_MAX, DBL_MAX,            541, real},
         {automatic, "AutoImageControlExposureMaximum",      &peak.longest,     -DBL_MAX, DBL_MAX,            549, real},
 
-        {automatic, "Sensor control",      &s.automatics.running,         0, 0x780, 565, 2,    own & 0x780},
+        {automatic, "Sensor control",      &s.automatics.running,         0, inSensor, 565, 2, own & inSensor},
         {automatic, "Sensor reference",    &s.automatics.reference,       0, 255,   567, 2,    own != 0},
         {automatic, "Sensor speed",        &s.automatics.speed,           0, 100,   569, 1,    own != 0},
         {automatic, "Sensor skip frames",  &s.automatics.interval,        0, 254,   570, 1,    own != 0},

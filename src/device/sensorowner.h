@@ -29,7 +29,7 @@ public:
     Strobe GetStrobe() const override
     {
         const FlashOutput::Settings flash = capture.flash.GetSettings();
-        return {flash.mode & 0xF, flash.times.duration};
+        return {flash.Function(), flash.times.duration};
     }
     std::optional<uint32_t> HotPixelThresholds() const override
     {

@@ -39,7 +39,7 @@ void Read(CDevice &camera, Features &features, CDevice::Settings &to)
     const uint32_t timed = time("TimerDuration", 1000, longest); // where the sensor has put it
     to.flash.times = {static_cast<int32_t>(time("FlashStartDelay", 1, longest)),
                       timed ? timed : time("FlashDuration", 1000, longest)};
-    to.flash.mode = (to.flash.mode & ~0xFU) | ReadSignals(camera.driver).flashFunction;
+    to.flash.mode = FlashOutput::ModeOf(ReadSignals(camera.driver).flashFunction, to.flash.Lines());
 }
 
 } // namespace

@@ -14,8 +14,8 @@ constexpr BoardKind boards[] = {
     {.type = 0x60, .productLine = "QJ", .lvds = true, .largeLogic = true, .persistentMemory = true},
     {.type = 0x62, .productLine = "ZN", .lvds = true, .smallLogic = true, .persistentMemory = true,
      .lineTriggers = false},
-    {.type = 0x64, .productLine = "RJ", .lvds = true},
-    {.type = 0x65, .productLine = "VJ", .persistentMemory = true},
+    {.type = 0x64, .productLine = "RJ", .lvds = true, .memorySwitch = true},
+    {.type = 0x65, .productLine = "VJ", .persistentMemory = true, .memorySwitch = true},
 
     {.type = 0x80, .productLine = "JW", .numbersTestImages = true, .threeCurves = true},
     {.type = 0x81, .productLine = "QJ", .ofSubType5 = "XQ", .lines = false, .tellsDuration = true},

@@ -26,6 +26,7 @@ struct BoardKind {
     bool largeLogic = false;        // all that a sensor offers, also without persistent memory
     bool smallLogic = false;        // no partial readout, and a short flash unless it has a memory
     bool persistentMemory = false;  // always; on other boards their link record tells
+    bool memorySwitch = false;      // the memory that its frames pass can be switched off
     bool lineTriggers = true;       // a trigger can start each frame of a partial readout
     bool lines = true;              // for general purposes
     bool sixLines = false;          // it may have as many, and neither tells nor takes their levels

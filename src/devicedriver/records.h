@@ -131,8 +131,11 @@ union DeviceInformation {
 static_assert(sizeof(DeviceInformation) == 640);
 
 struct DeviceStatus {
+    static constexpr uint8_t always = 0x02, hasLinkRecord = 0x08, color = 0x10, ccd = 0x20; // flags
+    static constexpr uint8_t anyClock = 0x04,
+                             onlyNetwork = 0x08; // of the extension; the former without rounding
     uint8_t reserved1;
-    uint8_t flags; // 0x02 always, 0x08 memory area 20 exists, 0x10 colour sensor, 0x20 CCD
+    uint8_t flags;
     uint8_t cameraId;
     uint8_t boardType;
     uint8_t reserved2[2];
@@ -141,7 +144,7 @@ struct DeviceStatus {
     uint8_t reserved3[12];
     uint8_t triggerEdges, inputLines, outputLines;
     uint8_t reserved4[4];
-    uint8_t extension; // 0x04: any pixel clock, without rounding; 0x08: only a network reaches it
+    uint8_t extension;
     bool operator==(const DeviceStatus &) const = default;
 };
 static_assert(sizeof(DeviceStatus) == 40);
@@ -163,8 +166,9 @@ struct MemoryDescription { // its begin
     uint32_t size;
 };
 
-// What the board keeps of itself, in memory area 1 at 0x1F00.
+// What the board keeps of itself.
 struct BoardRecord {
+    static constexpr uint32_t area = 1, offset = 0x1F00; // in its memory
     char serial[12];
     char maker[42];
     uint8_t cameraId;
@@ -173,8 +177,9 @@ struct BoardRecord {
 };
 static_assert(sizeof(BoardRecord) == 64);
 
-// How the board is made, in memory area 20.
+// How the board is made.
 struct LinkRecord {
+    static constexpr uint32_t area = 20; // of its memory
     uint32_t reserved1;
     uint32_t mode; // of the data link: 1, 3 full rate; 2 the second kind
     uint8_t reserved2[68];
@@ -570,8 +575,8 @@ inline constexpr uint32_t requestComplete = 1u << 30;
 inline constexpr uint32_t error = 1u << 31; // class in bits 0-7
 inline constexpr uint32_t oneLost = transferFailure | 1 << 8;
 inline constexpr uint32_t brokenOff = error | 177, noFreeSlot = error | 178, incomplete = error | 199,
-                          timedOut = error | 214, otherFormat = error | 224, droppedOnTheWay = error | 228,
-                          lostOnTheWay = error | 229;
+                          timedOut = error | VX_LOST_TIMEOUT, otherFormat = error | VX_LOST_OTHER_FORMAT,
+                          droppedOnTheWay = error | 228, lostOnTheWay = error | VX_LOST_TRANSFER;
 } // namespace framestatus
 
 // Comes in place of a frame that stays in the camera.

@@ -9,10 +9,10 @@ namespace devicedriver {
 namespace {
 
 constexpr Technology technologies[] = {
-    {Technology::Usb, 0, 129, [] { return simulation::MakeSystemDriver(Technology::Usb); }},
-    {Technology::Network, 1000, 133, [] { return simulation::MakeSystemDriver(Technology::Network); }},
-    {Technology::Multicast, 1500, 137, multicast::MakeSystemDriver},
-    {Technology::Talvo, 2000, 0, talvo::MakeSystemDriver,
+    {Technology::Usb, 0, 255, 129, [] { return simulation::MakeSystemDriver(Technology::Usb); }},
+    {Technology::Network, 1000, 1499, 133, [] { return simulation::MakeSystemDriver(Technology::Network); }},
+    {Technology::Multicast, 1500, 2000, 137, multicast::MakeSystemDriver},
+    {Technology::Talvo, 2000, UINT32_MAX, 0, talvo::MakeSystemDriver,
      [] { return CLibrary::Instance().talvoCompatibility != 0; }},
 };
 

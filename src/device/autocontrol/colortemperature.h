@@ -25,10 +25,11 @@ struct ColorGains {
 
 struct ColorTemperature {
     static constexpr uint32_t highest = 10000, step = 10; // K
-    static constexpr uint32_t rgbModels = 31;             // one bit each
+    static constexpr uint32_t rgbModels =
+        VX_RGB_SRGB_D50 | VX_RGB_SRGB_D65 | VX_RGB_CIE | VX_RGB_ECI | VX_RGB_ADOBE;
     static bool IsRgbModel(uint32_t model);
 
-    uint32_t kelvin = 5000, rgbModel = 1;
+    uint32_t kelvin = 5000, rgbModel = VX_RGB_SRGB_D50;
     bool operator==(const ColorTemperature &) const = default;
 };
 

@@ -1,5 +1,6 @@
 // What the loops of brightness and white balance share: a regulator, and the table of a gain.
 #pragma once
+#include "vexo.h"
 #include <array>
 #include <cstddef>
 #include <cstdint>
@@ -8,7 +9,11 @@
 namespace autocontrol {
 
 // How a loop stands, as applications are told.
-enum class State : uint32_t { Regulating = 1, Settled = 2, Idle = 4 };
+enum class State : uint32_t {
+    Regulating = VX_AUTO_REGULATING,
+    Settled = VX_AUTO_SETTLED,
+    Idle = VX_AUTO_IDLE
+};
 
 // Makes a calm change of a dial out of the change that would be right at once.
 class CAutoRegulator {

@@ -24,13 +24,13 @@ FlashOutput::Settings FlashOutput::GetSettings() const
 {
     const auto io = control.Configuration().io;
     const Times times{static_cast<int32_t>(io.flashDelay), io.flashDuration};
-    return {FunctionOf(io) | io.lines << 4, times, io.flashOffset, option};
+    return {ModeOf(FunctionOf(io), io.lines), times, io.flashOffset, option};
 }
 
 void FlashOutput::Apply(const Settings &next)
 {
     const auto [delay, duration] = next.times;
-    const uint32_t function = next.mode & 0xF, lines = next.mode >> 4;
+    const uint32_t function = next.Function(), lines = next.Lines();
     const int64_t longest = facts.longestFlash;
     Require(delay <= longest && duration <= longest && function <= lastFunction && next.option <= 1);
     Require((lines & ~facts.flashLines) == 0, error::notSupportedByCamera);
@@ -54,7 +54,7 @@ void FlashOutput::SetTimes(const Times &times, uint32_t offset) { Apply({GetMode
 
 void FlashOutput::SetMode(uint32_t mode)
 {
-    const uint32_t function = mode & 0xF, lines = mode >> 4;
+    const uint32_t function = mode & VX_FLASH_FUNCTION, lines = mode / VX_FLASH_ON_LINE_1;
     Require(function <= lastFunction && lines < 1 << lineCount);
     Require(facts.flashFunctions >> function & 1, error::notSupported);
     const bool triggered = control.TriggerCode() != 0;
@@ -65,7 +65,7 @@ void FlashOutput::SetMode(uint32_t mode)
     Require(lines == 0 || (lines & facts.flashLines), error::notSupportedByCamera);
     Settings next = GetSettings();
     const uint32_t kept = next.Lines(); // a line stays until it gets another use
-    next.mode = function | (kept | (lines & facts.flashLines)) << 4;
+    next.mode = ModeOf(function, kept | (lines & facts.flashLines));
     Apply(next);
 }
 

@@ -23,7 +23,11 @@ public:
     // A flash that would come too early begins with the trigger. Both 0: no times of its own.
     void SetTimes(const Times &times, uint32_t offset);
 
-    // Bits 0-3: what the outputs do; from bit 4 on: the lines that carry the flash beside its own output.
+    // What the outputs do, and the lines that carry the flash beside its own output.
+    static uint32_t ModeOf(uint32_t function, uint32_t lines)
+    {
+        return function | lines * VX_FLASH_ON_LINE_1;
+    }
     uint32_t GetMode() const { return GetSettings().mode; }
     void SetMode(uint32_t mode);
     void FitTrigger(); // before live capture
@@ -36,8 +40,9 @@ public:
         uint32_t option = 0; // 0 or 1; kept for the application
         bool operator==(const Settings &) const = default;
 
-        uint32_t Lines() const { return mode >> 4; }
-        void SetLines(uint32_t lines) { mode = (mode & 0xF) | lines << 4; }
+        uint32_t Function() const { return mode & VX_FLASH_FUNCTION; }
+        uint32_t Lines() const { return mode / VX_FLASH_ON_LINE_1; }
+        void SetLines(uint32_t lines) { mode = ModeOf(Function(), lines); }
     };
     Settings GetSettings() const;
     void Apply(const Settings &next);

@@ -13,10 +13,11 @@ namespace {
 using namespace devicedriver;
 
 // Classes of errors, as the capture status counts them.
-constexpr uint8_t noImage = 162, notConverted = 163, wrongChecksum = 168, requestRefused = 180,
-                  timedOut = 214, transferFailed = 229;
-constexpr uint8_t counted[] = {160, 162, 163, 165, 168, 176, 177, 178, 180, 192,
-                               199, 208, 214, 217, 224, 226, 227, 228, 229, 230};
+constexpr uint8_t requestRefused = 180;
+constexpr uint8_t counted[] = {VX_LOST_NO_IMAGE, VX_LOST_NOT_CONVERTED, VX_LOST_CHECKSUM, VX_LOST_TIMEOUT,
+                               VX_LOST_OTHER_FORMAT, VX_LOST_TRANSFER, requestRefused,
+                               // Of the drivers' own.
+                               160, 165, 176, 177, 178, 192, 199, 208, 217, 226, 227, 228, 230};
 
 constexpr uint8_t ClassOf(uint32_t status) { return status & 0xFF; }
 constexpr uint32_t DetailOf(uint32_t status) { return status >> 8 & 0xFFFF; }
@@ -89,7 +90,7 @@ void FrameThread::TakeSlotsBack()
     parking.Hold();
     if (reclaimed.exchange(true)) parking.Release(); // it was held already
     if (const size_t lost = pool.DropCompletions())
-        RecordCaptureError(transferFailed, static_cast<uint32_t>(lost));
+        RecordCaptureError(VX_LOST_TRANSFER, static_cast<uint32_t>(lost));
 }
 
 void FrameThread::GoOn()
@@ -132,7 +133,7 @@ void FrameThread::Handle(const CImgMemPool::Completion &completion)
     }
     Outcome outcome;
     if (const auto code = CodeOf([&] { outcome = Deliver(completion); }))
-        outcome = {.code = code, .errorClass = notConverted, .stolen = code};
+        outcome = {.code = code, .errorClass = VX_LOST_NOT_CONVERTED, .stolen = code};
     CodeOf([&] { pool.GiveBack(completion); });
     if (last) control.OnRequestComplete(record.request);
     CodeOf([&] { Announce(outcome); });
@@ -150,7 +151,7 @@ void FrameThread::OnImageKept(const CompletionRecord &record)
 void FrameThread::OnFailure(const CompletionRecord &record)
 {
     const bool failed = record.status & framestatus::error;
-    const uint8_t errorClass = failed ? ClassOf(record.status) : transferFailed;
+    const uint8_t errorClass = failed ? ClassOf(record.status) : uint8_t{VX_LOST_TRANSFER};
     const uint32_t detail =
         failed && record.status & framestatus::transferFailure ? 0 : DetailOf(record.status);
     // A refused request is worth one report, and none after the capture was stopped.
@@ -158,7 +159,7 @@ void FrameThread::OnFailure(const CompletionRecord &record)
                       (control.IsRunning() && std::exchange(lastRefused, record.request) != record.request);
     if (news && (failed || detail)) OnFrameLost(errorClass, detail);
     if (failed || record.status & framestatus::requestComplete)
-        Publish(record.request, errorClass == timedOut ? error::timeout : error::transfer);
+        Publish(record.request, errorClass == VX_LOST_TIMEOUT ? error::timeout : error::transfer);
 }
 
 FrameThread::Outcome FrameThread::Deliver(const CImgMemPool::Completion &completion)
@@ -175,7 +176,7 @@ FrameThread::Outcome FrameThread::Deliver(const CImgMemPool::Completion &complet
     }
     CodeOf([this] { control.ApplyPendingTimeouts(); }); // the frame is here, also if the camera just went
     if (information.status & framestatus::error) return {error::transfer, ClassOf(information.status)};
-    if (information.missedFrames) OnFrameLost(transferFailed, information.missedFrames);
+    if (information.missedFrames) OnFrameLost(VX_LOST_TRANSFER, information.missedFrames);
     if (control.TriggerCode()) events.OnCapture(CaptureEvent::Triggered, 0);
     events.OnCapture(CaptureEvent::FrameArrived, 0);
     return Convert(slot, information);
@@ -190,7 +191,7 @@ FrameThread::Outcome FrameThread::Convert(const CImgMemPool::Slot &slot, const I
 {
     const oslib::CCounter time;
     auto target = images.NextFree();
-    if (!target) return {error::allImagesInUse, noImage};
+    if (!target) return {error::allImagesInUse, VX_LOST_NO_IMAGE};
     Image &image = **target;
     const bool damaged = IsDamaged(slot);
     if (delivery.callback.function) CallApplication(slot, information, image);
@@ -206,7 +207,7 @@ FrameThread::Outcome FrameThread::Convert(const CImgMemPool::Slot &slot, const I
     if (delivery.onScreen) outcome.stolen = Steal(slot, information);
     if (damaged) {
         outcome.code = error::checksum;
-        outcome.errorClass = wrongChecksum;
+        outcome.errorClass = VX_LOST_CHECKSUM;
         outcome.image = -outcome.image;
     }
     return outcome;
@@ -311,7 +312,7 @@ void FrameThread::Announce(const Outcome &outcome)
 void FrameThread::OnFrameLost(uint32_t errorClass, uint32_t detail)
 {
     RecordCaptureError(errorClass, detail);
-    if (errorClass != wrongChecksum) queue.Push(0);
+    if (errorClass != VX_LOST_CHECKSUM) queue.Push(0);
     events.OnCapture(CaptureEvent::FrameError, 0);
 }
 
@@ -455,9 +456,9 @@ void FrameThread::RecordCaptureError(uint32_t errorClass, uint32_t detail)
 {
     if (std::ranges::find(counted, errorClass) == std::end(counted)) return;
     std::lock_guard lock(mutex);
-    const uint32_t itself = errorClass != transferFailed;
+    const uint32_t itself = errorClass != VX_LOST_TRANSFER;
     status.byClass[errorClass] += itself;
-    status.byClass[transferFailed] += detail;
+    status.byClass[VX_LOST_TRANSFER] += detail;
     status.total += itself + detail;
 }
 

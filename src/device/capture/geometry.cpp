@@ -12,8 +12,10 @@ using formats::PixelType;
 struct Row {
     uint32_t vertical, horizontal, factor;
 };
-constexpr Row factors[] = {{0x1, 0x2, 2},      {0x10, 0x20, 4},     {0x4, 0x8, 8},          {0x40, 0x80, 16},
-                           {0x100, 0x200, 32}, {0x400, 0x800, 128}, {0x1000, 0x2000, 32768}};
+constexpr Row factors[] = {{VX_VERTICAL_2, VX_HORIZONTAL_2, 2},      {VX_VERTICAL_3, VX_HORIZONTAL_3, 4},
+                           {VX_VERTICAL_4, VX_HORIZONTAL_4, 8},      {VX_VERTICAL_5, VX_HORIZONTAL_5, 16},
+                           {VX_VERTICAL_6, VX_HORIZONTAL_6, 32},     {VX_VERTICAL_8, VX_HORIZONTAL_8, 128},
+                           {VX_VERTICAL_16, VX_HORIZONTAL_16, 32768}};
 constexpr uint32_t largestBinning = 32;
 
 uint32_t Factor(uint32_t modeBits, Direction direction, uint32_t largest)

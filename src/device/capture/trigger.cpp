@@ -32,7 +32,7 @@ constexpr bool FollowsLevel(uint32_t code) { return code == 0x109 || code == 0x2
 
 void CCaptureEngine::SetTriggerMode(uint32_t mode)
 {
-    const auto row = std::ranges::find(triggers, mode & 0xFF, &TriggerRow::mode);
+    const auto row = std::ranges::find(triggers, mode & VX_TRIGGER_KIND, &TriggerRow::mode);
     Require(row != std::end(triggers));
     Require(!IsSynchronous(row->mode) || facts.synchronousTrigger, error::notSupported);
     control.Configure([&](CaptureConfiguration &next) {

@@ -2,13 +2,20 @@
 // place comes in, the next place goes out. Its owner moves the lens, measures, and stops it by dropping it; a
 // search serves one run, and one thread at a time.
 #pragma once
+#include "vexo.h"
 #include <cstdint>
 #include <memory>
 
 namespace focus {
 
 // Cancelled is the owner's word: the lens then goes home, or stays after continuous focus.
-enum class State : uint32_t { Begin = 0, GivenUp = 1, Found = 2, Searching = 4, Cancelled = 16 };
+enum class State : uint32_t {
+    Begin = VX_FOCUS_BEGINNING,
+    GivenUp = VX_FOCUS_GIVEN_UP,
+    Found = VX_FOCUS_FOUND,
+    Searching = VX_FOCUS_SEARCHING,
+    Cancelled = VX_FOCUS_STOPPED,
+};
 
 enum class Strategy : uint8_t {
     GoldenRatio,

@@ -113,7 +113,7 @@ Camera::Camera(const CameraSettings &given) : Imager(given, *FindModel(given.sen
     CopyText(settings.serial, board.serial);
     board.cameraId = settings.cameraId;
     board.boardType = settings.boardType;
-    std::memcpy(&memory[Area::Board][0x1F00], &board, sizeof board);
+    std::memcpy(&memory[Area::Board][board.offset], &board, sizeof board);
     memory[Area::Sensor][1] = static_cast<std::byte>(settings.sensorId >> 8);
     memory[Area::Sensor][2] = static_cast<std::byte>(settings.sensorId);
     std::ranges::copy(FactoryList(defects, model), &memory[Area::Sensor][0x20]);
@@ -229,9 +229,9 @@ void Camera::PlugIn()
 DeviceStatus Camera::GetStatus()
 {
     DeviceStatus record{};
-    record.flags = 0x02 | (IsColor() ? 0x10 : 0) | (model.type.IsCcd() ? 0x20 : 0);
-    if (HasFullRateLink() || HasSecondLink()) record.flags |= 0x08;
-    if (HasFullRateLink()) record.extension = 0x04;
+    record.flags = record.always | (IsColor() ? record.color : 0) | (model.type.IsCcd() ? record.ccd : 0);
+    if (HasFullRateLink() || HasSecondLink()) record.flags |= record.hasLinkRecord;
+    if (HasFullRateLink()) record.extension = record.anyClock;
     record.boardType = settings.boardType;
     record.sensorId = settings.sensorId;
     CopyText(settings.serial, record.serial);

@@ -302,8 +302,8 @@ Status NetworkDriver::ConfigureIp(IpHeader &header, Bytes rest)
 
 Status NetworkDriver::BootBoost(BootBoostHeader &header, Bytes)
 {
-    const bool on = header.command == VX_BOOT_BOOST_ON;
-    header.status = on || header.command == VX_BOOT_BOOST_OFF ? status::success : status::notSupported;
+    const bool on = header.command == VX_BOOT_BOOST_ENABLE;
+    header.status = on || header.command == VX_BOOT_BOOST_DISABLE ? status::success : status::notSupported;
     if (header.status == status::success && on != boostWanted) {
         wasBoosted = IsBoosted();
         boostWanted = on;

@@ -113,22 +113,23 @@ Status SetDirections(const Order &order)
 
 // ---- The flash output
 
-template <FlashFunction... functions> constexpr uint32_t setOf = ((1U << functions) | ...);
-constexpr uint32_t lowFlashes = setOf<flashLow, freeLow>, highFlashes = setOf<flashHigh, freeHigh>;
+template <uint32_t... functions> constexpr uint32_t setOf = ((1U << functions) | ...);
+constexpr uint32_t lowFlashes = setOf<VX_FLASH_TRIGGERED_LOW, VX_FLASH_FREE_LOW>,
+                   highFlashes = setOf<VX_FLASH_TRIGGERED_HIGH, VX_FLASH_FREE_HIGH>;
 
 // What the selected line does. One that does something unknown is switched off.
-FlashFunction FunctionOfLine(Features &features)
+uint32_t FunctionOfLine(Features &features)
 {
     const std::string source = features.Find<std::string>("LineSource").value_or("Off");
     const bool inverted = features.Find<bool>("LineInverter").value_or(false);
     if (source == LevelName(1)) {
         const bool level = !features.Try("UserOutputSelector", source) ||
                            features.Find<bool>("UserOutputValue").value_or(true);
-        return level != inverted ? constantHigh : constantLow;
+        return level != inverted ? VX_FLASH_STEADY_HIGH : VX_FLASH_STEADY_LOW;
     }
-    if (IsExposure(source)) return inverted ? flashLow : flashHigh;
+    if (IsExposure(source)) return inverted ? VX_FLASH_TRIGGERED_LOW : VX_FLASH_TRIGGERED_HIGH;
     if (source != "Off") features.Write("LineSource", "Off");
-    return flashOff;
+    return VX_FLASH_OFF;
 }
 
 void TellFlashOutput(Features &features, Packet &packet)
@@ -140,15 +141,17 @@ void TellFlashOutput(Features &features, Packet &packet)
     uint32_t offered = 0, abilities = 0;
     if (features.CanWrite("LineSource"))
         for (const std::string &source : features.Entries("LineSource")) {
-            if (source == "Off") offered |= setOf<flashOff>;
-            if (source == LevelName(1)) offered |= setOf<constantHigh, constantLow>;
+            if (source == "Off") offered |= setOf<VX_FLASH_OFF>;
+            if (source == LevelName(1)) offered |= setOf<VX_FLASH_STEADY_HIGH, VX_FLASH_STEADY_LOW>;
             if (IsExposure(source)) offered |= flashes;
             if (source == "Counter0Active" && features.Has("CounterSelector")) abilities |= framesPerTrigger;
         }
     if (features.Has("LineNoiseFilterDuration")) abilities |= debounce;
     if (features.Has("TriggerDelay")) abilities |= triggerDelay;
-    const FlashFunction function = FunctionOfLine(features);
-    if (!offered) offered = function == flashLow || function == flashHigh ? flashes : 1U << function;
+    const uint32_t function = FunctionOfLine(features);
+    if (!offered)
+        offered = function == VX_FLASH_TRIGGERED_LOW || function == VX_FLASH_TRIGGERED_HIGH ? flashes
+                                                                                            : 1U << function;
     packet.Put(6, function).Put(10, offered).Put(14, abilities);
 }
 
@@ -175,7 +178,6 @@ enum : uint8_t { inTicks = 0, inHertz = 1, least = 'd', most = 'e', step = 'f' }
 Status SetPwm(const Order &order)
 {
     constexpr double ticksPerSecond = 20e6;
-    constexpr uint32_t onFlashOutput = 0x8000;
     auto &[features, frames, packet] = order;
     if (!HasAll(features, {"PWMFrequency", "PWMDutyCycle", "PWMSelector"}) || packet.Get(2) > inHertz)
         return done;
@@ -192,13 +194,13 @@ Status SetPwm(const Order &order)
     features.Write("PWMDutyCycle",
                    static_cast<int64_t>(duty * 100 + 1e-9)); // 0.29 is a little less than that
     for (const int line : {1, 2, 3}) {
-        if (!(mask & (line == 1 ? onFlashOutput : BitOf(line)))) continue;
+        if (!(mask & (line == 1 ? uint32_t{VX_PWM_ON_FLASH_OUTPUT} : BitOf(line)))) continue;
         features.Write("LineSelector", LineName(line));
         features.Write("LineSource", "PWM0");
         features.Try("LineInverter", false);
     }
     // The other lines are taken from it by their directions; the flash output has none.
-    if (!(mask & onFlashOutput) && features.Try("LineSelector", LineName(1)) &&
+    if (!(mask & VX_PWM_ON_FLASH_OUTPUT) && features.Try("LineSelector", LineName(1)) &&
         features.Find<std::string>("LineSource") == "PWM0")
         features.Write("LineSource", "Off");
     // The generator runs while a level that no line shows is high.

@@ -51,18 +51,18 @@ void ConfigureOutputLine(Features &features, int line, uint32_t function)
     Direct(features, "Output");
     const auto source = features.Find<std::string>("LineSource");
     if (source == "PWM0") return; // the pulse generator keeps its lines
-    if (function == flashOff) {
+    if (function == VX_FLASH_OFF) {
         if (!source) return;
         features.Try("LineSource", "Off");
         features.Try("LineInverter", false);
-    } else if (function == constantHigh || function == constantLow) {
+    } else if (function == VX_FLASH_STEADY_HIGH || function == VX_FLASH_STEADY_LOW) {
         features.Try("LineSource", LevelName(line));
         features.Try("LineInverter", false);
         if (features.Try("UserOutputSelector", LevelName(line)))
-            features.Try("UserOutputValue", function == constantHigh);
-    } else if (function <= freeHigh) {
+            features.Try("UserOutputValue", function == VX_FLASH_STEADY_HIGH);
+    } else if (function <= VX_FLASH_FREE_HIGH) {
         if (!features.Try("LineSource", "FlashActive")) features.Try("LineSource", "ExposureActive");
-        features.Try("LineInverter", function == flashLow || function == freeLow);
+        features.Try("LineInverter", function == VX_FLASH_TRIGGERED_LOW || function == VX_FLASH_FREE_LOW);
     }
 }
 

@@ -31,9 +31,6 @@ inline bool IsExposure(std::string_view source)
     return source == "FlashActive" || source == "ExposureActive";
 }
 
-// What the flash output does: bits 16 and up of an IoRecord's mode.
-enum FlashFunction : uint32_t { flashOff, flashLow, flashHigh, constantHigh, constantLow, freeLow, freeHigh };
-
 // The entry of "TriggerSelector" that starts a frame; null: there is none.
 const char *FrameTrigger(const Features &features);
 bool SelectFrameTrigger(Features &features);

@@ -1,11 +1,12 @@
 // Image files: an image memory written to a BMP, JPEG, PNG or raw file, and files read back.
 #pragma once
 #include "device/capture/images.h"
+#include "vexo.h"
 #include <filesystem>
 
 namespace imagefile {
 
-enum class Type : uint32_t { Bmp = 0, Jpeg = 1, Png = 2, Raw = 4 };
+enum class Type : uint32_t { Bmp = VX_FILE_BMP, Jpeg = VX_FILE_JPEG, Png = VX_FILE_PNG, Raw = VX_FILE_RAW };
 
 // Quality, of JPEG and PNG only: 1 to 100, for PNG the compression falls with it; 0 or all bits set: 75.
 void Save(const Image &image, Type type, const std::filesystem::path &path, uint32_t quality = 0);

@@ -75,18 +75,18 @@ struct StillModule::Commands {
         };
         static constexpr CommandOf<Self &> steadying[] = {
             ::Row<Tell<1>>(VX_STABILIZATION_GET_SUPPORTED),
-            ::Row(VX_STABILIZATION_OFF, [](Self &self) { self.Adjust(self.now.steadies, false); }),
-            ::Row(VX_STABILIZATION_ON,  [](Self &self) { self.Adjust(self.now.steadies, true); }),
+            ::Row(VX_STABILIZATION_DISABLE, [](Self &self) { self.Adjust(self.now.steadies, false); }),
+            ::Row(VX_STABILIZATION_ENABLE,  [](Self &self) { self.Adjust(self.now.steadies, true); }),
             ::Row(VX_STABILIZATION_GET, [](Self &self) -> uint32_t { return self.now.steadies; }),
         };
         static constexpr CommandOf<Self &> faces[] = {
-            ::Row<Switch<&Search::on, false>>        (VX_FACE_OFF),
-            ::Row<Switch<&Search::on, true>>         (VX_FACE_ON),
-            ::Row<Get<&Search::on>>                  (VX_FACE_GET_ON),
+            ::Row<Switch<&Search::on, false>>        (VX_FACE_DISABLE),
+            ::Row<Switch<&Search::on, true>>         (VX_FACE_ENABLE),
+            ::Row<Get<&Search::on>>                  (VX_FACE_GET_ENABLED),
             ::Row<Set<&Search::angle>>               (VX_FACE_SET_ANGLE),
             ::Row<Get<&Search::angle>>               (VX_FACE_GET_ANGLE),
-            ::Row<Switch<&Search::anyPosture, true>> (VX_FACE_ANY_POSTURE_ON),
-            ::Row<Switch<&Search::anyPosture, false>>(VX_FACE_ANY_POSTURE_OFF),
+            ::Row<Switch<&Search::anyPosture, true>> (VX_FACE_ENABLE_ANY_POSTURE),
+            ::Row<Switch<&Search::anyPosture, false>>(VX_FACE_DISABLE_ANY_POSTURE),
             ::Row<Get<&Search::anyPosture>>          (VX_FACE_GET_ANY_POSTURE),
             ::Row<Set<&Search::most>>                (VX_FACE_SET_MOST),
             ::Row<Get<&Search::most>>                (VX_FACE_GET_MOST),

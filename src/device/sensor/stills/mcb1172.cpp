@@ -386,8 +386,8 @@ struct Mcb1172::Own {
         // clang-format off
         static constexpr CommandOf<Self &> focus[] = {
             ::Row<GetDistance>(VX_FOCUS_GET_DISTANCE),
-            ::Row<FocusOnFaces<true>>(VX_FOCUS_FACES_ON),
-            ::Row<FocusOnFaces<false>>(VX_FOCUS_FACES_OFF),
+            ::Row<FocusOnFaces<true>>(VX_FOCUS_ENABLE_FACES),
+            ::Row<FocusOnFaces<false>>(VX_FOCUS_DISABLE_FACES),
             ::Row(VX_FOCUS_GET_FACES, [](Self &self) -> uint32_t { return self.now.faces.leadsFocus; }),
         };
         static constexpr CommandOf<Self &> faces[] = {
@@ -435,10 +435,10 @@ void Mcb1172::Command(Group group, uint32_t number, std::span<std::byte> record)
         {Group::FaceDetection, VX_FACE_GET_HEIGHT, error::invalidParameter,
          bits(VX_FACE_GET_SUPPORTED, VX_FACE_SET_ANGLE, VX_FACE_GET_ANGLE, VX_FACE_GET_ANY_POSTURE, VX_FACE_GET_COUNT) |
              span(VX_FACE_GET_MOST_MAX, VX_FACE_GET_HEIGHT),
-         bits(VX_FACE_OFF, VX_FACE_ON)},
+         bits(VX_FACE_DISABLE, VX_FACE_ENABLE)},
         {Group::ImageStabilization, VX_STABILIZATION_GET, error::notSupported,
          bits(VX_STABILIZATION_GET_SUPPORTED, VX_STABILIZATION_GET),
-         bits(VX_STABILIZATION_OFF, VX_STABILIZATION_ON)},
+         bits(VX_STABILIZATION_DISABLE, VX_STABILIZATION_ENABLE)},
         {Group::ScenePreset, VX_SCENE_GET_DEFAULT, error::invalidParameter,
          span(VX_SCENE_GET_SUPPORTED, VX_SCENE_GET_DEFAULT)},
         {Group::Sharpness, VX_LEVEL_SET, error::notSupportedByCamera},
