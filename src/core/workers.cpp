@@ -1,4 +1,5 @@
 #include "core/workers.h"
+#include "oslib/processors.h"
 #include <algorithm>
 #include <atomic>
 #include <chrono>
@@ -11,16 +12,27 @@
 
 namespace {
 
+constexpr int mostSeats = 16;
+
+// A seat belongs to a processor, and so does a share of each loop: its pieces follow each other, and their
+// memory may still be in that processor's cache. Who is done with its own goes on with those of the others.
 struct Batch {
     const std::function<void(int, int)> &work;
     const int count;
-    std::atomic<int> next = 0;
+    const int home = oslib::PresentProcessor() % Seats(); // the caller's seat
+    std::atomic<int> taken[mostSeats] = {};               // of each share
+    std::atomic<bool> allTaken = false;
     std::atomic<int> helpers = 0; // at work on it; changes under the lock
-    int seats = 1;                // that are taken; under the lock
 
     void Run(int seat)
     {
-        for (int i; (i = next.fetch_add(1, std::memory_order_relaxed)) < count;) work(i, seat);
+        const int seats = Seats();
+        for (int turn = 0; turn < seats; turn++) {
+            const int share = (seat + turn) % seats, first = count * share / seats,
+                      end = count * (share + 1) / seats;
+            for (int i; (i = first + taken[share]++) < end;) work(i, seat);
+        }
+        allTaken = true;
     }
 
     // The helpers' last pieces are mostly done in less time than it takes to fall asleep and wake up.
@@ -40,8 +52,12 @@ public:
         if (!std::exchange(started, true)) Start();
         open.push_back(&batch);
         lock.unlock();
-        wake.notify_all();
-        batch.Run(0);
+        for (int seat = 0; seat < Seats(); seat++) {
+            if (seat == batch.home) continue;
+            called[seat] = true;
+            called[seat].notify_one();
+        }
+        batch.Run(batch.home);
         batch.Linger();
         lock.lock();
         std::erase(open, &batch);
@@ -52,34 +68,43 @@ private:
     void Start()
     {
         try {
-            for (int i = 1; i < Seats(); i++) std::thread([this] { Help(); }).detach();
+            for (int seat = 0; seat < Seats(); seat++) std::thread([=, this] { Serve(seat); }).detach();
         } catch (const std::system_error &) {
             // The process may have no more threads: fewer helpers serve too.
         }
     }
 
-    void Help()
+    // A helper sleeps on the processor of its seat. Left to itself, the system wakes several on one while
+    // others are idle, and a short loop is over before it has spread them. At work it may move.
+    void Serve(int seat)
     {
-        std::unique_lock lock(mutex);
-        Batch *batch = nullptr;
-        const auto find = [&] {
-            const auto it = std::ranges::find_if(open, [](Batch *b) { return b->next < b->count; });
-            return batch = it == open.end() ? nullptr : *it;
-        };
         for (;;) {
-            wake.wait(lock, find);
-            batch->helpers++;
-            const int seat = batch->seats++; // once: it leaves when nothing is left
+            oslib::KeepToProcessors(seat, Seats());
+            called[seat].wait(false);
+            called[seat] = false;
+            oslib::KeepToProcessors();
+            Help(seat);
+        }
+    }
+
+    void Help(int seat)
+    {
+        const auto needsHelp = [=](const Batch *batch) { return !batch->allTaken && batch->home != seat; };
+        std::unique_lock lock(mutex);
+        for (auto it = open.begin(); (it = std::ranges::find_if(open, needsHelp)) != open.end();) {
+            Batch &batch = **it;
+            batch.helpers++;
             lock.unlock();
-            batch->Run(seat);
+            batch.Run(seat);
             lock.lock();
-            if (--batch->helpers == 0) finished.notify_all();
+            if (--batch.helpers == 0) finished.notify_all();
         }
     }
 
     std::mutex mutex;
-    std::condition_variable wake, finished;
+    std::condition_variable finished;
     std::vector<Batch *> open;
+    std::atomic<int> called[mostSeats] = {}; // as wide as what the system can wait for
     bool started = false;
 };
 
@@ -87,7 +112,7 @@ private:
 
 int Seats()
 {
-    static const int seats = std::clamp(static_cast<int>(std::thread::hardware_concurrency()), 1, 16);
+    static const int seats = std::min(oslib::Processors(), mostSeats);
     return seats;
 }
 
