@@ -248,7 +248,7 @@ const bool registered = [] {
                 benchmark::RegisterBenchmark(name.c_str(), Measure, kind, level, parallel)
                     ->Unit(benchmark::kMillisecond)
                     ->UseManualTime()
-                    ->Iterations(parallel && kind.rival ? 150 : 20); // all processors are seldom free at once
+                    ->Iterations(kind.rival ? 150 : 20); // both must have their undisturbed run
             }
     return true;
 }();

@@ -31,7 +31,7 @@ public:
     {
         Settings next = settings;
         change(next);
-        Apply(next);
+        if (next != settings) Apply(next);
     }
 
     // As bits VX_AUTO_CAN_...: the library's, and the sensor's own.

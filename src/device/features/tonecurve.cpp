@@ -2,6 +2,7 @@
 #include "devicedriver/boards.h"
 #include "devicedriver/cdriver.h"
 #include <algorithm>
+#include <utility>
 
 using devicedriver::CurveRecord;
 using formats::PixelLayout;
@@ -28,7 +29,7 @@ VxLutSupport SupportOf(const CurveWishes &wishes, const CurveFacts &facts)
     if (facts.TableKind() != Table::None && (!raw || wishes.rawToo))
         support.camera_channels = facts.TableKind() == Table::One || grey || converted || raw ? 1 : 3;
     support.camera = support.camera_channels == 3 ||
-                     (support.camera_channels == 1 && (grey || wishes.Combined().ChannelsEqual()));
+                     (support.camera_channels == 1 && (grey || !wishes.on || wishes.curve->ChannelsEqual()));
     support.camera_bits = support.camera ? cameraBits : 0;
 
     if (devicedriver::InterfaceOf(facts.boardType) == devicedriver::interface::talvo) return support;
@@ -128,6 +129,7 @@ void ToneCurve::Apply(Settings next)
     if (const Curve limited = next.curve->Limited(); next.on && limited != *next.curve)
         next.curve = std::make_shared<const Curve>(limited);
     wishes = std::move(next);
+    knownOff = false;
 }
 
 renderer::Toning ToneCurve::PartIn(uint32_t place) const
@@ -144,8 +146,10 @@ void ToneCurve::Follow(const CurvePlan &next, const CurveFacts &facts, CDriver &
         if (facts.sensorTable) return facts.sensorTable({});
         driver.WriteFeature(CurveRecord::feature, CurveRecord(), CurveRecord::off);
     };
-    if (CodeOf([&] { plan.Has(VX_LUT_IN_CAMERA) ? WriteTable(facts, driver) : switchOff(); }) == error::none)
-        return;
+    const bool off = !plan.Has(VX_LUT_IN_CAMERA);
+    if (std::exchange(knownOff, off) && off) return;
+    if (CodeOf([&] { off ? switchOff() : WriteTable(facts, driver); }) == error::none) return;
+    knownOff = false;
     CodeOf(switchOff); // it may hold half a table
     plan.state.word = VX_LUT_NOT_APPLIED;
     plan.state.bits = 0;

@@ -59,4 +59,5 @@ private:
 
     CurveWishes wishes;
     CurvePlan plan{};
+    bool knownOff = false; // the camera's table, since the wishes were set
 };

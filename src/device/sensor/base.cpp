@@ -68,12 +68,12 @@ void CSensorBase::Apply(const Settings &next)
 
 // ---- What the rest of the camera hears of a change
 
-void CSensorBase::Follow(bool anew)
+void CSensorBase::Follow(Frames frames, bool anew)
 {
     if (anew) told = {.test = told.test, .features = told.features};
     picture.padding = chip->Padding();
     Tell(told.picture, picture, [this](const Picture &next) { owner.SetPicture(next); });
-    Tell(told.origin, GetOrigin(), [this](const Origin &next) { owner.SetOrigin(next); });
+    if (frames != Frames::GoOn || !told.origin) FollowOrigin();
     owner.SetGainFactor(chip->GainFactors(wanted.gains.master)[0]);
     Tell(told.mirror, (wanted.mirror & ~chip->Mirrors()) ^ Turned(),
          [this](uint32_t rest) { owner.SetMirror(rest); });
@@ -88,6 +88,11 @@ void CSensorBase::Follow(bool anew)
     owner.SetLeastTimeout(chip->LeastTimeout());
     owner.SetTiming(wanted.automatics.running ? chip->Exposures().max : wanted.exposure, wanted.frameRate);
     owner.OnSensorChanged(anew);
+}
+
+void CSensorBase::FollowOrigin()
+{
+    Tell(told.origin, GetOrigin(), [this](const Origin &next) { owner.SetOrigin(next); });
 }
 
 void CSensorBase::FollowBoard(bool anew)
@@ -136,6 +141,7 @@ void CSensorBase::OnColorMode()
 {
     chip->OnColorMode();
     SetAoi(Fit(wanted.area)); // colours take more lines than raw samples
+    if (told.origin && told.origin->boardRepairs != BoardRepairs()) FollowOrigin();
 }
 
 void CSensorBase::SetPixelClock(uint32_t mhz)

@@ -162,10 +162,12 @@ private:
 
     sensor::Reductions ReadBoardModes() const;
     void Divide(sensor::Setup &settings, sensor::Share &share) override;
-    void Follow(bool anew) override;
+    void Follow(sensor::Frames frames, bool anew) override;
+    void FollowOrigin();
     void FollowBoard(bool anew);
     sensor::Size BoardFactors() const; // by which the board reduces the image
     sensor::Origin GetOrigin() const;
+    size_t BoardRepairs() const; // so many hot pixels at most, in the present colour mode
     uint32_t Turned() const
     {
         return chip->Row().bottomUp ? uint32_t{VX_MIRROR_UP_DOWN} : 0;

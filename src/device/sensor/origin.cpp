@@ -5,19 +5,15 @@
 
 using namespace sensor;
 
-namespace {
-
-size_t BoardRepairs(const Board &board, const Model &model)
+size_t CSensorBase::BoardRepairs() const
 {
     using Chunk = devicedriver::HotPixelChunk;
-    const BoardFacts &facts = board.Facts();
+    const BoardFacts &facts = owner.Facts();
     if (!facts.Has(Chunk::feature) || facts.Kind().newerNetwork) return 0;
-    const bool raw = board.Converter() != VX_CONVERTER_HARDWARE || formats::LayoutOf(board.ColorMode()).raw;
-    if (raw && (facts.fullRateLink || !model.hotPixels.boardRepairsRaw)) return 0;
+    const bool raw = owner.Converter() != VX_CONVERTER_HARDWARE || formats::LayoutOf(owner.ColorMode()).raw;
+    if (raw && (facts.fullRateLink || !chip->Row().hotPixels.boardRepairsRaw)) return 0;
     return facts.fullRateLink ? Chunk::mostWithTrailer : Chunk::mostPixels;
 }
-
-} // namespace
 
 Origin CSensorBase::GetOrigin() const
 {
@@ -43,7 +39,7 @@ Origin CSensorBase::GetOrigin() const
                   .bayer = chip->Colors() == formats::ColorKind::Bayer,
                   .binningKeepsColors =
                       wanted.binning.bits && chip->IsColor() && chip->SupportedReductions().binningKind == 1,
-                  .boardRepairs = BoardRepairs(owner, chip->Row())};
+                  .boardRepairs = BoardRepairs()};
     origin.factory = chip->RulesOfFactoryList();
     origin.y.skipsPairs = picture.order.group && !wanted.partial; // one line of each exposure
     if (wanted.areas.active) {

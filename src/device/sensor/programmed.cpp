@@ -72,7 +72,7 @@ void ProgrammedSensor::Restart()
         board.Driver().SetPixelClock(static_cast<uint16_t>(PixelClock()), resumeClock);
     }
     powered = running = true;
-    layer->Follow(true);
+    layer->Follow(Frames::End, true);
 }
 
 void ProgrammedSensor::SwitchOff()
@@ -127,7 +127,7 @@ void ProgrammedSensor::Carry(Frames frames)
         Write(frames);
     else if (powered)
         Rewrite();
-    layer->Follow(false);
+    layer->Follow(frames, false);
 }
 
 // An area that only moves on the sensor needs no new start of the live picture.
@@ -142,7 +142,11 @@ bool ProgrammedSensor::ShowsOtherImage(const Setup &before) const
 
 void ProgrammedSensor::Reprogram(const std::function<void()> &change, Frames frames)
 {
-    const Settings before = Collect();
+    Reprogram(Collect(), change, frames);
+}
+
+void ProgrammedSensor::Reprogram(const Settings &before, const std::function<void()> &change, Frames frames)
+{
     const formats::LinePadding padding = Padding();
     std::optional<Board::LivePause> still;
     bool touched = false; // a refusal leaves chip and live picture alone
@@ -165,12 +169,12 @@ void ProgrammedSensor::Reprogram(const std::function<void()> &change, Frames fra
 
 void ProgrammedSensor::Edit(const std::function<void(Setup &)> &change, Frames frames)
 {
+    const Settings before = Collect();
     const auto edit = [&] {
-        const Setup before = Current();
         change(Editable());
         Review(before);
     };
-    Reprogram(edit, frames);
+    Reprogram(before, std::cref(edit), frames);
 }
 
 void ProgrammedSensor::SetProp(Prop prop, double value)
@@ -194,8 +198,10 @@ void ProgrammedSensor::SetFrameRate(double fps)
 
 void ProgrammedSensor::Apply(const Settings &next, const std::function<void()> &check)
 {
-    if (next == Collect()) return;
+    const Settings before = Collect();
+    if (next == before) return;
     Reprogram(
+        before,
         [&] {
             Load(next);
             Resolve(Frames::End);

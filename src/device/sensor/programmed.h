@@ -25,8 +25,9 @@ public:
     virtual ~Layer() = default;
     // Fits the picture into its limits, and finds the chip's share in it. Touches no hardware.
     virtual void Divide(Setup &settings, Share &share) = 0;
-    // Tells the rest of the camera what has changed; anew: everything.
-    virtual void Follow(bool anew) = 0;
+    // Tells the rest of the camera what has changed; anew: everything. Where frames went on, the picture has
+    // not.
+    virtual void Follow(Frames frames, bool anew) = 0;
 };
 
 class ProgrammedSensor : public Sensor {
@@ -96,6 +97,7 @@ protected:
 private:
     virtual Setup &Editable() = 0;
     virtual void Load(const Settings &settings) = 0;
+    void Reprogram(const Settings &before, const std::function<void()> &change, Frames frames);
     void Carry(Frames frames);
     void SwitchOn();
     bool ShowsOtherImage(const Setup &before) const;

@@ -5,8 +5,11 @@ namespace sensor {
 
 uint32_t RegisterCache::Read(uint32_t address, uint8_t count)
 {
-    if (const auto value = Known(address, count)) return *value;
-    const uint32_t value = wiring.Read(driver, static_cast<uint16_t>(address), count);
+    uint32_t value = 0;
+    int i = 0;
+    for (; i < count && Known(address + i); i++) value |= *Known(address + i) << wiring.Shift(i, count);
+    if (i == count) return value;
+    value = wiring.Read(driver, static_cast<uint16_t>(address), count);
     Keep(address, count, value);
     return value;
 }
@@ -59,8 +62,12 @@ bool RegisterCache::Holds(const RegisterBatch &batch) const
 
 bool RegisterCache::Holds(const Register &write) const
 {
-    const auto value = Known(write.address, write.count);
-    return value && !((*value ^ write.value) & write.mask & wiring.Ones(write.count));
+    for (int i = 0; i < write.count; i++) {
+        const std::optional<uint32_t> &value = Known(write.address + i);
+        const int shift = wiring.Shift(i, write.count);
+        if (!value || (*value ^ write.value >> shift) & write.mask >> shift & wiring.Ones(1)) return false;
+    }
+    return true;
 }
 
 bool RegisterCache::Holds(const Timer &timer) const
@@ -88,15 +95,11 @@ void RegisterCache::Invalidate()
     knownTimers.clear();
 }
 
-std::optional<uint32_t> RegisterCache::Known(uint32_t address, int count) const
+const std::optional<uint32_t> &RegisterCache::Known(uint32_t address) const
 {
-    uint32_t value = 0;
-    for (int i = 0; i < count; i++, address++) {
-        const Page *page = known[address >> 8 & 0xFF].get();
-        if (!page || !(*page)[address & 0xFF]) return std::nullopt;
-        value |= *(*page)[address & 0xFF] << wiring.Shift(i, count);
-    }
-    return value;
+    static constexpr std::optional<uint32_t> nothing;
+    const Page *page = known[address >> 8 & 0xFF].get();
+    return page ? (*page)[address & 0xFF] : nothing;
 }
 
 std::optional<uint32_t> &RegisterCache::Place(uint16_t address)

@@ -44,7 +44,8 @@ public:
         Send(batch.registers, batch.timers, completion);
     }
     bool Holds(const RegisterBatch &batch) const; // so that nothing of it would be sent
-    void Invalidate();                            // the chip lost its state
+    bool Holds(const Register &write) const;
+    void Invalidate(); // the chip lost its state
 
     // The writes that would bring registers and timers to what they hold now, and the bus that they are for.
     std::vector<devicedriver::RegisterAccess> Recall(std::span<const AddressRange> registers,
@@ -53,8 +54,7 @@ public:
 
 private:
     void Send(std::span<const Register> registers, std::span<const Timer> timers, Completion completion);
-    std::optional<uint32_t> Known(uint32_t address, int count) const;
-    bool Holds(const Register &write) const;
+    const std::optional<uint32_t> &Known(uint32_t address) const;
     bool Holds(const Timer &timer) const;
     std::optional<uint32_t> &Place(uint16_t address);
     void Keep(uint32_t address, int count, uint32_t value);

@@ -177,7 +177,7 @@ private:
         batch.Put(control, 1 << 27 | state.triggered << 26 | test << 24 | IsColor() << 21,
                   0xFu << 24 | 1 << 21);
         const Register automatic{uint16_t(At(regulator)), Regulates() ? 0xE000000u : 0xA000000u};
-        if (anew || (Regulates() && !chip.Holds({{automatic}, {}}))) batch.Put(At(update), 1 << 21);
+        if (anew || (Regulates() && !chip.Holds(automatic))) batch.Put(At(update), 1 << 21);
         batch.registers.push_back(automatic);
         batch.Put(At(black), state.automaticBlackLevel << 27 | (255 - state.blackLevel) << 18, 0x0BFFF000);
         batch.Write(At(gain), state.gainCode << (Is(Prop::GainBoost) ? 2 : 1), 1, gainBits);

@@ -103,7 +103,7 @@ void ImxSensor::SettleClock()
 
 void ImxSensor::OnColorMode()
 {
-    if (NearestClock(state.clockMHz).mhz != state.clockMHz || state.partial) Reprogram([] {});
+    if (!IsOffered(state.clock) || state.partial) Reprogram([] {});
 }
 
 uint32_t ImxSensor::Converters(uint32_t colorMode, uint32_t mask) const

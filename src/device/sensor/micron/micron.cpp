@@ -78,11 +78,10 @@ void MicronSensor::Send(std::span<const Register> registers)
     for (const Register &write : registers) {
         if (write.address == noRegister) {
             oslib::Sleep(write.value);
-            continue;
+        } else if (!chip.Holds(write)) {
+            if (row.paged) chip.Write(pageChoice, write.address / page1);
+            chip.Write({&write, 1});
         }
-        if (row.paged && (write.address < page1 || !chip.Holds({{write}, {}})))
-            chip.Write(pageChoice, write.address / page1);
-        chip.Write({&write, 1});
     }
     if (row.paged) chip.Write(pageChoice, 0);
 }
