@@ -118,7 +118,12 @@ public:
 
     void ExpectAs(const Sight &before)
     {
-        const Sight now = Look(false);
+        Sight now = Look(false);
+        // What a chip's automatics have reached is no setting: they begin anew with it.
+        const bool regulates = switchedAutomatics && now.settings.automatics.running;
+        using simulation::Readout;
+        for (const auto reached : {&Readout::exposure, &Readout::gain, &Readout::frameTime})
+            if (regulates) now.readout.*reached = before.readout.*reached;
         EXPECT_TRUE(static_cast<const Setup &>(now.settings) == before.settings);
         EXPECT_TRUE(now.settings.family == before.settings.family);
         EXPECT_TRUE(now.readout == before.readout);
@@ -126,7 +131,8 @@ public:
         EXPECT_EQ(now.colorGains, before.colorGains);
         EXPECT_EQ(now.timing, before.timing);
         EXPECT_EQ(std::pair(camera.stopped, camera.suspended), std::pair(0, 0)); // frames go on
-        if (spy->written == before.registers) return;
+        const bool keepsReached = switchedAutomatics && base.GetModule(); // in registers, also when it is off
+        if (regulates || keepsReached || spy->written == before.registers) return;
         for (const auto &[place, value] : spy->written)
             if (const auto old = before.registers.find(place); old != before.registers.end()) {
                 EXPECT_EQ(value, old->second) << "register " << std::hex << place;
@@ -147,6 +153,7 @@ public:
     Camera camera;
     CSensorBase base;
     std::mt19937 random;
+    bool switchedAutomatics = false;
 
 private:
     bool OnSecondLink() const
@@ -218,9 +225,12 @@ std::vector<Walk::Step> Walk::Steps()
          [this, on] { on ? base.SetAoiList(base.Chip().RulesOfAreas().Propose()) : base.ResetAoiList(); }},
         {"defaults", [this] { base.Apply(base.DefaultSettings()); }},
     };
-    for (size_t prop = 0; prop < static_cast<size_t>(Prop::Count); prop++)
-        steps.push_back(
-            {"switch", [this, prop, value = Below(2)] { base.Set(static_cast<Prop>(prop), value); }});
+    for (size_t number = 0; number < static_cast<size_t>(Prop::Count); number++) {
+        const auto prop = static_cast<Prop>(number);
+        const PropRange range = chip.RangeOf(prop).value_or(PropRange());
+        const int values = 1 + static_cast<int>(std::min(range.max - range.min, 100.0));
+        steps.push_back({"switch", [this, prop, value = range.min + Below(values)] { base.Set(prop, value); }});
+    }
     if (const AreaRules rules = chip.RulesOfAreas(); rules.capacity) {
         steps.push_back({"areas", [this, entries = rules.Propose()] { base.SetAoiList(entries); }});
         steps.push_back({"one area", [this] { base.ResetAoiList(); }});
@@ -239,21 +249,43 @@ std::vector<Walk::Step> Walk::Steps()
         steps.push_back({"knees on", [hdr, on] { hdr->Enable(on); }});
         steps.push_back({"knees", [hdr, x = Within(60, 90)] { hdr->SetPoints({{x, 60}, {95, x}}); }});
     }
+    if (const auto formats = base.GetImageFormats(); !formats.empty())
+        steps.push_back(
+            {"format", [this, id = formats[random() % formats.size()].id] {
+Require(!base.GetAoiList().active); // as its export does
+base.SetImageFormat(id); }});
+    if (chip.RulesOfAreas().AreStripes())
+        steps.push_back({"stripes", [this, top = 8 * Below(9)] { base.SetStripes({{top, 32}, {160, 64}}); }});
+    if (Automatics *own = base.GetAutomatics()) {
+        for (const auto function : {own->autoExposure, own->autoGain, own->autoBoth, own->autoFrameRate})
+            if (own->Supported() & function)
+                steps.push_back({"automatic", [=, this, on = !Below(3)] {
+switchedAutomatics = true;
+own->Switch(function, on); }});
+        steps.push_back({"reference", [own, to = Below(200)] { own->Set(Automatics::Value::Reference, to); }});
+    }
+    if (const Module *module = base.GetModule()) {
+        const auto any = [this](Scale scale) { return scale.min + Below(scale.max - scale.min + 1); };
+        const ModuleRow &offers = module->offers;
+        const auto edit = [&](const char *name, auto member, auto value) {
+            steps.push_back({name, [=, this] { base.EditModule([=](auto &next) { next.*member = value; }); }});
+        };
+        edit("sharpness", &ModuleSettings::sharpness, any(offers.sharpness));
+        edit("saturation", &ModuleSettings::saturation, any(offers.saturation));
+        edit("effect", &ModuleSettings::effect, random() % (offers.lastEffect + 1));
+        edit("preset", &ModuleSettings::preset, BitOf(offers.presets));
+        edit("balances", &ModuleSettings::balancesItself, on);
+    }
     std::ranges::shuffle(steps, random);
     return steps;
 }
 
-// One id stands for its row: a colour one on its usual board, a mono one on the other.
 void ForBothKinds(size_t row, const std::function<void(Walk &)> &test)
 {
     oslib::ScalePauses(0);
-    const formats::SensorType &type = formats::sensorTypes[row];
-    const uint16_t color = std::max(type.bayer[0], type.finished[0]),
-                   mono = std::max(type.mono[0], type.infrared[0]);
-    const uint16_t ids[] = {color ? color : mono, mono ? mono : color};
-    for (size_t kind = 0; kind < std::size(ids); kind++) {
-        SCOPED_TRACE(ids[kind]);
-        Walk walk(ids[kind], simulation::FindModel(ids[kind])->boards[kind]);
+    for (const auto &[id, board] : KindsOfSensor(row)) {
+        SCOPED_TRACE(id);
+        Walk walk(id, board);
         test(walk);
     }
 }
@@ -283,7 +315,7 @@ TEST_P(EverySensor, IsAsBeforeAfterStandbyUnpluggingAndApply)
                 default:
                     walk.base.Apply(walk.base.DefaultSettings());
                     walk.ExpectAs(opened);
-                    walk.base.Apply(set.settings);
+                    ASSERT_NO_THROW(walk.base.Apply(set.settings));
                 }
                 walk.ExpectAs(set);
                 if (HasFailure()) return;

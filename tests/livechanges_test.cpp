@@ -1,6 +1,7 @@
 // Settings that change under a live picture, while one request after the other fails.
 #include "api/frame.h"
 #include "devicedriver/simulation/driver.h"
+#include "sensorcamera.h"
 #include "simulatedcameras.h"
 
 namespace {
@@ -15,14 +16,16 @@ int SetArea(uint32_t handle, int x, int y, int moreLines)
     return vx_SetImageAOI(handle, x, y, std::max(least.width, 256), std::max(least.height, 8) + moreLines);
 }
 
+enum Needs { nothing, anySize, anyPlace }; // of the area, which some sensors don't have
+
 constexpr struct {
     const char *name;
     int (*take)(uint32_t handle);
-    bool moves = false; // the area, which a format can't
+    Needs needs = nothing;
 } changes[] = {
-    {"size", [](uint32_t handle) { return SetArea(handle, 0, 0, 8); }},
-    {"place", [](uint32_t handle) { return vx_SetImagePos(handle, 64, 32); }, true},
-    {"absolute", [](uint32_t handle) { return SetArea(handle, VX_AOI_ABSOLUTE, 8, 0); }, true},
+    {"size", [](uint32_t handle) { return SetArea(handle, 0, 0, 8); }, anySize},
+    {"place", [](uint32_t handle) { return vx_SetImagePos(handle, 64, 32); }, anyPlace},
+    {"absolute", [](uint32_t handle) { return SetArea(handle, VX_AOI_ABSOLUTE, 8, 0); }, anyPlace},
     {"mirror", [](uint32_t handle) { return vx_SetRopEffect(handle, VX_MIRROR_UP_DOWN); }},
     {"clock",
      [](uint32_t handle) {
@@ -35,7 +38,7 @@ constexpr struct {
     {"gain", [](uint32_t handle) { return vx_SetHardwareGain(handle, 30, -1, -1, -1); }},
 };
 
-class ThreadsLiveChanges : public SimulatedCameras, public testing::WithParamInterface<std::pair<int, int>> {
+class ThreadsLiveChanges : public SimulatedCameras, public testing::WithParamInterface<size_t> {
 protected:
     void ExpectFrames()
     {
@@ -50,14 +53,18 @@ protected:
 
 TEST_P(ThreadsLiveChanges, AreWholeOrRefusedAndFramesGoOn)
 {
-    Connect("[Camera1]\nPicture=flat:9\nPace=free\nSensor=" + std::to_string(GetParam().first) +
-            "\nBoard=" + std::to_string(GetParam().second) + "\n");
+    const auto [id, board] = KindsOfSensor(GetParam())[GetParam() % 2];
+    Connect("[Camera1]\nPicture=flat:9\nPace=free\nSensor=" + std::to_string(id) +
+            "\nBoard=" + std::to_string(board) + "\n");
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     const auto camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
     ASSERT_EQ(SetArea(handle, 0, 0, 0), 0);
-    const bool onlyFormats = camera->Sensor().Chip().Row().onlyFormats;
-    const auto [width, height] = onlyFormats ? std::pair(800, 480) : std::pair(320, 248);
-    camera->images.AddToSequence(camera->images.Allocate(width, height, 32).id);
+    const sensor::AoiLimits limits = camera->Sensor().GetAoiLimits();
+    const Needs offered = camera->Sensor().Chip().Row().onlyFormats ? anySize : limits.least.height < limits.most.height ? anyPlace : nothing;
+    const Rect area = camera->Sensor().GetPicture().area;
+    camera->images.AddToSequence(camera->images.Allocate(area.Width() + 160, area.Height() + 8, 32).id);
+    double off = 0; // a module may open with it, and then takes no exposure
+    vx_SetAutoParameter(handle, VX_AUTO_SET_SENSOR_EXPOSURE, &off, nullptr);
     VxEventInit init{VX_EVENT_FRAME, 0, 0};
     ASSERT_EQ(vx_Event(handle, VX_EVENT_INIT, &init, sizeof init), 0);
     ASSERT_EQ(vx_Event(handle, VX_EVENT_ENABLE, &init.id, sizeof init.id), 0);
@@ -70,8 +77,8 @@ TEST_P(ThreadsLiveChanges, AreWholeOrRefusedAndFramesGoOn)
     };
     const auto before = look();
     int refusals = 0;
-    for (const auto &[name, take, moves] : changes) {
-        if (moves && onlyFormats) continue;
+    for (const auto &[name, take, needs] : changes) {
+        if (needs > offered) continue;
         ASSERT_EQ(take(handle), 0) << name;
         const auto after = look();
         locked()->Apply(before.first);
@@ -90,14 +97,8 @@ TEST_P(ThreadsLiveChanges, AreWholeOrRefusedAndFramesGoOn)
     EXPECT_EQ(vx_ExitCamera(handle), 0);
 }
 
-// One sensor of each family, on USB and on a network.
-INSTANTIATE_TEST_SUITE_P(, ThreadsLiveChanges,
-                         testing::Values(std::pair(19, 0x60), std::pair(18, 0x84), std::pair(23, 0x40),
-                                         std::pair(593, 0x60), std::pair(592, 0x84), std::pair(105, 0x60),
-                                         std::pair(555, 0x60), std::pair(12, 0x60), std::pair(546, 0x60),
-                                         std::pair(547, 0x62), std::pair(119, 0x40), std::pair(76, 0x40),
-                                         std::pair(387, 0x40), std::pair(131, 0x40), std::pair(523, 0x40),
-                                         std::pair(81, 0x60), std::pair(2, 0x40), std::pair(3, 0x81)),
-                         [](const auto &row) { return std::to_string(row.param.first); });
+// Each line of the table of sensors; in turn its colour sensor on the usual board, and its mono one on the other.
+INSTANTIATE_TEST_SUITE_P(, ThreadsLiveChanges, testing::Range<size_t>(0, std::size(formats::sensorTypes)),
+                         [](const auto &row) { return std::string(formats::sensorTypes[row.param].name); });
 
 } // namespace

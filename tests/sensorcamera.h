@@ -1,6 +1,7 @@
 // The camera around a sensor in tests: it keeps what the sensor layer tells it.
 #pragma once
 #include "device/sensor/base.h"
+#include "devicedriver/simulation/chip.h"
 
 struct Camera : sensor::Owner {
     using Owner::Owner;
@@ -26,3 +27,13 @@ struct Camera : sensor::Owner {
     double exposure = 0, frameRate = 0, redGain = 0;
     int suspended = 0, stopped = 0;
 };
+
+// Two ids stand for a line of the table of sensors: a colour one on its usual board, a mono one on the other.
+inline std::vector<std::pair<uint16_t, uint8_t>> KindsOfSensor(size_t row)
+{
+    const formats::SensorType &type = formats::sensorTypes[row];
+    const uint16_t color = std::max(type.bayer[0], type.finished[0]),
+                   mono = std::max(type.mono[0], type.infrared[0]);
+    const auto on = [](uint16_t id, size_t board) { return std::pair(id, simulation::FindModel(id)->boards[board]); };
+    return {on(color ? color : mono, 0), on(mono ? mono : color, 1)};
+}
