@@ -229,7 +229,8 @@ std::vector<Walk::Step> Walk::Steps()
         const auto prop = static_cast<Prop>(number);
         const PropRange range = chip.RangeOf(prop).value_or(PropRange());
         const int values = 1 + static_cast<int>(std::min(range.max - range.min, 100.0));
-        steps.push_back({"switch", [this, prop, value = range.min + Below(values)] { base.Set(prop, value); }});
+        steps.push_back(
+            {"switch", [this, prop, value = range.min + Below(values)] { base.Set(prop, value); }});
     }
     if (const AreaRules rules = chip.RulesOfAreas(); rules.capacity) {
         steps.push_back({"areas", [this, entries = rules.Propose()] { base.SetAoiList(entries); }});
@@ -250,25 +251,28 @@ std::vector<Walk::Step> Walk::Steps()
         steps.push_back({"knees", [hdr, x = Within(60, 90)] { hdr->SetPoints({{x, 60}, {95, x}}); }});
     }
     if (const auto formats = base.GetImageFormats(); !formats.empty())
-        steps.push_back(
-            {"format", [this, id = formats[random() % formats.size()].id] {
-Require(!base.GetAoiList().active); // as its export does
-base.SetImageFormat(id); }});
+        steps.push_back({"format", [this, id = formats[random() % formats.size()].id] {
+                             Require(!base.GetAoiList().active); // as its export does
+                             base.SetImageFormat(id);
+                         }});
     if (chip.RulesOfAreas().AreStripes())
         steps.push_back({"stripes", [this, top = 8 * Below(9)] { base.SetStripes({{top, 32}, {160, 64}}); }});
     if (Automatics *own = base.GetAutomatics()) {
         for (const auto function : {own->autoExposure, own->autoGain, own->autoBoth, own->autoFrameRate})
             if (own->Supported() & function)
                 steps.push_back({"automatic", [=, this, on = !Below(3)] {
-switchedAutomatics = true;
-own->Switch(function, on); }});
-        steps.push_back({"reference", [own, to = Below(200)] { own->Set(Automatics::Value::Reference, to); }});
+                                     switchedAutomatics = true;
+                                     own->Switch(function, on);
+                                 }});
+        steps.push_back(
+            {"reference", [own, to = Below(200)] { own->Set(Automatics::Value::Reference, to); }});
     }
     if (const Module *module = base.GetModule()) {
         const auto any = [this](Scale scale) { return scale.min + Below(scale.max - scale.min + 1); };
         const ModuleRow &offers = module->offers;
         const auto edit = [&](const char *name, auto member, auto value) {
-            steps.push_back({name, [=, this] { base.EditModule([=](auto &next) { next.*member = value; }); }});
+            steps.push_back(
+                {name, [=, this] { base.EditModule([=](auto &next) { next.*member = value; }); }});
         };
         edit("sharpness", &ModuleSettings::sharpness, any(offers.sharpness));
         edit("saturation", &ModuleSettings::saturation, any(offers.saturation));

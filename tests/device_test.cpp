@@ -312,6 +312,27 @@ TEST_F(ThreadsDevice, ReadsItsStatusAgainWhenTheDriverSaysSo)
     EXPECT_EQ(camera->GetStatus().cameraId, 42);
 }
 
+void SetLink(CDevice &camera, uint8_t mode)
+{
+    using devicedriver::LinkRecord;
+    camera.driver.WriteMemory(LinkRecord::area, offsetof(LinkRecord, mode), std::array{std::byte(mode)});
+}
+
+TEST_F(ThreadsDevice, ComesBackOnAnotherLinkAndInItsStandby)
+{
+    Connect("[Camera1]\nSensor=561\nBoard=0x62\n");
+    uint32_t handle = 0;
+    ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+    ASSERT_EQ(vx_CameraStatus(handle, VX_STATUS_STANDBY, 1), 0);
+    ASSERT_TRUE(CameraApiLock(int(handle))->capture.Facts().fullRateLink);
+    Watch(handle, VX_EVENT_RETURNED);
+    SetLink(*CameraApiLock(int(handle)), 0);
+    ASSERT_EQ(vx_Renumerate(handle, 0), 0);
+    ASSERT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
+    EXPECT_FALSE(CameraApiLock(int(handle))->capture.Facts().fullRateLink);
+    EXPECT_EQ(vx_CameraStatus(handle, VX_STATUS_STANDBY, VX_ASK), 1);
+}
+
 TEST_F(ThreadsDevice, FollowsItsStatusToAnotherLinkWhileFramesCome)
 {
     Connect("[Camera1]\nSensor=561\nBoard=0x62\nPicture=flat:9\n");
@@ -324,10 +345,11 @@ TEST_F(ThreadsDevice, FollowsItsStatusToAnotherLinkWhileFramesCome)
     ASSERT_EQ(vx_CaptureVideo(handle, VX_WAIT), 0);
     ASSERT_TRUE(hasTrailer());
 
-    constexpr uint32_t linkArea = 20, idArea = 3;
-    camera->driver.WriteMemory(linkArea, offsetof(devicedriver::LinkRecord, mode), std::array{std::byte(0)});
+    constexpr uint32_t idArea = 3;
+    SetLink(*camera, 2);
     camera->driver.WriteMemory(idArea, 0, std::array{std::byte(42)}); // which makes the camera tell
     while (hasTrailer()) std::this_thread::yield();
+    EXPECT_TRUE(CameraApiLock(int(handle))->GetBoardFacts().secondLink);
     Watch(handle, VX_EVENT_FRAME);
     EXPECT_EQ(Await(handle, VX_EVENT_FRAME), 0);
     EXPECT_EQ(CameraApiLock(int(handle))->GetSettings().sensor.area, RectOf(0, 0, 256, 16));

@@ -60,7 +60,9 @@ TEST_P(ThreadsLiveChanges, AreWholeOrRefusedAndFramesGoOn)
     const auto camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
     ASSERT_EQ(SetArea(handle, 0, 0, 0), 0);
     const sensor::AoiLimits limits = camera->Sensor().GetAoiLimits();
-    const Needs offered = camera->Sensor().Chip().Row().onlyFormats ? anySize : limits.least.height < limits.most.height ? anyPlace : nothing;
+    const Needs offered = camera->Sensor().Chip().Row().onlyFormats  ? anySize
+                          : limits.least.height < limits.most.height ? anyPlace
+                                                                     : nothing;
     const Rect area = camera->Sensor().GetPicture().area;
     camera->images.AddToSequence(camera->images.Allocate(area.Width() + 160, area.Height() + 8, 32).id);
     double off = 0; // a module may open with it, and then takes no exposure
@@ -97,7 +99,8 @@ TEST_P(ThreadsLiveChanges, AreWholeOrRefusedAndFramesGoOn)
     EXPECT_EQ(vx_ExitCamera(handle), 0);
 }
 
-// Each line of the table of sensors; in turn its colour sensor on the usual board, and its mono one on the other.
+// Each line of the table of sensors; in turn its colour sensor on the usual board, and its mono one on the
+// other.
 INSTANTIATE_TEST_SUITE_P(, ThreadsLiveChanges, testing::Range<size_t>(0, std::size(formats::sensorTypes)),
                          [](const auto &row) { return std::string(formats::sensorTypes[row.param].name); });
 

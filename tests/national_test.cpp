@@ -285,7 +285,7 @@ TEST_F(OlderCamera, The9628FindsHotPixelsByTheThresholds)
     EXPECT_EQ(state(), std::pair(1u, 0xABC0DEF0));
     camera->Sensor().SensorInitialize();
     EXPECT_EQ(state(), std::pair(1u, 0xABC0DEF0));
-    camera->ResetToDefault();
+    EXPECT_EQ(vx_ResetToDefault(handle), 0);
     EXPECT_EQ(state().first, 0u);
 }
 

@@ -206,9 +206,9 @@ TEST_F(Parameters, ReplaceTheDefaultsOrThePresentSettings)
     EXPECT_EQ(std::pair(Gain(), vx_SetTriggerDelay(handle, VX_ASK)), std::pair(30, 100));
     EXPECT_EQ(Run(VX_PARAMETERS_SAVE_TO_CAMERA), 0);
     EXPECT_EQ(Load(delay), 0);
-    EXPECT_EQ(std::pair(Gain(), camera->mergesSets), std::pair(0, false));
+    EXPECT_EQ(std::pair(Gain(), camera->GetSettings().replacement.merges), std::pair(0, false));
     EXPECT_EQ(Run(VX_PARAMETERS_LOAD_FROM_CAMERA), 0);
-    EXPECT_EQ(std::pair(Gain(), camera->mergesSets), std::pair(30, true));
+    EXPECT_EQ(std::pair(Gain(), camera->GetSettings().replacement.merges), std::pair(30, true));
     EXPECT_EQ(Load(onTop + "[Vertical AOI Merge Mode]\nMode=1\n"), 0);
     EXPECT_EQ(Gain(), 0);
 

@@ -192,6 +192,15 @@ TEST_F(SharpnessMeter, MeasuresAreasOfTheSensorUntilTheImageAreaChanges)
     EXPECT_EQ(named.area.width, 0);
 }
 
+TEST_F(SharpnessMeter, LosesItsAreasAtAReset)
+{
+    ASSERT_EQ(Ask(VX_MEASURE_SET_AREA, VxMeasureArea{0, 0, {8, 8, 32, 32}}), 0);
+    ASSERT_EQ(vx_ResetToDefault(handle), 0);
+    VxMeasureImage record{0, 0, {}, Allocate(752, 480, 24)};
+    ASSERT_EQ(Ask(VX_MEASURE_GET_SHARPNESS, record), 0);
+    EXPECT_EQ(record.area.width, 0);
+}
+
 TEST_F(SharpnessMeter, Refusals)
 {
     for (const VxRect area : {VxRect{-1, 0, 9, 9}, VxRect{744, 0, 9, 9}, VxRect{9, 9, -4, 9},

@@ -3,6 +3,7 @@
 #include "api/frame.h"
 #include "device/cameralist.h"
 #include "device/facts.h"
+#include "device/parameters.h"
 #include <cstring>
 #include <unistd.h>
 
@@ -49,7 +50,8 @@ int vx_InitCamera(uint32_t *handle, void *window)
 {
     return CallLibrary([=] {
         CheckPointer(handle);
-        *handle = static_cast<uint32_t>(CDevice::Open(*handle, DrawableOf(window)));
+        *handle =
+            static_cast<uint32_t>(CDevice::Open(*handle, DrawableOf(window), parameters::LoadInitialSet));
         openers[*handle] = ::getpid();
         static const CloseCamerasAtExit closeCamerasAtExit;
     });

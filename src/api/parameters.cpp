@@ -27,10 +27,7 @@ constexpr Command commands[] = {
 
 } // namespace
 
-int vx_ResetToDefault(uint32_t handle)
-{
-    return Call(__func__, handle, [](CDevice &camera) { camera.ResetToDefault(); });
-}
+int vx_ResetToDefault(uint32_t handle) { return Call(__func__, handle, parameters::ResetToDefault); }
 
 int vx_LoadParameters(uint32_t handle, const char *name)
 {

@@ -1,13 +1,22 @@
 #include "device/device.h"
 #include "core/library.h"
 #include "device/facts.h"
-#include "device/parameters.h"
-#include "device/usersets.h"
+#include "devicedriver/talvo/usersets.h"
 #include <algorithm>
 #include <cstring>
 #include <utility>
 
 using devicedriver::Request;
+
+namespace {
+
+// The facts of a board that may change while its camera is open.
+auto LinkOf(auto &facts)
+{
+    return std::tie(facts.fullRateLink, facts.secondLink, facts.anyClock, facts.longestFlash);
+}
+
+} // namespace
 
 CDevice::CDevice() : driver(nullptr) {}
 
@@ -32,7 +41,7 @@ CDevice::CDevice(const CCameraList::Camera &camera)
 
 CDevice::~CDevice() { tasks.Stop(); }
 
-int CDevice::Open(uint32_t selector, uint32_t window)
+int CDevice::Open(uint32_t selector, uint32_t window, void (*prepare)(CDevice &))
 {
     const CameraSelector wanted(selector);
     KEM_RETURN_CODE failure = error::noCamera;
@@ -48,7 +57,7 @@ int CDevice::Open(uint32_t selector, uint32_t window)
         device->ApplyCurve();
         if (!device->sensor->GetModule()) device->hotPixels.Apply({.mode = VX_HOTPIXEL_BY_CAMERA_LIST});
         device->defaults = device->GetSettings();
-        if (!wanted.withoutSensor) CodeOf([&] { parameters::LoadInitialSet(*device); });
+        if (prepare && !wanted.withoutSensor) CodeOf([&] { prepare(*device); });
         device->display.SetWindow(window);
         CodeOf([&] { device->JoinGroup(); });
         return device->Register();
@@ -70,7 +79,7 @@ int CDevice::Register()
 void CDevice::LoadUserSet()
 {
     if (const auto features = driver.GetFeatures())
-        usersets::LoadAtOpening(*features, parameters::InitialSet());
+        talvo::LoadUserSetAtOpening(*features, parameters::InitialSet());
 }
 
 void CDevice::SetUpLines()
@@ -166,26 +175,39 @@ void CDevice::ReadStatus()
     status = answer;
 }
 
-// What the status tells of link and timing shapes frames and limits, so a change sets the camera up anew.
+// Those of the opening, with what the status tells of link and timing by now.
+sensor::BoardFacts CDevice::ReadLinkFacts()
+{
+    sensor::BoardFacts facts = owner->Facts();
+    const sensor::BoardFacts now = ReadBoardFacts(driver, GetStatus());
+    LinkOf(facts) = LinkOf(now);
+    return facts;
+}
+
+// They shape frames and limits, so a change sets the camera up anew.
 void CDevice::FollowStatus()
 {
     if (lost) return;
-    sensor::BoardFacts facts = owner->Facts();
-    const sensor::BoardFacts now = ReadBoardFacts(driver, GetStatus());
-    const auto changing = [](auto &of) { return std::tie(of.fullRateLink, of.anyClock, of.longestFlash); };
-    if (changing(facts) == changing(now)) return;
-    changing(facts) = changing(now);
-
+    const sensor::BoardFacts facts = ReadLinkFacts();
+    if (LinkOf(facts) == LinkOf(owner->Facts())) return;
     const Settings kept = GetSettings();
-    const bool live = capture.StopForChange(), standby = sensor->IsStandby();
+    const bool live = capture.StopForChange();
+    SetUpWith(facts, kept);
+    if (live) capture.ContinueLive();
+}
+
+// If the settings can't be had with these facts, the old ones stay.
+void CDevice::SetUpWith(const sensor::BoardFacts &facts, const Settings &kept)
+{
+    const bool standby = sensor->IsStandby();
     const auto setUp = [&](const sensor::BoardFacts &with) {
         capture.ExitCapture();
         owner->SetFacts(with);
         SetUpAgain(kept);
         sensor->SetCameraStandby(standby);
-        if (live) capture.ContinueLive();
     };
-    ChangeOrUndo([&] { setUp(facts); }, [&, before = owner->Facts()] { setUp(before); });
+    const sensor::BoardFacts before = owner->Facts();
+    if (CodeOf([&] { setUp(facts); }) != error::none) setUp(before);
 }
 
 void CDevice::SetUpAgain(const Settings &kept)
@@ -249,7 +271,7 @@ void CDevice::Return(const CCameraList::Camera &camera)
     deviceId = camera.deviceIndex;
     LoadUserSet();
     ReadStatus();
-    SetUpAgain(kept);
+    SetUpWith(ReadLinkFacts(), kept); // it may be on another kind of port
     if (notice) SwitchNotice(true);
     CodeOf([this] { JoinGroup(); });
     lost = false;

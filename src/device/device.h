@@ -8,14 +8,15 @@
 #include "device/capture/engine.h"
 #include "device/display/display.h"
 #include "device/events.h"
+#include "device/features/sequencer.h"
 #include "device/features/tonecurve.h"
 #include "device/focus/lensboard.h"
 #include "device/focus/meter.h"
 #include "device/hotpixels/hotpixels.h"
 #include "device/lines.h"
+#include "device/parameterchoices.h"
 #include "device/renderer/colorcorrection.h"
 #include "device/sensorowner.h"
-#include "device/sequencerowner.h"
 #include "devicedriver/cdriver.h"
 #include "oslib/udp.h"
 #include <atomic>
@@ -26,8 +27,9 @@ class CDevice final : public std::enable_shared_from_this<CDevice>,
                       public CameraWatcher,
                       private CaptureEvents {
 public:
-    // Opens the camera that the selector names, as vx_InitCamera takes it, and gives its handle.
-    static int Open(uint32_t selector, uint32_t window = 0);
+    // Opens the camera that the selector names, as vx_InitCamera takes it, and gives its handle. It can be
+    // prepared before anybody else reaches it; a failure of that is passed over.
+    static int Open(uint32_t selector, uint32_t window = 0, void (*prepare)(CDevice &) = nullptr);
     // Ends all that runs and frees the handle, whose lock is held.
     void Close();
 
@@ -64,7 +66,9 @@ public:
         ToneCurve::Settings curve;
         renderer::CEngine::Settings engine;
         CDisplay::Settings display;
+        focus::Meter::Settings sharpnessMeter;
         focus::LensBoard::Settings lens;
+        parameters::Replacement::Settings replacement;
         bool operator==(const Settings &) const = default;
 
         void SetLineUse(uint32_t which, uint32_t use); // VX_LINE_...; they lose their old one
@@ -77,7 +81,6 @@ public:
     void Apply(Settings next);
     // The same for a reset or a loaded set: a capture ends for it, and a live picture begins anew.
     void Replace(Settings next); // switches the sequencer off first
-    void ResetToDefault();
     // The same for a camera that loads settings by itself. The sensor's are then read back; the action edits
     // the others.
     void TakeOver(Settings next, const std::function<void(Settings &)> &load);
@@ -122,8 +125,7 @@ public:
 
     // Of the handle rather than of a part; no settings.
     KEM_RETURN_CODE lastError = error::none; // of the last call that failed
-    bool mergesSets = false; // the last parameter set went on top of the settings; saved ones will, too
-    bool autoExit = false;   // closes itself when the camera is unplugged
+    bool autoExit = false;                   // closes itself when the camera is unplugged
 
 private:
     explicit CDevice(const CCameraList::Camera &camera);
@@ -137,10 +139,13 @@ private:
     void SetUpColorModes(const CaptureFacts &facts); // the one that is selected stays, if it can
     static uint32_t FirstColorMode(const CaptureFacts &facts);
     void SetUpSensor();
-    void SetUpLens(); // lens.cpp
+    void SetUpLens();                                        // lens.cpp
+    std::unique_ptr<sequencer::Camera> MakeSequencerOwner(); // sequencerowner.cpp
     void SetUpColorCorrection();
     void ReadStatus();
     void FollowStatus();
+    sensor::BoardFacts ReadLinkFacts();
+    void SetUpWith(const sensor::BoardFacts &facts, const Settings &kept);
     void SetUpAgain(const Settings &kept);
     void FollowHost();
     bool JoinGroup(std::optional<bool> sends = {}); // or leaves it; without a word, as the camera tells
@@ -175,7 +180,7 @@ private:
     std::atomic<bool> notice = false; // is switched on, and has to be again in the next driver
     oslib::UdpSocket membership;      // makes the network bring the group to which the camera sends
     Settings defaults;
-    SequencerOwner sequencerOwner{*this};
+    const std::unique_ptr<sequencer::Camera> sequencerOwner = MakeSequencerOwner();
 
 public: // the parts
     TaskThread tasks{[this](const auto &task) { return RunLocked(task); }};
@@ -188,7 +193,8 @@ public: // the parts
     CDisplay display{[this] { events.Raise(VX_MESSAGE_OVERLAY_LOST, handle); }};
     autocontrol::AutoControl automatics{[this](uint32_t message) { events.Raise(message, handle); }};
     CCaptureEngine capture{driver, images, engine, *this, &hotPixels};
-    sequencer::Sequencer sequencer{driver, sequencerOwner};
+    sequencer::Sequencer sequencer{driver, *sequencerOwner};
+    parameters::Replacement replacement;
     focus::Meter sharpnessMeter;
     std::unique_ptr<focus::LensBoard> lens; // null without one
     // Converts stored raw images, apart from the live picture; null until it is set up.

@@ -1,6 +1,7 @@
 #include "device/noisecalibration.h"
 #include "device/device.h"
 #include "device/features/noisetables.h"
+#include "device/parameters.h"
 #include "device/sensor/noisecalibration.h"
 
 namespace {
@@ -40,7 +41,7 @@ private:
 void Calibrate(CDevice &camera, sensor::NoiseCalibration &calibration, bool forced)
 {
     constexpr uint32_t fastestOfTenBits = 400; // MHz
-    camera.ResetToDefault();
+    parameters::ResetToDefault(camera);
     camera.Sensor().SetHardwareGain({});
     std::vector<noise::Columns> passes;
     double brightExposure = 5; // ms

@@ -270,7 +270,7 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
         prop(features, "Repeated start",   Prop::RepeatedStart, 255,  680, 2),
         {"Sequence AOI", "Areas", &s.turns.inUse, 0, sensor::Turns::all, 682, 1, chip.TakesTurns()},
 
-        {"Ini File Settings", "Settings replacement method", &set.merges, 0, 1, 663, 1},
+        {"Ini File Settings", "Settings replacement method", &set.replacement.merges, 0, 1, 663, 1},
     };
     // clang-format on
 
@@ -453,7 +453,6 @@ ParameterSet BeginWith(const CDevice::Settings &settings)
 ParameterSet ReadParameters(CDevice &camera)
 {
     ParameterSet set = BeginWith(camera.GetSettings());
-    set.merges = camera.mergesSets;
     set.area = AreaOf(set.sensor.area);
     set.flashOffset = static_cast<int>(set.flash.offset);
     set.sensor.gains = set.sensor.gainsBeforeTestImage.value_or(set.sensor.gains); // no set has test images

@@ -16,7 +16,6 @@ struct ParameterSet : CDevice::Settings {
     };
 
     CDevice::Settings before;             // as the set began
-    bool merges = false;                  // goes on top of the present settings, in place of the defaults
     int brightness = 100, contrast = 215; // of former hardware
     Area area = {unset, unset, unset, unset};
     // A list of areas as its grid: the columns in x and width, the rows in y and height.

@@ -1,14 +1,9 @@
 #include "device/parameters.h"
-#include "core/settings.h"
 #include "device/parameterrows.h"
 #include "device/usersets.h"
-#include <algorithm>
 
 namespace parameters {
 namespace {
-
-constexpr const char *setNames[] = {"none", "/cam/set1", "/cam/set2"}; // by number
-constexpr auto initialKey = "InitialParameterSet", initialSection = "Parameters";
 
 std::optional<Slot> SlotOf(const std::string &name)
 {
@@ -26,10 +21,10 @@ void LoadWith(CDevice &camera, const std::function<void(ParameterSet &)> &read)
 {
     ParameterSet set = BeginWith(camera.DefaultSettings());
     read(set);
-    const bool merges = set.merges && !set.sensor.partial;
+    const bool merges = set.replacement.merges && !set.sensor.partial;
     if (merges) read(set = BeginWith(camera.GetSettings()));
+    set.replacement.merges = merges;
     ApplyParameters(camera, std::move(set));
-    camera.mergesSets = merges;
 }
 
 void LoadStored(CDevice &camera, Slot slot)
@@ -45,6 +40,11 @@ void SaveStored(CDevice &camera, Slot slot)
 }
 
 } // namespace
+
+void ResetToDefault(CDevice &camera)
+{
+    HasUserSets(camera) ? usersets::Load(camera, 0) : camera.Replace(camera.DefaultSettings());
+}
 
 // No dialog asks for a missing name: it counts as cancelled.
 void Load(CDevice &camera, const std::filesystem::path &name)
@@ -64,19 +64,6 @@ void Save(CDevice &camera, const std::filesystem::path &name)
 
 void LoadFromCamera(CDevice &camera) { LoadStored(camera, bothSlots); }
 void SaveToCamera(CDevice &camera) { SaveStored(camera, bothSlots); }
-
-uint32_t InitialSet()
-{
-    const auto name = settings::ReadString(initialKey, initialSection, settings::File::User);
-    const auto found = std::ranges::find(setNames, name.value_or(""));
-    return found == std::end(setNames) ? 0 : static_cast<uint32_t>(found - setNames);
-}
-
-void ChooseInitialSet(uint32_t number)
-{
-    Require(number < std::size(setNames));
-    settings::WriteString(initialKey, setNames[number], initialSection, settings::File::User);
-}
 
 void LoadInitialSet(CDevice &camera)
 {

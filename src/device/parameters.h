@@ -1,12 +1,13 @@
 // Parameter sets: all settings of a camera, kept in an INI file or in the camera itself. What a set holds
 // stands in parameterrows.cpp, its two forms in parameterforms.cpp.
 #pragma once
-#include <cstdint>
 #include <filesystem>
 
 class CDevice;
 
 namespace parameters {
+
+void ResetToDefault(CDevice &camera);
 
 // By the name of a file, or of one of the camera's two stored sets: "/cam/set1", "/cam/set2". A set that is
 // damaged or refused changes nothing.
@@ -19,9 +20,6 @@ void SaveToCamera(CDevice &camera);
 bool HasCameraSet(CDevice &camera);
 void EraseCameraSet(CDevice &camera);
 
-// The stored set that each opening loads: 1 or 2; 0: none.
-uint32_t InitialSet();
-void ChooseInitialSet(uint32_t number);
-void LoadInitialSet(CDevice &camera);
+void LoadInitialSet(CDevice &camera); // as it is opened; parameterchoices.h tells which
 
 } // namespace parameters

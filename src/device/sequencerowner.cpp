@@ -1,4 +1,4 @@
-#include "device/sequencerowner.h"
+// What a camera does for its sequencer: each feature belongs to another part.
 #include "device/device.h"
 #include "devicedriver/message.h"
 
@@ -64,9 +64,24 @@ void SetFlash(CDevice &camera, const VxSequencerFlash &flash)
     camera.capture.flash.Apply(next);
 }
 
-} // namespace
+class SequencerOwner final : public sequencer::Camera {
+public:
+    explicit SequencerOwner(CDevice &camera) : camera(camera) {}
 
-uint32_t SequencerOwner::BoardFeatures() const { return camera.capture.Facts().features; }
+    uint32_t BoardFeatures() const override { return camera.capture.Facts().features; }
+    uint32_t SequencedFeatures() const override;
+    bool IsReady() const override;
+    bool IsLive() const override { return camera.capture.IsLiveRunning(); }
+
+    Value Get(Feature feature) override;
+    void Set(Feature feature, const Value &value) override;
+    Content Record(uint32_t features) override;
+    void Change(const std::function<void()> &change) override { camera.Change(change); }
+    void ExpectFrameTime(double milliseconds) override { camera.capture.SetSequencedTime(milliseconds); }
+
+private:
+    CDevice &camera;
+};
 
 uint32_t SequencerOwner::SequencedFeatures() const
 {
@@ -82,8 +97,6 @@ bool SequencerOwner::IsReady() const
     return camera.capture.IsTriggerModeSet() && !now.partial && !now.areas.active && !now.scaler &&
            !now.turns;
 }
-
-bool SequencerOwner::IsLive() const { return camera.capture.IsLiveRunning(); }
 
 Value SequencerOwner::Get(Feature feature)
 {
@@ -140,5 +153,9 @@ Content SequencerOwner::Record(uint32_t features)
     return content;
 }
 
-void SequencerOwner::Change(const std::function<void()> &change) { camera.Change(change); }
-void SequencerOwner::ExpectFrameTime(double milliseconds) { camera.capture.SetSequencedTime(milliseconds); }
+} // namespace
+
+std::unique_ptr<sequencer::Camera> CDevice::MakeSequencerOwner()
+{
+    return std::make_unique<SequencerOwner>(*this);
+}

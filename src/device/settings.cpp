@@ -1,7 +1,6 @@
 // All settings of a camera at once. A part joins with a member of CDevice::Settings and a line in
 // ForEachPart.
 #include "device/device.h"
-#include "device/usersets.h"
 
 namespace {
 
@@ -34,7 +33,9 @@ template <class Self, class Visit> void CDevice::ForEachPart(Self &self, Visit v
     part(self.toneCurve, &Settings::curve, &CDevice::ApplyCurve);
     part(self.engine, &Settings::engine);
     part(self.display, &Settings::display);
+    part(self.sharpnessMeter, &Settings::sharpnessMeter);
     if (self.lens) part(*self.lens, &Settings::lens);
+    part(self.replacement, &Settings::replacement);
 }
 
 CDevice::Settings CDevice::GetSettings() const
@@ -63,12 +64,6 @@ void CDevice::Replace(Settings next)
     std::optional<sensor::Board::LivePause> still;
     if (next != now || !capture.IsLiveRunning()) still.emplace(*owner);
     Apply(std::move(next));
-}
-
-void CDevice::ResetToDefault()
-{
-    driver.GetFeatures() ? usersets::Load(*this, 0) : Replace(defaults);
-    mergesSets = false;
 }
 
 // What the library doesn't take over, the camera has to hear again.

@@ -1,27 +1,13 @@
 #include "device/usersets.h"
 #include "device/device.h"
 #include "device/facts.h"
+#include "devicedriver/talvo/usersets.h"
 #include "formats/sdkformats.h"
 
 namespace usersets {
 namespace {
 
 using talvo::Features;
-
-constexpr auto selector = "UserSetSelector";
-constexpr const char *names[] = {"Default", "UserSet0", "UserSet1"};
-
-void Run(Features &features, const char *command, uint32_t number)
-{
-    const auto hold = features.Hold();
-    features.Select(selector, names[number]);
-    features.Run(command);
-}
-
-void LoadDefaults(Features &features)
-{
-    if (features.Has(selector) && features.Has("UserSetLoad")) Run(features, "UserSetLoad", 0);
-}
 
 // What the camera holds beside the sensor's settings.
 void Read(CDevice &camera, Features &features, CDevice::Settings &to)
@@ -47,29 +33,23 @@ void Read(CDevice &camera, Features &features, CDevice::Settings &to)
 bool Has(const Features &features, uint32_t number)
 {
     bool has = false;
-    CodeOf([&] { has = features.Offers(selector, names[number]); });
+    CodeOf([&] { has = HasUserSet(features, number); });
     return has;
 }
 
 void Load(CDevice &camera, uint32_t number)
 {
     const auto features = camera.driver.GetFeatures();
-    Require(number == 0 || features->Offers(selector, names[number]), error::notSupported);
+    Require(number == 0 || HasUserSet(*features, number), error::notSupported);
     camera.TakeOver(number ? camera.GetSettings() : camera.DefaultSettings(), [&](CDevice::Settings &next) {
-        number ? Run(*features, "UserSetLoad", number) : LoadDefaults(*features);
+        LoadUserSet(*features, number);
         Read(camera, *features, next);
     });
 }
 
 void Save(CDevice &camera, uint32_t number)
 {
-    camera.WhileStill([&] { Run(*camera.driver.GetFeatures(), "UserSetSave", number); });
-}
-
-void LoadAtOpening(Features &features, uint32_t number)
-{
-    if (!number || CodeOf([&] { Run(features, "UserSetLoad", number); }) != error::none)
-        LoadDefaults(features);
+    camera.WhileStill([&] { SaveUserSet(*camera.driver.GetFeatures(), number); });
 }
 
 // A file may have been taken in part.

@@ -12,8 +12,6 @@ namespace usersets {
 bool Has(const talvo::Features &features, uint32_t number);
 void Load(CDevice &camera, uint32_t number);
 void Save(CDevice &camera, uint32_t number);
-// Before anything else is asked of a camera. If that set fails, its defaults.
-void LoadAtOpening(talvo::Features &features, uint32_t number);
 
 void LoadFile(CDevice &camera, const std::filesystem::path &name);
 void SaveFile(CDevice &camera, const std::filesystem::path &name);

@@ -1,5 +1,6 @@
 #include "device/focus/meter.h"
 #include "formats/formats.h"
+#include <cstring>
 
 namespace focus {
 namespace {
@@ -8,9 +9,14 @@ bool IsOff(const VxRect &area) { return area.width == 0 || area.height == 0; }
 
 } // namespace
 
+bool Meter::Settings::operator==(const Settings &other) const
+{
+    return measure == other.measure && std::memcmp(areas.data(), other.areas.data(), sizeof areas) == 0;
+}
+
 void Meter::Follow(const Rect &imageArea, std::array<bool, 2> absolutePosition)
 {
-    if (imageArea != picture || absolutePosition != absolute) areas = {};
+    if (imageArea != picture || absolutePosition != absolute) settings.areas = {};
     picture = imageArea;
     absolute = absolutePosition;
 }
@@ -26,14 +32,14 @@ bool Meter::Takes(const VxRect &area) const
 
 void Meter::SetArea(uint32_t index, const VxRect &area)
 {
-    Require(index < areas.size() && Takes(area));
-    areas[index] = area;
+    Require(index < settings.areas.size() && Takes(area));
+    settings.areas[index] = area;
 }
 
 const VxRect &Meter::GetArea(uint32_t index) const
 {
-    Require(index < areas.size());
-    return areas[index];
+    Require(index < settings.areas.size());
+    return settings.areas[index];
 }
 
 void Meter::ArrangeAreas()
@@ -47,15 +53,15 @@ void Meter::ArrangeAreas()
         {right, top, width, height},
         {left, bottom, width, height},
         {right, bottom, width, height}};
-    for (size_t i = 0; i < areas.size(); i++)
-        if (Takes(arranged[i])) areas[i] = arranged[i];
+    for (size_t i = 0; i < settings.areas.size(); i++)
+        if (Takes(arranged[i])) settings.areas[i] = arranged[i];
 }
 
 void Meter::SetMeasure(uint32_t number)
 {
     Require(number == VX_SHARPNESS_SQUARED_GRADIENT || number == VX_SHARPNESS_DIAGONAL ||
             number == VX_SHARPNESS_VARIANCE || number == VX_SHARPNESS_EDGES);
-    measure = static_cast<Measure>(number);
+    settings.measure = static_cast<Measure>(number);
 }
 
 double Meter::Read(uint32_t index, const Image &image, uint32_t colorMode, bool parallel) const
@@ -65,7 +71,7 @@ double Meter::Read(uint32_t index, const Image &image, uint32_t colorMode, bool 
     Require(HasSharpness(colorMode), error::notSupported);
     Require((image.bitsPerPixel + 7) / 8 == formats::LayoutOf(colorMode).Bytes());
     return Sharpness(image, colorMode, picture, RectOf(area.x, area.y, area.width, area.height),
-                     {.measure = measure, .parallel = parallel});
+                     {.measure = settings.measure, .parallel = parallel});
 }
 
 } // namespace focus

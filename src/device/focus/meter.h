@@ -8,6 +8,14 @@ namespace focus {
 
 class Meter {
 public:
+    struct Settings {
+        Measure measure = Measure::Edges;
+        std::array<VxRect, VX_MEASURE_AREAS> areas = {};
+        bool operator==(const Settings &other) const;
+    };
+    const Settings &GetSettings() const { return settings; }
+    void Apply(const Settings &next) { settings = next; }
+
     // The camera's image area, and whether its position was given as an absolute one. Another one switches
     // all areas off.
     void Follow(const Rect &imageArea, std::array<bool, 2> absolutePosition);
@@ -25,8 +33,7 @@ private:
 
     Rect picture;
     std::array<bool, 2> absolute{};
-    std::array<VxRect, VX_MEASURE_AREAS> areas{};
-    Measure measure = Measure::Edges;
+    Settings settings;
 };
 
 } // namespace focus

@@ -18,7 +18,7 @@ struct Signals {
     std::optional<std::array<VxPwm, 3>> pwm = {}; // least, most, step
 };
 
-// Constant while the camera is open.
+// Constant while the camera is open, but for those of its link, with which it is set up anew.
 struct BoardFacts {
     uint8_t type = 0;
     uint16_t subType = 0;

@@ -1,0 +1,27 @@
+// What applications have chosen about the loading of parameter sets.
+#pragma once
+#include <cstdint>
+
+namespace parameters {
+
+inline constexpr const char *setNames[] = {"none", "/cam/set1", "/cam/set2"}; // of stored sets, by number
+
+// The stored set that each opening loads: 1 or 2; 0: none.
+uint32_t InitialSet();
+void ChooseInitialSet(uint32_t number);
+
+// What the values of a set replace. The last set that a camera has loaded chooses it for those that it saves.
+class Replacement {
+public:
+    struct Settings {
+        bool merges = false; // the present settings, in place of the defaults
+        bool operator==(const Settings &) const = default;
+    };
+    const Settings &GetSettings() const { return settings; }
+    void Apply(const Settings &next) { settings = next; }
+
+private:
+    Settings settings;
+};
+
+} // namespace parameters

@@ -1,0 +1,36 @@
+#include "devicedriver/talvo/usersets.h"
+#include "core/errors.h"
+
+namespace talvo {
+namespace {
+
+constexpr auto selector = "UserSetSelector", load = "UserSetLoad";
+constexpr const char *names[] = {"Default", "UserSet0", "UserSet1"};
+
+void Run(Features &features, const char *command, uint32_t number)
+{
+    const auto hold = features.Hold();
+    features.Select(selector, names[number]);
+    features.Run(command);
+}
+
+} // namespace
+
+bool HasUserSet(const Features &features, uint32_t number)
+{
+    return features.Offers(selector, names[number]);
+}
+
+void LoadUserSet(Features &features, uint32_t number)
+{
+    if (number || (features.Has(selector) && features.Has(load))) Run(features, load, number);
+}
+
+void SaveUserSet(Features &features, uint32_t number) { Run(features, "UserSetSave", number); }
+
+void LoadUserSetAtOpening(Features &features, uint32_t number)
+{
+    if (!number || CodeOf([&] { LoadUserSet(features, number); }) != error::none) LoadUserSet(features, 0);
+}
+
+} // namespace talvo
