@@ -3,8 +3,13 @@
 #include "device/renderer/engine.h"
 #include <atomic>
 #include <gtest/gtest.h>
+#include <latch>
+#include <sched.h>
 #include <thread>
+#include <unistd.h>
 #include <vector>
+
+using namespace std::chrono_literals;
 
 TEST(ThreadsWorkers, ServeManyCallersAtOnce)
 {
@@ -12,11 +17,36 @@ TEST(ThreadsWorkers, ServeManyCallersAtOnce)
     for (int caller = 0; caller < 4; caller++)
         callers.emplace_back([] {
             for (int round = 0; round < 200; round++) {
-                std::vector<int> done(round);
-                InParallel(round, [&](int i, int) { done[i] = i; });
-                for (int i = 0; i < round; i++) ASSERT_EQ(done[i], i);
+                std::vector<std::atomic<int>> done(round), seated(Seats());
+                InParallel(round, [&](int i, int seat) {
+                    EXPECT_EQ(seated.at(seat)++, 0);
+                    if (i % 32 == 0) std::this_thread::sleep_for(10us); // so that the helpers come in time
+                    done.at(i)++;
+                    seated[seat]--;
+                });
+                for (const auto &times : done) ASSERT_EQ(times, 1);
             }
         });
+}
+
+// Every seat is taken, and no helper is drawn to the one processor of the application's first thread.
+TEST(ThreadsWorkers, KeepTheirProcessorsWhenTheFirstThreadIsBound)
+{
+    const auto processors = [] {
+        cpu_set_t set{};
+        sched_getaffinity(0, sizeof set, &set);
+        return CPU_COUNT(&set);
+    };
+    const int all = processors(), seats = Seats();
+    cpu_set_t one{};
+    CPU_SET(sched_getcpu(), &one);
+    ASSERT_EQ(sched_setaffinity(0, sizeof one, &one), 0);
+
+    std::latch seated(seats);
+    InParallel(seats, [&](int, int) {
+        EXPECT_EQ(processors(), gettid() == getpid() ? 1 : all);
+        seated.arrive_and_wait();
+    });
 }
 
 TEST(ThreadsEngine, TakesSettingsWhileItConverts)

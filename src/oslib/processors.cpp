@@ -1,18 +1,45 @@
 #include "oslib/processors.h"
 #include <algorithm>
+#include <future>
 #include <sched.h>
+#include <system_error>
 #include <thread>
 #include <unistd.h>
 
 namespace oslib {
 namespace {
 
-// Those of its first thread; none on a computer with more than a set can hold.
-cpu_set_t OfProcess()
+// None on a computer with more than a set can hold.
+cpu_set_t Of(pid_t thread)
 {
     cpu_set_t set{};
-    ::sched_getaffinity(::getpid(), sizeof set, &set);
+    ::sched_getaffinity(thread, sizeof set, &set);
     return set;
+}
+
+// Only threads have processors, and applications bind theirs, the first one too. So one that only sleeps
+// stands for the process: it begins with those of the first and the calling thread, and shares what befalls
+// all threads later.
+pid_t StartWitness()
+try {
+    std::promise<pid_t> started;
+    std::future<pid_t> witness = started.get_future();
+    std::thread([started = std::move(started)]() mutable {
+        cpu_set_t set = Of(0), first = Of(::getpid());
+        CPU_OR(&set, &set, &first);
+        ::sched_setaffinity(0, sizeof set, &set);
+        started.set_value(::gettid());
+        for (;;) ::pause();
+    }).detach();
+    return witness.get();
+} catch (const std::system_error &) {
+    return ::getpid(); // the process may have no more threads
+}
+
+cpu_set_t OfProcess()
+{
+    static const pid_t witness = StartWitness();
+    return Of(witness);
 }
 
 } // namespace
