@@ -72,8 +72,9 @@ void CSensorBase::Follow(Frames frames, bool anew)
 {
     if (anew) told = {.test = told.test, .features = told.features};
     picture.padding = chip->Padding();
+    const bool moved = frames != Frames::GoOn || told.picture != picture || !told.origin;
     Tell(told.picture, picture, [this](const Picture &next) { owner.SetPicture(next); });
-    if (frames != Frames::GoOn || !told.origin) FollowOrigin();
+    if (moved) FollowOrigin();
     owner.SetGainFactor(chip->GainFactors(wanted.gains.master)[0]);
     Tell(told.mirror, (wanted.mirror & ~chip->Mirrors()) ^ Turned(),
          [this](uint32_t rest) { owner.SetMirror(rest); });
