@@ -117,9 +117,10 @@ CAutoWBCtrl::Wish CAutoWBCtrl::StepGains(const Settings &settings, const ColorGa
         if (std::abs(channel.error) > (apart ? 0 : static_cast<int>(settings.hysteresis))) {
             output = regulators[color].Step(delta, kp, table.LocalStep(gain));
             // A part of the last bit of the way would end at the same entry of the table.
+            constexpr uint32_t lastSpeed = 75;
             const bool near = std::abs(delta) <= 2 * table.LocalStep(gain);
             output.change =
-                Towards(delta, output.change, near ? std::max(settings.speed, 75u) : settings.speed);
+                Towards(delta, output.change, near ? std::max(settings.speed, lastSpeed) : settings.speed);
         }
     }
     if (output.settled && gain >= settings.gainMin && gain <= settings.gainMax)

@@ -65,7 +65,8 @@ bool RegisterCache::Holds(const Register &write) const
     for (int i = 0; i < write.count; i++) {
         const std::optional<uint32_t> &value = Known(write.address + i);
         const int shift = wiring.Shift(i, write.count);
-        if (!value || (*value ^ write.value >> shift) & write.mask >> shift & wiring.Ones(1)) return false;
+        const uint32_t wanted = write.value >> shift, mask = write.mask >> shift & wiring.Ones(1);
+        if (!value || (*value & mask) != (wanted & mask)) return false;
     }
     return true;
 }
