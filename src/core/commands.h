@@ -114,3 +114,10 @@ template <class Table, class Target> void RunCommand(const Table &table, const R
     Require(record || !row->sizes.needed, refusals.null, where);
     row->run(target, record, size);
 }
+
+template <class Table, class Target>
+void RunCommand(const Table &table, const Refusals &refusals, Target &&target, uint32_t number,
+                std::span<std::byte> record, Where where = Where::current())
+{
+    RunCommand(table, refusals, target, number, record.data(), static_cast<uint32_t>(record.size()), where);
+}

@@ -273,6 +273,5 @@ void CSensorBase::DeviceFeature(uint32_t number, std::span<std::byte> record)
 {
     if (!HasCommand(features, number)) return chip->Command(Group::Feature, number, record);
     const auto null = number == VX_FEATURE_GET_SUPPORTED ? error::nullPointer : error::invalidParameter;
-    RunCommand(features, {.null = null}, Parts{*this, *chip, owner}, number, record.data(),
-               static_cast<uint32_t>(record.size()));
+    RunCommand(features, {.null = null}, Parts{*this, *chip, owner}, number, record);
 }

@@ -177,6 +177,6 @@ bool sensor::RunModuleCommand(ProgrammedSensor &chip, Group group, uint32_t numb
     if (!HasCommand(table, number)) return false;
     const bool level = group == Group::Sharpness || group == Group::Saturation;
     RunCommand(table, {.null = level ? error::invalidParameter : error::nullPointer},
-               Parts{chip, *chip.GetModule()}, number, record.data(), static_cast<uint32_t>(record.size()));
+               Parts{chip, *chip.GetModule()}, number, record);
     return true;
 }

@@ -171,8 +171,7 @@ void MultiIoBoard::Command(Group group, uint32_t number, std::span<std::byte> by
     if (channel >= std::size(switchBits)) channel = 0;
     Channels next = state;
     RunCommand(ofChannels, {.unknown = error::invalidParameter}, Channel{next, potentiometer, channel},
-               number - channel * VX_MULTI_IO_NEXT_CHANNEL, bytes.data(),
-               static_cast<uint32_t>(bytes.size()));
+               number - channel * VX_MULTI_IO_NEXT_CHANNEL, bytes);
     if (Channels &now = state; next != now) Adjust(now, next);
 }
 

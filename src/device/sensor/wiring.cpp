@@ -73,14 +73,20 @@ void SendToBoard(CDriver &driver, uint32_t operation, std::span<BoardRegister> l
 
 } // namespace
 
-uint32_t Wiring::Read(CDriver &driver, uint16_t address, uint8_t count) const
+uint32_t Wiring::Read(CDriver &driver, uint32_t address, uint8_t count) const
 {
-    const Register at{.address = address, .value = 0, .count = count};
+    const Register at{.address = static_cast<uint16_t>(address), .value = 0, .count = count};
     if (transport == Transport::Message) return ReadByMessage(driver, *this, at);
     if (transport == Transport::I2c) return Transfer(driver, *this, operation::read, at);
-    BoardRegister entry{address, 0};
+    BoardRegister entry{at.address, 0};
     SendToBoard(driver, BoardRegisterHeader::read, {&entry, 1});
     return entry.value & Ones(1);
+}
+
+void Wiring::Write(CDriver &driver, uint32_t address, uint32_t value, uint8_t count) const
+{
+    const Register one{.address = static_cast<uint16_t>(address), .value = value, .count = count};
+    Write(driver, {&one, 1});
 }
 
 std::vector<RegisterAccess> Wiring::Writes(std::span<const Register> registers,

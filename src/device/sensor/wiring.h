@@ -26,6 +26,7 @@ enum class Completion : uint32_t { BetweenFrames = 1, AtOnce = 2 };
 
 struct AddressRange {
     uint16_t first, last = first;
+    constexpr bool Has(uint32_t address) const { return address >= first && address <= last; }
 };
 
 struct Wiring {
@@ -40,10 +41,12 @@ struct Wiring {
     // Registers that the chip changes by itself, or whose writing starts something: always read and written.
     std::span<const AddressRange> uncached = {};
 
-    uint32_t Read(CDriver &driver, uint16_t address, uint8_t count) const;
+    // One value in so many consecutive registers.
+    uint32_t Read(CDriver &driver, uint32_t address, uint8_t count = 1) const;
+    void Write(CDriver &driver, uint32_t address, uint32_t value, uint8_t count = 1) const;
     // Whole values, in their order; the timers first.
-    void Write(CDriver &driver, std::span<const Register> registers, std::span<const Timer> timers,
-               Completion completion) const;
+    void Write(CDriver &driver, std::span<const Register> registers, std::span<const Timer> timers = {},
+               Completion completion = Completion::AtOnce) const;
     // The same as the accesses of a register message.
     std::vector<devicedriver::RegisterAccess> Writes(std::span<const Register> registers,
                                                      std::span<const Timer> timers) const;

@@ -1,6 +1,7 @@
 // The rows of the Aptina 1590, and how it is started, stopped and clocked.
 #include "device/sensor/aptina/aptina.h"
 #include "core/settings.h"
+#include "device/sensor/await.h"
 #include "device/sensor/mipi.h"
 #include "oslib/time.h"
 
@@ -131,10 +132,7 @@ void AptinaSensor::SetUpChip()
 {
     constexpr uint32_t identity = 80, patienceMs = 5000;
     chip->Invalidate();
-    for (uint32_t ms = 0; chip->Read(at::chip) != identity; ms++) {
-        Require(ms < patienceMs, error::unspecified);
-        oslib::Sleep(1);
-    }
+    Require(Await([this] { return chip->Read(at::chip) == identity; }, 1, patienceMs), error::unspecified);
     StopStream();
     const Register start[] = {
         {0x3026, 0xFDF0, 0xFFF0},          {at::control, 0x0300, 0x131C},        {at::trigger, 0x2000},

@@ -27,10 +27,7 @@ void CheckNumber(uint32_t address)
     constexpr AddressRange known[] = {
         {0, firstOwn - 1}, {colorsByBoard, 0x8005},    {lineMargin},           {0x8201},
         {clockOptions},    {restartLink, restartChip}, {mirroredLines, 0x8999}};
-    const auto covers = [=](const AddressRange &range) {
-        return address >= range.first && address <= range.last;
-    };
-    Require(std::ranges::any_of(known, covers));
+    Require(std::ranges::any_of(known, [=](const AddressRange &range) { return range.Has(address); }));
 }
 
 } // namespace
@@ -67,14 +64,13 @@ void AptinaSensor::Command(Group group, uint32_t number, std::span<std::byte> re
               [](AptinaSensor &s) { return (s.ReadTemperature() - 331.92) / 1.2261; }),
         ::Row(VX_FEATURE_GET_RAW_TEMPERATURE, [](AptinaSensor &s) { return s.ReadTemperature(); }),
     };
-    RunCommand(features, {.null = error::nullPointer}, *this, number, record.data(),
-               static_cast<uint32_t>(record.size()));
+    RunCommand(features, {.null = error::nullPointer}, *this, number, record);
 }
 
 uint32_t AptinaSensor::ReadFpgaRegister(uint32_t address)
 {
     CheckNumber(address);
-    if (address < firstOwn) return wiring.Read(board.Driver(), static_cast<uint16_t>(address), 1);
+    if (address < firstOwn) return wiring.Read(board.Driver(), address);
     return address == colorsByBoard  ? state.colorsByBoard
            : address == lineMargin   ? state.lineMargin
            : address == clockOptions ? state.clockOptions
@@ -85,10 +81,8 @@ void AptinaSensor::WriteFpgaRegister(uint32_t address, uint32_t value)
 {
     CheckNumber(address);
     const auto word = static_cast<uint16_t>(value);
-    if (address < firstOwn) { // past the cache, so that it stays until the setting that owns it changes
-        const Register write{static_cast<uint16_t>(address), word};
-        return wiring.Write(board.Driver(), {&write, 1}, {}, Completion::AtOnce);
-    }
+    // Past the cache, so that it stays until the setting that owns the register changes.
+    if (address < firstOwn) return wiring.Write(board.Driver(), address, word);
     switch (address) {
     case colorsByBoard:
         return Adjust(state.colorsByBoard, word != 0);

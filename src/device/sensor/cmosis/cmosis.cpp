@@ -133,14 +133,13 @@ void CmosisSensor::Start() { link.PowerUp(); }
 void CmosisSensor::SetExtendedRegister(uint32_t number, uint16_t value)
 {
     Require(IsExtendedRegister(number));
-    const Register write{static_cast<uint16_t>(number), value};
-    wiring.Write(board.Driver(), {&write, 1}, {}, Completion::AtOnce);
+    wiring.Write(board.Driver(), number, value);
 }
 
 uint16_t CmosisSensor::GetExtendedRegister(uint32_t number)
 {
     Require(IsExtendedRegister(number), error::unspecified);
-    return static_cast<uint16_t>(wiring.Read(board.Driver(), static_cast<uint16_t>(number), 1));
+    return static_cast<uint16_t>(wiring.Read(board.Driver(), number));
 }
 
 std::optional<Sequenced> CmosisSensor::SequencedRegisters()

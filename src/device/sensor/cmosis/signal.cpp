@@ -34,14 +34,12 @@ std::array<uint32_t, 4> CmosisSensor::GainFactors(int gain) const
 
 void CmosisSensor::WriteGains()
 {
-    if (boardGains == state.gains) return;
-    boardGains.reset();
-    const auto &[master, red, green, blue] = state.gains;
-    const auto factor = [this, all = MasterFactor(master)](int gain) {
+    const auto factor = [this, all = MasterFactor(state.gains.master)](int gain) {
         return IsColor() ? all * ColorFactor(gain) : all;
     };
-    board.SetColorGains(factor(red), factor(green), factor(blue));
-    boardGains = state.gains;
+    Tell(boardGains, state.gains, [&](const Gains &next) {
+        board.SetColorGains(factor(next.red), factor(next.green), factor(next.blue));
+    });
 }
 
 void CmosisSensor::WriteSignal(RegisterBatch &batch) const
@@ -152,7 +150,7 @@ void CmosisSensor::Command(Group group, uint32_t number, std::span<std::byte> re
               }),
         ::Row(VX_FEATURE_GET_RAW_TEMPERATURE, [](Cmosis s) { return s.chip.Read(temperature, 2); }),
     };
-    RunCommand(features, {}, *this, number, record.data(), static_cast<uint32_t>(record.size()));
+    RunCommand(features, {}, *this, number, record);
 }
 
 } // namespace sensor

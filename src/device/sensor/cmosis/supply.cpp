@@ -15,20 +15,19 @@ constexpr uint16_t inputs = 0, outputs = 1, directions = 3; // registers of an e
 Supply::Supply(CDriver &driver) : driver(driver)
 {
     uint32_t before = 0, wired = 0;
-    if (CodeOf([&] { before = expander.Read(driver, directions, 1); }) != error::none) {
-        if (CodeOf([&] { latch.Read(driver, 0, 1); }) == error::none) kind = Kind::latch;
+    if (CodeOf([&] { before = expander.Read(driver, directions); }) != error::none) {
+        if (CodeOf([&] { latch.Read(driver, 0); }) == error::none) kind = Kind::latch;
         return;
     }
     Write(directions, 0xFF);
-    wired = expander.Read(driver, inputs, 1);
+    wired = expander.Read(driver, inputs);
     Write(directions, before);
     kind = wired == 0xF7 ? Kind::oneLine : wired == 0xF0 ? Kind::fourLines : Kind::none;
 }
 
 void Supply::Write(uint16_t address, uint32_t value) const
 {
-    const Register write{address, value};
-    (kind == Kind::latch ? latch : expander).Write(driver, {&write, 1}, {}, Completion::AtOnce);
+    (kind == Kind::latch ? latch : expander).Write(driver, address, value);
 }
 
 void Supply::SwitchOff() const

@@ -78,8 +78,7 @@ void E2vSensor::WriteTwins()
     Tell(sent.twinOffsets, {offsetsOf(0), offsetsOf(1)}, [&](const auto &offsets) {
         for (uint32_t twin = 1; const uint32_t value : offsets) {
             ask(Request::SelectTwin, sent.selectedTwin, twin++);
-            const Register write{blackOffsets, value};
-            wiring.Write(driver, {&write, 1}, {}, Completion::AtOnce);
+            wiring.Write(driver, blackOffsets, value);
         }
     });
     ask(Request::SelectTwin, sent.selectedTwin, state.selectedTwin);

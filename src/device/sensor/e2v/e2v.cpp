@@ -234,7 +234,7 @@ uint16_t E2vSensor::GetExtendedRegister(uint32_t number)
 {
     Require(row->extendedRegisters, error::unspecified);
     Require(IsExtendedRegister(number), error::notSupported);
-    return static_cast<uint16_t>(wiring.Read(board.Driver(), static_cast<uint16_t>(number), 1));
+    return static_cast<uint16_t>(wiring.Read(board.Driver(), number));
 }
 
 // Past the cache, so that it stays until the setting that owns the register changes.
@@ -242,8 +242,7 @@ void E2vSensor::SetExtendedRegister(uint32_t number, uint16_t value)
 {
     Require(row->extendedRegisters, error::unspecified);
     Require(IsExtendedRegister(number), error::notSupported);
-    const Register write{static_cast<uint16_t>(number), value};
-    wiring.Write(board.Driver(), {&write, 1}, {}, Completion::AtOnce);
+    wiring.Write(board.Driver(), number, value);
 }
 
 std::optional<Sequenced> E2vSensor::SequencedRegisters()

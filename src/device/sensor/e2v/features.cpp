@@ -191,7 +191,7 @@ void E2vSensor::Command(Group group, uint32_t number, std::span<std::byte> recor
 {
     if (group != Group::Feature || !HasCommand(features, number))
         return Sensor::Command(group, number, record);
-    RunCommand(features, {}, *this, number, record.data(), static_cast<uint32_t>(record.size()));
+    RunCommand(features, {}, *this, number, record);
 }
 
 } // namespace sensor

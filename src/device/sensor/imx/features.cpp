@@ -85,7 +85,7 @@ uint32_t ImxSensor::ReadFpgaRegister(uint32_t address)
 {
     Require(address <= UINT16_MAX);
     if (address == optionRegister) return state.options;
-    return map.wiring.Read(board.Driver(), static_cast<uint16_t>(address), 1);
+    return map.wiring.Read(board.Driver(), address);
 }
 
 // Past the cache, so that it stays until the setting that owns the register changes. The highest option only
@@ -94,8 +94,7 @@ void ImxSensor::WriteFpgaRegister(uint32_t address, uint32_t value)
 {
     Require(address <= UINT16_MAX);
     if (address == optionRegister) return Reprogram([&] { state.options = value & 0x7F; });
-    const Register write{static_cast<uint16_t>(address), value};
-    map.wiring.Write(board.Driver(), {&write, 1}, {}, Completion::AtOnce);
+    map.wiring.Write(board.Driver(), address, value);
 }
 
 void ImxSensor::Command(Group group, uint32_t number, std::span<std::byte> record)
@@ -119,7 +118,7 @@ void ImxSensor::Command(Group group, uint32_t number, std::span<std::byte> recor
         ::Row(VX_FEATURE_GET_FIXED_FRAME, [](Imx s) { return Word(s.Is(Prop::FixedFrame)); }),
         ::Row(VX_FEATURE_SET_FIXED_FRAME, [](Imx s, Word on) { s.SetProp(Prop::FixedFrame, on != 0); }),
     };
-    RunCommand(features, {}, *this, number, record.data(), static_cast<uint32_t>(record.size()));
+    RunCommand(features, {}, *this, number, record);
 }
 
 } // namespace sensor

@@ -54,7 +54,7 @@ MicronSensor::MicronSensor(const MicronModel &row, uint16_t id, Board &board)
 
 uint16_t MicronSensor::Read(uint8_t address) const
 {
-    return static_cast<uint16_t>(wiring.Read(board.Driver(), address, 1));
+    return static_cast<uint16_t>(wiring.Read(board.Driver(), address));
 }
 
 uint16_t MicronSensor::GetExtendedRegister(uint32_t number)
@@ -68,8 +68,7 @@ void MicronSensor::SetExtendedRegister(uint32_t number, uint16_t value)
 {
     Require(number < row.extended.size(), error::unspecified);
     const auto [address, mask] = row.extended[number];
-    const Register write{address, static_cast<uint16_t>((Read(address) & ~mask) | (value & mask))};
-    wiring.Write(board.Driver(), {&write, 1}, {}, Completion::AtOnce);
+    wiring.Write(board.Driver(), address, static_cast<uint16_t>((Read(address) & ~mask) | (value & mask)));
 }
 
 // Between two lists the chip stands on its first page.
@@ -152,7 +151,7 @@ void MicronSensor::Start()
     const auto &restart = row.restart;
     const bool newTrigger = before.second != state.triggered;
     if (!state.triggered || (restart.triggeredToo && newTrigger))
-        wiring.Write(board.Driver(), restart.writes, {}, Completion::AtOnce);
+        wiring.Write(board.Driver(), restart.writes);
     LetBoardWait(newTrigger ? restart.afterTrigger : restart.afterClock);
     if (restart.pause && IsPowered()) oslib::Sleep(restart.pause(FrameMs(), newTrigger));
     if (restart.rearmsBoard && !state.triggered && (newTrigger || !IsPowered())) RearmTrigger();

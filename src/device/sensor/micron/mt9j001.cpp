@@ -132,8 +132,7 @@ uint16_t Mt9j001::GetExtendedRegister(uint32_t number)
 // Past the cache, so that it stays until the setting that owns the register changes.
 void Mt9j001::SetExtendedRegister(uint32_t number, uint16_t value)
 {
-    const Register write{.address = ExtendedAddress(number), .value = value, .count = 2};
-    wiring.Write(board.Driver(), {&write, 1}, {}, Completion::AtOnce);
+    wiring.Write(board.Driver(), ExtendedAddress(number), value, 2);
 }
 
 void Mt9j001::Identify() { Require(chip.Read(identity, 2) == ownIdentity, error::wrongSensor); }

@@ -192,8 +192,7 @@ void Mt9p001::PowerDown()
 // A paused chip waits at the begin of its next frame.
 void Mt9p001::RestartFrame(bool pause)
 {
-    const Register write{restart, pause ? 3u : 1u};
-    wiring.Write(board.Driver(), {&write, 1}, {}, Completion::AtOnce);
+    wiring.Write(board.Driver(), restart, pause ? 3u : 1u);
     const uint32_t line = static_cast<uint32_t>(2 * aoi.Width() + 42) / (1000 * state.clockMHz); // ms
     if (line) oslib::Sleep(line + 10);
 }

@@ -40,8 +40,8 @@ ModuleSettings::Zones ZonesOf(const Weights &weights)
 
 void Thermometer::Start(CDriver &driver)
 {
-    constexpr Register setup[] = {{0, 0xD0}};
-    Wiring{Wiring::Transport::I2c, I2cBus(converter, 1, 1)}.Write(driver, setup, {}, Completion::AtOnce);
+    constexpr uint32_t setup = 0xD0;
+    Wiring{Wiring::Transport::I2c, I2cBus(converter, 1, 1)}.Write(driver, 0, setup);
     oslib::Sleep(20);
 }
 
@@ -50,7 +50,7 @@ double Thermometer::Read(CDriver &driver)
     constexpr size_t mostReadings = 5;
     if (readings.empty() || oslib::Clock::now() - lastRead > std::chrono::seconds(1)) {
         const uint32_t count =
-            Wiring{Wiring::Transport::I2c, I2cBus(converter, 0, 2)}.Read(driver, 0, 1) & 0x3FF;
+            Wiring{Wiring::Transport::I2c, I2cBus(converter, 0, 2)}.Read(driver, 0) & 0x3FF;
         readings.push_back(std::sqrt(2.1962e6 + (1.8639 - count * 0.002) / 3.88e-6) - 1481.96);
         if (readings.size() > mostReadings) readings.pop_front();
         lastRead = oslib::Clock::now();
@@ -131,7 +131,7 @@ void Mt9p111::Command(Group group, uint32_t number, std::span<std::byte> record)
     const bool temperature = group == Group::Feature && number == VX_FEATURE_GET_TEMPERATURE;
     if (const auto table = Commands::Of(group); HasCommand(table, number))
         return RunCommand(table, {.null = temperature ? error::invalidParameter : error::nullPointer}, *this,
-                          number, record.data(), static_cast<uint32_t>(record.size()));
+                          number, record);
     if (RunModuleCommand(*this, group, number, record)) return;
     Require(group != Group::Feature);
     Require(group != Group::Zoom, error::notSupported);

@@ -188,7 +188,7 @@ void Mt9p111::WriteShading(const List &list)
 {
     constexpr uint32_t on = 0x08;
     registers.WriteWord(stages, 0, on);
-    wiring.Write(board.Driver(), list, {}, Completion::AtOnce);
+    wiring.Write(board.Driver(), list);
     registers.WriteWord(stages, on, on);
 }
 

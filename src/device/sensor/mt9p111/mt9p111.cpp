@@ -179,8 +179,7 @@ void Mt9p111::RestartOutput()
 
 void Mt9p111::Tell(uint16_t address, int value, uint8_t bytes)
 {
-    const Register write{.address = address, .value = static_cast<uint32_t>(value), .count = bytes};
-    wiring.Write(board.Driver(), {&write, 1}, {}, Completion::AtOnce);
+    wiring.Write(board.Driver(), address, static_cast<uint32_t>(value), bytes);
 }
 
 } // namespace mt9p111

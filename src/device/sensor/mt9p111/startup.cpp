@@ -147,7 +147,7 @@ List FirstModes()
 void Mt9p111::PowerUp()
 {
     CDriver &driver = board.Driver();
-    const auto send = [&](const List &list) { wiring.Write(driver, list, {}, Completion::AtOnce); };
+    const auto send = [&](const List &list) { wiring.Write(driver, list); };
     DropSearch(VX_FOCUS_STOPPED);
     registers.Invalidate();
     halfWritten = lensRests = false;

@@ -95,7 +95,7 @@ private:
     void PowerUp() override
     {
         NationalSensor::PowerUp();
-        Require(Await([this] { return !(wiring.Read(board.Driver(), control, 1) & waking); }, 20),
+        Require(Await([this] { return !(wiring.Read(board.Driver(), control) & waking); }, 20),
                 error::timeout);
         chip.Write(control, IsColor() ? 16 : 21);
         chip.Write(start);

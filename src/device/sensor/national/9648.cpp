@@ -118,9 +118,8 @@ private:
         PutPicture(batch);
         PutTimes(batch);
         chip.Write(batch.registers);
-        if (!otherClock && !otherGains) return;
-        const Register again{blackTarget, BlackTarget()}; // the chip wants it after these
-        wiring.Write(board.Driver(), {&again, 1}, {}, Completion::AtOnce);
+        // The chip wants it again after these.
+        if (otherClock || otherGains) wiring.Write(board.Driver(), blackTarget, BlackTarget());
     }
 
     uint32_t BlackTarget() const { return state.automaticBlackLevel ? state.blackLevel : IsColor() ? 18 : 9; }

@@ -71,7 +71,7 @@ void NationalSensor::Settle()
 void NationalSensor::PowerUp()
 {
     chip.Invalidate();
-    boardClock = 0;
+    boardClock.reset();
     triggered = false;
     FollowClock();
     oslib::Sleep(30);
@@ -79,11 +79,9 @@ void NationalSensor::PowerUp()
 
 bool NationalSensor::FollowClock()
 {
-    if (boardClock == state.clockMHz) return false;
-    boardClock = 0;
-    SwitchClock();
-    boardClock = state.clockMHz;
-    return true;
+    const bool another = boardClock != state.clockMHz;
+    Tell(boardClock, state.clockMHz, [this](uint32_t) { SwitchClock(); });
+    return another;
 }
 
 // Else a frame that came by itself would pass for the first triggered one.

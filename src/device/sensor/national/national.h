@@ -58,8 +58,8 @@ protected:
 private:
     const NationalModel &row;
     const bool safeTiming, anyClock;
-    uint32_t boardClock = 0; // for which the board is set
-    bool triggered = false;  // the chip
+    std::optional<uint32_t> boardClock; // for which the board is set
+    bool triggered = false;             // the chip
 };
 
 std::unique_ptr<ProgrammedSensor> MakeNational9628(uint16_t id, Board &board);

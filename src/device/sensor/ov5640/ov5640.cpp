@@ -224,9 +224,8 @@ void Ov5640::LoadRegisters(std::span<const Register> list)
 {
     Require(!list.empty(), error::unspecified);
     for (const Register &write : list)
-        for (const auto &[first, last] : readOnly)
-            Require(write.address < first || write.address > last, error::unspecified);
-    const auto write = [&] { wiring.Write(board.Driver(), list, {}, Completion::AtOnce); };
+        for (const AddressRange &range : readOnly) Require(!range.Has(write.address), error::unspecified);
+    const auto write = [&] { wiring.Write(board.Driver(), list); };
     Require(CodeOf(write) == error::none, error::unspecified);
 }
 

@@ -111,7 +111,7 @@ void PythonSensor::Command(Group group, uint32_t number, std::span<std::byte> re
                   s.Reload();
               }),
     };
-    RunCommand(features, {}, *this, number, record.data(), static_cast<uint32_t>(record.size()));
+    RunCommand(features, {}, *this, number, record);
 }
 
 // ---- Registers
@@ -122,7 +122,7 @@ uint32_t PythonSensor::ReadFpgaRegister(uint32_t address)
     if (address == rowLengthRegister) return static_cast<uint32_t>(Timing().rowLength);
     if (address == dumpRegister) return 0;
     Require(address < registerCount);
-    return wiring.Read(board.Driver(), static_cast<uint16_t>(address), 1);
+    return wiring.Read(board.Driver(), address);
 }
 
 // Those of the chip go past the cache, so that they stay until the setting that owns them changes.
@@ -140,8 +140,7 @@ void PythonSensor::WriteFpgaRegister(uint32_t address, uint32_t value)
     }
     if (address == dumpRegister && value == 1) return DumpRegisters();
     Require(address < registerCount);
-    const Register write{static_cast<uint16_t>(address), value};
-    wiring.Write(board.Driver(), {&write, 1}, {}, Completion::AtOnce);
+    wiring.Write(board.Driver(), address, value);
 }
 
 void PythonSensor::DumpRegisters()

@@ -121,8 +121,7 @@ protected:
     bool Run(std::span<const CommandOf<Self &>> table, uint32_t number, std::span<std::byte> record)
     {
         if (!HasCommand(table, number)) return false;
-        RunCommand(table, {.null = traits.nullRecord}, static_cast<Self &>(*this), number, record.data(),
-                   static_cast<uint32_t>(record.size()));
+        RunCommand(table, {.null = traits.nullRecord}, static_cast<Self &>(*this), number, record);
         return true;
     }
     void RefreshFaces();
