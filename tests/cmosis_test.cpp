@@ -150,7 +150,7 @@ TEST(Cmosis, SwitchesEachKindOfSupply)
 
 TEST(Cmosis, RefusesGainsThatItsBoardCannotMake)
 {
-    Bench bench(104, 0x60, true, {}, cmosis::colorGains);
+    Bench bench(104, 0x60, true, {}, feature::colorGains);
     EXPECT_EQ(CodeOf([&] { bench.base->SetHardwareGain({.master = 50}); }), error::notSupported);
 }
 

@@ -13,21 +13,21 @@ constexpr BoardKind boards[] = {
 
     {.type = 0x60, .productLine = "QJ", .lvds = true, .largeLogic = true, .persistentMemory = true},
     {.type = 0x62, .productLine = "ZN", .lvds = true, .smallLogic = true, .persistentMemory = true,
-     .lineTriggers = false},
-    {.type = 0x64, .productLine = "RJ", .lvds = true, .memorySwitch = true},
-    {.type = 0x65, .productLine = "VJ", .persistentMemory = true, .memorySwitch = true},
+     .lineTriggers = false, .startsFast = true},
+    {.type = 0x64, .productLine = "RJ", .lvds = true, .memorySwitch = true, .startsSlow = true},
+    {.type = 0x65, .productLine = "VJ", .persistentMemory = true, .memorySwitch = true, .startsFast = true},
 
     {.type = 0x80, .productLine = "JW", .numbersTestImages = true, .threeCurves = true},
     {.type = 0x81, .productLine = "QJ", .ofSubType5 = "XQ", .lines = false, .tellsDuration = true},
     {.type = 0x82, .productLine = "ZN", .tellsDuration = true},
     {.type = 0x84, .productLine = "RJ", .lvds = true, .lineTriggers = false, .lines = false,
-     .sensorClocksPwm = true, .flashLeads = true, .tellsDuration = true},
+     .sensorClocksPwm = true, .flashLeads = true, .tellsDuration = true, .startsSlow = true},
     {.type = 0x86, .productLine = "QJ PoE", .ofSubType5 = "XQ PoE", .sixLines = true, .tellsDuration = true},
     {.type = 0x87, .productLine = "ZNHU", .tellsDuration = true},
     {.type = 0x88, .productLine = "YM", .tellsDuration = true, .twinSensors = true},
     {.type = 0x8A, .productLine = "BX", .lvds = true, .newerNetwork = true, .sixLines = true},
     {.type = 0x8B, .productLine = "QJ", .lvds = true, .newerNetwork = true},
-    {.type = 0x8C, .productLine = "RJ", .lvds = true, .newerNetwork = true},
+    {.type = 0x8C, .productLine = "RJ", .lvds = true, .newerNetwork = true, .startsSlow = true},
 };
 // clang-format on
 

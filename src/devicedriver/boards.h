@@ -35,6 +35,8 @@ struct BoardKind {
     bool numbersTestImages = false; // it has a fixed set of them
     bool threeCurves = false;       // a table for each colour, which else only USB 3 boards have
     bool tellsDuration = false;     // vx_GetDuration knows it
+    bool startsFast = false;        // some sensors open with a faster clock and rate, if it takes any clock
+    bool startsSlow = false;        // and some with a lower rate
     bool twinSensors = false;       // two side by side make one picture
     bool repeatedStart = false;     // its I2C bus can be switched to that
 };

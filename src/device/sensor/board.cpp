@@ -6,12 +6,10 @@
 namespace sensor {
 namespace {
 
-enum Feature : uint32_t { colorGains = 0x2, testImages = 0x400 };
+using feature::colorGains, feature::testImages;
 
 // Of boards that take the number of a test image.
 constexpr uint32_t numberedImages[] = {0x20, 0x40, 0x80, 0x100, 0x8000, 0x400000, 0x800000};
-
-bool TellsItsTestImages(const BoardFacts &facts) { return facts.IsUsb3() || facts.Kind().newerNetwork; }
 
 struct TestImageRecord {
     devicedriver::FeatureHeader header{testImages, 16, 24};
@@ -19,6 +17,14 @@ struct TestImageRecord {
 };
 
 } // namespace
+
+void Board::Crop(uint32_t feature, int first, int count) const
+{
+    constexpr uint32_t commit = 0; // an operation
+    if (!facts.Has(feature)) return;
+    const std::array words{static_cast<uint16_t>(first), static_cast<uint16_t>(count)};
+    count ? driver.WriteFeature(feature, words) : driver.WriteFeature(feature, words, commit);
+}
 
 void Board::SetColorGains(double red, double green, double blue)
 {
@@ -31,7 +37,7 @@ uint32_t Board::TestImages() const
 {
     if (!facts.Has(testImages)) return 0;
     if (facts.Kind().numbersTestImages) return 0xC081E0;
-    if (!TellsItsTestImages(facts)) return 0;
+    if (!facts.HasNewerLogic()) return 0;
     TestImageRecord record;
     driver.Control(devicedriver::Request::ReadFeature, record);
     return record.reported[0];
@@ -43,7 +49,7 @@ void Board::SetTestImage(uint32_t image, uint32_t value, uint32_t phase)
         const auto number = std::ranges::find(numberedImages, image) - std::begin(numberedImages);
         driver.WriteFeature(testImages,
                             image ? std::array{2U, static_cast<uint32_t>(number)} : std::array{0U, 0U});
-    } else if (TellsItsTestImages(facts)) {
+    } else if (facts.HasNewerLogic()) {
         driver.WriteFeature(testImages, std::array{image, 0U, 0U, 0U, value, phase});
     }
 }

@@ -4,11 +4,17 @@
 #include "devicedriver/boards.h"
 #include "devicedriver/cdriver.h"
 #include "formats/formats.h"
+#include "vexo.h"
 #include <cstdint>
 #include <functional>
 #include <optional>
 
 namespace sensor {
+
+// Records that a board may take, as bits of its features.
+namespace feature {
+inline constexpr uint32_t colorGains = 0x2, testImages = 0x400, columnCrop = 0x800, lineCrop = 0x80000;
+}
 
 // What a camera behind the SDK tells of its signals.
 struct Signals {
@@ -37,6 +43,12 @@ struct BoardFacts {
     bool IsUsb3() const { return Interface() == devicedriver::interface::usb3; }
     bool IsUsb() const { return Interface() == devicedriver::interface::usb2 || IsUsb3(); }
     bool IsNetwork() const { return Interface() == devicedriver::interface::network; }
+    bool IsOlderNetwork() const { return IsNetwork() && !Kind().newerNetwork; }
+    bool HasNewerLogic() const { return IsUsb3() || Kind().newerNetwork; }
+    bool StartsFast() const { return anyClock && Kind().startsFast; }
+    // It makes only some pixel clocks, which lie ever further apart.
+    bool ListsClocks() const { return Kind().newerNetwork || (fullRateLink && anyClock); }
+    static uint32_t NextListedClock(uint32_t mhz) { return mhz + (mhz < 50 ? 1 : mhz < 100 ? 2 : 4); }
     bool TakesSynchronousTriggers() const { return triggerInputs & 8; }
     bool Has(uint32_t feature) const { return (features & feature) != 0; }
 };
@@ -54,6 +66,9 @@ public:
     virtual uint32_t ColorMode() const = 0;
     virtual uint32_t Converter() const = 0; // selected for the colour mode; 8: the camera sends 8 bits
     virtual formats::PixelType PixelType() const { return {}; } // that the camera is to send for these two
+    bool WantsRaw() const { return formats::LayoutOf(ColorMode()).raw; }
+    bool ConvertsInCamera() const { return Converter() == VX_CONVERTER_HARDWARE && !WantsRaw(); }
+
     virtual uint32_t TriggerMode() const = 0; // as applications set it: with VX_TRIGGER_LIVE
     virtual bool IsCapturing() const = 0;
     struct Strobe {
@@ -70,6 +85,9 @@ public:
     // The registers of a network board's logic.
     virtual uint32_t ReadLogic(uint32_t /*area*/, uint32_t /*address*/) { Fail(error::notSupported); }
     virtual void WriteLogic(uint32_t /*area*/, uint32_t /*address*/, uint32_t) { Fail(error::notSupported); }
+
+    // It keeps only so many columns or lines of each frame, if it has that feature; none: all.
+    void Crop(uint32_t feature, int first, int count) const;
 
     // Colour gains of a chip that has none, as factors: the board applies them, or else the conversion.
     void SetColorGains(double red, double green, double blue);

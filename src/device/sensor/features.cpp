@@ -83,7 +83,7 @@ uint32_t GetSupported(Parts &parts)
     constexpr uint8_t firmwareBit = 4;
     const bool byFirmware = CodeOf([&] { parts.board.Driver().Ask(question, 14, 14); }) == error::none &&
                             (question.Get(6) & firmwareBit);
-    return parts.chip.Features() | (facts.IsUsb3() || facts.Kind().newerNetwork ? 0x2000000u : 0) |
+    return parts.chip.Features() | (facts.HasNewerLogic() ? 0x2000000u : 0) |
            (facts.Has(tripleFeature) ? 0x10000u : 0) | (byFirmware ? 0x4000000u : 0);
 }
 

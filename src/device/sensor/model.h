@@ -42,6 +42,13 @@ inline Size FactorsOf(ModeWord binning, ModeWord subsampling)
     return {binning.FactorX() * subsampling.FactorX(), binning.FactorY() * subsampling.FactorY()};
 }
 
+// The same area before such a reduction.
+inline Rect Unreduced(const Rect &area, Size by)
+{
+    return RectOf(area.left * by.width, area.top * by.height, area.Width() * by.width,
+                  area.Height() * by.height);
+}
+
 // A scaler shrinks the image by any factor, beside binning and subsampling.
 struct Scaling {
     uint32_t mode = 0; // VX_SCALER_...

@@ -1,6 +1,7 @@
 #include "device/sensor/multicast.h"
 #include "devicedriver/cameraname.h"
 #include "devicedriver/multicast/camera.h"
+#include <variant>
 
 namespace sensor {
 namespace {
@@ -92,11 +93,7 @@ struct Description {
     Model model{.type = type};
 };
 
-struct Nothing {
-    bool operator==(const Nothing &) const = default;
-};
-
-class MulticastSensor final : public Programmed<Nothing> {
+class MulticastSensor final : public Programmed<std::monostate> {
 public:
     MulticastSensor(std::unique_ptr<Description> given, const Format &first, Board &board)
         : Programmed(given->model, ownId, board), description(std::move(given))
@@ -125,15 +122,12 @@ public:
     Range Exposures() const override { return {}; }
 
 private:
-    void ChooseFrameRate(double) override {}
     void Settle() override
     {
         state.frameRate = 1, state.exposure = 0, state.gains = {}, state.blackLevel = 0;
     }
     void PowerUp() override {}
-    void Stop() override {}
     void Write(Frames) override {}
-    void Start() override {}
 
     void ReadBack() override
     {

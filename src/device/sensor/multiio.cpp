@@ -134,12 +134,9 @@ public:
     void Command(Group group, uint32_t number, std::span<std::byte> bytes) override;
 
 private:
-    void ChooseFrameRate(double) override {}
     void Settle() override { state.frameRate = 1, state.exposure = 1000; }
     void PowerUp() override;
-    void Stop() override {}
     void Write(Frames) override;
-    void Start() override {}
 
     RegisterMap potentiometer{board.Driver(), ad5254}, expander{board.Driver(), pca9555};
 };

@@ -1,6 +1,5 @@
 // The part of the sensor layer that tells where the pixels of its picture come from.
 #include "device/sensor/base.h"
-#include "formats/formats.h"
 #include <utility>
 
 using namespace sensor;
@@ -10,7 +9,7 @@ size_t CSensorBase::BoardRepairs() const
     using Chunk = devicedriver::HotPixelChunk;
     const BoardFacts &facts = owner.Facts();
     if (!facts.Has(Chunk::feature) || facts.Kind().newerNetwork) return 0;
-    const bool raw = owner.Converter() != VX_CONVERTER_HARDWARE || formats::LayoutOf(owner.ColorMode()).raw;
+    const bool raw = !owner.ConvertsInCamera();
     if (raw && (facts.fullRateLink || !chip->Row().hotPixels.boardRepairsRaw)) return 0;
     return facts.fullRateLink ? Chunk::mostWithTrailer : Chunk::mostPixels;
 }

@@ -133,7 +133,7 @@ void CSensorBase::Divide(Setup &settings, Share &share)
     // The sensor may move the area to its own steps. The place is rounded up, so that it leads there again.
     const auto [x, y] = BoardFactors();
     const Rect area = Fit(settings.area);
-    const Rect sent = chip->Place(RectOf(area.left * x, area.top * y, area.Width() * x, area.Height() * y));
+    const Rect sent = chip->Place(Unreduced(area, {x, y}));
     picture.sent = share.aoi = sent;
     picture.area =
         RectOf((sent.left + x - 1) / x, (sent.top + y - 1) / y, sent.Width() / x, sent.Height() / y);

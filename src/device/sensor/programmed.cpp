@@ -98,6 +98,8 @@ void ProgrammedSensor::SwitchOff()
 
 void ProgrammedSensor::SettleClock() { Editable().clockMHz = PixelClocks().Nearest(PixelClock()); }
 
+void ProgrammedSensor::ChooseFrameRate(double fps) { Editable().frameRate = fps; }
+
 void ProgrammedSensor::Resolve(Frames frames)
 {
     Setup &state = Editable();

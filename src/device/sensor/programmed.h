@@ -68,16 +68,16 @@ protected:
     virtual void Accompany(Prop) {}                  // what changes with one that is set alone
     virtual void Review(const Setup & /*before*/) {} // the same for an edit of the other settings
     virtual void SettleClock();                      // one that is on offer in the present modes
-    virtual void ChooseFrameRate(double fps) = 0;    // the nearest, in the family's own measure of a frame
+    virtual void ChooseFrameRate(double fps);        // the nearest, where it has its own measure of a frame
     virtual void Settle() = 0;                       // frame rate and exposure become what the chip will do
 
     // The chip.
     virtual void ReadBack() {}  // of one that has settings of its own: they replace ours, also at the begin
     virtual void PowerUp() = 0; // what it needs once after a reset; caches forget
     virtual void PowerDown() {}
-    virtual void Stop() = 0;               // also when only a part of it runs after a failure
+    virtual void Stop() {}                 // also when only a part of it runs after a failure
     virtual void Write(Frames frames) = 0; // all that the settings say; GoOn: at least time and signal
-    virtual void Start() = 0;
+    virtual void Start() {}
     virtual void Rewrite();      // these three
     void Resolve(Frames frames); // the arithmetic again, for a chip that took something else than it was told
 
@@ -117,6 +117,10 @@ public:
 protected:
     struct : Setup, Own {
     } state;
+
+    // Of the chip's own frames, of which a partial readout takes many for one image.
+    bool IsTriggered() const { return state.partial ? state.partial.IsTriggered() : state.triggered; }
+    int Readouts() const { return state.partial.Readouts(aoi.Height()); }
 
 private:
     Setup &Editable() final { return state; }

@@ -19,6 +19,13 @@
 
 namespace sensor {
 
+Clocks Clocks::Of(std::vector<uint32_t> list, uint32_t standard)
+{
+    Clocks clocks{list.front(), list.back(), 0, 0, std::move(list)};
+    clocks.standard = clocks.Nearest(standard);
+    return clocks;
+}
+
 std::vector<uint32_t> Clocks::List() const
 {
     if (step == 0 && min != max) return list;
@@ -36,7 +43,7 @@ uint32_t Clocks::Nearest(uint32_t mhz) const
 
 AoiLimits Sensor::Limits() const
 {
-    const auto [x, y] = FactorsOf(binning, subsampling);
+    const auto [x, y] = Factors();
     AoiLimits limits = model.areas;
     const auto scaled = [this](int size) { return static_cast<int>(size / Current().scaler.factor); };
     limits.most = {RoundDown(scaled(model.size.width) / x, limits.sizeStep.width),

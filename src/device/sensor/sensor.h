@@ -23,7 +23,9 @@ struct Clocks {
     uint32_t min = 0, max = 0, standard = 0; // MHz
     uint32_t step = 1;                       // 0: only the values of the list
     std::vector<uint32_t> list = {};
-    uint32_t unlocked = 0;                // the highest that is taken, if that lies above the range
+    uint32_t unlocked = 0; // the highest that is taken, if that lies above the range
+
+    static Clocks Of(std::vector<uint32_t> list, uint32_t standard); // ascending; or the nearest to that
     std::vector<uint32_t> List() const;   // all on offer; with a step, the last may lie above the range
     uint32_t Nearest(uint32_t mhz) const; // of those on offer
 };
@@ -72,6 +74,9 @@ struct PropRange {
 struct Share {
     ModeWord binning, subsampling;
     Rect aoi; // in pixels of the image that the sensor sends, after these two
+
+    Size Factors() const { return FactorsOf(binning, subsampling); }
+    Rect SensorArea() const { return Unreduced(aoi, Factors()); }
 };
 
 // Functions that are a family of (number, record) pairs.

@@ -1,5 +1,6 @@
 // Where a sensor keeps the settings that the camera's sequencer changes from frame to frame.
 #pragma once
+#include "device/sensor/board.h"
 #include "device/sensor/registers.h"
 
 namespace sensor {
@@ -21,6 +22,6 @@ struct Sequenced {
     RegisterCache &chip;
     Places exposure, gain, x, y;
 };
-inline constexpr Sequenced::Feature Sequenced::colorGains{0x2, 16};
+inline constexpr Sequenced::Feature Sequenced::colorGains{feature::colorGains, 16};
 
 } // namespace sensor

@@ -36,7 +36,7 @@ std::vector<ImageFormat> AptinaSensor::Formats() const
 // Of the sensor, right of the area: the MIPI link wants whole groups.
 int AptinaSensor::SpareColumns() const
 {
-    const int factor = FactorsOf(binning, subsampling).width;
+    const int factor = Factors().width;
     return !mipi ? 0 : factor > 1 ? 2 * factor + 2 : group - aoi.Width() % group;
 }
 
@@ -45,7 +45,7 @@ formats::LinePadding AptinaSensor::Padding() const
 {
     if (!mipi) return {};
     int sent = aoi.Width() + SpareColumns();
-    if (FactorsOf(binning, subsampling).width > 1) {
+    if (Factors().width > 1) {
         const Clock &clock = state.clock;
         sent = aoi.Width() + reducedSpare;
         if (MipiLink(clock.mhz, clock.Link(), clock.bits).IsWide()) sent = RoundDown(sent + group - 1, group);
@@ -63,7 +63,7 @@ PixelShifts AptinaSensor::HotPixelShifts() const
 void AptinaSensor::WritePicture(RegisterBatch &batch) const
 {
     constexpr int border = 8, mirroredBorder = 6; // of the pixels, before the picture
-    const auto [x, y] = FactorsOf(binning, subsampling);
+    const auto [x, y] = Factors();
     const bool mirrored = OwnMirror(), bins = binning.bits;
     const int trailing = mipi ? 0 : 16; // columns at the end of the readout, which the board cuts off
     const int first = aoi.left * x + (mirrored ? mirroredBorder : border);
@@ -89,10 +89,10 @@ void AptinaSensor::WritePicture(RegisterBatch &batch) const
 
 void AptinaSensor::TellBoardOfLines(bool mirrored)
 {
-    constexpr uint32_t columnCrop = 0x800, dropsFirstSample = 8;
+    constexpr uint32_t dropsFirstSample = 8;
     if (mipi) return;
-    Require(board.Facts().Has(columnCrop), error::unspecified);
-    board.Driver().WriteFeature(columnCrop, std::array<uint16_t, 2>{0, static_cast<uint16_t>(aoi.Width())});
+    Require(board.Facts().Has(feature::columnCrop), error::unspecified);
+    board.Crop(feature::columnCrop, 0, aoi.Width());
     board.SetSensorFlags(dropsFirstSample, !mirrored);
 }
 

@@ -19,19 +19,15 @@ std::vector<Clock> AptinaSensor::Offered() const
 {
     const uint32_t mode = board.ColorMode();
     if (mipi) return MipiClocks(formats::ModeOf(mode).SampleBits() > 8 ? 10 : 8);
-    const bool convertsInCamera = board.Converter() == VX_CONVERTER_HARDWARE && !formats::LayoutOf(mode).raw;
-    const uint8_t highestRate = convertsInCamera ? 1 : formats::IsPlain(mode) ? 4 : 2;
+    const uint8_t highestRate = board.ConvertsInCamera() ? 1 : formats::IsPlain(mode) ? 4 : 2;
     return LvdsClocks(state[Prop::BitDepth] == 4 ? 12 : 10, state.clockOptions, highestRate);
 }
 
 Clocks AptinaSensor::PixelClocks() const
 {
-    Clocks offer{.step = 0};
-    for (const Clock &clock : Offered()) offer.list.push_back(clock.mhz);
-    offer.min = offer.list.front();
-    offer.max = offer.list.back();
-    offer.standard = offer.Nearest(144);
-    return offer;
+    std::vector<uint32_t> offered;
+    for (const Clock &clock : Offered()) offered.push_back(clock.mhz);
+    return Clocks::Of(std::move(offered), 144);
 }
 
 Clock AptinaSensor::NearestClock() const
@@ -74,7 +70,7 @@ int AptinaSensor::LineLength() const
     const Clock &clock = state.clock;
     if (mipi && clock.bits == 10) return 9212;
     const TimingLimits told = limits.value_or(TimingLimits());
-    const int factor = FactorsOf(binning, subsampling).width;
+    const int factor = Factors().width;
     int length = std::max(told.besideLine + aoi.Width() / factor, told.leastLine);
     if (factor == 1) length += state.lineMargin;
     length = std::max(length, factor > 1 && clock.lanes == 8 && clock.bits == 10 ? 4000 : 4760);
@@ -89,7 +85,7 @@ LineTiming AptinaSensor::Timing() const
     const int height = aoi.Height(), least = limits.value_or(TimingLimits()).leastBlank;
     const int inOneSecond = static_cast<int>(std::lround(1000 / line));
     const bool reduced = binning.bits || subsampling.bits;
-    const int unexposed = reduced ? FactorsOf(binning, subsampling).height + 1 : 1;
+    const int unexposed = reduced ? Factors().height + 1 : 1;
     return {.line = line,
             .height = height,
             .leastBlank = least,
@@ -197,7 +193,7 @@ Flash AptinaSensor::GlobalFlash() const
     if (mipi || !state.triggered) return flash;
 
     // A curve through measured delays.
-    const double rows = 4.0 / FactorsOf(binning, subsampling).height;
+    const double rows = 4.0 / Factors().height;
     flash.offset = static_cast<uint32_t>(line * (1.1437569 * rows + 66.060907) +
                                          clock * (0.0007296 * clock - 0.0687788 * rows - 0.3690773) +
                                          37.027143 * rows + 134.65586 + 0.5);

@@ -159,8 +159,7 @@ private:
 
     Frame FrameWith(int extraLines) const
     {
-        const Window window{aoi, FactorsOf(binning, subsampling).height, binning.bits != 0,
-                            offset + IsRetimed() - state.shift};
+        const Window window{aoi, Factors().height, binning.bits != 0, offset + IsRetimed() - state.shift};
         return {row.timing, window, static_cast<int>(state.clockMHz), extraLines};
     }
     Frame PresentFrame() const { return FrameWith(state.extraLines); }
@@ -225,8 +224,6 @@ private:
         resting = true;
         chip.Write(reg::operation, off);
     }
-
-    void Stop() override {}
 
     void Write(Frames frames) override
     {

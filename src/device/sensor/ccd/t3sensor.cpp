@@ -103,9 +103,9 @@ std::vector<ImageFormat> T3Sensor::Formats() const
 
 Frame T3Sensor::CurrentFrame() const
 {
-    const int x = binning.FactorX(), y = binning.FactorY();
+    const auto [x, y] = Factors();
     return {.ccd = row->ccd,
-            .area = RectOf(aoi.left * x, aoi.top * y, aoi.Width() * x, aoi.Height() * y),
+            .area = SensorArea(),
             .rows = y,
             .columns = x,
             .extraLines = state.extraLines,

@@ -1,6 +1,5 @@
 // What a CMOSIS sensor reads out for an image: one stripe of whole lines, up to eight, or a partial readout.
 #include "device/sensor/cmosis/cmosis.h"
-#include "formats/formats.h"
 #include <ranges>
 
 namespace sensor {
@@ -16,7 +15,7 @@ AoiLimits CmosisSensor::Limits() const
 {
     const int step = HasSecondExposure() ? 4 : 2;
     const int height = !state.partial ? model.size.height : IsOnOlderNetwork() ? 4000 : 8000;
-    const bool makesColors = IsColor() && !formats::LayoutOf(board.ColorMode()).raw;
+    const bool makesColors = IsColor() && !board.WantsRaw();
     return {.least = {16, makesColors ? 4 : step},
             .most = {model.size.width, RoundDown(height / subsampling.FactorY(), step)},
             .positionStep = {4, step},
@@ -115,9 +114,7 @@ void CmosisSensor::WriteWindows()
     batch.Write(skipping + 2, pairs ? 2 * skipped : skipped, 2);
     chip.Write(batch.registers);
 
-    if (board.Facts().Has(columnCrop))
-        board.Driver().WriteFeature(
-            columnCrop, std::array{static_cast<uint16_t>(aoi.left), static_cast<uint16_t>(aoi.Width())});
+    board.Crop(feature::columnCrop, aoi.left, aoi.Width());
     WritePartialReadout(board, state.partial, aoi.Height());
 }
 

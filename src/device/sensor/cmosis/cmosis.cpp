@@ -147,7 +147,7 @@ std::optional<Sequenced> CmosisSensor::SequencedRegisters()
     return Sequenced{.chip = chip,
                      .exposure = {{{exposureUnits, exposureUnits + 2}}},
                      .gain = {{}, {}, Sequenced::colorGains},
-                     .x = {{}, {}, {columnCrop, 4}},
+                     .x = {{}, {}, {feature::columnCrop, 4}},
                      .y = {{{windowStarts, windowStarts + 3}}}};
 }
 

@@ -23,7 +23,6 @@ enum Address : uint16_t { // of registers with 8 bits; longer values have their 
     temperature = 126,
 };
 inline constexpr int windows = 8;
-inline constexpr uint32_t colorGains = 0x2, columnCrop = 0x800; // features of the board
 
 struct CmosisModel {
     Model common;
@@ -112,7 +111,7 @@ private:
     void SwitchClock();
     void WriteStartValues();
 
-    bool IsOnOlderNetwork() const { return board.Facts().IsNetwork() && !board.Facts().Kind().newerNetwork; }
+    bool IsOnOlderNetwork() const { return board.Facts().IsOlderNetwork(); }
     bool HasSlowClocksOnly() const { return board.Facts().IsUsb3() && !board.Facts().anyClock; }
     uint8_t DepthFor(uint32_t colorMode) const;
     uint8_t Depth() const;

@@ -65,7 +65,7 @@ std::unique_ptr<ProgrammedSensor> MakeCmosis(uint16_t id, Board &board)
     const BoardFacts &facts = board.Facts();
     Require(facts.Kind().lvds);
     auto row = std::make_unique<CmosisModel>(*found);
-    if (facts.IsNetwork() && !facts.Kind().newerNetwork) row->common.testImages = 0x8000000F;
+    if (facts.IsOlderNetwork()) row->common.testImages = 0x8000000F;
     ReadDarkLevels(*row, board.Driver());
     return std::make_unique<CmosisSensor>(std::move(row), id, board);
 }

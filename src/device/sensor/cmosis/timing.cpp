@@ -51,24 +51,21 @@ Clocks CmosisSensor::PixelClocks() const
 {
     const bool newerNetwork = board.Facts().Kind().newerNetwork, tenBits = Depth() == 2;
     const formats::PixelLayout &layout = formats::LayoutOf(board.ColorMode());
-    const bool convertsInCamera = board.Converter() == VX_CONVERTER_HARDWARE && !layout.raw &&
-                                  (IsColor() || layout.family != layout.Grey);
+    const bool convertsInCamera = board.ConvertsInCamera() && (IsColor() || layout.family != layout.Grey);
     const bool scans = state.partial.mode == PartialReadout::freeRunning;
     const uint32_t most = HasSlowClocksOnly()  ? 35
                           : scans              ? newerNetwork ? 120 : 80
                           : IsOnOlderNetwork() ? 84
                                                : UINT32_MAX;
-    Clocks offer{.step = 0, .list = AllClocks(Depth())};
-    std::erase_if(offer.list,
+    std::vector<uint32_t> offered = AllClocks(Depth());
+    std::erase_if(offered,
                   [&](uint32_t mhz) { return mhz > most || (convertsInCamera && NeedsFastLink(mhz)); });
-    if (offer.list.empty()) offer.list = {AllClocks(Depth()).front()};
-    offer.min = offer.list.front();
-    offer.max = offer.list.back();
-    offer.standard = offer.Nearest(HasSlowClocksOnly()  ? 33
-                                   : IsOnOlderNetwork() ? 80
-                                   : newerNetwork       ? tenBits ? 120 : 60
-                                                        : 160);
-    return offer;
+    if (offered.empty()) offered = {AllClocks(Depth()).front()};
+    const uint32_t standard = HasSlowClocksOnly()  ? 33
+                              : IsOnOlderNetwork() ? 80
+                              : newerNetwork       ? tenBits ? 120 : 60
+                                                   : 160;
+    return Clocks::Of(std::move(offered), standard);
 }
 
 // A clock that another depth doesn't have makes way for the standard one.
@@ -136,7 +133,7 @@ Range CmosisSensor::FrameTimes() const
     const int lines = state.partial ? state.partial.lines : aoi.Height();
     const double readout = (16 / Divider() * lines + OverheadUnits()) * UnitMs();
     const double ms = board.Facts().IsNetwork() ? std::max(readout + 0.31, 1.0) : std::max(readout, 1 / 3.25);
-    const double least = state.partial.Readouts(aoi.Height()) * ms / 1000;
+    const double least = Readouts() * ms / 1000;
     return {least, state.partial ? least : longestFrame, 1e-6};
 }
 
@@ -163,7 +160,7 @@ void CmosisSensor::ChooseFrameRate(double fps)
 void CmosisSensor::Settle()
 {
     CheckWindows();
-    Require(board.Facts().Has(colorGains) || state.gains == StandardGains(), error::notSupported);
+    Require(board.Facts().Has(feature::colorGains) || state.gains == StandardGains(), error::notSupported);
     const CmosisState::Timing before = state.settled;
     const Range times = FrameTimes();
     const bool kept = state.frameRate == before.frameRate;

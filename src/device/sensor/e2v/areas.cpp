@@ -9,15 +9,13 @@ using namespace e2v;
 namespace {
 
 int Even(double value) { return static_cast<int>(value) & ~1; }
-bool HasNewerLogic(const BoardFacts &facts) { return facts.IsUsb3() || facts.Kind().newerNetwork; }
-
 } // namespace
 
 AoiLimits E2vSensor::Limits() const
 {
     AoiLimits limits = Sensor::Limits();
     if (state.partial)
-        limits.most.height = HasNewerLogic(board.Facts()) && (IsColor() || !row->longExposure) ? 8000 : 4000;
+        limits.most.height = board.Facts().HasNewerLogic() && (IsColor() || !row->longExposure) ? 8000 : 4000;
     if (IsTwin()) limits.least.width = limits.most.width, limits.sizeStep.width = 8;
     return limits;
 }
@@ -47,7 +45,7 @@ std::optional<PartialReadoutRules> E2vSensor::RulesOfPartialReadout() const
 {
     using Rules = PartialReadoutRules;
     const BoardFacts &facts = board.Facts();
-    const bool triggers = HasNewerLogic(facts);
+    const bool triggers = facts.HasNewerLogic();
     if (!triggers && facts.type != 0x81 && facts.type != 0x84) return {};
     const int step = IsColor() ? 2 : 1;
     Rules rules{.sensorHeight = model.size.height,

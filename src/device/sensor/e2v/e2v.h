@@ -159,7 +159,6 @@ private:
     void Write(Frames frames) override;
     void Start() override;
 
-    bool IsTriggered() const { return state.partial ? state.partial.IsTriggered() : state.triggered; }
     bool IsLogByHand() const { return state[Prop::LogMode] == int{VX_LOG_BY_HAND}; }
     bool IsNarrow() const { return state.partial || Is(Prop::LineScan); }
     void CheckModes() const;

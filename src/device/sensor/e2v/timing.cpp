@@ -11,26 +11,20 @@ namespace {
 constexpr int mostShutter = 65534;
 constexpr uint32_t usualClocks = 86, mostClock = 128; // MHz
 
-bool IsSlowBoard(uint8_t type) { return type == 0x64 || type == 0x84 || type == 0x8C; }
-bool StartsFast(const BoardFacts &facts)
-{
-    return facts.anyClock && (facts.type == 0x62 || facts.type == 0x65);
-}
-
 } // namespace
 
 Clocks E2vSensor::PixelClocks() const
 {
     const BoardFacts &facts = board.Facts();
     const auto &all = row->mostClocks;
-    const bool listed = facts.Kind().newerNetwork || (facts.fullRateLink && facts.anyClock);
-    Clocks clocks{row->leastClock, 0, StartsFast(facts) ? 84u : 24u, listed ? 0u : 1u};
+    const bool listed = facts.ListsClocks();
+    Clocks clocks{row->leastClock, 0, facts.StartsFast() ? 84u : 24u, listed ? 0u : 1u};
     if (state.partial) clocks.standard = facts.IsNetwork() ? row->partialClockOnNetwork : row->partialClock;
     if (facts.IsNetwork()) {
-        const E2vModel::Most &most = facts.Kind().newerNetwork ? all.newer
-                                     : IsTwin()                ? all.twin
-                                     : facts.type == 0x80      ? all.first
-                                                               : all.older;
+        const E2vModel::Most &most = facts.Kind().newerNetwork                       ? all.newer
+                                     : IsTwin()                                      ? all.twin
+                                     : facts.type == devicedriver::firstNetworkBoard ? all.first
+                                                                                     : all.older;
         clocks.max = binning.bits ? most.binned : state.partial ? most.partial : most.plain;
     } else if (facts.IsUsb() && listed) {
         clocks.max = Is(Prop::MoreClocks) ? mostClock : all.listed;
@@ -41,14 +35,15 @@ Clocks E2vSensor::PixelClocks() const
             clocks.max = std::min(clocks.max, static_cast<uint32_t>(link * state.scaler.factor));
     }
     Require(clocks.max != 0, error::invalidCameraType);
-    for (uint32_t mhz = clocks.min; listed && mhz <= clocks.max; mhz += mhz < 50 ? 1 : mhz < 100 ? 2 : 4)
+    for (uint32_t mhz = clocks.min; listed && mhz <= clocks.max; mhz = facts.NextListedClock(mhz))
         clocks.list.push_back(mhz);
     return clocks;
 }
 
 double E2vSensor::DefaultFrameRate() const
 {
-    return StartsFast(board.Facts()) ? 25 : IsSlowBoard(board.Facts().type) ? row->rateOnSlowBoards : 15;
+    const BoardFacts &facts = board.Facts();
+    return facts.StartsFast() ? 25 : facts.Kind().startsSlow ? row->rateOnSlowBoards : 15;
 }
 
 const E2vModel::Pace &E2vSensor::Pace() const
@@ -104,10 +99,7 @@ LineTiming E2vSensor::Timing() const
 int E2vSensor::Blank() const { return state.partial ? 7 : state.blank; }
 
 // Each of the short readouts takes one more line.
-double E2vSensor::FrameTime() const
-{
-    return Timing().FrameTime(Blank() + bool(state.partial)) * state.partial.Readouts(aoi.Height());
-}
+double E2vSensor::FrameTime() const { return Timing().FrameTime(Blank() + bool(state.partial)) * Readouts(); }
 
 Range E2vSensor::FrameTimes() const
 {

@@ -150,7 +150,6 @@ private:
     }
 
     void PowerDown() override { Require(SetRunning(false), error::unspecified); }
-    void Stop() override {}
 
     void FollowClock()
     {

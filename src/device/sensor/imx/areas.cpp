@@ -5,13 +5,6 @@ namespace sensor {
 
 using namespace imx;
 
-namespace {
-
-constexpr uint32_t columnCrop = 0x800, lineCrop = 0x80000; // features of the board
-constexpr uint32_t commit = 0;
-
-} // namespace
-
 AreaRules ImxSensor::RulesOfAreas() const
 {
     const AoiLimits limits = Limits();
@@ -49,7 +42,7 @@ void ImxSensor::WriteWindows()
 {
     const WindowRegisters &at = map.window;
     std::vector<Window> windows(at.count);
-    std::optional<Window> crop; // that the board makes
+    Window crop; // that the board makes; of no size: none
     if (state.areas.active) {
         const AreaGrid grid(state.areas.entries);
         size_t column = 0, row = 0;
@@ -76,17 +69,8 @@ void ImxSensor::WriteWindows()
     }
     for (int i = 0; i < at.count; i++) WriteWindow(i, windows[i]);
 
-    const auto tell = [&](uint32_t feature, int first, int size) {
-        if (!board.Facts().Has(feature)) return;
-        const std::array<uint16_t, 2> words{static_cast<uint16_t>(first), static_cast<uint16_t>(size)};
-        if (crop)
-            board.Driver().WriteFeature(feature, words);
-        else
-            board.Driver().WriteFeature(feature, std::array<std::byte, 4>{}, commit);
-    };
-    const Window part = crop.value_or(Window());
-    tell(columnCrop, part.x, part.width);
-    tell(lineCrop, part.y, part.height);
+    board.Crop(feature::columnCrop, crop.x, crop.width);
+    board.Crop(feature::lineCrop, crop.y, crop.height);
     WritePartialReadout(board, state.partial, aoi.Height());
 }
 

@@ -1,7 +1,6 @@
 #include "device/sensor/imx/imx.h"
 #include "core/settings.h"
 #include "device/sensor/formats.h"
-#include "formats/formats.h"
 #include "oslib/time.h"
 #include <algorithm>
 #include <bit>
@@ -207,12 +206,12 @@ int ImxSensor::LeastHeight() const
     if (model.areas.least.height > 2 && !state.partial) return model.areas.least.height;
     if (!IsColor()) return 2;
     if (row.leastPartialColor && state.partial) return row.leastPartialColor;
-    return formats::LayoutOf(board.ColorMode()).raw ? 2 : 4;
+    return board.WantsRaw() ? 2 : 4;
 }
 
 AoiLimits ImxSensor::Limits() const
 {
-    const auto [x, y] = FactorsOf(binning, subsampling);
+    const auto [x, y] = Factors();
     const int height = state.partial ? PartialImageHeight() : model.size.height;
     AoiLimits limits = model.areas;
     if (subsampling.FactorX() > 1) limits.sizeStep.width = row.skippedStep;

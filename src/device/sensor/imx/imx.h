@@ -96,9 +96,7 @@ private:
     double LineUs() const { return state.clock.line / 74.0; }
     int ToLines(double ms) const;
     double ToMs(int lines) const { return row.exposureOffset + lines * LineUs() / 1000; }
-    bool IsTriggered() const { return state.partial ? state.partial.IsTriggered() : state.triggered; }
     bool IsSoftwareTriggered() const { return (board.TriggerMode() & VX_TRIGGER_SOFTWARE) != 0; }
-    int Readouts() const { return state.partial.Readouts(aoi.Height()); } // of one image
     int OverheadLines() const;
     int ReadoutLines() const; // of the shortest frame
     int MarginLines() const;

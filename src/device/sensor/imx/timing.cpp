@@ -54,8 +54,7 @@ bool ImxSensor::IsOffered(const Clock &clock) const
 {
     const BoardFacts &facts = board.Facts();
     const uint32_t mode = board.ColorMode();
-    const bool convertsInCamera = board.Converter() == VX_CONVERTER_HARDWARE && !formats::LayoutOf(mode).raw;
-    if (clock.mhz > HighestClock() || (clock.rate > 1 && convertsInCamera) ||
+    if (clock.mhz > HighestClock() || (clock.rate > 1 && board.ConvertsInCamera()) ||
         (clock.rate > 2 && !formats::IsPlain(mode)))
         return false;
     if (clock.kind == Clock::extended) return Is(Prop::MoreClocks);
@@ -65,17 +64,12 @@ bool ImxSensor::IsOffered(const Clock &clock) const
 
 Clocks ImxSensor::PixelClocks() const
 {
-    Clocks offer{.step = 0};
+    std::vector<uint32_t> offered;
     for (const Clock &clock : std::views::values(AllClocks()))
-        if (IsOffered(clock)) offer.list.push_back(clock.mhz);
+        if (IsOffered(clock)) offered.push_back(clock.mhz);
     // Some colour modes leave a network camera without a clock. It then keeps the one that it has.
-    if (offer.list.empty()) offer.list = {state.clock.mhz ? state.clock.mhz : StandardClock()};
-    offer.min = offer.list.front();
-    offer.max = offer.list.back();
-    offer.standard = std::ranges::min(offer.list, {}, [standard = int(StandardClock())](uint32_t mhz) {
-        return std::abs(int(mhz) - standard);
-    });
-    return offer;
+    if (offered.empty()) offered = {state.clock.mhz ? state.clock.mhz : StandardClock()};
+    return Clocks::Of(std::move(offered), StandardClock());
 }
 
 // The nearest on offer that needs no faster link than the present one.

@@ -257,7 +257,7 @@ LineTiming MicronSensor::Timing() const
     const int leastBlank = safeTiming ? row.blank.leastSafe : row.blank.least;
     return {.line = line,
             .height = aoi.Height(),
-            .beside = FactorsOf(binning, subsampling).height > 1 ? row.besideReduced : row.beside,
+            .beside = Factors().height > 1 ? row.besideReduced : row.beside,
             .leastBlank = leastBlank,
             .mostBlank = state.triggered && row.blank.leastIfTriggered ? leastBlank : row.blank.most,
             .leastShutter = row.shutter.least,

@@ -56,7 +56,6 @@ protected:
     void ReadBack() override;
     void PowerUp() override;
     void PowerDown() override { Send(row.stop); }
-    void Stop() override {}
     void Write(Frames frames) override;
     void Start() override;
 
@@ -73,7 +72,7 @@ private:
     void WriteClock();
     void RearmTrigger();
     const micron::BoardClocks &ClocksOfBoard() const;
-    uint32_t ColumnFactor() const { return static_cast<uint32_t>(FactorsOf(binning, subsampling).width); }
+    uint32_t ColumnFactor() const { return static_cast<uint32_t>(Factors().width); }
     uint16_t FrameMs() const { return static_cast<uint16_t>(std::min(1000 / state.frameRate, 65535.0)); }
     void DescribePicture(RegisterBatch &batch) const;
     void DescribeGains(RegisterBatch &batch) const;

@@ -215,7 +215,7 @@ std::optional<ScalerRules> Mt9j001::RulesOfScaler() const
 // What the scaler needs beyond its window.
 Size Mt9j001::Margins() const
 {
-    const auto [x, y] = FactorsOf(binning, subsampling);
+    const auto [x, y] = Factors();
     return state.scaler ? Size{x == 4 ? 20 : 7, y == 4 ? 22 : 7} : Size();
 }
 
@@ -225,8 +225,8 @@ void Mt9j001::DescribePicture(RegisterBatch &batch) const
     const auto put = [&](uint32_t address, int value, uint32_t mask = wholeRegister) {
         batch.Write(address, static_cast<uint32_t>(value), 2, mask);
     };
-    const auto [x, y] = FactorsOf(binning, subsampling);
-    const Rect window = BeforeScaler(RectOf(aoi.left * x, aoi.top * y, aoi.Width() * x, aoi.Height() * y));
+    const auto [x, y] = Factors();
+    const Rect window = BeforeScaler(SensorArea());
     const Size margins = Margins();
     put(0x3002, firstRow + (window.top & ~1));
     put(0x3004, firstColumn + (window.left & ~1));

@@ -86,7 +86,7 @@ Rect Mt9j001::BeforeScaler(const Rect &area) const
 
 int Mt9j001::LineLength(int width) const
 {
-    const int factor = FactorsOf(binning, subsampling).width;
+    const int factor = Factors().width;
     const int least = factor > 1 ? 3264 : 1648, blank = factor > 1 ? 2082 : 1134;
     const int length = std::max({least, blank + width / (2 * factor) + 1, 2 * (width + 2) + 94});
     return factor == 4 ? length * 5 / 8 : length;
@@ -98,7 +98,7 @@ LineTiming Mt9j001::Timing() const
     const Size margins = Margins();
     const double clock = 1 / (state.clockMHz * 2000.0); // ms
     const double length = LineLength(window.Width());
-    const double overhead = FactorsOf(binning, subsampling).width > 1 ? 2278 : 1166; // of an exposure
+    const double overhead = Factors().width > 1 ? 2278 : 1166; // of an exposure
     const auto blank = [&](int lines) { // a frame has to last as long as one with the margins would
         const double frame =
             (window.Height() + margins.height + lines) * 1.0 * LineLength(window.Width() + margins.width);
@@ -152,7 +152,7 @@ void Mt9j001::DescribeTime(RegisterBatch &batch) const
 // ---- Global shutter and flash
 
 // It is the board that starts the chip's timer: any on the network but the oldest.
-bool Mt9j001::HasGlobalShutter() const { return board.Facts().type > 0x80; }
+bool Mt9j001::HasGlobalShutter() const { return board.Facts().type > devicedriver::firstNetworkBoard; }
 
 std::optional<PropRange> Mt9j001::RangeOf(Prop prop) const
 {

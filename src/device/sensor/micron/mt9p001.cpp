@@ -234,24 +234,17 @@ void Mt9p001::Describe(RegisterBatch &batch, Frames frames) const
 
 // ---- Time
 
-bool Mt9p001::IsOnFastBoard() const
-{
-    const BoardFacts &facts = board.Facts();
-    return (facts.type == 0x62 || facts.type == 0x65) && facts.anyClock;
-}
-
 Clocks Mt9p001::PixelClocks() const
 {
     const BoardFacts &facts = board.Facts();
     Clocks offer = MicronSensor::PixelClocks();
     if (model.start.HasFixedClock(id)) return offer;
-    if (IsOnFastBoard()) offer.standard = 96;
-    if (!(facts.fullRateLink && facts.anyClock) && !facts.Kind().newerNetwork) return offer;
+    if (facts.StartsFast()) offer.standard = 96;
+    if (!facts.ListsClocks()) return offer;
 
-    // These boards make only some clocks: each up to 50 MHz, then ever fewer.
-    const bool fastest = facts.Kind().newerNetwork && FactorsOf(binning, subsampling).width > 1;
-    const auto step = [](uint32_t mhz) { return mhz < 50 ? 1u : mhz < 100 ? 2u : 4u; };
-    for (uint32_t mhz = std::max(offer.min, 5u); mhz <= (fastest ? 112 : 104); mhz += step(mhz))
+    const bool fastest = facts.Kind().newerNetwork && Factors().width > 1;
+    for (uint32_t mhz = std::max(offer.min, 5u); mhz <= (fastest ? 112 : 104);
+         mhz = facts.NextListedClock(mhz))
         offer.list.push_back(mhz);
     if (fastest) offer.list.push_back(113);
     offer.max = offer.list.back();
@@ -264,7 +257,7 @@ Line Mt9p001::LineWith(bool longExposure) const
 {
     const int joinedRows = Joined(row.rows, binning.FactorY());
     const int darkColumns = 80 / (Joined(row.columns, binning.FactorX()) + 1);
-    const int factor = FactorsOf(binning, subsampling).width;
+    const int factor = Factors().width;
     const int pairs = (factor * aoi.Width() + (factor > 1 ? 3 : 2)) / (2 * factor) + 1;
     const int blank = longExposure ? 0x0FFF : 0, transfer = 346 * (joinedRows + 1);
     const int sent = std::max(blank + 1, transfer + 64 + darkColumns / 2) + pairs;

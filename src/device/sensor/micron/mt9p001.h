@@ -10,7 +10,7 @@ public:
     Mt9p001(const micron::MicronModel &row, uint16_t id, Board &board, bool revised);
 
     Clocks PixelClocks() const override;
-    double DefaultFrameRate() const override { return IsOnFastBoard() ? 10 : 3; }
+    double DefaultFrameRate() const override { return board.Facts().StartsFast() ? 10 : 3; }
     std::optional<Range> LongExposures() const override;
     Flash GlobalFlash() const override;
     TriggerTimes TriggerTiming() const override;
@@ -32,7 +32,6 @@ private:
     void Start() override;
     void Describe(RegisterBatch &batch, Frames frames) const override;
 
-    bool IsOnFastBoard() const;
     micron::Line LineWith(bool longExposure) const;
     double ShutterOverhead() const; // pixel clocks
     void RestartFrame(bool pause);

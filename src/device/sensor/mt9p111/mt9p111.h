@@ -61,7 +61,7 @@ public:
     uint32_t Mirrors() const override { return VX_MIRROR_UP_DOWN | VX_MIRROR_LEFT_RIGHT; }
     std::vector<ImageFormat> Formats() const override;
 
-    Clocks PixelClocks() const override { return {9, 35, 30, 0, {std::begin(clocks), std::end(clocks)}}; }
+    Clocks PixelClocks() const override { return Clocks::Of({std::begin(clocks), std::end(clocks)}, 30); }
     Range FrameTimes() const override { return Timing().FrameTimes(); }
     double DefaultFrameRate() const override;
     Range Exposures() const override { return Timing().Exposures(); }
@@ -85,11 +85,8 @@ private:
 
     // mt9p111.cpp
     void OnColorMode() override;
-    void ChooseFrameRate(double fps) override { state.frameRate = fps; }
     void Settle() override;
-    void Stop() override {}
     void Write(Frames frames) override;
-    void Start() override {}
     void Reconfigure(const List &clock, const List &picture, const List &modes, const List &limits);
     void Give(Order order);
     void RestartOutput();

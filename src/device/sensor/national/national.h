@@ -41,7 +41,6 @@ protected:
     void ChooseFrameRate(double fps) override { state.blank = Timing().BlankFor(fps); }
     void Settle() override;
     void PowerUp() override;
-    void Stop() override {}
     void Start() override;
 
     virtual void SwitchClock() = 0;
@@ -50,7 +49,6 @@ protected:
 
     LineTiming Timing() const;
     int ExposedLines() const { return state.shutter ? state.shutter : aoi.Height() + state.blank; }
-    Size Factors() const { return FactorsOf(binning, subsampling); }
 
     static const Wiring wiring;
     RegisterCache chip;

@@ -40,7 +40,6 @@ public:
 private:
     // ov5640.cpp
     void OnColorMode() override;
-    void ChooseFrameRate(double fps) override { state.frameRate = fps; }
     void Settle() override;
     void PowerUp() override;
     void PowerDown() override;

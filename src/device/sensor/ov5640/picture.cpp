@@ -79,7 +79,7 @@ void Ov5640::AddWindow(RegisterBatch &batch) const
 
 // ---- Time
 
-Clocks Ov5640::PixelClocks() const { return {9, 35, 30, 0, {std::begin(clocks), std::end(clocks)}}; }
+Clocks Ov5640::PixelClocks() const { return Clocks::Of({std::begin(clocks), std::end(clocks)}, 30); }
 
 const Pace &Ov5640::PaceNow() const
 {

@@ -1,7 +1,6 @@
 // What a PYTHON sensor reads out for an image: one window, one for each of several areas, or the few lines of
 // a partial readout.
 #include "device/sensor/python/python.h"
-#include "formats/formats.h"
 #include <algorithm>
 
 namespace sensor {
@@ -11,17 +10,10 @@ using namespace python;
 namespace {
 
 enum : uint16_t { windowEnables = 195, firstWindow = 256 };
-constexpr uint32_t commit = 0; // in place of a line crop
-constexpr uint32_t byTwo = 3;  // in both directions
+constexpr uint32_t byTwo = 3; // in both directions
 constexpr int partialHeight = 8000;
 
 } // namespace
-
-Rect PythonSensor::Window() const
-{
-    const auto [x, y] = FactorsOf(binning, subsampling);
-    return RectOf(aoi.left * x, aoi.top * y, aoi.Width() * x, aoi.Height() * y);
-}
 
 Reductions PythonSensor::SupportedReductions() const
 {
@@ -32,10 +24,7 @@ Reductions PythonSensor::SupportedReductions() const
             .subsamplingKind = IsColor() ? 1u : 2u};
 }
 
-int PythonSensor::LeastHeight() const
-{
-    return IsColor() && !formats::LayoutOf(board.ColorMode()).raw ? 4 : 2;
-}
+int PythonSensor::LeastHeight() const { return IsColor() && !board.WantsRaw() ? 4 : 2; }
 
 AoiLimits PythonSensor::Limits() const
 {
@@ -92,7 +81,7 @@ std::optional<PartialReadoutRules> PythonSensor::RulesOfPartialReadout() const
 
 void PythonSensor::WriteWindows()
 {
-    const Rect area = Window();
+    const Rect area = SensorArea();
     const int unit = series.windowUnit;
     std::vector<Rect> windows;
     // Where the chip can't read so few lines the board keeps only some: the first, and how many.
@@ -128,12 +117,8 @@ void PythonSensor::WriteWindows()
     batch.Put(windowEnables, (1 << windows.size()) - 1);
     chip.Write(batch.registers);
 
-    const std::array words{static_cast<uint16_t>(kept[0]), static_cast<uint16_t>(kept[1])};
-    if (board.Facts().Has(lineCrop))
-        kept[1] ? board.Driver().WriteFeature(lineCrop, words)
-                : board.Driver().WriteFeature(lineCrop, words, commit);
-    else
-        Require(!kept[1] || !state.partial, error::unspecified);
+    Require(!kept[1] || !state.partial || board.Facts().Has(feature::lineCrop), error::unspecified);
+    board.Crop(feature::lineCrop, kept[0], kept[1]);
     WritePartialReadout(board, state.partial, aoi.Height());
 }
 

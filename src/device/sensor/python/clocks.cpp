@@ -52,8 +52,7 @@ std::vector<uint32_t> PythonSensor::ClockList(bool calibrating) const
     const bool network = facts.IsNetwork(), plain = formats::IsPlain(mode), binned = state.binning.bits != 0;
     const bool more = calibrating || (Is(Prop::MoreClocks) && (plain || series.kind != Series::large));
     const bool low = more && (calibrating || Opts(lowClocks) || (network && series.kind == Series::small));
-    const bool boardConverts =
-        !calibrating && board.Converter() == VX_CONVERTER_HARDWARE && !formats::LayoutOf(mode).raw;
+    const bool boardConverts = !calibrating && board.ConvertsInCamera();
 
     uint32_t most = 0; // MHz
     if (series.kind == Series::tiny) {
@@ -104,7 +103,7 @@ void PythonSensor::OnColorMode()
 uint32_t PythonSensor::Converters(uint32_t colorMode, uint32_t mask) const
 {
     const bool raw = formats::LayoutOf(colorMode).raw;
-    if (!raw && IsColor() && (Window().Height() == 2 || state.hdr.on)) return 0;
+    if (!raw && IsColor() && (SensorArea().Height() == 2 || state.hdr.on)) return 0;
     const uint32_t mostOnNetwork = series.kind == Series::large ? 120 : 136;
     const bool tooFast =
         board.Facts().IsNetwork() ? state.clockMHz > mostOnNetwork : !raw && LinkClass() == 4;

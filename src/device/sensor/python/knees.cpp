@@ -1,6 +1,5 @@
 // The knee points of a PYTHON sensor: one or two.
 #include "device/sensor/python/python.h"
-#include "formats/formats.h"
 #include <algorithm>
 
 namespace sensor {
@@ -49,7 +48,7 @@ KneeLimits PythonSensor::Knees()
 
 void PythonSensor::Enable(bool on)
 {
-    const bool makesColors = IsColor() && !formats::LayoutOf(board.ColorMode()).raw;
+    const bool makesColors = IsColor() && !board.WantsRaw();
     Require(!on || !(OwnTestImage().image || binning.bits || state.partial || makesColors),
             error::unspecified);
     Require(!on || !Clock().shortRows, error::notSupported);

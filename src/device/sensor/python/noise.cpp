@@ -36,9 +36,9 @@ void PythonSensor::WriteNoiseCorrection()
         return;
     }
 
-    AreaGrid::Strips strips{{Window().left, Window().Width()}};
+    AreaGrid::Strips strips{{SensorArea().left, SensorArea().Width()}};
     if (state.areas.active) strips = AreaGrid(state.areas.entries).columns;
-    const int step = FactorsOf(binning, subsampling).width;
+    const int step = Factors().width;
     std::vector<int> columns;
     for (const auto &[left, width] : strips)
         for (int x = left; x < left + width; x += step) columns.push_back(x);

@@ -125,7 +125,7 @@ void PythonSensor::ConfigureLink()
 {
     const python::Clock clock = Clock();
     const auto channels = static_cast<uint32_t>(std::countr_zero(clock.channels));
-    const uint32_t reduced = FactorsOf(binning, subsampling).width > 1;
+    const uint32_t reduced = Factors().width > 1;
     LvdsWords words = LvdsFormat{.clock = clock.link,
                                  .depth = static_cast<uint8_t>(clock.eightBits ? 1 : 2),
                                  .rate = LinkClass(),
@@ -195,8 +195,9 @@ void PythonSensor::WriteModes(RegisterBatch &batch) const
 std::optional<Sequenced> PythonSensor::SequencedRegisters()
 {
     // The PYTHON 480 reads its rows by fours, and the board does the rest.
-    const auto rows = series.kind == Series::tiny ? Sequenced::Places{{AddressRange{257}}, {}, {lineCrop, 4}}
-                                                  : Sequenced::Places{{{257, 258}}};
+    const auto rows = series.kind == Series::tiny
+                          ? Sequenced::Places{{AddressRange{257}}, {}, {feature::lineCrop, 4}}
+                          : Sequenced::Places{{{257, 258}}};
     return Sequenced{.chip = chip,
                      .exposure = {{}, {0, 1, 6}},
                      .gain = {{{204, 205}}, {}, IsColor() ? Sequenced::colorGains : Sequenced::Feature()},

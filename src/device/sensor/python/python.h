@@ -13,8 +13,6 @@ namespace python {
 // Registers that more than one file writes.
 enum : uint16_t { blackCalibration = 129, general = 192, lineDelay = 193, integration = 194 };
 
-inline constexpr uint32_t lineCrop = 0x80000; // a feature of the board
-
 // Bits that service tools write in place of a register.
 enum Option : uint8_t {
     wideBlackLevel = 1,
@@ -141,7 +139,6 @@ private:
     std::vector<uint32_t> ClockList(bool calibrating) const;
 
     // timing.cpp
-    void ChooseFrameRate(double fps) override { state.frameRate = fps; }
     void Settle() override;
     void SettleFrame();
     void SettleExposure();
@@ -152,11 +149,8 @@ private:
     std::pair<int, int> HalfLines() const; // of frame and exposure
     Ticks TimerTicks() const;
     void WriteTiming(RegisterBatch &batch) const;
-    bool IsTriggered() const { return state.partial ? state.partial.IsTriggered() : state.triggered; }
 
     // areas.cpp
-    Rect Window() const; // the area in pixels of the sensor
-    int Readouts() const { return state.partial.Readouts(aoi.Height()); }
     int LeastHeight() const;
     void WriteWindows();
 

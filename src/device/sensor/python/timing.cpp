@@ -54,7 +54,7 @@ python::Timing PythonSensor::TimingOf(bool longExposure) const
 {
     const python::Clock clock = Clock();
     const bool large = series.kind == Series::large, smallKnees = !large && state.hdr.on;
-    const Rect window = Window();
+    const Rect window = SensorArea();
     const Size whole = model.size;
     const int width = window.Width() / subsampling.FactorX(), rows = window.Height() / subsampling.FactorY();
     const auto kernels = [&](int columns) { return (columns + series.kernel - 1) / series.kernel; };
@@ -164,7 +164,7 @@ void PythonSensor::Settle()
     if (IsColor()) state.partial.first = RoundDown(state.partial.first, 2); // for the same pattern
     const PythonState::Basis before = std::exchange(
         state.basis,
-        {state.clockMHz, {Window().Width(), Window().Height()}, subsampling, bool(state.partial)});
+        {state.clockMHz, {SensorArea().Width(), SensorArea().Height()}, subsampling, bool(state.partial)});
     if (Is(Prop::LongExposure)) {
         SettleExposure();
         SettleFrame();
@@ -210,7 +210,7 @@ void PythonSensor::SettleExposure()
 double PythonSensor::OverlapThreshold() const
 {
     const python::Timing time = Timing();
-    const double w = Window().Width(), h = Window().Height();
+    const double w = SensorArea().Width(), h = SensorArea().Height();
     const double lines = (h * 4.74e-08 - 3.58593e-05) * w * w + (0.08323 - h * 0.0001145) * w +
                          (h * 0.0963231198 - 76.38231198);
     return Exposures().max - (13 * time.line + time.readout + std::max(time.after, 0.05)) - lines * time.line;

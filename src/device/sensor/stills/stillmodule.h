@@ -103,7 +103,6 @@ protected:
 
     // stillmodule.cpp
     void Settle() override;
-    void Start() override {}
     void Write(Frames frames) override;
     size_t FormatIndex(const Rect &area) const;                                // among Formats
     static size_t FirstNotBelow(std::span<const double> values, double value); // else the last
@@ -143,9 +142,7 @@ protected:
 private:
     struct Commands;
 
-    void ChooseFrameRate(double fps) override { state.frameRate = fps; }
     void PowerUp() override;
-    void Stop() override {}
     size_t ShutterFor(double ms) const;
     std::vector<Order> Orders() const;
     void Send(const Order &order);

@@ -88,13 +88,10 @@ private:
     }
     double RateStep() const;
 
-    void ChooseFrameRate(double fps) override { state.frameRate = fps; }
     void Settle() override;
     void ReadBack() override;
     void PowerUp() override;
-    void Stop() override {}
     void Write(Frames frames) override;
-    void Start() override {}
     void Rewrite() override;
 
     void Read(Setup &to) const;
@@ -135,7 +132,7 @@ TalvoSensor::TalvoSensor(std::unique_ptr<TalvoDescription> told, Board &board)
 // For modes that the camera isn't in yet they are a guess, which writing the modes corrects.
 AoiLimits TalvoSensor::Limits() const
 {
-    const Size factors = FactorsOf(binning, subsampling);
+    const Size factors = Factors();
     AoiLimits limits = areas.limits;
     if (factors == areas.factors) return limits;
     for (const auto way : {&Size::width, &Size::height})
@@ -338,7 +335,7 @@ void TalvoSensor::WriteModes(talvo::Features &camera)
     WriteMode(camera, binningNames, binning);
     WriteMode(camera, subsamplingNames, subsampling);
 
-    const Size wished = FactorsOf(binning, subsampling);
+    const Size wished = Factors();
     state.binning = ReadMode(camera, binningNames);
     state.subsampling = ReadMode(camera, subsamplingNames);
     areas = TalvoAreas(camera);
