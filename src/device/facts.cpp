@@ -150,7 +150,7 @@ VxSensorInfo SensorInfoOf(const CSensorBase &layer)
     info.sensor_id = sensor.Id();
     info.color = static_cast<uint8_t>(sensor.Colors());
     info.max_width = static_cast<uint32_t>(model.size.width);
-    const bool tall = model.tellsPartialHeight && sensor.IsPartialReadout();
+    const bool tall = sensor.IsPartialReadout() && sensor.RulesOfPartialReadout()->tellsHeight;
     info.max_height = static_cast<uint32_t>((tall ? sensor.Limits().most : model.size).height);
     info.master_gain = sensor.HasMasterGain();
     info.red_gain = info.green_gain = info.blue_gain =

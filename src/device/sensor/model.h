@@ -79,18 +79,33 @@ struct ImageFormat {
     const char *name = nullptr;    // in place of that in the catalogue
 };
 
-// Colour correction matrices with the gains that belong to them, for the correction modes 1, 2 and 4.
-struct ColorMatrices {
-    uint32_t modes; // that the sensor offers
-    struct {
-        double matrix[9];
-        uint32_t gains[3];
-    } records[3];
-};
-
 struct Gains {
     int master = 0, red = 0, green = 0, blue = 0; // 0 to 100
     bool operator==(const Gains &) const = default;
+};
+
+// A colour correction, with the gains of red, green and blue that belong to it.
+struct ColorMatrix {
+    double matrix[9];
+    uint32_t gains[3];
+};
+inline constexpr ColorMatrix unitMatrix{{1, 0, 0, 0, 1, 0, 0, 0, 1}, {}};
+
+// For the correction modes 1, 2 and 4.
+struct ColorMatrices {
+    uint32_t modes; // that the sensor offers
+    ColorMatrix records[3];
+
+    // Of the newer sensors the first and the third are the same.
+    static constexpr ColorMatrices Of(uint32_t modes, ColorMatrix first, ColorMatrix second = {})
+    {
+        return {modes, {first, second, first}};
+    }
+    constexpr Gains FirstGains() const
+    {
+        const auto &[red, green, blue] = records[0].gains;
+        return {0, static_cast<int>(red), static_cast<int>(green), static_cast<int>(blue)};
+    }
 };
 
 // In pixels of the image.
@@ -155,6 +170,12 @@ struct HotPixelTraits {
     bool listIsLocked = false;         // that of the factory, but while the chip is held in its reset
 };
 
+// What a board that can do it may add to a sensor's own.
+struct BoardPart {
+    uint32_t binning = 0, subsampling = 0; // modes
+};
+inline constexpr BoardPart allItCan{~0u, ~0u};
+
 // A row names only the columns in which its sensor differs from most. What depends on the settings is no
 // column, but a question of Sensor.
 struct Model {
@@ -181,10 +202,11 @@ struct Model {
     bool ownPower = false; // in place of these two, its class switches supplies and clock itself
     std::array<uint8_t, 2> i2cAddresses = {}; // of its own, beside those that all cameras keep; 0: none
 
-    // Gains, black level and exposure.
+    // Colours, gains, black level and exposure.
     bool colorHasMaster = true;               // the colour variant has a master gain beside its three
     formats::SensorType::Ids masterOnly = {}; // colour sensors that tell of no other gain
-    Gains standardGains = {};                 // of the colour variant; a mono one only has the master gain
+    const ColorMatrices *colors = nullptr;    // of the colour variant
+    Gains standardGains = colors ? colors->FirstGains() : Gains(); // a mono one only has the master gain
     BlackLevelKinds blackLevelKinds = {};
     bool automaticBlackLevel = false; // by default the chip finds it
     uint8_t blackLevel = 0;           // by default
@@ -201,22 +223,19 @@ struct Model {
     bool testImagesHoldGain = false;                // the automatic gain rests while one is shown
 
     // What is done to its pictures.
-    const ColorMatrices *colors = nullptr; // of the colour variant
-    bool ownCurve = false;                 // it has a table in place of the board's
-    bool softwareTones = true;             // the library offers its gamma and its saturation
-    bool softwareGamma = softwareTones;    // the first alone
+    bool ownCurve = false;              // it has a table in place of the board's
+    bool softwareTones = true;          // the library offers its gamma and its saturation
+    bool softwareGamma = softwareTones; // the first alone
     HotPixelTraits hotPixels = {};
 
     // Modes, areas and image formats.
-    uint32_t boardBinning = ~0u, boardSubsampling = ~0u; // the modes that a board may add
-    bool binsBothWays = false;                           // by two, whatever binning is asked for
-    Size firstArea = size;                               // with which it opens
+    BoardPart byBoard = {};
+    bool binsBothWays = false;  // by two, whatever binning is asked for
+    Size firstArea = size;      // with which it opens
     bool onlyFormats = false;   // there are no other areas, and a new mode keeps the area
     bool ownFormatList = false; // the smallest first, and one asked for alone tells of a further capture mode
     const char *wholeFormat = nullptr; // the name of the whole sensor's format, if it has one of its own
     bool tellsSteps = true;            // of its area's size, and how far that can move; else 0
-    bool tellsPartialHeight = false;   // as its own, while a partial readout is on
-    bool mirrorsPartial = false;       // mirroring can be switched on during one
 
     // Triggers, flash and PWM. The board has them, but its logic differs with the sensor.
     uint32_t triggerModes = UINT32_MAX; // that it is offered with, of those of the board
@@ -228,5 +247,12 @@ struct Model {
     bool pwmOnSmallLogic = true;        // it leaves room there for the generator
     bool slowPwm = false;               // on boards whose generator follows the sensor
 };
+
+// Among the rows of a family, which have theirs as the member `common`. Null: the id is of another family.
+auto FindRow(const auto &rows, uint16_t id)
+{
+    const auto found = std::ranges::find_if(rows, [id](const auto &row) { return row.common.type.Has(id); });
+    return found == std::ranges::end(rows) ? nullptr : &*found;
+}
 
 } // namespace sensor

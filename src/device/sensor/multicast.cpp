@@ -70,10 +70,6 @@ struct Description {
                 if (CodeOf([&] { ReadColors(realId, board); }) == error::none) break;
         }
         type.name = name += "-RO";
-        model.globalShutter = false;
-        model.masterOnly = {ownId}; // it has no colour gains
-        model.ownPower = true;
-        model.automatics = 0;
     }
     Description(const Description &) = delete;
 
@@ -90,7 +86,12 @@ struct Description {
     std::optional<bool> color; // nothing: the sensor isn't known, and the pixel type tells
     formats::SensorType type{{}, nullptr, 0, 0, 0};
     ColorMatrices colors{};
-    Model model{.type = type};
+    Model model{.type = type,
+                .globalShutter = false,
+                .ownPower = true,
+                .masterOnly = {ownId}, // it has no colour gains
+                .automatics = 0,
+                .byBoard = allItCan};
 };
 
 class MulticastSensor final : public Programmed<std::monostate> {

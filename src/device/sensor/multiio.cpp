@@ -5,7 +5,8 @@
 namespace sensor {
 namespace {
 
-constexpr Model row{.type = formats::multiIoBoard, .areas = {.least = {16, 16}}, .ownPower = true};
+constexpr Model row{
+    .type = formats::multiIoBoard, .areas = {.least = {16, 16}}, .ownPower = true, .byBoard = allItCan};
 
 // ---- The channels: a wiper of the potentiometer and an output of the expander each
 

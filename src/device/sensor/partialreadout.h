@@ -44,7 +44,9 @@ struct PartialReadoutRules {
     int mostLines = std::min(sensorHeight - 1, imageHeight);
     bool endsAfresh = false; // with the whole sensor as area, and its own defaults
     bool startsWithLongestExposure = false;
-    int startHeight = 0; // that the image gets when a mode is switched on; 0: it keeps its own
+    bool takesMirror = false; // it can be switched on meanwhile
+    bool tellsHeight = false; // that the image may have meanwhile, as that of the sensor
+    int startHeight = 0;      // that the image gets when a mode is switched on; 0: it keeps its own
 
     bool Fits(const PartialReadout &readout) const; // of one that was made elsewhere
     PartialReadout SetMode(PartialReadout readout, uint32_t mode) const;

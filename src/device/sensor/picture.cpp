@@ -65,8 +65,8 @@ formats::LineOrder OrderOf(const Setup &settings, const Sensor &chip)
 
 Reductions CSensorBase::ReadBoardModes() const
 {
-    return {.binning = ReadModes(owner, 0x20, 0x10) & chip->Row().boardBinning,
-            .subsampling = ReadModes(owner, 0x80, 0x40) & chip->Row().boardSubsampling};
+    return {.binning = ReadModes(owner, 0x20, 0x10) & chip->Row().byBoard.binning,
+            .subsampling = ReadModes(owner, 0x80, 0x40) & chip->Row().byBoard.subsampling};
 }
 
 Reductions CSensorBase::GetSupportedReductions() const
@@ -388,7 +388,8 @@ void CSensorBase::SetMirror(uint32_t effects)
     Require((effects & ~(VX_MIRROR_UP_DOWN | VX_MIRROR_LEFT_RIGHT)) == 0);
     if (effects == wanted.mirror) return;
     Require(!wanted.areas.brief, error::notSupported);
-    const bool inParts = (wanted.partial && !chip->Row().mirrorsPartial) || wanted.areas.active;
+    const bool inParts =
+        (wanted.partial && !chip->RulesOfPartialReadout()->takesMirror) || wanted.areas.active;
     Require(!(effects & chip->Mirrors()) || !inParts, error::unspecified);
     chip->Edit([&](Setup &next) { next.mirror = effects; }, chip->Mirrors() ? Frames::Stop : Frames::GoOn);
 }

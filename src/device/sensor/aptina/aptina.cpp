@@ -12,44 +12,38 @@ using namespace aptina;
 namespace {
 
 // clang-format off
-constexpr ColorMatrices mipiColors = [] {
-    ColorMatrices colors{0x105, {{
-        { 1.4227312274504915,   -0.24720350201695618, -0.1755277254335354,
-         -0.3348384682950275,    1.3500470781517184,  -0.015208609856690923,
-         -0.027346378169689253, -0.5806595353134989,   1.608005913483188}, {23, 0, 31}}, {}, {}}};
-    colors.records[2] = colors.records[0];
-    return colors;
-}();
-constexpr ColorMatrices lvdsColors = [] {
-    ColorMatrices colors{0x105, {{
-        { 1.3298279007515192,  -0.3235973268817804, -0.006230573869739052,
-         -0.2724388666166805,   1.370517894786883,  -0.09807902817020252,
-          0.07969719753399303, -1.1166911646112605,  2.0369939670772674}, {14, 0, 32}}, {
-        { 1.209796029949339,   -0.474709796594212,   0.2649137666448727,
-          0.02865302500269797,  0.7671672674157557,  0.2041797075815463,
-          0.20959086659574314, -0.7868097012318671,  1.577218834636124}, {}}, {}}};
-    colors.records[2] = colors.records[0];
-    return colors;
-}();
+constexpr ColorMatrices mipiColors = ColorMatrices::Of(0x105, {
+    { 1.4227312274504915,   -0.24720350201695618, -0.1755277254335354,
+     -0.3348384682950275,    1.3500470781517184,  -0.015208609856690923,
+     -0.027346378169689253, -0.5806595353134989,   1.608005913483188}, {23, 0, 31}});
+constexpr ColorMatrices lvdsColors = ColorMatrices::Of(0x105, {
+    { 1.3298279007515192,  -0.3235973268817804, -0.006230573869739052,
+     -0.2724388666166805,   1.370517894786883,  -0.09807902817020252,
+      0.07969719753399303, -1.1166911646112605,  2.0369939670772674}, {14, 0, 32}}, {
+    { 1.209796029949339,   -0.474709796594212,   0.2649137666448727,
+      0.02865302500269797,  0.7671672674157557,  0.2041797075815463,
+      0.20959086659574314, -0.7868097012318671,  1.577218834636124}, {}});
 // clang-format on
 
 constexpr Model RowOf(const ColorMatrices &colors, int widthStep, uint32_t extraColumns)
 {
-    Model row{formats::SensorNamed("Aptina1590")};
-    row.areas = {.least = {320, 240}, .positionStep = {8, 2}, .sizeStep = {widthStep, 2}};
-    row.wholeFormat = "4912 x 3684  (18M)";
-    row.globalShutter = false;
-    row.extraColumns = extraColumns;
-    row.timeoutFactor = 10;
-    row.ownPower = true;
-    row.colors = &colors;
-    row.standardGains = {0, int(colors.records[0].gains[0]), 0, int(colors.records[0].gains[2])};
-    row.exposure = 50;
-    row.automaticBlackLevel = row.blackLevelKinds.endsLive = true;
-    row.testImages = test::all;
-    row.withoutTestValue = error::notSupportedByCamera;
-    row.pwmOnSmallLogic = row.freeFlashOnLargeLogic = row.debounceOnSmallLogic = false;
-    return row;
+    return {.type = formats::SensorNamed("Aptina1590"),
+            .areas = {.least = {320, 240}, .positionStep = {8, 2}, .sizeStep = {widthStep, 2}},
+            .globalShutter = false,
+            .extraColumns = extraColumns,
+            .timeoutFactor = 10,
+            .ownPower = true,
+            .colors = &colors,
+            .blackLevelKinds = {.endsLive = true},
+            .automaticBlackLevel = true,
+            .exposure = 50,
+            .testImages = test::all,
+            .withoutTestValue = error::notSupportedByCamera,
+            .byBoard = allItCan,
+            .wholeFormat = "4912 x 3684  (18M)",
+            .debounceOnSmallLogic = false,
+            .freeFlashOnLargeLogic = false,
+            .pwmOnSmallLogic = false};
 }
 constexpr Model onLvds = RowOf(lvdsColors, 8, 2), onMipi = RowOf(mipiColors, 4, 0);
 

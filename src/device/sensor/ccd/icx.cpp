@@ -302,7 +302,7 @@ private:
 
 std::unique_ptr<ProgrammedSensor> MakeIcx(uint16_t id, Board &board)
 {
-    const IcxModel *row = icx::FindRow(id);
+    const IcxModel *row = FindRow(Models(), id);
     return row ? std::make_unique<IcxSensor>(*row, id, board) : nullptr;
 }
 

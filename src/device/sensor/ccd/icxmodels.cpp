@@ -7,17 +7,14 @@ namespace {
 constexpr Model Common(std::string_view name, const ColorMatrices &colors, uint32_t boardSubsampling = 0,
                        Size least = {16, 120})
 {
-    const auto gain = [&](int color) { return static_cast<int>(colors.records[0].gains[color]); };
-    Model model{.type = formats::SensorNamed(name), .areas = {.least = least, .positionStep = {2, 2}}};
-    model.standardGains = {0, gain(0), gain(1), gain(2)};
-    model.automaticBlackLevel = true;
-    model.testImages = 0x3; // white, black
-    model.withoutTestValue = error::notSupportedByCamera;
-    model.colors = &colors;
-    model.hotPixels.refusesOwnCorrection = true;
-    model.boardBinning = 0x2A;
-    model.boardSubsampling = boardSubsampling;
-    return model;
+    return {.type = formats::SensorNamed(name),
+            .areas = {.least = least, .positionStep = {2, 2}},
+            .colors = &colors,
+            .automaticBlackLevel = true,
+            .testImages = 0x3, // white, black
+            .withoutTestValue = error::notSupportedByCamera,
+            .hotPixels = {.refusesOwnCorrection = true},
+            .byBoard = {0x2A, boardSubsampling}};
 }
 
 template <size_t count> constexpr std::array<ImageFormat, count> InCorner(const uint32_t (&ids)[count])
@@ -151,11 +148,6 @@ constexpr IcxModel models[] = {
 
 } // namespace
 
-const IcxModel *FindRow(uint16_t id)
-{
-    for (const IcxModel &row : models)
-        if (row.common.type.Has(id)) return &row;
-    return nullptr;
-}
+std::span<const IcxModel> Models() { return models; }
 
 } // namespace sensor::icx

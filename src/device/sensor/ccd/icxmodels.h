@@ -58,6 +58,6 @@ struct IcxModel {
     bool repeatsGain = false; // in its registers
 };
 
-const IcxModel *FindRow(uint16_t id); // null: not of this family
+std::span<const IcxModel> Models();
 
 } // namespace sensor::icx

@@ -95,24 +95,17 @@ constexpr Ccd icx692{
                  {0, 122, 90, {{90, 0, 0}, 8191}}, {0, 190, 90, {{1424, 0, 0}, 8191}}}},
     .buses = {V(0), V(1), V(2), V(3), 0, 0, Gate(0), Gate(0), 0, 0, 0, sub, 0}};
 
-// The first and the third correction are the same.
-constexpr ColorMatrices Colors(const std::array<double, 9> &matrix, uint32_t red, uint32_t blue)
-{
-    ColorMatrices colors{5, {{{}, {red, 0, blue}}, {{1, 0, 0, 0, 1, 0, 0, 0, 1}, {}}, {}}};
-    std::ranges::copy(matrix, colors.records[0].matrix);
-    colors.records[2] = colors.records[0];
-    return colors;
-}
+constexpr ColorMatrices Colors(ColorMatrix usual) { return ColorMatrices::Of(5, usual, unitMatrix); }
 constexpr ColorMatrices
-    colors204 = Colors({1,    0,     0,     -0.25, 1.52, -0.27, 0,    -0.39, 1.39}, 12, 18),
-    colors267 = Colors({1.28, -0.28, 0,     -0.18, 1.4,  -0.22, 0.08, -0.73, 1.65}, 11, 14),
-    colors274 = Colors({1,    0,     0,     -0.25, 1.52, -0.27, 0,    -0.39, 1.39}, 12, 13),
-    colors414 = Colors({1.2,  -0.2,  0,     -0.22, 1.43, -0.21, 0,    -0.5,  1.5},   8, 15),
-    colors415 = Colors({1.2,  -0.2,  0,     -0.2,  1.42, -0.22, 0,    -0.6,  1.6},   8, 16),
-    colors424 = Colors({1.2,  -0.2,  0,     -0.22, 1.43, -0.21, 0,    -0.5,  1.5},   6, 17),
-    colors445 = Colors({1,    0,     0,     -0.32, 1.48, -0.16, 0,    -0.43, 1.43},  9, 24),
-    colors655 = Colors({1.25, -0.2,  -0.05, -0.2,  1.39, -0.19, 0,    -0.5,  1.5},  11, 23),
-    colors692 = Colors({1.28, -0.28, 0,     -0.23, 1.44, -0.21, 0.08, -0.61, 1.53}, 10, 23);
+    colors204 = Colors({{1,    0,     0,     -0.25, 1.52, -0.27, 0,    -0.39, 1.39}, {12, 0, 18}}),
+    colors267 = Colors({{1.28, -0.28, 0,     -0.18, 1.4,  -0.22, 0.08, -0.73, 1.65}, {11, 0, 14}}),
+    colors274 = Colors({{1,    0,     0,     -0.25, 1.52, -0.27, 0,    -0.39, 1.39}, {12, 0, 13}}),
+    colors414 = Colors({{1.2,  -0.2,  0,     -0.22, 1.43, -0.21, 0,    -0.5,  1.5},  { 8, 0, 15}}),
+    colors415 = Colors({{1.2,  -0.2,  0,     -0.2,  1.42, -0.22, 0,    -0.6,  1.6},  { 8, 0, 16}}),
+    colors424 = Colors({{1.2,  -0.2,  0,     -0.22, 1.43, -0.21, 0,    -0.5,  1.5},  { 6, 0, 17}}),
+    colors445 = Colors({{1,    0,     0,     -0.32, 1.48, -0.16, 0,    -0.43, 1.43}, { 9, 0, 24}}),
+    colors655 = Colors({{1.25, -0.2,  -0.05, -0.2,  1.39, -0.19, 0,    -0.5,  1.5},  {11, 0, 23}}),
+    colors692 = Colors({{1.28, -0.28, 0,     -0.23, 1.44, -0.21, 0.08, -0.61, 1.53}, {10, 0, 23}});
 
 constexpr uint8_t formats204[] = {11, 12, 13, 14, 15, 16, 17, 18, 19, 24, 27, 29},
                   formats267[] = {8, 9, 11, 12, 13, 24, 27, 28, 29, 30},
@@ -127,17 +120,18 @@ constexpr uint8_t formats204[] = {11, 12, 13, 14, 15, 16, 17, 18, 19, 24, 27, 29
 constexpr Model Common(std::string_view name, Size least, double exposure, const ColorMatrices &colors,
                        int8_t binningShift = 0)
 {
-    Model model{.type = formats::SensorNamed(name)};
-    model.areas.least = least;
-    model.start.firstClock = 10;
-    model.standardGains = {0, int(colors.records[0].gains[0]), 0, int(colors.records[0].gains[2])};
-    model.automaticBlackLevel = model.ownCurve = model.adjustsOffset = true;
-    model.exposure = exposure;
-    model.testImages = 0xC00003;
-    model.withoutTestValue = error::notSupportedByCamera;
-    model.colors = &colors;
-    model.hotPixels = {.mono = {.x = {.add = binningShift}}};
-    return model;
+    return {.type = formats::SensorNamed(name),
+            .areas = {.least = least},
+            .start = {.firstClock = 10},
+            .colors = &colors,
+            .automaticBlackLevel = true,
+            .adjustsOffset = true,
+            .exposure = exposure,
+            .testImages = 0xC00003,
+            .withoutTestValue = error::notSupportedByCamera,
+            .ownCurve = true,
+            .hotPixels = {.mono = {.x = {.add = binningShift}}},
+            .byBoard = allItCan};
 }
 
 // clang-format off
@@ -187,8 +181,8 @@ std::optional<Row> RowFor(uint16_t id, uint8_t boardType)
 {
     constexpr uint8_t fastNetwork = 0x80, poweredByNetwork = 0x86;
     constexpr uint8_t boards[] = {0x40, 0x41, fastNetwork, 0x81, poweredByNetwork};
-    const auto found = std::ranges::find_if(rows, [id](const Row &row) { return row.common.type.Has(id); });
-    if (found == std::end(rows)) return {};
+    const Row *found = FindRow(rows, id);
+    if (!found) return {};
     Row row = *found;
     Model &model = row.common;
     const std::string_view name = model.type.name;

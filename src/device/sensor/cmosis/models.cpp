@@ -9,10 +9,9 @@ using namespace cmosis;
 namespace {
 
 // clang-format off
-constexpr ColorMatrices colors{0x105, {
+constexpr ColorMatrices colors = ColorMatrices::Of(0x105,
     {{1.35, -0.35, 0, -0.28, 1.48, -0.2, 0.1, -0.98, 1.88}, {11, 0, 20}},
-    {{1.0565, -0.3002, 0.2436, 0.0422, 0.7857, 0.172, 0.1483, -0.7208, 1.5724}, {21, 0, 14}},
-    {{1.35, -0.35, 0, -0.28, 1.48, -0.2, 0.1, -0.98, 1.88}, {11, 0, 20}}}};
+    {{1.0565, -0.3002, 0.2436, 0.0422, 0.7857, 0.172, 0.1483, -0.7208, 1.5724}, {21, 0, 14}});
 
 constexpr ImageFormat formats2000[] = {{6, 64, 4}, {25, 384, 32}, {28, 0, 32, 0, 2}, {27, 0, 160, 0, 2}};
 constexpr ImageFormat formats4000[] = {{5, 0, 256}, {6, 64, 484}, {20, 224, 424}, {25, 384, 512},
@@ -21,17 +20,19 @@ constexpr ImageFormat formats4000[] = {{5, 0, 256}, {6, 64, 484}, {20, 224, 424}
 
 constexpr Model Common(std::string_view name)
 {
-    Model model{.type = formats::SensorNamed(name)};
-    model.firstColor = 1;
-    model.ownPower = model.slowPwm = model.bottomUp = true;
-    model.standardGains = {0, 9, 0, 13};
-    model.i2cAddresses = {0x41, 0x24}; // of the supply
-    model.blackLevel = 14;
-    model.testImages = 8;
-    model.withoutTestValue = error::notSupported;
-    model.colors = &colors;
-    model.hotPixels = {.mono = {.y = {.mirrored = -1}}, .boardRepairsRaw = false};
-    return model;
+    return {.type = formats::SensorNamed(name),
+            .firstColor = 1,
+            .bottomUp = true,
+            .ownPower = true,
+            .i2cAddresses = {0x41, 0x24}, // of the supply
+            .colors = &colors,
+            .standardGains = {0, 9, 0, 13},
+            .blackLevel = 14,
+            .testImages = 8,
+            .withoutTestValue = error::notSupported,
+            .hotPixels = {.mono = {.y = {.mirrored = -1}}, .boardRepairsRaw = false},
+            .byBoard = allItCan,
+            .slowPwm = true};
 }
 
 constexpr CmosisModel models[] = {
@@ -60,8 +61,8 @@ void ReadDarkLevels(CmosisModel &row, CDriver &driver)
 
 std::unique_ptr<ProgrammedSensor> MakeCmosis(uint16_t id, Board &board)
 {
-    const auto found = std::ranges::find_if(models, [id](auto &row) { return row.common.type.Has(id); });
-    if (found == std::end(models)) return nullptr;
+    const CmosisModel *found = FindRow(models, id);
+    if (!found) return nullptr;
     const BoardFacts &facts = board.Facts();
     Require(facts.Kind().lvds);
     auto row = std::make_unique<CmosisModel>(*found);

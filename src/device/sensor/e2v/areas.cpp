@@ -55,6 +55,7 @@ std::optional<PartialReadoutRules> E2vSensor::RulesOfPartialReadout() const
                 .color = IsColor(),
                 .lastMode = PartialReadout::off};
     rules.mostLines = std::clamp(aoi.Height() - 1, step, model.size.height);
+    rules.takesMirror = rules.tellsHeight = true;
     if (!LastPartialReadoutMode(board) || !std::ranges::count(row->withPartialReadout, id)) return rules;
     rules.lastMode = triggers ? PartialReadout::lastMode : PartialReadout::freeRunning;
     if (Is(Prop::LineScan) || state.scaler) return rules;

@@ -147,14 +147,10 @@ uint32_t Log570(double ms, bool)
 // ---- The rows
 
 // clang-format off
-constexpr ColorMatrices colors560{0x105, {
-    {{1.15, -0.15, 0, -0.3, 1.42, -0.12, 0, -0.8, 1.8}, {12, 0, 18}},
-    {{1, 0, 0, 0, 1, 0, 0, 0, 1}, {0, 0, 0}},
-    {{1.15, -0.15, 0, -0.3, 1.42, -0.12, 0, -0.8, 1.8}, {12, 0, 18}}}};
-constexpr ColorMatrices colors570{0x105, {
-    {{1.3, -0.3, 0, -0.32, 1.53, -0.21, 0.05, -1.21, 2.16}, {11, 0, 14}},
-    {{1, 0, 0, 0, 1, 0, 0, 0, 1}, {0, 0, 0}},
-    {{1.3, -0.3, 0, -0.32, 1.53, -0.21, 0.05, -1.21, 2.16}, {11, 0, 14}}}};
+constexpr ColorMatrices colors560 = ColorMatrices::Of(0x105,
+    {{1.15, -0.15, 0, -0.3, 1.42, -0.12, 0, -0.8, 1.8}, {12, 0, 18}}, unitMatrix);
+constexpr ColorMatrices colors570 = ColorMatrices::Of(0x105,
+    {{1.3, -0.3, 0, -0.32, 1.53, -0.21, 0.05, -1.21, 2.16}, {11, 0, 14}}, unitMatrix);
 
 constexpr ImageFormat Scaled(uint32_t id, int x, int y, double scale, uint32_t binning = 0)
 {
@@ -174,20 +170,17 @@ constexpr E2vModel::LogGain gains570[] = {{true, 0x100}, {false, 0}, {false, 0x1
 
 constexpr Model Common(std::string_view name, const ColorMatrices &colors)
 {
-    Model model{.type = formats::SensorNamed(name)};
-    model.areas.positionStep = {2, 2};
-    model.extraColumns = model.timeoutFactor = 2;
-    model.supplies = {.standby = 0};
-    model.binsBothWays = model.automaticBlackLevel = true;
-    model.tellsPartialHeight = model.mirrorsPartial = true;
-    model.boardBinning = model.boardSubsampling = 0;
-    const auto &[red, green, blue] = colors.records[0].gains;
-    model.standardGains = {0, static_cast<int>(red), static_cast<int>(green), static_cast<int>(blue)};
-    model.testImages = 0x70000001;
-    model.withoutTestValue = error::notSupportedByCamera;
-    model.colors = &colors;
-    model.hotPixels = {.mono = {{-7, 1, 3}, {-5}}, .color = {{-8, -1, 2}, {-6}}};
-    return model;
+    return {.type = formats::SensorNamed(name),
+            .areas = {.positionStep = {2, 2}},
+            .extraColumns = 2,
+            .timeoutFactor = 2,
+            .supplies = {.standby = 0},
+            .colors = &colors,
+            .automaticBlackLevel = true,
+            .testImages = 0x70000001,
+            .withoutTestValue = error::notSupportedByCamera,
+            .hotPixels = {.mono = {{-7, 1, 3}, {-5}}, .color = {{-8, -1, 2}, {-6}}},
+            .binsBothWays = true};
 }
 
 constexpr E2vModel Row560()
@@ -258,8 +251,8 @@ constexpr E2vModel models[] = {Row560(), Row570()};
 
 std::unique_ptr<ProgrammedSensor> MakeE2v(uint16_t id, Board &board)
 {
-    const auto found = std::ranges::find_if(models, [id](auto &row) { return row.common.type.Has(id); });
-    if (found == std::end(models)) return nullptr;
+    const E2vModel *found = FindRow(models, id);
+    if (!found) return nullptr;
     auto row = std::make_unique<E2vModel>(*found);
     row->common.blackLevel = row->blackLevels.global;
     if (board.Facts().Kind().twinSensors) {

@@ -41,9 +41,7 @@ constexpr Model Common(std::string_view name)
             .automatics = VX_AUTO_CAN_GAIN,
             .testImages = whiteImage | blackImage | patternImage,
             .withoutTestValue = error::notSupportedByCamera,
-            .hotPixels = {.refusesOwnCorrection = true},
-            .boardBinning = 0,
-            .boardSubsampling = 0};
+            .hotPixels = {.refusesOwnCorrection = true}};
 }
 
 constexpr Fx4Model models[] = {{Common("fx4"), 5, 31, 15, 25, 0}, {Common("NSC1003"), 10, 50, 10, 5, 2}};
@@ -236,9 +234,8 @@ private:
 
 std::unique_ptr<ProgrammedSensor> MakeFx4(uint16_t id, Board &board)
 {
-    for (const Fx4Model &row : models)
-        if (row.common.type.Has(id)) return std::make_unique<Fx4>(row, id, board);
-    return nullptr;
+    const Fx4Model *row = FindRow(models, id);
+    return row ? std::make_unique<Fx4>(*row, id, board) : nullptr;
 }
 
 } // namespace sensor

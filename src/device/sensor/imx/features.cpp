@@ -22,7 +22,8 @@ double Percent(double stage) { return std::round((stage - 1) * 100); }
 uint32_t ImxSensor::Features() const
 {
     const BoardFacts &facts = board.Facts();
-    uint32_t word = row.features & ~row.missing;
+    uint32_t word = row.features;
+    if (!row.tenBits) word &= ~hasBitDepth;
     if (row.overhead.extended && facts.IsNetwork()) word |= hasMoreClocks;
     if (facts.IsUsb() && !facts.fullRateLink) word &= ~row.missingOnSlowLink;
     if (facts.Kind().smallLogic) word &= ~row.missingOnSmallLogic;

@@ -29,8 +29,8 @@ std::array<ClockTable, 2> ReadClocks(const ImxModel &row, const BoardFacts &fact
 
 std::unique_ptr<ProgrammedSensor> MakeImx(uint16_t id, Board &board)
 {
-    const auto found = std::ranges::find_if(Models(), [id](auto &row) { return row.common.type.Has(id); });
-    return found == Models().end() ? nullptr : std::make_unique<ImxSensor>(*found, id, board);
+    const auto *row = FindRow(Models(), id);
+    return row ? std::make_unique<ImxSensor>(*row, id, board) : nullptr;
 }
 
 ImxSensor::ImxSensor(const ImxModel &row, uint16_t id, Board &board)

@@ -73,10 +73,9 @@ constexpr RegisterMap map290{
 // Two columns of the matrix: the values of each row add up to 1.
 constexpr ColorMatrices Colors(uint32_t red, uint32_t blue, std::array<double, 6> m, uint32_t modes = 0x105)
 {
-    const std::remove_reference_t<decltype(ColorMatrices::records[0])> record{
+    return ColorMatrices::Of(modes, {
         {m[0], m[1], 1 - m[0] - m[1], m[2], m[3], 1 - m[2] - m[3], m[4], m[5], 1 - m[4] - m[5]},
-        {red, 0, blue}};
-    return {modes, {record, {}, record}};
+        {red, 0, blue}});
 }
 
 constexpr ColorMatrices colors174 = Colors(34, 51, {1.1678965510902315, -0.208577465788093,
@@ -142,14 +141,12 @@ constexpr Traits crowded{.pwmOnSmallLogic = false};
 constexpr Model Common(std::string_view name, const ColorMatrices &colors, const HotPixelTraits &places,
                        Traits traits = {})
 {
-    const auto &gains = colors.records[0].gains;
     return {.type = formats::SensorNamed(name),
             .areas = {.least = traits.least, .positionStep = {traits.positionStep, 2}, .sizeStep = {8, 2}},
             .globalShutter = traits.globalShutter, .timeoutFactor = traits.timeoutFactor, .ownPower = true,
-            .standardGains = {0, static_cast<int>(gains[0]), 0, static_cast<int>(gains[2])},
-            .blackLevel = traits.blackLevel, .adjustsOffset = true,
-            .testImages = 0x803A2007, .colors = &colors,
-            .hotPixels = places, .pwmOnSmallLogic = traits.pwmOnSmallLogic, .slowPwm = traits.slowPwm};
+            .colors = &colors, .blackLevel = traits.blackLevel, .adjustsOffset = true,
+            .testImages = 0x803A2007, .hotPixels = places, .byBoard = allItCan,
+            .pwmOnSmallLogic = traits.pwmOnSmallLogic, .slowPwm = traits.slowPwm};
 }
 
 constexpr GainPoint colorGains174[] = {{0, 1}, {50, 2}, {80, 3}, {100, 4}};
@@ -198,24 +195,24 @@ constexpr ImxModel models[] = {
      .map = &map2, .start = start250, .startPatch = std::span(patch265).subspan(1),
      .depths = depths250, .depthPatch = depthPatch264, .twelveBits = &twelveBits264, .standardDepth = 4,
      .clock = {.fast = 197, .network = 99},
-     .longExposureClocks = {80}, .formats = formats250, .missing = 0x1000},
+     .longExposureClocks = {80}, .formats = formats250},
     {.common = Common("IMX265", colors250, places252, crowded),
      .map = &map2, .start = start250, .startPatch = patch265,
      .depths = depths250, .depthPatch = depthPatch264, .twelveBits = &twelveBits265, .standardDepth = 4,
      .clock = {.fast = 197, .network = 99},
-     .longExposureClocks = {70}, .formats = formats252, .missing = 0x1000, .missingOnSmallLogic = 0x200100,
+     .longExposureClocks = {70}, .formats = formats252, .missingOnSmallLogic = 0x200100,
      .freePartialModes = {1, 1}, .partialMirrored = true},
     {.common = Common("IMX267", colors267, places267),
      .map = &map2, .start = start304, .twelveBits = &twelveBits304, .standardDepth = 4,
      .clock = {.fast = 395, .network = 99},
      .monoBinning = 3, .outputWidth = OutputWidth::unbinned, .formats = formats304,
-     .missing = 0x1000, .partialMirrored = true, .partialHeight = 7000},
+     .partialMirrored = true, .partialHeight = 7000},
     {.common = Common("IMX304", colors304, places253),
      .map = &map2, .start = start304, .twelveBits = &twelveBits304, .standardDepth = 4,
      .lowestClock = 20, .clock = {.fast = 197, .network = 99},
      .frameRate = {.network = 7.68},
      .monoBinning = 3, .outputWidth = OutputWidth::unbinned, .formats = formats304,
-     .missing = 0x1000, .partialMirrored = true, .partialHeight = 7000},
+     .partialMirrored = true, .partialHeight = 7000},
     {.common = Common("IMX273", colors273, places273, crowded),
      .map = &map273, .start = start273, .depths = depths273,
      .tenBits = &tenBits273, .twelveBits = &twelveBits273, .sharesClocks = true,

@@ -182,7 +182,7 @@ struct ImxModel {
     uint8_t mostGainStage = 50;                    // percent above 1
 
     // Features.
-    uint32_t features = 0x201D00, missing = 0, missingOnSlowLink = 0x100, missingOnSmallLogic = 0;
+    uint32_t features = 0x201D00, missingOnSlowLink = 0x100, missingOnSmallLogic = 0;
     // Of a partial readout without a trigger, on boards with the large logic and on others.
     std::array<uint8_t, 2> freePartialModes = {3, 3};
     bool secondPlace = false;      // of its lines

@@ -84,14 +84,11 @@ constexpr Model RowOf(bool scales, bool color)
             .globalShutter = false,
             .extraColumns = 2,
             .start = {.supplyClock = 24, .boardClock = false},
-            .standardGains = {0, 35, 0, 32},
+            .colors = &colors,
             .automaticBlackLevel = true,
             .testImages = color ? 3 | bars | fadingBars | red | green | blue : 3,
             .withoutTestValue = error::notSupportedByCamera,
-            .colors = &colors,
-            .hotPixels = {.mono = {{.pre = 1}}, .refusesOwnCorrection = true},
-            .boardBinning = 0,
-            .boardSubsampling = 0};
+            .hotPixels = {.mono = {{.pre = 1}}, .refusesOwnCorrection = true}};
 }
 
 uint16_t ExtendedAddress(uint32_t number)

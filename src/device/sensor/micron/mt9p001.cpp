@@ -16,10 +16,8 @@ constexpr ColorMatrices firstColors{0x107, {
     {{1.10, -0.10,  0.00, -0.30, 1.55, -0.25, -0.10, -0.60, 1.70}, {6, 0, 6}},
     {{1.28, -0.23, -0.05, -0.33, 1.71, -0.38, -0.07, -0.67, 1.74}, {14, 0, 8}},
     {{1.14, -0.08, -0.06, -0.38, 1.76, -0.38, -0.09, -0.67, 1.76}, {8, 0, 10}}}};
-constexpr ColorMatrices revisedColors{0x105, {
-    {{1.35, -0.30, -0.05, -0.37, 1.39, -0.02, -0.05, -0.70, 1.75}, {2, 0, 12}},
-    {{1.35, -0.30, -0.05, -0.37, 1.39, -0.02, -0.05, -0.70, 1.75}, {2, 0, 12}},
-    {{1.35, -0.30, -0.05, -0.37, 1.39, -0.02, -0.05, -0.70, 1.75}, {2, 0, 12}}}};
+constexpr ColorMatrix revisedMatrix{{1.35, -0.30, -0.05, -0.37, 1.39, -0.02, -0.05, -0.70, 1.75}, {2, 0, 12}};
+constexpr ColorMatrices revisedColors = ColorMatrices::Of(0x105, revisedMatrix, revisedMatrix);
 
 constexpr Register colorStart[] = {{0x20, 0x0020, 0x0020}, {readMode, 0, 0x4000}};
 constexpr Register monoStart[] = {colorStart[0], colorStart[1], {0x42, 0}, {0x43, 7}};
@@ -83,15 +81,12 @@ constexpr MicronModel RowOf(bool revised, bool color)
                    .globalShutter = false,
                    .extraColumns = 2,
                    .start = {.fixedClock = {72, 73}},
-                   .standardGains = revised ? Gains{0, 2, 0, 12} : Gains{0, 6, 0, 6},
+                   .colors = revised ? &revisedColors : &firstColors,
                    .blackLevelKinds = {.switches = color},
                    .automaticBlackLevel = true,
                    .testImages = color ? 0x070D041Fu : 0x000D001Fu,
                    .withoutTestValue = error::notSupportedByCamera,
-                   .colors = revised ? &revisedColors : &firstColors,
-                   .hotPixels = {.mono = {{.pre = 1}}, .refusesOwnCorrection = true},
-                   .boardBinning = 0,
-                   .boardSubsampling = 0},
+                   .hotPixels = {.mono = {{.pre = 1}}, .refusesOwnCorrection = true}},
         .bus = 0x48,
         .start = color ? std::span<const Register>(colorStart) : monoStart,
         .hold = holdBit,

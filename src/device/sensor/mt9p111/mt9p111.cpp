@@ -24,8 +24,6 @@ constexpr Model row{
     .standardGains = {.master = 1},
     .automatics = 0,
     .softwareTones = false,
-    .boardBinning = 0,
-    .boardSubsampling = 0,
     .firstArea = {1280, 720},
     .onlyFormats = true,
     .triggerModes = 0,

@@ -24,6 +24,7 @@ constexpr Model row{
     .automatics = 0,
     .testImages = 0x80000C02,
     .withoutTestValue = error::notSupportedByCamera,
+    .byBoard = allItCan,
     .firstArea = {1280, 720},
     .onlyFormats = true,
 };

@@ -75,14 +75,10 @@ constexpr ImageFormat formats5000[] = {
     {13, 320, 272, 0, 3}, {18, 480, 392, 0, 3},
 };
 
-constexpr ColorMatrices colors = [] {
-    const std::remove_reference_t<decltype(ColorMatrices::records[0])> record{
-        {1.076442717864164, -0.15944885000734668, 0.08450613214318277,
-         -0.1835439637735864, 1.142778888748544, 0.041665075025042415,
-         -0.01838379877790417, -0.9471532913513454, 1.9655370901292495},
-        {8, 0, 32}};
-    return ColorMatrices{0x105, {record, {}, record}};
-}();
+constexpr ColorMatrices colors = ColorMatrices::Of(0x105, {
+    { 1.076442717864164,   -0.15944885000734668, 0.08450613214318277,
+     -0.1835439637735864,   1.142778888748544,   0.041665075025042415,
+     -0.01838379877790417, -0.9471532913513454,  1.9655370901292495}, {8, 0, 32}});
 // clang-format on
 
 constexpr Model Common(std::string_view name, const Series &series)
@@ -92,13 +88,13 @@ constexpr Model Common(std::string_view name, const Series &series)
     return {.type = formats::SensorNamed(name),
             .areas = {.least = {isLarge ? 128 : 120, 2}, .positionStep = step, .sizeStep = step},
             .ownPower = true,
-            .standardGains = {0, 8, 0, 32},
+            .colors = &colors,
             .blackLevelKinds = {.switches = true},
             .automaticBlackLevel = true,
             .testImages = isTiny ? 0x8020003u : 0x80A0003u,
             .withoutTestValue = error::notSupported,
-            .colors = &colors,
             .hotPixels = {.boardRepairsRaw = false},
+            .byBoard = allItCan,
             .pwmOnSmallLogic = !isTiny};
 }
 

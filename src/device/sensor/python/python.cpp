@@ -50,8 +50,8 @@ bool IsWeakBoard(CDriver &driver)
 
 std::unique_ptr<ProgrammedSensor> MakePython(uint16_t id, Board &board)
 {
-    const auto found = std::ranges::find_if(Models(), [id](auto &row) { return row.common.type.Has(id); });
-    return found == Models().end() ? nullptr : std::make_unique<PythonSensor>(*found, id, board);
+    const auto *row = FindRow(Models(), id);
+    return row ? std::make_unique<PythonSensor>(*row, id, board) : nullptr;
 }
 
 PythonSensor::PythonSensor(const PythonModel &row, uint16_t id, Board &board)

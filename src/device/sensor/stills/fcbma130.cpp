@@ -27,8 +27,6 @@ constexpr Traits row{
               .i2cAddresses = {busAddress},
               .automatics = 0,
               .softwareGamma = false,
-              .boardBinning = 0,
-              .boardSubsampling = 0,
               .firstArea = {1280, 720},
               .onlyFormats = true,
               .tellsSteps = false,

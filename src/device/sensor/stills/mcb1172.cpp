@@ -53,8 +53,6 @@ constexpr Traits row{
               .i2cAddresses = {busAddress},
               .automatics = 0,
               .softwareTones = false,
-              .boardBinning = 0,
-              .boardSubsampling = 0,
               .firstArea = {1280, 720},
               .onlyFormats = true,
               .ownFormatList = true,

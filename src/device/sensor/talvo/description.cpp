@@ -161,9 +161,7 @@ TalvoDescription::TalvoDescription(Features &camera)
     const auto filter = camera.Find<std::string>("PixelColorFilter");
     model.firstColor = filter == "BayerBG" ? 2 : filter == "BayerGR" || filter == "BayerGB" ? 1 : 0;
     model.globalShutter = camera.Find<std::string>("SensorShutterMode") == "Global";
-    model.ownPower = true;
     model.processedOutside = formats::HasPacked10BitFormat(pixelFormats) && talvo::ipl::IsUsable();
-    model.colors = &colors;
     // Mirrored colours are moved by one pixel, so that they begin as before.
     model.hotPixels = {.mono = {{.mirrored = -1}, {.mirrored = -1}}, .color = {}};
     model.size = SensorSizeOf(camera);

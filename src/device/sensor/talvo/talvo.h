@@ -41,7 +41,7 @@ struct TalvoDescription {
     const std::string name;
     formats::SensorType type;
     ColorMatrices colors{};
-    Model model{.type = type};
+    Model model{.type = type, .ownPower = true, .colors = &colors, .byBoard = allItCan};
     std::vector<std::string> pixelFormats;
     Reductions reductions;
     bool mirrors = false;
