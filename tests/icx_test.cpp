@@ -208,7 +208,7 @@ TEST_F(Icx, AmplifiesAsItSays)
 {
     Rig color(129), mono(128);
     EXPECT_EQ(color.Open().Chip().GainFactors(100), (std::array<uint32_t, 4>{759, 416, 416, 416}));
-    EXPECT_EQ(mono.Open().Chip().GainFactors(50)[0], 323u);
+    EXPECT_EQ(mono.Open().Chip().GainFactors(50), (std::array<uint32_t, 4>{323, 100, 100, 100}));
     color.base->SetHardwareGain({50, 0, 0, 50});
     EXPECT_NEAR(color.simulated->Look().gain, 2.745, 0.005);
     EXPECT_NEAR(color.simulated->Look().colorGains[2], 2.04, 0.005);

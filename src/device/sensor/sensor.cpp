@@ -58,6 +58,13 @@ Rect Sensor::Place(const Rect &area) const
     return area;
 }
 
+std::array<uint32_t, 4> Sensor::GainFactors(int gain) const
+{
+    const Amplification all = AmplificationAt(gain);
+    const auto [master, red, green, blue] = IsColor() ? all : Amplification{all.master};
+    return {master, red, green, blue};
+}
+
 PixelShifts Sensor::HotPixelShifts() const
 {
     const HotPixelTraits &traits = model.hotPixels;

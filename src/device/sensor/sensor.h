@@ -37,6 +37,12 @@ struct Reductions {
     bool onlyByFormats = false; // applications can't choose them otherwise
 };
 
+// In percent, of each of the four gains.
+struct Amplification {
+    uint32_t master = 100, red = 100, green = red, blue = red;
+};
+constexpr uint32_t Percent(double factor) { return static_cast<uint32_t>(100 * factor + 0.5); }
+
 // In µs, of a flash while all lines are exposed.
 struct Flash {
     int32_t delay = 0;
@@ -163,8 +169,8 @@ public:
     }
     // The factor that the camera applies for a colour gain; nothing where the chip does it itself.
     virtual std::optional<double> ColorGainByBoard(int /*gain*/) const { return {}; }
-    // Of master, red, green and blue, in percent.
-    virtual std::array<uint32_t, 4> GainFactors(int /*gain*/) const { return {100, 100, 100, 100}; }
+    virtual Amplification AmplificationAt(int /*gain*/) const { return {}; }
+    std::array<uint32_t, 4> GainFactors(int gain) const; // the same in a row; without colours theirs are 100
     virtual BlackLevelKinds BlackLevels() const { return model.blackLevelKinds; } // at present
     virtual uint8_t StandardBlackLevel() const { return model.blackLevel; }       // in the present modes
     virtual std::pair<uint32_t, uint32_t> TestImageRange(uint32_t /*image*/) const { return {}; }

@@ -47,7 +47,7 @@ public:
     void OnStrobe() override;
 
     std::optional<double> ColorGainByBoard(int gain) const override;
-    std::array<uint32_t, 4> GainFactors(int gain) const override;
+    Amplification AmplificationAt(int gain) const override;
     std::pair<uint32_t, uint32_t> TestImageRange(uint32_t image) const override;
     void OnColorMode() override;
     uint32_t Converters(uint32_t colorMode, uint32_t mask) const override;

@@ -67,11 +67,9 @@ std::optional<double> AptinaSensor::ColorGainByBoard(int gain) const
     return state.colorsByBoard ? std::optional(ColorFactor(gain)) : std::nullopt;
 }
 
-std::array<uint32_t, 4> AptinaSensor::GainFactors(int gain) const
+Amplification AptinaSensor::AmplificationAt(int gain) const
 {
-    const auto percent = [](double factor) { return static_cast<uint32_t>(factor * 100 + 0.5); };
-    const uint32_t color = percent(ColorFactor(gain));
-    return {percent(Gain::Of(GainWord(gain)).Factor()), color, color, color};
+    return {Percent(Gain::Of(GainWord(gain)).Factor()), Percent(ColorFactor(gain))};
 }
 
 std::pair<uint32_t, uint32_t> AptinaSensor::TestImageRange(uint32_t image) const

@@ -369,11 +369,11 @@ void T3Sensor::SetVoltage(char code) const
 
 // ---- Signal
 
-std::array<uint32_t, 4> T3Sensor::GainFactors(int gain) const
+Amplification T3Sensor::AmplificationAt(int gain) const
 {
     const double part = double(TwelveTimes(*row) - row->leastGain) / (mostRawGain - row->leastGain);
     const auto color = static_cast<uint32_t>(100 + 4 * gain);
-    return {static_cast<uint32_t>(99 * std::exp(gainSlope * gain * part) + 0.5) + 1, color, color, color};
+    return {static_cast<uint32_t>(99 * std::exp(gainSlope * gain * part) + 0.5) + 1, color};
 }
 
 // A calibration may name the lowest value for a clock; the highest follows from it.

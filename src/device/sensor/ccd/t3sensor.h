@@ -36,7 +36,7 @@ public:
     std::optional<Range> LongExposures() const override { return Exposures(); }
     Flash GlobalFlash() const override;
 
-    std::array<uint32_t, 4> GainFactors(int gain) const override;
+    Amplification AmplificationAt(int gain) const override;
     std::optional<PropRange> RangeOf(Prop prop) const override;
     RegisterMap *GetRegisterMap() override { return &map; }
 

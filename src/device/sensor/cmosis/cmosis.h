@@ -85,7 +85,7 @@ public:
     double DefaultFrameRate() const override { return IsOnOlderNetwork() ? 18.77 : 20; }
     Range Exposures() const override;
 
-    std::array<uint32_t, 4> GainFactors(int gain) const override;
+    Amplification AmplificationAt(int gain) const override;
     TestImage TestImageByBoard() const override;
     bool HasNoiseTable() override { return HasFactoryTable(); }
     void OnColorMode() override;

@@ -26,10 +26,9 @@ uint32_t RampOf(double mhz, uint8_t depth)
 
 // ---- Gains and black level
 
-std::array<uint32_t, 4> CmosisSensor::GainFactors(int gain) const
+Amplification CmosisSensor::AmplificationAt(int gain) const
 {
-    const auto color = static_cast<uint32_t>(IsColor() ? 2.75 * gain + 100.5 : 100);
-    return {static_cast<uint32_t>(3 * gain + 100), color, color, color};
+    return {static_cast<uint32_t>(3 * gain + 100), static_cast<uint32_t>(2.75 * gain + 100.5)};
 }
 
 void CmosisSensor::WriteGains()

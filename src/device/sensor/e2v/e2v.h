@@ -130,7 +130,7 @@ public:
     bool HasMasterGain() const override { return !IsLogByHand(); }
     bool HasGainBoost() const override { return !IsLogByHand(); }
     uint8_t StandardBlackLevel() const override;
-    std::array<uint32_t, 4> GainFactors(int gain) const override;
+    Amplification AmplificationAt(int gain) const override;
 
     std::optional<PropRange> RangeOf(Prop prop) const override;
     uint32_t Features() const override;

@@ -33,13 +33,12 @@ int ColorCode(int gain)
 
 } // namespace
 
-std::array<uint32_t, 4> E2vSensor::GainFactors(int gain) const
+Amplification E2vSensor::AmplificationAt(int gain) const
 {
     const auto percent = [](Stage stage) {
         return static_cast<uint32_t>((stage.fine / 64 + 1) * 100 * stage.coarse);
     };
-    const uint32_t color = IsColor() ? percent(ColorStage(gain)) : 100;
-    return {percent(MasterStage(gain)), color, color, color};
+    return {percent(MasterStage(gain)), percent(ColorStage(gain))};
 }
 
 uint32_t E2vSensor::GainCode(int gain) const

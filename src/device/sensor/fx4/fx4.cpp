@@ -83,10 +83,7 @@ public:
     Range Exposures() const override { return {}; }
     Flash GlobalFlash() const override { return {.refusal = error::notSupportedByCamera}; }
 
-    std::array<uint32_t, 4> GainFactors(int step) const override
-    {
-        return {Amplified(100, step), 100, 100, 100};
-    }
+    Amplification AmplificationAt(int step) const override { return {Amplified(100, step)}; }
     std::optional<PropRange> RangeOf(Prop prop) const override
     {
         return prop == Prop::GainBoost ? std::optional(PropRange()) : std::nullopt;

@@ -15,7 +15,7 @@ constexpr uint32_t hasGainStage = 0x400, hasBitDepth = 0x1000, hasMoreClocks = 0
 
 constexpr uint32_t optionRegister = 1;
 
-double Percent(double stage) { return std::round((stage - 1) * 100); }
+double PercentAbove1(double stage) { return std::round((stage - 1) * 100); }
 
 } // namespace
 
@@ -40,7 +40,7 @@ std::optional<PropRange> ImxSensor::RangeOf(Prop prop) const
     if (prop == Prop::GainBoost || prop == Prop::FixedFrame) return PropRange();
     if (prop == Prop::CaptureOption || prop == Prop::LevelTrigger) return atStandstill;
     if (prop == Prop::GainStage && (Features() & hasGainStage))
-        return PropRange{0, double(row.mostGainStage), 1, Percent(StandardGainStage())};
+        return PropRange{0, double(row.mostGainStage), 1, PercentAbove1(StandardGainStage())};
     const BoardFacts &facts = board.Facts();
     if (prop == Prop::ShutterOption && map.lateTrigger && (facts.Kind().largeLogic || facts.persistentMemory))
         return PropRange{.max = UINT32_MAX, .frames = Frames::Stop};
@@ -64,7 +64,7 @@ void ImxSensor::CheckExclusions() const
 void ImxSensor::Accompany(Prop prop)
 {
     if (prop == Prop::LongExposure && Has(Prop::GainStage))
-        state[Prop::GainStage] = Percent(StandardGainStage());
+        state[Prop::GainStage] = PercentAbove1(StandardGainStage());
     if (prop == Prop::FixedFrame) ChooseFrameRate(state.frameRate); // either way it stays what it is
 }
 

@@ -53,7 +53,7 @@ public:
     Flash GlobalFlash() const override;
 
     std::optional<double> ColorGainByBoard(int gain) const override { return ColorFactor(gain); }
-    std::array<uint32_t, 4> GainFactors(int gain) const override;
+    Amplification AmplificationAt(int gain) const override;
     std::pair<uint32_t, uint32_t> TestImageRange(uint32_t image) const override;
     void OnColorMode() override;
     uint32_t Converters(uint32_t colorMode, uint32_t mask) const override;

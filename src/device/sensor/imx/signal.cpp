@@ -34,11 +34,9 @@ double ImxSensor::ColorFactor(int gain) const
     return row.mostGain > 0 ? std::pow(5, gain / 100.0) : Interpolate(row.colorGains, gain);
 }
 
-std::array<uint32_t, 4> ImxSensor::GainFactors(int gain) const
+Amplification ImxSensor::AmplificationAt(int gain) const
 {
-    const auto percent = [](double factor) { return static_cast<uint32_t>(factor * 100 + 0.5); };
-    const uint32_t color = IsColor() ? percent(ColorFactor(gain)) : 100;
-    return {percent(MasterFactor(gain)), color, color, color};
+    return {Percent(MasterFactor(gain)), Percent(ColorFactor(gain))};
 }
 
 // The chip amplifies in steps of decibels: first its analog part, then, where there is one, the digital part.

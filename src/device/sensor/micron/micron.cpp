@@ -326,18 +326,17 @@ std::optional<double> MicronSensor::ColorGainByBoard(int gain) const
     return 1 + gain * 4 / 100.0;
 }
 
-std::array<uint32_t, 4> MicronSensor::GainFactors(int gain) const
+Amplification MicronSensor::AmplificationAt(int gain) const
 {
+    Amplification all;
     if (row.gains.factors) {
-        const auto [master, own] = row.gains.factors(*this, gain);
-        const uint32_t color = IsColor() ? own : 100;
-        return {HasMasterGain() ? master : 100, color, color, color};
+        all = row.gains.factors(*this, gain);
+    } else {
+        const double own = row.gains.factor(GainCode(gain));
+        all = {Percent(own), Percent(ColorGainByBoard(gain).value_or(own))};
     }
-    const uint32_t own = Percent(row.gains.factor(GainCode(gain)));
-    if (!IsColor()) return {own, 100, 100, 100};
-    const std::optional<double> byBoard = ColorGainByBoard(gain);
-    const uint32_t color = byBoard ? Percent(*byBoard) : own;
-    return {byBoard ? own : 100, color, color, color};
+    if (!HasMasterGain()) all.master = 100;
+    return all;
 }
 
 std::pair<uint32_t, uint32_t> MicronSensor::TestImageRange(uint32_t image) const

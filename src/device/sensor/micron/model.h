@@ -73,8 +73,6 @@ inline constexpr uint8_t firstBoards[] = {0x40, 0x41, 0x42, 0x80, 0x81, 0x84, 0x
 
 inline constexpr std::array<uint8_t, 4> colorGains{0x2D, 0x2B, 0x2E, 0x2C}; // registers of most chips
 
-constexpr uint32_t Percent(double factor) { return static_cast<uint32_t>(100 * factor + 0.5); }
-
 // From this gain on the code grows by one for so many steps, up to the last.
 struct GainRun {
     int from;
@@ -88,8 +86,7 @@ struct GainRegisters {
     uint8_t master = 0; // 0: a mono sensor has its gain in all of the next
     // Red, green twice, blue. A colour sensor with them has no master gain; without, the board amplifies.
     std::array<uint8_t, 4> colors = {};
-    // Of master and colours in percent, where one code doesn't tell them.
-    std::array<uint32_t, 2> (*factors)(const Sensor &chip, int gain) = nullptr;
+    Amplification (*factors)(const Sensor &chip, int gain) = nullptr; // where one code doesn't tell them
 };
 
 // ---- Black level and test images

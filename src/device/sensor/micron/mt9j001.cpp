@@ -256,13 +256,13 @@ void Mt9j001::DescribeGains(RegisterBatch &batch) const
                     0x77FF);
 }
 
-std::array<uint32_t, 4> Mt9j001::GainFactors(int gain) const
+Amplification Mt9j001::AmplificationAt(int gain) const
 {
     const auto [digital, analog] = MasterGainOf(gain);
     const uint32_t nominal = (800 * digital / (8 - analog) * 7 + 4) / 8; // in percent of the first
     const uint32_t code = ColorGainCode(gain), sixtyFourths = (code & 0x7F) << std::popcount(code >> 7);
     const uint32_t color = (100 * sixtyFourths + 48) / 96;
-    return {static_cast<uint32_t>(nominal * 0.855 + 15), color, color, color}; // as it was measured
+    return {static_cast<uint32_t>(nominal * 0.855 + 15), color}; // as it was measured
 }
 
 std::pair<uint32_t, uint32_t> Mt9j001::TestImageRange(uint32_t image) const

@@ -15,7 +15,7 @@ public:
     Flash GlobalFlash() const override;
     TriggerTimes TriggerTiming() const override;
 
-    std::array<uint32_t, 4> GainFactors(int gain) const override;
+    Amplification AmplificationAt(int gain) const override;
     std::pair<uint32_t, uint32_t> TestImageRange(uint32_t image) const override;
     std::optional<PropRange> RangeOf(Prop prop) const override;
     std::optional<Sequenced> SequencedRegisters() override;

@@ -45,18 +45,16 @@ void Mt9p001::DescribeGains(RegisterBatch &batch) const
     PutColorGains(batch, [&](int gain) { return digital << 8 | doubled << 6 | (gain / 2 + 9 + revised); });
 }
 
-std::array<uint32_t, 4> Mt9p001::GainFactors(int gain) const
+Amplification Mt9p001::AmplificationAt(int gain) const
 {
-    if (!IsColor())
-        return {micron::Percent(gain < 49 ? 1 + gain / 14.0 : 4.5 * (1 + (gain - 49) / 9.0)), 100, 100, 100};
+    if (!IsColor()) return {Percent(gain < 49 ? 1 + gain / 14.0 : 4.5 * (1 + (gain - 49) / 9.0))};
     const int reached = revised && gain > 8 ? (gain - 1) | 1 : gain, least = 9 + revised;
-    uint32_t master = micron::Percent((reached + 9) / 9.0),
-             color = micron::Percent(double(gain / 2 + least) / least);
+    uint32_t master = Percent((reached + 9) / 9.0), color = Percent(double(gain / 2 + least) / least);
     if (revised) { // as it was measured
         master = static_cast<uint32_t>((master - 100) * 1.02 + 100);
         color = static_cast<uint32_t>((color - 100) / 1.04 + 100);
     }
-    return {master, color, color, color};
+    return {master, color};
 }
 
 void Mt9p001::DescribeBlackLevel(RegisterBatch &batch) const

@@ -95,7 +95,7 @@ int GainCode(const Sensor &chip, int gain)
     return gain <= lastFineGain ? gain + 11 : std::min((gain - lastFineGain - 1) / 6 + 96, 103);
 }
 
-std::array<uint32_t, 2> GainFactors(const Sensor &chip, int gain)
+Amplification GainFactors(const Sensor &chip, int gain)
 {
     const int code = GainCode(chip, gain);
     const auto factor = static_cast<uint32_t>(gain == mostGain ? 1300
@@ -212,7 +212,7 @@ int AdjustColumns(int place, int binned, bool mirrored)
     return !mirrored ? place : binned == 3 ? place + 3 : place | (2 * binned - 2);
 }
 
-std::array<uint32_t, 2> GainFactors(const Sensor &, int gain)
+Amplification GainFactors(const Sensor &, int gain)
 {
     return {Percent((gain + 9) / 9.0), Percent((gain / 2 + 8) / 8.0)};
 }

@@ -27,7 +27,7 @@ void PutGains(const MicronSensor &sensor, RegisterBatch &batch, int step, uint32
     batch.Put(fineGain, fineCodes[step % fineSteps]);
 }
 
-std::array<uint32_t, 2> GainFactors(int gain, int step, double scale, double rate)
+Amplification GainFactors(int gain, int step, double scale, double rate)
 {
     return {static_cast<uint32_t>(100 * (scale * std::exp(rate * (1 + step / 10.0)) + 0.05)),
             static_cast<uint32_t>(100.5 + 2.33 * std::min(gain, 90))};

@@ -20,9 +20,9 @@ constexpr int redTurn = 143, blueTurn = 128; // less an offset they are its rati
 
 } // namespace
 
-std::array<uint32_t, 4> Mt9p111::GainFactors(int gain) const
+Amplification Mt9p111::AmplificationAt(int gain) const
 {
-    return {static_cast<uint32_t>((0.04125 * gain - 0.000198 * gain * gain + 1) * 100), 100, 100, 100};
+    return {static_cast<uint32_t>((0.04125 * gain - 0.000198 * gain * gain + 1) * 100)};
 }
 
 // ---- The automatics

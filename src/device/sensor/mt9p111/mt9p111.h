@@ -67,7 +67,7 @@ public:
     Range Exposures() const override { return Timing().Exposures(); }
     double Exposure() override;
     Flash GlobalFlash() const override { return {.refusal = error::notSupportedByCamera}; }
-    std::array<uint32_t, 4> GainFactors(int gain) const override;
+    Amplification AmplificationAt(int gain) const override;
 
     std::optional<PropRange> RangeOf(Prop prop) const override;
     uint32_t Features() const override { return 0x2E000; } // temperature, levels of JPEG, noise, effects

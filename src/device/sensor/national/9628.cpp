@@ -59,13 +59,11 @@ class National9628 final : public NationalSensor {
 public:
     National9628(uint16_t id, Board &board) : NationalSensor(national9628, id, board) {}
 
-    std::array<uint32_t, 4> GainFactors(int gain) const override
+    Amplification AmplificationAt(int gain) const override
     {
-        const auto percent = [](double factor) { return static_cast<uint32_t>(100 * factor + 0.5); };
         const double master = (MasterCode(gain) * 0.07032 + 1) / 1.07032;
         const double color = ColorCode(gain) / 32.0 + 1;
-        if (!IsColor()) return {percent(master * color), 100, 100, 100};
-        return {percent(master), percent(color), percent(color), percent(color)};
+        return {Percent(IsColor() ? master : master * color), Percent(color)};
     }
 
     // A trigger's exposure begins a frame after it.

@@ -69,12 +69,11 @@ public:
         return NationalSensor::Place(area);
     }
 
-    std::array<uint32_t, 4> GainFactors(int gain) const override
+    Amplification AmplificationAt(int gain) const override
     {
         const double percent = 100 * std::pow(10, GainCode(gain) / 8.0 / 20);
-        if (!IsColor()) return {static_cast<uint32_t>(percent), 100, 100, 100};
-        const auto color = static_cast<uint32_t>(percent + 0.5);
-        return {100, color, color, color};
+        if (!IsColor()) return {static_cast<uint32_t>(percent)};
+        return {100, static_cast<uint32_t>(percent + 0.5)};
     }
 
     Flash GlobalFlash() const override { return Timing().RollingFlash(state.blank, ExposedLines(), true); }

@@ -92,7 +92,7 @@ public:
     Flash GlobalFlash() const override;
 
     std::optional<double> ColorGainByBoard(int gain) const override;
-    std::array<uint32_t, 4> GainFactors(int gain) const override;
+    Amplification AmplificationAt(int gain) const override;
     BlackLevelKinds BlackLevels() const override { return {.switches = !CorrectsNoise()}; }
     std::pair<uint32_t, uint32_t> TestImageRange(uint32_t image) const override;
     void OnColorMode() override;

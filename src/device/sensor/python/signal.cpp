@@ -31,11 +31,9 @@ double ColorFactor(int gain)
 
 std::optional<double> PythonSensor::ColorGainByBoard(int gain) const { return ColorFactor(gain); }
 
-std::array<uint32_t, 4> PythonSensor::GainFactors(int gain) const
+Amplification PythonSensor::AmplificationAt(int gain) const
 {
-    const auto percent = [](double factor) { return static_cast<uint32_t>(factor * 100 + 0.5); };
-    const uint32_t color = IsColor() ? percent(ColorFactor(gain)) : 100;
-    return {percent(MasterFactor(gain)), color, color, color};
+    return {Percent(MasterFactor(gain)), Percent(ColorFactor(gain))};
 }
 
 // By itself it makes up for what the pixels lose in the course of an exposure.

@@ -84,9 +84,9 @@ size_t StillModule::ShutterFor(double ms) const
     return Nearest(shutters, (ms > 0 ? std::min(ms, longest) : longest) / Slowness());
 }
 
-std::array<uint32_t, 4> StillModule::GainFactors(int gain) const
+Amplification StillModule::AmplificationAt(int gain) const
 {
-    return {static_cast<uint32_t>(100.5 + 12.5 * GainStep(gain)), 1, 1, 1};
+    return {static_cast<uint32_t>(100.5 + 12.5 * GainStep(gain)), 1};
 }
 
 void StillModule::Settle()

@@ -70,7 +70,7 @@ public:
     double DefaultFrameRate() const override { return traits.frameRate; }
     Range Exposures() const override;
     double Exposure() override;
-    std::array<uint32_t, 4> GainFactors(int gain) const override;
+    Amplification AmplificationAt(int gain) const override;
 
     void Command(Group group, uint32_t number, std::span<std::byte> record) override;
     Automatics *GetAutomatics() override { return this; }

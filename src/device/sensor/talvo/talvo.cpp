@@ -74,7 +74,7 @@ public:
     std::optional<FlashRanges> OwnFlashRanges() const override;
     void SetOwnFlash(const Flash &flash) override;
 
-    std::array<uint32_t, 4> GainFactors(int gain) const override;
+    Amplification AmplificationAt(int gain) const override;
     void WriteCurve(std::span<const uint16_t> values) override;
     void OnColorMode() override;
 
@@ -180,14 +180,15 @@ std::optional<FlashRanges> TalvoSensor::OwnFlashRanges() const
              {whole(delays.most), static_cast<uint32_t>(whole(durations.most))}}};
 }
 
-std::array<uint32_t, 4> TalvoSensor::GainFactors(int gain) const
+Amplification TalvoSensor::AmplificationAt(int gain) const
 {
-    std::array<uint32_t, 4> factors{100, 100, 100, 100};
-    for (size_t i = 0; i < factors.size(); i++)
-        if (const auto &channel = own->gains[i])
-            factors[i] =
-                static_cast<uint32_t>(std::clamp(channel->scale.ValueOf(gain) * 100 + 1e-6, 0.0, 1e9));
-    return factors;
+    const auto of = [&](const std::optional<TalvoDescription::Gain> &channel) -> uint32_t {
+        return channel
+                   ? static_cast<uint32_t>(std::clamp(channel->scale.ValueOf(gain) * 100 + 1e-6, 0.0, 1e9))
+                   : 100;
+    };
+    const auto &[master, red, green, blue] = own->gains;
+    return {of(master), of(red), of(green), of(blue)};
 }
 
 void TalvoSensor::Read(Setup &to) const
