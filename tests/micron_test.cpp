@@ -415,6 +415,21 @@ TEST_F(MicronCamera, FindsListedPixelsInReducedPictures)
     }
 }
 
+TEST(Micron, RefusesTheRangeOfATestImageWithoutOne)
+{
+    constexpr struct {
+        uint8_t board;
+        uint32_t image;
+        KEM_RETURN_CODE code;
+    } cases[] = {{0x60, 0x20000, error::none},
+                 {0x60, 0x1, error::notSupportedByCamera},   // it takes no value
+                 {0x40, 0x400, error::notSupportedByCamera}, // the sensor lacks it
+                 {0x60, 0x400, error::invalidParameter}};    // and so does a board that is asked
+    for (const auto &c : cases)
+        EXPECT_EQ(CodeOf([&] { Bench(18, c.board).base.GetTestImageValueRange(c.image); }), c.code)
+            << c.image;
+}
+
 TEST_F(MicronCamera, EachHasItsPeculiarities)
 {
     Connect("[Camera1]\nSensor=66\n[Camera2]\nSensor=10\n[Camera3]\nSensor=16\n");

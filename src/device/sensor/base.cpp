@@ -227,11 +227,13 @@ uint32_t CSensorBase::GetSupportedTestImages() const { return chip->Row().testIm
 std::pair<uint32_t, uint32_t> CSensorBase::GetTestImageValueRange(uint32_t image) const
 {
     constexpr uint32_t boardImage = 0x80000000;
-    if (const Model &row = chip->Row(); image & row.testImages) {
+    const Model &row = chip->Row();
+    if (image & row.testImages) {
         const auto range = chip->TestImageRange(image);
         Require(range.second || row.withoutTestValue == error::none, row.withoutTestValue);
         return range;
     }
+    Require(row.byBoard.testRanges || (image && owner.Facts().HasNewerLogic()), error::notSupportedByCamera);
     Require((image & owner.TestImages()) != 0);
     Require(image == boardImage, error::notSupported);
     return {0, 7};

@@ -173,8 +173,9 @@ struct HotPixelTraits {
 // What a board that can do it may add to a sensor's own.
 struct BoardPart {
     uint32_t binning = 0, subsampling = 0; // modes
+    bool testRanges = false; // of images that the sensor lacks; boards with the newer logic always tell them
 };
-inline constexpr BoardPart allItCan{~0u, ~0u};
+inline constexpr BoardPart allItCan{~0u, ~0u, true};
 
 // A row names only the columns in which its sensor differs from most. What depends on the settings is no
 // column, but a question of Sensor.
@@ -217,10 +218,11 @@ struct Model {
         VX_AUTO_CAN_EXPOSURE | VX_AUTO_CAN_GAIN | VX_AUTO_CAN_WHITE_BALANCE | VX_AUTO_CAN_FRAME_RATE;
 
     // Test images.
-    uint32_t testImages = 0;                        // that the chip makes, one bit each
-    KEM_RETURN_CODE withoutTestValue = error::none; // the answer for the range of one that takes no value
-    bool plainTestImages = false;                   // they are to be seen without colour gains
-    bool testImagesHoldGain = false;                // the automatic gain rests while one is shown
+    uint32_t testImages = 0; // that the chip makes, one bit each
+    // The answer for the range of one that takes no value.
+    KEM_RETURN_CODE withoutTestValue = error::notSupportedByCamera;
+    bool plainTestImages = false;    // they are to be seen without colour gains
+    bool testImagesHoldGain = false; // the automatic gain rests while one is shown
 
     // What is done to its pictures.
     bool ownCurve = false;              // it has a table in place of the board's

@@ -38,7 +38,6 @@ constexpr Model RowOf(const ColorMatrices &colors, int widthStep, uint32_t extra
             .automaticBlackLevel = true,
             .exposure = 50,
             .testImages = test::all,
-            .withoutTestValue = error::notSupportedByCamera,
             .byBoard = allItCan,
             .wholeFormat = "4912 x 3684  (18M)",
             .debounceOnSmallLogic = false,

@@ -12,7 +12,6 @@ constexpr Model Common(std::string_view name, const ColorMatrices &colors, uint3
             .colors = &colors,
             .automaticBlackLevel = true,
             .testImages = 0x3, // white, black
-            .withoutTestValue = error::notSupportedByCamera,
             .hotPixels = {.refusesOwnCorrection = true},
             .byBoard = {0x2A, boardSubsampling}};
 }

@@ -128,7 +128,6 @@ constexpr Model Common(std::string_view name, Size least, double exposure, const
             .adjustsOffset = true,
             .exposure = exposure,
             .testImages = 0xC00003,
-            .withoutTestValue = error::notSupportedByCamera,
             .ownCurve = true,
             .hotPixels = {.mono = {.x = {.add = binningShift}}},
             .byBoard = allItCan};

@@ -178,7 +178,6 @@ constexpr Model Common(std::string_view name, const ColorMatrices &colors)
             .colors = &colors,
             .automaticBlackLevel = true,
             .testImages = 0x70000001,
-            .withoutTestValue = error::notSupportedByCamera,
             .hotPixels = {.mono = {{-7, 1, 3}, {-5}}, .color = {{-8, -1, 2}, {-6}}},
             .binsBothWays = true};
 }

@@ -40,7 +40,6 @@ constexpr Model Common(std::string_view name)
             .blackLevel = 127,
             .automatics = VX_AUTO_CAN_GAIN,
             .testImages = whiteImage | blackImage | patternImage,
-            .withoutTestValue = error::notSupportedByCamera,
             .hotPixels = {.refusesOwnCorrection = true}};
 }
 

@@ -145,7 +145,7 @@ constexpr Model Common(std::string_view name, const ColorMatrices &colors, const
             .areas = {.least = traits.least, .positionStep = {traits.positionStep, 2}, .sizeStep = {8, 2}},
             .globalShutter = traits.globalShutter, .timeoutFactor = traits.timeoutFactor, .ownPower = true,
             .colors = &colors, .blackLevel = traits.blackLevel, .adjustsOffset = true,
-            .testImages = 0x803A2007, .hotPixels = places, .byBoard = allItCan,
+            .testImages = 0x803A2007, .withoutTestValue = error::none, .hotPixels = places, .byBoard = allItCan,
             .pwmOnSmallLogic = traits.pwmOnSmallLogic, .slowPwm = traits.slowPwm};
 }
 

@@ -87,7 +87,6 @@ constexpr Model RowOf(bool scales, bool color)
             .colors = &colors,
             .automaticBlackLevel = true,
             .testImages = color ? 3 | bars | fadingBars | red | green | blue : 3,
-            .withoutTestValue = error::notSupportedByCamera,
             .hotPixels = {.mono = {{.pre = 1}}, .refusesOwnCorrection = true}};
 }
 

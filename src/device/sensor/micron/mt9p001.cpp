@@ -85,7 +85,6 @@ constexpr MicronModel RowOf(bool revised, bool color)
                    .blackLevelKinds = {.switches = color},
                    .automaticBlackLevel = true,
                    .testImages = color ? 0x070D041Fu : 0x000D001Fu,
-                   .withoutTestValue = error::notSupportedByCamera,
                    .hotPixels = {.mono = {{.pre = 1}}, .refusesOwnCorrection = true}},
         .bus = 0x48,
         .start = color ? std::span<const Register>(colorStart) : monoStart,

@@ -23,7 +23,6 @@ constexpr Model row{
     .i2cAddresses = {busAddress},
     .automatics = 0,
     .testImages = 0x80000C02,
-    .withoutTestValue = error::notSupportedByCamera,
     .byBoard = allItCan,
     .firstArea = {1280, 720},
     .onlyFormats = true,

@@ -41,7 +41,11 @@ struct TalvoDescription {
     const std::string name;
     formats::SensorType type;
     ColorMatrices colors{};
-    Model model{.type = type, .ownPower = true, .colors = &colors, .byBoard = allItCan};
+    Model model{.type = type,
+                .ownPower = true,
+                .colors = &colors,
+                .withoutTestValue = error::none,
+                .byBoard = allItCan};
     std::vector<std::string> pixelFormats;
     Reductions reductions;
     bool mirrors = false;
