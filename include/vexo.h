@@ -1305,10 +1305,11 @@ enum {
 };
 enum {
     VX_REDUCTION_ASK_SUPPORTED = 0x8001,
-    VX_REDUCTION_ASK_KIND = 0x8002,       /* 1: colours are kept, 2: they are not */
+    VX_REDUCTION_ASK_KIND = 0x8002,       /* one of the two below */
     VX_REDUCTION_ASK_HORIZONTAL = 0x8004, /* the factor, as a number */
     VX_REDUCTION_ASK_VERTICAL = 0x8008,
 };
+enum { VX_REDUCTION_KEEPS_COLORS = 1, VX_REDUCTION_LOSES_COLORS = 2 };
 /* Adds neighbouring pixels, and switches subsampling off. VX_ASK asks for the mode: a camera behind the Talvo
  * SDK may have taken one factor for both directions. */
 VX_API int vx_SetBinning(uint32_t handle, int32_t mode);
@@ -1899,6 +1900,16 @@ VX_API int vx_ConvertImage(uint32_t handle, char *source, int32_t source_id, cha
 
 /* ---- Test images and high dynamic range ---- */
 
+/* Those that many sensors have. The other bits are wedges, stripes and lines that differ with the sensor. */
+enum {
+    VX_TEST_IMAGE_WHITE = 0x1,
+    VX_TEST_IMAGE_BLACK = 0x2,
+    VX_TEST_IMAGE_COLOR_BARS = 0x400,
+    VX_TEST_IMAGE_GREY = 0x20000, /* this and the next three: as bright as the value says */
+    VX_TEST_IMAGE_RED = 0x1000000,
+    VX_TEST_IMAGE_GREEN = 0x2000000,
+    VX_TEST_IMAGE_BLUE = 0x4000000,
+};
 /* Shows a test image in place of the scene: one bit of those that the camera has; 0: the scene. */
 VX_API int vx_SetSensorTestImage(uint32_t handle, uint32_t image, uint32_t value);
 /* Tells the test images that the camera has, one bit each. */
@@ -2096,7 +2107,7 @@ VX_API int vx_Focus(uint32_t handle, uint32_t command, void *parameter, uint32_t
 /* ---- Functions of some cameras ---- */
 
 enum {
-    VX_FEATURE_GET_SUPPORTED = 1, /* the groups of functions that there are, one bit each */
+    VX_FEATURE_GET_SUPPORTED = 1, /* VX_FEATURE_CAN_... and VX_SHUTTER_... */
     VX_FEATURE_SET_SHUTTER = 6,   /* VX_SHUTTER_..., if its bit is set there */
     VX_FEATURE_GET_SHUTTER = 7,
 
@@ -2184,7 +2195,7 @@ enum {
     VX_FEATURE_GET_RAW_CURVE = 39, /* 1: the camera's table of curves acts in the raw colour modes, too */
     VX_FEATURE_SET_RAW_CURVE = 40,
 
-    VX_FEATURE_GET_BIT_DEPTH_SUPPORTED = 41, /* of the sensor's samples: 2 10 bits, 4 12 bits */
+    VX_FEATURE_GET_BIT_DEPTH_SUPPORTED = 41, /* of the sensor's samples: VX_BIT_DEPTH_... */
     VX_FEATURE_GET_BIT_DEPTH_DEFAULT = 42,
     VX_FEATURE_GET_BIT_DEPTH = 43,
     VX_FEATURE_SET_BIT_DEPTH = 44, /* 0, where that is the default: the colour mode picks it */
@@ -2243,6 +2254,29 @@ enum {
     VX_FEATURE_HAS_MEMORY_MODE = 92, /* it can be switched */
     VX_FEATURE_GET_MEMORY_MODE_APPLIES = 102,
 };
+/* The groups of these commands that a camera has. */
+enum {
+    VX_FEATURE_CAN_LINE_SCAN = 0x4,
+    VX_FEATURE_CAN_SCANNED_LINE = 0x8,
+    VX_FEATURE_CAN_MOVIE_PATH = 0x10,
+    VX_FEATURE_CAN_LOG_MODE = 0x20,
+    VX_FEATURE_CAN_PARTIAL_READOUT = 0x100,
+    VX_FEATURE_CAN_NOISE_CORRECTION = 0x200,
+    VX_FEATURE_CAN_GAIN_STAGE = 0x400,
+    VX_FEATURE_CAN_CAPTURE_OPTION = 0x800,
+    VX_FEATURE_CAN_BIT_DEPTH = 0x1000,
+    VX_FEATURE_CAN_TEMPERATURE = 0x2000,
+    VX_FEATURE_CAN_JPEG_LEVEL = 0x4000,
+    VX_FEATURE_CAN_NOISE_MODE = 0x8000,
+    VX_FEATURE_CAN_BOARD_RECORD = 0x10000,
+    VX_FEATURE_CAN_EFFECT = 0x20000,
+    VX_FEATURE_CAN_MORE_CLOCKS = 0x40000,
+    VX_FEATURE_CAN_WINDOWS = 0x80000,
+    VX_FEATURE_CAN_OUTPUT_SWITCH = 0x100000,
+    VX_FEATURE_CAN_LEVEL_TRIGGER = 0x200000,
+    VX_FEATURE_CAN_REPEATED_START = 0x400000,
+};
+enum { VX_BIT_DEPTH_10 = 2, VX_BIT_DEPTH_12 = 4 };
 enum {
     VX_SHUTTER_ROLLING = 1,
     VX_SHUTTER_GLOBAL = 2,

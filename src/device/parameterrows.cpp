@@ -152,7 +152,7 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
         prop(features, "Level trigger",  Prop::LevelTrigger,  1,    217, 1),
         prop(features, "Column noise",   Prop::NoiseCorrection, 1,  490, 1),
         prop(features, "Shutter option", Prop::ShutterOption, word, 218, 5),
-        {features, "Board word", &set.boardWord, 0, word, 223, 5, (facts.features & sensor::wordFeature) != 0},
+        {features, "Board word", &set.boardWord, 0, word, 223, 5, bool(facts.features & sensor::feature::word)},
 
         {merge, "Mode",            &s.partial.mode,   0, sensor::PartialReadout::lastMode, 228, 1, partial},
         {merge, "Mode",            &s.partial.mode,   0, sensor::PartialReadout::lastMode, 615, 1, partial}, // where other readers look
@@ -352,7 +352,7 @@ Rect RectOf(const Area &area) { return ::RectOf(area.x, area.y, area.width, area
 uint32_t BoardWordOf(const sensor::Setup &setup)
 {
     uint32_t word = 0;
-    if (const auto kept = setup.boardFeatures.find(sensor::wordFeature); kept != setup.boardFeatures.end())
+    if (const auto kept = setup.boardFeatures.find(sensor::feature::word); kept != setup.boardFeatures.end())
         std::memcpy(&word, kept->second.data(), sizeof word);
     return word;
 }
@@ -427,7 +427,7 @@ void CompleteSensor(ParameterSet &set, const CSensorBase &present)
     next.windows.assign(set.windows.begin(), std::ranges::find_if(set.windows, isEmpty));
     const auto word = std::as_bytes(std::span(&set.boardWord, 1));
     if (set.boardWord != BoardWordOf(next))
-        next.boardFeatures[sensor::wordFeature].assign(word.begin(), word.end());
+        next.boardFeatures[sensor::feature::word].assign(word.begin(), word.end());
 }
 
 } // namespace

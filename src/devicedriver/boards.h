@@ -17,6 +17,21 @@ constexpr bool CanMulticast(uint8_t boardType)
     return InterfaceOf(boardType) == interface::network && boardType != firstNetworkBoard;
 }
 
+// What a board can do, one bit each. The bit also names the record that it takes for that; those that are
+// known by their records stand in records.h.
+namespace feature {
+inline constexpr uint32_t colorGains = 0x2;
+inline constexpr uint32_t columnBinning = 0x10, lineBinning = 0x20;
+inline constexpr uint32_t columnSubsampling = 0x40, lineSubsampling = 0x80;
+inline constexpr uint32_t balanceArea = 0x100, brightnessArea = 0x200; // in which it measures
+inline constexpr uint32_t testImages = 0x400;
+inline constexpr uint32_t columnCrop = 0x800, lineCrop = 0x80000;
+inline constexpr uint32_t partialReadout = 0x1000;
+inline constexpr uint32_t exposureWindows = 0x2000;
+inline constexpr uint32_t i2cCommand = 0x100000;
+inline constexpr uint32_t triple = 0x40000, word = 0x800000; // of numbers that it understands itself
+} // namespace feature
+
 struct BoardKind {
     uint8_t type;
     const char *productLine, *ofSubType5 = productLine; // in the camera's name

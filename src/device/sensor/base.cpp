@@ -108,7 +108,7 @@ void CSensorBase::FollowBoard(bool anew)
              [this](const auto &factors) { owner.SetColorGains(factors[0], factors[1], factors[2]); });
 
     // Cameras that measure brightness and colours themselves count from the picture's corner.
-    for (size_t kind = 0; const uint32_t feature : {0x200U, 0x100U}) {
+    for (size_t kind = 0; const uint32_t feature : {feature::brightnessArea, feature::balanceArea}) {
         const Rect &image = wanted.area, part = wanted.measuring[kind].value_or(image);
         const int top = Turned() ? image.bottom - part.bottom : part.top - image.top;
         const Rect within = RectOf(part.left - image.left, top, part.Width(), part.Height());

@@ -11,10 +11,7 @@
 
 namespace sensor {
 
-// Records that a board may take, as bits of its features.
-namespace feature {
-inline constexpr uint32_t colorGains = 0x2, testImages = 0x400, columnCrop = 0x800, lineCrop = 0x80000;
-}
+namespace feature = devicedriver::feature;
 
 // What a camera behind the SDK tells of its signals.
 struct Signals {

@@ -17,15 +17,13 @@ struct Parts {
 
 // ---- Records that the board keeps; what they are good for is its own matter
 
-enum : uint32_t { tripleFeature = 0x40000, i2cFeature = 0x100000 };
-
 using Triple = std::array<int32_t, 3>;      // 1, 0 to 3, 0 or 1; the latter two may be -1: not given
 using I2cCommand = std::array<uint8_t, 22>; // the third: the device's address, shifted left by one
 
-void CheckBoardHas(Parts &parts, uint32_t feature)
+void CheckBoardHas(Parts &parts, uint32_t which)
 {
     const BoardFacts &facts = parts.board.Facts();
-    Require(feature == i2cFeature ? facts.IsUsb3() : facts.Has(feature), error::notSupported);
+    Require(which == feature::i2cCommand ? facts.IsUsb3() : facts.Has(which), error::notSupported);
 }
 
 template <class Record, uint32_t feature> Record GetKept(Parts &parts)
@@ -48,21 +46,21 @@ template <class Record, uint32_t feature> void Keep(Parts &parts, Record record)
 
 Triple GetTriple(Parts &parts)
 {
-    const auto [given, a, b] = GetKept<Triple, tripleFeature>(parts);
+    const auto [given, a, b] = GetKept<Triple, feature::triple>(parts);
     return {given != 0, a, b};
 }
 
 void SetTriple(Parts &parts, Triple triple)
 {
-    CheckBoardHas(parts, tripleFeature);
+    CheckBoardHas(parts, feature::triple);
     const auto [enable, a, b] = triple;
     Require(enable == 1 && a >= -1 && a <= 3 && b >= -1 && b <= 1);
-    Keep<Triple, tripleFeature>(parts, {4 | (b >= 0) << 1 | (a >= 0), a, b});
+    Keep<Triple, feature::triple>(parts, {4 | (b >= 0) << 1 | (a >= 0), a, b});
 }
 
 uint32_t GetStandardWord(Parts &parts)
 {
-    CheckBoardHas(parts, wordFeature);
+    CheckBoardHas(parts, feature::word);
     return 0;
 }
 
@@ -70,10 +68,10 @@ void HasI2cCommand(Parts &parts, uint32_t &answer) { answer |= parts.board.Facts
 
 void SetI2cCommand(Parts &parts, I2cCommand command)
 {
-    CheckBoardHas(parts, i2cFeature);
+    CheckBoardHas(parts, feature::i2cCommand);
     Require(!parts.sensor.IsOwnI2cAddress(command[2] >> 1));
     std::fill(&command[7], &command[18], uint8_t(0));
-    Keep<I2cCommand, i2cFeature>(parts, command);
+    Keep<I2cCommand, feature::i2cCommand>(parts, command);
 }
 
 uint32_t GetSupported(Parts &parts)
@@ -83,8 +81,9 @@ uint32_t GetSupported(Parts &parts)
     constexpr uint8_t firmwareBit = 4;
     const bool byFirmware = CodeOf([&] { parts.board.Driver().Ask(question, 14, 14); }) == error::none &&
                             (question.Get(6) & firmwareBit);
-    return parts.chip.Features() | (facts.HasNewerLogic() ? 0x2000000u : 0) |
-           (facts.Has(tripleFeature) ? 0x10000u : 0) | (byFirmware ? 0x4000000u : 0);
+    constexpr uint32_t newerLogic = 0x2000000, announced = 0x4000000; // no commands belong to these two
+    return parts.chip.Features() | (facts.Has(feature::triple) ? VX_FEATURE_CAN_BOARD_RECORD : 0) |
+           (facts.HasNewerLogic() ? newerLogic : 0) | (byFirmware ? announced : 0);
 }
 
 // ---- The shutter
@@ -260,10 +259,10 @@ constexpr CommandOf<Parts &> features[] = {
     Row<GetTriple>(VX_FEATURE_GET_BOARD_RECORD),
     Row<SetTriple>(VX_FEATURE_SET_BOARD_RECORD),
     Row<GetStandardWord>(VX_FEATURE_GET_BOARD_WORD_DEFAULT),
-    Row<GetKept<uint32_t, wordFeature>>(VX_FEATURE_GET_BOARD_WORD),
-    Row<Keep<uint32_t, wordFeature>>(VX_FEATURE_SET_BOARD_WORD),
+    Row<GetKept<uint32_t, feature::word>>(VX_FEATURE_GET_BOARD_WORD),
+    Row<Keep<uint32_t, feature::word>>(VX_FEATURE_SET_BOARD_WORD),
     Row<HasI2cCommand>(VX_FEATURE_HAS_I2C_COMMAND),
-    Row<GetKept<I2cCommand, i2cFeature>>(VX_FEATURE_GET_I2C_COMMAND),
+    Row<GetKept<I2cCommand, feature::i2cCommand>>(VX_FEATURE_GET_I2C_COMMAND),
     Row<SetI2cCommand>(VX_FEATURE_SET_I2C_COMMAND),
 };
 

@@ -24,7 +24,7 @@ LvdsWords LvdsFormat::Words() const
         range = clock < 163 || clock > 400 ? 0 : clock <= 250 ? 1 : clock <= 325 ? 2 : 3;
     else
         range = clock < 126 || clock > 400 ? 0 : clock <= 250 ? 1 : 2;
-    const uint32_t depthCode = depth == 1 ? 0 : depth == 4 ? 2 : 1;
+    const uint32_t depthCode = depth == eightBits ? 0 : depth == VX_BIT_DEPTH_12 ? 2 : 1;
     const uint32_t laneCode = lanes == 4 ? 1 : lanes == 8 ? 2 : 0;
     const uint32_t rateCode = rate == 4 ? 2 : rate == 2 ? 1 : 0;
     return {.control = range << 4 | depthCode << 8 | laneCode << 12 | rateCode << 16};

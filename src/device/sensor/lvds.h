@@ -1,6 +1,7 @@
 // The serial lanes between an image sensor and its board, seen from the board.
 #pragma once
 #include "devicedriver/cdriver.h"
+#include "vexo.h"
 
 namespace sensor {
 
@@ -12,11 +13,13 @@ struct LvdsWords {
 
 // The control word as most families have it.
 struct LvdsFormat {
-    uint32_t clock = 0;        // MHz
-    uint8_t lanes = 0;         // 2, 4 or 8
-    uint8_t depth = 2;         // of the samples: 1 8 bits, 2 10 bits, 4 12 bits
-    uint8_t rate = 1;          // class of the pixel clock: 1, 2 or 4
-    bool newerNetwork = false; // these boards divide the clocks into other ranges
+    static constexpr uint8_t eightBits = 1;
+
+    uint32_t clock = 0;              // MHz
+    uint8_t lanes = 0;               // 2, 4 or 8
+    uint8_t depth = VX_BIT_DEPTH_10; // of the samples; or eightBits
+    uint8_t rate = 1;                // class of the pixel clock: 1, 2 or 4
+    bool newerNetwork = false;       // these boards divide the clocks into other ranges
     LvdsWords Words() const;
 };
 

@@ -36,6 +36,10 @@ private:
     static int Factor(uint32_t bit);
 };
 
+inline constexpr uint32_t byTwo = VX_HORIZONTAL_2 | VX_VERTICAL_2, byThree = VX_HORIZONTAL_3 | VX_VERTICAL_3,
+                          byFour = VX_HORIZONTAL_4 | VX_VERTICAL_4;
+inline constexpr uint32_t keepsColors = VX_REDUCTION_KEEPS_COLORS, losesColors = VX_REDUCTION_LOSES_COLORS;
+
 // By how much both modes together reduce an image.
 inline Size FactorsOf(ModeWord binning, ModeWord subsampling)
 {
@@ -169,6 +173,13 @@ struct HotPixelTraits {
     bool refusesOwnCorrection = false; // it has none, like the others, but doesn't pass over the wish
     bool listIsLocked = false;         // that of the factory, but while the chip is held in its reset
 };
+
+// The test images that many sensors have.
+inline constexpr uint32_t whiteImage = VX_TEST_IMAGE_WHITE, blackImage = VX_TEST_IMAGE_BLACK,
+                          greyImage = VX_TEST_IMAGE_GREY;
+inline constexpr uint32_t redImage = VX_TEST_IMAGE_RED, greenImage = VX_TEST_IMAGE_GREEN,
+                          blueImage = VX_TEST_IMAGE_BLUE;
+inline constexpr uint32_t colorBars = VX_TEST_IMAGE_COLOR_BARS, fadingBars = 0x2000;
 
 // What a board that can do it may add to a sensor's own.
 struct BoardPart {

@@ -36,8 +36,8 @@ Origin CSensorBase::GetOrigin() const
                   .y = axis(&ModeWord::FactorY, sent.top, sent.Height(), VX_MIRROR_UP_DOWN, shifts.y),
                   .size = {picture.area.Width(), picture.area.Height()},
                   .bayer = chip->Colors() == formats::ColorKind::Bayer,
-                  .binningKeepsColors =
-                      wanted.binning.bits && chip->IsColor() && chip->SupportedReductions().binningKind == 1,
+                  .binningKeepsColors = wanted.binning.bits && chip->IsColor() &&
+                                        chip->SupportedReductions().binningKind == keepsColors,
                   .boardRepairs = BoardRepairs()};
     origin.factory = chip->RulesOfFactoryList();
     origin.y.skipsPairs = picture.order.group && !wanted.partial; // one line of each exposure

@@ -4,8 +4,6 @@
 namespace sensor {
 namespace {
 
-constexpr uint32_t boardFeature = 0x1000;
-
 VxIntegerRange RangeOf(int least, int most, int step)
 {
     return {static_cast<uint32_t>(least), static_cast<uint32_t>(most), static_cast<uint32_t>(step)};
@@ -113,18 +111,18 @@ PartialReadout PartialReadoutRules::SetSecond(PartialReadout readout, int line) 
 
 bool TakesLineTriggers(const Board &board)
 {
-    return board.Facts().Has(boardFeature) && board.Facts().Kind().lineTriggers;
+    return board.Facts().Has(feature::partialReadout) && board.Facts().Kind().lineTriggers;
 }
 
 uint32_t LastPartialReadoutMode(const Board &board)
 {
-    if (!board.Facts().Has(boardFeature)) return PartialReadout::off;
+    if (!board.Facts().Has(feature::partialReadout)) return PartialReadout::off;
     return TakesLineTriggers(board) ? PartialReadout::lastMode : PartialReadout::freeRunning;
 }
 
 uint32_t PartialReadoutModes(const Board &board, uint32_t untriggered)
 {
-    if (!board.Facts().Has(boardFeature)) return 0;
+    if (!board.Facts().Has(feature::partialReadout)) return 0;
     if (!TakesLineTriggers(board)) return PartialReadoutRules::freeRunningMode;
     return TriggeredReadoutModes(board, untriggered);
 }
@@ -144,14 +142,14 @@ uint32_t TriggeredReadoutModes(const Board &board, uint32_t untriggered)
 
 void WritePartialReadout(const Board &board, const PartialReadout &readout, int imageHeight)
 {
-    if (!board.Facts().Has(boardFeature)) return;
+    if (!board.Facts().Has(feature::partialReadout)) return;
     const uint32_t line = readout.IoLine();
     const struct {
         uint32_t readouts, triggered;
         uint32_t input, otherEdge; // I/O lines count from 2
     } record{readout ? static_cast<uint32_t>(readout.Readouts(imageHeight)) : 0, readout.IsTriggered(),
              line ? line + 1 : 0, line && readout.mode % 2 == 0};
-    board.Driver().WriteFeature(boardFeature, record);
+    board.Driver().WriteFeature(feature::partialReadout, record);
 }
 
 } // namespace sensor

@@ -65,8 +65,10 @@ formats::LineOrder OrderOf(const Setup &settings, const Sensor &chip)
 
 Reductions CSensorBase::ReadBoardModes() const
 {
-    return {.binning = ReadModes(owner, 0x20, 0x10) & chip->Row().byBoard.binning,
-            .subsampling = ReadModes(owner, 0x80, 0x40) & chip->Row().byBoard.subsampling};
+    return {.binning =
+                ReadModes(owner, feature::lineBinning, feature::columnBinning) & chip->Row().byBoard.binning,
+            .subsampling = ReadModes(owner, feature::lineSubsampling, feature::columnSubsampling) &
+                           chip->Row().byBoard.subsampling};
 }
 
 Reductions CSensorBase::GetSupportedReductions() const

@@ -80,11 +80,10 @@ void Sensor::Command(Group group, uint32_t number, std::span<std::byte> record)
             std::ranges::fill(record.first(sizeof(uint32_t)), std::byte(0));
         Fail(error::unspecified);
     }
-    const uint32_t query = group == Group::ScenePreset ? 1 : 0;
-    const bool scale =
-        group == Group::Sharpness || group == Group::Saturation; // its first six numbers all ask
+    const uint32_t query = group == Group::ScenePreset ? VX_SCENE_GET_SUPPORTED : 0;
+    const bool scale = group == Group::Sharpness || group == Group::Saturation;
     if (scale || number == query) Require(record.size() == sizeof(uint32_t));
-    if (number == query || (scale && number < 6)) std::ranges::fill(record, std::byte(0));
+    if (number == query || (scale && number < VX_LEVEL_SET)) std::ranges::fill(record, std::byte(0));
     Require(number == query && group != Group::ScenePreset, error::notSupportedByCamera);
 }
 

@@ -30,7 +30,7 @@ struct Clocks {
     uint32_t Nearest(uint32_t mhz) const; // of those on offer
 };
 
-// The modes that the sensor applies itself. Kinds: 1 keeps the colours, 2 does not, 0 none.
+// The modes that the sensor applies itself, and their kinds: keepsColors, losesColors or 0.
 struct Reductions {
     uint32_t binning = 0, binningKind = 0;
     uint32_t subsampling = 0, subsamplingKind = 0;
@@ -203,6 +203,8 @@ public:
     virtual std::optional<Sequenced> SequencedRegisters() { return {}; } // nothing: it can't be sequenced
 
 protected:
+    uint32_t UsualKind() const { return IsColor() ? keepsColors : losesColors; } // of a reduction
+
     // The chip's share in these settings.
     uint32_t OwnMirror() const { return Current().mirror & Mirrors(); }
     TestImage OwnTestImage() const

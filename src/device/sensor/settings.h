@@ -23,7 +23,7 @@ enum class Prop : uint8_t {
     GlobalShutter,
     LongExposure,
     LongExposureRate, // highest frame rate with long exposure; 0: no limit
-    BitDepth,         // of the samples: 2 10 bits, 4 12 bits
+    BitDepth,         // of the samples: VX_BIT_DEPTH_...
     MoreClocks,       // pixel clocks above the usual ones
     FixedFrame,       // a frame keeps its lines whatever changes, as far as it can
     GainStage,        // a further gain, in percent above 1
@@ -43,8 +43,6 @@ enum class Prop : uint8_t {
     RepeatedStart, // on the board's bus
     Count
 };
-
-inline constexpr uint32_t wordFeature = 0x800000; // a record of the board that is one number
 
 struct TestImage {
     uint32_t image = 0, value = 0; // image 0: off

@@ -37,7 +37,8 @@ constexpr Model RowOf(const ColorMatrices &colors, int widthStep, uint32_t extra
             .blackLevelKinds = {.endsLive = true},
             .automaticBlackLevel = true,
             .exposure = 50,
-            .testImages = test::all,
+            .testImages =
+                whiteImage | blackImage | colorBars | fadingBars | redImage | greenImage | blueImage,
             .byBoard = allItCan,
             .wholeFormat = "4912 x 3684  (18M)",
             .debounceOnSmallLogic = false,

@@ -30,7 +30,10 @@ public:
     uint32_t ReadFpgaRegister(uint32_t address) override;
     void WriteFpgaRegister(uint32_t address, uint32_t value) override;
 
-    Reductions SupportedReductions() const override { return {mipi ? 0x3u : 0xFu, 1, 0xF, 1}; }
+    Reductions SupportedReductions() const override
+    {
+        return {mipi ? byTwo : byTwo | byFour, keepsColors, byTwo | byFour, keepsColors};
+    }
     uint32_t Mirrors() const override { return VX_MIRROR_LEFT_RIGHT; }
     std::vector<ImageFormat> Formats() const override;
     formats::LinePadding Padding() const override;

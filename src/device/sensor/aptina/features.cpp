@@ -34,8 +34,7 @@ void CheckNumber(uint32_t address)
 
 uint32_t AptinaSensor::Features() const
 {
-    constexpr uint32_t hasBitDepth = 0x1000, hasTemperature = 0x2000;
-    return hasTemperature | (extended ? hasBitDepth : 0);
+    return VX_FEATURE_CAN_TEMPERATURE | (extended ? VX_FEATURE_CAN_BIT_DEPTH : 0);
 }
 
 std::optional<PropRange> AptinaSensor::RangeOf(Prop prop) const
@@ -43,7 +42,8 @@ std::optional<PropRange> AptinaSensor::RangeOf(Prop prop) const
     constexpr PropRange atStandstill{.frames = Frames::Stop};
     if (prop == Prop::GlobalShutter && extended) return atStandstill;
     if (prop == Prop::LongExposure && longExposures) return atStandstill;
-    if (prop == Prop::BitDepth && !mipi) return PropRange{2, 4, 2, 2, Frames::End};
+    if (prop == Prop::BitDepth && !mipi)
+        return PropRange{VX_BIT_DEPTH_10, VX_BIT_DEPTH_12, 2, VX_BIT_DEPTH_10, Frames::End};
     if (prop == Prop::HotPixelCorrection) return PropRange{.standard = 1, .frames = Frames::Stop};
     return {};
 }

@@ -57,19 +57,4 @@ enum : uint16_t {
 // Bits of the control register.
 inline constexpr uint32_t streams = 0x4, takesTrigger = 0x100, holds = 0x8000;
 
-// Its test images, by their bits.
-namespace test {
-enum : uint32_t {
-    white = 0x1,
-    black = 0x2,
-    bars = 0x400,
-    fadingBars = 0x2000,
-    red = 0x1000000, // this and the next two: one colour gets the value, the others keep theirs
-    green = 0x2000000,
-    blue = 0x4000000,
-    oneColor = red | green | blue,
-    all = white | black | bars | fadingBars | oneColor,
-};
-}
-
 } // namespace sensor::aptina

@@ -52,6 +52,9 @@ GainSteps MipiSteps()
     return steps;
 }
 
+// Test images in which one colour gets the value, and the others keep theirs.
+constexpr uint32_t oneColor = redImage | greenImage | blueImage;
+
 double ColorFactor(int gain) { return 1 + 0.03 * gain; }
 
 } // namespace
@@ -74,15 +77,14 @@ Amplification AptinaSensor::AmplificationAt(int gain) const
 
 std::pair<uint32_t, uint32_t> AptinaSensor::TestImageRange(uint32_t image) const
 {
-    return {0, image & test::oneColor ? 4095 : 0};
+    return {0, image & oneColor ? 4095 : 0};
 }
 
 void AptinaSensor::SettleTestColor()
 {
     const auto [image, value] = std::pair(state.test.image, static_cast<uint16_t>(state.test.value));
-    if (image & (test::white | test::black)) state.testColor.fill(image == test::white ? 0xFFFF : 0);
-    if (image & test::oneColor)
-        state.testColor[image == test::red ? 0 : image == test::green ? 1 : 2] = value;
+    if (image & (whiteImage | blackImage)) state.testColor.fill(image == whiteImage ? 0xFFFF : 0);
+    if (image & oneColor) state.testColor[image == redImage ? 0 : image == greenImage ? 1 : 2] = value;
 }
 
 void AptinaSensor::WriteSignal(RegisterBatch &batch) const
@@ -116,7 +118,7 @@ void AptinaSensor::WriteSignal(RegisterBatch &batch) const
     batch.Put(at::blackLevel, 2 * state.blackLevel);
 
     const uint32_t image = OwnTestImage().image;
-    batch.Put(at::testPattern, image == test::fadingBars ? 3 : image == test::bars ? 2 : image != 0);
+    batch.Put(at::testPattern, image == fadingBars ? 3 : image == colorBars ? 2 : image != 0);
     batch.Put(at::testRed, state.testColor[0]);
     batch.Put(at::testGreen1, state.testColor[1]);
     batch.Put(at::testGreen2, state.testColor[1]);

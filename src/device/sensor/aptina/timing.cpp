@@ -20,7 +20,8 @@ std::vector<Clock> AptinaSensor::Offered() const
     const uint32_t mode = board.ColorMode();
     if (mipi) return MipiClocks(formats::ModeOf(mode).SampleBits() > 8 ? 10 : 8);
     const uint8_t highestRate = board.ConvertsInCamera() ? 1 : formats::IsPlain(mode) ? 4 : 2;
-    return LvdsClocks(state[Prop::BitDepth] == 4 ? 12 : 10, state.clockOptions, highestRate);
+    return LvdsClocks(state[Prop::BitDepth] == int{VX_BIT_DEPTH_12} ? 12 : 10, state.clockOptions,
+                      highestRate);
 }
 
 Clocks AptinaSensor::PixelClocks() const
@@ -38,7 +39,7 @@ Clock AptinaSensor::NearestClock() const
 
 void AptinaSensor::SettleClock()
 {
-    Require(state[Prop::BitDepth] != 4 || extended, error::notSupported);
+    Require(state[Prop::BitDepth] != int{VX_BIT_DEPTH_12} || extended, error::notSupported);
     state.clock = NearestClock();
     state.clockMHz = state.clock.mhz;
 }

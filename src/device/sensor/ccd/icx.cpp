@@ -13,7 +13,6 @@ using namespace icx;
 using devicedriver::ad9895::GainRecord, devicedriver::ad9895::TimingRecord;
 
 constexpr uint32_t leastClock = 5, standardClock = 20, mostClock = 30;
-constexpr uint32_t whiteImage = 1, blackImage = 2;
 enum Operation { converting = 16, dozing = 17, off = 19 };
 enum Control { colorGainsOn = 9, outputsOpen = 32 };
 constexpr int largestGainCode = 1023;
@@ -51,7 +50,8 @@ public:
 
     Reductions SupportedReductions() const override
     {
-        return {0x15, 2, row.subsampling, row.subsamplingKind};
+        return {VX_VERTICAL_2 | VX_VERTICAL_3 | VX_VERTICAL_4, losesColors, row.subsampling,
+                row.subsamplingKind};
     }
     std::vector<ImageFormat> Formats() const override { return {row.formats.begin(), row.formats.end()}; }
     FactoryRules RulesOfFactoryList() const override { return {20, row.factoryColumn - offset}; }

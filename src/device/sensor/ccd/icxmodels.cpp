@@ -11,7 +11,7 @@ constexpr Model Common(std::string_view name, const ColorMatrices &colors, uint3
             .areas = {.least = least, .positionStep = {2, 2}},
             .colors = &colors,
             .automaticBlackLevel = true,
-            .testImages = 0x3, // white, black
+            .testImages = whiteImage | blackImage,
             .hotPixels = {.refusesOwnCorrection = true},
             .byBoard = {0x2A, boardSubsampling}};
 }
@@ -70,7 +70,7 @@ constexpr IcxModel models[] = {
          .shutter = {1, 6, 12, 1, 23, 0}, .gate = {1, 1, 475, 1, 31, 0},
          .sweepLines = 1, .gateMasks = {0, 0x8, 0, 0}, .skipsMore = {0, 1, 0, 0}},
      .frameRate = 30, .leastGainCode = {530, 402},
-     .subsampling = 0x1, .subsamplingKind = 1, .longestExposure = 1'800'000},
+     .subsampling = 0x1, .subsamplingKind = keepsColors, .longestExposure = 1'800'000},
 
     {.common = Common("ICX204", colors204), .program = programs::icx204,
      .timing = {
@@ -82,7 +82,7 @@ constexpr IcxModel models[] = {
          .shutter = {1, 1, 80, 1, 40, 0}, .gate = {1, 40, 20, 1, 51, 0},
          .scaledFrom = 20, .gateInNextLine = true, .binsEarly = {0, 1, 1, 1}},
      .frameRate = 15, .leastGainCode = {520, 440}, .formats = formats204,
-     .subsamplingKind = 1, .offsets = {-2, 0}, .factoryColumn = 8, .retimes = false},
+     .subsamplingKind = keepsColors, .offsets = {-2, 0}, .factoryColumn = 8, .retimes = false},
 
     {.common = Common("ICX205", colors205, 0x8), .program = programs::icx205,
      .timing = {
@@ -94,7 +94,7 @@ constexpr IcxModel models[] = {
          .shutter = {1, 1, 192, 1, 64, 0}, .gate = {1, 1, 911, 1, 90, 0},
          .leastExtraLines = 166, .gateMasks = {0, 0, 0, 0x8}, .binsEarly = {0, 1, 0, 0}},
      .frameRate = 10, .leastGainCode = {480, 374}, .formats = formats205,
-     .subsampling = 0x4, .subsamplingKind = 1, .offsets = {-48, 48}, .factoryColumn = 56,
+     .subsampling = 0x4, .subsamplingKind = keepsColors, .offsets = {-48, 48}, .factoryColumn = 56,
      .leastWidthBinned = 640},
 
     {.common = Common("ICX274", colors274, 0xA, {320, 240}), .program = programs::icx274,
@@ -107,7 +107,7 @@ constexpr IcxModel models[] = {
          .shutter = {1, 7, 18, 1, 60, 0}, .gate = {1, 1, 1100, 1, 150, 0},
          .reducesFast = true, .gateMasks = {0xFC0, 0xFC8, 0, 0xFDE}, .skipsMore = {0, 1, 0, 4}},
      .frameRate = 5, .leastGainCode = {480, 372}, .formats = formats274,
-     .subsampling = 0x5, .subsamplingKind = 1, .longestExposure = 5000, .offsets = {-2, 0},
+     .subsampling = 0x5, .subsamplingKind = keepsColors, .longestExposure = 5000, .offsets = {-2, 0},
      .factoryColumn = 26, .retimes = false},
 
     {.common = Common("ICX414", colors414), .program = programs::icx414,

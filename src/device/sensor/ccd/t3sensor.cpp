@@ -58,9 +58,8 @@ uint32_t TwelveTimes(const Row &row) { return RawGain(row, 12.062726176115802, 3
 constexpr struct Pattern {
     uint32_t image, type;
     bool colored = false, moves = false;
-} testPatterns[] = {
-    {0x1, 5},      {0x2, 6},     {0x20, 0}, {0x40, 1, true}, {0x80, 0, false, true}, {0x100, 1, true, true},
-    {0x400000, 3}, {0x800000, 4}};
+} testPatterns[] = {{whiteImage, 5},        {blackImage, 6},        {0x20, 0},     {0x40, 1, true},
+                    {0x80, 0, false, true}, {0x100, 1, true, true}, {0x400000, 3}, {0x800000, 4}};
 
 // From 8.0 to 12.8 V, in steps of 0.2.
 constexpr std::string_view voltageCodes = "2346789ACdEfGhJKLmNPRSUVW";
@@ -82,8 +81,7 @@ T3Sensor::T3Sensor(std::unique_ptr<const t3::Row> own, uint16_t id, Board &board
 
 Reductions T3Sensor::SupportedReductions() const
 {
-    constexpr uint32_t upToFour = 0x3F;
-    return {model.areas.least == model.size ? 0 : upToFour, 2, 0, 1};
+    return {model.areas.least == model.size ? 0 : byTwo | byThree | byFour, losesColors, 0, keepsColors};
 }
 
 Rect T3Sensor::Place(const Rect &area) const

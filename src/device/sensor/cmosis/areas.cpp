@@ -8,7 +8,8 @@ using namespace cmosis;
 
 Reductions CmosisSensor::SupportedReductions() const
 {
-    return {.subsampling = 0x1505, .subsamplingKind = IsColor() ? 1u : 2u}; // 2, 4, 6, 8 and 16 lines
+    return {.subsampling = VX_VERTICAL_2 | VX_VERTICAL_4 | VX_VERTICAL_6 | VX_VERTICAL_8 | VX_VERTICAL_16,
+            .subsamplingKind = UsualKind()};
 }
 
 AoiLimits CmosisSensor::Limits() const

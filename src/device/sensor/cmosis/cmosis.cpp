@@ -64,7 +64,7 @@ void CmosisSensor::SwitchClock()
     constexpr uint16_t linkControl = 0x123;
     constexpr uint8_t channels = 3, goes = 4; // of the supply; an option of the clock command
     CDriver &driver = board.Driver();
-    const bool twelveBits = state.depth == 4;
+    const bool twelveBits = state.depth == VX_BIT_DEPTH_12;
     const int bits = twelveBits ? 12 : 10;
     const auto word = static_cast<uint16_t>(SensorClock() * bits); // the bit rate of a lane
     const auto tellDriver = [&](uint32_t clock) { driver.Control(devicedriver::Request::Clock, clock); };
@@ -96,7 +96,7 @@ void CmosisSensor::SwitchClock()
 
 void CmosisSensor::WriteStartValues()
 {
-    const bool twelveBits = state.depth == 4;
+    const bool twelveBits = state.depth == VX_BIT_DEPTH_12;
     const uint32_t lanes = Divider() == 2 ? 0x01 : Divider() == 4 ? 0x11 : 0x55;
     const uint32_t outputMode = Divider() == 2 ? 3 : Divider() == 4 ? 2 : 1;
     // clang-format off

@@ -54,7 +54,7 @@ private:
 } // namespace cmosis
 
 struct CmosisState {
-    uint8_t depth = 0; // 2: 10 bits, 4: 12 bits
+    uint8_t depth = 0; // VX_BIT_DEPTH_...
 
     // As it was last worked out. Frame rate and exposure keep their shares when their ranges move.
     struct Timing {

@@ -17,9 +17,9 @@ uint32_t RampOf(double mhz, uint8_t depth)
 {
     constexpr double tenBits[] = {19, 22, 26, 29, 33, 35, 38, 42, 45, 48};
     constexpr double twelveBits[] = {15, 20, 22.5, 25, 27.5, 30, 32.5, 35, 37.5, 40};
-    const auto passed =
-        std::ranges::count_if(depth == 2 ? tenBits : twelveBits, [=](double from) { return mhz >= from; });
-    return static_cast<uint32_t>((depth == 2 ? 59 : 60) - passed);
+    const auto passed = std::ranges::count_if(depth == VX_BIT_DEPTH_10 ? tenBits : twelveBits,
+                                              [=](double from) { return mhz >= from; });
+    return static_cast<uint32_t>((depth == VX_BIT_DEPTH_10 ? 59 : 60) - passed);
 }
 
 } // namespace
@@ -43,7 +43,7 @@ void CmosisSensor::WriteGains()
 
 void CmosisSensor::WriteSignal(RegisterBatch &batch) const
 {
-    const bool twelveBits = state.depth == 4, boost = Is(Prop::GainBoost);
+    const bool twelveBits = state.depth == VX_BIT_DEPTH_12, boost = Is(Prop::GainBoost);
     int level = state.blackLevel;
     if (state.automaticBlackLevel && model.blackLevelKinds.switches)
         level += 100 - row->darkLevels[twelveBits][boost];
@@ -104,11 +104,11 @@ void CmosisSensor::FollowNoiseTable()
 
 std::optional<PropRange> CmosisSensor::RangeOf(Prop prop) const
 {
-    const double leastDepth = HasSlowClocksOnly() ? 4 : 2;
+    const double leastDepth = HasSlowClocksOnly() ? VX_BIT_DEPTH_12 : VX_BIT_DEPTH_10;
     if (prop == Prop::GainBoost || prop == Prop::CaptureOption) return PropRange();
     if (prop == Prop::GainStage) return PropRange{-10, 4}; // steps of the ramp
     if (prop == Prop::NoiseCorrection && CorrectsNoise()) return PropRange();
-    if (prop == Prop::BitDepth) return PropRange{0, 4, leastDepth, leastDepth, Frames::End};
+    if (prop == Prop::BitDepth) return PropRange{0, VX_BIT_DEPTH_12, leastDepth, leastDepth, Frames::End};
     if (prop == Prop::SecondExposure) return PropRange{1, 100, 1, 100, Frames::End};
     return {};
 }
@@ -121,7 +121,12 @@ void CmosisSensor::Accompany(Prop prop)
     for (const auto &[first, lines] : Windows()) Require(lines % 4 == 0, error::notSupported);
 }
 
-uint32_t CmosisSensor::Features() const { return CorrectsNoise() && HasFactoryTable() ? 0x3F00 : 0x3D00; }
+uint32_t CmosisSensor::Features() const
+{
+    return VX_FEATURE_CAN_PARTIAL_READOUT | VX_FEATURE_CAN_GAIN_STAGE | VX_FEATURE_CAN_CAPTURE_OPTION |
+           VX_FEATURE_CAN_BIT_DEPTH | VX_FEATURE_CAN_TEMPERATURE |
+           (CorrectsNoise() && HasFactoryTable() ? VX_FEATURE_CAN_NOISE_CORRECTION : 0);
+}
 
 void CmosisSensor::Command(Group group, uint32_t number, std::span<std::byte> record)
 {

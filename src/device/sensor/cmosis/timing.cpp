@@ -18,7 +18,7 @@ constexpr double longestFrame = 0.5;     // s
 
 uint8_t CmosisSensor::DepthFor(uint32_t mode) const
 {
-    return HasSlowClocksOnly() || formats::LayoutOf(mode).bits[0] > 8 ? 4 : 2;
+    return HasSlowClocksOnly() || formats::LayoutOf(mode).bits[0] > 8 ? VX_BIT_DEPTH_12 : VX_BIT_DEPTH_10;
 }
 
 uint8_t CmosisSensor::Depth() const
@@ -30,12 +30,13 @@ std::vector<uint32_t> CmosisSensor::AllClocks(uint8_t depth) const
 {
     const bool newerNetwork = board.Facts().Kind().newerNetwork;
     if (newerNetwork && row->fewClocksOnNewerNetwork)
-        return depth == 2 ? std::vector<uint32_t>{38, 60, 88, 120} : std::vector<uint32_t>{33, 60};
-    std::vector<uint32_t> list{depth == 2 ? 38u : 33u};
+        return depth == VX_BIT_DEPTH_10 ? std::vector<uint32_t>{38, 60, 88, 120}
+                                        : std::vector<uint32_t>{33, 60};
+    std::vector<uint32_t> list{depth == VX_BIT_DEPTH_10 ? 38u : 33u};
     const auto upTo = [&](uint32_t last, uint32_t step) {
         while (list.back() < last) list.push_back((list.back() / step + 1) * step);
     };
-    if (depth == 2) {
+    if (depth == VX_BIT_DEPTH_10) {
         upTo(newerNetwork ? 60 : 72, 2);
         upTo(144, 4);
         upTo(344, 8);
@@ -49,7 +50,7 @@ std::vector<uint32_t> CmosisSensor::AllClocks(uint8_t depth) const
 
 Clocks CmosisSensor::PixelClocks() const
 {
-    const bool newerNetwork = board.Facts().Kind().newerNetwork, tenBits = Depth() == 2;
+    const bool newerNetwork = board.Facts().Kind().newerNetwork, tenBits = Depth() == VX_BIT_DEPTH_10;
     const formats::PixelLayout &layout = formats::LayoutOf(board.ColorMode());
     const bool convertsInCamera = board.ConvertsInCamera() && (IsColor() || layout.family != layout.Grey);
     const bool scans = state.partial.mode == PartialReadout::freeRunning;
@@ -80,10 +81,10 @@ void CmosisSensor::SettleClock()
 uint8_t CmosisSensor::Divider() const
 {
     const bool newerNetwork = board.Facts().Kind().newerNetwork;
-    const uint32_t mostOnTwoLanes = state.depth == 2 ? newerNetwork ? 60 : 80
-                                    : newerNetwork   ? 50
-                                    : compatible     ? 80
-                                                     : 75;
+    const uint32_t mostOnTwoLanes = state.depth == VX_BIT_DEPTH_10 ? newerNetwork ? 60 : 80
+                                    : newerNetwork                 ? 50
+                                    : compatible                   ? 80
+                                                                   : 75;
     return state.clockMHz <= mostOnTwoLanes ? 2 : state.clockMHz <= 160 ? 4 : 8;
 }
 
@@ -109,7 +110,8 @@ uint32_t CmosisSensor::Converters(uint32_t mode, uint32_t mask) const
     if (!layout.raw && IsColor() && aoi.Height() == 2 && !state.partial) return 0;
     const uint32_t format = formats::FormatOf(mode);
     const bool deep = layout.bits[0] > 8, slow = HasSlowClocksOnly();
-    if (board.Facts().anyClock && format >= 25 && format <= 31 && state.clockMHz > AllClocks(4).back())
+    if (board.Facts().anyClock && format >= 25 && format <= 31 &&
+        state.clockMHz > AllClocks(VX_BIT_DEPTH_12).back())
         return 0;
     if (slow && deep && layout.family == layout.Grey) return 0;
     const bool passesOnly = NeedsFastLink(state.clockMHz) || state.partial || slow;
@@ -145,7 +147,7 @@ Range CmosisSensor::Exposures() const
     if (!state.partial) {
         const double free = 1000 / state.frameRate - OverheadUnits() * UnitMs();
         most = ToUnits(free + ToMs(0)) - (subsampling.FactorY() == 16 ? 3 : 2) * step;
-    } else if (state.depth == 4 && state.clockMHz == 80 && !compatible) {
+    } else if (state.depth == VX_BIT_DEPTH_12 && state.clockMHz == 80 && !compatible) {
         most = ToUnits(ToMs(most) / 2);
     }
     return {ToMs(least), ToMs(std::max(most, least)), step * UnitMs()};

@@ -70,7 +70,7 @@ void E2vSensor::CheckModes() const
                 (Shutter() & row->shutterModes),
             row->windows ? error::notSupported : error::invalidParameter);
     Require(state[Prop::LogGain] >= 0 && state[Prop::LogGain] < double(row->log.gains.size()));
-    Require(binning.bits == 0 || binning.bits == 3);
+    Require(binning.bits == 0 || binning.bits == byTwo);
     Require(state.automaticBlackLevel || model.blackLevelKinds.switches, error::notSupported);
     excluded(Is(Prop::LineScan), binning.bits || state.partial);
     excluded(bool(state.turns), binning.bits || state.scaler || state.partial || state.areas.active);

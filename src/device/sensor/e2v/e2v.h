@@ -102,7 +102,7 @@ public:
     uint16_t GetExtendedRegister(uint32_t number) override;
     void SetExtendedRegister(uint32_t number, uint16_t value) override;
 
-    Reductions SupportedReductions() const override { return {3, IsColor() ? 1u : 2u}; }
+    Reductions SupportedReductions() const override { return {byTwo, UsualKind()}; }
     AoiLimits Limits() const override;
     Rect Place(const Rect &area) const override;
     uint32_t Mirrors() const override { return VX_MIRROR_UP_DOWN | VX_MIRROR_LEFT_RIGHT; }
@@ -204,7 +204,6 @@ private:
 
     // board.cpp
     struct WindowTable {
-        static constexpr uint32_t feature = 0x2000;
         static constexpr double tick = 5e-5;                          // ms
         static constexpr double leastTime = 0.0001, leastSum = 0.016; // of pause and length
         struct Ticks {

@@ -180,11 +180,11 @@ constexpr CommandOf<E2vSensor &> features[] = {
 
 uint32_t E2vSensor::Features() const
 {
-    constexpr uint32_t lineScan = 0xC, logMode = 0x20, partial = 0x100, windows = 0x80000,
-                       repeatedStart = 0x400000;
-    return row->shutterModes | logMode | (Has(Prop::LineScan) ? lineScan : 0) |
-           (RulesOfPartialReadout() ? partial : 0) | (Has(Prop::WindowMode) ? windows : 0) |
-           (Has(Prop::RepeatedStart) ? repeatedStart : 0);
+    return row->shutterModes | VX_FEATURE_CAN_LOG_MODE |
+           (Has(Prop::LineScan) ? VX_FEATURE_CAN_LINE_SCAN | VX_FEATURE_CAN_SCANNED_LINE : 0) |
+           (RulesOfPartialReadout() ? VX_FEATURE_CAN_PARTIAL_READOUT : 0) |
+           (Has(Prop::WindowMode) ? VX_FEATURE_CAN_WINDOWS : 0) |
+           (Has(Prop::RepeatedStart) ? VX_FEATURE_CAN_REPEATED_START : 0);
 }
 
 void E2vSensor::Command(Group group, uint32_t number, std::span<std::byte> record)

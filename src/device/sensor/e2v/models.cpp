@@ -200,7 +200,8 @@ constexpr E2vModel Row560()
                  .partialClock = 86,
                  .partialClockOnNetwork = 85,
                  .rateOnSlowBoards = 15,
-                 .shutterModes = 0xC3,
+                 .shutterModes = VX_SHUTTER_ROLLING | VX_SHUTTER_GLOBAL | VX_SHUTTER_GLOBAL_START |
+                                 VX_SHUTTER_GLOBAL_ALTERNATIVE,
                  .blackLevels = {116, 128, 128},
                  .log = {2, -2, 12, 1, gains560, 3, Log560},
                  .firstTestImage = {0x7B, 0, 0x4},
@@ -230,7 +231,7 @@ constexpr E2vModel Row570()
                  .partialClock = 128,
                  .partialClockOnNetwork = 72,
                  .rateOnSlowBoards = 11.46,
-                 .shutterModes = 0x43,
+                 .shutterModes = VX_SHUTTER_ROLLING | VX_SHUTTER_GLOBAL | VX_SHUTTER_GLOBAL_START,
                  .blackLevels = {90, 132, 127},
                  .log = {6, 0, 8, 6, gains570, 1, Log570},
                  .firstTestImage = {0x77, 0, 0x1000},

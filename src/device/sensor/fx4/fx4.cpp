@@ -15,7 +15,7 @@ enum Moved : uint16_t { black = 2, regulator = 5, update = 9, reachedGain = 10, 
 constexpr uint32_t faults = 0xF, busy = 1 << 26, going = 1 << 27; // bits of run
 constexpr uint32_t pending = 1 << 27;                             // of frame: its change is under way
 constexpr uint32_t gainBits = 0x0FFFFFFE, unitGain = 32768;       // the code counts from bit 1
-constexpr uint32_t whiteImage = 1, blackImage = 2, patternImage = 0x10000000;
+constexpr uint32_t patternImage = 0x10000000;
 constexpr uint32_t pollMs = 11;
 
 struct Fx4Model {

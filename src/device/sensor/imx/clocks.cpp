@@ -42,7 +42,7 @@ ClockTable ClocksOf(const ClockPlan &plan, int lowest, bool network)
 
     const auto points = Used(plan.points);
     const auto curve = plan.curve[0].mhz ? Used(plan.curve) : points;
-    const int step = plan.depth == 4 ? 3 : 5;
+    const int step = plan.depth == VX_BIT_DEPTH_12 ? 3 : 5;
     for (int mhz = lowest; mhz < points.front().mhz; mhz += 10) {
         const auto line = static_cast<uint16_t>(step * std::floor(LineAt(curve, mhz) / step + 0.5));
         add({static_cast<uint16_t>(mhz), line, Clock::intermediate});

@@ -10,9 +10,6 @@ using namespace imx;
 
 namespace {
 
-// Bits of VX_FEATURE_GET_SUPPORTED.
-constexpr uint32_t hasGainStage = 0x400, hasBitDepth = 0x1000, hasMoreClocks = 0x40000;
-
 constexpr uint32_t optionRegister = 1;
 
 double PercentAbove1(double stage) { return std::round((stage - 1) * 100); }
@@ -23,8 +20,8 @@ uint32_t ImxSensor::Features() const
 {
     const BoardFacts &facts = board.Facts();
     uint32_t word = row.features;
-    if (!row.tenBits) word &= ~hasBitDepth;
-    if (row.overhead.extended && facts.IsNetwork()) word |= hasMoreClocks;
+    if (!row.tenBits) word &= ~uint32_t{VX_FEATURE_CAN_BIT_DEPTH};
+    if (row.overhead.extended && facts.IsNetwork()) word |= VX_FEATURE_CAN_MORE_CLOCKS;
     if (facts.IsUsb() && !facts.fullRateLink) word &= ~row.missingOnSlowLink;
     if (facts.Kind().smallLogic) word &= ~row.missingOnSmallLogic;
     return word;
@@ -39,14 +36,15 @@ std::optional<PropRange> ImxSensor::RangeOf(Prop prop) const
         return PropRange{.max = std::numeric_limits<double>::max(), .step = 0};
     if (prop == Prop::GainBoost || prop == Prop::FixedFrame) return PropRange();
     if (prop == Prop::CaptureOption || prop == Prop::LevelTrigger) return atStandstill;
-    if (prop == Prop::GainStage && (Features() & hasGainStage))
+    if (prop == Prop::GainStage && (Features() & VX_FEATURE_CAN_GAIN_STAGE))
         return PropRange{0, double(row.mostGainStage), 1, PercentAbove1(StandardGainStage())};
     const BoardFacts &facts = board.Facts();
     if (prop == Prop::ShutterOption && map.lateTrigger && (facts.Kind().largeLogic || facts.persistentMemory))
         return PropRange{.max = UINT32_MAX, .frames = Frames::Stop};
-    if (prop == Prop::BitDepth && (Features() & hasBitDepth))
-        return PropRange{2, 4, 2, double(row.standardDepth), Frames::End};
-    if (prop == Prop::MoreClocks && (Features() & hasMoreClocks)) return PropRange{.frames = Frames::End};
+    if (prop == Prop::BitDepth && (Features() & VX_FEATURE_CAN_BIT_DEPTH))
+        return PropRange{VX_BIT_DEPTH_10, VX_BIT_DEPTH_12, 2, double(row.standardDepth), Frames::End};
+    if (prop == Prop::MoreClocks && (Features() & VX_FEATURE_CAN_MORE_CLOCKS))
+        return PropRange{.frames = Frames::End};
     return {};
 }
 

@@ -158,7 +158,7 @@ void ImxSensor::WriteClock()
     RegisterBatch depth;
     for (const auto &list : {row.depths, row.depthPatch})
         for (const auto &[address, tenBits, twelveBits] : list)
-            depth.Write(address, clock.depth == 2 ? tenBits : twelveBits);
+            depth.Write(address, clock.depth == VX_BIT_DEPTH_10 ? tenBits : twelveBits);
     chip.Write(depth.registers);
     link.Configure(LvdsFormat{.clock = 592u / (2 * clock.divider),
                               .lanes = clock.lanes,
@@ -194,11 +194,10 @@ std::optional<Sequenced> ImxSensor::SequencedRegisters()
 
 Reductions ImxSensor::SupportedReductions() const
 {
-    const uint32_t kind = IsColor() ? 1 : 2;
     return {.binning = IsColor() ? 0 : row.monoBinning,
-            .binningKind = map.reduction ? kind : 0,
-            .subsampling = row.subsampling && board.Facts().secondLink ? 3 : row.subsampling,
-            .subsamplingKind = kind};
+            .binningKind = map.reduction ? UsualKind() : 0,
+            .subsampling = row.subsampling && board.Facts().secondLink ? byTwo : row.subsampling,
+            .subsamplingKind = UsualKind()};
 }
 
 int ImxSensor::LeastHeight() const

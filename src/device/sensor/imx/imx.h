@@ -17,10 +17,10 @@ inline constexpr uint8_t wideBlackLevel = 1; // an option: it reaches to the hig
 
 struct ImxState {
     imx::Clock clock;
-    uint8_t depth = 2;    // of the clocks that are on offer
-    int fixedFrame = 0;   // its lines; 0: none
-    double ratePlace = 1; // of the frame rate in its range; it is kept when the range moves
-    uint8_t options = 0;  // that applications write in place of a register
+    uint8_t depth = VX_BIT_DEPTH_10; // of the clocks that are on offer
+    int fixedFrame = 0;              // its lines; 0: none
+    double ratePlace = 1;            // of the frame rate in its range; it is kept when the range moves
+    uint8_t options = 0;             // that applications write in place of a register
 
     // The frame that follows from it, in lines.
     struct FrameLines {
@@ -90,7 +90,7 @@ private:
     uint32_t StandardClock() const;
     uint32_t HighestClock() const;
     bool IsOffered(const imx::Clock &clock) const;
-    const imx::ClockTable &AllClocks() const { return clocks[state.depth == 4]; }
+    const imx::ClockTable &AllClocks() const { return clocks[state.depth == VX_BIT_DEPTH_12]; }
     imx::Clock NearestClock(uint32_t mhz) const;
 
     double LineUs() const { return state.clock.line / 74.0; }

@@ -71,7 +71,7 @@ struct RegisterMap {
 struct Clock {
     uint16_t mhz = 0;
     uint16_t line = 0;   // its length in clocks of 74 MHz
-    uint8_t depth = 0;   // of the samples: 2 10 bits, 4 12 bits
+    uint8_t depth = 0;   // of the samples: VX_BIT_DEPTH_...
     uint8_t lanes = 0;   // to the board
     uint8_t divider = 0; // of the lanes' clock
     uint8_t rate = 0;    // class of the lanes: 1, 2 or 4
@@ -121,6 +121,14 @@ struct GainPoint {
 };
 inline constexpr GainPoint linearColors[] = {{0, 1}, {100, 5}};
 
+// Their bits of VX_FEATURE_GET_SUPPORTED.
+namespace can {
+inline constexpr uint32_t partial = VX_FEATURE_CAN_PARTIAL_READOUT, stage = VX_FEATURE_CAN_GAIN_STAGE,
+                          level = VX_FEATURE_CAN_LEVEL_TRIGGER;
+inline constexpr uint32_t all =
+    partial | stage | level | VX_FEATURE_CAN_CAPTURE_OPTION | VX_FEATURE_CAN_BIT_DEPTH;
+} // namespace can
+
 // The width that some chips are told again, doubled when the picture is reduced.
 enum class OutputWidth : uint8_t { none, unbinned, unreduced, twice };
 
@@ -135,7 +143,7 @@ struct ImxModel {
 
     // Pixel clocks, MHz.
     const ClockPlan *tenBits = nullptr, *twelveBits = nullptr;
-    uint8_t standardDepth = 2;
+    uint8_t standardDepth = tenBits ? VX_BIT_DEPTH_10 : VX_BIT_DEPTH_12;
     uint8_t lowestClock = 10;
     bool sharesClocks = false; // a setting brings the fastest clock of 12 bits to those of 10
     struct {
@@ -182,7 +190,7 @@ struct ImxModel {
     uint8_t mostGainStage = 50;                    // percent above 1
 
     // Features.
-    uint32_t features = 0x201D00, missingOnSlowLink = 0x100, missingOnSmallLogic = 0;
+    uint32_t features = can::all, missingOnSlowLink = can::partial, missingOnSmallLogic = 0;
     // Of a partial readout without a trigger, on boards with the large logic and on others.
     std::array<uint8_t, 2> freePartialModes = {3, 3};
     bool secondPlace = false;      // of its lines

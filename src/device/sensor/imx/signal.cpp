@@ -52,7 +52,9 @@ void ImxSensor::WriteSignal(RegisterBatch &batch) const
     const double analog = map.digitalGain ? std::min(gain, mostAnalog) : gain;
     batch.Write(map.gain, code(analog, map.gainStep), map.gainRegisters);
     if (map.digitalGain) batch.Write(map.digitalGain, code(gain / analog, 1), 2);
-    const int blackest = state.options & wideBlackLevel ? 4095 : state.clock.depth == 2 ? 127 : 511;
+    const int blackest = state.options & wideBlackLevel         ? 4095
+                         : state.clock.depth == VX_BIT_DEPTH_10 ? 127
+                                                                : 511;
     const double blackLevel = OwnTestImage().image ? 0 : blackest * state.blackLevel / 255.0;
     batch.Write(map.blackLevel, static_cast<uint32_t>(blackLevel + 0.5), 2);
 }
@@ -62,16 +64,16 @@ void ImxSensor::WriteSignal(RegisterBatch &batch) const
 namespace {
 
 // Those with a level (and wedges that fall from it), and those with the place of a line.
-constexpr uint32_t white = 0x1, black = 0x2, bars = 0x4, wedge = 0x2000, grey = 0x20000, columns = 0x80000,
-                   rows = 0x80000000, line = 0x100000, column = 0x200000;
-constexpr bool HasLevel(uint32_t image) { return image & (grey | columns | rows); }
+constexpr uint32_t bars = 0x4, wedge = 0x2000, columns = 0x80000, rows = 0x80000000, line = 0x100000,
+                   column = 0x200000;
+constexpr bool HasLevel(uint32_t image) { return image & (greyImage | columns | rows); }
 
 } // namespace
 
 std::pair<uint32_t, uint32_t> ImxSensor::TestImageRange(uint32_t image) const
 {
-    const uint32_t levels = state.clock.depth == 2 ? 1024 : 4096;
-    const uint32_t most = image == grey      ? levels
+    const uint32_t levels = state.clock.depth == VX_BIT_DEPTH_10 ? 1024 : 4096;
+    const uint32_t most = image == greyImage ? levels
                           : image == columns ? levels / 2
                           : image == rows    ? levels / 2
                           : image == wedge   ? 2
@@ -84,17 +86,18 @@ std::pair<uint32_t, uint32_t> ImxSensor::TestImageRange(uint32_t image) const
 void ImxSensor::WriteTestImage()
 {
     const TestRegisters &at = map.test;
-    const uint32_t levels = state.clock.depth == 2 ? 1024 : 4096, most = levels - 2, value = state.test.value;
+    const uint32_t levels = state.clock.depth == VX_BIT_DEPTH_10 ? 1024 : 4096, most = levels - 2,
+                   value = state.test.value;
     const auto level = static_cast<uint32_t>(double(value) / levels * most + 1.5);
     int pattern = 0;                     // of the chip
     std::array<uint32_t, 4> values = {}; // two levels, column, line
     // clang-format off
     switch (OwnTestImage().image) {
-    case white: pattern = 3; values = {most, most}; break;
-    case black: pattern = 3; values = {1, 1}; break;
+    case whiteImage: pattern = 3; values = {most, most}; break;
+    case blackImage: pattern = 3; values = {1, 1}; break;
     case bars: pattern = 2; break;
     case wedge: pattern = value ? 7 : 6; break;
-    case grey: pattern = 3; values = {level, level}; break;
+    case greyImage: pattern = 3; values = {level, level}; break;
     case columns: pattern = 3; values = {level, most - level + 1}; break;
     case rows: pattern = 1; values = {level, most - level + 1}; break;
     case line: pattern = 5; values = {most, 1, 0, map.window.top + 10 + value}; break;
@@ -118,7 +121,7 @@ void ImxSensor::SettleDepth()
 {
     const auto depth = static_cast<uint8_t>(Is(Prop::BitDepth) ? state[Prop::BitDepth] : row.standardDepth);
     if (std::exchange(state.depth, depth) != depth && HasLevel(OwnTestImage().image))
-        state.test.value = depth == 2 ? state.test.value / 4 : state.test.value * 4;
+        state.test.value = depth == VX_BIT_DEPTH_10 ? state.test.value / 4 : state.test.value * 4;
 }
 
 } // namespace sensor

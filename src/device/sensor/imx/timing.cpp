@@ -287,7 +287,7 @@ Flash ImxSensor::GlobalFlash() const
     if (!facts.Kind().flashLeads) return flash(0, exposure, offset);
     // These boards begin a little earlier, depending on the clock.
     constexpr double early[2][3] = {{0, 20, 30}, {20, 30, 35}};
-    const bool twelveBits = state.clock.depth == 4;
+    const bool twelveBits = state.clock.depth == VX_BIT_DEPTH_12;
     const int range = (state.clockMHz > (twelveBits ? 25 : 30)) + (state.clockMHz > (twelveBits ? 49 : 59));
     return flash(0, exposure + 40, offset - early[IsTriggered()][range]);
 }

@@ -91,7 +91,7 @@ struct GainRegisters {
 
 // ---- Black level and test images
 
-inline constexpr uint32_t whiteImage = 1, blackImage = 2, testLevel = 0x10000; // its value has 12 bits
+inline constexpr uint32_t testLevel = 0x10000; // its value has 12 bits
 
 // What the chip finds its black level from.
 struct Darkness {

@@ -68,15 +68,6 @@ uint32_t ColorGainCode(int gain)
                                              : std::min(2 * gain + 323, 511));
 }
 
-enum : uint32_t {
-    white = 1,
-    bars = 0x400,
-    fadingBars = 0x2000,
-    red = 0x1000000,
-    green = 0x2000000,
-    blue = 0x4000000
-};
-
 constexpr Model RowOf(bool scales, bool color)
 {
     return {.type = formats::SensorNamed(scales ? "MT9J001" : "MT9J001F"),
@@ -86,7 +77,8 @@ constexpr Model RowOf(bool scales, bool color)
             .start = {.supplyClock = 24, .boardClock = false},
             .colors = &colors,
             .automaticBlackLevel = true,
-            .testImages = color ? 3 | bars | fadingBars | red | green | blue : 3,
+            .testImages = whiteImage | blackImage |
+                          (color ? colorBars | fadingBars | redImage | greenImage | blueImage : 0),
             .hotPixels = {.mono = {{.pre = 1}}, .refusesOwnCorrection = true}};
 }
 
@@ -266,15 +258,15 @@ Amplification Mt9j001::AmplificationAt(int gain) const
 
 std::pair<uint32_t, uint32_t> Mt9j001::TestImageRange(uint32_t image) const
 {
-    return {0, image & (red | green | blue) ? 4095 : 0};
+    return {0, image & (redImage | greenImage | blueImage) ? 4095 : 0};
 }
 
 void Mt9j001::DescribeTestImage(RegisterBatch &batch) const
 {
     const auto [image, value] = OwnTestImage();
-    batch.Write(0x3070, image == fadingBars ? 3 : image == bars ? 2 : image != 0, 2);
-    for (uint32_t address = 0x3072; const uint32_t color : {red, green, blue, green}) {
-        batch.Write(address, image == white ? 0xFFFF : image == color ? value : 0, 2);
+    batch.Write(0x3070, image == fadingBars ? 3 : image == colorBars ? 2 : image != 0, 2);
+    for (uint32_t address = 0x3072; const uint32_t color : {redImage, greenImage, blueImage, greenImage}) {
+        batch.Write(address, image == whiteImage ? 0xFFFF : image == color ? value : 0, 2);
         address += 2;
     }
 }

@@ -17,7 +17,10 @@ public:
     uint16_t GetExtendedRegister(uint32_t number) override;
     void SetExtendedRegister(uint32_t number, uint16_t value) override;
 
-    Reductions SupportedReductions() const override { return {IsColor() ? 0xFu : 0x3u, 1, 0xF, 1}; }
+    Reductions SupportedReductions() const override
+    {
+        return {IsColor() ? byTwo | byFour : byTwo, keepsColors, byTwo | byFour, keepsColors};
+    }
     AoiLimits Limits() const override;
     std::vector<ImageFormat> Formats() const override;
     std::optional<ScalerRules> RulesOfScaler() const override;

@@ -16,12 +16,11 @@ struct Pattern {
 };
 // clang-format off
 constexpr Pattern patterns[] = {
-    {0, 0x00}, {1, 0x01, 0, 0, 0xFFFF, 0xFFFF, 0xFFFF}, {2, 0x01}, // off, white, black
-    {4, 0x09}, {8, 0x11}, {16, 0x19},                              // wedges
-    {0x400, 0x41},                                                 // colour bars
-    {0x10000, 0x21, level, 4095},
+    {0, 0x00}, {whiteImage, 0x01, 0, 0, 0xFFFF, 0xFFFF, 0xFFFF}, {blackImage, 0x01}, {colorBars, 0x41},
+    {4, 0x09}, {8, 0x11}, {16, 0x19}, // wedges
+    {micron::testLevel, 0x21, level, 4095},
     {0x40000, 0x31, barWidth, 255, 0, 0, 0xFFFF}, {0x80000, 0x39, barWidth, 255, 0, 0, 0xFFFF},
-    {0x1000000, 0x01, red, 4095}, {0x2000000, 0x01, green, 4095}, {0x4000000, 0x01, blue, 4095},
+    {redImage, 0x01, red, 4095}, {greenImage, 0x01, green, 4095}, {blueImage, 0x01, blue, 4095},
 };
 // clang-format on
 

@@ -12,8 +12,6 @@ constexpr ColorMatrices colors{0x107,
                                 {{1.3, -0.2, -0.1, -0.37, 1.5, -0.13, -0.2, -0.55, 1.75}, {11, 0, 12}},
                                 {{1.1, -0.08, -0.02, -0.37, 1.5, -0.13, -0.2, -0.55, 1.75}, {4, 0, 13}}}};
 
-constexpr uint32_t levelImage = 0x20000; // its value is the level
-
 double GainFactor(int code) { return (code < 32 ? code : code & ~1) / 16.0; }
 
 Line LineOf(const Share &picture, bool)
@@ -70,17 +68,17 @@ constinit const MicronModel micron::mt9v022{
                .colors = &colors,
                .blackLevelKinds = {.switches = true},
                .automaticBlackLevel = true,
-               .testImages = levelImage | 0x1F,
+               .testImages = greyImage | 0x1F,
                .plainTestImages = true,
                .hotPixels = {.mono = {{.pre = 1}, {.add = 1}}, .refusesOwnCorrection = true},
-               .byBoard = {.subsampling = 0xF}},
+               .byBoard = {.subsampling = byTwo | byFour}},
     .bus = 0x48,
     .start = start,
     .trigger = {{0x07, 0x0010}},
     .restart = {.afterClock = 1, .afterTrigger = 1},
     .columns = {0x01, 0x04, {{{0x0D, 0x000C}}}, columns},
     .rows = {0x02, 0x03, {{{0x0D, 0x0003}}}, rows},
-    .binningKind = 2,
+    .binningKind = losesColors,
     .formats = imageFormats,
     .clocks = clocks,
     .frameRate = 30,
@@ -154,7 +152,7 @@ Flash Mt9v022::GlobalFlash() const
 
 std::pair<uint32_t, uint32_t> Mt9v022::TestImageRange(uint32_t image) const
 {
-    return {0, image == levelImage ? 1023 : 0};
+    return {0, image == greyImage ? 1023 : 0};
 }
 
 uint32_t Mt9v022::TestPattern() const
@@ -168,7 +166,7 @@ uint32_t Mt9v022::TestPattern() const
     case 4: return 0x2800; // wedges: of columns, of rows, diagonal
     case 8: return 0x3000;
     case 16: return 0x3800;
-    case levelImage: return 0x2400 | value;
+    case greyImage: return 0x2400 | value;
     default: Fail(error::notSupportedByCamera);
     }
     // clang-format on

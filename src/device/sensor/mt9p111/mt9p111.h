@@ -70,7 +70,11 @@ public:
     Amplification AmplificationAt(int gain) const override;
 
     std::optional<PropRange> RangeOf(Prop prop) const override;
-    uint32_t Features() const override { return 0x2E000; } // temperature, levels of JPEG, noise, effects
+    uint32_t Features() const override
+    {
+        return VX_FEATURE_CAN_TEMPERATURE | VX_FEATURE_CAN_JPEG_LEVEL | VX_FEATURE_CAN_NOISE_MODE |
+               VX_FEATURE_CAN_EFFECT;
+    }
     void Command(Group group, uint32_t number, std::span<std::byte> record) override;
     Automatics *GetAutomatics() override { return this; }
     Module *GetModule() override { return this; }

@@ -3,12 +3,6 @@
 #include <cmath>
 
 namespace sensor::mt9p111 {
-namespace {
-
-constexpr uint32_t byTwo = 3; // as a mode word
-
-} // namespace
-
 Reductions Mt9p111::SupportedReductions() const { return {.binning = byTwo, .onlyByFormats = true}; }
 
 Rect Mt9p111::Place(const Rect &area) const

@@ -21,8 +21,7 @@ NationalSensor::NationalSensor(const NationalModel &row, uint16_t id, Board &boa
 
 Reductions NationalSensor::SupportedReductions() const
 {
-    const uint32_t halves = ModeWord::Of(2, 2).bits, kind = IsColor() ? 1 : 2;
-    return {row.bins ? halves : 0, row.bins ? kind : 0, halves, kind};
+    return {row.bins ? byTwo : 0, row.bins ? UsualKind() : 0, byTwo, UsualKind()};
 }
 
 std::optional<PropRange> NationalSensor::RangeOf(Prop prop) const

@@ -80,7 +80,7 @@ void Ov5640::AddBrightness(RegisterBatch &batch) const
     batch.Put(0x4009, state.blackLevel);
     batch.Put(0x5000, Is(Prop::HardwareGamma) ? 0x20 : 0, 0x20);
     const uint32_t test = OwnTestImage().image;
-    batch.Put(0x503D, test == 0x2 ? 0x83 : test == 0x400 ? 0x80 : test == 0x800 ? 0xCC : 0);
+    batch.Put(0x503D, test == blackImage ? 0x83 : test == colorBars ? 0x80 : test == 0x800 ? 0xCC : 0);
 }
 
 void Ov5640::AddColors(RegisterBatch &batch) const

@@ -66,7 +66,7 @@ std::optional<PropRange> Ov5640::RangeOf(Prop prop) const
 void Ov5640::Command(Group group, uint32_t number, std::span<std::byte> record)
 {
     if (RunModuleCommand(*this, group, number, record)) return;
-    const auto isOneOf = [=](std::initializer_list<uint32_t> all) { return std::ranges::count(all, number); };
+    const auto isIn = [=](uint32_t first, uint32_t last) { return number >= first && number <= last; };
     const auto answer = [=](uint32_t value) {
         Require(record.data(), error::nullPointer);
         Require(record.size() == sizeof value);
@@ -74,20 +74,24 @@ void Ov5640::Command(Group group, uint32_t number, std::span<std::byte> record)
     };
     switch (group) {
     case Group::Feature:
-        return Require(isOneOf({8, 9, 10, 50, 51, 52, 78, 79, 80, 0x8006, 0x8007}));
+        return Require(isIn(VX_FEATURE_SET_MOVIE_PATH, VX_FEATURE_GET_MOVIE_PATH_DEFAULT) ||
+                       isIn(VX_FEATURE_GET_NOISE_MODE, VX_FEATURE_GET_NOISE_MODE_DEFAULT) ||
+                       isIn(VX_FEATURE_SET_OUTPUT_SWITCH, VX_FEATURE_GET_OUTPUT_SWITCH_DEFAULT) ||
+                       isIn(VX_FEATURE_GET_MODULE_TIME, VX_FEATURE_HAS_MODULE_TIME));
     case Group::Focus:
         Require(number == VX_FOCUS_GET_AREA_COUNT, error::notSupported);
         return answer(1);
     case Group::Zoom:
         Fail(error::notSupported);
     case Group::FaceDetection:
-        Require(!isOneOf({8, 9, 12, 13}), error::notSupported);
-        Require(number <= 22 && number != 20);
+        Require(!isIn(8, 9), error::notSupported); // no module has these two
+        Require(!isIn(VX_FACE_HOLD, VX_FACE_RELEASE), error::notSupported);
+        Require(number <= VX_FACE_GET_HEIGHT && number != VX_FACE_GET_HELD);
         [[fallthrough]];
     case Group::ImageStabilization:
-        return number == 0 ? answer(0) : void(); // asks what there is
+        return number == VX_STABILIZATION_GET_SUPPORTED ? answer(0) : void(); // or VX_FACE_GET_SUPPORTED
     case Group::ScenePreset:
-        return number == 1 ? answer(0) : void();
+        return number == VX_SCENE_GET_SUPPORTED ? answer(0) : void();
     default:
         Sensor::Command(group, number, record);
     }

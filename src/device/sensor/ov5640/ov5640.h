@@ -32,7 +32,7 @@ public:
     bool TakesTriggerDelay() const override { return false; }
 
     std::optional<PropRange> RangeOf(Prop prop) const override;
-    uint32_t Features() const override { return 0x24000; } // levels of JPEG, effects
+    uint32_t Features() const override { return VX_FEATURE_CAN_JPEG_LEVEL | VX_FEATURE_CAN_EFFECT; }
     void Command(Group group, uint32_t number, std::span<std::byte> record) override;
     Automatics *GetAutomatics() override { return this; }
     Module *GetModule() override { return this; }

@@ -5,7 +5,6 @@
 namespace sensor::ov5640 {
 namespace {
 
-constexpr uint32_t byTwo = 3;         // as a mode word
 constexpr Size allPixels{2624, 1956}; // with those around the picture
 
 // In Hz, as the PLL makes it of 24 MHz.

@@ -10,7 +10,6 @@ using namespace python;
 namespace {
 
 enum : uint16_t { windowEnables = 195, firstWindow = 256 };
-constexpr uint32_t byTwo = 3; // in both directions
 constexpr int partialHeight = 8000;
 
 } // namespace
@@ -19,9 +18,9 @@ Reductions PythonSensor::SupportedReductions() const
 {
     const bool bins = !IsColor() && series.kind != Series::tiny;
     return {.binning = bins && !Clock().shortRows && !state.hdr.on ? byTwo : 0,
-            .binningKind = bins ? 2u : 0u,
+            .binningKind = bins ? losesColors : 0,
             .subsampling = byTwo,
-            .subsamplingKind = IsColor() ? 1u : 2u};
+            .subsamplingKind = UsualKind()};
 }
 
 int PythonSensor::LeastHeight() const { return IsColor() && !board.WantsRaw() ? 4 : 2; }

@@ -10,9 +10,6 @@ using namespace python;
 
 namespace {
 
-// Bits of VX_FEATURE_GET_SUPPORTED.
-constexpr uint32_t hasPartialReadout = 0x100, hasNoiseCorrection = 0x200, hasGainStage = 0x400,
-                   hasCaptureOption = 0x800, hasMoreClocks = 0x40000;
 constexpr uint32_t captureOption = 2;
 
 // Registers that the chip doesn't have.
@@ -23,9 +20,10 @@ constexpr uint32_t registerCount = 512;
 
 uint32_t PythonSensor::Features() const
 {
-    return hasGainStage | hasCaptureOption | (offersMoreClocks ? hasMoreClocks : 0) |
-           (board.Facts().Kind().smallLogic ? 0 : hasPartialReadout) |
-           (state.automaticBlackLevel ? hasNoiseCorrection : 0);
+    return VX_FEATURE_CAN_GAIN_STAGE | VX_FEATURE_CAN_CAPTURE_OPTION |
+           (offersMoreClocks ? VX_FEATURE_CAN_MORE_CLOCKS : 0) |
+           (board.Facts().Kind().smallLogic ? 0 : VX_FEATURE_CAN_PARTIAL_READOUT) |
+           (state.automaticBlackLevel ? VX_FEATURE_CAN_NOISE_CORRECTION : 0);
 }
 
 std::optional<PropRange> PythonSensor::RangeOf(Prop prop) const

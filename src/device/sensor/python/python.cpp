@@ -127,7 +127,7 @@ void PythonSensor::ConfigureLink()
     const auto channels = static_cast<uint32_t>(std::countr_zero(clock.channels));
     const uint32_t reduced = Factors().width > 1;
     LvdsWords words = LvdsFormat{.clock = clock.link,
-                                 .depth = static_cast<uint8_t>(clock.eightBits ? 1 : 2),
+                                 .depth = clock.eightBits ? LvdsFormat::eightBits : uint8_t{VX_BIT_DEPTH_10},
                                  .rate = LinkClass(),
                                  .newerNetwork = board.Facts().Kind().newerNetwork}
                           .Words();

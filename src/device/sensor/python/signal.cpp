@@ -16,7 +16,7 @@ enum : uint16_t {
     analogGain = 204,
     digitalGain = 205
 };
-constexpr uint32_t white = 0x1, black = 0x2, grey = 0x20000, columns = 0x80000;
+constexpr uint32_t columns = 0x80000;
 constexpr uint32_t columnTest = 0x8000000; // no pattern: the chip tests its columns
 
 double MasterFactor(int gain) { return gain < 50 ? 1 + gain / 50.0 : gain / 25.0; }
@@ -73,7 +73,7 @@ void PythonSensor::WriteSignal(RegisterBatch &batch) const
 
 std::pair<uint32_t, uint32_t> PythonSensor::TestImageRange(uint32_t image) const
 {
-    return {0, image == grey ? 1023 : 0};
+    return {0, image == greyImage ? 1023 : 0};
 }
 
 void PythonSensor::CheckTestImage() const
@@ -81,14 +81,14 @@ void PythonSensor::CheckTestImage() const
     const auto [image, value] = OwnTestImage();
     if (series.kind == Series::tiny) return;
     Require(image != columnTest, error::notSupported);
-    Require(value == 0 || image == grey || !image);
+    Require(value == 0 || image == greyImage || !image);
 }
 
 void PythonSensor::WriteTestImage(RegisterBatch &batch) const
 {
     const auto [image, value] = OwnTestImage();
-    const uint32_t on = image & (white | black | grey | columns) ? 9 : 0;
-    const uint32_t level = image == white ? 1023 : image == grey ? value : 0;
+    const uint32_t on = image & (whiteImage | blackImage | greyImage | columns) ? 9 : 0;
+    const uint32_t level = image == whiteImage ? 1023 : image == greyImage ? value : 0;
     if (series.kind == Series::tiny) {
         const bool tests = image == columnTest && value != 0;
         batch.Write(220, tests ? 0x3366 : image == columnTest ? 0x3B39 : 0x3B2A);

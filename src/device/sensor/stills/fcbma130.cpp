@@ -85,7 +85,7 @@ public:
 
     Clocks PixelClocks() const override { return {81, 81, 81}; }
     uint32_t LeastTimeout() const override { return state.triggered ? 10'000 : 0; }
-    uint32_t Features() const override { return 0x108000; } // noise, the switch of its output
+    uint32_t Features() const override { return VX_FEATURE_CAN_NOISE_MODE | VX_FEATURE_CAN_OUTPUT_SWITCH; }
     void Command(Group group, uint32_t number, std::span<std::byte> record) override;
 
     void OnStrobe() override

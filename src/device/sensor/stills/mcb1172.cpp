@@ -115,7 +115,7 @@ public:
     }
 
     uint32_t LeastTimeout() const override { return std::max(7000U, uint32_t(15'000 / state.frameRate)); }
-    uint32_t Features() const override { return 0x10; } // the path of its smaller formats
+    uint32_t Features() const override { return VX_FEATURE_CAN_MOVIE_PATH; }
     void Command(Group group, uint32_t number, std::span<std::byte> record) override;
 
     void LeaveStill() override

@@ -166,7 +166,7 @@ TalvoDescription::TalvoDescription(Features &camera)
     model.hotPixels = {.mono = {{.mirrored = -1}, {.mirrored = -1}}, .color = {}};
     model.size = SensorSizeOf(camera);
 
-    const uint32_t kind = color ? 1 : 2;
+    const uint32_t kind = color ? keepsColors : losesColors;
     reductions = {ModesOf(camera, binningNames), kind, ModesOf(camera, subsamplingNames), kind};
     mirrors = camera.Has("ReverseX") && camera.Has("ReverseY");
     DescribeSignal(camera, color, *this);

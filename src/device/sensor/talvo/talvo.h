@@ -64,8 +64,8 @@ ModeWord ReadMode(const talvo::Features &camera, FactorNames names);
 
 inline constexpr std::pair<std::string_view, uint32_t> testPatterns[] = {
     {"Off", 0},
-    {"FPGAWhite", 0x1},
-    {"FPGABlack", 0x2},
+    {"FPGAWhite", whiteImage},
+    {"FPGABlack", blackImage},
     {"FPGAVerticalGrayscale", 0x8},
     {"FPGAColorStripe", 0x40},
     {"GreyDiagonalRampMoving", 0x80},
