@@ -159,6 +159,13 @@ uint32_t GetStandardClocks(Parts &parts)
     return 0;
 }
 
+uint32_t GetSupportedOption(Parts &parts) { return parts.chip.Row().captureOption; }
+uint32_t GetOption(Parts &parts) { return parts.chip.Is(Prop::CaptureOption) * GetSupportedOption(parts); }
+void SetOption(Parts &parts, uint32_t option)
+{
+    parts.sensor.Set(Prop::CaptureOption, option == GetSupportedOption(parts));
+}
+
 // ---- Partial readout
 
 using Rules = PartialReadoutRules;
@@ -266,11 +273,32 @@ constexpr CommandOf<Parts &> features[] = {
     Row<SetI2cCommand>(VX_FEATURE_SET_I2C_COMMAND),
 };
 
+constexpr CommandOf<Parts &> captureOption[] = {
+    Row<GetSupportedOption>(VX_FEATURE_GET_CAPTURE_OPTION_SUPPORTED),
+    Row<GetStandard<Prop::CaptureOption>>(VX_FEATURE_GET_CAPTURE_OPTION_DEFAULT),
+    Row<GetOption>(VX_FEATURE_GET_CAPTURE_OPTION),
+    Row<SetOption>(VX_FEATURE_SET_CAPTURE_OPTION),
+};
+constexpr CommandOf<Parts &> levelTrigger[] = {
+    Row<GetStandard<Prop::LevelTrigger>>(VX_FEATURE_GET_LEVEL_TRIGGER_DEFAULT),
+    Row<Get<Prop::LevelTrigger>>(VX_FEATURE_GET_LEVEL_TRIGGER),
+    Row<Set<Prop::LevelTrigger>>(VX_FEATURE_SET_LEVEL_TRIGGER),
+};
+
+// Families without these two refuse them in their own ways.
+std::span<const CommandOf<Parts &>> TableFor(const Sensor &chip, uint32_t number)
+{
+    if (HasCommand(captureOption, number) && chip.Has(Prop::CaptureOption)) return captureOption;
+    if (HasCommand(levelTrigger, number) && chip.Has(Prop::LevelTrigger)) return levelTrigger;
+    return features;
+}
+
 } // namespace
 
 void CSensorBase::DeviceFeature(uint32_t number, std::span<std::byte> record)
 {
-    if (!HasCommand(features, number)) return chip->Command(Group::Feature, number, record);
+    const auto table = TableFor(*chip, number);
+    if (!HasCommand(table, number)) return chip->Command(Group::Feature, number, record);
     const auto null = number == VX_FEATURE_GET_SUPPORTED ? error::nullPointer : error::invalidParameter;
-    RunCommand(features, {.null = null}, Parts{*this, *chip, owner}, number, record);
+    RunCommand(table, {.null = null}, Parts{*this, *chip, owner}, number, record);
 }

@@ -207,6 +207,7 @@ struct Model {
     bool lateLines = false;                    // the board misses the first byte of each line
     bool bottomUp = false;         // it sends the last line first, and the conversion turns the picture
     bool processedOutside = false; // the SDK's image-processing library takes them all
+    uint32_t captureOption = 2;    // as applications call Prop::CaptureOption
 
     // Power and bus.
     Supplies supplies = {};

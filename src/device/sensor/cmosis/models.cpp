@@ -23,6 +23,7 @@ constexpr Model Common(std::string_view name)
     return {.type = formats::SensorNamed(name),
             .firstColor = 1,
             .bottomUp = true,
+            .captureOption = 1,
             .ownPower = true,
             .i2cAddresses = {0x41, 0x24}, // of the supply
             .colors = &colors,

@@ -138,11 +138,6 @@ void CmosisSensor::Command(Group group, uint32_t number, std::span<std::byte> re
     using Cmosis = CmosisSensor &;
     using Word = uint32_t;
     static constexpr CommandOf<Cmosis> features[] = {
-        ::Row(VX_FEATURE_GET_CAPTURE_OPTION_SUPPORTED, [](Cmosis) { return Word(1); }),
-        ::Row(VX_FEATURE_GET_CAPTURE_OPTION_DEFAULT, [](Cmosis) { return Word(0); }),
-        ::Row(VX_FEATURE_GET_CAPTURE_OPTION, [](Cmosis s) { return Word(s.Is(Prop::CaptureOption)); }),
-        ::Row(VX_FEATURE_SET_CAPTURE_OPTION,
-              [](Cmosis s, Word option) { s.SetProp(Prop::CaptureOption, option == 1); }),
         ::Row(VX_FEATURE_HAS_NOISE_CORRECTION,
               [](Cmosis s) { return Word(s.CorrectsNoise() && s.HasFactoryTable()); }),
         ::Row(VX_FEATURE_GET_NOISE_CORRECTION, [](Cmosis s) { return Word(s.correction.IsOn()); }),

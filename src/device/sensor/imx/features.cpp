@@ -63,14 +63,8 @@ void ImxSensor::Accompany(Prop prop)
 {
     if (prop == Prop::LongExposure && Has(Prop::GainStage))
         state[Prop::GainStage] = PercentAbove1(StandardGainStage());
+    if (prop == Prop::LevelTrigger) Require(!Is(prop) || !IsSoftwareTriggered(), error::notSupported);
     if (prop == Prop::FixedFrame) ChooseFrameRate(state.frameRate); // either way it stays what it is
-}
-
-void ImxSensor::SetLevelTrigger(uint32_t on)
-{
-    Require(on <= 1);
-    Require(!on || Is(Prop::LevelTrigger) || !IsSoftwareTriggered(), error::notSupported);
-    Change(state[Prop::LevelTrigger], on);
 }
 
 void ImxSensor::SetShutterOption(uint32_t option)
@@ -102,16 +96,6 @@ void ImxSensor::Command(Group group, uint32_t number, std::span<std::byte> recor
     using Imx = ImxSensor &;
     using Word = uint32_t;
     static constexpr CommandOf<Imx> features[] = {
-        ::Row(VX_FEATURE_GET_CAPTURE_OPTION_SUPPORTED, [](Imx) { return captureOptionFlag; }),
-        ::Row(VX_FEATURE_GET_CAPTURE_OPTION_DEFAULT, [](Imx) { return Word(0); }),
-        ::Row(VX_FEATURE_GET_CAPTURE_OPTION,
-              [](Imx s) { return s.Is(Prop::CaptureOption) * captureOptionFlag; }),
-        ::Row(
-            VX_FEATURE_SET_CAPTURE_OPTION,
-            [](Imx s, Word option) { s.Change(s.state[Prop::CaptureOption], option == captureOptionFlag); }),
-        ::Row(VX_FEATURE_GET_LEVEL_TRIGGER_DEFAULT, [](Imx) { return Word(0); }),
-        ::Row(VX_FEATURE_GET_LEVEL_TRIGGER, [](Imx s) { return Word(s.Is(Prop::LevelTrigger)); }),
-        ::Row(VX_FEATURE_SET_LEVEL_TRIGGER, [](Imx s, Word on) { s.SetLevelTrigger(on); }),
         ::Row(VX_FEATURE_GET_SHUTTER_OPTION, [](Imx s) { return Word(s.state[Prop::ShutterOption]); }),
         ::Row(VX_FEATURE_SET_SHUTTER_OPTION, [](Imx s, Word option) { s.SetShutterOption(option); }),
         ::Row(VX_FEATURE_GET_FIXED_FRAME, [](Imx s) { return Word(s.Is(Prop::FixedFrame)); }),

@@ -114,7 +114,6 @@ private:
 
     void SettleDepth();
     void CheckExclusions() const;
-    void SetLevelTrigger(uint32_t on);
     void SetShutterOption(uint32_t option);
 
     const imx::ImxModel &row;

@@ -10,8 +10,6 @@ using namespace python;
 
 namespace {
 
-constexpr uint32_t captureOption = 2;
-
 // Registers that the chip doesn't have.
 constexpr uint32_t optionRegister = 0x1001, rowLengthRegister = 0x1002, dumpRegister = 0x1099;
 constexpr uint32_t registerCount = 512;
@@ -67,20 +65,6 @@ void PythonSensor::Command(Group group, uint32_t number, std::span<std::byte> re
     using Word = uint32_t;
     static constexpr auto hasTable = [](Python s) { return Word(s.HasNoiseTable()); };
     static constexpr CommandOf<Python> features[] = {
-        ::Row(VX_FEATURE_GET_CAPTURE_OPTION_SUPPORTED, [](Python) { return captureOption; }),
-        ::Row(VX_FEATURE_GET_CAPTURE_OPTION_DEFAULT, [](Python) { return Word(0); }),
-        ::Row(VX_FEATURE_GET_CAPTURE_OPTION,
-              [](Python s) { return s.Is(Prop::CaptureOption) * captureOption; }),
-        ::Row(VX_FEATURE_SET_CAPTURE_OPTION,
-              [](Python s, Word option) { s.Change(s.state[Prop::CaptureOption], option == captureOption); }),
-        ::Row(VX_FEATURE_GET_LEVEL_TRIGGER_DEFAULT, [](Python) { return Word(0); }),
-        ::Row(VX_FEATURE_GET_LEVEL_TRIGGER, [](Python s) { return Word(s.Is(Prop::LevelTrigger)); }),
-        ::Row(VX_FEATURE_SET_LEVEL_TRIGGER,
-              [](Python s, Word on) {
-                  Require(on <= 1);
-                  s.Change(s.state[Prop::LevelTrigger], on);
-              }),
-
         ::Row(VX_FEATURE_HAS_NOISE_CORRECTION, hasTable),
         ::Row(VX_FEATURE_HAS_NOISE_TABLE, hasTable),
         ::Row(VX_FEATURE_GET_NOISE_CORRECTION, [](Python s) { return Word(s.correction.IsOn()); }),
