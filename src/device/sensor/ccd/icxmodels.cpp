@@ -132,7 +132,7 @@ constexpr IcxModel models[] = {
          .binsEarly = {0, 1, 1, 1}},
      .frameRate = 25, .leastGainCode = {480, 366}, .formats = formats415},
 
-    {.common = Common("ICX424", colors424), .program = programs::icx424,
+    {.common = Common("ICX424", colors424), .program = programs::icx414,
      .timing = {
          .line = 780, .shiftTime = {12, 6, 0},
          .columns = {16, 2, 31, 14, 658}, .rows = {16, 504, 9, 0, 493},

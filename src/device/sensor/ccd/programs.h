@@ -3,6 +3,6 @@
 
 namespace sensor::icx::programs {
 
-extern const char icx098[], icx204[], icx205[], icx274[], icx414[], icx415[], icx424[];
+extern const char icx098[], icx204[], icx205[], icx274[], icx414[], icx415[];
 
 } // namespace sensor::icx::programs
