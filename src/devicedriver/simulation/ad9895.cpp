@@ -65,8 +65,6 @@ public:
 
     void Reset() override { values = {}, wholeFrames = 0; }
     void SetClock(uint16_t mhz) override { clock = std::max<int>(mhz, 1) * 1e6; }
-    bool Write(uint8_t, uint16_t, std::span<const uint8_t>) override { return false; }
-    bool Read(uint8_t, uint16_t, std::span<uint8_t>) override { return false; }
 
     void TakePacket(const devicedriver::Packet &packet) override
     {

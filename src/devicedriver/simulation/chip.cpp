@@ -1,6 +1,14 @@
 #include "devicedriver/simulation/chip.h"
+#include <algorithm>
+#include <cmath>
 
 namespace simulation {
+
+std::optional<double> StepTowards(double wanted, double brightness)
+{
+    if (std::abs(brightness - wanted) < 0.02) return {};
+    return brightness > 0.99 ? 0.6 : std::clamp(wanted / std::max(brightness, 0.01), 0.5, 2.0);
+}
 
 // Each family keeps its rows beside its chip.
 std::span<const Model> Mt9v022Models();

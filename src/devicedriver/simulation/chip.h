@@ -6,6 +6,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -85,7 +86,11 @@ struct Readout {
     bool operator==(const Readout &) const = default;
 };
 
-// Each chip has Reset, Write, Read and Look; of the rest it takes what it needs.
+// The factor by which a chip's automatics change the light in one step; none: they rest. A full signal
+// doesn't tell how much too bright it is.
+std::optional<double> StepTowards(double wanted, double brightness);
+
+// Each chip has Reset and Look; of the rest it takes what it needs.
 class Chip {
 public:
     virtual ~Chip() = default;
@@ -99,8 +104,8 @@ public:
     virtual void SetDepth(int /*bits*/) {}                           // of the samples on the link
 
     // Consecutive registers from an address on; false: nobody answers there.
-    virtual bool Write(uint8_t bus, uint16_t address, std::span<const uint8_t> data) = 0;
-    virtual bool Read(uint8_t bus, uint16_t address, std::span<uint8_t> data) = 0;
+    virtual bool Write(uint8_t /*bus*/, uint16_t /*address*/, std::span<const uint8_t>) { return false; }
+    virtual bool Read(uint8_t /*bus*/, uint16_t /*address*/, std::span<uint8_t>) { return false; }
     // Of chips that live on the board's registers. These keep what is written, unless the chip knows better.
     virtual void WriteThroughBoard(uint16_t /*address*/, uint32_t /*value*/) {}
     virtual uint32_t ReadThroughBoard(uint16_t /*address*/, uint32_t written) { return written; }

@@ -23,8 +23,6 @@ public:
 
     void Reset() override {}
     void SetClock(uint16_t mhz) override { clockMHz = std::max<uint16_t>(mhz, 1); }
-    bool Write(uint8_t, uint16_t, std::span<const uint8_t>) override { return false; }
-    bool Read(uint8_t, uint16_t, std::span<uint8_t>) override { return false; }
 
     void WriteThroughBoard(uint16_t address, uint32_t value) override
     {
@@ -57,11 +55,8 @@ public:
 
     void Regulate(double brightness) override
     {
-        constexpr double wanted = 0.85;
-        if (std::abs(brightness - wanted) < 0.02) return;
-        // A full signal doesn't tell how much too bright it is.
-        const double change = brightness > 0.99 ? 0.6 : std::min(wanted / std::max(brightness, 0.01), 2.0);
-        regulated = std::clamp(regulated * change, 1.0, 32.0);
+        if (const auto change = StepTowards(0.85, brightness))
+            regulated = std::clamp(regulated * *change, 1.0, 32.0);
     }
 
 private:

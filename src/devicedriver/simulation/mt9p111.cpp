@@ -143,10 +143,9 @@ public:
     {
         constexpr double usualReference = 55, usualBrightness = 0.85;
         const double wanted = std::min(usualBrightness * std::sqrt(now[Reference] / usualReference), 0.98);
-        if (!Regulates() || std::abs(brightness - wanted) < 0.02) return;
-        const double change =
-            brightness > 0.99 ? 0.6 : std::clamp(wanted / std::max(brightness, 0.01), 0.5, 2.0);
-        const double total = Lines() * FactorOf(now.Get(Gain)) * change;
+        const auto change = StepTowards(wanted, brightness);
+        if (!Regulates() || !change) return;
+        const double total = Lines() * FactorOf(now.Get(Gain)) * *change;
         const double lines = std::max<double>(std::min<double>(std::round(total), MostLines()), 4);
         int gain = leastGain;
         while (gain < taken.Get(HighestGain) && lines * FactorOf(gain + 1) <= total) gain++;

@@ -134,18 +134,17 @@ public:
     {
         registers[Brightness] = static_cast<uint16_t>(brightness * 63);
         const double wanted = registers[WantedBrightness] / 63.0;
-        if (std::abs(brightness - wanted) < 0.02) return;
-        // A full signal doesn't tell how much too bright it is.
-        double change = brightness > 0.99 ? 0.6 : std::clamp(wanted / std::max(brightness, 0.01), 0.5, 2.0);
+        auto change = StepTowards(wanted, brightness);
+        if (!change) return;
         if (registers[Regulators] & exposureRegulator) {
-            const double rows =
-                std::clamp<double>(regulatedShutter * change, 1, std::max<int>(registers[HighestShutter], 1));
-            change *= regulatedShutter / rows; // the gain does the rest
+            const double rows = std::clamp<double>(regulatedShutter * *change, 1,
+                                                   std::max<int>(registers[HighestShutter], 1));
+            *change *= regulatedShutter / rows; // the gain does the rest
             regulatedShutter = rows;
         }
         if (registers[Regulators] & gainRegulator)
             regulatedGain =
-                std::clamp<double>(regulatedGain * change, 16, std::max<int>(registers[HighestGain], 16));
+                std::clamp<double>(regulatedGain * *change, 16, std::max<int>(registers[HighestGain], 16));
     }
 
 private:

@@ -111,10 +111,9 @@ public:
         constexpr double usualLevel = 40, usualBrightness = 0.85;
         const double level = (registers[UpperLevel] + registers[LowerLevel]) / 2.0;
         const double wanted = std::min(usualBrightness * std::sqrt(level / usualLevel), 0.98);
-        if (std::abs(brightness - wanted) < 0.02) return;
-        const double change =
-            brightness > 0.99 ? 0.6 : std::clamp(wanted / std::max(brightness, 0.01), 0.5, 2.0);
-        const double total = std::min(Get(Shutter, 3) / 16.0, MostLines()) * Get(Gain) * change;
+        const auto change = StepTowards(wanted, brightness);
+        if (!change) return;
+        const double total = std::min(Get(Shutter, 3) / 16.0, MostLines()) * Get(Gain) * *change;
         const double lines = std::clamp(std::round(total / 16), 2.0, MostLines());
         Put(Shutter, lines * 16, 3);
         Put(Gain, std::clamp<double>(total / lines, 16, std::max(Get(HighestGain), 16)));

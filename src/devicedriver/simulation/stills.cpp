@@ -74,10 +74,9 @@ public:
     {
         const double steps = int8_t(Parameter(Compensation)) / 3.0 + Parameter(Backlight);
         const double wanted = std::min(0.8 * std::exp2(steps / 2), 0.98);
-        if (std::abs(brightness - wanted) < 0.02) return;
-        const double change =
-            brightness > 0.99 ? 0.6 : std::clamp(wanted / std::max(brightness, 0.01), 0.5, 2.0);
-        const double total = Exposure() * (RegulatesGain() ? regulatedGain : 1) * change;
+        const auto change = StepTowards(wanted, brightness);
+        if (!change) return;
+        const double total = Exposure() * (RegulatesGain() ? regulatedGain : 1) * *change;
         if (RegulatesExposure()) regulatedExposure = std::max(total, ShutterOf(1));
         if (RegulatesGain()) regulatedGain = std::clamp(total / Exposure(), 1.0, 8.0);
     }
@@ -199,7 +198,6 @@ public:
         Report(0xEC);
     }
     void SetClock(uint16_t mhz) override { clock = mhz; }
-    bool Write(uint8_t, uint16_t, std::span<const uint8_t>) override { return false; }
 
     bool Read(uint8_t bus, uint16_t address, std::span<uint8_t> data) override
     {

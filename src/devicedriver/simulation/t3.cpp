@@ -73,7 +73,6 @@ public:
     {
         return ccd.hasVoltage && bus == 15;
     }
-    bool Read(uint8_t, uint16_t, std::span<uint8_t>) override { return false; }
 
     void WriteThroughBoard(uint16_t address, uint32_t value) override
     {
