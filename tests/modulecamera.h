@@ -64,9 +64,25 @@ protected:
         return Mean([&](int x, int y) { return At(x, y)[color]; });
     }
 
+    // To compare later pictures with a first one, in green and at a fixed exposure.
+    void OpenAndKeepPicture()
+    {
+        OpenForPictures();
+        ASSERT_EQ(Auto(VX_AUTO_SET_SENSOR_BOTH, 0), 0);
+        Take();
+        kept.assign(pixels, pixels + 3 * width * height);
+    }
+    int Kept(int x, int y) const { return kept[3 * (y * width + x) + 1]; }
+    double Differs(const std::function<int(int x, int y)> &wanted) const // a new one
+    {
+        Take();
+        return Mean([&](int x, int y) { return std::abs(At(x, y)[1] - wanted(x, y)); });
+    }
+
     static constexpr int width = 640, height = 480;
     int sensorId;
     uint32_t handle = 0;
     char *pixels = nullptr;
     int image = 0;
+    std::vector<uint8_t> kept;
 };

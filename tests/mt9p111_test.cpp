@@ -85,24 +85,16 @@ TEST_F(Mt9p111, AllKindsOfFramesShowTheSameScene)
 
 TEST_F(Mt9p111, PictureFollowsItsSettings)
 {
-    OpenForPictures();
-    ASSERT_EQ(Auto(VX_AUTO_SET_SENSOR_BOTH, 0), 0);
-    Take();
-    const std::vector<uint8_t> plain(pixels, pixels + 3 * width * height);
-    const auto was = [&](int x, int y) { return int(plain[3 * (y * width + x) + 1]); };
-    const auto differs = [&](const auto &wanted) {
-        Take();
-        return Mean([&](int x, int y) { return std::abs(At(x, y)[1] - wanted(x, y)); });
-    };
+    OpenAndKeepPicture();
 
     // Effect and exposure outlast the command that mirroring takes.
     ASSERT_EQ(Set(vx_DeviceFeature, VX_FEATURE_SET_EFFECT, VX_EFFECT_NEGATIVE), 0);
     ASSERT_EQ(vx_SetRopEffect(handle, VX_MIRROR_LEFT_RIGHT), 0);
-    EXPECT_LT(differs([&](int x, int y) { return 255 - was(width - 1 - x, y); }), 4);
+    EXPECT_LT(Differs([&](int x, int y) { return 255 - Kept(width - 1 - x, y); }), 4);
     ASSERT_EQ(Set(vx_DeviceFeature, VX_FEATURE_SET_EFFECT, VX_EFFECT_NONE), 0);
     ASSERT_EQ(vx_SetRopEffect(handle, 0), 0);
     ASSERT_EQ(Set(vx_Zoom, VX_ZOOM_SET, 2.0), 0);
-    EXPECT_LT(differs([&](int x, int y) { return was(width / 4 + x / 2, height / 4 + y / 2); }), 10);
+    EXPECT_LT(Differs([&](int x, int y) { return Kept(width / 4 + x / 2, height / 4 + y / 2); }), 10);
     ASSERT_EQ(Set(vx_Saturation, VX_LEVEL_SET, -100), 0);
     Take();
     EXPECT_NEAR(MeanOf(0), MeanOf(2), 1);
