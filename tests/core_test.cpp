@@ -31,7 +31,7 @@ TEST(Settings, KeepWhatTheyDoNotChange)
     text << std::ifstream(file).rdbuf();
     EXPECT_NE(text.str().find("; a remark"), std::string::npos);
 
-    settings::Delete("Name");
+    settings::Write({{"Name", std::nullopt}});
     EXPECT_FALSE(settings::ReadString("Name"));
     EXPECT_EQ(settings::ReadDword("Hex"), 16);
     std::filesystem::remove_all(folder);

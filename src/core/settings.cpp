@@ -104,8 +104,6 @@ void WriteDword(const char *key, uint32_t value, const char *section, File file)
     WriteString(key, std::to_string(value), section, file);
 }
 
-void Delete(const char *key, const char *section, File file) { Write({{key, std::nullopt}}, section, file); }
-
 struct Ini::Content : CSimpleIniA {};
 
 Ini::Ini() : content(std::make_unique<Content>()) { content->SetSpaces(false); }

@@ -28,7 +28,6 @@ void WriteString(const char *key, const std::string &value, const char *section 
 using Changes = std::vector<std::pair<std::string, std::optional<std::string>>>; // no value: it is deleted
 void Write(const Changes &changes, const char *section = "Parameters",
            File file = File::Library); // all at once
-void Delete(const char *key, const char *section = "Parameters", File file = File::Library);
 
 // A whole INI file, read once, with values as above. Sections and keys match without regard to case.
 class Ini {

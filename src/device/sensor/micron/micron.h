@@ -18,7 +18,6 @@ class MicronSensor : public Programmed<MicronState> {
 public:
     MicronSensor(const micron::MicronModel &row, uint16_t id, Board &board);
 
-    uint16_t ChipVersion() { return Read(0x00); }
     uint16_t GetExtendedRegister(uint32_t number) override;
     void SetExtendedRegister(uint32_t number, uint16_t value) override;
 

@@ -101,7 +101,7 @@ Mt9v022::Mt9v022(const MicronModel &row, uint16_t id, Board &board) : MicronSens
 void Mt9v022::PowerUp()
 {
     MicronSensor::PowerUp();
-    version = ChipVersion();
+    version = Read(0x00);
     testPattern = Read(0x7F);
     RegisterBatch batch;
     batch.Put(0x74, board.Facts().IsNetwork() ? 0 : 16);
