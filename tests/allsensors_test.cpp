@@ -238,6 +238,7 @@ std::vector<Walk::Step> Walk::Steps()
     }
     if (const auto rules = chip.RulesOfScaler())
         steps.push_back({"scaler", [this, on, factor = 1 + Below(16) * rules->step] {
+                             Require(!base.GetAoiList().active); // as its export does
                              base.SetScaler({on, factor});
                          }});
     if (chip.TakesTurns()) {
