@@ -27,6 +27,7 @@ constexpr Traits row{
               .i2cAddresses = {busAddress},
               .automatics = 0,
               .softwareGamma = false,
+              .byBoard = {.testRanges = true},
               .firstArea = {1280, 720},
               .onlyFormats = true,
               .tellsSteps = false,
