@@ -1039,8 +1039,8 @@ typedef struct {
  * memories, and can take minutes. Exposure and frame rate stay as far as they can. Refused in standby, and
  * with automatic exposure, a trigger, binning or subsampling. */
 VX_API int vx_OptimalCameraTiming(uint32_t handle, uint32_t mode, VxOptimalTiming *timing, uint32_t size);
-/* The old form, not for the board 0x60 or behind the Talvo SDK; mode is 0. It tries with the whole sensor,
- * whatever the area. */
+/* The old form, not for the board 0x60, camera modules or behind the Talvo SDK; mode is 0. It tries with the
+ * whole sensor, whatever the area. */
 VX_API int vx_SetOptimalCameraTiming(uint32_t handle, uint32_t mode, int32_t measuring_time,
                                      uint32_t *pixel_clock, double *frame_rate);
 

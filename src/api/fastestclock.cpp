@@ -7,12 +7,10 @@ namespace {
 
 using namespace api;
 
-constexpr uint16_t unsearchable[] = {0x4C, 0x4D, 0x52, 0x53, 0x77, 0x20A, 0x20B}; // sensor ids
-constexpr uint16_t unsearchableByOldForm[] = {0x21C, 0x21D, 0xE00};
-
-void RefuseSensors(CDevice &camera, std::span<const uint16_t> ids)
+void CheckSensor(CDevice &camera)
 {
-    Require(std::ranges::count(ids, camera.Sensor().Chip().Id()) == 0, error::notSupported);
+    const sensor::Sensor &chip = camera.Sensor().Chip();
+    Require(std::ranges::count(chip.Row().withoutClockSearch, chip.Id()) == 0, error::notSupported);
 }
 
 void CheckSearch(CDevice &camera, uint32_t measuringTime)
@@ -37,7 +35,7 @@ int vx_OptimalCameraTiming(uint32_t handle, uint32_t mode, VxOptimalTiming *timi
         Require(timing && size == sizeof *timing && (clock || rate));
         Require((!clock || timing->pixel_clock) && (!rate || timing->frame_rate));
         Require(timing->command == 0, error::notSupported);
-        RefuseSensors(camera, unsearchable);
+        CheckSensor(camera);
         CheckSearch(camera, timing->measuring_time);
         Require(!IsReduced(camera), error::invalidImageSize);
 
@@ -59,8 +57,8 @@ int vx_SetOptimalCameraTiming(uint32_t handle, uint32_t mode, int32_t measuring_
         constexpr int reduced = 30; // a result that only this function has
         const sensor::BoardFacts &board = camera.GetBoardFacts();
         const auto time = static_cast<uint32_t>(measuring_time);
-        RefuseSensors(camera, unsearchable);
-        RefuseSensors(camera, unsearchableByOldForm);
+        CheckSensor(camera);
+        Require(!camera.Sensor().GetModule() && !camera.capture.Facts().IsBehindSdk(), error::notSupported);
         Require(!board.Kind().largeLogic && mode == 0, error::notSupported);
         CheckSearch(camera, time);
         if (IsReduced(camera)) return Value(reduced);

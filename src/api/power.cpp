@@ -6,8 +6,9 @@
 namespace {
 
 using namespace api;
+namespace feature = devicedriver::feature;
 
-constexpr uint32_t powerFeature = 0x1000000, profileMask = 0x3F;
+constexpr uint32_t profileMask = 0x3F;
 
 struct PowerStatus {
     uint32_t reserved, supported, current, further;
@@ -15,7 +16,7 @@ struct PowerStatus {
 
 void HasPowerDelivery(CDevice &camera, uint32_t &value)
 {
-    value = (camera.capture.Facts().features & powerFeature) != 0;
+    value = (camera.capture.Facts().features & feature::power) != 0;
 }
 
 PowerStatus ReadPower(CDevice &camera)
@@ -23,7 +24,7 @@ PowerStatus ReadPower(CDevice &camera)
     uint32_t supported;
     HasPowerDelivery(camera, supported);
     Require(supported, error::notSupported);
-    return camera.driver.ReadFeature<PowerStatus>(powerFeature);
+    return camera.driver.ReadFeature<PowerStatus>(feature::power);
 }
 
 void GetProfile(CDevice &camera, uint32_t &value) { value = ReadPower(camera).current & profileMask; }
@@ -35,7 +36,7 @@ void SetProfile(CDevice &camera, uint32_t &profile)
     const bool live = camera.capture.IsLiveRunning();
     camera.SetCameraStandby(true);
     oslib::Sleep(100);
-    const auto written = CodeOf([&] { camera.driver.WriteFeature(powerFeature, profile); });
+    const auto written = CodeOf([&] { camera.driver.WriteFeature(feature::power, profile); });
     camera.SetCameraStandby(false);
     if (live) camera.capture.ContinueLive();
     Require(written == error::none, written);

@@ -112,7 +112,7 @@ void CDevice::FollowColorCorrection()
 {
     const renderer::Matrix matrix = colorCorrection.Current();
     engine.SetColorCorrection(matrix);
-    constexpr uint32_t feature = 8, on = 16, off = 0;
+    constexpr uint32_t feature = devicedriver::feature::colorMatrix, on = 16, off = 0;
     if (!owner->Facts().Has(feature)) return;
 
     const bool byCamera = capture.GetConverter() == VX_CONVERTER_HARDWARE &&

@@ -31,7 +31,7 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
     const bool scales = chip.RulesOfScaler().has_value();
     const bool tones = chip.Row().softwareTones;
     const bool lens = camera.lens != nullptr;
-    const bool noiseMode = chip.Features() & 0x8000;
+    const bool noiseMode = chip.Features() & VX_FEATURE_CAN_NOISE_MODE;
     const bool module = camera.Sensor().GetModule();
     const auto &offered = module ? camera.Sensor().GetModule()->offers.standard : sensor::ModuleSettings();
     const bool stills = offered.automaticMode != 0, scenes = offered.scene != 0, windows = stills && !scenes;

@@ -7,7 +7,7 @@ namespace {
 
 // clang-format off
 constexpr BoardKind boards[] = {
-    {.type = 0x40, .productLine = "QJ", .ofSubType5 = "XQ"},
+    {.type = 0x40, .productLine = "QJ", .ofSubType5 = "XQ", .padsTurns = true},
     {.type = 0x41, .productLine = "PB"},
     {.type = 0x42, .productLine = "", .repeatedStart = true},
 
@@ -18,10 +18,11 @@ constexpr BoardKind boards[] = {
     {.type = 0x65, .productLine = "VJ", .persistentMemory = true, .memorySwitch = true, .startsFast = true},
 
     {.type = 0x80, .productLine = "JW", .numbersTestImages = true, .threeCurves = true},
-    {.type = 0x81, .productLine = "QJ", .ofSubType5 = "XQ", .lines = false, .tellsDuration = true},
+    {.type = 0x81, .productLine = "QJ", .ofSubType5 = "XQ", .olderPartial = true, .lines = false,
+     .tellsDuration = true},
     {.type = 0x82, .productLine = "ZN", .tellsDuration = true},
-    {.type = 0x84, .productLine = "RJ", .lvds = true, .lineTriggers = false, .lines = false,
-     .sensorClocksPwm = true, .flashLeads = true, .tellsDuration = true, .startsSlow = true},
+    {.type = 0x84, .productLine = "RJ", .lvds = true, .lineTriggers = false, .olderPartial = true,
+     .lines = false, .sensorClocksPwm = true, .flashLeads = true, .tellsDuration = true, .startsSlow = true},
     {.type = 0x86, .productLine = "QJ PoE", .ofSubType5 = "XQ PoE", .sixLines = true, .tellsDuration = true},
     {.type = 0x87, .productLine = "ZNHU", .tellsDuration = true},
     {.type = 0x88, .productLine = "YM", .tellsDuration = true, .twinSensors = true},

@@ -20,15 +20,19 @@ constexpr bool CanMulticast(uint8_t boardType)
 // What a board can do, one bit each. The bit also names the record that it takes for that; those that are
 // known by their records stand in records.h.
 namespace feature {
-inline constexpr uint32_t colorGains = 0x2;
+inline constexpr uint32_t colorGains = 0x2, colorMatrix = 0x8;
 inline constexpr uint32_t columnBinning = 0x10, lineBinning = 0x20;
 inline constexpr uint32_t columnSubsampling = 0x40, lineSubsampling = 0x80;
+inline constexpr uint32_t reductions = columnBinning | lineBinning | columnSubsampling | lineSubsampling;
 inline constexpr uint32_t balanceArea = 0x100, brightnessArea = 0x200; // in which it measures
 inline constexpr uint32_t testImages = 0x400;
 inline constexpr uint32_t columnCrop = 0x800, lineCrop = 0x80000;
 inline constexpr uint32_t partialReadout = 0x1000;
 inline constexpr uint32_t exposureWindows = 0x2000;
+inline constexpr uint32_t prescalers = 0x4000;
 inline constexpr uint32_t i2cCommand = 0x100000;
+inline constexpr uint32_t power = 0x1000000;
+inline constexpr uint32_t extendedSequencer = 0x2000000;
 inline constexpr uint32_t triple = 0x40000, word = 0x800000; // of numbers that it understands itself
 } // namespace feature
 
@@ -43,6 +47,8 @@ struct BoardKind {
     bool persistentMemory = false;  // always; on other boards their link record tells
     bool memorySwitch = false;      // the memory that its frames pass can be switched off
     bool lineTriggers = true;       // a trigger can start each frame of a partial readout
+    bool olderPartial = false;      // without the newer logic it has an e2v sensor's partial readout
+    bool padsTurns = false;         // it adds two lines to the frames of areas that take turns
     bool lines = true;              // for general purposes
     bool sixLines = false;          // it may have as many, and neither tells nor takes their levels
     bool sensorClocksPwm = false;   // some sensors slow its generator down

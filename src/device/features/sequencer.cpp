@@ -1,4 +1,5 @@
 #include "device/features/sequencer.h"
+#include "devicedriver/boards.h"
 #include "device/features/sequencerfile.h"
 #include "devicedriver/message.h"
 #include <algorithm>
@@ -11,7 +12,8 @@ namespace {
 
 using Command = SequencerCommand;
 
-constexpr uint32_t extendedSequencer = 0x2000000; // feature of the board
+using devicedriver::feature::extendedSequencer;
+
 // Completions of register messages that go into the selected set: of such a board, and of the others.
 constexpr uint32_t intoExtendedSet = 0x42, intoPlainSet = 0x82;
 

@@ -1,5 +1,6 @@
 // Exposure, gain and frame rate that a sensor regulates itself.
 #pragma once
+#include "vexo.h"
 #include <cstdint>
 
 namespace sensor {
@@ -14,10 +15,10 @@ struct AutomaticSettings {
 class Automatics {
 public:
     enum Function : uint32_t {
-        autoExposure = 0x80,
-        autoGain = 0x100,
-        autoBoth = 0x200,
-        autoFrameRate = 0x400
+        autoExposure = VX_AUTO_SENSOR_CAN_EXPOSURE,
+        autoGain = VX_AUTO_SENSOR_CAN_GAIN,
+        autoBoth = VX_AUTO_SENSOR_CAN_BOTH,
+        autoFrameRate = VX_AUTO_SENSOR_CAN_FRAME_RATE
     };
     enum class Value {
         Reference, // brightness to reach, 0 to 255

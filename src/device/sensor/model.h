@@ -194,6 +194,7 @@ struct Model {
     // The chip.
     const formats::SensorType &type;        // its ids, name and colours
     formats::SensorType::Ids nameless = {}; // they work, but are no product
+    formats::SensorType::Ids withoutClockSearch = {}; // their fastest pixel clock can't be tried out
     Size size = {type.width, type.height};
     AoiLimits areas = {};      // the largest one follows from the size
     bool globalShutter = true; // always, not as a switch

@@ -1,4 +1,5 @@
 #include "devicedriver/multicast/driver.h"
+#include "devicedriver/boards.h"
 #include "devicedriver/emulateddriver.h"
 #include "devicedriver/multicast/capture.h"
 
@@ -144,7 +145,7 @@ Status Driver::ReadMemory(MemoryHeader &place, std::span<std::byte> data)
 // It promises colour gains and binning, but has no factors for it.
 Status Driver::ReadFeature(FeatureHeader &header, std::span<std::byte> payload)
 {
-    constexpr std::array<uint32_t, 3> features{0x32};
+    constexpr std::array<uint32_t, 3> features{feature::colorGains | feature::columnBinning | feature::lineBinning};
     const bool asksForAll = payload.size() == sizeof features;
     header = {0, asksForAll, 0};
     return asksForAll ? Give(payload, features) : Give(payload, std::array<uint32_t, 2>());

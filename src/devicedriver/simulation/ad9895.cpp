@@ -180,13 +180,12 @@ void Calibrate(std::span<std::byte> memory, const CameraSettings &)
 
 constexpr Model ModelOf(size_t row)
 {
-    constexpr uint32_t features = 0xF0; // binning and subsampling
     const Ccd &ccd = ccds[row];
     return {.type = formats::SensorNamed(ccd.name),
             .red = ccd.red,
             .blue = ccd.blue,
             .make = Make,
-            .features = features,
+            .features = feature::reductions,
             .boards = {0x40, 0x81},
             .factoryPixels = 20,
             .factoryColumn = ccd.factoryColumn,

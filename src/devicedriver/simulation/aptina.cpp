@@ -145,7 +145,7 @@ private:
     std::optional<Readout> held; // while changes are held back
 };
 
-constexpr uint32_t features = 0x802; // colour gains; the board crops columns
+constexpr uint32_t features = feature::colorGains | feature::columnCrop;
 constexpr Model models[] = {
     {.type = formats::SensorNamed("Aptina1590"),
      .red = red,

@@ -11,24 +11,24 @@ using namespace devicedriver;
 namespace simulation {
 namespace {
 
-constexpr uint32_t colorGains = 0x2, columnCrop = 0x800, partialReadout = 0x1000, lineCrop = 0x80000,
-                   curves = CurveRecord::feature, testImages = 0x400, sets = SequencerCommand::feature,
-                   power = 0x1000000; // camera features
+using namespace devicedriver::feature;
+
+constexpr uint32_t curves = CurveRecord::feature, sets = SequencerCommand::feature;
 constexpr struct {
     uint32_t feature;
     size_t bytes;
-} featureSizes[] = {{0x2, 16},
-                    {MeasuringArea::colors, sizeof(MeasuringArea)},
-                    {MeasuringArea::brightness, sizeof(MeasuringArea)},
-                    {0x8, 40},
-                    {0x800, 4},
-                    {0x1000, 16},
-                    {0x2000, 520},
-                    {0x4000, 8},
-                    {0x40000, 12},
-                    {0x80000, 4},
-                    {0x100000, 22},
-                    {0x800000, 4},
+} featureSizes[] = {{colorGains, 16},
+                    {balanceArea, sizeof(MeasuringArea)},
+                    {brightnessArea, sizeof(MeasuringArea)},
+                    {colorMatrix, 40},
+                    {columnCrop, 4},
+                    {partialReadout, 16},
+                    {exposureWindows, 520},
+                    {prescalers, 8},
+                    {triple, 12},
+                    {lineCrop, 4},
+                    {i2cCommand, 22},
+                    {word, 4},
                     {curves, sizeof(CurveRecord)},
                     {testImages, 24},
                     {NoiseCommand::feature, sizeof(NoiseCommand)},
@@ -38,11 +38,10 @@ constexpr struct {
 // Those that a board has with any sensor.
 uint32_t BoardFeatures(uint8_t type)
 {
-    if (type == 0x60 || type == 0x62) return curves | sets | testImages | power;
-    if (type == 0x64) return curves | sets | testImages;
-    if (InterfaceOf(type) != interface::network) return 0;
-    return curves | sets | MeasuringArea::colors | MeasuringArea::brightness |
-           (KindOfBoard(type).newerNetwork ? testImages : 0);
+    const BoardKind kind = KindOfBoard(type);
+    if (InterfaceOf(type) == interface::network)
+        return curves | sets | balanceArea | brightnessArea | (kind.newerNetwork ? testImages : 0);
+    return kind.lvds ? curves | sets | testImages | (kind.largeLogic || kind.smallLogic ? power : 0) : 0;
 }
 
 template <class Record> Record As(std::span<const std::byte> payload)
@@ -498,7 +497,7 @@ Status Camera::ReadFeature(uint32_t feature, std::span<std::byte> payload)
         return sequencer.Ask(payload);
     }
     std::ranges::fill(payload, std::byte());
-    constexpr uint32_t reductions = 0xF0, factors = 0x2E; // bit f - 1: factor f
+    constexpr uint32_t factors = 0x2E; // bit f - 1: factor f
     if (feature == 0) return Answer(payload, {Features()});
     if (feature & Features() & reductions) return Answer(payload, {factors});
     if (feature & Features() & testImages) return Answer(payload, {0, 0, Retouch::testImage});

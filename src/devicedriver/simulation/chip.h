@@ -1,5 +1,6 @@
 // The image sensors of the simulated cameras: register files that behave like the chip.
 #pragma once
+#include "devicedriver/boards.h"
 #include "devicedriver/records.h"
 #include "formats/sensors.h"
 #include <array>
@@ -15,6 +16,8 @@ class Packet;
 }
 
 namespace simulation {
+
+namespace feature = devicedriver::feature;
 
 struct CameraSettings;
 
@@ -130,7 +133,7 @@ struct Model {
     std::unique_ptr<Chip> (*make)(const Model &, bool color);
 
     // Its boards.
-    uint32_t features = 0x2;   // one bit each: colour gains
+    uint32_t features = feature::colorGains;
     bool fullRateLink = false; // on USB; images then have a trailer
     // The usual type, which it gets unless its settings name another, and one that differs much from it.
     std::array<uint8_t, 2> boards = {0x60, 0x84};

@@ -5,7 +5,6 @@
 namespace simulation {
 
 struct MeasuringArea {
-    static constexpr uint32_t colors = 0x100, brightness = 0x200; // features, and the flags of a frame
     uint32_t on = 0;
     uint32_t left = 0, right = 0, top = 0, bottom = 0; // inside it, counted from the picture's corner
 };

@@ -207,7 +207,7 @@ private:
 
 std::unique_ptr<Chip> Make(const Model &, bool color) { return std::make_unique<Mt9v022>(color); }
 
-constexpr uint32_t features = 0x3; // a list of hot pixels, colour gains
+constexpr uint32_t features = devicedriver::HotPixelChunk::feature | feature::colorGains;
 constexpr Model models[] = {{formats::SensorNamed("MT9V022"), 1.52, 1.28, Make, features}};
 
 } // namespace

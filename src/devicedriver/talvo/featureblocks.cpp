@@ -1,4 +1,5 @@
 #include "devicedriver/talvo/featureblocks.h"
+#include "devicedriver/boards.h"
 #include <algorithm>
 #include <array>
 
@@ -7,9 +8,11 @@ using namespace devicedriver;
 namespace talvo {
 namespace {
 
-constexpr uint32_t abilities = 0, colorMatrix = 8, prescalers = 0x4000;
-constexpr uint32_t leftToSensor[] = {0x2,  0x10,  0x20,   0x40,
-                                     0x80, 0x800, 0x80000}; // taken, and nothing is done
+using namespace devicedriver::feature;
+
+constexpr uint32_t abilities = 0;
+// These are taken, and nothing is done.
+constexpr uint32_t leftToSensor[] = {colorGains, columnBinning, lineBinning, columnSubsampling, lineSubsampling, columnCrop, lineCrop};
 
 struct Block {
     FeatureHeader &header;
@@ -18,10 +21,10 @@ struct Block {
 
 void GetAbilities(Features &features, Block &block)
 {
-    static constexpr std::pair<uint32_t, const char *> bits[] = {{0x2, "Gain"},
+    static constexpr std::pair<uint32_t, const char *> bits[] = {{colorGains, "Gain"},
                                                                  {colorMatrix, "ColorCorrectionMode"},
-                                                                 {0x10, "BinningHorizontal"},
-                                                                 {0x20, "BinningVertical"},
+                                                                 {columnBinning, "BinningHorizontal"},
+                                                                 {lineBinning, "BinningVertical"},
                                                                  {prescalers, "TriggerDivider"}};
     block.header = {abilities, 1, 0};
     block.words = {};

@@ -27,7 +27,7 @@ Rect E2vSensor::Place(const Rect &area) const
 
 formats::LinePadding E2vSensor::Padding() const
 {
-    return {.linesBelow = state.turns && board.Facts().type == 0x40 ? 2u : 0u};
+    return {.linesBelow = state.turns && board.Facts().Kind().padsTurns ? 2u : 0u};
 }
 
 AreaRules E2vSensor::RulesOfAreas() const
@@ -46,7 +46,7 @@ std::optional<PartialReadoutRules> E2vSensor::RulesOfPartialReadout() const
     using Rules = PartialReadoutRules;
     const BoardFacts &facts = board.Facts();
     const bool triggers = facts.HasNewerLogic();
-    if (!triggers && facts.type != 0x81 && facts.type != 0x84) return {};
+    if (!triggers && !facts.Kind().olderPartial) return {};
     const int step = IsColor() ? 2 : 1;
     Rules rules{.sensorHeight = model.size.height,
                 .imageHeight = aoi.Height(),

@@ -64,6 +64,7 @@ constexpr Field extended[] = {
 
 constinit const MicronModel micron::mt9v022{
     .common = {.type = formats::SensorNamed("MT9V022"),
+               .withoutClockSearch = {82, 83},
                .extraColumns = 1,
                .colors = &colors,
                .blackLevelKinds = {.switches = true},

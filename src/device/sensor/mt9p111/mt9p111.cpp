@@ -14,6 +14,7 @@ constexpr uint32_t encoder = 0x0400; // in the first two
 
 constexpr Model row{
     .type = formats::SensorNamed("MT9P111"),
+    .withoutClockSearch = {522, 523},
     .areas = {.least = {320, 240}, .sizeStep = {4, 1}},
     .globalShutter = false,
     .bufferParameter = 1280,

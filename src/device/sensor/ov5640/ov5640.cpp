@@ -15,6 +15,7 @@ constexpr AddressRange uncached[] = {
 
 constexpr Model row{
     .type = formats::SensorNamed("OV5640"),
+    .withoutClockSearch = {119},
     .areas = {.least = {16, 16}, .positionStep = {2, 2}, .sizeStep = {2, 2}},
     .globalShutter = false,
     .bufferParameter = 512,

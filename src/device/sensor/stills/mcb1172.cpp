@@ -46,6 +46,7 @@ constexpr int64_t meterings[] = {1, 2, unused, unused, 4, 8}, lamps[] = {1, 0, 2
 
 constexpr Traits row{
     .model = {.type = ::formats::SensorNamed("MCB1172"),
+              .withoutClockSearch = {76, 77},
               .areas = {.least = {240, 240}},
               .globalShutter = false,
               .lateLines = true,
