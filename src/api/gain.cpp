@@ -30,7 +30,7 @@ int GainFactor(CDevice &camera, uint32_t mode, uint32_t value)
     case VX_GAIN_FACTOR_GET_OF_GAIN:
         return FactorOf(camera, channel, static_cast<int>(value));
     case VX_GAIN_FACTOR_SET:
-        const auto gain = Awake(camera).FindGain(channel, value);
+        const auto gain = Awake(camera).Chip().FindGain(channel, value);
         Require(gain.has_value());
         gains.*channels[channel] = *gain;
         camera.Sensor().SetHardwareGain(gains);

@@ -132,7 +132,7 @@ int vx_SetExternalTrigger(uint32_t handle, int32_t mode)
         const uint32_t before = camera.capture.GetTriggerMode();
         if (mode == VX_ASK) return Value(ToldTriggerMode(before));
         if (mode == VX_TRIGGER_ASK_SUPPORTED)
-            return Value(static_cast<int>(camera.Sensor().GetSupportedTriggerModes() &
+            return Value(static_cast<int>(camera.GetBoardFacts().TriggerModes() &
                                           camera.Sensor().Chip().Row().triggerModes));
         Require((mode & VX_TRIGGER_KIND) != VX_TRIGGER_OFF || !camera.sequencer.IsInUse(),
                 error::notSupported);

@@ -1,6 +1,6 @@
 #include "device/features/sequencer.h"
-#include "devicedriver/boards.h"
 #include "device/features/sequencerfile.h"
+#include "devicedriver/boards.h"
 #include "devicedriver/message.h"
 #include <algorithm>
 #include <bit>

@@ -66,74 +66,10 @@ void CSensorBase::Apply(const Settings &next)
     });
 }
 
-// ---- What the rest of the camera hears of a change
-
 void CSensorBase::Follow(Frames frames, bool anew)
 {
-    if (anew) told = {.test = told.test, .features = told.features};
     picture.padding = chip->Padding();
-    const bool moved = frames != Frames::GoOn || told.picture != picture || !told.origin;
-    Tell(told.picture, picture, [this](const Picture &next) { owner.SetPicture(next); });
-    if (moved) FollowOrigin();
-    owner.SetGainFactor(chip->GainFactors(wanted.gains.master)[0]);
-    Tell(told.mirror, (wanted.mirror & ~chip->Mirrors()) ^ Turned(),
-         [this](uint32_t rest) { owner.SetMirror(rest); });
-    if (chip->Has(Prop::ShutterMode))
-        Tell(told.globalShutter, chip->IsShutterGlobal(),
-             [this](bool on) { owner.SetFlashForGlobalShutter(on); });
-    if (chip->Has(Prop::GlobalShutter))
-        Tell(told.globalShutter, chip->Is(Prop::GlobalShutter),
-             [this](bool on) { owner.SetGlobalShutterFlag(on); });
-    FollowBoard(anew);
-    owner.SetTriggerTimes(chip->TriggerTiming());
-    owner.SetLeastTimeout(chip->LeastTimeout());
-    owner.SetTiming(wanted.automatics.running ? chip->Exposures().max : wanted.exposure, wanted.frameRate);
-    owner.OnSensorChanged(anew);
-}
-
-void CSensorBase::FollowOrigin()
-{
-    Tell(told.origin, GetOrigin(), [this](const Origin &next) { owner.SetOrigin(next); });
-}
-
-void CSensorBase::FollowBoard(bool anew)
-{
-    CDriver &driver = owner.Driver();
-    Tell(told.clockMHz, wanted.clockMHz,
-         [&](uint32_t mhz) { driver.Control(devicedriver::Request::Clock, mhz); });
-    const auto factor = [this](int gain) { return chip->ColorGainByBoard(gain).value_or(1); };
-    if (chip->IsColor() && (chip->ColorGainByBoard(0) || told.colorGains)) // or the chip has taken them over
-        Tell(told.colorGains,
-             {factor(wanted.gains.red), factor(wanted.gains.green), factor(wanted.gains.blue)},
-             [this](const auto &factors) { owner.SetColorGains(factors[0], factors[1], factors[2]); });
-
-    // Cameras that measure brightness and colours themselves count from the picture's corner.
-    for (size_t kind = 0; const uint32_t feature : {feature::brightnessArea, feature::balanceArea}) {
-        const Rect &image = wanted.area, part = wanted.measuring[kind].value_or(image);
-        const int top = Turned() ? image.bottom - part.bottom : part.top - image.top;
-        const Rect within = RectOf(part.left - image.left, top, part.Width(), part.Height());
-        Tell(told.measuring[kind++], within, [&](const Rect &area) {
-            if (owner.Facts().Has(feature))
-                driver.WriteFeature(feature, std::array{1, area.left, area.right, area.top, area.bottom});
-        });
-    }
-
-    const TestImage test =
-        wanted.test.image & ~chip->Row().testImages ? wanted.test : chip->TestImageByBoard();
-    if (anew && owner.TestImages()) told.test.reset(); // the last user may have left one on
-    Tell(told.test, test, [this](const TestImage &next) {
-        const bool ofSensor = next.image & chip->Row().testImages;
-        owner.SetTestImage(next.image, ofSensor ? 0 : next.value, ofSensor ? next.value : 0);
-    });
-
-    auto features = wanted.boardFeatures;
-    for (const auto &[feature, payload] : told.features)
-        features.try_emplace(feature, payload.size()); // zeros
-    for (const auto &[feature, payload] : features) {
-        if (!anew && told.features.contains(feature) && told.features[feature] == payload) continue;
-        driver.WriteFeature(feature, payload);
-        told.features[feature] = payload;
-    }
+    announcer.Follow(frames, anew);
 }
 
 // ---- Time
@@ -142,7 +78,7 @@ void CSensorBase::OnColorMode()
 {
     chip->OnColorMode();
     SetAoi(Fit(wanted.area)); // colours take more lines than raw samples
-    if (told.origin && told.origin->boardRepairs != BoardRepairs()) FollowOrigin();
+    announcer.FollowColorMode();
 }
 
 void CSensorBase::SetPixelClock(uint32_t mhz)
@@ -179,17 +115,6 @@ void CSensorBase::SetTrigger(bool on)
                on == wanted.triggered ? Frames::GoOn : Frames::Stop);
 }
 
-uint32_t CSensorBase::GetSupportedTriggerModes() const
-{
-    constexpr uint32_t software = 8, ofNetworkBoards = 0x10CB;
-    const BoardFacts &facts = owner.Facts();
-    if (facts.Interface() == devicedriver::interface::multicast) return software;
-    if (facts.IsNetwork()) return ofNetworkBoards;
-    const uint32_t edges = facts.triggerInputs & 3,
-                   synchronous = facts.TakesSynchronousTriggers() ? edges << 4 : 0;
-    return edges | synchronous | (facts.triggerInputs & 4 ? software : 0);
-}
-
 // ---- Signal
 
 Gains CSensorBase::GetHardwareGains()
@@ -203,17 +128,6 @@ Gains CSensorBase::GetHardwareGains()
 void CSensorBase::SetHardwareGain(const Gains &gains)
 {
     chip->Edit([&](Setup &next) { next.gains = gains; }, Frames::GoOn);
-}
-
-std::optional<int> CSensorBase::FindGain(int channel, uint32_t factor) const
-{
-    uint32_t low = chip->GainFactors(0)[channel];
-    for (int gain = 0; gain < 100; gain++) {
-        const uint32_t high = chip->GainFactors(gain + 1)[channel];
-        if (low <= factor && factor <= high) return factor - low > high - factor ? gain + 1 : gain;
-        low = high;
-    }
-    return {};
 }
 
 void CSensorBase::SetBlackLevel(bool automatic, uint8_t offset)

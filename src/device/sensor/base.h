@@ -1,47 +1,10 @@
 // The sensor layer of an open camera. It owns the sensor, which keeps all settings, and knows every rule that
-// is not about a chip: what may be set, who reduces the image, what the rest of the camera has to hear of it.
+// is not about a chip: what may be set, and who reduces the image.
 #pragma once
-#include "device/sensor/origin.h"
+#include "device/sensor/announcer.h"
 #include "device/sensor/programmed.h"
-#include "formats/lineorder.h"
-#include <map>
 #include <optional>
 #include <string>
-
-namespace sensor {
-
-// What the camera sends from now on.
-struct Picture {
-    Rect area; // in pixels of the image, as applications count
-    Rect sent; // the same in pixels of the image that the sensor sends to the board
-    ModeWord boardBinning, boardSubsampling; // the board's part of the modes
-    formats::LineOrder order = {};
-    formats::LinePadding padding = {};
-    bool operator==(const Picture &) const = default;
-};
-
-// What only the camera can do for its sensor layer.
-class Owner : public Board {
-public:
-    using Board::Board;
-
-    // Lays out what holds the images. Called while the live picture stands still.
-    virtual void SetPicture(const Picture &picture) = 0;
-    virtual bool TakesPlainTriggers() const = 0; // one frame for each signal, as it comes
-    virtual void SetTriggerTimes(const TriggerTimes &) {}
-    virtual void SetMirror(uint32_t effects) = 0; // that the sensor leaves to the conversion
-    virtual void SetTiming(double exposureMs, double framesPerSecond) = 0; // for time-outs
-    virtual void SetLeastTimeout(uint32_t /*ms*/) {}                       // with the next timing
-    virtual void SetGlobalShutterFlag(bool on) = 0;                        // of the capture configuration
-    virtual void SetFlashForGlobalShutter(bool /*on*/) {}
-    virtual void SetFlash(const Flash &) {}
-    virtual void OnSensorChanged(bool /*anew*/) {} // after each change; anew: it was started again
-    // For who repairs hot pixels: where they lie, and by how much noise is amplified.
-    virtual void SetOrigin(const Origin &) {}
-    virtual void SetGainFactor(uint32_t /*percent*/) {}
-};
-
-} // namespace sensor
 
 class CSensorBase : private sensor::Layer {
 public:
@@ -106,13 +69,10 @@ public:
     double GetExposure() { return chip->Exposure(); }
     double SetExposure(double milliseconds);
     void SetTrigger(bool on);
-    uint32_t GetSupportedTriggerModes() const; // as applications number them, one bit each
 
     // Signal.
     sensor::Gains GetHardwareGains();
     void SetHardwareGain(const sensor::Gains &gains);
-    // The gain whose factor comes nearest, in percent; nothing beyond the sensor's factors.
-    std::optional<int> FindGain(int channel, uint32_t factor) const;
     bool IsAutomaticBlackLevel() const { return wanted.automaticBlackLevel; }
     uint8_t GetBlackLevel() const { return wanted.blackLevel; }
     void SetBlackLevel(bool automatic, uint8_t offset);
@@ -146,32 +106,12 @@ public:
     std::optional<sensor::Sequenced> SequencedRegisters() { return chip->SequencedRegisters(); }
 
 private:
-    // What the rest of the camera has been told; nothing: it has to hear it again.
-    struct Told {
-        std::optional<sensor::Picture> picture = {};
-        std::optional<sensor::Origin> origin = {};
-        std::optional<uint32_t> mirror = {}, clockMHz = {};
-        std::optional<bool> globalShutter = {};
-        std::optional<std::array<double, 3>> colorGains = {};
-        std::array<std::optional<Rect>, 2> measuring = {};
-        std::optional<sensor::TestImage> test = sensor::TestImage();
-        decltype(sensor::Setup::boardFeatures) features;
-    };
-
     void DeviceFeature(uint32_t number, std::span<std::byte> record);
 
     sensor::Reductions ReadBoardModes() const;
     void Divide(sensor::Setup &settings, sensor::Share &share) override;
     void Follow(sensor::Frames frames, bool anew) override;
-    void FollowOrigin();
-    void FollowBoard(bool anew);
     sensor::Size BoardFactors() const; // by which the board reduces the image
-    sensor::Origin GetOrigin() const;
-    size_t BoardRepairs() const; // so many hot pixels at most, in the present colour mode
-    uint32_t Turned() const
-    {
-        return chip->Row().bottomUp ? uint32_t{VX_MIRROR_UP_DOWN} : 0;
-    } // by the readout
     void ChangePicture(sensor::ModeWord binning, sensor::ModeWord subsampling, const Rect &area,
                        std::optional<sensor::Scaling> scaler = {});
     void ChangeModes(sensor::ModeWord binning, sensor::ModeWord subsampling);
@@ -191,6 +131,6 @@ private:
     const sensor::Reductions boardModes;
     Settings standard;
     sensor::Picture picture;
-    Told told;
+    sensor::Announcer announcer{owner, *chip, picture};
     bool standby = false;
 };

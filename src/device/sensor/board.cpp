@@ -26,6 +26,18 @@ void Board::Crop(uint32_t feature, int first, int count) const
     count ? driver.WriteFeature(feature, words) : driver.WriteFeature(feature, words, commit);
 }
 
+uint32_t BoardFacts::TriggerModes() const
+{
+    constexpr uint32_t bothEdges = VX_TRIGGER_FALLING | VX_TRIGGER_RISING, bySoftware = 4;
+    if (Interface() == devicedriver::interface::multicast) return VX_TRIGGER_SOFTWARE;
+    if (IsNetwork())
+        return bothEdges | VX_TRIGGER_SOFTWARE | VX_TRIGGER_WHILE_LOW | VX_TRIGGER_WHILE_HIGH |
+               VX_TRIGGER_LIVE;
+    const uint32_t edges = triggerInputs & bothEdges;
+    return edges | (TakesSynchronousTriggers() ? edges * VX_TRIGGER_FALLING_SYNC : 0) |
+           (triggerInputs & bySoftware ? VX_TRIGGER_SOFTWARE : 0);
+}
+
 void Board::SetColorGains(double red, double green, double blue)
 {
     if (!facts.Has(colorGains)) return SetSoftwareColorGains(red, green, blue);

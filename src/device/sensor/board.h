@@ -47,6 +47,7 @@ struct BoardFacts {
     bool ListsClocks() const { return Kind().newerNetwork || (fullRateLink && anyClock); }
     static uint32_t NextListedClock(uint32_t mhz) { return mhz + (mhz < 50 ? 1 : mhz < 100 ? 2 : 4); }
     bool TakesSynchronousTriggers() const { return triggerInputs & 8; }
+    uint32_t TriggerModes() const; // VX_TRIGGER_...
     bool Has(uint32_t feature) const { return (features & feature) != 0; }
 };
 

@@ -192,8 +192,8 @@ inline constexpr BoardPart allItCan{~0u, ~0u, true};
 // column, but a question of Sensor.
 struct Model {
     // The chip.
-    const formats::SensorType &type;        // its ids, name and colours
-    formats::SensorType::Ids nameless = {}; // they work, but are no product
+    const formats::SensorType &type;                  // its ids, name and colours
+    formats::SensorType::Ids nameless = {};           // they work, but are no product
     formats::SensorType::Ids withoutClockSearch = {}; // their fastest pixel clock can't be tried out
     Size size = {type.width, type.height};
     AoiLimits areas = {};      // the largest one follows from the size

@@ -1,23 +1,23 @@
 // The part of the sensor layer that tells where the pixels of its picture come from.
-#include "device/sensor/base.h"
+#include "device/sensor/announcer.h"
 #include <utility>
 
 using namespace sensor;
 
-size_t CSensorBase::BoardRepairs() const
+size_t Announcer::BoardRepairs() const
 {
     using Chunk = devicedriver::HotPixelChunk;
     const BoardFacts &facts = owner.Facts();
     if (!facts.Has(Chunk::feature) || facts.Kind().newerNetwork) return 0;
     const bool raw = !owner.ConvertsInCamera();
-    if (raw && (facts.fullRateLink || !chip->Row().hotPixels.boardRepairsRaw)) return 0;
+    if (raw && (facts.fullRateLink || !chip.Row().hotPixels.boardRepairsRaw)) return 0;
     return facts.fullRateLink ? Chunk::mostWithTrailer : Chunk::mostPixels;
 }
 
-Origin CSensorBase::GetOrigin() const
+Origin Announcer::GetOrigin() const
 {
-    const PixelShifts shifts = chip->HotPixelShifts();
-    const uint32_t mirror = (wanted.mirror & chip->Mirrors()) | Turned();
+    const PixelShifts shifts = chip.HotPixelShifts();
+    const uint32_t mirror = (wanted.mirror & chip.Mirrors()) | Turned();
     const auto axis = [&](int (ModeWord::*factor)() const, int first, int size, uint32_t mirrorBit,
                           const PixelShift &shift) {
         const auto of = [=](ModeWord mode) { return (mode.*factor)(); };
@@ -35,11 +35,11 @@ Origin CSensorBase::GetOrigin() const
     Origin origin{.x = axis(&ModeWord::FactorX, sent.left, sent.Width(), VX_MIRROR_LEFT_RIGHT, shifts.x),
                   .y = axis(&ModeWord::FactorY, sent.top, sent.Height(), VX_MIRROR_UP_DOWN, shifts.y),
                   .size = {picture.area.Width(), picture.area.Height()},
-                  .bayer = chip->Colors() == formats::ColorKind::Bayer,
-                  .binningKeepsColors = wanted.binning.bits && chip->IsColor() &&
-                                        chip->SupportedReductions().binningKind == keepsColors,
+                  .bayer = chip.Colors() == formats::ColorKind::Bayer,
+                  .binningKeepsColors = wanted.binning.bits && chip.IsColor() &&
+                                        chip.SupportedReductions().binningKind == keepsColors,
                   .boardRepairs = BoardRepairs()};
-    origin.factory = chip->RulesOfFactoryList();
+    origin.factory = chip.RulesOfFactoryList();
     origin.y.skipsPairs = picture.order.group && !wanted.partial; // one line of each exposure
     if (wanted.areas.active) {
         const AreaGrid grid(wanted.areas.entries);

@@ -61,6 +61,13 @@ formats::LineOrder OrderOf(const Setup &settings, const Sensor &chip)
     return {.group = chip.IsColor() ? 4 : 2, .halves = true, .swapped = chip.IsColor()};
 }
 
+void PutAreas(Setup &settings, AoiList list, Size image)
+{
+    settings.areas = std::move(list);
+    settings.area = RectOf(0, 0, image.width, image.height);
+    settings.measuring = {};
+}
+
 } // namespace
 
 Reductions CSensorBase::ReadBoardModes() const
@@ -237,14 +244,8 @@ void CSensorBase::SetAoiList(std::vector<AoiEntry> entries)
 {
     const std::optional<Size> size = CheckAoiList(entries);
     Require(size.has_value());
-    const Rect area = RectOf(0, 0, size->width, size->height);
-    CheckAoi(area);
-    const auto change = [&](Setup &next) {
-        next.areas = {true, entries};
-        next.area = area;
-        next.measuring = {};
-    };
-    chip->Edit(change, Frames::Stop);
+    CheckAoi(RectOf(0, 0, size->width, size->height));
+    chip->Edit([&](Setup &next) { PutAreas(next, {true, entries}, *size); }, Frames::Stop);
 }
 
 void CSensorBase::SetBriefAoiList(std::vector<AoiEntry> entries)
@@ -252,12 +253,7 @@ void CSensorBase::SetBriefAoiList(std::vector<AoiEntry> entries)
     Require(!wanted.mirror && !wanted.partial && !wanted.turns, error::notSupported);
     const std::optional<Size> size = chip->RulesOfAreas().Check(entries);
     Require(size.has_value());
-    const auto change = [&](Setup &next) {
-        next.areas = {true, entries, true};
-        next.area = RectOf(0, 0, size->width, size->height);
-        next.measuring = {};
-    };
-    chip->Edit(change, Frames::Stop);
+    chip->Edit([&](Setup &next) { PutAreas(next, {true, entries, true}, *size); }, Frames::Stop);
 }
 
 // Each keeps whole steps of the reduced image.
@@ -276,9 +272,7 @@ void CSensorBase::ChangeStripes(ModeWord binning, ModeWord subsampling, std::vec
     const auto change = [&](Setup &next) {
         next.binning = binning;
         next.subsampling = subsampling;
-        next.areas = {true, entries};
-        next.area = RectOf(0, 0, size->width / factors.width, size->height / factors.height);
-        next.measuring = {};
+        PutAreas(next, {true, entries}, {size->width / factors.width, size->height / factors.height});
     };
     chip->Edit(change, Frames::Stop);
 }
@@ -313,12 +307,7 @@ void CSensorBase::ResetAoiList()
 {
     Require(wanted.areas.active, error::notSupported);
     const Size whole = GetAoiLimits().most;
-    const auto change = [&](Setup &next) {
-        next.areas.active = next.areas.brief = false;
-        next.area = RectOf(0, 0, whole.width, whole.height);
-        next.measuring = {};
-    };
-    chip->Edit(change, Frames::Stop);
+    chip->Edit([&](Setup &next) { PutAreas(next, {false, next.areas.entries}, whole); }, Frames::Stop);
 }
 
 // Of settings that came whole: several areas and a partial readout are what their setters would have made.

@@ -65,6 +65,17 @@ std::array<uint32_t, 4> Sensor::GainFactors(int gain) const
     return {master, red, green, blue};
 }
 
+std::optional<int> Sensor::FindGain(int channel, uint32_t factor) const
+{
+    uint32_t low = GainFactors(0)[channel];
+    for (int gain = 0; gain < 100; gain++) {
+        const uint32_t high = GainFactors(gain + 1)[channel];
+        if (low <= factor && factor <= high) return factor - low > high - factor ? gain + 1 : gain;
+        low = high;
+    }
+    return {};
+}
+
 PixelShifts Sensor::HotPixelShifts() const
 {
     const HotPixelTraits &traits = model.hotPixels;

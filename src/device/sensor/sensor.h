@@ -171,6 +171,8 @@ public:
     virtual std::optional<double> ColorGainByBoard(int /*gain*/) const { return {}; }
     virtual Amplification AmplificationAt(int /*gain*/) const { return {}; }
     std::array<uint32_t, 4> GainFactors(int gain) const; // the same in a row; without colours theirs are 100
+    // The gain whose factor comes nearest, in percent; nothing beyond the sensor's factors.
+    std::optional<int> FindGain(int channel, uint32_t factor) const;
     virtual BlackLevelKinds BlackLevels() const { return model.blackLevelKinds; } // at present
     virtual uint8_t StandardBlackLevel() const { return model.blackLevel; }       // in the present modes
     virtual std::pair<uint32_t, uint32_t> TestImageRange(uint32_t /*image*/) const { return {}; }

@@ -145,7 +145,8 @@ Status Driver::ReadMemory(MemoryHeader &place, std::span<std::byte> data)
 // It promises colour gains and binning, but has no factors for it.
 Status Driver::ReadFeature(FeatureHeader &header, std::span<std::byte> payload)
 {
-    constexpr std::array<uint32_t, 3> features{feature::colorGains | feature::columnBinning | feature::lineBinning};
+    constexpr std::array<uint32_t, 3> features{feature::colorGains | feature::columnBinning |
+                                               feature::lineBinning};
     const bool asksForAll = payload.size() == sizeof features;
     header = {0, asksForAll, 0};
     return asksForAll ? Give(payload, features) : Give(payload, std::array<uint32_t, 2>());

@@ -114,7 +114,8 @@ std::unique_ptr<Chip> Make(const Model &model, bool) { return std::make_unique<C
 // The board amplifies, subsamples and crops the columns, joins partial readouts and corrects the noise.
 constexpr Model Row(std::string_view name)
 {
-    constexpr uint32_t features = feature::colorGains | feature::columnSubsampling | feature::columnCrop | feature::partialReadout | devicedriver::NoiseCommand::feature;
+    constexpr uint32_t features = feature::colorGains | feature::columnSubsampling | feature::columnCrop |
+                                  feature::partialReadout | devicedriver::NoiseCommand::feature;
     Model model{formats::SensorNamed(name), 1.25, 1.36, Make, features, true};
     model.factoryNoise = true;
     return model;

@@ -188,8 +188,10 @@ std::unique_ptr<Chip> Make(const Model &model, bool color)
 }
 
 // The board joins partial readouts, and cuts exposures into windows.
-constexpr Model models[] = {{formats::SensorNamed("EV76C560"), 1.34, 1.53, Make, feature::partialReadout, true},
-                            {formats::SensorNamed("EV76C570"), 1.33, 1.41, Make, feature::partialReadout | feature::exposureWindows, true}};
+constexpr Model models[] = {
+    {formats::SensorNamed("EV76C560"), 1.34, 1.53, Make, feature::partialReadout, true},
+    {formats::SensorNamed("EV76C570"), 1.33, 1.41, Make, feature::partialReadout | feature::exposureWindows,
+     true}};
 
 } // namespace
 

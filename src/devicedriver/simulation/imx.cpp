@@ -194,7 +194,9 @@ template <const Map &map, const Shifts &shifts = exact>
 constexpr Model Row(std::string_view name, double red, double blue)
 {
     // Colour gains, subsampling by the board, which crops columns and lines too, partial readout.
-    constexpr uint32_t features = feature::colorGains | feature::columnSubsampling | feature::lineSubsampling | feature::columnCrop | feature::lineCrop | feature::partialReadout;
+    constexpr uint32_t features = feature::colorGains | feature::columnSubsampling |
+                                  feature::lineSubsampling | feature::columnCrop | feature::lineCrop |
+                                  feature::partialReadout;
     return {formats::SensorNamed(name), red, blue, Make<map, shifts>, features, true};
 }
 

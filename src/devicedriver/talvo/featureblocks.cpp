@@ -12,7 +12,8 @@ using namespace devicedriver::feature;
 
 constexpr uint32_t abilities = 0;
 // These are taken, and nothing is done.
-constexpr uint32_t leftToSensor[] = {colorGains, columnBinning, lineBinning, columnSubsampling, lineSubsampling, columnCrop, lineCrop};
+constexpr uint32_t leftToSensor[] = {colorGains,      columnBinning, lineBinning, columnSubsampling,
+                                     lineSubsampling, columnCrop,    lineCrop};
 
 struct Block {
     FeatureHeader &header;
