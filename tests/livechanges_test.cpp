@@ -38,7 +38,8 @@ constexpr struct {
     {"gain", [](uint32_t handle) { return vx_SetHardwareGain(handle, 30, -1, -1, -1); }},
 };
 
-class ThreadsLiveChanges : public SimulatedCameras, public testing::WithParamInterface<size_t> {
+class ThreadsLiveChanges : public SimulatedCameras,
+                           public testing::WithParamInterface<std::pair<uint16_t, uint8_t>> {
 protected:
     void ExpectFrames()
     {
@@ -53,7 +54,7 @@ protected:
 
 TEST_P(ThreadsLiveChanges, AreWholeOrRefusedAndFramesGoOn)
 {
-    const auto [id, board] = KindsOfSensor(GetParam())[GetParam() % 2];
+    const auto [id, board] = GetParam();
     Connect("[Camera1]\nPicture=flat:9\nPace=free\nSensor=" + std::to_string(id) +
             "\nBoard=" + std::to_string(board) + "\n");
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
@@ -99,9 +100,21 @@ TEST_P(ThreadsLiveChanges, AreWholeOrRefusedAndFramesGoOn)
     EXPECT_EQ(vx_ExitCamera(handle), 0);
 }
 
-// Each line of the table of sensors; in turn its colour sensor on the usual board, and its mono one on the
-// other.
-INSTANTIATE_TEST_SUITE_P(, ThreadsLiveChanges, testing::Range<size_t>(0, std::size(formats::sensorTypes)),
-                         [](const auto &row) { return std::string(formats::sensorTypes[row.param].name); });
+// Each line of the table of sensors: in turn its colour sensor on the usual board, and its mono one on the
+// other. Both where the other board has the second kind of link.
+std::vector<std::pair<uint16_t, uint8_t>> Cameras()
+{
+    std::vector<std::pair<uint16_t, uint8_t>> all;
+    for (size_t row = 0; row < std::size(formats::sensorTypes); row++) {
+        const auto kinds = KindsOfSensor(row);
+        all.push_back(kinds[row % 2]);
+        if (simulation::FindModel(kinds[1].first)->secondLink) all.push_back(kinds[1 - row % 2]);
+    }
+    return all;
+}
+
+INSTANTIATE_TEST_SUITE_P(, ThreadsLiveChanges, testing::ValuesIn(Cameras()), [](const auto &camera) {
+    return std::to_string(camera.param.first) + "_" + std::to_string(camera.param.second);
+});
 
 } // namespace
