@@ -32,10 +32,8 @@ private:
     void FollowBoard(bool anew);
     Origin GetOrigin() const;    // origin.cpp, as the next
     size_t BoardRepairs() const; // so many hot pixels at most, in the present colour mode
-    uint32_t Turned() const
-    {
-        return chip.Row().bottomUp ? uint32_t{VX_MIRROR_UP_DOWN} : 0;
-    } // by the readout
+    // The mirroring that the readout brings by itself.
+    uint32_t Turned() const { return chip.Row().bottomUp ? uint32_t{VX_MIRROR_UP_DOWN} : 0; }
 
     Owner &owner;
     const Sensor &chip;

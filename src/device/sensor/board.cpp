@@ -1,4 +1,5 @@
 #include "device/sensor/board.h"
+#include "device/sensor/model.h"
 #include <algorithm>
 #include <array>
 #include <iterator>
@@ -43,6 +44,21 @@ void Board::SetColorGains(double red, double green, double blue)
     if (!facts.Has(colorGains)) return SetSoftwareColorGains(red, green, blue);
     const auto code = [](double factor) { return static_cast<uint32_t>(factor * 256) & 0xFFF; };
     driver.WriteFeature(colorGains, std::array{1U, code(red), code(green), code(blue)});
+}
+
+uint32_t Board::ReadReductions(uint32_t verticalFeature, uint32_t horizontalFeature) const
+{
+    const auto factors = [&](uint32_t feature) -> uint32_t { // bit f - 1: factor f
+        return facts.Has(feature) ? driver.ReadFeature<std::array<uint32_t, 2>>(feature)[0] : 0;
+    };
+    const uint32_t vertical = factors(verticalFeature), horizontal = factors(horizontalFeature);
+    uint32_t modes = 0;
+    for (int factor = 2; factor <= 16; factor++) {
+        const ModeWord bits = ModeWord::Of(factor, factor);
+        if (vertical >> (factor - 1) & 1) modes |= bits.bits & ModeWord::vertical;
+        if (horizontal >> (factor - 1) & 1) modes |= bits.bits & ModeWord::horizontal;
+    }
+    return modes;
 }
 
 uint32_t Board::TestImages() const

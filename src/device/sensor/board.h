@@ -84,6 +84,8 @@ public:
     virtual uint32_t ReadLogic(uint32_t /*area*/, uint32_t /*address*/) { Fail(error::notSupported); }
     virtual void WriteLogic(uint32_t /*area*/, uint32_t /*address*/, uint32_t) { Fail(error::notSupported); }
 
+    // The factors that it can reduce an image by with these two features, as the bits of a mode.
+    uint32_t ReadReductions(uint32_t verticalFeature, uint32_t horizontalFeature) const;
     // It keeps only so many columns or lines of each frame, if it has that feature; none: all.
     void Crop(uint32_t feature, int first, int count) const;
 

@@ -2,7 +2,6 @@
 #include "device/sensor/base.h"
 #include "device/sensor/formats.h"
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <numeric>
 #include <utility>
@@ -10,23 +9,6 @@
 using namespace sensor;
 
 namespace {
-
-// The factors that the board can reduce an image by, as mode bits.
-uint32_t ReadModes(const Board &board, uint32_t verticalFeature, uint32_t horizontalFeature)
-{
-    const auto factors = [&](uint32_t feature) -> uint32_t { // bit f - 1: factor f
-        return board.Facts().Has(feature) ? board.Driver().ReadFeature<std::array<uint32_t, 2>>(feature)[0]
-                                          : 0;
-    };
-    const uint32_t vertical = factors(verticalFeature), horizontal = factors(horizontalFeature);
-    uint32_t modes = 0;
-    for (int factor = 2; factor <= 16; factor++) {
-        const ModeWord bits = ModeWord::Of(factor, factor);
-        if (vertical >> (factor - 1) & 1) modes |= bits.bits & ModeWord::vertical;
-        if (horizontal >> (factor - 1) & 1) modes |= bits.bits & ModeWord::horizontal;
-    }
-    return modes;
-}
 
 struct Shares {
     ModeWord sensor, board;
@@ -72,10 +54,10 @@ void PutAreas(Setup &settings, AoiList list, Size image)
 
 Reductions CSensorBase::ReadBoardModes() const
 {
-    return {.binning =
-                ReadModes(owner, feature::lineBinning, feature::columnBinning) & chip->Row().byBoard.binning,
-            .subsampling = ReadModes(owner, feature::lineSubsampling, feature::columnSubsampling) &
-                           chip->Row().byBoard.subsampling};
+    const auto &may = chip->Row().byBoard;
+    return {.binning = owner.ReadReductions(feature::lineBinning, feature::columnBinning) & may.binning,
+            .subsampling =
+                owner.ReadReductions(feature::lineSubsampling, feature::columnSubsampling) & may.subsampling};
 }
 
 Reductions CSensorBase::GetSupportedReductions() const
