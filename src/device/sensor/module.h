@@ -4,6 +4,8 @@
 #include "device/sensor/model.h"
 #include "device/sensor/wiring.h"
 #include <array>
+#include <functional>
+#include <vector>
 
 namespace sensor {
 
@@ -106,6 +108,9 @@ public:
     const ModuleRow &offers;
 };
 
+// Capture modes of an image format.
+inline constexpr uint32_t forLive = 0x03, forStills = 0x10;
+
 // The row of a module's table for an area. Where a size has two, the second is the binned one; with the other
 // sizes the mode changes nothing.
 template <class Format, size_t count>
@@ -117,6 +122,15 @@ const Format &FormatOf(const Format (&formats)[count], const Rect &area, ModeWor
             found = &format;
     Require(found, error::invalidImageSize);
     return *found;
+}
+
+// The rows of that table, as applications are offered them.
+std::vector<ImageFormat> ListFormats(const auto &formats, auto isBinned)
+{
+    std::vector<ImageFormat> all;
+    for (const auto &format : formats)
+        all.push_back({format.id, 0, 0, std::invoke(isBinned, format) ? byTwo : 0, 0, forLive});
+    return all;
 }
 
 // For the Command of a module, which first takes the numbers that it answers in its own way. False: this is

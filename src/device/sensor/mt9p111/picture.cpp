@@ -3,6 +3,7 @@
 #include <cmath>
 
 namespace sensor::mt9p111 {
+
 Reductions Mt9p111::SupportedReductions() const { return {.binning = byTwo, .onlyByFormats = true}; }
 
 Rect Mt9p111::Place(const Rect &area) const
@@ -11,14 +12,7 @@ Rect Mt9p111::Place(const Rect &area) const
     return area;
 }
 
-std::vector<ImageFormat> Mt9p111::Formats() const
-{
-    constexpr uint32_t captureModes = 3; // free-running, single or live
-    std::vector<ImageFormat> all;
-    for (const Format &format : imageFormats)
-        all.push_back({format.id, 0, 0, format.binned ? byTwo : 0, 0, captureModes});
-    return all;
-}
+std::vector<ImageFormat> Mt9p111::Formats() const { return ListFormats(imageFormats, &Format::binned); }
 
 const Format &Mt9p111::FormatNow() const { return FormatOf(imageFormats, aoi, binning); }
 

@@ -29,11 +29,7 @@ Rect Ov5640::Place(const Rect &area) const
 
 std::vector<ImageFormat> Ov5640::Formats() const
 {
-    constexpr uint32_t captureModes = 3; // free-running, single or live
-    std::vector<ImageFormat> all;
-    for (const Format &format : imageFormats)
-        all.push_back({format.id, 0, 0, format.binning > 1 ? byTwo : 0, 0, captureModes});
-    return all;
+    return ListFormats(imageFormats, [](const Format &format) { return format.binning > 1; });
 }
 
 const Format &Ov5640::FormatNow() const { return FormatOf(imageFormats, aoi, binning); }

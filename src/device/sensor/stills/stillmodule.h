@@ -15,9 +15,6 @@ std::unique_ptr<ProgrammedSensor> MakeFcbMa130(uint16_t id, Board &board);
 
 namespace stills {
 
-// Capture modes of a format.
-inline constexpr uint32_t forLive = 0x03, forStills = 0x10;
-
 // What applications call each parameter of a command, from 0 on.
 using Codes = std::span<const int64_t>;
 inline constexpr int64_t unused = -1;
