@@ -64,15 +64,18 @@ protected:
         return Mean([&](int x, int y) { return At(x, y)[color]; });
     }
 
-    // To compare later pictures with a first one, in green and at a fixed exposure.
-    void OpenAndKeepPicture()
+    // To compare later pictures with a first one, at a fixed exposure; in green, unless a colour is named.
+    void OpenAndKeepPicture(std::optional<int> jpegLevel = {})
     {
         OpenForPictures();
         ASSERT_EQ(Auto(VX_AUTO_SET_SENSOR_BOTH, 0), 0);
+        if (jpegLevel) {
+            ASSERT_EQ(Set(vx_DeviceFeature, VX_FEATURE_SET_JPEG_LEVEL, *jpegLevel), 0);
+        }
         Take();
         kept.assign(pixels, pixels + 3 * width * height);
     }
-    int Kept(int x, int y) const { return kept[3 * (y * width + x) + 1]; }
+    int Kept(int x, int y, int color = 1) const { return kept[3 * (y * width + x) + color]; }
     double Differs(const std::function<int(int x, int y)> &wanted) const // a new one
     {
         Take();

@@ -56,13 +56,8 @@ TEST_F(Mt9p111, ItsSisterHasNoPresets)
 
 TEST_F(Mt9p111, AllKindsOfFramesShowTheSameScene)
 {
-    OpenForPictures();
-    ASSERT_EQ(Auto(VX_AUTO_SET_SENSOR_BOTH, 0), 0);
-    ASSERT_EQ(Set(vx_DeviceFeature, VX_FEATURE_SET_JPEG_LEVEL, 9), 0);
-    Take();
+    OpenAndKeepPicture(9);
     EXPECT_GT(MeanOf(1), 60);
-    const std::vector<uint8_t> decoded(pixels, pixels + 3 * width * height);
-    const auto was = [&](int x, int y, int color) { return int(decoded[3 * (y * width + x) + color]); };
 
     for (const uint32_t mode : {VX_CM_MONO8, VX_CM_SENSOR_RAW8, VX_CM_BGR565_PACKED, VX_CM_BGR5_PACKED}) {
         SCOPED_TRACE(mode);
@@ -75,9 +70,9 @@ TEST_F(Mt9p111, AllKindsOfFramesShowTheSameScene)
             if (mode == VX_CM_SENSOR_RAW8) x &= ~1, y &= ~1; // a red one
             const auto *at = reinterpret_cast<uint8_t *>(pixels) + (y * width + x) * (1 + words);
             if (mode == VX_CM_MONO8)
-                return *at - (29 * was(x, y, 0) + 150 * was(x, y, 1) + 77 * was(x, y, 2)) / 256;
+                return *at - (29 * Kept(x, y, 0) + 150 * Kept(x, y, 1) + 77 * Kept(x, y, 2)) / 256;
             const int red = !words ? *at : mode == VX_CM_BGR5_PACKED ? at[1] << 1 & 0xF8 : at[1] & 0xF8;
-            return red - was(x, y, 2);
+            return red - Kept(x, y, 2);
         };
         EXPECT_LT(Mean([&](int x, int y) { return std::abs(off(x, y)); }), mode == VX_CM_MONO8 ? 1 : 9);
     }

@@ -45,16 +45,11 @@ TEST_F(Ov5640, AreasAreItsFormats)
 
 TEST_F(Ov5640, JpegAndLateLinesShowTheSameScene)
 {
-    OpenForPictures();
-    ASSERT_EQ(Auto(VX_AUTO_SET_SENSOR_BOTH, 0), 0);
-    ASSERT_EQ(Set(vx_DeviceFeature, VX_FEATURE_SET_JPEG_LEVEL, 9), 0);
-    Take();
-    const std::vector<uint8_t> decoded(pixels, pixels + 3 * width * height);
+    OpenAndKeepPicture(9);
     EXPECT_GT(MeanOf(1), 60);
     ASSERT_EQ(vx_SetColorConverter(handle, VX_CM_BGR8_PACKED, VX_CONVERTER_MONO), 0);
     Take();
-    const auto was = [&](int x, int y, int color) { return decoded[3 * (y * width + x) + color]; };
-    const auto off = [&](int x, int y, int color) { return At(x, y)[color] - was(x, y, color); };
+    const auto off = [&](int x, int y, int color) { return At(x, y)[color] - Kept(x, y, color); };
     const auto lumaOff = [&](int x, int y) {
         return (29 * off(x, y, 0) + 150 * off(x, y, 1) + 77 * off(x, y, 2)) / 256;
     };
@@ -66,7 +61,7 @@ TEST_F(Ov5640, JpegAndLateLinesShowTheSameScene)
     const auto bytesAt = [&](int level) {
         EXPECT_EQ(Set(vx_DeviceFeature, VX_FEATURE_SET_JPEG_LEVEL, level), 0);
         Take();
-        return std::string_view(pixels, decoded.size()).find("\xFF\xD9");
+        return std::string_view(pixels, kept.size()).find("\xFF\xD9");
     };
     const size_t least = bytesAt(1);
     EXPECT_GT(bytesAt(9), least * 3 / 2);
