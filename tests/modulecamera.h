@@ -69,9 +69,7 @@ protected:
     {
         OpenForPictures();
         ASSERT_EQ(Auto(VX_AUTO_SET_SENSOR_BOTH, 0), 0);
-        if (jpegLevel) {
-            ASSERT_EQ(Set(vx_DeviceFeature, VX_FEATURE_SET_JPEG_LEVEL, *jpegLevel), 0);
-        }
+        if (jpegLevel) { ASSERT_EQ(Set(vx_DeviceFeature, VX_FEATURE_SET_JPEG_LEVEL, *jpegLevel), 0); }
         Take();
         kept.assign(pixels, pixels + 3 * width * height);
     }

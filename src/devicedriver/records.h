@@ -132,8 +132,9 @@ static_assert(sizeof(DeviceInformation) == 640);
 
 struct DeviceStatus {
     static constexpr uint8_t always = 0x02, hasLinkRecord = 0x08, color = 0x10, ccd = 0x20; // flags
-    static constexpr uint8_t anyClock = 0x04,
-                             onlyNetwork = 0x08; // of the extension; the former without rounding
+    // Of the extension: it takes any pixel clock, without rounding; only a network reaches it.
+    static constexpr uint8_t anyClock = 0x04, onlyNetwork = 0x08;
+
     uint8_t reserved1;
     uint8_t flags;
     uint8_t cameraId;

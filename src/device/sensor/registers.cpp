@@ -9,7 +9,7 @@ uint32_t RegisterCache::Read(uint32_t address, uint8_t count)
     int i = 0;
     for (; i < count && Known(address + i); i++) value |= *Known(address + i) << wiring.Shift(i, count);
     if (i == count) return value;
-    value = wiring.Read(driver, static_cast<uint16_t>(address), count);
+    value = wiring.Read(driver, address, count);
     Keep(address, count, value);
     return value;
 }
@@ -112,9 +112,7 @@ std::optional<uint32_t> &RegisterCache::Place(uint16_t address)
 
 void RegisterCache::Keep(uint32_t address, int count, uint32_t value)
 {
-    const auto covers = [&](const AddressRange &range) {
-        return address >= range.first && address <= range.last;
-    };
+    const auto covers = [&](const AddressRange &range) { return range.Has(address); };
     for (int i = 0; i < count; i++, address++)
         if (std::ranges::none_of(wiring.uncached, covers))
             Place(static_cast<uint16_t>(address)) = value >> wiring.Shift(i, count) & wiring.Ones(1);

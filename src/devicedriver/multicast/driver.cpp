@@ -127,10 +127,10 @@ Status Driver::PixelTypes(CapabilityBlock &block)
 // Of the camera's memories there is only what the library reads of every camera.
 Status Driver::ReadMemory(MemoryHeader &place, std::span<std::byte> data)
 {
-    enum : uint32_t { board = 1, sensor, id, eeprom, boardRecord = 0x1F00, subType = 6, revision = 0x480 };
+    enum : uint32_t { board = BoardRecord::area, sensor, id, eeprom, subType = 6, revision = 0x480 };
     switch (place.area) {
     case board:
-        return place.offset == boardRecord ? Give(data, GetBoard()) : status::invalidParameter;
+        return place.offset == BoardRecord::offset ? Give(data, GetBoard()) : status::invalidParameter;
     case sensor:
         return place.offset == subType ? Give(data, uint16_t{}) : status::notSupported;
     case id:

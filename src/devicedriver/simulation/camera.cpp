@@ -254,7 +254,7 @@ Status Camera::AccessMemory(const MemoryHeader &place, std::span<std::byte> data
     else
         std::ranges::copy(kept, data.begin());
     if (write && place.area == Area::Id)
-        memory[Area::Board][0x1F00 + offsetof(BoardRecord, cameraId)] = memory[Area::Id][0];
+        memory[Area::Board][BoardRecord::offset + offsetof(BoardRecord, cameraId)] = memory[Area::Id][0];
     return status::success;
 }
 

@@ -193,7 +193,6 @@ template <const Map &map, const Shifts &shifts> std::unique_ptr<Chip> Make(const
 template <const Map &map, const Shifts &shifts = exact>
 constexpr Model Row(std::string_view name, double red, double blue)
 {
-    // Colour gains, subsampling by the board, which crops columns and lines too, partial readout.
     constexpr uint32_t features = feature::colorGains | feature::columnSubsampling |
                                   feature::lineSubsampling | feature::columnCrop | feature::lineCrop |
                                   feature::partialReadout;

@@ -166,7 +166,6 @@ private:
 
 template <const Series &series, uint16_t identity = 0> constexpr Model Row(std::string_view name)
 {
-    // Colour gains, partial readout, the board crops lines, and it corrects the noise of the columns.
     constexpr uint32_t features = feature::colorGains | feature::lineCrop | feature::partialReadout |
                                   devicedriver::NoiseCommand::feature;
     const auto make = [](const Model &model, bool) -> std::unique_ptr<Chip> {

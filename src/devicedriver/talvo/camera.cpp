@@ -190,7 +190,7 @@ Status Camera::ReadMemory(const MemoryHeader &place, std::span<std::byte> data) 
     };
     BoardRecord board{{}, "ORVO Ltd", cameraId, boardType, {}};
     CopyText(serial, board.serial);
-    if (place.area == 1) return answer(0x1F00, board);
+    if (place.area == board.area) return answer(board.offset, board);
     if (place.area == 2 && place.offset == 6) return answer(6, uint16_t());
     if (place.area == 3) return answer(0, board.cameraId);
     return status::notSupported;

@@ -136,7 +136,7 @@ public:
     Amplification AmplificationAt(int gain) const override
     {
         constexpr double masterStep = 0.035 / 20, colorStep = 0.009375; // powers of 10
-        const auto color = static_cast<uint32_t>(100 * std::pow(10, ColorSteps(gain) * colorStep) + 0.5);
+        const uint32_t color = Percent(std::pow(10, ColorSteps(gain) * colorStep));
         const double master = 100 * std::pow(10, (GainCode(gain) - GainCode(0)) * masterStep);
         return {static_cast<uint32_t>(master), color};
     }

@@ -9,6 +9,7 @@ using namespace e2v;
 namespace {
 
 int Even(double value) { return static_cast<int>(value) & ~1; }
+
 } // namespace
 
 AoiLimits E2vSensor::Limits() const
