@@ -1223,6 +1223,7 @@ enum {
     VX_AOI_GET_POSITION_MIN = 7,
     VX_AOI_GET_SIZE_MIN = 8,
     VX_AOI_GET_POSITION_MAX = 9,
+    /* What fits at the present position. IMX, PYTHON, CMOSIS and SDK cameras tell the greatest of all. */
     VX_AOI_GET_SIZE_MAX = 16,
     VX_AOI_GET_POSITION_STEP = 17,
     VX_AOI_GET_SIZE_STEP = 18,

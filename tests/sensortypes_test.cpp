@@ -46,4 +46,41 @@ TEST_F(SensorTypes, EachIdHasOneRowAndOpensAsItSays)
     }
 }
 
+TEST_F(SensorTypes, TellTheGreatestSizeThatIsTakenWhereTheAreaLies)
+{
+    std::string settings;
+    for (const formats::SensorType &type : formats::sensorTypes)
+        settings += "[Camera" + std::string(type.name) +
+                    "]\nSensor=" + std::to_string(std::max({type.mono[0], type.bayer[0], type.finished[0]})) +
+                    "\n";
+    Connect(settings);
+    int byPlace = 0;
+    for (uint32_t cameraId = 1; const formats::SensorType &type : formats::sensorTypes) {
+        SCOPED_TRACE(type.name);
+        uint32_t handle = cameraId++;
+        ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+        const auto area = [&](uint32_t command, VxPair value = {}) {
+            return std::pair(vx_AOI(handle, command, &value, sizeof value), value);
+        };
+        const VxPair least = area(VX_AOI_GET_SIZE_MIN).second, step = area(VX_AOI_GET_SIZE_STEP).second;
+        area(VX_AOI_SET_SIZE, {std::max(least.x, 320), std::max(least.y, 240)});
+        area(VX_AOI_SET_POSITION, {112, 54});
+        if (area(VX_AOI_GET_POSITION).second.x == 112) {
+            const VxPair most = area(VX_AOI_GET_SIZE_MAX).second;
+            if (most.x < type.width && most.y < type.height) {
+                byPlace++;
+                EXPECT_EQ(area(VX_AOI_SET_SIZE, most).first, 0);
+                EXPECT_NE(area(VX_AOI_SET_SIZE, {most.x + step.x, most.y}).first, 0);
+                EXPECT_NE(area(VX_AOI_SET_SIZE, {most.x, most.y + step.y}).first, 0);
+            } else {
+                EXPECT_TRUE(type.name.starts_with("IMX") || type.name.starts_with("PYTHON") ||
+                            type.name.starts_with("CMV"));
+                EXPECT_EQ(std::pair(most.x, most.y), std::pair(int(type.width), int(type.height)));
+            }
+        }
+        EXPECT_EQ(vx_ExitCamera(handle), 0);
+    }
+    EXPECT_GT(byPlace, 15);
+}
+
 } // namespace

@@ -158,7 +158,7 @@ TEST_F(PictureSettings, AreaBinningAndFormatsAgree)
     EXPECT_EQ(Ask<VxRect>(vx_AOI, 2), area);
     EXPECT_EQ(vx_SetBinning(handle, 3), 0);
     EXPECT_EQ(Ask<VxRect>(vx_AOI, 2), (VxRect{50, 40, 160, 120}));
-    EXPECT_EQ(Ask<VxPair>(vx_AOI, 16).x, 376);
+    EXPECT_EQ(Ask<VxPair>(vx_AOI, 16).x, 324); // of 376, from column 50 on
     EXPECT_EQ(vx_SetBinning(handle, 0x8004), 2);
     EXPECT_EQ(Tell<uint32_t>(vx_ImageFormat, 3, 13), 0);
     EXPECT_EQ(vx_SetBinning(handle, 0x8000), 0);

@@ -91,6 +91,16 @@ void GetMostPosition(CDevice &camera, VxPair &position)
                     most(limits.most.height, Area(camera).Height(), limits.positionStep.height)};
 }
 
+void GetMostSize(CDevice &camera, VxPair &size)
+{
+    const AoiLimits limits = Limits(camera);
+    size = RecordOf(limits.most);
+    if (camera.Sensor().Chip().Row().tellsWholeSize) return;
+    const Rect &area = Area(camera);
+    size = {sensor::RoundDown(size.x + limits.first.width - area.left, limits.sizeStep.width),
+            sensor::RoundDown(size.y + limits.first.height - area.top, limits.sizeStep.height)};
+}
+
 void GetSensorArea(CDevice &camera, VxRect &area)
 {
     const CSensorBase &sensor = camera.Sensor();
@@ -354,7 +364,7 @@ constexpr Command commands[] = {
     Row<GetLimit<&AoiLimits::first>>(VX_AOI_GET_POSITION_MIN),
     Row<GetMostPosition>(VX_AOI_GET_POSITION_MAX),
     Row<GetLimit<&AoiLimits::least>>(VX_AOI_GET_SIZE_MIN),
-    Row<GetLimit<&AoiLimits::most>>(VX_AOI_GET_SIZE_MAX),
+    Row<GetMostSize>(VX_AOI_GET_SIZE_MAX),
     Row<GetLimit<&AoiLimits::positionStep>>(VX_AOI_GET_POSITION_STEP),
     Row<GetSizeStep>(VX_AOI_GET_SIZE_STEP),
     Row<IsAbsolute<0>>(VX_AOI_GET_ABSOLUTE_X),

@@ -250,6 +250,7 @@ struct Model {
     bool onlyFormats = false;   // there are no other areas, and a new mode keeps the area
     bool ownFormatList = false; // the smallest first, and one asked for alone tells of a further capture mode
     const char *wholeFormat = nullptr; // the name of the whole sensor's format, if it has one of its own
+    bool tellsWholeSize = false;       // as the greatest one of its area, also where less fits
     bool tellsSteps = true;            // of its area's size, and how far that can move; else 0
 
     // Triggers, flash and PWM. The board has them, but its logic differs with the sensor.

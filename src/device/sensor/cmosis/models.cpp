@@ -33,6 +33,7 @@ constexpr Model Common(std::string_view name)
             .withoutTestValue = error::notSupported,
             .hotPixels = {.mono = {.y = {.mirrored = -1}}, .boardRepairsRaw = false},
             .byBoard = allItCan,
+            .tellsWholeSize = true,
             .slowPwm = true};
 }
 

@@ -146,7 +146,7 @@ constexpr Model Common(std::string_view name, const ColorMatrices &colors, const
             .globalShutter = traits.globalShutter, .timeoutFactor = traits.timeoutFactor, .ownPower = true,
             .colors = &colors, .blackLevel = traits.blackLevel, .adjustsOffset = true,
             .testImages = 0x803A2007, .withoutTestValue = error::none, .hotPixels = places, .byBoard = allItCan,
-            .pwmOnSmallLogic = traits.pwmOnSmallLogic, .slowPwm = traits.slowPwm};
+            .tellsWholeSize = true, .pwmOnSmallLogic = traits.pwmOnSmallLogic, .slowPwm = traits.slowPwm};
 }
 
 constexpr GainPoint colorGains174[] = {{0, 1}, {50, 2}, {80, 3}, {100, 4}};

@@ -95,6 +95,7 @@ constexpr Model Common(std::string_view name, const Series &series)
             .withoutTestValue = error::notSupported,
             .hotPixels = {.boardRepairsRaw = false},
             .byBoard = allItCan,
+            .tellsWholeSize = true,
             .pwmOnSmallLogic = !isTiny};
 }
 

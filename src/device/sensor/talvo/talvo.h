@@ -45,7 +45,8 @@ struct TalvoDescription {
                 .ownPower = true,
                 .colors = &colors,
                 .withoutTestValue = error::none,
-                .byBoard = allItCan};
+                .byBoard = allItCan,
+                .tellsWholeSize = true};
     std::vector<std::string> pixelFormats;
     Reductions reductions;
     bool mirrors = false;
