@@ -1230,8 +1230,9 @@ enum {
     VX_AOI_GET_ABSOLUTE_X = 19, /* uint32_t: VX_AOI_ABSOLUTE if the last position had it */
     VX_AOI_GET_ABSOLUTE_Y = 20,
     VX_AOI_GET_ON_SENSOR = 21, /* VxRect: the area in pixels of the sensor */
-    VX_AOI_MOVE = 32,          /* VxPair: moves the area while frames go on */
-    VX_AOI_HAS_MOVE = 33,      /* uint32_t */
+    /* VxPair: moves the area while frames go on. The next one may still come from the old position. */
+    VX_AOI_MOVE = 32,
+    VX_AOI_HAS_MOVE = 33, /* uint32_t */
     /* VxRect: where automatics measure brightness and colours */
     VX_AOI_SET_BRIGHTNESS = 48,
     VX_AOI_GET_BRIGHTNESS = 49,

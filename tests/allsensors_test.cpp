@@ -27,6 +27,7 @@ public:
         entries = IsNoiseEntry(static_cast<Request>(code), buffer) ? entries + 1 : 0;
         // Of the thousands of equal requests of such an upload only a few count as ones that may fail.
         if (failAt && entries > 2 && entries % 1024) failAt++;
+        if (beforeEach) beforeEach();
         if (failAt != 1) Note(static_cast<Request>(code), buffer);
         const bool fails = failAt == 1;
         const Status status = DriverBetween::IoControl(code, buffer);
@@ -36,6 +37,7 @@ public:
         return status;
     }
     Registers written;
+    std::function<void()> beforeEach; // request
 
 private:
     template <class Item> static std::span<Item> Behind(size_t header, std::span<std::byte> buffer)
@@ -61,9 +63,10 @@ private:
                 if (at.operation != operation::read) written[Place(at.operation, at.address)] = at.value;
         } else if (request == Request::SensorRegisters) {
             const RegisterBlock &at = Behind<RegisterBlock>(0, buffer)[0];
-            for (int i = 0; at.operation == operation::write && !(at.flags & at.noAddress) && i < at.length;
-                 i++)
-                written[Place(at.bus << 8 | i, at.address)] = at.data[i];
+            if (at.operation != operation::write || at.flags & at.noAddress) return;
+            registerBytes = std::min<int>(registerBytes, at.length);
+            for (int i = 0; i < at.length; i++)
+                written[Place(at.bus << 8 | i % registerBytes, at.address + i / registerBytes)] = at.data[i];
         } else if (request == Request::BoardRegisters) {
             if (Behind<BoardRegisterHeader>(0, buffer)[0].operation != BoardRegisterHeader::write) return;
             for (const BoardRegister &at : Behind<BoardRegister>(sizeof(BoardRegisterHeader), buffer))
@@ -71,7 +74,8 @@ private:
         }
     }
 
-    int entries = 0; // of the column noise, one after the other
+    int entries = 0;                                // of the column noise, one after the other
+    int registerBytes = sizeof RegisterBlock::data; // as the shortest write has shown
     bool repeats = false;
 };
 
@@ -200,6 +204,11 @@ std::vector<Walk::Step> Walk::Steps()
     const bool on = Below(3) != 0;
     std::vector<Step> steps = {
         {"area", [this, area = AnyArea()] { base.SetAoi(area); }},
+        {"move",
+         [this, area = AnyArea()] {
+             Require(!base.Chip().Row().type.IsCcd()); // as its export does
+             base.MoveAoi(area.left, area.top);
+         }},
         {"binning", [this, mode = ModeOf(modes.binning)] { base.SetBinning(mode); }},
         {"subsampling", [this, mode = ModeOf(modes.subsampling)] { base.SetSubsampling(mode); }},
         {"mirror",
@@ -347,6 +356,42 @@ TEST_P(EverySensor, IsAsBeforeWhicheverRequestFails)
             }
         }
         EXPECT_GT(failures, 0);
+    });
+}
+
+// Whatever the chip shows between two requests may become a frame.
+TEST_P(EverySensor, MovesItsAreaFromOneFrameToTheNext)
+{
+    ForBothKinds(GetParam(), [](Walk &walk) {
+        using simulation::Readout;
+        const AoiLimits limits = walk.base.GetAoiLimits();
+        const Size step = limits.positionStep,
+                   least{std::max(limits.least.width, 256), std::max(limits.least.height, 64)};
+        if (walk.base.Chip().Row().type.IsCcd() || limits.least.height == limits.most.height) return;
+        if (walk.base.Chip().Row().onlyFormats) return;
+        walk.base.SetAoi(RectOf(8 * step.width, 8 * step.height, least.width, least.height));
+        const auto isWhole = [](const Readout::Windows &windows) {
+            return windows.kept.first + windows.kept.size <= windows.strips[0].size;
+        };
+        for (const auto &[right, down] : {std::pair(3, 5), {9, 5}, {9, 8}, {2, 3}, {0, 0}}) {
+            SCOPED_TRACE(testing::Message() << right << ", " << down);
+            const Readout before = walk.simulated->Look();
+            std::vector<Readout> between;
+            walk.spy->beforeEach = [&] {
+                between.push_back(walk.simulated->Look());
+                EXPECT_EQ(std::pair(walk.camera.stopped, walk.camera.suspended), std::pair(0, 0));
+            };
+            walk.base.MoveAoi(right * step.width, down * step.height);
+            walk.spy->beforeEach = nullptr;
+            const Readout after = walk.simulated->Look();
+            EXPECT_TRUE(after != before);
+            // What the board cuts off is a request of its own.
+            const bool cuts =
+                before.columns.kept != after.columns.kept || before.rows.kept != after.rows.kept;
+            for (const Readout &now : between)
+                EXPECT_TRUE(now == before || now == after ||
+                            (cuts && now.awake && isWhole(now.columns) && isWhole(now.rows)));
+        }
     });
 }
 

@@ -48,7 +48,7 @@ struct Bench {
     uint32_t Register(uint16_t address)
     {
         BoardRegister access{address, 0};
-        simulated->AccessBoardRegister(access, false);
+        simulated->AccessBoardRegisters({&access, 1}, false);
         return access.value;
     }
     template <class Record = int32_t> KEM_RETURN_CODE Feature(uint32_t number, Record &&record)

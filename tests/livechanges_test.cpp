@@ -41,37 +41,49 @@ constexpr struct {
 class ThreadsLiveChanges : public SimulatedCameras,
                            public testing::WithParamInterface<std::pair<uint16_t, uint8_t>> {
 protected:
+    // With a small area. Returns what can become of that.
+    Needs Open(const std::string &keys)
+    {
+        const auto [id, board] = GetParam();
+        Connect("[Camera1]\nSensor=" + std::to_string(id) + "\nBoard=" + std::to_string(board) + "\n" + keys);
+        EXPECT_EQ(vx_InitCamera(&handle, nullptr), 0);
+        EXPECT_EQ(SetArea(handle, 0, 0, 0), 0);
+        const CSensorBase &sensor = CLibrary::Instance().GetDevice(static_cast<int>(handle))->Sensor();
+        const sensor::AoiLimits limits = sensor.GetAoiLimits();
+        return sensor.Chip().Row().onlyFormats            ? anySize
+               : limits.least.height < limits.most.height ? anyPlace
+                                                          : nothing;
+    }
+    void GoLive()
+    {
+        VxEventInit init{VX_EVENT_FRAME, 0, 0};
+        ASSERT_EQ(vx_Event(handle, VX_EVENT_INIT, &init, sizeof init), 0);
+        ASSERT_EQ(vx_Event(handle, VX_EVENT_ENABLE, &init.id, sizeof init.id), 0);
+        ASSERT_EQ(vx_CaptureVideo(handle, VX_WAIT), 0);
+    }
+    bool FrameComes(uint32_t ms)
+    {
+        VxEventWait wait{VX_EVENT_FRAME, ms, 0, 0};
+        return vx_Event(handle, VX_EVENT_WAIT, &wait, sizeof wait) == 0;
+    }
     void ExpectFrames()
     {
         ASSERT_EQ(vx_CaptureVideo(handle, VX_ASK), 1);
-        for (int frame = 0; frame < 2; frame++) { // the first may have come before
-            VxEventWait wait{VX_EVENT_FRAME, 10'000, 0, 0};
-            ASSERT_EQ(vx_Event(handle, VX_EVENT_WAIT, &wait, sizeof wait), 0);
-        }
+        for (int frame = 0; frame < 2; frame++)
+            ASSERT_TRUE(FrameComes(10'000)); // the first may be an old one
     }
     uint32_t handle = 0;
 };
 
 TEST_P(ThreadsLiveChanges, AreWholeOrRefusedAndFramesGoOn)
 {
-    const auto [id, board] = GetParam();
-    Connect("[Camera1]\nPicture=flat:9\nPace=free\nSensor=" + std::to_string(id) +
-            "\nBoard=" + std::to_string(board) + "\n");
-    ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+    const Needs offered = Open("Picture=flat:9\nPace=free\n");
     const auto camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
-    ASSERT_EQ(SetArea(handle, 0, 0, 0), 0);
-    const sensor::AoiLimits limits = camera->Sensor().GetAoiLimits();
-    const Needs offered = camera->Sensor().Chip().Row().onlyFormats  ? anySize
-                          : limits.least.height < limits.most.height ? anyPlace
-                                                                     : nothing;
     const Rect area = camera->Sensor().GetPicture().area;
     camera->images.AddToSequence(camera->images.Allocate(area.Width() + 160, area.Height() + 8, 32).id);
     double off = 0; // a module may open with it, and then takes no exposure
     vx_SetAutoParameter(handle, VX_AUTO_SET_SENSOR_EXPOSURE, &off, nullptr);
-    VxEventInit init{VX_EVENT_FRAME, 0, 0};
-    ASSERT_EQ(vx_Event(handle, VX_EVENT_INIT, &init, sizeof init), 0);
-    ASSERT_EQ(vx_Event(handle, VX_EVENT_ENABLE, &init.id, sizeof init.id), 0);
-    ASSERT_EQ(vx_CaptureVideo(handle, VX_WAIT), 0);
+    GoLive();
 
     const auto locked = [&] { return CameraApiLock(static_cast<int>(handle)); }; // modules focus in tasks
     const auto look = [&] {
@@ -97,6 +109,45 @@ TEST_P(ThreadsLiveChanges, AreWholeOrRefusedAndFramesGoOn)
         }
     }
     EXPECT_GT(refusals, 0);
+    EXPECT_EQ(vx_ExitCamera(handle), 0);
+}
+
+// Half of the hot pixels are in no list: they tell where a picture comes from.
+TEST_P(ThreadsLiveChanges, LetFramesGoOnWhileTheAreaMoves)
+{
+    const Needs offered = Open("Picture=flat:100\nHotPixels=9000\n");
+    uint32_t moves = 0;
+    ASSERT_EQ(vx_AOI(handle, VX_AOI_HAS_MOVE, &moves, sizeof moves), 0);
+    if (!moves || offered != anyPlace) GTEST_SKIP();
+    ASSERT_EQ(SetArea(handle, 0, 0, 120), 0);
+    const VxPair last{64, 32};
+    VxPair size;
+    char *pixels = nullptr;
+    int32_t id = 0;
+    ASSERT_EQ(vx_AOI(handle, VX_AOI_GET_SIZE, &size, sizeof size), 0);
+    ASSERT_EQ(vx_AllocImageMem(handle, size.x, size.y, 32, &pixels, &id), 0);
+    ASSERT_EQ(vx_SetActiveImageMem(handle, pixels, id), 0);
+    const auto shot = [&] { return std::string(pixels, 3 * size_t(size.x) * size_t(size.y)); };
+    vx_SetFrameRate(handle, 50, nullptr);
+    GoLive();
+    for (int frames = 0, move = 0; frames < 5; frames += FrameComes(1)) {
+        VxPair place{16 * (move % 9), 8 * (move % 7)};
+        ASSERT_EQ(vx_AOI(handle, VX_AOI_MOVE, &place, sizeof place), 0);
+        ASSERT_LT(move++, 5000);
+    }
+    VxPair place = last;
+    ASSERT_EQ(vx_AOI(handle, VX_AOI_MOVE, &place, sizeof place), 0);
+    ExpectFrames();
+    ExpectFrames();
+    ASSERT_EQ(vx_StopLiveVideo(handle, VX_WAIT), 0);
+    const auto moved = shot();
+
+    ASSERT_EQ(vx_SetImagePos(handle, 0, 0), 0);
+    ASSERT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
+    EXPECT_TRUE(shot() != moved);
+    ASSERT_EQ(vx_SetImagePos(handle, last.x, last.y), 0);
+    ASSERT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
+    EXPECT_TRUE(shot() == moved);
     EXPECT_EQ(vx_ExitCamera(handle), 0);
 }
 

@@ -195,6 +195,11 @@ TEST_F(PictureSettings, MeasuringAreasFollowTheImage)
     EXPECT_EQ(Tell(vx_AOI, 48, VxRect{228, 206, 100, 50}), 0);
     EXPECT_EQ(Tell(vx_AOI, VX_AOI_SET_POSITION, VxPair{12, 16}), 0);
     EXPECT_EQ(Ask<VxRect>(vx_AOI, 49), (VxRect{12, 16, 320, 240}));
+
+    // They stay on what is followed.
+    EXPECT_EQ(Tell(vx_AOI, 48, VxRect{32, 46, 100, 50}), 0);
+    EXPECT_EQ(Tell(vx_AOI, VX_AOI_MOVE, VxPair{20, 10}), 0);
+    EXPECT_EQ(Ask<VxRect>(vx_AOI, 49), (VxRect{40, 40, 100, 50}));
 }
 
 // What a user sees: the picture itself follows the settings.

@@ -26,17 +26,22 @@ AoiLimits Limits(CDevice &camera) { return camera.Sensor().GetAoiLimits(); }
 
 // ---- The image area
 
-void Apply(CDevice &camera, int32_t x, int32_t y, int32_t width, int32_t height)
+void CheckPosition(CDevice &camera, int32_t x, int32_t y)
 {
     Require(x >= 0 && y >= 0);
+    // Where partial readouts lie is a matter of their own.
+    Require((y & coordinate) == 0 || !camera.Sensor().Chip().IsPartialReadout());
+}
+
+void Apply(CDevice &camera, int32_t x, int32_t y, int32_t width, int32_t height)
+{
     Require(width >= 16 && width <= 0xFFFF && height >= 1 && height <= 0xFFFF);
     camera.Sensor().SetAoi(RectOf(x & coordinate, y & coordinate, width, height));
 }
 
 void SetArea(CDevice &camera, VxRect &area)
 {
-    // Where partial readouts lie is a matter of their own.
-    Require((area.y & coordinate) == 0 || !camera.Sensor().Chip().IsPartialReadout());
+    CheckPosition(camera, area.x, area.y);
     Apply(camera, area.x, area.y, area.width, area.height);
     camera.capture.SetAbsolutePosition({(area.x & VX_AOI_ABSOLUTE) != 0, (area.y & VX_AOI_ABSOLUTE) != 0});
 }
@@ -57,7 +62,8 @@ void Move(CDevice &camera, VxPair &position)
     Require(!camera.IsCcdSensor(), error::notSupportedByCamera);
     Require(camera.capture.GetAbsolutePosition() ==
             std::array{(position.x & VX_AOI_ABSOLUTE) != 0, (position.y & VX_AOI_ABSOLUTE) != 0});
-    SetPosition(camera, position);
+    CheckPosition(camera, position.x, position.y);
+    camera.Sensor().MoveAoi(position.x & coordinate, position.y & coordinate);
 }
 
 void GetArea(CDevice &camera, VxRect &area) { area = RecordOf(Area(camera)); }

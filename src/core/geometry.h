@@ -15,6 +15,11 @@ inline bool LiesInside(const Rect &part, const Rect &whole)
            whole.top <= part.top && part.top <= part.bottom && part.bottom <= whole.bottom;
 }
 
+inline Rect Shifted(const Rect &area, int right, int down)
+{
+    return {area.left + right, area.top + down, area.right + right, area.bottom + down};
+}
+
 inline Rect RectOf(int left, int top, int width, int height)
 {
     return {left, top, left + width - 1, top + height - 1};

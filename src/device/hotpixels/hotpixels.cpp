@@ -72,7 +72,7 @@ void HotPixels::Apply(Settings next)
 void HotPixels::SetOrigin(const sensor::Origin &next, size_t formerFrames)
 {
     origin = next;
-    inBoard.reset();
+    if (origin.boardRepairs) inBoard.reset();
     {
         std::lock_guard lock(mutex);
         work.find = work.findClusters = true;
@@ -133,7 +133,7 @@ void HotPixels::Follow()
         work.settings = settings;
     }
 
-    if (!origin.boardRepairs) return;
+    if (!origin.boardRepairs && !inBoard) return;
     List wanted = ListForBoard(list, origin);
     if (inBoard == wanted) return;
     inBoard.reset();

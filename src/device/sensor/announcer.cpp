@@ -8,7 +8,7 @@ void Announcer::Follow(Frames frames, bool anew)
     if (anew) told = {.test = told.test, .features = told.features};
     const bool moved = frames != Frames::GoOn || told.picture != picture || !told.origin;
     Tell(told.picture, picture, [this](const Picture &next) { owner.SetPicture(next); });
-    if (moved) FollowOrigin();
+    if (moved) FollowOrigin(frames == Frames::Move);
     owner.SetGainFactor(chip.GainFactors(wanted.gains.master)[0]);
     Tell(told.mirror, (wanted.mirror & ~chip.Mirrors()) ^ Turned(),
          [this](uint32_t rest) { owner.SetMirror(rest); });
@@ -30,9 +30,11 @@ void Announcer::FollowColorMode()
     if (told.origin && told.origin->boardRepairs != BoardRepairs()) FollowOrigin();
 }
 
-void Announcer::FollowOrigin()
+void Announcer::FollowOrigin(bool moves)
 {
-    Tell(told.origin, GetOrigin(), [this](const Origin &next) { owner.SetOrigin(next); });
+    Origin origin = GetOrigin();
+    if (moves) origin.boardRepairs = 0; // for it the area lies where it did when capture began
+    Tell(told.origin, origin, [this](const Origin &next) { owner.SetOrigin(next); });
 }
 
 void Announcer::FollowBoard(bool anew)

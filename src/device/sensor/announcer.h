@@ -28,7 +28,7 @@ private:
         decltype(Setup::boardFeatures) features;
     };
 
-    void FollowOrigin();
+    void FollowOrigin(bool moves = false); // while frames go on
     void FollowBoard(bool anew);
     Origin GetOrigin() const;    // origin.cpp, as the next
     size_t BoardRepairs() const; // so many hot pixels at most, in the present colour mode

@@ -34,6 +34,7 @@ public:
     const sensor::Picture &GetPicture() const { return picture; }
     sensor::AoiLimits GetAoiLimits() const;
     void SetAoi(const Rect &area);
+    void MoveAoi(int left, int top); // while frames go on; the next ones may still be of the old place
     // Several areas in its place. The check tells each entry's status, and the size of the image if there is
     // one.
     const sensor::AoiList &GetAoiList() const { return wanted.areas; }

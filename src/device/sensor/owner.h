@@ -21,7 +21,7 @@ class Owner : public Board {
 public:
     using Board::Board;
 
-    // Lays out what holds the images. Called while the live picture stands still.
+    // Lays out what holds the images. While frames go on, only their place is another.
     virtual void SetPicture(const Picture &picture) = 0;
     virtual bool TakesPlainTriggers() const = 0; // one frame for each signal, as it comes
     virtual void SetTriggerTimes(const TriggerTimes &) {}

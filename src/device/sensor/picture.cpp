@@ -43,6 +43,14 @@ formats::LineOrder OrderOf(const Setup &settings, const Sensor &chip)
     return {.group = chip.IsColor() ? 4 : 2, .halves = true, .swapped = chip.IsColor()};
 }
 
+// The areas for measuring keep their places in the picture.
+void MoveTo(Setup &settings, const Rect &area)
+{
+    const Rect before = std::exchange(settings.area, area);
+    for (auto &part : settings.measuring)
+        if (part) part = Shifted(*part, area.left - before.left, area.top - before.top);
+}
+
 void PutAreas(Setup &settings, AoiList list, Size image)
 {
     settings.areas = std::move(list);
@@ -128,9 +136,9 @@ void CSensorBase::Divide(Setup &settings, Share &share)
     picture.sent = share.aoi = sent;
     picture.area =
         RectOf((sent.left + x - 1) / x, (sent.top + y - 1) / y, sent.Width() / x, sent.Height() / y);
-    const bool moved = std::exchange(settings.area, picture.area) != picture.area;
+    MoveTo(settings, picture.area);
     for (auto &part : settings.measuring)
-        if (part && (moved || !LiesInside(*part, picture.area))) part.reset();
+        if (part && !LiesInside(*part, picture.area)) part.reset();
 
     // What the value of a test image may be follows from the area.
     if (TestImage &test = settings.test; test.image & chip->Row().testImages)
@@ -168,6 +176,14 @@ void CSensorBase::SetAoi(const Rect &area)
 {
     CheckAoi(area);
     if (area != wanted.area || wanted.areas.brief) ChangePicture(wanted.binning, wanted.subsampling, area);
+}
+
+void CSensorBase::MoveAoi(int left, int top)
+{
+    const Rect area = RectOf(left, top, wanted.area.Width(), wanted.area.Height());
+    if (wanted.areas.brief) return SetAoi(area); // which takes the place of several
+    CheckAoi(area);
+    if (area != wanted.area) chip->Edit([&](Setup &next) { MoveTo(next, area); }, Frames::Move);
 }
 
 void CSensorBase::CheckScaler(const Scaling &scaler) const

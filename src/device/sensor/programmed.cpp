@@ -125,7 +125,7 @@ void ProgrammedSensor::Rewrite()
 
 void ProgrammedSensor::Carry(Frames frames)
 {
-    if (running && frames == Frames::GoOn)
+    if (running && frames < Frames::Stop)
         Write(frames);
     else if (powered)
         Rewrite();

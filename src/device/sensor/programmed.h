@@ -25,8 +25,7 @@ public:
     virtual ~Layer() = default;
     // Fits the picture into its limits, and finds the chip's share in it. Touches no hardware.
     virtual void Divide(Setup &settings, Share &share) = 0;
-    // Tells the rest of the camera what has changed; anew: everything. Where frames went on, the picture has
-    // not.
+    // Tells the rest of the camera what has changed; anew: everything. With GoOn the picture has not.
     virtual void Follow(Frames frames, bool anew) = 0;
 };
 
@@ -75,8 +74,9 @@ protected:
     virtual void ReadBack() {}  // of one that has settings of its own: they replace ours, also at the begin
     virtual void PowerUp() = 0; // what it needs once after a reset; caches forget
     virtual void PowerDown() {}
-    virtual void Stop() {}                 // also when only a part of it runs after a failure
-    virtual void Write(Frames frames) = 0; // all that the settings say; GoOn: at least time and signal
+    virtual void Stop() {} // also when only a part of it runs after a failure
+    // All that the settings say. GoOn: at least time and signal. Move: at least the place.
+    virtual void Write(Frames frames) = 0;
     virtual void Start() {}
     virtual void Rewrite();      // these three
     void Resolve(Frames frames); // the arithmetic again, for a chip that took something else than it was told

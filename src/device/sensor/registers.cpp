@@ -54,6 +54,15 @@ void RegisterCache::Send(std::span<const Register> registers, std::span<const Ti
     });
 }
 
+void RegisterCache::WriteTogether(RegisterBatch neighbours)
+{
+    if (Holds(neighbours)) return;
+    std::ranges::sort(neighbours.registers, {}, &Register::address);
+    for (const Register &write : neighbours.registers) Place(write.address).reset(); // until it has arrived
+    wiring.WriteTogether(driver, neighbours.registers);
+    for (const Register &write : neighbours.registers) Keep(write.address, 1, write.value);
+}
+
 bool RegisterCache::Holds(const RegisterBatch &batch) const
 {
     const auto held = [this](const auto &write) { return Holds(write); };

@@ -43,6 +43,9 @@ public:
     {
         Send(batch.registers, batch.timers, completion);
     }
+    // Neighbours on the plain bus, in one transfer: a chip that can't keep changes back never holds only
+    // some.
+    void WriteTogether(RegisterBatch neighbours);
     bool Holds(const RegisterBatch &batch) const; // so that nothing of it would be sent
     bool Holds(const Register &write) const;
     void Invalidate(); // the chip lost its state

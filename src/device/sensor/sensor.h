@@ -66,6 +66,7 @@ struct TriggerTimes {
 // What becomes of frames while a setting changes.
 enum class Frames {
     GoOn,
+    Move, // the same, and they come from another place
     Stop, // the chip stands still meanwhile
     End,  // and the live picture begins anew, as it does whenever the image becomes another
 };

@@ -115,4 +115,13 @@ void Wiring::Write(CDriver &driver, std::span<const Register> registers, std::sp
     }
 }
 
+void Wiring::WriteTogether(CDriver &driver, std::span<const Register> neighbours) const
+{
+    std::vector<uint8_t> bytes;
+    for (const Register &write : neighbours)
+        for (int byte = bus.dataBytes; byte > 0;)
+            bytes.push_back(static_cast<uint8_t>(write.value >> 8 * --byte));
+    driver.WriteI2c(bus.device, neighbours.front().address, 0, bytes);
+}
+
 } // namespace sensor

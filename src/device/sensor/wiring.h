@@ -50,6 +50,7 @@ struct Wiring {
     // The same as the accesses of a register message.
     std::vector<devicedriver::RegisterAccess> Writes(std::span<const Register> registers,
                                                      std::span<const Timer> timers) const;
+    void WriteTogether(CDriver &driver, std::span<const Register> neighbours) const; // on the plain bus
 
     uint32_t Ones(int count) const { return UINT32_MAX >> (32 - bus.dataBits * count); }
     // Where the bits of the index-th of count registers lie in their value.

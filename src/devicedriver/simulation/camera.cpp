@@ -330,10 +330,10 @@ uint32_t Camera::ReadConfiguration(uint16_t address)
            ((control & on) && (control & synchronize) ? synchronized : 0);
 }
 
-void Camera::Access(const RegisterBus &bus, RegisterAccess &access)
+void Camera::Access(const RegisterBus &bus, std::span<RegisterAccess> accesses)
 {
     std::lock_guard lock(mutex);
-    Carry(bus, access);
+    for (RegisterAccess &access : accesses) Carry(bus, access);
 }
 
 void Camera::Carry(const RegisterBus &bus, RegisterAccess &access)
@@ -386,14 +386,16 @@ bool Camera::HasSentStill()
     return chip->HasSentStill();
 }
 
-void Camera::AccessBoardRegister(BoardRegister &access, bool write)
+void Camera::AccessBoardRegisters(std::span<BoardRegister> accesses, bool write)
 {
     std::lock_guard lock(mutex);
-    if (write) {
-        registers[access.address] = access.value;
-        chip->WriteThroughBoard(access.address, access.value);
-    } else {
-        access.value = chip->ReadThroughBoard(access.address, registers[access.address]);
+    for (auto &[address, value] : accesses) {
+        if (write) {
+            registers[address] = value;
+            chip->WriteThroughBoard(address, value);
+        } else {
+            value = chip->ReadThroughBoard(address, registers[address]);
+        }
     }
 }
 

@@ -53,9 +53,10 @@ public:
     Status Relay(std::span<const devicedriver::RelayEntry> entries);
     bool TakesStills() const { return model.stills; }
     bool HasSentStill();
-    void Access(const devicedriver::RegisterBus &bus, devicedriver::RegisterAccess &access);
+    // Each list comes between two frames.
+    void Access(const devicedriver::RegisterBus &bus, std::span<devicedriver::RegisterAccess> accesses);
     Status KeepInSet(const devicedriver::RegisterMessageHeader &header, std::span<const std::byte> data);
-    void AccessBoardRegister(devicedriver::BoardRegister &access, bool write);
+    void AccessBoardRegisters(std::span<devicedriver::BoardRegister> accesses, bool write);
     Status WriteFeature(uint32_t feature, std::span<const std::byte> payload, uint32_t operation);
     Status ReadFeature(uint32_t feature, std::span<std::byte> payload);
     uint64_t PixelTypes() const;

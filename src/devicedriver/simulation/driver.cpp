@@ -140,8 +140,8 @@ Status Driver::Relay(RelayHeader &header, std::span<RelayEntry> entries)
 Status Driver::BoardRegisters(BoardRegisterHeader &header, std::span<BoardRegister> accesses)
 {
     if (header.count > accesses.size()) return status::invalidParameter;
-    for (BoardRegister &access : accesses.first(header.count))
-        camera->AccessBoardRegister(access, header.operation == BoardRegisterHeader::write);
+    camera->AccessBoardRegisters(accesses.first(header.count),
+                                 header.operation == BoardRegisterHeader::write);
     return status::success;
 }
 
@@ -151,7 +151,7 @@ Status Driver::RegisterMessage(RegisterMessageHeader &header, std::span<std::byt
     const std::span accesses(reinterpret_cast<RegisterAccess *>(data.data()),
                              data.size() / sizeof(RegisterAccess));
     if (header.count > accesses.size()) return status::invalidParameter;
-    for (RegisterAccess &access : accesses.first(header.count)) camera->Access(header.bus, access);
+    camera->Access(header.bus, accesses.first(header.count));
     return status::success;
 }
 

@@ -184,7 +184,7 @@ void AptinaSensor::Start()
 
 void AptinaSensor::Write(Frames frames)
 {
-    const bool all = frames != Frames::GoOn;
+    const bool all = frames >= Frames::Stop;
     if (all && (!streaming || clocked != state.clock)) ChangeClock();
     WriteTrigger();
     if (all) {
@@ -193,7 +193,7 @@ void AptinaSensor::Write(Frames frames)
     }
     RegisterBatch batch;
     batch.Write(at::control, holds, 1, holds);
-    if (all) WritePicture(batch);
+    WritePicture(batch);
     WriteTiming(batch);
     WriteStrobe(batch);
     WriteSignal(batch);

@@ -97,12 +97,11 @@ void CmosisSensor::CheckWindows() const
     Require(state.partial || sum == aoi.Height());
 }
 
-void CmosisSensor::WriteWindows()
+void CmosisSensor::DescribeWindows(RegisterBatch &batch) const
 {
     auto list = Windows();
     const bool several = state.areas.active || list.size() > 1;
     list.resize(windows);
-    RegisterBatch batch;
     batch.Write(lineCount, static_cast<uint32_t>(state.partial ? state.partial.lines : aoi.Height()), 2);
     for (uint32_t i = 0; i < list.size(); i++) {
         batch.Write(windowStarts + 2 * i, static_cast<uint32_t>(list[i].first), 2);
@@ -113,10 +112,6 @@ void CmosisSensor::WriteWindows()
     const bool pairs = IsColor() || HasSecondExposure();
     batch.Write(skipping, pairs ? 0 : skipped, 2);
     batch.Write(skipping + 2, pairs ? 2 * skipped : skipped, 2);
-    chip.Write(batch.registers);
-
-    board.Crop(feature::columnCrop, aoi.left, aoi.Width());
-    WritePartialReadout(board, state.partial, aoi.Height());
 }
 
 } // namespace sensor

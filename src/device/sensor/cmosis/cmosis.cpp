@@ -113,16 +113,18 @@ void CmosisSensor::WriteStartValues()
 
 void CmosisSensor::Write(Frames frames)
 {
-    if (frames != Frames::GoOn) {
+    if (frames >= Frames::Stop) {
         if (clockAndDepth != std::pair(state.clockMHz, state.depth)) SwitchClock();
-        WriteWindows();
+        WritePartialReadout(board, state.partial, aoi.Height());
         WriteTestImage();
     }
     RegisterBatch batch;
+    DescribeWindows(batch);
     WriteTiming(batch);
     WriteSignal(batch);
     const bool framesRun = IsRunning() && board.IsCapturing();
     chip.Send(batch, framesRun ? Completion::BetweenFrames : Completion::AtOnce);
+    if (frames != Frames::GoOn) board.Crop(feature::columnCrop, aoi.left, aoi.Width());
     WriteGains();
     WriteNoiseCorrection();
 }

@@ -131,7 +131,7 @@ private:
     bool HasSecondExposure() const { return state[Prop::SecondExposure] < 100; }
     std::vector<std::pair<int, int>> Windows() const; // first line and lines, as the chip counts them
     void CheckWindows() const;
-    void WriteWindows();
+    void DescribeWindows(RegisterBatch &batch) const;
 
     void WriteSignal(RegisterBatch &batch) const;
     void WriteGains();

@@ -186,7 +186,7 @@ void E2vSensor::WriteModes()
 
 void E2vSensor::Write(Frames frames)
 {
-    if (frames != Frames::GoOn) {
+    if (frames >= Frames::Stop) {
         // It goes into a partial readout only from standby.
         Tell(sent.partial, bool(state.partial), [this](bool) {
             chip.SetBits(control, standby, true);

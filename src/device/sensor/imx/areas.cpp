@@ -38,11 +38,11 @@ int ImxSensor::PartialImageHeight() const
 
 // ---- Windows of the chip
 
-void ImxSensor::WriteWindows()
+ImxSensor::Window ImxSensor::DescribeWindows(RegisterBatch &batch) const
 {
     const WindowRegisters &at = map.window;
     std::vector<Window> windows(at.count);
-    Window crop; // that the board makes; of no size: none
+    Window crop;
     if (state.areas.active) {
         const AreaGrid grid(state.areas.entries);
         size_t column = 0, row = 0;
@@ -67,32 +67,39 @@ void ImxSensor::WriteWindows()
     } else {
         windows[0] = {aoi.left, aoi.top, aoi.Width(), aoi.Height()};
     }
-    for (int i = 0; i < at.count; i++) WriteWindow(i, windows[i]);
+    for (int i = 0; i < at.count; i++) DescribeWindow(batch, i, windows[i]);
+    return crop;
+}
 
+void ImxSensor::CropOnBoard(const Window &crop)
+{
     board.Crop(feature::columnCrop, crop.x, crop.width);
     board.Crop(feature::lineCrop, crop.y, crop.height);
     WritePartialReadout(board, state.partial, aoi.Height());
 }
 
-void ImxSensor::WriteWindow(int index, Window window)
+void ImxSensor::DescribeWindow(RegisterBatch &batch, int index, Window window) const
 {
     const WindowRegisters &at = map.window;
+    const auto word = [&](int address, int value) {
+        batch.Write(static_cast<uint32_t>(address), static_cast<uint32_t>(value), 2);
+    };
     const bool used = window.width || window.height;
     if (at.enable) {
         const int shift = 2 * (index % at.enablesPerRegister);
         const int enables = (window.width ? 1 : 0) | (window.height ? 2 : 0);
-        chip.Write(at.enable + index / at.enablesPerRegister * at.enableStride, enables << shift, 3 << shift);
+        batch.Put(at.enable + index / at.enablesPerRegister * at.enableStride, enables << shift, 3u << shift);
     }
     if (!used) return;
     if (row.outputWidth != OutputWidth::none) {
         const bool doubled = row.outputWidth == OutputWidth::twice || binning.FactorX() > 1 ||
                              (row.outputWidth == OutputWidth::unreduced && subsampling.FactorX() == 2);
-        chip.WriteWord(0x474, doubled ? 2 * window.width : window.width);
+        word(0x474, doubled ? 2 * window.width : window.width);
     }
     if (OwnMirror() & VX_MIRROR_LEFT_RIGHT) window.x += at.mirroredX;
     if (OwnMirror() & VX_MIRROR_UP_DOWN) window.y += at.mirroredY + (at.fromEnd ? window.height : 0);
     const int words[] = {window.x, window.y, window.width, window.height + at.extraLines};
-    for (size_t i = 0; i < std::size(words); i++) chip.WriteWord(at.at[i] + index * at.stride, words[i]);
+    for (size_t i = 0; i < std::size(words); i++) word(at.at[i] + index * at.stride, words[i]);
 }
 
 } // namespace sensor

@@ -125,8 +125,13 @@ void ImxSensor::Start()
 
 void ImxSensor::Write(Frames frames)
 {
-    if (frames != Frames::GoOn) WriteSettings();
-    WriteTiming();
+    RegisterBatch windows;
+    const Window crop = DescribeWindows(windows);
+    if (frames >= Frames::Stop) {
+        WriteSettings();
+        CropOnBoard(crop);
+    }
+    WriteTiming(std::move(windows));
 }
 
 // The chip stands still.
@@ -148,7 +153,6 @@ void ImxSensor::WriteSettings()
     board.SetSensorFlags(levelTriggerFlag, Is(Prop::LevelTrigger));
     chip.Write(Is(Prop::GlobalShutter) ? map.globalReset : map.rollingReset);
     if (map.trigger) chip.SetBits(map.trigger, 1, IsTriggered() && !map.lateTrigger);
-    WriteWindows();
     WriteTestImage();
 }
 

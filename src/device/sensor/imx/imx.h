@@ -84,7 +84,7 @@ private:
     void WriteSettings();
     void WriteClock();
     void WriteTestImage();
-    void WriteTiming(); // and the signal
+    void WriteTiming(RegisterBatch batch); // and the signal, with what has to begin in the same frame
 
     template <class Value> Value ByLink(Value slow, Value network, Value fast) const; // to the computer
     uint32_t StandardClock() const;
@@ -108,8 +108,9 @@ private:
     double StandardGainStage() const { return Is(Prop::LongExposure) ? row.longGainStage : row.gainStage; }
 
     int LeastHeight() const;
-    void WriteWindows();
-    void WriteWindow(int index, Window window);
+    Window DescribeWindows(RegisterBatch &batch) const; // returns what the board crops; of no size: nothing
+    void DescribeWindow(RegisterBatch &batch, int index, Window window) const;
+    void CropOnBoard(const Window &crop);
     int PartialImageHeight() const; // at most
 
     void SettleDepth();

@@ -236,7 +236,7 @@ void ImxSensor::Settle()
     timing.shutter = timing.frame - timing.exposure - row.lateLines;
 }
 
-void ImxSensor::WriteTiming()
+void ImxSensor::WriteTiming(RegisterBatch batch)
 {
     if (map.gainBoost.address)
         chip.Write(map.gainBoost.address, Is(Prop::GainBoost) ? map.gainBoost.value : 0, map.gainBoost.mask);
@@ -248,7 +248,6 @@ void ImxSensor::WriteTiming()
     if (Is(Prop::GlobalShutter)) rest = std::max(rest, ReadoutLines());
     rest = std::max<int>(rest, row.leastTimer);
 
-    RegisterBatch batch;
     batch.WriteTimer(0, timing.frame - 1);
     batch.WriteTimer(1, state.clock.line - 12);
     batch.WriteTimer(2, map.timesExposure ? 1 : exposure);

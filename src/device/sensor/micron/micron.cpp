@@ -9,7 +9,7 @@ using namespace micron;
 
 namespace {
 
-constexpr uint8_t lineBlank = 0x05, pageChoice = 0xF0; // registers
+constexpr uint8_t lastOfWindow = 0x04, lineBlank = 0x05, pageChoice = 0xF0; // registers
 
 void Put(RegisterBatch &batch, Field field, uint16_t value)
 {
@@ -131,6 +131,7 @@ void MicronSensor::Write(Frames frames)
     timing.Put(row.shutter.address, state.shutter);
     Send(timing.registers);
 
+    if (frames == Frames::Move && !row.hold.mask) MoveWindow();
     const auto hold = [this](bool on) {
         if (row.hold.mask) chip.SetBits(row.hold.address, row.hold.mask, on);
     };
@@ -141,6 +142,14 @@ void MicronSensor::Write(Frames frames)
 
     if (relevels) row.relevel(*this, leveled, chip);
     leveled = darkness;
+}
+
+void MicronSensor::MoveWindow()
+{
+    RegisterBatch window;
+    DescribePicture(window);
+    std::erase_if(window.registers, [](const Register &one) { return one.address > lastOfWindow; });
+    chip.WriteTogether(std::move(window));
 }
 
 // Begins a frame of the new timing, and gives the board time for those of the old one.

@@ -68,6 +68,7 @@ protected:
 
 private:
     void Send(std::span<const Register> registers);
+    void MoveWindow();
     void WriteClock();
     void RearmTrigger();
     const micron::BoardClocks &ClocksOfBoard() const;

@@ -7,7 +7,7 @@
 namespace sensor {
 namespace {
 
-enum : uint16_t { identity = 0x0000, revision = 0x0002, hold = 0x0104, control = 0x301B };
+enum : uint16_t { identity = 0x0000, revision = 0x0002, hold = 0x0104, control = 0x301B, placeHold = 0x3022 };
 constexpr uint32_t ownIdentity = 0x2C01, streams = 0x04;
 
 constexpr AddressRange uncached[] = {{identity, revision}, {control}};
@@ -173,7 +173,11 @@ void Mt9j001::Write(Frames frames)
     DescribeTime(batch);
     DescribeGains(batch);
     batch.Write(0x301E, 2u * (state.blackLevel + 8), 2);
-    WriteHeld(batch);
+    // For as long as triggers start its frames, the chip takes a new place with the next one.
+    if (!state.triggered) chip.Write(placeHold, 0);
+    if (!state.triggered || frames != Frames::Move) return WriteHeld(batch);
+    chip.Write(placeHold, 1);
+    chip.Write(batch.registers);
 }
 
 // ---- Picture

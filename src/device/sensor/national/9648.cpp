@@ -101,8 +101,13 @@ private:
         chip.Write(clockControl, 0);
     }
 
-    void Write(Frames) override
+    void Write(Frames frames) override
     {
+        if (frames == Frames::Move) {
+            RegisterBatch window;
+            PutWindow(window);
+            chip.WriteTogether(std::move(window));
+        }
         const bool otherClock = FollowClock();
         RegisterBatch batch;
         const auto &[master, red, green, blue] = state.gains;
@@ -131,11 +136,16 @@ private:
 
     void PutPicture(RegisterBatch &batch) const
     {
+        batch.Put(rowMode, (subsampling.FactorY() > 1) << 1 | (binning.FactorY() > 1), 0x03);
+        batch.Put(columnMode, (subsampling.FactorX() > 1) << 1 | (binning.FactorX() > 1), 0x03);
+        PutWindow(batch);
+    }
+
+    void PutWindow(RegisterBatch &batch) const
+    {
         const auto [x, y] = Factors();
         const int left = x * aoi.left, end = x * (aoi.right + 1);
         const int top = y * aoi.top, bottom = y * (aoi.bottom + 1) - 1;
-        batch.Put(rowMode, (subsampling.FactorY() > 1) << 1 | (binning.FactorY() > 1), 0x03);
-        batch.Put(columnMode, (subsampling.FactorX() > 1) << 1 | (binning.FactorX() > 1), 0x03);
         batch.Put(25, top >> 3);
         batch.Put(26, bottom >> 3);
         batch.Put(28, left >> 3);

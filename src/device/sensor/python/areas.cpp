@@ -78,13 +78,12 @@ std::optional<PartialReadoutRules> PythonSensor::RulesOfPartialReadout() const
         .startHeight = partialHeight};
 }
 
-void PythonSensor::WriteWindows()
+PythonSensor::LineCrop PythonSensor::DescribeWindows(RegisterBatch &batch) const
 {
     const Rect area = SensorArea();
     const int unit = series.windowUnit;
     std::vector<Rect> windows;
-    // Where the chip can't read so few lines the board keeps only some: the first, and how many.
-    std::array<int, 2> kept{};
+    LineCrop kept;
     if (state.areas.active) {
         for (const AoiEntry &entry : state.areas.entries)
             if (!(entry.status & VX_AOI_EMPTY))
@@ -105,7 +104,6 @@ void PythonSensor::WriteWindows()
             kept = {area.top % unit, area.Height()};
     }
 
-    RegisterBatch batch;
     const auto ends = [=](int first, int last) { return last / unit << 8 | first / unit; };
     for (uint32_t i = 0, address = firstWindow; i < series.windows; i++) {
         const Rect window = i < windows.size() ? windows[i] : RectOf(0, 0, 1, 1);
@@ -114,11 +112,14 @@ void PythonSensor::WriteWindows()
         if (series.kind != Series::tiny) batch.Put(address++, window.bottom);
     }
     batch.Put(windowEnables, (1 << windows.size()) - 1);
-    chip.Write(batch.registers);
+    Require(!kept.count || !state.partial || board.Facts().Has(feature::lineCrop), error::unspecified);
+    return kept;
+}
 
-    Require(!kept[1] || !state.partial || board.Facts().Has(feature::lineCrop), error::unspecified);
-    board.Crop(feature::lineCrop, kept[0], kept[1]);
-    WritePartialReadout(board, state.partial, aoi.Height());
+void PythonSensor::CropLines(const LineCrop &crop)
+{
+    Tell(cropped, crop,
+         [this](const LineCrop &next) { board.Crop(feature::lineCrop, next.first, next.count); });
 }
 
 } // namespace sensor

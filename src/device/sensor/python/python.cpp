@@ -68,6 +68,7 @@ PythonSensor::PythonSensor(const PythonModel &row, uint16_t id, Board &board)
 void PythonSensor::PowerUp()
 {
     loaded.reset();
+    cropped.reset();
     correction.Forget();
     weakBoard = series.kind == Series::small && IsWeakBoard(board.Driver());
     ReadNoiseTable(); // one that can't be used must not keep the camera from opening
@@ -163,20 +164,25 @@ void PythonSensor::Start()
 void PythonSensor::Write(Frames frames)
 {
     RegisterBatch batch;
-    if (frames != Frames::GoOn) {
+    const LineCrop crop = DescribeWindows(batch);
+    if (frames >= Frames::Stop) {
         if (const Loaded load{Clock(), state.hdr.on, Opts(newStart)}; loaded != load) Upload(load);
         board.SetSensorFlags(captureOptionFlag, Is(Prop::CaptureOption));
         board.SetSensorFlags(levelTriggerFlag, Is(Prop::LevelTrigger));
         ConfigureLink();
-        WriteWindows();
-        WriteNoiseCorrection();
+        WritePartialReadout(board, state.partial, aoi.Height());
         WriteModes(batch);
         WriteTestImage(batch);
     }
     WriteTiming(batch);
     WriteSignal(batch);
     WriteKnees(batch);
-    chip.Send(batch, frames == Frames::GoOn ? Completion::BetweenFrames : Completion::AtOnce);
+    // At no time does the board wait for a line that the chip doesn't send.
+    if (!crop.count) CropLines(crop);
+    const bool waits = frames == Frames::GoOn || (frames == Frames::Move && board.IsCapturing());
+    chip.Send(batch, waits ? Completion::BetweenFrames : Completion::AtOnce);
+    if (crop.count) CropLines(crop);
+    if (frames != Frames::GoOn) WriteNoiseCorrection();
 }
 
 void PythonSensor::WriteModes(RegisterBatch &batch) const

@@ -117,6 +117,11 @@ private:
         bool knees, newStart;
         bool operator==(const Loaded &) const = default;
     };
+    // Where the chip can't read so few lines, or begin with the first, the board keeps only some.
+    struct LineCrop {
+        int first = 0, count = 0; // 0: all
+        bool operator==(const LineCrop &) const = default;
+    };
     struct Ticks { // of the board's timers, which time triggered frames
         uint32_t exposure = 0, rest = 0, prescaler = 0;
     };
@@ -152,7 +157,8 @@ private:
 
     // areas.cpp
     int LeastHeight() const;
-    void WriteWindows();
+    LineCrop DescribeWindows(RegisterBatch &batch) const;
+    void CropLines(const LineCrop &crop);
 
     // signal.cpp
     double GainStage() const;
@@ -193,6 +199,7 @@ private:
     LvdsLink link;
     noise::Correction correction;
     std::optional<Loaded> loaded;      // nothing: who knows
+    std::optional<LineCrop> cropped;   // the same
     bool weakBoard = false;            // some need another bias and more gain
     std::vector<std::byte> noiseTable; // empty without one that is to be used
 };
