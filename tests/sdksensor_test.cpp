@@ -2,6 +2,7 @@
 #include "api/frame.h"
 #include "devicedriver/talvo/features.h"
 #include "simulatedcameras.h"
+#include "standin.h"
 #include <numeric>
 
 namespace {
@@ -348,6 +349,29 @@ TEST_F(ThreadsSdkSensor, TakesOverWhatIsLoaded)
     EXPECT_EQ(look(), stored);
     EXPECT_EQ(Sets(VX_PARAMETERS_SAVE_FILE), VX_FAILURE);
     EXPECT_EQ(Sets(VX_PARAMETERS_ERASE_CAMERA_SET), VX_NOT_SUPPORTED);
+}
+
+TEST_F(ThreadsSdkSensor, ChangesNothingWhenTheCameraRefusesItsDefaults)
+{
+    Plug("Pace = free\n", 583);
+    Open();
+    ASSERT_EQ(vx_SetColorMode(handle, VX_CM_MONO8), 0);
+    ASSERT_EQ(vx_SetImageAOI(handle, 64, 32, 256, 64), 0);
+    ASSERT_EQ(vx_SetExposureTime(handle, 3, nullptr), 0);
+    ASSERT_EQ(vx_SetTriggerDelay(handle, 100), 0);
+    ASSERT_EQ(vx_SetGamma(handle, 160), 0);
+    AddImage(256, 64);
+    Watch(VX_EVENT_FRAME);
+    for (const uint32_t live : {0, 1}) {
+        if (live) { ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0); }
+        const auto before = Device().GetSettings();
+        FailSdkCall("CommandNode_Execute", 1 + live); // a live picture is stopped first
+        EXPECT_EQ(vx_ResetToDefault(handle), VX_FAILURE);
+        EXPECT_TRUE(Device().GetSettings() == before);
+        live ? ExpectFrames() : void(Picture());
+    }
+    EXPECT_EQ(vx_ResetToDefault(handle), 0);
+    EXPECT_EQ(vx_SetTriggerDelay(handle, VX_ASK), 0);
 }
 
 TEST_F(ThreadsSdkSensor, KeepsTheUseOfEachLine)
