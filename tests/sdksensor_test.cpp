@@ -2,6 +2,7 @@
 #include "api/frame.h"
 #include "devicedriver/talvo/features.h"
 #include "simulatedcameras.h"
+#include "standin.h"
 #include <numeric>
 
 namespace {
@@ -348,6 +349,44 @@ TEST_F(ThreadsSdkSensor, TakesOverWhatIsLoaded)
     EXPECT_EQ(look(), stored);
     EXPECT_EQ(Sets(VX_PARAMETERS_SAVE_FILE), VX_FAILURE);
     EXPECT_EQ(Sets(VX_PARAMETERS_ERASE_CAMERA_SET), VX_NOT_SUPPORTED);
+}
+
+TEST_F(ThreadsSdkSensor, ChangesNothingWhenTheCameraRefusesItsDefaults)
+{
+    Plug("Pace = free\n", 583);
+    Open();
+    ASSERT_EQ(vx_SetColorMode(handle, VX_CM_MONO8), 0);
+    ASSERT_EQ(vx_SetImageAOI(handle, 64, 32, 256, 64), 0);
+    ASSERT_EQ(vx_SetExposureTime(handle, 3, nullptr), 0);
+    ASSERT_EQ(vx_SetTriggerDelay(handle, 100), 0);
+    ASSERT_EQ(vx_SetGamma(handle, 160), 0);
+    AddImage(256, 64);
+    Watch(VX_EVENT_FRAME);
+    for (const uint32_t live : {0, 1}) {
+        if (live) { ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0); }
+        const auto before = Device().GetSettings();
+        FailSdkCall("CommandNode_Execute", 1 + live); // a live picture is stopped first
+        EXPECT_EQ(vx_ResetToDefault(handle), VX_FAILURE);
+        EXPECT_TRUE(Device().GetSettings() == before);
+        live ? ExpectFrames() : void(Picture());
+    }
+    EXPECT_EQ(vx_ResetToDefault(handle), 0);
+    EXPECT_EQ(vx_SetTriggerDelay(handle, VX_ASK), 0);
+}
+
+TEST_F(ThreadsSdkSensor, TakesOnlyTheTriggersThatItTells)
+{
+    Plug("TriggerActivation = RisingEdge\n");
+    Open();
+    EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_ASK_SUPPORTED), VX_TRIGGER_RISING);
+    ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_RISING | VX_TRIGGER_LIVE), 0);
+    constexpr int others[] = {VX_TRIGGER_FALLING, VX_TRIGGER_SOFTWARE, VX_TRIGGER_RISING_SYNC,
+                              VX_TRIGGER_WHILE_LOW, VX_TRIGGER_WHILE_HIGH | VX_TRIGGER_LIVE};
+    for (const int mode : others) {
+        EXPECT_EQ(vx_SetExternalTrigger(handle, mode), VX_NOT_SUPPORTED) << mode;
+        EXPECT_EQ(vx_SetExternalTrigger(handle, VX_ASK), VX_TRIGGER_RISING);
+    }
+    EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_OFF), 0);
 }
 
 TEST_F(ThreadsSdkSensor, KeepsTheUseOfEachLine)

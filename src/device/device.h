@@ -83,7 +83,7 @@ public:
     void Replace(Settings next); // switches the sequencer off first
     // The same for a camera that loads settings by itself. The sensor's are then read back; the action edits
     // the others.
-    void TakeOver(Settings next, const std::function<void(Settings &)> &load);
+    void TakeOver(const std::function<void(Settings &)> &load);
     void WhileStill(const std::function<void()> &action); // a capture ends, a live picture goes on behind it
     // For whatever changes several parts: if it fails, all settings are as before.
     void Change(const std::function<void()> &change);

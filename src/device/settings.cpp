@@ -67,8 +67,9 @@ void CDevice::Replace(Settings next)
 }
 
 // What the library doesn't take over, the camera has to hear again.
-void CDevice::TakeOver(Settings next, const std::function<void(Settings &)> &load)
+void CDevice::TakeOver(const std::function<void(Settings &)> &load)
 {
+    Settings next = GetSettings();
     WhileStill([&] {
         const KEM_RETURN_CODE code = CodeOf([&] { load(next); });
         sensor->TakeOver();
