@@ -111,7 +111,8 @@ TEST(Micron, ClocksFollowBoardAndReduction)
         EXPECT_EQ(std::pair(clocks.min, clocks.max), std::pair(least, most)) << id;
     }
     EXPECT_EQ(CodeOf([] { Bench(d001).base.SetSubsampling({VX_HORIZONTAL_8}); }), error::invalidPixelClock);
-    EXPECT_EQ(CodeOf([] { Bench(m001, 0x82); }), error::invalidCameraType);
+    for (const uint16_t id : {m001, uint16_t{18}})
+        EXPECT_EQ(CodeOf([=] { Bench(id, 0x82); }), error::invalidCameraType);
 
     Bench bench(m131);
     bench.base.SetPixelClock(40);
