@@ -2098,7 +2098,7 @@ enum {
     VX_FOCUS_GET_WINDOW_PRESET = 31,
     VX_FOCUS_GET_WINDOW_PRESET_DEFAULT = 32,
     VX_FOCUS_MOVE = 34,                /* int32_t: by up to 63 places */
-    VX_FOCUS_SET_FREE_WINDOW = 0x8001, /* 1 allows VX_FOCUS_SET_WINDOW and its questions */
+    VX_FOCUS_SET_FREE_WINDOW = 0x8001, /* 1 allows VX_FOCUS_SET_WINDOW and the questions 18, 20, 21 */
 };
 /* The focus of a camera's liquid lens, with a uint32_t if nothing else is said. A search and continuous focus
  * need an area, which a camera lacks at first, and go on while pictures come; only one runs at a time. */
