@@ -68,6 +68,7 @@ void CSensorBase::Apply(const Settings &next)
 void CSensorBase::Follow(Frames frames, bool anew)
 {
     picture.padding = chip->Padding();
+    picture.mirror = wanted.mirror;
     announcer.Follow(frames, anew);
 }
 
