@@ -42,7 +42,6 @@ public:
     Rect Place(const Rect &area) const override;
     uint32_t Mirrors() const override;
     AreaRules RulesOfAreas() const override;
-    std::optional<PartialReadoutRules> RulesOfPartialReadout() const override;
     std::vector<ImageFormat> Formats() const override;
 
     Clocks PixelClocks() const override;
@@ -68,6 +67,7 @@ private:
         int x = 0, y = 0, width = 0, height = 0;
     };
 
+    PartialReadoutRules OwnReadoutRules() const override;
     void Accompany(Prop prop) override;
     void SettleClock() override;
     void ChooseFrameRate(double fps) override;
