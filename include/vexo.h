@@ -807,7 +807,8 @@ VX_API int vx_GetGlobalFlashDelays(uint32_t handle, uint32_t *delay, uint32_t *d
 /* ---- Lines, PWM and LED ---- */
 
 /* A mask has one bit for each general-purpose line, the lowest for line 1. A line has one use; with a new one
- * it loses the old. A camera opens with inputs. */
+ * it loses the old. A camera opens with inputs. One that starts partial readouts or exposure windows stays an
+ * input until these are switched off. */
 enum { VX_LINE_INPUT = 1, VX_LINE_OUTPUT = 2, VX_LINE_FLASH = 4, VX_LINE_PWM = 8 };
 typedef struct {
     uint32_t line;      /* in: its bit */
@@ -2154,8 +2155,9 @@ enum {
     VX_FEATURE_GET_PARTIAL_READOUT_SUPPORTED = 85, /* possible now: 1 mode 1, 2 mode 2, 4 modes 3 to 6 */
     VX_FEATURE_GET_PARTIAL_READOUT_DEFAULT = 22,
     VX_FEATURE_GET_PARTIAL_READOUT = 23,
-    /* 0 off, 1 at the camera's own pace, above: by triggers. A trigger mode needs VX_TRIGGER_LIVE for it. 3
-     * and 4 take the first I/O line as their input, 5 and 6 the second. */
+    /* 0 off, 1 at the camera's own pace, above: by triggers. A trigger mode needs VX_TRIGGER_LIVE for it, and
+     * is only left for one that the present mode goes with. 3 and 4 take the first I/O line as their input, 5
+     * and 6 the second. */
     VX_FEATURE_SET_PARTIAL_READOUT = 24,
     VX_FEATURE_GET_PARTIAL_POSITION_DEFAULT = 25,
     VX_FEATURE_GET_PARTIAL_POSITION_RANGE = 26, /* VxIntegerRange */
