@@ -1311,8 +1311,8 @@ enum {
     VX_REDUCTION_ASK_VERTICAL = 0x8008,
 };
 enum { VX_REDUCTION_KEEPS_COLORS = 1, VX_REDUCTION_LOSES_COLORS = 2 };
-/* Adds neighbouring pixels, and switches subsampling off. VX_ASK asks for the mode: a camera behind the Talvo
- * SDK may have taken one factor for both directions. */
+/* Adds neighbouring pixels, and switches subsampling off. VX_ASK asks for the mode: some cameras take one
+ * factor for both directions. */
 VX_API int vx_SetBinning(uint32_t handle, int32_t mode);
 /* Leaves pixels out, and switches binning off. VX_ASK asks for the mode. */
 VX_API int vx_SetSubSampling(uint32_t handle, int32_t mode);

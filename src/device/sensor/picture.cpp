@@ -312,7 +312,7 @@ void CSensorBase::SetBinning(ModeWord mode)
 {
     Require((mode.bits & ~GetSupportedReductions().binning) == 0, error::notSupportedByCamera);
     Require(mode.HasOneFactorEach());
-    if (mode.bits && chip->Row().binsBothWays) mode = ModeWord::Of(2, 2);
+    mode = chip->BinningFor(mode);
     if (mode != wanted.binning) ChangeModes(mode, mode.bits ? ModeWord{} : wanted.subsampling);
 }
 

@@ -123,6 +123,11 @@ public:
     virtual Rect Place(const Rect &area) const; // where it reads an area of a fitting size; may refuse
     virtual std::vector<ImageFormat> Formats() const { return {}; }
     virtual Reductions SupportedReductions() const { return {}; }
+    // The binning that comes of a wish.
+    virtual ModeWord BinningFor(ModeWord wish) const
+    {
+        return wish.bits && model.binsBothWays ? ModeWord::Of(2, 2) : wish;
+    }
     virtual std::optional<ScalerRules> RulesOfScaler() const { return {}; } // Limits() follows its factor
     virtual uint32_t Mirrors() const { return 0; }                    // that it makes itself: VX_MIRROR_...
     virtual AreaRules RulesOfAreas() const { return {}; }             // several in one frame

@@ -40,6 +40,7 @@ public:
     Reductions SupportedReductions() const override;
     AoiLimits Limits() const override;
     Rect Place(const Rect &area) const override;
+    ModeWord BinningFor(ModeWord wish) const override;
     uint32_t Mirrors() const override;
     AreaRules RulesOfAreas() const override;
     std::vector<ImageFormat> Formats() const override;
@@ -107,6 +108,7 @@ private:
     double ColorFactor(int gain) const;
     double StandardGainStage() const { return Is(Prop::LongExposure) ? row.longGainStage : row.gainStage; }
 
+    bool BoardBinsColors() const;
     int LeastHeight() const;
     void WriteWindows();
     void WriteWindow(int index, Window window);
