@@ -301,6 +301,17 @@ TEST(ImxSensors, ReadSeveralAreasThatLieInAGrid)
     EXPECT_FALSE(base.GetAoiList().active);
 }
 
+TEST(ImxSensors, GetAClockForLongExposureOnTheNetworkIfTheyHaveOne)
+{
+    for (const auto &[id, clock] : {std::pair(560, 80u), {570, 70}, {582, 0}, {592, 0}}) {
+        Bench bench(static_cast<uint16_t>(id), network);
+        auto before = bench.base.Chip().PixelClocks().list;
+        if (clock) before.insert(std::ranges::upper_bound(before, clock), clock);
+        bench.base.Set(Prop::LongExposure, 1);
+        EXPECT_EQ(bench.base.Chip().PixelClocks().list, before) << id;
+    }
+}
+
 // What no simulated camera has: a board that joins pixels, and a chip with further bits in its identity.
 class OtherHardware final : public DriverBetween {
 public:
@@ -365,6 +376,15 @@ TEST(ImxSensors, LeaveTheMirrorToTheConversionWhileTheBoardJoinsColours)
         EXPECT_EQ(byChip(), mirrorsByChip) << wish;
         EXPECT_EQ(bench.camera.mirror, mirrorsByChip ? 0u : VX_MIRROR_LEFT_RIGHT | VX_MIRROR_UP_DOWN);
         EXPECT_EQ(bench.base.GetMirror(), VX_MIRROR_LEFT_RIGHT | VX_MIRROR_UP_DOWN);
+    }
+}
+
+TEST(ImxSensors, CompareTheWholeIdentityWhereItHasNoFurtherBits)
+{
+    for (const auto &[id, code] : {std::pair(560, error::none), {570, error::sensorInitialization}}) {
+        OtherBench bench(static_cast<uint16_t>(id));
+        bench.between->identityBits = 1;
+        EXPECT_EQ(CodeOf([&] { bench.base.SensorInitialize(); }), code) << id;
     }
 }
 

@@ -76,7 +76,9 @@ void ImxSensor::CheckIdentity()
     const uint32_t low = chip.Read(map.identity), high = chip.Read(map.identity + 1);
     const uint32_t number = (high & 0x7F) << 2 | low >> 6;
     const bool isColor = !(high & 0x80);
-    Require(std::to_string(number) == model.type.number && isColor == IsColor(), error::sensorInitialization);
+    Require(std::to_string(number) == model.type.number && isColor == IsColor() &&
+                !(low & row.clearIdentityBits),
+            error::sensorInitialization);
 }
 
 void ImxSensor::SetDataPath(bool on)

@@ -134,6 +134,7 @@ enum class OutputWidth : uint8_t { none, unbinned, unreduced, twice };
 struct ImxModel {
     Model common;
     const RegisterMap *map;
+    uint8_t clearIdentityBits = 0; // of the first identity register, beside those of the number
 
     // Start-up values. A patch replaces some values of its list.
     std::span<const Register> start, startPatch = {};
