@@ -809,7 +809,8 @@ VX_API int vx_GetGlobalFlashDelays(uint32_t handle, uint32_t *delay, uint32_t *d
 /* ---- Lines, PWM and LED ---- */
 
 /* A mask has one bit for each general-purpose line, the lowest for line 1. A line has one use; with a new one
- * it loses the old. A camera opens with inputs. */
+ * it loses the old. A camera opens with inputs. One that starts partial readouts or exposure windows stays an
+ * input until these are switched off. */
 enum { VX_LINE_INPUT = 1, VX_LINE_OUTPUT = 2, VX_LINE_FLASH = 4, VX_LINE_PWM = 8 };
 typedef struct {
     uint32_t line;      /* in: its bit */
@@ -1314,8 +1315,8 @@ enum {
     VX_REDUCTION_ASK_VERTICAL = 0x8008,
 };
 enum { VX_REDUCTION_KEEPS_COLORS = 1, VX_REDUCTION_LOSES_COLORS = 2 };
-/* Adds neighbouring pixels, and switches subsampling off. VX_ASK asks for the mode: a camera behind the Talvo
- * SDK may have taken one factor for both directions. */
+/* Adds neighbouring pixels, and switches subsampling off. VX_ASK asks for the mode: some cameras take one
+ * factor for both directions. */
 VX_API int vx_SetBinning(uint32_t handle, int32_t mode);
 /* Leaves pixels out, and switches binning off. VX_ASK asks for the mode. */
 VX_API int vx_SetSubSampling(uint32_t handle, int32_t mode);
@@ -2102,7 +2103,7 @@ enum {
     VX_FOCUS_GET_WINDOW_PRESET = 31,
     VX_FOCUS_GET_WINDOW_PRESET_DEFAULT = 32,
     VX_FOCUS_MOVE = 34,                /* int32_t: by up to 63 places */
-    VX_FOCUS_SET_FREE_WINDOW = 0x8001, /* 1 allows VX_FOCUS_SET_WINDOW and its questions */
+    VX_FOCUS_SET_FREE_WINDOW = 0x8001, /* 1 allows VX_FOCUS_SET_WINDOW and the questions 18, 20, 21 */
 };
 /* The focus of a camera's liquid lens, with a uint32_t if nothing else is said. A search and continuous focus
  * need an area, which a camera lacks at first, and go on while pictures come; only one runs at a time. */
@@ -2158,8 +2159,9 @@ enum {
     VX_FEATURE_GET_PARTIAL_READOUT_SUPPORTED = 85, /* possible now: 1 mode 1, 2 mode 2, 4 modes 3 to 6 */
     VX_FEATURE_GET_PARTIAL_READOUT_DEFAULT = 22,
     VX_FEATURE_GET_PARTIAL_READOUT = 23,
-    /* 0 off, 1 at the camera's own pace, above: by triggers. A trigger mode needs VX_TRIGGER_LIVE for it. 3
-     * and 4 take the first I/O line as their input, 5 and 6 the second. */
+    /* 0 off, 1 at the camera's own pace, above: by triggers. A trigger mode needs VX_TRIGGER_LIVE for it, and
+     * is only left for one that the present mode goes with. 3 and 4 take the first I/O line as their input, 5
+     * and 6 the second. */
     VX_FEATURE_SET_PARTIAL_READOUT = 24,
     VX_FEATURE_GET_PARTIAL_POSITION_DEFAULT = 25,
     VX_FEATURE_GET_PARTIAL_POSITION_RANGE = 26, /* VxIntegerRange */

@@ -176,3 +176,23 @@ TEST_F(FlashApi, TellsTheBoardHowLongTheSensorTakesAfterATrigger)
                   (std::array{global, lead, readout}));
     }
 }
+
+// The picture travels with it. The driver's factors are its own: a mode by four counts as eight.
+TEST_F(FlashApi, TheCameraHearsWhoReducesAndMirrorsThePicture)
+{
+    Open("[Camera1]\nSensor=19\n");
+    ASSERT_EQ(vx_SetBinning(handle, VX_VERTICAL_4 | VX_HORIZONTAL_2), 0);
+    char *pixels = nullptr;
+    int32_t id = 0;
+    ASSERT_EQ(vx_AllocImageMem(handle, 376, 120, 32, &pixels, &id), 0);
+    ASSERT_EQ(vx_SetActiveImageMem(handle, pixels, id), 0);
+    constexpr uint32_t upDown = VX_MIRROR_UP_DOWN, both = upDown | VX_MIRROR_LEFT_RIGHT;
+    for (const auto &[mirror, word] : {std::pair(upDown, 0u), {both, both}}) {
+        ASSERT_EQ(vx_SetRopEffect(handle, mirror), 0);
+        ASSERT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
+        const devicedriver::ImageGeometry &told = log.configured.geometry;
+        EXPECT_EQ(std::pair(told.allBinningX, told.allBinningY), std::pair(2u, 8u));
+        EXPECT_EQ(std::pair(told.sensorBinningY, told.sensorSubsamplingX), std::pair(8u, 0u));
+        EXPECT_EQ(told.mirror, word);
+    }
+}

@@ -301,6 +301,93 @@ TEST(ImxSensors, ReadSeveralAreasThatLieInAGrid)
     EXPECT_FALSE(base.GetAoiList().active);
 }
 
+TEST(ImxSensors, GetAClockForLongExposureOnTheNetworkIfTheyHaveOne)
+{
+    for (const auto &[id, clock] : {std::pair(560, 80u), {570, 70}, {582, 0}, {592, 0}}) {
+        Bench bench(static_cast<uint16_t>(id), network);
+        auto before = bench.base.Chip().PixelClocks().list;
+        if (clock) before.insert(std::ranges::upper_bound(before, clock), clock);
+        bench.base.Set(Prop::LongExposure, 1);
+        EXPECT_EQ(bench.base.Chip().PixelClocks().list, before) << id;
+    }
+}
+
+// What no simulated camera has: a board that joins pixels, and a chip with further bits in its identity.
+class OtherHardware final : public DriverBetween {
+public:
+    using DriverBetween::DriverBetween;
+    devicedriver::Status IoControl(uint32_t code, std::span<std::byte> buffer) override
+    {
+        using namespace devicedriver;
+        const Status status = DriverBetween::IoControl(code, buffer);
+        if (code == static_cast<uint32_t>(Request::ReadFeature)) {
+            const uint32_t which = reinterpret_cast<FeatureHeader *>(buffer.data())->feature;
+            constexpr uint32_t byTwoAndFour = 1 << 1 | 1 << 3;
+            if (which == feature::lineBinning || which == feature::columnBinning)
+                std::memcpy(&buffer[sizeof(FeatureHeader)], &byTwoAndFour, sizeof byTwoAndFour);
+        }
+        if (code == static_cast<uint32_t>(Request::RegisterMessage) && identityBits) {
+            const size_t header = sizeof(RegisterMessageHeader);
+            auto *access = reinterpret_cast<RegisterAccess *>(buffer.data() + header);
+            for (size_t i = 0; i < (buffer.size() - header) / sizeof *access; i++)
+                if (access[i].operation == operation::read && access[i].address == 0x348)
+                    access[i].value |= identityBits;
+        }
+        return status;
+    }
+    uint32_t identityBits = 0;
+};
+
+struct OtherBench {
+    explicit OtherBench(uint16_t id) : simulated(Simulate(id, 0x60)), camera(driver, facts), base(camera, id)
+    {
+        oslib::ScalePauses(0);
+    }
+    static constexpr BoardFacts facts = [] {
+        BoardFacts binning = usb;
+        binning.features |= feature::lineBinning | feature::columnBinning;
+        return binning;
+    }();
+    std::shared_ptr<simulation::Camera> simulated;
+    OtherHardware *between = new OtherHardware(simulated->CreateDriver());
+    CDriver driver{std::unique_ptr<devicedriver::IDriver>(between)};
+    Camera camera;
+    CSensorBase base;
+};
+
+TEST(ImxSensors, LeaveTheMirrorToTheConversionWhileTheBoardJoinsColours)
+{
+    OtherBench bench(561);
+    bench.base.SensorInitialize();
+    bench.base.SetMirror(VX_MIRROR_LEFT_RIGHT | VX_MIRROR_UP_DOWN);
+    const auto byChip = [&] { return bench.simulated->Look().leftRight && bench.simulated->Look().upDown; };
+    EXPECT_TRUE(byChip());
+    const struct {
+        uint32_t wish, binning;
+        bool mirrorsByChip;
+    } cases[] = {{VX_VERTICAL_2, byTwo, false},
+                 {VX_HORIZONTAL_2, VX_HORIZONTAL_2, false},
+                 {VX_VERTICAL_4, VX_VERTICAL_4, true},
+                 {0, 0, true}};
+    for (const auto &[wish, binning, mirrorsByChip] : cases) {
+        bench.base.SetBinning({wish});
+        EXPECT_EQ(bench.base.GetBinning().bits, binning);
+        EXPECT_EQ(bench.camera.picture.boardBinning.bits, binning);
+        EXPECT_EQ(byChip(), mirrorsByChip) << wish;
+        EXPECT_EQ(bench.camera.mirror, mirrorsByChip ? 0u : VX_MIRROR_LEFT_RIGHT | VX_MIRROR_UP_DOWN);
+        EXPECT_EQ(bench.base.GetMirror(), VX_MIRROR_LEFT_RIGHT | VX_MIRROR_UP_DOWN);
+    }
+}
+
+TEST(ImxSensors, CompareTheWholeIdentityWhereItHasNoFurtherBits)
+{
+    for (const auto &[id, code] : {std::pair(560, error::none), {570, error::sensorInitialization}}) {
+        OtherBench bench(static_cast<uint16_t>(id));
+        bench.between->identityBits = 1;
+        EXPECT_EQ(CodeOf([&] { bench.base.SensorInitialize(); }), code) << id;
+    }
+}
+
 TEST(ImxSensors, MakeTallImagesByPartialReadout)
 {
     Bench bench(561);

@@ -283,6 +283,13 @@ TEST_F(Io, BusesCarryBytesAndSpareTheCamerasOwnDevices)
     EXPECT_EQ(vx_SPIExchangeByte(handle, 9, bytes), 1002);
 }
 
+TEST_F(Io, ACameraWithoutMemorySparesNoDeviceForIt)
+{
+    Open("Sensor=560\nBoard=0x84\n");
+    uint8_t byte = 0;
+    for (const int32_t device : {0, 32 << 1}) EXPECT_NE(vx_WriteI2C(handle, device, 1, &byte, 1), 176);
+}
+
 TEST_F(ThreadsIo, I2cAnswersWhileAnotherCallWaits)
 {
     Open();

@@ -111,7 +111,8 @@ TEST(Micron, ClocksFollowBoardAndReduction)
         EXPECT_EQ(std::pair(clocks.min, clocks.max), std::pair(least, most)) << id;
     }
     EXPECT_EQ(CodeOf([] { Bench(d001).base.SetSubsampling({VX_HORIZONTAL_8}); }), error::invalidPixelClock);
-    EXPECT_EQ(CodeOf([] { Bench(m001, 0x82); }), error::invalidCameraType);
+    for (const uint16_t id : {m001, uint16_t{18}})
+        EXPECT_EQ(CodeOf([=] { Bench(id, 0x82); }), error::invalidCameraType);
 
     Bench bench(m131);
     bench.base.SetPixelClock(40);
@@ -316,8 +317,13 @@ TEST_F(MicronCamera, SettingsLengthenTheBlankingAndUnlockTheClock)
     for (const auto &[id, blanking, clock] : cases) {
         SCOPED_TRACE(id);
         Bench bench(id);
+        const uint32_t told = bench.base.Chip().PixelClocks().max;
+        EXPECT_TRUE(told < clock || id == 61) << told;
         EXPECT_EQ(CodeOf([&] { bench.base.SetPixelClock(clock + 1); }), error::invalidParameter);
         bench.base.SetPixelClock(clock);
+        bench.base.SetAoi(RectOf(0, 0, 320, 240));
+        EXPECT_EQ(std::pair(bench.base.Chip().PixelClock(), bench.base.Chip().PixelClocks().max),
+                  std::pair(clock, told));
         EXPECT_NEAR(bench.base.SetFrameRate(1000) * bench.simulated->Look().frameTime, 1, 1e-9);
         EXPECT_EQ(bench.Read({5, 6}), blanking);
     }

@@ -228,6 +228,16 @@ TEST_F(Parameters, SkipWhatTheCameraLacksAndCompleteWhatTheyDontName)
     EXPECT_EQ(camera->Sensor().GetPicture().area, RectOf(0, 0, 376, 240));
 }
 
+TEST_F(Parameters, TakeANameWithoutItsEnding)
+{
+    Start("Sensor=121\n");
+    const std::string name = camera->Sensor().Name();
+    ASSERT_TRUE(name.ends_with("-C S")) << name;
+    for (const auto &[without, code] :
+         {std::pair(0, 0), {2, 0}, {3, TranslateErrorCode(error::invalidCameraType)}})
+        EXPECT_EQ(Load("[Sensor]\nSensor=" + name.substr(0, name.size() - without) + "\n"), code) << without;
+}
+
 TEST_F(Parameters, ChangeNothingWhenTheyAreRefused)
 {
     Start();

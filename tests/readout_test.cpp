@@ -62,9 +62,12 @@ TEST_P(SeveralAreas, FollowEachOtherInThePicture)
         [](int y) { return y < 20 ? 200 + y : 700 + y - 20; });
 }
 
-TEST_F(SimulatedReadout, PartialReadoutRepeatsItsLinesAtTheRateThatIsTold)
+class RepeatedReadout : public SimulatedReadout, public testing::WithParamInterface<int> {};
+INSTANTIATE_TEST_SUITE_P(Shutters, RepeatedReadout, testing::Values(560, 566));
+
+TEST_P(RepeatedReadout, ShowsItsLinesAtTheRateThatIsTold)
 {
-    Open(560);
+    Open(GetParam());
     Set(VX_FEATURE_SET_PARTIAL_READOUT, 1);
     SetArea({64, 0, 256, 400});
     Set(VX_FEATURE_SET_PARTIAL_LINES, 4);

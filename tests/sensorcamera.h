@@ -13,7 +13,7 @@ struct Camera : sensor::Owner {
     void SetSensorFlags(uint32_t, bool) override {}
     void ResendConfiguration() override {}
     void SetPicture(const sensor::Picture &next) override { picture = next; }
-    void SetMirror(uint32_t) override {}
+    void SetMirror(uint32_t effects) override { mirror = effects; }
     void SetTiming(double ms, double fps) override { exposure = ms, frameRate = fps; }
     void SetGlobalShutterFlag(bool) override {}
     void SuspendCapture() override { suspended++; }
@@ -22,7 +22,7 @@ struct Camera : sensor::Owner {
     void StopLive() override { stopped++; }
     void RestartLive() noexcept override { stopped--; }
 
-    uint32_t colorMode = 0;
+    uint32_t colorMode = 0, mirror = 0;
     sensor::Picture picture;
     double exposure = 0, frameRate = 0, redGain = 0;
     int suspended = 0, stopped = 0;

@@ -350,6 +350,7 @@ TEST_F(Imx250Settings, PartialReadoutFollowsATriggerThatAllowsLivePictures)
                                      {4, secondLine},
                                      {5, firstLine},
                                      {6, firstLine}}) {
+        EXPECT_EQ(set(0), 0);
         ASSERT_EQ(Tell(vx_IO, VX_IO_SET_FLASH_MODE, firstLine | secondLine), 0);
         EXPECT_EQ(set(mode), 0);
         EXPECT_EQ(Ask<uint32_t>(vx_IO, VX_IO_GET_FLASH_MODE), left) << mode;

@@ -107,6 +107,9 @@ TEST(StillModules, SpeakAsTheirLinksWant)
     EXPECT_TRUE(second.Heard({5, 2, 0x0F, 0xB8, 0xFF}));
     EXPECT_EQ(second.Tell(Group::FaceDetection, VX_FACE_SET_SIZE, 32), error::invalidParameter);
 
+    EXPECT_EQ(second.Tell(Group::Focus, VX_FOCUS_GET_WINDOW_POSITION_MAX, VxPair{}),
+              error::notSupportedByCamera);
+    EXPECT_EQ(second.Tell(Group::Focus, VX_FOCUS_GET_WINDOW_SIZE_MAX, VxPair{}), 0);
     EXPECT_EQ(second.Tell(Group::Focus, VX_FOCUS_SET_WINDOW_PRESET, 4), 0);
     EXPECT_TRUE(second.ear->heard.empty()); // it counts for stills
     second.base.SetTrigger(true);

@@ -152,6 +152,8 @@ const sensor::BoardFacts &CDevice::GetBoardFacts() const
 void CDevice::SetCameraStandby(bool on)
 {
     if (on && Sensor().HasStandby()) {
+        const sensor::Sensor &chip = Sensor().Chip();
+        Require(chip.GoesWith(chip.Current().partial, VX_TRIGGER_OFF), error::notSupported);
         capture.StopCapture();
         sequencer.SwitchOff();
         const uint32_t trigger = capture.GetTriggerMode();

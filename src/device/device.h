@@ -73,6 +73,7 @@ public:
 
         void SetLineUse(uint32_t which, uint32_t use); // VX_LINE_...; they lose their old one
         void SettleLines();                            // each is left with one use
+        uint32_t AwaitedLines() const;                 // by the sensor; they stay inputs
     };
     Settings GetSettings() const;
     const Settings &DefaultSettings() const { return defaults; } // as opening gave them

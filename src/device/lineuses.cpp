@@ -22,17 +22,24 @@ void CDevice::Settings::SetLineUse(uint32_t which, uint32_t use)
     flash.SetLines(use == VX_LINE_FLASH ? flash.Lines() | which : flash.Lines() & ~which);
 }
 
+// Those that start a readout or an exposure window.
+uint32_t CDevice::Settings::AwaitedLines() const
+{
+    const auto windows = static_cast<int>(sensor[sensor::Prop::WindowMode]); // modes 2 and 3 wait for a line
+    return sensor.partial.IoLines() | 1u << windows >> 2;
+}
+
 // Where they contradict each other the sensor goes first, then the flash.
 void CDevice::Settings::SettleLines()
 {
     SetLineUse(flash.Lines(), VX_LINE_FLASH);
-    SetLineUse(sensor.partial.IoLines(), VX_LINE_INPUT);
-    SetLineUse(1u << static_cast<int>(sensor[sensor::Prop::WindowMode]) >> 2, VX_LINE_INPUT); // modes 2 and 3
+    SetLineUse(AwaitedLines(), VX_LINE_INPUT);
 }
 
 void CDevice::ChangeLines(const std::function<void(Settings &)> &change)
 {
     Settings next = GetSettings();
     change(next);
+    Require(!(next.lines.outputs & next.AwaitedLines()), error::notSupported);
     Change([&] { Write(next, Parts::Changed); });
 }

@@ -33,9 +33,13 @@ std::string TextOf(const Row &row)
     return {text, std::to_chars(text, std::end(text), row.Get()).ptr};
 }
 
+// Older sets lack the ending of a special make.
 void CheckSensor(CDevice &camera, const std::string &name)
 {
-    Require(name.empty() || name == "#" || name == camera.Sensor().Name(), error::invalidCameraType);
+    const sensor::Sensor &chip = camera.Sensor().Chip();
+    const std::string own = camera.Sensor().Name();
+    Require(name.empty() || name == "#" || name == own || name + chip.Row().type.EndingOf(chip.Id()) == own,
+            error::invalidCameraType);
 }
 
 } // namespace

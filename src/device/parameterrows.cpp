@@ -24,8 +24,7 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
     const sensor::Reductions modes = camera.Sensor().GetSupportedReductions();
     const sensor::BlackLevelKinds &black = chip.Row().blackLevelKinds;
     const bool hdr = camera.Sensor().GetHdr(), network = camera.capture.transfer.AreConnected();
-    const auto readout = chip.RulesOfPartialReadout();
-    const bool partial = readout && readout->lastMode;
+    const bool partial = chip.RulesOfPartialReadout().has_value();
     const LineFacts &lines = camera.lines.Facts();
     const uint32_t pwmLines = lines.pwmTick ? lines.outputs | VX_PWM_ON_FLASH_OUTPUT : 0;
     const bool scales = chip.RulesOfScaler().has_value();

@@ -67,8 +67,14 @@ public:
     void SetPicture(const sensor::Picture &picture) override
     {
         checkArea(picture.area);
-        capture.SetPicture(picture.area, picture.sent, picture.boardBinning.bits,
-                           picture.boardSubsampling.bits, picture.padding);
+        capture.SetPicture(picture.area, picture.sent,
+                           {.binning = picture.binning.bits,
+                            .boardBinning = picture.boardBinning.bits,
+                            .boardSubsampling = picture.boardSubsampling.bits,
+                            .sensorBinning = picture.sensorBinning.bits,
+                            .sensorSubsampling = picture.sensorSubsampling.bits,
+                            .mirror = picture.mirror},
+                           picture.padding);
         capture.SetLineOrder(picture.order);
         if (onArea) onArea(picture.area);
     }

@@ -47,6 +47,7 @@ CDevice::Settings CDevice::GetSettings() const
 
 void CDevice::Apply(Settings next)
 {
+    Require(Sensor().Chip().GoesWith(next.sensor.partial, next.capture.triggerMode), error::notSupported);
     next.sensor.triggered = IsTriggered(next);
     next.SettleLines();
     Change([&] { Write(next, Parts::Changed); });

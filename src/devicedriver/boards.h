@@ -43,11 +43,9 @@ struct BoardKind {
     bool lvds = false;              // it takes sensors with serial lanes
     bool newerNetwork = false;      // with the logic of the USB 3 boards, and ranges of clocks of its own
     bool largeLogic = false;        // all that a sensor offers, also without persistent memory
-    bool smallLogic = false;        // no partial readout, and a short flash unless it has a memory
+    bool smallLogic = false;        // less of what sensors offer, and a short flash unless it has a memory
     bool persistentMemory = false;  // always; on other boards their link record tells
     bool memorySwitch = false;      // the memory that its frames pass can be switched off
-    bool lineTriggers = true;       // a trigger can start each frame of a partial readout
-    bool olderPartial = false;      // without the newer logic it has an e2v sensor's partial readout
     bool padsTurns = false;         // it adds two lines to the frames of areas that take turns
     bool lines = true;              // for general purposes
     bool sixLines = false;          // it may have as many, and neither tells nor takes their levels

@@ -695,16 +695,17 @@ struct Factor {
 struct ImageGeometry {
     int32_t marker = 0; // 64 when the record is sent alone
     uint32_t left = 0, top = 0, right = 0, bottom = 0;
-    uint32_t partial = 0; // the area is not the whole sensor
-    uint32_t modeA[2] = {}, modeB = 0, modeC = 0;
+    uint32_t partial = 0;                                // the area is not the whole sensor
+    uint32_t allBinningY = 0, allBinningX = 0;           // factors: of sensor and board together
+    uint32_t sensorBinningY = 0, sensorSubsamplingX = 0; // of the sensor's part
     uint32_t fullWidth = 0, fullHeight = 0, fullPixels = 0;
-    Factor subsamplingY, subsamplingX, binningY, binningX;
+    Factor subsamplingY, subsamplingX, binningY, binningX; // of the board's part
     uint64_t pixelTypeBit = 0;
     uint32_t pixelType = 0;
     uint32_t width = 0, height = 0; // of the image in a slot
     uint32_t imageBytes = 0;        // with the trailer
     uint32_t pitch = 0;
-    uint32_t mirror = 0; // VX_MIRROR_...
+    uint32_t mirror = 0; // VX_MIRROR_..., if left-right is among them
     uint32_t columnOffset = 0;
     uint32_t reserved = 0;
     uint32_t color = 0;

@@ -65,7 +65,7 @@ void CCaptureEngine::Connect()
         TransferType(picture.colorMode, picture.converter, facts.color, facts.pixelTypes, facts.boardType);
     const Rect whole = RectOf(0, 0, facts.width, facts.height);
     if (picture.area == Rect())
-        SetPicture(whole, whole, 0, 0);
+        SetPicture(whole, whole, {});
     else
         LayOut();
     cameraImages.Connect();
@@ -222,8 +222,8 @@ void CCaptureEngine::OnStatus(devicedriver::entry::Name name)
 
 // ---- The picture
 
-void CCaptureEngine::SetPicture(const Rect &area, const Rect &sent, uint32_t boardBinning,
-                                uint32_t boardSubsampling, formats::LinePadding padding)
+void CCaptureEngine::SetPicture(const Rect &area, const Rect &sent, const Modes &modes,
+                                formats::LinePadding padding)
 {
     const devicedriver::ImageGeometry before = control.Configuration().geometry;
     control.Configure([&](CaptureConfiguration &next) {
@@ -234,10 +234,15 @@ void CCaptureEngine::SetPicture(const Rect &area, const Rect &sent, uint32_t boa
         geometry.bottom = static_cast<uint32_t>(sent.bottom) + padding.linesBelow;
         geometry.partial = sent.left || sent.top || geometry.right + 1 != geometry.fullWidth ||
                            geometry.bottom + 1 != geometry.fullHeight;
-        geometry.binningY = WithCode(BinningFactor(boardBinning, Direction::Vertical));
-        geometry.binningX = WithCode(BinningFactor(boardBinning, Direction::Horizontal));
-        geometry.subsamplingY = WithCode(SubsamplingFactor(boardSubsampling, Direction::Vertical));
-        geometry.subsamplingX = WithCode(SubsamplingFactor(boardSubsampling, Direction::Horizontal));
+        geometry.binningY = WithCode(BinningFactor(modes.boardBinning, Direction::Vertical));
+        geometry.binningX = WithCode(BinningFactor(modes.boardBinning, Direction::Horizontal));
+        geometry.subsamplingY = WithCode(SubsamplingFactor(modes.boardSubsampling, Direction::Vertical));
+        geometry.subsamplingX = WithCode(SubsamplingFactor(modes.boardSubsampling, Direction::Horizontal));
+        geometry.allBinningY = BinningFactor(modes.binning, Direction::Vertical);
+        geometry.allBinningX = BinningFactor(modes.binning, Direction::Horizontal);
+        geometry.sensorBinningY = BinningFactor(modes.sensorBinning, Direction::Vertical);
+        geometry.sensorSubsamplingX = BinningFactor(modes.sensorSubsampling, Direction::Horizontal);
+        geometry.mirror = modes.mirror & VX_MIRROR_LEFT_RIGHT ? modes.mirror : 0;
     });
     Picture next = picture;
     next.area = area;

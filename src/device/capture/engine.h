@@ -61,10 +61,15 @@ public:
     CapEng::CaptureStatus GetCaptureStatus() const { return frames.GetStatus(); }
     void ResetCaptureStatus() { frames.ResetStatus(); }
 
+    struct Modes {            // as applications give them
+        uint32_t binning = 0; // the whole; the next four are parts
+        uint32_t boardBinning = 0, boardSubsampling = 0, sensorBinning = 0, sensorSubsampling = 0;
+        uint32_t mirror = 0;
+    };
     // What the picture is; it can't change while capture runs, except in its position. Both areas are in
     // pixels of the image: as the application gets it, and as the sensor sends it to the board, which reduces
     // it further.
-    void SetPicture(const Rect &area, const Rect &sent, uint32_t boardBinning, uint32_t boardSubsampling,
+    void SetPicture(const Rect &area, const Rect &sent, const Modes &modes,
                     formats::LinePadding padding = {});
     void SetLineOrder(const formats::LineOrder &order);
     void SetMirror(uint32_t effects); // by the conversion; VX_MIRROR_...

@@ -24,9 +24,8 @@ bool CSensorBase::IsOwnI2cAddress(int address) const
     constexpr int everywhere[] = {16, 60, 72, 80, 82, 85, 92, 93, 105};
     const BoardFacts &facts = owner.Facts();
     const int memory = facts.secondLink ? 33 : facts.persistentMemory ? 32 : 0;
-    return std::ranges::count(everywhere, address) ||
-           (address && std::ranges::count(chip->Row().i2cAddresses, address)) || address == memory ||
-           (address == 73 && facts.IsUsb3());
+    return std::ranges::count(everywhere, address) || (address == 73 && facts.IsUsb3()) ||
+           (address && (address == memory || std::ranges::count(chip->Row().i2cAddresses, address)));
 }
 
 // ---- Life
@@ -69,6 +68,7 @@ void CSensorBase::Apply(const Settings &next)
 void CSensorBase::Follow(Frames frames, bool anew)
 {
     picture.padding = chip->Padding();
+    picture.mirror = wanted.mirror;
     announcer.Follow(frames, anew);
 }
 

@@ -82,7 +82,8 @@ uint32_t GetSupported(Parts &parts)
     const bool byFirmware = CodeOf([&] { parts.board.Driver().Ask(question, 14, 14); }) == error::none &&
                             (question.Get(6) & firmwareBit);
     constexpr uint32_t newerLogic = 0x2000000, announced = 0x4000000; // no commands belong to these two
-    return parts.chip.Features() | (facts.Has(feature::triple) ? VX_FEATURE_CAN_BOARD_RECORD : 0) |
+    return parts.chip.Features() | (parts.chip.RulesOfPartialReadout() ? VX_FEATURE_CAN_PARTIAL_READOUT : 0) |
+           (facts.Has(feature::triple) ? VX_FEATURE_CAN_BOARD_RECORD : 0) |
            (facts.Has(feature::word) ? VX_FEATURE_CAN_BOARD_WORD : 0) |
            (facts.persistentMemory && facts.Kind().memorySwitch ? VX_FEATURE_CAN_MEMORY_MODE : 0) |
            (facts.HasNewerLogic() ? newerLogic : 0) | (byFirmware ? announced : 0);

@@ -10,7 +10,11 @@ namespace sensor {
 struct Picture {
     Rect area; // in pixels of the image, as applications count
     Rect sent; // the same in pixels of the image that the sensor sends to the board
-    ModeWord boardBinning, boardSubsampling; // the board's part of the modes
+    ModeWord boardBinning, boardSubsampling;   // the board's part of the modes
+    ModeWord sensorBinning, sensorSubsampling; // and the sensor's
+    // As they are set, whoever does them.
+    ModeWord binning = {};
+    uint32_t mirror = 0;
     formats::LineOrder order = {};
     formats::LinePadding padding = {};
     bool operator==(const Picture &) const = default;
@@ -21,7 +25,7 @@ class Owner : public Board {
 public:
     using Board::Board;
 
-    // Lays out what holds the images. While frames go on, only their place is another.
+    // Lays out what holds the images. While frames go on, only their place or their mirroring is another.
     virtual void SetPicture(const Picture &picture) = 0;
     virtual bool TakesPlainTriggers() const = 0; // one frame for each signal, as it comes
     virtual void SetTriggerTimes(const TriggerTimes &) {}

@@ -1,8 +1,39 @@
 #include "device/sensor/partialreadout.h"
 #include "device/sensor/board.h"
+#include <array>
+#include <utility>
 
 namespace sensor {
 namespace {
+
+struct Ids {
+    uint16_t first, last;
+};
+
+// clang-format off
+struct Offer {
+    std::array<uint8_t, 3> boards;
+    uint8_t free, triggered; // modes: without a trigger, and with one that live pictures follow
+    std::array<Ids, 10> sensors;
+};
+constexpr Offer offers[] = {
+    {{0x60}, 1, 7, {{{104, 107}, {530, 530}, {532, 532}, {542, 543}, {554, 559}, {564, 565}, {568, 571},
+                     {584, 587}}}},
+    {{0x60}, 3, 7, {{{80, 81}, {98, 98}, {108, 110}, {538, 539}, {550, 551}, {560, 563}, {566, 567},
+                     {574, 583}, {592, 593}}}},
+    {{0x62, 0x65}, 3, 7, {{{80, 81}, {98, 98}, {108, 110}}}},
+    {{0x64}, 1, 7, {{{104, 107}, {530, 530}, {532, 532}, {542, 543}, {554, 559}, {564, 571}, {584, 587}}}},
+    {{0x64}, 3, 7, {{{80, 81}, {98, 98}, {108, 110}, {538, 539}, {550, 551}, {560, 563}, {574, 583},
+                     {592, 593}}}},
+    {{0x81}, 1, 1, {{{80, 81}, {98, 98}, {108, 110}}}},
+    {{0x84}, 1, 1, {{{80, 81}, {98, 98}, {108, 110}, {550, 551}}}},
+    {{0x84}, 1, 3, {{{104, 107}, {530, 530}, {532, 532}}}},
+    {{0x8A, 0x8B, 0x8C}, 1, 7, {{{104, 107}, {530, 530}, {532, 532}, {542, 543}, {554, 559}, {564, 569},
+                                 {584, 587}}}},
+    {{0x8A, 0x8B, 0x8C}, 3, 7, {{{80, 81}, {98, 98}, {108, 110}, {550, 551}, {562, 563}, {574, 575},
+                                 {580, 583}, {592, 593}}}},
+};
+// clang-format on
 
 VxIntegerRange RangeOf(int least, int most, int step)
 {
@@ -33,15 +64,16 @@ bool PartialReadoutRules::Fits(const PartialReadout &readout) const
 {
     const auto &[mode, lines, first, second] = readout;
     const int last = sensorHeight - readout.LinesAtEachPlace();
-    return mode <= lastMode && readout.LinesAtEachPlace() > 0 && first >= 0 && first <= last &&
+    return mode <= PartialReadout::lastMode && !(readout.ModeBit() & ~modes) &&
+           readout.LinesAtEachPlace() > 0 && first >= 0 && first <= last &&
            (!second || (secondPlace && second > first && second <= last));
 }
 
 PartialReadout PartialReadoutRules::SetMode(PartialReadout readout, uint32_t mode) const
 {
     Require(mode <= PartialReadout::lastMode);
-    if (mode && mode != readout.mode) Require(modes >> std::min(mode - 1, 2u) & 1, error::notSupported);
-    readout.mode = mode;
+    const bool isNew = mode != std::exchange(readout.mode, mode);
+    Require(!isNew || !(readout.ModeBit() & ~modes), error::notSupported);
     return readout;
 }
 
@@ -109,40 +141,28 @@ PartialReadout PartialReadoutRules::SetSecond(PartialReadout readout, int line) 
     return readout;
 }
 
-bool TakesLineTriggers(const Board &board)
+uint32_t PartialReadoutModes(uint8_t boardType, uint16_t sensorId, uint32_t trigger)
 {
-    return board.Facts().Has(feature::partialReadout) && board.Facts().Kind().lineTriggers;
-}
-
-uint32_t LastPartialReadoutMode(const Board &board)
-{
-    if (!board.Facts().Has(feature::partialReadout)) return PartialReadout::off;
-    return TakesLineTriggers(board) ? PartialReadout::lastMode : PartialReadout::freeRunning;
-}
-
-uint32_t PartialReadoutModes(const Board &board, uint32_t untriggered)
-{
-    if (!board.Facts().Has(feature::partialReadout)) return 0;
-    if (!TakesLineTriggers(board)) return PartialReadoutRules::freeRunningMode;
-    return TriggeredReadoutModes(board, untriggered);
-}
-
-uint32_t TriggeredReadoutModes(const Board &board, uint32_t untriggered)
-{
-    switch (board.TriggerMode()) {
+    const auto offer = std::ranges::find_if(offers, [=](const Offer &one) {
+        return std::ranges::count(one.boards, boardType) && std::ranges::any_of(one.sensors, [=](Ids ids) {
+                   return sensorId >= ids.first && sensorId <= ids.last;
+               });
+    });
+    if (offer == std::end(offers)) return 0;
+    switch (trigger & VX_TRIGGER_KIND) {
     case VX_TRIGGER_OFF:
-        return untriggered;
-    case VX_TRIGGER_LIVE | VX_TRIGGER_FALLING:
-    case VX_TRIGGER_LIVE | VX_TRIGGER_RISING:
-    case VX_TRIGGER_LIVE | VX_TRIGGER_SOFTWARE:
-        return PartialReadoutRules::allModes;
+        return offer->free;
+    case VX_TRIGGER_FALLING:
+    case VX_TRIGGER_RISING:
+    case VX_TRIGGER_SOFTWARE:
+        return trigger & VX_TRIGGER_LIVE ? offer->triggered : 0;
     }
     return 0;
 }
 
 void WritePartialReadout(const Board &board, const PartialReadout &readout, int imageHeight)
 {
-    if (!board.Facts().Has(feature::partialReadout)) return;
+    if (!board.Facts().Has(feature::partialReadout)) return Require(!readout, error::notSupported);
     const uint32_t line = readout.IoLine();
     const struct {
         uint32_t readouts, triggered;

@@ -21,6 +21,7 @@ struct PartialReadout {
     explicit operator bool() const { return mode != off; }
     bool operator==(const PartialReadout &) const = default;
 
+    uint32_t ModeBit() const { return mode ? 1u << std::min(mode - 1, 2u) : 0; } // of the masks below
     bool IsTriggered() const { return mode >= triggered; }
     uint32_t IoLine() const { return mode < firstByLine ? 0 : (mode - 1) / 2; }     // from 1; 0: none
     uint32_t IoLines() const { return mode <= lastMode ? 1u << IoLine() >> 1 : 0; } // as a mask
@@ -32,15 +33,14 @@ struct PartialReadout {
 // fail.
 struct PartialReadoutRules {
     // One bit each: mode 1, mode 2, and those that take a line.
-    enum : uint32_t { freeRunningMode = 1, triggeredMode = 2, allModes = 7 };
+    enum : uint32_t { lineModes = 4, allModes = 7 };
 
-    uint32_t modes = 0;
+    uint32_t modes = allModes; // those that nothing in the sensor excludes
     int sensorHeight = 0, imageHeight = 0;
     int leastLines = 2; // that the chip reads at one place; the board cuts fewer out of them
     int step = 2;       // of lines and places
     bool color = false;
     bool secondPlace = false;
-    uint32_t lastMode = PartialReadout::lastMode; // that the camera has with any settings
     int mostLines = std::min(sensorHeight - 1, imageHeight);
     bool endsAfresh = false; // with the whole sensor as area, and its own defaults
     bool startsWithLongestExposure = false;
@@ -58,13 +58,10 @@ struct PartialReadoutRules {
     PartialReadout SetSecond(PartialReadout readout, int line) const;
 };
 
-// Whether a trigger can start each readout on this board.
-bool TakesLineTriggers(const Board &board);
-uint32_t LastPartialReadoutMode(const Board &board);
-// The modes that go with the board and with what triggers its frames; of a sensor that has these without one.
-uint32_t PartialReadoutModes(const Board &board, uint32_t untriggered);
-uint32_t TriggeredReadoutModes(const Board &board, uint32_t untriggered); // where it takes line triggers
-// Tells the board how to make an image, if it can.
+// The modes that a sensor has on a board with what triggers its frames, VX_TRIGGER_...; a camera that has
+// none without a trigger has no partial readout at all.
+uint32_t PartialReadoutModes(uint8_t boardType, uint16_t sensorId, uint32_t trigger);
+// Tells the board how to make an image.
 void WritePartialReadout(const Board &board, const PartialReadout &readout, int imageHeight);
 
 } // namespace sensor

@@ -123,8 +123,9 @@ void CSensorBase::Divide(Setup &settings, Share &share)
     const Reductions modes = chip->SupportedReductions();
     const Shares binning = ShareOut(settings.binning, modes.binning, boardModes.binning);
     const Shares subsampling = ShareOut(settings.subsampling, modes.subsampling, boardModes.subsampling);
-    share.binning = binning.sensor;
-    share.subsampling = subsampling.sensor;
+    share.binning = picture.sensorBinning = binning.sensor;
+    share.subsampling = picture.sensorSubsampling = subsampling.sensor;
+    picture.binning = settings.binning;
     picture.boardBinning = binning.board;
     picture.boardSubsampling = subsampling.board;
     picture.order = OrderOf(settings, *chip);
@@ -327,7 +328,7 @@ void CSensorBase::SetBinning(ModeWord mode)
 {
     Require((mode.bits & ~GetSupportedReductions().binning) == 0, error::notSupportedByCamera);
     Require(mode.HasOneFactorEach());
-    if (mode.bits && chip->Row().binsBothWays) mode = ModeWord::Of(2, 2);
+    mode = chip->BinningFor(mode);
     if (mode != wanted.binning) ChangeModes(mode, mode.bits ? ModeWord{} : wanted.subsampling);
 }
 

@@ -36,6 +36,14 @@ AoiLimits Sensor::Limits() const
     return limits;
 }
 
+std::optional<PartialReadoutRules> Sensor::RulesOfPartialReadout() const
+{
+    if (!PartialReadoutModes(VX_TRIGGER_OFF)) return {};
+    PartialReadoutRules rules = OwnReadoutRules();
+    rules.modes &= PartialReadoutModes(board.TriggerMode());
+    return rules;
+}
+
 Rect Sensor::Place(const Rect &area) const
 {
     Require(area.left % 2 == 0 && area.top % 2 == 0); // the pattern of the colours stays

@@ -124,12 +124,22 @@ public:
     virtual Rect Place(const Rect &area) const; // where it reads an area of a fitting size; may refuse
     virtual std::vector<ImageFormat> Formats() const { return {}; }
     virtual Reductions SupportedReductions() const { return {}; }
+    // The binning that comes of a wish.
+    virtual ModeWord BinningFor(ModeWord wish) const
+    {
+        return wish.bits && model.binsBothWays ? ModeWord::Of(2, 2) : wish;
+    }
     virtual std::optional<ScalerRules> RulesOfScaler() const { return {}; } // Limits() follows its factor
-    virtual uint32_t Mirrors() const { return 0; }        // that it makes itself: VX_MIRROR_...
-    virtual AreaRules RulesOfAreas() const { return {}; } // several in one frame
-    virtual bool TakesTurns() const { return false; }     // several, one frame after the other
-    virtual std::optional<PartialReadoutRules> RulesOfPartialReadout() const { return {}; }
+    virtual uint32_t Mirrors() const { return 0; }                    // that it makes itself: VX_MIRROR_...
+    virtual AreaRules RulesOfAreas() const { return {}; }             // several in one frame
+    virtual bool TakesTurns() const { return false; }                 // several, one frame after the other
+    std::optional<PartialReadoutRules> RulesOfPartialReadout() const; // nothing: the camera has none
     bool IsPartialReadout() const { return bool(Current().partial); }
+    // Whether such a readout goes with what triggers the frames: VX_TRIGGER_...
+    bool GoesWith(const PartialReadout &readout, uint32_t trigger) const
+    {
+        return !(readout.ModeBit() & ~PartialReadoutModes(trigger));
+    }
 
     // What its frames hold.
     virtual formats::LinePadding Padding() const { return {}; } // beside the extra columns of its row
@@ -155,7 +165,10 @@ public:
     // Triggers and flash.
     virtual TriggerTimes TriggerTiming() const { return {}; }
     virtual bool TakesTriggerDelay() const { return true; }
-    bool TakesLineTriggers() const { return RulesOfPartialReadout() && sensor::TakesLineTriggers(board); }
+    bool TakesLineTriggers() const // each starts a readout of a partial one
+    {
+        return PartialReadoutModes(VX_TRIGGER_SOFTWARE | VX_TRIGGER_LIVE) & PartialReadoutRules::lineModes;
+    }
     virtual Flash GlobalFlash() const { return {}; }
     virtual bool FlashFollowsExposure() const { return false; } // each new one sets it to that window
     virtual std::optional<FlashRanges> OwnFlashRanges() const { return {}; } // if it times the flash itself
@@ -206,6 +219,13 @@ public:
     virtual std::optional<Sequenced> SequencedRegisters() { return {}; } // nothing: it can't be sequenced
 
 protected:
+    // Of a sensor that has a partial readout on some board.
+    virtual PartialReadoutRules OwnReadoutRules() const { return {}; }
+    uint32_t PartialReadoutModes(uint32_t trigger) const
+    {
+        return sensor::PartialReadoutModes(board.Facts().type, id, trigger);
+    }
+
     uint32_t UsualKind() const { return IsColor() ? keepsColors : losesColors; } // of a reduction
 
     // The chip's share in these settings.

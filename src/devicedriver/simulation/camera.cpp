@@ -540,7 +540,9 @@ Readout Camera::Look()
     now.columns.kept = {columns[0], columns[1]};
     now.rows.kept = {rows[0], rows[1]};
     if (settings.lens) now.blur = lens.Blur();
-    now.frames = std::clamp(read(partialReadout, int32_t()), 1, 0x8000);
+    const int readouts = read(partialReadout, int32_t()); // of which the board makes one frame; 0: it doesn't
+    if (readouts) now.rows.shift -= now.readoutMargin;
+    now.frames = std::clamp(readouts, 1, 0x8000);
     if (now.frames > 1 && now.readoutTime > 0) now.frameTime = now.readoutTime;
     return now;
 }

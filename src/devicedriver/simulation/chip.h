@@ -50,6 +50,7 @@ struct Readout {
     } columns, rows;
     int frames = 1;         // that the board puts together to one picture
     double readoutTime = 0; // s: of each of these, if the board asks for them as fast as it can
+    int readoutMargin = 0;  // rows that a window of these begins before their picture
 
     // From pixels to samples.
     bool leftRight = false, upDown = false; // mirrored

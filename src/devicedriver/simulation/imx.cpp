@@ -26,6 +26,7 @@ struct Map {
     uint16_t mirror = 0;    // bit 0 up-down, bit 1 left-right
     uint16_t reduction = 0; // bits 0 and 4 skip, 1 and 5 join pixels: vertically and horizontally
     WindowMap columns, rows;
+    int readoutMargin = 0; // rows before the picture, where the board joins readouts
     int windows = 1, stride = 0;
     uint16_t enable = 0; // two bits for each window, columns and rows; 0: always on
     int enablesPerRegister = 1, enableStride = 1;
@@ -51,6 +52,7 @@ constexpr Map imx178{
     .standby = 0x3000, .mirror = 0x300F,
     .columns = {.place = 0x319C, .size = 0x319E, .mirrored = 4},
     .rows = {.place = 0x31A0, .size = 0x31A2, .extra = 2, .mirrored = 2020, .fromEnd = true},
+    .readoutMargin = 2,
     .shutter = 0x3037, .gain = 0x301F, .digitalGain = 0, .boost = 0x301B, .boostBits = 0x1E,
     .blackLevel = 0x3015, .test = 0x3099, .testLevel = 0x30A3};
 constexpr Map imx290{
@@ -123,6 +125,7 @@ public:
             map.shutter ? Word(map.shutter) | registers[map.shutter + 2] << 16 : timers[ExposedLines];
 
         Readout now;
+        now.readoutMargin = map.readoutMargin;
         now.awake = !(registers[map.standby] & 1);
         now.frameTime = std::max((timers[Lines] + 1) * line, shortestFrame);
         now.exposure = exposed * line;

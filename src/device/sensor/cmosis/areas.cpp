@@ -43,27 +43,18 @@ AreaRules CmosisSensor::RulesOfAreas() const
             .placeStep = {1, IsColor() ? 2 : 1}};
 }
 
-std::optional<PartialReadoutRules> CmosisSensor::RulesOfPartialReadout() const
+PartialReadoutRules CmosisSensor::OwnReadoutRules() const
 {
-    using Rules = PartialReadoutRules;
     const int step = IsColor() ? 2 : 1;
-    const uint32_t last = board.Facts().Kind().smallLogic ? 0 : LastPartialReadoutMode(board);
-    Rules rules{.modes = last ? PartialReadoutModes(board, Rules::freeRunningMode) : 0,
-                .sensorHeight = model.size.height,
-                .imageHeight = aoi.Height(),
-                .leastLines = step,
-                .step = step,
-                .color = IsColor(),
-                .secondPlace = true,
-                .lastMode = last};
-    rules.mostLines = std::clamp(aoi.Height() - 1, step, model.size.height);
-    rules.endsAfresh = rules.startsWithLongestExposure = true;
-    // The trigger input can start each readout there, though no I/O line can.
-    if (last && IsOnOlderNetwork()) {
-        rules.lastMode = PartialReadout::triggered;
-        if (state.triggered && (board.TriggerMode() & VX_TRIGGER_LIVE)) rules.modes |= Rules::triggeredMode;
-    }
-    return rules;
+    return {.sensorHeight = model.size.height,
+            .imageHeight = aoi.Height(),
+            .leastLines = step,
+            .step = step,
+            .color = IsColor(),
+            .secondPlace = true,
+            .mostLines = std::clamp(aoi.Height() - 1, step, model.size.height),
+            .endsAfresh = true,
+            .startsWithLongestExposure = true};
 }
 
 // From the bottom of the sensor.

@@ -78,7 +78,6 @@ public:
     Rect Place(const Rect &area) const override;
     std::vector<ImageFormat> Formats() const override { return {row->formats.begin(), row->formats.end()}; }
     AreaRules RulesOfAreas() const override;
-    std::optional<PartialReadoutRules> RulesOfPartialReadout() const override;
 
     Clocks PixelClocks() const override;
     Range FrameTimes() const override;
@@ -97,6 +96,7 @@ public:
     std::optional<Sequenced> SequencedRegisters() override;
 
 private:
+    PartialReadoutRules OwnReadoutRules() const override;
     void Accompany(Prop prop) override;
     void SettleClock() override;
     void ChooseFrameRate(double fps) override;

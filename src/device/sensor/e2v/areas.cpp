@@ -42,27 +42,18 @@ AreaRules E2vSensor::RulesOfAreas() const
             .leastImage = model.areas.least};
 }
 
-std::optional<PartialReadoutRules> E2vSensor::RulesOfPartialReadout() const
+PartialReadoutRules E2vSensor::OwnReadoutRules() const
 {
-    using Rules = PartialReadoutRules;
-    const BoardFacts &facts = board.Facts();
-    const bool triggers = facts.HasNewerLogic();
-    if (!triggers && !facts.Kind().olderPartial) return {};
     const int step = IsColor() ? 2 : 1;
-    Rules rules{.sensorHeight = model.size.height,
-                .imageHeight = aoi.Height(),
-                .leastLines = step,
-                .step = step,
-                .color = IsColor(),
-                .lastMode = PartialReadout::off};
-    rules.mostLines = std::clamp(aoi.Height() - 1, step, model.size.height);
-    rules.takesMirror = rules.tellsHeight = true;
-    if (!LastPartialReadoutMode(board) || !std::ranges::count(row->withPartialReadout, id)) return rules;
-    rules.lastMode = triggers ? PartialReadout::lastMode : PartialReadout::freeRunning;
-    if (Is(Prop::LineScan) || state.scaler) return rules;
-    rules.modes = triggers ? TriggeredReadoutModes(board, Rules::freeRunningMode | Rules::triggeredMode)
-                           : uint32_t{Rules::freeRunningMode};
-    return rules;
+    return {.modes = Is(Prop::LineScan) || state.scaler ? 0u : PartialReadoutRules::allModes,
+            .sensorHeight = model.size.height,
+            .imageHeight = aoi.Height(),
+            .leastLines = step,
+            .step = step,
+            .color = IsColor(),
+            .mostLines = std::clamp(aoi.Height() - 1, step, model.size.height),
+            .takesMirror = true,
+            .tellsHeight = true};
 }
 
 std::optional<ScalerRules> E2vSensor::RulesOfScaler() const

@@ -21,7 +21,6 @@ struct E2vGroup : std::map<uint16_t, uint32_t> {
 struct E2vModel {
     Model common;
     std::span<const ImageFormat> formats;
-    formats::SensorType::Ids withPartialReadout;
     double mostScale;
 
     // How fast it runs; the fast forms come with more clocks, the second one above the usual ones.
@@ -109,7 +108,6 @@ public:
     std::vector<ImageFormat> Formats() const override { return {row->formats.begin(), row->formats.end()}; }
     formats::LinePadding Padding() const override;
     AreaRules RulesOfAreas() const override;
-    std::optional<PartialReadoutRules> RulesOfPartialReadout() const override;
     std::optional<ScalerRules> RulesOfScaler() const override;
     bool TakesTurns() const override { return true; }
 
@@ -149,6 +147,7 @@ public:
 private:
     friend struct E2vFeatures;
 
+    PartialReadoutRules OwnReadoutRules() const override;
     void Accompany(Prop prop) override;
     void Review(const Setup &before) override;
     void ChooseFrameRate(double fps) override;

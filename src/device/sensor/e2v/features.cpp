@@ -182,7 +182,6 @@ uint32_t E2vSensor::Features() const
 {
     return row->shutterModes | VX_FEATURE_CAN_LOG_MODE |
            (Has(Prop::LineScan) ? VX_FEATURE_CAN_LINE_SCAN | VX_FEATURE_CAN_SCANNED_LINE : 0) |
-           (RulesOfPartialReadout() ? VX_FEATURE_CAN_PARTIAL_READOUT : 0) |
            (Has(Prop::WindowMode) ? VX_FEATURE_CAN_WINDOWS : 0) |
            (Has(Prop::RepeatedStart) ? VX_FEATURE_CAN_REPEATED_START : 0);
 }

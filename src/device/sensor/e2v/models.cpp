@@ -186,7 +186,6 @@ constexpr E2vModel Row560()
 {
     E2vModel row{.common = Common("EV76C560", colors560),
                  .formats = formats560,
-                 .withPartialReadout = {80, 81, 98},
                  .mostScale = 4,
                  .normal = {114, 0x6125, 0xD05A, 9, 0x8000, 1.02, 512 / 57000.0},
                  .fast = {120, 0x634F, 0xFF5A, 5, 0x4000, 1, 0.009},
@@ -219,7 +218,6 @@ constexpr E2vModel Row570()
 {
     E2vModel row{.common = Common("EV76C570", colors570),
                  .formats = formats570,
-                 .withPartialReadout = {108, 109, 110},
                  .mostScale = 8,
                  .normal = {147, 0x6361, 0xFF2E, 7, 0x6800, 1.058, 0.0201},
                  .narrowFlags = 0x1800,

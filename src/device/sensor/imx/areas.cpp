@@ -16,18 +16,15 @@ AreaRules ImxSensor::RulesOfAreas() const
             .leastImage = limits.least};
 }
 
-std::optional<PartialReadoutRules> ImxSensor::RulesOfPartialReadout() const
+PartialReadoutRules ImxSensor::OwnReadoutRules() const
 {
-    const devicedriver::BoardKind kind = board.Facts().Kind();
-    const bool possible = !kind.smallLogic && !Is(Prop::ShutterOption) && !Is(Prop::LevelTrigger);
-    return PartialReadoutRules{
-        .modes = possible ? PartialReadoutModes(board, row.freePartialModes[!kind.largeLogic]) : 0,
-        .sensorHeight = model.size.height,
-        .imageHeight = aoi.Height(),
-        .leastLines = LeastHeight(),
-        .color = IsColor(),
-        .secondPlace = row.secondPlace,
-        .lastMode = kind.smallLogic ? 0 : LastPartialReadoutMode(board)};
+    const bool excluded = Is(Prop::ShutterOption) || Is(Prop::LevelTrigger);
+    return {.modes = excluded ? 0u : PartialReadoutRules::allModes,
+            .sensorHeight = model.size.height,
+            .imageHeight = aoi.Height(),
+            .leastLines = LeastHeight(),
+            .color = IsColor(),
+            .secondPlace = row.secondPlace};
 }
 
 int ImxSensor::PartialImageHeight() const

@@ -22,7 +22,6 @@ uint32_t ImxSensor::Features() const
     uint32_t word = row.features;
     if (!row.tenBits) word &= ~uint32_t{VX_FEATURE_CAN_BIT_DEPTH};
     if (row.overhead.extended && facts.IsNetwork()) word |= VX_FEATURE_CAN_MORE_CLOCKS;
-    if (facts.IsUsb() && !facts.fullRateLink) word &= ~row.missingOnSlowLink;
     if (facts.Kind().smallLogic) word &= ~row.missingOnSmallLogic;
     return word;
 }

@@ -76,7 +76,9 @@ void ImxSensor::CheckIdentity()
     const uint32_t low = chip.Read(map.identity), high = chip.Read(map.identity + 1);
     const uint32_t number = (high & 0x7F) << 2 | low >> 6;
     const bool isColor = !(high & 0x80);
-    Require(std::to_string(number) == model.type.number && isColor == IsColor(), error::sensorInitialization);
+    Require(std::to_string(number) == model.type.number && isColor == IsColor() &&
+                !(low & row.clearIdentityBits),
+            error::sensorInitialization);
 }
 
 void ImxSensor::SetDataPath(bool on)
@@ -232,10 +234,22 @@ Rect ImxSensor::Place(const Rect &area) const
         RoundDown(area.Width(), limits.sizeStep.width), RoundDown(area.Height(), limits.sizeStep.height));
 }
 
+// These boards join pixels of one colour, in both directions, and need the sensor's own order of them.
+bool ImxSensor::BoardBinsColors() const
+{
+    return IsColor() && board.Facts().IsUsb3() && !board.Facts().Kind().smallLogic;
+}
+
+ModeWord ImxSensor::BinningFor(ModeWord wish) const
+{
+    return BoardBinsColors() && (wish.bits & VX_VERTICAL_2) ? ModeWord::Of(2, 2) : wish;
+}
+
 uint32_t ImxSensor::Mirrors() const
 {
-    const bool boardMirrors = IsColor() && board.Facts().secondLink;
-    return map.mirror && !boardMirrors ? VX_MIRROR_UP_DOWN | VX_MIRROR_LEFT_RIGHT : 0;
+    const bool binned = BoardBinsColors() && (state.binning.bits & VX_HORIZONTAL_2);
+    const bool leavesIt = binned || (IsColor() && board.Facts().secondLink);
+    return map.mirror && !leavesIt ? VX_MIRROR_UP_DOWN | VX_MIRROR_LEFT_RIGHT : 0;
 }
 
 // The formats lie in the middle of the sensor.

@@ -40,9 +40,9 @@ public:
     Reductions SupportedReductions() const override;
     AoiLimits Limits() const override;
     Rect Place(const Rect &area) const override;
+    ModeWord BinningFor(ModeWord wish) const override;
     uint32_t Mirrors() const override;
     AreaRules RulesOfAreas() const override;
-    std::optional<PartialReadoutRules> RulesOfPartialReadout() const override;
     std::vector<ImageFormat> Formats() const override;
 
     Clocks PixelClocks() const override;
@@ -68,6 +68,7 @@ private:
         int x = 0, y = 0, width = 0, height = 0;
     };
 
+    PartialReadoutRules OwnReadoutRules() const override;
     void Accompany(Prop prop) override;
     void SettleClock() override;
     void ChooseFrameRate(double fps) override;
@@ -107,6 +108,7 @@ private:
     double ColorFactor(int gain) const;
     double StandardGainStage() const { return Is(Prop::LongExposure) ? row.longGainStage : row.gainStage; }
 
+    bool BoardBinsColors() const;
     int LeastHeight() const;
     Window DescribeWindows(RegisterBatch &batch) const; // returns what the board crops; of no size: nothing
     void DescribeWindow(RegisterBatch &batch, int index, Window window) const;

@@ -123,10 +123,8 @@ inline constexpr GainPoint linearColors[] = {{0, 1}, {100, 5}};
 
 // Their bits of VX_FEATURE_GET_SUPPORTED.
 namespace can {
-inline constexpr uint32_t partial = VX_FEATURE_CAN_PARTIAL_READOUT, stage = VX_FEATURE_CAN_GAIN_STAGE,
-                          level = VX_FEATURE_CAN_LEVEL_TRIGGER;
-inline constexpr uint32_t all =
-    partial | stage | level | VX_FEATURE_CAN_CAPTURE_OPTION | VX_FEATURE_CAN_BIT_DEPTH;
+inline constexpr uint32_t stage = VX_FEATURE_CAN_GAIN_STAGE, level = VX_FEATURE_CAN_LEVEL_TRIGGER;
+inline constexpr uint32_t all = stage | level | VX_FEATURE_CAN_CAPTURE_OPTION | VX_FEATURE_CAN_BIT_DEPTH;
 } // namespace can
 
 // The width that some chips are told again, doubled when the picture is reduced.
@@ -136,6 +134,7 @@ enum class OutputWidth : uint8_t { none, unbinned, unreduced, twice };
 struct ImxModel {
     Model common;
     const RegisterMap *map;
+    uint8_t clearIdentityBits = 0; // of the first identity register, beside those of the number
 
     // Start-up values. A patch replaces some values of its list.
     std::span<const Register> start, startPatch = {};
@@ -190,10 +189,8 @@ struct ImxModel {
     uint8_t mostGainStage = 50;                    // percent above 1
 
     // Features.
-    uint32_t features = can::all, missingOnSlowLink = can::partial, missingOnSmallLogic = 0;
-    // Of a partial readout without a trigger, on boards with the large logic and on others.
-    std::array<uint8_t, 2> freePartialModes = {3, 3};
-    bool secondPlace = false;      // of its lines
+    uint32_t features = can::all, missingOnSmallLogic = 0;
+    bool secondPlace = false;      // of the lines of a partial readout
     bool partialMirrored = false;  // it may be mirrored
     bool exclusiveOption = false;  // the capture option excludes it, and several areas
     uint16_t partialHeight = 8000; // of its image at most, on the newer network boards

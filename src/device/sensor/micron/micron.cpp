@@ -244,10 +244,10 @@ Clocks MicronSensor::PixelClocks() const
         return {fixed, fixed, fixed};
     if (clocks.ids[0]) return {clocks.least, clocks.limit, clocks.standard, clocks.step};
     const uint32_t factor = ColumnFactor();
-    return {std::max(clocks.least, factor > 1 ? factor * clocks.leastPerFactor : 0),
-            anyClock ? row.unlockedClock
-                     : std::min(clocks.most + factor * clocks.mostPerFactor, clocks.limit),
-            clocks.standard};
+    return {.min = std::max(clocks.least, factor > 1 ? factor * clocks.leastPerFactor : 0),
+            .max = std::min(clocks.most + factor * clocks.mostPerFactor, clocks.limit),
+            .standard = clocks.standard,
+            .unlocked = anyClock ? row.unlockedClock : 0};
 }
 
 void MicronSensor::SettleClock()

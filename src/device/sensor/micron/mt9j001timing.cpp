@@ -49,7 +49,7 @@ Clocks Mt9j001::PixelClocks() const
                           : HasGlobalShutter()    ? 68
                           : binning.FactorX() > 1 ? mostClock
                                                   : 90;
-    return {leastClock, anyClock ? mostClock : most, 24};
+    return {.min = leastClock, .max = most, .standard = 24, .unlocked = anyClock ? mostClock : 0};
 }
 
 void Mt9j001::WriteClock()

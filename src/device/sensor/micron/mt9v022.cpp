@@ -48,6 +48,8 @@ constexpr BoardClocks clocks[] = {
     {0x40, 0x6F,  5, 4, 20, 20, 60, 20},
     {0x80, 0x8F,  5, 0, 32, 14, 60, 20},
 };
+constexpr uint8_t boards[] = {
+    0x40, 0x41, 0x42, 0x60, 0x62, 0x64, 0x65, 0x80, 0x81, 0x84, 0x86, 0x8A, 0x8B, 0x8C};
 constexpr GainRun gains[] = {{0, 2, 16, 64}};
 constexpr Switch boost[] = {{{0x2C, 0xFFFF}, 6, 0}}, companding[] = {{{0x1C, 0x0001}}};
 constexpr Field extended[] = {
@@ -82,6 +84,7 @@ constinit const MicronModel micron::mt9v022{
     .binningKind = losesColors,
     .formats = imageFormats,
     .clocks = clocks,
+    .boards = boards,
     .frameRate = 30,
     .line = LineOf,
     .blank = {.least = 50, .leastSafe = 80, .most = 31743, .triggered = 4},

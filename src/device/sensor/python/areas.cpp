@@ -62,20 +62,16 @@ AreaRules PythonSensor::RulesOfAreas() const
             .placeStep = {series.windowUnit, std::max(unit, IsColor() ? 2 : 1)}};
 }
 
-std::optional<PartialReadoutRules> PythonSensor::RulesOfPartialReadout() const
+PartialReadoutRules PythonSensor::OwnReadoutRules() const
 {
-    const bool infrared = std::ranges::count(model.type.infrared, id) != 0;
-    const bool exists = series.kind != Series::tiny && !infrared && sensor::TakesLineTriggers(board);
-    const bool possible = exists && !state.hdr.on && !Is(Prop::CaptureOption);
-    return PartialReadoutRules{
-        .modes = possible ? PartialReadoutModes(board, PartialReadoutRules::freeRunningMode) : 0,
-        .sensorHeight = model.size.height,
-        .imageHeight = aoi.Height(),
-        .leastLines = LeastHeight(),
-        .color = IsColor(),
-        .secondPlace = true,
-        .lastMode = exists ? LastPartialReadoutMode(board) : 0,
-        .startHeight = partialHeight};
+    const bool excluded = state.hdr.on || Is(Prop::CaptureOption);
+    return {.modes = excluded ? 0u : PartialReadoutRules::allModes,
+            .sensorHeight = model.size.height,
+            .imageHeight = aoi.Height(),
+            .leastLines = LeastHeight(),
+            .color = IsColor(),
+            .secondPlace = true,
+            .startHeight = partialHeight};
 }
 
 PythonSensor::LineCrop PythonSensor::DescribeWindows(RegisterBatch &batch) const

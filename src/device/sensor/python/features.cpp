@@ -20,7 +20,6 @@ uint32_t PythonSensor::Features() const
 {
     return VX_FEATURE_CAN_GAIN_STAGE | VX_FEATURE_CAN_CAPTURE_OPTION |
            (offersMoreClocks ? VX_FEATURE_CAN_MORE_CLOCKS : 0) |
-           (board.Facts().Kind().smallLogic ? 0 : VX_FEATURE_CAN_PARTIAL_READOUT) |
            (state.automaticBlackLevel ? VX_FEATURE_CAN_NOISE_CORRECTION : 0);
 }
 

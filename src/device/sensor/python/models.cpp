@@ -81,7 +81,7 @@ constexpr ColorMatrices colors = ColorMatrices::Of(0x105, {
      -0.01838379877790417, -0.9471532913513454,  1.9655370901292495}, {8, 0, 32}});
 // clang-format on
 
-constexpr Model Common(std::string_view name, const Series &series)
+constexpr Model Common(std::string_view name, const Series &series, const char *wholeFormat = nullptr)
 {
     const bool isLarge = series.kind == Series::large, isTiny = series.kind == Series::tiny;
     const Size step{isLarge ? 16 : 8, 2};
@@ -95,6 +95,7 @@ constexpr Model Common(std::string_view name, const Series &series)
             .withoutTestValue = error::notSupported,
             .hotPixels = {.boardRepairsRaw = false},
             .byBoard = allItCan,
+            .wholeFormat = wholeFormat,
             .tellsWholeSize = true,
             .pwmOnSmallLogic = !isTiny};
 }
@@ -104,7 +105,7 @@ constexpr PythonModel models[] = {
     {Common("PYTHON500", small), small, 0x200, formats500, throttles500},
     {Common("PYTHON1300", small), small, 0, formats1300, throttles1300},
     {Common("PYTHON2000", large), large, 0x100, formats2000},
-    {Common("PYTHON5000", large), large, 0, formats5000},
+    {Common("PYTHON5000", large, "2592 x 2048  (5.3M)"), large, 0, formats5000},
 };
 
 } // namespace

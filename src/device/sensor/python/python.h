@@ -82,7 +82,6 @@ public:
     Rect Place(const Rect &area) const override;
     std::vector<ImageFormat> Formats() const override;
     AreaRules RulesOfAreas() const override;
-    std::optional<PartialReadoutRules> RulesOfPartialReadout() const override;
 
     Clocks PixelClocks() const override;
     Range FrameTimes() const override;
@@ -186,6 +185,7 @@ private:
     void WriteNoiseCorrection();
 
     // features.cpp
+    PartialReadoutRules OwnReadoutRules() const override;
     void Accompany(Prop prop) override;
     void CheckExclusions() const;
     void CheckNoiseTable();

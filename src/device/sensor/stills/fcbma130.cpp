@@ -473,7 +473,7 @@ void FcbMa130::Command(Group group, uint32_t number, std::span<std::byte> record
     const auto is = [&](Group which, uint32_t first, uint32_t last) {
         return group == which && number >= first && number <= last;
     };
-    if (is(Group::Focus, VX_FOCUS_SET_WINDOW, VX_FOCUS_GET_WINDOW_SIZE_STEP))
+    if (is(Group::Focus, VX_FOCUS_SET_WINDOW, VX_FOCUS_GET_WINDOW_POSITION_MAX))
         Require(now.freeWindow || number == VX_FOCUS_GET_WINDOW_DEFAULT, error::notSupportedByCamera);
     Require(!is(Group::Feature, VX_FEATURE_SET_MOVIE_PATH, VX_FEATURE_GET_MOVIE_PATH_DEFAULT),
             error::notSupportedByCamera);

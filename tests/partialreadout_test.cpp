@@ -1,0 +1,130 @@
+// Who has a partial readout, and what it keeps from changing meanwhile.
+#include "simulatedcameras.h"
+#include "vexo.h"
+
+namespace {
+
+constexpr uint32_t live = VX_TRIGGER_LIVE;
+
+class PartialReadouts : public SimulatedCameras {
+protected:
+    void Open(uint32_t camera = 1)
+    {
+        handle = camera;
+        ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+    }
+    ~PartialReadouts() override { vx_ExitCamera(handle); }
+
+    int Set(uint32_t feature, uint32_t value)
+    {
+        return vx_DeviceFeature(handle, feature, &value, sizeof value);
+    }
+    uint32_t Get(uint32_t feature)
+    {
+        uint32_t value = 0;
+        EXPECT_EQ(vx_DeviceFeature(handle, feature, &value, sizeof value), 0) << feature;
+        return value;
+    }
+    int Io(uint32_t command, uint32_t value) { return vx_IO(handle, command, &value, sizeof value); }
+
+    uint32_t handle = 0;
+};
+
+TEST_F(PartialReadouts, AreOfferedAsFarAsSensorAndBoardHaveThem)
+{
+    const struct {
+        int sensor, board;
+        uint32_t free, triggered; // modes without a trigger, and with one that live pictures follow
+    } cases[] = {
+        {560, 0x60, 3, 7}, {570, 0x60, 1, 7}, {566, 0x60, 3, 7}, {566, 0x64, 1, 7}, {593, 0x64, 3, 7},
+        {560, 0x62, 0, 0}, {560, 0x84, 0, 0}, {538, 0x8A, 0, 0}, {571, 0x8B, 0, 0}, {565, 0x8C, 1, 7},
+        {551, 0x84, 1, 1}, {80, 0x62, 3, 7},  {98, 0x65, 3, 7},  {109, 0x81, 1, 1}, {84, 0x60, 0, 0},
+        {80, 0x40, 0, 0},  {105, 0x84, 1, 3}, {530, 0x8A, 1, 7}, {104, 0x62, 0, 0}, {543, 0x60, 1, 7},
+        {542, 0x84, 0, 0}, {544, 0x60, 0, 0}, {572, 0x60, 0, 0},
+    };
+    std::string cameras;
+    for (const auto &one : cases)
+        cameras += "[Camera" + std::to_string(&one - cases + 1) + "]\nSensor=" + std::to_string(one.sensor) +
+                   "\nBoard=" + std::to_string(one.board) + "\n";
+    Connect(cameras);
+    for (uint32_t number = 1; const auto &[sensor, board, free, triggered] : cases) {
+        SCOPED_TRACE(testing::Message() << sensor << " on " << std::hex << board);
+        ASSERT_NO_FATAL_FAILURE(Open(number++));
+        EXPECT_EQ(!!(Get(VX_FEATURE_GET_SUPPORTED) & VX_FEATURE_CAN_PARTIAL_READOUT), free != 0);
+        uint32_t value;
+        EXPECT_EQ(vx_DeviceFeature(handle, VX_FEATURE_GET_PARTIAL_LINES, &value, sizeof value),
+                  free ? 0 : VX_NOT_SUPPORTED);
+        for (const auto &[trigger, modes] : {std::pair(uint32_t{VX_TRIGGER_OFF}, free),
+                                             {live | VX_TRIGGER_SOFTWARE, triggered},
+                                             {live | VX_TRIGGER_RISING, triggered},
+                                             {VX_TRIGGER_RISING, 0},
+                                             {VX_TRIGGER_SOFTWARE, 0}}) {
+            ASSERT_EQ(vx_SetExternalTrigger(handle, static_cast<int32_t>(trigger)), 0);
+            EXPECT_EQ(Get(VX_FEATURE_GET_PARTIAL_READOUT_SUPPORTED), modes) << trigger;
+            for (uint32_t mode = 1; mode <= 6; mode++) {
+                const bool offered = modes >> std::min(mode - 1, 2u) & 1;
+                EXPECT_EQ(Set(VX_FEATURE_SET_PARTIAL_READOUT, mode), offered ? 0 : VX_NOT_SUPPORTED) << mode;
+                if (offered) { EXPECT_EQ(Set(VX_FEATURE_SET_PARTIAL_READOUT, 0), 0); }
+            }
+        }
+        EXPECT_EQ(vx_ExitCamera(handle), 0);
+    }
+}
+
+// The readouts of one camera and the exposure windows of the other each wait for the second line.
+TEST_F(PartialReadouts, AndExposureWindowsKeepTheirTriggerAndTheirLine)
+{
+    Connect("[Camera1]\nSensor=560\n[Camera2]\nSensor=108\n");
+    for (const auto &[camera, feature, mode] : {std::tuple(1u, uint32_t{VX_FEATURE_SET_PARTIAL_READOUT}, 5u),
+                                                {2u, uint32_t{VX_FEATURE_SET_WINDOW_MODE}, 3u}}) {
+        SCOPED_TRACE(camera);
+        ASSERT_NO_FATAL_FAILURE(Open(camera));
+        ASSERT_EQ(vx_SetExternalTrigger(handle, live | VX_TRIGGER_SOFTWARE), 0);
+        const auto uses = [&](int code) {
+            for (const uint32_t use : {VX_LINE_OUTPUT, VX_LINE_FLASH, VX_LINE_PWM}) {
+                VxLine line{2, 0, use, 0, {}};
+                EXPECT_EQ(vx_IO(handle, VX_IO_SET_LINE, &line, sizeof line), code) << use;
+                EXPECT_EQ(vx_IO(handle, VX_IO_GET_LINE, &line, sizeof line), 0);
+                EXPECT_EQ(line.use, code ? uint32_t{VX_LINE_INPUT} : use);
+            }
+            for (const auto &[command, lines] : {std::pair(uint32_t{VX_IO_SET_OUTPUTS}, 3u),
+                                                 {VX_IO_SET_FLASH_MODE, 0x20u},
+                                                 {VX_IO_SET_PWM_LINES, 2u}})
+                EXPECT_EQ(Io(command, lines), code) << command;
+            EXPECT_EQ(Io(VX_IO_SET_OUTPUTS, 1), 0); // the other is free
+        };
+        ASSERT_EQ(Set(feature, mode), 0);
+        uses(VX_NOT_SUPPORTED);
+        EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_OFF), VX_NOT_SUPPORTED);
+        EXPECT_EQ(vx_CameraStatus(handle, VX_STATUS_STANDBY, 1), VX_NOT_SUPPORTED); // it ends the trigger
+        EXPECT_EQ(vx_SetExternalTrigger(handle, live | VX_TRIGGER_RISING), 0);
+        ASSERT_EQ(Set(feature, 0), 0);
+        uses(0);
+        EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_OFF), 0);
+        EXPECT_EQ(vx_ExitCamera(handle), 0);
+    }
+}
+
+TEST_F(PartialReadouts, AreJudgedWithTheTriggerThatASetBrings)
+{
+    Connect("[Camera1]\nSensor=560\n");
+    Open();
+    const std::string file = folder + "/set.ini";
+    const auto load = [&](const std::string &text) {
+        std::ofstream(file) << "[Ini File Settings]\nSettings replacement method=1\n" << text;
+        return vx_LoadParameters(handle, file.c_str());
+    };
+    const std::string software = "[Trigger and Flash]\nTrigger mode=8\n",
+                      softwareLive = "[Trigger and Flash]\nTrigger mode=4104\n",
+                      third = "[Vertical AOI Merge Mode]\nMode=3\n",
+                      off = "[Vertical AOI Merge Mode]\nMode=0\n";
+    EXPECT_EQ(load(third), VX_NOT_SUPPORTED);
+    EXPECT_EQ(load(softwareLive + third), 0);
+    EXPECT_EQ(load(software), VX_NOT_SUPPORTED);
+    EXPECT_EQ(Get(VX_FEATURE_GET_PARTIAL_READOUT), 3u);
+    EXPECT_EQ(Get(VX_FEATURE_GET_PARTIAL_READOUT_SUPPORTED), 7u);
+    EXPECT_EQ(load(software + off), 0);
+    EXPECT_EQ(Get(VX_FEATURE_GET_PARTIAL_READOUT), 0u);
+}
+
+} // namespace
