@@ -85,7 +85,14 @@ TEST_F(ThreadsDevice, GoesOnWhereItWasWhenItIsPluggedInAgain)
 
     EXPECT_EQ(Await(handle, VX_EVENT_REMOVED), 0);
     EXPECT_EQ(Await(0, VX_EVENT_ANY_WENT), 0);
-    EXPECT_EQ(CodeOf([&] { camera->Sensor().SetExposure(5); }), error::noCamera);
+    double wish = 5;
+    EXPECT_EQ(vx_SetExposureTime(handle, wish, nullptr), VX_NO_CAMERA);
+    EXPECT_EQ(vx_Exposure(handle, VX_EXPOSURE_SET, &wish, sizeof wish), VX_NO_CAMERA);
+    EXPECT_NEAR(wish, 2, 0.1); // which is in force
+    EXPECT_EQ(vx_SetFrameRate(handle, 5, nullptr), VX_NO_CAMERA);
+    int32_t last = 0;
+    EXPECT_EQ(vx_GetError(handle, &last, nullptr), 0);
+    EXPECT_EQ(last, VX_NO_CAMERA);
     EXPECT_EQ(vx_SetImageAOI(handle, 0, 0, 320, 240), VX_NO_CAMERA); // and doesn't end live capture
     uint32_t frame = VX_EVENT_FRAME;
     vx_Event(handle, VX_EVENT_RESET, &frame, sizeof frame);

@@ -225,6 +225,12 @@ void CDevice::ReadIdentity()
     board = driver.ReadMemory<devicedriver::BoardRecord>(board.area, board.offset);
 }
 
+bool CDevice::IsSilent()
+{
+    devicedriver::DeviceStatus answer;
+    return CodeOf([&] { driver.Control(Request::DeviceStatus, answer); }) != error::none;
+}
+
 void CDevice::SwitchNotice(bool on)
 {
     devicedriver::NoticeSwitch request{.on = on};
