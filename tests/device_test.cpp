@@ -124,6 +124,30 @@ TEST_F(Device, SleepsUntilTheNextCapture)
     EXPECT_EQ(vx_CameraStatus(handle, VX_STATUS_STANDBY, 0x8000), 0);
 }
 
+TEST_F(Device, WritesOnlyWhatFailedIntoTheLogOfFailures)
+{
+    Connect("[Camera1]\n");
+    std::filesystem::current_path(folder);
+    std::ofstream("settings.ini") << "[Parameters]\nLogError = 1\nLogBoardIO = 1\n";
+    const auto firstLine = [](const char *name) {
+        std::string line;
+        std::getline(std::ifstream(name), line);
+        return line;
+    };
+    uint32_t handle = 0;
+    ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+    Watch(handle, VX_EVENT_FRAME);
+    EXPECT_EQ(Await(handle, VX_EVENT_FRAME, 1), VX_TIMED_OUT);
+    Prepare(*CLibrary::Instance().GetDevice(static_cast<int>(handle)));
+    EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
+    EXPECT_EQ(vx_ExitCamera(handle), 0);
+    EXPECT_EQ(firstLine("VOD2Avudad-Error.log"), "");
+    int day, month, year, hour, minute, second;
+    EXPECT_EQ(std::sscanf(firstLine("VOD2Avudad-BoardIO.log").c_str(), "%2d/%2d/%4d, %2d:%2d:%2d", &day,
+                          &month, &year, &hour, &minute, &second),
+              6);
+}
+
 TEST_F(Device, ShowsRawFramesToTheApplicationBeforeTheirConversion)
 {
     Connect("[Camera1]\nPicture=flat:5\n");

@@ -96,7 +96,7 @@ CCameraList::Connection &CCameraList::Find(const Technology &technology)
 
 void CCameraList::Control(Technology::Code technology, Request request, std::span<std::byte> buffer)
 {
-    CheckStatus(Find(TechnologyOf(technology)).driver->IoControl(static_cast<uint32_t>(request), buffer));
+    CheckStatus(SendRequest(*Find(TechnologyOf(technology)).driver, request, buffer));
 }
 
 // ---- Cameras that need not be open

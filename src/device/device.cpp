@@ -121,13 +121,13 @@ void CDevice::Close()
     capture.Interrupt();                                    // nobody waits for the driver to stop
     events.Raise(VX_MESSAGE_CLOSED, handle);
     events.userEvents.Clear();
-    CodeOf([this] { capture.queue.Exit(); }); // who waits for a picture would keep the camera open
+    CodeOf([this] { capture.queue.Close(); }); // who waits for a picture would keep the camera open
     tasks.Stop();
     capture.ExitCapture();
     display.Close();
     display.viewer.reset();
     if (sensor) {
-        CodeOf([this] { sensor->SetCameraStandby(true); });
+        if (sensor->HasStandby()) CodeOf([this] { sensor->SetCameraStandby(true); });
         CodeOf([this] { sensor->OnBoardExit(); });
     }
     membership = {};

@@ -36,6 +36,15 @@ void CheckStatus(Status status)
     Require(row->code == error::none, row->code);
 }
 
+Status SendRequest(IDriver &driver, Request request, std::span<std::byte> buffer)
+{
+    const auto code = static_cast<uint32_t>(request);
+    const Status status = driver.IoControl(code, buffer);
+    WriteTrace(CLibrary::Instance().boardIoLog, "request 0x%06X, %zu bytes: 0x%08X", code, buffer.size(),
+               status);
+    return status;
+}
+
 CDriver::CDriver(std::unique_ptr<IDriver> device) { Reconnect(std::move(device)); }
 
 CDriver::~CDriver()
@@ -69,12 +78,9 @@ std::shared_ptr<IDriver> CDriver::Device() const
 void CDriver::Control(Request request, std::span<std::byte> buffer)
 {
     const auto current = Device();
-    Require(current && current->IsOpen(), error::driverNotLoaded);
-    const auto code = static_cast<uint32_t>(request);
-    const Status status = current->IoControl(code, buffer);
-    WriteTrace(CLibrary::Instance().boardIoLog, "request 0x%06X, %zu bytes: 0x%08X", code, buffer.size(),
-               status);
-    CheckStatus(status);
+    Require(current != nullptr, error::driverNotLoaded);
+    Require(current->IsOpen(), error::noCamera);
+    CheckStatus(SendRequest(*current, request, buffer));
 }
 
 std::shared_ptr<oslib::CEvent> CDriver::CreateRemoteEvent(RemoteEvent kind)

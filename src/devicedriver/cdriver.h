@@ -11,6 +11,10 @@
 // Throws a failure as the code that belongs to it.
 void CheckStatus(devicedriver::Status status);
 
+// Every request to a driver goes this way, and into the log of requests.
+devicedriver::Status SendRequest(devicedriver::IDriver &driver, devicedriver::Request request,
+                                 std::span<std::byte> buffer);
+
 using devicedriver::Packet;
 
 // What is sent and read as it lies in memory. Views are not: their bytes are elsewhere.
