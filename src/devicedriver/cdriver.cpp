@@ -49,16 +49,21 @@ CDriver::CDriver(std::unique_ptr<IDriver> device) { Reconnect(std::move(device))
 
 CDriver::~CDriver()
 {
-    CodeOf([this] { Reconnect(nullptr); });
+    CodeOf([this] { Close(); });
+}
+
+void CDriver::Close()
+{
+    const auto last = Device();
+    if (!last || !last->IsOpen()) return;
+    uint32_t noClock = 0;
+    CodeOf([&] { Control(Request::Clock, noClock); });
+    last->Close();
 }
 
 void CDriver::Reconnect(std::unique_ptr<IDriver> next)
 {
-    if (const auto last = Device(); last && last->IsOpen()) {
-        uint32_t noClock = 0;
-        CodeOf([&] { Control(Request::Clock, noClock); });
-        last->Close();
-    }
+    Close();
     if (next) CheckStatus(next->Open());
     {
         std::lock_guard lock(mutex);

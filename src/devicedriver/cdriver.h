@@ -28,6 +28,7 @@ public:
     ~CDriver();
     CDriver(const CDriver &) = delete;
 
+    void Close(); // every request then fails with noCamera
     // Goes on with another device, as when a camera was plugged in again. Requests that are under way in
     // other threads end with the old one.
     void Reconnect(std::unique_ptr<devicedriver::IDriver> device);
