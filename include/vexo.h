@@ -147,7 +147,7 @@ VX_API int vx_CameraStatus(uint32_t handle, int32_t index, uint32_t value);
 /* vx_CameraStatus under its old name. */
 VX_API int vx_BoardStatus(uint32_t handle, int32_t index, uint32_t value);
 
-/* The camera's last failure: a code of this library's inside, and its text. Each may be null. */
+/* The result of the camera's last call that failed, and its text. Each pointer may be null. */
 VX_API int vx_GetError(uint32_t handle, int32_t *code, const char **text);
 
 /* 1: failing calls on all cameras are told on standard error; 0: none. */

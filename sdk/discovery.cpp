@@ -22,7 +22,7 @@ void ConnectCameras()
     std::ifstream file(path);
     Connected next{path.string().append(std::istreambuf_iterator<char>(file), {}), {}};
     if (next.described == connected.described) return;
-    for (const simulation::CameraSettings &camera : simulation::ReadSections())
+    for (const simulation::CameraSettings &camera : simulation::ReadDescription().cameras)
         for (const formats::SensorType &type : formats::sensorTypes)
             if (camera.IsBehindSdk() && type.Has(camera.sensorId))
                 next.cameras.push_back(std::make_shared<Camera>(camera, type, next.cameras.size() + 1));

@@ -1,5 +1,6 @@
 // Cameras are found, opened and closed, get lost and come back.
 #include "api/frame.h"
+#include "devicedriver/simulation/driver.h"
 #include "simulatedcameras.h"
 #include <random>
 #include <sys/wait.h>
@@ -85,7 +86,14 @@ TEST_F(ThreadsDevice, GoesOnWhereItWasWhenItIsPluggedInAgain)
 
     EXPECT_EQ(Await(handle, VX_EVENT_REMOVED), 0);
     EXPECT_EQ(Await(0, VX_EVENT_ANY_WENT), 0);
-    EXPECT_EQ(CodeOf([&] { camera->Sensor().SetExposure(5); }), error::noCamera);
+    double wish = 5;
+    EXPECT_EQ(vx_SetExposureTime(handle, wish, nullptr), VX_NO_CAMERA);
+    EXPECT_EQ(vx_Exposure(handle, VX_EXPOSURE_SET, &wish, sizeof wish), VX_NO_CAMERA);
+    EXPECT_NEAR(wish, 2, 0.1); // which is in force
+    EXPECT_EQ(vx_SetFrameRate(handle, 5, nullptr), VX_NO_CAMERA);
+    int32_t last = 0;
+    EXPECT_EQ(vx_GetError(handle, &last, nullptr), 0);
+    EXPECT_EQ(last, VX_NO_CAMERA);
     EXPECT_EQ(vx_SetImageAOI(handle, 0, 0, 320, 240), VX_NO_CAMERA); // and doesn't end live capture
     uint32_t frame = VX_EVENT_FRAME;
     vx_Event(handle, VX_EVENT_RESET, &frame, sizeof frame);
@@ -98,6 +106,68 @@ TEST_F(ThreadsDevice, GoesOnWhereItWasWhenItIsPluggedInAgain)
     EXPECT_EQ(vx_StopLiveVideo(handle, VX_FORCE_STOP), 0);
     EXPECT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
     EXPECT_EQ(vx_CaptureVideo(handle, 0x8000), 0);
+}
+
+TEST_F(Device, ComesBackAsItWasWhateverFailsAtFirst)
+{
+    Connect("[Camera1]\nPicture=flat:9\nPace=free\n");
+    uint32_t handle = 0;
+    ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+    const CameraApiLock camera(static_cast<int>(handle));
+    ASSERT_EQ(vx_SetImageAOI(handle, 16, 16, 320, 240), 0);
+    ASSERT_EQ(vx_SetExposureTime(handle, 3, nullptr), 0);
+    ASSERT_EQ(vx_SetHardwareGain(handle, 40, 0, 0, 0), 0);
+    Capture(*camera);
+    const CDevice::Settings before = camera->GetSettings();
+    const auto cameras = CCameraList::Instance().Read();
+    int tries = 0;
+    for (int &failAt = simulation::Driver::failAt, at = 1; failAt == 0; at++) {
+        EXPECT_FALSE(camera->OnCamerasChanged({}));
+        failAt = at;
+        while (camera->OnCamerasChanged(cameras)) {
+            tries++;
+            if (!camera->IsWaitingFor(cameras[0])) continue; // only its live capture is still to come
+            EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT), VX_NO_CAMERA);
+            EXPECT_EQ(vx_SetExposureTime(handle, 5, nullptr), VX_NO_CAMERA);
+        }
+        EXPECT_EQ(camera->GetSettings(), before) << at;
+        EXPECT_EQ(vx_CaptureVideo(handle, VX_ASK), 1) << at;
+    }
+    simulation::Driver::failAt = 0;
+    EXPECT_GT(tries, 0);
+}
+
+// As another process may have it for a moment.
+std::unique_ptr<devicedriver::IDriver> Seize(uint32_t deviceId)
+{
+    for (;; std::this_thread::sleep_for(std::chrono::milliseconds(1))) try {
+            auto driver = CCameraList::Instance().CreateDeviceDriver(deviceId);
+            if (driver->Open() == devicedriver::status::success) return driver;
+        } catch (const KEMErrorException &) { // not yet plugged in again
+        }
+}
+
+TEST_F(ThreadsDevice, ComesBackWhenItIsReadyAndLeavesItsTwinAlone)
+{
+    Connect("[Camera1]\nSerial=77\n[Camera2]\nSerial=77\n");
+    uint32_t handle = 1 | VX_BY_DEVICE_ID, twin = 2 | VX_BY_DEVICE_ID, device = 0;
+    ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+    Prepare(*CLibrary::Instance().GetDevice(static_cast<int>(handle)));
+    Watch(handle, VX_EVENT_RETURNED);
+    std::unique_ptr<devicedriver::IDriver> other;
+    {
+        const CameraApiLock lock(static_cast<int>(handle)); // without which it can't come back
+        ASSERT_EQ(vx_Renumerate(handle, 0), 0);
+        other = Seize(1);
+    }
+    EXPECT_EQ(Await(handle, VX_EVENT_RETURNED, 700), VX_TIMED_OUT);
+    EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT), VX_NO_CAMERA);
+    EXPECT_EQ(vx_InitCamera(&twin, nullptr), 0);
+    other->Close();
+    EXPECT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
+    EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
+    EXPECT_EQ(vx_GetDeviceID(handle, &device), 0);
+    EXPECT_EQ(device, 1);
 }
 
 TEST_F(Device, SleepsUntilTheNextCapture)
@@ -115,6 +185,30 @@ TEST_F(Device, SleepsUntilTheNextCapture)
     EXPECT_EQ(converter, VX_CONVERTER_NORMAL);
     EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
     EXPECT_EQ(vx_CameraStatus(handle, VX_STATUS_STANDBY, 0x8000), 0);
+}
+
+TEST_F(Device, WritesOnlyWhatFailedIntoTheLogOfFailures)
+{
+    Connect("[Camera1]\n");
+    std::filesystem::current_path(folder);
+    std::ofstream("settings.ini") << "[Parameters]\nLogError = 1\nLogBoardIO = 1\n";
+    const auto firstLine = [](const char *name) {
+        std::string line;
+        std::getline(std::ifstream(name), line);
+        return line;
+    };
+    uint32_t handle = 0;
+    ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+    Watch(handle, VX_EVENT_FRAME);
+    EXPECT_EQ(Await(handle, VX_EVENT_FRAME, 1), VX_TIMED_OUT);
+    Prepare(*CLibrary::Instance().GetDevice(static_cast<int>(handle)));
+    EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
+    EXPECT_EQ(vx_ExitCamera(handle), 0);
+    EXPECT_EQ(firstLine("VOD2Avudad-Error.log"), "");
+    int day, month, year, hour, minute, second;
+    EXPECT_EQ(std::sscanf(firstLine("VOD2Avudad-BoardIO.log").c_str(), "%2d/%2d/%4d, %2d:%2d:%2d", &day,
+                          &month, &year, &hour, &minute, &second),
+              6);
 }
 
 TEST_F(Device, ShowsRawFramesToTheApplicationBeforeTheirConversion)

@@ -13,7 +13,11 @@ TEST(Frame, AnswersOfFormerHardware)
     EXPECT_EQ(vx_SetVideoMode(handle, 0x8000), 3);
     EXPECT_EQ(camera->lastError, 0);
     EXPECT_EQ(vx_SetHue(handle, 5), 125);
-    EXPECT_EQ(camera->lastError, 32);
+    int32_t last = 0;
+    const char *text = nullptr;
+    EXPECT_EQ(vx_GetError(handle, &last, &text), 0);
+    EXPECT_EQ(last, 125);
+    EXPECT_STREQ(text, "An invalid parameter was specified");
     EXPECT_EQ(vx_SetDisplaySize(handle), 0);
     EXPECT_EQ(camera->lastError, 32);
     EXPECT_EQ(vx_SetVideoCrossbar(handle, 0x18000), 0);

@@ -435,6 +435,33 @@ TEST(Simulation, ListsTheCamerasOfTheSettingsAndTellsWhenOneGoes)
     EXPECT_EQ(driver.ReadRegister16(0x48, 0), 0x1311);
 }
 
+TEST(Simulation, TellsEachSlipInItsSettingsOnce)
+{
+    const std::filesystem::path folder = ::testing::TempDir() + "slips" + std::to_string(::getpid());
+    std::filesystem::create_directories(folder);
+    ::setenv("VEXO_CONFIG_DIR", folder.c_str(), 1);
+    std::ofstream(folder / "simulation.ini")
+        << "[Camera1]\nSensor = IMX174\n[Camera2]\nSensor = 9999\n"
+           "[Camera3]\nhotpixel = 5\nBoard = 0x63\nLose = often\nPicture = flat\nLight = 1 1\nPace = fast\n"
+           "[Camera4] ; which has none\nsensor = 0x12 ; mono\nPicture = file:a b.raw\nLight = 1.28 1 "
+           "0.68\nGroup = ; none\n"
+           "[Camera5]\nBoard = 0xE1\nSensorName = any\n[Kamera6]\n";
+    ::testing::internal::CaptureStderr();
+    simulation::ReadSettings();
+    EXPECT_EQ(simulation::ReadSettings().size(), 2);
+    EXPECT_EQ(::testing::internal::GetCapturedStderr(),
+              "simulation.ini: [Camera1]: Sensor = IMX174: there is no such sensor\n"
+              "simulation.ini: [Camera2]: Sensor = 9999: there is no such sensor\n"
+              "simulation.ini: [Camera3]: hotpixel = 5: there is no such key\n"
+              "simulation.ini: [Camera3]: Board = 0x63: there is no such board\n"
+              "simulation.ini: [Camera3]: Lose = often: it takes a number\n"
+              "simulation.ini: [Camera3]: Picture = flat: it takes scene, white, ramp, flat:N or file:PATH\n"
+              "simulation.ini: [Camera3]: Light = 1 1: it takes three numbers\n"
+              "simulation.ini: [Camera3]: Pace = fast: it takes sensor or free\n"
+              "simulation.ini: [Kamera6]: cameras are called Camera1, Camera2 and so on\n");
+    std::filesystem::remove_all(folder);
+}
+
 TEST(Simulation, TheSceneIsSeenThroughTheRegisters)
 {
     simulation::CameraSettings settings;

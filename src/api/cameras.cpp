@@ -99,7 +99,7 @@ int vx_GetError(uint32_t handle, int32_t *code, const char **text)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
         const KEM_RETURN_CODE last = camera.lastError;
-        if (code) *code = last;
+        if (code) *code = TranslateErrorCode(last);
         if (text) *text = ErrorText(last);
     });
 }

@@ -52,7 +52,7 @@ void SetExposure(CDevice &camera, double wish, double *result)
         if (wish != sensor.GetExposure()) sensor.SetExposure(wish < 0 ? sensor.Chip().Exposures().min : wish);
     });
     if (result) *result = sensor.GetExposure();
-    Require(code == error::none, error::unspecified);
+    CheckApplied(camera, code);
     camera.automatics.Edit([](auto &next) { next.brightness.exposure = false; });
 }
 

@@ -24,6 +24,12 @@ inline bool IsSynchronouslyTriggered(CDevice &camera)
     return camera.capture.GetTriggerMode() & (VX_TRIGGER_FALLING_SYNC | VX_TRIGGER_RISING_SYNC);
 }
 
+// What a sensor can't apply is a plain failure, unless its camera is gone.
+inline void CheckApplied(CDevice &camera, KEM_RETURN_CODE code)
+{
+    if (code != error::none) Fail(camera.IsSilent() ? error::noCamera : error::unspecified);
+}
+
 inline void Tell(const sensor::Range &range, double *minimum, double *maximum, double *increment)
 {
     if (minimum) *minimum = range.min;

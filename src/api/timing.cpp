@@ -85,7 +85,7 @@ int vx_SetFrameRate(uint32_t handle, double framesPerSecond, double *result)
             if (framesPerSecond != rate) sensor.SetFrameRate(framesPerSecond);
         });
         if (result) *result = sensor.GetFrameRate(); // in force, also after a failure
-        Require(code == error::none, error::unspecified);
+        CheckApplied(camera, code);
     });
 }
 

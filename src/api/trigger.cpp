@@ -150,7 +150,7 @@ int vx_ForceTrigger(uint32_t handle)
 {
     const auto camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
     if (!camera) return error::invalidHandle;
-    return CodeOf([&] { camera->capture.ForceTrigger(); });
+    return CodeOf([&] { camera->capture.ForceTrigger(); }) == error::none ? VX_SUCCESS : VX_FAILURE;
 }
 
 int vx_Trigger(uint32_t handle, uint32_t command, void *parameter, uint32_t size)

@@ -1,9 +1,11 @@
 // The log files in the process's current folder, each switched on by a setting when the library loads.
 #pragma once
 #include <cstdio>
+#include <ctime>
 #include <mutex>
 
-// Never closed: calls of the application may still come while the process ends. Each line is written at once.
+// Never closed: calls of the application may still come while the process ends. Each line is written at once,
+// and above the first one of each second stands its time, in UTC.
 class CLogFile {
 public:
     explicit CLogFile(const char *name) : name(name) {}
@@ -16,6 +18,7 @@ private:
     const char *const name;
     std::FILE *file = nullptr;
     std::mutex writing;
+    std::time_t told = 0; // the second whose time stands in the file last
 };
 
 // One line; nothing while the file is closed.

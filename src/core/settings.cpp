@@ -29,6 +29,7 @@ std::optional<std::string> ValueOf(const CSimpleIniA &ini, const char *section, 
 {
     const char *value = ini.GetValue(section, key);
     if (!value) return {};
+    if (*value == ';') return ""; // a remark behind no value
     std::string text = value;
     const auto beginsRemark = [](char before, char sign) {
         return (before == ' ' || before == '\t') && sign == ';';
@@ -46,6 +47,14 @@ std::optional<uint32_t> NumberOf(const std::optional<std::string> &text)
     uint32_t value;
     const auto [rest, failure] = std::from_chars(begin, end, value, hexadecimal ? 16 : 10);
     return failure == std::errc() && rest == end ? std::optional(value) : std::nullopt;
+}
+
+std::vector<std::string> InOrder(CSimpleIniA::TNamesDepend &entries)
+{
+    entries.sort(CSimpleIniA::Entry::LoadOrder());
+    std::vector<std::string> texts;
+    for (const auto &entry : entries) texts.emplace_back(entry.pItem);
+    return texts;
 }
 
 template <class Change> void Update(File file, Change change)
@@ -135,10 +144,14 @@ std::vector<std::string> Ini::Sections() const
 {
     CSimpleIniA::TNamesDepend sections;
     content->GetAllSections(sections);
-    sections.sort(CSimpleIniA::Entry::LoadOrder());
-    std::vector<std::string> names;
-    for (const auto &section : sections) names.emplace_back(section.pItem);
-    return names;
+    return InOrder(sections);
+}
+
+std::vector<std::string> Ini::Keys(const char *section) const
+{
+    CSimpleIniA::TNamesDepend keys;
+    content->GetAllKeys(section, keys);
+    return InOrder(keys);
 }
 
 std::optional<std::string> Ini::Get(const char *section, const char *key) const
@@ -155,10 +168,7 @@ std::vector<std::string> Ini::GetAll(const char *section, const char *key) const
 {
     CSimpleIniA::TNamesDepend found;
     content->GetAllValues(section, key, found);
-    found.sort(CSimpleIniA::Entry::LoadOrder());
-    std::vector<std::string> values;
-    for (const auto &value : found) values.emplace_back(value.pItem);
-    return values;
+    return InOrder(found);
 }
 
 void Ini::Set(const char *section, const char *key, const std::string &value)

@@ -41,6 +41,7 @@ public:
 
     void Read(std::string_view text);
     std::vector<std::string> Sections() const; // in their order
+    std::vector<std::string> Keys(const char *section) const;
     std::optional<std::string> Get(const char *section, const char *key) const;
     std::optional<uint32_t> GetDword(const char *section, const char *key) const;
     std::vector<std::string> GetAll(const char *section, const char *key) const; // in their order

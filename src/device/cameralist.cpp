@@ -45,17 +45,19 @@ void CCameraList::Connection::FollowSwitch() const
     if (!wanted && driver->IsOpen()) driver->Close();
 }
 
-std::vector<CCameraList::Camera> CCameraList::Connection::Read() const
+std::optional<std::vector<CCameraList::Camera>> CCameraList::Connection::Read() const
 {
+    constexpr uint32_t most = 2000; // a driver that tells of more is broken
     FollowSwitch();
     std::vector<Camera> cameras;
+    if (!driver->IsOpen()) return cameras;
     uint32_t count = 0; // the first request only counts
     do {
         cameras.resize(count);
         Message message(CameraListHeader{count}, std::as_bytes(std::span(cameras)));
-        if (driver->IoControl(static_cast<uint32_t>(Request::CameraList), message.All()) != status::success)
-            return {};
+        if (SendRequest(*driver, Request::CameraList, message.All()) != status::success) return {};
         count = message.Head().count;
+        if (count > most) return {};
         std::ranges::copy(message.Data(), std::as_writable_bytes(std::span(cameras)).begin());
     } while (count > cameras.size());
     cameras.resize(count);
@@ -79,7 +81,7 @@ std::vector<CCameraList::Camera> CCameraList::Read()
 {
     std::vector<Camera> cameras;
     for (const Connection &connection : connections)
-        std::ranges::copy(connection.Read(), std::back_inserter(cameras));
+        std::ranges::copy(connection.Read().value_or(std::vector<Camera>()), std::back_inserter(cameras));
     for (const auto &watcher : Watchers())
         for (Camera &camera : cameras) camera.inUse |= watcher->IsWaitingFor(camera);
     return cameras;
@@ -96,7 +98,7 @@ CCameraList::Connection &CCameraList::Find(const Technology &technology)
 
 void CCameraList::Control(Technology::Code technology, Request request, std::span<std::byte> buffer)
 {
-    CheckStatus(Find(TechnologyOf(technology)).driver->IoControl(static_cast<uint32_t>(request), buffer));
+    CheckStatus(SendRequest(*Find(TechnologyOf(technology)).driver, request, buffer));
 }
 
 // ---- Cameras that need not be open
@@ -148,7 +150,9 @@ void CCameraList::Watch(const Technology &technology)
     connection.changed = connection.driver->CreateRemoteEvent(RemoteEvent::DevicesChanged);
     if (!connection.changed) return;
     connection.thread =
-        std::thread([this, &connection, known = connection.Read()] { WatchLoop(connection, known); });
+        std::thread([this, &connection, known = connection.Read().value_or(std::vector<Camera>())]() mutable {
+            WatchLoop(connection, std::move(known));
+        });
 }
 
 void CCameraList::Join(const std::shared_ptr<CameraWatcher> &watcher)
@@ -174,18 +178,33 @@ std::vector<std::shared_ptr<CameraWatcher>> CCameraList::Watchers()
 
 void CCameraList::WatchLoop(Connection &connection, std::vector<Camera> known)
 {
-    const Technology &technology = connection.technology;
+    constexpr auto pause = std::chrono::milliseconds(500); // before what isn't done is tried again
     for (;;) {
         connection.changed->Wait();
-        const std::vector<Camera> now = connection.Read();
-        for (const Camera &camera : known)
-            if (!Contains(now, camera)) Tell(technology, false, camera.deviceIndex);
-        for (const Camera &camera : now)
-            if (!Contains(known, camera)) Tell(technology, true, camera.deviceIndex);
-        known = now;
-        for (const auto &watcher : Watchers())
-            if (&TechnologyOfDeviceId(watcher->GetDeviceId()) == &technology) watcher->OnCamerasChanged(now);
+        bool done = false;
+        while (CodeOf([&] { done = Follow(connection, known); }) != error::none || !done)
+            connection.changed->WaitFor(pause);
     }
+}
+
+// Tells of what has changed. False: not all is done.
+bool CCameraList::Follow(const Connection &connection, std::vector<Camera> &known)
+{
+    const Technology &technology = connection.technology;
+    auto now = connection.Read();
+    if (!now) return false;
+    for (const Camera &camera : known)
+        if (!Contains(*now, camera)) Tell(technology, false, camera.deviceIndex);
+    for (const Camera &camera : *now)
+        if (!Contains(known, camera)) Tell(technology, true, camera.deviceIndex);
+    known = std::move(*now);
+    bool done = true;
+    for (const auto &watcher : Watchers()) {
+        if (&TechnologyOfDeviceId(watcher->GetDeviceId()) != &technology) continue;
+        const auto code = CodeOf([&] { done &= !watcher->OnCamerasChanged(known); });
+        done &= code == error::none;
+    }
+    return done;
 }
 
 void CCameraList::Tell(const Technology &technology, bool came, uint32_t deviceId)

@@ -10,6 +10,7 @@
 #include <cstdint>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <thread>
 #include <vector>
 
@@ -18,8 +19,9 @@ class CameraWatcher {
 public:
     virtual ~CameraWatcher() = default;
     virtual uint32_t GetDeviceId() const = 0;
-    // The cameras of its technology have changed: its own may be gone, or back again.
-    virtual void OnCamerasChanged(const std::vector<devicedriver::CameraRecord> &cameras) = 0;
+    // The cameras of its technology have changed: its own may be gone, or back again. True: it is back but
+    // not ready yet, so this is to be called again.
+    virtual bool OnCamerasChanged(const std::vector<devicedriver::CameraRecord> &cameras) = 0;
     // Whether this is its own camera, unplugged and now back.
     virtual bool IsWaitingFor(const devicedriver::CameraRecord &camera) const = 0;
 };
@@ -68,13 +70,14 @@ private:
         std::thread thread;
 
         void FollowSwitch() const;
-        std::vector<Camera> Read() const;
+        std::optional<std::vector<Camera>> Read() const; // nothing: the driver refused
     };
 
     CCameraList();
     Connection &Find(const devicedriver::Technology &technology);
     std::vector<std::shared_ptr<CameraWatcher>> Watchers();
     void WatchLoop(Connection &connection, std::vector<Camera> known);
+    bool Follow(const Connection &connection, std::vector<Camera> &known);
     void Tell(const devicedriver::Technology &technology, bool came, uint32_t deviceId);
 
     std::vector<Connection> connections;

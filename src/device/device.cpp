@@ -4,7 +4,6 @@
 #include "devicedriver/talvo/usersets.h"
 #include <algorithm>
 #include <cstring>
-#include <utility>
 
 using devicedriver::Request;
 
@@ -121,13 +120,13 @@ void CDevice::Close()
     capture.Interrupt();                                    // nobody waits for the driver to stop
     events.Raise(VX_MESSAGE_CLOSED, handle);
     events.userEvents.Clear();
-    CodeOf([this] { capture.queue.Exit(); }); // who waits for a picture would keep the camera open
+    CodeOf([this] { capture.queue.Close(); }); // who waits for a picture would keep the camera open
     tasks.Stop();
     capture.ExitCapture();
     display.Close();
     display.viewer.reset();
     if (sensor) {
-        CodeOf([this] { sensor->SetCameraStandby(true); });
+        if (sensor->HasStandby()) CodeOf([this] { sensor->SetCameraStandby(true); });
         CodeOf([this] { sensor->OnBoardExit(); });
     }
     membership = {};
@@ -209,7 +208,8 @@ void CDevice::SetUpWith(const sensor::BoardFacts &facts, const Settings &kept)
         sensor->SetCameraStandby(standby);
     };
     const sensor::BoardFacts before = owner->Facts();
-    if (CodeOf([&] { setUp(facts); }) != error::none) setUp(before);
+    if (CodeOf([&] { setUp(facts); }) == error::none) return;
+    ChangeOrUndo([&] { setUp(before); }, [&] { sensor->SetCameraStandby(standby); });
 }
 
 void CDevice::SetUpAgain(const Settings &kept)
@@ -227,6 +227,12 @@ void CDevice::ReadIdentity()
     board = driver.ReadMemory<devicedriver::BoardRecord>(board.area, board.offset);
 }
 
+bool CDevice::IsSilent()
+{
+    devicedriver::DeviceStatus answer;
+    return CodeOf([&] { driver.Control(Request::DeviceStatus, answer); }) != error::none;
+}
+
 void CDevice::SwitchNotice(bool on)
 {
     devicedriver::NoticeSwitch request{.on = on};
@@ -236,20 +242,15 @@ void CDevice::SwitchNotice(bool on)
 
 // ---- Losing and finding the camera
 
-void CDevice::OnCamerasChanged(const std::vector<CCameraList::Camera> &cameras)
+bool CDevice::OnCamerasChanged(const std::vector<CCameraList::Camera> &cameras)
 {
-    // It may be plugged in at another place than before.
-    const auto here = std::ranges::find_if(cameras, [this](const auto &camera) {
-        return HasSerialOf(camera) && (camera.deviceIndex == deviceId || !camera.inUse);
-    });
-    const auto isSilent = [this] {
-        devicedriver::DeviceStatus answer;
-        return CodeOf([&] { driver.Control(Request::DeviceStatus, answer); }) != error::none;
-    };
-    if (!lost && (here == cameras.end() || isSilent())) Lose();
-    // When it fails the camera has gone again, and the next change brings another try.
-    if (lost && here != cameras.end()) CodeOf([&] { Return(*here); });
+    RememberTwins(cameras);
+    const auto here = std::ranges::find_if(cameras, [this](const auto &camera) { return IsOwn(camera); });
+    if (!lost && (here == cameras.end() || IsSilent())) Lose();
+    const auto isUnfinished = [&] { return here != cameras.end() && (lost || capture.continues); };
+    if (isUnfinished()) CodeOf([&] { Return(*here); });
     if (GetBoardType() == devicedriver::interface::multicast) tasks.Post([this] { FollowHost(); });
+    return isUnfinished();
 }
 
 void CDevice::Lose()
@@ -262,23 +263,60 @@ void CDevice::Lose()
     if (autoExit) Close();
 }
 
+// May take several tries: one that is there need not be ready yet.
 void CDevice::Return(const CCameraList::Camera &camera)
 {
     const CameraApiLock lock(handle);
-    if (!lost || !Owns(lock)) return;
+    if (!Owns(lock)) return;
+    const bool returns = lost;
+    if (returns)
+        ChangeOrUndo([&] { SetUpAt(camera); },
+                     [this] {
+                         capture.ExitCapture();
+                         driver.Close();
+                         capture.Interrupt(); // as long as it is lost nobody waits for a frame
+                     });
+    lost = false;
+    if (capture.continues) capture.ContinueLive();
+    if (returns) events.Raise(VX_MESSAGE_RETURNED, handle);
+}
+
+void CDevice::SetUpAt(const CCameraList::Camera &place)
+{
+    capture.continues = capture.IsLiveRunning();
     const Settings kept = GetSettings();
-    continues |= capture.IsLiveRunning(); // it was, and nobody stopped it since
     capture.ExitCapture();
-    driver.Reconnect(CCameraList::Instance().CreateDeviceDriver(camera.deviceIndex));
-    deviceId = camera.deviceIndex;
+    driver.Reconnect(CCameraList::Instance().CreateDeviceDriver(place.deviceIndex));
+    deviceId = place.deviceIndex;
     LoadUserSet();
     ReadStatus();
     SetUpWith(ReadLinkFacts(), kept); // it may be on another kind of port
     if (notice) SwitchNotice(true);
     CodeOf([this] { JoinGroup(); });
-    lost = false;
-    if (std::exchange(continues, false)) capture.ContinueLive();
-    events.Raise(VX_MESSAGE_RETURNED, handle);
+}
+
+// It may come back at another place than before, but not at one where a twin was seen beside it.
+bool CDevice::IsOwn(const CCameraList::Camera &camera) const
+{
+    if (!HasSerialOf(camera)) return false;
+    if (camera.deviceIndex == deviceId) return true;
+    std::lock_guard lock(statusMutex);
+    return !camera.inUse && !std::ranges::count(twins, camera.deviceIndex);
+}
+
+void CDevice::RememberTwins(const std::vector<CCameraList::Camera> &cameras)
+{
+    bool isListed = false;
+    std::vector<uint32_t> others;
+    for (const auto &camera : cameras) {
+        if (!HasSerialOf(camera)) continue;
+        if (camera.deviceIndex == deviceId)
+            isListed = true;
+        else
+            others.push_back(camera.deviceIndex);
+    }
+    std::lock_guard lock(statusMutex);
+    if (isListed) twins.swap(others);
 }
 
 bool CDevice::HasSerialOf(const CCameraList::Camera &camera) const

@@ -44,6 +44,7 @@ public:
     const devicedriver::BoardRecord &GetBoardRecord() const { return board; }
     devicedriver::DeviceStatus GetStatus() const; // as the driver told it last
     void ReadIdentity();                          // these two anew: the camera's id may have changed
+    bool IsSilent();                              // it is gone, perhaps before the list tells
     const sensor::BoardFacts &GetBoardFacts() const;
     uint8_t GetBoardType() const { return GetStatus().boardType; }
     bool IsCcdSensor() const { return GetStatus().flags & devicedriver::DeviceStatus::ccd; }
@@ -118,11 +119,8 @@ public:
     // Of a network camera that has a group (multicast.cpp).
     void SendToGroup(bool on);
 
-    void OnCamerasChanged(const std::vector<CCameraList::Camera> &cameras) override;
-    bool IsWaitingFor(const CCameraList::Camera &camera) const override
-    {
-        return lost && HasSerialOf(camera);
-    }
+    bool OnCamerasChanged(const std::vector<CCameraList::Camera> &cameras) override;
+    bool IsWaitingFor(const CCameraList::Camera &camera) const override { return lost && IsOwn(camera); }
 
     // Of the handle rather than of a part; no settings.
     KEM_RETURN_CODE lastError = error::none; // of the last call that failed
@@ -133,6 +131,8 @@ private:
     int Register();
     bool Owns(const CameraApiLock &lock) const; // the handle is still this camera's
     bool HasSerialOf(const CCameraList::Camera &camera) const;
+    bool IsOwn(const CCameraList::Camera &camera) const;
+    void RememberTwins(const std::vector<CCameraList::Camera> &cameras);
     void LoadUserSet(); // of a camera behind the SDK, as it is opened
     void SetUpLines();
     CaptureFacts ReadCaptureFacts();
@@ -152,6 +152,7 @@ private:
     bool JoinGroup(std::optional<bool> sends = {}); // or leaves it; without a word, as the camera tells
     void Lose();
     void Return(const CCameraList::Camera &camera);
+    void SetUpAt(const CCameraList::Camera &place);
 
     enum class Parts { Changed, All };
     template <class Self, class Visit> static void ForEachPart(Self &self, Visit visit);
@@ -175,9 +176,9 @@ private:
     std::atomic<uint32_t> deviceId = 0;
     mutable std::mutex statusMutex;
     devicedriver::DeviceStatus status{};
+    std::vector<uint32_t> twins; // device ids of cameras with the same serial number that were seen beside it
     devicedriver::BoardRecord board{};
     std::atomic<bool> lost = false;   // the camera is unplugged
-    bool continues = false;           // live capture, when it is back; that may take several tries
     std::atomic<bool> notice = false; // is switched on, and has to be again in the next driver
     oslib::UdpSocket membership;      // makes the network bring the group to which the camera sends
     Settings defaults;

@@ -123,8 +123,8 @@ Awaited WaitForUserEvents(const UserEvents &events, bool all, uint32_t limitMs)
     std::unique_lock lock(guard);
     if (limitMs == UINT32_MAX)
         changed.wait(lock, over);
-    else
-        Require(changed.wait_for(lock, std::chrono::milliseconds(limitMs), over), error::timeout);
+    else if (!changed.wait_for(lock, std::chrono::milliseconds(limitMs), over))
+        throw KEMErrorException(error::timeout); // which is no failure for the log
     Require(done(), error::aborted);
     if (!all) {
         UserEvent &event = **std::ranges::find_if(events, isSet);

@@ -33,6 +33,8 @@ constexpr BoardKind boards[] = {
 
 } // namespace
 
+bool IsBoard(uint8_t type) { return std::ranges::count(boards, type, &BoardKind::type) != 0; }
+
 BoardKind KindOfBoard(uint8_t type)
 {
     const auto row = std::ranges::find(boards, type, &BoardKind::type);

@@ -61,5 +61,6 @@ struct BoardKind {
 };
 
 BoardKind KindOfBoard(uint8_t type); // a type without a row has the defaults
+bool IsBoard(uint8_t type);          // it has a row
 
 } // namespace devicedriver

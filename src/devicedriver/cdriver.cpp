@@ -36,20 +36,34 @@ void CheckStatus(Status status)
     Require(row->code == error::none, row->code);
 }
 
+Status SendRequest(IDriver &driver, Request request, std::span<std::byte> buffer)
+{
+    const auto code = static_cast<uint32_t>(request);
+    const Status status = driver.IoControl(code, buffer);
+    WriteTrace(CLibrary::Instance().boardIoLog, "request 0x%06X, %zu bytes: 0x%08X", code, buffer.size(),
+               status);
+    return status;
+}
+
 CDriver::CDriver(std::unique_ptr<IDriver> device) { Reconnect(std::move(device)); }
 
 CDriver::~CDriver()
 {
-    CodeOf([this] { Reconnect(nullptr); });
+    CodeOf([this] { Close(); });
+}
+
+void CDriver::Close()
+{
+    const auto last = Device();
+    if (!last || !last->IsOpen()) return;
+    uint32_t noClock = 0;
+    CodeOf([&] { Control(Request::Clock, noClock); });
+    last->Close();
 }
 
 void CDriver::Reconnect(std::unique_ptr<IDriver> next)
 {
-    if (const auto last = Device(); last && last->IsOpen()) {
-        uint32_t noClock = 0;
-        CodeOf([&] { Control(Request::Clock, noClock); });
-        last->Close();
-    }
+    Close();
     if (next) CheckStatus(next->Open());
     {
         std::lock_guard lock(mutex);
@@ -69,12 +83,9 @@ std::shared_ptr<IDriver> CDriver::Device() const
 void CDriver::Control(Request request, std::span<std::byte> buffer)
 {
     const auto current = Device();
-    Require(current && current->IsOpen(), error::driverNotLoaded);
-    const auto code = static_cast<uint32_t>(request);
-    const Status status = current->IoControl(code, buffer);
-    WriteTrace(CLibrary::Instance().boardIoLog, "request 0x%06X, %zu bytes: 0x%08X", code, buffer.size(),
-               status);
-    CheckStatus(status);
+    Require(current != nullptr, error::driverNotLoaded);
+    Require(current->IsOpen(), error::noCamera);
+    CheckStatus(SendRequest(*current, request, buffer));
 }
 
 std::shared_ptr<oslib::CEvent> CDriver::CreateRemoteEvent(RemoteEvent kind)

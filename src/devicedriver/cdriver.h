@@ -11,6 +11,10 @@
 // Throws a failure as the code that belongs to it.
 void CheckStatus(devicedriver::Status status);
 
+// Every request to a driver goes this way, and into the log of requests.
+devicedriver::Status SendRequest(devicedriver::IDriver &driver, devicedriver::Request request,
+                                 std::span<std::byte> buffer);
+
 using devicedriver::Packet;
 
 // What is sent and read as it lies in memory. Views are not: their bytes are elsewhere.
@@ -24,6 +28,7 @@ public:
     ~CDriver();
     CDriver(const CDriver &) = delete;
 
+    void Close(); // every request then fails with noCamera
     // Goes on with another device, as when a camera was plugged in again. Requests that are under way in
     // other threads end with the old one.
     void Reconnect(std::unique_ptr<devicedriver::IDriver> device);

@@ -125,6 +125,7 @@ void CCaptureEngine::CaptureVideo(uint32_t wait, bool checkSequence)
 
 void CCaptureEngine::Begin(uint32_t wait, bool single)
 {
+    Require(!control.IsInterrupted(), error::noCamera);
     Require(initialized, error::unspecified);
     Require(wait == noWait || !frames.IsThisThread(), error::accessDenied); // it would wait for itself
     if (control.Stop()) frames.Discard(); // a single frame that has come is still delivered
@@ -133,6 +134,7 @@ void CCaptureEngine::Begin(uint32_t wait, bool single)
     frames.reportsErrors = wait <= waitForever;
     UpdateTimeouts(wait);
     request = control.Start(single);
+    continues = false;
 }
 
 // Waits are measured in steps of 100 ms, with one more than was asked for.
@@ -153,7 +155,8 @@ void CCaptureEngine::Steal(uint32_t colorMode, bool wait)
 
 void CCaptureEngine::StopCapture()
 {
-    Require(initialized, error::unspecified);
+    continues = false;
+    Require(initialized || control.IsInterrupted(), error::unspecified);
     control.Stop();
     frames.Discard();
 }

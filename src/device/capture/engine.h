@@ -55,7 +55,9 @@ public:
     void ResumeStalled(); // a live picture that could not be resumed; tells of a failure
     bool IsCaptureRunning() const { return control.IsRunning(); }
     size_t MostFramesOnTheirWay() const { return IsCaptureRunning() ? pool.SlotCount() : 0; }
-    bool IsLiveRunning() const { return control.IsLive(); }
+    bool IsLiveRunning() const { return continues || control.IsLive(); }
+    // Live capture of a camera that was unplugged: when that is back, unless it is stopped before.
+    std::atomic<bool> continues = false;
 
     double GetFramesPerSecond() const { return frames.GetFramesPerSecond(); } // from the last two frames
     CapEng::CaptureStatus GetCaptureStatus() const { return frames.GetStatus(); }

@@ -18,7 +18,8 @@ public:
 
     // A new, empty queue takes the place of the last; who waits in that is told "cancelled".
     void Init();
-    void Exit(); // -1 without a queue
+    void Exit();  // -1 without a queue
+    bool Close(); // false without one
 
     // An id; negative: its check sum was wrong; 0: a frame was lost. Without a queue nothing happens.
     void Push(int id);
@@ -39,7 +40,6 @@ private:
         bool closed = false;
     };
     std::shared_ptr<Entries> Get(KEM_RETURN_CODE otherwise) const;
-    bool Close(); // false without a queue
     void Unlock(int id) noexcept;
 
     ImageStore &images;

@@ -1,5 +1,4 @@
 #include "devicedriver/simulation/camera.h"
-#include "core/library.h"
 #include "devicedriver/cameraname.h"
 #include "devicedriver/simulation/driver.h"
 #include <algorithm>
@@ -602,15 +601,14 @@ const Scene &Camera::GetScene()
 
 std::vector<CameraSettings> ReadSettings()
 {
+    Description described = ReadDescription();
+    std::ranges::for_each(described.slips, TellSlip);
     std::vector<CameraSettings> cameras;
-    for (CameraSettings &camera : ReadSections()) {
-        if (camera.IsBehindSdk()) continue;
-        if (const Model *model = FindModel(camera.sensorId)) {
-            if (!camera.boardType) camera.boardType = model->boards[0];
-            cameras.push_back(camera);
-        } else
-            WriteTrace(CLibrary::Instance().errorLog, "simulation.ini: [%s]: there is no simulated sensor %u",
-                       camera.section.c_str(), camera.sensorId);
+    for (CameraSettings &camera : described.cameras) {
+        const Model *model = FindModel(camera.sensorId);
+        if (!model || camera.IsBehindSdk()) continue;
+        if (!camera.boardType) camera.boardType = model->boards[0];
+        cameras.push_back(std::move(camera));
     }
     return cameras;
 }

@@ -1,5 +1,4 @@
 #include "devicedriver/simulation/picture.h"
-#include "core/library.h"
 #include "devicedriver/simulation/camera.h"
 #include <bit>
 
@@ -54,8 +53,8 @@ std::unique_ptr<Picture> MakePicture(Camera &camera, const Format &format)
     if (auto picture = MakeBarePicture(camera, format))
         return Retouched(WithDefects(WithColumnNoise(std::move(picture), camera, format), camera, format),
                          camera, format);
-    WriteTrace(CLibrary::Instance().errorLog, "simulation.ini: no whole frame in %s",
-               camera.settings.file.c_str());
+    TellSlip("[" + camera.settings.section + "]: Picture = file:" + camera.settings.file +
+             ": there is no whole frame in it");
     return nullptr;
 }
 

@@ -3,90 +3,173 @@
 #include "formats/sensors.h"
 #include "oslib/udp.h"
 #include <algorithm>
+#include <cstdio>
 #include <cstdlib>
+#include <fstream>
 #include <limits>
+#include <mutex>
+#include <set>
 #include <sstream>
+#include <strings.h>
 
 namespace simulation {
 namespace {
 
+// These take the text of a key. False: it isn't what the key takes.
+
 // Decimal or 0x...; what is too large becomes the largest.
-template <class Number> Number ToNumber(const std::string &text)
+template <class Number> bool ToNumber(const std::string &text, Number &number)
 {
     constexpr unsigned long largest = std::numeric_limits<Number>::max();
-    return static_cast<Number>(std::min(std::strtoul(text.c_str(), nullptr, 0), largest));
+    char *end;
+    const unsigned long value = std::strtoul(text.c_str(), &end, 0);
+    number = static_cast<Number>(std::min(value, largest));
+    return text[0] >= '0' && text[0] <= '9' && !*end && value <= largest;
 }
 
-void ReadPicture(const std::string &text, CameraSettings &camera)
+template <auto field, uint32_t most = UINT32_MAX>
+bool ReadNumber(const std::string &text, CameraSettings &camera)
+{
+    return ToNumber(text, camera.*field) && camera.*field <= most;
+}
+
+template <auto field> bool ReadText(const std::string &text, CameraSettings &camera)
+{
+    camera.*field = text;
+    return true;
+}
+
+template <auto field> bool ReadAddress(const std::string &text, CameraSettings &camera)
+{
+    const uint32_t address = oslib::ParseAddress(text);
+    if (address == oslib::noAddress) return false;
+    camera.*field = address;
+    return true;
+}
+
+bool ReadSensor(const std::string &text, CameraSettings &camera)
+{
+    const auto isIts = [&](const formats::SensorType &type) { return type.Has(camera.sensorId); };
+    if (ToNumber(text, camera.sensorId) &&
+        (std::ranges::any_of(formats::sensorTypes, isIts) || isIts(formats::multiIoBoard)))
+        return true;
+    camera.sensorId = 0; // so that it is missing
+    return false;
+}
+
+bool ReadBoard(const std::string &text, CameraSettings &camera)
+{
+    return ToNumber(text, camera.boardType) && devicedriver::IsBoard(camera.boardType);
+}
+
+bool ReadPace(const std::string &text, CameraSettings &camera)
+{
+    camera.freePace = text == "free";
+    return camera.freePace || text == "sensor";
+}
+
+bool ReadPicture(const std::string &text, CameraSettings &camera)
 {
     using enum CameraSettings::Picture;
+    constexpr struct {
+        std::string_view name;
+        CameraSettings::Picture picture;
+    } kinds[] = {{"scene", Scene}, {"white", White}, {"ramp", Ramp}, {"flat", Flat}, {"file", File}};
     const auto colon = std::ranges::find(text, ':');
-    const std::string kind(text.begin(), colon), value(colon + (colon != text.end()), text.end());
-    if (kind == "ramp") {
-        camera.picture = Ramp;
-    } else if (kind == "white") {
-        camera.picture = White;
-    } else if (kind == "flat") {
-        camera.picture = Flat;
-        camera.level = ToNumber<uint16_t>(value);
-    } else if (kind == "file") {
-        camera.picture = File;
-        camera.file = value;
-    }
+    const std::string name(text.begin(), colon), value(colon + (colon != text.end()), text.end());
+    const auto kind = std::ranges::find_if(kinds, [&](const auto &row) { return row.name == name; });
+    if (kind == std::end(kinds)) return false;
+    camera.picture = kind->picture;
+    if (camera.picture == File) camera.file = value;
+    return camera.picture != Flat || ToNumber(value, camera.level);
 }
 
-void ReadLight(const std::string &text, CameraSettings &camera)
+bool ReadLight(const std::string &text, CameraSettings &camera)
 {
     std::istringstream words(text);
     words.imbue(std::locale::classic());
     std::array<double, 3> light{};
-    if (words >> light[0] >> light[1] >> light[2])
-        std::ranges::transform(light, camera.light.begin(),
-                               [](double part) { return std::clamp(part, 0.0, 1e6); });
+    if (!(words >> light[0] >> light[1] >> light[2])) return false;
+    std::ranges::transform(light, camera.light.begin(),
+                           [](double part) { return std::clamp(part, 0.0, 1e6); });
+    return words.eof() && camera.light == light;
 }
 
-CameraSettings ReadCamera(const settings::Ini &ini, const std::string &section, size_t number)
+using Settings = CameraSettings;
+constexpr struct {
+    const char *name;
+    bool (*read)(const std::string &, CameraSettings &);
+    const char *complaint = "it takes a number";
+} keys[] = {
+    {"Sensor", ReadSensor, "there is no such sensor"},
+    {"Board", ReadBoard, "there is no such board"},
+    {"Serial", ReadText<&Settings::serial>},
+    {"CameraId", ReadNumber<&Settings::cameraId>, "it takes 0 to 255"},
+    {"Address", ReadAddress<&Settings::address>, "this is no address"},
+    {"Group", ReadAddress<&Settings::group>, "this is no address"},
+    {"Picture", ReadPicture, "it takes scene, white, ramp, flat:N or file:PATH"},
+    {"Light", ReadLight, "it takes three numbers"},
+    {"Lens", ReadNumber<&Settings::lens, 1000>, "it takes 0 to 1000"},
+    {"HotPixels", ReadNumber<&Settings::hotPixels>, "it takes 0 to 65535"},
+    {"Calibration", ReadText<&Settings::calibration>},
+    {"Pace", ReadPace, "it takes sensor or free"},
+    {"Lose", ReadNumber<&Settings::lose>},
+    {"LoseAbove", ReadNumber<&Settings::loseAbove>},
+    {"FillAbove", ReadNumber<&Settings::fillAbove>},
+    {"Unplug", ReadNumber<&Settings::unplug>},
+    {"Signal", ReadNumber<&Settings::signal>},
+};
+
+CameraSettings ReadCamera(const settings::Ini &ini, const std::string &section, size_t number,
+                          std::vector<std::string> &slips)
 {
     CameraSettings camera{.boardType = 0, .section = section};
     camera.serial = std::to_string(4'100'000'000 + number);
     camera.cameraId = static_cast<uint8_t>(number);
-
-    const auto textOf = [&](const char *key) { return ini.Get(section.c_str(), key).value_or(""); };
-    const auto read = [&]<class Number>(const char *key, Number &value) {
-        if (const std::string text = textOf(key); !text.empty()) value = ToNumber<Number>(text);
-    };
-    read("Sensor", camera.sensorId);
-    read("Board", camera.boardType);
-    read("CameraId", camera.cameraId);
-    read("HotPixels", camera.hotPixels);
-    read("Lose", camera.lose);
-    read("LoseAbove", camera.loseAbove);
-    read("FillAbove", camera.fillAbove);
-    read("Lens", camera.lens);
-    read("Unplug", camera.unplug);
-    read("Signal", camera.signal);
-    for (const auto &[key, value] : {std::pair("Address", &camera.address), {"Group", &camera.group}})
-        if (const uint32_t address = oslib::ParseAddress(textOf(key)); address != oslib::noAddress)
-            *value = address;
-    if (const std::string serial = textOf("Serial"); !serial.empty()) camera.serial = serial;
-    camera.freePace = textOf("Pace") == "free" && !formats::multiIoBoard.Has(camera.sensorId);
-    camera.calibration = textOf("Calibration");
-    ReadPicture(textOf("Picture"), camera);
-    ReadLight(textOf("Light"), camera);
+    std::vector<std::string> own;
+    for (const std::string &name : ini.Keys(section.c_str())) {
+        const std::string text = ini.Get(section.c_str(), name.c_str()).value_or("");
+        const auto key = std::ranges::find_if(
+            keys, [&](const auto &row) { return ::strcasecmp(row.name, name.c_str()) == 0; });
+        const bool known = key != std::end(keys);
+        if (known && (text.empty() || key->read(text, camera))) continue;
+        own.push_back("[" + section + "]: " + name + " = " + text + ": " +
+                      (known ? key->complaint : "there is no such key"));
+    }
+    if (!camera.IsBehindSdk()) std::ranges::move(own, std::back_inserter(slips));
+    if (formats::multiIoBoard.Has(camera.sensorId)) camera.freePace = false;
     return camera;
 }
 
 } // namespace
 
-std::vector<CameraSettings> ReadSections()
+Description ReadDescription()
 {
-    std::vector<CameraSettings> cameras;
+    Description described;
     const settings::Ini ini(settings::File::Simulation);
     const auto sections = ini.Sections();
-    if (sections.empty()) return {CameraSettings()};
+    if (sections.empty()) {
+        described.cameras.emplace_back();
+        std::error_code unknown;
+        const auto path = settings::Folder() / "simulation.ini";
+        if (exists(path, unknown) && !std::ifstream(path)) described.slips.push_back("it can't be read");
+    }
     for (const std::string &section : sections)
-        if (section.starts_with("Camera")) cameras.push_back(ReadCamera(ini, section, cameras.size() + 1));
-    return cameras;
+        if (section.starts_with("Camera"))
+            described.cameras.push_back(
+                ReadCamera(ini, section, described.cameras.size() + 1, described.slips));
+        else
+            described.slips.push_back("[" + section + "]: cameras are called Camera1, Camera2 and so on");
+    return described;
+}
+
+void TellSlip(const std::string &slip)
+{
+    // Never destroyed: cameras may run until the process has ended.
+    static auto &telling = *new std::mutex;
+    static auto &told = *new std::set<std::string>;
+    std::lock_guard lock(telling);
+    if (told.insert(slip).second) std::fprintf(stderr, "simulation.ini: %s\n", slip.c_str());
 }
 
 } // namespace simulation

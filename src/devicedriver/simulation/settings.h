@@ -43,7 +43,14 @@ struct CameraSettings {
 };
 
 // Without the file there is one colour USB camera.
-std::vector<CameraSettings> ReadSections(); // all, as they are written; without a board its type is 0
-std::vector<CameraSettings> ReadSettings(); // those that the library simulates itself
+struct Description {
+    std::vector<CameraSettings> cameras; // all, as they are written; without a board its type is 0
+    std::vector<std::string> slips;      // but for cameras behind the SDK, which have keys of their own
+};
+Description ReadDescription();
+std::vector<CameraSettings> ReadSettings(); // of the cameras that the library simulates itself
+
+// What is wrong in simulation.ini is told on standard error, each slip once in a process.
+void TellSlip(const std::string &slip);
 
 } // namespace simulation

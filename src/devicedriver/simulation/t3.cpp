@@ -1,6 +1,5 @@
 // CCDs behind the T3 timing generator, whose registers are the board's. The frame follows from them alone.
 #include "core/errors.h"
-#include "core/library.h"
 #include "devicedriver/ccdcalibration.h"
 #include "devicedriver/simulation/chip.h"
 #include "devicedriver/simulation/settings.h"
@@ -177,8 +176,8 @@ void Calibrate(std::span<std::byte> memory, const CameraSettings &camera)
         std::ranges::copy(calibration.ToBlock(), &memory[calibration.place]);
     });
     if (code != error::none)
-        WriteTrace(CLibrary::Instance().errorLog, "simulation.ini: no calibration in %s",
-                   camera.calibration.c_str());
+        TellSlip("[" + camera.section + "]: Calibration = " + camera.calibration +
+                 ": there is no calibration in it");
 }
 
 std::unique_ptr<Chip> Make(const Model &model, bool) { return std::make_unique<T3>(CcdOf(model)); }

@@ -28,7 +28,9 @@ int ReadOffset(const IcxModel &row, bool color)
     long offset = 0;
     CodeOf([&] {
         const std::string name = std::string("vexo_sony_icx_") + row.common.type.number + ".ini";
-        const auto text = settings::Ini(settings::Folder() / name).Get("ROI", "HorizontalOffset");
+        const auto path = settings::Folder() / name;
+        if (!exists(path)) return; // as usual
+        const auto text = settings::Ini(path).Get("ROI", "HorizontalOffset");
         offset = std::strtol(text.value_or("").c_str(), nullptr, 0);
     });
     if (color) offset &= ~1; // the pattern of the colours stays
