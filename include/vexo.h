@@ -670,8 +670,9 @@ enum {
     VX_TRIGGER_LIVE = 0x1000,
     VX_TRIGGER_ASK_SUPPORTED = 0x8001,
 };
-/* Chooses what starts a frame, from the next capture on; VX_ASK asks. Live capture is refused with a trigger
- * (VX_TRIGGER_SET), unless VX_TRIGGER_LIVE is added: then each trigger brings a live picture. */
+/* Chooses what starts a frame, from the next capture on; VX_ASK asks. A live picture keeps the trigger that
+ * it began with until it is ended. Live capture is refused with a trigger (VX_TRIGGER_SET), unless
+ * VX_TRIGGER_LIVE is added: then each trigger brings a live picture. */
 VX_API int vx_SetExternalTrigger(uint32_t handle, int32_t mode);
 
 /* Starts a frame while a capture waits for one. It may be called while another thread waits in

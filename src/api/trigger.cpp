@@ -28,23 +28,20 @@ void HasFramesPerTrigger(CDevice &camera, uint32_t &value)
 void GetFramesPerTriggerRange(CDevice &camera, VxTriggerRange &range)
 {
     Require(camera.capture.Facts().framesPerTrigger, error::notSupported);
-    const uint32_t least = camera.capture.LeastFramesPerTrigger();
+    const uint32_t least = camera.capture.GetChosenTrigger().LeastFrames();
     range = {least, CCaptureEngine::mostFramesPerTrigger, 1, least, 0};
 }
 
 void GetFramesPerTrigger(CDevice &camera, uint32_t &value)
 {
     Require(camera.capture.Facts().framesPerTrigger, error::notSupported);
-    value = camera.capture.GetFramesPerTrigger();
+    value = camera.capture.GetChosenTrigger().Frames();
 }
 
 void SetFramesPerTrigger(CDevice &camera, uint32_t &value)
 {
     CheckWholeFrames(camera);
-    camera.Change([&] {
-        camera.capture.SetFramesPerTrigger(value);
-        camera.Sensor().SetTrigger(camera.capture.IsTriggerModeSet());
-    });
+    camera.capture.SetFramesPerTrigger(value);
 }
 
 using Prescalers = TriggerInput::Prescalers;
@@ -129,16 +126,13 @@ constexpr Command debounceCommands[] = {
 int vx_SetExternalTrigger(uint32_t handle, int32_t mode)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
-        const uint32_t before = camera.capture.GetTriggerMode();
-        if (mode == VX_ASK) return Value(ToldTriggerMode(before));
+        if (mode == VX_ASK) return Value(ToldTriggerMode(camera.capture.GetChosenTrigger().mode));
         if (mode == VX_TRIGGER_ASK_SUPPORTED)
             return Value(static_cast<int>(camera.GetBoardFacts().TriggerModes() &
                                           camera.Sensor().Chip().Row().triggerModes));
         Require((mode & VX_TRIGGER_KIND) != VX_TRIGGER_OFF || !camera.sequencer.IsInUse(),
                 error::notSupported);
         camera.capture.SetTriggerMode(static_cast<uint32_t>(mode));
-        ChangeOrUndo([&] { camera.Sensor().SetTrigger(camera.capture.IsTriggerModeSet()); },
-                     [&] { camera.capture.SetTriggerMode(before); });
         return {};
     });
 }

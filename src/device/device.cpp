@@ -33,6 +33,7 @@ CDevice::CDevice(const CCameraList::Camera &camera)
     sensor = std::make_unique<CSensorBase>(*owner, status.sensorId);
     automatics.Attach(*sensor);
     capture.flash.onChange = [this] { sensor->OnStrobe(); };
+    capture.onTrigger = [this] { sensor->SetTrigger(capture.IsTriggerModeSet()); };
     SetUpLines();
     SetUpColorCorrection();
     SetUpCapture();
@@ -154,9 +155,7 @@ void CDevice::SetCameraStandby(bool on)
     if (on && Sensor().HasStandby()) {
         capture.StopCapture();
         sequencer.SwitchOff();
-        const uint32_t trigger = capture.GetTriggerMode();
         capture.SetTriggerMode(VX_TRIGGER_OFF);
-        ChangeOrUndo([this] { Sensor().SetTrigger(false); }, [&] { capture.SetTriggerMode(trigger); });
     }
     Sensor().SetCameraStandby(on);
 }
@@ -191,9 +190,8 @@ void CDevice::FollowStatus()
     const sensor::BoardFacts facts = ReadLinkFacts();
     if (LinkOf(facts) == LinkOf(owner->Facts())) return;
     const Settings kept = GetSettings();
-    const bool live = capture.StopForChange();
+    const sensor::Board::LivePause still(*owner);
     SetUpWith(facts, kept);
-    if (live) capture.ContinueLive();
 }
 
 // If the settings can't be had with these facts, the old ones stay.

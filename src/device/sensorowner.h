@@ -80,7 +80,7 @@ public:
     void LetFramesGoOn(bool inLivePause) override
     {
         if (!inLivePause || pauses > 1 || !restart) return capture.ResumeStalled();
-        capture.CaptureVideo(VX_DONT_WAIT, false);
+        capture.GoOnLive();
         restart = false;
     }
     void AskSharpness(const Rect &part, uint32_t wait, std::function<void(int32_t)> take) override
