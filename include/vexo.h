@@ -1131,10 +1131,13 @@ enum {
     VX_GAIN_GREEN = 2,
     VX_GAIN_BLUE = 3,
 };
-/* Sets gains from 0 to 100, or VX_KEEP. Master may be a question, such as VX_GAIN_ASK + VX_GAIN_RED. */
+/* Sets gains from 0 to 100, or VX_KEEP. Master may be a question, such as VX_GAIN_ASK + VX_GAIN_RED. A
+ * master gain ends automatic gain, also the sensor's own. It is refused while the sensor regulates gain and
+ * exposure as one (VX_AUTO_SET_SENSOR_BOTH). */
 VX_API int vx_SetHardwareGain(uint32_t handle, int32_t master, int32_t red, int32_t green, int32_t blue);
 
-/* Gains as factors in percent, by a mode VX_GAIN_FACTOR_... Returns a factor, or -1 for any failure. */
+/* Gains as factors in percent, by a mode VX_GAIN_FACTOR_... Returns a factor, or -1 for any failure. A master
+ * gain ends automatic gain, or is refused, as with vx_SetHardwareGain. */
 VX_API int vx_SetHWGainFactor(uint32_t handle, uint32_t mode, uint32_t value);
 
 enum { VX_GAIN_ASK_BOOST = 0x8008, VX_GAIN_ASK_BOOST_SUPPORTED = 2 };

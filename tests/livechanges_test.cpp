@@ -66,8 +66,9 @@ TEST_P(ThreadsLiveChanges, AreWholeOrRefusedAndFramesGoOn)
                                                                      : nothing;
     const Rect area = camera->Sensor().GetPicture().area;
     camera->images.AddToSequence(camera->images.Allocate(area.Width() + 160, area.Height() + 8, 32).id);
-    double off = 0; // a module may open with it, and then takes no exposure
+    double off = 0; // a module may open with one of these, and then takes no exposure or no gain
     vx_SetAutoParameter(handle, VX_AUTO_SET_SENSOR_EXPOSURE, &off, nullptr);
+    vx_SetAutoParameter(handle, VX_AUTO_SET_SENSOR_BOTH, &off, nullptr);
     VxEventInit init{VX_EVENT_FRAME, 0, 0};
     ASSERT_EQ(vx_Event(handle, VX_EVENT_INIT, &init, sizeof init), 0);
     ASSERT_EQ(vx_Event(handle, VX_EVENT_ENABLE, &init.id, sizeof init.id), 0);
