@@ -1010,7 +1010,8 @@ enum {
     VX_PIXEL_CLOCK_GET_RANGE = 3, /* VxIntegerRange; increment 0: only the clocks of the list */
     VX_PIXEL_CLOCK_GET_DEFAULT = 4,
     VX_PIXEL_CLOCK_GET = 5, /* uint32_t */
-    /* uint32_t. The exposure keeps its time as far as it can; on a CCD with T3, its number of clocks. */
+    /* uint32_t. The exposure keeps its time as far as it can; on a CCD with T3, its number of clocks; on
+     * PYTHON and CMOSIS sensors, its share of the longest one. */
     VX_PIXEL_CLOCK_SET = 6,
 };
 /* The clock of the sensor, in MHz. A slower one makes longer exposures and fewer frames. */
