@@ -728,7 +728,8 @@ enum {
 VX_API int vx_TriggerDebounce(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 enum { VX_GLOBAL_SHUTTER_ASK = 16, VX_GLOBAL_SHUTTER_ASK_SUPPORTED = 32 };
-/* 1: all lines of the sensor are exposed at the same time; 0: one after another. */
+/* 1: all lines of the sensor are exposed at the same time; 0: one after another. The Aptina 1590 has
+ * no trigger delay with 1: one that was set ends. */
 VX_API int vx_SetGlobalShutter(uint32_t handle, uint32_t mode);
 
 enum {

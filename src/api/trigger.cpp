@@ -165,7 +165,7 @@ int vx_SetTriggerDelay(uint32_t handle, uint32_t delay)
         case VX_TRIGGER_ASK_DELAY_STEP:
             return Value(1);
         }
-        Require(camera.Sensor().Chip().TakesTriggerDelay(), error::notSupported);
+        Require(delay == 0 || camera.Sensor().Chip().TakesTriggerDelay(), error::notSupported);
         camera.capture.SetTriggerDelay(delay);
         return {};
     });
@@ -201,7 +201,7 @@ int vx_SetGlobalShutter(uint32_t handle, uint32_t mode)
                                    : error::notSupportedByCamera);
         Require(!camera.Sensor().IsStandby(), error::standby);
         Require(supported, error::notSupportedByCamera);
-        camera.Sensor().Set(prop, mode);
+        camera.Change([&] { camera.Sensor().Set(prop, mode); }); // it may end the trigger's delay
         return {};
     });
 }

@@ -49,6 +49,10 @@ public:
     {
         capture.SetTriggerTimes(times.lead, times.readout);
     }
+    void EndTriggerDelay() override
+    {
+        if (capture.GetTriggerDelay()) capture.SetTriggerDelay(0);
+    }
     uint32_t ReadLogic(uint32_t area, uint32_t address) override
     {
         return ::ReadLogic(deviceId(), area, address);
