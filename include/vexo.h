@@ -672,8 +672,9 @@ enum {
     VX_TRIGGER_LIVE = 0x1000,
     VX_TRIGGER_ASK_SUPPORTED = 0x8001,
 };
-/* Chooses what starts a frame, from the next capture on; VX_ASK asks. Live capture is refused with a trigger
- * (VX_TRIGGER_SET), unless VX_TRIGGER_LIVE is added: then each trigger brings a live picture. */
+/* Chooses what starts a frame, from the next capture on; VX_ASK asks. A live picture keeps the trigger that
+ * it began with until it is ended. Live capture is refused with a trigger (VX_TRIGGER_SET), unless
+ * VX_TRIGGER_LIVE is added: then each trigger brings a live picture. */
 VX_API int vx_SetExternalTrigger(uint32_t handle, int32_t mode);
 
 /* Starts a frame while a capture waits for one. It may be called while another thread waits in
@@ -729,7 +730,8 @@ enum {
 VX_API int vx_TriggerDebounce(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 enum { VX_GLOBAL_SHUTTER_ASK = 16, VX_GLOBAL_SHUTTER_ASK_SUPPORTED = 32 };
-/* 1: all lines of the sensor are exposed at the same time; 0: one after another. */
+/* 1: all lines of the sensor are exposed at the same time; 0: one after another. The Aptina 1590 has
+ * no trigger delay with 1: one that was set ends. */
 VX_API int vx_SetGlobalShutter(uint32_t handle, uint32_t mode);
 
 enum {
@@ -1012,7 +1014,8 @@ enum {
     VX_PIXEL_CLOCK_GET_RANGE = 3, /* VxIntegerRange; increment 0: only the clocks of the list */
     VX_PIXEL_CLOCK_GET_DEFAULT = 4,
     VX_PIXEL_CLOCK_GET = 5, /* uint32_t */
-    /* uint32_t. The exposure keeps its time as far as it can; on a CCD with T3, its number of clocks. */
+    /* uint32_t. The exposure keeps its time as far as it can; on a CCD with T3, its number of clocks; on
+     * PYTHON and CMOSIS sensors, its share of the longest one. */
     VX_PIXEL_CLOCK_SET = 6,
 };
 /* The clock of the sensor, in MHz. A slower one makes longer exposures and fewer frames. */
@@ -1133,10 +1136,13 @@ enum {
     VX_GAIN_GREEN = 2,
     VX_GAIN_BLUE = 3,
 };
-/* Sets gains from 0 to 100, or VX_KEEP. Master may be a question, such as VX_GAIN_ASK + VX_GAIN_RED. */
+/* Sets gains from 0 to 100, or VX_KEEP. Master may be a question, such as VX_GAIN_ASK + VX_GAIN_RED. A
+ * master gain ends automatic gain, also the sensor's own. It is refused while the sensor regulates gain and
+ * exposure as one (VX_AUTO_SET_SENSOR_BOTH). */
 VX_API int vx_SetHardwareGain(uint32_t handle, int32_t master, int32_t red, int32_t green, int32_t blue);
 
-/* Gains as factors in percent, by a mode VX_GAIN_FACTOR_... Returns a factor, or -1 for any failure. */
+/* Gains as factors in percent, by a mode VX_GAIN_FACTOR_... Returns a factor, or -1 for any failure. A master
+ * gain ends automatic gain, or is refused, as with vx_SetHardwareGain. */
 VX_API int vx_SetHWGainFactor(uint32_t handle, uint32_t mode, uint32_t value);
 
 enum { VX_GAIN_ASK_BOOST = 0x8008, VX_GAIN_ASK_BOOST_SUPPORTED = 2 };

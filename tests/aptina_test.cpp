@@ -265,10 +265,19 @@ TEST_F(AptinaCamera, HasLongExposureOrGlobalShutterOnALargeBoard)
     EXPECT_EQ(std::pair(Read(0x342), Read(0x202)), std::pair(10000u, 10002u));
     EXPECT_EQ(vx_SetGlobalShutter(handle, 1), VX_NOT_SUPPORTED);
     sensor.Set(Prop::LongExposure, 0);
+    ASSERT_EQ(vx_SetTriggerDelay(handle, 100), 0);
     ASSERT_EQ(vx_SetGlobalShutter(handle, 1), 0);
     ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0);
     EXPECT_EQ(Read(0x3158), 0x1000u);
+    EXPECT_EQ(vx_SetTriggerDelay(handle, VX_ASK), 0);
     EXPECT_EQ(vx_SetTriggerDelay(handle, 100), VX_NOT_SUPPORTED);
+    EXPECT_EQ(vx_SetTriggerDelay(handle, 0), 0);
+    for (const double wish : {5, 200}) {
+        uint32_t delay = 1, duration = 0;
+        const double exposure = sensor.SetExposure(wish);
+        EXPECT_EQ(vx_GetGlobalFlashDelays(handle, &delay, &duration), 0);
+        EXPECT_EQ(std::pair(delay, duration), std::pair(0u, static_cast<uint32_t>(1000 * exposure)));
+    }
 }
 
 } // namespace

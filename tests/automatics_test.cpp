@@ -219,6 +219,44 @@ TEST_F(Automatics, RefuseOneAnotherAndLeaveAllAsItWas)
     EXPECT_EQ(Set(VX_AUTO_SET_BALANCE, 0.5), 1532);
 }
 
+TEST_F(SimulatedCameras, AMasterGainByHandEndsTheSensorsOwnOrIsRefused)
+{
+    constexpr struct {
+        int sensor, running; // VX_AUTO_SET_SENSOR_...
+        bool refused = false;
+    } cases[] = {{74, VX_AUTO_SET_SENSOR_GAIN},       {518, VX_AUTO_SET_SENSOR_GAIN},
+                 {76, VX_AUTO_SET_SENSOR_GAIN},       {540, VX_AUTO_SET_SENSOR_GAIN},
+                 {24, VX_AUTO_SET_SENSOR_GAIN},       {24, VX_AUTO_SET_SENSOR_BOTH, true},
+                 {522, VX_AUTO_SET_SENSOR_BOTH, true}};
+    std::string cameras;
+    for (const auto &row : cases)
+        cameras += "[Camera" + std::to_string(&row - cases + 1) +
+                   "]\nPicture=flat:9\nSensor=" + std::to_string(row.sensor) + "\n";
+    Connect(cameras);
+    for (const auto &[sensor, running, refused] : cases) {
+        SCOPED_TRACE(std::to_string(sensor) + ' ' + std::to_string(running));
+        uint32_t handle = 0;
+        ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+        const auto camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
+        double on = 1;
+        ASSERT_EQ(vx_SetAutoParameter(handle, running, &on, nullptr), 0);
+        const uint32_t before = camera->automatics.RunningInSensor();
+        EXPECT_EQ(vx_SetHardwareGain(handle, 101, -1, -1, -1), VX_INVALID_PARAMETER);
+        EXPECT_EQ(camera->automatics.RunningInSensor(), before);
+
+        const uint32_t after = refused ? before : before & ~uint32_t{VX_AUTO_SENSOR_CAN_GAIN};
+        EXPECT_EQ(vx_SetHardwareGain(handle, 50, -1, -1, -1), refused ? VX_NOT_SUPPORTED : 0);
+        EXPECT_EQ(camera->automatics.RunningInSensor(), after);
+        if (!refused) { EXPECT_EQ(vx_SetHardwareGain(handle, VX_GAIN_ASK, 0, 0, 0), 50); }
+
+        ASSERT_EQ(vx_SetAutoParameter(handle, running, &on, nullptr), 0);
+        const int least = vx_SetHWGainFactor(handle, VX_GAIN_FACTOR_GET_OF_GAIN, 0);
+        EXPECT_EQ(vx_SetHWGainFactor(handle, VX_GAIN_FACTOR_SET, static_cast<uint32_t>(least)),
+                  refused ? VX_FAILURE : least);
+        EXPECT_EQ(camera->automatics.RunningInSensor(), after);
+    }
+}
+
 TEST_F(Automatics, PeakWhiteKeepsItsRecordWholeAndComesBackFromAFile)
 {
     Start();

@@ -1,5 +1,5 @@
 // Capturing and triggering as an application does it.
-#include "core/library.h"
+#include "api/frame.h"
 #include "simulatedcameras.h"
 #include "vexo.h"
 #include <thread>
@@ -76,6 +76,49 @@ TEST_F(CaptureApi, ATriggerReachesTheCallThatWaitsForIt)
 
     EXPECT_EQ(vx_FreezeVideo(handle, 2), 1060); // nobody triggers
     EXPECT_EQ(vx_ForceTrigger(99), 1);
+}
+
+TEST_F(CaptureApi, ALivePictureKeepsItsTriggerAndTheNextCaptureHasTheNewOne)
+{
+    const auto camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
+    const auto inForce = [&] {
+        return std::pair(camera->capture.GetTriggerMode(), camera->Sensor().Chip().Current().triggered);
+    };
+    VxEventInit init{VX_EVENT_FRAME, 0, 0};
+    ASSERT_EQ(vx_Event(handle, VX_EVENT_INIT, &init, sizeof init), 0);
+    ASSERT_EQ(vx_Event(handle, VX_EVENT_ENABLE, &init.id, sizeof init.id), 0);
+    constexpr int (*endings[])(uint32_t) = {
+        [](uint32_t live) { return vx_StopLiveVideo(live, VX_DONT_WAIT); },
+        [](uint32_t live) { return vx_FreezeVideo(live, VX_DONT_WAIT); },
+        [](uint32_t live) { return vx_ClearSeqBufs(live) | vx_AddSeqBuf(live, 1); },
+    };
+    for (const auto &end : endings) {
+        SCOPED_TRACE(&end - endings);
+        ASSERT_EQ(vx_CaptureVideo(handle, VX_WAIT), 0);
+        const CDevice::Settings untriggered = camera->GetSettings();
+        EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0);
+        EXPECT_EQ(vx_SetExternalTrigger(handle, 4), VX_INVALID_PARAMETER);
+        EXPECT_EQ(vx_SetImageAOI(handle, 0, 0, 320, 240), 0);
+        EXPECT_EQ(vx_AddSeqBuf(handle, 1), 0);
+        const CDevice::Settings triggered = camera->GetSettings();
+        for (const CDevice::Settings &loaded : {untriggered, triggered}) {
+            const CameraApiLock lock(static_cast<int>(handle));
+            EXPECT_EQ(CodeOf([&] { camera->Replace(loaded); }), 0);
+            EXPECT_TRUE(camera->GetSettings() == loaded);
+        }
+        EXPECT_EQ(vx_SetExternalTrigger(handle, VX_ASK), VX_TRIGGER_SOFTWARE);
+        EXPECT_EQ(inForce(), std::pair(uint32_t{VX_TRIGGER_OFF}, false));
+        for (int frame = 0; frame < 2; frame++) { // the first may have come before
+            VxEventWait wait{VX_EVENT_FRAME, 10'000, 0, 0};
+            ASSERT_EQ(vx_Event(handle, VX_EVENT_WAIT, &wait, sizeof wait), 0);
+        }
+
+        EXPECT_EQ(end(handle), 0);
+        EXPECT_EQ(inForce(), std::pair(uint32_t{VX_TRIGGER_SOFTWARE}, true));
+        EXPECT_EQ(vx_StopLiveVideo(handle, VX_DONT_WAIT), 0);
+        EXPECT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), VX_TRIGGER_SET);
+        EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_OFF), 0);
+    }
 }
 
 TEST_F(CaptureApi, ExternalTriggersHaveTheirOwnTimeout)

@@ -81,6 +81,16 @@ TEST(Cmosis, TimesKeepTheirSharesWhenTheirRangesMove)
     base.SetAoi(RectOf(0, 0, 2048, 544));
     EXPECT_NEAR(base.GetFrameRate(), 29.9, 0.1);
 
+    base.SetPixelClock(160);
+    base.SetFrameRate(9.3); // too slow for the slowest clock
+    base.SetExposure(7.7);
+    const auto times = [&] { return std::pair(base.GetFrameRate(), base.GetExposure()); };
+    const auto before = times();
+    for (int round = 0; round < 50; round++)
+        for (const uint32_t mhz : {38, 344, 160}) base.SetPixelClock(mhz);
+    EXPECT_DOUBLE_EQ(times().first, before.first);
+    EXPECT_EQ(times().second, before.second);
+
     base.SetPixelClock(344);
     bench.camera.colorMode = VX_CM_MONO12; // picks 12 bits, which have no such clock
     base.OnColorMode();

@@ -140,6 +140,36 @@ TEST(ImxSensors, KeepTheExposureThatTheyAnswered)
     }
 }
 
+TEST(ImxSensors, TellWhenAllLinesAreExposed)
+{
+    constexpr struct {
+        uint16_t id;
+        uint8_t board;
+        uint32_t duration, afterBegin, afterTrigger; // µs
+    } cases[] = {
+        {539, 0x60, 1998, 17800, 26}, {539, 0x84, 2077, 93833, 194}, {539, 0x8A, 2037, 93833, 214},
+        {561, 0x60, 1999, 37775, 32}, {561, 0x84, 1995, 97552, 63},  {561, 0x8A, 1995, 97733, 63},
+    };
+    for (const auto &[id, board, duration, afterBegin, afterTrigger] : cases) {
+        SCOPED_TRACE(testing::Message() << id << " on " << int{board});
+        Bench bench(id, board == usb.type ? usb : BoardFacts{.type = board, .features = network.features});
+        bench.base.SetExposure(2);
+        EXPECT_EQ(bench.base.Chip().GlobalFlash(), Flash(0, duration, afterBegin));
+        bench.base.SetTrigger(true);
+        EXPECT_EQ(bench.base.Chip().GlobalFlash(), Flash(0, duration, afterTrigger));
+    }
+}
+
+TEST(ImxSensors, TheImx178ReadsItsWholeWindowAfterATriggeredExposure)
+{
+    Bench bench(567);
+    bench.base.SetAoi(RectOf(0, 0, 640, 136));
+    bench.base.SetTrigger(true);
+    bench.base.SetExposure(0.005 + 10 * bench.base.Chip().Exposures().step);
+    EXPECT_EQ(bench.base.Registers().ReadFpgaRegister(0x3034), 155u); // where the exposure begins
+    EXPECT_EQ(bench.base.Registers().ReadFpgaRegister(0x3037), 10u);  // and its lines
+}
+
 TEST(ImxSensors, WakeWithADepthThatLacksTheirClock)
 {
     Bench bench(577, network);

@@ -81,8 +81,9 @@ TEST_P(ThreadsLiveChanges, AreWholeOrRefusedAndFramesGoOn)
     const auto camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
     const Rect area = camera->Sensor().GetPicture().area;
     camera->images.AddToSequence(camera->images.Allocate(area.Width() + 160, area.Height() + 8, 32).id);
-    double off = 0; // a module may open with it, and then takes no exposure
+    double off = 0; // a module may open with one of these, and then takes no exposure or no gain
     vx_SetAutoParameter(handle, VX_AUTO_SET_SENSOR_EXPOSURE, &off, nullptr);
+    vx_SetAutoParameter(handle, VX_AUTO_SET_SENSOR_BOTH, &off, nullptr);
     GoLive();
 
     const auto locked = [&] { return CameraApiLock(static_cast<int>(handle)); }; // modules focus in tasks

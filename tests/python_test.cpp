@@ -178,6 +178,26 @@ TEST_F(Python, FrameRateAndExposureKeepTheirPlacesWithAnotherClock)
     bench.base.SetPixelClock(288);
     EXPECT_NEAR(bench.base.GetFrameRate() * chip.FrameTimes().min, 0.5, 0.01);
     EXPECT_NEAR(bench.base.GetExposure() / chip.Exposures().max, 0.25, 0.01);
+
+    const auto times = [&] { return std::pair(bench.base.GetFrameRate(), bench.base.GetExposure()); };
+    const auto before = times();
+    for (int round = 0; round < 50; round++)
+        for (const uint32_t mhz : {chip.PixelClocks().min, chip.PixelClocks().max, 288u})
+            bench.base.SetPixelClock(mhz);
+    EXPECT_EQ(times(), before);
+}
+
+TEST_F(Python, ExposesForALineAtLeast)
+{
+    constexpr uint32_t exposure = 201; // in half lines
+    Bench bench(542);
+    for (const uint32_t mhz : bench.base.Chip().PixelClocks().List()) {
+        bench.base.SetPixelClock(mhz);
+        bench.base.SetExposure(0.001);
+        EXPECT_EQ(bench[exposure], 2u) << mhz;
+        const double longest = bench.base.Chip().Exposures().max;
+        EXPECT_EQ(bench.base.SetExposure(0), longest) << mhz;
+    }
 }
 
 } // namespace

@@ -382,7 +382,7 @@ TEST_P(BothModules, AutomaticsFindAnExposureAndLeaveIt)
               CodeFor(Either(error::incompatibleSetting, error::notSupportedByCamera)));
     EXPECT_EQ(Auto(VX_AUTO_SET_GAIN_METERING, 16), Either(VX_INVALID_PARAMETER, 0));
     EXPECT_EQ(Auto(VX_AUTO_SET_BALANCE_OFFSETS, 128, 0), VX_INVALID_PARAMETER);
-    ASSERT_EQ(Auto(VX_AUTO_SET_BALANCE_OFFSETS, 60, -60), 0);
+    ASSERT_EQ(Auto(VX_AUTO_SET_BALANCE_OFFSETS, 100, -100), 0);
     Take();
     EXPECT_GT(MeanOf(2), 1.5 * MeanOf(0));
 }

@@ -33,7 +33,10 @@ int GainFactor(CDevice &camera, uint32_t mode, uint32_t value)
         const auto gain = Awake(camera).Chip().FindGain(channel, value);
         Require(gain.has_value());
         gains.*channels[channel] = *gain;
-        camera.Sensor().SetHardwareGain(gains);
+        camera.Change([&] {
+            if (channel == VX_GAIN_MASTER) camera.automatics.EndGain();
+            camera.Sensor().SetHardwareGain(gains);
+        });
         return FactorOf(camera, channel, *gain);
     }
     Fail(error::invalidParameter);
@@ -116,12 +119,13 @@ int vx_SetHardwareGain(uint32_t handle, int32_t master, int32_t red, int32_t gre
         Gains gains = sensor.GetHardwareGains();
         for (size_t channel = 0; channel < std::size(wishes); channel++)
             if (wishes[channel] != VX_KEEP) gains.*channels[channel] = wishes[channel];
-        const auto before = camera.automatics.GetSettings();
-        if (master == automaticMaster)
-            camera.automatics.SwitchGain(true);
-        else if (master != VX_KEEP)
-            camera.automatics.Edit([](auto &next) { next.brightness.gain = false; });
-        ChangeOrUndo([&] { sensor.SetHardwareGain(gains); }, [&] { camera.automatics.Apply(before); });
+        camera.Change([&] {
+            if (master == automaticMaster)
+                camera.automatics.SwitchGain(true);
+            else if (master != VX_KEEP)
+                camera.automatics.EndGain();
+            sensor.SetHardwareGain(gains);
+        });
         return {};
     });
 }

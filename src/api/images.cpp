@@ -104,7 +104,9 @@ int vx_AddSeqBuf(uint32_t handle, int32_t id)
         CheckNotOnDisplay(camera, id);
         const bool live = camera.capture.StopForChange();
         camera.images.AddToSequence(id);
-        if (live) camera.capture.CaptureVideo(CCaptureEngine::noWait);
+        if (!live) return;
+        camera.images.Rewind();
+        camera.capture.ContinueLive();
     });
 }
 

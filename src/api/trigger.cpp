@@ -28,23 +28,20 @@ void HasFramesPerTrigger(CDevice &camera, uint32_t &value)
 void GetFramesPerTriggerRange(CDevice &camera, VxTriggerRange &range)
 {
     Require(camera.capture.Facts().framesPerTrigger, error::notSupported);
-    const uint32_t least = camera.capture.LeastFramesPerTrigger();
+    const uint32_t least = camera.capture.GetChosenTrigger().LeastFrames();
     range = {least, CCaptureEngine::mostFramesPerTrigger, 1, least, 0};
 }
 
 void GetFramesPerTrigger(CDevice &camera, uint32_t &value)
 {
     Require(camera.capture.Facts().framesPerTrigger, error::notSupported);
-    value = camera.capture.GetFramesPerTrigger();
+    value = camera.capture.GetChosenTrigger().Frames();
 }
 
 void SetFramesPerTrigger(CDevice &camera, uint32_t &value)
 {
     CheckWholeFrames(camera);
-    camera.Change([&] {
-        camera.capture.SetFramesPerTrigger(value);
-        camera.Sensor().SetTrigger(camera.capture.IsTriggerModeSet());
-    });
+    camera.capture.SetFramesPerTrigger(value);
 }
 
 using Prescalers = TriggerInput::Prescalers;
@@ -129,8 +126,7 @@ constexpr Command debounceCommands[] = {
 int vx_SetExternalTrigger(uint32_t handle, int32_t mode)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
-        const uint32_t before = camera.capture.GetTriggerMode();
-        if (mode == VX_ASK) return Value(ToldTriggerMode(before));
+        if (mode == VX_ASK) return Value(ToldTriggerMode(camera.capture.GetChosenTrigger().mode));
         if (mode == VX_TRIGGER_ASK_SUPPORTED)
             return Value(static_cast<int>(camera.GetBoardFacts().TriggerModes() &
                                           camera.Sensor().Chip().Row().triggerModes));
@@ -139,8 +135,6 @@ int vx_SetExternalTrigger(uint32_t handle, int32_t mode)
         const sensor::Sensor &chip = camera.Sensor().Chip();
         Require(chip.GoesWith(chip.Current().partial, static_cast<uint32_t>(mode)), error::notSupported);
         camera.capture.SetTriggerMode(static_cast<uint32_t>(mode));
-        ChangeOrUndo([&] { camera.Sensor().SetTrigger(camera.capture.IsTriggerModeSet()); },
-                     [&] { camera.capture.SetTriggerMode(before); });
         return {};
     });
 }
@@ -173,7 +167,7 @@ int vx_SetTriggerDelay(uint32_t handle, uint32_t delay)
         case VX_TRIGGER_ASK_DELAY_STEP:
             return Value(1);
         }
-        Require(camera.Sensor().Chip().TakesTriggerDelay(), error::notSupported);
+        Require(delay == 0 || camera.Sensor().Chip().TakesTriggerDelay(), error::notSupported);
         camera.capture.SetTriggerDelay(delay);
         return {};
     });
@@ -209,7 +203,7 @@ int vx_SetGlobalShutter(uint32_t handle, uint32_t mode)
                                    : error::notSupportedByCamera);
         Require(!camera.Sensor().IsStandby(), error::standby);
         Require(supported, error::notSupportedByCamera);
-        camera.Sensor().Set(prop, mode);
+        camera.Change([&] { camera.Sensor().Set(prop, mode); }); // it may end the trigger's delay
         return {};
     });
 }

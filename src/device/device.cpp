@@ -32,6 +32,7 @@ CDevice::CDevice(const CCameraList::Camera &camera)
     sensor = std::make_unique<CSensorBase>(*owner, status.sensorId);
     automatics.Attach(*sensor);
     capture.flash.onChange = [this] { sensor->OnStrobe(); };
+    capture.onTrigger = [this] { sensor->SetTrigger(capture.IsTriggerModeSet()); };
     SetUpLines();
     SetUpColorCorrection();
     SetUpCapture();
@@ -155,9 +156,7 @@ void CDevice::SetCameraStandby(bool on)
         Require(chip.GoesWith(chip.Current().partial, VX_TRIGGER_OFF), error::notSupported);
         capture.StopCapture();
         sequencer.SwitchOff();
-        const uint32_t trigger = capture.GetTriggerMode();
         capture.SetTriggerMode(VX_TRIGGER_OFF);
-        ChangeOrUndo([this] { Sensor().SetTrigger(false); }, [&] { capture.SetTriggerMode(trigger); });
     }
     Sensor().SetCameraStandby(on);
 }
@@ -192,9 +191,8 @@ void CDevice::FollowStatus()
     const sensor::BoardFacts facts = ReadLinkFacts();
     if (LinkOf(facts) == LinkOf(owner->Facts())) return;
     const Settings kept = GetSettings();
-    const bool live = capture.StopForChange();
+    const sensor::Board::LivePause still(*owner);
     SetUpWith(facts, kept);
-    if (live) capture.ContinueLive();
 }
 
 // If the settings can't be had with these facts, the old ones stay.

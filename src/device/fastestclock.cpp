@@ -96,27 +96,26 @@ FastestClock FindFastestClock(CDevice &camera, const ClockSearch &search)
 {
     CSensorBase &sensor = camera.Sensor();
     CDevice::Settings settings = camera.GetSettings();
-    const bool live = camera.capture.StopForChange();
     const auto finish = [&] {
         camera.capture.StopCapture();
         camera.Apply(settings);
-        if (live) camera.capture.ContinueLive();
     };
 
     FastestClock found{};
-    ChangeOrUndo(
-        [&] {
-            if (search.testImage)
-                Require(CodeOf([&] { sensor.SetSensorTestImage(1, 0); }) == error::none, error::notSupported);
-            const auto [width, height] = sensor.GetAoiLimits().most;
-            if (search.wholeSensor && !sensor.GetAoiList().active) sensor.SetAoi(RectOf(0, 0, width, height));
-            const uint32_t mhz = Search(camera, search);
-            camera.capture.StopCapture();
-            sensor.SetPixelClock(mhz);
-            found = {sensor.Chip().PixelClock(), 1 / sensor.Chip().FrameTimes().min};
-        },
-        finish);
-    settings.sensor.clockMHz = found.mhz;
-    finish();
+    const auto find = [&] {
+        if (search.testImage)
+            Require(CodeOf([&] { sensor.SetSensorTestImage(1, 0); }) == error::none, error::notSupported);
+        const auto [width, height] = sensor.GetAoiLimits().most;
+        if (search.wholeSensor && !sensor.GetAoiList().active) sensor.SetAoi(RectOf(0, 0, width, height));
+        const uint32_t mhz = Search(camera, search);
+        camera.capture.StopCapture();
+        sensor.SetPixelClock(mhz);
+        found = {sensor.Chip().PixelClock(), 1 / sensor.Chip().FrameTimes().min};
+    };
+    camera.WhileStill([&] {
+        ChangeOrUndo(find, finish);
+        settings.sensor.clockMHz = found.mhz;
+        finish();
+    });
     return found;
 }

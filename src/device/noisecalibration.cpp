@@ -63,8 +63,9 @@ void CalibrateColumnNoise(CDevice &camera, bool forced)
     Require(forced || !(noise::FlagsOf(camera.driver, noise::Table::Measured).value_or(0) & noise::forced),
             error::notSupported);
 
+    const bool live = camera.capture.IsLiveRunning();
+    camera.capture.StopCapture(); // for good: the frames that are measured wait for no trigger
     const CDevice::Settings before = camera.GetSettings();
-    const bool live = camera.capture.StopForChange();
     const auto finish = [&](const CDevice::Settings &settings) {
         camera.capture.StopCapture();
         camera.capture.SetScreen(

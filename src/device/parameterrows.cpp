@@ -471,8 +471,7 @@ void ApplyParameters(CDevice &camera, ParameterSet set)
     const bool inArea = set.peakArea.width && set.peakArea.height;
     set.automatics.peakWhite.area = inArea ? std::optional(RectOf(set.peakArea)) : std::nullopt;
     set.automatics.balance.type = static_cast<autocontrol::CAutoWBCtrl::Type>(set.balanceType);
-    const bool followsLevel = set.capture.triggerMode & (VX_TRIGGER_WHILE_LOW | VX_TRIGGER_WHILE_HIGH);
-    const bool counts = camera.capture.Facts().framesPerTrigger && (set.burst || followsLevel);
+    const bool counts = camera.capture.Facts().framesPerTrigger && set.burst;
     set.capture.framesPerTrigger = counts ? std::optional(set.burst) : std::nullopt;
 
     renderer::ColorModeList modes = camera.GetColorModes();

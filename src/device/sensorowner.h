@@ -49,6 +49,10 @@ public:
     {
         capture.SetTriggerTimes(times.lead, times.readout);
     }
+    void EndTriggerDelay() override
+    {
+        if (capture.GetTriggerDelay()) capture.SetTriggerDelay(0);
+    }
     uint32_t ReadLogic(uint32_t area, uint32_t address) override
     {
         return ::ReadLogic(deviceId(), area, address);
@@ -86,7 +90,7 @@ public:
     void LetFramesGoOn(bool inLivePause) override
     {
         if (!inLivePause || pauses > 1 || !restart) return capture.ResumeStalled();
-        capture.CaptureVideo(VX_DONT_WAIT, false);
+        capture.GoOnLive();
         restart = false;
     }
     void AskSharpness(const Rect &part, uint32_t wait, std::function<void(int32_t)> take) override

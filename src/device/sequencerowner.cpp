@@ -94,8 +94,8 @@ uint32_t SequencerOwner::SequencedFeatures() const
 bool SequencerOwner::IsReady() const
 {
     const sensor::Setup &now = camera.Sensor().Chip().Current();
-    return camera.capture.IsTriggerModeSet() && !now.partial && !now.areas.active && !now.scaler &&
-           !now.turns;
+    return camera.capture.IsTriggerModeSet() && camera.capture.GetChosenTrigger().mode && !now.partial &&
+           !now.areas.active && !now.scaler && !now.turns;
 }
 
 Value SequencerOwner::Get(Feature feature)

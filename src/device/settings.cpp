@@ -2,15 +2,6 @@
 // ForEachPart.
 #include "device/device.h"
 
-namespace {
-
-bool IsTriggered(const CDevice::Settings &settings)
-{
-    return (settings.capture.triggerMode & ~VX_TRIGGER_LIVE) != VX_TRIGGER_OFF;
-}
-
-} // namespace
-
 // In the order of applying: a part may rely on the settings of those before it. Behind a part stands what
 // brings the others into line with it.
 template <class Self, class Visit> void CDevice::ForEachPart(Self &self, Visit visit)
@@ -48,7 +39,7 @@ CDevice::Settings CDevice::GetSettings() const
 void CDevice::Apply(Settings next)
 {
     Require(Sensor().Chip().GoesWith(next.sensor.partial, next.capture.triggerMode), error::notSupported);
-    next.sensor.triggered = IsTriggered(next);
+    next.sensor.triggered = capture.IsTriggeredWith(next.capture);
     next.SettleLines();
     Change([&] { Write(next, Parts::Changed); });
 }
@@ -57,7 +48,7 @@ void CDevice::Replace(Settings next)
 {
     sequencer.SwitchOff();
     const Settings now = GetSettings();
-    next.sensor.triggered = IsTriggered(next);
+    next.sensor.triggered = capture.IsTriggeredWith(next.capture);
     // The sensor need not work out again what follows from the same settings. But the defaults hold also for
     // what only its family knows of.
     if (next.sensor != defaults.sensor && static_cast<const sensor::Setup &>(next.sensor) == now.sensor)

@@ -99,6 +99,15 @@ void AutoControl::SwitchGain(bool on)
     });
 }
 
+// A sensor that regulates gain and exposure as one would lose its exposure, too.
+void AutoControl::EndGain()
+{
+    Require(!(RunningInSensor() & Automatics::autoBoth), error::notSupported);
+    if (RunningInSensor() & Automatics::autoGain)
+        Sensor().GetAutomatics()->Switch(Automatics::autoGain, false);
+    Edit([](Settings &next) { next.brightness.gain = false; });
+}
+
 void AutoControl::HoldGain(bool held)
 {
     if (held == settings.heldGain.has_value()) return;

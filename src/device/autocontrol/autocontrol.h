@@ -44,6 +44,7 @@ public:
     void SwitchExposure(bool on);
     void SwitchFrameRate(bool on);
     void SwitchInSensor(sensor::Automatics::Function function, bool on);
+    void EndGain(); // for a master gain by hand, also in the sensor
     void HoldGain(bool held);
     void CheckPeakWhite() const;
     void SwitchPeakWhite(uint32_t mode);

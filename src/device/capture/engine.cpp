@@ -95,6 +95,7 @@ void CCaptureEngine::FreezeVideo(int32_t wait, const Step &before, const Step &a
     // A live picture gives way; a frame that was asked for before has to come first.
     Require(!control.IsRunning() || frames.HasFrameSince(request), error::captureRunning);
     CheckImage();
+    TakeWaitingTrigger();
     if (cameraImages.AreKept()) wait = noWait;
     if (before) before();
     Begin(static_cast<uint32_t>(wait), true);
@@ -105,12 +106,14 @@ void CCaptureEngine::FreezeVideo(int32_t wait, const Step &before, const Step &a
     Require(code == error::none, code);
 }
 
-void CCaptureEngine::CaptureVideo(uint32_t wait, bool checkSequence)
+void CCaptureEngine::CaptureVideo(uint32_t wait, bool anew)
 {
     Require(wait <= longestWait);
     Require(!control.IsRunning(), error::captureRunning);
-    Require(!IsTriggerModeSet() || (liveWithTrigger && facts.triggeredLive), error::triggerActive);
-    if (checkSequence) {
+    if (anew) TakeWaitingTrigger();
+    const bool live = trigger.mode & VX_TRIGGER_LIVE;
+    Require(!IsTriggerModeSet() || (live && facts.triggeredLive), error::triggerActive);
+    if (anew) {
         CheckImage();
         images.Rewind();
     }
@@ -153,9 +156,16 @@ void CCaptureEngine::Steal(uint32_t colorMode, bool wait)
     Require(code == error::none, code);
 }
 
+// If chip or driver refuse the trigger that waits, the next capture tells of it.
 void CCaptureEngine::StopCapture()
 {
     continues = false;
+    Halt();
+    CodeOf([this] { TakeWaitingTrigger(); });
+}
+
+void CCaptureEngine::Halt()
+{
     Require(initialized || control.IsInterrupted(), error::unspecified);
     control.Stop();
     frames.Discard();
@@ -184,9 +194,7 @@ void CCaptureEngine::CheckImage() const
 void CCaptureEngine::RestartLive()
 {
     restarting = false;
-    if (!control.IsLive()) return;
-    StopCapture();
-    ContinueLive();
+    if (control.IsLive() && StopForChange()) ContinueLive();
 }
 
 bool CCaptureEngine::StopForChange()
@@ -194,13 +202,22 @@ bool CCaptureEngine::StopForChange()
     const bool live = control.IsLive();
     if (!live && !control.IsRunning()) return false;
     Require(!control.IsInterrupted(), error::noCamera);
-    StopCapture();
+    Halt();
+    pausing |= live;
     return live;
+}
+
+void CCaptureEngine::GoOnLive()
+{
+    CaptureVideo(noWait, false);
+    pausing = false;
 }
 
 void CCaptureEngine::ContinueLive() noexcept
 {
-    CodeOf([this] { CaptureVideo(noWait, false); });
+    const KEM_RETURN_CODE code = CodeOf([this] { GoOnLive(); });
+    pausing = false;
+    if (code != error::none && !continues) CodeOf([this] { TakeWaitingTrigger(); });
 }
 
 void CCaptureEngine::OnStatus(devicedriver::entry::Name name)
@@ -387,9 +404,9 @@ void CCaptureEngine::LayOut()
 
 CCaptureEngine::Settings CCaptureEngine::GetSettings() const
 {
-    return {.triggerMode = GetTriggerMode(),
+    return {.triggerMode = GetChosenTrigger().mode,
             .triggerDelay = GetTriggerDelay(),
-            .framesPerTrigger = framesPerTriggerSet ? std::optional(GetFramesPerTrigger()) : std::nullopt,
+            .framesPerTrigger = GetChosenTrigger().frames,
             .userTimeout = rules.user,
             .backlogLimit = frames.backlogLimit,
             .room = GetRoom(),

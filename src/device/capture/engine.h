@@ -43,11 +43,12 @@ public:
     // for one that stays in the camera they never wait.
     using Step = std::function<void()>; // of a sensor that has to be told: before the request, and after it
     void FreezeVideo(int32_t wait, const Step &before = {}, const Step &after = {});
-    void CaptureVideo(uint32_t wait, bool checkSequence = true);
+    void CaptureVideo(uint32_t wait) { CaptureVideo(wait, true); }
     // For changes during which no capture may run: tells whether it was live and has to continue afterwards.
     // Fails while the camera is gone; live capture continues when that is back.
     bool StopForChange();
-    void ContinueLive() noexcept; // after a stop, into the next image of the ring
+    void GoOnLive();              // after a stop, into the next image of the ring
+    void ContinueLive() noexcept; // the same; if it fails, the live picture has ended
     void StopCapture();           // afterwards no frame is delivered any more
     // Between them no frame is transferred, so that the sensor can be reprogrammed. Pairs nest.
     void SuspendCapture() { control.Suspend(); }
@@ -89,18 +90,30 @@ public:
     // Meanwhile: the next frame is converted into the first free image of the ring, too.
     void Steal(uint32_t colorMode, bool wait);
 
-    // Trigger, in the application's mode numbers.
+    // Trigger, in the application's mode numbers. A live picture keeps the one that it began with: another
+    // that is chosen meanwhile waits until it has ended for good, also over a pause or while the camera is
+    // away.
+    struct Trigger {
+        uint32_t mode = VX_TRIGGER_OFF;      // with VX_TRIGGER_LIVE
+        std::optional<uint32_t> frames = {}; // that it starts; none: as the mode has it
+        bool operator==(const Trigger &) const = default;
+
+        bool FollowsLevel() const { return mode & (VX_TRIGGER_WHILE_LOW | VX_TRIGGER_WHILE_HIGH); }
+        uint32_t LeastFrames() const { return FollowsLevel() ? 0 : 1; } // 0: as long as the input is active
+        uint32_t Frames() const { return frames.value_or(LeastFrames()); }
+    };
     void SetTriggerMode(uint32_t mode);
-    uint32_t GetTriggerMode() const; // as it was set: with VX_TRIGGER_LIVE
+    const Trigger &GetChosenTrigger() const { return waiting ? *waiting : trigger; }
+    uint32_t GetTriggerMode() const { return trigger.mode; } // in force, as the next
     bool IsTriggerModeSet() const { return control.TriggerCode() != 0; }
-    void ForceTrigger(); // any thread
+    std::function<void()> onTrigger; // another is in force; the sensor may refuse it
+    void ForceTrigger();             // any thread
     static constexpr uint32_t shortestDelay = 15, longestDelay = 4'000'000;
     void SetTriggerDelay(uint32_t delay); // µs; 0: none
     uint32_t GetTriggerDelay() const { return control.Configuration().triggerDelay; }
     static constexpr uint32_t mostFramesPerTrigger = 1023;
-    void SetFramesPerTrigger(uint32_t count);
+    void SetFramesPerTrigger(uint32_t count); // of the chosen one
     uint32_t GetFramesPerTrigger() const { return control.Configuration().framesPerTrigger; }
-    uint32_t LeastFramesPerTrigger() const;
 
     // Other words of the driver's configuration.
     void SetTriggerTimes(uint32_t lead, uint32_t readout); // µs; the second goes out with the time-outs
@@ -147,6 +160,7 @@ public:
     };
     Settings GetSettings() const;
     void Apply(const Settings &next);
+    bool IsTriggeredWith(const Settings &next) const; // once they are applied
 
 private:
     void TakeSlotsBack() override { frames.TakeSlotsBack(); }
@@ -165,7 +179,15 @@ private:
     };
 
     void Write(const Settings &next);
+    bool Waits(const Trigger &next) const;
+    void CheckTrigger(const Trigger &next) const;
     void WriteTrigger(const Settings &next);
+    void PutInForce(const Trigger &next);
+    void SwitchTrigger(Trigger next);
+    void ChooseTrigger(const Trigger &next);
+    void TakeWaitingTrigger();
+    void Halt();
+    void CaptureVideo(uint32_t wait, bool anew);
     void Begin(uint32_t wait, bool single);
     KEM_RETURN_CODE Await(uint32_t wait);
     void CheckImage() const;
@@ -188,7 +210,9 @@ private:
     std::optional<Room> room; // none before the first set-up
     uint32_t request = 0;     // the last start
     CapEng::TimeoutRules rules;
-    bool liveWithTrigger = false, framesPerTriggerSet = false;
+    Trigger trigger;                // in force
+    std::optional<Trigger> waiting; // the chosen one, until the live picture has ended
+    bool pausing = false;           // that does, for a change
     std::array<bool, 2> absolutePosition{};
 
 public:

@@ -21,62 +21,103 @@ constexpr TriggerRow triggers[] = {
 
 constexpr uint32_t globalShutterFlag = 0x10000;
 
-// Frames for as long as the input is active: their number is not limited then.
-constexpr bool FollowsLevel(uint32_t code) { return code == 0x109 || code == 0x209; }
-
 } // namespace
 
-void CCaptureEngine::SetTriggerMode(uint32_t mode)
+// ---- The trigger in force, and one that waits
+
+static CCaptureEngine::Trigger TriggerOf(uint32_t mode, std::optional<uint32_t> frames)
 {
-    const auto row = std::ranges::find(triggers, mode & VX_TRIGGER_KIND, &TriggerRow::mode);
-    Require(row != std::end(triggers));
-    Require(!(row->mode & ~facts.triggerModes), error::notSupported);
-    control.Configure([&](CaptureConfiguration &next) {
-        next.trigger = (next.trigger & ~triggerCodeMask) | row->code;
-        if (!facts.framesPerTrigger) return;
-        if (FollowsLevel(row->code)) {
-            if (!framesPerTriggerSet) next.framesPerTrigger = 0;
-            framesPerTriggerSet = true;
-        } else if (next.framesPerTrigger == 0) {
-            next.framesPerTrigger = 1;
-            framesPerTriggerSet = false;
-        }
+    CCaptureEngine::Trigger trigger{mode & (VX_TRIGGER_KIND | VX_TRIGGER_LIVE), frames};
+    if (trigger.FollowsLevel()) trigger.mode |= VX_TRIGGER_LIVE; // always
+    if (!(mode & VX_TRIGGER_KIND)) trigger.mode = VX_TRIGGER_OFF;
+    return trigger;
+}
+
+bool CCaptureEngine::Waits(const Trigger &next) const
+{
+    return next.mode != trigger.mode && (pausing || IsLiveRunning());
+}
+
+bool CCaptureEngine::IsTriggeredWith(const Settings &next) const
+{
+    const Trigger wanted = TriggerOf(next.triggerMode, next.framesPerTrigger);
+    return (wanted == waiting || Waits(wanted) ? trigger : wanted).mode != VX_TRIGGER_OFF;
+}
+
+void CCaptureEngine::CheckTrigger(const Trigger &next) const
+{
+    const uint32_t kind = next.mode & VX_TRIGGER_KIND;
+    Require(std::ranges::count(triggers, kind, &TriggerRow::mode) != 0);
+    Require(!(kind & ~facts.triggerModes), error::notSupported);
+    Require(!next.frames || facts.framesPerTrigger, error::notSupported);
+    Require(next.Frames() >= next.LeastFrames() && next.Frames() <= mostFramesPerTrigger);
+}
+
+void CCaptureEngine::PutInForce(const Trigger &next)
+{
+    const auto row = std::ranges::find(triggers, next.mode & VX_TRIGGER_KIND, &TriggerRow::mode);
+    control.Configure([&](CaptureConfiguration &wanted) {
+        wanted.trigger = (wanted.trigger & ~triggerCodeMask) | row->code;
+        wanted.framesPerTrigger = facts.framesPerTrigger ? next.Frames() : 1;
     });
-    liveWithTrigger = row->mode != VX_TRIGGER_OFF && ((mode & VX_TRIGGER_LIVE) || FollowsLevel(row->code));
+    trigger = next;
+    waiting.reset();
 }
 
-uint32_t CCaptureEngine::GetTriggerMode() const
-{
-    const auto row = std::ranges::find(triggers, control.TriggerCode(), &TriggerRow::code);
-    return liveWithTrigger ? row->mode | VX_TRIGGER_LIVE : row->mode;
-}
-
-uint32_t CCaptureEngine::LeastFramesPerTrigger() const { return FollowsLevel(control.TriggerCode()) ? 0 : 1; }
-
+// One that waits already goes on waiting, also while a camera that came back is set up.
 void CCaptureEngine::WriteTrigger(const Settings &next)
 {
-    const auto setCount = [this](std::optional<uint32_t> count) {
-        control.Configure([=](CaptureConfiguration &wanted) { wanted.framesPerTrigger = count.value_or(1); });
-        framesPerTriggerSet = count.has_value();
-    };
     const uint32_t delay = next.triggerDelay;
     Require(delay == 0 || (delay >= shortestDelay && delay <= longestDelay));
     control.Configure([=](CaptureConfiguration &wanted) { wanted.triggerDelay = delay; });
-    setCount({});
-    SetTriggerMode(next.triggerMode); // brings its own count
-    if (const auto count = next.framesPerTrigger) {
-        Require(facts.framesPerTrigger, error::notSupported);
-        Require(*count >= LeastFramesPerTrigger() && *count <= mostFramesPerTrigger);
-        setCount(count);
-    }
+    const Trigger wanted = TriggerOf(next.triggerMode, next.framesPerTrigger);
+    CheckTrigger(wanted);
+    if (wanted == waiting) return;
+    if (Waits(wanted))
+        waiting = wanted;
+    else
+        PutInForce(wanted);
 }
 
-void CCaptureEngine::SetFramesPerTrigger(uint32_t count)
+// In driver and chip.
+void CCaptureEngine::SwitchTrigger(Trigger next)
 {
-    Settings next = GetSettings();
-    next.framesPerTrigger = count;
-    Apply(next);
+    const auto before = std::pair(trigger, waiting);
+    ChangeOrUndo(
+        [&] {
+            PutInForce(next);
+            if (onTrigger) onTrigger();
+        },
+        [&] {
+            PutInForce(before.first);
+            waiting = before.second;
+        });
 }
+
+void CCaptureEngine::ChooseTrigger(const Trigger &next)
+{
+    CheckTrigger(next);
+    if (Waits(next))
+        waiting = next;
+    else
+        SwitchTrigger(next);
+}
+
+void CCaptureEngine::TakeWaitingTrigger()
+{
+    if (!waiting || pausing || control.IsInterrupted()) return;
+    Halt();
+    SwitchTrigger(*waiting);
+}
+
+void CCaptureEngine::SetTriggerMode(uint32_t mode)
+{
+    Trigger next = TriggerOf(mode, GetChosenTrigger().frames);
+    if (next.frames < next.LeastFrames()) next.frames.reset();
+    ChooseTrigger(next);
+}
+
+void CCaptureEngine::SetFramesPerTrigger(uint32_t count) { ChooseTrigger({GetChosenTrigger().mode, count}); }
 
 void CCaptureEngine::SetTriggerDelay(uint32_t delay)
 {

@@ -31,4 +31,11 @@ struct LineTiming {
 bool UsesSafeTiming();  // TimingLevel: with more blanking
 bool IsClockUnlocked(); // UnlockMaxPclk: above what a chip is made for
 
+// The share that a value has of the greatest one, for when that changes. Values are rounded; so a share stays
+// for as long as it leads to the value, or else many changes would add up.
+inline void KeepShare(double &share, double value, double greatest, const auto &rounded)
+{
+    if (rounded(share * greatest) != value) share = value / greatest;
+}
+
 } // namespace sensor

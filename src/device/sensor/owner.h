@@ -29,6 +29,7 @@ public:
     virtual void SetPicture(const Picture &picture) = 0;
     virtual bool TakesPlainTriggers() const = 0; // one frame for each signal, as it comes
     virtual void SetTriggerTimes(const TriggerTimes &) {}
+    virtual void EndTriggerDelay() {}             // the sensor takes none at present
     virtual void SetMirror(uint32_t effects) = 0; // that the sensor leaves to the conversion
     virtual void SetTiming(double exposureMs, double framesPerSecond) = 0; // for time-outs
     virtual void SetLeastTimeout(uint32_t /*ms*/) {}                       // with the next timing

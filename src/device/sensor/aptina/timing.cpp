@@ -190,7 +190,10 @@ Flash AptinaSensor::GlobalFlash() const
     Flash flash;
     const auto readout = static_cast<uint32_t>(aoi.Height() * line);
     const auto exposure = static_cast<uint32_t>(1000 * state.exposure);
-    if (extended && readout <= exposure) flash = {static_cast<int32_t>(readout), exposure - readout};
+    if (state.triggered && Is(Prop::GlobalShutter))
+        flash.duration = exposure;
+    else if (extended && readout <= exposure)
+        flash = {static_cast<int32_t>(readout), exposure - readout};
     if (mipi || !state.triggered) return flash;
 
     // A curve through measured delays.

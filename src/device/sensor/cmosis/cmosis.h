@@ -59,8 +59,9 @@ struct CmosisState {
     // As it was last worked out. Frame rate and exposure keep their shares when their ranges move.
     struct Timing {
         uint32_t clockMHz = 0;
-        double frameRate = 0, shortestFrame = 0;  // s
-        double exposure = 0, longestExposure = 0; // ms
+        double shortestFrame = 0; // s
+        double frameRate = 0, rateShare = 0;
+        double exposure = 0, exposureShare = 0; // ms
         bool operator==(const Timing &) const = default;
     } settled;
     bool operator==(const CmosisState &) const = default;

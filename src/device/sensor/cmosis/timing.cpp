@@ -1,5 +1,6 @@
 // Pixel clocks of a CMOSIS sensor, and the timing of its frames.
 #include "device/sensor/cmosis/cmosis.h"
+#include "device/sensor/linetiming.h"
 #include "formats/formats.h"
 #include <cmath>
 
@@ -163,18 +164,27 @@ void CmosisSensor::Settle()
 {
     CheckWindows();
     Require(board.Facts().Has(feature::colorGains) || state.gains == StandardGains(), error::notSupported);
-    const CmosisState::Timing before = state.settled;
+    CmosisState::Timing &settled = state.settled;
     const Range times = FrameTimes();
-    const bool kept = state.frameRate == before.frameRate;
-    if (kept) state.frameRate *= before.shortestFrame / times.min;
-    state.frameRate = std::clamp(state.frameRate, 1 / times.max, 1 / times.min);
+    const double fastest = 1 / times.min;
+    const auto possible = [&](double fps) { return std::clamp(fps, 1 / times.max, fastest); };
+    const bool kept = state.frameRate == settled.frameRate;
+    if (kept && times.min != settled.shortestFrame) state.frameRate = settled.rateShare * fastest;
+    state.frameRate = possible(state.frameRate);
+    KeepShare(settled.rateShare, state.frameRate, fastest, possible);
 
     const Range exposures = Exposures();
-    if (kept && state.clockMHz != before.clockMHz && state.exposure == before.exposure)
-        state.exposure *= exposures.max / before.longestExposure;
-    const double wish = state.exposure > 0 ? state.exposure : exposures.max;
-    state.exposure = ToMs(ToUnits(std::clamp(wish, exposures.min, exposures.max)));
-    state.settled = {state.clockMHz, state.frameRate, times.min, state.exposure, exposures.max};
+    const auto whole = [&](double ms) {
+        return ToMs(ToUnits(std::clamp(ms > 0 ? ms : exposures.max, exposures.min, exposures.max)));
+    };
+    if (kept && state.clockMHz != settled.clockMHz && state.exposure == settled.exposure)
+        state.exposure = settled.exposureShare * exposures.max;
+    state.exposure = whole(state.exposure);
+    KeepShare(settled.exposureShare, state.exposure, exposures.max, whole);
+    settled.clockMHz = state.clockMHz;
+    settled.shortestFrame = times.min;
+    settled.frameRate = state.frameRate;
+    settled.exposure = state.exposure;
 }
 
 // What the board counts between the end of a frame's overhead and the next exposure.

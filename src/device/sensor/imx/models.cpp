@@ -18,7 +18,7 @@ constexpr RegisterMap map1{
     .window = {.at = {0x301, 0x303, 0x305, 0x307}, .count = 4, .stride = 9, .enable = 0x300,
                .enableStride = 9},
     .test = {.mode = 0x43D, .values = {{0x447, 0x1F}, {0x449, 0x1F}, {0x43E, 0x0F}, {0x440, 0x0F}}},
-    .timerLines = 0,
+    .timerLines = 0, .flashLeads = true,
 };
 
 constexpr RegisterMap map2{
@@ -30,6 +30,7 @@ constexpr RegisterMap map2{
                .enablesPerRegister = 4, .left = 4},
     .cropsOnBoard = true,
     .test = {.mode = 0x438, .values = {{0x444, 0x1F}, {0x446, 0x1F}, {0x439, 0x1F}, {0x43C, 0x0F}}},
+    .flashLags = true,
 };
 
 constexpr RegisterMap map273 = [] {

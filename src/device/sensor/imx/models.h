@@ -64,6 +64,9 @@ struct RegisterMap {
     std::span<const Register> globalReset = {}, rollingReset = {}; // of a rolling shutter
     uint8_t settleMs = 10;
     uint8_t timerLines = 25; // that the board adds to a triggered frame
+    // A flash for all lines: it begins earlier on boards with a flash that leads, or later, without a
+    // trigger, on the newer network boards.
+    bool flashLeads = false, flashLags = false;
 };
 
 // ---- Pixel clocks

@@ -231,7 +231,7 @@ void ImxSensor::Settle()
     if (!Is(Prop::LongExposure)) expose();
 
     // A triggered rolling shutter exposes and then waits for the next trigger.
-    const int exposed = std::max(timing.exposure + row.free.lines, ReadoutLines());
+    const int exposed = std::max(timing.exposure + row.free.lines, ReadoutLines() + map.window.extraLines);
     timing.frame = model.globalShutter || !IsTriggered() ? timing.period : exposed;
     timing.shutter = timing.frame - timing.exposure - row.lateLines;
 }
@@ -282,8 +282,9 @@ Flash ImxSensor::GlobalFlash() const
     }
     double offset =
         IsTriggered() ? row.flashLines * line : (std::max<double>(timing.shutter - 22, 0) - 0.5) * line;
-    if (!IsTriggered() && facts.Kind().newerNetwork) offset += 8.6146 * line;
-    if (!facts.Kind().flashLeads) return flash(0, exposure, offset);
+    if (map.flashLags && !IsTriggered() && facts.Kind().newerNetwork)
+        offset = std::trunc(offset) + std::trunc(8.6146 * line);
+    if (!map.flashLeads || !facts.Kind().flashLeads) return flash(0, exposure, offset);
     // These boards begin a little earlier, depending on the clock.
     constexpr double early[2][3] = {{0, 20, 30}, {20, 30, 35}};
     const bool twelveBits = state.clock.depth == VX_BIT_DEPTH_12;

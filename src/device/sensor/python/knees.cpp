@@ -94,7 +94,7 @@ void PythonSensor::WriteKnees(RegisterBatch &batch) const
     batch.Put(firstKneeLines, on ? 2 * early : 0);
     batch.Put(secondKneeLines, on && !large ? 2 * std::clamp(linesAfter(second), 2, early - 1) : 0);
 
-    const Ticks ticks = TimerTicks();
+    const Ticks ticks = TimerTicks(state.exposure);
     uint8_t timer = firstKneeTimer;
     for (const auto &[x, used] : {std::pair(first.x, on), std::pair(second.x, second.x > first.x)}) {
         const auto before = static_cast<uint32_t>(x / 100 * ticks.exposure);

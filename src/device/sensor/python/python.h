@@ -144,14 +144,16 @@ private:
 
     // timing.cpp
     void Settle() override;
+    int FrameLinesFor(double fps) const;
+    double WholeExposure(double ms) const; // the nearest that is possible; of 0, the longest
     void SettleFrame();
-    void SettleExposure();
     python::Timing TimingOf(bool longExposure) const;
     python::Timing Timing() const { return TimingOf(Is(Prop::LongExposure)); }
     Range ExposureRange(bool longExposure) const;
     double OverlapThreshold() const;
+    int ExposedLines(double exposure) const;
     std::pair<int, int> HalfLines() const; // of frame and exposure
-    Ticks TimerTicks() const;
+    Ticks TimerTicks(double exposure) const;
     void WriteTiming(RegisterBatch &batch) const;
 
     // areas.cpp

@@ -1,5 +1,6 @@
 // Frame rate and exposure of a PYTHON sensor. The chip counts both in lines; with a trigger the board times
 // them, in µs. The odd numbers are what was measured of the chips.
+#include "device/sensor/linetiming.h"
 #include "device/sensor/python/python.h"
 #include <algorithm>
 #include <cmath>
@@ -17,6 +18,7 @@ enum : uint8_t { exposureTimer = 0, restTimer = 1, prescalerTimer = 6 };
 constexpr int mostLines = 32767, longLine = 64; // the latter: times as long as a usual one
 constexpr double shortestFrame = 1000.0 / 3250, leastLongExposure = 500, mostExposure = 1000; // ms
 constexpr double mostTimed = 4278189.825;
+constexpr double slack = 1e-4; // so that an exposure of whole lines or ticks stays what it is
 
 int Whole(double value) { return static_cast<int>(value); }
 
@@ -141,8 +143,8 @@ Range PythonSensor::ExposureRange(bool longExposure) const
     if (longExposure) max = IsTriggered() ? mostTimed : line * 65535;
     if (!Opts(anyExposure)) {
         const auto cut = [&](double ms) {
-            if (!IsTriggered()) return Whole((ms - offset) / line) * line + offset;
-            return Whole(std::max((ms - Untimed(time)) * 1000, 1.0)) / 1000.0 + Untimed(time);
+            if (!IsTriggered()) return Whole((ms - offset) / line + slack) * line + offset;
+            return Whole(std::max((ms - Untimed(time)) * 1000 + slack, 1.0)) / 1000.0 + Untimed(time);
         };
         max = cut(std::min(max, longExposure ? series.longestExposure : mostExposure));
         min = cut(std::max(min, longExposure ? leastLongExposure : 0));
@@ -166,42 +168,44 @@ void PythonSensor::Settle()
         state.basis,
         {state.clockMHz, {SensorArea().Width(), SensorArea().Height()}, subsampling, bool(state.partial)});
     if (Is(Prop::LongExposure)) {
-        SettleExposure();
+        state.exposure = WholeExposure(state.exposure);
         SettleFrame();
     } else {
         const Range times = FrameTimes();
         const double rates = 1 / times.min - 1 / times.max;
         if (before.mhz && before != state.basis && rates > 0) state.frameRate = state.ratePlace * rates;
         SettleFrame();
-        if (rates > 0) state.ratePlace = state.frameRate / rates;
+        if (rates > 0 && FrameLinesFor(state.ratePlace * rates) != state.frameLines)
+            state.ratePlace = state.frameRate / rates;
         if (before.mhz && before.mhz != state.clockMHz)
             state.exposure = state.exposurePlace * Exposures().max;
-        SettleExposure();
+        state.exposure = WholeExposure(state.exposure);
     }
-    state.exposurePlace = state.exposure / Exposures().max;
+    KeepShare(state.exposurePlace, state.exposure, Exposures().max,
+              [this](double ms) { return WholeExposure(ms); });
     SettleKnees();
+}
+
+int PythonSensor::FrameLinesFor(double fps) const
+{
+    const Range times = FrameTimes();
+    return Timing().LinesOf(std::clamp(1 / fps, times.min, times.max) * 1000 / Readouts());
 }
 
 void PythonSensor::SettleFrame()
 {
-    const python::Timing time = Timing();
-    const Range times = FrameTimes();
-    state.frameLines =
-        time.LinesOf(std::clamp(1 / state.frameRate, times.min, times.max) * 1000 / Readouts());
-    state.frameRate = 1000 / (time.TimeOf(state.frameLines) * Readouts());
+    state.frameLines = FrameLinesFor(state.frameRate);
+    state.frameRate = 1000 / (Timing().TimeOf(state.frameLines) * Readouts());
 }
 
-void PythonSensor::SettleExposure()
+double PythonSensor::WholeExposure(double ms) const
 {
     const python::Timing time = Timing();
     const Range range = Exposures();
-    state.exposure = state.exposure == 0 ? range.max : std::clamp(state.exposure, range.min, range.max);
-    if (IsTriggered()) {
-        const Ticks ticks = TimerTicks();
-        state.exposure = double(ticks.exposure) * ticks.prescaler / 1000 + Untimed(time);
-    } else {
-        state.exposure = HalfLines().second / 2 * time.line + time.exposureOffset;
-    }
+    const double possible = ms == 0 ? range.max : std::clamp(ms, range.min, range.max);
+    if (!IsTriggered()) return ExposedLines(possible) * time.line + time.exposureOffset;
+    const Ticks ticks = TimerTicks(possible);
+    return double(ticks.exposure) * ticks.prescaler / 1000 + Untimed(time);
 }
 
 // ---- What chip and board are told
@@ -216,20 +220,22 @@ double PythonSensor::OverlapThreshold() const
     return Exposures().max - (13 * time.line + time.readout + std::max(time.after, 0.05)) - lines * time.line;
 }
 
-std::pair<int, int> PythonSensor::HalfLines() const
+int PythonSensor::ExposedLines(double exposure) const
 {
     const python::Timing time = Timing();
-    const double exposed =
-        std::clamp<double>((state.exposure - time.exposureOffset) / time.line + 0.5, 0, mostLines);
-    const bool overlaps = !IsTriggered() && state.exposure > OverlapThreshold();
-    return {2 * state.frameLines - overlaps, 2 * Whole(exposed)};
+    return Whole(std::clamp<double>((exposure - time.exposureOffset) / time.line + 0.5, 0, mostLines));
 }
 
-PythonSensor::Ticks PythonSensor::TimerTicks() const
+std::pair<int, int> PythonSensor::HalfLines() const
 {
-    constexpr double slack = 1e-4; // so that an exposure of whole ticks stays what it is
+    const bool overlaps = !IsTriggered() && state.exposure > OverlapThreshold();
+    return {2 * state.frameLines - overlaps, 2 * ExposedLines(state.exposure)};
+}
+
+PythonSensor::Ticks PythonSensor::TimerTicks(double exposure) const
+{
     const python::Timing time = Timing();
-    const double exposed = std::max(std::trunc((state.exposure - Untimed(time)) * 1000 + slack), 1.0);
+    const double exposed = std::max(std::trunc((exposure - Untimed(time)) * 1000 + slack), 1.0);
     const double frame = 1e6 / state.frameRate - (time.after - time.before) * 1000;
     const double rest = Is(Prop::LongExposure) ? 1 : std::max(frame - exposed, 1.0) / Readouts();
     const uint32_t prescaler = static_cast<uint32_t>(std::max(exposed, rest) / 0x1000000) + 1;
@@ -243,7 +249,7 @@ void PythonSensor::WriteTiming(RegisterBatch &batch) const
     batch.Put(rowLengthRegister, Timing().rowLength / 2);
     batch.Put(exposureRegister, exposure);
     batch.Put(frameRegister, frame);
-    const Ticks ticks = TimerTicks();
+    const Ticks ticks = TimerTicks(state.exposure);
     batch.WriteTimer(exposureTimer, ticks.exposure);
     batch.WriteTimer(restTimer, ticks.rest);
     batch.WriteTimer(prescalerTimer, ticks.prescaler);

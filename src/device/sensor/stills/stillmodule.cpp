@@ -149,6 +149,7 @@ std::vector<Order> StillModule::Orders() const
     const int mirror =
         (state.mirror & VX_MIRROR_LEFT_RIGHT ? 5 : 0) | (state.mirror & VX_MIRROR_UP_DOWN ? 10 : 0);
     const int red = int(now.balance[0]), blue = int(now.balance[1]);
+    const auto doubled = [](int offset) { return std::clamp(-2 * offset, -128, 127); }; // in one byte
     Order exposure{command::exposureMode, Runs(autoExposure) ? (Runs(autoGain) ? 0 : 4)
                                           : Runs(autoGain)   ? 3
                                                              : 2};
@@ -167,7 +168,7 @@ std::vector<Order> StillModule::Orders() const
         {command::balance,
          red || blue,
          0,
-         {{traits.balanceRegister, -2 * red}, {uint16_t(traits.balanceRegister + 1), -2 * blue}}},
+         {{traits.balanceRegister, doubled(red)}, {uint16_t(traits.balanceRegister + 1), doubled(blue)}}},
         {command::blackLevel, static_cast<int>(state.blackLevel * 7.5 / 255 + 0.5)},
         {command::sharpness, now.sharpness},
         {command::saturation, now.saturation},
