@@ -1,11 +1,12 @@
 #include "core/taskthread.h"
+#include "oslib/thread.h"
 #include <algorithm>
 
 void TaskThread::Post(Task task, oslib::Clock::time_point when)
 {
     const std::lock_guard lock(mutex);
     if (stopped) return;
-    if (!thread.joinable()) thread = std::thread([this] { Work(); });
+    if (!thread.joinable()) thread = oslib::StartThread([this] { Work(); });
     waiting.insert(std::ranges::upper_bound(waiting, when, {}, &Entry::when), {when, std::move(task)});
     changed.notify_one();
 }

@@ -1,5 +1,6 @@
 #include "core/workers.h"
 #include "oslib/processors.h"
+#include "oslib/thread.h"
 #include <algorithm>
 #include <atomic>
 #include <chrono>
@@ -68,7 +69,8 @@ private:
     void Start()
     {
         try {
-            for (int seat = 0; seat < Seats(); seat++) std::thread([=, this] { Serve(seat); }).detach();
+            for (int seat = 0; seat < Seats(); seat++)
+                oslib::StartThread([=, this] { Serve(seat); }).detach();
         } catch (const std::system_error &) {
             // The process may have no more threads: fewer helpers serve too.
         }

@@ -2,6 +2,7 @@
 #include "device/events.h"
 #include "devicedriver/boards.h"
 #include "devicedriver/message.h"
+#include "oslib/thread.h"
 #include "oslib/window.h"
 #include "vexo.h"
 #include <algorithm>
@@ -148,7 +149,7 @@ void CCameraList::Watch(const Technology &technology)
     connection.changed = connection.driver->CreateRemoteEvent(RemoteEvent::DevicesChanged);
     if (!connection.changed) return;
     connection.thread =
-        std::thread([this, &connection, known = connection.Read()] { WatchLoop(connection, known); });
+        oslib::StartThread([this, &connection, known = connection.Read()] { WatchLoop(connection, known); });
 }
 
 void CCameraList::Join(const std::shared_ptr<CameraWatcher> &watcher)

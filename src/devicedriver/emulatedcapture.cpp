@@ -1,5 +1,6 @@
 #include "devicedriver/emulatedcapture.h"
 #include "core/errors.h"
+#include "oslib/thread.h"
 #include <utility>
 
 namespace devicedriver {
@@ -101,7 +102,7 @@ void EmulatedCapture::Launch()
         End();
         Tell(ending);
     };
-    if (CodeOf([&] { thread = std::thread(run); }) == error::none) return;
+    if (CodeOf([&] { thread = oslib::StartThread(run); }) == error::none) return;
     End();
     Tell(Ending::Broken);
 }

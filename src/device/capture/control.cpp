@@ -1,4 +1,5 @@
 #include "device/capture/control.h"
+#include "oslib/thread.h"
 #include <algorithm>
 
 namespace CapEng {
@@ -37,9 +38,9 @@ void CaptureControl::Init(bool takesTimesApart)
     Require(bufferEvent && reclaimedEvent && statusEvent, error::ioRequestFailed);
 
     stopping = false;
-    statusThread = std::thread([this] { StatusThread(); });
+    statusThread = oslib::StartThread([this] { StatusThread(); });
     if (notifyEvent)
-        notifyThread = std::thread([this] {
+        notifyThread = oslib::StartThread([this] {
             for (notifyEvent->Wait(); !stopping; notifyEvent->Wait()) events.OnNotify();
         });
 }

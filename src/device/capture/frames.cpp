@@ -1,6 +1,7 @@
 #include "device/capture/frames.h"
 #include "core/crc32.h"
 #include "core/library.h"
+#include "oslib/thread.h"
 #include "oslib/time.h"
 #include <algorithm>
 #include <bit>
@@ -63,7 +64,7 @@ void FrameThread::Start()
 {
     stopping = false;
     Interrupt(false);
-    thread = std::thread([this] { Run(); });
+    thread = oslib::StartThread([this] { Run(); });
 }
 
 void FrameThread::Stop() noexcept

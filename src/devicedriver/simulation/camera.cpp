@@ -2,6 +2,7 @@
 #include "core/library.h"
 #include "devicedriver/cameraname.h"
 #include "devicedriver/simulation/driver.h"
+#include "oslib/thread.h"
 #include <algorithm>
 #include <cstring>
 #include <thread>
@@ -197,7 +198,7 @@ void Camera::Unplug()
     if (!plugged.exchange(false)) return;
     owner = nullptr;
     if (devicesChanged) devicesChanged->Set();
-    std::thread([camera = weak_from_this()] {
+    oslib::StartThread([camera = weak_from_this()] {
         std::this_thread::sleep_for(std::chrono::seconds(1));
         if (const auto back = camera.lock()) back->PlugIn();
     }).detach();

@@ -2,6 +2,7 @@
 #include "devicedriver/talvo/scan.h"
 #include "devicedriver/talvo/signals.h"
 #include "formats/sdkformats.h"
+#include "oslib/thread.h"
 #include "oslib/time.h"
 #include <algorithm>
 #include <utility>
@@ -142,6 +143,7 @@ Status Stream::Apply(const CaptureConfiguration &next, Request request)
 
 Status Stream::Begin(bool)
 {
+    const oslib::NoSignals noSignals; // the SDK may start threads for it
     Status answer = status::ioError;
     CodeOf([&] {
         OpenDataStream();
