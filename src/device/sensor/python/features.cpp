@@ -2,7 +2,8 @@
 // service tools.
 #include "core/commands.h"
 #include "device/sensor/python/python.h"
-#include <fstream>
+#include "oslib/files.h"
+#include <sstream>
 
 namespace sensor {
 
@@ -127,11 +128,11 @@ void PythonSensor::WriteFpgaRegister(uint32_t address, uint32_t value)
 
 void PythonSensor::DumpRegisters()
 {
-    std::ofstream file("RegisterMap.txt");
-    file << "Registermap Dump\n\nRegister | Value \n" << std::hex;
+    std::ostringstream text;
+    text << "Registermap Dump\n\nRegister | Value \n" << std::hex;
     for (uint32_t address = 0; address < registerCount; address++)
-        file << address << "  | " << ReadFpgaRegister(address) << "\n";
-    Require(file.flush().good(), error::unhandledException);
+        text << address << "  | " << ReadFpgaRegister(address) << "\n";
+    Require(oslib::ReplaceFile("RegisterMap.txt", text.view()), error::unhandledException);
 }
 
 } // namespace sensor
