@@ -14,7 +14,7 @@ function(add_standin name folder)
 endfunction()
 
 # Of the library the first shares what reads settings and what draws pictures, the second nothing.
-set(shared core/errors core/library core/log core/settings oslib/eventfd oslib/files oslib/udp)
+set(shared core/errors core/library core/log core/settings oslib/eventfd oslib/files oslib/udp oslib/user)
 foreach(name settings patterns places scene view)
   list(APPEND shared devicedriver/simulation/${name})
 endforeach()

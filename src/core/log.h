@@ -1,4 +1,5 @@
-// The log files in the process's current folder, each switched on by a setting when the library loads.
+// The log files in the process's current folder, each switched on by a setting when the library loads. A
+// program with more rights than its user has none, as the folder is his.
 #pragma once
 #include <cstdio>
 #include <mutex>

@@ -3,6 +3,7 @@
 #include "core/commands.h"
 #include "device/sensor/python/python.h"
 #include "oslib/files.h"
+#include "oslib/user.h"
 #include <sstream>
 
 namespace sensor {
@@ -128,6 +129,7 @@ void PythonSensor::WriteFpgaRegister(uint32_t address, uint32_t value)
 
 void PythonSensor::DumpRegisters()
 {
+    Require(!oslib::HasMoreRightsThanUser(), error::accessDenied); // the current folder is the user's
     std::ostringstream text;
     text << "Registermap Dump\n\nRegister | Value \n" << std::hex;
     for (uint32_t address = 0; address < registerCount; address++)
