@@ -15,6 +15,8 @@ namespace {
 // Events come in threes, for a technology and for all of them.
 constexpr uint32_t went = 1, either = 2; // behind that of a camera that came
 
+constexpr uint32_t mostCameras = 2000; // of one technology
+
 bool IsAmong(uint32_t event, uint32_t first) { return first && event - first <= either; }
 
 bool Concerns(uint32_t event, const Technology &technology)
@@ -57,6 +59,7 @@ std::vector<CCameraList::Camera> CCameraList::Connection::Read() const
         if (driver->IoControl(static_cast<uint32_t>(Request::CameraList), message.All()) != status::success)
             return {};
         count = message.Head().count;
+        if (count > mostCameras) return {}; // no answer to go by
         std::ranges::copy(message.Data(), std::as_writable_bytes(std::span(cameras)).begin());
     } while (count > cameras.size());
     cameras.resize(count);

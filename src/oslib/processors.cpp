@@ -4,7 +4,6 @@
 #include <future>
 #include <sched.h>
 #include <system_error>
-#include <thread>
 #include <unistd.h>
 
 namespace oslib {

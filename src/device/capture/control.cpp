@@ -41,7 +41,7 @@ void CaptureControl::Init(bool takesTimesApart)
     statusThread = oslib::StartThread([this] { StatusThread(); });
     if (notifyEvent)
         notifyThread = oslib::StartThread([this] {
-            for (notifyEvent->Wait(); !stopping; notifyEvent->Wait()) events.OnNotify();
+            for (notifyEvent->Wait(); !stopping; notifyEvent->Wait()) CodeOf([this] { events.OnNotify(); });
         });
 }
 

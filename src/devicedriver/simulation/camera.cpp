@@ -5,7 +5,6 @@
 #include "oslib/thread.h"
 #include <algorithm>
 #include <cstring>
-#include <thread>
 
 using namespace devicedriver;
 
@@ -196,12 +195,16 @@ void Camera::Close(const void *driver) { owner.compare_exchange_strong(driver, n
 void Camera::Unplug()
 {
     if (!plugged.exchange(false)) return;
+    const auto comeBack = [camera = weak_from_this()] {
+        for (bool isBack = false; !isBack;) {
+            std::this_thread::sleep_for(std::chrono::seconds(1));
+            const auto gone = camera.lock();
+            isBack = !gone || CodeOf([&] { gone->PlugIn(); }) == error::none;
+        }
+    };
+    ChangeOrUndo([&] { oslib::StartThread(comeBack).detach(); }, [this] { plugged = true; });
     owner = nullptr;
     if (devicesChanged) devicesChanged->Set();
-    oslib::StartThread([camera = weak_from_this()] {
-        std::this_thread::sleep_for(std::chrono::seconds(1));
-        if (const auto back = camera.lock()) back->PlugIn();
-    }).detach();
 }
 
 void Camera::PlugIn()

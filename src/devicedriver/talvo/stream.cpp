@@ -16,9 +16,6 @@ namespace {
 constexpr int32_t usualWay = 0, discardAll = 4; // to start and stop a stream; to flush it
 constexpr milliseconds longestWait = 1s;        // of one call: the end is seen also if KillWait fails
 
-// A step that undoes a start is worth a second try: a camera that stays locked takes no new settings.
-bool Insist(const auto &step) { return CodeOf(step) == error::none || CodeOf(step) == error::none; }
-
 formats::PixelType PixelTypeOf(Handle buffer, uint32_t code)
 {
     constexpr int32_t ofFireWire = 2, ofItsOwn = 1000; // in these name spaces the codes mean other things
@@ -205,7 +202,7 @@ void Stream::End() noexcept
         if (Buffer &buffer = buffers.at(handle); std::exchange(buffer.queued, false))
             queue.Return(*buffer.slot);
     lock.unlock();
-    Insist([this] {
+    Insist([this] { // a camera that stays locked takes no new settings
         if (features->Has("TLParamsLocked")) features->Write("TLParamsLocked", 0);
     });
 }
@@ -218,21 +215,17 @@ bool Stream::HasGone() noexcept
 
 // ---- Frames
 
-Stream::Ending Stream::Run() noexcept
+Stream::Ending Stream::Run()
 {
-    try {
-        do {
-            if (const auto buffer = WaitForBuffer())
-                Deliver(*buffer);
-            else if (stopping || camera.IsLost())
-                return stopping ? Ending::Untold : Ending::Broken;
-            else
-                FinishWithoutSlot(framestatus::timedOut);
-        } while (!order.single);
-        return Ending::Complete;
-    } catch (...) {
-        return stopping ? Ending::Untold : Ending::Broken;
-    }
+    do {
+        if (const auto buffer = WaitForBuffer())
+            Deliver(*buffer);
+        else if (stopping || camera.IsLost())
+            return stopping ? Ending::Untold : Ending::Broken;
+        else
+            FinishWithoutSlot(framestatus::timedOut);
+    } while (!order.single);
+    return Ending::Complete;
 }
 
 // Nothing: the time is up, or the thread shall end.
