@@ -16,7 +16,11 @@ private:
     friend void WriteTrace(CLogFile &, const char *, ...);
     const char *const name;
     std::FILE *file = nullptr;
-    std::mutex writing;
+    struct { // the file's own lock: unlike a mutex, a forked child always finds it free
+        std::FILE *&file;
+        void lock() { ::flockfile(file); }
+        void unlock() { ::funlockfile(file); }
+    } writing{file};
 };
 
 // One line; nothing while the file is closed.
