@@ -15,7 +15,7 @@ endfunction()
 
 # Of the library the first shares what reads settings and what draws pictures, the second nothing.
 set(shared core/errors core/library core/log core/settings oslib/eventfd oslib/files oslib/udp
-  devicedriver/boards)
+  oslib/user devicedriver/boards)
 foreach(name settings patterns places scene view)
   list(APPEND shared devicedriver/simulation/${name})
 endforeach()

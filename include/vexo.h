@@ -6,7 +6,7 @@
  *
  * Any thread may call. Calls on different handles run side by side, calls on one handle in their order, also
  * behind one that waits for a picture. Only vx_ForceTrigger, vx_Event and vx_ExitCamera come through to
- * it then.
+ * it then. A handle belongs to the process that opened it: in a forked child it is VX_INVALID_HANDLE.
  *
  * A command is named by family, verb and thing, and then by what is asked of that: _MIN, _MAX, _STEP, _RANGE
  * (these three at once), _DEFAULT, _SUPPORTED (what there is, one bit each), _COUNT or _LIST, as in
@@ -2600,7 +2600,7 @@ enum {
 };
 /* Calls a function of the application for each frame before it is converted, from a thread of the library;
  * the frame waits for it. The function must not wait for other calls on the same camera, and its own may be
- * refused (VX_ACCESS_DENIED) while another runs. One function at a time. */
+ * refused (VX_ACCESS_DENIED) while another runs. Its thread blocks signals. One function at a time. */
 VX_API int vx_Callback(uint32_t handle, uint32_t command, void *record, uint32_t size);
 
 /* ---- The serial port ---- */

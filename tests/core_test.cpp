@@ -8,6 +8,8 @@
 #include <future>
 #include <gtest/gtest.h>
 #include <sstream>
+#include <sys/wait.h>
+#include <unistd.h>
 
 TEST(Settings, KeepWhatTheyDoNotChange)
 {
@@ -34,6 +36,28 @@ TEST(Settings, KeepWhatTheyDoNotChange)
     settings::Write({{"Name", std::nullopt}});
     EXPECT_FALSE(settings::ReadString("Name"));
     EXPECT_EQ(settings::ReadDword("Hex"), 16);
+    std::filesystem::remove_all(folder);
+}
+
+TEST(Settings, AreAllKeptWhenProcessesWriteThemAtTheSameTime)
+{
+    std::string folder = ::testing::TempDir() + "vexoXXXXXX";
+    ASSERT_TRUE(::mkdtemp(folder.data()));
+    ::setenv("VEXO_CONFIG_DIR", folder.c_str(), 1);
+    constexpr int keys = 100;
+    const auto write = [](const std::string &name) {
+        for (int i = 0; i < keys; i++) settings::WriteDword((name + std::to_string(i)).c_str(), 1);
+    };
+    const pid_t child = ::fork();
+    write(child ? "Parent" : "Child");
+    if (child == 0) ::_exit(0);
+    int status = 0;
+    ASSERT_EQ(::waitpid(child, &status, 0), child);
+    int kept = 0;
+    for (const std::string name : {"Parent", "Child"})
+        for (int i = 0; i < keys; i++)
+            kept += settings::ReadDword((name + std::to_string(i)).c_str()).has_value();
+    EXPECT_EQ(kept, 2 * keys);
     std::filesystem::remove_all(folder);
 }
 

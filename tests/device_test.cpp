@@ -2,6 +2,7 @@
 #include "api/frame.h"
 #include "devicedriver/simulation/driver.h"
 #include "simulatedcameras.h"
+#include <csignal>
 #include <random>
 #include <sys/wait.h>
 #include <thread>
@@ -345,7 +346,7 @@ TEST_F(Device, OutlivesAThreadThatIsEndedWhileItWaitsForItsTurn)
     EXPECT_EQ(vx_ExitCamera(handle), 0);
 }
 
-TEST_F(Device, StaysWithTheParentWhenAForkedChildEnds)
+TEST_F(Device, StaysWithTheParentOfAForkedChild)
 {
     Connect("[Camera1]\n");
     uint32_t handle = 0;
@@ -356,12 +357,46 @@ TEST_F(Device, StaysWithTheParentWhenAForkedChildEnds)
     const pid_t child = ::fork();
     if (child == 0) {
         ::alarm(20);
-        std::exit(0);
+        std::exit(vx_FreezeVideo(handle, VX_WAIT) != 1 || vx_ExitCamera(handle) != 1);
     }
     int status = 0;
     ASSERT_EQ(::waitpid(child, &status, 0), child);
-    EXPECT_TRUE(WIFEXITED(status));
+    EXPECT_EQ(status, 0);
     EXPECT_EQ(Await(handle, VX_EVENT_FRAME), 0);
+}
+
+bool Blocks(const std::filesystem::path &thread, int signal)
+{
+    std::ifstream status(thread / "status");
+    const std::string text(std::istreambuf_iterator<char>(status), {});
+    const size_t mask = text.find("SigBlk:");
+    return mask == std::string::npos // it has just ended
+           || std::stoull(text.substr(mask + 7), nullptr, 16) >> (signal - 1) & 1;
+}
+
+TEST_F(Device, LeavesTheSignalsOfTheProcessToTheApplication)
+{
+    Connect("[Camera1]\nUnplug=5\n");
+    uint32_t handle = 0;
+    ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+    VxCallback callback{};
+    callback.kind = 1;
+    callback.function = [](void *, VxRawFrame *, uint32_t *) {
+        EXPECT_FALSE(Blocks("/proc/thread-self", SIGSEGV)); // its crash handler sees what happens here
+        return 0;
+    };
+    EXPECT_EQ(vx_Callback(handle, VX_CALLBACK_REGISTER, &callback, sizeof callback), 0);
+    Watch(handle, VX_EVENT_RETURNED);
+    Capture(*CLibrary::Instance().GetDevice(static_cast<int>(handle)));
+    EXPECT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
+    int others = 0;
+    for (const auto &thread : std::filesystem::directory_iterator("/proc/self/task")) {
+        if (thread.path().filename() == std::to_string(::gettid())) continue;
+        EXPECT_TRUE(Blocks(thread, SIGTERM));
+        others++;
+    }
+    EXPECT_GT(others, 3);
+    EXPECT_FALSE(Blocks("/proc/thread-self", SIGTERM));
 }
 
 TEST_F(ThreadsDevice, GoesOnWhenItsClosingIsRefused)

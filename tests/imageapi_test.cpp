@@ -38,6 +38,17 @@ struct ImageApi : SimulatedCameras {
 
 } // namespace
 
+TEST_F(ImageApi, NoImageIsLargerThanItsMemory)
+{
+    char pixels[64] = {}, *address = nullptr;
+    int32_t id = 0;
+    // The bytes of the first are 43 KB more than fit into 64 bits.
+    for (const auto &[width, height] : {std::pair(1200036901, 1921476754), std::pair(16385, 16384)}) {
+        EXPECT_EQ(vx_AllocImageMem(handle, width, height, 64, &address, &id), VX_OUT_OF_MEMORY);
+        EXPECT_EQ(vx_SetAllocatedImageMem(handle, width, height, 64, pixels, &id), VX_OUT_OF_MEMORY);
+    }
+}
+
 TEST_F(ImageApi, RingOfImages)
 {
     char *active = nullptr, *last = nullptr;

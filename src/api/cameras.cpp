@@ -5,7 +5,6 @@
 #include "device/facts.h"
 #include "device/parameters.h"
 #include <cstring>
-#include <unistd.h>
 
 static_assert(sizeof(VxCamera) == sizeof(CCameraList::Camera));
 static_assert(sizeof(VxCameraInfo) == sizeof(devicedriver::BoardRecord));
@@ -15,15 +14,10 @@ namespace {
 
 using namespace api;
 
-// The process that opened each handle. A forked child has its parent's cameras without their threads, and
-// perhaps with locks that nobody will release: at its end it must not touch them.
-std::array<std::atomic<pid_t>, CLibrary::maxHandle + 1> openers;
-
 void CloseCameras()
 {
     for (int handle = 1; handle <= CLibrary::maxHandle; handle++)
-        if (openers[handle] == ::getpid() && CLibrary::Instance().GetDevice(handle))
-            vx_ExitCamera(static_cast<uint32_t>(handle));
+        if (CLibrary::Instance().GetDevice(handle)) vx_ExitCamera(static_cast<uint32_t>(handle));
 }
 
 struct CloseCamerasAtExit {
@@ -52,7 +46,6 @@ int vx_InitCamera(uint32_t *handle, void *window)
         CheckPointer(handle);
         *handle =
             static_cast<uint32_t>(CDevice::Open(*handle, DrawableOf(window), parameters::LoadInitialSet));
-        openers[*handle] = ::getpid();
         static const CloseCamerasAtExit closeCamerasAtExit;
     });
 }

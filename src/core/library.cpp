@@ -2,11 +2,16 @@
 #include "core/errors.h"
 #include "core/settings.h"
 #include <chrono>
+#include <pthread.h>
 #include <utility>
 
 namespace {
 
 thread_local int callbackDepth = 0;
+
+// Counts the forks down to this process. To ask for its id would take longer than most calls.
+std::atomic<int> generation = 0;
+[[maybe_unused]] const int isCounting = ::pthread_atfork(nullptr, nullptr, [] { generation++; });
 
 } // namespace
 
@@ -32,7 +37,7 @@ CLibrary::CLibrary()
 
 std::shared_ptr<CDevice> CLibrary::GetDevice(int handle)
 {
-    if (handle < 1 || handle > maxHandle) return {};
+    if (handle < 1 || handle > maxHandle || slots[handle].generation != generation) return {};
     std::lock_guard lock(table);
     return slots[handle].device;
 }
@@ -43,6 +48,7 @@ int CLibrary::Add(std::shared_ptr<CDevice> device)
     for (int handle = 1; handle <= maxHandle; handle++)
         if (!slots[handle].device) {
             slots[handle].device = std::move(device);
+            slots[handle].generation = generation.load();
             return handle;
         }
     return 0;

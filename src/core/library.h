@@ -17,7 +17,7 @@ public:
     // call while the process ends.
     static CLibrary &Instance();
 
-    // The camera of a handle, without the handle's lock; null when there is none.
+    // The camera of a handle, without the handle's lock; null when this process has opened none.
     std::shared_ptr<CDevice> GetDevice(int handle);
     // Puts a camera into the lowest free slot; the slot's number is the camera's handle. 0: none is free.
     int Add(std::shared_ptr<CDevice> device);
@@ -40,6 +40,9 @@ private:
     friend class CameraApiLock;
     struct Slot {
         TurnLock api; // held by an application's call from its begin to its end
+        // Of the process that opened the camera. A forked child has its parent's without their threads, and
+        // perhaps with locks that nobody will release: for it they don't exist.
+        std::atomic<int> generation = 0;
         std::shared_ptr<CDevice> device;
     };
 

@@ -1,9 +1,10 @@
 #include "core/log.h"
+#include "oslib/user.h"
 #include <cstdarg>
 
 void CLogFile::Open()
 {
-    if (!file) file = std::fopen(name, "ae");
+    if (!file && !oslib::HasMoreRightsThanUser()) file = std::fopen(name, "ae");
 }
 
 void WriteTrace(CLogFile &log, const char *format, ...)

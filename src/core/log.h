@@ -1,4 +1,5 @@
-// The log files in the process's current folder, each switched on by a setting when the library loads.
+// The log files in the process's current folder, each switched on by a setting when the library loads. A
+// program with more rights than its user has none, as the folder is his.
 #pragma once
 #include <cstdio>
 #include <ctime>
@@ -17,7 +18,11 @@ private:
     friend void WriteTrace(CLogFile &, const char *, ...);
     const char *const name;
     std::FILE *file = nullptr;
-    std::mutex writing;
+    struct { // the file's own lock: unlike a mutex, a forked child always finds it free
+        std::FILE *&file;
+        void lock() { ::flockfile(file); }
+        void unlock() { ::funlockfile(file); }
+    } writing{file};
     std::time_t told = 0; // the second whose time stands in the file last
 };
 

@@ -1,6 +1,7 @@
 #include "core/settings.h"
 #include "core/errors.h"
 #include "oslib/files.h"
+#include "oslib/user.h"
 #include <algorithm>
 #include <charconv>
 #include <cstdlib>
@@ -12,7 +13,7 @@
 namespace settings {
 namespace {
 
-std::mutex writing; // of the files, within this process
+std::mutex writing; // of the files, in this process; also where those of others can't be kept from it
 
 std::filesystem::path Path(File file)
 {
@@ -60,13 +61,14 @@ std::vector<std::string> InOrder(CSimpleIniA::TNamesDepend &entries)
 template <class Change> void Update(File file, Change change)
 {
     std::lock_guard lock(writing);
+    std::filesystem::create_directories(Folder());
+    const oslib::FileLock others(Folder() / "lock"); // the files themselves are replaced
     Document ini(file);
     std::error_code unknown;
     Require(ini.isRead || !exists(Path(file), unknown), error::cannotOpenFile);
     change(ini);
     std::string text;
     Require(ini.Save(text) >= 0, error::cannotOpenFile);
-    std::filesystem::create_directories(Folder());
     Require(oslib::ReplaceFile(Path(file), text), error::cannotOpenFile);
 }
 
@@ -74,11 +76,10 @@ template <class Change> void Update(File file, Change change)
 
 std::filesystem::path Folder()
 {
-    if (const char *folder = std::getenv("VEXO_CONFIG_DIR"); folder && *folder) return folder;
-    if (const char *folder = std::getenv("XDG_CONFIG_HOME"); folder && *folder)
+    if (const char *folder = ::secure_getenv("VEXO_CONFIG_DIR"); folder && *folder) return folder;
+    if (const char *folder = ::secure_getenv("XDG_CONFIG_HOME"); folder && *folder)
         return std::filesystem::path(folder) / "vexo";
-    const char *home = std::getenv("HOME");
-    return std::filesystem::path(home ? home : "/") / ".config/vexo";
+    return oslib::HomeFolder() / ".config/vexo";
 }
 
 std::optional<std::string> ReadString(const char *key, const char *section, File file)

@@ -1,12 +1,12 @@
 #include "core/taskthread.h"
-#include <algorithm>
+#include "oslib/thread.h"
 
 void TaskThread::Post(Task task, oslib::Clock::time_point when)
 {
     const std::lock_guard lock(mutex);
     if (stopped) return;
-    if (!thread.joinable()) thread = std::thread([this] { Work(); });
-    waiting.insert(std::ranges::upper_bound(waiting, when, {}, &Entry::when), {when, std::move(task)});
+    if (!thread.joinable()) thread = oslib::StartThread([this] { Work(); });
+    waiting.emplace(when, std::move(task));
     changed.notify_one();
 }
 
@@ -26,15 +26,13 @@ void TaskThread::Work()
     while (!stopped) {
         if (waiting.empty()) {
             changed.wait(lock);
-        } else if (const auto when = waiting.front().when; when > oslib::Clock::now()) {
-            changed.wait_until(lock, when);
+        } else if (const auto next = waiting.begin(); next->first > oslib::Clock::now()) {
+            changed.wait_until(lock, next->first);
         } else {
-            Entry next = std::move(waiting.front());
-            waiting.erase(waiting.begin());
             lock.unlock();
-            const bool done = run(next.task);
+            const bool done = run(next->second);
             lock.lock();
-            if (!done) waiting.insert(waiting.begin(), std::move(next));
+            if (done) waiting.erase(next);
         }
     }
 }

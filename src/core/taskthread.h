@@ -4,9 +4,9 @@
 #include "oslib/time.h"
 #include <condition_variable>
 #include <functional>
+#include <map>
 #include <mutex>
 #include <thread>
-#include <vector>
 
 class TaskThread {
 public:
@@ -22,16 +22,12 @@ public:
     void Stop(); // for good: tasks that wait, and later ones, are dropped. Not from a task
 
 private:
-    struct Entry {
-        oslib::Clock::time_point when;
-        Task task;
-    };
     void Work();
 
     const Runner run;
     std::mutex mutex;
     std::condition_variable changed;
-    std::vector<Entry> waiting; // the next one first
+    std::multimap<oslib::Clock::time_point, Task> waiting; // also the one that runs
     bool stopped = false;
     std::thread thread;
 };

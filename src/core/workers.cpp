@@ -1,12 +1,13 @@
 #include "core/workers.h"
+#include "core/errors.h"
 #include "oslib/processors.h"
+#include "oslib/thread.h"
 #include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <condition_variable>
+#include <exception>
 #include <mutex>
-#include <system_error>
-#include <thread>
 #include <utility>
 #include <vector>
 
@@ -23,15 +24,19 @@ struct Batch {
     std::atomic<int> taken[mostSeats] = {};               // of each share
     std::atomic<bool> allTaken = false;
     std::atomic<int> helpers = 0; // at work on it; changes under the lock
+    std::atomic<KEM_RETURN_CODE> failure = error::none;
 
     void Run(int seat)
     {
         const int seats = Seats();
-        for (int turn = 0; turn < seats; turn++) {
-            const int share = (seat + turn) % seats, first = count * share / seats,
-                      end = count * (share + 1) / seats;
-            for (int i; (i = first + taken[share]++) < end;) work(i, seat);
-        }
+        const auto code = CodeOf([&] {
+            for (int turn = 0; turn < seats; turn++) {
+                const int share = (seat + turn) % seats, first = count * share / seats,
+                          end = count * (share + 1) / seats;
+                for (int i; (i = first + taken[share]++) < end;) work(i, seat);
+            }
+        });
+        if (code != error::none) failure = code;
         allTaken = true;
     }
 
@@ -68,9 +73,10 @@ private:
     void Start()
     {
         try {
-            for (int seat = 0; seat < Seats(); seat++) std::thread([=, this] { Serve(seat); }).detach();
-        } catch (const std::system_error &) {
-            // The process may have no more threads: fewer helpers serve too.
+            for (int seat = 0; seat < Seats(); seat++)
+                oslib::StartThread([=, this] { Serve(seat); }).detach();
+        } catch (const std::exception &) {
+            // The process may have no more threads, or no memory: fewer helpers serve too.
         }
     }
 
@@ -122,4 +128,5 @@ void InParallel(int count, const std::function<void(int, int)> &work)
     if (count <= 0) return;
     Batch batch{work, count};
     workers.Run(batch);
+    Require(batch.failure == error::none, batch.failure);
 }

@@ -2,6 +2,7 @@
 #include "device/events.h"
 #include "devicedriver/boards.h"
 #include "devicedriver/message.h"
+#include "oslib/thread.h"
 #include "oslib/window.h"
 #include "vexo.h"
 #include <algorithm>
@@ -13,6 +14,8 @@ namespace {
 
 // Events come in threes, for a technology and for all of them.
 constexpr uint32_t went = 1, either = 2; // behind that of a camera that came
+
+constexpr uint32_t mostCameras = 2000; // of one technology; a driver that tells of more is broken
 
 bool IsAmong(uint32_t event, uint32_t first) { return first && event - first <= either; }
 
@@ -47,7 +50,6 @@ void CCameraList::Connection::FollowSwitch() const
 
 std::optional<std::vector<CCameraList::Camera>> CCameraList::Connection::Read() const
 {
-    constexpr uint32_t most = 2000; // a driver that tells of more is broken
     FollowSwitch();
     std::vector<Camera> cameras;
     if (!driver->IsOpen()) return cameras;
@@ -57,7 +59,7 @@ std::optional<std::vector<CCameraList::Camera>> CCameraList::Connection::Read() 
         Message message(CameraListHeader{count}, std::as_bytes(std::span(cameras)));
         if (SendRequest(*driver, Request::CameraList, message.All()) != status::success) return {};
         count = message.Head().count;
-        if (count > most) return {};
+        if (count > mostCameras) return {};
         std::ranges::copy(message.Data(), std::as_writable_bytes(std::span(cameras)).begin());
     } while (count > cameras.size());
     cameras.resize(count);
@@ -150,7 +152,7 @@ void CCameraList::Watch(const Technology &technology)
     connection.changed = connection.driver->CreateRemoteEvent(RemoteEvent::DevicesChanged);
     if (!connection.changed) return;
     connection.thread =
-        std::thread([this, &connection, known = connection.Read().value_or(std::vector<Camera>())]() mutable {
+        oslib::StartThread([this, &connection, known = connection.Read().value_or(std::vector<Camera>())]() mutable {
             WatchLoop(connection, std::move(known));
         });
 }

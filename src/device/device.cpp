@@ -71,8 +71,14 @@ int CDevice::Register()
     list.Watch(devicedriver::TechnologyOfDeviceId(deviceId));
     handle = CLibrary::Instance().Add(shared_from_this());
     Require(handle != 0, error::unspecified);
-    list.Join(shared_from_this());
-    OnCamerasChanged(list.Read()); // it may have gone before the watch knew of it
+    const auto join = [&] {
+        list.Join(shared_from_this());
+        OnCamerasChanged(list.Read()); // it may have gone before the watch knew of it
+    };
+    ChangeOrUndo(join, [this] {
+        const CameraApiLock lock(handle);
+        if (Owns(lock)) Close();
+    });
     return handle;
 }
 

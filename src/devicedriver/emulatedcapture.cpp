@@ -1,5 +1,5 @@
 #include "devicedriver/emulatedcapture.h"
-#include "core/errors.h"
+#include "oslib/thread.h"
 #include <utility>
 
 namespace devicedriver {
@@ -86,7 +86,8 @@ Status EmulatedCapture::Start(CaptureRequest &request, bool resumed)
     if (const Status status = Begin(resumed)) return status;
     suspended = false;
     first = true;
-    queue.Post(entry::stateChanged, capture::start, order.single, order.number);
+    ChangeOrUndo([this] { queue.Post(entry::stateChanged, capture::start, order.single, order.number); },
+                 [this] { End(); });
     Launch();
     request.answer = capture::pending | capture::start;
     return status::success;
@@ -97,11 +98,12 @@ void EmulatedCapture::Launch()
     stopping = false;
     running = true;
     const auto run = [this] {
-        const Ending ending = Run();
+        Ending ending = Ending::Untold;
+        if (CodeOf([&] { ending = Run(); }) && !stopping) ending = Ending::Broken;
         End();
         Tell(ending);
     };
-    if (CodeOf([&] { thread = std::thread(run); }) == error::none) return;
+    if (CodeOf([&] { thread = oslib::StartThread(run); }) == error::none) return;
     End();
     Tell(Ending::Broken);
 }
@@ -112,10 +114,10 @@ void EmulatedCapture::Tell(Ending ending)
     if (ending == Ending::Untold) return;
     if (ending == Ending::Broken) {
         if (HasGone()) return queue.completed->Set();
-        FinishWithoutSlot(framestatus::brokenOff);
+        Insist([this] { FinishWithoutSlot(framestatus::brokenOff); });
     }
     running = false;
-    queue.Post(entry::stateChanged, capture::stop, order.single, order.number);
+    Insist([this] { queue.Post(entry::stateChanged, capture::stop, order.single, order.number); });
 }
 
 void EmulatedCapture::Stop()

@@ -1,12 +1,16 @@
 // The order of capture requests, states and messages, for every driver that lives in this process. Frames are
 // made by a thread that lives while capture runs; where they come from is the matter of a derived class.
 #pragma once
+#include "core/errors.h"
 #include "devicedriver/framequeue.h"
 #include <atomic>
 #include <optional>
 #include <thread>
 
 namespace devicedriver {
+
+// For a step that others rely on when a capture ends: what fails once is tried a second time.
+bool Insist(const auto &step) { return CodeOf(step) == error::none || CodeOf(step) == error::none; }
 
 class EmulatedCapture {
 public:
@@ -46,7 +50,7 @@ protected:
     // What the request makes of the wanted configuration, which stays as it is after a failure.
     virtual Status Apply(const CaptureConfiguration &next, Request request) = 0;
     virtual Status Begin(bool resumed) = 0;           // a failure leaves nothing to end
-    virtual Ending Run() noexcept = 0;                // on the thread, until it is stopping
+    virtual Ending Run() = 0;                         // on the thread, until it is stopping
     virtual void Wake() noexcept = 0;                 // the thread out of its wait
     virtual void End() noexcept {}                    // behind Run: the source holds no slot any more
     virtual bool HasGone() noexcept { return false; } // the camera, when frames broke off

@@ -1,36 +1,111 @@
 #include "oslib/files.h"
-#include <cstdlib>
+#include <cerrno>
 #include <fcntl.h>
-#include <string>
+#include <stdio_ext.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 namespace oslib {
 namespace {
 
-bool WriteAll(int file, std::string_view content)
+// Also to where nothing is yet.
+std::filesystem::path FollowLinks(std::filesystem::path path)
 {
-    while (!content.empty()) {
-        const ssize_t written = ::write(file, content.data(), content.size());
-        if (written < 0) return false;
-        content.remove_prefix(static_cast<size_t>(written));
-    }
-    return ::fsync(file) == 0;
+    constexpr int most = 40; // as the system has it
+    std::error_code none;
+    for (int links = 0; links < most && is_symlink(path, none); links++)
+        path = path.parent_path() / read_symlink(path, none);
+    return path;
+}
+
+std::string UnusedName(const std::filesystem::path &path)
+{
+    uint32_t number = 0;
+    (void)::getentropy(&number, sizeof number);
+    return path.string() + '.' + std::to_string(number);
+}
+
+// Not so what is mounted there, or has no name any more and is known by its descriptor.
+bool CanBeReplaced(const struct statx &old, const std::filesystem::path &path)
+{
+    return S_ISREG(old.stx_mode) && !(old.stx_attributes & STATX_ATTR_MOUNT_ROOT) &&
+           ::euidaccess(path.c_str(), W_OK) == 0;
+}
+
+// With the mode and owner of the old file, if there is one; -1 when they can't be had.
+int Make(const std::filesystem::path &path, const struct statx *old)
+{
+    const int file = ::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, old ? 0600 : 0666);
+    if (file < 0 || !old) return file;
+    if (::fchown(file, old->stx_uid, old->stx_gid) == 0 && ::fchmod(file, old->stx_mode & 07777) == 0)
+        return file;
+    ::close(file);
+    ::unlink(path.c_str());
+    return -1;
 }
 
 } // namespace
 
+NewContent::NewContent(const std::filesystem::path &path)
+    : target(FollowLinks(path)), beside(UnusedName(target))
+{
+    struct statx old;
+    const bool exists = ::statx(AT_FDCWD, path.c_str(), 0, STATX_BASIC_STATS, &old) == 0;
+    const bool isNew = !exists && errno == ENOENT;
+    int descriptor = -1;
+    if (isNew || (exists && CanBeReplaced(old, target))) {
+        noCancelling.emplace();
+        descriptor = Make(beside, exists ? &old : nullptr);
+    }
+    if (descriptor >= 0) {
+        made = &beside;
+    } else {
+        noCancelling.reset(); // a pipe may take any time
+        descriptor = ::open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
+        if (descriptor >= 0 && isNew) made = &target;
+    }
+    if (descriptor >= 0 && !(file = ::fdopen(descriptor, "w"))) ::close(descriptor);
+}
+
+NewContent::~NewContent()
+{
+    if (file) {
+        ::__fpurge(file); // closing would wait for a pipe
+        std::fclose(file);
+    }
+    if (made) ::unlink(made->c_str());
+}
+
+bool NewContent::Finish(bool onDisk)
+{
+    if (!file || std::fflush(file) != 0 || std::ferror(file)) return false;
+    if (onDisk && ::fsync(::fileno(file)) != 0 && errno != EINVAL)
+        return false; // which devices and pipes answer
+    if (std::fclose(std::exchange(file, nullptr)) != 0) return false;
+    if (made == &beside && std::rename(beside.c_str(), target.c_str()) != 0) return false;
+    made = nullptr;
+    return true;
+}
+
 bool ReplaceFile(const std::filesystem::path &path, std::string_view content)
 {
-    std::string beside = path.string() + ".XXXXXX";
-    const int file = ::mkostemp(beside.data(), O_CLOEXEC);
-    if (file < 0) return false;
-    struct stat old;
-    const mode_t mode = ::stat(path.c_str(), &old) == 0 ? old.st_mode & 0777 : 0644;
-    const bool written = WriteAll(file, content) && ::fchmod(file, mode) == 0;
-    if (::close(file) == 0 && written && std::rename(beside.c_str(), path.c_str()) == 0) return true;
-    ::unlink(beside.c_str());
-    return false;
+    NewContent file(path);
+    if (file) std::fwrite(content.data(), 1, content.size(), file);
+    return file.Finish(true);
+}
+
+FileLock::FileLock(const std::filesystem::path &path)
+    : file(::open(path.c_str(), O_RDONLY | O_CREAT | O_CLOEXEC, 0666))
+{
+    while (file >= 0 && ::flock(file, LOCK_EX) != 0 && errno == EINTR) {}
+}
+
+FileLock::~FileLock()
+{
+    if (file < 0) return;
+    ::flock(file, LOCK_UN); // a child that was forked meanwhile holds it, too
+    ::close(file);
 }
 
 } // namespace oslib

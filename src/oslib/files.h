@@ -1,12 +1,49 @@
-// Files that are never lost halfway.
+// Files that are written anew, and a lock between processes that do so.
 #pragma once
+#include "oslib/thread.h"
+#include <cstdio>
 #include <filesystem>
+#include <optional>
 #include <string_view>
 
 namespace oslib {
 
-// Puts new content in a file's place: written beside it and then renamed, so that the old content is never
-// lost halfway. False when that can't be done; the old file then stands as it was.
+// New content for a path. It is written beside the old file and takes its place in the end, with its mode and
+// owner. Devices and pipes, and files that can't be replaced like that, are written directly. Links stay
+// links.
+class NewContent {
+public:
+    explicit NewContent(const std::filesystem::path &path);
+    ~NewContent(); // without Finish the old content stays, and nothing new
+    NewContent(const NewContent &) = delete;
+
+    operator std::FILE *() const { return file; } // null: the path can't be written
+
+    // Whether all could be written is known only now. To outlive a loss of power it has to be on the disk,
+    // which takes its time.
+    [[nodiscard]] bool Finish(bool onDisk = false);
+
+private:
+    std::optional<NoCancelling>
+        noCancelling; // a thread that ends halfway would leave its piece beside the old file
+    const std::filesystem::path target, beside;  // behind all links
+    const std::filesystem::path *made = nullptr; // which of them is there only because of this
+    std::FILE *file = nullptr;
+};
+
+// The whole content at once, onto the disk. False when that can't be done.
 [[nodiscard]] bool ReplaceFile(const std::filesystem::path &path, std::string_view content);
+
+// Excludes all others who lock the same path, in any process. Where no such file can be made it excludes
+// nobody.
+class FileLock {
+public:
+    explicit FileLock(const std::filesystem::path &path);
+    ~FileLock();
+
+private:
+    const NoCancelling noCancelling;
+    const int file;
+};
 
 } // namespace oslib

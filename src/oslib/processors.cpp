@@ -1,9 +1,9 @@
 #include "oslib/processors.h"
+#include "oslib/thread.h"
 #include <algorithm>
 #include <future>
 #include <sched.h>
 #include <system_error>
-#include <thread>
 #include <unistd.h>
 
 namespace oslib {
@@ -24,7 +24,7 @@ pid_t StartWitness()
 try {
     std::promise<pid_t> started;
     std::future<pid_t> witness = started.get_future();
-    std::thread([started = std::move(started)]() mutable {
+    oslib::StartThread([started = std::move(started)]() mutable {
         cpu_set_t set = Of(0), first = Of(::getpid());
         CPU_OR(&set, &set, &first);
         ::sched_setaffinity(0, sizeof set, &set);

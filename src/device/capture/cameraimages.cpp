@@ -57,10 +57,11 @@ void CameraImages::Add(const ImageNotice &notice)
     const uint32_t id = notice.sequence;
     if (!byId.contains(id)) byId[id] = sequences.insert(sequences.end(), {id});
     const auto sequence = byId[id];
+    if (!std::ranges::count(sequence->images, image.number, &Image::number)) {
+        sequence->images.push_back(image);
+        ChangeOrUndo([&] { byHandle[image.handle] = sequence; }, [&] { sequence->images.pop_back(); });
+    }
     sequence->complete = notice.completes;
-    if (std::ranges::count(sequence->images, image.number, &Image::number)) return;
-    sequence->images.push_back(image);
-    byHandle[image.handle] = sequence;
 }
 
 void CameraImages::Erase(uint32_t handle)

@@ -1,4 +1,5 @@
 #include "device/capture/control.h"
+#include "oslib/thread.h"
 #include <algorithm>
 
 namespace CapEng {
@@ -37,10 +38,10 @@ void CaptureControl::Init(bool takesTimesApart)
     Require(bufferEvent && reclaimedEvent && statusEvent, error::ioRequestFailed);
 
     stopping = false;
-    statusThread = std::thread([this] { StatusThread(); });
+    statusThread = oslib::StartThread([this] { StatusThread(); });
     if (notifyEvent)
-        notifyThread = std::thread([this] {
-            for (notifyEvent->Wait(); !stopping; notifyEvent->Wait()) events.OnNotify();
+        notifyThread = oslib::StartThread([this] {
+            for (notifyEvent->Wait(); !stopping; notifyEvent->Wait()) CodeOf([this] { events.OnNotify(); });
         });
 }
 

@@ -237,7 +237,7 @@ void CCaptureEngine::OnStatus(devicedriver::entry::Name name)
     // The restart needs the handle's lock, for which this thread must not wait.
     if (name != entry::restartLive || restarting.exchange(true)) return;
     frames.EndWait(); // a call that waits for the first live frame holds the lock
-    events.Post([this] { RestartLive(); });
+    ChangeOrUndo([this] { events.Post([this] { RestartLive(); }); }, [this] { restarting = false; });
 }
 
 // ---- The picture

@@ -1,6 +1,7 @@
 #include "device/capture/frames.h"
 #include "core/crc32.h"
 #include "core/library.h"
+#include "oslib/thread.h"
 #include "oslib/time.h"
 #include <algorithm>
 #include <bit>
@@ -63,7 +64,7 @@ void FrameThread::Start()
 {
     stopping = false;
     Interrupt(false);
-    thread = std::thread([this] { Run(); });
+    thread = oslib::StartThread([this] { Run(); });
 }
 
 void FrameThread::Stop() noexcept
@@ -113,7 +114,7 @@ void FrameThread::Run()
         });
         if (stopping) break;
         if (wait) CodeOf([this] { pool.Fetch(); }); // fails when the camera went; then nothing comes
-        if (const auto completion = pool.Take()) Handle(*completion);
+        if (const auto completion = pool.Take()) CodeOf([&] { Handle(*completion); });
     }
 }
 
@@ -121,7 +122,8 @@ void FrameThread::Handle(const CImgMemPool::Completion &completion)
 {
     const CompletionRecord &record = completion.record;
     const bool last = record.status & framestatus::requestComplete;
-    const bool kept = cameraImages.OnRecord(record);
+    bool kept = false;
+    CodeOf([&] { kept = cameraImages.OnRecord(record); });
     if (!completion.slot) {
         if (last) control.OnRequestComplete(record.request);
         return kept ? OnImageKept(record) : OnFailure(record);
@@ -157,7 +159,7 @@ void FrameThread::OnFailure(const CompletionRecord &record)
     // A refused request is worth one report, and none after the capture was stopped.
     const bool news = errorClass != requestRefused ||
                       (control.IsRunning() && std::exchange(lastRefused, record.request) != record.request);
-    if (news && (failed || detail)) OnFrameLost(errorClass, detail);
+    if (news && (failed || detail)) CodeOf([&] { OnFrameLost(errorClass, detail); });
     if (failed || record.status & framestatus::requestComplete)
         Publish(record.request, errorClass == VX_LOST_TIMEOUT ? error::timeout : error::transfer);
 }

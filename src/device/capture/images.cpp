@@ -15,8 +15,8 @@ Image Describe(int width, int height, int bitsPerPixel)
     image.height = height;
     image.bitsPerPixel = bitsPerPixel;
     image.pitch = size_t(width) * ((bitsPerPixel + 7) / 8);
+    Require(image.pitch <= size_t(INT32_MAX / height), error::outOfMemory); // sizes have 32 bits in records
     image.bytes = image.pitch * height;
-    Require(image.bytes <= INT32_MAX, error::outOfMemory); // sizes have 32 bits in records
     return image;
 }
 

@@ -1,6 +1,7 @@
 #include "device/display/renderer.h"
 #include "core/library.h"
 #include "device/display/paint.h"
+#include "oslib/thread.h"
 #include "vexo.h"
 #include <algorithm>
 #include <future>
@@ -178,7 +179,7 @@ void Renderer::Start(uint32_t target)
     std::promise<KEM_RETURN_CODE> promise;
     auto opened = promise.get_future();
     stopping = false;
-    thread = std::thread([this, target, promise = std::move(promise)]() mutable {
+    thread = oslib::StartThread([this, target, promise = std::move(promise)]() mutable {
         std::optional<GlWindow> gl;
         const KEM_RETURN_CODE code = CodeOf([&] { Open(gl, target); });
         promise.set_value(code);

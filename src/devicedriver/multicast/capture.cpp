@@ -14,9 +14,9 @@ Status Capture::Begin(bool resumed)
     return socket ? status::success : status::unsuccessful;
 }
 
-Capture::Ending Capture::Run() noexcept
+Capture::Ending Capture::Run()
 {
-    if (CodeOf([this] { Receive(); }) != error::none) return Ending::Broken;
+    Receive();
     return IsAnswered() ? Ending::Complete : Ending::Untold;
 }
 

@@ -22,7 +22,7 @@ private:
         return devicedriver::status::success;
     }
     Status Begin(bool resumed) override;
-    Ending Run() noexcept override;
+    Ending Run() override;
     void Wake() noexcept override;
     void End() noexcept override;
 

@@ -1,5 +1,6 @@
 #include "devicedriver/multicast/listener.h"
 #include "core/errors.h"
+#include "oslib/thread.h"
 
 using oslib::UdpSocket;
 
@@ -16,7 +17,7 @@ Listener::Listener(std::function<Cameras()> list, oslib::CEvent &changed)
 {
     sockets.push_back(UdpSocket::ListenToBroadcasts(messagePort));
     Require(bool(sockets[0]), error::unspecified);
-    thread = std::thread([this] {
+    thread = oslib::StartThread([this] {
         while (!stopping) CodeOf([this] { Step(); });
     });
 }

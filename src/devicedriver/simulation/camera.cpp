@@ -1,9 +1,9 @@
 #include "devicedriver/simulation/camera.h"
 #include "devicedriver/cameraname.h"
 #include "devicedriver/simulation/driver.h"
+#include "oslib/thread.h"
 #include <algorithm>
 #include <cstring>
-#include <thread>
 
 using namespace devicedriver;
 
@@ -194,12 +194,16 @@ void Camera::Close(const void *driver) { owner.compare_exchange_strong(driver, n
 void Camera::Unplug()
 {
     if (!plugged.exchange(false)) return;
+    const auto comeBack = [camera = weak_from_this()] {
+        for (bool isBack = false; !isBack;) {
+            std::this_thread::sleep_for(std::chrono::seconds(1));
+            const auto gone = camera.lock();
+            isBack = !gone || CodeOf([&] { gone->PlugIn(); }) == error::none;
+        }
+    };
+    ChangeOrUndo([&] { oslib::StartThread(comeBack).detach(); }, [this] { plugged = true; });
     owner = nullptr;
     if (devicesChanged) devicesChanged->Set();
-    std::thread([camera = weak_from_this()] {
-        std::this_thread::sleep_for(std::chrono::seconds(1));
-        if (const auto back = camera.lock()) back->PlugIn();
-    }).detach();
 }
 
 void Camera::PlugIn()

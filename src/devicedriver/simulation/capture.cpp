@@ -66,7 +66,7 @@ void Capture::Trigger()
 
 // ---- Frames
 
-Capture::Ending Capture::Run() noexcept
+Capture::Ending Capture::Run()
 {
     const CameraSettings &settings = camera.settings;
     for (;;) {
@@ -139,7 +139,7 @@ bool Capture::Send(Event event)
     else if (event == Event::Timeout)
         Finish(*slot, framestatus::timedOut);
     else
-        Deliver(*slot);
+        ChangeOrUndo([&] { Deliver(*slot); }, [&] { queue.Return(*slot); });
     return slot != nullptr;
 }
 

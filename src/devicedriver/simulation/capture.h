@@ -26,7 +26,7 @@ private:
 
     Status Apply(const devicedriver::CaptureConfiguration &next, devicedriver::Request request) override;
     Status Begin(bool resumed) override;
-    Ending Run() noexcept override;
+    Ending Run() override;
     void Wake() noexcept override { wake.Set(); }
     void End() noexcept override;
 

@@ -5,6 +5,7 @@
 #include "devicedriver/talvo/stream.h"
 #include "devicedriver/talvo/userdata.h"
 #include "formats/sdkformats.h"
+#include "oslib/thread.h"
 
 using namespace devicedriver;
 
@@ -95,6 +96,7 @@ const RequestRow Driver::requests[] = {
 Status Driver::Open()
 {
     if (open) return status::unsuccessful;
+    const oslib::NoSignals noSignals; // the SDK may start threads for it
     const KEM_RETURN_CODE code = CodeOf([this] {
         auto opened = camera->Open();
         stream.Open(opened);

@@ -1,5 +1,6 @@
 #include "devicedriver/talvo/scan.h"
 #include "core/library.h"
+#include "oslib/thread.h"
 #include <algorithm>
 #include <cstring>
 #include <future>
@@ -60,6 +61,7 @@ bool Scan::Start()
 {
     std::lock_guard lock(starting);
     if (running || ended) return running;
+    const oslib::NoSignals noSignals; // the SDK starts threads of its own
     const auto start = [this] {
         {
             std::lock_guard scan(scanning);
@@ -71,7 +73,7 @@ bool Scan::Start()
         Update();
         static const EndOfSdk behindFirstScan;
         running = true;
-        thread = std::thread([this] {
+        thread = oslib::StartThread([this] {
             for (wake.WaitFor(1s); running; wake.WaitFor(1s)) Update();
         });
         changed->Set();
@@ -155,6 +157,7 @@ void Scan::Update()
 {
     std::lock_guard lock(scanning);
     if (!sdk) return;
+    const oslib::NoSignals noSignals; // for the SDK's threads and those of Ask
     if (producerTries > 0) producerTries = CodeOf([this] { OpenProducers(); }) ? producerTries - 1 : 0;
     CodeOf([this] {
         for (const auto *sources : {&systems, &interfaces}) {

@@ -2,6 +2,7 @@
 #include "devicedriver/talvo/scan.h"
 #include "devicedriver/talvo/signals.h"
 #include "formats/sdkformats.h"
+#include "oslib/thread.h"
 #include "oslib/time.h"
 #include <algorithm>
 #include <utility>
@@ -14,9 +15,6 @@ namespace {
 
 constexpr int32_t usualWay = 0, discardAll = 4; // to start and stop a stream; to flush it
 constexpr milliseconds longestWait = 1s;        // of one call: the end is seen also if KillWait fails
-
-// A step that undoes a start is worth a second try: a camera that stays locked takes no new settings.
-bool Insist(const auto &step) { return CodeOf(step) == error::none || CodeOf(step) == error::none; }
 
 formats::PixelType PixelTypeOf(Handle buffer, uint32_t code)
 {
@@ -142,6 +140,7 @@ Status Stream::Apply(const CaptureConfiguration &next, Request request)
 
 Status Stream::Begin(bool)
 {
+    const oslib::NoSignals noSignals; // the SDK may start threads for it
     Status answer = status::ioError;
     CodeOf([&] {
         OpenDataStream();
@@ -203,7 +202,7 @@ void Stream::End() noexcept
         if (Buffer &buffer = buffers.at(handle); std::exchange(buffer.queued, false))
             queue.Return(*buffer.slot);
     lock.unlock();
-    Insist([this] {
+    Insist([this] { // a camera that stays locked takes no new settings
         if (features->Has("TLParamsLocked")) features->Write("TLParamsLocked", 0);
     });
 }
@@ -216,21 +215,17 @@ bool Stream::HasGone() noexcept
 
 // ---- Frames
 
-Stream::Ending Stream::Run() noexcept
+Stream::Ending Stream::Run()
 {
-    try {
-        do {
-            if (const auto buffer = WaitForBuffer())
-                Deliver(*buffer);
-            else if (stopping || camera.IsLost())
-                return stopping ? Ending::Untold : Ending::Broken;
-            else
-                FinishWithoutSlot(framestatus::timedOut);
-        } while (!order.single);
-        return Ending::Complete;
-    } catch (...) {
-        return stopping ? Ending::Untold : Ending::Broken;
-    }
+    do {
+        if (const auto buffer = WaitForBuffer())
+            Deliver(*buffer);
+        else if (stopping || camera.IsLost())
+            return stopping ? Ending::Untold : Ending::Broken;
+        else
+            FinishWithoutSlot(framestatus::timedOut);
+    } while (!order.single);
+    return Ending::Complete;
 }
 
 // Nothing: the time is up, or the thread shall end.

@@ -40,7 +40,7 @@ private:
 
     Status Apply(const devicedriver::CaptureConfiguration &next, devicedriver::Request request) override;
     Status Begin(bool resumed) override;
-    Ending Run() noexcept override;
+    Ending Run() override;
     void Wake() noexcept override;
     void End() noexcept override;
     bool HasGone() noexcept override;

@@ -1,9 +1,9 @@
 #include "device/capture/files/imagefile.h"
 #include "core/jpeg.h"
 #include "device/capture/files/formats.h"
+#include "oslib/files.h"
 #include <algorithm>
 #include <cstring>
-#include <utility>
 
 namespace imagefile {
 namespace {
@@ -12,28 +12,25 @@ constexpr uint32_t usualQuality = 75;
 
 class File {
 public:
-    File(const std::filesystem::path &path, const char *mode) : file(std::fopen(path.c_str(), mode))
+    explicit File(const std::filesystem::path &path) : file(std::fopen(path.c_str(), "rbe"))
     {
         Require(file != nullptr, error::ioRequestFailed);
     }
-    ~File()
-    {
-        if (file) std::fclose(file);
-    }
+    ~File() { std::fclose(file); }
     File(const File &) = delete;
     operator std::FILE *() const { return file; }
 
-    // Only now it is known whether everything could be written.
-    void Close()
-    {
-        const bool failed = std::ferror(file);
-        const bool closed = std::fclose(std::exchange(file, nullptr)) == 0;
-        Require(closed && !failed, error::ioRequestFailed);
-    }
-
 private:
-    std::FILE *file;
+    std::FILE *const file;
 };
+
+void Write(const std::filesystem::path &path, const auto &content)
+{
+    oslib::NewContent file(path);
+    Require(file != nullptr, error::ioRequestFailed);
+    content(file);
+    Require(file.Finish(), error::ioRequestFailed);
+}
 
 // The level of the compression library. Between 20 and 109 a higher quality is packed faster, all others not.
 int PngCompression(uint32_t quality)
@@ -89,9 +86,7 @@ void SaveCompressed(const Image &image, const std::filesystem::path &path)
 {
     const size_t bytes = std::min<size_t>(image.frame.interfaceWord, image.bytes);
     Require(bytes > 0, error::cannotConvert);
-    File file(path, "wbe");
-    std::fwrite(image.pixels, 1, bytes, file);
-    file.Close();
+    Write(path, [&](std::FILE *file) { std::fwrite(image.pixels, 1, bytes, file); });
 }
 
 } // namespace
@@ -104,23 +99,19 @@ void Save(const Image &image, Type type, const std::filesystem::path &path, uint
     Require(type != Type::Jpeg || quality <= 100);
     const Pixels pixels = type == Type::Raw ? Pixels() : PixelsFor(type, image);
 
-    File file(path, "wbe");
-    switch (type) {
-    case Type::Bmp:
-        WriteBmp(file, pixels);
-        break;
-    case Type::Jpeg:
-        jpeg::Write(file, pixels.data, pixels.pitch, pixels.width, pixels.height,
-                    JpegLayout(pixels.layout.Bytes()), static_cast<int>(quality));
-        break;
-    case Type::Png:
-        WritePng(file, pixels, PngCompression(quality));
-        break;
-    case Type::Raw:
-        WriteRaw(file, image);
-        break;
-    }
-    file.Close();
+    Write(path, [&](std::FILE *file) {
+        switch (type) {
+        case Type::Bmp:
+            return WriteBmp(file, pixels);
+        case Type::Jpeg:
+            return jpeg::Write(file, pixels.data, pixels.pitch, pixels.width, pixels.height,
+                               JpegLayout(pixels.layout.Bytes()), static_cast<int>(quality));
+        case Type::Png:
+            return WritePng(file, pixels, PngCompression(quality));
+        case Type::Raw:
+            return WriteRaw(file, image);
+        }
+    });
 }
 
 Picture MakePicture(int64_t width, int64_t height, int bitsPerPixel, const Wanted &wanted)
@@ -148,7 +139,7 @@ void Picture::CopyTo(Image &image) const
 
 Picture Load(const std::filesystem::path &path, Type type)
 {
-    const File file(path, "rbe");
+    const File file(path);
     return Read(file, type, {});
 }
 
@@ -157,7 +148,7 @@ Picture Load(const std::filesystem::path &path, const Image &image)
     const uint32_t mode = image.frame.colorMode.value_or(0);
     const int code = formats::FormatCodeOf(mode);
     Require(code != 3 && (code < 7 || code == 13 || code > 20)); // others hold what no file has
-    const File file(path, "rbe");
+    const File file(path);
     const bool redFirst = mode & VX_CM_RGB_ORDER;
     return Read(file, TypeOf(file), {image.bitsPerPixel, image.width, image.height, redFirst});
 }

@@ -2,7 +2,9 @@
 // service tools.
 #include "core/commands.h"
 #include "device/sensor/python/python.h"
-#include <fstream>
+#include "oslib/files.h"
+#include "oslib/user.h"
+#include <sstream>
 
 namespace sensor {
 
@@ -126,11 +128,12 @@ void PythonSensor::WriteFpgaRegister(uint32_t address, uint32_t value)
 
 void PythonSensor::DumpRegisters()
 {
-    std::ofstream file("RegisterMap.txt");
-    file << "Registermap Dump\n\nRegister | Value \n" << std::hex;
+    Require(!oslib::HasMoreRightsThanUser(), error::accessDenied); // the current folder is the user's
+    std::ostringstream text;
+    text << "Registermap Dump\n\nRegister | Value \n" << std::hex;
     for (uint32_t address = 0; address < registerCount; address++)
-        file << address << "  | " << ReadFpgaRegister(address) << "\n";
-    Require(file.flush().good(), error::unhandledException);
+        text << address << "  | " << ReadFpgaRegister(address) << "\n";
+    Require(oslib::ReplaceFile("RegisterMap.txt", text.view()), error::unhandledException);
 }
 
 } // namespace sensor

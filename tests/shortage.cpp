@@ -1,0 +1,80 @@
+#include "shortage.h"
+#include <atomic>
+#include <cerrno>
+#include <cstdlib>
+#include <dlfcn.h>
+#include <new>
+#include <pthread.h>
+
+namespace {
+
+std::atomic<int> started = 0;
+thread_local int self = 0;
+
+std::atomic<int> unlucky[] = {-1, -1}, left[] = {0, 0}; // of each that can run short
+
+bool Fails(Shortage::What what) { return unlucky[what] == self && --left[what] == 0; }
+
+struct Start {
+    void *(*run)(void *);
+    void *context;
+    int number;
+};
+
+void *Run(void *start)
+{
+    const Start own = *static_cast<Start *>(start);
+    std::free(start);
+    self = own.number;
+    return own.run(own.context);
+}
+
+} // namespace
+
+int Shortage::StartedThreads() { return started; }
+
+Shortage::Shortage(What what, int thread, int nth)
+{
+    left[what] = nth;
+    unlucky[what] = thread;
+}
+
+Shortage::~Shortage()
+{
+    for (auto &thread : unlucky) thread = -1;
+}
+
+bool Shortage::HasStruck() const
+{
+    return (unlucky[Memory] >= 0 && left[Memory] <= 0) || (unlucky[Threads] >= 0 && left[Threads] <= 0);
+}
+
+// ---- In the place of the system's own
+
+void *operator new(size_t size, const std::nothrow_t &) noexcept
+{
+    return Fails(Shortage::Memory) ? nullptr : std::malloc(size ? size : 1);
+}
+
+void *operator new(size_t size)
+{
+    if (void *memory = operator new(size, std::nothrow)) return memory;
+    throw std::bad_alloc();
+}
+
+void operator delete(void *memory) noexcept { std::free(memory); }
+void operator delete(void *memory, size_t) noexcept { std::free(memory); }
+
+extern "C" [[gnu::visibility("default")]] int pthread_create(pthread_t *thread,
+                                                             const pthread_attr_t *attributes,
+                                                             void *(*run)(void *), void *context) noexcept
+{
+    using Create = decltype(pthread_create);
+    static auto *const create = reinterpret_cast<Create *>(::dlsym(RTLD_NEXT, "pthread_create"));
+    if (Fails(Shortage::Threads)) return EAGAIN;
+    auto *start = static_cast<Start *>(std::malloc(sizeof(Start)));
+    *start = {run, context, ++started};
+    const int failure = create(thread, attributes, Run, start);
+    if (failure) std::free(start);
+    return failure;
+}

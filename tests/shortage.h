@@ -1,0 +1,13 @@
+// A computer that runs out of memory or threads: one allocation, or one start of a thread, fails.
+#pragma once
+
+class Shortage {
+public:
+    enum What { Memory, Threads };
+    // Threads have numbers in the order in which they started: that of the test is 0.
+    static int StartedThreads();
+    // The n-th time from now on that this thread wants it, the first being 1.
+    Shortage(What what, int thread, int nth);
+    ~Shortage();
+    bool HasStruck() const;
+};

@@ -1,0 +1,57 @@
+// What happens when memory or threads run out in the middle of a call, in whichever thread.
+#include "shortage.h"
+#include "simulatedcameras.h"
+#include "vexo.h"
+
+namespace {
+
+using Short = SimulatedCameras;
+
+// As applications do it, with a queue that hears of lost frames, too. Tells the first failure.
+int TakePictures()
+{
+    uint32_t camera = 0;
+    if (const int code = vx_InitCamera(&camera, nullptr)) return code;
+    char *memory = nullptr;
+    int32_t id = 0;
+    double on = 1;
+    int code = vx_AllocImageMem(camera, 752, 480, 32, &memory, &id);
+    if (!code) code = vx_AddSeqBuf(camera, id);
+    if (!code) code = vx_InitImageQueue(camera, 0);
+    if (!code) code = vx_SetAutoParameter(camera, VX_AUTO_SET_EXPOSURE, &on, nullptr);
+    if (!code) code = vx_CaptureVideo(camera, VX_DONT_WAIT);
+    for (int frame = 0; frame < 8 && !code; frame++) {
+        code = vx_WaitForNextImage(camera, 1000, &memory, &id);
+        if (code == VX_FRAME_LOST)
+            code = 0;
+        else if (!code)
+            vx_UnlockSeqBuf(camera, id, memory);
+    }
+    const int closing = vx_ExitCamera(camera);
+    if (closing) vx_ExitCamera(camera);
+    return code ? code : closing;
+}
+
+TEST_F(Short, OfMemoryOrThreadsOneCallFailsAndTheNextOneWorks)
+{
+    Connect("[Camera1]\nPace=free\nLose=3\n");
+    ASSERT_EQ(TakePictures(), 0);
+    const int before = Shortage::StartedThreads();
+    ASSERT_EQ(TakePictures(), 0);
+    const int threads = Shortage::StartedThreads() - before;
+    int failed = 0;
+    for (const auto what : {Shortage::Threads, Shortage::Memory})
+        for (int thread = 0; thread <= threads; thread++)
+            for (int nth = 1, struck = true; struck; nth += 1 + nth / 4) {
+                const int number = thread ? Shortage::StartedThreads() + thread : 0;
+                {
+                    const Shortage shortage(what, number, nth);
+                    failed += TakePictures() != 0;
+                    struck = shortage.HasStruck();
+                }
+                ASSERT_EQ(TakePictures(), 0) << what << " in thread " << thread << ", the " << nth << "th";
+            }
+    EXPECT_GT(failed, 10);
+}
+
+} // namespace
