@@ -106,6 +106,7 @@ class NodeMap : public Object {
 public:
     virtual Features &GetFeatures() = 0; // refuses when they are out of reach
     virtual bool MayWrite() const { return true; }
+    virtual bool Exists() const { return true; } // else the module has none
     Node &NodeOf(Feature &feature, const std::string &entry = {})
     {
         return nodes.try_emplace({&feature, entry}, *this, feature, entry).first->second;

@@ -192,12 +192,7 @@ std::vector<Row> OfInterface()
         {Integer,     "DeviceCount",              "fixed 0"},
         {Integer,     "DeviceSelector",           "0 0 0"},
         {String,      "DeviceSerialNumber",       "fixed 0"},
-    };
-}
 
-std::vector<Row> OfNetworkInterface()
-{
-    return {
         {Integer,     "GevInterfaceSubnetIPAddress", "fixed " + to_string(hostAddress)},
         {Integer,     "GevInterfaceSubnetMask",   "fixed " + to_string(hostMask)},
         {Integer,     "GevInterfaceGateway",      "fixed 0"},
@@ -248,10 +243,6 @@ void AddCameraFeatures(Features &features, const simulation::Imager &camera, siz
                 features.Set(value->name, matrix + diagonal, {1});
 }
 
-void AddInterfaceFeatures(Features &features, bool network)
-{
-    features.Add(Life::Passing, OfInterface());
-    if (network) features.Add(Life::Passing, OfNetworkInterface());
-}
+void AddInterfaceFeatures(Features &features) { features.Add(Life::Passing, OfInterface()); }
 
 } // namespace standin

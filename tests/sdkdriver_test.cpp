@@ -103,6 +103,17 @@ TEST_F(SdkDriver, SingleFramesEndWithTheirFrameTheirLossOrTheirTime)
     EXPECT_TRUE(Eventually([&] { return !features->Get<bool>("TLParamsLocked"); }));
 }
 
+TEST_F(SdkDriver, AllPicturesShareOneStreamAndItsBuffers)
+{
+    Open("Pace = free\n");
+    camera->capture.FreezeVideo(1);
+    for (const char *again : {"DataStreamDescriptor_OpenDataStream", "DataStream_AnnounceBuffer"}) {
+        FailSdkCall(again, 1);
+        for (int i = 0; i < 3; i++) camera->capture.FreezeVideo(1);
+        EXPECT_FALSE(FailSdkCall("", 0)) << again;
+    }
+}
+
 TEST_F(SdkDriver, FramesWithoutASlotAreToldOnceAndNotAgainAtTheNextStart)
 {
     Open("AcquisitionFrameRate = 5000 1 5000\nExposureTime = 20 20 100\n");

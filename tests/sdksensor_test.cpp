@@ -2,6 +2,7 @@
 #include "api/frame.h"
 #include "devicedriver/talvo/features.h"
 #include "simulatedcameras.h"
+#include "standin.h"
 #include <numeric>
 
 namespace {
@@ -438,6 +439,14 @@ TEST_F(ThreadsSdkSensor, RefusesWhatTheCameraLacks)
     ASSERT_EQ(vx_SetImageAOI(handle, 0, 0, 256, 64), 0);
     AddImage(256, 64, 24);
     EXPECT_GT(Brightness(), 5);
+}
+
+TEST_F(ThreadsSdkSensor, LoadsTheDefaultsAgainWhenTheyFailAtOpening)
+{
+    Plug("");
+    FailSdkCall("CommandNode_Execute", 1);
+    Open();
+    EXPECT_TRUE(FailSdkCall("", 0));
 }
 
 } // namespace

@@ -39,8 +39,8 @@ Access AccessOf(Handle node) { return static_cast<Access>(Get<int32_t>(api.Node_
 
 Handle FirstNodeMap(Handle module)
 {
-    Require(Get<uint64_t>(api.Module_GetNumNodeMaps, module) > 0, error::unspecified);
-    return Get<Handle>(api.Module_GetNodeMap, module, 0U);
+    const bool has = Get<uint64_t>(api.Module_GetNumNodeMaps, module) > 0;
+    return has ? Get<Handle>(api.Module_GetNodeMap, module, 0U) : nullptr;
 }
 
 } // namespace
@@ -126,7 +126,7 @@ Features::Node Features::NodeOf(const char *name) const
 
 bool Features::Has(const char *name) const
 {
-    return talvo::Get<int8_t>(api.NodeMap_GetHasNode, map, name, std::strlen(name) + 1) > 0;
+    return map && talvo::Get<int8_t>(api.NodeMap_GetHasNode, map, name, std::strlen(name) + 1) > 0;
 }
 
 Access Features::GetAccess(const char *name) const

@@ -37,7 +37,8 @@ public:
         Value(std::convertible_to<std::string_view> auto const &text) : variant(std::string(text)) {}
     };
 
-    // Those of the module's first node map. They keep the handle that the module belongs to.
+    // Those of the module's first node map; without one it has none. They keep the handle that the module
+    // belongs to.
     Features(void *module, std::shared_ptr<void> owner);
     void *Owner() const { return owner.get(); } // of a camera: the SDK's device
     void *NodeMap() const { return map; }

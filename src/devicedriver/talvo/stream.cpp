@@ -72,6 +72,8 @@ void Stream::OpenDataStream()
 void Stream::DestroyDataStream() noexcept
 {
     dropped = {};
+    if (stream) CallQuietly(api.DataStream_Flush, stream.get(), discardAll);
+    for (const Handle buffer : announced) CallQuietly(api.DataStream_RevokeBuffer, stream.get(), buffer);
     stream.reset();
     for (const auto &[handle, buffer] : buffers) {
         buffer.slot->content = 0;
@@ -108,8 +110,9 @@ bool Stream::Feed() noexcept
 void Stream::Queue(Slot &slot)
 {
     if (!slot.content) {
+        const RevokedCallback nothingToFree = [](void *, void *, void *) noexcept {};
         const auto buffer = Get<Handle>(api.DataStream_AnnounceBuffer, stream.get(), slot.image.data(),
-                                        slot.image.size(), nullptr, nullptr, nullptr);
+                                        slot.image.size(), nullptr, nothingToFree, this);
         announced.push_back(buffer);
         buffers[buffer] = {&slot};
         slot.content = static_cast<uint32_t>(announced.size());
@@ -196,9 +199,9 @@ void Stream::End() noexcept
         });
     std::unique_lock lock(feeding); // nothing is queued behind the flush
     if (!std::exchange(hungry, false)) return;
-    const bool stopped = !std::exchange(grabbing, false) ||
-                         CallQuietly(api.DataStream_StopAcquisition, stream.get(), usualWay);
-    if (!stopped || !CallQuietly(api.DataStream_Flush, stream.get(), discardAll)) DestroyDataStream();
+    const auto stop = [this] { return CallQuietly(api.DataStream_StopAcquisition, stream.get(), usualWay); };
+    if (std::exchange(grabbing, false) && !stop()) stop(); // one that has ended with its last frame refuses
+    if (!CallQuietly(api.DataStream_Flush, stream.get(), discardAll)) DestroyDataStream();
     for (const Handle handle : announced)
         if (Buffer &buffer = buffers.at(handle); std::exchange(buffer.queued, false))
             queue.Return(*buffer.slot);

@@ -30,7 +30,7 @@ void SaveUserSet(Features &features, uint32_t number) { Run(features, "UserSetSa
 
 void LoadUserSetAtOpening(Features &features, uint32_t number)
 {
-    if (!number || CodeOf([&] { LoadUserSet(features, number); }) != error::none) LoadUserSet(features, 0);
+    if (CodeOf([&] { LoadUserSet(features, number); }) != error::none) LoadUserSet(features, 0);
 }
 
 } // namespace talvo
