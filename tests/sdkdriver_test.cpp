@@ -103,6 +103,21 @@ TEST_F(SdkDriver, SingleFramesEndWithTheirFrameTheirLossOrTheirTime)
     EXPECT_TRUE(Eventually([&] { return !features->Get<bool>("TLParamsLocked"); }));
 }
 
+TEST_F(SdkDriver, TheFirstFrameBehindAStartHasTwiceTheTime)
+{
+    Open("StartDelay = 600\nReverseX = locked 0\n");
+    camera->capture.SetTiming(1, 7.5); // 400 ms for a frame
+    EXPECT_EQ(CodeOf([&] { camera->capture.FreezeVideo(1); }), error::none);
+    EXPECT_EQ(CodeOf([&] { camera->capture.FreezeVideo(20); }), error::timeout)
+        << "a caller's own limit holds";
+    camera->capture.StopCapture();
+    camera->capture.ResetCaptureStatus();
+    camera->capture.CaptureVideo(1);
+    features->Set("ReverseX", true); // with a pause
+    EXPECT_TRUE(FramesCome());
+    EXPECT_EQ(Errors(214), 0U);
+}
+
 TEST_F(SdkDriver, AllPicturesShareOneStreamAndItsBuffers)
 {
     Open("Pace = free\n");

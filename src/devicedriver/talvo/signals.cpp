@@ -6,7 +6,7 @@ using namespace devicedriver;
 namespace talvo {
 namespace {
 
-constexpr uint32_t softwareTrigger = 7, byHardware = 8; // a trigger code, and a bit of others
+constexpr uint32_t softwareTrigger = 7; // a trigger code
 constexpr std::pair<uint32_t, const char *> activations[] = {
     {0x10B, "RisingEdge"}, {0x20B, "FallingEdge"}, {0x40B, "LevelHigh"}, {0x80B, "LevelLow"}};
 

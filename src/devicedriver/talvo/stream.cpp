@@ -181,6 +181,7 @@ void Stream::StartCamera()
         features->Write("AcquisitionMode", order.single ? "SingleFrame" : "Continuous");
     if (features->Has("TLParamsLocked")) features->Write("TLParamsLocked", 1);
     armed = true;
+    starting = !(wanted.trigger & byHardware);
     features->Run("AcquisitionStart");
     CloseBeforeSdkEnds();
 }
@@ -223,7 +224,9 @@ Stream::Ending Stream::Run() noexcept
 {
     try {
         do {
-            if (const auto buffer = WaitForBuffer())
+            const auto buffer = WaitForBuffer();
+            starting = false;
+            if (buffer)
                 Deliver(*buffer);
             else if (stopping || camera.IsLost())
                 return stopping ? Ending::Untold : Ending::Broken;
@@ -236,13 +239,21 @@ Stream::Ending Stream::Run() noexcept
     }
 }
 
+// A time-out has room for a frame, but not for the start of the camera, with which the first one begins.
+std::optional<milliseconds> Stream::Patience() const
+{
+    const auto timeout = Timeout();
+    const bool longer = starting && timeout < 1s && !IsLimitedByCaller();
+    return timeout && longer ? 2 * *timeout : timeout;
+}
+
 // Nothing: the time is up, or the thread shall end.
 std::optional<Handle> Stream::WaitForBuffer()
 {
     auto start = oslib::Clock::now();
     for (milliseconds waited{}; !stopping && !camera.IsLost();
          waited = duration_cast<milliseconds>(oslib::Clock::now() - start)) {
-        const milliseconds left = Timeout().value_or(milliseconds::max()) - waited;
+        const milliseconds left = Patience().value_or(milliseconds::max()) - waited;
         if (left <= 0ms) {
             // While the library holds all slots, it is not the camera that is late.
             if (IsAnyQueued() || !Feed()) break;
