@@ -188,6 +188,12 @@ bool TALVO_StandIn_Fail(const char *entry, uint32_t n)
     return library.failure.Plan(entry, n);
 }
 
+const char *TALVO_StandIn_NameOfFeature(Handle nodeMap, size_t index)
+{
+    std::lock_guard lock(world.mutex);
+    return As<NodeMap>(nodeMap).GetFeatures().NameAt(index);
+}
+
 // The list declares them all, so a definition with other arguments is an error.
 #define EXPORT extern "C" [[gnu::visibility("default")]] int32_t
 #define DECLARE(name, arguments) EXPORT TALVO_##name arguments;

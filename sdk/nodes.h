@@ -51,7 +51,8 @@ class Features {
 public:
     virtual ~Features() = default;
 
-    Feature *Find(std::string_view name); // null: there is none
+    Feature *Find(std::string_view name);   // null: there is none
+    const char *NameAt(size_t index) const; // null: there are fewer
     Access AccessOf(const Feature &feature);
     virtual Range RangeOf(const Feature &feature) { return feature.range; }
     Value Read(Feature &feature);

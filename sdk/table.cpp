@@ -1,4 +1,5 @@
 #include "table.h"
+#include <algorithm>
 
 namespace standin {
 namespace {
@@ -237,7 +238,8 @@ void AddCameraFeatures(Features &features, const simulation::Imager &camera, siz
             features.Set(filter->name, {0, format.substr(0, filter->entries[0].size())});
 
     // Where the entries of a selector differ.
-    features.Set("LineMode", "Line1", {0, "Output"});
+    if (const Feature *mode = features.Find("LineMode"); mode && std::ranges::count(mode->entries, "Output"))
+        features.Set("LineMode", "Line1", {0, "Output"});
     for (const std::string matrix : {"HQ/Gain", "Custom0/Gain"})
         for (const char *diagonal : {"00", "11", "22"})
             if (const Feature *value = features.Find("ColorCorrectionMatrixValue"); value && !value->saidAnew)

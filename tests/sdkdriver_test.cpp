@@ -177,7 +177,7 @@ TEST_F(SdkDriver, AStreamThatBreaksOffIsToldUnlessTheCameraWent)
         camera->capture.ResetCaptureStatus();
         camera->capture.CaptureVideo(1);
         FailSdkCall(atRestart ? "DataStream_StartAcquisition" : "DataStream_WaitForFinishedBuffer", 1);
-        if (atRestart) features->Set("Height", height);
+        if (atRestart) features->Set("Height", height / 2);
         EXPECT_TRUE(Eventually([&] { return Errors(177) == 1 && !camera->capture.IsCaptureRunning(); }))
             << atRestart;
     }

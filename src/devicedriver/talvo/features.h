@@ -61,6 +61,9 @@ public:
     bool Offers(const char *name, std::string_view entry) const; // false also if it is missing
     Gauge GaugeOf(const char *name) const noexcept;              // good for as long as these features
 
+    // For Set, Write and Try a feature that can't be written, but has the value already, is as good as
+    // written.
+
     // These take Hold, and pause the stream while the camera has the feature locked.
     void Set(const char *name, const Value &value);
     void Select(const char *name, std::string_view entry) { Set(name, entry); }

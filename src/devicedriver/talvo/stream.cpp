@@ -177,9 +177,9 @@ void Stream::StartCamera()
     losses = CountLosses(); // they are counted on from start to start
     Call(api.DataStream_StartAcquisition, stream.get(), usualWay, order.single ? 1 : UINT64_MAX);
     grabbing = true;
-    if (features->Has("AcquisitionMode"))
-        features->Write("AcquisitionMode", order.single ? "SingleFrame" : "Continuous");
-    if (features->Has("TLParamsLocked")) features->Write("TLParamsLocked", 1);
+    stopsItself =
+        features->Try("AcquisitionMode", order.single ? "SingleFrame" : "Continuous") && order.single;
+    features->Try("TLParamsLocked", 1);
     armed = true;
     starting = !(wanted.trigger & byHardware);
     features->Run("AcquisitionStart");
@@ -207,9 +207,7 @@ void Stream::End() noexcept
         if (Buffer &buffer = buffers.at(handle); std::exchange(buffer.queued, false))
             queue.Return(*buffer.slot);
     lock.unlock();
-    Insist([this] {
-        if (features->Has("TLParamsLocked")) features->Write("TLParamsLocked", 0);
-    });
+    Insist([this] { features->Try("TLParamsLocked", 0); });
 }
 
 bool Stream::HasGone() noexcept
@@ -282,7 +280,7 @@ void Stream::Deliver(Handle buffer)
     Slot &slot = *known.slot;
     lock.unlock();
 
-    if (order.single) armed = false; // the camera has stopped by itself
+    if (stopsItself) armed = false;
     delivered++;
     *slot.information = information;
     Finish(slot, whole ? 0 : framestatus::incomplete);

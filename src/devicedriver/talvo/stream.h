@@ -71,6 +71,7 @@ private:
 
     // Of the thread while it runs.
     bool grabbing = false, armed = false; // the stream, and the camera, must be stopped
+    bool stopsItself = false;             // the camera, behind a single frame
     bool starting = false;                // it may be late with its first frame, and no trigger is awaited
     Losses losses;
 };
