@@ -138,6 +138,7 @@ void Camera::Follow(const std::string &name)
     if (name == "AcquisitionStart") {
         acquiring = true;
         readyAt = Now();
+        firstAt = NumberOf("StartDelay") ? readyAt + double(NumberOf("StartDelay")) / 1000 : 0;
         lastEdge.reset();
         frames = framesLeft = 0;
     }

@@ -65,6 +65,7 @@ private:
     double backAt = 0;
     bool acquiring = false;
     double readyAt = 0;                  // for the next frame
+    double firstAt = 0;                  // the first one comes no earlier
     std::optional<double> lastEdge;      // that triggered
     uint32_t framesLeft = 0;             // of its trigger
     uint64_t frames = 0, sent = 0;       // since the start; since it was plugged in

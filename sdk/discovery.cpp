@@ -54,7 +54,7 @@ int32_t DeviceDescriptor::AccessStatus() const
     return !camera->IsReachable() ? noAccess : camera->controlled ? open : free;
 }
 
-Interface::Interface(bool network) : network(network) { AddInterfaceFeatures(*this, network); }
+Interface::Interface(bool network) : network(network) { AddInterfaceFeatures(*this); }
 
 void Interface::Update()
 {

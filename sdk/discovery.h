@@ -11,11 +11,9 @@ template <class Function> class Callbacks {
 public:
     Handle Add(Function function, void *context)
     {
-        Require(function, Code::invalidAddress, "There is no function to call");
-        Callback &callback = callbacks.emplace_back();
-        callback.function = function;
-        callback.context = context;
-        return callback.handle;
+        Require(function && context, Code::invalidAddress, "There is no function to call, or no context");
+        callbacks.push_back({reinterpret_cast<Handle>(added++), function, context});
+        return callbacks.back().handle;
     }
     void Remove(Handle handle)
     {
@@ -30,11 +28,13 @@ public:
     }
 
 private:
-    struct Callback : Object {
+    struct Callback {
+        Handle handle; // from 0, so it tells one only from the others of this list
         Function function;
         void *context;
     };
     std::list<Callback> callbacks;
+    uintptr_t added = 0;
 };
 
 struct Descriptor : Object {
@@ -62,6 +62,7 @@ public:
     explicit Interface(bool network);
     void Update();
     Features &GetFeatures() override { return *this; }
+    bool Exists() const override { return network; }
 
 private:
     Range RangeOf(const Feature &feature) override;

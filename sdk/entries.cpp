@@ -73,6 +73,7 @@ template <class Type> void Destruct(Handle handle) { library.made.erase(As<Type>
 
 void DestructStream(Stream &stream)
 {
+    Require(!stream.HasBuffers(), Code::badAccess, "The stream still has buffers");
     for (const auto &[handle, object] : library.made)
         if (auto *device = dynamic_cast<Device *>(object.get()); device && device->stream.get() == &stream)
             return device->CloseStream();
@@ -187,6 +188,12 @@ bool TALVO_StandIn_Fail(const char *entry, uint32_t n)
     return library.failure.Plan(entry, n);
 }
 
+const char *TALVO_StandIn_NameOfFeature(Handle nodeMap, size_t index)
+{
+    std::lock_guard lock(world.mutex);
+    return As<NodeMap>(nodeMap).GetFeatures().NameAt(index);
+}
+
 // The list declares them all, so a definition with other arguments is an error.
 #define EXPORT extern "C" [[gnu::visibility("default")]] int32_t
 #define DECLARE(name, arguments) EXPORT TALVO_##name arguments;
@@ -279,7 +286,7 @@ VALUE(DataStream_GetNumBuffersAnnouncedMinRequired, uint64_t, (As<Stream>(it), 1
 VALUE(DataStream_GetNumUnderruns, uint64_t, As<Stream>(it).Underruns())
 ENTRY(DataStream_AnnounceBuffer,
       (Handle it, void *memory, size_t size, void *userPointer, RevokedCallback revoked, void *context, Handle *out),
-      Require(memory && out, Code::invalidAddress, "A pointer is null");
+      Require(memory && revoked && context && out, Code::invalidAddress, "A pointer is null");
       *out = As<Stream>(it).Announce({memory, size, userPointer, revoked, context}).handle)
 ENTRY(DataStream_QueueBuffer, (Handle it, Handle buffer), As<Stream>(it).Queue(As<Buffer>(buffer)))
 ENTRY(DataStream_RevokeBuffer, (Handle it, Handle buffer), As<Stream>(it).Revoke(As<Buffer>(buffer)))
@@ -301,7 +308,7 @@ VALUE(Buffer_GetHasChunks, int8_t, (As<Buffer>(it), false))
 
 // ---- Features
 
-VALUE(Module_GetNumNodeMaps, uint64_t, (As<NodeMap>(it), 1))
+VALUE(Module_GetNumNodeMaps, uint64_t, As<NodeMap>(it).Exists())
 ENTRY(Module_GetNodeMap, (Handle it, uint64_t index, Handle *out), RequireFirst(index); Out(out) = As<NodeMap>(it).handle)
 ENTRY(NodeMap_GetHasNode, (Handle it, const char *name, size_t size, int8_t *out),
       Out(out) = As<NodeMap>(it).GetFeatures().Find(In(name, size)) != nullptr)

@@ -1,4 +1,4 @@
-// The exports that the real libraries lack: with them tests let a call fail.
+// The exports that the real libraries lack: with them tests let a call fail, and learn what may be missing.
 #pragma once
 #include <cstdint>
 #include <string>
@@ -9,6 +9,9 @@
 // ordered before has happened.
 extern "C" [[gnu::visibility("default")]] bool TALVO_StandIn_Fail(const char *entry, uint32_t n);
 extern "C" [[gnu::visibility("default")]] bool TALVO_IPL_StandIn_Fail(const char *entry, uint32_t n);
+
+extern "C" [[gnu::visibility("default")]] const char *
+TALVO_StandIn_NameOfFeature(void *nodeMap, size_t index); // null: it has fewer
 
 extern "C" [[gnu::visibility("default")]] size_t
 TALVO_IPL_StandIn_CountObjects(); // that wait to be destructed

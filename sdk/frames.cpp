@@ -107,8 +107,10 @@ double Camera::NextFrameAt()
 {
     const Plan &now = GetPlan();
     if (!acquiring) return never;
-    if (!now.triggered || framesLeft) return settings.freePace ? 0 : readyAt + now.frameTime;
-    return now.period ? NextEdge() * now.period + now.phase + now.delay + now.exposure : never;
+    const double due = !now.triggered || framesLeft ? settings.freePace ? 0 : readyAt + now.frameTime
+                       : now.period ? NextEdge() * now.period + now.phase + now.delay + now.exposure
+                                    : never;
+    return frames ? due : std::max(due, firstAt);
 }
 
 std::optional<Camera::Frame> Camera::TakeFrame()

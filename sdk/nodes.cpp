@@ -35,11 +35,13 @@ Number ToNumber(const std::string &word)
 void Describe(Feature &feature, std::string text)
 {
     for (const auto &[word, writable] :
-         {std::pair{"open ", Feature::Always}, {"locked ", Feature::Unlocked}, {"fixed ", Feature::Never}})
-        if (text.starts_with(word)) {
-            feature.writable = writable;
-            text.erase(0, text.find(' ') + 1);
-        }
+         {std::pair{"open", Feature::Always}, {"locked", Feature::Unlocked}, {"fixed", Feature::Never}}) {
+        const std::string first = text.substr(0, text.find(' '));
+        if (first != word) continue;
+        feature.writable = writable;
+        if (first == text) return; // all else stays as it is
+        text.erase(0, first.size() + 1);
+    }
     feature.range = {.step = Number(feature.kind == Kind::Integer)};
     feature.valid.clear();
     const std::vector<std::string> words = Words(text);
@@ -111,6 +113,11 @@ Feature *Features::Find(std::string_view name)
 {
     const auto found = features.find(name);
     return found == features.end() ? nullptr : &found->second;
+}
+
+const char *Features::NameAt(size_t index) const
+{
+    return index < features.size() ? std::next(features.begin(), ptrdiff_t(index))->first.c_str() : nullptr;
 }
 
 Access Features::AccessOf(const Feature &feature)

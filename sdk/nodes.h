@@ -51,7 +51,8 @@ class Features {
 public:
     virtual ~Features() = default;
 
-    Feature *Find(std::string_view name); // null: there is none
+    Feature *Find(std::string_view name);   // null: there is none
+    const char *NameAt(size_t index) const; // null: there are fewer
     Access AccessOf(const Feature &feature);
     virtual Range RangeOf(const Feature &feature) { return feature.range; }
     Value Read(Feature &feature);
@@ -106,6 +107,7 @@ class NodeMap : public Object {
 public:
     virtual Features &GetFeatures() = 0; // refuses when they are out of reach
     virtual bool MayWrite() const { return true; }
+    virtual bool Exists() const { return true; } // else the module has none
     Node &NodeOf(Feature &feature, const std::string &entry = {})
     {
         return nodes.try_emplace({&feature, entry}, *this, feature, entry).first->second;

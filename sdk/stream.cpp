@@ -42,7 +42,7 @@ void Stream::Revoke(Buffer &buffer)
 {
     RequireIdle(buffer);
     AwaitDrawing();
-    if (buffer.revoked) buffer.revoked(buffer.memory, buffer.userPointer, buffer.context);
+    buffer.revoked(buffer.memory, buffer.userPointer, buffer.context);
     buffers.erase(Handle(buffer.handle));
 }
 
@@ -79,7 +79,7 @@ Handle Stream::Wait(uint64_t milliseconds)
     for (const double limit = now + double(milliseconds) / 1000;; now = Now()) {
         Require(!std::exchange(killed, false) && !closed, Code::aborted, "The wait was ended");
         Require(camera->life == life, Code::notAvailable, "The camera is gone");
-        const bool ready = grabbing && wanted && !(queue.empty() && camera->WaitsForBuffers());
+        const bool ready = grabbing && !(queue.empty() && camera->WaitsForBuffers());
         const double due = ready ? camera->NextFrameAt() : limit + 1;
         if (now < due) {
             Require(now < limit, Code::timeout, "No frame came in time");
@@ -97,7 +97,7 @@ Handle Stream::Deliver(const Camera::Frame &frame)
 {
     Buffer &buffer = *queue.front();
     queue.pop_front();
-    wanted--;
+    grabbing = --wanted; // it ends with its last frame
     buffer.queued = false;
     // At free pace a still picture isn't drawn again, so that the road of a frame can be measured.
     const bool holdsIt = camera->settings.freePace && buffer.frame.shot == frame.shot && !buffer.incomplete;

@@ -42,6 +42,8 @@ public:
     Handle Wait(uint64_t milliseconds);
     void KillWait(); // or the next one
 
+    bool HasBuffers() const { return !buffers.empty(); }
+
     Features &GetFeatures() override { return features; }
     uint64_t Underruns() const { return underruns; }
 

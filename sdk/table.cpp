@@ -1,4 +1,5 @@
 #include "table.h"
+#include <algorithm>
 
 namespace standin {
 namespace {
@@ -159,6 +160,7 @@ std::vector<Row> Identity(const simulation::Imager &camera, bool network)
 
         {Boolean,     "CoupledBinning",           ""}, // one factor for both directions
         {Boolean,     "CoupledTimes",             ""}, // no frame rate for which the exposure is too long
+        {Integer,     "StartDelay",               ""}, // ms from the start to the first frame
         {Integer,     "LogicBoardType",           ""},
         {Integer,     "LogicBoardFirehare",       ""},
         {Integer,     "ConnectorBoardType",       ""},
@@ -192,12 +194,7 @@ std::vector<Row> OfInterface()
         {Integer,     "DeviceCount",              "fixed 0"},
         {Integer,     "DeviceSelector",           "0 0 0"},
         {String,      "DeviceSerialNumber",       "fixed 0"},
-    };
-}
 
-std::vector<Row> OfNetworkInterface()
-{
-    return {
         {Integer,     "GevInterfaceSubnetIPAddress", "fixed " + to_string(hostAddress)},
         {Integer,     "GevInterfaceSubnetMask",   "fixed " + to_string(hostMask)},
         {Integer,     "GevInterfaceGateway",      "fixed 0"},
@@ -241,17 +238,14 @@ void AddCameraFeatures(Features &features, const simulation::Imager &camera, siz
             features.Set(filter->name, {0, format.substr(0, filter->entries[0].size())});
 
     // Where the entries of a selector differ.
-    features.Set("LineMode", "Line1", {0, "Output"});
+    if (const Feature *mode = features.Find("LineMode"); mode && std::ranges::count(mode->entries, "Output"))
+        features.Set("LineMode", "Line1", {0, "Output"});
     for (const std::string matrix : {"HQ/Gain", "Custom0/Gain"})
         for (const char *diagonal : {"00", "11", "22"})
             if (const Feature *value = features.Find("ColorCorrectionMatrixValue"); value && !value->saidAnew)
                 features.Set(value->name, matrix + diagonal, {1});
 }
 
-void AddInterfaceFeatures(Features &features, bool network)
-{
-    features.Add(Life::Passing, OfInterface());
-    if (network) features.Add(Life::Passing, OfNetworkInterface());
-}
+void AddInterfaceFeatures(Features &features) { features.Add(Life::Passing, OfInterface()); }
 
 } // namespace standin

@@ -8,7 +8,7 @@ namespace standin {
 inline constexpr uint8_t networkBoard = 0xE2;
 
 void AddCameraFeatures(Features &features, const simulation::Imager &camera, size_t number);
-void AddInterfaceFeatures(Features &features, bool network);
+void AddInterfaceFeatures(Features &features); // of the network's
 
 inline constexpr uint32_t hostAddress = 0xC0A80A01, hostMask = 0xFFFFFF00; // 192.168.10.1
 

@@ -103,6 +103,32 @@ TEST_F(SdkDriver, SingleFramesEndWithTheirFrameTheirLossOrTheirTime)
     EXPECT_TRUE(Eventually([&] { return !features->Get<bool>("TLParamsLocked"); }));
 }
 
+TEST_F(SdkDriver, TheFirstFrameBehindAStartHasTwiceTheTime)
+{
+    Open("StartDelay = 600\nReverseX = locked 0\n");
+    camera->capture.SetTiming(1, 7.5); // 400 ms for a frame
+    EXPECT_EQ(CodeOf([&] { camera->capture.FreezeVideo(1); }), error::none);
+    EXPECT_EQ(CodeOf([&] { camera->capture.FreezeVideo(20); }), error::timeout)
+        << "a caller's own limit holds";
+    camera->capture.StopCapture();
+    camera->capture.ResetCaptureStatus();
+    camera->capture.CaptureVideo(1);
+    features->Set("ReverseX", true); // with a pause
+    EXPECT_TRUE(FramesCome());
+    EXPECT_EQ(Errors(214), 0U);
+}
+
+TEST_F(SdkDriver, AllPicturesShareOneStreamAndItsBuffers)
+{
+    Open("Pace = free\n");
+    camera->capture.FreezeVideo(1);
+    for (const char *again : {"DataStreamDescriptor_OpenDataStream", "DataStream_AnnounceBuffer"}) {
+        FailSdkCall(again, 1);
+        for (int i = 0; i < 3; i++) camera->capture.FreezeVideo(1);
+        EXPECT_FALSE(FailSdkCall("", 0)) << again;
+    }
+}
+
 TEST_F(SdkDriver, FramesWithoutASlotAreToldOnceAndNotAgainAtTheNextStart)
 {
     Open("AcquisitionFrameRate = 5000 1 5000\nExposureTime = 20 20 100\n");
@@ -151,7 +177,7 @@ TEST_F(SdkDriver, AStreamThatBreaksOffIsToldUnlessTheCameraWent)
         camera->capture.ResetCaptureStatus();
         camera->capture.CaptureVideo(1);
         FailSdkCall(atRestart ? "DataStream_StartAcquisition" : "DataStream_WaitForFinishedBuffer", 1);
-        if (atRestart) features->Set("Height", height);
+        if (atRestart) features->Set("Height", height / 2);
         EXPECT_TRUE(Eventually([&] { return Errors(177) == 1 && !camera->capture.IsCaptureRunning(); }))
             << atRestart;
     }

@@ -110,6 +110,8 @@ TEST_F(SdkScan, LoadsOnlyACompleteLibraryFromAnAbsolutePath)
     EXPECT_FALSE(load(folder, 1));
     EXPECT_EQ(address, nullptr);
     EXPECT_EQ(List().size(), 1U) << "the other cameras work";
+    const outside::Import system[] = {{"crc32", &address}};
+    EXPECT_TRUE(outside::Load(talvo::sdkFolder, "", "libz.so.1", system)) << "which isn't in that folder";
     EXPECT_TRUE(load(sdk, 1));
     EXPECT_NE(address, nullptr);
 }
@@ -139,6 +141,14 @@ TEST_F(SdkScan, ListsWhatTheCamerasSay)
     EXPECT_STREQ(cameras[4].model, "A long name-Ser");
     EXPECT_STREQ(cameras[4].full_model, "A long name-Service");
     EXPECT_NE(CodeOf([] { Find("E")->Open(); }), error::none);
+}
+
+TEST_F(SdkScan, ListsACameraThatDoesntTellItsStateYet)
+{
+    Start({usb});
+    FailSdkCall("DeviceDescriptor_GetAccessStatus", 1);
+    EXPECT_EQ(List().size(), 1U);
+    EXPECT_TRUE(FailSdkCall("", 0));
 }
 
 TEST_F(SdkScan, KeepsTheNumberOfALostCameraForItsDriver)

@@ -479,4 +479,93 @@ TEST_F(ThreadsSdkSensor, RefusesWhatTheCameraLacks)
     EXPECT_GT(Brightness(), 5);
 }
 
+TEST_F(ThreadsSdkSensor, ServesEachLineByItself)
+{
+    Plug("UserOutputSelector = UserOutput1, UserOutput3\n");
+    Open();
+    const auto direct = [this](uint32_t line) {
+        return Io(VX_IO_SET_LINE, VxLine{line, 0, VX_LINE_OUTPUT, 1, {}});
+    };
+    EXPECT_EQ(direct(1), VX_NOT_SUPPORTED);
+    EXPECT_EQ(SourceOf("Line2"), "Off");
+    EXPECT_EQ(direct(2), 0);
+    EXPECT_EQ(SourceOf("Line3"), "UserOutput3");
+    EXPECT_TRUE(Feature<bool>("LineStatus"));
+}
+
+TEST_F(ThreadsSdkSensor, LoadsTheDefaultsAgainWhenTheyFailAtOpening)
+{
+    Plug("");
+    FailSdkCall("CommandNode_Execute", 1);
+    Open();
+    EXPECT_TRUE(FailSdkCall("", 0));
+}
+
+// One camera for each feature that is missing, one for each that can't be written, and one that has the
+// least.
+class SdkFeatures : public ThreadsSdkSensor, public testing::WithParamInterface<int> {
+protected:
+    struct Case {
+        std::string keys;
+        bool opens = true, captures = true;
+    };
+    std::vector<Case> Cases()
+    {
+        static constexpr std::string_view ofPictures[] = {"OffsetX", "OffsetY", "Width", "Height",
+                                                          "PixelFormat"};
+        Plug("", GetParam());
+        std::ofstream(folder + "/settings.ini") << "[Parameters]\nTargetMemUsage_MB = 0\n"; // opens faster
+        Open();
+        std::vector<Case> cases{{}};
+        for (const std::string &name : SdkFeatureNames(Camera().NodeMap())) {
+            if (name == "DeviceVendorName") continue; // by which the library knows that the camera is its own
+            const bool opens = !std::ranges::count(ofPictures, name), captures = name != "AcquisitionStart";
+            cases.push_back({name + " = fixed\n", true, captures});
+            cases.push_back({name + " =\n", opens, captures});
+            if (opens && captures) cases.front().keys += cases.back().keys;
+        }
+        EXPECT_EQ(vx_ExitCamera(handle), 0);
+        return cases;
+    }
+    void Use(const Case &its)
+    {
+        ASSERT_EQ(vx_InitCamera(&handle, nullptr) == 0, its.opens) << its.keys;
+        if (!its.opens) return;
+        AddImage(752, 480, 24);
+        EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT) == 0, its.captures) << its.keys;
+        const std::vector results{vx_SetColorMode(handle, VX_CM_MONO8), vx_ResetToDefault(handle),
+                                  vx_SetColorMode(handle, VX_CM_MONO8)};
+        EXPECT_EQ(results, std::vector(3, 0)) << its.keys;
+        if (its.captures) {
+            const std::vector pictures{vx_FreezeVideo(handle, VX_WAIT), vx_CaptureVideo(handle, VX_WAIT)};
+            EXPECT_EQ(pictures, std::vector(2, 0)) << its.keys;
+        }
+        EXPECT_EQ(vx_ExitCamera(handle), 0);
+    }
+};
+INSTANTIATE_TEST_SUITE_P(, SdkFeatures, testing::Values(18, 19)); // without colours, and with them
+
+TEST_P(SdkFeatures, MayBeMissingOrKeptByTheCamera)
+{
+    constexpr size_t most = 47; // then the device ids end
+    const std::vector<Case> cases = Cases();
+    for (size_t first = 0; first < cases.size(); first += most) {
+        const std::span some(&cases[first], std::min(most, cases.size() - first));
+        Configure(VX_CONFIGURATION_SET_TALVO_ONCE, 0);
+        VxCameraList list{};
+        ASSERT_EQ(vx_GetCameraList(&list), 0); // which closes the SDK
+        std::ofstream file(folder + "/simulation.ini");
+        for (size_t i = 0; i < some.size(); i++)
+            file << "[Camera" << i + 1
+                 << "]\nBoard = 0xE1\nPace = free\nPicture = flat:9\nSensor = " << GetParam() << "\n"
+                 << some[i].keys;
+        file.close();
+        Configure(VX_CONFIGURATION_SET_TALVO_ONCE, 1);
+        for (size_t i = 0; i < some.size(); i++) {
+            handle = (2001 + static_cast<uint32_t>(i)) | VX_BY_DEVICE_ID;
+            Use(some[i]);
+        }
+    }
+}
+
 } // namespace

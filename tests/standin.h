@@ -5,6 +5,7 @@
 #include <dlfcn.h>
 #include <stdexcept>
 #include <string>
+#include <vector>
 
 inline void *StandInExport(const std::string &name)
 {
@@ -21,6 +22,15 @@ inline void *StandInExport(const std::string &name)
 inline bool FailSdkCall(const char *entry, uint32_t n)
 {
     return reinterpret_cast<decltype(&TALVO_StandIn_Fail)>(StandInExport("StandIn_Fail"))(entry, n);
+}
+// Of the node map of an open camera.
+inline std::vector<std::string> SdkFeatureNames(void *nodeMap)
+{
+    const auto nameOf =
+        reinterpret_cast<decltype(&TALVO_StandIn_NameOfFeature)>(StandInExport("StandIn_NameOfFeature"));
+    std::vector<std::string> names;
+    while (const char *name = nameOf(nodeMap, names.size())) names.emplace_back(name);
+    return names;
 }
 inline bool FailIplCall(const char *entry, uint32_t n)
 {

@@ -23,10 +23,11 @@ protected:
         const FoundCallback keep = [](Handle descriptor, void *place) {
             *static_cast<Handle *>(place) = descriptor;
         };
-        Get<Handle>(api.System_RegisterInterfaceFoundCallback, system, keep, &found);
+        Handle callback;
+        Call(api.System_RegisterInterfaceFoundCallback, system, keep, &found, &callback);
         Call(api.System_UpdateInterfaces, system, uint64_t(100));
         const auto interface = Get<Handle>(api.InterfaceDescriptor_OpenInterface, found);
-        Get<Handle>(api.Interface_RegisterDeviceFoundCallback, interface, keep, &found);
+        Call(api.Interface_RegisterDeviceFoundCallback, interface, keep, &found, &callback);
         Call(api.Interface_UpdateDevices, interface, uint64_t(100));
         device = Get<Handle>(api.DeviceDescriptor_OpenDevice, found, 3);
         features.emplace(device, sdk);
@@ -35,8 +36,9 @@ protected:
     void Start()
     {
         pixels.resize(features->Get<int64_t>("PayloadSize"));
+        const RevokedCallback ignore = [](void *, void *, void *) {};
         buffer = Get<Handle>(api.DataStream_AnnounceBuffer, stream, pixels.data(), pixels.size(), nullptr,
-                             nullptr, nullptr);
+                             ignore, this);
         Call(api.DataStream_StartAcquisition, stream, 0, UINT64_MAX);
         features->Run("AcquisitionStart");
     }

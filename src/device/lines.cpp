@@ -9,13 +9,21 @@ enum : uint8_t { getLevels = 0x0E, setLevels = 0x0F, setDirections = 0x2F, setPw
 constexpr uint8_t plainLed = 0x80; // beside trigger and flash; it is told in bit 31
 enum : uint8_t { disabled = 1, blinking = 2, blinksOnce = 4 }; // an LED with states
 
+// What a camera can't do it may refuse, unless that is to change.
+void Attempt(bool changes, const auto &step)
+{
+    const KEM_RETURN_CODE code = CodeOf(step);
+    Require(code == error::none || (code == error::notSupported && !changes), code);
+}
+
 } // namespace
 
 void Lines::SetUp(const LineFacts &given)
 {
     facts = given;
     const auto [frequency, dutyCycle] = GetPwmLimit(least);
-    Apply({.outputs = facts.outputs & ~facts.inputs, .frequency = frequency, .dutyCycle = dutyCycle});
+    settings.outputs = facts.outputs & ~facts.inputs; // these have no choice
+    Apply({.outputs = settings.outputs, .frequency = frequency, .dutyCycle = dutyCycle});
 }
 
 void Lines::Settings::SetUse(uint32_t lines, uint32_t use)
@@ -46,9 +54,13 @@ void Lines::Write(const Settings &next, const Settings &before)
         Write(Group::LedStates, disabled | blinking,
               (next.led ? disabled : 0) | (next.blinks ? blinking : 0));
     if (facts.pwmTick && !facts.ownPwm) WritePwm(next);
-    if (facts.levels && facts.outputs) Write(Group::Lines, facts.outputs, next.levels);
+    if (facts.levels && facts.outputs)
+        Attempt(next.levels != before.levels, [&] { WriteLevels(next.levels, before.levels); });
     if (facts.all)
-        driver.Send(Packet(setDirections).Put(2, Group::Lines).Put(3, static_cast<uint8_t>(next.outputs)), 6);
+        Attempt(next.outputs != before.outputs, [&] {
+            driver.Send(Packet(setDirections).Put(2, Group::Lines).Put(3, static_cast<uint8_t>(next.outputs)),
+                        6);
+        });
     if (facts.ownPwm && (next.pwmLines || before.pwmLines)) WritePwm(next);
     if (afterDirections) afterDirections();
 }
@@ -82,6 +94,14 @@ void Lines::Write(Group group, uint32_t mask, uint32_t levels)
                 6);
 }
 
+// A line that lacks a level doesn't keep the others from theirs.
+void Lines::WriteLevels(uint32_t levels, uint32_t before)
+{
+    const KEM_RETURN_CODE code = CodeOf([&] { Write(Group::Lines, facts.outputs, levels); });
+    if (code == error::notSupported && levels != before) return Write(Group::Lines, levels ^ before, levels);
+    Require(code == error::none, code);
+}
+
 uint32_t Lines::ReadLevels(Group group)
 {
     Require(facts.levels, error::unspecified);
@@ -91,8 +111,9 @@ uint32_t Lines::ReadLevels(Group group)
 void Lines::SetLevels(uint32_t levels)
 {
     Require(facts.levels && facts.outputs, error::unspecified);
-    Write(Group::Lines, facts.outputs, levels & facts.outputs);
-    settings.levels = levels & facts.outputs;
+    levels &= facts.outputs;
+    WriteLevels(levels, settings.levels);
+    settings.levels = levels;
 }
 
 // ---- PWM

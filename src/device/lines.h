@@ -60,6 +60,7 @@ private:
     };
     Ticks TicksOf(const Settings &of) const;
     void Write(const Settings &next, const Settings &before);
+    void WriteLevels(uint32_t levels, uint32_t before);
     void WritePwm(const Settings &next);
     uint32_t Read(Group group, uint8_t mask);
     void Write(Group group, uint32_t mask, uint32_t levels);

@@ -58,6 +58,8 @@ protected:
     bool IsLive() const { return thread.joinable() && !order.single; }
     // Of the frame that is awaited; nothing: it may take any time.
     std::optional<std::chrono::milliseconds> Timeout() const;
+    // That time is how long a caller waits.
+    bool IsLimitedByCaller() const { return first && requestTimeout != frameTimeout; }
     // The request's answers, with the status bits of a frame.
     void Finish(FrameQueue::Slot &slot, uint32_t status);
     void FinishWithoutSlot(uint32_t status);

@@ -20,6 +20,7 @@ SharedLibrary::SharedLibrary(const std::string &file) : module(::dlopen(file.c_s
 SharedLibrary::SharedLibrary(const char *variable, const std::string &folder, const std::string &file)
     : SharedLibrary(PathOf(variable, folder, file))
 {
+    if (!module) module = ::dlopen(file.c_str(), RTLD_NOW | RTLD_LOCAL);
 }
 
 SharedLibrary::~SharedLibrary()

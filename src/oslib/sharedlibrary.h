@@ -7,8 +7,8 @@ namespace oslib {
 class SharedLibrary {
 public:
     explicit SharedLibrary(const std::string &file); // as the system finds it
-    // From a folder below the one that a variable of the environment names by an absolute path; without that,
-    // as the system finds it. Never from the current folder.
+    // From a folder below the one that a variable of the environment names by an absolute path; if it isn't
+    // there, as the system finds it. Never from the current folder.
     SharedLibrary(const char *variable, const std::string &folder, const std::string &file);
     ~SharedLibrary();
     SharedLibrary(const SharedLibrary &) = delete;

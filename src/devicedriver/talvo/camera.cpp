@@ -52,7 +52,7 @@ Camera::Camera(std::shared_ptr<void> found, std::shared_ptr<Features> interface)
       interface(std::move(interface)), descriptor(std::move(found)), identifier(RandomIdentifier()),
       cameraId(CameraIdOf(Text(api.DeviceDescriptor_GetUserDefinedName, descriptor.get())))
 {
-    Refresh();
+    CodeOf([this] { Refresh(); }); // one that is starting may not tell yet; each scan asks again
 }
 
 // ---- Opening
@@ -148,7 +148,7 @@ bool Camera::HasForeignAddress() const
 void Camera::OnInterface(const std::function<void(Features &)> &action) const
 {
     const auto hold = interface->Hold(); // a scan takes it, too
-    const auto count = interface->Get<int64_t>("DeviceCount");
+    const auto count = interface->Find<int64_t>("DeviceCount").value_or(0);
     for (int64_t index = 0; index < count; index++) {
         interface->Write("DeviceSelector", index);
         if (interface->Get<std::string>("DeviceSerialNumber") == serial) return action(*interface);

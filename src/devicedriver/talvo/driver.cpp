@@ -169,11 +169,15 @@ void FindAbilities(Features &features, DeviceStatus &record)
         if (features.Offers("TriggerActivation", "FallingEdge")) record.triggerEdges |= fallingEdge;
         if (features.Offers("TriggerActivation", "RisingEdge")) record.triggerEdges |= risingEdge;
     }
+    const auto canBe = [&](const char *mode) { // the line that is selected
+        return features.CanWrite("LineMode") ? features.Offers("LineMode", mode)
+                                             : features.Find<std::string>("LineMode") == mode;
+    };
     for (const int line : {2, 3}) {
         if (!features.Try("LineSelector", LineName(line))) continue;
         const auto bit = static_cast<uint8_t>(1 << (line - 2));
-        if (features.Offers("LineMode", "Input")) record.inputLines |= bit;
-        if (features.Offers("LineMode", "Output")) record.outputLines |= bit;
+        if (canBe("Input")) record.inputLines |= bit;
+        if (canBe("Output")) record.outputLines |= bit;
     }
 }
 

@@ -20,35 +20,33 @@ struct Block {
     std::array<uint32_t, 10> words;
 };
 
+constexpr const char *matrix = "ColorCorrectionMatrix", *ownMatrix = "Custom0",
+                     *correction = "ColorCorrectionMode", *place = "ColorCorrectionMatrixValueSelector",
+                     *coefficient = "ColorCorrectionMatrixValue", *divider = "TriggerDivider";
+
+// What isn't told here, the library doesn't ask for.
 void GetAbilities(Features &features, Block &block)
 {
-    static constexpr std::pair<uint32_t, const char *> bits[] = {{colorGains, "Gain"},
-                                                                 {colorMatrix, "ColorCorrectionMode"},
-                                                                 {columnBinning, "BinningHorizontal"},
-                                                                 {lineBinning, "BinningVertical"},
-                                                                 {prescalers, "TriggerDivider"}};
     block.header = {abilities, 1, 0};
     block.words = {};
+    const auto add = [&](uint32_t bit, bool has) { block.words[0] |= has ? bit : 0; };
     CodeOf([&] {
-        for (const auto &[bit, name] : bits)
-            if (features.Has(name)) block.words[0] |= bit;
+        add(colorGains, features.Has("Gain"));
+        add(columnBinning, features.Has("BinningHorizontal"));
+        add(lineBinning, features.Has("BinningVertical"));
+        // Whether a coefficient can be written may depend on the matrix that is selected.
+        add(colorMatrix, features.Offers(matrix, ownMatrix) && features.CanWrite(matrix) &&
+                             features.CanWrite(correction) && HasAll(features, {place, coefficient}));
+        add(prescalers, SelectFrameTrigger(features) && features.CanWrite(divider));
     });
 }
 
 // ---- The colour matrix: row by row, each coefficient in 256ths and 12 bits, with a sign
 
-constexpr const char *matrix = "ColorCorrectionMatrix", *ownMatrix = "Custom0",
-                     *place = "ColorCorrectionMatrixValueSelector",
-                     *coefficient = "ColorCorrectionMatrixValue";
-
 void ForEachCoefficient(Features &features, const auto &action)
 {
-    for (size_t i = 0; i < 9; i++) {
-        const std::string name = "Gain" + std::to_string(i / 3) + std::to_string(i % 3);
-        if (!features.Offers(place, name)) continue;
-        features.Write(place, name);
-        action(i);
-    }
+    for (size_t i = 0; i < 9; i++)
+        if (features.Try(place, "Gain" + std::to_string(i / 3) + std::to_string(i % 3))) action(i);
 }
 
 // Only the camera's own matrix shows its coefficients.
@@ -78,22 +76,20 @@ void SetMatrix(Features &features, Block &block)
             features.Try(coefficient, (static_cast<int32_t>(block.words[i + 1] << 20) >> 20) / 256.0);
         });
     }
-    if (features.Has("ColorCorrectionMode"))
-        features.Select("ColorCorrectionMode", block.header.operation == on ? "Auto" : "Off");
+    if (features.Has(correction)) features.Select(correction, block.header.operation == on ? "Auto" : "Off");
 }
 
 // ---- Prescalers: of lines, which these cameras don't have, and of frames
 
 void GetPrescalers(Features &features, Block &block)
 {
-    if (features.Has("TriggerDivider") && SelectFrameTrigger(features))
-        block.words = {1, static_cast<uint32_t>(features.Get<int64_t>("TriggerDivider"))};
+    if (features.Has(divider) && SelectFrameTrigger(features))
+        block.words = {1, static_cast<uint32_t>(features.Get<int64_t>(divider))};
 }
 
 void SetPrescalers(Features &features, Block &block)
 {
-    if (features.Has("TriggerDivider") && SelectFrameTrigger(features))
-        features.Set("TriggerDivider", block.words[1]);
+    if (features.Has(divider) && SelectFrameTrigger(features)) features.Set(divider, block.words[1]);
 }
 
 struct BlockRow {

@@ -39,8 +39,8 @@ Access AccessOf(Handle node) { return static_cast<Access>(Get<int32_t>(api.Node_
 
 Handle FirstNodeMap(Handle module)
 {
-    Require(Get<uint64_t>(api.Module_GetNumNodeMaps, module) > 0, error::unspecified);
-    return Get<Handle>(api.Module_GetNodeMap, module, 0U);
+    const bool has = Get<uint64_t>(api.Module_GetNumNodeMaps, module) > 0;
+    return has ? Get<Handle>(api.Module_GetNodeMap, module, 0U) : nullptr;
 }
 
 } // namespace
@@ -92,6 +92,16 @@ struct Features::Node {
         }
     }
 
+    // It can't be written now, but needn't be.
+    bool Keeps(const Value &value) const
+    {
+        if (AccessOf(handle) != Access::ReadOnly) return false;
+        const Value now = Read();
+        if (std::holds_alternative<std::string>(now)) return now == value;
+        return std::holds_alternative<int64_t>(now) ? std::get<int64_t>(now) == talvo::As<int64_t>(value)
+                                                    : talvo::As<double>(now) == talvo::As<double>(value);
+    }
+
     Range<int64_t> WholeLimits() const
     {
         const Handle node = Integer();
@@ -126,7 +136,7 @@ Features::Node Features::NodeOf(const char *name) const
 
 bool Features::Has(const char *name) const
 {
-    return talvo::Get<int8_t>(api.NodeMap_GetHasNode, map, name, std::strlen(name) + 1) > 0;
+    return map && talvo::Get<int8_t>(api.NodeMap_GetHasNode, map, name, std::strlen(name) + 1) > 0;
 }
 
 Access Features::GetAccess(const char *name) const
@@ -215,15 +225,22 @@ int64_t Gauge::Read(int64_t otherwise) const noexcept
 
 void Features::Set(const char *name, const Value &value)
 {
+    const auto hold = Hold();
+    const Node node = NodeOf(name);
+    if (node.Keeps(value)) return;
     const Paused paused = PauseFor(name);
-    Write(name, value);
+    node.Write(value);
 }
 
-void Features::Write(const char *name, const Value &value) { NodeOf(name).Write(value); }
+void Features::Write(const char *name, const Value &value)
+{
+    const Node node = NodeOf(name);
+    if (!node.Keeps(value)) node.Write(value);
+}
 
 bool Features::Try(const char *name, const Value &value)
 {
-    if (!CanWrite(name)) return false;
+    if (!CanWrite(name)) return Has(name) && NodeOf(name).Keeps(value);
     const Node node = NodeOf(name);
     const Kind kind = node.GetKind();
     const auto *entry = std::get_if<std::string>(&value);

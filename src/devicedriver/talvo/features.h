@@ -37,7 +37,8 @@ public:
         Value(std::convertible_to<std::string_view> auto const &text) : variant(std::string(text)) {}
     };
 
-    // Those of the module's first node map. They keep the handle that the module belongs to.
+    // Those of the module's first node map; without one it has none. They keep the handle that the module
+    // belongs to.
     Features(void *module, std::shared_ptr<void> owner);
     void *Owner() const { return owner.get(); } // of a camera: the SDK's device
     void *NodeMap() const { return map; }
@@ -59,6 +60,9 @@ public:
     std::vector<std::string> Entries(const char *name) const;    // of an enumeration: those on offer
     bool Offers(const char *name, std::string_view entry) const; // false also if it is missing
     Gauge GaugeOf(const char *name) const noexcept;              // good for as long as these features
+
+    // For Set, Write and Try a feature that can't be written, but has the value already, is as good as
+    // written.
 
     // These take Hold, and pause the stream while the camera has the feature locked.
     void Set(const char *name, const Value &value);

@@ -33,22 +33,25 @@ Status GetLevels(const Order &order)
     if (group != triggerAndFlash && group != inputs && group != lines) return done;
     packet.Put(4, uint8_t(0));
     if (features.Has("LineStatusAll")) {
-        features.Write("LineSelector", 0);
+        features.Try("LineSelector", 0);
         const auto all = static_cast<uint32_t>(features.Get<int64_t>("LineStatusAll"));
         Add(packet, 4, group == triggerAndFlash ? (all >> 1 & 1) | (all << 1 & 2) : all >> 2);
         return done;
     }
     for (const int first = group == triggerAndFlash ? 0 : 2; const int line : {first, first + 1}) {
-        features.Write("LineSelector", line);
-        if (features.Find<bool>("LineStatus").value_or(false)) Add(packet, 4, BitOf(line));
+        if (features.Try("LineSelector", line) && features.Find<bool>("LineStatus").value_or(false))
+            Add(packet, 4, BitOf(line));
     }
     return done;
 }
 
+// Each is served, whatever becomes of the other. The step tells whether the camera can do that.
 Status ForBothLines(const auto &step)
 {
-    return TakeSteps(
-        status::ioError, [&] { step(2); }, [&] { step(3); });
+    bool able = true;
+    const Status answer = TakeSteps(
+        status::ioError, [&] { able &= step(2); }, [&] { able &= step(3); });
+    return answer == done && !able ? missing : answer;
 }
 
 Status SetLevels(const Order &order)
@@ -57,9 +60,9 @@ Status SetLevels(const Order &order)
     if (!HasAll(features, {"UserOutputSelector", "UserOutputValue"})) return missing;
     if (order.packet.Get(2) != lines) return done;
     return ForBothLines([&](int line) {
-        if (!(order.packet.Get(3) & BitOf(line))) return;
-        features.Write("UserOutputSelector", LevelName(line));
-        features.Write("UserOutputValue", (order.packet.Get(4) & BitOf(line)) != 0);
+        return !(order.packet.Get(3) & BitOf(line)) ||
+               (features.Try("UserOutputSelector", LevelName(line)) &&
+                features.Try("UserOutputValue", (order.packet.Get(4) & BitOf(line)) != 0));
     });
 }
 
@@ -103,11 +106,11 @@ Status SetDirections(const Order &order)
     if (order.packet.Get(2) != lines) return status::ioError;
     return ForBothLines([&](int line) {
         const bool output = order.packet.Get(3) & BitOf(line);
-        features.Write("LineSelector", LineName(line));
-        features.Write("LineMode", output ? "Output" : "Input");
-        if (!output) return;
-        features.Write("LineSource", LevelName(line));
+        if (!features.Try("LineSelector", LineName(line))) return !output;
+        if (!features.Try("LineMode", output ? "Output" : "Input")) return false;
+        if (!output) return true;
         features.Try("LineInverter", false); // a low flash has left it on
+        return features.Try("LineSource", LevelName(line));
     });
 }
 
@@ -128,15 +131,14 @@ uint32_t FunctionOfLine(Features &features)
         return level != inverted ? VX_FLASH_STEADY_HIGH : VX_FLASH_STEADY_LOW;
     }
     if (IsExposure(source)) return inverted ? VX_FLASH_TRIGGERED_LOW : VX_FLASH_TRIGGERED_HIGH;
-    if (source != "Off") features.Write("LineSource", "Off");
+    if (source != "Off") features.Try("LineSource", "Off");
     return VX_FLASH_OFF;
 }
 
 void TellFlashOutput(Features &features, Packet &packet)
 {
     constexpr uint32_t framesPerTrigger = 1, debounce = 2, triggerDelay = 4;
-    if (!features.Offers("LineSelector", LineName(1)) || !features.Has("LineSource")) return;
-    features.Write("LineSelector", LineName(1));
+    if (!features.Has("LineSource") || !features.Try("LineSelector", LineName(1))) return;
     const uint32_t flashes = features.Has("LineInverter") ? lowFlashes | highFlashes : highFlashes;
     uint32_t offered = 0, abilities = 0;
     if (features.CanWrite("LineSource"))
@@ -162,8 +164,8 @@ Status GetFlashOutput(const Order &order)
     order.packet.Put(6, 0U).Put(10, 0U).Put(14, 0U);
     const bool switches = features.Has("TriggerMode") && features.Try("TriggerSelector", "ExposureStart") &&
                           features.Try("TriggerSource", LineName(0)) &&
-                          features.Get<std::string>("TriggerMode") == "Off";
-    if (switches) features.Write("TriggerMode", "On");
+                          features.Find<std::string>("TriggerMode") == "Off" &&
+                          features.Try("TriggerMode", "On");
     return TakeSteps(
         status::ioError, [&] { TellFlashOutput(features, order.packet); },
         [&] {

@@ -25,11 +25,12 @@ std::string IdOf(const auto &toModule, Handle descriptor)
     return Text(api.ModuleDescriptor_GetID, Get<Handle>(toModule, descriptor));
 }
 
-// The same handle, which reports until it is given back.
+// The same handle, which reports until it is given back. A callback may have any number, also 0.
 Owned Listen(Owned object, const auto &enter, const auto &leave, auto callback, uintptr_t context)
 {
     const Handle handle = object.get();
-    const auto entered = Get<Handle>(enter, handle, callback, reinterpret_cast<void *>(context));
+    Handle entered = nullptr;
+    Call(enter, handle, callback, reinterpret_cast<void *>(context), &entered);
     return {handle, [&leave, entered, object](Handle dying) mutable {
                 CallQuietly(leave, dying, entered);
                 object.reset();
@@ -278,7 +279,7 @@ void Scan::AddCamera(Report &report)
     const Source &interface = interfaces.at(report.origin.source);
     const Owned descriptor =
         Listen(Owned(interface.handle, report.found), api.DeviceDescriptor_RegisterInformationChangedCallback,
-               api.DeviceDescriptor_UnregisterInformationChangedCallback, &OnChanged, 0);
+               api.DeviceDescriptor_UnregisterInformationChangedCallback, &OnChanged, report.origin.source);
     auto camera = std::make_shared<Camera>(descriptor, interface.features);
     std::lock_guard lock(listing);
     camera->number = NumberFor(camera->serial);

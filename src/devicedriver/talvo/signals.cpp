@@ -6,13 +6,13 @@ using namespace devicedriver;
 namespace talvo {
 namespace {
 
-constexpr uint32_t softwareTrigger = 7, byHardware = 8; // a trigger code, and a bit of others
+constexpr uint32_t softwareTrigger = 7; // a trigger code
 constexpr std::pair<uint32_t, const char *> activations[] = {
     {0x10B, "RisingEdge"}, {0x20B, "FallingEdge"}, {0x40B, "LevelHigh"}, {0x80B, "LevelLow"}};
 
 void Direct(Features &features, const char *mode) // the line that is selected
 {
-    if (features.Get<std::string>("LineMode") != mode) features.Write("LineMode", mode);
+    if (features.Find<std::string>("LineMode") != mode) features.Try("LineMode", mode);
 }
 
 // Each signal starts the counter, and frames are triggered for as long as it counts them.
@@ -46,8 +46,7 @@ void Activate(Features &features, const char *activation, uint32_t code)
 
 void ConfigureOutputLine(Features &features, int line, uint32_t function)
 {
-    if (!features.Offers("LineSelector", LineName(line))) return;
-    features.Write("LineSelector", LineName(line));
+    if (!features.Try("LineSelector", LineName(line))) return;
     Direct(features, "Output");
     const auto source = features.Find<std::string>("LineSource");
     if (source == "PWM0") return; // the pulse generator keeps its lines
@@ -83,7 +82,7 @@ const char *FrameTrigger(const Features &features)
 bool SelectFrameTrigger(Features &features)
 {
     const char *entry = FrameTrigger(features);
-    return entry && features.Try("TriggerSelector", entry);
+    return entry && features.CanWrite("TriggerSelector") && features.Try("TriggerSelector", entry);
 }
 
 Status SetUpTrigger(Features &features, const CaptureConfiguration &configuration)
@@ -131,11 +130,11 @@ Status SetupMissedTriggerCounter(Features &features)
             !HasAll(features, {"CounterResetSource", "CounterEventSource", "CounterTriggerSource",
                                "CounterDuration", "CounterReset"}))
             return;
-        features.Write("CounterResetSource", "Counter1End");
-        features.Write("CounterEventSource", "ExposureTriggerMissed");
-        features.Write("CounterTriggerSource", "AcquisitionStart");
-        features.Write("CounterDuration", features.Limits<int64_t>("CounterDuration").most);
-        features.Start("CounterReset");
+        features.Try("CounterResetSource", "Counter1End");
+        features.Try("CounterEventSource", "ExposureTriggerMissed");
+        features.Try("CounterTriggerSource", "AcquisitionStart");
+        features.Try("CounterDuration", features.Limits<int64_t>("CounterDuration").most);
+        if (features.CanWrite("CounterReset")) features.Start("CounterReset");
     });
 }
 

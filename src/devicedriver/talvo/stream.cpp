@@ -70,6 +70,8 @@ void Stream::OpenDataStream()
 void Stream::DestroyDataStream() noexcept
 {
     dropped = {};
+    if (stream) CallQuietly(api.DataStream_Flush, stream.get(), discardAll);
+    for (const Handle buffer : announced) CallQuietly(api.DataStream_RevokeBuffer, stream.get(), buffer);
     stream.reset();
     for (const auto &[handle, buffer] : buffers) {
         buffer.slot->content = 0;
@@ -106,8 +108,9 @@ bool Stream::Feed() noexcept
 void Stream::Queue(Slot &slot)
 {
     if (!slot.content) {
+        const RevokedCallback nothingToFree = [](void *, void *, void *) noexcept {};
         const auto buffer = Get<Handle>(api.DataStream_AnnounceBuffer, stream.get(), slot.image.data(),
-                                        slot.image.size(), nullptr, nullptr, nullptr);
+                                        slot.image.size(), nullptr, nothingToFree, this);
         announced.push_back(buffer);
         buffers[buffer] = {&slot};
         slot.content = static_cast<uint32_t>(announced.size());
@@ -173,10 +176,11 @@ void Stream::StartCamera()
     losses = CountLosses(); // they are counted on from start to start
     Call(api.DataStream_StartAcquisition, stream.get(), usualWay, order.single ? 1 : UINT64_MAX);
     grabbing = true;
-    if (features->Has("AcquisitionMode"))
-        features->Write("AcquisitionMode", order.single ? "SingleFrame" : "Continuous");
-    if (features->Has("TLParamsLocked")) features->Write("TLParamsLocked", 1);
+    stopsItself =
+        features->Try("AcquisitionMode", order.single ? "SingleFrame" : "Continuous") && order.single;
+    features->Try("TLParamsLocked", 1);
     armed = true;
+    starting = !(wanted.trigger & byHardware);
     features->Run("AcquisitionStart");
     CloseBeforeSdkEnds();
 }
@@ -195,16 +199,14 @@ void Stream::End() noexcept
         });
     std::unique_lock lock(feeding); // nothing is queued behind the flush
     if (!std::exchange(hungry, false)) return;
-    const bool stopped = !std::exchange(grabbing, false) ||
-                         CallQuietly(api.DataStream_StopAcquisition, stream.get(), usualWay);
-    if (!stopped || !CallQuietly(api.DataStream_Flush, stream.get(), discardAll)) DestroyDataStream();
+    const auto stop = [this] { return CallQuietly(api.DataStream_StopAcquisition, stream.get(), usualWay); };
+    if (std::exchange(grabbing, false) && !stop()) stop(); // one that has ended with its last frame refuses
+    if (!CallQuietly(api.DataStream_Flush, stream.get(), discardAll)) DestroyDataStream();
     for (const Handle handle : announced)
         if (Buffer &buffer = buffers.at(handle); std::exchange(buffer.queued, false))
             queue.Return(*buffer.slot);
     lock.unlock();
-    Insist([this] { // a camera that stays locked takes no new settings
-        if (features->Has("TLParamsLocked")) features->Write("TLParamsLocked", 0);
-    });
+    Insist([this] { features->Try("TLParamsLocked", 0); }); // a camera that stays locked takes no new settings
 }
 
 bool Stream::HasGone() noexcept
@@ -218,7 +220,9 @@ bool Stream::HasGone() noexcept
 Stream::Ending Stream::Run()
 {
     do {
-        if (const auto buffer = WaitForBuffer())
+        const auto buffer = WaitForBuffer();
+        starting = false;
+        if (buffer)
             Deliver(*buffer);
         else if (stopping || camera.IsLost())
             return stopping ? Ending::Untold : Ending::Broken;
@@ -228,13 +232,21 @@ Stream::Ending Stream::Run()
     return Ending::Complete;
 }
 
+// A time-out has room for a frame, but not for the start of the camera, with which the first one begins.
+std::optional<milliseconds> Stream::Patience() const
+{
+    const auto timeout = Timeout();
+    const bool longer = starting && timeout < 1s && !IsLimitedByCaller();
+    return timeout && longer ? 2 * *timeout : timeout;
+}
+
 // Nothing: the time is up, or the thread shall end.
 std::optional<Handle> Stream::WaitForBuffer()
 {
     auto start = oslib::Clock::now();
     for (milliseconds waited{}; !stopping && !camera.IsLost();
          waited = duration_cast<milliseconds>(oslib::Clock::now() - start)) {
-        const milliseconds left = Timeout().value_or(milliseconds::max()) - waited;
+        const milliseconds left = Patience().value_or(milliseconds::max()) - waited;
         if (left <= 0ms) {
             // While the library holds all slots, it is not the camera that is late.
             if (IsAnyQueued() || !Feed()) break;
@@ -263,7 +275,7 @@ void Stream::Deliver(Handle buffer)
     Slot &slot = *known.slot;
     lock.unlock();
 
-    if (order.single) armed = false; // the camera has stopped by itself
+    if (stopsItself) armed = false;
     delivered++;
     *slot.information = information;
     Finish(slot, whole ? 0 : framestatus::incomplete);

@@ -52,6 +52,7 @@ private:
     bool HasRoomForFrames();
     void StartCamera();
 
+    std::optional<std::chrono::milliseconds> Patience() const;
     std::optional<Handle> WaitForBuffer();
     void Deliver(Handle buffer);
     devicedriver::ImageInformation Describe(Handle buffer) const;
@@ -70,6 +71,8 @@ private:
 
     // Of the thread while it runs.
     bool grabbing = false, armed = false; // the stream, and the camera, must be stopped
+    bool stopsItself = false;             // the camera, behind a single frame
+    bool starting = false;                // it may be late with its first frame, and no trigger is awaited
     Losses losses;
 };
 

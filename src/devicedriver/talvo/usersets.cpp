@@ -23,14 +23,14 @@ bool HasUserSet(const Features &features, uint32_t number)
 
 void LoadUserSet(Features &features, uint32_t number)
 {
-    if (number || (features.Has(selector) && features.Has(load))) Run(features, load, number);
+    if (number || (features.CanWrite(load) && features.Try(selector, names[0]))) Run(features, load, number);
 }
 
 void SaveUserSet(Features &features, uint32_t number) { Run(features, "UserSetSave", number); }
 
 void LoadUserSetAtOpening(Features &features, uint32_t number)
 {
-    if (!number || CodeOf([&] { LoadUserSet(features, number); }) != error::none) LoadUserSet(features, 0);
+    if (CodeOf([&] { LoadUserSet(features, number); }) != error::none) LoadUserSet(features, 0);
 }
 
 } // namespace talvo

@@ -61,8 +61,7 @@ std::optional<TalvoDescription::Gain> GainOf(Features &camera, const std::string
     if (!camera.Has("GainSelector") || !camera.Has("Gain")) return {};
     for (const std::string &entry : camera.Entries("GainSelector")) {
         if (entry != channel && entry != "Analog" + channel && entry != "Digital" + channel) continue;
-        camera.Select("GainSelector", entry);
-        return {{entry, {camera.Limits("Gain"), 100}}};
+        if (camera.Try("GainSelector", entry)) return {{entry, {camera.Limits("Gain"), 100}}};
     }
     return {};
 }
@@ -74,18 +73,18 @@ void DescribeMatrices(Features &camera, ColorMatrices &to)
     constexpr double most = 100; // as in a matrix of the application's
     if (!camera.Has(choice) || !camera.Has(selector) || !camera.Has(coefficient)) return;
     const auto before = camera.Get<std::string>(choice);
+    const auto readCoefficient = [&](double &to, int i) {
+        if (!camera.Try(selector, "Gain" + std::to_string(i / 3) + std::to_string(i % 3))) return false;
+        const auto value = camera.Find<double>(coefficient);
+        to = std::clamp(value.value_or(0), -most, most);
+        return value.has_value();
+    };
     const auto read = [&] {
         constexpr const char *filters[] = {"Normal", "BG40", "HQ"};
         for (size_t filter = 0; filter < std::size(filters); filter++) {
-            if (!camera.Offers(choice, filters[filter])) continue;
-            camera.Select(choice, filters[filter]);
-            for (int i = 0; i < 9; i++) {
-                const std::string entry = "Gain" + std::to_string(i / 3) + std::to_string(i % 3);
-                if (!camera.Offers(selector, entry)) continue;
-                camera.Select(selector, entry);
-                to.records[filter].matrix[i] = std::clamp(camera.Get<double>(coefficient), -most, most);
-            }
-            to.modes |= 1U << filter;
+            bool whole = camera.Try(choice, filters[filter]);
+            for (int i = 0; whole && i < 9; i++) whole = readCoefficient(to.records[filter].matrix[i], i);
+            if (whole) to.modes |= 1U << filter;
         }
     };
     ChangeOrUndo(read, [&] { camera.Select(choice, before); });
@@ -105,8 +104,8 @@ void DescribeSignal(Features &camera, bool color, TalvoDescription &to)
                              to.blackLevel ? BlackLevelKinds::always : BlackLevelKinds::never};
     for (const auto &[entry, image] : testPatterns)
         if (camera.Offers("TestPattern", entry)) model.testImages |= image;
-    model.ownCurve = camera.Offers("LUTSelector", "Raw") && camera.Has("LUTIndex") &&
-                     camera.Has("LUTValue") && camera.Has("LUTEnable");
+    model.ownCurve = camera.Try("LUTSelector", "Raw") && camera.CanWrite("LUTIndex") &&
+                     camera.CanWrite("LUTValue") && camera.CanWrite("LUTEnable");
 }
 
 } // namespace
