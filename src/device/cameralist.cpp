@@ -151,8 +151,8 @@ void CCameraList::Watch(const Technology &technology)
     if (connection.thread.joinable()) return;
     connection.changed = connection.driver->CreateRemoteEvent(RemoteEvent::DevicesChanged);
     if (!connection.changed) return;
-    connection.thread =
-        oslib::StartThread([this, &connection, known = connection.Read().value_or(std::vector<Camera>())]() mutable {
+    connection.thread = oslib::StartThread(
+        [this, &connection, known = connection.Read().value_or(std::vector<Camera>())]() mutable {
             WatchLoop(connection, std::move(known));
         });
 }

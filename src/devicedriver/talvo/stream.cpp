@@ -206,7 +206,8 @@ void Stream::End() noexcept
         if (Buffer &buffer = buffers.at(handle); std::exchange(buffer.queued, false))
             queue.Return(*buffer.slot);
     lock.unlock();
-    Insist([this] { features->Try("TLParamsLocked", 0); }); // a camera that stays locked takes no new settings
+    Insist(
+        [this] { features->Try("TLParamsLocked", 0); }); // a camera that stays locked takes no new settings
 }
 
 bool Stream::HasGone() noexcept
