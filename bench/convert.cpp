@@ -88,7 +88,7 @@ public:
         const bool mono = kind.from == PixelType::Mono8 || kind.from == PixelType::Mono12,
                    toned = kind.extra == tones || kind.extra == curved;
         plan = MakePlan({kind.from, mono ? ColorKind::Mono : ColorKind::Bayer, kind.colorMode, kind.bayerMode,
-                         toned, toned, false},
+                         toned, toned},
                         level);
         ToneSettings settings;
         if (toned) settings = {.gamma = 1.5, .matrix = {1.4, -0.3, -0.1, -0.2, 1.5, -0.3, 0, -0.4, 1.4}};
@@ -116,7 +116,6 @@ public:
              .elements = picture.channels(),
              .redFirst = false,
              .mirrored = kind.extra == mirrored,
-             .statistics = false,
              .step = plan.step,
              .tables = *tables},
             preparation, level, strips);

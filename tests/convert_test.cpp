@@ -1,4 +1,4 @@
-// Raw frames become pictures: formats, geometry, statistics, white balance and edges.
+// Raw frames become pictures: formats, geometry, colours and edges.
 #include "core/errors.h"
 #include "core/jpeg.h"
 #include "device/renderer/engine.h"
@@ -85,17 +85,15 @@ TEST_F(Engine, NarrowsMonoSamplesIntoEveryColor)
 {
     Words ramp(75 * 3);
     for (size_t i = 0; i < ramp.size(); i++) ramp[i] = static_cast<uint16_t>(16 * i + 15);
-    for (const uint32_t colorMode : {VX_CM_MONO8, VX_CM_BGR8_PACKED, VX_CM_BGRA8_PACKED})
-        for (const bool measured : {false, true}) {
-            Conversion<uint16_t, uint8_t> frame(75, 3, ramp, PixelType::Mono12, colorMode, ColorKind::Mono);
-            std::ranges::fill(frame.target, 0xA5);
-            const size_t bytes = LayoutOf(colorMode).Bytes();
-            Bytes expected(frame.target.size());
-            for (size_t i = 0; i < expected.size(); i++)
-                expected[i] = static_cast<uint8_t>(i % bytes == 3 ? 0 : i / bytes);
-            engine.EnableImageStatistics(measured);
-            EXPECT_EQ(frame.Run(engine), expected) << colorMode;
-        }
+    for (const uint32_t colorMode : {VX_CM_MONO8, VX_CM_BGR8_PACKED, VX_CM_BGRA8_PACKED}) {
+        Conversion<uint16_t, uint8_t> frame(75, 3, ramp, PixelType::Mono12, colorMode, ColorKind::Mono);
+        std::ranges::fill(frame.target, 0xA5);
+        const size_t bytes = LayoutOf(colorMode).Bytes();
+        Bytes expected(frame.target.size());
+        for (size_t i = 0; i < expected.size(); i++)
+            expected[i] = static_cast<uint8_t>(i % bytes == 3 ? 0 : i / bytes);
+        EXPECT_EQ(frame.Run(engine), expected) << colorMode;
+    }
 }
 
 TEST_F(Engine, RepairsFrames)
@@ -175,55 +173,6 @@ TEST_F(Engine, AppliesGammaAndMatrix)
         EXPECT_EQ(Bytes(&picture[i], &picture[i + 3]), (Bytes{250, 100, 30})) << i / 3;
 }
 
-TEST_F(Engine, MeasuresOnTheEightBitScale)
-{
-    engine.EnableImageStatistics(true);
-    const struct {
-        PixelType type;
-        ColorKind color;
-        uint16_t value;
-        uint32_t colorMode;
-    } cases[] = {
-        {PixelType::Raw10, ColorKind::Mono, 400, 33},
-        {PixelType::Raw12, ColorKind::Mono, 1600, 30},
-        {PixelType::Raw16, ColorKind::Mono, 25600, 28},
-        {PixelType::BayerRG12, ColorKind::Bayer, 1600, 30},
-        {PixelType::BayerRG12, ColorKind::Bayer, 1600, 25},
-        {PixelType::BayerRG10, ColorKind::Bayer, 400, 35},
-        {PixelType::BayerRG12, ColorKind::Bayer, 1600, 28},
-        {PixelType::BayerRG10, ColorKind::Bayer, 400, 34},
-    };
-    for (const auto &c : cases) {
-        Conversion<uint16_t, uint8_t> frame(40, 6, {c.value}, c.type, c.colorMode, c.color);
-        frame.Run(engine);
-        EXPECT_NEAR(engine.GetMeans().overall, 100, 1.1) << c.colorMode;
-    }
-    const CameraStatistics own = {600, 400, 0, 80, 2, 4};
-    Conversion<uint8_t, uint8_t> frame(4, 2, {9}, PixelType::BayerRG8, 1);
-    engine.ConvertImage(frame.image, 0x300, &own);
-    EXPECT_EQ(engine.GetMeans().red, 100);
-    EXPECT_EQ(engine.GetMeans().overall, 300);
-}
-
-TEST_F(Engine, BalancesWhite)
-{
-    Bytes site(64 * 2);
-    for (int x = 0; x < 64; x += 2) site[x] = 50, site[x + 1] = site[x + 64] = 100, site[x + 65] = 25;
-    Conversion<uint8_t, uint8_t> frame(64, 2, site, PixelType::BayerRG8, 1);
-    engine.SetWhiteBalanceMode(4);
-    frame.Run(engine);
-    const Gains gains = engine.GetSettings().whiteBalance;
-    EXPECT_NEAR(gains[0], 2, 0.05);
-    EXPECT_EQ(gains[1], 1);
-    EXPECT_NEAR(gains[2], 4, 0.1);
-
-    frame.Run(engine);
-    EXPECT_NEAR(frame.target[30], 100, 3);
-    EXPECT_NEAR(frame.target[32], 100, 3);
-    EXPECT_EQ(CodeOf([&] { engine.SetWhiteBalanceMode(3); }), 32);
-    EXPECT_EQ(engine.GetSettings().whiteBalanceMode, 4U);
-}
-
 TEST_F(Engine, SharpensEdges)
 {
     engine.SetEdgeStrength(32);
@@ -275,7 +224,6 @@ TEST(ThreadsEngine, PreparesStripsAsAWholeFrame)
 // Whatever a caller asks for, nothing outside the two buffers is touched: the address sanitizer watches.
 TEST_F(Engine, StaysInsideItsBuffers)
 {
-    engine.EnableImageStatistics(true);
     std::mt19937 random(3);
     const auto any = [&](int to) { return std::uniform_int_distribution(0, to)(random); };
     int converted = 0;
@@ -314,7 +262,7 @@ TEST_F(Engine, StaysInsideItsBuffers)
             engine.SetColorCorrection(any(1) ? identity : Matrix{1.5, -0.3, -0.2, 0, 1, 0, -9, 0, 10});
             engine.SetBayerConversionMode(any(4));
             engine.SetEdgeStrength(any(2) * 9);
-            engine.SetWhiteBalanceMode(any(2));
+            engine.SetWhiteBalanceGains({any(2) / 2.0, 1, 1.0 + any(1)});
         }
         converted += CodeOf([&] { engine.ConvertImage(image); }) == 0;
     }

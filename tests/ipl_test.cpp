@@ -224,11 +224,6 @@ TEST(Ipl, AFailingCallCostsOneFrameOrOneStepOfIt)
                  {"ColorCorrector_GetIsPixelFormatSupported"},
                  {"ColorCorrector_SetColorCorrectionFactors"},
                  {"ColorCorrector_ProcessInPlace"},
-                 {"Histogram_Construct"},
-                 {"Histogram_GetNumChannels"},
-                 {"Histogram_GetPixelSumForChannel"},
-                 {"Histogram_GetPixelCountForChannel"},
-                 {"Histogram_Destruct"},
                  {"Image_Destruct"}};
     for (const auto &[entry, code] : cases) {
         SCOPED_TRACE(entry);
@@ -238,7 +233,6 @@ TEST(Ipl, AFailingCallCostsOneFrameOrOneStepOfIt)
         std::ranges::copy(matrix, wanted.begin());
         engine.SetColorCorrection(wanted);
         engine.SetToning({.gamma = 5});
-        engine.EnableImageStatistics(true);
 
         FailIplCall(entry, 1);
         EXPECT_EQ(conversion.Run(engine), code);
@@ -246,30 +240,11 @@ TEST(Ipl, AFailingCallCostsOneFrameOrOneStepOfIt)
         const std::string_view name = entry;
         if (code == error::none) {
             EXPECT_TRUE(shows(!name.starts_with("Gamma"), !name.starts_with("Color")));
-            EXPECT_EQ(engine.GetMeans().overall == 0,
-                      name.starts_with("Histogram") && !name.ends_with("Destruct"));
         }
         EXPECT_EQ(conversion.Run(engine), error::none);
         EXPECT_TRUE(shows(true, true));
     }
     EXPECT_EQ(CountIplObjects(), 0U);
-}
-
-TEST(Ipl, MeasuresAndBalancesColors)
-{
-    Picture frame("BayerBG12");
-    frame.ForEach([&](int x, int y) { frame.SetColor(x, y, {400, 800, 1600}); });
-    for (const uint32_t mode : {VX_CM_BGR8_PACKED, VX_CM_RGB12_UNPACKED}) {
-        renderer::CEngine engine;
-        engine.EnableImageStatistics(true);
-        engine.SetWhiteBalanceMode(renderer::whitebalance::once);
-        Conversion conversion(PixelType::BayerBG12, frame, mode);
-        for (const auto &expected : {std::tuple(25, 50, 100), std::tuple(100, 100, 100)}) {
-            ASSERT_EQ(conversion.Run(engine), error::none);
-            const renderer::Means means = engine.GetMeans();
-            EXPECT_EQ(std::tuple(means.red, means.green, means.blue), expected);
-        }
-    }
 }
 
 TEST(Ipl, TellsWhatWentWrong)

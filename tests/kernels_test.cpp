@@ -274,13 +274,13 @@ RawFrame FrameOf(const uint8_t *samples, int width, int height, int bits)
     return {samples, size_t(width) * bytes, width, height, {PixelLayout::Grey, bytes, 1, {uint8_t(bits)}}};
 }
 
-Means Convert(const RawFrame &frame, const Job &job, const Level &level)
+void Convert(const RawFrame &frame, const Job &job, const Level &level)
 {
     FramePreparation preparation;
     preparation.Begin(frame, {.bits = job.bits}, level);
     Strips strips;
     strips.Cut(job.width, job.height, false);
-    return Run(job, preparation, level, strips);
+    Run(job, preparation, level, strips);
 }
 
 class Kernels : public testing::TestWithParam<Level> {
@@ -317,33 +317,21 @@ protected:
                 .elements = kind.elements,
                 .redFirst = Random(0, 1) == 1,
                 .mirrored = Random(0, 1) == 1,
-                .statistics = true,
                 .step = filter == Filter::Cell ? 0
                         : kind.step >= 0       ? kind.step
                                                : GetParam().registerBytes / int(sampleBytes),
                 .tables = tables};
         const Reference reference(frame, job, GetParam().registerBytes);
-        double sums[3] = {};
         for (int y = 0; y < height; y++)
             for (int x = 0; x < width; x++) {
                 const auto pixel = reference.Pixel(y, x);
                 Store(job, y, x, pixel.value);
-                for (int i = 0; i < 3; i++) sums[i] += pixel.value[i];
             }
         job.target = start(actual);
-        const Means means = Convert(frame, job, GetParam());
+        Convert(frame, job, GetParam());
         const auto differs = std::ranges::mismatch(expected, actual).in1 - expected.begin();
         ASSERT_EQ(size_t(differs), targetBytes)
             << GetParam().name << ": " << Describe(job) << ", pixel " << differs / kind.bytes;
-
-        // Some formats drop up to three bits of each value.
-        const double scale = std::exp2(8 - (kind.grey == Grey::To16 ? 16 : kind.bits)) / (width * height);
-        const bool one = kind.grey != Grey::None;
-        EXPECT_NEAR(one ? means.overall : means.green, sums[1] * scale, 8) << Describe(job);
-        if (!one) {
-            EXPECT_NEAR(means.red, sums[0] * scale, 8) << Describe(job);
-            EXPECT_NEAR(means.blue, sums[2] * scale, 8) << Describe(job);
-        }
     }
 
     int Random(int from, int to) { return std::uniform_int_distribution(from, to)(random); }
@@ -401,7 +389,6 @@ TEST_P(Kernels, RepeatMonoSamples)
                       .elements = elements,
                       .redFirst = false,
                       .mirrored = false,
-                      .statistics = false,
                       .step = 0,
                       .tables = *tables};
         Convert(FrameOf(source.data(), width, height, 8), job, GetParam());
@@ -456,54 +443,33 @@ TEST_P(Kernels, SharpenAsThePlainCalculation)
     }
 }
 
-// A flat frame of two lines at one level: the target's samples, and the mean of red or grey.
-struct Flat {
-    const char *level;
-    int width, value;
-    Kind kind;
-    Filter filter = Filter::Gradient;
-};
-std::pair<std::vector<uint16_t>, double> ConvertFlat(const Flat &flat)
-{
-    const Level &level =
-        *std::ranges::find(Levels().begin(), Levels().end(), std::string(flat.level), &Level::name);
-    const auto tables = std::make_unique<ToneTables>();
-    Fill(*tables, {});
-    const int sampleBytes = flat.kind.bits > 8 ? 2 : 1;
-    std::vector<uint8_t> source(flat.width * 2 * sampleBytes);
-    for (size_t i = 0; i < source.size(); i += sampleBytes) std::memcpy(&source[i], &flat.value, sampleBytes);
-    std::vector<uint16_t> target(flat.width * flat.kind.bytes); // of two lines
-    const Means means = Convert(FrameOf(source.data(), flat.width, 2, flat.kind.bits),
-                                {.target = reinterpret_cast<uint8_t *>(target.data()),
-                                 .targetPitch = flat.width * flat.kind.bytes,
-                                 .width = flat.width,
-                                 .height = 2,
-                                 .filter = flat.filter,
-                                 .tone = Tone::None,
-                                 .grey = flat.kind.grey,
-                                 .layout = flat.kind.layout,
-                                 .bits = flat.kind.bits,
-                                 .elements = flat.kind.elements,
-                                 .redFirst = false,
-                                 .mirrored = false,
-                                 .statistics = true,
-                                 .step = level.registerBytes / sampleBytes,
-                                 .tables = *tables},
-                                level);
-    return {target, flat.kind.grey == Grey::None ? means.red : means.overall};
-}
-
-// What the levels do differently with the same frame.
+// Where grey is calculated it is cut once, elsewhere once a colour.
 TEST(KernelNumbers, DependOnTheRegister)
 {
-    const auto [grey, unused] = ConvertFlat({"SSE2", 14, 2, {Layout::Grey, 10, 1, 2, Grey::Weighted}});
-    EXPECT_EQ(std::vector(grey.begin(), grey.begin() + 14),
-              (std::vector<uint16_t>{1, 1, 2, 2, 2, 2, 2, 2, 2, 2, 1, 1, 1, 1}));
-    EXPECT_EQ(ConvertFlat({"SSE2", 12, 2047, {Layout::Packed10, 12, 1, 4}}).second, 127.875);
-    if (Levels().size() == 5) {
-        EXPECT_EQ(ConvertFlat({"AVX-512", 68, 255, {Layout::Rgb565, 8, 1, 2}, Filter::HalfPixel}).second,
-                  4328 * 8 / 136.0);
-    }
+    constexpr int width = 14;
+    const Level &level = Levels()[1];
+    const auto tables = std::make_unique<ToneTables>();
+    Fill(*tables, {});
+    const std::vector<uint16_t> source(width * 2, 2);
+    std::vector<uint16_t> target(source.size());
+    Convert(FrameOf(reinterpret_cast<const uint8_t *>(source.data()), width, 2, 10),
+            {.target = reinterpret_cast<uint8_t *>(target.data()),
+             .targetPitch = width * 2,
+             .width = width,
+             .height = 2,
+             .filter = Filter::Gradient,
+             .tone = Tone::None,
+             .grey = Grey::Weighted,
+             .layout = Layout::Grey,
+             .bits = 10,
+             .elements = 1,
+             .redFirst = false,
+             .mirrored = false,
+             .step = level.registerBytes / 2,
+             .tables = *tables},
+            level);
+    target.resize(width);
+    EXPECT_EQ(target, (std::vector<uint16_t>{1, 1, 2, 2, 2, 2, 2, 2, 2, 2, 1, 1, 1, 1}));
 }
 
 INSTANTIATE_TEST_SUITE_P(Level, Kernels, testing::ValuesIn(Levels().begin(), Levels().end()),

@@ -69,7 +69,6 @@ TEST(ThreadsEngine, TakesSettingsWhileItConverts)
     std::jthread settings([&](const std::stop_token &stop) {
         for (int i = 0; !stop.stop_requested(); i++) {
             engine.SetToning({.gamma = i & 1 ? 1.0 : 2.0});
-            engine.SetWhiteBalanceMode(i & 2);
             engine.SetEdgeStrength(i & 4);
         }
     });
@@ -77,6 +76,5 @@ TEST(ThreadsEngine, TakesSettingsWhileItConverts)
         engine.ConvertImage(image);
         const bool plain = picture[3000] == 80, brighter = picture[3000] == 142;
         EXPECT_TRUE(plain || brighter) << int(picture[3000]);
-        engine.GetMeans();
     }
 }

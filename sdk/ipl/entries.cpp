@@ -5,7 +5,6 @@
 #include <any>
 #include <map>
 #include <mutex>
-#include <numeric>
 
 using namespace standin;
 using namespace talvo::ipl;
@@ -130,20 +129,6 @@ const Image &WithChannels(Handle handle, bool several)
     return image;
 }
 
-const std::vector<uint64_t> &BinsOf(Handle histogram, uint64_t channel)
-{
-    const auto &channels = As<Histogram>(histogram).channels;
-    Require(channel < channels.size(), Code::outOfRange, "There is no such channel");
-    return channels[channel];
-}
-
-uint64_t SumOf(const std::vector<uint64_t> &bins)
-{
-    uint64_t sum = 0;
-    for (size_t value = 0; value < bins.size(); value++) sum += value * bins[value];
-    return sum;
-}
-
 template <class Number> Number Within(Number value, Number least, Number most)
 {
     Require(value >= least && value <= most, Code::outOfRange, "The value is out of range");
@@ -224,13 +209,6 @@ VALUE(GammaCorrector_GetGammaCorrectionMax, float, As<GammaCorrector>(it).most)
 ENTRY(GammaCorrector_SetGammaCorrectionValue, (Handle it, const float *value),
       As<GammaCorrector>(it).gamma = Within(At(value), GammaCorrector::least, GammaCorrector::most))
 ENTRY(GammaCorrector_ProcessInPlace, (Handle it, Handle image), ApplyGamma(As<Image>(image), As<GammaCorrector>(it).gamma))
-
-ENTRY(Histogram_Construct, (Handle image, Handle *out), Make(out, Histogram(As<Image>(image))))
-VALUE(Histogram_GetNumChannels, uint64_t, As<Histogram>(it).channels.size())
-ENTRY(Histogram_GetPixelSumForChannel, (Handle it, uint64_t channel, uint64_t *out), At(out) = SumOf(BinsOf(it, channel)))
-ENTRY(Histogram_GetPixelCountForChannel, (Handle it, uint64_t channel, uint64_t *out),
-      const auto &bins = BinsOf(it, channel); At(out) = std::reduce(bins.begin(), bins.end()))
-ENTRY(Histogram_Destruct, (Handle it), Destruct<Histogram>(it))
 
 OBJECT(AdaptiveHotpixelCorrector)
 ENTRY(AdaptiveHotpixelCorrector_SetSensitivity, (Handle it, uint32_t level), As<HotpixelCorrector>(it).sensitivity = Within(level, 1U, 5U))

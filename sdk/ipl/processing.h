@@ -45,18 +45,6 @@ inline void ApplyMatrix(const Raster &image, const std::array<float, 9> &matrix)
     });
 }
 
-struct Histogram {
-    explicit Histogram(const Raster &image)
-        : channels(image.format->channels, std::vector<uint64_t>(image.format->Largest() + 1))
-    {
-        image.ForEach([&](int x, int y) {
-            const Raster::Pixel pixel = image.Read(x, y);
-            for (size_t i = 0; i < channels.size(); i++) channels[i][pixel[i]]++;
-        });
-    }
-    std::vector<std::vector<uint64_t>> channels; // how many pixels have each value
-};
-
 // The nearest pixels of the same filter: above, below, left and right.
 inline std::array<int, 4> NeighboursOf(const Raster &image, int x, int y)
 {

@@ -265,7 +265,6 @@ void SwitchWhiteBalance(R r)
         next.balance.type = type;
         if (on && type == CAutoWBCtrl::byTemperature) next.temperature.rgbModel = VX_RGB_SRGB_D50;
     });
-    r.camera.engine.SetWhiteBalanceMode(renderer::whitebalance::off);
 }
 
 // ---- How a camera module judges the light

@@ -43,7 +43,6 @@ void SwitchBalance(CDevice &camera, uint32_t mode)
         next.balances = mode != VX_AUTO_OFF;
         next.balance.once |= mode == VX_AUTO_ONCE;
     });
-    if (mode != VX_AUTO_OFF) camera.engine.SetWhiteBalanceMode(renderer::whitebalance::off);
 }
 
 void GetRgbModels(CDevice &camera, uint32_t &word)

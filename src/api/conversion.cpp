@@ -124,10 +124,8 @@ int vx_SetConvertParam(uint32_t handle, int32_t color_correction, uint32_t bayer
         next->engine.SetBayerConversionMode(bayer_mode);
         next->engine.SetToning({.gamma = gamma / 100.0});
         if (color_correction) next->engine.SetColorCorrection(camera.GetColorCorrection().Current());
-        if (white_balance) {
-            next->engine.SetWhiteBalanceMode(renderer::whitebalance::manual);
+        if (white_balance)
             next->engine.SetWhiteBalanceGains({white_balance[0], white_balance[1], white_balance[2]});
-        }
         camera.storedConversion = std::move(next);
     });
 }

@@ -219,13 +219,12 @@ FrameThread::Outcome FrameThread::Convert(const CImgMemPool::Slot &slot, const I
 void FrameThread::Fill(const CImgMemPool::Slot &slot, const ImageInformation &information, Image &image,
                        uint32_t colorMode)
 {
-    const renderer::CameraStatistics statistics = StatisticsOf(information);
     renderer::ImageDescriptor conversion = ConversionOf(slot, information, image);
     conversion.colorMode = colorMode;
     const bool asPlanned = std::cmp_equal(information.width, conversion.area.Width()) &&
                            std::cmp_equal(information.lines, conversion.area.Height());
     Require(asPlanned || !delivery.tellsPixelType, error::invalidBufferSize);
-    engine.ConvertImage(conversion, information.conversionFlags, &statistics);
+    engine.ConvertImage(conversion, information.conversionFlags);
     Describe(information, image.frame);
     image.frame.area = conversion.area;
     image.frame.colorMode = colorMode;

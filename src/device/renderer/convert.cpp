@@ -1,5 +1,4 @@
 #include "device/renderer/convert.h"
-#include <atomic>
 #include <cstring>
 
 namespace renderer {
@@ -13,7 +12,7 @@ int Inside(int y, int height)
     return std::max(y, 0);
 }
 
-Sums ConvertStrip(const Job &job, const FramePreparation &frame, const Level &level, const Strip &strip)
+void ConvertStrip(const Job &job, const FramePreparation &frame, const Level &level, const Strip &strip)
 {
     const int reach = IsMosaic(job.filter) ? neighbourLines : 0, pairsEnd = (strip.bottom + 1) & ~1;
     const uint8_t *lines[Strip::lines + 2 * neighbourLines] = {};
@@ -22,7 +21,7 @@ Sums ConvertStrip(const Job &job, const FramePreparation &frame, const Level &le
         out += frame.RoomForLine();
         lines[neighbourLines + y - strip.top] = frame.Line(Inside(y, job.height), out, spare);
     }
-    return level.loops->convert(job, lines, strip.top, strip.bottom);
+    level.loops->convert(job, lines, strip.top, strip.bottom);
 }
 
 template <class Unit> void Reverse(const uint8_t *line, uint8_t *out, int n)
@@ -63,47 +62,12 @@ void ReverseLine(const uint8_t *line, uint8_t *out, int width, const PixelLayout
     }
 }
 
-// Of the even and of the odd columns.
-template <class Sample> void AddLine(const uint8_t *line, int width, std::atomic<uint64_t> (&sums)[2])
-{
-    const auto *sample = reinterpret_cast<const Sample *>(line);
-    uint64_t even = 0, odd = 0;
-    for (int x = 0; x + 1 < width; x += 2) {
-        even += sample[x];
-        odd += sample[x + 1];
-    }
-    sums[0] += even;
-    sums[1] += odd;
-}
-
 } // namespace
 
-Means Run(Job job, const FramePreparation &frame, const Level &level, Strips &strips)
+void Run(const Job &job, const FramePreparation &frame, const Level &level, Strips &strips)
 {
-    if (job.layout == Layout::Packed10) job.dropped[0] = job.dropped[1] = job.dropped[2] = 2;
-    if (job.layout == Layout::Rgb565 || job.layout == Layout::Rgb555) {
-        job.dropped[0] = job.dropped[2] = 3;
-        job.dropped[1] = job.layout == Layout::Rgb565 ? 2 : 3;
-    }
-    std::atomic<uint64_t> red = 0, green = 0, blue = 0;
     const size_t room = (1 + Strip::lines + 2 * neighbourLines) * frame.RoomForLine();
-    strips.ForEach(room, [&](const Strip &strip) {
-        const Sums sums = ConvertStrip(job, frame, level, strip);
-        red += sums.red;
-        green += sums.green;
-        blue += sums.blue;
-    });
-    if (!job.statistics) return {};
-
-    const bool to16 = job.grey == Grey::To16 || job.grey == Grey::Expand;
-    const auto mean = [&](uint64_t sum, int color) {
-        const int bits = (to16 ? 16 : job.bits) - job.dropped[color];
-        return double(bits > 8 ? sum >> (bits - 8) : sum << (8 - bits)) / (double(job.width) * job.height);
-    };
-    if (job.filter == Filter::Same || job.grey != Grey::None) return {.overall = mean(green, 1)};
-    Means means{0, mean(red, 0), mean(green, 1), mean(blue, 2)};
-    means.overall = (means.red + means.green + means.blue) / 3;
-    return means;
+    strips.ForEach(room, [&](const Strip &strip) { ConvertStrip(job, frame, level, strip); });
 }
 
 void CopyFrame(const FramePreparation &frame, uint8_t *target, ptrdiff_t targetPitch, bool mirror,
@@ -120,23 +84,6 @@ void CopyFrame(const FramePreparation &frame, uint8_t *target, ptrdiff_t targetP
                 std::memcpy(out, line, bytes);
         }
     });
-}
-
-Means MeansOf(const FramePreparation &frame, bool color, Strips &strips)
-{
-    const PixelLayout &layout = frame.LineLayout();
-    const auto add = layout.elementBytes == 1 ? AddLine<uint8_t> : AddLine<uint16_t>;
-    std::atomic<uint64_t> sums[2][2] = {};
-    strips.ForEach(2 * frame.RoomForLine(), [&](const Strip &strip) {
-        for (int y = strip.top; y < (strip.bottom & ~1); y++)
-            add(frame.Line(y, strip.room + frame.RoomForLine(), strip.room), frame.Width(), sums[y & 1]);
-    });
-    const int shift = layout.bits[0] - 8;
-    const double cells = std::max(1.0, double(frame.Width() / 2) * (frame.Height() / 2));
-    const auto mean = [=](uint64_t sum) { return double(sum >> shift) / cells; };
-    const double red = mean(sums[0][0]), green = mean(sums[0][1] + sums[1][0]) / 2, blue = mean(sums[1][1]);
-    if (!color) return {.overall = (red + 2 * green + blue) / 4};
-    return {(red + green + blue) / 3, red, green, blue};
 }
 
 } // namespace renderer

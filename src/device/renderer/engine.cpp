@@ -7,37 +7,19 @@
 #include "formats/sdkformats.h"
 #include "vexo.h"
 #include <algorithm>
-#include <cmath>
-#include <iterator>
 #include <mutex>
 #include <optional>
 
 namespace renderer {
 namespace {
 
-constexpr struct {
-    uint32_t mode;
-    Gains gains;
-} presets[] = {
-    {257, {0.91, 1, 1.21}}, {258, {0.96, 1, 1.74}}, {259, {0.92, 1, 1.53}},
-    {260, {0.65, 1, 1.63}}, {261, {0.57, 1, 1.76}},
-};
-
 // All that a conversion goes by.
 struct EngineSettings : CEngine::Settings {
     Matrix matrix = identity;
     Toning toning;
-    Gains colorGains = {1, 1, 1};  // in place of a sensor's own
-    bool whiteBalanceDone = false; // the one time
-    bool imageStatistics = false, colorStatistics = false;
+    Gains colorGains = {1, 1, 1}; // in place of a sensor's own
 
     ToneSettings Tones() const { return {toning.gamma, matrix, toning.curve}; }
-    void BeginWhiteBalance(uint32_t mode)
-    {
-        whiteBalanceMode = mode;
-        whiteBalanceDone = false;
-        colorStatistics = mode == whitebalance::automatic || mode == whitebalance::once;
-    }
 };
 
 // Whether the lines of an image lie inside a memory, and their samples where the processor wants them.
@@ -120,7 +102,7 @@ Gains GainsOf(const ImageDescriptor &image, const EngineSettings &now, uint32_t 
     Gains gains = {1, 1, 1};
     if (image.sensorColor != ColorKind::Bayer || !from.raw || flags & conversionflags::noSoftwareGains)
         return gains;
-    const bool balanced = now.whiteBalanceMode != whitebalance::off && !LayoutOf(image.colorMode).raw;
+    const bool balanced = !LayoutOf(image.colorMode).raw;
     for (int i = 0; i < 3; i++) gains[i] = now.colorGains[i] * (balanced ? now.whiteBalance[i] : 1);
     return gains;
 }
@@ -138,19 +120,10 @@ Repairs RepairsOf(const ImageDescriptor &image, const EngineSettings &now, int b
 IplRenderer::Wish OutsideWishOf(const ImageDescriptor &image, const EngineSettings &now, uint32_t flags)
 {
     Require(Find(image.pixelType) != nullptr, error::notSupported);
-    IplRenderer::Wish wish{now.bayerMode, now.toning.gamma, now.matrix,
-                           now.imageStatistics || now.colorStatistics};
+    IplRenderer::Wish wish{now.bayerMode, now.toning.gamma, now.matrix};
     const Gains gains = GainsOf(image, now, flags);
     for (size_t i = 0; i < wish.matrix.size(); i++) wish.matrix[i] *= gains[i % 3];
     return wish;
-}
-
-// Whether a picture tells the colours of its light.
-bool IsColorful(uint32_t colorMode)
-{
-    const uint32_t format = FormatOf(colorMode);
-    return format == VX_CM_UYVY_PACKED || format == VX_CM_CBYCRY_PACKED ||
-           (LayoutOf(colorMode).family == PixelLayout::Color && !(colorMode & VX_CM_PLANAR));
 }
 
 constexpr double mostGain = 255;
@@ -163,25 +136,10 @@ void CheckGains(const Gains &gains)
 
 void Check(const EngineSettings &settings)
 {
-    const uint32_t mode = settings.whiteBalanceMode;
-    Require(mode <= whitebalance::automatic || mode == whitebalance::once ||
-            std::ranges::count(presets, mode, [](const auto &preset) { return preset.mode; }));
     Require(settings.bayerMode <= VX_BAYER_NEIGHBOURS && settings.toning.gamma > 0 &&
             settings.edgeStrength <= mostEdgeStrength);
     CheckGains(settings.whiteBalance);
     CheckGains(settings.colorGains);
-}
-
-// The gains that bring the colours of a picture to one mean.
-Gains Balance(const Means &means, const Gains &current)
-{
-    const double sums[] = {means.red, means.green, means.blue};
-    Gains light;
-    for (int i = 0; i < 3; i++) light[i] = (sums[i] == 0 ? 1 : sums[i]) / current[i];
-    const double most = *std::ranges::max_element(light);
-    Gains gains;
-    for (int i = 0; i < 3; i++) gains[i] = std::clamp(most / light[i], 1.0, mostGain);
-    return gains;
 }
 
 } // namespace
@@ -190,17 +148,15 @@ struct CEngine::State {
     RawFrame FrameOf(const ImageDescriptor &image);
     RawFrame Decode(const ImageDescriptor &image);
     void CopyPlanes(const ImageDescriptor &image);
-    Means Convert(const ImageDescriptor &image, const EngineSettings &now, uint32_t flags);
-    void BalanceWhite();
+    void Convert(const ImageDescriptor &image, const EngineSettings &now, uint32_t flags);
     EngineSettings Now()
     {
         std::lock_guard lock(guard);
         return settings;
     }
 
-    std::mutex guard; // of the settings and the means
+    std::mutex guard; // of the settings
     EngineSettings settings;
-    Means means;
 
     std::mutex converting; // guards all that follows
     std::optional<ToneSettings> inTables;
@@ -253,43 +209,32 @@ void CEngine::State::CopyPlanes(const ImageDescriptor &image)
     }
 }
 
-Means CEngine::State::Convert(const ImageDescriptor &image, const EngineSettings &now, uint32_t flags)
+void CEngine::State::Convert(const ImageDescriptor &image, const EngineSettings &now, uint32_t flags)
 {
     if ((image.processedOutside || IsSubstitute(image.pixelType)) && talvo::ipl::IsUsable())
         return outside.Convert(image, OutsideWishOf(image, now, flags), strips);
     const Level &level = CurrentLevel();
-    const Plan plan =
-        MakePlan({image.pixelType, image.sensorColor, image.colorMode, now.bayerMode, now.Tones().CurvesOn(),
-                  now.Tones().MatrixOn(), now.whiteBalanceMode != whitebalance::off},
-                 level);
-    const bool asDecoded = image.colorMode == VX_CM_BGR8_PACKED && plan.tone == Plan().tone && !image.flip &&
-                           !image.mirror && !now.imageStatistics && !now.colorStatistics;
-    if (image.pixelType == PixelType::JPEG && asDecoded) { // so it needs no room in between
-        DecodeTo(image, image.target, image.targetPitch);
-        return {};
-    }
+    const Plan plan = MakePlan({image.pixelType, image.sensorColor, image.colorMode, now.bayerMode,
+                                now.Tones().CurvesOn(), now.Tones().MatrixOn()},
+                               level);
+    const bool asDecoded =
+        image.colorMode == VX_CM_BGR8_PACKED && plan.tone == Plan().tone && !image.flip && !image.mirror;
+    if (image.pixelType == PixelType::JPEG && asDecoded) // so it needs no room in between
+        return DecodeTo(image, image.target, image.targetPitch);
     const RawFrame frame = FrameOf(image);
     preparation.Begin(frame, RepairsOf(image, now, plan.bits, flags), level);
 
     const Target target = TargetOf(image);
-    const PixelLayout &layout = LayoutOf(image.colorMode);
-    const bool measured = now.imageStatistics && frame.layout.family == PixelLayout::Grey;
-    const auto samples = [&] {
-        return measured ? MeansOf(preparation, image.sensorColor != ColorKind::Mono, strips) : Means{};
-    };
-    if (plan.copy) {
-        (image.colorMode & VX_CM_PLANAR)
-            ? CopyPlanes(image)
-            : CopyFrame(preparation, target.pixels, target.pitch, image.mirror, strips);
-        return samples();
-    }
+    if (plan.copy)
+        return image.colorMode & VX_CM_PLANAR
+                   ? CopyPlanes(image)
+                   : CopyFrame(preparation, target.pixels, target.pitch, image.mirror, strips);
 
     CheckShape(frame, plan.filter);
     if (inTables != now.Tones()) {
         Fill(tables, now.Tones());
         inTables = now.Tones();
     }
-    const bool cells = plan.filter == Filter::Cell;
     const Job job{.target = target.pixels,
                   .targetPitch = target.pitch,
                   .width = frame.width,
@@ -299,63 +244,29 @@ Means CEngine::State::Convert(const ImageDescriptor &image, const EngineSettings
                   .grey = plan.grey,
                   .layout = plan.layout,
                   .bits = plan.bits,
-                  .elements = layout.elements,
+                  .elements = LayoutOf(image.colorMode).elements,
                   .redFirst = (image.colorMode & VX_CM_RGB_ORDER) != 0,
                   .mirrored = image.mirror,
-                  .statistics = now.imageStatistics || now.colorStatistics || cells,
                   .step = plan.step,
                   .tables = tables};
-    const Means means = Run(job, preparation, level, strips);
-    return layout.raw ? samples() : means;
-}
-
-void CEngine::State::BalanceWhite()
-{
-    const bool open = settings.whiteBalanceMode == whitebalance::automatic ||
-                      (settings.whiteBalanceMode == whitebalance::once && !settings.whiteBalanceDone);
-    if (!open) return;
-    const Gains gains = Balance(means, settings.whiteBalance);
-    const auto differs = [&](int i) { return std::abs(gains[i] - settings.whiteBalance[i]) > 0.01; };
-    if (differs(0) || differs(1) || differs(2)) settings.whiteBalance = gains;
-    if (settings.whiteBalanceMode == whitebalance::once) {
-        settings.whiteBalanceDone = true;
-        settings.colorStatistics = false;
-    }
+    Run(job, preparation, level, strips);
 }
 
 CEngine::CEngine() : state(std::make_unique<State>()) {}
 CEngine::~CEngine() = default;
 
-void CEngine::ConvertImage(const ImageDescriptor &image, uint32_t flags, const CameraStatistics *statistics)
+void CEngine::ConvertImage(const ImageDescriptor &image, uint32_t flags)
 {
     std::lock_guard converting(state->converting);
     EngineSettings now = state->Now();
     if (image.toning) now.toning = *image.toning;
-    const bool colorsKnown = flags & conversionflags::cameraColorStatistics,
-               brightnessKnown = flags & conversionflags::cameraBrightness;
-    now.colorStatistics &= !colorsKnown;
-    now.imageStatistics &= !brightnessKnown;
 
     const PixelLayout &layout = LayoutOf(image.colorMode);
     CheckTarget(image, layout);
     if (layout.family == PixelLayout::Jpeg) return CopyCompressed(image);
     const int width = image.area.Width(), height = image.area.Height();
     state->strips.Cut(width, height, image.parallel);
-    Means means = state->Convert(image, now, flags);
-    const auto mean = [](uint32_t sum, uint32_t count) { return count ? double(sum) / count : 0.0; };
-    if (statistics && colorsKnown) {
-        means.red = mean(statistics->red, statistics->colorCount);
-        means.green = mean(statistics->green, statistics->colorCount);
-        means.blue = mean(statistics->blue, statistics->colorCount);
-    }
-    if (statistics && brightnessKnown)
-        means.overall = mean(statistics->brightness, statistics->brightnessCount);
-    {
-        std::lock_guard lock(state->guard);
-        state->means = means;
-        if (image.sensorColor == ColorKind::Bayer && now.colorStatistics && IsColorful(image.colorMode))
-            state->BalanceWhite();
-    }
+    state->Convert(image, now, flags);
     if (now.edgeStrength != 0 && !layout.raw)
         state->edges.Apply({image.target, image.targetPitch, width, height, image.colorMode},
                            now.edgeStrength, CurrentLevel(), state->strips);
@@ -374,16 +285,7 @@ CEngine::Settings CEngine::GetSettings() const { return state->Now(); }
 
 void CEngine::Apply(const Settings &next)
 {
-    Set([&](EngineSettings &s) {
-        if (next.whiteBalanceMode != s.whiteBalanceMode) s.BeginWhiteBalance(next.whiteBalanceMode);
-        static_cast<Settings &>(s) = next;
-    });
-}
-
-Means CEngine::GetMeans() const
-{
-    std::lock_guard lock(state->guard);
-    return state->means;
+    Set([&](EngineSettings &s) { static_cast<Settings &>(s) = next; });
 }
 
 void CEngine::SetBayerConversionMode(uint32_t mode)
@@ -401,16 +303,6 @@ void CEngine::SetToning(const Toning &toning)
     Set([&](EngineSettings &s) { s.toning = toning; });
 }
 
-void CEngine::SetWhiteBalanceMode(uint32_t mode)
-{
-    const auto preset = std::ranges::find(presets, mode, [](const auto &p) { return p.mode; });
-    Set([=](EngineSettings &s) {
-        s.BeginWhiteBalance(mode);
-        if (preset != std::end(presets)) s.whiteBalance = preset->gains;
-        if (mode == whitebalance::off) s.whiteBalance = {1, 1, 1};
-    });
-}
-
 void CEngine::SetWhiteBalanceGains(const Gains &gains)
 {
     Set([&](EngineSettings &s) { s.whiteBalance = gains; });
@@ -419,11 +311,6 @@ void CEngine::SetWhiteBalanceGains(const Gains &gains)
 void CEngine::SetSoftwareColorGains(double red, double green, double blue)
 {
     Set([&](EngineSettings &s) { s.colorGains = {red, green, blue}; });
-}
-
-void CEngine::EnableImageStatistics(bool on)
-{
-    Set([=](EngineSettings &s) { s.imageStatistics = on; });
 }
 
 void CEngine::SetEdgeStrength(uint32_t strength)

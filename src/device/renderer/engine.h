@@ -44,24 +44,17 @@ inline constexpr uint32_t noHotPixels = 0x001, noSoftwareGains = 0x002, cameraCo
                           cameraBrightness = 0x200;
 }
 
-namespace whitebalance { // modes; manual: the gains as set, 257 to 261: presets
-inline constexpr uint32_t off = 0, manual = 1, automatic = 2, once = 4;
-}
-
 class CEngine {
 public:
     CEngine();
     ~CEngine();
 
-    void ConvertImage(const ImageDescriptor &image, uint32_t flags = 0,
-                      const CameraStatistics *statistics = nullptr);
-    Means GetMeans() const; // of the last conversion
+    void ConvertImage(const ImageDescriptor &image, uint32_t flags = 0);
 
     // What applications set. The matrix follows from the colour correction, the toning from the tone curve,
     // the colour gains from the sensor.
     struct Settings {
         uint32_t bayerMode = VX_BAYER_NORMAL; // 0 acts as VX_BAYER_BEST
-        uint32_t whiteBalanceMode = whitebalance::off;
         Gains whiteBalance = {1, 1, 1};
         uint8_t edgeStrength = 0; // 0: off; of 1 to 32 the smallest sharpens most
         bool operator==(const Settings &) const = default;
@@ -72,10 +65,8 @@ public:
     void SetBayerConversionMode(uint32_t mode);
     void SetColorCorrection(const Matrix &matrix); // identity: none
     void SetToning(const Toning &toning);
-    void SetWhiteBalanceMode(uint32_t mode);
     void SetWhiteBalanceGains(const Gains &gains);
     void SetSoftwareColorGains(double red, double green, double blue);
-    void EnableImageStatistics(bool on);
     void SetEdgeStrength(uint32_t strength);
 
 private:

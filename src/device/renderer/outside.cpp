@@ -94,21 +94,6 @@ uint32_t OutsideFormatOf(uint32_t colorMode)
     return PixelFormatFromPixelType(type == RGB12a64 ? RGBa12 : type == BGR12a64 ? BGRa12 : type);
 }
 
-Means MeansOf(Handle picture, uint32_t colorMode)
-{
-    const Owned histogram = Make(api.Histogram_Construct, api.Histogram_Destruct, picture);
-    const auto mean = [&](uint64_t channel) {
-        const auto sum = Get<uint64_t>(api.Histogram_GetPixelSumForChannel, histogram.get(), channel),
-                   count = Get<uint64_t>(api.Histogram_GetPixelCountForChannel, histogram.get(), channel);
-        return count ? double(sum) / double(count) / (1 << (LayoutOf(colorMode).bits[0] - 8)) : 0;
-    };
-    const auto channels = Get<uint64_t>(api.Histogram_GetNumChannels, histogram.get());
-    if (channels < 3) return {.overall = channels == 1 ? mean(0) : 0};
-    const bool redFirst = colorMode & VX_CM_RGB_ORDER;
-    const double red = mean(redFirst ? 0 : 2), green = mean(1), blue = mean(redFirst ? 2 : 0);
-    return {(green + red + blue) / 3, red, green, blue};
-}
-
 // A failure of the outside library becomes this code.
 void FailingAs(KEM_RETURN_CODE code, const auto &step)
 {
@@ -121,7 +106,7 @@ void FailingAs(KEM_RETURN_CODE code, const auto &step)
 
 } // namespace
 
-Means IplRenderer::Convert(const ImageDescriptor &image, const Wish &wish, Strips &strips)
+void IplRenderer::Convert(const ImageDescriptor &image, const Wish &wish, Strips &strips)
 {
     const int width = image.area.Width(), height = image.area.Height();
     const uint32_t colorMode = MadeOf(image.colorMode);
@@ -148,14 +133,11 @@ Means IplRenderer::Convert(const ImageDescriptor &image, const Wish &wish, Strip
         Mirror(result.get(), image.mirror, image.flip);
     });
     if (wish.matrix != identity) CodeOf([&] { CorrectColors(result.get(), picture.format, wish.matrix); });
-    Means means;
-    if (wish.statistics) CodeOf([&] { means = MeansOf(result.get(), colorMode); });
     for (int y = 0; apart && y < height; y++) {
         const uint8_t *from = picture.data + y * lineBytes;
         uint8_t *to = image.target + y * image.targetPitch;
         narrower ? Widen(from, to, image) : void(std::memcpy(to, from, lineBytes));
     }
-    return means;
 }
 
 Owned IplRenderer::Develop(Pixels frame, const Pixels &picture, const Wish &wish)

@@ -12,12 +12,11 @@ public:
         uint32_t bayerMode;
         double gamma;
         Matrix matrix;
-        bool statistics;
     };
 
     // Into a target that has been checked. Fails with notSupported where the outside library has no format,
-    // and with cannotConvert when it fails; but a picture is delivered without gamma, matrix or means.
-    Means Convert(const ImageDescriptor &image, const Wish &wish, Strips &strips);
+    // and with cannotConvert when it fails; but a picture is delivered without gamma or matrix.
+    void Convert(const ImageDescriptor &image, const Wish &wish, Strips &strips);
 
 private:
     using Handle = talvo::ipl::Handle;

@@ -77,9 +77,7 @@ void PlanBayer(Plan &plan, const Wish &wish, const Target &target, const Level &
     if (plan.filter == Filter::Cell) plan.step = 0;
 
     const bool weighted = target.grey == Grey::Weighted || target.grey == Grey::To16;
-    const bool balancedGrey = target.step > 0 && wish.whiteBalanceOn;
-    if (balancedGrey) plan.step = 0;
-    if (balancedGrey || (!weighted && (wish.curvesOn || wish.matrixOn)))
+    if (!weighted && (wish.curvesOn || wish.matrixOn))
         plan.tone = Tone::Color;
     else if (weighted && wish.curvesOn)
         plan.tone = Tone::Curves;

@@ -20,7 +20,7 @@ struct Wish {
     ColorKind sensorColor;
     uint32_t colorMode;
     uint32_t bayerMode;
-    bool curvesOn, matrixOn, whiteBalanceOn;
+    bool curvesOn = false, matrixOn = false;
 };
 
 // Fails with invalidParameter, or unspecified for the frames of YCbCr cameras, when nothing leads from one to

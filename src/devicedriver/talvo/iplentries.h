@@ -54,11 +54,6 @@ struct Point { // of a hot pixel
     CALLED(GammaCorrector_GetGammaCorrectionMax, (Handle, float *))                                          \
     CALLED(GammaCorrector_ProcessInPlace, (Handle, Handle image))                                            \
     CALLED(GammaCorrector_Destruct, (Handle))                                                                \
-    CALLED(Histogram_Construct, (Handle image, Handle *))                                                    \
-    CALLED(Histogram_GetNumChannels, (Handle, uint64_t *))                                                   \
-    CALLED(Histogram_GetPixelSumForChannel, (Handle, uint64_t channel, uint64_t *))                          \
-    CALLED(Histogram_GetPixelCountForChannel, (Handle, uint64_t channel, uint64_t *))                        \
-    CALLED(Histogram_Destruct, (Handle))                                                                     \
     CALLED(AdaptiveHotpixelCorrector_Construct, (Handle *))                                                  \
     CALLED(AdaptiveHotpixelCorrector_SetSensitivity, (Handle, uint32_t))                                     \
     CALLED(AdaptiveHotpixelCorrector_SetGainFactorPercent, (Handle, uint32_t))                               \
@@ -79,7 +74,9 @@ struct Point { // of a hot pixel
     PRESENT(ColorCorrector_GetColorCorrectionFactors) PRESENT(ColorCorrector_Process)                        \
     PRESENT(GammaCorrector_GetGammaCorrectionValue) PRESENT(GammaCorrector_GetIsPixelFormatSupported)        \
     PRESENT(GammaCorrector_Process)                                                                          \
-    PRESENT(Histogram_GetPixelFormat) PRESENT(Histogram_GetBinsForChannel)                                   \
+    PRESENT(Histogram_Construct) PRESENT(Histogram_GetPixelFormat) PRESENT(Histogram_GetNumChannels)         \
+    PRESENT(Histogram_GetPixelSumForChannel) PRESENT(Histogram_GetPixelCountForChannel)                      \
+    PRESENT(Histogram_GetBinsForChannel) PRESENT(Histogram_Destruct)                                         \
     PRESENT(AdaptiveHotpixelCorrector_CorrectAdaptive) PRESENT(AdaptiveHotpixelCorrector_GetSensitivity)     \
     PRESENT(AdaptiveHotpixelCorrector_GetGainFactorPercent)                                                  \
     PRESENT(ImageConverter_Construct) PRESENT(ImageConverter_GetConversionMode)                              \

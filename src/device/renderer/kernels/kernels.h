@@ -77,17 +77,11 @@ struct Job {
     Layout layout;
     int bits;     // of a source sample: 8, 10 or 12, in 16 bits when more than 8
     int elements; // of a target pixel
-    bool redFirst, mirrored, statistics;
+    bool redFirst, mirrored;
     // Columns that are handled this many at a time: there the matrix is calculated, elsewhere it is looked
     // up. 0: look up everywhere.
     int step;
     const ToneTables &tables;
-    // Low bits of red, green and blue that neither the format nor the statistics keep.
-    int dropped[3] = {};
-};
-
-struct Sums {
-    uint64_t red = 0, green = 0, blue = 0;
 };
 
 // The samples of a line whose edges are enhanced: those of its elements from the second pixel to below the
@@ -147,7 +141,7 @@ struct Loops {
     int (*findOutliers)(const OutlierJob &, const uint8_t *const (&lines)[5], int y, int *columns);
     // From top, which is even, to below bottom. The lines are whole pairs, after the places of their
     // neighbours.
-    Sums (*convert)(const Job &, const uint8_t *const *lines, int top, int bottom);
+    void (*convert)(const Job &, const uint8_t *const *lines, int top, int bottom);
     // Own is a copy of the line that is written.
     void (*sharpen)(const EdgeJob &, const uint8_t *above, const uint8_t *own, const uint8_t *below,
                     uint8_t *out);

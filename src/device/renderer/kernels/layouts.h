@@ -1,4 +1,4 @@
-// Pixel loops, third stage: planes of colours become the pixels of an image, and their sums statistics.
+// Pixel loops, third stage: planes of colours become the pixels of an image.
 #pragma once
 #include "device/renderer/kernels/tones.h"
 #if VX_REGISTER >= 32
@@ -205,42 +205,6 @@ void Mirror(const Plane &plane, Plane &out, int n)
     for (int a = 0; a < 2; a++)
 #pragma omp simd
         for (int i = 0; i < n; i++) out[a][i] = plane[a][n - 1 - i];
-}
-
-// The sum of values below 256, which fit 16-bit lanes until the end: a fourth of the work.
-uint32_t SumOfBytes(const uint16_t *values, int n)
-{
-    constexpr int lanes = 32;
-    uint16_t sums[lanes] = {};
-    int i = 0;
-    for (; i + lanes <= n; i += lanes)
-        for (int k = 0; k < lanes; k++) sums[k] += values[i + k];
-    uint32_t sum = 0;
-    for (const uint16_t lane : sums) sum += lane;
-    for (; i < n; i++) sum += values[i];
-    return sum;
-}
-
-// The sum of the stored values of one colour. Formats that drop low bits drop them once in each vector step;
-// step 0: from every value.
-uint32_t Total(const Plane &plane, int lines, int n, const Job &job, int color, int step)
-{
-    const int drop = job.dropped[color];
-    uint32_t sum = 0;
-    if (drop == 0 && job.bits == 8) {
-        for (int a = 0; a < lines; a++) sum += SumOfBytes(plane[a], n);
-    } else if (drop == 0 || step == 0) {
-        for (int a = 0; a < lines; a++)
-            for (int i = 0; i < n; i++) sum += plane[a][i] >> drop;
-    } else {
-        for (int x = 0; x < n; x += step) {
-            uint32_t part = 0;
-            for (int a = 0; a < lines; a++)
-                for (int i = x; i < x + step; i++) part += plane[a][i];
-            sum += part >> drop;
-        }
-    }
-    return sum;
 }
 
 } // namespace

@@ -66,14 +66,13 @@ void Make(Chunk &c, const Sample *const *row, int x, int n, const Job &job, bool
     Colorize(c, n, job, vector);
 }
 
-template <class Sample> Sums ConvertLinePair(const Job &job, const uint8_t *const *source, int y, int bottom)
+template <class Sample> void ConvertLinePair(const Job &job, const uint8_t *const *source, int y, int bottom)
 {
     const Sample *row[2 + 2 * neighbourLines];
     for (const Sample *&line : row) line = reinterpret_cast<const Sample *>(*source++);
     const int lines = job.height - y < 2 ? 1 : 2;
     const int vectorEnd = job.step > 0 ? 2 + (job.width - 4) / job.step * job.step : 0;
     const bool colors = job.layout != Layout::Grey; // else green is the picture
-    Sums sums;
     Chunk c, turned;
     for (int x = 0, n; x < job.width; x += n) {
         const bool vector = x >= 2 && x < vectorEnd;
@@ -82,12 +81,6 @@ template <class Sample> Sums ConvertLinePair(const Job &job, const uint8_t *cons
         const int column = job.mirrored ? job.width - x - n : x;
         for (int next = y + 2; next < y + 4 && next < bottom; next++) Announce(job, next, column, n);
         Make(c, row, x, n, job, vector);
-        if (job.statistics) {
-            const int step = vector ? job.step : 0;
-            if (colors) sums.red += Total(c.red, lines, n, job, 0, step);
-            sums.green += Total(c.green, lines, n, job, 1, step);
-            if (colors) sums.blue += Total(c.blue, lines, n, job, 2, step);
-        }
         if (job.layout == Layout::Uyvy) ToYCbCr(c, n, job.mirrored && !(job.width & 1));
         if (job.mirrored) {
             if (colors) Mirror(c.red, turned.red, n);
@@ -97,29 +90,21 @@ template <class Sample> Sums ConvertLinePair(const Job &job, const uint8_t *cons
         const Chunk &out = job.mirrored ? turned : c;
         for (int a = 0; a < lines; a++) Write(job, y + a, column, n, out.red[a], out.green[a], out.blue[a]);
     }
-    return sums;
 }
 
-Sums Convert(const Job &job, const uint8_t *const *lines, int top, int bottom)
+void Convert(const Job &job, const uint8_t *const *lines, int top, int bottom)
 {
-    Sums sums;
     if (job.filter == Filter::Same && job.layout == Layout::Bytes && job.tone == Tone::None &&
-        !job.mirrored && !job.statistics) {
+        !job.mirrored) {
         for (int y = top; y < bottom; y++) {
             uint8_t *const out = job.target + y * job.targetPitch;
             Repeat(out, y + 1 < bottom ? out + job.targetPitch : out, job.elements,
                    lines[neighbourLines + y - top], job.width);
         }
-        return sums;
+        return;
     }
-    for (int y = top; y < bottom; y += 2, lines += 2) {
-        const Sums pair = job.bits == 8 ? ConvertLinePair<uint8_t>(job, lines, y, bottom)
-                                        : ConvertLinePair<uint16_t>(job, lines, y, bottom);
-        sums.red += pair.red;
-        sums.green += pair.green;
-        sums.blue += pair.blue;
-    }
-    return sums;
+    const auto convert = job.bits == 8 ? ConvertLinePair<uint8_t> : ConvertLinePair<uint16_t>;
+    for (int y = top; y < bottom; y += 2, lines += 2) convert(job, lines, y, bottom);
 }
 
 } // namespace
