@@ -227,7 +227,7 @@ void Store(const Job &job, int y, int x, const int *rgb)
         for (int i = 0; i < 3; i++) line[column + ptrdiff_t(i) * job.width * job.height] = ordered[i];
         return;
     case Layout::Packed10:
-        return word(uint32_t(r >> 2 << 20 | g >> 2 << 10 | b >> 2));
+        return word(uint32_t(ordered[2] >> 2 << 20 | g >> 2 << 10 | ordered[0] >> 2));
     case Layout::Rgb565:
         return word(uint16_t(r >> 3 << 11 | g >> 2 << 5 | b >> 3));
     case Layout::Rgb555:

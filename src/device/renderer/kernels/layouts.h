@@ -182,7 +182,7 @@ void Write(const Job &job, int y, int x, int n, const uint16_t *r, const uint16_
         return;
     case Layout::Packed10:
         return Put<uint32_t>(line + 4 * x, n, [=](int i) {
-            return static_cast<uint32_t>(r[i] >> 2) << 20 | (g[i] >> 2) << 10 | b[i] >> 2;
+            return static_cast<uint32_t>(colors[2][i] >> 2) << 20 | (g[i] >> 2) << 10 | colors[0][i] >> 2;
         });
     case Layout::Rgb565:
         return Put<uint16_t>(line + 2 * x, n,
