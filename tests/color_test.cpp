@@ -68,6 +68,13 @@ TEST_F(Color, KeepsAnOwnMatrixForLater)
     EXPECT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_OWN, nullptr), 0);
     EXPECT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_ASK_MATRIX, inForce), 0);
     EXPECT_TRUE(std::ranges::equal(own, inForce));
+
+    std::ranges::fill(own, 43); // white would overflow the sums of the conversion
+    EXPECT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_OWN | VX_COLOR_CORRECTION_WITH_MATRIX, own),
+              125);
+    std::ranges::fill(own, -42);
+    EXPECT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_OWN | VX_COLOR_CORRECTION_WITH_MATRIX, own),
+              0);
 }
 
 TEST_F(Color, ChoosesConverters)

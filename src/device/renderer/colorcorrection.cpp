@@ -2,6 +2,7 @@
 #include "core/errors.h"
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace renderer {
 namespace {
@@ -46,6 +47,17 @@ Matrix Saturation(double u, double v)
             0.114 + 0.886 * u};
 }
 
+// The pixel loops add up the products of an 8-bit pixel in 16 bits.
+bool FitsSums(const Matrix &matrix)
+{
+    for (size_t row = 0; row < matrix.size(); row += 3) {
+        double above = 0, below = 0;
+        for (size_t i = row; i < row + 3; i++) (matrix[i] > 0 ? above : below) += std::abs(matrix[i]);
+        if (above > 128 || below > 128) return false;
+    }
+    return true;
+}
+
 bool InRange(double value, double max) { return value >= 0 && value <= max; }
 
 } // namespace
@@ -88,7 +100,10 @@ void ColorCorrection::Apply(const Settings &next)
     Require((next.mode & (next.mode - 1)) == 0);
     Require(std::ranges::all_of(next.ownMatrix, [](double element) { return std::abs(element) <= most; }));
     Require(InRange(next.factor, 1) && InRange(next.saturationU, 2) && InRange(next.saturationV, 2));
-    settings = next;
+    const Settings before = std::exchange(settings, next);
+    if (FitsSums(Current())) return;
+    settings = before;
+    Fail(error::invalidParameter);
 }
 
 Matrix ColorCorrection::MatrixOf(uint32_t kind) const
