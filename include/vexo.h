@@ -1895,17 +1895,17 @@ typedef struct {
     uint32_t saturation_u, saturation_v; /* percent, 0 to 200 */
     uint8_t reserved[36];
 } VxConversion;
-/* Converts an image memory that holds the sensor's own samples into another one. They must have 8 bits, 10
- * for the 10-bit unpacked modes and 12 for all others of more than 8 bits. The settings stay for the live
- * pictures. */
+/* Converts an image memory that holds the sensor's own samples, of any depth, into another one or into
+ * itself. Samples that you have written yourself must have 8 bits, 10 for the 10-bit unpacked modes and 12
+ * for all others of more than 8 bits. The settings stay for the live pictures. */
 VX_API int vx_Convert(uint32_t handle, uint32_t command, VxConversion *conversion, uint32_t size);
 
 /* Prepares vx_ConvertImage, apart from the live pictures. Bayer mode is one of VX_BAYER_..., gamma is times
  * 100, white_balance the gains of red, green and blue or null. */
 VX_API int vx_SetConvertParam(uint32_t handle, int32_t color_correction, uint32_t bayer_mode,
                               uint32_t color_mode, uint32_t gamma, const double *white_balance);
-/* Converts 8-bit samples as vx_SetConvertParam says, into a memory with the bits of that colour mode. Where
- * *target is null, it makes one. */
+/* Converts samples, as vx_Convert takes them, as vx_SetConvertParam says, into a memory with the bits of that
+ * colour mode. Where *target is null, it makes one. */
 VX_API int vx_ConvertImage(uint32_t handle, char *source, int32_t source_id, char **target,
                            int32_t *target_id);
 

@@ -125,6 +125,57 @@ TEST_F(Color, CorrectsColors)
     EXPECT_EQ(vx_EdgeEnhancement(handle, 0, nullptr, 0), 155);
 }
 
+// Sums up the pixel's colours as a part of white.
+double Brightness(const char *pixel, uint32_t colorMode)
+{
+    const formats::PixelLayout &layout = formats::LayoutOf(colorMode);
+    uint64_t bits = 0;
+    std::memcpy(&bits, pixel, layout.Bytes());
+    double sum = 0;
+    const int colors = std::min(layout.Components(), 3);
+    for (int i = 0; i < colors; i++) {
+        sum += double(bits & ((1U << layout.bits[i]) - 1)) / ((1U << layout.bits[i]) - 1);
+        bits >>= layout.Packed() ? layout.bits[i] : 8 * layout.elementBytes;
+    }
+    return sum / colors;
+}
+
+TEST_F(Color, ConvertsRawPicturesOfEveryDepth)
+{
+    Open("Sensor=561\nPicture=flat:1600\n");
+    int area[] = {0, 0, 320, 200};
+    ASSERT_EQ(vx_AOI(handle, VX_AOI_SET, area, sizeof area), 0);
+    for (const int from : {VX_CM_SENSOR_RAW8, VX_CM_SENSOR_RAW10, VX_CM_SENSOR_RAW12, VX_CM_MONO16}) {
+        ASSERT_EQ(vx_SetColorMode(handle, from), 0);
+        const Memory raw = Allocate(320, 200, formats::ColorModeBitsPerPixel(from));
+        ASSERT_EQ(vx_SetActiveImageMem(handle, raw.pixels, raw.id), 0);
+        ASSERT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
+        const int middle = 320 * 100 + 160;
+        const double share = Brightness(raw.pixels + middle * formats::LayoutOf(from).Bytes(), from);
+        EXPECT_GT(share, 0.1);
+        for (const uint32_t to :
+             {VX_CM_MONO8, VX_CM_BGR8_PACKED, VX_CM_MONO10, VX_CM_RGB10_UNPACKED, VX_CM_MONO12,
+              VX_CM_BGR10_PACKED, VX_CM_RGB10_PACKED, VX_CM_BGRA12_UNPACKED}) {
+            const int bytes = formats::LayoutOf(to).Bytes();
+            const Memory picture = Allocate(320, 200, 8 * bytes);
+            VxConversion conversion{raw.pixels, picture.pixels, to, VX_CONVERTER_NORMAL, 100, 0, 0, 100, 100,
+                                    {}};
+            EXPECT_EQ(vx_Convert(handle, VX_CONVERT, &conversion, sizeof conversion), 0) << from << " " << to;
+            EXPECT_NEAR(Brightness(picture.pixels + middle * bytes, to), share, 0.01) << from << " " << to;
+            if (to == VX_CM_BGR8_PACKED) { // what is no raw picture
+                conversion.source = picture.pixels;
+                EXPECT_EQ(vx_Convert(handle, VX_CONVERT, &conversion, sizeof conversion), 125);
+            }
+            vx_FreeImageMem(handle, picture.pixels, picture.id);
+        }
+        VxConversion inPlace{raw.pixels, raw.pixels, VX_CM_MONO8, VX_CONVERTER_NORMAL, 100, 0, 0,
+                             100,        100,        {}};
+        EXPECT_EQ(vx_Convert(handle, VX_CONVERT, &inPlace, sizeof inPlace), 0);
+        EXPECT_NEAR(Brightness(raw.pixels + 160, VX_CM_MONO8), share, 0.01) << from;
+        vx_FreeImageMem(handle, raw.pixels, raw.id);
+    }
+}
+
 TEST_F(Color, ConvertsStoredImages)
 {
     Open("");

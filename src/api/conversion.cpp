@@ -11,37 +11,53 @@ using namespace api;
 
 bool IsGamma(uint32_t gamma) { return gamma >= VX_GAMMA_MIN && gamma <= VX_GAMMA_MAX; }
 
-// A copy whose first columns are in the opposite order.
-std::vector<uint8_t> Mirrored(const Image &image, int columns)
+// What came into an image tells its samples. Of others that an application wrote itself only the size is
+// known: they are as the colour mode wants them.
+formats::PixelType SamplesOf(const Image &raw, bool color, uint32_t colorMode)
 {
-    std::vector<uint8_t> copy(image.pixels, image.pixels + image.bytes);
-    const int bytes = (image.bitsPerPixel + 7) / 8;
+    if (!raw.frame.colorMode) {
+        const int bits = formats::ModeOf(colorMode).SampleBits();
+        Require((raw.bitsPerPixel + 7) / 8 == (bits + 7) / 8, error::invalidBufferSize);
+        return formats::RawType(color, bits);
+    }
+    const formats::PixelLayout &layout = formats::LayoutOf(*raw.frame.colorMode);
+    Require(layout.family == layout.Grey); // raw pictures come back from files as grey ones
+    return formats::RawType(color, layout.bits[0]);
+}
+
+// The first columns in the opposite order.
+void Mirror(std::vector<uint8_t> &pixels, const Image &image, int columns, int bytes)
+{
     for (int y = 0; y < image.height; y++) {
-        uint8_t *left = &copy[y * image.pitch], *right = left + columns * bytes;
+        uint8_t *left = &pixels[y * image.pitch], *right = left + columns * bytes;
         for (; left < right; left += bytes) {
             right -= bytes;
             std::swap_ranges(left, left + bytes, right);
         }
     }
-    return copy;
 }
 
 void Convert(CDevice &camera, renderer::CEngine &engine, int source, int target, uint32_t colorMode,
              const renderer::Toning *toning = nullptr)
 {
-    const ImageLock reading(camera.images, source);
-    const Image raw = camera.images.Find(source).value();
+    const bool inPlace = source == target;
+    std::optional<ImageLock> reading;
+    if (!inPlace) reading.emplace(camera.images, source);
     ImageStore::Lease image = camera.images.Use(target);
+    const Image raw = camera.images.Find(source).value();
     const bool color = camera.Sensor().Chip().IsColor();
+    const formats::PixelType samples = SamplesOf(raw, color, colorMode);
     const bool turned = HasRedBelow(camera, raw);   // it is read from its last red line up, as it was sent
     const bool mirrored = HasRedRight(camera, raw); // and from its last red column
     const int width = mirrored ? sensor::RoundDown(raw.width, 2) : raw.width;
-    const std::vector<uint8_t> asSent = mirrored ? Mirrored(raw, width) : std::vector<uint8_t>();
+    std::vector<uint8_t> copy;
+    if (mirrored || inPlace) copy.assign(raw.pixels, raw.pixels + raw.bytes);
+    if (mirrored) Mirror(copy, raw, width, formats::Find(samples)->groupBytes);
     const renderer::ImageDescriptor conversion{
-        .source = mirrored ? asSent.data() : raw.pixels,
+        .source = copy.empty() ? raw.pixels : copy.data(),
         .sourceBytes = raw.bytes,
         .sourcePitch = raw.pitch,
-        .pixelType = formats::RawType(color, formats::ModeOf(colorMode).SampleBits()),
+        .pixelType = samples,
         .sensorColor = color ? formats::ColorKind::Bayer : formats::ColorKind::Mono,
         .area = RectOf(0, 0, width, turned ? sensor::RoundDown(raw.height, 2) : raw.height),
         .target = image->pixels,
@@ -57,7 +73,7 @@ void Convert(CDevice &camera, renderer::CEngine &engine, int source, int target,
         .toning = toning,
         .order = {.group = turned, .reversed = true},
     };
-    engine.ConvertImage(conversion);
+    engine.ConvertImage(conversion, renderer::conversionflags::noSoftwareGains); // they have acted already
     image->frame.colorMode = colorMode;
     image->frame.flipped = raw.frame.flipped;
     image->frame.mirrored = mirrored;

@@ -100,10 +100,10 @@ Gains GainsOf(const ImageDescriptor &image, const EngineSettings &now, uint32_t 
 {
     const PixelLayout &from = LayoutOf(Find(PlainTypeOf(image.pixelType))->colorMode);
     Gains gains = {1, 1, 1};
-    if (image.sensorColor != ColorKind::Bayer || !from.raw || flags & conversionflags::noSoftwareGains)
-        return gains;
-    const bool balanced = !LayoutOf(image.colorMode).raw;
-    for (int i = 0; i < 3; i++) gains[i] = now.colorGains[i] * (balanced ? now.whiteBalance[i] : 1);
+    if (image.sensorColor != ColorKind::Bayer || !from.raw) return gains;
+    if (!(flags & conversionflags::noSoftwareGains)) gains = now.colorGains;
+    if (!LayoutOf(image.colorMode).raw)
+        for (int i = 0; i < 3; i++) gains[i] *= now.whiteBalance[i];
     return gains;
 }
 
