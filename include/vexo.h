@@ -1607,7 +1607,8 @@ VX_API int vx_GetColorConverter(uint32_t handle, int32_t color_mode, uint32_t *c
                                 uint32_t *supported);
 
 enum { VX_BAYER_NORMAL = 1, VX_BAYER_BEST = 2, VX_BAYER_NEIGHBOURS = 4 };
-/* Chooses the converter for all colour modes at once; 0 is the normal one, too. VX_ASK asks. */
+/* Chooses the converter for all colour modes at once; 0 is the normal one, too. Fails if the present colour
+ * mode can't be made with it. VX_ASK asks. */
 VX_API int vx_SetBayerConversion(uint32_t handle, uint32_t mode);
 
 enum {

@@ -2,6 +2,7 @@
 #include "api/frame.h"
 #include "simulatedcameras.h"
 #include <algorithm>
+#include <set>
 
 namespace {
 
@@ -29,23 +30,58 @@ protected:
     uint32_t handle = 0;
 };
 
-TEST_F(Color, LivePicturesInEveryColorMode)
+// What a colour mode is made of doesn't tell yet that it can be made.
+TEST_F(Color, TakesExactlyTheColorModesThatGivePictures)
 {
-    Open("Picture=flat:100\n");
-    const struct {
-        int32_t mode;
-        int bits;
-    } modes[] = {{VX_CM_BGRA8_PACKED, 32}, {VX_CM_BGR8_PACKED, 24}, {VX_CM_BGR565_PACKED, 16},
-                 {VX_CM_MONO8, 8},         {VX_CM_SENSOR_RAW8, 8},  {VX_CM_UYVY_PACKED, 16},
-                 {VX_CM_RGB8_PLANAR, 24}};
-    for (const auto &[mode, bits] : modes) {
-        const Memory memory = Allocate(752, 480, bits);
-        ASSERT_EQ(vx_SetActiveImageMem(handle, memory.pixels, memory.id), 0);
-        EXPECT_EQ(vx_SetColorMode(handle, mode), 0) << mode;
-        const auto camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
-        EXPECT_EQ(CodeOf([&] { camera->capture.FreezeVideo(CCaptureEngine::waitForever); }), 0) << mode;
-        const uint8_t middle = memory.At(752 * 240 * bits / 8 + bits / 8);
-        EXPECT_NE(middle, 0) << mode;
+    const std::pair<const char *, std::set<uint32_t>> cases[] = {
+        {"Sensor=18\n", {0,  1,  2,  3,  6,  11, 12, 13,  14,  23,  25,  26,  27,
+                         28, 29, 30, 31, 33, 34, 35, 128, 129, 158, 159, 163, VX_CM_RGB8_PLANAR}},
+        {"Sensor=76\n", {0, 1, 13, 23, 128, 129, VX_CM_RGB8_PLANAR}},
+        {"Sensor=522\n", {0, 1, 2, 3, 6, 11, 13, 23, 32, 128, 129, VX_CM_RGB8_PLANAR}},
+        {"Board=0xE1\nSensor=582\nPixelFormat=BayerGB8\n", {0, 1, 6, 11, 13, 14, 128, 129}},
+        {"Board=0xE1\nSensor=582\nPixelFormat=BayerRG8\n",
+         {0, 1, 2, 3, 6, 11, 12, 13, 14, 23, 128, 129, VX_CM_RGB8_PLANAR}},
+    };
+    std::string cameras;
+    for (int number = 1; const auto &[keys, modes] : cases)
+        cameras += "[Camera" + std::to_string(number++) + "]\nPicture=flat:100\n" + keys;
+    Connect(cameras);
+    uint32_t once = 1;
+    ASSERT_EQ(vx_Configuration(VX_CONFIGURATION_SET_TALVO_ONCE, &once, sizeof once), 0);
+    std::vector<uint32_t> opened;
+    for (const auto &[keys, modes] : cases) {
+        opened.push_back(std::exchange(handle, 0));
+        ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+        SCOPED_TRACE(keys);
+        int area[4];
+        ASSERT_EQ(vx_AOI(handle, VX_AOI_GET, area, sizeof area), 0);
+        std::set<uint32_t> taken;
+        for (const formats::ColorMode &mode : formats::ColorModes()) {
+            if (vx_SetColorMode(handle, mode.number) != 0) continue;
+            taken.insert(mode.number);
+            const Memory memory = Allocate(area[2], area[3], 8 * mode.layout.Bytes());
+            ASSERT_EQ(vx_SetActiveImageMem(handle, memory.pixels, memory.id), 0);
+            EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0) << mode.number;
+            EXPECT_EQ(vx_FreeImageMem(handle, memory.pixels, memory.id), 0);
+        }
+        EXPECT_EQ(taken, modes);
+    }
+    for (const uint32_t other : opened) vx_ExitCamera(other);
+}
+
+TEST_F(Color, InterpolatesByNeighboursWhereverThatIsPossible)
+{
+    Open("");
+    for (const int mode : {VX_CM_BGRA8_PACKED, VX_CM_RGB8_PACKED, VX_CM_RGBA8_PACKED, VX_CM_BGR8_PACKED}) {
+        ASSERT_EQ(vx_SetColorMode(handle, mode), 0);
+        EXPECT_EQ(vx_SetBayerConversion(handle, VX_BAYER_NEIGHBOURS), 0) << mode;
+        EXPECT_EQ(vx_SetBayerConversion(handle, VX_ASK), VX_BAYER_NEIGHBOURS) << mode;
+    }
+    for (const int mode : {VX_CM_BGR12_UNPACKED, VX_CM_BGR10_PACKED, VX_CM_RGB8_PLANAR}) {
+        ASSERT_EQ(vx_SetColorMode(handle, mode), 0);
+        EXPECT_EQ(vx_SetBayerConversion(handle, VX_BAYER_BEST), 0) << mode;
+        EXPECT_EQ(vx_SetBayerConversion(handle, VX_BAYER_NEIGHBOURS), 155) << mode;
+        EXPECT_EQ(vx_SetBayerConversion(handle, VX_ASK), VX_BAYER_BEST) << mode;
     }
 }
 

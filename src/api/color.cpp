@@ -133,11 +133,7 @@ int vx_SetBayerConversion(uint32_t handle, uint32_t mode)
         if (mode == VX_ASK) return Value(static_cast<int>(camera.engine.GetSettings().bayerMode));
         Awake(camera);
         Require(mode <= VX_BAYER_BEST || mode == VX_BAYER_NEIGHBOURS);
-        const uint32_t converter = !camera.Sensor().Chip().IsColor() ? VX_CONVERTER_MONO
-                                   : mode == VX_BAYER_NEIGHBOURS     ? VX_CONVERTER_NEIGHBOURS
-                                   : mode == VX_BAYER_BEST           ? VX_CONVERTER_BEST
-                                                                     : VX_CONVERTER_NORMAL;
-        camera.SetColorConverter(VX_COLOR_MODE_ALL, converter);
+        camera.SetBayerConversion(mode);
         return {};
     });
 }

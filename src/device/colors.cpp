@@ -6,10 +6,7 @@ namespace {
 
 bool CanServe(const CaptureFacts &facts, const renderer::ColorModeList::Entry &entry)
 {
-    return CodeOf([&] {
-               CapEng::TransferType(entry.mode.number, entry.current, facts.color, facts.pixelTypes,
-                                    facts.boardType);
-           }) == error::none;
+    return CodeOf([&] { CapEng::TransferType(entry.mode.number, entry.current, facts); }) == error::none;
 }
 
 } // namespace
@@ -58,6 +55,19 @@ void CDevice::SetColorConverter(uint32_t colorMode, uint32_t converter)
         colorModes->SelectConverter(colorMode, converter);
         FollowColorMode();
     });
+}
+
+void CDevice::SetBayerConversion(uint32_t mode)
+{
+    const uint32_t converter = !sensor->Chip().IsColor()     ? VX_CONVERTER_MONO
+                               : mode == VX_BAYER_NEIGHBOURS ? VX_CONVERTER_NEIGHBOURS
+                               : mode == VX_BAYER_BEST       ? VX_CONVERTER_BEST
+                                                             : VX_CONVERTER_NORMAL;
+    mode = renderer::BayerModeOf(converter).value();
+    Require(CapEng::CanConvert(capture.GetPixelType(), capture.GetColorMode(), mode, capture.Facts()),
+            error::notSupported);
+    SetColorConverter(VX_COLOR_MODE_ALL, converter);
+    engine.SetBayerConversionMode(mode);
 }
 
 void CDevice::CheckColorModeMayChange() const

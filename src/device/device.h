@@ -99,6 +99,8 @@ public:
     void SetColorMode(uint32_t colorMode);
     // Refused the same way. VX_COLOR_MODE_ALL: for every mode that offers it.
     void SetColorConverter(uint32_t colorMode, uint32_t converter);
+    // VX_BAYER_...: also for the present colour mode, if it doesn't offer that converter but can be made so.
+    void SetBayerConversion(uint32_t mode);
     const renderer::ColorModeList &GetColorModes() const;
     // The camera corrects colours itself when it can and makes the colour mode itself, else the conversion
     // does.

@@ -97,6 +97,21 @@ SdkFormat RowOf(const auto &key, auto column)
 
 std::string_view NameOf(const SdkFormat &format) { return Find(format.type)->name; }
 
+struct Masks { // of what a camera sends as it is, and in the form of a substitute
+    uint64_t plain = 0, substituted = 0;
+};
+Masks MasksOf(std::span<const std::string> names)
+{
+    Masks masks;
+    for (const std::string_view name : names) {
+        const SdkFormat format = RowOf(name, NameOf);
+        for (const PixelType type : {format.sentAs, format.raw})
+            if (type != Invalid)
+                (IsSubstitute(format.type) ? masks.substituted : masks.plain) |= Find(type)->Mask();
+    }
+    return masks;
+}
+
 } // namespace
 
 PixelType PixelTypeFromPixelFormat(uint32_t code) { return RowOf(code, &SdkFormat::code).type; }
@@ -105,13 +120,14 @@ uint32_t PixelFormatFromPixelType(PixelType type) { return RowOf(type, &SdkForma
 
 uint64_t GetPixelTypeMask(std::span<const std::string> names)
 {
-    uint64_t mask = 0;
-    for (const std::string_view name : names) {
-        const SdkFormat format = RowOf(name, NameOf);
-        for (const PixelType type : {format.sentAs, format.raw})
-            if (type != Invalid) mask |= Find(type)->Mask();
-    }
-    return mask;
+    const auto [plain, substituted] = MasksOf(names);
+    return plain | substituted;
+}
+
+uint64_t GetSubstitutedTypes(std::span<const std::string> names)
+{
+    const auto [plain, substituted] = MasksOf(names);
+    return substituted & ~plain;
 }
 
 std::string_view PixelFormatNameOf(PixelType type, bool colorCamera)

@@ -14,6 +14,9 @@ uint32_t PixelFormatFromPixelType(PixelType type);
 // The format bits of all that a camera with these entries can send.
 uint64_t GetPixelTypeMask(std::span<const std::string> names);
 
+// Of these the ones for which it only has substitutes.
+uint64_t GetSubstitutedTypes(std::span<const std::string> names);
+
 // The entry that makes a camera send a pixel type; empty: there is none.
 std::string_view PixelFormatNameOf(PixelType type, bool colorCamera);
 

@@ -61,8 +61,7 @@ void CCaptureEngine::Connect()
 {
     control.Init(facts.IsNetwork());
     initialized = true;
-    picture.pixelType =
-        TransferType(picture.colorMode, picture.converter, facts.color, facts.pixelTypes, facts.boardType);
+    picture.pixelType = TransferType(picture.colorMode, picture.converter, facts);
     const Rect whole = RectOf(0, 0, facts.width, facts.height);
     if (picture.area == Rect())
         SetPicture(whole, whole, {});
@@ -290,8 +289,7 @@ void CCaptureEngine::SetColorMode(uint32_t colorMode, uint32_t converter)
     Picture next = picture;
     next.colorMode = colorMode;
     next.converter = converter;
-    if (initialized)
-        next.pixelType = TransferType(colorMode, converter, facts.color, facts.pixelTypes, facts.boardType);
+    if (initialized) next.pixelType = TransferType(colorMode, converter, facts);
     Change(picture, next);
 }
 

@@ -73,6 +73,7 @@ struct CaptureFacts {
     bool framesPerTrigger = false;     // a trigger can start several frames
     bool lateLines = false;            // the first byte of each line is missing
     bool processedOutside = false;     // as in renderer::ImageDescriptor
+    uint64_t substituted = 0;          // format bits of what comes in a form for the same library
     bool globalShutter = false;        // all lines are exposed at once
     bool earlyFlash = false;           // from 1 µs after the trigger instead of 40
     uint32_t longestFlash = 4'000'000; // µs, also the longest delay

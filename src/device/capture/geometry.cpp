@@ -1,6 +1,6 @@
 #include "device/capture/geometry.h"
 #include "core/errors.h"
-#include "devicedriver/boards.h"
+#include "device/renderer/plan.h"
 #include <bit>
 
 namespace CapEng {
@@ -57,25 +57,30 @@ devicedriver::Factor WithCode(uint32_t factor)
     return {factor, factor ? static_cast<uint32_t>(std::countr_zero(factor)) : 0};
 }
 
-PixelType TransferType(uint32_t colorMode, uint32_t converter, ColorKind sensor, uint64_t supported,
-                       uint8_t boardType)
+bool CanConvert(PixelType type, uint32_t colorMode, uint32_t bayerMode, const CaptureFacts &camera)
+{
+    const bool outside = camera.processedOutside || (camera.substituted & formats::Find(type)->Mask());
+    return renderer::IsPossible({type, camera.color, colorMode, bayerMode}, outside);
+}
+
+PixelType TransferType(uint32_t colorMode, uint32_t converter, const CaptureFacts &camera)
 {
     PixelType type;
     if (converter == VX_CONVERTER_HARDWARE) {
-        const auto own = formats::ColorModeToPixelType(colorMode, sensor != ColorKind::Mono);
+        const auto own = formats::ColorModeToPixelType(colorMode, camera.color != ColorKind::Mono);
         Require(own.has_value(), error::invalidPixelFormat);
         type = *own;
     } else {
-        type = SoftwareSource(colorMode, converter, sensor);
+        type = SoftwareSource(colorMode, converter, camera.color);
     }
     const auto sends = [&](PixelType candidate) {
         const auto *row = formats::Find(candidate);
-        return row && row->Mask() & supported;
+        return row && row->Mask() & camera.pixelTypes;
     };
-    if (!sends(type) && devicedriver::InterfaceOf(boardType) == devicedriver::interface::talvo &&
-        type == PixelType::Raw8)
+    if (!sends(type) && camera.IsBehindSdk() && type == PixelType::Raw8)
         type = sends(PixelType::Raw10) ? PixelType::Raw10 : PixelType::Raw12;
-    Require(sends(type), error::pixelFormatNotSupported);
+    const uint32_t bayerMode = renderer::BayerModeOf(converter).value_or(VX_BAYER_NORMAL);
+    Require(sends(type) && CanConvert(type, colorMode, bayerMode, camera), error::pixelFormatNotSupported);
     return type;
 }
 

@@ -41,11 +41,12 @@ void UnpackAs(const uint8_t *frame, int bits, const Pixels &to, int toBits, Stri
     });
 }
 
+const PixelLayout &PlainLayoutOf(PixelType type) { return LayoutOf(Find(PlainTypeOf(type))->colorMode); }
+
 void Unpack(const ImageDescriptor &image, const Pixels &to, int toBits, Strips &strips)
 {
     const PixelTypeInfo &type = *Find(image.pixelType);
-    const PixelLayout &plain = LayoutOf(Find(PlainTypeOf(image.pixelType))->colorMode);
-    Require(plain.family == PixelLayout::Grey, error::notSupported);
+    const PixelLayout &plain = PlainLayoutOf(image.pixelType);
     const int bits = plain.bits[0];
     const bool stream = type.groupPixels == 3; // their rows tell only that they are packed
     const size_t bytes = stream ? (size_t(to.width) * to.height * bits + 7) / 8
@@ -106,8 +107,16 @@ void FailingAs(KEM_RETURN_CODE code, const auto &step)
 
 } // namespace
 
+bool IplRenderer::HasFormats(PixelType frame, uint32_t colorMode)
+{
+    colorMode = MadeOf(colorMode);
+    return PixelFormatFromPixelType(frame) && OutsideFormatOf(colorMode) && Find(frame)->groupPixels != 0 &&
+           (!LayoutOf(colorMode).raw || PlainLayoutOf(frame).family == PixelLayout::Grey);
+}
+
 void IplRenderer::Convert(const ImageDescriptor &image, const Wish &wish, Strips &strips)
 {
+    Require(HasFormats(image.pixelType, image.colorMode), error::notSupported);
     const int width = image.area.Width(), height = image.area.Height();
     const uint32_t colorMode = MadeOf(image.colorMode);
     const PixelLayout &layout = LayoutOf(colorMode);
@@ -116,8 +125,6 @@ void IplRenderer::Convert(const ImageDescriptor &image, const Wish &wish, Strips
     Pixels frame{PixelFormatFromPixelType(image.pixelType), const_cast<uint8_t *>(image.source), 0, width,
                  height};
     Pixels picture{OutsideFormatOf(colorMode), image.target, lineBytes * height, width, height};
-    Require(frame.format && picture.format && SizeOfImage(image.pixelType, width, height),
-            error::notSupported);
     FailingAs(error::unhandledException, [&] { frame.bytes = BytesOf(frame.format, width, height); });
     Require(frame.bytes <= image.sourceBytes, error::invalidBufferSize);
 

@@ -14,6 +14,9 @@ public:
         Matrix matrix;
     };
 
+    // Whether the outside library knows both sides, or what takes their place.
+    static bool HasFormats(PixelType frame, uint32_t colorMode);
+
     // Into a target that has been checked. Fails with notSupported where the outside library has no format,
     // and with cannotConvert when it fails; but a picture is delivered without gamma or matrix.
     void Convert(const ImageDescriptor &image, const Wish &wish, Strips &strips);

@@ -1,5 +1,6 @@
 #include "device/renderer/plan.h"
 #include "core/errors.h"
+#include "device/renderer/outside.h"
 
 namespace renderer {
 namespace {
@@ -116,6 +117,12 @@ Plan MakePlan(const Wish &wish, const Level &level)
     else
         PlanBayer(plan, wish, target, level);
     return plan;
+}
+
+bool IsPossible(const Wish &wish, bool outside)
+{
+    if (outside) return IplRenderer::HasFormats(wish.pixelType, wish.colorMode);
+    return CodeOf([&] { MakePlan(wish, CurrentLevel()); }) == error::none;
 }
 
 } // namespace renderer

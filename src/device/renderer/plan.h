@@ -27,4 +27,7 @@ struct Wish {
 // the other.
 Plan MakePlan(const Wish &wish, const Level &level);
 
+// Whether there is a way at all; outside: by the SDK's image-processing library.
+bool IsPossible(const Wish &wish, bool outside);
+
 } // namespace renderer

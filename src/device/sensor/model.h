@@ -208,6 +208,7 @@ struct Model {
     bool lateLines = false;                    // the board misses the first byte of each line
     bool bottomUp = false;         // it sends the last line first, and the conversion turns the picture
     bool processedOutside = false; // the SDK's image-processing library takes them all
+    uint64_t substituted = 0;      // format bits of those that only that library knows
     uint32_t captureOption = 2;    // as applications call Prop::CaptureOption
 
     // Power and bus.
