@@ -374,6 +374,21 @@ TEST_F(ThreadsSdkSensor, ChangesNothingWhenTheCameraRefusesItsDefaults)
     EXPECT_EQ(vx_SetTriggerDelay(handle, VX_ASK), 0);
 }
 
+TEST_F(ThreadsSdkSensor, TakesOnlyTheTriggersThatItTells)
+{
+    Plug("TriggerActivation = RisingEdge\n");
+    Open();
+    EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_ASK_SUPPORTED), VX_TRIGGER_RISING);
+    ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_RISING | VX_TRIGGER_LIVE), 0);
+    constexpr int others[] = {VX_TRIGGER_FALLING, VX_TRIGGER_SOFTWARE, VX_TRIGGER_RISING_SYNC,
+                              VX_TRIGGER_WHILE_LOW, VX_TRIGGER_WHILE_HIGH | VX_TRIGGER_LIVE};
+    for (const int mode : others) {
+        EXPECT_EQ(vx_SetExternalTrigger(handle, mode), VX_NOT_SUPPORTED) << mode;
+        EXPECT_EQ(vx_SetExternalTrigger(handle, VX_ASK), VX_TRIGGER_RISING);
+    }
+    EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_OFF), 0);
+}
+
 TEST_F(ThreadsSdkSensor, KeepsTheUseOfEachLine)
 {
     Plug("TimerDuration = 0 0 1000000 1\n");

@@ -27,6 +27,14 @@ uint32_t FlashLinesOf(const sensor::BoardFacts &board)
     return board.secondLink ? 0 : board.outputLines & LinesOf(board);
 }
 
+// Behind the SDK only what is on offer; the other drivers take more than their boards tell.
+uint32_t TriggerModesOf(const sensor::BoardFacts &board, const sensor::Model &model)
+{
+    constexpr uint32_t synchronous = VX_TRIGGER_FALLING_SYNC | VX_TRIGGER_RISING_SYNC;
+    if (board.signals) return board.TriggerModes();
+    return model.synchronousTriggers ? UINT32_MAX : ~synchronous;
+}
+
 uint32_t FlashFunctionsOf(const sensor::BoardFacts &board, const sensor::Model &model)
 {
     if (board.signals) return board.signals->flashFunctions;
@@ -110,7 +118,6 @@ CaptureFacts CaptureFactsOf(const sensor::BoardFacts &board, const sensor::Senso
         .fullRateLink = board.fullRateLink,
         .sequencerTrailer = board.fullRateLink && board.Has(devicedriver::SequencerCommand::feature),
         .framesPerTrigger = signals ? signals->framesPerTrigger : board.IsUsb3() || board.IsNetwork(),
-        .synchronousTrigger = model.synchronousTriggers,
         .lateLines = model.lateLines,
         .processedOutside = model.processedOutside,
         .globalShutter = model.globalShutter,
@@ -118,6 +125,7 @@ CaptureFacts CaptureFactsOf(const sensor::BoardFacts &board, const sensor::Senso
         .longestFlash = board.longestFlash,
         .flashLines = model.flashLines ? FlashLinesOf(board) : 0,
         .flashFunctions = FlashFunctionsOf(board, model),
+        .triggerModes = TriggerModesOf(board, model),
         .debounce = signals ? signals->debounce : model.debounceOnSmallLogic || !board.Kind().smallLogic,
         .triggeredLive = model.triggeredLive,
     };

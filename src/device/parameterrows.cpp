@@ -17,7 +17,6 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
     constexpr uint32_t inSensor = VX_AUTO_SENSOR_CAN_EXPOSURE | VX_AUTO_SENSOR_CAN_GAIN |
                                   VX_AUTO_SENSOR_CAN_BOTH | VX_AUTO_SENSOR_CAN_FRAME_RATE;
     constexpr double word = UINT32_MAX, side = 0x7FFF, us = 1e8;
-    constexpr uint32_t synchronous = VX_TRIGGER_FALLING_SYNC | VX_TRIGGER_RISING_SYNC;
     const sensor::Sensor &chip = camera.Sensor().Chip();
     const CaptureFacts &facts = camera.capture.Facts();
     const TriggerInput &input = camera.capture.triggerInput;
@@ -97,7 +96,7 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
         prop(gain, "Boost", Prop::GainBoost, 1,   104, 1),
         prop(gain, "Stage", Prop::GainStage, 254, 105, 1),
 
-        {trigger, "Trigger mode",    &set.capture.triggerMode,            0, VX_TRIGGER_LIVE | VX_TRIGGER_KIND, 106, 2, facts.synchronousTrigger ? ~0u : ~synchronous},
+        {trigger, "Trigger mode",    &set.capture.triggerMode,            0, VX_TRIGGER_LIVE | VX_TRIGGER_KIND, 106, 2, facts.triggerModes},
         {trigger, "Trigger delay",   &set.capture.triggerDelay,           0, us,     108, 4},
         {trigger, "Trigger burst",   &set.burst,                          0, 0xFFFE, 112, 2, facts.framesPerTrigger},
         {trigger, "Trigger timeout", &set.capture.userTimeout,            0, word,   114, 5},

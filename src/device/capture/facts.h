@@ -71,7 +71,6 @@ struct CaptureFacts {
     bool fullRateLink = false;         // each image ends with an ImageTrailer, a software trigger is answered
     bool sequencerTrailer = false;     // the trailer counts the frames that were missed
     bool framesPerTrigger = false;     // a trigger can start several frames
-    bool synchronousTrigger = false;   // trigger modes 16 and 32
     bool lateLines = false;            // the first byte of each line is missing
     bool processedOutside = false;     // as in renderer::ImageDescriptor
     bool globalShutter = false;        // all lines are exposed at once
@@ -79,6 +78,7 @@ struct CaptureFacts {
     uint32_t longestFlash = 4'000'000; // µs, also the longest delay
     uint32_t flashLines = 0;           // that can carry the flash
     uint32_t flashFunctions = UINT32_MAX; // on offer, one bit each
+    uint32_t triggerModes = UINT32_MAX;   // VX_TRIGGER_... that are taken
     bool debounce = true;
     bool triggeredLive = true; // live pictures can follow a trigger
 

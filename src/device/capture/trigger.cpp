@@ -21,10 +21,6 @@ constexpr TriggerRow triggers[] = {
 
 constexpr uint32_t globalShutterFlag = 0x10000;
 
-constexpr bool IsSynchronous(uint32_t mode)
-{
-    return mode == VX_TRIGGER_FALLING_SYNC || mode == VX_TRIGGER_RISING_SYNC;
-}
 // Frames for as long as the input is active: their number is not limited then.
 constexpr bool FollowsLevel(uint32_t code) { return code == 0x109 || code == 0x209; }
 
@@ -34,7 +30,7 @@ void CCaptureEngine::SetTriggerMode(uint32_t mode)
 {
     const auto row = std::ranges::find(triggers, mode & VX_TRIGGER_KIND, &TriggerRow::mode);
     Require(row != std::end(triggers));
-    Require(!IsSynchronous(row->mode) || facts.synchronousTrigger, error::notSupported);
+    Require(!(row->mode & ~facts.triggerModes), error::notSupported);
     control.Configure([&](CaptureConfiguration &next) {
         next.trigger = (next.trigger & ~triggerCodeMask) | row->code;
         if (!facts.framesPerTrigger) return;
