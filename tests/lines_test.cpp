@@ -204,6 +204,8 @@ TEST_F(Io, TheMultiIoBoardKeepsWhatIsSet)
     ASSERT_EQ(vx_GetSensorInfo(handle, &info), 0);
     EXPECT_STREQ(info.name, "MIOB");
     EXPECT_EQ(Get(VX_MULTI_IO_HAS_BOARD), 1U);
+    const std::string file = folder + "/set.ini";
+    EXPECT_EQ(vx_SaveParameters(handle, file.c_str()) | vx_LoadParameters(handle, file.c_str()), 0);
 
     constexpr uint32_t third = 2 * VX_MULTI_IO_NEXT_CHANNEL;
     EXPECT_EQ(Set(VX_MULTI_IO_SET_SWITCH + third, 0), 0);

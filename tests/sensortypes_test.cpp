@@ -7,7 +7,7 @@ namespace {
 
 using SensorTypes = SimulatedCameras;
 
-TEST_F(SensorTypes, EachIdHasOneRowAndOpensAsItSays)
+TEST_F(SensorTypes, EachIdHasOneRowOpensAsItSaysAndTakesBackItsParameters)
 {
     std::vector<std::pair<uint16_t, const formats::SensorType *>> sensors;
     std::string settings;
@@ -42,6 +42,12 @@ TEST_F(SensorTypes, EachIdHasOneRowAndOpensAsItSays)
         EXPECT_EQ(standard, offset);
         EXPECT_EQ(vx_SetBlCompensation(handle, 0x8003, 0, 0), int(offset));
         if (type->name.starts_with("IMX")) { EXPECT_EQ(offset, type->name == "IMX290" ? 2u : 4u); }
+
+        const std::string file = folder + "/set.ini";
+        for (const char *set : {file.c_str(), "/cam/set1"}) {
+            ASSERT_EQ(vx_SaveParameters(handle, set), 0);
+            EXPECT_EQ(vx_LoadParameters(handle, set), 0);
+        }
         EXPECT_EQ(vx_ExitCamera(handle), 0);
     }
 }

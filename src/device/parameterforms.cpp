@@ -67,7 +67,7 @@ void WriteFile(ParameterSet set, CDevice &camera, const std::filesystem::path &p
     ini.Set("Versions", "Parameter file", "1");
     ini.Set("Sensor", "Sensor", camera.Sensor().Name());
     for (const Row &row : RowsOf(set, camera))
-        if (row.offer.bits) ini.Set(row.section, row.key.c_str(), TextOf(row));
+        if (row.IsSaved()) ini.Set(row.section, row.key.c_str(), TextOf(row));
     for (const formats::ColorMode &mode : formats::ColorModes())
         ini.Set(converterSection, mode.name,
                 std::to_string(camera.GetColorModes().Find(mode.number).current));
@@ -192,7 +192,7 @@ void WriteStored(ParameterSet set, CDevice &camera, Slot slot)
     name.resize(nameSize);
     std::ranges::copy(name, &record.bytes[namePlace]);
     for (const Row &row : RowsOf(set, camera))
-        if (row.place != row.onlyInFiles && row.offer.bits) record.Put(row.place, row.size, BitsOf(row));
+        if (row.place != row.onlyInFiles && row.IsSaved()) record.Put(row.place, row.size, BitsOf(row));
     for (const formats::ColorMode &mode : formats::ColorModes())
         if (mode.settingsByte)
             record.Put(mode.settingsByte, 1, camera.GetColorModes().Find(mode.number).current);

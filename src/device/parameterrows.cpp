@@ -20,6 +20,7 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
     const sensor::Sensor &chip = camera.Sensor().Chip();
     const CaptureFacts &facts = camera.capture.Facts();
     const TriggerInput &input = camera.capture.triggerInput;
+    const bool ownArea = facts.Interface() != devicedriver::interface::multicast; // else its host's
     const sensor::Reductions modes = camera.Sensor().GetSupportedReductions();
     const sensor::BlackLevelKinds &black = chip.Row().blackLevelKinds;
     const bool hdr = camera.Sensor().GetHdr(), network = camera.capture.transfer.AreConnected();
@@ -58,10 +59,10 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
                    automatic = "Auto features", hot = "Hot pixels";
     // clang-format off
     std::vector<Row> rows = {
-        {image, "Start X",          &set.area.x,                      0, side,   36, 2},
-        {image, "Start Y",          &set.area.y,                      0, side,   38, 2},
-        {image, "Width",            &set.area.width,                  1, 0xFFFE, 40, 2},
-        {image, "Height",           &set.area.height,                 1, 0xFFFE, 42, 2},
+        {image, "Start X",          &set.area.x,                      0, side,   36, 2, ownArea},
+        {image, "Start Y",          &set.area.y,                      0, side,   38, 2, ownArea},
+        {image, "Width",            &set.area.width,                  1, 0xFFFE, 40, 2, ownArea},
+        {image, "Height",           &set.area.height,                 1, 0xFFFE, 42, 2, ownArea},
         {image, "Start X absolute", &set.capture.absolutePosition[0], 0, 1,      44, 1},
         {image, "Start Y absolute", &set.capture.absolutePosition[1], 0, 1,      45, 1},
         {image, "Binning",          &s.binning.bits,                  0, 0x3FFF, 46, 2, modes.binning},
@@ -322,13 +323,20 @@ double Row::Get() const
     return std::visit([](auto *at) { return static_cast<double>(*at); }, member);
 }
 
+bool Row::IsInRange(double value) const
+{
+    return value >= least && value <= most && (size == real || value == std::floor(value));
+}
+
 void Row::Set(double value) const
 {
     if (!offer.bits) return;
-    Require(value >= least && value <= most && (size == real || value == std::floor(value)));
+    Require(IsInRange(value));
     if (offer.bits != UINT32_MAX && (static_cast<uint32_t>(value) & ~offer.bits)) return;
     std::visit([=]<class Type>(Type *at) { *at = static_cast<Type>(value); }, member);
 }
+
+bool Row::IsSaved() const { return offer.bits && IsInRange(Get()); }
 
 void SetConverter(ParameterSet &set, const CDevice &camera, uint32_t colorMode, uint32_t converter)
 {

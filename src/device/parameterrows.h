@@ -59,6 +59,10 @@ struct Row {
 
     double Get() const;
     void Set(double value) const; // fails outside the range; skips what the camera lacks
+    bool IsSaved() const;         // not what the camera lacks, or Set would refuse
+
+private:
+    bool IsInRange(double value) const;
 };
 std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera);
 
