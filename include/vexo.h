@@ -368,8 +368,10 @@ enum {
     VX_LOST_NO_IMAGE = 162,      /* all images of the ring were locked */
     VX_LOST_NOT_CONVERTED = 163, /* for instance because the image memory is too small */
     VX_LOST_CHECKSUM = 168,      /* delivered, but with errors */
+    VX_LOST_INCOMPLETE = 199,    /* a part of the image is missing */
     VX_LOST_TIMEOUT = 214,
-    VX_LOST_OTHER_FORMAT = 224, /* the host of a watched camera has chosen another size or depth */
+    VX_LOST_OTHER_FORMAT = 224, /* the host of a watched camera has chosen another size or pixel type */
+    VX_LOST_DROPPED = 228,      /* on the way from a camera behind the SDK */
     VX_LOST_TRANSFER = 229,
 };
 typedef struct {

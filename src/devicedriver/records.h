@@ -575,9 +575,10 @@ inline constexpr uint32_t transferFailure = 1u << 29; // detail in bits 8-23
 inline constexpr uint32_t requestComplete = 1u << 30;
 inline constexpr uint32_t error = 1u << 31; // class in bits 0-7
 inline constexpr uint32_t oneLost = transferFailure | 1 << 8;
-inline constexpr uint32_t brokenOff = error | 177, noFreeSlot = error | 178, incomplete = error | 199,
-                          timedOut = error | VX_LOST_TIMEOUT, otherFormat = error | VX_LOST_OTHER_FORMAT,
-                          droppedOnTheWay = error | 228, lostOnTheWay = error | VX_LOST_TRANSFER;
+inline constexpr uint32_t brokenOff = error | 177, noFreeSlot = error | 178,
+                          incomplete = error | VX_LOST_INCOMPLETE, timedOut = error | VX_LOST_TIMEOUT,
+                          otherFormat = error | VX_LOST_OTHER_FORMAT,
+                          droppedOnTheWay = error | VX_LOST_DROPPED, lostOnTheWay = error | VX_LOST_TRANSFER;
 } // namespace framestatus
 
 // Comes in place of a frame that stays in the camera.

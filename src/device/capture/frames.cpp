@@ -14,10 +14,10 @@ using namespace devicedriver;
 
 // Classes of errors, as the capture status counts them.
 constexpr uint8_t requestRefused = 180;
-constexpr uint8_t counted[] = {VX_LOST_NO_IMAGE, VX_LOST_NOT_CONVERTED, VX_LOST_CHECKSUM, VX_LOST_TIMEOUT,
-                               VX_LOST_OTHER_FORMAT, VX_LOST_TRANSFER, requestRefused,
-                               // Of the drivers' own.
-                               160, 165, 176, 177, 178, 192, 199, 208, 217, 226, 227, 228, 230};
+constexpr uint8_t counted[] = {VX_LOST_NO_IMAGE, VX_LOST_NOT_CONVERTED, VX_LOST_CHECKSUM, VX_LOST_INCOMPLETE,
+                               VX_LOST_TIMEOUT, VX_LOST_OTHER_FORMAT, VX_LOST_DROPPED, VX_LOST_TRANSFER,
+                               // And those of the drivers' own.
+                               requestRefused, 160, 165, 176, 177, 178, 192, 208, 217, 226, 227, 230};
 
 constexpr uint8_t ClassOf(uint32_t status) { return status & 0xFF; }
 constexpr uint32_t DetailOf(uint32_t status) { return status >> 8 & 0xFFFF; }
