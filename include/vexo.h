@@ -2496,7 +2496,7 @@ enum {
     VX_EVENT_STATUS = 18,          /* the camera's driver has a new status */
     VX_EVENT_FOCUS_ENDED = 19,     /* a single search for the focus has ended, and the lens is in its place */
     VX_EVENT_NOTICE = 20,          /* a notice of the driver, which it sends only while somebody listens */
-    VX_EVENT_PICTURE_CHANGED = 21, /* the host of a watched camera has chosen another size or depth */
+    VX_EVENT_PICTURE_CHANGED = 21, /* the host of a watched camera has chosen another size or pixel type */
     VX_EVENT_FRAME_SKIPPED = 26,   /* more frames wait than vx_CaptureConfiguration allows */
     VX_EVENT_ANY_CAME = 4097,      /* a camera was plugged in; with vx_Event only, without a handle ... */
     VX_EVENT_ANY_WENT = 4098,      /* ... one was unplugged ... */
@@ -2770,10 +2770,11 @@ enum {
 enum { VX_MULTICAST_CAN_SEND = 1, VX_MULTICAST_CAN_SWITCH_OPEN = 2 /* by its handle */ };
 /* A network camera can send its frames to a group, so that others see them, too. One that was added is listed
  * with a device id from 1501, and can be opened once its in_use is 0: when it sends for its host. It captures
- * like any other, but nothing of it can be set. The colour mode has to have the depth that the host has
- * chosen, 8, 10 or 12 bits; it begins as the first of VX_CM_BGR8_PACKED, VX_CM_BGR10_UNPACKED and
- * VX_CM_BGR12_UNPACKED that does. When the host changes size or depth, frames fail as VX_LOST_OTHER_FORMAT
- * until the camera has followed and VX_EVENT_PICTURE_CHANGED comes. */
+ * like any other. Exposure, frame rate, gain and VX_TRIGGER_SOFTWARE are taken without effect; another area,
+ * pixel clock or trigger is refused. The colour mode has to have the depth that the host has chosen, 8, 10 or
+ * 12 bits; it begins as the first of VX_CM_BGR8_PACKED, VX_CM_BGR10_UNPACKED and VX_CM_BGR12_UNPACKED that
+ * does. When the host changes size or pixel type, frames fail as VX_LOST_OTHER_FORMAT until the camera has
+ * followed and VX_EVENT_PICTURE_CHANGED comes. */
 VX_API int vx_Multicast(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* ---- The library itself ---- */

@@ -22,6 +22,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr int denied = 1008, noCamera = 1014;
+constexpr uint64_t grey = 1, bayer = 1 << 8, raw = uint64_t{1} << 55; // pixel types of 8 bits
 constexpr uint32_t own = 1001 | VX_BY_DEVICE_ID, first = 1501;
 
 bool Unshare()
@@ -144,7 +145,8 @@ VxCaptureErrors Errors(uint32_t camera)
     return errors;
 }
 
-// A camera of another computer that sends whatever the test likes: frames of 64 x 32 equal bytes.
+// A camera of another computer that sends whatever the test likes: frames of 64 x 32 bytes, which are equal,
+// or in the odd columns greater.
 struct Stranger {
     Stranger(uint32_t number, uint32_t group)
     {
@@ -154,11 +156,13 @@ struct Stranger {
         stream.group = GroupOf(group);
         stream.on = true;
     }
-    void Send(uint8_t value)
+    void Send(uint8_t value, uint8_t more = 0)
     {
         stream.Begin(); // with a message
         frame.counter++;
-        stream.Send(std::vector(size_t{frame.bytesPerLine} * frame.lines, value), frame, {});
+        std::vector image(size_t{frame.bytesPerLine} * frame.lines, value);
+        for (size_t i = 1; i < image.size(); i += 2) image[i] += more;
+        stream.Send(image, frame, {});
     }
     VxDeviceInfo told{};
     devicedriver::FrameInformation frame{0, 0, 0, {}, 64, 32, 64, 1, 0, {}};
@@ -188,10 +192,12 @@ protected:
         EXPECT_EQ(vx_CaptureVideo(camera, VX_DONT_WAIT), 0);
         return picture;
     }
-    static uint32_t OpenStranger(Stranger &stranger, uint32_t deviceId = first)
+    static uint32_t OpenStranger(Stranger &stranger)
     {
-        EXPECT_TRUE(Soon([&] { return stranger.Send(1), !Watched()[deviceId - first].inUse; }));
-        return Open(deviceId);
+        EXPECT_TRUE(Soon([&] { return stranger.Send(1), !Watched()[0].inUse; }));
+        auto camera = std::async(Open, first);
+        while (camera.wait_for(5ms) != std::future_status::ready) stranger.Send(1);
+        return camera.get();
     }
 
     const bool isBare = EnterBareNetwork();
@@ -311,6 +317,80 @@ TEST_F(ThreadsOfMulticast, LiveCaptureFollowsTheSizeAndDepthOfTheHost)
     EXPECT_EQ(vx_ResetToDefault(camera), 0);
 }
 
+TEST_F(Multicast, AnOpeningFindsThePictureThatTheHostSendsNow)
+{
+    Begin();
+    Stranger silent(2, 2);
+    ASSERT_EQ(Order(VX_MULTICAST_ADD, KeyOf(1)), 0);
+    ASSERT_EQ(Order(VX_MULTICAST_ADD, KeyOf(2)), 0);
+    const uint32_t host = Open(1001);
+    for (const int width : {320, 160, 640}) {
+        Host(host, width);
+        const uint32_t camera = Open(first);
+        VxSensorInfo sensor;
+        ASSERT_EQ(vx_GetSensorInfo(camera, &sensor), 0);
+        EXPECT_EQ(sensor.max_width, static_cast<uint32_t>(width));
+        const Picture picture(camera, width, 32, 24);
+        EXPECT_EQ(vx_FreezeVideo(camera, VX_WAIT), 0);
+        ASSERT_EQ(vx_ExitCamera(camera), 0);
+    }
+
+    // A host that rests keeps only its own opening waiting.
+    ASSERT_TRUE(Soon([&] { return silent.Send(1), !Watched()[1].inUse; }));
+    auto opening = std::async(Open, first + 1);
+    int meanwhile = 0;
+    for (; opening.wait_for(1ms) != std::future_status::ready; meanwhile++) Watched();
+    EXPECT_GT(meanwhile, 5);
+}
+
+TEST_F(Multicast, ThePixelTypeTellsAGreyPictureFromAMosaic)
+{
+    Begin();
+    Stranger sender(2, 2);
+    sender.told.sensor_id = 539;
+    sender.told.board_type = 0x8B;
+    sender.frame.pixelTypeBit = bayer;
+    ASSERT_EQ(Order(VX_MULTICAST_ADD, KeyOf(2)), 0);
+    const uint32_t camera = OpenStranger(sender);
+    ASSERT_EQ(vx_SetColorCorrection(camera, VX_COLOR_CORRECTION_1, nullptr), 0);
+    const Picture picture(camera, 64, 32, 24);
+    Expect(camera, VX_EVENT_PICTURE_CHANGED);
+    for (const uint64_t type : {grey, bayer}) {
+        sender.frame.pixelTypeBit = type;
+        const auto freeze = [&] {
+            auto result = std::async(vx_FreezeVideo, camera, VX_WAIT);
+            while (result.wait_for(5ms) != std::future_status::ready) sender.Send(60, 40);
+            return result.get();
+        };
+        const auto isRight = [&] {
+            const bool isGrey = picture.View().substr(96, 6) == "\x3C\x3C\x3C\x64\x64\x64";
+            return isGrey == (type == grey);
+        };
+        EXPECT_TRUE(freeze() != 0 || isRight()); // it may not have heard of the change
+        ASSERT_TRUE(Soon([&] { return sender.Send(60, 40), Comes(camera, VX_EVENT_PICTURE_CHANGED, 10); }));
+        EXPECT_TRUE(freeze() == 0 && isRight());
+        EXPECT_EQ(vx_SetColorCorrection(camera, VX_COLOR_CORRECTION_ASK_SUPPORTED, nullptr) != 0,
+                  type == bayer);
+    }
+}
+
+TEST_F(Multicast, AWatcherTakesTheParameterFileThatItSaved)
+{
+    Begin();
+    ASSERT_EQ(Order(VX_MULTICAST_ADD, KeyOf(1)), 0);
+    const uint32_t host = Open(1001);
+    Host(host, 320);
+    uint32_t camera = Open(first);
+    const std::string file = folder + "/set.ini";
+    ASSERT_EQ(vx_SetColorMode(camera, VX_CM_MONO8), 0);
+    ASSERT_EQ(vx_SaveParameters(camera, file.c_str()), 0);
+    ASSERT_EQ(vx_ExitCamera(camera), 0);
+    Host(host, 160); // the size is the host's matter
+    camera = Open(first);
+    EXPECT_EQ(vx_LoadParameters(camera, file.c_str()), 0);
+    EXPECT_EQ(vx_SetColorMode(camera, VX_ASK), VX_CM_MONO8);
+}
+
 TEST_F(Multicast, FramesThatLackAPacketAreCounted)
 {
     Begin("Picture=ramp\nLose=2\n");
@@ -341,7 +421,7 @@ TEST_F(Multicast, WhatComesFromTheNetworkIsNotBelieved)
     EXPECT_EQ(freeze(0x7FFFFFFF, 5), 0);
     EXPECT_EQ(picture.View(), std::string(picture.bytes, 5));
     EXPECT_NE(freeze(0xFFFFFFC7, 6), 0);
-    EXPECT_EQ(Errors(camera).by_class[0xC7], 1U);
+    EXPECT_EQ(Errors(camera).by_class[VX_LOST_INCOMPLETE], 1U);
 
     sender.frame.pixelTypeBit = uint64_t{1} << 30; // finished colours
     Expect(camera, VX_EVENT_PICTURE_CHANGED);
@@ -358,7 +438,6 @@ TEST_F(Multicast, WhatComesFromTheNetworkIsNotBelieved)
 TEST_F(Multicast, TheSensorHasTheColoursOfTheRealOne)
 {
     Begin();
-    constexpr uint64_t grey = 1, bayer = 1 << 8;
     const struct {
         uint16_t id;
         uint8_t board;
@@ -369,7 +448,9 @@ TEST_F(Multicast, TheSensorHasTheColoursOfTheRealOne)
     } cases[] = {{539, 0x8B, bayer, "NET174QJ-C-RO", VX_SENSOR_BAYER, 5},
                  {105, 0x8B, bayer, "NETC20QJ-C-RO", VX_SENSOR_BAYER, 5},
                  {385, 0x81, bayer, "NETX204QJ-C R3-RO", VX_SENSOR_BAYER, 5},
-                 {538, 0x8B, grey, "NET174QJ-M-RO", VX_SENSOR_MONO, 0},
+                 {539, 0x8B, raw, "NET174QJ-C-RO", VX_SENSOR_BAYER, 5},
+                 {539, 0x8B, grey, "NET174QJ-C-RO", VX_SENSOR_MONO, 0},
+                 {538, 0x8B, raw, "NET174QJ-M-RO", VX_SENSOR_MONO, 0},
                  {0xF00, 0x8B, bayer, "MULTICAST-RO", VX_SENSOR_BAYER, 0},
                  {0xE00, 0x8B, grey, "MULTICAST-RO", VX_SENSOR_MONO, 0}};
     for (const auto &[id, board, type, name, color, matrices] : cases) {
@@ -401,6 +482,7 @@ TEST_F(Multicast, NoSensorWithBayerPatternLacksItsMatrices)
         Stranger sender(++number, 2);
         sender.told.sensor_id = type.bayer[0];
         sender.told.board_type = 0x81;
+        sender.frame.pixelTypeBit = bayer;
         ASSERT_EQ(Order(VX_MULTICAST_ADD, VxMulticastCamera{AddressOf(number), GroupOf(2), 7, 1}), 0);
         const uint32_t camera = OpenStranger(sender);
         EXPECT_NE(vx_SetColorCorrection(camera, VX_COLOR_CORRECTION_ASK_SUPPORTED, nullptr) & 7, 0)

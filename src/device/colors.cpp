@@ -84,11 +84,11 @@ void CDevice::FollowColorMode()
 
 void CDevice::SetUpColorCorrection()
 {
-    const auto *colors = sensor->Chip().Row().colors;
-    if (!colors || !sensor->Chip().IsColor()) return;
-    std::array<renderer::Matrix, 3> presets;
-    for (size_t i = 0; i < presets.size(); i++) presets[i] = std::to_array(colors->records[i].matrix);
-    colorCorrection.SetPresets(colors->modes, presets);
+    const auto *colors = sensor->Chip().IsColor() ? sensor->Chip().Row().colors : nullptr;
+    std::array presets{renderer::identity, renderer::identity, renderer::identity};
+    for (size_t i = 0; colors && i < presets.size(); i++)
+        presets[i] = std::to_array(colors->records[i].matrix);
+    colorCorrection.SetPresets(colors ? colors->modes : 0, presets);
 }
 
 void CDevice::SetColorCorrection(uint32_t mode, const double *parameter)

@@ -34,6 +34,8 @@ void CDevice::FollowHost()
         SetUpColorModes(ReadCaptureFacts());
         kept.sensor = sensor->GetSettings();
         kept.colorModes = colorModes->GetSettings();
+        SetUpColorCorrection(); // the picture may have become grey, or a mosaic
+        kept.colorCorrection = colorCorrection.GetSettings();
         defaults.sensor.area = kept.sensor.area;
         defaults.colorModes.colorMode = FirstColorMode(ReadCaptureFacts());
         SetUpAgain(kept);

@@ -54,6 +54,7 @@ void ColorCorrection::SetPresets(uint32_t modes, std::span<const Matrix, 3> matr
 {
     std::ranges::copy(matrices, presets);
     supported = modes ? modes | VX_COLOR_CORRECTION_OWN : 0;
+    settings.mode &= supported;
 }
 
 void ColorCorrection::SetMode(uint32_t wanted, const double *parameter)

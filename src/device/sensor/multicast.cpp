@@ -83,7 +83,7 @@ struct Description {
     }
 
     std::string name = "MULTICAST";
-    std::optional<bool> color; // nothing: the sensor isn't known, and the pixel type tells
+    bool color = false;
     formats::SensorType type{{}, nullptr, 0, 0, 0};
     ColorMatrices colors{};
     Model model{.type = type,
@@ -144,7 +144,7 @@ private:
         Model &row = description->model;
         row.size = row.firstArea = {static_cast<int>(next.width), static_cast<int>(next.lines)};
         if (!next.SampleBits()) return;
-        const bool color = description->color.value_or(next.IsBayer());
+        const bool color = next.IsMosaic().value_or(description->color);
         description->type.mono[0] = color ? 0 : ownId;
         description->type.bayer[0] = color ? ownId : 0;
         row.pixelTypes = formats::Find(formats::RawType(color, next.SampleBits()))->Mask();

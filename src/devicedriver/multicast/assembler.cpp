@@ -26,8 +26,9 @@ void Assembler::Take(Bytes packet)
 bool Assembler::IsWanted(const FrameInformation &frame) const
 {
     const Format sent = Format::Of(frame);
+    const bool mosaic = wanted.IsMosaic().value_or(false);
     return sent.width == wanted.width && sent.lines == wanted.lines && sent.pitch == wanted.pitch &&
-           sent.SampleBits() == wanted.SampleBits();
+           sent.SampleBits() == wanted.SampleBits() && sent.IsMosaic().value_or(mosaic) == mosaic;
 }
 
 void Assembler::TakeLeader(uint32_t key, const FrameInformation &leader)

@@ -49,6 +49,8 @@ bool Camera::TakeLeader(std::span<const uint8_t> packet)
     std::lock_guard lock(mutex);
     if (!next || !leaders.IsNewer(next->counter)) return false;
     const auto before = std::exchange(leader, next);
+    current = true;
+    heard.notify_all();
     return !before || Format::Of(*before) != Format::Of(*next);
 }
 
@@ -62,12 +64,20 @@ void Camera::SetOpen(bool on)
 {
     std::lock_guard lock(mutex);
     open = on;
+    current = false;
 }
 
 bool Camera::IsOpen() const
 {
     std::lock_guard lock(mutex);
     return open;
+}
+
+void Camera::WaitForLeader()
+{
+    constexpr std::chrono::seconds most(1);
+    std::unique_lock lock(mutex);
+    heard.wait_for(lock, most, [this] { return current; });
 }
 
 // ---- What is told of it

@@ -1,6 +1,7 @@
 // What is known of one camera that another computer controls: its last message and its last leader.
 #pragma once
 #include "devicedriver/multicast/packets.h"
+#include <condition_variable>
 #include <mutex>
 
 namespace multicast {
@@ -22,6 +23,7 @@ public:
 
     void SetOpen(bool on);
     bool IsOpen() const;
+    void WaitForLeader(); // the first since it was opened; not for long, for a host may rest
 
     // As applications are told of it.
     devicedriver::CameraRecord Describe() const;
@@ -38,6 +40,8 @@ private:
     std::optional<FrameInformation> leader;
     LeaderOrder leaders;
     bool open = false;
+    bool current = false; // the leader came since the camera was opened
+    std::condition_variable heard;
 };
 
 } // namespace multicast

@@ -11,9 +11,12 @@ int Format::SampleBits() const
     return 0;
 }
 
-bool Format::IsBayer() const
+std::optional<bool> Format::IsMosaic() const
 {
-    return formats::Find(formats::RawType(true, SampleBits()))->Mask() == pixelTypeBit;
+    const auto isRaw = [this](bool color) {
+        return formats::Find(formats::RawType(color, SampleBits()))->Mask() == pixelTypeBit;
+    };
+    return isRaw(false) ? std::nullopt : std::optional(isRaw(true));
 }
 
 std::optional<FrameInformation> ReadBorder(std::span<const uint8_t> packet, PacketHeader::Kind kind)

@@ -64,8 +64,8 @@ struct Format {
         return {frame.width, frame.lines, frame.bytesPerLine, frame.pixelTypeBit};
     }
     uint64_t Bytes() const { return uint64_t{pitch} * lines; }
-    int SampleBits() const; // 8, 10 or 12; 0 for the pixel types that can't be watched
-    bool IsBayer() const;
+    int SampleBits() const;               // 8, 10 or 12; 0 for the pixel types that can't be watched
+    std::optional<bool> IsMosaic() const; // nothing: the sensor tells
     // Whether a camera could send it. The library makes room for what a leader tells.
     bool IsSound() const { return width >= 16 && lines && pitch >= width && Bytes() <= 1 << 28; }
     bool operator==(const Format &) const = default;

@@ -188,14 +188,18 @@ std::unique_ptr<IDriver> SystemDriver::CreateDeviceDriver(uint32_t deviceIndex)
     return camera ? MakeDriver(*this, camera) : nullptr;
 }
 
-// Since it was listed it may have been removed, and another may have got its index.
+// Since it was listed it may have been removed, and another may have got its index. While it was closed its
+// leaders weren't heard, and its host may have chosen another picture.
 Status SystemDriver::OpenCamera(Camera &camera)
 {
-    std::lock_guard lock(mutex);
+    std::unique_lock lock(mutex);
     if (Find(camera.index).get() != &camera || !camera.GetReceived()) return status::noSuchDevice;
     if (camera.IsOpen()) return status::accessDenied;
     camera.SetOpen(true);
-    return Changed();
+    Changed();
+    lock.unlock();
+    camera.WaitForLeader();
+    return status::success;
 }
 
 void SystemDriver::CloseCamera(Camera &camera)
