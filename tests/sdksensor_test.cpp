@@ -493,6 +493,38 @@ TEST_F(ThreadsSdkSensor, ServesEachLineByItself)
     EXPECT_TRUE(Feature<bool>("LineStatus"));
 }
 
+TEST_F(ThreadsSdkSensor, TakesSettingsRightBehindAPicture)
+{
+    Plug("Pace = free\nTriggerMode = locked Off, On\n");
+    Open();
+    AddImage(1448, 1086, 24);
+    const std::u16string file = std::filesystem::path(folder + "/set").u16string();
+    ASSERT_EQ(Sets(VX_PARAMETERS_SAVE_FILE, file.c_str()), 0);
+    for (int i = 0; i < 200; i++) { // the camera may still be stopping
+        ASSERT_EQ(vx_SetExposureTime(handle, 3, nullptr), 0);
+        ASSERT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
+        ASSERT_EQ(vx_ResetToDefault(handle), 0);
+        ASSERT_EQ(Exposure(), 10);
+        ASSERT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
+        ASSERT_EQ(Sets(VX_PARAMETERS_LOAD_FILE, file.c_str()), 0);
+        ASSERT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
+        ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_RISING), 0);
+        ASSERT_EQ(vx_FreezeVideo(handle, VX_DONT_WAIT), 0);
+        ASSERT_EQ(Feature<std::string>("TriggerMode"), "On");
+        ASSERT_EQ(vx_StopLiveVideo(handle, VX_WAIT), 0);
+        ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_OFF), 0);
+    }
+}
+
+TEST_F(ThreadsSdkSensor, StopsACameraThatDoesntKnowSingleFrames)
+{
+    Plug("AcquisitionMode = fixed Continuous\n");
+    Open();
+    AddImage(1448, 1086, 24);
+    Picture();
+    EXPECT_EQ(vx_SetImageAOI(handle, 0, 0, 256, 64), 0); // which is locked while it runs
+}
+
 TEST_F(ThreadsSdkSensor, LoadsTheDefaultsAgainWhenTheyFailAtOpening)
 {
     Plug("");

@@ -279,6 +279,7 @@ void Features::WriteRegister(const char *name, std::span<const std::byte> data)
 
 void Features::LoadFromFile(const std::string &path)
 {
+    const Paused paused = Pause();
     Call(api.NodeMap_LoadFromFile, map, path.c_str(), path.size() + 1);
 }
 

@@ -67,6 +67,7 @@ public:
     // These take Hold, and pause the stream while the camera has the feature locked.
     void Set(const char *name, const Value &value);
     void Select(const char *name, std::string_view entry) { Set(name, entry); }
+    void LoadFromFile(const std::string &path); // which locked features would keep out
 
     // These and all questions take no lock and never pause: the stream's own thread may use them.
     void Write(const char *name, const Value &value);
@@ -75,7 +76,6 @@ public:
     void Start(const char *command);                // without waiting
     void ReadRegister(const char *name, std::span<std::byte> data) const;
     void WriteRegister(const char *name, std::span<const std::byte> data);
-    void LoadFromFile(const std::string &path);
     void StoreToFile(const std::string &path) const;
 
     // A selector and what it selects are one step.

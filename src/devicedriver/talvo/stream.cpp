@@ -136,6 +136,7 @@ Status Stream::Apply(const CaptureConfiguration &next, Request request)
             next.triggerDelay == wanted.triggerDelay && next.framesPerTrigger == wanted.framesPerTrigger;
         return same ? status::success : SetUpTrigger(*features, next);
     }
+    const Pause paused(*this); // just behind a picture features may still be locked
     if (const Status failure = SetUpFlash(*features, next.io)) return failure;
     if (const Status failure = SetUpTrigger(*features, next)) return failure;
     return SetupMissedTriggerCounter(*features);
