@@ -281,7 +281,10 @@ void CDevice::Return(const CCameraList::Camera &camera)
                          capture.Interrupt(); // as long as it is lost nobody waits for a frame
                      });
     lost = false;
-    if (capture.continues) capture.ContinueLive();
+    if (capture.continues)
+        capture.ContinueLive();
+    else if (returns)
+        capture.StopCapture(); // which lets a trigger in that waited for it
     if (returns) events.Raise(VX_MESSAGE_RETURNED, handle);
 }
 
