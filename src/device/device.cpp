@@ -55,7 +55,8 @@ int CDevice::Open(uint32_t selector, uint32_t window, void (*prepare)(CDevice &)
         Require(failure == error::none, failure);
         if (!wanted.withoutSensor) device->SetUpSensor();
         device->ApplyCurve();
-        if (!device->sensor->GetModule()) device->hotPixels.Apply({.mode = VX_HOTPIXEL_BY_CAMERA_LIST});
+        const bool hasLists = !device->sensor->GetModule() && !device->driver.GetFeatures();
+        if (hasLists) device->hotPixels.Apply({.mode = VX_HOTPIXEL_BY_CAMERA_LIST});
         device->defaults = device->GetSettings();
         if (prepare && !wanted.withoutSensor) CodeOf([&] { prepare(*device); });
         device->display.SetWindow(window);
