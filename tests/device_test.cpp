@@ -363,11 +363,12 @@ TEST_F(Device, StaysWithTheParentOfAForkedChild)
     const pid_t child = ::fork();
     if (child == 0) {
         ::alarm(20);
-        std::exit(vx_FreezeVideo(handle, VX_WAIT) != 1 || vx_ExitCamera(handle) != 1);
+        if (vx_FreezeVideo(handle, VX_WAIT) != 1 || vx_ExitCamera(handle) != 1) std::abort();
+        std::exit(0); // which a sanitizer may change: to the child, what its parent's threads hold is lost
     }
     int status = 0;
     ASSERT_EQ(::waitpid(child, &status, 0), child);
-    EXPECT_EQ(status, 0);
+    EXPECT_TRUE(WIFEXITED(status));
     EXPECT_EQ(Await(handle, VX_EVENT_FRAME), 0);
 }
 
