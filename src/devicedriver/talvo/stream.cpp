@@ -255,12 +255,15 @@ std::optional<Handle> Stream::WaitForBuffer()
             start = oslib::Clock::now();
             continue;
         }
-        try {
-            const auto piece = static_cast<uint64_t>(std::min(left, longestWait).count());
-            return Get<Handle>(api.DataStream_WaitForFinishedBuffer, stream.get(), piece);
-        } catch (const Failure &failure) {
-            if (!Is(failure, Code::timeout) && !Is(failure, Code::aborted)) throw;
+        const auto piece = static_cast<uint64_t>(std::min(left, longestWait).count());
+        Handle buffer = nullptr;
+        if (!CallQuietly(api.DataStream_WaitForFinishedBuffer, stream.get(), piece, &buffer)) {
+            const Code code = LastCode();
+            if (code == Code::timeout || code == Code::aborted) continue; // no failure for the log
+            ThrowLastError();
         }
+        Require(buffer != nullptr, error::unspecified);
+        return buffer;
     }
     return {};
 }
