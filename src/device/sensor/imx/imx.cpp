@@ -128,7 +128,8 @@ void ImxSensor::Start()
 void ImxSensor::Write(Frames frames)
 {
     RegisterBatch windows;
-    const Window crop = DescribeWindows(windows);
+    Window crop;
+    if (frames != Frames::GoOn) crop = DescribeWindows(windows);
     if (frames >= Frames::Stop) {
         WriteSettings();
         CropOnBoard(crop);
