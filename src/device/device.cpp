@@ -156,8 +156,7 @@ const sensor::BoardFacts &CDevice::GetBoardFacts() const
 void CDevice::SetCameraStandby(bool on)
 {
     if (on && Sensor().HasStandby()) {
-        const sensor::Sensor &chip = Sensor().Chip();
-        Require(chip.GoesWith(chip.Current().partial, VX_TRIGGER_OFF), error::notSupported);
+        Sensor().CheckTrigger(VX_TRIGGER_OFF);
         capture.StopCapture();
         sequencer.SwitchOff();
         capture.SetTriggerMode(VX_TRIGGER_OFF);

@@ -115,6 +115,13 @@ void CSensorBase::SetTrigger(bool on)
                on == wanted.triggered ? Frames::GoOn : Frames::Stop);
 }
 
+void CSensorBase::CheckTrigger(uint32_t mode) const
+{
+    Require(chip->GoesWith(wanted.partial, mode), error::notSupported);
+    const bool on = mode & VX_TRIGGER_KIND;
+    if (on != wanted.triggered) chip->CheckEdit([=](Setup &next) { next.triggered = on; });
+}
+
 // ---- Signal
 
 Gains CSensorBase::GetHardwareGains()

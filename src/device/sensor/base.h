@@ -70,6 +70,7 @@ public:
     double GetExposure() { return chip->Exposure(); }
     double SetExposure(double milliseconds);
     void SetTrigger(bool on);
+    void CheckTrigger(uint32_t mode) const; // VX_TRIGGER_...: refuses what the present settings exclude
 
     // Signal.
     sensor::Gains GetHardwareGains();
