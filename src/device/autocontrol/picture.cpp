@@ -22,7 +22,8 @@ Window::Window(const Image &picture, const std::optional<Rect> &area)
                     std::min(part.right, whole.right), std::min(part.bottom, whole.bottom)};
     if (seen.Width() <= 0 || seen.Height() <= 0) return;
     const auto x = static_cast<size_t>(seen.left - whole.left), y = static_cast<size_t>(seen.top - whole.top);
-    first = picture.pixels + y * pitch + x * pixelBytes;
+    const auto [column, line] = picture.frame.place;
+    first = picture.pixels + (line + y) * pitch + (column + x) * pixelBytes;
     width = seen.Width();
     height = seen.Height();
     oddColumn = x % 2;

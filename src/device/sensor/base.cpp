@@ -67,6 +67,7 @@ void CSensorBase::Apply(const Settings &next)
 
 void CSensorBase::Follow(Frames frames, bool anew)
 {
+    picture.place = wanted.placeAtAoi.Of(picture.area);
     picture.padding = chip->Padding();
     picture.mirror = wanted.mirror;
     announcer.Follow(frames, anew);
