@@ -389,6 +389,19 @@ TEST_F(ThreadsSdkSensor, TakesOnlyTheTriggersThatItTells)
     EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_OFF), 0);
 }
 
+TEST_F(ThreadsSdkSensor, OffersNothingThatTheCameraKeepsAsItIs)
+{
+    Plug("TriggerMode = fixed Off, On\nTriggerDelay = fixed 0 0 1000 1\nCounterDuration = fixed 1 0 9\n"
+         "LineMode = fixed Output, Input\nLineSource = fixed ExposureActive, UserOutput2\n");
+    Open();
+    EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_ASK_SUPPORTED), 0);
+    EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_RISING), VX_NOT_SUPPORTED);
+    EXPECT_EQ(vx_SetTriggerDelay(handle, 100), VX_NOT_SUPPORTED);
+    uint32_t frames = 3;
+    EXPECT_EQ(vx_Trigger(handle, VX_TRIGGER_SET_BURST, &frames, sizeof frames), VX_NOT_SUPPORTED);
+    EXPECT_EQ(Io(VX_IO_SET_LINE, VxLine{1, 0, VX_LINE_OUTPUT, 1, {}}), VX_NOT_SUPPORTED);
+}
+
 TEST_F(ThreadsSdkSensor, KeepsTheUseOfEachLine)
 {
     Plug("TimerDuration = 0 0 1000000 1\n");
