@@ -365,10 +365,14 @@ TEST_F(ThreadsSdkSensor, ChangesNothingWhenTheCameraRefusesItsDefaults)
     for (const uint32_t live : {0, 1}) {
         if (live) { ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0); }
         const auto before = Device().GetSettings();
-        FailSdkCall("CommandNode_Execute", 1 + live); // a live picture is stopped first
-        EXPECT_EQ(vx_ResetToDefault(handle), VX_FAILURE);
-        EXPECT_TRUE(Device().GetSettings() == before);
-        live ? ExpectFrames() : void(Picture());
+        // It refuses at once, takes too long, or fails behind the load. A live picture is stopped first.
+        for (const char *step :
+             {"CommandNode_Execute", "CommandNode_WaitUntilDone", "IntegerNode_SetValue"}) {
+            FailSdkCall(step, 1 + live);
+            EXPECT_EQ(vx_ResetToDefault(handle), VX_FAILURE) << step;
+            EXPECT_TRUE(Device().GetSettings() == before) << step;
+            live ? ExpectFrames() : void(Picture());
+        }
     }
     EXPECT_EQ(vx_ResetToDefault(handle), 0);
     EXPECT_EQ(vx_SetTriggerDelay(handle, VX_ASK), 0);
