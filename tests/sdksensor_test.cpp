@@ -365,10 +365,14 @@ TEST_F(ThreadsSdkSensor, ChangesNothingWhenTheCameraRefusesItsDefaults)
     for (const uint32_t live : {0, 1}) {
         if (live) { ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0); }
         const auto before = Device().GetSettings();
-        FailSdkCall("CommandNode_Execute", 1 + live); // a live picture is stopped first
-        EXPECT_EQ(vx_ResetToDefault(handle), VX_FAILURE);
-        EXPECT_TRUE(Device().GetSettings() == before);
-        live ? ExpectFrames() : void(Picture());
+        // It refuses at once, takes too long, or fails behind the load. A live picture is stopped first.
+        for (const char *step :
+             {"CommandNode_Execute", "CommandNode_WaitUntilDone", "IntegerNode_SetValue"}) {
+            FailSdkCall(step, 1 + live);
+            EXPECT_EQ(vx_ResetToDefault(handle), VX_FAILURE) << step;
+            EXPECT_TRUE(Device().GetSettings() == before) << step;
+            live ? ExpectFrames() : void(Picture());
+        }
     }
     EXPECT_EQ(vx_ResetToDefault(handle), 0);
     EXPECT_EQ(vx_SetTriggerDelay(handle, VX_ASK), 0);
@@ -387,6 +391,19 @@ TEST_F(ThreadsSdkSensor, TakesOnlyTheTriggersThatItTells)
         EXPECT_EQ(vx_SetExternalTrigger(handle, VX_ASK), VX_TRIGGER_RISING);
     }
     EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_OFF), 0);
+}
+
+TEST_F(ThreadsSdkSensor, OffersNothingThatTheCameraKeepsAsItIs)
+{
+    Plug("TriggerMode = fixed Off, On\nTriggerDelay = fixed 0 0 1000 1\nCounterDuration = fixed 1 0 9\n"
+         "LineMode = fixed Output, Input\nLineSource = fixed ExposureActive, UserOutput2\n");
+    Open();
+    EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_ASK_SUPPORTED), 0);
+    EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_RISING), VX_NOT_SUPPORTED);
+    EXPECT_EQ(vx_SetTriggerDelay(handle, 100), VX_NOT_SUPPORTED);
+    uint32_t frames = 3;
+    EXPECT_EQ(vx_Trigger(handle, VX_TRIGGER_SET_BURST, &frames, sizeof frames), VX_NOT_SUPPORTED);
+    EXPECT_EQ(Io(VX_IO_SET_LINE, VxLine{1, 0, VX_LINE_OUTPUT, 1, {}}), VX_NOT_SUPPORTED);
 }
 
 TEST_F(ThreadsSdkSensor, KeepsTheUseOfEachLine)

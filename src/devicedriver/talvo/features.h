@@ -59,6 +59,7 @@ public:
     std::vector<int64_t> ValidValues(const char *name) const;    // of a whole number without a fixed step
     std::vector<std::string> Entries(const char *name) const;    // of an enumeration: those on offer
     bool Offers(const char *name, std::string_view entry) const; // false also if it is missing
+    bool CanBe(const char *name, std::string_view entry) const;  // a fixed one only what it is
     Gauge GaugeOf(const char *name) const noexcept;              // good for as long as these features
 
     // For Set, Write and Try a feature that can't be written, but has the value already, is as good as
