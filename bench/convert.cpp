@@ -210,15 +210,17 @@ void MeasureSharpness(benchmark::State &state, const Level &level)
 {
     Conversion conversion(kinds[0], level, false);
     const cv::Mat &picture = conversion.picture;
-    const Image image{
-        .pixels = picture.data, .width = width, .height = height, .pitch = picture.step, .frame = {}};
     const Rect all = RectOf(0, 0, width, height);
+    const Image image{.pixels = picture.data,
+                      .width = width,
+                      .height = height,
+                      .pitch = picture.step,
+                      .frame = {.area = all, .colorMode = kinds[0].colorMode}};
     Best ours, converted;
     for (auto _ : state) {
         converted.Time(conversion);
-        state.SetIterationTime(ours.Time([&] {
-            benchmark::DoNotOptimize(focus::Sharpness(image, kinds[0].colorMode, all, all, {}, level));
-        }));
+        state.SetIterationTime(
+            ours.Time([&] { benchmark::DoNotOptimize(focus::Sharpness(image, all, {}, level)); }));
     }
     state.counters["best_ms"] = 1000 * ours.seconds;
     state.counters["conversions"] = ours.seconds / converted.seconds;

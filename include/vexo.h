@@ -1220,7 +1220,10 @@ typedef struct {
     uint32_t reserved3[15];
 } VxAoiTurn;
 
-/* May be added to a position; the library only keeps it. */
+/* May be added to the x or the y of a position, until another one is set without it. On that axis, pictures
+ * then lie in their image memory where the area lies: its first pixel in column x or line y. What the memory
+ * holds around a picture stays. Planes and VX_CM_JPEG always begin with the memory, as all pictures do
+ * otherwise. */
 enum { VX_AOI_ABSOLUTE = 0x10000000 };
 enum {
     VX_AOI_SET = 1, /* VxRect */
@@ -1239,7 +1242,8 @@ enum {
     VX_AOI_GET_ABSOLUTE_X = 19, /* uint32_t: VX_AOI_ABSOLUTE if the last position had it */
     VX_AOI_GET_ABSOLUTE_Y = 20,
     VX_AOI_GET_ON_SENSOR = 21, /* VxRect: the area in pixels of the sensor */
-    /* VxPair: moves the area while frames go on. The next one may still come from the old position. */
+    /* VxPair: moves the area while frames go on. The next one may still come from the old position. Each axis
+     * has to keep its VX_AOI_ABSOLUTE, or do without as before; pictures move along in their memory. */
     VX_AOI_MOVE = 32,
     VX_AOI_HAS_MOVE = 33, /* uint32_t */
     /* VxRect: where automatics measure brightness and colours */

@@ -354,7 +354,7 @@ TEST(AutomaticsWindow, ReadsEveryLayoutAndNothingOutside)
     struct Case {
         uint32_t colorMode;
         std::vector<uint8_t> pixel;
-        std::array<int, 3> colors;
+        std::array<double, 3> colors;
         int white; // the channel that is
     };
     for (const auto &[colorMode, pixel, colors, white] : std::vector<Case>{

@@ -40,6 +40,7 @@ public:
         facts.width = simulated->model.type.width;
         facts.height = simulated->model.type.height;
         facts.fullRateLink = simulated->model.fullRateLink;
+        facts.triggerModes = ~uint32_t{VX_TRIGGER_FALLING_SYNC | VX_TRIGGER_RISING_SYNC};
         capture.InitCapture(facts);
     }
 

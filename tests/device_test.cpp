@@ -104,9 +104,11 @@ TEST_F(ThreadsDevice, GoesOnWhereItWasWhenItIsPluggedInAgain)
     EXPECT_NEAR(camera->Sensor().GetExposure(), 2, 0.1);
 
     EXPECT_EQ(Await(handle, VX_EVENT_REMOVED), 0);
+    EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0); // for after the live picture
     EXPECT_EQ(vx_StopLiveVideo(handle, VX_FORCE_STOP), 0);
     EXPECT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
     EXPECT_EQ(vx_CaptureVideo(handle, 0x8000), 0);
+    EXPECT_EQ(camera->capture.GetTriggerMode(), VX_TRIGGER_SOFTWARE);
 }
 
 TEST_F(Device, ComesBackAsItWasWhateverFailsAtFirst)
@@ -121,9 +123,13 @@ TEST_F(Device, ComesBackAsItWasWhateverFailsAtFirst)
     Capture(*camera);
     const CDevice::Settings before = camera->GetSettings();
     const auto cameras = CCameraList::Instance().Read();
+    auto ofNetwork = cameras[0];
+    ofNetwork.deviceIndex = 1001;
+    ofNetwork.inUse = false;
     int tries = 0;
     for (int &failAt = simulation::Driver::failAt, at = 1; failAt == 0; at++) {
         EXPECT_FALSE(camera->OnCamerasChanged({}));
+        EXPECT_FALSE(camera->IsWaitingFor(ofNetwork)); // which has numbers of its own
         failAt = at;
         while (camera->OnCamerasChanged(cameras)) {
             tries++;
@@ -357,11 +363,12 @@ TEST_F(Device, StaysWithTheParentOfAForkedChild)
     const pid_t child = ::fork();
     if (child == 0) {
         ::alarm(20);
-        std::exit(vx_FreezeVideo(handle, VX_WAIT) != 1 || vx_ExitCamera(handle) != 1);
+        if (vx_FreezeVideo(handle, VX_WAIT) != 1 || vx_ExitCamera(handle) != 1) std::abort();
+        std::exit(0); // which a sanitizer may change: to the child, what its parent's threads hold is lost
     }
     int status = 0;
     ASSERT_EQ(::waitpid(child, &status, 0), child);
-    EXPECT_EQ(status, 0);
+    EXPECT_TRUE(WIFEXITED(status));
     EXPECT_EQ(Await(handle, VX_EVENT_FRAME), 0);
 }
 

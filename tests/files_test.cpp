@@ -57,6 +57,16 @@ TEST_P(Written, LeavesLinksDevicesAndRightsAsTheyWere)
     EXPECT_EQ(fs::status("old").permissions(), fs::perms(0640));
     EXPECT_EQ(fs::status("later").permissions(), fs::perms(0600));
 
+    fs::create_hard_link("old", "other");
+    const int open = ::open("later", O_RDONLY);
+    std::ofstream("old") << "old";
+    std::ofstream("later") << "old";
+    EXPECT_TRUE(Write("old"));
+    EXPECT_TRUE(Write(("/dev/fd/" + std::to_string(open)).c_str()));
+    EXPECT_GE(fs::file_size("other"), 9000);
+    EXPECT_GE(::lseek(open, 0, SEEK_END), 9000);
+    ::close(open);
+
     ASSERT_EQ(::mkfifo("pipe", 0600), 0);
     const int reader = ::open("pipe", O_RDONLY | O_NONBLOCK);
     EXPECT_TRUE(Write("pipe"));
@@ -64,7 +74,7 @@ TEST_P(Written, LeavesLinksDevicesAndRightsAsTheyWere)
     EXPECT_EQ(::read(reader, bytes, sizeof bytes), 9000);
     ::close(reader);
     EXPECT_TRUE(fs::is_fifo("pipe"));
-    EXPECT_EQ(Files(), 5);
+    EXPECT_EQ(Files(), 6);
 }
 
 TEST_P(Written, KeepsTheOldFileWhenItFailsOrItsThreadIsCancelled)

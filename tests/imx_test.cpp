@@ -409,6 +409,20 @@ TEST(ImxSensors, LeaveTheMirrorToTheConversionWhileTheBoardJoinsColours)
     }
 }
 
+TEST(ImxSensors, BinBothWaysOnABoardThatNeedsIt)
+{
+    for (const auto &[id, binning] :
+         {std::pair(538, uint32_t{VX_VERTICAL_2}), {564, byTwo}, {566, byTwo}, {592, byTwo}}) {
+        OtherBench bench(static_cast<uint16_t>(id));
+        bench.base.SensorInitialize();
+        bench.base.SetMirror(VX_MIRROR_LEFT_RIGHT);
+        const bool mirrorsByChip = bench.simulated->Look().leftRight;
+        bench.base.SetBinning({VX_VERTICAL_2});
+        EXPECT_EQ(bench.base.GetBinning().bits, binning) << id;
+        EXPECT_EQ(bench.simulated->Look().leftRight, mirrorsByChip) << id; // no order of colours to keep
+    }
+}
+
 TEST(ImxSensors, CompareTheWholeIdentityWhereItHasNoFurtherBits)
 {
     for (const auto &[id, code] : {std::pair(560, error::none), {570, error::sensorInitialization}}) {

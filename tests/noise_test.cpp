@@ -203,10 +203,17 @@ TEST_F(NoisyCamera, KeepsItsSettingsWhenACalibrationFails)
 {
     Open("Sensor=572\nLose=1\n");
     ASSERT_EQ(vx_SetPixelClock(handle, 50), 0);
+    char *pixels = nullptr;
+    int32_t id = 0;
+    ASSERT_EQ(vx_AllocImageMem(handle, 3000, 3000, 32, &pixels, &id), 0);
+    ASSERT_EQ(vx_SetActiveImageMem(handle, pixels, id), 0);
+    ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
+    ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0); // for the next capture
     const auto settings = [&] { return CameraApiLock(handle)->GetSettings(); };
     const CDevice::Settings before = settings();
     EXPECT_NE(Run(VX_NOISE_CALIBRATE), 0);
     EXPECT_TRUE(settings() == before);
+    EXPECT_EQ(vx_CaptureVideo(handle, VX_ASK), 1);
     EXPECT_EQ(HasTable(), 0u);
 }
 

@@ -244,8 +244,14 @@ TEST_F(OpenGl, AFileBringsItsAlpha)
 {
     uint32_t pixels[] = {0xFF00FF00, 0x00FF0000}; // covers; adds
     const std::string path = folder + "/overlay.bmp";
-    imagefile::Save({0, true, reinterpret_cast<uint8_t *>(pixels), 2, 1, 32, 8, 8, {}}, imagefile::Type::Bmp,
-                    path);
+    imagefile::Save({.pixels = reinterpret_cast<uint8_t *>(pixels),
+                     .width = 2,
+                     .height = 1,
+                     .bitsPerPixel = 32,
+                     .pitch = 8,
+                     .bytes = 8,
+                     .frame = {}},
+                    imagefile::Type::Bmp, path);
     Open(VX_DISPLAY_BLENDED);
     ASSERT_EQ(vx_DirectRenderer(handle, VX_RENDERER_LOAD_OVERLAY, const_cast<char *>(path.c_str()), 0), 0);
     ASSERT_EQ(Do(VX_RENDERER_ENABLE_TRANSLUCENCE), 0);

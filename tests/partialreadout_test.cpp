@@ -95,8 +95,17 @@ TEST_F(PartialReadouts, AndExposureWindowsKeepTheirTriggerAndTheirLine)
         };
         ASSERT_EQ(Set(feature, mode), 0);
         uses(VX_NOT_SUPPORTED);
-        EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_OFF), VX_NOT_SUPPORTED);
-        EXPECT_EQ(vx_CameraStatus(handle, VX_STATUS_STANDBY, 1), VX_NOT_SUPPORTED); // it ends the trigger
+        char *pixels = nullptr;
+        int32_t id = 0;
+        ASSERT_EQ(vx_AllocImageMem(handle, 2456, 2054, 32, &pixels, &id), 0);
+        ASSERT_EQ(vx_SetActiveImageMem(handle, pixels, id), 0);
+        for (const int running : {0, 1}) {
+            if (running) { ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0); }
+            EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_OFF), VX_NOT_SUPPORTED);
+            EXPECT_EQ(vx_CameraStatus(handle, VX_STATUS_STANDBY, 1), VX_NOT_SUPPORTED); // ends the trigger
+            EXPECT_EQ(vx_CaptureVideo(handle, VX_ASK), running);
+        }
+        ASSERT_EQ(vx_StopLiveVideo(handle, VX_WAIT), 0);
         EXPECT_EQ(vx_SetExternalTrigger(handle, live | VX_TRIGGER_RISING), 0);
         ASSERT_EQ(Set(feature, 0), 0);
         uses(0);

@@ -365,10 +365,14 @@ TEST_F(ThreadsSdkSensor, ChangesNothingWhenTheCameraRefusesItsDefaults)
     for (const uint32_t live : {0, 1}) {
         if (live) { ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0); }
         const auto before = Device().GetSettings();
-        FailSdkCall("CommandNode_Execute", 1 + live); // a live picture is stopped first
-        EXPECT_EQ(vx_ResetToDefault(handle), VX_FAILURE);
-        EXPECT_TRUE(Device().GetSettings() == before);
-        live ? ExpectFrames() : void(Picture());
+        // It refuses at once, takes too long, or fails behind the load. A live picture is stopped first.
+        for (const char *step :
+             {"CommandNode_Execute", "CommandNode_WaitUntilDone", "IntegerNode_SetValue"}) {
+            FailSdkCall(step, 1 + live);
+            EXPECT_EQ(vx_ResetToDefault(handle), VX_FAILURE) << step;
+            EXPECT_TRUE(Device().GetSettings() == before) << step;
+            live ? ExpectFrames() : void(Picture());
+        }
     }
     EXPECT_EQ(vx_ResetToDefault(handle), 0);
     EXPECT_EQ(vx_SetTriggerDelay(handle, VX_ASK), 0);
@@ -387,6 +391,19 @@ TEST_F(ThreadsSdkSensor, TakesOnlyTheTriggersThatItTells)
         EXPECT_EQ(vx_SetExternalTrigger(handle, VX_ASK), VX_TRIGGER_RISING);
     }
     EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_OFF), 0);
+}
+
+TEST_F(ThreadsSdkSensor, OffersNothingThatTheCameraKeepsAsItIs)
+{
+    Plug("TriggerMode = fixed Off, On\nTriggerDelay = fixed 0 0 1000 1\nCounterDuration = fixed 1 0 9\n"
+         "LineMode = fixed Output, Input\nLineSource = fixed ExposureActive, UserOutput2\n");
+    Open();
+    EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_ASK_SUPPORTED), 0);
+    EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_RISING), VX_NOT_SUPPORTED);
+    EXPECT_EQ(vx_SetTriggerDelay(handle, 100), VX_NOT_SUPPORTED);
+    uint32_t frames = 3;
+    EXPECT_EQ(vx_Trigger(handle, VX_TRIGGER_SET_BURST, &frames, sizeof frames), VX_NOT_SUPPORTED);
+    EXPECT_EQ(Io(VX_IO_SET_LINE, VxLine{1, 0, VX_LINE_OUTPUT, 1, {}}), VX_NOT_SUPPORTED);
 }
 
 TEST_F(ThreadsSdkSensor, KeepsTheUseOfEachLine)
@@ -491,6 +508,38 @@ TEST_F(ThreadsSdkSensor, ServesEachLineByItself)
     EXPECT_EQ(direct(2), 0);
     EXPECT_EQ(SourceOf("Line3"), "UserOutput3");
     EXPECT_TRUE(Feature<bool>("LineStatus"));
+}
+
+TEST_F(ThreadsSdkSensor, TakesSettingsRightBehindAPicture)
+{
+    Plug("Pace = free\nTriggerMode = locked Off, On\n");
+    Open();
+    AddImage(1448, 1086, 24);
+    const std::u16string file = std::filesystem::path(folder + "/set").u16string();
+    ASSERT_EQ(Sets(VX_PARAMETERS_SAVE_FILE, file.c_str()), 0);
+    for (int i = 0; i < 200; i++) { // the camera may still be stopping
+        ASSERT_EQ(vx_SetExposureTime(handle, 3, nullptr), 0);
+        ASSERT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
+        ASSERT_EQ(vx_ResetToDefault(handle), 0);
+        ASSERT_EQ(Exposure(), 10);
+        ASSERT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
+        ASSERT_EQ(Sets(VX_PARAMETERS_LOAD_FILE, file.c_str()), 0);
+        ASSERT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
+        ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_RISING), 0);
+        ASSERT_EQ(vx_FreezeVideo(handle, VX_DONT_WAIT), 0);
+        ASSERT_EQ(Feature<std::string>("TriggerMode"), "On");
+        ASSERT_EQ(vx_StopLiveVideo(handle, VX_WAIT), 0);
+        ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_OFF), 0);
+    }
+}
+
+TEST_F(ThreadsSdkSensor, StopsACameraThatDoesntKnowSingleFrames)
+{
+    Plug("AcquisitionMode = fixed Continuous\n");
+    Open();
+    AddImage(1448, 1086, 24);
+    Picture();
+    EXPECT_EQ(vx_SetImageAOI(handle, 0, 0, 256, 64), 0); // which is locked while it runs
 }
 
 TEST_F(ThreadsSdkSensor, LoadsTheDefaultsAgainWhenTheyFailAtOpening)

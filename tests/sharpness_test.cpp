@@ -18,7 +18,11 @@ struct Picture {
     {
         const size_t pitch = width * layout.Bytes() + 4;
         bytes.resize(pitch * height);
-        image = {.pixels = bytes.data(), .width = width, .height = height, .pitch = pitch, .frame = {}};
+        image = {.pixels = bytes.data(),
+                 .width = width,
+                 .height = height,
+                 .pitch = pitch,
+                 .frame = {.area = area, .colorMode = colorMode}};
     }
 
     int Luma(int x, int y) const
@@ -58,7 +62,7 @@ struct Picture {
                      const renderer::Level &level = renderer::CurrentLevel()) const
     {
         const Rect onSensor = RectOf(part.left + area.left, part.top + area.top, part.Width(), part.Height());
-        return focus::Sharpness(image, colorMode, area, onSensor, method, level);
+        return focus::Sharpness(image, onSensor, method, level);
     }
 
     void Scramble() { std::ranges::generate(bytes, std::minstd_rand(colorMode + 1)); }
@@ -190,6 +194,18 @@ TEST_F(SharpnessMeter, MeasuresAreasOfTheSensorUntilTheImageAreaChanges)
     EXPECT_EQ(Ask(VX_MEASURE_GET_SHARPNESS, named), 0);
     EXPECT_EQ(named.sharpness, 0);
     EXPECT_EQ(named.area.width, 0);
+}
+
+TEST_F(SharpnessMeter, LooksWhereThePictureOfTheAreaHasItsPlace)
+{
+    VxRect imageArea{64 | VX_AOI_ABSOLUTE, 32 | VX_AOI_ABSOLUTE, 320, 240};
+    ASSERT_EQ(vx_AOI(handle, VX_AOI_SET, &imageArea, sizeof imageArea), 0);
+    char *pixels = Allocate(64 + 320, 32 + 240, 8);
+    for (int y = 0; y < 240; y++) std::fill_n(pixels + (32 + y) * 384 + 64, 50, '\xFF');
+    ASSERT_EQ(Ask(VX_MEASURE_SET_AREA, VxMeasureArea{4, 0, {64, 32, 100, 100}}), 0);
+    VxMeasureImage named{4, 0, {}, pixels};
+    EXPECT_EQ(Ask(VX_MEASURE_GET_SHARPNESS, named), 0);
+    EXPECT_EQ(named.sharpness, 1016);
 }
 
 TEST_F(SharpnessMeter, LosesItsAreasAtAReset)

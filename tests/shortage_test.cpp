@@ -1,4 +1,5 @@
 // What happens when memory or threads run out in the middle of a call, in whichever thread.
+#include "device/device.h"
 #include "shortage.h"
 #include "simulatedcameras.h"
 #include "vexo.h"
@@ -52,6 +53,36 @@ TEST_F(Short, OfMemoryOrThreadsOneCallFailsAndTheNextOneWorks)
                 ASSERT_EQ(TakePictures(), 0) << what << " in thread " << thread << ", the " << nth << "th";
             }
     EXPECT_GT(failed, 10);
+}
+
+TEST_F(Short, ACameraComesBack)
+{
+    Connect("[Camera1]\nPace=free\n");
+    uint32_t handle = 0;
+    ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+    const CameraApiLock camera(static_cast<int>(handle));
+    char *memory = nullptr;
+    int32_t id = 0;
+    ASSERT_EQ(vx_AllocImageMem(handle, 752, 480, 32, &memory, &id), 0);
+    ASSERT_EQ(vx_AddSeqBuf(handle, id), 0);
+    ASSERT_EQ(vx_SetExposureTime(handle, 3, nullptr), 0);
+    ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
+    const CDevice::Settings before = camera->GetSettings();
+    const auto cameras = CCameraList::Instance().Read();
+    int tries = 0;
+    for (const auto what : {Shortage::Threads, Shortage::Memory})
+        for (int nth = 1, struck = true; struck; nth += 1 + nth / 8) {
+            {
+                const Shortage shortage(what, 0, nth);
+                CodeOf([&] { camera->OnCamerasChanged({}); });
+                bool unfinished = true;
+                while (CodeOf([&] { unfinished = camera->OnCamerasChanged(cameras); }) || unfinished) tries++;
+                struck = shortage.HasStruck();
+            }
+            EXPECT_TRUE(camera->GetSettings() == before) << what << ", the " << nth << "th";
+            EXPECT_EQ(vx_CaptureVideo(handle, VX_ASK), 1) << what << ", the " << nth << "th";
+        }
+    EXPECT_GT(tries, 10);
 }
 
 } // namespace

@@ -1,6 +1,8 @@
-// The deciding classes of white balance, fed with numbers.
+// The loops that decide on brightness and white balance, fed with numbers.
+#include "device/autocontrol/brightness.h"
 #include "device/autocontrol/whitebalance.h"
 #include <algorithm>
+#include <cmath>
 #include <gtest/gtest.h>
 
 using namespace autocontrol;
@@ -11,18 +13,15 @@ TEST(Regulator, WeighsItsHistoryAndCalmsAnOscillation)
 {
     EXPECT_EQ(CAutoRegulator::GetProportionalDelta(128, 64, 1000), 1000);
     CAutoRegulator regulator;
-    EXPECT_EQ(regulator.Step(1001, 0.5, 0).change, 650);
-    EXPECT_EQ(regulator.Step(1001, 0.5, 0).change, 600);
+    EXPECT_EQ(regulator.Step(1001, 0.5), 650);
+    EXPECT_EQ(regulator.Step(1001, 0.5), 600);
 
-    for (const int threshold : {10, 1000}) {
-        regulator.Reset();
-        EXPECT_FALSE(regulator.Step(101, 0.5, threshold).settled);
-        EXPECT_FALSE(regulator.Step(-101, 0.5, threshold).settled);
-        regulator.Step(101, 0.5, threshold);
-        const auto [change, settled] = regulator.Step(-101, 0.5, threshold);
-        EXPECT_EQ(settled, threshold == 1000);
-        EXPECT_EQ(change, settled ? -70 : 2);
-    }
+    regulator.Reset();
+    const auto swing = [&](int64_t delta) { return regulator.Step(delta, 0.5); };
+    EXPECT_EQ(swing(100), 65);
+    EXPECT_EQ(swing(-100), -70);
+    EXPECT_EQ(swing(100), 75);
+    EXPECT_EQ(swing(-300), -62); // not -200
 }
 
 TEST(ColorTemperature, BlackBodiesHaveTheirPublishedColors)
@@ -43,11 +42,11 @@ TEST(ColorTemperature, BlackBodiesHaveTheirPublishedColors)
         EXPECT_NEAR(warm[2] / warm[1], c.blue3000, 0.001);
         EXPECT_NEAR(cold[0] / cold[1], c.red6500, 0.001);
         EXPECT_NEAR(cold[2] / cold[1], c.blue6500, 0.001);
-        EXPECT_NEAR(RgbToKelvin({80, 80, 80}, c.model).value_or(0), c.white, 1);
-        EXPECT_NEAR(RgbToKelvin(warm, c.model).value_or(0), 3000, 10);
+        EXPECT_NEAR(RgbToKelvin({80, 80, 80}, c.model), c.white, 1);
+        EXPECT_NEAR(RgbToKelvin(warm, c.model), 3000, 10);
     }
-    EXPECT_FALSE(RgbToKelvin({0, 0, 0}, 1));
-    EXPECT_FALSE(RgbToKelvin({1, 1, 255}, 1));
+    EXPECT_EQ(RgbToKelvin({1, 1, 255}, 1), 10000U); // bluer and redder than all
+    EXPECT_EQ(RgbToKelvin({255, 1, 1}, 1), 0U);
 }
 
 // A grey wall before a sensor that sees red and blue weaker than green.
@@ -145,6 +144,73 @@ TEST_F(WhiteBalance, DarkAndBurntOutPicturesChangeNothing)
             level = 2;
             Run(20);
             EXPECT_NE(dials, before);
+        }
+}
+
+// 50 percent every 12 gains.
+GainTable CoarseGains()
+{
+    GainTable table;
+    for (size_t gain = 0; gain <= GainTable::most; gain++) table.factors[gain] = 100 + int(gain) / 12 * 50;
+    return table;
+}
+
+TEST_F(WhiteBalance, RestsUnderEveryLight)
+{
+    level = 150;
+    for (const bool coarse : {false, true}) {
+        if (coarse) colors = {{CoarseGains(), CoarseGains(), CoarseGains()}, {}};
+        for (const auto type : {CAutoWBCtrl::byGains, CAutoWBCtrl::byTemperature})
+            for (double red = 0.4; red < 2.5; red *= 1.04) {
+                SCOPED_TRACE(testing::Message() << type << ", red " << red << ", coarse " << coarse);
+                settings = {.type = type};
+                light = {red, 1, 1 / std::sqrt(red)};
+                dials = {};
+                Begin();
+                Run(160);
+                const auto settled = dials;
+                Run(40);
+                EXPECT_EQ(dials, settled);
+                settings.once = true;
+                EXPECT_TRUE(Run(12));
+            }
+    }
+}
+
+// The picture has parts that turn white, and its mean is cut to a whole number.
+TEST(Brightness, RestsAtTheNearestValueUnderEveryLight)
+{
+    const auto mean = [](double light) {
+        double sum = 0;
+        for (const double part : {0.1, 0.3, 0.5, 0.8, 1.2, 2.5}) sum += std::min(255.0, 100 * light * part);
+        return int(sum / 6);
+    };
+    const GainTable table = CoarseGains();
+    for (const bool byGain : {false, true})
+        for (double light = 0.4; light < 40; light *= 1.02) {
+            SCOPED_TRACE(testing::Message() << "light " << light << ", by gain " << byGain);
+            const CAutoContrastCtrl::Settings settings{.exposure = !byGain, .gain = byGain};
+            CAutoContrastCtrl control;
+            control.Begin(settings);
+            CAutoContrastCtrl::Dials dials{1, 30, 0, {0.1, 30, 0.1}, {0.03, 1, 0.0001}, table};
+            const auto error = [&](double exposure, int gain) {
+                return std::abs(settings.reference - mean(light * exposure * table[gain] / 100));
+            };
+            int moves = 0;
+            for (int step = 0; step < 100; step++) {
+                const auto wish =
+                    control.Regulate(settings, dials, mean(light * dials.exposure * table[dials.gain] / 100));
+                moves += step >= 60 && (wish.exposure || wish.gain);
+                dials.exposure = std::floor(wish.exposure.value_or(dials.exposure) * 10 + 0.001) / 10;
+                dials.gain = wish.gain.value_or(dials.gain);
+            }
+            EXPECT_EQ(moves, 0);
+            EXPECT_EQ(control.GetStatus().state, State::Settled);
+            for (const int way : {-1, 1}) {
+                const double exposure = byGain ? dials.exposure : std::max(dials.exposure + 0.1 * way, 0.1);
+                const int gain = byGain ? table.Move(dials.gain, way, 0, GainTable::most) : dials.gain;
+                EXPECT_GE(error(exposure, gain) + 3, error(dials.exposure, dials.gain));
+            }
         }
 }
 

@@ -16,34 +16,38 @@ using sensor::Measuring;
 using sensor::ModeWord;
 using sensor::Size;
 
-constexpr int32_t coordinate = 0x7FFF; // bits of a position
-
 VxRect RecordOf(const Rect &area) { return {area.left, area.top, area.Width(), area.Height()}; }
 VxPair RecordOf(const Size &size) { return {size.width, size.height}; }
 
 const Rect &Area(CDevice &camera) { return camera.Sensor().GetPicture().area; }
+PlaceAtAoi PlacesAtAoi(CDevice &camera) { return camera.Sensor().Chip().Current().placeAtAoi; }
 AoiLimits Limits(CDevice &camera) { return camera.Sensor().GetAoiLimits(); }
 
 // ---- The image area
 
-void CheckPosition(CDevice &camera, int32_t x, int32_t y)
+struct Position : Place {
+    PlaceAtAoi placeAtAoi;
+};
+
+Position ReadPosition(CDevice &camera, int32_t x, int32_t y)
 {
-    Require(x >= 0 && y >= 0);
+    constexpr int32_t coordinate = 0x7FFF, oldForm = 0x10000,
+                      absolute = oldForm | VX_AOI_ABSOLUTE | VX_POSITION_ABSOLUTE;
+    Require(((x | y) & ~(coordinate | absolute)) == 0);
     // Where partial readouts lie is a matter of their own.
     Require((y & coordinate) == 0 || !camera.Sensor().Chip().IsPartialReadout());
+    return {{x & coordinate, y & coordinate}, {(x & absolute) != 0, (y & absolute) != 0}};
 }
 
-void Apply(CDevice &camera, int32_t x, int32_t y, int32_t width, int32_t height)
+void Apply(CDevice &camera, const Position &position, int32_t width, int32_t height)
 {
     Require(width >= 16 && width <= 0xFFFF && height >= 1 && height <= 0xFFFF);
-    camera.Sensor().SetAoi(RectOf(x & coordinate, y & coordinate, width, height));
+    camera.Sensor().SetAoi(RectOf(position.x, position.y, width, height), position.placeAtAoi);
 }
 
 void SetArea(CDevice &camera, VxRect &area)
 {
-    CheckPosition(camera, area.x, area.y);
-    Apply(camera, area.x, area.y, area.width, area.height);
-    camera.capture.SetAbsolutePosition({(area.x & VX_AOI_ABSOLUTE) != 0, (area.y & VX_AOI_ABSOLUTE) != 0});
+    Apply(camera, ReadPosition(camera, area.x, area.y), area.width, area.height);
 }
 
 void SetPosition(CDevice &camera, VxPair &position)
@@ -54,16 +58,16 @@ void SetPosition(CDevice &camera, VxPair &position)
 
 void SetSize(CDevice &camera, VxPair &size)
 {
-    Apply(camera, Area(camera).left, Area(camera).top, size.x, size.y);
+    const Position present{{Area(camera).left, Area(camera).top}, PlacesAtAoi(camera)};
+    Apply(camera, present, size.x, size.y);
 }
 
 void Move(CDevice &camera, VxPair &position)
 {
     Require(!camera.IsCcdSensor(), error::notSupportedByCamera);
-    Require(camera.capture.GetAbsolutePosition() ==
-            std::array{(position.x & VX_AOI_ABSOLUTE) != 0, (position.y & VX_AOI_ABSOLUTE) != 0});
-    CheckPosition(camera, position.x, position.y);
-    camera.Sensor().MoveAoi(position.x & coordinate, position.y & coordinate);
+    const Position next = ReadPosition(camera, position.x, position.y);
+    Require(next.placeAtAoi == PlacesAtAoi(camera));
+    camera.Sensor().MoveAoi(next.x, next.y);
 }
 
 void GetArea(CDevice &camera, VxRect &area) { area = RecordOf(Area(camera)); }
@@ -75,9 +79,9 @@ template <Size AoiLimits::*limit> void GetLimit(CDevice &camera, VxPair &value)
 {
     value = RecordOf(Limits(camera).*limit);
 }
-template <size_t axis> void IsAbsolute(CDevice &camera, int32_t &flag)
+template <bool PlaceAtAoi::*axis> void IsAbsolute(CDevice &camera, int32_t &flag)
 {
-    flag = camera.capture.GetAbsolutePosition()[axis] ? VX_AOI_ABSOLUTE : 0;
+    flag = PlacesAtAoi(camera).*axis ? VX_AOI_ABSOLUTE : 0;
 }
 
 bool TellsSteps(CDevice &camera) { return camera.Sensor().Chip().Row().tellsSteps; }
@@ -299,7 +303,7 @@ void ResetGrid(CDevice &camera)
     Require(HasGrid(camera) && !camera.Sensor().GetTurns() && !camera.Sensor().Chip().IsPartialReadout(),
             error::notSupported);
     if (camera.Sensor().GetAoiList().active) return camera.Sensor().ResetAoiList();
-    Apply(camera, 0, 0, Limits(camera).most.width, Limits(camera).most.height);
+    Apply(camera, {}, Limits(camera).most.width, Limits(camera).most.height);
 }
 
 // ---- Areas that take turns
@@ -373,8 +377,8 @@ constexpr Command commands[] = {
     Row<GetMostSize>(VX_AOI_GET_SIZE_MAX),
     Row<GetLimit<&AoiLimits::positionStep>>(VX_AOI_GET_POSITION_STEP),
     Row<GetSizeStep>(VX_AOI_GET_SIZE_STEP),
-    Row<IsAbsolute<0>>(VX_AOI_GET_ABSOLUTE_X),
-    Row<IsAbsolute<1>>(VX_AOI_GET_ABSOLUTE_Y),
+    Row<IsAbsolute<&PlaceAtAoi::x>>(VX_AOI_GET_ABSOLUTE_X),
+    Row<IsAbsolute<&PlaceAtAoi::y>>(VX_AOI_GET_ABSOLUTE_Y),
     Row<GetSensorArea>(VX_AOI_GET_ON_SENSOR),
     Row<Move>(VX_AOI_MOVE),
     Row<CanMove>(VX_AOI_HAS_MOVE),
@@ -489,14 +493,10 @@ int vx_SetImageAOI(uint32_t handle, uint32_t x, uint32_t y, uint32_t width, uint
 int vx_SetImagePos(uint32_t handle, int32_t x, int32_t y)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
-        if (x == VX_POSITION_ASK_ABSOLUTE_X || x == VX_POSITION_ASK_ABSOLUTE_Y)
-            return Value(camera.capture.GetAbsolutePosition()[x == VX_POSITION_ASK_ABSOLUTE_Y]
-                             ? VX_POSITION_ABSOLUTE
-                             : 0);
-        const auto anew = [](int32_t old) {
-            return old & VX_POSITION_ABSOLUTE ? old | VX_AOI_ABSOLUTE : old;
-        };
-        VxPair position{anew(x), anew(y)};
+        const auto tell = [](bool absolute) { return Value(absolute ? VX_POSITION_ABSOLUTE : 0); };
+        if (x == VX_POSITION_ASK_ABSOLUTE_X) return tell(PlacesAtAoi(camera).x);
+        if (x == VX_POSITION_ASK_ABSOLUTE_Y) return tell(PlacesAtAoi(camera).y);
+        VxPair position{x, y};
         Run(camera, VX_AOI_SET_POSITION, &position, sizeof position);
         return {};
     });

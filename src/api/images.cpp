@@ -32,7 +32,7 @@ void StopCapture(CDevice &camera)
 }
 
 // The display's image can be read, but neither freed nor put into the ring.
-void CheckNotOnDisplay(CDevice &camera, int id) { Require(!camera.images.IsScreen(id), error::imageLocked); }
+void CheckNotOnDisplay(const Image &image) { Require(!image.screen, error::imageLocked); }
 
 char *AddressOf(CDevice &camera, int id)
 {
@@ -70,7 +70,7 @@ int vx_SetAllocatedImageMem(uint32_t handle, int32_t width, int32_t height, int3
 int vx_FreeImageMem(uint32_t handle, char *memory, int32_t id)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
-        CheckNotOnDisplay(camera, ImageOf(camera, memory, id).id);
+        CheckNotOnDisplay(ImageOf(camera, memory, id));
         StopCapture(camera);
         camera.images.Free(id);
     });
@@ -79,7 +79,7 @@ int vx_FreeImageMem(uint32_t handle, char *memory, int32_t id)
 int vx_SetActiveImageMem(uint32_t handle, char *memory, int32_t id)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
-        CheckNotOnDisplay(camera, ImageOf(camera, memory, id).id);
+        CheckNotOnDisplay(ImageOf(camera, memory, id));
         StopCapture(camera);
         camera.images.ClearSequence();
         camera.images.AddToSequence(id);
@@ -100,8 +100,9 @@ int vx_GetActiveImageMem(uint32_t handle, char **memory, int32_t *id)
 int vx_AddSeqBuf(uint32_t handle, int32_t id)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
-        Require(id >= 1 && camera.images.Find(id), error::unknownImage);
-        CheckNotOnDisplay(camera, id);
+        const auto image = camera.images.Find(id);
+        Require(id >= 1 && image, error::unknownImage);
+        CheckNotOnDisplay(*image);
         const bool live = camera.capture.StopForChange();
         camera.images.AddToSequence(id);
         if (!live) return;

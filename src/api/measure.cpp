@@ -56,7 +56,8 @@ constexpr CommandOf<CDevice &> commands[] = {
 int vx_Measure(uint32_t handle, uint32_t command, void *parameter, uint32_t size)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
-        camera.sharpnessMeter.Follow(camera.Sensor().GetPicture().area, camera.capture.GetAbsolutePosition());
+        const sensor::Setup &now = camera.Sensor().Chip().Current();
+        camera.sharpnessMeter.Follow(now.area, now.placeAtAoi);
         RunCommand(commands, {}, camera, command, parameter, size);
     });
 }

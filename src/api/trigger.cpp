@@ -132,8 +132,7 @@ int vx_SetExternalTrigger(uint32_t handle, int32_t mode)
                                           camera.Sensor().Chip().Row().triggerModes));
         Require((mode & VX_TRIGGER_KIND) != VX_TRIGGER_OFF || !camera.sequencer.IsInUse(),
                 error::notSupported);
-        const sensor::Sensor &chip = camera.Sensor().Chip();
-        Require(chip.GoesWith(chip.Current().partial, static_cast<uint32_t>(mode)), error::notSupported);
+        camera.Sensor().CheckTrigger(static_cast<uint32_t>(mode));
         camera.capture.SetTriggerMode(static_cast<uint32_t>(mode));
         return {};
     });

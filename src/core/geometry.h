@@ -9,6 +9,18 @@ struct Rect {
     bool operator==(const Rect &) const = default;
 };
 
+struct Place {
+    int x = 0, y = 0;
+    bool operator==(const Place &) const = default;
+};
+
+// On which axes a picture lies in its memory where its area does. On the others it begins at 0.
+struct PlaceAtAoi {
+    bool x = false, y = false;
+    Place Of(const Rect &area) const { return {x ? area.left : 0, y ? area.top : 0}; }
+    bool operator==(const PlaceAtAoi &) const = default;
+};
+
 inline bool LiesInside(const Rect &part, const Rect &whole)
 {
     return whole.left <= part.left && part.left <= part.right && part.right <= whole.right &&

@@ -1,6 +1,7 @@
 // The log files in the process's current folder, each switched on by a setting when the library loads. A
 // program with more rights than its user has none, as the folder is his.
 #pragma once
+#include <atomic>
 #include <cstdio>
 #include <ctime>
 #include <mutex>
@@ -23,7 +24,8 @@ private:
         void lock() { ::flockfile(file); }
         void unlock() { ::funlockfile(file); }
     } writing{file};
-    std::time_t told = 0; // the second whose time stands in the file last
+    // The second whose time stands in the file last. Atomic, as the thread sanitizer doesn't know that lock.
+    std::atomic<std::time_t> told = 0;
 };
 
 // One line; nothing while the file is closed.

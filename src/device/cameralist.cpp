@@ -159,8 +159,14 @@ void CCameraList::Watch(const Technology &technology)
 
 void CCameraList::Join(const std::shared_ptr<CameraWatcher> &watcher)
 {
-    std::lock_guard lock(mutex);
-    watchers[watcher.get()] = watcher;
+    {
+        std::lock_guard lock(mutex);
+        watchers[watcher.get()] = watcher;
+    }
+    // Its camera may have gone before. What isn't done at once is the watch's matter.
+    const Connection &connection = Find(TechnologyOfDeviceId(watcher->GetDeviceId()));
+    const auto cameras = connection.Read();
+    if ((!cameras || watcher->OnCamerasChanged(*cameras)) && connection.changed) connection.changed->Set();
 }
 
 void CCameraList::Leave(const CameraWatcher &watcher)

@@ -55,7 +55,8 @@ int CDevice::Open(uint32_t selector, uint32_t window, void (*prepare)(CDevice &)
         Require(failure == error::none, failure);
         if (!wanted.withoutSensor) device->SetUpSensor();
         device->ApplyCurve();
-        if (!device->sensor->GetModule()) device->hotPixels.Apply({.mode = VX_HOTPIXEL_BY_CAMERA_LIST});
+        const bool hasLists = !device->sensor->GetModule() && !device->driver.GetFeatures();
+        if (hasLists) device->hotPixels.Apply({.mode = VX_HOTPIXEL_BY_CAMERA_LIST});
         device->defaults = device->GetSettings();
         if (prepare && !wanted.withoutSensor) CodeOf([&] { prepare(*device); });
         device->display.SetWindow(window);
@@ -71,14 +72,11 @@ int CDevice::Register()
     list.Watch(devicedriver::TechnologyOfDeviceId(deviceId));
     handle = CLibrary::Instance().Add(shared_from_this());
     Require(handle != 0, error::unspecified);
-    const auto join = [&] {
-        list.Join(shared_from_this());
-        OnCamerasChanged(list.Read()); // it may have gone before the watch knew of it
-    };
-    ChangeOrUndo(join, [this] {
-        const CameraApiLock lock(handle);
-        if (Owns(lock)) Close();
-    });
+    ChangeOrUndo([&] { list.Join(shared_from_this()); },
+                 [this] {
+                     const CameraApiLock lock(handle);
+                     if (Owns(lock)) Close();
+                 });
     return handle;
 }
 
@@ -158,8 +156,7 @@ const sensor::BoardFacts &CDevice::GetBoardFacts() const
 void CDevice::SetCameraStandby(bool on)
 {
     if (on && Sensor().HasStandby()) {
-        const sensor::Sensor &chip = Sensor().Chip();
-        Require(chip.GoesWith(chip.Current().partial, VX_TRIGGER_OFF), error::notSupported);
+        Sensor().CheckTrigger(VX_TRIGGER_OFF);
         capture.StopCapture();
         sequencer.SwitchOff();
         capture.SetTriggerMode(VX_TRIGGER_OFF);
@@ -281,7 +278,10 @@ void CDevice::Return(const CCameraList::Camera &camera)
                          capture.Interrupt(); // as long as it is lost nobody waits for a frame
                      });
     lost = false;
-    if (capture.continues) capture.ContinueLive();
+    if (capture.continues)
+        capture.ContinueLive();
+    else if (returns)
+        capture.StopCapture(); // which lets a trigger in that waited for it
     if (returns) events.Raise(VX_MESSAGE_RETURNED, handle);
 }
 
@@ -302,7 +302,7 @@ void CDevice::SetUpAt(const CCameraList::Camera &place)
 // It may come back at another place than before, but not at one where a twin was seen beside it.
 bool CDevice::IsOwn(const CCameraList::Camera &camera) const
 {
-    if (!HasSerialOf(camera)) return false;
+    if (!IsAlike(camera)) return false;
     if (camera.deviceIndex == deviceId) return true;
     std::lock_guard lock(statusMutex);
     return !camera.inUse && !std::ranges::count(twins, camera.deviceIndex);
@@ -313,7 +313,7 @@ void CDevice::RememberTwins(const std::vector<CCameraList::Camera> &cameras)
     bool isListed = false;
     std::vector<uint32_t> others;
     for (const auto &camera : cameras) {
-        if (!HasSerialOf(camera)) continue;
+        if (!IsAlike(camera)) continue;
         if (camera.deviceIndex == deviceId)
             isListed = true;
         else
@@ -323,8 +323,11 @@ void CDevice::RememberTwins(const std::vector<CCameraList::Camera> &cameras)
     if (isListed) twins.swap(others);
 }
 
-bool CDevice::HasSerialOf(const CCameraList::Camera &camera) const
+// Each technology has serial numbers of its own.
+bool CDevice::IsAlike(const CCameraList::Camera &camera) const
 {
+    using devicedriver::TechnologyOfDeviceId;
+    if (&TechnologyOfDeviceId(camera.deviceIndex) != &TechnologyOfDeviceId(deviceId)) return false;
     // The list has room for longer ones, which some drivers cut in the status to give them their end.
     const auto own = GetStatus();
     const size_t last = sizeof own.serial - 1;

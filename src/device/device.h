@@ -131,8 +131,8 @@ public:
 private:
     explicit CDevice(const CCameraList::Camera &camera);
     int Register();
-    bool Owns(const CameraApiLock &lock) const; // the handle is still this camera's
-    bool HasSerialOf(const CCameraList::Camera &camera) const;
+    bool Owns(const CameraApiLock &lock) const;            // the handle is still this camera's
+    bool IsAlike(const CCameraList::Camera &camera) const; // as far as its number tells
     bool IsOwn(const CCameraList::Camera &camera) const;
     void RememberTwins(const std::vector<CCameraList::Camera> &cameras);
     void LoadUserSet(); // of a camera behind the SDK, as it is opened

@@ -64,8 +64,9 @@ void CalibrateColumnNoise(CDevice &camera, bool forced)
             error::notSupported);
 
     const bool live = camera.capture.IsLiveRunning();
+    CDevice::Settings before = camera.GetSettings();
+    const uint32_t chosen = std::exchange(before.capture.triggerMode, camera.capture.GetTriggerMode());
     camera.capture.StopCapture(); // for good: the frames that are measured wait for no trigger
-    const CDevice::Settings before = camera.GetSettings();
     const auto finish = [&](const CDevice::Settings &settings) {
         camera.capture.StopCapture();
         camera.capture.SetScreen(
@@ -73,6 +74,10 @@ void CalibrateColumnNoise(CDevice &camera, bool forced)
         camera.Apply(settings);
         if (live) camera.capture.ContinueLive();
     };
-    ChangeOrUndo([&] { Calibrate(camera, *calibration, forced); }, [&] { finish(before); });
+    ChangeOrUndo([&] { Calibrate(camera, *calibration, forced); },
+                 [&] {
+                     finish(before);
+                     camera.capture.SetTriggerMode(chosen); // where a live picture goes on, after that
+                 });
     finish(camera.DefaultSettings());
 }

@@ -78,7 +78,7 @@ public:
                             .sensorBinning = picture.sensorBinning.bits,
                             .sensorSubsampling = picture.sensorSubsampling.bits,
                             .mirror = picture.mirror},
-                           picture.padding);
+                           picture.padding, picture.place);
         capture.SetLineOrder(picture.order);
         if (onArea) onArea(picture.area);
     }

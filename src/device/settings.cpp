@@ -61,17 +61,27 @@ void CDevice::Replace(Settings next)
 // What the library doesn't take over, the camera has to hear again.
 void CDevice::TakeOver(const std::function<void(Settings &)> &load)
 {
-    Settings next = GetSettings();
-    WhileStill([&] {
-        const KEM_RETURN_CODE code = CodeOf([&] { load(next); });
-        sensor->TakeOver();
-        next.sensor = sensor->GetSettings();
+    const Settings before = GetSettings();
+    const auto follow = [this](Settings next) {
         Apply(std::move(next));
         sensor->OnColorMode();
         capture.ResendConfiguration();
         Write(GetSettings(), Parts::All);
-        Require(code == error::none, code);
-    });
+    };
+    const sensor::Board::LivePause still(*owner);
+    ChangeOrUndo(
+        [&] {
+            Settings next = before;
+            load(next);
+            sensor->TakeOver();
+            next.sensor = sensor->GetSettings();
+            follow(std::move(next));
+            owner->LetFramesGoOn(true);
+        },
+        [&] {
+            sensor->TakeOver(); // the camera may have loaded a part
+            follow(before);
+        });
 }
 
 void CDevice::WhileStill(const std::function<void()> &action)

@@ -84,28 +84,30 @@ Status EmulatedCapture::Start(CaptureRequest &request, bool resumed)
     frameTimeout = wanted.frameTimeout;
     requestTimeout = wanted.requestTimeout;
     if (const Status status = Begin(resumed)) return status;
-    suspended = false;
     first = true;
-    ChangeOrUndo([this] { queue.Post(entry::stateChanged, capture::start, order.single, order.number); },
-                 [this] { End(); });
-    Launch();
+    if (!Launch(true)) return status::noMemory;
+    suspended = false;
     request.answer = capture::pending | capture::start;
     return status::success;
 }
 
-void EmulatedCapture::Launch()
+// False: there is no thread to be had, and nothing has begun.
+bool EmulatedCapture::Launch(bool tells)
 {
     stopping = false;
-    running = true;
-    const auto run = [this] {
+    const auto run = [=, this] {
+        if (tells)
+            Insist([this] { queue.Post(entry::stateChanged, capture::start, order.single, order.number); });
         Ending ending = Ending::Untold;
         if (CodeOf([&] { ending = Run(); }) && !stopping) ending = Ending::Broken;
         End();
         Tell(ending);
     };
-    if (CodeOf([&] { thread = oslib::StartThread(run); }) == error::none) return;
+    running = true;
+    if (CodeOf([&] { thread = oslib::StartThread(run); }) == error::none) return true;
+    running = false;
     End();
-    Tell(Ending::Broken);
+    return false;
 }
 
 // A camera that went has not stopped: its live capture goes on when it is back.
@@ -139,10 +141,7 @@ bool EmulatedCapture::Halt()
 
 EmulatedCapture::Pause::~Pause()
 {
-    if (!ran) return;
-    if (capture.Begin(true) == status::success)
-        capture.Launch();
-    else
+    if (ran && (capture.Begin(true) != status::success || !capture.Launch(false)))
         capture.Tell(Ending::Broken);
 }
 

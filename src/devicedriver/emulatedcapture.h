@@ -76,7 +76,7 @@ protected:
 private:
     Status Adopt(const CaptureConfiguration &next, Request request);
     Status Start(CaptureRequest &request, bool resumed);
-    void Launch();
+    bool Launch(bool tells);
     bool Halt(); // false: nothing ran, or it has just ended of itself
     void Tell(Ending ending);
     uint32_t Answered(uint32_t status);

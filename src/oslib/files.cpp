@@ -1,20 +1,29 @@
 #include "oslib/files.h"
 #include <cerrno>
 #include <fcntl.h>
+#include <linux/magic.h>
 #include <stdio_ext.h>
 #include <sys/file.h>
 #include <sys/stat.h>
+#include <sys/statfs.h>
 #include <unistd.h>
 
 namespace oslib {
 namespace {
+
+// Such as /dev/stdout: it names a file that is open somewhere, which has to stay the same one.
+bool IsOfOpenFile(const std::filesystem::path &link)
+{
+    struct statfs system;
+    return ::statfs((link.parent_path() / ".").c_str(), &system) == 0 && system.f_type == PROC_SUPER_MAGIC;
+}
 
 // Also to where nothing is yet.
 std::filesystem::path FollowLinks(std::filesystem::path path)
 {
     constexpr int most = 40; // as the system has it
     std::error_code none;
-    for (int links = 0; links < most && is_symlink(path, none); links++)
+    for (int links = 0; links < most && is_symlink(path, none) && !IsOfOpenFile(path); links++)
         path = path.parent_path() / read_symlink(path, none);
     return path;
 }
@@ -26,11 +35,12 @@ std::string UnusedName(const std::filesystem::path &path)
     return path.string() + '.' + std::to_string(number);
 }
 
-// Not so what is mounted there, or has no name any more and is known by its descriptor.
+// Not so what is mounted there, or has other names, too.
 bool CanBeReplaced(const struct statx &old, const std::filesystem::path &path)
 {
-    return S_ISREG(old.stx_mode) && !(old.stx_attributes & STATX_ATTR_MOUNT_ROOT) &&
-           ::euidaccess(path.c_str(), W_OK) == 0;
+    std::error_code none;
+    return S_ISREG(old.stx_mode) && old.stx_nlink == 1 && !(old.stx_attributes & STATX_ATTR_MOUNT_ROOT) &&
+           !is_symlink(path, none) && ::euidaccess(path.c_str(), W_OK) == 0;
 }
 
 // With the mode and owner of the old file, if there is one; -1 when they can't be had.
@@ -80,8 +90,8 @@ NewContent::~NewContent()
 bool NewContent::Finish(bool onDisk)
 {
     if (!file || std::fflush(file) != 0 || std::ferror(file)) return false;
-    if (onDisk && ::fsync(::fileno(file)) != 0 && errno != EINVAL)
-        return false; // which devices and pipes answer
+    // Devices and pipes answer EINVAL.
+    if (onDisk && ::fsync(::fileno(file)) != 0 && errno != EINVAL) return false;
     if (std::fclose(std::exchange(file, nullptr)) != 0) return false;
     if (made == &beside && std::rename(beside.c_str(), target.c_str()) != 0) return false;
     made = nullptr;

@@ -10,7 +10,7 @@ namespace oslib {
 
 // New content for a path. It is written beside the old file and takes its place in the end, with its mode and
 // owner. Devices and pipes, and files that can't be replaced like that, are written directly. Links stay
-// links.
+// links, hard ones too.
 class NewContent {
 public:
     explicit NewContent(const std::filesystem::path &path);
@@ -24,8 +24,8 @@ public:
     [[nodiscard]] bool Finish(bool onDisk = false);
 
 private:
-    std::optional<NoCancelling>
-        noCancelling; // a thread that ends halfway would leave its piece beside the old file
+    // A thread that ends halfway would leave its piece beside the old file.
+    std::optional<NoCancelling> noCancelling;
     const std::filesystem::path target, beside;  // behind all links
     const std::filesystem::path *made = nullptr; // which of them is there only because of this
     std::FILE *file = nullptr;

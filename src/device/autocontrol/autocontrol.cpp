@@ -65,6 +65,8 @@ void AutoControl::Apply(Settings next)
         balance.Begin(next.balance, ColorGains::Of(Sensor().Chip()),
                       {Sensor().GetHardwareGains(), next.temperature});
     if (before.balances && !next.balances) balance.End();
+    if (next.balance != before.balance || next.temperature.rgbModel != before.temperature.rgbModel)
+        balance.Wake();
     image = Sensor().GetPicture().area;
     FollowSensor(false);
 }
@@ -218,9 +220,8 @@ void AutoControl::StepBrightness(int measured)
     sensor::Gains gains = sensor.GetHardwareGains();
     CAutoContrastCtrl::Dials dials{sensor.GetExposure(), sensor.GetFrameRate(), gains.master,
                                    chip.Exposures(),     chip.FrameTimes(),     {}};
-    if (settings.brightness.gain)
-        for (int gain = 0; int &factor : dials.factors.factors)
-            factor = static_cast<int>(chip.GainFactors(gain++)[0]);
+    for (int gain = 0; int &factor : dials.factors.factors)
+        factor = static_cast<int>(chip.GainFactors(gain++)[0]);
 
     const CAutoContrastCtrl::Wish wish = brightness.Regulate(settings.brightness, dials, measured);
     if (wish.frameRate) sensor.SetFrameRate(*wish.frameRate);
@@ -237,11 +238,11 @@ void AutoControl::StepBrightness(int measured)
     raise(VX_MESSAGE_BRIGHTNESS_DONE);
 }
 
-void AutoControl::StepWhiteBalance(const std::array<int, 3> &means)
+void AutoControl::StepWhiteBalance(const Rgb &means)
 {
-    const CAutoWBCtrl::Wish wish = balance.Regulate(settings.balance, ColorGains::Of(Sensor().Chip()),
-                                                    {Sensor().GetHardwareGains(), settings.temperature},
-                                                    {double(means[0]), double(means[1]), double(means[2])});
+    const CAutoWBCtrl::Wish wish =
+        balance.Regulate(settings.balance, ColorGains::Of(Sensor().Chip()),
+                         {Sensor().GetHardwareGains(), settings.temperature}, means);
     SetDials(wish.dials);
     if (wish.hurry) meter.Hurry(Meter::colors);
     if (!wish.done) return;

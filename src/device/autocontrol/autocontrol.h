@@ -65,7 +65,7 @@ private:
     CSensorBase &Sensor() const;
     void SetDials(const CAutoWBCtrl::Dials &dials);
     void StepBrightness(int measured);
-    void StepWhiteBalance(const std::array<int, 3> &means);
+    void StepWhiteBalance(const Rgb &means);
     void StepPeakWhite(double factor);
 
     const std::function<void(uint32_t message)> raise;

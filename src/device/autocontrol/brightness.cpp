@@ -1,6 +1,7 @@
 #include "device/autocontrol/brightness.h"
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace autocontrol {
 namespace {
@@ -49,6 +50,7 @@ void CAutoContrastCtrl::Begin(const Settings &settings)
 {
     exposureRegulator.Reset();
     gainRegulator.Reset();
+    lastMove = {};
     settledSteps = 0;
     status.state = settings.IsOn() ? State::Regulating : State::Idle;
     status.byExposure = settings.exposure;
@@ -59,6 +61,8 @@ CAutoContrastCtrl::Wish CAutoContrastCtrl::Regulate(const Settings &settings, co
 {
     status.measured = std::max(brightness, 1);
     status.error = settings.reference - status.measured;
+    lastMove.See(dials.exposure * dials.factors[dials.gain], status.measured,
+                 static_cast<int>(settings.hysteresis) + 1);
     status.byExposure = IsTurnOfExposure(settings, dials);
     Wish wish = status.byExposure ? StepExposure(settings, dials) : StepGain(settings, dials);
     if (status.byExposure && settings.gain) {
@@ -84,44 +88,65 @@ bool CAutoContrastCtrl::IsTurnOfExposure(const Settings &settings, const Dials &
     return !atLimit || (status.error < 0 && dials.gain == 0);
 }
 
-// A step moves at least to the next value that the dial has. There is none when no value is nearer to what is
-// needed than the present one.
+// At rest the picture may waver by one more.
+bool CAutoContrastCtrl::IsNearEnough(const Settings &settings) const
+{
+    return std::abs(status.error) <= static_cast<int>(settings.hysteresis) + (status.state == State::Settled);
+}
+
+// A step moves at least to the next value of its dial, unless it would lead back to a picture no better.
 CAutoContrastCtrl::Wish CAutoContrastCtrl::StepExposure(const Settings &settings, const Dials &dials)
 {
     const double now = dials.exposure, step = dials.exposures.step, most = ReachOf(settings, dials);
     if (now > most + step) return {.exposure = most};
-    if (std::abs(status.error) <= static_cast<int>(settings.hysteresis)) return {};
+    if (IsNearEnough(settings)) return {};
     const int64_t delta =
         CAutoRegulator::GetProportionalDelta(settings.reference, status.measured, Microseconds(now));
     const bool atEnd = delta > 0 ? most - now < step - tiny : now - dials.exposures.min < step - tiny;
-    if (atEnd || std::abs(delta) <= Microseconds(step / 2)) return {};
+    if (delta == 0 || atEnd) return {};
 
-    const auto output = exposureRegulator.Step(delta, WeightOf(settings), Microseconds(step));
-    if (output.settled) return {};
-    double change = static_cast<double>(output.change) / 1000;
+    double change = static_cast<double>(exposureRegulator.Step(delta, WeightOf(settings))) / 1000;
     if (std::abs(change) < step) change = delta > 0 ? step : -step;
-    return {.exposure = std::clamp(now + change + step / 4, dials.exposures.min, most)}; // chips round down
+    const double next = std::clamp(now + change, dials.exposures.min, most);
+    const int gain = settings.gain ? 0 : dials.gain; // it falls back together with this step
+    if (lastMove.IsUndoneBy(next * dials.factors[gain], settings.reference)) return {};
+    return {.exposure = std::min(next + step / 4, most)}; // chips round down
 }
 
 CAutoContrastCtrl::Wish CAutoContrastCtrl::StepGain(const Settings &settings, const Dials &dials)
 {
-    const GainTable &factors = dials.factors;
     if (dials.gain > settings.highestGain) return {.gain = settings.highestGain};
-    if (std::abs(status.error) <= static_cast<int>(settings.hysteresis)) return {};
-    const int now = factors[dials.gain];
-    const int64_t delta = CAutoRegulator::GetProportionalDelta(settings.reference, status.measured, now);
-    const auto gainFor = [&](int64_t change) {
-        return std::min(factors.Nearest(now + change).first, settings.highestGain);
-    };
-    // Only the gain 0 gives the turn back to the exposure, also where others have its factor.
-    if (factors[gainFor(delta)] == now)
-        return delta < 0 && dials.gain && !gainFor(delta) ? Wish{.gain = 0} : Wish{};
+    if (IsNearEnough(settings)) return {};
+    const int64_t delta =
+        CAutoRegulator::GetProportionalDelta(settings.reference, status.measured, dials.factors[dials.gain]);
+    const int next = dials.factors.Move(dials.gain, gainRegulator.Step(delta, WeightOf(settings)), 0,
+                                        settings.highestGain);
+    if (next == dials.gain || lastMove.IsUndoneBy(dials.exposure * dials.factors[next], settings.reference))
+        return {};
+    return {.gain = next};
+}
 
-    const auto output = gainRegulator.Step(delta, WeightOf(settings), factors.LocalStep(dials.gain));
-    if (output.settled) return {};
-    int gain = gainFor(output.change);
-    while (factors[gain] == now) gain += delta > 0 ? 1 : -1;
-    return {.gain = gain};
+// A move is trusted to have changed the picture, and not the light: if it changed as much as the dial, or is
+// the same again as before the last move.
+void CAutoContrastCtrl::LastMove::See(double dial, int measured, int tolerance)
+{
+    const auto isAsIn = [=](const Place &place) {
+        return dial == place.dial && std::abs(measured - place.measured) <= tolerance;
+    };
+    if (isAsIn(here)) return;
+    const bool again = isAsIn(before);
+    before = std::exchange(here, {dial, measured});
+    const bool fits = std::abs(measured * before.dial / dial - before.measured) <= tolerance;
+    trusted = before.dial != 0 && before.dial != dial && (again || fits);
+}
+
+// True: the step would lead back, and that is no nearer to the reference.
+bool CAutoContrastCtrl::LastMove::IsUndoneBy(double next, int reference) const
+{
+    constexpr double almost = 0.9; // of the way back
+    const int error = reference - here.measured, there = reference - before.measured;
+    return trusted && (next - here.dial) / (before.dial - here.dial) >= almost && error * there < 0 &&
+           std::abs(there) >= std::abs(error);
 }
 
 } // namespace autocontrol

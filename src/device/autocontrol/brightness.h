@@ -46,11 +46,25 @@ public:
     const Status &GetStatus() const { return status; }
 
 private:
+    // What the last move of a dial did to the picture. The dial is exposure times gain.
+    struct LastMove {
+        void See(double dial, int measured, int tolerance); // before each step
+        bool IsUndoneBy(double next, int reference) const;
+
+        struct Place {
+            double dial = 0;
+            int measured = 0;
+        } before, here;
+        bool trusted = false;
+    };
+
     bool IsTurnOfExposure(const Settings &settings, const Dials &dials) const;
+    bool IsNearEnough(const Settings &settings) const;
     Wish StepExposure(const Settings &settings, const Dials &dials);
     Wish StepGain(const Settings &settings, const Dials &dials);
 
     CAutoRegulator exposureRegulator, gainRegulator; // in µs, and in percent
+    LastMove lastMove;
     Status status;
     int settledSteps = 0;
 };

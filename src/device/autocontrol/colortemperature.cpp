@@ -103,7 +103,7 @@ Rgb KelvinToRgb(const ColorTemperature &temperature)
 }
 
 // The colour lies between two lines of equal temperature.
-std::optional<uint32_t> RgbToKelvin(const Rgb &color, uint32_t rgbModel)
+uint32_t RgbToKelvin(const Rgb &color, uint32_t rgbModel)
 {
     const RgbModel &model = ModelOf(rgbModel);
     Vector xyz{};
@@ -111,7 +111,6 @@ std::optional<uint32_t> RgbToKelvin(const Rgb &color, uint32_t rgbModel)
         for (size_t row = 0; row < 3; row++)
             xyz[row] += model.toXyz[row][i] * std::pow(color[i], model.gamma);
     const double divisor = xyz[0] + 15 * xyz[1] + 3 * xyz[2];
-    if (!(divisor > 0)) return {};
 
     using colorimetry::Isotherm, colorimetry::isotherms;
     const auto distance = [u = 4 * xyz[0] / divisor, v = 6 * xyz[1] / divisor](const Isotherm &line) {
@@ -119,7 +118,7 @@ std::optional<uint32_t> RgbToKelvin(const Rgb &color, uint32_t rgbModel)
     };
     const Isotherm *line = std::ranges::adjacent_find(
         isotherms, [](double a, double b) { return (a < 0) != (b < 0); }, distance);
-    if (line == std::end(isotherms)) return {};
+    if (line == std::end(isotherms)) return distance(isotherms[0]) < 0 ? ColorTemperature::highest : 0;
     const double part = distance(line[0]) / (distance(line[0]) - distance(line[1]));
     const double perMegakelvin = std::lerp(line[0].perMegakelvin, line[1].perMegakelvin, part);
     return static_cast<uint32_t>(1e6 / std::max(perMegakelvin, 1.0));
@@ -140,7 +139,7 @@ sensor::Gains ComputeGains(const ColorGains &colors, const ColorTemperature &tem
     for (size_t color = 0; color < 3; color++) {
         const GainTable &table = colors.tables[color];
         if (factors[color] >= table.factors.front() && factors[color] <= table.factors.back())
-            now.*ColorGains::dials[color] = table.Nearest(factors[color]).first;
+            now.*ColorGains::dials[color] = table.Nearest(factors[color]);
     }
     return now;
 }

@@ -2,7 +2,6 @@
 #pragma once
 #include "device/autocontrol/regulator.h"
 #include "device/sensor/model.h"
-#include <optional>
 
 namespace sensor {
 class Sensor;
@@ -33,9 +32,10 @@ struct ColorTemperature {
     bool operator==(const ColorTemperature &) const = default;
 };
 
-// The colour of a black body in an RGB model, and the temperature of a colour; none: it is too far from all.
+// The colour of a black body in an RGB model, and the temperature of a colour: 0 if it is redder than every
+// black body, the highest if it is bluer.
 Rgb KelvinToRgb(const ColorTemperature &temperature);
-std::optional<uint32_t> RgbToKelvin(const Rgb &color, uint32_t rgbModel);
+uint32_t RgbToKelvin(const Rgb &color, uint32_t rgbModel);
 
 // Below it the blue gain doesn't suffice.
 uint32_t GetMinKelvin(const ColorGains &colors, uint32_t rgbModel);

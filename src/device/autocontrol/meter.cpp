@@ -13,13 +13,13 @@ Meter::Readings Read(const Meter::Orders &orders, const Turns &turns, const Imag
 {
     using namespace renderer::conversionflags;
     const auto meanOf = [](uint32_t sum, uint32_t count) {
-        return static_cast<int>(std::min(sum / count, 255U));
+        return std::min(static_cast<double>(sum) / count, 255.0);
     };
     Meter::Readings readings;
     std::optional<Window::Means> means;
     if (turns[Meter::brightness]) {
         if (flags & cameraBrightness && byCamera.brightnessCount)
-            readings.brightness = meanOf(byCamera.brightness, byCamera.brightnessCount);
+            readings.brightness = static_cast<int>(meanOf(byCamera.brightness, byCamera.brightnessCount));
         else if ((means = Window(picture, orders.areas[Meter::brightness]).Sample()))
             readings.brightness = means->brightness;
     }

@@ -23,7 +23,7 @@ public:
     };
     struct Readings {
         std::optional<int> brightness;
-        std::optional<std::array<int, 3>> colors;
+        std::optional<std::array<double, 3>> colors;
         std::optional<double> peakFactor;
     };
 

@@ -22,7 +22,8 @@ Window::Window(const Image &picture, const std::optional<Rect> &area)
                     std::min(part.right, whole.right), std::min(part.bottom, whole.bottom)};
     if (seen.Width() <= 0 || seen.Height() <= 0) return;
     const auto x = static_cast<size_t>(seen.left - whole.left), y = static_cast<size_t>(seen.top - whole.top);
-    first = picture.pixels + y * pitch + x * pixelBytes;
+    const auto [column, line] = picture.frame.place;
+    first = picture.pixels + (line + y) * pitch + (column + x) * pixelBytes;
     width = seen.Width();
     height = seen.Height();
     oddColumn = x % 2;
@@ -54,12 +55,15 @@ std::optional<Window::Means> Window::Sample() const
                 add(line + static_cast<size_t>(y) * pitch + static_cast<size_t>(x) * pixelBytes);
     };
     const auto count = static_cast<uint64_t>((columns + stepX - 1) / stepX * ((lines + stepY - 1) / stepY));
-    const auto meanOf = [=](uint64_t sum) { return static_cast<int>(sum / count); };
-    const auto grey = [](int value) { return Means{value, {value, value, value}}; };
+    const auto meanOf = [=](uint64_t sum) { return static_cast<double>(sum) / static_cast<double>(count); };
+    const auto grey = [=](uint64_t sum) {
+        const double mean = meanOf(sum);
+        return Means{static_cast<int>(mean), {mean, mean, mean}};
+    };
 
     if (cells) {
         sample(first, [&](const uint8_t *at) { sums[0] += 0U + at[0] + at[1] + at[pitch] + at[pitch + 1]; });
-        return grey(meanOf(sums[0] / 4));
+        return grey(sums[0] / 4);
     }
     if (pairs) { // the way to red, green and blue is linear: the means can go it
         sample(first + 2 * oddColumn, [&](const uint8_t *at) {
@@ -68,12 +72,12 @@ std::optional<Window::Means> Window::Sample() const
         uint8_t pair[4] = {};
         for (size_t i = 0; i < sums.size(); i++) pair[i] = static_cast<uint8_t>(meanOf(sums[i]));
         const auto [blue, green, red] = formats::YCbCrReader(colorMode, 2).Of(pair, 0);
-        return Means{pair[1], {red, green, blue}};
+        return Means{pair[1], {double(red), double(green), double(blue)}};
     }
     const Component red = ComponentOf(0), green = ComponentOf(1), blue = ComponentOf(2);
     if (layout.Components() == 1) {
         sample(first, [&](const uint8_t *at) { sums[0] += green.ByteOf(at); });
-        return grey(meanOf(sums[0]));
+        return grey(sums[0]);
     }
     if (layout.elementBytes == 1 && !layout.Packed()) // the usual case needs no shifts
         sample(first, [&](const uint8_t *at) {
@@ -83,7 +87,7 @@ std::optional<Window::Means> Window::Sample() const
         sample(first, [&](const uint8_t *at) {
             sums[0] += red.ByteOf(at), sums[1] += green.ByteOf(at), sums[2] += blue.ByteOf(at);
         });
-    return Means{meanOf((sums[0] + sums[1] + sums[2]) / 3),
+    return Means{static_cast<int>(meanOf((sums[0] + sums[1] + sums[2]) / 3)),
                  {meanOf(sums[0]), meanOf(sums[1]), meanOf(sums[2])}};
 }
 

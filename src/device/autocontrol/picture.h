@@ -20,7 +20,7 @@ public:
     // From 0 to 255, of every 2nd, 4th or 8th pixel and line. Nothing: there is nothing to measure.
     struct Means {
         int brightness;
-        std::array<int, 3> colors;
+        std::array<double, 3> colors; // whole numbers would be too coarse for the dark ones
     };
     std::optional<Means> Sample() const;
 

@@ -10,7 +10,7 @@ int64_t CAutoRegulator::GetProportionalDelta(int setpoint, int measured, int64_t
     return static_cast<int64_t>(ratio * static_cast<double>(dial) + 0.5) - dial;
 }
 
-CAutoRegulator::Output CAutoRegulator::Step(int64_t delta, double kp, int64_t dampThreshold)
+int64_t CAutoRegulator::Step(int64_t delta, double kp)
 {
     constexpr double ki = 0.05, kd = 0.1;
     constexpr int oscillationCount = 3;
@@ -21,31 +21,30 @@ CAutoRegulator::Output CAutoRegulator::Step(int64_t delta, double kp, int64_t da
         sum += deltas[i];
         turns += (deltas[i] < 0) != ((i ? deltas[i - 1] : delta) < 0);
     }
-    const double change = ki * double(sum) + kp * double(delta) + kd * double(delta - deltas[0]);
-    Output output{static_cast<int64_t>(change), false};
-    if (turns >= oscillationCount) {
-        const int64_t amplitude = (std::abs(outputs[0]) + std::abs(outputs[1]) + std::abs(output.change)) / 3;
-        output.settled = amplitude <= dampThreshold;
-        if (!output.settled) output.change = (outputs[0] + output.change) / 2;
-    }
+    auto change =
+        static_cast<int64_t>(ki * double(sum) + kp * double(delta) + kd * double(delta - deltas[0]));
+    if (turns >= oscillationCount) change = (lastChange + change) / 2;
+    change =
+        delta < 0 ? std::clamp<int64_t>(change, delta, -1) : std::clamp<int64_t>(change, delta > 0, delta);
     std::shift_right(deltas.begin(), deltas.end(), 1);
     deltas[0] = delta;
-    outputs = {output.change, outputs[0]};
-    return output;
+    return lastChange = change;
 }
 
-std::pair<int, int> GainTable::Nearest(int64_t factor) const
+int GainTable::Nearest(int64_t factor) const
 {
-    const int nearest = std::ranges::min(factors, {}, [=](int entry) { return std::abs(entry - factor); });
-    const auto run = std::ranges::equal_range(factors, nearest);
-    return {static_cast<int>(run.begin() - factors.begin()),
-            static_cast<int>(run.end() - factors.begin()) - 1};
+    const auto nearest =
+        std::ranges::min_element(factors, {}, [=](int entry) { return std::abs(entry - factor); });
+    return static_cast<int>(nearest - factors.begin());
 }
 
-int GainTable::LocalStep(int gain) const
+int GainTable::Move(int gain, int64_t change, int least, int most) const
 {
-    if (gain == most) return 0;
-    return gain == 0 ? factors[1] - factors[0] : ((*this)[gain + 1] - (*this)[gain - 1]) / 2;
+    const auto [same, above] = std::equal_range(factors.begin(), factors.end(), (*this)[gain]);
+    int64_t factor = (*this)[gain] + change;
+    if (change < 0 && same != factors.begin()) factor = std::min<int64_t>(factor, same[-1]);
+    if (change > 0 && above != factors.end()) factor = std::max<int64_t>(factor, *above);
+    return factor >= (*this)[most] ? most : std::clamp(Nearest(factor), least, most);
 }
 
 } // namespace autocontrol

@@ -4,7 +4,6 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
-#include <utility>
 
 namespace autocontrol {
 
@@ -25,17 +24,14 @@ public:
     // The change of a dial that brings the measured value to the setpoint, if the two are proportional.
     static int64_t GetProportionalDelta(int setpoint, int measured, int64_t dial);
 
-    struct Output {
-        int64_t change;
-        bool settled; // it swings to and fro by no more than the threshold
-    };
-    // For an error beyond the hysteresis, which is the caller's to judge. kp: the weight of this delta.
-    Output Step(int64_t delta, double kp, int64_t dampThreshold);
+    // For an error beyond the hysteresis, which is the caller's to judge. kp: the weight of this delta. The
+    // change has its sign, and is never longer.
+    int64_t Step(int64_t delta, double kp);
 
 private:
     size_t length;
     std::array<int64_t, longestHistory> deltas{}; // the newest first
-    std::array<int64_t, 2> outputs{};
+    int64_t lastChange = 0;
 };
 
 // The factors of the gains 0 to 100, in percent. They never fall, but several gains may have the same.
@@ -44,9 +40,9 @@ struct GainTable {
     std::array<int, most + 1> factors{};
 
     int operator[](int gain) const { return factors[static_cast<size_t>(gain)]; }
-    std::pair<int, int>
-    Nearest(int64_t factor) const; // the lowest and the highest gain of the nearest factor
-    int LocalStep(int gain) const; // from one factor to the next, around a gain
+    int Nearest(int64_t factor) const; // the lowest gain of the nearest factor
+    // The gain for a change of a gain's factor, at least the next one that has another factor.
+    int Move(int gain, int64_t change, int least, int most) const;
 };
 
 } // namespace autocontrol

@@ -2,6 +2,9 @@
 // other, or by the temperature of the light.
 #pragma once
 #include "device/autocontrol/colortemperature.h"
+#include <algorithm>
+#include <cmath>
+#include <optional>
 
 namespace autocontrol {
 
@@ -28,6 +31,7 @@ public:
     // When it is switched on or gets another type; when the range of gains changes meanwhile; when it is off.
     Dials Begin(const Settings &settings, const ColorGains &colors, Dials dials);
     Dials FitToRange(const Settings &settings, Dials dials);
+    void Wake() { search = {}; } // whenever other settings have changed
     void End();
 
     struct Wish {
@@ -47,14 +51,36 @@ public:
     int GetActiveChannel() const { return active ? 8 << *active : -1; }    // the next to be regulated
 
 private:
-    Wish StepTemperature(const Settings &settings, const ColorGains &colors, Dials dials, Rgb means);
-    Wish StepGains(const Settings &settings, const ColorGains &colors, Dials dials, const Rgb &means);
+    // Gains, and the colours of a picture that was taken with them.
+    struct Sight {
+        sensor::Gains gains;
+        double red, blue; // above green, but for the offsets
+        double Tint() const { return std::max({red, blue, 0.0}) - std::min({red, blue, 0.0}); }
+        bool Resembles(const Sight &other, double tolerance) const
+        {
+            return std::max(std::abs(red - other.red), std::abs(blue - other.blue)) <= tolerance;
+        }
+    };
+    // For the gains that suit a light. When it is over, the loop rests until the colours change.
+    struct Search {
+        bool over = false;
+        std::optional<Sight> best; // until now; at the end the one that was chosen
+        int idle = 0;              // steps in a row that moved nothing
+        int turns = 0;             // moves of a gain against its last one
+        std::array<int, 3> moves{};
+    };
+
+    Wish StepTemperature(const Settings &settings, const ColorGains &colors, Dials dials, Rgb means,
+                         const Sight &seen);
+    Wish StepGains(const Settings &settings, const ColorGains &colors, Dials dials, const Sight &seen);
+    void Rest(const Settings &settings, sensor::Gains &gains); // with the best
+    int StepGain(size_t color, const Settings &settings, const GainTable &table, sensor::Gains &gains,
+                 double tint);
     std::optional<int> SetpointOf(size_t color, const Settings &settings, const sensor::Gains &gains) const;
-    int Move(size_t color, const Settings &settings, const GainTable &table, int gain, int64_t change);
 
     std::array<Channel, 3> channels;
     std::array<CAutoRegulator, 3> regulators;
-    std::array<int64_t, 3> lastFactors{}; // that were asked for
+    Search search;
     std::optional<size_t> active;
     int onceCounter = 0;
 };

@@ -184,9 +184,11 @@ void CCaptureEngine::CheckImage() const
 {
     const auto image = images.Find(0);
     Require(image.has_value(), error::noActiveImage);
-    const size_t bytesPerPixel = static_cast<size_t>(formats::ColorModeBytesPerPixel(TargetColorMode()));
-    Require(image->pitch >= static_cast<size_t>(picture.area.Width()) * bytesPerPixel &&
-                image->height >= picture.area.Height(),
+    const uint32_t colorMode = TargetColorMode();
+    const Place place = PlaceIn(*image, colorMode, picture.place);
+    const int width = place.x + picture.area.Width(), height = place.y + picture.area.Height();
+    Require(width <= image->width && height <= image->height &&
+                image->pitch >= size_t(width) * formats::LayoutOf(colorMode).Bytes(),
             error::invalidBufferSize);
 }
 
@@ -242,7 +244,7 @@ void CCaptureEngine::OnStatus(devicedriver::entry::Name name)
 // ---- The picture
 
 void CCaptureEngine::SetPicture(const Rect &area, const Rect &sent, const Modes &modes,
-                                formats::LinePadding padding)
+                                formats::LinePadding padding, const Place &place)
 {
     const devicedriver::ImageGeometry before = control.Configuration().geometry;
     control.Configure([&](CaptureConfiguration &next) {
@@ -265,6 +267,7 @@ void CCaptureEngine::SetPicture(const Rect &area, const Rect &sent, const Modes 
     });
     Picture next = picture;
     next.area = area;
+    next.place = place;
     next.padding = padding;
     ChangeOrUndo([&] { Change(picture, next); },
                  [&] { control.Configure([&](CaptureConfiguration &next) { next.geometry = before; }); });
@@ -363,6 +366,7 @@ void CCaptureEngine::DescribeFrames(FrameThread::Delivery &delivery) const
     conversion.pixelType = picture.pixelType;
     conversion.sensorColor = facts.color;
     conversion.area = picture.area;
+    conversion.place = picture.place;
     conversion.colorMode = TargetColorMode();
     conversion.lateLines = facts.lateLines;
     conversion.processedOutside = facts.processedOutside;
@@ -407,8 +411,7 @@ CCaptureEngine::Settings CCaptureEngine::GetSettings() const
             .framesPerTrigger = GetChosenTrigger().frames,
             .userTimeout = rules.user,
             .backlogLimit = frames.backlogLimit,
-            .room = GetRoom(),
-            .absolutePosition = absolutePosition};
+            .room = GetRoom()};
 }
 
 void CCaptureEngine::Apply(const Settings &next)
@@ -420,7 +423,6 @@ void CCaptureEngine::Apply(const Settings &next)
 // What needs the driver comes last, so that the old settings come back also without a camera.
 void CCaptureEngine::Write(const Settings &next)
 {
-    absolutePosition = next.absolutePosition;
     frames.backlogLimit = next.backlogLimit;
     rules.user = next.userTimeout;
     WriteTrigger(next);

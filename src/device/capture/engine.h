@@ -72,13 +72,10 @@ public:
     // What the picture is; it can't change while capture runs, except in its position. Both areas are in
     // pixels of the image: as the application gets it, and as the sensor sends it to the board, which reduces
     // it further.
-    void SetPicture(const Rect &area, const Rect &sent, const Modes &modes,
-                    formats::LinePadding padding = {});
+    void SetPicture(const Rect &area, const Rect &sent, const Modes &modes, formats::LinePadding padding = {},
+                    const Place &place = {});
     void SetLineOrder(const formats::LineOrder &order);
     void SetMirror(uint32_t effects); // by the conversion; VX_MIRROR_...
-    // Whether the application gave the area's x and y as absolute ones; kept for it.
-    void SetAbsolutePosition(std::array<bool, 2> axes) { absolutePosition = axes; }
-    std::array<bool, 2> GetAbsolutePosition() const { return absolutePosition; }
     // Chooses what the camera sends for a colour mode.
     void SetColorMode(uint32_t colorMode, uint32_t converter);
     uint32_t GetColorMode() const { return picture.colorMode; }
@@ -155,7 +152,6 @@ public:
         std::optional<uint32_t> framesPerTrigger; // none: as the trigger mode has it
         uint32_t userTimeout = 0, backlogLimit = 0;
         Room room{};
-        std::array<bool, 2> absolutePosition{};
         bool operator==(const Settings &) const = default;
     };
     Settings GetSettings() const;
@@ -172,6 +168,7 @@ private:
 
     struct Picture {
         Rect area;                    // empty: the whole sensor
+        Place place;                  // in the images of the application
         formats::LinePadding padding; // beside the camera's extra columns
         uint32_t colorMode = VX_CM_BGR8_PACKED, converter = VX_CONVERTER_MONO;
         formats::PixelType pixelType = formats::PixelType::Invalid;
@@ -213,7 +210,6 @@ private:
     Trigger trigger;                // in force
     std::optional<Trigger> waiting; // the chosen one, until the live picture has ended
     bool pausing = false;           // that does, for a change
-    std::array<bool, 2> absolutePosition{};
 
 public:
     ImageQueue queue; // of delivered images

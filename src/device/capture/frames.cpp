@@ -221,15 +221,19 @@ void FrameThread::Fill(const CImgMemPool::Slot &slot, const ImageInformation &in
 {
     renderer::ImageDescriptor conversion = ConversionOf(slot, information, image);
     conversion.colorMode = colorMode;
+    conversion.place = PlaceIn(image, colorMode, conversion.place);
     const bool asPlanned = std::cmp_equal(information.width, conversion.area.Width()) &&
                            std::cmp_equal(information.lines, conversion.area.Height());
     Require(asPlanned || !delivery.tellsPixelType, error::invalidBufferSize);
     engine.ConvertImage(conversion, information.conversionFlags);
     Describe(information, image.frame);
     image.frame.area = conversion.area;
+    image.frame.place = conversion.place;
     image.frame.colorMode = colorMode;
-    image.frame.flipped = conversion.flip;
-    image.frame.mirrored = conversion.mirror && conversion.area.Width() % 2 == 0;
+    const auto isOdd = [](int number) { return number % 2 != 0; };
+    image.frame.flipped = conversion.flip != isOdd(conversion.place.y);
+    image.frame.mirrored =
+        (conversion.mirror && !isOdd(conversion.area.Width())) != isOdd(conversion.place.x);
     image.frame.lensPlace = events.LensPlace();
 }
 

@@ -1,4 +1,6 @@
 #include "device/capture/images.h"
+#include "formats/formats.h"
+#include "vexo.h"
 #include <algorithm>
 #include <cstring>
 #include <utility>
@@ -21,6 +23,13 @@ Image Describe(int width, int height, int bitsPerPixel)
 }
 
 } // namespace
+
+Place PlaceIn(const Image &image, uint32_t colorMode, const Place &wanted)
+{
+    const bool fromFirstByte = image.screen || (colorMode & VX_CM_PLANAR) ||
+                               formats::LayoutOf(colorMode).family == formats::PixelLayout::Jpeg;
+    return fromFirstByte ? Place() : wanted;
+}
 
 ImageStore::Slot &ImageStore::At(int id) const
 {
@@ -169,9 +178,10 @@ std::vector<int> ImageStore::Sequence() const
 void ImageStore::SetScreen(int width, int height, int bitsPerPixel)
 {
     const auto old = Find(0);
-    const bool exists = old && IsScreen(old->id);
+    const bool exists = old && old->screen;
     if (exists && old->width == width && old->height == height && old->bitsPerPixel == bitsPerPixel) return;
     auto slot = MakeSlot(width, height, bitsPerPixel);
+    slot->image.screen = true;
     const int id = exists ? old->id : Add(std::move(slot)).id;
     std::lock_guard lock(mutex);
     screen = id;
@@ -184,12 +194,6 @@ void ImageStore::RemoveScreen()
 {
     std::lock_guard lock(mutex);
     if (screen) slots[std::exchange(screen, 0) - 1].reset();
-}
-
-bool ImageStore::IsScreen(int id) const
-{
-    std::lock_guard lock(mutex);
-    return screen && id == screen;
 }
 
 void ImageStore::Rewind()

@@ -20,22 +20,30 @@ struct FrameFacts {
     uint32_t ioState = 0, sequencerB = 0, sequencerA = 0, keptWord = 0;
     uint32_t interfaceWord = 0; // of a JPEG picture: its bytes
     Rect area;                  // of the sensor
+    Place place = {};           // of the area's first pixel in the image
     uint16_t filterCode = 0, formatCode = 0;
     uint64_t deliveryUs = 0;
     uint32_t lensPlace = 0;
     std::optional<uint32_t> colorMode = {}; // of the pixels; none until something has been written
-    std::optional<bool> flipped = {};       // by the conversion of a frame; none: the pixels came another way
-    bool mirrored = false;                  // by it too, so that even and odd columns have changed places
+    // Whether even and odd lines have changed places in the image, and columns, by the conversion of a frame:
+    // it mirrors, and a picture may begin at an odd place. None: the pixels came another way.
+    std::optional<bool> flipped = {};
+    bool mirrored = false;
 };
 
 struct Image {
     int id = 0;              // what the application calls it; in records also the number of its memory
     bool registered = false; // the pixels are the application's
+    bool screen = false;     // the display's own
     uint8_t *pixels = nullptr;
     int width = 0, height = 0, bitsPerPixel = 0;
     size_t pitch = 0, bytes = 0;
     FrameFacts frame;
 };
+
+// Where a picture really begins for which this place is wanted. One on the screen, planes and JPEG data fill
+// the image from its first byte.
+Place PlaceIn(const Image &image, uint32_t colorMode, const Place &wanted);
 
 class ImageStore {
 public:
@@ -78,7 +86,6 @@ public:
     // Deliver and GetProgress. Changed only while nothing is on lease; another size keeps the id.
     void SetScreen(int width, int height, int bitsPerPixel);
     void RemoveScreen();
-    bool IsScreen(int id) const;
 
     // A capture begins at the first image of the ring.
     void Rewind();

@@ -195,11 +195,9 @@ void LensBoard::OnPicture(const Image &picture) noexcept
     const Order now = *order;
     lock.unlock();
 
-    const FrameFacts &frame = picture.frame;
-    if (!now.settled.Has(frame)) return;
+    if (!now.settled.Has(picture.frame)) return;
     CodeOf([&] { // a picture that can't be measured doesn't count
-        const double sharpness =
-            Sharpness(picture, frame.colorMode.value(), frame.area, now.area, now.method);
+        const double sharpness = Sharpness(picture, now.area, now.method);
         const auto value = static_cast<int32_t>(std::lround(1000 * sharpness));
         lock.lock();
         if (order && order->move == now.move) order.reset();

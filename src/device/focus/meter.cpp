@@ -14,11 +14,11 @@ bool Meter::Settings::operator==(const Settings &other) const
     return measure == other.measure && std::memcmp(areas.data(), other.areas.data(), sizeof areas) == 0;
 }
 
-void Meter::Follow(const Rect &imageArea, std::array<bool, 2> absolutePosition)
+void Meter::Follow(const Rect &imageArea, const PlaceAtAoi &inMemory)
 {
-    if (imageArea != picture || absolutePosition != absolute) settings.areas = {};
+    if (imageArea != picture || inMemory != placeAtAoi) settings.areas = {};
     picture = imageArea;
-    absolute = absolutePosition;
+    placeAtAoi = inMemory;
 }
 
 bool Meter::Takes(const VxRect &area) const
@@ -64,13 +64,16 @@ void Meter::SetMeasure(uint32_t number)
     settings.measure = static_cast<Measure>(number);
 }
 
-double Meter::Read(uint32_t index, const Image &image, uint32_t colorMode, bool parallel) const
+double Meter::Read(uint32_t index, Image image, uint32_t colorMode, bool parallel) const
 {
     const VxRect &area = GetArea(index);
     if (IsOff(area)) return 0;
     Require(HasSharpness(colorMode), error::notSupported);
     Require((image.bitsPerPixel + 7) / 8 == formats::LayoutOf(colorMode).Bytes());
-    return Sharpness(image, colorMode, picture, RectOf(area.x, area.y, area.width, area.height),
+    image.frame.colorMode = colorMode;
+    image.frame.area = picture;
+    image.frame.place = PlaceIn(image, colorMode, placeAtAoi.Of(picture));
+    return Sharpness(image, RectOf(area.x, area.y, area.width, area.height),
                      {.measure = settings.measure, .parallel = parallel});
 }
 

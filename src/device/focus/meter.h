@@ -16,9 +16,8 @@ public:
     const Settings &GetSettings() const { return settings; }
     void Apply(const Settings &next) { settings = next; }
 
-    // The camera's image area, and whether its position was given as an absolute one. Another one switches
-    // all areas off.
-    void Follow(const Rect &imageArea, std::array<bool, 2> absolutePosition);
+    // The camera's image area, and where its pictures lie. A change switches all areas off.
+    void Follow(const Rect &imageArea, const PlaceAtAoi &inMemory);
 
     // An area lies within the image area, or has no width or height and is off.
     void SetArea(uint32_t index, const VxRect &area);
@@ -26,13 +25,14 @@ public:
     void ArrangeAreas(); // the middle and the four corners
     void SetMeasure(uint32_t number);
 
-    double Read(uint32_t index, const Image &image, uint32_t colorMode, bool parallel) const;
+    // Also of an image that no frame has filled: it is taken for a picture of the present area.
+    double Read(uint32_t index, Image image, uint32_t colorMode, bool parallel) const;
 
 private:
     bool Takes(const VxRect &area) const;
 
     Rect picture;
-    std::array<bool, 2> absolute{};
+    PlaceAtAoi placeAtAoi;
     Settings settings;
 };
 

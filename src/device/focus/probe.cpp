@@ -30,7 +30,7 @@ void Probe::OnPicture(const Image &picture, TaskThread &tasks) noexcept
     const std::lock_guard lock(mutex);
     if (!order || !order->pictures.Has(frame) || !frame.colorMode || !HasSharpness(*frame.colorMode)) return;
     CodeOf([&] { // a picture that can't be measured doesn't count
-        const double sharpness = Sharpness(picture, *frame.colorMode, frame.area, order->part, {.step = 3});
+        const double sharpness = Sharpness(picture, order->part, {.step = 3});
         tasks.Post(std::bind_front(order->take, static_cast<int32_t>(std::lround(1000 * sharpness))));
         order.reset();
     });

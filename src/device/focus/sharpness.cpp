@@ -68,14 +68,16 @@ bool HasSharpness(uint32_t colorMode)
            !colorsInAByte;
 }
 
-double Sharpness(const Image &image, uint32_t colorMode, const Rect &picture, const Rect &part,
-                 const Method &method, const renderer::Level &level)
+double Sharpness(const Image &image, const Rect &part, const Method &method, const renderer::Level &level)
 {
+    const uint32_t colorMode = image.frame.colorMode.value_or(VX_COLOR_MODE_ALL);
+    const auto &[column, line] = image.frame.place;
+    const Rect &picture = image.frame.area;
     Require(HasSharpness(colorMode), error::notSupported);
     Require(method.step >= 1 && method.step <= UINT8_MAX);
     const int width = picture.Width(), height = picture.Height();
-    Require(width <= image.width && height <= image.height &&
-            size_t(width) * formats::LayoutOf(colorMode).Bytes() <= image.pitch);
+    Require(column + width <= image.width && line + height <= image.height &&
+            size_t(column + width) * formats::LayoutOf(colorMode).Bytes() <= image.pitch);
 
     const Rect seen{std::max(part.left, picture.left), std::max(part.top, picture.top),
                     std::min(part.right, picture.right), std::min(part.bottom, picture.bottom)};
@@ -88,8 +90,8 @@ double Sharpness(const Image &image, uint32_t colorMode, const Rect &picture, co
     DescribePixels(job, colorMode);
     job.pitch = colorMode & VX_CM_PLANAR ? width : static_cast<ptrdiff_t>(image.pitch);
     job.plane = job.pitch * height;
-    job.pixels = image.pixels + (seen.top - picture.top) * job.pitch +
-                 (seen.left - picture.left) * job.elements * job.elementBytes;
+    job.pixels = image.pixels + (line + seen.top - picture.top) * job.pitch +
+                 (column + seen.left - picture.left) * job.elements * job.elementBytes;
     return MeanOf(Sum(job, lines, method.parallel, level), job, lines);
 }
 

@@ -17,10 +17,10 @@ struct Method {
 
 bool HasSharpness(uint32_t colorMode);
 
-// The picture begins at the corner of the image and shows an area of the sensor, on which the part counts,
-// too. What lies outside the picture is cut off. Fails with notSupported for a colour mode without sharpness,
-// and with invalidParameter unless the image has room for the picture. Allocates nothing on one thread.
-double Sharpness(const Image &image, uint32_t colorMode, const Rect &picture, const Rect &part,
-                 const Method &method, const renderer::Level &level = renderer::CurrentLevel());
+// The facts of its frame tell what the image holds. The part counts like the frame's area; what lies outside
+// that is cut off. Fails with notSupported for a colour mode without sharpness, and with invalidParameter
+// unless the image has room for the picture. Allocates nothing on one thread.
+double Sharpness(const Image &image, const Rect &part, const Method &method,
+                 const renderer::Level &level = renderer::CurrentLevel());
 
 } // namespace focus

@@ -30,6 +30,19 @@ bool Fits(const uint8_t *memory, size_t bytes, size_t pitch, int width, int heig
            (reinterpret_cast<uintptr_t>(memory) | pitch) % layout.elementBytes == 0;
 }
 
+// From here on, the target is the part of the memory that begins with the picture.
+void GoToPlace(ImageDescriptor &image)
+{
+    const auto [x, y] = image.place;
+    const size_t before = y * image.targetPitch + size_t(x) * LayoutOf(image.colorMode).Bytes();
+    Require(x <= image.targetWidth && y <= image.targetHeight && before <= image.targetBytes,
+            error::invalidBufferSize);
+    image.target += before;
+    image.targetBytes -= before;
+    image.targetWidth -= x;
+    image.targetHeight -= y;
+}
+
 void CheckTarget(const ImageDescriptor &image, const PixelLayout &layout)
 {
     const int width = image.area.Width(), height = image.area.Height();
@@ -255,13 +268,14 @@ void CEngine::State::Convert(const ImageDescriptor &image, const EngineSettings 
 CEngine::CEngine() : state(std::make_unique<State>()) {}
 CEngine::~CEngine() = default;
 
-void CEngine::ConvertImage(const ImageDescriptor &image, uint32_t flags)
+void CEngine::ConvertImage(ImageDescriptor image, uint32_t flags)
 {
     std::lock_guard converting(state->converting);
     EngineSettings now = state->Now();
     if (image.toning) now.toning = *image.toning;
 
     const PixelLayout &layout = LayoutOf(image.colorMode);
+    GoToPlace(image);
     CheckTarget(image, layout);
     if (layout.family == PixelLayout::Jpeg) return CopyCompressed(image);
     const int width = image.area.Width(), height = image.area.Height();

@@ -21,6 +21,7 @@ struct ImageDescriptor {
     Rect area; // of the sensor; its size is that of the raw image
 
     uint8_t *target = nullptr;
+    Place place = {}; // in the target, where the picture begins; what lies around it stays
     size_t targetBytes = 0;
     int targetWidth = 0, targetHeight = 0, targetBitsPerPixel = 0;
     size_t targetPitch = 0;
@@ -49,7 +50,7 @@ public:
     CEngine();
     ~CEngine();
 
-    void ConvertImage(const ImageDescriptor &image, uint32_t flags = 0);
+    void ConvertImage(ImageDescriptor image, uint32_t flags = 0);
 
     // What applications set. The matrix follows from the colour correction, the toning from the tone curve,
     // the colour gains from the sensor.

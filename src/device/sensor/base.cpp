@@ -67,6 +67,7 @@ void CSensorBase::Apply(const Settings &next)
 
 void CSensorBase::Follow(Frames frames, bool anew)
 {
+    picture.place = wanted.placeAtAoi.Of(picture.area);
     picture.padding = chip->Padding();
     picture.mirror = wanted.mirror;
     announcer.Follow(frames, anew);
@@ -113,6 +114,13 @@ void CSensorBase::SetTrigger(bool on)
 {
     chip->Edit([&](Setup &next) { next.triggered = on; },
                on == wanted.triggered ? Frames::GoOn : Frames::Stop);
+}
+
+void CSensorBase::CheckTrigger(uint32_t mode) const
+{
+    Require(chip->GoesWith(wanted.partial, mode), error::notSupported);
+    const bool on = mode & VX_TRIGGER_KIND;
+    if (on != wanted.triggered) chip->CheckEdit([=](Setup &next) { next.triggered = on; });
 }
 
 // ---- Signal

@@ -33,7 +33,7 @@ public:
     // Picture. Sizes and positions count pixels of the image.
     const sensor::Picture &GetPicture() const { return picture; }
     sensor::AoiLimits GetAoiLimits() const;
-    void SetAoi(const Rect &area);
+    void SetAoi(const Rect &area, std::optional<PlaceAtAoi> placeAtAoi = {}); // none: as it is
     void MoveAoi(int left, int top); // while frames go on; the next ones may still be of the old place
     // Several areas in its place. The check tells each entry's status, and the size of the image if there is
     // one.
@@ -70,6 +70,7 @@ public:
     double GetExposure() { return chip->Exposure(); }
     double SetExposure(double milliseconds);
     void SetTrigger(bool on);
+    void CheckTrigger(uint32_t mode) const; // VX_TRIGGER_...: refuses what the present settings exclude
 
     // Signal.
     sensor::Gains GetHardwareGains();
@@ -114,7 +115,7 @@ private:
     void Follow(sensor::Frames frames, bool anew) override;
     sensor::Size BoardFactors() const; // by which the board reduces the image
     void ChangePicture(sensor::ModeWord binning, sensor::ModeWord subsampling, const Rect &area,
-                       std::optional<sensor::Scaling> scaler = {});
+                       std::optional<sensor::Scaling> scaler = {}, std::optional<PlaceAtAoi> placeAtAoi = {});
     void ChangeModes(sensor::ModeWord binning, sensor::ModeWord subsampling);
     void ChangeStripes(sensor::ModeWord binning, sensor::ModeWord subsampling,
                        std::vector<sensor::AoiEntry> entries);

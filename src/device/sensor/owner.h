@@ -8,8 +8,9 @@ namespace sensor {
 
 // What the camera sends from now on.
 struct Picture {
-    Rect area; // in pixels of the image, as applications count
-    Rect sent; // the same in pixels of the image that the sensor sends to the board
+    Rect area;   // in pixels of the image, as applications count
+    Place place; // in the image memory
+    Rect sent;   // the area in pixels of the image that the sensor sends to the board
     ModeWord boardBinning, boardSubsampling;   // the board's part of the modes
     ModeWord sensorBinning, sensorSubsampling; // and the sensor's
     // As they are set, whoever does them.

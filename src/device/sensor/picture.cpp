@@ -55,6 +55,7 @@ void PutAreas(Setup &settings, AoiList list, Size image)
 {
     settings.areas = std::move(list);
     settings.area = RectOf(0, 0, image.width, image.height);
+    settings.placeAtAoi = {};
     settings.measuring = {};
 }
 
@@ -148,7 +149,7 @@ void CSensorBase::Divide(Setup &settings, Share &share)
 }
 
 void CSensorBase::ChangePicture(ModeWord binning, ModeWord subsampling, const Rect &area,
-                                std::optional<Scaling> scaler)
+                                std::optional<Scaling> scaler, std::optional<PlaceAtAoi> placeAtAoi)
 {
     Require(!(binning.bits | subsampling.bits) || !chip->IsPartialReadout(), error::notSupported);
     const auto change = [&](Setup &next) {
@@ -156,6 +157,7 @@ void CSensorBase::ChangePicture(ModeWord binning, ModeWord subsampling, const Re
         next.subsampling = subsampling;
         next.scaler = scaler.value_or(next.scaler);
         next.area = area;
+        next.placeAtAoi = placeAtAoi.value_or(next.placeAtAoi);
         if (next.areas.brief) next.areas = {};
         next.measuring = {};
         if (GetModule() && !GetModule()->offers.keepsZoom) next.module.zoom = 1;
@@ -173,10 +175,11 @@ void CSensorBase::ChangeModes(ModeWord binning, ModeWord subsampling)
     ChangePicture(binning, subsampling, Rescaled(wanted.area, from, FactorsOf(binning, subsampling)));
 }
 
-void CSensorBase::SetAoi(const Rect &area)
+void CSensorBase::SetAoi(const Rect &area, std::optional<PlaceAtAoi> placeAtAoi)
 {
     CheckAoi(area);
-    if (area != wanted.area || wanted.areas.brief) ChangePicture(wanted.binning, wanted.subsampling, area);
+    if (area != wanted.area || (placeAtAoi && placeAtAoi != wanted.placeAtAoi) || wanted.areas.brief)
+        ChangePicture(wanted.binning, wanted.subsampling, area, {}, placeAtAoi);
 }
 
 void CSensorBase::MoveAoi(int left, int top)
@@ -359,7 +362,7 @@ void CSensorBase::SetImageFormat(uint32_t id)
     const Size size = FindFormat(id, chip->Row().size).size;
     ChangePicture({format->binning}, {format->subsampling},
                   RectOf(format->x, format->y, size.width, size.height),
-                  format->scale > 1 ? Scaling{VX_SCALER_ON, format->scale} : Scaling());
+                  format->scale > 1 ? Scaling{VX_SCALER_ON, format->scale} : Scaling(), PlaceAtAoi());
 }
 
 Rect CSensorBase::GetMeasuringArea(Measuring kind) const

@@ -179,6 +179,19 @@ void ProgrammedSensor::Edit(const std::function<void(Setup &)> &change, Frames f
     Reprogram(before, std::cref(edit), frames);
 }
 
+void ProgrammedSensor::CheckEdit(const std::function<void(Setup &)> &change)
+{
+    const Settings before = Collect();
+    const KEM_RETURN_CODE code = CodeOf([&] {
+        change(Editable());
+        Review(before);
+        Resolve(Frames::Stop);
+    });
+    Load(before);
+    Resolve(Frames::Stop);
+    Require(code == error::none, code);
+}
+
 void ProgrammedSensor::SetProp(Prop prop, double value)
 {
     const auto change = [&] {

@@ -39,6 +39,7 @@ public:
     // Changes.
     void Reprogram(const std::function<void()> &change, Frames frames = Frames::Stop);
     void Edit(const std::function<void(Setup &)> &change, Frames frames);
+    void CheckEdit(const std::function<void(Setup &)> &change); // only whether the arithmetic refuses it
     void SetFrameRate(double fps);
     void SetProp(Prop prop, double value);
 

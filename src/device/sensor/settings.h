@@ -63,6 +63,7 @@ enum class Measuring { Brightness, WhiteBalance };
 // go in as wishes and become what the sensor really does.
 struct Setup {
     Rect area; // in pixels of the image, after binning, subsampling and the scaler
+    PlaceAtAoi placeAtAoi;
     ModeWord binning, subsampling;
     Scaling scaler;
     uint32_t mirror = 0;

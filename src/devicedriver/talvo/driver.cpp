@@ -166,18 +166,16 @@ void FindAbilities(Features &features, DeviceStatus &record)
     if (features.Has("PixelFormat") && formats::HasMosaic(features.Entries("PixelFormat")))
         record.flags |= color;
     if (FrameTrigger(features)) {
-        if (features.Offers("TriggerActivation", "FallingEdge")) record.triggerEdges |= fallingEdge;
-        if (features.Offers("TriggerActivation", "RisingEdge")) record.triggerEdges |= risingEdge;
+        SelectFrameTrigger(features);
+        const bool starts = features.CanBe("TriggerMode", "On");
+        if (starts && features.CanBe("TriggerActivation", "FallingEdge")) record.triggerEdges |= fallingEdge;
+        if (starts && features.CanBe("TriggerActivation", "RisingEdge")) record.triggerEdges |= risingEdge;
     }
-    const auto canBe = [&](const char *mode) { // the line that is selected
-        return features.CanWrite("LineMode") ? features.Offers("LineMode", mode)
-                                             : features.Find<std::string>("LineMode") == mode;
-    };
     for (const int line : {2, 3}) {
         if (!features.Try("LineSelector", LineName(line))) continue;
         const auto bit = static_cast<uint8_t>(1 << (line - 2));
-        if (canBe("Input")) record.inputLines |= bit;
-        if (canBe("Output")) record.outputLines |= bit;
+        if (features.CanBe("LineMode", "Input")) record.inputLines |= bit;
+        if (features.CanBe("LineMode", "Output")) record.outputLines |= bit;
     }
 }
 

@@ -36,7 +36,8 @@ void GetAbilities(Features &features, Block &block)
         add(lineBinning, features.Has("BinningVertical"));
         // Whether a coefficient can be written may depend on the matrix that is selected.
         add(colorMatrix, features.Offers(matrix, ownMatrix) && features.CanWrite(matrix) &&
-                             features.CanWrite(correction) && HasAll(features, {place, coefficient}));
+                             features.CanWrite(correction) && features.CanWrite(place) &&
+                             features.Has(coefficient));
         add(prescalers, SelectFrameTrigger(features) && features.CanWrite(divider));
     });
 }

@@ -208,6 +208,11 @@ bool Features::Offers(const char *name, std::string_view entry) const
     return Has(name) && std::ranges::count(Entries(name), entry) > 0;
 }
 
+bool Features::CanBe(const char *name, std::string_view entry) const
+{
+    return Offers(name, entry) && (GetAccess(name) != Access::ReadOnly || Get<std::string>(name) == entry);
+}
+
 Gauge Features::GaugeOf(const char *name) const noexcept
 {
     Gauge gauge;
@@ -279,6 +284,7 @@ void Features::WriteRegister(const char *name, std::span<const std::byte> data)
 
 void Features::LoadFromFile(const std::string &path)
 {
+    const Paused paused = Pause();
     Call(api.NodeMap_LoadFromFile, map, path.c_str(), path.size() + 1);
 }
 

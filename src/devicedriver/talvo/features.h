@@ -59,6 +59,7 @@ public:
     std::vector<int64_t> ValidValues(const char *name) const;    // of a whole number without a fixed step
     std::vector<std::string> Entries(const char *name) const;    // of an enumeration: those on offer
     bool Offers(const char *name, std::string_view entry) const; // false also if it is missing
+    bool CanBe(const char *name, std::string_view entry) const;  // a fixed one only what it is
     Gauge GaugeOf(const char *name) const noexcept;              // good for as long as these features
 
     // For Set, Write and Try a feature that can't be written, but has the value already, is as good as
@@ -67,6 +68,7 @@ public:
     // These take Hold, and pause the stream while the camera has the feature locked.
     void Set(const char *name, const Value &value);
     void Select(const char *name, std::string_view entry) { Set(name, entry); }
+    void LoadFromFile(const std::string &path); // which locked features would keep out
 
     // These and all questions take no lock and never pause: the stream's own thread may use them.
     void Write(const char *name, const Value &value);
@@ -75,7 +77,6 @@ public:
     void Start(const char *command);                // without waiting
     void ReadRegister(const char *name, std::span<std::byte> data) const;
     void WriteRegister(const char *name, std::span<const std::byte> data);
-    void LoadFromFile(const std::string &path);
     void StoreToFile(const std::string &path) const;
 
     // A selector and what it selects are one step.

@@ -59,11 +59,15 @@ Status SetLevels(const Order &order)
     Features &features = order.features;
     if (!HasAll(features, {"UserOutputSelector", "UserOutputValue"})) return missing;
     if (order.packet.Get(2) != lines) return done;
-    return ForBothLines([&](int line) {
-        return !(order.packet.Get(3) & BitOf(line)) ||
-               (features.Try("UserOutputSelector", LevelName(line)) &&
-                features.Try("UserOutputValue", (order.packet.Get(4) & BitOf(line)) != 0));
-    });
+    const auto set = [&](int line) {
+        return features.Try("UserOutputSelector", LevelName(line)) &&
+               features.Try("UserOutputValue", (order.packet.Get(4) & BitOf(line)) != 0);
+    };
+    const auto shows = [&](int line) {
+        return features.Try("LineSelector", LineName(line)) && features.CanBe("LineSource", LevelName(line));
+    };
+    return ForBothLines(
+        [&](int line) { return !(order.packet.Get(3) & BitOf(line)) || (set(line) && shows(line)); });
 }
 
 // A mask of lines for each use.
@@ -146,10 +150,10 @@ void TellFlashOutput(Features &features, Packet &packet)
             if (source == "Off") offered |= setOf<VX_FLASH_OFF>;
             if (source == LevelName(1)) offered |= setOf<VX_FLASH_STEADY_HIGH, VX_FLASH_STEADY_LOW>;
             if (IsExposure(source)) offered |= flashes;
-            if (source == "Counter0Active" && features.Has("CounterSelector")) abilities |= framesPerTrigger;
+            if (source == "Counter0Active" && CanTriggerByCounter(features)) abilities |= framesPerTrigger;
         }
     if (features.Has("LineNoiseFilterDuration")) abilities |= debounce;
-    if (features.Has("TriggerDelay")) abilities |= triggerDelay;
+    if (features.CanWrite("TriggerDelay")) abilities |= triggerDelay;
     const uint32_t function = FunctionOfLine(features);
     if (!offered)
         offered = function == VX_FLASH_TRIGGERED_LOW || function == VX_FLASH_TRIGGERED_HIGH ? flashes

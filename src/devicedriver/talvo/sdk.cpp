@@ -38,6 +38,8 @@ Owned Use()
 
 Entries api;
 
+Code LastCode() { return static_cast<Code>(outside::AskLastError(api.Library_GetLastError.Function()).code); }
+
 void ThrowLastError()
 {
     const outside::LastError last = outside::AskLastError(api.Library_GetLastError.Function());

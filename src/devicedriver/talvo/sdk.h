@@ -24,7 +24,7 @@ struct Entries {
 };
 extern Entries api; // filled by the first Initialize
 
-inline bool Is(const Failure &failure, Code code) { return failure.reason == static_cast<int32_t>(code); }
+Code LastCode(); // of the calling thread's last call that failed
 
 // A handle that is given back behind its last user, and before the one that it came from.
 using Owned = std::shared_ptr<void>;

@@ -18,9 +18,7 @@ void Direct(Features &features, const char *mode) // the line that is selected
 // Each signal starts the counter, and frames are triggered for as long as it counts them.
 void TriggerByCounter(Features &features, uint32_t frames)
 {
-    if (!HasAll(features, {"TriggerSource", "TriggerMode", "TriggerActivation", "CounterSelector",
-                           "CounterResetSource", "CounterEventSource", "CounterDuration", "CounterReset"}))
-        return;
+    if (!CanTriggerByCounter(features)) return;
     features.Try("TriggerSource", "Counter0Active");
     features.Try("TriggerMode", "On");
     features.Try("TriggerActivation", "LevelHigh");
@@ -70,6 +68,13 @@ void ConfigureOutputLine(Features &features, int line, uint32_t function)
 bool HasAll(const Features &features, std::initializer_list<const char *> names)
 {
     return std::ranges::all_of(names, [&](const char *name) { return features.Has(name); });
+}
+
+bool CanTriggerByCounter(const Features &features)
+{
+    return features.CanWrite("CounterDuration") &&
+           HasAll(features, {"TriggerSource", "TriggerMode", "TriggerActivation", "CounterSelector",
+                             "CounterResetSource", "CounterEventSource", "CounterReset"});
 }
 
 const char *FrameTrigger(const Features &features)

@@ -35,6 +35,8 @@ inline bool IsExposure(std::string_view source)
 const char *FrameTrigger(const Features &features);
 bool SelectFrameTrigger(Features &features);
 
+bool CanTriggerByCounter(const Features &features); // several frames at once
+
 inline constexpr uint32_t byHardware = 8; // a bit of the codes of such triggers
 Status SetUpTrigger(Features &features, const devicedriver::CaptureConfiguration &configuration);
 Status SetUpFlash(Features &features, const devicedriver::IoRecord &flash);

@@ -136,6 +136,7 @@ Status Stream::Apply(const CaptureConfiguration &next, Request request)
             next.triggerDelay == wanted.triggerDelay && next.framesPerTrigger == wanted.framesPerTrigger;
         return same ? status::success : SetUpTrigger(*features, next);
     }
+    const Pause paused(*this); // just behind a picture features may still be locked
     if (const Status failure = SetUpFlash(*features, next.io)) return failure;
     if (const Status failure = SetUpTrigger(*features, next)) return failure;
     return SetupMissedTriggerCounter(*features);
@@ -254,12 +255,15 @@ std::optional<Handle> Stream::WaitForBuffer()
             start = oslib::Clock::now();
             continue;
         }
-        try {
-            const auto piece = static_cast<uint64_t>(std::min(left, longestWait).count());
-            return Get<Handle>(api.DataStream_WaitForFinishedBuffer, stream.get(), piece);
-        } catch (const Failure &failure) {
-            if (!Is(failure, Code::timeout) && !Is(failure, Code::aborted)) throw;
+        const auto piece = static_cast<uint64_t>(std::min(left, longestWait).count());
+        Handle buffer = nullptr;
+        if (!CallQuietly(api.DataStream_WaitForFinishedBuffer, stream.get(), piece, &buffer)) {
+            const Code code = LastCode();
+            if (code == Code::timeout || code == Code::aborted) continue; // no failure for the log
+            ThrowLastError();
         }
+        Require(buffer != nullptr, error::unspecified);
+        return buffer;
     }
     return {};
 }

@@ -119,7 +119,7 @@ void CmosisSensor::Write(Frames frames)
         WriteTestImage();
     }
     RegisterBatch batch;
-    DescribeWindows(batch);
+    if (frames != Frames::GoOn) DescribeWindows(batch);
     WriteTiming(batch);
     WriteSignal(batch);
     const bool framesRun = IsRunning() && board.IsCapturing();

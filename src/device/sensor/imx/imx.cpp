@@ -128,7 +128,8 @@ void ImxSensor::Start()
 void ImxSensor::Write(Frames frames)
 {
     RegisterBatch windows;
-    const Window crop = DescribeWindows(windows);
+    Window crop;
+    if (frames != Frames::GoOn) crop = DescribeWindows(windows);
     if (frames >= Frames::Stop) {
         WriteSettings();
         CropOnBoard(crop);
@@ -234,21 +235,21 @@ Rect ImxSensor::Place(const Rect &area) const
         RoundDown(area.Width(), limits.sizeStep.width), RoundDown(area.Height(), limits.sizeStep.height));
 }
 
-// These boards join pixels of one colour, in both directions, and need the sensor's own order of them.
-bool ImxSensor::BoardBinsColors() const
+bool ImxSensor::BoardBinsBothWays() const
 {
-    return IsColor() && board.Facts().IsUsb3() && !board.Facts().Kind().smallLogic;
+    return (IsColor() || row.monoBinsBothWays) && board.Facts().IsUsb3() && !board.Facts().Kind().smallLogic;
 }
 
 ModeWord ImxSensor::BinningFor(ModeWord wish) const
 {
-    return BoardBinsColors() && (wish.bits & VX_VERTICAL_2) ? ModeWord::Of(2, 2) : wish;
+    return BoardBinsBothWays() && (wish.bits & VX_VERTICAL_2) ? ModeWord::Of(2, 2) : wish;
 }
 
+// To join pixels of one colour, a board needs the sensor's own order of them.
 uint32_t ImxSensor::Mirrors() const
 {
-    const bool binned = BoardBinsColors() && (state.binning.bits & VX_HORIZONTAL_2);
-    const bool leavesIt = binned || (IsColor() && board.Facts().secondLink);
+    const bool binned = BoardBinsBothWays() && (state.binning.bits & VX_HORIZONTAL_2);
+    const bool leavesIt = IsColor() && (binned || board.Facts().secondLink);
     return map.mirror && !leavesIt ? VX_MIRROR_UP_DOWN | VX_MIRROR_LEFT_RIGHT : 0;
 }
 

@@ -108,7 +108,7 @@ private:
     double ColorFactor(int gain) const;
     double StandardGainStage() const { return Is(Prop::LongExposure) ? row.longGainStage : row.gainStage; }
 
-    bool BoardBinsColors() const;
+    bool BoardBinsBothWays() const;
     int LeastHeight() const;
     Window DescribeWindows(RegisterBatch &batch) const; // returns what the board crops; of no size: nothing
     void DescribeWindow(RegisterBatch &batch, int index, Window window) const;

@@ -180,7 +180,8 @@ struct ImxModel {
     int skippedStep = 4;           // of the width, while columns are skipped
     uint8_t leastPartialColor = 0; // lines of a partial readout in colour; 0: the same
     uint32_t monoBinning = 1, subsampling = 1;
-    uint8_t areas = 0; // that can be read out in one frame
+    bool monoBinsBothWays = false; // where a board joins its lines; with colours all do
+    uint8_t areas = 0;             // that can be read out in one frame
     Size leastArea = {8, 2};
     OutputWidth outputWidth = OutputWidth::none;
     std::span<const uint16_t> formats;

@@ -164,7 +164,8 @@ void PythonSensor::Start()
 void PythonSensor::Write(Frames frames)
 {
     RegisterBatch batch;
-    const LineCrop crop = DescribeWindows(batch);
+    std::optional<LineCrop> crop; // none: it stays
+    if (frames != Frames::GoOn) crop = DescribeWindows(batch);
     if (frames >= Frames::Stop) {
         if (const Loaded load{Clock(), state.hdr.on, Opts(newStart)}; loaded != load) Upload(load);
         board.SetSensorFlags(captureOptionFlag, Is(Prop::CaptureOption));
@@ -178,10 +179,10 @@ void PythonSensor::Write(Frames frames)
     WriteSignal(batch);
     WriteKnees(batch);
     // At no time does the board wait for a line that the chip doesn't send.
-    if (!crop.count) CropLines(crop);
+    if (crop && !crop->count) CropLines(*crop);
     const bool waits = frames == Frames::GoOn || (frames == Frames::Move && board.IsCapturing());
     chip.Send(batch, waits ? Completion::BetweenFrames : Completion::AtOnce);
-    if (crop.count) CropLines(crop);
+    if (crop && crop->count) CropLines(*crop);
     if (frames != Frames::GoOn) WriteNoiseCorrection();
 }
 
