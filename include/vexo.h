@@ -1090,7 +1090,9 @@ enum {
     VX_SEQUENCER_SET_CONFIGURING = 3, /* needed to load, and to set start, paths and enabled features */
     VX_SEQUENCER_GET_CONFIGURING = 4,
     VX_SEQUENCER_RESET = 6, /* no record: forgets everything, and ends both modes */
-    VX_SEQUENCER_LOAD = 7,  /* the name of an XML file; the camera is left with the values of its last set */
+    /* The name of an XML file. The camera is left with the values of its last set that all others have, too.
+     */
+    VX_SEQUENCER_LOAD = 7,
     VX_SEQUENCER_SAVE = 8,
 
     VX_SEQUENCER_GET_SET_COUNT = 17,
@@ -1115,7 +1117,9 @@ enum {
     VX_SEQUENCER_GET_FIRMWARE_STATUS = 0x101012,
 };
 /* Sets of settings that the camera goes through from frame to frame, with a uint32_t if nothing else is said.
- * A camera that was unplugged gets them again, and begins anew with the start set. */
+ * They keep their values whatever else is set; a running sequencer then begins anew. What would leave no room
+ * for a set's area is refused, before or when it is switched on. A camera that was unplugged gets them again,
+ * and begins anew with the start set. */
 VX_API int vx_Sequencer(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* ---- Gain and black level ---- */
