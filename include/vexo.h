@@ -333,7 +333,8 @@ typedef struct {
 VX_API int vx_GetImageInfo(uint32_t handle, int32_t id, VxImageInfo *info, int32_t size);
 
 /* Counts how often each brightness occurs: 256 counts for VX_CM_MONO8, else 256 each for blue, green and
- * red. The memory must have the bits of the colour mode; for MONO10 and MONO12 also 10 and 12 will do. */
+ * red. The memory must have the bits of the colour mode; for MONO10 and MONO12 also 10 and 12 will do.
+ * Planar pictures can't be counted. */
 VX_API int vx_GetImageHistogram(uint32_t handle, int32_t id, uint8_t color_mode, uint32_t *histogram);
 
 /* ---- Capturing pictures ---- */
@@ -1018,7 +1019,8 @@ enum {
      * PYTHON and CMOSIS sensors, its share of the longest one. */
     VX_PIXEL_CLOCK_SET = 6,
 };
-/* The clock of the sensor, in MHz. A slower one makes longer exposures and fewer frames. */
+/* The clock of the sensor, in MHz. A slower one makes longer exposures and fewer frames. A single
+ * frame that waits for its trigger goes on waiting. */
 VX_API int vx_PixelClock(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 enum { VX_PIXEL_CLOCK_ASK_DEFAULT = 0x8001, VX_PIXEL_CLOCK_ASK_STEP = 0x8005 };
@@ -1090,7 +1092,9 @@ enum {
     VX_SEQUENCER_SET_CONFIGURING = 3, /* needed to load, and to set start, paths and enabled features */
     VX_SEQUENCER_GET_CONFIGURING = 4,
     VX_SEQUENCER_RESET = 6, /* no record: forgets everything, and ends both modes */
-    VX_SEQUENCER_LOAD = 7,  /* the name of an XML file; the camera is left with the values of its last set */
+    /* The name of an XML file. The camera is left with the values of its last set that all others have, too.
+     */
+    VX_SEQUENCER_LOAD = 7,
     VX_SEQUENCER_SAVE = 8,
 
     VX_SEQUENCER_GET_SET_COUNT = 17,
@@ -1115,7 +1119,9 @@ enum {
     VX_SEQUENCER_GET_FIRMWARE_STATUS = 0x101012,
 };
 /* Sets of settings that the camera goes through from frame to frame, with a uint32_t if nothing else is said.
- * A camera that was unplugged gets them again, and begins anew with the start set. */
+ * They keep their values whatever else is set; a running sequencer then begins anew. What would leave no room
+ * for a set's area is refused, before or when it is switched on. A camera that was unplugged gets them again,
+ * and begins anew with the start set. */
 VX_API int vx_Sequencer(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* ---- Gain and black level ---- */
@@ -1666,7 +1672,8 @@ VX_API int vx_SetWhiteBalance(uint32_t handle, int32_t mode);
 VX_API int vx_SetWhiteBalanceMultipliers(uint32_t handle, double red, double green, double blue);
 
 enum { VX_SATURATION_ASK_U = 0x8000 /* in place of u */, VX_SATURATION_ASK_V = 0x8001 /* of v */ };
-/* Saturation of blue (u) and red (v) in percent, 0 to 200. */
+/* Saturation of blue (u) and red (v) in percent, 0 to 200. Modules that make their colours themselves have
+ * none: VX_NOT_SUPPORTED. */
 VX_API int vx_SetSaturation(uint32_t handle, int32_t u, int32_t v);
 
 /* The commands of vx_Saturation and vx_Sharpness, each with an int32_t. */
@@ -2407,7 +2414,7 @@ VX_API int vx_ImageStabilization(uint32_t handle, uint32_t command, void *parame
 VX_API int vx_ResetToDefault(uint32_t handle);
 
 /* Saves all settings as a parameter set. The name, in UTF-8, is that of an INI file, or "/cam/set1" or
- * "/cam/set2" for the two sets that a camera keeps. Without a name nothing is saved. Test images, the
+ * "/cam/set2" for the two sets that a camera keeps. Without a name it fails. Test images, the
  * curve, vx_Measure's areas, the sequencer's sets and what stays at a reset are no part of a set.
  * For a camera behind the Talvo SDK the two are its user sets, and the file is the SDK's. They give back
  * the sensor's settings, trigger delay and flash, and a colour mode that fits the camera's pixel format. */

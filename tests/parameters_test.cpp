@@ -261,7 +261,7 @@ TEST_F(Parameters, ChangeNothingWhenTheyAreRefused)
         EXPECT_EQ(vx_LoadParameters(handle, name), TranslateErrorCode(error::cannotOpenFile));
     EXPECT_EQ(vx_LoadParameters(handle, "/cam/set2"), VX_FAILURE);
     EXPECT_EQ(vx_LoadParameters(handle, nullptr), VX_FAILURE);
-    EXPECT_EQ(vx_SaveParameters(handle, nullptr), 0);
+    EXPECT_EQ(vx_SaveParameters(handle, nullptr), VX_FAILURE);
     EXPECT_EQ(vx_SaveParameters(handle, "/no/such/file"), VX_FAILURE);
 
     for (const uint32_t place : {3u, 103u, 501u, 600u, 900u}) {

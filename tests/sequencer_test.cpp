@@ -26,7 +26,7 @@ protected:
         int32_t id;
         ASSERT_EQ(vx_SetColorMode(handle, VX_CM_SENSOR_RAW8), 0);
         ASSERT_EQ(vx_SetImageAOI(handle, 0, 0, side, rows), 0);
-        ASSERT_EQ(vx_AllocImageMem(handle, side, rows, 8, &pixels, &id), 0);
+        ASSERT_EQ(vx_AllocImageMem(handle, side, rows, 16, &pixels, &id), 0);
         ASSERT_EQ(vx_SetActiveImageMem(handle, pixels, id), 0);
         ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0);
         double rate;
@@ -93,7 +93,7 @@ protected:
         EXPECT_EQ(vx_FreezeVideo(handle, VX_DONT_WAIT), 0);
         EXPECT_EQ(vx_ForceTrigger(handle), 0);
         EXPECT_EQ(WaitFor(VX_EVENT_FRAME), 0);
-        return {pixels, pixels + side * rows};
+        return {pixels, pixels + 2 * side * rows};
     }
     std::string Saved()
     {
@@ -149,6 +149,71 @@ INSTANTIATE_TEST_SUITE_P(, SequencedSensors,
                                            "Sensor=561\nBoard=0x8B", "Sensor=564", "Sensor=567\nBoard=0x62",
                                            "Sensor=104", "Sensor=105\nBoard=0x8B", "Sensor=555", "Sensor=572",
                                            "Sensor=81", "Sensor=546", "Sensor=547\nBoard=0x62"));
+
+// What they come to in the chip's registers follows from the clock, the area and more.
+TEST_P(SequencedSensors, KeepTheirValuesWhateverElseChanges)
+{
+    Open(GetParam());
+    constexpr Step ring[] = {{2, 0, 0, 0, 0}, {8, 40, 0, 64, 8}};
+    Configure(ring);
+    uint32_t slowest, fastest;
+    ASSERT_EQ(vx_GetPixelClockRange(handle, &slowest, &fastest), 0);
+    const int binning = vx_SetBinning(handle, VX_REDUCTION_ASK_SUPPORTED) & VX_VERTICAL_2;
+    double rate;
+    const std::function<int()> changes[] = {
+        [&] { return vx_SetPixelClock(handle, slowest); },
+        [&] { return vx_SetPixelClock(handle, fastest); },
+        [&] { return vx_SetColorMode(handle, VX_CM_SENSOR_RAW12); },
+        [&] { return vx_SetImageAOI(handle, 0, 0, side, Camera().Sensor().GetAoiLimits().least.height); },
+        [&] { return vx_SetBinning(handle, binning); },
+        [&] { return vx_SetBinning(handle, 0) | vx_SetImageAOI(handle, 0, 0, side, rows); },
+        [&] { // short frames cut an exposure
+            return vx_SetFrameRate(handle, 200, &rate) | vx_SetColorMode(handle, VX_CM_SENSOR_RAW8);
+        },
+        [&] { return vx_SetFrameRate(handle, 20, &rate); },
+    };
+    Start();
+    ASSERT_EQ(Tell<uint64_t>(VX_SEQUENCER_SELECT_FEATURE, VX_SEQUENCER_EXPOSURE), 0);
+    for (size_t i = 0; i < std::size(changes); i++) {
+        ASSERT_EQ(Tell(VX_SEQUENCER_SET_RUNNING, i % 2), 0);
+        ASSERT_EQ(changes[i](), 0) << i;
+        ASSERT_EQ(Tell(VX_SEQUENCER_SET_RUNNING, 1), 0) << i;
+        const std::string second = Take(), first = Take();
+        ASSERT_EQ(Tell(VX_SEQUENCER_SET_RUNNING, 0), 0);
+        const CDevice::Settings settings = Camera().GetSettings();
+        for (const uint32_t set : {0, 1}) {
+            ASSERT_EQ(Tell(VX_SEQUENCER_SELECT_SET, set), 0);
+            double exposure = Ask<double>(VX_SEQUENCER_GET_FEATURE_VALUE);
+            EXPECT_NEAR(exposure, ring[set].exposure, 0.3);
+            EXPECT_EQ(vx_SetExposureTime(handle, exposure, nullptr), 0);
+            EXPECT_EQ(vx_SetHardwareGain(handle, ring[set].gain, VX_KEEP, VX_KEEP, VX_KEEP), 0);
+            EXPECT_EQ(vx_SetImagePos(handle, ring[set].x, ring[set].y), 0);
+            EXPECT_TRUE(Take() == (set ? second : first)) << i << " " << set;
+        }
+        Camera().Apply(settings);
+    }
+}
+
+TEST_F(Sequencer, RefusesAnAreaThatASetCannotShow)
+{
+    Open("Sensor=18");
+    Configure(std::span(steps + 3, 2));
+    Set(steps[0]);
+    Start();
+    const std::string before = Take() + Take();
+    const CDevice::Settings settings = Camera().GetSettings();
+    EXPECT_EQ(vx_SetImageAOI(handle, 0, 0, 752, rows), VX_INVALID_PARAMETER);
+    EXPECT_TRUE(Camera().GetSettings() == settings);
+    EXPECT_TRUE(Take() + Take() == before);
+
+    ASSERT_EQ(Tell(VX_SEQUENCER_SET_RUNNING, 0), 0);
+    ASSERT_EQ(vx_SetImageAOI(handle, 0, 0, 752, rows), 0);
+    EXPECT_EQ(Tell(VX_SEQUENCER_SET_RUNNING, 1), VX_INVALID_PARAMETER);
+    EXPECT_EQ(Ask(VX_SEQUENCER_GET_RUNNING), 0);
+    ASSERT_EQ(vx_SetImageAOI(handle, 0, 0, side, rows), 0);
+    ASSERT_EQ(Tell(VX_SEQUENCER_SET_RUNNING, 1), 0);
+    EXPECT_TRUE(Take() + Take() == before);
+}
 
 TEST_F(ThreadsSequencer, FollowsItsPathsForAThousandFramesWithTheCameraUnpluggedInBetween)
 {
@@ -303,6 +368,37 @@ TEST_F(Sequencer, ReadsAndWritesItsFile)
                     <Flash>1 200 100 </Flash>
                 </Features>)"),
               std::string::npos);
+    for (const char *delay : {"200 -10", "200 4294967286"}) {
+        ASSERT_EQ(Load(std::regex_replace(example, std::regex("200 100"), delay)), 0);
+        ASSERT_EQ(Tell<uint64_t>(VX_SEQUENCER_SELECT_FEATURE, VX_SEQUENCER_FLASH), 0);
+        EXPECT_EQ(Ask<VxSequencerFlash>(VX_SEQUENCER_GET_FEATURE_VALUE).delay, -10) << delay;
+    }
+}
+
+TEST_F(Sequencer, SavesOfEachSetOnlyWhatItHas)
+{
+    Open("Sensor=18");
+    Configure(std::span(steps, 2));
+    ASSERT_EQ(vx_SetFlashDelay(handle, 100, 200), 0);
+    for (const uint64_t feature : {VX_SEQUENCER_GAIN, VX_SEQUENCER_AOI_X, VX_SEQUENCER_AOI_Y}) {
+        Tell<uint64_t>(VX_SEQUENCER_SELECT_FEATURE, feature);
+        Tell(VX_SEQUENCER_SET_FEATURE_ENABLED, 0);
+    }
+    Tell(VX_SEQUENCER_SELECT_SET, 0);
+    Set(steps[5]);
+    ASSERT_EQ(Tell(VX_SEQUENCER_STORE_SET), 0); // without gain and place
+    Set(steps[4]);
+    const auto show = [&] {
+        Start();
+        const std::string both = Take() + Take();
+        Tell(VX_SEQUENCER_SET_RUNNING, 0);
+        Tell(VX_SEQUENCER_SET_CONFIGURING, 1);
+        return both;
+    };
+    const std::string before = show(), text = Saved();
+    ASSERT_EQ(Load(text), 0);
+    EXPECT_EQ(Saved(), text);
+    EXPECT_TRUE(show() == before);
 }
 
 TEST_F(Sequencer, StaysAsItWasWhenLoadingFails)

@@ -425,11 +425,13 @@ struct Reduction {
     ModeWord (CSensorBase::*get)() const;
     void (CSensorBase::*set)(ModeWord);
     uint32_t sensor::Reductions::*modes, sensor::Reductions::*kind;
+    bool endsBalance; // colours may get lost
 };
 constexpr Reduction binning{&CSensorBase::GetBinning, &CSensorBase::SetBinning, &sensor::Reductions::binning,
-                            &sensor::Reductions::binningKind};
+                            &sensor::Reductions::binningKind, true};
 constexpr Reduction subsampling{&CSensorBase::GetSubsampling, &CSensorBase::SetSubsampling,
-                                &sensor::Reductions::subsampling, &sensor::Reductions::subsamplingKind};
+                                &sensor::Reductions::subsampling, &sensor::Reductions::subsamplingKind,
+                                false};
 
 int Reduce(const char *name, const Reduction &reduction, uint32_t handle, int32_t mode)
 {
@@ -451,7 +453,7 @@ int Reduce(const char *name, const Reduction &reduction, uint32_t handle, int32_
         Require(!IsListActive(camera) || ReadsStripes(camera), error::notSupported);
         Require(!mode || !supported.onlyByFormats, error::notSupportedByCamera);
         (Awake(camera).*reduction.set)({static_cast<uint32_t>(mode)});
-        if (&reduction == &binning && mode != 0)
+        if (reduction.endsBalance && mode != 0)
             camera.automatics.Edit([](auto &next) { next.balances = false; });
         return {};
     });

@@ -72,6 +72,7 @@ void Get(CDevice &camera, double &milliseconds) { milliseconds = camera.Sensor()
 
 template <Prop prop, class Record> void GetProp(CDevice &camera, Record &value)
 {
+    Require(prop != Prop::LongExposureRate || camera.Sensor().Chip().Has(prop), error::notSupported);
     value = static_cast<Record>(camera.Sensor().Get(prop));
 }
 template <Prop prop, class Record> void SetProp(CDevice &camera, Record &value)

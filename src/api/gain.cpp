@@ -50,6 +50,7 @@ uint8_t StandardOffset(CDevice &camera) { return camera.Sensor().Chip().Standard
 
 void SetBlackLevel(CDevice &camera, uint32_t mode, uint32_t offset)
 {
+    Require(offset <= 255);
     CSensorBase &sensor = Awake(camera);
     if ((mode != 0) == sensor.IsAutomaticBlackLevel() && offset == sensor.GetBlackLevel()) return;
     sensor.SetBlackLevel(mode != 0, static_cast<uint8_t>(offset));
@@ -67,7 +68,6 @@ void SetMode(CDevice &camera, uint32_t &mode)
 void SetOffset(CDevice &camera, uint32_t &offset)
 {
     Require(KindsOf(camera).offset != BlackLevelKinds::never, error::notSupported);
-    Require(offset <= 255);
     SetBlackLevel(camera, camera.Sensor().IsAutomaticBlackLevel(), offset);
 }
 

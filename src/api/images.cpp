@@ -186,6 +186,8 @@ int vx_GetImageHistogram(uint32_t handle, int32_t id, uint8_t color_mode, uint32
         CheckPointer(histogram, error::nullPointer);
         const ImageLock lock(camera.images, id);
         const Image image = camera.images.Find(id).value();
+        // The argument is too short to name this.
+        Require(!(image.frame.colorMode.value_or(0) & VX_CM_PLANAR), error::invalidColorFormat);
         ComputeImageHistogram(image, color_mode, histogram, HasRedBelow(camera, image),
                               HasRedRight(camera, image));
     });

@@ -70,6 +70,8 @@ template <auto which> void GetPrescaler(CDevice &camera, uint32_t &value)
 template <auto which> void SetPrescaler(CDevice &camera, uint32_t &value)
 {
     Require(Has(camera, which), error::notSupported);
+    Require(which != frames || value <= 1 || !camera.Sensor().Get(sensor::Prop::LevelTrigger),
+            error::unspecified);
     Prescalers prescalers = camera.capture.triggerInput.GetPrescalers();
     prescalers.*which = value;
     camera.capture.triggerInput.SetPrescalers(prescalers);

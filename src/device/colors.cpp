@@ -138,7 +138,7 @@ CurveFacts CDevice::GetCurveFacts() const
     const formats::ColorKind color = Sensor().Chip().Colors();
     CurveFacts facts{owner->Facts().type, owner->Facts().features, color, capture.GetColorMode(),
                      capture.GetConverter()};
-    if (sensor->Chip().Row().ownCurve)
+    if (sensor->Chip().Row().ownCurve && !owner->Facts().IsUsb3() && !owner->Facts().Kind().threeCurves)
         facts.sensorTable = std::bind_front(&CSensorBase::WriteCurve, sensor.get());
     return facts;
 }

@@ -25,7 +25,7 @@ CDevice::CDevice(const CCameraList::Camera &camera)
     LoadUserSet();
     ReadIdentity();
     owner = std::make_unique<SensorOwner>(driver, ReadBoardFacts(driver, status), capture, engine, automatics,
-                                          hotPixels, tasks);
+                                          hotPixels, sequencer, tasks);
     owner->checkArea = [this](const Rect &area) { display.CheckSize({area.Width(), area.Height()}); };
     owner->deviceId = [this] { return GetDeviceId(); };
     owner->onFocusEnded = [this] { events.Raise(VX_MESSAGE_FOCUS_ENDED, handle); };
@@ -215,9 +215,11 @@ void CDevice::SetUpWith(const sensor::BoardFacts &facts, const Settings &kept)
 
 void CDevice::SetUpAgain(const Settings &kept)
 {
-    SetUpCapture();
-    SetUpSensor();
-    Write(kept, Parts::All);
+    sequencer.FollowAtEnd([&] {
+        SetUpCapture();
+        SetUpSensor();
+        Write(kept, Parts::All);
+    });
     sequencer.Restore();
     if (lens) lens->Restore();
 }

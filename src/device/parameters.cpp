@@ -57,9 +57,10 @@ void Load(CDevice &camera, const std::filesystem::path &name)
 
 void Save(CDevice &camera, const std::filesystem::path &name)
 {
+    Require(!name.empty(), error::unspecified);
     if (const auto slot = SlotOf(name)) return SaveStored(camera, *slot);
     if (HasUserSets(camera)) return usersets::SaveFile(camera, name);
-    if (!name.empty()) WriteFile(ReadParameters(camera), camera, name);
+    WriteFile(ReadParameters(camera), camera, name);
 }
 
 void LoadFromCamera(CDevice &camera) { LoadStored(camera, bothSlots); }

@@ -2,6 +2,7 @@
 #pragma once
 #include "device/autocontrol/autocontrol.h"
 #include "device/capture/engine.h"
+#include "device/features/sequencer.h"
 #include "device/focus/probe.h"
 #include "device/hotpixels/hotpixels.h"
 #include "device/netconfig.h"
@@ -11,9 +12,9 @@ class SensorOwner final : public sensor::Owner {
 public:
     SensorOwner(CDriver &driver, const sensor::BoardFacts &facts, CCaptureEngine &capture,
                 renderer::CEngine &engine, autocontrol::AutoControl &automatics, HotPixels &hotPixels,
-                TaskThread &tasks)
+                sequencer::Sequencer &sequencer, TaskThread &tasks)
         : Owner(driver, facts), capture(capture), engine(engine), automatics(automatics),
-          hotPixels(hotPixels), tasks(tasks)
+          hotPixels(hotPixels), sequencer(sequencer), tasks(tasks)
     {
     }
 
@@ -66,7 +67,11 @@ public:
     {
         capture.flash.SetTimes({flash.delay, flash.duration}, flash.offset);
     }
-    void OnSensorChanged(bool anew) override { automatics.FollowSensor(anew); }
+    void OnSensorChanged(bool anew) override
+    {
+        automatics.FollowSensor(anew);
+        sequencer.Follow();
+    }
     void SetMirror(uint32_t effects) override { capture.SetMirror(effects); }
     void SetPicture(const sensor::Picture &picture) override
     {
@@ -131,6 +136,7 @@ private:
     renderer::CEngine &engine;
     autocontrol::AutoControl &automatics;
     HotPixels &hotPixels;
+    sequencer::Sequencer &sequencer;
     TaskThread &tasks;
     int pauses = 0;
     bool restart = false;

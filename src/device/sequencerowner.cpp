@@ -50,9 +50,9 @@ void SetGains(CSensorBase &sensor, const VxSequencerGains &gains)
 void Move(CSensorBase &sensor, Feature direction, int32_t place)
 {
     Require(place >= 0 && place <= UINT16_MAX);
-    const Rect area = sensor.GetPicture().area;
+    const Rect &area = sensor.GetPicture().area;
     const bool across = direction == VX_SEQUENCER_AOI_X;
-    sensor.SetAoi(RectOf(across ? place : area.left, across ? area.top : place, area.Width(), area.Height()));
+    sensor.MoveAoi(across ? place : area.left, across ? area.top : place);
 }
 
 void SetFlash(CDevice &camera, const VxSequencerFlash &flash)
@@ -62,6 +62,25 @@ void SetFlash(CDevice &camera, const VxSequencerFlash &flash)
     next.times = {flash.delay, flash.duration};
     next.offset = camera.Sensor().Chip().GlobalFlash().offset;
     camera.capture.flash.Apply(next);
+}
+
+// All that the writes of a set depend on beside its values.
+struct Basis {
+    explicit Basis(const CDevice &camera);
+    bool operator==(const Basis &) const = default;
+
+    sensor::Setup setup;
+    uint32_t colorMode, converter, trigger;
+};
+
+Basis::Basis(const CDevice &camera)
+    : setup(camera.Sensor().Chip().Current()), colorMode(camera.capture.GetColorMode()),
+      converter(camera.capture.GetConverter()), trigger(camera.capture.GetTriggerMode())
+{
+    setup.exposure = 0;
+    setup.gains = {};
+    setup.area = RectOf(0, 0, setup.area.Width(), setup.area.Height());
+    setup.measuring = {};
 }
 
 class SequencerOwner final : public sequencer::Camera {
@@ -76,6 +95,8 @@ public:
     Value Get(Feature feature) override;
     void Set(Feature feature, const Value &value) override;
     Content Record(uint32_t features) override;
+    bool IsCurrent(const Content &content) const override;
+    void Borrow(const std::function<void()> &action) override;
     void Change(const std::function<void()> &change) override { camera.Change(change); }
     void ExpectFrameTime(double milliseconds) override { camera.capture.SetSequencedTime(milliseconds); }
 
@@ -150,7 +171,27 @@ Content SequencerOwner::Record(uint32_t features)
         Append(content.flash, std::as_bytes(std::span(&flash, 1)));
     }
     content.frameTime = std::max(camera.Sensor().GetExposure(), 1000 / camera.Sensor().GetFrameRate());
+    Basis basis(camera);
+    if (camera.Sensor().GetExposure() < camera.Sensor().Chip().Exposures().max) basis.setup.frameRate = 0;
+    content.basis = std::move(basis);
     return content;
+}
+
+// Another frame rate matters only where the frame may have cut the exposure, and has become longer.
+bool SequencerOwner::IsCurrent(const Content &content) const
+{
+    const Basis &then = *std::any_cast<Basis>(&content.basis);
+    Basis now(camera);
+    now.setup.frameRate = std::min(now.setup.frameRate, then.setup.frameRate);
+    return now == then;
+}
+
+void SequencerOwner::Borrow(const std::function<void()> &action)
+{
+    const FlashOutput::Settings flash = camera.capture.flash.GetSettings();
+    const auto giveBack = [&] { camera.capture.flash.Apply(flash); };
+    ChangeOrUndo([&] { camera.Sensor().Borrow(action); }, giveBack);
+    giveBack();
 }
 
 } // namespace

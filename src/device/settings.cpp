@@ -94,7 +94,8 @@ void CDevice::WhileStill(const std::function<void()> &action)
 void CDevice::Change(const std::function<void()> &change)
 {
     const Settings before = GetSettings();
-    ChangeOrUndo(change, [&] { Write(before, Parts::Changed); });
+    ChangeOrUndo([&] { sequencer.FollowAtEnd(change); },
+                 [&] { sequencer.FollowAtEnd([&] { Write(before, Parts::Changed); }); });
 }
 
 // A part that fails doesn't keep the others from their settings: they may be the ones to be brought back.

@@ -42,7 +42,7 @@ Meter::Readings Read(const Meter::Orders &orders, const Turns &turns, const Imag
 bool HasColors(uint32_t colorMode)
 {
     const formats::ColorMode &mode = formats::ModeOf(colorMode);
-    return mode.layout.family != mode.layout.Grey && !mode.Is(mode.colorless);
+    return mode.layout.family != mode.layout.Grey && !mode.layout.raw && !mode.Is(mode.colorless);
 }
 
 void Meter::Order(const Orders &next)

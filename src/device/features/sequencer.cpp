@@ -44,7 +44,10 @@ void Sequencer::Switch(Mode mode, bool on)
 {
     Require(Is(Mode::Off) || Is(mode), error::notSupported);
     Require(!on || camera.IsReady(), error::notSupported);
-    Require(!on || mode != Mode::Running || !camera.IsLive(), error::captureRunning);
+    if (on && mode == Mode::Running) {
+        Require(!camera.IsLive(), error::captureRunning);
+        Renew();
+    }
     SendMode(mode, on);
     state.mode = on ? mode : Mode::Off;
     FollowFrameTime();
@@ -63,6 +66,19 @@ void Sequencer::FollowFrameTime()
     camera.ExpectFrameTime(Is(Mode::Running) ? slowest : 0);
 }
 
+void Sequencer::Follow()
+{
+    if (Is(Mode::Running) && changes == 0) Renew();
+}
+
+void Sequencer::FollowAtEnd(const std::function<void()> &change)
+{
+    changes++;
+    ChangeOrUndo(change, [this] { changes--; });
+    changes--;
+    Follow();
+}
+
 // ---- Sets
 
 void Sequencer::SelectSet(uint32_t index)
@@ -78,6 +94,29 @@ void Sequencer::Record(Set &set, uint32_t features)
     set.values.clear();
     for (const Feature feature : EachOf(features)) set.values[feature] = camera.Get(feature);
     set.stored = true;
+}
+
+uint32_t Sequencer::Take(const Values &values)
+{
+    uint32_t features = 0;
+    for (const auto &[feature, value] : values) {
+        camera.Set(feature, value);
+        features |= feature;
+    }
+    return features;
+}
+
+// The values stay as they were stored, also where the camera can't keep them now.
+void Sequencer::Renew()
+{
+    const auto isOld = [this](const Set &set) { return set.stored && !camera.IsCurrent(set.content); };
+    if (std::ranges::none_of(state.sets, isOld)) return;
+    State next = state;
+    for (Set &set : next.sets)
+        if (isOld(set)) camera.Borrow([&] { set.content = camera.Record(Take(set.values)); });
+    ChangeOrUndo([&] { SendAll(next); }, [this] { SendAll(state); });
+    state = std::move(next);
+    FollowFrameTime();
 }
 
 void Sequencer::StoreSet()
@@ -127,23 +166,18 @@ void Sequencer::EnableFeature(bool on)
     state.enabled = on ? state.enabled | state.feature : state.enabled & ~state.feature;
 }
 
-Value Sequencer::Set::ValueOf(Feature feature) const
-{
-    const auto found = values.find(feature);
-    return found != values.end() ? found->second : Value();
-}
-
 Value Sequencer::GetValue() const
 {
     const Set &set = state.sets[state.selected];
     Require(set.stored, error::notSupported);
-    return set.ValueOf(state.feature);
+    const auto found = set.values.find(state.feature);
+    return found != set.values.end() ? found->second : Value(); // the number 0
 }
 
 // ---- Files
 
 // The camera takes each set's values in turn, so that they can be recorded. Its sequencer hears nothing until
-// all were taken.
+// all were taken. It keeps those of the last set; but not where another set has none, and shows the camera's.
 void Sequencer::Load(const char *file)
 {
     CheckConfiguring();
@@ -152,15 +186,22 @@ void Sequencer::Load(const char *file)
     State next;
     next.mode = Mode::Configuring;
     next.start = document.start;
+    const auto isEverywhere = [&](Feature feature) {
+        return std::ranges::all_of(document.sets,
+                                   [=](const auto &set) { return set.values.contains(feature); });
+    };
     camera.Change([&] {
         for (const auto &[index, values, paths] : document.sets) {
-            for (const auto &[feature, value] : values) {
-                camera.Set(feature, value);
-                next.enabled |= feature;
-            }
+            Set &set = next.sets[index];
+            set.paths = paths;
+            camera.Borrow([&] { Record(set, Take(values)); });
+            for (const auto &value : values) next.enabled |= value.first;
             next.selected = index;
-            next.sets[index].paths = paths;
-            Record(next.sets[index], next.enabled);
+        }
+        if (!document.sets.empty()) {
+            Values last = document.sets.back().values;
+            std::erase_if(last, [&](const auto &value) { return !isEverywhere(value.first); });
+            Take(last);
         }
         ChangeOrUndo([&] { SendAll(next); }, [this] { SendAll(state); });
     });
@@ -172,10 +213,7 @@ void Sequencer::Save(const char *file, const std::string &model) const
     Document document{.start = state.start};
     for (uint32_t index = 0; index < setCount; index++) {
         const Set &set = state.sets[index];
-        if (!set.stored) continue;
-        Values values;
-        for (const Feature feature : EachOf(state.enabled)) values[feature] = set.ValueOf(feature);
-        document.sets.push_back({index, values, set.paths});
+        if (set.stored) document.sets.push_back({index, set.values, set.paths});
     }
     WriteDocument(file, model, document);
 }

@@ -1,8 +1,10 @@
 // The camera's sequencer goes through sets of settings from frame to frame. The camera gets a set as the
-// writes that make up its values; all that it was told is kept here, to be told again when it comes back.
+// writes that make up its values, which hold for the clock and the size of that moment: they are made anew
+// when these change. All that it was told is kept here, to be told again when it comes back.
 #pragma once
 #include "devicedriver/cdriver.h"
 #include "vexo.h"
+#include <any>
 #include <array>
 #include <functional>
 #include <map>
@@ -30,6 +32,7 @@ struct Content {
     std::vector<devicedriver::RegisterAccess> accesses;
     std::vector<std::byte> features, flash; // whole requests of the first; an IoRecord
     double frameTime = 0;                   // ms, that a frame then takes
+    std::any basis;                         // the settings that all this depends on; for its camera alone
 };
 
 // All that the sequencer sees of its camera.
@@ -43,7 +46,10 @@ public:
 
     virtual Value Get(Feature feature) = 0;
     virtual void Set(Feature feature, const Value &value) = 0;
-    virtual Content Record(uint32_t features) = 0;                // as they are set now
+    virtual Content Record(uint32_t features) = 0; // as they are set now
+    virtual bool
+    IsCurrent(const Content &content) const = 0; // another record of its values would be the same
+    virtual void Borrow(const std::function<void()> &action) = 0; // whatever that sets, is undone behind it
     virtual void Change(const std::function<void()> &change) = 0; // if it fails, all settings are as before
     virtual void ExpectFrameTime(double milliseconds) = 0;        // of the slowest set; 0: none
 };
@@ -54,11 +60,13 @@ public:
 
     Sequencer(CDriver &driver, Camera &camera) : driver(driver), camera(camera) {}
 
-    // These four may be called for any camera, the others only for one that has a sequencer.
+    // These may be called for any camera, the others only for one that has a sequencer.
     bool IsSupported() const { return camera.BoardFeatures() & devicedriver::SequencerCommand::feature; }
     bool IsInUse() const { return state.mode != Mode::Off; }
-    void SwitchOff(); // the sets stay
-    void Restore();   // tells everything to a camera that came back
+    void SwitchOff();                                      // the sets stay
+    void Restore();                                        // tells everything to a camera that came back
+    void Follow();                                         // the sensor's settings have changed
+    void FollowAtEnd(const std::function<void()> &change); // of several settings, one after the other
 
     void Reset();
     void Switch(Mode mode, bool on); // the two exclude each other
@@ -93,7 +101,6 @@ private:
         Values values;
         Content content;
         Paths paths;
-        Value ValueOf(Feature feature) const; // the number 0 if it was stored without
     };
     struct State {
         Mode mode = Mode::Off;
@@ -104,6 +111,8 @@ private:
     };
 
     void Record(Set &set, uint32_t features);
+    uint32_t Take(const Values &values); // into the camera; their features
+    void Renew();
     void CheckConfiguring() const { Require(Is(Mode::Configuring), error::notSupported); }
     void FollowFrameTime();
 
@@ -118,6 +127,7 @@ private:
     CDriver &driver;
     Camera &camera;
     State state;
+    int changes = 0; // of several settings, that are not at their end
 };
 
 } // namespace sequencer

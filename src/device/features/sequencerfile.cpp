@@ -38,12 +38,23 @@ auto NumbersOf(auto &number) { return std::tie(number); }
 auto NumbersOf(VxSequencerGains &gains) { return std::tie(gains.red, gains.green, gains.blue, gains.master); }
 auto NumbersOf(VxSequencerFlash &flash) { return std::tie(flash.mode, flash.duration, flash.delay); }
 
+// A whole number may have its sign or, as older files have it, be the same 32 bits without one.
+std::istream &Read(std::istream &text, double &number) { return text >> number; }
+std::istream &Read(std::istream &text, auto &number)
+{
+    int64_t whole = 0;
+    text >> whole;
+    if (whole < INT32_MIN || whole > UINT32_MAX) text.setstate(std::ios::failbit);
+    number = static_cast<std::remove_reference_t<decltype(number)>>(whole);
+    return text;
+}
+
 template <class Type> std::optional<Type> Parse(Node node)
 {
     std::istringstream text(node.child_value());
     text.imbue(std::locale::classic());
     Type value{};
-    std::apply([&](auto &...numbers) { (text >> ... >> numbers); }, NumbersOf(value));
+    std::apply([&](auto &...numbers) { (Read(text, numbers), ...); }, NumbersOf(value));
     char rest;
     return text && !(text >> rest) ? std::optional(value) : std::nullopt;
 }

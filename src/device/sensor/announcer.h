@@ -13,6 +13,7 @@ public:
     }
 
     void Follow(Frames frames, bool anew); // anew: everything, for the chip was started again
+    void FollowBoard(bool anew);           // the board alone
     void FollowColorMode();
 
 private:
@@ -29,9 +30,8 @@ private:
     };
 
     void FollowOrigin(bool moves = false); // while frames go on
-    void FollowBoard(bool anew);
-    Origin GetOrigin() const;    // origin.cpp, as the next
-    size_t BoardRepairs() const; // so many hot pixels at most, in the present colour mode
+    Origin GetOrigin() const;              // origin.cpp, as the next
+    size_t BoardRepairs() const;           // so many hot pixels at most, in the present colour mode
     // The mirroring that the readout brings by itself.
     uint32_t Turned() const { return chip.Row().bottomUp ? uint32_t{VX_MIRROR_UP_DOWN} : 0; }
 

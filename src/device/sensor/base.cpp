@@ -65,11 +65,23 @@ void CSensorBase::Apply(const Settings &next)
     });
 }
 
+void CSensorBase::Borrow(const std::function<void()> &action)
+{
+    const Board::Pause pause(owner);
+    const Settings before = chip->Collect();
+    borrowed = true;
+    const KEM_RETURN_CODE code = CodeOf(action), end = CodeOf([&] { chip->MoveBack(before); });
+    borrowed = false;
+    Require(code == error::none, code);
+    Require(end == error::none, end);
+}
+
 void CSensorBase::Follow(Frames frames, bool anew)
 {
     picture.place = wanted.placeAtAoi.Of(picture.area);
     picture.padding = chip->Padding();
     picture.mirror = wanted.mirror;
+    if (borrowed) return announcer.FollowBoard(anew);
     announcer.Follow(frames, anew);
 }
 

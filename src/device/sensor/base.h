@@ -16,6 +16,9 @@ public:
     Settings DefaultSettings() const { return standard; }
     // Whole or not at all. Clock and times become the nearest that are possible. In standby it is only kept.
     void Apply(const Settings &settings);
+    // Exposure, frame rate, gains and place are free to change in it, and are back behind it. Only chip and
+    // board hear of them.
+    void Borrow(const std::function<void()> &action);
 
     // Brings the sensor up and sets all that is wanted: when the camera was opened, when it leaves standby,
     // and whenever the sensor has to begin anew.
@@ -134,5 +137,5 @@ private:
     Settings standard;
     sensor::Picture picture;
     sensor::Announcer announcer{owner, *chip, picture};
-    bool standby = false;
+    bool standby = false, borrowed = false;
 };

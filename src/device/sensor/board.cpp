@@ -76,7 +76,8 @@ void Board::SetTestImage(uint32_t image, uint32_t value, uint32_t phase)
     if (facts.Kind().numbersTestImages) {
         const auto number = std::ranges::find(numberedImages, image) - std::begin(numberedImages);
         driver.WriteFeature(testImages,
-                            image ? std::array{2U, static_cast<uint32_t>(number)} : std::array{0U, 0U});
+                            image ? std::array{2U, static_cast<uint32_t>(number)} : std::array{0U, 0U},
+                            image ? 16 : 0);
     } else if (facts.HasNewerLogic()) {
         driver.WriteFeature(testImages, std::array{image, 0U, 0U, 0U, value, phase});
     }

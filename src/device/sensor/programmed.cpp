@@ -201,6 +201,11 @@ void ProgrammedSensor::SetProp(Prop prop, double value)
     Reprogram(change, RangeOf(prop).value_or(PropRange()).frames);
 }
 
+void ProgrammedSensor::MoveBack(const Settings &before)
+{
+    Reprogram([&] { Load(before); }, Frames::Move);
+}
+
 void ProgrammedSensor::TakeOver()
 {
     Reprogram([this] { ReadBack(); }, Frames::End);

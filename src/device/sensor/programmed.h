@@ -47,7 +47,8 @@ public:
     virtual Settings Collect() const = 0;
     // The check runs when the new settings are in force and answer for their limits, before any is written.
     void Apply(const Settings &next, const std::function<void()> &check);
-    void TakeOver(); // the settings become those that the chip has got past the library
+    void MoveBack(const Settings &before); // which differ by no more than a move, time and signal
+    void TakeOver();                       // the settings become those that the chip has got past the library
 
     // News from the rest of the camera, for the few chips that it concerns.
     virtual void OnColorMode() {}    // the board's colour mode or converter has changed
