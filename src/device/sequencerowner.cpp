@@ -80,6 +80,7 @@ Basis::Basis(const CDevice &camera)
     setup.exposure = 0;
     setup.gains = {};
     setup.area = RectOf(0, 0, setup.area.Width(), setup.area.Height());
+    setup.placeAtAoi = {};
     setup.measuring = {};
 }
 
