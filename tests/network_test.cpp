@@ -1,6 +1,6 @@
 // What is set of network, bus, serial port and identities is read back through another door.
 #include "api/frame.h"
-#include "device/settingsblock.h"
+#include "device/closed/settingsblock.h"
 #include "oslib/pci.h"
 #include "simulatedcameras.h"
 #include <arpa/inet.h>

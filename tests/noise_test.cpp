@@ -1,7 +1,7 @@
 // The noise of the columns: its arithmetic on made frames, the tables in a camera, and a whole calibration.
 #include "core/library.h"
 #include "device/device.h"
-#include "device/features/noisecorrection.h"
+#include "device/onboard/noisecorrection.h"
 #include "devicedriver/simulation/camera.h"
 #include "simulatedcameras.h"
 #include <cmath>

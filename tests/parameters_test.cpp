@@ -1,6 +1,6 @@
 // Parameter sets in files and in the camera, and the way back to the defaults.
 #include "api/frame.h"
-#include "device/parameterrows.h"
+#include "device/parameters/parameterrows.h"
 #include "simulatedcameras.h"
 #include <random>
 

@@ -3,7 +3,7 @@
 #include "api/frame.h"
 #include "device/cameralist.h"
 #include "device/facts.h"
-#include "device/parameters.h"
+#include "device/parameters/parameters.h"
 #include <cstring>
 
 static_assert(sizeof(VxCamera) == sizeof(CCameraList::Camera));

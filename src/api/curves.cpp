@@ -1,6 +1,6 @@
 // Tone curves and gamma.
 #include "api/sensor.h"
-#include "device/features/curvefile.h"
+#include "device/onboard/curvefile.h"
 #include <bit>
 #include <cmath>
 

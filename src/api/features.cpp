@@ -1,6 +1,6 @@
 // Device features: numbered functions of the camera's board and sensor.
 #include "api/frame.h"
-#include "device/imagememoryswitch.h"
+#include "device/closed/imagememoryswitch.h"
 
 using namespace api;
 

@@ -1,6 +1,6 @@
 // What a camera keeps without power: the regions that applications may use, and its areas by number.
 #include "api/sensor.h"
-#include "device/netconfig.h"
+#include "device/closed/netconfig.h"
 #include "devicedriver/message.h"
 
 namespace {

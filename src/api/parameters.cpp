@@ -1,5 +1,5 @@
 // All settings at once: the defaults, and parameter sets.
-#include "device/parameters.h"
+#include "device/parameters/parameters.h"
 #include "api/frame.h"
 
 namespace {

@@ -1,6 +1,6 @@
 // A sensor whose columns the library can measure. The defaults end a calibration, whenever they come.
 #pragma once
-#include "device/features/noisecolumns.h"
+#include "device/onboard/noisecolumns.h"
 #include <cstdint>
 #include <span>
 

@@ -1,7 +1,7 @@
 // The CMOSIS sensors. They read whole lines, the last one first; the board cuts the columns, amplifies, and
 // counts the pause between two frames.
 #pragma once
-#include "device/features/noisecorrection.h"
+#include "device/onboard/noisecorrection.h"
 #include "device/sensor/lvds.h"
 #include "device/sensor/programmed.h"
 

@@ -1,6 +1,6 @@
 // All PYTHON sensors: one class that works from a model's row.
 #pragma once
-#include "device/features/noisecorrection.h"
+#include "device/onboard/noisecorrection.h"
 #include "device/sensor/lvds.h"
 #include "device/sensor/noisecalibration.h"
 #include "device/sensor/programmed.h"

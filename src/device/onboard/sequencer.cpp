@@ -1,5 +1,5 @@
-#include "device/features/sequencer.h"
-#include "device/features/sequencerfile.h"
+#include "device/onboard/sequencer.h"
+#include "device/onboard/sequencerfile.h"
 #include "devicedriver/boards.h"
 #include "devicedriver/message.h"
 #include <algorithm>

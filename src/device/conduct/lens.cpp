@@ -1,6 +1,6 @@
 // What a camera does for its lens board.
 #include "device/device.h"
-#include "device/netconfig.h"
+#include "device/closed/netconfig.h"
 
 using namespace devicedriver;
 

@@ -1,6 +1,6 @@
 // The sets of a sequencer as an XML file.
 #pragma once
-#include "device/features/sequencer.h"
+#include "device/onboard/sequencer.h"
 #include <string>
 
 namespace sequencer {

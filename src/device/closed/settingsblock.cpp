@@ -1,4 +1,4 @@
-#include "device/settingsblock.h"
+#include "device/closed/settingsblock.h"
 #include "device/cameralist.h"
 
 using devicedriver::SettingsBlock;

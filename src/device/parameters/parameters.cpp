@@ -1,6 +1,6 @@
-#include "device/parameters.h"
-#include "device/parameterrows.h"
-#include "device/usersets.h"
+#include "device/parameters/parameters.h"
+#include "device/parameters/parameterrows.h"
+#include "device/parameters/usersets.h"
 
 namespace parameters {
 namespace {

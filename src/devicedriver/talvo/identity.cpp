@@ -1,4 +1,4 @@
-#include "device/talvoidentity.h"
+#include "devicedriver/talvo/identity.h"
 #include "core/errors.h"
 #include <algorithm>
 

@@ -1,9 +1,9 @@
 // The two forms of a parameter set: INI text, and the record that a camera stores.
 #include "core/crc32.h"
 #include "core/settings.h"
-#include "device/parameterrows.h"
-#include "device/parameters.h"
-#include "device/usersets.h"
+#include "device/parameters/parameterrows.h"
+#include "device/parameters/parameters.h"
+#include "device/parameters/usersets.h"
 #include "oslib/files.h"
 #include "oslib/time.h"
 #include <bit>

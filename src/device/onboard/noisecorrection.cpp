@@ -1,4 +1,4 @@
-#include "device/features/noisecorrection.h"
+#include "device/onboard/noisecorrection.h"
 #include <algorithm>
 #include <cmath>
 

@@ -1,4 +1,4 @@
-#include "device/usersets.h"
+#include "device/parameters/usersets.h"
 #include "device/device.h"
 #include "device/facts.h"
 #include "devicedriver/talvo/usersets.h"

@@ -1,4 +1,4 @@
-#include "device/features/tonecurve.h"
+#include "device/onboard/tonecurve.h"
 #include "devicedriver/boards.h"
 #include "devicedriver/cdriver.h"
 #include <algorithm>

@@ -1,4 +1,4 @@
-#include "device/features/curvefile.h"
+#include "device/onboard/curvefile.h"
 #include "core/errors.h"
 #include "oslib/files.h"
 #include <charconv>

@@ -1,4 +1,4 @@
-#include "device/netconfig.h"
+#include "device/closed/netconfig.h"
 #include "device/cameralist.h"
 #include "devicedriver/message.h"
 #include <cstring>

@@ -1,4 +1,4 @@
-#include "device/features/noisetables.h"
+#include "device/onboard/noisetables.h"
 #include "vexo.h"
 #include <algorithm>
 

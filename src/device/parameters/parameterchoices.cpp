@@ -1,4 +1,4 @@
-#include "device/parameterchoices.h"
+#include "device/parameters/parameterchoices.h"
 #include "core/errors.h"
 #include "core/settings.h"
 #include <algorithm>

@@ -1,4 +1,4 @@
-#include "device/features/noisecolumns.h"
+#include "device/onboard/noisecolumns.h"
 #include "core/errors.h"
 #include <algorithm>
 #include <array>

@@ -1,7 +1,7 @@
-#include "device/noisecalibration.h"
+#include "device/conduct/noisecalibration.h"
 #include "device/device.h"
-#include "device/features/noisetables.h"
-#include "device/parameters.h"
+#include "device/onboard/noisetables.h"
+#include "device/parameters/parameters.h"
 #include "device/sensor/noisecalibration.h"
 
 namespace {

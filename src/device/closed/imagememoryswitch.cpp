@@ -1,8 +1,8 @@
-#include "device/imagememoryswitch.h"
+#include "device/closed/imagememoryswitch.h"
 #include "core/errors.h"
 #include "core/settings.h"
 #include "device/cameralist.h"
-#include "device/settingsblock.h"
+#include "device/closed/settingsblock.h"
 #include "devicedriver/boards.h"
 
 using namespace devicedriver;

@@ -1,4 +1,4 @@
-#include "device/parameterrows.h"
+#include "device/parameters/parameterrows.h"
 #include <bit>
 #include <cfloat>
 #include <cmath>

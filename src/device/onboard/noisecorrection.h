@@ -1,7 +1,7 @@
 // The board takes the noise of the columns away, by an entry for each that the library makes from a table.
 #pragma once
-#include "device/features/noisecolumns.h"
-#include "device/features/noisetables.h"
+#include "device/onboard/noisecolumns.h"
+#include "device/onboard/noisetables.h"
 #include <array>
 
 namespace noise {

@@ -1,4 +1,4 @@
-#include "device/features/sequencerfile.h"
+#include "device/onboard/sequencerfile.h"
 #include "oslib/files.h"
 #include <optional>
 #include <pugixml.hpp>
