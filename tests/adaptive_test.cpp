@@ -165,7 +165,7 @@ TEST(SimulatedDefects, ShowUntilTheBoardHasTheirList)
     HotPixelChunk chunk{.command = HotPixelChunk::storeAndUse, .total = 100, .count = 100};
     for (int i = 0; i < 50; i++) chunk.pixels[i] = {list[2 + 2 * i], list[1 + 2 * i]};
     const auto write = [&](const auto &record, uint32_t operation) {
-        return camera.WriteFeature(record.feature, std::as_bytes(std::span(&record, 1)), operation);
+        return camera.WriteAbility(record.ability, std::as_bytes(std::span(&record, 1)), operation);
     };
     ASSERT_EQ(write(chunk, HotPixelChunk::last), status::success);
     EXPECT_EQ(count(77), 752 * 480 - 50);

@@ -46,9 +46,9 @@ private:
     }
     static bool IsNoiseEntry(Request request, std::span<std::byte> buffer)
     {
-        return request == Request::WriteFeature &&
-               Behind<FeatureHeader>(0, buffer)[0].feature == NoiseCommand::feature &&
-               Behind<NoiseCommand>(sizeof(FeatureHeader), buffer)[0].operation == NoiseCommand::add;
+        return request == Request::WriteAbility &&
+               Behind<AbilityHeader>(0, buffer)[0].ability == NoiseCommand::ability &&
+               Behind<NoiseCommand>(sizeof(AbilityHeader), buffer)[0].operation == NoiseCommand::add;
     }
     static bool IsRepeated(Request request, std::span<std::byte> buffer)
     {
@@ -94,7 +94,7 @@ public:
         : description{.sensorId = id, .boardType = boardType}, driver(PlugIn()),
           camera(driver,
                  {.type = boardType,
-                  .features = simulated->model.features,
+                  .abilities = simulated->model.abilities,
                   .fullRateLink = simulated->model.fullRateLink && IsOnUsb(boardType) && !OnSecondLink(),
                   .secondLink = OnSecondLink(),
                   .anyClock = !OnSecondLink()}),
@@ -200,13 +200,13 @@ std::vector<Walk::Step> Walk::Steps()
     const Reductions modes = base.GetSupportedReductions();
     const Clocks clocks = chip.PixelClocks();
     const uint32_t clock = clocks.Nearest(static_cast<uint32_t>(Within(clocks.min, clocks.max)));
-    const uint32_t image = BitOf(chip.Row().testImages);
+    const uint32_t image = BitOf(chip.Kind().testImages);
     const bool on = Below(3) != 0;
     std::vector<Step> steps = {
         {"area", [this, area = AnyArea()] { base.SetAoi(area); }},
         {"move",
          [this, area = AnyArea()] {
-             Require(!base.Chip().Row().type.IsCcd()); // as its export does
+             Require(!base.Chip().Kind().type.IsCcd()); // as its export does
              base.MoveAoi(area.left, area.top);
          }},
         {"binning", [this, mode = ModeOf(modes.binning)] { base.SetBinning(mode); }},
@@ -367,8 +367,8 @@ TEST_P(EverySensor, MovesItsAreaFromOneFrameToTheNext)
         const AoiLimits limits = walk.base.GetAoiLimits();
         const Size step = limits.positionStep,
                    least{std::max(limits.least.width, 256), std::max(limits.least.height, 64)};
-        if (walk.base.Chip().Row().type.IsCcd() || limits.least.height == limits.most.height) return;
-        if (walk.base.Chip().Row().onlyFormats) return;
+        if (walk.base.Chip().Kind().type.IsCcd() || limits.least.height == limits.most.height) return;
+        if (walk.base.Chip().Kind().onlyFormats) return;
         walk.base.SetAoi(RectOf(8 * step.width, 8 * step.height, least.width, least.height));
         const auto isWhole = [](const Readout::Windows &windows) {
             return windows.kept.first + windows.kept.size <= windows.strips[0].size;
@@ -415,7 +415,7 @@ TEST(AllSensors, RefuseSettingsAsAWhole)
         const Sight before = walk.Look();
         Settings next = before.settings;
         next.area = RectOf(0, 0, next.area.Width(), walk.base.GetAoiLimits().least.height);
-        if (walk.base.Chip().Row().onlyFormats) next.area = RectOf(0, 0, 640, 480);
+        if (walk.base.Chip().Kind().onlyFormats) next.area = RectOf(0, 0, 640, 480);
         next.automatics.running = 0;
         next.frameRate = next.frameRate / 1.9, next.exposure = next.exposure * 1.5;
         for (const auto &spoil : faults) {
@@ -429,7 +429,7 @@ TEST(AllSensors, RefuseSettingsAsAWhole)
         EXPECT_EQ(walk.camera.picture.area, next.area);
         const Sensor &chip = walk.base.Chip(); // the frames of so few lines may not last long enough
         EXPECT_NEAR(walk.camera.frameRate * std::min(1 / next.frameRate, chip.FrameTimes().max), 1,
-                    chip.Row().onlyFormats ? 0.02 : 0.01); // some modules count in half frames a second
+                    chip.Kind().onlyFormats ? 0.02 : 0.01); // some modules count in half frames a second
         EXPECT_NEAR(walk.camera.exposure, std::min(next.exposure, chip.Exposures().max), next.exposure / 100);
     };
     for (size_t row = 0; row < std::size(formats::sensorTypes); row++) ForBothKinds(row, test);

@@ -13,8 +13,8 @@ using namespace devicedriver;
 
 namespace {
 
-constexpr BoardFacts lvds{.type = 0x60, .features = 0x802, .fullRateLink = true, .anyClock = true};
-constexpr BoardFacts mipi{.type = 0x62, .features = 0x802, .secondLink = true};
+constexpr BoardFacts lvds{.type = 0x60, .abilities = 0x802, .fullRateLink = true, .anyClock = true};
+constexpr BoardFacts mipi{.type = 0x62, .abilities = 0x802, .secondLink = true};
 
 // A chip that answers at its other address.
 struct OtherAddress : DriverBetween {

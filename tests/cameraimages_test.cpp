@@ -196,8 +196,8 @@ struct Releases : EmulatedDriver {
     void Close() override {}
     Status IoControl(uint32_t code, std::span<std::byte> buffer) override
     {
-        if (Request(code) != Request::WriteFeature) return status::success;
-        const auto &record = *reinterpret_cast<ImageMemoryCommand *>(&buffer[sizeof(FeatureHeader)]);
+        if (Request(code) != Request::WriteAbility) return status::success;
+        const auto &record = *reinterpret_cast<ImageMemoryCommand *>(&buffer[sizeof(AbilityHeader)]);
         if (record.command == ImageMemoryCommand::release)
             for (int i = 0; i < record.list.count; i++) handles.push_back(+record.list.handles[i]);
         return status::success;

@@ -20,7 +20,7 @@ struct Bench {
               simulation::CameraSettings{.sensorId = id, .boardType = board})),
           driver(simulated->CreateDriver()),
           camera(driver,
-                 {.type = board, .features = simulated->model.features & ~lacks, .anyClock = anyClock})
+                 {.type = board, .abilities = simulated->model.abilities & ~lacks, .anyClock = anyClock})
     {
         oslib::ScalePauses(0);
         if (!darkLevels.empty()) driver.WriteMemory(2, 0x6800, std::as_bytes(std::span(darkLevels)));
@@ -99,7 +99,7 @@ TEST(Cmosis, TimesKeepTheirSharesWhenTheirRangesMove)
 
 TEST(Cmosis, TakesTheFactorysDarkLevelsOnRequest)
 {
-    EXPECT_FALSE(Bench(104, 0x60).base->Chip().Row().blackLevelKinds.switches);
+    EXPECT_FALSE(Bench(104, 0x60).base->Chip().Kind().blackLevelKinds.switches);
     Bench bench(104, 0x60, true, {'B', 'L', 'D', 9, 0, 130, 1, 0, 0, 90, 0, 80, 0});
     const auto word = [&](bool automatic) {
         bench.base->SetBlackLevel(automatic, 100);
@@ -160,7 +160,7 @@ TEST(Cmosis, SwitchesEachKindOfSupply)
 
 TEST(Cmosis, RefusesGainsThatItsBoardCannotMake)
 {
-    Bench bench(104, 0x60, true, {}, feature::colorGains);
+    Bench bench(104, 0x60, true, {}, ability::colorGains);
     EXPECT_EQ(CodeOf([&] { bench.base->SetHardwareGain({.master = 50}); }), error::notSupported);
 }
 

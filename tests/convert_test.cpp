@@ -99,7 +99,7 @@ TEST_F(Engine, NarrowsMonoSamplesIntoEveryColor)
 TEST_F(Engine, RepairsFrames)
 {
     Conversion<uint8_t, uint8_t> late(4, 1, {10, 20, 30, 40}, PixelType::Raw8, 11);
-    late.image.lateLines = true;
+    late.image.firstByteMissing = true;
     EXPECT_EQ(late.Run(engine), (Bytes{20, 10, 20, 30}));
 
     Conversion<uint32_t, uint16_t> packed(7, 1, {1 | 2 << 10 | 3 << 20, 4 | 5 << 10 | 6 << 20, 7},
@@ -252,7 +252,7 @@ TEST_F(Engine, StaysInsideItsBuffers)
                               .colorMode = colorMode,
                               .flip = any(1) == 1,
                               .mirror = any(1) == 1,
-                              .lateLines = any(3) == 0,
+                              .firstByteMissing = any(3) == 0,
                               .parallel = false};
         if (any(3) == 0) image.area.right += any(3) - 1; // a wrong geometry
         if (any(3) == 0) image.area.bottom += any(3) - 1;

@@ -88,7 +88,7 @@ TEST(CurvePresets, HaveTheirLevels)
 TEST(CurveTable, GoesToTheCameraInTwoHalves)
 {
     struct Block {
-        devicedriver::FeatureHeader header;
+        devicedriver::AbilityHeader header;
         devicedriver::CurveRecord half;
     };
     struct Listener : DriverBetween {

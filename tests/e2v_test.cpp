@@ -36,7 +36,7 @@ struct Bench {
               simulation::CameraSettings{.sensorId = id, .boardType = board})),
           spy(new Spy(simulated->CreateDriver())), driver(std::unique_ptr<IDriver>(spy)),
           camera(driver, {.type = board,
-                          .features = simulated->model.features,
+                          .abilities = simulated->model.abilities,
                           .fullRateLink = fullRate,
                           .anyClock = anyClock}),
           base(camera, id)
@@ -286,7 +286,7 @@ TEST(E2v, LetsTheFrameFollowALongExposure)
 TEST(E2v, SendsTheWindowsThatTheExposureHasRoomFor)
 {
     Bench bench(108);
-    const auto count = [&] { return bench.driver.ReadFeature<std::array<uint32_t, 2>>(0x2000)[1]; };
+    const auto count = [&] { return bench.driver.ReadAbility<std::array<uint32_t, 2>>(0x2000)[1]; };
     bench.base.SetTrigger(true);
     bench.base.SetExposure(10);
     std::array<VxExposureWindow, 64> windows{{{1, 2}, {1, 2}, {1, 2}}}, told;

@@ -67,7 +67,7 @@ struct Rig {
     std::shared_ptr<simulation::Camera> simulated;
     Tap &tap = *new Tap(simulated->CreateDriver());
     CDriver driver{std::unique_ptr<IDriver>(&tap)};
-    Camera camera{driver, {.type = 0x40, .features = simulated->model.features}};
+    Camera camera{driver, {.type = 0x40, .abilities = simulated->model.abilities}};
     std::optional<CSensorBase> base;
 };
 

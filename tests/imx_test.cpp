@@ -12,8 +12,8 @@ using namespace sensor;
 
 namespace {
 
-constexpr BoardFacts usb{.type = 0x60, .features = 0x818C2, .fullRateLink = true, .anyClock = true};
-constexpr BoardFacts network{.type = 0x84, .features = 0x818C2};
+constexpr BoardFacts usb{.type = 0x60, .abilities = 0x818C2, .fullRateLink = true, .anyClock = true};
+constexpr BoardFacts network{.type = 0x84, .abilities = 0x818C2};
 
 std::shared_ptr<simulation::Camera> Simulate(uint16_t id, uint8_t boardType)
 {
@@ -152,7 +152,7 @@ TEST(ImxSensors, TellWhenAllLinesAreExposed)
     };
     for (const auto &[id, board, duration, afterBegin, afterTrigger] : cases) {
         SCOPED_TRACE(testing::Message() << id << " on " << int{board});
-        Bench bench(id, board == usb.type ? usb : BoardFacts{.type = board, .features = network.features});
+        Bench bench(id, board == usb.type ? usb : BoardFacts{.type = board, .abilities = network.abilities});
         bench.base.SetExposure(2);
         EXPECT_EQ(bench.base.Chip().GlobalFlash(), Flash(0, duration, afterBegin));
         bench.base.SetTrigger(true);
@@ -350,11 +350,11 @@ public:
     {
         using namespace devicedriver;
         const Status status = DriverBetween::IoControl(code, buffer);
-        if (code == static_cast<uint32_t>(Request::ReadFeature)) {
-            const uint32_t which = reinterpret_cast<FeatureHeader *>(buffer.data())->feature;
+        if (code == static_cast<uint32_t>(Request::ReadAbility)) {
+            const uint32_t which = reinterpret_cast<AbilityHeader *>(buffer.data())->ability;
             constexpr uint32_t byTwoAndFour = 1 << 1 | 1 << 3;
-            if (which == feature::lineBinning || which == feature::columnBinning)
-                std::memcpy(&buffer[sizeof(FeatureHeader)], &byTwoAndFour, sizeof byTwoAndFour);
+            if (which == ability::lineBinning || which == ability::columnBinning)
+                std::memcpy(&buffer[sizeof(AbilityHeader)], &byTwoAndFour, sizeof byTwoAndFour);
         }
         if (code == static_cast<uint32_t>(Request::RegisterMessage) && identityBits) {
             const size_t header = sizeof(RegisterMessageHeader);
@@ -375,7 +375,7 @@ struct OtherBench {
     }
     static constexpr BoardFacts facts = [] {
         BoardFacts binning = usb;
-        binning.features |= feature::lineBinning | feature::columnBinning;
+        binning.abilities |= ability::lineBinning | ability::columnBinning;
         return binning;
     }();
     std::shared_ptr<simulation::Camera> simulated;

@@ -10,7 +10,7 @@ namespace {
 int SetArea(uint32_t handle, int x, int y, int moreLines)
 {
     const auto camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
-    if (camera->Sensor().Chip().Row().onlyFormats)
+    if (camera->Sensor().Chip().Kind().onlyFormats)
         return vx_SetImageAOI(handle, 0, 0, moreLines ? 800 : 640, 480);
     const auto least = camera->Sensor().GetAoiLimits().least;
     return vx_SetImageAOI(handle, x, y, std::max(least.width, 256), std::max(least.height, 8) + moreLines);
@@ -50,7 +50,7 @@ protected:
         EXPECT_EQ(SetArea(handle, 0, 0, 0), 0);
         const CSensorBase &sensor = CLibrary::Instance().GetDevice(static_cast<int>(handle))->Sensor();
         const sensor::AoiLimits limits = sensor.GetAoiLimits();
-        return sensor.Chip().Row().onlyFormats            ? anySize
+        return sensor.Chip().Kind().onlyFormats           ? anySize
                : limits.least.height < limits.most.height ? anyPlace
                                                           : nothing;
     }

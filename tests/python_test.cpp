@@ -8,8 +8,8 @@ using namespace sensor;
 namespace {
 
 constexpr BoardFacts usb{
-    .type = 0x60, .features = 0x481002, .fullRateLink = true, .persistentMemory = true, .anyClock = true};
-constexpr BoardFacts network{.type = 0x8B, .features = 0x481002};
+    .type = 0x60, .abilities = 0x481002, .fullRateLink = true, .persistentMemory = true, .anyClock = true};
+constexpr BoardFacts network{.type = 0x8B, .abilities = 0x481002};
 
 struct Bench {
     explicit Bench(uint16_t id, const BoardFacts &facts = usb)

@@ -268,17 +268,17 @@ TEST_F(SdkDriver, MatrixPrescalerAndBus)
 {
     Open("");
     CDriver &driver = camera->driver;
-    driver.WriteFeature(8, std::array{1, 0x100, 0xF00, 0x800, 0x12100, 0, 0, 0, 0xFC0, 0x7FF});
+    driver.WriteAbility(8, std::array{1, 0x100, 0xF00, 0x800, 0x12100, 0, 0, 0, 0xFC0, 0x7FF});
     EXPECT_EQ(features->Get<std::string>("ColorCorrectionMode"), "Auto");
     features->Select("ColorCorrectionMatrix", "HQ");
     using Matrix = std::array<int, 9>;
-    EXPECT_EQ(driver.ReadFeature<Matrix>(8), (Matrix{0x100, 0xF00, 0xC00, 0x100, 0, 0, 0, 0xFC0, 0x400}));
+    EXPECT_EQ(driver.ReadAbility<Matrix>(8), (Matrix{0x100, 0xF00, 0xC00, 0x100, 0, 0, 0, 0xFC0, 0x400}));
     FailSdkCall("FloatNode_GetValue", 4);
-    EXPECT_THROW(driver.ReadFeature<Matrix>(8), KEMErrorException);
+    EXPECT_THROW(driver.ReadAbility<Matrix>(8), KEMErrorException);
     EXPECT_EQ(features->Get<std::string>("ColorCorrectionMatrix"), "HQ");
 
-    driver.WriteFeature(0x4000, std::array{1, 3});
-    EXPECT_EQ((driver.ReadFeature<std::array<int, 2>>(0x4000)), (std::array{1, 3}));
+    driver.WriteAbility(0x4000, std::array{1, 3});
+    EXPECT_EQ((driver.ReadAbility<std::array<int, 2>>(0x4000)), (std::array{1, 3}));
 
     driver.WriteRegister16(56, 4, 0xBEEF);
     EXPECT_EQ(driver.ReadRegister16(56, 4), 0xBEEF);

@@ -31,9 +31,9 @@ struct RegisterFile : IDriver {
             if (packet.Get(1) == 0xA2) clock = packet.Get(4);
             if (packet.Get(1) == 0x06 && packet.Get(2)) registers = RegisterFile().registers; // reset
         }
-        if (static_cast<Request>(code) == Request::ReadFeature) {
-            const auto feature = reinterpret_cast<FeatureHeader *>(buffer.data())->feature;
-            std::memcpy(buffer.data() + sizeof(FeatureHeader), &boardFactors[std::countr_zero(feature) - 4],
+        if (static_cast<Request>(code) == Request::ReadAbility) {
+            const auto feature = reinterpret_cast<AbilityHeader *>(buffer.data())->ability;
+            std::memcpy(buffer.data() + sizeof(AbilityHeader), &boardFactors[std::countr_zero(feature) - 4],
                         4);
         }
         return status::success;
@@ -207,7 +207,7 @@ TEST(SensorBoard, DoesTheRestOfAMode)
     auto *chip = new RegisterFile;
     chip->boardFactors = {0, 0, 0x2, 0x2}; // subsampling by 2 in both directions
     CDriver driver{std::unique_ptr<IDriver>(chip)};
-    Camera camera(driver, {.type = 0x81, .features = 0xC0});
+    Camera camera(driver, {.type = 0x81, .abilities = 0xC0});
     CSensorBase base(camera, 18);
     base.SensorInitialize();
     base.SetSubsampling(ModeWord::Of(2, 2));

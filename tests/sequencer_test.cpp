@@ -62,8 +62,8 @@ protected:
     void Configure(std::span<const Step> ring)
     {
         ASSERT_EQ(Tell(VX_SEQUENCER_SET_CONFIGURING, 1), 0);
-        for (uint64_t feature = 1; feature <= VX_SEQUENCER_FLASH; feature *= 2) {
-            ASSERT_EQ(Tell<uint64_t>(VX_SEQUENCER_SELECT_FEATURE, feature), 0);
+        for (uint64_t quantity = 1; quantity <= VX_SEQUENCER_FLASH; quantity *= 2) {
+            ASSERT_EQ(Tell<uint64_t>(VX_SEQUENCER_SELECT_FEATURE, quantity), 0);
             ASSERT_EQ(Tell(VX_SEQUENCER_SET_FEATURE_ENABLED, 1), 0);
         }
         for (uint32_t set = 0; set < ring.size(); set++) {
@@ -380,8 +380,8 @@ TEST_F(Sequencer, SavesOfEachSetOnlyWhatItHas)
     Open("Sensor=18");
     Configure(std::span(steps, 2));
     ASSERT_EQ(vx_SetFlashDelay(handle, 100, 200), 0);
-    for (const uint64_t feature : {VX_SEQUENCER_GAIN, VX_SEQUENCER_AOI_X, VX_SEQUENCER_AOI_Y}) {
-        Tell<uint64_t>(VX_SEQUENCER_SELECT_FEATURE, feature);
+    for (const uint64_t quantity : {VX_SEQUENCER_GAIN, VX_SEQUENCER_AOI_X, VX_SEQUENCER_AOI_Y}) {
+        Tell<uint64_t>(VX_SEQUENCER_SELECT_FEATURE, quantity);
         Tell(VX_SEQUENCER_SET_FEATURE_ENABLED, 0);
     }
     Tell(VX_SEQUENCER_SELECT_SET, 0);

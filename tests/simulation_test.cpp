@@ -251,9 +251,9 @@ TEST(Simulation, TheBoardKeepsWhatIsWritten)
     EXPECT_EQ(sensor[2], std::byte(19));
 
     const std::array<uint32_t, 4> gains{5, 6, 7, 8};
-    driver.WriteFeature(2, std::as_bytes(std::span(gains)));
-    EXPECT_EQ((driver.ReadFeature<std::array<uint32_t, 4>>(2)), gains);
-    EXPECT_EQ((driver.ReadFeature<std::array<uint32_t, 3>>(0)[0]) & 0xF,
+    driver.WriteAbility(2, std::as_bytes(std::span(gains)));
+    EXPECT_EQ((driver.ReadAbility<std::array<uint32_t, 4>>(2)), gains);
+    EXPECT_EQ((driver.ReadAbility<std::array<uint32_t, 3>>(0)[0]) & 0xF,
               7); // hot pixels, colour gains, curves
 }
 
@@ -358,7 +358,7 @@ TEST(Simulation, NetworkCamerasMeasureTheLightInTheirAreas)
     const auto measure = [](const std::array<double, 3> &light, uint32_t feature) {
         simulation::CameraSettings settings{.boardType = 0x84, .light = light, .freePace = true};
         Client client(settings);
-        client.driver.WriteFeature(feature, std::array<uint32_t, 5>{1, 16, 175, 8, 47}); // the wall
+        client.driver.WriteAbility(feature, std::array<uint32_t, 5>{1, 16, 175, 8, 47}); // the wall
         client.Start();
         const ImageInformation information = client.Information(client.Next());
         EXPECT_EQ(information.conversionFlags, feature);
@@ -471,7 +471,7 @@ TEST(Simulation, TheSceneIsSeenThroughTheRegisters)
         client.driver.WriteRegister16(0x48, address, value);
     };
     const uint32_t gains[] = {1, 389, 256, 327}; // 1.52, 1, 1.28
-    client.driver.WriteFeature(2, std::as_bytes(std::span(gains)));
+    client.driver.WriteAbility(2, std::as_bytes(std::span(gains)));
 
     // Red, green and blue means of the chart's middle grey, 8 x 8 pixels around a place.
     const auto look = [&](uint32_t x = 220, uint32_t y = 198) {

@@ -84,7 +84,7 @@ template <bool PlaceAtAoi::*axis> void IsAbsolute(CDevice &camera, int32_t &flag
     flag = PlacesAtAoi(camera).*axis ? VX_AOI_ABSOLUTE : 0;
 }
 
-bool TellsSteps(CDevice &camera) { return camera.Sensor().Chip().Row().tellsSteps; }
+bool TellsSteps(CDevice &camera) { return camera.Sensor().Chip().Kind().tellsSteps; }
 VxPair GetSizeStep(CDevice &camera)
 {
     return RecordOf(TellsSteps(camera) ? Limits(camera).sizeStep : Size());
@@ -105,7 +105,7 @@ void GetMostSize(CDevice &camera, VxPair &size)
 {
     const AoiLimits limits = Limits(camera);
     size = RecordOf(limits.most);
-    if (camera.Sensor().Chip().Row().tellsWholeSize) return;
+    if (camera.Sensor().Chip().Kind().tellsWholeSize) return;
     const Rect &area = Area(camera);
     size = {sensor::RoundDown(size.x + limits.first.width - area.left, limits.sizeStep.width),
             sensor::RoundDown(size.y + limits.first.height - area.top, limits.sizeStep.height)};

@@ -448,9 +448,9 @@ int vx_AutoOffsetAdjustment(uint32_t handle)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
         CSensorBase &sensor = camera.Sensor();
-        Require(sensor.Chip().Row().adjustsOffset);
+        Require(sensor.Chip().Kind().adjustsOffset);
         camera.capture.StopCapture();
-        sensor.SetBlackLevel(sensor.Chip().Row().blackLevelKinds.switches || sensor.IsAutomaticBlackLevel(),
+        sensor.SetBlackLevel(sensor.Chip().Kind().blackLevelKinds.switches || sensor.IsAutomaticBlackLevel(),
                              sensor.GetBlackLevel());
     });
 }

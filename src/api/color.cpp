@@ -156,7 +156,7 @@ int vx_SetSaturation(uint32_t handle, int32_t u, int32_t v)
         if (u == VX_SATURATION_ASK_U) return percent(correction.GetSaturationU());
         if (v == VX_SATURATION_ASK_V) return percent(correction.GetSaturationV());
         renderer::ColorCorrection().SetSaturation(u / 100.0, v / 100.0); // refuses what is out of range
-        Require(camera.Sensor().Chip().Row().softwareTones, error::notSupportedByCamera);
+        Require(camera.Sensor().Chip().Kind().softwareTones, error::notSupportedByCamera);
         camera.SetSaturation(u / 100.0, v / 100.0);
         return {};
     });

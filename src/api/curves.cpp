@@ -57,7 +57,7 @@ constexpr Command lutCommands[] = {
         }),
 };
 
-bool HasGamma(CDevice &camera) { return camera.Sensor().Chip().Row().softwareGamma; }
+bool HasGamma(CDevice &camera) { return camera.Sensor().Chip().Kind().softwareGamma; }
 
 int32_t GetGamma(CDevice &camera) { return static_cast<int32_t>(std::lround(Wishes(camera).gamma * 100)); }
 

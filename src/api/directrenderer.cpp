@@ -84,7 +84,7 @@ void CheckDevice(CDevice &camera, uint32_t mode, uint32_t window)
 {
     Require(mode == VX_DISPLAY_BLENDED || mode == VX_DISPLAY_OPENGL, error::notSupported);
     const Renderer::Kind &kind = Renderer::KindOf(mode);
-    const auto sensor = camera.Sensor().Chip().Row().size;
+    const auto sensor = camera.Sensor().Chip().Kind().size;
     // A window takes only one renderer.
     const Renderer *open =
         camera.display.viewer ? &camera.display.viewer->renderer : camera.display.GetRenderer();

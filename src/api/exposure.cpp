@@ -66,7 +66,7 @@ void Set(CDevice &camera, double &milliseconds)
 
 void GetDefault(CDevice &camera, double &milliseconds)
 {
-    milliseconds = camera.Sensor().Chip().Row().exposure;
+    milliseconds = camera.Sensor().Chip().Kind().exposure;
 }
 void Get(CDevice &camera, double &milliseconds) { milliseconds = camera.Sensor().GetExposure(); }
 
@@ -157,7 +157,7 @@ int vx_SetExposureTime(uint32_t handle, double value, double *exposure)
         if (value >= first && value <= last && value == std::floor(value)) {
             CheckPointer(exposure, error::unspecified);
             const Range range = Exposures(camera);
-            const double answers[] = {camera.Sensor().GetExposure(), camera.Sensor().Chip().Row().exposure,
+            const double answers[] = {camera.Sensor().GetExposure(), camera.Sensor().Chip().Kind().exposure,
                                       range.min, range.max, range.step};
             const auto query = static_cast<size_t>(value - first);
             *exposure = query < std::size(answers) ? answers[query] : FineExposures(camera).step;

@@ -13,7 +13,7 @@ using sensor::ImageFormat;
 
 VxImageFormat Describe(const CDevice &camera, const ImageFormat &format)
 {
-    const sensor::Model &model = camera.Sensor().Chip().Row();
+    const sensor::Model &model = camera.Sensor().Chip().Kind();
     const sensor::FormatInfo info = sensor::FindFormat(format.id, model.size, model.wholeFormat);
     VxImageFormat record{};
     record.id = format.id;
@@ -38,14 +38,14 @@ void GetFormat(CDevice &camera, VxImageFormat &record)
     const auto format = std::ranges::find(formats, record.id, &ImageFormat::id);
     Require(format != formats.end(), error::unspecified);
     record = Describe(camera, *format);
-    if (camera.Sensor().Chip().Row().ownFormatList) record.capture_modes |= 0x20;
+    if (camera.Sensor().Chip().Kind().ownFormatList) record.capture_modes |= 0x20;
 }
 
 void CountFormats(CDevice &camera, uint32_t &count)
 {
     count = static_cast<uint32_t>(camera.Sensor().GetImageFormats().size());
 }
-void TakesAnyArea(CDevice &camera, uint32_t &answer) { answer = !camera.Sensor().Chip().Row().onlyFormats; }
+void TakesAnyArea(CDevice &camera, uint32_t &answer) { answer = !camera.Sensor().Chip().Kind().onlyFormats; }
 
 // The largest formats first; records without a format are cleared.
 void CopyList(CDevice &camera, VxImageFormatList &list, uint32_t size)
@@ -57,7 +57,7 @@ void CopyList(CDevice &camera, VxImageFormatList &list, uint32_t size)
         records.push_back(Describe(camera, format));
     std::ranges::stable_sort(records, std::greater(),
                              [](const auto &r) { return std::pair(r.width, r.height); });
-    if (camera.Sensor().Chip().Row().ownFormatList) std::ranges::reverse(records);
+    if (camera.Sensor().Chip().Kind().ownFormatList) std::ranges::reverse(records);
     records.resize(list.count);
     std::ranges::copy(records, list.formats);
 }

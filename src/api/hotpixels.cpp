@@ -15,7 +15,7 @@ using Bytes = std::span<std::byte>;
 // Without a list that it names, the rest of the mode holds.
 void SetMode(CDevice &camera, uint32_t mode, uint32_t threshold)
 {
-    Require(!(mode & VX_HOTPIXEL_BY_SENSOR) || !camera.Sensor().Chip().Row().hotPixels.refusesOwnCorrection);
+    Require(!(mode & VX_HOTPIXEL_BY_SENSOR) || !camera.Sensor().Chip().Kind().hotPixels.refusesOwnCorrection);
     Settings next = camera.hotPixels.GetSettings();
     next.mode = mode;
     if (threshold != UINT32_MAX) next.threshold = threshold;
@@ -82,7 +82,7 @@ List ListAt(const void *record)
 // One pixel in 200 may be listed.
 List LimitedListAt(CDevice &camera, const void *record)
 {
-    const sensor::Size size = camera.Sensor().Chip().Row().size;
+    const sensor::Size size = camera.Sensor().Chip().Kind().size;
     Require(CountAt(record) <= size.width * size.height / 200);
     return ListAt(record);
 }
@@ -144,7 +144,7 @@ void StoreFactoryList(CDevice &camera, const List &list)
 {
     const sensor::FactoryRules rules = camera.Sensor().Chip().RulesOfFactoryList();
     const auto write = [&] { WriteStored(camera.driver, Stored::ByFactory, list, rules); };
-    if (!camera.Sensor().Chip().Row().hotPixels.listIsLocked) return write();
+    if (!camera.Sensor().Chip().Kind().hotPixels.listIsLocked) return write();
     camera.driver.SendEnableCommand(true);
     ChangeOrUndo(write, [&] { camera.Sensor().SensorInitialize(); });
     camera.Sensor().SensorInitialize();

@@ -1,6 +1,6 @@
 // What a camera keeps of who it is: its id, those of its sensor and its board, and its revision.
-#include "api/sensor.h"
 #include "devicedriver/talvo/identity.h"
+#include "api/sensor.h"
 #include "formats/sensors.h"
 #include "oslib/time.h"
 

@@ -1,7 +1,7 @@
 // The noise of a sensor's columns.
 #include "api/sensor.h"
-#include "device/onboard/noisetables.h"
 #include "device/conduct/noisecalibration.h"
+#include "device/onboard/noisetables.h"
 #include "device/sensor/noisecalibration.h"
 
 using namespace api;

@@ -6,7 +6,7 @@
 namespace {
 
 using namespace api;
-namespace feature = devicedriver::feature;
+namespace ability = devicedriver::ability;
 
 constexpr uint32_t profileMask = 0x3F;
 
@@ -16,7 +16,7 @@ struct PowerStatus {
 
 void HasPowerDelivery(CDevice &camera, uint32_t &value)
 {
-    value = (camera.capture.Facts().features & feature::power) != 0;
+    value = (camera.capture.Facts().abilities & ability::power) != 0;
 }
 
 PowerStatus ReadPower(CDevice &camera)
@@ -24,7 +24,7 @@ PowerStatus ReadPower(CDevice &camera)
     uint32_t supported;
     HasPowerDelivery(camera, supported);
     Require(supported, error::notSupported);
-    return camera.driver.ReadFeature<PowerStatus>(feature::power);
+    return camera.driver.ReadAbility<PowerStatus>(ability::power);
 }
 
 void GetProfile(CDevice &camera, uint32_t &value) { value = ReadPower(camera).current & profileMask; }
@@ -36,7 +36,7 @@ void SetProfile(CDevice &camera, uint32_t &profile)
     const bool live = camera.capture.IsLiveRunning();
     camera.SetCameraStandby(true);
     oslib::Sleep(100);
-    const auto written = CodeOf([&] { camera.driver.WriteFeature(feature::power, profile); });
+    const auto written = CodeOf([&] { camera.driver.WriteAbility(ability::power, profile); });
     camera.SetCameraStandby(false);
     if (live) camera.capture.ContinueLive();
     Require(written == error::none, written);

@@ -27,7 +27,7 @@ template <uint32_t count> uint32_t GetCount(CDevice &camera)
 }
 
 uint32_t HasSequencer(CDevice &camera) { return camera.sequencer.IsSupported(); }
-void EnableFeature(CDevice &camera, uint32_t on) { Of(camera).EnableFeature(on == 1); }
+void EnableQuantity(CDevice &camera, uint32_t on) { Of(camera).EnableQuantity(on == 1); }
 
 void SetPath(CDevice &camera, VxSequencerPath path)
 {
@@ -83,11 +83,11 @@ constexpr Command commands[] = {
     Row<SetPath>(VX_SEQUENCER_SET_PATH),
     Row<GetPath>(VX_SEQUENCER_GET_PATH),
 
-    Row<Get<&Sequencer::SupportedFeatures, uint64_t>>(VX_SEQUENCER_GET_FEATURE_SUPPORTED),
-    Row<Set<&Sequencer::SelectFeature, uint64_t>>(VX_SEQUENCER_SELECT_FEATURE),
-    Row<Get<&Sequencer::SelectedFeature, uint64_t>>(VX_SEQUENCER_GET_SELECTED_FEATURE),
-    Row<EnableFeature>(VX_SEQUENCER_SET_FEATURE_ENABLED),
-    Row<Get<&Sequencer::IsFeatureEnabled>>(VX_SEQUENCER_GET_FEATURE_ENABLED),
+    Row<Get<&Sequencer::SupportedQuantities, uint64_t>>(VX_SEQUENCER_GET_FEATURE_SUPPORTED),
+    Row<Set<&Sequencer::SelectQuantity, uint64_t>>(VX_SEQUENCER_SELECT_FEATURE),
+    Row<Get<&Sequencer::SelectedQuantity, uint64_t>>(VX_SEQUENCER_GET_SELECTED_FEATURE),
+    Row<EnableQuantity>(VX_SEQUENCER_SET_FEATURE_ENABLED),
+    Row<Get<&Sequencer::IsQuantityEnabled>>(VX_SEQUENCER_GET_FEATURE_ENABLED),
     {VX_SEQUENCER_GET_FEATURE_VALUE, {.needed = false}, GetValue},
 
     Row<Get<&Sequencer::Capabilities>>(VX_SEQUENCER_GET_SUPPORTED),

@@ -88,7 +88,7 @@ void CDevice::LoadUserSet()
 
 void CDevice::SetUpLines()
 {
-    lines.SetUp(LineFactsOf(owner->Facts(), sensor->Chip().Row()));
+    lines.SetUp(LineFactsOf(owner->Facts(), sensor->Chip().Kind()));
     const auto &signals = owner->Facts().signals;
     if (!signals) return;
     capture.flash.Apply({.mode = signals->flashFunction, .times = {}});
@@ -194,7 +194,7 @@ void CDevice::FollowStatus()
     const sensor::BoardFacts facts = ReadLinkFacts();
     if (LinkOf(facts) == LinkOf(owner->Facts())) return;
     const Settings kept = GetSettings();
-    const sensor::Board::LivePause still(*owner);
+    const sensor::Board::LivePause pause(*owner);
     SetUpWith(facts, kept);
 }
 

@@ -87,7 +87,7 @@ sensor::BoardFacts ReadBoardFacts(CDriver &driver, const devicedriver::DeviceSta
         .triggerInputs = status.triggerEdges,
         .inputLines = status.inputLines,
         .outputLines = status.outputLines,
-        .features = driver.ReadFeature<std::array<uint32_t, 3>>(0)[0],
+        .abilities = driver.ReadAbility<std::array<uint32_t, 3>>(0)[0],
         .fullRateLink = link.IsFullRate(),
         .secondLink = link.mode == 2,
         .persistentMemory = link.HasPersistentMemory(),
@@ -102,11 +102,11 @@ sensor::BoardFacts ReadBoardFacts(CDriver &driver, const devicedriver::DeviceSta
 CaptureFacts CaptureFactsOf(const sensor::BoardFacts &board, const sensor::Sensor &sensor,
                             uint64_t pixelTypes)
 {
-    const sensor::Model &model = sensor.Row();
+    const sensor::Model &model = sensor.Kind();
     const auto &signals = board.signals;
     return {
         .boardType = board.type,
-        .features = board.features,
+        .abilities = board.abilities,
         .pixelTypes = pixelTypes | model.pixelTypes,
         .color = sensor.Colors(),
         .width = model.size.width,
@@ -116,9 +116,9 @@ CaptureFacts CaptureFactsOf(const sensor::BoardFacts &board, const sensor::Senso
         .bufferParameter = model.bufferParameter,
         .timeoutFactor = model.timeoutFactor,
         .fullRateLink = board.fullRateLink,
-        .sequencerTrailer = board.fullRateLink && board.Has(devicedriver::SequencerCommand::feature),
+        .sequencerTrailer = board.fullRateLink && board.Has(devicedriver::SequencerCommand::ability),
         .framesPerTrigger = signals ? signals->framesPerTrigger : board.IsUsb3() || board.IsNetwork(),
-        .lateLines = model.lateLines,
+        .firstByteMissing = model.firstByteMissing,
         .processedOutside = model.processedOutside,
         .substituted = model.substituted,
         .globalShutter = model.globalShutter,
@@ -152,7 +152,7 @@ LineFacts LineFactsOf(const sensor::BoardFacts &board, const sensor::Model &mode
 VxSensorInfo SensorInfoOf(const CSensorBase &layer)
 {
     const sensor::Sensor &sensor = layer.Chip();
-    const sensor::Model &model = sensor.Row();
+    const sensor::Model &model = sensor.Kind();
     const bool color = sensor.IsColor();
     constexpr uint8_t noColor = 255;
     VxSensorInfo info{};

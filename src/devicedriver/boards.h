@@ -1,5 +1,5 @@
 // The boards that cameras are built on, one row a type. What a board can tell of itself isn't here, but in
-// its device status and its features.
+// its device status and its abilities.
 #pragma once
 #include <cstdint>
 
@@ -19,7 +19,7 @@ constexpr bool CanMulticast(uint8_t boardType)
 
 // What a board can do, one bit each. The bit also names the record that it takes for that; those that are
 // known by their records stand in records.h.
-namespace feature {
+namespace ability {
 inline constexpr uint32_t colorGains = 0x2, colorMatrix = 0x8;
 inline constexpr uint32_t columnBinning = 0x10, lineBinning = 0x20;
 inline constexpr uint32_t columnSubsampling = 0x40, lineSubsampling = 0x80;
@@ -34,7 +34,7 @@ inline constexpr uint32_t i2cCommand = 0x100000;
 inline constexpr uint32_t power = 0x1000000;
 inline constexpr uint32_t extendedSequencer = 0x2000000;
 inline constexpr uint32_t triple = 0x40000, word = 0x800000; // of numbers that it understands itself
-} // namespace feature
+} // namespace ability
 
 struct BoardKind {
     uint8_t type;

@@ -213,15 +213,15 @@ void CDriver::WriteConfigRegister(uint16_t address, uint32_t value)
     Send(Packet(0x14).Put(6, operation::write).Put(8, address).Put(10, value), 14);
 }
 
-void CDriver::WriteFeature(uint32_t feature, std::span<const std::byte> payload, uint32_t operation)
+void CDriver::WriteAbility(uint32_t ability, std::span<const std::byte> payload, uint32_t operation)
 {
-    Message message(FeatureHeader{feature, operation, static_cast<uint32_t>(payload.size())}, payload);
-    Control(Request::WriteFeature, message.All());
+    Message message(AbilityHeader{ability, operation, static_cast<uint32_t>(payload.size())}, payload);
+    Control(Request::WriteAbility, message.All());
 }
 
-void CDriver::ReadFeature(uint32_t feature, std::span<std::byte> payload)
+void CDriver::ReadAbility(uint32_t ability, std::span<std::byte> payload)
 {
-    Message message(FeatureHeader{feature, 0, static_cast<uint32_t>(payload.size())}, payload.size());
-    Control(Request::ReadFeature, message.All());
+    Message message(AbilityHeader{ability, 0, static_cast<uint32_t>(payload.size())}, payload.size());
+    Control(Request::ReadAbility, message.All());
     std::ranges::copy(message.Data(), payload.begin());
 }

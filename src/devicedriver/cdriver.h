@@ -1,5 +1,5 @@
 // A camera's connection to its driver, as the parts of the camera use it: typed requests, memory areas,
-// registers, firmware packets and camera features. Every failure is thrown as an internal code.
+// registers, firmware packets and camera abilities. Every failure is thrown as an internal code.
 #pragma once
 #include "core/errors.h"
 #include "devicedriver/driver.h"
@@ -76,17 +76,17 @@ public:
     uint32_t ReadConfigRegister(uint16_t address); // of the board
     void WriteConfigRegister(uint16_t address, uint32_t value);
 
-    // Camera features: numbered records that the camera's board understands.
-    void WriteFeature(uint32_t feature, std::span<const std::byte> payload, uint32_t operation = 16);
-    void WriteFeature(uint32_t feature, const Record auto &record, uint32_t operation = 16)
+    // Camera abilities: numbered records that the camera's board understands.
+    void WriteAbility(uint32_t ability, std::span<const std::byte> payload, uint32_t operation = 16);
+    void WriteAbility(uint32_t ability, const Record auto &record, uint32_t operation = 16)
     {
-        WriteFeature(feature, std::as_bytes(std::span(&record, 1)), operation);
+        WriteAbility(ability, std::as_bytes(std::span(&record, 1)), operation);
     }
-    void ReadFeature(uint32_t feature, std::span<std::byte> payload);
-    template <Record Type> Type ReadFeature(uint32_t feature)
+    void ReadAbility(uint32_t ability, std::span<std::byte> payload);
+    template <Record Type> Type ReadAbility(uint32_t ability)
     {
         Type record;
-        ReadFeature(feature, std::as_writable_bytes(std::span(&record, 1)));
+        ReadAbility(ability, std::as_writable_bytes(std::span(&record, 1)));
         return record;
     }
 

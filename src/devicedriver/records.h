@@ -69,8 +69,8 @@ enum class Request : uint32_t {
     Relay = 0x222220,              // RelayHeader, then RelayEntry[]
     Clock = 0x2221E0,              // Word
     PixelTypes = 0x22220C,         // CapabilityBlock
-    WriteFeature = 0x222210,       // FeatureHeader, then the payload
-    ReadFeature = 0x222214,        // the same
+    WriteAbility = 0x222210,       // AbilityHeader, then the payload
+    ReadAbility = 0x222214,        // the same
     TransferParameters = 0x222198, // TransferParameters
     SwitchNotice = 0x222B9C,       // NoticeSwitch
     Received = 0x2100,             // Received; only of cameras that are watched
@@ -294,7 +294,7 @@ struct DebugMask {
     uint64_t bits;
 };
 
-// ---- Registers, firmware packets, features
+// ---- Registers, firmware packets, abilities
 
 // A command to the camera's firmware, which begins with '@' and its number. Replies come in its place.
 class Packet {
@@ -385,7 +385,7 @@ static_assert(sizeof(RegisterBus) == 12);
 struct RegisterMessageHeader {
     // With one of these bits in its completion, a message goes into the selected set of the sequencer. It may
     // then carry bytes in place of accesses, as the kind of its bus tells: whole requests that write
-    // features, or an IoRecord.
+    // abilities, or an IoRecord.
     static constexpr uint32_t intoSet = 0xC0;
     static constexpr uint8_t featureBytes = 3, flashBytes = 4;
 
@@ -402,15 +402,15 @@ struct RegisterAccess {
 };
 static_assert(sizeof(RegisterAccess) == 12);
 
-struct FeatureHeader {
-    uint32_t feature;
+struct AbilityHeader {
+    uint32_t ability;
     uint32_t operation; // 16 write, 0 read or commit
     uint32_t length;    // of the payload behind it
 };
 
 // Switches a board's own correction of hot pixels off, before it gets a list.
 struct HotPixelSwitch {
-    static constexpr uint32_t feature = 0, operation = 1; // for the header
+    static constexpr uint32_t ability = 0, operation = 1; // for the header
     uint32_t on = 0;
     uint32_t fixed[2] = {1, 0};
 };
@@ -418,7 +418,7 @@ static_assert(sizeof(HotPixelSwitch) == 12);
 
 // A piece of the list that a board corrects. The last one switches the correction on.
 struct HotPixelChunk {
-    static constexpr uint32_t feature = 0x1, more = 0, last = 16; // for the header
+    static constexpr uint32_t ability = 0x1, more = 0, last = 16; // for the header
     static constexpr uint32_t store = 1, storeAndUse = 7;         // commands
     static constexpr size_t size = 100, mostPixels = 383, mostWithTrailer = 1023;
     uint32_t command = store;
@@ -447,7 +447,7 @@ struct NoiseWord {
 
 // Tells a board of these, one after the other, and switches its correction.
 struct NoiseCommand {
-    static constexpr uint32_t feature = 0x400000;
+    static constexpr uint32_t ability = 0x400000;
     enum : uint32_t { off, on, begin, add, end };
     using Entry = std::array<uint8_t, 5>; // most are a NoiseWord and a 0
     uint32_t operation;
@@ -469,9 +469,9 @@ struct NoiseTableHeader {
 };
 static_assert(sizeof(NoiseTableHeader) == 16);
 
-// The liquid lens of a lens board: what its feature tells, and what it is told.
+// The liquid lens of a lens board: what its ability tells, and what it is told.
 struct LensStatus {
-    static constexpr uint32_t feature = 0x08000000;
+    static constexpr uint32_t ability = 0x08000000;
     uint32_t least, most, step, place, reserved[2];
 };
 struct LensCommand {
@@ -481,7 +481,7 @@ struct LensCommand {
 
 // Half of a board's table of curves: start and end of 32 pieces, in 4096ths.
 struct CurveRecord {
-    static constexpr uint32_t feature = 0x4, on = 16, off = 0; // for the header
+    static constexpr uint32_t ability = 0x4, on = 16, off = 0; // for the header
     static constexpr uint32_t lower = 13, upper = 17;          // commands
     static constexpr uint32_t forced = 2, ownCurve = 32;       // are added to them
     static constexpr size_t size = 64;
@@ -491,9 +491,9 @@ struct CurveRecord {
 };
 static_assert(sizeof(CurveRecord) == 388);
 
-// The payload of the feature by which a network camera keeps its images.
+// The payload of the ability by which a network camera keeps its images.
 struct ImageMemoryCommand {
-    static constexpr uint32_t feature = 0x20000;
+    static constexpr uint32_t ability = 0x20000;
     static constexpr size_t mostHandles = 32;
     enum : uint32_t { transfer = 1, release = 2, setMode = 3 };
     enum : uint32_t { on = 1, off = 2 };
@@ -518,9 +518,9 @@ struct TransferParameters {
 };
 static_assert(sizeof(TransferParameters) == 28);
 
-// The payload of the sequencer's feature.
+// The payload of the sequencer's ability.
 struct SequencerCommand {
-    static constexpr uint32_t feature = 0x200000, sets = 32, paths = 2;
+    static constexpr uint32_t ability = 0x200000, sets = 32, paths = 2;
     enum : uint32_t {
         reset,
         run,

@@ -31,7 +31,7 @@ void CameraImages::SendMode()
     ImageMemoryCommand record{};
     record.command = ImageMemoryCommand::setMode;
     record.value = AreKept() ? ImageMemoryCommand::on : ImageMemoryCommand::off;
-    driver.WriteFeature(ImageMemoryCommand::feature, record, 0);
+    driver.WriteAbility(ImageMemoryCommand::ability, record, 0);
 }
 
 // ---- The list
@@ -166,7 +166,7 @@ void CameraImages::Send(uint32_t command, std::span<const uint32_t> handles)
         const size_t count = std::min(handles.size(), ImageMemoryCommand::mostHandles);
         record.list.count = static_cast<uint8_t>(count);
         for (size_t i = 0; i < count; i++) record.list.handles[i] = handles[i];
-        driver.WriteFeature(ImageMemoryCommand::feature, record, 0);
+        driver.WriteAbility(ImageMemoryCommand::ability, record, 0);
         handles = handles.subspan(count);
     }
 }

@@ -276,13 +276,13 @@ void CCaptureEngine::SetPicture(const Rect &area, const Rect &sent, const Modes 
 void CCaptureEngine::SetLineOrder(const formats::LineOrder &order)
 {
     if (order == frames.delivery.conversion.order) return;
-    const FrameThread::Still still(frames);
+    const FrameThread::Rest rest(frames);
     frames.delivery.conversion.order = order;
 }
 
 void CCaptureEngine::SetMirror(uint32_t effects)
 {
-    const FrameThread::Still still(frames);
+    const FrameThread::Rest rest(frames);
     frames.delivery.conversion.flip = effects & VX_MIRROR_UP_DOWN;
     frames.delivery.conversion.mirror = effects & VX_MIRROR_LEFT_RIGHT;
 }
@@ -368,7 +368,7 @@ void CCaptureEngine::DescribeFrames(FrameThread::Delivery &delivery) const
     conversion.area = picture.area;
     conversion.place = picture.place;
     conversion.colorMode = TargetColorMode();
-    conversion.lateLines = facts.lateLines;
+    conversion.firstByteMissing = facts.firstByteMissing;
     conversion.processedOutside = facts.processedOutside;
     // A picture that is only copied is done before helpers have woken up.
     conversion.parallel = picture.converter != VX_CONVERTER_HARDWARE;
@@ -378,7 +378,7 @@ void CCaptureEngine::DescribeFrames(FrameThread::Delivery &delivery) const
 void CCaptureEngine::LayOut()
 {
     const CImgMemPool::Plan plan = PlanMemory();
-    const FrameThread::Still still(frames);
+    const FrameThread::Rest rest(frames);
     if (!pool.Has(plan)) {
         Require(!control.IsRunning(), error::captureRunning);
         cameraImages.Clear(); // they were taken for the old slots
@@ -452,14 +452,14 @@ void CCaptureEngine::SetRoom(const Room &wanted)
 void CCaptureEngine::BetweenFrames(const std::function<void()> &change)
 {
     if (IsFrameThread()) return change();
-    const FrameThread::Still still(frames);
+    const FrameThread::Rest rest(frames);
     change();
 }
 
 void CCaptureEngine::RegisterImageCallback(const ImageCallback &callback)
 {
     Require(callback.function != nullptr);
-    const FrameThread::Still still(frames);
+    const FrameThread::Rest rest(frames);
     Require(!frames.delivery.callback.function, error::accessDenied);
     frames.delivery.callback = callback;
 }

@@ -61,7 +61,7 @@ public:
 // What capture has to know of its camera; constant from one set-up to the next.
 struct CaptureFacts {
     uint8_t boardType = 0;
-    uint32_t features = 0;   // one bit for each camera feature that exists
+    uint32_t abilities = 0;  // one bit for each camera ability that exists
     uint64_t pixelTypes = 0; // format bits of the pixel types that the camera can send
     formats::ColorKind color = formats::ColorKind::Mono;
     int width = 0, height = 0;                 // of the whole sensor
@@ -71,7 +71,7 @@ struct CaptureFacts {
     bool fullRateLink = false;         // each image ends with an ImageTrailer, a software trigger is answered
     bool sequencerTrailer = false;     // the trailer counts the frames that were missed
     bool framesPerTrigger = false;     // a trigger can start several frames
-    bool lateLines = false;            // the first byte of each line is missing
+    bool firstByteMissing = false;     // the first byte of each line is missing
     bool processedOutside = false;     // as in renderer::ImageDescriptor
     uint64_t substituted = 0;          // format bits of what comes in a form for the same library
     bool globalShutter = false;        // all lines are exposed at once

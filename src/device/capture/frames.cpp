@@ -78,7 +78,7 @@ void FrameThread::Stop() noexcept
     threadId = std::thread::id();
 }
 
-FrameThread::Still::Still(FrameThread &frames) : frames(frames)
+FrameThread::Rest::Rest(FrameThread &frames) : frames(frames)
 {
     Require(!frames.IsThisThread(), error::accessDenied);
     reclaiming = std::unique_lock(frames.reclaiming);
@@ -336,8 +336,8 @@ void FrameThread::Publish(uint32_t ofRequest, KEM_RETURN_CODE code)
 
 void FrameThread::Discard()
 {
-    std::optional<Still> still;
-    if (!IsThisThread()) still.emplace(*this);
+    std::optional<Rest> rest;
+    if (!IsThisThread()) rest.emplace(*this);
     CodeOf([this] {
         pool.Fetch();
         while (const auto completion = pool.Take()) {

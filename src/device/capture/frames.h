@@ -13,7 +13,7 @@ namespace CapEng {
 
 class FrameThread {
 public:
-    // What the frames are and what they are to become. Everything here changes only under a Still.
+    // What the frames are and what they are to become. Everything here changes only under a Rest.
     struct Delivery {
         renderer::ImageDescriptor conversion; // but for the buffers
         size_t offset = 0;                    // of the first sample in a slot
@@ -37,11 +37,11 @@ public:
     void Stop() noexcept;
 
     // Keeps the thread between two frames. The thread itself, in a callback, is refused with accessDenied.
-    class Still {
+    class Rest {
     public:
-        explicit Still(FrameThread &frames);
-        ~Still() { frames.parking.Release(); }
-        Still(const Still &) = delete;
+        explicit Rest(FrameThread &frames);
+        ~Rest() { frames.parking.Release(); }
+        Rest(const Rest &) = delete;
 
     private:
         FrameThread &frames;

@@ -9,12 +9,12 @@ constexpr uint32_t risingAndFalling = 15, simple = 8; // debounce modes of a boa
 
 } // namespace
 
-bool TriggerInput::HasPrescalers() const { return facts.features & devicedriver::feature::prescalers; }
+bool TriggerInput::HasPrescalers() const { return facts.abilities & devicedriver::ability::prescalers; }
 
 TriggerInput::Prescalers TriggerInput::GetPrescalers() const
 {
     Require(HasPrescalers(), error::notSupported);
-    return driver.ReadFeature<Prescalers>(devicedriver::feature::prescalers);
+    return driver.ReadAbility<Prescalers>(devicedriver::ability::prescalers);
 }
 
 void TriggerInput::SetPrescalers(const Prescalers &next)
@@ -77,7 +77,7 @@ void TriggerInput::Write(const Settings &next, bool debounce)
     // Behind the SDK only the time counts.
     const uint32_t ticks = facts.IsBehindSdk() && !mode ? 0 : nanoseconds / tick;
     if (debounce) driver.Send(Packet(0x33).Put(6, code).Put(7, ticks), 11);
-    if (HasPrescalers()) driver.WriteFeature(devicedriver::feature::prescalers, next.prescalers);
+    if (HasPrescalers()) driver.WriteAbility(devicedriver::ability::prescalers, next.prescalers);
 }
 
 bool TriggerInput::CountsTriggers() const

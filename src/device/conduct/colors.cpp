@@ -94,7 +94,7 @@ void CDevice::FollowColorMode()
 
 void CDevice::SetUpColorCorrection()
 {
-    const auto *colors = sensor->Chip().IsColor() ? sensor->Chip().Row().colors : nullptr;
+    const auto *colors = sensor->Chip().IsColor() ? sensor->Chip().Kind().colors : nullptr;
     std::array presets{renderer::identity, renderer::identity, renderer::identity};
     for (size_t i = 0; colors && i < presets.size(); i++)
         presets[i] = std::to_array(colors->records[i].matrix);
@@ -111,7 +111,7 @@ void CDevice::SetColorCorrection(uint32_t mode, const double *parameter)
 
 void CDevice::SetSaturation(double u, double v)
 {
-    if (sensor && !sensor->Chip().Row().softwareTones) return;
+    if (sensor && !sensor->Chip().Kind().softwareTones) return;
     Change([&] {
         colorCorrection.SetSaturation(u, v);
         FollowColorCorrection();
@@ -122,7 +122,7 @@ void CDevice::FollowColorCorrection()
 {
     const renderer::Matrix matrix = colorCorrection.Current();
     engine.SetColorCorrection(matrix);
-    constexpr uint32_t feature = devicedriver::feature::colorMatrix, on = 16, off = 0;
+    constexpr uint32_t feature = devicedriver::ability::colorMatrix, on = 16, off = 0;
     if (!owner->Facts().Has(feature)) return;
 
     const bool byCamera = capture.GetConverter() == VX_CONVERTER_HARDWARE &&
@@ -130,15 +130,15 @@ void CDevice::FollowColorCorrection()
     std::array<uint32_t, 10> words{1};
     for (size_t i = 0; i < matrix.size(); i++)
         words[i + 1] = static_cast<uint32_t>(static_cast<int32_t>(matrix[i] * 256)) & 0xFFF;
-    driver.WriteFeature(feature, words, byCamera && matrix != renderer::identity ? on : off);
+    driver.WriteAbility(feature, words, byCamera && matrix != renderer::identity ? on : off);
 }
 
 CurveFacts CDevice::GetCurveFacts() const
 {
     const formats::ColorKind color = Sensor().Chip().Colors();
-    CurveFacts facts{owner->Facts().type, owner->Facts().features, color, capture.GetColorMode(),
+    CurveFacts facts{owner->Facts().type, owner->Facts().abilities, color, capture.GetColorMode(),
                      capture.GetConverter()};
-    if (sensor->Chip().Row().ownCurve && !owner->Facts().IsUsb3() && !owner->Facts().Kind().threeCurves)
+    if (sensor->Chip().Kind().ownCurve && !owner->Facts().IsUsb3() && !owner->Facts().Kind().threeCurves)
         facts.sensorTable = std::bind_front(&CSensorBase::WriteCurve, sensor.get());
     return facts;
 }

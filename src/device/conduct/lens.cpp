@@ -1,6 +1,6 @@
 // What a camera does for its lens board.
-#include "device/device.h"
 #include "device/closed/netconfig.h"
+#include "device/device.h"
 
 using namespace devicedriver;
 
@@ -40,7 +40,7 @@ uint32_t CDevice::LensPlace() const
 
 void CDevice::SetUpLens()
 {
-    if (lens || !(capture.Facts().features & LensStatus::feature)) return;
+    if (lens || !(capture.Facts().abilities & LensStatus::ability)) return;
     const focus::LensBoard::Camera services{
         .tasks = tasks,
         .betweenFrames = [this](const auto &action) { capture.BetweenFrames(action); },

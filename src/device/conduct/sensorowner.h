@@ -2,10 +2,10 @@
 #pragma once
 #include "device/autocontrol/autocontrol.h"
 #include "device/capture/engine.h"
-#include "device/onboard/sequencer.h"
+#include "device/closed/netconfig.h"
 #include "device/focus/probe.h"
 #include "device/hotpixels/hotpixels.h"
-#include "device/closed/netconfig.h"
+#include "device/onboard/sequencer.h"
 #include "device/sensor/base.h"
 
 class SensorOwner final : public sensor::Owner {

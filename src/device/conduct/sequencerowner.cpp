@@ -1,16 +1,16 @@
-// What a camera does for its sequencer: each feature belongs to another part.
+// What a camera does for its sequencer: each quantity belongs to another part.
 #include "device/device.h"
 #include "devicedriver/message.h"
 
 using sensor::Sequenced;
 using sequencer::Content;
-using sequencer::Feature;
+using sequencer::Quantity;
 using sequencer::Value;
 
 namespace {
 
-// All features but the flash, which is the board's.
-constexpr std::pair<Feature, Sequenced::Places Sequenced::*> ofSensor[] = {
+// All quantities but the flash, which is the board's.
+constexpr std::pair<Quantity, Sequenced::Places Sequenced::*> ofSensor[] = {
     {VX_SEQUENCER_EXPOSURE, &Sequenced::exposure},
     {VX_SEQUENCER_GAIN, &Sequenced::gain},
     {VX_SEQUENCER_AOI_X, &Sequenced::x},
@@ -27,13 +27,13 @@ Sequenced RegistersOf(CDevice &camera)
 void Append(auto &list, const auto &more) { list.insert(list.end(), more.begin(), more.end()); }
 
 // Adds the request that would write a record of the board as it is now.
-void RecordFeature(CDriver &driver, Sequenced::Feature feature, Content &content)
+void RecordQuantity(CDriver &driver, Sequenced::Quantity quantity, Content &content)
 {
     constexpr uint32_t write = 16;
-    devicedriver::Message request(devicedriver::FeatureHeader{feature.number, write, feature.bytes},
-                                  feature.bytes);
-    driver.ReadFeature(feature.number, request.Data());
-    Append(content.features, request.All());
+    devicedriver::Message request(devicedriver::AbilityHeader{quantity.number, write, quantity.bytes},
+                                  quantity.bytes);
+    driver.ReadAbility(quantity.number, request.Data());
+    Append(content.quantities, request.All());
 }
 
 void SetGains(CSensorBase &sensor, const VxSequencerGains &gains)
@@ -47,7 +47,7 @@ void SetGains(CSensorBase &sensor, const VxSequencerGains &gains)
     sensor.SetHardwareGain(sensor.Chip().IsColor() ? all : sensor::Gains{.master = all.master});
 }
 
-void Move(CSensorBase &sensor, Feature direction, int32_t place)
+void Move(CSensorBase &sensor, Quantity direction, int32_t place)
 {
     Require(place >= 0 && place <= UINT16_MAX);
     const Rect &area = sensor.GetPicture().area;
@@ -88,14 +88,14 @@ class SequencerOwner final : public sequencer::Camera {
 public:
     explicit SequencerOwner(CDevice &camera) : camera(camera) {}
 
-    uint32_t BoardFeatures() const override { return camera.capture.Facts().features; }
-    uint32_t SequencedFeatures() const override;
+    uint32_t BoardAbilities() const override { return camera.capture.Facts().abilities; }
+    uint32_t SequencedQuantities() const override;
     bool IsReady() const override;
     bool IsLive() const override { return camera.capture.IsLiveRunning(); }
 
-    Value Get(Feature feature) override;
-    void Set(Feature feature, const Value &value) override;
-    Content Record(uint32_t features) override;
+    Value Get(Quantity quantity) override;
+    void Set(Quantity quantity, const Value &value) override;
+    Content Record(uint32_t quantities) override;
     bool IsCurrent(const Content &content) const override;
     void Borrow(const std::function<void()> &action) override;
     void Change(const std::function<void()> &change) override { camera.Change(change); }
@@ -105,12 +105,12 @@ private:
     CDevice &camera;
 };
 
-uint32_t SequencerOwner::SequencedFeatures() const
+uint32_t SequencerOwner::SequencedQuantities() const
 {
     RegistersOf(camera);
-    uint32_t features = VX_SEQUENCER_FLASH;
-    for (const auto &row : ofSensor) features |= row.first;
-    return features;
+    uint32_t quantities = VX_SEQUENCER_FLASH;
+    for (const auto &row : ofSensor) quantities |= row.first;
+    return quantities;
 }
 
 bool SequencerOwner::IsReady() const
@@ -120,10 +120,10 @@ bool SequencerOwner::IsReady() const
            !now.areas.active && !now.scaler && !now.turns;
 }
 
-Value SequencerOwner::Get(Feature feature)
+Value SequencerOwner::Get(Quantity quantity)
 {
     CSensorBase &sensor = camera.Sensor();
-    switch (feature) {
+    switch (quantity) {
     case VX_SEQUENCER_EXPOSURE:
         return sensor.GetExposure();
     case VX_SEQUENCER_GAIN: {
@@ -140,9 +140,9 @@ Value SequencerOwner::Get(Feature feature)
     }
 }
 
-void SequencerOwner::Set(Feature feature, const Value &value)
+void SequencerOwner::Set(Quantity quantity, const Value &value)
 {
-    switch (feature) {
+    switch (quantity) {
     case VX_SEQUENCER_EXPOSURE:
         camera.Sensor().SetExposure(std::get<double>(value));
         return;
@@ -151,23 +151,24 @@ void SequencerOwner::Set(Feature feature, const Value &value)
     case VX_SEQUENCER_FLASH:
         return SetFlash(camera, std::get<VxSequencerFlash>(value));
     default:
-        return Move(camera.Sensor(), feature, std::get<int32_t>(value));
+        return Move(camera.Sensor(), quantity, std::get<int32_t>(value));
     }
 }
 
-Content SequencerOwner::Record(uint32_t features)
+Content SequencerOwner::Record(uint32_t quantities)
 {
     const Sequenced registers = RegistersOf(camera);
     Require(!camera.Sensor().IsStandby(), error::standby); // the chip then knows nothing of the settings
     Content content;
     content.bus = registers.chip.Bus();
-    for (const auto &[feature, member] : ofSensor) {
-        if (!(features & feature)) continue;
+    for (const auto &[quantity, member] : ofSensor) {
+        if (!(quantities & quantity)) continue;
         const Sequenced::Places &places = registers.*member;
         Append(content.accesses, registers.chip.Recall(places.registers, places.timers));
-        if (BoardFeatures() & places.feature.number) RecordFeature(camera.driver, places.feature, content);
+        if (BoardAbilities() & places.quantity.number)
+            RecordQuantity(camera.driver, places.quantity, content);
     }
-    if (features & VX_SEQUENCER_FLASH) {
+    if (quantities & VX_SEQUENCER_FLASH) {
         const devicedriver::IoRecord flash = camera.capture.flash.GetRecord();
         Append(content.flash, std::as_bytes(std::span(&flash, 1)));
     }

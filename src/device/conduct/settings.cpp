@@ -53,8 +53,8 @@ void CDevice::Replace(Settings next)
     // what only its family knows of.
     if (next.sensor != defaults.sensor && static_cast<const sensor::Setup &>(next.sensor) == now.sensor)
         next.sensor = now.sensor;
-    std::optional<sensor::Board::LivePause> still;
-    if (next != now || !capture.IsLiveRunning()) still.emplace(*owner);
+    std::optional<sensor::Board::LivePause> pause;
+    if (next != now || !capture.IsLiveRunning()) pause.emplace(*owner);
     Apply(std::move(next));
 }
 
@@ -68,7 +68,7 @@ void CDevice::TakeOver(const std::function<void(Settings &)> &load)
         capture.ResendConfiguration();
         Write(GetSettings(), Parts::All);
     };
-    const sensor::Board::LivePause still(*owner);
+    const sensor::Board::LivePause pause(*owner);
     ChangeOrUndo(
         [&] {
             Settings next = before;
@@ -86,7 +86,7 @@ void CDevice::TakeOver(const std::function<void(Settings &)> &load)
 
 void CDevice::WhileStill(const std::function<void()> &action)
 {
-    const sensor::Board::LivePause still(*owner);
+    const sensor::Board::LivePause pause(*owner);
     action();
     owner->LetFramesGoOn(true);
 }

@@ -44,11 +44,11 @@ Move LensType::Plan(const LensStatus &lens, uint32_t from, uint32_t to, bool con
     return {static_cast<uint32_t>(std::min(std::max(beyond, least), most)), milliseconds(time), settling};
 }
 
-LensStatus LensDrive::Ask() const { return driver.ReadFeature<LensStatus>(LensStatus::feature); }
+LensStatus LensDrive::Ask() const { return driver.ReadAbility<LensStatus>(LensStatus::ability); }
 
 void LensDrive::Set(uint32_t target)
 {
-    driver.WriteFeature(LensStatus::feature, LensCommand{.place = target}, LensCommand::operation);
+    driver.WriteAbility(LensStatus::ability, LensCommand{.place = target}, LensCommand::operation);
     place = Ask().place;
     missed.reset();
 }

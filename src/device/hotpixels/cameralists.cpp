@@ -74,7 +74,7 @@ void SendToBoard(CDriver &driver, const List &list)
     using Chunk = devicedriver::HotPixelChunk;
     using Switch = devicedriver::HotPixelSwitch;
     const auto coordinates = [](size_t pixels) { return static_cast<uint32_t>(2 * pixels); };
-    driver.WriteFeature(Switch::feature, Switch{.on = 0}, Switch::operation);
+    driver.WriteAbility(Switch::ability, Switch{.on = 0}, Switch::operation);
     for (size_t first = 0; first < list.size(); first += Chunk::size) {
         const size_t count = std::min(list.size() - first, Chunk::size);
         const bool last = first + count == list.size();
@@ -83,7 +83,7 @@ void SendToBoard(CDriver &driver, const List &list)
                     .first = coordinates(first),
                     .count = coordinates(count)};
         for (size_t i = 0; i < count; i++) chunk.pixels[i] = {list[first + i].y, list[first + i].x};
-        driver.WriteFeature(Chunk::feature, chunk, last ? Chunk::last : Chunk::more);
+        driver.WriteAbility(Chunk::ability, chunk, last ? Chunk::last : Chunk::more);
     }
 }
 

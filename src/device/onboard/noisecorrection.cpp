@@ -96,7 +96,7 @@ void Correction::SwitchOn(const Entries &entries)
 {
     if (uploaded != entries) {
         const auto send = [this](NoiseCommand command) {
-            driver.WriteFeature(NoiseCommand::feature, command);
+            driver.WriteAbility(NoiseCommand::ability, command);
         };
         uploaded.reset();
         send({NoiseCommand::begin});
@@ -113,7 +113,7 @@ void Correction::Switch(bool next)
 {
     if (on == next) return;
     on.reset();
-    driver.WriteFeature(NoiseCommand::feature, NoiseCommand{next ? NoiseCommand::on : NoiseCommand::off});
+    driver.WriteAbility(NoiseCommand::ability, NoiseCommand{next ? NoiseCommand::on : NoiseCommand::off});
     on = next;
 }
 
@@ -126,7 +126,7 @@ void Correction::Forget()
 bool Correction::IsOn()
 {
     std::array<uint32_t, 2> answer{};
-    CodeOf([&] { answer = driver.ReadFeature<decltype(answer)>(NoiseCommand::feature); });
+    CodeOf([&] { answer = driver.ReadAbility<decltype(answer)>(NoiseCommand::ability); });
     return answer[0] == 1;
 }
 

@@ -12,15 +12,15 @@ namespace {
 
 using Command = SequencerCommand;
 
-using devicedriver::feature::extendedSequencer;
+using devicedriver::ability::extendedSequencer;
 
 // Completions of register messages that go into the selected set: of such a board, and of the others.
 constexpr uint32_t intoExtendedSet = 0x42, intoPlainSet = 0x82;
 
-std::vector<Feature> EachOf(uint32_t features)
+std::vector<Quantity> EachOf(uint32_t quantities)
 {
-    std::vector<Feature> list;
-    for (; features; features &= features - 1) list.push_back(features & -features);
+    std::vector<Quantity> list;
+    for (; quantities; quantities &= quantities - 1) list.push_back(quantities & -quantities);
     return list;
 }
 
@@ -88,22 +88,22 @@ void Sequencer::SelectSet(uint32_t index)
     state.selected = index;
 }
 
-void Sequencer::Record(Set &set, uint32_t features)
+void Sequencer::Record(Set &set, uint32_t quantities)
 {
-    set.content = camera.Record(features);
+    set.content = camera.Record(quantities);
     set.values.clear();
-    for (const Feature feature : EachOf(features)) set.values[feature] = camera.Get(feature);
+    for (const Quantity quantity : EachOf(quantities)) set.values[quantity] = camera.Get(quantity);
     set.stored = true;
 }
 
 uint32_t Sequencer::Take(const Values &values)
 {
-    uint32_t features = 0;
-    for (const auto &[feature, value] : values) {
-        camera.Set(feature, value);
-        features |= feature;
+    uint32_t quantities = 0;
+    for (const auto &[quantity, value] : values) {
+        camera.Set(quantity, value);
+        quantities |= quantity;
     }
-    return features;
+    return quantities;
 }
 
 // The values stay as they were stored, also where the camera can't keep them now.
@@ -152,25 +152,25 @@ Path Sequencer::GetPath(uint32_t index) const
 
 // ---- Features
 
-void Sequencer::SelectFeature(uint64_t feature)
+void Sequencer::SelectQuantity(uint64_t quantity)
 {
-    Require(std::has_single_bit(feature) && (feature & SupportedFeatures()), error::notSupported);
-    state.feature = static_cast<Feature>(feature);
+    Require(std::has_single_bit(quantity) && (quantity & SupportedQuantities()), error::notSupported);
+    state.quantity = static_cast<Quantity>(quantity);
 }
 
-void Sequencer::EnableFeature(bool on)
+void Sequencer::EnableQuantity(bool on)
 {
     CheckConfiguring();
-    Require(state.feature != 0, error::notSupported);
-    if (on || IsFeatureEnabled()) SendFeature(state.feature, on);
-    state.enabled = on ? state.enabled | state.feature : state.enabled & ~state.feature;
+    Require(state.quantity != 0, error::notSupported);
+    if (on || IsQuantityEnabled()) SendQuantity(state.quantity, on);
+    state.enabled = on ? state.enabled | state.quantity : state.enabled & ~state.quantity;
 }
 
 Value Sequencer::GetValue() const
 {
     const Set &set = state.sets[state.selected];
     Require(set.stored, error::notSupported);
-    const auto found = set.values.find(state.feature);
+    const auto found = set.values.find(state.quantity);
     return found != set.values.end() ? found->second : Value(); // the number 0
 }
 
@@ -186,9 +186,9 @@ void Sequencer::Load(const char *file)
     State next;
     next.mode = Mode::Configuring;
     next.start = document.start;
-    const auto isEverywhere = [&](Feature feature) {
+    const auto isEverywhere = [&](Quantity quantity) {
         return std::ranges::all_of(document.sets,
-                                   [=](const auto &set) { return set.values.contains(feature); });
+                                   [=](const auto &set) { return set.values.contains(quantity); });
     };
     camera.Change([&] {
         for (const auto &[index, values, paths] : document.sets) {
@@ -223,7 +223,7 @@ void Sequencer::Save(const char *file, const std::string &model) const
 uint32_t Sequencer::Capabilities() const
 {
     constexpr uint32_t supported = 1, ofFirmware = 6;
-    const bool extended = camera.BoardFeatures() & extendedSequencer;
+    const bool extended = camera.BoardAbilities() & extendedSequencer;
     return supported | (extended ? Ask(Command::capabilities) & ofFirmware : 0);
 }
 
@@ -232,16 +232,16 @@ void Sequencer::SendSetCommand() const { Tell(Command::ofSet); }
 
 void Sequencer::Tell(uint32_t command, uint32_t value) const
 {
-    driver.WriteFeature(Command::feature, Command{command, value}, 0);
+    driver.WriteAbility(Command::ability, Command{command, value}, 0);
 }
 
 uint32_t Sequencer::Ask(uint32_t command) const
 {
     struct {
-        FeatureHeader header;
+        AbilityHeader header;
         Command body;
-    } question{{Command::feature, 0, sizeof(Command)}, {command, 0}};
-    driver.Control(Request::ReadFeature, question);
+    } question{{Command::ability, 0, sizeof(Command)}, {command, 0}};
+    driver.Control(Request::ReadAbility, question);
     return question.body.value;
 }
 
@@ -250,9 +250,9 @@ void Sequencer::SendMode(Mode mode, bool on) const
     Tell(mode == Mode::Running ? Command::run : Command::configure, on);
 }
 
-void Sequencer::SendFeature(Feature feature, bool on) const
+void Sequencer::SendQuantity(Quantity quantity, bool on) const
 {
-    Tell(Command::selectFeature, feature);
+    Tell(Command::selectFeature, quantity);
     Tell(Command::enableFeature, on);
 }
 
@@ -267,7 +267,7 @@ void Sequencer::SendPath(uint32_t index, const Path &path) const
 void Sequencer::SendContent(const Content &content) const
 {
     using Header = RegisterMessageHeader;
-    const uint32_t completion = camera.BoardFeatures() & extendedSequencer ? intoExtendedSet : intoPlainSet;
+    const uint32_t completion = camera.BoardAbilities() & extendedSequencer ? intoExtendedSet : intoPlainSet;
     const auto send = [&](const RegisterBus &bus, const auto &items) {
         if (items.empty()) return;
         Message message(Header{static_cast<uint32_t>(items.size()), completion, bus},
@@ -276,7 +276,7 @@ void Sequencer::SendContent(const Content &content) const
     };
     Tell(Command::storeSet);
     send(content.bus, content.accesses);
-    send({Header::featureBytes, 0, 0, 0, 0, 0, 0, 0}, content.features);
+    send({Header::featureBytes, 0, 0, 0, 0, 0, 0, 0}, content.quantities);
     send({Header::flashBytes, 0, 0, 0, 0, 0, 0, 0}, content.flash);
 }
 
@@ -284,7 +284,7 @@ void Sequencer::SendAll(const State &all) const
 {
     Tell(Command::reset, 1);
     SendMode(Mode::Configuring, true);
-    for (const Feature feature : EachOf(all.enabled)) SendFeature(feature, true);
+    for (const Quantity quantity : EachOf(all.enabled)) SendQuantity(quantity, true);
     for (uint32_t index = 0; index < setCount; index++) {
         const Set &set = all.sets[index];
         if (!set.stored && set.paths == Paths()) continue;

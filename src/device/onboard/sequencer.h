@@ -16,9 +16,9 @@ namespace sequencer {
 inline constexpr uint32_t setCount = devicedriver::SequencerCommand::sets,
                           pathCount = devicedriver::SequencerCommand::paths;
 
-using Feature = uint32_t; // one of VX_SEQUENCER_EXPOSURE, ...
+using Quantity = uint32_t; // one of VX_SEQUENCER_EXPOSURE, ...
 using Value = std::variant<int32_t, double, VxSequencerGains, VxSequencerFlash>;
-using Values = std::map<Feature, Value>;
+using Values = std::map<Quantity, Value>;
 
 struct Path {
     uint32_t next = 0, source = 0, activation = 0;
@@ -30,23 +30,23 @@ using Paths = std::array<Path, pathCount>;
 struct Content {
     devicedriver::RegisterBus bus{};
     std::vector<devicedriver::RegisterAccess> accesses;
-    std::vector<std::byte> features, flash; // whole requests of the first; an IoRecord
-    double frameTime = 0;                   // ms, that a frame then takes
-    std::any basis;                         // the settings that all this depends on; for its camera alone
+    std::vector<std::byte> quantities, flash; // whole requests of the first; an IoRecord
+    double frameTime = 0;                     // ms, that a frame then takes
+    std::any basis;                           // the settings that all this depends on; for its camera alone
 };
 
 // All that the sequencer sees of its camera.
 class Camera {
 public:
     virtual ~Camera() = default;
-    virtual uint32_t BoardFeatures() const = 0;
-    virtual uint32_t SequencedFeatures() const = 0; // fails with notSupported if the sensor has none
-    virtual bool IsReady() const = 0;               // each frame is triggered, and shows one whole area
+    virtual uint32_t BoardAbilities() const = 0;
+    virtual uint32_t SequencedQuantities() const = 0; // fails with notSupported if the sensor has none
+    virtual bool IsReady() const = 0;                 // each frame is triggered, and shows one whole area
     virtual bool IsLive() const = 0;
 
-    virtual Value Get(Feature feature) = 0;
-    virtual void Set(Feature feature, const Value &value) = 0;
-    virtual Content Record(uint32_t features) = 0; // as they are set now
+    virtual Value Get(Quantity quantity) = 0;
+    virtual void Set(Quantity quantity, const Value &value) = 0;
+    virtual Content Record(uint32_t quantities) = 0; // as they are set now
     virtual bool
     IsCurrent(const Content &content) const = 0; // another record of its values would be the same
     virtual void Borrow(const std::function<void()> &action) = 0; // whatever that sets, is undone behind it
@@ -61,7 +61,7 @@ public:
     Sequencer(CDriver &driver, Camera &camera) : driver(driver), camera(camera) {}
 
     // These may be called for any camera, the others only for one that has a sequencer.
-    bool IsSupported() const { return camera.BoardFeatures() & devicedriver::SequencerCommand::feature; }
+    bool IsSupported() const { return camera.BoardAbilities() & devicedriver::SequencerCommand::ability; }
     bool IsInUse() const { return state.mode != Mode::Off; }
     void SwitchOff();                                      // the sets stay
     void Restore();                                        // tells everything to a camera that came back
@@ -74,18 +74,18 @@ public:
 
     void SelectSet(uint32_t index);
     uint32_t SelectedSet() const { return state.selected; }
-    void StoreSet(); // the enabled features, as the camera has them now
+    void StoreSet(); // the enabled quantities, as the camera has them now
     void SetStartSet(uint32_t index);
     uint32_t StartSet() const { return state.start; }
     void SetPath(uint32_t index, const Path &path);
     Path GetPath(uint32_t index) const;
 
-    uint32_t SupportedFeatures() const { return camera.SequencedFeatures(); }
-    void SelectFeature(uint64_t feature);
-    Feature SelectedFeature() const { return state.feature; }
-    void EnableFeature(bool on);
-    bool IsFeatureEnabled() const { return state.enabled & state.feature; }
-    Value GetValue() const; // of the selected feature in the selected set
+    uint32_t SupportedQuantities() const { return camera.SequencedQuantities(); }
+    void SelectQuantity(uint64_t quantity);
+    Quantity SelectedQuantity() const { return state.quantity; }
+    void EnableQuantity(bool on);
+    bool IsQuantityEnabled() const { return state.enabled & state.quantity; }
+    Value GetValue() const; // of the selected quantity in the selected set
 
     void Load(const char *file); // whole or not at all
     void Save(const char *file, const std::string &model) const;
@@ -106,12 +106,12 @@ private:
         Mode mode = Mode::Off;
         std::array<Set, setCount> sets;
         uint32_t start = 0, selected = 0;
-        uint32_t enabled = 0; // features
-        Feature feature = 0;  // the selected one
+        uint32_t enabled = 0;  // quantities
+        Quantity quantity = 0; // the selected one
     };
 
-    void Record(Set &set, uint32_t features);
-    uint32_t Take(const Values &values); // into the camera; their features
+    void Record(Set &set, uint32_t quantities);
+    uint32_t Take(const Values &values); // into the camera; their quantities
     void Renew();
     void CheckConfiguring() const { Require(Is(Mode::Configuring), error::notSupported); }
     void FollowFrameTime();
@@ -119,7 +119,7 @@ private:
     void Tell(uint32_t command, uint32_t value = 0) const;
     uint32_t Ask(uint32_t command) const;
     void SendMode(Mode mode, bool on) const;
-    void SendFeature(Feature feature, bool on) const;
+    void SendQuantity(Quantity quantity, bool on) const;
     void SendPath(uint32_t index, const Path &path) const;
     void SendContent(const Content &content) const;
     void SendAll(const State &all) const;

@@ -14,10 +14,10 @@ constexpr uint32_t version = 1;
 constexpr KEM_RETURN_CODE malformed = error::unhandledException;
 
 constexpr struct {
-    Feature feature;
+    Quantity quantity;
     const char *name;
     Value kind;
-} features[] = {
+} quantities[] = {
     {VX_SEQUENCER_EXPOSURE, "Exposure", 0.0},
     {VX_SEQUENCER_GAIN, "Gain", VxSequencerGains()},
     {VX_SEQUENCER_AOI_X, "AoiOffsetX", 0},
@@ -89,9 +89,9 @@ Document::Set ReadSet(Node node)
 {
     Document::Set set{ReadIndex(node, setCount, error::invalidParameter), {}, {}};
     const Node values = Needed(node, "Features");
-    for (const auto &row : features) {
+    for (const auto &row : quantities) {
         const auto read = [&]<class Type>(const Type &) {
-            if (const auto value = Parse<Type>(values.child(row.name))) set.values[row.feature] = *value;
+            if (const auto value = Parse<Type>(values.child(row.name))) set.values[row.quantity] = *value;
         };
         std::visit(read, row.kind);
     }
@@ -109,8 +109,8 @@ void WriteSet(Node node, const Document::Set &set)
 {
     Append(node, "Index", set.index);
     const Node values = node.append_child("Features");
-    for (const auto &row : features)
-        if (const auto found = set.values.find(row.feature); found != set.values.end())
+    for (const auto &row : quantities)
+        if (const auto found = set.values.find(row.quantity); found != set.values.end())
             std::visit([&](const auto &value) { Append(values, row.name, value); }, found->second);
     Node paths = node.append_child("Paths");
     for (uint32_t index = 0; index < pathCount; index++) {

@@ -89,7 +89,7 @@ Curve CurveWishes::Combined() const { return Combine(Toning()); }
 Table CurveFacts::TableKind() const
 {
     if (sensorTable) return Table::One;
-    if (!(features & CurveRecord::feature)) return Table::None;
+    if (!(abilities & CurveRecord::ability)) return Table::None;
     const devicedriver::BoardKind board = devicedriver::KindOfBoard(boardType);
     if (board.threeCurves) return Table::Three;
     if (board.newerNetwork && color != formats::ColorKind::Mono) return Table::None;
@@ -141,10 +141,10 @@ renderer::Toning ToneCurve::PartIn(uint32_t place) const
 void ToneCurve::Follow(const CurvePlan &next, const CurveFacts &facts, CDriver &driver)
 {
     plan = next;
-    if (!(facts.features & CurveRecord::feature) && !facts.sensorTable) return;
+    if (!(facts.abilities & CurveRecord::ability) && !facts.sensorTable) return;
     const auto switchOff = [&] {
         if (facts.sensorTable) return facts.sensorTable({});
-        driver.WriteFeature(CurveRecord::feature, CurveRecord(), CurveRecord::off);
+        driver.WriteAbility(CurveRecord::ability, CurveRecord(), CurveRecord::off);
     };
     const bool off = !plan.Has(VX_LUT_IN_CAMERA);
     if (std::exchange(knownOff, off) && off) return;
@@ -169,6 +169,6 @@ void ToneCurve::WriteTable(const CurveFacts &facts, CDriver &driver) const
     for (CurveRecord half : halves) {
         if (wishes.forced) half.command += CurveRecord::forced;
         if (wishes.curve->Limited() != *Curve::Straight()) half.command += CurveRecord::ownCurve;
-        driver.WriteFeature(CurveRecord::feature, half, on ? CurveRecord::on : CurveRecord::off);
+        driver.WriteAbility(CurveRecord::ability, half, on ? CurveRecord::on : CurveRecord::off);
     }
 }

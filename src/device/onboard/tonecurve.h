@@ -21,7 +21,7 @@ struct CurveWishes {
 
 struct CurveFacts {
     uint8_t boardType;
-    uint32_t features; // of the board
+    uint32_t abilities; // of the board
     formats::ColorKind color;
     uint32_t colorMode, converter;
     // Fills the table of a sensor that has its own; no values switch it off.

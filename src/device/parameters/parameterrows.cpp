@@ -22,13 +22,13 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
     const TriggerInput &input = camera.capture.triggerInput;
     const bool ownArea = facts.Interface() != devicedriver::interface::multicast; // else its host's
     const sensor::Reductions modes = camera.Sensor().GetSupportedReductions();
-    const sensor::BlackLevelKinds &black = chip.Row().blackLevelKinds;
+    const sensor::BlackLevelKinds &black = chip.Kind().blackLevelKinds;
     const bool hdr = camera.Sensor().GetHdr(), network = camera.capture.transfer.AreConnected();
     const bool partial = chip.RulesOfPartialReadout().has_value();
     const LineFacts &lines = camera.lines.Facts();
     const uint32_t pwmLines = lines.pwmTick ? lines.outputs | VX_PWM_ON_FLASH_OUTPUT : 0;
     const bool scales = chip.RulesOfScaler().has_value();
-    const bool tones = chip.Row().softwareTones;
+    const bool tones = chip.Kind().softwareTones;
     const bool lens = camera.lens != nullptr;
     const bool noiseMode = chip.Features() & VX_FEATURE_CAN_NOISE_MODE;
     const bool module = camera.Sensor().GetModule();
@@ -83,7 +83,7 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
         {general, "Blacklevel Offset", &s.blackLevel,             0, 255,    84, 2, black.offset != black.never},
         {general, "Brightness",        &set.brightness,           0, 0xFFFE, 86, 2},
         {general, "Contrast",          &set.contrast,             0, 0xFFFE, 88, 2},
-        {general, "Gamma",             &set.curve.gamma,          0.01, 10,  90, real, chip.Row().softwareGamma},
+        {general, "Gamma",             &set.curve.gamma,          0.01, 10,  90, real, chip.Kind().softwareGamma},
         {general, "Gamma place",       &set.curve.place,          0, 0xFFFE, 427, 2},
         {general, "Gamma in raw modes", &set.curve.rawToo,        0, 1,      429, 1},
         prop(general, "Hardware gamma", Prop::HardwareGamma, 1,   98, 1),
@@ -151,7 +151,7 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
         prop(features, "Level trigger",  Prop::LevelTrigger,  1,    217, 1),
         prop(features, "Column noise",   Prop::NoiseCorrection, 1,  490, 1),
         prop(features, "Shutter option", Prop::ShutterOption, word, 218, 5),
-        {features, "Board word", &set.boardWord, 0, word, 223, 5, bool(facts.features & sensor::feature::word)},
+        {features, "Board word", &set.boardWord, 0, word, 223, 5, bool(facts.abilities & sensor::ability::word)},
 
         {merge, "Mode",            &s.partial.mode,   0, sensor::PartialReadout::lastMode, 228, 1, partial},
         {merge, "Mode",            &s.partial.mode,   0, sensor::PartialReadout::lastMode, 615, 1, partial}, // where other readers look
@@ -358,7 +358,8 @@ Rect RectOf(const Area &area) { return ::RectOf(area.x, area.y, area.width, area
 uint32_t BoardWordOf(const sensor::Setup &setup)
 {
     uint32_t word = 0;
-    if (const auto kept = setup.boardFeatures.find(sensor::feature::word); kept != setup.boardFeatures.end())
+    if (const auto kept = setup.boardAbilities.find(sensor::ability::word);
+        kept != setup.boardAbilities.end())
         std::memcpy(&word, kept->second.data(), sizeof word);
     return word;
 }
@@ -433,7 +434,7 @@ void CompleteSensor(ParameterSet &set, const CSensorBase &present)
     next.windows.assign(set.windows.begin(), std::ranges::find_if(set.windows, isEmpty));
     const auto word = std::as_bytes(std::span(&set.boardWord, 1));
     if (set.boardWord != BoardWordOf(next))
-        next.boardFeatures[sensor::feature::word].assign(word.begin(), word.end());
+        next.boardAbilities[sensor::ability::word].assign(word.begin(), word.end());
 }
 
 } // namespace

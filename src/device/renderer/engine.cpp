@@ -124,7 +124,7 @@ Gains GainsOf(const ImageDescriptor &image, const EngineSettings &now, uint32_t 
 Repairs RepairsOf(const ImageDescriptor &image, const EngineSettings &now, int bits, uint32_t flags)
 {
     return {.unpack = Find(image.pixelType)->groupPixels == 3,
-            .lateLines = image.lateLines && image.pixelType != PixelType::JPEG,
+            .firstByteMissing = image.firstByteMissing && image.pixelType != PixelType::JPEG,
             .bits = bits,
             .gains = GainsOf(image, now, flags)};
 }

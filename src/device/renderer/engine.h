@@ -28,7 +28,7 @@ struct ImageDescriptor {
     uint32_t colorMode = 0;
 
     bool flip = false, mirror = false;
-    bool lateLines = false;        // the first byte of each line is missing (module cameras)
+    bool firstByteMissing = false; // the first byte of each line is missing (module cameras)
     bool processedOutside = false; // by the SDK's image-processing library, even if the format is plain
     bool parallel = true;
     const Toning *toning = nullptr; // in place of the engine's

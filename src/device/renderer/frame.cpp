@@ -60,7 +60,7 @@ void FramePreparation::Begin(const RawFrame &raw, const Repairs &needed, const L
         layout.elementBytes = repairs.bits > 8 ? 2 : 1;
     }
     const size_t bytes = size_t(frame.width) * std::max(frame.layout.Bytes(), layout.Bytes());
-    room = repairs.unpack || repairs.lateLines || rescales || amplifies ? (bytes + 63) / 64 * 64 : 0;
+    room = repairs.unpack || repairs.firstByteMissing || rescales || amplifies ? (bytes + 63) / 64 * 64 : 0;
     if (amplifies) FillGains();
 }
 
@@ -71,7 +71,7 @@ const uint8_t *FramePreparation::Line(int y, uint8_t *out, uint8_t *spare) const
     const uint8_t *line = repairs.unpack ? repaired : frame.pixels + sent * frame.pitch;
     if (repairs.unpack) {
         Unpack(frame.pixels, sent * frame.width, reinterpret_cast<uint16_t *>(repaired), frame.width);
-    } else if (repairs.lateLines) {
+    } else if (repairs.firstByteMissing) {
         CopyLateLine(line, repaired, size_t(frame.width) * frame.layout.Bytes(), frame.layout);
         line = repaired;
     }

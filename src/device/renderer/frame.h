@@ -21,9 +21,9 @@ struct RawFrame {
 
 // What a frame needs before its conversion.
 struct Repairs {
-    bool unpack = false;    // three 10-bit pixels in 32 bits, line after line without gaps
-    bool lateLines = false; // the first byte of each line is missing
-    int bits;               // that are wanted of each sample
+    bool unpack = false;           // three 10-bit pixels in 32 bits, line after line without gaps
+    bool firstByteMissing = false; // the first byte of each line is missing
+    int bits;                      // that are wanted of each sample
     Gains gains = {1, 1, 1};
 };
 

@@ -5,7 +5,7 @@ namespace sensor {
 
 void Announcer::Follow(Frames frames, bool anew)
 {
-    if (anew) told = {.test = told.test, .features = told.features};
+    if (anew) told = {.test = told.test, .abilities = told.abilities};
     const bool moved = frames != Frames::GoOn || told.picture != picture || !told.origin;
     Tell(told.picture, picture, [this](const Picture &next) { owner.SetPicture(next); });
     if (moved) FollowOrigin(frames == Frames::Move);
@@ -51,30 +51,31 @@ void Announcer::FollowBoard(bool anew)
              [this](const auto &factors) { owner.SetColorGains(factors[0], factors[1], factors[2]); });
 
     // Cameras that measure brightness and colours themselves count from the picture's corner.
-    for (size_t kind = 0; const uint32_t feature : {feature::brightnessArea, feature::balanceArea}) {
+    for (size_t kind = 0; const uint32_t ability : {ability::brightnessArea, ability::balanceArea}) {
         const Rect &image = wanted.area, part = wanted.measuring[kind].value_or(image);
         const int top = Turned() ? image.bottom - part.bottom : part.top - image.top;
         const Rect within = RectOf(part.left - image.left, top, part.Width(), part.Height());
         Tell(told.measuring[kind++], within, [&](const Rect &area) {
-            if (owner.Facts().Has(feature))
-                driver.WriteFeature(feature, std::array{1, area.left, area.right, area.top, area.bottom});
+            if (owner.Facts().Has(ability))
+                driver.WriteAbility(ability, std::array{1, area.left, area.right, area.top, area.bottom});
         });
     }
 
-    const TestImage test = wanted.test.image & ~chip.Row().testImages ? wanted.test : chip.TestImageByBoard();
+    const TestImage test =
+        wanted.test.image & ~chip.Kind().testImages ? wanted.test : chip.TestImageByBoard();
     if (anew && owner.TestImages()) told.test.reset(); // the last user may have left one on
     Tell(told.test, test, [this](const TestImage &next) {
-        const bool ofSensor = next.image & chip.Row().testImages;
+        const bool ofSensor = next.image & chip.Kind().testImages;
         owner.SetTestImage(next.image, ofSensor ? 0 : next.value, ofSensor ? next.value : 0);
     });
 
-    auto features = wanted.boardFeatures;
-    for (const auto &[feature, payload] : told.features)
-        features.try_emplace(feature, payload.size()); // zeros
-    for (const auto &[feature, payload] : features) {
-        if (!anew && told.features.contains(feature) && told.features[feature] == payload) continue;
-        driver.WriteFeature(feature, payload);
-        told.features[feature] = payload;
+    auto abilities = wanted.boardAbilities;
+    for (const auto &[ability, payload] : told.abilities)
+        abilities.try_emplace(ability, payload.size()); // zeros
+    for (const auto &[ability, payload] : abilities) {
+        if (!anew && told.abilities.contains(ability) && told.abilities[ability] == payload) continue;
+        driver.WriteAbility(ability, payload);
+        told.abilities[ability] = payload;
     }
 }
 

@@ -16,7 +16,7 @@ CSensorBase::CSensorBase(Owner &owner, uint16_t sensorId)
 std::string CSensorBase::Name() const
 {
     const BoardFacts &facts = owner.Facts();
-    return CameraName(chip->Row().type, chip->Id(), facts.type, facts.subType);
+    return CameraName(chip->Kind().type, chip->Id(), facts.type, facts.subType);
 }
 
 bool CSensorBase::IsOwnI2cAddress(int address) const
@@ -25,7 +25,7 @@ bool CSensorBase::IsOwnI2cAddress(int address) const
     const BoardFacts &facts = owner.Facts();
     const int memory = facts.secondLink ? 33 : facts.persistentMemory ? 32 : 0;
     return std::ranges::count(everywhere, address) || (address == 73 && facts.IsUsb3()) ||
-           (address && (address == memory || std::ranges::count(chip->Row().i2cAddresses, address)));
+           (address && (address == memory || std::ranges::count(chip->Kind().i2cAddresses, address)));
 }
 
 // ---- Life
@@ -153,15 +153,15 @@ void CSensorBase::SetHardwareGain(const Gains &gains)
 void CSensorBase::SetBlackLevel(bool automatic, uint8_t offset)
 {
     chip->Edit([&](Setup &next) { next.automaticBlackLevel = automatic, next.blackLevel = offset; },
-               chip->Row().blackLevelKinds.endsLive ? Frames::End : Frames::GoOn);
+               chip->Kind().blackLevelKinds.endsLive ? Frames::End : Frames::GoOn);
 }
 
-uint32_t CSensorBase::GetSupportedTestImages() const { return chip->Row().testImages | owner.TestImages(); }
+uint32_t CSensorBase::GetSupportedTestImages() const { return chip->Kind().testImages | owner.TestImages(); }
 
 std::pair<uint32_t, uint32_t> CSensorBase::GetTestImageValueRange(uint32_t image) const
 {
     constexpr uint32_t boardImage = 0x80000000;
-    const Model &row = chip->Row();
+    const Model &row = chip->Kind();
     if (image & row.testImages) {
         const auto range = chip->TestImageRange(image);
         Require(range.second || row.withoutTestValue == error::none, row.withoutTestValue);
@@ -176,7 +176,7 @@ std::pair<uint32_t, uint32_t> CSensorBase::GetTestImageValueRange(uint32_t image
 void CSensorBase::CheckTestImage(const TestImage &test) const
 {
     if (test.image == 0) return;
-    const bool bySensor = test.image & chip->Row().testImages;
+    const bool bySensor = test.image & chip->Kind().testImages;
     Require(std::has_single_bit(test.image) && (bySensor || (test.image & owner.TestImages())),
             error::notSupportedByCamera);
     const auto [least, most] = bySensor ? chip->TestImageRange(test.image) : std::pair(0u, 0u);
@@ -186,7 +186,7 @@ void CSensorBase::CheckTestImage(const TestImage &test) const
 void CSensorBase::SetSensorTestImage(uint32_t image, uint32_t value)
 {
     constexpr uint32_t picturesWithGains = 0xC00000;
-    const bool plain = chip->Row().plainTestImages && (image & ~picturesWithGains);
+    const bool plain = chip->Kind().plainTestImages && (image & ~picturesWithGains);
     CheckTestImage({image, value});
     if (wanted.test == TestImage{image, value}) return;
     const auto change = [&](Setup &next) {

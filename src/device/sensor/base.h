@@ -24,7 +24,7 @@ public:
     // and whenever the sensor has to begin anew.
     void SensorInitialize();
     void SetCameraStandby(bool on);
-    bool HasStandby() const { return chip->Row().supplies.hasStandby; }
+    bool HasStandby() const { return chip->Kind().supplies.hasStandby; }
     bool IsStandby() const { return standby; }
 
     // For questions that need no rule of this class. Setters go through it.

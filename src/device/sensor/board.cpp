@@ -7,24 +7,24 @@
 namespace sensor {
 namespace {
 
-using feature::colorGains, feature::testImages;
+using ability::colorGains, ability::testImages;
 
 // Of boards that take the number of a test image.
 constexpr uint32_t numberedImages[] = {0x20, 0x40, 0x80, 0x100, 0x8000, 0x400000, 0x800000};
 
 struct TestImageRecord {
-    devicedriver::FeatureHeader header{testImages, 16, 24};
+    devicedriver::AbilityHeader header{testImages, 16, 24};
     uint32_t image[2] = {}, reported[2] = {}, values[2] = {};
 };
 
 } // namespace
 
-void Board::Crop(uint32_t feature, int first, int count) const
+void Board::Crop(uint32_t ability, int first, int count) const
 {
     constexpr uint32_t commit = 0; // an operation
-    if (!facts.Has(feature)) return;
+    if (!facts.Has(ability)) return;
     const std::array words{static_cast<uint16_t>(first), static_cast<uint16_t>(count)};
-    count ? driver.WriteFeature(feature, words) : driver.WriteFeature(feature, words, commit);
+    count ? driver.WriteAbility(ability, words) : driver.WriteAbility(ability, words, commit);
 }
 
 uint32_t BoardFacts::TriggerModes() const
@@ -43,13 +43,13 @@ void Board::SetColorGains(double red, double green, double blue)
 {
     if (!facts.Has(colorGains)) return SetSoftwareColorGains(red, green, blue);
     const auto code = [](double factor) { return static_cast<uint32_t>(factor * 256) & 0xFFF; };
-    driver.WriteFeature(colorGains, std::array{1U, code(red), code(green), code(blue)});
+    driver.WriteAbility(colorGains, std::array{1U, code(red), code(green), code(blue)});
 }
 
 uint32_t Board::ReadReductions(uint32_t verticalFeature, uint32_t horizontalFeature) const
 {
-    const auto factors = [&](uint32_t feature) -> uint32_t { // bit f - 1: factor f
-        return facts.Has(feature) ? driver.ReadFeature<std::array<uint32_t, 2>>(feature)[0] : 0;
+    const auto factors = [&](uint32_t ability) -> uint32_t { // bit f - 1: factor f
+        return facts.Has(ability) ? driver.ReadAbility<std::array<uint32_t, 2>>(ability)[0] : 0;
     };
     const uint32_t vertical = factors(verticalFeature), horizontal = factors(horizontalFeature);
     uint32_t modes = 0;
@@ -67,7 +67,7 @@ uint32_t Board::TestImages() const
     if (facts.Kind().numbersTestImages) return 0xC081E0;
     if (!facts.HasNewerLogic()) return 0;
     TestImageRecord record;
-    driver.Control(devicedriver::Request::ReadFeature, record);
+    driver.Control(devicedriver::Request::ReadAbility, record);
     return record.reported[0];
 }
 
@@ -75,11 +75,11 @@ void Board::SetTestImage(uint32_t image, uint32_t value, uint32_t phase)
 {
     if (facts.Kind().numbersTestImages) {
         const auto number = std::ranges::find(numberedImages, image) - std::begin(numberedImages);
-        driver.WriteFeature(testImages,
+        driver.WriteAbility(testImages,
                             image ? std::array{2U, static_cast<uint32_t>(number)} : std::array{0U, 0U},
                             image ? 16 : 0);
     } else if (facts.HasNewerLogic()) {
-        driver.WriteFeature(testImages, std::array{image, 0U, 0U, 0U, value, phase});
+        driver.WriteAbility(testImages, std::array{image, 0U, 0U, 0U, value, phase});
     }
 }
 

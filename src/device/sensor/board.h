@@ -11,7 +11,7 @@
 
 namespace sensor {
 
-namespace feature = devicedriver::feature;
+namespace ability = devicedriver::ability;
 
 // What a camera behind the SDK tells of its signals.
 struct Signals {
@@ -27,7 +27,7 @@ struct BoardFacts {
     uint16_t subType = 0;
     uint8_t triggerInputs = 0; // 1 falling, 2 rising edge, 4 software, 8 the edges synchronously too
     uint8_t inputLines = 0, outputLines = 0; // that can be so, one bit each
-    uint32_t features = 0;                   // one bit for each camera feature that exists
+    uint32_t abilities = 0;                  // one bit for each camera ability that exists
     bool fullRateLink = false;               // memory area 20 names device mode 1 or 3
     bool secondLink = false;                 // device mode 2
     bool persistentMemory = false;
@@ -48,7 +48,7 @@ struct BoardFacts {
     static uint32_t NextListedClock(uint32_t mhz) { return mhz + (mhz < 50 ? 1 : mhz < 100 ? 2 : 4); }
     bool TakesSynchronousTriggers() const { return triggerInputs & 8; }
     uint32_t TriggerModes() const; // VX_TRIGGER_...
-    bool Has(uint32_t feature) const { return (features & feature) != 0; }
+    bool Has(uint32_t ability) const { return (abilities & ability) != 0; }
 };
 
 class Board {
@@ -84,10 +84,10 @@ public:
     virtual uint32_t ReadLogic(uint32_t /*area*/, uint32_t /*address*/) { Fail(error::notSupported); }
     virtual void WriteLogic(uint32_t /*area*/, uint32_t /*address*/, uint32_t) { Fail(error::notSupported); }
 
-    // The factors that it can reduce an image by with these two features, as the bits of a mode.
+    // The factors that it can reduce an image by with these two abilities, as the bits of a mode.
     uint32_t ReadReductions(uint32_t verticalFeature, uint32_t horizontalFeature) const;
-    // It keeps only so many columns or lines of each frame, if it has that feature; none: all.
-    void Crop(uint32_t feature, int first, int count) const;
+    // It keeps only so many columns or lines of each frame, if it has that ability; none: all.
+    void Crop(uint32_t ability, int first, int count) const;
 
     // Colour gains of a chip that has none, as factors: the board applies them, or else the conversion.
     void SetColorGains(double red, double green, double blue);

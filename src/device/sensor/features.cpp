@@ -23,14 +23,14 @@ using I2cCommand = std::array<uint8_t, 22>; // the third: the device's address, 
 void CheckBoardHas(Parts &parts, uint32_t which)
 {
     const BoardFacts &facts = parts.board.Facts();
-    Require(which == feature::i2cCommand ? facts.IsUsb3() : facts.Has(which), error::notSupported);
+    Require(which == ability::i2cCommand ? facts.IsUsb3() : facts.Has(which), error::notSupported);
 }
 
 template <class Record, uint32_t feature> Record GetKept(Parts &parts)
 {
     CheckBoardHas(parts, feature);
     Record record{};
-    const auto &kept = parts.chip.Current().boardFeatures;
+    const auto &kept = parts.chip.Current().boardAbilities;
     if (const auto found = kept.find(feature); found != kept.end())
         std::memcpy(&record, found->second.data(), std::min(sizeof record, found->second.size()));
     return record;
@@ -40,27 +40,27 @@ template <class Record, uint32_t feature> void Keep(Parts &parts, Record record)
 {
     CheckBoardHas(parts, feature);
     const auto bytes = std::as_bytes(std::span(&record, 1));
-    parts.chip.Edit([&](Setup &next) { next.boardFeatures[feature].assign(bytes.begin(), bytes.end()); },
+    parts.chip.Edit([&](Setup &next) { next.boardAbilities[feature].assign(bytes.begin(), bytes.end()); },
                     Frames::GoOn);
 }
 
 Triple GetTriple(Parts &parts)
 {
-    const auto [given, a, b] = GetKept<Triple, feature::triple>(parts);
+    const auto [given, a, b] = GetKept<Triple, ability::triple>(parts);
     return {given != 0, a, b};
 }
 
 void SetTriple(Parts &parts, Triple triple)
 {
-    CheckBoardHas(parts, feature::triple);
+    CheckBoardHas(parts, ability::triple);
     const auto [enable, a, b] = triple;
     Require(enable == 1 && a >= -1 && a <= 3 && b >= -1 && b <= 1);
-    Keep<Triple, feature::triple>(parts, {4 | (b >= 0) << 1 | (a >= 0), a, b});
+    Keep<Triple, ability::triple>(parts, {4 | (b >= 0) << 1 | (a >= 0), a, b});
 }
 
 uint32_t GetStandardWord(Parts &parts)
 {
-    CheckBoardHas(parts, feature::word);
+    CheckBoardHas(parts, ability::word);
     return 0;
 }
 
@@ -68,10 +68,10 @@ void HasI2cCommand(Parts &parts, uint32_t &answer) { answer |= parts.board.Facts
 
 void SetI2cCommand(Parts &parts, I2cCommand command)
 {
-    CheckBoardHas(parts, feature::i2cCommand);
+    CheckBoardHas(parts, ability::i2cCommand);
     Require(!parts.sensor.IsOwnI2cAddress(command[2] >> 1));
     std::fill(&command[7], &command[18], uint8_t(0));
-    Keep<I2cCommand, feature::i2cCommand>(parts, command);
+    Keep<I2cCommand, ability::i2cCommand>(parts, command);
 }
 
 uint32_t GetSupported(Parts &parts)
@@ -83,8 +83,8 @@ uint32_t GetSupported(Parts &parts)
                             (question.Get(6) & firmwareBit);
     constexpr uint32_t newerLogic = 0x2000000, announced = 0x4000000; // no commands belong to these two
     return parts.chip.Features() | (parts.chip.RulesOfPartialReadout() ? VX_FEATURE_CAN_PARTIAL_READOUT : 0) |
-           (facts.Has(feature::triple) ? VX_FEATURE_CAN_BOARD_RECORD : 0) |
-           (facts.Has(feature::word) ? VX_FEATURE_CAN_BOARD_WORD : 0) |
+           (facts.Has(ability::triple) ? VX_FEATURE_CAN_BOARD_RECORD : 0) |
+           (facts.Has(ability::word) ? VX_FEATURE_CAN_BOARD_WORD : 0) |
            (facts.persistentMemory && facts.Kind().memorySwitch ? VX_FEATURE_CAN_MEMORY_MODE : 0) |
            (facts.HasNewerLogic() ? newerLogic : 0) | (byFirmware ? announced : 0);
 }
@@ -98,7 +98,7 @@ uint32_t GetShutter(Parts &parts)
 {
     if (parts.chip.Has(Prop::ShutterMode)) return static_cast<uint32_t>(parts.sensor.Get(Prop::ShutterMode));
     return parts.chip.Is(Prop::GlobalShutter) ? switchedToGlobal
-           : parts.chip.Row().globalShutter   ? global
+           : parts.chip.Kind().globalShutter  ? global
                                               : rolling;
 }
 
@@ -162,7 +162,7 @@ uint32_t GetStandardClocks(Parts &parts)
     return 0;
 }
 
-uint32_t GetSupportedOption(Parts &parts) { return parts.chip.Row().captureOption; }
+uint32_t GetSupportedOption(Parts &parts) { return parts.chip.Kind().captureOption; }
 uint32_t GetOption(Parts &parts) { return parts.chip.Is(Prop::CaptureOption) * GetSupportedOption(parts); }
 void SetOption(Parts &parts, uint32_t option)
 {
@@ -269,10 +269,10 @@ constexpr CommandOf<Parts &> features[] = {
     Row<GetTriple>(VX_FEATURE_GET_BOARD_RECORD),
     Row<SetTriple>(VX_FEATURE_SET_BOARD_RECORD),
     Row<GetStandardWord>(VX_FEATURE_GET_BOARD_WORD_DEFAULT),
-    Row<GetKept<uint32_t, feature::word>>(VX_FEATURE_GET_BOARD_WORD),
-    Row<Keep<uint32_t, feature::word>>(VX_FEATURE_SET_BOARD_WORD),
+    Row<GetKept<uint32_t, ability::word>>(VX_FEATURE_GET_BOARD_WORD),
+    Row<Keep<uint32_t, ability::word>>(VX_FEATURE_SET_BOARD_WORD),
     Row<HasI2cCommand>(VX_FEATURE_HAS_I2C_COMMAND),
-    Row<GetKept<I2cCommand, feature::i2cCommand>>(VX_FEATURE_GET_I2C_COMMAND),
+    Row<GetKept<I2cCommand, ability::i2cCommand>>(VX_FEATURE_GET_I2C_COMMAND),
     Row<SetI2cCommand>(VX_FEATURE_SET_I2C_COMMAND),
 };
 

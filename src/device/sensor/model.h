@@ -205,7 +205,7 @@ struct Model {
     uint32_t bufferParameter = 1024;           // of the driver's buffers
     uint32_t timeoutFactor = 1;                // one may take this many times as long as computed
     uint64_t pixelTypes = 0;                   // format bits of those that it sends beside the board's
-    bool lateLines = false;                    // the board misses the first byte of each line
+    bool firstByteMissing = false;             // the board misses the first byte of each line
     bool bottomUp = false;         // it sends the last line first, and the conversion turns the picture
     bool processedOutside = false; // the SDK's image-processing library takes them all
     uint64_t substituted = 0;      // format bits of those that only that library knows

@@ -78,8 +78,8 @@ struct Description {
         CDriver blank(std::make_unique<BlankDriver>());
         BareBoard board(blank, boardType);
         const auto real = MakeSensor(realId, board);
-        model.firstColor = real->Row().firstColor;
-        if (real->Row().colors) model.colors = &(colors = *real->Row().colors);
+        model.firstColor = real->Kind().firstColor;
+        if (real->Kind().colors) model.colors = &(colors = *real->Kind().colors);
     }
 
     std::string name = "MULTICAST";

@@ -8,9 +8,9 @@ size_t Announcer::BoardRepairs() const
 {
     using Chunk = devicedriver::HotPixelChunk;
     const BoardFacts &facts = owner.Facts();
-    if (!facts.Has(Chunk::feature) || facts.Kind().newerNetwork) return 0;
+    if (!facts.Has(Chunk::ability) || facts.Kind().newerNetwork) return 0;
     const bool raw = !owner.ConvertsInCamera();
-    if (raw && (facts.fullRateLink || !chip.Row().hotPixels.boardRepairsRaw)) return 0;
+    if (raw && (facts.fullRateLink || !chip.Kind().hotPixels.boardRepairsRaw)) return 0;
     return facts.fullRateLink ? Chunk::mostWithTrailer : Chunk::mostPixels;
 }
 

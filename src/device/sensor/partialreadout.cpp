@@ -162,14 +162,14 @@ uint32_t PartialReadoutModes(uint8_t boardType, uint16_t sensorId, uint32_t trig
 
 void WritePartialReadout(const Board &board, const PartialReadout &readout, int imageHeight)
 {
-    if (!board.Facts().Has(feature::partialReadout)) return Require(!readout, error::notSupported);
+    if (!board.Facts().Has(ability::partialReadout)) return Require(!readout, error::notSupported);
     const uint32_t line = readout.IoLine();
     const struct {
         uint32_t readouts, triggered;
         uint32_t input, otherEdge; // I/O lines count from 2
     } record{readout ? static_cast<uint32_t>(readout.Readouts(imageHeight)) : 0, readout.IsTriggered(),
              line ? line + 1 : 0, line && readout.mode % 2 == 0};
-    board.Driver().WriteFeature(feature::partialReadout, record);
+    board.Driver().WriteAbility(ability::partialReadout, record);
 }
 
 } // namespace sensor

@@ -36,7 +36,7 @@ Shares ShareOut(ModeWord mode, uint32_t sensorModes, uint32_t boardModes)
 formats::LineOrder OrderOf(const Setup &settings, const Sensor &chip)
 {
     if (const PartialReadout &partial = settings.partial) {
-        const bool halves = partial.second != 0, reversed = chip.Row().bottomUp;
+        const bool halves = partial.second != 0, reversed = chip.Kind().bottomUp;
         return {.group = halves || reversed ? partial.lines : 0, .halves = halves, .reversed = reversed};
     }
     if (!chip.Has(Prop::SecondExposure) || settings[Prop::SecondExposure] == 100) return {};
@@ -63,10 +63,10 @@ void PutAreas(Setup &settings, AoiList list, Size image)
 
 Reductions CSensorBase::ReadBoardModes() const
 {
-    const auto &may = chip->Row().byBoard;
-    return {.binning = owner.ReadReductions(feature::lineBinning, feature::columnBinning) & may.binning,
+    const auto &may = chip->Kind().byBoard;
+    return {.binning = owner.ReadReductions(ability::lineBinning, ability::columnBinning) & may.binning,
             .subsampling =
-                owner.ReadReductions(feature::lineSubsampling, feature::columnSubsampling) & may.subsampling};
+                owner.ReadReductions(ability::lineSubsampling, ability::columnSubsampling) & may.subsampling};
 }
 
 Reductions CSensorBase::GetSupportedReductions() const
@@ -143,7 +143,7 @@ void CSensorBase::Divide(Setup &settings, Share &share)
         if (part && !LiesInside(*part, picture.area)) part.reset();
 
     // What the value of a test image may be follows from the area.
-    if (TestImage &test = settings.test; test.image & chip->Row().testImages)
+    if (TestImage &test = settings.test; test.image & chip->Kind().testImages)
         if (const uint32_t most = chip->TestImageRange(test.image).second)
             test.value = std::min(test.value, most);
 }
@@ -168,7 +168,7 @@ void CSensorBase::ChangePicture(ModeWord binning, ModeWord subsampling, const Re
 // Keeps the part of the scene that the picture shows.
 void CSensorBase::ChangeModes(ModeWord binning, ModeWord subsampling)
 {
-    if (chip->Row().onlyFormats) return ChangePicture(binning, subsampling, Rect(wanted.area));
+    if (chip->Kind().onlyFormats) return ChangePicture(binning, subsampling, Rect(wanted.area));
     if (wanted.areas.active && chip->RulesOfAreas().AreStripes())
         return ChangeStripes(binning, subsampling, wanted.areas.entries);
     const Size from = FactorsOf(wanted.binning, wanted.subsampling);
@@ -359,7 +359,7 @@ void CSensorBase::SetImageFormat(uint32_t id)
     const auto formats = GetImageFormats();
     const auto format = std::ranges::find(formats, id, &ImageFormat::id);
     Require(format != formats.end());
-    const Size size = FindFormat(id, chip->Row().size).size;
+    const Size size = FindFormat(id, chip->Kind().size).size;
     ChangePicture({format->binning}, {format->subsampling},
                   RectOf(format->x, format->y, size.width, size.height),
                   format->scale > 1 ? Scaling{VX_SCALER_ON, format->scale} : Scaling(), PlaceAtAoi());

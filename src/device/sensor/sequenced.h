@@ -7,21 +7,21 @@ namespace sensor {
 
 struct Sequenced {
     // A record of the board.
-    struct Feature {
+    struct Quantity {
         uint32_t number = 0, bytes = 0; // 0: none
     };
-    static const Feature colorGains;
+    static const Quantity colorGains;
 
     // All that makes up one setting.
     struct Places {
         std::vector<AddressRange> registers;
         std::vector<uint8_t> timers = {};
-        Feature feature = {0, 0}; // counts only where the board has it
+        Quantity quantity = {0, 0}; // counts only where the board has it
     };
 
     RegisterCache &chip;
     Places exposure, gain, x, y;
 };
-inline constexpr Sequenced::Feature Sequenced::colorGains{feature::colorGains, 16};
+inline constexpr Sequenced::Quantity Sequenced::colorGains{ability::colorGains, 16};
 
 } // namespace sensor

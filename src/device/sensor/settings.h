@@ -87,7 +87,7 @@ struct Setup {
     ModuleSettings module;
 
     std::array<double, static_cast<size_t>(Prop::Count)> props{};
-    std::map<uint32_t, std::vector<std::byte>> boardFeatures; // records that the board keeps
+    std::map<uint32_t, std::vector<std::byte>> boardAbilities; // records that the board keeps
 
     double &operator[](Prop prop) { return props[static_cast<size_t>(prop)]; }
     double operator[](Prop prop) const { return props[static_cast<size_t>(prop)]; }

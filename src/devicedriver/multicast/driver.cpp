@@ -38,7 +38,7 @@ private:
     Status GetReceived(Received &record);
     Status PixelTypes(CapabilityBlock &block);
     Status ReadMemory(MemoryHeader &place, std::span<std::byte> data);
-    Status ReadFeature(FeatureHeader &header, std::span<std::byte> payload);
+    Status ReadAbility(AbilityHeader &header, std::span<std::byte> payload);
     BoardRecord GetBoard() const;
 
     SystemDriver &system;
@@ -55,7 +55,7 @@ Status Driver::IoControl(uint32_t code, std::span<std::byte> buffer)
         Row<&Driver::GetReceived>(Request::Received),
         Row<&Driver::ReadMemory>(Request::ReadMemory),
         Row<&Driver::PixelTypes>(Request::PixelTypes),
-        Row<&Driver::ReadFeature>(Request::ReadFeature),
+        Row<&Driver::ReadAbility>(Request::ReadAbility),
         Row<&Driver::Announce>(Request::AnnounceSlots),
         Row<&Driver::Withdraw>(Request::WithdrawSlots),
         Row<&Driver::Configure>(Request::Configure),
@@ -63,7 +63,7 @@ Status Driver::IoControl(uint32_t code, std::span<std::byte> buffer)
         Ignored(Request::Opened),
         Ignored(Request::VendorCommand),
         Ignored(Request::Clock),
-        Ignored(Request::WriteFeature),
+        Ignored(Request::WriteAbility),
         Ignored(Request::TransferParameters),
         Ignored(Request::Timeouts),
         Ignored(Request::FlashRecord),
@@ -143,13 +143,13 @@ Status Driver::ReadMemory(MemoryHeader &place, std::span<std::byte> data)
 }
 
 // It promises colour gains and binning, but has no factors for it.
-Status Driver::ReadFeature(FeatureHeader &header, std::span<std::byte> payload)
+Status Driver::ReadAbility(AbilityHeader &header, std::span<std::byte> payload)
 {
-    constexpr std::array<uint32_t, 3> features{feature::colorGains | feature::columnBinning |
-                                               feature::lineBinning};
-    const bool asksForAll = payload.size() == sizeof features;
+    constexpr std::array<uint32_t, 3> abilities{ability::colorGains | ability::columnBinning |
+                                                ability::lineBinning};
+    const bool asksForAll = payload.size() == sizeof abilities;
     header = {0, asksForAll, 0};
-    return asksForAll ? Give(payload, features) : Give(payload, std::array<uint32_t, 2>());
+    return asksForAll ? Give(payload, abilities) : Give(payload, std::array<uint32_t, 2>());
 }
 
 } // namespace

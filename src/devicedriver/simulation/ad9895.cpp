@@ -185,7 +185,7 @@ constexpr Model ModelOf(size_t row)
             .red = ccd.red,
             .blue = ccd.blue,
             .make = Make,
-            .features = feature::reductions,
+            .abilities = ability::reductions,
             .boards = {0x40, 0x81},
             .factoryPixels = 20,
             .factoryColumn = ccd.factoryColumn,

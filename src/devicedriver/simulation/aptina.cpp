@@ -145,13 +145,13 @@ private:
     std::optional<Readout> held; // while changes are held back
 };
 
-constexpr uint32_t features = feature::colorGains | feature::columnCrop;
+constexpr uint32_t abilities = ability::colorGains | ability::columnCrop;
 constexpr Model models[] = {
     {.type = formats::SensorNamed("Aptina1590"),
      .red = red,
      .blue = blue,
      .make = [](const Model &, bool) -> std::unique_ptr<Chip> { return std::make_unique<Aptina>(); },
-     .features = features,
+     .abilities = abilities,
      .fullRateLink = true,
      .boards = {0x60, 0x62},
      .secondLink = true}};

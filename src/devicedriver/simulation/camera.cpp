@@ -10,11 +10,11 @@ using namespace devicedriver;
 namespace simulation {
 namespace {
 
-using namespace devicedriver::feature;
+using namespace devicedriver::ability;
 
-constexpr uint32_t curves = CurveRecord::feature, sets = SequencerCommand::feature;
+constexpr uint32_t curves = CurveRecord::ability, sets = SequencerCommand::ability;
 constexpr struct {
-    uint32_t feature;
+    uint32_t ability;
     size_t bytes;
 } featureSizes[] = {{colorGains, 16},
                     {balanceArea, sizeof(MeasuringArea)},
@@ -30,12 +30,12 @@ constexpr struct {
                     {word, 4},
                     {curves, sizeof(CurveRecord)},
                     {testImages, 24},
-                    {NoiseCommand::feature, sizeof(NoiseCommand)},
-                    {LensStatus::feature, sizeof(LensCommand)},
+                    {NoiseCommand::ability, sizeof(NoiseCommand)},
+                    {LensStatus::ability, sizeof(LensCommand)},
                     {power, 4}};
 
 // Those that a board has with any sensor.
-uint32_t BoardFeatures(uint8_t type)
+uint32_t BoardAbilities(uint8_t type)
 {
     const BoardKind kind = KindOfBoard(type);
     if (InterfaceOf(type) == interface::network)
@@ -211,7 +211,7 @@ void Camera::PlugIn()
     {
         std::lock_guard lock(mutex);
         MakeChip();
-        features.clear();
+        abilities.clear();
         retouch = {};
         correction = {};
         noise = {};
@@ -406,7 +406,7 @@ void Camera::AccessBoardRegisters(std::span<BoardRegister> accesses, bool write)
 
 Status Camera::KeepInSet(const RegisterMessageHeader &header, std::span<const std::byte> data)
 {
-    if (!(Features() & sets)) return status::requestNotSupported;
+    if (!(Abilities() & sets)) return status::requestNotSupported;
     std::lock_guard lock(mutex);
     return sequencer.Keep(header, data);
 }
@@ -437,56 +437,56 @@ Readout Camera::LookAtChip()
     return now;
 }
 
-std::span<const std::byte> Camera::FeatureNow(uint32_t feature) const
+std::span<const std::byte> Camera::FeatureNow(uint32_t ability) const
 {
     const Sequencer::Content *set = sequencer.Now();
-    const auto &from = set && set->features.contains(feature) ? set->features : features;
-    const auto found = from.find(feature);
+    const auto &from = set && set->abilities.contains(ability) ? set->abilities : abilities;
+    const auto found = from.find(ability);
     return found != from.end() ? found->second : std::span<const std::byte>();
 }
 
 // ---- Features and formats
 
-uint32_t Camera::Features() const
+uint32_t Camera::Abilities() const
 {
-    return model.features | BoardFeatures(settings.boardType) | (settings.lens ? LensStatus::feature : 0) |
-           (KeepsImages() ? ImageMemoryCommand::feature : 0);
+    return model.abilities | BoardAbilities(settings.boardType) | (settings.lens ? LensStatus::ability : 0) |
+           (KeepsImages() ? ImageMemoryCommand::ability : 0);
 }
 
-Status Camera::WriteFeature(uint32_t feature, std::span<const std::byte> payload, uint32_t operation)
+Status Camera::WriteAbility(uint32_t ability, std::span<const std::byte> payload, uint32_t operation)
 {
-    if (feature <= HotPixelChunk::feature && Features() & HotPixelChunk::feature)
-        return TellCorrection(feature, payload, operation);
-    if (feature & Features() & sets) {
+    if (ability <= HotPixelChunk::ability && Abilities() & HotPixelChunk::ability)
+        return TellCorrection(ability, payload, operation);
+    if (ability & Abilities() & sets) {
         std::lock_guard lock(mutex);
         return sequencer.Tell(payload);
     }
-    const auto row = std::ranges::find(featureSizes, feature, [](const auto &row) { return row.feature; });
-    if (row == std::end(featureSizes) || !(feature & Features())) return status::requestNotSupported;
+    const auto row = std::ranges::find(featureSizes, ability, [](const auto &row) { return row.ability; });
+    if (row == std::end(featureSizes) || !(ability & Abilities())) return status::requestNotSupported;
     if (payload.size() != row->bytes) return status::ioError;
     std::lock_guard lock(mutex);
-    features[feature].assign(payload.begin(), payload.end());
-    if (feature == curves) {
+    abilities[ability].assign(payload.begin(), payload.end());
+    if (ability == curves) {
         const auto half = As<CurveRecord>(payload);
         retouch.table[half.command % CurveRecord::ownCurve >= CurveRecord::upper] = half;
         retouch.tableOn = operation == CurveRecord::on;
-    } else if (feature == LensStatus::feature) {
+    } else if (ability == LensStatus::ability) {
         const auto order = As<LensCommand>(payload);
         if (operation != LensCommand::operation || order.command != LensCommand::move)
             return status::invalidParameter;
         lens.MoveTo(std::min(order.place, lastLensPlace));
-    } else if (feature == NoiseCommand::feature) {
+    } else if (ability == NoiseCommand::ability) {
         if (!noise.Tell(As<NoiseCommand>(payload))) return status::invalidParameter;
-    } else if (feature == testImages) {
+    } else if (ability == testImages) {
         const auto words = As<std::array<uint32_t, 6>>(payload);
         retouch.testValue = words[0] ? std::optional(words[4]) : std::nullopt;
     }
     return status::success;
 }
 
-Status Camera::TellCorrection(uint32_t feature, std::span<const std::byte> payload, uint32_t operation)
+Status Camera::TellCorrection(uint32_t ability, std::span<const std::byte> payload, uint32_t operation)
 {
-    const bool isSwitch = feature == HotPixelSwitch::feature;
+    const bool isSwitch = ability == HotPixelSwitch::ability;
     if (payload.size() != (isSwitch ? sizeof(HotPixelSwitch) : sizeof(HotPixelChunk))) return status::ioError;
     std::lock_guard lock(mutex);
     if (isSwitch) correction.Switch(As<HotPixelSwitch>(payload).on);
@@ -495,26 +495,26 @@ Status Camera::TellCorrection(uint32_t feature, std::span<const std::byte> paylo
     return taken ? status::success : status::invalidParameter;
 }
 
-Status Camera::ReadFeature(uint32_t feature, std::span<std::byte> payload)
+Status Camera::ReadAbility(uint32_t ability, std::span<std::byte> payload)
 {
-    if (feature & Features() & sets) {
+    if (ability & Abilities() & sets) {
         std::lock_guard lock(mutex);
         return sequencer.Ask(payload);
     }
     std::ranges::fill(payload, std::byte());
     constexpr uint32_t factors = 0x2E; // bit f - 1: factor f
-    if (feature == 0) return Answer(payload, {Features()});
-    if (feature & Features() & reductions) return Answer(payload, {factors});
-    if (feature & Features() & testImages) return Answer(payload, {0, 0, Retouch::testImage});
+    if (ability == 0) return Answer(payload, {Abilities()});
+    if (ability & Abilities() & reductions) return Answer(payload, {factors});
+    if (ability & Abilities() & testImages) return Answer(payload, {0, 0, Retouch::testImage});
     std::lock_guard lock(mutex);
-    if (feature & Features() & LensStatus::feature)
+    if (ability & Abilities() & LensStatus::ability)
         return Answer(payload, {0, lastLensPlace, 1, lens.Place()});
-    if (feature & Features() & NoiseCommand::feature) return Answer(payload, {noise.IsOn()});
-    const auto kept = features.find(feature);
+    if (ability & Abilities() & NoiseCommand::ability) return Answer(payload, {noise.IsOn()});
+    const auto kept = abilities.find(ability);
     constexpr uint32_t profiles = 7;
-    if (feature & Features() & power)
-        return Answer(payload, {0, profiles, kept == features.end() ? 1 : As<uint32_t>(kept->second)});
-    if (kept != features.end())
+    if (ability & Abilities() & power)
+        return Answer(payload, {0, profiles, kept == abilities.end() ? 1 : As<uint32_t>(kept->second)});
+    if (kept != abilities.end())
         std::copy_n(kept->second.begin(), std::min(kept->second.size(), payload.size()), payload.begin());
     return status::success;
 }
@@ -533,8 +533,8 @@ Readout Camera::Look()
 {
     std::lock_guard lock(mutex);
     Readout now = LookAtChip();
-    const auto read = [this]<class Words>(uint32_t feature, Words words) { // zeros until it is written
-        const auto written = FeatureNow(feature);
+    const auto read = [this]<class Words>(uint32_t ability, Words words) { // zeros until it is written
+        const auto written = FeatureNow(ability);
         if (written.size() >= sizeof words) std::memcpy(&words, written.data(), sizeof words);
         return words;
     };
@@ -589,10 +589,10 @@ std::array<double, 3> Camera::ColorGains()
     return {words[1] / 256.0, words[2] / 256.0, words[3] / 256.0};
 }
 
-MeasuringArea Camera::GetMeasuringArea(uint32_t feature)
+MeasuringArea Camera::GetMeasuringArea(uint32_t ability)
 {
     std::lock_guard lock(mutex);
-    const auto written = FeatureNow(feature);
+    const auto written = FeatureNow(ability);
     return written.empty() ? MeasuringArea() : As<MeasuringArea>(written);
 }
 

@@ -1,4 +1,4 @@
-// One simulated camera: its board with memory, firmware commands and features, and the chip behind it.
+// One simulated camera: its board with memory, firmware commands and abilities, and the chip behind it.
 #pragma once
 #include "devicedriver/driver.h"
 #include "devicedriver/records.h"
@@ -57,8 +57,8 @@ public:
     void Access(const devicedriver::RegisterBus &bus, std::span<devicedriver::RegisterAccess> accesses);
     Status KeepInSet(const devicedriver::RegisterMessageHeader &header, std::span<const std::byte> data);
     void AccessBoardRegisters(std::span<devicedriver::BoardRegister> accesses, bool write);
-    Status WriteFeature(uint32_t feature, std::span<const std::byte> payload, uint32_t operation);
-    Status ReadFeature(uint32_t feature, std::span<std::byte> payload);
+    Status WriteAbility(uint32_t ability, std::span<const std::byte> payload, uint32_t operation);
+    Status ReadAbility(uint32_t ability, std::span<std::byte> payload);
     uint64_t PixelTypes() const;
     Readout Look() override;
     Retouch GetRetouch();
@@ -68,7 +68,7 @@ public:
     uint16_t IoState();                                // as pictures tell it
     void Regulate(double brightness) override;
     std::array<double, 3> ColorGains() override;
-    MeasuringArea GetMeasuringArea(uint32_t feature);
+    MeasuringArea GetMeasuringArea(uint32_t ability);
     std::atomic<uint16_t> clockMHz = 0;
     const Scene &GetScene() override;
 
@@ -79,8 +79,8 @@ private:
     void PlugIn();
     void MakeChip();
     uint8_t Id();
-    Status TellCorrection(uint32_t feature, std::span<const std::byte> payload, uint32_t operation);
-    uint32_t Features() const; // one bit each
+    Status TellCorrection(uint32_t ability, std::span<const std::byte> payload, uint32_t operation);
+    uint32_t Abilities() const; // one bit each
     bool HasSecondLink() const
     {
         return model.secondLink && devicedriver::KindOfBoard(settings.boardType).smallLogic;
@@ -97,7 +97,7 @@ private:
     uint32_t ReadConfiguration(uint16_t address);
     void Carry(const devicedriver::RegisterBus &bus, devicedriver::RegisterAccess &access);
     Readout LookAtChip();
-    std::span<const std::byte> FeatureNow(uint32_t feature) const; // empty until it is written
+    std::span<const std::byte> FeatureNow(uint32_t ability) const; // empty until it is written
 
     std::atomic<const void *> owner = nullptr;
     std::atomic<bool> plugged = true;
@@ -111,7 +111,7 @@ private:
     NoiseCorrection noise;
     Sequencer sequencer;
     std::map<uint8_t, uint32_t> timers;
-    std::map<uint32_t, std::vector<std::byte>> memory, features;
+    std::map<uint32_t, std::vector<std::byte>> memory, abilities;
     std::map<uint16_t, uint32_t> configuration, registers; // of the board
     Ports ports{PwmTick()};
     Lens lens = NewLens();

@@ -17,7 +17,7 @@ class Packet;
 
 namespace simulation {
 
-namespace feature = devicedriver::feature;
+namespace ability = devicedriver::ability;
 
 struct CameraSettings;
 
@@ -134,14 +134,14 @@ struct Model {
     std::unique_ptr<Chip> (*make)(const Model &, bool color);
 
     // Its boards.
-    uint32_t features = feature::colorGains;
+    uint32_t abilities = ability::colorGains;
     bool fullRateLink = false; // on USB; images then have a trailer
     // The usual type, which it gets unless its settings name another, and one that differs much from it.
     std::array<uint8_t, 2> boards = {0x60, 0x84};
     bool secondLink = false;          // on those with small logic, in place of the full rate
     bool eightOrTwelveBits = false;   // its samples have no other depths
     bool synchronousTriggers = false; // they offer the edges in this way, too
-    bool lateLines = true;            // of a module: they miss the first byte of each line
+    bool firstByteMissing = true;     // of a module: they miss the first byte of each line
     bool stills = false;              // with a trigger mode they pass on only what the module sends as stills
 
     // What the factory has put into its memory.

@@ -114,9 +114,9 @@ std::unique_ptr<Chip> Make(const Model &model, bool) { return std::make_unique<C
 // The board amplifies, subsamples and crops the columns, joins partial readouts and corrects the noise.
 constexpr Model Row(std::string_view name)
 {
-    constexpr uint32_t features = feature::colorGains | feature::columnSubsampling | feature::columnCrop |
-                                  feature::partialReadout | devicedriver::NoiseCommand::feature;
-    Model model{formats::SensorNamed(name), 1.25, 1.36, Make, features, true};
+    constexpr uint32_t abilities = ability::colorGains | ability::columnSubsampling | ability::columnCrop |
+                                   ability::partialReadout | devicedriver::NoiseCommand::ability;
+    Model model{formats::SensorNamed(name), 1.25, 1.36, Make, abilities, true};
     model.factoryNoise = true;
     return model;
 }

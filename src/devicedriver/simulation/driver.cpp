@@ -27,8 +27,8 @@ const RequestRow Driver::requests[] = {
     Row<&Driver::Accept<TwinWord>>(Request::TwinOutput),
     Row<&Driver::Accept<TwinWord>>(Request::SelectTwin),
     Row<&Driver::PixelTypes>(Request::PixelTypes),
-    Row<&Driver::WriteFeature>(Request::WriteFeature),
-    Row<&Driver::ReadFeature>(Request::ReadFeature),
+    Row<&Driver::WriteAbility>(Request::WriteAbility),
+    Row<&Driver::ReadAbility>(Request::ReadAbility),
     Row<&Driver::Accept<TransferParameters>>(Request::TransferParameters),
     Row<&Driver::Announce>(Request::AnnounceSlots),
     Row<&Driver::Withdraw>(Request::WithdrawSlots),
@@ -161,20 +161,20 @@ Status Driver::PixelTypes(CapabilityBlock &block)
     return status::success;
 }
 
-Status Driver::WriteFeature(FeatureHeader &header, std::span<std::byte> payload)
+Status Driver::WriteAbility(AbilityHeader &header, std::span<std::byte> payload)
 {
     if (header.length != payload.size()) return status::invalidParameter;
-    if (header.feature == ImageMemoryCommand::feature && camera->KeepsImages())
+    if (header.ability == ImageMemoryCommand::ability && camera->KeepsImages())
         return payload.size() == sizeof(ImageMemoryCommand)
                    ? capture.Answer(*reinterpret_cast<const ImageMemoryCommand *>(payload.data()))
                    : status::ioError;
-    return camera->WriteFeature(header.feature, payload, header.operation);
+    return camera->WriteAbility(header.ability, payload, header.operation);
 }
 
-Status Driver::ReadFeature(FeatureHeader &header, std::span<std::byte> payload)
+Status Driver::ReadAbility(AbilityHeader &header, std::span<std::byte> payload)
 {
     if (header.length != payload.size()) return status::invalidParameter;
-    const Status status = camera->ReadFeature(header.feature, payload);
+    const Status status = camera->ReadAbility(header.ability, payload);
     header.operation |= status == status::success; // the payload is valid
     return status;
 }

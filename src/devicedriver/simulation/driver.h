@@ -34,8 +34,8 @@ private:
                           std::span<devicedriver::BoardRegister> accesses);
     Status RegisterMessage(devicedriver::RegisterMessageHeader &header, std::span<std::byte> data);
     Status PixelTypes(devicedriver::CapabilityBlock &block);
-    Status WriteFeature(devicedriver::FeatureHeader &header, std::span<std::byte> payload);
-    Status ReadFeature(devicedriver::FeatureHeader &header, std::span<std::byte> payload);
+    Status WriteAbility(devicedriver::AbilityHeader &header, std::span<std::byte> payload);
+    Status ReadAbility(devicedriver::AbilityHeader &header, std::span<std::byte> payload);
 
     Status Configure(devicedriver::CaptureConfiguration &record) { return capture.Configure(record); }
     Status SetTimeouts(devicedriver::TransferTimeouts &record) { return capture.SetTimeouts(record); }

@@ -189,8 +189,8 @@ std::unique_ptr<Chip> Make(const Model &model, bool color)
 
 // The board joins partial readouts, and cuts exposures into windows.
 constexpr Model models[] = {
-    {formats::SensorNamed("EV76C560"), 1.34, 1.53, Make, feature::partialReadout, true},
-    {formats::SensorNamed("EV76C570"), 1.33, 1.41, Make, feature::partialReadout | feature::exposureWindows,
+    {formats::SensorNamed("EV76C560"), 1.34, 1.53, Make, ability::partialReadout, true},
+    {formats::SensorNamed("EV76C570"), 1.33, 1.41, Make, ability::partialReadout | ability::exposureWindows,
      true}};
 
 } // namespace

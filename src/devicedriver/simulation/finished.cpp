@@ -117,7 +117,7 @@ private:
                 PackWords(from, format.width, format.type == PixelType::BGR565p ? 6 : 5, line.data());
             else
                 std::copy_n(&samples[y * width], width, line.begin());
-            std::copy(line.begin() + camera.model.lateLines, line.end(), pixels + y * format.pitch);
+            std::copy(line.begin() + camera.model.firstByteMissing, line.end(), pixels + y * format.pitch);
         }
     }
 

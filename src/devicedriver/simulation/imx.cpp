@@ -196,10 +196,10 @@ template <const Map &map, const Shifts &shifts> std::unique_ptr<Chip> Make(const
 template <const Map &map, const Shifts &shifts = exact>
 constexpr Model Row(std::string_view name, double red, double blue)
 {
-    constexpr uint32_t features = feature::colorGains | feature::columnSubsampling |
-                                  feature::lineSubsampling | feature::columnCrop | feature::lineCrop |
-                                  feature::partialReadout;
-    return {formats::SensorNamed(name), red, blue, Make<map, shifts>, features, true};
+    constexpr uint32_t abilities = ability::colorGains | ability::columnSubsampling |
+                                   ability::lineSubsampling | ability::columnCrop | ability::lineCrop |
+                                   ability::partialReadout;
+    return {formats::SensorNamed(name), red, blue, Make<map, shifts>, abilities, true};
 }
 
 constexpr Model models[] = {

@@ -34,13 +34,13 @@ Sums SumsOf(const MeasuringArea &area, const Format &format, const uint8_t *pixe
 void Measure(Camera &camera, const Format &format, const uint8_t *pixels,
              devicedriver::ImageInformation &information)
 {
-    const Sums all = SumsOf(camera.GetMeasuringArea(feature::brightnessArea), format, pixels),
-               colors = SumsOf(camera.GetMeasuringArea(feature::balanceArea), format, pixels);
+    const Sums all = SumsOf(camera.GetMeasuringArea(ability::brightnessArea), format, pixels),
+               colors = SumsOf(camera.GetMeasuringArea(ability::balanceArea), format, pixels);
     const uint32_t words[] = {
         all.red + all.green + all.blue, colors.red, colors.green, colors.blue, 3 * all.count, colors.count};
     std::ranges::copy(words, information.statistics);
     information.conversionFlags |=
-        (all.count ? feature::brightnessArea : 0) | (colors.count ? feature::balanceArea : 0);
+        (all.count ? ability::brightnessArea : 0) | (colors.count ? ability::balanceArea : 0);
 }
 
 } // namespace simulation

@@ -207,8 +207,8 @@ private:
 
 std::unique_ptr<Chip> Make(const Model &, bool color) { return std::make_unique<Mt9v022>(color); }
 
-constexpr uint32_t features = devicedriver::HotPixelChunk::feature | feature::colorGains;
-constexpr Model models[] = {{formats::SensorNamed("MT9V022"), 1.52, 1.28, Make, features}};
+constexpr uint32_t abilities = devicedriver::HotPixelChunk::ability | ability::colorGains;
+constexpr Model models[] = {{formats::SensorNamed("MT9V022"), 1.52, 1.28, Make, abilities}};
 
 } // namespace
 

@@ -57,7 +57,7 @@ private:
 std::unique_ptr<Chip> Make(const Model &, bool) { return std::make_unique<MultiIoBoard>(); }
 
 constexpr Model models[] = {
-    {.type = formats::multiIoBoard, .red = 1, .blue = 1, .make = Make, .features = 0}};
+    {.type = formats::multiIoBoard, .red = 1, .blue = 1, .make = Make, .abilities = 0}};
 
 } // namespace
 

@@ -128,7 +128,7 @@ std::unique_ptr<Picture> WithColumnNoise(std::unique_ptr<Picture> view, Camera &
 {
     using Kind = CameraSettings::Picture;
     const bool lit = camera.settings.picture == Kind::Scene || camera.settings.picture == Kind::White;
-    if (!lit || !(camera.model.features & NoiseCommand::feature)) return view;
+    if (!lit || !(camera.model.abilities & NoiseCommand::ability)) return view;
     if (format.SampleBytes() == 1) return std::make_unique<Noisy<uint8_t>>(std::move(view), camera, format);
     return std::make_unique<Noisy<uint16_t>>(std::move(view), camera, format);
 }

@@ -166,12 +166,12 @@ private:
 
 template <const Series &series, uint16_t identity = 0> constexpr Model Row(std::string_view name)
 {
-    constexpr uint32_t features = feature::colorGains | feature::lineCrop | feature::partialReadout |
-                                  devicedriver::NoiseCommand::feature;
+    constexpr uint32_t abilities = ability::colorGains | ability::lineCrop | ability::partialReadout |
+                                   devicedriver::NoiseCommand::ability;
     const auto make = [](const Model &model, bool) -> std::unique_ptr<Chip> {
         return std::make_unique<Python>(series, identity, model.type.width);
     };
-    return {formats::SensorNamed(name), 1.16, 1.64, make, features, true};
+    return {formats::SensorNamed(name), 1.16, 1.64, make, abilities, true};
 }
 
 constexpr Model models[] = {

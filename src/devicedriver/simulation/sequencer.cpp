@@ -65,12 +65,12 @@ Status Sequencer::Keep(const RegisterMessageHeader &header, std::span<const std:
 
 Status Sequencer::KeepFeatures(std::span<const std::byte> requests)
 {
-    while (requests.size() >= sizeof(FeatureHeader)) {
-        const FeatureHeader header = *reinterpret_cast<const FeatureHeader *>(requests.data());
+    while (requests.size() >= sizeof(AbilityHeader)) {
+        const AbilityHeader header = *reinterpret_cast<const AbilityHeader *>(requests.data());
         const auto rest = requests.subspan(sizeof header);
         if (header.length > rest.size()) break;
-        sets[selected].content.features[uint32_t{header.feature}].assign(rest.begin(),
-                                                                         rest.begin() + header.length);
+        sets[selected].content.abilities[uint32_t{header.ability}].assign(rest.begin(),
+                                                                          rest.begin() + header.length);
         requests = rest.subspan(header.length);
     }
     return requests.empty() ? status::success : status::invalidParameter;

@@ -17,7 +17,7 @@ public:
     struct Content {
         devicedriver::RegisterBus bus{};
         std::vector<devicedriver::RegisterAccess> accesses;
-        std::map<uint32_t, std::vector<std::byte>> features;
+        std::map<uint32_t, std::vector<std::byte>> abilities;
     };
 
     Status Tell(std::span<const std::byte> payload);

@@ -350,7 +350,7 @@ private:
     bool unlocked = false;
 };
 
-template <class Module> constexpr Model RowOf(std::string_view name, uint8_t board, bool lateLines)
+template <class Module> constexpr Model RowOf(std::string_view name, uint8_t board, bool firstByteMissing)
 {
     return {.type = formats::SensorNamed(name),
             .red = 1,
@@ -358,9 +358,9 @@ template <class Module> constexpr Model RowOf(std::string_view name, uint8_t boa
             .make = [](const Model &model, bool) -> std::unique_ptr<Chip> {
                 return std::make_unique<Module>(model);
             },
-            .features = 0,
+            .abilities = 0,
             .boards = {board, 0x81},
-            .lateLines = lateLines,
+            .firstByteMissing = firstByteMissing,
             .stills = true};
 }
 

@@ -48,7 +48,7 @@ private:
     Status Question(PacketRecord &record);
     static Status ControlBlock(IDriver &driver, std::span<std::byte> block);
     Status I2c(RegisterBlock &block) { return HandleI2CRequest(*features, block); }
-    template <auto answer> Status Feature(FeatureHeader &header, std::span<std::byte> payload)
+    template <auto answer> Status Feature(AbilityHeader &header, std::span<std::byte> payload)
     {
         return answer(*features, header, payload);
     }
@@ -79,8 +79,8 @@ const RequestRow Driver::requests[] = {
     Row<&Driver::I2c>(Request::SensorRegisters),
     Row<&Driver::Accept<Word>>(Request::Clock),
     Row<&Driver::PixelTypes>(Request::PixelTypes),
-    Row<&Driver::Feature<WriteFeature>>(Request::WriteFeature),
-    Row<&Driver::Feature<ReadFeature>>(Request::ReadFeature),
+    Row<&Driver::Feature<WriteAbility>>(Request::WriteAbility),
+    Row<&Driver::Feature<ReadAbility>>(Request::ReadAbility),
     Row<&Driver::Accept<TransferParameters>>(Request::TransferParameters),
     Row<&Driver::Announce>(Request::AnnounceSlots),
     Row<&Driver::Withdraw>(Request::WithdrawSlots),

@@ -8,7 +8,7 @@ using namespace devicedriver;
 namespace talvo {
 namespace {
 
-using namespace devicedriver::feature;
+using namespace devicedriver::ability;
 
 constexpr uint32_t abilities = 0;
 // These are taken, and nothing is done.
@@ -16,7 +16,7 @@ constexpr uint32_t leftToSensor[] = {colorGains,      columnBinning, lineBinning
                                      lineSubsampling, columnCrop,    lineCrop};
 
 struct Block {
-    FeatureHeader &header;
+    AbilityHeader &header;
     std::array<uint32_t, 10> words;
 };
 
@@ -94,7 +94,7 @@ void SetPrescalers(Features &features, Block &block)
 }
 
 struct BlockRow {
-    uint32_t feature;
+    uint32_t ability;
     size_t words;
     void (*run)(Features &, Block &);
 };
@@ -103,13 +103,13 @@ constexpr BlockRow reads[] = {
 constexpr BlockRow writes[] = {
     {abilities, 3, [](Features &, Block &) {}}, {colorMatrix, 10, SetMatrix}, {prescalers, 2, SetPrescalers}};
 
-Status Run(std::span<const BlockRow> table, Features &features, FeatureHeader &header,
+Status Run(std::span<const BlockRow> table, Features &features, AbilityHeader &header,
            std::span<std::byte> payload)
 {
-    const uint32_t feature = header.feature;
-    const auto row = std::ranges::find(table, feature, &BlockRow::feature);
+    const uint32_t ability = header.ability;
+    const auto row = std::ranges::find(table, ability, &BlockRow::ability);
     if (row == table.end())
-        return std::ranges::count(leftToSensor, feature) ? status::success : status::requestNotSupported;
+        return std::ranges::count(leftToSensor, ability) ? status::success : status::requestNotSupported;
     if (payload.size() != row->words * sizeof(uint32_t)) return status::ioError;
     Block block{header, {}};
     std::memcpy(block.words.data(), payload.data(), payload.size());
@@ -152,12 +152,12 @@ Status Transfer(Features &features, RegisterBlock &block)
 
 } // namespace
 
-Status ReadFeature(Features &features, FeatureHeader &header, std::span<std::byte> payload)
+Status ReadAbility(Features &features, AbilityHeader &header, std::span<std::byte> payload)
 {
     return Run(reads, features, header, payload);
 }
 
-Status WriteFeature(Features &features, FeatureHeader &header, std::span<std::byte> payload)
+Status WriteAbility(Features &features, AbilityHeader &header, std::span<std::byte> payload)
 {
     return Run(writes, features, header, payload);
 }

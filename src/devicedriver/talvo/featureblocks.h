@@ -5,8 +5,8 @@
 
 namespace talvo {
 
-Status ReadFeature(Features &features, devicedriver::FeatureHeader &header, std::span<std::byte> payload);
-Status WriteFeature(Features &features, devicedriver::FeatureHeader &header, std::span<std::byte> payload);
+Status ReadAbility(Features &features, devicedriver::AbilityHeader &header, std::span<std::byte> payload);
+Status WriteAbility(Features &features, devicedriver::AbilityHeader &header, std::span<std::byte> payload);
 Status HandleI2CRequest(Features &features, devicedriver::RegisterBlock &block);
 
 } // namespace talvo

@@ -60,9 +60,9 @@ void AptinaSensor::Command(Group group, uint32_t number, std::span<std::byte> re
 {
     if (group != Group::Feature) return Sensor::Command(group, number, record);
     static constexpr CommandOf<AptinaSensor &> features[] = {
-        ::Row(VX_FEATURE_GET_TEMPERATURE,
-              [](AptinaSensor &s) { return (s.ReadTemperature() - 331.92) / 1.2261; }),
-        ::Row(VX_FEATURE_GET_RAW_TEMPERATURE, [](AptinaSensor &s) { return s.ReadTemperature(); }),
+        Row(VX_FEATURE_GET_TEMPERATURE,
+            [](AptinaSensor &s) { return (s.ReadTemperature() - 331.92) / 1.2261; }),
+        Row(VX_FEATURE_GET_RAW_TEMPERATURE, [](AptinaSensor &s) { return s.ReadTemperature(); }),
     };
     RunCommand(features, {.null = error::nullPointer}, *this, number, record);
 }

@@ -91,8 +91,8 @@ void AptinaSensor::TellBoardOfLines(bool mirrored)
 {
     constexpr uint32_t dropsFirstSample = 8;
     if (mipi) return;
-    Require(board.Facts().Has(feature::columnCrop), error::unspecified);
-    board.Crop(feature::columnCrop, 0, aoi.Width());
+    Require(board.Facts().Has(ability::columnCrop), error::unspecified);
+    board.Crop(ability::columnCrop, 0, aoi.Width());
     board.SetSensorFlags(dropsFirstSample, !mirrored);
 }
 

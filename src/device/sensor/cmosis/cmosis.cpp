@@ -124,7 +124,7 @@ void CmosisSensor::Write(Frames frames)
     WriteSignal(batch);
     const bool framesRun = IsRunning() && board.IsCapturing();
     chip.Send(batch, framesRun ? Completion::BetweenFrames : Completion::AtOnce);
-    if (frames != Frames::GoOn) board.Crop(feature::columnCrop, aoi.left, aoi.Width());
+    if (frames != Frames::GoOn) board.Crop(ability::columnCrop, aoi.left, aoi.Width());
     WriteGains();
     WriteNoiseCorrection();
 }
@@ -149,7 +149,7 @@ std::optional<Sequenced> CmosisSensor::SequencedRegisters()
     return Sequenced{.chip = chip,
                      .exposure = {{{exposureUnits, exposureUnits + 2}}},
                      .gain = {{}, {}, Sequenced::colorGains},
-                     .x = {{}, {}, {feature::columnCrop, 4}},
+                     .x = {{}, {}, {ability::columnCrop, 4}},
                      .y = {{{windowStarts, windowStarts + 3}}}};
 }
 

@@ -137,7 +137,7 @@ private:
     void WriteSignal(RegisterBatch &batch) const;
     void WriteGains();
     void WriteTestImage();
-    bool CorrectsNoise() const { return board.Facts().Has(devicedriver::NoiseCommand::feature); }
+    bool CorrectsNoise() const { return board.Facts().Has(devicedriver::NoiseCommand::ability); }
     bool HasFactoryTable() const;
     void WriteNoiseCorrection();
     void FollowNoiseTable();

@@ -163,7 +163,7 @@ void CmosisSensor::ChooseFrameRate(double fps)
 void CmosisSensor::Settle()
 {
     CheckWindows();
-    Require(board.Facts().Has(feature::colorGains) || state.gains == StandardGains(), error::notSupported);
+    Require(board.Facts().Has(ability::colorGains) || state.gains == StandardGains(), error::notSupported);
     CmosisState::Timing &settled = state.settled;
     const Range times = FrameTimes();
     const double fastest = 1 / times.min;

@@ -26,7 +26,7 @@ void E2vSensor::WriteBoard()
     if (Has(Prop::RepeatedStart))
         Tell(sent.repeatedStart, static_cast<uint8_t>(state[Prop::RepeatedStart]),
              [this](uint8_t value) { board.Driver().Send(Packet(0xA8).Put(4, value), 6); });
-    if (Has(Prop::WindowMode) && board.Facts().Has(feature::exposureWindows)) WriteWindows();
+    if (Has(Prop::WindowMode) && board.Facts().Has(ability::exposureWindows)) WriteWindows();
     if (IsTwin()) WriteTwins();
 }
 
@@ -58,7 +58,7 @@ void E2vSensor::WriteWindows()
         if (!table.count) return;
     }
     Tell(sent.windows, table,
-         [this](const auto &next) { board.Driver().WriteFeature(feature::exposureWindows, next); });
+         [this](const auto &next) { board.Driver().WriteAbility(ability::exposureWindows, next); });
 }
 
 // ---- Two sensors

@@ -70,8 +70,8 @@ ImxSensor::Window ImxSensor::DescribeWindows(RegisterBatch &batch) const
 
 void ImxSensor::CropOnBoard(const Window &crop)
 {
-    board.Crop(feature::columnCrop, crop.x, crop.width);
-    board.Crop(feature::lineCrop, crop.y, crop.height);
+    board.Crop(ability::columnCrop, crop.x, crop.width);
+    board.Crop(ability::lineCrop, crop.y, crop.height);
     WritePartialReadout(board, state.partial, aoi.Height());
 }
 

@@ -95,10 +95,10 @@ void ImxSensor::Command(Group group, uint32_t number, std::span<std::byte> recor
     using Imx = ImxSensor &;
     using Word = uint32_t;
     static constexpr CommandOf<Imx> features[] = {
-        ::Row(VX_FEATURE_GET_SHUTTER_OPTION, [](Imx s) { return Word(s.state[Prop::ShutterOption]); }),
-        ::Row(VX_FEATURE_SET_SHUTTER_OPTION, [](Imx s, Word option) { s.SetShutterOption(option); }),
-        ::Row(VX_FEATURE_GET_FIXED_FRAME, [](Imx s) { return Word(s.Is(Prop::FixedFrame)); }),
-        ::Row(VX_FEATURE_SET_FIXED_FRAME, [](Imx s, Word on) { s.SetProp(Prop::FixedFrame, on != 0); }),
+        Row(VX_FEATURE_GET_SHUTTER_OPTION, [](Imx s) { return Word(s.state[Prop::ShutterOption]); }),
+        Row(VX_FEATURE_SET_SHUTTER_OPTION, [](Imx s, Word option) { s.SetShutterOption(option); }),
+        Row(VX_FEATURE_GET_FIXED_FRAME, [](Imx s) { return Word(s.Is(Prop::FixedFrame)); }),
+        Row(VX_FEATURE_SET_FIXED_FRAME, [](Imx s, Word on) { s.SetProp(Prop::FixedFrame, on != 0); }),
     };
     RunCommand(features, {}, *this, number, record);
 }

@@ -192,7 +192,7 @@ std::optional<Sequenced> ImxSensor::SequencedRegisters()
                      .exposure = {words({map.shutter, map.exposure}, 3), {0, 2, 3}},
                      .gain = {words({map.gain, map.digitalGain}, map.gainRegisters),
                               {},
-                              IsColor() ? Sequenced::colorGains : Sequenced::Feature()},
+                              IsColor() ? Sequenced::colorGains : Sequenced::Quantity()},
                      .x = {words({map.window.at[0]}, 2)},
                      .y = {words({map.window.at[1]}, 2)}};
 }

@@ -120,7 +120,7 @@ private:
     void SetShutterOption(uint32_t option);
 
     const imx::ImxModel &row;
-    const imx::RegisterMap &map;
+    const imx::RegisterPlaces &map;
     const std::array<imx::ClockTable, 2> clocks; // of 10 and 12 bits
     RegisterCache chip;
     LvdsLink link;

@@ -11,7 +11,7 @@ namespace {
 
 constexpr uint8_t none = 0xFF; // no such number of lanes
 
-constexpr RegisterMap map1{
+constexpr RegisterPlaces map1{
     .mono = 0x21D,
     .lanes = {{0x205, 0xF0, {0x00, 0x10, 0x20}}, {0x21C, 0x70, {0x10, 0x30, 0x40}}}, .divider = 0x221,
     .trigger = 0x213, .shutter = 0x29A, .gain = 0x402, .digitalGain = 0x404, .blackLevel = 0x458,
@@ -21,7 +21,7 @@ constexpr RegisterMap map1{
     .timerLines = 0, .flashLeads = true,
 };
 
-constexpr RegisterMap map2{
+constexpr RegisterPlaces map2{
     .identity = 0x348,
     .lanes = {{0x205, 0xF0, {0x10, 0x20, none}}, {0x21C, 0xF0, {0x10, 0x30, none}}}, .divider = 0x21B,
     .trigger = 0x20B, .reduction = 0x20D, .mirror = 0x20E,
@@ -33,8 +33,8 @@ constexpr RegisterMap map2{
     .flashLags = true,
 };
 
-constexpr RegisterMap map273 = [] {
-    RegisterMap map = map2;
+constexpr RegisterPlaces map273 = [] {
+    RegisterPlaces map = map2;
     map.lanes[0].codes = {0x00, 0x20, 0x30};
     map.lanes[1].codes = {0x10, 0x30, 0x40};
     return map;
@@ -42,7 +42,7 @@ constexpr RegisterMap map273 = [] {
 
 constexpr Register globalReset178[] = {{0x3012, 1}, {0x3061, 18}, {0x305E, 0xF0, 0xF0}};
 constexpr Register rollingReset178[] = {{0x3012, 0}, {0x3061, 0}, {0x305E, 0, 0xF0}};
-constexpr RegisterMap map178{
+constexpr RegisterPlaces map178{
     .wiring = {Wiring::Transport::Message, {1, 2, 16, 1, 8, 26, 0, 400'000}, true},
     .standby = 0x3000, .standbyBits = 7,
     .lanes = {{0x3004, 0x0F, {1, 3, none}}, {0x3059, 0x70, {0x10, 0x30, none}}}, .divider = 0x3101,
@@ -59,7 +59,7 @@ constexpr Register globalReset290[] = {{0x268, 1}, {0x24B, 0xC0}, {0x24D, 16}, {
     {0x30F, 0}, {0x266, 1}};
 constexpr Register rollingReset290[] = {{0x266, 0}, {0x268, 25}, {0x24B, 0}, {0x24D, 0}, {0x2B0, 67},
     {0x2B3, 18}, {0x30F, 3}};
-constexpr RegisterMap map290{
+constexpr RegisterPlaces map290{
     .lanes = {{0x246, 0xF0, {0xF0, 0xE0, 0xD0}}}, .divider = 0x209, .mirror = 0x207,
     .shutter = 0x220, .exposure = 0x224, .timesExposure = true,
     .gain = 0x214, .blackLevel = 0x20A, .gainRegisters = 1, .gainStep = 3, .gainBoost = {0x209, 0x10, 0x10},
@@ -251,7 +251,7 @@ constexpr ImxModel models[] = {
      .networkLimit = {160, 118, 118, 118}, .longExposureClocks = {20, 80},
      .frameRate = {15, 25, 25}, .overhead = {23, 23},
      .free = {3}, .triggered = {4, true}, .partial = {14}, .globalReset = {15, true},
-     .longExposureOutlastsReadout = true, .lateLines = 1,
+     .longExposureOutlastsReadout = true, .linesToExposure = 1,
      .leastTimer = 13, .flashLines = 20, .freeFlashLines = 9, .exposureOffset = 0.004,
      .longestLongExposure = 120000, .longestFrame = 1.001,
      .monoBinning = 0, .subsampling = 0, .monoBinsBothWays = true, .formats = formats290, .mostGain = 20,

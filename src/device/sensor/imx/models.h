@@ -41,7 +41,7 @@ struct TestRegisters {
     uint16_t normal = 0; // bit 0: no test image; 0: there is no such register
 };
 
-struct RegisterMap {
+struct RegisterPlaces {
     Wiring wiring = {Wiring::Transport::Message, {0, 2, 15, 1, 8, 20, 0, 10'000'000}, true};
     uint16_t identity = 0; // 0: the chip does not tell it
     uint16_t mono = 0;     // bit 0: there are no colours
@@ -136,7 +136,7 @@ enum class OutputWidth : uint8_t { none, unbinned, unreduced, twice };
 // The defaults are those of most sensors of the second generation.
 struct ImxModel {
     Model common;
-    const RegisterMap *map;
+    const RegisterPlaces *map;
     uint8_t clearIdentityBits = 0; // of the first identity register, beside those of the number
 
     // Start-up values. A patch replaces some values of its list.
@@ -169,7 +169,7 @@ struct ImxModel {
     Margin free = {8}, triggered = {13}, partial = {13}, globalReset = {0};
     bool longExposureOutlastsReadout = false; // it can't be shorter
     uint8_t triggerOverhead = 0;              // lines
-    uint8_t lateLines = 0;                    // between the shutter's line and the exposure
+    uint8_t linesToExposure = 0;              // between the shutter's line and the exposure
     uint8_t leastTimer = 11;
     double flashLines = 3, freeFlashLines = 0;                  // until all lines are exposed
     double exposureOffset = 0.01373;                            // ms

@@ -233,7 +233,7 @@ void ImxSensor::Settle()
     // A triggered rolling shutter exposes and then waits for the next trigger.
     const int exposed = std::max(timing.exposure + row.free.lines, ReadoutLines() + map.window.extraLines);
     timing.frame = model.globalShutter || !IsTriggered() ? timing.period : exposed;
-    timing.shutter = timing.frame - timing.exposure - row.lateLines;
+    timing.shutter = timing.frame - timing.exposure - row.linesToExposure;
 }
 
 void ImxSensor::WriteTiming(RegisterBatch batch)

@@ -271,7 +271,7 @@ LineTiming MicronSensor::Timing() const
             .mostBlank = state.triggered && row.blank.leastIfTriggered ? leastBlank : row.blank.most,
             .leastShutter = row.shutter.least,
             .mostShutter = aoi.Height() + unblanked.value_or(state.blank + row.shutter.more),
-            .offset = row.shutter.lateLines * line - row.shutter.earlyClocks * clock,
+            .offset = row.shutter.moreLines * line - row.shutter.earlyClocks * clock,
             .blankRounding = row.blank.rounding,
             .shutterRounding = row.shutter.rounding};
 }

@@ -150,7 +150,7 @@ struct MicronModel {
         // The most lines are those of the area, the blanking and so many more; or else without the blanking.
         int more = 0;
         std::optional<int> freeMore = {}, triggeredMore = freeMore;
-        int lateLines = 0, earlyClocks = 0; // n lines expose for n + lateLines line times less earlyClocks
+        int moreLines = 0, earlyClocks = 0; // n lines expose for n + moreLines line times less earlyClocks
         LineTiming::Rounding rounding = LineTiming::down;
     } shutter;
     struct {

@@ -102,7 +102,7 @@ constexpr MicronModel RowOf(bool revised, bool color)
         .frameRate = 3,
         .line = nullptr,
         .blank = {.least = 48, .most = 2047, .triggered = 8},
-        .shutter = {.least = 2, .more = -2, .lateLines = -1},
+        .shutter = {.least = 2, .more = -2, .moreLines = -1},
         .gains = {.master = 0x35, .colors = colorGains},
         .boost = std::span(boost).first(color ? 2 : 0),
         .calibrationVersion = 4,

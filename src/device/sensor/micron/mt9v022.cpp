@@ -88,7 +88,7 @@ constinit const MicronModel micron::mt9v022{
     .frameRate = 30,
     .line = LineOf,
     .blank = {.least = 50, .leastSafe = 80, .most = 31743, .triggered = 4},
-    .shutter = {.address = 0x0B, .least = 3, .more = -2, .lateLines = 1, .earlyClocks = 255},
+    .shutter = {.address = 0x0B, .least = 3, .more = -2, .moreLines = 1, .earlyClocks = 255},
     .gains = {gains, GainFactor, 0x35},
     .boost = boost,
     .gamma = companding,

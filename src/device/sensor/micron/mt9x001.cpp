@@ -91,7 +91,7 @@ constexpr int mostGain = 100, lastFineGain = 52;
 // Those with a clock of their own begin one step higher.
 int GainCode(const Sensor &chip, int gain)
 {
-    gain += chip.Row().start.HasFixedClock(chip.Id());
+    gain += chip.Kind().start.HasFixedClock(chip.Id());
     return gain <= lastFineGain ? gain + 11 : std::min((gain - lastFineGain - 1) / 6 + 96, 103);
 }
 

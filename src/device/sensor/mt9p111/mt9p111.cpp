@@ -19,7 +19,7 @@ constexpr Model row{
     .globalShutter = false,
     .bufferParameter = 1280,
     .pixelTypes = 0xA000'0040'0000'0101, // BGR of 16 and 15 bits, JPEG, raw, grey
-    .lateLines = true,
+    .firstByteMissing = true,
     .supplies = {.standby = 6},
     .start = {.reset = PowerUpSteps::beforeSupplies},
     .standardGains = {.master = 1},

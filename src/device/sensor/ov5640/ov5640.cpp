@@ -20,7 +20,7 @@ constexpr Model row{
     .globalShutter = false,
     .bufferParameter = 512,
     .pixelTypes = uint64_t(1) << 38, // JPEG
-    .lateLines = true,
+    .firstByteMissing = true,
     .i2cAddresses = {busAddress},
     .automatics = 0,
     .testImages = 0x80000C02,

@@ -108,14 +108,14 @@ PythonSensor::LineCrop PythonSensor::DescribeWindows(RegisterBatch &batch) const
         if (series.kind != Series::tiny) batch.Put(address++, window.bottom);
     }
     batch.Put(windowEnables, (1 << windows.size()) - 1);
-    Require(!kept.count || !state.partial || board.Facts().Has(feature::lineCrop), error::unspecified);
+    Require(!kept.count || !state.partial || board.Facts().Has(ability::lineCrop), error::unspecified);
     return kept;
 }
 
 void PythonSensor::CropLines(const LineCrop &crop)
 {
     Tell(cropped, crop,
-         [this](const LineCrop &next) { board.Crop(feature::lineCrop, next.first, next.count); });
+         [this](const LineCrop &next) { board.Crop(ability::lineCrop, next.first, next.count); });
 }
 
 } // namespace sensor

@@ -25,13 +25,13 @@ void PythonSensor::Reload()
 bool PythonSensor::BoardCorrects() const
 {
     const BoardFacts &facts = board.Facts();
-    return facts.Has(devicedriver::NoiseCommand::feature) || !facts.IsUsb() || facts.Kind().smallLogic;
+    return facts.Has(devicedriver::NoiseCommand::ability) || !facts.IsUsb() || facts.Kind().smallLogic;
 }
 
 void PythonSensor::WriteNoiseCorrection()
 {
     if (!CorrectsNoise()) {
-        if (board.Facts().Has(devicedriver::NoiseCommand::feature) || correction.IsOn())
+        if (board.Facts().Has(devicedriver::NoiseCommand::ability) || correction.IsOn())
             correction.SwitchOff();
         return;
     }

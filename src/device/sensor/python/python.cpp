@@ -203,11 +203,11 @@ std::optional<Sequenced> PythonSensor::SequencedRegisters()
 {
     // The PYTHON 480 reads its rows by fours, and the board does the rest.
     const auto rows = series.kind == Series::tiny
-                          ? Sequenced::Places{{AddressRange{257}}, {}, {feature::lineCrop, 4}}
+                          ? Sequenced::Places{{AddressRange{257}}, {}, {ability::lineCrop, 4}}
                           : Sequenced::Places{{{257, 258}}};
     return Sequenced{.chip = chip,
                      .exposure = {{}, {0, 1, 6}},
-                     .gain = {{{204, 205}}, {}, IsColor() ? Sequenced::colorGains : Sequenced::Feature()},
+                     .gain = {{{204, 205}}, {}, IsColor() ? Sequenced::colorGains : Sequenced::Quantity()},
                      .x = {{AddressRange{256}}},
                      .y = rows};
 }

@@ -49,7 +49,7 @@ constexpr Traits row{
               .withoutClockSearch = {76, 77},
               .areas = {.least = {240, 240}},
               .globalShutter = false,
-              .lateLines = true,
+              .firstByteMissing = true,
               .start = {.firstClock = slowMHz},
               .i2cAddresses = {busAddress},
               .automatics = 0,
