@@ -1,7 +1,7 @@
 // The switches of the whole library, and those of its drivers.
 #include "api/frame.h"
 #include "core/settings.h"
-#include "device/parameters/parameterchoices.h"
+#include "device/parameterchoices.h"
 #include <algorithm>
 
 namespace {

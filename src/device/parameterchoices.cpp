@@ -1,4 +1,4 @@
-#include "device/parameters/parameterchoices.h"
+#include "device/parameterchoices.h"
 #include "core/errors.h"
 #include "core/settings.h"
 #include <algorithm>
