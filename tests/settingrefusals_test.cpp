@@ -13,7 +13,8 @@ TEST_F(SettingRefusals, TellWhatCannotAct)
     ASSERT_EQ(vx_InitCamera(&camera, nullptr), 0);
     ASSERT_EQ(vx_InitCamera(&module, nullptr), 0);
     const int offset = vx_SetBlCompensation(camera, VX_BLACK_LEVEL_ASK_OFFSET, 0, 0);
-    for (const int wrong : {300, -2}) EXPECT_EQ(vx_SetBlCompensation(camera, 0, wrong, 0), VX_INVALID_PARAMETER);
+    for (const int wrong : {300, -2})
+        EXPECT_EQ(vx_SetBlCompensation(camera, 0, wrong, 0), VX_INVALID_PARAMETER);
     EXPECT_EQ(vx_SetBlCompensation(camera, VX_BLACK_LEVEL_ASK_OFFSET, 0, 0), offset);
 
     double value = 1;
