@@ -1092,8 +1092,7 @@ enum {
     VX_SEQUENCER_SET_CONFIGURING = 3, /* needed to load, and to set start, paths and enabled features */
     VX_SEQUENCER_GET_CONFIGURING = 4,
     VX_SEQUENCER_RESET = 6, /* no record: forgets everything, and ends both modes */
-    /* The name of an XML file. The camera is left with the values of its last set that all others have, too.
-     */
+    /* The name of an XML file. The camera takes over from its last set what all other sets have, too. */
     VX_SEQUENCER_LOAD = 7,
     VX_SEQUENCER_SAVE = 8,
 
@@ -1618,7 +1617,8 @@ VX_API int vx_GetColorConverter(uint32_t handle, int32_t color_mode, uint32_t *c
 
 enum { VX_BAYER_NORMAL = 1, VX_BAYER_BEST = 2, VX_BAYER_NEIGHBOURS = 4 };
 /* Chooses the converter for all colour modes at once; 0 is the normal one, too. Fails if the present colour
- * mode can't be made with it. VX_ASK asks. */
+ * mode can't be made with it. One that vx_GetColorConverter doesn't name for this mode stays until a colour
+ * mode or a parameter set is set. VX_ASK asks. */
 VX_API int vx_SetBayerConversion(uint32_t handle, uint32_t mode);
 
 enum {

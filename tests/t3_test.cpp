@@ -389,6 +389,17 @@ TEST_F(T3Camera, AppliesCurvesItselfAlsoAfterStandby)
     EXPECT_NEAR(FirstByte(), 128, 1);
 }
 
+TEST_F(T3Camera, LeavesCurvesToABoardWithThreeTables)
+{
+    Open("Sensor=386\nBoard=0x80\nPicture=flat:64\n", VX_CM_MONO8, 8);
+    double red, green, blue;
+    ASSERT_EQ(vx_GetCameraLUT(handle, VX_CAMERA_LUT_GET_CHANNELS, 0, &red, &green, &blue), 0);
+    EXPECT_EQ(std::tuple(red, green, blue), std::tuple(1, 1, 1));
+    int32_t gamma = 200;
+    ASSERT_EQ(vx_Gamma(handle, VX_GAMMA_SET, &gamma, sizeof gamma), 0);
+    EXPECT_NEAR(FirstByte(), 128, 1);
+}
+
 TEST_F(T3Camera, FindsItsHotPixelsInBinnedPictures)
 {
     Open("Sensor=154\nPicture=flat:64\nHotPixels=600\n", VX_CM_MONO8, 8);

@@ -46,9 +46,8 @@ public:
 
     virtual Value Get(Quantity quantity) = 0;
     virtual void Set(Quantity quantity, const Value &value) = 0;
-    virtual Content Record(uint32_t quantities) = 0; // as they are set now
-    virtual bool
-    IsCurrent(const Content &content) const = 0; // another record of its values would be the same
+    virtual Content Record(uint32_t quantities) = 0;              // as they are set now
+    virtual bool IsCurrent(const Content &content) const = 0;     // its values would give the same again
     virtual void Borrow(const std::function<void()> &action) = 0; // whatever that sets, is undone behind it
     virtual void Change(const std::function<void()> &change) = 0; // if it fails, all settings are as before
     virtual void ExpectFrameTime(double milliseconds) = 0;        // of the slowest set; 0: none
