@@ -13,8 +13,6 @@ using namespace icx;
 using devicedriver::ad9895::GainRecord, devicedriver::ad9895::TimingRecord;
 
 constexpr uint32_t leastClock = 5, standardClock = 20, mostClock = 30;
-enum Operation { converting = 16, dozing = 17, off = 19 };
-enum Control { colorGainsOn = 9, outputsOpen = 32 };
 constexpr int largestGainCode = 1023;
 constexpr uint8_t boostCode = 31;
 
@@ -224,7 +222,7 @@ private:
     void PowerDown() override
     {
         resting = true;
-        chip.Write(reg::operation, off);
+        chip.Write(reg::operation, reg::off);
     }
 
     void Write(Frames frames) override
@@ -265,8 +263,8 @@ private:
     {
         constexpr uint32_t wakingTime = 510; // ms
         sent.gains.reset();                  // the colour gains have to follow the control register
-        chip.Write(reg::control, image == whiteImage ? outputsOpen : colorGainsOn);
-        chip.Write(reg::operation, image == blackImage ? dozing : converting);
+        chip.Write(reg::control, image == whiteImage ? reg::outputsOpen : reg::colorGainsOn);
+        chip.Write(reg::operation, image == blackImage ? reg::dozing : reg::converting);
         if (std::exchange(resting, image == blackImage) && !resting) oslib::Sleep(wakingTime);
         if (!resting) chip.ResetTimingCore();
         chip.Put(reg::coreRuns, {1}); // also after a reset that has failed halfway

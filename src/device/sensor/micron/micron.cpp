@@ -6,10 +6,9 @@
 namespace sensor {
 
 using namespace micron;
+using namespace chips::micron;
 
 namespace {
-
-constexpr uint8_t lastOfWindow = 0x04, lineBlank = 0x05, pageChoice = 0xF0; // registers
 
 void Put(RegisterBatch &batch, Field field, uint16_t value)
 {
@@ -148,7 +147,7 @@ void MicronSensor::MoveWindow()
 {
     RegisterBatch window;
     DescribePicture(window);
-    std::erase_if(window.registers, [](const Register &one) { return one.address > lastOfWindow; });
+    std::erase_if(window.registers, [](const Register &one) { return one.address > columnCount; });
     chip.WriteTogether(std::move(window));
 }
 

@@ -7,8 +7,6 @@
 namespace sensor::mt9p111 {
 namespace {
 
-constexpr uint8_t converter = 0x36; // on the bus
-
 // Focus commands whose record is one number, but may be longer.
 constexpr uint32_t withNumber[] = {VX_FOCUS_GET_SUPPORTED,  VX_FOCUS_GET_CONTINUOUS, VX_FOCUS_SET_PLACE,
                                    VX_FOCUS_GET_PLACE,      VX_FOCUS_GET_PLACE_MIN,  VX_FOCUS_GET_PLACE_MAX,
@@ -41,7 +39,7 @@ ModuleSettings::Zones ZonesOf(const Weights &weights)
 void Thermometer::Start(CDriver &driver)
 {
     constexpr uint32_t setup = 0xD0;
-    Wiring{Wiring::Transport::I2c, I2cBus(converter, 1, 1)}.Write(driver, 0, setup);
+    Wiring{Wiring::Transport::I2c, I2cBus(thermometerAddress, 1, 1)}.Write(driver, 0, setup);
     oslib::Sleep(20);
 }
 
@@ -50,7 +48,7 @@ double Thermometer::Read(CDriver &driver)
     constexpr size_t mostReadings = 5;
     if (readings.empty() || oslib::Clock::now() - lastRead > std::chrono::seconds(1)) {
         const uint32_t count =
-            Wiring{Wiring::Transport::I2c, I2cBus(converter, 0, 2)}.Read(driver, 0) & 0x3FF;
+            Wiring{Wiring::Transport::I2c, I2cBus(thermometerAddress, 0, 2)}.Read(driver, 0) & 0x3FF;
         readings.push_back(std::sqrt(2.1962e6 + (1.8639 - count * 0.002) / 3.88e-6) - 1481.96);
         if (readings.size() > mostReadings) readings.pop_front();
         lastRead = oslib::Clock::now();
