@@ -4,6 +4,7 @@
 #include "simulatedcameras.h"
 #include "standin.h"
 #include <numeric>
+#include <thread>
 
 namespace {
 
