@@ -248,18 +248,20 @@ private:
 
     Picture Shown() const override
     {
-        static const std::map<int, std::pair<int, int>> sizes = {
-            {1, {3264, 2448}}, {2, {3264, 2176}}, {3, {3264, 1836}},  {5, {2592, 1944}}, {6, {2048, 1536}},
-            {8, {1920, 1080}}, {9, {1632, 1224}}, {33, {1600, 1200}}, {10, {1280, 960}}, {11, {1280, 720}},
-            {12, {960, 480}},  {14, {800, 480}},  {15, {640, 480}},   {16, {640, 360}},  {18, {400, 240}},
-            {19, {352, 288}},  {20, {288, 352}},  {21, {320, 240}}};
-        const auto size = sizes.find(registers[state >= phase::still   ? mcb1172::stillSize
-                                               : state >= phase::movie ? mcb1172::movieSize
-                                                                       : mcb1172::monitorSize]);
-        if (state == phase::halted || size == sizes.end()) return {};
+        static constexpr struct { // of the formats, by their codes
+            int code, width, height;
+        } sizes[] = {{1, 3264, 2448}, {2, 3264, 2176}, {3, 3264, 1836},  {5, 2592, 1944}, {6, 2048, 1536},
+                     {8, 1920, 1080}, {9, 1632, 1224}, {33, 1600, 1200}, {10, 1280, 960}, {11, 1280, 720},
+                     {12, 960, 480},  {14, 800, 480},  {15, 640, 480},   {16, 640, 360},  {18, 400, 240},
+                     {19, 352, 288},  {20, 288, 352},  {21, 320, 240}};
+        const int code = registers[state >= phase::still   ? mcb1172::stillSize
+                                   : state >= phase::movie ? mcb1172::movieSize
+                                                           : mcb1172::monitorSize];
+        const auto size = std::ranges::find(sizes, code, [](const auto &row) { return row.code; });
+        if (state == phase::halted || size == std::end(sizes)) return {};
         const double rate =
             registers[state >= phase::movie ? mcb1172::movieRate : mcb1172::monitorRate] / 2.0 / Slowness();
-        return {size->second.first, size->second.second, state >= phase::still ? stillRate : rate};
+        return {size->width, size->height, state >= phase::still ? stillRate : rate};
     }
 
     int clock = 12;
