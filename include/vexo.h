@@ -62,7 +62,7 @@ extern "C" {
 
 #define VX_API __attribute__((visibility("default")))
 
-/* Results, beside rarer ones. */
+/* The usual results. docs/results.md lists all, with their texts; most have no name. */
 enum {
     VX_SUCCESS = 0,
     VX_FAILURE = -1, /* the reason has no code */
@@ -77,13 +77,16 @@ enum {
     VX_TRIGGER_SET = 148,
     VX_NOT_SUPPORTED = 155, /* by this camera, or at all */
     VX_TRIGGER_MISSING = 156,
-    VX_INVALID_SIZE = 158,   /* of a record; most functions answer VX_INVALID_PARAMETER */
-    VX_ACCESS_DENIED = 1008, /* the camera is open already, or busy */
-    VX_NO_CAMERA = 1014,     /* none is connected, or it was unplugged */
+    VX_INVALID_SIZE = 158,        /* of a record; most functions answer VX_INVALID_PARAMETER */
+    VX_INVALID_I2C_ADDRESS = 176, /* of a device that the library drives itself */
+    VX_ACCESS_DENIED = 1008,      /* the camera is open already, or busy */
+    VX_NO_CAMERA = 1014,          /* none is connected, or it was unplugged */
     VX_BUSY = 1055,
     VX_TIMED_OUT = 1060,
+    VX_NO_IMAGE_MEMORY = 1114, /* none is active: vx_SetActiveImageMem or vx_AddSeqBuf chooses one */
     VX_IMAGE_LOCKED = 1119,
     VX_CANCELLED = 1517,
+    VX_IMAGE_MEMORY_TOO_SMALL = 1518, /* for a picture of this size and colour mode */
 };
 
 /* In place of a value: asks for the current one. */
@@ -928,7 +931,6 @@ enum {
     VX_I2C_DONT_WAIT = 0x800000,       /* and: a write doesn't wait until the device answers again */
     VX_I2C_WIDE_REGISTER = 0x10000000, /* added to a register: its number has two bytes, not one */
     VX_I2C_NO_REGISTER = 0x20000000,   /* or none */
-    VX_INVALID_I2C_ADDRESS = 176,      /* the result for a device of the camera's own */
 };
 /* Reads 1 to 64 bytes from a device on the I2C bus, whose address is shifted left by one. With the setting
  * DisableI2CLock this and the next don't wait for other calls, and vx_GetError doesn't learn of a failure. */
