@@ -91,7 +91,7 @@ private:
 class CameraSelector {
 public:
     explicit CameraSelector(uint32_t word)
-        : withoutSensor(word & 0x40000), byDeviceId(word & VX_BY_DEVICE_ID),
+        : withoutSensor(word & VX_WITHOUT_SENSOR), byDeviceId(word & VX_BY_DEVICE_ID),
           id(byDeviceId ? std::max(word & 0x7FF, 1U) : word & 0x7FFF)
     {
     }
