@@ -1,5 +1,5 @@
-// The older CCD cameras: their numbers, what their simulated chip makes of them, calibrations and scripts.
-#include "device/sensor/ccd/script.h"
+// The older CCD cameras: their numbers, what their simulated chip makes of them, and calibrations.
+#include "device/sensor/ccd/ad9895.h"
 #include "devicedriver/simulation/camera.h"
 #include "driverbetween.h"
 #include "sensorcamera.h"
@@ -35,8 +35,9 @@ struct Tap final : DriverBetween {
     }
     int operator[](const std::string &name) const // a register or a pair
     {
-        const auto low = icx::FindRegister(name + "_L");
-        return low ? values[*low] | values[*low + 1] << 6 : values[icx::FindRegister(name).value()];
+        const int low = icx::FindRegister(name);
+        const bool pair = icx::RowOf(low).kind == icx::RegisterRow::low;
+        return values[low] | (pair ? values[low + 1] << 6 : 0);
     }
 
     int packets = 0;
@@ -353,71 +354,10 @@ TEST_F(Icx, KeepsTheFactoryListShortAndInItsOwnColumns)
     EXPECT_EQ(vx_ExitCamera(handle), 0);
 }
 
-// ---- Scripts
-
-struct IcxScript : Icx {
-    KEM_RETURN_CODE Run(const std::string &text)
-    {
-        told.clear();
-        return CodeOf([&] {
-            RunTimingScript(chip, "try", text, [&](const std::string &line) { told += line + "|"; });
-        });
-    }
-    Rig rig{128};
-    icx::Ad9895 chip{rig.driver};
-    std::string told;
-};
-
-TEST_F(IcxScript, WritesRegistersWithTheirOffsets)
+TEST_F(Icx, WakesWithWhateverItsCalibrationHolds)
 {
-    EXPECT_EQ(Run("VD_OFFSET 8 HD_LEN 782 HD_OFFSET LEFT 33 HD_OFFSET RIGHT 31 REG12 SGTOG1_0_L 5 HD_OFFSET "
-                  "ENABLE\n"
-                  "/* REG6 x */ /**/ REG6 vdrise 60 REG12 VDLEN_L 5000 REG12 HDRISE_L +100 REG12 "
-                  "CLPOBTOG1_0_L 760\n"
-                  "REG12 CLPOBTOG2_0_L 9 REG12 V1_5START0_L 52 REG6 STROBOFF_PX_L 255 SYNC 3 SYNC 3 SYNC 4 "
-                  "SYNC 4 SYNC 4"),
-              error::none);
-    const std::pair<const char *, int> expected[] = {{"SGTOG1_0", 5},   {"VDRISE", 63},     {"VDLEN", 4095},
-                                                     {"HDRISE", 164},   {"CLPOBTOG1_0", 9}, {"CLPOBPOL0", 1},
-                                                     {"V1_5START0", 83}};
-    for (const auto &[name, value] : expected) EXPECT_EQ(rig.tap[name], value) << name;
-    EXPECT_EQ(rig.tap.values[670], 63);
-    EXPECT_EQ(rig.tap.syncs, (std::vector{3, 4, 4}));
-    EXPECT_EQ(told, "");
-}
-
-TEST_F(IcxScript, TellsItsLogAndItsErrors)
-{
-    const std::tuple<const char *, int, const char *> cases[] = {
-        {"LOG ENABLE LED 1 LOG OPEN x REG6 MASTER 257 SLEEP 0 LOG CLOSE LED 2", 0,
-         "/*try*/\n|Set6  (MASTER, 1);|Write (MASTER);|KEM_SLEEP (0);|/* NO ERRORS */|"},
-        {"reg6 A REG6 B 1 REG6 VDLEN_H 1 LOG X", -1,
-         "try\nErrors:\n\nreg6\nA\nUnknown:  REG6 B 1\nCouldn't write REG6 VDLEN_H 1\nUnknown LOG parameter: "
-         "X\n|"},
-        {"LED 1 /*a*/ LED 2 */ STOP", 0, "LED 1\n\nPress OK to continue ..|"},
-        {"LED 99999999999 STOP", error::invalidParameter, ""},
-    };
-    for (const auto &[text, code, log] : cases) {
-        EXPECT_EQ(Run(text), code) << text;
-        EXPECT_EQ(told, log);
-    }
-}
-
-TEST_F(IcxScript, EndsWithACodeWhateverScriptAndCalibrationHold)
-{
-    const std::string words[] = {
-        "REG6", "REG12",         "SYNC",     "SLEEP",       "HD_OFFSET",  "RIGHT", "ENABLE",
-        "LOG",  "STROBOFF_PX_H", "HDRISE_L", "-2147483648", "2147483647", "3",     "/*",
-        "*/",   {'\xFF', 0}};
+    Rig rig(128);
     std::mt19937 random(2);
-    for (int round = 0; round < 200; round++) {
-        std::string text;
-        for (int i = 0; i < 8; i++) text += words[random() % std::size(words)] + " ";
-        for (int i = 0; i < round % 2 * 64; i++) text += char(random());
-        const KEM_RETURN_CODE code = Run(text);
-        EXPECT_TRUE(code == error::none || code == error::unspecified || code == error::invalidParameter)
-            << text;
-    }
     for (int round = 0; round < 20; round++) {
         rig.Recalibrate([&](Block &block) {
             for (auto &table : block.tables) std::ranges::generate(table, [&] { return uint8_t(random()); });
