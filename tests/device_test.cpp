@@ -1,5 +1,6 @@
 // Cameras are found, opened and closed, get lost and come back.
 #include "api/frame.h"
+#include "core/log.h"
 #include "devicedriver/simulation/driver.h"
 #include "simulatedcameras.h"
 #include <csignal>
@@ -495,7 +496,7 @@ TEST_F(ThreadsDevice, KeepsTheDriversNoticeOnWhileSomebodyListens)
 {
     Connect("[Camera1]\nUnplug=1\nPicture=flat:9\n");
     std::filesystem::current_path(folder);
-    CLibrary::Instance().boardIoLog.Open();
+    boardIoLog.Open();
     const auto switches = [this] {
         int count = 0;
         for (const auto &file : std::filesystem::directory_iterator(folder)) {

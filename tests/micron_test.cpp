@@ -254,7 +254,7 @@ TEST(Micron, BoardsHearOfANewClockOrTrigger)
         Bench bench(id, board);
         const auto heard = [&] {
             std::string text;
-            for (const Packet &command : std::exchange(bench.listener->commands, {})) {
+            for (const Packet &command : std::exchange(bench.between.commands, {})) {
                 if (command.Get(1) == 0x0F) text += command.Get(4) ? '^' : '_';
                 if (command.Get(1) == 0xA3)
                     text += std::to_string(command.Get<uint32_t>(8) / command.Get<uint16_t>(6));

@@ -1,9 +1,7 @@
 // The CCDs with the T3 timing generator: their numbers, that the simulated chip does what the library tells,
 // and their calibrations.
 #include "device/sensor/ccd/t3sensor.h"
-#include "devicedriver/simulation/camera.h"
-#include "driverbetween.h"
-#include "sensorcamera.h"
+#include "sensorbench.h"
 #include "simulatedcameras.h"
 #include "vexo.h"
 #include <cstring>
@@ -33,20 +31,10 @@ public:
     int voltage = 0;
 };
 
-// The sensor layer alone, on a simulated camera.
-struct Bench {
+struct Bench : SensorBench<Camera, Watch> {
     explicit Bench(uint16_t id, uint8_t board = 0x40, const std::string &calibration = "")
-        : simulated(std::make_shared<simulation::Camera>(
-              simulation::CameraSettings{.sensorId = id, .boardType = board, .calibration = calibration})),
-          driver(std::unique_ptr<IDriver>(watch = new Watch(simulated->CreateDriver()))),
-          camera(driver, {.type = board})
+        : SensorBench(id, {.type = board}, calibration)
     {
-        oslib::ScalePauses(0);
-    }
-    CSensorBase &Open()
-    {
-        base.emplace(camera, simulated->settings.sensorId).SensorInitialize();
-        return *base;
     }
     KEM_RETURN_CODE TryToOpen()
     {
@@ -54,15 +42,9 @@ struct Bench {
     }
     KEM_RETURN_CODE SetClock(uint32_t mhz)
     {
-        return CodeOf([&] { base->SetPixelClock(mhz); });
+        return CodeOf([&] { opened->SetPixelClock(mhz); });
     }
-    uint32_t Register(uint32_t id) { return base->Registers().GetRegisterMap()->GetValue(id); }
-
-    std::shared_ptr<simulation::Camera> simulated;
-    Watch *watch;
-    CDriver driver;
-    Camera camera;
-    std::optional<CSensorBase> base;
+    uint32_t Register(uint32_t id) { return opened->Registers().GetRegisterMap()->GetValue(id); }
 };
 
 std::string RowOf(uint16_t id) { return t3::SourceOf(t3::RowFor(id, 0x40)->ccd); }
@@ -92,9 +74,9 @@ TEST(T3, HasTheTimesOfItsChip)
         EXPECT_NEAR(base.Chip().FrameTimes().min, c.frame, 1e-8);
         EXPECT_NEAR(base.Chip().Exposures().min, c.least, 1e-7);
         EXPECT_NEAR(base.Chip().Exposures().step, c.step, 1e-7);
-        bench.watch->requests.clear();
+        bench.between.requests.clear();
         EXPECT_NEAR(base.SetExposure(10), c.ten, 1e-5);
-        EXPECT_EQ(bench.watch->requests, (std::map<Request, int>{{Request::BoardRegisters, 1}}));
+        EXPECT_EQ(bench.between.requests, (std::map<Request, int>{{Request::BoardRegisters, 1}}));
     }
 }
 
@@ -110,7 +92,7 @@ TEST(T3, IsBuiltOnFiveBoardsWithClocksOfTheirOwn)
         SCOPED_TRACE(&c - cases);
         Bench bench(c.id, c.board);
         ASSERT_EQ(bench.TryToOpen(), c.most ? error::none : error::invalidParameter);
-        if (c.most) { EXPECT_EQ(bench.base->Chip().PixelClocks().max, c.most); }
+        if (c.most) { EXPECT_EQ(bench.opened->Chip().PixelClocks().max, c.most); }
     }
 }
 
@@ -244,7 +226,7 @@ TEST_F(T3Calibration, MayNameGainAndVoltage)
     const std::string gain = "reg=" + std::to_string(0x09009005) + ", 200\n", voltage = "reg=7424, 69\n";
     Bench bench(156, 0x40, File(gain + voltage));
     CSensorBase &base = bench.Open();
-    EXPECT_EQ(bench.watch->voltage, 2464);
+    EXPECT_EQ(bench.between.voltage, 2464);
     EXPECT_EQ(bench.Register(t3::analogGain), 200u);
     base.SetHardwareGain({.master = 100});
     EXPECT_EQ(bench.Register(t3::analogGain), 774u);
@@ -260,9 +242,9 @@ TEST_F(T3Calibration, MayBeMissingOnlyIfThatIsAllowed)
     Allow("OpenUncalibratedCameras=1\n");
     EXPECT_EQ(empty.Open().Chip().PixelClocks().max, 43u);
     EXPECT_EQ(empty.Register(samplePlace), 56u);
-    EXPECT_EQ(empty.watch->voltage, 2800);
+    EXPECT_EQ(empty.between.voltage, 2800);
     other.Open();
-    EXPECT_EQ(other.watch->voltage, 128); // its own all the same
+    EXPECT_EQ(other.between.voltage, 128); // its own all the same
 }
 
 TEST_F(T3Calibration, IsStoredAsRunsAndLists)

@@ -1,5 +1,5 @@
 #include "core/errors.h"
-#include "core/library.h"
+#include "core/log.h"
 #include "vexo.h"
 #include <algorithm>
 #include <climits>
@@ -117,8 +117,7 @@ const char *KEMErrorException::what() const noexcept { return ErrorText(code); }
 
 void Fail(KEM_RETURN_CODE code, Where where)
 {
-    WriteTrace(CLibrary::Instance().errorLog, "%s:%u: %s (code=%i)", where.file_name(), where.line(),
-               ErrorText(code), code);
+    WriteTrace(errorLog, "%s:%u: %s (code=%i)", where.file_name(), where.line(), ErrorText(code), code);
     throw KEMErrorException(code);
 }
 

@@ -1,5 +1,5 @@
 #include "devicedriver/cdriver.h"
-#include "core/library.h"
+#include "core/log.h"
 #include "devicedriver/message.h"
 #include "oslib/time.h"
 #include <algorithm>
@@ -40,8 +40,7 @@ Status SendRequest(IDriver &driver, Request request, std::span<std::byte> buffer
 {
     const auto code = static_cast<uint32_t>(request);
     const Status status = driver.IoControl(code, buffer);
-    WriteTrace(CLibrary::Instance().boardIoLog, "request 0x%06X, %zu bytes: 0x%08X", code, buffer.size(),
-               status);
+    WriteTrace(boardIoLog, "request 0x%06X, %zu bytes: 0x%08X", code, buffer.size(), status);
     return status;
 }
 

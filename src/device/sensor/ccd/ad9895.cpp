@@ -122,8 +122,6 @@ void Ad9895::Sync(int code)
     driver.Send(PacketOf(records::sync, code), 4);
 }
 
-void Ad9895::SetLed(int value) { driver.Send(PacketOf(records::led, value), 4); }
-
 // ---- Calibration
 
 using Block = records::Calibration;

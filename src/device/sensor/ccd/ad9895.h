@@ -15,11 +15,16 @@ namespace reg = chips::ad9895;
 struct RegisterRow {
     enum Kind : uint8_t { none, single, low, high } kind = none;
     uint8_t bits = 0;
-    // What a script adds to its value.
-    enum Offset : uint8_t { asItIs, vertical, right, rightInLine, leftAndRight } offset = asItIs;
 };
 RegisterRow RowOf(int address);
-std::optional<int> FindRegister(std::string_view name); // in capitals or not
+int FindRegister(std::string_view name); // of a pair the low half
+
+// A write to a register or a pair, by its name; or a code for Ad9895::Sync.
+struct Step {
+    std::string_view name;
+    int value;
+};
+inline constexpr std::string_view sync = "SYNC";
 
 class Ad9895 {
 public:
@@ -43,7 +48,6 @@ public:
     void Send(const devicedriver::ad9895::TimingRecord &record);
     enum Code { hold = 3, release = 4, resume = 5 }; // the first two nest
     void Sync(int code);
-    void SetLed(int value);
     void ResetTimingCore();
 
 private:

@@ -1,8 +1,6 @@
 #include "device/sensor/ccd/icx.h"
-#include "core/library.h"
 #include "core/settings.h"
 #include "device/sensor/ccd/icxframe.h"
-#include "device/sensor/ccd/script.h"
 #include "oslib/time.h"
 #include <cmath>
 
@@ -177,7 +175,7 @@ private:
         return least + (largestGainCode - least) * gain / 100;
     }
 
-    // A camera that may lack its calibration keeps the clock for which its script is made.
+    // A camera that may lack its calibration keeps the clock for which its program is made.
     void SettleClock() override
     {
         Require(!mayLackCalibration || state.clockMHz == PixelClocks().standard);
@@ -212,9 +210,8 @@ private:
     {
         chip.Forget();
         sent = {};
-        RunTimingScript(chip, std::string(model.type.name), row.program, [](const std::string &text) {
-            WriteTrace(CLibrary::Instance().boardIoLog, "%s", text.c_str());
-        });
+        for (const auto &[name, value] : row.program)
+            name == sync ? chip.Sync(value) : chip.Write(FindRegister(name), value);
         if (IsRetimed()) chip.Write(reg::retimeH1, 1);
         chip.Sync(chip.release);
     }

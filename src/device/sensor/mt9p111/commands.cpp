@@ -1,5 +1,6 @@
 // The commands that the MT9P111 answers in its own way, and its thermometer.
 #include "core/commands.h"
+#include "device/sensor/modulecommands.h"
 #include "device/sensor/mt9p111/mt9p111.h"
 #include <cmath>
 #include <numeric>

@@ -1,6 +1,7 @@
 // The chip's life, and how its registers are written.
 #include "device/sensor/ov5640/ov5640.h"
 #include "device/sensor/await.h"
+#include "device/sensor/modulecommands.h"
 
 namespace sensor {
 namespace ov5640 {
