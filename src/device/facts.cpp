@@ -16,8 +16,8 @@ uint32_t LinesOf(const sensor::BoardFacts &board)
 uint32_t PwmTickOf(const sensor::BoardFacts &board, const sensor::Model &model)
 {
     if (board.signals) return board.signals->pwm ? 1 : 0;
-    if (board.IsNetwork()) return board.Kind().sensorClocksPwm && model.slowPwm ? 50 : 16;
-    return board.IsUsb3() && (model.pwmOnSmallLogic || !board.Kind().smallLogic) ? 50 : 0;
+    if (board.IsNetwork()) return board.Kind().sensorClocksPwm && model.logic.slowPwm ? 50 : 16;
+    return board.IsUsb3() && (model.logic.pwmOnSmallLogic || !board.Kind().smallLogic) ? 50 : 0;
 }
 
 // The output lines that can carry the flash.
@@ -32,14 +32,14 @@ uint32_t TriggerModesOf(const sensor::BoardFacts &board, const sensor::Model &mo
 {
     constexpr uint32_t synchronous = VX_TRIGGER_FALLING_SYNC | VX_TRIGGER_RISING_SYNC;
     if (board.signals) return board.TriggerModes();
-    return model.synchronousTriggers ? UINT32_MAX : ~synchronous;
+    return model.logic.synchronousTriggers ? UINT32_MAX : ~synchronous;
 }
 
 uint32_t FlashFunctionsOf(const sensor::BoardFacts &board, const sensor::Model &model)
 {
     if (board.signals) return board.signals->flashFunctions;
     constexpr uint32_t free = 1 << VX_FLASH_FREE_LOW | 1 << VX_FLASH_FREE_HIGH;
-    return model.freeFlashOnLargeLogic || board.Kind().smallLogic ? UINT32_MAX : ~free;
+    return model.logic.freeFlashOnLargeLogic || board.Kind().smallLogic ? UINT32_MAX : ~free;
 }
 
 // Nothing if the camera lacks what is asked for.
@@ -111,24 +111,19 @@ CaptureFacts CaptureFactsOf(const sensor::BoardFacts &board, const sensor::Senso
         .color = sensor.Colors(),
         .width = model.size.width,
         .height = model.size.height,
-        .extraColumns = model.extraColumns,
-        .extraLines = model.extraLines,
-        .bufferParameter = model.bufferParameter,
-        .timeoutFactor = model.timeoutFactor,
+        .frames = model.frames,
         .fullRateLink = board.fullRateLink,
         .sequencerTrailer = board.fullRateLink && board.Has(devicedriver::SequencerCommand::ability),
         .framesPerTrigger = signals ? signals->framesPerTrigger : board.IsUsb3() || board.IsNetwork(),
-        .firstByteMissing = model.firstByteMissing,
-        .processedOutside = model.processedOutside,
-        .substituted = model.substituted,
         .globalShutter = model.globalShutter,
         .earlyFlash = board.anyClock,
         .longestFlash = board.longestFlash,
-        .flashLines = model.flashLines ? FlashLinesOf(board) : 0,
+        .flashLines = model.logic.flashLines ? FlashLinesOf(board) : 0,
         .flashFunctions = FlashFunctionsOf(board, model),
         .triggerModes = TriggerModesOf(board, model),
-        .debounce = signals ? signals->debounce : model.debounceOnSmallLogic || !board.Kind().smallLogic,
-        .triggeredLive = model.triggeredLive,
+        .debounce =
+            signals ? signals->debounce : model.logic.debounceOnSmallLogic || !board.Kind().smallLogic,
+        .triggeredLive = model.logic.triggeredLive,
     };
 }
 

@@ -22,8 +22,6 @@ constexpr Model Common(std::string_view name)
 {
     return {.type = formats::SensorNamed(name),
             .firstColor = 1,
-            .bottomUp = true,
-            .captureOption = 1,
             .ownPower = true,
             .i2cAddresses = {0x41, 0x24}, // of the supply
             .colors = &colors,
@@ -34,7 +32,8 @@ constexpr Model Common(std::string_view name)
             .hotPixels = {.mono = {.y = {.mirrored = -1}}, .boardRepairsRaw = false},
             .byBoard = allItCan,
             .tellsWholeSize = true,
-            .slowPwm = true};
+            .logic = {.slowPwm = true},
+            .oddities = {.bottomUp = true, .captureOption = 1}};
 }
 
 constexpr CmosisModel models[] = {

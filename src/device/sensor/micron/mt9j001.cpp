@@ -75,7 +75,7 @@ constexpr Model RowOf(bool scales, bool color)
     return {.type = formats::SensorNamed(scales ? "MT9J001" : "MT9J001F"),
             .areas = {.least = {448, 4}, .positionStep = {8, 2}},
             .globalShutter = false,
-            .extraColumns = 2,
+            .frames = {.extraColumns = 2},
             .start = {.supplyClock = 24, .boardClock = false},
             .colors = &colors,
             .automaticBlackLevel = true,

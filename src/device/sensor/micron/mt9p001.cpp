@@ -78,7 +78,7 @@ constexpr MicronModel RowOf(bool revised, bool color)
         .common = {.type = formats::SensorNamed(revised ? "MT9P001R" : "MT9P001"),
                    .areas = {.least = {32, 4}},
                    .globalShutter = false,
-                   .extraColumns = 2,
+                   .frames = {.extraColumns = 2},
                    .start = {.fixedClock = {72, 73}},
                    .colors = revised ? &revisedColors : &firstColors,
                    .blackLevelKinds = {.switches = color},

@@ -34,7 +34,7 @@ constexpr GainRun gains[] = {{0, 6.25, 2, 18}};
 // clang-format off
 constinit const MicronModel mt9v403{
     .common = {.type = formats::SensorNamed("MT9V403"),
-               .extraLines = 1,
+               .frames = {.extraLines = 1},
                .supplies = {.hasStandby = false},
                .colorHasMaster = false,
                .colors = &colors,

@@ -14,9 +14,8 @@ constexpr Model row{
     .withoutClockSearch = {522, 523},
     .areas = {.least = {320, 240}, .sizeStep = {4, 1}},
     .globalShutter = false,
-    .bufferParameter = 1280,
+    .frames = {.bufferParameter = 1280, .firstByteMissing = true},
     .pixelTypes = 0xA000'0040'0000'0101, // BGR of 16 and 15 bits, JPEG, raw, grey
-    .firstByteMissing = true,
     .supplies = {.standby = 6},
     .start = {.reset = PowerUpSteps::beforeSupplies},
     .standardGains = {.master = 1},
@@ -24,9 +23,7 @@ constexpr Model row{
     .softwareTones = false,
     .firstArea = {1280, 720},
     .onlyFormats = true,
-    .triggerModes = 0,
-    .triggeredLive = false,
-    .flashLines = false,
+    .logic = {.triggerModes = 0, .triggeredLive = false, .flashLines = false},
 };
 
 constexpr ModuleRow RowWith(uint32_t presets)

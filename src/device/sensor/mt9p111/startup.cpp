@@ -188,7 +188,7 @@ void Mt9p111::PowerUp()
     registers.Write(Tones());
     Tell(standbyControl, 0x2008);
     registers.WriteWord(0x3C02, 0x0100, 0x0100);
-    Tell(0x3C08, static_cast<int>(model.bufferParameter));
+    Tell(0x3C08, static_cast<int>(model.frames.bufferParameter));
     oslib::Sleep(510);
 
     send(FirstModes());

@@ -22,7 +22,7 @@ constexpr NationalModel national9628{
     .common = {.type = formats::SensorNamed("National9628"),
                .areas = {.least = {64, 4}},
                .globalShutter = false,
-               .timeoutFactor = 3,
+               .frames = {.timeoutFactor = 3},
                .supplies = {.hasStandby = false},
                .colors = &colors,
                .blackLevelKinds = {.switches = true},

@@ -22,8 +22,7 @@ constexpr ColorMatrices colors{
 constexpr NationalModel national9648{
     .common = {.type = formats::SensorNamed("National9648"),
                .globalShutter = false,
-               .extraColumns = 1,
-               .timeoutFactor = 3,
+               .frames = {.extraColumns = 1, .timeoutFactor = 3},
                .supplies = {.hasStandby = false},
                .colorHasMaster = false,
                .colors = &colors,

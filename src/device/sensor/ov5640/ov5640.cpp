@@ -19,9 +19,8 @@ constexpr Model row{
     .withoutClockSearch = {119},
     .areas = {.least = {16, 16}, .positionStep = {2, 2}, .sizeStep = {2, 2}},
     .globalShutter = false,
-    .bufferParameter = 512,
+    .frames = {.bufferParameter = 512, .firstByteMissing = true},
     .pixelTypes = uint64_t(1) << 38, // JPEG
-    .firstByteMissing = true,
     .i2cAddresses = {busAddress},
     .automatics = 0,
     .testImages = 0x80000C02,
