@@ -21,7 +21,7 @@ struct Tap final : DriverBetween {
     {
         if (static_cast<Request>(code) == Request::VendorCommand) {
             const Packet &packet = reinterpret_cast<PacketRecord *>(buffer.data())->packet;
-            if (packet.Get(1) == ad9895::command) Note(packet);
+            if (packet.GetCommand() == Packet::OperateAd9895) Note(packet);
         }
         return DriverBetween::IoControl(code, buffer);
     }

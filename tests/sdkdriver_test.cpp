@@ -136,7 +136,7 @@ TEST_F(SdkDriver, FramesWithoutASlotAreToldOnceAndNotAgainAtTheNextStart)
     camera->capture.RegisterImageCallback(
         {[](void *, auto *, auto *) { return holds.wait(true), 0; }, nullptr});
     camera->capture.CaptureVideo(0);
-    const auto taken = [&] { return Block(Packet(0x10)).Get<uint32_t>(6); };
+    const auto taken = [&] { return Block(Packet(Packet::CountTriggers)).Get<uint32_t>(6); };
     EXPECT_TRUE(Eventually([&] { return taken() == camera->capture.MostFramesOnTheirWay(); }));
     std::this_thread::sleep_for(50ms); // the camera goes on
     holds = false;
@@ -221,7 +221,7 @@ TEST_F(SdkDriver, TriggerAndFlashBecomeFeatures)
     EXPECT_EQ(features->Get<double>("FlashStartDelay"), 1'000'000);
     EXPECT_EQ(Of("LineSelector", "Line3", "LineSource"), "FlashActive");
     EXPECT_EQ(Of("LineSelector", "Line2", "LineSource"), "Off");
-    const Packet flash = Block(Packet(0x22));
+    const Packet flash = Block(Packet(Packet::GetFlashOutput));
     EXPECT_EQ((std::array{flash.Get<int>(6), flash.Get<int>(10), flash.Get<int>(14)}),
               (std::array{1, 0x7F, 7}));
 
@@ -240,28 +240,30 @@ TEST_F(SdkDriver, LinesAndPulses)
 {
     Open("");
     CDriver &driver = camera->driver;
-    const auto ofLines = [](uint8_t command, uint8_t mask) {
+    const auto ofLines = [](Packet::Command command, uint8_t mask) {
         return Packet(command).Put(2, uint8_t(8)).Put(3, mask);
     };
-    driver.Send(ofLines(0x2F, 2), 6);
-    driver.Send(ofLines(0x0F, 2).Put(4, uint8_t(3)), 6);
-    EXPECT_EQ(Block(ofLines(0x2E, 3)).Get(4), 2);
-    EXPECT_EQ(Block(ofLines(0x0E, 3)).Get(4), 2);
+    driver.Send(ofLines(Packet::SetDirections, 2), 6);
+    driver.Send(ofLines(Packet::SetLevels, 2).Put(4, uint8_t(3)), 6);
+    EXPECT_EQ(Block(ofLines(Packet::GetDirections, 3)).Get(4), 2);
+    EXPECT_EQ(Block(ofLines(Packet::GetLevels, 3)).Get(4), 2);
     EXPECT_FALSE(Of<bool>("UserOutputSelector", "UserOutput2", "UserOutputValue"));
-    EXPECT_EQ(Block(Packet(0x2E).Put(2, uint8_t(24))).Get<uint32_t>(6), 0x03030303U);
+    EXPECT_EQ(Block(Packet(Packet::GetDirections).Put(2, uint8_t(24))).Get<uint32_t>(6), 0x03030303U);
 
-    Packet levels = ofLines(0x0E, 3);
+    Packet levels = ofLines(Packet::GetLevels, 3);
     FailSdkCall("IntegerNode_GetValue", 1);
     EXPECT_EQ(CodeOf([&] { driver.Ask(levels, 8, 8); }), error::ioRequestFailed);
 
-    driver.Send(Packet(0x34).Put(6, 400'000).Put(10, 116'000).Put(14, 1).Put(18, 0x8000), 22);
-    const Packet pulses = Block(Packet(0x34).Put(2, uint8_t(1)));
+    driver.Send(Packet(Packet::Pwm).Put(6, 400'000).Put(10, 116'000).Put(14, 1).Put(18, 0x8000), 22);
+    const Packet pulses = Block(Packet(Packet::Pwm).Put(2, uint8_t(1)));
     EXPECT_EQ(pulses.Get<double>(6), 50);
     EXPECT_EQ(pulses.Get<double>(14), 0.29);
     EXPECT_EQ(Send(Request::FlashRecord, IoRecord{}), error::none); // off, which leaves the pulses alone
     EXPECT_EQ(Of("LineSelector", "Line1", "LineSource"), "PWM0");
-    EXPECT_EQ(CodeOf([&] { driver.Send(Packet(0x34), 22); }), error::invalidParameter); // without a period
-    EXPECT_EQ(Send(Request::ControlBlock, std::array<uint8_t, 18>{0x40, 0x34, 1}), error::invalidParameter);
+    EXPECT_EQ(CodeOf([&] { driver.Send(Packet(Packet::Pwm), 22); }),
+              error::invalidParameter); // without a period
+    EXPECT_EQ(Send(Request::ControlBlock, std::array<uint8_t, 18>{Packet::mark, Packet::Pwm, 1}),
+              error::invalidParameter);
 }
 
 TEST_F(SdkDriver, MatrixPrescalerAndBus)

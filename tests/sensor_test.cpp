@@ -28,8 +28,9 @@ struct RegisterFile : IDriver {
             return Access(*reinterpret_cast<RegisterBlock *>(buffer.data()));
         if (static_cast<Request>(code) == Request::VendorCommand) {
             const auto &packet = reinterpret_cast<PacketRecord *>(buffer.data())->packet;
-            if (packet.Get(1) == 0xA2) clock = packet.Get(4);
-            if (packet.Get(1) == 0x06 && packet.Get(2)) registers = RegisterFile().registers; // reset
+            if (packet.GetCommand() == Packet::SetPixelClock) clock = packet.Get(4);
+            if (packet.GetCommand() == Packet::SwitchReset && packet.Get(2))
+                registers = RegisterFile().registers; // reset
         }
         if (static_cast<Request>(code) == Request::ReadAbility) {
             const auto feature = reinterpret_cast<AbilityHeader *>(buffer.data())->ability;

@@ -323,7 +323,7 @@ TEST(Simulation, WaitsForTriggers)
     client.Start();
     constexpr uint32_t timedOut = framestatus::error | 214;
     EXPECT_EQ(client.Next().status, timedOut);
-    client.driver.Send(Packet(0x0A), 2);
+    client.driver.Send(Packet(Packet::ForceTrigger), 2);
     uint32_t status;
     while ((status = client.Next().status) == timedOut) {} // those from before
     EXPECT_FALSE(status & framestatus::error);
@@ -337,7 +337,7 @@ TEST(Simulation, GivesASoftwareTriggerAllTheTimeItWants)
     client.configuration.requestTimeout = client.configuration.frameTimeout = 5;
     client.Start();
     std::this_thread::sleep_for(30ms);
-    client.driver.Send(Packet(0x0A), 2);
+    client.driver.Send(Packet(Packet::ForceTrigger), 2);
     EXPECT_FALSE(client.Next().status & framestatus::error);
 }
 

@@ -3,6 +3,7 @@
 #pragma once
 #include "core/errors.h"
 #include "devicedriver/driver.h"
+#include "devicedriver/packets.h"
 #include "devicedriver/records.h"
 #include <mutex>
 #include <ranges>

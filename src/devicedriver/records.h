@@ -294,34 +294,7 @@ struct DebugMask {
     uint64_t bits;
 };
 
-// ---- Registers, firmware packets, abilities
-
-// A command to the camera's firmware, which begins with '@' and its number. Replies come in its place.
-class Packet {
-public:
-    static constexpr uint8_t mark = 0x40;
-    explicit Packet(uint8_t command) : bytes{mark, command} {}
-    template <class Value> Packet &Put(size_t offset, Value value)
-    {
-        std::memcpy(bytes + offset, &value, sizeof value);
-        return *this;
-    }
-    template <class Value = uint8_t> Value Get(size_t offset) const
-    {
-        Value value;
-        std::memcpy(&value, bytes + offset, sizeof value);
-        return value;
-    }
-
-private:
-    uint8_t bytes[64];
-};
-
-struct PacketRecord {
-    uint32_t length, replyLength, mode;
-    Packet packet;
-};
-static_assert(sizeof(PacketRecord) == 76);
+// ---- Registers, abilities
 
 namespace operation { // on registers
 inline constexpr uint8_t write = 1, read = 2;

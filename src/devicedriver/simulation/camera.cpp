@@ -61,18 +61,7 @@ Status Answer(std::span<std::byte> payload, std::initializer_list<uint32_t> word
 constexpr uint32_t lastLensPlace = 1000;
 constexpr uint16_t linkStatus = 0x121, linkControl = 0x123, testPattern = 131; // configuration registers
 
-// Firmware packets by their second byte.
-enum : uint8_t {
-    ResetPulse = 0x06, // on, then off
-    GetTriggers = 0x10,
-    ResetTriggers = 0x11,
-    AccessConfiguration = 0x14,
-    MultiIo = 0x17,
-    Ad9895 = 0x1C,
-    PixelClock = 0xA2,
-};
-
-constexpr uint8_t haltClock = 2, resumeClock = 3; // options of PixelClock, which keep its rate
+constexpr uint8_t haltClock = 2, resumeClock = 3; // options of the pixel clock, which keep its rate
 
 // Memory areas by number.
 enum Area : uint32_t {
@@ -270,29 +259,29 @@ uint32_t Camera::MemorySize(uint32_t area)
 void Camera::Command(Packet &packet)
 {
     std::lock_guard lock(mutex);
-    switch (packet.Get(1)) {
-    case ResetPulse:
+    switch (packet.GetCommand()) {
+    case Packet::SwitchReset:
         if (packet.Get(2)) chip->Reset();
         break;
-    case GetTriggers:
+    case Packet::CountTriggers:
         packet.Put(6, triggers.load());
         break;
-    case ResetTriggers:
+    case Packet::ResetTriggers:
         triggers = 0;
         break;
-    case AccessConfiguration:
+    case Packet::AccessConfiguration:
         if (packet.Get(6) == operation::write)
             WriteConfiguration(packet.Get<uint16_t>(8), packet.Get<uint32_t>(10));
         else
             packet.Put(10, ReadConfiguration(packet.Get<uint16_t>(8)));
         break;
-    case MultiIo:
+    case Packet::OperateMultiIo:
         OperateChip(packet);
         break;
-    case Ad9895:
+    case Packet::OperateAd9895:
         chip->TakePacket(packet);
         break;
-    case PixelClock:
+    case Packet::SetPixelClock:
         if (const uint8_t option = packet.Get(2); option != haltClock && option != resumeClock)
             chip->SetClock(clockMHz = packet.Get<uint16_t>(4));
         break;

@@ -1,6 +1,7 @@
 // What a simulated board has beside its chip: two lines with a wire between them, a PWM generator, an LED,
 // and a device on each bus.
 #pragma once
+#include "devicedriver/packets.h"
 #include "devicedriver/records.h"
 #include <array>
 #include <span>

@@ -242,7 +242,7 @@ Status Driver::Question(PacketRecord &record)
 Status Driver::ControlBlock(IDriver &driver, std::span<std::byte> block)
 {
     Driver &self = static_cast<Driver &>(driver);
-    Packet packet(0);
+    Packet packet{Packet::Command()};
     const auto bytes = std::as_writable_bytes(std::span(&packet, 1)).first(block.size());
     std::ranges::copy(block, bytes.begin());
     const Status answer = HandleIoLineRequest(*self.features, self.stream.delivered, packet, block.size());

@@ -15,7 +15,7 @@ int SizeAt(int address) { return RowOf(address).kind == RegisterRow::low ? 2 : 1
 
 Packet PacketOf(records::Operation operation, int code = 0)
 {
-    return Packet(records::command).Put(2, operation).Put(3, static_cast<uint8_t>(code));
+    return Packet(Packet::OperateAd9895).Put(2, operation).Put(3, static_cast<uint8_t>(code));
 }
 
 } // namespace

@@ -25,7 +25,7 @@ void E2vSensor::WriteBoard()
 {
     if (Has(Prop::RepeatedStart))
         Tell(sent.repeatedStart, static_cast<uint8_t>(state[Prop::RepeatedStart]),
-             [this](uint8_t value) { board.Driver().Send(Packet(0xA8).Put(4, value), 6); });
+             [this](uint8_t value) { board.Driver().Send(Packet(Packet::RepeatStart).Put(4, value), 6); });
     if (Has(Prop::WindowMode) && board.Facts().Has(ability::exposureWindows)) WriteWindows();
     if (IsTwin()) WriteTwins();
 }

@@ -173,11 +173,11 @@ void MicronSensor::LetBoardWait(uint32_t frames)
 
 void MicronSensor::RearmTrigger()
 {
-    constexpr uint8_t setPort = 0x0F, line = 0x04;
+    constexpr uint8_t line = 0x04;
     if (board.Facts().IsNetwork() || board.Facts().fullRateLink) return;
     for (const uint8_t level : {uint8_t(0), line, uint8_t(0)}) {
         const KEM_RETURN_CODE code =
-            CodeOf([&] { board.Driver().Send(Packet(setPort).Put(3, line).Put(4, level), 6); });
+            CodeOf([&] { board.Driver().Send(Packet(Packet::SetLevels).Put(3, line).Put(4, level), 6); });
         Require(code == error::none || code == error::notSupported, code);
     }
 }
