@@ -1,5 +1,6 @@
 #include "device/sensor/automatics.h"
 #include "device/sensor/hdr.h"
+#include "devicedriver/abilityrecords.h"
 #include "oslib/time.h"
 #include "sensorcamera.h"
 #include <cmath>

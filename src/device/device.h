@@ -18,6 +18,7 @@
 #include "device/parameters/parameterchoices.h"
 #include "device/renderer/colorcorrection.h"
 #include "devicedriver/cdriver.h"
+#include "devicedriver/memoryrecords.h"
 #include "oslib/udp.h"
 #include <atomic>
 #include <memory>

@@ -1,4 +1,6 @@
 #include "device/facts.h"
+#include "devicedriver/abilityrecords.h"
+#include "devicedriver/memoryrecords.h"
 #include <array>
 
 namespace {

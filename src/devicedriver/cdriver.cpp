@@ -1,6 +1,9 @@
 #include "devicedriver/cdriver.h"
 #include "core/library.h"
+#include "devicedriver/abilityrecords.h"
+#include "devicedriver/memoryrecords.h"
 #include "devicedriver/message.h"
+#include "devicedriver/registerrecords.h"
 #include "oslib/time.h"
 #include <algorithm>
 

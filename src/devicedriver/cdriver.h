@@ -4,7 +4,7 @@
 #include "core/errors.h"
 #include "devicedriver/driver.h"
 #include "devicedriver/packets.h"
-#include "devicedriver/records.h"
+#include "devicedriver/requests.h"
 #include <mutex>
 #include <ranges>
 #include <type_traits>

@@ -1,4 +1,5 @@
 #include "device/hotpixels/cameralists.h"
+#include "devicedriver/abilityrecords.h"
 #include "devicedriver/message.h"
 #include <algorithm>
 

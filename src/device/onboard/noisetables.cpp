@@ -1,4 +1,5 @@
 #include "device/onboard/noisetables.h"
+#include "devicedriver/memoryrecords.h"
 #include "vexo.h"
 #include <algorithm>
 

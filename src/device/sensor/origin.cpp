@@ -1,5 +1,6 @@
 // The part of the sensor layer that tells where the pixels of its picture come from.
 #include "device/sensor/announcer.h"
+#include "devicedriver/abilityrecords.h"
 #include <utility>
 
 using namespace sensor;

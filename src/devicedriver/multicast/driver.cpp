@@ -1,4 +1,5 @@
 #include "devicedriver/multicast/driver.h"
+#include "devicedriver/abilityrecords.h"
 #include "devicedriver/boards.h"
 #include "devicedriver/emulateddriver.h"
 #include "devicedriver/multicast/capture.h"

@@ -1,7 +1,6 @@
 // The older CCDs: an AD9895 makes their timing, and the firmware passes packets on to it.
 #include "devicedriver/ad9895records.h"
 #include "devicedriver/packets.h"
-#include "devicedriver/records.h"
 #include "devicedriver/simulation/chip.h"
 #include <algorithm>
 #include <cmath>

@@ -1,7 +1,7 @@
 // The image sensors of the simulated cameras: register files that behave like the chip.
 #pragma once
 #include "devicedriver/boards.h"
-#include "devicedriver/records.h"
+#include "devicedriver/registerrecords.h"
 #include "formats/sensors.h"
 #include <array>
 #include <cstddef>

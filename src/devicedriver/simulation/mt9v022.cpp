@@ -1,4 +1,5 @@
 // The MT9V022: 752 x 480, global shutter. 256 registers of 16 bits, high byte first.
+#include "devicedriver/abilityrecords.h"
 #include "devicedriver/simulation/chip.h"
 #include <algorithm>
 #include <array>

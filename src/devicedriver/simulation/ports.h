@@ -2,7 +2,7 @@
 // and a device on each bus.
 #pragma once
 #include "devicedriver/packets.h"
-#include "devicedriver/records.h"
+#include "devicedriver/registerrecords.h"
 #include <array>
 #include <span>
 

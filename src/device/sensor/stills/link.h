@@ -2,6 +2,7 @@
 // completion, and states. One exchange at a time: calls and tasks hold the handle's lock.
 #pragma once
 #include "devicedriver/cdriver.h"
+#include "devicedriver/registerrecords.h"
 #include <optional>
 #include <vector>
 
