@@ -23,7 +23,8 @@ struct Bench {
                  {.type = board, .abilities = simulated->model.abilities & ~lacks, .anyClock = anyClock})
     {
         oslib::ScalePauses(0);
-        if (!darkLevels.empty()) driver.WriteMemory(2, 0x6800, std::as_bytes(std::span(darkLevels)));
+        if (!darkLevels.empty())
+            driver.WriteMemory(memoryMap.cmosisBlackLevels, std::as_bytes(std::span(darkLevels)));
         base.emplace(camera, id).SensorInitialize();
     }
 

@@ -57,9 +57,9 @@ struct Rig {
     }
     void Recalibrate(const std::function<void(Block &)> &change)
     {
-        auto block = driver.ReadMemory<Block>(Block::area, Block::offset);
+        auto block = driver.ReadMemory<Block>(memoryMap.ad9895Calibration);
         change(block);
-        driver.WriteMemory(Block::area, Block::offset, std::as_bytes(std::span(&block, 1)));
+        driver.WriteMemory(memoryMap.ad9895Calibration, std::as_bytes(std::span(&block, 1)));
     }
     int FirstColumn() { return simulated->Look().columns.strips[0].first; }
 

@@ -80,7 +80,8 @@ struct Bench {
 private:
     CDriver &Calibrated(std::string_view record)
     {
-        if (!record.empty()) driver.WriteMemory(2, 0x1000, std::as_bytes(std::span(record)));
+        if (!record.empty())
+            driver.WriteMemory(memoryMap.micronCalibration, std::as_bytes(std::span(record)));
         return driver;
     }
 };

@@ -158,16 +158,17 @@ TEST_F(ThreadsSdkDriver, LockedFeaturesAndTheFileAreWrittenWhileFramesGoOn)
         for (int i = 0; i < 50; i++) features->Set("ReverseX", i % 2 == 1);
     });
     const std::vector<std::byte> written(100, std::byte{7});
-    for (uint32_t offset = 0; offset < 20; offset++) camera->driver.WriteMemory(19, 50 + offset, written);
+    for (uint32_t offset = 0; offset < 20; offset++)
+        camera->driver.WriteMemory(MemoryPlace::User, 50 + offset, written);
     other.join();
     EXPECT_TRUE(FramesCome(50)); // more than there are slots
     EXPECT_TRUE(features->Get<bool>("ReverseX"));
     EXPECT_EQ(camera->capture.GetCaptureStatus().total, 0U);
 
-    const auto file = camera->driver.ReadMemory<std::array<uint8_t, 512>>(19, 0);
+    const auto file = camera->driver.ReadMemory<std::array<uint8_t, 512>>(MemoryPlace::User, 0);
     for (size_t i = 0; i < file.size(); i++) ASSERT_EQ(file[i], i >= 50 && i < 169 ? 7 : 0xFF) << i;
     for (const uint32_t offset : {413U, UINT32_MAX})
-        EXPECT_THROW(camera->driver.WriteMemory(19, offset, written), KEMErrorException);
+        EXPECT_THROW(camera->driver.WriteMemory(MemoryPlace::User, offset, written), KEMErrorException);
 }
 
 TEST_F(SdkDriver, AStreamThatBreaksOffIsToldUnlessTheCameraWent)

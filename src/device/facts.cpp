@@ -82,10 +82,11 @@ sensor::Signals ReadSignals(CDriver &driver)
 sensor::BoardFacts ReadBoardFacts(CDriver &driver, const devicedriver::DeviceStatus &status)
 {
     devicedriver::LinkRecord link{};
-    if (status.flags & status.hasLinkRecord) link = driver.ReadMemory<devicedriver::LinkRecord>(link.area, 0);
+    if (status.flags & status.hasLinkRecord)
+        link = driver.ReadMemory<devicedriver::LinkRecord>(memoryMap.link);
     return {
         .type = status.boardType,
-        .subType = driver.ReadMemory<uint16_t>(2, 6),
+        .subType = driver.ReadMemory<uint16_t>(memoryMap.boardSubType),
         .triggerInputs = status.triggerEdges,
         .inputLines = status.inputLines,
         .outputLines = status.outputLines,

@@ -117,6 +117,16 @@ void CDriver::WriteMemory(uint32_t area, uint32_t offset, std::span<const std::b
     Control(Request::WriteMemory, message.All());
 }
 
+void CDriver::ReadMemory(const MemoryPlace &place, std::span<std::byte> data)
+{
+    ReadMemory(place.area, place.offset, data);
+}
+
+void CDriver::WriteMemory(const MemoryPlace &place, std::span<const std::byte> data)
+{
+    WriteMemory(place.area, place.offset, data);
+}
+
 void CDriver::ReadI2c(uint8_t bus, uint16_t address, uint8_t flags, std::span<uint8_t> data)
 {
     RegisterBlock block{operation::read, flags, address, bus, static_cast<uint8_t>(data.size()), {}};

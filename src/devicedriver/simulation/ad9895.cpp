@@ -9,6 +9,7 @@ namespace simulation {
 namespace {
 
 using namespace devicedriver::ad9895;
+using devicedriver::memoryMap;
 
 // Those of more than 6 bits are pairs.
 enum Register {
@@ -175,7 +176,7 @@ void Calibrate(std::span<std::byte> memory, const CameraSettings &)
     block.version = 3;
     for (int table = 0; table < block.tableCount; table++)
         std::ranges::fill(block.tables[table], usual[table]);
-    std::ranges::copy(std::as_bytes(std::span(&block, 1)), &memory[block.offset]);
+    std::ranges::copy(std::as_bytes(std::span(&block, 1)), &memory[memoryMap.ad9895Calibration.offset]);
 }
 
 constexpr Model ModelOf(size_t row)
@@ -187,7 +188,7 @@ constexpr Model ModelOf(size_t row)
             .make = Make,
             .abilities = ability::reductions,
             .boards = {0x40, 0x81},
-            .factoryPixels = 20,
+            .factoryPixels = PixelsIn(memoryMap.ad9895HotPixels),
             .factoryColumn = ccd.factoryColumn,
             .calibrate = Calibrate};
 }

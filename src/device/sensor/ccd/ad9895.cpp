@@ -130,7 +130,7 @@ using Block = records::Calibration;
 
 Calibration::Calibration(CDriver &driver, bool mayLack)
 {
-    const auto read = driver.ReadMemory<Block>(Block::area, Block::offset);
+    const auto read = driver.ReadMemory<Block>(memoryMap.ad9895Calibration);
     const bool exists =
         read.tag == Block::mark && read.length == Block::usualLength && read.firstClock < Block::clocks;
     const auto *summed = reinterpret_cast<const Bytef *>(&read) + sizeof read.tag;

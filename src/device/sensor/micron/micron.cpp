@@ -89,7 +89,7 @@ void MicronSensor::Send(std::span<const Register> registers)
 Calibration micron::ReadCalibration(CDriver &driver, uint8_t leastVersion)
 {
     Calibration record{};
-    CodeOf([&] { record = driver.ReadMemory<Calibration>(2, 0x1000); });
+    CodeOf([&] { record = driver.ReadMemory<Calibration>(memoryMap.micronCalibration); });
     const bool valid = record[0] == 'N' && record[1] == 'F' && record[2] == '1' && record[4] >= leastVersion;
     return valid ? record : Calibration();
 }
