@@ -22,7 +22,8 @@ struct Bench : SensorBench<> {
     }
     CSensorBase &OpenWith(const std::vector<uint8_t> &darkLevels)
     {
-        if (!darkLevels.empty()) driver.WriteMemory(2, 0x6800, std::as_bytes(std::span(darkLevels)));
+        if (!darkLevels.empty())
+            driver.WriteMemory(memoryMap.cmosisBlackLevels, std::as_bytes(std::span(darkLevels)));
         return Open();
     }
 

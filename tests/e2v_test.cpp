@@ -552,7 +552,7 @@ TEST_F(E2vCamera, LoadsSetsThatWereStoredWithoutTheThirdPart)
     ASSERT_EQ(vx_ParameterSet(handle, VX_PARAMETERS_SAVE_TO_CAMERA, nullptr, 0), 0);
     for (const uint8_t rest : {0x00, 0x01, 0xFF}) {
         api::Call("", handle, [=](CDevice &camera) {
-            camera.driver.WriteMemory(4, 752, std::vector(272, std::byte(rest)));
+            camera.driver.WriteMemory(MemoryPlace::Eeprom, 752, std::vector(272, std::byte(rest)));
         });
         ASSERT_EQ(vx_ResetToDefault(handle), 0);
         EXPECT_EQ(vx_ParameterSet(handle, VX_PARAMETERS_LOAD_FROM_CAMERA, nullptr, 0), 0);

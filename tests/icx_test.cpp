@@ -19,7 +19,7 @@ struct Tap final : DriverBetween {
     {
         if (static_cast<Request>(code) == Request::VendorCommand) {
             const Packet &packet = reinterpret_cast<PacketRecord *>(buffer.data())->packet;
-            if (packet.Get(1) == ad9895::command) Note(packet);
+            if (packet.GetCommand() == Packet::OperateAd9895) Note(packet);
         }
         return DriverBetween::IoControl(code, buffer);
     }
@@ -51,9 +51,9 @@ struct Rig : SensorBench<Camera, Tap> {
     }
     void Recalibrate(const std::function<void(Block &)> &change)
     {
-        auto block = driver.ReadMemory<Block>(Block::area, Block::offset);
+        auto block = driver.ReadMemory<Block>(memoryMap.ad9895Calibration);
         change(block);
-        driver.WriteMemory(Block::area, Block::offset, std::as_bytes(std::span(&block, 1)));
+        driver.WriteMemory(memoryMap.ad9895Calibration, std::as_bytes(std::span(&block, 1)));
     }
     int FirstColumn() { return simulated->Look().columns.strips[0].first; }
 };

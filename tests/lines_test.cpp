@@ -234,7 +234,7 @@ TEST_F(Io, TheMultiIoBoardKeepsWhatIsSet)
     EXPECT_EQ(Set(VX_MULTI_IO_SET_PORT, 0xFF'0F'03), 0);
     EXPECT_EQ(Get(VX_MULTI_IO_GET_PORT, 3U), 0x0F'03U);
     EXPECT_EQ(Set(VX_MULTI_IO_SET_WORD, 0x1234), 0);
-    Packet packet(0x17);
+    Packet packet(Packet::OperateMultiIo);
     Camera().driver.Ask(packet.Put(2, uint8_t(9)).Put(5, uint8_t(4)), 10, 10);
     EXPECT_EQ(packet.Get<uint32_t>(6), 0x34120000U);
 }

@@ -69,7 +69,8 @@ struct Bench : SensorBench<Watcher, Listener> {
 private:
     CSensorBase &OpenWith(std::string_view record)
     {
-        if (!record.empty()) driver.WriteMemory(2, 0x1000, std::as_bytes(std::span(record)));
+        if (!record.empty())
+            driver.WriteMemory(memoryMap.micronCalibration, std::as_bytes(std::span(record)));
         return Open();
     }
 };

@@ -29,11 +29,11 @@ struct Watch final : DriverBetween {
     }
     void Note(const Packet &packet)
     {
-        if (packet.Get(1) == 0x06) steps += packet.Get(2) ? "reset " : "go ";
+        if (packet.GetCommand() == Packet::SwitchReset) steps += packet.Get(2) ? "reset " : "go ";
         const std::string mhz = std::to_string(packet.Get<uint16_t>(4));
-        if (packet.Get(1) == 0x07)
+        if (packet.GetCommand() == Packet::SwitchSupplies)
             steps += (packet.Get(2) ? "on" : "off") + std::to_string(packet.Get(3)) + "@" + mhz + " ";
-        if (packet.Get(1) == 0xA2)
+        if (packet.GetCommand() == Packet::SetPixelClock)
             steps += packet.Get(2) == 2 ? "halt " : packet.Get(2) == 3 ? "resume " : mhz + "MHz ";
     }
     std::string steps;

@@ -236,7 +236,7 @@ TEST_F(T3Calibration, MayNameGainAndVoltage)
 TEST_F(T3Calibration, MayBeMissingOnlyIfThatIsAllowed)
 {
     Bench empty(156, 0x40, "none"), other(156);
-    other.driver.WriteMemory(2, VoltageRecord::place, std::as_bytes(std::span("VSCW")));
+    other.driver.WriteMemory(memoryMap.t3Voltage, std::as_bytes(std::span("VSCW")));
     EXPECT_EQ(empty.TryToOpen(), error::notCalibrated);
 
     Allow("OpenUncalibratedCameras=1\n");
@@ -267,7 +267,7 @@ TEST_F(T3Calibration, OfRandomBytesEndsWithACode)
     std::mt19937 random(2);
     Bench bench(386);
     const auto good =
-        bench.driver.ReadMemory<std::array<uint8_t, CcdCalibration::mostBytes>>(2, CcdCalibration::place);
+        bench.driver.ReadMemory<std::array<uint8_t, CcdCalibration::mostBytes>>(memoryMap.t3Calibration);
     int refused = 0;
     for (int round = 0; round < 100; round++) {
         auto block = good;
@@ -276,7 +276,7 @@ TEST_F(T3Calibration, OfRandomBytesEndsWithACode)
             block[3 + random() % (round % 2 ? 45 : length - 3)] = static_cast<uint8_t>(random());
         const auto sum = static_cast<uint32_t>(crc32_z(0, block.data(), length - 4));
         std::memcpy(&block[length - 4], &sum, sizeof sum);
-        bench.driver.WriteMemory(2, CcdCalibration::place, std::as_bytes(std::span(block)));
+        bench.driver.WriteMemory(memoryMap.t3Calibration, std::as_bytes(std::span(block)));
         const KEM_RETURN_CODE code = bench.TryToOpen();
         EXPECT_NE(code, error::unhandledException);
         refused += code != error::none;

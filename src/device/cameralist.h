@@ -2,6 +2,7 @@
 // going: it tells those that are open, and the application.
 #pragma once
 #include "device/userevents.h"
+#include "devicedriver/camerarecords.h"
 #include "devicedriver/cdriver.h"
 #include "devicedriver/technologies.h"
 #include "vexo.h"

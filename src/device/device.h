@@ -18,6 +18,7 @@
 #include "device/renderer/colorcorrection.h"
 #include "device/sensorowner.h"
 #include "devicedriver/cdriver.h"
+#include "devicedriver/memoryrecords.h"
 #include "oslib/udp.h"
 #include <atomic>
 #include <memory>

@@ -1,4 +1,6 @@
 #include "device/facts.h"
+#include "devicedriver/abilityrecords.h"
+#include "devicedriver/memoryrecords.h"
 #include <array>
 
 namespace {
@@ -43,7 +45,7 @@ uint32_t FlashFunctionsOf(const sensor::BoardFacts &board, const sensor::Model &
 }
 
 // Nothing if the camera lacks what is asked for.
-std::optional<Packet> Ask(CDriver &driver, uint8_t command, uint8_t part, uint8_t length)
+std::optional<Packet> Ask(CDriver &driver, Packet::Command command, uint8_t part, uint8_t length)
 {
     Packet packet(command);
     packet.Put(2, part).Put(6, length);
@@ -56,9 +58,9 @@ std::optional<Packet> Ask(CDriver &driver, uint8_t command, uint8_t part, uint8_
 
 sensor::Signals ReadSignals(CDriver &driver)
 {
-    enum : uint8_t { flashOutput = 0x22, lines = 0x2E, abilities = 24, pwm = 0x34, firstLimit = 100 };
+    constexpr uint8_t uses = 24, firstLimit = 100; // what the packets ask for
     sensor::Signals signals;
-    if (const auto flash = Ask(driver, flashOutput, 0, 18)) {
+    if (const auto flash = Ask(driver, Packet::GetFlashOutput, 0, 18)) {
         const uint8_t has = flash->Get(14);
         signals = {.flashFunction = flash->Get(6),
                    .flashFunctions = flash->Get(10),
@@ -66,10 +68,10 @@ sensor::Signals ReadSignals(CDriver &driver)
                    .debounce = (has & 2) != 0,
                    .triggerDelay = (has & 4) != 0};
     }
-    if (const auto able = Ask(driver, lines, abilities, 10)) signals.flashLines = able->Get(8);
+    if (const auto able = Ask(driver, Packet::GetDirections, uses, 10)) signals.flashLines = able->Get(8);
     std::array<VxPwm, 3> limits;
     for (uint8_t part = firstLimit; VxPwm & limit : limits) {
-        const auto answer = Ask(driver, pwm, part++, 22);
+        const auto answer = Ask(driver, Packet::Pwm, part++, 22);
         if (!answer) return signals;
         limit = answer->Get<VxPwm>(6);
     }
@@ -80,10 +82,11 @@ sensor::Signals ReadSignals(CDriver &driver)
 sensor::BoardFacts ReadBoardFacts(CDriver &driver, const devicedriver::DeviceStatus &status)
 {
     devicedriver::LinkRecord link{};
-    if (status.flags & status.hasLinkRecord) link = driver.ReadMemory<devicedriver::LinkRecord>(link.area, 0);
+    if (status.flags & status.hasLinkRecord)
+        link = driver.ReadMemory<devicedriver::LinkRecord>(memoryMap.link);
     return {
         .type = status.boardType,
-        .subType = driver.ReadMemory<uint16_t>(2, 6),
+        .subType = driver.ReadMemory<uint16_t>(memoryMap.boardSubType),
         .triggerInputs = status.triggerEdges,
         .inputLines = status.inputLines,
         .outputLines = status.outputLines,

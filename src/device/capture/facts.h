@@ -2,7 +2,7 @@
 #pragma once
 #include "device/renderer/colormodes.h"
 #include "devicedriver/boards.h"
-#include "devicedriver/records.h"
+#include "devicedriver/capturerecords.h"
 #include "formats/frametraits.h"
 #include "vexo.h"
 #include <cstdint>

@@ -2,7 +2,9 @@
 // writes that make up its values, which hold for the clock and the size of that moment: they are made anew
 // when these change. All that it was told is kept here, to be told again when it comes back.
 #pragma once
+#include "devicedriver/abilityrecords.h"
 #include "devicedriver/cdriver.h"
+#include "devicedriver/registerrecords.h"
 #include "vexo.h"
 #include <any>
 #include <array>

@@ -1,5 +1,6 @@
 #include "device/sensor/announcer.h"
 #include "device/sensor/programmed.h"
+#include "devicedriver/abilityrecords.h"
 #include <utility>
 
 namespace sensor {

@@ -77,7 +77,7 @@ void SetI2cCommand(Parts &parts, I2cCommand command)
 uint32_t GetSupported(Parts &parts)
 {
     const BoardFacts &facts = parts.board.Facts();
-    Packet question(0xAB);
+    Packet question(Packet::GetFirmwareFlags);
     constexpr uint8_t firmwareBit = 4;
     const bool byFirmware = CodeOf([&] { parts.board.Driver().Ask(question, 14, 14); }) == error::none &&
                             (question.Get(6) & firmwareBit);

@@ -2,6 +2,7 @@
 #pragma once
 #include "core/errors.h"
 #include "core/geometry.h"
+#include "devicedriver/memorymap.h"
 #include "formats/frametraits.h"
 #include "formats/sensors.h"
 #include "vexo.h"
@@ -162,7 +163,7 @@ struct PixelShifts {
 
 // Of the factory's list of hot pixels in a camera's memory.
 struct FactoryRules {
-    size_t room = 1014;
+    size_t room = devicedriver::PixelsIn(devicedriver::memoryMap.hotPixels);
     int firstColumn = 0; // of the sensor, from which its places count
     bool operator==(const FactoryRules &) const = default;
 };

@@ -76,7 +76,7 @@ void Run(CDriver &driver, const Operation &operation, std::span<std::byte> bytes
     if (command == VX_MULTI_IO_SET_WORD) Require((bytes[2] | bytes[3]) == std::byte());
     if (command == VX_MULTI_IO_GET_WORD) std::ranges::fill(bytes.first(leastSize), std::byte());
 
-    Packet packet(0x17);
+    Packet packet(Packet::OperateMultiIo);
     packet.Put(2, number).Put(5, static_cast<uint8_t>(out.size()));
     uint32_t length = data;
     for (const uint8_t at : out) packet.Put(length++, bytes[at]);

@@ -1,7 +1,7 @@
 // The older CCDs: an AD9895 makes their timing, and the firmware passes packets on to it.
 #include "chips/ad9895.h"
 #include "devicedriver/ad9895records.h"
-#include "devicedriver/records.h"
+#include "devicedriver/packets.h"
 #include "devicedriver/simulation/chip.h"
 #include <algorithm>
 #include <cmath>
@@ -10,6 +10,7 @@ namespace simulation {
 namespace {
 
 using namespace devicedriver::ad9895;
+using devicedriver::memoryMap;
 
 namespace reg = chips::ad9895;
 
@@ -158,7 +159,7 @@ void Calibrate(std::span<std::byte> memory, const CameraSettings &)
     block.version = 3;
     for (int table = 0; table < block.tableCount; table++)
         std::ranges::fill(block.tables[table], usual[table]);
-    std::ranges::copy(std::as_bytes(std::span(&block, 1)), &memory[block.offset]);
+    std::ranges::copy(std::as_bytes(std::span(&block, 1)), &memory[memoryMap.ad9895Calibration.offset]);
 }
 
 constexpr Model ModelOf(size_t row)
@@ -170,7 +171,7 @@ constexpr Model ModelOf(size_t row)
             .make = Make,
             .abilities = ability::reductions,
             .boards = {0x40, 0x81},
-            .factoryPixels = 20,
+            .factoryPixels = PixelsIn(memoryMap.ad9895HotPixels),
             .factoryColumn = ccd.factoryColumn,
             .calibrate = Calibrate};
 }

@@ -1,5 +1,6 @@
 // The MT9V022: 752 x 480, global shutter. 256 registers of 16 bits, high byte first.
 #include "chips/mt9v022.h"
+#include "devicedriver/abilityrecords.h"
 #include "devicedriver/simulation/chip.h"
 #include <algorithm>
 #include <array>

@@ -1,4 +1,5 @@
 // The PYTHON sensors: 512 registers of 16 bits. With a trigger the board times their frames.
+#include "devicedriver/abilityrecords.h"
 #include "devicedriver/simulation/chip.h"
 #include <algorithm>
 #include <array>

@@ -10,7 +10,7 @@
 namespace simulation {
 namespace {
 
-using devicedriver::CcdCalibration;
+using devicedriver::CcdCalibration, devicedriver::memoryMap;
 
 using namespace chips::t3;
 
@@ -147,14 +147,14 @@ void Calibrate(std::span<std::byte> memory, const CameraSettings &camera)
     constexpr uint32_t highestClock = 66; // of any chip
     const devicedriver::VoltageRecord voltage;
     if (CcdOf(*FindModel(camera.sensorId)).hasVoltage)
-        std::ranges::copy(std::as_bytes(std::span(&voltage, 1)), &memory[voltage.place]);
+        std::ranges::copy(std::as_bytes(std::span(&voltage, 1)), &memory[memoryMap.t3Voltage.offset]);
 
     CcdCalibration calibration = CcdCalibration::Typical(highestClock);
     calibration.version = 1;
     calibration.calibrated.set();
     const KEM_RETURN_CODE code = CodeOf([&] {
         if (!camera.calibration.empty()) calibration = CcdCalibration::FromFile(camera.calibration);
-        std::ranges::copy(calibration.ToBlock(), &memory[calibration.place]);
+        std::ranges::copy(calibration.ToBlock(), &memory[memoryMap.t3Calibration.offset]);
     });
     if (code != error::none)
         TellSlip("[" + camera.section + "]: Calibration = " + camera.calibration +
@@ -168,7 +168,7 @@ constexpr Model Row(const Ccd &ccd)
     Model model{formats::SensorNamed(ccd.name), ccd.red, ccd.blue, Make, 0};
     model.boards = {0x40, 0x81};
     model.eightOrTwelveBits = true;
-    model.factoryPixels = CcdCalibration::hotPixelsBefore;
+    model.factoryPixels = PixelsIn(memoryMap.t3HotPixels);
     model.calibrate = Calibrate;
     return model;
 }

@@ -15,7 +15,7 @@ int SizeAt(int address) { return RowOf(address).kind == RegisterRow::low ? 2 : 1
 
 Packet PacketOf(records::Operation operation, int code = 0)
 {
-    return Packet(records::command).Put(2, operation).Put(3, static_cast<uint8_t>(code));
+    return Packet(Packet::OperateAd9895).Put(2, operation).Put(3, static_cast<uint8_t>(code));
 }
 
 } // namespace
@@ -128,7 +128,7 @@ using Block = records::Calibration;
 
 Calibration::Calibration(CDriver &driver, bool mayLack)
 {
-    const auto read = driver.ReadMemory<Block>(Block::area, Block::offset);
+    const auto read = driver.ReadMemory<Block>(memoryMap.ad9895Calibration);
     const bool exists =
         read.tag == Block::mark && read.length == Block::usualLength && read.firstClock < Block::clocks;
     const auto *summed = reinterpret_cast<const Bytef *>(&read) + sizeof read.tag;

@@ -52,7 +52,10 @@ public:
                 row.subsamplingKind};
     }
     std::vector<ImageFormat> Formats() const override { return {row.formats.begin(), row.formats.end()}; }
-    FactoryRules RulesOfFactoryList() const override { return {20, row.factoryColumn - offset}; }
+    FactoryRules RulesOfFactoryList() const override
+    {
+        return {devicedriver::PixelsIn(memoryMap.ad9895HotPixels), row.factoryColumn - offset};
+    }
 
     AoiLimits Limits() const override
     {

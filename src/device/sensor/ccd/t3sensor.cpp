@@ -311,8 +311,8 @@ void T3Sensor::SwitchLink()
 void T3Sensor::ReadBack()
 {
     clocks = {CcdCalibration::leastClock, row->highestClock, 21};
-    const auto block = board.Driver().ReadMemory<std::array<std::byte, CcdCalibration::mostBytes>>(
-        CcdCalibration::area, CcdCalibration::place);
+    const auto block =
+        board.Driver().ReadMemory<std::array<std::byte, CcdCalibration::mostBytes>>(memoryMap.t3Calibration);
     CodeOf([&] { calibration = CcdCalibration::FromBlock(block, clocks.max); });
     if (takesUncalibrated) {
         if (!calibration) calibration = CcdCalibration::Typical(clocks.max);
@@ -339,7 +339,7 @@ void T3Sensor::Calibrate()
 char T3Sensor::ReadVoltageCode() const
 {
     using devicedriver::VoltageRecord;
-    const auto record = board.Driver().ReadMemory<VoltageRecord>(CcdCalibration::area, VoltageRecord::place);
+    const auto record = board.Driver().ReadMemory<VoltageRecord>(memoryMap.t3Voltage);
     if (std::ranges::equal(record.tag, VoltageRecord().tag)) return record.code;
     Require(takesUncalibrated, error::eepromNotProgrammed);
     return VoltageRecord().code;

@@ -3,6 +3,7 @@
 #pragma once
 #include "chips/stills.h"
 #include "devicedriver/cdriver.h"
+#include "devicedriver/registerrecords.h"
 #include <optional>
 #include <vector>
 
