@@ -22,7 +22,7 @@ void Set(CDevice &camera, Value CurveWishes::*member, std::type_identity_t<Value
     camera.SetCurve(next);
 }
 
-// Whether the next two took effect is told by the state alone.
+// Whether a switch or a place took effect is told by the state alone, not by the answer.
 void SwitchCurve(CDevice &camera, uint32_t on)
 {
     if ((on == 1) != Wishes(camera).on) CodeOf([&] { Set(camera, &CurveWishes::on, on == 1); });

@@ -44,8 +44,8 @@ public:
     uint32_t GetDeviceId() const override { return deviceId; }
     const devicedriver::BoardRecord &GetBoardRecord() const { return board; }
     devicedriver::DeviceStatus GetStatus() const; // as the driver told it last
-    void ReadIdentity();                          // these two anew: the camera's id may have changed
-    bool IsSilent();                              // it is gone, perhaps before the list tells
+    void ReadIdentity(); // status and board record anew: the camera's id may have changed
+    bool IsSilent();     // it is gone, perhaps before the list tells
     const sensor::BoardFacts &GetBoardFacts() const;
     uint8_t GetBoardType() const { return GetStatus().boardType; }
     bool IsCcdSensor() const { return GetStatus().flags & devicedriver::DeviceStatus::ccd; }

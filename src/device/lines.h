@@ -36,7 +36,7 @@ public:
         uint32_t pwmLines = 0; // of these, and VX_PWM_ON_FLASH_OUTPUT
         uint32_t levels = 0;   // that the lines have while they are plain outputs
         double frequency = usualPwm[least].frequency, dutyCycle = 0;
-        bool led = false, blinks = false; // the former of an LED with states: it is disabled
+        bool led = false, blinks = false; // led, if it has states: it is disabled
         bool operator==(const Settings &) const = default;
 
         void SetUse(uint32_t lines, uint32_t use); // VX_LINE_...

@@ -29,7 +29,7 @@ struct HotPixelChunk {
     static constexpr uint32_t store = 1, storeAndUse = 7;         // commands
     static constexpr size_t size = 100, mostPixels = 383, mostWithTrailer = 1023;
     uint32_t command = store;
-    uint32_t total = 0; // in the last one; like the next two it counts coordinates, two a pixel
+    uint32_t total = 0; // in the last piece. total, first and count are coordinates, two a pixel
     uint32_t reserved = 0;
     uint32_t first = 0, count = 0;
     struct Pixel {

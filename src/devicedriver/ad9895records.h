@@ -7,8 +7,7 @@
 namespace devicedriver::ad9895 {
 
 // A packet has its operation in byte 2, a code or a count in byte 3, an address in 4 and 5, and then data.
-inline constexpr uint8_t command = 0x1C;
-enum Operation : uint8_t { sync = 1, led = 2, registers = 6, gains = 7, timing = 8 };
+enum Operation : uint8_t { sync = 1, registers = 6, gains = 7, timing = 8 };
 inline constexpr int dataOffset = 6, registerCount = 672, mostInPacket = 7;
 
 class Word { // the high byte first

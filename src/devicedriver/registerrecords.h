@@ -15,7 +15,7 @@ inline constexpr uint8_t writeTimer = 3; // in register messages: not of the chi
 struct RegisterBlock {
     // Flags: until the device answers again; and an address that has not one byte.
     enum : uint8_t { wait = 1, noAddress = 2, wideAddress = 4 };
-    uint8_t operation; // as above
+    uint8_t operation; // operation::write, ...
     uint8_t flags;
     uint16_t address;
     uint8_t bus;
@@ -79,7 +79,7 @@ struct RegisterMessageHeader {
 };
 static_assert(sizeof(RegisterMessageHeader) == 20);
 struct RegisterAccess {
-    uint8_t operation; // as above
+    uint8_t operation; // operation::write, ...
     uint8_t failed;    // out
     uint8_t addressBytes, dataBytes;
     uint32_t address, value;

@@ -9,7 +9,7 @@ struct Technology {
     enum Code : uint32_t { Usb = 1, Network = 2, Multicast = 16, Talvo = 32 } code;
     uint32_t idBase;     // a camera's device id is this plus its index, which counts from 1
     uint32_t lastId;     // by which a camera is reached while it is closed
-    uint32_t firstEvent; // a camera came; the next two: one went, either. 0: it has none of its own
+    uint32_t firstEvent; // a camera came. +1: one went; +2: either. 0: it has no events of its own
     std::unique_ptr<ISystemDriver> (*makeDriver)() = nullptr; // null: no camera is reached by it
     bool (*isWanted)() = nullptr; // of one that the application switches on and off
 

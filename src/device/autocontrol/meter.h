@@ -15,7 +15,7 @@ public:
     enum Loop { brightness, colors, peakWhite, loops };
     struct Orders {
         std::array<std::optional<uint32_t>, loops> skip = {}; // frames between two turns; none: it is off
-        std::array<std::optional<Rect>, 2> areas = {};        // of the first two
+        std::array<std::optional<Rect>, 2> areas = {};        // of brightness and colours
         PeakWhite peak = {};
         Rect image = {};
         bool triggered = false;

@@ -49,7 +49,7 @@ public:
     // Fails while the camera is gone; live capture continues when that is back.
     bool StopForChange();
     void GoOnLive();              // after a stop, into the next image of the ring
-    void ContinueLive() noexcept; // the same; if it fails, the live picture has ended
+    void ContinueLive() noexcept; // as GoOnLive; if it fails, the live picture has ended
     void StopCapture();           // afterwards no frame is delivered any more
     // Between them no frame is transferred, so that the sensor can be reprogrammed. Pairs nest.
     void SuspendCapture() { control.Suspend(); }

@@ -20,7 +20,7 @@ public:
         uint32_t mode;
         KEM_RETURN_CODE noGraphics = error::notSupported;
         KEM_RETURN_CODE tooLarge;                    // a picture is larger than the largest texture
-        KEM_RETURN_CODE unfit = error::notSupported; // the same, when it is only asked
+        KEM_RETURN_CODE unfit = error::notSupported; // it is too large, when that is only asked
         std::chrono::milliseconds pause{};           // between two drawings
         Overlay::Blend translucent = Overlay::Blend::Cover;
         bool bottomUp = false;    // the overlay's memory
@@ -29,7 +29,7 @@ public:
         // when that is to be drawn again.
         bool followsWindow = false;
     };
-    // Of one of these three numbers, else notSupported.
+    // Of VX_DISPLAY_OPENGL, _BLENDED or _LAYER, else notSupported.
     static const Kind &KindOf(uint32_t mode);
 
     // With the size of the pictures to come. The function is called, on any thread, when the application has
@@ -100,7 +100,7 @@ private:
     std::atomic<bool> stopping = false, vsync = true;
     std::atomic<std::chrono::milliseconds> refresh{};
 
-    std::mutex painting; // guards the next two
+    std::mutex painting; // guards waiting and fresh
     Picture waiting;
     bool fresh = false;
 

@@ -78,7 +78,7 @@ protected:
     Place lower, upper; // what is left of the range
     Place place;        // that was given last
     Sample best;
-    uint32_t count = 0; // of the values before this one
+    uint32_t count = 0; // of the places that were tried before
     State state = State::Begin;
 
 private:

@@ -101,7 +101,7 @@ public:
     void LeaveStill() { wanted.triggered ? chip->LeaveStill() : void(); }
     void TakeStill() { wanted.triggered ? chip->TakeStill() : void(); }
 
-    // Their changes take the same way as all others.
+    // Changes that these parts make take the way of all settings.
     sensor::Hdr *GetHdr() { return chip->GetHdr(); }
     sensor::NoiseCalibration *GetNoiseCalibration() { return chip->GetNoiseCalibration(); }
     sensor::Automatics *GetAutomatics() { return chip->GetAutomatics(); }

@@ -63,7 +63,7 @@ public:
     // What is set in the rest of the camera.
     virtual uint32_t ColorMode() const = 0;
     virtual uint32_t Converter() const = 0; // selected for the colour mode; 8: the camera sends 8 bits
-    virtual formats::PixelType PixelType() const { return {}; } // that the camera is to send for these two
+    virtual formats::PixelType PixelType() const { return {}; } // that the camera is to send for them
     bool WantsRaw() const { return formats::LayoutOf(ColorMode()).raw; }
     bool ConvertsInCamera() const { return Converter() == VX_CONVERTER_HARDWARE && !WantsRaw(); }
 

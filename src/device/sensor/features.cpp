@@ -17,8 +17,8 @@ struct Parts {
 
 // ---- Records that the board keeps; what they are good for is its own matter
 
-using Triple = std::array<int32_t, 3>;      // 1, 0 to 3, 0 or 1; the latter two may be -1: not given
-using I2cCommand = std::array<uint8_t, 22>; // the third: the device's address, shifted left by one
+using Triple = std::array<int32_t, 3>;      // 1; 0 to 3, or -1: not given; 0 or 1, or -1: not given
+using I2cCommand = std::array<uint8_t, 22>; // byte 2: the device's address, shifted left by one
 
 void CheckBoardHas(Parts &parts, uint32_t which)
 {
@@ -81,7 +81,7 @@ uint32_t GetSupported(Parts &parts)
     constexpr uint8_t firmwareBit = 4;
     const bool byFirmware = CodeOf([&] { parts.board.Driver().Ask(question, 14, 14); }) == error::none &&
                             (question.Get(6) & firmwareBit);
-    constexpr uint32_t newerLogic = 0x2000000, announced = 0x4000000; // no commands belong to these two
+    constexpr uint32_t newerLogic = 0x2000000, announced = 0x4000000; // no commands belong to these bits
     return parts.chip.Features() | (parts.chip.RulesOfPartialReadout() ? VX_FEATURE_CAN_PARTIAL_READOUT : 0) |
            (facts.Has(ability::triple) ? VX_FEATURE_CAN_BOARD_RECORD : 0) |
            (facts.Has(ability::word) ? VX_FEATURE_CAN_BOARD_WORD : 0) |
@@ -288,7 +288,8 @@ constexpr CommandOf<Parts &> levelTrigger[] = {
     Row<Set<Prop::LevelTrigger>>(VX_FEATURE_SET_LEVEL_TRIGGER),
 };
 
-// Families without these two refuse them in their own ways.
+// A family without capture option or level trigger answers these numbers itself, each with its own error
+// code.
 std::span<const CommandOf<Parts &>> TableFor(const Sensor &chip, uint32_t number)
 {
     if (HasCommand(captureOption, number) && chip.Has(Prop::CaptureOption)) return captureOption;

@@ -124,7 +124,8 @@ struct AoiLimits {
 // Supply channels of the board, one bit each.
 struct Supplies {
     uint8_t on = 7; // at power-up
-    // That go off; the latter on boards with a full-rate link. With none the board is only told of standby.
+    // That go off in standby: usually, and on boards with a full-rate link. With none the board is only told
+    // of it.
     uint8_t standby = 7, fullRateStandby = standby;
     bool hasStandby = true;
 };
@@ -134,7 +135,7 @@ struct PowerUpSteps {
     static constexpr uint16_t fixedMHz = 24;
 
     uint16_t supplyClock = 0;                 // MHz, that the supplies are told; 0: the pixel clock
-    uint16_t firstClock = 0;                  // MHz, with which the board begins; the same
+    uint16_t firstClock = 0;                  // MHz, with which the board begins; 0: the pixel clock
     bool boardClock = true;                   // it gets the pixel clock with its supplies
     formats::SensorType::Ids fixedClock = {}; // but not these, which have an oscillator of their own
     bool haltsClock = false;                  // then, until it is set up
@@ -231,7 +232,7 @@ struct Model {
     // Power and bus.
     Supplies supplies = {};
     PowerUpSteps start = {};
-    bool ownPower = false; // in place of these two, its class switches supplies and clock itself
+    bool ownPower = false;                    // its class switches supplies and clock itself
     std::array<uint8_t, 2> i2cAddresses = {}; // of its own, beside those that all cameras keep; 0: none
 
     // Colours, gains, black level and exposure.

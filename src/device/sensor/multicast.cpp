@@ -25,7 +25,8 @@ Received Ask(const Board &board)
     return received;
 }
 
-// With these two a sensor can be made only to read its row. What it reads of the camera is zeros.
+// With a blank driver and a bare board a sensor can be made only to read its row. What it reads of the camera
+// is zeros.
 class BlankDriver final : public devicedriver::IDriver {
     using Status = devicedriver::Status;
     Status Open() override { return devicedriver::status::success; }
@@ -53,7 +54,8 @@ private:
     void SetSoftwareColorGains(double, double, double) override {}
 };
 
-// A sensor refuses boards that can't have it, but its colours are the same on all. One of these takes each.
+// To read a sensor's colours we construct it on a bare board. A sensor refuses boards that it doesn't fit;
+// each fits one of these two.
 constexpr uint8_t takeAllSensors[] = {0x60, 0x81};
 
 // In the place of a row. Of the real sensor's it takes only what is true of any picture.

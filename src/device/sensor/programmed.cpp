@@ -86,7 +86,7 @@ void ProgrammedSensor::SwitchOff()
     if (HaltsClock(facts)) driver.SetPixelClock(idleMHz, haltClock);
     PowerDown();
     if (model.ownPower || !supplies) return;
-    constexpr uint8_t first = 1, clocked = 4; // the latter is told the slowest clock
+    constexpr uint8_t first = 1, clocked = 4; // the clocked supply is told the slowest clock
     if (supplies & first) driver.SendSwitchCommand(false, first);
     oslib::Sleep(11);
     if (const uint8_t others = supplies & ~first)

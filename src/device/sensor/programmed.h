@@ -66,8 +66,8 @@ public:
 
 protected:
     // Arithmetic on the settings. Each step may refuse them, and changes nothing when it runs again.
-    virtual void Accompany(Prop) {}                  // what changes with one that is set alone
-    virtual void Review(const Setup & /*before*/) {} // the same for an edit of the other settings
+    virtual void Accompany(Prop) {}                  // what changes with a prop that is set
+    virtual void Review(const Setup & /*before*/) {} // what changes with any other edit
     virtual void SettleClock();                      // one that is on offer in the present modes
     virtual void ChooseFrameRate(double fps);        // the nearest, where it has its own measure of a frame
     virtual void Settle() = 0;                       // frame rate and exposure become what the chip will do
@@ -80,7 +80,7 @@ protected:
     // All that the settings say. GoOn: at least time and signal. Move: at least the place.
     virtual void Write(Frames frames) = 0;
     virtual void Start() {}
-    virtual void Rewrite();      // these three
+    virtual void Rewrite();      // Stop, Write, Start
     void Resolve(Frames frames); // the arithmetic again, for a chip that took something else than it was told
 
     // A setting for which the chip must stand still, and one for which frames go on.

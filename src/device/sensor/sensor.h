@@ -48,7 +48,7 @@ struct Flash {
     int32_t delay = 0;
     uint32_t duration = 0;
     uint32_t offset = 0; // what the sensor needs before the exposure; added to the delay of every flash
-    KEM_RETURN_CODE refusal = error::none; // of an application that asks for the first two
+    KEM_RETURN_CODE refusal = error::none; // of an application that asks for delay and duration
     bool operator==(const Flash &) const = default;
 };
 
@@ -66,7 +66,7 @@ struct TriggerTimes {
 // What becomes of frames while a setting changes.
 enum class Frames {
     GoOn,
-    Move, // the same, and they come from another place
+    Move, // they go on, and come from another place
     Stop, // the chip stands still meanwhile
     End,  // and the live picture begins anew, as it does whenever the image becomes another
 };
@@ -80,7 +80,7 @@ struct PropRange {
 // The chip's part in making the picture; the camera's board does the rest.
 struct Share {
     ModeWord binning, subsampling;
-    Rect aoi; // in pixels of the image that the sensor sends, after these two
+    Rect aoi; // in pixels of the image that the sensor sends, binned and subsampled
 
     Size Factors() const { return FactorsOf(binning, subsampling); }
     Rect SensorArea() const { return Unreduced(aoi, Factors()); }
@@ -176,7 +176,7 @@ public:
     // Gains, black level and test images.
     bool HasColorGains() const { return IsColor() && std::ranges::count(model.masterOnly, id) == 0; }
     virtual bool HasMasterGain() const { return model.colorHasMaster || !HasColorGains(); } // at present
-    virtual bool HasGainBoost() const { return Has(Prop::GainBoost); }                      // the same
+    virtual bool HasGainBoost() const { return Has(Prop::GainBoost); }                      // at present
     Gains StandardGains() const
     {
         return IsColor() ? model.standardGains : Gains{.master = model.standardGains.master};
@@ -184,7 +184,8 @@ public:
     // The factor that the camera applies for a colour gain; nothing where the chip does it itself.
     virtual std::optional<double> ColorGainByBoard(int /*gain*/) const { return {}; }
     virtual Amplification AmplificationAt(int /*gain*/) const { return {}; }
-    std::array<uint32_t, 4> GainFactors(int gain) const; // the same in a row; without colours theirs are 100
+    std::array<uint32_t, 4>
+    GainFactors(int gain) const; // master, red, green, blue; those of a mono sensor's colours are 100
     // The gain whose factor comes nearest, in percent; nothing beyond the sensor's factors.
     std::optional<int> FindGain(int channel, uint32_t factor) const;
     virtual BlackLevelKinds BlackLevels() const { return model.blackLevelKinds; } // at present

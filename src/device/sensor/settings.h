@@ -22,19 +22,19 @@ enum class Prop : uint8_t {
     HardwareGamma,
     GlobalShutter,
     LongExposure,
-    LongExposureRate, // highest frame rate with long exposure; 0: no limit
-    BitDepth,         // of the samples: VX_BIT_DEPTH_...
-    MoreClocks,       // pixel clocks above the usual ones
-    FixedFrame,       // a frame keeps its lines whatever changes, as far as it can
-    GainStage,        // a further gain, in percent above 1
-    CaptureOption,    // this and the next: ways in which the board takes the frames
-    LevelTrigger,
+    LongExposureRate,   // highest frame rate with long exposure; 0: no limit
+    BitDepth,           // of the samples: VX_BIT_DEPTH_...
+    MoreClocks,         // pixel clocks above the usual ones
+    FixedFrame,         // a frame keeps its lines whatever changes, as far as it can
+    GainStage,          // a further gain, in percent above 1
+    CaptureOption,      // a way in which the board takes the frames
+    LevelTrigger,       // of the board: frames while the trigger input is active
     ShutterOption,      // not 0: the trigger has to be switched on again for each new timing
     SecondExposure,     // of every other line, in percent of the first
     NoiseCorrection,    // of the columns, by the board
     HotPixelCorrection, // by the chip itself
     ShutterMode,        // VX_SHUTTER_..., of a sensor with more kinds than one switch can choose
-    LogMode,            // VX_LOG_...; the next two count only by hand
+    LogMode,            // VX_LOG_...; LogValue and LogGain count only by hand
     LogValue,
     LogGain,
     LineScan, // every line of the image shows the next one

@@ -13,7 +13,7 @@ struct Turn {
     int x = 0, y = 0, frames = 1;
     double exposure = 0; // ms; 0: the longest
     int gain = 0;
-    bool detached = false; // it keeps these two when those of the main area change
+    bool detached = false; // it keeps exposure and gain when those of the main area change
     bool placed = false;   // else it lies where the main area does
     bool operator==(const Turn &) const = default;
 };

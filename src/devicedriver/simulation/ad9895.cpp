@@ -16,7 +16,7 @@ namespace reg = chips::ad9895;
 
 struct Ccd {
     std::string_view name;
-    int columnsBefore, rowsBefore;   // the picture; the latter as far as they are swept
+    int columnsBefore, rowsBefore;   // the picture; rows as far as they are swept
     int colorGainCode, monoGainCode; // that amplify by 1
     double red, blue;
     int factoryColumn = 0;

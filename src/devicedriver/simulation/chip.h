@@ -28,7 +28,7 @@ struct Readout {
     // Time and light.
     bool awake = true;                  // else no frame comes
     double frameTime = 0, exposure = 0; // s
-    double triggeredTime = 0;           // of a frame that a trigger starts; 0: the same
+    double triggeredTime = 0;           // of a frame that a trigger starts; 0: as the others
     double secondExposure = 0; // of every other row that is sent, or pair of rows with colours; 0: none
     double sensitivity = 1;    // of the pixels
     double blur = 0;           // pixels to each side, by a lens that is out of focus

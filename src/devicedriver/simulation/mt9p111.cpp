@@ -186,7 +186,7 @@ private:
                 .quality = 99 - now.Get(quantizer) / 0x400};
     }
 
-    Memory now, taken; // the latter as the last command found the variables
+    Memory now, taken; // taken: as the last command found the variables
     std::array<double, 3> light{1, 1, 1};
     bool searching = false, converts = false;
 };

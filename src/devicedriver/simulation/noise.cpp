@@ -14,7 +14,7 @@ constexpr double mostGain = 1.03, mostOffset = 0.02;
 constexpr size_t mostColumns = 4096;
 
 struct Column {
-    double gain = 1, offset = 0; // the latter as a part of the full signal
+    double gain = 1, offset = 0; // the offset as a part of the full signal
 };
 
 std::vector<Column> ColumnsOf(const std::string &serial)

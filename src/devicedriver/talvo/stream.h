@@ -62,7 +62,8 @@ private:
     std::shared_ptr<Features> features;
     Gauges gauges;
 
-    std::mutex feeding; // of this group; the thread may read the first two without it
+    std::mutex
+        feeding; // guards what follows up to `hungry`; the thread may read `stream` and `dropped` without it
     Owned stream;
     Gauge dropped; // of the stream's own features
     std::unordered_map<Handle, Buffer> buffers;

@@ -10,7 +10,7 @@ namespace renderer {
 enum class Filter : uint8_t {
     Same,          // one sample is all three: mono frames
     HalfPixel,     // Bayer: every colour in the middle of four pixels
-    HalfPixelGrey, // the same, weighed at once into green; the loops choose it where they can
+    HalfPixelGrey, // as HalfPixel, weighed at once into green; the loops choose it where they can
     Gradient,      // Bayer: at the pixel, corrected by the gradients of its own colour
     Cell,          // Bayer: at the pixel from its direct neighbours, green in the middle of four
     YCbCr,         // Cb Y Cr Y
@@ -34,7 +34,7 @@ enum class Tone : uint8_t {
 enum class Grey : uint8_t {
     None,
     Weighted,
-    To16,   // the same on the 16-bit scale
+    To16,   // weighted, on the 16-bit scale
     Expand, // a 12-bit sample to 16 bits
     Luma,   // of YCbCr
 };
@@ -108,7 +108,7 @@ enum class Measure : uint32_t {
     SquaredGradient = 1, // Gx² and Gy² of Sobel's filters
     Diagonal = 2,        // the square of the step between two pairs of pixels down the diagonal
     Variance = 4,        // the luma and its square
-    Edges = 16,          // |Gx| + |Gy| and 1, where the former is at least 30
+    Edges = 16,          // |Gx| + |Gy| and 1, where the sum is at least 30
 };
 struct SharpnessSums {
     int64_t first = 0, second = 0;

@@ -29,7 +29,7 @@ enum : uint16_t {
     testGreen1 = 0x0604,
     testBlue = 0x0606,
     testGreen2 = 0x0608,
-    leastLine = 0x1144, // this and the next two are the chip's to tell
+    leastLine = 0x1144, // the chip tells leastLine, besideLine and leastBlank
     besideLine = 0x1148,
     leastBlank = 0x114A,
     control = 0x301A,

@@ -31,7 +31,7 @@ public:
     explicit Ad9895(CDriver &driver) : driver(driver) {}
     void Forget(); // it was reset
 
-    // The shadow alone. At the low half of a pair these two mean both halves.
+    // The shadow alone. At the low half of a pair Get and Set mean both halves.
     int Get(int address) const;
     void Set(int address, int value);
     void SetHalf(int address, int value);
@@ -46,7 +46,7 @@ public:
 
     void Send(const devicedriver::ad9895::GainRecord &record);
     void Send(const devicedriver::ad9895::TimingRecord &record);
-    enum Code { hold = 3, release = 4, resume = 5 }; // the first two nest
+    enum Code { hold = 3, release = 4, resume = 5 }; // hold and release nest
     void Sync(int code);
     void ResetTimingCore();
 

@@ -24,7 +24,7 @@ struct Frame {
     int64_t Length() const;
     int64_t Exposure() const; // that comes of the wish
     int64_t ShortestExposure() const;
-    int64_t LongestExposure() const; // these two without long exposure
+    int64_t LongestExposure() const; // this and the longest fine one: without long exposure
     int64_t LongestFineExposure() const;
 };
 

@@ -139,7 +139,8 @@ void E2vSensor::AwaitStatus(uint32_t mask, uint32_t wanted)
     Require(Await([&] { return (chip.Read(status) & mask) == wanted; }, 10), error::timeout);
 }
 
-// It is also ready for a moment between two frames. One that never is gets its settings all the same.
+// The chip also says "ready" for an instant between frames, so 30 reads in a row must say it. If they never
+// do, we write anyway.
 void E2vSensor::AwaitReady(int mostReads)
 {
     constexpr int inARow = 30;

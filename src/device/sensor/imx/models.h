@@ -178,7 +178,7 @@ struct ImxModel {
 
     // Picture.
     int skippedStep = 4;           // of the width, while columns are skipped
-    uint8_t leastPartialColor = 0; // lines of a partial readout in colour; 0: the same
+    uint8_t leastPartialColor = 0; // lines of a partial readout in colour; 0: as many as in mono
     uint32_t monoBinning = 1, subsampling = 1;
     bool monoBinsBothWays = false; // where a board joins its lines; with colours all do
     uint8_t areas = 0;             // that can be read out in one frame

@@ -139,7 +139,8 @@ struct MicronModel {
     double frameRate;
     // Safe: at the timing levels 1 and 2.
     Line (*line)(const Share &picture, bool safe);
-    int beside = 0, besideReduced = beside; // lines of a frame; the latter while lines are reduced
+    int beside = 0,
+        besideReduced = beside; // lines of a frame beside the picture's: usually; while lines are reduced
     struct {
         uint8_t address = chips::micron::frameBlank;
         int least, leastSafe = least, most;

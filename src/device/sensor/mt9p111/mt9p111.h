@@ -161,7 +161,7 @@ private:
     uint32_t shading = 0;                          // the preset that the chip has; 0: none
     double mostZoom = 4;
 
-    // Where the chip's automatics stand, and the same in the lines that it has.
+    // Where the chip's automatics stand: in time, and in the chip's lines.
     struct {
         double exposure = 30, line = 0; // ms
         int lines = 0;

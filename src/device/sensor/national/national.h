@@ -19,7 +19,7 @@ struct NationalModel {
 };
 
 struct NationalLines {
-    int blank = 0, shutter = 0; // the latter 0: as long as the frame
+    int blank = 0, shutter = 0; // shutter 0: as long as the frame
     bool operator==(const NationalLines &) const = default;
 };
 

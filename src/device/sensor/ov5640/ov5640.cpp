@@ -85,7 +85,7 @@ void Ov5640::Command(Group group, uint32_t number, std::span<std::byte> record)
     case Group::Zoom:
         Fail(error::notSupported);
     case Group::FaceDetection:
-        Require(!isIn(8, 9), error::notSupported); // no module has these two
+        Require(!isIn(8, 9), error::notSupported); // numbers that no module has
         Require(!isIn(VX_FACE_HOLD, VX_FACE_RELEASE), error::notSupported);
         Require(number <= VX_FACE_GET_HEIGHT && number != VX_FACE_GET_HELD);
         [[fallthrough]];

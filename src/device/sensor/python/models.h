@@ -43,7 +43,7 @@ struct Series {
     size_t windows;
     int frameLines;                       // added to each count of a frame's lines
     int binningLines;                     // that vertical binning adds to a frame
-    double longestFrame, longestExposure; // ms; the latter with long exposure
+    double longestFrame, longestExposure; // ms; the exposure: while long exposure is on
 
     std::array<double, 7> gainSteps;
     double gainStage = 1; // by default

@@ -27,7 +27,7 @@ enum Option : uint8_t {
 
 // How the chip and its link run at a pixel clock.
 struct Clock {
-    uint32_t mhz = 0, channels = 1, link = 0; // the latter in MHz, too
+    uint32_t mhz = 0, channels = 1, link = 0; // the link runs at so many MHz
     bool eightBits = false;
     bool shortRows = false; // they leave no time for binning and knee points
     uint16_t BoardCode() const { return static_cast<uint16_t>(link / 10 - 5); }
@@ -39,7 +39,7 @@ struct Timing {
     double period = 0, line = 0; // of the chip's clock; of a line
     int rowLength = 0;           // in periods
     double before = 0, after = 0, readout = 0;
-    double padding = 0, narrowing = 0; // that the shortest frame has on top of these three
+    double padding = 0, narrowing = 0; // that the shortest frame has on top of before, readout and after
     double correction = 0;             // of a frame's time, before it is counted in lines
     double exposureOffset = 0;
     int frameLines = 0, marginLines = 0; // added to a frame's; between the ends of exposure and frame
@@ -201,7 +201,7 @@ private:
     LvdsLink link;
     noise::Correction correction;
     std::optional<Loaded> loaded;      // nothing: who knows
-    std::optional<LineCrop> cropped;   // the same
+    std::optional<LineCrop> cropped;   // nothing: who knows
     bool weakBoard = false;            // some need another bias and more gain
     std::vector<std::byte> noiseTable; // empty without one that is to be used
 };

@@ -15,7 +15,7 @@ namespace {
 enum : uint16_t { rowLengthRegister = 199, frameRegister = 200, exposureRegister = 201 };
 enum : uint8_t { exposureTimer = 0, restTimer = 1, prescalerTimer = 6 };
 
-constexpr int mostLines = 32767, longLine = 64; // the latter: times as long as a usual one
+constexpr int mostLines = 32767, longLine = 64; // a long line takes 64 times as long as a usual one
 constexpr double shortestFrame = 1000.0 / 3250, leastLongExposure = 500, mostExposure = 1000; // ms
 constexpr double mostTimed = 4278189.825;
 constexpr double slack = 1e-4; // so that an exposure of whole lines or ticks stays what it is

@@ -27,7 +27,7 @@ struct Traits {
     double rateRounding; // added before a rate is cut to half frames
     uint32_t automatics; // VX_AUTO_SENSOR_CAN_...
     KEM_RETURN_CODE unknownSize, nullRecord;
-    uint16_t shutterRegister, balanceRegister; // the latter of red, with that of blue behind it
+    uint16_t shutterRegister, balanceRegister; // the balance of red; that of blue follows
     int unmirrored;                            // parameter
     uint8_t zoomReport;
     Codes meterings, lamps;
