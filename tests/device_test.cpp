@@ -1,5 +1,6 @@
 // Cameras are found, opened and closed, get lost and come back.
 #include "api/frame.h"
+#include "cameraevents.h"
 #include "core/log.h"
 #include "devicedriver/simulation/driver.h"
 #include "simulatedcameras.h"
@@ -47,19 +48,6 @@ TEST_F(Device, OpensTheCameraThatIsAskedFor)
 }
 
 using ThreadsDevice = Device;
-
-// An event of the camera that the test can wait for.
-void Watch(uint32_t handle, uint32_t event)
-{
-    VxEventInit init{event, 0, 0};
-    ASSERT_EQ(vx_Event(handle, VX_EVENT_INIT, &init, sizeof init), 0);
-    ASSERT_EQ(vx_Event(handle, VX_EVENT_ENABLE, &event, sizeof event), 0);
-}
-int Await(uint32_t handle, uint32_t event, uint32_t milliseconds = 10000)
-{
-    VxEventWait wait{event, milliseconds, 0, 0};
-    return vx_Event(handle, VX_EVENT_WAIT, &wait, sizeof wait);
-}
 
 // A ring of images for raw frames.
 void Prepare(CDevice &camera)

@@ -8,7 +8,7 @@
 namespace devicedriver {
 namespace {
 
-constexpr Technology technologies[] = {
+constinit Technology technologies[] = {
     {Technology::Usb, 0, 255, 129, [] { return simulation::MakeSystemDriver(Technology::Usb); }},
     {Technology::Network, 1000, 1499, 133, [] { return simulation::MakeSystemDriver(Technology::Network); }},
     {Technology::Multicast, 1500, 2000, 137, multicast::MakeSystemDriver},
@@ -20,10 +20,14 @@ constexpr Technology technologies[] = {
 
 std::span<const Technology> Technologies() { return technologies; }
 
-const Technology &TechnologyOf(Technology::Code code)
+static Technology &RowOf(Technology::Code code)
 {
     return *std::ranges::find(technologies, code, &Technology::code);
 }
+
+const Technology &TechnologyOf(Technology::Code code) { return RowOf(code); }
+
+void ReplaceMaker(Technology::Code code, Technology::Maker *maker) { RowOf(code).makeDriver = maker; }
 
 const Technology &TechnologyOfDeviceId(uint32_t id)
 {

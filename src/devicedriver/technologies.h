@@ -10,7 +10,8 @@ struct Technology {
     uint32_t idBase;     // a camera's device id is this plus its index, which counts from 1
     uint32_t lastId;     // by which a camera is reached while it is closed
     uint32_t firstEvent; // a camera came. +1: one went; +2: either. 0: it has no events of its own
-    std::unique_ptr<ISystemDriver> (*makeDriver)() = nullptr; // null: no camera is reached by it
+    using Maker = std::unique_ptr<ISystemDriver>();
+    Maker *makeDriver = nullptr;  // null: no camera is reached by it
     bool (*isWanted)() = nullptr; // of one that the application switches on and off
 
     bool Has(uint32_t deviceId) const { return deviceId > idBase && deviceId <= lastId; }
@@ -19,5 +20,9 @@ struct Technology {
 std::span<const Technology> Technologies(); // by their ids, rising
 const Technology &TechnologyOf(Technology::Code code);
 const Technology &TechnologyOfDeviceId(uint32_t id);
+
+// For tests with a driver of their own: it takes the place of the technology's. The list of cameras asks the
+// makers once, when it is first used.
+void ReplaceMaker(Technology::Code code, Technology::Maker *maker);
 
 } // namespace devicedriver
