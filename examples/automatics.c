@@ -5,22 +5,20 @@
 
 static uint32_t camera; /* the handle; 0 opens the first camera that is free */
 
-static void check(int code, const char *what)
+/* Once a camera is open, the library also tells which call failed, and why: see vx_SetErrorReport. */
+static void check(int code)
 {
     if (code == VX_SUCCESS) return;
-    fprintf(stderr, "%s failed with %d\n", what, code);
+    fprintf(stderr, "Result %d: docs/results.md explains it\n", code);
     exit(1);
 }
 
-static void tell(int32_t code, double value)
-{
-    check(vx_SetAutoParameter(camera, code, &value, NULL), "Telling the automatics");
-}
+static void tell(int32_t code, double value) { check(vx_SetAutoParameter(camera, code, &value, NULL)); }
 
 static void save(const char *file)
 {
-    check(vx_FreezeVideo(camera, VX_WAIT), "Taking a picture");
-    check(vx_SaveImageEx(camera, file, VX_FILE_PNG, 0), "Saving it");
+    check(vx_FreezeVideo(camera, VX_WAIT));
+    check(vx_SaveImageEx(camera, file, VX_FILE_PNG, 0));
     puts(file);
 }
 
@@ -29,11 +27,11 @@ static void regulate(int32_t once, int32_t automatic, double value, uint32_t don
 {
     VxEventInit event = {.id = done};
     VxEventWait wait = {.id = done, .timeout = 30000};
-    check(vx_Event(camera, VX_EVENT_INIT, &event, sizeof event), "Making an event");
-    check(vx_Event(camera, VX_EVENT_ENABLE, &done, sizeof done), "Enabling the event");
+    check(vx_Event(camera, VX_EVENT_INIT, &event, sizeof event));
+    check(vx_Event(camera, VX_EVENT_ENABLE, &done, sizeof done));
     tell(once, 1);
     tell(automatic, value);
-    check(vx_Event(camera, VX_EVENT_WAIT, &wait, sizeof wait), "Waiting for it");
+    check(vx_Event(camera, VX_EVENT_WAIT, &wait, sizeof wait));
 }
 
 int main(void)
@@ -41,20 +39,21 @@ int main(void)
     VxSensorInfo sensor;
     char *pixels;
     int32_t id;
-    check(vx_InitCamera(&camera, NULL), "Opening a camera");
-    check(vx_GetSensorInfo(camera, &sensor), "Asking for the sensor");
-    check(vx_SetColorMode(camera, VX_CM_BGR8_PACKED), "Choosing the colour mode");
-    check(vx_AllocImageMem(camera, sensor.max_width, sensor.max_height, 24, &pixels, &id), "Making an image");
-    check(vx_SetActiveImageMem(camera, pixels, id), "Choosing the image");
+    check(vx_InitCamera(&camera, NULL));
+    vx_SetErrorReport(camera, 1);
+    check(vx_GetSensorInfo(camera, &sensor));
+    check(vx_SetColorMode(camera, VX_CM_BGR8_PACKED));
+    check(vx_AllocImageMem(camera, sensor.max_width, sensor.max_height, 24, &pixels, &id));
+    check(vx_SetActiveImageMem(camera, pixels, id));
 
-    check(vx_SetExposureTime(camera, 1, NULL), "Setting the exposure");
-    check(vx_SetHardwareGain(camera, VX_KEEP, 0, 30, 0), "Setting the gains");
+    check(vx_SetExposureTime(camera, 1, NULL));
+    check(vx_SetHardwareGain(camera, VX_KEEP, 0, 30, 0));
     save("before.png");
 
-    check(vx_CaptureVideo(camera, VX_DONT_WAIT), "Starting the capture");
+    check(vx_CaptureVideo(camera, VX_DONT_WAIT));
     regulate(VX_AUTO_SET_ONCE, VX_AUTO_SET_EXPOSURE, 1, VX_EVENT_BRIGHTNESS_DONE);
     regulate(VX_AUTO_SET_BALANCE_ONCE, VX_AUTO_SET_BALANCE, VX_BALANCE_BY_GAINS, VX_EVENT_WHITE_BALANCE_DONE);
-    check(vx_StopLiveVideo(camera, VX_WAIT), "Ending the capture");
+    check(vx_StopLiveVideo(camera, VX_WAIT));
     save("after.png");
     return vx_ExitCamera(camera);
 }

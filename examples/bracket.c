@@ -7,16 +7,17 @@ enum { steps = 3 };
 static const double exposures[steps] = {2, 8, 32}; /* ms */
 static uint32_t camera;                            /* the handle; 0 opens the first camera that is free */
 
-static void check(int code, const char *what)
+/* Once a camera is open, the library also tells which call failed, and why: see vx_SetErrorReport. */
+static void check(int code)
 {
     if (code == VX_SUCCESS) return;
-    fprintf(stderr, "%s failed with %d\n", what, code);
+    fprintf(stderr, "Result %d: docs/results.md explains it\n", code);
     exit(1);
 }
 
 static void tell(uint32_t command, uint32_t value)
 {
-    check(vx_Sequencer(camera, command, &value, sizeof value), "Telling the sequencer");
+    check(vx_Sequencer(camera, command, &value, sizeof value));
 }
 
 int main(void)
@@ -25,39 +26,40 @@ int main(void)
     char *pixels;
     int32_t id;
     double rate;
-    check(vx_InitCamera(&camera, NULL), "Opening a camera");
-    check(vx_GetSensorInfo(camera, &sensor), "Asking for the sensor");
-    check(vx_AllocImageMem(camera, sensor.max_width, sensor.max_height, 24, &pixels, &id), "Making an image");
-    check(vx_SetActiveImageMem(camera, pixels, id), "Choosing the image");
-    check(vx_SetExternalTrigger(camera, VX_TRIGGER_SOFTWARE), "Setting the trigger");
-    check(vx_SetFrameRate(camera, 25, &rate), "Making room for the longest exposure");
+    check(vx_InitCamera(&camera, NULL));
+    vx_SetErrorReport(camera, 1);
+    check(vx_GetSensorInfo(camera, &sensor));
+    check(vx_AllocImageMem(camera, sensor.max_width, sensor.max_height, 24, &pixels, &id));
+    check(vx_SetActiveImageMem(camera, pixels, id));
+    check(vx_SetExternalTrigger(camera, VX_TRIGGER_SOFTWARE));
+    check(vx_SetFrameRate(camera, 25, &rate));
 
     uint64_t feature = VX_SEQUENCER_EXPOSURE;
     tell(VX_SEQUENCER_SET_CONFIGURING, 1);
-    check(vx_Sequencer(camera, VX_SEQUENCER_SELECT_FEATURE, &feature, sizeof feature), "Choosing a feature");
+    check(vx_Sequencer(camera, VX_SEQUENCER_SELECT_FEATURE, &feature, sizeof feature));
     tell(VX_SEQUENCER_SET_FEATURE_ENABLED, 1);
     for (uint32_t set = 0; set < steps; set++) {
         double exposure = exposures[set];
         VxSequencerPath path = {.next_set = (set + 1) % steps, .trigger_source = 1};
         tell(VX_SEQUENCER_SELECT_SET, set);
-        check(vx_Exposure(camera, VX_EXPOSURE_SET, &exposure, sizeof exposure), "Setting the exposure");
-        check(vx_Sequencer(camera, VX_SEQUENCER_SET_PATH, &path, sizeof path), "Setting the path");
-        check(vx_Sequencer(camera, VX_SEQUENCER_STORE_SET, NULL, 0), "Storing the set");
+        check(vx_Exposure(camera, VX_EXPOSURE_SET, &exposure, sizeof exposure));
+        check(vx_Sequencer(camera, VX_SEQUENCER_SET_PATH, &path, sizeof path));
+        check(vx_Sequencer(camera, VX_SEQUENCER_STORE_SET, NULL, 0));
     }
     tell(VX_SEQUENCER_SET_CONFIGURING, 0);
     tell(VX_SEQUENCER_SET_RUNNING, 1);
 
     VxEventInit event = {.id = VX_EVENT_FRAME};
-    check(vx_Event(camera, VX_EVENT_INIT, &event, sizeof event), "Making an event");
-    check(vx_Event(camera, VX_EVENT_ENABLE, &event.id, sizeof event.id), "Enabling the event");
+    check(vx_Event(camera, VX_EVENT_INIT, &event, sizeof event));
+    check(vx_Event(camera, VX_EVENT_ENABLE, &event.id, sizeof event.id));
     for (int set = 0; set < steps; set++) {
         char file[32];
         snprintf(file, sizeof file, "bracket-%gms.png", exposures[set]);
         VxEventWait wait = {.id = VX_EVENT_FRAME, .timeout = 2000};
-        check(vx_FreezeVideo(camera, VX_DONT_WAIT), "Asking for a picture");
-        check(vx_ForceTrigger(camera), "Triggering it");
-        check(vx_Event(camera, VX_EVENT_WAIT, &wait, sizeof wait), "Waiting for it");
-        check(vx_SaveImageEx(camera, file, VX_FILE_PNG, 0), "Saving a picture");
+        check(vx_FreezeVideo(camera, VX_DONT_WAIT));
+        check(vx_ForceTrigger(camera));
+        check(vx_Event(camera, VX_EVENT_WAIT, &wait, sizeof wait));
+        check(vx_SaveImageEx(camera, file, VX_FILE_PNG, 0));
         puts(file);
     }
     return vx_ExitCamera(camera);

@@ -6,24 +6,22 @@
 
 static uint32_t camera; /* the handle; 0 opens the first camera that is free */
 
-static void check(int code, const char *what)
+/* Once a camera is open, the library also tells which call failed, and why: see vx_SetErrorReport. */
+static void check(int code)
 {
     if (code == VX_SUCCESS) return;
-    fprintf(stderr, "%s failed with %d\n", what, code);
+    fprintf(stderr, "Result %d: docs/results.md explains it\n", code);
     exit(1);
 }
 
 static uint32_t ask(uint32_t command)
 {
     uint32_t value;
-    check(vx_Focus(camera, command, &value, sizeof value), "Asking the lens");
+    check(vx_Focus(camera, command, &value, sizeof value));
     return value;
 }
 
-static void tell(uint32_t command, uint32_t value)
-{
-    check(vx_Focus(camera, command, &value, sizeof value), "Telling the lens");
-}
+static void tell(uint32_t command, uint32_t value) { check(vx_Focus(camera, command, &value, sizeof value)); }
 
 static void print(uint32_t place, int32_t sharpness, void *file)
 {
@@ -33,8 +31,8 @@ static void print(uint32_t place, int32_t sharpness, void *file)
 /* The second picture: the lens may still be on its way during the first. */
 static void save(const char *file)
 {
-    for (int i = 0; i < 2; i++) check(vx_FreezeVideo(camera, VX_WAIT), "Taking a picture");
-    check(vx_SaveImageEx(camera, file, VX_FILE_PNG, 0), "Saving it");
+    for (int i = 0; i < 2; i++) check(vx_FreezeVideo(camera, VX_WAIT));
+    check(vx_SaveImageEx(camera, file, VX_FILE_PNG, 0));
     printf("%s with the lens at %u\n", file, ask(VX_FOCUS_GET_PLACE));
 }
 
@@ -43,29 +41,30 @@ int main(void)
     VxSensorInfo sensor;
     char *pixels;
     int32_t id;
-    check(vx_InitCamera(&camera, NULL), "Opening a camera");
+    check(vx_InitCamera(&camera, NULL));
+    vx_SetErrorReport(camera, 1);
     if (!(ask(VX_FOCUS_GET_SUPPORTED) & VX_FOCUS_SEARCHES)) {
         fputs("The camera has no liquid lens. For a simulated one: Lens = 600 in simulation.ini\n", stderr);
         return 1;
     }
-    check(vx_GetSensorInfo(camera, &sensor), "Asking for the sensor");
-    check(vx_AllocImageMem(camera, sensor.max_width, sensor.max_height, 24, &pixels, &id), "Making an image");
-    check(vx_SetActiveImageMem(camera, pixels, id), "Choosing the image");
+    check(vx_GetSensorInfo(camera, &sensor));
+    check(vx_AllocImageMem(camera, sensor.max_width, sensor.max_height, 24, &pixels, &id));
+    check(vx_SetActiveImageMem(camera, pixels, id));
     tell(VX_FOCUS_SET_PLACE, ask(VX_FOCUS_GET_PLACE_MIN));
     save("blurred.png");
 
     VxFocusCallback callback = {print, stdout};
     VxEventInit event = {.id = VX_EVENT_FOCUS_ENDED};
     VxEventWait wait = {.id = VX_EVENT_FOCUS_ENDED, .timeout = 10000};
-    check(vx_Event(camera, VX_EVENT_INIT, &event, sizeof event), "Making an event");
-    check(vx_Event(camera, VX_EVENT_ENABLE, &event.id, sizeof event.id), "Enabling the event");
-    check(vx_Focus(camera, VX_FOCUS_SET_CALLBACK, &callback, sizeof callback), "Setting the callback");
+    check(vx_Event(camera, VX_EVENT_INIT, &event, sizeof event));
+    check(vx_Event(camera, VX_EVENT_ENABLE, &event.id, sizeof event.id));
+    check(vx_Focus(camera, VX_FOCUS_SET_CALLBACK, &callback, sizeof callback));
     tell(VX_FOCUS_SET_AREA_PRESET, VX_FOCUS_PRESET_MIDDLE);
-    check(vx_CaptureVideo(camera, VX_WAIT), "Starting live pictures");
+    check(vx_CaptureVideo(camera, VX_WAIT));
     puts("place    sharpness");
-    check(vx_Focus(camera, VX_FOCUS_START_ONCE, NULL, 0), "Starting the search");
-    check(vx_Event(camera, VX_EVENT_WAIT, &wait, sizeof wait), "Waiting for its end");
-    check(vx_StopLiveVideo(camera, VX_WAIT), "Stopping live pictures");
+    check(vx_Focus(camera, VX_FOCUS_START_ONCE, NULL, 0));
+    check(vx_Event(camera, VX_EVENT_WAIT, &wait, sizeof wait));
+    check(vx_StopLiveVideo(camera, VX_WAIT));
     if (ask(VX_FOCUS_GET_STATE) != VX_FOCUS_FOUND) {
         fputs("The search gave up\n", stderr);
         return 1;

@@ -6,17 +6,18 @@
 
 static uint32_t camera; /* the handle; 0 opens the first camera that is free */
 
-static void check(int code, const char *what)
+/* Once a camera is open, the library also tells which call failed, and why: see vx_SetErrorReport. */
+static void check(int code)
 {
     if (code == VX_SUCCESS) return;
-    fprintf(stderr, "%s failed with %d\n", what, code);
+    fprintf(stderr, "Result %d: docs/results.md explains it\n", code);
     exit(1);
 }
 
 static void save(const char *file)
 {
-    check(vx_FreezeVideo(camera, VX_WAIT), "Taking a picture");
-    check(vx_SaveImageEx(camera, file, VX_FILE_PNG, 0), "Saving it");
+    check(vx_FreezeVideo(camera, VX_WAIT));
+    check(vx_SaveImageEx(camera, file, VX_FILE_PNG, 0));
     printf("%-24s", file);
 }
 
@@ -25,24 +26,28 @@ int main(void)
     VxSensorInfo sensor;
     char *pixels;
     int32_t id;
-    uint32_t count, on = 1;
-    check(vx_InitCamera(&camera, NULL), "Opening a camera");
-    check(vx_GetSensorInfo(camera, &sensor), "Asking for the sensor");
-    check(vx_AllocImageMem(camera, sensor.max_width, sensor.max_height, 24, &pixels, &id), "Making an image");
-    check(vx_SetActiveImageMem(camera, pixels, id), "Choosing the image");
+    uint32_t mode, listed = 0, replaced, on = 1;
+    check(vx_InitCamera(&camera, NULL));
+    vx_SetErrorReport(camera, 1);
+    check(vx_GetSensorInfo(camera, &sensor));
+    check(vx_AllocImageMem(camera, sensor.max_width, sensor.max_height, 24, &pixels, &id));
+    check(vx_SetActiveImageMem(camera, pixels, id));
 
-    check(vx_HotPixel(camera, VX_HOTPIXEL_OFF, NULL, 0), "Switching the correction off");
+    check(vx_HotPixel(camera, VX_HOTPIXEL_GET_MODE, &mode, sizeof mode));
+    check(vx_HotPixel(camera, VX_HOTPIXEL_OFF, NULL, 0));
     save("hotpixels-off.png");
     puts("uncorrected");
 
-    if (vx_HotPixel(camera, VX_HOTPIXEL_GET_CAMERA_COUNT, &count, sizeof count) == VX_SUCCESS)
-        check(vx_HotPixel(camera, VX_HOTPIXEL_BY_CAMERA_LIST, NULL, 0), "Choosing the camera's list");
+    if (mode & VX_HOTPIXEL_BY_CAMERA_LIST) { /* a camera that has a list opens so */
+        check(vx_HotPixel(camera, VX_HOTPIXEL_GET_CAMERA_COUNT, &listed, sizeof listed));
+        check(vx_HotPixel(camera, VX_HOTPIXEL_BY_CAMERA_LIST, NULL, 0));
+    }
     save("hotpixels-list.png");
-    printf("%u pixels listed\n", count);
+    printf("%u pixels listed\n", listed);
 
-    check(vx_HotPixel(camera, VX_HOTPIXEL_SET_ADAPTIVE, &on, sizeof on), "Switching the search on");
+    check(vx_HotPixel(camera, VX_HOTPIXEL_SET_ADAPTIVE, &on, sizeof on));
     save("hotpixels-adaptive.png");
-    check(vx_HotPixel(camera, VX_HOTPIXEL_GET_FOUND_COUNT, &count, sizeof count), "Asking for the pixels");
-    printf("%u more found\n", count);
+    check(vx_HotPixel(camera, VX_HOTPIXEL_GET_FOUND_COUNT, &replaced, sizeof replaced));
+    printf("%u more pixels replaced, sharp edges among them\n", replaced);
     return vx_ExitCamera(camera);
 }

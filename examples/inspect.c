@@ -58,7 +58,7 @@ int main(void)
 
         const int code = vx_InitCamera(&camera, NULL);
         if (code != VX_SUCCESS) {
-            printf("  can't be opened: %d\n", code);
+            printf("  can't be opened: result %d, which docs/results.md explains\n", code);
             continue;
         }
         print_inside(camera);

@@ -5,13 +5,11 @@
 
 static uint32_t camera; /* the handle; 0 opens the first camera that is free */
 
-static void check(int code, const char *what)
+/* Once a camera is open, the library also tells which call failed, and why: see vx_SetErrorReport. */
+static void check(int code)
 {
     if (code == VX_SUCCESS) return;
-    int32_t last = 0; /* stays 0 when it was no call on the camera that failed */
-    const char *reason;
-    vx_GetError(camera, &last, &reason);
-    fprintf(stderr, "%s failed with %d%s%s\n", what, code, last ? ": " : "", last ? reason : "");
+    fprintf(stderr, "Result %d: docs/results.md explains it\n", code);
     exit(1);
 }
 
@@ -20,34 +18,34 @@ int main(int count, char **arguments)
     const char *file = count > 1 ? arguments[1] : "live.png";
 
     static VxCameraList list = {.count = 127};
-    check(vx_GetCameraList(&list), "Listing the cameras");
+    check(vx_GetCameraList(&list));
     for (uint32_t i = 0; i < list.count; i++)
         printf("%u  %s, serial number %s%s\n", list.cameras[i].device_id, list.cameras[i].full_model,
                list.cameras[i].serial, list.cameras[i].in_use ? ", in use" : "");
 
-    check(vx_InitCamera(&camera, NULL), "Opening a camera");
+    check(vx_InitCamera(&camera, NULL));
+    vx_SetErrorReport(camera, 1);
     VxSensorInfo sensor;
-    check(vx_GetSensorInfo(camera, &sensor), "Asking for the sensor");
+    check(vx_GetSensorInfo(camera, &sensor));
     printf("Opened %s with %u x %u pixels\n", sensor.name, sensor.max_width, sensor.max_height);
 
     /* The pictures go to a ring of three image memories, one after another. */
-    check(vx_SetColorMode(camera, VX_CM_BGR8_PACKED), "Choosing the colour mode");
+    check(vx_SetColorMode(camera, VX_CM_BGR8_PACKED));
     for (int i = 0; i < 3; i++) {
         char *pixels;
         int32_t id;
-        check(vx_AllocImageMem(camera, sensor.max_width, sensor.max_height, 24, &pixels, &id),
-              "Making an image");
-        check(vx_AddSeqBuf(camera, id), "Adding the image to the ring");
+        check(vx_AllocImageMem(camera, sensor.max_width, sensor.max_height, 24, &pixels, &id));
+        check(vx_AddSeqBuf(camera, id));
     }
 
     VxEventInit event = {.id = VX_EVENT_FRAME};
-    check(vx_Event(camera, VX_EVENT_INIT, &event, sizeof event), "Making an event");
-    check(vx_Event(camera, VX_EVENT_ENABLE, &event.id, sizeof event.id), "Enabling the event");
+    check(vx_Event(camera, VX_EVENT_INIT, &event, sizeof event));
+    check(vx_Event(camera, VX_EVENT_ENABLE, &event.id, sizeof event.id));
 
-    check(vx_CaptureVideo(camera, VX_DONT_WAIT), "Starting the live picture");
+    check(vx_CaptureVideo(camera, VX_DONT_WAIT));
     for (uint32_t frames = 0; frames < 100;) {
         VxEventWait wait = {.id = VX_EVENT_FRAME, .timeout = 2000};
-        check(vx_Event(camera, VX_EVENT_WAIT, &wait, sizeof wait), "Waiting for a frame");
+        check(vx_Event(camera, VX_EVENT_WAIT, &wait, sizeof wait));
         frames += wait.count;
         double rate;
         VxCaptureErrors lost;
@@ -56,9 +54,9 @@ int main(int count, char **arguments)
         printf("\r%3u frames, %.1f a second, %u lost ", frames, rate, lost.total);
         fflush(stdout);
     }
-    check(vx_StopLiveVideo(camera, VX_DONT_WAIT), "Stopping the live picture");
+    check(vx_StopLiveVideo(camera, VX_DONT_WAIT));
 
-    check(vx_SaveImageEx(camera, file, VX_FILE_PNG, 0), "Saving the picture");
+    check(vx_SaveImageEx(camera, file, VX_FILE_PNG, 0));
     printf("\nSaved the last picture as %s\n", file);
     return vx_ExitCamera(camera);
 }

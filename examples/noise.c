@@ -5,19 +5,20 @@
 
 static uint32_t camera; /* the handle; 0 opens the first camera that is free */
 
-static void check(int code, const char *what)
+/* Once a camera is open, the library also tells which call failed, and why: see vx_SetErrorReport. */
+static void check(int code)
 {
     if (code == VX_SUCCESS) return;
-    fprintf(stderr, "%s failed with %d\n", what, code);
+    fprintf(stderr, "Result %d: docs/results.md explains it\n", code);
     exit(1);
 }
 
 static void save(const char *file)
 {
     double exposure = 4; /* ms */
-    check(vx_SetExposureTime(camera, exposure, &exposure), "Setting the exposure");
-    check(vx_FreezeVideo(camera, VX_WAIT), "Taking a picture");
-    check(vx_SaveImageEx(camera, file, VX_FILE_PNG, 0), "Saving it");
+    check(vx_SetExposureTime(camera, exposure, &exposure));
+    check(vx_FreezeVideo(camera, VX_WAIT));
+    check(vx_SaveImageEx(camera, file, VX_FILE_PNG, 0));
     puts(file);
 }
 
@@ -26,13 +27,14 @@ int main(void)
     VxSensorInfo sensor;
     char *pixels;
     int32_t id;
-    check(vx_InitCamera(&camera, NULL), "Opening a camera");
-    check(vx_GetSensorInfo(camera, &sensor), "Asking for the sensor");
-    check(vx_AllocImageMem(camera, sensor.max_width, sensor.max_height, 24, &pixels, &id), "Making an image");
-    check(vx_SetActiveImageMem(camera, pixels, id), "Choosing the image");
+    check(vx_InitCamera(&camera, NULL));
+    vx_SetErrorReport(camera, 1);
+    check(vx_GetSensorInfo(camera, &sensor));
+    check(vx_AllocImageMem(camera, sensor.max_width, sensor.max_height, 24, &pixels, &id));
+    check(vx_SetActiveImageMem(camera, pixels, id));
 
     save("noise-before.png");
-    check(vx_CalibrateFPN(camera, VX_NOISE_CALIBRATE, NULL, 0), "Calibrating");
+    check(vx_CalibrateFPN(camera, VX_NOISE_CALIBRATE, NULL, 0));
     save("noise-after.png");
     return vx_ExitCamera(camera);
 }

@@ -5,20 +5,21 @@
 
 static uint32_t camera; /* the handle; 0 opens the first camera that is free */
 
-static void check(int code, const char *what)
+/* Once a camera is open, the library also tells which call failed, and why: see vx_SetErrorReport. */
+static void check(int code)
 {
     if (code == VX_SUCCESS) return;
-    fprintf(stderr, "%s failed with %d\n", what, code);
+    fprintf(stderr, "Result %d: docs/results.md explains it\n", code);
     exit(1);
 }
 
 static void save(const char *file, double exposure)
 {
     VxEventWait wait = {.id = VX_EVENT_FRAME, .timeout = 2000};
-    check(vx_FreezeVideo(camera, VX_DONT_WAIT), "Ordering a picture");
-    check(vx_ForceTrigger(camera), "Triggering it");
-    check(vx_Event(camera, VX_EVENT_WAIT, &wait, sizeof wait), "Waiting for it");
-    check(vx_SaveImageEx(camera, file, VX_FILE_PNG, 0), "Saving it");
+    check(vx_FreezeVideo(camera, VX_DONT_WAIT));
+    check(vx_ForceTrigger(camera));
+    check(vx_Event(camera, VX_EVENT_WAIT, &wait, sizeof wait));
+    check(vx_SaveImageEx(camera, file, VX_FILE_PNG, 0));
     printf("%-16s%6.2f ms\n", file, exposure);
 }
 
@@ -29,20 +30,21 @@ int main(void)
     int32_t id;
     double exposure = 2;
     VxAoiTurn second = {.area = 1, .frames = 1, .exposure = 30, .detached = 1};
-    check(vx_InitCamera(&camera, NULL), "Opening a camera");
-    check(vx_GetSensorInfo(camera, &sensor), "Asking for the sensor");
-    check(vx_AllocImageMem(camera, sensor.max_width, sensor.max_height, 24, &pixels, &id), "Making an image");
-    check(vx_SetActiveImageMem(camera, pixels, id), "Choosing the image");
+    check(vx_InitCamera(&camera, NULL));
+    vx_SetErrorReport(camera, 1);
+    check(vx_GetSensorInfo(camera, &sensor));
+    check(vx_AllocImageMem(camera, sensor.max_width, sensor.max_height, 24, &pixels, &id));
+    check(vx_SetActiveImageMem(camera, pixels, id));
 
     /* With a trigger no frame passes unseen, so the main area comes first. */
-    check(vx_SetExternalTrigger(camera, VX_TRIGGER_SOFTWARE), "Choosing the trigger");
-    check(vx_Exposure(camera, VX_EXPOSURE_SET, &exposure, sizeof exposure), "Setting the exposure");
-    check(vx_AOI(camera, VX_AOI_SET_TURN, &second, sizeof second), "Describing the second area");
-    check(vx_AOI(camera, VX_AOI_SET_TURNS, &second.area, sizeof second.area), "Letting both take turns");
+    check(vx_SetExternalTrigger(camera, VX_TRIGGER_SOFTWARE));
+    check(vx_Exposure(camera, VX_EXPOSURE_SET, &exposure, sizeof exposure));
+    check(vx_AOI(camera, VX_AOI_SET_TURN, &second, sizeof second));
+    check(vx_AOI(camera, VX_AOI_SET_TURNS, &second.area, sizeof second.area));
 
     VxEventInit event = {.id = VX_EVENT_FRAME};
-    check(vx_Event(camera, VX_EVENT_INIT, &event, sizeof event), "Making an event");
-    check(vx_Event(camera, VX_EVENT_ENABLE, &event.id, sizeof event.id), "Enabling the event");
+    check(vx_Event(camera, VX_EVENT_INIT, &event, sizeof event));
+    check(vx_Event(camera, VX_EVENT_ENABLE, &event.id, sizeof event.id));
     save("turns-short.png", exposure);
     save("turns-long.png", second.exposure);
     return vx_ExitCamera(camera);

@@ -4,10 +4,11 @@
 #include <unistd.h>
 #include <vexo.h>
 
-static void check(int code, const char *what)
+/* Once a camera is open, the library also tells which call failed, and why: see vx_SetErrorReport. */
+static void check(int code)
 {
     if (code == VX_SUCCESS) return;
-    fprintf(stderr, "%s failed with %d\n", what, code);
+    fprintf(stderr, "Result %d: docs/results.md explains it\n", code);
     exit(1);
 }
 
@@ -15,8 +16,10 @@ int main(int count, char **arguments)
 {
     const char *file = count > 1 ? arguments[1] : "watch.png";
 
-    check(vx_Multicast(0, VX_MULTICAST_START, NULL, 0), "Beginning to listen");
-    check(vx_Multicast(0, VX_MULTICAST_ADD_SAVED, NULL, 0), "Adding the cameras of settings.ini");
+    if (vx_Multicast(0, VX_MULTICAST_START, NULL, 0) || vx_Multicast(0, VX_MULTICAST_ADD_SAVED, NULL, 0)) {
+        fputs("Watching needs PmcEnabled = 1 and the cameras in settings.ini\n", stderr);
+        return 1;
+    }
 
     /* It can be opened as soon as it sends for its host. */
     uint32_t camera = 1501 | VX_BY_DEVICE_ID;
@@ -25,23 +28,23 @@ int main(int count, char **arguments)
         usleep(50000);
         result = vx_InitCamera(&camera, NULL);
     }
-    check(result, "Opening the camera");
+    check(result);
+    vx_SetErrorReport(camera, 1);
 
     /* The size is the one that the host has chosen. */
     VxSensorInfo sensor;
     char *pixels;
     int32_t image;
-    check(vx_GetSensorInfo(camera, &sensor), "Asking for the sensor");
-    check(vx_SetColorMode(camera, VX_CM_BGR8_PACKED), "Choosing the colour mode");
-    check(vx_AllocImageMem(camera, sensor.max_width, sensor.max_height, 24, &pixels, &image),
-          "Making an image");
-    check(vx_SetActiveImageMem(camera, pixels, image), "Choosing the image");
+    check(vx_GetSensorInfo(camera, &sensor));
+    check(vx_SetColorMode(camera, VX_CM_BGR8_PACKED));
+    check(vx_AllocImageMem(camera, sensor.max_width, sensor.max_height, 24, &pixels, &image));
+    check(vx_SetActiveImageMem(camera, pixels, image));
 
-    check(vx_FreezeVideo(camera, 200), "Waiting two seconds for a frame");
-    check(vx_SaveImageEx(camera, file, VX_FILE_PNG, 0), "Saving the picture");
+    check(vx_FreezeVideo(camera, 200));
+    check(vx_SaveImageEx(camera, file, VX_FILE_PNG, 0));
     printf("\nWatched %s with %u x %u pixels, and saved a picture as %s\n", sensor.name, sensor.max_width,
            sensor.max_height, file);
 
-    check(vx_ExitCamera(camera), "Closing the camera");
+    check(vx_ExitCamera(camera));
     return vx_Multicast(0, VX_MULTICAST_STOP, NULL, 0);
 }

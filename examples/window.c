@@ -9,10 +9,11 @@
 static xcb_connection_t *server;
 static uint32_t camera; /* the handle; 0 opens the first camera that is free */
 
-static void check(int code, const char *what)
+/* Once a camera is open, the library also tells which call failed, and why: see vx_SetErrorReport. */
+static void check(int code)
 {
     if (code == VX_SUCCESS) return;
-    fprintf(stderr, "%s failed with %d\n", what, code);
+    fprintf(stderr, "Result %d: docs/results.md explains it\n", code);
     exit(1);
 }
 
@@ -46,31 +47,33 @@ static void draw_cross_hair(void)
 {
     VxPair size;
     uint32_t *pixels;
-    check(vx_DirectRenderer(camera, VX_RENDERER_GET_OVERLAY_SIZE, &size, sizeof size),
-          "Measuring the overlay");
-    check(vx_DirectRenderer(camera, VX_RENDERER_GET_OVERLAY_MEMORY, &pixels, sizeof pixels),
-          "Asking for the overlay");
+    check(vx_DirectRenderer(camera, VX_RENDERER_GET_OVERLAY_SIZE, &size, sizeof size));
+    check(vx_DirectRenderer(camera, VX_RENDERER_GET_OVERLAY_MEMORY, &pixels, sizeof pixels));
     const int green = 0x00FF00, reach = 1 + size.x / 1000; /* the lines shrink with the picture */
     for (int y = 0; y < size.y; y++)
         for (int x = 0; x < size.x; x++)
             if (abs(x - size.x / 2) <= reach || abs(y - size.y / 2) <= reach) pixels[y * size.x + x] = green;
-    check(vx_DirectRenderer(camera, VX_RENDERER_SHOW_OVERLAY, NULL, 0), "Showing the overlay");
+    check(vx_DirectRenderer(camera, VX_RENDERER_SHOW_OVERLAY, NULL, 0));
 }
 
 int main(void)
 {
     int number;
     server = xcb_connect(NULL, &number);
-    check(xcb_connection_has_error(server), "Connecting to the X server");
+    if (xcb_connection_has_error(server)) {
+        fputs("No X server answers\n", stderr);
+        return 2; /* ./dev demo then saves a picture in place of showing it */
+    }
     xcb_screen_iterator_t screens = xcb_setup_roots_iterator(xcb_get_setup(server));
     while (number--) xcb_screen_next(&screens);
     const xcb_window_t window = open_window(screens.data);
 
-    check(vx_InitCamera(&camera, (void *)(uintptr_t)window), "Opening a camera");
-    check(vx_SetDisplayMode(camera, VX_DISPLAY_OPENGL), "Opening the display");
-    check(vx_DirectRenderer(camera, VX_RENDERER_ENABLE_SCALING, NULL, 0), "Fitting the picture");
+    check(vx_InitCamera(&camera, (void *)(uintptr_t)window));
+    vx_SetErrorReport(camera, 1);
+    check(vx_SetDisplayMode(camera, VX_DISPLAY_OPENGL));
+    check(vx_DirectRenderer(camera, VX_RENDERER_ENABLE_SCALING, NULL, 0));
     draw_cross_hair();
-    check(vx_CaptureVideo(camera, VX_DONT_WAIT), "Starting the live picture");
+    check(vx_CaptureVideo(camera, VX_DONT_WAIT));
 
     /* The library draws by itself, also when the window is resized or uncovered. */
     for (xcb_generic_event_t *event; (event = xcb_wait_for_event(server));) {

@@ -1,8 +1,9 @@
 /* The Vexo camera library: finds, opens, configures and reads out industrial cameras.
  *
- * Every function returns one of the results below; vx_GetError tells the text of a camera's last failure.
- * Most take the camera's handle, as vx_InitCamera gives it, first. Where a function takes a command, its
- * parameter is the record that the command names, and size that record's bytes. Narrow text is UTF-8.
+ * Every function returns one of the results below; vx_GetError tells the text of a camera's last failure, and
+ * vx_SetErrorReport has every failure printed. Most take the camera's handle, as vx_InitCamera gives it,
+ * first. Where a function takes a command, its parameter is the record that the command names, and size that
+ * record's bytes. Narrow text is UTF-8.
  *
  * Any thread may call. Calls on different handles run side by side, calls on one handle in their order, also
  * behind one that waits for a picture. Only vx_ForceTrigger, vx_Event and vx_ExitCamera come through to
@@ -13,7 +14,8 @@
  * VX_AOI_GET_SIZE_MIN. The verb HAS answers 1 or 0. ASK is a question that stands in place of a value; the
  * function then returns the answer in place of a result. A value has no verb: VX_TRIGGER_RISING.
  *
- * Nearly every function exists a second time under the prefix vxs_, with the same arguments.
+ * Nearly every function exists a second time under the prefix vxs_, with the same arguments. These twins are
+ * for programs that were linked with such names; new ones use vx_.
  *
  * The sections:
  *   Finding and opening cameras
@@ -62,7 +64,7 @@ extern "C" {
 
 #define VX_API __attribute__((visibility("default")))
 
-/* Results, beside rarer ones. */
+/* The usual results. docs/results.md lists all, with their texts; most have no name. */
 enum {
     VX_SUCCESS = 0,
     VX_FAILURE = -1, /* the reason has no code */
@@ -77,13 +79,16 @@ enum {
     VX_TRIGGER_SET = 148,
     VX_NOT_SUPPORTED = 155, /* by this camera, or at all */
     VX_TRIGGER_MISSING = 156,
-    VX_INVALID_SIZE = 158,   /* of a record; most functions answer VX_INVALID_PARAMETER */
-    VX_ACCESS_DENIED = 1008, /* the camera is open already, or busy */
-    VX_NO_CAMERA = 1014,     /* none is connected, or it was unplugged */
+    VX_INVALID_SIZE = 158,        /* of a record; most functions answer VX_INVALID_PARAMETER */
+    VX_INVALID_I2C_ADDRESS = 176, /* of a device that the library drives itself */
+    VX_ACCESS_DENIED = 1008,      /* the camera is open already, or busy */
+    VX_NO_CAMERA = 1014,          /* none is connected, or it was unplugged */
     VX_BUSY = 1055,
     VX_TIMED_OUT = 1060,
+    VX_NO_IMAGE_MEMORY = 1114, /* none is active: vx_SetActiveImageMem or vx_AddSeqBuf chooses one */
     VX_IMAGE_LOCKED = 1119,
     VX_CANCELLED = 1517,
+    VX_IMAGE_MEMORY_TOO_SMALL = 1518, /* for a picture of this size and colour mode */
 };
 
 /* In place of a value: asks for the current one. */
@@ -121,9 +126,9 @@ typedef struct {
 /* Tells the cameras that are connected, open or not. */
 VX_API int vx_GetCameraList(VxCameraList *list);
 
-/* Which camera vx_InitCamera opens: 0 the first one that is free, a camera id, or a device id with this
- * flag. */
-enum { VX_BY_DEVICE_ID = 0x8000 };
+/* Which camera vx_InitCamera opens: 0 the first one that is free, a camera id, or a device id with
+ * VX_BY_DEVICE_ID. VX_WITHOUT_SENSOR may be added to each: the sensor isn't started, and stays as it is. */
+enum { VX_BY_DEVICE_ID = 0x8000, VX_WITHOUT_SENSOR = 0x40000 };
 
 /* Opens a camera. In: which one; out: its handle, 1 to 127. The window shows its live pictures (see
  * "Pictures in windows"); it may be null. */
@@ -344,7 +349,9 @@ VX_API int vx_GetImageHistogram(uint32_t handle, int32_t id, uint8_t color_mode,
  * be given up. */
 enum { VX_DONT_WAIT = 0, VX_WAIT = 1 };
 
-/* Takes one picture into the next image of the ring. VX_TIMED_OUT: none came in time; it is given up. */
+/* Takes one picture into the next image of the ring. VX_TIMED_OUT: none came in time; it is given up. While a
+ * trigger is set, VX_WAIT waits for that too, if need be for ever. Use VX_DONT_WAIT and VX_EVENT_FRAME then,
+ * or call vx_ForceTrigger from another thread. */
 VX_API int vx_FreezeVideo(uint32_t handle, int32_t wait);
 
 /* Takes pictures into the images of the ring in turn, until vx_StopLiveVideo. With a wait the call returns
@@ -482,7 +489,15 @@ VX_API int vx_ImageQueue(uint32_t handle, uint32_t command, void *parameter, uin
 
 /* ---- Image files ---- */
 
-enum { VX_FILE_BMP = 0, VX_FILE_JPEG = 1, VX_FILE_PNG = 2, VX_FILE_RAW = 4 };
+enum {
+    VX_FILE_BMP = 0, /* refuses samples of more than 8 bits */
+    VX_FILE_JPEG = 1,
+    VX_FILE_PNG = 2, /* samples of 10 and 12 bits become 16, scaled to their full range */
+    /* 120 bytes, then the image memory as it is. Among the 120 are, as uint32_t, the width at 12, height at
+     * 16, bits of a pixel at 20 and bytes of a line at 28, and as uint64_t the camera's time at 40 and the
+     * frame's number at 56. */
+    VX_FILE_RAW = 4,
+};
 
 /* Writes a picture to a file: the one that was captured last. Type is one of VX_FILE_...; quality is 1 to 100
  * for JPEG; for PNG 20 packs most tightly and 100 fastest, and below 20 nothing is packed. 0 means 75. */
@@ -928,7 +943,6 @@ enum {
     VX_I2C_DONT_WAIT = 0x800000,       /* and: a write doesn't wait until the device answers again */
     VX_I2C_WIDE_REGISTER = 0x10000000, /* added to a register: its number has two bytes, not one */
     VX_I2C_NO_REGISTER = 0x20000000,   /* or none */
-    VX_INVALID_I2C_ADDRESS = 176,      /* the result for a device of the camera's own */
 };
 /* Reads 1 to 64 bytes from a device on the I2C bus, whose address is shifted left by one. With the setting
  * DisableI2CLock this and the next don't wait for other calls, and vx_GetError doesn't learn of a failure. */
@@ -1092,8 +1106,7 @@ enum {
     VX_SEQUENCER_SET_CONFIGURING = 3, /* needed to load, and to set start, paths and enabled features */
     VX_SEQUENCER_GET_CONFIGURING = 4,
     VX_SEQUENCER_RESET = 6, /* no record: forgets everything, and ends both modes */
-    /* The name of an XML file. The camera is left with the values of its last set that all others have, too.
-     */
+    /* The name of an XML file. The camera takes over from its last set what all other sets have, too. */
     VX_SEQUENCER_LOAD = 7,
     VX_SEQUENCER_SAVE = 8,
 
@@ -1556,7 +1569,7 @@ VX_API int vx_AutoOffsetAdjustment(uint32_t handle);
 /* How a pixel lies in an image memory, in the order of its name, which begins at the lowest address or bit.
  * PACKED: all components in one word or byte for byte; UNPACKED: each in 16 bits. */
 enum {
-    VX_CM_BGRA8_PACKED = 0,       /* 32 bits a pixel */
+    VX_CM_BGRA8_PACKED = 0,       /* 32 bits a pixel; A is 0: toolkits that take it for alpha show nothing */
     VX_CM_BGR8_PACKED = 1,        /* 24: the default */
     VX_CM_BGR565_PACKED = 2,      /* 16 */
     VX_CM_BGR5_PACKED = 3,        /* 16 */
@@ -1618,7 +1631,8 @@ VX_API int vx_GetColorConverter(uint32_t handle, int32_t color_mode, uint32_t *c
 
 enum { VX_BAYER_NORMAL = 1, VX_BAYER_BEST = 2, VX_BAYER_NEIGHBOURS = 4 };
 /* Chooses the converter for all colour modes at once; 0 is the normal one, too. Fails if the present colour
- * mode can't be made with it. VX_ASK asks. */
+ * mode can't be made with it. One that vx_GetColorConverter doesn't name for this mode stays until a colour
+ * mode or a parameter set is set. VX_ASK asks. */
 VX_API int vx_SetBayerConversion(uint32_t handle, uint32_t mode);
 
 enum {

@@ -159,7 +159,8 @@ TEST(SimulatedDefects, ShowUntilTheBoardHasTheirList)
     EXPECT_EQ(count(0), 10);
 
     uint16_t list[1 + 2 * 50];
-    ASSERT_EQ(camera.AccessMemory({0, 0, 2, 0x23, 0}, std::as_writable_bytes(std::span(list)), false),
+    ASSERT_EQ(camera.AccessMemory({0, 0, memoryMap.hotPixels.area, memoryMap.hotPixels.offset + 3, 0},
+                                  std::as_writable_bytes(std::span(list)), false),
               status::success);
     ASSERT_EQ(list[0], 50);
     HotPixelChunk chunk{.command = HotPixelChunk::storeAndUse, .total = 100, .count = 100};

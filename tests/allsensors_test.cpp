@@ -54,7 +54,7 @@ private:
     {
         if (request != Request::VendorCommand) return false;
         const Packet &packet = Behind<PacketRecord>(0, buffer)[0].packet;
-        return packet.Get(1) == ad9895::command && packet.Get(2) == ad9895::registers;
+        return packet.GetCommand() == Packet::OperateAd9895 && packet.Get(2) == ad9895::registers;
     }
     void Note(Request request, std::span<std::byte> buffer)
     {

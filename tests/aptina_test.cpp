@@ -2,10 +2,8 @@
 #include "api/frame.h"
 #include "core/library.h"
 #include "device/hotpixels/places.h"
-#include "devicedriver/simulation/camera.h"
 #include "devicedriver/simulation/places.h"
-#include "driverbetween.h"
-#include "sensorcamera.h"
+#include "sensorbench.h"
 #include "simulatedcameras.h"
 
 using namespace sensor;
@@ -16,27 +14,28 @@ namespace {
 constexpr BoardFacts lvds{.type = 0x60, .abilities = 0x802, .fullRateLink = true, .anyClock = true};
 constexpr BoardFacts mipi{.type = 0x62, .abilities = 0x802, .secondLink = true};
 
-// A chip that answers at its other address.
-struct OtherAddress : DriverBetween {
+// A chip that may answer at its other address.
+struct OtherAddress final : DriverBetween {
     using DriverBetween::DriverBetween;
     Status IoControl(uint32_t code, std::span<std::byte> buffer) override
     {
         if (static_cast<Request>(code) == Request::RegisterMessage)
-            reinterpret_cast<RegisterMessageHeader *>(buffer.data())->bus.device ^= 1;
+            reinterpret_cast<RegisterMessageHeader *>(buffer.data())->bus.device ^= moved;
         return DriverBetween::IoControl(code, buffer);
     }
+    bool moved = false;
 };
 
-struct Bench {
+struct Watcher : Camera {
+    using Camera::Camera;
+    void SetOrigin(const Origin &next) override { origin = next; }
+    Origin origin;
+};
+
+struct Bench : SensorBench<Watcher, OtherAddress> {
     explicit Bench(const BoardFacts &facts, bool otherAddress = false)
-        : simulated(std::make_shared<simulation::Camera>(
-              simulation::CameraSettings{.sensorId = 547, .boardType = facts.type})),
-          driver(otherAddress ? std::make_unique<OtherAddress>(simulated->CreateDriver())
-                              : simulated->CreateDriver()),
-          camera(driver, facts), base(camera, 547)
+        : SensorBench(547, facts), base((between.moved = otherAddress, Open()))
     {
-        oslib::ScalePauses(0);
-        base.SensorInitialize();
     }
     std::vector<uint32_t> Read(std::initializer_list<uint32_t> addresses)
     {
@@ -52,15 +51,7 @@ struct Bench {
         EXPECT_NEAR(1000 * chip.exposure, base.GetExposure(), 1e-6);
     }
 
-    struct Watcher : Camera {
-        using Camera::Camera;
-        void SetOrigin(const Origin &next) override { origin = next; }
-        Origin origin;
-    };
-    std::shared_ptr<simulation::Camera> simulated;
-    CDriver driver;
-    Watcher camera;
-    CSensorBase base;
+    CSensorBase &base;
 };
 using Words = std::vector<uint32_t>;
 

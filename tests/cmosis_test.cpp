@@ -2,8 +2,7 @@
 #include "api/frame.h"
 #include "device/sensor/cmosis/cmosis.h"
 #include "devicedriver/simulation/driver.h"
-#include "driverbetween.h"
-#include "sensorcamera.h"
+#include "sensorbench.h"
 #include "simulatedcameras.h"
 #include "vexo.h"
 #include <numeric>
@@ -12,25 +11,23 @@ using namespace sensor;
 
 namespace {
 
-// The sensor layer alone, on a simulated camera.
-struct Bench {
-    Bench(uint16_t id, uint8_t board, bool anyClock = true, std::vector<uint8_t> darkLevels = {},
+struct Bench : SensorBench<> {
+    Bench(uint16_t id, uint8_t board, bool anyClock = true, const std::vector<uint8_t> &darkLevels = {},
           uint32_t lacks = 0)
-        : simulated(std::make_shared<simulation::Camera>(
-              simulation::CameraSettings{.sensorId = id, .boardType = board})),
-          driver(simulated->CreateDriver()),
-          camera(driver,
-                 {.type = board, .abilities = simulated->model.abilities & ~lacks, .anyClock = anyClock})
+        : SensorBench(id, {.type = board,
+                           .abilities = simulation::FindModel(id)->abilities & ~lacks,
+                           .anyClock = anyClock}),
+          base(OpenWith(darkLevels))
     {
-        oslib::ScalePauses(0);
-        if (!darkLevels.empty()) driver.WriteMemory(2, 0x6800, std::as_bytes(std::span(darkLevels)));
-        base.emplace(camera, id).SensorInitialize();
+    }
+    CSensorBase &OpenWith(const std::vector<uint8_t> &darkLevels)
+    {
+        if (!darkLevels.empty())
+            driver.WriteMemory(memoryMap.cmosisBlackLevels, std::as_bytes(std::span(darkLevels)));
+        return Open();
     }
 
-    std::shared_ptr<simulation::Camera> simulated;
-    CDriver driver;
-    Camera camera;
-    std::optional<CSensorBase> base;
+    CSensorBase &base;
 };
 
 TEST(Cmosis, OffersTheClocksOfItsBoardAndKeepsTimeWithEach)
@@ -48,7 +45,7 @@ TEST(Cmosis, OffersTheClocksOfItsBoardAndKeepsTimeWithEach)
     for (const auto &c : cases) {
         SCOPED_TRACE(&c - cases);
         Bench bench(c.id, c.board, c.anyClock);
-        CSensorBase &base = *bench.base;
+        CSensorBase &base = bench.base;
         base.Set(Prop::BitDepth, c.depth);
         const Clocks clocks = base.Chip().PixelClocks();
         EXPECT_EQ(clocks.list.size(), c.count);
@@ -70,7 +67,7 @@ TEST(Cmosis, OffersTheClocksOfItsBoardAndKeepsTimeWithEach)
 TEST(Cmosis, TimesKeepTheirSharesWhenTheirRangesMove)
 {
     Bench bench(104, 0x60);
-    CSensorBase &base = *bench.base;
+    CSensorBase &base = bench.base;
     constexpr double unit = 0.129 / 40; // ms
     EXPECT_NEAR(base.Chip().FrameTimes().min, (4 * 1088 + 18) * unit / 1000, 1e-12);
     EXPECT_NEAR(base.Chip().Exposures().min, 8.3 * unit, 1e-12);
@@ -99,18 +96,18 @@ TEST(Cmosis, TimesKeepTheirSharesWhenTheirRangesMove)
 
 TEST(Cmosis, TakesTheFactorysDarkLevelsOnRequest)
 {
-    EXPECT_FALSE(Bench(104, 0x60).base->Chip().Kind().blackLevelKinds.switches);
+    EXPECT_FALSE(Bench(104, 0x60).base.Chip().Kind().blackLevelKinds.switches);
     Bench bench(104, 0x60, true, {'B', 'L', 'D', 9, 0, 130, 1, 0, 0, 90, 0, 80, 0});
     const auto word = [&](bool automatic) {
-        bench.base->SetBlackLevel(automatic, 100);
-        Sensor &chip = bench.base->Registers();
+        bench.base.SetBlackLevel(automatic, 100);
+        Sensor &chip = bench.base.Registers();
         return chip.GetExtendedRegister(100) | chip.GetExtendedRegister(101) << 8;
     };
     EXPECT_EQ(word(false), 16262 + 100);
     EXPECT_EQ(word(true), 16262 + 200 - 130);
-    bench.base->Set(Prop::GainBoost, 1);
+    bench.base.Set(Prop::GainBoost, 1);
     EXPECT_EQ(word(true), 16262); // not below black
-    bench.base->Set(Prop::BitDepth, 4);
+    bench.base.Set(Prop::BitDepth, 4);
     EXPECT_EQ(word(true), 15688 + 4 * (200 - 80));
 }
 
@@ -161,7 +158,7 @@ TEST(Cmosis, SwitchesEachKindOfSupply)
 TEST(Cmosis, RefusesGainsThatItsBoardCannotMake)
 {
     Bench bench(104, 0x60, true, {}, ability::colorGains);
-    EXPECT_EQ(CodeOf([&] { bench.base->SetHardwareGain({.master = 50}); }), error::notSupported);
+    EXPECT_EQ(CodeOf([&] { bench.base.SetHardwareGain({.master = 50}); }), error::notSupported);
 }
 
 using CmosisSettings = SimulatedCameras;
@@ -172,10 +169,10 @@ TEST_F(CmosisSettings, CompatibilityModeIsForTheOlderNetworkBoard)
     std::ofstream(folder + "/settings.ini") << "[Parameters]\nCMOSIS_RJ1_CompatibilityMode=1\n";
     for (const auto &[board, lanes] : {std::pair<uint8_t, int>(0x84, 2), {0x8B, 4}}) {
         Bench bench(104, board, false);
-        bench.base->Set(Prop::BitDepth, 4);
-        bench.base->SetPixelClock(80);
-        EXPECT_NEAR(bench.base->Chip().Exposures().min, (16 / lanes + 4.3) * 0.129 * lanes / 80, 1e-12);
-        const double ms = bench.base->SetExposure(3);
+        bench.base.Set(Prop::BitDepth, 4);
+        bench.base.SetPixelClock(80);
+        EXPECT_NEAR(bench.base.Chip().Exposures().min, (16 / lanes + 4.3) * 0.129 * lanes / 80, 1e-12);
+        const double ms = bench.base.SetExposure(3);
         EXPECT_NEAR(bench.simulated->Look().exposure * 1000, ms, 1e-9);
     }
 }

@@ -231,11 +231,11 @@ TEST_F(Color, ConvertsStoredImages)
     EXPECT_NEAR(picture.At(middle), picture.At(middle + 2), 2);
     conversion.target = narrow.pixels;
     conversion.saturation_u = 150;
-    EXPECT_EQ(vx_Convert(handle, VX_CONVERT, &conversion, sizeof conversion), 1518);
+    EXPECT_EQ(vx_Convert(handle, VX_CONVERT, &conversion, sizeof conversion), VX_IMAGE_MEMORY_TOO_SMALL);
     EXPECT_EQ(vx_SetSaturation(handle, 0x8000, 0), 0); // as the last conversion that succeeded left it
     conversion.target = picture.pixels;
     conversion.color_mode = 153; // would read two bytes for each sample
-    EXPECT_EQ(vx_Convert(handle, VX_CONVERT, &conversion, sizeof conversion), 1518);
+    EXPECT_EQ(vx_Convert(handle, VX_CONVERT, &conversion, sizeof conversion), VX_IMAGE_MEMORY_TOO_SMALL);
     EXPECT_EQ(vx_Convert(handle, 2, &conversion, sizeof conversion), 155);
 
     Memory made;
@@ -247,7 +247,7 @@ TEST_F(Color, ConvertsStoredImages)
     EXPECT_EQ(made.At(middle), 60);
     EXPECT_EQ(made.At(middle + 2), 120);
     Memory wide = Allocate(100, 20, 32);
-    EXPECT_EQ(vx_ConvertImage(handle, raw.pixels, raw.id, &wide.pixels, &wide.id), 1518);
+    EXPECT_EQ(vx_ConvertImage(handle, raw.pixels, raw.id, &wide.pixels, &wide.id), VX_IMAGE_MEMORY_TOO_SMALL);
     Memory copy;
     ASSERT_EQ(vx_SetConvertParam(handle, 0, 1, VX_CM_SENSOR_RAW8, 100, nullptr), 0);
     ASSERT_EQ(vx_ConvertImage(handle, raw.pixels, raw.id, &copy.pixels, &copy.id), 0);

@@ -3,10 +3,14 @@
 #include "core/errors.h"
 #include "core/settings.h"
 #include "core/taskthread.h"
+#include <climits>
 #include <cstdlib>
 #include <fstream>
 #include <future>
 #include <gtest/gtest.h>
+#include <map>
+#include <regex>
+#include <set>
 #include <sstream>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -68,6 +72,28 @@ TEST(Errors, EveryCodeCanBeToldApartOutside)
     for (const auto &[inside, outside] : codes) EXPECT_EQ(TranslateErrorCode(inside), outside) << inside;
     EXPECT_EQ(CodeOf([] { throw std::bad_alloc(); }), 30);
     EXPECT_EQ(CodeOf([] { throw 1; }), 31);
+}
+
+TEST(Errors, StandInTheDocumentsWithTheirNamesAndTexts)
+{
+    const std::string project = PROJECT_FOLDER;
+    std::map<std::string, std::string> names; // by their numbers: the header's first enum
+    std::ifstream header(project + "/include/vexo.h");
+    std::smatch part;
+    for (std::string line; std::getline(header, line) && line != "};";)
+        if (std::regex_search(line, part, std::regex("(VX_\\w+) = (-?\\d+),")))
+            names[part[2]] = "`" + part[1].str() + "` ";
+
+    std::multiset<std::string> rows, told;
+    for (int code = -1; code < 1000; code++) {
+        const std::string text = ErrorText(code), result = std::to_string(TranslateErrorCode(code));
+        if (text != ErrorText(INT_MAX))
+            rows.insert("| " + result + " | " + names[result] + "| " + text + " |");
+    }
+    std::ifstream page(project + "/docs/results.md");
+    for (std::string line; std::getline(page, line);)
+        if (std::regex_search(line, std::regex("^\\| -?\\d+ \\| .*\\| .*\\|"))) told.insert(line);
+    EXPECT_EQ(told, rows);
 }
 
 TEST(Crc32, HasTheCheckValueOfItsKind)

@@ -1,5 +1,6 @@
 // Cameras are found, opened and closed, get lost and come back.
 #include "api/frame.h"
+#include "core/log.h"
 #include "devicedriver/simulation/driver.h"
 #include "simulatedcameras.h"
 #include <csignal>
@@ -442,8 +443,7 @@ TEST_F(ThreadsDevice, ReadsItsStatusAgainWhenTheDriverSaysSo)
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     const auto camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
     Watch(handle, VX_EVENT_STATUS);
-    constexpr uint32_t idArea = 3;
-    camera->driver.WriteMemory(idArea, 0, std::array{std::byte(42)});
+    camera->driver.WriteMemory(memoryMap.cameraId, std::array{std::byte(42)});
     ASSERT_EQ(Await(handle, VX_EVENT_STATUS), 0);
     EXPECT_EQ(camera->GetStatus().cameraId, 42);
 }
@@ -451,7 +451,7 @@ TEST_F(ThreadsDevice, ReadsItsStatusAgainWhenTheDriverSaysSo)
 void SetLink(CDevice &camera, uint8_t mode)
 {
     using devicedriver::LinkRecord;
-    camera.driver.WriteMemory(LinkRecord::area, offsetof(LinkRecord, mode), std::array{std::byte(mode)});
+    camera.driver.WriteMemory(MemoryPlace::Link, offsetof(LinkRecord, mode), std::array{std::byte(mode)});
 }
 
 TEST_F(ThreadsDevice, ComesBackOnAnotherLinkAndInItsStandby)
@@ -481,9 +481,8 @@ TEST_F(ThreadsDevice, FollowsItsStatusToAnotherLinkWhileFramesCome)
     ASSERT_EQ(vx_CaptureVideo(handle, VX_WAIT), 0);
     ASSERT_TRUE(hasTrailer());
 
-    constexpr uint32_t idArea = 3;
     SetLink(*camera, 2);
-    camera->driver.WriteMemory(idArea, 0, std::array{std::byte(42)}); // which makes the camera tell
+    camera->driver.WriteMemory(memoryMap.cameraId, std::array{std::byte(42)}); // which makes the camera tell
     while (hasTrailer()) std::this_thread::yield();
     EXPECT_TRUE(CameraApiLock(int(handle))->GetBoardFacts().secondLink);
     Watch(handle, VX_EVENT_FRAME);
@@ -495,7 +494,7 @@ TEST_F(ThreadsDevice, KeepsTheDriversNoticeOnWhileSomebodyListens)
 {
     Connect("[Camera1]\nUnplug=1\nPicture=flat:9\n");
     std::filesystem::current_path(folder);
-    CLibrary::Instance().boardIoLog.Open();
+    boardIoLog.Open();
     const auto switches = [this] {
         int count = 0;
         for (const auto &file : std::filesystem::directory_iterator(folder)) {

@@ -1,8 +1,7 @@
 // The e2v sensors: their numbers, and that the simulated chip does what the library tells.
 #include "api/frame.h"
 #include "devicedriver/simulation/driver.h"
-#include "driverbetween.h"
-#include "sensorcamera.h"
+#include "sensorbench.h"
 #include "simulatedcameras.h"
 #include "vexo.h"
 #include <future>
@@ -29,20 +28,13 @@ struct Spy final : DriverBetween {
     bool stuck = false; // the chip stays busy
 };
 
-// The sensor layer alone, on a simulated camera.
-struct Bench {
+struct Bench : SensorBench<Camera, Spy> {
     explicit Bench(uint16_t id, uint8_t board = 0x60, bool fullRate = true, bool anyClock = true)
-        : simulated(std::make_shared<simulation::Camera>(
-              simulation::CameraSettings{.sensorId = id, .boardType = board})),
-          spy(new Spy(simulated->CreateDriver())), driver(std::unique_ptr<IDriver>(spy)),
-          camera(driver, {.type = board,
-                          .abilities = simulated->model.abilities,
-                          .fullRateLink = fullRate,
-                          .anyClock = anyClock}),
-          base(camera, id)
+        : SensorBench(id, {.type = board,
+                           .abilities = simulation::FindModel(id)->abilities,
+                           .fullRateLink = fullRate,
+                           .anyClock = anyClock})
     {
-        oslib::ScalePauses(0);
-        base.SensorInitialize();
     }
 
     uint32_t Register(uint16_t address)
@@ -57,11 +49,7 @@ struct Bench {
             [&] { base.Command(Group::Feature, number, std::as_writable_bytes(std::span(&record, 1))); });
     }
 
-    std::shared_ptr<simulation::Camera> simulated;
-    Spy *spy;
-    CDriver driver;
-    Camera camera;
-    CSensorBase base;
+    CSensorBase &base = Open();
 };
 
 TEST(E2v, OffersTheClocksOfItsBoard)
@@ -193,15 +181,15 @@ TEST(E2v, KeepsTheTimesThatItTells)
 TEST(E2v, SendsANewExposureAsOneRequest)
 {
     Bench bench(109);
-    bench.spy->requests = 0;
+    bench.between.requests = 0;
     bench.base.SetExposure(0.5);
-    EXPECT_EQ(bench.spy->requests, 1);
+    EXPECT_EQ(bench.between.requests, 1);
 }
 
 TEST(E2v, GivesUpOnAChipThatStaysBusy)
 {
     Bench bench(80);
-    bench.spy->stuck = true;
+    bench.between.stuck = true;
     EXPECT_EQ(bench.Feature(VX_FEATURE_SET_PARTIAL_READOUT, 1), error::timeout);
     EXPECT_FALSE(bench.base.Chip().IsPartialReadout());
 }
@@ -564,7 +552,7 @@ TEST_F(E2vCamera, LoadsSetsThatWereStoredWithoutTheThirdPart)
     ASSERT_EQ(vx_ParameterSet(handle, VX_PARAMETERS_SAVE_TO_CAMERA, nullptr, 0), 0);
     for (const uint8_t rest : {0x00, 0x01, 0xFF}) {
         api::Call("", handle, [=](CDevice &camera) {
-            camera.driver.WriteMemory(4, 752, std::vector(272, std::byte(rest)));
+            camera.driver.WriteMemory(MemoryPlace::Eeprom, 752, std::vector(272, std::byte(rest)));
         });
         ASSERT_EQ(vx_ResetToDefault(handle), 0);
         EXPECT_EQ(vx_ParameterSet(handle, VX_PARAMETERS_LOAD_FROM_CAMERA, nullptr, 0), 0);

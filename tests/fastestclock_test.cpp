@@ -32,13 +32,15 @@ struct Case {
     int board;
     uint32_t loseAbove; // 0: it always loses; 999: never
     bool old, live;
+    int lose = 2; // each second frame; 1: all, and then each trial waits in vain for its first
 };
 class FastestClockOf : public FastestClock, public testing::WithParamInterface<Case> {};
 
 TEST_P(FastestClockOf, IsTheLastWithoutLossAndAllElseStays)
 {
-    const auto [board, loseAbove, old, live] = GetParam();
-    Open("Lose=1\nBoard=" + std::to_string(board) + "\nLoseAbove=" + std::to_string(loseAbove));
+    const auto [board, loseAbove, old, live, lose] = GetParam();
+    Open("Lose=" + std::to_string(lose) + "\nBoard=" + std::to_string(board) +
+         "\nLoseAbove=" + std::to_string(loseAbove));
     const sensor::Sensor &chip = camera->Sensor().Chip();
     const auto before = camera->GetSettings();
     ASSERT_EQ(live ? vx_CaptureVideo(handle, VX_DONT_WAIT) : 0, 0);
@@ -58,7 +60,8 @@ TEST_P(FastestClockOf, IsTheLastWithoutLossAndAllElseStays)
 INSTANTIATE_TEST_SUITE_P(Cameras, FastestClockOf,
                          testing::Values(Case{0x60, 999, false, false}, Case{0x60, 23, false, true},
                                          Case{0x60, 0, false, false}, Case{0x84, 27, false, false},
-                                         Case{0x62, 31, true, true}, Case{0x84, 14, true, false}));
+                                         Case{0x62, 31, true, true}, Case{0x84, 14, true, false},
+                                         Case{0x60, 39, false, false, 1}));
 
 TEST_F(FastestClock, OfANetworkCameraKeepsItsBuffersEmptyThoughNoFrameIsLost)
 {

@@ -250,13 +250,13 @@ TEST_F(HotPixelCamera, KeepsListsInItsMemory)
     EXPECT_EQ(Get(VX_HOTPIXEL_GET_STORED_COUNT_MAX), 574);
 
     const uint8_t other[] = {'N', 'F', '1', 0x01, 0x02};
-    Camera().driver.WriteMemory(5, 0, std::as_bytes(std::span(other)));
+    Camera().driver.WriteMemory(memoryMap.addedHotPixels, std::as_bytes(std::span(other)));
     EXPECT_EQ(Get(VX_HOTPIXEL_GET_STORED_COUNT_MAX), 508);
     Words tooLong(1 + 2 * 509);
     tooLong[0] = 509;
     EXPECT_EQ(Set(VX_HOTPIXEL_SET_STORED_LIST, tooLong), VX_INVALID_PARAMETER);
     ASSERT_EQ(Set(VX_HOTPIXEL_SET_STORED_LIST, {2, 7, 0x1003, 9, 1}), 0);
-    EXPECT_EQ(Camera().driver.ReadMemory<char>(5, 0x102 + 9), 'U');
+    EXPECT_EQ(Camera().driver.ReadMemory<char>(MemoryPlace::HotPixels, 0x102 + 9), 'U');
     EXPECT_EQ(Get(VX_HOTPIXEL_GET_FACTORY_COUNT), 0);
     EXPECT_EQ(GetList(VX_HOTPIXEL_GET_CAMERA_LIST, 2), (Words{2, 9, 1, 7, 3}));
 

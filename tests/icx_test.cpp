@@ -1,8 +1,6 @@
-// The older CCD cameras: their numbers, what their simulated chip makes of them, calibrations and scripts.
-#include "device/sensor/ccd/script.h"
-#include "devicedriver/simulation/camera.h"
-#include "driverbetween.h"
-#include "sensorcamera.h"
+// The older CCD cameras: their numbers, what their simulated chip makes of them, and calibrations.
+#include "device/sensor/ccd/ad9895.h"
+#include "sensorbench.h"
 #include "simulatedcameras.h"
 #include <numeric>
 #include <random>
@@ -21,7 +19,7 @@ struct Tap final : DriverBetween {
     {
         if (static_cast<Request>(code) == Request::VendorCommand) {
             const Packet &packet = reinterpret_cast<PacketRecord *>(buffer.data())->packet;
-            if (packet.Get(1) == ad9895::command) Note(packet);
+            if (packet.GetCommand() == Packet::OperateAd9895) Note(packet);
         }
         return DriverBetween::IoControl(code, buffer);
     }
@@ -35,8 +33,9 @@ struct Tap final : DriverBetween {
     }
     int operator[](const std::string &name) const // a register or a pair
     {
-        const auto low = icx::FindRegister(name + "_L");
-        return low ? values[*low] | values[*low + 1] << 6 : values[icx::FindRegister(name).value()];
+        const int low = icx::FindRegister(name);
+        const bool pair = icx::RowOf(low).kind == icx::RegisterRow::low;
+        return values[low] | (pair ? values[low + 1] << 6 : 0);
     }
 
     int packets = 0;
@@ -45,30 +44,18 @@ struct Tap final : DriverBetween {
     std::array<int, ad9895::registerCount> values{};
 };
 
-struct Rig {
+struct Rig : SensorBench<Camera, Tap> {
     explicit Rig(uint16_t id)
-        : id(id), simulated(std::make_shared<simulation::Camera>(simulation::CameraSettings{id, 0x40}))
+        : SensorBench(id, {.type = 0x40, .abilities = simulation::FindModel(id)->abilities})
     {
-    }
-    CSensorBase &Open()
-    {
-        base.emplace(camera, id).SensorInitialize();
-        return *base;
     }
     void Recalibrate(const std::function<void(Block &)> &change)
     {
-        auto block = driver.ReadMemory<Block>(Block::area, Block::offset);
+        auto block = driver.ReadMemory<Block>(memoryMap.ad9895Calibration);
         change(block);
-        driver.WriteMemory(Block::area, Block::offset, std::as_bytes(std::span(&block, 1)));
+        driver.WriteMemory(memoryMap.ad9895Calibration, std::as_bytes(std::span(&block, 1)));
     }
     int FirstColumn() { return simulated->Look().columns.strips[0].first; }
-
-    const uint16_t id;
-    std::shared_ptr<simulation::Camera> simulated;
-    Tap &tap = *new Tap(simulated->CreateDriver());
-    CDriver driver{std::unique_ptr<IDriver>(&tap)};
-    Camera camera{driver, {.type = 0x40, .abilities = simulated->model.abilities}};
-    std::optional<CSensorBase> base;
 };
 
 class Icx : public SimulatedCameras {
@@ -98,9 +85,9 @@ TEST_F(Icx, HasTheTimesOfItsTiming)
         EXPECT_NEAR(base.Chip().Exposures().step, step, 1e-9);
         EXPECT_NEAR(base.Chip().Exposures().min, least, 1e-9);
         EXPECT_NEAR(base.SetExposure(least), least, 1e-9);
-        rig.tap.packets = 0;
+        rig.between.packets = 0;
         EXPECT_NEAR(base.SetExposure(ten), ten, 1e-9);
-        EXPECT_EQ(rig.tap.packets, 1);
+        EXPECT_EQ(rig.between.packets, 1);
         EXPECT_NEAR(base.SetExposure(10), ten, 1e-9);
     }
 }
@@ -118,23 +105,23 @@ TEST_F(Icx, PutsItsFrameIntoRegistersAndRecord)
         {"CLPOBTOG2_0", 29},     {"CLPDMTOG2_0", 219},  {"PBLKSCP2", 782},   {"VTPLEN6", 643},
         {"V1START_SGLINE", 199}, {"V2SPTR_SGLINE", 11}, {"HBLKTOG2_1", 203}, {"H1DRV", 4},
         {"HDLASTLEN", 1270}};
-    for (const auto &[name, value] : expected) EXPECT_EQ(rig.tap[name], value) << name;
+    for (const auto &[name, value] : expected) EXPECT_EQ(rig.between[name], value) << name;
 
     // 40 lines and the way to the gate; then three frames and one clock, which is no fourth frame.
     base.SetFrameRate(1000);
     base.SetTrigger(true);
     EXPECT_NEAR(base.SetExposure((40 * 1270 + 720) / 20e3), 2.576, 1e-9);
-    EXPECT_EQ(std::pair(rig.tap.record.stopLine.Value(), rig.tap.record.firstPulses.Value()),
+    EXPECT_EQ(std::pair(rig.between.record.stopLine.Value(), rig.between.record.firstPulses.Value()),
               std::pair(39, 1));
     EXPECT_NEAR(base.SetExposure(3 * 49.9745 + 0.00005), 3 * 49.9745 + 0.0995, 1e-9);
-    EXPECT_EQ(rig.tap.record.wholeFrames.Value(), 3);
+    EXPECT_EQ(rig.between.record.wholeFrames.Value(), 3);
     base.OnStopLive();
-    EXPECT_EQ(rig.tap.syncs.back(), 3);
+    EXPECT_EQ(rig.between.syncs.back(), 3);
     base.SetTrigger(false);
     EXPECT_EQ(base.GetExposure(), base.Chip().Exposures().max);
 
     base.SetPixelClock(30); // its pulses keep their times
-    EXPECT_EQ(rig.tap["HDLEN0"], 1350);
+    EXPECT_EQ(rig.between["HDLEN0"], 1350);
 }
 
 // Worked out by hand, too. With a trigger the offset is the way to the last pulse of the shutter.
@@ -209,15 +196,15 @@ TEST_F(Icx, AmplifiesAsItSays)
     Rig color(129), mono(128);
     EXPECT_EQ(color.Open().Chip().GainFactors(100), (std::array<uint32_t, 4>{759, 416, 416, 416}));
     EXPECT_EQ(mono.Open().Chip().GainFactors(50), (std::array<uint32_t, 4>{323, 100, 100, 100}));
-    color.base->SetHardwareGain({50, 0, 0, 50});
+    color.opened->SetHardwareGain({50, 0, 0, 50});
     EXPECT_NEAR(color.simulated->Look().gain, 2.745, 0.005);
     EXPECT_NEAR(color.simulated->Look().colorGains[2], 2.04, 0.005);
     EXPECT_EQ(color.simulated->Look().colorGains[0], 1);
-    EXPECT_EQ(CodeOf([&] { color.base->Set(Prop::GainBoost, 1); }), error::notSupportedByCamera);
-    mono.base->Set(Prop::GainBoost, 1);
+    EXPECT_EQ(CodeOf([&] { color.opened->Set(Prop::GainBoost, 1); }), error::notSupportedByCamera);
+    mono.opened->Set(Prop::GainBoost, 1);
     EXPECT_NEAR(mono.simulated->Look().gain, 1.95, 0.005);
     for (const uint32_t image : {1, 2, 0}) {
-        mono.base->SetSensorTestImage(image, 0);
+        mono.opened->SetSensorTestImage(image, 0);
         const simulation::Readout now = mono.simulated->Look();
         EXPECT_EQ(std::pair(now.test == simulation::Readout::Test::Level, now.testLevel),
                   std::pair(image != 0, 1.0 * (image == 1)));
@@ -262,7 +249,7 @@ TEST_F(Icx, OpensOnlyWithASoundCalibration)
             rig.Recalibrate(change);
             EXPECT_EQ(CodeOf([&] { rig.Open(); }), mayLack ? error::none : code);
             if (mayLack) {
-                EXPECT_EQ(CodeOf([&] { rig.base->SetPixelClock(21); }), error::invalidParameter);
+                EXPECT_EQ(CodeOf([&] { rig.opened->SetPixelClock(21); }), error::invalidParameter);
             }
         }
 }
@@ -277,12 +264,12 @@ TEST_F(Icx, TakesTheCalibrationOfItsClock)
     });
     CSensorBase &base = rig.Open();
     const auto look = [&] {
-        return std::array{rig.tap["DOUTPHASE"], rig.tap["H3NEGLOC"], rig.tap["SHPPOSLOC"]};
+        return std::array{rig.between["DOUTPHASE"], rig.between["H3NEGLOC"], rig.between["SHPPOSLOC"]};
     };
     EXPECT_EQ(look(), (std::array{20, 20, 21}));
     base.SetPixelClock(5);
     EXPECT_EQ(look(), (std::array{50, 8, 6}));
-    EXPECT_EQ(std::pair(rig.tap["H1HBLKRETIME"], rig.FirstColumn()), std::pair(1, 1));
+    EXPECT_EQ(std::pair(rig.between["H1HBLKRETIME"], rig.FirstColumn()), std::pair(1, 1));
 
     rig.Recalibrate([](Block &block) { block.firstClock = 33; }); // above the fastest clock
     rig.Open();
@@ -310,10 +297,10 @@ TEST_F(Icx, MovesItsPictureByFileAndByRegister)
     EXPECT_EQ((std::pair{write(3, 4098), rig.FirstColumn()}), std::pair(0, -10));
     EXPECT_EQ(std::pair(write(0, 672), write(0, 48)), std::pair(-1, -1));
     write(1, 25, false);
-    rig.base->SetExposure(1);
-    EXPECT_EQ(rig.tap["UPDATE"], 0);
+    rig.opened->SetExposure(1);
+    EXPECT_EQ(rig.between["UPDATE"], 0);
     write(0xC2, 26);
-    EXPECT_EQ(rig.tap["UPDATE"], 129);
+    EXPECT_EQ(rig.between["UPDATE"], 129);
 }
 
 TEST_F(Icx, SendsTheSamplesOfItsArea)
@@ -353,71 +340,10 @@ TEST_F(Icx, KeepsTheFactoryListShortAndInItsOwnColumns)
     EXPECT_EQ(vx_ExitCamera(handle), 0);
 }
 
-// ---- Scripts
-
-struct IcxScript : Icx {
-    KEM_RETURN_CODE Run(const std::string &text)
-    {
-        told.clear();
-        return CodeOf([&] {
-            RunTimingScript(chip, "try", text, [&](const std::string &line) { told += line + "|"; });
-        });
-    }
-    Rig rig{128};
-    icx::Ad9895 chip{rig.driver};
-    std::string told;
-};
-
-TEST_F(IcxScript, WritesRegistersWithTheirOffsets)
+TEST_F(Icx, WakesWithWhateverItsCalibrationHolds)
 {
-    EXPECT_EQ(Run("VD_OFFSET 8 HD_LEN 782 HD_OFFSET LEFT 33 HD_OFFSET RIGHT 31 REG12 SGTOG1_0_L 5 HD_OFFSET "
-                  "ENABLE\n"
-                  "/* REG6 x */ /**/ REG6 vdrise 60 REG12 VDLEN_L 5000 REG12 HDRISE_L +100 REG12 "
-                  "CLPOBTOG1_0_L 760\n"
-                  "REG12 CLPOBTOG2_0_L 9 REG12 V1_5START0_L 52 REG6 STROBOFF_PX_L 255 SYNC 3 SYNC 3 SYNC 4 "
-                  "SYNC 4 SYNC 4"),
-              error::none);
-    const std::pair<const char *, int> expected[] = {{"SGTOG1_0", 5},   {"VDRISE", 63},     {"VDLEN", 4095},
-                                                     {"HDRISE", 164},   {"CLPOBTOG1_0", 9}, {"CLPOBPOL0", 1},
-                                                     {"V1_5START0", 83}};
-    for (const auto &[name, value] : expected) EXPECT_EQ(rig.tap[name], value) << name;
-    EXPECT_EQ(rig.tap.values[670], 63);
-    EXPECT_EQ(rig.tap.syncs, (std::vector{3, 4, 4}));
-    EXPECT_EQ(told, "");
-}
-
-TEST_F(IcxScript, TellsItsLogAndItsErrors)
-{
-    const std::tuple<const char *, int, const char *> cases[] = {
-        {"LOG ENABLE LED 1 LOG OPEN x REG6 MASTER 257 SLEEP 0 LOG CLOSE LED 2", 0,
-         "/*try*/\n|Set6  (MASTER, 1);|Write (MASTER);|KEM_SLEEP (0);|/* NO ERRORS */|"},
-        {"reg6 A REG6 B 1 REG6 VDLEN_H 1 LOG X", -1,
-         "try\nErrors:\n\nreg6\nA\nUnknown:  REG6 B 1\nCouldn't write REG6 VDLEN_H 1\nUnknown LOG parameter: "
-         "X\n|"},
-        {"LED 1 /*a*/ LED 2 */ STOP", 0, "LED 1\n\nPress OK to continue ..|"},
-        {"LED 99999999999 STOP", error::invalidParameter, ""},
-    };
-    for (const auto &[text, code, log] : cases) {
-        EXPECT_EQ(Run(text), code) << text;
-        EXPECT_EQ(told, log);
-    }
-}
-
-TEST_F(IcxScript, EndsWithACodeWhateverScriptAndCalibrationHold)
-{
-    const std::string words[] = {
-        "REG6", "REG12",         "SYNC",     "SLEEP",       "HD_OFFSET",  "RIGHT", "ENABLE",
-        "LOG",  "STROBOFF_PX_H", "HDRISE_L", "-2147483648", "2147483647", "3",     "/*",
-        "*/",   {'\xFF', 0}};
+    Rig rig(128);
     std::mt19937 random(2);
-    for (int round = 0; round < 200; round++) {
-        std::string text;
-        for (int i = 0; i < 8; i++) text += words[random() % std::size(words)] + " ";
-        for (int i = 0; i < round % 2 * 64; i++) text += char(random());
-        const KEM_RETURN_CODE code = Run(text);
-        EXPECT_TRUE(code == error::none || code == error::unspecified || code == error::invalidParameter)
-            << text;
-    }
     for (int round = 0; round < 20; round++) {
         rig.Recalibrate([&](Block &block) {
             for (auto &table : block.tables) std::ranges::generate(table, [&] { return uint8_t(random()); });

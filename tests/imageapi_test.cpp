@@ -54,7 +54,7 @@ TEST_F(ImageApi, RingOfImages)
     char *active = nullptr, *last = nullptr;
     int32_t number = 0, id = 0;
     EXPECT_EQ(vx_GetActSeqBuf(handle, &number, &active, &last), 1126);
-    EXPECT_EQ(vx_GetActiveImageMem(handle, &active, &id), 1114);
+    EXPECT_EQ(vx_GetActiveImageMem(handle, &active, &id), VX_NO_IMAGE_MEMORY);
 
     const Memory a = Allocate(8, 4, 8), b = Allocate(8, 4, 8);
     EXPECT_EQ(vx_AddSeqBuf(handle, a.id), 0);
@@ -163,7 +163,7 @@ TEST_F(ImageApi, SavesAndLoadsFiles)
     const Memory memory = Allocate(6, 4, 24), other = Allocate(6, 4, 24);
     std::memset(memory.address, 50, 6 * 4 * 3);
 
-    EXPECT_EQ(vx_SaveImageEx(handle, name.c_str(), VX_FILE_BMP, 0), 1114);
+    EXPECT_EQ(vx_SaveImageEx(handle, name.c_str(), VX_FILE_BMP, 0), VX_NO_IMAGE_MEMORY);
     EXPECT_EQ(vx_SetActiveImageMem(handle, memory.address, memory.id), 0);
     EXPECT_EQ(vx_SaveImageEx(handle, name.c_str(), VX_FILE_BMP, 0), 0);
     EXPECT_EQ(vx_SaveImageEx(handle, name.c_str(), 3, 0), 125);

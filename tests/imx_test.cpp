@@ -1,10 +1,7 @@
 // The Sony IMX sensors on simulated boards.
 #include "core/library.h"
 #include "device/device.h"
-#include "devicedriver/simulation/camera.h"
-#include "driverbetween.h"
-#include "oslib/time.h"
-#include "sensorcamera.h"
+#include "sensorbench.h"
 #include "simulatedcameras.h"
 #include <sstream>
 
@@ -23,14 +20,8 @@ std::shared_ptr<simulation::Camera> Simulate(uint16_t id, uint8_t boardType)
     return std::make_shared<simulation::Camera>(settings);
 }
 
-struct Bench {
-    explicit Bench(uint16_t id, const BoardFacts &facts = usb)
-        : simulated(Simulate(id, facts.type)), driver(simulated->CreateDriver()), camera(driver, facts),
-          base(camera, id)
-    {
-        oslib::ScalePauses(0);
-        base.SensorInitialize();
-    }
+struct Bench : SensorBench<> {
+    explicit Bench(uint16_t id, const BoardFacts &facts = usb) : SensorBench(id, facts) {}
     template <class... Words> std::vector<uint32_t> Feature(uint32_t number, Words... words)
     {
         std::vector<uint32_t> record{static_cast<uint32_t>(words)...};
@@ -39,10 +30,7 @@ struct Bench {
     }
     simulation::Readout Look() { return simulated->Look(); }
 
-    std::shared_ptr<simulation::Camera> simulated;
-    CDriver driver;
-    Camera camera;
-    CSensorBase base;
+    CSensorBase &base = Open();
 };
 
 struct Expected {
@@ -368,28 +356,20 @@ public:
     uint32_t identityBits = 0;
 };
 
-struct OtherBench {
-    explicit OtherBench(uint16_t id) : simulated(Simulate(id, 0x60)), camera(driver, facts), base(camera, id)
-    {
-        oslib::ScalePauses(0);
-    }
+struct OtherBench : SensorBench<Camera, OtherHardware> {
+    explicit OtherBench(uint16_t id) : SensorBench(id, facts) {}
     static constexpr BoardFacts facts = [] {
         BoardFacts binning = usb;
         binning.abilities |= ability::lineBinning | ability::columnBinning;
         return binning;
     }();
-    std::shared_ptr<simulation::Camera> simulated;
-    OtherHardware *between = new OtherHardware(simulated->CreateDriver());
-    CDriver driver{std::unique_ptr<devicedriver::IDriver>(between)};
-    Camera camera;
-    CSensorBase base;
 };
 
 TEST(ImxSensors, LeaveTheMirrorToTheConversionWhileTheBoardJoinsColours)
 {
     OtherBench bench(561);
-    bench.base.SensorInitialize();
-    bench.base.SetMirror(VX_MIRROR_LEFT_RIGHT | VX_MIRROR_UP_DOWN);
+    CSensorBase &base = bench.Open();
+    base.SetMirror(VX_MIRROR_LEFT_RIGHT | VX_MIRROR_UP_DOWN);
     const auto byChip = [&] { return bench.simulated->Look().leftRight && bench.simulated->Look().upDown; };
     EXPECT_TRUE(byChip());
     const struct {
@@ -400,12 +380,12 @@ TEST(ImxSensors, LeaveTheMirrorToTheConversionWhileTheBoardJoinsColours)
                  {VX_VERTICAL_4, VX_VERTICAL_4, true},
                  {0, 0, true}};
     for (const auto &[wish, binning, mirrorsByChip] : cases) {
-        bench.base.SetBinning({wish});
-        EXPECT_EQ(bench.base.GetBinning().bits, binning);
+        base.SetBinning({wish});
+        EXPECT_EQ(base.GetBinning().bits, binning);
         EXPECT_EQ(bench.camera.picture.boardBinning.bits, binning);
         EXPECT_EQ(byChip(), mirrorsByChip) << wish;
         EXPECT_EQ(bench.camera.mirror, mirrorsByChip ? 0u : VX_MIRROR_LEFT_RIGHT | VX_MIRROR_UP_DOWN);
-        EXPECT_EQ(bench.base.GetMirror(), VX_MIRROR_LEFT_RIGHT | VX_MIRROR_UP_DOWN);
+        EXPECT_EQ(base.GetMirror(), VX_MIRROR_LEFT_RIGHT | VX_MIRROR_UP_DOWN);
     }
 }
 
@@ -414,11 +394,11 @@ TEST(ImxSensors, BinBothWaysOnABoardThatNeedsIt)
     for (const auto &[id, binning] :
          {std::pair(538, uint32_t{VX_VERTICAL_2}), {564, byTwo}, {566, byTwo}, {592, byTwo}}) {
         OtherBench bench(static_cast<uint16_t>(id));
-        bench.base.SensorInitialize();
-        bench.base.SetMirror(VX_MIRROR_LEFT_RIGHT);
+        CSensorBase &base = bench.Open();
+        base.SetMirror(VX_MIRROR_LEFT_RIGHT);
         const bool mirrorsByChip = bench.simulated->Look().leftRight;
-        bench.base.SetBinning({VX_VERTICAL_2});
-        EXPECT_EQ(bench.base.GetBinning().bits, binning) << id;
+        base.SetBinning({VX_VERTICAL_2});
+        EXPECT_EQ(base.GetBinning().bits, binning) << id;
         EXPECT_EQ(bench.simulated->Look().leftRight, mirrorsByChip) << id; // no order of colours to keep
     }
 }
@@ -427,8 +407,8 @@ TEST(ImxSensors, CompareTheWholeIdentityWhereItHasNoFurtherBits)
 {
     for (const auto &[id, code] : {std::pair(560, error::none), {570, error::sensorInitialization}}) {
         OtherBench bench(static_cast<uint16_t>(id));
-        bench.between->identityBits = 1;
-        EXPECT_EQ(CodeOf([&] { bench.base.SensorInitialize(); }), code) << id;
+        bench.between.identityBits = 1;
+        EXPECT_EQ(CodeOf([&] { bench.Open(); }), code) << id;
     }
 }
 

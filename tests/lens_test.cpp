@@ -121,7 +121,7 @@ TEST_F(Lens, OfAnUnknownBoardDoesNotSearch)
     Open("[Camera2]\nLens=1\nBoard=0x81\n");
     for (int camera = 1; camera <= 2; camera++) {
         const std::byte type{7};
-        CLibrary::Instance().GetDevice(int(handle))->driver.WriteMemory(22, 8, {&type, 1});
+        CLibrary::Instance().GetDevice(int(handle))->driver.WriteMemory(MemoryPlace::Lens, 8, {&type, 1});
         ASSERT_EQ(vx_ExitCamera(handle), 0);
         ASSERT_EQ(vx_InitCamera(&(handle = camera), nullptr), 0);
         EXPECT_EQ(Set(VX_FOCUS_SET_AREA_PRESET, VX_FOCUS_PRESET_MIDDLE), 0);

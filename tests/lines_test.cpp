@@ -234,7 +234,7 @@ TEST_F(Io, TheMultiIoBoardKeepsWhatIsSet)
     EXPECT_EQ(Set(VX_MULTI_IO_SET_PORT, 0xFF'0F'03), 0);
     EXPECT_EQ(Get(VX_MULTI_IO_GET_PORT, 3U), 0x0F'03U);
     EXPECT_EQ(Set(VX_MULTI_IO_SET_WORD, 0x1234), 0);
-    Packet packet(0x17);
+    Packet packet(Packet::OperateMultiIo);
     Camera().driver.Ask(packet.Put(2, uint8_t(9)).Put(5, uint8_t(4)), 10, 10);
     EXPECT_EQ(packet.Get<uint32_t>(6), 0x34120000U);
 }
@@ -243,19 +243,19 @@ TEST_F(Io, AMapConvertsWhatItsIdsSay)
 {
     Open();
     using Map = sensor::RegisterMap;
-    const std::string head = "[map]\nName=X\nDeviceAddress=0x70\nAddressWidth=8\nNumberOfRegisters=11\n";
-    EXPECT_THROW(Map(Camera().driver, head + "RegisterWidth=33"), KEMErrorException);
-    Map map(Camera().driver, head + "RegisterWidth=16\n[Register_0x00A]\nNr=40\n[Register_0x00B]\nNr=1");
-    const uint32_t id = Map::Field(0xA | Map::gray | Map::plus12, 11, 4);
-    map.SetValue(0xA, 0xF001);
+    constexpr sensor::AddressRange existing[] = {{39, 40}};
+    Map map(Camera().driver, {sensor::Wiring::Transport::I2c, sensor::I2cBus(memory >> 1, 1, 2), true},
+            existing);
+    const uint32_t id = Map::Field(40 | Map::gray | Map::plus12, 11, 4);
+    map.SetValue(40, 0xF001);
     map.SetValue(id, 3);
     map.SetValue(id | Map::readOnly, 4);
     uint16_t held = 0;
     EXPECT_EQ(vx_ReadI2C(handle, memory, 40, &held, 2), 0);
     EXPECT_EQ(held, 0xF081);
     EXPECT_EQ(map.GetValue(id), 3U);
-    EXPECT_EQ(CodeOf([&] { map.GetValue(0xB); }), error::unspecified);
-    EXPECT_EQ(CodeOf([&] { map.GetValue(Map::Field(0xA, 16, 0)); }), error::invalidParameter);
+    EXPECT_EQ(CodeOf([&] { map.GetValue(41); }), error::unspecified);
+    EXPECT_EQ(CodeOf([&] { map.GetValue(Map::Field(40, 16, 0)); }), error::invalidParameter);
 }
 
 TEST_F(Io, BusesCarryBytesAndSpareTheCamerasOwnDevices)

@@ -254,9 +254,9 @@ TEST(Micron, BoardsHearOfANewClockOrTrigger)
         Bench bench(id, board);
         const auto heard = [&] {
             std::string text;
-            for (const Packet &command : std::exchange(bench.listener->commands, {})) {
-                if (command.Get(1) == 0x0F) text += command.Get(4) ? '^' : '_';
-                if (command.Get(1) == 0xA3)
+            for (const Packet &command : std::exchange(bench.between.commands, {})) {
+                if (command.GetCommand() == Packet::SetLevels) text += command.Get(4) ? '^' : '_';
+                if (command.GetCommand() == Packet::TellTiming)
                     text += std::to_string(command.Get<uint32_t>(8) / command.Get<uint16_t>(6));
             }
             return text;

@@ -1,9 +1,6 @@
 // The sensor layer alone, on a simulated camera with one of the older Micron sensors.
 #pragma once
-#include "devicedriver/simulation/camera.h"
-#include "driverbetween.h"
-#include "oslib/time.h"
-#include "sensorcamera.h"
+#include "sensorbench.h"
 
 namespace micronbench {
 
@@ -44,14 +41,10 @@ struct Watcher : Camera {
     Words logic;
 };
 
-struct Bench {
+struct Bench : SensorBench<Watcher, Listener> {
     Bench(uint16_t id, const BoardFacts &facts, std::string_view factoryRecord = {})
-        : simulated(std::make_shared<simulation::Camera>(
-              simulation::CameraSettings{.sensorId = id, .boardType = facts.type})),
-          camera(Calibrated(factoryRecord), facts), base(camera, id)
+        : SensorBench(id, facts), base(OpenWith(factoryRecord))
     {
-        oslib::ScalePauses(0);
-        base.SensorInitialize();
     }
     explicit Bench(uint16_t id, uint8_t board = 0x40) : Bench(id, BoardFacts{.type = board}) {}
 
@@ -66,22 +59,19 @@ struct Bench {
     }
     Words Written(const auto &change)
     {
-        listener->written.clear();
+        between.written.clear();
         change();
-        return listener->written;
+        return between.written;
     }
 
-    const std::shared_ptr<simulation::Camera> simulated;
-    Listener *const listener = new Listener(simulated->CreateDriver());
-    CDriver driver{std::unique_ptr<IDriver>(listener)};
-    Watcher camera;
-    CSensorBase base;
+    CSensorBase &base;
 
 private:
-    CDriver &Calibrated(std::string_view record)
+    CSensorBase &OpenWith(std::string_view record)
     {
-        if (!record.empty()) driver.WriteMemory(2, 0x1000, std::as_bytes(std::span(record)));
-        return driver;
+        if (!record.empty())
+            driver.WriteMemory(memoryMap.micronCalibration, std::as_bytes(std::span(record)));
+        return Open();
     }
 };
 

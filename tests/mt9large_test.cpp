@@ -156,11 +156,11 @@ TEST(Mt9p001, HasItsSettingsInItsRegisters)
     base.SetSensorTestImage(0x10000, 0x123);
     EXPECT_EQ(bench.Read({0x2D, 0x49, 0x62, 0x64, 0xA0, 0x32}), Words({0x064F, 0, 1, 448, 0x21, 0x123}));
 
-    bench.listener->written.clear();
+    bench.between.written.clear();
     base.SetExposure(1);
-    EXPECT_EQ(bench.listener->written, Words({0x09}));
+    EXPECT_EQ(bench.between.written, Words({0x09}));
     base.SetFrameRate(50);
-    EXPECT_EQ(bench.listener->written, Words({0x09, 0x06, 0x0B}));
+    EXPECT_EQ(bench.between.written, Words({0x09, 0x06, 0x0B}));
 }
 
 TEST(Mt9p001, TimesFlashAndBoardForBothShutters)
@@ -203,11 +203,11 @@ TEST(Mt9j001, HasItsSettingsInItsRegisters)
     EXPECT_EQ(bench.Read({0x3040, 0x3178, 0x300C}), Words({0x29C3, 0x70, 2040}));
     EXPECT_EQ(bench.camera.times, TriggerTimes(170, 0));
 
-    bench.listener->written.clear();
+    bench.between.written.clear();
     base.SetExposure(1);
-    EXPECT_EQ(bench.listener->written.front(), 0x0104u);
-    EXPECT_EQ(bench.listener->written.back(), 0x0104u);
-    EXPECT_LE(bench.listener->written.size(), 5u);
+    EXPECT_EQ(bench.between.written.front(), 0x0104u);
+    EXPECT_EQ(bench.between.written.back(), 0x0104u);
+    EXPECT_LE(bench.between.written.size(), 5u);
     EXPECT_NEAR(bench.Read({0x3166})[0], 75 + 1500 * base.GetExposure(), 0.5);
     EXPECT_EQ(base.Chip().GlobalFlash(), Flash{.refusal = error::unspecified});
 }
@@ -215,9 +215,9 @@ TEST(Mt9j001, HasItsSettingsInItsRegisters)
 TEST(Mt9j001, RefusesAnotherChip)
 {
     Bench bench(63, usb2);
-    bench.listener->spoiled = 0x0000;
+    bench.between.spoiled = 0x0000;
     EXPECT_EQ(CodeOf([&] { bench.base.SensorInitialize(); }), error::wrongSensor);
-    bench.listener->spoiled = 0x0002;
+    bench.between.spoiled = 0x0002;
     EXPECT_EQ(CodeOf([&] { bench.base.SensorInitialize(); }), error::unspecified);
 }
 

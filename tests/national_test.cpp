@@ -2,8 +2,7 @@
 // library tells.
 #include "api/frame.h"
 #include "devicedriver/simulation/driver.h"
-#include "driverbetween.h"
-#include "sensorcamera.h"
+#include "sensorbench.h"
 #include "simulatedcameras.h"
 #include <future>
 #include <numeric>
@@ -30,11 +29,11 @@ struct Watch final : DriverBetween {
     }
     void Note(const Packet &packet)
     {
-        if (packet.Get(1) == 0x06) steps += packet.Get(2) ? "reset " : "go ";
+        if (packet.GetCommand() == Packet::SwitchReset) steps += packet.Get(2) ? "reset " : "go ";
         const std::string mhz = std::to_string(packet.Get<uint16_t>(4));
-        if (packet.Get(1) == 0x07)
+        if (packet.GetCommand() == Packet::SwitchSupplies)
             steps += (packet.Get(2) ? "on" : "off") + std::to_string(packet.Get(3)) + "@" + mhz + " ";
-        if (packet.Get(1) == 0xA2)
+        if (packet.GetCommand() == Packet::SetPixelClock)
             steps += packet.Get(2) == 2 ? "halt " : packet.Get(2) == 3 ? "resume " : mhz + "MHz ";
     }
     std::string steps;
@@ -42,23 +41,12 @@ struct Watch final : DriverBetween {
     bool stuck = false;
 };
 
-// The sensor layer alone, on a simulated camera.
-struct Bench {
+struct Bench : SensorBench<Camera, Watch> {
     explicit Bench(uint16_t id, bool fullRateLink = false)
-        : simulated(std::make_shared<simulation::Camera>(
-              simulation::CameraSettings{.sensorId = id, .boardType = 0x40})),
-          watch(new Watch(simulated->CreateDriver())), driver(std::unique_ptr<IDriver>(watch)),
-          camera(driver, {.type = 0x40, .fullRateLink = fullRateLink}), base(camera, id)
+        : SensorBench(id, {.type = 0x40, .fullRateLink = fullRateLink})
     {
-        oslib::ScalePauses(0);
-        base.SensorInitialize();
     }
-
-    std::shared_ptr<simulation::Camera> simulated;
-    Watch *watch;
-    CDriver driver;
-    Camera camera;
-    CSensorBase base;
+    CSensorBase &base = Open();
 };
 
 constexpr Wiring ofNational{Wiring::Transport::I2c, I2cBus(0x55, 1, 1)};
@@ -129,7 +117,7 @@ TEST(OlderChips, GetTheirPowerInTheirOwnOrder)
         SCOPED_TRACE(id);
         Bench bench(id, fullRateLink);
         CodeOf([&] { bench.base.SetCameraStandby(true); });
-        EXPECT_EQ(bench.watch->steps, steps);
+        EXPECT_EQ(bench.between.steps, steps);
     }
 }
 
@@ -146,9 +134,9 @@ TEST(National, KeepsItsLimitsAndSendsOnlyWhatChanges)
     EXPECT_EQ(CodeOf([&] { base.SetPixelClock(15); }), error::invalidParameter);
     EXPECT_NEAR(base.SetFrameRate(100), 6e6 / (780 * 501), 1e-9);
     EXPECT_DOUBLE_EQ(base.SetExposure(0.001), 0.13);
-    bench.watch->requests = 0;
+    bench.between.requests = 0;
     base.SetExposure(1);
-    EXPECT_EQ(bench.watch->requests, 2); // a byte of it, and the word to take it
+    EXPECT_EQ(bench.between.requests, 2); // a byte of it, and the word to take it
 }
 
 TEST(Fx4, KeepsItsFrameAndTestImage)
@@ -168,7 +156,7 @@ TEST(Fx4, KeepsItsFrameAndTestImage)
     EXPECT_EQ(ofFx4.Read(bench.driver, 0, 1) >> 24, 0x09u);
     EXPECT_NEAR(base.GetFrameRate() * base.Chip().FrameTimes().min, 1, 1e-9);
 
-    bench.watch->stuck = true;
+    bench.between.stuck = true;
     const double before = base.GetFrameRate();
     EXPECT_EQ(CodeOf([&] { base.SetFrameRate(10); }), error::timeout);
     EXPECT_EQ(base.GetFrameRate(), before);

@@ -154,18 +154,18 @@ TEST_F(Services, IdentitiesLieWhereTheCameraLooksForThem)
     CDriver &driver = CLibrary::Instance().GetDevice(static_cast<int>(handle))->driver;
     uint32_t id = 0x1234;
     ASSERT_EQ(vx_SetSensorID(handle, VX_SENSOR_ID_SET, &id), 0);
-    EXPECT_EQ(driver.ReadMemory<uint32_t>(2, 0), 0x341200);
+    EXPECT_EQ(driver.ReadMemory<uint32_t>(memoryMap.sensorId), 0x341200);
     EXPECT_EQ(vx_SetSensorID(handle, VX_SENSOR_ID_GET, &(id = 0)), 0);
     EXPECT_EQ(id, 0x1234);
     ASSERT_EQ(vx_SetUSBBoardID(handle, VX_BOARD_ID_SET, nullptr), 0);
-    EXPECT_EQ(driver.ReadMemory<uint64_t>(1, 0), 0x10'000102C0);
+    EXPECT_EQ(driver.ReadMemory<uint64_t>(memoryMap.boardId), 0x10'000102C0);
 
     VxRevisionInfo revision;
     ASSERT_EQ(vx_GetRevisionInfo(handle, &revision), 0);
     EXPECT_EQ(revision.sensor_id, 19);
     revision.filter = 0x500;
     ASSERT_EQ(vx_WriteRevisionInfo(handle, &revision), 0);
-    EXPECT_EQ(driver.ReadMemory<uint16_t>(4, 0x480 + 24), 0x500);
+    EXPECT_EQ(driver.ReadMemory<uint16_t>(memoryMap.revision.area, memoryMap.revision.offset + 24), 0x500);
 
     driver.Reconnect(nullptr);
     EXPECT_NE(vx_SetSensorID(handle, VX_SENSOR_ID_GET, &id), 0);
@@ -173,7 +173,7 @@ TEST_F(Services, IdentitiesLieWhereTheCameraLooksForThem)
 
 TEST_F(Services, TheSerialPortKeepsItsNumber)
 {
-    CCameraList::Instance().WriteMemory(1, 8, 0, std::as_bytes(std::span("old one")));
+    CCameraList::Instance().WriteMemory(1, memoryMap.settings.area, 0, std::as_bytes(std::span("old one")));
     for (const VxCamera &camera : {Listed(0), Listed(2)}) {
         VxComportConfig config{VX_COMPORT_NUMBER, 5, {}};
         uint32_t status = 9, number = 0;

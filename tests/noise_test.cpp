@@ -227,8 +227,8 @@ TEST_F(NoisyCamera, OpensWithADamagedTable)
             .version = 1, .address = uint16_t(address), .size = uint16_t(size)};
         std::vector<uint32_t> words(35328 / 4);
         for (uint32_t &word : words) word = random();
-        CameraApiLock(handle)->driver.WriteMemory(header.area, 0x2000, std::as_bytes(std::span(words)));
-        CameraApiLock(handle)->driver.WriteMemory(header.area, header.first,
+        CameraApiLock(handle)->driver.WriteMemory(memoryMap.measuredNoise, std::as_bytes(std::span(words)));
+        CameraApiLock(handle)->driver.WriteMemory(memoryMap.noiseHeader,
                                                   std::as_bytes(std::span(&header, 1)));
         ASSERT_EQ(vx_ExitCamera(handle), 0);
         ASSERT_EQ(vx_InitCamera(&(handle = 0), nullptr), 0);

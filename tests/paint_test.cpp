@@ -1,7 +1,7 @@
 // Pictures painted by the processor, read back from an X server; and the frames that go to a display alone.
 #include "capturecamera.h"
 #include "core/jpeg.h"
-#include "core/library.h"
+#include "core/log.h"
 #include "device/display/paint.h"
 #include "simulatedcameras.h"
 #include "vexo.h"
@@ -170,7 +170,7 @@ TEST_F(Painting, TheLogTellsOnceWhyNothingIsSeen)
     const uint32_t window = server.OpenWindow(8, 8);
     Open(window);
     std::filesystem::current_path(folder);
-    CLibrary::Instance().displayLog.Open();
+    displayLog.Open();
     const auto linesAfterTwoPictures = [&](const char *text) {
         for (int i = 0; i < 2; i++) EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
         int count = 0;

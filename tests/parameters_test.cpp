@@ -266,7 +266,9 @@ TEST_F(Parameters, ChangeNothingWhenTheyAreRefused)
 
     for (const uint32_t place : {3u, 103u, 501u, 600u, 900u}) {
         ASSERT_EQ(Run(VX_PARAMETERS_SAVE_TO_CAMERA), 0);
-        camera->driver.WriteMemory(4, place, std::array{~camera->driver.ReadMemory<std::byte>(4, place)});
+        constexpr uint32_t area = memoryMap.parameterSet.area;
+        camera->driver.WriteMemory(area, place,
+                                   std::array{~camera->driver.ReadMemory<std::byte>(area, place)});
         EXPECT_EQ(Run(VX_PARAMETERS_LOAD_FROM_CAMERA), TranslateErrorCode(error::checksum)) << place;
     }
     EXPECT_TRUE(camera->GetSettings() == before);

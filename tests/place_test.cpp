@@ -155,7 +155,7 @@ TEST_F(Places, AMemoryReachesToTheLastPixelOrIsRefused)
     EXPECT_EQ(Take(width, height).pixels[width * height - 1], 200);
     for (const auto &[columns, lines] : {std::pair(width - 1, height), {width, height - 1}}) {
         Provide(columns, lines);
-        EXPECT_EQ(vx_FreezeVideo(handle, VX_DONT_WAIT), 1518);
+        EXPECT_EQ(vx_FreezeVideo(handle, VX_DONT_WAIT), VX_IMAGE_MEMORY_TOO_SMALL);
     }
     ASSERT_EQ(vx_SetColorMode(handle, VX_CM_RGB8_PLANAR), 0);
     EXPECT_NE(Take(area.width, area.height).pixels[0], untouched) << "planes have no place";

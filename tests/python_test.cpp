@@ -1,6 +1,5 @@
 // The PYTHON sensors on simulated boards.
-#include "devicedriver/simulation/camera.h"
-#include "sensorcamera.h"
+#include "sensorbench.h"
 #include "simulatedcameras.h"
 
 using namespace sensor;
@@ -11,15 +10,8 @@ constexpr BoardFacts usb{
     .type = 0x60, .abilities = 0x481002, .fullRateLink = true, .persistentMemory = true, .anyClock = true};
 constexpr BoardFacts network{.type = 0x8B, .abilities = 0x481002};
 
-struct Bench {
-    explicit Bench(uint16_t id, const BoardFacts &facts = usb)
-        : simulated(std::make_shared<simulation::Camera>(
-              simulation::CameraSettings{.sensorId = id, .boardType = facts.type})),
-          driver(simulated->CreateDriver()), camera(driver, facts), base(camera, id)
-    {
-        oslib::ScalePauses(0);
-        base.SensorInitialize();
-    }
+struct Bench : SensorBench<> {
+    explicit Bench(uint16_t id, const BoardFacts &facts = usb) : SensorBench(id, facts) {}
     uint32_t operator[](uint32_t address) { return base.Registers().ReadFpgaRegister(address); }
     std::tuple<uint32_t, uint32_t, size_t> Clocks()
     {
@@ -27,10 +19,7 @@ struct Bench {
         return {clocks.min, clocks.max, clocks.list.size()};
     }
 
-    std::shared_ptr<simulation::Camera> simulated;
-    CDriver driver;
-    Camera camera;
-    CSensorBase base;
+    CSensorBase &base = Open();
 };
 
 using Python = SimulatedCameras;

@@ -136,7 +136,7 @@ TEST_F(SdkDriver, FramesWithoutASlotAreToldOnceAndNotAgainAtTheNextStart)
     camera->capture.RegisterImageCallback(
         {[](void *, auto *, auto *) { return holds.wait(true), 0; }, nullptr});
     camera->capture.CaptureVideo(0);
-    const auto taken = [&] { return Block(Packet(0x10)).Get<uint32_t>(6); };
+    const auto taken = [&] { return Block(Packet(Packet::CountTriggers)).Get<uint32_t>(6); };
     EXPECT_TRUE(Eventually([&] { return taken() == camera->capture.MostFramesOnTheirWay(); }));
     std::this_thread::sleep_for(50ms); // the camera goes on
     holds = false;
@@ -158,16 +158,17 @@ TEST_F(ThreadsSdkDriver, LockedFeaturesAndTheFileAreWrittenWhileFramesGoOn)
         for (int i = 0; i < 50; i++) features->Set("ReverseX", i % 2 == 1);
     });
     const std::vector<std::byte> written(100, std::byte{7});
-    for (uint32_t offset = 0; offset < 20; offset++) camera->driver.WriteMemory(19, 50 + offset, written);
+    for (uint32_t offset = 0; offset < 20; offset++)
+        camera->driver.WriteMemory(MemoryPlace::User, 50 + offset, written);
     other.join();
     EXPECT_TRUE(FramesCome(50)); // more than there are slots
     EXPECT_TRUE(features->Get<bool>("ReverseX"));
     EXPECT_EQ(camera->capture.GetCaptureStatus().total, 0U);
 
-    const auto file = camera->driver.ReadMemory<std::array<uint8_t, 512>>(19, 0);
+    const auto file = camera->driver.ReadMemory<std::array<uint8_t, 512>>(MemoryPlace::User, 0);
     for (size_t i = 0; i < file.size(); i++) ASSERT_EQ(file[i], i >= 50 && i < 169 ? 7 : 0xFF) << i;
     for (const uint32_t offset : {413U, UINT32_MAX})
-        EXPECT_THROW(camera->driver.WriteMemory(19, offset, written), KEMErrorException);
+        EXPECT_THROW(camera->driver.WriteMemory(MemoryPlace::User, offset, written), KEMErrorException);
 }
 
 TEST_F(SdkDriver, AStreamThatBreaksOffIsToldUnlessTheCameraWent)
@@ -221,7 +222,7 @@ TEST_F(SdkDriver, TriggerAndFlashBecomeFeatures)
     EXPECT_EQ(features->Get<double>("FlashStartDelay"), 1'000'000);
     EXPECT_EQ(Of("LineSelector", "Line3", "LineSource"), "FlashActive");
     EXPECT_EQ(Of("LineSelector", "Line2", "LineSource"), "Off");
-    const Packet flash = Block(Packet(0x22));
+    const Packet flash = Block(Packet(Packet::GetFlashOutput));
     EXPECT_EQ((std::array{flash.Get<int>(6), flash.Get<int>(10), flash.Get<int>(14)}),
               (std::array{1, 0x7F, 7}));
 
@@ -240,28 +241,30 @@ TEST_F(SdkDriver, LinesAndPulses)
 {
     Open("");
     CDriver &driver = camera->driver;
-    const auto ofLines = [](uint8_t command, uint8_t mask) {
+    const auto ofLines = [](Packet::Command command, uint8_t mask) {
         return Packet(command).Put(2, uint8_t(8)).Put(3, mask);
     };
-    driver.Send(ofLines(0x2F, 2), 6);
-    driver.Send(ofLines(0x0F, 2).Put(4, uint8_t(3)), 6);
-    EXPECT_EQ(Block(ofLines(0x2E, 3)).Get(4), 2);
-    EXPECT_EQ(Block(ofLines(0x0E, 3)).Get(4), 2);
+    driver.Send(ofLines(Packet::SetDirections, 2), 6);
+    driver.Send(ofLines(Packet::SetLevels, 2).Put(4, uint8_t(3)), 6);
+    EXPECT_EQ(Block(ofLines(Packet::GetDirections, 3)).Get(4), 2);
+    EXPECT_EQ(Block(ofLines(Packet::GetLevels, 3)).Get(4), 2);
     EXPECT_FALSE(Of<bool>("UserOutputSelector", "UserOutput2", "UserOutputValue"));
-    EXPECT_EQ(Block(Packet(0x2E).Put(2, uint8_t(24))).Get<uint32_t>(6), 0x03030303U);
+    EXPECT_EQ(Block(Packet(Packet::GetDirections).Put(2, uint8_t(24))).Get<uint32_t>(6), 0x03030303U);
 
-    Packet levels = ofLines(0x0E, 3);
+    Packet levels = ofLines(Packet::GetLevels, 3);
     FailSdkCall("IntegerNode_GetValue", 1);
     EXPECT_EQ(CodeOf([&] { driver.Ask(levels, 8, 8); }), error::ioRequestFailed);
 
-    driver.Send(Packet(0x34).Put(6, 400'000).Put(10, 116'000).Put(14, 1).Put(18, 0x8000), 22);
-    const Packet pulses = Block(Packet(0x34).Put(2, uint8_t(1)));
+    driver.Send(Packet(Packet::Pwm).Put(6, 400'000).Put(10, 116'000).Put(14, 1).Put(18, 0x8000), 22);
+    const Packet pulses = Block(Packet(Packet::Pwm).Put(2, uint8_t(1)));
     EXPECT_EQ(pulses.Get<double>(6), 50);
     EXPECT_EQ(pulses.Get<double>(14), 0.29);
     EXPECT_EQ(Send(Request::FlashRecord, IoRecord{}), error::none); // off, which leaves the pulses alone
     EXPECT_EQ(Of("LineSelector", "Line1", "LineSource"), "PWM0");
-    EXPECT_EQ(CodeOf([&] { driver.Send(Packet(0x34), 22); }), error::invalidParameter); // without a period
-    EXPECT_EQ(Send(Request::ControlBlock, std::array<uint8_t, 18>{0x40, 0x34, 1}), error::invalidParameter);
+    EXPECT_EQ(CodeOf([&] { driver.Send(Packet(Packet::Pwm), 22); }),
+              error::invalidParameter); // without a period
+    EXPECT_EQ(Send(Request::ControlBlock, std::array<uint8_t, 18>{Packet::mark, Packet::Pwm, 1}),
+              error::invalidParameter);
 }
 
 TEST_F(SdkDriver, MatrixPrescalerAndBus)

@@ -4,6 +4,7 @@
 #include "simulatedcameras.h"
 #include "standin.h"
 #include <numeric>
+#include <thread>
 
 namespace {
 
@@ -596,13 +597,19 @@ INSTANTIATE_TEST_SUITE_P(, SdkFeatures, testing::Values(18, 19)); // without col
 
 TEST_P(SdkFeatures, MayBeMissingOrKeptByTheCamera)
 {
-    constexpr size_t most = 47; // then the device ids end
+    constexpr size_t most = 47;                  // then the device ids end
+    const auto awaitCameras = [](size_t count) { // the SDK closes, and lists all, when they are ready for it
+        for (VxCameraList list{};; list.count = 0) {
+            ASSERT_EQ(vx_GetCameraList(&list), 0);
+            if (list.count == count) return;
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+    };
     const std::vector<Case> cases = Cases();
     for (size_t first = 0; first < cases.size(); first += most) {
         const std::span some(&cases[first], std::min(most, cases.size() - first));
         Configure(VX_CONFIGURATION_SET_TALVO_ONCE, 0);
-        VxCameraList list{};
-        ASSERT_EQ(vx_GetCameraList(&list), 0); // which closes the SDK
+        awaitCameras(0);
         std::ofstream file(folder + "/simulation.ini");
         for (size_t i = 0; i < some.size(); i++)
             file << "[Camera" << i + 1
@@ -610,6 +617,7 @@ TEST_P(SdkFeatures, MayBeMissingOrKeptByTheCamera)
                  << some[i].keys;
         file.close();
         Configure(VX_CONFIGURATION_SET_TALVO_ONCE, 1);
+        awaitCameras(some.size());
         for (size_t i = 0; i < some.size(); i++) {
             handle = (2001 + static_cast<uint32_t>(i)) | VX_BY_DEVICE_ID;
             Use(some[i]);

@@ -1,5 +1,6 @@
 #include "device/sensor/automatics.h"
 #include "device/sensor/hdr.h"
+#include "devicedriver/abilityrecords.h"
 #include "oslib/time.h"
 #include "sensorcamera.h"
 #include <cmath>
@@ -28,8 +29,9 @@ struct RegisterFile : IDriver {
             return Access(*reinterpret_cast<RegisterBlock *>(buffer.data()));
         if (static_cast<Request>(code) == Request::VendorCommand) {
             const auto &packet = reinterpret_cast<PacketRecord *>(buffer.data())->packet;
-            if (packet.Get(1) == 0xA2) clock = packet.Get(4);
-            if (packet.Get(1) == 0x06 && packet.Get(2)) registers = RegisterFile().registers; // reset
+            if (packet.GetCommand() == Packet::SetPixelClock) clock = packet.Get(4);
+            if (packet.GetCommand() == Packet::SwitchReset && packet.Get(2))
+                registers = RegisterFile().registers; // reset
         }
         if (static_cast<Request>(code) == Request::ReadAbility) {
             const auto feature = reinterpret_cast<AbilityHeader *>(buffer.data())->ability;

@@ -147,7 +147,7 @@ TEST_P(SequencedSensors, ShowEachSetAsIfItsValuesWereSet)
 INSTANTIATE_TEST_SUITE_P(, SequencedSensors,
                          ::testing::Values("Sensor=18", "Sensor=11", "Sensor=12", "Sensor=539",
                                            "Sensor=561\nBoard=0x8B", "Sensor=564", "Sensor=567\nBoard=0x62",
-                                           "Sensor=104", "Sensor=105\nBoard=0x8B", "Sensor=555", "Sensor=572",
+                                           "Sensor=106", "Sensor=105\nBoard=0x8B", "Sensor=555", "Sensor=572",
                                            "Sensor=81", "Sensor=546", "Sensor=547\nBoard=0x62"));
 
 // What they come to in the chip's registers follows from the clock, the area and more.

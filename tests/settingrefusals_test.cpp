@@ -25,6 +25,17 @@ TEST_F(SettingRefusals, TellWhatCannotAct)
     ASSERT_EQ(vx_SetBinning(camera, VX_VERTICAL_2), 0);
     ASSERT_EQ(vx_SetAutoParameter(camera, VX_AUTO_GET_BALANCE, &balances, nullptr), 0);
     EXPECT_EQ(balances, 0);
+    ASSERT_EQ(vx_SetColorMode(camera, VX_CM_UYVY_BAYER_PACKED), 0); // samples in place of colours
+    EXPECT_EQ(vx_SetAutoParameter(camera, VX_AUTO_SET_BALANCE, &on, nullptr), 1532);
+
+    char *pixels = nullptr;
+    int32_t id = 0;
+    ASSERT_EQ(vx_SetColorMode(camera, VX_CM_RGB8_PLANAR), 0);
+    ASSERT_EQ(vx_AllocImageMem(camera, 752, 480, 24, &pixels, &id), 0);
+    ASSERT_EQ(vx_SetActiveImageMem(camera, pixels, id), 0);
+    ASSERT_EQ(vx_FreezeVideo(camera, VX_WAIT), 0);
+    uint32_t counts[768];
+    EXPECT_EQ(vx_GetImageHistogram(camera, id, static_cast<uint8_t>(VX_CM_RGB8_PLANAR), counts), 1545);
 
     EXPECT_EQ(vx_SetSaturation(module, 999, 100), VX_INVALID_PARAMETER);
     EXPECT_EQ(vx_SetSaturation(module, 100, 100), VX_NOT_SUPPORTED);

@@ -57,41 +57,42 @@ protected:
 
 TEST_F(PictureSettings, ExposureTakesTheNearestPossibleTime)
 {
-    const auto range = Ask<VxRange>(vx_Exposure, 6);
+    const auto range = Ask<VxRange>(vx_Exposure, VX_EXPOSURE_GET_RANGE);
     double time = 5;
-    EXPECT_EQ(vx_Exposure(handle, 12, &time, sizeof time), 0);
+    EXPECT_EQ(vx_Exposure(handle, VX_EXPOSURE_SET, &time, sizeof time), 0);
     EXPECT_NEAR(time, 5, range.increment);
-    EXPECT_EQ(Ask<double>(vx_Exposure, 7), time);
+    EXPECT_EQ(Ask<double>(vx_Exposure, VX_EXPOSURE_GET), time);
     double current = 0;
-    EXPECT_EQ(vx_SetExposureTime(handle, 0x8000, &current), 0);
+    EXPECT_EQ(vx_SetExposureTime(handle, VX_ASK, &current), 0);
     EXPECT_EQ(current, time);
     EXPECT_EQ(vx_SetExposureTime(handle, 0, &current), 0); // the longest
     EXPECT_NEAR(current, range.maximum, range.increment);
 
     time = -1;
-    EXPECT_EQ(vx_Exposure(handle, 12, &time, sizeof time), invalidParameter);
+    EXPECT_EQ(vx_Exposure(handle, VX_EXPOSURE_SET, &time, sizeof time), invalidParameter);
     time = std::numeric_limits<double>::quiet_NaN();
-    EXPECT_EQ(vx_Exposure(handle, 12, &time, sizeof time), invalidParameter);
-    EXPECT_EQ(vx_Exposure(handle, 6, &time, sizeof time), invalidParameter); // the size of another record
+    EXPECT_EQ(vx_Exposure(handle, VX_EXPOSURE_SET, &time, sizeof time), invalidParameter);
+    EXPECT_EQ(vx_Exposure(handle, VX_EXPOSURE_GET_RANGE, &time, sizeof time),
+              invalidParameter); // the size of another record
     EXPECT_EQ(vx_Exposure(handle, 25, &time, 4), invalidParameter);
     EXPECT_EQ(vx_Exposure(handle, 25, &time, sizeof time), notSupported);
-    EXPECT_EQ(vx_Exposure(handle, 7, nullptr, sizeof time), invalidParameter);
-    EXPECT_EQ(Ask<double>(vx_Exposure, 7), current);
+    EXPECT_EQ(vx_Exposure(handle, VX_EXPOSURE_GET, nullptr, sizeof time), invalidParameter);
+    EXPECT_EQ(Ask<double>(vx_Exposure, VX_EXPOSURE_GET), current);
 }
 
 TEST_F(PictureSettings, AFasterClockMakesShorterFrames)
 {
-    std::vector<uint32_t> clocks(Ask<uint32_t>(vx_PixelClock, 1));
+    std::vector<uint32_t> clocks(Ask<uint32_t>(vx_PixelClock, VX_PIXEL_CLOCK_GET_COUNT));
     const auto bytes = static_cast<uint32_t>(clocks.size() * sizeof(uint32_t));
-    EXPECT_EQ(vx_PixelClock(handle, 2, clocks.data(), bytes - 4), invalidParameter);
-    EXPECT_EQ(vx_PixelClock(handle, 2, clocks.data(), bytes), 0);
+    EXPECT_EQ(vx_PixelClock(handle, VX_PIXEL_CLOCK_GET_LIST, clocks.data(), bytes - 4), invalidParameter);
+    EXPECT_EQ(vx_PixelClock(handle, VX_PIXEL_CLOCK_GET_LIST, clocks.data(), bytes), 0);
     EXPECT_EQ(clocks.front(), 5u);
     EXPECT_EQ(clocks.back(), 40u);
 
     double slow = 0, fast = 0;
     EXPECT_EQ(vx_GetFrameTimeRange(handle, &slow, nullptr, nullptr), 0);
-    EXPECT_EQ(Tell(vx_PixelClock, 6, clocks.back()), 0);
-    EXPECT_EQ(vx_SetPixelClock(handle, 0x8000), 40);
+    EXPECT_EQ(Tell(vx_PixelClock, VX_PIXEL_CLOCK_SET, clocks.back()), 0);
+    EXPECT_EQ(vx_SetPixelClock(handle, VX_ASK), 40);
     EXPECT_EQ(vx_GetFrameTimeRange(handle, &fast, nullptr, nullptr), 0);
     EXPECT_NEAR(slow / fast, 2, 1e-9);
     EXPECT_EQ(vx_SetPixelClock(handle, 41), invalidParameter);
@@ -101,7 +102,7 @@ TEST_F(PictureSettings, AFasterClockMakesShorterFrames)
     EXPECT_NEAR(rate, 1 / fast, 1e-6);
     for (const double wish : {0.0, -5.0, std::nan("")})
         EXPECT_EQ(vx_SetFrameRate(handle, wish, &rate), invalidParameter);
-    EXPECT_EQ(vx_SetFrameRate(handle, 0x8001, &rate), 0);
+    EXPECT_EQ(vx_SetFrameRate(handle, VX_FRAME_RATE_ASK_DEFAULT, &rate), 0);
     EXPECT_EQ(rate, 30);
 }
 
@@ -121,85 +122,88 @@ TEST_F(PictureSettings, OldCallsMoveTheAreaOrDoNothing)
     EXPECT_EQ(vx_SetImagePos(handle, VX_POSITION_ASK_ABSOLUTE_X, 0), 0);
     EXPECT_EQ(vx_SetImagePos(handle, VX_POSITION_ASK_ABSOLUTE_Y, 0), VX_POSITION_ABSOLUTE);
     uint32_t ranges[16] = {};
-    EXPECT_EQ(vx_AOI(handle, 513, ranges, 32), 0);
-    EXPECT_EQ(vx_AOI(handle, 514, ranges, 64), 0);
+    EXPECT_EQ(vx_AOI(handle, VX_AOI_SET_GRID, ranges, 32), 0);
+    EXPECT_EQ(vx_AOI(handle, VX_AOI_SET_STRIPES, ranges, 64), 0);
     EXPECT_EQ(vx_TriggerDebounce(handle, 10, ranges, 4), 0);
     EXPECT_EQ(Ask<VxRect>(vx_AOI, VX_AOI_GET), (VxRect{40, 20, 320, 100}));
 }
 
 TEST_F(PictureSettings, GainsAreSetByIndexOrFactor)
 {
-    EXPECT_EQ(vx_SetHardwareGain(handle, 50, -1, 20, -1), 0);
-    EXPECT_EQ(vx_SetHardwareGain(handle, 0x8000, 0, 0, 0), 50);
-    EXPECT_EQ(vx_SetHardwareGain(handle, 0x8002, 0, 0, 0), 20);
-    EXPECT_EQ(vx_SetHardwareGain(handle, 0x8001, 0, 0, 0), vx_SetHardwareGain(handle, 0x8005, 0, 0, 0));
+    EXPECT_EQ(vx_SetHardwareGain(handle, 50, VX_KEEP, 20, VX_KEEP), 0);
+    EXPECT_EQ(vx_SetHardwareGain(handle, VX_GAIN_ASK, 0, 0, 0), 50);
+    EXPECT_EQ(vx_SetHardwareGain(handle, VX_GAIN_ASK + VX_GAIN_GREEN, 0, 0, 0), 20);
+    EXPECT_EQ(vx_SetHardwareGain(handle, VX_GAIN_ASK + VX_GAIN_RED, 0, 0, 0),
+              vx_SetHardwareGain(handle, VX_GAIN_ASK_DEFAULT + VX_GAIN_RED, 0, 0, 0));
     EXPECT_EQ(vx_SetHardwareGain(handle, 101, 0, 0, 0), invalidParameter);
-    EXPECT_EQ(vx_SetHWGainFactor(handle, 0x800C, 100), 400); // the most that the sensor amplifies
-    EXPECT_EQ(vx_SetHWGainFactor(handle, 0x8004, 200), 200);
-    EXPECT_EQ(vx_SetHWGainFactor(handle, 0x8000, 0), 200);
-    EXPECT_EQ(vx_SetHWGainFactor(handle, 0x8004, 10000), -1);
+    EXPECT_EQ(vx_SetHWGainFactor(handle, VX_GAIN_FACTOR_GET_OF_GAIN, 100),
+              400); // the most that the sensor amplifies
+    EXPECT_EQ(vx_SetHWGainFactor(handle, VX_GAIN_FACTOR_SET, 200), 200);
+    EXPECT_EQ(vx_SetHWGainFactor(handle, VX_GAIN_FACTOR_GET, 0), 200);
+    EXPECT_EQ(vx_SetHWGainFactor(handle, VX_GAIN_FACTOR_SET, 10000), -1);
     EXPECT_EQ(vx_SetHWGainFactor(handle, 0x8010, 0), -1);
 
-    EXPECT_EQ(vx_SetGainBoost(handle, 2), 1);
+    EXPECT_EQ(vx_SetGainBoost(handle, VX_GAIN_ASK_BOOST_SUPPORTED), 1);
     EXPECT_EQ(vx_SetGainBoost(handle, 1), 0);
-    EXPECT_EQ(vx_SetGainBoost(handle, 0x8008), 1);
+    EXPECT_EQ(vx_SetGainBoost(handle, VX_GAIN_ASK_BOOST), 1);
 
-    EXPECT_EQ(Tell<uint32_t>(vx_Blacklevel, 4, 0), 0);
-    EXPECT_EQ(Tell<uint32_t>(vx_Blacklevel, 8, 100), 0);
-    EXPECT_EQ(vx_SetBlCompensation(handle, 0x8001, 0, 0), 100);
-    EXPECT_EQ(Tell<uint32_t>(vx_Blacklevel, 8, 256), invalidParameter);
+    EXPECT_EQ(Tell<uint32_t>(vx_Blacklevel, VX_BLACK_LEVEL_SET_MODE, 0), 0);
+    EXPECT_EQ(Tell<uint32_t>(vx_Blacklevel, VX_BLACK_LEVEL_SET_OFFSET, 100), 0);
+    EXPECT_EQ(vx_SetBlCompensation(handle, VX_BLACK_LEVEL_ASK_OFFSET, 0, 0), 100);
+    EXPECT_EQ(Tell<uint32_t>(vx_Blacklevel, VX_BLACK_LEVEL_SET_OFFSET, 256), invalidParameter);
     EXPECT_EQ(Tell<uint32_t>(vx_Blacklevel, 9, 0), notSupported);
 }
 
 TEST_F(PictureSettings, AreaBinningAndFormatsAgree)
 {
     const VxRect area{100, 80, 320, 240};
-    EXPECT_EQ(Tell(vx_AOI, 1, area), 0);
-    EXPECT_EQ(Ask<VxRect>(vx_AOI, 2), area);
-    EXPECT_EQ(vx_SetBinning(handle, 3), 0);
-    EXPECT_EQ(Ask<VxRect>(vx_AOI, 2), (VxRect{50, 40, 160, 120}));
-    EXPECT_EQ(Ask<VxPair>(vx_AOI, 16).x, 324); // of 376, from column 50 on
-    EXPECT_EQ(vx_SetBinning(handle, 0x8004), 2);
-    EXPECT_EQ(Tell<uint32_t>(vx_ImageFormat, 3, 13), 0);
-    EXPECT_EQ(vx_SetBinning(handle, 0x8000), 0);
-    EXPECT_EQ(Ask<VxRect>(vx_AOI, 2), (VxRect{56, 0, 640, 480}));
+    EXPECT_EQ(Tell(vx_AOI, VX_AOI_SET, area), 0);
+    EXPECT_EQ(Ask<VxRect>(vx_AOI, VX_AOI_GET), area);
+    EXPECT_EQ(vx_SetBinning(handle, VX_VERTICAL_2 | VX_HORIZONTAL_2), 0);
+    EXPECT_EQ(Ask<VxRect>(vx_AOI, VX_AOI_GET), (VxRect{50, 40, 160, 120}));
+    EXPECT_EQ(Ask<VxPair>(vx_AOI, VX_AOI_GET_SIZE_MAX).x, 324); // of 376, from column 50 on
+    EXPECT_EQ(vx_SetBinning(handle, VX_REDUCTION_ASK_HORIZONTAL), 2);
+    EXPECT_EQ(Tell<uint32_t>(vx_ImageFormat, VX_IMAGE_FORMAT_SET, 13), 0);
+    EXPECT_EQ(vx_SetBinning(handle, VX_ASK), 0);
+    EXPECT_EQ(Ask<VxRect>(vx_AOI, VX_AOI_GET), (VxRect{56, 0, 640, 480}));
 
     VxImageFormatList formats[3]{};
     formats[0].record_size = sizeof formats->formats[0];
     formats[0].count = 2;
-    EXPECT_EQ(vx_ImageFormat(handle, 2, formats, sizeof formats), 0);
+    EXPECT_EQ(vx_ImageFormat(handle, VX_IMAGE_FORMAT_GET_LIST, formats, sizeof formats), 0);
     EXPECT_STREQ(formats[0].formats[0].name, "640 x 480  (VGA)");
     formats[0].count = 4;
-    EXPECT_EQ(vx_ImageFormat(handle, 2, formats, sizeof formats), invalidParameter);
+    EXPECT_EQ(vx_ImageFormat(handle, VX_IMAGE_FORMAT_GET_LIST, formats, sizeof formats), invalidParameter);
 
     constexpr int32_t huge = std::numeric_limits<int32_t>::max();
     for (const VxRect wrong :
          {VxRect{0, 0, 12, 480}, {-4, 0, 320, 240}, {500, 0, 320, 240}, {0, 0, huge, huge}})
-        EXPECT_NE(Tell(vx_AOI, 1, wrong), 0);
-    EXPECT_NE(Tell(vx_AOI, 5, VxPair{huge, 16}), 0);
+        EXPECT_NE(Tell(vx_AOI, VX_AOI_SET, wrong), 0);
+    EXPECT_NE(Tell(vx_AOI, VX_AOI_SET_SIZE, VxPair{huge, 16}), 0);
     EXPECT_EQ(Tell(vx_AOI, 9999, area), invalidParameter);
-    EXPECT_EQ(Ask<VxRect>(vx_AOI, 2), (VxRect{56, 0, 640, 480}));
+    EXPECT_EQ(Ask<VxRect>(vx_AOI, VX_AOI_GET), (VxRect{56, 0, 640, 480}));
 }
 
 TEST_F(PictureSettings, MeasuringAreasFollowTheImage)
 {
     const VxRect window{10, 20, 100, 50};
-    for (const uint32_t set : {48u, 50u}) {
+    for (const uint32_t set : {VX_AOI_SET_BRIGHTNESS, VX_AOI_SET_WHITE_BALANCE}) {
         EXPECT_EQ(Tell(vx_AOI, set, window), 0);
         EXPECT_EQ(Ask<VxRect>(vx_AOI, set + 1), window);
         EXPECT_EQ(Tell(vx_AOI, set, VxRect{700, 0, 100, 50}), invalidParameter);
     }
     EXPECT_EQ(Tell(vx_AOI, VX_AOI_SET, VxRect{8, 16, 320, 240}), 0);
-    EXPECT_EQ(Ask<VxRect>(vx_AOI, 49), (VxRect{8, 16, 320, 240}));
-    EXPECT_EQ(Tell(vx_AOI, 48, VxRect{0, 0, 100, 50}), invalidParameter); // on the sensor, beside the image
-    EXPECT_EQ(Tell(vx_AOI, 48, VxRect{228, 206, 100, 50}), 0);
+    EXPECT_EQ(Ask<VxRect>(vx_AOI, VX_AOI_GET_BRIGHTNESS), (VxRect{8, 16, 320, 240}));
+    EXPECT_EQ(Tell(vx_AOI, VX_AOI_SET_BRIGHTNESS, VxRect{0, 0, 100, 50}),
+              invalidParameter); // on the sensor, beside the image
+    EXPECT_EQ(Tell(vx_AOI, VX_AOI_SET_BRIGHTNESS, VxRect{228, 206, 100, 50}), 0);
     EXPECT_EQ(Tell(vx_AOI, VX_AOI_SET_POSITION, VxPair{12, 16}), 0);
-    EXPECT_EQ(Ask<VxRect>(vx_AOI, 49), (VxRect{12, 16, 320, 240}));
+    EXPECT_EQ(Ask<VxRect>(vx_AOI, VX_AOI_GET_BRIGHTNESS), (VxRect{12, 16, 320, 240}));
 
     // They stay on what is followed.
-    EXPECT_EQ(Tell(vx_AOI, 48, VxRect{32, 46, 100, 50}), 0);
+    EXPECT_EQ(Tell(vx_AOI, VX_AOI_SET_BRIGHTNESS, VxRect{32, 46, 100, 50}), 0);
     EXPECT_EQ(Tell(vx_AOI, VX_AOI_MOVE, VxPair{20, 10}), 0);
-    EXPECT_EQ(Ask<VxRect>(vx_AOI, 49), (VxRect{40, 40, 100, 50}));
+    EXPECT_EQ(Ask<VxRect>(vx_AOI, VX_AOI_GET_BRIGHTNESS), (VxRect{40, 40, 100, 50}));
 }
 
 // What a user sees: the picture itself follows the settings.
@@ -213,7 +217,7 @@ TEST_F(PictureSettings, ThePictureShowsThem)
     ASSERT_EQ(vx_SetActiveImageMem(handle, memory, id), 0);
     const auto *pixels = reinterpret_cast<const uint8_t *>(memory);
     const auto brightness = [&] {
-        EXPECT_EQ(vx_FreezeVideo(handle, 1), 0);
+        EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
         return std::accumulate(pixels, pixels + width * height, 0.0) / (width * height);
     };
 
@@ -229,17 +233,17 @@ TEST_F(PictureSettings, ThePictureShowsThem)
 
     const uint8_t seen = pixels[100 * width + 200];
     EXPECT_EQ(Tell(vx_AOI, VX_AOI_SET, VxRect{200, 100, 320, 100}), 0); // above the ball that bounces
-    EXPECT_EQ(vx_FreezeVideo(handle, 1), 0);
+    EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
     EXPECT_NEAR(pixels[0], seen, 3);
 
     const uint8_t last = pixels[99 * width + 319];
     EXPECT_EQ(vx_SetRopEffect(handle, VX_MIRROR_UP_DOWN | VX_MIRROR_LEFT_RIGHT), 0);
-    EXPECT_EQ(vx_SetRopEffect(handle, 0x8000), 0x48);
-    EXPECT_EQ(vx_FreezeVideo(handle, 1), 0);
+    EXPECT_EQ(vx_SetRopEffect(handle, VX_ASK), VX_MIRROR_UP_DOWN | VX_MIRROR_LEFT_RIGHT);
+    EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
     EXPECT_NEAR(pixels[0], last, 3);
 
-    EXPECT_EQ(vx_SetSensorTestImage(handle, 0x20000, 512), 0);
-    EXPECT_EQ(vx_FreezeVideo(handle, 1), 0);
+    EXPECT_EQ(vx_SetSensorTestImage(handle, VX_TEST_IMAGE_GREY, 512), 0);
+    EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
     EXPECT_NEAR(pixels[0], 128, 1);
 }
 
@@ -247,14 +251,14 @@ TEST_F(PictureSettings, ThePictureShowsThem)
 TEST_F(PictureSettings, CamerasTellWhatTheyLack)
 {
     uint32_t word = 7;
-    EXPECT_EQ(vx_Focus(handle, 0, &word, 4), 0);
+    EXPECT_EQ(vx_Focus(handle, VX_FOCUS_GET_SUPPORTED, &word, 4), 0);
     EXPECT_EQ(word, 0u);
-    EXPECT_EQ(vx_Focus(handle, 0, &word, 8), invalidParameter);
-    EXPECT_EQ(vx_Zoom(handle, 3, &word, 4), notSupported);
-    EXPECT_EQ(vx_Sharpness(handle, 2, &word, 2), invalidParameter);
-    EXPECT_EQ(vx_DeviceFeature(handle, 7, &word, 4), 0);
-    EXPECT_EQ(word, 2u); // a global shutter
-    EXPECT_EQ(vx_DeviceFeature(handle, 1, nullptr, 4), VX_INVALID_POINTER);
+    EXPECT_EQ(vx_Focus(handle, VX_FOCUS_GET_SUPPORTED, &word, 8), invalidParameter);
+    EXPECT_EQ(vx_Zoom(handle, VX_ZOOM_SET, &word, 4), notSupported);
+    EXPECT_EQ(vx_Sharpness(handle, VX_LEVEL_GET_MIN, &word, 2), invalidParameter);
+    EXPECT_EQ(vx_DeviceFeature(handle, VX_FEATURE_GET_SHUTTER, &word, 4), 0);
+    EXPECT_EQ(word, uint32_t{VX_SHUTTER_GLOBAL});
+    EXPECT_EQ(vx_DeviceFeature(handle, VX_FEATURE_GET_SUPPORTED, nullptr, 4), VX_INVALID_POINTER);
     EXPECT_EQ(vx_DeviceFeature(handle, 5000, &word, 4), notSupported);
     EXPECT_EQ(vx_GetHdrMode(handle, nullptr), invalidParameter);
     EXPECT_EQ(vx_GetDuration(0, 2, &word), 0);
@@ -340,7 +344,7 @@ TEST_F(Imx250Settings, PartialReadoutFollowsATriggerThatAllowsLivePictures)
     ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_RISING), 0);
     EXPECT_EQ(modes(), 0u);
     ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_RISING | VX_TRIGGER_LIVE), 0);
-    EXPECT_EQ(vx_SetExternalTrigger(handle, 0x8000), VX_TRIGGER_RISING);
+    EXPECT_EQ(vx_SetExternalTrigger(handle, VX_ASK), VX_TRIGGER_RISING);
     EXPECT_EQ(modes(), 7u);
 
     // The line that a mode takes carries the flash no more.
@@ -365,7 +369,7 @@ TEST_F(Imx250Settings, PartialReadoutFollowsATriggerThatAllowsLivePictures)
 
 TEST_F(Imx250Settings, AFixedFrameChangesOnlyOnDemandOrWhenTheReadoutIsLonger)
 {
-    const auto rate = [&](double wish = 0x8000) {
+    const auto rate = [&](double wish = VX_ASK) {
         EXPECT_EQ(vx_SetFrameRate(handle, wish, &wish), 0);
         return wish;
     };
@@ -434,7 +438,7 @@ TEST_F(ThreadsPictureSettings, ChangeWhileFramesArrive)
         EXPECT_EQ(Tell(vx_AOI, VX_AOI_MOVE, VxPair{4 * i + 4, 2 * i + 2}), 0);
         EXPECT_EQ(vx_SetPixelClock(handle, 20 + i), 0);
         EXPECT_EQ(vx_SetExposureTime(handle, time, &time), 0);
-        EXPECT_EQ(vx_CaptureVideo(handle, 0x8000), 1);
+        EXPECT_EQ(vx_CaptureVideo(handle, VX_ASK), 1);
     }
     done = true;
     reader.join();

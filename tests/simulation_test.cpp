@@ -243,11 +243,11 @@ TEST(Simulation, TheBoardKeepsWhatIsWritten)
 
     const std::byte mark[] = {std::byte(7), std::byte(8)};
     std::byte back[2], sensor[3];
-    driver.WriteMemory(19, 65533, mark);
-    driver.ReadMemory(19, 65533, back);
+    driver.WriteMemory(MemoryPlace::User, 65533, mark);
+    driver.ReadMemory(MemoryPlace::User, 65533, back);
     EXPECT_EQ(back[1], mark[1]);
-    EXPECT_THROW(driver.ReadMemory(19, 65534, back), KEMErrorException);
-    driver.ReadMemory(2, 0, sensor);
+    EXPECT_THROW(driver.ReadMemory(MemoryPlace::User, 65534, back), KEMErrorException);
+    driver.ReadMemory(memoryMap.sensorId, sensor);
     EXPECT_EQ(sensor[2], std::byte(19));
 
     const std::array<uint32_t, 4> gains{5, 6, 7, 8};
@@ -323,7 +323,7 @@ TEST(Simulation, WaitsForTriggers)
     client.Start();
     constexpr uint32_t timedOut = framestatus::error | 214;
     EXPECT_EQ(client.Next().status, timedOut);
-    client.driver.Send(Packet(0x0A), 2);
+    client.driver.Send(Packet(Packet::ForceTrigger), 2);
     uint32_t status;
     while ((status = client.Next().status) == timedOut) {} // those from before
     EXPECT_FALSE(status & framestatus::error);
@@ -337,7 +337,7 @@ TEST(Simulation, GivesASoftwareTriggerAllTheTimeItWants)
     client.configuration.requestTimeout = client.configuration.frameTimeout = 5;
     client.Start();
     std::this_thread::sleep_for(30ms);
-    client.driver.Send(Packet(0x0A), 2);
+    client.driver.Send(Packet(Packet::ForceTrigger), 2);
     EXPECT_FALSE(client.Next().status & framestatus::error);
 }
 

@@ -1,8 +1,7 @@
 // The modules MCB1172 and FCB-MA130: formats and times, stills, lenses and faces, and what they are sent.
 #include "devicedriver/simulation/driver.h"
-#include "driverbetween.h"
 #include "modulecamera.h"
-#include "sensorcamera.h"
+#include "sensorbench.h"
 #include <random>
 
 using namespace devicedriver;
@@ -52,15 +51,11 @@ struct PatientCamera final : Camera {
     std::function<void()> next;
 };
 
-struct Bench {
-    explicit Bench(uint16_t id) : description{.sensorId = id, .boardType = 0x40}, base(camera, id)
-    {
-        oslib::ScalePauses(0);
-        base.SensorInitialize();
-    }
+struct Bench : SensorBench<PatientCamera, Ear> {
+    explicit Bench(uint16_t id) : SensorBench(id, {.type = 0x40}) {}
     template <class Record = int> int Tell(Group group, uint32_t number, Record record = {})
     {
-        ear->heard.clear();
+        between.heard.clear();
         return CodeOf([&] { base.Command(group, number, std::as_writable_bytes(std::span(&record, 1))); });
     }
     int Get(Group group, uint32_t number)
@@ -73,16 +68,11 @@ struct Bench {
     {
         ASSERT_EQ(Tell(Group::Focus, VX_FOCUS_SET_PLACE, 72), 0); // one look from the sharp place
         base.Command(Group::Focus, VX_FOCUS_START_ONCE, {});
-        ear->heard.clear();
+        between.heard.clear();
     }
-    bool Heard(const Bytes &bytes) const { return std::ranges::count(ear->heard, bytes) == 1; }
+    bool Heard(const Bytes &bytes) const { return std::ranges::count(between.heard, bytes) == 1; }
 
-    const simulation::CameraSettings description;
-    const std::shared_ptr<simulation::Camera> simulated = std::make_shared<simulation::Camera>(description);
-    Ear *const ear = new Ear(simulated->CreateDriver());
-    CDriver driver{std::unique_ptr<IDriver>(ear)};
-    PatientCamera camera{driver, {.type = 0x40}};
-    CSensorBase base;
+    CSensorBase &base = Open();
 };
 
 TEST(StillModules, SpeakAsTheirLinksWant)
@@ -91,9 +81,9 @@ TEST(StillModules, SpeakAsTheirLinksWant)
     EXPECT_TRUE(first.Heard({26, 0, 1, 0, 0x23, 11,   1, 0,    0x24, 60, 1, 0, 0x25,
                              60, 2, 0, 0, 0x37, 0x23, 0, 0xEA, 18,   0,  0, 0, 0}));
     EXPECT_EQ(first.Tell(Group::Zoom, VX_ZOOM_SET, 20.0), 0);
-    EXPECT_EQ(first.ear->heard, (std::vector<Bytes>{{10, 0, 2, 0, 4, 0x61, 0, 0, 0, 0}}));
+    EXPECT_EQ(first.between.heard, (std::vector<Bytes>{{10, 0, 2, 0, 4, 0x61, 0, 0, 0, 0}}));
     EXPECT_EQ(first.Tell(Group::Focus, VX_FOCUS_SET_PLACE, 130), error::invalidParameter);
-    EXPECT_TRUE(first.ear->heard.empty());
+    EXPECT_TRUE(first.between.heard.empty());
     EXPECT_EQ(first.Tell(Group::Focus, VX_FOCUS_SET_PLACE, 1), 0);
     EXPECT_TRUE(first.Heard({10, 0, 2, 0, 128, 0x43, 0, 0, 0, 0}));
 
@@ -111,7 +101,7 @@ TEST(StillModules, SpeakAsTheirLinksWant)
               error::notSupportedByCamera);
     EXPECT_EQ(second.Tell(Group::Focus, VX_FOCUS_GET_WINDOW_SIZE_MAX, VxPair{}), 0);
     EXPECT_EQ(second.Tell(Group::Focus, VX_FOCUS_SET_WINDOW_PRESET, 4), 0);
-    EXPECT_TRUE(second.ear->heard.empty()); // it counts for stills
+    EXPECT_TRUE(second.between.heard.empty()); // it counts for stills
     second.base.SetTrigger(true);
     EXPECT_TRUE(second.Heard({5, 2, 0x01, 0x15, 192 - 115}));
 }
@@ -125,7 +115,7 @@ TEST(StillModules, TheFcbMa130HasOneKindOfFlash)
     bench.camera.strobe.function = VX_FLASH_TRIGGERED_HIGH;
     bench.base.OnStrobe();
     EXPECT_TRUE(bench.Heard(on));
-    bench.ear->heard.clear();
+    bench.between.heard.clear();
     bench.base.SensorInitialize();
     EXPECT_TRUE(bench.Heard(on));
 }
@@ -135,7 +125,7 @@ TEST(StillModules, AnFcbMa130WithAnotherConfigurationBootsTwice)
     Bench bench(fcb);
     const Bytes question{5, 5, 0xC3, 0x20, 1}, mend{5, 6, 0xC3, 0x20, 0x40};
     EXPECT_FALSE(bench.Heard(mend));
-    bench.ear->spoil = [&](uint8_t &byte) { byte ^= bench.ear->heard.back() == question; };
+    bench.between.spoil = [&](uint8_t &byte) { byte ^= bench.between.heard.back() == question; };
     bench.base.SensorInitialize();
     EXPECT_TRUE(bench.Heard(mend));
     EXPECT_TRUE(bench.simulated->Look().awake);
@@ -145,7 +135,7 @@ TEST(StillModules, ASearchWithoutReportsTimesOut)
 {
     Bench bench(fcb);
     bench.Search();
-    bench.ear->spoil = [](uint8_t &byte) { byte = 0; };
+    bench.between.spoil = [](uint8_t &byte) { byte = 0; };
     while (bench.camera.RunTask()) {}
     EXPECT_EQ(bench.camera.searchesEnded, 1);
     EXPECT_EQ(bench.Get(Group::Focus, VX_FOCUS_GET_STATE), VX_FOCUS_TIMED_OUT);
@@ -238,7 +228,7 @@ TEST(StillModules, NoAnswerLeadsOutsideOrWaitsForEver)
     for (const uint16_t id : {uint16_t{mcb}, uint16_t{fcb}}) {
         Bench bench(id);
         ASSERT_EQ(bench.Tell(Group::FaceDetection, VX_FACE_ENABLE), 0);
-        bench.ear->spoil = [](uint8_t &byte) { byte = 0xFF; };
+        bench.between.spoil = [](uint8_t &byte) { byte = 0xFF; };
         struct {
             VxFaceList list{
                 .record_size = sizeof(VxFace), .count = 0, .capacity = 1000, .reserved = {}, .faces = {}};
@@ -251,9 +241,9 @@ TEST(StillModules, NoAnswerLeadsOutsideOrWaitsForEver)
         EXPECT_EQ(CodeOf([&] { bench.base.SensorInitialize(); }),
                   id == mcb ? error::unspecified : error::timeout);
 
-        bench.ear->spoil = {};
+        bench.between.spoil = {};
         bench.base.SensorInitialize();
-        bench.ear->spoil = [&](uint8_t &byte) { byte = uint8_t(random()); };
+        bench.between.spoil = [&](uint8_t &byte) { byte = uint8_t(random()); };
         const std::function<void()> calls[] = {
             [&] { bench.Tell(Group::Feature, VX_FEATURE_GET_MODULE_TIME, std::array<char, 16>()); },
             [&] { bench.Tell(Group::Focus, VX_FOCUS_GET_DISTANCE); },
@@ -263,12 +253,12 @@ TEST(StillModules, NoAnswerLeadsOutsideOrWaitsForEver)
         };
         for (const auto &call : calls) EXPECT_NE(CodeOf(call), error::unhandledException);
         EXPECT_LE(bench.base.Chip().Current().exposure, bench.base.Chip().Exposures().max);
-        bench.ear->spoil = {};
+        bench.between.spoil = {};
         bench.base.SensorInitialize();
         EXPECT_TRUE(bench.simulated->Look().awake);
 
         // It goes while its answer is awaited.
-        bench.ear->spoil = [&](uint8_t &byte) { byte = 0, bench.simulated->Unplug(); };
+        bench.between.spoil = [&](uint8_t &byte) { byte = 0, bench.simulated->Unplug(); };
         EXPECT_EQ(CodeOf([&] { bench.base.SensorInitialize(); }), error::noCamera);
     }
 }

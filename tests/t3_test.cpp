@@ -1,9 +1,7 @@
 // The CCDs with the T3 timing generator: their numbers, that the simulated chip does what the library tells,
 // and their calibrations.
 #include "device/sensor/ccd/t3sensor.h"
-#include "devicedriver/simulation/camera.h"
-#include "driverbetween.h"
-#include "sensorcamera.h"
+#include "sensorbench.h"
 #include "simulatedcameras.h"
 #include "vexo.h"
 #include <cstring>
@@ -33,20 +31,10 @@ public:
     int voltage = 0;
 };
 
-// The sensor layer alone, on a simulated camera.
-struct Bench {
+struct Bench : SensorBench<Camera, Watch> {
     explicit Bench(uint16_t id, uint8_t board = 0x40, const std::string &calibration = "")
-        : simulated(std::make_shared<simulation::Camera>(
-              simulation::CameraSettings{.sensorId = id, .boardType = board, .calibration = calibration})),
-          driver(std::unique_ptr<IDriver>(watch = new Watch(simulated->CreateDriver()))),
-          camera(driver, {.type = board})
+        : SensorBench(id, {.type = board}, calibration)
     {
-        oslib::ScalePauses(0);
-    }
-    CSensorBase &Open()
-    {
-        base.emplace(camera, simulated->settings.sensorId).SensorInitialize();
-        return *base;
     }
     KEM_RETURN_CODE TryToOpen()
     {
@@ -54,15 +42,9 @@ struct Bench {
     }
     KEM_RETURN_CODE SetClock(uint32_t mhz)
     {
-        return CodeOf([&] { base->SetPixelClock(mhz); });
+        return CodeOf([&] { opened->SetPixelClock(mhz); });
     }
-    uint32_t Register(uint32_t id) { return base->Registers().GetRegisterMap()->GetValue(id); }
-
-    std::shared_ptr<simulation::Camera> simulated;
-    Watch *watch;
-    CDriver driver;
-    Camera camera;
-    std::optional<CSensorBase> base;
+    uint32_t Register(uint32_t id) { return opened->Registers().GetRegisterMap()->GetValue(id); }
 };
 
 std::string RowOf(uint16_t id) { return t3::SourceOf(t3::RowFor(id, 0x40)->ccd); }
@@ -92,9 +74,9 @@ TEST(T3, HasTheTimesOfItsChip)
         EXPECT_NEAR(base.Chip().FrameTimes().min, c.frame, 1e-8);
         EXPECT_NEAR(base.Chip().Exposures().min, c.least, 1e-7);
         EXPECT_NEAR(base.Chip().Exposures().step, c.step, 1e-7);
-        bench.watch->requests.clear();
+        bench.between.requests.clear();
         EXPECT_NEAR(base.SetExposure(10), c.ten, 1e-5);
-        EXPECT_EQ(bench.watch->requests, (std::map<Request, int>{{Request::BoardRegisters, 1}}));
+        EXPECT_EQ(bench.between.requests, (std::map<Request, int>{{Request::BoardRegisters, 1}}));
     }
 }
 
@@ -110,7 +92,7 @@ TEST(T3, IsBuiltOnFiveBoardsWithClocksOfTheirOwn)
         SCOPED_TRACE(&c - cases);
         Bench bench(c.id, c.board);
         ASSERT_EQ(bench.TryToOpen(), c.most ? error::none : error::invalidParameter);
-        if (c.most) { EXPECT_EQ(bench.base->Chip().PixelClocks().max, c.most); }
+        if (c.most) { EXPECT_EQ(bench.opened->Chip().PixelClocks().max, c.most); }
     }
 }
 
@@ -244,7 +226,7 @@ TEST_F(T3Calibration, MayNameGainAndVoltage)
     const std::string gain = "reg=" + std::to_string(0x09009005) + ", 200\n", voltage = "reg=7424, 69\n";
     Bench bench(156, 0x40, File(gain + voltage));
     CSensorBase &base = bench.Open();
-    EXPECT_EQ(bench.watch->voltage, 2464);
+    EXPECT_EQ(bench.between.voltage, 2464);
     EXPECT_EQ(bench.Register(t3::analogGain), 200u);
     base.SetHardwareGain({.master = 100});
     EXPECT_EQ(bench.Register(t3::analogGain), 774u);
@@ -254,15 +236,15 @@ TEST_F(T3Calibration, MayNameGainAndVoltage)
 TEST_F(T3Calibration, MayBeMissingOnlyIfThatIsAllowed)
 {
     Bench empty(156, 0x40, "none"), other(156);
-    other.driver.WriteMemory(2, VoltageRecord::place, std::as_bytes(std::span("VSCW")));
+    other.driver.WriteMemory(memoryMap.t3Voltage, std::as_bytes(std::span("VSCW")));
     EXPECT_EQ(empty.TryToOpen(), error::notCalibrated);
 
     Allow("OpenUncalibratedCameras=1\n");
     EXPECT_EQ(empty.Open().Chip().PixelClocks().max, 43u);
     EXPECT_EQ(empty.Register(samplePlace), 56u);
-    EXPECT_EQ(empty.watch->voltage, 2800);
+    EXPECT_EQ(empty.between.voltage, 2800);
     other.Open();
-    EXPECT_EQ(other.watch->voltage, 128); // its own all the same
+    EXPECT_EQ(other.between.voltage, 128); // its own all the same
 }
 
 TEST_F(T3Calibration, IsStoredAsRunsAndLists)
@@ -285,7 +267,7 @@ TEST_F(T3Calibration, OfRandomBytesEndsWithACode)
     std::mt19937 random(2);
     Bench bench(386);
     const auto good =
-        bench.driver.ReadMemory<std::array<uint8_t, CcdCalibration::mostBytes>>(2, CcdCalibration::place);
+        bench.driver.ReadMemory<std::array<uint8_t, CcdCalibration::mostBytes>>(memoryMap.t3Calibration);
     int refused = 0;
     for (int round = 0; round < 100; round++) {
         auto block = good;
@@ -294,7 +276,7 @@ TEST_F(T3Calibration, OfRandomBytesEndsWithACode)
             block[3 + random() % (round % 2 ? 45 : length - 3)] = static_cast<uint8_t>(random());
         const auto sum = static_cast<uint32_t>(crc32_z(0, block.data(), length - 4));
         std::memcpy(&block[length - 4], &sum, sizeof sum);
-        bench.driver.WriteMemory(2, CcdCalibration::place, std::as_bytes(std::span(block)));
+        bench.driver.WriteMemory(memoryMap.t3Calibration, std::as_bytes(std::span(block)));
         const KEM_RETURN_CODE code = bench.TryToOpen();
         EXPECT_NE(code, error::unhandledException);
         refused += code != error::none;
@@ -386,6 +368,17 @@ TEST_F(T3Camera, AppliesCurvesItselfAlsoAfterStandby)
         EXPECT_NEAR(FirstByte(), 256 * std::pow(0.25, 100.0 / gamma), 1.5);
     }
     for (const uint32_t standby : {1, 0}) ASSERT_EQ(vx_CameraStatus(handle, VX_STATUS_STANDBY, standby), 0);
+    EXPECT_NEAR(FirstByte(), 128, 1);
+}
+
+TEST_F(T3Camera, LeavesCurvesToABoardWithThreeTables)
+{
+    Open("Sensor=386\nBoard=0x80\nPicture=flat:64\n", VX_CM_MONO8, 8);
+    double red, green, blue;
+    ASSERT_EQ(vx_GetCameraLUT(handle, VX_CAMERA_LUT_GET_CHANNELS, 0, &red, &green, &blue), 0);
+    EXPECT_EQ(std::tuple(red, green, blue), std::tuple(1, 1, 1));
+    int32_t gamma = 200;
+    ASSERT_EQ(vx_Gamma(handle, VX_GAMMA_SET, &gamma, sizeof gamma), 0);
     EXPECT_NEAR(FirstByte(), 128, 1);
 }
 

@@ -147,6 +147,27 @@ TEST_F(WhiteBalance, DarkAndBurntOutPicturesChangeNothing)
         }
 }
 
+TEST_F(WhiteBalance, FindsBackFromDarkAndBurntOutPictures)
+{
+    for (const auto type : {CAutoWBCtrl::byGains, CAutoWBCtrl::byTemperature})
+        for (const double brightness : {150, 245}) { // with the right gains the second is all white
+            SCOPED_TRACE(testing::Message() << type << ", " << brightness);
+            settings = {.type = type};
+            light = KelvinToRgb({9000, 1});
+            dials = {};
+            level = brightness;
+            Begin();
+            Run(5);
+            level = 0;
+            Run(1);
+            level = brightness;
+            Run(80);
+            EXPECT_LT(Tint(), 12);
+            settings.once = true;
+            EXPECT_TRUE(Run(12));
+        }
+}
+
 // 50 percent every 12 gains.
 GainTable CoarseGains()
 {

@@ -84,7 +84,7 @@ template <bool PlaceAtAoi::*axis> void IsAbsolute(CDevice &camera, int32_t &flag
     flag = PlacesAtAoi(camera).*axis ? VX_AOI_ABSOLUTE : 0;
 }
 
-bool TellsSteps(CDevice &camera) { return camera.Sensor().Chip().Kind().tellsSteps; }
+bool TellsSteps(CDevice &camera) { return camera.Sensor().Chip().Kind().oddities.tellsSteps; }
 VxPair GetSizeStep(CDevice &camera)
 {
     return RecordOf(TellsSteps(camera) ? Limits(camera).sizeStep : Size());

@@ -70,7 +70,7 @@ int vx_GetBusSpeed(uint32_t handle)
 int vx_GetUsedBandwidth(uint32_t handle)
 {
     return Call(__func__, handle, [](CDevice &camera) {
-        Packet packet(0xAD);
+        Packet packet(Packet::GetBandwidth);
         // A camera that doesn't answer sends nothing, and a code could be taken for a bandwidth.
         const bool told = CodeOf([&] { camera.driver.Ask(packet, 10, 10); }) == error::none;
         return Value(told ? packet.Get<int32_t>(6) : 0);

@@ -18,8 +18,7 @@ void ResetErrors(CDevice &camera) { camera.capture.ResetCaptureStatus(); }
 
 void GetFirmwareStatus(CDevice &camera, uint32_t &word)
 {
-    constexpr uint8_t firmwareStatus = 0xAA;
-    Packet packet(firmwareStatus);
+    Packet packet(Packet::GetFirmwareStatus);
     camera.driver.Ask(packet, 10, 10);
     word = packet.Get<uint32_t>(6);
 }

@@ -155,7 +155,7 @@ int vx_SetSaturation(uint32_t handle, int32_t u, int32_t v)
         const auto percent = [](double factor) { return Value(static_cast<int>(factor * 100 + 0.5)); };
         if (u == VX_SATURATION_ASK_U) return percent(correction.GetSaturationU());
         if (v == VX_SATURATION_ASK_V) return percent(correction.GetSaturationV());
-        renderer::ColorCorrection().SetSaturation(u / 100.0, v / 100.0); // refuses what is out of range
+        Require(std::min(u, v) >= 0 && std::max(u, v) <= 200);
         Require(camera.Sensor().Chip().Kind().softwareTones, error::notSupportedByCamera);
         camera.SetSaturation(u / 100.0, v / 100.0);
         return {};

@@ -72,12 +72,17 @@ void Get(CDevice &camera, double &milliseconds) { milliseconds = camera.Sensor()
 
 template <Prop prop, class Record> void GetProp(CDevice &camera, Record &value)
 {
-    Require(prop != Prop::LongExposureRate || camera.Sensor().Chip().Has(prop), error::notSupported);
     value = static_cast<Record>(camera.Sensor().Get(prop));
 }
 template <Prop prop, class Record> void SetProp(CDevice &camera, Record &value)
 {
     Awake(camera).Set(prop, value);
+}
+
+void GetLongRate(CDevice &camera, double &rate)
+{
+    Require(camera.Sensor().Chip().Has(Prop::LongExposureRate), error::notSupported);
+    GetProp<Prop::LongExposureRate>(camera, rate);
 }
 
 sensor::PropRange SecondRange(CDevice &camera)
@@ -130,7 +135,7 @@ constexpr Command commands[] = {
     Row<GetSecondRange>(VX_EXPOSURE_GET_SECOND_RANGE),
     Row<GetSecond>(VX_EXPOSURE_GET_SECOND),
     Row<SetSecond>(VX_EXPOSURE_SET_SECOND),
-    Row<GetProp<Prop::LongExposureRate, double>>(VX_EXPOSURE_GET_LONG_RATE),
+    Row<GetLongRate>(VX_EXPOSURE_GET_LONG_RATE),
     Row<SetProp<Prop::LongExposureRate, double>>(VX_EXPOSURE_SET_LONG_RATE),
 };
 

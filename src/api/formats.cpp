@@ -38,7 +38,7 @@ void GetFormat(CDevice &camera, VxImageFormat &record)
     const auto format = std::ranges::find(formats, record.id, &ImageFormat::id);
     Require(format != formats.end(), error::unspecified);
     record = Describe(camera, *format);
-    if (camera.Sensor().Chip().Kind().ownFormatList) record.capture_modes |= 0x20;
+    if (camera.Sensor().Chip().Kind().oddities.ownFormatList) record.capture_modes |= 0x20;
 }
 
 void CountFormats(CDevice &camera, uint32_t &count)
@@ -57,7 +57,7 @@ void CopyList(CDevice &camera, VxImageFormatList &list, uint32_t size)
         records.push_back(Describe(camera, format));
     std::ranges::stable_sort(records, std::greater(),
                              [](const auto &r) { return std::pair(r.width, r.height); });
-    if (camera.Sensor().Chip().Kind().ownFormatList) std::ranges::reverse(records);
+    if (camera.Sensor().Chip().Kind().oddities.ownFormatList) std::ranges::reverse(records);
     records.resize(list.count);
     std::ranges::copy(records, list.formats);
 }

@@ -1,4 +1,5 @@
 #include "api/frame.h"
+#include "core/log.h"
 #include <unistd.h>
 
 namespace api {
@@ -13,10 +14,10 @@ void ReportApiError(const char *name, KEM_RETURN_CODE code)
 
 void LogFailure(const char *name, int value)
 {
-    WriteTrace(CLibrary::Instance().errorLog, "T=0x%08X f()=%s (code=%i)\n", ::gettid(), name, value);
+    WriteTrace(errorLog, "T=0x%08X f()=%s (code=%i)\n", ::gettid(), name, value);
 }
 
-void LogResult(int value) { WriteTrace(CLibrary::Instance().apiLog, " -> Error = %i\n", value); }
+void LogResult(int value) { WriteTrace(apiLog, " -> Error = %i\n", value); }
 
 // With the lock held; without a camera when it was removed while the caller waited.
 Answer RunLocked(const char *name, CameraApiLock &camera, Answer (*body)(CDevice &, void *), void *context)

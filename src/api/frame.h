@@ -38,7 +38,13 @@ template <class Body> int Call(const char *name, uint32_t handle, Body body)
 }
 
 // The same without a camera: no lock, no log lines, no last error.
-template <class Body> int CallLibrary(Body body) { return TranslateErrorCode(CodeOf(body)); }
+template <class Body> int CallLibrary(Body body)
+{
+    return TranslateErrorCode(CodeOf([&] {
+        CLibrary::Instance(); // opens the logs
+        body();
+    }));
+}
 
 inline void CheckPointer(const void *pointer, KEM_RETURN_CODE code = error::invalidParameter,
                          Where where = Where::current())

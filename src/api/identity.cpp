@@ -4,19 +4,19 @@
 #include "formats/sensors.h"
 #include "oslib/time.h"
 
-static_assert(sizeof(VxRevisionInfo) == 132);
+static_assert(sizeof(VxRevisionInfo) == memoryMap.revision.size);
 
 namespace {
 
 using namespace api;
 
-// Where a record lies in the camera's memory.
+// A record in the camera's memory.
 template <class Type> struct Stored {
-    uint32_t area, offset;
-    Type Read(CDevice &camera) const { return camera.driver.ReadMemory<Type>(area, offset); }
+    MemoryPlace place;
+    Type Read(CDevice &camera) const { return camera.driver.ReadMemory<Type>(place); }
     void Write(CDevice &camera, const Type &record) const
     {
-        camera.driver.WriteMemory(area, offset, std::as_bytes(std::span(&record, 1)));
+        camera.driver.WriteMemory(place, std::as_bytes(std::span(&record, 1)));
     }
 };
 
@@ -27,10 +27,10 @@ struct SensorId {
     uint8_t invalid, high, low;
 };
 
-constexpr Stored<BoardId> boardId{1, 0};
-constexpr Stored<SensorId> sensorId{2, 0};
-constexpr Stored<uint8_t> cameraId{3, 0};
-constexpr Stored<VxRevisionInfo> revision{4, 0x480};
+constexpr Stored<BoardId> boardId{memoryMap.boardId};
+constexpr Stored<SensorId> sensorId{memoryMap.sensorId};
+constexpr Stored<uint8_t> cameraId{memoryMap.cameraId};
+constexpr Stored<VxRevisionInfo> revision{memoryMap.revision};
 
 void WriteBoardId(CDevice &camera, uint32_t product)
 {

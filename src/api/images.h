@@ -18,7 +18,7 @@ inline Image ImageOf(CDevice &camera, const char *memory, int32_t id,
 inline bool HasRedBelow(CDevice &camera, const Image &image)
 {
     const sensor::Sensor &chip = camera.Sensor().Chip();
-    return chip.IsColor() && image.frame.flipped.value_or(chip.Kind().bottomUp);
+    return chip.IsColor() && image.frame.flipped.value_or(chip.Kind().oddities.bottomUp);
 }
 
 // A mirrored one has them in the odd columns.

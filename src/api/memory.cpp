@@ -11,14 +11,14 @@ using namespace devicedriver;
 constexpr uint32_t largestArea = 0x10000;
 
 struct Region {
-    uint32_t size, area, offset;
+    MemoryPlace place;
     bool writableInStandby = false;
     bool ownBlockOnNetwork = false; // in place of the area
 };
-constexpr Region persistentMemory{.size = 65535, .area = 19, .offset = 0, .writableInStandby = true},
-    userArea{.size = 64, .area = 4, .offset = 0x400},
-    configurationBlock{.size = 512, .area = 4, .offset = 0, .ownBlockOnNetwork = true},
-    wholeEeprom{.size = largestArea, .area = 4, .offset = 0}; // the driver knows where it ends
+constexpr Region persistentMemory{.place = memoryMap.persistent, .writableInStandby = true},
+    userArea{.place = memoryMap.userBytes},
+    configurationBlock{.place = memoryMap.configurationBlock, .ownBlockOnNetwork = true},
+    wholeEeprom{.place = {MemoryPlace::Eeprom, 0, largestArea}}; // the driver knows where it ends
 
 enum Access { Read, Write };
 
@@ -57,12 +57,12 @@ void AccessRegion(CDevice &camera, Access access, const Region &region, uint32_t
                   uint32_t count)
 {
     if (access == Write && !region.writableInStandby) Awake(camera);
-    Require(offset <= region.size && count <= region.size - offset);
+    Require(offset <= region.place.size && count <= region.place.size - offset);
     const auto data = BytesOf(buffer, count);
     if (region.ownBlockOnNetwork && camera.capture.Facts().IsNetwork())
         AccessOwnBlock(camera, access, offset, data);
     else
-        AccessArea(camera, access, region.area, region.offset + offset, data);
+        AccessArea(camera, access, region.place.area, region.place.offset + offset, data);
 }
 
 // ---- vx_Memory
@@ -81,9 +81,9 @@ uint32_t DescribedSize(CDriver &driver, uint32_t area)
 void GetSize(CDevice &camera, VxMemorySize &record)
 {
     Require(record.area == VX_MEMORY_USER || record.area == VX_MEMORY_PERSISTENT);
-    record.size = record.area == VX_MEMORY_USER ? userArea.size : 0;
+    record.size = record.area == VX_MEMORY_USER ? userArea.place.size : 0;
     if (record.area == VX_MEMORY_PERSISTENT)
-        CodeOf([&] { record.size = DescribedSize(camera.driver, persistentMemory.area); });
+        CodeOf([&] { record.size = DescribedSize(camera.driver, persistentMemory.place.area); });
 }
 
 template <Access access> void AccessByArea(CDevice &camera, VxMemoryAccess &record)
@@ -107,14 +107,15 @@ template <const Region &region> uint32_t SizeOf(CDevice &camera)
 {
     if (camera.capture.Facts().IsBehindSdk()) { // it has a file, and nothing else
         uint32_t size = 0;
-        if (&region == &persistentMemory) CodeOf([&] { size = DescribedSize(camera.driver, region.area); });
-        return std::min(size, region.size);
+        if (&region == &persistentMemory)
+            CodeOf([&] { size = DescribedSize(camera.driver, region.place.area); });
+        return std::min(size, region.place.size);
     }
     if (&region == &persistentMemory) {
         const sensor::BoardFacts &board = camera.GetBoardFacts();
         Require(board.Kind().persistentMemory || board.persistentMemory, error::notSupported);
     }
-    return region.size;
+    return region.place.size;
 }
 
 template <Access access, const Region &region>

@@ -38,6 +38,6 @@ inline void Tell(const sensor::Range &range, double *minimum, double *maximum, d
 }
 
 // Some exports write the value that they are given into the log of calls.
-inline void LogValue(int value) { WriteTrace(CLibrary::Instance().apiLog, "% i", value); }
+inline void LogValue(int value) { WriteTrace(apiLog, "% i", value); }
 
 } // namespace api

@@ -14,7 +14,7 @@ int vx_SetSensorTestImage(uint32_t handle, uint32_t image, uint32_t value)
         Awake(camera).SetSensorTestImage(image, value);
         // The gains were put aside for it, or have come back.
         if (isPlain() != wasPlain) camera.automatics.Edit([](auto &next) { next.brightness.gain = false; });
-        if (camera.Sensor().Chip().Kind().testImagesHoldGain) camera.automatics.HoldGain(image != 0);
+        if (camera.Sensor().Chip().Kind().oddities.testImagesHoldGain) camera.automatics.HoldGain(image != 0);
     });
 }
 

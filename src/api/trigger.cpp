@@ -131,7 +131,7 @@ int vx_SetExternalTrigger(uint32_t handle, int32_t mode)
         if (mode == VX_ASK) return Value(ToldTriggerMode(camera.capture.GetChosenTrigger().mode));
         if (mode == VX_TRIGGER_ASK_SUPPORTED)
             return Value(static_cast<int>(camera.GetBoardFacts().TriggerModes() &
-                                          camera.Sensor().Chip().Kind().triggerModes));
+                                          camera.Sensor().Chip().Kind().logic.triggerModes));
         Require((mode & VX_TRIGGER_KIND) != VX_TRIGGER_OFF || !camera.sequencer.IsInUse(),
                 error::notSupported);
         camera.Sensor().CheckTrigger(static_cast<uint32_t>(mode));

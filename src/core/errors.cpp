@@ -1,5 +1,5 @@
 #include "core/errors.h"
-#include "core/library.h"
+#include "core/log.h"
 #include "vexo.h"
 #include <algorithm>
 #include <climits>
@@ -47,7 +47,7 @@ constexpr struct {
     {105, plus1000, "This memory buffer is already in use"},
     {108, plus1000, "All buffers in use !"},
     {110, plus1000, "The user allocated memory buffer is not big enough or not valid"},
-    {114, plus1000, "There is no activated image memory"},
+    {114, VX_NO_IMAGE_MEMORY, "There is no activated image memory"},
     {115, plus1000, "The operation cannot be performed because formats of objects do not match."},
     {119, VX_IMAGE_LOCKED, "Sequence-Image is locked"},
     {121, plus1000, "Image already in the Sequence"},
@@ -68,7 +68,7 @@ constexpr struct {
     {515, VX_INVALID_PARAMETER, "Invalid image size"},
     {516, VX_TRIGGER_MISSING, "This operation is only allowed if trigger mode is activated"},
     {517, VX_CANCELLED, "This operation was aborted"},
-    {518, plus1000, "Invalid buffer size"},
+    {518, VX_IMAGE_MEMORY_TOO_SMALL, "Invalid buffer size"},
     {519, plus1000, "Invalid pixel clock"},
     {520, plus1000, "Invalid exposure time"},
     {530, 162, "This operation is not allowed while the automatic exposure is on"},
@@ -117,8 +117,7 @@ const char *KEMErrorException::what() const noexcept { return ErrorText(code); }
 
 void Fail(KEM_RETURN_CODE code, Where where)
 {
-    WriteTrace(CLibrary::Instance().errorLog, "%s:%u: %s (code=%i)", where.file_name(), where.line(),
-               ErrorText(code), code);
+    WriteTrace(errorLog, "%s:%u: %s (code=%i)", where.file_name(), where.line(), ErrorText(code), code);
     throw KEMErrorException(code);
 }
 

@@ -1,5 +1,6 @@
 #include "core/library.h"
 #include "core/errors.h"
+#include "core/log.h"
 #include "core/settings.h"
 #include <chrono>
 #include <pthread.h>

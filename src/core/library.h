@@ -1,6 +1,5 @@
-// The one library object: the handle table with its locks, the logs, and the switches of the whole process.
+// The one library object: the handle table with its locks, and the switches of the whole process.
 #pragma once
-#include "core/log.h"
 #include "core/turnlock.h"
 #include <array>
 #include <atomic>
@@ -13,8 +12,8 @@ class CLibrary {
 public:
     static constexpr int maxHandle = 127;
 
-    // Built on first use. It starts no thread, and is never destroyed: threads of the application may still
-    // call while the process ends.
+    // Built on first use, which also opens the logs. It starts no thread, and is never destroyed: threads of
+    // the application may still call while the process ends.
     static CLibrary &Instance();
 
     // The camera of a handle, without the handle's lock; null when this process has opened none.
@@ -22,9 +21,6 @@ public:
     // Puts a camera into the lowest free slot; the slot's number is the camera's handle. 0: none is free.
     int Add(std::shared_ptr<CDevice> device);
     std::shared_ptr<CDevice> Remove(int handle);
-
-    CLogFile apiLog{"VOD2Avudad-Api.log"}, errorLog{"VOD2Avudad-Error.log"};
-    CLogFile boardIoLog{"VOD2Avudad-BoardIO.log"}, displayLog{"VOD2Avudad-DirectX.log"};
 
     std::atomic<bool> reportErrors = false;       // vx_SetErrorReport
     std::atomic<bool> checkImageCrc = false;      // compare each image with the check sum behind it

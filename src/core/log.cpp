@@ -2,6 +2,9 @@
 #include "oslib/user.h"
 #include <cstdarg>
 
+constinit CLogFile apiLog{"VOD2Avudad-Api.log"}, errorLog{"VOD2Avudad-Error.log"},
+    boardIoLog{"VOD2Avudad-BoardIO.log"}, displayLog{"VOD2Avudad-DirectX.log"};
+
 void CLogFile::Open()
 {
     if (!file && !oslib::HasMoreRightsThanUser()) file = std::fopen(name, "ae");

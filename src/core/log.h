@@ -10,7 +10,7 @@
 // and above the first one of each second stands its time, in UTC.
 class CLogFile {
 public:
-    explicit CLogFile(const char *name) : name(name) {}
+    explicit constexpr CLogFile(const char *name) : name(name) {}
     CLogFile(const CLogFile &) = delete;
     void Open();
     bool IsOpen() const { return file != nullptr; }
@@ -27,6 +27,8 @@ private:
     // The second whose time stands in the file last. Atomic, as the thread sanitizer doesn't know that lock.
     std::atomic<std::time_t> told = 0;
 };
+
+extern CLogFile apiLog, errorLog, boardIoLog, displayLog;
 
 // One line; nothing while the file is closed.
 [[gnu::format(printf, 2, 3)]] void WriteTrace(CLogFile &log, const char *format, ...);

@@ -1,5 +1,5 @@
 #include "core/outside.h"
-#include "core/library.h"
+#include "core/log.h"
 #include "oslib/sharedlibrary.h"
 #include <algorithm>
 
@@ -8,7 +8,7 @@ namespace outside {
 Failure::Failure(int32_t reason, std::string text)
     : KEMErrorException(error::unspecified), reason(reason), text(std::move(text))
 {
-    WriteTrace(CLibrary::Instance().errorLog, "%s", this->text.c_str());
+    WriteTrace(errorLog, "%s", this->text.c_str());
 }
 
 std::string LastError::InWords(const char *prefix, std::span<const char *const> names) const

@@ -1,6 +1,7 @@
 #include "device/cameralist.h"
 #include "device/events.h"
 #include "devicedriver/boards.h"
+#include "devicedriver/memoryrecords.h"
 #include "devicedriver/message.h"
 #include "oslib/thread.h"
 #include "oslib/window.h"

@@ -2,6 +2,7 @@
 // going: it tells those that are open, and the application.
 #pragma once
 #include "device/userevents.h"
+#include "devicedriver/camerarecords.h"
 #include "devicedriver/cdriver.h"
 #include "devicedriver/technologies.h"
 #include "vexo.h"
@@ -91,7 +92,7 @@ private:
 class CameraSelector {
 public:
     explicit CameraSelector(uint32_t word)
-        : withoutSensor(word & 0x40000), byDeviceId(word & VX_BY_DEVICE_ID),
+        : withoutSensor(word & VX_WITHOUT_SENSOR), byDeviceId(word & VX_BY_DEVICE_ID),
           id(byDeviceId ? std::max(word & 0x7FF, 1U) : word & 0x7FFF)
     {
     }

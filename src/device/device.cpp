@@ -227,7 +227,7 @@ void CDevice::SetUpAgain(const Settings &kept)
 void CDevice::ReadIdentity()
 {
     ReadStatus();
-    board = driver.ReadMemory<devicedriver::BoardRecord>(board.area, board.offset);
+    board = driver.ReadMemory<devicedriver::BoardRecord>(memoryMap.board);
 }
 
 bool CDevice::IsSilent()

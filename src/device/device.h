@@ -6,7 +6,6 @@
 #include "device/autocontrol/autocontrol.h"
 #include "device/cameralist.h"
 #include "device/capture/engine.h"
-#include "device/sensorowner.h"
 #include "device/display/display.h"
 #include "device/events.h"
 #include "device/focus/lensboard.h"
@@ -17,7 +16,9 @@
 #include "device/onboard/tonecurve.h"
 #include "device/parameterchoices.h"
 #include "device/renderer/colorcorrection.h"
+#include "device/sensorowner.h"
 #include "devicedriver/cdriver.h"
+#include "devicedriver/memoryrecords.h"
 #include "oslib/udp.h"
 #include <atomic>
 #include <memory>

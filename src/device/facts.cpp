@@ -1,4 +1,6 @@
 #include "device/facts.h"
+#include "devicedriver/abilityrecords.h"
+#include "devicedriver/memoryrecords.h"
 #include <array>
 
 namespace {
@@ -16,8 +18,8 @@ uint32_t LinesOf(const sensor::BoardFacts &board)
 uint32_t PwmTickOf(const sensor::BoardFacts &board, const sensor::Model &model)
 {
     if (board.signals) return board.signals->pwm ? 1 : 0;
-    if (board.IsNetwork()) return board.Kind().sensorClocksPwm && model.slowPwm ? 50 : 16;
-    return board.IsUsb3() && (model.pwmOnSmallLogic || !board.Kind().smallLogic) ? 50 : 0;
+    if (board.IsNetwork()) return board.Kind().sensorClocksPwm && model.logic.slowPwm ? 50 : 16;
+    return board.IsUsb3() && (model.logic.pwmOnSmallLogic || !board.Kind().smallLogic) ? 50 : 0;
 }
 
 // The output lines that can carry the flash.
@@ -32,18 +34,18 @@ uint32_t TriggerModesOf(const sensor::BoardFacts &board, const sensor::Model &mo
 {
     constexpr uint32_t synchronous = VX_TRIGGER_FALLING_SYNC | VX_TRIGGER_RISING_SYNC;
     if (board.signals) return board.TriggerModes();
-    return model.synchronousTriggers ? UINT32_MAX : ~synchronous;
+    return model.logic.synchronousTriggers ? UINT32_MAX : ~synchronous;
 }
 
 uint32_t FlashFunctionsOf(const sensor::BoardFacts &board, const sensor::Model &model)
 {
     if (board.signals) return board.signals->flashFunctions;
     constexpr uint32_t free = 1 << VX_FLASH_FREE_LOW | 1 << VX_FLASH_FREE_HIGH;
-    return model.freeFlashOnLargeLogic || board.Kind().smallLogic ? UINT32_MAX : ~free;
+    return model.logic.freeFlashOnLargeLogic || board.Kind().smallLogic ? UINT32_MAX : ~free;
 }
 
 // Nothing if the camera lacks what is asked for.
-std::optional<Packet> Ask(CDriver &driver, uint8_t command, uint8_t part, uint8_t length)
+std::optional<Packet> Ask(CDriver &driver, Packet::Command command, uint8_t part, uint8_t length)
 {
     Packet packet(command);
     packet.Put(2, part).Put(6, length);
@@ -56,9 +58,9 @@ std::optional<Packet> Ask(CDriver &driver, uint8_t command, uint8_t part, uint8_
 
 sensor::Signals ReadSignals(CDriver &driver)
 {
-    enum : uint8_t { flashOutput = 0x22, lines = 0x2E, abilities = 24, pwm = 0x34, firstLimit = 100 };
+    constexpr uint8_t uses = 24, firstLimit = 100; // what the packets ask for
     sensor::Signals signals;
-    if (const auto flash = Ask(driver, flashOutput, 0, 18)) {
+    if (const auto flash = Ask(driver, Packet::GetFlashOutput, 0, 18)) {
         const uint8_t has = flash->Get(14);
         signals = {.flashFunction = flash->Get(6),
                    .flashFunctions = flash->Get(10),
@@ -66,10 +68,10 @@ sensor::Signals ReadSignals(CDriver &driver)
                    .debounce = (has & 2) != 0,
                    .triggerDelay = (has & 4) != 0};
     }
-    if (const auto able = Ask(driver, lines, abilities, 10)) signals.flashLines = able->Get(8);
+    if (const auto able = Ask(driver, Packet::GetDirections, uses, 10)) signals.flashLines = able->Get(8);
     std::array<VxPwm, 3> limits;
     for (uint8_t part = firstLimit; VxPwm & limit : limits) {
-        const auto answer = Ask(driver, pwm, part++, 22);
+        const auto answer = Ask(driver, Packet::Pwm, part++, 22);
         if (!answer) return signals;
         limit = answer->Get<VxPwm>(6);
     }
@@ -80,10 +82,11 @@ sensor::Signals ReadSignals(CDriver &driver)
 sensor::BoardFacts ReadBoardFacts(CDriver &driver, const devicedriver::DeviceStatus &status)
 {
     devicedriver::LinkRecord link{};
-    if (status.flags & status.hasLinkRecord) link = driver.ReadMemory<devicedriver::LinkRecord>(link.area, 0);
+    if (status.flags & status.hasLinkRecord)
+        link = driver.ReadMemory<devicedriver::LinkRecord>(memoryMap.link);
     return {
         .type = status.boardType,
-        .subType = driver.ReadMemory<uint16_t>(2, 6),
+        .subType = driver.ReadMemory<uint16_t>(memoryMap.boardSubType),
         .triggerInputs = status.triggerEdges,
         .inputLines = status.inputLines,
         .outputLines = status.outputLines,
@@ -111,24 +114,19 @@ CaptureFacts CaptureFactsOf(const sensor::BoardFacts &board, const sensor::Senso
         .color = sensor.Colors(),
         .width = model.size.width,
         .height = model.size.height,
-        .extraColumns = model.extraColumns,
-        .extraLines = model.extraLines,
-        .bufferParameter = model.bufferParameter,
-        .timeoutFactor = model.timeoutFactor,
+        .frames = model.frames,
         .fullRateLink = board.fullRateLink,
         .sequencerTrailer = board.fullRateLink && board.Has(devicedriver::SequencerCommand::ability),
         .framesPerTrigger = signals ? signals->framesPerTrigger : board.IsUsb3() || board.IsNetwork(),
-        .firstByteMissing = model.firstByteMissing,
-        .processedOutside = model.processedOutside,
-        .substituted = model.substituted,
         .globalShutter = model.globalShutter,
         .earlyFlash = board.anyClock,
         .longestFlash = board.longestFlash,
-        .flashLines = model.flashLines ? FlashLinesOf(board) : 0,
+        .flashLines = model.logic.flashLines ? FlashLinesOf(board) : 0,
         .flashFunctions = FlashFunctionsOf(board, model),
         .triggerModes = TriggerModesOf(board, model),
-        .debounce = signals ? signals->debounce : model.debounceOnSmallLogic || !board.Kind().smallLogic,
-        .triggeredLive = model.triggeredLive,
+        .debounce =
+            signals ? signals->debounce : model.logic.debounceOnSmallLogic || !board.Kind().smallLogic,
+        .triggeredLive = model.logic.triggeredLive,
     };
 }
 

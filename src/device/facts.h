@@ -3,6 +3,7 @@
 #include "device/capture/facts.h"
 #include "device/lines.h"
 #include "device/sensor/base.h"
+#include "devicedriver/camerarecords.h"
 
 sensor::Signals ReadSignals(CDriver &driver); // of a camera behind the SDK
 sensor::BoardFacts ReadBoardFacts(CDriver &driver, const devicedriver::DeviceStatus &status);

@@ -4,8 +4,6 @@ using Led = LineFacts::Led;
 
 namespace {
 
-enum : uint8_t { getLevels = 0x0E, setLevels = 0x0F, setDirections = 0x2F, setPwm = 0x34 }; // packets
-
 constexpr uint8_t plainLed = 0x80; // beside trigger and flash; it is told in bit 31
 enum : uint8_t { disabled = 1, blinking = 2, blinksOnce = 4 }; // an LED with states
 
@@ -58,8 +56,9 @@ void Lines::Write(const Settings &next, const Settings &before)
         Attempt(next.levels != before.levels, [&] { WriteLevels(next.levels, before.levels); });
     if (facts.all)
         Attempt(next.outputs != before.outputs, [&] {
-            driver.Send(Packet(setDirections).Put(2, Group::Lines).Put(3, static_cast<uint8_t>(next.outputs)),
-                        6);
+            driver.Send(
+                Packet(Packet::SetDirections).Put(2, Group::Lines).Put(3, static_cast<uint8_t>(next.outputs)),
+                6);
         });
     if (facts.ownPwm && (next.pwmLines || before.pwmLines)) WritePwm(next);
     if (afterDirections) afterDirections();
@@ -69,7 +68,7 @@ void Lines::WritePwm(const Settings &next)
 {
     constexpr uint8_t asTheyAre = 1;
     const uint32_t runs = next.pwmLines != 0;
-    Packet packet(setPwm);
+    Packet packet(Packet::Pwm);
     if (facts.ownPwm) {
         packet.Put(2, asTheyAre).Put(6, next.frequency).Put(14, next.dutyCycle);
         return driver.Send(packet.Put(22, next.pwmLines).Put(26, runs), 30);
@@ -82,14 +81,14 @@ void Lines::WritePwm(const Settings &next)
 
 uint32_t Lines::Read(Group group, uint8_t mask)
 {
-    Packet packet(getLevels);
+    Packet packet(Packet::GetLevels);
     driver.Ask(packet.Put(2, group).Put(3, mask), 8, 8);
     return packet.Get<uint32_t>(4);
 }
 
 void Lines::Write(Group group, uint32_t mask, uint32_t levels)
 {
-    Packet packet(setLevels);
+    Packet packet(Packet::SetLevels);
     driver.Send(packet.Put(2, group).Put(3, static_cast<uint8_t>(mask)).Put(4, static_cast<uint8_t>(levels)),
                 6);
 }

@@ -1,5 +1,6 @@
 // What the firmware of the older CCD cameras takes for their AD9895, and what the factory has measured of it.
 #pragma once
+#include "devicedriver/memorymap.h"
 #include <array>
 #include <cstdint>
 
@@ -41,7 +42,6 @@ struct TimingRecord {
 static_assert(sizeof(TimingRecord) == 58);
 
 struct [[gnu::packed]] Calibration {
-    static constexpr uint32_t area = 2, offset = 0x80;
     using Tag = std::array<char, 3>;
     static constexpr Tag mark{'C', 'C', 'D'};
     static constexpr uint16_t usualLength = 736;
@@ -71,6 +71,7 @@ struct [[gnu::packed]] Calibration {
     uint8_t reserved1, version, reserved2[13];
     uint32_t checksum; // zlib's, from the length on; 0: none
 };
-static_assert(sizeof(Calibration) == sizeof(Calibration::Tag) + Calibration::usualLength);
+static_assert(sizeof(Calibration) == sizeof(Calibration::Tag) + Calibration::usualLength &&
+              sizeof(Calibration) == memoryMap.ad9895Calibration.size);
 
 } // namespace devicedriver::ad9895

@@ -18,7 +18,7 @@ constexpr bool CanMulticast(uint8_t boardType)
 }
 
 // What a board can do, one bit each. The bit also names the record that it takes for that; those that are
-// known by their records stand in records.h.
+// known by their records stand in abilityrecords.h.
 namespace ability {
 inline constexpr uint32_t colorGains = 0x2, colorMatrix = 0x8;
 inline constexpr uint32_t columnBinning = 0x10, lineBinning = 0x20;

@@ -1,6 +1,7 @@
 // What the factory has measured of a camera with the T3 timing generator: for each pixel clock the values of
 // some register fields. The camera keeps it as a block in its memory; there is a form as an INI file, too.
 #pragma once
+#include "devicedriver/memorymap.h"
 #include <bitset>
 #include <cstddef>
 #include <cstdint>
@@ -12,10 +13,7 @@
 namespace devicedriver {
 
 struct CcdCalibration {
-    static constexpr uint32_t area = 2, place = 0x800; // of the block in the camera's memory
-    static constexpr size_t mostBytes = 740;
-    static constexpr int hotPixelsBefore =
-        502; // the factory's list of them has so much room before the block
+    static constexpr size_t mostBytes = memoryMap.t3Calibration.size;
     static constexpr uint32_t leastClock = 10, mostClock = 128; // MHz, as all clocks here
 
     struct Field {
@@ -43,7 +41,6 @@ struct CcdCalibration {
 
 // The substrate of some chips needs the voltage that is printed on them, as one character.
 struct VoltageRecord {
-    static constexpr uint32_t place = 0x1B00; // in the same area
     char tag[3] = {'V', 'S', 'C'};
     char code = 'C'; // the usual one
     uint8_t unused = 0;

@@ -1,6 +1,9 @@
 #include "devicedriver/cdriver.h"
-#include "core/library.h"
+#include "core/log.h"
+#include "devicedriver/abilityrecords.h"
+#include "devicedriver/memoryrecords.h"
 #include "devicedriver/message.h"
+#include "devicedriver/registerrecords.h"
 #include "oslib/time.h"
 #include <algorithm>
 
@@ -40,8 +43,7 @@ Status SendRequest(IDriver &driver, Request request, std::span<std::byte> buffer
 {
     const auto code = static_cast<uint32_t>(request);
     const Status status = driver.IoControl(code, buffer);
-    WriteTrace(CLibrary::Instance().boardIoLog, "request 0x%06X, %zu bytes: 0x%08X", code, buffer.size(),
-               status);
+    WriteTrace(boardIoLog, "request 0x%06X, %zu bytes: 0x%08X", code, buffer.size(), status);
     return status;
 }
 
@@ -114,6 +116,16 @@ void CDriver::WriteMemory(uint32_t area, uint32_t offset, std::span<const std::b
     Control(Request::WriteMemory, message.All());
 }
 
+void CDriver::ReadMemory(const MemoryPlace &place, std::span<std::byte> data)
+{
+    ReadMemory(place.area, place.offset, data);
+}
+
+void CDriver::WriteMemory(const MemoryPlace &place, std::span<const std::byte> data)
+{
+    WriteMemory(place.area, place.offset, data);
+}
+
 void CDriver::ReadI2c(uint8_t bus, uint16_t address, uint8_t flags, std::span<uint8_t> data)
 {
     RegisterBlock block{operation::read, flags, address, bus, static_cast<uint8_t>(data.size()), {}};
@@ -156,11 +168,11 @@ void CDriver::Ask(Packet &packet, uint32_t length, uint32_t replyLength, uint32_
     packet = record.packet;
 }
 
-void CDriver::SendEnableCommand(bool on) { Send(Packet(0x06).Put(2, on), 3); }
+void CDriver::SendEnableCommand(bool on) { Send(Packet(Packet::SwitchReset).Put(2, on), 3); }
 
 void CDriver::SendSwitchCommand(bool on, uint8_t channels, uint16_t value)
 {
-    Send(Packet(0x07).Put(2, on).Put(3, channels).Put(4, value), 6);
+    Send(Packet(Packet::SwitchSupplies).Put(2, on).Put(3, channels).Put(4, value), 6);
 }
 
 void CDriver::SetDriverMode(uint32_t next, uint16_t clock)
@@ -178,13 +190,13 @@ void CDriver::SetDriverMode(uint32_t next, uint16_t clock)
 
 void CDriver::SetPixelClock(uint16_t mhz, uint8_t option)
 {
-    Send(Packet(0xA2).Put(2, option).Put(4, mhz), 6);
+    Send(Packet(Packet::SetPixelClock).Put(2, option).Put(4, mhz), 6);
 }
 
 void CDriver::SendTimedCommand(uint8_t type, uint16_t value1, uint16_t value2, uint32_t milliseconds)
 {
     constexpr uint8_t withoutTime = 8;
-    Packet packet(0xA3);
+    Packet packet(Packet::TellTiming);
     packet.Put(2, type).Put(4, value1).Put(6, value2).Put(8, milliseconds);
     const KEM_RETURN_CODE code = CodeOf([&] { Send(packet, sizeof packet); });
     if (code != error::notSupported || type == withoutTime)
@@ -195,14 +207,14 @@ void CDriver::SendTimedCommand(uint8_t type, uint16_t value1, uint16_t value2, u
 
 uint8_t CDriver::ExchangeSpiByte(uint8_t sent)
 {
-    Packet packet(0x03);
+    Packet packet(Packet::ExchangeSpiByte);
     Ask(packet.Put(2, sent), 3, 3);
     return packet.Get(2);
 }
 
 uint32_t CDriver::ReadConfigRegister(uint16_t address)
 {
-    Packet packet(0x14);
+    Packet packet(Packet::AccessConfiguration);
     packet.Put(6, operation::read).Put(8, address);
     Ask(packet, 14, 14);
     return packet.Get<uint32_t>(10);
@@ -210,7 +222,7 @@ uint32_t CDriver::ReadConfigRegister(uint16_t address)
 
 void CDriver::WriteConfigRegister(uint16_t address, uint32_t value)
 {
-    Send(Packet(0x14).Put(6, operation::write).Put(8, address).Put(10, value), 14);
+    Send(Packet(Packet::AccessConfiguration).Put(6, operation::write).Put(8, address).Put(10, value), 14);
 }
 
 void CDriver::WriteAbility(uint32_t ability, std::span<const std::byte> payload, uint32_t operation)

@@ -3,7 +3,9 @@
 #pragma once
 #include "core/errors.h"
 #include "devicedriver/driver.h"
-#include "devicedriver/records.h"
+#include "devicedriver/memorymap.h"
+#include "devicedriver/packets.h"
+#include "devicedriver/requests.h"
 #include <mutex>
 #include <ranges>
 #include <type_traits>
@@ -15,7 +17,7 @@ void CheckStatus(devicedriver::Status status);
 devicedriver::Status SendRequest(devicedriver::IDriver &driver, devicedriver::Request request,
                                  std::span<std::byte> buffer);
 
-using devicedriver::Packet;
+using devicedriver::memoryMap, devicedriver::MemoryPlace, devicedriver::Packet;
 
 // What is sent and read as it lies in memory. Views are not: their bytes are elsewhere.
 template <class Type>
@@ -50,6 +52,15 @@ public:
         return record;
     }
     void WriteMemory(uint32_t area, uint32_t offset, std::span<const std::byte> data);
+    // From the begin of a place.
+    template <Record Type> Type ReadMemory(const MemoryPlace &place)
+    {
+        Type record;
+        ReadMemory(place, std::as_writable_bytes(std::span(&record, 1)));
+        return record;
+    }
+    void ReadMemory(const MemoryPlace &place, std::span<std::byte> data);
+    void WriteMemory(const MemoryPlace &place, std::span<const std::byte> data);
 
     // A device on the sensor's bus; the flags are those of a RegisterBlock.
     void ReadI2c(uint8_t bus, uint16_t address, uint8_t flags, std::span<uint8_t> data);

@@ -2,7 +2,9 @@
 // made by a thread that lives while capture runs; where they come from is the matter of a derived class.
 #pragma once
 #include "core/errors.h"
+#include "devicedriver/capturerecords.h"
 #include "devicedriver/framequeue.h"
+#include "devicedriver/requests.h"
 #include <atomic>
 #include <optional>
 #include <thread>

@@ -2,6 +2,8 @@
 // the frame queue.
 #pragma once
 #include "devicedriver/framequeue.h"
+#include "devicedriver/memoryrecords.h"
+#include "devicedriver/requests.h"
 #include <atomic>
 
 namespace devicedriver {

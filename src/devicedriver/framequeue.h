@@ -1,8 +1,8 @@
 // The frames of a driver that lives in this process: the slots that the library lent it, and the messages for
 // the library. A frame source takes free slots, fills them and hands them in as finished.
 #pragma once
+#include "devicedriver/capturerecords.h"
 #include "devicedriver/driver.h"
-#include "devicedriver/records.h"
 #include <condition_variable>
 #include <deque>
 #include <mutex>

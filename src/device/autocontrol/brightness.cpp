@@ -126,18 +126,16 @@ CAutoContrastCtrl::Wish CAutoContrastCtrl::StepGain(const Settings &settings, co
     return {.gain = next};
 }
 
-// A move is trusted to have changed the picture, and not the light: if it changed as much as the dial, or is
-// the same again as before the last move.
+// The light may have changed during a move. What it did to the picture is trusted when the way back has shown
+// the same picture as before.
 void CAutoContrastCtrl::LastMove::See(double dial, int measured, int tolerance)
 {
     const auto isAsIn = [=](const Place &place) {
         return dial == place.dial && std::abs(measured - place.measured) <= tolerance;
     };
     if (isAsIn(here)) return;
-    const bool again = isAsIn(before);
+    trusted = isAsIn(before) && dial != here.dial;
     before = std::exchange(here, {dial, measured});
-    const bool fits = std::abs(measured * before.dial / dial - before.measured) <= tolerance;
-    trusted = before.dial != 0 && before.dial != dial && (again || fits);
 }
 
 // True: the step would lead back, and that is no nearer to the reference.

@@ -8,9 +8,13 @@ namespace {
 
 enum Color : size_t { red, green, blue };
 constexpr int onceSteps = 12; // by gains: in a row that find all settled; by temperature: at most
+constexpr int mostTurns = 16; // gains follow one another, and without an end might go round in circles
 
-// Too dark or burnt out, a picture tells nothing about its light.
-bool TellsColor(double darkest, const Rgb &means) { return darkest >= 5 && std::ranges::min(means) < 251; }
+// Too dark or burnt out, a picture tells nothing about its light. Dials that have shown it may waver by one.
+bool TellsColor(double darkest, const Rgb &means, bool hasShown)
+{
+    return darkest >= 5 - hasShown && std::ranges::min(means) < 251 + hasShown;
+}
 
 } // namespace
 
@@ -37,7 +41,8 @@ CAutoWBCtrl::Dials CAutoWBCtrl::FitToRange(const Settings &settings, Dials dials
     sensor::Gains &gains = dials.gains;
     const bool allAbove = std::min({gains.red, gains.green, gains.blue}) > settings.gainMin;
     for (const auto dial : ColorGains::dials)
-        if (allAbove || gains.*dial < settings.gainMin) gains.*dial = settings.gainMin;
+        gains.*dial =
+            allAbove ? settings.gainMin : std::clamp(gains.*dial, settings.gainMin, settings.gainMax);
     return dials;
 }
 
@@ -56,16 +61,16 @@ CAutoWBCtrl::Wish CAutoWBCtrl::Regulate(const Settings &settings, const ColorGai
         for (const Color color : {red, green, blue})
             channels[color].measured = static_cast<int>(means[color]);
     const double darkest = stepsGains ? means[*active] : std::ranges::min(means);
-    if (!settings.fullRange && !TellsColor(darkest, means)) {
-        // A move of a gain may have led there. If the best gains do so too, the light has changed.
-        Dials next = dials;
-        if (stepsGains && search.best && !search.over)
-            Rest(settings, next.gains);
-        else
+    const Dials best = BestDials(dials);
+    if (!settings.fullRange && !TellsColor(darkest, means, search.best && best == dials)) {
+        // A move may have gone too far: back to the best dials. If they show no more, the light has changed.
+        if (best == dials)
             Wake();
-        return {next};
+        else
+            search.over = (search.turns += mostTurns / 2) >= mostTurns;
+        return {best};
     }
-    const Sight seen{dials.gains, means[red] - means[green] - settings.offsetRed,
+    const Sight seen{dials, means[red] - means[green] - settings.offsetRed,
                      means[blue] - means[green] - settings.offsetBlue};
     if (search.over && !seen.Resembles(*search.best, settings.hysteresis + 1)) Wake();
     return stepsGains ? StepGains(settings, colors, dials, seen)
@@ -87,9 +92,9 @@ CAutoWBCtrl::Wish CAutoWBCtrl::StepTemperature(const Settings &settings, const C
             std::clamp(RgbToKelvin(means, temperature.rgbModel), GetMinKelvin(colors, temperature.rgbModel),
                        ColorTemperature::highest);
         const int now = static_cast<int>(temperature.kelvin), distance = static_cast<int>(estimate) - now;
-        if (std::abs(distance) < nearEnough) {
-            search = {.over = true, .best = seen};
-        } else {
+        search.best = seen;
+        search.over = std::abs(distance) < nearEnough;
+        if (!search.over) {
             temperature.kelvin = static_cast<uint32_t>(now + distance / 4);
             dials.gains = ComputeGains(colors, temperature, dials.gains);
         }
@@ -101,9 +106,7 @@ CAutoWBCtrl::Wish CAutoWBCtrl::StepTemperature(const Settings &settings, const C
 CAutoWBCtrl::Wish CAutoWBCtrl::StepGains(const Settings &settings, const ColorGains &colors, Dials dials,
                                          const Sight &seen)
 {
-    // Green moves only when red and blue are stuck, so each colour gets a second look. They follow one
-    // another, and without an end might go round in circles.
-    constexpr int mostIdle = 6, mostTurns = 16;
+    constexpr int mostIdle = 6; // green moves only when red and blue are stuck: each gets a second look
     if (!search.over) {
         const int least = std::min({dials.gains.red, dials.gains.green, dials.gains.blue});
         if (!search.best || (least <= settings.gainMin && seen.Tint() < search.best->Tint()))
@@ -115,20 +118,23 @@ CAutoWBCtrl::Wish CAutoWBCtrl::StepGains(const Settings &settings, const ColorGa
         if (move) search.turns += std::exchange(search.moves[color], move) * move < 0;
 
         if (search.idle == mostIdle) search.best = seen;
-        if (search.idle == mostIdle || search.turns == mostTurns) Rest(settings, dials.gains);
+        search.over = search.idle == mostIdle || search.turns >= mostTurns;
+        if (search.over) dials = BestDials(dials);
     }
+    if (search.over)
+        for (Channel &channel : channels) channel.state = State::Settled;
     const bool makingSure =
         settings.once && std::ranges::count(channels, State::Settled, &Channel::state) == 3;
     onceCounter = makingSure ? onceCounter + 1 : 0;
     return {.dials = dials, .done = onceCounter >= onceSteps, .hurry = makingSure};
 }
 
-void CAutoWBCtrl::Rest(const Settings &settings, sensor::Gains &gains)
+// The master gain isn't for this loop to change.
+CAutoWBCtrl::Dials CAutoWBCtrl::BestDials(const Dials &now) const
 {
-    search.over = true;
-    for (const auto dial : ColorGains::dials)
-        gains.*dial = std::clamp(search.best->gains.*dial, settings.gainMin, settings.gainMax);
-    for (Channel &channel : channels) channel.state = State::Settled;
+    Dials best = search.best ? search.best->dials : now;
+    best.gains.master = now.gains.master;
+    return best;
 }
 
 // Tells by how much it has moved the gain.
@@ -146,8 +152,9 @@ int CAutoWBCtrl::StepGain(size_t color, const Settings &settings, const GainTabl
                 ? table[settings.gainMin] - table[gain]
                 : CAutoRegulator::GetProportionalDelta(*setpoint, channel.measured, table[gain]);
         // Red and blue may each be near enough to green, and yet too far from one another.
-        const int tolerance = tint > settings.hysteresis + 1 ? 0 : static_cast<int>(settings.hysteresis);
-        if (delta && std::abs(channel.error) > tolerance)
+        const bool apart =
+            tint > settings.hysteresis + 1 && table[table.Nearest(table[gain] + delta)] != table[gain];
+        if (apart || std::abs(channel.error) > static_cast<int>(settings.hysteresis))
             next = table.Move(gain,
                               regulators[color].Step(delta, kpMin + (kpMax - kpMin) / 100 * settings.speed),
                               settings.gainMin, settings.gainMax);

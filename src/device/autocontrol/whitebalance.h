@@ -51,9 +51,9 @@ public:
     int GetActiveChannel() const { return active ? 8 << *active : -1; }    // the next to be regulated
 
 private:
-    // Gains, and the colours of a picture that was taken with them.
+    // Dials, and the colours of a picture that was taken with them.
     struct Sight {
-        sensor::Gains gains;
+        Dials dials;
         double red, blue; // above green, but for the offsets
         double Tint() const { return std::max({red, blue, 0.0}) - std::min({red, blue, 0.0}); }
         bool Resembles(const Sight &other, double tolerance) const
@@ -66,14 +66,14 @@ private:
         bool over = false;
         std::optional<Sight> best; // until now; at the end the one that was chosen
         int idle = 0;              // steps in a row that moved nothing
-        int turns = 0;             // moves of a gain against its last one
+        int turns = 0;             // moves of a gain against its last one; one too far counts for many
         std::array<int, 3> moves{};
     };
 
     Wish StepTemperature(const Settings &settings, const ColorGains &colors, Dials dials, Rgb means,
                          const Sight &seen);
     Wish StepGains(const Settings &settings, const ColorGains &colors, Dials dials, const Sight &seen);
-    void Rest(const Settings &settings, sensor::Gains &gains); // with the best
+    Dials BestDials(const Dials &now) const; // the present ones if there are none yet
     int StepGain(size_t color, const Settings &settings, const GainTable &table, sensor::Gains &gains,
                  double tint);
     std::optional<int> SetpointOf(size_t color, const Settings &settings, const sensor::Gains &gains) const;

@@ -1,4 +1,5 @@
 #include "device/capture/cameraimages.h"
+#include "devicedriver/abilityrecords.h"
 #include <algorithm>
 
 using namespace devicedriver;

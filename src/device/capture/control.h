@@ -3,6 +3,7 @@
 // lock.
 #pragma once
 #include "device/capture/timeouts.h"
+#include "devicedriver/capturerecords.h"
 #include "devicedriver/cdriver.h"
 #include <atomic>
 #include <chrono>

@@ -38,11 +38,11 @@ void CCaptureEngine::InitCapture(const CaptureFacts &newFacts)
     facts = newFacts;
     uint32_t columnOffset = 0;
     if (facts.IsNetwork() || facts.fullRateLink) { // their boards cut off what the sensor adds
-        columnOffset = facts.extraColumns;
-        facts.extraColumns = facts.extraLines = 0;
+        columnOffset = facts.frames.extraColumns;
+        facts.frames.extraColumns = facts.frames.extraLines = 0;
     }
     control.Configure([&](CaptureConfiguration &next) {
-        next.bufferParameter = facts.bufferParameter;
+        next.bufferParameter = facts.frames.bufferParameter;
         next.io.mode = (next.io.mode & ~0xFu) | facts.globalShutter;
         next.trailerWords = facts.TrailerBytes() / 4;
         next.geometry.fullWidth = static_cast<uint32_t>(facts.width) + columnOffset;
@@ -52,7 +52,7 @@ void CCaptureEngine::InitCapture(const CaptureFacts &newFacts)
         next.geometry.color = facts.color == formats::ColorKind::Bayer;
     });
     if (!room) room = ReadRoom(GetStandardRoom());
-    rules.factor = facts.timeoutFactor;
+    rules.factor = facts.frames.timeoutFactor;
     answersTriggers = facts.fullRateLink;
     ChangeOrUndo([this] { Connect(); }, [this] { ExitCapture(); });
 }
@@ -336,8 +336,8 @@ template <class Setting> void CCaptureEngine::Change(Setting &setting, const Set
 
 CImgMemPool::Plan CCaptureEngine::PlanMemory() const
 {
-    const uint32_t moreColumns = facts.extraColumns + picture.padding.before + picture.padding.behind;
-    const uint32_t moreLines = facts.extraLines + picture.padding.linesBelow;
+    const uint32_t moreColumns = facts.frames.extraColumns + picture.padding.before + picture.padding.behind;
+    const uint32_t moreLines = facts.frames.extraLines + picture.padding.linesBelow;
     // Behind the SDK three deep colours come with a filling. All other substitutes fit the plain type's room.
     const bool filled = facts.IsBehindSdk() && formats::Find(picture.pixelType)->bitsPerPixel == 48;
     const formats::PixelType type = filled ? formats::PixelType::RGBa12 : picture.pixelType;
@@ -352,7 +352,7 @@ CImgMemPool::Plan CCaptureEngine::PlanMemory() const
 
 void CCaptureEngine::DescribeFrames(FrameThread::Delivery &delivery) const
 {
-    delivery.offset = facts.extraLines * pool.Pitch() +
+    delivery.offset = facts.frames.extraLines * pool.Pitch() +
                       picture.padding.before * formats::Find(picture.pixelType)->groupBytes;
     delivery.imageBytes = pool.ImageBytes() - facts.TrailerBytes();
     delivery.onScreen = picture.screen.has_value();
@@ -368,8 +368,8 @@ void CCaptureEngine::DescribeFrames(FrameThread::Delivery &delivery) const
     conversion.area = picture.area;
     conversion.place = picture.place;
     conversion.colorMode = TargetColorMode();
-    conversion.firstByteMissing = facts.firstByteMissing;
-    conversion.processedOutside = facts.processedOutside;
+    conversion.firstByteMissing = facts.frames.firstByteMissing;
+    conversion.processedOutside = facts.frames.processedOutside;
     // A picture that is only copied is done before helpers have woken up.
     conversion.parallel = picture.converter != VX_CONVERTER_HARDWARE;
 }

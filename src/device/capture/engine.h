@@ -1,6 +1,7 @@
 // From a capture request to the delivered picture. Calls that change capture are made under the camera's
-// handle lock; queries may come from any thread. Behind the calls one thread delivers frames, and one reads what
-// the driver tells; a third hears its notices, if it has any. None of them ever waits for the handle's lock.
+// handle lock; queries may come from any thread. Behind the calls one thread delivers frames, and one reads
+// what the driver tells; a third hears its notices, if it has any. None of them ever waits for the handle's
+// lock.
 #pragma once
 #include "device/capture/flash.h"
 #include "device/capture/frames.h"

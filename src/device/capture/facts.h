@@ -2,7 +2,8 @@
 #pragma once
 #include "device/renderer/colormodes.h"
 #include "devicedriver/boards.h"
-#include "devicedriver/records.h"
+#include "devicedriver/capturerecords.h"
+#include "formats/frametraits.h"
 #include "vexo.h"
 #include <cstdint>
 #include <functional>
@@ -64,16 +65,11 @@ struct CaptureFacts {
     uint32_t abilities = 0;  // one bit for each camera ability that exists
     uint64_t pixelTypes = 0; // format bits of the pixel types that the camera can send
     formats::ColorKind color = formats::ColorKind::Mono;
-    int width = 0, height = 0;                 // of the whole sensor
-    uint32_t extraColumns = 0, extraLines = 0; // that the camera adds to each image
-    uint32_t bufferParameter = 1024;
-    uint32_t timeoutFactor = 1;        // a frame may take this many times as long as computed
+    int width = 0, height = 0; // of the whole sensor
+    formats::FrameTraits frames = {};
     bool fullRateLink = false;         // each image ends with an ImageTrailer, a software trigger is answered
     bool sequencerTrailer = false;     // the trailer counts the frames that were missed
     bool framesPerTrigger = false;     // a trigger can start several frames
-    bool firstByteMissing = false;     // the first byte of each line is missing
-    bool processedOutside = false;     // as in renderer::ImageDescriptor
-    uint64_t substituted = 0;          // format bits of what comes in a form for the same library
     bool globalShutter = false;        // all lines are exposed at once
     bool earlyFlash = false;           // from 1 µs after the trigger instead of 40
     uint32_t longestFlash = 4'000'000; // µs, also the longest delay

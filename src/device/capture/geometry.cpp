@@ -59,7 +59,8 @@ devicedriver::Factor WithCode(uint32_t factor)
 
 bool CanConvert(PixelType type, uint32_t colorMode, uint32_t bayerMode, const CaptureFacts &camera)
 {
-    const bool outside = camera.processedOutside || (camera.substituted & formats::Find(type)->Mask());
+    const bool outside =
+        camera.frames.processedOutside || (camera.frames.substituted & formats::Find(type)->Mask());
     return renderer::IsPossible({type, camera.color, colorMode, bayerMode}, outside);
 }
 

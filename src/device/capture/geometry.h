@@ -2,7 +2,6 @@
 #pragma once
 #include "device/capture/facts.h"
 #include "devicedriver/driver.h"
-#include "devicedriver/records.h"
 #include <cstdint>
 
 namespace CapEng {

@@ -1,6 +1,7 @@
 // The library's own memory for raw frames. It is cut into slots, one frame each, which the driver borrows,
 // fills and gives back with a completion record.
 #pragma once
+#include "devicedriver/capturerecords.h"
 #include "devicedriver/cdriver.h"
 #include "formats/formats.h"
 #include "oslib/memory.h"

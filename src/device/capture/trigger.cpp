@@ -154,7 +154,7 @@ void CCaptureEngine::SetTriggerTimes(uint32_t lead, uint32_t readout)
 // A trigger is only sent while the thread waits for frames: one that comes earlier would be lost.
 void CCaptureEngine::ForceTrigger()
 {
-    Packet packet(0x0A);
+    Packet packet(Packet::ForceTrigger);
     if (answersTriggers) {
         driver.Ask(packet, 4, 5, 3);
         Require(packet.Get(4) != 0, error::unspecified);

@@ -76,7 +76,7 @@ void TriggerInput::Write(const Settings &next, bool debounce)
     const uint32_t tick = facts.IsBehindSdk() ? 1 : facts.IsNetwork() ? 16 : 20; // ns, of the board's clock
     // Behind the SDK only the time counts.
     const uint32_t ticks = facts.IsBehindSdk() && !mode ? 0 : nanoseconds / tick;
-    if (debounce) driver.Send(Packet(0x33).Put(6, code).Put(7, ticks), 11);
+    if (debounce) driver.Send(Packet(Packet::SetDebounce).Put(6, code).Put(7, ticks), 11);
     if (HasPrescalers()) driver.WriteAbility(devicedriver::ability::prescalers, next.prescalers);
 }
 
@@ -88,7 +88,7 @@ bool TriggerInput::CountsTriggers() const
 uint32_t TriggerInput::ReadCounter() const
 {
     if (!CountsTriggers()) return 0;
-    Packet packet(0x10);
+    Packet packet(Packet::CountTriggers);
     packet.Put(2, uint8_t(1));
     driver.Ask(packet, 3, facts.IsBehindSdk() ? 14 : 11);
     return packet.Get<uint32_t>(6);
@@ -97,5 +97,5 @@ uint32_t TriggerInput::ReadCounter() const
 void TriggerInput::ResetCounter()
 {
     Require(CountsTriggers(), error::notSupported);
-    driver.Send(Packet(0x11), 2);
+    driver.Send(Packet(Packet::ResetTriggers), 2);
 }

@@ -11,10 +11,11 @@ namespace {
 
 bool MayBeSwitched() { return settings::ReadDword("ImageMemoryCompatibilityMode").value_or(0) != 0; }
 
-template <class Type> Type Read(uint32_t deviceId, uint32_t area, uint32_t offset)
+template <class Type> Type Read(uint32_t deviceId, const MemoryPlace &place)
 {
     Type record;
-    CCameraList::Instance().ReadMemory(deviceId, area, offset, std::as_writable_bytes(std::span(&record, 1)));
+    CCameraList::Instance().ReadMemory(deviceId, place.area, place.offset,
+                                       std::as_writable_bytes(std::span(&record, 1)));
     return record;
 }
 
@@ -23,8 +24,8 @@ template <class Type> Type Read(uint32_t deviceId, uint32_t area, uint32_t offse
 ImageMemorySwitch::ImageMemorySwitch(uint32_t deviceId) : deviceId(deviceId)
 {
     if (deviceId > TechnologyOf(Technology::Usb).lastId) return;
-    const auto link = Read<LinkRecord>(deviceId, LinkRecord::area, 0);
-    const auto board = Read<BoardRecord>(deviceId, BoardRecord::area, BoardRecord::offset);
+    const auto link = Read<LinkRecord>(deviceId, memoryMap.link);
+    const auto board = Read<BoardRecord>(deviceId, memoryMap.board);
     applicable = link.mode == 1 && link.HasPersistentMemory() && KindOfBoard(board.boardType).memorySwitch;
 }
 

@@ -1,6 +1,7 @@
 // Requests to the adapters and cameras of the network, through its system driver. No camera need be open.
 #pragma once
-#include "devicedriver/records.h"
+#include "devicedriver/networkrecords.h"
+#include "devicedriver/requests.h"
 #include <span>
 
 // Sends the data to whom the header names. The answer, where one is wanted, is no longer than the data.

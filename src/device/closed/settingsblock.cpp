@@ -1,11 +1,11 @@
 #include "device/closed/settingsblock.h"
 #include "device/cameralist.h"
 
-using devicedriver::SettingsBlock;
+using devicedriver::memoryMap, devicedriver::SettingsBlock;
 
 namespace {
 
-constexpr uint32_t area = 8;
+constexpr uint32_t area = memoryMap.settings.area;
 std::mutex changing;
 
 } // namespace

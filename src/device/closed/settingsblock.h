@@ -1,6 +1,6 @@
 // The block of settings that a USB camera starts with. The camera need not be open.
 #pragma once
-#include "devicedriver/records.h"
+#include "devicedriver/memoryrecords.h"
 #include <functional>
 
 // What a block of an older version lacks has its default.

@@ -12,7 +12,7 @@ uint8_t ReadLensBoardType(CDevice &camera)
     LensBoardBlock block;
     CodeOf([&] {
         if (IsOnUsb(camera.GetBoardType()))
-            block.record = camera.driver.ReadMemory<LensBoardRecord>(LensBoardRecord::area, 0);
+            block.record = camera.driver.ReadMemory<LensBoardRecord>(memoryMap.lensBoard);
         else
             ReadDeviceConfiguration(camera.GetDeviceId(), std::as_writable_bytes(std::span(&block, 1)));
     });

@@ -16,8 +16,7 @@ bool CDevice::JoinGroup(std::optional<bool> sends)
 
 void CDevice::SendToGroup(bool on)
 {
-    constexpr uint8_t switchMulticast = 0xA7;
-    driver.Send(Packet(switchMulticast).Put(3, on), 6);
+    driver.Send(Packet(Packet::SwitchMulticast).Put(3, on), 6);
     Require(JoinGroup(on), error::unspecified);
 }
 

@@ -1,5 +1,5 @@
 #include "device/display/display.h"
-#include "core/library.h"
+#include "core/log.h"
 #include "device/display/paint.h"
 #include <algorithm>
 #include <utility>
@@ -59,7 +59,7 @@ constexpr bool IsYuv(uint32_t colorMode)
 
 void Log(uint32_t window, const std::string &line)
 {
-    WriteTrace(CLibrary::Instance().displayLog, "Window 0x%X: %s", window, line.c_str());
+    WriteTrace(displayLog, "Window 0x%X: %s", window, line.c_str());
 }
 
 } // namespace
@@ -158,8 +158,7 @@ void CDisplay::Show(const Image &image) noexcept
     std::lock_guard alone(drawing);
     const KEM_RETURN_CODE code = CodeOf([&] { Draw(image, window, how); });
     if (std::exchange(lastResult, code) != code && code != error::none)
-        WriteTrace(CLibrary::Instance().displayLog, "Window 0x%X: painting failed: %s", window.load(),
-                   ErrorText(code));
+        WriteTrace(displayLog, "Window 0x%X: painting failed: %s", window.load(), ErrorText(code));
 }
 
 void CDisplay::Redraw()

@@ -1,5 +1,5 @@
 #include "device/display/renderer.h"
-#include "core/library.h"
+#include "core/log.h"
 #include "device/display/paint.h"
 #include "oslib/thread.h"
 #include "vexo.h"
@@ -203,14 +203,13 @@ void Renderer::Stop()
 
 void Renderer::Open(std::optional<GlWindow> &gl, uint32_t target)
 {
-    CLogFile &log = CLibrary::Instance().displayLog;
     try {
         gl.emplace(target);
     } catch (const GlWindow::Failure &failure) {
-        WriteTrace(log, "Window 0x%X: %s failed with 0x%X", target, failure.step, failure.number);
+        WriteTrace(displayLog, "Window 0x%X: %s failed with 0x%X", target, failure.step, failure.number);
         Fail(failure.noWindow ? error::invalidWindow : kind.noGraphics);
     }
-    WriteTrace(log, "Window 0x%X, mode %u: %s", target, kind.mode, gl->Description().c_str());
+    WriteTrace(displayLog, "Window 0x%X, mode %u: %s", target, kind.mode, gl->Description().c_str());
     const std::optional<Extent> size = gl->Size();
     Require(size.has_value(), error::invalidWindow);
     std::lock_guard lock(mutex);

@@ -1,5 +1,6 @@
 // A liquid lens as the camera's firmware offers it, and how each type of lens board is best moved.
 #pragma once
+#include "devicedriver/abilityrecords.h"
 #include "devicedriver/cdriver.h"
 #include <atomic>
 #include <chrono>

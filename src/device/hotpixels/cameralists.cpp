@@ -1,4 +1,5 @@
 #include "device/hotpixels/cameralists.h"
+#include "devicedriver/abilityrecords.h"
 #include "devicedriver/message.h"
 #include <algorithm>
 
@@ -22,15 +23,17 @@ struct Place {
 
 Place PlaceOf(CDriver &driver, Stored which, const sensor::FactoryRules &rules = {})
 {
-    if (which == Stored::ByFactory) return {2, 0x20, {'B', 'A', 'D'}, rules.room, rules.firstColumn};
+    constexpr MemoryPlace factory = memoryMap.hotPixels, added = memoryMap.addedHotPixels;
+    if (which == Stored::ByFactory)
+        return {factory.area, factory.offset, {'B', 'A', 'D'}, rules.room, rules.firstColumn};
 
     // Another block may stand first. It tells its length, high byte first, without what frames it.
-    constexpr uint32_t area = 5, areaSize = 2304, frame = 9;
-    const auto first = driver.ReadMemory<std::array<uint8_t, 5>>(area, 0);
+    constexpr uint32_t frame = 9;
+    const auto first = driver.ReadMemory<std::array<uint8_t, 5>>(added);
     const bool other = first[0] == 'N' || first[1] == 'F' || first[2] == '1';
     const uint32_t offset = other ? first[3] * 256U + first[4] + frame : 0;
-    Require(offset + sizeof(Head) <= areaSize, error::unspecified);
-    return {area, offset, {'U', 'B', 'P'}, (areaSize - offset - sizeof(Head)) / sizeof(Pixel)};
+    Require(offset + sizeof(Head) <= added.size, error::unspecified);
+    return {added.area, offset, {'U', 'B', 'P'}, (added.size - offset - sizeof(Head)) / sizeof(Pixel)};
 }
 
 } // namespace

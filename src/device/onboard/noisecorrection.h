@@ -2,6 +2,7 @@
 #pragma once
 #include "device/onboard/noisecolumns.h"
 #include "device/onboard/noisetables.h"
+#include "devicedriver/abilityrecords.h"
 #include <array>
 
 namespace noise {

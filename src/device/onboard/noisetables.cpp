@@ -1,4 +1,5 @@
 #include "device/onboard/noisetables.h"
+#include "devicedriver/memoryrecords.h"
 #include "vexo.h"
 #include <algorithm>
 
@@ -6,8 +7,7 @@ namespace noise {
 namespace {
 
 using Header = devicedriver::NoiseTableHeader;
-
-constexpr uint32_t area = Header::area;
+constexpr uint32_t area = memoryMap.noiseHeader.area;
 constexpr std::byte erased{0xFF};
 
 struct Place {
@@ -16,9 +16,13 @@ struct Place {
     size_t room;
 };
 constexpr Place places[] = {
-    {Header::first, {.version = 0, .marker = 'R', .address = 0x2000, .format = {4, 0}}, 10240},
-    {Header::second, Header::OfSecond(), 8192},
-    {Header::first, {.version = 1, .marker = 0, .address = 0x2000, .format = {0, 1}}, 35328},
+    {memoryMap.noiseHeader.offset,
+     {.version = 0, .marker = 'R', .address = memoryMap.factoryNoise.offset, .format = {4, 0}},
+     memoryMap.factoryNoise.size},
+    {memoryMap.secondNoiseHeader.offset, Header::OfSecond(), memoryMap.secondFactoryNoise.size},
+    {memoryMap.noiseHeader.offset,
+     {.version = 1, .marker = 0, .address = memoryMap.measuredNoise.offset, .format = {0, 1}},
+     memoryMap.measuredNoise.size},
 };
 
 const Place &PlaceOf(Table table) { return places[static_cast<size_t>(table)]; }

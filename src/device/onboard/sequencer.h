@@ -2,7 +2,9 @@
 // writes that make up its values, which hold for the clock and the size of that moment: they are made anew
 // when these change. All that it was told is kept here, to be told again when it comes back.
 #pragma once
+#include "devicedriver/abilityrecords.h"
 #include "devicedriver/cdriver.h"
+#include "devicedriver/registerrecords.h"
 #include "vexo.h"
 #include <any>
 #include <array>
@@ -46,9 +48,8 @@ public:
 
     virtual Value Get(Quantity quantity) = 0;
     virtual void Set(Quantity quantity, const Value &value) = 0;
-    virtual Content Record(uint32_t quantities) = 0; // as they are set now
-    virtual bool
-    IsCurrent(const Content &content) const = 0; // another record of its values would be the same
+    virtual Content Record(uint32_t quantities) = 0;              // as they are set now
+    virtual bool IsCurrent(const Content &content) const = 0;     // its values would give the same again
     virtual void Borrow(const std::function<void()> &action) = 0; // whatever that sets, is undone behind it
     virtual void Change(const std::function<void()> &change) = 0; // if it fails, all settings are as before
     virtual void ExpectFrameTime(double milliseconds) = 0;        // of the slowest set; 0: none

@@ -1,5 +1,6 @@
 #include "device/onboard/sequencerfile.h"
 #include "oslib/files.h"
+#include <limits>
 #include <optional>
 #include <pugixml.hpp>
 #include <sstream>
@@ -63,6 +64,7 @@ template <class Type> void Append(Node parent, const char *name, Type value)
 {
     std::ostringstream text;
     text.imbue(std::locale::classic());
+    text.precision(std::numeric_limits<double>::max_digits10); // else each loading shortens an exposure
     const char *behind = std::is_class_v<Type> ? " " : "";
     std::apply([&](auto... numbers) { ((text << numbers << behind), ...); }, NumbersOf(value));
     parent.append_child(name).text() = text.str().c_str();

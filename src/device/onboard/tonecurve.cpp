@@ -1,4 +1,5 @@
 #include "device/onboard/tonecurve.h"
+#include "devicedriver/abilityrecords.h"
 #include "devicedriver/boards.h"
 #include "devicedriver/cdriver.h"
 #include <algorithm>

@@ -84,7 +84,7 @@ void WriteFile(ParameterSet set, CDevice &camera, const std::filesystem::path &p
 
 namespace {
 
-constexpr uint32_t memoryArea = 4, slotSize = 512;
+constexpr uint32_t memoryArea = memoryMap.parameterSet.area, slotSize = memoryMap.parameterSet.size;
 constexpr size_t namePlace = 4, nameSize = 32, sumSize = 4;
 
 struct Part {

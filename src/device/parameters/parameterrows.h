@@ -78,7 +78,8 @@ struct Slot {
     uint32_t offset; // in the camera's memory
     bool extended = false;
 };
-inline constexpr Slot firstSlot{0}, secondSlot{512}, bothSlots{0, true};
+inline constexpr Slot firstSlot{memoryMap.parameterSet.offset},
+    secondSlot{memoryMap.secondParameterSet.offset}, bothSlots{firstSlot.offset, true};
 void ReadStored(ParameterSet &set, CDevice &camera, Slot slot);
 void WriteStored(ParameterSet set, CDevice &camera, Slot slot);
 

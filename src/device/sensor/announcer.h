@@ -30,10 +30,10 @@ private:
     };
 
     void FollowOrigin(bool moves = false); // while frames go on
-    Origin GetOrigin() const;              // origin.cpp, as the next
-    size_t BoardRepairs() const;           // so many hot pixels at most, in the present colour mode
+    Origin GetOrigin() const;
+    size_t BoardRepairs() const; // so many hot pixels at most, in the present colour mode
     // The mirroring that the readout brings by itself.
-    uint32_t Turned() const { return chip.Kind().bottomUp ? uint32_t{VX_MIRROR_UP_DOWN} : 0; }
+    uint32_t Turned() const { return chip.Kind().oddities.bottomUp ? uint32_t{VX_MIRROR_UP_DOWN} : 0; }
 
     Owner &owner;
     const Sensor &chip;

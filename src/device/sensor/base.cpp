@@ -186,7 +186,7 @@ void CSensorBase::CheckTestImage(const TestImage &test) const
 void CSensorBase::SetSensorTestImage(uint32_t image, uint32_t value)
 {
     constexpr uint32_t picturesWithGains = 0xC00000;
-    const bool plain = chip->Kind().plainTestImages && (image & ~picturesWithGains);
+    const bool plain = chip->Kind().oddities.plainTestImages && (image & ~picturesWithGains);
     CheckTestImage({image, value});
     if (wanted.test == TestImage{image, value}) return;
     const auto change = [&](Setup &next) {
@@ -217,4 +217,9 @@ void CSensorBase::Command(Group group, uint32_t number, std::span<std::byte> rec
 {
     if (group == Group::Feature) return DeviceFeature(number, record);
     chip->Command(group, number, record);
+}
+
+void CSensorBase::EditModule(const std::function<void(ModuleSettings &)> &change)
+{
+    chip->Edit([&](Setup &next) { change(next.module); }, Frames::GoOn);
 }

@@ -1,5 +1,6 @@
 #include "device/sensor/board.h"
 #include "device/sensor/model.h"
+#include "devicedriver/abilityrecords.h"
 #include <algorithm>
 #include <array>
 #include <iterator>

@@ -77,7 +77,7 @@ void SetI2cCommand(Parts &parts, I2cCommand command)
 uint32_t GetSupported(Parts &parts)
 {
     const BoardFacts &facts = parts.board.Facts();
-    Packet question(0xAB);
+    Packet question(Packet::GetFirmwareFlags);
     constexpr uint8_t firmwareBit = 4;
     const bool byFirmware = CodeOf([&] { parts.board.Driver().Ask(question, 14, 14); }) == error::none &&
                             (question.Get(6) & firmwareBit);
@@ -162,7 +162,7 @@ uint32_t GetStandardClocks(Parts &parts)
     return 0;
 }
 
-uint32_t GetSupportedOption(Parts &parts) { return parts.chip.Kind().captureOption; }
+uint32_t GetSupportedOption(Parts &parts) { return parts.chip.Kind().oddities.captureOption; }
 uint32_t GetOption(Parts &parts) { return parts.chip.Is(Prop::CaptureOption) * GetSupportedOption(parts); }
 void SetOption(Parts &parts, uint32_t option)
 {

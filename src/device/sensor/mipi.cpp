@@ -30,7 +30,7 @@ MipiLink::MipiLink(uint32_t pixelClock, uint32_t linkClock, int bits) : record{p
 
 void MipiLink::Configure(CDriver &driver) const
 {
-    driver.Send(devicedriver::Packet(0xA9).Put(6, record), 6 + sizeof record);
+    driver.Send(Packet(Packet::SetMipiTiming).Put(6, record), 6 + sizeof record);
 }
 
 } // namespace sensor

@@ -2,6 +2,8 @@
 #pragma once
 #include "core/errors.h"
 #include "core/geometry.h"
+#include "devicedriver/memorymap.h"
+#include "formats/frametraits.h"
 #include "formats/sensors.h"
 #include "vexo.h"
 #include <algorithm>
@@ -161,7 +163,7 @@ struct PixelShifts {
 
 // Of the factory's list of hot pixels in a camera's memory.
 struct FactoryRules {
-    size_t room = 1014;
+    size_t room = devicedriver::PixelsIn(devicedriver::memoryMap.hotPixels);
     int firstColumn = 0; // of the sensor, from which its places count
     bool operator==(const FactoryRules &) const = default;
 };
@@ -188,12 +190,34 @@ struct BoardPart {
 };
 inline constexpr BoardPart allItCan{~0u, ~0u, true};
 
+// Triggers, flash and PWM. The board has them, but its logic differs with the sensor.
+struct LogicTraits {
+    uint32_t triggerModes = UINT32_MAX; // that the sensor is offered with, of those of the board
+    bool triggeredLive = true;          // live pictures can follow a trigger
+    bool synchronousTriggers = false;   // the exposure can follow the trigger input
+    bool debounceOnSmallLogic = true;   // the sensor leaves room there to debounce that input
+    bool flashLines = true;             // the I/O lines can carry the flash
+    bool freeFlashOnLargeLogic = true;  // for frames that come by themselves; small boards always have it
+    bool pwmOnSmallLogic = true;        // the sensor leaves room there for the generator
+    bool slowPwm = false;               // on boards whose generator follows the sensor
+};
+
+// What a single family needs.
+struct Oddities {
+    formats::SensorType::Ids nameless = {}; // they work, but are no product
+    bool bottomUp = false;           // the last line is sent first, and the conversion turns the picture
+    uint32_t captureOption = 2;      // as applications call Prop::CaptureOption
+    bool plainTestImages = false;    // they are to be seen without colour gains
+    bool testImagesHoldGain = false; // the automatic gain rests while one is shown
+    bool ownFormatList = false; // the smallest first, and one asked for alone tells of a further capture mode
+    bool tellsSteps = true;     // of the area's size, and how far that can move; else 0
+};
+
 // A row names only the columns in which its sensor differs from most. What depends on the settings is no
 // column, but a question of Sensor.
 struct Model {
     // The chip.
     const formats::SensorType &type;                  // its ids, name and colours
-    formats::SensorType::Ids nameless = {};           // they work, but are no product
     formats::SensorType::Ids withoutClockSearch = {}; // their fastest pixel clock can't be tried out
     Size size = {type.width, type.height};
     AoiLimits areas = {};      // the largest one follows from the size
@@ -201,15 +225,8 @@ struct Model {
     uint8_t firstColor = 0;    // in the corner of a colour sensor: 0 red, 1 green, 2 blue
 
     // Its frames.
-    uint32_t extraColumns = 0, extraLines = 0; // that the camera adds to each
-    uint32_t bufferParameter = 1024;           // of the driver's buffers
-    uint32_t timeoutFactor = 1;                // one may take this many times as long as computed
-    uint64_t pixelTypes = 0;                   // format bits of those that it sends beside the board's
-    bool firstByteMissing = false;             // the board misses the first byte of each line
-    bool bottomUp = false;         // it sends the last line first, and the conversion turns the picture
-    bool processedOutside = false; // the SDK's image-processing library takes them all
-    uint64_t substituted = 0;      // format bits of those that only that library knows
-    uint32_t captureOption = 2;    // as applications call Prop::CaptureOption
+    formats::FrameTraits frames = {};
+    uint64_t pixelTypes = 0; // format bits of those that it sends beside the board's
 
     // Power and bus.
     Supplies supplies = {};
@@ -235,8 +252,6 @@ struct Model {
     uint32_t testImages = 0; // that the chip makes, one bit each
     // The answer for the range of one that takes no value.
     KEM_RETURN_CODE withoutTestValue = error::notSupportedByCamera;
-    bool plainTestImages = false;    // they are to be seen without colour gains
-    bool testImagesHoldGain = false; // the automatic gain rests while one is shown
 
     // What is done to its pictures.
     bool ownCurve = false;              // it has a table in place of the board's
@@ -246,23 +261,14 @@ struct Model {
 
     // Modes, areas and image formats.
     BoardPart byBoard = {};
-    bool binsBothWays = false;  // by two, whatever binning is asked for
-    Size firstArea = size;      // with which it opens
-    bool onlyFormats = false;   // there are no other areas, and a new mode keeps the area
-    bool ownFormatList = false; // the smallest first, and one asked for alone tells of a further capture mode
+    bool binsBothWays = false;         // by two, whatever binning is asked for
+    Size firstArea = size;             // with which it opens
+    bool onlyFormats = false;          // there are no other areas, and a new mode keeps the area
     const char *wholeFormat = nullptr; // the name of the whole sensor's format, if it has one of its own
     bool tellsWholeSize = false;       // as the greatest one of its area, also where less fits
-    bool tellsSteps = true;            // of its area's size, and how far that can move; else 0
 
-    // Triggers, flash and PWM. The board has them, but its logic differs with the sensor.
-    uint32_t triggerModes = UINT32_MAX; // that it is offered with, of those of the board
-    bool triggeredLive = true;          // live pictures can follow a trigger
-    bool synchronousTriggers = false;   // its exposure can follow the trigger input
-    bool debounceOnSmallLogic = true;   // it leaves room there to debounce that input
-    bool flashLines = true;             // the I/O lines can carry the flash
-    bool freeFlashOnLargeLogic = true;  // for frames that come by themselves; small boards always have it
-    bool pwmOnSmallLogic = true;        // it leaves room there for the generator
-    bool slowPwm = false;               // on boards whose generator follows the sensor
+    LogicTraits logic = {};
+    Oddities oddities = {};
 };
 
 // Among the rows of a family, which have theirs as the member `common`. Null: the id is of another family.

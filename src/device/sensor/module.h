@@ -1,5 +1,5 @@
 // A camera module makes the picture itself: it has a lens, a zoom, a white balance and an encoder of its own.
-// What applications set of these is common to all modules, and so are the commands (module.cpp).
+// What applications set of these is common to all modules, and so are the commands (modulecommands.cpp).
 #pragma once
 #include "device/sensor/model.h"
 #include "device/sensor/wiring.h"
@@ -8,9 +8,6 @@
 #include <vector>
 
 namespace sensor {
-
-class ProgrammedSensor;
-enum class Group : uint8_t;
 
 // In 255ths of the picture.
 struct FocusWindow {
@@ -132,9 +129,5 @@ std::vector<ImageFormat> ListFormats(const auto &formats, auto isBinned)
         all.push_back({format.id, 0, 0, std::invoke(isBinned, format) ? byTwo : 0, 0, forLive});
     return all;
 }
-
-// For the Command of a module, which first takes the numbers that it answers in its own way. False: this is
-// none of the common ones.
-bool RunModuleCommand(ProgrammedSensor &chip, Group group, uint32_t number, std::span<std::byte> record);
 
 } // namespace sensor

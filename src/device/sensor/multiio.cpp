@@ -10,46 +10,10 @@ constexpr Model row{
 
 // ---- The channels: a wiper of the potentiometer and an output of the expander each
 
-constexpr std::string_view ad5254 = R"(
-[Map]
-Name=AD5254
-DeviceAddress=94
-AddressWidth=8
-RegisterWidth=8
-NumberOfRegisters=192
-[Register_0x000]
-Name=RDAC_0
-Nr=0
-[Register_0x001]
-Name=RDAC_1
-Nr=1
-[Register_0x002]
-Name=RDAC_2
-Nr=2
-[Register_0x003]
-Name=RDAC_3
-Nr=3
-)";
-
-constexpr std::string_view pca9555 = R"(
-[Map]
-Name=PCA9555
-DeviceAddress=78
-AddressWidth=8
-RegisterWidth=16
-NumberOfRegisters=8
-[Register_0x002]
-Name=OUTPUT_0
-Nr=2
-[Register_0x003]
-Name=OUTPUT_1
-Nr=3
-[Register_0x007]
-Name=CONFIGURATION_1
-Nr=7
-)";
-
+constexpr Wiring ofPotentiometer{Wiring::Transport::I2c, I2cBus(0x2F, 1, 1)},
+    ofExpander{Wiring::Transport::I2c, I2cBus(0x27, 1, 2), true};
 enum : uint32_t { output0 = 2, output1 = 3, configuration1 = 7 };
+constexpr AddressRange wipers[] = {{0, 3}}, pins[] = {{output0, output1}, {configuration1}};
 constexpr uint32_t switchBits[] = {11, 10, 8, 9}; // by channel
 
 struct Channels {
@@ -112,7 +76,7 @@ void Run(CDriver &driver, const Operation &operation, std::span<std::byte> bytes
     if (command == VX_MULTI_IO_SET_WORD) Require((bytes[2] | bytes[3]) == std::byte());
     if (command == VX_MULTI_IO_GET_WORD) std::ranges::fill(bytes.first(leastSize), std::byte());
 
-    Packet packet(0x17);
+    Packet packet(Packet::OperateMultiIo);
     packet.Put(2, number).Put(5, static_cast<uint8_t>(out.size()));
     uint32_t length = data;
     for (const uint8_t at : out) packet.Put(length++, bytes[at]);
@@ -139,7 +103,8 @@ private:
     void PowerUp() override;
     void Write(Frames) override;
 
-    RegisterMap potentiometer{board.Driver(), ad5254}, expander{board.Driver(), pca9555};
+    RegisterMap potentiometer{board.Driver(), ofPotentiometer, wipers},
+        expander{board.Driver(), ofExpander, pins};
 };
 
 // A write to the second register of a pair goes on with the first: all pins become outputs, and high.

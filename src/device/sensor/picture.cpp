@@ -36,7 +36,7 @@ Shares ShareOut(ModeWord mode, uint32_t sensorModes, uint32_t boardModes)
 formats::LineOrder OrderOf(const Setup &settings, const Sensor &chip)
 {
     if (const PartialReadout &partial = settings.partial) {
-        const bool halves = partial.second != 0, reversed = chip.Kind().bottomUp;
+        const bool halves = partial.second != 0, reversed = chip.Kind().oddities.bottomUp;
         return {.group = halves || reversed ? partial.lines : 0, .halves = halves, .reversed = reversed};
     }
     if (!chip.Has(Prop::SecondExposure) || settings[Prop::SecondExposure] == 100) return {};

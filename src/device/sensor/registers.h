@@ -3,6 +3,7 @@
 // has one.
 #pragma once
 #include "device/sensor/wiring.h"
+#include "devicedriver/registerrecords.h"
 #include <array>
 #include <map>
 #include <memory>

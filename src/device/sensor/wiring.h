@@ -2,6 +2,7 @@
 // here; RegisterCache stands on it.
 #pragma once
 #include "devicedriver/cdriver.h"
+#include "devicedriver/registerrecords.h"
 #include <vector>
 
 namespace sensor {

@@ -1,4 +1,5 @@
 #include "devicedriver/multicast/assembler.h"
+#include <algorithm>
 #include <utility>
 
 namespace multicast {

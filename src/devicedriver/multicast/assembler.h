@@ -1,6 +1,7 @@
 // Packets in, frames out. They may come in any order, twice, a frame late, damaged, or not at all. Each byte
 // of a picture is copied once, straight to its place.
 #pragma once
+#include "devicedriver/capturerecords.h"
 #include "devicedriver/multicast/packets.h"
 #include <vector>
 

@@ -1,5 +1,6 @@
 #include "devicedriver/multicast/camera.h"
 #include "oslib/udp.h"
+#include <algorithm>
 
 using namespace devicedriver;
 

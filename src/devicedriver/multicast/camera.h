@@ -1,5 +1,6 @@
 // What is known of one camera that another computer controls: its last message and its last leader.
 #pragma once
+#include "devicedriver/camerarecords.h"
 #include "devicedriver/multicast/packets.h"
 #include <condition_variable>
 #include <mutex>

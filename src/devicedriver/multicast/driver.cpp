@@ -1,4 +1,5 @@
 #include "devicedriver/multicast/driver.h"
+#include "devicedriver/abilityrecords.h"
 #include "devicedriver/boards.h"
 #include "devicedriver/emulateddriver.h"
 #include "devicedriver/multicast/capture.h"
@@ -127,16 +128,16 @@ Status Driver::PixelTypes(CapabilityBlock &block)
 // Of the camera's memories there is only what the library reads of every camera.
 Status Driver::ReadMemory(MemoryHeader &place, std::span<std::byte> data)
 {
-    enum : uint32_t { board = BoardRecord::area, sensor, id, eeprom, subType = 6, revision = 0x480 };
     switch (place.area) {
-    case board:
-        return place.offset == BoardRecord::offset ? Give(data, GetBoard()) : status::invalidParameter;
-    case sensor:
-        return place.offset == subType ? Give(data, uint16_t{}) : status::notSupported;
-    case id:
+    case MemoryPlace::Board:
+        return place.offset == memoryMap.board.offset ? Give(data, GetBoard()) : status::invalidParameter;
+    case MemoryPlace::Sensor:
+        return place.offset == memoryMap.boardSubType.offset ? Give(data, uint16_t{}) : status::notSupported;
+    case MemoryPlace::Id:
         return place.offset == 0 ? Give(data, GetBoard().cameraId) : status::invalidParameter;
-    case eeprom:
-        return place.offset == revision ? Give(data, VxRevisionInfo{}) : status::notSupported;
+    case MemoryPlace::Eeprom:
+        return place.offset == memoryMap.revision.offset ? Give(data, VxRevisionInfo{})
+                                                         : status::notSupported;
     default:
         return status::notSupported;
     }

@@ -1,7 +1,7 @@
 // What a camera that sends to a group puts on the wire: a stream of frames, each as a leader, packets of
 // image data and a trailer; and messages about itself. All is little-endian.
 #pragma once
-#include "devicedriver/records.h"
+#include "devicedriver/capturerecords.h"
 #include "formats/formats.h"
 #include <optional>
 #include <span>

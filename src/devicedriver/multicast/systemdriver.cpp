@@ -3,6 +3,7 @@
 #include "devicedriver/emulateddriver.h"
 #include "devicedriver/multicast/driver.h"
 #include "devicedriver/multicast/settings.h"
+#include <algorithm>
 #include <bitset>
 
 using namespace devicedriver;

@@ -3,6 +3,7 @@
 #pragma once
 #include "devicedriver/driver.h"
 #include "devicedriver/multicast/listener.h"
+#include "devicedriver/networkrecords.h"
 
 namespace multicast {
 

@@ -1,6 +1,7 @@
 // The older CCDs: an AD9895 makes their timing, and the firmware passes packets on to it.
+#include "chips/ad9895.h"
 #include "devicedriver/ad9895records.h"
-#include "devicedriver/records.h"
+#include "devicedriver/packets.h"
 #include "devicedriver/simulation/chip.h"
 #include <algorithm>
 #include <cmath>
@@ -9,31 +10,9 @@ namespace simulation {
 namespace {
 
 using namespace devicedriver::ad9895;
+using devicedriver::memoryMap;
 
-// Those of more than 6 bits are pairs.
-enum Register {
-    Mode = 0, // bits 0 and 1: 1 the converter dozes, 3 all is off
-    Gain = 2,
-    BlackLevel = 4,
-    Control = 6,    // bit 5: the outputs are open
-    ColorGains = 7, // blue, green twice, red
-    SoftReset = 23,
-    OutputsOn = 24,
-    CoreRuns = 41,
-    BlankingEnd = 169,
-    FrameLines = 238,
-    FirstColumn = 240,
-    RowsPerLine = 253,
-    RowsSwept = 275,
-    RegionOrder = 364, // a region; then seven times a line, and the region from there on
-    LineLength = 388,  // of region 0; the others follow
-    GateBegin = 594,
-    GateLine = 613,
-    GateMask = 623, // its low half: gates that stay shut
-    ShutterEnd = 628,
-    SecondShutterEnd = 632,
-    ShutterPulses = 634,
-};
+namespace reg = chips::ad9895;
 
 struct Ccd {
     std::string_view name;
@@ -72,16 +51,16 @@ public:
             const int first = packet.Get<uint16_t>(4), count = std::min<int>(packet.Get(3), mostInPacket);
             for (int i = 0; i < count && first + i < registerCount; i++)
                 values[first + i] = packet.Get(dataOffset + i) & 63;
-            if (values[SoftReset]) Reset();
+            if (values[reg::softReset]) Reset();
         } else if (packet.Get(2) == gains) {
             const auto record = packet.Get<GainRecord>(dataOffset);
-            SetPair(Gain, record.master);
-            SetPair(BlackLevel, record.blackLevel);
-            std::ranges::copy(record.colors, &values[ColorGains]);
+            SetPair(reg::masterGain, record.master);
+            SetPair(reg::blackLevel, record.blackLevel);
+            std::ranges::copy(record.colors, &values[reg::colorGains]);
         } else if (packet.Get(2) == timing) {
             const auto record = packet.Get<TimingRecord>(dataOffset);
-            SetPair(FrameLines, record.lines);
-            SetPair(ShutterPulses, record.pulses);
+            SetPair(reg::frameLines, record.lines);
+            SetPair(reg::shutterPulses, record.pulses);
             wholeFrames = record.wholeFrames.Value();
         }
     }
@@ -89,14 +68,15 @@ public:
     Readout Look() const override
     {
         Readout now;
-        const int frame = ClocksBefore(Pair(FrameLines));
-        now.awake = values[OutputsOn] && values[CoreRuns] && (values[Mode] & 3) != 3 && frame > 0;
+        const int frame = ClocksBefore(Pair(reg::frameLines));
+        now.awake =
+            values[reg::outputsOn] && values[reg::coreRuns] && (values[reg::operation] & 3) != 3 && frame > 0;
         if (!now.awake) return now;
 
-        const int first = Pair(RegionOrder + 1);
-        const int cleared = ClocksBefore(first + Pair(ShutterPulses)) - ClocksBefore(first);
-        const int half = Pair(SecondShutterEnd) != Pair(ShutterEnd) ? LengthIn(2) / 2 : 0;
-        const int rest = frame - cleared - half + Pair(GateBegin) - Pair(ShutterEnd);
+        const int first = Pair(reg::regionOrder + 1);
+        const int cleared = ClocksBefore(first + Pair(reg::shutterPulses)) - ClocksBefore(first);
+        const int half = Pair(reg::secondShutterEnd) != Pair(reg::shutterEnd) ? LengthIn(2) / 2 : 0;
+        const int rest = frame - cleared - half + Pair(reg::gateBegin) - Pair(reg::shutterEnd);
         now.frameTime = frame / clock;
         now.triggeredTime = (wholeFrames + 1) * now.frameTime;
         now.exposure = wholeFrames * now.frameTime + std::max(rest, 0) / clock;
@@ -113,13 +93,13 @@ private:
         values[address + 1] = word.Value() >> 6 & 63;
     }
 
-    int LengthIn(int region) const { return Pair(LineLength + 38 * std::min(region, 4)); }
+    int LengthIn(int region) const { return Pair(reg::lineLength + reg::perRegion * std::min(region, 4)); }
     int ClocksBefore(int line) const
     {
         int clocks = 0;
         for (int from = 0, part = 0; from < line; part++) {
-            const int until = part < 7 ? std::clamp(Pair(RegionOrder + 1 + 3 * part), from, line) : line;
-            clocks += (until - from) * LengthIn(values[RegionOrder + 3 * part]);
+            const int until = part < 7 ? std::clamp(Pair(reg::regionOrder + 1 + 3 * part), from, line) : line;
+            clocks += (until - from) * LengthIn(values[reg::regionOrder + 3 * part]);
             from = until;
         }
         return clocks;
@@ -128,27 +108,31 @@ private:
     // The board takes as much of it as it was told.
     void SetWindow(Readout &now) const
     {
-        now.factorY = std::clamp(Pair(RowsPerLine), 1, 4);
-        const bool skips = values[GateMask] != 0;
+        now.factorY = std::clamp(Pair(reg::patternRepeats), 1, 4);
+        const bool skips = values[reg::gateMask] != 0;
         now.average = now.mixesColors = !skips;
         const int more = skips ? ccd.skipsMore[now.factorY > 2] : 0;
-        now.columns.strips[0] = {Pair(FirstColumn) - Pair(BlankingEnd) - ccd.columnsBefore, type.width};
-        now.rows.strips[0] = {Pair(RowsSwept) + Pair(GateLine) - 1 - more - ccd.rowsBefore, type.height};
+        now.columns.strips[0] = {Pair(reg::firstColumn) - Pair(reg::blankingEnd) - ccd.columnsBefore,
+                                 type.width};
+        now.rows.strips[0] = {Pair(reg::patternRepeats + 2 * reg::perPattern) + Pair(reg::gateLine) - 1 -
+                                  more - ccd.rowsBefore,
+                              type.height};
     }
 
     void SetSignal(Readout &now) const
     {
         const auto amplified = [this](int which) {
-            return std::pow(10, (values[ColorGains + which] ^ 32) * 0.009375);
+            return std::pow(10, (values[reg::colorGains + which] ^ 32) * 0.009375);
         };
-        now.gain = std::pow(10, (Pair(Gain) - (color ? ccd.colorGainCode : ccd.monoGainCode)) * 0.035 / 20);
+        now.gain = std::pow(10, (Pair(reg::masterGain) - (color ? ccd.colorGainCode : ccd.monoGainCode)) *
+                                    0.035 / 20);
         if (color)
             now.colorGains = {amplified(3), amplified(1), amplified(0)};
         else
             now.gain *= amplified(0) / 2; // it rests in the middle
-        now.blackLevel = Pair(BlackLevel) / 1023.0;
-        now.testLevel = values[Control] & 32 ? 1 : 0;
-        if (now.testLevel > 0 || values[Mode] & 1) now.test = Readout::Test::Level;
+        now.blackLevel = Pair(reg::blackLevel) / 1023.0;
+        now.testLevel = values[reg::control] & reg::outputsOpen ? 1 : 0;
+        if (now.testLevel > 0 || values[reg::operation] & 1) now.test = Readout::Test::Level;
     }
 
     const formats::SensorType &type;
@@ -175,7 +159,7 @@ void Calibrate(std::span<std::byte> memory, const CameraSettings &)
     block.version = 3;
     for (int table = 0; table < block.tableCount; table++)
         std::ranges::fill(block.tables[table], usual[table]);
-    std::ranges::copy(std::as_bytes(std::span(&block, 1)), &memory[block.offset]);
+    std::ranges::copy(std::as_bytes(std::span(&block, 1)), &memory[memoryMap.ad9895Calibration.offset]);
 }
 
 constexpr Model ModelOf(size_t row)
@@ -187,7 +171,7 @@ constexpr Model ModelOf(size_t row)
             .make = Make,
             .abilities = ability::reductions,
             .boards = {0x40, 0x81},
-            .factoryPixels = 20,
+            .factoryPixels = PixelsIn(memoryMap.ad9895HotPixels),
             .factoryColumn = ccd.factoryColumn,
             .calibrate = Calibrate};
 }

@@ -61,30 +61,9 @@ Status Answer(std::span<std::byte> payload, std::initializer_list<uint32_t> word
 constexpr uint32_t lastLensPlace = 1000;
 constexpr uint16_t linkStatus = 0x121, linkControl = 0x123, testPattern = 131; // configuration registers
 
-// Firmware packets by their second byte.
-enum : uint8_t {
-    ResetPulse = 0x06, // on, then off
-    GetTriggers = 0x10,
-    ResetTriggers = 0x11,
-    AccessConfiguration = 0x14,
-    MultiIo = 0x17,
-    Ad9895 = 0x1C,
-    PixelClock = 0xA2,
-};
+constexpr uint8_t haltClock = 2, resumeClock = 3; // options of the pixel clock, which keep its rate
 
-constexpr uint8_t haltClock = 2, resumeClock = 3; // options of PixelClock, which keep its rate
-
-// Memory areas by number.
-enum Area : uint32_t {
-    Board = 1,
-    Sensor = 2,
-    Id = 3,
-    Eeprom = 4,
-    UserPixels = 5,
-    Settings = 8,
-    User = 19,
-    Link = 20
-};
+using Area = MemoryPlace::Area;
 
 template <size_t size> void CopyText(const std::string &text, char (&field)[size])
 {
@@ -97,24 +76,24 @@ Camera::Camera(const CameraSettings &given) : Imager(given, *FindModel(given.sen
 {
     MakeChip();
     memory[Area::Board].resize(0x2000);
-    memory[Area::Sensor].resize(NoiseTableHeader::first);
+    memory[Area::Sensor].resize(memoryMap.noiseHeader.offset);
     memory[Area::Sensor].resize(0x10000, std::byte(0xFF));
     if (model.factoryNoise) WriteFactoryNoiseTable(memory[Area::Sensor], settings.serial);
-    memory[Area::Id].resize(1);
+    memory[Area::Id].resize(memoryMap.cameraId.size);
     memory[Area::Eeprom].resize(0x2000);
-    memory[Area::UserPixels].resize(2304, std::byte(0xFF));
-    memory[Area::Settings].resize(8);
-    memory[Area::User].resize(65535);
-    if (settings.lens) memory[LensBoardRecord::area].resize(sizeof(LensBoardRecord));
+    memory[Area::HotPixels].resize(memoryMap.addedHotPixels.size, std::byte(0xFF));
+    memory[Area::Settings].resize(memoryMap.settings.size);
+    memory[Area::User].resize(memoryMap.persistent.size);
+    if (settings.lens) memory[Area::Lens].resize(memoryMap.lensBoard.size);
 
     BoardRecord board{};
     CopyText(settings.serial, board.serial);
     board.cameraId = settings.cameraId;
     board.boardType = settings.boardType;
-    std::memcpy(&memory[Area::Board][board.offset], &board, sizeof board);
+    std::memcpy(&memory[Area::Board][memoryMap.board.offset], &board, sizeof board);
     memory[Area::Sensor][1] = static_cast<std::byte>(settings.sensorId >> 8);
     memory[Area::Sensor][2] = static_cast<std::byte>(settings.sensorId);
-    std::ranges::copy(FactoryList(defects, model), &memory[Area::Sensor][0x20]);
+    std::ranges::copy(FactoryList(defects, model), &memory[Area::Sensor][memoryMap.hotPixels.offset]);
     if (model.calibrate && settings.calibration != "none") model.calibrate(memory[Area::Sensor], settings);
     memory[Area::Id][0] = static_cast<std::byte>(settings.cameraId);
     std::memcpy(memory[Area::Settings].data(), "FWD\3\0\0\1", 7); // with its image memory on
@@ -122,7 +101,7 @@ Camera::Camera(const CameraSettings &given) : Imager(given, *FindModel(given.sen
     revision.size = sizeof revision;
     revision.sensor_id = settings.sensorId;
     revision.board_code = settings.boardType;
-    std::memcpy(&memory[Area::Eeprom][0x480], &revision, sizeof revision);
+    std::memcpy(&memory[Area::Eeprom][memoryMap.revision.offset], &revision, sizeof revision);
     if (HasFullRateLink() || HasSecondLink()) {
         LinkRecord link{};
         link.mode = HasSecondLink() ? 2 : 1;
@@ -257,7 +236,7 @@ Status Camera::AccessMemory(const MemoryHeader &place, std::span<std::byte> data
     else
         std::ranges::copy(kept, data.begin());
     if (write && place.area == Area::Id)
-        memory[Area::Board][BoardRecord::offset + offsetof(BoardRecord, cameraId)] = memory[Area::Id][0];
+        memory[Area::Board][memoryMap.board.offset + offsetof(BoardRecord, cameraId)] = memory[Area::Id][0];
     return status::success;
 }
 
@@ -270,29 +249,29 @@ uint32_t Camera::MemorySize(uint32_t area)
 void Camera::Command(Packet &packet)
 {
     std::lock_guard lock(mutex);
-    switch (packet.Get(1)) {
-    case ResetPulse:
+    switch (packet.GetCommand()) {
+    case Packet::SwitchReset:
         if (packet.Get(2)) chip->Reset();
         break;
-    case GetTriggers:
+    case Packet::CountTriggers:
         packet.Put(6, triggers.load());
         break;
-    case ResetTriggers:
+    case Packet::ResetTriggers:
         triggers = 0;
         break;
-    case AccessConfiguration:
+    case Packet::AccessConfiguration:
         if (packet.Get(6) == operation::write)
             WriteConfiguration(packet.Get<uint16_t>(8), packet.Get<uint32_t>(10));
         else
             packet.Put(10, ReadConfiguration(packet.Get<uint16_t>(8)));
         break;
-    case MultiIo:
+    case Packet::OperateMultiIo:
         OperateChip(packet);
         break;
-    case Ad9895:
+    case Packet::OperateAd9895:
         chip->TakePacket(packet);
         break;
-    case PixelClock:
+    case Packet::SetPixelClock:
         if (const uint8_t option = packet.Get(2); option != haltClock && option != resumeClock)
             chip->SetClock(clockMHz = packet.Get<uint16_t>(4));
         break;

@@ -1,7 +1,8 @@
 // One simulated camera: its board with memory, firmware commands and abilities, and the chip behind it.
 #pragma once
+#include "devicedriver/camerarecords.h"
 #include "devicedriver/driver.h"
-#include "devicedriver/records.h"
+#include "devicedriver/memoryrecords.h"
 #include "devicedriver/simulation/chip.h"
 #include "devicedriver/simulation/defects.h"
 #include "devicedriver/simulation/lens.h"

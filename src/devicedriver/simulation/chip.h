@@ -1,7 +1,8 @@
 // The image sensors of the simulated cameras: register files that behave like the chip.
 #pragma once
 #include "devicedriver/boards.h"
-#include "devicedriver/records.h"
+#include "devicedriver/memorymap.h"
+#include "devicedriver/registerrecords.h"
 #include "formats/sensors.h"
 #include <array>
 #include <cstddef>
@@ -146,7 +147,9 @@ struct Model {
 
     // What the factory has put into its memory.
     bool factoryNoise = false; // a table for its noise, whose entries go by the sensor's columns
-    int factoryPixels = 1014, factoryColumn = 0; // of its list of hot pixels: the most, and whence they count
+    // Of the factory's list of hot pixels: the most, and from which column they count.
+    uint32_t factoryPixels = devicedriver::PixelsIn(devicedriver::memoryMap.hotPixels);
+    int factoryColumn = 0;
     void (*calibrate)(std::span<std::byte> memory, const CameraSettings &) = nullptr; // the sensor's area
 };
 const Model *FindModel(uint16_t sensorId); // null: there is no simulation of it

@@ -1,6 +1,7 @@
 // The CMOSIS sensors: registers of 8 bits, and beside them the controller of their supply. They count their
 // lines from the bottom, and the board counts the pause between two frames.
 #include "chips/cmosis.h"
+#include "devicedriver/abilityrecords.h"
 #include "devicedriver/boards.h"
 #include "devicedriver/simulation/chip.h"
 #include <algorithm>

@@ -1,5 +1,6 @@
 // The hot and dead pixels of a simulated sensor, and the boards that replace those of a list.
 #pragma once
+#include "devicedriver/abilityrecords.h"
 #include "devicedriver/simulation/picture.h"
 #include <span>
 #include <vector>

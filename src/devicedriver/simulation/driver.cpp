@@ -106,17 +106,16 @@ Status Driver::Command(PacketRecord &record)
 
 Status Driver::RunPacket(Packet &packet)
 {
-    constexpr uint8_t softwareTrigger = 0x0A, switchMulticast = 0xA7, usedBandwidth = 0xAD;
     if (packet.Get(0) != Packet::mark) return status::invalidParameter;
-    if (packet.Get(1) == softwareTrigger) {
+    if (packet.GetCommand() == Packet::ForceTrigger) {
         if (!camera->TakesStills()) capture.Trigger();
         packet.Put(4, uint8_t(1));
     }
-    if (packet.Get(1) == switchMulticast) {
+    if (packet.GetCommand() == Packet::SwitchMulticast) {
         if (!CanMulticast(camera->settings.boardType)) return status::notSupported;
         camera->stream.on = packet.Get(3) != 0;
     }
-    if (packet.Get(1) == usedBandwidth) packet.Put(6, capture.Bandwidth());
+    if (packet.GetCommand() == Packet::GetBandwidth) packet.Put(6, capture.Bandwidth());
     camera->Command(packet);
     return status::success;
 }

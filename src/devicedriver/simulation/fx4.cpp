@@ -1,4 +1,5 @@
 // The fx4 and the NSC1003: registers of 32 bits among those of the board. They expose for the whole frame.
+#include "chips/fx4.h"
 #include "devicedriver/simulation/chip.h"
 #include <algorithm>
 #include <cmath>
@@ -6,15 +7,8 @@
 namespace simulation {
 namespace {
 
-enum Address : uint16_t {
-    control = 0,
-    frame = 1,
-    black = 2,
-    regulator = 5,
-    reachedGain = 10,
-    gain = 11,
-    run = 0xC00,
-};
+using namespace chips::fx4;
+
 constexpr double unitGain = 65536, standardGain = 6;
 
 class Fx4 final : public Chip {
@@ -26,14 +20,14 @@ public:
 
     void WriteThroughBoard(uint16_t address, uint32_t value) override
     {
-        if (address == run) awake = value >> 27 & 1;
+        if (address == run) awake = value & going;
         if (address < registers.size()) registers[address] = value;
     }
 
     uint32_t ReadThroughBoard(uint16_t address, uint32_t written) override
     {
         if (address == reachedGain + moved) return static_cast<uint32_t>(regulated * unitGain);
-        return address == frame ? written & ~(1u << 27) : address == run ? written & ~0x400000Fu : written;
+        return address == frame ? written & ~pending : address == run ? written & ~(busy | faults) : written;
     }
 
     Readout Look() const override

@@ -1,5 +1,6 @@
 // The memory in which a simulated network camera keeps its images when it is told to. Any thread.
 #pragma once
+#include "devicedriver/abilityrecords.h"
 #include "devicedriver/framequeue.h"
 #include <atomic>
 #include <functional>

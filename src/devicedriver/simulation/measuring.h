@@ -1,5 +1,6 @@
 // Network cameras measure brightness and colours by themselves, and send the sums with each frame.
 #pragma once
+#include "devicedriver/capturerecords.h"
 #include "devicedriver/simulation/picture.h"
 
 namespace simulation {

@@ -1,5 +1,6 @@
 // The older Micron sensors beside the MT9V022 and MT9J001: registers of 16 bits, high byte first, that lie
 // alike in all of them. A row tells what a chip makes of its own.
+#include "chips/micron.h"
 #include "devicedriver/boards.h"
 #include "devicedriver/simulation/chip.h"
 #include <algorithm>
@@ -9,33 +10,7 @@
 namespace simulation {
 namespace {
 
-enum Register : uint8_t {
-    ChipVersion = 0x00,
-    RowStart = 0x01,
-    ColumnStart = 0x02,
-    Rows = 0x03,
-    Columns = 0x04,
-    LineBlanking = 0x05,
-    FrameBlanking = 0x06,
-    OutputControl = 0x07, // bit 0 holds changes back, 1 reads out, 2 shows black, 6 the test value
-    ShutterRows = 0x09,
-    Restart = 0x0B, // bit 0 clears itself; with bit 1 it waits at the begin of a frame
-    Reset = 0x0D,
-    ReadOptions = 0x1E,
-    ReadMode = 0x20,
-    RowMode = 0x22, // this and the next: bits 0 to 2 skip, bits 4 and 5 bin
-    ColumnMode = 0x23,
-    GreenGain = 0x2B,
-    BlueGain = 0x2C,
-    RedGain = 0x2D,
-    TestValue = 0x32,
-    Boost = 0x42,
-    Offset = 0x49,
-    HandOffset = 0x60,
-    BlackControl = 0x62, // bit 0: the former counts
-    TestPattern = 0xA0,  // green, red and blue follow
-    Page = 0xF0,
-};
+using namespace chips::micron;
 using Registers = std::array<uint16_t, 256>; // of a page
 
 // In clocks and lines.
@@ -59,8 +34,8 @@ struct Row {
 // A window is set a little larger than its samples.
 void Place(const Registers &r, Readout &now, int firstColumn, int firstRow, int moreRows)
 {
-    now.columns.strips[0] = {(r[ColumnStart] - firstColumn) & ~1, r[Columns] / now.factorX & ~3};
-    now.rows.strips[0] = {r[RowStart] - firstRow, (r[Rows] - moreRows) / now.factorY & ~1};
+    now.columns.strips[0] = {(r[columnStart] - firstColumn) & ~1, r[columnCount] / now.factorX & ~3};
+    now.rows.strips[0] = {r[rowStart] - firstRow, (r[rowCount] - moreRows) / now.factorY & ~1};
 }
 int Width(const Readout &now) { return now.columns.strips[0].size; }
 
@@ -75,8 +50,8 @@ void Bin(Readout &now, bool color, int shift)
 
 void Amplify(const Registers &r, Readout &now, auto factor)
 {
-    now.gain = factor(r[GreenGain]);
-    if (now.gain > 0) now.colorGains = {factor(r[RedGain]) / now.gain, 1, factor(r[BlueGain]) / now.gain};
+    now.gain = factor(r[green1Gain]);
+    if (now.gain > 0) now.colorGains = {factor(r[redGain]) / now.gain, 1, factor(r[blueGain]) / now.gain};
 }
 
 void Show(Readout &now, double level)
@@ -96,9 +71,9 @@ void Lift(Readout &now, double level)
 void Skip(const Registers &r, Readout &now)
 {
     const auto factor = [&](int bit) {
-        return r[ReadMode] & 8 << bit       ? 2
-               : r[ReadOptions] & 4 << bit  ? 4
-               : r[ReadOptions] & 16 << bit ? 8
+        return r[readMode] & 8 << bit       ? 2
+               : r[readOptions] & 4 << bit  ? 4
+               : r[readOptions] & 16 << bit ? 8
                                             : 1;
     };
     now.factorX = factor(0);
@@ -107,9 +82,9 @@ void Skip(const Registers &r, Readout &now)
 
 void Finish(const Registers &r, Readout &now)
 {
-    if (r[Boost] == 7) now.gain *= 2;
-    if (r[OutputControl] & 0x04) Show(now, 0);
-    if (r[OutputControl] & 0x40) Show(now, r[TestValue] / 4095.0);
+    if (r[boost1] == 7) now.gain *= 2;
+    if (r[outputControl] & showsBlack) Show(now, 0);
+    if (r[outputControl] & showsValue) Show(now, r[testValue] / 4095.0);
 }
 
 Times LookD001(const Registers &r, bool, Readout &now)
@@ -117,10 +92,10 @@ Times LookD001(const Registers &r, bool, Readout &now)
     Skip(r, now);
     Place(r, now, 24, 12, -2);
     Amplify(r, now, [](int code) { return code < 64 ? code * 0.1 : (code - 88) * 0.8; });
-    Lift(now, r[Offset] / 1023.0);
+    Lift(now, r[blackOffset] / 1023.0);
     Finish(r, now);
-    now.awake = r[OutputControl] & 0x02;
-    return {std::max(Width(now) + r[LineBlanking] - 17, 295) + 322, 3};
+    now.awake = r[outputControl] & readsOut;
+    return {std::max(Width(now) + r[lineBlank] - 17, 295) + 322, 3};
 }
 
 Times LookM001(const Registers &r, bool, Readout &now)
@@ -130,33 +105,32 @@ Times LookM001(const Registers &r, bool, Readout &now)
     Amplify(r, now, [](int code) {
         return code <= 64 ? (code - 1) * 0.1 : code < 128 ? (code - 87.75) * 0.8 : 13;
     });
-    const double offset = (r[HandOffset] & 0xFF) / (r[HandOffset] & 0x100 ? -1023.0 : 1023.0);
-    if (r[BlackControl] & 1) Lift(now, r[0x4E] == 0xFF ? 1 : offset);
+    const double offset = (r[handOffsets[0]] & 0xFF) / (r[handOffsets[0]] & 0x100 ? -1023.0 : 1023.0);
+    if (r[blackControl] & 1) Lift(now, r[darkBias] == 0xFF ? 1 : offset);
     Finish(r, now);
-    return {std::max(Width(now) + r[LineBlanking] + 226, 552), 1};
+    return {std::max(Width(now) + r[lineBlank] + 226, 552), 1};
 }
 
 Times LookT001(const Registers &r, bool color, Readout &now)
 {
-    const int rowMode = r[RowMode], columnMode = r[ColumnMode];
-    const size_t rowBins = std::min(rowMode >> 4 & 3, 2), columnBins = std::min(columnMode >> 4 & 3, 2);
-    now.factorX = (columnMode & 7) + 1;
-    now.factorY = (rowMode & 7) + 1;
+    const int rowBits = r[rowMode], columnBits = r[columnMode];
+    const size_t rowBins = std::min(rowBits >> 4 & 3, 2), columnBins = std::min(columnBits >> 4 & 3, 2);
+    now.factorX = (columnBits & 7) + 1;
+    now.factorY = (rowBits & 7) + 1;
     now.average = rowBins || columnBins;
     Place(r, now, 32, 20, -2);
 
     // Reduced lines begin with a whole group of cells.
     const int group = 2 * now.factorX, lead = now.factorX == 3 ? 2 : now.factorX == 6 ? 8 : 0;
-    now.columns.strips[0].first = (r[ColumnStart] - 32 + lead) / group * group;
+    now.columns.strips[0].first = (r[columnStart] - 32 + lead) / group * group;
     if (columnBins && color) Bin(now, color, now.factorX == 3 ? -2 : 0);
 
     Amplify(r, now, [](int code) { return ((code & 0xFF) + 1) / 8.0 * ((code >> 8) + 8) / 9; });
-    Lift(now, r[Offset] / 4095.0);
-    if (r[0x3C] == 0) Show(now, 0);
+    Lift(now, r[blackOffset] / 4095.0);
+    if (r[darkLevel] == 0) Show(now, 0);
     Finish(r, now);
     constexpr int blank[] = {331, 673, 999}, beside[] = {38, 22, 14}, least[] = {316, 632, 948};
-    return {blank[rowBins] + std::max(Width(now) + beside[columnBins] + r[LineBlanking], least[columnBins]),
-            3};
+    return {blank[rowBins] + std::max(Width(now) + beside[columnBins] + r[lineBlank], least[columnBins]), 3};
 }
 
 // ---- MT9P001
@@ -166,20 +140,19 @@ void ShowPattern(const Registers &r, Readout &now)
     using Test = Readout::Test;
     constexpr Test patterns[16] = {Test::Level, Test::Columns, Test::Rows,    Test::Diagonal, Test::Level,
                                    Test::None,  Test::Rows,    Test::Columns, Test::Bars};
-    const int pattern = r[TestPattern] >> 3 & 15;
+    const int pattern = r[testPattern] >> 3 & 15;
     const auto level = [&](size_t address) { return (r[address] & 0xFFF) / 4095.0; };
     now.test = patterns[pattern];
-    now.testLevel = pattern == 0 ? 1 : level(TestValue);
-    if (pattern == 0)
-        now.testColor = {level(TestPattern + 2), level(TestPattern + 1), level(TestPattern + 3)};
+    now.testLevel = pattern == 0 ? 1 : level(testValue);
+    if (pattern == 0) now.testColor = {level(testRed), level(testGreen), level(testBlue)};
 }
 
 // With the least gain, in eighths, a full pixel just fills the converter.
 template <int leastColorGain> Times LookP001(const Registers &r, bool color, Readout &now)
 {
-    const int rowBins = (r[RowMode] >> 4 & 3) + 1, columnBins = (r[ColumnMode] >> 4 & 3) + 1;
-    now.factorX = (r[ColumnMode] & 7) + 1;
-    now.factorY = (r[RowMode] & 7) + 1;
+    const int rowBins = (r[rowMode] >> 4 & 3) + 1, columnBins = (r[columnMode] >> 4 & 3) + 1;
+    now.factorX = (r[columnMode] & 7) + 1;
+    now.factorY = (r[rowMode] & 7) + 1;
     now.average = rowBins > 1 || columnBins > 1;
     Place(r, now, 32, 64, -2);
     if (columnBins > 1) Bin(now, color, color ? 0 : now.factorX - 1);
@@ -188,14 +161,14 @@ template <int leastColorGain> Times LookP001(const Registers &r, bool color, Rea
         const double analog = std::max(code & 0x3F, 1) << (code >> 6 & 1);
         return analog / (color ? leastColorGain : 14) * (8 + (code >> 8 & 0x7F)) / 9;
     });
-    if (color && r[Boost] == 7) now.gain *= 1.5;
-    Lift(now, (r[BlackControl] & 1 ? 8 * (r[HandOffset] - 447) : r[Offset]) / 4095.0);
-    if (r[TestPattern] & 1) ShowPattern(r, now);
-    now.awake = !(r[Restart] & 2);
+    if (color && r[boost1] == 7) now.gain *= 1.5;
+    Lift(now, (r[blackControl] & 1 ? 8 * (r[handOffsets[0]] - 447) : r[blackOffset]) / 4095.0);
+    if (r[testPattern] & 1) ShowPattern(r, now);
+    now.awake = !(r[restartFrame] & 2);
 
     // It counts pairs of clocks.
-    const int columns = (r[Columns] + 1) / (2 * now.factorX) + 1;
-    const int blank = std::max(r[LineBlanking] + 1, 346 * rowBins + 64 + 40 / columnBins);
+    const int columns = (r[columnCount] + 1) / (2 * now.factorX) + 1;
+    const int blank = std::max(r[lineBlank] + 1, 346 * rowBins + 64 + 40 / columnBins);
     const int line = 2 * std::max(columns + blank, 486 * rowBins + 148);
     return {line, 0, line + 2 * (208 * rowBins - 92.02)};
 }
@@ -204,50 +177,50 @@ template <int leastColorGain> Times LookP001(const Registers &r, bool color, Rea
 
 void AmplifyInStages(const Registers &r, Readout &now, double scale, double rate)
 {
-    constexpr uint16_t fine[] = {0xD7, 0xC7, 0xC8, 0xB8, 0xB9, 0xA9, 0xAA, 0x9A, 0x9B};
-    const auto step = static_cast<int>(std::ranges::find(fine, r[0x41]) - fine);
+    const auto step = static_cast<int>(std::ranges::find(fineGains, r[fineGain]) - fineGains);
     Amplify(r, now, [&](int code) {
         const int stage = (code >> 7 & 1) + (code >> 8 & 1), boost = code & 0x400 ? 2 : 1;
         const double master = scale * std::exp(rate * (1 + 0.1 * step + 0.9 * stage)) + 0.05;
         return code ? master * (1 + 0.0233 * ((code & 0x7F) - 38)) * boost : 0;
     });
-    Lift(now, (r[0x30] & 0x3FF) / 1023.0);
+    Lift(now, (r[pedestal] & 0x3FF) / 1023.0);
 }
 
 Times LookD131(const Registers &r, bool color, Readout &now)
 {
-    const auto factor = [&](int bits) { return r[ReadMode] & 0x8000 ? 2 : bits & 4 ? 2 << (bits & 3) : 1; };
-    now.factorX = factor(r[ReadMode] >> 5);
-    now.factorY = factor(r[ReadMode] >> 2);
-    now.average = r[ReadMode] & 0x8000;
+    const auto factor = [&](int bits) { return r[readMode] & 0x8000 ? 2 : bits & 4 ? 2 << (bits & 3) : 1; };
+    now.factorX = factor(r[readMode] >> 5);
+    now.factorY = factor(r[readMode] >> 2);
+    now.average = r[readMode] & 0x8000;
     if (now.average) Bin(now, color, color ? -2 : -1);
     Place(r, now, 54, 22, 0);
     AmplifyInStages(r, now, 0.4628, 0.7202);
-    if (r[TestValue] & 0x8000) Show(now, 0);
-    return {Width(now) + 2 + r[LineBlanking], 0, 262};
+    if (r[blackTest] & 0x8000) Show(now, 0);
+    return {Width(now) + 2 + r[lineBlank], 0, 262};
 }
 
 Times LookM131(const Registers &r, bool, Readout &now)
 {
     const auto factor = [](int bits) { return bits & 1 ? 2 : bits & 4 ? 4 : 1; };
-    now.factorX = factor(r[ReadMode] >> 3);
-    now.factorY = factor(r[ReadMode] >> 2);
+    now.factorX = factor(r[readMode] >> 3);
+    now.factorY = factor(r[readMode] >> 2);
     Place(r, now, now.factorX > 1 ? 28 : 26, 8, 2);
     AmplifyInStages(r, now, 0.451, 0.7455);
-    if (!(r[0x22] & 0x100)) Show(now, 0);
-    return {(Width(now) < 112 ? 107 : Width(now)) + 2 + r[LineBlanking], now.factorY > 1 ? 0 : 2};
+    if (!(r[signalControl] & 0x100)) Show(now, 0);
+    return {(Width(now) < 112 ? 107 : Width(now)) + 2 + r[lineBlank], now.factorY > 1 ? 0 : 2};
 }
 
 // ---- MT9V403
 
 Times LookV403(const Registers &r, bool, Readout &now)
 {
-    now.columns.strips[0] = {r[ColumnStart] - 10, r[Columns] + 2 - r[ColumnStart]};
-    now.rows.strips[0] = {r[RowStart] - 8, r[Rows] - 2 - r[RowStart]};
+    now.columns.strips[0] = {r[columnStart] - 10, r[columnCount] + 2 - r[columnStart]};
+    now.rows.strips[0] = {r[rowStart] - 8, r[rowCount] - 2 - r[rowStart]};
     now.rows.early = 1;
-    now.gain = r[0x2D] / 2.0;
-    if (r[0x2D]) now.colorGains = {r[0x2E] / 2.0 / now.gain, 1, r[0x2B] / 2.0 / now.gain};
-    if (r[0x0D] & 2) now.blackLevel = (r[0x17] & 0x3F) / (r[0x17] & 0x40 ? -255.0 : 255.0);
+    const int green = r[v403::green1Gain], offset = r[v403::blackOffset];
+    now.gain = green / 2.0;
+    if (green) now.colorGains = {r[v403::redGain] / 2.0 / now.gain, 1, r[v403::blueGain] / 2.0 / now.gain};
+    if (r[v403::blackControl] & 2) now.blackLevel = (offset & 0x3F) / (offset & 0x40 ? -255.0 : 255.0);
     return {671, 3};
 }
 
@@ -262,9 +235,9 @@ public:
         pages = {};
         page = 0;
         Registers &first = pages[0];
-        first[ChipVersion] = row.version;
-        first[0x38] = 0x0018;
-        std::fill_n(&first[GreenGain], 4, row.processor ? 38 : 8);
+        first[chipVersion] = row.version;
+        first[analogBias] = 0x0018;
+        std::fill_n(&first[green1Gain], 4, row.processor ? 38 : 8);
         shown = first;
     }
     void SetBoard(uint8_t type) override { onUsb = devicedriver::IsOnUsb(type); }
@@ -275,7 +248,7 @@ public:
         if (!Answers(bus, address, data.size())) return false;
         for (size_t i = 0; i < data.size(); i += 2, address++)
             Write(address, static_cast<uint16_t>(data[i] << 8 | data[i + 1]));
-        if (!row.holds || !(pages[0][OutputControl] & 1)) shown = pages[0];
+        if (!row.holds || !(pages[0][outputControl] & holdsChanges)) shown = pages[0];
         return true;
     }
 
@@ -283,7 +256,7 @@ public:
     {
         if (!Answers(bus, address, data.size())) return false;
         for (size_t i = 0; i < data.size(); i += 2, address++) {
-            const uint16_t value = row.processor && address == Page ? page : pages[page][address];
+            const uint16_t value = row.processor && address == pageChoice ? page : pages[page][address];
             data[i] = static_cast<uint8_t>(value >> 8);
             data[i + 1] = static_cast<uint8_t>(value);
         }
@@ -297,9 +270,9 @@ public:
         const auto [line, beside, early] = row.look(shown, color, now);
         if (!onUsb) now.rows.early = 0; // the board drops it
         const double clock = 1 / (clockMHz * 1e6);
-        const int rows = now.rows.strips[0].size + beside, shutter = shown[ShutterRows];
+        const int rows = now.rows.strips[0].size + beside, shutter = shown[shutterRows];
         now.exposure = std::max(shutter * line - early, 0.0) * clock;
-        now.frameTime = std::max(rows + shown[FrameBlanking], shutter) * clock * line;
+        now.frameTime = std::max(rows + shown[frameBlank], shutter) * clock * line;
         now.triggeredTime = (rows + shutter) * clock * line;
         return now;
     }
@@ -312,14 +285,14 @@ private:
 
     void Write(uint16_t address, uint16_t value)
     {
-        if (row.processor && address == Page) {
+        if (row.processor && address == pageChoice) {
             page = value & 3;
         } else if (page) {
             pages[page][address] = value;
-        } else if (address != ChipVersion) {
-            const int fleeting = address == Restart ? 1 : row.processor && address == Register::Reset ? 2 : 0;
+        } else if (address != chipVersion) {
+            const int fleeting = address == restartFrame ? 1 : row.processor && address == resetChip ? 2 : 0;
             pages[0][address] = static_cast<uint16_t>(value & ~fleeting);
-            if (address == row.allGains) std::fill_n(&pages[0][GreenGain], 4, value);
+            if (address == row.allGains) std::fill_n(&pages[0][green1Gain], 4, value);
         }
     }
 
@@ -341,13 +314,13 @@ using formats::SensorNamed;
 constexpr std::array<uint8_t, 2> boards{0x40, 0x84};
 // clang-format off
 constexpr Row v403{0x0403, 0x5C, LookV403, 1.4, 0, false, false},
-              d001{0x8511, 0x5D, LookD001, 0.3, 0x35},
-              m001{0x8431, 0x5D, LookM001, 0.33, 0x35},
-              t001{0x1621, 0x5D, LookT001, 0.165, 0x35},
-              p001{0x1801, 0x48, LookP001<9>, 0.1, 0x35},
-              p001r{0x1801, 0x48, LookP001<10>, 0.1, 0x35},
-              d131{0x1519, 0x5D, LookD131, 0.33, 0x2F, true},
-              m131{0x143A, 0x5D, LookM131, 0.33, 0x2F, true};
+              d001{0x8511, 0x5D, LookD001, 0.3, globalGain},
+              m001{0x8431, 0x5D, LookM001, 0.33, globalGain},
+              t001{0x1621, 0x5D, LookT001, 0.165, globalGain},
+              p001{0x1801, 0x48, LookP001<9>, 0.1, globalGain},
+              p001r{0x1801, 0x48, LookP001<10>, 0.1, globalGain},
+              d131{0x1519, 0x5D, LookD131, 0.33, processorGain, true},
+              m131{0x143A, 0x5D, LookM131, 0.33, processorGain, true};
 constexpr Model models[] = {
     {.type = SensorNamed("MT9V403"), .red = 1,    .blue = 1,     .make = Make<v403>, .boards = boards},
     {.type = SensorNamed("MT9D001"), .red = 1.4,  .blue = 1.3,   .make = Make<d001>, .boards = boards},

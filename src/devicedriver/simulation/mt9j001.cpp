@@ -1,5 +1,6 @@
 // The MT9J001: 3840 x 2748, rolling shutter, with a scaler. Its registers are bytes; of two the high one
 // comes first.
+#include "chips/mt9j001.h"
 #include "devicedriver/simulation/chip.h"
 #include <algorithm>
 #include <bit>
@@ -8,33 +9,9 @@
 namespace simulation {
 namespace {
 
-enum : uint16_t {
-    FirstWritable = 0x0004, // before it: who it is, and its revision
-    Hold = 0x0104,
-    PixelDivider = 0x0300,
-    SystemDivider = 0x0302,
-    InputDivider = 0x0304,
-    Multiplier = 0x0306,
-    Width = 0x034C,
-    Height = 0x034E,
-    ScalerMode = 0x0400,
-    Scale = 0x0404, // in 16ths
-    Top = 0x3002,
-    Left = 0x3004,
-    FrameLength = 0x300A,
-    LineLength = 0x300C,
-    Shutter = 0x3012,
-    Control = 0x301A, // bit 2: it streams
-    BlackLevel = 0x301E,
-    ReadMode = 0x3040,
-    GreenGain = 0x3056,
-    BlueGain = 0x3058,
-    RedGain = 0x305A,
-    TestPattern = 0x3070,
-    TestRed = 0x3072,
-    TestGreen = 0x3074,
-    TestBlue = 0x3076,
-};
+using namespace chips::mt9j001;
+
+constexpr uint16_t firstWritable = 0x0004; // the chip's identity and revision stand before it
 
 class Mt9j001 final : public Chip {
 public:
@@ -42,7 +19,7 @@ public:
 
     void Reset() override
     {
-        registers = {0x2C, 0x01, color ? uint8_t(0x30) : uint8_t(0x20)};
+        registers = {ownIdentity >> 8, ownIdentity & 0xFF, color ? uint8_t(0x30) : uint8_t(0x20)};
         held.reset();
     }
 
@@ -50,8 +27,8 @@ public:
     {
         if (!Answers(bus, address, data.size())) return false;
         for (const uint8_t byte : data) {
-            if (address == Hold) held = byte & 1 ? std::optional(Look()) : std::nullopt;
-            if (address >= FirstWritable) registers[address] = byte;
+            if (address == holdChanges) held = byte & 1 ? std::optional(Look()) : std::nullopt;
+            if (address >= firstWritable) registers[address] = byte;
             address++;
         }
         return true;
@@ -69,22 +46,22 @@ public:
         if (held) return *held;
         Readout now;
         LookAtWindow(now);
-        const double dividers = 1.0 * Word(InputDivider) * Word(SystemDivider) * Word(PixelDivider);
-        now.awake = Word(Control) & 4 && dividers > 0 && Word(Multiplier) > 0;
-        const double clock = now.awake ? dividers / (24e6 * Word(Multiplier)) : 0,
-                     line = Word(LineLength) * clock;
-        now.exposure = Word(Shutter) * line + (now.factorX > 1 ? 2278 : 1166) * clock;
-        now.frameTime = std::max(Word(FrameLength), Word(Shutter) + 1) * line;
-        now.triggeredTime = now.exposure + (Word(Height) * now.rows.scale + 2) * line;
+        const double dividers = 1.0 * Word(inputDivider) * Word(systemDivider) * Word(pixelDivider);
+        now.awake = Word(control) & streams && dividers > 0 && Word(multiplier) > 0;
+        const double clock = now.awake ? dividers / (24e6 * Word(multiplier)) : 0,
+                     line = Word(lineLength) * clock;
+        now.exposure = Word(shutterRows) * line + (now.factorX > 1 ? 2278 : 1166) * clock;
+        now.frameTime = std::max(Word(frameLength), Word(shutterRows) + 1) * line;
+        now.triggeredTime = now.exposure + (Word(sentHeight) * now.rows.scale + 2) * line;
 
         now.sensitivity = 0.066; // white fills the pixels in a frame of its first rate
-        now.gain = Gain(GreenGain);
-        if (color) now.colorGains = {Gain(RedGain) / now.gain, 1, Gain(BlueGain) / now.gain};
-        now.blackLevel = Word(BlackLevel) / 4095.0;
+        now.gain = Gain(green1Gain);
+        if (color) now.colorGains = {Gain(redGain) / now.gain, 1, Gain(blueGain) / now.gain};
+        now.blackLevel = Word(blackLevel) / 4095.0;
         using enum Readout::Test;
-        now.test = std::array{None, Level, Bars, FadingBars}[Word(TestPattern) & 3];
+        now.test = std::array{None, Level, Bars, FadingBars}[Word(testPattern) & 3];
         now.testLevel = 1;
-        for (size_t filter = 0; const uint16_t address : {TestRed, TestGreen, TestBlue})
+        for (size_t filter = 0; const uint16_t address : {testRed, testGreen1, testBlue})
             now.testColor[filter++] = (Word(address) & 0xFFF) / 4095.0;
         return now;
     }
@@ -92,7 +69,7 @@ public:
 private:
     bool Answers(uint8_t bus, uint16_t address, size_t bytes) const
     {
-        return bus == 0x10 && address + bytes <= registers.size();
+        return bus == busAddress && address + bytes <= registers.size();
     }
     int Word(uint16_t address) const { return registers[address] << 8 | registers[address + 1]; }
 
@@ -106,14 +83,14 @@ private:
 
     void LookAtWindow(Readout &now) const
     {
-        const int mode = Word(ReadMode);
+        const int mode = Word(readMode);
         now.factorX = (mode >> 6 & 7) / 2 + 1;
         now.factorY = (mode & 7) / 2 + 1;
         now.average = mode & 0x2800;
-        now.columns.strips[0] = {Word(Left) - 32, Word(Width) - 2};
-        now.rows.strips[0] = {Word(Top) - 8, Word(Height)};
-        if (Word(ScalerMode) == 2)
-            now.columns.scale = now.rows.scale = std::clamp(Word(Scale), 16, 128) / 16.0;
+        now.columns.strips[0] = {Word(windowLeft) - 32, Word(sentWidth) - 2};
+        now.rows.strips[0] = {Word(windowTop) - 8, Word(sentHeight)};
+        if (Word(scalerMode) == 2)
+            now.columns.scale = now.rows.scale = std::clamp(Word(scale), 16, 128) / 16.0;
         if (!(mode & 0x0800)) return;
         if (color) // joined columns begin late
             now.columns.oddShift = 2 * (now.factorX - 1);

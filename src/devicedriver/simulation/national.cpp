@@ -1,10 +1,13 @@
 // The National sensors: 256 registers of 8 bits. An exposure of no lines lasts the whole frame.
+#include "chips/national.h"
 #include "devicedriver/simulation/chip.h"
 #include <algorithm>
 #include <cmath>
 
 namespace simulation {
 namespace {
+
+using namespace chips::national;
 
 using Registers = std::array<uint8_t, 256>;
 
@@ -23,7 +26,7 @@ public:
     bool Read(uint8_t bus, uint16_t address, std::span<uint8_t> data) override
     {
         if (!Answers(bus, address, data.size())) return false;
-        registers[1] = 6; // the version
+        registers[version] = 6;
         std::copy_n(registers.begin() + address, data.size(), data.begin());
         return true;
     }
@@ -42,7 +45,7 @@ protected:
 private:
     static bool Answers(uint8_t bus, size_t address, size_t count)
     {
-        return bus == 0x55 && address + count <= std::tuple_size_v<Registers>;
+        return bus == busAddress && address + count <= std::tuple_size_v<Registers>;
     }
 };
 
@@ -55,34 +58,38 @@ public:
     bool Write(uint8_t bus, uint16_t address, std::span<const uint8_t> data) override
     {
         if (!National::Write(bus, address, data)) return false;
-        if (address == 0) taken = registers;
+        if (address == update) taken = registers;
         return true;
     }
 
     Readout Look() const override
     {
+        using namespace of9628;
         constexpr int dark = 8;
         const auto strip = [](int first, int last, int factor) {
             return Readout::Strip{first - dark, (last - first) / factor + 1};
         };
-        const int low = taken[18], divider = std::max(registers[5] & 0x7F, 1);
+        const int low = taken[windowLowBits], divider = std::max(registers[clockDivider] & 0x7F, 1);
         Readout now;
-        now.factorX = registers[3] & 0x20 ? 2 : 1;
-        now.factorY = registers[3] & 0x10 ? 2 : 1;
-        now.columns.strips[0] =
-            strip(taken[16] << 2 | (low >> 2 & 3), taken[17] << 2 | (low >> 4 & 3), now.factorX);
-        now.rows.strips[0] = strip(taken[14] << 1 | (low & 1), taken[15] << 1 | (low >> 1 & 1), now.factorY);
-        SetTimes(now, 780 * divider / boardClock, taken[23] << 8 | taken[24], taken[19] << 8 | taken[20]);
+        now.factorX = registers[readMode] & 0x20 ? 2 : 1;
+        now.factorY = registers[readMode] & 0x10 ? 2 : 1;
+        now.columns.strips[0] = strip(taken[windowLeft] << 2 | (low >> 2 & 3),
+                                      taken[windowRight] << 2 | (low >> 4 & 3), now.factorX);
+        now.rows.strips[0] =
+            strip(taken[windowTop] << 1 | (low & 1), taken[windowBottom] << 1 | (low >> 1 & 1), now.factorY);
+        SetTimes(now, 780 * divider / boardClock, taken[blank] << 8 | taken[blank + 1],
+                 taken[shutter] << 8 | taken[shutter + 1]);
 
         const auto gain = [this](int address) { return 1 + registers[address] / 32.0; };
         now.sensitivity = 0.6;
-        now.gain = (1 + registers[25] * 0.07032) / 1.07032 * (registers[6] & 0x10 ? 2 : 1);
+        now.gain = (1 + registers[masterGain] * 0.07032) / 1.07032 * (registers[amplifier] & 0x10 ? 2 : 1);
         if (color)
-            now.colorGains = {gain(28), gain(27), gain(26)};
+            now.colorGains = {gain(redGain), gain(greenGain), gain(blueGain)};
         else
-            now.gain *= gain(27);
+            now.gain *= gain(greenGain);
         constexpr int pedestal = 12;
-        now.blackLevel = (pedestal + (registers[43] & 0x7F) * (registers[43] & 0x80 ? -1 : 1)) / 1023.0;
+        const int offset = registers[blackOffset];
+        now.blackLevel = (pedestal + (offset & 0x7F) * (offset & 0x80 ? -1 : 1)) / 1023.0;
         return now;
     }
 
@@ -97,26 +104,29 @@ public:
 
     Readout Look() const override
     {
+        using namespace of9648;
         const auto lines = [this](int address) { return registers[address] << 7 | registers[address + 1]; };
-        const int left = registers[28] << 3 | (registers[30] >> 3 & 4);
-        const int end = registers[29] << 3 | (registers[30] & 7);
-        const int top = registers[25] << 3 | (registers[27] >> 3 & 7);
-        const int bottom = registers[26] << 3 | (registers[27] & 7);
+        const int left = registers[windowLeft] << 3 | (registers[windowColumnBits] >> 3 & 4);
+        const int end = registers[windowEnd] << 3 | (registers[windowColumnBits] & 7);
+        const int top = registers[windowTop] << 3 | (registers[windowRowBits] >> 3 & 7);
+        const int bottom = registers[windowBottom] << 3 | (registers[windowRowBits] & 7);
         Readout now;
-        now.awake = registers[5] == 0;
-        now.factorX = registers[19] & 3 ? 2 : 1;
-        now.factorY = registers[17] & 3 ? 2 : 1;
-        now.average = (registers[17] | registers[19]) & 1;
+        now.awake = registers[clockControl] == 0;
+        now.factorX = registers[columnMode] & 3 ? 2 : 1;
+        now.factorY = registers[rowMode] & 3 ? 2 : 1;
+        now.average = (registers[rowMode] | registers[columnMode]) & 1;
         now.columns.strips[0] = {left, (end - left) / now.factorX};
         now.rows.strips[0] = {top, (bottom + 1 - top) / now.factorY};
-        SetTimes(now, (now.columns.strips[0].size + 183) / boardClock, lines(registers[48] & 32 ? 49 : 32),
-                 lines(36));
+        SetTimes(now, (now.columns.strips[0].size + 183) / boardClock,
+                 lines(registers[trigger] & 32 ? triggeredBlank : blank), lines(shutter));
 
         const auto gain = [this](int address) { return std::pow(10, registers[address] / 160.0); };
         now.sensitivity = 0.3;
-        now.gain = (color ? 1 : gain(66)) * (registers[9] & 8 ? 2 : 1);
-        if (color) now.colorGains = {gain(67), gain(68), gain(69)};
-        now.blackLevel = (registers[64] & 7 ? registers[65] - 128 : int8_t(registers[70])) / 1023.0;
+        now.gain = (color ? 1 : gain(masterGain)) * (registers[amplifier] & 8 ? 2 : 1);
+        if (color) now.colorGains = {gain(redGain), gain(greenGain), gain(blueGain)};
+        now.blackLevel =
+            (registers[blackMode] & 7 ? registers[blackTarget] - 128 : int8_t(registers[blackOffsets])) /
+            1023.0;
         return now;
     }
 

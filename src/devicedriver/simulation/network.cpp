@@ -211,7 +211,7 @@ Status NetworkDriver::SetPersistentIp(Station &station, Bytes data) { return Tak
 Status NetworkDriver::SetCameraId(Station &station, Bytes data)
 {
     if (data.empty() || data[0] == std::byte(0) || data[0] == std::byte(255)) return status::invalidParameter;
-    return station.camera.AccessMemory({0, 0, 3, 0, 1}, data.first(1), true);
+    return station.camera.AccessMemory({0, 0, memoryMap.cameraId.area, 0, 1}, data.first(1), true);
 }
 
 template <bool write> Status NetworkDriver::Configure(Station &station, Bytes block)
@@ -226,7 +226,7 @@ template <bool write> Status NetworkDriver::Configure(Station &station, Bytes bl
     case LensBoardBlock::ownTag: {
         LensBoardBlock answer{.size = 0, .record = {}}; // without a lens board
         const auto record = std::as_writable_bytes(std::span(&answer.record, 1));
-        const MemoryHeader place{0, 0, LensBoardRecord::area, 0, sizeof answer.record};
+        const MemoryHeader place{0, 0, memoryMap.lensBoard.area, 0, sizeof answer.record};
         if (station.camera.AccessMemory(place, record, false) == status::success)
             answer.size = sizeof answer.record;
         std::memcpy(block.data(), &answer, std::min(block.size(), sizeof answer));

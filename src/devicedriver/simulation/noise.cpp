@@ -116,7 +116,7 @@ void WriteFactoryNoiseTable(std::span<std::byte> memory, const std::string &seri
 {
     constexpr double stretch = mostGain / (1 - mostOffset); // so that each column reaches the full signal
     const NoiseTableHeader header = NoiseTableHeader::OfSecond();
-    std::memcpy(&memory[NoiseTableHeader::second], &header, sizeof header);
+    std::memcpy(&memory[memoryMap.secondNoiseHeader.offset], &header, sizeof header);
     const std::vector<Column> columns = ColumnsOf(serial);
     for (size_t x = 0; x < header.size / sizeof(NoiseWord); x++) {
         const auto word = NoiseWord::Of(stretch / columns[x].gain, columns[x].offset * 4096);

@@ -1,5 +1,6 @@
 // The noise of a chip's columns, and the board that takes it away.
 #pragma once
+#include "devicedriver/abilityrecords.h"
 #include "devicedriver/simulation/picture.h"
 #include <span>
 #include <vector>

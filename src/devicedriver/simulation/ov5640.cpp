@@ -1,5 +1,6 @@
 // The OV5640: 2592 x 1944, with a scaler, automatics, a JPEG encoder and a motor for its lens. Registers of
 // 8 bits; the high byte of a longer value comes first.
+#include "chips/ov5640.h"
 #include "devicedriver/simulation/chip.h"
 #include "devicedriver/simulation/lens.h"
 #include <algorithm>
@@ -10,38 +11,7 @@
 namespace simulation {
 namespace {
 
-constexpr uint8_t busAddress = 60;
-
-enum Register : uint16_t {
-    SystemControl = 0x3008, // bit 7 reset, bit 6 standby
-    Pll = 0x3034,
-    GroupControl = 0x3212,
-    RedGain = 0x3400,
-    GreenGain = 0x3402,
-    BlueGain = 0x3404,
-    BalanceByHand = 0x3406,
-    Shutter = 0x3500, // 1/16 lines
-    ExposureByHand = 0x3503,
-    Gain = 0x350A, // 1/16
-    Motor = 0x3602,
-    Window = 0x3800, // first and last pixel, size of the picture: each x, then y
-    LineClocks = 0x380C,
-    FrameLines = 0x380E,
-    Offsets = 0x3810,
-    Increments = 0x3814,
-    Vertical = 0x3820, // bits 1, 2: mirrored
-    Horizontal = 0x3821,
-    UpperLevel = 0x3A0F, // of the brightness at which the automatics rest
-    LowerLevel = 0x3A10,
-    HighestGain = 0x3A18,
-    BlackLevel = 0x4009,
-    Quantizer = 0x4405,
-    Processing = 0x5000, // bit 5: gamma
-    TestPattern = 0x503D,
-    Sharpening = 0x5302,
-    Effects = 0x5580,
-    Saturation = 0x5583, // or the two parts of a fixed colour
-};
+using namespace chips::ov5640;
 
 constexpr double greyRed = 2.31, greyBlue = 1.94; // gains in white light
 constexpr uint32_t sharpCode = 341;               // of the motor: the place 180
@@ -55,8 +25,8 @@ public:
         registers.assign(0x10000, 0);
         group.reset();
         lens = NewLens();
-        Put(Shutter, 600 * 16, 3);
-        Put(Gain, 16);
+        Put(shutter, 600 * 16, 3);
+        Put(gain, 16);
     }
     void SetLight(const std::array<double, 3> &next) override { light = next; }
 
@@ -64,7 +34,7 @@ public:
     {
         if (bus != busAddress) return false;
         for (const uint8_t value : data) Write(address++, value);
-        const uint32_t code = registers[Motor] >> 4 | (registers[Motor + 1] & 0x3F) << 4;
+        const uint32_t code = registers[motor] >> 4 | (registers[motor + 1] & 0x3F) << 4;
         if (code != lens.Place()) lens.MoveTo(code);
         return true;
     }
@@ -72,10 +42,10 @@ public:
     bool Read(uint8_t bus, uint16_t address, std::span<uint8_t> data) override
     {
         if (bus != busAddress) return false;
-        if (!(registers[BalanceByHand] & 1)) {
+        if (!(registers[balanceByHand] & 1)) {
             const auto [red, blue] = Balance();
-            Put(RedGain, std::min(red * greyRed * 0x400, 4095.0));
-            Put(BlueGain, std::min(blue * greyBlue * 0x400, 4095.0));
+            Put(redGain, std::min(red * greyRed * 0x400, 4095.0));
+            Put(blueGain, std::min(blue * greyBlue * 0x400, 4095.0));
         }
         for (uint8_t &value : data) value = registers[address++];
         return true;
@@ -84,23 +54,23 @@ public:
     Readout Look() const override
     {
         Readout now;
-        now.awake = !(registers[SystemControl] & 0x40) && registers[Pll + 2];
+        now.awake = !(registers[systemControl] & standsBy) && registers[pll + 2];
         if (!now.awake) return now;
-        const double line = Get(LineClocks) / Clock();
-        now.frameTime = Get(FrameLines) * line;
-        now.exposure = std::min(Get(Shutter, 3) / 16.0, MostLines()) * line;
-        now.upDown = registers[Vertical] & 6;
-        now.leftRight = !(registers[Horizontal] & 6); // it is built in the other way round
+        const double line = Get(lineClocks) / Clock();
+        now.frameTime = Get(frameLines) * line;
+        now.exposure = std::min(Get(shutter, 3) / 16.0, MostLines()) * line;
+        now.upDown = registers[verticalMode] & 6;
+        now.leftRight = !(registers[horizontalMode] & 6); // it is built in the other way round
         now.columns = WindowOf(0, 16, now.leftRight);
         now.rows = WindowOf(1, 6, now.upDown);
         now.blur = lens.Blur();
-        now.gain = Get(Gain) / 16.0;
-        now.blackLevel = registers[BlackLevel] / 1023.0;
-        now.gamma = registers[Processing] & 0x20;
+        now.gain = Get(gain) / 16.0;
+        now.blackLevel = registers[blackLevel] / 1023.0;
+        now.gamma = registers[processing] & 0x20;
         using enum Readout::Test;
-        const uint8_t test = registers[TestPattern];
+        const uint8_t test = registers[testPattern];
         now.test = !(test & 0x80) ? None : (test & 3) == 3 ? Level : test & 0x40 ? Diagonal : Columns;
-        now.metered = !(registers[ExposureByHand] & 3) && now.test == None;
+        now.metered = !(registers[exposureByHand] & 3) && now.test == None;
         now.finish = FinishOf(now.gamma ? 0.5 : 1);
         return now;
     }
@@ -109,14 +79,14 @@ public:
     void Regulate(double brightness) override
     {
         constexpr double usualLevel = 40, usualBrightness = 0.85;
-        const double level = (registers[UpperLevel] + registers[LowerLevel]) / 2.0;
+        const double level = (registers[upperLevel] + registers[lowerLevel]) / 2.0;
         const double wanted = std::min(usualBrightness * std::sqrt(level / usualLevel), 0.98);
         const auto change = StepTowards(wanted, brightness);
         if (!change) return;
-        const double total = std::min(Get(Shutter, 3) / 16.0, MostLines()) * Get(Gain) * *change;
+        const double total = std::min(Get(shutter, 3) / 16.0, MostLines()) * Get(gain) * *change;
         const double lines = std::clamp(std::round(total / 16), 2.0, MostLines());
-        Put(Shutter, lines * 16, 3);
-        Put(Gain, std::clamp<double>(total / lines, 16, std::max(Get(HighestGain), 16)));
+        Put(shutter, lines * 16, 3);
+        Put(gain, std::clamp<double>(total / lines, 16, std::max(Get(highestGain), 16)));
     }
 
 private:
@@ -124,14 +94,13 @@ private:
 
     void Write(uint16_t address, uint8_t value)
     {
-        enum { begin = 0x00, end = 0x10, launch = 0xA0 };
-        if (address == SystemControl && value & 0x80) return Reset();
-        if (address != GroupControl)
+        if (address == systemControl && value & resets) return Reset();
+        if (address != groupControl)
             return group ? group->push_back({address, value}) : void(registers[address] = value);
-        if (value == launch && group)
+        if (value == launchGroup && group)
             for (const auto &[place, held] : *group) registers[place] = held;
-        if (value != end) group.reset();
-        if (value == begin) group.emplace();
+        if (value != endGroup) group.reset();
+        if (value == beginGroup) group.emplace();
     }
 
     int Get(int address, int count = 2) const
@@ -145,24 +114,25 @@ private:
         for (auto rest = std::lround(value); count--; rest >>= 8) registers[address + count] = uint8_t(rest);
     }
 
-    double MostLines() const { return std::max(Get(FrameLines) - 4, 2); }
+    double MostLines() const { return std::max(Get(frameLines) - 4, 2); }
 
     double Clock() const // Hz
     {
-        const int bits = registers[Pll] & 15, system = registers[Pll + 1] >> 4,
-                  first = registers[Pll + 3] & 15;
+        const int bits = registers[pll] & 15, system = registers[pll + 1] >> 4,
+                  first = registers[pll + 3] & 15;
         const double before = first == 5 ? 1.5 : first == 7 ? 2.5 : first == 0 || first > 8 ? 1 : first;
-        const double after = (system ? system : 16) * (registers[Pll + 3] & 0x10 ? 2 : 1) *
+        const double after = (system ? system : 16) * (registers[pll + 3] & 0x10 ? 2 : 1) *
                              (bits == 8 || bits == 10 ? bits / 4.0 : 1);
-        return 24e6 / before * registers[Pll + 2] / after / 2;
+        return 24e6 / before * registers[pll + 2] / after / 2;
     }
 
     // What the offsets leave of the window is scaled to the picture's size.
     Readout::Windows WindowOf(int axis, int border, bool mirrored) const
     {
-        const int offset = Get(Offsets + 2 * axis) * (registers[Increments + axis] == 0x31 ? 2 : 1);
-        const int first = Get(Window + 2 * axis) + offset, last = Get(Window + 4 + 2 * axis) - offset;
-        const int size = std::max(Get(Window + 8 + 2 * axis), 1);
+        const int offset = Get(windowOffsets + 2 * axis) * (registers[increments + axis] == 0x31 ? 2 : 1);
+        const int first = Get(pictureWindow + 2 * axis) + offset,
+                  last = Get(pictureWindow + 4 + 2 * axis) - offset;
+        const int size = std::max(Get(pictureWindow + 8 + 2 * axis), 1);
         Readout::Windows window;
         window.strips[0] = {(first - border) & ~1, size};
         window.shift = mirrored; // the colours keep their order, and each pixel its cell
@@ -173,27 +143,26 @@ private:
     // Of red and blue; 1 leaves white light white.
     std::array<double, 2> Balance() const
     {
-        if (!(registers[BalanceByHand] & 1))
+        if (!(registers[balanceByHand] & 1))
             return {light[1] / std::max(light[0], 0.01), light[1] / std::max(light[2], 0.01)};
-        const double green = std::max(Get(GreenGain), 0x100);
-        return {Get(RedGain) / green / greyRed, Get(BlueGain) / green / greyBlue};
+        const double green = std::max(Get(greenGain), 0x100);
+        return {Get(redGain) / green / greyRed, Get(blueGain) / green / greyBlue};
     }
 
     Readout::Finish FinishOf(double gamma) const
     {
-        constexpr uint8_t fixedColor = 0x18, grey = 0x20, negative = 0x40;
-        const uint8_t effects = registers[Effects];
+        const uint8_t effects = registers[effectControl];
         const auto [red, blue] = Balance();
         const auto tint = [&](int part) {
-            return effects & fixedColor ? registers[Saturation + part] / 255.0 - 0.5 : 0;
+            return effects & fixedColor ? registers[saturationLevels + part] / 255.0 - 0.5 : 0;
         };
         return {.red = std::pow(red, gamma),
                 .blue = std::pow(blue, gamma),
-                .saturation = effects & (fixedColor | grey) ? 0 : registers[Saturation] / 100.0,
-                .sharpening = (registers[Sharpening] - 21) / 42.0,
+                .saturation = effects & (fixedColor | greyOnly) ? 0 : registers[saturationLevels] / 100.0,
+                .sharpening = (registers[sharpening] - 21) / 42.0,
                 .tint = {tint(0), tint(1)},
                 .negative = (effects & negative) != 0,
-                .quality = std::max(98 - (registers[Quantizer] & 0x7F), 1)};
+                .quality = std::max(98 - (registers[quantizer1] & 0x7F), 1)};
     }
 
     std::vector<uint8_t> registers;

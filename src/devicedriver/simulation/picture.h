@@ -1,6 +1,6 @@
 // What the frames of a capture show.
 #pragma once
-#include "devicedriver/records.h"
+#include "devicedriver/capturerecords.h"
 #include "devicedriver/simulation/chip.h"
 #include "devicedriver/simulation/settings.h"
 #include "formats/formats.h"

@@ -7,14 +7,6 @@ using namespace devicedriver;
 namespace simulation {
 namespace {
 
-enum : uint8_t {
-    Spi = 0x03,
-    GetLevels = 0x0E,
-    SetLevels = 0x0F,
-    GetOutputs = 0x2E,
-    SetOutputs = 0x2F,
-    Pwm = 0x34
-};
 enum : uint8_t { withLed = 0, further = 3, ofLines = 8, ledToggle = 16 }; // groups
 constexpr uint8_t led = 0x80;
 
@@ -33,31 +25,33 @@ uint8_t Ports::Levels() const
 void Ports::Command(Packet &packet)
 {
     const uint8_t group = packet.Get(2), mask = packet.Get(3);
-    switch (packet.Get(1)) {
-    case Spi:
+    switch (packet.GetCommand()) {
+    case Packet::ExchangeSpiByte:
         packet.Put(2, std::exchange(spiByte, packet.Get(2)));
         break;
-    case GetLevels: {
+    case Packet::GetLevels: {
         const uint32_t asked = (group == ofLines || group == further ? Levels() : levels[group]) & mask;
         packet.Put(4, group == withLed && (asked & led) ? 1U << 31 | (asked ^ led) : asked);
         break;
     }
-    case SetLevels:
+    case Packet::SetLevels:
         if (group == ledToggle)
             levels[withLed] ^= mask;
         else
             levels[group] = static_cast<uint8_t>((levels[group] & ~mask) | (packet.Get(4) & mask));
         break;
-    case GetOutputs:
+    case Packet::GetDirections:
         packet.Put(4, uint32_t(group == ofLines ? outputs & mask : 0));
         break;
-    case SetOutputs:
+    case Packet::SetDirections:
         if (group == ofLines) outputs = mask & lines;
         break;
-    case Pwm:
+    case Packet::Pwm:
         period = packet.Get<uint32_t>(6);
         high = packet.Get(14) & 1 ? packet.Get<uint32_t>(10) : 0;
         pwmLines = packet.Get<uint32_t>(18);
+        break;
+    default:
         break;
     }
 }

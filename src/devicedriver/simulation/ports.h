@@ -1,7 +1,8 @@
 // What a simulated board has beside its chip: two lines with a wire between them, a PWM generator, an LED,
 // and a device on each bus.
 #pragma once
-#include "devicedriver/records.h"
+#include "devicedriver/packets.h"
+#include "devicedriver/registerrecords.h"
 #include <array>
 #include <span>
 

@@ -1,5 +1,6 @@
 // The PYTHON sensors: 512 registers of 16 bits. With a trigger the board times their frames.
 #include "chips/python.h"
+#include "devicedriver/abilityrecords.h"
 #include "devicedriver/simulation/chip.h"
 #include <algorithm>
 #include <array>

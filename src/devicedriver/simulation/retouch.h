@@ -1,5 +1,6 @@
 // What a board does to the samples of its chip: a test image in their place, and its table of curves.
 #pragma once
+#include "devicedriver/abilityrecords.h"
 #include "devicedriver/simulation/picture.h"
 #include <array>
 #include <optional>

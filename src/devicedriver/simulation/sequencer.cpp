@@ -1,4 +1,5 @@
 #include "devicedriver/simulation/sequencer.h"
+#include "devicedriver/capturerecords.h"
 #include <algorithm>
 
 using namespace devicedriver;

@@ -1,8 +1,9 @@
 // The sequencer of a simulated board. It begins with the start set, and after each frame goes on along the
 // first path that has a trigger source. A set lies over what chip and board hold, and changes none of it.
 #pragma once
+#include "devicedriver/abilityrecords.h"
 #include "devicedriver/driver.h"
-#include "devicedriver/records.h"
+#include "devicedriver/registerrecords.h"
 #include <array>
 #include <map>
 #include <span>

@@ -1,5 +1,6 @@
 // The modules MCB1172 and FCB-MA130: commands, states and reports, which are nearly the same for both. One
 // gets them as records that the firmware relays, the other as packets on the bus.
+#include "chips/stills.h"
 #include "devicedriver/simulation/chip.h"
 #include "devicedriver/simulation/scene.h"
 #include <algorithm>
@@ -12,24 +13,9 @@
 namespace simulation {
 namespace {
 
-constexpr uint8_t busAddress = 31;
+using namespace chips::stills;
+
 constexpr int sharpPlace = 80;
-
-// clang-format off
-enum Command : uint8_t {
-    ExposureMode = 0x02, Compensation = 0x06, Backlight = 0x07, Output = 0x0A, Lamp = 0x11, Balance = 0x13,
-    TakeStill = 0x31, LeaveStill = 0x33, Monitor = 0x34, SendStill = 0x36, Movie = 0x37, MoveLens = 0x43,
-    Focus = 0x44, SceneOrLimit = 0x51, Mirror = 0x52, BlackLevel = 0x54, Gain = 0x55, Sharpness = 0x56,
-    Saturation = 0x58, Halt = 0x5C, Zoom = 0x61, Settle = 0x71, Fetch = 0x72, Faces = 0x81,
-};
-enum State { monitor = 16, movie = 18, still = 32, sending = 48, halted = 128 };
-enum : uint8_t { stateReport = 0xEA };
-
-constexpr double shutters[] = { // ms
-    0.2, 0.25, 1 / 3., 0.4, 0.5, 2 / 3., 0.8, 1, 1.25, 5 / 3., 2, 2.5, 10 / 3., 4, 5, 20 / 3., 25 / 3., 10, 12.5,
-    50 / 3., 20, 25, 100 / 3., 40, 50, 200 / 3., 250 / 3., 100, 125, 500 / 3., 200, 250, 1000 / 3., 400, 500,
-    650, 800, 1000};
-// clang-format on
 
 double ShutterOf(int code) { return shutters[std::clamp<int>(code, 1, std::size(shutters)) - 1] / 1000; }
 
@@ -47,8 +33,8 @@ public:
         const double scale = Scale(picture);
         now.frameTime = 1 / picture.rate;
         now.exposure = Exposure();
-        now.gain = RegulatesGain() ? regulatedGain : 1 + Parameter(Gain) / 8.0;
-        now.blackLevel = Parameter(BlackLevel) / 64.0;
+        now.gain = RegulatesGain() ? regulatedGain : 1 + Parameter(command::gain) / 8.0;
+        now.blackLevel = Parameter(command::blackLevel) / 64.0;
         now.leftRight = Mirrored() & 1;
         now.upDown = Mirrored() & 2;
         const auto window = [&](int whole, int size, bool mirrored) {
@@ -64,15 +50,15 @@ public:
         now.metered = RegulatesExposure() || RegulatesGain();
         now.finish = {.red = BalanceOf(0),
                       .blue = BalanceOf(1),
-                      .saturation = 1 + int8_t(Parameter(Saturation)) / 32.0,
-                      .sharpening = int8_t(Parameter(Sharpness)) / 10.0};
+                      .saturation = 1 + int8_t(Parameter(command::saturation)) / 32.0,
+                      .sharpening = int8_t(Parameter(command::sharpness)) / 10.0};
         return now;
     }
 
     // The exposure goes first, the gain does the rest.
     void Regulate(double brightness) override
     {
-        const double steps = int8_t(Parameter(Compensation)) / 3.0 + Parameter(Backlight);
+        const double steps = int8_t(Parameter(command::compensation)) / 3.0 + Parameter(command::backlight);
         const double wanted = std::min(0.8 * std::exp2(steps / 2), 0.98);
         const auto change = StepTowards(wanted, brightness);
         if (!change) return;
@@ -100,9 +86,9 @@ protected:
     void Reset() override
     {
         registers.assign(0x10000, 0);
-        parameters = {{Mirror, places.unmirrored}, {Zoom, 64}};
+        parameters = {{command::mirror, places.unmirrored}, {command::zoom, 64}};
         reports.clear();
-        state = monitor;
+        state = phase::monitor;
         lens = 120;
         regulatedExposure = 0.02;
         regulatedGain = 1;
@@ -110,18 +96,21 @@ protected:
 
     int Parameter(uint8_t code) const { return parameters.contains(code) ? parameters.at(code) : 0; }
     void Report(uint8_t code, int detail = 0) { reports.push_back({code, uint8_t(detail)}); }
-    void Enter(int next) { Report(stateReport, state = next); }
+    void Enter(int next) { Report(report::state, state = next); }
 
     // The commands that are the same for both.
     void Obey(uint8_t code, uint8_t parameter)
     {
         parameters[code] = parameter;
-        if (code == Monitor || code == Monitor + 1) Enter(monitor + code - Monitor);
-        if (code == Movie || code == Movie + 1) Enter(movie + code - Movie);
-        if (code == Focus && parameter == 0) lens = sharpPlace;
-        for (const auto &[command, report] :
-             {std::pair(Mirror, 0xE6), {MoveLens, 0xE7}, {Settle, 0xE5}, {Fetch, 0xEF}})
-            if (code == command) Report(uint8_t(report));
+        if (code == command::monitor || code == command::monitor + 1)
+            Enter(phase::monitor + code - command::monitor);
+        if (code == command::movie || code == command::movie + 1) Enter(phase::movie + code - command::movie);
+        if (code == command::focus && parameter == 0) lens = sharpPlace;
+        for (const auto &[told, answer] : {std::pair(command::mirror, report::mirrored),
+                                           {command::moveLens, report::lensMoved},
+                                           {command::settle, report::settled},
+                                           {command::fetch, report::fetched}})
+            if (code == told) Report(answer);
     }
 
     double Exposure() const
@@ -146,7 +135,7 @@ protected:
     std::optional<Face> FindFace() const
     {
         const Picture picture = Shown();
-        if (!(Parameter(Faces) & 0x80) || !picture.width || !picture.height) return {};
+        if (!(Parameter(command::faces) & 0x80) || !picture.width || !picture.height) return {};
         const auto [x, y, radius] = Scene::whitePatch;
         const double unit = type.height / Scale(picture), across = unit * 320 / picture.width,
                      down = unit * 240 / picture.height;
@@ -162,21 +151,27 @@ protected:
     bool sentStill = false;
 
 private:
-    bool RegulatesExposure() const { return Parameter(ExposureMode) == 0 || Parameter(ExposureMode) == 4; }
-    bool RegulatesGain() const { return Parameter(ExposureMode) == 0 || Parameter(ExposureMode) == 3; }
-    int Mirrored() const { return Parameter(Mirror) ^ places.unmirrored; }
+    bool RegulatesExposure() const
+    {
+        return Parameter(command::exposureMode) == 0 || Parameter(command::exposureMode) == 4;
+    }
+    bool RegulatesGain() const
+    {
+        return Parameter(command::exposureMode) == 0 || Parameter(command::exposureMode) == 3;
+    }
+    int Mirrored() const { return Parameter(command::mirror) ^ places.unmirrored; }
 
     double Scale(const Picture &picture) const
     {
-        const double zoom = std::exp2((64 - std::clamp(Parameter(Zoom), 4, 64)) / 15.0);
+        const double zoom = std::exp2((64 - std::clamp(Parameter(command::zoom), 4, 64)) / 15.0);
         return std::min(double(type.width) / picture.width, double(type.height) / picture.height) / zoom;
     }
 
     // Of red or blue. Its presets are for ever warmer lamps.
     double BalanceOf(int color) const
     {
-        const int lamp = Parameter(Lamp),
-                  offset = Parameter(Balance) ? int8_t(registers[places.balance + color]) : 0;
+        const int lamp = Parameter(command::lamp),
+                  offset = Parameter(command::balance) ? int8_t(registers[places.balance + color]) : 0;
         const double preset = std::pow(1.05, color ? lamp - 1 : 1 - lamp);
         return (lamp ? preset : light[1] / std::max(light[2 * color], 0.01)) * std::exp2(-offset / 256.0);
     }
@@ -189,21 +184,24 @@ private:
 
 class Mcb1172 final : public StillModule {
 public:
-    explicit Mcb1172(const Model &model) : StillModule(model, {0x60, 0x65, 31}) { Reset(); }
+    explicit Mcb1172(const Model &model) : StillModule(model, {mcb1172::shutter, mcb1172::redBalance, 31})
+    {
+        Reset();
+    }
 
     void Reset() override
     {
         StillModule::Reset();
-        Report(0xE1);
-        Report(0xEC);
+        Report(report::ready);
+        Report(report::started);
     }
     void SetClock(uint16_t mhz) override { clock = mhz; }
 
     bool Read(uint8_t bus, uint16_t address, std::span<uint8_t> data) override
     {
-        registers[0x33] = uint8_t(state);
-        if (const auto face = FindFace(); (registers[0xE6] = face.has_value()))
-            for (uint16_t at = 0xE7;
+        registers[mcb1172::state] = uint8_t(state);
+        if (const auto face = FindFace(); (registers[mcb1172::faceCount] = face.has_value()))
+            for (uint16_t at = mcb1172::faces;
                  const int byte : {int(face->x < 0), std::abs(face->x), face->y, face->size})
                 registers[at++] = uint8_t(byte);
         for (address--; uint8_t & byte : data) byte = registers[address++]; // the first is a spare one
@@ -221,26 +219,28 @@ public:
             return Run(entry.second, entry.first);
         case Entry::state:
         case Entry::roundState:
-            std::erase_if(reports, [](const auto &report) { return report.first == stateReport; });
+            std::erase_if(reports, [](const auto &one) { return one.first == report::state; });
             return entry.first == 0 || entry.second == state;
         default:
-            return std::erase_if(reports, [&](const auto &report) { return report.first == entry.first; }) !=
-                   0;
+            return std::erase_if(reports, [&](const auto &one) { return one.first == entry.first; }) != 0;
         }
     }
 
 private:
     bool Run(uint8_t code, uint8_t parameter)
     {
-        if (state == halted && code != Halt) return false;
-        if (code == TakeStill && state >= still) return false;
+        if (state == phase::halted && code != command::halt) return false;
+        if (code == command::takeStill && state >= phase::still) return false;
         Obey(code, parameter);
-        if (code == Halt) Enter(parameter ? halted : monitor), Report(parameter ? 0xED : 0xEC);
-        if (code == TakeStill) Enter(still), Report(0xE9), sentStill = true;
-        if (code == LeaveStill) Enter(monitor);
-        if (code == SceneOrLimit) Report(0xEB);
-        if (code == MoveLens) lens = 129 - parameter;
-        if (code == Fetch) PutExposure(0xB2), registers[0xB5] = lens < 40 ? 1 : lens < 100 ? 2 : 3;
+        if (code == command::halt)
+            Enter(parameter ? phase::halted : phase::monitor),
+                Report(parameter ? report::halted : report::started);
+        if (code == command::takeStill) Enter(phase::still), Report(report::stillTaken), sentStill = true;
+        if (code == command::leaveStill) Enter(phase::monitor);
+        if (code == command::scene) Report(report::sceneSet);
+        if (code == command::moveLens) lens = 129 - parameter;
+        if (code == command::fetch)
+            PutExposure(mcb1172::exposure), registers[mcb1172::distance] = lens < 40 ? 1 : lens < 100 ? 2 : 3;
         return true;
     }
 
@@ -248,15 +248,20 @@ private:
 
     Picture Shown() const override
     {
-        static const std::map<int, std::pair<int, int>> sizes = {
-            {1, {3264, 2448}}, {2, {3264, 2176}}, {3, {3264, 1836}},  {5, {2592, 1944}}, {6, {2048, 1536}},
-            {8, {1920, 1080}}, {9, {1632, 1224}}, {33, {1600, 1200}}, {10, {1280, 960}}, {11, {1280, 720}},
-            {12, {960, 480}},  {14, {800, 480}},  {15, {640, 480}},   {16, {640, 360}},  {18, {400, 240}},
-            {19, {352, 288}},  {20, {288, 352}},  {21, {320, 240}}};
-        const auto size = sizes.find(registers[state >= still ? 0x26 : state >= movie ? 0x23 : 0x20]);
-        if (state == halted || size == sizes.end()) return {};
-        const double rate = registers[state >= movie ? 0x24 : 0x22] / 2.0 / Slowness();
-        return {size->second.first, size->second.second, state >= still ? stillRate : rate};
+        static constexpr struct { // of the formats, by their codes
+            int code, width, height;
+        } sizes[] = {{1, 3264, 2448}, {2, 3264, 2176}, {3, 3264, 1836},  {5, 2592, 1944}, {6, 2048, 1536},
+                     {8, 1920, 1080}, {9, 1632, 1224}, {33, 1600, 1200}, {10, 1280, 960}, {11, 1280, 720},
+                     {12, 960, 480},  {14, 800, 480},  {15, 640, 480},   {16, 640, 360},  {18, 400, 240},
+                     {19, 352, 288},  {20, 288, 352},  {21, 320, 240}};
+        const int code = registers[state >= phase::still   ? mcb1172::stillSize
+                                   : state >= phase::movie ? mcb1172::movieSize
+                                                           : mcb1172::monitorSize];
+        const auto size = std::ranges::find(sizes, code, [](const auto &row) { return row.code; });
+        if (state == phase::halted || size == std::end(sizes)) return {};
+        const double rate =
+            registers[state >= phase::movie ? mcb1172::movieRate : mcb1172::monitorRate] / 2.0 / Slowness();
+        return {size->width, size->height, state >= phase::still ? stillRate : rate};
     }
 
     int clock = 12;
@@ -264,34 +269,37 @@ private:
 
 class FcbMa130 final : public StillModule {
 public:
-    explicit FcbMa130(const Model &model) : StillModule(model, {0x030E, 0x020A, 0}) { Reset(); }
+    explicit FcbMa130(const Model &model) : StillModule(model, {fcbMa130::shutter, fcbMa130::redBalance, 0})
+    {
+        Reset();
+    }
 
     void Reset() override
     {
         StillModule::Reset();
-        for (const int code : {0xE1, 0xEA, 0xEC, 0xE8})
-            Report(uint8_t(code), code == stateReport ? state : 0);
+        for (const uint8_t code : {report::ready, report::state, report::started, report::booted})
+            Report(code, code == report::state ? state : 0);
     }
 
     bool Write(uint8_t bus, uint16_t, std::span<const uint8_t> packet) override
     {
-        enum { read = 1, write = 2, motor = 3, readSetting = 5, writeSetting = 6, unlock = 0x55 };
         if (bus != busAddress || packet.size() < 3 || packet[0] != packet.size()) return false;
-        const bool wasUnlocked = std::exchange(unlocked, packet[1] == unlock);
+        const bool wasUnlocked = std::exchange(unlocked, packet[1] == fcbMa130::unlock);
         if (unlocked) return true;
-        if (packet.size() < 5 || (packet[1] > write && !wasUnlocked)) return false;
+        if (packet.size() < 5 || (packet[1] > fcbMa130::write && !wasUnlocked)) return false;
         auto address = uint16_t(packet[2] << 8 | packet[3]);
         answer = {0};
-        if (packet[1] == motor) answer.push_back(uint8_t(121 - lens));
-        if (packet[1] == readSetting) answer.push_back(settings[address]);
-        if (packet[1] == writeSetting) settings[address] = packet[4];
-        if (packet[1] == read) {
+        if (packet[1] == fcbMa130::readMotor) answer.push_back(uint8_t(121 - lens));
+        if (packet[1] == fcbMa130::readSetting) answer.push_back(settings[address]);
+        if (packet[1] == fcbMa130::writeSetting) settings[address] = packet[4];
+        if (packet[1] == fcbMa130::read) {
             Refresh(address);
             for (int i = 0; i < packet[4]; i++) answer.push_back(registers[address++]);
         }
-        if (packet[1] != write) return true;
-        if (address == 0x0001 && packet.size() == 6) return Run(packet[5], packet[4]), true;
-        if (address == 0x0006 && packet[4] == 3 && !reports.empty()) reports.pop_front();
+        if (packet[1] != fcbMa130::write) return true;
+        if (address == fcbMa130::commandRegister && packet.size() == 6)
+            return Run(packet[5], packet[4]), true;
+        if (address == fcbMa130::acknowledge && packet[4] == 3 && !reports.empty()) reports.pop_front();
         for (const uint8_t byte : packet.subspan(4)) registers[address++] = byte;
         return true;
     }
@@ -304,48 +312,56 @@ public:
     }
 
 private:
-    static constexpr uint16_t status = 0x0003;
-
     // A search gets on whenever somebody looks.
     void Refresh(uint16_t address)
     {
-        if (address == status && reports.empty() && Parameter(Focus) == 1) {
+        if (address == fcbMa130::status && reports.empty() && Parameter(command::focus) == 1) {
             lens += std::clamp(sharpPlace - lens, -8, 8);
-            Report(0xF6, lens == sharpPlace ? 2 : 1);
-            if (lens == sharpPlace) parameters.erase(Focus);
+            Report(report::search, lens == sharpPlace ? 2 : 1);
+            if (lens == sharpPlace) parameters.erase(command::focus);
         }
-        PutWord(status + 1, reports.empty() ? 0 : reports[0].first << 8 | reports[0].second);
-        registers[0x040A] = uint8_t(state);
-        if (const auto face = FindFace(); (registers[0x0F10] = face.has_value()))
-            PutWord(0x0F20, 160 + face->x), PutWord(0x0F22, 120 + face->y), PutWord(0x0F24, face->size);
+        PutWord(fcbMa130::status + 1, reports.empty() ? 0 : reports[0].first << 8 | reports[0].second);
+        registers[fcbMa130::state] = uint8_t(state);
+        if (const auto face = FindFace(); (registers[fcbMa130::faceCount] = face.has_value()))
+            PutWord(fcbMa130::faces, 160 + face->x), PutWord(fcbMa130::faces + 2, 120 + face->y),
+                PutWord(fcbMa130::faces + 4, face->size);
     }
 
     void Run(uint8_t code, uint8_t parameter)
     {
         const int steadied = state % 2;
         Obey(code, parameter);
-        if (code == TakeStill && state - steadied == monitor) Enter(still + steadied), Report(0xE9);
-        if (code == SendStill && state - steadied == still) Enter(sending + steadied), sentStill = true;
-        if (code == LeaveStill) Enter(monitor + steadied);
-        if (code == Zoom) Report(0xE2);
-        if (code == Output) Report(0xF0);
-        if (code == MoveLens)
+        if (code == command::takeStill && state - steadied == phase::monitor)
+            Enter(phase::still + steadied), Report(report::stillTaken);
+        if (code == command::sendStill && state - steadied == phase::still)
+            Enter(phase::sending + steadied), sentStill = true;
+        if (code == command::leaveStill) Enter(phase::monitor + steadied);
+        if (code == command::zoom) Report(report::zoomed);
+        if (code == command::outputSwitch) Report(report::outputSwitched);
+        if (code == command::moveLens)
             lens = std::clamp(lens + (parameter & 0x80 ? -1 : 1) * (parameter & 63), 1, 120);
-        if (code == Fetch) PutExposure(0x040D);
+        if (code == command::fetch) PutExposure(fcbMa130::exposure);
     }
 
-    double ExposureLimit() const override { return registers[0x090A] ? ShutterOf(registers[0x090A]) : 1; }
+    double ExposureLimit() const override
+    {
+        return registers[fcbMa130::longestShutter] ? ShutterOf(registers[fcbMa130::longestShutter]) : 1;
+    }
 
     Picture Shown() const override
     {
-        if (state >= still) return {Word(0x0A0A), Word(0x0A0C), stillRate};
-        if (state >= movie) return {Word(0x0C0E), Word(0x0C10), registers[0x0C14] / 2.0};
+        if (state >= phase::still)
+            return {Word(fcbMa130::stillSize), Word(fcbMa130::stillSize + 2), stillRate};
+        if (state >= phase::movie)
+            return {Word(fcbMa130::movieSize), Word(fcbMa130::movieSize + 2),
+                    registers[fcbMa130::movieRate] / 2.0};
         return {};
     }
 
     // They last without power: how it boots, and a time.
-    std::map<uint16_t, uint8_t> settings = {{0xC320, 0x40}, {0xB302, 0x36}, {0xB402, 0x21},
-                                            {0xB602, 0x14}, {0xB702, 0x05}, {0xB802, 0x09}};
+    std::map<uint16_t, uint8_t> settings = {{fcbMa130::bootMode, 0x40}, {fcbMa130::yearAndMonth, 0x36},
+                                            {fcbMa130::day, 0x21},      {fcbMa130::hour, 0x14},
+                                            {fcbMa130::minute, 0x05},   {fcbMa130::second, 0x09}};
     std::vector<uint8_t> answer;
     bool unlocked = false;
 };

@@ -1,5 +1,6 @@
 #include "devicedriver/simulation/stream.h"
 #include "devicedriver/multicast/packets.h"
+#include <algorithm>
 #include <thread>
 
 using namespace multicast;

@@ -1,7 +1,7 @@
 // What a simulated network camera sends to its group while it captures. It really does, on the loopback
 // interface. At other times it is silent, for another process may simulate the same camera.
 #pragma once
-#include "devicedriver/records.h"
+#include "devicedriver/capturerecords.h"
 #include "oslib/time.h"
 #include "oslib/udp.h"
 #include <atomic>

@@ -133,8 +133,9 @@ Status SystemDriver::SetUpSerialPort(SerialPortSetup &order)
     if (IsOnUsb(camera->settings.boardType) || !(order.config.flags & VX_COMPORT_NUMBER))
         return status::success;
     uint16_t number = order.config.number;
-    return camera->AccessMemory({0, 0, 8, offsetof(SettingsBlock, serialPort), sizeof number},
-                                std::as_writable_bytes(std::span(&number, 1)), true);
+    return camera->AccessMemory(
+        {0, 0, memoryMap.settings.area, offsetof(SettingsBlock, serialPort), sizeof number},
+        std::as_writable_bytes(std::span(&number, 1)), true);
 }
 
 } // namespace simulation

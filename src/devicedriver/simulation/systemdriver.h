@@ -1,6 +1,7 @@
 // The system drivers of USB and network cameras, over the simulated ones.
 #pragma once
 #include "devicedriver/emulateddriver.h"
+#include "devicedriver/networkrecords.h"
 #include "devicedriver/simulation/camera.h"
 #include "devicedriver/technologies.h"
 

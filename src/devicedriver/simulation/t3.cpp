@@ -1,4 +1,5 @@
 // CCDs behind the T3 timing generator, whose registers are the board's. The frame follows from them alone.
+#include "chips/t3.h"
 #include "core/errors.h"
 #include "devicedriver/ccdcalibration.h"
 #include "devicedriver/simulation/chip.h"
@@ -9,30 +10,9 @@
 namespace simulation {
 namespace {
 
-using devicedriver::CcdCalibration;
+using devicedriver::CcdCalibration, devicedriver::memoryMap;
 
-enum Address {
-    analogGain = 0x005,
-    clampLevel = 0x006,
-    outputsOn = 0x011,
-    updates = 0x017,
-    sweptRows = 0x40C,
-    lineLength = 0x410,
-    joinedRows = 0x414,
-    frameControl = 0x450,
-    counts = 0x451, // lines without the shutter, with it, and exposed ones
-    windowColumns = 0x455,
-    windowLines = 0x456,
-    lastShutterPulse = 0x459,
-    gates = 0x460,
-    pixelPath = 0x470,
-    colorGains = 0x471,
-    curves = 0x600,
-    status = 0xC00,
-    mode = 0xC01,
-    sleepStatus = 0xD00,
-    clockMode = 0xD01,
-};
+using namespace chips::t3;
 
 struct Ccd {
     std::string_view name;
@@ -85,28 +65,28 @@ public:
 
     uint32_t ReadThroughBoard(uint16_t address, uint32_t kept) override
     {
-        constexpr uint32_t frameEnded = 1 << 6 | 1 << 21;
         if (address == status)
-            return (written[mode] >> 8 & 1) << 4 | (written[mode] & 7 << 5 ? frameEnded : 0) |
-                   (acting[pixelPath] >> 24 & 3) << 8;
-        if (address == sleepStatus) return written[clockMode] & 1;
+            return (written[mode] & standby ? inStandby : 0U) |
+                   (written[mode] & endsFrame ? frameEnded : 0U) | (acting[pixelPath] >> 24 & 3) << 8;
+        if (address == sleepStatus) return written[clockMode] & asleep;
         return address < written.size() ? written[address] : kept;
     }
 
     Readout Look() const override
     {
-        const double clock = byteRate * 1e6 / (Bits(clockMode, 2, 2) ? 2 : 1);
-        const double line = Low(lineLength) + 2, exposed = acting[counts + 2];
+        const double clock = byteRate * 1e6 / (acting[clockMode] & depthMask ? 2 : 1);
+        const double line = Low(lineLength) + 2, exposed = acting[exposedLines];
         const int first = Low(lastShutterPulse), second = High(lastShutterPulse);
         const int gate = High(gates + Bits(frameControl, 4, 3));
 
         Readout now;
-        now.awake = Bits(outputsOn, 0) && Bits(mode, 10, 2) && !Bits(mode, 8) && !Bits(clockMode, 0);
-        now.frameTime = (acting[counts] + acting[counts + 1] + 1 + exposed) * line / clock;
+        now.awake = acting[outputsOn] & 1 && acting[mode] & triggerMode && !(acting[mode] & standby) &&
+                    !(acting[clockMode] & asleep);
+        now.frameTime = (acting[firstCount] + acting[secondCount] + 1 + exposed) * line / clock;
         now.exposure = std::max((exposed + (first <= second)) * line + gate - second, 0.0) / clock;
 
         now.factorY = std::min(High(joinedRows) + 1, 4);
-        now.factorX = Bits(pixelPath, 1) ? std::min(Bits(pixelPath, 15, 3) + 1, 4) : 1;
+        now.factorX = acting[pixelPath] & joinsColumns ? std::min(Bits(pixelPath, 15, 3) + 1, 4) : 1;
         now.average = now.mixesColors = now.factorX * now.factorY > 1;
         now.sensitivity = now.factorY * 33 / ccd.white; // the charges of rows add up
         const int longer = static_cast<int>(line) - ccd.line;
@@ -121,14 +101,15 @@ public:
     {
         constexpr int bankSize = 64;
         std::vector<uint16_t> values;
-        if (!Bits(pixelPath, 3) || Bits(pixelPath, 0)) return values; // test images come behind it
+        if (!(acting[pixelPath] & curveOn) || acting[pixelPath] & testOn)
+            return values; // test images come behind it
         for (int i = 0; i < 2 * bankSize; i++)
             values.push_back(static_cast<uint16_t>(
                 Bits(curves + bankSize * Bits(pixelPath, 24, 2) + i / 2, i % 2 * 14, 14)));
         return values;
     }
 
-    void EndFrame() override { moved = Bits(pixelPath, 10) ? moved + 1 : 0; }
+    void EndFrame() override { moved = acting[pixelPath] & testMoves ? moved + 1 : 0; }
 
 private:
     void LookAtSignal(Readout &now) const
@@ -136,18 +117,18 @@ private:
         const double part = double(Bits(analogGain, 0, 10) - ccd.leastGain) / (1023 - ccd.leastGain);
         now.gain = (99 * std::exp(3.099 * part) + 1) / 100;
         now.blackLevel = Bits(clampLevel, 0, 10) / 4096.0;
-        for (int i = 0; i < 3 && Bits(pixelPath, 2); i++)
-            now.colorGains[size_t(i)] = Bits(colorGains + i / 2, i % 2 * 14, 14) / 1024.0;
+        for (int i = 0; i < 3 && acting[pixelPath] & gainsOn; i++)
+            now.colorGains[size_t(i)] = Bits(redAndGreen + i / 2, i % 2 * 14, 14) / 1024.0;
 
         using enum Readout::Test;
         constexpr Readout::Test tests[] = {Diagonal, Bars, Diagonal, Columns, Rows, Level, Level, Level};
-        if (!Bits(pixelPath, 0)) return;
+        if (!(acting[pixelPath] & testOn)) return;
         now.test = tests[Bits(pixelPath, 11, 3)];
         now.testShift = moved;
         now.testLevel = Bits(pixelPath, 11, 3) == 6;
     }
 
-    bool HoldsBack() const { return (written[mode] & 1) || (written[updates] & 1 << 13); }
+    bool HoldsBack() const { return (written[mode] & holdsBack) || (written[updates] & coreHoldsBack); }
     int Bits(int address, int lowest, int count = 1) const
     {
         return static_cast<int>(acting[size_t(address)] >> lowest) & ((1 << count) - 1);
@@ -166,14 +147,14 @@ void Calibrate(std::span<std::byte> memory, const CameraSettings &camera)
     constexpr uint32_t highestClock = 66; // of any chip
     const devicedriver::VoltageRecord voltage;
     if (CcdOf(*FindModel(camera.sensorId)).hasVoltage)
-        std::ranges::copy(std::as_bytes(std::span(&voltage, 1)), &memory[voltage.place]);
+        std::ranges::copy(std::as_bytes(std::span(&voltage, 1)), &memory[memoryMap.t3Voltage.offset]);
 
     CcdCalibration calibration = CcdCalibration::Typical(highestClock);
     calibration.version = 1;
     calibration.calibrated.set();
     const KEM_RETURN_CODE code = CodeOf([&] {
         if (!camera.calibration.empty()) calibration = CcdCalibration::FromFile(camera.calibration);
-        std::ranges::copy(calibration.ToBlock(), &memory[calibration.place]);
+        std::ranges::copy(calibration.ToBlock(), &memory[memoryMap.t3Calibration.offset]);
     });
     if (code != error::none)
         TellSlip("[" + camera.section + "]: Calibration = " + camera.calibration +
@@ -187,7 +168,7 @@ constexpr Model Row(const Ccd &ccd)
     Model model{formats::SensorNamed(ccd.name), ccd.red, ccd.blue, Make, 0};
     model.boards = {0x40, 0x81};
     model.eightOrTwelveBits = true;
-    model.factoryPixels = CcdCalibration::hotPixelsBefore;
+    model.factoryPixels = PixelsIn(memoryMap.t3HotPixels);
     model.calibrate = Calibrate;
     return model;
 }

@@ -190,9 +190,11 @@ Status Camera::ReadMemory(const MemoryHeader &place, std::span<std::byte> data) 
     };
     BoardRecord board{{}, "ORVO Ltd", cameraId, boardType, {}};
     CopyText(serial, board.serial);
-    if (place.area == board.area) return answer(board.offset, board);
-    if (place.area == 2 && place.offset == 6) return answer(6, uint16_t());
-    if (place.area == 3) return answer(0, board.cameraId);
+    if (place.area == MemoryPlace::Board) return answer(memoryMap.board.offset, board);
+    if (constexpr MemoryPlace subType = memoryMap.boardSubType;
+        place.area == subType.area && place.offset == subType.offset)
+        return answer(subType.offset, uint16_t());
+    if (place.area == MemoryPlace::Id) return answer(memoryMap.cameraId.offset, board.cameraId);
     return status::notSupported;
 }
 

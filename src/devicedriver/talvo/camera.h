@@ -1,8 +1,9 @@
 // A camera that the scan has found: what is known of it without opening it, and the way to open it.
 // One that comes back is a new Camera. Who holds the old one keeps its number, and the SDK, alive.
 #pragma once
+#include "devicedriver/camerarecords.h"
 #include "devicedriver/driver.h"
-#include "devicedriver/records.h"
+#include "devicedriver/memoryrecords.h"
 #include "devicedriver/talvo/features.h"
 #include <atomic>
 

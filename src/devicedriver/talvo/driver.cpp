@@ -12,8 +12,6 @@ using namespace devicedriver;
 namespace talvo {
 namespace {
 
-constexpr uint32_t idArea = 3, userArea = 19; // of the memory
-
 class Driver final : public EmulatedDriver {
 public:
     explicit Driver(std::shared_ptr<Camera> camera) : camera(std::move(camera)) {}
@@ -207,17 +205,18 @@ Status Driver::Reset(Word &)
 Status Driver::ReadMemory(MemoryHeader &place, std::span<std::byte> data)
 {
     if (place.size != data.size()) return status::invalidParameter;
-    if (place.area != userArea) return camera->ReadMemory(place, data);
+    if (place.area != MemoryPlace::User) return camera->ReadMemory(place, data);
     ReadUserData(*features, place.offset, data);
     return status::success;
 }
 
 Status Driver::WriteMemory(MemoryHeader &place, std::span<std::byte> data)
 {
-    if (place.size != data.size() || (place.area == idArea && data.empty())) return status::invalidParameter;
-    if (place.area == idArea)
+    if (place.size != data.size() || (place.area == MemoryPlace::Id && data.empty()))
+        return status::invalidParameter;
+    if (place.area == MemoryPlace::Id)
         camera->SetCameraId(*features, static_cast<uint8_t>(data[0]));
-    else if (place.area == userArea)
+    else if (place.area == MemoryPlace::User)
         WriteUserData(*features, place.offset, data);
     else
         return status::notSupported;
@@ -226,7 +225,9 @@ Status Driver::WriteMemory(MemoryHeader &place, std::span<std::byte> data)
 
 uint32_t Driver::SizeOfArea(uint32_t area)
 {
-    return area == userArea && features->Has("FileSize") ? static_cast<uint32_t>(UserDataSize(*features)) : 0;
+    return area == MemoryPlace::User && features->Has("FileSize")
+               ? static_cast<uint32_t>(UserDataSize(*features))
+               : 0;
 }
 
 // ---- Packets
@@ -242,7 +243,7 @@ Status Driver::Question(PacketRecord &record)
 Status Driver::ControlBlock(IDriver &driver, std::span<std::byte> block)
 {
     Driver &self = static_cast<Driver &>(driver);
-    Packet packet(0);
+    Packet packet{Packet::Command()};
     const auto bytes = std::as_writable_bytes(std::span(&packet, 1)).first(block.size());
     std::ranges::copy(block, bytes.begin());
     const Status answer = HandleIoLineRequest(*self.features, self.stream.delivered, packet, block.size());

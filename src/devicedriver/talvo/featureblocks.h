@@ -1,6 +1,8 @@
 // The numbered features of a board, and its I2C bus, as a camera behind the SDK has them. Each answers the
 // request of its name, and wants the Hold of the features.
 #pragma once
+#include "devicedriver/abilityrecords.h"
+#include "devicedriver/registerrecords.h"
 #include "devicedriver/talvo/signals.h"
 
 namespace talvo {

@@ -283,19 +283,24 @@ Status GetBandwidth(const Order &order)
 }
 
 struct PacketRow {
-    uint8_t number;
+    Packet::Command command;
     Status (*run)(const Order &);
     size_t room = 0; // that the answer needs
 };
-constexpr PacketRow commands[] = {{0x0A, ForceTrigger},  {0x0F, SetLevels},      {0x11, ResetCounters},
-                                  {0x2F, SetDirections}, {0x33, SetInputFilter}, {0x34, SetPwm}};
-constexpr PacketRow questions[] = {{0x0E, GetLevels, 5},       {0x10, GetCounters, 14},
-                                   {0x22, GetFlashOutput, 18}, {0x2E, GetDirections, 10},
-                                   {0x34, GetPwm, 22},         {0xAD, GetBandwidth, 10}};
+constexpr PacketRow commands[] = {
+    {Packet::ForceTrigger, ForceTrigger},   {Packet::SetLevels, SetLevels},
+    {Packet::ResetTriggers, ResetCounters}, {Packet::SetDirections, SetDirections},
+    {Packet::SetDebounce, SetInputFilter},  {Packet::Pwm, SetPwm}};
+constexpr PacketRow questions[] = {{Packet::GetLevels, GetLevels, 5},
+                                   {Packet::CountTriggers, GetCounters, 14},
+                                   {Packet::GetFlashOutput, GetFlashOutput, 18},
+                                   {Packet::GetDirections, GetDirections, 10},
+                                   {Packet::Pwm, GetPwm, 22},
+                                   {Packet::GetBandwidth, GetBandwidth, 10}};
 
 Status Run(std::span<const PacketRow> table, const Order &order, size_t room)
 {
-    const auto row = std::ranges::find(table, order.packet.Get(1), &PacketRow::number);
+    const auto row = std::ranges::find(table, order.packet.GetCommand(), &PacketRow::command);
     if (row == table.end()) return done;
     if (room < row->room) return status::invalidParameter;
     Status answer = status::ioError;

@@ -1,5 +1,6 @@
 // A camera behind the SDK has no firmware that takes packets: they are carried out on its features.
 #pragma once
+#include "devicedriver/packets.h"
 #include "devicedriver/talvo/signals.h"
 #include <atomic>
 

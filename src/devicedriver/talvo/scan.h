@@ -2,6 +2,7 @@
 // A thread asks them each second. What the SDK reports meanwhile waits in an inbox for the end of the
 // question.
 #pragma once
+#include "devicedriver/camerarecords.h"
 #include "devicedriver/talvo/camera.h"
 #include "devicedriver/talvo/sdk.h"
 #include <list>

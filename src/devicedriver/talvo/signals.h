@@ -2,8 +2,8 @@
 // is left out. All want the Hold of the features.
 #pragma once
 #include "core/errors.h"
+#include "devicedriver/capturerecords.h"
 #include "devicedriver/driver.h"
-#include "devicedriver/records.h"
 #include "devicedriver/talvo/features.h"
 
 namespace talvo {

@@ -1,5 +1,6 @@
 #include "devicedriver/talvo/systemdriver.h"
 #include "devicedriver/emulateddriver.h"
+#include "devicedriver/networkrecords.h"
 #include "devicedriver/talvo/driver.h"
 #include "devicedriver/talvo/information.h"
 #include "devicedriver/talvo/scan.h"

@@ -27,23 +27,20 @@ constexpr ColorMatrices lvdsColors = ColorMatrices::Of(0x105, {
 
 constexpr Model RowOf(const ColorMatrices &colors, int widthStep, uint32_t extraColumns)
 {
-    return {.type = formats::SensorNamed("Aptina1590"),
-            .areas = {.least = {320, 240}, .positionStep = {8, 2}, .sizeStep = {widthStep, 2}},
-            .globalShutter = false,
-            .extraColumns = extraColumns,
-            .timeoutFactor = 10,
-            .ownPower = true,
-            .colors = &colors,
-            .blackLevelKinds = {.endsLive = true},
-            .automaticBlackLevel = true,
-            .exposure = 50,
-            .testImages =
-                whiteImage | blackImage | colorBars | fadingBars | redImage | greenImage | blueImage,
-            .byBoard = allItCan,
-            .wholeFormat = "4912 x 3684  (18M)",
-            .debounceOnSmallLogic = false,
-            .freeFlashOnLargeLogic = false,
-            .pwmOnSmallLogic = false};
+    return {
+        .type = formats::SensorNamed("Aptina1590"),
+        .areas = {.least = {320, 240}, .positionStep = {8, 2}, .sizeStep = {widthStep, 2}},
+        .globalShutter = false,
+        .frames = {.extraColumns = extraColumns, .timeoutFactor = 10},
+        .ownPower = true,
+        .colors = &colors,
+        .blackLevelKinds = {.endsLive = true},
+        .automaticBlackLevel = true,
+        .exposure = 50,
+        .testImages = whiteImage | blackImage | colorBars | fadingBars | redImage | greenImage | blueImage,
+        .byBoard = allItCan,
+        .wholeFormat = "4912 x 3684  (18M)",
+        .logic = {.debounceOnSmallLogic = false, .freeFlashOnLargeLogic = false, .pwmOnSmallLogic = false}};
 }
 constexpr Model onLvds = RowOf(lvdsColors, 8, 2), onMipi = RowOf(mipiColors, 4, 0);
 

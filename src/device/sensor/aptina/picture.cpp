@@ -80,7 +80,7 @@ void AptinaSensor::WritePicture(RegisterBatch &batch) const
     batch.Put(at::bottom, top + aoi.Height() * y);
     batch.Put(at::right, right);
     batch.Put(at::width,
-              mipi && x > 1 ? aoi.Width() + reducedSpare : right - left + 1 + int(model.extraColumns));
+              mipi && x > 1 ? aoi.Width() + reducedSpare : right - left + 1 + int(model.frames.extraColumns));
     batch.Put(at::height, aoi.Height());
 
     const bool corrects = Is(Prop::HotPixelCorrection);

@@ -15,7 +15,7 @@ int SizeAt(int address) { return RowOf(address).kind == RegisterRow::low ? 2 : 1
 
 Packet PacketOf(records::Operation operation, int code = 0)
 {
-    return Packet(records::command).Put(2, operation).Put(3, static_cast<uint8_t>(code));
+    return Packet(Packet::OperateAd9895).Put(2, operation).Put(3, static_cast<uint8_t>(code));
 }
 
 } // namespace
@@ -122,15 +122,13 @@ void Ad9895::Sync(int code)
     driver.Send(PacketOf(records::sync, code), 4);
 }
 
-void Ad9895::SetLed(int value) { driver.Send(PacketOf(records::led, value), 4); }
-
 // ---- Calibration
 
 using Block = records::Calibration;
 
 Calibration::Calibration(CDriver &driver, bool mayLack)
 {
-    const auto read = driver.ReadMemory<Block>(Block::area, Block::offset);
+    const auto read = driver.ReadMemory<Block>(memoryMap.ad9895Calibration);
     const bool exists =
         read.tag == Block::mark && read.length == Block::usualLength && read.firstClock < Block::clocks;
     const auto *summed = reinterpret_cast<const Bytef *>(&read) + sizeof read.tag;

@@ -1,6 +1,7 @@
 // The AD9895 of the older CCD cameras: it makes their timing and converts their signal. It can't be read, so
 // a shadow keeps its registers. They have up to 6 bits; a wider value lies in a pair, the low half first.
 #pragma once
+#include "chips/ad9895.h"
 #include "devicedriver/ad9895records.h"
 #include "devicedriver/cdriver.h"
 #include <bitset>
@@ -9,55 +10,21 @@
 
 namespace sensor::icx {
 
-namespace reg {
-enum : int {
-    operation = 0,
-    masterGain = 2,
-    blackLevel = 4,
-    control = 6,
-    colorGains = 7,
-    preventUpdate = 27,
-    outputPhase = 29,
-    retimeH1 = 34,
-    coreRuns = 41,
-    singleClamp = 49,
-    outputDelay = 50,
-    clampLines = 101,
-    dummyClamps = 117, // four windows of these, then which of them each part of a frame has
-    blackClamps = 141,
-    blankings = 165,
-    preBlankings = 189,
-    h1Edges = 220,
-    h3Edges = 223,
-    resetEdges = 230,
-    firstLine = 237,
-    frameLines = 238,
-    firstColumn = 240,
-    patterns = 244,
-    shortPatterns = 332, // from the ninth on
-    regionOrder = 364,
-    regions = 386,
-    gateLinePhases = 576,
-    gates = 593,
-    gateLine = 613,
-    gateMask = 623,
-    shutter = 626,
-    secondShutter = 630,
-    shutterPulses = 634,
-    syncOff = 639,
-};
-// From one of those that repeat to the next.
-enum : int { perPattern = 11, perShortPattern = 8, perRegion = 38, perBlanking = 6, perWindow = 5 };
-} // namespace reg
+namespace reg = chips::ad9895;
 
 struct RegisterRow {
     enum Kind : uint8_t { none, single, low, high } kind = none;
     uint8_t bits = 0;
-    // What a script adds to its value.
-    enum Offset : uint8_t { asItIs, vertical, right, rightInLine, leftAndRight } offset = asItIs;
 };
 RegisterRow RowOf(int address);
-std::optional<int> FindRegister(std::string_view name); // in capitals or not
+int FindRegister(std::string_view name); // of a pair the low half
+
+// A write to a register or a pair, by its name; or a code for Ad9895::Sync.
+struct Step {
+    std::string_view name;
+    int value;
+};
+inline constexpr std::string_view sync = "SYNC";
 
 class Ad9895 {
 public:
@@ -81,7 +48,6 @@ public:
     void Send(const devicedriver::ad9895::TimingRecord &record);
     enum Code { hold = 3, release = 4, resume = 5 }; // the first two nest
     void Sync(int code);
-    void SetLed(int value);
     void ResetTimingCore();
 
 private:

@@ -1,4 +1,4 @@
-// The registers of the AD9895: their widths, and their names for scripts.
+// The registers of the AD9895: their widths and names.
 #include "device/sensor/ccd/ad9895.h"
 #include <map>
 #include <string>
@@ -6,13 +6,9 @@
 namespace sensor::icx {
 namespace {
 
-using enum RegisterRow::Offset;
-
-// With more than 6 bits it is a pair, whose names end with _L and _H.
 struct Entry {
     const char *name;
-    uint8_t bits = 12;
-    RegisterRow::Offset offset = asItIs;
+    uint8_t bits = 12; // more than 6: a pair
 };
 
 // Consecutive entries. They come once for each number from the first to the last, which stands for the #.
@@ -40,10 +36,9 @@ const Group groups[] = {
     {107, 0, 4, {{"CLPMASK#"}}},
     {117, 0, 3, {{"CLPDMSPOL#", 1}, {"CLPDMTOG1_#"}, {"CLPDMTOG2_#"}}},
     {137, 0, 3, {{"CLPDMSPTR#", 2}}},
-    {141, 0, 3, {{"CLPOBPOL#", 1}, {"CLPOBTOG1_#", 12, rightInLine}, {"CLPOBTOG2_#", 12, rightInLine}}},
+    {141, 0, 3, {{"CLPOBPOL#", 1}, {"CLPOBTOG1_#"}, {"CLPOBTOG2_#"}}},
     {161, 0, 3, {{"CLPOBSPTR#", 2}}},
-    {165, 0, 3, {{"HBLKMASK_H1_#", 1}, {"HBLKMASK_H3_#", 1}, {"HBLKTOG1_#", 12, right},
-                 {"HBLKTOG2_#", 12, right}}},
+    {165, 0, 3, {{"HBLKMASK_H1_#", 1}, {"HBLKMASK_H3_#", 1}, {"HBLKTOG1_#"}, {"HBLKTOG2_#"}}},
     {189, 0, 0, {{"PBLKSPOL0", 1}, {"PBLKTOG1_0"}, {"PBLKBTOG2_0"}}},
     {194, 1, 3, {{"PBLKSPOL#", 1}, {"PBLKTOG1_#"}, {"PBLKTOG2_#"}}},
     {209, 0, 0, {{"PBLKSPTR0", 2}}},
@@ -52,29 +47,29 @@ const Group groups[] = {
                  {"H3NEGLOC", 6}}},
     {225, 1, 4, {{"H#DRV", 3}}},
     {229, 0, 0, {{"RGPOL", 1}, {"RGPOSLOC", 6}, {"RGNEGLOC", 6}, {"RGDRV", 3}, {"SHPPOSLOC", 6},
-                 {"SHDPOSLOC", 6}, {"MASTER", 1}, {"VDHDPOL", 1}, {"VDRISE", 6, vertical}, {"VDLEN"},
-                 {"HDRISE", 12, leftAndRight}, {"HDLASTLEN"}}},
+                 {"SHDPOSLOC", 6}, {"MASTER", 1}, {"VDHDPOL", 1}, {"VDRISE", 6}, {"VDLEN"}, {"HDRISE"},
+                 {"HDLASTLEN"}}},
     {244, 0, 7, {{"VTPPOL#", 1}, {"VTPTOG1_#"}, {"VTPTOG2_#"}, {"VTPTOG3_#"}, {"VTPLEN#", 10}, {"VTPREP#"}}},
     {332, 8, 11, {{"VTPPOL#", 1}, {"VTPTOG1_#"}, {"VTPTOG2_#"}, {"VTPLEN#", 10}, {"VTPREP#", 6}}},
     {364, 0, 0, {{"VTPREGPTR0", 3}}},
     {365, 1, 7, {{"VTPRCP#"}, {"VTPREGPTR#", 3}}},
     {386, 0, 4, {{"SWEEP#", 1}, {"MULTI#", 1}, {"HDLEN#"}, {"HBLKSPTR#", 2}, {"VTPALT#", 1},
                  {"V1SPTRFIRST#", 4}, {"V1INVFIRST#", 1}, {"V1SPTRSECOND#", 4}, {"V1INVSECOND#", 1},
-                 {"V1_5START#", 12, right},
+                 {"V1_5START#"},
                  {"V2SPTRFIRST#", 4}, {"V2INVFIRST#", 1}, {"V2SPTRSECOND#", 4}, {"V2INVSECOND#", 1},
-                 {"V2_6START#", 12, right},
+                 {"V2_6START#"},
                  {"V3SPTRFIRST#", 4}, {"V3INVFIRST#", 1}, {"V3SPTRSECOND#", 4}, {"V3INVSECOND#", 1},
-                 {"V3_7START#", 12, right},
+                 {"V3_7START#"},
                  {"V4SPTRFIRST#", 4}, {"V4INVFIRST#", 1}, {"V4SPTRSECOND#", 4}, {"V4INVSECOND#", 1},
-                 {"V4_8START#", 12, right},
+                 {"V4_8START#"},
                  {"V1_4FREEZE#"}, {"V1_4RESUME#"}, {"V5_8FREEZE#"}, {"V5_8RESUME#"}}},
     {576, 0, 0, {{"VTP_SGLINEMODE", 1}}},
-    {577, 1, 4, {{"V#SPTR_SGLINE", 4}, {"V#INV_SGLINE", 1}, {"V#START_SGLINE", 12, right}}},
-    {593, 0, 3, {{"SGPOL#", 1}, {"SGTOG1_#", 12, right}, {"SGTOG2_#", 12, right}}},
+    {577, 1, 4, {{"V#SPTR_SGLINE", 4}, {"V#INV_SGLINE", 1}, {"V#START_SGLINE"}}},
+    {593, 0, 3, {{"SGPOL#", 1}, {"SGTOG1_#"}, {"SGTOG2_#"}}},
     {613, 0, 0, {{"SGACTLINE"}}},
     {615, 1, 8, {{"SGSEL#", 2}}},
     {623, 0, 0, {{"SGMASK", 8}, {"SUBCKPOL", 1}}},
-    {626, 1, 2, {{"SUBCK#TOG1", 12, right}, {"SUBCK#TOG2", 12, right}}},
+    {626, 1, 2, {{"SUBCK#TOG1"}, {"SUBCK#TOG2"}}},
     {634, 0, 0, {{"SUBCKNUM"}, {"SUBCKSUPPRESS", 6}, {"EXPOSURE"}, {"VDHDOFF", 1}, {"TRIGGER", 3},
                  {"READOUT", 3}, {"VSUBMODE", 1}, {"VSUBKEEPON", 1}, {"VSUBPOL", 1}, {"VSUBON"},
                  {"MSHUTON", 1}, {"MSHUTPOL", 1}, {"MSHUTONPOS_LN"}, {"MSHUTONPOS_PIX"}, {"MSHUTOFF_FD"},
@@ -85,7 +80,7 @@ const Group groups[] = {
 
 struct Map {
     std::array<RegisterRow, devicedriver::ad9895::registerCount> rows;
-    std::map<std::string, int> addresses{{"VTP5_8RESUME4_H", 575}}; // another name of this one
+    std::map<std::string, int, std::less<>> addresses;
 
     Map()
     {
@@ -100,15 +95,12 @@ struct Map {
         constexpr uint8_t half = 6;
         std::string name = entry.name;
         if (const size_t at = name.find('#'); at != name.npos) name.replace(at, 1, std::to_string(number));
-        const auto add = [&](RegisterRow row, const char *ending) {
-            if (!name.empty()) addresses[name + ending] = address;
-            rows.at(address++) = row;
-        };
+        if (!name.empty()) addresses[name] = address;
         if (entry.bits <= half) {
-            add({RegisterRow::single, entry.bits, entry.offset}, "");
+            rows.at(address++) = {RegisterRow::single, entry.bits};
         } else {
-            add({RegisterRow::low, half, entry.offset}, "_L");
-            add({RegisterRow::high, static_cast<uint8_t>(entry.bits - half)}, "_H");
+            rows.at(address++) = {RegisterRow::low, half};
+            rows.at(address++) = {RegisterRow::high, static_cast<uint8_t>(entry.bits - half)};
         }
         return address;
     }
@@ -128,13 +120,12 @@ RegisterRow RowOf(int address)
     return address >= 0 && address < std::ssize(rows) ? rows[address] : RegisterRow();
 }
 
-std::optional<int> FindRegister(std::string_view name)
+int FindRegister(std::string_view name)
 {
-    std::string capitals(name);
-    for (char &letter : capitals)
-        if (letter >= 'a' && letter <= 'z') letter = static_cast<char>(letter - 'a' + 'A');
-    const auto found = TheMap().addresses.find(capitals);
-    return found != TheMap().addresses.end() ? std::optional(found->second) : std::nullopt;
+    const auto &addresses = TheMap().addresses;
+    const auto found = addresses.find(name);
+    Require(found != addresses.end(), error::unspecified);
+    return found->second;
 }
 
 } // namespace sensor::icx

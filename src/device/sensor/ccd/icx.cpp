@@ -1,8 +1,6 @@
 #include "device/sensor/ccd/icx.h"
-#include "core/library.h"
 #include "core/settings.h"
 #include "device/sensor/ccd/icxframe.h"
-#include "device/sensor/ccd/script.h"
 #include "oslib/time.h"
 #include <cmath>
 
@@ -13,8 +11,6 @@ using namespace icx;
 using devicedriver::ad9895::GainRecord, devicedriver::ad9895::TimingRecord;
 
 constexpr uint32_t leastClock = 5, standardClock = 20, mostClock = 30;
-enum Operation { converting = 16, dozing = 17, off = 19 };
-enum Control { colorGainsOn = 9, outputsOpen = 32 };
 constexpr int largestGainCode = 1023;
 constexpr uint8_t boostCode = 31;
 
@@ -56,7 +52,10 @@ public:
                 row.subsamplingKind};
     }
     std::vector<ImageFormat> Formats() const override { return {row.formats.begin(), row.formats.end()}; }
-    FactoryRules RulesOfFactoryList() const override { return {20, row.factoryColumn - offset}; }
+    FactoryRules RulesOfFactoryList() const override
+    {
+        return {devicedriver::PixelsIn(memoryMap.ad9895HotPixels), row.factoryColumn - offset};
+    }
 
     AoiLimits Limits() const override
     {
@@ -179,7 +178,7 @@ private:
         return least + (largestGainCode - least) * gain / 100;
     }
 
-    // A camera that may lack its calibration keeps the clock for which its script is made.
+    // A camera that may lack its calibration keeps the clock for which its program is made.
     void SettleClock() override
     {
         Require(!mayLackCalibration || state.clockMHz == PixelClocks().standard);
@@ -214,9 +213,8 @@ private:
     {
         chip.Forget();
         sent = {};
-        RunTimingScript(chip, std::string(model.type.name), row.program, [](const std::string &text) {
-            WriteTrace(CLibrary::Instance().boardIoLog, "%s", text.c_str());
-        });
+        for (const auto &[name, value] : row.program)
+            name == sync ? chip.Sync(value) : chip.Write(FindRegister(name), value);
         if (IsRetimed()) chip.Write(reg::retimeH1, 1);
         chip.Sync(chip.release);
     }
@@ -224,7 +222,7 @@ private:
     void PowerDown() override
     {
         resting = true;
-        chip.Write(reg::operation, off);
+        chip.Write(reg::operation, reg::off);
     }
 
     void Write(Frames frames) override
@@ -265,8 +263,8 @@ private:
     {
         constexpr uint32_t wakingTime = 510; // ms
         sent.gains.reset();                  // the colour gains have to follow the control register
-        chip.Write(reg::control, image == whiteImage ? outputsOpen : colorGainsOn);
-        chip.Write(reg::operation, image == blackImage ? dozing : converting);
+        chip.Write(reg::control, image == whiteImage ? reg::outputsOpen : reg::colorGainsOn);
+        chip.Write(reg::operation, image == blackImage ? reg::dozing : reg::converting);
         if (std::exchange(resting, image == blackImage) && !resting) oslib::Sleep(wakingTime);
         if (!resting) chip.ResetTimingCore();
         chip.Put(reg::coreRuns, {1}); // also after a reset that has failed halfway

@@ -1,5 +1,6 @@
 // What differs between the CCDs behind an AD9895: one row a model.
 #pragma once
+#include "device/sensor/ccd/ad9895.h"
 #include "device/sensor/model.h"
 #include <span>
 
@@ -39,7 +40,7 @@ struct Timing {
 
 struct IcxModel {
     Model common;
-    const char *program; // the script that starts the chip
+    std::span<const Step> program; // starts the chip
     Timing timing;
 
     double frameRate;

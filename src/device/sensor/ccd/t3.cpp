@@ -4,24 +4,6 @@
 namespace sensor::t3 {
 namespace {
 
-enum Block : uint16_t {
-    regions = 0x400, // 8 registers each
-    frameControl = 0x450,
-    firstCount = 0x451,
-    secondCount = 0x452,
-    exposedLines = 0x453,
-    linesAfterStandby = 0x454,
-    windowColumns = 0x455,
-    windowLines = 0x456,
-    shutterPulse = 0x458,
-    lastShutterPulse = 0x459,
-    gates = 0x460,
-    waves = 0x480,    // 2 each
-    patterns = 0x800, // 16 each: the pulses of a line
-    fields = 0xA00,   // 16 each: which lines have which pattern
-    buses = 0xC04,
-};
-
 constexpr int regionCount = 9, firstPattern = 16; // each region has its own
 constexpr int blackRowsBelow = 2;
 constexpr int firstShutterLine = 3;
@@ -257,7 +239,7 @@ void DescribeLayout(const Frame &frame, RegisterBatch &batch)
     batch.Put(windowColumns, Pair(ccd.left + longer + frame.area.left, frame.area.Width()));
     batch.Put(windowLines, Pair(begins[picture], all[picture].lines));
 
-    constexpr int joins = 1 << 1 | 1 << 14, joinMask = joins | 7 << 15 | 1 << 21;
+    constexpr int joins = joinsColumns | 1 << 14, joinMask = joins | 7 << 15 | 1 << 21;
     batch.Put(pixelPath, frame.columns > 1 ? joins | (frame.columns - 1) << 15 : 0, joinMask);
 }
 

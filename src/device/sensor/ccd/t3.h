@@ -1,29 +1,13 @@
-// The T3 timing generator: its registers, and what they hold for a frame. All is arithmetic; nothing here
-// keeps a state or reaches the camera.
+// What the registers of the T3 timing generator hold for a frame. All is arithmetic; nothing here keeps a
+// state or reaches the camera.
 #pragma once
+#include "chips/t3.h"
 #include "device/sensor/ccd/models.h"
 #include "device/sensor/registers.h"
 
 namespace sensor::t3 {
 
-enum Address : uint16_t {
-    frontEnd = 0x000,
-    analogGain = 0x005,
-    clampLevel = 0x006,
-    coreRuns = 0x014,
-    updates = 0x017,
-    outputPower = 0x040,
-    outputFormat = 0x041,
-    pixelPath = 0x470,
-    redAndGreen = 0x471,
-    blueGain = 0x472,
-    curves = 0x600,
-    status = 0xC00,
-    mode = 0xC01,
-    version = 0xC08,
-    sleepStatus = 0xD00,
-    clockMode = 0xD01,
-};
+using namespace chips::t3;
 
 // A frame has six regions: the line that fetches the rows, those above the picture, the picture, those below
 // it, and two more lines. Further lines follow. All lines have the same length; times count pixel clocks.

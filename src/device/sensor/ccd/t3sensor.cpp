@@ -25,17 +25,6 @@ constexpr AddressRange existing[] = {
     {0xD00, 0xD01}};
 // clang-format on
 
-// Bits of the mode, of the status, and of the clock's mode.
-enum : uint32_t {
-    holdsBack = 1,
-    endsFrame = 7 << 5,
-    standby = 1 << 8,
-    triggerMode = 3 << 10,
-    swapsCounts = 1 << 12
-};
-enum : uint32_t { startsUp = 1 << 3, inStandby = 1 << 4, frameEnded = 1 << 6 | 1 << 21, busy = 3 << 10 };
-enum : uint32_t { asleep = 1, fastClock = 1 << 1, twelveBits = 2 << 2, depthMask = 3 << 2 };
-
 constexpr double longestFrame = 10; // s
 constexpr uint32_t settleMs = 11;   // of the front end and of the core
 
@@ -229,7 +218,7 @@ void T3Sensor::PowerUp()
     // Three words announce each line, 23 clocks late; then the outputs go on.
     constexpr Register outputs[] = {{0x043, 3},       {0x044, 0xAAAA},        {0x045, 0xFFFF},
                                     {0x046, 0x5555},  {0x04D, 0x4017},        {outputFormat, format},
-                                    {outputPower, 2}, {outputFormat, format}, {0x011, 1}};
+                                    {outputPower, 2}, {outputFormat, format}, {outputsOn, 1}};
     chip.Write(outputs);
     if (row->hasVoltage) SetVoltage(ReadVoltageCode());
     SendCurve();
@@ -269,7 +258,6 @@ void T3Sensor::Write(Frames frames)
 // One message, during which the generator takes nothing over.
 void T3Sensor::SendTogether(const RegisterBatch &batch)
 {
-    constexpr uint32_t coreHoldsBack = 1 << 13;
     constexpr Register hold[] = {{updates, coreHoldsBack, coreHoldsBack}, {mode, holdsBack, holdsBack}},
                        release[] = {{mode, 0, holdsBack}, {updates, 0, coreHoldsBack}};
     if (chip.Holds(batch)) return;
@@ -323,8 +311,8 @@ void T3Sensor::SwitchLink()
 void T3Sensor::ReadBack()
 {
     clocks = {CcdCalibration::leastClock, row->highestClock, 21};
-    const auto block = board.Driver().ReadMemory<std::array<std::byte, CcdCalibration::mostBytes>>(
-        CcdCalibration::area, CcdCalibration::place);
+    const auto block =
+        board.Driver().ReadMemory<std::array<std::byte, CcdCalibration::mostBytes>>(memoryMap.t3Calibration);
     CodeOf([&] { calibration = CcdCalibration::FromBlock(block, clocks.max); });
     if (takesUncalibrated) {
         if (!calibration) calibration = CcdCalibration::Typical(clocks.max);
@@ -351,7 +339,7 @@ void T3Sensor::Calibrate()
 char T3Sensor::ReadVoltageCode() const
 {
     using devicedriver::VoltageRecord;
-    const auto record = board.Driver().ReadMemory<VoltageRecord>(CcdCalibration::area, VoltageRecord::place);
+    const auto record = board.Driver().ReadMemory<VoltageRecord>(memoryMap.t3Voltage);
     if (std::ranges::equal(record.tag, VoltageRecord().tag)) return record.code;
     Require(takesUncalibrated, error::eepromNotProgrammed);
     return VoltageRecord().code;
@@ -392,27 +380,20 @@ uint32_t T3Sensor::MasterGain() const
 
 void T3Sensor::DescribeSignal(RegisterBatch &batch) const
 {
-    enum : uint32_t {
-        testOn = 1,
-        gainsOn = 1 << 2,
-        colored = 1 << 7,
-        deep = 1 << 8,
-        moves = 1 << 10,
-        type = 7 << 11
-    };
-    uint32_t path = (IsColor() ? gainsOn : 0U) | (link && link->bytes == 2 ? deep : 0U);
+    uint32_t path = (IsColor() ? gainsOn : 0U) | (link && link->bytes == 2 ? deepSamples : 0U);
     const auto test = std::ranges::find(testPatterns, OwnTestImage().image, &Pattern::image);
     if (test != std::end(testPatterns))
-        path |= testOn | test->type << 11 | (test->colored ? colored : 0U) | (test->moves ? moves : 0U);
+        path |=
+            testOn | test->type << 11 | (test->colored ? testColored : 0U) | (test->moves ? testMoves : 0U);
     const auto colorGain = [&](int gain) {
         return plainColorGain +
-               (IsColor() && !(path & colored) ? 4096 * static_cast<uint32_t>(gain) / 100 : 0);
+               (IsColor() && !(path & testColored) ? 4096 * static_cast<uint32_t>(gain) / 100 : 0);
     };
     batch.Write(analogGain, MasterGain());
     batch.Write(clampLevel, 1023U * state.blackLevel / 255);
     batch.Write(redAndGreen, colorGain(state.gains.red) | colorGain(state.gains.green) << 14);
     batch.Write(blueGain, colorGain(state.gains.blue));
-    batch.Write(pixelPath, path, 1, testOn | gainsOn | colored | deep | moves | type);
+    batch.Write(pixelPath, path, 1, testOn | gainsOn | testColored | deepSamples | testMoves | testType);
 }
 
 void T3Sensor::WriteCurve(std::span<const uint16_t> values)
@@ -425,7 +406,7 @@ void T3Sensor::WriteCurve(std::span<const uint16_t> values)
 // Into a bank that is neither in use nor about to be, so that no frame sees half a curve.
 void T3Sensor::SendCurve()
 {
-    constexpr uint32_t curveOn = 1 << 3, bankSize = 64, bankShift = 24;
+    constexpr uint32_t bankSize = 64, bankShift = 24;
     if (curve.empty()) return chip.SetBits(pixelPath, curveOn, false);
     const uint32_t inUse = chip.Read(status) >> 8 & 3, chosen = chip.Read(pixelPath) >> bankShift & 3;
     uint32_t bank = 0;

@@ -25,7 +25,7 @@ public:
     std::vector<ImageFormat> Formats() const override;
     FactoryRules RulesOfFactoryList() const override
     {
-        return {devicedriver::CcdCalibration::hotPixelsBefore};
+        return {devicedriver::PixelsIn(memoryMap.t3HotPixels)};
     }
 
     Clocks PixelClocks() const override { return clocks; }

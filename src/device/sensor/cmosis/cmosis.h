@@ -5,6 +5,7 @@
 #include "device/onboard/noisecorrection.h"
 #include "device/sensor/lvds.h"
 #include "device/sensor/programmed.h"
+#include "devicedriver/abilityrecords.h"
 
 namespace sensor {
 

@@ -22,8 +22,6 @@ constexpr Model Common(std::string_view name)
 {
     return {.type = formats::SensorNamed(name),
             .firstColor = 1,
-            .bottomUp = true,
-            .captureOption = 1,
             .ownPower = true,
             .i2cAddresses = {0x41, 0x24}, // of the supply
             .colors = &colors,
@@ -34,7 +32,8 @@ constexpr Model Common(std::string_view name)
             .hotPixels = {.mono = {.y = {.mirrored = -1}}, .boardRepairsRaw = false},
             .byBoard = allItCan,
             .tellsWholeSize = true,
-            .slowPwm = true};
+            .logic = {.slowPwm = true},
+            .oddities = {.bottomUp = true, .captureOption = 1}};
 }
 
 constexpr CmosisModel models[] = {
@@ -45,12 +44,13 @@ constexpr CmosisModel models[] = {
 // With them applications may leave the black level to the camera.
 void ReadDarkLevels(CmosisModel &row, CDriver &driver)
 {
-    constexpr uint32_t area = 2, place = 0x6800;
     struct {
         char tag[4];
         uint8_t levels[2][2][2]; // the high byte first
     } record{};
-    if (CodeOf([&] { record = driver.ReadMemory<decltype(record)>(area, place); }) != error::none) return;
+    if (CodeOf([&] { record = driver.ReadMemory<decltype(record)>(memoryMap.cmosisBlackLevels); }) !=
+        error::none)
+        return;
     if (std::memcmp(record.tag, "BLD\x09", sizeof record.tag) != 0) return;
     row.common.blackLevelKinds.switches = true;
     for (const size_t depth : {0U, 1U})

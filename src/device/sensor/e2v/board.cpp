@@ -15,9 +15,10 @@ constexpr uint32_t logic = 4;
 constexpr uint32_t linkStatus = 0x0A090000, linkControl = 0x0A090004, joiner = 0x0A0A0004,
                    output = 0x0A0B0004, frames = 0xF0000062, input = 0xF0000084;
 
-// In its memory, before the black levels of the two.
-constexpr uint32_t memoryArea = 2, markPlace = 0x6800, levelsPlace = 0x6804;
+// In its memory: a mark, and the black levels of the two.
 constexpr std::array<char, 4> mark{'B', 'L', 'D', 4};
+constexpr uint32_t memoryArea = memoryMap.e2vBlackLevels.area, markPlace = memoryMap.e2vBlackLevels.offset,
+                   levelsPlace = markPlace + sizeof mark;
 
 } // namespace
 
@@ -25,7 +26,7 @@ void E2vSensor::WriteBoard()
 {
     if (Has(Prop::RepeatedStart))
         Tell(sent.repeatedStart, static_cast<uint8_t>(state[Prop::RepeatedStart]),
-             [this](uint8_t value) { board.Driver().Send(Packet(0xA8).Put(4, value), 6); });
+             [this](uint8_t value) { board.Driver().Send(Packet(Packet::RepeatStart).Put(4, value), 6); });
     if (Has(Prop::WindowMode) && board.Facts().Has(ability::exposureWindows)) WriteWindows();
     if (IsTwin()) WriteTwins();
 }

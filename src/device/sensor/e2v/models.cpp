@@ -172,8 +172,7 @@ constexpr Model Common(std::string_view name, const ColorMatrices &colors)
 {
     return {.type = formats::SensorNamed(name),
             .areas = {.positionStep = {2, 2}},
-            .extraColumns = 2,
-            .timeoutFactor = 2,
+            .frames = {.extraColumns = 2, .timeoutFactor = 2},
             .supplies = {.standby = 0},
             .colors = &colors,
             .automaticBlackLevel = true,
@@ -237,7 +236,7 @@ constexpr E2vModel Row570()
                  .group = Group570,
                  .pixelReset = Reset570,
                  .blackOffsets = Offsets570};
-    row.common.nameless = {514, 591};
+    row.common.oddities.nameless = {514, 591};
     row.longExposure = row.windows = row.analogOption = row.restartsBlackLevel = true;
     row.weakerFromClock = 128;
     return row;

@@ -1,20 +1,17 @@
 #include "device/sensor/fx4/fx4.h"
+#include "chips/fx4.h"
 #include "device/sensor/await.h"
 #include "device/sensor/linetiming.h"
 #include "device/sensor/registers.h"
 #include <utility>
 
 namespace sensor {
+
+using namespace chips::fx4;
+
 namespace {
 
-// Registers of 32 bits, which the board mirrors.
-constexpr uint16_t control = 0, frame = 1, clockSetup = 0x800, run = 0xC00;
-// These lie further up on some chips.
-enum Moved : uint16_t { black = 2, regulator = 5, update = 9, reachedGain = 10, gain = 11, link = 13 };
-
-constexpr uint32_t faults = 0xF, busy = 1 << 26, going = 1 << 27; // bits of run
-constexpr uint32_t pending = 1 << 27;                             // of frame: its change is under way
-constexpr uint32_t gainBits = 0x0FFFFFFE, unitGain = 32768;       // the code counts from bit 1
+constexpr uint32_t gainBits = 0x0FFFFFFE, unitGain = 32768; // the code counts from bit 1
 constexpr uint32_t patternImage = 0x10000000;
 constexpr uint32_t pollMs = 11;
 
@@ -140,7 +137,7 @@ private:
         triggered = false;
         FollowClock();
         Require(!(chip.Read(run) & faults), error::notSupported);
-        chip.Write(At(link), board.Facts().IsNetwork() ? 0 : 1 << 26);
+        chip.Write(At(linkSetup), board.Facts().IsNetwork() ? 0 : 1 << 26);
     }
 
     void PowerDown() override { Require(SetRunning(false), error::unspecified); }

@@ -110,21 +110,22 @@ struct Traits {
     int positionStep = 4; // of columns
     bool globalShutter = true;
     uint8_t timeoutFactor = 1, blackLevel = 4;
-    bool pwmOnSmallLogic = true, slowPwm = false;
+    LogicTraits logic = {};
 };
 constexpr Traits traits174{.least = {96, 2}, .positionStep = 8, .timeoutFactor = 10};
-constexpr Traits traits249{.least = {96, 2}, .positionStep = 8, .timeoutFactor = 10, .slowPwm = true};
-constexpr Traits crowded{.pwmOnSmallLogic = false};
+constexpr Traits traits249{
+    .least = {96, 2}, .positionStep = 8, .timeoutFactor = 10, .logic = {.slowPwm = true}};
+constexpr Traits crowded{.logic = {.pwmOnSmallLogic = false}};
 
 constexpr Model Common(std::string_view name, const ColorMatrices &colors, const HotPixelTraits &places,
                        Traits traits = {})
 {
     return {.type = formats::SensorNamed(name),
             .areas = {.least = traits.least, .positionStep = {traits.positionStep, 2}, .sizeStep = {8, 2}},
-            .globalShutter = traits.globalShutter, .timeoutFactor = traits.timeoutFactor, .ownPower = true,
-            .colors = &colors, .blackLevel = traits.blackLevel, .adjustsOffset = true,
+            .globalShutter = traits.globalShutter, .frames = {.timeoutFactor = traits.timeoutFactor},
+            .ownPower = true, .colors = &colors, .blackLevel = traits.blackLevel, .adjustsOffset = true,
             .testImages = 0x803A2007, .withoutTestValue = error::none, .hotPixels = places, .byBoard = allItCan,
-            .tellsWholeSize = true, .pwmOnSmallLogic = traits.pwmOnSmallLogic, .slowPwm = traits.slowPwm};
+            .tellsWholeSize = true, .logic = traits.logic};
 }
 
 constexpr GainPoint colorGains174[] = {{0, 1}, {50, 2}, {80, 3}, {100, 4}};
@@ -208,7 +209,7 @@ constexpr ImxModel models[] = {
      .outputWidth = OutputWidth::twice, .formats = formats287,
      .missingOnSmallLogic = can::level, .partialMirrored = true, .exclusiveOption = true},
     {.common = Common("IMX178", colors178, places178,
-                      {.least = {88, 28}, .globalShutter = false, .timeoutFactor = 3, .pwmOnSmallLogic = false}),
+                      {.least = {88, 28}, .globalShutter = false, .timeoutFactor = 3, .logic = crowded.logic}),
      .generation = &only178, .start = start178, .depths = depths178,
      .tenBits = &tenBits178, .twelveBits = &twelveBits178, .lowestClock = 20, .sharesClocks = true,
      .slowLimit = 30, .fastLimit = 500, .networkLimit = {140, 140, 140, 140},
@@ -221,7 +222,7 @@ constexpr ImxModel models[] = {
      .features = can::all & ~can::level},
     {.common = Common("IMX290", colors290, places290,
                       {.least = {32, 2}, .globalShutter = false, .timeoutFactor = 2, .blackLevel = 2,
-                       .pwmOnSmallLogic = false}),
+                       .logic = crowded.logic}),
      .generation = &only290, .start = start290, .depths = depths290,
      .tenBits = &tenBits290, .twelveBits = &twelveBits290, .lowestClock = 20,
      .clock = {.slow = 40, .fast = 118}, .fastLimit = 500,

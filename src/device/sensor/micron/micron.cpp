@@ -6,10 +6,9 @@
 namespace sensor {
 
 using namespace micron;
+using namespace chips::micron;
 
 namespace {
-
-constexpr uint8_t lastOfWindow = 0x04, lineBlank = 0x05, pageChoice = 0xF0; // registers
 
 void Put(RegisterBatch &batch, Field field, uint16_t value)
 {
@@ -89,7 +88,7 @@ void MicronSensor::Send(std::span<const Register> registers)
 Calibration micron::ReadCalibration(CDriver &driver, uint8_t leastVersion)
 {
     Calibration record{};
-    CodeOf([&] { record = driver.ReadMemory<Calibration>(2, 0x1000); });
+    CodeOf([&] { record = driver.ReadMemory<Calibration>(memoryMap.micronCalibration); });
     const bool valid = record[0] == 'N' && record[1] == 'F' && record[2] == '1' && record[4] >= leastVersion;
     return valid ? record : Calibration();
 }
@@ -148,7 +147,7 @@ void MicronSensor::MoveWindow()
 {
     RegisterBatch window;
     DescribePicture(window);
-    std::erase_if(window.registers, [](const Register &one) { return one.address > lastOfWindow; });
+    std::erase_if(window.registers, [](const Register &one) { return one.address > columnCount; });
     chip.WriteTogether(std::move(window));
 }
 
@@ -173,11 +172,11 @@ void MicronSensor::LetBoardWait(uint32_t frames)
 
 void MicronSensor::RearmTrigger()
 {
-    constexpr uint8_t setPort = 0x0F, line = 0x04;
+    constexpr uint8_t line = 0x04;
     if (board.Facts().IsNetwork() || board.Facts().fullRateLink) return;
     for (const uint8_t level : {uint8_t(0), line, uint8_t(0)}) {
         const KEM_RETURN_CODE code =
-            CodeOf([&] { board.Driver().Send(Packet(setPort).Put(3, line).Put(4, level), 6); });
+            CodeOf([&] { board.Driver().Send(Packet(Packet::SetLevels).Put(3, line).Put(4, level), 6); });
         Require(code == error::none || code == error::notSupported, code);
     }
 }

@@ -1,5 +1,6 @@
 // What differs between the older Micron sensors: one row a model. Their registers have 16 bits.
 #pragma once
+#include "chips/micron.h"
 #include "device/sensor/linetiming.h"
 #include "device/sensor/registers.h"
 
@@ -25,8 +26,8 @@ struct Switch {
 };
 
 // Of the MT9D001, MT9M001, MT9T001 and MT9P001.
-inline constexpr Field holdBit{0x07, 0x0001};
-inline constexpr Switch triggerBit{{0x1E, 0x0100}};
+inline constexpr Field holdBit{chips::micron::outputControl, chips::micron::holdsChanges};
+inline constexpr Switch triggerBit{{chips::micron::readOptions, 0x0100}};
 
 // ---- The window
 
@@ -71,7 +72,9 @@ inline constexpr uint8_t firstBoards[] = {0x40, 0x41, 0x42, 0x80, 0x81, 0x84, 0x
 
 // ---- Gains
 
-inline constexpr std::array<uint8_t, 4> colorGains{0x2D, 0x2B, 0x2E, 0x2C}; // registers of most chips
+// Registers of most chips.
+inline constexpr std::array<uint8_t, 4> colorGains{chips::micron::redGain, chips::micron::green1Gain,
+                                                   chips::micron::green2Gain, chips::micron::blueGain};
 
 // From this gain on the code grows by one for so many steps, up to the last.
 struct GainRun {
@@ -138,14 +141,14 @@ struct MicronModel {
     Line (*line)(const Share &picture, bool safe);
     int beside = 0, besideReduced = beside; // lines of a frame; the latter while lines are reduced
     struct {
-        uint8_t address = 0x06;
+        uint8_t address = chips::micron::frameBlank;
         int least, leastSafe = least, most;
         std::optional<int> triggered = {}; // what stands there while a trigger starts each frame
         LineTiming::Rounding rounding = LineTiming::down;
         bool leastIfTriggered = false; // the frame rate is then the highest
     } blank;
     struct {
-        uint8_t address = 0x09;
+        uint8_t address = chips::micron::shutterRows;
         int least = 1;
         // The most lines are those of the area, the blanking and so many more; or else without the blanking.
         int more = 0;

@@ -1,17 +1,19 @@
 // Life, picture and signal of the MT9J001.
 #include "device/sensor/micron/mt9j001.h"
+#include "chips/mt9j001.h"
 #include "device/sensor/await.h"
 #include <algorithm>
 #include <bit>
 
 namespace sensor {
+
+using namespace chips::mt9j001;
+
 namespace {
 
-enum : uint16_t { identity = 0x0000, revision = 0x0002, hold = 0x0104, control = 0x301B, placeHold = 0x3022 };
-constexpr uint32_t ownIdentity = 0x2C01, streams = 0x04;
-
-constexpr AddressRange uncached[] = {{identity, revision}, {control}};
-constexpr Wiring wiring{.transport = Wiring::Transport::I2c, .bus = I2cBus(0x10, 2, 1), .uncached = uncached};
+constexpr AddressRange uncached[] = {{identity, revision}, {lowControl}};
+constexpr Wiring wiring{
+    .transport = Wiring::Transport::I2c, .bus = I2cBus(busAddress, 2, 1), .uncached = uncached};
 
 // clang-format off
 constexpr ColorMatrices colors{0x105, {
@@ -28,7 +30,7 @@ constexpr Register ofRevision2[] = {{0x3EE2, 0xA4B7}, {0x3EEC, 0x1C1C}};
 constexpr Register ofRevision3[] = {{0x3EE2, 0xA49B}, {0x3EEC, 0x1C1C}};
 constexpr Register ofEarlyRevision2[] = {{0x3ED8, 0x5803}, {0x3EDA, 0xD7C3}, {0x3EDC, 0xD7E4}};
 constexpr Register start[] = {
-    {0x31AE, 0x0301}, {0x315E, 0x0030, 0x0030}, {0x301A, 0x11C2, 0x11DA},
+    {0x31AE, 0x0301}, {0x315E, 0x0030, 0x0030}, {control, 0x11C2, 0x11DA},
     {0x3064, 0x0805}, {0x3ED4, 0xF1C7},         {0x3016, 0x0010, 0x0070},
 };
 
@@ -73,7 +75,7 @@ constexpr Model RowOf(bool scales, bool color)
     return {.type = formats::SensorNamed(scales ? "MT9J001" : "MT9J001F"),
             .areas = {.least = {448, 4}, .positionStep = {8, 2}},
             .globalShutter = false,
-            .extraColumns = 2,
+            .frames = {.extraColumns = 2},
             .start = {.supplyClock = 24, .boardClock = false},
             .colors = &colors,
             .automaticBlackLevel = true,
@@ -150,16 +152,16 @@ void Mt9j001::PowerUp()
     write(start);
 }
 
-void Mt9j001::Stop() { chip.SetBits(control, streams, false); }
+void Mt9j001::Stop() { chip.SetBits(lowControl, streams, false); }
 
-void Mt9j001::Start() { chip.SetBits(control, streams, true); }
+void Mt9j001::Start() { chip.SetBits(lowControl, streams, true); }
 
 // So that all of it begins with the same frame.
 void Mt9j001::WriteHeld(const RegisterBatch &batch)
 {
-    if (!chip.Holds(batch)) chip.Write(hold, 1);
+    if (!chip.Holds(batch)) chip.Write(holdChanges, 1);
     chip.Write(batch.registers);
-    chip.Write(hold, 0); // after a failure this is reached with the old settings
+    chip.Write(holdChanges, 0); // after a failure this is reached with the old settings
 }
 
 void Mt9j001::Write(Frames frames)
@@ -172,7 +174,7 @@ void Mt9j001::Write(Frames frames)
     }
     DescribeTime(batch);
     DescribeGains(batch);
-    batch.Write(0x301E, 2u * (state.blackLevel + 8), 2);
+    batch.Write(blackLevel, 2u * (state.blackLevel + 8), 2);
     // For as long as triggers start its frames, the chip takes a new place with the next one.
     if (!state.triggered) chip.Write(placeHold, 0);
     if (!state.triggered || frames != Frames::Move) return WriteHeld(batch);
@@ -220,21 +222,21 @@ void Mt9j001::DescribePicture(RegisterBatch &batch) const
     const auto [x, y] = Factors();
     const Rect window = BeforeScaler(SensorArea());
     const Size margins = Margins();
-    put(0x3002, firstRow + (window.top & ~1));
-    put(0x3004, firstColumn + (window.left & ~1));
-    put(0x3006, firstRow + window.bottom + margins.height);
-    put(0x3008,
+    put(windowTop, firstRow + (window.top & ~1));
+    put(windowLeft, firstColumn + (window.left & ~1));
+    put(windowBottom, firstRow + window.bottom + margins.height);
+    put(windowRight,
         firstColumn + window.right + margins.width + static_cast<int>(2 * x * state.scaler.factor + 0.5));
-    put(0x034C, aoi.Width() + 2);
-    put(0x034E, aoi.Height());
+    put(sentWidth, aoi.Width() + 2);
+    put(sentHeight, aoi.Height());
 
     const bool binsX = binning.FactorX() > 1, binsY = binning.FactorY() > 1;
-    put(0x3040, binsY << 13 | binsX << 11 | (2 * x - 1) << 6 | (2 * y - 1), 0x39FF);
+    put(readMode, binsY << 13 | binsX << 11 | (2 * x - 1) << 6 | (2 * y - 1), 0x39FF);
     put(0x3178, binsX ? 0x70 : binsY ? 0x40 : 0, 0x0070);
 
-    put(0x0404, static_cast<int>(16 * state.scaler.factor));
-    put(0x0400, state.scaler ? 2 : 0);
-    put(0x306E, state.scaler.mode & VX_SCALER_SMOOTH ? 0x30 : 0, 0x0030);
+    put(scale, static_cast<int>(16 * state.scaler.factor));
+    put(scalerMode, state.scaler ? 2 : 0);
+    put(outputControl, state.scaler.mode & VX_SCALER_SMOOTH ? 0x30 : 0, 0x0030);
 }
 
 // ---- Signal
@@ -246,7 +248,7 @@ void Mt9j001::DescribeGains(RegisterBatch &batch) const
     const std::array channels =
         IsColor() ? std::array{gains.red, gains.green, gains.green, gains.blue} : evenGains;
     batch.Write(0x3172, gains.master < 10 ? 2 : 0, 2, 0x0002);
-    for (size_t i = 0; const uint32_t address : {0x305Au, 0x3056u, 0x305Cu, 0x3058u})
+    for (size_t i = 0; const uint32_t address : {redGain, green1Gain, green2Gain, blueGain})
         batch.Write(address, master.digital << 12 | master.code << 9 | ColorGainCode(channels[i++]), 2,
                     0x77FF);
 }
@@ -268,8 +270,8 @@ std::pair<uint32_t, uint32_t> Mt9j001::TestImageRange(uint32_t image) const
 void Mt9j001::DescribeTestImage(RegisterBatch &batch) const
 {
     const auto [image, value] = OwnTestImage();
-    batch.Write(0x3070, image == fadingBars ? 3 : image == colorBars ? 2 : image != 0, 2);
-    for (uint32_t address = 0x3072; const uint32_t color : {redImage, greenImage, blueImage, greenImage}) {
+    batch.Write(testPattern, image == fadingBars ? 3 : image == colorBars ? 2 : image != 0, 2);
+    for (uint32_t address = testRed; const uint32_t color : {redImage, greenImage, blueImage, greenImage}) {
         batch.Write(address, image == whiteImage ? 0xFFFF : image == color ? value : 0, 2);
         address += 2;
     }

@@ -1,10 +1,14 @@
 // Clock, frame, exposure and flash of the MT9J001.
+#include "chips/mt9j001.h"
 #include "device/sensor/micron/mt9j001.h"
 #include "oslib/time.h"
 #include <algorithm>
 #include <cmath>
 
 namespace sensor {
+
+using namespace chips::mt9j001;
+
 namespace {
 
 constexpr uint32_t leastClock = 5, mostClock = 100; // MHz
@@ -60,14 +64,14 @@ void Mt9j001::WriteClock()
     const auto slew =
         2 + static_cast<uint32_t>(std::ranges::upper_bound(slewSteps, mhz) - std::begin(slewSteps));
     RegisterBatch batch;
-    batch.Write(0x0304, pll.inputDivider, 2);
-    batch.Write(0x0306, pll.perMHz * mhz, 2);
-    batch.Write(0x0302, pll.readSystem, 2);
-    batch.Write(0x030A, pll.sendSystem, 2);
-    batch.Write(0x0300, pll.readPixel, 2);
-    batch.Write(0x0308, pll.sendPixel, 2);
+    batch.Write(inputDivider, pll.inputDivider, 2);
+    batch.Write(multiplier, pll.perMHz * mhz, 2);
+    batch.Write(systemDivider, pll.readSystem, 2);
+    batch.Write(linkSystemDivider, pll.sendSystem, 2);
+    batch.Write(pixelDivider, pll.readPixel, 2);
+    batch.Write(linkPixelDivider, pll.sendPixel, 2);
     batch.Write(0x3016, 0x0101, 2, 0x0303);
-    batch.Write(0x306E, slew << 13 | slew << 10, 2, 0xFC00);
+    batch.Write(outputControl, slew << 13 | slew << 10, 2, 0xFC00);
     if (chip.Holds(batch)) return;
     WriteHeld(batch);
     oslib::Sleep(30); // until it is steady
@@ -136,17 +140,17 @@ void Mt9j001::Settle()
 void Mt9j001::DescribeTime(RegisterBatch &batch) const
 {
     const Rect window = BeforeScaler(aoi);
-    batch.Write(0x300C, static_cast<uint32_t>(LineLength(window.Width())), 2);
-    batch.Write(0x300A, static_cast<uint32_t>(window.Height() + state.blank), 2);
-    batch.Write(0x3012, static_cast<uint32_t>(state.shutter), 2);
+    batch.Write(lineLength, static_cast<uint32_t>(LineLength(window.Width())), 2);
+    batch.Write(frameLength, static_cast<uint32_t>(window.Height() + state.blank), 2);
+    batch.Write(shutterRows, static_cast<uint32_t>(state.shutter), 2);
 
     // With a global shutter a timer begins and ends the exposure.
     const double ticksPerMs = state.clockMHz * 2000.0 / 32;
     const auto begin = static_cast<uint32_t>(0.05 * ticksPerMs + 0.5);
     const auto end = static_cast<uint32_t>(state.exposure * ticksPerMs + begin + 0.5);
-    batch.Write(0x3160, begin, 2);
-    batch.Write(0x3168, end >> 16, 2);
-    batch.Write(0x3166, end & 0xFFFF, 2);
+    batch.Write(timerBegin, begin, 2);
+    batch.Write(timerEndHigh, end >> 16, 2);
+    batch.Write(timerEndLow, end & 0xFFFF, 2);
 }
 
 // ---- Global shutter and flash

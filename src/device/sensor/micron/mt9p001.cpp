@@ -6,10 +6,9 @@
 namespace sensor {
 
 using namespace micron;
+using namespace chips::micron;
 
 namespace {
-
-enum : uint8_t { outputControl = 0x07, clockControl = 0x0A, restart = 0x0B, readMode = 0x1E };
 
 // clang-format off
 constexpr ColorMatrices firstColors{0x107, {
@@ -19,9 +18,9 @@ constexpr ColorMatrices firstColors{0x107, {
 constexpr ColorMatrix revisedMatrix{{1.35, -0.30, -0.05, -0.37, 1.39, -0.02, -0.05, -0.70, 1.75}, {2, 0, 12}};
 constexpr ColorMatrices revisedColors = ColorMatrices::Of(0x105, revisedMatrix, revisedMatrix);
 
-constexpr Register colorStart[] = {{0x20, 0x0020, 0x0020}, {readMode, 0, 0x4000}};
-constexpr Register monoStart[] = {colorStart[0], colorStart[1], {0x42, 0}, {0x43, 7}};
-constexpr Switch boost[] = {{{0x42, 0xFFFF}, 2, 7}, {{0x43, 0xFFFF}, 3, 0}};
+constexpr Register colorStart[] = {{readMode, 0x0020, 0x0020}, {readOptions, 0, 0x4000}};
+constexpr Register monoStart[] = {colorStart[0], colorStart[1], {boost1, 0}, {boost2, 7}};
+constexpr Switch boost[] = {{{boost1, 0xFFFF}, 2, 7}, {{boost2, 0xFFFF}, 3, 0}};
 
 // The last three of each are for colour chips only.
 constexpr size_t ofColorChips = 3;
@@ -79,7 +78,7 @@ constexpr MicronModel RowOf(bool revised, bool color)
         .common = {.type = formats::SensorNamed(revised ? "MT9P001R" : "MT9P001"),
                    .areas = {.least = {32, 4}},
                    .globalShutter = false,
-                   .extraColumns = 2,
+                   .frames = {.extraColumns = 2},
                    .start = {.fixedClock = {72, 73}},
                    .colors = revised ? &revisedColors : &firstColors,
                    .blackLevelKinds = {.switches = color},
@@ -91,8 +90,8 @@ constexpr MicronModel RowOf(bool revised, bool color)
         .hold = holdBit,
         .trigger = triggerBit,
         .restart = {.afterTrigger = 2},
-        .columns = {0x02, 0x04, {{{0x23, 0xFFFF}}}, readings(columns)},
-        .rows = {0x01, 0x03, {{{0x22, 0xFFFF}}}, readings(rows)},
+        .columns = {columnStart, columnCount, {{{columnMode, 0xFFFF}}}, readings(columns)},
+        .rows = {rowStart, rowCount, {{{rowMode, 0xFFFF}}}, readings(rows)},
         .binningKind = keepsColors,
         .subsamplingKind = keepsColors,
         .formats = imageFormats,
@@ -103,7 +102,7 @@ constexpr MicronModel RowOf(bool revised, bool color)
         .line = nullptr,
         .blank = {.least = 48, .most = 2047, .triggered = 8},
         .shutter = {.least = 2, .more = -2, .moreLines = -1},
-        .gains = {.master = 0x35, .colors = colorGains},
+        .gains = {.master = globalGain, .colors = colorGains},
         .boost = std::span(boost).first(color ? 2 : 0),
         .calibrationVersion = 4,
         .onlyAutomaticBlackLevel = !color,
@@ -157,7 +156,8 @@ std::optional<PropRange> Mt9p001::RangeOf(Prop prop) const
 
 std::optional<Sequenced> Mt9p001::SequencedRegisters()
 {
-    const AddressRange gains = IsColor() ? AddressRange{0x2B, 0x2E} : AddressRange{row.gains.master};
+    const AddressRange gains =
+        IsColor() ? AddressRange{green1Gain, green2Gain} : AddressRange{row.gains.master};
     return Sequenced{.chip = chip,
                      .exposure = {.registers = {{row.shutter.address}}},
                      .gain = {.registers = {gains}},
@@ -186,7 +186,7 @@ void Mt9p001::PowerDown()
 // A paused chip waits at the begin of its next frame.
 void Mt9p001::RestartFrame(bool pause)
 {
-    wiring.Write(board.Driver(), restart, pause ? 3u : 1u);
+    wiring.Write(board.Driver(), restartFrame, pause ? 3u : 1u);
     const uint32_t line = static_cast<uint32_t>(2 * aoi.Width() + 42) / (1000 * state.clockMHz); // ms
     if (line) oslib::Sleep(line + 10);
 }
@@ -218,8 +218,8 @@ void Mt9p001::Describe(RegisterBatch &batch, Frames frames) const
     if (frames != Frames::GoOn) {
         if (!model.start.HasFixedClock(id))
             batch.Put(outputControl, SlewBits(state.clockMHz, board.Facts().IsNetwork()), 0x1F80);
-        batch.Put(0x30, Is(Prop::GlobalShutter));
-        batch.Put(readMode, Is(Prop::GlobalShutter) << 7, 0x0080);
+        batch.Put(globalReset, Is(Prop::GlobalShutter));
+        batch.Put(readOptions, Is(Prop::GlobalShutter) << 7, 0x0080);
         DescribeTestImage(batch);
     }
     DescribeGains(batch);

@@ -3,9 +3,10 @@
 #include <algorithm>
 
 namespace sensor {
-namespace {
 
-enum : uint8_t { level = 0x32, pattern = 0xA0, green = 0xA1, red = 0xA2, blue = 0xA3, barWidth = 0xA4 };
+using namespace chips::micron;
+
+namespace {
 
 struct Pattern {
     uint32_t image;
@@ -18,9 +19,9 @@ struct Pattern {
 constexpr Pattern patterns[] = {
     {0, 0x00}, {whiteImage, 0x01, 0, 0, 0xFFFF, 0xFFFF, 0xFFFF}, {blackImage, 0x01}, {colorBars, 0x41},
     {4, 0x09}, {8, 0x11}, {16, 0x19}, // wedges
-    {micron::testLevel, 0x21, level, 4095},
-    {0x40000, 0x31, barWidth, 255, 0, 0, 0xFFFF}, {0x80000, 0x39, barWidth, 255, 0, 0, 0xFFFF},
-    {redImage, 0x01, red, 4095}, {greenImage, 0x01, green, 4095}, {blueImage, 0x01, blue, 4095},
+    {micron::testLevel, 0x21, testValue, 4095},
+    {0x40000, 0x31, testBarWidth, 255, 0, 0, 0xFFFF}, {0x80000, 0x39, testBarWidth, 255, 0, 0, 0xFFFF},
+    {redImage, 0x01, testRed, 4095}, {greenImage, 0x01, testGreen, 4095}, {blueImage, 0x01, testBlue, 4095},
 };
 // clang-format on
 
@@ -59,10 +60,10 @@ Amplification Mt9p001::AmplificationAt(int gain) const
 void Mt9p001::DescribeBlackLevel(RegisterBatch &batch) const
 {
     const bool byHand = !state.automaticBlackLevel;
-    batch.Put(0x49, byHand ? 0 : 2 * state.blackLevel);
-    batch.Put(0x62, byHand, 0x0001);
+    batch.Put(blackOffset, byHand ? 0 : 2 * state.blackLevel);
+    batch.Put(blackControl, byHand, 0x0001);
     if (!model.blackLevelKinds.switches) return;
-    for (const uint32_t offset : {0x60u, 0x61u, 0x63u, 0x64u})
+    for (const uint32_t offset : handOffsets)
         batch.Put(offset, byHand ? (state.blackLevel + 1) / 4 + 447 : 0);
 }
 
@@ -75,10 +76,14 @@ void Mt9p001::DescribeTestImage(RegisterBatch &batch) const
 {
     const TestImage test = OwnTestImage();
     const Pattern &shown = PatternOf(test.image);
-    batch.Put(0x20, test.image ? 0 : 0x0040, 0x0040); // no line is corrected by its dark pixels
-    batch.Put(pattern, shown.code);
-    for (const auto &[address, value] : std::initializer_list<std::pair<uint8_t, uint32_t>>{
-             {green, shown.green}, {red, shown.red}, {blue, shown.blue}, {barWidth, 0}, {level, 0}})
+    batch.Put(readMode, test.image ? 0 : 0x0040, 0x0040); // no line is corrected by its dark pixels
+    batch.Put(testPattern, shown.code);
+    for (const auto &[address, value] :
+         std::initializer_list<std::pair<uint8_t, uint32_t>>{{testGreen, shown.green},
+                                                             {testRed, shown.red},
+                                                             {testBlue, shown.blue},
+                                                             {testBarWidth, 0},
+                                                             {testValue, 0}})
         batch.Write(address, address == shown.takesValue ? test.value : value);
 }
 

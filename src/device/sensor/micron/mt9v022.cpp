@@ -1,9 +1,11 @@
 #include "device/sensor/micron/mt9v022.h"
+#include "chips/mt9v022.h"
 #include <algorithm>
 
 namespace sensor {
 
 using namespace micron;
+using namespace chips::mt9v022;
 
 namespace {
 
@@ -26,15 +28,16 @@ void PutBlackLevel(const MicronSensor &sensor, RegisterBatch &batch)
 {
     const Setup &settings = sensor.Current();
     const bool plain = settings.test.image == whiteImage || settings.test.image == blackImage;
-    batch.Put(0x72, plain ? 0 : settings.blackLevel / 4 + 1);
-    batch.Put(0x47, !settings.automaticBlackLevel, 0x0001);
-    batch.Put(0x48, 0x007F); // counts only without the automatic black level
+    batch.Put(darkLevel, plain ? 0 : settings.blackLevel / 4 + 1);
+    batch.Put(blackControl, !settings.automaticBlackLevel, 0x0001);
+    batch.Put(handOffset, 0x007F); // counts only without the automatic black level
 }
 
 // clang-format off
 constexpr Register start[] = {
-    {0x0F, 0, 0x0004}, {0xAF, 0x0000}, {0x10, 0x002D}, {0x15, 0x8032}, {0x22, 0x0028}, {0x46, 0x1606},
-    {0x70, 0x0032}, {0x73, 0x0307}, {0x2E, 0x0004}, {0x2B, 0x0003}, {0x13, 0x2D30}, {0xC2, 0x0010, 0x0010},
+    {pixelControl, 0, 0x0004}, {regulators, 0x0000}, {0x10, 0x002D}, {0x15, 0x8032}, {0x22, 0x0028},
+    {0x46, 0x1606}, {rowNoise, 0x0032}, {0x73, 0x0307}, {0x2E, 0x0004}, {0x2B, 0x0003}, {0x13, 0x2D30},
+    {0xC2, 0x0010, 0x0010},
 };
 constexpr Reading columns[] = {
     {Reading::plain, 1, {0}, 1, 1}, {Reading::binned, 2, {4}, 1, 3}, {Reading::binned, 4, {8}, 1, 5}};
@@ -51,7 +54,7 @@ constexpr BoardClocks clocks[] = {
 constexpr uint8_t boards[] = {
     0x40, 0x41, 0x42, 0x60, 0x62, 0x64, 0x65, 0x80, 0x81, 0x84, 0x86, 0x8A, 0x8B, 0x8C};
 constexpr GainRun gains[] = {{0, 2, 16, 64}};
-constexpr Switch boost[] = {{{0x2C, 0xFFFF}, 6, 0}}, companding[] = {{{0x1C, 0x0001}}};
+constexpr Switch boost[] = {{{reference, 0xFFFF}, 6, 0}}, companding[] = {{{toneControl, 0x0001}}};
 constexpr Field extended[] = {
     {0x20, 0xFFFF}, {0x21, 0xFFFF}, {0x22, 0xFFFF}, {0x29, 0xFFFF}, {0xC2, 0xFFFF}, {0xAF, 0x0003},
     {0xA5, 0x003F}, {0xBC, 0x003F}, {0xA6, 0x000F}, {0xA8, 0x0003}, {0xBB, 0xFFFF}, {0xBD, 0xFFFF},
@@ -67,20 +70,20 @@ constexpr Field extended[] = {
 constinit const MicronModel micron::mt9v022{
     .common = {.type = formats::SensorNamed("MT9V022"),
                .withoutClockSearch = {82, 83},
-               .extraColumns = 1,
+               .frames = {.extraColumns = 1},
                .colors = &colors,
                .blackLevelKinds = {.switches = true},
                .automaticBlackLevel = true,
                .testImages = greyImage | 0x1F,
-               .plainTestImages = true,
                .hotPixels = {.mono = {{.pre = 1}, {.add = 1}}, .refusesOwnCorrection = true},
-               .byBoard = {.subsampling = byTwo | byFour}},
-    .bus = 0x48,
+               .byBoard = {.subsampling = byTwo | byFour},
+               .oddities = {.plainTestImages = true}},
+    .bus = busAddress,
     .start = start,
-    .trigger = {{0x07, 0x0010}},
+    .trigger = {{chipControl, 0x0010}},
     .restart = {.afterClock = 1, .afterTrigger = 1},
-    .columns = {0x01, 0x04, {{{0x0D, 0x000C}}}, columns},
-    .rows = {0x02, 0x03, {{{0x0D, 0x0003}}}, rows},
+    .columns = {columnStart, columnCount, {{{readMode, 0x000C}}}, columns},
+    .rows = {rowStart, rowCount, {{{readMode, 0x0003}}}, rows},
     .binningKind = losesColors,
     .formats = imageFormats,
     .clocks = clocks,
@@ -88,8 +91,8 @@ constinit const MicronModel micron::mt9v022{
     .frameRate = 30,
     .line = LineOf,
     .blank = {.least = 50, .leastSafe = 80, .most = 31743, .triggered = 4},
-    .shutter = {.address = 0x0B, .least = 3, .more = -2, .moreLines = 1, .earlyClocks = 255},
-    .gains = {gains, GainFactor, 0x35},
+    .shutter = {.address = shutterRows, .least = 3, .more = -2, .moreLines = 1, .earlyClocks = 255},
+    .gains = {gains, GainFactor, gain},
     .boost = boost,
     .gamma = companding,
     .signal = PutBlackLevel,
@@ -105,8 +108,8 @@ Mt9v022::Mt9v022(const MicronModel &row, uint16_t id, Board &board) : MicronSens
 void Mt9v022::PowerUp()
 {
     MicronSensor::PowerUp();
-    version = Read(0x00);
-    testPattern = Read(0x7F);
+    version = Read(chipVersion);
+    testPattern = Read(testControl);
     RegisterBatch batch;
     batch.Put(0x74, board.Facts().IsNetwork() ? 0 : 16);
     batch.Put(0x2F, version == version3 ? 3 : 2);
@@ -131,7 +134,7 @@ void Mt9v022::Describe(RegisterBatch &batch, Frames frames) const
         batch.Put(0x29, above5 * (y == 2 ? 5 : y == 4 ? 2 : 11) / 36 + 18);
     }
     if (version == version1) batch.Put(0x2F, state.exposure < 10 ? 3 : 2);
-    batch.Write(0x7F, TestPattern());
+    batch.Write(testControl, TestPattern());
     DescribeKnees(batch);
     DescribeRegulators(batch);
 }

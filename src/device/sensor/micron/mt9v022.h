@@ -42,7 +42,6 @@ private:
     void KeepReached(Function function);
     bool Runs(uint32_t functions) const { return state.automatics.running & functions; }
 
-    static constexpr uint16_t version1 = 0x1311, version3 = 0x1313;
     uint16_t version = 0;     // of the chip
     uint16_t testPattern = 0; // its register without a test image
 };

@@ -1,14 +1,14 @@
 // Exposure of the MT9V022: by the application, by knee points, and by the sensor's own regulators.
+#include "chips/mt9v022.h"
 #include "device/sensor/micron/mt9v022.h"
 #include <algorithm>
 
 namespace sensor {
+
+using namespace chips::mt9v022;
+
 namespace {
 
-constexpr uint8_t knee1 = 0x08, knee2 = 0x09;   // lines of the exposure before a knee point
-constexpr uint8_t level1 = 0x31, level2 = 0x32; // signal levels of the knee points, 31 down to 16
-constexpr uint8_t control = 0x0F, shutterControl = 0x0A;
-constexpr uint8_t reachedShutter = 0xBB, reachedGain = 0xBA;
 constexpr uint16_t wholeFrame = 0x3FFE, normalKnee = 0x01E0;
 constexpr int longestRegulated = 2047; // lines
 constexpr double lowestKnee = 57;      // percent of the full signal
@@ -64,13 +64,13 @@ void Mt9v022::DescribeKnees(RegisterBatch &batch) const
     };
     const bool one = points.size() == 1;
     batch.Put(0x15, on ? 0x2800 : 0x8000, 0xFF00);
-    batch.Put(0x70, on ? 0 : 0x0020, 0x0020); // no row noise correction with knee points
+    batch.Put(rowNoise, on ? 0 : 0x0020, 0x0020); // no row noise correction with knee points
     batch.Put(shutterControl, one << 9 | !on << 8 | !Runs(autoExposure), 0x0301);
-    batch.Put(control, on ? 0x0040 : 0, 0x0040);
-    batch.Put(knee1, on ? lines(points.front()) : Runs(autoExposure) ? wholeFrame : normalKnee);
-    batch.Put(knee2, on ? lines(points.back()) : wholeFrame);
-    batch.Put(level1, level(points.front()));
-    batch.Put(level2, one ? 16 : level(points.back()));
+    batch.Put(pixelControl, on ? 0x0040 : 0, 0x0040);
+    batch.Put(kneeRows1, on ? lines(points.front()) : Runs(autoExposure) ? wholeFrame : normalKnee);
+    batch.Put(kneeRows2, on ? lines(points.back()) : wholeFrame);
+    batch.Put(kneeLevel1, level(points.front()));
+    batch.Put(kneeLevel2, one ? 16 : level(points.back()));
     batch.Put(0x33, 16);
     batch.Put(0x34, on ? 0 : 4);
 }
@@ -100,12 +100,13 @@ void Mt9v022::SetPoints(std::vector<KneePoint> next)
 void Mt9v022::DescribeRegulators(RegisterBatch &batch) const
 {
     const AutomaticSettings &set = state.automatics;
-    batch.Put(0xA5, std::clamp(set.reference / 4, 10, 59));
-    for (const uint32_t filter : {0xA8u, 0xABu}) batch.Put(filter, 2 - (set.speed - 1) * 3 / 100);
-    for (const uint32_t skip : {0xA6u, 0xA9u}) batch.Put(skip, set.interval);
-    batch.Put(0x36, GainCode(set.highestGain));
+    batch.Put(wantedBrightness, std::clamp(set.reference / 4, 10, 59));
+    for (const uint32_t filter : {exposureFilter, gainFilter})
+        batch.Put(filter, 2 - (set.speed - 1) * 3 / 100);
+    for (const uint32_t skip : {exposureInterval, gainInterval}) batch.Put(skip, set.interval);
+    batch.Put(highestGain, GainCode(set.highestGain));
     const int longest = Timing().ShutterFor(Runs(autoFrameRate) ? 0 : set.longestExposure);
-    batch.Put(0xBD, std::clamp(longest, row.shutter.least, longestRegulated));
+    batch.Put(highestShutter, std::clamp(longest, row.shutter.least, longestRegulated));
 
     // The window counts from the corner of what the chip sends.
     const Rect &area = state.area;
@@ -113,13 +114,13 @@ void Mt9v022::DescribeRegulators(RegisterBatch &batch) const
     const int x = aoi.Width() / area.Width(), y = aoi.Height() / area.Height();
     const Rect window =
         RectOf((part.left - area.left) * x, (part.top - area.top) * y, part.Width() * x, part.Height() * y);
-    batch.Put(0x99, window.left);
-    batch.Put(0x9A, window.right);
-    batch.Put(0x9F, window.top);
-    batch.Put(0xA0, window.bottom);
-    batch.Put(0xB0, window.Width() * window.Height() * 12 / 100);
+    batch.Put(measuredLeft, window.left);
+    batch.Put(measuredRight, window.right);
+    batch.Put(measuredTop, window.top);
+    batch.Put(measuredBottom, window.bottom);
+    batch.Put(measuredPixels, window.Width() * window.Height() * 12 / 100);
 
-    batch.Put(0xAF, set.speed > 0 ? Runs(autoExposure | autoBoth) | Runs(autoGain | autoBoth) << 1 : 0);
+    batch.Put(regulators, set.speed > 0 ? Runs(autoExposure | autoBoth) | Runs(autoGain | autoBoth) << 1 : 0);
 }
 
 void Mt9v022::Switch(Function function, bool on)
@@ -154,7 +155,7 @@ double Mt9v022::Get(Value value)
     case Value::Interval:
         return state.automatics.interval;
     case Value::LongestExposure:
-        return Timing().Exposure(Read(0xBD));
+        return Timing().Exposure(Read(highestShutter));
     case Value::HighestGain:
         return state.automatics.highestGain;
     }
@@ -181,6 +182,6 @@ void Mt9v022::Set(Value value, double to)
 
 int Mt9v022::ReachedGain() { return std::min(std::max<int>(Read(reachedGain), 16) * 2 - 32, 100); }
 
-int Mt9v022::Brightness() { return Read(0xBC) * 4; }
+int Mt9v022::Brightness() { return Read(reachedBrightness) * 4; }
 
 } // namespace sensor

@@ -3,6 +3,9 @@
 #include <algorithm>
 
 namespace sensor::micron {
+
+using namespace chips::micron;
+
 namespace {
 
 constexpr ColorMatrices colors{
@@ -15,12 +18,13 @@ void PutBlackLevel(const MicronSensor &sensor, RegisterBatch &batch)
 {
     constexpr int middle = 128, negative = 0x40;
     const int offset = sensor.Current().blackLevel;
-    batch.Put(0x0D, sensor.Current().automaticBlackLevel ? 0 : 2);
-    batch.Put(0x17, offset < middle ? negative | (middle - 1 - offset) / 8 : (offset - middle) / 8);
+    batch.Put(v403::blackControl, sensor.Current().automaticBlackLevel ? 0 : 2);
+    batch.Put(v403::blackOffset,
+              offset < middle ? negative | (middle - 1 - offset) / 8 : (offset - middle) / 8);
 }
 
 constexpr Register start[] = {{0x08, 0x0000}, {0x10, 0x0002}, {0x11, 0x0002}, {0x0C, 0x0001}};
-constexpr Register restart[] = {{0x0E, 1}, {0x0E, 0}};
+constexpr Register restart[] = {{v403::beginFrame, 1}, {v403::beginFrame, 0}};
 constexpr Reading columns[] = {{Reading::plain, 1, {}, 10, 8}}, rows[] = {{Reading::plain, 1, {}, 8, 10}};
 constexpr BoardClocks clocks[] = {{0x40, 0x8F, 5, 0, 22, 0, 22, 14}};
 constexpr GainRun gains[] = {{0, 6.25, 2, 18}};
@@ -30,7 +34,7 @@ constexpr GainRun gains[] = {{0, 6.25, 2, 18}};
 // clang-format off
 constinit const MicronModel mt9v403{
     .common = {.type = formats::SensorNamed("MT9V403"),
-               .extraLines = 1,
+               .frames = {.extraLines = 1},
                .supplies = {.hasStandby = false},
                .colorHasMaster = false,
                .colors = &colors,
@@ -39,18 +43,18 @@ constinit const MicronModel mt9v403{
                .hotPixels = {.listIsLocked = true}},
     .bus = 0x5C,
     .start = start,
-    .trigger = {{0x07, 0xFFFF}, 5, 3},
+    .trigger = {{outputControl, 0xFFFF}, 5, 3},
     .restart = {.writes = restart,
                 .pause = [](uint32_t frame, bool newTrigger) { return newTrigger ? 0 : std::min(frame, 50u) + 10; }},
-    .columns = {0x02, 0x04, {}, columns, true},
-    .rows = {0x01, 0x03, {}, rows, true},
+    .columns = {columnStart, columnCount, {}, columns, true},
+    .rows = {rowStart, rowCount, {}, rows, true},
     .clocks = clocks,
     .frameRate = 30,
     .line = [](const Share &, bool) { return Line{671, 0}; },
     .beside = 3,
     .blank = {.least = 59, .most = 255, .triggered = 0},
     .shutter = {.least = 3, .freeMore = 3},
-    .gains = {gains, [](int code) { return code / 2.0; }, 0, {0x2E, 0x2D, 0x2C, 0x2B}},
+    .gains = {gains, [](int code) { return code / 2.0; }, 0, {v403::redGain, v403::green1Gain, v403::green2Gain, v403::blueGain}},
     .signal = PutBlackLevel,
 };
 // clang-format on

@@ -4,14 +4,14 @@
 #include <algorithm>
 
 namespace sensor::micron {
+
+using namespace chips::micron;
+
 namespace {
 
-constexpr uint8_t outputControl = 0x07, testValue = 0x32, globalGain = 0x35, offset = 0x49,
-                  blackControl = 0x62;
-constexpr int showsBlack = 0x04, showsValue = 0x40; // in the output control
 constexpr uint32_t testImages = whiteImage | blackImage | testLevel;
-constexpr Register restart[] = {{0x0B, 1}};
-constexpr Switch boost[] = {{{0x42, 0xFFFF}, 3, 7}, {{0x43, 0xFFFF}, 3, 0}};
+constexpr Register restart[] = {{restartFrame, 1}};
+constexpr Switch boost[] = {{{boost1, 0xFFFF}, 3, 7}, {{boost2, 0xFFFF}, 3, 0}};
 
 void PutTestImage(const MicronSensor &sensor, RegisterBatch &batch, int switches)
 {
@@ -25,8 +25,8 @@ void PutTestImage(const MicronSensor &sensor, RegisterBatch &batch, int switches
 }
 
 // The MT9D001 and the MT9M001 skip alike.
-constexpr std::array<Field, 2> columnSkips{{{0x1E, 0x0014}, {0x20, 0x0008}}},
-    rowSkips{{{0x1E, 0x0028}, {0x20, 0x0010}}};
+constexpr std::array<Field, 2> columnSkips{{{readOptions, 0x0014}, {readMode, 0x0008}}},
+    rowSkips{{{readOptions, 0x0028}, {readMode, 0x0010}}};
 // clang-format off
 template <int first> constexpr Reading skippedColumns[] = {
     {Reading::plain, 1, {}, first, 1},         {Reading::skipped, 2, {0, 0x08}, first, 2},
@@ -56,16 +56,15 @@ void PutSignal(const MicronSensor &sensor, RegisterBatch &batch)
     const Setup &settings = sensor.Current();
     const uint32_t image = sensor.OwnTestImage().image;
     batch.Put(blackControl, !settings.automaticBlackLevel, 0x0001);
-    batch.Put(offset, image == whiteImage ? 0x03FF : image == blackImage ? 0 : settings.blackLevel / 4);
+    batch.Put(blackOffset, image == whiteImage ? 0x03FF : image == blackImage ? 0 : settings.blackLevel / 4);
     PutTestImage(sensor, batch, showsBlack | showsValue);
 }
 
-constexpr uint32_t reads = 0x0002; // in the output control
 // clang-format off
 constexpr Register start[] = {
-    {0x0D, 1}, Pause(20), {0x0D, 0}, {0x1E, 0x0200, 0x0200}, {blackControl, 0x0200, 0x0200},
-    {0x4F, 0x000E}, {0x2F, 0x1040}, {0x47, 0x000E}, {outputControl, reads, reads}};
-constexpr Register stop[] = {{outputControl, 0, reads}};
+    {resetChip, 1}, Pause(20), {resetChip, 0}, {readOptions, 0x0200, 0x0200}, {blackControl, 0x0200, 0x0200},
+    {0x4F, 0x000E}, {0x2F, 0x1040}, {0x47, 0x000E}, {outputControl, readsOut, readsOut}};
+constexpr Register stop[] = {{outputControl, 0, readsOut}};
 constexpr BoardClocks clocks[] = {
     // boards    least  most       standard
     {0x40, 0x42, 5, 4, 36, 7, 50, 21},
@@ -73,7 +72,7 @@ constexpr BoardClocks clocks[] = {
 };
 // clang-format on
 constexpr GainRun gains[] = {{0, 1, 10, 62}, {53, 6, 96, 103}};
-constexpr Switch boost[] = {{{0x42, 0xFFFF}, 4, 7}, {{0x43, 0xFFFF}, 2, 0}};
+constexpr Switch boost[] = {{{boost1, 0xFFFF}, 4, 7}, {{boost2, 0xFFFF}, 2, 0}};
 
 } // namespace d001
 
@@ -146,9 +145,9 @@ void PutSignal(const MicronSensor &sensor, RegisterBatch &batch)
 
     const Calibration &record = sensor.GetCalibration();
     const bool ownBias = record[9] == 0x34 && record[10] == 0x4E && !record[11] && record[12];
-    batch.Put(0x4E, image == whiteImage ? white : ownBias ? record[12] : 6);
+    batch.Put(darkBias, image == whiteImage ? white : ownBias ? record[12] : 6);
     batch.Put(blackControl, findsBlack | (image ? image == whiteImage : !settings.automaticBlackLevel));
-    for (size_t channel = 0; const uint32_t address : {0x60u, 0x61u, 0x63u, 0x64u})
+    for (size_t channel = 0; const uint32_t address : handOffsets)
         batch.Put(address, image == whiteImage ? white : Offset(sensor, channel++));
     PutTestImage(sensor, batch, showsBlack | showsValue);
 }
@@ -164,15 +163,15 @@ void Relevel(const MicronSensor &sensor, std::optional<Darkness> before, Registe
     };
     const uint32_t image = sensor.OwnTestImage().image;
     if (before && before->testImage != image && image != whiteImage)
-        meanwhile(0x06, image ? 0x19 : 0, image == testLevel ? 200 : 110);
+        meanwhile(frameBlank, image ? 0x19 : 0, image == testLevel ? 200 : 110);
     if (!sensor.Current().automaticBlackLevel || (before && before->automatic)) return;
     oslib::Sleep(310);
-    const uint32_t green = sensor.IsColor() ? colorGains[1] : globalGain;
+    const uint32_t green = sensor.IsColor() ? green1Gain : globalGain;
     meanwhile(green, chip.Read(green) + 0x0400, 0);
 }
 
 // clang-format off
-constexpr Register start[] = {{0x1E, 0x0600, 0x0600}, {0x4F, 0x0004}, {0x40, 0x0004}, {0x41, 0x0000}};
+constexpr Register start[] = {{readOptions, 0x0600, 0x0600}, {0x4F, 0x0004}, {0x40, 0x0004}, {0x41, 0x0000}};
 constexpr ImageFormat imageFormats[] = {
     {25, 0, 0}, {8, 0, 32}, {9, 0, 152}, {28, 128, 0}, {27, 128, 128}, {11, 160, 272}, {29, 240, 212},
     {12, 240, 272}, {24, 256, 224}, {13, 0, 16, 0, 3}, {14, 0, 76, 0, 3}, {15, 120, 136, 0, 3},
@@ -226,14 +225,14 @@ void PutSignal(const MicronSensor &sensor, RegisterBatch &batch)
         return image == whiteImage ? 0x0FFF : image == blackImage ? 0 : usual;
     };
     batch.Put(blackControl, 0, 0x0001);
-    batch.Put(0x3C, level(0x000E));
-    batch.Put(offset, level(settings.blackLevel));
+    batch.Put(darkLevel, level(0x000E));
+    batch.Put(blackOffset, level(settings.blackLevel));
     PutTestImage(sensor, batch, showsValue);
 }
 
 // clang-format off
 constexpr Register start[] = {
-    {0x1E, 0x8040}, {0x20, 0x2000}, {0x4E, 0x0020}, {0x4F, 0x0014}, {0x75, 0x420D}, {0x3E, 0x0003},
+    {readOptions, 0x8040}, {readMode, 0x2000}, {0x4E, 0x0020}, {0x4F, 0x0014}, {0x75, 0x420D}, {0x3E, 0x0003},
     {0x4D, 0x0018}, {0x4F, 0x0012}, {0x47, 0x000E}, {0x29, 0x0405}};
 constexpr Reading columns[] = {
     {Reading::plain, 1, {0}, 32, 1},
@@ -273,7 +272,7 @@ uint32_t PauseFor(uint32_t frame, bool newTrigger)
 constinit const MicronModel mt9d001{
     .common = {.type = formats::SensorNamed("MT9D001"),
                .globalShutter = false,
-               .extraColumns = 2,
+               .frames = {.extraColumns = 2},
                .colorHasMaster = false,
                .colors = &d001::colors,
                .automaticBlackLevel = true,
@@ -284,8 +283,8 @@ constinit const MicronModel mt9d001{
     .hold = holdBit,
     .trigger = triggerBit,
     .restart = {.afterClock = 1, .afterTrigger = 1},
-    .columns = {0x02, 0x04, columnSkips, skippedColumns<24>},
-    .rows = {0x01, 0x03, rowSkips, skippedRows},
+    .columns = {columnStart, columnCount, columnSkips, skippedColumns<24>},
+    .rows = {rowStart, rowCount, rowSkips, skippedRows},
     .subsamplingKind = keepsColors,
     .clocks = d001::clocks,
     .boards = firstBoards,
@@ -304,7 +303,7 @@ constinit const MicronModel mt9m001{
     .common = {.type = formats::SensorNamed("MT9M001"),
                .areas = {.least = {32, 4}},
                .globalShutter = false,
-               .extraColumns = 2,
+               .frames = {.extraColumns = 2},
                .start = {.fixedClock = {60, 61}},
                .colorHasMaster = false,
                .colors = &m001::colors,
@@ -315,8 +314,8 @@ constinit const MicronModel mt9m001{
     .hold = holdBit,
     .trigger = triggerBit,
     .restart = {.writes = restart, .afterClock = 1, .afterTrigger = 1, .rearmsBoard = true},
-    .columns = {0x02, 0x04, columnSkips, skippedColumns<20>},
-    .rows = {0x01, 0x03, rowSkips, skippedRows},
+    .columns = {columnStart, columnCount, columnSkips, skippedColumns<20>},
+    .rows = {rowStart, rowCount, rowSkips, skippedRows},
     .subsamplingKind = keepsColors,
     .formats = m001::imageFormats,
     .clocks = m001::clocks,
@@ -340,20 +339,20 @@ constinit const MicronModel mt9m001{
 constinit const MicronModel mt9t001{
     .common = {.type = formats::SensorNamed("MT9T001"),
                .globalShutter = false,
-               .extraColumns = 2,
+               .frames = {.extraColumns = 2},
                .start = {.fixedClock = {68, 69}},
                .colors = &t001::colors,
                .automaticBlackLevel = true,
                .testImages = testImages,
                .hotPixels = {.color = {{.pre = 1}}},
-               .synchronousTriggers = true},
+               .logic = {.synchronousTriggers = true}},
     .bus = 0x5D,
     .start = t001::start,
     .hold = holdBit,
     .trigger = triggerBit,
     .restart = {.writes = restart, .triggeredToo = false, .afterClock = 1, .pause = t001::PauseFor},
-    .columns = {0x02, 0x04, {{{0x23, 0xFFFF}}}, t001::columns, false, t001::AdjustColumns},
-    .rows = {0x01, 0x03, {{{0x22, 0xFFFF}}}, t001::rows},
+    .columns = {columnStart, columnCount, {{{columnMode, 0xFFFF}}}, t001::columns, false, t001::AdjustColumns},
+    .rows = {rowStart, rowCount, {{{rowMode, 0xFFFF}}}, t001::rows},
     .binningKind = keepsColors,
     .subsamplingKind = keepsColors,
     .formats = t001::imageFormats,

@@ -6,15 +6,16 @@
 #include <cmath>
 
 namespace sensor::micron {
+
+using namespace chips::micron;
+
 namespace {
 
-constexpr uint8_t readMode = 0x20, pedestal = 0x30, fineGain = 0x41;
 constexpr int white = 0x07FF, noPedestal = 0x0400;
 constexpr Switch boost[] = {{}}; // it is a bit of the gains
 
 // The master gain goes in steps: nine fine ones to each of three stages.
-constexpr int fineSteps = 9;
-constexpr int fineCodes[fineSteps] = {0xD7, 0xC7, 0xC8, 0xB8, 0xB9, 0xA9, 0xAA, 0x9A, 0x9B};
+constexpr int fineSteps = std::size(fineGains);
 constexpr int stageCodes[] = {0x000, 0x080, 0x180};
 constexpr uint32_t stageBits = 0x0380;
 
@@ -24,7 +25,7 @@ void PutGains(const MicronSensor &sensor, RegisterBatch &batch, int step, uint32
     const int above = boosted | stageCodes[step / fineSteps];
     sensor.PutColorGains(
         batch, [=](int gain) { return dark ? 0 : above | std::min(gain + 38, 127); }, mask);
-    batch.Put(fineGain, fineCodes[step % fineSteps]);
+    batch.Put(fineGain, fineGains[step % fineSteps]);
 }
 
 Amplification GainFactors(int gain, int step, double scale, double rate)
@@ -59,7 +60,7 @@ void Prepare(const MicronSensor &sensor, Board &board, RegisterCache &chip)
 {
     if (board.Facts().type == devicedriver::firstNetworkBoard)
         CodeOf([&] { board.WriteLogic(2, 0x1000, 128); }); // it may refuse
-    if (const uint32_t bias = chip.Read(0x38); (bias & 0x1F) > 4) chip.Write(0x38, bias - 4);
+    if (const uint32_t bias = chip.Read(analogBias); (bias & 0x1F) > 4) chip.Write(analogBias, bias - 4);
     chip.Write(0x42, sensor.Id() == 70 || sensor.Id() == 71 ? 0x0077 : 0x0097);
 }
 
@@ -71,7 +72,7 @@ void PutSignal(const MicronSensor &sensor, RegisterBatch &batch)
     PutGains(sensor, batch, settings.gains.master / gainsPerStep, sensor.IsColor() ? 0x07FF : stageBits,
              false);
     batch.Put(pedestal, image == whiteImage ? white : noPedestal + settings.blackLevel / 2 + 12);
-    batch.Put(0x32, image == blackImage ? 0x8000 : 0, 0x8000);
+    batch.Put(blackTest, image == blackImage ? 0x8000 : 0, 0x8000);
 }
 
 void Relevel(const MicronSensor &sensor, std::optional<Darkness> before, RegisterCache &chip)
@@ -86,7 +87,7 @@ constexpr Register start[] = {
     {0x0A, 0x0001}, {page1 | 0x09, 0, 0x0003}, {page1 | 0x08, 0, 0x07FF}, {page1 | 0xC3, 0, 0x0002},
     {page1 | 0xC3, 1, 0x0001}, {page1 | 0x0B, 0, 0x0030}, {0xF2, 0x000B, 0x000B}, {readMode, 0, 0x0300},
     {0x5F, 0x0A01}, {0x3B, 0x0023}, {0x22, 0x050F}};
-constexpr Register restart[] = {{0x0D, 0x0002}};
+constexpr Register restart[] = {{resetChip, 0x0002}};
 constexpr Reading columns[] = {
     {Reading::plain, 1, {0}, 54, 2},       {Reading::binned, 2, {0x8000}, 54, 5},
     {Reading::skipped, 2, {0x80}, 54, 5},  {Reading::skipped, 4, {0xA0}, 54, 9},
@@ -136,14 +137,14 @@ void PutSignal(const MicronSensor &sensor, RegisterBatch &batch)
     batch.Put(0x3B, above5 * 6 / 35 + 22);
     PutGains(sensor, batch, settings.gains.master / gainsPerStep, wholeRegister, image != 0);
     batch.Put(pedestal, image == whiteImage ? white : noPedestal + settings.blackLevel / 2 + 10);
-    batch.Put(0x22, image == blackImage ? 0 : 0x0100, 0x0100);
+    batch.Put(signalControl, image == blackImage ? 0 : 0x0100, 0x0100);
 }
 
 // clang-format off
 constexpr Register start[] = {
     {page1 | 0x3A, 0x1000, 0x1000}, {page1 | 0x05, 0x0000}, {page1 | 0x06, 0x0010}, {0xC8, 0x000B},
     {0x5F, 0x0A01}, {0x33, 0x1B49}, {0x24, 0x806F}, {readMode, 0x0000}, {0x3D, 0x211E}, {0x3E, 0x2021},
-    Pause(210), {0x2F, 0x003F}, Pause(210), {0x2F, 0x0026}};
+    Pause(210), {processorGain, 0x003F}, Pause(210), {processorGain, 0x0026}};
 constexpr Reading columns[] = {
     {Reading::plain, 1, {0}, 26, 2}, {Reading::skipped, 2, {0x08}, 28, 5}, {Reading::skipped, 4, {0x20}, 28, 13}};
 constexpr Reading rows[] = {
@@ -167,7 +168,7 @@ constinit const MicronModel mt9d131{
     .common = {.type = formats::SensorNamed("MT9D131"),
                .areas = {.least = {32, 4}},
                .globalShutter = false,
-               .extraColumns = 2,
+               .frames = {.extraColumns = 2},
                .colors = &d131::colors,
                .automaticBlackLevel = true,
                .testImages = whiteImage | blackImage,
@@ -178,8 +179,8 @@ constinit const MicronModel mt9d131{
     .prepare = d131::Prepare,
     .paged = true,
     .restart = {.writes = d131::restart, .triggeredToo = false},
-    .columns = {0x02, 0x04, {{{readMode, 0x80E0}}}, d131::columns},
-    .rows = {0x01, 0x03, {{{readMode, 0x001C}}}, d131::rows},
+    .columns = {columnStart, columnCount, {{{readMode, 0x80E0}}}, d131::columns},
+    .rows = {rowStart, rowCount, {{{readMode, 0x001C}}}, d131::rows},
     .binningKind = keepsColors,
     .subsamplingKind = keepsColors,
     .formats = d131::imageFormats,
@@ -204,18 +205,18 @@ constinit const MicronModel mt9m131{
     .common = {.type = formats::SensorNamed("MT9M131"),
                .areas = {.least = {32, 4}},
                .globalShutter = false,
-               .extraColumns = 2,
+               .frames = {.extraColumns = 2},
                .supplies = {.standby = 2, .fullRateStandby = 6},
                .masterOnly = {66, 67, 588},
                .colors = &m131::colors,
                .automaticBlackLevel = true,
                .testImages = whiteImage | blackImage,
-               .testImagesHoldGain = true},
+               .oddities = {.testImagesHoldGain = true}},
     .bus = 0x5D,
     .start = m131::start,
     .paged = true,
-    .columns = {0x02, 0x04, {{{readMode, 0x0028}}}, m131::columns},
-    .rows = {0x01, 0x03, {{{readMode, 0x0014}}}, m131::rows},
+    .columns = {columnStart, columnCount, {{{readMode, 0x0028}}}, m131::columns},
+    .rows = {rowStart, rowCount, {{{readMode, 0x0014}}}, m131::rows},
     .subsamplingKind = keepsColors,
     .formats = m131::imageFormats,
     .clocks = m131::clocks,

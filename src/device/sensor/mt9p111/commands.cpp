@@ -1,13 +1,12 @@
 // The commands that the MT9P111 answers in its own way, and its thermometer.
 #include "core/commands.h"
+#include "device/sensor/modulecommands.h"
 #include "device/sensor/mt9p111/mt9p111.h"
 #include <cmath>
 #include <numeric>
 
 namespace sensor::mt9p111 {
 namespace {
-
-constexpr uint8_t converter = 0x36; // on the bus
 
 // Focus commands whose record is one number, but may be longer.
 constexpr uint32_t withNumber[] = {VX_FOCUS_GET_SUPPORTED,  VX_FOCUS_GET_CONTINUOUS, VX_FOCUS_SET_PLACE,
@@ -41,7 +40,7 @@ ModuleSettings::Zones ZonesOf(const Weights &weights)
 void Thermometer::Start(CDriver &driver)
 {
     constexpr uint32_t setup = 0xD0;
-    Wiring{Wiring::Transport::I2c, I2cBus(converter, 1, 1)}.Write(driver, 0, setup);
+    Wiring{Wiring::Transport::I2c, I2cBus(thermometerAddress, 1, 1)}.Write(driver, 0, setup);
     oslib::Sleep(20);
 }
 
@@ -50,7 +49,7 @@ double Thermometer::Read(CDriver &driver)
     constexpr size_t mostReadings = 5;
     if (readings.empty() || oslib::Clock::now() - lastRead > std::chrono::seconds(1)) {
         const uint32_t count =
-            Wiring{Wiring::Transport::I2c, I2cBus(converter, 0, 2)}.Read(driver, 0) & 0x3FF;
+            Wiring{Wiring::Transport::I2c, I2cBus(thermometerAddress, 0, 2)}.Read(driver, 0) & 0x3FF;
         readings.push_back(std::sqrt(2.1962e6 + (1.8639 - count * 0.002) / 3.88e-6) - 1481.96);
         if (readings.size() > mostReadings) readings.pop_front();
         lastRead = oslib::Clock::now();

@@ -5,8 +5,6 @@
 namespace sensor::mt9p111 {
 namespace {
 
-enum : uint16_t { searchStatus = 0xB000, searchTrigger = 0xB006 };
-constexpr uint32_t found = 0x10;
 constexpr uint32_t betweenLooks = 35; // ms
 
 } // namespace
@@ -37,8 +35,8 @@ List Mt9p111::ZoneList() const
     for (int shift = 0; const uint64_t row : state.module.zones)
         weights |= row << std::exchange(shift, shift + 10);
     List list;
-    list.Bytes(0xB854, {x, y, width, height});
-    for (uint32_t address = 0xB00E; address >= 0xB008; address -= 2, weights >>= 16)
+    list.Bytes(focusWindow, {x, y, width, height});
+    for (uint32_t address = focusZones + 6; address >= focusZones; address -= 2, weights >>= 16)
         list.Word(address, static_cast<uint16_t>(weights));
     return list;
 }
@@ -46,7 +44,7 @@ List Mt9p111::ZoneList() const
 List Mt9p111::FocusModeList(bool continuous)
 {
     List list;
-    for (const uint32_t address : {0x8419U, 0x8439U}) list.Put(address, continuous ? 3 : 5);
+    for (const uint32_t address : focusModes) list.Put(address, continuous ? 3 : 5);
     return list;
 }
 
@@ -56,7 +54,7 @@ void Mt9p111::SetFocusMode(bool continuous)
     if (registers.Holds(mode)) return;
     DropSearch(VX_FOCUS_STOPPED);
     lensRests = false;
-    Tell(0x098E, 0x03E8);
+    Tell(variableAccess, 0x03E8);
     if (!continuous) Tell(searchTrigger, 0, 1), Tell(searchStatus, 0);
     registers.Write(mode);
     Give(Order::Refresh);
@@ -113,7 +111,7 @@ void Mt9p111::LookAtSearch(int looksLeft)
         if (which.expired()) return;
         bool done = false;
         const auto look = [&] {
-            done = Ask(searchStatus) & found;
+            done = Ask(searchStatus) & searchFound;
             state.module.lensPlace = AskLensPlace();
         };
         if (CodeOf(look) != error::none) return DropSearch(VX_FOCUS_GIVEN_UP);

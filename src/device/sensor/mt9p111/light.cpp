@@ -5,14 +5,6 @@
 namespace sensor::mt9p111 {
 namespace {
 
-enum : uint16_t {
-    redRatio = 0xAC04,
-    blueRatio = 0xAC05,
-    shutter = 0xC8D6,
-    analogGain = 0xC8DA,
-    digitalGain = 0xC8E4
-};
-
 constexpr double leastGainCode = 76, gainStep = 4.32;
 int GainCode(int gain) { return static_cast<int>(gain * gainStep + leastGainCode); }
 
@@ -70,7 +62,8 @@ void Mt9p111::Set(Value value, double to)
 
 double Mt9p111::Exposure()
 {
-    return Regulates() && IsPowered() ? Timing().Exposure(static_cast<int>(Ask(shutter))) : state.exposure;
+    return Regulates() && IsPowered() ? Timing().Exposure(static_cast<int>(Ask(toldShutter)))
+                                      : state.exposure;
 }
 
 int Mt9p111::ReachedGain()
@@ -114,10 +107,9 @@ void Mt9p111::CarryRegulatedExposure()
 List Mt9p111::ModeList() const
 {
     List list;
-    list.Word(0x8402, Regulates(), 1);
-    for (const uint32_t address : {0x840EU, 0x8416U, 0x841EU}) list.Put(address, Regulates() ? 2 : 0);
-    for (const uint32_t address : {0x8410U, 0x8418U, 0x8420U, 0x8438U})
-        list.Put(address, state.module.balancesItself ? 2 : 1);
+    list.Word(regulating, Regulates(), 1);
+    for (const uint32_t address : exposureModes) list.Put(address, Regulates() ? 2 : 0);
+    for (const uint32_t address : balanceModes) list.Put(address, state.module.balancesItself ? 2 : 1);
     return list;
 }
 
@@ -125,8 +117,8 @@ List Mt9p111::LimitList() const
 {
     List list;
     if (!Regulates()) return list;
-    list.Word(0xA820, GainCode(state.automatics.highestGain));
-    list.Word(0xA81A, Timing().ShutterFor(state.automatics.longestExposure));
+    list.Word(highestGain, GainCode(state.automatics.highestGain));
+    list.Word(longestShutter, Timing().ShutterFor(state.automatics.longestExposure));
     return list;
 }
 
@@ -138,7 +130,7 @@ List Mt9p111::ByHandList() const
     List list;
     if (!Regulates()) {
         const int lines = Timing().ShutterFor(state.exposure);
-        list.Word(shutter, lines);
+        list.Word(toldShutter, lines);
         list.Word(shutterNow, lines);
         list.Word(analogGain, GainCode(state.gains.master));
         list.Word(digitalGain, now.digitalGain);
@@ -153,12 +145,12 @@ List Mt9p111::ToneList() const
     constexpr int sharpness[] = {0, 1, 2, 3, 4, 5, 6, 7, 9, 10, 11};
     const ModuleSettings &now = state.module;
     List list;
-    list.Put(0xA409, std::clamp(state.automatics.reference, 16, 240));
+    list.Put(reference, std::clamp(state.automatics.reference, 16, 240));
     list.Put(0xA401, now.backlight << 3, 0x08);
-    list.Word(0x337E, state.blackLevel * 65 / 255 * 0x0101);
-    for (const uint32_t address : {0xAC0EU, 0xBC56U})
+    list.Word(blackLevel, state.blackLevel * 65 / 255 * 0x0101);
+    for (const uint32_t address : {balanceSaturation, saturation})
         list.Put(address, now.saturation - offers.saturation.min);
-    list.Put(0xBC6A, sharpness[now.sharpness - offers.sharpness.min]);
+    list.Put(sharpening, sharpness[now.sharpness - offers.sharpness.min]);
     list.Word(0xBCBA, now.lessNoise ? 9 : 0);
     return list;
 }
@@ -177,8 +169,8 @@ List Mt9p111::EffectList() const
     const int lines = effect == VX_EFFECT_CROSSHAIRS ? 3 : 0; // their width
     List list;
     list.Words(0x31EC, {lines, lines});
-    list.Word(0x3348, codes[effect]);
-    if (effect == VX_EFFECT_SEPIA) list.Word(0x334A, sepia);
+    list.Word(effectMode, codes[effect]);
+    if (effect == VX_EFFECT_SEPIA) list.Word(sepiaTint, sepia);
     return list;
 }
 

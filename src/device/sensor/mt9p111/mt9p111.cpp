@@ -6,20 +6,16 @@ namespace sensor {
 namespace mt9p111 {
 namespace {
 
-constexpr uint8_t busAddress = 0x3C;
-constexpr AddressRange uncached[] = {{0x0014, 0x0015}, {0x0018, 0x0019}, {0x0620, 0x0621}};
-
-enum : uint16_t { clockControl = 0x0016, resetControl = 0x001A, holdChanges = 0x3022 };
-constexpr uint32_t encoder = 0x0400; // in the first two
+constexpr AddressRange uncached[] = {
+    {pllControl, pllControl + 1}, {standbyControl, standbyControl + 1}, {motor, motor + 1}};
 
 constexpr Model row{
     .type = formats::SensorNamed("MT9P111"),
     .withoutClockSearch = {522, 523},
     .areas = {.least = {320, 240}, .sizeStep = {4, 1}},
     .globalShutter = false,
-    .bufferParameter = 1280,
+    .frames = {.bufferParameter = 1280, .firstByteMissing = true},
     .pixelTypes = 0xA000'0040'0000'0101, // BGR of 16 and 15 bits, JPEG, raw, grey
-    .firstByteMissing = true,
     .supplies = {.standby = 6},
     .start = {.reset = PowerUpSteps::beforeSupplies},
     .standardGains = {.master = 1},
@@ -27,9 +23,7 @@ constexpr Model row{
     .softwareTones = false,
     .firstArea = {1280, 720},
     .onlyFormats = true,
-    .triggerModes = 0,
-    .triggeredLive = false,
-    .flashLines = false,
+    .logic = {.triggerModes = 0, .triggeredLive = false, .flashLines = false},
 };
 
 constexpr ModuleRow RowWith(uint32_t presets)
@@ -128,7 +122,6 @@ void Mt9p111::Write(Frames)
 
 void Mt9p111::Reconfigure(const List &clock, const List &picture, const List &modes, const List &limits)
 {
-    constexpr uint16_t zoomLimit = 0xC8B4; // percent
     const bool otherPicture = !registers.Holds(picture), otherModes = !registers.Holds(modes);
     NoteRegulatedExposure();
     if (SendsJpeg()) registers.WriteWord(resetControl, encoder, encoder);
@@ -153,9 +146,8 @@ void Mt9p111::Reconfigure(const List &clock, const List &picture, const List &mo
 
 void Mt9p111::Give(Order order)
 {
-    constexpr uint16_t access = 0x098E, command = 0x8404;
     passing.Invalidate();
-    Tell(access, 0x1000);
+    Tell(variableAccess, 0x1000);
     Tell(command, static_cast<int>(order), 1);
     Require(Await([this] { return Ask(command, 1) == 0; }, pollMs, 8000), error::unspecified);
 }
@@ -163,11 +155,10 @@ void Mt9p111::Give(Order order)
 // After commands. The board lets two frames pass that the encoder or the way past it may have spoilt.
 void Mt9p111::RestartOutput()
 {
-    constexpr uint16_t interface = 0x3C00;
     if (SendsSamples()) {
-        passing.WriteWord(interface, 0, 7);
+        passing.WriteWord(outputInterface, 0, 7);
         oslib::Sleep(110);
-        passing.WriteWord(interface, 1, 7);
+        passing.WriteWord(outputInterface, 1, 7);
     }
     if (SendsJpeg()) passing.WriteWord(clockControl, encoder, encoder);
     registers.WriteWord(resetControl, 0, encoder);

@@ -2,6 +2,7 @@
 // searches the focus. Its areas are its formats. Addresses from 0x8000 on are variables of that processor;
 // most take effect with its next command.
 #pragma once
+#include "chips/mt9p111.h"
 #include "device/sensor/await.h"
 #include "device/sensor/linetiming.h"
 #include "device/sensor/mt9p111/tables.h"
@@ -17,7 +18,11 @@ std::unique_ptr<ProgrammedSensor> MakeMt9p111(uint16_t id, Board &board); // nul
 
 namespace mt9p111 {
 
+using namespace chips::mt9p111;
+
 inline constexpr uint32_t pollMs = 30;
+
+using Places = std::initializer_list<uint32_t>; // of registers and variables
 
 // Writes of one and of two bytes. Several values go to consecutive places.
 struct List : RegisterBatch {
@@ -37,8 +42,7 @@ struct List : RegisterBatch {
 };
 
 // The motor's register counts the places of the lens from the other end.
-inline constexpr int placeTurn = 256, placeShift = 6;
-inline constexpr uint32_t motorOn = 0x8000, placeBits = 0xFF << placeShift;
+inline constexpr int placeTurn = 256;
 constexpr uint32_t MotorCode(int place) { return static_cast<uint32_t>(placeTurn - place) << placeShift; }
 
 // The thermometer beside the chip.
@@ -82,9 +86,6 @@ public:
 private:
     struct Commands; // commands.cpp
 
-    // The registers that more than one file knows.
-    enum : uint16_t { pllControl = 0x0014, standbyControl = 0x0018, motor = 0x0620, stages = 0x3210 };
-    enum : uint16_t { shutterNow = 0x3012, regulatedShutter = 0xA83A };
     enum class Order { Run = 1, TakeModes = 5, Refresh = 6 }; // to the processor
 
     // mt9p111.cpp

@@ -47,12 +47,14 @@ List Mt9p111::PictureList() const
     const int step = binned ? 0x0103 : 0x0101;
     List list;
     list.Words(0xC86C, {format.read.width, format.read.height, SendsJpeg() ? 0x1F : 0x14});
-    list.Words(0xC83A, {top, left, bottom, right, 1, step, step, step, step, binned ? 0xF6 : 0xF2, binned});
+    list.Words(windowEdges,
+               {top, left, bottom, right, 1, step, step, step, step, binned ? 0xF6 : 0xF2, binned});
     list.Word(0x3040, binned << 12, 0x1000);
     list.Words(0xC852, {binned ? 0x019C : 0x009C, binned ? 0x0732 : 0x034A, 0x02A6, binned ? 0 : 2});
-    list.Words(0xC8AA, {format.size.width, format.size.height, OutputNow().format, OutputNow().order});
+    list.Words(outputSize, {format.size.width, format.size.height, OutputNow().format, OutputNow().order});
     for (const uint32_t address : {0xC8B8U, 0xC8CEU}) list.Word(address, SendsJpeg() ? 0x15 : 0x04);
-    for (const uint32_t address : {0xC850U, 0xC888U}) list.Put(address, leftRight | upDown << 1, 3);
+    for (const uint32_t address : Places{mirrors, mirrors + toSecond})
+        list.Put(address, leftRight | upDown << 1, 3);
     list.Words(0x31E8, {(top + bottom) / 2 - upDown, (left + right) / 2 - leftRight}); // the middle
     return list;
 }
@@ -64,9 +66,9 @@ List Mt9p111::OutputList() const
     list.Word(0x332E, OutputNow().pipeline);
     if (SendsJpeg()) {
         list.Word(0x3C02, 0x0100, 0x0100);
-        list.Word(0x3C08, static_cast<int>(model.bufferParameter));
+        list.Word(0x3C08, static_cast<int>(model.frames.bufferParameter));
     }
-    for (const uint32_t address : {0x3C46U, 0xC8BAU, 0xC8D0U})
+    for (const uint32_t address : Places{quantizer, 0xC8BA, 0xC8D0})
         list.Word(address, levels[state.module.jpegLevel - offers.jpegLevel.min]);
     return list;
 }
@@ -103,31 +105,33 @@ List Mt9p111::ClockList() const
 {
     const Pace &pace = PaceNow();
     List list;
-    list.Word(0x0010, pace.pll);
-    list.Word(0x0012, pace.outputDividers, 0x00FF);
-    for (const uint32_t address : {0x002AU, 0xC866U, 0xC89EU}) list.Word(address, pace.dividers, 0x0FFF);
-    for (const uint32_t address : {0x300CU, 0xC862U, 0xC864U, 0xC86AU}) list.Word(address, pace.lineClocks);
-    list.Word(0x3CA4, pace.encoderDivider);
+    list.Word(pll, pace.pll);
+    list.Word(outputDividers, pace.outputDividers, 0x00FF);
+    for (const uint32_t address : Places{dividers, nextDividers, nextDividers + toSecond})
+        list.Word(address, pace.dividers, 0x0FFF);
+    for (const uint32_t address : Places{lineClocks, 0xC862, 0xC864, nextLineClocks})
+        list.Word(address, pace.lineClocks);
+    list.Word(encoderDivider, pace.encoderDivider);
     return list;
 }
 
 void Mt9p111::WriteClock(const List &clock)
 {
-    constexpr uint32_t bypass = 1, locked = 0x8000;
     if (registers.Holds(clock)) return;
-    registers.WriteWord(pllControl, bypass, bypass);
+    registers.WriteWord(pllControl, bypassesPll, bypassesPll);
     registers.Write(clock);
-    registers.WriteWord(pllControl, 0, bypass);
+    registers.WriteWord(pllControl, 0, bypassesPll);
     oslib::Sleep(30);
-    Require(Await([this] { return (Ask(pllControl) & locked) != 0; }, pollMs, 3000), error::unspecified);
+    Require(Await([this] { return (Ask(pllControl) & pllLocked) != 0; }, pollMs, 3000), error::unspecified);
 }
 
 List Mt9p111::FrameList() const
 {
     const int lines = Timing().BlankFor(state.frameRate);
     List list;
-    for (const uint32_t address : {0x300AU, 0xC860U, 0xC85CU, 0xC868U}) list.Word(address, lines);
-    list.Word(0xDC18, static_cast<int>(std::lround(state.module.zoom * 100)));
+    for (const uint32_t address : Places{frameLines, nextFrameLines, 0xC85C, 0xC868})
+        list.Word(address, lines);
+    list.Word(zoom, static_cast<int>(std::lround(state.module.zoom * 100)));
     return list;
 }
 

@@ -26,16 +26,16 @@ List Contexts()
 {
     List list;
     for (const bool second : {false, true}) {
-        const uint32_t at = second ? 0x38 : 0;
+        const uint32_t at = second ? toSecond : 0;
         const int line = second ? 0x4FA0 : 0x0A00;
         list.Words(0xC86C + at, {0x0A28, 0x07A0});
-        list.Words(0xC83A + at, {0x10, 0x1C, 0x07AF, 0x0A43, 1, 0x0101, 0x0101, 0x0101, 0x0101});
+        list.Words(windowEdges + at, {0x10, 0x1C, 0x07AF, 0x0A43, 1, 0x0101, 0x0101, 0x0101, 0x0101});
         list.Words(0xC84C + at, {second ? 0xF2 : 0xF6, 0});
-        list.Bytes(0xC850 + at, {0, 0});
+        list.Bytes(mirrors + at, {0, 0});
         list.Words(0xC852 + at, {0x009C, 0x034A, 0x02A6, 2, 1, 0x07EF, 0xFFFF, 0x07EF});
         list.Words(0xC862 + at, {line, second ? 0xFFFE : line, 0x7C46, 0x07EF, line});
         list.Word(0xC870 + at, 0x14);
-        list.Words(second ? 0xC8C0 : 0xC8AA, {second ? 2592 : 1280, second ? 1944 : 720, 1, 0});
+        list.Words(second ? 0xC8C0 : outputSize, {second ? 2592 : 1280, second ? 1944 : 720, 1, 0});
         list.Word(second ? 0xC8CE : 0xC8B8, 4);
     }
     list.Words(0xA010, {0x9D, 0xB1, 0x81, 0x95, 0x38, 0x38, 0x2E, 0x2E});
@@ -86,7 +86,7 @@ List Tones()
     list.Words(0xBC5E, {0x0154, 0x0640});
     list.Bytes(0xBC62, {0x0E, 0x14, 0x0E, 0x14});
     list.Words(0xBC66, {0x0154, 0x07D0});
-    list.Bytes(0xBC6A, {0x04, 0x00, 0x00, 0x00});
+    list.Bytes(sharpening, {0x04, 0x00, 0x00, 0x00});
     for (const uint32_t address : {0xBC86U, 0xBC90U, 0xBCCCU}) list.Words(address, {0x00C8, 0x0640});
     list.Bytes(0xBC8A, {0x02, 0x0F, 0xFF, 0xFF, 0xFF, 0x00});
     list.Bytes(0xBC94, {0x0C, 0x08});
@@ -103,14 +103,14 @@ List Tones()
     list.Word(0x33BA, 0x0084);
     list.Word(0x33BE, 0x0000);
     list.Word(0x33C2, 0x8800);
-    list.Word(0x3210, 0x0050, 0x0050);
+    list.Word(stages, 0x0050, 0x0050);
 
     list.Word(0xA81C, 0x004C); // the gains of the automatics
-    list.Words(0xA820, {0x01FC, 0x0080, 0x0100});
+    list.Words(highestGain, {0x01FC, 0x0080, 0x0100});
     list.Bytes(0xA410, {0x04, 0x06});
     for (const uint32_t address : {0xC8BCU, 0xC8D2U}) list.Bytes(address, {0x04, 0x0A});
     list.Bytes(0xDC3A, {0x23, 0xB2});
-    list.Word(0x334A, 0xE617);
+    list.Word(sepiaTint, 0xE617);
     list.Word(0x30B6, 0x0005);
     return list;
 }
@@ -122,7 +122,7 @@ List Lens()
     list.Put(0xB012, 10); // places that a search tries
     list.Bytes(0xB018, {0x00, 0x30, 0x48, 0x60, 0x78, 0x90, 0xA8, 0xC0, 0xE0, 0xFF, 0x00});
     list.Word(0xB002, 0x0043);
-    list.Word(0x098E, 0xD40E);
+    list.Word(variableAccess, 0xD40E);
     for (uint32_t address = 0xD40E; address <= 0xD42B; address++) list.Put(address, 0);
     list.Bytes(0xD400, {0x01, 0x00, 0x28, 0x80, 0x00, 0x00, 0x00, 0x00, 0x30, 0x40, 0x50, 0x70, 0x80, 0x90});
     list.Word(0xB045, 0x000C);
@@ -138,7 +138,7 @@ List FirstModes()
     list.Bytes(0x843A, {0, 0});
     list.Put(0xC400, 0x88);
     list.Put(0x8411, 0);
-    list.Put(0x8419, 4);
+    list.Put(focusModes[0], 4);
     return list;
 }
 
@@ -157,18 +157,18 @@ void Mt9p111::PowerUp()
     driver.SendEnableCommand(true);
     oslib::Sleep(30);
     driver.SendEnableCommand(false);
-    registers.Write(WordsAt({{0x0010, 0x0321},
-                             {0x0012, 0x00A0},
+    registers.Write(WordsAt({{pll, 0x0321},
+                             {outputDividers, 0x00A0},
                              {pllControl, 0x20F5},
                              {0x0022, 0x0048},
-                             {0x002A, 0x7CFF},
+                             {dividers, 0x7CFF},
                              {0x002C, 0},
                              {0x002E, 0},
                              {0x001E, 0x0444},
                              {standbyControl, 0x400C}}));
     Require(Await([this] { return (Ask(standbyControl) & 0xE07F) == 0x200C; }, pollMs, 200),
             error::unspecified);
-    send(WordsAt({{0x098E, 0x03E8},
+    send(WordsAt({{variableAccess, 0x03E8},
                   {0x301A, 0x0030},
                   {0x316C, 0xB430},
                   {0x31E0, 0x0003},
@@ -179,16 +179,16 @@ void Mt9p111::PowerUp()
                   {0xDC33, 0x002A},
                   {0x3812, 0x212C}}));
     send(Patch());
-    send(WordsAt({{0x098E, 0x0016}, {0x8016, 0x086C}, {0x8002, 1}})); // starts it
+    send(WordsAt({{variableAccess, 0x0016}, {0x8016, 0x086C}, {0x8002, 1}})); // starts it
     oslib::Sleep(110);
 
     send(Contexts());
-    Tell(0x8404, static_cast<int>(Order::Refresh), 1); // it takes this one when it runs
+    Tell(command, static_cast<int>(Order::Refresh), 1); // it takes this one when it runs
     registers.Write(Balance());
     registers.Write(Tones());
     Tell(standbyControl, 0x2008);
     registers.WriteWord(0x3C02, 0x0100, 0x0100);
-    Tell(0x3C08, static_cast<int>(model.bufferParameter));
+    Tell(0x3C08, static_cast<int>(model.frames.bufferParameter));
     oslib::Sleep(510);
 
     send(FirstModes());
@@ -197,22 +197,22 @@ void Mt9p111::PowerUp()
     send(Lens());
     registers.WriteWord(motor, motorOn | MotorCode(state.module.lensPlace), motorOn | placeBits);
     for (uint16_t address = 0x840F; address <= 0x8437; address += 8) Tell(address, 0, 1);
-    registers.Write(0x8402, 0, 0x02);
+    registers.Write(regulating, 0, 0x02);
     Give(Order::Run);
     Tell(0x843C, 1, 1);
-    Tell(0x0016, 0x0447);
+    Tell(clockControl, 0x0447);
     thermometer.Start(driver);
     send(WordsAt({{0x3076, 0}, {0x3072, 0}, {0x3078, 0}, {0x3074, 0}})); // test data
 }
 
 void Mt9p111::PowerDown()
 {
-    constexpr uint32_t request = 3, done = 0x4000;
     DropSearch(VX_FOCUS_STOPPED);
     registers.WriteWord(motor, 0, motorOn);
     registers.WriteWord(0x0028, 0, 1);
-    registers.WriteWord(standbyControl, request, request);
-    Require(Await([this] { return (Ask(standbyControl) & done) != 0; }, pollMs, 5000), error::unspecified);
+    registers.WriteWord(standbyControl, asksForStandby, asksForStandby);
+    Require(Await([this] { return (Ask(standbyControl) & standsBy) != 0; }, pollMs, 5000),
+            error::unspecified);
 }
 
 } // namespace sensor::mt9p111

@@ -1,28 +1,14 @@
 // The National 9628. New registers take effect together, with a write to the first.
+#include "chips/national.h"
 #include "device/sensor/await.h"
 #include "device/sensor/national/national.h"
 
 namespace sensor {
-namespace {
 
-enum Address : uint16_t {
-    update = 0,
-    control = 2,
-    readMode = 3,
-    colorMode = 4,
-    clockDivider = 5,
-    amplifier = 6,
-    trigger = 9,
-    shutter = 19, // this and the next: 12 bits in two registers
-    blank = 23,
-    masterGain = 25,
-    blueGain = 26,
-    greenGain = 27,
-    redGain = 28,
-    thresholds = 39, // of the hot pixels: two of 12 bits, each from the top of two registers
-    blackOffset = 43,
-};
-constexpr uint32_t blackByHand = 0x10, correctsPixels = 0x20, waking = 0x80; // bits of the control register
+using namespace chips::national;
+using namespace chips::national::of9628;
+
+namespace {
 
 constexpr Register start[] = {{amplifier, 64}, {7, 16}, {8, 0}, {21, 0}, {22, 0}, {38, 60}};
 
@@ -36,7 +22,7 @@ constexpr NationalModel national9628{
     .common = {.type = formats::SensorNamed("National9628"),
                .areas = {.least = {64, 4}},
                .globalShutter = false,
-               .timeoutFactor = 3,
+               .frames = {.timeoutFactor = 3},
                .supplies = {.hasStandby = false},
                .colors = &colors,
                .blackLevelKinds = {.switches = true},
@@ -136,14 +122,14 @@ private:
         const int top = y * aoi.top + dark, bottom = y * aoi.bottom + dark;
         const int lowRowBits = (bottom & 1) << 1 | (top & 1);
         batch.Put(readMode, !IsColor() << 7 | (x > 1) << 5 | (y > 1) << 4);
-        batch.Put(18, (right & 3) << 4 | (left & 3) << 2 | lowRowBits, 0x3F); // the window that is sent
-        batch.Put(14, top >> 1);
-        batch.Put(15, bottom >> 1);
-        batch.Put(16, left >> 2);
-        batch.Put(17, right >> 2);
-        batch.Put(11, top >> 1); // the rows that are read
-        batch.Put(12, bottom >> 1);
-        batch.Put(13, 0x80 | lowRowBits);
+        batch.Put(windowLowBits, (right & 3) << 4 | (left & 3) << 2 | lowRowBits, 0x3F);
+        batch.Put(windowTop, top >> 1);
+        batch.Put(windowBottom, bottom >> 1);
+        batch.Put(windowLeft, left >> 2);
+        batch.Put(windowRight, right >> 2);
+        batch.Put(readTop, top >> 1);
+        batch.Put(readBottom, bottom >> 1);
+        batch.Put(readLowBits, 0x80 | lowRowBits);
         batch.Put(trigger, state.triggered ? 5 : 0);
     }
 

@@ -1,25 +1,14 @@
 // The National 9648. A triggered frame is exposed for as long as it lasts.
+#include "chips/national.h"
 #include "device/sensor/national/national.h"
 #include <cmath>
 
 namespace sensor {
-namespace {
 
-enum Address : uint16_t {
-    clockControl = 5,
-    amplifier = 9,
-    colorMode = 16,
-    rowMode = 17, // this and the next: bit 0 bins, bit 1 skips
-    columnMode = 19,
-    blank = 32, // these three: 7 bits in the second register, the others in the first
-    shutter = 36,
-    triggeredBlank = 49,
-    trigger = 48,
-    blackMode = 64,
-    blackTarget = 65,  // of the automatic
-    gains = 66,        // master, red, green, blue
-    blackOffsets = 70, // by hand, of the four pixels of a cell
-};
+using namespace chips::national;
+using namespace chips::national::of9648;
+
+namespace {
 
 constexpr Register start[] = {{80, 8},   {81, 8}, {82, 0}, {83, 15},
                               {84, 176}, {85, 0}, {6, 0},  {amplifier, 7}};
@@ -33,8 +22,7 @@ constexpr ColorMatrices colors{
 constexpr NationalModel national9648{
     .common = {.type = formats::SensorNamed("National9648"),
                .globalShutter = false,
-               .extraColumns = 1,
-               .timeoutFactor = 3,
+               .frames = {.extraColumns = 1, .timeoutFactor = 3},
                .supplies = {.hasStandby = false},
                .colorHasMaster = false,
                .colors = &colors,
@@ -91,7 +79,7 @@ private:
         chip.Write(start);
         chip.Write(131, IsColor() ? 12 : 5);
         chip.Write(colorMode, IsColor());
-        chip.Write(74, !IsColor() ? 0 : chip.Read(1) == 6 ? 158 : 107); // by the chip's version
+        chip.Write(74, !IsColor() ? 0 : chip.Read(version) == 6 ? 158 : 107);
     }
 
     void SwitchClock() override
@@ -111,7 +99,7 @@ private:
         const bool otherClock = FollowClock();
         RegisterBatch batch;
         const auto &[master, red, green, blue] = state.gains;
-        for (uint32_t address = gains; const int gain : {master, red, green, blue})
+        for (uint32_t address = masterGain; const int gain : {master, red, green, blue})
             batch.Put(address++, GainCode(gain));
         const bool otherGains = !chip.Holds(batch);
         batch.Put(amplifier, Is(Prop::GainBoost) << 3, 0x08);
@@ -146,12 +134,12 @@ private:
         const auto [x, y] = Factors();
         const int left = x * aoi.left, end = x * (aoi.right + 1);
         const int top = y * aoi.top, bottom = y * (aoi.bottom + 1) - 1;
-        batch.Put(25, top >> 3);
-        batch.Put(26, bottom >> 3);
-        batch.Put(28, left >> 3);
-        batch.Put(29, end >> 3);
-        batch.Put(27, (top & 7) << 3 | (bottom & 7));
-        batch.Put(30, (left & 4) << 3 | (end & 7));
+        batch.Put(windowTop, top >> 3);
+        batch.Put(windowBottom, bottom >> 3);
+        batch.Put(windowLeft, left >> 3);
+        batch.Put(windowEnd, end >> 3);
+        batch.Put(windowRowBits, (top & 7) << 3 | (bottom & 7));
+        batch.Put(windowColumnBits, (left & 4) << 3 | (end & 7));
     }
 
     void PutTimes(RegisterBatch &batch) const

@@ -1,17 +1,18 @@
 #include "device/sensor/national/national.h"
+#include "chips/national.h"
 #include "oslib/time.h"
 #include <utility>
 
 namespace sensor {
 namespace {
 
-constexpr uint16_t update = 0, version = 1; // registers
-constexpr AddressRange uncached[] = {{update, version}};
+constexpr AddressRange uncached[] = {{chips::national::update, chips::national::version}};
 constexpr uint32_t leastClock = 5, unlockedClock = 60; // MHz
 
 } // namespace
 
-constinit const Wiring NationalSensor::wiring{Wiring::Transport::I2c, I2cBus(0x55, 1, 1), false, uncached};
+constinit const Wiring NationalSensor::wiring{Wiring::Transport::I2c,
+                                              I2cBus(chips::national::busAddress, 1, 1), false, uncached};
 
 NationalSensor::NationalSensor(const NationalModel &row, uint16_t id, Board &board)
     : Programmed(row.common, id, board), chip(board.Driver(), wiring), row(row), safeTiming(UsesSafeTiming()),

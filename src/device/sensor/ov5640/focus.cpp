@@ -18,7 +18,7 @@ int MotorCode(int place) { return static_cast<int>((240 - place) * 727 / 128.0 +
 
 void Drive(RegisterCache &registers, int code, int pace)
 {
-    registers.WriteWord(0x3602, static_cast<uint32_t>((code & 15) << 12 | pace << 8 | code >> 4), 0xFF3F);
+    registers.WriteWord(motor, static_cast<uint32_t>((code & 15) << 12 | pace << 8 | code >> 4), 0xFF3F);
 }
 
 } // namespace

@@ -5,8 +5,6 @@
 namespace sensor::ov5640 {
 namespace {
 
-enum : uint16_t { redGain = 0x3400, greenGain = 0x3402, blueGain = 0x3404, shutter = 0x3500, gain = 0x350A };
-
 constexpr Scale percent{0, 100}, gainCodes{16, 126}, balanceCodes{16, 4095};
 
 // The same place on another scale.
@@ -68,25 +66,26 @@ ModuleSettings::Balance Ov5640::ReachedBalance()
 void Ov5640::AddBrightness(RegisterBatch &batch) const
 {
     // The automatics start outside the wider band around the reference, and rest inside the narrower one.
-    constexpr std::pair<uint32_t, int> bands[] = {{0x3A0F, 2}, {0x3A10, -2}, {0x3A1B, 5}, {0x3A1E, -5}};
+    constexpr std::pair<uint32_t, int> bands[] = {
+        {upperLevel, 2}, {lowerLevel, -2}, {upperStart, 5}, {lowerStart, -5}};
     const int level = std::clamp(state.automatics.reference, 15, 255) - 15;
     for (const auto &[address, edge] : bands) batch.Put(address, std::max(level + edge, 0));
-    batch.Write(0x3A18, CodeFor(state.automatics.highestGain, percent, gainCodes), 2, 0x3FF);
-    batch.Put(0x3503, Regulates() ? 0 : 3, 3);
+    batch.Write(highestGain, CodeFor(state.automatics.highestGain, percent, gainCodes), 2, 0x3FF);
+    batch.Put(exposureByHand, Regulates() ? 0 : 3, 3);
     if (!Regulates()) {
         batch.Write(shutter, uint32_t(Timing().ShutterFor(state.exposure)) << 4, 3);
         batch.Write(gain, CodeFor(state.gains.master, percent, gainCodes), 2);
     }
-    batch.Put(0x4009, state.blackLevel);
-    batch.Put(0x5000, Is(Prop::HardwareGamma) ? 0x20 : 0, 0x20);
+    batch.Put(blackLevel, state.blackLevel);
+    batch.Put(processing, Is(Prop::HardwareGamma) ? 0x20 : 0, 0x20);
     const uint32_t test = OwnTestImage().image;
-    batch.Put(0x503D, test == blackImage ? 0x83 : test == colorBars ? 0x80 : test == 0x800 ? 0xCC : 0);
+    batch.Put(testPattern, test == blackImage ? 0x83 : test == colorBars ? 0x80 : test == 0x800 ? 0xCC : 0);
 }
 
 void Ov5640::AddColors(RegisterBatch &batch) const
 {
     const ModuleSettings &now = state.module;
-    batch.Put(0x3406, !now.balancesItself, 1);
+    batch.Put(balanceByHand, !now.balancesItself, 1);
     if (!now.balancesItself) {
         batch.Write(redGain, CodeFor(now.balance[0], offers.balance[0], balanceCodes), 2);
         batch.Write(greenGain, 0x400, 2);
@@ -94,15 +93,15 @@ void Ov5640::AddColors(RegisterBatch &batch) const
     }
     for (const auto &[address, values] : lensCorrection)
         batch.Put(address, values[std::countr_zero(now.preset)]);
-    batch.Put(0x5302, sharpnessCodes[now.sharpness - offers.sharpness.min]);
-    for (const uint32_t address : {0x4405U, 0x4406U})
+    batch.Put(sharpening, sharpnessCodes[now.sharpness - offers.sharpness.min]);
+    for (const uint32_t address : {quantizer1, quantizer2})
         batch.Put(address, jpegCodes[now.jpegLevel - offers.jpegLevel.min], 0x7F);
 
     // For sepia the two registers of the saturation hold its colour.
-    constexpr uint8_t effects[] = {0x00, 0x18, 0x20, 0x40};
+    constexpr uint8_t effects[] = {0, fixedColor, greyOnly, negative};
     const auto saturation = static_cast<uint32_t>(now.saturation - offers.saturation.min);
-    batch.Put(0x5580, effects[now.effect], 0x78);
-    batch.Write(0x5583, now.effect == VX_EFFECT_SEPIA ? 0x40A0 : saturation << 8 | saturation, 2);
+    batch.Put(effectControl, effects[now.effect], 0x78);
+    batch.Write(saturationLevels, now.effect == VX_EFFECT_SEPIA ? 0x40A0 : saturation << 8 | saturation, 2);
 }
 
 } // namespace sensor::ov5640

@@ -1,26 +1,26 @@
 // The chip's life, and how its registers are written.
 #include "device/sensor/ov5640/ov5640.h"
 #include "device/sensor/await.h"
+#include "device/sensor/modulecommands.h"
 
 namespace sensor {
 namespace ov5640 {
 namespace {
 
-constexpr uint8_t busAddress = 60;
-enum : uint16_t { systemControl = 0x3008, groupControl = 0x3212, groupStatus = 0x3213 };
-
 // Commands, and what the chip's automatics change.
-constexpr AddressRange uncached[] = {
-    {systemControl}, {groupControl, groupStatus}, {0x3400, 0x3405}, {0x3500, 0x3502}, {0x350A, 0x350B}};
+constexpr AddressRange uncached[] = {{systemControl},
+                                     {groupControl, groupStatus},
+                                     {redGain, blueGain + 1},
+                                     {shutter, shutter + 2},
+                                     {gain, gain + 1}};
 
 constexpr Model row{
     .type = formats::SensorNamed("OV5640"),
     .withoutClockSearch = {119},
     .areas = {.least = {16, 16}, .positionStep = {2, 2}, .sizeStep = {2, 2}},
     .globalShutter = false,
-    .bufferParameter = 512,
+    .frames = {.bufferParameter = 512, .firstByteMissing = true},
     .pixelTypes = uint64_t(1) << 38, // JPEG
-    .firstByteMissing = true,
     .i2cAddresses = {busAddress},
     .automatics = 0,
     .testImages = 0x80000C02,
@@ -102,10 +102,9 @@ void Ov5640::Command(Group group, uint32_t number, std::span<std::byte> record)
 
 void Ov5640::PowerUp()
 {
-    constexpr uint32_t reset = 0x80;
     runsWithJpeg.reset();
     for (const bool on : {true, false}) {
-        registers.SetBits(systemControl, reset, on);
+        registers.SetBits(systemControl, resets, on);
         oslib::Sleep(on ? 5 : 10);
     }
     registers.Invalidate();
@@ -152,7 +151,7 @@ void Ov5640::Rest()
 
 void Ov5640::SetStandby(bool on)
 {
-    registers.SetBits(systemControl, 0x40, on);
+    registers.SetBits(systemControl, standsBy, on);
     oslib::Sleep(5);
 }
 
@@ -208,19 +207,19 @@ void Ov5640::Write(Frames frames)
 // The chip collects the writes, and takes them over between two frames.
 void Ov5640::WriteTogether(const RegisterBatch &batch)
 {
-    enum : uint32_t { begin = 0x00, end = 0x10, launch = 0xA0, giveUp = 0x80, busy = 0x18 };
+    constexpr uint32_t busy = 0x18;
     constexpr uint32_t longest = 5000, pause = 10; // ms
     if (registers.Holds(batch)) return;
     const auto write = [&] {
-        registers.Write(groupControl, begin);
+        registers.Write(groupControl, beginGroup);
         registers.Write(batch.registers);
-        registers.Write(groupControl, end);
-        registers.Write(groupControl, launch);
+        registers.Write(groupControl, endGroup);
+        registers.Write(groupControl, launchGroup);
         Require(Await([&] { return !(registers.Read(groupStatus) & busy); }, pause, longest), error::timeout);
     };
     ChangeOrUndo(write, [&] {
         registers.Invalidate(); // nobody knows whether it has taken them
-        registers.Write(groupControl, giveUp);
+        registers.Write(groupControl, giveUpGroup);
     });
 }
 

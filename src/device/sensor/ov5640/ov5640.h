@@ -1,6 +1,7 @@
 // The OV5640: a camera module that sends finished colours or JPEG frames. Its areas are its formats, and it
 // regulates brightness and colours itself. The search for the focus is the library's.
 #pragma once
+#include "chips/ov5640.h"
 #include "device/focus/search.h"
 #include "device/sensor/linetiming.h"
 #include "device/sensor/ov5640/tables.h"
@@ -14,6 +15,8 @@ namespace sensor {
 std::unique_ptr<ProgrammedSensor> MakeOv5640(uint16_t id, Board &board); // null for another id
 
 namespace ov5640 {
+
+using namespace chips::ov5640;
 
 class Ov5640 final : public Programmed<std::monostate>, private Automatics, private Module {
 public:

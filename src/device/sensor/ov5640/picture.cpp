@@ -51,25 +51,25 @@ void Ov5640::AddWindow(RegisterBatch &batch) const
     };
     for (size_t i = 0; i < std::size(analogRegisters); i++) batch.Put(analogRegisters[i], format.analog[i]);
     const auto [left, top, right, bottom] = output.window;
-    add(0x3800, {left, top, right, bottom, format.size.width, format.size.height});
-    add(0x5680, {left, top, right, bottom}); // where brightness is measured
-    batch.Write(0x3814, binned ? 0x3131 : 0x1111, 2);
-    batch.Put(0x5001, format.size == model.size ? 0 : 0x20, 0x20); // the scaler
+    add(pictureWindow, {left, top, right, bottom, format.size.width, format.size.height});
+    add(measuredWindow, {left, top, right, bottom});
+    batch.Write(increments, binned ? 0x3131 : 0x1111, 2);
+    batch.Put(scaling, format.size == model.size ? 0 : 0x20, 0x20);
 
     // A zoom takes the picture further from the window's edges.
     if (MostZoom() > 1) {
         const double width = model.size.width / format.binning, zoom = state.module.zoom;
         const double height = width * format.size.height / format.size.width;
         const int around = !binned ? 8 : bottom - top + 1 == allPixels.height ? 6 : 0; // lines
-        add(0x3810, {static_cast<int>((allPixels.width / format.binning - width / zoom) / 2),
-                     static_cast<int>((height * (1 - 1 / zoom) + around) / 2)});
+        add(windowOffsets, {static_cast<int>((allPixels.width / format.binning - width / zoom) / 2),
+                            static_cast<int>((height * (1 - 1 / zoom) + around) / 2)});
     } else {
-        add(0x3810, {output.offsetX, output.offsetY});
+        add(windowOffsets, {output.offsetX, output.offsetY});
     }
 
     constexpr int mirrored = 0x06; // the module sees left and right the wrong way round
-    batch.Put(0x3820, (binned ? 0x40 : 0) | (state.mirror & VX_MIRROR_UP_DOWN ? mirrored : 0), 0x46);
-    batch.Put(0x3821, binned | (state.mirror & VX_MIRROR_LEFT_RIGHT ? 0 : mirrored), 0x07);
+    batch.Put(verticalMode, (binned ? 0x40 : 0) | (state.mirror & VX_MIRROR_UP_DOWN ? mirrored : 0), 0x46);
+    batch.Put(horizontalMode, binned | (state.mirror & VX_MIRROR_LEFT_RIGHT ? 0 : mirrored), 0x07);
 }
 
 // ---- Time
@@ -100,16 +100,16 @@ void Ov5640::AddTiming(RegisterBatch &batch) const
     const Pace &pace = PaceNow();
     const LineTiming timing = Timing();
     const int lines = timing.BlankFor(state.frameRate);
-    batch.Write(0x3034, pace.pll, 4, 0x7FFFFF1F);
-    batch.Put(0x3824, pace.divider, 0x1F);
-    batch.Write(0x380C, uint32_t(pace.lineClocks), 2);
-    for (const uint32_t address : {0x380EU, 0x3A02U, 0x3A14U}) // the frame, and the automatics' limits
+    batch.Write(pll, pace.pll, 4, 0x7FFFFF1F);
+    batch.Put(clockDivider, pace.divider, 0x1F);
+    batch.Write(lineClocks, uint32_t(pace.lineClocks), 2);
+    for (const uint32_t address : {frameLines, regulatedLines1, regulatedLines2})
         batch.Write(address, uint32_t(lines), 2);
 
     // Lines by which the output lags: 0.42 ms, and for the encoder as much of the blanking as can be had.
     int delay = static_cast<int>(std::ceil(0.42 / timing.line));
     if (SendsJpeg()) delay = std::max(delay, int(lines * 68508.0 / 5596992) + lines - pace.leastLines - 4);
-    batch.Put(0x4709, std::clamp(delay, OutputNow().leastDelay, 255));
+    batch.Put(outputDelay, std::clamp(delay, OutputNow().leastDelay, 255));
 }
 
 } // namespace sensor::ov5640

@@ -97,7 +97,7 @@ constexpr Model Common(std::string_view name, const Series &series, const char *
             .byBoard = allItCan,
             .wholeFormat = wholeFormat,
             .tellsWholeSize = true,
-            .pwmOnSmallLogic = !isTiny};
+            .logic = {.pwmOnSmallLogic = !isTiny}};
 }
 
 constexpr PythonModel models[] = {

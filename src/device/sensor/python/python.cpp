@@ -41,7 +41,7 @@ void Append(RegisterBatch &batch, const Program &program)
 // They are known by the part number in their memory.
 bool IsWeakBoard(CDriver &driver)
 {
-    const auto label = driver.ReadMemory<std::array<char, 11>>(2, 0x1BD0);
+    const auto label = driver.ReadMemory<std::array<char, memoryMap.partNumber.size>>(memoryMap.partNumber);
     const std::string_view text(label.data(), label.size());
     return text == "PNOVX000500" || text == "PNOVX001300";
 }

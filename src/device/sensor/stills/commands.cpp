@@ -1,4 +1,5 @@
 // The commands that both modules answer alike, and their faces.
+#include "device/sensor/modulecommands.h"
 #include "device/sensor/stills/stillmodule.h"
 #include "oslib/calendar.h"
 

@@ -7,6 +7,8 @@ namespace sensor {
 namespace stills {
 namespace {
 
+namespace at = chips::stills::fcbMa130;
+
 constexpr int64_t meterings[] = {1, 2, 16}, lamps[] = {1, 0, 2, 4, 128, 16, 32, unused, unused, 8, 64};
 
 constexpr int windowSide = 27, longestStep = 63;
@@ -30,9 +32,8 @@ constexpr Traits row{
               .byBoard = {.testRanges = true},
               .firstArea = {1280, 720},
               .onlyFormats = true,
-              .tellsSteps = false,
-              .triggerModes = VX_TRIGGER_SOFTWARE,
-              .triggeredLive = false},
+              .logic = {.triggerModes = VX_TRIGGER_SOFTWARE, .triggeredLive = false},
+              .oddities = {.tellsSteps = false}},
     .offers = {.sharpness = {-8, 8},
                .saturation = {-32, 32},
                .jpegLevel = {},
@@ -59,8 +60,8 @@ constexpr Traits row{
                   VX_AUTO_SENSOR_CAN_COMPENSATION | VX_AUTO_SENSOR_CAN_BACKLIGHT,
     .unknownSize = error::invalidImageSize,
     .nullRecord = error::nullPointer,
-    .shutterRegister = 0x030E,
-    .balanceRegister = 0x020A,
+    .shutterRegister = at::shutter,
+    .balanceRegister = at::redBalance,
     .unmirrored = 0,
     .zoomReport = report::zoomed,
     .meterings = meterings,
@@ -100,7 +101,7 @@ public:
 
     void LeaveStill() override
     {
-        if (const int present = link.Read(0x040A); present >= phase::still)
+        if (const int present = link.Read(at::state); present >= phase::still)
             link.Enter(command::leaveStill, 0, phase::monitor + present % 2, 8000);
     }
 
@@ -115,7 +116,6 @@ public:
 
 private:
     struct Own;
-    enum : uint8_t { outputCommand = 0x0A, limitCommand = 0x51, faceSetup = 0x82, windowCommand = 0xA0 };
     static constexpr uint32_t stateWait = 5000; // ms
 
     Link &GetLink() override { return link; }
@@ -166,8 +166,8 @@ private:
     Order WindowOrder() const
     {
         const int x = now.window.x, y = now.window.y;
-        if (!state.triggered || now.window == middle) return {windowCommand, 4, 0, {{0x010C, 1}}};
-        return {windowCommand,
+        if (!state.triggered || now.window == middle) return {command::focusWindow, 4, 0, {{0x010C, 1}}};
+        return {command::focusWindow,
                 4,
                 0,
                 {{0x010C, 0},
@@ -177,11 +177,16 @@ private:
 
     std::vector<Order> OwnOrders() const override
     {
-        constexpr uint8_t outputReport = 0xF0;
         const double limit = state.automatics.longestExposure;
-        return {{limitCommand, 0, 0, {{0x090A, limit > 0 ? 1 + int(FirstNotBelow(shutters, limit)) : 0}}},
-                {outputCommand, now.outputSwitch, outputReport},
-                {faceSetup, 0, 0, {{0x0F0A, int(now.faces.most)}, {0x0FB8, int(now.faces.size / 2 * 0x11)}}},
+        return {{command::exposureLimit,
+                 0,
+                 0,
+                 {{at::longestShutter, limit > 0 ? 1 + int(FirstNotBelow(shutters, limit)) : 0}}},
+                {command::outputSwitch, now.outputSwitch, report::outputSwitched},
+                {command::faceSetup,
+                 0,
+                 0,
+                 {{0x0F0A, int(now.faces.most)}, {0x0FB8, int(now.faces.size / 2 * 0x11)}}},
                 {command::faces, now.faces.on << 7, 0, {{0x0F0B, FaceSearchCode()}}},
                 WindowOrder()};
     }
@@ -203,19 +208,18 @@ private:
 
     void Boot() override
     {
-        constexpr uint16_t configuration = 0xC320;
-        constexpr uint8_t ours = 0x40, lastReport = 0xE8;
+        constexpr uint8_t ours = 0x40;
         DropSearch(VX_FOCUS_STOPPED);
         flashes = false;
         link.AwaitBoot();
-        if (link.ReadSetting(configuration) != ours) {
-            link.WriteSetting(configuration, ours);
+        if (link.ReadSetting(at::bootMode) != ours) {
+            link.WriteSetting(at::bootMode, ours);
             board.Driver().SendEnableCommand(true);
             oslib::Sleep(20);
             board.Driver().SendEnableCommand(false);
             link.AwaitBoot();
         }
-        for (const uint8_t code : {uint8_t{report::state}, uint8_t{report::started}, lastReport})
+        for (const uint8_t code : {report::state, report::started, report::booted})
             link.Await(code, stateWait);
         for (const auto &[address, value] : {std::pair(0x0C17, 60),
                                              {0x0C18, 1},
@@ -238,11 +242,11 @@ private:
         if (mode.stills) {
             link.Enter(command::monitor, 0, phase::monitor, stateWait); // only from there can it be steadied
             if (mode.steady) link.Enter(command::monitor + 1, 0, phase::monitor + 1, stateWait);
-            WriteSize(0x0A0A, mode.size);
+            WriteSize(at::stillSize, mode.size);
             WriteSize(0x0A0E, mode.size);
         } else {
-            WriteSize(0x0C0E, mode.size);
-            link.Write(0x0C14, mode.rate);
+            WriteSize(at::movieSize, mode.size);
+            link.Write(at::movieRate, mode.rate);
             link.Write(0x0C15, mode.rate);
             link.Enter(command::movie + mode.steady, 0, phase::movie + mode.steady, stateWait);
         }
@@ -263,7 +267,7 @@ private:
     double ReadExposure() override
     {
         link.Command(command::fetch, 0, report::fetched);
-        return link.ReadWord(0x040D) / 10.0;
+        return link.ReadWord(at::exposure) / 10.0;
     }
 
     // ---- The lens
@@ -353,8 +357,8 @@ private:
     {
         constexpr int angles[] = {0, VX_FACE_ANGLE_UNKNOWN, 270, 90};
         constexpr uint16_t recordSize = 16;
-        std::vector<VxFace> found(std::min<size_t>(link.Read(0x0F10), most));
-        for (uint16_t address = 0x0F20; VxFace & face : found) {
+        std::vector<VxFace> found(std::min<size_t>(link.Read(at::faceCount), most));
+        for (uint16_t address = at::faces; VxFace & face : found) {
             const auto bytes = link.Read(std::exchange(address, uint16_t(address + recordSize)), recordSize);
             const auto word = [&](size_t at) { return bytes[at] | bytes[at + 1] << 8; };
             face.x = word(0), face.y = word(2);
@@ -414,15 +418,14 @@ struct FcbMa130::Own {
         constexpr size_t length = sizeof "20100101-000000";
         Require(text.size() >= length);
         self.Awake();
-        const auto read = [&](int place) -> unsigned {
-            return self.link.ReadSetting(uint16_t(place << 8 | 0x02));
-        };
-        const auto decimal = [&](int place) {
+        const auto read = [&](uint16_t place) -> unsigned { return self.link.ReadSetting(place); };
+        const auto decimal = [&](uint16_t place) {
             const unsigned digits = read(place);
             return digits / 16 * 10 + digits % 16;
         };
-        const unsigned both = read(0xB3), year = 2010 + both / 16, month = both % 16, day = decimal(0xB4),
-                       hour = decimal(0xB6), minute = decimal(0xB7), second = decimal(0xB8);
+        const unsigned both = read(at::yearAndMonth), year = 2010 + both / 16, month = both % 16,
+                       day = decimal(at::day), hour = decimal(at::hour), minute = decimal(at::minute),
+                       second = decimal(at::second);
         const auto date = std::chrono::year(int(year)) / int(month) / int(day);
         Require(date.ok() && hour < 24 && minute < 60 && second < 60, error::unspecified);
         std::snprintf(text.data(), text.size(), "%u%02u%02u-%02u%02u%02u", year, month, day, hour, minute,

@@ -51,9 +51,9 @@ void RecordLink::Ask(uint16_t address, std::span<uint8_t> answer)
 
 namespace {
 
-enum Kind { read = 1, write = 2, motor = 3, readSetting = 5, writeSetting = 6 };
-enum : uint16_t { commandRegister = 0x0001, reports = 0x0003, acknowledge = 0x0006 };
-constexpr std::initializer_list<int> unlock = {0x55, 0xAA};
+namespace at = fcbMa130;
+
+constexpr std::initializer_list<int> unlock = {at::unlock, 0xAA};
 constexpr uint32_t usualWait = 2000, longWait = 5000; // ms
 
 // Asks until it is so, with a pause between two questions.
@@ -78,15 +78,15 @@ void PacketLink::Send(std::initializer_list<int> packet)
 
 void PacketLink::Ask(uint16_t address, std::span<uint8_t> answer)
 {
-    Send({read, address >> 8, address, int(answer.size()) - 1});
+    Send({at::read, address >> 8, address, int(answer.size()) - 1});
     driver.ReadI2c(busAddress, 0, RegisterBlock::noAddress, answer);
 }
 
-void PacketLink::Write(uint16_t address, int value) { Send({write, address >> 8, address, value}); }
+void PacketLink::Write(uint16_t address, int value) { Send({at::write, address >> 8, address, value}); }
 
 void PacketLink::WriteWord(uint16_t address, int value)
 {
-    Send({write, address >> 8, address, value, value >> 8});
+    Send({at::write, address >> 8, address, value, value >> 8});
 }
 
 void PacketLink::Command(uint8_t code, int parameter, uint8_t completion)
@@ -94,7 +94,7 @@ void PacketLink::Command(uint8_t code, int parameter, uint8_t completion)
     // The report for an earlier command must not pass for that of this one.
     if (unanswered) Poll(usualWait, 1, [this] { return TakeReport().code == 0; });
     unanswered = true;
-    WriteWord(commandRegister, code << 8 | uint8_t(parameter));
+    WriteWord(at::commandRegister, code << 8 | uint8_t(parameter));
     unanswered = false;
     if (completion) Await(completion, completion == report::mirrored ? longWait : usualWait);
 }
@@ -108,10 +108,10 @@ void PacketLink::Enter(int code, int parameter, int state, uint32_t longest)
 // The reports of a search come between all others.
 PacketLink::Report PacketLink::TakeReport()
 {
-    const auto status = Read(reports, 3);
+    const auto status = Read(at::status, 3);
     const Report next{status[2], status[1]};
     if (next.code == report::search) search = next.detail;
-    if (next.code) Write(acknowledge, 3);
+    if (next.code) Write(at::acknowledge, 3);
     return next;
 }
 
@@ -157,15 +157,15 @@ uint8_t PacketLink::AskUnlocked(std::initializer_list<int> packet)
 
 uint8_t PacketLink::ReadSetting(uint16_t address)
 {
-    return AskUnlocked({readSetting, address >> 8, address, 1});
+    return AskUnlocked({at::readSetting, address >> 8, address, 1});
 }
 
-uint8_t PacketLink::ReadMotor() { return AskUnlocked({motor, 0xF2, 0x35, 0x10, 0x00, 0x01}); }
+uint8_t PacketLink::ReadMotor() { return AskUnlocked({at::readMotor, 0xF2, 0x35, 0x10, 0x00, 0x01}); }
 
 void PacketLink::WriteSetting(uint16_t address, uint8_t value)
 {
     Send(unlock);
-    Send({writeSetting, address >> 8, address, value});
+    Send({at::writeSetting, address >> 8, address, value});
 }
 
 } // namespace sensor::stills

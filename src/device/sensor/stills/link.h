@@ -1,34 +1,15 @@
 // How the two modules that take stills are spoken to. Both have registers, commands that may report their
 // completion, and states. One exchange at a time: calls and tasks hold the handle's lock.
 #pragma once
+#include "chips/stills.h"
 #include "devicedriver/cdriver.h"
+#include "devicedriver/registerrecords.h"
 #include <optional>
 #include <vector>
 
 namespace sensor::stills {
 
-inline constexpr uint8_t busAddress = 31;
-
-// clang-format off
-namespace command {
-enum : uint8_t {
-    exposureMode = 0x02, compensation = 0x06, backlight = 0x07, metering = 0x08, lamp = 0x11, balance = 0x13,
-    automaticMode = 0x21, takeStill = 0x31, leaveStill = 0x33, monitor = 0x34, sendStill = 0x36, movie = 0x37,
-    moveLens = 0x43, focus = 0x44, mirror = 0x52, blackLevel = 0x54, gain = 0x55, sharpness = 0x56,
-    saturation = 0x58, zoom = 0x61, settle = 0x71, fetch = 0x72, faces = 0x81,
-};
-}
-namespace report {
-enum : uint8_t {
-    ready = 0xE1, zoomed = 0xE2, settled = 0xE5, mirrored = 0xE6, lensMoved = 0xE7, stillTaken = 0xE9,
-    state = 0xEA, started = 0xEC, fetched = 0xEF, search = 0xF6,
-};
-}
-// The first four are one more while the picture is steadied, like the commands that lead to the first two.
-namespace phase {
-enum : uint8_t { monitor = 16, movie = 18, still = 32, sending = 48, halted = 128 };
-}
-// clang-format on
+using namespace chips::stills;
 
 class Link {
 public:

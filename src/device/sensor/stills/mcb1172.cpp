@@ -6,6 +6,8 @@ namespace sensor {
 namespace stills {
 namespace {
 
+namespace at = chips::stills::mcb1172;
+
 using Pair = std::array<uint32_t, 2>; // pixel clocks with the slow and with the fast clock
 
 struct Format {
@@ -49,18 +51,15 @@ constexpr Traits row{
               .withoutClockSearch = {76, 77},
               .areas = {.least = {240, 240}},
               .globalShutter = false,
-              .firstByteMissing = true,
+              .frames = {.firstByteMissing = true},
               .start = {.firstClock = slowMHz},
               .i2cAddresses = {busAddress},
               .automatics = 0,
               .softwareTones = false,
               .firstArea = {1280, 720},
               .onlyFormats = true,
-              .ownFormatList = true,
-              .tellsSteps = false,
-              .triggerModes = VX_TRIGGER_SOFTWARE,
-              .triggeredLive = false,
-              .flashLines = false},
+              .logic = {.triggerModes = VX_TRIGGER_SOFTWARE, .triggeredLive = false, .flashLines = false},
+              .oddities = {.ownFormatList = true, .tellsSteps = false}},
     .offers = {.sharpness = {-8, 8},
                .saturation = {-32, 32},
                .jpegLevel = {},
@@ -83,8 +82,8 @@ constexpr Traits row{
                   VX_AUTO_SENSOR_CAN_COMPENSATION | VX_AUTO_SENSOR_CAN_FACES | VX_AUTO_SENSOR_CAN_BACKLIGHT,
     .unknownSize = error::invalidParameter,
     .nullRecord = error::invalidParameter,
-    .shutterRegister = 0x60,
-    .balanceRegister = 0x65,
+    .shutterRegister = at::shutter,
+    .balanceRegister = at::redBalance,
     .unmirrored = 31,
     .zoomReport = 0,
     .meterings = meterings,
@@ -138,7 +137,6 @@ private:
     using L = RecordLink;
     using Entry = L::Entry;
     struct Own;
-    enum : uint8_t { sceneCommand = 0x51, haltCommand = 0x5C, sceneReport = 0xEB, haltReport = 0xED };
 
     Link &GetLink() override { return link; }
 
@@ -214,7 +212,7 @@ private:
 
     int ReadState()
     {
-        const int value = link.Read(0x33), group = value & 0xF0;
+        const int value = link.Read(at::state), group = value & 0xF0;
         const int variants = group >= phase::monitor && group <= phase::sending ? 4 : 0;
         Require(group <= 144 && value - group <= variants, error::unspecified);
         return value;
@@ -250,7 +248,8 @@ private:
     void Stream(int code, int rate, bool movie, bool steady)
     {
         using Places = std::array<uint8_t, 3>;
-        const auto [size, first, second] = movie ? Places{0x23, 0x24, 0x25} : Places{0x20, 0x22, 0x21};
+        const auto [size, first, second] = movie ? Places{at::movieSize, at::movieRate, 0x25}
+                                                 : Places{at::monitorSize, at::monitorRate, 0x21};
         link.Send({L::Put(size, code), L::Put(first, rate), L::Put(second, rate),
                    L::Give((movie ? command::movie : command::monitor) + steady, 0),
                    L::Reach((movie ? phase::movie : phase::monitor) + steady)});
@@ -261,7 +260,7 @@ private:
         if (ReadState() == phase::halted) return;
         Stream(FormatNow().code, clock == slowMHz ? 60 : 30, false, false);
         clock = 0;
-        link.Send({L::Give(haltCommand, 1), L::Reach(phase::halted), L::Await(haltReport)});
+        link.Send({L::Give(command::halt, 1), L::Reach(phase::halted), L::Await(report::halted)});
     }
 
     // After a failure the way back comes here again, so the module never stays halted.
@@ -271,7 +270,7 @@ private:
         focus.reset();
         Halt();
         board.Driver().SetPixelClock(mhz);
-        link.Send({L::Give(haltCommand, 0), L::Reach(phase::monitor), L::Await(report::started)});
+        link.Send({L::Give(command::halt, 0), L::Reach(phase::monitor), L::Await(report::started)});
         clock = mhz;
     }
 
@@ -281,7 +280,7 @@ private:
         SetClock(uint16_t(2 * slowMHz / slowness));
         if (!mode.stills) return Stream(code, mode.rate * slowness, TakesMoviePath(), mode.steady);
         Stream(smallestCode, 60, TakesMoviePath(), mode.steady && code >= firstMovieCode);
-        link.Write(0x26, code);
+        link.Write(at::stillSize, code);
         link.Write(0x27, code);
     }
 
@@ -290,7 +289,7 @@ private:
         const auto &search = now.faces;
         const int control =
             search.on ? 0x80 | search.held << 3 | search.leadsExposure << 1 | search.leadsFocus : 0;
-        return {{sceneCommand, CodeIn(scenes, now.scene), sceneReport},
+        return {{command::scene, CodeIn(scenes, now.scene), report::sceneSet},
                 {command::faces,
                  control,
                  0,
@@ -314,7 +313,7 @@ private:
         return true;
     }
 
-    double ReadExposure() override { return Fetch(0) ? link.ReadWord(0xB2) / 10.0 * Slowness() : 0; }
+    double ReadExposure() override { return Fetch(0) ? link.ReadWord(at::exposure) / 10.0 * Slowness() : 0; }
 
     // ---- Lens and faces
 
@@ -329,8 +328,8 @@ private:
     std::vector<VxFace> ReadFaces(size_t most) override
     {
         constexpr int angles[] = {0, 270, 90, VX_FACE_ANGLE_UNKNOWN};
-        std::vector<VxFace> found(std::min<size_t>(link.Read(0xE6), most));
-        for (uint16_t address = 0xE7; VxFace & face : found) {
+        std::vector<VxFace> found(std::min<size_t>(link.Read(at::faceCount), most));
+        for (uint16_t address = at::faces; VxFace & face : found) {
             const uint8_t flags = link.Read(address++), across = link.Read(address++);
             face.x = 160 + (flags & 1 ? -across : across);
             face.y = 120 + int8_t(link.Read(address++));
@@ -362,11 +361,10 @@ struct Mcb1172::Own {
 
     static int32_t GetDistance(Self &self)
     {
-        constexpr uint8_t address = 0xB5;
         constexpr int32_t distances[] = {-1, 100, 500, 20000};
         self.Awake();
-        if (!self.Fetch(address)) return 0;
-        const uint8_t code = self.link.Read(address);
+        if (!self.Fetch(at::distance)) return 0;
+        const uint8_t code = self.link.Read(at::distance);
         return code < std::size(distances) ? distances[code] : -1;
     }
 

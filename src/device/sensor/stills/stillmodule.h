@@ -76,11 +76,6 @@ public:
 protected:
     StillModule(const Traits &traits, uint16_t id, Board &board);
 
-    // In ms, by their code less 1.
-    static constexpr double shutters[] = {
-        0.2,      0.25, 1 / 3.,  0.4,      0.5, 2 / 3., 0.8,       1,   1.25, 5 / 3.,   2,   2.5, 10 / 3.,
-        4,        5,    20 / 3., 25 / 3.,  10,  12.5,   50 / 3.,   20,  25,   100 / 3., 40,  50,  200 / 3.,
-        250 / 3., 100,  125,     500 / 3., 200, 250,    1000 / 3., 400, 500,  650,      800, 1000};
     static constexpr double rounding = 1e-5; // of times and factors that were worked out or stored
     enum FocusMode { continuous = 0, once = 1, noSearch = 0x80 };
 

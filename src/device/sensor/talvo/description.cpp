@@ -160,8 +160,8 @@ TalvoDescription::TalvoDescription(Features &camera)
     const auto filter = camera.Find<std::string>("PixelColorFilter");
     model.firstColor = filter == "BayerBG" ? 2 : filter == "BayerGR" || filter == "BayerGB" ? 1 : 0;
     model.globalShutter = camera.Find<std::string>("SensorShutterMode") == "Global";
-    model.processedOutside = formats::HasPacked10BitFormat(pixelFormats) && talvo::ipl::IsUsable();
-    model.substituted = formats::GetSubstitutedTypes(pixelFormats);
+    model.frames.processedOutside = formats::HasPacked10BitFormat(pixelFormats) && talvo::ipl::IsUsable();
+    model.frames.substituted = formats::GetSubstitutedTypes(pixelFormats);
     // Mirrored colours are moved by one pixel, so that they begin as before.
     model.hotPixels = {.mono = {{.mirrored = -1}, {.mirrored = -1}}, .color = {}};
     model.size = SensorSizeOf(camera);

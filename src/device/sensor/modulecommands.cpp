@@ -1,0 +1,165 @@
+#include "device/sensor/modulecommands.h"
+#include "core/commands.h"
+#include "device/sensor/programmed.h"
+
+using namespace sensor;
+
+namespace {
+
+using Settings = ModuleSettings;
+
+void Edit(ProgrammedSensor &chip, const std::function<void(Settings &)> &change)
+{
+    chip.Edit([&](Setup &next) { change(next.module); }, Frames::GoOn);
+}
+
+struct Parts {
+    ProgrammedSensor &chip;
+    Module &module;
+    const Settings &now = chip.Current().module;
+};
+using Table = std::span<const CommandOf<Parts &>>;
+
+template <auto value> auto Tell(Parts &) { return value; }
+template <auto member> auto Get(Parts &parts) { return parts.now.*member; }
+template <auto member> auto GetStandard(Parts &parts) { return parts.module.offers.standard.*member; }
+template <auto scale> int GetMin(Parts &parts) { return (parts.module.offers.*scale).min; }
+template <auto scale> int GetMax(Parts &parts) { return (parts.module.offers.*scale).max; }
+template <auto member, class Value = int> void Set(Parts &parts, Value value)
+{
+    Edit(parts.chip, [&](Settings &next) { next.*member = value; });
+}
+
+template <auto member, auto scale> constexpr CommandOf<Parts &> levelCommands[] = {
+    Row<Tell<1>>(VX_LEVEL_GET_SUPPORTED), Row<Get<member>>(VX_LEVEL_GET),
+    Row<GetMin<scale>>(VX_LEVEL_GET_MIN), Row<GetMax<scale>>(VX_LEVEL_GET_MAX),
+    Row<Tell<1>>(VX_LEVEL_GET_STEP),      Row<GetStandard<member>>(VX_LEVEL_GET_DEFAULT),
+    Row<Set<member>>(VX_LEVEL_SET),
+};
+
+// ---- Zoom
+
+void SetZoom(Parts &parts, double factor)
+{
+    Require(factor <= parts.module.MostZoom());
+    Set<&Settings::zoom>(parts, factor);
+}
+
+std::array<double, 3> GetZoomRange(Parts &parts)
+{
+    return {1, parts.module.MostZoom(), parts.module.offers.zoomStep};
+}
+
+constexpr CommandOf<Parts &> zoomCommands[] = {
+    Row<Tell<1>>(VX_ZOOM_GET_SUPPORTED),
+    Row<SetZoom>(VX_ZOOM_SET),
+    Row<Get<&Settings::zoom>>(VX_ZOOM_GET),
+    Row<GetZoomRange>(VX_ZOOM_GET_RANGE),
+    Row<GetStandard<&Settings::zoom>>(VX_ZOOM_GET_DEFAULT),
+};
+
+// ---- Focus
+
+void Focus(Parts &parts, bool itself, std::optional<int> place = {})
+{
+    const int rest = parts.module.EndSearch();
+    Edit(parts.chip, [&](Settings &next) {
+        next.focusesItself = itself;
+        next.lensPlace = place.value_or(rest);
+    });
+}
+
+void SetPlace(Parts &parts, int place)
+{
+    Require(parts.module.offers.lensPlace.Has(place));
+    Focus(parts, false, place);
+}
+
+template <int value> VxPair Both(Parts &) { return {value, value}; }
+
+VxPair GetLeastWindow(Parts &parts)
+{
+    return {parts.module.offers.leastWindow, parts.module.offers.leastWindow};
+}
+
+VxPair GetLastPosition(Parts &parts)
+{
+    const int last = FocusWindow::whole - parts.module.offers.leastWindow;
+    return {last, last};
+}
+
+// clang-format off
+constexpr CommandOf<Parts &> focusCommands[] = {
+    Row(VX_FOCUS_GET_SUPPORTED,    [](Parts &parts) { return parts.module.offers.focusFunctions; }),
+    Row(VX_FOCUS_STOP,             [](Parts &parts) { Focus(parts, false); }),
+    Row(VX_FOCUS_START_CONTINUOUS, [](Parts &parts) { Focus(parts, true); }),
+    Row(VX_FOCUS_GET_CONTINUOUS,   [](Parts &parts) { return uint32_t(parts.now.focusesItself); }),
+    Row(VX_FOCUS_GET_PLACE,        [](Parts &parts) { return parts.module.LensPlace(); }),
+    Row(VX_FOCUS_START_ONCE,       [](Parts &parts) { parts.module.SearchOnce(); }),
+    Row(VX_FOCUS_GET_STATE,        [](Parts &parts) { return parts.module.FocusState(); }),
+
+    Row<SetPlace>                             (VX_FOCUS_SET_PLACE),
+    Row<GetMin<&ModuleRow::lensPlace>>        (VX_FOCUS_GET_PLACE_MIN),
+    Row<GetMax<&ModuleRow::lensPlace>>        (VX_FOCUS_GET_PLACE_MAX),
+    Row<Tell<1>>                              (VX_FOCUS_GET_PLACE_STEP),
+    Row<Set<&Settings::window, FocusWindow>>  (VX_FOCUS_SET_WINDOW),
+    Row<Get<&Settings::window>>               (VX_FOCUS_GET_WINDOW),
+    Row<GetStandard<&Settings::window>>       (VX_FOCUS_GET_WINDOW_DEFAULT),
+    Row<Both<0>>                              (VX_FOCUS_GET_WINDOW_POSITION_MIN),
+    Row<GetLastPosition>                      (VX_FOCUS_GET_WINDOW_POSITION_MAX),
+    Row<Both<1>>                              (VX_FOCUS_GET_WINDOW_POSITION_STEP),
+    Row<GetLeastWindow>                       (VX_FOCUS_GET_WINDOW_SIZE_MIN),
+    Row<Both<FocusWindow::whole>>             (VX_FOCUS_GET_WINDOW_SIZE_MAX),
+    Row<Both<1>>                              (VX_FOCUS_GET_WINDOW_SIZE_STEP),
+    Row<Tell<1>>                              (VX_FOCUS_HAS_SINGLE_SEARCH),
+};
+// clang-format on
+
+// ---- Device features
+
+VxIntegerRange GetJpegLevels(Parts &parts)
+{
+    const auto [min, max] = parts.module.offers.jpegLevel;
+    return {static_cast<uint32_t>(min), static_cast<uint32_t>(max), 1};
+}
+
+constexpr CommandOf<Parts &> featureCommands[] = {
+    Row<Get<&Settings::jpegLevel>>(VX_FEATURE_GET_JPEG_LEVEL),
+    Row<Set<&Settings::jpegLevel>>(VX_FEATURE_SET_JPEG_LEVEL),
+    Row<GetStandard<&Settings::jpegLevel>>(VX_FEATURE_GET_JPEG_LEVEL_DEFAULT),
+    Row<GetJpegLevels>(VX_FEATURE_GET_JPEG_LEVEL_RANGE),
+    Row<Set<&Settings::effect, uint32_t>>(VX_FEATURE_SET_EFFECT),
+    Row<Get<&Settings::effect>>(VX_FEATURE_GET_EFFECT),
+    Row<GetStandard<&Settings::effect>>(VX_FEATURE_GET_EFFECT_DEFAULT),
+};
+
+Table TableOf(Group group)
+{
+    switch (group) {
+    case Group::Feature:
+        return featureCommands;
+    case Group::Focus:
+        return focusCommands;
+    case Group::Zoom:
+        return zoomCommands;
+    case Group::Sharpness:
+        return levelCommands<&Settings::sharpness, &ModuleRow::sharpness>;
+    case Group::Saturation:
+        return levelCommands<&Settings::saturation, &ModuleRow::saturation>;
+    default:
+        return {};
+    }
+}
+
+} // namespace
+
+bool sensor::RunModuleCommand(ProgrammedSensor &chip, Group group, uint32_t number,
+                              std::span<std::byte> record)
+{
+    const Table table = TableOf(group);
+    if (!HasCommand(table, number)) return false;
+    const bool level = group == Group::Sharpness || group == Group::Saturation;
+    RunCommand(table, {.null = level ? error::invalidParameter : error::nullPointer},
+               Parts{chip, *chip.GetModule()}, number, record);
+    return true;
+}

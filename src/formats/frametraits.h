@@ -1,0 +1,16 @@
+// How the frames of a sensor differ from those of most others. Its row tells it, and capture goes by it.
+#pragma once
+#include <cstdint>
+
+namespace formats {
+
+struct FrameTraits {
+    uint32_t extraColumns = 0, extraLines = 0; // that the camera adds to each frame
+    uint32_t bufferParameter = 1024;           // of the driver's buffers
+    uint32_t timeoutFactor = 1;                // a frame may take this many times as long as computed
+    bool firstByteMissing = false;             // the board misses the first byte of each line
+    bool processedOutside = false;             // the SDK's image-processing library takes all frames
+    uint64_t substituted = 0;                  // format bits of those that only that library knows
+};
+
+} // namespace formats

@@ -1,0 +1,47 @@
+#!/usr/bin/env bash
+# snippets.sh BUILD: compiles each C block of README.md and docs/ against the installed library, and runs it to its
+# end. No call may fail. Needs an X server.
+set -euo pipefail
+build=$(realpath "$1")
+cd "$(dirname "$0")/.."
+folder=$(mktemp -d)
+trap 'rm -r "$folder"' EXIT
+cmake --install "$build" --component Unspecified --prefix "$folder" >/dev/null
+export PKG_CONFIG_PATH=$folder/lib/pkgconfig LD_LIBRARY_PATH=$folder/lib VEXO_CONFIG_DIR=$folder
+export LP_NUM_THREADS=0 # software OpenGL would keep two threads for each processor
+
+# What the first camera has to be, by the heading above the block.
+camera() {
+    case $1 in
+    "Focus") echo "Lens = 600" ;;
+    "Areas that take turns") echo "Sensor = 81" ;;
+    "The noise of the columns") printf 'Sensor = 554\nPicture = white\n' ;;
+    "Cameras of other computers") echo "Board = 0x80" ;;
+    esac
+}
+
+# Leaves each block in a file of its own, and lists place, heading and file.
+blocks() {
+    awk -v folder="$folder" '
+        /^## / { heading = substr($0, 4) }
+        /^```$/ { file = "" }
+        file { print >file }
+        /^```c$/ {
+            file = folder "/" ++count ".h"
+            print FILENAME ":" FNR "\t" heading "\t" file
+            print "#line " FNR + 1 " \"" FILENAME "\"" >file
+        }' README.md docs/*.md
+}
+
+failed=0
+while IFS=$'\t' read -r place heading file; do
+    printf '[Camera1]\n%s\n[Camera2]\n' "$(camera "$heading")" >"$folder/simulation.ini"
+    source=(tests/snippet.c "-DSNIPPET=\"$file\"")
+    grep -q 'int main' "$file" && source=(-x c "$file" -x none)
+    if ! { cc "${source[@]}" $(pkg-config --cflags --libs vexo xcb) -o "$folder/program" &&
+        (cd "$folder" && timeout 60 ./program); } >"$folder/told" 2>&1 || [ -s "$folder/told" ]; then
+        printf '%s, "%s" fails:\n%s\n' "$place" "$heading" "$(cat "$folder/told")"
+        failed=1
+    fi
+done < <(blocks)
+exit $failed
