@@ -1,5 +1,6 @@
 // The CMOSIS sensors: registers of 8 bits, and beside them the controller of their supply. They count their
 // lines from the bottom, and the board counts the pause between two frames.
+#include "chips/cmosis.h"
 #include "devicedriver/abilityrecords.h"
 #include "devicedriver/boards.h"
 #include "devicedriver/simulation/chip.h"
@@ -8,24 +9,7 @@
 namespace simulation {
 namespace {
 
-constexpr uint8_t chipBus = 20, supplyBus = 0x41;
-
-enum Address {
-    lineCount = 1,
-    windowStarts = 3,
-    windowSizes = 19,
-    firstSkip = 35,
-    secondSkip = 37,
-    exposureMode = 41,
-    exposure = 42,
-    secondExposure = 56,
-    outputMode = 72,
-    overhead = 73,
-    blackLevel = 100,
-    resolution = 112,
-    options = 121,
-    temperature = 126,
-};
+using namespace chips::cmosis;
 
 class Cmosis final : public Chip {
 public:
@@ -45,7 +29,7 @@ public:
 
     bool Read(uint8_t bus, uint16_t address, std::span<uint8_t> data) override
     {
-        supply[0] = 0xF7; // how its lines are wired
+        supply[inputs] = wiredForOneLine;
         registers[temperature] = 0x40, registers[temperature + 1] = 0x04;
         const std::span<uint8_t> place = Find(bus, address, data.size());
         std::ranges::copy(place, data.begin());
@@ -57,17 +41,17 @@ public:
         const bool twelveBits = registers[resolution] == 2;
         const int lanes = 16 >> (registers[outputMode] & 3);
         const double clock = bitRate * 1e6 / (twelveBits ? 12 : 10), unit = 129 / clock;
-        const double between = (32.0 / lanes + registers[overhead]) * unit;
-        const auto exposed = [&](int at) { return (Word(at, 3) + 0.43 * registers[overhead]) * unit; };
+        const double between = (32.0 / lanes + registers[overheadUnits]) * unit;
+        const auto exposed = [&](int at) { return (Word(at, 3) + 0.43 * registers[overheadUnits]) * unit; };
 
         Readout now;
-        now.awake = supply[1] == 0xFF && Word(lineCount) > 0;
+        now.awake = supply[outputs] == 0xFF && Word(lineCount) > 0;
         const double readout = between + 16.0 / lanes * Word(lineCount) * unit;
         const double waited = (lanes == 2 ? (2064.0 * pause + 1000) / 2 : (2064.0 * pause + 500) / 4) / clock;
         now.readoutTime = onNetwork ? std::max(readout + 0.31e-3, 1e-3) : std::max(readout, 1 / 3250.0);
-        now.frameTime = std::max(between + Word(exposure, 3) * unit + waited, now.readoutTime);
-        now.exposure = exposed(exposure);
-        if (registers[exposureMode] & 2) now.secondExposure = exposed(secondExposure);
+        now.frameTime = std::max(between + Word(exposureUnits, 3) * unit + waited, now.readoutTime);
+        now.exposure = exposed(exposureUnits);
+        if (registers[exposureMode] & twoExposures) now.secondExposure = exposed(secondExposureUnits);
         now.sensitivity = 0.6;
         now.noisePeriod = type.width;
 
@@ -81,8 +65,9 @@ public:
         }
         if (now.rows.strips[0].size == 0) now.rows.strips[0].size = Word(lineCount);
 
-        now.gain = registers[options] & 1 ? 2 : 1;
-        const int level = (Word(blackLevel) - (twelveBits ? 15688 : 16262) + 0x2000) & 0x3FFF;
+        now.gain = registers[options] & gainBoost ? 2 : 1;
+        const int level =
+            (Word(blackLevel) - (twelveBits ? noLevelIn12Bits : noLevelIn10Bits) + 0x2000) & 0x3FFF;
         now.blackLevel = (level - 0x2000) / (twelveBits ? 4095.0 : 1023.0);
         return now;
     }
@@ -92,8 +77,8 @@ private:
     std::span<uint8_t> Find(uint8_t bus, size_t address, size_t count)
     {
         std::span<uint8_t> all;
-        if (bus == chipBus) all = registers;
-        if (bus == supplyBus) all = supply;
+        if (bus == device) all = registers;
+        if (bus == expanderDevice) all = supply;
         return address + count <= all.size() ? all.subspan(address, count) : std::span<uint8_t>();
     }
 

@@ -1,4 +1,5 @@
 // The e2v sensors: registers of 16 bits that the board mirrors, four areas that take turns, and a scaler.
+#include "chips/e2v.h"
 #include "devicedriver/boards.h"
 #include "devicedriver/simulation/chip.h"
 #include <algorithm>
@@ -6,24 +7,7 @@
 namespace simulation {
 namespace {
 
-enum Address {
-    lineLength = 0x04,
-    readoutMode = 0x07,
-    clockPlan = 0x09,
-    processing = 0x0A,
-    control = 0x0B,
-    blanking = 0x0D,
-    secondWindow = 0x16,
-    scalerSteps = 0x1A,
-    greenGains = 0x36,
-    blueAndRedGain = 0x37,
-    blackOffsets = 0x38,
-    status = 0x3E,
-    pixelReset = 0x49,
-    scannedRow = 0x75,
-};
-constexpr int areas[] = {0x0E, 0x1B, 0x24, 0x2D};
-enum OfArea { exposureLines, exposureSteps, gainCode = 3, window }; // first row, rows, first column, columns
+using namespace chips::e2v;
 
 class E2v final : public Chip {
 public:
@@ -32,7 +16,7 @@ public:
     void Reset() override
     {
         registers.fill(0);
-        registers[pixelReset] = 0x7676;
+        registers[pixelReset] = pixelResetAtStart;
         frame = 0;
     }
     void SetBoard(uint8_t board) override { twins = devicedriver::KindOfBoard(board).twinSensors; }
@@ -44,7 +28,7 @@ public:
     }
     uint32_t ReadThroughBoard(uint16_t address, uint32_t written) override
     {
-        if (address == status) return Bit(control, 0) ? 0 : 0x80;
+        if (address == status) return Sleeps() ? 0 : uint32_t{ready};
         return address < registers.size() ? registers[address] : written;
     }
 
@@ -69,32 +53,34 @@ public:
     {
         const int area = AreaInTurn();
         Readout now;
-        now.awake = !Bit(control, 0) && Units() > 0;
+        now.awake = !Sleeps() && Units() > 0;
         if (!now.awake) return now;
         LookAtTimes(now, area);
         LookAtSignal(now, area);
-        now.upDown = Bit(readoutMode, 6), now.leftRight = Bit(readoutMode, 7);
+        now.upDown = Bit(readoutMode, mirrorsRows), now.leftRight = Bit(readoutMode, mirrorsColumns);
         now.factorX = now.factorY = Binning();
         now.average = true;
         now.rows = WindowsOf(area, false);
         now.columns = WindowsOf(area, true);
         if (twins) now.columns.strips[1] = now.columns.strips[0]; // both see the same
-        if (Bit(readoutMode, 8))
-            now.rows = {.strips = {{{(registers[scannedRow] & 0x7FF) - 24, 1}}}, .kept = {}, .scale = 0};
+        if (Bit(readoutMode, scansLine))
+            now.rows = {.strips = {{{(registers[scannedRows] & 0x7FF) - 24, 1}}}, .kept = {}, .scale = 0};
         return now;
     }
 
 private:
     bool Bit(int address, int bit) const { return registers[address] >> bit & 1; }
+    bool Sleeps() const { return registers[control] & standby; }
     bool IsLarge() const { return type.width > 1280; }
-    int Units() const { return registers[lineLength] & 0x7FF; }
-    int Binning() const { return 1 + Bit(processing, 0); }
+    int Units() const { return registers[lineLength] & lineUnits; }
+    int Binning() const { return 1 + Bit(processing, bins); }
     double Scale() const { return 1 + (registers[scalerSteps] & 0xFF) / 8.0; }
 
     int AreaInTurn() const
     {
         const auto inUse =
-            std::span(areas).first(Bit(processing, 7) ? 1 + (registers[processing] >> 12 & 3) : 1);
+            std::span(areaAddresses)
+                .first(Bit(processing, takesTurns) ? 1 + (registers[processing] >> turnCount & 3) : 1);
         const auto framesOf = [this](int area) { return 1u + (registers[area + exposureSteps] >> 8); };
         uint32_t round = 0;
         for (const int area : inUse) round += framesOf(area);
@@ -106,12 +92,17 @@ private:
     void LookAtTimes(Readout &now, int area) const
     {
         const int plan = registers[clockPlan];
-        const double mhz = plan == 0x634F ? 120 : plan == 0x6371 ? 171 : plan == 0x6361 ? 147 : 114;
+        const double mhz = plan == mhz120 ? 120 : plan == mhz171 ? 171 : plan == mhz147 ? 147 : 114;
         const double line = Units() * 16 / (mhz * 1e6);
-        const int steps = std::max(Units() >> (registers[processing] >> 14), 1);
-        const bool narrow = Bit(lineLength, 12), merged = narrow && !Bit(readoutMode, 8);
-        const int modeLines = narrow ? 2 + merged : IsLarge() ? 7 : Bit(lineLength, 14) ? 5 : 9;
-        const int rows = int((registers[areas[0] + window + 1] + registers[secondWindow + 1]) / Scale());
+        const int steps = std::max(Units() >> (registers[processing] >> stepDivider), 1);
+        const bool narrow = registers[lineLength] & narrowReadout,
+                   merged = narrow && !Bit(readoutMode, scansLine);
+        const int modeLines = narrow                                ? 2 + merged
+                              : IsLarge()                           ? 7
+                              : registers[lineLength] & fastReadout ? 5
+                                                                    : 9;
+        const int rows =
+            int((registers[areaAddresses[0] + rowCount] + registers[secondWindow + 1]) / Scale());
         now.frameTime = (rows - rows % (2 * Binning()) + 9 + modeLines + registers[blanking]) * line;
         now.exposure =
             (registers[area + exposureLines] + double(registers[area + exposureSteps] & 0xFF) / steps) * line;
@@ -127,35 +118,40 @@ private:
         if (color)
             now.colorGains = {factor(registers[blueAndRedGain]), factor(registers[greenGains]),
                               factor(registers[blueAndRedGain] >> 8)};
-        now.gamma = Bit(processing, 4);
-        if (const int response = registers[readoutMode] & 0xF)
+        now.gamma = Bit(processing, appliesGamma);
+        if (const int response = registers[readoutMode] >> logResponse & 0xF)
             now.knees[0] = {0.9, 1 - response * (IsLarge() ? 0.03 : 0.05)};
 
         // Each shutter has its own dark signal.
-        const bool global = (registers[control] >> 4 & 3) % 3 == 0;
+        const uint32_t shutter = registers[control] & (globalStart | rolling);
+        const bool global = !shutter || shutter == (globalStart | rolling);
         const int dark = IsLarge() ? (global ? -38 : 4) : (global ? -12 : 0),
                   offsets = registers[blackOffsets];
-        const int byHand = (Bit(readoutMode, 8) && (offsets & 0xFF) == 0x18 ? 0x18 : 127) - (offsets & 0xFF);
-        now.blackLevel = (Bit(readoutMode, 9) ? static_cast<int8_t>(offsets >> 8) - dark : byHand) / 1023.0;
+        const int byHand =
+            (Bit(readoutMode, scansLine) && (offsets & 0xFF) == 0x18 ? 0x18 : 127) - (offsets & 0xFF);
+        now.blackLevel =
+            (Bit(readoutMode, findsBlackLevel) ? static_cast<int8_t>(offsets >> 8) - dark : byHand) / 1023.0;
 
         using enum Readout::Test;
         constexpr Readout::Test patterns[] = {None, Diagonal, Columns, Rows};
-        now.test = patterns[registers[readoutMode] >> 4 & 3];
-        if (IsLarge() ? Bit(0x77, 12) : Bit(0x7B, 2)) now.test = Level; // black
+        now.test = patterns[registers[readoutMode] >> testPattern & 3];
+        const RegisterBit &black = IsLarge() ? black570 : black560;
+        if (registers[black.address] & black.mask) now.test = Level;
     }
 
     Readout::Windows WindowsOf(int area, bool columns) const
     {
         const double scale = Scale();
-        const bool corrects = Bit(processing, 5), mirrored = Bit(readoutMode, columns ? 7 : 6),
+        const bool corrects = Bit(processing, correctsHotPixels),
+                   mirrored = Bit(readoutMode, columns ? mirrorsColumns : mirrorsRows),
                    binned = Binning() > 1;
         const int margin = (corrects ? 4 : 0) + (columns && !twins ? 2 * Binning() : 0);
         // Where the first pixel of the picture lies, behind those that scaler and correction use up.
         const int origin = 6 - 2 * int(scale - 1) + (corrects ? 0 : int(2 * scale) & ~1) +
                            (color && mirrored == columns) - (columns && binned ? 2 * int(scale - 1) + 6 : 0);
-        const int first = area + window + 2 * columns, second = secondWindow + 2 * columns;
+        const int first = area + firstRow + 2 * columns, second = secondWindow + 2 * columns;
         const bool two = registers[second + 1] != 0;
-        const int turn = columns ? 0 : 2 * int(std::ranges::find(areas, area) - areas);
+        const int turn = columns ? 0 : 2 * int(std::ranges::find(areaAddresses, area) - areaAddresses);
         const auto strip = [&](int at, int less) {
             return Readout::Strip{registers[at] - origin,
                                   (int(registers[at + 1] / scale) - less) / Binning()};

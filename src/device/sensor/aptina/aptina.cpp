@@ -44,11 +44,10 @@ constexpr Model RowOf(const ColorMatrices &colors, int widthStep, uint32_t extra
 }
 constexpr Model onLvds = RowOf(lvdsColors, 8, 2), onMipi = RowOf(mipiColors, 4, 0);
 
-constexpr uint8_t usualDevice = 0x37, otherDevice = 0x36; // on the bus
 constexpr uint8_t chipSupply = 1, allSupplies = 7;
-constexpr AddressRange uncached[] = {{at::chip},
+constexpr AddressRange uncached[] = {{at::identity},
                                      {at::leastLine, at::leastBlank},
-                                     {at::green1Gain, at::gain},
+                                     {at::green1Gain, at::allGains},
                                      {at::temperature, at::thermometer}};
 
 LvdsWords WordsOf(const Clock &clock)
@@ -95,7 +94,7 @@ void AptinaSensor::PowerUp()
     driver.SendSwitchCommand(true, allSupplies, state.clock.Input());
     driver.SetPixelClock(state.clock.Input());
     Connect(usualDevice);
-    if (extended && CodeOf([this] { chip->Read(at::chip); }) != error::none) Connect(otherDevice);
+    if (extended && CodeOf([this] { chip->Read(at::identity); }) != error::none) Connect(otherDevice);
     SetUpChip();
     clocked = state.clock; // it has just lost its power
 }
@@ -121,9 +120,10 @@ void AptinaSensor::SwitchChip(bool on)
 // What it needs once when it has got power.
 void AptinaSensor::SetUpChip()
 {
-    constexpr uint32_t identity = 80, patienceMs = 5000;
+    constexpr uint32_t patienceMs = 5000;
     chip->Invalidate();
-    Require(Await([this] { return chip->Read(at::chip) == identity; }, 1, patienceMs), error::unspecified);
+    Require(Await([this] { return chip->Read(at::identity) == identityWord; }, 1, patienceMs),
+            error::unspecified);
     StopStream();
     const Register start[] = {
         {0x3026, 0xFDF0, 0xFFF0},          {at::control, 0x0300, 0x131C},        {at::trigger, 0x2000},
@@ -278,9 +278,9 @@ void AptinaSensor::WriteTrigger()
 
 std::optional<Sequenced> AptinaSensor::SequencedRegisters()
 {
-    Sequenced::Places gain{{{at::gain}}, {}, Sequenced::colorGains};
+    Sequenced::Places gain{{{at::allGains}}, {}, Sequenced::colorGains};
     if (!state.colorsByBoard)
-        gain = {{{at::gain}, {at::redGain}, {at::green1Gain}, {at::green2Gain}, {at::blueGain}}};
+        gain = {{{at::allGains}, {at::redGain}, {at::green1Gain}, {at::green2Gain}, {at::blueGain}}};
     return Sequenced{.chip = *chip,
                      .exposure = {{{at::shutter}}},
                      .gain = gain,

@@ -1,12 +1,16 @@
 // The Aptina 1590: 18 megapixels behind a rolling shutter, on LVDS lanes or, on small boards, on MIPI.
 #pragma once
+#include "chips/aptina.h"
 #include "device/sensor/aptina/clocks.h"
-#include "device/sensor/aptina/registers.h"
 #include "device/sensor/linetiming.h"
 #include "device/sensor/lvds.h"
 #include "device/sensor/programmed.h"
 
 namespace sensor {
+
+namespace aptina {
+using namespace chips::aptina;
+}
 
 struct AptinaState {
     aptina::Clock clock;

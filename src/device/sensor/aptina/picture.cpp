@@ -62,7 +62,7 @@ PixelShifts AptinaSensor::HotPixelShifts() const
 
 void AptinaSensor::WritePicture(RegisterBatch &batch) const
 {
-    constexpr int border = 8, mirroredBorder = 6; // of the pixels, before the picture
+    constexpr int mirroredBorder = 6; // pixels
     const auto [x, y] = Factors();
     const bool mirrored = OwnMirror(), bins = binning.bits;
     const int trailing = mipi ? 0 : 16; // columns at the end of the readout, which the board cuts off
@@ -72,8 +72,9 @@ void AptinaSensor::WritePicture(RegisterBatch &batch) const
     const int top = aoi.top * y + border;
 
     batch.Put(at::skipping, subsampling.FactorY() > 1, 1);
-    batch.Put(at::readMode, mirrored << 14 | (bins && y > 1) << 13 | (bins && x > 1) << 11 |
-                                (2 * x - 1) << 6 | (2 * y - 1));
+    batch.Put(at::readMode, mirrored << mirrors | (bins && y > 1) << joinsRows |
+                                (bins && x > 1) << joinsColumns | (2 * x - 1) << columnStep |
+                                (2 * y - 1) << rowStep);
     batch.Put(at::top, top);
     batch.Put(at::left, left);
     batch.Put(at::bottom, top + aoi.Height() * y);

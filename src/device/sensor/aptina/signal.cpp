@@ -13,8 +13,14 @@ namespace {
 struct Gain {
     int coarse, fine, code;
 
-    static Gain Of(int word) { return {word & 7, word >> 3 & 15, word >> 7}; }
-    uint16_t Word() const { return static_cast<uint16_t>(code << 7 | fine << 3 | coarse); }
+    static Gain Of(int word)
+    {
+        return {word >> coarseStage & 7, word >> fineStage & 15, word >> digitalStage};
+    }
+    uint16_t Word() const
+    {
+        return static_cast<uint16_t>(code << digitalStage | fine << fineStage | coarse << coarseStage);
+    }
     double Factor() const { return 1 / (1 - fine / 32.0) * (1 << coarse) / 2 * (code / 64.0); }
     std::pair<int, int> Analog() const { return {coarse, fine}; }
 };
@@ -95,7 +101,7 @@ void AptinaSensor::WriteSignal(RegisterBatch &batch) const
         const auto code = static_cast<int>(std::min(std::lround(master.code * ColorFactor(gain)), mostCode));
         batch.Put(address, Gain{master.coarse, master.fine, code}.Word());
     };
-    batch.Put(at::gain, master.Word());
+    batch.Put(at::allGains, master.Word());
     if (!state.colorsByBoard) {
         putColor(at::redGain, state.gains.red);
         putColor(at::green1Gain, state.gains.green);

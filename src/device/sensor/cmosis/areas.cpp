@@ -98,11 +98,10 @@ void CmosisSensor::DescribeWindows(RegisterBatch &batch) const
         batch.Write(windowStarts + 2 * i, static_cast<uint32_t>(list[i].first), 2);
         batch.Write(windowSizes + 2 * i, several ? static_cast<uint32_t>(list[i].second) : 0, 2);
     }
-    // Lines to skip after the first and after the second line of each pair.
     const auto skipped = static_cast<uint32_t>(subsampling.FactorY() - 1);
     const bool pairs = IsColor() || HasSecondExposure();
-    batch.Write(skipping, pairs ? 0 : skipped, 2);
-    batch.Write(skipping + 2, pairs ? 2 * skipped : skipped, 2);
+    batch.Write(firstSkip, pairs ? 0 : skipped, 2);
+    batch.Write(secondSkip, pairs ? 2 * skipped : skipped, 2);
 }
 
 } // namespace sensor

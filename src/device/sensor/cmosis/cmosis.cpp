@@ -10,7 +10,7 @@ using namespace cmosis;
 namespace {
 
 constexpr AddressRange measured[] = {{temperature, temperature + 1}};
-constexpr Wiring wiring{Wiring::Transport::Message, {0, 1, 7, 1, 8, 20, 0, 10'000'000}, true, measured};
+constexpr Wiring wiring{Wiring::Transport::Message, {0, 1, 7, 1, 8, device, 0, 10'000'000}, true, measured};
 
 bool IsCompatible(const BoardFacts &facts)
 {
@@ -20,7 +20,7 @@ bool IsCompatible(const BoardFacts &facts)
 
 bool IsExtendedRegister(uint32_t number)
 {
-    return number == levelWord || number == levelWord + 1 || number == options;
+    return number == blackLevel || number == blackLevel + 1 || number == options;
 }
 
 } // namespace
@@ -98,15 +98,15 @@ void CmosisSensor::WriteStartValues()
 {
     const bool twelveBits = state.depth == VX_BIT_DEPTH_12;
     const uint32_t lanes = Divider() == 2 ? 0x01 : Divider() == 4 ? 0x11 : 0x55;
-    const uint32_t outputMode = Divider() == 2 ? 3 : Divider() == 4 ? 2 : 1;
+    const uint32_t output = Divider() == 2 ? 3 : Divider() == 4 ? 2 : 1;
     // clang-format off
     const Register values[] = {
-        {113, 0}, {115, 1}, {74, 8}, {82, 7}, {80, lanes}, {81, lanes}, {72, outputMode}, {102, 0}, {77, 0},
+        {113, 0}, {115, 1}, {74, 8}, {82, 7}, {80, lanes}, {81, lanes}, {outputMode, output}, {102, 0}, {77, 0},
         {83, 3}, {84, 4}, {85, 1}, {86, 10}, {87, 14}, {75, 12}, {76, 12}, {88, 0x40}, {91, 0x40}, {94, 99},
         {93, twelveBits ? 0x60u : 0x40u}, {98, 109}, {99, 109}, {95, 106}, {111, !twelveBits},
-        {112, twelveBits ? 2u : 0u}, {73, static_cast<uint32_t>(row->overhead)}, {100, 0}, {101, 62},
-        {123, 98}, {120, 0x40}, {41, 4}, {121, 0}, {39, !IsColor()}, {104, 8}, {105, 8}, {106, 8}, {107, 8},
-        {118, 0}};
+        {resolution, twelveBits ? 2u : 0u}, {overheadUnits, static_cast<uint32_t>(row->overhead)},
+        {blackLevel, 0}, {101, 62}, {123, 98}, {120, 0x40}, {exposureMode, timedByChip}, {options, 0},
+        {39, !IsColor()}, {104, 8}, {105, 8}, {106, 8}, {107, 8}, {118, 0}};
     // clang-format on
     chip.Write(values);
 }

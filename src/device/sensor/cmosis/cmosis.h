@@ -1,6 +1,7 @@
 // The CMOSIS sensors. They read whole lines, the last one first; the board cuts the columns, amplifies, and
 // counts the pause between two frames.
 #pragma once
+#include "chips/cmosis.h"
 #include "device/onboard/noisecorrection.h"
 #include "device/sensor/lvds.h"
 #include "device/sensor/programmed.h"
@@ -10,20 +11,7 @@ namespace sensor {
 
 namespace cmosis {
 
-enum Address : uint16_t { // of registers with 8 bits; longer values have their low byte first
-    lineCount = 1,
-    windowStarts = 3,
-    windowSizes = 19,
-    skipping = 35,
-    exposureMode = 41,
-    exposureUnits = 42,
-    secondExposureUnits = 56,
-    levelWord = 100,
-    adcRamp = 103,
-    options = 121,
-    temperature = 126,
-};
-inline constexpr int windows = 8;
+using namespace chips::cmosis;
 
 struct CmosisModel {
     Model common;

@@ -47,10 +47,10 @@ void CmosisSensor::WriteSignal(RegisterBatch &batch) const
     int level = state.blackLevel;
     if (state.automaticBlackLevel && model.blackLevelKinds.switches)
         level += 100 - row->darkLevels[twelveBits][boost];
-    const int word = twelveBits ? 15688 + 4 * level : 16262 + std::max(level, 0);
-    batch.Write(levelWord, static_cast<uint32_t>(word) & 0x3FFF, 2);
+    const int word = twelveBits ? noLevelIn12Bits + 4 * level : noLevelIn10Bits + std::max(level, 0);
+    batch.Write(blackLevel, static_cast<uint32_t>(word) & 0x3FFF, 2);
     batch.Write(adcRamp, static_cast<uint32_t>(RampOf(SensorClock(), state.depth) + state[Prop::GainStage]));
-    batch.Put(options, boost | Is(Prop::CaptureOption) << 1);
+    batch.Put(options, boost * gainBoost | Is(Prop::CaptureOption) * captureOption);
 }
 
 // ---- Test images: the board makes them all

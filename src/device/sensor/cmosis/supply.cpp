@@ -5,9 +5,8 @@
 namespace sensor::cmosis {
 namespace {
 
-constexpr Wiring expander{Wiring::Transport::I2c, I2cBus(0x41, 1, 1)};
+constexpr Wiring expander{Wiring::Transport::I2c, I2cBus(expanderDevice, 1, 1)};
 constexpr Wiring latch{Wiring::Transport::I2c, I2cBus(0x24, 0, 1)};
-constexpr uint16_t inputs = 0, outputs = 1, directions = 3; // registers of an expander
 
 } // namespace
 
@@ -22,7 +21,9 @@ Supply::Supply(CDriver &driver) : driver(driver)
     Write(directions, 0xFF);
     wired = expander.Read(driver, inputs);
     Write(directions, before);
-    kind = wired == 0xF7 ? Kind::oneLine : wired == 0xF0 ? Kind::fourLines : Kind::none;
+    kind = wired == wiredForOneLine     ? Kind::oneLine
+           : wired == wiredForFourLines ? Kind::fourLines
+                                        : Kind::none;
 }
 
 void Supply::Write(uint16_t address, uint32_t value) const

@@ -199,10 +199,9 @@ uint32_t CmosisSensor::PauseCount() const
 
 void CmosisSensor::WriteTiming(RegisterBatch &batch) const
 {
-    constexpr uint32_t timedByChip = 4, twoExposures = 2;
     const double second = std::max(Exposures().min, state.exposure * state[Prop::SecondExposure] / 100);
     batch.WriteTimer(0, PauseCount());
-    batch.Write(exposureMode, timedByChip | (HasSecondExposure() ? twoExposures : 0));
+    batch.Write(exposureMode, HasSecondExposure() ? timedByChip | twoExposures : uint32_t{timedByChip});
     batch.Write(exposureUnits, static_cast<uint32_t>(ToUnits(state.exposure)), 3);
     batch.Write(secondExposureUnits, static_cast<uint32_t>(ToUnits(second)), 3);
 }

@@ -17,7 +17,7 @@ E2vSensor::E2vSensor(std::unique_ptr<const E2vModel> own, uint16_t id, Board &bo
     : Programmed(own->common, id, board), row(std::move(own)),
       opensWithMoreClocks(settings::ReadDword("ExtendedPixelClockE2V") == 1u), chip(board.Driver(), wiring)
 {
-    afterReset[pixelReset] = 0x7676; // until the chip has told
+    afterReset[pixelReset] = pixelResetAtStart; // until the chip has told
     state.partial.lines = IsColor() ? 2 : 1;
 }
 
@@ -176,7 +176,7 @@ void E2vSensor::WriteModes()
                {scalerSteps, steps << 8 | steps},
                {scannedRows, scanned},
                {scannedRows + 1, scanned ? scanned + 1 : 0}});
-    const Register &test = row->firstTestImage;
+    const RegisterBit &test = row->firstTestImage;
     group[test.address] =
         ((group.contains(test.address) ? group[test.address] : chip.Read(test.address)) & ~test.mask) |
         (OwnTestImage().image == 1 ? test.mask : 0);
@@ -201,9 +201,10 @@ void E2vSensor::Write(Frames frames)
         if (newClock) AwaitReady(500);
     }
     RegisterBatch batch;
-    batch.Put(processing, DividerCode() << 14 | state.turns.Count() << 12 | 0x100 | bool(state.turns) << 7 |
-                              Is(Prop::HotPixelCorrection) << 5 | Is(Prop::HardwareGamma) << 4 |
-                              (binning.bits != 0));
+    batch.Put(processing, DividerCode() << stepDivider | state.turns.Count() << turnCount | 0x100 |
+                              bool(state.turns) << takesTurns |
+                              Is(Prop::HotPixelCorrection) << correctsHotPixels |
+                              Is(Prop::HardwareGamma) << appliesGamma | (binning.bits != 0) << bins);
     batch.Put(blanking, IsTriggered() ? 0 : Blank());
     WriteAreas(batch);
     WriteSignal(batch);

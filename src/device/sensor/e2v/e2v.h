@@ -1,12 +1,16 @@
 // The e2v EV76C560 and EV76C570. They run on a clock of their own, and the pixel clock only decides how long
 // a line must last. An exposure is whole lines and a part of one.
 #pragma once
-#include "device/sensor/e2v/registers.h"
+#include "chips/e2v.h"
 #include "device/sensor/linetiming.h"
 #include "device/sensor/programmed.h"
 #include "device/sensor/registers.h"
 
 namespace sensor {
+
+namespace e2v {
+using namespace chips::e2v;
+}
 
 class E2vSensor;
 
@@ -65,7 +69,7 @@ struct E2vModel {
         int standardGain;
         uint32_t (*byExposure)(double ms, bool global);
     } log;
-    Register firstTestImage; // its bit
+    e2v::RegisterBit firstTestImage;
     struct {
         double lines, less;     // and µs: its offset with a trigger
         double lead, leadLines; // µs and lines: by how much it begins early without one

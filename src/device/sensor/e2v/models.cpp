@@ -58,7 +58,7 @@ const Mode &ModeOf(const E2vSensor &chip)
 
 uint32_t Reset560(const E2vSensor &chip)
 {
-    return chip.Is(Prop::MoreClocks) ? 0x7676 : chip.AfterReset().at(pixelReset);
+    return chip.Is(Prop::MoreClocks) ? pixelResetAtStart : chip.AfterReset().at(pixelReset);
 }
 
 uint32_t Offsets560(const E2vSensor &chip, int offset)
@@ -186,10 +186,10 @@ constexpr E2vModel Row560()
     E2vModel row{.common = Common("EV76C560", colors560),
                  .formats = formats560,
                  .mostScale = 4,
-                 .normal = {114, 0x6125, 0xD05A, 9, 0x8000, 1.02, 512 / 57000.0},
-                 .fast = {120, 0x634F, 0xFF5A, 5, 0x4000, 1, 0.009},
-                 .fastest = {171, 0x6371, 0xFF5A, 5, 0x4000, 1, 0.009},
-                 .narrowFlags = 0x1000,
+                 .normal = {114, mhz114, 0xD05A, 9, 0x8000, 1.02, 512 / 57000.0},
+                 .fast = {120, mhz120, 0xFF5A, 5, fastReadout, 1, 0.009},
+                 .fastest = {171, mhz171, 0xFF5A, 5, fastReadout, 1, 0.009},
+                 .narrowFlags = narrowReadout,
                  .roundsUp = true,
                  .boostUnits = 0,
                  .longestFrame = 2000,
@@ -202,7 +202,7 @@ constexpr E2vModel Row560()
                                  VX_SHUTTER_GLOBAL_ALTERNATIVE,
                  .blackLevels = {116, 128, 128},
                  .log = {2, -2, 12, 1, gains560, 3, Log560},
-                 .firstTestImage = {0x7B, 0, 0x4},
+                 .firstTestImage = black560,
                  .flash = {9, 11, 5, 13},
                  .group = Group560,
                  .pixelReset = Reset560,
@@ -218,8 +218,8 @@ constexpr E2vModel Row570()
     E2vModel row{.common = Common("EV76C570", colors570),
                  .formats = formats570,
                  .mostScale = 8,
-                 .normal = {147, 0x6361, 0xFF2E, 7, 0x6800, 1.058, 0.0201},
-                 .narrowFlags = 0x1800,
+                 .normal = {147, mhz147, 0xFF2E, 7, 0x6800, 1.058, 0.0201},
+                 .narrowFlags = narrowReadout | 0x800,
                  .roundsUp = false,
                  .boostUnits = 10,
                  .longestFrame = 1000.15,
@@ -231,7 +231,7 @@ constexpr E2vModel Row570()
                  .shutterModes = VX_SHUTTER_ROLLING | VX_SHUTTER_GLOBAL | VX_SHUTTER_GLOBAL_START,
                  .blackLevels = {90, 132, 127},
                  .log = {6, 0, 8, 6, gains570, 1, Log570},
-                 .firstTestImage = {0x77, 0, 0x1000},
+                 .firstTestImage = black570,
                  .flash = {2, 0, 0, 8},
                  .group = Group570,
                  .pixelReset = Reset570,

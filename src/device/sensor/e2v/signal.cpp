@@ -73,9 +73,11 @@ void E2vSensor::WriteSignal(RegisterBatch &batch) const
     const uint32_t pattern = image == 0x10000000 ? 2 : image == 0x20000000 ? 1 : image == 0x40000000 ? 3 : 0;
     const bool scans = Is(Prop::LineScan), upDown = state.mirror & VX_MIRROR_UP_DOWN,
                leftRight = state.mirror & VX_MIRROR_LEFT_RIGHT;
-    batch.Write(readoutMode, 0x3800 | IsColor() << 10 | (state.automaticBlackLevel && !scans) << 9 |
-                                 scans << 8 | leftRight << 7 | upDown << 6 | pattern << 4 |
-                                 responses[static_cast<size_t>(state[Prop::LogMode])]);
+    batch.Write(readoutMode, 0x3800 | IsColor() << seesColors |
+                                 (state.automaticBlackLevel && !scans) << findsBlackLevel |
+                                 scans << scansLine | leftRight << mirrorsColumns | upDown << mirrorsRows |
+                                 pattern << testPattern |
+                                 responses[static_cast<size_t>(state[Prop::LogMode])] << logResponse);
     if (!IsTwin()) batch.Write(blackOffsets, row->blackOffsets(*this, state.blackLevel));
     if (!IsColor()) return;
     const Gains gains = image ? Gains() : state.gains;
@@ -86,7 +88,7 @@ void E2vSensor::WriteSignal(RegisterBatch &batch) const
 // What has to begin anew with another picture.
 void E2vSensor::WriteTestImage()
 {
-    constexpr uint32_t automatic = 0x200;
+    constexpr uint32_t automatic = 1 << findsBlackLevel;
     Tell(sent.testImage, OwnTestImage().image, [this](uint32_t image) {
         if (row->restartsBlackLevel && image != 1) {
             const uint32_t mode = chip.Read(readoutMode);

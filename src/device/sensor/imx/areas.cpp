@@ -56,7 +56,7 @@ ImxSensor::Window ImxSensor::DescribeWindows(RegisterBatch &batch) const
         }
         windows[0] = {aoi.left + at.left, partial.first + at.top, aoi.Width(), lines};
         if (partial.second) windows[1] = {0, partial.second + at.top, 0, lines};
-    } else if (map.cropsOnBoard && !board.Facts().secondLink) {
+    } else if (generation.cropsOnBoard && !board.Facts().secondLink) {
         // The chip sends a margin, so that a mirrored picture can begin with the same colour.
         const bool oneLineDown = IsColor() && (OwnMirror() & VX_MIRROR_UP_DOWN);
         windows[0] = {aoi.left, aoi.top, aoi.Width() + 8, aoi.Height() + 2};

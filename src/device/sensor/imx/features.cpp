@@ -29,7 +29,7 @@ uint32_t ImxSensor::Features() const
 std::optional<PropRange> ImxSensor::RangeOf(Prop prop) const
 {
     constexpr PropRange atStandstill{.frames = Frames::Stop};
-    if (prop == Prop::GlobalShutter && !map.globalReset.empty()) return atStandstill;
+    if (prop == Prop::GlobalShutter && !generation.globalReset.empty()) return atStandstill;
     if (prop == Prop::LongExposure && !state.partial) return atStandstill;
     if (prop == Prop::LongExposureRate)
         return PropRange{.max = std::numeric_limits<double>::max(), .step = 0};
@@ -38,7 +38,8 @@ std::optional<PropRange> ImxSensor::RangeOf(Prop prop) const
     if (prop == Prop::GainStage && (Features() & VX_FEATURE_CAN_GAIN_STAGE))
         return PropRange{0, double(row.mostGainStage), 1, PercentAbove1(StandardGainStage())};
     const BoardFacts &facts = board.Facts();
-    if (prop == Prop::ShutterOption && map.lateTrigger && (facts.Kind().largeLogic || facts.persistentMemory))
+    if (prop == Prop::ShutterOption && generation.lateTrigger &&
+        (facts.Kind().largeLogic || facts.persistentMemory))
         return PropRange{.max = UINT32_MAX, .frames = Frames::Stop};
     if (prop == Prop::BitDepth && (Features() & VX_FEATURE_CAN_BIT_DEPTH))
         return PropRange{VX_BIT_DEPTH_10, VX_BIT_DEPTH_12, 2, double(row.standardDepth), Frames::End};
@@ -77,7 +78,7 @@ uint32_t ImxSensor::ReadFpgaRegister(uint32_t address)
 {
     Require(address <= UINT16_MAX);
     if (address == optionRegister) return state.options;
-    return map.wiring.Read(board.Driver(), address);
+    return generation.wiring.Read(board.Driver(), address);
 }
 
 // Past the cache, so that it stays until the setting that owns the register changes. The highest option only
@@ -86,7 +87,7 @@ void ImxSensor::WriteFpgaRegister(uint32_t address, uint32_t value)
 {
     Require(address <= UINT16_MAX);
     if (address == optionRegister) return Reprogram([&] { state.options = value & 0x7F; });
-    map.wiring.Write(board.Driver(), address, value);
+    generation.wiring.Write(board.Driver(), address, value);
 }
 
 void ImxSensor::Command(Group group, uint32_t number, std::span<std::byte> record)

@@ -34,8 +34,8 @@ std::unique_ptr<ProgrammedSensor> MakeImx(uint16_t id, Board &board)
 }
 
 ImxSensor::ImxSensor(const ImxModel &row, uint16_t id, Board &board)
-    : Programmed(row.common, id, board), row(row), map(*row.map), clocks(ReadClocks(row, board.Facts())),
-      chip(board.Driver(), map.wiring), link(board.Driver())
+    : Programmed(row.common, id, board), row(row), generation(*row.generation), map(generation.map),
+      clocks(ReadClocks(row, board.Facts())), chip(board.Driver(), generation.wiring), link(board.Driver())
 {
     Require(board.Facts().Kind().lvds);
     state.depth = row.standardDepth;
@@ -112,9 +112,9 @@ void ImxSensor::Start()
         oslib::Sleep(20);
     }
     SetDataPath(true);
-    oslib::Sleep(map.settleMs + 10);
+    oslib::Sleep(generation.settleMs + 10);
     link.PowerUp();
-    if (map.lateTrigger) chip.SetBits(map.trigger, 1, IsTriggered());
+    if (generation.lateTrigger) chip.SetBits(map.trigger, 1, IsTriggered());
     const auto frameMs = static_cast<uint16_t>(std::min(1000 / state.frameRate, 65535.0));
     if (IsTriggered())
         oslib::Sleep(20);
@@ -151,11 +151,12 @@ void ImxSensor::WriteSettings()
     if (map.mirror)
         chip.Write(map.mirror, (mirror & VX_MIRROR_UP_DOWN ? 1 : 0) | (mirror & VX_MIRROR_LEFT_RIGHT ? 2 : 0),
                    3);
-    if (map.cropsOnBoard) board.SetSensorFlags(mirroredLinesFlag, (mirror & VX_MIRROR_LEFT_RIGHT) != 0);
+    if (generation.cropsOnBoard)
+        board.SetSensorFlags(mirroredLinesFlag, (mirror & VX_MIRROR_LEFT_RIGHT) != 0);
     board.SetSensorFlags(captureOptionFlag, Is(Prop::CaptureOption));
     board.SetSensorFlags(levelTriggerFlag, Is(Prop::LevelTrigger));
-    chip.Write(Is(Prop::GlobalShutter) ? map.globalReset : map.rollingReset);
-    if (map.trigger) chip.SetBits(map.trigger, 1, IsTriggered() && !map.lateTrigger);
+    chip.Write(Is(Prop::GlobalShutter) ? generation.globalReset : generation.rollingReset);
+    if (map.trigger) chip.SetBits(map.trigger, 1, IsTriggered() && !generation.lateTrigger);
     WriteTestImage();
 }
 
@@ -175,7 +176,7 @@ void ImxSensor::WriteClock()
                        .Words());
     board.ResendConfiguration();
     const int lanes = 3 - std::countr_zero(clock.lanes); // 0: 8, 1: 4, 2: 2
-    for (const LaneRegister &lane : map.lanes)
+    for (const LaneRegister &lane : generation.lanes)
         if (lane.address) chip.Write(lane.address, lane.codes[lanes], lane.mask);
     chip.Write(map.divider, std::countr_zero(clock.divider), 3);
 }
@@ -188,13 +189,14 @@ std::optional<Sequenced> ImxSensor::SequencedRegisters()
             if (address) list.push_back({address, static_cast<uint16_t>(address + registers - 1)});
         return list;
     };
-    return Sequenced{.chip = chip,
-                     .exposure = {words({map.shutter, map.exposure}, 3), {0, 2, 3}},
-                     .gain = {words({map.gain, map.digitalGain}, map.gainRegisters),
-                              {},
-                              IsColor() ? Sequenced::colorGains : Sequenced::Quantity()},
-                     .x = {words({map.window.at[0]}, 2)},
-                     .y = {words({map.window.at[1]}, 2)}};
+    return Sequenced{
+        .chip = chip,
+        .exposure = {words({map.shutter, map.exposure}, 3), {frameTimer, exposureTimer, restTimer}},
+        .gain = {words({map.gain, map.digitalGain}, map.gainRegisters),
+                 {},
+                 IsColor() ? Sequenced::colorGains : Sequenced::Quantity()},
+        .x = {words({map.window.at[0]}, 2)},
+        .y = {words({map.window.at[1]}, 2)}};
 }
 
 // ---- Picture

@@ -120,6 +120,7 @@ private:
     void SetShutterOption(uint32_t option);
 
     const imx::ImxModel &row;
+    const imx::Generation &generation;
     const imx::RegisterPlaces &map;
     const std::array<imx::ClockTable, 2> clocks; // of 10 and 12 bits
     RegisterCache chip;

@@ -7,51 +7,32 @@ namespace {
 
 // clang-format off
 
-// ---- Register maps
+// ---- Generations
 
 constexpr uint8_t none = 0xFF; // no such number of lanes
 
-constexpr RegisterPlaces map1{
-    .mono = 0x21D,
-    .lanes = {{0x205, 0xF0, {0x00, 0x10, 0x20}}, {0x21C, 0x70, {0x10, 0x30, 0x40}}}, .divider = 0x221,
-    .trigger = 0x213, .shutter = 0x29A, .gain = 0x402, .digitalGain = 0x404, .blackLevel = 0x458,
-    .window = {.at = {0x301, 0x303, 0x305, 0x307}, .count = 4, .stride = 9, .enable = 0x300,
-               .enableStride = 9},
-    .test = {.mode = 0x43D, .values = {{0x447, 0x1F}, {0x449, 0x1F}, {0x43E, 0x0F}, {0x440, 0x0F}}},
+constexpr Generation first{
+    .map = firstGeneration,
+    .lanes = {{0x205, 0xF0, {0x00, 0x10, 0x20}}, {0x21C, 0x70, {0x10, 0x30, 0x40}}},
     .timerLines = 0, .flashLeads = true,
 };
-
-constexpr RegisterPlaces map2{
-    .identity = 0x348,
-    .lanes = {{0x205, 0xF0, {0x10, 0x20, none}}, {0x21C, 0xF0, {0x10, 0x30, none}}}, .divider = 0x21B,
-    .trigger = 0x20B, .reduction = 0x20D, .mirror = 0x20E,
-    .shutter = 0x28D, .gain = 0x402, .digitalGain = 0x404, .blackLevel = 0x454,
-    .window = {.at = {0x510, 0x512, 0x514, 0x516}, .count = 8, .stride = 8, .enable = 0x500,
-               .enablesPerRegister = 4, .left = 4},
-    .cropsOnBoard = true,
-    .test = {.mode = 0x438, .values = {{0x444, 0x1F}, {0x446, 0x1F}, {0x439, 0x1F}, {0x43C, 0x0F}}},
-    .flashLags = true,
+constexpr Generation second{
+    .map = secondGeneration,
+    .lanes = {{0x205, 0xF0, {0x10, 0x20, none}}, {0x21C, 0xF0, {0x10, 0x30, none}}},
+    .cropsOnBoard = true, .flashLags = true,
 };
-
-constexpr RegisterPlaces map273 = [] {
-    RegisterPlaces map = map2;
-    map.lanes[0].codes = {0x00, 0x20, 0x30};
-    map.lanes[1].codes = {0x10, 0x30, 0x40};
-    return map;
-}();
+constexpr Generation like273{
+    .map = secondGeneration,
+    .lanes = {{0x205, 0xF0, {0x00, 0x20, 0x30}}, {0x21C, 0xF0, {0x10, 0x30, 0x40}}},
+    .cropsOnBoard = true, .flashLags = true,
+};
 
 constexpr Register globalReset178[] = {{0x3012, 1}, {0x3061, 18}, {0x305E, 0xF0, 0xF0}};
 constexpr Register rollingReset178[] = {{0x3012, 0}, {0x3061, 0}, {0x305E, 0, 0xF0}};
-constexpr RegisterPlaces map178{
+constexpr Generation only178{
+    .map = imx178,
     .wiring = {Wiring::Transport::Message, {1, 2, 16, 1, 8, 26, 0, 400'000}, true},
-    .standby = 0x3000, .standbyBits = 7,
-    .lanes = {{0x3004, 0x0F, {1, 3, none}}, {0x3059, 0x70, {0x10, 0x30, none}}}, .divider = 0x3101,
-    .trigger = 0x300C, .lateTrigger = true, .mirror = 0x300F,
-    .shutter = 0x3034, .exposure = 0x3037, .gain = 0x301F, .blackLevel = 0x3015, .gainBoost = {0x301B, 30},
-    .window = {.at = {0x319C, 0x31A0, 0x319E, 0x31A2}, .top = 2, .extraLines = 2,
-               .mirroredX = 4, .mirroredY = 2020, .fromEnd = true},
-    .test = {.mode = 0x3099, .values = {{0x30A3, 0x1F}, {0x30A5, 0x1F}, {0x309A, 0x0F}, {0x309C, 0x0F}},
-             .normal = 0x3018},
+    .lanes = {{0x3004, 0x0F, {1, 3, none}}, {0x3059, 0x70, {0x10, 0x30, none}}}, .lateTrigger = true,
     .globalReset = globalReset178, .rollingReset = rollingReset178, .settleMs = 20, .timerLines = 16,
 };
 
@@ -59,13 +40,9 @@ constexpr Register globalReset290[] = {{0x268, 1}, {0x24B, 0xC0}, {0x24D, 16}, {
     {0x30F, 0}, {0x266, 1}};
 constexpr Register rollingReset290[] = {{0x266, 0}, {0x268, 25}, {0x24B, 0}, {0x24D, 0}, {0x2B0, 67},
     {0x2B3, 18}, {0x30F, 3}};
-constexpr RegisterPlaces map290{
-    .lanes = {{0x246, 0xF0, {0xF0, 0xE0, 0xD0}}}, .divider = 0x209, .mirror = 0x207,
-    .shutter = 0x220, .exposure = 0x224, .timesExposure = true,
-    .gain = 0x214, .blackLevel = 0x20A, .gainRegisters = 1, .gainStep = 3, .gainBoost = {0x209, 0x10, 0x10},
-    .window = {.at = {0x240, 0x23C, 0x242, 0x23E}, .mirroredY = 1},
-    .test = {.mode = 0x28C, .patterns = {0xD0, 0x50, 0xC0, 0xA0, 0x90, 0x10, 0x20},
-             .values = {{0x292, 0x0F}, {0x294, 0x0F}, {0x288, 0x0F}, {0x28A, 0x07}}, .normal = 0x20E},
+constexpr Generation only290{
+    .map = imx290,
+    .lanes = {{0x246, 0xF0, {0xF0, 0xE0, 0xD0}}}, .timesExposure = true,
     .globalReset = globalReset290, .rollingReset = rollingReset290, .settleMs = 20,
 };
 
@@ -155,7 +132,7 @@ constexpr GainPoint colorGains174[] = {{0, 1}, {50, 2}, {80, 3}, {100, 4}};
 
 constexpr ImxModel models[] = {
     {.common = Common("IMX174", colors174, places174, traits174),
-     .map = &map1, .start = start174, .depths = depths174,
+     .generation = &first, .start = start174, .depths = depths174,
      .tenBits = &tenBits174, .twelveBits = &twelveBits174,
      .clock = {.network = 30, .fastIfAny = true}, .fastLimit = 500,
      .networkLimit = {140, 140, 140, 140}, .longExposureClocks = {80}, .frameRate = {50, 50, 50},
@@ -165,7 +142,7 @@ constexpr ImxModel models[] = {
      .colorGains = colorGains174, .gainStage = 1.0, .longGainStage = 1.2,
      .features = can::all & ~can::stage, .secondPlace = true},
     {.common = Common("IMX249", colors174, places174, traits249),
-     .map = &map1, .start = start174, .depths = depths174,
+     .generation = &first, .start = start174, .depths = depths174,
      .tenBits = &tenBits249, .twelveBits = &twelveBits249,
      .clock = {.fast = 118, .fastIfAny = true}, .fastLimit = 500,
      .networkLimit = {140, 140, 140, 140}, .longExposureClocks = {80}, .frameRate = {25, 25, 25},
@@ -175,48 +152,48 @@ constexpr ImxModel models[] = {
      .colorGains = colorGains174, .gainStage = 1.0, .longGainStage = 1.2,
      .features = can::all & ~can::stage},
     {.common = Common("IMX250", colors250, places250),
-     .map = &map2, .start = start250, .depths = depths250,
+     .generation = &second, .start = start250, .depths = depths250,
      .tenBits = &tenBits250, .twelveBits = &twelveBits250, .longExposureClocks = {80},
      .free = {10}, .leastTimer = 13, .areas = 64, .formats = formats250, .secondPlace = true},
     {.common = Common("IMX252", colors250, places252),
-     .map = &map2, .clearIdentityBits = 0x3F, .start = start250, .startPatch = patch252, .depths = depths250,
+     .generation = &second, .clearIdentityBits = 0x3F, .start = start250, .startPatch = patch252, .depths = depths250,
      .tenBits = &tenBits252, .twelveBits = &twelveBits252, .clock = {.network = 99},
      .longExposureClocks = {70}, .leastTimer = 13, .areas = 64, .formats = formats252,
      .secondPlace = true},
     {.common = Common("IMX253", colors253, places253),
-     .map = &map2, .start = start253, .depths = depths253,
+     .generation = &second, .start = start253, .depths = depths253,
      .tenBits = &tenBits253, .twelveBits = &twelveBits253, .lowestClock = 20,
      .overhead = {.partial = 41}, .monoBinning = 3, .areas = 64, .outputWidth = OutputWidth::unbinned,
      .formats = formats304, .partialMirrored = true, .partialHeight = 7000},
     {.common = Common("IMX255", colors255, places253),
-     .map = &map2, .start = start253, .depths = depths253,
+     .generation = &second, .start = start253, .depths = depths253,
      .tenBits = &tenBits253, .twelveBits = &twelveBits253,
      .overhead = {.partial = 42}, .monoBinning = 3, .areas = 64, .outputWidth = OutputWidth::unbinned,
      .formats = formats304, .secondPlace = true},
     {.common = Common("IMX264", colors250, places250),
-     .map = &map2, .start = start250, .startPatch = std::span(patch265).subspan(1),
+     .generation = &second, .start = start250, .startPatch = std::span(patch265).subspan(1),
      .depths = depths250, .depthPatch = depthPatch264, .twelveBits = &twelveBits264,
      .clock = {.fast = 197, .network = 99},
      .longExposureClocks = {80}, .formats = formats250},
     {.common = Common("IMX265", colors250, places252, crowded),
-     .map = &map2, .clearIdentityBits = 0x3F, .start = start250, .startPatch = patch265,
+     .generation = &second, .clearIdentityBits = 0x3F, .start = start250, .startPatch = patch265,
      .depths = depths250, .depthPatch = depthPatch264, .twelveBits = &twelveBits265,
      .clock = {.fast = 197, .network = 99},
      .longExposureClocks = {70}, .formats = formats252,
      .missingOnSmallLogic = can::level, .partialMirrored = true},
     {.common = Common("IMX267", colors267, places267),
-     .map = &map2, .start = start304, .twelveBits = &twelveBits304,
+     .generation = &second, .start = start304, .twelveBits = &twelveBits304,
      .clock = {.fast = 395, .network = 99},
      .monoBinning = 3, .outputWidth = OutputWidth::unbinned, .formats = formats304,
      .partialMirrored = true, .partialHeight = 7000},
     {.common = Common("IMX304", colors304, places253),
-     .map = &map2, .start = start304, .twelveBits = &twelveBits304,
+     .generation = &second, .start = start304, .twelveBits = &twelveBits304,
      .lowestClock = 20, .clock = {.fast = 197, .network = 99},
      .frameRate = {.network = 7.68},
      .monoBinning = 3, .outputWidth = OutputWidth::unbinned, .formats = formats304,
      .partialMirrored = true, .partialHeight = 7000},
     {.common = Common("IMX273", colors273, places273, crowded),
-     .map = &map273, .start = start273, .depths = depths273,
+     .generation = &like273, .start = start273, .depths = depths273,
      .tenBits = &tenBits273, .twelveBits = &twelveBits273, .sharesClocks = true,
      .clock = {.fast = 118}, .networkLimit = {140, 140, 118, 99},
      .overhead = {42, 45, 42}, .free = {14}, .triggered = {14}, .partial = {14},
@@ -224,7 +201,7 @@ constexpr ImxModel models[] = {
      .outputWidth = OutputWidth::unreduced, .formats = formats273,
      .missingOnSmallLogic = can::level, .partialMirrored = true, .exclusiveOption = true},
     {.common = Common("IMX287", colors273, places273, crowded),
-     .map = &map273, .start = start273, .depths = depths273,
+     .generation = &like273, .start = start273, .depths = depths273,
      .tenBits = &tenBits287, .twelveBits = &twelveBits287,
      .clock = {.fast = 118}, .networkLimit = {140, 140, 118, 99},
      .overhead = {42, 45, 42}, .free = {14}, .triggered = {14}, .partial = {14},
@@ -233,7 +210,7 @@ constexpr ImxModel models[] = {
      .missingOnSmallLogic = can::level, .partialMirrored = true, .exclusiveOption = true},
     {.common = Common("IMX178", colors178, places178,
                       {.least = {88, 28}, .globalShutter = false, .timeoutFactor = 3, .logic = crowded.logic}),
-     .map = &map178, .start = start178, .depths = depths178,
+     .generation = &only178, .start = start178, .depths = depths178,
      .tenBits = &tenBits178, .twelveBits = &twelveBits178, .lowestClock = 20, .sharesClocks = true,
      .slowLimit = 30, .fastLimit = 500, .networkLimit = {140, 140, 140, 140},
      .longExposureClocks = {20, 80}, .overhead = {27, 27},
@@ -246,7 +223,7 @@ constexpr ImxModel models[] = {
     {.common = Common("IMX290", colors290, places290,
                       {.least = {32, 2}, .globalShutter = false, .timeoutFactor = 2, .blackLevel = 2,
                        .logic = crowded.logic}),
-     .map = &map290, .start = start290, .depths = depths290,
+     .generation = &only290, .start = start290, .depths = depths290,
      .tenBits = &tenBits290, .twelveBits = &twelveBits290, .lowestClock = 20,
      .clock = {.slow = 40, .fast = 118}, .fastLimit = 500,
      .networkLimit = {160, 118, 118, 118}, .longExposureClocks = {20, 80},

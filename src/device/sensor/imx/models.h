@@ -1,5 +1,6 @@
-// What differs between the Sony IMX sensors: one row a model, one register map a generation.
+// What differs between the Sony IMX sensors: one row a model, and one for what a generation has in common.
 #pragma once
+#include "chips/imx.h"
 #include "device/sensor/model.h"
 #include "device/sensor/registers.h"
 #include <array>
@@ -7,7 +8,9 @@
 
 namespace sensor::imx {
 
-// ---- Registers
+using namespace chips::imx;
+
+// ---- Generations
 
 // A code for 8, 4 and 2 lanes to the board.
 struct LaneRegister {
@@ -16,51 +19,13 @@ struct LaneRegister {
     std::array<uint8_t, 3> codes = {};
 };
 
-// The areas that the chip reads out: places and sizes in two registers each. Those of several lie in a grid,
-// the i-th with the i-th column and the i-th row of it.
-struct WindowRegisters {
-    std::array<uint16_t, 4> at; // x, y, width, height
-    uint8_t count = 1, stride = 0;
-    uint16_t enable = 0; // two bits for each area, columns and rows; 0: always on
-    uint8_t enablesPerRegister = 1, enableStride = 1;
-    uint8_t left = 0, top = 0; // where the picture begins in an area without a margin
-    uint8_t extraLines = 0;
-    // What a mirrored picture is moved by.
-    uint8_t mirroredX = 0;
-    uint16_t mirroredY = 0;
-    bool fromEnd = false; // and by its height
-};
-
-struct TestRegisters {
-    uint16_t mode; // bit 0 on, bit 1 a pattern that fills the area, above them the pattern
-    std::array<uint8_t, 7> patterns = {0x40, 0x18, 0x38, 0x28, 0x20, 0x08, 0x10};
-    struct {
-        uint16_t address;
-        uint8_t highMask; // of the second register
-    } values[4];
-    uint16_t normal = 0; // bit 0: no test image; 0: there is no such register
-};
-
-struct RegisterPlaces {
+struct Generation {
+    const RegisterPlaces &map;
     Wiring wiring = {Wiring::Transport::Message, {0, 2, 15, 1, 8, 20, 0, 10'000'000}, true};
-    uint16_t identity = 0; // 0: the chip does not tell it
-    uint16_t mono = 0;     // bit 0: there are no colours
-    uint16_t standby = 0x200;
-    uint8_t standbyBits = 1;
     LaneRegister lanes[2];
-    uint16_t divider; // two bits: the binary logarithm
-    uint16_t trigger = 0;
-    bool lateTrigger = false;       // to be set when the chip runs
-    uint16_t reduction = 0;         // bits 0 and 4 subsampling, 1 and 5 binning: vertical and horizontal
-    uint16_t mirror = 0;            // bit 0 up-down, bit 1 left-right
-    uint16_t shutter, exposure = 0; // the line at which the exposure begins, and the lines that it takes
-    bool timesExposure = false;     // the chip does, not the board
-    uint16_t gain, digitalGain = 0, blackLevel;
-    uint8_t gainRegisters = 2, gainStep = 1; // 0.1 dB
-    Register gainBoost = {0, 0};             // 0: the boost is a factor like the others
-    WindowRegisters window;
-    bool cropsOnBoard = false; // the chip sends a margin that the board cuts off
-    TestRegisters test;
+    bool lateTrigger = false;   // to be set when the chip runs
+    bool timesExposure = false; // the chip does, not the board
+    bool cropsOnBoard = false;  // the chip sends a margin that the board cuts off
     std::span<const Register> globalReset = {}, rollingReset = {}; // of a rolling shutter
     uint8_t settleMs = 10;
     uint8_t timerLines = 25; // that the board adds to a triggered frame
@@ -136,7 +101,7 @@ enum class OutputWidth : uint8_t { none, unbinned, unreduced, twice };
 // The defaults are those of most sensors of the second generation.
 struct ImxModel {
     Model common;
-    const RegisterPlaces *map;
+    const Generation *generation;
     uint8_t clearIdentityBits = 0; // of the first identity register, beside those of the number
 
     // Start-up values. A patch replaces some values of its list.

@@ -238,20 +238,19 @@ void ImxSensor::Settle()
 
 void ImxSensor::WriteTiming(RegisterBatch batch)
 {
-    if (map.gainBoost.address)
-        chip.Write(map.gainBoost.address, Is(Prop::GainBoost) ? map.gainBoost.value : 0, map.gainBoost.mask);
+    if (map.gainBoost.address) chip.SetBits(map.gainBoost.address, map.gainBoost.bits, Is(Prop::GainBoost));
 
     const bool waits = IsTriggered() && !IsSoftwareTriggered();
     const int exposure = timing.frame - timing.shutter;
     int rest = timing.period - exposure;
-    if (waits && !state.partial) rest = std::max(ReadoutLines() + map.timerLines - exposure, 0);
+    if (waits && !state.partial) rest = std::max(ReadoutLines() + generation.timerLines - exposure, 0);
     if (Is(Prop::GlobalShutter)) rest = std::max(rest, ReadoutLines());
     rest = std::max<int>(rest, row.leastTimer);
 
-    batch.WriteTimer(0, timing.frame - 1);
-    batch.WriteTimer(1, state.clock.line - 12);
-    batch.WriteTimer(2, map.timesExposure ? 1 : exposure);
-    batch.WriteTimer(3, map.timesExposure ? timing.period : rest + 1);
+    batch.WriteTimer(frameTimer, timing.frame - 1);
+    batch.WriteTimer(lineTimer, state.clock.line - 12);
+    batch.WriteTimer(exposureTimer, generation.timesExposure ? 1 : exposure);
+    batch.WriteTimer(restTimer, generation.timesExposure ? timing.period : rest + 1);
     batch.Write(map.shutter, timing.shutter, 3);
     if (map.exposure) batch.Write(map.exposure, exposure, 3);
     WriteSignal(batch);
@@ -282,9 +281,9 @@ Flash ImxSensor::GlobalFlash() const
     }
     double offset =
         IsTriggered() ? row.flashLines * line : (std::max<double>(timing.shutter - 22, 0) - 0.5) * line;
-    if (map.flashLags && !IsTriggered() && facts.Kind().newerNetwork)
+    if (generation.flashLags && !IsTriggered() && facts.Kind().newerNetwork)
         offset = std::trunc(offset) + std::trunc(8.6146 * line);
-    if (!map.flashLeads || !facts.Kind().flashLeads) return flash(0, exposure, offset);
+    if (!generation.flashLeads || !facts.Kind().flashLeads) return flash(0, exposure, offset);
     // These boards begin a little earlier, depending on the clock.
     constexpr double early[2][3] = {{0, 20, 30}, {20, 30, 35}};
     const bool twelveBits = state.clock.depth == VX_BIT_DEPTH_12;

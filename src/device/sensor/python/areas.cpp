@@ -9,7 +9,6 @@ using namespace python;
 
 namespace {
 
-enum : uint16_t { windowEnables = 195, firstWindow = 256 };
 constexpr int partialHeight = 8000;
 
 } // namespace

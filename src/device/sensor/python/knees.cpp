@@ -8,9 +8,6 @@ using namespace python;
 
 namespace {
 
-enum : uint16_t { levelCodes = 41, firstKneeLines = 202, secondKneeLines = 203 };
-constexpr uint8_t firstKneeTimer = 2; // two for each knee: the time before it, and the rest of the frame
-
 // Where the limits cross, the upper one holds.
 KneePoint Within(KneePoint point, const KneeLimits &limits)
 {
@@ -80,9 +77,9 @@ void PythonSensor::WriteKnees(RegisterBatch &batch) const
     const KneePoint first = on ? state.hdr.points.front() : KneePoint(),
                     second = on ? state.hdr.points.back() : first;
     const bool two = large ? second.x > first.x : state.hdr.points.size() > 1;
-    batch.Put(integration, on ? 1 | two << 1 : 0x20, 0x23);
+    batch.Put(integration, on ? oneKnee | two * twoKnees : 0x20, 0x20 | oneKnee | twoKnees);
     if (on)
-        batch.Put(levelCodes, CodeOfLevel(first.y, KneeLevels()) | CodeOfLevel(second.y, KneeLevels()) << 4,
+        batch.Put(kneeCodes, CodeOfLevel(first.y, KneeLevels()) | CodeOfLevel(second.y, KneeLevels()) << 4,
                   0xFF);
 
     const python::Timing time = Timing();
@@ -91,11 +88,11 @@ void PythonSensor::WriteKnees(RegisterBatch &batch) const
         return static_cast<int>((1 - point.x / 100) * exposed);
     };
     const int early = std::max(linesAfter(first), large ? 1 : 7);
-    batch.Put(firstKneeLines, on ? 2 * early : 0);
-    batch.Put(secondKneeLines, on && !large ? 2 * std::clamp(linesAfter(second), 2, early - 1) : 0);
+    batch.Put(kneeHalfRows, on ? 2 * early : 0);
+    batch.Put(kneeHalfRows + 1, on && !large ? 2 * std::clamp(linesAfter(second), 2, early - 1) : 0);
 
     const Ticks ticks = TimerTicks(state.exposure);
-    uint8_t timer = firstKneeTimer;
+    uint8_t timer = kneeTimers;
     for (const auto &[x, used] : {std::pair(first.x, on), std::pair(second.x, second.x > first.x)}) {
         const auto before = static_cast<uint32_t>(x / 100 * ticks.exposure);
         batch.WriteTimer(timer++, used && IsTriggered() ? before : 0);

@@ -12,7 +12,6 @@ using namespace python;
 
 namespace {
 
-enum : uint16_t { identity = 1, chipKind = 2, clockGenerator = 32, bias = 66, programStart = 384 };
 constexpr uint32_t captureOptionFlag = 2, levelTriggerFlag = 8; // of the capture configuration
 
 // clang-format off
@@ -21,7 +20,8 @@ constexpr Register clocksOn[] = {
 constexpr Register clocksOff[] = {{34, 0}, {clockGenerator, 0, 3}, {9, 9}, {16, 0}, {8, 0x99}, {20, 0}};
 constexpr Register blocksOn[] = {
     {clockGenerator, 1, 1}, {10, 0}, {64, 1}, {72, 7, 7}, {40, 3}, {48, 1}, {112, 7}};
-constexpr Register blocksOff[] = {{general, 0, 1}, {112, 0}, {48, 0}, {40, 0}, {72, 0, 7}, {64, 0}, {10, 0x999}};
+constexpr Register blocksOff[] = {
+    {general, 0, sendsFrames}, {112, 0}, {48, 0}, {40, 0}, {72, 0, 7}, {64, 0}, {10, 0x999}};
 constexpr Register synchronizationWords[] = {
     {117, 0x2A}, {118, 0x15}, {119, 0x35}, {120, 0x25}, {121, 0x2B}, {122, 0x16}, {123, 0x36}, {124, 0x26},
     {125, 0x59}, {126, 0x3A6}};
@@ -99,13 +99,13 @@ void PythonSensor::Upload(const Loaded &load)
     oslib::Sleep(20);
 
     chip.Invalidate();
-    const uint32_t size = chip.Read(identity) & 0x300;
+    const uint32_t size = chip.Read(identity) & sizeOfChip;
     Require(size == row.identity.value_or(size), error::unspecified);
 
     RegisterBatch batch;
     batch.Put(chipKind, IsColor() + (id >= firstOfSecondMake ? 12 : 0));
     if (series.kind == Series::tiny) batch.Write(clockGenerator, 0x2000);
-    if (series.kind == Series::large) batch.Put(clockGenerator, clock.eightBits << 3, 8);
+    if (series.kind == Series::large) batch.Put(clockGenerator, clock.eightBits * eightBits, eightBits);
     Append(batch, clocksOn);
     Append(batch, series.start);
     batch.Put(blackCalibration, clock.eightBits << 13, 0x2000);
@@ -116,7 +116,7 @@ void PythonSensor::Upload(const Loaded &load)
     if (series.kind != Series::large)
         batch.Write(bias, series.kind == Series::tiny ? 0xA91F : weakBoard ? 0x53C8 : 0x5367);
     if (clock.shortRows && series.kind == Series::small) batch.Write(220, 0x3828);
-    if (clock.shortRows) batch.Write(197, 0x206); // one more dark row
+    if (clock.shortRows) batch.Write(darkRows, darkRowsOfShortRows);
     if (load.knees) Append(batch, series.knees);
     chip.Write(batch.registers);
     loaded = load;
@@ -153,10 +153,10 @@ void PythonSensor::Start()
     if (series.kind != Series::tiny) {
         const int halvings = std::countr_zero(series.channels / Clock().channels);
         const int code = series.kind == Series::small && halvings == 2 ? 3 : halvings;
-        chip.Write(clockGenerator, static_cast<uint32_t>(code) << 4, 0x30);
+        chip.Write(clockGenerator, static_cast<uint32_t>(code) << fewerChannels, 3 << fewerChannels);
     }
     link.PowerUp();
-    chip.SetBits(general, 1, true);
+    chip.SetBits(general, sendsFrames, true);
     const auto frameMs = static_cast<uint16_t>(std::min(1000 / state.frameRate / Readouts(), 32767.0));
     board.Driver().SendTimedCommand(1, frameMs, static_cast<uint16_t>(2 * frameMs), 2u * frameMs);
 }
@@ -190,11 +190,11 @@ void PythonSensor::WriteModes(RegisterBatch &batch) const
 {
     const bool largeKnees = series.kind == Series::large && state.hdr.on;
     batch.Write(general,
-                (Clock().shortRows || largeKnees ? 0xC : 0) | (IsTriggered() ? 0x2830 : 0) |
-                    (subsampling.bits ? 0x80 : 0) | (binning.bits ? 0x100 : 0),
+                (Clock().shortRows || largeKnees ? 0xC : 0) | (IsTriggered() ? 0x2820 | waitsForTrigger : 0) |
+                    (subsampling.bits ? skipsPixels : 0) | (binning.bits ? joinsPixels : 0),
                 1, 0x39BC);
     const auto bits = [](ModeWord mode) { return (mode.FactorX() - 1) | (mode.FactorY() - 1) << 1; };
-    batch.Put(integration, bits(subsampling) << 10 | bits(binning) << 12, 0x3C00);
+    batch.Put(integration, bits(subsampling) << skippedAxes | bits(binning) << joinedAxes, 0x3C00);
     const bool lastPass = state.pass && *state.pass + 1 == Passes().size();
     batch.Write(lineDelay, lastPass ? 0xFF00 : largeKnees ? 0x5000 : Throttle().word);
 }
@@ -203,13 +203,14 @@ std::optional<Sequenced> PythonSensor::SequencedRegisters()
 {
     // The PYTHON 480 reads its rows by fours, and the board does the rest.
     const auto rows = series.kind == Series::tiny
-                          ? Sequenced::Places{{AddressRange{257}}, {}, {ability::lineCrop, 4}}
-                          : Sequenced::Places{{{257, 258}}};
-    return Sequenced{.chip = chip,
-                     .exposure = {{}, {0, 1, 6}},
-                     .gain = {{{204, 205}}, {}, IsColor() ? Sequenced::colorGains : Sequenced::Quantity()},
-                     .x = {{AddressRange{256}}},
-                     .y = rows};
+                          ? Sequenced::Places{{AddressRange{firstWindow + 1}}, {}, {ability::lineCrop, 4}}
+                          : Sequenced::Places{{{firstWindow + 1, firstWindow + 2}}};
+    return Sequenced{
+        .chip = chip,
+        .exposure = {{}, {exposureTimer, restTimer, prescaler}},
+        .gain = {{{analogGain, digitalGain}}, {}, IsColor() ? Sequenced::colorGains : Sequenced::Quantity()},
+        .x = {{AddressRange{firstWindow}}},
+        .y = rows};
 }
 
 } // namespace sensor

@@ -1,5 +1,6 @@
 // All PYTHON sensors: one class that works from a model's row.
 #pragma once
+#include "chips/python.h"
 #include "device/onboard/noisecorrection.h"
 #include "device/sensor/lvds.h"
 #include "device/sensor/noisecalibration.h"
@@ -10,8 +11,7 @@ namespace sensor {
 
 namespace python {
 
-// Registers that more than one file writes.
-enum : uint16_t { blackCalibration = 129, general = 192, lineDelay = 193, integration = 194 };
+using namespace chips::python;
 
 // Bits that service tools write in place of a register.
 enum Option : uint8_t {

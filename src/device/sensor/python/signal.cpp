@@ -8,14 +8,6 @@ using namespace python;
 
 namespace {
 
-enum : uint16_t {
-    blackTarget = 128,
-    testPattern = 144,
-    testLowBits = 146,
-    testHighBits = 150,
-    analogGain = 204,
-    digitalGain = 205
-};
 constexpr uint32_t columns = 0x80000;
 constexpr uint32_t columnTest = 0x8000000; // no pattern: the chip tests its columns
 
@@ -64,9 +56,10 @@ void PythonSensor::WriteSignal(RegisterBatch &batch) const
     const bool automatic = state.automaticBlackLevel;
     const int most = automatic ? (Opts(wideBlackLevel) ? 0x100 : 0x7F) : Opts(wideBlackLevel) ? 0x3FF : 0x1FF;
     const int level = static_cast<int>(most * state.blackLevel / 255.0 + 0.5);
-    const int offset = level > 0xFF ? std::min(level - 0x100, 0x1FF) << 1 : (0xFF - level) << 1 | 0x400;
+    const int offset = level > 0xFF ? std::min(level - 0x100, 0x1FF) << blackOffset
+                                    : (0xFF - level) << blackOffset | negativeOffset;
     batch.Put(blackTarget, automatic ? std::min(level, 0xFF) : 0, 0xFF);
-    batch.Put(blackCalibration, automatic ? 1 : offset, 0x7FF);
+    batch.Put(blackCalibration, automatic ? findsBlackLevel : offset, 0x7FF);
 }
 
 // ---- Test images
@@ -95,7 +88,7 @@ void PythonSensor::WriteTestImage(RegisterBatch &batch) const
         if (tests) batch.Write(464, value != 1 ? 1 : state.clockMHz <= 40 ? 4 : 6, 1, 0xF);
         batch.Put(general, tests << 6, 0x40);
         batch.Write(209, tests ? 20000 : 4);
-        return batch.Write(testPattern, on | level << 4);
+        return batch.Write(testPattern, on | level << testLevel);
     }
 
     // A level for each channel. The columns rise from one to the next.

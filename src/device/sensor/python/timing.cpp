@@ -12,9 +12,6 @@ using namespace python;
 
 namespace {
 
-enum : uint16_t { rowLengthRegister = 199, frameRegister = 200, exposureRegister = 201 };
-enum : uint8_t { exposureTimer = 0, restTimer = 1, prescalerTimer = 6 };
-
 constexpr int mostLines = 32767, longLine = 64; // a long line takes 64 times as long as a usual one
 constexpr double shortestFrame = 1000.0 / 3250, leastLongExposure = 500, mostExposure = 1000; // ms
 constexpr double mostTimed = 4278189.825;
@@ -246,13 +243,13 @@ PythonSensor::Ticks PythonSensor::TimerTicks(double exposure) const
 void PythonSensor::WriteTiming(RegisterBatch &batch) const
 {
     const auto [frame, exposure] = HalfLines();
-    batch.Put(rowLengthRegister, Timing().rowLength / 2);
-    batch.Put(exposureRegister, exposure);
-    batch.Put(frameRegister, frame);
+    batch.Put(halfRow, Timing().rowLength / 2);
+    batch.Put(exposedHalfRows, exposure);
+    batch.Put(frameHalfRows, frame);
     const Ticks ticks = TimerTicks(state.exposure);
     batch.WriteTimer(exposureTimer, ticks.exposure);
     batch.WriteTimer(restTimer, ticks.rest);
-    batch.WriteTimer(prescalerTimer, ticks.prescaler);
+    batch.WriteTimer(prescaler, ticks.prescaler);
 }
 
 // Without a trigger the exposure lies at the end of its frame.

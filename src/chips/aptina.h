@@ -1,12 +1,14 @@
-// The registers of the Aptina 1590: 16 bits each, at even addresses.
+// The registers of the Aptina 1590, and what their bits mean: 16 bits each, at even addresses.
 #pragma once
 #include <cstdint>
 
-namespace sensor::aptina {
+namespace chips::aptina {
+
+inline constexpr uint8_t usualDevice = 0x37, otherDevice = 0x36; // on the bus
 
 namespace at {
 enum : uint16_t {
-    chip = 0x0000,
+    identity = 0x0000,
     blackLevel = 0x0008,
     depth = 0x0112,
     shutter = 0x0202, // lines
@@ -29,9 +31,9 @@ enum : uint16_t {
     testGreen1 = 0x0604,
     testBlue = 0x0606,
     testGreen2 = 0x0608,
-    leastLine = 0x1144, // the chip tells leastLine, besideLine and leastBlank
-    besideLine = 0x1148,
-    leastBlank = 0x114A,
+    leastLine = 0x1144,  // the chip tells it, in pixel clocks
+    besideLine = 0x1148, // the chip tells it, in pixel clocks
+    leastBlank = 0x114A, // the chip tells it, in lines
     control = 0x301A,
     readMode = 0x3040,
     strobe = 0x3046,
@@ -40,7 +42,7 @@ enum : uint16_t {
     blueGain = 0x3058,
     redGain = 0x305A,
     green2Gain = 0x305C,
-    gain = 0x305E, // sets the four before it
+    allGains = 0x305E, // sets those of the four colours
     halfRate = 0x3064,
     skipping = 0x30B0,
     temperature = 0x30B2,
@@ -48,13 +50,23 @@ enum : uint16_t {
     trigger = 0x3158,
     globalExposureLow = 0x3166,
     globalExposureHigh = 0x3168,
-    link = 0x31AE,
-    defectMode = 0x31E0, // this and the next: its own correction of hot pixels
+    link = 0x31AE,       // its lanes; in the upper byte 2 for MIPI, 3 for LVDS
+    defectMode = 0x31E0, // of its own correction of hot pixels
     defectLimit = 0x31E6,
 };
 }
 
+inline constexpr uint32_t identityWord = 80;
+
 // Bits of the control register.
 inline constexpr uint32_t streams = 0x4, takesTrigger = 0x100, holds = 0x8000;
 
-} // namespace sensor::aptina
+// Where the parts of the read mode begin. A step is twice the pixels that become one, less one.
+enum ReadModeBit { rowStep = 0, columnStep = 6, joinsColumns = 11, joinsRows = 13, mirrors = 14 };
+
+// Where the parts of a gain begin: two analog stages, and a digital one in 64ths.
+enum GainBit { coarseStage = 0, fineStage = 3, digitalStage = 7 };
+
+inline constexpr int border = 8; // pixels on each side, before the picture
+
+} // namespace chips::aptina

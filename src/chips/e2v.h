@@ -1,0 +1,84 @@
+// The registers of the e2v EV76C560 and EV76C570, and what their bits mean. They hold 16 bits, and the board
+// mirrors them in its own.
+#pragma once
+#include <cstdint>
+
+namespace chips::e2v {
+
+enum Address : uint16_t {
+    lineLength = 0x04,
+    converter = 0x06,
+    readoutMode = 0x07,
+    clockPlan = 0x09,
+    processing = 0x0A,
+    control = 0x0B,
+    blanking = 0x0D,
+    secondWindow = 0x16, // first row, rows, first column, columns
+    scalerSteps = 0x1A,
+    greenGains = 0x36,
+    blueAndRedGain = 0x37,
+    blackOffsets = 0x38, // the upper byte counts for the chip's automatic, the lower one without it
+    status = 0x3E,
+    pixelOptions = 0x3F,
+    logBias = 0x46,
+    logTiming = 0x47,
+    pixelReset = 0x49, // its upper byte is a time that each line needs twice
+    scannedRows = 0x75,
+};
+
+// The main area and those that take turns with it each have these, from their own address on.
+inline constexpr uint16_t areaAddresses[] = {0x0E, 0x1B, 0x24, 0x2D};
+enum OfArea : uint16_t {
+    exposureLines,
+    exposureSteps, // of a line; the upper byte: frames in a row, less one
+    gainCode = 3,
+    firstRow,
+    rowCount,
+    firstColumn,
+    columnCount
+};
+
+inline constexpr uint16_t pixelResetAtStart = 0x7676;
+
+// Of the line's length: its units, and how the chip reads.
+enum LineLength : uint16_t { lineUnits = 0x7FF, narrowReadout = 0x1000, fastReadout = 0x4000 };
+
+// The plans for the chip's own clock.
+enum ClockPlan : uint16_t { mhz114 = 0x6125, mhz120 = 0x634F, mhz147 = 0x6361, mhz171 = 0x6371 };
+
+// Where the bits of two registers begin.
+enum ReadoutModeBit {
+    logResponse = 0, // four bits
+    testPattern = 4, // two bits: diagonal, columns, rows
+    mirrorsRows = 6,
+    mirrorsColumns = 7,
+    scansLine = 8,
+    findsBlackLevel = 9,
+    seesColors = 10,
+};
+enum ProcessingBit {
+    bins = 0,
+    appliesGamma = 4,
+    correctsHotPixels = 5,
+    takesTurns = 7,
+    turnCount = 12,   // two bits: areas beside the main one
+    stepDivider = 14, // two bits: how often a line's units are halved to get the steps of its exposure
+};
+
+enum Control : uint32_t {
+    standby = 0x01,
+    freeRunning = 0x02,
+    video = 0x04,
+    globalStart = 0x10,
+    rolling = 0x20,
+    onTrigger = 0x100,
+};
+enum Status : uint32_t { busy = 0x40, ready = 0x80 };
+
+// The bit that makes the picture black.
+struct RegisterBit {
+    uint16_t address, mask;
+};
+inline constexpr RegisterBit black560{0x7B, 0x0004}, black570{0x77, 0x1000};
+
+} // namespace chips::e2v
