@@ -1,5 +1,6 @@
 // Frames out of packets that come in any order, twice, late, damaged or not at all.
 #include "devicedriver/multicast/assembler.h"
+#include <algorithm>
 #include <gtest/gtest.h>
 #include <random>
 
