@@ -22,7 +22,7 @@ void Announcer::Follow(Frames frames, bool anew)
     }
     FollowBoard(anew);
     owner.SetTriggerTimes(chip.TriggerTiming());
-    owner.SetLeastTimeout(chip.LeastTimeout());
+    owner.SetLeastTimeout(chip.GetModule() ? chip.GetModule()->LeastTimeout() : 0);
     owner.SetTiming(wanted.automatics.running ? chip.Exposures().max : wanted.exposure, wanted.frameRate);
     owner.OnSensorChanged(anew);
 }

@@ -98,8 +98,8 @@ public:
     void OnStopLive() { chip->OnStopLive(); }
     void OnStrobe() { chip->OnStrobe(); }
     void OnHotPixelMode() { chip->OnHotPixelMode(); }
-    void LeaveStill() { wanted.triggered ? chip->LeaveStill() : void(); }
-    void TakeStill() { wanted.triggered ? chip->TakeStill() : void(); }
+    void LeaveStill() { TakesStills() ? GetModule()->LeaveStill() : void(); }
+    void TakeStill() { TakesStills() ? GetModule()->TakeStill() : void(); }
 
     // Their changes take the same way as all others.
     sensor::Hdr *GetHdr() { return chip->GetHdr(); }
@@ -112,6 +112,7 @@ public:
 
 private:
     void DeviceFeature(uint32_t number, std::span<std::byte> record);
+    bool TakesStills() { return wanted.triggered && GetModule(); }
 
     sensor::Reductions ReadBoardModes() const;
     void Divide(sensor::Setup &settings, sensor::Share &share) override;

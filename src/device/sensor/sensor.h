@@ -160,7 +160,6 @@ public:
     virtual std::optional<Range> FineExposures() const { return {}; } // ms, in steps of less than a line
     virtual double Exposure() { return Current().exposure; }
     virtual bool IsShutterGlobal() const { return model.globalShutter; } // at present
-    virtual uint32_t LeastTimeout() const { return 0; }                  // ms, for a frame
 
     // Triggers and flash.
     virtual TriggerTimes TriggerTiming() const { return {}; }
