@@ -1,5 +1,6 @@
 // The older CCD cameras: their numbers, what their simulated chip makes of them, calibrations and scripts.
 #include "device/sensor/ccd/script.h"
+#include "device/sensor/timinggenerator.h"
 #include "devicedriver/simulation/camera.h"
 #include "driverbetween.h"
 #include "sensorcamera.h"
@@ -301,9 +302,9 @@ TEST_F(Icx, MovesItsPictureByFileAndByRegister)
     }
 
     Rig rig(130);
-    Sensor &chip = rig.Open().Registers();
+    TimingGenerator &generator = *rig.Open().GetTimingGenerator();
     const auto write = [&](uint8_t value, uint32_t number, bool apply = true) {
-        return CodeOf([&] { chip.WriteTimingRegister(value, number, apply); });
+        return CodeOf([&] { generator.WriteTimingRegister(value, number, apply); });
     };
     EXPECT_EQ((std::pair{write(10, 4097), rig.FirstColumn()}), std::pair(0, -10));
     EXPECT_EQ(write(255, 4096), error::invalidParameter); // beyond the line

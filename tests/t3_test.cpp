@@ -56,7 +56,7 @@ struct Bench {
     {
         return CodeOf([&] { base->SetPixelClock(mhz); });
     }
-    uint32_t Register(uint32_t id) { return base->Registers().GetRegisterMap()->GetValue(id); }
+    uint32_t Register(uint32_t id) { return base->GetTimingGenerator()->GetRegisterMap()->GetValue(id); }
 
     std::shared_ptr<simulation::Camera> simulated;
     Watch *watch;

@@ -29,7 +29,9 @@ public:
 
     // For questions that need no rule of this class. Setters go through it.
     const sensor::Sensor &Chip() const { return *chip; }
-    sensor::Sensor &Registers() { return *chip; } // for applications that reach them past all rules
+    // For applications that reach registers past all rules.
+    sensor::Sensor &Registers() { return *chip; }
+    sensor::TimingGenerator *GetTimingGenerator() { return chip->GetTimingGenerator(); }
     std::string Name() const;
     bool IsOwnI2cAddress(int address) const; // of a device that the library drives itself
 

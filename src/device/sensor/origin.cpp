@@ -1,5 +1,6 @@
 // The part of the sensor layer that tells where the pixels of its picture come from.
 #include "device/sensor/announcer.h"
+#include "device/sensor/timinggenerator.h"
 #include <utility>
 
 using namespace sensor;
@@ -39,7 +40,7 @@ Origin Announcer::GetOrigin() const
                   .binningKeepsColors = wanted.binning.bits && chip.IsColor() &&
                                         chip.SupportedReductions().binningKind == keepsColors,
                   .boardRepairs = BoardRepairs()};
-    origin.factory = chip.RulesOfFactoryList();
+    origin.factory = FactoryRulesOf(chip.GetTimingGenerator());
     origin.y.skipsPairs = picture.order.group && !wanted.partial; // one line of each exposure
     if (wanted.areas.active) {
         const AreaGrid grid(wanted.areas.entries);

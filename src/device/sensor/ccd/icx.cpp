@@ -3,6 +3,7 @@
 #include "core/settings.h"
 #include "device/sensor/ccd/icxframe.h"
 #include "device/sensor/ccd/script.h"
+#include "device/sensor/timinggenerator.h"
 #include "oslib/time.h"
 #include <cmath>
 
@@ -44,7 +45,7 @@ struct IcxState {
     bool operator==(const IcxState &) const = default;
 };
 
-class IcxSensor final : public Programmed<IcxState> {
+class IcxSensor final : public Programmed<IcxState>, TimingGenerator {
 public:
     IcxSensor(const IcxModel &row, uint16_t id, Board &board) : Programmed(row.common, id, board), row(row) {}
 
@@ -56,6 +57,7 @@ public:
                 row.subsamplingKind};
     }
     std::vector<ImageFormat> Formats() const override { return {row.formats.begin(), row.formats.end()}; }
+    TimingGenerator *GetTimingGenerator() override { return this; }
     FactoryRules RulesOfFactoryList() const override { return {20, row.factoryColumn - offset}; }
 
     AoiLimits Limits() const override
@@ -78,7 +80,7 @@ public:
 
     void WriteTimingRegister(uint8_t value, uint32_t number, bool apply) override
     {
-        constexpr uint32_t toLeft = 4096, toRight = 4097;
+        constexpr uint32_t toLeft = moves, toRight = moves + 1;
         if (number >= toLeft)
             return Reprogram([&] {
                 if (number <= toRight) state.shift = number == toLeft ? -value : value;
