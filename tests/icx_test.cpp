@@ -1,5 +1,6 @@
 // The older CCD cameras: their numbers, what their simulated chip makes of them, and calibrations.
 #include "device/sensor/ccd/ad9895.h"
+#include "device/sensor/timinggenerator.h"
 #include "sensorbench.h"
 #include "simulatedcameras.h"
 #include <numeric>
@@ -288,9 +289,9 @@ TEST_F(Icx, MovesItsPictureByFileAndByRegister)
     }
 
     Rig rig(130);
-    Sensor &chip = rig.Open().Registers();
+    TimingGenerator &generator = *rig.Open().GetTimingGenerator();
     const auto write = [&](uint8_t value, uint32_t number, bool apply = true) {
-        return CodeOf([&] { chip.WriteTimingRegister(value, number, apply); });
+        return CodeOf([&] { generator.WriteTimingRegister(value, number, apply); });
     };
     EXPECT_EQ((std::pair{write(10, 4097), rig.FirstColumn()}), std::pair(0, -10));
     EXPECT_EQ(write(255, 4096), error::invalidParameter); // beyond the line

@@ -44,7 +44,7 @@ struct Bench : SensorBench<Camera, Watch> {
     {
         return CodeOf([&] { opened->SetPixelClock(mhz); });
     }
-    uint32_t Register(uint32_t id) { return opened->Registers().GetRegisterMap()->GetValue(id); }
+    uint32_t Register(uint32_t id) { return opened->GetTimingGenerator()->GetRegisterMap()->GetValue(id); }
 };
 
 std::string RowOf(uint16_t id) { return t3::SourceOf(t3::RowFor(id, 0x40)->ccd); }

@@ -2,6 +2,7 @@
 #include "api/frame.h"
 #include "device/facts.h"
 #include "device/hotpixels/listfile.h"
+#include "device/sensor/timinggenerator.h"
 
 namespace {
 
@@ -105,6 +106,11 @@ void CopyOut(const List &list, uint16_t *record)
     std::ranges::copy(list, reinterpret_cast<Pixel *>(record + 1));
 }
 
+sensor::FactoryRules RulesOfFactoryList(CDevice &camera)
+{
+    return FactoryRulesOf(camera.Sensor().GetTimingGenerator());
+}
+
 using Source = std::optional<List> (*)(CDevice &);
 std::optional<List> UserList(CDevice &camera) { return camera.hotPixels.UserList(); }
 std::optional<List> CameraList(CDevice &camera) { return camera.hotPixels.CameraList(); }
@@ -115,7 +121,7 @@ std::optional<List> CurrentList(CDevice &camera)
 template <Stored which> std::optional<List> StoredList(CDevice &camera)
 {
     std::optional<List> list;
-    CodeOf([&] { list = ReadStored(camera.driver, which, camera.Sensor().Chip().RulesOfFactoryList()); });
+    CodeOf([&] { list = ReadStored(camera.driver, which, RulesOfFactoryList(camera)); });
     return list;
 }
 constexpr Source FactoryList = StoredList<Stored::ByFactory>, AddedList = StoredList<Stored::ByApplication>;
@@ -142,7 +148,7 @@ void SetUserList(CDevice &camera, List list)
 
 void StoreFactoryList(CDevice &camera, const List &list)
 {
-    const sensor::FactoryRules rules = camera.Sensor().Chip().RulesOfFactoryList();
+    const sensor::FactoryRules rules = RulesOfFactoryList(camera);
     const auto write = [&] { WriteStored(camera.driver, Stored::ByFactory, list, rules); };
     if (!camera.Sensor().Chip().Kind().hotPixels.listIsLocked) return write();
     camera.driver.SendEnableCommand(true);
@@ -326,7 +332,7 @@ int vx_SetBadPixelEEPROMList(uint32_t handle, uint32_t mode, uint16_t *list)
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         RefuseModule(camera);
         if (mode != VX_BAD_PIXELS_SET) return ReadTable<FactoryList>(camera, mode, list);
-        Require(CountAt(list) <= camera.Sensor().Chip().RulesOfFactoryList().room);
+        Require(CountAt(list) <= RulesOfFactoryList(camera).room);
         StoreFactoryList(camera, ListAt(list));
         camera.hotPixels.SetCameraList(ListAt(list));
         return {};

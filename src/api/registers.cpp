@@ -3,6 +3,7 @@
 #include "core/settings.h"
 #include "device/closed/netconfig.h"
 #include "device/sensor/registermap.h"
+#include "device/sensor/timinggenerator.h"
 #include <cstring>
 
 namespace {
@@ -52,7 +53,8 @@ void WriteBoard(CDevice &camera, uint32_t first, Given data, Given mask)
 sensor::RegisterMap &MapOf(CDevice &camera, size_t bytes)
 {
     Require(bytes == wordBytes);
-    sensor::RegisterMap *map = camera.Sensor().Registers().GetRegisterMap();
+    sensor::TimingGenerator *generator = camera.Sensor().GetTimingGenerator();
+    sensor::RegisterMap *map = generator ? generator->GetRegisterMap() : nullptr;
     CheckPointer(map, error::notSupportedByCamera);
     return *map;
 }
@@ -205,6 +207,8 @@ int vx_SetExtendedRegister(uint32_t handle, uint32_t number, uint16_t value)
 int vx_WriteTimingRegister(uint32_t handle, uint8_t value, uint32_t number, uint32_t apply)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
-        camera.Sensor().Registers().WriteTimingRegister(value, number, apply);
+        sensor::TimingGenerator *generator = camera.Sensor().GetTimingGenerator();
+        if (!generator) return Require(number >= sensor::TimingGenerator::moves);
+        generator->WriteTimingRegister(value, number, apply);
     });
 }

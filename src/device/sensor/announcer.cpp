@@ -1,5 +1,6 @@
 #include "device/sensor/announcer.h"
 #include "device/sensor/programmed.h"
+#include "device/sensor/timinggenerator.h"
 #include "devicedriver/abilityrecords.h"
 #include <utility>
 
@@ -24,7 +25,7 @@ void Announcer::Follow(Frames frames, bool anew)
     }
     FollowBoard(anew);
     owner.SetTriggerTimes(chip.TriggerTiming());
-    owner.SetLeastTimeout(chip.LeastTimeout());
+    owner.SetLeastTimeout(chip.GetModule() ? chip.GetModule()->LeastTimeout() : 0);
     owner.SetTiming(wanted.automatics.running ? chip.Exposures().max : wanted.exposure, wanted.frameRate);
     owner.OnSensorChanged(anew);
 }
@@ -76,7 +77,7 @@ Origin Announcer::GetOrigin() const
                   .binningKeepsColors = wanted.binning.bits && chip.IsColor() &&
                                         chip.SupportedReductions().binningKind == keepsColors,
                   .boardRepairs = BoardRepairs()};
-    origin.factory = chip.RulesOfFactoryList();
+    origin.factory = FactoryRulesOf(chip.GetTimingGenerator());
     origin.y.skipsPairs = picture.order.group && !wanted.partial; // one line of each exposure
     if (wanted.areas.active) {
         const AreaGrid grid(wanted.areas.entries);

@@ -7,8 +7,7 @@ namespace sensor {
 
 class Announcer {
 public:
-    Announcer(Owner &owner, const Sensor &chip, const Picture &picture)
-        : owner(owner), chip(chip), picture(picture)
+    Announcer(Owner &owner, Sensor &chip, const Picture &picture) : owner(owner), chip(chip), picture(picture)
     {
     }
 
@@ -36,7 +35,7 @@ private:
     uint32_t Turned() const { return chip.Kind().oddities.bottomUp ? uint32_t{VX_MIRROR_UP_DOWN} : 0; }
 
     Owner &owner;
-    const Sensor &chip;
+    Sensor &chip;
     const Setup &wanted = chip.Current();
     const Picture &picture;
     Told told;

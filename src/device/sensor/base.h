@@ -29,7 +29,9 @@ public:
 
     // For questions that need no rule of this class. Setters go through it.
     const sensor::Sensor &Chip() const { return *chip; }
-    sensor::Sensor &Registers() { return *chip; } // for applications that reach them past all rules
+    // For applications that reach registers past all rules.
+    sensor::Sensor &Registers() { return *chip; }
+    sensor::TimingGenerator *GetTimingGenerator() { return chip->GetTimingGenerator(); }
     std::string Name() const;
     bool IsOwnI2cAddress(int address) const; // of a device that the library drives itself
 
@@ -98,8 +100,8 @@ public:
     void OnStopLive() { chip->OnStopLive(); }
     void OnStrobe() { chip->OnStrobe(); }
     void OnHotPixelMode() { chip->OnHotPixelMode(); }
-    void LeaveStill() { wanted.triggered ? chip->LeaveStill() : void(); }
-    void TakeStill() { wanted.triggered ? chip->TakeStill() : void(); }
+    void LeaveStill() { TakesStills() ? GetModule()->LeaveStill() : void(); }
+    void TakeStill() { TakesStills() ? GetModule()->TakeStill() : void(); }
 
     // Changes that these parts make take the way of all settings.
     sensor::Hdr *GetHdr() { return chip->GetHdr(); }
@@ -112,6 +114,7 @@ public:
 
 private:
     void DeviceFeature(uint32_t number, std::span<std::byte> record);
+    bool TakesStills() { return wanted.triggered && GetModule(); }
 
     sensor::Reductions ReadBoardModes() const;
     void Divide(sensor::Setup &settings, sensor::Share &share) override;

@@ -102,6 +102,12 @@ public:
     virtual int EndSearch() = 0;
     virtual uint32_t FocusState() const = 0; // VX_FOCUS_FOUND and the like
 
+    // One that takes stills makes a triggered frame only when it is told: LeaveStill comes before that frame
+    // is asked for, TakeStill after.
+    virtual void LeaveStill() {}
+    virtual void TakeStill() {}
+    virtual uint32_t LeastTimeout() const { return 0; } // ms, for a frame
+
     const ModuleRow &offers;
 };
 

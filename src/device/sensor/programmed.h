@@ -60,9 +60,6 @@ public:
     // What is the board's work with most chips.
     virtual void SetOwnFlash(const Flash &) {}                       // within OwnFlashRanges
     virtual void WriteCurve(std::span<const uint16_t> /*values*/) {} // into its own table; none: off
-    // Of a chip that makes a triggered frame only when it is told: before that is asked for, and after.
-    virtual void LeaveStill() {}
-    virtual void TakeStill() {}
 
 protected:
     // Arithmetic on the settings. Each step may refuse them, and changes nothing when it runs again.

@@ -99,7 +99,7 @@ enum class Group : uint8_t {
     MultiIo,
 };
 
-class RegisterMap;
+class TimingGenerator;
 class NoiseCalibration;
 
 class Sensor : protected Share {
@@ -146,8 +146,7 @@ public:
     virtual bool SendsOtherPicture() const { return false; }    // by now: another computer chooses it
     // Takes away the converters that the sensor can't serve in a colour mode.
     virtual uint32_t Converters(uint32_t /*colorMode*/, uint32_t mask) const { return mask; }
-    virtual PixelShifts HotPixelShifts() const; // those of its row, unless they follow from the settings
-    virtual FactoryRules RulesOfFactoryList() const { return {}; }
+    virtual PixelShifts HotPixelShifts() const;    // those of its row, unless they follow from the settings
     virtual bool HasNoiseTable() { return false; } // for its columns, in the camera's memory
 
     // Time. Frame rate and exposure are asked of the chip while it regulates them itself.
@@ -160,7 +159,6 @@ public:
     virtual std::optional<Range> FineExposures() const { return {}; } // ms, in steps of less than a line
     virtual double Exposure() { return Current().exposure; }
     virtual bool IsShutterGlobal() const { return model.globalShutter; } // at present
-    virtual uint32_t LeastTimeout() const { return 0; }                  // ms, for a frame
 
     // Triggers and flash.
     virtual TriggerTimes TriggerTiming() const { return {}; }
@@ -205,14 +203,9 @@ public:
     virtual void SetExtendedRegister(uint32_t /*number*/, uint16_t /*value*/) { Fail(error::unspecified); }
     virtual uint32_t ReadFpgaRegister(uint32_t /*address*/) { Fail(error::notSupported); }
     virtual void WriteFpgaRegister(uint32_t /*address*/, uint32_t /*value*/) { Fail(error::notSupported); }
-    // Of a CCD. The numbers behind its registers move its picture; that of other sensors stays.
-    virtual void WriteTimingRegister(uint8_t /*value*/, uint32_t number, bool /*apply*/)
-    {
-        Require(number >= 4096);
-    }
 
     // Parts that a sensor may have; null without.
-    virtual RegisterMap *GetRegisterMap() { return nullptr; } // of its timing generator
+    virtual TimingGenerator *GetTimingGenerator() { return nullptr; }
     virtual Hdr *GetHdr() { return nullptr; }
     virtual NoiseCalibration *GetNoiseCalibration() { return nullptr; }
     virtual Automatics *GetAutomatics() { return nullptr; }

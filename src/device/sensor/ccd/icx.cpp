@@ -1,6 +1,7 @@
 #include "device/sensor/ccd/icx.h"
 #include "core/settings.h"
 #include "device/sensor/ccd/icxframe.h"
+#include "device/sensor/timinggenerator.h"
 #include "oslib/time.h"
 #include <cmath>
 
@@ -40,7 +41,7 @@ struct IcxState {
     bool operator==(const IcxState &) const = default;
 };
 
-class IcxSensor final : public Programmed<IcxState> {
+class IcxSensor final : public Programmed<IcxState>, TimingGenerator {
 public:
     IcxSensor(const IcxModel &row, uint16_t id, Board &board) : Programmed(row.common, id, board), row(row) {}
 
@@ -52,6 +53,7 @@ public:
                 row.subsamplingKind};
     }
     std::vector<ImageFormat> Formats() const override { return {row.formats.begin(), row.formats.end()}; }
+    TimingGenerator *GetTimingGenerator() override { return this; }
     FactoryRules RulesOfFactoryList() const override
     {
         return {devicedriver::PixelsIn(memoryMap.ad9895HotPixels), row.factoryColumn - offset};
@@ -77,7 +79,7 @@ public:
 
     void WriteTimingRegister(uint8_t value, uint32_t number, bool apply) override
     {
-        constexpr uint32_t toLeft = 4096, toRight = 4097;
+        constexpr uint32_t toLeft = moves, toRight = moves + 1;
         if (number >= toLeft)
             return Reprogram([&] {
                 if (number <= toRight) state.shift = number == toLeft ? -value : value;

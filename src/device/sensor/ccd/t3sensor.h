@@ -3,6 +3,7 @@
 #include "device/sensor/ccd/t3.h"
 #include "device/sensor/programmed.h"
 #include "device/sensor/registermap.h"
+#include "device/sensor/timinggenerator.h"
 #include "devicedriver/ccdcalibration.h"
 
 namespace sensor {
@@ -16,7 +17,7 @@ struct Own {
 };
 } // namespace t3
 
-class T3Sensor final : public Programmed<t3::Own> {
+class T3Sensor final : public Programmed<t3::Own>, TimingGenerator {
 public:
     T3Sensor(std::unique_ptr<const t3::Row> row, uint16_t id, Board &board);
 
@@ -38,6 +39,7 @@ public:
 
     Amplification AmplificationAt(int gain) const override;
     std::optional<PropRange> RangeOf(Prop prop) const override;
+    TimingGenerator *GetTimingGenerator() override { return this; }
     RegisterMap *GetRegisterMap() override { return &map; }
 
     void OnColorMode() override;
