@@ -14,6 +14,11 @@ namespace {
 
 constexpr int longestFrame = 0xFFFFF; // lines
 constexpr double shortestFrameUs = 1e6 / 3250;
+constexpr int untimedClocks = 12; // of a line, which the board's line timer doesn't count
+
+// Of the flash of a global shutter, in lines: an earlier shutter has no delay, and the newer network boards
+// begin later.
+constexpr double earliestDelayed = 22, networkLag = 8.6146;
 
 // The nearest number of lines that a frame can count.
 int WholeLines(double lines)
@@ -248,7 +253,7 @@ void ImxSensor::WriteTiming(RegisterBatch batch)
     rest = std::max<int>(rest, row.leastTimer);
 
     batch.WriteTimer(frameTimer, timing.frame - 1);
-    batch.WriteTimer(lineTimer, state.clock.line - 12);
+    batch.WriteTimer(lineTimer, state.clock.line - untimedClocks);
     batch.WriteTimer(exposureTimer, generation.timesExposure ? 1 : exposure);
     batch.WriteTimer(restTimer, generation.timesExposure ? timing.period : rest + 1);
     batch.Write(map.shutter, timing.shutter, 3);
@@ -279,10 +284,10 @@ Flash ImxSensor::GlobalFlash() const
         const double duration = Is(Prop::GlobalShutter) ? exposure : exposure - delay;
         return duration < leastFlash ? flash(0, 0, offset) : flash(delay, duration, offset);
     }
-    double offset =
-        IsTriggered() ? row.flashLines * line : (std::max<double>(timing.shutter - 22, 0) - 0.5) * line;
+    double offset = IsTriggered() ? row.flashLines * line
+                                  : (std::max<double>(timing.shutter - earliestDelayed, 0) - 0.5) * line;
     if (generation.flashLags && !IsTriggered() && facts.Kind().newerNetwork)
-        offset = std::trunc(offset) + std::trunc(8.6146 * line);
+        offset = std::trunc(offset) + std::trunc(networkLag * line);
     if (!generation.flashLeads || !facts.Kind().flashLeads) return flash(0, exposure, offset);
     // These boards begin a little earlier, depending on the clock.
     constexpr double early[2][3] = {{0, 20, 30}, {20, 30, 35}};
