@@ -7,7 +7,7 @@ cd "$(dirname "$0")/.."
 folder=$(mktemp -d)
 trap 'rm -r "$folder"' EXIT
 cmake --install "$build" --component Unspecified --prefix "$folder" >/dev/null
-export PKG_CONFIG_PATH=$folder/lib/pkgconfig LD_LIBRARY_PATH=$folder/lib VEXO_CONFIG_DIR=$folder
+export PKG_CONFIG_PATH=$folder/lib/pkgconfig LD_LIBRARY_PATH=$folder/lib
 export LP_NUM_THREADS=0 # software OpenGL would keep two threads for each processor
 
 # What the first camera has to be, by the heading above the block.
@@ -33,15 +33,23 @@ blocks() {
         }' README.md docs/*.md
 }
 
-failed=0
-while IFS=$'\t' read -r place heading file; do
-    printf '[Camera1]\n%s\n[Camera2]\n' "$(camera "$heading")" >"$folder/simulation.ini"
-    source=(tests/snippet.c "-DSNIPPET=\"$file\"")
+# try PLACE HEADING FILE: silent if all goes well.
+try() {
+    local place=$1 heading=$2 file=$3 own=${3%.h}
+    mkdir "$own"
+    printf '[Camera1]\n%s\n[Camera2]\n' "$(camera "$heading")" >"$own/simulation.ini"
+    local source=(tests/snippet.c "-DSNIPPET=\"$file\"")
     grep -q 'int main' "$file" && source=(-x c "$file" -x none)
-    if ! { cc "${source[@]}" $(pkg-config --cflags --libs vexo xcb) -o "$folder/program" &&
-        (cd "$folder" && timeout 60 ./program); } >"$folder/told" 2>&1 || [ -s "$folder/told" ]; then
-        printf '%s, "%s" fails:\n%s\n' "$place" "$heading" "$(cat "$folder/told")"
-        failed=1
+    if ! { cc "${source[@]}" $(pkg-config --cflags --libs vexo xcb) -o "$own/program" &&
+        (cd "$own" && VEXO_CONFIG_DIR=$own timeout 60 ./program); } >"$own.told" 2>&1 || [ -s "$own.told" ]; then
+        printf '%s, "%s" fails:\n%s\n' "$place" "$heading" "$(cat "$own.told")"
+        return 1
     fi
+}
+
+while IFS=$'\t' read -r place heading file; do
+    try "$place" "$heading" "$file" &
 done < <(blocks)
+failed=0
+for job in $(jobs -p); do wait "$job" || failed=1; done
 exit $failed
