@@ -15,7 +15,7 @@ camera() {
     case $1 in
     "Focus") echo "Lens = 600" ;;
     "Areas that take turns") echo "Sensor = 81" ;;
-    "The noise of the columns") printf 'Sensor = 554\nPicture = white\n' ;;
+    "The noise of the columns") printf 'Sensor = 554\nPicture = white\nPace = free\n' ;;
     "Cameras of other computers") echo "Board = 0x80" ;;
     esac
 }
