@@ -373,6 +373,8 @@ TEST_F(ThreadsSdkSensor, ChangesNothingWhenTheCameraRefusesItsDefaults)
             EXPECT_EQ(vx_ResetToDefault(handle), VX_FAILURE) << step;
             EXPECT_TRUE(Device().GetSettings() == before) << step;
             live ? ExpectFrames() : void(Picture());
+            while (!live && Feature<int64_t>("TLParamsLocked")) // a picture comes before its camera rests
+                std::this_thread::yield();
         }
     }
     EXPECT_EQ(vx_ResetToDefault(handle), 0);
