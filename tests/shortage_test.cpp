@@ -33,7 +33,7 @@ int TakePictures()
     return code ? code : closing;
 }
 
-TEST_F(Short, OfMemoryOrThreadsOneCallFailsAndTheNextOneWorks)
+TEST_F(Short, OneCallFailsAndTheNextOneWorks)
 {
     Connect("[Camera1]\nPace=free\nLose=3\n");
     ASSERT_EQ(TakePictures(), 0);
