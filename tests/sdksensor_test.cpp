@@ -515,9 +515,9 @@ TEST_F(ThreadsSdkSensor, ServesEachLineByItself)
 
 TEST_F(ThreadsSdkSensor, TakesSettingsRightBehindAPicture)
 {
-    Plug("Pace = free\nTriggerMode = locked Off, On\n");
+    Plug("Pace = free\nTriggerMode = locked Off, On\n", 19);
     Open();
-    AddImage(1448, 1086, 24);
+    AddImage(752, 480, 24);
     const std::u16string file = std::filesystem::path(folder + "/set").u16string();
     ASSERT_EQ(Sets(VX_PARAMETERS_SAVE_FILE, file.c_str()), 0);
     for (int i = 0; i < 200; i++) { // the camera may still be stopping
