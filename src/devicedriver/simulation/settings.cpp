@@ -152,7 +152,7 @@ Description ReadDescription()
         described.cameras.emplace_back();
         std::error_code unknown;
         const auto path = settings::Folder() / "simulation.ini";
-        if (exists(path, unknown) && !std::ifstream(path)) described.slips.push_back("it can't be read");
+        if (exists(path, unknown) && !std::ifstream(path)) described.slips.emplace_back("it can't be read");
     }
     for (const std::string &section : sections)
         if (section.starts_with("Camera"))
