@@ -30,6 +30,11 @@ int main(void)
     vx_SetErrorReport(camera, 1);
     VxSensorInfo sensor;
     check(vx_GetSensorInfo(camera, &sensor));
+    if (sensor.color == VX_SENSOR_YCBCR) {
+        fputs("A camera module sets time and light by itself, and takes other areas only by vx_ImageFormat\n",
+              stderr);
+        return 1;
+    }
     for (int i = 0; i < 3; i++) {
         char *pixels;
         int32_t id;
@@ -65,6 +70,12 @@ int main(void)
     save("negative.png");
     check(vx_LUT(camera, VX_LUT_SET_ENABLED, &off, sizeof off));
 
+    VxPair least;
+    check(vx_AOI(camera, VX_AOI_GET_SIZE_MIN, &least, sizeof least));
+    if (least.x == (int32_t)sensor.max_width) {
+        puts("This sensor only reads its whole area");
+        return vx_ExitCamera(camera);
+    }
     /* An image memory of just the size of the area has no old pixels around it. */
     check(vx_StopLiveVideo(camera, VX_DONT_WAIT));
     VxRect area = {sensor.max_width / 4 & ~7, sensor.max_height / 4 & ~7, sensor.max_width / 2 & ~7,
