@@ -59,7 +59,7 @@ void ProgrammedSensor::SwitchOn()
 
 void ProgrammedSensor::Restart()
 {
-    const Board::LivePause still(board);
+    const Board::LivePause livePause(board);
     const Board::Pause pause(board);
     powered = running = false;
     Resolve(Frames::Stop);
@@ -150,17 +150,17 @@ void ProgrammedSensor::Reprogram(const std::function<void()> &change, Frames fra
 void ProgrammedSensor::Reprogram(const Settings &before, const std::function<void()> &change, Frames frames)
 {
     const formats::LinePadding padding = Padding();
-    std::optional<Board::LivePause> still;
+    std::optional<Board::LivePause> livePause;
     bool touched = false; // a refusal leaves chip and live picture alone
     ChangeOrUndo(
         [&] {
             change();
             Resolve(frames);
             if (frames == Frames::End || ShowsOtherImage(before) || Padding() != padding)
-                still.emplace(board);
+                livePause.emplace(board);
             touched = true;
             Carry(frames);
-            board.LetFramesGoOn(still.has_value());
+            board.LetFramesGoOn(livePause.has_value());
         },
         [&] {
             Load(before);
