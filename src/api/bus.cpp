@@ -1,6 +1,7 @@
 // A camera on its bus: how fast that is, leaving it and coming back, and staying started.
 #include "api/frame.h"
 #include "devicedriver/message.h"
+#include "devicedriver/networkrecords.h"
 #include "devicedriver/talvo/identity.h"
 #include "oslib/pci.h"
 #include "oslib/time.h"

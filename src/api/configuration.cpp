@@ -2,6 +2,7 @@
 #include "api/frame.h"
 #include "core/settings.h"
 #include "device/parameterchoices.h"
+#include "devicedriver/networkrecords.h"
 #include <algorithm>
 
 namespace {

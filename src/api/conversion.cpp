@@ -88,13 +88,13 @@ int FindImage(CDevice &camera, const char *address)
 
 void SetColors(CDevice &camera, const VxConversion &wanted)
 {
-    camera.SetSaturation(wanted.saturation_u / 100.0, wanted.saturation_v / 100.0);
-    camera.SetColorCorrection(wanted.color_correction);
+    camera.colors.SetSaturation(wanted.saturation_u / 100.0, wanted.saturation_v / 100.0);
+    camera.colors.SetCorrection(wanted.color_correction);
     camera.engine.SetBayerConversionMode(wanted.converter == VX_CONVERTER_BEST ? VX_BAYER_BEST
                                                                                : VX_BAYER_NORMAL);
-    CurveWishes wishes = camera.GetToneCurve().GetSettings();
+    CurveWishes wishes = camera.colors.Curve().GetSettings();
     if (IsGamma(wanted.gamma)) wishes.gamma = wanted.gamma / 100.0;
-    if (wishes != camera.GetToneCurve().GetSettings()) camera.SetCurve(wishes);
+    if (wishes != camera.colors.Curve().GetSettings()) camera.colors.SetCurve(wishes);
     camera.engine.SetEdgeStrength(renderer::edgeStrengths[wanted.edge_enhancement]);
 }
 
@@ -108,9 +108,9 @@ void RunConversion(CDevice &camera, const VxConversion &wanted)
     camera.Change([&] {
         SetColors(camera, wanted);
         // Wherever the live picture gets them. Raw images have a curve only if the camera was told so.
-        const CurveWishes &wishes = camera.GetToneCurve().GetSettings();
+        const CurveWishes &wishes = camera.colors.Curve().GetSettings();
         renderer::Toning toning = wishes.Toning();
-        if (wishes.rawToo && camera.GetToneCurve().GetPlan().Has(VX_LUT_IN_CAMERA)) toning.curve = nullptr;
+        if (wishes.rawToo && camera.colors.Curve().GetPlan().Has(VX_LUT_IN_CAMERA)) toning.curve = nullptr;
         Convert(camera, camera.engine, source, target, wanted.color_mode, &toning);
     });
 }
@@ -139,7 +139,7 @@ int vx_SetConvertParam(uint32_t handle, int32_t color_correction, uint32_t bayer
         next->colorMode = color_mode;
         next->engine.SetBayerConversionMode(bayer_mode);
         next->engine.SetToning({.gamma = gamma / 100.0});
-        if (color_correction) next->engine.SetColorCorrection(camera.GetColorCorrection().Current());
+        if (color_correction) next->engine.SetColorCorrection(camera.colors.Correction().Current());
         if (white_balance)
             next->engine.SetWhiteBalanceGains({white_balance[0], white_balance[1], white_balance[2]});
         camera.storedConversion = std::move(next);

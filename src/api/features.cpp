@@ -8,9 +8,9 @@ namespace {
 
 void SetRawCurve(CDevice &camera, uint32_t on)
 {
-    CurveWishes next = camera.GetToneCurve().GetSettings();
+    CurveWishes next = camera.colors.Curve().GetSettings();
     next.rawToo = on != 0;
-    camera.SetCurve(next);
+    camera.colors.SetCurve(next);
 }
 
 uint32_t GetFullRange(CDevice &camera) { return camera.automatics.GetSettings().balance.fullRange; }
@@ -22,7 +22,7 @@ void SetFullRange(CDevice &camera, uint32_t on)
 // Those that are not the sensor's business.
 constexpr Command cameraFeatures[] = {
     Row(VX_FEATURE_GET_RAW_CURVE,
-        [](CDevice &camera) -> uint32_t { return camera.GetToneCurve().GetSettings().rawToo; }),
+        [](CDevice &camera) -> uint32_t { return camera.colors.Curve().GetSettings().rawToo; }),
     Row<SetRawCurve>(VX_FEATURE_SET_RAW_CURVE),
     Row<GetFullRange>(VX_FEATURE_GET_FULL_RANGE_BALANCE),
     Row<SetFullRange>(VX_FEATURE_SET_FULL_RANGE_BALANCE),

@@ -4,10 +4,10 @@ using Led = LineFacts::Led;
 
 namespace {
 
-constexpr uint8_t plainLed = 0x80; // beside trigger and flash; it is told in bit 31
+constexpr uint8_t plainLed = 0x80; // in Group::TriggerAndFlash; the answer tells its state in bit 31
 enum : uint8_t { disabled = 1, blinking = 2, blinksOnce = 4 }; // an LED with states
 
-// What a camera can't do it may refuse, unless that is to change.
+// A camera may refuse a step that it doesn't support, as long as that step changes nothing.
 void Attempt(bool changes, const auto &step)
 {
     const KEM_RETURN_CODE code = CodeOf(step);
@@ -20,13 +20,13 @@ void Lines::SetUp(const LineFacts &given)
 {
     facts = given;
     const auto [frequency, dutyCycle] = GetPwmLimit(least);
-    settings.outputs = facts.outputs & ~facts.inputs; // these have no choice
+    settings.outputs = facts.outputs & ~facts.inputs; // what can't be an input stays an output
     Apply({.outputs = settings.outputs, .frequency = frequency, .dutyCycle = dutyCycle});
 }
 
 void Lines::Settings::SetUse(uint32_t lines, uint32_t use)
 {
-    const uint32_t directed = lines & ~VX_PWM_ON_FLASH_OUTPUT; // that one is always an output
+    const uint32_t directed = lines & ~VX_PWM_ON_FLASH_OUTPUT; // the flash output has no direction to set
     outputs = use == VX_LINE_INPUT ? outputs & ~directed : outputs | directed;
     pwmLines = use == VX_LINE_PWM ? pwmLines | lines : pwmLines & ~lines;
 }
@@ -44,7 +44,7 @@ void Lines::Apply(const Settings &next)
     settings = next;
 }
 
-// The directions last, so that a new output never shows an old level.
+// Writes the directions last, so that a new output never shows an old level.
 void Lines::Write(const Settings &next, const Settings &before)
 {
     if (facts.led == Led::Plain) Write(Group::TriggerAndFlash, plainLed, next.led ? plainLed : 0);
@@ -93,7 +93,7 @@ void Lines::Write(Group group, uint32_t mask, uint32_t levels)
                 6);
 }
 
-// A line that lacks a level doesn't keep the others from theirs.
+// If the camera can't set the level of every output, only the lines that change are written.
 void Lines::WriteLevels(uint32_t levels, uint32_t before)
 {
     const KEM_RETURN_CODE code = CodeOf([&] { Write(Group::Lines, facts.outputs, levels); });

@@ -11,17 +11,21 @@
 
 namespace focus {
 
+// All that a lens board sees of its camera.
+class Camera {
+public:
+    virtual ~Camera() = default;
+    virtual uint32_t ColorMode() const = 0;
+    virtual double Exposure() const = 0; // ms
+    virtual double Celsius() const = 0;
+    virtual void BetweenFrames(const std::function<void()> &action) = 0;   // while no picture comes
+    virtual void Post(std::function<void()> task, milliseconds delay) = 0; // it runs under the handle's lock
+    virtual void TellSearchEnded() = 0;
+};
+
 class LensBoard {
 public:
-    // What the rest of the camera does for it.
-    struct Camera {
-        TaskThread &tasks;
-        std::function<void(const std::function<void()> &)> betweenFrames;
-        std::function<uint32_t()> colorMode;
-        std::function<double()> exposure, celsius; // ms; degrees
-        std::function<void()> searchEnded;
-    };
-    LensBoard(CDriver &driver, uint8_t board, const Rect &imageArea, Camera camera);
+    LensBoard(CDriver &driver, std::unique_ptr<Camera> camera, uint8_t board, const Rect &imageArea);
 
     static constexpr int leastSide = 20;
     static constexpr uint32_t onlyWeight = 66;
@@ -88,8 +92,8 @@ private:
     void TakeValue(int32_t value);
     void End(State last);
 
+    const std::unique_ptr<Camera> camera;
     const LensType *const type;
-    const Camera camera;
     Rect imageArea;
     Settings settings;
     std::optional<Run> run;

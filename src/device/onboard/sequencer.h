@@ -10,6 +10,7 @@
 #include <array>
 #include <functional>
 #include <map>
+#include <memory>
 #include <variant>
 #include <vector>
 
@@ -59,10 +60,10 @@ class Sequencer {
 public:
     enum class Mode { Off, Configuring, Running };
 
-    Sequencer(CDriver &driver, Camera &camera) : driver(driver), camera(camera) {}
+    Sequencer(CDriver &driver, std::unique_ptr<Camera> camera) : driver(driver), camera(std::move(camera)) {}
 
     // These may be called for any camera, the others only for one that has a sequencer.
-    bool IsSupported() const { return camera.BoardAbilities() & devicedriver::SequencerCommand::ability; }
+    bool IsSupported() const { return camera->BoardAbilities() & devicedriver::SequencerCommand::ability; }
     bool IsInUse() const { return state.mode != Mode::Off; }
     void SwitchOff();                                      // the sets stay
     void Restore();                                        // tells everything to a camera that came back
@@ -81,7 +82,7 @@ public:
     void SetPath(uint32_t index, const Path &path);
     Path GetPath(uint32_t index) const;
 
-    uint32_t SupportedQuantities() const { return camera.SequencedQuantities(); }
+    uint32_t SupportedQuantities() const { return camera->SequencedQuantities(); }
     void SelectQuantity(uint64_t quantity);
     Quantity SelectedQuantity() const { return state.quantity; }
     void EnableQuantity(bool on);
@@ -126,7 +127,7 @@ private:
     void SendAll(const State &all) const;
 
     CDriver &driver;
-    Camera &camera;
+    const std::unique_ptr<Camera> camera;
     State state;
     int changes = 0; // of several settings, that are not at their end
 };

@@ -73,8 +73,7 @@ void WriteFile(ParameterSet set, CDevice &camera, const std::filesystem::path &p
     for (const Row &row : RowsOf(set, camera))
         if (row.IsSaved()) ini.Set(row.section, row.key.c_str(), TextOf(row));
     for (const formats::ColorMode &mode : formats::ColorModes())
-        ini.Set(converterSection, mode.name,
-                std::to_string(camera.GetColorModes().Find(mode.number).current));
+        ini.Set(converterSection, mode.name, std::to_string(camera.colors.Modes().Find(mode.number).current));
     Require(oslib::ReplaceFile(path, ini.Text()), error::unspecified);
 }
 
@@ -199,7 +198,7 @@ void WriteStored(ParameterSet set, CDevice &camera, Slot slot)
         if (row.place != row.onlyInFiles && row.IsSaved()) record.Put(row.place, row.size, BitsOf(row));
     for (const formats::ColorMode &mode : formats::ColorModes())
         if (mode.settingsByte)
-            record.Put(mode.settingsByte, 1, camera.GetColorModes().Find(mode.number).current);
+            record.Put(mode.settingsByte, 1, camera.colors.Modes().Find(mode.number).current);
 
     camera.driver.WriteMemory(memoryArea, slot.offset, Seal(body, record));
     record.Put(ownerPlace, sumSize, record.Sum(body));

@@ -122,7 +122,7 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
         {processing, "Edge strength",           &set.engine.edgeStrength, 0, 254, 139, 1},
         {processing, "Saturation U",            &colors.saturationU,      0, 2,   140, real, tones},
         {processing, "Saturation V",            &colors.saturationV,      0, 2,   148, real, tones},
-        {processing, "Color correction mode",   &colors.mode,             0, 254, 156, 1, camera.GetColorCorrection().GetSupported()},
+        {processing, "Color correction mode",   &colors.mode,             0, 254, 156, 1, camera.colors.Correction().GetSupported()},
         {processing, "Color correction factor", &colors.factor,           0, 1,   157, real},
 
         {hot, "Mode",          &set.hotPixels.mode,         0, 0xFFFE, 238, 2},
@@ -339,7 +339,7 @@ bool Row::IsSaved() const { return offer.bits && IsInRange(Get()); }
 
 void SetConverter(ParameterSet &set, const CDevice &camera, uint32_t colorMode, uint32_t converter)
 {
-    const auto &entry = camera.GetColorModes().Find(colorMode);
+    const auto &entry = camera.colors.Modes().Find(colorMode);
     if (converter == entry.standard)
         set.colorModes.converters.erase(colorMode);
     else if (std::has_single_bit(converter) && (converter & entry.supported))
@@ -475,7 +475,7 @@ void ApplyParameters(CDevice &camera, ParameterSet set)
     const bool counts = camera.capture.Facts().framesPerTrigger && set.burst;
     set.capture.framesPerTrigger = counts ? std::optional(set.burst) : std::nullopt;
 
-    renderer::ColorModeList modes = camera.GetColorModes();
+    renderer::ColorModeList modes = camera.colors.Modes();
     modes.Apply(set.colorModes);
     set.engine.bayerMode = renderer::BayerModeOf(modes.Selected().current).value_or(set.engine.bayerMode);
 

@@ -13,7 +13,7 @@ using talvo::Features;
 void Read(CDevice &camera, Features &features, CDevice::Settings &to)
 {
     const auto mode = formats::ColorModeOfPixelFormat(features.Get<std::string>("PixelFormat"));
-    if (mode && camera.GetColorModes().Find(*mode).current) to.colorModes.colorMode = *mode;
+    if (mode && camera.colors.Modes().Find(*mode).current) to.colorModes.colorMode = *mode;
 
     const auto time = [&](const char *name, double unit, uint32_t most) {
         const double value = features.Find<double>(name).value_or(0) / unit;
@@ -50,7 +50,7 @@ void Load(CDevice &camera, uint32_t number)
 
 void Save(CDevice &camera, uint32_t number)
 {
-    camera.WhileStill([&] { SaveUserSet(*camera.driver.GetFeatures(), number); });
+    camera.PauseLive([&] { SaveUserSet(*camera.driver.GetFeatures(), number); });
 }
 
 // A file may have been taken in part.
@@ -68,7 +68,7 @@ void LoadFile(CDevice &camera, const std::filesystem::path &name)
 void SaveFile(CDevice &camera, const std::filesystem::path &name)
 {
     Require(!name.empty(), error::unspecified);
-    camera.WhileStill([&] { camera.driver.GetFeatures()->StoreToFile(name); });
+    camera.PauseLive([&] { camera.driver.GetFeatures()->StoreToFile(name); });
 }
 
 } // namespace usersets
