@@ -1,4 +1,5 @@
-// A camera's colours. They concern most of its parts: what the camera sends, the sensor's depth, the conversion.
+// A camera's colours. They concern most of its parts: what the camera sends, the sensor's depth, the
+// conversion.
 #pragma once
 #include "device/capture/facts.h"
 #include "device/onboard/tonecurve.h"
@@ -13,10 +14,11 @@ public:
     explicit Colors(CDevice &camera) : camera(camera) {}
 
     const renderer::ColorModeList &Modes() const;
-    // Mode and converters are refused in standby and while capture runs. The mode comes with the converter that
-    // is selected for it.
+    // Mode and converters are refused in standby and while capture runs. The mode comes with the converter
+    // that is selected for it.
     void SetMode(uint32_t colorMode);
-    void SetConverter(uint32_t colorMode, uint32_t converter); // VX_COLOR_MODE_ALL: for every mode that offers it
+    void SetConverter(uint32_t colorMode,
+                      uint32_t converter); // VX_COLOR_MODE_ALL: for every mode that offers it
     // VX_BAYER_...: also for the present colour mode, if it doesn't offer that converter but can be made so.
     void SetBayerConversion(uint32_t mode);
 

@@ -11,7 +11,7 @@ namespace {
 
 bool IsOneOf(uint32_t bit, uint32_t bits) { return std::has_single_bit(bit) && (bit & bits); }
 
-// The middle one of five cells in the middle third, as its start and size.
+// Divides the middle third of a side into five cells, and tells start and size of the middle one.
 std::pair<int, int> MiddleOf(int start, int size)
 {
     constexpr int cells = 5;
@@ -154,7 +154,8 @@ void LensBoard::Post(uint64_t move, TaskThread::Task step, milliseconds delay)
     camera->Post(unlessReplaced, delay);
 }
 
-// With a last state the run ends there. A move that the camera refuses doesn't hold the run up.
+// Ends the run behind the move if `last` tells the state in which it ends. A run goes on even if the camera
+// refuses a move.
 void LensBoard::MoveTo(uint32_t target, State last)
 {
     run->target = target;
@@ -175,7 +176,7 @@ void LensBoard::MoveTo(uint32_t target, State last)
     });
 }
 
-// A single search wants all of the exposure to lie behind the wait.
+// For a single search a picture counts only if its whole exposure lies behind the wait.
 void LensBoard::AskForValue(milliseconds wait)
 {
     const bool single = !run->continuous;
