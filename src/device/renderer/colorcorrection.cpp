@@ -66,7 +66,6 @@ void ColorCorrection::SetPresets(uint32_t modes, std::span<const Matrix, 3> matr
 {
     std::ranges::copy(matrices, presets);
     supported = modes ? modes | VX_COLOR_CORRECTION_OWN : 0;
-    settings.mode &= supported;
 }
 
 void ColorCorrection::SetMode(uint32_t wanted, const double *parameter)
@@ -96,7 +95,7 @@ void ColorCorrection::SetSaturation(double u, double v)
 void ColorCorrection::Apply(const Settings &next)
 {
     constexpr double most = 100;
-    Require((next.mode & ~(kinds & supported)) == 0, error::unspecified);
+    Require((next.mode & ~(kinds & supported)) == 0 || next.mode == settings.mode, error::unspecified);
     Require((next.mode & (next.mode - 1)) == 0);
     Require(std::ranges::all_of(next.ownMatrix, [](double element) { return std::abs(element) <= most; }));
     Require(InRange(next.factor, 1) && InRange(next.saturationU, 2) && InRange(next.saturationV, 2));
@@ -124,7 +123,8 @@ Matrix ColorCorrection::MatrixOf(uint32_t kind) const
 Matrix ColorCorrection::Current() const
 {
     const auto &[mode, ownMatrix, factor, saturationU, saturationV] = settings;
-    const Matrix matrix = factor == 1 ? MatrixOf(mode) : Weakened(MatrixOf(mode), factor);
+    const Matrix chosen = MatrixOf(mode & supported);
+    const Matrix matrix = factor == 1 ? chosen : Weakened(chosen, factor);
     const Matrix result =
         saturationU == 1 && saturationV == 1 ? matrix : matrix * Saturation(saturationU, saturationV);
     const auto equal = [](double a, double b) { return std::abs(a - b) < 5e-7; };

@@ -10,7 +10,8 @@ namespace renderer {
 
 class ColorCorrection {
 public:
-    // The sensor's matrices, and the modes that it offers.
+    // The sensor's matrices, and the modes that it offers. A chosen mode that is no longer offered, as the
+    // host of a watched camera sends grey, is off until it is offered again.
     void SetPresets(uint32_t modes, std::span<const Matrix, 3> matrices);
     uint32_t GetSupported() const { return supported; } // 0: the camera has no colours to correct
 
@@ -19,7 +20,8 @@ public:
     void SetMode(uint32_t mode, const double *parameter = nullptr);
     uint32_t GetMode() const
     {
-        return settings.mode | (settings.mode && settings.factor != 1 ? VX_COLOR_CORRECTION_WITH_FACTOR : 0);
+        const uint32_t mode = settings.mode & supported;
+        return mode | (mode && settings.factor != 1 ? VX_COLOR_CORRECTION_WITH_FACTOR : 0);
     }
     double GetFactor() const { return settings.factor; }
     void SetSaturation(double u, double v); // 0 to 2; 1: as it is
