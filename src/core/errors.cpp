@@ -121,7 +121,8 @@ void Fail(KEM_RETURN_CODE code, Where where)
     throw KEMErrorException(code);
 }
 
-// Where the application ends a thread there is no exception object that the sanitizer could find.
+// When the application ends a thread inside a call, the catch blocks run without an exception object. The
+// sanitizer would take that for a null reference.
 __attribute__((no_sanitize("null"))) KEM_RETURN_CODE CurrentExceptionToErrorCode()
 {
     try {

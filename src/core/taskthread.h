@@ -10,8 +10,9 @@
 
 class TaskThread {
 public:
-    using Task = std::function<void()>; // it never waits: it posts its next step instead
-    // Runs a task under the lock. False: that wasn't free within a moment, and the task keeps its turn.
+    using Task = std::function<void()>; // must not wait: it posts its next step instead
+    // Runs a task under the handle's lock. False: the lock wasn't free within a moment. The task is then
+    // tried again.
     using Runner = std::function<bool(const Task &)>;
 
     explicit TaskThread(Runner run) : run(std::move(run)) {}

@@ -16,7 +16,8 @@ namespace {
 constexpr int mostSeats = 16;
 
 // A seat belongs to a processor, and so does a share of each loop: its pieces follow each other, and their
-// memory may still be in that processor's cache. Who is done with its own goes on with those of the others.
+// memory may still be in that processor's cache. A thread that is done with its own share goes on with those
+// of the others.
 struct Batch {
     const std::function<void(int, int)> &work;
     const int count;
@@ -110,7 +111,7 @@ private:
     std::mutex mutex;
     std::condition_variable finished;
     std::vector<Batch *> open;
-    std::atomic<int> called[mostSeats] = {}; // as wide as what the system can wait for
+    std::atomic<int> called[mostSeats] = {}; // not bool: the system can only wait for 32 bits
     bool started = false;
 };
 
