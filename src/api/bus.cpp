@@ -1,4 +1,4 @@
-// A camera on its bus: how fast that is, leaving it and coming back, and staying started.
+// The bus of a camera: its speed, leaving it and coming back; and network cameras that stay started.
 #include "api/frame.h"
 #include "devicedriver/message.h"
 #include "devicedriver/talvo/identity.h"
@@ -72,7 +72,8 @@ int vx_GetUsedBandwidth(uint32_t handle)
 {
     return Call(__func__, handle, [](CDevice &camera) {
         Packet packet(Packet::GetBandwidth);
-        // A camera that doesn't answer sends nothing, and a code could be taken for a bandwidth.
+        // The last four of the ten bytes are the answer. A camera without one sends nothing; the code of the
+        // failure could be taken for a bandwidth.
         const bool told = CodeOf([&] { camera.driver.Ask(packet, 10, 10); }) == error::none;
         return Value(told ? packet.Get<int32_t>(6) : 0);
     });

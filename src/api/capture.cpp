@@ -20,7 +20,7 @@ void GetFirmwareStatus(CDevice &camera, uint32_t &word)
 {
     Packet packet(Packet::GetFirmwareStatus);
     camera.driver.Ask(packet, 10, 10);
-    word = packet.Get<uint32_t>(6);
+    word = packet.Get<uint32_t>(6); // the last four of the ten bytes
 }
 
 // ---- vx_CaptureConfiguration

@@ -80,7 +80,7 @@ List ListAt(const void *record)
     return {pixels, pixels + count};
 }
 
-// One pixel in 200 may be listed.
+// At most one pixel in 200 may be listed.
 List LimitedListAt(CDevice &camera, const void *record)
 {
     const sensor::Size size = camera.Sensor().Chip().Kind().size;

@@ -1,4 +1,4 @@
-// What a camera keeps of who it is: its id, those of its sensor and its board, and its revision.
+// The identities that a camera keeps: its own id, those of its sensor and its board, and its revision.
 #include "devicedriver/talvo/identity.h"
 #include "api/sensor.h"
 #include "formats/sensors.h"

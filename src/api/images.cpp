@@ -24,7 +24,7 @@ void CheckInSequence(CDevice &camera, const char *memory, int32_t id)
     Require(std::ranges::count(camera.images.Sequence(), id) != 0, error::invalidChannel);
 }
 
-// Before images are taken away from a capture.
+// A capture must not run while an image is taken out of its ring.
 void StopCapture(CDevice &camera)
 {
     if (camera.capture.IsCaptureRunning()) camera.capture.StopCapture();

@@ -50,7 +50,7 @@ void Open(jpeg_decompress_struct &codec, const Source &source)
 }
 
 struct LayoutInfo {
-    J_COLOR_SPACE decoded; // what the library makes
+    J_COLOR_SPACE decoded; // what libjpeg makes of the picture
     size_t bytesPerPixel;
 };
 LayoutInfo InfoOf(Layout layout)

@@ -36,7 +36,7 @@ private:
     friend class CameraApiLock;
     struct Slot {
         TurnLock api; // held by an application's call from its begin to its end
-        // Of the process that opened the camera. A forked child inherits the cameras of its parent without
+        // Which process opened the camera. A forked child inherits the cameras of its parent without
         // their threads, and perhaps with locks that nobody will release: for the child they don't exist.
         std::atomic<int> generation = 0;
         std::shared_ptr<CDevice> device;

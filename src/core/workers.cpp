@@ -22,9 +22,9 @@ struct Batch {
     const std::function<void(int, int)> &work;
     const int count;
     const int home = oslib::PresentProcessor() % Seats(); // the caller's seat
-    std::atomic<int> taken[mostSeats] = {};               // of each share
+    std::atomic<int> taken[mostSeats] = {}; // pieces of each share that somebody does or has done
     std::atomic<bool> allTaken = false;
-    std::atomic<int> helpers = 0; // at work on it; changes under the lock
+    std::atomic<int> helpers = 0; // that work on this batch; changes under the lock
     std::atomic<KEM_RETURN_CODE> failure = error::none;
 
     void Run(int seat)
@@ -82,7 +82,7 @@ private:
     }
 
     // A helper sleeps on the processor of its seat. Left to itself, the system wakes several on one while
-    // others are idle, and a short loop is over before it has spread them. At work it may move.
+    // others are idle, and a short loop is over before it has spread them. While it works, it may be moved.
     void Serve(int seat)
     {
         for (;;) {
