@@ -28,7 +28,7 @@ enum Address : uint16_t {
 
 // Where the registers of the main area begin, and those of the three areas that take turns with it.
 inline constexpr uint16_t areaAddresses[] = {0x0E, 0x1B, 0x24, 0x2D};
-// The registers of an area, counted from there.
+// The registers of an area, counted from where they begin.
 enum OfArea : uint16_t {
     exposureLines,
     exposureSteps, // fractions of a line; the upper byte: frames in a row, less one

@@ -35,8 +35,8 @@ enum Address : uint16_t {
 };
 
 inline constexpr uint16_t sizeOfChip = 0x300; // of the identity
-inline constexpr uint16_t darkRowsOfShortRows =
-    0x206; // in darkRows, when rows are short: one more than usual
+// What darkRows holds when rows are short: one dark row more than usual.
+inline constexpr uint16_t darkRowsOfShortRows = 0x206;
 
 // Bits of the clock generator.
 inline constexpr uint16_t eightBits = 0x8;

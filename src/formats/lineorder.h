@@ -1,5 +1,5 @@
-// In which order a frame brings the lines of its picture. The lines are never sorted: whoever wants one asks
-// At where it lies.
+// In which order a frame brings the lines of its picture. The lines are never sorted: LineOrder::At tells
+// where each lies.
 #pragma once
 
 namespace formats {
