@@ -1,5 +1,5 @@
 // The camera's inputs and outputs: flash, lines, PWM and LED.
-#include "api/frame.h"
+#include "api/sensor.h"
 #include <algorithm>
 #include <bit>
 
@@ -34,7 +34,7 @@ void SetTimes(CDevice &camera, VxFlashTimes &times)
 
 void SetGlobalTimes(CDevice &camera)
 {
-    const sensor::Flash flash = GlobalFlash(camera); // without such times the flash has none either
+    const sensor::Flash flash = GlobalFlash(camera); // 0 and 0 where the sensor has none
     VxFlashTimes times{flash.delay, flash.duration};
     SetTimes(camera, times);
 }
@@ -142,7 +142,7 @@ Lines &WithPwm(CDevice &camera)
     return camera.lines;
 }
 
-// It can't be set while the exposure is made of windows.
+// PWM can't be set while the exposure is made of windows.
 Lines &WithFreePwm(CDevice &camera)
 {
     Require(!camera.Sensor().Chip().Is(sensor::Prop::WindowMode), error::notSupported);
@@ -242,8 +242,7 @@ int vx_IO(uint32_t handle, uint32_t command, void *parameter, uint32_t size)
         if (command < VX_MULTI_IO_HAS_BOARD || HasCommand(commands, command))
             return RunCommand(commands, {.unknown = error::invalidParameter}, camera, command, parameter,
                               size);
-        const std::span record(static_cast<std::byte *>(parameter), parameter ? size : 0);
-        camera.Sensor().Command(sensor::Group::MultiIo, command, record);
+        Pass(camera, sensor::Group::MultiIo, command, parameter, size);
     });
 }
 
