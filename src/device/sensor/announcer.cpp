@@ -119,7 +119,7 @@ void Announcer::FollowBoard(bool anew)
 
     const TestImage test =
         wanted.test.image & ~chip.Kind().testImages ? wanted.test : chip.TestImageByBoard();
-    if (anew && owner.TestImages()) told.test.reset(); // the last user may have left one on
+    if (anew && owner.TestImages()) told.test.reset(); // the last application may have left a test image on
     Tell(told.test, test, [this](const TestImage &next) {
         const bool ofSensor = next.image & chip.Kind().testImages;
         owner.SetTestImage(next.image, ofSensor ? 0 : next.value, ofSensor ? next.value : 0);

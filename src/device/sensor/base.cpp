@@ -160,7 +160,6 @@ uint32_t CSensorBase::GetSupportedTestImages() const { return chip->Kind().testI
 
 std::pair<uint32_t, uint32_t> CSensorBase::GetTestImageValueRange(uint32_t image) const
 {
-    constexpr uint32_t boardImage = 0x80000000;
     const Model &row = chip->Kind();
     if (image & row.testImages) {
         const auto range = chip->TestImageRange(image);
@@ -169,7 +168,7 @@ std::pair<uint32_t, uint32_t> CSensorBase::GetTestImageValueRange(uint32_t image
     }
     Require(row.byBoard.testRanges || (image && owner.Facts().HasNewerLogic()), error::notSupportedByCamera);
     Require((image & owner.TestImages()) != 0);
-    Require(image == boardImage, error::notSupported);
+    Require(image == VX_TEST_IMAGE_CHESSBOARD, error::notSupported);
     return {0, 7};
 }
 
@@ -185,7 +184,7 @@ void CSensorBase::CheckTestImage(const TestImage &test) const
 
 void CSensorBase::SetSensorTestImage(uint32_t image, uint32_t value)
 {
-    constexpr uint32_t picturesWithGains = 0xC00000;
+    constexpr uint32_t picturesWithGains = VX_TEST_IMAGE_BOARD_2 | VX_TEST_IMAGE_BOARD_3;
     const bool plain = chip->Kind().oddities.plainTestImages && (image & ~picturesWithGains);
     CheckTestImage({image, value});
     if (wanted.test == TestImage{image, value}) return;

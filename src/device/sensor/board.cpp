@@ -3,15 +3,23 @@
 #include "devicedriver/abilityrecords.h"
 #include <algorithm>
 #include <array>
+#include <functional>
 #include <iterator>
+#include <numeric>
 
 namespace sensor {
 namespace {
 
 using ability::colorGains, ability::testImages;
 
-// Of boards that take the number of a test image.
-constexpr uint32_t numberedImages[] = {0x20, 0x40, 0x80, 0x100, 0x8000, 0x400000, 0x800000};
+// The test images of boards that take the number of one, in the order of these numbers.
+constexpr uint32_t numberedImages[] = {VX_TEST_IMAGE_GREY_STRIPES,
+                                       VX_TEST_IMAGE_COLOR_STRIPES,
+                                       VX_TEST_IMAGE_MOVING_GREY_STRIPES,
+                                       VX_TEST_IMAGE_MOVING_COLOR_STRIPES,
+                                       VX_TEST_IMAGE_BOARD_1,
+                                       VX_TEST_IMAGE_BOARD_2,
+                                       VX_TEST_IMAGE_BOARD_3};
 
 struct TestImageRecord {
     devicedriver::AbilityHeader header{testImages, 16, 24};
@@ -65,7 +73,8 @@ uint32_t Board::ReadReductions(uint32_t verticalFeature, uint32_t horizontalFeat
 uint32_t Board::TestImages() const
 {
     if (!facts.Has(testImages)) return 0;
-    if (facts.Kind().numbersTestImages) return 0xC081E0;
+    if (facts.Kind().numbersTestImages)
+        return std::accumulate(std::begin(numberedImages), std::end(numberedImages), 0u, std::bit_or());
     if (!facts.HasNewerLogic()) return 0;
     TestImageRecord record;
     driver.Control(devicedriver::Request::ReadAbility, record);

@@ -92,7 +92,7 @@ public:
     // Colour gains of a chip that has none, as factors: the board applies them, or else the conversion.
     void SetColorGains(double red, double green, double blue);
 
-    // Test images that the board makes in place of the sensor's picture: one bit each, 0 is off.
+    // Test images that the board makes in place of the sensor's picture: VX_TEST_IMAGE_..., 0 is off.
     uint32_t TestImages() const;
     void SetTestImage(uint32_t image, uint32_t value, uint32_t phase);
 

@@ -177,14 +177,7 @@ struct HotPixelTraits {
     bool listIsLocked = false;         // that of the factory, but while the chip is held in its reset
 };
 
-// The test images that many sensors have.
-inline constexpr uint32_t whiteImage = VX_TEST_IMAGE_WHITE, blackImage = VX_TEST_IMAGE_BLACK,
-                          greyImage = VX_TEST_IMAGE_GREY;
-inline constexpr uint32_t redImage = VX_TEST_IMAGE_RED, greenImage = VX_TEST_IMAGE_GREEN,
-                          blueImage = VX_TEST_IMAGE_BLUE;
-inline constexpr uint32_t colorBars = VX_TEST_IMAGE_COLOR_BARS, fadingBars = 0x2000;
-
-// What a board that can do it may add to a sensor's own.
+// What a sensor lets the board add, where the board can do it.
 struct BoardPart {
     uint32_t binning = 0, subsampling = 0; // modes
     bool testRanges = false; // of images that the sensor lacks; boards with the newer logic always tell them
@@ -207,11 +200,14 @@ struct LogicTraits {
 struct Oddities {
     formats::SensorType::Ids nameless = {}; // they work, but are no product
     bool bottomUp = false;           // the last line is sent first, and the conversion turns the picture
-    uint32_t captureOption = 2;      // as applications call Prop::CaptureOption
-    bool plainTestImages = false;    // they are to be seen without colour gains
-    bool testImagesHoldGain = false; // the automatic gain rests while one is shown
-    bool ownFormatList = false; // the smallest first, and one asked for alone tells of a further capture mode
-    bool tellsSteps = true;     // of the area's size, and how far that can move; else 0
+    uint32_t captureOption = 2;      // the number by which applications switch Prop::CaptureOption on
+    bool plainTestImages = false;    // the colour gains are 0 while a test image is shown
+    bool testImagesHoldGain = false; // the automatic gain rests while a test image is shown
+    // Image formats are listed with the smallest first, and one that is asked for alone has a further capture
+    // mode.
+    bool ownFormatList = false;
+    // Applications are told the steps of the area's size, and how far the area can move; else 0.
+    bool tellsSteps = true;
 };
 
 // A row names only the columns in which its sensor differs from most. What depends on the settings is no

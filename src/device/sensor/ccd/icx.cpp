@@ -264,10 +264,10 @@ private:
     void WriteOperation(uint32_t image)
     {
         constexpr uint32_t wakingTime = 510; // ms
-        sent.gains.reset();                  // the colour gains have to follow the control register
-        chip.Write(reg::control, image == whiteImage ? reg::outputsOpen : reg::colorGainsOn);
-        chip.Write(reg::operation, image == blackImage ? reg::dozing : reg::converting);
-        if (std::exchange(resting, image == blackImage) && !resting) oslib::Sleep(wakingTime);
+        sent.gains.reset();                  // the colour gains have to be sent after the control register
+        chip.Write(reg::control, image == VX_TEST_IMAGE_WHITE ? reg::outputsOpen : reg::colorGainsOn);
+        chip.Write(reg::operation, image == VX_TEST_IMAGE_BLACK ? reg::dozing : reg::converting);
+        if (std::exchange(resting, image == VX_TEST_IMAGE_BLACK) && !resting) oslib::Sleep(wakingTime);
         if (!resting) chip.ResetTimingCore();
         chip.Put(reg::coreRuns, {1}); // also after a reset that has failed halfway
     }

@@ -127,7 +127,8 @@ constexpr Model Common(std::string_view name, Size least, double exposure, const
             .automaticBlackLevel = true,
             .adjustsOffset = true,
             .exposure = exposure,
-            .testImages = 0xC00003,
+            .testImages =
+                VX_TEST_IMAGE_WHITE | VX_TEST_IMAGE_BLACK | VX_TEST_IMAGE_BOARD_2 | VX_TEST_IMAGE_BOARD_3,
             .ownCurve = true,
             .hotPixels = {.mono = {.x = {.add = binningShift}}},
             .byBoard = allItCan};
@@ -191,7 +192,8 @@ std::optional<Row> RowFor(uint16_t id, uint8_t boardType)
 
     const auto &clocks = row.highestClocks;
     row.highestClock = usb ? clocks.usb : boardType == fastNetwork ? clocks.fastNetwork : clocks.network;
-    model.testImages |= color ? 0x140 : 0xA0;
+    model.testImages |= color ? VX_TEST_IMAGE_COLOR_STRIPES | VX_TEST_IMAGE_MOVING_COLOR_STRIPES
+                              : VX_TEST_IMAGE_GREY_STRIPES | VX_TEST_IMAGE_MOVING_GREY_STRIPES;
     if (row.hasVoltage) model.i2cAddresses = {voltageDevice};
     if (color)
         model.blackLevelKinds.offset = BlackLevelKinds::never;

@@ -47,10 +47,17 @@ uint32_t TwelveTimes(const Row &row) { return RawGain(row, 12.062726176115802, 3
 constexpr struct Pattern {
     uint32_t image, type;
     bool colored = false, moves = false;
-} testPatterns[] = {{whiteImage, 5},        {blackImage, 6},        {0x20, 0},     {0x40, 1, true},
-                    {0x80, 0, false, true}, {0x100, 1, true, true}, {0x400000, 3}, {0x800000, 4}};
+} testPatterns[] = {{VX_TEST_IMAGE_WHITE, 5},
+                    {VX_TEST_IMAGE_BLACK, 6},
+                    {VX_TEST_IMAGE_GREY_STRIPES, 0},
+                    {VX_TEST_IMAGE_COLOR_STRIPES, 1, true},
+                    {VX_TEST_IMAGE_MOVING_GREY_STRIPES, 0, false, true},
+                    {VX_TEST_IMAGE_MOVING_COLOR_STRIPES, 1, true, true},
+                    {VX_TEST_IMAGE_BOARD_2, 3},
+                    {VX_TEST_IMAGE_BOARD_3, 4}};
 
-// From 8.0 to 12.8 V, in steps of 0.2.
+// The voltages of the substrate, from 8.0 to 12.8 V in steps of 0.2 V: their codes in the camera's memory,
+// and the levels that make them.
 constexpr std::string_view voltageCodes = "2346789ACdEfGhJKLmNPRSUVW";
 constexpr uint16_t voltageLevels[] = {1023, 988, 952, 908, 868, 824, 788, 748, 700, 656, 616, 576, 540,
                                       504,  460, 408, 372, 332, 292, 244, 196, 152, 112, 68,  32};

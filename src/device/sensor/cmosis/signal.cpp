@@ -64,8 +64,12 @@ TestImage CmosisSensor::TestImageByBoard() const
 void CmosisSensor::WriteTestImage()
 {
     constexpr uint16_t pattern = 131; // a configuration register
-    constexpr std::pair<uint32_t, uint32_t> codes[] = {{0, 0},  {1, 1},  {2, 49},
-                                                       {4, 65}, {8, 17}, {0x80000000, 289}};
+    constexpr std::pair<uint32_t, uint32_t> codes[] = {{0, 0},
+                                                       {VX_TEST_IMAGE_WHITE, 1},
+                                                       {VX_TEST_IMAGE_BLACK, 49},
+                                                       {VX_TEST_IMAGE_HORIZONTAL_WEDGE, 65},
+                                                       {VX_TEST_IMAGE_VERTICAL_WEDGE, 17},
+                                                       {VX_TEST_IMAGE_CHESSBOARD, 289}};
     if (!IsOnOlderNetwork()) return;
     for (const auto &[image, code] : codes)
         if (image == OwnTestImage().image) board.Driver().WriteConfigRegister(pattern, code);

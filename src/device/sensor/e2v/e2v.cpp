@@ -176,10 +176,10 @@ void E2vSensor::WriteModes()
                {scalerSteps, steps << 8 | steps},
                {scannedRows, scanned},
                {scannedRows + 1, scanned ? scanned + 1 : 0}});
-    const RegisterBit &test = row->firstTestImage;
-    group[test.address] =
-        ((group.contains(test.address) ? group[test.address] : chip.Read(test.address)) & ~test.mask) |
-        (OwnTestImage().image == 1 ? test.mask : 0);
+    const RegisterBit &white = row->whiteImage;
+    group[white.address] =
+        ((group.contains(white.address) ? group[white.address] : chip.Read(white.address)) & ~white.mask) |
+        (OwnTestImage().image == VX_TEST_IMAGE_WHITE ? white.mask : 0);
     RegisterBatch batch;
     for (const auto &[address, value] : group) batch.Write(address, value);
     chip.Write(batch.registers);

@@ -69,7 +69,7 @@ struct E2vModel {
         int standardGain;
         uint32_t (*byExposure)(double ms, bool global);
     } log;
-    e2v::RegisterBit firstTestImage;
+    e2v::RegisterBit whiteImage;
     struct {
         double lines, less;     // and µs: its offset with a trigger
         double lead, leadLines; // µs and lines: by how much it begins early without one

@@ -176,7 +176,8 @@ constexpr Model Common(std::string_view name, const ColorMatrices &colors)
             .supplies = {.standby = 0},
             .colors = &colors,
             .automaticBlackLevel = true,
-            .testImages = 0x70000001,
+            .testImages = VX_TEST_IMAGE_WHITE | VX_TEST_IMAGE_SENSOR_1 | VX_TEST_IMAGE_SENSOR_2 |
+                          VX_TEST_IMAGE_SENSOR_3,
             .hotPixels = {.mono = {{-7, 1, 3}, {-5}}, .color = {{-8, -1, 2}, {-6}}},
             .binsBothWays = true};
 }
@@ -202,7 +203,7 @@ constexpr E2vModel Row560()
                                  VX_SHUTTER_GLOBAL_ALTERNATIVE,
                  .blackLevels = {116, 128, 128},
                  .log = {2, -2, 12, 1, gains560, 3, Log560},
-                 .firstTestImage = black560,
+                 .whiteImage = white560,
                  .flash = {9, 11, 5, 13},
                  .group = Group560,
                  .pixelReset = Reset560,
@@ -231,7 +232,7 @@ constexpr E2vModel Row570()
                  .shutterModes = VX_SHUTTER_ROLLING | VX_SHUTTER_GLOBAL | VX_SHUTTER_GLOBAL_START,
                  .blackLevels = {90, 132, 127},
                  .log = {6, 0, 8, 6, gains570, 1, Log570},
-                 .firstTestImage = black570,
+                 .whiteImage = white570,
                  .flash = {2, 0, 0, 8},
                  .group = Group570,
                  .pixelReset = Reset570,

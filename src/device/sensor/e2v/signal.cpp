@@ -70,7 +70,10 @@ void E2vSensor::WriteSignal(RegisterBatch &batch) const
     const uint32_t responses[] = {log.factory, 0, static_cast<uint32_t>(state[Prop::LogValue] + log.offset),
                                   log.byExposure(state.exposure, IsShutterGlobal())};
     const uint32_t image = OwnTestImage().image;
-    const uint32_t pattern = image == 0x10000000 ? 2 : image == 0x20000000 ? 1 : image == 0x40000000 ? 3 : 0;
+    const uint32_t pattern = image == VX_TEST_IMAGE_SENSOR_1   ? 2
+                             : image == VX_TEST_IMAGE_SENSOR_2 ? 1
+                             : image == VX_TEST_IMAGE_SENSOR_3 ? 3
+                                                               : 0;
     const bool scans = Is(Prop::LineScan), upDown = state.mirror & VX_MIRROR_UP_DOWN,
                leftRight = state.mirror & VX_MIRROR_LEFT_RIGHT;
     batch.Write(readoutMode, 0x3800 | IsColor() << seesColors |
@@ -90,7 +93,7 @@ void E2vSensor::WriteTestImage()
 {
     constexpr uint32_t automatic = 1 << findsBlackLevel;
     Tell(sent.testImage, OwnTestImage().image, [this](uint32_t image) {
-        if (row->restartsBlackLevel && image != 1) {
+        if (row->restartsBlackLevel && image != VX_TEST_IMAGE_WHITE) {
             const uint32_t mode = chip.Read(readoutMode);
             const Register pulse[] = {{readoutMode, mode ^ automatic}, {readoutMode, mode}};
             chip.Write(pulse);

@@ -11,8 +11,7 @@ using namespace chips::fx4;
 
 namespace {
 
-constexpr uint32_t gainBits = 0x0FFFFFFE, unitGain = 32768; // the code counts from bit 1
-constexpr uint32_t patternImage = 0x10000000;
+constexpr uint32_t gainBits = 0x0FFFFFFE, unitGain = 32768; // the gain's code stands from bit 1 on
 constexpr uint32_t pollMs = 11;
 
 struct Fx4Model {
@@ -36,7 +35,7 @@ constexpr Model Common(std::string_view name)
             .automaticBlackLevel = true,
             .blackLevel = 127,
             .automatics = VX_AUTO_CAN_GAIN,
-            .testImages = whiteImage | blackImage | patternImage,
+            .testImages = VX_TEST_IMAGE_WHITE | VX_TEST_IMAGE_BLACK | VX_TEST_IMAGE_SENSOR_1,
             .hotPixels = {.refusesOwnCorrection = true}};
 }
 
@@ -162,7 +161,9 @@ private:
         const bool anew = !frameWord;
         WriteFrame();
         const uint32_t image = OwnTestImage().image;
-        const int test = image == whiteImage ? 3 : image == blackImage ? 2 : image == patternImage;
+        const int test = image == VX_TEST_IMAGE_WHITE   ? 3
+                         : image == VX_TEST_IMAGE_BLACK ? 2
+                                                        : image == VX_TEST_IMAGE_SENSOR_1;
         RegisterBatch batch;
         batch.Put(control, 1 << 27 | state.triggered << 26 | test << 24 | IsColor() << 21,
                   0xFu << 24 | 1 << 21);

@@ -105,6 +105,10 @@ constexpr HotPixelTraits places178{{{2}}}, places290{{{-4}}};
 
 // ---- Models
 
+constexpr uint32_t testImages = VX_TEST_IMAGE_WHITE | VX_TEST_IMAGE_BLACK | VX_TEST_IMAGE_HORIZONTAL_WEDGE |
+                                VX_TEST_IMAGE_FADING_BARS | VX_TEST_IMAGE_GREY | VX_TEST_IMAGE_VERTICAL_BARS |
+                                VX_TEST_IMAGE_LINE | VX_TEST_IMAGE_COLUMN | VX_TEST_IMAGE_CHESSBOARD;
+
 struct Traits {
     Size least{256, 2};
     int positionStep = 4; // of columns
@@ -124,7 +128,7 @@ constexpr Model Common(std::string_view name, const ColorMatrices &colors, const
             .areas = {.least = traits.least, .positionStep = {traits.positionStep, 2}, .sizeStep = {8, 2}},
             .globalShutter = traits.globalShutter, .frames = {.timeoutFactor = traits.timeoutFactor},
             .ownPower = true, .colors = &colors, .blackLevel = traits.blackLevel, .adjustsOffset = true,
-            .testImages = 0x803A2007, .withoutTestValue = error::none, .hotPixels = places, .byBoard = allItCan,
+            .testImages = testImages, .withoutTestValue = error::none, .hotPixels = places, .byBoard = allItCan,
             .tellsWholeSize = true, .logic = traits.logic};
 }
 

@@ -349,7 +349,7 @@ Amplification MicronSensor::AmplificationAt(int gain) const
 
 std::pair<uint32_t, uint32_t> MicronSensor::TestImageRange(uint32_t image) const
 {
-    return {0, image == testLevel ? 0xFFF : 0};
+    return {0, image == VX_TEST_IMAGE_LEVEL ? 0xFFF : 0};
 }
 
 std::optional<PropRange> MicronSensor::RangeOf(Prop prop) const

@@ -94,9 +94,7 @@ struct GainRegisters {
 
 // ---- Black level and test images
 
-inline constexpr uint32_t testLevel = 0x10000; // its value has 12 bits
-
-// What the chip finds its black level from.
+// On what the black level depends that the chip finds.
 struct Darkness {
     uint32_t testImage;
     bool automatic;

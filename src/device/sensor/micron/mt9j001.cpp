@@ -79,8 +79,10 @@ constexpr Model RowOf(bool scales, bool color)
             .start = {.supplyClock = 24, .boardClock = false},
             .colors = &colors,
             .automaticBlackLevel = true,
-            .testImages = whiteImage | blackImage |
-                          (color ? colorBars | fadingBars | redImage | greenImage | blueImage : 0),
+            .testImages = VX_TEST_IMAGE_WHITE | VX_TEST_IMAGE_BLACK |
+                          (color ? VX_TEST_IMAGE_COLOR_BARS | VX_TEST_IMAGE_FADING_BARS | VX_TEST_IMAGE_RED |
+                                       VX_TEST_IMAGE_GREEN | VX_TEST_IMAGE_BLUE
+                                 : 0u),
             .hotPixels = {.mono = {{.pre = 1}}, .refusesOwnCorrection = true}};
 }
 
@@ -264,15 +266,20 @@ Amplification Mt9j001::AmplificationAt(int gain) const
 
 std::pair<uint32_t, uint32_t> Mt9j001::TestImageRange(uint32_t image) const
 {
-    return {0, image & (redImage | greenImage | blueImage) ? 4095 : 0};
+    return {0, image & (VX_TEST_IMAGE_RED | VX_TEST_IMAGE_GREEN | VX_TEST_IMAGE_BLUE) ? 4095 : 0};
 }
 
 void Mt9j001::DescribeTestImage(RegisterBatch &batch) const
 {
     const auto [image, value] = OwnTestImage();
-    batch.Write(testPattern, image == fadingBars ? 3 : image == colorBars ? 2 : image != 0, 2);
-    for (uint32_t address = testRed; const uint32_t color : {redImage, greenImage, blueImage, greenImage}) {
-        batch.Write(address, image == whiteImage ? 0xFFFF : image == color ? value : 0, 2);
+    batch.Write(testPattern,
+                image == VX_TEST_IMAGE_FADING_BARS  ? 3
+                : image == VX_TEST_IMAGE_COLOR_BARS ? 2
+                                                    : image != 0,
+                2);
+    for (uint32_t address = testRed; const uint32_t color : {VX_TEST_IMAGE_RED, VX_TEST_IMAGE_GREEN,
+                                                             VX_TEST_IMAGE_BLUE, VX_TEST_IMAGE_GREEN}) {
+        batch.Write(address, image == VX_TEST_IMAGE_WHITE ? 0xFFFF : image == color ? value : 0, 2);
         address += 2;
     }
 }

@@ -69,6 +69,13 @@ constexpr Field extended[] = {
 };
 // clang-format on
 
+constexpr uint32_t anyTestImages = VX_TEST_IMAGE_WHITE | VX_TEST_IMAGE_BLACK |
+                                   VX_TEST_IMAGE_HORIZONTAL_WEDGE | VX_TEST_IMAGE_VERTICAL_WEDGE |
+                                   VX_TEST_IMAGE_DIAGONAL_WEDGE | VX_TEST_IMAGE_LEVEL |
+                                   VX_TEST_IMAGE_HORIZONTAL_BARS | VX_TEST_IMAGE_VERTICAL_BARS,
+                   colorTestImages = VX_TEST_IMAGE_COLOR_BARS | VX_TEST_IMAGE_RED | VX_TEST_IMAGE_GREEN |
+                                     VX_TEST_IMAGE_BLUE;
+
 constexpr MicronModel RowOf(bool revised, bool color)
 {
     const auto readings = [=](std::span<const Reading> all) {
@@ -83,7 +90,7 @@ constexpr MicronModel RowOf(bool revised, bool color)
                    .colors = revised ? &revisedColors : &firstColors,
                    .blackLevelKinds = {.switches = color},
                    .automaticBlackLevel = true,
-                   .testImages = color ? 0x070D041Fu : 0x000D001Fu,
+                   .testImages = anyTestImages | (color ? colorTestImages : 0u),
                    .hotPixels = {.mono = {{.pre = 1}}, .refusesOwnCorrection = true}},
         .bus = 0x48,
         .start = color ? std::span<const Register>(colorStart) : monoStart,

@@ -17,11 +17,19 @@ struct Pattern {
 };
 // clang-format off
 constexpr Pattern patterns[] = {
-    {0, 0x00}, {whiteImage, 0x01, 0, 0, 0xFFFF, 0xFFFF, 0xFFFF}, {blackImage, 0x01}, {colorBars, 0x41},
-    {4, 0x09}, {8, 0x11}, {16, 0x19}, // wedges
-    {micron::testLevel, 0x21, testValue, 4095},
-    {0x40000, 0x31, testBarWidth, 255, 0, 0, 0xFFFF}, {0x80000, 0x39, testBarWidth, 255, 0, 0, 0xFFFF},
-    {redImage, 0x01, testRed, 4095}, {greenImage, 0x01, testGreen, 4095}, {blueImage, 0x01, testBlue, 4095},
+    {0, 0x00},
+    {VX_TEST_IMAGE_WHITE, 0x01, 0, 0, 0xFFFF, 0xFFFF, 0xFFFF},
+    {VX_TEST_IMAGE_BLACK, 0x01},
+    {VX_TEST_IMAGE_HORIZONTAL_WEDGE, 0x09},
+    {VX_TEST_IMAGE_VERTICAL_WEDGE, 0x11},
+    {VX_TEST_IMAGE_DIAGONAL_WEDGE, 0x19},
+    {VX_TEST_IMAGE_COLOR_BARS, 0x41},
+    {VX_TEST_IMAGE_LEVEL, 0x21, testValue, 4095},
+    {VX_TEST_IMAGE_HORIZONTAL_BARS, 0x31, testBarWidth, 255, 0, 0, 0xFFFF},
+    {VX_TEST_IMAGE_VERTICAL_BARS, 0x39, testBarWidth, 255, 0, 0, 0xFFFF},
+    {VX_TEST_IMAGE_RED, 0x01, testRed, 4095},
+    {VX_TEST_IMAGE_GREEN, 0x01, testGreen, 4095},
+    {VX_TEST_IMAGE_BLUE, 0x01, testBlue, 4095},
 };
 // clang-format on
 

@@ -27,7 +27,8 @@ Line LineOf(const Share &picture, bool)
 void PutBlackLevel(const MicronSensor &sensor, RegisterBatch &batch)
 {
     const Setup &settings = sensor.Current();
-    const bool plain = settings.test.image == whiteImage || settings.test.image == blackImage;
+    const bool plain =
+        settings.test.image == VX_TEST_IMAGE_WHITE || settings.test.image == VX_TEST_IMAGE_BLACK;
     batch.Put(darkLevel, plain ? 0 : settings.blackLevel / 4 + 1);
     batch.Put(blackControl, !settings.automaticBlackLevel, 0x0001);
     batch.Put(handOffset, 0x007F); // counts only without the automatic black level
@@ -74,7 +75,8 @@ constinit const MicronModel micron::mt9v022{
                .colors = &colors,
                .blackLevelKinds = {.switches = true},
                .automaticBlackLevel = true,
-               .testImages = greyImage | 0x1F,
+               .testImages = VX_TEST_IMAGE_WHITE | VX_TEST_IMAGE_BLACK | VX_TEST_IMAGE_HORIZONTAL_WEDGE |
+                             VX_TEST_IMAGE_VERTICAL_WEDGE | VX_TEST_IMAGE_DIAGONAL_WEDGE | VX_TEST_IMAGE_GREY,
                .hotPixels = {.mono = {{.pre = 1}, {.add = 1}}, .refusesOwnCorrection = true},
                .byBoard = {.subsampling = byTwo | byFour},
                .oddities = {.plainTestImages = true}},
@@ -159,7 +161,7 @@ Flash Mt9v022::GlobalFlash() const
 
 std::pair<uint32_t, uint32_t> Mt9v022::TestImageRange(uint32_t image) const
 {
-    return {0, image == greyImage ? 1023 : 0};
+    return {0, image == VX_TEST_IMAGE_GREY ? 1023 : 0};
 }
 
 uint32_t Mt9v022::TestPattern() const
@@ -168,12 +170,12 @@ uint32_t Mt9v022::TestPattern() const
     // clang-format off
     switch (image) {
     case 0: return testPattern;
-    case whiteImage: return 0x27FF;
-    case blackImage: return testPattern | 0x2000u;
-    case 4: return 0x2800; // wedges: of columns, of rows, diagonal
-    case 8: return 0x3000;
-    case 16: return 0x3800;
-    case greyImage: return 0x2400 | value;
+    case VX_TEST_IMAGE_WHITE: return 0x27FF;
+    case VX_TEST_IMAGE_BLACK: return testPattern | 0x2000u;
+    case VX_TEST_IMAGE_HORIZONTAL_WEDGE: return 0x2800;
+    case VX_TEST_IMAGE_VERTICAL_WEDGE: return 0x3000;
+    case VX_TEST_IMAGE_DIAGONAL_WEDGE: return 0x3800;
+    case VX_TEST_IMAGE_GREY: return 0x2400 | value;
     default: Fail(error::notSupportedByCamera);
     }
     // clang-format on

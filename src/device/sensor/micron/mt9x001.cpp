@@ -9,7 +9,7 @@ using namespace chips::micron;
 
 namespace {
 
-constexpr uint32_t testImages = whiteImage | blackImage | testLevel;
+constexpr uint32_t testImages = VX_TEST_IMAGE_WHITE | VX_TEST_IMAGE_BLACK | VX_TEST_IMAGE_LEVEL;
 constexpr Register restart[] = {{restartFrame, 1}};
 constexpr Switch boost[] = {{{boost1, 0xFFFF}, 3, 7}, {{boost2, 0xFFFF}, 3, 0}};
 
@@ -17,11 +17,11 @@ void PutTestImage(const MicronSensor &sensor, RegisterBatch &batch, int switches
 {
     const auto [image, value] = sensor.OwnTestImage();
     batch.Put(outputControl,
-              image == blackImage  ? showsBlack
-              : image == testLevel ? showsValue
-                                   : 0,
+              image == VX_TEST_IMAGE_BLACK   ? showsBlack
+              : image == VX_TEST_IMAGE_LEVEL ? showsValue
+                                             : 0,
               static_cast<uint32_t>(switches));
-    batch.Write(testValue, image == testLevel ? value : 0);
+    batch.Write(testValue, image == VX_TEST_IMAGE_LEVEL ? value : 0);
 }
 
 // The MT9D001 and the MT9M001 skip alike.
@@ -56,7 +56,9 @@ void PutSignal(const MicronSensor &sensor, RegisterBatch &batch)
     const Setup &settings = sensor.Current();
     const uint32_t image = sensor.OwnTestImage().image;
     batch.Put(blackControl, !settings.automaticBlackLevel, 0x0001);
-    batch.Put(blackOffset, image == whiteImage ? 0x03FF : image == blackImage ? 0 : settings.blackLevel / 4);
+    batch.Put(blackOffset, image == VX_TEST_IMAGE_WHITE   ? 0x03FF
+                           : image == VX_TEST_IMAGE_BLACK ? 0
+                                                          : settings.blackLevel / 4);
     PutTestImage(sensor, batch, showsBlack | showsValue);
 }
 
@@ -137,18 +139,19 @@ void PutSignal(const MicronSensor &sensor, RegisterBatch &batch)
     constexpr int white = 0x00FF, highestCode = 0x023F, findsBlack = 0x1498;
     const Setup &settings = sensor.Current();
     const uint32_t image = sensor.OwnTestImage().image;
-    const auto code = [&](int gain) { return image == blackImage ? 0 : GainCode(sensor, gain); };
+    const auto code = [&](int gain) { return image == VX_TEST_IMAGE_BLACK ? 0 : GainCode(sensor, gain); };
     if (const int gain = settings.gains.master; sensor.IsColor())
         sensor.PutColorGains(batch, code);
     else
-        batch.Put(globalGain, gain == mostGain && image != blackImage ? highestCode : code(gain));
+        batch.Put(globalGain, gain == mostGain && image != VX_TEST_IMAGE_BLACK ? highestCode : code(gain));
 
     const Calibration &record = sensor.GetCalibration();
     const bool ownBias = record[9] == 0x34 && record[10] == 0x4E && !record[11] && record[12];
-    batch.Put(darkBias, image == whiteImage ? white : ownBias ? record[12] : 6);
-    batch.Put(blackControl, findsBlack | (image ? image == whiteImage : !settings.automaticBlackLevel));
+    batch.Put(darkBias, image == VX_TEST_IMAGE_WHITE ? white : ownBias ? record[12] : 6);
+    batch.Put(blackControl,
+              findsBlack | (image ? image == VX_TEST_IMAGE_WHITE : !settings.automaticBlackLevel));
     for (size_t channel = 0; const uint32_t address : handOffsets)
-        batch.Put(address, image == whiteImage ? white : Offset(sensor, channel++));
+        batch.Put(address, image == VX_TEST_IMAGE_WHITE ? white : Offset(sensor, channel++));
     PutTestImage(sensor, batch, showsBlack | showsValue);
 }
 
@@ -162,8 +165,8 @@ void Relevel(const MicronSensor &sensor, std::optional<Darkness> before, Registe
         chip.Write(address, kept);
     };
     const uint32_t image = sensor.OwnTestImage().image;
-    if (before && before->testImage != image && image != whiteImage)
-        meanwhile(frameBlank, image ? 0x19 : 0, image == testLevel ? 200 : 110);
+    if (before && before->testImage != image && image != VX_TEST_IMAGE_WHITE)
+        meanwhile(frameBlank, image ? 0x19 : 0, image == VX_TEST_IMAGE_LEVEL ? 200 : 110);
     if (!sensor.Current().automaticBlackLevel || (before && before->automatic)) return;
     oslib::Sleep(310);
     const uint32_t green = sensor.IsColor() ? green1Gain : globalGain;
@@ -222,7 +225,7 @@ void PutSignal(const MicronSensor &sensor, RegisterBatch &batch)
     sensor.PutColorGains(batch, [&](int gain) { return (settings.gains.master + 1) << 8 | (gain / 2 + 7); });
     const uint32_t image = sensor.OwnTestImage().image;
     const auto level = [&](int usual) {
-        return image == whiteImage ? 0x0FFF : image == blackImage ? 0 : usual;
+        return image == VX_TEST_IMAGE_WHITE ? 0x0FFF : image == VX_TEST_IMAGE_BLACK ? 0 : usual;
     };
     batch.Put(blackControl, 0, 0x0001);
     batch.Put(darkLevel, level(0x000E));

@@ -79,7 +79,10 @@ void Ov5640::AddBrightness(RegisterBatch &batch) const
     batch.Put(blackLevel, state.blackLevel);
     batch.Put(processing, Is(Prop::HardwareGamma) ? 0x20 : 0, 0x20);
     const uint32_t test = OwnTestImage().image;
-    batch.Put(testPattern, test == blackImage ? 0x83 : test == colorBars ? 0x80 : test == 0x800 ? 0xCC : 0);
+    batch.Put(testPattern, test == VX_TEST_IMAGE_BLACK         ? 0x83
+                           : test == VX_TEST_IMAGE_COLOR_BARS  ? 0x80
+                           : test == VX_TEST_IMAGE_MOVING_BARS ? 0xCC
+                                                               : 0);
 }
 
 void Ov5640::AddColors(RegisterBatch &batch) const

@@ -23,7 +23,8 @@ constexpr Model row{
     .pixelTypes = uint64_t(1) << 38, // JPEG
     .i2cAddresses = {busAddress},
     .automatics = 0,
-    .testImages = 0x80000C02,
+    .testImages =
+        VX_TEST_IMAGE_BLACK | VX_TEST_IMAGE_COLOR_BARS | VX_TEST_IMAGE_MOVING_BARS | VX_TEST_IMAGE_CHESSBOARD,
     .byBoard = allItCan,
     .firstArea = {1280, 720},
     .onlyFormats = true,

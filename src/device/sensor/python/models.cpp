@@ -91,7 +91,8 @@ constexpr Model Common(std::string_view name, const Series &series, const char *
             .colors = &colors,
             .blackLevelKinds = {.switches = true},
             .automaticBlackLevel = true,
-            .testImages = isTiny ? 0x8020003u : 0x80A0003u,
+            .testImages = VX_TEST_IMAGE_WHITE | VX_TEST_IMAGE_BLACK | VX_TEST_IMAGE_GREY |
+                          VX_TEST_IMAGE_COLUMN_TEST | (isTiny ? 0u : uint32_t{VX_TEST_IMAGE_VERTICAL_BARS}),
             .withoutTestValue = error::notSupported,
             .hotPixels = {.boardRepairsRaw = false},
             .byBoard = allItCan,

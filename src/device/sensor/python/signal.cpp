@@ -66,25 +66,28 @@ void PythonSensor::WriteSignal(RegisterBatch &batch) const
 
 std::pair<uint32_t, uint32_t> PythonSensor::TestImageRange(uint32_t image) const
 {
-    return {0, image == greyImage ? 1023 : 0};
+    return {0, image == VX_TEST_IMAGE_GREY ? 1023 : 0};
 }
 
 void PythonSensor::CheckTestImage() const
 {
     const auto [image, value] = OwnTestImage();
     if (series.kind == Series::tiny) return;
-    Require(image != columnTest, error::notSupported);
-    Require(value == 0 || image == greyImage || !image);
+    Require(image != VX_TEST_IMAGE_COLUMN_TEST, error::notSupported);
+    Require(value == 0 || image == VX_TEST_IMAGE_GREY || !image);
 }
 
 void PythonSensor::WriteTestImage(RegisterBatch &batch) const
 {
     const auto [image, value] = OwnTestImage();
-    const uint32_t on = image & (whiteImage | blackImage | greyImage | columns) ? 9 : 0;
-    const uint32_t level = image == whiteImage ? 1023 : image == greyImage ? value : 0;
+    const uint32_t on =
+        image & (VX_TEST_IMAGE_WHITE | VX_TEST_IMAGE_BLACK | VX_TEST_IMAGE_GREY | VX_TEST_IMAGE_VERTICAL_BARS)
+            ? 9
+            : 0;
+    const uint32_t level = image == VX_TEST_IMAGE_WHITE ? 1023 : image == VX_TEST_IMAGE_GREY ? value : 0;
     if (series.kind == Series::tiny) {
-        const bool tests = image == columnTest && value != 0;
-        batch.Write(220, tests ? 0x3366 : image == columnTest ? 0x3B39 : 0x3B2A);
+        const bool tests = image == VX_TEST_IMAGE_COLUMN_TEST && value != 0;
+        batch.Write(220, tests ? 0x3366 : image == VX_TEST_IMAGE_COLUMN_TEST ? 0x3B39 : 0x3B2A);
         if (tests) batch.Write(464, value != 1 ? 1 : state.clockMHz <= 40 ? 4 : 6, 1, 0xF);
         batch.Put(general, tests << 6, 0x40);
         batch.Write(209, tests ? 20000 : 4);
@@ -94,7 +97,9 @@ void PythonSensor::WriteTestImage(RegisterBatch &batch) const
     // A level for each channel. The columns rise from one to the next.
     const uint32_t rise = series.kind == Series::large ? 0x91 : 324;
     const auto levelOf = [&, image = image](uint32_t channel) {
-        return image != columns ? level : channel + 1 == series.channels ? 1023 : channel * rise;
+        return image != VX_TEST_IMAGE_VERTICAL_BARS ? level
+               : channel + 1 == series.channels     ? 1023
+                                                    : channel * rise;
     };
     uint32_t highBits = 0;
     batch.Write(testPattern, on);

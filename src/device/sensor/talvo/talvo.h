@@ -65,16 +65,16 @@ ModeWord ReadMode(const talvo::Features &camera, FactorNames names);
 
 inline constexpr std::pair<std::string_view, uint32_t> testPatterns[] = {
     {"Off", 0},
-    {"FPGAWhite", whiteImage},
-    {"FPGABlack", blackImage},
-    {"FPGAVerticalGrayscale", 0x8},
-    {"FPGAColorStripe", 0x40},
-    {"GreyDiagonalRampMoving", 0x80},
-    {"SequencePattern1", 0x400},
-    {"SequencePattern2", 0x800},
-    {"FPGAGrayscale", 0x1000},
-    {"GreyHorizontalRamp", 0x40000000},
-    {"FPGAChessboard", 0x80000000},
+    {"FPGAWhite", VX_TEST_IMAGE_WHITE},
+    {"FPGABlack", VX_TEST_IMAGE_BLACK},
+    {"FPGAVerticalGrayscale", VX_TEST_IMAGE_VERTICAL_WEDGE},
+    {"FPGAColorStripe", VX_TEST_IMAGE_COLOR_STRIPES},
+    {"GreyDiagonalRampMoving", VX_TEST_IMAGE_MOVING_GREY_STRIPES},
+    {"SequencePattern1", VX_TEST_IMAGE_COLOR_BARS},
+    {"SequencePattern2", VX_TEST_IMAGE_MOVING_BARS},
+    {"FPGAGrayscale", VX_TEST_IMAGE_GREY_SCALE},
+    {"GreyHorizontalRamp", VX_TEST_IMAGE_SENSOR_3},
+    {"FPGAChessboard", VX_TEST_IMAGE_CHESSBOARD},
 };
 
 } // namespace sensor
