@@ -21,10 +21,10 @@ std::string CSensorBase::Name() const
 
 bool CSensorBase::IsOwnI2cAddress(int address) const
 {
-    constexpr int everywhere[] = {16, 60, 72, 80, 82, 85, 92, 93, 105};
+    constexpr int inAllCameras[] = {16, 60, 72, 80, 82, 85, 92, 93, 105};
     const BoardFacts &facts = owner.Facts();
     const int memory = facts.secondLink ? 33 : facts.persistentMemory ? 32 : 0;
-    return std::ranges::count(everywhere, address) || (address == 73 && facts.IsUsb3()) ||
+    return std::ranges::count(inAllCameras, address) || (address == 73 && facts.IsUsb3()) ||
            (address && (address == memory || std::ranges::count(chip->Kind().i2cAddresses, address)));
 }
 
@@ -41,7 +41,8 @@ void CSensorBase::SetCameraStandby(bool on)
     if (on == standby) return;
     Require(HasStandby(), error::notSupportedByCamera);
     if (!on) return SensorInitialize();
-    standby = true; // also if it can neither sleep nor start again: the next capture then tries to wake it
+    // Stays so if the sensor can neither sleep nor start again: the next capture then tries to wake it.
+    standby = true;
     ChangeOrUndo([this] { chip->SwitchOff(); }, [this] { SensorInitialize(); });
 }
 
@@ -90,7 +91,7 @@ void CSensorBase::Follow(Frames frames, bool anew)
 void CSensorBase::OnColorMode()
 {
     chip->OnColorMode();
-    SetAoi(Fit(wanted.area)); // colours take more lines than raw samples
+    SetAoi(Fit(wanted.area)); // the least height is larger in colour than for raw samples
     announcer.FollowColorMode();
 }
 
@@ -121,7 +122,7 @@ double CSensorBase::SetExposure(double milliseconds)
     return wanted.exposure;
 }
 
-// Also when only the kind of trigger has changed: the timing may follow it.
+// Settles the timing even if only the kind of trigger has changed, as it may depend on that.
 void CSensorBase::SetTrigger(bool on)
 {
     chip->Edit([&](Setup &next) { next.triggered = on; },

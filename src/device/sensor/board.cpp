@@ -55,17 +55,17 @@ void Board::SetColorGains(double red, double green, double blue)
     driver.WriteAbility(colorGains, std::array{1U, code(red), code(green), code(blue)});
 }
 
-uint32_t Board::ReadReductions(uint32_t verticalFeature, uint32_t horizontalFeature) const
+uint32_t Board::ReadReductions(uint32_t vertical, uint32_t horizontal) const
 {
     const auto factors = [&](uint32_t ability) -> uint32_t { // bit f - 1: factor f
         return facts.Has(ability) ? driver.ReadAbility<std::array<uint32_t, 2>>(ability)[0] : 0;
     };
-    const uint32_t vertical = factors(verticalFeature), horizontal = factors(horizontalFeature);
+    const uint32_t ofLines = factors(vertical), ofColumns = factors(horizontal);
     uint32_t modes = 0;
     for (int factor = 2; factor <= 16; factor++) {
         const ModeWord bits = ModeWord::Of(factor, factor);
-        if (vertical >> (factor - 1) & 1) modes |= bits.bits & ModeWord::vertical;
-        if (horizontal >> (factor - 1) & 1) modes |= bits.bits & ModeWord::horizontal;
+        if (ofLines >> (factor - 1) & 1) modes |= bits.bits & ModeWord::vertical;
+        if (ofColumns >> (factor - 1) & 1) modes |= bits.bits & ModeWord::horizontal;
     }
     return modes;
 }

@@ -37,7 +37,8 @@ constexpr GainSteps lvdsSteps = {
     0x3204, 0x3384, 0x3384, 0x3504, 0x3504, 0x3684, 0x3684, 0x3804, 0x3804, 0x3984, 0x3984, 0x3B04, 0x3B04,
     0x3C84, 0x3C84, 0x3E04, 0x3E04, 0x4004, 0x4004, 0x4004, 0x4004, 0x4004, 0x4004};
 
-// Even steps from 1 to 10, along which the analog part never falls.
+// The words for gains of 1 to 10 in 100 even steps, chosen so that the analog part never falls from step to
+// step.
 GainSteps MipiSteps()
 {
     std::map<double, Gain> all;

@@ -5,7 +5,8 @@
 namespace sensor::t3 {
 namespace {
 
-// What a bus can carry.
+// What a bus (Ccd::buses) can carry: an output, a gate, the substrate's shutter pulse, or a constant high
+// level.
 constexpr uint8_t high = 4, sub = 3;
 constexpr uint8_t V(int output) { return static_cast<uint8_t>(1 | output << 2); }
 constexpr uint8_t Gate(int gate) { return static_cast<uint8_t>(2 | gate << 2); }
@@ -148,6 +149,7 @@ constexpr Row rows[] = {
 };
 // clang-format on
 
+// Writes the parts of a Ccd as they stand in the tables above.
 struct Source {
     static std::string List(const auto &...items)
     {

@@ -1,4 +1,4 @@
-// The two CMOSIS sensors, and what a camera adds to their rows.
+// The rows of the two CMOSIS sensors, to which a camera adds what stands in its memory.
 #include "device/sensor/cmosis/cmosis.h"
 #include <cstring>
 
@@ -41,7 +41,8 @@ constexpr CmosisModel models[] = {
     {Common("CMV4000"), 20, 0, formats4000, true},
 };
 
-// With them applications may leave the black level to the camera.
+// Reads the levels of black that the factory has measured. With them applications may switch an automatic
+// black level on.
 void ReadDarkLevels(CmosisModel &row, CDriver &driver)
 {
     struct {

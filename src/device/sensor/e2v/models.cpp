@@ -1,4 +1,4 @@
-// The two e2v sensors, and their analogue set-up in each mode.
+// The rows of the two e2v sensors, and the registers of their analogue part in each mode.
 #include "device/sensor/e2v/e2v.h"
 
 namespace sensor {
@@ -7,7 +7,8 @@ using namespace e2v;
 
 namespace {
 
-// The upper byte counts for the chip's automatic, the lower one without it.
+// The register has two offsets: the upper byte for the automatic black level, the lower one for setting it by
+// hand.
 uint32_t WithOffset(uint32_t offsets, const E2vSensor &chip, int offset)
 {
     if (chip.Current().automaticBlackLevel) return (offsets & 0xFF) | ((offset - 128) & 0xFF) << 8;
@@ -16,6 +17,7 @@ uint32_t WithOffset(uint32_t offsets, const E2vSensor &chip, int offset)
 
 // ---- EV76C560
 
+// Modes share registers: each has one of three sets of values.
 enum Body { a, b, c };
 
 // clang-format off
@@ -29,7 +31,8 @@ constexpr struct {
     {0x58, {0x053D, 0x053C, 0x053C}}, {0x5A, {0x073E, 0x073D, 0x073D}}, {0x5B, {0x053F, 0x053E, 0x053E}},
     {0x64, {0x0101, 0x011B, 0x011B}}};
 
-// Normal, fast and fastest. The registers 0x48 and 0x69 keep their first value where a form has none.
+// The modes of the shutter, each in three forms: normal, fast and fastest. Where a form has no value for the
+// registers 0x48 and 0x69, these have the one that they had after the reset.
 constexpr uint32_t none = UINT32_MAX, lineScan = 0;
 constexpr struct Mode {
     uint32_t shutter;

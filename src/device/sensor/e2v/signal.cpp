@@ -7,7 +7,7 @@ using namespace e2v;
 
 namespace {
 
-// A coarse stage, and a further gain in 64ths.
+// A gain is made of a coarse stage and a finer one, which amplifies further in 64ths.
 struct Stage {
     int coarse;
     double fine;
@@ -43,7 +43,8 @@ Amplification E2vSensor::AmplificationAt(int gain) const
 
 uint32_t E2vSensor::GainCode(int gain) const
 {
-    constexpr uint32_t steps[][2] = {{0, 2}, {2, 4}, {3, 5}, {4, 7}}; // of each stage; with the boost
+    // For each stage a code, and one with the gain boost.
+    constexpr uint32_t steps[][2] = {{0, 2}, {2, 4}, {3, 5}, {4, 7}};
     if (IsLogByHand()) return row->log.gains[static_cast<size_t>(state[Prop::LogGain])].code;
     Stage stage = MasterStage(OwnTestImage().image ? 0 : gain);
     if (stage.coarse == 4 && state.clockMHz >= row->weakerFromClock) stage = {3, 30};
@@ -88,7 +89,7 @@ void E2vSensor::WriteSignal(RegisterBatch &batch) const
     batch.Put(greenGains, ColorCode(gains.green) * 0x101);
 }
 
-// What has to begin anew with another picture.
+// Starts again what a new test image disturbs: the automatic black level, and the link of two sensors.
 void E2vSensor::WriteTestImage()
 {
     constexpr uint32_t automatic = 1 << findsBlackLevel;

@@ -48,7 +48,7 @@ constexpr Generation only290{
 
 // ---- Colours
 
-// Two columns of the matrix: the values of each row add up to 1.
+// m has the first two columns of the matrix. The third one follows, as the values of each row add up to 1.
 constexpr ColorMatrices Colors(uint32_t red, uint32_t blue, std::array<double, 6> m, uint32_t modes = 0x105)
 {
     return ColorMatrices::Of(modes, {
@@ -77,7 +77,7 @@ constexpr ColorMatrices colors290 = Colors(31, 45, {1.507239539014641, -0.441279
 
 // ---- Image formats
 
-// Numbers of the catalogue. Those behind a factor skip pixels.
+// Ids of the catalogue. For those after a factor the sensor skips pixels by it.
 constexpr uint16_t half = 2 << 8, quarter = 4 << 8, sixth = 6 << 8;
 constexpr uint16_t formats174[] = {36, 35, 6, 20, 25, 8, 9, 28, 27, half, 29, 13, quarter, 18};
 constexpr uint16_t formats250[] = {36, 26, 40, 5, 35, 6, 20, 25, 8, 9, half, 28, 27, 29, 13, sixth, 18};

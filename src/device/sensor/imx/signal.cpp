@@ -39,7 +39,7 @@ Amplification ImxSensor::AmplificationAt(int gain) const
     return {Percent(MasterFactor(gain)), Percent(ColorFactor(gain))};
 }
 
-// The chip amplifies in steps of decibels: first its analog part, then, where there is one, the digital part.
+// The chip amplifies in steps of decibels. The analog part takes as much as it can, a digital part the rest.
 void ImxSensor::WriteSignal(RegisterBatch &batch) const
 {
     constexpr double mostAnalog = 29.8, boost = 4;
@@ -125,7 +125,7 @@ void ImxSensor::WriteTestImage()
 
 // ---- Depth of the samples
 
-// A test image keeps its brightness.
+// The value of a test image is a level of the old depth, and becomes the same brightness in the new one.
 void ImxSensor::SettleDepth()
 {
     const auto depth = static_cast<uint8_t>(Is(Prop::BitDepth) ? state[Prop::BitDepth] : row.standardDepth);

@@ -117,7 +117,8 @@ void Mt9v022::PowerUp()
     batch.Put(0x2F, version == version3 ? 3 : 2);
     batch.Put(0x20, version == version3 ? 0x03D5 : 0x01D1);
 
-    // One tile takes the whole picture, the others lie outside.
+    // The chip could treat tiles of the picture differently. One tile gets the whole picture, the others lie
+    // outside.
     for (uint32_t tile = 0x81; tile <= 0x98; tile++) batch.Put(tile, 0x0004);
     for (uint32_t edge = 0xA1; edge <= 0xA4; edge++) {
         batch.Put(edge - 6, 0x02F0);

@@ -24,7 +24,7 @@ void PutTestImage(const MicronSensor &sensor, RegisterBatch &batch, int switches
     batch.Write(testValue, image == VX_TEST_IMAGE_LEVEL ? value : 0);
 }
 
-// The MT9D001 and the MT9M001 skip alike.
+// The MT9D001 and the MT9M001 skip columns and rows in the same way.
 constexpr std::array<Field, 2> columnSkips{{{readOptions, 0x0014}, {readMode, 0x0008}}},
     rowSkips{{{readOptions, 0x0028}, {readMode, 0x0010}}};
 // clang-format off
@@ -89,7 +89,7 @@ constexpr ColorMatrices colors{0x107,
 
 constexpr int mostGain = 100, lastFineGain = 52;
 
-// Those with a clock of their own begin one step higher.
+// Cameras in which the sensor has an oscillator of its own begin one step higher.
 int GainCode(const Sensor &chip, int gain)
 {
     gain += chip.Kind().start.HasFixedClock(chip.Id());
@@ -105,8 +105,8 @@ Amplification GainFactors(const Sensor &chip, int gain)
     return {factor, factor};
 }
 
-// The record has three lists of four words, each behind a mark: the offsets at the gains 0 and 52, and
-// slopes.
+// The calibration has three lists of four words, one word for each channel. Each list stands behind a mark:
+// the offsets at the gain 0, those at the gain 52, and slopes by the black level.
 enum List : size_t { atNoGain = 13, atLastFineGain = 22, slopes = 31 };
 constexpr uint8_t listMark = 0xA8;
 constexpr int signBit = 0x100; // of an offset
@@ -155,7 +155,8 @@ void PutSignal(const MicronSensor &sensor, RegisterBatch &batch)
     PutTestImage(sensor, batch, showsBlack | showsValue);
 }
 
-// It measures black anew after some fast frames, and after a step of its gain.
+// Makes the chip measure black again: after a new test image by some fast frames, after the automatic was
+// switched on by a step of the gain.
 void Relevel(const MicronSensor &sensor, std::optional<Darkness> before, RegisterCache &chip)
 {
     const auto meanwhile = [&](uint32_t address, uint32_t value, uint32_t ms) {

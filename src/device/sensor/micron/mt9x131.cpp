@@ -12,9 +12,9 @@ using namespace chips::micron;
 namespace {
 
 constexpr int white = 0x07FF, noPedestal = 0x0400;
-constexpr Switch boost[] = {{}}; // it is a bit of the gains
+constexpr Switch boost[] = {{}}; // PutGains sets its bit
 
-// The master gain goes in steps: nine fine ones to each of three stages.
+// The master gain has three stages, and fine steps within each.
 constexpr int fineSteps = std::size(fineGains);
 constexpr int stageCodes[] = {0x000, 0x080, 0x180};
 constexpr uint32_t stageBits = 0x0380;

@@ -21,7 +21,7 @@ constexpr KneeLevels smallKneeLevels[] = {
     {240, 415, 922, 10}, {248, 419, 929, 10}, {256, 425, 934, 10}, {264, 432, 939, 10}, {272, 438, 943, 10},
     {280, 454, 945, 10}, {288, 450, 948, 10}, {296, 454, 949, 10}, {304, 459, 949, 10}, {312, 461, 950, 10},
 };
-constexpr auto largeKneeLevels = [] { // all but the fastest clock have the same
+constexpr auto largeKneeLevels = [] { // the same for each clock; the fastest one allows no knee points
     std::array<KneeLevels, std::size(largeClocks) - 1> levels;
     for (size_t i = 0; i < levels.size(); i++) levels[i] = {largeClocks[i], 0, 1020, 0};
     return levels;
