@@ -1958,16 +1958,40 @@ VX_API int vx_ConvertImage(uint32_t handle, char *source, int32_t source_id, cha
 
 /* ---- Test images and high dynamic range ---- */
 
-/* Those that many sensors have. The other bits are wedges, stripes and lines that differ with the sensor. */
+/* The test images, one bit each. Every camera has only some, and draws them in its own way. A wedge goes once
+ * from dark to bright, stripes and bars repeat. */
 enum {
     VX_TEST_IMAGE_WHITE = 0x1,
     VX_TEST_IMAGE_BLACK = 0x2,
+    VX_TEST_IMAGE_HORIZONTAL_WEDGE = 0x4,
+    VX_TEST_IMAGE_VERTICAL_WEDGE = 0x8,
+    VX_TEST_IMAGE_DIAGONAL_WEDGE = 0x10,
+    VX_TEST_IMAGE_GREY_STRIPES = 0x20,
+    VX_TEST_IMAGE_COLOR_STRIPES = 0x40,
+    VX_TEST_IMAGE_MOVING_GREY_STRIPES = 0x80,
+    VX_TEST_IMAGE_MOVING_COLOR_STRIPES = 0x100,
     VX_TEST_IMAGE_COLOR_BARS = 0x400,
-    VX_TEST_IMAGE_GREY = 0x20000, /* this and the next three: as bright as the value says */
+    VX_TEST_IMAGE_MOVING_BARS = 0x800,
+    VX_TEST_IMAGE_GREY_SCALE = 0x1000,
+    VX_TEST_IMAGE_FADING_BARS = 0x2000,
+    VX_TEST_IMAGE_BOARD_1 = 0x8000, /* patterns that belong to the camera's board: 1 to 3 */
+    VX_TEST_IMAGE_LEVEL = 0x10000,  /* every sample is the value */
+    VX_TEST_IMAGE_GREY = 0x20000,   /* as bright as the value says, like the red, green and blue ones */
+    VX_TEST_IMAGE_HORIZONTAL_BARS = 0x40000,
+    VX_TEST_IMAGE_VERTICAL_BARS = 0x80000,
+    VX_TEST_IMAGE_LINE = 0x100000,   /* one bright line, which the value counts from the top */
+    VX_TEST_IMAGE_COLUMN = 0x200000, /* one bright column, which the value counts from the left */
+    VX_TEST_IMAGE_BOARD_2 = 0x400000,
+    VX_TEST_IMAGE_BOARD_3 = 0x800000,
     VX_TEST_IMAGE_RED = 0x1000000,
     VX_TEST_IMAGE_GREEN = 0x2000000,
     VX_TEST_IMAGE_BLUE = 0x4000000,
+    VX_TEST_IMAGE_COLUMN_TEST = 0x8000000, /* for service: the sensor tests its columns */
+    VX_TEST_IMAGE_SENSOR_1 = 0x10000000,   /* patterns that belong to one kind of sensor: 1 to 3 */
+    VX_TEST_IMAGE_SENSOR_2 = 0x20000000,
+    VX_TEST_IMAGE_SENSOR_3 = 0x40000000,
 };
+#define VX_TEST_IMAGE_CHESSBOARD 0x80000000u /* too large for a name in an enum of C */
 /* Shows a test image in place of the scene: one bit of those that the camera has; 0: the scene. */
 VX_API int vx_SetSensorTestImage(uint32_t handle, uint32_t image, uint32_t value);
 /* Tells the test images that the camera has, one bit each. */

@@ -76,10 +76,10 @@ enum Control : uint32_t {
 };
 enum Status : uint32_t { busy = 0x40, ready = 0x80 };
 
-// The bit that makes the picture black.
+// The bit that makes the picture white.
 struct RegisterBit {
     uint16_t address, mask;
 };
-inline constexpr RegisterBit black560{0x7B, 0x0004}, black570{0x77, 0x1000};
+inline constexpr RegisterBit white560{0x7B, 0x0004}, white570{0x77, 0x1000};
 
 } // namespace chips::e2v

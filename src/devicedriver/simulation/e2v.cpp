@@ -135,8 +135,8 @@ private:
         using enum Readout::Test;
         constexpr Readout::Test patterns[] = {None, Diagonal, Columns, Rows};
         now.test = patterns[registers[readoutMode] >> testPattern & 3];
-        const RegisterBit &black = IsLarge() ? black570 : black560;
-        if (registers[black.address] & black.mask) now.test = Level;
+        const RegisterBit &white = IsLarge() ? white570 : white560;
+        if (registers[white.address] & white.mask) now.test = Level, now.testLevel = 1;
     }
 
     Readout::Windows WindowsOf(int area, bool columns) const

@@ -5,7 +5,8 @@
 namespace sensor::t3 {
 namespace {
 
-// What a bus can carry.
+// What a bus (Ccd::buses) can carry: an output, a gate, the substrate's shutter pulse, or a constant high
+// level.
 constexpr uint8_t high = 4, sub = 3;
 constexpr uint8_t V(int output) { return static_cast<uint8_t>(1 | output << 2); }
 constexpr uint8_t Gate(int gate) { return static_cast<uint8_t>(2 | gate << 2); }
@@ -127,7 +128,8 @@ constexpr Model Common(std::string_view name, Size least, double exposure, const
             .automaticBlackLevel = true,
             .adjustsOffset = true,
             .exposure = exposure,
-            .testImages = 0xC00003,
+            .testImages =
+                VX_TEST_IMAGE_WHITE | VX_TEST_IMAGE_BLACK | VX_TEST_IMAGE_BOARD_2 | VX_TEST_IMAGE_BOARD_3,
             .ownCurve = true,
             .hotPixels = {.mono = {.x = {.add = binningShift}}},
             .byBoard = allItCan};
@@ -147,6 +149,7 @@ constexpr Row rows[] = {
 };
 // clang-format on
 
+// Writes the parts of a Ccd as they stand in the tables above.
 struct Source {
     static std::string List(const auto &...items)
     {
@@ -191,7 +194,8 @@ std::optional<Row> RowFor(uint16_t id, uint8_t boardType)
 
     const auto &clocks = row.highestClocks;
     row.highestClock = usb ? clocks.usb : boardType == fastNetwork ? clocks.fastNetwork : clocks.network;
-    model.testImages |= color ? 0x140 : 0xA0;
+    model.testImages |= color ? VX_TEST_IMAGE_COLOR_STRIPES | VX_TEST_IMAGE_MOVING_COLOR_STRIPES
+                              : VX_TEST_IMAGE_GREY_STRIPES | VX_TEST_IMAGE_MOVING_GREY_STRIPES;
     if (row.hasVoltage) model.i2cAddresses = {voltageDevice};
     if (color)
         model.blackLevelKinds.offset = BlackLevelKinds::never;
