@@ -1,6 +1,5 @@
 #include "device/sensor/ccd/models.h"
 #include "devicedriver/boards.h"
-#include <tuple>
 
 namespace sensor::t3 {
 namespace {
@@ -149,34 +148,6 @@ constexpr Row rows[] = {
 };
 // clang-format on
 
-// Writes the parts of a Ccd as they stand in the tables above.
-struct Source {
-    static std::string List(const auto &...items)
-    {
-        std::string text;
-        ((text += (text.empty() ? "{" : ", ") + Of(items)), ...);
-        return text + "}";
-    }
-    static std::string Of(const std::string &text) { return text; }
-    static std::string Of(int number) { return std::to_string(number); }
-    static std::string Of(uint8_t bus)
-    {
-        if (bus == 0 || bus == high || bus == sub) return bus == high ? "high" : bus == sub ? "sub" : "0";
-        return (bus == V(bus >> 2) ? "V(" : "Gate(") + Of(bus >> 2) + ")";
-    }
-    static std::string Of(const Ccd::Pulse &pulse) { return List(pulse.first, pulse.second, pulse.polarity); }
-    static std::string Of(const Ccd::Output &output)
-    {
-        const auto &[edges, length] = output.fetch;
-        return List(output.polarity, output.start, output.edge,
-                    List(List(edges[0], edges[1], edges[2]), length), output.fetchStart);
-    }
-    template <class Item, size_t count> static std::string Of(const std::array<Item, count> &all)
-    {
-        return List(std::apply([](const auto &...items) { return List(items...); }, all));
-    }
-};
-
 } // namespace
 
 std::optional<Row> RowFor(uint16_t id, uint8_t boardType)
@@ -206,16 +177,6 @@ std::optional<Row> RowFor(uint16_t id, uint8_t boardType)
     if (name == "ICX424_T3" && !color && !usb) row.highestClock = 60;
     if (name == "ICX692" && color && !usb) row.frameRate = 20;
     return row;
-}
-
-std::string SourceOf(const Ccd &ccd)
-{
-#define MEMBER(name) "." #name " = " + Source::Of(ccd.name)
-    return Source::List(MEMBER(rowsAbove), MEMBER(rows), MEMBER(additionalLines), MEMBER(top), MEMBER(left),
-                        MEMBER(line), MEMBER(transfer), MEMBER(transferOffset), MEMBER(cdsGain),
-                        MEMBER(blanking), MEMBER(preblanking), MEMBER(clamp), MEMBER(shutter), MEMBER(gates),
-                        MEMBER(outputs), MEMBER(buses), MEMBER(countsSwapped));
-#undef MEMBER
 }
 
 } // namespace sensor::t3

@@ -58,6 +58,4 @@ inline constexpr uint8_t voltageDevice = 15; // on the I2C bus
 // on that board.
 std::optional<Row> RowFor(uint16_t id, uint8_t boardType);
 
-std::string SourceOf(const Ccd &ccd); // as it would stand in the table of models.cpp
-
 } // namespace sensor::t3
