@@ -28,8 +28,8 @@ struct BoardFacts {
     uint8_t triggerInputs = 0; // 1 falling, 2 rising edge, 4 software, 8 the edges synchronously too
     uint8_t inputLines = 0, outputLines = 0; // that can be so, one bit each
     uint32_t abilities = 0;                  // one bit for each camera ability that exists
-    bool fullRateLink = false;               // memory area 20 names device mode 1 or 3
-    bool secondLink = false;                 // device mode 2
+    bool fullRateLink = false;               // its link record names the mode 1 or 3
+    bool secondLink = false;                 // that record names the mode 2
     bool persistentMemory = false;
     bool anyClock = false;     // pixel clocks without rounding: bit 0x04 at the end of the device status
     uint32_t longestFlash = 0; // µs

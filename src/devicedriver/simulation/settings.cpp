@@ -15,7 +15,7 @@
 namespace simulation {
 namespace {
 
-// These take the text of a key. False: it isn't what the key takes.
+// ---- Readers: each takes the text behind a key. False: that is nothing which the key takes
 
 // Decimal or 0x...; what is too large becomes the largest.
 template <class Number> bool ToNumber(const std::string &text, Number &number)
