@@ -16,8 +16,8 @@ public:
     bool IsOnNetwork() const;
     bool IsReachable(); // its address fits the interface
 
-    // The camera goes, and is back a second later. What was opened or found before stays dead: it notes in
-    // which life of the camera that was.
+    // The camera goes, and is back a second later. What was opened or found before stays dead: it belongs
+    // to an earlier life.
     void Unplug();
     bool IsPlugged() const { return Now() >= backAt; }
     uint32_t life = 0;
@@ -31,10 +31,8 @@ public:
         std::shared_ptr<const Shot> shot;
     };
     double NextFrameAt(); // infinite when none will come as things stand
-    bool WaitsForBuffers()
-    {
-        return settings.freePace || GetPlan().single;
-    }                                 // else frames without one are lost
+    // Whether a frame waits until there is a buffer for it; else it is lost.
+    bool WaitsForBuffers() { return settings.freePace || GetPlan().single; }
     std::optional<Frame> TakeFrame(); // the one that is due; nothing: the camera went instead
 
     Range RangeOf(const Feature &feature) override;

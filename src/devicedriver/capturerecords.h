@@ -252,8 +252,9 @@ struct Name {
 };
 inline constexpr Name restartLive{2, 1}, reclaim{4, 1},
     stateChanged{4, 2}, // values: state, single-frame flag, last request handled
-    configured{4, 3}, statusChanged{4, 4}, notice{4, 5}, pictureChanged{4, 6}, message17{5, 1},
-    message18{5, 2}; // only passed on to the application, as messages of these numbers
+    configured{4, 3}, statusChanged{4, 4}, notice{4, 5}, pictureChanged{4, 6};
+// The library only passes these on to the application, as messages with their numbers.
+inline constexpr Name message17{5, 1}, message18{5, 2};
 } // namespace entry
 
 struct NoticeSwitch { // whether the driver posts the status entry `notice`

@@ -48,7 +48,7 @@ private:
     LeaderOrder leaders;
     bool listening = false;     // the last leader had the wanted format
     size_t packetSize = 0;      // of the image data in all packets but the last; 0: not known yet
-    uint32_t trailerNumber = 0; // of the last packet of a frame; it follows from the packets' size
+    uint32_t trailerNumber = 0; // that of a frame's last packet; it follows from the packets' size
 
     // The present frame.
     std::optional<uint32_t> present, former; // its key, and that of the frame before

@@ -9,7 +9,8 @@ namespace multicast {
 
 class Camera {
 public:
-    static constexpr uint8_t boardType = 0xF0; // both are told in place of the camera's own
+    // These are told in place of the camera's own board and sensor.
+    static constexpr uint8_t boardType = 0xF0;
     static constexpr uint16_t sensorId = 0xF00;
 
     Camera(const VxMulticastCamera &key, uint32_t index) : key(key), index(index) {}

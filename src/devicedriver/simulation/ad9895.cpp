@@ -16,7 +16,7 @@ namespace reg = chips::ad9895;
 
 struct Ccd {
     std::string_view name;
-    int columnsBefore, rowsBefore;   // the sensor's first pixel; the rows count as the chip sweeps them away
+    int columnsBefore, rowsBefore;   // the sensor's first pixel, as the chip counts them
     int colorGainCode, monoGainCode; // that amplify by 1
     double red, blue;
     int factoryColumn = 0;

@@ -103,8 +103,7 @@ Capture::Event Capture::WaitForFrame()
     }
     end += frameTime;
     const Event event = Wait(end);
-    if (const Time now = oslib::Clock::now(); now - end > frameTime)
-        end = now; // drawing takes longer than a frame
+    if (const Time now = oslib::Clock::now(); now - end > frameTime) end = now; // the drawing takes too long
     return event;
 }
 

@@ -50,13 +50,13 @@ struct Readout {
         bool operator==(const Windows &) const = default;
     } columns, rows;
     int frames = 1;         // that the board puts together to one picture
-    double readoutTime = 0; // s, of each such frame, as the board asks for them as fast as it can
+    double readoutTime = 0; // s, of each such frame, if the board can ask for them faster than others
     int readoutMargin = 0;  // rows by which the window of such a frame begins before the picture
 
     // From pixels to samples.
     bool leftRight = false, upDown = false; // mirrored
     int factorX = 1, factorY = 1;           // pixels that become one
-    bool average = false;                   // they are added up; else the first one counts
+    bool average = false;                   // the sample is their mean; else the first one counts
     bool mixesColors = false;               // direct neighbours are joined, whatever their filters
     bool skipsPairs = false;                // rows are left out in pairs, also without colours
 

@@ -94,8 +94,7 @@ std::vector<Defect> DefectsOf(const CameraSettings &settings)
     std::vector<Defect> defects;
     while (defects.size() < std::min<size_t>(settings.hotPixels, width * height / 2)) {
         const auto place = static_cast<uint32_t>(random() % (width * height));
-        const bool white =
-            defects.size() / 2 % 10 != 9; // one in ten is black, both in the factory's list and beside it
+        const bool white = defects.size() / 2 % 10 != 9; // one in ten is black, also in the factory's list
         if (taken.insert(place).second)
             defects.push_back({static_cast<uint16_t>(border + place % width),
                                static_cast<uint16_t>(border + place / width), white});

@@ -244,9 +244,8 @@ Status NetworkDriver::AccessLogic(Station &station, Bytes bytes, bool write)
     LogicBlock block;
     const uint32_t most = write ? LogicBlock::mostWritten : LogicBlock::mostRead;
     if (Take(bytes, block) != status::success || block.size > most) return status::invalidParameter;
-    if (KindOfBoard(station.camera.settings.boardType)
-            .twinSensors) { // the links to both sensors are up once they are on
-        constexpr uint32_t area = 4, links = 0x0A090000;
+    if (KindOfBoard(station.camera.settings.boardType).twinSensors) {
+        constexpr uint32_t area = 4, links = 0x0A090000; // those to the two sensors: up once they are on
         station.logic[{area, links}] =
             std::byte(station.logic[{area, links + 4}] == std::byte(0xF) ? 0xC0 : 0);
     }

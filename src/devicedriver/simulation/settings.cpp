@@ -15,7 +15,7 @@
 namespace simulation {
 namespace {
 
-// ---- Readers: each takes the text behind a key. False: that is nothing which the key takes
+// ---- What reads the text behind a key. False: the key doesn't take that text
 
 // Decimal or 0x...; what is too large becomes the largest.
 template <class Number> bool ToNumber(const std::string &text, Number &number)

@@ -124,8 +124,8 @@ bool Camera::Refresh()
         now = said == access::none && HasForeignAddress() ? foreignAddress : taken;
 
     lock.lock();
-    return !wasUsed && (std::exchange(status, now) != now ||
-                        freed); // if it was used meanwhile, we may have been told of our own use
+    if (wasUsed) return false; // meanwhile: the SDK may have told of our own use
+    return std::exchange(status, now) != now || freed;
 }
 
 bool Camera::IsOutOfReach() const
