@@ -228,8 +228,8 @@ void CCaptureEngine::OnStatus(devicedriver::entry::Name name)
         entry::Name name;
         CaptureEvent event;
     } notifications[] = {{entry::statusChanged, CaptureEvent::StatusChanged},
-                         {entry::message15, CaptureEvent::Notice},
-                         {entry::message16, CaptureEvent::PictureChanged},
+                         {entry::notice, CaptureEvent::Notice},
+                         {entry::pictureChanged, CaptureEvent::PictureChanged},
                          {entry::message17, CaptureEvent::Driver17},
                          {entry::message18, CaptureEvent::Driver18}};
     for (const auto &row : notifications)

@@ -31,8 +31,8 @@ struct BoardFacts {
     uint8_t triggerInputs = 0;
     uint8_t inputLines = 0, outputLines = 0; // I/O lines that can be inputs, or outputs; one bit each
     uint32_t abilities = 0;                  // bits of ability::
-    bool fullRateLink = false;               // memory area 20 names device mode 1 or 3
-    bool secondLink = false;                 // device mode 2
+    bool fullRateLink = false;               // the link record names the mode 1 or 3
+    bool secondLink = false;                 // the link record names the mode 2
     bool persistentMemory = false;
     bool anyClock = false;     // pixel clocks without rounding: bit 0x04 at the end of the device status
     uint32_t longestFlash = 0; // µs

@@ -62,7 +62,7 @@ public:
         now.average = true;
         now.rows = WindowsOf(area, false);
         now.columns = WindowsOf(area, true);
-        if (twins) now.columns.strips[1] = now.columns.strips[0]; // both see the same
+        if (twins) now.columns.strips[1] = now.columns.strips[0]; // both sensors see the same scene
         if (Bit(readoutMode, scansLine))
             now.rows = {.strips = {{{(registers[scannedRows] & 0x7FF) - 24, 1}}}, .kept = {}, .scale = 0};
         return now;

@@ -12,7 +12,7 @@ constexpr uint8_t led = 0x80;
 
 } // namespace
 
-// An input reads what the other line puts out.
+// The two lines are wired together, so an input reads what the other line puts out.
 uint8_t Ports::Levels() const
 {
     const auto now =

@@ -16,7 +16,8 @@ constexpr Status done = status::success, missing = status::requestNotSupported;
 
 // ---- Lines
 
-// Byte 2 of their packets. In masks, bit 0 is line 2 and bit 1 line 3; of the first group line 1 and line 0.
+// Packets for lines name a group of them in byte 2. In a mask of lines, bit 0 is line 2 and bit 1 is line 3;
+// in one of the first group, bit 0 is line 1 and bit 1 is line 0.
 enum Group : uint8_t { triggerAndFlash = 0, inputs = 3, lines = 8, uses = 24 };
 constexpr uint8_t BitOf(int line) { return static_cast<uint8_t>(line < 2 ? 2 >> line : 1 << (line - 2)); }
 
@@ -45,7 +46,8 @@ Status GetLevels(const Order &order)
     return done;
 }
 
-// Each is served, whatever becomes of the other. The step tells whether the camera can do that.
+// Takes the step for line 2 and for line 3, also if the other one fails. The step tells whether the camera
+// can do what is asked.
 Status ForBothLines(const auto &step)
 {
     bool able = true;
@@ -70,7 +72,7 @@ Status SetLevels(const Order &order)
         [&](int line) { return !(order.packet.Get(3) & BitOf(line)) || (set(line) && shows(line)); });
 }
 
-// A mask of lines for each use.
+// The answer has a mask of lines for each use.
 void TellUses(Features &features, Packet &packet)
 {
     constexpr size_t pwm = 6, trigger = 7, flash = 8, level = 9;
@@ -198,18 +200,18 @@ Status SetPwm(const Order &order)
     features.Write("PWMSelector", "PWM0");
     features.Write("PWMFrequency", frequency);
     features.Write("PWMDutyCycle",
-                   static_cast<int64_t>(duty * 100 + 1e-9)); // 0.29 is a little less than that
+                   static_cast<int64_t>(duty * 100 + 1e-9)); // 0.29 * 100 is a little less than 29
     for (const int line : {1, 2, 3}) {
         if (!(mask & (line == 1 ? uint32_t{VX_PWM_ON_FLASH_OUTPUT} : BitOf(line)))) continue;
         features.Write("LineSelector", LineName(line));
         features.Write("LineSource", "PWM0");
         features.Try("LineInverter", false);
     }
-    // The other lines are taken from it by their directions; the flash output has none.
+    // Lines 2 and 3 leave the generator when their direction is set. The flash output has no direction.
     if (!(mask & VX_PWM_ON_FLASH_OUTPUT) && features.Try("LineSelector", LineName(1)) &&
         features.Find<std::string>("LineSource") == "PWM0")
         features.Write("LineSource", "Off");
-    // The generator runs while a level that no line shows is high.
+    // What switches the generator is a level that no line shows: it runs while that is high.
     features.Write("PWMTriggerSource", LevelName(0));
     features.Write("PWMTriggerActivation", "LevelHigh");
     features.Write("UserOutputSelector", LevelName(0));

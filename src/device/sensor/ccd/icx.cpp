@@ -248,7 +248,7 @@ private:
         chip.Sync(chip.resume);
         Tell(sent.awaitedClock, state.clockMHz, [this](uint32_t) {
             const auto time = static_cast<uint16_t>(FrameMs());
-            board.Driver().SendTimedCommand(1, time / 2, time, 2u * time);
+            board.Driver().SendTimedCommand(time / 2, time, 2u * time);
         });
     }
 

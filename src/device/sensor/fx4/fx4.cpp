@@ -192,7 +192,7 @@ private:
     {
         if (std::exchange(triggered, state.triggered) == state.triggered) return;
         const auto time = static_cast<uint16_t>(1000 / state.frameRate);
-        board.Driver().SendTimedCommand(1, time / 2, time, 2u * time);
+        board.Driver().SendTimedCommand(time / 2, time, 2u * time);
     }
 
     // ---- Its automatic gain, which has no settings

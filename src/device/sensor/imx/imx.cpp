@@ -119,7 +119,7 @@ void ImxSensor::Start()
     if (IsTriggered())
         oslib::Sleep(20);
     else
-        board.Driver().SendTimedCommand(1, frameMs, frameMs, frameMs);
+        board.Driver().SendTimedCommand(frameMs, frameMs, frameMs);
     if (!IsPowered()) CheckIdentity();
 }
 

@@ -168,7 +168,7 @@ void MicronSensor::Start()
 
 void MicronSensor::LetBoardWait(uint32_t frames)
 {
-    if (frames) board.Driver().SendTimedCommand(1, FrameMs() / 2, FrameMs(), frames * FrameMs());
+    if (frames) board.Driver().SendTimedCommand(FrameMs() / 2, FrameMs(), frames * FrameMs());
 }
 
 void MicronSensor::RearmTrigger()

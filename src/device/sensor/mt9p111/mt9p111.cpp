@@ -165,7 +165,7 @@ void Mt9p111::RestartOutput()
     registers.WriteWord(resetControl, 0, encoder);
     if (!SendsJpeg() && !SendsSamples()) return;
     const auto frame = static_cast<uint16_t>(1000 / state.frameRate);
-    board.Driver().SendTimedCommand(1, frame, static_cast<uint16_t>(2 * frame), 2U * frame);
+    board.Driver().SendTimedCommand(frame, static_cast<uint16_t>(2 * frame), 2U * frame);
 }
 
 void Mt9p111::Tell(uint16_t address, int value, uint8_t bytes)

@@ -159,7 +159,7 @@ void PythonSensor::Start()
     link.PowerUp();
     chip.SetBits(general, sendsFrames, true);
     const auto frameMs = static_cast<uint16_t>(std::min(1000 / state.frameRate / Readouts(), 32767.0));
-    board.Driver().SendTimedCommand(1, frameMs, static_cast<uint16_t>(2 * frameMs), 2u * frameMs);
+    board.Driver().SendTimedCommand(frameMs, static_cast<uint16_t>(2 * frameMs), 2u * frameMs);
 }
 
 void PythonSensor::Write(Frames frames)
