@@ -34,12 +34,12 @@ constexpr struct {
 
 // ---- Values as text
 
-// The numbers of a value, in the order of its text.
+// The numbers of a value, in the order in which its text has them.
 auto NumbersOf(auto &number) { return std::tie(number); }
 auto NumbersOf(VxSequencerGains &gains) { return std::tie(gains.red, gains.green, gains.blue, gains.master); }
 auto NumbersOf(VxSequencerFlash &flash) { return std::tie(flash.mode, flash.duration, flash.delay); }
 
-// A whole number may have its sign or, as older files have it, be the same 32 bits without one.
+// Negative numbers have a sign, or stand as the same 32 bits read without sign, as in older files.
 std::istream &Read(std::istream &text, double &number) { return text >> number; }
 std::istream &Read(std::istream &text, auto &number)
 {
