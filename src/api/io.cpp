@@ -91,7 +91,7 @@ void SetFlashOption(CDevice &camera, uint32_t &option)
 // ---- Lines
 
 template <auto fact> uint32_t Get(CDevice &camera) { return camera.lines.Facts().*fact; }
-template <Lines::Group group> uint32_t GetLevels(CDevice &camera) { return camera.lines.ReadLevels(group); }
+template <Packet::Group group> uint32_t GetLevels(CDevice &camera) { return camera.lines.ReadLevels(group); }
 void SetLevels(CDevice &camera, uint32_t levels) { camera.lines.SetLevels(levels); }
 
 uint32_t GetOutputs(CDevice &camera) { return camera.lines.GetSettings().outputs; }
@@ -195,9 +195,9 @@ constexpr Command commands[] = {
     Row<Get<&LineFacts::outputs>>(VX_IO_GET_OUTPUTS_SUPPORTED),
     Row<GetOutputs>(VX_IO_GET_OUTPUTS),
     Row<SetOutputs>(VX_IO_SET_OUTPUTS),
-    Row<GetLevels<Lines::Group::Lines>>(VX_IO_GET_LEVELS),
-    Row<GetLevels<Lines::Group::TriggerAndFlash>>(VX_IO_GET_FIXED_LEVELS),
-    Row<GetLevels<Lines::Group::Further>>(VX_IO_GET_FURTHER_LEVELS),
+    Row<GetLevels<Packet::Lines>>(VX_IO_GET_LEVELS),
+    Row<GetLevels<Packet::TriggerAndFlash>>(VX_IO_GET_FIXED_LEVELS),
+    Row<GetLevels<Packet::FurtherInputs>>(VX_IO_GET_FURTHER_LEVELS),
     Row<SetLevels>(VX_IO_SET_LEVELS),
     Row<GetLine>(VX_IO_GET_LINE),
     Row<SetLine>(VX_IO_SET_LINE),
@@ -253,9 +253,9 @@ int vx_SetIO(uint32_t handle, uint32_t levels)
         case VX_ASK:
             return Tell(camera.lines.ReadLevels());
         case VX_IO_ASK_FIXED_LEVELS:
-            return Tell(camera.lines.ReadLevels(Lines::Group::TriggerAndFlash));
+            return Tell(camera.lines.ReadLevels(Packet::TriggerAndFlash));
         case VX_IO_ASK_FURTHER_LEVELS:
-            return Tell(camera.lines.ReadLevels(Lines::Group::Further));
+            return Tell(camera.lines.ReadLevels(Packet::FurtherInputs));
         case VX_IO_ASK_LINES:
             return Tell(camera.lines.Facts().all);
         }

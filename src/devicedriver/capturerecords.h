@@ -185,12 +185,12 @@ struct CaptureConfiguration {
     uint32_t sensorFlags = 0;
     uint32_t bufferParameter = 1024;
     uint32_t reserved[2] = {};
-    uint32_t timingWord = 0;                       // µs that the sensor needs to send a frame
+    uint32_t readoutTime = 0;                      // µs that the sensor needs to send a frame
     uint32_t frameTimeout = 0, requestTimeout = 0; // ms
     uint32_t trigger = 0; // in the low 16 bits the trigger code; 0x10000: global shutter
     uint32_t inputLine = 1;
     uint32_t triggerDelay = 0; // µs
-    uint32_t prescaler = 0;    // µs from the trigger to the exposure
+    uint32_t triggerLead = 0;  // µs from the trigger to the exposure
     uint32_t framesPerTrigger = 1;
     IoRecord io;
     ImageGeometry geometry;
@@ -204,7 +204,7 @@ static_assert(sizeof(CaptureConfiguration) == 208);
 
 struct TransferTimeouts {
     uint32_t size = 24;
-    uint32_t timingWord, frameTimeout, requestTimeout, triggerDelay, framesPerTrigger;
+    uint32_t readoutTime, frameTimeout, requestTimeout, triggerDelay, framesPerTrigger;
     bool operator==(const TransferTimeouts &) const = default;
 };
 static_assert(sizeof(TransferTimeouts) == 24);

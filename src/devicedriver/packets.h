@@ -37,6 +37,17 @@ public:
         GetBandwidth = 0xAD,
     };
 
+    // Packets for levels and directions name a group of signals in byte 2, and a mask of its signals in
+    // byte 3.
+    enum Group : uint8_t {
+        TriggerAndFlash = 0, // the fixed lines; and bit 7 for an LED, which an answer tells in bit 31
+        FurtherInputs = 3,
+        LedStates = 5,
+        Lines = 8, // the I/O lines
+        LedToggle = 16,
+        Uses = 24, // only GetDirections: the lines that can carry each signal
+    };
+
     explicit Packet(Command command) : bytes{mark, command} {}
     Command GetCommand() const { return static_cast<Command>(bytes[1]); }
     template <class Value> Packet &Put(size_t offset, Value value)

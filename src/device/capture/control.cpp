@@ -91,7 +91,7 @@ void CaptureControl::SendTimeouts()
     TransferTimeouts record;
     {
         std::lock_guard lock(mutex);
-        record = {sizeof record,         wanted.timingWord,   wanted.frameTimeout,
+        record = {sizeof record,         wanted.readoutTime,  wanted.frameTimeout,
                   wanted.requestTimeout, wanted.triggerDelay, wanted.framesPerTrigger};
         if (!statusThread.joinable() || sentTimeouts == record) return;
         sentTimeouts = record;
@@ -145,7 +145,7 @@ void CaptureControl::Push()
         std::lock_guard lock(mutex);
         next = wanted;
         if (applied && timesApart) {
-            applied->timingWord = next.timingWord;
+            applied->readoutTime = next.readoutTime;
             applied->frameTimeout = next.frameTimeout;
             applied->requestTimeout = next.requestTimeout;
         }

@@ -144,11 +144,11 @@ void CCaptureEngine::SetGlobalShutterFlag(bool on)
 void CCaptureEngine::SetTriggerTimes(uint32_t lead, uint32_t readout)
 {
     constexpr uint32_t longestLead = 0x3FFF;
-    control.Configure([=](CaptureConfiguration &next) { next.timingWord = readout; });
+    control.Configure([=](CaptureConfiguration &next) { next.readoutTime = readout; });
     if (lead) lead = std::clamp(lead, shortestDelay, longestLead);
-    if (lead == control.Configuration().prescaler) return;
+    if (lead == control.Configuration().triggerLead) return;
     control.Suspend();
-    control.Configure([=](CaptureConfiguration &next) { next.prescaler = lead; });
+    control.Configure([=](CaptureConfiguration &next) { next.triggerLead = lead; });
     control.Resume();
 }
 
