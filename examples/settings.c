@@ -13,7 +13,7 @@ static void check(int code)
     exit(1);
 }
 
-/* Frames that were on their way show the old setting, so the third one is taken. */
+/* Frames that are on their way still show the old setting, so the third one from now on is saved. */
 static void save(const char *file)
 {
     for (int i = 0; i < 3; i++) {
@@ -76,7 +76,7 @@ int main(void)
         puts("This sensor only reads its whole area");
         return vx_ExitCamera(camera);
     }
-    /* An image memory of just the size of the area has no old pixels around it. */
+    /* A smaller picture leaves old pixels around it in a large image memory: it gets one of its size. */
     check(vx_StopLiveVideo(camera, VX_DONT_WAIT));
     VxRect area = {sensor.max_width / 4 & ~7, sensor.max_height / 4 & ~7, sensor.max_width / 2 & ~7,
                    sensor.max_height / 2 & ~7};

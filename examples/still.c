@@ -15,7 +15,7 @@ static void check(int code)
     exit(1);
 }
 
-/* With an image of its size. */
+/* Sets an image format, and makes an image memory of its size the active one. */
 static void choose(uint32_t id)
 {
     VxImageFormat format = {.id = id};

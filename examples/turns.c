@@ -43,7 +43,8 @@ int main(void)
     check(vx_AllocImageMem(camera, sensor.max_width, sensor.max_height, 24, &pixels, &id));
     check(vx_SetActiveImageMem(camera, pixels, id));
 
-    /* With a trigger no frame passes unseen, so the main area comes first. */
+    /* Only triggered frames are taken then, so no turn passes unseen: the first picture is that of the main
+     * area. */
     check(vx_SetExternalTrigger(camera, VX_TRIGGER_SOFTWARE));
     check(vx_Exposure(camera, VX_EXPOSURE_SET, &exposure, sizeof exposure));
     check(vx_AOI(camera, VX_AOI_SET_TURN, &second, sizeof second));

@@ -53,7 +53,7 @@ using ThreadsDevice = Device;
 void Prepare(CDevice &camera)
 {
     constexpr uint32_t rawBayer = 11;
-    camera.SetColorMode(rawBayer);
+    camera.colors.SetMode(rawBayer);
     for (int i = 0; i < 3; i++) camera.images.AddToSequence(camera.images.Allocate(752, 480, 8).id);
 }
 

@@ -8,7 +8,7 @@ namespace {
 
 using namespace api;
 
-// No camera here packs 10-bit samples on their way.
+// VX_CM_PACKED_TRANSFER would have the camera pack 10-bit samples on their way, which none does.
 uint32_t WithoutFlag(int32_t colorMode)
 {
     const auto mode = static_cast<uint32_t>(colorMode);
@@ -17,12 +17,12 @@ uint32_t WithoutFlag(int32_t colorMode)
 
 uint32_t SupportedConverters(const CDevice &camera, uint32_t colorMode)
 {
-    return camera.Sensor().Chip().Converters(colorMode, camera.GetColorModes().Find(colorMode).supported);
+    return camera.Sensor().Chip().Converters(colorMode, camera.colors.Modes().Find(colorMode).supported);
 }
 
 constexpr uint8_t edgeModes[] = {0, 4, 16}; // strengths
 
-// Nothing in the list: the first place.
+// Where a strength stands in a list. One that is missing counts as the first.
 int PlaceOf(std::span<const uint8_t> strengths, uint8_t strength)
 {
     const auto found = std::ranges::find(strengths, strength);
@@ -101,7 +101,7 @@ int vx_SetColorMode(uint32_t handle, int32_t mode)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         if (mode == VX_ASK) return Value(static_cast<int>(camera.capture.GetColorMode()));
-        camera.SetColorMode(WithoutFlag(mode));
+        camera.colors.SetMode(WithoutFlag(mode));
         return {};
     });
 }
@@ -112,7 +112,7 @@ int vx_SetColorConverter(uint32_t handle, int32_t color_mode, uint32_t converter
         const uint32_t mode = WithoutFlag(color_mode);
         Require(mode == VX_COLOR_MODE_ALL || (SupportedConverters(camera, mode) & converter) != 0,
                 error::notSupported);
-        camera.SetColorConverter(mode, converter);
+        camera.colors.SetConverter(mode, converter);
     });
 }
 
@@ -120,7 +120,7 @@ int vx_GetColorConverter(uint32_t handle, int32_t color_mode, uint32_t *current,
                          uint32_t *supported)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
-        const auto &entry = camera.GetColorModes().Find(WithoutFlag(color_mode));
+        const auto &entry = camera.colors.Modes().Find(WithoutFlag(color_mode));
         if (current) *current = entry.current;
         if (standard) *standard = entry.standard;
         if (supported) *supported = SupportedConverters(camera, entry.mode.number);
@@ -133,7 +133,7 @@ int vx_SetBayerConversion(uint32_t handle, uint32_t mode)
         if (mode == VX_ASK) return Value(static_cast<int>(camera.engine.GetSettings().bayerMode));
         Awake(camera);
         Require(mode <= VX_BAYER_BEST || mode == VX_BAYER_NEIGHBOURS);
-        camera.SetBayerConversion(mode);
+        camera.colors.SetBayerConversion(mode);
         return {};
     });
 }
@@ -141,9 +141,9 @@ int vx_SetBayerConversion(uint32_t handle, uint32_t mode)
 int vx_SetColorCorrection(uint32_t handle, uint32_t mode, double *data)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
-        if (mode >= VX_ASK) return AskColorCorrection(camera.GetColorCorrection(), mode, data);
+        if (mode >= VX_ASK) return AskColorCorrection(camera.colors.Correction(), mode, data);
         Awake(camera);
-        camera.SetColorCorrection(mode, data);
+        camera.colors.SetCorrection(mode, data);
         return {};
     });
 }
@@ -151,13 +151,13 @@ int vx_SetColorCorrection(uint32_t handle, uint32_t mode, double *data)
 int vx_SetSaturation(uint32_t handle, int32_t u, int32_t v)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
-        const renderer::ColorCorrection &correction = camera.GetColorCorrection();
+        const renderer::ColorCorrection &correction = camera.colors.Correction();
         const auto percent = [](double factor) { return Value(static_cast<int>(factor * 100 + 0.5)); };
         if (u == VX_SATURATION_ASK_U) return percent(correction.GetSaturationU());
         if (v == VX_SATURATION_ASK_V) return percent(correction.GetSaturationV());
         Require(std::min(u, v) >= 0 && std::max(u, v) <= 200);
         Require(camera.Sensor().Chip().Kind().softwareTones, error::notSupportedByCamera);
-        camera.SetSaturation(u / 100.0, v / 100.0);
+        camera.colors.SetSaturation(u / 100.0, v / 100.0);
         return {};
     });
 }

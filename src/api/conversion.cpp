@@ -11,8 +11,8 @@ using namespace api;
 
 bool IsGamma(uint32_t gamma) { return gamma >= VX_GAMMA_MIN && gamma <= VX_GAMMA_MAX; }
 
-// What came into an image tells its samples. Of others that an application wrote itself only the size is
-// known: they are as the colour mode wants them.
+// The pixel type of an image's samples. If a frame or a file filled the image, its colour mode tells. If the
+// application did, only their size is known: they count as what the wanted colour mode is made of.
 formats::PixelType SamplesOf(const Image &raw, bool color, uint32_t colorMode)
 {
     if (!raw.frame.colorMode) {
@@ -25,7 +25,7 @@ formats::PixelType SamplesOf(const Image &raw, bool color, uint32_t colorMode)
     return formats::RawType(color, layout.bits[0]);
 }
 
-// The first columns in the opposite order.
+// Puts the first columns into the opposite order.
 void Mirror(std::vector<uint8_t> &pixels, const Image &image, int columns, int bytes)
 {
     for (int y = 0; y < image.height; y++) {
@@ -47,8 +47,9 @@ void Convert(CDevice &camera, renderer::CEngine &engine, int source, int target,
     const Image raw = camera.images.Find(source).value();
     const bool color = camera.Sensor().Chip().IsColor();
     const formats::PixelType samples = SamplesOf(raw, color, colorMode);
-    const bool turned = HasRedBelow(camera, raw);   // it is read from its last red line up, as it was sent
-    const bool mirrored = HasRedRight(camera, raw); // and from its last red column
+    // A flipped picture is read from its last red line upwards, as it was sent; a mirrored one from its last
+    // red column to the left.
+    const bool turned = HasRedBelow(camera, raw), mirrored = HasRedRight(camera, raw);
     const int width = mirrored ? sensor::RoundDown(raw.width, 2) : raw.width;
     std::vector<uint8_t> copy;
     if (mirrored || inPlace) copy.assign(raw.pixels, raw.pixels + raw.bytes);
@@ -73,7 +74,8 @@ void Convert(CDevice &camera, renderer::CEngine &engine, int source, int target,
         .toning = toning,
         .order = {.group = turned, .reversed = true},
     };
-    engine.ConvertImage(conversion, renderer::conversionflags::noSoftwareGains); // they have acted already
+    // Raw pictures already have the gains that the library makes for the sensor.
+    engine.ConvertImage(conversion, renderer::conversionflags::noSoftwareGains);
     image->frame.colorMode = colorMode;
     image->frame.flipped = raw.frame.flipped;
     image->frame.mirrored = mirrored;
@@ -88,13 +90,13 @@ int FindImage(CDevice &camera, const char *address)
 
 void SetColors(CDevice &camera, const VxConversion &wanted)
 {
-    camera.SetSaturation(wanted.saturation_u / 100.0, wanted.saturation_v / 100.0);
-    camera.SetColorCorrection(wanted.color_correction);
+    camera.colors.SetSaturation(wanted.saturation_u / 100.0, wanted.saturation_v / 100.0);
+    camera.colors.SetCorrection(wanted.color_correction);
     camera.engine.SetBayerConversionMode(wanted.converter == VX_CONVERTER_BEST ? VX_BAYER_BEST
                                                                                : VX_BAYER_NORMAL);
-    CurveWishes wishes = camera.GetToneCurve().GetSettings();
+    CurveWishes wishes = camera.colors.Curve().GetSettings();
     if (IsGamma(wanted.gamma)) wishes.gamma = wanted.gamma / 100.0;
-    if (wishes != camera.GetToneCurve().GetSettings()) camera.SetCurve(wishes);
+    if (wishes != camera.colors.Curve().GetSettings()) camera.colors.SetCurve(wishes);
     camera.engine.SetEdgeStrength(renderer::edgeStrengths[wanted.edge_enhancement]);
 }
 
@@ -107,10 +109,11 @@ void RunConversion(CDevice &camera, const VxConversion &wanted)
 
     camera.Change([&] {
         SetColors(camera, wanted);
-        // Wherever the live picture gets them. Raw images have a curve only if the camera was told so.
-        const CurveWishes &wishes = camera.GetToneCurve().GetSettings();
+        // Curve and gamma act here, wherever live pictures get them. Only if the camera's table already acts
+        // on raw pictures (VX_FEATURE_SET_RAW_CURVE), the curve must not act again.
+        const CurveWishes &wishes = camera.colors.Curve().GetSettings();
         renderer::Toning toning = wishes.Toning();
-        if (wishes.rawToo && camera.GetToneCurve().GetPlan().Has(VX_LUT_IN_CAMERA)) toning.curve = nullptr;
+        if (wishes.rawToo && camera.colors.Curve().GetPlan().Has(VX_LUT_IN_CAMERA)) toning.curve = nullptr;
         Convert(camera, camera.engine, source, target, wanted.color_mode, &toning);
     });
 }
@@ -139,7 +142,7 @@ int vx_SetConvertParam(uint32_t handle, int32_t color_correction, uint32_t bayer
         next->colorMode = color_mode;
         next->engine.SetBayerConversionMode(bayer_mode);
         next->engine.SetToning({.gamma = gamma / 100.0});
-        if (color_correction) next->engine.SetColorCorrection(camera.GetColorCorrection().Current());
+        if (color_correction) next->engine.SetColorCorrection(camera.colors.Correction().Current());
         if (white_balance)
             next->engine.SetWhiteBalanceGains({white_balance[0], white_balance[1], white_balance[2]});
         camera.storedConversion = std::move(next);

@@ -12,17 +12,17 @@ namespace {
 using namespace api;
 using renderer::Curve;
 
-const CurveWishes &Wishes(const CDevice &camera) { return camera.GetToneCurve().GetSettings(); }
+const CurveWishes &Wishes(const CDevice &camera) { return camera.colors.Curve().GetSettings(); }
 
 template <class Value>
 void Set(CDevice &camera, Value CurveWishes::*member, std::type_identity_t<Value> value)
 {
     CurveWishes next = Wishes(camera);
     next.*member = value;
-    camera.SetCurve(next);
+    camera.colors.SetCurve(next);
 }
 
-// Whether a switch or a place took effect is told by the state alone, not by the answer.
+// SwitchCurve and SetPlace succeed even if the curve can't be applied: VX_LUT_GET_STATE tells that.
 void SwitchCurve(CDevice &camera, uint32_t on)
 {
     if ((on == 1) != Wishes(camera).on) CodeOf([&] { Set(camera, &CurveWishes::on, on == 1); });
@@ -41,8 +41,8 @@ void SetCurve(CDevice &camera, const VxCurve &record)
 constexpr Command lutCommands[] = {
     Row<SwitchCurve>(VX_LUT_SET_ENABLED),
     Row<SetPlace>(VX_LUT_SET_PLACE),
-    Row(VX_LUT_GET_STATE, [](CDevice &camera) { return camera.GetToneCurve().GetPlan().state; }),
-    Row(VX_LUT_GET_SUPPORTED, [](CDevice &camera) { return camera.GetToneCurve().GetPlan().support; }),
+    Row(VX_LUT_GET_STATE, [](CDevice &camera) { return camera.colors.Curve().GetPlan().state; }),
+    Row(VX_LUT_GET_SUPPORTED, [](CDevice &camera) { return camera.colors.Curve().GetPlan().support; }),
     Row<SetCurve>(VX_LUT_SET_CURVE),
     Row(VX_LUT_SET_CURVE,
         [](CDevice &camera, const VxCurvePreset &preset) { SetCurve(camera, preset.curve); }),
@@ -64,7 +64,7 @@ int32_t GetGamma(CDevice &camera) { return static_cast<int32_t>(std::lround(Wish
 void SetGamma(CDevice &camera, int32_t gamma)
 {
     Require(gamma >= VX_GAMMA_MIN && gamma <= VX_GAMMA_MAX);
-    Require(!camera.GetCurveFacts().IsRaw() || Wishes(camera).rawToo, error::invalidColorFormat);
+    Require(!camera.colors.GetCurveFacts().IsRaw() || Wishes(camera).rawToo, error::invalidColorFormat);
     Set(camera, &CurveWishes::gamma, gamma / 100.0);
 }
 
@@ -127,7 +127,7 @@ int vx_SetGamma(uint32_t handle, int32_t gamma)
         CurveWishes next = Wishes(camera);
         next.place = VX_LUT_PLACE_OLD;
         next.gamma = gamma == -1 ? 1 : gamma / 100.0;
-        camera.SetCurve(next);
+        camera.colors.SetCurve(next);
         return {};
     });
 }
@@ -147,7 +147,8 @@ int vx_SetHardwareGamma(uint32_t handle, uint32_t mode)
 int vx_SetCameraLUT(uint32_t handle, uint32_t mode, uint32_t count, double *red, double *green, double *blue)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
-        Require(count == VX_CURVE_VALUES && camera.GetCurveFacts().TableKind() != CurveFacts::Table::None,
+        Require(count == VX_CURVE_VALUES &&
+                    camera.colors.GetCurveFacts().TableKind() != CurveFacts::Table::None,
                 error::notSupported);
         CurveWishes next = Wishes(camera);
         next.place = VX_LUT_PLACE_OLD;
@@ -155,7 +156,7 @@ int vx_SetCameraLUT(uint32_t handle, uint32_t mode, uint32_t count, double *red,
         next.forced = mode & VX_CAMERA_LUT_FORCED;
         if (mode & VX_CAMERA_LUT_NEW_CURVE)
             next.curve = std::make_shared<const Curve>(CurveOf(mode, {red, green, blue}));
-        camera.SetCurve(next);
+        camera.colors.SetCurve(next);
     });
 }
 
@@ -164,7 +165,7 @@ int vx_GetCameraLUT(uint32_t handle, int32_t mode, uint32_t count, double *red, 
     using Table = CurveFacts::Table;
     return Call(__func__, handle, [=](CDevice &camera) {
         const Arrays arrays{red, green, blue};
-        const Table table = camera.GetCurveFacts().TableKind();
+        const Table table = camera.colors.GetCurveFacts().TableKind();
         if (mode == VX_CAMERA_LUT_GET_CHANNELS) {
             Require(table != Table::None, error::unspecified);
             Require(AreGiven(arrays));

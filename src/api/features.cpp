@@ -1,5 +1,5 @@
 // Device features: numbered functions of the camera's board and sensor.
-#include "api/frame.h"
+#include "api/sensor.h"
 #include "device/closed/imagememoryswitch.h"
 
 using namespace api;
@@ -8,9 +8,9 @@ namespace {
 
 void SetRawCurve(CDevice &camera, uint32_t on)
 {
-    CurveWishes next = camera.GetToneCurve().GetSettings();
+    CurveWishes next = camera.colors.Curve().GetSettings();
     next.rawToo = on != 0;
-    camera.SetCurve(next);
+    camera.colors.SetCurve(next);
 }
 
 uint32_t GetFullRange(CDevice &camera) { return camera.automatics.GetSettings().balance.fullRange; }
@@ -19,10 +19,10 @@ void SetFullRange(CDevice &camera, uint32_t on)
     camera.automatics.Edit([=](auto &next) { next.balance.fullRange = on != 0; });
 }
 
-// Those that are not the sensor's business.
+// Features of the conversion and the automatics. The sensor answers all others.
 constexpr Command cameraFeatures[] = {
     Row(VX_FEATURE_GET_RAW_CURVE,
-        [](CDevice &camera) -> uint32_t { return camera.GetToneCurve().GetSettings().rawToo; }),
+        [](CDevice &camera) -> uint32_t { return camera.colors.Curve().GetSettings().rawToo; }),
     Row<SetRawCurve>(VX_FEATURE_SET_RAW_CURVE),
     Row<GetFullRange>(VX_FEATURE_GET_FULL_RANGE_BALANCE),
     Row<SetFullRange>(VX_FEATURE_SET_FULL_RANGE_BALANCE),
@@ -62,12 +62,11 @@ int vx_DeviceFeature(uint32_t handle, uint32_t command, void *parameter, uint32_
             return RunCommand(cameraFeatures, {}, camera, command, parameter, size);
         if (HasCommand(memoryCommands, command))
             return switchMemory(ImageMemorySwitch::OfOpenCamera(camera.capture.Facts().IsBehindSdk()));
-        const std::span record(static_cast<std::byte *>(parameter), parameter ? size : 0);
-        const auto run = [&] { camera.Sensor().Command(sensor::Group::Feature, command, record); };
-        // These two may take a line.
+        const auto run = [=, &camera] { Pass(camera, sensor::Group::Feature, command, parameter, size); };
+        // Partial readout and exposure windows may take an I/O line as their input.
         const bool partial = command == VX_FEATURE_SET_PARTIAL_READOUT;
         if (!partial && command != VX_FEATURE_SET_WINDOW_MODE) return run();
-        const bool on = record.size() == sizeof(uint32_t) && *static_cast<const uint32_t *>(parameter) != 0;
+        const bool on = parameter && size == sizeof(uint32_t) && *static_cast<uint32_t *>(parameter) != 0;
         Require(!on || !partial || !camera.sequencer.IsInUse(), error::notSupported);
         camera.Change([&] {
             run();

@@ -13,8 +13,9 @@ using namespace devicedriver;
 
 namespace {
 
-// Events come in threes, for a technology and for all of them.
-constexpr uint32_t went = 1, either = 2; // behind that of a camera that came
+// A technology has three events in a row: a camera came, a camera went, either of the two. Three more are for
+// all technologies.
+constexpr uint32_t went = 1, either = 2; // added to the first event of such a row
 
 constexpr uint32_t mostCameras = 2000; // of one technology; a driver that tells of more is broken
 
@@ -25,7 +26,8 @@ bool Concerns(uint32_t event, const Technology &technology)
     return IsAmong(event, technology.firstEvent) || IsAmong(event, VX_EVENT_ANY_CAME);
 }
 
-// One that is watched tells its serial number only later; its addresses say which it is.
+// A watched camera tells its serial number only later. Until then its addresses, which stand in the place of
+// the full model, say which it is.
 bool Contains(const std::vector<CCameraList::Camera> &cameras, const CCameraList::Camera &camera)
 {
     return std::ranges::any_of(cameras, [&](const auto &other) {
@@ -40,8 +42,8 @@ uint32_t IndexOf(uint32_t deviceId) { return deviceId - TechnologyOfDeviceId(dev
 
 } // namespace
 
-// A driver that didn't open is tried again. One that isn't wanted stays open as long as one of its cameras
-// is.
+// Tries again to open a driver that didn't open. A driver that the application has switched off stays open as
+// long as one of its cameras.
 void CCameraList::Connection::FollowSwitch() const
 {
     const bool wanted = !technology.isWanted || technology.isWanted();
@@ -54,7 +56,7 @@ std::optional<std::vector<CCameraList::Camera>> CCameraList::Connection::Read() 
     FollowSwitch();
     std::vector<Camera> cameras;
     if (!driver->IsOpen()) return cameras;
-    uint32_t count = 0; // the first request only counts
+    uint32_t count = 0; // without room for any, the first request only tells how many there are
     do {
         cameras.resize(count);
         Message message(CameraListHeader{count}, std::as_bytes(std::span(cameras)));
@@ -164,7 +166,8 @@ void CCameraList::Join(const std::shared_ptr<CameraWatcher> &watcher)
         std::lock_guard lock(mutex);
         watchers[watcher.get()] = watcher;
     }
-    // Its camera may have gone before. What isn't done at once is the watch's matter.
+    // The camera may have gone between its opening and this moment. If it can't be told now, the watch does
+    // it.
     const Connection &connection = Find(TechnologyOfDeviceId(watcher->GetDeviceId()));
     const auto cameras = connection.Read();
     if ((!cameras || watcher->OnCamerasChanged(*cameras)) && connection.changed) connection.changed->Set();
@@ -187,7 +190,7 @@ std::vector<std::shared_ptr<CameraWatcher>> CCameraList::Watchers()
 
 void CCameraList::WatchLoop(Connection &connection, std::vector<Camera> known)
 {
-    constexpr auto pause = std::chrono::milliseconds(500); // before what isn't done is tried again
+    constexpr auto pause = std::chrono::milliseconds(500); // before another attempt
     for (;;) {
         connection.changed->Wait();
         bool done = false;
@@ -196,7 +199,7 @@ void CCameraList::WatchLoop(Connection &connection, std::vector<Camera> known)
     }
 }
 
-// Tells of what has changed. False: not all is done.
+// Tells the application and the open cameras what has changed. False: somebody has to be told once more.
 bool CCameraList::Follow(const Connection &connection, std::vector<Camera> &known)
 {
     const Technology &technology = connection.technology;

@@ -20,10 +20,10 @@ class CameraWatcher {
 public:
     virtual ~CameraWatcher() = default;
     virtual uint32_t GetDeviceId() const = 0;
-    // The cameras of its technology have changed: its own may be gone, or back again. True: it is back but
-    // not ready yet, so this is to be called again.
+    // The cameras of its technology have changed: its own may be gone, or back again. The answer true asks
+    // for another call soon, because the camera is back but not ready yet.
     virtual bool OnCamerasChanged(const std::vector<devicedriver::CameraRecord> &cameras) = 0;
-    // Whether this is its own camera, unplugged and now back.
+    // Whether its own camera was unplugged, and is back as this one.
     virtual bool IsWaitingFor(const devicedriver::CameraRecord &camera) const = 0;
 };
 
@@ -35,7 +35,7 @@ public:
 
     std::vector<Camera> Read();
 
-    // One request to a technology's system driver. Fails with noCamera when there is none.
+    // Sends a request to a technology's system driver. Fails with noCamera when there is no such driver.
     void Control(devicedriver::Technology::Code technology, devicedriver::Request request,
                  std::span<std::byte> buffer);
     void Control(devicedriver::Technology::Code technology, devicedriver::Request request,
@@ -44,20 +44,20 @@ public:
         Control(technology, request, std::as_writable_bytes(std::span(&record, 1)));
     }
 
-    // Of a camera that need not be open. These fail with noCamera for a device id without a camera, or
-    // without a driver for its technology.
+    // For cameras that need not be open. All five fail with noCamera if the device id has no camera, or its
+    // technology no driver.
     std::unique_ptr<devicedriver::IDriver> CreateDeviceDriver(uint32_t deviceId);
     VxDeviceInfo ReadInformation(uint32_t deviceId);
     void ReadMemory(uint32_t deviceId, uint32_t area, uint32_t offset, std::span<std::byte> data);
     void WriteMemory(uint32_t deviceId, uint32_t area, uint32_t offset, std::span<const std::byte> data);
-    void Reenumerate(uint32_t deviceId, uint32_t mode = 0); // it leaves its bus and comes back
+    void Reenumerate(uint32_t deviceId, uint32_t mode = 0); // the camera leaves its bus and comes back
 
-    // From now on changes of a technology's cameras are noticed.
+    // Starts to notice which cameras of a technology come and go.
     void Watch(const devicedriver::Technology &technology);
     void Join(const std::shared_ptr<CameraWatcher> &watcher);
     void Leave(const CameraWatcher &watcher);
 
-    // The events and messages of such changes need no open camera.
+    // Events and messages about cameras that come and go. They need no open camera.
     static bool IsKnown(uint32_t event);
     void WatchFor(uint32_t event);
     void EnableMessage(uint32_t message, uint32_t window);
@@ -82,9 +82,9 @@ private:
     void Tell(const devicedriver::Technology &technology, bool came, uint32_t deviceId);
 
     std::vector<Connection> connections;
-    std::mutex mutex; // of the threads' start, and of all below
+    std::mutex mutex; // guards the start of the threads, the watchers and the windows
     std::map<const CameraWatcher *, std::weak_ptr<CameraWatcher>> watchers;
-    std::array<uint32_t, 2> windows{}; // for cameras that come and that go
+    std::array<uint32_t, 2> windows{}; // get the message about a camera that came, and that went
 };
 
 // Which camera an application means: the first one that is free, one by its camera id, or one by its device

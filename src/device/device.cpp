@@ -24,17 +24,13 @@ CDevice::CDevice(const CCameraList::Camera &camera)
 {
     LoadUserSet();
     ReadIdentity();
-    owner = std::make_unique<SensorOwner>(driver, ReadBoardFacts(driver, status), capture, engine, automatics,
-                                          hotPixels, sequencer, tasks);
-    owner->checkArea = [this](const Rect &area) { display.CheckSize({area.Width(), area.Height()}); };
-    owner->deviceId = [this] { return GetDeviceId(); };
-    owner->onFocusEnded = [this] { events.Raise(VX_MESSAGE_FOCUS_ENDED, handle); };
+    owner = MakeSensorOwner();
     sensor = std::make_unique<CSensorBase>(*owner, status.sensorId);
     automatics.Attach(*sensor);
     capture.flash.onChange = [this] { sensor->OnStrobe(); };
     capture.onTrigger = [this] { sensor->SetTrigger(capture.IsTriggerModeSet()); };
     SetUpLines();
-    SetUpColorCorrection();
+    colors.SetUpCorrection();
     SetUpCapture();
     if (sequencer.IsSupported()) sequencer.Reset();
 }
@@ -54,7 +50,7 @@ int CDevice::Open(uint32_t selector, uint32_t window, void (*prepare)(CDevice &)
         if (failure == error::accessDenied || failure == error::noCamera) continue; // taken or gone since
         Require(failure == error::none, failure);
         if (!wanted.withoutSensor) device->SetUpSensor();
-        device->ApplyCurve();
+        device->colors.FollowCurve();
         const bool hasLists = !device->sensor->GetModule() && !device->driver.GetFeatures();
         if (hasLists) device->hotPixels.Apply({.mode = VX_HOTPIXEL_BY_CAMERA_LIST});
         device->defaults = device->GetSettings();
@@ -108,7 +104,7 @@ CaptureFacts CDevice::ReadCaptureFacts()
 void CDevice::SetUpCapture()
 {
     const CaptureFacts facts = ReadCaptureFacts();
-    if (!colorModes) SetUpColorModes(facts);
+    if (!colors.modes) colors.SetUpModes(facts);
     capture.InitCapture(facts);
 }
 
@@ -123,7 +119,7 @@ void CDevice::Close()
 {
     Require(!capture.IsFrameThread(), error::accessDenied); // it would wait for itself
     capture.Interrupt();                                    // nobody waits for the driver to stop
-    events.Raise(VX_MESSAGE_CLOSED, handle);
+    Tell(VX_MESSAGE_CLOSED);
     events.userEvents.Clear();
     CodeOf([this] { capture.queue.Close(); }); // who waits for a picture would keep the camera open
     tasks.Stop();
@@ -178,7 +174,7 @@ void CDevice::ReadStatus()
     status = answer;
 }
 
-// Those of the opening, with what the status tells of link and timing by now.
+// The facts with which the camera was opened, but link and timing as the status tells them now.
 sensor::BoardFacts CDevice::ReadLinkFacts()
 {
     sensor::BoardFacts facts = owner->Facts();
@@ -187,7 +183,7 @@ sensor::BoardFacts CDevice::ReadLinkFacts()
     return facts;
 }
 
-// They shape frames and limits, so a change sets the camera up anew.
+// Link and timing shape frames and limits. So if the status tells others, the camera is set up anew.
 void CDevice::FollowStatus()
 {
     if (lost) return;
@@ -198,7 +194,7 @@ void CDevice::FollowStatus()
     SetUpWith(facts, kept);
 }
 
-// If the settings can't be had with these facts, the old ones stay.
+// If the camera can't have its settings with the new facts, it is set up with the old ones again.
 void CDevice::SetUpWith(const sensor::BoardFacts &facts, const Settings &kept)
 {
     const bool standby = sensor->IsStandby();
@@ -262,11 +258,11 @@ void CDevice::Lose()
     const CameraApiLock lock(handle);
     if (lost || !Owns(lock)) return;
     lost = true;
-    events.Raise(VX_MESSAGE_REMOVED, handle);
+    Tell(VX_MESSAGE_REMOVED);
     if (autoExit) Close();
 }
 
-// May take several tries: one that is there need not be ready yet.
+// Fails while a camera that is back isn't ready yet, and is then called again.
 void CDevice::Return(const CCameraList::Camera &camera)
 {
     const CameraApiLock lock(handle);
@@ -284,7 +280,7 @@ void CDevice::Return(const CCameraList::Camera &camera)
         capture.ContinueLive();
     else if (returns)
         capture.StopCapture(); // which lets a trigger in that waited for it
-    if (returns) events.Raise(VX_MESSAGE_RETURNED, handle);
+    if (returns) Tell(VX_MESSAGE_RETURNED);
 }
 
 void CDevice::SetUpAt(const CCameraList::Camera &place)
@@ -301,7 +297,8 @@ void CDevice::SetUpAt(const CCameraList::Camera &place)
     CodeOf([this] { JoinGroup(); });
 }
 
-// It may come back at another place than before, but not at one where a twin was seen beside it.
+// A camera may come back at another port. But whoever was connected beside it, with the same serial number,
+// is a twin.
 bool CDevice::IsOwn(const CCameraList::Camera &camera) const
 {
     if (!IsAlike(camera)) return false;
@@ -330,7 +327,8 @@ bool CDevice::IsAlike(const CCameraList::Camera &camera) const
 {
     using devicedriver::TechnologyOfDeviceId;
     if (&TechnologyOfDeviceId(camera.deviceIndex) != &TechnologyOfDeviceId(deviceId)) return false;
-    // The list has room for longer ones, which some drivers cut in the status to give them their end.
+    // Some drivers tell the last byte of a long serial number only in the list: in the status they end it
+    // with 0.
     const auto own = GetStatus();
     const size_t last = sizeof own.serial - 1;
     return std::memcmp(camera.serial, own.serial, own.serial[last] ? sizeof own.serial : last) == 0;
@@ -344,7 +342,7 @@ void CDevice::OnCapture(CaptureEvent event, uint32_t detail)
 {
     if (event == CaptureEvent::StatusChanged && CodeOf([this] { ReadStatus(); }) == error::none)
         tasks.Post([this] { FollowStatus(); });
-    events.Raise(static_cast<uint32_t>(event), handle, detail);
+    Tell(static_cast<uint32_t>(event), detail);
 }
 
 void CDevice::OnPicture(const Image &picture, uint32_t flags,
@@ -354,8 +352,15 @@ void CDevice::OnPicture(const Image &picture, uint32_t flags,
         if (automatics.meter.Measure(picture, flags, byCamera)) tasks.Post([this] { automatics.Step(); });
     });
     if (lens) lens->OnPicture(picture);
-    if (sensor->GetModule()) owner->probe.OnPicture(picture, tasks);
+    if (sensor->GetModule()) sharpnessProbe.OnPicture(picture, tasks);
     display.Show(picture);
+}
+
+uint32_t CDevice::LensPlace() const
+{
+    if (lens) return lens->drive.Place();
+    const sensor::Module *module = sensor->GetModule();
+    return module ? static_cast<uint32_t>(module->LensPlace()) : 0;
 }
 
 bool CDevice::RunLocked(const TaskThread::Task &action)

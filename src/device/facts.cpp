@@ -5,7 +5,7 @@
 
 namespace {
 
-// Network boards have two, whatever they tell, unless their kind has none or six.
+// Network boards have two lines, whatever they tell, unless their kind has none or six.
 uint32_t LinesOf(const sensor::BoardFacts &board)
 {
     constexpr uint32_t two = 0x3, six = 0x3F;
@@ -14,7 +14,7 @@ uint32_t LinesOf(const sensor::BoardFacts &board)
     return !board.Kind().lines ? 0 : board.Kind().sixLines && told == six ? six : two;
 }
 
-// In ns; 0 without a generator.
+// The step of the PWM generator, in ns; 0 without a generator.
 uint32_t PwmTickOf(const sensor::BoardFacts &board, const sensor::Model &model)
 {
     if (board.signals) return board.signals->pwm ? 1 : 0;
@@ -29,7 +29,8 @@ uint32_t FlashLinesOf(const sensor::BoardFacts &board)
     return board.secondLink ? 0 : board.outputLines & LinesOf(board);
 }
 
-// Behind the SDK only what is on offer; the other drivers take more than their boards tell.
+// A camera behind the SDK takes only the modes that it offers. Other drivers take more than their boards
+// tell.
 uint32_t TriggerModesOf(const sensor::BoardFacts &board, const sensor::Model &model)
 {
     constexpr uint32_t synchronous = VX_TRIGGER_FALLING_SYNC | VX_TRIGGER_RISING_SYNC;
@@ -44,7 +45,7 @@ uint32_t FlashFunctionsOf(const sensor::BoardFacts &board, const sensor::Model &
     return model.logic.freeFlashOnLargeLogic || board.Kind().smallLogic ? UINT32_MAX : ~free;
 }
 
-// Nothing if the camera lacks what is asked for.
+// The answer of the firmware; nothing if the camera lacks what the packet asks for.
 std::optional<Packet> Ask(CDriver &driver, Packet::Command command, uint8_t part, uint8_t length)
 {
     Packet packet(command);
@@ -58,7 +59,7 @@ std::optional<Packet> Ask(CDriver &driver, Packet::Command command, uint8_t part
 
 sensor::Signals ReadSignals(CDriver &driver)
 {
-    constexpr uint8_t uses = 24, firstLimit = 100; // what the packets ask for
+    constexpr uint8_t firstLimit = 100; // from here on Packet::Pwm tells least, most and step
     sensor::Signals signals;
     if (const auto flash = Ask(driver, Packet::GetFlashOutput, 0, 18)) {
         const uint8_t has = flash->Get(14);
@@ -68,7 +69,8 @@ sensor::Signals ReadSignals(CDriver &driver)
                    .debounce = (has & 2) != 0,
                    .triggerDelay = (has & 4) != 0};
     }
-    if (const auto able = Ask(driver, Packet::GetDirections, uses, 10)) signals.flashLines = able->Get(8);
+    if (const auto able = Ask(driver, Packet::GetDirections, Packet::Uses, 10))
+        signals.flashLines = able->Get(8);
     std::array<VxPwm, 3> limits;
     for (uint8_t part = firstLimit; VxPwm & limit : limits) {
         const auto answer = Ask(driver, Packet::Pwm, part++, 22);

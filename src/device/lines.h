@@ -1,5 +1,6 @@
 // The general-purpose lines of a camera, its PWM generator and its LED. Masks have one bit a line, the lowest
-// for line 1. Which of the outputs carry the flash is capture's to know; CDevice keeps both in step.
+// for line 1. Which outputs carry the flash is a setting of capture's; CDevice keeps it in step with the
+// lines' uses.
 #pragma once
 #include "devicedriver/cdriver.h"
 #include "vexo.h"
@@ -9,7 +10,7 @@
 
 struct LineFacts {
     uint32_t all = 0, inputs = 0, outputs = 0; // the lines that there are, and what they can be
-    bool levels = false;                       // the board tells and takes them
+    bool levels = false;                       // the board tells the levels of its lines, and takes them
     uint32_t pwmTick = 0;                      // ns; 0: there is no generator
     enum class Led { None, Plain, WithStates } led = Led::None;
     // Least, most and step of a generator that takes frequency and duty cycle as they are.
@@ -18,8 +19,6 @@ struct LineFacts {
 
 class Lines {
 public:
-    // In which the firmware has its signals.
-    enum class Group : uint8_t { TriggerAndFlash = 0, Further = 3, LedStates = 5, Lines = 8, LedToggle = 16 };
     enum PwmLimit { least, most, step };
     static constexpr std::array<VxPwm, 3> usualPwm{{{1, 0}, {10'000, 1}, {0.01, 0.01}}};
 
@@ -28,15 +27,17 @@ public:
     const LineFacts &Facts() const { return facts; }
     VxPwm GetPwmLimit(PwmLimit limit) const { return facts.ownPwm.value_or(usualPwm)[limit]; }
 
-    // Only for cameras whose outputs become plain ones with their directions: has them carry the flash again.
+    // Called after the directions were written. Some cameras then forget which outputs carry the flash, and
+    // have to be told again.
     std::function<void()> afterDirections;
 
     struct Settings {
         uint32_t outputs = 0;  // of any use; the others are inputs
-        uint32_t pwmLines = 0; // of these, and VX_PWM_ON_FLASH_OUTPUT
-        uint32_t levels = 0;   // that the lines have while they are plain outputs
+        uint32_t pwmLines = 0; // outputs that carry the PWM signal, and VX_PWM_ON_FLASH_OUTPUT
+        uint32_t levels = 0;   // of the lines while they are plain outputs
         double frequency = usualPwm[least].frequency, dutyCycle = 0;
-        bool led = false, blinks = false; // led, if it has states: it is disabled
+        bool led = false; // a plain LED is on; one with states is disabled
+        bool blinks = false;
         bool operator==(const Settings &) const = default;
 
         void SetUse(uint32_t lines, uint32_t use); // VX_LINE_...
@@ -44,13 +45,13 @@ public:
     const Settings &GetSettings() const { return settings; }
     void Apply(const Settings &next);
 
-    uint32_t ReadLevels(Group group = Group::Lines);
+    uint32_t ReadLevels(Packet::Group group = Packet::Lines);
     void SetLevels(uint32_t levels); // with one packet, for applications that time them
     VxPwm GetPwm() const;            // as the generator's ticks make it
 
     uint32_t GetLed(); // VX_LED_...
     void SetLed(uint32_t state);
-    // These don't ask whether the camera has such an LED.
+    // A plain LED, without a check whether the camera has one.
     bool ReadPlainLed();
     void SetPlainLed(uint32_t state); // off, on or VX_LED_TOGGLE
 
@@ -62,8 +63,8 @@ private:
     void Write(const Settings &next, const Settings &before);
     void WriteLevels(uint32_t levels, uint32_t before);
     void WritePwm(const Settings &next);
-    uint32_t Read(Group group, uint8_t mask);
-    void Write(Group group, uint32_t mask, uint32_t levels);
+    uint32_t Read(Packet::Group group, uint8_t mask);
+    void Write(Packet::Group group, uint32_t mask, uint32_t levels);
 
     CDriver &driver;
     LineFacts facts;

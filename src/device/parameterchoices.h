@@ -10,11 +10,12 @@ inline constexpr const char *setNames[] = {"none", "/cam/set1", "/cam/set2"}; //
 uint32_t InitialSet();
 void ChooseInitialSet(uint32_t number);
 
-// What the values of a set replace. The last set that a camera has loaded chooses it for those that it saves.
+// Whether a set replaces the defaults or the present settings. The camera keeps the choice of the last set
+// that it loaded, and writes it into sets that it saves.
 class Replacement {
 public:
     struct Settings {
-        bool merges = false; // the present settings, in place of the defaults
+        bool merges = false; // false: all that the set doesn't name gets its default; true: it stays
         bool operator==(const Settings &) const = default;
     };
     const Settings &GetSettings() const { return settings; }

@@ -10,7 +10,8 @@ namespace {
 
 // One lock for all events, so that one wait can span those of the library and of several cameras.
 std::mutex guard;
-std::condition_variable &changed = *new std::condition_variable; // some may still wait when the process ends
+std::condition_variable &changed =
+    *new std::condition_variable; // threads may still wait when the process ends
 
 void SetEvent(UserEvent &event)
 {
@@ -124,7 +125,7 @@ Awaited WaitForUserEvents(const UserEvents &events, bool all, uint32_t limitMs)
     if (limitMs == UINT32_MAX)
         changed.wait(lock, over);
     else if (!changed.wait_for(lock, std::chrono::milliseconds(limitMs), over))
-        throw KEMErrorException(error::timeout); // which is no failure for the log
+        throw KEMErrorException(error::timeout); // Fail would write it into the log of failures
     Require(done(), error::aborted);
     if (!all) {
         UserEvent &event = **std::ranges::find_if(events, isSet);

@@ -31,7 +31,7 @@ private:
 };
 
 void EnableUserEvents(const UserEvents &events, bool on);
-// Each stops with a failure at the first event that is not enabled.
+// Setting and resetting stop with a failure at the first event that is not enabled.
 void SetUserEvents(const UserEvents &events);
 void ResetUserEvents(const UserEvents &events);
 

@@ -112,7 +112,7 @@ FastestClock FindFastestClock(CDevice &camera, const ClockSearch &search)
         sensor.SetPixelClock(mhz);
         found = {sensor.Chip().PixelClock(), 1 / sensor.Chip().FrameTimes().min};
     };
-    camera.WhileStill([&] {
+    camera.PauseLive([&] {
         ChangeOrUndo(find, finish);
         settings.sensor.clockMHz = found.mhz;
         finish();

@@ -22,14 +22,14 @@ void CDevice::Settings::SetLineUse(uint32_t which, uint32_t use)
     flash.SetLines(use == VX_LINE_FLASH ? flash.Lines() | which : flash.Lines() & ~which);
 }
 
-// Those that start a readout or an exposure window.
+// The lines on which partial readout and exposure windows wait.
 uint32_t CDevice::Settings::AwaitedLines() const
 {
     const auto windows = static_cast<int>(sensor[sensor::Prop::WindowMode]); // modes 2 and 3 wait for a line
     return sensor.partial.IoLines() | 1u << windows >> 2;
 }
 
-// Where they contradict each other the sensor goes first, then the flash.
+// If a line has several uses, the sensor's inputs go first, then the flash.
 void CDevice::Settings::SettleLines()
 {
     SetLineUse(flash.Lines(), VX_LINE_FLASH);

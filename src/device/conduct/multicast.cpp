@@ -1,5 +1,5 @@
-// What a camera does about multicast: one's own keeps its group joined, and one that is only watched follows
-// its host.
+// Multicast. This computer joins the group to which its own camera sends. A camera that is only watched
+// follows the settings of its host.
 #include "device/device.h"
 
 using namespace devicedriver;
@@ -20,7 +20,8 @@ void CDevice::SendToGroup(bool on)
     Require(JoinGroup(on), error::unspecified);
 }
 
-// As after unplugging, but with the same driver. The event comes last: who gets it finds the new picture.
+// Sets the camera up anew, as after unplugging, if its host now sends another picture. The event comes last,
+// so that who gets it finds the new picture.
 void CDevice::FollowHost()
 {
     if (lost || !sensor->Chip().SendsOtherPicture()) return;
@@ -30,13 +31,13 @@ void CDevice::FollowHost()
     const auto setUp = [&] {
         capture.ExitCapture();
         sensor->TakeOver();
-        SetUpColorModes(ReadCaptureFacts());
+        colors.SetUpModes(ReadCaptureFacts());
         kept.sensor = sensor->GetSettings();
-        kept.colorModes = colorModes->GetSettings();
-        SetUpColorCorrection(); // the picture may have become grey, or a mosaic
-        kept.colorCorrection = colorCorrection.GetSettings();
+        kept.colorModes = colors.modes->GetSettings();
+        colors.SetUpCorrection(); // the picture may have become grey, or a mosaic
+        kept.colorCorrection = colors.correction.GetSettings();
         defaults.sensor.area = kept.sensor.area;
-        defaults.colorModes.colorMode = FirstColorMode(ReadCaptureFacts());
+        defaults.colorModes.colorMode = Colors::FirstMode(ReadCaptureFacts());
         SetUpAgain(kept);
         if (capture.GetColorMode() != colorMode) FollowColorModeOnDisplay();
         sensor->SetCameraStandby(standby);
@@ -44,5 +45,5 @@ void CDevice::FollowHost()
     // The display or the memory may refuse the size. Frames then fail until the host chooses another.
     if (CodeOf(setUp) != error::none) CodeOf([this] { SetUpCapture(); });
     if (live) capture.ContinueLive();
-    events.Raise(VX_MESSAGE_PICTURE_CHANGED, handle);
+    Tell(VX_MESSAGE_PICTURE_CHANGED);
 }

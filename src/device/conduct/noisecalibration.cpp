@@ -12,7 +12,7 @@ public:
     RawFrames(CDevice &camera, int bits) : camera(camera), bits(bits)
     {
         const uint32_t colorMode = bits == 8 ? VX_CM_SENSOR_RAW8 : VX_CM_SENSOR_RAW10;
-        camera.SetColorMode(colorMode);
+        camera.colors.SetMode(colorMode);
         camera.capture.SetScreen(colorMode);
     }
 

@@ -9,7 +9,7 @@ using sequencer::Value;
 
 namespace {
 
-// All quantities but the flash, which is the board's.
+// The quantities of the sensor, and where its registers for them stand. The flash is the board's.
 constexpr std::pair<Quantity, Sequenced::Places Sequenced::*> ofSensor[] = {
     {VX_SEQUENCER_EXPOSURE, &Sequenced::exposure},
     {VX_SEQUENCER_GAIN, &Sequenced::gain},
@@ -26,7 +26,7 @@ Sequenced RegistersOf(CDevice &camera)
 
 void Append(auto &list, const auto &more) { list.insert(list.end(), more.begin(), more.end()); }
 
-// Adds the request that would write a record of the board as it is now.
+// Adds the request that would write the board's record for this quantity as it is now.
 void RecordQuantity(CDriver &driver, Sequenced::Quantity quantity, Content &content)
 {
     constexpr uint32_t write = 16;
@@ -64,7 +64,7 @@ void SetFlash(CDevice &camera, const VxSequencerFlash &flash)
     camera.capture.flash.Apply(next);
 }
 
-// All that the writes of a set depend on beside its values.
+// The settings on which the writes of a set depend, beside its own values.
 struct Basis {
     explicit Basis(const CDevice &camera);
     bool operator==(const Basis &) const = default;
@@ -158,7 +158,7 @@ void SequencerOwner::Set(Quantity quantity, const Value &value)
 Content SequencerOwner::Record(uint32_t quantities)
 {
     const Sequenced registers = RegistersOf(camera);
-    Require(!camera.Sensor().IsStandby(), error::standby); // the chip then knows nothing of the settings
+    Require(!camera.Sensor().IsStandby(), error::standby); // in standby the chip's registers hold no settings
     Content content;
     content.bus = registers.chip.Bus();
     for (const auto &[quantity, member] : ofSensor) {
@@ -179,7 +179,8 @@ Content SequencerOwner::Record(uint32_t quantities)
     return content;
 }
 
-// Another frame rate matters only where the frame may have cut the exposure, and has become longer.
+// Another frame rate changes the writes only if the old frame had cut the exposure short, and the new one is
+// longer.
 bool SequencerOwner::IsCurrent(const Content &content) const
 {
     const Basis &then = *std::any_cast<Basis>(&content.basis);

@@ -2,16 +2,17 @@
 // ForEachPart.
 #include "device/device.h"
 
-// In the order of applying: a part may rely on the settings of those before it. Behind a part stands what
-// brings the others into line with it.
+// Visits the parts in the order in which settings are applied: a part may rely on the settings of the parts
+// before it. The last argument brings the rest of the camera into line with the part.
 template <class Self, class Visit> void CDevice::ForEachPart(Self &self, Visit visit)
 {
     Require(self.sensor != nullptr, error::driverNotLoaded);
-    const auto part = [&](auto &which, auto member, void (CDevice::*follow)() = nullptr) {
+    using Follow = void (*)(CDevice &);
+    const auto part = [&](auto &which, auto member, Follow follow = nullptr) {
         visit(which, member, follow);
     };
-    part(*self.colorModes, &Settings::colorModes, &CDevice::FollowColorMode);
-    part(self.capture, &Settings::capture, &CDevice::FollowTrigger);
+    part(*self.colors.modes, &Settings::colorModes, [](CDevice &camera) { camera.colors.FollowMode(); });
+    part(self.capture, &Settings::capture, [](CDevice &camera) { camera.FollowTrigger(); });
     part(self.capture.triggerInput, &Settings::triggerInput);
     part(*self.sensor, &Settings::sensor);
     part(self.automatics, &Settings::automatics);
@@ -19,9 +20,10 @@ template <class Self, class Visit> void CDevice::ForEachPart(Self &self, Visit v
     part(self.capture.transfer, &Settings::transfer);
     part(self.capture.cameraImages, &Settings::cameraImages);
     part(self.lines, &Settings::lines);
-    part(self.hotPixels, &Settings::hotPixels, &CDevice::FollowHotPixels);
-    part(self.colorCorrection, &Settings::colorCorrection, &CDevice::FollowColorCorrection);
-    part(self.toneCurve, &Settings::curve, &CDevice::ApplyCurve);
+    part(self.hotPixels, &Settings::hotPixels, [](CDevice &camera) { camera.sensor->OnHotPixelMode(); });
+    part(self.colors.correction, &Settings::colorCorrection,
+         [](CDevice &camera) { camera.colors.FollowCorrection(); });
+    part(self.colors.curve, &Settings::curve, [](CDevice &camera) { camera.colors.FollowCurve(); });
     part(self.engine, &Settings::engine);
     part(self.display, &Settings::display);
     part(self.sharpnessMeter, &Settings::sharpnessMeter);
@@ -49,8 +51,8 @@ void CDevice::Replace(Settings next)
     sequencer.SwitchOff();
     const Settings now = GetSettings();
     next.sensor.triggered = capture.IsTriggeredWith(next.capture);
-    // The sensor need not work out again what follows from the same settings. But the defaults hold also for
-    // what only its family knows of.
+    // If only what follows from the sensor's settings differs, the sensor is left alone. But a return to the
+    // defaults also resets what only the sensor's family knows.
     if (next.sensor != defaults.sensor && static_cast<const sensor::Setup &>(next.sensor) == now.sensor)
         next.sensor = now.sensor;
     std::optional<sensor::Board::LivePause> pause;
@@ -58,7 +60,7 @@ void CDevice::Replace(Settings next)
     Apply(std::move(next));
 }
 
-// What the library doesn't take over, the camera has to hear again.
+// Where the library keeps a setting of its own, the camera is told it again.
 void CDevice::TakeOver(const std::function<void(Settings &)> &load)
 {
     const Settings before = GetSettings();
@@ -84,7 +86,7 @@ void CDevice::TakeOver(const std::function<void(Settings &)> &load)
         });
 }
 
-void CDevice::WhileStill(const std::function<void()> &action)
+void CDevice::PauseLive(const std::function<void()> &action)
 {
     const sensor::Board::LivePause pause(*owner);
     action();
@@ -98,7 +100,8 @@ void CDevice::Change(const std::function<void()> &change)
                  [&] { sequencer.FollowAtEnd([&] { Write(before, Parts::Changed); }); });
 }
 
-// A part that fails doesn't keep the others from their settings: they may be the ones to be brought back.
+// Goes on after a failure: this also undoes changes, and then every part must get its old settings. The first
+// failure is thrown at the end.
 void CDevice::Write(const Settings &next, Parts parts)
 {
     KEM_RETURN_CODE failure = error::none;
@@ -106,14 +109,15 @@ void CDevice::Write(const Settings &next, Parts parts)
         if (parts == Parts::Changed && part.GetSettings() == next.*member) return;
         const KEM_RETURN_CODE code = CodeOf([&] {
             part.Apply(next.*member);
-            if (follow) (this->*follow)();
+            if (follow) follow(*this);
         });
         if (failure == error::none) failure = code;
     });
     Require(failure == error::none, failure);
 }
 
-// Only its kind. On and off come with the sensor's own settings, so that the chip stops once for all of them.
+// Tells the sensor that another kind of trigger was chosen. Whether it is triggered at all comes with its own
+// settings, so that the chip stops only once for all of them.
 void CDevice::FollowTrigger()
 {
     const bool on = capture.IsTriggerModeSet();

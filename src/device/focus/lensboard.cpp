@@ -11,7 +11,7 @@ namespace {
 
 bool IsOneOf(uint32_t bit, uint32_t bits) { return std::has_single_bit(bit) && (bit & bits); }
 
-// The middle one of five cells in the middle third, as its start and size.
+// Divides the middle third of a side into five cells, and tells start and size of the middle one.
 std::pair<int, int> MiddleOf(int start, int size)
 {
     constexpr int cells = 5;
@@ -21,8 +21,8 @@ std::pair<int, int> MiddleOf(int start, int size)
 
 } // namespace
 
-LensBoard::LensBoard(CDriver &driver, uint8_t board, const Rect &imageArea, Camera camera)
-    : drive(driver), type(LensType::Find(board)), camera(std::move(camera)), imageArea(imageArea)
+LensBoard::LensBoard(CDriver &driver, std::unique_ptr<Camera> camera, uint8_t board, const Rect &imageArea)
+    : drive(driver), camera(std::move(camera)), type(LensType::Find(board)), imageArea(imageArea)
 {
     settings.least = static_cast<int>(drive.Range().least);
     settings.most = static_cast<int>(drive.Range().most);
@@ -67,7 +67,7 @@ void LensBoard::SetMiddleArea()
 
 void LensBoard::SetCallback(const VxFocusCallback &next)
 {
-    camera.betweenFrames([&] { callback = next; });
+    camera->BetweenFrames([&] { callback = next; });
 }
 
 // ---- Start and end of a run
@@ -89,7 +89,7 @@ void LensBoard::Start(Strategy strategy, const Method &method)
     const Area &area = settings.area;
     Require(!run, error::notSupported);
     Require(Fits(area), error::invalidFocusArea);
-    Require(type && HasSharpness(camera.colorMode()), error::notSupported);
+    Require(type && HasSharpness(camera->ColorMode()), error::notSupported);
     const uint32_t home = drive.Place();
     auto search = Search::Make(strategy, {home, static_cast<uint32_t>(settings.least),
                                           static_cast<uint32_t>(settings.most), settings.step});
@@ -106,7 +106,7 @@ void LensBoard::Start(Strategy strategy, const Method &method)
 void LensBoard::Stop()
 {
     if (!run) return;
-    camera.betweenFrames([this] {
+    camera->BetweenFrames([this] {
         const std::lock_guard lock(mutex);
         order.reset();
     });
@@ -121,7 +121,7 @@ void LensBoard::End(State last)
     moves++;
     if (!single) return;
     state = last;
-    camera.searchEnded();
+    camera->TellSearchEnded();
 }
 
 void LensBoard::FollowImageArea(const Rect &area)
@@ -151,15 +151,17 @@ void LensBoard::Post(uint64_t move, TaskThread::Task step, milliseconds delay)
     const auto unlessReplaced = [this, move, step = std::move(step)] {
         if (move == moves) step();
     };
-    camera.tasks.Post(unlessReplaced, oslib::Clock::now() + delay);
+    camera->Post(unlessReplaced, delay);
 }
 
-// With a last state the run ends there. A move that the camera refuses doesn't hold the run up.
+// Ends the run behind the move if `last` tells the state in which it ends. A run goes on even if the camera
+// refuses a move.
 void LensBoard::MoveTo(uint32_t target, State last)
 {
     run->target = target;
     Post(++moves, [=, this] {
-        const Move move = type->Plan(drive.Range(), drive.Place(), target, run->continuous, camera.celsius());
+        const Move move =
+            type->Plan(drive.Range(), drive.Place(), target, run->continuous, camera->Celsius());
         const milliseconds slower =
             milliseconds(settings.responseTime) - milliseconds(Settings().responseTime);
         const milliseconds settling = std::max(move.settling + slower, 0ms);
@@ -174,11 +176,11 @@ void LensBoard::MoveTo(uint32_t target, State last)
     });
 }
 
-// A single search wants all of the exposure to lie behind the wait.
+// For a single search a picture counts only if its whole exposure lies behind the wait.
 void LensBoard::AskForValue(milliseconds wait)
 {
     const bool single = !run->continuous;
-    if (single) CodeOf([&] { wait += milliseconds(static_cast<int64_t>(camera.exposure())); });
+    if (single) CodeOf([&] { wait += milliseconds(static_cast<int64_t>(camera->Exposure())); });
     const std::lock_guard lock(mutex);
     order = Order{.move = moves,
                   .place = run->target,

@@ -1,6 +1,7 @@
-// The focus of a camera with a liquid lens. A run goes round: the task thread moves the lens, the frame
-// thread measures the first picture that the settled lens has made, and the search makes the next place of
-// that. All but the measuring happens under the handle's lock, and nothing waits.
+// The focus of a camera with a liquid lens. A run is one search, or continuous focus. It repeats three steps:
+// the task thread moves the lens, the frame thread measures the first picture that the settled lens has made,
+// and the search derives the next place from its sharpness. Only the measuring happens without the handle's
+// lock, and no step waits.
 #pragma once
 #include "core/taskthread.h"
 #include "device/focus/lensdrive.h"
@@ -11,17 +12,23 @@
 
 namespace focus {
 
+// All that a lens board sees of its camera.
+class Camera {
+public:
+    virtual ~Camera() = default;
+    virtual uint32_t ColorMode() const = 0;
+    virtual double Exposure() const = 0; // ms
+    virtual double Celsius() const = 0;
+    // Runs the action while the frame thread handles no picture.
+    virtual void BetweenFrames(const std::function<void()> &action) = 0;
+    // Runs the task after the delay, under the handle's lock.
+    virtual void Post(std::function<void()> task, milliseconds delay) = 0;
+    virtual void TellSearchEnded() = 0;
+};
+
 class LensBoard {
 public:
-    // What the rest of the camera does for it.
-    struct Camera {
-        TaskThread &tasks;
-        std::function<void(const std::function<void()> &)> betweenFrames;
-        std::function<uint32_t()> colorMode;
-        std::function<double()> exposure, celsius; // ms; degrees
-        std::function<void()> searchEnded;
-    };
-    LensBoard(CDriver &driver, uint8_t board, const Rect &imageArea, Camera camera);
+    LensBoard(CDriver &driver, std::unique_ptr<Camera> camera, uint8_t board, const Rect &imageArea);
 
     static constexpr int leastSide = 20;
     static constexpr uint32_t onlyWeight = 66;
@@ -30,22 +37,24 @@ public:
     static constexpr uint32_t searches =
         VX_SEARCH_GOLDEN_RATIO | VX_SEARCH_HILL_CLIMBING | VX_SEARCH_GLOBAL | VX_SEARCH_SCAN;
 
-    struct Area { // on the sensor's image; all zero: none
+    struct Area { // in pixels of the sensor's image; all zero: no area
         int x = 0, y = 0, width = 0, height = 0;
         bool operator==(const Area &) const = default;
     };
-    // A run keeps those that it began with, but for the response time.
+    // A change holds from the next run on; only the response time holds at once.
     struct Settings {
         uint32_t measure = VX_SHARPNESS_SQUARED_GRADIENT, search = VX_SEARCH_GOLDEN_RATIO;
-        int least = -1, most = -1;  // of the places that a run tries; -1: that of the lens
-        uint32_t responseTime = 40; // ms; the settling times are those of a lens with the default
+        int least = -1, most = -1; // limits of the places that a run tries; -1: the limit of the lens
+        uint32_t responseTime =
+            40; // ms; the settling times of a lens hold for this default, a longer one adds to them
         uint8_t step = 8;
         Area area;
-        uint32_t weight = 0; // of the area, once there was one
+        uint32_t weight = 0; // of the area; 0 until there is an area for the first time
         bool operator==(const Settings &) const = default;
     };
     const Settings &GetSettings() const { return settings; }
-    void Apply(Settings next); // an area that doesn't fit the image is left out: it was meant for another
+    void
+    Apply(Settings next); // an area that doesn't fit the image was meant for another one: the old area stays
     void SetArea(const VxFocusArea &area);
     void SetMiddleArea();
     void SetCallback(const VxFocusCallback &next);
@@ -57,7 +66,7 @@ public:
     State GetState() const { return state; } // of the last single search
 
     void FollowImageArea(const Rect &area);
-    void Restore();                                // the camera was without power
+    void Restore();                                // after the camera was without power
     void OnPicture(const Image &picture) noexcept; // on the frame thread
 
     LensDrive drive;
@@ -88,16 +97,16 @@ private:
     void TakeValue(int32_t value);
     void End(State last);
 
+    const std::unique_ptr<Camera> camera;
     const LensType *const type;
-    const Camera camera;
     Rect imageArea;
     Settings settings;
     std::optional<Run> run;
     State state = State::Begin;
-    uint64_t moves = 0;         // what was posted for an earlier one is dropped
-    VxFocusCallback callback{}; // changes between frames only
+    uint64_t moves = 0;         // numbers the moves: tasks of an earlier move are dropped
+    VxFocusCallback callback{}; // is called on the frame thread, so it changes only between frames
 
-    std::mutex mutex; // guards the order
+    std::mutex mutex; // guards `order`
     std::optional<Order> order;
 };
 

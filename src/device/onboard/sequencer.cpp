@@ -14,7 +14,8 @@ using Command = SequencerCommand;
 
 using devicedriver::ability::extendedSequencer;
 
-// Completions of register messages that go into the selected set: of such a board, and of the others.
+// Register messages with this completion go into the selected set. Boards with an extended sequencer have a
+// number of their own for it.
 constexpr uint32_t intoExtendedSet = 0x42, intoPlainSet = 0x82;
 
 std::vector<Quantity> EachOf(uint32_t quantities)
@@ -43,9 +44,9 @@ void Sequencer::Restore()
 void Sequencer::Switch(Mode mode, bool on)
 {
     Require(Is(Mode::Off) || Is(mode), error::notSupported);
-    Require(!on || camera.IsReady(), error::notSupported);
+    Require(!on || camera->IsReady(), error::notSupported);
     if (on && mode == Mode::Running) {
-        Require(!camera.IsLive(), error::captureRunning);
+        Require(!camera->IsLive(), error::captureRunning);
         Renew();
     }
     SendMode(mode, on);
@@ -58,12 +59,12 @@ void Sequencer::SwitchOff()
     if (IsInUse()) Switch(state.mode, false);
 }
 
-// A set may take much longer than the settings from which the time-outs follow.
+// The time-outs follow from the camera's settings, but the frames of a set may take much longer.
 void Sequencer::FollowFrameTime()
 {
     double slowest = 0;
     for (const Set &set : state.sets) slowest = std::max(slowest, set.content.frameTime);
-    camera.ExpectFrameTime(Is(Mode::Running) ? slowest : 0);
+    camera->ExpectFrameTime(Is(Mode::Running) ? slowest : 0);
 }
 
 void Sequencer::Follow()
@@ -90,9 +91,9 @@ void Sequencer::SelectSet(uint32_t index)
 
 void Sequencer::Record(Set &set, uint32_t quantities)
 {
-    set.content = camera.Record(quantities);
+    set.content = camera->Record(quantities);
     set.values.clear();
-    for (const Quantity quantity : EachOf(quantities)) set.values[quantity] = camera.Get(quantity);
+    for (const Quantity quantity : EachOf(quantities)) set.values[quantity] = camera->Get(quantity);
     set.stored = true;
 }
 
@@ -100,20 +101,21 @@ uint32_t Sequencer::Take(const Values &values)
 {
     uint32_t quantities = 0;
     for (const auto &[quantity, value] : values) {
-        camera.Set(quantity, value);
+        camera->Set(quantity, value);
         quantities |= quantity;
     }
     return quantities;
 }
 
-// The values stay as they were stored, also where the camera can't keep them now.
+// Makes sets anew that were recorded with other settings of the sensor. Their values stay as they were
+// stored, even if the camera can't keep to them now.
 void Sequencer::Renew()
 {
-    const auto isOld = [this](const Set &set) { return set.stored && !camera.IsCurrent(set.content); };
+    const auto isOld = [this](const Set &set) { return set.stored && !camera->IsCurrent(set.content); };
     if (std::ranges::none_of(state.sets, isOld)) return;
     State next = state;
     for (Set &set : next.sets)
-        if (isOld(set)) camera.Borrow([&] { set.content = camera.Record(Take(set.values)); });
+        if (isOld(set)) camera->Borrow([&] { set.content = camera->Record(Take(set.values)); });
     ChangeOrUndo([&] { SendAll(next); }, [this] { SendAll(state); });
     state = std::move(next);
     FollowFrameTime();
@@ -176,13 +178,14 @@ Value Sequencer::GetValue() const
 
 // ---- Files
 
-// The camera takes each set's values in turn, so that they can be recorded. Its sequencer hears nothing until
-// all were taken. It keeps those of the last set; but not where another set has none, and shows the camera's.
+// The camera takes the values of one set after the other, so that they can be recorded. Only then all sets
+// are sent to its sequencer. Afterwards the camera keeps the values of the last set, but only of quantities
+// that all sets have: in a set without a value, the camera's own shows.
 void Sequencer::Load(const char *file)
 {
     CheckConfiguring();
     const Document document = ReadDocument(file);
-    Require(camera.IsReady(), error::notSupported);
+    Require(camera->IsReady(), error::notSupported);
     State next;
     next.mode = Mode::Configuring;
     next.start = document.start;
@@ -190,11 +193,11 @@ void Sequencer::Load(const char *file)
         return std::ranges::all_of(document.sets,
                                    [=](const auto &set) { return set.values.contains(quantity); });
     };
-    camera.Change([&] {
+    camera->Change([&] {
         for (const auto &[index, values, paths] : document.sets) {
             Set &set = next.sets[index];
             set.paths = paths;
-            camera.Borrow([&] { Record(set, Take(values)); });
+            camera->Borrow([&] { Record(set, Take(values)); });
             for (const auto &value : values) next.enabled |= value.first;
             next.selected = index;
         }
@@ -223,7 +226,7 @@ void Sequencer::Save(const char *file, const std::string &model) const
 uint32_t Sequencer::Capabilities() const
 {
     constexpr uint32_t supported = 1, ofFirmware = 6;
-    const bool extended = camera.BoardAbilities() & extendedSequencer;
+    const bool extended = camera->BoardAbilities() & extendedSequencer;
     return supported | (extended ? Ask(Command::capabilities) & ofFirmware : 0);
 }
 
@@ -267,7 +270,7 @@ void Sequencer::SendPath(uint32_t index, const Path &path) const
 void Sequencer::SendContent(const Content &content) const
 {
     using Header = RegisterMessageHeader;
-    const uint32_t completion = camera.BoardAbilities() & extendedSequencer ? intoExtendedSet : intoPlainSet;
+    const uint32_t completion = camera->BoardAbilities() & extendedSequencer ? intoExtendedSet : intoPlainSet;
     const auto send = [&](const RegisterBus &bus, const auto &items) {
         if (items.empty()) return;
         Message message(Header{static_cast<uint32_t>(items.size()), completion, bus},

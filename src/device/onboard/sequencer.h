@@ -1,6 +1,7 @@
-// The camera's sequencer goes through sets of settings from frame to frame. The camera gets a set as the
-// writes that make up its values, which hold for the clock and the size of that moment: they are made anew
-// when these change. All that it was told is kept here, to be told again when it comes back.
+// The camera's sequencer takes another set of settings for each frame. The camera gets a set as the register
+// writes that bring its values about. These depend on the pixel clock and the picture's size, so they are
+// made anew when the settings change. All that the camera was told is kept here, to be told again when it
+// comes back.
 #pragma once
 #include "devicedriver/abilityrecords.h"
 #include "devicedriver/cdriver.h"
@@ -10,6 +11,7 @@
 #include <array>
 #include <functional>
 #include <map>
+#include <memory>
 #include <variant>
 #include <vector>
 
@@ -32,9 +34,10 @@ using Paths = std::array<Path, pathCount>;
 struct Content {
     devicedriver::RegisterBus bus{};
     std::vector<devicedriver::RegisterAccess> accesses;
-    std::vector<std::byte> quantities, flash; // whole requests of the first; an IoRecord
-    double frameTime = 0;                     // ms, that a frame then takes
-    std::any basis;                           // the settings that all this depends on; for its camera alone
+    std::vector<std::byte> quantities; // requests that write board records, one behind the other
+    std::vector<std::byte> flash;      // an IoRecord
+    double frameTime = 0;              // ms that a frame takes with this set
+    std::any basis;                    // the settings on which the writes depend; only the Camera reads it
 };
 
 // All that the sequencer sees of its camera.
@@ -48,29 +51,32 @@ public:
 
     virtual Value Get(Quantity quantity) = 0;
     virtual void Set(Quantity quantity, const Value &value) = 0;
-    virtual Content Record(uint32_t quantities) = 0;              // as they are set now
-    virtual bool IsCurrent(const Content &content) const = 0;     // its values would give the same again
-    virtual void Borrow(const std::function<void()> &action) = 0; // whatever that sets, is undone behind it
+    virtual Content Record(uint32_t quantities) = 0; // the writes that bring the present settings about
+    virtual bool
+    IsCurrent(const Content &content) const = 0; // recorded now, the same values give the same writes
+    virtual void
+    Borrow(const std::function<void()> &action) = 0; // undoes the settings of the action behind it
     virtual void Change(const std::function<void()> &change) = 0; // if it fails, all settings are as before
-    virtual void ExpectFrameTime(double milliseconds) = 0;        // of the slowest set; 0: none
+    virtual void ExpectFrameTime(double milliseconds) = 0;        // of the slowest set; 0: there is none
 };
 
 class Sequencer {
 public:
     enum class Mode { Off, Configuring, Running };
 
-    Sequencer(CDriver &driver, Camera &camera) : driver(driver), camera(camera) {}
+    Sequencer(CDriver &driver, std::unique_ptr<Camera> camera) : driver(driver), camera(std::move(camera)) {}
 
-    // These may be called for any camera, the others only for one that has a sequencer.
-    bool IsSupported() const { return camera.BoardAbilities() & devicedriver::SequencerCommand::ability; }
+    // The functions up to FollowAtEnd may be called for any camera, the others only if IsSupported().
+    bool IsSupported() const { return camera->BoardAbilities() & devicedriver::SequencerCommand::ability; }
     bool IsInUse() const { return state.mode != Mode::Off; }
-    void SwitchOff();                                      // the sets stay
-    void Restore();                                        // tells everything to a camera that came back
-    void Follow();                                         // the sensor's settings have changed
-    void FollowAtEnd(const std::function<void()> &change); // of several settings, one after the other
+    void SwitchOff(); // the sets stay
+    void Restore();   // tells everything to a camera that came back
+    void Follow();    // the sensor's settings have changed
+    void
+    FollowAtEnd(const std::function<void()> &change); // runs a change of several settings, then follows once
 
     void Reset();
-    void Switch(Mode mode, bool on); // the two exclude each other
+    void Switch(Mode mode, bool on); // Configuring and Running exclude each other
     bool Is(Mode mode) const { return state.mode == mode; }
 
     void SelectSet(uint32_t index);
@@ -81,7 +87,7 @@ public:
     void SetPath(uint32_t index, const Path &path);
     Path GetPath(uint32_t index) const;
 
-    uint32_t SupportedQuantities() const { return camera.SequencedQuantities(); }
+    uint32_t SupportedQuantities() const { return camera->SequencedQuantities(); }
     void SelectQuantity(uint64_t quantity);
     Quantity SelectedQuantity() const { return state.quantity; }
     void EnableQuantity(bool on);
@@ -91,7 +97,7 @@ public:
     void Load(const char *file); // whole or not at all
     void Save(const char *file, const std::string &model) const;
 
-    // Matters of the firmware, which are only passed on.
+    // What the firmware tells and takes; the library only passes it on.
     uint32_t Capabilities() const;
     uint32_t FirmwareStatus() const;
     void SendSetCommand() const;
@@ -126,9 +132,9 @@ private:
     void SendAll(const State &all) const;
 
     CDriver &driver;
-    Camera &camera;
+    const std::unique_ptr<Camera> camera;
     State state;
-    int changes = 0; // of several settings, that are not at their end
+    int changes = 0; // calls of FollowAtEnd that still run: they nest
 };
 
 } // namespace sequencer

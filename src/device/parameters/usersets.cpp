@@ -9,11 +9,11 @@ namespace {
 
 using talvo::Features;
 
-// What the camera holds beside the sensor's settings.
+// Reads those settings from the camera that aren't the sensor's.
 void Read(CDevice &camera, Features &features, CDevice::Settings &to)
 {
     const auto mode = formats::ColorModeOfPixelFormat(features.Get<std::string>("PixelFormat"));
-    if (mode && camera.GetColorModes().Find(*mode).current) to.colorModes.colorMode = *mode;
+    if (mode && camera.colors.Modes().Find(*mode).current) to.colorModes.colorMode = *mode;
 
     const auto time = [&](const char *name, double unit, uint32_t most) {
         const double value = features.Find<double>(name).value_or(0) / unit;
@@ -22,7 +22,7 @@ void Read(CDevice &camera, Features &features, CDevice::Settings &to)
     const uint32_t delay = time("TriggerDelay", 1, CCaptureEngine::longestDelay);
     to.capture.triggerDelay = delay ? std::max(delay, CCaptureEngine::shortestDelay) : 0;
     const uint32_t longest = camera.capture.Facts().longestFlash;
-    const uint32_t timed = time("TimerDuration", 1000, longest); // where the sensor has put it
+    const uint32_t timed = time("TimerDuration", 1000, longest); // the flash of cameras that have a timer
     to.flash.times = {static_cast<int32_t>(time("FlashStartDelay", 1, longest)),
                       timed ? timed : time("FlashDuration", 1000, longest)};
     to.flash.mode = FlashOutput::ModeOf(ReadSignals(camera.driver).flashFunction, to.flash.Lines());
@@ -50,10 +50,10 @@ void Load(CDevice &camera, uint32_t number)
 
 void Save(CDevice &camera, uint32_t number)
 {
-    camera.WhileStill([&] { SaveUserSet(*camera.driver.GetFeatures(), number); });
+    camera.PauseLive([&] { SaveUserSet(*camera.driver.GetFeatures(), number); });
 }
 
-// A file may have been taken in part.
+// The camera may take only a part of a file, so we read its settings back even after a failure.
 void LoadFile(CDevice &camera, const std::filesystem::path &name)
 {
     const auto features = camera.driver.GetFeatures();
@@ -68,7 +68,7 @@ void LoadFile(CDevice &camera, const std::filesystem::path &name)
 void SaveFile(CDevice &camera, const std::filesystem::path &name)
 {
     Require(!name.empty(), error::unspecified);
-    camera.WhileStill([&] { camera.driver.GetFeatures()->StoreToFile(name); });
+    camera.PauseLive([&] { camera.driver.GetFeatures()->StoreToFile(name); });
 }
 
 } // namespace usersets

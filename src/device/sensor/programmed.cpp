@@ -4,11 +4,11 @@
 namespace sensor {
 namespace {
 
-constexpr uint32_t pauseMs = 20; // between the steps of a power-up
+constexpr uint32_t pauseMs = 20; // between two steps of a power-up
 constexpr uint16_t idleMHz = 20;
 enum ClockOption : uint8_t { haltClock = 2, resumeClock = 3 };
 
-// In standby.
+// Whether the board's clock for the sensor stands still in standby.
 bool HaltsClock(const BoardFacts &facts)
 {
     return facts.fullRateLink || facts.secondLink || facts.Kind().newerNetwork;
@@ -103,7 +103,7 @@ void ProgrammedSensor::ChooseFrameRate(double fps) { Editable().frameRate = fps;
 void ProgrammedSensor::Resolve(Frames frames)
 {
     Setup &state = Editable();
-    const bool fresh = state.clockMHz == 0; // defaults, of which nothing is worked out yet
+    const bool fresh = state.clockMHz == 0; // these are the defaults, and nothing was worked out yet
     if (fresh) state.clockMHz = PixelClocks().standard;
     if (fresh || frames != Frames::GoOn) {
         layer->Divide(state, *this);
@@ -227,7 +227,8 @@ void ProgrammedSensor::Apply(const Settings &next, const std::function<void()> &
             Resolve(Frames::End);
             check();
             if (Current().frameRate != next.frameRate) ChooseFrameRate(next.frameRate);
-            // They were fitted into the frame before, or have followed the clock.
+            // Resolve has fitted exposure and knee points into the frame of before, or has scaled them with
+            // the pixel clock.
             Editable().exposure = next.exposure;
             Editable().hdr = next.hdr;
         },

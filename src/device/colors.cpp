@@ -1,0 +1,169 @@
+#include "device/colors.h"
+#include "device/capture/geometry.h"
+#include "device/device.h"
+
+namespace {
+
+bool CanServe(const CaptureFacts &facts, const renderer::ColorModeList::Entry &entry)
+{
+    return CodeOf([&] { CapEng::TransferType(entry.mode.number, entry.current, facts); }) == error::none;
+}
+
+} // namespace
+
+// A camera that is only watched sends one depth.
+uint32_t Colors::FirstMode(const CaptureFacts &facts)
+{
+    const renderer::ColorModeList offered(facts.pixelTypes, facts.color, facts.boardType);
+    for (const uint32_t mode : {VX_CM_BGR8_PACKED, VX_CM_BGR10_UNPACKED, VX_CM_BGR12_UNPACKED})
+        if (CanServe(facts, offered.Find(mode))) return mode;
+    return VX_CM_BGR8_PACKED;
+}
+
+void Colors::SetUpModes(const CaptureFacts &facts)
+{
+    renderer::ColorModeList offered(facts.pixelTypes, facts.color, facts.boardType);
+    if (modes) {
+        offered.SelectColorMode(camera.capture.GetColorMode());
+        CodeOf([&] { offered.Apply(modes->GetSettings()); }); // with the converters, if all are still there
+    }
+    if (!CanServe(facts, offered.Selected())) offered.SelectColorMode(FirstMode(facts));
+    camera.capture.SetColorMode(offered.Selected().mode.number, offered.Selected().current);
+    modes = std::move(offered);
+}
+
+const renderer::ColorModeList &Colors::Modes() const
+{
+    Require(modes.has_value(), error::driverNotLoaded);
+    return *modes;
+}
+
+void Colors::CheckModeMayChange() const
+{
+    Require(!camera.Sensor().IsStandby(), error::standby);
+    Require(!camera.capture.IsCaptureRunning(), error::captureRunning);
+}
+
+void Colors::SetMode(uint32_t colorMode)
+{
+    CheckModeMayChange();
+    camera.Change([&] {
+        modes->SelectColorMode(colorMode);
+        FollowMode();
+    });
+}
+
+void Colors::SetConverter(uint32_t colorMode, uint32_t converter)
+{
+    CheckModeMayChange();
+    camera.Change([&] {
+        modes->SelectConverter(colorMode, converter);
+        FollowMode();
+    });
+}
+
+void Colors::SetBayerConversion(uint32_t mode)
+{
+    const uint32_t converter = !camera.Sensor().Chip().IsColor() ? VX_CONVERTER_MONO
+                               : mode == VX_BAYER_NEIGHBOURS     ? VX_CONVERTER_NEIGHBOURS
+                               : mode == VX_BAYER_BEST           ? VX_CONVERTER_BEST
+                                                                 : VX_CONVERTER_NORMAL;
+    mode = renderer::BayerModeOf(converter).value();
+    const CCaptureEngine &capture = camera.capture;
+    Require(CapEng::CanConvert(capture.GetPixelType(), capture.GetColorMode(), mode, capture.Facts()),
+            error::notSupported);
+    SetConverter(VX_COLOR_MODE_ALL, converter);
+    camera.engine.SetBayerConversionMode(mode);
+}
+
+void Colors::FollowMode()
+{
+    const renderer::ColorModeList::Entry &selected = modes->Selected();
+    const uint32_t colorMode = selected.mode.number, converter = selected.current;
+    CCaptureEngine &capture = camera.capture;
+    if (const auto mode = renderer::BayerModeOf(converter)) camera.engine.SetBayerConversionMode(*mode);
+    if (colorMode == capture.GetColorMode() && converter == capture.GetConverter()) return;
+    CheckModeMayChange();
+    const bool otherMode = colorMode != capture.GetColorMode();
+    capture.SetColorMode(colorMode, converter);
+    camera.Sensor().OnColorMode();
+    camera.automatics.meter.Discard();
+    FollowCorrection();
+    FollowCurve();
+    if (otherMode) camera.FollowColorModeOnDisplay();
+}
+
+void Colors::SetUpCorrection()
+{
+    const sensor::Sensor &chip = camera.Sensor().Chip();
+    const auto *colors = chip.IsColor() ? chip.Kind().colors : nullptr;
+    std::array presets{renderer::identity, renderer::identity, renderer::identity};
+    for (size_t i = 0; colors && i < presets.size(); i++)
+        presets[i] = std::to_array(colors->records[i].matrix);
+    correction.SetPresets(colors ? colors->modes : 0, presets);
+}
+
+void Colors::SetCorrection(uint32_t mode, const double *parameter)
+{
+    camera.Change([&] {
+        correction.SetMode(mode, parameter);
+        FollowCorrection();
+    });
+}
+
+void Colors::SetSaturation(double u, double v)
+{
+    if (!camera.Sensor().Chip().Kind().softwareTones) return;
+    camera.Change([&] {
+        correction.SetSaturation(u, v);
+        FollowCorrection();
+    });
+}
+
+void Colors::FollowCorrection()
+{
+    const renderer::Matrix matrix = correction.Current();
+    camera.engine.SetColorCorrection(matrix);
+    constexpr uint32_t ability = devicedriver::ability::colorMatrix, on = 16, off = 0;
+    if (!camera.GetBoardFacts().Has(ability)) return;
+
+    const bool byCamera =
+        camera.capture.GetConverter() == VX_CONVERTER_HARDWARE &&
+        formats::LayoutOf(camera.capture.GetColorMode()).family != formats::PixelLayout::Grey;
+    std::array<uint32_t, 10> words{1};
+    for (size_t i = 0; i < matrix.size(); i++)
+        words[i + 1] = static_cast<uint32_t>(static_cast<int32_t>(matrix[i] * 256)) & 0xFFF;
+    camera.driver.WriteAbility(ability, words, byCamera && matrix != renderer::identity ? on : off);
+}
+
+CurveFacts Colors::GetCurveFacts() const
+{
+    CSensorBase &sensor = camera.Sensor();
+    const sensor::BoardFacts &board = camera.GetBoardFacts();
+    CurveFacts facts{board.type, board.abilities, sensor.Chip().Colors(), camera.capture.GetColorMode(),
+                     camera.capture.GetConverter()};
+    if (sensor.Chip().Kind().ownCurve && !board.IsUsb3() && !board.Kind().threeCurves)
+        facts.sensorTable = std::bind_front(&CSensorBase::WriteCurve, &sensor);
+    return facts;
+}
+
+void Colors::SetCurve(const CurveWishes &wishes)
+{
+    curve.Apply(wishes);
+    FollowCurve();
+}
+
+void Colors::FollowCurve()
+{
+    const CurveFacts facts = GetCurveFacts();
+    const CurvePlan plan = PlanCurve(curve.GetSettings(), facts);
+    const auto follow = [&] {
+        const KEM_RETURN_CODE code = CodeOf([&] { curve.Follow(plan, facts, camera.driver); });
+        camera.engine.SetToning(curve.ForConversion());
+        Require(code == error::none, code);
+    };
+    // If the curve moves between camera and conversion, frames on their way would get it twice or not at all.
+    constexpr uint32_t both = VX_LUT_IN_CAMERA | VX_LUT_IN_CONVERSION;
+    const bool moves = ((plan.state.word | curve.GetPlan().state.word) & both) == both;
+    moves ? camera.PauseLive(follow) : follow();
+}

@@ -1,0 +1,53 @@
+// A camera's colours. They concern most of its parts: what the camera sends, the sensor's depth, the
+// conversion.
+#pragma once
+#include "device/capture/facts.h"
+#include "device/onboard/tonecurve.h"
+#include "device/renderer/colorcorrection.h"
+#include "device/renderer/colormodes.h"
+#include <optional>
+
+class CDevice;
+
+class Colors {
+public:
+    explicit Colors(CDevice &camera) : camera(camera) {}
+
+    const renderer::ColorModeList &Modes() const;
+    // Mode and converters are refused in standby and while capture runs. The mode comes with the converter
+    // that is selected for it.
+    void SetMode(uint32_t colorMode);
+    void SetConverter(uint32_t colorMode,
+                      uint32_t converter); // VX_COLOR_MODE_ALL: for every mode that offers it
+    // VX_BAYER_...: also for the present colour mode, if it doesn't offer that converter but can be made so.
+    void SetBayerConversion(uint32_t mode);
+
+    // The camera corrects colours itself when it can and makes the colour mode itself, else the conversion
+    // does.
+    const renderer::ColorCorrection &Correction() const { return correction; }
+    void SetCorrection(uint32_t mode, const double *parameter = nullptr);
+    void SetSaturation(double u, double v);
+
+    // Curve and gamma. The wishes stay even if the camera refuses its table; the plan then tells so.
+    const ToneCurve &Curve() const { return curve; }
+    void SetCurve(const CurveWishes &wishes);
+    CurveFacts GetCurveFacts() const;
+
+private:
+    friend class CDevice; // sets up and applies the three as parts of its own
+
+    static uint32_t FirstMode(const CaptureFacts &facts);
+    void SetUpModes(const CaptureFacts &facts); // the one that is selected stays, if it can
+    void SetUpCorrection();                     // with what the sensor offers
+    void CheckModeMayChange() const;
+
+    // Bring the camera and its other parts into line.
+    void FollowMode();
+    void FollowCorrection();
+    void FollowCurve();
+
+    CDevice &camera;
+    std::optional<renderer::ColorModeList> modes; // once the camera has told what it sends
+    renderer::ColorCorrection correction;
+    ToneCurve curve;
+};

@@ -1,0 +1,145 @@
+// What a camera does for its sensor layer: each wish goes to the part that it concerns.
+#include "device/closed/netconfig.h"
+#include "device/device.h"
+#include "device/facts.h"
+
+namespace {
+
+class SensorOwner final : public sensor::Owner {
+public:
+    SensorOwner(CDevice &camera, const sensor::BoardFacts &facts)
+        : Owner(camera.driver, facts), camera(camera), capture(camera.capture)
+    {
+    }
+
+    uint32_t ColorMode() const override { return capture.GetColorMode(); }
+    uint32_t Converter() const override { return capture.GetConverter(); }
+    formats::PixelType PixelType() const override { return capture.GetPixelType(); }
+    uint32_t TriggerMode() const override { return capture.GetTriggerMode(); }
+    bool TakesPlainTriggers() const override
+    {
+        return capture.GetFramesPerTrigger() == 1 && capture.triggerInput.GetDebounceMode() == 0;
+    }
+    bool IsCapturing() const override { return capture.IsCaptureRunning(); }
+    Strobe GetStrobe() const override
+    {
+        const FlashOutput::Settings flash = capture.flash.GetSettings();
+        return {flash.Function(), flash.times.duration};
+    }
+    std::optional<uint32_t> HotPixelThresholds() const override
+    {
+        const HotPixels::Settings now = camera.hotPixels.GetSettings();
+        return now.mode & VX_HOTPIXEL_BY_SENSOR ? std::optional(now.threshold) : std::nullopt;
+    }
+
+    void SetSensorFlags(uint32_t mask, bool on) override { capture.SetSensorFlags(mask, on); }
+    void ResendConfiguration() override { capture.ResendConfiguration(); }
+    void SetGlobalShutterFlag(bool on) override { capture.SetGlobalShutterFlag(on); }
+    void SetTiming(double exposureMs, double framesPerSecond) override
+    {
+        capture.SetTiming(exposureMs, framesPerSecond);
+    }
+    void SetLeastTimeout(uint32_t ms) override { capture.SetLeastTimeout(ms); }
+    void SetTriggerTimes(const sensor::TriggerTimes &times) override
+    {
+        capture.SetTriggerTimes(times.lead, times.readout);
+    }
+    void EndTriggerDelay() override
+    {
+        if (capture.GetTriggerDelay()) capture.SetTriggerDelay(0);
+    }
+    void SetFlashForGlobalShutter(bool on) override { capture.SetFlashForGlobalShutter(on); }
+    void SetFlash(const sensor::Flash &flash) override
+    {
+        capture.flash.SetTimes({flash.delay, flash.duration}, flash.offset);
+    }
+    void SetMirror(uint32_t effects) override { capture.SetMirror(effects); }
+    void SetPicture(const sensor::Picture &picture) override;
+
+    uint32_t ReadLogic(uint32_t area, uint32_t address) override
+    {
+        return ::ReadLogic(camera.GetDeviceId(), area, address);
+    }
+    void WriteLogic(uint32_t area, uint32_t address, uint32_t value) override
+    {
+        ::WriteLogic(camera.GetDeviceId(), area, address, value);
+    }
+
+    void OnSensorChanged(bool anew) override
+    {
+        camera.automatics.FollowSensor(anew);
+        camera.sequencer.Follow();
+    }
+    void SetOrigin(const sensor::Origin &origin) override
+    {
+        camera.hotPixels.SetOrigin(origin, capture.MostFramesOnTheirWay());
+    }
+    void SetGainFactor(uint32_t percent) override { camera.hotPixels.SetGainFactor(percent); }
+
+    void AskSharpness(const Rect &part, uint32_t wait, std::function<void(int32_t)> take) override
+    {
+        camera.sharpnessProbe.Order(part, std::chrono::milliseconds(wait), std::move(take));
+    }
+    void TellFocusEnded() override { camera.Tell(VX_MESSAGE_FOCUS_ENDED); }
+    void Post(uint32_t wait, std::function<void()> task) override
+    {
+        camera.tasks.Post(std::move(task), oslib::Clock::now() + std::chrono::milliseconds(wait));
+    }
+
+    void LetFramesGoOn(bool inLivePause) override;
+
+private:
+    void SuspendCapture() override { capture.SuspendCapture(); }
+    void ResumeCapture() noexcept override { capture.ResumeCapture(); }
+    void StopLive() override;
+    void RestartLive() noexcept override;
+    void SetSoftwareColorGains(double red, double green, double blue) override
+    {
+        camera.engine.SetSoftwareColorGains(red, green, blue);
+    }
+
+    CDevice &camera;
+    CCaptureEngine &capture;
+    int livePauses = 0;
+    bool restart = false;
+};
+
+void SensorOwner::SetPicture(const sensor::Picture &picture)
+{
+    camera.display.CheckSize({picture.area.Width(), picture.area.Height()});
+    capture.SetPicture(picture.area, picture.sent,
+                       {.binning = picture.binning.bits,
+                        .boardBinning = picture.boardBinning.bits,
+                        .boardSubsampling = picture.boardSubsampling.bits,
+                        .sensorBinning = picture.sensorBinning.bits,
+                        .sensorSubsampling = picture.sensorSubsampling.bits,
+                        .mirror = picture.mirror},
+                       picture.padding, picture.place);
+    capture.SetLineOrder(picture.order);
+    if (camera.lens) camera.lens->FollowImageArea(picture.area);
+}
+
+void SensorOwner::StopLive()
+{
+    if (livePauses == 0) restart = capture.StopForChange();
+    livePauses++;
+}
+
+void SensorOwner::RestartLive() noexcept
+{
+    if (--livePauses == 0 && restart) capture.ContinueLive();
+}
+
+void SensorOwner::LetFramesGoOn(bool inLivePause)
+{
+    if (!inLivePause || livePauses > 1 || !restart) return capture.ResumeStalled();
+    capture.GoOnLive();
+    restart = false;
+}
+
+} // namespace
+
+std::unique_ptr<sensor::Owner> CDevice::MakeSensorOwner()
+{
+    return std::make_unique<SensorOwner>(*this, ReadBoardFacts(driver, status));
+}
