@@ -1,4 +1,5 @@
 #include "devicedriver/simulation/camera.h"
+#include "core/bytes.h"
 #include "devicedriver/cameraname.h"
 #include "devicedriver/simulation/driver.h"
 #include "oslib/thread.h"
@@ -104,7 +105,7 @@ Camera::Camera(const CameraSettings &given) : Imager(given, *FindModel(given.sen
         LinkRecord link{};
         link.mode = HasSecondLink() ? 2 : 1;
         link.flags = 0x200; // it has a persistent memory
-        const auto bytes = std::as_bytes(std::span(&link, 1));
+        const auto bytes = BytesOf(link);
         memory[Area::Link].assign(bytes.begin(), bytes.end());
     }
 }

@@ -1,4 +1,5 @@
 #include "devicedriver/simulation/systemdriver.h"
+#include "core/bytes.h"
 #include "devicedriver/simulation/network.h"
 #include <algorithm>
 
@@ -134,8 +135,8 @@ Status SystemDriver::SetUpSerialPort(SerialPortSetup &order)
         return status::success;
     uint16_t number = order.config.number;
     return camera->AccessMemory(
-        {0, 0, memoryMap.settings.area, offsetof(SettingsBlock, serialPort), sizeof number},
-        std::as_writable_bytes(std::span(&number, 1)), true);
+        {0, 0, memoryMap.settings.area, offsetof(SettingsBlock, serialPort), sizeof number}, BytesOf(number),
+        true);
 }
 
 } // namespace simulation
