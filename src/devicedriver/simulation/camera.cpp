@@ -586,18 +586,4 @@ const Scene &Camera::GetScene()
     return *scene;
 }
 
-std::vector<CameraSettings> ReadSettings()
-{
-    Description described = ReadDescription();
-    std::ranges::for_each(described.slips, TellSlip);
-    std::vector<CameraSettings> cameras;
-    for (CameraSettings &camera : described.cameras) {
-        const Model *model = FindModel(camera.sensorId);
-        if (!model || camera.IsBehindSdk()) continue;
-        if (!camera.boardType) camera.boardType = model->boards[0];
-        cameras.push_back(std::move(camera));
-    }
-    return cameras;
-}
-
 } // namespace simulation

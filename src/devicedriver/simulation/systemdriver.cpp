@@ -20,6 +20,20 @@ const RequestRow SystemDriver::requests[] = {
 };
 // clang-format on
 
+std::vector<CameraSettings> ReadSettings()
+{
+    Description described = ReadDescription();
+    std::ranges::for_each(described.slips, TellSlip);
+    std::vector<CameraSettings> cameras;
+    for (CameraSettings &camera : described.cameras) {
+        const Model *model = FindModel(camera.sensorId);
+        if (!model || camera.IsBehindSdk()) continue;
+        if (!camera.boardType) camera.boardType = model->boards[0];
+        cameras.push_back(std::move(camera));
+    }
+    return cameras;
+}
+
 std::unique_ptr<ISystemDriver> MakeSystemDriver(Technology::Code technology)
 {
     std::vector<std::shared_ptr<Camera>> cameras;
