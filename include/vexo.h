@@ -118,8 +118,8 @@ typedef struct {
     uint8_t identifier[16];
 } VxCamera;
 
-/* The cameras that are connected, as many as fit. Count is, in: for how many cameras your record has room,
- * which may be more or fewer than 127; with 0 they are only counted. Out: how many cameras are connected. */
+/* The cameras that are connected, as many as fit. In count you tell for how many cameras your record has
+ * room: 127, more or fewer, or 0 to count them only. You get back how many are connected. */
 typedef struct {
     uint32_t count;
     VxCamera cameras[127];
@@ -453,7 +453,7 @@ enum {
 };
 /* The images that stay in a camera with VX_TRANSFER_KEEP_IN_CAMERA. Captures don't wait for them;
  * VX_EVENT_IMAGES_KEPT tells of each sequence, which is the frames of one trigger. A full memory overwrites
- * the oldest. vx_StopLiveVideo gives up all, as does another size of frames or of the room for them.
+ * the oldest. All are given up by vx_StopLiveVideo, and when frames or the room for them change their size.
  * VX_FAILURE: the camera holds no such image. */
 VX_API int vx_ImageBuffer(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
@@ -540,10 +540,11 @@ enum {
     VX_DISPLAY_DRAWING = 0x2000,         /* with VX_DISPLAY_LAYER: the application draws above the picture */
 };
 /* Chooses how live pictures get into the window, also while a capture runs; VX_ASK asks. In the modes of
- * OpenGL no image memory is needed: frames go into one of the library's own instead of the ring, which then
- * is the active one; it can't be freed, and moves when the picture's size changes. When the display can't be
- * opened, the mode is VX_DISPLAY_BITMAP. In VX_DISPLAY_BLENDED and VX_DISPLAY_OPENGL, vx_SetColorMode adds
- * VX_DISPLAY_GREY for VX_CM_MONO8 and VX_DISPLAY_RAW for VX_CM_SENSOR_RAW8, or takes them away for others. */
+ * OpenGL frames don't go into the ring, and you need no image memory: the library's own then is the active
+ * one. It can't be freed, and moves when the picture's size changes. When the display can't be opened, the
+ * mode is VX_DISPLAY_BITMAP. In VX_DISPLAY_BLENDED and VX_DISPLAY_OPENGL, vx_SetColorMode adds
+ * VX_DISPLAY_GREY for VX_CM_MONO8 and VX_DISPLAY_RAW for VX_CM_SENSOR_RAW8, and takes them away for other
+ * colour modes. */
 VX_API int vx_SetDisplayMode(uint32_t handle, int32_t mode);
 
 /* How the processor paints: a size, without which nothing is drawn, and what else is wanted. The picture is
@@ -768,8 +769,8 @@ VX_API int vx_PowerDelivery(uint32_t handle, uint32_t command, void *parameter, 
 
 /* ---- Flash ---- */
 
-/* In µs. The delay counts from the trigger, or from the begin of a frame that comes by itself, and from the
- * time that the sensor then needs to get ready: the least one may be negative. */
+/* In µs. The delay begins when the sensor is ready to expose. That is a little after the trigger, or after
+ * the begin of a frame that comes by itself, so the least delay may be negative. */
 typedef struct {
     int32_t delay;
     uint32_t duration; /* 40 or longer, or 0 */
@@ -810,8 +811,9 @@ enum {
     VX_IO_SET_FLASH_OPTION = 35,
 };
 /* Sets and tells mode and times of the flash. Records are VxFlashTimes, but for lines, mode and option:
- * uint32_t. Live capture changes a mode for triggered frames into its twin for free ones, and the other way
- * round, as it fits the trigger. Its commands for lines, PWM and LED stand in the next section. */
+ * uint32_t. When a live capture begins, a mode for triggered frames becomes its twin for free ones, or the
+ * other way round, as the trigger needs it. The commands of vx_IO for lines, PWM and LED stand in the next
+ * section. */
 VX_API int vx_IO(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 enum {
@@ -1140,10 +1142,10 @@ enum {
     VX_SEQUENCER_SEND_SET_COMMAND = 0x101010, /* no record: the firmware's own, for the selected set */
     VX_SEQUENCER_GET_FIRMWARE_STATUS = 0x101012,
 };
-/* Sets of settings that the camera goes through from frame to frame, with a uint32_t if nothing else is said.
- * They keep their values whatever else is set; a running sequencer then begins anew. What would leave no room
- * for a set's area is refused, before or when it is switched on. A camera that was unplugged gets them again,
- * and begins anew with the start set. */
+/* Sets of settings that the camera goes through from frame to frame, with a uint32_t if nothing else is
+ * said. The sets keep their values whatever else is set; a running sequencer then begins anew. While it
+ * runs, a setting that leaves no room for a set's area is refused; after such a setting it can't be started.
+ * A camera that was unplugged gets its sets again, and begins anew with the start set. */
 VX_API int vx_Sequencer(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* ---- Gain and black level ---- */
@@ -1248,10 +1250,10 @@ typedef struct {
     uint32_t reserved3[15];
 } VxAoiTurn;
 
-/* May be added to the x or the y of a position, until another one is set without it. On that axis, pictures
- * then lie in their image memory where the area lies: its first pixel in column x or line y. What the memory
- * holds around a picture stays. Planes and VX_CM_JPEG always begin with the memory, as all pictures do
- * otherwise. */
+/* May be added to the x or the y of a position, and holds until a position is set without it. On that axis,
+ * pictures then lie in their image memory where the area lies: with the first pixel in column x or line y.
+ * What the memory holds around a picture stays. Planes and VX_CM_JPEG always begin with the memory, as all
+ * pictures do without VX_AOI_ABSOLUTE. */
 enum { VX_AOI_ABSOLUTE = 0x10000000 };
 enum {
     VX_AOI_SET = 1, /* VxRect */
@@ -1270,8 +1272,9 @@ enum {
     VX_AOI_GET_ABSOLUTE_X = 19, /* uint32_t: VX_AOI_ABSOLUTE if the last position had it */
     VX_AOI_GET_ABSOLUTE_Y = 20,
     VX_AOI_GET_ON_SENSOR = 21, /* VxRect: the area in pixels of the sensor */
-    /* VxPair: moves the area while frames go on. The next one may still come from the old position. Each axis
-     * has to keep its VX_AOI_ABSOLUTE, or do without as before; pictures move along in their memory. */
+    /* VxPair: moves the area while frames go on. The next frame may still come from the old position. An
+     * axis that has VX_AOI_ABSOLUTE has to keep it, and pictures move along in their memory; another can't
+     * get it here. */
     VX_AOI_MOVE = 32,
     VX_AOI_HAS_MOVE = 33, /* uint32_t */
     /* VxRect: where automatics measure brightness and colours */

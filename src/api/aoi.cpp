@@ -46,24 +46,23 @@ void Apply(CDevice &camera, const Position &position, int32_t width, int32_t hei
     camera.Sensor().SetAoi(RectOf(position.x, position.y, width, height), position.placeAtAoi);
 }
 
-void SetArea(CDevice &camera, VxRect &area)
+void SetArea(CDevice &camera, VxRect area)
 {
     Apply(camera, ReadPosition(camera, area.x, area.y), area.width, area.height);
 }
 
-void SetPosition(CDevice &camera, VxPair &position)
+void SetPosition(CDevice &camera, VxPair position)
 {
-    VxRect area{position.x, position.y, Area(camera).Width(), Area(camera).Height()};
-    SetArea(camera, area);
+    SetArea(camera, {position.x, position.y, Area(camera).Width(), Area(camera).Height()});
 }
 
-void SetSize(CDevice &camera, VxPair &size)
+void SetSize(CDevice &camera, VxPair size)
 {
     const Position present{{Area(camera).left, Area(camera).top}, PlacesAtAoi(camera)};
     Apply(camera, present, size.x, size.y);
 }
 
-void Move(CDevice &camera, VxPair &position)
+void Move(CDevice &camera, VxPair position)
 {
     Require(!camera.IsCcdSensor(), error::notSupportedByCamera);
     const Position next = ReadPosition(camera, position.x, position.y);
@@ -71,18 +70,15 @@ void Move(CDevice &camera, VxPair &position)
     camera.Sensor().MoveAoi(next.x, next.y);
 }
 
-void GetArea(CDevice &camera, VxRect &area) { area = RecordOf(Area(camera)); }
-void GetPosition(CDevice &camera, VxPair &position) { position = {Area(camera).left, Area(camera).top}; }
-void GetSize(CDevice &camera, VxPair &size) { size = {Area(camera).Width(), Area(camera).Height()}; }
-void CanMove(CDevice &camera, uint32_t &answer) { answer = !camera.IsCcdSensor(); }
+VxRect GetArea(CDevice &camera) { return RecordOf(Area(camera)); }
+VxPair GetPosition(CDevice &camera) { return {Area(camera).left, Area(camera).top}; }
+VxPair GetSize(CDevice &camera) { return {Area(camera).Width(), Area(camera).Height()}; }
+uint32_t CanMove(CDevice &camera) { return !camera.IsCcdSensor(); }
 
-template <Size AoiLimits::*limit> void GetLimit(CDevice &camera, VxPair &value)
+template <Size AoiLimits::*limit> VxPair GetLimit(CDevice &camera) { return RecordOf(Limits(camera).*limit); }
+template <bool PlaceAtAoi::*axis> uint32_t IsAbsolute(CDevice &camera)
 {
-    value = RecordOf(Limits(camera).*limit);
-}
-template <bool PlaceAtAoi::*axis> void IsAbsolute(CDevice &camera, int32_t &flag)
-{
-    flag = PlacesAtAoi(camera).*axis ? VX_AOI_ABSOLUTE : 0;
+    return PlacesAtAoi(camera).*axis ? VX_AOI_ABSOLUTE : 0;
 }
 
 bool TellsSteps(CDevice &camera) { return camera.Sensor().Chip().Kind().oddities.tellsSteps; }
@@ -91,28 +87,26 @@ VxPair GetSizeStep(CDevice &camera)
     return RecordOf(TellsSteps(camera) ? Limits(camera).sizeStep : Size());
 }
 
-void GetMostPosition(CDevice &camera, VxPair &position)
+VxPair GetMostPosition(CDevice &camera)
 {
-    position = {};
-    if (!TellsSteps(camera)) return;
+    if (!TellsSteps(camera)) return {};
     const AoiLimits limits = Limits(camera);
     const auto most = [](int whole, int size, int step) { return (whole - size) / step * step; };
-    position = {limits.first.width + most(limits.most.width, Area(camera).Width(), limits.positionStep.width),
-                limits.first.height +
-                    most(limits.most.height, Area(camera).Height(), limits.positionStep.height)};
+    return {limits.first.width + most(limits.most.width, Area(camera).Width(), limits.positionStep.width),
+            limits.first.height +
+                most(limits.most.height, Area(camera).Height(), limits.positionStep.height)};
 }
 
-void GetMostSize(CDevice &camera, VxPair &size)
+VxPair GetMostSize(CDevice &camera)
 {
     const AoiLimits limits = Limits(camera);
-    size = RecordOf(limits.most);
-    if (camera.Sensor().Chip().Kind().tellsWholeSize) return;
+    if (camera.Sensor().Chip().Kind().tellsWholeSize) return RecordOf(limits.most);
     const Rect &area = Area(camera);
-    size = {sensor::RoundDown(size.x + limits.first.width - area.left, limits.sizeStep.width),
-            sensor::RoundDown(size.y + limits.first.height - area.top, limits.sizeStep.height)};
+    return {sensor::RoundDown(limits.most.width + limits.first.width - area.left, limits.sizeStep.width),
+            sensor::RoundDown(limits.most.height + limits.first.height - area.top, limits.sizeStep.height)};
 }
 
-void GetSensorArea(CDevice &camera, VxRect &area)
+VxRect GetSensorArea(CDevice &camera)
 {
     const CSensorBase &sensor = camera.Sensor();
     const auto [x, y] = FactorsOf(sensor.GetBinning(), sensor.GetSubsampling());
@@ -120,7 +114,7 @@ void GetSensorArea(CDevice &camera, VxRect &area)
         return static_cast<int>(pixels * sensor.Chip().Current().scaler.factor);
     };
     const Rect image = Area(camera);
-    area = {on(image.left * x) & ~1, on(image.top * y) & ~1, on(image.Width() * x) & ~3,
+    return {on(image.left * x) & ~1, on(image.top * y) & ~1, on(image.Width() * x) & ~3,
             on(image.Height() * y) & ~1};
 }
 
@@ -144,13 +138,13 @@ void SetMeasuring(CDevice &camera, Measuring kind, const VxRect &area)
     sensor.SetMeasuringArea(kind, RectOf(area.x, area.y, area.width, area.height));
 }
 
-template <Measuring kind> void SetMeasuring(CDevice &camera, VxRect &area)
+template <Measuring kind> void SetMeasuring(CDevice &camera, VxRect area)
 {
     SetMeasuring(camera, kind, area);
 }
-template <Measuring kind> void GetMeasuring(CDevice &camera, VxRect &area)
+template <Measuring kind> VxRect GetMeasuring(CDevice &camera)
 {
-    area = RecordOf(camera.Sensor().GetMeasuringArea(kind));
+    return RecordOf(camera.Sensor().GetMeasuringArea(kind));
 }
 
 // ---- Several areas in one frame
@@ -204,12 +198,12 @@ void GetListExample(CDevice &camera, VxAoiList &record)
 {
     CopyEntries(RulesOf(camera).Propose(), EntriesOf(camera, record));
 }
-void GetLeastEntry(CDevice &camera, VxPair &size) { size = RecordOf(RulesOf(camera).leastArea); }
-void IsListSet(CDevice &camera, uint32_t &answer) { answer = IsListActive(camera); }
+VxPair GetLeastEntry(CDevice &camera) { return RecordOf(RulesOf(camera).leastArea); }
+uint32_t IsListSet(CDevice &camera) { return IsListActive(camera); }
 
-void GetListCapacity(CDevice &camera, uint32_t &capacity)
+uint32_t GetListCapacity(CDevice &camera)
 {
-    capacity = static_cast<uint32_t>(camera.Sensor().Chip().RulesOfAreas().capacity);
+    return static_cast<uint32_t>(camera.Sensor().Chip().RulesOfAreas().capacity);
 }
 
 // ---- The old form of a list, for sensors that read whole lines
@@ -333,8 +327,7 @@ void SetTurn(CDevice &camera, VxAoiTurn &record)
 {
     sensor::Turns turns = TurnsOf(camera);
     Require(!IsListActive(camera) && !camera.Sensor().Chip().Current().test.image, error::notSupported);
-    VxPair most;
-    GetMostPosition(camera, most);
+    const VxPair most = GetMostPosition(camera);
     Require(record.x >= 0 && record.x <= most.x && record.y >= 0 && record.y <= most.y);
     const Size step = Limits(camera).positionStep;
     sensor::Turn &turn = Chosen(turns, record);

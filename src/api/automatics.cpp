@@ -17,7 +17,8 @@ void CheckWhiteBalance(CDevice &camera)
     const bool shownGrey = camera.display.GetMode() & (VX_DISPLAY_GREY | VX_DISPLAY_RAW);
     Require(autocontrol::HasColors(camera.capture.GetColorMode()) && !shownGrey,
             error::whiteBalanceColorMode);
-    Require(!sensor.GetBinning().bits || sensor.GetSupportedReductions().binningKind == 1,
+    Require(!sensor.GetBinning().bits ||
+                sensor.GetSupportedReductions().binningKind == VX_REDUCTION_KEEPS_COLORS,
             error::whiteBalanceBinning);
 }
 

@@ -16,32 +16,29 @@ void GetErrors(CDevice &camera, VxCaptureErrors &errors)
 
 void ResetErrors(CDevice &camera) { camera.capture.ResetCaptureStatus(); }
 
-void GetFirmwareStatus(CDevice &camera, uint32_t &word)
+uint32_t GetFirmwareStatus(CDevice &camera)
 {
     Packet packet(Packet::GetFirmwareStatus);
     camera.driver.Ask(packet, 10, 10);
-    word = packet.Get<uint32_t>(6); // the last four of the ten bytes
+    return packet.Get<uint32_t>(6); // the last four of the ten bytes
 }
 
 // ---- vx_CaptureConfiguration
 
-template <auto get> void GetWord(CDevice &camera, uint32_t &value) { value = (camera.capture.*get)(); }
-template <auto get, auto field> void GetRoom(CDevice &camera, uint32_t &value)
-{
-    value = (camera.capture.*get)().*field;
-}
-template <auto field> void SetRoom(CDevice &camera, uint32_t &value)
+template <auto get, auto field> uint32_t GetRoom(CDevice &camera) { return (camera.capture.*get)().*field; }
+template <auto field> void SetRoom(CDevice &camera, uint32_t value)
 {
     auto room = camera.capture.GetRoom();
     room.*field = value;
     camera.capture.SetRoom(room);
 }
-void SetBacklogLimit(CDevice &camera, uint32_t &frames) { camera.capture.SetBacklogLimit(frames); }
+uint32_t GetBacklogLimit(CDevice &camera) { return camera.capture.GetBacklogLimit(); }
+void SetBacklogLimit(CDevice &camera, uint32_t frames) { camera.capture.SetBacklogLimit(frames); }
 
 using Engine = CCaptureEngine;
 constexpr Command configurations[] = {
     Row<SetBacklogLimit>(VX_CAPTURE_SET_BACKLOG),
-    Row<GetWord<&Engine::GetBacklogLimit>>(VX_CAPTURE_GET_BACKLOG),
+    Row<GetBacklogLimit>(VX_CAPTURE_GET_BACKLOG),
     Row<SetRoom<&Engine::Room::targetMiB>>(VX_CAPTURE_SET_MEMORY),
     Row<GetRoom<&Engine::GetRoom, &Engine::Room::targetMiB>>(VX_CAPTURE_GET_MEMORY),
     Row<GetRoom<&Engine::GetStandardRoom, &Engine::Room::targetMiB>>(VX_CAPTURE_GET_MEMORY_DEFAULT),

@@ -26,20 +26,20 @@ Range FineExposures(CDevice &camera)
     return *range;
 }
 
-template <Range (*range)(CDevice &), double Range::*part> void Part(CDevice &camera, double &value)
+template <Range (*range)(CDevice &), double Range::*part> double Part(CDevice &camera)
 {
-    value = range(camera).*part;
+    return range(camera).*part;
 }
 
-template <Range (*range)(CDevice &)> void Whole(CDevice &camera, VxRange &record)
+template <Range (*range)(CDevice &)> VxRange Whole(CDevice &camera)
 {
     const Range all = range(camera);
-    record = {all.min, all.max, all.step};
+    return {all.min, all.max, all.step};
 }
 
-void GetCapabilities(CDevice &camera, uint32_t &word)
+uint32_t GetCapabilities(CDevice &camera)
 {
-    word = VX_EXPOSURE_SETTABLE | (camera.Sensor().Chip().FineExposures() ? VX_EXPOSURE_FINE : 0) |
+    return VX_EXPOSURE_SETTABLE | (camera.Sensor().Chip().FineExposures() ? VX_EXPOSURE_FINE : 0) |
            (camera.Sensor().Chip().LongExposures() ? VX_EXPOSURE_LONG : 0) |
            (camera.Sensor().Chip().Has(Prop::SecondExposure) ? VX_EXPOSURE_SECOND : 0);
 }
@@ -64,25 +64,23 @@ void Set(CDevice &camera, double &milliseconds)
     SetExposure(camera, milliseconds, &milliseconds);
 }
 
-void GetDefault(CDevice &camera, double &milliseconds)
-{
-    milliseconds = camera.Sensor().Chip().Kind().exposure;
-}
-void Get(CDevice &camera, double &milliseconds) { milliseconds = camera.Sensor().GetExposure(); }
+double GetDefault(CDevice &camera) { return camera.Sensor().Chip().Kind().exposure; }
+double Get(CDevice &camera) { return camera.Sensor().GetExposure(); }
 
-template <Prop prop, class Record> void GetProp(CDevice &camera, Record &value)
-{
-    value = static_cast<Record>(camera.Sensor().Get(prop));
-}
-template <Prop prop, class Record> void SetProp(CDevice &camera, Record &value)
+template <Prop prop, class Value> void SetProp(CDevice &camera, Value value)
 {
     Awake(camera).Set(prop, value);
 }
 
-void GetLongRate(CDevice &camera, double &rate)
+uint32_t GetLongMode(CDevice &camera)
+{
+    return static_cast<uint32_t>(camera.Sensor().Get(Prop::LongExposure));
+}
+
+double GetLongRate(CDevice &camera)
 {
     Require(camera.Sensor().Chip().Has(Prop::LongExposureRate), error::notSupported);
-    GetProp<Prop::LongExposureRate>(camera, rate);
+    return camera.Sensor().Get(Prop::LongExposureRate);
 }
 
 sensor::PropRange SecondRange(CDevice &camera)
@@ -129,7 +127,7 @@ constexpr Command commands[] = {
     Row<Part<LongExposures, &Range::max>>(VX_EXPOSURE_GET_LONG_MAX),
     Row<Part<LongExposures, &Range::step>>(VX_EXPOSURE_GET_LONG_STEP),
     Row<Whole<LongExposures>>(VX_EXPOSURE_GET_LONG_RANGE),
-    Row<GetProp<Prop::LongExposure, uint32_t>>(VX_EXPOSURE_GET_LONG_MODE),
+    Row<GetLongMode>(VX_EXPOSURE_GET_LONG_MODE),
     Row<SetProp<Prop::LongExposure, uint32_t>>(VX_EXPOSURE_SET_LONG_MODE),
     Row<GetStandardSecond>(VX_EXPOSURE_GET_SECOND_DEFAULT),
     Row<GetSecondRange>(VX_EXPOSURE_GET_SECOND_RANGE),
@@ -145,7 +143,7 @@ int vx_Exposure(uint32_t handle, uint32_t command, void *parameter, uint32_t siz
 {
     return Call(__func__, handle, [=](CDevice &camera) {
         CheckPointer(parameter);
-        Require(std::ranges::count(commands, command, &Command::number) || size == sizeof(double));
+        Require(HasCommand(commands, command) || size == sizeof(double));
         RunCommand(commands, {}, camera, command, parameter, size);
     });
 }

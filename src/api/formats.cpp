@@ -26,7 +26,7 @@ VxImageFormat Describe(const CDevice &camera, const ImageFormat &format)
     return record;
 }
 
-void SetFormat(CDevice &camera, uint32_t &id)
+void SetFormat(CDevice &camera, uint32_t id)
 {
     Require(!IsListActive(camera), error::notSupported);
     Awake(camera).SetImageFormat(id);
@@ -42,11 +42,11 @@ void GetFormat(CDevice &camera, VxImageFormat &record)
     if (camera.Sensor().Chip().Kind().oddities.ownFormatList) record.capture_modes |= furtherMode;
 }
 
-void CountFormats(CDevice &camera, uint32_t &count)
+uint32_t CountFormats(CDevice &camera)
 {
-    count = static_cast<uint32_t>(camera.Sensor().GetImageFormats().size());
+    return static_cast<uint32_t>(camera.Sensor().GetImageFormats().size());
 }
-void TakesAnyArea(CDevice &camera, uint32_t &answer) { answer = !camera.Sensor().Chip().Kind().onlyFormats; }
+uint32_t TakesAnyArea(CDevice &camera) { return !camera.Sensor().Chip().Kind().onlyFormats; }
 
 // The largest formats first; records without a format are cleared.
 void CopyList(CDevice &camera, VxImageFormatList &list, uint32_t size)

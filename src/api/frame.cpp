@@ -5,50 +5,33 @@
 namespace api {
 namespace {
 
-void ReportApiError(const char *name, KEM_RETURN_CODE code)
+// Notes how a call has ended, and returns what the application gets. Null: the handle has no camera.
+int Finish(const char *name, CDevice *camera, const Answer &answer)
 {
-    if (CLibrary::Instance().reportErrors)
-        std::fprintf(stderr, "Vexo API function call failed: Function %s returned with error %i = %s\n", name,
-                     TranslateErrorCode(code), ErrorText(code));
-}
-
-void LogFailure(const char *name, int value)
-{
-    WriteTrace(errorLog, "T=0x%08X f()=%s (code=%i)\n", ::gettid(), name, value);
-}
-
-void LogResult(int value) { WriteTrace(apiLog, " -> Error = %i\n", value); }
-
-// Runs a body under the handle's lock. There is no camera if it was closed while the caller waited for the
-// lock.
-Answer RunLocked(const char *name, CameraApiLock &camera, Answer (*body)(CDevice &, void *), void *context)
-{
-    Answer answer{error::invalidHandle};
-    if (camera)
-        if (const auto code = CodeOf([&] { answer = body(*camera, context); })) answer = {code};
-    if (answer.value != error::none && !answer.query) {
-        if (camera) camera->lastError = answer.value;
-        ReportApiError(name, answer.value);
+    const auto [value, query] = answer;
+    if (value != error::none && !query) {
+        if (camera) camera->lastError = value;
+        if (CLibrary::Instance().reportErrors)
+            std::fprintf(stderr, "Vexo API function call failed: Function %s returned with error %i = %s\n",
+                         name, TranslateErrorCode(value), ErrorText(value));
     }
-    if (answer.value != error::none) LogFailure(name, answer.value);
-    LogResult(answer.value);
-    return answer;
+    if (value != error::none) WriteTrace(errorLog, "T=0x%08X f()=%s (code=%i)\n", ::gettid(), name, value);
+    WriteTrace(apiLog, " -> Error = %i\n", value);
+    return query ? value : TranslateErrorCode(value);
 }
 
 } // namespace
 
 int Run(const char *name, int handle, Answer (*body)(CDevice &, void *), void *context)
 {
-    if (!CLibrary::Instance().GetDevice(handle)) {
-        LogFailure(name, error::invalidHandle);
-        LogResult(error::invalidHandle);
-        ReportApiError(name, error::invalidHandle);
-        return error::invalidHandle;
-    }
+    constexpr Answer noCamera{error::invalidHandle};
+    if (!CLibrary::Instance().GetDevice(handle)) return Finish(name, nullptr, noCamera);
     try {
         CameraApiLock camera(handle);
-        const Answer answer = RunLocked(name, camera, body, context);
-        return answer.query ? answer.value : TranslateErrorCode(answer.value);
+        if (!camera) return Finish(name, nullptr, noCamera); // closed while this call waited for the lock
+        Answer answer;
+        if (const auto code = CodeOf([&] { answer = body(*camera, context); })) answer = {code};
+        return Finish(name, &*camera, answer);
     } catch (...) {
         return TranslateErrorCode(CurrentExceptionToErrorCode());
     }

@@ -46,7 +46,7 @@ int GainFactor(CDevice &camera, uint32_t mode, uint32_t value)
 
 BlackLevelKinds KindsOf(CDevice &camera) { return camera.Sensor().Chip().BlackLevels(); }
 uint32_t StandardMode(CDevice &camera) { return camera.Sensor().DefaultSettings().automaticBlackLevel; }
-uint8_t StandardOffset(CDevice &camera) { return camera.Sensor().Chip().StandardBlackLevel(); }
+uint32_t StandardOffset(CDevice &camera) { return camera.Sensor().Chip().StandardBlackLevel(); }
 
 void SetBlackLevel(CDevice &camera, uint32_t mode, uint32_t offset)
 {
@@ -56,7 +56,7 @@ void SetBlackLevel(CDevice &camera, uint32_t mode, uint32_t offset)
     sensor.SetBlackLevel(mode != 0, static_cast<uint8_t>(offset));
 }
 
-void SetMode(CDevice &camera, uint32_t &mode)
+void SetMode(CDevice &camera, uint32_t mode)
 {
     Require(mode <= VX_BLACK_LEVEL_AUTOMATIC);
     Require(mode == StandardMode(camera) || KindsOf(camera).switches, error::notSupported);
@@ -65,32 +65,30 @@ void SetMode(CDevice &camera, uint32_t &mode)
     SetBlackLevel(camera, mode, begins ? KindsOf(camera).automaticOffset.value_or(offset) : offset);
 }
 
-void SetOffset(CDevice &camera, uint32_t &offset)
+void SetOffset(CDevice &camera, uint32_t offset)
 {
     Require(KindsOf(camera).offset != BlackLevelKinds::never, error::notSupported);
     SetBlackLevel(camera, camera.Sensor().IsAutomaticBlackLevel(), offset);
 }
 
-void GetBlackLevelModes(CDevice &camera, uint32_t &modes)
+uint32_t GetBlackLevelModes(CDevice &camera)
 {
     const BlackLevelKinds &kinds = KindsOf(camera);
     const bool hasOffset = kinds.offset == kinds.always ||
                            (kinds.offset == kinds.byHandOnly && !camera.Sensor().IsAutomaticBlackLevel());
-    modes = (kinds.switches ? VX_BLACK_LEVEL_AUTOMATIC : 0) | (hasOffset ? VX_BLACK_LEVEL_OFFSET : 0);
+    return (kinds.switches ? VX_BLACK_LEVEL_AUTOMATIC : 0) | (hasOffset ? VX_BLACK_LEVEL_OFFSET : 0);
 }
 
-void GetDefaultMode(CDevice &camera, uint32_t &mode) { mode = StandardMode(camera); }
-void GetMode(CDevice &camera, uint32_t &mode) { mode = camera.Sensor().IsAutomaticBlackLevel(); }
-void GetDefaultOffset(CDevice &camera, uint32_t &offset) { offset = StandardOffset(camera); }
-void GetOffsetRange(CDevice &, VxIntegerRange &range) { range = {0, 255, 1}; }
-void GetOffset(CDevice &camera, uint32_t &offset) { offset = camera.Sensor().GetBlackLevel(); }
+uint32_t GetMode(CDevice &camera) { return camera.Sensor().IsAutomaticBlackLevel(); }
+VxIntegerRange GetOffsetRange(CDevice &) { return {0, 255, 1}; }
+uint32_t GetOffset(CDevice &camera) { return camera.Sensor().GetBlackLevel(); }
 
 constexpr Command blackLevel[] = {
     Row<GetBlackLevelModes>(VX_BLACK_LEVEL_GET_SUPPORTED),
-    Row<GetDefaultMode>(VX_BLACK_LEVEL_GET_MODE_DEFAULT),
+    Row<StandardMode>(VX_BLACK_LEVEL_GET_MODE_DEFAULT),
     Row<GetMode>(VX_BLACK_LEVEL_GET_MODE),
     Row<SetMode>(VX_BLACK_LEVEL_SET_MODE),
-    Row<GetDefaultOffset>(VX_BLACK_LEVEL_GET_OFFSET_DEFAULT),
+    Row<StandardOffset>(VX_BLACK_LEVEL_GET_OFFSET_DEFAULT),
     Row<GetOffsetRange>(VX_BLACK_LEVEL_GET_OFFSET_RANGE),
     Row<GetOffset>(VX_BLACK_LEVEL_GET_OFFSET),
     Row<SetOffset>(VX_BLACK_LEVEL_SET_OFFSET),
@@ -152,7 +150,7 @@ int vx_Blacklevel(uint32_t handle, uint32_t command, void *parameter, uint32_t s
 {
     return Call(__func__, handle, [=](CDevice &camera) {
         CheckPointer(parameter);
-        Require(std::ranges::count(blackLevel, command, &Command::number) || size == sizeof(uint32_t));
+        Require(HasCommand(blackLevel, command) || size == sizeof(uint32_t));
         RunCommand(blackLevel, {}, camera, command, parameter, size);
     });
 }
@@ -170,7 +168,7 @@ int vx_SetBlCompensation(uint32_t handle, int32_t mode, int32_t offset, int32_t)
         case VX_BLACK_LEVEL_ASK_MODE_DEFAULT:
             return Value(static_cast<int>(StandardMode(camera)));
         case VX_BLACK_LEVEL_ASK_OFFSET_DEFAULT:
-            return Value(StandardOffset(camera));
+            return Value(static_cast<int>(StandardOffset(camera)));
         case VX_BLACK_LEVEL_ASK_SUPPORTED:
             return Value((kinds.offset == kinds.never ? 0 : VX_BLACK_LEVEL_OFFSET_SETTABLE) | kinds.switches);
         }

@@ -16,7 +16,7 @@ template <class Type> struct Stored {
     Type Read(CDevice &camera) const { return camera.driver.ReadMemory<Type>(place); }
     void Write(CDevice &camera, const Type &record) const
     {
-        camera.driver.WriteMemory(place, std::as_bytes(std::span(&record, 1)));
+        camera.driver.WriteMemory(place, BytesOf(record));
     }
 };
 

@@ -19,12 +19,12 @@ void GetGlobalTimes(CDevice &camera, VxFlashTimes &times)
     Require(flash.refusal == error::none, flash.refusal);
 }
 
-void SetBoardTimes(CDevice &camera, VxFlashTimes &times)
+void SetBoardTimes(CDevice &camera, VxFlashTimes times)
 {
     camera.capture.flash.SetTimes({times.delay, times.duration}, GlobalFlash(camera).offset);
 }
 
-void SetTimes(CDevice &camera, VxFlashTimes &times)
+void SetTimes(CDevice &camera, VxFlashTimes times)
 {
     camera.Change([&] {
         SetBoardTimes(camera, times);
@@ -35,43 +35,42 @@ void SetTimes(CDevice &camera, VxFlashTimes &times)
 void SetGlobalTimes(CDevice &camera)
 {
     const sensor::Flash flash = GlobalFlash(camera); // 0 and 0 where the sensor has none
-    VxFlashTimes times{flash.delay, flash.duration};
-    SetTimes(camera, times);
+    SetTimes(camera, {flash.delay, flash.duration});
 }
 
-void GetLeastBoardTimes(CDevice &camera, VxFlashTimes &times)
+VxFlashTimes GetLeastBoardTimes(CDevice &camera)
 {
     const auto delay = static_cast<int32_t>(camera.capture.flash.LeastDelay() - GlobalFlash(camera).offset);
-    times = {delay, FlashOutput::shortest};
+    return {delay, FlashOutput::shortest};
 }
 
-void GetLeastTimes(CDevice &camera, VxFlashTimes &times)
+VxFlashTimes GetLeastTimes(CDevice &camera)
 {
-    GetLeastBoardTimes(camera, times);
-    if (const auto own = camera.Sensor().Chip().OwnFlashRanges())
-        times = {own->least.delay, own->least.duration};
+    const auto own = camera.Sensor().Chip().OwnFlashRanges();
+    return own ? VxFlashTimes{own->least.delay, own->least.duration} : GetLeastBoardTimes(camera);
 }
 
-void GetMostTimes(CDevice &camera, VxFlashTimes &times)
+VxFlashTimes GetMostTimes(CDevice &camera)
 {
     const uint32_t longest = camera.capture.Facts().longestFlash;
-    times = {static_cast<int32_t>(longest), longest};
-    if (const auto own = camera.Sensor().Chip().OwnFlashRanges())
-        times = {std::min(own->most.delay, times.delay), std::min(own->most.duration, longest)};
+    const auto longestDelay = static_cast<int32_t>(longest);
+    const auto own = camera.Sensor().Chip().OwnFlashRanges();
+    if (!own) return {longestDelay, longest};
+    return {std::min(own->most.delay, longestDelay), std::min(own->most.duration, longest)};
 }
 
-void GetTimesStep(CDevice &, VxFlashTimes &times) { times = {1, 1}; }
-void GetTimes(CDevice &camera, VxFlashTimes &times)
+VxFlashTimes GetTimesStep(CDevice &) { return {1, 1}; }
+VxFlashTimes GetTimes(CDevice &camera)
 {
     const auto [delay, duration] = camera.capture.flash.GetTimes();
-    times = {delay, duration};
+    return {delay, duration};
 }
 
-void GetFlashLines(CDevice &camera, uint32_t &lines)
+uint32_t GetFlashLines(CDevice &camera)
 {
-    lines = FlashOutput::ModeOf(VX_FLASH_OFF, camera.capture.Facts().flashLines);
+    return FlashOutput::ModeOf(VX_FLASH_OFF, camera.capture.Facts().flashLines);
 }
-void GetFlashMode(CDevice &camera, uint32_t &mode) { mode = camera.capture.flash.GetMode(); }
+uint32_t GetFlashMode(CDevice &camera) { return camera.capture.flash.GetMode(); }
 void SetFlashMode(CDevice &camera, uint32_t mode)
 {
     camera.Change([&] {
@@ -80,8 +79,8 @@ void SetFlashMode(CDevice &camera, uint32_t mode)
     });
 }
 
-void GetFlashOption(CDevice &camera, uint32_t &option) { option = camera.capture.flash.GetSettings().option; }
-void SetFlashOption(CDevice &camera, uint32_t &option)
+uint32_t GetFlashOption(CDevice &camera) { return camera.capture.flash.GetSettings().option; }
+void SetFlashOption(CDevice &camera, uint32_t option)
 {
     FlashOutput::Settings next = camera.capture.flash.GetSettings();
     next.option = option;
@@ -312,8 +311,7 @@ int vx_SetFlashDelay(uint32_t handle, uint32_t delay, uint32_t duration)
             return Value(1);
         }
         Require(delay <= most);
-        VxFlashTimes times{static_cast<int32_t>(delay ? std::max(delay, least) : 0), duration};
-        SetTimes(camera, times);
+        SetTimes(camera, {static_cast<int32_t>(delay ? std::max(delay, least) : 0), duration});
         return {};
     });
 }

@@ -22,7 +22,7 @@ constexpr Region persistentMemory{.place = memoryMap.persistent, .writableInStan
 
 enum Access { Read, Write };
 
-std::span<std::byte> BytesOf(void *buffer, uint32_t count)
+std::span<std::byte> CheckedBuffer(void *buffer, uint32_t count)
 {
     Require(buffer && count <= largestArea);
     return {static_cast<std::byte *>(buffer), count};
@@ -33,7 +33,7 @@ void AccessOwnBlock(CDevice &camera, Access access, uint32_t offset, std::span<s
 {
     Require(!data.empty());
     ConfigurationBlock block;
-    const auto whole = std::as_writable_bytes(std::span(&block, 1));
+    const auto whole = BytesOf(block);
     const auto part = std::span(block.data).subspan(offset, data.size());
     const KEM_RETURN_CODE code = CodeOf([&] {
         ReadDeviceConfiguration(camera.GetDeviceId(), whole);
@@ -58,7 +58,7 @@ void AccessRegion(CDevice &camera, Access access, const Region &region, uint32_t
 {
     if (access == Write && !region.writableInStandby) Awake(camera);
     Require(offset <= region.place.size && count <= region.place.size - offset);
-    const auto data = BytesOf(buffer, count);
+    const auto data = CheckedBuffer(buffer, count);
     if (region.ownBlockOnNetwork && camera.capture.Facts().IsNetwork())
         AccessOwnBlock(camera, access, offset, data);
     else
@@ -210,9 +210,9 @@ int vx_MemContent(uint32_t handle, uint32_t operation, uint32_t area, uint32_t o
 {
     if (handle & VX_BY_DEVICE_ID)
         return CallLibrary([=] {
-            AccessContent(handle & ~VX_BY_DEVICE_ID, operation, area, offset, BytesOf(buffer, count));
+            AccessContent(handle & ~VX_BY_DEVICE_ID, operation, area, offset, CheckedBuffer(buffer, count));
         });
     return Call(__func__, handle, [=](CDevice &camera) {
-        AccessContent(camera, operation, area, offset, BytesOf(buffer, count));
+        AccessContent(camera, operation, area, offset, CheckedBuffer(buffer, count));
     });
 }

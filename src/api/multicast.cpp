@@ -30,8 +30,7 @@ void SwitchAdapters(CCameraList &list, bool on)
     std::array<VxAdapter, 16> adapters{};
     list.Control(Technology::Network, Request::AdapterList, adapters);
     for (const VxAdapter &adapter : adapters)
-        if (adapter.index)
-            AskNetwork(Request::SwitchAdapter, {.mac = adapter.mac}, std::as_bytes(std::span(&on, 1)));
+        if (adapter.index) AskNetwork(Request::SwitchAdapter, {.mac = adapter.mac}, BytesOf(on));
 }
 
 void Start(CCameraList &list)

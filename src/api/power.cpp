@@ -14,25 +14,23 @@ struct PowerStatus {
     uint32_t reserved, supported, current, further;
 };
 
-void HasPowerDelivery(CDevice &camera, uint32_t &value)
+uint32_t HasPowerDelivery(CDevice &camera)
 {
-    value = (camera.capture.Facts().abilities & ability::power) != 0;
+    return (camera.capture.Facts().abilities & ability::power) != 0;
 }
 
 PowerStatus ReadPower(CDevice &camera)
 {
-    uint32_t supported;
-    HasPowerDelivery(camera, supported);
-    Require(supported, error::notSupported);
+    Require(HasPowerDelivery(camera), error::notSupported);
     return camera.driver.ReadAbility<PowerStatus>(ability::power);
 }
 
-void GetProfile(CDevice &camera, uint32_t &value) { value = ReadPower(camera).current & profileMask; }
-void GetProfiles(CDevice &camera, uint32_t &value) { value = ReadPower(camera).supported & profileMask; }
+uint32_t GetProfile(CDevice &camera) { return ReadPower(camera).current & profileMask; }
+uint32_t GetProfiles(CDevice &camera) { return ReadPower(camera).supported & profileMask; }
 
-void SetProfile(CDevice &camera, uint32_t &profile)
+void SetProfile(CDevice &camera, uint32_t profile)
 {
-    Require(std::has_single_bit(profile) && (profile & ReadPower(camera).supported & profileMask));
+    Require(std::has_single_bit(profile) && (profile & GetProfiles(camera)));
     const bool live = camera.capture.IsLiveRunning();
     camera.SetCameraStandby(true);
     oslib::Sleep(100);

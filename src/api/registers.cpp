@@ -91,7 +91,7 @@ void WriteWord(CDevice &camera, uint32_t space, uint32_t address, Given data)
 void ReadLogic(CDevice &camera, uint32_t area, uint32_t address, Bytes data)
 {
     LogicBlock block{.area = area, .address = address, .size = static_cast<uint32_t>(data.size())};
-    ReadDeviceConfiguration(camera.GetDeviceId(), std::as_writable_bytes(std::span(&block, 1)));
+    ReadDeviceConfiguration(camera.GetDeviceId(), BytesOf(block));
     std::copy_n(block.data, data.size(), data.begin());
 }
 
@@ -99,7 +99,7 @@ void WriteLogic(CDevice &camera, uint32_t area, uint32_t address, Given data, Gi
 {
     LogicBlock block{.area = area, .address = address, .size = static_cast<uint32_t>(data.size())};
     std::ranges::copy(mask, std::ranges::copy(data, block.data).out);
-    WriteDeviceConfiguration(camera.GetDeviceId(), std::as_bytes(std::span(&block, 1)));
+    WriteDeviceConfiguration(camera.GetDeviceId(), BytesOf(block));
 }
 
 // ---- I2C

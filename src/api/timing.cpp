@@ -9,25 +9,22 @@ using sensor::Clocks;
 
 std::vector<uint32_t> ListClocks(CDevice &camera) { return camera.Sensor().Chip().PixelClocks().List(); }
 
-void GetRange(CDevice &camera, VxIntegerRange &range)
+VxIntegerRange GetRange(CDevice &camera)
 {
     const Clocks clocks = camera.Sensor().Chip().PixelClocks();
-    range = {clocks.min, clocks.max, clocks.step};
+    return {clocks.min, clocks.max, clocks.step};
 }
 
-void CountClocks(CDevice &camera, uint32_t &count)
-{
-    count = static_cast<uint32_t>(ListClocks(camera).size());
-}
+uint32_t CountClocks(CDevice &camera) { return static_cast<uint32_t>(ListClocks(camera).size()); }
 void CopyClocks(CDevice &camera, std::span<uint32_t> clocks)
 {
     const auto list = ListClocks(camera);
     Require(clocks.size() == list.size());
     std::ranges::copy(list, clocks.begin());
 }
-void GetDefault(CDevice &camera, uint32_t &mhz) { mhz = camera.Sensor().Chip().PixelClocks().standard; }
-void Get(CDevice &camera, uint32_t &mhz) { mhz = camera.Sensor().Chip().PixelClock(); }
-void Set(CDevice &camera, uint32_t &mhz) { Awake(camera).SetPixelClock(mhz); }
+uint32_t GetDefault(CDevice &camera) { return camera.Sensor().Chip().PixelClocks().standard; }
+uint32_t Get(CDevice &camera) { return camera.Sensor().Chip().PixelClock(); }
+void Set(CDevice &camera, uint32_t mhz) { Awake(camera).SetPixelClock(mhz); }
 
 constexpr Command commands[] = {
     Row<CountClocks>(VX_PIXEL_CLOCK_GET_COUNT),

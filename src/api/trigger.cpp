@@ -20,56 +20,51 @@ int ToldTriggerMode(uint32_t mode)
 
 // ---- vx_Trigger
 
-void HasFramesPerTrigger(CDevice &camera, uint32_t &value)
-{
-    value = camera.capture.Facts().framesPerTrigger;
-}
+uint32_t HasFramesPerTrigger(CDevice &camera) { return camera.capture.Facts().framesPerTrigger; }
 
-void GetFramesPerTriggerRange(CDevice &camera, VxTriggerRange &range)
+VxTriggerRange GetFramesPerTriggerRange(CDevice &camera)
 {
-    Require(camera.capture.Facts().framesPerTrigger, error::notSupported);
+    Require(HasFramesPerTrigger(camera), error::notSupported);
     const uint32_t least = camera.capture.GetChosenTrigger().LeastFrames();
-    range = {least, CCaptureEngine::mostFramesPerTrigger, 1, least, 0};
+    return {least, CCaptureEngine::mostFramesPerTrigger, 1, least, 0};
 }
 
-void GetFramesPerTrigger(CDevice &camera, uint32_t &value)
+uint32_t GetFramesPerTrigger(CDevice &camera)
 {
-    Require(camera.capture.Facts().framesPerTrigger, error::notSupported);
-    value = camera.capture.GetChosenTrigger().Frames();
+    Require(HasFramesPerTrigger(camera), error::notSupported);
+    return camera.capture.GetChosenTrigger().Frames();
 }
 
-void SetFramesPerTrigger(CDevice &camera, uint32_t &value)
+void SetFramesPerTrigger(CDevice &camera, uint32_t frames)
 {
     CheckWholeFrames(camera);
-    camera.capture.SetFramesPerTrigger(value);
+    camera.capture.SetFramesPerTrigger(frames);
 }
 
 using Prescalers = TriggerInput::Prescalers;
 constexpr auto frames = &Prescalers::frame, lines = &Prescalers::line;
 
-bool Has(CDevice &camera, uint32_t Prescalers::*which)
+template <auto which> uint32_t HasPrescaler(CDevice &camera)
 {
     return camera.capture.triggerInput.HasPrescalers() &&
            (which == frames || camera.Sensor().Chip().TakesLineTriggers());
 }
 
-template <auto which> void HasPrescaler(CDevice &camera, uint32_t &value) { value = Has(camera, which); }
-
-template <auto which> void GetPrescalerRange(CDevice &camera, VxTriggerRange &range)
+template <auto which> VxTriggerRange GetPrescalerRange(CDevice &camera)
 {
-    Require(Has(camera, which), error::notSupported);
-    range = {1, TriggerInput::mostPrescaler, 1, 1, 0};
+    Require(HasPrescaler<which>(camera), error::notSupported);
+    return {1, TriggerInput::mostPrescaler, 1, 1, 0};
 }
 
-template <auto which> void GetPrescaler(CDevice &camera, uint32_t &value)
+template <auto which> uint32_t GetPrescaler(CDevice &camera)
 {
-    Require(Has(camera, which), error::notSupported);
-    value = camera.capture.triggerInput.GetPrescalers().*which;
+    Require(HasPrescaler<which>(camera), error::notSupported);
+    return camera.capture.triggerInput.GetPrescalers().*which;
 }
 
-template <auto which> void SetPrescaler(CDevice &camera, uint32_t &value)
+template <auto which> void SetPrescaler(CDevice &camera, uint32_t value)
 {
-    Require(Has(camera, which), error::notSupported);
+    Require(HasPrescaler<which>(camera), error::notSupported);
     Require(which != frames || value <= 1 || !camera.Sensor().Get(sensor::Prop::LevelTrigger),
             error::unspecified);
     Prescalers prescalers = camera.capture.triggerInput.GetPrescalers();
@@ -94,21 +89,18 @@ constexpr Command triggerCommands[] = {
 
 // ---- vx_TriggerDebounce
 
-template <auto get> void GetDebounce(CDevice &camera, uint32_t &value)
-{
-    value = (camera.capture.triggerInput.*get)();
-}
-template <auto set> void SetDebounce(CDevice &camera, uint32_t &value)
+template <auto get> uint32_t GetDebounce(CDevice &camera) { return (camera.capture.triggerInput.*get)(); }
+template <auto set> void SetDebounce(CDevice &camera, uint32_t value)
 {
     CheckWholeFrames(camera);
     (camera.capture.triggerInput.*set)(value);
 }
-template <uint32_t constant> void GetDelayLimit(CDevice &camera, uint32_t &value)
+template <uint32_t constant> uint32_t GetDelayLimit(CDevice &camera)
 {
     camera.capture.triggerInput.GetDebounceDelay(); // fails where there is none
-    value = constant;
+    return constant;
 }
-void GetDefaultMode(CDevice &, uint32_t &value) { value = 0; }
+uint32_t GetDefaultMode(CDevice &) { return 0; }
 
 constexpr Command debounceCommands[] = {
     Row<SetDebounce<&TriggerInput::SetDebounceMode>>(VX_DEBOUNCE_SET_MODE),
@@ -144,7 +136,7 @@ int vx_SetExternalTrigger(uint32_t handle, int32_t mode)
 int vx_ForceTrigger(uint32_t handle)
 {
     const auto camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
-    if (!camera) return error::invalidHandle;
+    if (!camera) return VX_INVALID_HANDLE;
     return CodeOf([&] { camera->capture.ForceTrigger(); }) == error::none ? VX_SUCCESS : VX_FAILURE;
 }
 

@@ -61,8 +61,7 @@ inline constexpr uint32_t identityWord = 80;
 // Bits of the control register.
 inline constexpr uint32_t streams = 0x4, takesTrigger = 0x100, holds = 0x8000;
 
-// Where the parts of the read mode begin. The steps hold twice the number of pixels that become one, less
-// one.
+// Where the parts of the read mode begin. Where n pixels become one, a step is 2n - 1.
 enum ReadModeBit { rowStep = 0, columnStep = 6, joinsColumns = 11, joinsRows = 13, mirrors = 14 };
 
 // Where the parts of a gain begin: two analog stages, and a digital one in 64ths.

@@ -35,8 +35,8 @@ inline constexpr int noLevelIn10Bits = 16262, noLevelIn12Bits = 15688;
 // The port expander that switches the supplies on most boards.
 inline constexpr uint8_t expanderDevice = 0x41;
 enum Expander : uint16_t { inputs, outputs, directions = 3 };
-// Boards switch the supplies with one line of the expander, or with four. What is read from it tells which,
-// while all its lines are inputs.
+// Boards switch the supplies with one line of the expander, or with four. These are read from it while all
+// its lines are inputs.
 inline constexpr uint8_t wiredForOneLine = 0xF7, wiredForFourLines = 0xF0;
 
 } // namespace chips::cmosis

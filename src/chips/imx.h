@@ -22,7 +22,7 @@ struct WindowRegisters {
 };
 
 struct TestRegisters {
-    uint16_t mode; // bit 0 on, bit 1 a pattern that fills the area, above them the pattern
+    uint16_t mode; // bit 0: on; bit 1: the pattern fills the area; from bit 3 on: which pattern
     std::array<uint8_t, 7> patterns = {0x40, 0x18, 0x38, 0x28, 0x20, 0x08, 0x10};
     struct {
         uint16_t address;

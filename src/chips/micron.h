@@ -1,5 +1,5 @@
-// The registers of the older Micron sensors beside the MT9V022 and MT9J001: 16 bits each. They lie alike in
-// all of these chips, unless the line of a register names its own.
+// The registers of the older Micron sensors, except for the MT9V022 and MT9J001: 16 bits each. Where a
+// line names chips, only these have the register.
 #pragma once
 #include <cstdint>
 

@@ -14,8 +14,8 @@ struct Place {
     bool operator==(const Place &) const = default;
 };
 
-// On which axes a picture lies in its image memory where its area lies on the sensor. On the others it begins
-// at 0.
+// The axes on which a picture lies in its image memory at the place that its area has on the sensor. On the
+// other axes it begins at 0.
 struct PlaceAtAoi {
     bool x = false, y = false;
     Place Of(const Rect &area) const { return {x ? area.left : 0, y ? area.top : 0}; }

@@ -23,11 +23,6 @@ std::filesystem::path Path(File file)
     return Folder() / names[static_cast<int>(file)];
 }
 
-struct Document : CSimpleIniA {
-    explicit Document(File file) : CSimpleIniA(true), isRead(LoadFile(Path(file).c_str()) >= 0) {}
-    const bool isRead; // a file that can't be read looks like an empty one
-};
-
 std::optional<std::string> ValueOf(const CSimpleIniA &ini, const char *section, const char *key)
 {
     const char *value = ini.GetValue(section, key);
@@ -60,21 +55,6 @@ std::vector<std::string> InOrder(CSimpleIniA::TNamesDepend &entries)
     return texts;
 }
 
-template <class Change> void Update(File file, Change change)
-{
-    std::lock_guard lock(writing);
-    std::filesystem::create_directories(Folder());
-    // A file of its own: a lock on the settings' file would be lost when that is replaced.
-    const oslib::FileLock others(Folder() / "lock");
-    Document ini(file);
-    std::error_code unknown;
-    Require(ini.isRead || !exists(Path(file), unknown), error::cannotOpenFile);
-    change(ini);
-    std::string text;
-    Require(ini.Save(text) >= 0, error::cannotOpenFile);
-    Require(oslib::ReplaceFile(Path(file), text), error::cannotOpenFile);
-}
-
 } // namespace
 
 std::filesystem::path Folder()
@@ -87,24 +67,29 @@ std::filesystem::path Folder()
 
 std::optional<std::string> ReadString(const char *key, const char *section, File file)
 {
-    return ValueOf(Document(file), section, key);
+    return Ini(file).Get(section, key);
 }
 
-std::optional<uint32_t> ReadDword(const char *key, const char *section, File file)
-{
-    return NumberOf(ReadString(key, section, file));
-}
+std::optional<uint32_t> ReadDword(const char *key) { return NumberOf(ReadString(key)); }
 
 void Write(const Changes &changes, const char *section, File file)
 {
-    Update(file, [&](CSimpleIniA &ini) {
-        for (const auto &[key, value] : changes) {
-            if (value)
-                ini.SetValue(section, key.c_str(), value->c_str());
-            else
-                ini.Delete(section, key.c_str());
-        }
-    });
+    const std::filesystem::path path = Path(file);
+    std::lock_guard lock(writing);
+    std::filesystem::create_directories(Folder());
+    // A file of its own: a lock on the settings' file would be lost when that is replaced.
+    const oslib::FileLock others(Folder() / "lock");
+    CSimpleIniA ini(true);
+    std::error_code unknown;
+    Require(ini.LoadFile(path.c_str()) >= 0 || !exists(path, unknown), error::cannotOpenFile);
+    for (const auto &[key, value] : changes) {
+        if (value)
+            ini.SetValue(section, key.c_str(), value->c_str());
+        else
+            ini.Delete(section, key.c_str());
+    }
+    std::string text;
+    Require(ini.Save(text) >= 0 && oslib::ReplaceFile(path, text), error::cannotOpenFile);
 }
 
 void WriteString(const char *key, const std::string &value, const char *section, File file)
@@ -112,10 +97,7 @@ void WriteString(const char *key, const std::string &value, const char *section,
     Write({{key, value}}, section, file);
 }
 
-void WriteDword(const char *key, uint32_t value, const char *section, File file)
-{
-    WriteString(key, std::to_string(value), section, file);
-}
+void WriteDword(const char *key, uint32_t value) { WriteString(key, std::to_string(value)); }
 
 struct Ini::Content : CSimpleIniA {};
 

@@ -14,19 +14,18 @@ enum class File { Library, User, Simulation }; // settings.ini, user.ini, simula
 
 std::filesystem::path Folder();
 
-// Without a value: the key is missing, or it is no number (decimal or 0x...). A remark may follow a value.
-std::optional<uint32_t> ReadDword(const char *key, const char *section = "Parameters",
-                                  File file = File::Library);
+// Numbers are those of the section "Parameters" in settings.ini. Without a value: the key is missing, or it
+// is no number (decimal or 0x...). A remark may follow a value.
+std::optional<uint32_t> ReadDword(const char *key);
 std::optional<std::string> ReadString(const char *key, const char *section = "Parameters",
                                       File file = File::Library);
 
 // Each throws when the file can't be written; the old file then stands as it was.
-void WriteDword(const char *key, uint32_t value, const char *section = "Parameters",
-                File file = File::Library);
+void WriteDword(const char *key, uint32_t value);
 void WriteString(const char *key, const std::string &value, const char *section = "Parameters",
                  File file = File::Library);
-using Changes =
-    std::vector<std::pair<std::string, std::optional<std::string>>>; // without a value the key is deleted
+// By key; without a value the key is deleted.
+using Changes = std::vector<std::pair<std::string, std::optional<std::string>>>;
 void Write(const Changes &changes, const char *section = "Parameters", File file = File::Library);
 
 // A whole INI file, read once. Numbers and remarks are as for ReadDword. Sections and keys match without

@@ -219,10 +219,9 @@ static_assert(sizeof(TransferParameters) == 28);
 
 namespace capture {
 enum : uint32_t { start = 1, stop = 2, resume = 16, suspend = 32 };
-// Answers. The library tests their bits in this order.
-inline constexpr uint32_t pending = 0x20000000, // the state to come is in the other bits
-    pendingStop = 0x10000000, done = 0x40000100, doneStopped = 0x40000200, alsoStopped = 0x40000400,
-                          refused = 0;
+// Answers. With one of the bits for "pending", the state to come is in the other bits.
+inline constexpr uint32_t pending = 0x20000000, pendingStop = 0x10000000;
+inline constexpr uint32_t done = 0x40000100, doneStopped = 0x40000200, alsoStopped = 0x40000400, refused = 0;
 } // namespace capture
 
 struct CaptureRequest {

@@ -1,4 +1,5 @@
 #include "devicedriver/ccdcalibration.h"
+#include "core/bytes.h"
 #include "core/errors.h"
 #include "core/settings.h"
 #include <algorithm>
@@ -45,7 +46,7 @@ template <class Record> Record Take(Bytes &rest)
 
 void Append(std::vector<std::byte> &block, const auto &record)
 {
-    for (const std::byte byte : std::as_bytes(std::span(&record, 1))) block.push_back(byte);
+    for (const std::byte byte : BytesOf(record)) block.push_back(byte);
 }
 
 uint32_t ChecksumOf(Bytes bytes)

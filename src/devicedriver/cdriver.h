@@ -1,14 +1,13 @@
 // A camera's connection to its driver, as the parts of the camera use it: typed requests, memory areas,
 // registers, firmware packets and camera abilities. Every failure is thrown as an internal code.
 #pragma once
+#include "core/bytes.h"
 #include "core/errors.h"
 #include "devicedriver/driver.h"
 #include "devicedriver/memorymap.h"
 #include "devicedriver/packets.h"
 #include "devicedriver/requests.h"
 #include <mutex>
-#include <ranges>
-#include <type_traits>
 
 // Throws a failure as the code that belongs to it.
 void CheckStatus(devicedriver::Status status);
@@ -18,10 +17,6 @@ devicedriver::Status SendRequest(devicedriver::IDriver &driver, devicedriver::Re
                                  std::span<std::byte> buffer);
 
 using devicedriver::memoryMap, devicedriver::MemoryPlace, devicedriver::Packet;
-
-// What is sent and read as it lies in memory. Views are not: their bytes are elsewhere.
-template <class Type>
-concept Record = std::is_trivially_copyable_v<Type> && !std::ranges::borrowed_range<Type>;
 
 class CDriver {
 public:
@@ -36,10 +31,7 @@ public:
     void Reconnect(std::unique_ptr<devicedriver::IDriver> device);
 
     void Control(devicedriver::Request request, std::span<std::byte> buffer);
-    void Control(devicedriver::Request request, Record auto &record)
-    {
-        Control(request, std::as_writable_bytes(std::span(&record, 1)));
-    }
+    void Control(devicedriver::Request request, Record auto &record) { Control(request, BytesOf(record)); }
     std::shared_ptr<oslib::CEvent> CreateRemoteEvent(devicedriver::RemoteEvent kind);
     // The features of a camera behind the SDK; null for all other cameras. Once the camera was unplugged and
     // has come back, they are new ones.
@@ -49,7 +41,7 @@ public:
     template <Record Type> Type ReadMemory(uint32_t area, uint32_t offset)
     {
         Type record;
-        ReadMemory(area, offset, std::as_writable_bytes(std::span(&record, 1)));
+        ReadMemory(area, offset, BytesOf(record));
         return record;
     }
     void WriteMemory(uint32_t area, uint32_t offset, std::span<const std::byte> data);
@@ -57,7 +49,7 @@ public:
     template <Record Type> Type ReadMemory(const MemoryPlace &place)
     {
         Type record;
-        ReadMemory(place, std::as_writable_bytes(std::span(&record, 1)));
+        ReadMemory(place, BytesOf(record));
         return record;
     }
     void ReadMemory(const MemoryPlace &place, std::span<std::byte> data);
@@ -93,13 +85,13 @@ public:
     void WriteAbility(uint32_t ability, std::span<const std::byte> payload, uint32_t operation = 16);
     void WriteAbility(uint32_t ability, const Record auto &record, uint32_t operation = 16)
     {
-        WriteAbility(ability, std::as_bytes(std::span(&record, 1)), operation);
+        WriteAbility(ability, BytesOf(record), operation);
     }
     void ReadAbility(uint32_t ability, std::span<std::byte> payload);
     template <Record Type> Type ReadAbility(uint32_t ability)
     {
         Type record;
-        ReadAbility(ability, std::as_writable_bytes(std::span(&record, 1)));
+        ReadAbility(ability, BytesOf(record));
         return record;
     }
 

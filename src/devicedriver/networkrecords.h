@@ -80,6 +80,7 @@ namespace networkmode {
 inline constexpr uint32_t on = 1, off = 2, ask = 3;
 }
 
+// These two pack what they hold, as it may lie anywhere in a buffer.
 struct CameraKey {
     VxMulticastCamera key;
 };

@@ -60,7 +60,7 @@ void Check(bool done, const char *step)
 struct Driver {
     x11::Connection server;
     EGLDisplay display = EGL_NO_DISPLAY;
-    const Driver *former = nullptr; // that of the X server before: so nothing counts as leaked
+    const Driver *former = nullptr; // of the last X server; kept, so that it doesn't count as leaked
 };
 
 // The process has one EGL display, and never ends it, as OpenGL's drivers leak memory with each start. Only
@@ -160,8 +160,8 @@ GlWindow::GlWindow(uint32_t window) : state(std::make_unique<State>())
     glEnable(GL_TEXTURE_2D);
     glBlendFunc(GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
     glGenTextures(2, s.textures);
-    // With the first drawing, OpenGL's driver makes objects that are destroyed when the process ends, the
-    // youngest first. Draw once now, so that these are older than whatever stops the drawing at that time.
+    // OpenGL's driver makes static objects when it draws for the first time. A process destroys its youngest
+    // objects first, so an object that is made after this drawing can still stop all others in time.
     const uint32_t nothing[4] = {};
     for (const Layer layer : {Lower, Upper}) Load(layer, {2, 2}, nothing);
     const Place places[] = {{.size = {2, 2}}, {.size = {2, 2}}};

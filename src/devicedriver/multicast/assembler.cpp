@@ -143,11 +143,11 @@ std::span<uint8_t> Assembler::PlaceOf(uint32_t number) const
 // A leader and a trailer that tell different counters belong to two frames with the same key.
 void Assembler::NoteBorder(uint32_t number, const FrameInformation &frame)
 {
-    if (image.empty()) return void(came[number] = true);
     const bool mixes = mode == VX_DAMAGED_FILL_UP || mode == VX_DAMAGED_SHOW_OLDER;
-    if (!mixes && came[number ? 0 : trailerNumber] && frame.counter != information.counter) {
-        Abandon();
-        return void(came[number] = true);
+    if (!mixes && came[number ? 0 : trailerNumber] && frame.counter != information.counter) Abandon();
+    if (image.empty()) { // nothing is put together any more, but the packet has come
+        came[number] = true;
+        return;
     }
     CopyIfOver(number);
     information = frame;

@@ -1,5 +1,6 @@
 // The older CCDs: an AD9895 makes their timing, and the firmware passes packets on to it.
 #include "chips/ad9895.h"
+#include "core/bytes.h"
 #include "devicedriver/ad9895records.h"
 #include "devicedriver/packets.h"
 #include "devicedriver/simulation/chip.h"
@@ -159,7 +160,7 @@ void Calibrate(std::span<std::byte> memory, const CameraSettings &)
     block.version = 3;
     for (int table = 0; table < block.tableCount; table++)
         std::ranges::fill(block.tables[table], usual[table]);
-    std::ranges::copy(std::as_bytes(std::span(&block, 1)), &memory[memoryMap.ad9895Calibration.offset]);
+    std::ranges::copy(BytesOf(block), &memory[memoryMap.ad9895Calibration.offset]);
 }
 
 constexpr Model ModelOf(size_t row)

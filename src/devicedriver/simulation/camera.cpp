@@ -1,4 +1,5 @@
 #include "devicedriver/simulation/camera.h"
+#include "core/bytes.h"
 #include "devicedriver/cameraname.h"
 #include "devicedriver/simulation/driver.h"
 #include "oslib/thread.h"
@@ -104,7 +105,7 @@ Camera::Camera(const CameraSettings &given) : Imager(given, *FindModel(given.sen
         LinkRecord link{};
         link.mode = HasSecondLink() ? 2 : 1;
         link.flags = 0x200; // it has a persistent memory
-        const auto bytes = std::as_bytes(std::span(&link, 1));
+        const auto bytes = BytesOf(link);
         memory[Area::Link].assign(bytes.begin(), bytes.end());
     }
 }
@@ -583,20 +584,6 @@ const Scene &Camera::GetScene()
     std::lock_guard lock(mutex);
     if (!scene) scene = std::make_unique<Scene>(model, IsColor());
     return *scene;
-}
-
-std::vector<CameraSettings> ReadSettings()
-{
-    Description described = ReadDescription();
-    std::ranges::for_each(described.slips, TellSlip);
-    std::vector<CameraSettings> cameras;
-    for (CameraSettings &camera : described.cameras) {
-        const Model *model = FindModel(camera.sensorId);
-        if (!model || camera.IsBehindSdk()) continue;
-        if (!camera.boardType) camera.boardType = model->boards[0];
-        cameras.push_back(std::move(camera));
-    }
-    return cameras;
 }
 
 } // namespace simulation

@@ -1,5 +1,5 @@
-// The older Micron sensors beside the MT9V022 and MT9J001: registers of 16 bits, high byte first, that lie
-// alike in all of them. What a chip makes of them is the function in its row.
+// The older Micron sensors, except for the MT9V022 and MT9J001: registers of 16 bits, high byte first, that
+// lie alike in all of them. What a chip makes of its registers is the function in its row.
 #include "chips/micron.h"
 #include "devicedriver/boards.h"
 #include "devicedriver/simulation/chip.h"

@@ -1,4 +1,5 @@
 #include "devicedriver/simulation/network.h"
+#include "core/bytes.h"
 #include <algorithm>
 #include <cstring>
 
@@ -226,7 +227,7 @@ template <bool write> Status NetworkDriver::Configure(Station &station, Bytes bl
         return AccessLogic(station, block, write);
     case LensBoardBlock::ownTag: {
         LensBoardBlock answer{.size = 0, .record = {}}; // without a lens board
-        const auto record = std::as_writable_bytes(std::span(&answer.record, 1));
+        const auto record = BytesOf(answer.record);
         constexpr MemoryPlace board = memoryMap.lensBoard;
         if (station.camera.AccessMemory({0, 0, board.area, board.offset, board.size}, record, false) ==
             status::success)

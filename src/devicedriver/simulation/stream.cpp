@@ -1,4 +1,5 @@
 #include "devicedriver/simulation/stream.h"
+#include "core/bytes.h"
 #include "devicedriver/multicast/packets.h"
 #include <algorithm>
 #include <thread>
@@ -12,11 +13,6 @@ constexpr size_t dataBytes = 1448, packetBytes = sizeof(PacketHeader) + dataByte
 constexpr uint32_t packetsPerCall = 44; // as many as fit into 64 KiB
 constexpr int mostCallsAtOnce = 4;
 constexpr oslib::Clock::duration longestSpread = std::chrono::milliseconds(50); // a stop waits for it
-
-template <class Record> std::span<const std::byte> BytesOf(const Record &record)
-{
-    return std::as_bytes(std::span(&record, 1));
-}
 
 } // namespace
 

@@ -1,4 +1,5 @@
 #include "devicedriver/simulation/systemdriver.h"
+#include "core/bytes.h"
 #include "devicedriver/simulation/network.h"
 #include <algorithm>
 
@@ -18,6 +19,20 @@ const RequestRow SystemDriver::requests[] = {
     Row<&SystemDriver::SetUpSerialPort>(Request::SetUpSerialPort),
 };
 // clang-format on
+
+std::vector<CameraSettings> ReadSettings()
+{
+    Description described = ReadDescription();
+    std::ranges::for_each(described.slips, TellSlip);
+    std::vector<CameraSettings> cameras;
+    for (CameraSettings &camera : described.cameras) {
+        const Model *model = FindModel(camera.sensorId);
+        if (!model || camera.IsBehindSdk()) continue;
+        if (!camera.boardType) camera.boardType = model->boards[0];
+        cameras.push_back(std::move(camera));
+    }
+    return cameras;
+}
 
 std::unique_ptr<ISystemDriver> MakeSystemDriver(Technology::Code technology)
 {
@@ -134,8 +149,8 @@ Status SystemDriver::SetUpSerialPort(SerialPortSetup &order)
         return status::success;
     uint16_t number = order.config.number;
     return camera->AccessMemory(
-        {0, 0, memoryMap.settings.area, offsetof(SettingsBlock, serialPort), sizeof number},
-        std::as_writable_bytes(std::span(&number, 1)), true);
+        {0, 0, memoryMap.settings.area, offsetof(SettingsBlock, serialPort), sizeof number}, BytesOf(number),
+        true);
 }
 
 } // namespace simulation

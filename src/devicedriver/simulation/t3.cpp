@@ -1,5 +1,6 @@
 // CCDs behind the T3 timing generator, whose registers are the board's. The frame follows from them alone.
 #include "chips/t3.h"
+#include "core/bytes.h"
 #include "core/errors.h"
 #include "devicedriver/ccdcalibration.h"
 #include "devicedriver/simulation/chip.h"
@@ -147,7 +148,7 @@ void Calibrate(std::span<std::byte> memory, const CameraSettings &camera)
     constexpr uint32_t highestClock = 66; // of any chip
     const devicedriver::VoltageRecord voltage;
     if (CcdOf(*FindModel(camera.sensorId)).hasVoltage)
-        std::ranges::copy(std::as_bytes(std::span(&voltage, 1)), &memory[memoryMap.t3Voltage.offset]);
+        std::ranges::copy(BytesOf(voltage), &memory[memoryMap.t3Voltage.offset]);
 
     CcdCalibration calibration = CcdCalibration::Typical(highestClock);
     calibration.version = 1;

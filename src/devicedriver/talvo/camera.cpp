@@ -1,4 +1,5 @@
 #include "devicedriver/talvo/camera.h"
+#include "core/bytes.h"
 #include "devicedriver/talvo/scan.h"
 #include <algorithm>
 #include <random>
@@ -186,7 +187,7 @@ Status Camera::ReadMemory(const MemoryHeader &place, std::span<std::byte> data) 
     const auto answer = [&](uint32_t offset, const auto &record) {
         if (place.offset != offset || place.size != sizeof record || data.size() != sizeof record)
             return status::invalidParameter;
-        std::ranges::copy(std::as_bytes(std::span(&record, 1)), data.begin());
+        std::ranges::copy(BytesOf(record), data.begin());
         return status::success;
     };
     BoardRecord board{{}, "ORVO Ltd", cameraId, boardType, {}};

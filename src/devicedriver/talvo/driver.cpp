@@ -1,4 +1,5 @@
 #include "devicedriver/talvo/driver.h"
+#include "core/bytes.h"
 #include "devicedriver/emulateddriver.h"
 #include "devicedriver/talvo/featureblocks.h"
 #include "devicedriver/talvo/packets.h"
@@ -245,7 +246,7 @@ Status Driver::ControlBlock(IDriver &driver, std::span<std::byte> block)
 {
     Driver &self = static_cast<Driver &>(driver);
     Packet packet{Packet::Command()};
-    const auto bytes = std::as_writable_bytes(std::span(&packet, 1)).first(block.size());
+    const auto bytes = BytesOf(packet).first(block.size());
     std::ranges::copy(block, bytes.begin());
     const Status answer = HandleIoLineRequest(*self.features, self.stream.delivered, packet, block.size());
     std::ranges::copy(bytes, block.begin());

@@ -1,5 +1,5 @@
-// Functions that only cameras with a module of optics and image processing have. Their command numbers belong
-// to that module; every other camera tells that it has none.
+// What only camera modules do by themselves. Each module knows its own commands; every other camera tells
+// that it has none.
 #include "api/sensor.h"
 
 namespace {
