@@ -1,4 +1,5 @@
 // Images that stay in a network camera, and how such a camera sends.
+#include "cameraevents.h"
 #include "device/capture/cameraimages.h"
 #include "devicedriver/simulation/driver.h"
 #include "simulatedcameras.h"
@@ -17,19 +18,11 @@ protected:
         ASSERT_EQ(vx_SetColorMode(handle, VX_CM_MONO8), 0);
         ASSERT_EQ(vx_AllocImageMem(handle, 752, 480, 8, &pixels, &image), 0);
         ASSERT_EQ(vx_SetActiveImageMem(handle, pixels, image), 0);
-        for (uint32_t id : {VX_EVENT_IMAGES_KEPT, VX_EVENT_FRAME, VX_EVENT_RETURNED}) {
-            VxEventInit init{id, 0, 0};
-            ASSERT_EQ(vx_Event(handle, VX_EVENT_INIT, &init, sizeof init), 0);
-            ASSERT_EQ(vx_Event(handle, VX_EVENT_ENABLE, &id, sizeof id), 0);
-        }
+        for (const uint32_t event : {VX_EVENT_IMAGES_KEPT, VX_EVENT_FRAME, VX_EVENT_RETURNED})
+            Watch(handle, event);
     }
     ~ThreadsCameraImages() override { vx_ExitCamera(handle); }
 
-    void Await(uint32_t event)
-    {
-        VxEventWait wait{event, 20'000, 0, 0};
-        ASSERT_EQ(vx_Event(handle, VX_EVENT_WAIT, &wait, sizeof wait), 0) << event;
-    }
     int Set(uint32_t command, uint32_t value) { return vx_Transfer(handle, command, &value, sizeof value); }
     uint32_t Get(uint32_t command)
     {
@@ -50,7 +43,7 @@ protected:
     uint64_t FrameNumberOf(VxCameraImage kept)
     {
         EXPECT_EQ(Ask(VX_IMAGE_BUFFER_FETCH, kept), 0);
-        Await(VX_EVENT_FRAME);
+        EXPECT_EQ(Await(handle, VX_EVENT_FRAME), 0);
         VxImageInfo info{};
         EXPECT_EQ(vx_GetImageInfo(handle, image, &info, sizeof info), 0);
         return info.frame_number;
@@ -64,7 +57,7 @@ protected:
     void Trigger()
     {
         ASSERT_EQ(vx_ForceTrigger(handle), 0);
-        Await(VX_EVENT_IMAGES_KEPT);
+        ASSERT_EQ(Await(handle, VX_EVENT_IMAGES_KEPT), 0);
     }
 
     uint32_t handle = 0;
@@ -110,7 +103,7 @@ TEST_F(ThreadsCameraImages, ASingleCaptureEndsWellAndItsImageIsTheOneThatWouldHa
 {
     Open();
     ASSERT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
-    Await(VX_EVENT_FRAME);
+    ASSERT_EQ(Await(handle, VX_EVENT_FRAME), 0);
     const std::string sent(pixels, 752 * 480);
     std::fill_n(pixels, sent.size(), 0);
     KeepBurstsOf(2);
@@ -153,7 +146,7 @@ TEST_F(ThreadsCameraImages, ImagesAreFetchedAndFreedWhileFramesArrive)
         ASSERT_EQ(vx_ForceTrigger(handle), 0);
         EXPECT_EQ(FrameNumberOf({sequence, 5}), 40 * i + 6);
         EXPECT_EQ(Ask(VX_IMAGE_BUFFER_RELEASE, sequence), 0);
-        Await(VX_EVENT_IMAGES_KEPT);
+        ASSERT_EQ(Await(handle, VX_EVENT_IMAGES_KEPT), 0);
     }
 }
 
@@ -164,7 +157,7 @@ TEST_F(ThreadsCameraImages, ACameraThatComesBackKeepsImagesAgain)
     ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
     for (int i = 0; i < 2; i++) Trigger();
     vx_ForceTrigger(handle);
-    Await(VX_EVENT_RETURNED);
+    ASSERT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
     EXPECT_EQ(Ask(VX_IMAGE_BUFFER_GET_SEQUENCES, VxSequenceRange()), VX_FAILURE);
     Trigger();
     EXPECT_EQ(FrameNumberOf({Sequences().last, 0}), 1U);

@@ -221,9 +221,9 @@ TEST_P(CmosisCamera, SecondExposureFillsOneHalfOfThePicture)
 {
     Open("ramp");
     ASSERT_EQ(SetArea({0, 2, width, 8}), 0);
-    EXPECT_EQ(SetSecond(50), 155);
+    EXPECT_EQ(SetSecond(50), VX_NOT_SUPPORTED);
     ASSERT_EQ(SetArea({0, 4, width, 8}), 0);
-    EXPECT_EQ(SetSecond(0), 125);
+    EXPECT_EQ(SetSecond(0), VX_INVALID_PARAMETER);
     ASSERT_EQ(SetSecond(50), 0);
     EXPECT_EQ(Column(8), IsColor() ? (std::vector{12, 14, 20, 22, 8, 10, 16, 18})
                                    : (std::vector{8, 12, 16, 20, 10, 14, 18, 22}));
@@ -260,7 +260,7 @@ TEST_P(CmosisCamera, FactorysTableTakesTheNoiseOfTheColumnsAway)
     };
     const int before = roughness();
     ASSERT_EQ(vx_CalibrateFPN(handle, VX_NOISE_CLEAR, nullptr, 0), 0);
-    EXPECT_EQ(vx_CalibrateFPN(handle, VX_NOISE_CALIBRATE, nullptr, 0), 155);
+    EXPECT_EQ(vx_CalibrateFPN(handle, VX_NOISE_CALIBRATE, nullptr, 0), VX_NOT_SUPPORTED);
     ASSERT_EQ(feature(VX_FEATURE_SET_NOISE_CORRECTION, 1), 1);
     EXPECT_LT(roughness(), before / 4);
 
@@ -288,7 +288,8 @@ TEST_P(CmosisCamera, TakesStripesInTheOldForm)
     EXPECT_EQ(Column(8), (std::vector{40, 42, 44, 46, 200, 202, 204, 206}));
     for (const VxStripe refused : {VxStripe{22, 40}, {200, 100}, {1080, 1096}, {-4, 8}, {50, INT32_MAX}}) {
         stripes[1] = refused;
-        EXPECT_EQ(vx_AOI(handle, VX_AOI_SET_STRIPES, stripes, sizeof stripes), 125) << refused.first;
+        EXPECT_EQ(vx_AOI(handle, VX_AOI_SET_STRIPES, stripes, sizeof stripes), VX_INVALID_PARAMETER)
+            << refused.first;
     }
     ASSERT_EQ(vx_AOI(handle, VX_AOI_GET_STRIPES, stripes, sizeof stripes), 0);
     EXPECT_EQ((std::array{stripes[5].end, stripes[6].first, stripes[6].end, stripes[7].first}),
@@ -300,7 +301,8 @@ TEST_P(CmosisCamera, StripesFollowSubsamplingAndMirroring)
     Open("ramp");
     VxStripe stripes[8] = {{16, 24}, {96, 104}};
     ASSERT_EQ(vx_AOI(handle, VX_AOI_SET_STRIPES, stripes, sizeof stripes), 0);
-    EXPECT_EQ(vx_SetSubSampling(handle, ModeWord::Of(1, 8).bits), 125); // too little would be left
+    EXPECT_EQ(vx_SetSubSampling(handle, ModeWord::Of(1, 8).bits),
+              VX_INVALID_PARAMETER); // too little would be left
     ASSERT_EQ(vx_SetSubSampling(handle, ModeWord::Of(2, 2).bits), 0);
     std::vector<int> column = IsColor() ? std::vector{36, 38, 44, 46, 196, 198, 204, 206}
                                         : std::vector{34, 38, 42, 46, 194, 198, 202, 206};

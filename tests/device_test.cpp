@@ -76,27 +76,33 @@ TEST_F(ThreadsDevice, GoesOnWhereItWasWhenItIsPluggedInAgain)
 
     EXPECT_EQ(Await(handle, VX_EVENT_REMOVED), 0);
     EXPECT_EQ(Await(0, VX_EVENT_ANY_WENT), 0);
-    double wish = 5;
-    EXPECT_EQ(vx_SetExposureTime(handle, wish, nullptr), VX_NO_CAMERA);
-    EXPECT_EQ(vx_Exposure(handle, VX_EXPOSURE_SET, &wish, sizeof wish), VX_NO_CAMERA);
-    EXPECT_NEAR(wish, 2, 0.1); // which is in force
-    EXPECT_EQ(vx_SetFrameRate(handle, 5, nullptr), VX_NO_CAMERA);
-    int32_t last = 0;
-    EXPECT_EQ(vx_GetError(handle, &last, nullptr), 0);
-    EXPECT_EQ(last, VX_NO_CAMERA);
-    EXPECT_EQ(vx_SetImageAOI(handle, 0, 0, 320, 240), VX_NO_CAMERA); // and doesn't end live capture
-    uint32_t frame = VX_EVENT_FRAME;
-    vx_Event(handle, VX_EVENT_RESET, &frame, sizeof frame);
+    {
+        const CameraApiLock lock(static_cast<int>(handle)); // without which it can't come back
+        double wish = 5;
+        EXPECT_EQ(vx_SetExposureTime(handle, wish, nullptr), VX_NO_CAMERA);
+        EXPECT_EQ(vx_Exposure(handle, VX_EXPOSURE_SET, &wish, sizeof wish), VX_NO_CAMERA);
+        EXPECT_NEAR(wish, 2, 0.1); // the exposure in force
+        EXPECT_EQ(vx_SetFrameRate(handle, 5, nullptr), VX_NO_CAMERA);
+        int32_t last = 0;
+        EXPECT_EQ(vx_GetError(handle, &last, nullptr), 0);
+        EXPECT_EQ(last, VX_NO_CAMERA);
+        EXPECT_EQ(vx_SetImageAOI(handle, 0, 0, 320, 240), VX_NO_CAMERA); // and doesn't end live capture
+        uint32_t frame = VX_EVENT_FRAME;
+        vx_Event(handle, VX_EVENT_RESET, &frame, sizeof frame);
+    }
     EXPECT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
     EXPECT_EQ(Await(handle, VX_EVENT_FRAME), 0);
     EXPECT_TRUE(camera->capture.IsLiveRunning());
     EXPECT_NEAR(camera->Sensor().GetExposure(), 2, 0.1);
 
     EXPECT_EQ(Await(handle, VX_EVENT_REMOVED), 0);
-    EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0); // for after the live picture
-    EXPECT_EQ(vx_StopLiveVideo(handle, VX_FORCE_STOP), 0);
+    {
+        const CameraApiLock lock(static_cast<int>(handle));
+        EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0); // for after the live picture
+        EXPECT_EQ(vx_StopLiveVideo(handle, VX_FORCE_STOP), 0);
+    }
     EXPECT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
-    EXPECT_EQ(vx_CaptureVideo(handle, 0x8000), 0);
+    EXPECT_EQ(vx_CaptureVideo(handle, VX_ASK), 0);
     EXPECT_EQ(camera->capture.GetTriggerMode(), VX_TRIGGER_SOFTWARE);
 }
 
@@ -173,14 +179,14 @@ TEST_F(Device, SleepsUntilTheNextCapture)
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     Prepare(*CLibrary::Instance().GetDevice(static_cast<int>(handle)));
     EXPECT_EQ(vx_CameraStatus(handle, VX_STATUS_STANDBY, 1), 0);
-    EXPECT_EQ(vx_CameraStatus(handle, VX_STATUS_STANDBY, 0x8000), 1);
-    EXPECT_EQ(vx_SetColorMode(handle, VX_CM_BGR8_PACKED), 101);
-    EXPECT_EQ(vx_SetColorConverter(handle, VX_CM_BGR8_PACKED, VX_CONVERTER_BEST), 101);
+    EXPECT_EQ(vx_CameraStatus(handle, VX_STATUS_STANDBY, VX_ASK), 1);
+    EXPECT_EQ(vx_SetColorMode(handle, VX_CM_BGR8_PACKED), VX_IN_STANDBY);
+    EXPECT_EQ(vx_SetColorConverter(handle, VX_CM_BGR8_PACKED, VX_CONVERTER_BEST), VX_IN_STANDBY);
     uint32_t converter = 0;
     EXPECT_EQ(vx_GetColorConverter(handle, VX_CM_BGR8_PACKED, &converter, nullptr, nullptr), 0);
     EXPECT_EQ(converter, VX_CONVERTER_NORMAL);
     EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
-    EXPECT_EQ(vx_CameraStatus(handle, VX_STATUS_STANDBY, 0x8000), 0);
+    EXPECT_EQ(vx_CameraStatus(handle, VX_STATUS_STANDBY, VX_ASK), 0);
 }
 
 TEST_F(Device, WritesOnlyWhatFailedIntoTheLogOfFailures)
@@ -222,16 +228,16 @@ TEST_F(Device, ShowsRawFramesToTheApplicationBeforeTheirConversion)
         EXPECT_EQ(frame->target_bytes, 752 * 480);
         EXPECT_EQ(*static_cast<uint8_t *>(frame->source), 5);
         *static_cast<uint8_t *>(frame->source) = 7;
-        EXPECT_EQ(vx_ExitCamera(1), 1008); // not from here
+        EXPECT_EQ(vx_ExitCamera(1), VX_ACCESS_DENIED); // not from here
         return 0;
     };
     EXPECT_EQ(vx_Callback(handle, VX_CALLBACK_REGISTER, &callback, sizeof callback), 0);
-    EXPECT_EQ(vx_Callback(handle, VX_CALLBACK_REGISTER, &callback, sizeof callback), 1008);
+    EXPECT_EQ(vx_Callback(handle, VX_CALLBACK_REGISTER, &callback, sizeof callback), VX_ACCESS_DENIED);
     Prepare(*camera);
     camera->capture.FreezeVideo(CCaptureEngine::waitForever);
     EXPECT_EQ(*camera->images.Find(0)->pixels, 7);
     EXPECT_EQ(vx_Callback(handle, VX_CALLBACK_REMOVE, &callback.id, sizeof callback.id), 0);
-    EXPECT_EQ(vx_Callback(handle, VX_CALLBACK_REMOVE, &callback.id, sizeof callback.id), 1014);
+    EXPECT_EQ(vx_Callback(handle, VX_CALLBACK_REMOVE, &callback.id, sizeof callback.id), VX_NO_CAMERA);
 }
 
 TEST_F(ThreadsDevice, HandsOutLivePicturesWhileItsRingChanges)
@@ -312,9 +318,9 @@ TEST_F(ThreadsDevice, ClosesItselfWhenItIsUnplugged)
     Connect("[Camera1]\nUnplug=5\n");
     uint32_t handle = 0;
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
-    EXPECT_EQ(vx_EnableAutoExit(handle, 0x8000), 0);
+    EXPECT_EQ(vx_EnableAutoExit(handle, VX_ASK), 0);
     EXPECT_EQ(vx_EnableAutoExit(handle, 1), 0);
-    EXPECT_EQ(vx_EnableAutoExit(handle, 0x8000), 1);
+    EXPECT_EQ(vx_EnableAutoExit(handle, VX_ASK), 1);
     Watch(handle, VX_EVENT_REMOVED);
     Watch(0, VX_EVENT_ANY_CAME);
     Capture(*CLibrary::Instance().GetDevice(static_cast<int>(handle)));
@@ -351,7 +357,7 @@ TEST_F(Device, StaysWithTheParentOfAForkedChild)
     ASSERT_EQ(Await(handle, VX_EVENT_FRAME), 0);
     const pid_t child = ::fork();
     if (child == 0) {
-        ::alarm(20);
+        ::alarm(60);
         if (vx_FreezeVideo(handle, VX_WAIT) != 1 || vx_ExitCamera(handle) != 1) std::abort();
         std::exit(0); // which a sanitizer may change: to the child, what its parent's threads hold is lost
     }

@@ -1,5 +1,6 @@
 // All settings of a camera at once: collected, applied, refused, and brought back after unplugging.
 #include "api/frame.h"
+#include "cameraevents.h"
 #include "simulatedcameras.h"
 
 namespace {
@@ -102,16 +103,13 @@ TEST_F(ThreadsDeviceSettings, ComeBackWithTheCamera)
     SetMuch();
     const auto effects = Effects();
     camera->images.AddToSequence(camera->images.Allocate(640, 480, 32).id);
-    VxEventInit init{VX_EVENT_RETURNED, 0, 0};
-    ASSERT_EQ(vx_Event(handle, VX_EVENT_INIT, &init, sizeof init), 0);
-    ASSERT_EQ(vx_Event(handle, VX_EVENT_ENABLE, &init.id, sizeof init.id), 0);
+    Watch(handle, VX_EVENT_RETURNED);
     ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
     ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_OFF), 0); // waits for the end of the live picture
     const CDevice::Settings much = camera->GetSettings();
     ASSERT_EQ(vx_ForceTrigger(handle), 0);
 
-    VxEventWait wait{VX_EVENT_RETURNED, 20'000, 0, 0};
-    ASSERT_EQ(vx_Event(handle, VX_EVENT_WAIT, &wait, sizeof wait), 0);
+    ASSERT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
     EXPECT_TRUE(camera->GetSettings() == much);
     EXPECT_EQ(Effects(), effects);
     EXPECT_EQ(vx_CaptureVideo(handle, VX_ASK), 1);

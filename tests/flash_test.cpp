@@ -156,10 +156,10 @@ TEST_F(FlashApi, ModesFitTheTriggerAndOutlastARestart)
         log.sent,
         (IoRecord{.mode = VX_FLASH_FREE_LOW << 16 | 1, .flashDelay = 40, .flashDuration = 70, .lines = 2}));
 
-    EXPECT_EQ(vx_IO(handle, VX_IO_GET_FLASH, nullptr, 8), 125);
-    EXPECT_EQ(Io(VX_IO_GET_FLASH, uint32_t()), 125);
-    EXPECT_EQ(Io(36, uint32_t()), 125);
-    EXPECT_EQ(Io(1024, uint32_t()), -1);
+    EXPECT_EQ(vx_IO(handle, VX_IO_GET_FLASH, nullptr, 8), VX_INVALID_PARAMETER);
+    EXPECT_EQ(Io(VX_IO_GET_FLASH, uint32_t()), VX_INVALID_PARAMETER);
+    EXPECT_EQ(Io(36, uint32_t()), VX_INVALID_PARAMETER);
+    EXPECT_EQ(Io(1024, uint32_t()), VX_FAILURE);
 }
 
 TEST_F(FlashApi, TellsTheBoardHowLongTheSensorTakesAfterATrigger)

@@ -1,5 +1,6 @@
 // Hot pixels as applications meet them: lists, their places in frames, their files, and the camera's memory.
 #include "api/frame.h"
+#include "cameraevents.h"
 #include "device/hotpixels/listfile.h"
 #include "devicedriver/simulation/defects.h"
 #include "devicedriver/simulation/settings.h"
@@ -91,20 +92,12 @@ protected:
     }
     void GoLive() const
     {
-        VxEventInit event{};
-        event.id = VX_EVENT_FRAME;
-        ASSERT_EQ(vx_Event(handle, VX_EVENT_INIT, &event, sizeof event), 0);
-        ASSERT_EQ(vx_Event(handle, VX_EVENT_ENABLE, &event.id, sizeof event.id), 0);
+        Watch(handle, VX_EVENT_FRAME);
         ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
     }
     void AwaitFrames(int count) const
     {
-        for (int frame = 0; frame < count; frame++) {
-            VxEventWait wait{};
-            wait.id = VX_EVENT_FRAME;
-            wait.timeout = 20'000;
-            ASSERT_EQ(vx_Event(handle, VX_EVENT_WAIT, &wait, sizeof wait), 0);
-        }
+        while (count--) ASSERT_EQ(Await(handle, VX_EVENT_FRAME), 0);
     }
     // In a new picture.
     int Visible() const

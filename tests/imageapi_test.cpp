@@ -53,30 +53,30 @@ TEST_F(ImageApi, RingOfImages)
 {
     char *active = nullptr, *last = nullptr;
     int32_t number = 0, id = 0;
-    EXPECT_EQ(vx_GetActSeqBuf(handle, &number, &active, &last), 1126);
+    EXPECT_EQ(vx_GetActSeqBuf(handle, &number, &active, &last), 1000 + error::sequenceEmpty);
     EXPECT_EQ(vx_GetActiveImageMem(handle, &active, &id), VX_NO_IMAGE_MEMORY);
 
     const Memory a = Allocate(8, 4, 8), b = Allocate(8, 4, 8);
     EXPECT_EQ(vx_AddSeqBuf(handle, a.id), 0);
     EXPECT_EQ(vx_AddSeqBuf(handle, b.id), 0);
-    EXPECT_EQ(vx_AddSeqBuf(handle, 3), 1134);
+    EXPECT_EQ(vx_AddSeqBuf(handle, 3), 1000 + error::unknownImage);
     camera->images.Deliver(*camera->images.NextFree());
     EXPECT_EQ(vx_GetActSeqBuf(handle, &number, &active, &last), 0);
     EXPECT_EQ(std::tuple(number, active, last), std::tuple(2, b.address, a.address));
 
     EXPECT_EQ(vx_LockSeqBuf(handle, a.id, a.address), 0);
-    EXPECT_EQ(vx_ClearSeqBufs(handle), 1119);
-    EXPECT_EQ(vx_FreeImageMem(handle, a.address, a.id), 1119);
-    EXPECT_EQ(vx_UnlockSeqBuf(handle, a.id, b.address), -1);
+    EXPECT_EQ(vx_ClearSeqBufs(handle), VX_IMAGE_LOCKED);
+    EXPECT_EQ(vx_FreeImageMem(handle, a.address, a.id), VX_IMAGE_LOCKED);
+    EXPECT_EQ(vx_UnlockSeqBuf(handle, a.id, b.address), VX_FAILURE);
     EXPECT_EQ(vx_UnlockSeqBuf(handle, a.id, a.address), 0);
     EXPECT_EQ(vx_SetActiveImageMem(handle, b.address, b.id), 0);
-    EXPECT_EQ(vx_LockSeqBuf(handle, a.id, a.address), 1136);
+    EXPECT_EQ(vx_LockSeqBuf(handle, a.id, a.address), 1000 + error::invalidChannel);
     EXPECT_EQ(vx_GetActSeqBuf(handle, &number, &active, &last), 0);
     EXPECT_EQ(std::tuple(number, active, last), std::tuple(1, b.address, b.address));
 
-    EXPECT_EQ(vx_FreeImageMem(handle, a.address, b.id), -1);
+    EXPECT_EQ(vx_FreeImageMem(handle, a.address, b.id), VX_FAILURE);
     EXPECT_EQ(vx_FreeImageMem(handle, b.address, b.id), 0);
-    EXPECT_EQ(vx_FreeImageMem(handle, b.address, b.id), -1);
+    EXPECT_EQ(vx_FreeImageMem(handle, b.address, b.id), VX_FAILURE);
 }
 
 TEST_F(ImageApi, TellsWhatIsKnownOfAPicture)
@@ -104,8 +104,8 @@ TEST_F(ImageApi, TellsWhatIsKnownOfAPicture)
     EXPECT_EQ(info.further_io_state, 0x2A);
     EXPECT_EQ(info.pixel_format, 2u);
     EXPECT_EQ(info.reserved3[0], 0xEE);
-    EXPECT_EQ(vx_GetImageInfo(handle, memory.id, &info, sizeof info + 1), 125);
-    EXPECT_EQ(vx_GetImageInfo(handle, 7, &info, sizeof info), 1134);
+    EXPECT_EQ(vx_GetImageInfo(handle, memory.id, &info, sizeof info + 1), VX_INVALID_PARAMETER);
+    EXPECT_EQ(vx_GetImageInfo(handle, 7, &info, sizeof info), 1000 + error::unknownImage);
 }
 
 TEST_F(ImageApi, CountsBrightness)
@@ -147,9 +147,9 @@ TEST_F(ImageApi, CountsBrightness)
     }
     uint32_t counts[768];
     const Memory memory = Allocate(4, 4, 24);
-    EXPECT_EQ(vx_GetImageHistogram(handle, memory.id, 6, counts), 125);
-    EXPECT_EQ(vx_GetImageHistogram(handle, memory.id, 40, counts), 1545);
-    EXPECT_EQ(vx_GetImageHistogram(handle, 0, 1, counts), 125);
+    EXPECT_EQ(vx_GetImageHistogram(handle, memory.id, 6, counts), VX_INVALID_PARAMETER);
+    EXPECT_EQ(vx_GetImageHistogram(handle, memory.id, 40, counts), 1000 + error::invalidColorFormat);
+    EXPECT_EQ(vx_GetImageHistogram(handle, 0, 1, counts), VX_INVALID_PARAMETER);
     EXPECT_EQ(vx_ExitCamera(handle), 0);
 }
 
@@ -166,10 +166,10 @@ TEST_F(ImageApi, SavesAndLoadsFiles)
     EXPECT_EQ(vx_SaveImageEx(handle, name.c_str(), VX_FILE_BMP, 0), VX_NO_IMAGE_MEMORY);
     EXPECT_EQ(vx_SetActiveImageMem(handle, memory.address, memory.id), 0);
     EXPECT_EQ(vx_SaveImageEx(handle, name.c_str(), VX_FILE_BMP, 0), 0);
-    EXPECT_EQ(vx_SaveImageEx(handle, name.c_str(), 3, 0), 125);
-    EXPECT_EQ(vx_SaveImageEx(handle, nullptr, VX_FILE_BMP, 0), 1517);
-    EXPECT_EQ(vx_SaveImageEx(handle, missing.c_str(), VX_FILE_BMP, 0), 1620);
-    EXPECT_EQ(vx_SaveImageMemEx(handle, name.c_str(), memory.address, other.id, VX_FILE_BMP, 0), -1);
+    EXPECT_EQ(vx_SaveImageEx(handle, name.c_str(), 3, 0), VX_INVALID_PARAMETER);
+    EXPECT_EQ(vx_SaveImageEx(handle, nullptr, VX_FILE_BMP, 0), VX_CANCELLED);
+    EXPECT_EQ(vx_SaveImageEx(handle, missing.c_str(), VX_FILE_BMP, 0), 1000 + error::pathNotFound);
+    EXPECT_EQ(vx_SaveImageMemEx(handle, name.c_str(), memory.address, other.id, VX_FILE_BMP, 0), VX_FAILURE);
 
     Memory loaded;
     EXPECT_EQ(vx_LoadImageMem(handle, name.c_str(), &loaded.address, &loaded.id), 0);
@@ -187,7 +187,7 @@ TEST_F(ImageApi, SavesAndLoadsFiles)
     file.type = VX_FILE_PNG;
     file.memory = &source.address;
     file.id = &source.id;
-    EXPECT_EQ(vx_ImageFile(handle, VX_IMAGE_FILE_LOAD, &file, sizeof file), 1620);
+    EXPECT_EQ(vx_ImageFile(handle, VX_IMAGE_FILE_LOAD, &file, sizeof file), 1000 + error::pathNotFound);
     EXPECT_EQ(vx_ImageFile(handle, VX_IMAGE_FILE_SAVE, &file, sizeof file), 0);
     file.memory = &loaded.address;
     file.id = &loaded.id;
@@ -197,8 +197,8 @@ TEST_F(ImageApi, SavesAndLoadsFiles)
     file.memory = nullptr;
     EXPECT_EQ(vx_ImageFile(handle, VX_IMAGE_FILE_LOAD, &file, sizeof file), 0);
     EXPECT_EQ(memory.address[6 * 4 * 3 - 1], 50);
-    EXPECT_EQ(vx_ImageFile(handle, 7, &file, sizeof file), 155);
-    EXPECT_EQ(vx_ImageFile(handle, VX_IMAGE_FILE_LOAD, &file, 60), 125);
+    EXPECT_EQ(vx_ImageFile(handle, 7, &file, sizeof file), VX_NOT_SUPPORTED);
+    EXPECT_EQ(vx_ImageFile(handle, VX_IMAGE_FILE_LOAD, &file, 60), VX_INVALID_PARAMETER);
     fs::remove_all(folder);
 }
 
@@ -233,22 +233,22 @@ TEST_F(ImageApi, HandsOutPicturesInOrder)
     const Memory a = Allocate(8, 4, 8), b = Allocate(8, 4, 8), c = Allocate(8, 4, 8);
     for (const Memory &memory : {a, b, c}) vx_AddSeqBuf(handle, memory.id);
 
-    EXPECT_EQ(wait(0), -1);
-    EXPECT_EQ(vx_InitImageQueue(handle, 1), 125);
+    EXPECT_EQ(wait(0), VX_FAILURE);
+    EXPECT_EQ(vx_InitImageQueue(handle, 1), VX_INVALID_PARAMETER);
     EXPECT_EQ(vx_InitImageQueue(handle, 0), 0);
-    EXPECT_EQ(wait(0), 1060);
+    EXPECT_EQ(wait(0), VX_TIMED_OUT);
     deliver(1);
     deliver(-1);
     deliver(1);
     uint32_t count = 0;
     EXPECT_EQ(vx_ImageQueue(handle, VX_IMAGE_QUEUE_GET_COUNT, &count, sizeof count), 0);
     EXPECT_EQ(count, 3u);
-    EXPECT_EQ(vx_FreeImageMem(handle, c.address, c.id), 1119);
+    EXPECT_EQ(vx_FreeImageMem(handle, c.address, c.id), VX_IMAGE_LOCKED);
     EXPECT_EQ(command(VX_IMAGE_QUEUE_DROP_NEWEST, 1), 0);
     EXPECT_EQ(vx_FreeImageMem(handle, c.address, c.id), 0);
 
     VxNextImage next = {0, 0, &address, &id};
-    EXPECT_EQ(vx_ImageQueue(handle, VX_IMAGE_QUEUE_WAIT, &next, 20), 125);
+    EXPECT_EQ(vx_ImageQueue(handle, VX_IMAGE_QUEUE_WAIT, &next, 20), VX_INVALID_PARAMETER);
     EXPECT_EQ(vx_ImageQueue(handle, VX_IMAGE_QUEUE_WAIT, &next, sizeof next), 0);
     EXPECT_EQ(std::pair(address, id), std::pair(a.address, a.id));
     EXPECT_EQ(wait(0), 3); // damaged on its way
@@ -256,18 +256,18 @@ TEST_F(ImageApi, HandsOutPicturesInOrder)
     camera->capture.queue.Push(0);
     EXPECT_EQ(wait(0), 3); // lost
     EXPECT_EQ(std::pair(address, id), std::pair(static_cast<char *>(nullptr), 0));
-    EXPECT_EQ(command(9), 125);
+    EXPECT_EQ(command(9), VX_INVALID_PARAMETER);
 
     // Who waits does not keep other calls from the camera.
     std::atomic<bool> woken = false;
     std::jthread waiting([&] {
-        EXPECT_EQ(vx_WaitForNextImage(handle, 60000, nullptr, nullptr), 1517);
+        EXPECT_EQ(vx_WaitForNextImage(handle, 60000, nullptr, nullptr), VX_CANCELLED);
         woken = true;
     });
     while (!woken) command(VX_IMAGE_QUEUE_CANCEL);
 
     // Pictures that were taken and never unlocked are free again with the next queue.
-    EXPECT_EQ(vx_FreeImageMem(handle, a.address, a.id), 1119);
+    EXPECT_EQ(vx_FreeImageMem(handle, a.address, a.id), VX_IMAGE_LOCKED);
     EXPECT_EQ(vx_InitImageQueue(handle, 0), 0);
     EXPECT_EQ(vx_FreeImageMem(handle, a.address, a.id), 0);
 }

@@ -1,5 +1,6 @@
 // The liquid lens: how it is moved, what vx_Focus takes, and whole runs on the simulated camera.
 #include "api/frame.h"
+#include "cameraevents.h"
 #include "simulatedcameras.h"
 #include <random>
 
@@ -37,12 +38,9 @@ protected:
     {
         Connect("[Camera1]\nLens=600\n" + more);
         ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
-        for (uint32_t id : {VX_EVENT_FOCUS_ENDED, VX_EVENT_FRAME, VX_EVENT_REMOVED, VX_EVENT_RETURNED}) {
-            VxEventInit event{};
-            event.id = id;
-            ASSERT_EQ(vx_Event(handle, VX_EVENT_INIT, &event, sizeof event), 0);
-            ASSERT_EQ(vx_Event(handle, VX_EVENT_ENABLE, &id, sizeof id), 0);
-        }
+        for (const uint32_t event :
+             {VX_EVENT_FOCUS_ENDED, VX_EVENT_FRAME, VX_EVENT_REMOVED, VX_EVENT_RETURNED})
+            Watch(handle, event);
     }
     void StartLive()
     {
@@ -68,17 +66,10 @@ protected:
     }
     using Area = std::array<int, 6>;
     Area GetArea() const { return Get<Area>(VX_FOCUS_GET_AREA); }
-    bool Await(uint32_t id, uint32_t milliseconds = 60'000) const
-    {
-        VxEventWait wait{};
-        wait.id = id;
-        wait.timeout = milliseconds;
-        return vx_Event(handle, VX_EVENT_WAIT, &wait, sizeof wait) == 0;
-    }
     uint32_t PlaceOfNextPicture() const
     {
         VxImageInfo info{};
-        EXPECT_TRUE(Await(VX_EVENT_FRAME));
+        EXPECT_EQ(Await(handle, VX_EVENT_FRAME), 0);
         EXPECT_EQ(vx_GetImageInfo(handle, image, &info, sizeof info), 0);
         return info.lens_place;
     }
@@ -151,7 +142,7 @@ TEST_F(Lens, FindsTheSharpPlaceAndTellsEachValue)
             Set(VX_FOCUS_SET_PLACE, 0) | Set(VX_FOCUS_SET_SEARCH, search) | Set(VX_FOCUS_SET_STEP, step), 0);
         ASSERT_EQ(Run(VX_FOCUS_START_ONCE), 0);
         EXPECT_EQ(Run(VX_FOCUS_START_CONTINUOUS), notSupported);
-        EXPECT_TRUE(Await(VX_EVENT_FOCUS_ENDED));
+        EXPECT_EQ(Await(handle, VX_EVENT_FOCUS_ENDED), 0);
         ASSERT_EQ(Set(VX_FOCUS_SET_CALLBACK, VxFocusCallback{}), 0);
         EXPECT_EQ(Get(VX_FOCUS_GET_STATE), VX_FOCUS_FOUND);
         EXPECT_EQ(Get(VX_FOCUS_GET_PLACE), 600U) << testing::PrintToString(values);
@@ -175,7 +166,7 @@ TEST_F(Lens, StopsFromItsCallbackAndGoesHome)
     };
     ASSERT_EQ(Set(VX_FOCUS_SET_PLACE, 123) | Set(VX_FOCUS_SET_CALLBACK, VxFocusCallback{stop, &handle}), 0);
     ASSERT_EQ(Run(VX_FOCUS_START_ONCE), 0);
-    ASSERT_TRUE(Await(VX_EVENT_FOCUS_ENDED));
+    ASSERT_EQ(Await(handle, VX_EVENT_FOCUS_ENDED), 0);
     for (int i = 0; i < 3; i++) PlaceOfNextPicture();
     EXPECT_EQ(PlaceOfNextPicture(), 123U);
     EXPECT_EQ(Get(VX_FOCUS_GET_STATE), VX_FOCUS_STOPPED);
@@ -195,7 +186,7 @@ TEST_F(Lens, FocusesAllTheTimeAndFollowsTheImageArea)
     ASSERT_EQ(vx_SetImageAOI(handle, 0, 0, 200, 150), 0);
     EXPECT_EQ(GetArea(), (Area{0, 90, 65, 20, 20, 66}));
     EXPECT_EQ(Get(VX_FOCUS_GET_CONTINUOUS), 1U);
-    EXPECT_FALSE(Await(VX_EVENT_FOCUS_ENDED, 0));
+    EXPECT_EQ(Await(handle, VX_EVENT_FOCUS_ENDED, 0), VX_TIMED_OUT);
 }
 
 TEST_F(Lens, GoesWhereItWasWhenTheCameraIsBack)
@@ -204,14 +195,14 @@ TEST_F(Lens, GoesWhereItWasWhenTheCameraIsBack)
     ASSERT_EQ(Set(VX_FOCUS_SET_PLACE, 250), 0);
     StartLive();
     ASSERT_EQ(Run(VX_FOCUS_START_ONCE), 0);
-    ASSERT_TRUE(Await(VX_EVENT_RETURNED));
+    ASSERT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
     ASSERT_EQ(vx_StopLiveVideo(handle, VX_WAIT), 0);
-    EXPECT_TRUE(Await(VX_EVENT_FOCUS_ENDED, 0));
+    EXPECT_EQ(Await(handle, VX_EVENT_FOCUS_ENDED, 0), 0);
     EXPECT_EQ(Get(VX_FOCUS_GET_PLACE), 250U);
 
     ASSERT_EQ(Run(VX_FOCUS_START_CONTINUOUS), 0);
     ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
-    ASSERT_TRUE(Await(VX_EVENT_RETURNED));
+    ASSERT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
     EXPECT_EQ(Get(VX_FOCUS_GET_CONTINUOUS), 1U);
     EXPECT_GT(PlaceOfNextPicture(), 0U);
 }
@@ -222,10 +213,10 @@ TEST_F(Lens, GoesHomeAfterAStopThatTheCameraMissed)
     ASSERT_EQ(Set(VX_FOCUS_SET_PLACE, 250), 0);
     StartLive();
     ASSERT_EQ(Run(VX_FOCUS_START_ONCE), 0);
-    ASSERT_TRUE(Await(VX_EVENT_REMOVED));
+    ASSERT_EQ(Await(handle, VX_EVENT_REMOVED), 0);
     ASSERT_EQ(Run(VX_FOCUS_STOP), 0);
     vx_StopLiveVideo(handle, VX_DONT_WAIT); // else it would leave again
-    ASSERT_TRUE(Await(VX_EVENT_RETURNED));
+    ASSERT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
     EXPECT_EQ(Get(VX_FOCUS_GET_PLACE), 250U);
 }
 
@@ -255,7 +246,8 @@ TEST_F(ThreadsLens, IsStartedStoppedUnpluggedAndClosedFromEverywhere)
     std::vector<std::jthread> threads;
     for (unsigned seed = 0; seed < 4; seed++)
         threads.emplace_back([=, this](std::stop_token stop) {
-            for (std::minstd_rand random(seed + 1); !stop.stop_requested(); Await(VX_EVENT_FRAME, 30)) {
+            for (std::minstd_rand random(seed + 1); !stop.stop_requested();
+                 Await(handle, VX_EVENT_FRAME, 30)) {
                 constexpr uint32_t commands[] = {VX_FOCUS_START_ONCE, VX_FOCUS_START_CONTINUOUS,
                                                  VX_FOCUS_STOP};
                 if (const size_t what = random() % 8; what < std::size(commands))
@@ -267,8 +259,8 @@ TEST_F(ThreadsLens, IsStartedStoppedUnpluggedAndClosedFromEverywhere)
                 std::this_thread::sleep_for(1ms * (random() % 60)); // lets runs get somewhere
             }
         });
-    EXPECT_TRUE(Await(VX_EVENT_RETURNED));
-    for (int i = 0; i < 4; i++) Await(VX_EVENT_FRAME, 200);
+    EXPECT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
+    for (int i = 0; i < 4; i++) Await(handle, VX_EVENT_FRAME, 200);
     EXPECT_EQ(vx_ExitCamera(handle), 0);
 }
 

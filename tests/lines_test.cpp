@@ -1,5 +1,6 @@
 // Lines, PWM, LED, registers and buses, as applications use them.
 #include "api/frame.h"
+#include "cameraevents.h"
 #include "device/sensor/registermap.h"
 #include "devicedriver/simulation/driver.h"
 #include "simulatedcameras.h"
@@ -63,11 +64,11 @@ TEST_F(Io, ALineHasOneUseThroughEveryDoor)
         std::pair<uint32_t, uint32_t> uses;
     } steps[] = {
         {VX_IO_SET_OUTPUTS, 1, 0, {out, in}},
-        {VX_IO_SET_OUTPUTS, 4, 125, {out, in}},
+        {VX_IO_SET_OUTPUTS, 4, VX_INVALID_PARAMETER, {out, in}},
         {VX_IO_SET_FLASH_MODE, 0x20, 0, {out, flash}},
         {VX_IO_SET_PWM_LINES, 1, 0, {pwm, flash}},
         {VX_IO_SET_OUTPUTS, 3, 0, {pwm, flash}},
-        {VX_IO_SET_PWM_LINES, 6, 125, {pwm, flash}},
+        {VX_IO_SET_PWM_LINES, 6, VX_INVALID_PARAMETER, {pwm, flash}},
         {VX_IO_SET_PWM_LINES, 2 | VX_PWM_ON_FLASH_OUTPUT, 0, {out, pwm}},
         {VX_IO_SET_FLASH_MODE, 0x30, 0, {flash, flash}},
         {VX_IO_SET_OUTPUTS, 2, 0, {in, flash}},
@@ -82,8 +83,8 @@ TEST_F(Io, ALineHasOneUseThroughEveryDoor)
         EXPECT_EQ(Get(VX_IO_GET_PWM_LINES) & 3, with(pwm));
     }
     for (const VxLine &wish : {Line(1, in | out), Line(1, 0x10), Line(1, out, 2), Line(4, in)})
-        EXPECT_EQ(Set(VX_IO_SET_LINE, wish), 155);
-    EXPECT_EQ(Set(VX_IO_SET_LINE, Line(3, in)), 125);
+        EXPECT_EQ(Set(VX_IO_SET_LINE, wish), VX_NOT_SUPPORTED);
+    EXPECT_EQ(Set(VX_IO_SET_LINE, Line(3, in)), VX_INVALID_PARAMETER);
 
     // Whichever request fails, flash and lines stay as they were.
     const CDevice::Settings before = Camera().GetSettings();
@@ -137,12 +138,9 @@ TEST_F(ThreadsIo, LevelsReachTheOtherLineAndPicturesAndComeBackWithTheCamera)
     AddImage();
     ASSERT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
     EXPECT_EQ(Camera().images.Find(0)->frame.ioState, 0x33U);
-    VxEventInit init{VX_EVENT_RETURNED, 0, 0};
-    ASSERT_EQ(vx_Event(handle, VX_EVENT_INIT, &init, sizeof init), 0);
-    ASSERT_EQ(vx_Event(handle, VX_EVENT_ENABLE, &init.id, sizeof init.id), 0);
+    Watch(handle, VX_EVENT_RETURNED);
     vx_FreezeVideo(handle, VX_DONT_WAIT);
-    VxEventWait wait{VX_EVENT_RETURNED, 20'000, 0, 0};
-    ASSERT_EQ(vx_Event(handle, VX_EVENT_WAIT, &wait, sizeof wait), 0);
+    ASSERT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
     EXPECT_EQ(vx_SetIO(handle, VX_ASK), 3);
     EXPECT_EQ(vx_SetLED(handle, VX_ASK), VX_LED_ON);
 
@@ -174,14 +172,14 @@ TEST_F(Io, BoardAndSensorDecideWhatThereIs)
 
         const bool plain = row.led == VX_LED_OFF;
         EXPECT_EQ(Set(VX_IO_SET_LED, row.led + 1), 0);
-        EXPECT_EQ(Set(VX_IO_SET_LED, plain ? VX_LED_BLINKING : VX_LED_ON), 155);
+        EXPECT_EQ(Set(VX_IO_SET_LED, plain ? VX_LED_BLINKING : VX_LED_ON), VX_NOT_SUPPORTED);
         EXPECT_EQ(int(Get(VX_IO_GET_LED)), row.led + 1);
-        EXPECT_EQ(Set(VX_IO_TOGGLE_LED, 0), plain ? 0 : 155);
+        EXPECT_EQ(Set(VX_IO_TOGGLE_LED, 0), plain ? 0 : VX_NOT_SUPPORTED);
 
-        EXPECT_EQ(Set(VX_IO_SET_PWM, VxPwm{9000, 0.25}), row.tick ? 0 : 155);
+        EXPECT_EQ(Set(VX_IO_SET_PWM, VxPwm{9000, 0.25}), row.tick ? 0 : VX_NOT_SUPPORTED);
         if (!row.tick) continue;
         for (const VxPwm wrong : {VxPwm{0.5, 0}, VxPwm{100, 1.1}, VxPwm{std::nan(""), 0}})
-            EXPECT_EQ(Set(VX_IO_SET_PWM, wrong), 125);
+            EXPECT_EQ(Set(VX_IO_SET_PWM, wrong), VX_INVALID_PARAMETER);
         const double period = row.tick == 50 ? 2222 : 6944, high = row.tick == 50 ? 556 : 1736;
         EXPECT_DOUBLE_EQ(Get<VxPwm>(VX_IO_GET_PWM).frequency, 1e9 / period / row.tick);
         EXPECT_DOUBLE_EQ(Get<VxPwm>(VX_IO_GET_PWM).duty_cycle, high / period);
@@ -197,7 +195,7 @@ TEST_F(Io, TheMultiIoBoardKeepsWhatIsSet)
 {
     Open("[Camera2]\nSensor=0x800\n");
     uint32_t isBoard = 7;
-    EXPECT_EQ(vx_IO(handle, VX_MULTI_IO_HAS_BOARD, &isBoard, sizeof isBoard), -1);
+    EXPECT_EQ(vx_IO(handle, VX_MULTI_IO_HAS_BOARD, &isBoard, sizeof isBoard), VX_FAILURE);
     EXPECT_EQ(isBoard, 0U);
     Reopen(2);
     VxSensorInfo info;
@@ -225,7 +223,7 @@ TEST_F(Io, TheMultiIoBoardKeepsWhatIsSet)
     EXPECT_EQ(pins, 0xFFFF);
     for (const auto &[command, value] :
          {std::pair(0x420, 2), {0x426, 0}, {0x460, 0}, {0x610, 0}, {0x60A, 70000}})
-        EXPECT_EQ(Set(command, value), 125) << command;
+        EXPECT_EQ(Set(command, value), VX_INVALID_PARAMETER) << command;
 
     using Record = std::array<uint32_t, 4>;
     const Record record{0x030201, 0x11223344, 5, 0x66000000};
@@ -266,28 +264,30 @@ TEST_F(Io, BusesCarryBytesAndSpareTheCamerasOwnDevices)
     EXPECT_EQ(vx_WriteI2C(handle, memory, 11, bytes, 0), 0);
     EXPECT_EQ(vx_ReadI2C(handle, memory, VX_I2C_NO_REGISTER, bytes, 64), 0);
     EXPECT_EQ(bytes[0], 2);
-    EXPECT_EQ(vx_WriteI2C(handle, memory, 0, bytes, 63), 125);
-    EXPECT_EQ(vx_ReadI2C(handle, memory, 0, bytes, 65), 125);
-    for (const int32_t chip : {0x90, 0x91, 0x290}) EXPECT_EQ(vx_WriteI2C(handle, chip, 1, bytes, 2), 176);
+    EXPECT_EQ(vx_WriteI2C(handle, memory, 0, bytes, 63), VX_INVALID_PARAMETER);
+    EXPECT_EQ(vx_ReadI2C(handle, memory, 0, bytes, 65), VX_INVALID_PARAMETER);
+    for (const int32_t chip : {0x90, 0x91, 0x290})
+        EXPECT_EQ(vx_WriteI2C(handle, chip, 1, bytes, 2), VX_INVALID_I2C_ADDRESS);
 
     uint16_t value = 0;
     EXPECT_EQ(vx_ReadI2C(handle, 0x90 | VX_I2C_OWN_DEVICE, 0, &value, 2), 0);
     EXPECT_EQ(value, 0x1313);
     EXPECT_EQ(vx_SetExtendedRegister(handle, 0, 4) | vx_GetExtendedRegister(handle, 0, &value), 0);
     EXPECT_EQ(value, 4);
-    EXPECT_EQ(vx_SetExtendedRegister(handle, 99, 0), -1);
+    EXPECT_EQ(vx_SetExtendedRegister(handle, 99, 0), VX_FAILURE);
 
     EXPECT_EQ(vx_SPIExchangeByte(handle, 7, nullptr) | vx_SPIExchangeByte(handle, 8, bytes), 0);
     EXPECT_EQ(bytes[0], 7);
     simulation::Driver::failAt = 1;
-    EXPECT_EQ(vx_SPIExchangeByte(handle, 9, bytes), 1002);
+    EXPECT_EQ(vx_SPIExchangeByte(handle, 9, bytes), 1000 + error::ioRequestFailed);
 }
 
 TEST_F(Io, ACameraWithoutMemorySparesNoDeviceForIt)
 {
     Open("Sensor=560\nBoard=0x84\n");
     uint8_t byte = 0;
-    for (const int32_t device : {0, 32 << 1}) EXPECT_NE(vx_WriteI2C(handle, device, 1, &byte, 1), 176);
+    for (const int32_t device : {0, 32 << 1})
+        EXPECT_NE(vx_WriteI2C(handle, device, 1, &byte, 1), VX_INVALID_I2C_ADDRESS);
 }
 
 TEST_F(ThreadsIo, I2cAnswersWhileAnotherCallWaits)
@@ -311,7 +311,7 @@ TEST_F(Io, RegistersAreWrittenOnlyWithLeave)
     const auto write = [this](uint32_t space, uint32_t address, uint32_t value, const void *mask = nullptr) {
         return vx_WriteFPGARegister(handle, space, address, &value, mask, sizeof value);
     };
-    EXPECT_EQ(write(VX_SPACE_BOARD, 9, 1), 155);
+    EXPECT_EQ(write(VX_SPACE_BOARD, 9, 1), VX_NOT_SUPPORTED);
     AllowWrites();
     const uint32_t mask = 0xF0;
     for (const auto &[space, held] : {std::pair<uint32_t, uint32_t>(VX_SPACE_BOARD, 0x1224),
@@ -323,8 +323,8 @@ TEST_F(Io, RegistersAreWrittenOnlyWithLeave)
         EXPECT_EQ(vx_ReadFPGARegister(handle, space, 0x2F0, &value, sizeof value), 0);
         EXPECT_EQ(value, held) << space;
     }
-    EXPECT_EQ(write(VX_SPACE_MAP, 0, 0), 155);
-    EXPECT_EQ(write(11, 0, 0), 155);
+    EXPECT_EQ(write(VX_SPACE_MAP, 0, 0), VX_NOT_SUPPORTED);
+    EXPECT_EQ(write(11, 0, 0), VX_NOT_SUPPORTED);
 
     AddImage();
     const std::tuple<uint32_t, uint32_t, bool> steps[] = {

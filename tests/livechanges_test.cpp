@@ -1,5 +1,6 @@
 // Settings that change under a live picture, while one request after the other fails.
 #include "api/frame.h"
+#include "cameraevents.h"
 #include "devicedriver/simulation/driver.h"
 #include "sensorcamera.h"
 #include "simulatedcameras.h"
@@ -56,21 +57,14 @@ protected:
     }
     void GoLive()
     {
-        VxEventInit init{VX_EVENT_FRAME, 0, 0};
-        ASSERT_EQ(vx_Event(handle, VX_EVENT_INIT, &init, sizeof init), 0);
-        ASSERT_EQ(vx_Event(handle, VX_EVENT_ENABLE, &init.id, sizeof init.id), 0);
+        Watch(handle, VX_EVENT_FRAME);
         ASSERT_EQ(vx_CaptureVideo(handle, VX_WAIT), 0);
-    }
-    bool FrameComes(uint32_t ms)
-    {
-        VxEventWait wait{VX_EVENT_FRAME, ms, 0, 0};
-        return vx_Event(handle, VX_EVENT_WAIT, &wait, sizeof wait) == 0;
     }
     void ExpectFrames()
     {
         ASSERT_EQ(vx_CaptureVideo(handle, VX_ASK), 1);
         for (int frame = 0; frame < 2; frame++)
-            ASSERT_TRUE(FrameComes(10'000)); // the first may be an old one
+            ASSERT_EQ(Await(handle, VX_EVENT_FRAME), 0); // the first may be an old one
     }
     uint32_t handle = 0;
 };
@@ -131,7 +125,7 @@ TEST_P(ThreadsLiveChanges, LetFramesGoOnWhileTheAreaMoves)
     const auto shot = [&] { return std::string(pixels, 3 * size_t(size.x) * size_t(size.y)); };
     vx_SetFrameRate(handle, 50, nullptr);
     GoLive();
-    for (int frames = 0, move = 0; frames < 5; frames += FrameComes(1)) {
+    for (int frames = 0, move = 0; frames < 5; frames += Await(handle, VX_EVENT_FRAME, 1) == 0) {
         VxPair place{16 * (move % 9), 8 * (move % 7)};
         ASSERT_EQ(vx_AOI(handle, VX_AOI_MOVE, &place, sizeof place), 0);
         ASSERT_LT(move++, 5000);

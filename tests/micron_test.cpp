@@ -451,7 +451,7 @@ TEST_F(MicronCamera, EachHasItsPeculiarities)
     EXPECT_EQ(vx_SetExternalTrigger(masterOnly, VX_TRIGGER_RISING_SYNC), VX_NOT_SUPPORTED);
     ASSERT_EQ(vx_SetExternalTrigger(synchronous, VX_TRIGGER_RISING_SYNC), 0);
     double exposure = 5;
-    EXPECT_EQ(vx_Exposure(synchronous, VX_EXPOSURE_SET, &exposure, sizeof exposure), 101);
+    EXPECT_EQ(vx_Exposure(synchronous, VX_EXPOSURE_SET, &exposure, sizeof exposure), VX_IN_STANDBY);
 
     // The reset that unlocks the list doesn't cost the settings.
     uint16_t list[] = {1, 5, 6};

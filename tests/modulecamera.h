@@ -1,6 +1,7 @@
 // A simulated camera module, opened as applications do, and what its pictures show.
 #pragma once
 #include "api/frame.h"
+#include "cameraevents.h"
 #include "simulatedcameras.h"
 
 using Function = int (*)(uint32_t, uint32_t, void *, uint32_t);

@@ -159,10 +159,9 @@ TEST_F(ThreadsMt9p111, SingleSearchEndsAtTheSharpPlace)
 {
     Open();
     ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_PLACE, 240), 0);
-    ASSERT_EQ(Set(vx_Event, VX_EVENT_INIT, VxEventInit{VX_EVENT_FOCUS_ENDED, 0, 0}), 0);
-    ASSERT_EQ(Set(vx_Event, VX_EVENT_ENABLE, uint32_t{VX_EVENT_FOCUS_ENDED}), 0);
+    Watch(handle, VX_EVENT_FOCUS_ENDED);
     ASSERT_EQ(vx_Focus(handle, VX_FOCUS_START_ONCE, nullptr, 0), 0);
-    ASSERT_EQ(Set(vx_Event, VX_EVENT_WAIT, VxEventWait{VX_EVENT_FOCUS_ENDED, 100'000, 0, 0}), 0);
+    ASSERT_EQ(Await(handle, VX_EVENT_FOCUS_ENDED), 0);
     EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_STATE), VX_FOCUS_FOUND);
     EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_PLACE), 180);
     ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_PLACE, 112), 0);

@@ -1,5 +1,6 @@
 // The display modes that OpenGL draws, read back from an X server.
 #include "api/frame.h"
+#include "cameraevents.h"
 #include "device/capture/files/imagefile.h"
 #include "device/device.h"
 #include "simulatedcameras.h"
@@ -176,10 +177,7 @@ TEST_F(OpenGl, TheDisplaysImageCanBeNamedButNotTaken)
 
 TEST_F(ThreadsOpenGl, AStolenFrameGoesIntoTheRing)
 {
-    VxEventInit event{};
-    event.id = VX_EVENT_STOLEN;
-    ASSERT_EQ(vx_Event(handle, VX_EVENT_INIT, &event, sizeof event), 0);
-    ASSERT_EQ(vx_Event(handle, VX_EVENT_ENABLE, &event.id, sizeof event.id), 0);
+    Watch(handle, VX_EVENT_STOLEN);
     char *pixels;
     int32_t id;
     ASSERT_EQ(vx_AllocImageMem(handle, width, height, 32, &pixels, &id), 0);
@@ -191,10 +189,7 @@ TEST_F(ThreadsOpenGl, AStolenFrameGoesIntoTheRing)
         std::memset(pixels, 0, 4 * width * height);
         ASSERT_EQ(vx_CaptureVideo(handle, VX_WAIT), 0);
         ASSERT_EQ(vx_StealVideo(handle, VX_WAIT), 0);
-        VxEventWait wait{};
-        wait.id = event.id;
-        wait.timeout = 10000;
-        EXPECT_EQ(vx_Event(handle, VX_EVENT_WAIT, &wait, sizeof wait), 0);
+        EXPECT_EQ(Await(handle, VX_EVENT_STOLEN), 0);
         EXPECT_EQ(uint8_t(pixels[9 * 4 * width + 5 * bytes] - pixels[0]), 5 + 2 * 9);
         ASSERT_EQ(vx_StopLiveVideo(handle, VX_WAIT), 0);
     }
@@ -263,27 +258,18 @@ TEST_F(OpenGl, AFileBringsItsAlpha)
 
 TEST_F(OpenGl, AnOverlayOfTheWindowsSizeIsLostWithEachResize)
 {
-    VxEventInit event{};
-    event.id = VX_EVENT_OVERLAY_LOST;
-    ASSERT_EQ(vx_Event(handle, VX_EVENT_INIT, &event, sizeof event), 0);
-    ASSERT_EQ(vx_Event(handle, VX_EVENT_ENABLE, &event.id, sizeof event.id), 0);
-    const auto lost = [&] {
-        VxEventWait wait{};
-        wait.id = event.id;
-        wait.timeout = 10000;
-        return vx_Event(handle, VX_EVENT_WAIT, &wait, sizeof wait) == 0;
-    };
+    Watch(handle, VX_EVENT_OVERLAY_LOST);
     Open(VX_DISPLAY_BLENDED);
     ASSERT_EQ(Do(VX_RENDERER_SHOW_OVERLAY), 0);
     ASSERT_EQ(Do(VX_RENDERER_ENABLE_IMAGE_SCALING), 0);
-    ASSERT_TRUE(lost());
+    ASSERT_EQ(Await(handle, VX_EVENT_OVERLAY_LOST), 0);
     Fill(Get<void *>(VX_RENDERER_GET_OVERLAY_DC), {150, 100, 5, 5}, red);
-    EXPECT_EQ(Do(VX_RENDERER_DISABLE_SCALING), 1606);
+    EXPECT_EQ(Do(VX_RENDERER_DISABLE_SCALING), 1000 + error::overlayHeld);
     ASSERT_EQ(Do(VX_RENDERER_RELEASE_OVERLAY_DC), 0);
     EXPECT_TRUE(ShowsSquare(150, 100, 5, red, 2));
 
     server.Resize(window, 3 * width, 3 * height);
-    ASSERT_TRUE(lost());
+    ASSERT_EQ(Await(handle, VX_EVENT_OVERLAY_LOST), 0);
     EXPECT_EQ(Get<VxPair>(VX_RENDERER_GET_OVERLAY_SIZE).y, 3 * height);
     EXPECT_TRUE(ShowsRamp(3));
 }
@@ -292,7 +278,7 @@ TEST_F(OpenGl, TheDrawingLayer)
 {
     void *dc, *memory;
     int32_t pitch;
-    EXPECT_EQ(vx_LockDDOverlayMem(handle, &memory, &pitch), 1543);
+    EXPECT_EQ(vx_LockDDOverlayMem(handle, &memory, &pitch), 1000 + error::noLayer);
     ASSERT_EQ(vx_GetDC(handle, &dc), 0);
     EXPECT_EQ(dc, XServer::Handle(window));
 
@@ -303,7 +289,7 @@ TEST_F(OpenGl, TheDrawingLayer)
     EXPECT_TRUE(ShowsSquare(4, 6, 10, red));
     ASSERT_EQ(vx_DisableDDOverlay(handle), 0);
     EXPECT_TRUE(ShowsRamp());
-    EXPECT_EQ(vx_ShowDDOverlay(handle), 1542);
+    EXPECT_EQ(vx_ShowDDOverlay(handle), 1000 + error::layerDisabled);
     ASSERT_EQ(vx_EnableDDOverlay(handle), 0);
 
     ASSERT_EQ(vx_LockDDOverlayMem(handle, &memory, &pitch), 0);
@@ -332,8 +318,8 @@ TEST_F(OpenGlOf16Bits, AKeyColourSurvivesTheScreensDepth)
 TEST_F(OpenGl, ThePictureMovesToAnotherWindow)
 {
     Open(VX_DISPLAY_OPENGL);
-    EXPECT_EQ(Do(VX_RENDERER_SET_WINDOW, nullptr), 1621);
-    EXPECT_EQ(Do(VX_RENDERER_SET_WINDOW, XServer::Handle(window + 99)), 1621);
+    EXPECT_EQ(Do(VX_RENDERER_SET_WINDOW, nullptr), 1000 + error::invalidWindow);
+    EXPECT_EQ(Do(VX_RENDERER_SET_WINDOW, XServer::Handle(window + 99)), 1000 + error::invalidWindow);
     Freeze();
     EXPECT_TRUE(ShowsRamp());
 
@@ -347,11 +333,11 @@ TEST_F(OpenGl, ThePictureMovesToAnotherWindow)
 
     server.CloseWindow(window);
     Freeze();
-    EXPECT_EQ(vx_SetDisplayMode(handle, VX_DISPLAY_OPENGL), 1621);
+    EXPECT_EQ(vx_SetDisplayMode(handle, VX_DISPLAY_OPENGL), 1000 + error::invalidWindow);
     EXPECT_EQ(vx_SetDisplayMode(handle, VX_ASK), VX_DISPLAY_BITMAP);
     ::setenv("DISPLAY", "none", 1);
-    EXPECT_EQ(vx_SetDisplayMode(handle, VX_DISPLAY_LAYER), 1304);
-    EXPECT_EQ(vx_SetDisplayMode(handle, VX_DISPLAY_BLENDED), 1594);
+    EXPECT_EQ(vx_SetDisplayMode(handle, VX_DISPLAY_LAYER), 1000 + error::noPrimarySurface);
+    EXPECT_EQ(vx_SetDisplayMode(handle, VX_DISPLAY_BLENDED), 1000 + error::noRenderLibrary);
     EXPECT_EQ(vx_SetDisplayMode(handle, VX_DISPLAY_OPENGL), VX_NOT_SUPPORTED);
 }
 
@@ -367,19 +353,20 @@ TEST_F(OpenGl, TheViewerShowsImagesOfItsSize)
     EXPECT_EQ(Do(VX_RENDERER_SHOW_IMAGE, other), VX_INVALID_PARAMETER);
     ASSERT_EQ(Do(VX_RENDERER_SHOW_IMAGE, id), 0);
     EXPECT_TRUE(server.Shows(window, [](int, int) { return red; }));
-    EXPECT_EQ(Do(VX_RENDERER_OPEN_VIEWER, VxViewer{1U << 30, 4, 0, 0, XServer::Handle(window)}), 1596);
+    EXPECT_EQ(Do(VX_RENDERER_OPEN_VIEWER, VxViewer{1U << 30, 4, 0, 0, XServer::Handle(window)}),
+              1000 + error::cannotCreateSurface);
 }
 
 TEST_F(OpenGl, WhatEachModeAnswers)
 {
-    constexpr int no = VX_NOT_SUPPORTED, bad = VX_INVALID_PARAMETER;
+    constexpr int no = VX_NOT_SUPPORTED, bad = VX_INVALID_PARAMETER, size = 1000 + error::cannotCreateSurface;
     constexpr struct {
         uint32_t command, size;
         uint32_t words[3];
         int answers[3]; // in the modes 1, 4 and 8
     } cases[] = {
         {VX_RENDERER_SET_OVERLAY_SIZE, 12, {1, 1}, {-1, bad, bad}},
-        {VX_RENDERER_SET_OVERLAY_SIZE, 8, {0, 1}, {-1, 1596, 1596}},
+        {VX_RENDERER_SET_OVERLAY_SIZE, 8, {0, 1}, {-1, size, size}},
         {VX_RENDERER_SET_OVERLAY_SIZE, 8, {1, height + 1}, {-1, bad, bad}},
         {VX_RENDERER_SET_OVERLAY_POS, 8, {width, height}, {-1, 0, 0}},
         {VX_RENDERER_SET_OVERLAY_POS, 8, {~0U, 0}, {-1, bad, bad}},

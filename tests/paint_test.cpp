@@ -150,12 +150,13 @@ TEST_F(Painting, NeedsNoXServer)
     EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
     EXPECT_EQ(vx_RenderBitmap(handle, id, XServer::Handle(0x400001), VX_RENDER_FIT), 0);
     EXPECT_EQ(vx_RenderBitmap(handle, 0, nullptr, VX_RENDER_FIT), VX_INVALID_PARAMETER);
-    EXPECT_EQ(vx_RenderBitmap(handle, id + 1, nullptr, VX_RENDER_FIT), 1133);
-    EXPECT_EQ(vx_UpdateDisplay(handle), 1133);
+    EXPECT_EQ(vx_RenderBitmap(handle, id + 1, nullptr, VX_RENDER_FIT), 1000 + error::unknownMemory);
+    EXPECT_EQ(vx_UpdateDisplay(handle), 1000 + error::unknownMemory);
     EXPECT_EQ(vx_StealVideo(handle, VX_WAIT), VX_INVALID_PARAMETER);
 
     // A display that can't be had leaves nothing behind.
-    EXPECT_EQ(vx_SetDisplayMode(handle, VX_DISPLAY_LAYER | VX_DISPLAY_HARDWARE_OVERLAY), 1316);
+    EXPECT_EQ(vx_SetDisplayMode(handle, VX_DISPLAY_LAYER | VX_DISPLAY_HARDWARE_OVERLAY),
+              1000 + error::noHardwareOverlay);
     EXPECT_EQ(vx_SetDisplayMode(handle, VX_DISPLAY_OPENGL), VX_NOT_SUPPORTED);
     EXPECT_EQ(vx_SetDisplayMode(handle, VX_ASK), VX_DISPLAY_BITMAP);
     char *active;

@@ -1,5 +1,6 @@
 // Cameras behind the SDK as applications set them, with a look at what the camera and its picture make of it.
 #include "api/frame.h"
+#include "cameraevents.h"
 #include "devicedriver/talvo/features.h"
 #include "simulatedcameras.h"
 #include "standin.h"
@@ -78,20 +79,9 @@ protected:
         return std::accumulate(picture.begin(), picture.end(), 0.0) / double(picture.size());
     }
 
-    void Watch(uint32_t id)
-    {
-        VxEventInit init{id, 0, 0};
-        ASSERT_EQ(vx_Event(handle, VX_EVENT_INIT, &init, sizeof init), 0);
-        ASSERT_EQ(vx_Event(handle, VX_EVENT_ENABLE, &id, sizeof id), 0);
-    }
-    int Await(uint32_t id)
-    {
-        VxEventWait wait{id, 20'000, 0, 0};
-        return vx_Event(handle, VX_EVENT_WAIT, &wait, sizeof wait);
-    }
     void ExpectFrames()
     {
-        for (int frame = 0; frame < 2; frame++) EXPECT_EQ(Await(VX_EVENT_FRAME), 0); // one may be old
+        for (int frame = 0; frame < 2; frame++) EXPECT_EQ(Await(handle, VX_EVENT_FRAME), 0); // one may be old
     }
 
     uint32_t handle = 0;
@@ -123,7 +113,7 @@ TEST_F(ThreadsSdkSensor, GoesTheWholeRoad)
     EXPECT_EQ(Feature<std::string>("TriggerMode"), "On");
     ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_OFF), 0);
 
-    Watch(VX_EVENT_FRAME);
+    Watch(handle, VX_EVENT_FRAME);
     ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
     ASSERT_EQ(Sets(VX_PARAMETERS_SAVE_TO_CAMERA), 0);
     ExpectFrames();
@@ -141,11 +131,11 @@ TEST_F(ThreadsSdkSensor, GoesTheWholeRoad)
     ASSERT_EQ(vx_SetExposureTime(handle, 2, nullptr), 0);
     ASSERT_EQ(Io(VX_IO_SET_FLASH_MODE, uint32_t{VX_FLASH_FREE_HIGH}), 0);
     AddImage(256, 64, 24);
-    for (const uint32_t event : {VX_EVENT_FRAME, VX_EVENT_REMOVED, VX_EVENT_RETURNED}) Watch(event);
+    for (const uint32_t event : {VX_EVENT_FRAME, VX_EVENT_REMOVED, VX_EVENT_RETURNED}) Watch(handle, event);
     ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
     ASSERT_EQ(vx_Renumerate(handle, 0), 0);
-    ASSERT_EQ(Await(VX_EVENT_REMOVED), 0);
-    ASSERT_EQ(Await(VX_EVENT_RETURNED), 0);
+    ASSERT_EQ(Await(handle, VX_EVENT_REMOVED), 0);
+    ASSERT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
     ExpectFrames();
     EXPECT_EQ(Feature("ExposureTime"), 2000);
     EXPECT_EQ(SourceOf("Line1"), "FlashActive");
@@ -185,7 +175,7 @@ TEST_F(ThreadsSdkSensor, ChangesItsAreaUnderALivePicture)
     Open();
     ASSERT_EQ(vx_SetColorMode(handle, VX_CM_MONO8), 0);
     AddImage(1936, 1216);
-    Watch(VX_EVENT_FRAME);
+    Watch(handle, VX_EVENT_FRAME);
     ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
     const auto expect = [&](int result, std::array<int32_t, 4> area) {
         EXPECT_EQ(result, 0);
@@ -237,9 +227,9 @@ TEST_F(ThreadsSdkSensor, FollowsACameraWhoseSettingsHangTogether)
     // It comes back with an exposure that is too long for the rate.
     ASSERT_EQ(vx_SetExposureTime(handle, 2, nullptr), 0);
     ASSERT_EQ(vx_SetFrameRate(handle, 40, nullptr), 0);
-    Watch(VX_EVENT_RETURNED);
+    Watch(handle, VX_EVENT_RETURNED);
     ASSERT_EQ(vx_Renumerate(handle, 0), 0);
-    ASSERT_EQ(Await(VX_EVENT_RETURNED), 0);
+    ASSERT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
     EXPECT_EQ(std::tuple(Feature("AcquisitionFrameRate"), Feature("BinningVertical"), Feature("Height")),
               std::tuple(40, 2, 32));
 }
@@ -346,7 +336,7 @@ TEST_F(ThreadsSdkSensor, TakesOverWhatIsLoaded)
     }
     AddImage(128, 32, 16);
     EXPECT_GT(Brightness(), 0);
-    EXPECT_EQ(Sets(VX_PARAMETERS_LOAD_FILE, u"/nowhere"), 1605);
+    EXPECT_EQ(Sets(VX_PARAMETERS_LOAD_FILE, u"/nowhere"), 1000 + error::incompatibleSetting);
     EXPECT_EQ(look(), stored);
     EXPECT_EQ(Sets(VX_PARAMETERS_SAVE_FILE), VX_FAILURE);
     EXPECT_EQ(Sets(VX_PARAMETERS_ERASE_CAMERA_SET), VX_NOT_SUPPORTED);
@@ -362,7 +352,7 @@ TEST_F(ThreadsSdkSensor, ChangesNothingWhenTheCameraRefusesItsDefaults)
     ASSERT_EQ(vx_SetTriggerDelay(handle, 100), 0);
     ASSERT_EQ(vx_SetGamma(handle, 160), 0);
     AddImage(256, 64);
-    Watch(VX_EVENT_FRAME);
+    Watch(handle, VX_EVENT_FRAME);
     for (const uint32_t live : {0, 1}) {
         if (live) { ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0); }
         const auto before = Device().GetSettings();

@@ -403,7 +403,7 @@ TEST_F(T3Camera, KeepsItsHotPixelsAndItsCalibrationApart)
     EXPECT_LT(*std::max_element(list.begin() + 1, list.end()), 640);
     EXPECT_EQ(vx_SetBadPixelEEPROMList(handle, VX_BAD_PIXELS_SET, list.data()), 0);
     list[0]++;
-    EXPECT_EQ(vx_SetBadPixelEEPROMList(handle, VX_BAD_PIXELS_SET, list.data()), 125);
+    EXPECT_EQ(vx_SetBadPixelEEPROMList(handle, VX_BAD_PIXELS_SET, list.data()), VX_INVALID_PARAMETER);
     ASSERT_EQ(vx_ExitCamera(std::exchange(handle, 0)), 0);
     EXPECT_EQ(vx_InitCamera(&handle, nullptr), 0);
 }

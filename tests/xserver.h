@@ -1,6 +1,6 @@
 // An X server for one test, and an application's connection to it. While it lives, DISPLAY names it.
 #pragma once
-#include <chrono>
+#include "cameraevents.h"
 #include <csignal>
 #include <cstdlib>
 #include <cstring>
@@ -93,11 +93,9 @@ public:
     // Waits until each pixel is what expected(x, y) says; tells of the first one that doesn't become so.
     template <class Expected>::testing::AssertionResult Shows(uint32_t drawable, Expected expected)
     {
-        using namespace std::chrono;
-        for (const auto end = steady_clock::now() + 10s;; std::this_thread::sleep_for(5ms)) {
-            const auto result = Compare(Read(drawable), expected);
-            if (result || steady_clock::now() > end) return result;
-        }
+        auto result = testing::AssertionFailure();
+        Soon([&] { return result = Compare(Read(drawable), expected); });
+        return result;
     }
 
     xcb_connection_t *connection;
