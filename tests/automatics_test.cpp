@@ -65,7 +65,6 @@ protected:
     }
     double Brightness() { return (Mean(0) + Mean(1) + Mean(2)) / 3; }
 
-    uint32_t handle = 0;
     char *pixels = nullptr;
     int32_t id = 0;
 };

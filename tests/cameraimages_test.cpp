@@ -23,13 +23,6 @@ protected:
     }
     ~ThreadsCameraImages() override { vx_ExitCamera(handle); }
 
-    int Set(uint32_t command, uint32_t value) { return vx_Transfer(handle, command, &value, sizeof value); }
-    uint32_t Get(uint32_t command)
-    {
-        uint32_t value = 77;
-        EXPECT_EQ(vx_Transfer(handle, command, &value, sizeof value), 0) << command;
-        return value;
-    }
     int Ask(uint32_t command, auto &&record)
     {
         return vx_ImageBuffer(handle, command, &record, sizeof record);
@@ -50,7 +43,7 @@ protected:
     }
     void KeepBurstsOf(uint32_t frames)
     {
-        ASSERT_EQ(Set(VX_TRANSFER_SET_MODE, VX_TRANSFER_KEEP_IN_CAMERA), 0);
+        ASSERT_EQ(Set(vx_Transfer, VX_TRANSFER_SET_MODE, VX_TRANSFER_KEEP_IN_CAMERA), 0);
         ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE | VX_TRIGGER_LIVE), 0);
         ASSERT_EQ(vx_Trigger(handle, VX_TRIGGER_SET_BURST, &frames, sizeof frames), 0);
     }
@@ -60,7 +53,6 @@ protected:
         ASSERT_EQ(Await(handle, VX_EVENT_IMAGES_KEPT), 0);
     }
 
-    uint32_t handle = 0;
     char *pixels = nullptr;
     int32_t image = 0;
 };
@@ -73,7 +65,7 @@ TEST_F(ThreadsCameraImages, TriggeredImagesAreKeptFetchedAndFreed)
     ASSERT_EQ(vx_CaptureVideo(handle, VX_WAIT), 0); // it doesn't wait
     EXPECT_EQ(Ask(VX_IMAGE_BUFFER_GET_SEQUENCES, VxSequenceRange()), VX_FAILURE);
     for (int i = 0; i < 3; i++) Trigger();
-    EXPECT_EQ(Set(VX_TRANSFER_SET_MODE, VX_TRANSFER_KEEP_IN_CAMERA), 0); // changes nothing
+    EXPECT_EQ(Set(vx_Transfer, VX_TRANSFER_SET_MODE, VX_TRANSFER_KEEP_IN_CAMERA), 0); // changes nothing
     const auto [first, last] = Sequences();
     ASSERT_EQ(last, first + 2);
     VxSequenceImages images{last, -7, -7, {}};
@@ -166,20 +158,20 @@ TEST_F(ThreadsCameraImages, ACameraThatComesBackKeepsImagesAgain)
 TEST_F(ThreadsCameraImages, ARefusedTransferSettingLeavesTheOldOne)
 {
     Open();
-    EXPECT_EQ(Get(VX_TRANSFER_GET_SUPPORTED), 33U);
-    EXPECT_EQ(Get(VX_TRANSFER_GET_MODE_SUPPORTED), 3U);
-    EXPECT_EQ(Set(VX_TRANSFER_SET_IMAGE_DELAY, 500), 0);
-    EXPECT_EQ(Set(VX_TRANSFER_SET_PACKET_INTERVAL, 20), 0);
-    EXPECT_EQ(Set(VX_TRANSFER_SET_PACKET_INTERVAL, UINT32_MAX), VX_INVALID_PARAMETER);
-    EXPECT_EQ(Set(1001, 0), VX_INVALID_PARAMETER);
+    EXPECT_EQ(Get(vx_Transfer, VX_TRANSFER_GET_SUPPORTED), 33U);
+    EXPECT_EQ(Get(vx_Transfer, VX_TRANSFER_GET_MODE_SUPPORTED), 3U);
+    EXPECT_EQ(Set(vx_Transfer, VX_TRANSFER_SET_IMAGE_DELAY, 500), 0);
+    EXPECT_EQ(Set(vx_Transfer, VX_TRANSFER_SET_PACKET_INTERVAL, 20), 0);
+    EXPECT_EQ(Set(vx_Transfer, VX_TRANSFER_SET_PACKET_INTERVAL, UINT32_MAX), VX_INVALID_PARAMETER);
+    EXPECT_EQ(Set(vx_Transfer, 1001, 0), VX_INVALID_PARAMETER);
     simulation::Driver::failAt = 1;
-    EXPECT_EQ(Set(VX_TRANSFER_SET_IMAGE_DELAY, 500), 0); // needs no request
-    EXPECT_EQ(Set(VX_TRANSFER_SET_IMAGE_DELAY, 600), VX_FAILURE);
+    EXPECT_EQ(Set(vx_Transfer, VX_TRANSFER_SET_IMAGE_DELAY, 500), 0); // needs no request
+    EXPECT_EQ(Set(vx_Transfer, VX_TRANSFER_SET_IMAGE_DELAY, 600), VX_FAILURE);
     simulation::Driver::failAt = 1;
-    EXPECT_NE(Set(VX_TRANSFER_SET_MODE, VX_TRANSFER_KEEP_IN_CAMERA), 0);
-    EXPECT_EQ(Get(VX_TRANSFER_GET_IMAGE_DELAY), 500U);
-    EXPECT_EQ(Get(VX_TRANSFER_GET_PACKET_INTERVAL), 20U);
-    EXPECT_EQ(Get(VX_TRANSFER_GET_MODE), VX_TRANSFER_TO_HOST);
+    EXPECT_NE(Set(vx_Transfer, VX_TRANSFER_SET_MODE, VX_TRANSFER_KEEP_IN_CAMERA), 0);
+    EXPECT_EQ(Get(vx_Transfer, VX_TRANSFER_GET_IMAGE_DELAY), 500U);
+    EXPECT_EQ(Get(vx_Transfer, VX_TRANSFER_GET_PACKET_INTERVAL), 20U);
+    EXPECT_EQ(Get(vx_Transfer, VX_TRANSFER_GET_MODE), VX_TRANSFER_TO_HOST);
 }
 
 // A camera that accepts everything, and notes which images it was told to free.

@@ -19,18 +19,7 @@ protected:
         }
     }
     ~CaptureApi() override { EXPECT_EQ(vx_ExitCamera(handle), 0); }
-    uint32_t Get(decltype(vx_Trigger) &family, uint32_t command)
-    {
-        uint32_t value = 77;
-        EXPECT_EQ(family(handle, command, &value, sizeof value), 0) << command;
-        return value;
-    }
-    int Set(decltype(vx_Trigger) &family, uint32_t command, uint32_t value)
-    {
-        return family(handle, command, &value, sizeof value);
-    }
 
-    uint32_t handle = 0;
     char *images[3];
 };
 

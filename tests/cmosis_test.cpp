@@ -202,7 +202,6 @@ protected:
         return samples;
     }
 
-    uint32_t handle = 0;
     char *pixels = nullptr;
     int32_t id = 0;
 };
@@ -349,7 +348,6 @@ TEST_F(CmosisColors, HistogramAndConversionFindTheRedOfARawPicture)
 {
     constexpr int side = 32;
     Connect("[Camera1]\nSensor=105\nLight=20 0 0\n");
-    uint32_t handle = 0;
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     ASSERT_EQ(vx_SetColorMode(handle, VX_CM_SENSOR_RAW8), 0);
     ASSERT_EQ(vx_SetImageAOI(handle, 0, 100, side, side), 0);

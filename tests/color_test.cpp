@@ -26,8 +26,6 @@ protected:
         EXPECT_EQ(vx_AllocImageMem(handle, width, height, bits, &memory.pixels, &memory.id), 0);
         return memory;
     }
-
-    uint32_t handle = 0;
 };
 
 // What a colour mode is made of doesn't tell yet that it can be made.

@@ -146,26 +146,16 @@ protected:
         EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
         return {pixels, pixels + bytes};
     }
-    template <class Record> int Set(uint32_t command, Record record)
-    {
-        return vx_LUT(handle, command, &record, sizeof record);
-    }
-    template <class Record> Record Get(uint32_t command)
-    {
-        Record record{};
-        EXPECT_EQ(vx_LUT(handle, command, &record, sizeof record), 0);
-        return record;
-    }
-    uint32_t State() { return Get<VxLutState>(VX_LUT_GET_STATE).word; }
-    Curve Own() { return Curve::FromRecord(Get<VxCurve>(VX_LUT_GET_CURVE)); }
+    uint32_t State() { return Get<VxLutState>(vx_LUT, VX_LUT_GET_STATE).word; }
+    Curve Own() { return Curve::FromRecord(Get<VxCurve>(vx_LUT, VX_LUT_GET_CURVE)); }
     void Use(uint32_t number, uint32_t place = VX_LUT_PLACE_ANY)
     {
         VxCurvePreset preset{};
         preset.number = number;
         EXPECT_EQ(vx_LUT(handle, VX_LUT_GET_PRESET, &preset, sizeof preset), 0);
-        EXPECT_EQ(Set(VX_LUT_SET_CURVE, preset), 0);
-        EXPECT_EQ(Set(VX_LUT_SET_PLACE, place), 0);
-        EXPECT_EQ(Set(VX_LUT_SET_ENABLED, 1), 0);
+        EXPECT_EQ(Set(vx_LUT, VX_LUT_SET_CURVE, preset), 0);
+        EXPECT_EQ(Set(vx_LUT, VX_LUT_SET_PLACE, place), 0);
+        EXPECT_EQ(Set(vx_LUT, VX_LUT_SET_ENABLED, 1), 0);
     }
     int SetGamma(int32_t gamma) { return vx_Gamma(handle, VX_GAMMA_SET, &gamma, sizeof gamma); }
     int File(uint32_t command, const std::string &name = "curve.xml")
@@ -176,7 +166,6 @@ protected:
     static constexpr uint32_t ramp = 0x80000000; // a test image, which rises by 1 a column and a line
     static constexpr int width = 256, height = 16;
     static constexpr size_t middle = 3 * (width * height / 2 + width / 2); // blue of a pixel
-    uint32_t handle = 0;
     char *pixels = nullptr;
     size_t bytes = 0;
 };
@@ -211,13 +200,13 @@ TEST_F(Curves, DoToEveryLevelWhatTheirNumbersSay)
 TEST_F(Curves, FollowTheColorModeAndLeaveRawPicturesAlone)
 {
     Open("Picture=flat:64\n");
-    EXPECT_EQ(Get<VxLutSupport>(VX_LUT_GET_SUPPORTED).camera_bits, 12);
+    EXPECT_EQ(Get<VxLutSupport>(vx_LUT, VX_LUT_GET_SUPPORTED).camera_bits, 12);
     EXPECT_EQ(Take()[middle], 64);
     Use(VX_CURVE_NEGATIVE);
     ASSERT_EQ(SetGamma(200), 0);
     EXPECT_EQ(State(), 0x310);
     EXPECT_NEAR(Take()[middle], std::sqrt(0.75) * 255, 1);
-    EXPECT_EQ(Get<VxCurve>(VX_LUT_GET_COMBINED).values[1][48], 0.5);
+    EXPECT_EQ(Get<VxCurve>(vx_LUT, VX_LUT_GET_COMBINED).values[1][48], 0.5);
 
     UseMode(VX_CM_SENSOR_RAW8, 8);
     EXPECT_EQ(State(), VX_LUT_NOT_APPLIED);
@@ -264,9 +253,9 @@ TEST_F(Curves, RefuseWhatIsWrong)
     Use(VX_CURVE_NEGATIVE);
     VxCurve curve = Curve::Preset(VX_CURVE_WARM).ToRecord();
     curve.values[2][7] = NAN;
-    EXPECT_EQ(Set(VX_LUT_SET_CURVE, curve), VX_INVALID_PARAMETER);
-    EXPECT_EQ(Set(VX_LUT_GET_PRESET, VxCurvePreset{15, 0, {}}), VX_INVALID_PARAMETER);
-    EXPECT_EQ(Set(VX_LUT_SET_PLACE, 3), VX_INVALID_PARAMETER);
+    EXPECT_EQ(Set(vx_LUT, VX_LUT_SET_CURVE, curve), VX_INVALID_PARAMETER);
+    EXPECT_EQ(Set(vx_LUT, VX_LUT_GET_PRESET, VxCurvePreset{15, 0, {}}), VX_INVALID_PARAMETER);
+    EXPECT_EQ(Set(vx_LUT, VX_LUT_SET_PLACE, 3), VX_INVALID_PARAMETER);
     EXPECT_EQ(vx_LUT(handle, VX_LUT_SET_CURVE, nullptr, sizeof(VxCurve)), VX_INVALID_PARAMETER);
     EXPECT_EQ(vx_LUT(handle, VX_LUT_SET_CURVE, nullptr, sizeof(VxCurvePreset)), VX_INVALID_POINTER);
     EXPECT_EQ(SetGamma(1001), VX_INVALID_PARAMETER);
@@ -274,7 +263,7 @@ TEST_F(Curves, RefuseWhatIsWrong)
     EXPECT_EQ(vx_SetCameraLUT(handle, VX_CAMERA_LUT_ON, 63, nullptr, nullptr, nullptr), VX_NOT_SUPPORTED);
     EXPECT_EQ(vx_SetCameraLUT(handle, VX_CAMERA_LUT_NEW_CURVE, 64, nullptr, nullptr, nullptr),
               VX_INVALID_PARAMETER);
-    EXPECT_EQ(Get<VxLutState>(VX_LUT_GET_STATE).place, VX_LUT_PLACE_ANY);
+    EXPECT_EQ(Get<VxLutState>(vx_LUT, VX_LUT_GET_STATE).place, VX_LUT_PLACE_ANY);
     EXPECT_TRUE(Own() == Curve::Preset(VX_CURVE_NEGATIVE));
 
     simulation::Driver::failAt = 2; // the upper half of the table
@@ -356,7 +345,7 @@ TEST_F(ThreadsCurves, MoveWhileLiveAndComeBackWithTheCamera)
     ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE | VX_TRIGGER_LIVE), 0);
     ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
     for (const uint32_t place : {VX_LUT_PLACE_CAMERA, VX_LUT_PLACE_CONVERSION, VX_LUT_PLACE_CAMERA}) {
-        ASSERT_EQ(Set(VX_LUT_SET_PLACE, place), 0);
+        ASSERT_EQ(Set(vx_LUT, VX_LUT_SET_PLACE, place), 0);
         EXPECT_NEAR(next(), 191, 1) << place;
     }
     ASSERT_EQ(vx_ForceTrigger(handle), 0);

@@ -66,7 +66,6 @@ void Capture(CDevice &camera)
 TEST_F(ThreadsDevice, GoesOnWhereItWasWhenItIsPluggedInAgain)
 {
     Connect("[Camera1]\nUnplug=5\n");
-    uint32_t handle = 0;
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     const auto camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
     camera->Sensor().SetExposure(2);
@@ -109,7 +108,6 @@ TEST_F(ThreadsDevice, GoesOnWhereItWasWhenItIsPluggedInAgain)
 TEST_F(Device, ComesBackAsItWasWhateverFailsAtFirst)
 {
     Connect("[Camera1]\nPicture=flat:9\nPace=free\n");
-    uint32_t handle = 0;
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     const CameraApiLock camera(static_cast<int>(handle));
     ASSERT_EQ(vx_SetImageAOI(handle, 16, 16, 320, 240), 0);
@@ -175,7 +173,6 @@ TEST_F(ThreadsDevice, ComesBackWhenItIsReadyAndLeavesItsTwinAlone)
 TEST_F(Device, SleepsUntilTheNextCapture)
 {
     Connect("");
-    uint32_t handle = 0;
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     Prepare(*CLibrary::Instance().GetDevice(static_cast<int>(handle)));
     EXPECT_EQ(vx_CameraStatus(handle, VX_STATUS_STANDBY, 1), 0);
@@ -199,7 +196,6 @@ TEST_F(Device, WritesOnlyWhatFailedIntoTheLogOfFailures)
         std::getline(std::ifstream(name), line);
         return line;
     };
-    uint32_t handle = 0;
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     Watch(handle, VX_EVENT_FRAME);
     EXPECT_EQ(Await(handle, VX_EVENT_FRAME, 1), VX_TIMED_OUT);
@@ -216,7 +212,6 @@ TEST_F(Device, WritesOnlyWhatFailedIntoTheLogOfFailures)
 TEST_F(Device, ShowsRawFramesToTheApplicationBeforeTheirConversion)
 {
     Connect("[Camera1]\nPicture=flat:5\n");
-    uint32_t handle = 0;
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     const auto camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
     VxCallback callback{};
@@ -243,7 +238,6 @@ TEST_F(Device, ShowsRawFramesToTheApplicationBeforeTheirConversion)
 TEST_F(ThreadsDevice, HandsOutLivePicturesWhileItsRingChanges)
 {
     Connect("[Camera1]\n");
-    uint32_t handle = 0;
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     const auto camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
     Capture(*camera);
@@ -276,10 +270,9 @@ TEST_F(ThreadsDevice, HandsOutLivePicturesWhileItsRingChanges)
 TEST_F(ThreadsDevice, ClosingEndsTheWaitForAPicture)
 {
     Connect("[Camera1]\n");
-    uint32_t handle = 0;
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     ASSERT_EQ(vx_InitImageQueue(handle, 0), 0);
-    std::thread waiting([=] { EXPECT_EQ(vx_WaitForNextImage(handle, UINT32_MAX, nullptr, nullptr), 1); });
+    std::thread waiting([this] { EXPECT_EQ(vx_WaitForNextImage(handle, UINT32_MAX, nullptr, nullptr), 1); });
     std::this_thread::sleep_for(std::chrono::milliseconds(50));
     EXPECT_EQ(vx_ExitCamera(handle), 0);
     waiting.join();
@@ -293,11 +286,10 @@ TEST_F(Device, OutlivesThreadsThatTheApplicationEnds)
     GTEST_SKIP() << "The address sanitizer takes the frames that a cancelled thread leaves for an overflow";
 #endif
     Connect("[Camera1]\n");
-    uint32_t handle = 0;
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     Prepare(*CLibrary::Instance().GetDevice(static_cast<int>(handle)));
     EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0);
-    std::thread waiting([=] { vx_FreezeVideo(handle, VX_WAIT); });
+    std::thread waiting([this] { vx_FreezeVideo(handle, VX_WAIT); });
     std::this_thread::sleep_for(std::chrono::milliseconds(50));
     EXPECT_EQ(::pthread_cancel(waiting.native_handle()), 0);
     waiting.join();
@@ -316,7 +308,6 @@ TEST_F(Device, OutlivesThreadsThatTheApplicationEnds)
 TEST_F(ThreadsDevice, ClosesItselfWhenItIsUnplugged)
 {
     Connect("[Camera1]\nUnplug=5\n");
-    uint32_t handle = 0;
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     EXPECT_EQ(vx_EnableAutoExit(handle, VX_ASK), 0);
     EXPECT_EQ(vx_EnableAutoExit(handle, 1), 0);
@@ -336,11 +327,10 @@ TEST_F(Device, OutlivesAThreadThatIsEndedWhileItWaitsForItsTurn)
     GTEST_SKIP() << "The address sanitizer takes the frames that a cancelled thread leaves for an overflow";
 #endif
     Connect("[Camera1]\n");
-    uint32_t handle = 0;
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     {
         const CameraApiLock lock(static_cast<int>(handle));
-        std::thread waiting([=] { vx_GetCameraType(handle); });
+        std::thread waiting([this] { vx_GetCameraType(handle); });
         EXPECT_EQ(::pthread_cancel(waiting.native_handle()), 0); // takes effect in the wait
         waiting.join();
     }
@@ -350,7 +340,6 @@ TEST_F(Device, OutlivesAThreadThatIsEndedWhileItWaitsForItsTurn)
 TEST_F(Device, StaysWithTheParentOfAForkedChild)
 {
     Connect("[Camera1]\n");
-    uint32_t handle = 0;
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     Watch(handle, VX_EVENT_FRAME);
     Capture(*CLibrary::Instance().GetDevice(static_cast<int>(handle)));
@@ -379,7 +368,6 @@ bool Blocks(const std::filesystem::path &thread, int signal)
 TEST_F(Device, LeavesTheSignalsOfTheProcessToTheApplication)
 {
     Connect("[Camera1]\nUnplug=5\n");
-    uint32_t handle = 0;
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     VxCallback callback{};
     callback.kind = 1;
@@ -404,12 +392,11 @@ TEST_F(Device, LeavesTheSignalsOfTheProcessToTheApplication)
 TEST_F(ThreadsDevice, GoesOnWhenItsClosingIsRefused)
 {
     Connect("[Camera1]\n");
-    uint32_t handle = 0;
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     Prepare(*CLibrary::Instance().GetDevice(static_cast<int>(handle)));
     {
         const CameraApiLock lock(static_cast<int>(handle));
-        const std::jthread callback([=] {
+        const std::jthread callback([this] {
             const InsideCallback ofAnotherCamera;
             EXPECT_EQ(vx_ExitCamera(handle), 1000 + error::accessDenied);
         });
@@ -420,7 +407,6 @@ TEST_F(ThreadsDevice, GoesOnWhenItsClosingIsRefused)
 TEST_F(Device, FillsTheRingBeyondAnImageThatIsTooSmall)
 {
     Connect("[Camera1]\n");
-    uint32_t handle = 0;
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     ImageStore &images = CLibrary::Instance().GetDevice(static_cast<int>(handle))->images;
     for (const int height : {480, 100, 480}) images.AddToSequence(images.Allocate(752, height, 24).id);
@@ -433,7 +419,6 @@ TEST_F(Device, FillsTheRingBeyondAnImageThatIsTooSmall)
 TEST_F(ThreadsDevice, ReadsItsStatusAgainWhenTheDriverSaysSo)
 {
     Connect("[Camera1]\n");
-    uint32_t handle = 0;
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     const auto camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
     Watch(handle, VX_EVENT_STATUS);
@@ -451,7 +436,6 @@ void SetLink(CDevice &camera, uint8_t mode)
 TEST_F(ThreadsDevice, ComesBackOnAnotherLinkAndInItsStandby)
 {
     Connect("[Camera1]\nSensor=561\nBoard=0x62\n");
-    uint32_t handle = 0;
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     ASSERT_EQ(vx_CameraStatus(handle, VX_STATUS_STANDBY, 1), 0);
     ASSERT_TRUE(CameraApiLock(int(handle))->capture.Facts().fullRateLink);
@@ -466,7 +450,6 @@ TEST_F(ThreadsDevice, ComesBackOnAnotherLinkAndInItsStandby)
 TEST_F(ThreadsDevice, FollowsItsStatusToAnotherLinkWhileFramesCome)
 {
     Connect("[Camera1]\nSensor=561\nBoard=0x62\nPicture=flat:9\n");
-    uint32_t handle = 0;
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     const auto camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
     const auto hasTrailer = [&] { return CameraApiLock(int(handle))->capture.Facts().fullRateLink; };
@@ -497,7 +480,6 @@ TEST_F(ThreadsDevice, KeepsTheDriversNoticeOnWhileSomebodyListens)
         }
         return count;
     };
-    uint32_t handle = 0;
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     Watch(handle, VX_EVENT_NOTICE);
     EXPECT_EQ(vx_EnableMessage(handle, VX_MESSAGE_NOTICE, nullptr), 0);

@@ -48,7 +48,6 @@ protected:
                           camera->Sensor().GetExposure(), camera->Sensor().GetFrameRate());
     }
 
-    uint32_t handle = 0;
     std::shared_ptr<CDevice> camera;
 };
 using ThreadsDeviceSettings = DeviceSettings;

@@ -343,7 +343,6 @@ protected:
         return now;
     }
 
-    uint32_t handle = 0;
     char *pixels = nullptr;
     int32_t id = 0;
 };

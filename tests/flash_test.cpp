@@ -59,18 +59,6 @@ protected:
         camera->Sensor().SensorInitialize();
     }
 
-    template <class Record> int Io(uint32_t command, Record record)
-    {
-        return vx_IO(handle, command, &record, sizeof record);
-    }
-    template <class Record> Record Get(uint32_t command)
-    {
-        Record record{};
-        EXPECT_EQ(vx_IO(handle, command, &record, sizeof record), 0) << command;
-        return record;
-    }
-
-    uint32_t handle = 0;
     FlashWatch::Log log;
 };
 
@@ -88,7 +76,7 @@ TEST_F(FlashApi, TimesReachTheCameraOrChangeNothing)
     const uint32_t offset = log.sent.flashOffset;
     EXPECT_GT(offset, 1);
 
-    const int32_t least = Get<VxFlashTimes>(VX_IO_GET_FLASH_MIN).delay;
+    const int32_t least = Get<VxFlashTimes>(vx_IO, VX_IO_GET_FLASH_MIN).delay;
     EXPECT_EQ(least + static_cast<int32_t>(offset), 1);
     struct {
         int32_t delay;
@@ -108,20 +96,20 @@ TEST_F(FlashApi, TimesReachTheCameraOrChangeNothing)
     };
     for (const auto &row : cases) {
         const IoRecord before = log.sent;
-        EXPECT_EQ(Io(VX_IO_SET_FLASH, VxFlashTimes{row.delay, row.duration}), row.code);
+        EXPECT_EQ(Set(vx_IO, VX_IO_SET_FLASH, VxFlashTimes{row.delay, row.duration}), row.code);
         IoRecord expected = row.code ? before : row.sent;
         expected.mode = 1;
         EXPECT_EQ(log.sent, expected) << row.delay;
     }
     log.refuses = true;
-    EXPECT_NE(Io(VX_IO_SET_FLASH, VxFlashTimes{90, 90}), 0);
-    EXPECT_EQ(Get<VxFlashTimes>(VX_IO_GET_FLASH).delay, 4'000'000);
+    EXPECT_NE(Set(vx_IO, VX_IO_SET_FLASH, VxFlashTimes{90, 90}), 0);
+    EXPECT_EQ(Get<VxFlashTimes>(vx_IO, VX_IO_GET_FLASH).delay, 4'000'000);
 }
 
 TEST_F(FlashApi, ModesFitTheTriggerAndOutlastARestart)
 {
     Open("[Camera1]\nBoard=0x40\n");
-    EXPECT_EQ(Get<uint32_t>(VX_IO_GET_FLASH_LINES), 0x30);
+    EXPECT_EQ(Get<uint32_t>(vx_IO, VX_IO_GET_FLASH_LINES), 0x30);
     struct {
         int trigger;
         uint32_t mode;
@@ -138,8 +126,8 @@ TEST_F(FlashApi, ModesFitTheTriggerAndOutlastARestart)
     };
     for (const auto &row : cases) {
         ASSERT_EQ(vx_SetExternalTrigger(handle, row.trigger), 0);
-        EXPECT_EQ(Io(VX_IO_SET_FLASH_MODE, row.mode), row.code) << row.mode;
-        EXPECT_EQ(Get<uint32_t>(VX_IO_GET_FLASH_MODE), row.holds) << row.mode;
+        EXPECT_EQ(Set(vx_IO, VX_IO_SET_FLASH_MODE, row.mode), row.code) << row.mode;
+        EXPECT_EQ(Get<uint32_t>(vx_IO, VX_IO_GET_FLASH_MODE), row.holds) << row.mode;
         EXPECT_EQ(log.sent.mode >> 16 | log.sent.lines << 4, row.holds) << row.mode;
     }
     ASSERT_EQ(vx_SetFlashDelay(handle, 10, 70), 0);
@@ -157,9 +145,9 @@ TEST_F(FlashApi, ModesFitTheTriggerAndOutlastARestart)
         (IoRecord{.mode = VX_FLASH_FREE_LOW << 16 | 1, .flashDelay = 40, .flashDuration = 70, .lines = 2}));
 
     EXPECT_EQ(vx_IO(handle, VX_IO_GET_FLASH, nullptr, 8), VX_INVALID_PARAMETER);
-    EXPECT_EQ(Io(VX_IO_GET_FLASH, uint32_t()), VX_INVALID_PARAMETER);
-    EXPECT_EQ(Io(36, uint32_t()), VX_INVALID_PARAMETER);
-    EXPECT_EQ(Io(1024, uint32_t()), VX_FAILURE);
+    EXPECT_EQ(Set(vx_IO, VX_IO_GET_FLASH, uint32_t()), VX_INVALID_PARAMETER);
+    EXPECT_EQ(Set(vx_IO, 36, uint32_t()), VX_INVALID_PARAMETER);
+    EXPECT_EQ(Set(vx_IO, 1024, uint32_t()), VX_FAILURE);
 }
 
 TEST_F(FlashApi, TellsTheBoardHowLongTheSensorTakesAfterATrigger)

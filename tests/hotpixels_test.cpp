@@ -112,7 +112,6 @@ protected:
         return count;
     }
 
-    uint32_t handle = 0;
     VxSensorInfo info{};
     char *pixels = nullptr;
 };

@@ -306,7 +306,6 @@ TEST_F(Icx, MovesItsPictureByFileAndByRegister)
 
 TEST_F(Icx, SendsTheSamplesOfItsArea)
 {
-    uint32_t handle = 0;
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     ASSERT_EQ(vx_SetColorMode(handle, VX_CM_SENSOR_RAW8), 0);
     char *pixels = nullptr;
@@ -325,7 +324,6 @@ TEST_F(Icx, SendsTheSamplesOfItsArea)
 TEST_F(Icx, KeepsTheFactoryListShortAndInItsOwnColumns)
 {
     WriteFile("vexo_sony_icx_414.ini", "[ROI]\nHorizontalOffset=4");
-    uint32_t handle = 0;
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     std::array<uint16_t, 43> list{21, 100, 7};
     EXPECT_EQ(vx_SetBadPixelEEPROMList(handle, VX_BAD_PIXELS_SET, list.data()), VX_INVALID_PARAMETER);

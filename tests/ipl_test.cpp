@@ -389,8 +389,6 @@ protected:
         return middle;
     }
     void TearDown() override { vx_ExitCamera(handle); }
-
-    uint32_t handle = 0;
 };
 
 TEST_F(ThreadsIplCamera, ShowsTheColorsOfAPlainCamera)

@@ -66,7 +66,6 @@ protected:
         for (int frame = 0; frame < 2; frame++)
             ASSERT_EQ(Await(handle, VX_EVENT_FRAME), 0); // the first may be an old one
     }
-    uint32_t handle = 0;
 };
 
 TEST_P(ThreadsLiveChanges, AreWholeOrRefusedAndFramesGoOn)

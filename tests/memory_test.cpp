@@ -36,7 +36,6 @@ protected:
         return result || command == VX_FEATURE_SET_MEMORY_MODE ? result : static_cast<int>(value);
     }
 
-    uint32_t handle = 0;
     char text[9] = {};
 };
 

@@ -4,7 +4,6 @@
 #include "cameraevents.h"
 #include "simulatedcameras.h"
 
-using Function = int (*)(uint32_t, uint32_t, void *, uint32_t);
 using Color = std::array<int, 3>; // blue, green, red
 
 inline int CodeFor(KEM_RETURN_CODE code) { return TranslateErrorCode(code); }
@@ -29,16 +28,6 @@ protected:
     }
     ~ModuleCamera() override { vx_ExitCamera(handle); }
 
-    template <class Record> int Set(Function function, uint32_t command, Record record) const
-    {
-        return function(handle, command, &record, sizeof record);
-    }
-    template <class Record = int> Record Get(Function function, uint32_t command) const
-    {
-        Record record{};
-        EXPECT_EQ(function(handle, command, &record, sizeof record), 0) << command;
-        return record;
-    }
     int Auto(int code, double first, double second = 0) const
     {
         return vx_SetAutoParameter(handle, code, &first, &second);
@@ -83,7 +72,6 @@ protected:
 
     static constexpr int width = 640, height = 480;
     int sensorId;
-    uint32_t handle = 0;
     char *pixels = nullptr;
     int image = 0;
     std::vector<uint8_t> kept;

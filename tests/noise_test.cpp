@@ -139,8 +139,6 @@ protected:
         EXPECT_EQ(vx_DeviceFeature(handle, number, &value, sizeof value), 0) << number;
         return value;
     }
-
-    uint32_t handle = 0;
 };
 
 TEST_F(NoisyCamera, IsEvenAfterACalibration)

@@ -68,16 +68,6 @@ protected:
     }
 
     int Do(uint32_t command) { return vx_DirectRenderer(handle, command, nullptr, 0); }
-    template <class Record> int Do(uint32_t command, Record record)
-    {
-        return vx_DirectRenderer(handle, command, &record, sizeof record);
-    }
-    template <class Record> Record Get(uint32_t command)
-    {
-        Record record{};
-        EXPECT_EQ(vx_DirectRenderer(handle, command, &record, sizeof record), 0) << command;
-        return record;
-    }
     void Fill(void *drawable, xcb_rectangle_t area, uint32_t color)
     {
         const uint32_t context = xcb_generate_id(server.connection), id = DrawableOf(drawable);
@@ -87,13 +77,12 @@ protected:
     }
     void DrawOverlay(xcb_rectangle_t area, uint32_t color)
     {
-        Fill(Get<void *>(VX_RENDERER_GET_OVERLAY_DC), area, color);
+        Fill(Get<void *>(vx_DirectRenderer, VX_RENDERER_GET_OVERLAY_DC), area, color);
         ASSERT_EQ(Do(VX_RENDERER_RELEASE_OVERLAY_DC), 0);
     }
 
     XServer server;
     uint32_t window = server.OpenWindow(2 * width, 2 * height);
-    uint32_t handle = 0;
     Image screen;
     uint8_t first = 0;
 };
@@ -154,7 +143,7 @@ TEST_F(OpenGl, TheModeFollowsTheColourMode)
         }
         ASSERT_EQ(vx_SetColorMode(handle, VX_CM_UYVY_PACKED), 0);
         Freeze();
-        EXPECT_EQ(Get<VxDisplayMemory>(VX_RENDERER_GET_DISPLAY_MEMORY).bits_per_pixel,
+        EXPECT_EQ(Get<VxDisplayMemory>(vx_DirectRenderer, VX_RENDERER_GET_DISPLAY_MEMORY).bits_per_pixel,
                   mode == VX_DISPLAY_BLENDED ? 16 : 32);
         ASSERT_EQ(vx_SetColorMode(handle, VX_CM_MONO8), 0);
     }
@@ -200,9 +189,10 @@ TEST_F(OpenGl, TheOverlayIsPlacedKeyedAndScaled)
     for (const uint32_t mode : {VX_DISPLAY_BLENDED, VX_DISPLAY_OPENGL}) {
         SCOPED_TRACE(mode);
         Open(mode);
-        ASSERT_EQ(Do(VX_RENDERER_SET_OVERLAY_SIZE, VxPair{20, 30}), 0);
-        ASSERT_EQ(Do(VX_RENDERER_SET_OVERLAY_POS, VxPair{10, 5}), 0);
-        ASSERT_EQ(Do(VX_RENDERER_SET_KEY_COLOR, VxKeyColor{1, 2, 3}), 0); // what is empty stays so
+        ASSERT_EQ(Set(vx_DirectRenderer, VX_RENDERER_SET_OVERLAY_SIZE, VxPair{20, 30}), 0);
+        ASSERT_EQ(Set(vx_DirectRenderer, VX_RENDERER_SET_OVERLAY_POS, VxPair{10, 5}), 0);
+        ASSERT_EQ(Set(vx_DirectRenderer, VX_RENDERER_SET_KEY_COLOR, VxKeyColor{1, 2, 3}),
+                  0); // what is empty stays so
         DrawOverlay({12, 0, 50, 8}, 0);
         EXPECT_TRUE(ShowsRamp());
         ASSERT_EQ(Do(VX_RENDERER_SHOW_OVERLAY), 0);
@@ -223,13 +213,13 @@ TEST_F(OpenGl, TheOverlaysMemoryIsBottomUpAndCanBeAdded)
     ASSERT_EQ(Do(VX_RENDERER_SHOW_OVERLAY), 0);
     ASSERT_EQ(Do(VX_RENDERER_ENABLE_TRANSLUCENCE), 0);
     EXPECT_TRUE(ShowsRamp());
-    uint32_t *pixels = Get<uint32_t *>(VX_RENDERER_GET_OVERLAY_MEMORY);
+    uint32_t *pixels = Get<uint32_t *>(vx_DirectRenderer, VX_RENDERER_GET_OVERLAY_MEMORY);
     pixels[3] = red;
     ASSERT_EQ(Do(VX_RENDERER_UPDATE_OVERLAY), 0);
     EXPECT_TRUE(ShowsSquare(3, height - 1, 1, red | Ramp(3, height - 1)));
 
     SetArea(2 * width, height);
-    EXPECT_EQ(Get<VxPair>(VX_RENDERER_GET_OVERLAY_SIZE).x, 2 * width);
+    EXPECT_EQ(Get<VxPair>(vx_DirectRenderer, VX_RENDERER_GET_OVERLAY_SIZE).x, 2 * width);
     pixels[3] = red; // for the address sanitizer
     Freeze();
     EXPECT_TRUE(ShowsRamp());
@@ -263,14 +253,14 @@ TEST_F(OpenGl, AnOverlayOfTheWindowsSizeIsLostWithEachResize)
     ASSERT_EQ(Do(VX_RENDERER_SHOW_OVERLAY), 0);
     ASSERT_EQ(Do(VX_RENDERER_ENABLE_IMAGE_SCALING), 0);
     ASSERT_EQ(Await(handle, VX_EVENT_OVERLAY_LOST), 0);
-    Fill(Get<void *>(VX_RENDERER_GET_OVERLAY_DC), {150, 100, 5, 5}, red);
+    Fill(Get<void *>(vx_DirectRenderer, VX_RENDERER_GET_OVERLAY_DC), {150, 100, 5, 5}, red);
     EXPECT_EQ(Do(VX_RENDERER_DISABLE_SCALING), 1000 + error::overlayHeld);
     ASSERT_EQ(Do(VX_RENDERER_RELEASE_OVERLAY_DC), 0);
     EXPECT_TRUE(ShowsSquare(150, 100, 5, red, 2));
 
     server.Resize(window, 3 * width, 3 * height);
     ASSERT_EQ(Await(handle, VX_EVENT_OVERLAY_LOST), 0);
-    EXPECT_EQ(Get<VxPair>(VX_RENDERER_GET_OVERLAY_SIZE).y, 3 * height);
+    EXPECT_EQ(Get<VxPair>(vx_DirectRenderer, VX_RENDERER_GET_OVERLAY_SIZE).y, 3 * height);
     EXPECT_TRUE(ShowsRamp(3));
 }
 
@@ -303,12 +293,13 @@ TEST_F(OpenGl, TheDrawingLayer)
 TEST_F(OpenGlOf16Bits, AKeyColourSurvivesTheScreensDepth)
 {
     Open(VX_DISPLAY_OPENGL);
-    ASSERT_EQ(Do(VX_RENDERER_SET_KEY_COLOR, VxKeyColor{0xFE, 0xFD, 0xFC}), 0);
-    ASSERT_EQ(Do(VX_RENDERER_SET_OVERLAY_POS, VxPair{width, 0}), 0);
+    ASSERT_EQ(Set(vx_DirectRenderer, VX_RENDERER_SET_KEY_COLOR, VxKeyColor{0xFE, 0xFD, 0xFC}), 0);
+    ASSERT_EQ(Set(vx_DirectRenderer, VX_RENDERER_SET_OVERLAY_POS, VxPair{width, 0}), 0);
     ASSERT_EQ(Do(VX_RENDERER_SHOW_OVERLAY), 0);
     constexpr uint32_t red16 = 0xF800;
     DrawOverlay({1, 1, 3, 3}, red16);
-    std::memset(Get<VxDisplayMemory>(VX_RENDERER_GET_DISPLAY_MEMORY).pixels, 0xFF, screen.pitch * height);
+    std::memset(Get<VxDisplayMemory>(vx_DirectRenderer, VX_RENDERER_GET_DISPLAY_MEMORY).pixels, 0xFF,
+                screen.pitch * height);
     ASSERT_EQ(Do(VX_RENDERER_SHOW_IMAGE), 0);
     EXPECT_TRUE(server.Shows(window, [](int x, int y) {
         return Inside(x, y, width + 1, 1, 3) ? red16 : x < width && y < height ? 0xFFFF : 0;
@@ -318,17 +309,18 @@ TEST_F(OpenGlOf16Bits, AKeyColourSurvivesTheScreensDepth)
 TEST_F(OpenGl, ThePictureMovesToAnotherWindow)
 {
     Open(VX_DISPLAY_OPENGL);
-    EXPECT_EQ(Do(VX_RENDERER_SET_WINDOW, nullptr), 1000 + error::invalidWindow);
-    EXPECT_EQ(Do(VX_RENDERER_SET_WINDOW, XServer::Handle(window + 99)), 1000 + error::invalidWindow);
+    EXPECT_EQ(Set(vx_DirectRenderer, VX_RENDERER_SET_WINDOW, nullptr), 1000 + error::invalidWindow);
+    EXPECT_EQ(Set(vx_DirectRenderer, VX_RENDERER_SET_WINDOW, XServer::Handle(window + 99)),
+              1000 + error::invalidWindow);
     Freeze();
     EXPECT_TRUE(ShowsRamp());
 
     Open(VX_DISPLAY_BLENDED);
-    ASSERT_EQ(Do(VX_RENDERER_SET_WINDOW, nullptr), 0);
+    ASSERT_EQ(Set(vx_DirectRenderer, VX_RENDERER_SET_WINDOW, nullptr), 0);
     server.CloseWindow(window);
     Freeze();
     window = server.OpenWindow(100, 100);
-    ASSERT_EQ(Do(VX_RENDERER_SET_WINDOW, XServer::Handle(window)), 0);
+    ASSERT_EQ(Set(vx_DirectRenderer, VX_RENDERER_SET_WINDOW, XServer::Handle(window)), 0);
     EXPECT_TRUE(ShowsRamp());
 
     server.CloseWindow(window);
@@ -348,13 +340,16 @@ TEST_F(OpenGl, TheViewerShowsImagesOfItsSize)
     ASSERT_EQ(vx_AllocImageMem(handle, 8, 4, 32, &pixels, &id), 0);
     ASSERT_EQ(vx_AllocImageMem(handle, 8, 4, 8, &others, &other), 0);
     for (int i = 0; i < 8 * 4; i++) pixels[4 * i] = '\xFF';
-    ASSERT_EQ(Do(VX_RENDERER_OPEN_VIEWER, VxViewer{8, 4, 128, 1, XServer::Handle(window)}), 0);
-    EXPECT_EQ(Do(VX_RENDERER_OPEN_VIEWER, VxViewer{8, 4, VX_CM_MONO8, 1, nullptr}), VX_NOT_SUPPORTED);
-    EXPECT_EQ(Do(VX_RENDERER_SHOW_IMAGE, other), VX_INVALID_PARAMETER);
-    ASSERT_EQ(Do(VX_RENDERER_SHOW_IMAGE, id), 0);
+    ASSERT_EQ(
+        Set(vx_DirectRenderer, VX_RENDERER_OPEN_VIEWER, VxViewer{8, 4, 128, 1, XServer::Handle(window)}), 0);
+    EXPECT_EQ(Set(vx_DirectRenderer, VX_RENDERER_OPEN_VIEWER, VxViewer{8, 4, VX_CM_MONO8, 1, nullptr}),
+              VX_NOT_SUPPORTED);
+    EXPECT_EQ(Set(vx_DirectRenderer, VX_RENDERER_SHOW_IMAGE, other), VX_INVALID_PARAMETER);
+    ASSERT_EQ(Set(vx_DirectRenderer, VX_RENDERER_SHOW_IMAGE, id), 0);
     EXPECT_TRUE(server.Shows(window, [](int, int) { return red; }));
-    EXPECT_EQ(Do(VX_RENDERER_OPEN_VIEWER, VxViewer{1U << 30, 4, 0, 0, XServer::Handle(window)}),
-              1000 + error::cannotCreateSurface);
+    EXPECT_EQ(
+        Set(vx_DirectRenderer, VX_RENDERER_OPEN_VIEWER, VxViewer{1U << 30, 4, 0, 0, XServer::Handle(window)}),
+        1000 + error::cannotCreateSurface);
 }
 
 TEST_F(OpenGl, WhatEachModeAnswers)
@@ -430,7 +425,7 @@ TEST_F(ThreadsOpenGl, ModesAndWindowsChangeDuringLiveCapture)
     resizer = {};
     server.CloseWindow(window);
     window = server.OpenWindow(200, 100);
-    ASSERT_EQ(Do(VX_RENDERER_SET_WINDOW, XServer::Handle(window)), 0);
+    ASSERT_EQ(Set(vx_DirectRenderer, VX_RENDERER_SET_WINDOW, XServer::Handle(window)), 0);
     ASSERT_EQ(Do(VX_RENDERER_DISABLE_SCALING), 0);
     ASSERT_EQ(vx_StopLiveVideo(handle, VX_WAIT), 0);
     Freeze();

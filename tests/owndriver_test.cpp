@@ -239,7 +239,6 @@ protected:
             Watch(handle, event);
     }
 
-    uint32_t handle = 0;
     char *memory = nullptr;
 };
 

@@ -80,7 +80,6 @@ protected:
         return pixel;
     }
 
-    uint32_t handle = 0;
     char *memory = nullptr;
     int32_t id = 0, pitch = 0;
 };

@@ -69,7 +69,6 @@ protected:
         EXPECT_GT(changed, 40u);
     }
 
-    uint32_t handle = 0;
     std::shared_ptr<CDevice> camera;
     std::string file;
 };

@@ -66,8 +66,6 @@ protected:
                         &expected[(y + line) * image.pitch + before]);
         return std::ranges::equal(expected, std::span(image.pixels, image.bytes));
     }
-
-    uint32_t handle = 0;
 };
 
 class PlacesOn : public Places, public testing::WithParamInterface<const char *> {};

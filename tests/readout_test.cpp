@@ -40,8 +40,6 @@ protected:
             for (int x = 0; x < width; x++)
                 ASSERT_EQ(pixels[y * width + x], (column(x) + 2 * row(y)) % 256) << x << ' ' << y;
     }
-
-    uint32_t handle = 0;
 };
 
 class SeveralAreas : public SimulatedReadout, public testing::WithParamInterface<int> {};

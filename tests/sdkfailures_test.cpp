@@ -64,7 +64,6 @@ TEST_F(SdkFrames, CarryWhatTheCameraTellsOfThem)
 {
     Plug(Camera(
         1, "UsableOffsetX = 70000\nTransferQueueMaxBlockCount = 9\nTransferQueueCurrentBlockCount = 2\n"));
-    uint32_t handle = 0;
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     VxImageInfo info{};
     EXPECT_EQ(Failed({Prepare(handle), vx_FreezeVideo(handle, 1000),

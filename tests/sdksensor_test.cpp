@@ -84,7 +84,6 @@ protected:
         for (int frame = 0; frame < 2; frame++) EXPECT_EQ(Await(handle, VX_EVENT_FRAME), 0); // one may be old
     }
 
-    uint32_t handle = 0;
     std::span<uint8_t> pixels;
 };
 

@@ -96,7 +96,6 @@ protected:
     }
     CDevice &Camera() const { return *CLibrary::Instance().GetDevice(static_cast<int>(handle)); }
 
-    uint32_t handle = 0;
     int rows = 32;
     char *pixels = nullptr;
     std::string file;

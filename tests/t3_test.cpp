@@ -313,7 +313,6 @@ protected:
         return vx_ReadFPGARegister(handle, VX_SPACE_MAP, address, &value, sizeof value) ? -1 : int64_t{value};
     }
 
-    uint32_t handle = 0;
     char *pixels = nullptr;
     int32_t id = 0;
 };
