@@ -118,11 +118,12 @@ TEST_F(Color, ChoosesConverters)
     uint32_t current, standard, supported;
     ASSERT_EQ(vx_GetColorConverter(handle, VX_CM_BGR8_PACKED, &current, &standard, &supported), 0);
     EXPECT_EQ(current, VX_CONVERTER_NORMAL);
-    EXPECT_EQ(supported & 0x16, 0x16U);
+    for (const uint32_t converter : {VX_CONVERTER_NORMAL, VX_CONVERTER_BEST, VX_CONVERTER_NEIGHBOURS})
+        EXPECT_TRUE(supported & converter) << converter;
     EXPECT_EQ(vx_SetColorConverter(handle, VX_CM_BGR8_PACKED, VX_CONVERTER_MONO), VX_NOT_SUPPORTED);
     EXPECT_EQ(vx_SetColorConverter(handle, VX_CM_BGR8_PACKED, VX_CONVERTER_BEST), 0);
-    EXPECT_EQ(vx_SetBayerConversion(handle, VX_ASK), 2);
-    EXPECT_EQ(vx_SetBayerConversion(handle, 1), 0);
+    EXPECT_EQ(vx_SetBayerConversion(handle, VX_ASK), VX_BAYER_BEST);
+    EXPECT_EQ(vx_SetBayerConversion(handle, VX_BAYER_NORMAL), 0);
     EXPECT_EQ(vx_GetColorConverter(handle, VX_CM_BGR8_PACKED, &current, nullptr, nullptr), 0);
     EXPECT_EQ(current, VX_CONVERTER_NORMAL);
     EXPECT_EQ(vx_GetColorConverter(handle, 5, &current, nullptr, nullptr), 1000 + error::invalidColorFormat);
@@ -132,22 +133,26 @@ TEST_F(Color, CorrectsColors)
 {
     Open("");
     double data[9] = {0.5};
-    EXPECT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_ASK_SUPPORTED, nullptr) & 0x27, 0x27);
+    const int all =
+        VX_COLOR_CORRECTION_1 | VX_COLOR_CORRECTION_2 | VX_COLOR_CORRECTION_3 | VX_COLOR_CORRECTION_OWN;
+    EXPECT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_ASK_SUPPORTED, nullptr) & all, all);
     EXPECT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_1 | VX_COLOR_CORRECTION_WITH_FACTOR, data),
               0);
-    EXPECT_EQ(vx_SetColorCorrection(handle, VX_ASK, nullptr), 0x101);
+    EXPECT_EQ(vx_SetColorCorrection(handle, VX_ASK, nullptr),
+              VX_COLOR_CORRECTION_1 | VX_COLOR_CORRECTION_WITH_FACTOR);
     EXPECT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_ASK_MATRIX, data), 0);
     EXPECT_NEAR(data[0] + data[1] + data[2], 1, 1e-9);
     EXPECT_NEAR(data[4], 1.3 / (1.3 - 0.3), 1e-9);
     EXPECT_EQ(
         vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_OWN | VX_COLOR_CORRECTION_WITH_MATRIX, nullptr),
         VX_INVALID_PARAMETER);
-    EXPECT_EQ(vx_SetColorCorrection(handle, VX_ASK, nullptr), 0x101);
+    EXPECT_EQ(vx_SetColorCorrection(handle, VX_ASK, nullptr),
+              VX_COLOR_CORRECTION_1 | VX_COLOR_CORRECTION_WITH_FACTOR);
 
     EXPECT_EQ(vx_SetSaturation(handle, 201, 100), VX_INVALID_PARAMETER);
     EXPECT_EQ(vx_SetSaturation(handle, 50, 150), 0);
     EXPECT_EQ(vx_SetSaturation(handle, VX_ASK, 0), 50);
-    EXPECT_EQ(vx_SetSaturation(handle, 0, 0x8001), 150);
+    EXPECT_EQ(vx_SetSaturation(handle, 0, VX_SATURATION_ASK_V), 150);
 
     EXPECT_EQ(vx_SetEdgeEnhancement(handle, 2), 0);
     EXPECT_EQ(vx_SetEdgeEnhancement(handle, VX_ASK), 2);
@@ -242,15 +247,16 @@ TEST_F(Color, ConvertsStoredImages)
     EXPECT_EQ(vx_ConvertImage(handle, raw.pixels, raw.id, &made.pixels, &made.id),
               1000 + error::invalidColorFormat);
     const double gains[] = {1, 1, 2};
-    EXPECT_EQ(vx_SetConvertParam(handle, 0, 2, VX_CM_BGR8_PACKED, 1001, gains), VX_INVALID_PARAMETER);
-    ASSERT_EQ(vx_SetConvertParam(handle, 0, 2, VX_CM_BGR8_PACKED, 100, gains), 0);
+    EXPECT_EQ(vx_SetConvertParam(handle, 0, VX_BAYER_BEST, VX_CM_BGR8_PACKED, 1001, gains),
+              VX_INVALID_PARAMETER);
+    ASSERT_EQ(vx_SetConvertParam(handle, 0, VX_BAYER_BEST, VX_CM_BGR8_PACKED, 100, gains), 0);
     ASSERT_EQ(vx_ConvertImage(handle, raw.pixels, raw.id, &made.pixels, &made.id), 0);
     EXPECT_EQ(made.At(middle), 60);
     EXPECT_EQ(made.At(middle + 2), 120);
     Memory wide = Allocate(100, 20, 32);
     EXPECT_EQ(vx_ConvertImage(handle, raw.pixels, raw.id, &wide.pixels, &wide.id), VX_IMAGE_MEMORY_TOO_SMALL);
     Memory copy;
-    ASSERT_EQ(vx_SetConvertParam(handle, 0, 1, VX_CM_SENSOR_RAW8, 100, nullptr), 0);
+    ASSERT_EQ(vx_SetConvertParam(handle, 0, VX_BAYER_NORMAL, VX_CM_SENSOR_RAW8, 100, nullptr), 0);
     ASSERT_EQ(vx_ConvertImage(handle, raw.pixels, raw.id, &copy.pixels, &copy.id), 0);
     EXPECT_TRUE(std::equal(raw.pixels, raw.pixels + 2000, copy.pixels));
 }

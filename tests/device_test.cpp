@@ -52,8 +52,7 @@ using ThreadsDevice = Device;
 // A ring of images for raw frames.
 void Prepare(CDevice &camera)
 {
-    constexpr uint32_t rawBayer = 11;
-    camera.colors.SetMode(rawBayer);
+    camera.colors.SetMode(VX_CM_SENSOR_RAW8);
     for (int i = 0; i < 3; i++) camera.images.AddToSequence(camera.images.Allocate(752, 480, 8).id);
 }
 

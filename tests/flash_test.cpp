@@ -91,8 +91,8 @@ TEST_F(FlashApi, TimesReachTheCameraOrChangeNothing)
          4'000'000,
          0,
          {.flashDelay = 4'000'000, .flashDuration = 4'000'000, .flashOffset = offset}},
-        {4'000'001, 50, 125, {}},
-        {50, 4'000'001, 125, {}},
+        {4'000'001, 50, VX_INVALID_PARAMETER, {}},
+        {50, 4'000'001, VX_INVALID_PARAMETER, {}},
     };
     for (const auto &row : cases) {
         const IoRecord before = log.sent;
@@ -116,12 +116,13 @@ TEST_F(FlashApi, ModesFitTheTriggerAndOutlastARestart)
         int code;
         uint32_t holds;
     } const cases[] = {
-        {VX_TRIGGER_OFF, VX_FLASH_TRIGGERED_LOW, 156, VX_FLASH_OFF},
+        {VX_TRIGGER_OFF, VX_FLASH_TRIGGERED_LOW, VX_TRIGGER_MISSING, VX_FLASH_OFF},
         {VX_TRIGGER_OFF, VX_FLASH_FREE_HIGH, 0, VX_FLASH_FREE_HIGH},
-        {VX_TRIGGER_SOFTWARE, VX_FLASH_FREE_LOW, 148, VX_FLASH_FREE_HIGH},
-        {VX_TRIGGER_SOFTWARE, 7, 125, VX_FLASH_FREE_HIGH},
-        {VX_TRIGGER_SOFTWARE, 0x400, 125, VX_FLASH_FREE_HIGH},
-        {VX_TRIGGER_SOFTWARE, 0x40 | VX_FLASH_TRIGGERED_LOW, 155, VX_FLASH_FREE_HIGH}, // no such line
+        {VX_TRIGGER_SOFTWARE, VX_FLASH_FREE_LOW, VX_TRIGGER_SET, VX_FLASH_FREE_HIGH},
+        {VX_TRIGGER_SOFTWARE, 7, VX_INVALID_PARAMETER, VX_FLASH_FREE_HIGH},
+        {VX_TRIGGER_SOFTWARE, 0x400, VX_INVALID_PARAMETER, VX_FLASH_FREE_HIGH},
+        {VX_TRIGGER_SOFTWARE, 0x40 | VX_FLASH_TRIGGERED_LOW, VX_NOT_SUPPORTED,
+         VX_FLASH_FREE_HIGH}, // no such line
         {VX_TRIGGER_SOFTWARE, 0x20 | VX_FLASH_TRIGGERED_LOW, 0, 0x21},
     };
     for (const auto &row : cases) {

@@ -87,7 +87,7 @@ TEST_F(ImageApi, TellsWhatIsKnownOfAPicture)
         image->frame.deviceTime = 5;
         image->frame.systemTime = 133536503651234567; // in units of 100 ns
         image->frame.ioState = 0x2A5;
-        image->frame.colorMode = 1;
+        image->frame.colorMode = VX_CM_BGR8_PACKED;
     }
     VxImageInfo info;
     std::memset(&info, 0xEE, sizeof info);
@@ -116,30 +116,30 @@ TEST_F(ImageApi, CountsBrightness)
         std::vector<uint8_t> pixels; // of two by two
         std::vector<std::pair<int, uint32_t>> counts;
     } cases[] = {
-        {8, 6, {0, 0, 1, 255}, {{0, 2}, {1, 1}, {255, 1}}},
-        {8, 11, {9, 1, 2, 7}, {{512 + 9, 1}, {256 + 1, 1}, {256 + 2, 1}, {7, 1}}},
+        {8, VX_CM_MONO8, {0, 0, 1, 255}, {{0, 2}, {1, 1}, {255, 1}}},
+        {8, VX_CM_SENSOR_RAW8, {9, 1, 2, 7}, {{512 + 9, 1}, {256 + 1, 1}, {256 + 2, 1}, {7, 1}}},
         {24,
-         1,
+         VX_CM_BGR8_PACKED,
          {50, 100, 200, 50, 100, 200, 0, 0, 0, 0, 0, 0},
          {{0, 2}, {50, 2}, {256, 2}, {256 + 100, 2}, {512, 2}, {512 + 200, 2}}},
         {24,
-         129,
+         VX_CM_RGB8_PACKED,
          {200, 100, 50, 200, 100, 50, 0, 0, 0, 0, 0, 0},
          {{0, 2}, {50, 2}, {256, 2}, {256 + 100, 2}, {512, 2}, {512 + 200, 2}}},
         {16,
-         3,
+         VX_CM_BGR5_PACKED,
          {0xFF, 0x7F, 0xFF, 0xFF, 0, 0, 0, 0},
          {{0, 2}, {31, 2}, {256, 2}, {256 + 31, 2}, {512, 2}, {512 + 31, 2}}},
-        {16, 28, {1, 171, 2, 171, 0, 0, 0, 0}, {{0, 2}, {171, 2}}},
-        {10, 34, {0xFF, 3, 4, 0, 0, 0, 0, 0}, {{0, 2}, {1, 1}, {255, 1}}},
-        {16, 26, {0xFF, 0xF, 0x10, 0, 0, 0, 0, 0}, {{0, 2}, {1, 1}, {255, 1}}},
+        {16, VX_CM_MONO16, {1, 171, 2, 171, 0, 0, 0, 0}, {{0, 2}, {171, 2}}},
+        {10, VX_CM_MONO10, {0xFF, 3, 4, 0, 0, 0, 0, 0}, {{0, 2}, {1, 1}, {255, 1}}},
+        {16, VX_CM_MONO12, {0xFF, 0xF, 0x10, 0, 0, 0, 0, 0}, {{0, 2}, {1, 1}, {255, 1}}},
     };
     for (const auto &c : cases) {
         SCOPED_TRACE(c.mode);
         const Memory memory = Allocate(2, 2, c.bits);
         std::memcpy(memory.address, c.pixels.data(), c.pixels.size());
         std::vector<uint32_t> counts(769, 77), expected(769, 0);
-        if (c.mode == 6) std::fill(expected.begin() + 256, expected.end(), 77);
+        if (c.mode == VX_CM_MONO8) std::fill(expected.begin() + 256, expected.end(), 77);
         expected[768] = 77;
         for (const auto &[place, count] : c.counts) expected[place] = count;
         EXPECT_EQ(vx_GetImageHistogram(handle, memory.id, c.mode, counts.data()), 0);
@@ -147,7 +147,7 @@ TEST_F(ImageApi, CountsBrightness)
     }
     uint32_t counts[768];
     const Memory memory = Allocate(4, 4, 24);
-    EXPECT_EQ(vx_GetImageHistogram(handle, memory.id, 6, counts), VX_INVALID_PARAMETER);
+    EXPECT_EQ(vx_GetImageHistogram(handle, memory.id, VX_CM_MONO8, counts), VX_INVALID_PARAMETER);
     EXPECT_EQ(vx_GetImageHistogram(handle, memory.id, 40, counts), 1000 + error::invalidColorFormat);
     EXPECT_EQ(vx_GetImageHistogram(handle, 0, 1, counts), VX_INVALID_PARAMETER);
     EXPECT_EQ(vx_ExitCamera(handle), 0);

@@ -1,6 +1,7 @@
 // The Sony IMX sensors on simulated boards.
 #include "core/library.h"
 #include "device/device.h"
+#include "devicedriver/simulation/driver.h"
 #include "sensorbench.h"
 #include "simulatedcameras.h"
 #include <sstream>
@@ -11,14 +12,6 @@ namespace {
 
 constexpr BoardFacts usb{.type = 0x60, .abilities = 0x818C2, .fullRateLink = true, .anyClock = true};
 constexpr BoardFacts network{.type = 0x84, .abilities = 0x818C2};
-
-std::shared_ptr<simulation::Camera> Simulate(uint16_t id, uint8_t boardType)
-{
-    simulation::CameraSettings settings;
-    settings.sensorId = id;
-    settings.boardType = boardType;
-    return std::make_shared<simulation::Camera>(settings);
-}
 
 struct Bench : SensorBench<> {
     explicit Bench(uint16_t id, const BoardFacts &facts = usb) : SensorBench(id, facts) {}
@@ -224,39 +217,20 @@ TEST(ImxSensors, ShowEverySettingAlsoAfterARestart)
 TEST(ImxSensors, RefuseTheChipOfAnotherModelOrColour)
 {
     const auto open = [](uint16_t chip, uint16_t id) {
-        const auto simulated = Simulate(chip, usb.type);
-        CDriver driver(simulated->CreateDriver());
-        Camera camera(driver, usb);
-        return CodeOf([&] { CSensorBase(camera, id).SensorInitialize(); });
+        SensorBench bench(chip, usb);
+        return CodeOf([&] { CSensorBase(bench.camera, id).SensorInitialize(); });
     };
     EXPECT_EQ(open(561, 561), error::none);
     EXPECT_EQ(open(561, 563), error::sensorInitialization);
     EXPECT_EQ(open(561, 560), error::sensorInitialization);
 }
 
-// Between the sensor and its camera: fails one request.
-class Faulty final : public DriverBetween {
-public:
-    using DriverBetween::DriverBetween;
-    devicedriver::Status IoControl(uint32_t code, std::span<std::byte> buffer) override
-    {
-        return failAt && --failAt == 0 ? devicedriver::status::ioError
-                                       : DriverBetween::IoControl(code, buffer);
-    }
-    int failAt = 0; // the n-th from now
-};
-
 TEST(ImxSensors, AreAsTheyWereAfterAnyFailure)
 {
-    const auto simulated = Simulate(561, usb.type);
-    auto *faulty = new Faulty(simulated->CreateDriver());
-    CDriver driver{std::unique_ptr<devicedriver::IDriver>(faulty)};
-    Camera camera(driver, usb);
-    oslib::ScalePauses(0);
-    CSensorBase base(camera, 561);
-    base.SensorInitialize();
+    Bench bench(561);
+    CSensorBase &base = bench.base;
     base.SetExposure(5);
-    const simulation::Readout before = simulated->Look();
+    const simulation::Readout before = bench.Look();
     const std::function<void()> changes[] = {
         [&] { base.SetAoi(RectOf(8, 8, 640, 480)); },
         [&] { base.SetPixelClock(118); },
@@ -268,13 +242,14 @@ TEST(ImxSensors, AreAsTheyWereAfterAnyFailure)
     for (size_t change = 0; change < std::size(changes); change++) {
         int failures = 0;
         for (int at = 1;; at++) {
-            faulty->failAt = at;
+            simulation::Driver::failAt = at;
             const KEM_RETURN_CODE code = CodeOf(changes[change]);
-            if (std::exchange(faulty->failAt, 0)) break; // there were fewer requests: it succeeded
+            if (std::exchange(simulation::Driver::failAt, 0))
+                break; // there were fewer requests: it succeeded
             if (code == error::none) continue;
             failures++;
-            EXPECT_EQ(simulated->Look(), before) << change << ' ' << at;
-            EXPECT_EQ(camera.suspended, 0);
+            EXPECT_EQ(bench.Look(), before) << change << ' ' << at;
+            EXPECT_EQ(bench.camera.suspended, 0);
         }
         EXPECT_GT(failures, 0) << change;
         base.SetAoi(RectOf(0, 0, 2456, 2054));
@@ -284,7 +259,7 @@ TEST(ImxSensors, AreAsTheyWereAfterAnyFailure)
         base.Set(Prop::LongExposure, 0);
         base.SetFrameRate(25);
         base.SetExposure(5);
-        EXPECT_EQ(simulated->Look(), before);
+        EXPECT_EQ(bench.Look(), before);
     }
 }
 
@@ -452,8 +427,7 @@ TEST_F(ImxCameras, StreamAtTheirFullSize)
         const auto [width, height] = table[i].size;
         const int handle = CDevice::Open(static_cast<uint32_t>(i + 1));
         const auto camera = CLibrary::Instance().GetDevice(handle);
-        constexpr uint32_t rawBayer = 11;
-        camera->capture.SetColorMode(rawBayer, VX_CONVERTER_HARDWARE);
+        camera->capture.SetColorMode(VX_CM_SENSOR_RAW8, VX_CONVERTER_HARDWARE);
         const Image image = camera->images.Allocate(width, height, 8);
         camera->images.AddToSequence(image.id);
         camera->capture.FreezeVideo(1);

@@ -1,8 +1,7 @@
 // The MT9P111: as applications see it, and what passes between the library and the chip.
 #include "devicedriver/simulation/driver.h"
-#include "driverbetween.h"
 #include "modulecamera.h"
-#include "sensorcamera.h"
+#include "sensorbench.h"
 #include <cmath>
 #include <deque>
 
@@ -165,7 +164,8 @@ TEST_F(ThreadsMt9p111, SingleSearchEndsAtTheSharpPlace)
     EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_STATE), VX_FOCUS_FOUND);
     EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_PLACE), 180);
     ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_PLACE, 112), 0);
-    ASSERT_EQ(vx_Focus(handle, VX_FOCUS_START_ONCE, nullptr, 0), 0); // the camera is closed in this one
+    ASSERT_EQ(vx_Focus(handle, VX_FOCUS_START_ONCE, nullptr, 0),
+              0); // the camera is closed during this search
 }
 
 // ---- The sensor alone
@@ -206,12 +206,8 @@ struct ModuleBoard : Camera {
     int ended = 0;
 };
 
-struct Mt9p111Chip : testing::Test {
-    Mt9p111Chip()
-    {
-        oslib::ScalePauses(0);
-        base.SensorInitialize();
-    }
+struct Mt9p111Chip : testing::Test, SensorBench<ModuleBoard, Spy> {
+    Mt9p111Chip() : SensorBench(523, {.type = 0x40}) {}
     uint32_t Word(uint16_t address)
     {
         return sensor::Wiring{sensor::Wiring::Transport::I2c, sensor::I2cBus(0x3C, 2, 1)}.Read(driver,
@@ -230,12 +226,7 @@ struct Mt9p111Chip : testing::Test {
         return count;
     }
 
-    std::shared_ptr<simulation::Camera> simulated =
-        std::make_shared<simulation::Camera>(simulation::CameraSettings{.sensorId = 523, .boardType = 0x40});
-    Spy *spy = new Spy(simulated->CreateDriver());
-    CDriver driver{std::unique_ptr<IDriver>(spy)};
-    ModuleBoard camera{driver, {.type = 0x40}};
-    CSensorBase base{camera, 523};
+    CSensorBase &base = Open();
 };
 
 TEST_F(Mt9p111Chip, DoesTheTimesThatAreTold)
@@ -262,9 +253,9 @@ TEST_F(Mt9p111Chip, DoesTheTimesThatAreTold)
     base.SetPixelClock(30);
     EXPECT_EQ((std::array{Word(0x0010), Word(0x0012), Word(0x002A), Word(0x300C)}),
               (std::array{0x0323U, 0xD0U, 0x7836U, 5080U}));
-    spy->requests = 0;
+    between.requests = 0;
     base.SetExposure(5);
-    EXPECT_EQ(spy->requests, 2);
+    EXPECT_EQ(between.requests, 2);
 }
 
 TEST_F(Mt9p111Chip, ItsAutomaticsKeepTheirExposureWithOtherLines)
@@ -290,7 +281,7 @@ TEST_F(Mt9p111Chip, EachSearchEndsOnce)
         {[&] { Focus(VX_FOCUS_START_CONTINUOUS); }, VX_FOCUS_STOPPED, 180},
         {[&] { base.SetCameraStandby(true), base.SetCameraStandby(false); }, VX_FOCUS_STOPPED, 128},
         {[&] { simulation::Driver::failAt = 1; }, VX_FOCUS_GIVEN_UP, 128},
-        {[&] { spy->mute = 0xB000; }, VX_FOCUS_TIMED_OUT, 180},
+        {[&] { between.mute = 0xB000; }, VX_FOCUS_TIMED_OUT, 180},
     };
     for (const auto &[meanwhile, state, place] : cases) {
         SCOPED_TRACE(state);
@@ -310,13 +301,13 @@ TEST_F(Mt9p111Chip, EachSearchEndsOnce)
 
 TEST_F(Mt9p111Chip, ASlowSearchHoldsTheCallerForASecond)
 {
-    spy->slow = true;
+    between.slow = true;
     for (const bool continuous : {true, false}) {
         if (!continuous) Focus(VX_FOCUS_SET_PLACE, 200);
-        spy->looks = 0;
+        between.looks = 0;
         base.EditModule([](auto &next) { next.window.x++; });
-        EXPECT_NEAR(spy->looks * 35, 1000, 100);
-        EXPECT_EQ(spy->searching, continuous);
+        EXPECT_NEAR(between.looks * 35, 1000, 100);
+        EXPECT_EQ(between.searching, continuous);
     }
     EXPECT_EQ(Word(0x0620), 0x8000U | (256 - 200) << 6);
 }

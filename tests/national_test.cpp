@@ -206,7 +206,7 @@ protected:
         return info.supported;
     }
 
-    uint32_t handle = 0, opened = 0;
+    uint32_t opened = 0;
     std::shared_ptr<CDevice> camera;
     Image image;
 };

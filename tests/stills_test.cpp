@@ -293,7 +293,7 @@ INSTANTIATE_TEST_SUITE_P(, BothModules, testing::Values(mcb, fcb), testing::Prin
 TEST_P(BothModules, FormatsGoWithTheCaptureMode)
 {
     OpenSmall();
-    const int wrongMode = 1604;
+    const int wrongMode = CodeFor(error::captureMode);
     EXPECT_EQ(Get(vx_ImageFormat, VX_IMAGE_FORMAT_GET_COUNT), Either(18, 11));
     VxImageFormatList list{};
     list.record_size = sizeof(VxImageFormat), list.count = 1;

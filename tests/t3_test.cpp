@@ -350,7 +350,7 @@ TEST_F(T3Camera, MovesOneOfItsRamps)
 TEST_F(T3Camera, TellsWhyItDoesNotOpen)
 {
     Connect("[Camera1]\nSensor=386\nCalibration=none\n[Camera2]\nSensor=386\nBoard=0x60\n");
-    for (auto [camera, code] : {std::pair(1u, 1512), {2u, 125}}) {
+    for (auto [camera, code] : {std::pair(1u, 1000 + error::notCalibrated), {2u, VX_INVALID_PARAMETER}}) {
         handle = VX_BY_DEVICE_ID | camera;
         EXPECT_EQ(vx_InitCamera(&handle, nullptr), code);
     }
