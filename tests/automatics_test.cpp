@@ -23,7 +23,7 @@ protected:
         ASSERT_EQ(vx_AllocImageMem(handle, width, height, 24, &pixels, &id), 0);
         ASSERT_EQ(vx_SetActiveImageMem(handle, pixels, id), 0);
         ASSERT_EQ(vx_SetFrameRate(handle, 20, nullptr), 0);
-        // Each frame is a step, and stands for five.
+        // By default only every fifth frame is a step of an automatic. Here each one is.
         Set(VX_AUTO_SET_SKIP, 0), Set(VX_AUTO_SET_BALANCE_SKIP, 0);
     }
     ~Automatics() override { vx_ExitCamera(handle); }
@@ -152,7 +152,7 @@ TEST_P(AutomaticsOf, WhiteBalanceByGainsBringsTheMeansTogetherAndRests)
             Take(1);
             steps += Settings().sensor.gains != before;
         }
-        EXPECT_LE(steps, 1); // the ball moves
+        EXPECT_LE(steps, 1); // the scene has a moving ball
         ASSERT_EQ(Tell(VX_AUTO_BALANCE_SET_MODE, 0u), 0);
     }
 }

@@ -62,7 +62,7 @@ TEST_F(ThreadsCameraImages, TriggeredImagesAreKeptFetchedAndFreed)
     Open();
     EXPECT_EQ(Ask(VX_IMAGE_BUFFER_GET_SEQUENCES, VxSequenceRange()), VX_NOT_SUPPORTED);
     KeepBurstsOf(3);
-    ASSERT_EQ(vx_CaptureVideo(handle, VX_WAIT), 0); // it doesn't wait
+    ASSERT_EQ(vx_CaptureVideo(handle, VX_WAIT), 0); // doesn't wait for a frame, as they stay in the camera
     EXPECT_EQ(Ask(VX_IMAGE_BUFFER_GET_SEQUENCES, VxSequenceRange()), VX_FAILURE);
     for (int i = 0; i < 3; i++) Trigger();
     EXPECT_EQ(Set(vx_Transfer, VX_TRANSFER_SET_MODE, VX_TRANSFER_KEEP_IN_CAMERA), 0); // changes nothing
@@ -78,7 +78,7 @@ TEST_F(ThreadsCameraImages, TriggeredImagesAreKeptFetchedAndFreed)
     EXPECT_EQ(FrameNumberOf({first, 0}), 1U);
     EXPECT_EQ(Ask(VX_IMAGE_BUFFER_FETCH, VxCameraImage{first, 3}), VX_FAILURE);
 
-    uint32_t one = 1; // now the first two came before the trigger
+    uint32_t one = 1; // now the first two of three count as taken before the trigger
     ASSERT_EQ(vx_Trigger(handle, VX_TRIGGER_SET_BURST, &one, sizeof one), 0);
     EXPECT_EQ(FrameNumberOf({last, -2}), 7U);
 
@@ -109,7 +109,7 @@ TEST_F(ThreadsCameraImages, ASingleCaptureEndsWellAndItsImageIsTheOneThatWouldHa
     ASSERT_EQ(vx_GetCaptureErrorInfo(handle, &errors, sizeof errors), 0);
     EXPECT_EQ(errors.total, 0U);
 
-    ASSERT_EQ(vx_SetImageAOI(handle, 0, 0, 320, 240), 0); // it would come garbled
+    ASSERT_EQ(vx_SetImageAOI(handle, 0, 0, 320, 240), 0); // kept images of another size would come garbled
     EXPECT_EQ(Ask(VX_IMAGE_BUFFER_GET_SEQUENCES, VxSequenceRange()), VX_FAILURE);
 }
 

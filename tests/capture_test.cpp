@@ -123,7 +123,7 @@ public:
     }
 
     std::atomic<int> starts = 0;
-    std::atomic<bool> damages = false; // frames on their way
+    std::atomic<bool> damages = false; // each frame on its way
     std::atomic<bool> tellsLate = false;
 
     devicedriver::Status IoControl(uint32_t code, std::span<std::byte> buffer) override
@@ -148,7 +148,7 @@ public:
                 entry.kind = demands.front().kind;
                 entry.code = demands.front().code;
                 demands.pop_front();
-                CreateRemoteEvent(RemoteEvent::StatusPending)->Set(); // for the others
+                CreateRemoteEvent(RemoteEvent::StatusPending)->Set(); // for the other demands
                 return status::success;
             }
         }
@@ -301,7 +301,7 @@ TEST(ThreadsCapture, MeetsTheDemandsOfADriver)
     CaptureCamera camera(FastRamp());
     camera.AddImages(3, sensorWidth, sensorHeight);
     DemandingDriver &driver = Connect(camera);
-    ASSERT_EQ(Live(camera, VX_WAIT), 0); // with a configuration
+    ASSERT_EQ(Live(camera, VX_WAIT), 0); // sends a configuration
 
     // A restart needs the handle's lock, for which the driver's messages must not wait.
     std::unique_lock application(camera.handle);

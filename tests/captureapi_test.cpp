@@ -95,7 +95,7 @@ TEST_F(CaptureApi, ALivePictureKeepsItsTriggerAndTheNextCaptureHasTheNewOne)
         }
         EXPECT_EQ(vx_SetExternalTrigger(handle, VX_ASK), VX_TRIGGER_SOFTWARE);
         EXPECT_EQ(inForce(), std::pair(uint32_t{VX_TRIGGER_OFF}, false));
-        for (int frame = 0; frame < 2; frame++) // the first may have come before
+        for (int frame = 0; frame < 2; frame++) // the first may have come before the change
             ASSERT_EQ(Await(handle, VX_EVENT_FRAME), 0);
 
         EXPECT_EQ(end(handle), 0);
@@ -183,7 +183,8 @@ TEST_F(CaptureApi, ACallbackSeesRawFramesAndMayCallBack)
                             if (seen.calls++) return 0;
                             seen.right = frame->source_bytes >= 752 * 480 && frame->target == seen.image &&
                                          static_cast<uint8_t *>(frame->source)[0] == 100;
-                            seen.waited = vx_FreezeVideo(seen.handle, VX_WAIT); // can't come
+                            // No picture can come while this callback runs.
+                            seen.waited = vx_FreezeVideo(seen.handle, VX_WAIT);
                             seen.stopped = vx_StopLiveVideo(seen.handle, 0);
                             return 0;
                         },

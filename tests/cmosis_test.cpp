@@ -58,7 +58,7 @@ TEST(Cmosis, OffersTheClocksOfItsBoardAndKeepsTimeWithEach)
                 const simulation::Readout chip = bench.simulated->Look();
                 EXPECT_TRUE(chip.awake);
                 EXPECT_NEAR(chip.exposure * 1000, ms, 1e-9);
-                EXPECT_NEAR(chip.frameTime, 1 / fps, 70e-6); // a count of the pause
+                EXPECT_NEAR(chip.frameTime, 1 / fps, 70e-6); // one step of the pause between frames
             }
         }
     }
@@ -89,7 +89,7 @@ TEST(Cmosis, TimesKeepTheirSharesWhenTheirRangesMove)
     EXPECT_EQ(times().second, before.second);
 
     base.SetPixelClock(344);
-    bench.camera.colorMode = VX_CM_MONO12; // picks 12 bits, which have no such clock
+    bench.camera.colorMode = VX_CM_MONO12; // makes the sensor send 12 bits, which it can't at this clock
     base.OnColorMode();
     EXPECT_EQ(std::pair(base.Get(Prop::BitDepth), base.Chip().PixelClock()), std::pair(4.0, 150u));
 }
@@ -106,7 +106,7 @@ TEST(Cmosis, TakesTheFactorysDarkLevelsOnRequest)
     EXPECT_EQ(word(false), 16262 + 100);
     EXPECT_EQ(word(true), 16262 + 200 - 130);
     bench.base.Set(Prop::GainBoost, 1);
-    EXPECT_EQ(word(true), 16262); // not below black
+    EXPECT_EQ(word(true), 16262); // the level can't go below black
     bench.base.Set(Prop::BitDepth, 4);
     EXPECT_EQ(word(true), 15688 + 4 * (200 - 80));
 }
@@ -193,7 +193,7 @@ protected:
     bool IsColor() const { return GetParam() == 105; }
     int SetArea(VxRect area) { return vx_AOI(handle, VX_AOI_SET, &area, sizeof area); }
     int SetSecond(uint32_t percent) { return vx_Exposure(handle, VX_EXPOSURE_SET_SECOND, &percent, 4); }
-    // The first column of a new picture; of a ramp, twice the lines of the sensor.
+    // The first column of a new picture. In a ramp each sample is twice its line on the sensor.
     std::vector<int> Column(int lines)
     {
         EXPECT_EQ(vx_FreezeVideo(handle, 1000), 0);
@@ -265,7 +265,7 @@ TEST_P(CmosisCamera, FactorysTableTakesTheNoiseOfTheColumnsAway)
 
     std::vector<char> table(8192);
     ASSERT_EQ(vx_DeviceFeature(handle, VX_FEATURE_READ_NOISE_TABLE, table.data(), 8192), 0);
-    std::vector<char> shifted(table.begin() + 4, table.end()); // by a column; it works at once
+    std::vector<char> shifted(table.begin() + 4, table.end()); // by a column; the new table works at once
     shifted.resize(8192);
     ASSERT_EQ(vx_DeviceFeature(handle, VX_FEATURE_WRITE_NOISE_TABLE, shifted.data(), 8192), 0);
     EXPECT_GT(roughness(), before / 2);
@@ -301,7 +301,7 @@ TEST_P(CmosisCamera, StripesFollowSubsamplingAndMirroring)
     VxStripe stripes[8] = {{16, 24}, {96, 104}};
     ASSERT_EQ(vx_AOI(handle, VX_AOI_SET_STRIPES, stripes, sizeof stripes), 0);
     EXPECT_EQ(vx_SetSubSampling(handle, ModeWord::Of(1, 8).bits),
-              VX_INVALID_PARAMETER); // too little would be left
+              VX_INVALID_PARAMETER); // too little would be left of the stripes
     ASSERT_EQ(vx_SetSubSampling(handle, ModeWord::Of(2, 2).bits), 0);
     std::vector<int> column = IsColor() ? std::vector{36, 38, 44, 46, 196, 198, 204, 206}
                                         : std::vector{34, 38, 42, 46, 194, 198, 202, 206};

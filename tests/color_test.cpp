@@ -28,7 +28,7 @@ protected:
     }
 };
 
-// What a colour mode is made of doesn't tell yet that it can be made.
+// A sensor may send what a colour mode is made of, and still the mode can't be made. Numbers are VX_CM_...
 TEST_F(Color, TakesExactlyTheColorModesThatGivePictures)
 {
     const std::pair<const char *, std::set<uint32_t>> cases[] = {
@@ -165,7 +165,7 @@ TEST_F(Color, CorrectsColors)
     EXPECT_EQ(vx_EdgeEnhancement(handle, 0, nullptr, 0), VX_NOT_SUPPORTED);
 }
 
-// Sums up the pixel's colours as a part of white.
+// The mean of the pixel's colours, as a part of white.
 double Brightness(const char *pixel, uint32_t colorMode)
 {
     const formats::PixelLayout &layout = formats::LayoutOf(colorMode);
@@ -202,7 +202,7 @@ TEST_F(Color, ConvertsRawPicturesOfEveryDepth)
                                     {}};
             EXPECT_EQ(vx_Convert(handle, VX_CONVERT, &conversion, sizeof conversion), 0) << from << " " << to;
             EXPECT_NEAR(Brightness(picture.pixels + middle * bytes, to), share, 0.01) << from << " " << to;
-            if (to == VX_CM_BGR8_PACKED) { // what is no raw picture
+            if (to == VX_CM_BGR8_PACKED) { // a finished picture can't be converted again
                 conversion.source = picture.pixels;
                 EXPECT_EQ(vx_Convert(handle, VX_CONVERT, &conversion, sizeof conversion),
                           VX_INVALID_PARAMETER);

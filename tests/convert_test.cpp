@@ -193,7 +193,7 @@ TEST_F(Engine, SharpensEdges)
     } flat[] = {{VX_CM_MONO12, PixelType::Raw12, 4000},
                 {VX_CM_MONO10, PixelType::Raw10, 1000},
                 {VX_CM_BGR12_UNPACKED, PixelType::Raw12, 4000}};
-    for (const auto &c : flat) { // a strength that is no power of two darkens by one
+    for (const auto &c : flat) { // a strength that is no power of two is rounded down, which darkens by one
         Conversion<uint16_t, uint16_t> picture(9, 5, {c.value}, c.type, c.colorMode, ColorKind::Mono);
         picture.Run(engine);
         EXPECT_EQ(picture.target[0], c.value);
@@ -201,7 +201,7 @@ TEST_F(Engine, SharpensEdges)
     }
 }
 
-// Each thread prepares the lines of its strips, and their neighbours, in a room of its own.
+// Each thread prepares the lines of its strips, and the lines next to them, in a buffer of its own.
 TEST(ThreadsEngine, PreparesStripsAsAWholeFrame)
 {
     constexpr int width = 401, height = 333;

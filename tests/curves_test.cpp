@@ -210,7 +210,7 @@ TEST_F(Curves, FollowTheColorModeAndLeaveRawPicturesAlone)
 
     UseMode(VX_CM_SENSOR_RAW8, 8);
     EXPECT_EQ(State(), VX_LUT_NOT_APPLIED);
-    for (int i = 0; i < 12; i++) EXPECT_EQ(Take()[0], 64); // from any slot
+    for (int i = 0; i < 12; i++) EXPECT_EQ(Take()[0], 64); // whichever slot the frame comes from
     EXPECT_EQ(SetGamma(100), 1000 + error::invalidColorFormat);
     uint32_t on = 1;
     ASSERT_EQ(vx_DeviceFeature(handle, VX_FEATURE_SET_RAW_CURVE, &on, sizeof on), 0);
@@ -232,7 +232,7 @@ TEST_F(Curves, ActInAStoredConversionWhileTheCameraHasThem)
     ASSERT_EQ(vx_Convert(handle, VX_CONVERT, &conversion, sizeof conversion), 0);
     EXPECT_EQ(pixels[middle], 127);
     EXPECT_EQ(State(), 0x110);
-    EXPECT_NEAR(Take()[middle], 127, 1); // once
+    EXPECT_NEAR(Take()[middle], 127, 1); // the curve acts once, not twice
 }
 
 TEST_F(Curves, AreNotLeftToTheNextWhoOpensTheCamera)
@@ -266,7 +266,7 @@ TEST_F(Curves, RefuseWhatIsWrong)
     EXPECT_EQ(Get<VxLutState>(vx_LUT, VX_LUT_GET_STATE).place, VX_LUT_PLACE_ANY);
     EXPECT_TRUE(Own() == Curve::Preset(VX_CURVE_NEGATIVE));
 
-    simulation::Driver::failAt = 2; // the upper half of the table
+    simulation::Driver::failAt = 2; // of the two halves of the table the second isn't written
     EXPECT_EQ(SetGamma(200), VX_FAILURE);
     EXPECT_EQ(State(), VX_LUT_NOT_APPLIED);
     EXPECT_EQ(Take()[middle], 64);

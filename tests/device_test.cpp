@@ -136,7 +136,7 @@ TEST_F(Device, ComesBackAsItWasWhateverFailsAtFirst)
     EXPECT_GT(tries, 0);
 }
 
-// As another process may have it for a moment.
+// Opens the camera's driver, as another process may do for a moment.
 std::unique_ptr<devicedriver::IDriver> Seize(uint32_t deviceId)
 {
     for (;; std::this_thread::sleep_for(std::chrono::milliseconds(1))) try {
@@ -458,7 +458,8 @@ TEST_F(ThreadsDevice, FollowsItsStatusToAnotherLinkWhileFramesCome)
     ASSERT_TRUE(hasTrailer());
 
     SetLink(*camera, 2);
-    camera->driver.WriteMemory(memoryMap.cameraId, std::array{std::byte(42)}); // which makes the camera tell
+    // After this write the driver tells that the status has changed.
+    camera->driver.WriteMemory(memoryMap.cameraId, std::array{std::byte(42)});
     while (hasTrailer()) std::this_thread::yield();
     EXPECT_TRUE(CameraApiLock(int(handle))->GetBoardFacts().secondLink);
     Watch(handle, VX_EVENT_FRAME);
@@ -489,7 +490,7 @@ TEST_F(ThreadsDevice, KeepsTheDriversNoticeOnWhileSomebodyListens)
     images.AddToSequence(images.Allocate(752, 480, 24).id);
     ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
     ASSERT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
-    EXPECT_GE(switches(), 2); // it goes on losing its plug
+    EXPECT_GE(switches(), 2); // at least: the camera is unplugged again and again
 }
 
 // Any call of an application, on a handle that may be open or not.

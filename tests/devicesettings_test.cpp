@@ -40,7 +40,7 @@ protected:
             EXPECT_EQ(code, 0);
     }
 
-    // What the parts really work with, beside what they say that they were told.
+    // What is really in force in the parts, beside the settings that they tell.
     auto Effects() const
     {
         return std::tuple(camera->capture.GetColorMode(), camera->capture.GetConverter(),

@@ -376,7 +376,8 @@ TEST_F(E2vCamera, ScalesTheSamePartOfTheScene)
 
 TEST_F(E2vCamera, ReadsAreasInTurnEachForItsFrames)
 {
-    Open("Sensor=80\nBoard=0x40\nPicture=ramp"); // with two more lines, which nobody sees
+    // The sensor sends two lines more than the area has. They must not show.
+    Open("Sensor=80\nBoard=0x40\nPicture=ramp");
     ASSERT_EQ(Aoi(VX_AOI_SET, VxRect{0, 0, 64, 8}), 0);
     VxAoiTurn turn{};
     turn.area = 2, turn.frames = 2, turn.x = 11, turn.y = 20, turn.exposure = 1, turn.gain = 101;
@@ -462,7 +463,7 @@ TEST_F(E2vCamera, JoinsTwoSensorsAndKeepsTheirBlackLevels)
     ASSERT_EQ(Feature(VX_FEATURE_SET_TWIN_BLACK_LEVELS, 250 << 16 | 40), 0);
     ASSERT_EQ(Feature(VX_FEATURE_GET_TWIN_BLACK_LEVELS, levels), 0);
     EXPECT_EQ(levels, 250u << 16 | 40);
-    uint32_t second = 0; // it got its offset last
+    uint32_t second = 0; // the offset of the second sensor, which is written last
     ASSERT_EQ(vx_ReadFPGARegister(handle, 7, 0x38, &second, 4), 0);
     EXPECT_EQ(second, 0x7F00u);
     EXPECT_EQ(vx_SetSensorTestImage(handle, 1, 0), 0);
@@ -546,7 +547,7 @@ TEST_F(E2vCamera, KeepsTheWindowsOfItsExposureInFiles)
     EXPECT_EQ(vx_LoadParameters(handle, file.c_str()), VX_INVALID_PARAMETER);
 }
 
-// Behind the extension they hold zeros, or the remains of a second set.
+// The camera's memory then holds zeros, or the remains of another set, where the third part would be.
 TEST_F(E2vCamera, LoadsSetsThatWereStoredWithoutTheThirdPart)
 {
     Open("Sensor=80");

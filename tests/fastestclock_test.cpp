@@ -48,7 +48,7 @@ TEST_P(FastestClockOf, IsTheLastWithoutLossAndAllElseStays)
     ASSERT_EQ(old ? SearchOld() : Search(), 0);
     EXPECT_EQ(clock, std::clamp(loseAbove, chip.PixelClocks().min, chip.PixelClocks().max));
     EXPECT_EQ(chip.PixelClock(), clock);
-    EXPECT_EQ(rate < 0.9 / chip.FrameTimes().min, old); // of the whole sensor
+    EXPECT_EQ(rate < 0.9 / chip.FrameTimes().min, old); // the old call tells the rate of the whole sensor
     EXPECT_EQ(camera->capture.IsLiveRunning(), live);
     const auto after = camera->GetSettings();
     EXPECT_EQ(after.sensor.area, before.sensor.area);
@@ -75,7 +75,7 @@ TEST_F(FastestClock, RefusalsChangeNothing)
 {
     Open("Board=0x62", false);
     const auto before = camera->GetSettings();
-    EXPECT_EQ(Search(), vx_CaptureVideo(handle, VX_DONT_WAIT)); // without an image memory
+    EXPECT_EQ(Search(), vx_CaptureVideo(handle, VX_DONT_WAIT)); // refused: there is no image memory
     EXPECT_NE(SearchOld(), 0);
     EXPECT_EQ(vx_OptimalCameraTiming(handle, 4, &timing, sizeof timing), VX_INVALID_PARAMETER);
     EXPECT_EQ(vx_OptimalCameraTiming(handle, 3, &timing, 16), VX_INVALID_PARAMETER);

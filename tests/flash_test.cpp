@@ -122,7 +122,7 @@ TEST_F(FlashApi, ModesFitTheTriggerAndOutlastARestart)
         {VX_TRIGGER_SOFTWARE, 7, VX_INVALID_PARAMETER, VX_FLASH_FREE_HIGH},
         {VX_TRIGGER_SOFTWARE, 0x400, VX_INVALID_PARAMETER, VX_FLASH_FREE_HIGH},
         {VX_TRIGGER_SOFTWARE, 0x40 | VX_FLASH_TRIGGERED_LOW, VX_NOT_SUPPORTED,
-         VX_FLASH_FREE_HIGH}, // no such line
+         VX_FLASH_FREE_HIGH}, // the board has no third line
         {VX_TRIGGER_SOFTWARE, 0x20 | VX_FLASH_TRIGGERED_LOW, 0, 0x21},
     };
     for (const auto &row : cases) {
@@ -166,7 +166,8 @@ TEST_F(FlashApi, TellsTheBoardHowLongTheSensorTakesAfterATrigger)
     }
 }
 
-// The picture travels with it. The driver's factors are its own: a mode by four counts as eight.
+// The driver's configuration tells binning and mirroring beside the flash. In its own code binning by four is
+// an 8.
 TEST_F(FlashApi, TheCameraHearsWhoReducesAndMirrorsThePicture)
 {
     Open("[Camera1]\nSensor=19\n");

@@ -76,7 +76,7 @@ TEST(ColorModeList, SelectsOnlyWhatIsOffered)
     EXPECT_EQ(list.Find(1).current, VX_CONVERTER_NORMAL);
     list.SelectConverter(VX_COLOR_MODE_ALL, VX_CONVERTER_BEST);
     EXPECT_EQ(list.Find(1).current, VX_CONVERTER_BEST);
-    EXPECT_EQ(list.Find(2).current, VX_CONVERTER_NORMAL); // offers nothing else
+    EXPECT_EQ(list.Find(2).current, VX_CONVERTER_NORMAL); // this mode offers nothing else
 }
 
 TEST(Formats, NamesAndCodesOfTheSdk)

@@ -16,7 +16,7 @@ struct ImageApi : SimulatedCameras {
     uint32_t handle = static_cast<uint32_t>(CLibrary::Instance().Add(camera));
     ~ImageApi() override { CLibrary::Instance().Remove(static_cast<int>(handle)); }
 
-    // In place of the bare one, for what depends on the sensor.
+    // A simulated camera in place of the bare device, for calls that need a sensor.
     void OpenCamera()
     {
         Connect("[Camera1]\nSensor=19\n");
@@ -42,7 +42,7 @@ TEST_F(ImageApi, NoImageIsLargerThanItsMemory)
 {
     char pixels[64] = {}, *address = nullptr;
     int32_t id = 0;
-    // The bytes of the first are 43 KB more than fit into 64 bits.
+    // The first image has 43 KB more than 64 bits can count.
     for (const auto &[width, height] : {std::pair(1200036901, 1921476754), std::pair(16385, 16384)}) {
         EXPECT_EQ(vx_AllocImageMem(handle, width, height, 64, &address, &id), VX_OUT_OF_MEMORY);
         EXPECT_EQ(vx_SetAllocatedImageMem(handle, width, height, 64, pixels, &id), VX_OUT_OF_MEMORY);
@@ -92,7 +92,7 @@ TEST_F(ImageApi, TellsWhatIsKnownOfAPicture)
     VxImageInfo info;
     std::memset(&info, 0xEE, sizeof info);
     EXPECT_EQ(vx_GetImageInfo(handle, memory.id, &info, 42), 0);
-    EXPECT_EQ(info.io_state, 0xEEEEEEEEu); // no half of a field
+    EXPECT_EQ(info.io_state, 0xEEEEEEEEu); // a field that fits only in part is left out
     EXPECT_EQ(vx_GetImageInfo(handle, memory.id, &info, 44), 0);
     EXPECT_EQ(info.io_state, 5u);
     EXPECT_EQ(info.width, 0xEEEEEEEEu);
@@ -179,7 +179,7 @@ TEST_F(ImageApi, SavesAndLoadsFiles)
     EXPECT_NE(vx_LoadImageMem(handle, missing.c_str(), &loaded.address, &loaded.id), 0);
     EXPECT_EQ(std::pair(loaded.address, loaded.id), std::pair(static_cast<char *>(nullptr), -1));
 
-    // The same through the one call for all types.
+    // vx_ImageFile saves and loads all types of file.
     const std::u16string wide = fs::path(folder / "größe.png").u16string();
     Memory source = memory;
     VxImageFile file = {};

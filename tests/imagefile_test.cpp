@@ -93,7 +93,7 @@ TEST_F(ImageFile, GivesBackWhatWasSaved)
         imagefile::Save(saved.image, c.type, file);
         const auto picture = imagefile::Load(file, loaded.image);
         picture.CopyTo(loaded.image);
-        if (c.type == Type::Png && c.bits == 32) loaded.InvertAlpha(); // so it is in the file
+        if (c.type == Type::Png && c.bits == 32) loaded.InvertAlpha(); // the file holds the inverted alpha
         EXPECT_EQ(loaded.memory, saved.memory);
         EXPECT_EQ(loaded.image.frame.colorMode.value_or(99) & VX_CM_RGB_ORDER,
                   c.mode.value_or(0) & VX_CM_RGB_ORDER);

@@ -102,7 +102,7 @@ TEST(ImxSensors, TheImx290ExposesLongForItsReadoutAtLeast)
     EXPECT_NEAR(bench.base.GetExposure(), least, 1e-9);
 }
 
-// What was read and is set again must not lose a line.
+// An exposure that was read and is set again must not become a line shorter.
 TEST(ImxSensors, KeepTheExposureThatTheyAnswered)
 {
     for (const Expected &row : table) {
@@ -148,7 +148,7 @@ TEST(ImxSensors, TheImx178ReadsItsWholeWindowAfterATriggeredExposure)
     bench.base.SetTrigger(true);
     bench.base.SetExposure(0.005 + 10 * bench.base.Chip().Exposures().step);
     EXPECT_EQ(bench.base.Registers().ReadFpgaRegister(0x3034), 155u); // where the exposure begins
-    EXPECT_EQ(bench.base.Registers().ReadFpgaRegister(0x3037), 10u);  // and its lines
+    EXPECT_EQ(bench.base.Registers().ReadFpgaRegister(0x3037), 10u);  // and how many lines it lasts
 }
 
 TEST(ImxSensors, WakeWithADepthThatLacksTheirClock)
@@ -160,7 +160,7 @@ TEST(ImxSensors, WakeWithADepthThatLacksTheirClock)
     EXPECT_EQ(bench.base.Chip().PixelClock(), bench.base.Chip().PixelClocks().Nearest(118));
 }
 
-// The sensor, the board, or both reduce it, and the area has to fit the steps of both.
+// The sensor, the board, or both reduce the picture, and its area has to fit the steps of both.
 TEST(ImxSensors, KeepAReducedPictureOverARestart)
 {
     for (const Expected &row : table) {
@@ -374,7 +374,8 @@ TEST(ImxSensors, BinBothWaysOnABoardThatNeedsIt)
         const bool mirrorsByChip = bench.simulated->Look().leftRight;
         base.SetBinning({VX_VERTICAL_2});
         EXPECT_EQ(base.GetBinning().bits, binning) << id;
-        EXPECT_EQ(bench.simulated->Look().leftRight, mirrorsByChip) << id; // no order of colours to keep
+        // A mono sensor has no order of colours that a mirrored picture would change.
+        EXPECT_EQ(bench.simulated->Look().leftRight, mirrorsByChip) << id;
     }
 }
 
@@ -390,7 +391,7 @@ TEST(ImxSensors, CompareTheWholeIdentityWhereItHasNoFurtherBits)
 TEST(ImxSensors, MakeTallImagesByPartialReadout)
 {
     Bench bench(561);
-    bench.base.Set(Prop::LongExposureRate, 2); // has no say here
+    bench.base.Set(Prop::LongExposureRate, 2); // counts only for long exposures
     EXPECT_EQ(bench.Feature(VX_FEATURE_GET_PARTIAL_READOUT, 0), std::vector<uint32_t>{0});
     bench.Feature(VX_FEATURE_SET_PARTIAL_READOUT, 1);
     EXPECT_EQ(bench.base.GetAoiLimits().most.height, 8000);
@@ -398,7 +399,7 @@ TEST(ImxSensors, MakeTallImagesByPartialReadout)
     bench.Feature(VX_FEATURE_SET_PARTIAL_LINES, 40);
     EXPECT_EQ(bench.Feature(VX_FEATURE_GET_PARTIAL_LINES, 0), std::vector<uint32_t>{40});
     EXPECT_NEAR(bench.base.GetFrameRate(), 74e6 / (100 * (38 + 40) * 790), 1e-3);
-    EXPECT_NEAR(bench.Look().frameTime, (38 + 40) * 790 / 74e6, 1e-9); // of one of them
+    EXPECT_NEAR(bench.Look().frameTime, (38 + 40) * 790 / 74e6, 1e-9); // one of the 100 partial readouts
     EXPECT_EQ(CodeOf([&] { bench.Feature(VX_FEATURE_SET_PARTIAL_LINES, 41); }), error::invalidParameter);
     EXPECT_EQ(CodeOf([&] { bench.Feature(VX_FEATURE_SET_PARTIAL_READOUT, 7); }), error::invalidParameter);
     EXPECT_EQ(CodeOf([&] { bench.base.SetMirror(0x08); }), error::unspecified);

@@ -208,7 +208,7 @@ TEST_F(Lens, GoesHomeAfterAStopThatTheCameraMissed)
     ASSERT_EQ(Run(VX_FOCUS_START_ONCE), 0);
     ASSERT_EQ(Await(handle, VX_EVENT_REMOVED), 0);
     ASSERT_EQ(Run(VX_FOCUS_STOP), 0);
-    vx_StopLiveVideo(handle, VX_DONT_WAIT); // else it would leave again
+    vx_StopLiveVideo(handle, VX_DONT_WAIT); // or the camera would be unplugged again by its next frames
     ASSERT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
     EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_PLACE), 250U);
 }
@@ -252,7 +252,7 @@ TEST_F(ThreadsLens, IsStartedStoppedUnpluggedAndClosedFromEverywhere)
                 else if (what == 4)
                     Set(vx_Focus, VX_FOCUS_SET_CALLBACK,
                         VxFocusCallback{[](uint32_t, int32_t, void *) {}, nullptr});
-                std::this_thread::sleep_for(1ms * (random() % 60)); // lets runs get somewhere
+                std::this_thread::sleep_for(1ms * (random() % 60)); // time for a search to make some steps
             }
         });
     EXPECT_EQ(Await(handle, VX_EVENT_RETURNED), 0);

@@ -120,7 +120,7 @@ TEST_F(ThreadsIo, LevelsReachTheOtherLineAndPicturesAndComeBackWithTheCamera)
 {
     Open("Unplug=1\n");
     EXPECT_EQ(vx_SetIO(handle, 1), 0);
-    EXPECT_EQ(vx_SetIO(handle, VX_ASK), 0); // nobody drives the wire
+    EXPECT_EQ(vx_SetIO(handle, VX_ASK), 0); // the line isn't an output yet, so nothing drives it
     EXPECT_EQ(vx_SetIOMask(handle, 1), 0);
     EXPECT_EQ(vx_SetLED(handle, VX_LED_TOGGLE), 0);
 
@@ -199,7 +199,7 @@ TEST_F(Io, TheMultiIoBoardKeepsWhatIsSet)
     EXPECT_EQ(Set(vx_IO, VX_MULTI_IO_SET_LEVEL + third, 0x1AB), 0);
     uint16_t pins = 0, level = 0;
     EXPECT_EQ(vx_ReadI2C(handle, 78, 2, &pins, 2) | vx_ReadI2C(handle, 94, 2, &level, 1), 0);
-    EXPECT_EQ(pins, 0xFEFF); // the others stay
+    EXPECT_EQ(pins, 0xFEFF); // the other switches stay as they were
     EXPECT_EQ(level, 0xAB);
     EXPECT_EQ(Get(vx_IO, VX_MULTI_IO_GET_SWITCH + third), 0U);
     EXPECT_EQ(Get(vx_IO, VX_MULTI_IO_GET_SWITCH), 1U);
@@ -207,7 +207,7 @@ TEST_F(Io, TheMultiIoBoardKeepsWhatIsSet)
     EXPECT_EQ(vx_CameraStatus(handle, VX_STATUS_STANDBY, 1) | vx_CameraStatus(handle, VX_STATUS_STANDBY, 0),
               0);
     EXPECT_EQ(vx_ReadI2C(handle, 78, 2, &pins, 2), 0);
-    EXPECT_EQ(pins, 0xFEFF); // also after a new start
+    EXPECT_EQ(pins, 0xFEFF); // also after standby
     EXPECT_EQ(vx_ResetToDefault(handle) | vx_ReadI2C(handle, 78, 2, &pins, 2), 0);
     EXPECT_EQ(pins, 0xFFFF);
     for (const auto &[command, value] :

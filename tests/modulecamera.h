@@ -64,7 +64,8 @@ protected:
         kept.assign(pixels, pixels + 3 * width * height);
     }
     int Kept(int x, int y, int color = 1) const { return kept[3 * (y * width + x) + color]; }
-    double Differs(const std::function<int(int x, int y)> &wanted) const // a new one
+    // How far a new picture lies from the wanted one, in green.
+    double Differs(const std::function<int(int x, int y)> &wanted) const
     {
         Take();
         return Mean([&](int x, int y) { return std::abs(At(x, y)[1] - wanted(x, y)); });

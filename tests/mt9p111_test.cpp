@@ -66,7 +66,7 @@ TEST_F(Mt9p111, AllKindsOfFramesShowTheSameScene)
         ASSERT_EQ(vx_SetActiveImageMem(handle, pixels, image), 0);
         Take();
         const auto off = [&](int x, int y) {
-            if (mode == VX_CM_SENSOR_RAW8) x &= ~1, y &= ~1; // a red one
+            if (mode == VX_CM_SENSOR_RAW8) x &= ~1, y &= ~1; // the red pixel of this group of four
             const auto *at = reinterpret_cast<uint8_t *>(pixels) + (y * width + x) * (1 + words);
             if (mode == VX_CM_MONO8)
                 return *at - (29 * Kept(x, y, 0) + 150 * Kept(x, y, 1) + 77 * Kept(x, y, 2)) / 256;
@@ -81,7 +81,7 @@ TEST_F(Mt9p111, PictureFollowsItsSettings)
 {
     OpenAndKeepPicture();
 
-    // Effect and exposure outlast the command that mirroring takes.
+    // The chip's command for mirroring must leave effect and exposure as they are.
     ASSERT_EQ(Set(vx_DeviceFeature, VX_FEATURE_SET_EFFECT, VX_EFFECT_NEGATIVE), 0);
     ASSERT_EQ(vx_SetRopEffect(handle, VX_MIRROR_LEFT_RIGHT), 0);
     EXPECT_LT(Differs([&](int x, int y) { return 255 - Kept(width - 1 - x, y); }), 4);
@@ -194,7 +194,7 @@ struct Spy : DriverBetween {
     bool slow = false, searching = false;
 };
 
-// Its tasks wait for the test.
+// A camera whose tasks wait until the test runs them.
 struct ModuleBoard : Camera {
     using Camera::Camera;
     uint32_t Converter() const override { return converter; }

@@ -140,7 +140,7 @@ struct Stranger {
     }
     void Send(uint8_t value, uint8_t more = 0)
     {
-        stream.Begin(); // with a message
+        stream.Begin(); // sends a message that tells of the camera
         frame.counter++;
         std::vector image(size_t{frame.bytesPerLine} * frame.lines, value);
         for (size_t i = 1; i < image.size(); i += 2) image[i] += more;
@@ -317,7 +317,7 @@ TEST_F(Multicast, AnOpeningFindsThePictureThatTheHostSendsNow)
         ASSERT_EQ(vx_ExitCamera(camera), 0);
     }
 
-    // A host that rests keeps only its own opening waiting.
+    // While one host sends nothing, only the opening of its own camera waits.
     ASSERT_TRUE(Soon([&] { return silent.Send(1), !Watched()[1].inUse; }));
     auto opening = std::async(Open, first + 1);
     int meanwhile = 0;
@@ -348,7 +348,7 @@ TEST_F(Multicast, ThePixelTypeTellsAGreyPictureFromAMosaic)
             const bool isGrey = picture.View().substr(96, 6) == "\x3C\x3C\x3C\x64\x64\x64";
             return isGrey == (type == grey);
         };
-        EXPECT_TRUE(freeze() != 0 || isRight()); // it may not have heard of the change
+        EXPECT_TRUE(freeze() != 0 || isRight()); // this frame may come before the news of the change
         ASSERT_TRUE(
             Soon([&] { return sender.Send(60, 40), Await(camera, VX_EVENT_PICTURE_CHANGED, 10) == 0; }));
         EXPECT_TRUE(freeze() == 0 && isRight());
@@ -368,7 +368,7 @@ TEST_F(Multicast, AWatcherTakesTheParameterFileThatItSaved)
     ASSERT_EQ(vx_SetColorMode(camera, VX_CM_MONO8), 0);
     ASSERT_EQ(vx_SaveParameters(camera, file.c_str()), 0);
     ASSERT_EQ(vx_ExitCamera(camera), 0);
-    Host(host, 160); // the size is the host's matter
+    Host(host, 160); // a parameter file doesn't set the size, which the host chooses
     camera = Open(first);
     EXPECT_EQ(vx_LoadParameters(camera, file.c_str()), 0);
     EXPECT_EQ(vx_SetColorMode(camera, VX_ASK), VX_CM_MONO8);
@@ -455,13 +455,14 @@ TEST_F(Multicast, TheSensorHasTheColoursOfTheRealOne)
     }
 }
 
-// A sensor that can't be made without its camera would lose them without a word.
+// Without its camera a watched sensor is made from its id alone. If that failed, colour correction would be
+// missing without an error.
 TEST_F(Multicast, NoSensorWithBayerPatternLacksItsMatrices)
 {
     Begin();
     uint32_t number = 0;
     for (const formats::SensorType &type : formats::sensorTypes) {
-        if (!type.bayer[0] || type.name == "fx4" || type.name == "NSC1003") continue; // these have none
+        if (!type.bayer[0] || type.name == "fx4" || type.name == "NSC1003") continue; // without matrices
         Stranger sender(++number, 2);
         sender.told.sensor_id = type.bayer[0];
         sender.told.board_type = 0x81;

@@ -13,7 +13,7 @@ constexpr uint32_t adapter = 1, device = 1001 | VX_BY_DEVICE_ID;
 
 class Services : public SimulatedCameras {
 protected:
-    // Device ids 1, 2, 1001 and 1002.
+    // The cameras get the device ids 1, 2, 1001 and 1002.
     void SetUp() override
     {
         Connect("[Camera1]\n[Camera2]\nBoard=0x40\n[Camera3]\nBoard=0x81\n[Camera4]\nBoard=0x81\n");
@@ -225,7 +225,7 @@ TEST_F(ThreadsServices, ALiveCameraLeavesItsBusAndGoesOn)
 
 TEST_F(Services, SwitchesAreKept)
 {
-    // Each command that sets, and the one that gets it.
+    // Pairs of commands of vx_Configuration: one sets a switch, the other reads it.
     for (const auto &[set, get] :
          {std::pair{14U, 13U}, {15, 16}, {19, 20}, {100, 101}, {4097, 4096}, {4098, 4096}})
         for (uint32_t value : {1, 0}) {

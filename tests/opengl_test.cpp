@@ -171,7 +171,7 @@ TEST_F(ThreadsOpenGl, AStolenFrameGoesIntoTheRing)
     int32_t id;
     ASSERT_EQ(vx_AllocImageMem(handle, width, height, 32, &pixels, &id), 0);
     ASSERT_EQ(vx_AddSeqBuf(handle, id), 0);
-    // The layer's mode gives the camera's colour mode, the others their own.
+    // With a layer a stolen frame has the camera's colour mode, with other displays that of the display.
     for (const auto &[mode, bytes] : {std::pair<uint32_t, int>(layer, 1), {VX_DISPLAY_OPENGL, 4}}) {
         SCOPED_TRACE(mode);
         Open(mode);
@@ -192,7 +192,7 @@ TEST_F(OpenGl, TheOverlayIsPlacedKeyedAndScaled)
         ASSERT_EQ(Set(vx_DirectRenderer, VX_RENDERER_SET_OVERLAY_SIZE, VxPair{20, 30}), 0);
         ASSERT_EQ(Set(vx_DirectRenderer, VX_RENDERER_SET_OVERLAY_POS, VxPair{10, 5}), 0);
         ASSERT_EQ(Set(vx_DirectRenderer, VX_RENDERER_SET_KEY_COLOR, VxKeyColor{1, 2, 3}),
-                  0); // what is empty stays so
+                  0); // an empty overlay doesn't take on the key colour
         DrawOverlay({12, 0, 50, 8}, 0);
         EXPECT_TRUE(ShowsRamp());
         ASSERT_EQ(Do(VX_RENDERER_SHOW_OVERLAY), 0);
@@ -220,14 +220,14 @@ TEST_F(OpenGl, TheOverlaysMemoryIsBottomUpAndCanBeAdded)
 
     SetArea(2 * width, height);
     EXPECT_EQ(Get<VxPair>(vx_DirectRenderer, VX_RENDERER_GET_OVERLAY_SIZE).x, 2 * width);
-    pixels[3] = red; // for the address sanitizer
+    pixels[3] = red; // the address sanitizer sees whether this memory is still there
     Freeze();
     EXPECT_TRUE(ShowsRamp());
 }
 
 TEST_F(OpenGl, AFileBringsItsAlpha)
 {
-    uint32_t pixels[] = {0xFF00FF00, 0x00FF0000}; // covers; adds
+    uint32_t pixels[] = {0xFF00FF00, 0x00FF0000}; // the first covers the picture, the second is added to it
     const std::string path = folder + "/overlay.bmp";
     imagefile::Save({.pixels = reinterpret_cast<uint8_t *>(pixels),
                      .width = 2,
@@ -285,7 +285,7 @@ TEST_F(OpenGl, TheDrawingLayer)
     ASSERT_EQ(vx_LockDDOverlayMem(handle, &memory, &pitch), 0);
     ASSERT_EQ(vx_UnlockDDOverlayMem(handle), 0);
     EXPECT_TRUE(ShowsSquare(4, 6, 10, red));
-    std::memset(memory, 0, pitch * height); // is seen without a further call
+    std::memset(memory, 0, pitch * height); // a change of the memory shows without a further call
     static_cast<uint32_t *>(memory)[pitch / 4 + 2] = red;
     EXPECT_TRUE(ShowsSquare(2, 1, 1, red));
 }
@@ -358,7 +358,7 @@ TEST_F(OpenGl, WhatEachModeAnswers)
     constexpr struct {
         uint32_t command, size;
         uint32_t words[3];
-        int answers[3]; // in the modes 1, 4 and 8
+        int answers[3]; // of the display modes 1, 4 and 8
     } cases[] = {
         {VX_RENDERER_SET_OVERLAY_SIZE, 12, {1, 1}, {-1, bad, bad}},
         {VX_RENDERER_SET_OVERLAY_SIZE, 8, {0, 1}, {-1, size, size}},

@@ -43,7 +43,7 @@ TEST_F(Ov5640, AreasAreItsFormats)
     }
 }
 
-TEST_F(Ov5640, JpegAndLateLinesShowTheSameScene)
+TEST_F(Ov5640, JpegAndUncompressedFramesShowTheSameScene)
 {
     OpenAndKeepPicture(9);
     EXPECT_GT(MeanOf(1), 60);
@@ -211,7 +211,7 @@ TEST_P(Ov5640Focus, ContinuousFocusComesToRestThere)
 
 INSTANTIATE_TEST_SUITE_P(, Ov5640Focus, testing::Values(112, 240), testing::PrintToStringParamName());
 
-// Where a search ends isn't asked here: under the thread sanitizer a picture takes longer than it waits.
+// These tests don't ask where a search ends: under the thread sanitizer pictures come later than it waits.
 using ThreadsOv5640 = Ov5640Focus;
 
 TEST_F(ThreadsOv5640, ASearchThatIsStoppedGoesBack)

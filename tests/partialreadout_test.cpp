@@ -60,7 +60,7 @@ TEST_F(PartialReadouts, AreOfferedAsFarAsSensorAndBoardHaveThem)
     }
 }
 
-// The readouts of one camera and the exposure windows of the other each wait for the second line.
+// Both partial readouts of the first camera and exposure windows of the second follow the second I/O line.
 TEST_F(PartialReadouts, AndExposureWindowsKeepTheirTriggerAndTheirLine)
 {
     Connect("[Camera1]\nSensor=560\n[Camera2]\nSensor=108\n");
@@ -80,7 +80,7 @@ TEST_F(PartialReadouts, AndExposureWindowsKeepTheirTriggerAndTheirLine)
                                                  {VX_IO_SET_FLASH_MODE, 0x20u},
                                                  {VX_IO_SET_PWM_LINES, 2u}})
                 EXPECT_EQ(Set(vx_IO, command, lines), code) << command;
-            EXPECT_EQ(Set(vx_IO, VX_IO_SET_OUTPUTS, 1), 0); // the other is free
+            EXPECT_EQ(Set(vx_IO, VX_IO_SET_OUTPUTS, 1), 0); // the first line is free
         };
         ASSERT_EQ(Set(vx_DeviceFeature, feature, mode), 0);
         uses(VX_NOT_SUPPORTED);
@@ -91,7 +91,8 @@ TEST_F(PartialReadouts, AndExposureWindowsKeepTheirTriggerAndTheirLine)
         for (const int running : {0, 1}) {
             if (running) { ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0); }
             EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_OFF), VX_NOT_SUPPORTED);
-            EXPECT_EQ(vx_CameraStatus(handle, VX_STATUS_STANDBY, 1), VX_NOT_SUPPORTED); // ends the trigger
+            EXPECT_EQ(vx_CameraStatus(handle, VX_STATUS_STANDBY, 1),
+                      VX_NOT_SUPPORTED); // it would end the trigger
             EXPECT_EQ(vx_CaptureVideo(handle, VX_ASK), running);
         }
         ASSERT_EQ(vx_StopLiveVideo(handle, VX_WAIT), 0);

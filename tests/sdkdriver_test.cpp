@@ -90,7 +90,7 @@ TEST_F(SdkDriver, SingleFramesEndWithTheirFrameTheirLossOrTheirTime)
         EXPECT_EQ(CodeOf([&] { camera->capture.FreezeVideo(1); }), code);
     EXPECT_EQ(Errors(VX_LOST_INCOMPLETE), 1U);
 
-    camera->capture.SetTriggerMode(VX_TRIGGER_RISING); // and no signal
+    camera->capture.SetTriggerMode(VX_TRIGGER_RISING); // without any signal on the line
     camera->capture.SetUserTimeout(40);
     EXPECT_EQ(CodeOf([&] { camera->capture.FreezeVideo(1); }), error::timeout);
     EXPECT_EQ(Errors(VX_LOST_TIMEOUT), 1U);
@@ -107,7 +107,7 @@ TEST_F(SdkDriver, TheFirstFrameBehindAStartHasTwiceTheTime)
     camera->capture.StopCapture();
     camera->capture.ResetCaptureStatus();
     camera->capture.CaptureVideo(1);
-    features->Set("ReverseX", true); // with a pause
+    features->Set("ReverseX", true); // this feature is locked while frames come, so they pause
     EXPECT_TRUE(FramesCome());
     EXPECT_EQ(Errors(VX_LOST_TIMEOUT), 0U);
 }
@@ -132,7 +132,7 @@ TEST_F(SdkDriver, FramesWithoutASlotAreToldOnceAndNotAgainAtTheNextStart)
     camera->capture.CaptureVideo(0);
     const auto taken = [&] { return Block(Packet(Packet::CountTriggers)).Get<uint32_t>(6); };
     EXPECT_TRUE(Soon([&] { return taken() == camera->capture.MostFramesOnTheirWay(); }));
-    std::this_thread::sleep_for(50ms); // the camera goes on
+    std::this_thread::sleep_for(50ms); // meanwhile the camera sends frames that find no slot
     holds = false;
     holds.notify_all();
     EXPECT_TRUE(Soon([&] { return Errors(VX_LOST_DROPPED) && Errors(framestatus::noFreeSlot); }));
@@ -191,7 +191,7 @@ TEST_F(SdkDriver, WhicheverCallFailsTheNextCaptureWorks)
         FailSdkCall("", call);
         CodeOf([&] {
             camera->capture.FreezeVideo(1);
-            camera->capture.SetRoom({10 + call % 2, 0}); // other slots
+            camera->capture.SetRoom({10 + call % 2, 0}); // makes the library lend slots of another size
         });
         CodeOf([&] { camera->capture.StopCapture(); });
         const bool failed = FailSdkCall("", 0);

@@ -223,7 +223,7 @@ TEST_F(ThreadsSdkSensor, FollowsACameraWhoseSettingsHangTogether)
         EXPECT_EQ(Area(), (std::array{32, 16, 128, 32}));
     }
 
-    // It comes back with an exposure that is too long for the rate.
+    // The camera comes back with an exposure that is too long for the frame rate.
     ASSERT_EQ(vx_SetExposureTime(handle, 2, nullptr), 0);
     ASSERT_EQ(vx_SetFrameRate(handle, 40, nullptr), 0);
     Watch(handle, VX_EVENT_RETURNED);
@@ -355,15 +355,16 @@ TEST_F(ThreadsSdkSensor, ChangesNothingWhenTheCameraRefusesItsDefaults)
     for (const uint32_t live : {0, 1}) {
         if (live) { ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0); }
         const auto before = Device().GetSettings();
-        // It refuses at once, takes too long, or fails behind the load. A live picture is stopped first.
+        // The camera refuses to load its defaults, takes too long, or a call after the load fails. A live
+        // picture is stopped first, which takes one call more.
         for (const char *step :
              {"CommandNode_Execute", "CommandNode_WaitUntilDone", "IntegerNode_SetValue"}) {
             FailSdkCall(step, 1 + live);
             EXPECT_EQ(vx_ResetToDefault(handle), VX_FAILURE) << step;
             EXPECT_TRUE(Device().GetSettings() == before) << step;
             live ? ExpectFrames() : void(Picture());
-            while (!live && Feature<int64_t>("TLParamsLocked")) // a picture comes before its camera rests
-                std::this_thread::yield();
+            // The picture is there a little before its camera has stopped.
+            while (!live && Feature<int64_t>("TLParamsLocked")) std::this_thread::yield();
         }
     }
     EXPECT_EQ(vx_ResetToDefault(handle), 0);
@@ -479,7 +480,7 @@ TEST_F(ThreadsSdkSensor, RefusesWhatTheCameraLacks)
           vx_TriggerDebounce(handle, VX_DEBOUNCE_SET_DELAY, &word, sizeof word), Io(VX_IO_SET_PWM_LINES, 1U),
           vx_Blacklevel(handle, VX_BLACK_LEVEL_SET_OFFSET, &word, sizeof word)})
         EXPECT_EQ(code, VX_NOT_SUPPORTED);
-    EXPECT_EQ(vx_SetFrameRate(handle, 5, nullptr), VX_FAILURE); // as for all that this export is refused
+    EXPECT_EQ(vx_SetFrameRate(handle, 5, nullptr), VX_FAILURE); // this export answers so whatever the reason
     EXPECT_NE(vx_SetBinning(handle, 3), 0);
     EXPECT_EQ(vx_ResetToDefault(handle), 0);
     EXPECT_EQ(vx_SetRopEffect(handle, VX_MIRROR_UP_DOWN), 0); // the conversion does it
@@ -531,7 +532,7 @@ TEST_F(ThreadsSdkSensor, StopsACameraThatDoesntKnowSingleFrames)
     Open();
     AddImage(1448, 1086, 24);
     Picture();
-    EXPECT_EQ(vx_SetImageAOI(handle, 0, 0, 256, 64), 0); // which is locked while it runs
+    EXPECT_EQ(vx_SetImageAOI(handle, 0, 0, 256, 64), 0); // possible only when the camera has stopped
 }
 
 TEST_F(ThreadsSdkSensor, LoadsTheDefaultsAgainWhenTheyFailAtOpening)

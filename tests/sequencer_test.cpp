@@ -14,7 +14,7 @@ protected:
         double exposure;
         int gain, red, x, y;
     };
-    // Each differs from the one before in one thing.
+    // Each step differs from the one before in one value.
     static constexpr Step steps[] = {{2, 0, 0, 0, 0},   {8, 0, 0, 0, 0},     {8, 40, 0, 0, 0},
                                      {8, 40, 60, 0, 0}, {8, 40, 60, 264, 0}, {8, 40, 60, 264, 6}};
 
@@ -138,7 +138,8 @@ INSTANTIATE_TEST_SUITE_P(, SequencedSensors,
                                            "Sensor=106", "Sensor=105\nBoard=0x8B", "Sensor=555", "Sensor=572",
                                            "Sensor=81", "Sensor=546", "Sensor=547\nBoard=0x62"));
 
-// What they come to in the chip's registers follows from the clock, the area and more.
+// The registers that hold an exposure or a place also depend on clock, area and other settings. When those
+// change, the sets have to be written anew.
 TEST_P(SequencedSensors, KeepTheirValuesWhateverElseChanges)
 {
     Open(GetParam());
@@ -298,7 +299,7 @@ TEST_F(Sequencer, IsSwitchedOffByALoadedSetAndByAReset)
     EXPECT_EQ(Ask(VX_SEQUENCER_GET_RUNNING), 0);
 }
 
-// A board with a sequencer counts them in the trailer of its images.
+// A board with a sequencer counts lost frames in the trailer of its images.
 TEST_F(Sequencer, LeavesLostFramesCounted)
 {
     Open("Sensor=592\nPicture=flat:1\nPace=sensor");
@@ -418,7 +419,7 @@ TEST_F(Sequencer, StaysAsItWasWhenLoadingFails)
     EXPECT_EQ(vx_Sequencer(handle, VX_SEQUENCER_LOAD, folder.data(), 0),
               TranslateErrorCode(error::cannotOpenFile));
 
-    // Without a move, which takes many requests that are not the sequencer's.
+    // Without a change of the area's place, whose many requests are not the sequencer's.
     const std::string still = std::regex_replace(example, std::regex("AoiOffsetX"), "Other");
     for (int request = 1;; request++) {
         simulation::Driver::failAt = request;

@@ -167,12 +167,12 @@ TEST_F(PictureSettings, MeasuringAreasFollowTheImage)
     EXPECT_EQ(Set(vx_AOI, VX_AOI_SET, VxRect{8, 16, 320, 240}), 0);
     EXPECT_EQ(Get<VxRect>(vx_AOI, VX_AOI_GET_BRIGHTNESS), (VxRect{8, 16, 320, 240}));
     EXPECT_EQ(Set(vx_AOI, VX_AOI_SET_BRIGHTNESS, VxRect{0, 0, 100, 50}),
-              VX_INVALID_PARAMETER); // on the sensor, beside the image
+              VX_INVALID_PARAMETER); // a place on the sensor, but outside the image
     EXPECT_EQ(Set(vx_AOI, VX_AOI_SET_BRIGHTNESS, VxRect{228, 206, 100, 50}), 0);
     EXPECT_EQ(Set(vx_AOI, VX_AOI_SET_POSITION, VxPair{12, 16}), 0);
     EXPECT_EQ(Get<VxRect>(vx_AOI, VX_AOI_GET_BRIGHTNESS), (VxRect{12, 16, 320, 240}));
 
-    // They stay on what is followed.
+    // VX_AOI_MOVE follows an object. The measured areas move along, and so stay on it.
     EXPECT_EQ(Set(vx_AOI, VX_AOI_SET_BRIGHTNESS, VxRect{32, 46, 100, 50}), 0);
     EXPECT_EQ(Set(vx_AOI, VX_AOI_MOVE, VxPair{20, 10}), 0);
     EXPECT_EQ(Get<VxRect>(vx_AOI, VX_AOI_GET_BRIGHTNESS), (VxRect{40, 40, 100, 50}));
@@ -319,7 +319,7 @@ TEST_F(Imx250Settings, PartialReadoutFollowsATriggerThatAllowsLivePictures)
     EXPECT_EQ(vx_SetExternalTrigger(handle, VX_ASK), VX_TRIGGER_RISING);
     EXPECT_EQ(modes(), 7u);
 
-    // The line that a mode takes carries the flash no more.
+    // A line that a readout mode uses can't carry the flash any longer.
     constexpr uint32_t firstLine = 0x10, secondLine = 0x20;
     for (const auto &[mode, left] : {std::pair(2u, firstLine | secondLine),
                                      {3, secondLine},
@@ -375,12 +375,12 @@ TEST_F(Imx250Settings, ReadsOutSeveralAreas)
     EXPECT_EQ(Set(vx_AOI, VX_AOI_SET_LIST, list), 0);
     const auto area = Get<VxRect>(vx_AOI, VX_AOI_GET);
     EXPECT_EQ(area.width, 2 * entries[0].width);
-    EXPECT_EQ(Set(vx_AOI, VX_AOI_SET, area), VX_NOT_SUPPORTED); // it follows from the list
+    EXPECT_EQ(Set(vx_AOI, VX_AOI_SET, area), VX_NOT_SUPPORTED); // the area follows from the list
     EXPECT_EQ(vx_SetImageAOI(handle, 0, 0, 640, 480), VX_NOT_SUPPORTED);
     EXPECT_EQ(vx_AOI(handle, VX_AOI_RESET_LIST, nullptr, 0), 0);
     EXPECT_EQ(Get<VxRect>(vx_AOI, VX_AOI_GET), (VxRect{0, 0, 2456, 2054}));
     EXPECT_EQ(Set(vx_AOI, VX_AOI_SET, VxRect{64, 64, 640, 480}), 0);
-    EXPECT_EQ(vx_AOI(handle, VX_AOI_RESET_LIST, nullptr, 0), VX_NOT_SUPPORTED); // there is none
+    EXPECT_EQ(vx_AOI(handle, VX_AOI_RESET_LIST, nullptr, 0), VX_NOT_SUPPORTED); // no list is in force
     EXPECT_EQ(Get<VxRect>(vx_AOI, VX_AOI_GET), (VxRect{64, 64, 640, 480}));
 }
 

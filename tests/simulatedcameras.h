@@ -11,7 +11,8 @@ using Function = int (*)(uint32_t handle, uint32_t command, void *record, uint32
 
 class SimulatedCameras : public ::testing::Test {
 protected:
-    // The cameras as simulation.ini describes them. Pauses for the hardware's sake take no time.
+    // Plugs in the cameras that this text of a simulation.ini describes. Pauses for the hardware's sake take
+    // no time.
     void Connect(const std::string &cameras)
     {
         ASSERT_TRUE(::mkdtemp(folder.data()));

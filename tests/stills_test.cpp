@@ -36,7 +36,7 @@ struct Ear final : DriverBetween {
     std::function<void(uint8_t &)> spoil;
 };
 
-// Its tasks run when the test says so.
+// A camera whose tasks run when the test says so.
 struct PatientCamera final : Camera {
     using Camera::Camera;
     Strobe GetStrobe() const override { return strobe; }
@@ -66,7 +66,7 @@ struct Bench : SensorBench<PatientCamera, Ear> {
     }
     void Search()
     {
-        ASSERT_EQ(Tell(Group::Focus, VX_FOCUS_SET_PLACE, 72), 0); // one look from the sharp place
+        ASSERT_EQ(Tell(Group::Focus, VX_FOCUS_SET_PLACE, 72), 0); // a step from the sharp place
         base.Command(Group::Focus, VX_FOCUS_START_ONCE, {});
         between.heard.clear();
     }
@@ -101,7 +101,7 @@ TEST(StillModules, SpeakAsTheirLinksWant)
               error::notSupportedByCamera);
     EXPECT_EQ(second.Tell(Group::Focus, VX_FOCUS_GET_WINDOW_SIZE_MAX, VxPair{}), 0);
     EXPECT_EQ(second.Tell(Group::Focus, VX_FOCUS_SET_WINDOW_PRESET, 4), 0);
-    EXPECT_TRUE(second.between.heard.empty()); // it counts for stills
+    EXPECT_TRUE(second.between.heard.empty()); // a window of this module counts for stills alone
     second.base.SetTrigger(true);
     EXPECT_TRUE(second.Heard({5, 2, 0x01, 0x15, 192 - 115}));
 }
@@ -257,7 +257,7 @@ TEST(StillModules, NoAnswerLeadsOutsideOrWaitsForEver)
         bench.base.SensorInitialize();
         EXPECT_TRUE(bench.simulated->Look().awake);
 
-        // It goes while its answer is awaited.
+        // The camera is unplugged while its answer is awaited.
         bench.between.spoil = [&](uint8_t &byte) { byte = 0, bench.simulated->Unplug(); };
         EXPECT_EQ(CodeOf([&] { bench.base.SensorInitialize(); }), error::noCamera);
     }
@@ -377,7 +377,7 @@ TEST_P(BothModules, TheFaceLiesWhereThePictureIsWhite)
     VxFaceList list{};
     list.record_size = sizeof(VxFace), list.capacity = 1;
     const auto ask = [&] {
-        Do(vx_FaceDetection, VX_FACE_DISABLE); // else the list lasts half a second
+        Do(vx_FaceDetection, VX_FACE_DISABLE); // without this the last list would be told for half a second
         Do(vx_FaceDetection, VX_FACE_ENABLE);
         EXPECT_EQ(vx_FaceDetection(handle, VX_FACE_GET_LIST, &list, sizeof list), 0);
         return list.count;
@@ -391,7 +391,7 @@ TEST_P(BothModules, TheFaceLiesWhereThePictureIsWhite)
     EXPECT_GE(face.time.year, 2020);
     Take();
     for (const int color : At(2 * face.x, 2 * face.y))
-        EXPECT_GT(color, At(2 * (face.x - face.height), 2 * face.y)[1] * 1.1); // the grey beside it
+        EXPECT_GT(color, At(2 * (face.x - face.height), 2 * face.y)[1] * 1.1); // the grey beside the face
 
     ASSERT_EQ(Set(vx_Zoom, VX_ZOOM_SET, 2.0), 0);
     EXPECT_EQ(ask(), 0U);

@@ -96,7 +96,7 @@ TEST(T3, IsBuiltOnFiveBoardsWithClocksOfTheirOwn)
     }
 }
 
-// As for a camera that is only watched.
+// A watched camera has a sensor without a driver.
 TEST(T3, TellsItsColoursWithoutADriver)
 {
     CDriver none(nullptr);
@@ -244,7 +244,7 @@ TEST_F(T3Calibration, MayBeMissingOnlyIfThatIsAllowed)
     EXPECT_EQ(empty.Register(samplePlace), 56u);
     EXPECT_EQ(empty.between.voltage, 2800);
     other.Open();
-    EXPECT_EQ(other.between.voltage, 128); // its own all the same
+    EXPECT_EQ(other.between.voltage, 128); // this one keeps the calibration of its own
 }
 
 TEST_F(T3Calibration, IsStoredAsRunsAndLists)
@@ -389,7 +389,7 @@ TEST_F(T3Camera, FindsItsHotPixelsInBinnedPictures)
     ASSERT_EQ(vx_AllocImageMem(handle, 320, 240, 8, &pixels, &id), 0);
     ASSERT_EQ(vx_SetActiveImageMem(handle, pixels, id), 0);
     FirstByte();
-    // The factory's list has every second.
+    // The factory's list has every second hot pixel. The others stay visible.
     EXPECT_NEAR(std::count_if(pixels, pixels + 320 * 240, [](char sample) { return sample != 64; }), 300, 15);
 }
 

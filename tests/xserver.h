@@ -45,7 +45,7 @@ public:
     static constexpr uint32_t background = 0x123456;
     static void *Handle(uint32_t id) { return reinterpret_cast<void *>(uintptr_t{id}); }
 
-    // Each of these is done when it returns.
+    // When one of these functions returns, the server has done what it asks for.
     uint32_t OpenWindow(uint16_t width, uint16_t height, int16_t x = 0, int16_t y = 0)
     {
         const uint32_t window = xcb_generate_id(connection);
