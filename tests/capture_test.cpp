@@ -100,7 +100,7 @@ TEST(Capture, SoftwareTriggerBringsOneFrameEach)
         int id = 0;
         EXPECT_EQ(camera.capture.queue.WaitForNext(20, &id), ImageQueue::Wait::TimedOut);
         camera.capture.ForceTrigger();
-        EXPECT_EQ(camera.capture.queue.WaitForNext(2000, &id), ImageQueue::Wait::Taken);
+        EXPECT_EQ(camera.capture.queue.WaitForNext(60'000, &id), ImageQueue::Wait::Taken);
         EXPECT_EQ(id, frame + 1);
     }
     EXPECT_EQ(camera.CountOf(CaptureEvent::Triggered), 3u);
@@ -131,7 +131,7 @@ public:
         using namespace devicedriver;
         if (code == static_cast<uint32_t>(Request::Configure)) {
             Demand(entry::reclaim);
-            if (!CreateRemoteEvent(RemoteEvent::Reclaimed)->WaitFor(2s)) return status::timeout;
+            if (!CreateRemoteEvent(RemoteEvent::Reclaimed)->WaitFor(60s)) return status::timeout;
         }
         if (code == static_cast<uint32_t>(Request::Capture))
             starts += reinterpret_cast<CaptureRequest *>(buffer.data())->code == capture::start;

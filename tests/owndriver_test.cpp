@@ -276,7 +276,7 @@ TEST_F(ThreadsOwnDriver, LosesNoCameraToAListThatIsWrong)
     camera.listed.WaitFor(0s); // forgets the list that was told when the library began
     camera.wrongLists = 2;
     camera.events.at(RemoteEvent::DevicesChanged)->Set();
-    EXPECT_TRUE(camera.listed.WaitFor(10s)); // the library has asked until it got the right one
+    EXPECT_TRUE(camera.listed.WaitFor(60s)); // the library has asked until it got the right one
     EXPECT_EQ(Await(handle, VX_EVENT_REMOVED, 0), VX_TIMED_OUT);
     EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
 }

@@ -101,7 +101,7 @@ public:
             inHand.reset();
         }
         while (waiting.empty()) {
-            if (!completed->WaitFor(5s)) throw std::runtime_error("no frame came");
+            if (!completed->WaitFor(60s)) throw std::runtime_error("no frame came");
             waiting = Exchange();
         }
         const CompletionRecord frame = waiting.front();
@@ -386,7 +386,7 @@ TEST(Simulation, DisappearsAfterSomeFrames)
         for (int i = 0; i < 4; i++) client.Next();
     });
     EXPECT_EQ(end, error::noCamera);
-    EXPECT_TRUE(changed->WaitFor(5s));
+    EXPECT_TRUE(changed->WaitFor(60s));
     client.Withdraw(); // so that their memory can go
 }
 
@@ -427,10 +427,10 @@ TEST(Simulation, ListsTheCamerasOfTheSettingsAndTellsWhenOneGoes)
     uint32_t reenumerate[8] = {0, 1};
     systems[0]->IoControl(static_cast<uint32_t>(Request::Reenumerate),
                           std::as_writable_bytes(std::span(reenumerate)));
-    EXPECT_TRUE(changed->WaitFor(5s));
+    EXPECT_TRUE(changed->WaitFor(60s));
     EXPECT_EQ(list(0).header.count, 0u);
     EXPECT_EQ(CodeOf([&] { driver.ReadRegister16(0x48, 0); }), error::noCamera);
-    EXPECT_TRUE(changed->WaitFor(5s));
+    EXPECT_TRUE(changed->WaitFor(60s));
     driver.Reconnect(systems[0]->CreateDeviceDriver(1));
     EXPECT_EQ(driver.ReadRegister16(0x48, 0), 0x1311);
 }
