@@ -26,7 +26,7 @@ static void save(const char *file)
 static void regulate(int32_t once, int32_t automatic, double value, uint32_t done)
 {
     VxEventInit event = {.id = done};
-    VxEventWait wait = {.id = done, .timeout = 30000};
+    VxEventWait wait = {.id = done, .timeout = 300000}; /* large sensors make only 2 frames a second */
     check(vx_Event(camera, VX_EVENT_INIT, &event, sizeof event));
     check(vx_Event(camera, VX_EVENT_ENABLE, &done, sizeof done));
     tell(once, 1);
@@ -42,17 +42,23 @@ int main(void)
     check(vx_InitCamera(&camera, NULL));
     vx_SetErrorReport(camera, 1);
     check(vx_GetSensorInfo(camera, &sensor));
+    if (sensor.color == VX_SENSOR_YCBCR) {
+        fputs("A camera module has automatics of its own, which are on already\n", stderr);
+        return 1;
+    }
     check(vx_SetColorMode(camera, VX_CM_BGR8_PACKED));
     check(vx_AllocImageMem(camera, sensor.max_width, sensor.max_height, 24, &pixels, &id));
     check(vx_SetActiveImageMem(camera, pixels, id));
 
     check(vx_SetExposureTime(camera, 1, NULL));
-    check(vx_SetHardwareGain(camera, VX_KEEP, 0, 30, 0));
+    if (sensor.red_gain) check(vx_SetHardwareGain(camera, VX_KEEP, 0, 30, 0));
     save("before.png");
 
     check(vx_CaptureVideo(camera, VX_DONT_WAIT));
     regulate(VX_AUTO_SET_ONCE, VX_AUTO_SET_EXPOSURE, 1, VX_EVENT_BRIGHTNESS_DONE);
-    regulate(VX_AUTO_SET_BALANCE_ONCE, VX_AUTO_SET_BALANCE, VX_BALANCE_BY_GAINS, VX_EVENT_WHITE_BALANCE_DONE);
+    if (sensor.red_gain)
+        regulate(VX_AUTO_SET_BALANCE_ONCE, VX_AUTO_SET_BALANCE, VX_BALANCE_BY_GAINS,
+                 VX_EVENT_WHITE_BALANCE_DONE);
     check(vx_StopLiveVideo(camera, VX_WAIT));
     save("after.png");
     return vx_ExitCamera(camera);

@@ -28,6 +28,12 @@ int main(void)
     double rate;
     check(vx_InitCamera(&camera, NULL));
     vx_SetErrorReport(camera, 1);
+    uint64_t features;
+    if (vx_Sequencer(camera, VX_SEQUENCER_GET_FEATURE_SUPPORTED, &features, sizeof features) ||
+        !(features & VX_SEQUENCER_EXPOSURE)) {
+        fputs("The camera has no sequencer that sets the exposure\n", stderr);
+        return 1;
+    }
     check(vx_GetSensorInfo(camera, &sensor));
     check(vx_AllocImageMem(camera, sensor.max_width, sensor.max_height, 24, &pixels, &id));
     check(vx_SetActiveImageMem(camera, pixels, id));

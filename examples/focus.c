@@ -28,7 +28,7 @@ static void print(uint32_t place, int32_t sharpness, void *file)
     fprintf(file, "%5u %12.1f\n", place, sharpness / 1000.0);
 }
 
-/* The second picture: the lens may still be on its way during the first. */
+/* Takes two pictures and saves the second, as the lens may still be on its way during the first. */
 static void save(const char *file)
 {
     for (int i = 0; i < 2; i++) check(vx_FreezeVideo(camera, VX_WAIT));

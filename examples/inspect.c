@@ -11,7 +11,7 @@ static void print_network(const VxDeviceInfo *info)
     printf(", MAC %02x:%02x:%02x:%02x:%02x:%02x\n", mac[0], mac[1], mac[2], mac[3], mac[4], mac[5]);
 }
 
-/* What only an open camera tells. What it hasn't is left out. */
+/* Prints what only an open camera tells. Lines that a camera has no answer for are left out. */
 static void print_inside(uint32_t camera)
 {
     VxRevisionInfo revision;

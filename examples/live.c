@@ -19,7 +19,7 @@ int main(int count, char **arguments)
 
     static VxCameraList list = {.count = 127};
     check(vx_GetCameraList(&list));
-    for (uint32_t i = 0; i < list.count; i++)
+    for (uint32_t i = 0; i < list.count && i < 127; i++)
         printf("%u  %s, serial number %s%s\n", list.cameras[i].device_id, list.cameras[i].full_model,
                list.cameras[i].serial, list.cameras[i].in_use ? ", in use" : "");
 

@@ -34,7 +34,13 @@ int main(void)
     check(vx_SetActiveImageMem(camera, pixels, id));
 
     save("noise-before.png");
-    check(vx_CalibrateFPN(camera, VX_NOISE_CALIBRATE, NULL, 0));
+    puts("Calibrating, for up to a minute");
+    if (vx_CalibrateFPN(camera, VX_NOISE_CALIBRATE, NULL, 0)) {
+        fputs("This takes a PYTHON sensor that looks at an evenly lit white surface. For a simulated one:\n"
+              "Sensor = 554 and Picture = white in simulation.ini\n",
+              stderr);
+        return 1;
+    }
     save("noise-after.png");
     return vx_ExitCamera(camera);
 }

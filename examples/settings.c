@@ -13,7 +13,7 @@ static void check(int code)
     exit(1);
 }
 
-/* Frames that were on their way show the old setting, so the third one is taken. */
+/* Frames that are on their way still show the old setting, so the third one from now on is saved. */
 static void save(const char *file)
 {
     for (int i = 0; i < 3; i++) {
@@ -30,6 +30,11 @@ int main(void)
     vx_SetErrorReport(camera, 1);
     VxSensorInfo sensor;
     check(vx_GetSensorInfo(camera, &sensor));
+    if (sensor.color == VX_SENSOR_YCBCR) {
+        fputs("A camera module sets time and light by itself, and takes other areas only by vx_ImageFormat\n",
+              stderr);
+        return 1;
+    }
     for (int i = 0; i < 3; i++) {
         char *pixels;
         int32_t id;
@@ -65,7 +70,13 @@ int main(void)
     save("negative.png");
     check(vx_LUT(camera, VX_LUT_SET_ENABLED, &off, sizeof off));
 
-    /* An image memory of just the size of the area has no old pixels around it. */
+    VxPair least;
+    check(vx_AOI(camera, VX_AOI_GET_SIZE_MIN, &least, sizeof least));
+    if (least.x == (int32_t)sensor.max_width) {
+        puts("This sensor only reads its whole area");
+        return vx_ExitCamera(camera);
+    }
+    /* A smaller picture leaves old pixels around it in a large image memory: it gets one of its size. */
     check(vx_StopLiveVideo(camera, VX_DONT_WAIT));
     VxRect area = {sensor.max_width / 4 & ~7, sensor.max_height / 4 & ~7, sensor.max_width / 2 & ~7,
                    sensor.max_height / 2 & ~7};

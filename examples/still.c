@@ -1,5 +1,4 @@
-/* Watches a small live picture, lets the camera module focus once, and saves a still of 13 megapixels.
- * A simulated FCB-MA130: "Sensor = 540" in simulation.ini. */
+/* Watches a small live picture, lets the camera module focus once, and saves a still of 13 megapixels. */
 #include <stdio.h>
 #include <stdlib.h>
 #include <vexo.h>
@@ -16,7 +15,7 @@ static void check(int code)
     exit(1);
 }
 
-/* With an image of its size. */
+/* Sets an image format, and makes an image memory of its size the active one. */
 static void choose(uint32_t id)
 {
     VxImageFormat format = {.id = id};
@@ -36,6 +35,12 @@ int main(void)
     uint32_t place = 20;
     check(vx_InitCamera(&camera, NULL));
     vx_SetErrorReport(camera, 1);
+    VxImageFormat largest = {.id = LARGEST};
+    if (vx_ImageFormat(camera, VX_IMAGE_FORMAT_GET, &largest, sizeof largest)) {
+        fputs("The camera takes no such stills. For a simulated one: Sensor = 540 in simulation.ini\n",
+              stderr);
+        return 1;
+    }
     check(vx_Event(camera, VX_EVENT_INIT, &event, sizeof event));
     check(vx_Event(camera, VX_EVENT_ENABLE, &event.id, sizeof event.id));
 

@@ -32,11 +32,19 @@ int main(void)
     VxAoiTurn second = {.area = 1, .frames = 1, .exposure = 30, .detached = 1};
     check(vx_InitCamera(&camera, NULL));
     vx_SetErrorReport(camera, 1);
+    uint32_t areas;
+    check(vx_AOI(camera, VX_AOI_GET_TURNS_SUPPORTED, &areas, sizeof areas));
+    if (!areas) {
+        fputs("Only e2v sensors let areas take turns. For a simulated one: Sensor = 81 in simulation.ini\n",
+              stderr);
+        return 1;
+    }
     check(vx_GetSensorInfo(camera, &sensor));
     check(vx_AllocImageMem(camera, sensor.max_width, sensor.max_height, 24, &pixels, &id));
     check(vx_SetActiveImageMem(camera, pixels, id));
 
-    /* With a trigger no frame passes unseen, so the main area comes first. */
+    /* Only triggered frames are taken then, so no turn passes unseen: the first picture is that of the main
+     * area. */
     check(vx_SetExternalTrigger(camera, VX_TRIGGER_SOFTWARE));
     check(vx_Exposure(camera, VX_EXPOSURE_SET, &exposure, sizeof exposure));
     check(vx_AOI(camera, VX_AOI_SET_TURN, &second, sizeof second));

@@ -21,7 +21,7 @@ int main(int count, char **arguments)
         return 1;
     }
 
-    /* It can be opened as soon as it sends for its host. */
+    /* The watched camera can be opened as soon as it sends its frames to a group for its host. */
     uint32_t camera = 1501 | VX_BY_DEVICE_ID;
     int result = vx_InitCamera(&camera, NULL);
     for (int tries = 0; result != VX_SUCCESS && tries < 200; tries++) {
@@ -31,7 +31,7 @@ int main(int count, char **arguments)
     check(result);
     vx_SetErrorReport(camera, 1);
 
-    /* The size is the one that the host has chosen. */
+    /* The other program has chosen the size of the pictures. */
     VxSensorInfo sensor;
     char *pixels;
     int32_t image;

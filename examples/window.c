@@ -34,11 +34,10 @@ static xcb_window_t open_window(const xcb_screen_t *screen)
                       XCB_WINDOW_CLASS_INPUT_OUTPUT, screen->root_visual, XCB_CW_EVENT_MASK, &events);
     xcb_change_property(server, XCB_PROP_MODE_REPLACE, window, XCB_ATOM_WM_NAME, XCB_ATOM_STRING, 8, 4,
                         "Vexo");
-    const xcb_atom_t closing = atom("WM_DELETE_WINDOW"); /* is to come as a message */
+    const xcb_atom_t closing = atom("WM_DELETE_WINDOW"); /* closing the window then sends us a message */
     xcb_change_property(server, XCB_PROP_MODE_REPLACE, window, atom("WM_PROTOCOLS"), XCB_ATOM_ATOM, 32, 1,
                         &closing);
-    /* The library has a connection of its own, so the server must know the window before it is handed over.
-     */
+    /* The library has a connection of its own, so the server must know the window before the library does. */
     free(xcb_request_check(server, xcb_map_window_checked(server, window)));
     return window;
 }

@@ -6,13 +6,14 @@
  * record's bytes. Narrow text is UTF-8.
  *
  * Any thread may call. Calls on different handles run side by side, calls on one handle in their order, also
- * behind one that waits for a picture. Only vx_ForceTrigger, vx_Event and vx_ExitCamera come through to
- * it then. A handle belongs to the process that opened it: in a forked child it is VX_INVALID_HANDLE.
+ * behind one that waits for a picture. While a call waits, only vx_ForceTrigger, vx_Event and vx_ExitCamera
+ * get through to its camera. A handle belongs to the process that opened it: in a forked child it is
+ * VX_INVALID_HANDLE.
  *
- * A command is named by family, verb and thing, and then by what is asked of that: _MIN, _MAX, _STEP, _RANGE
- * (these three at once), _DEFAULT, _SUPPORTED (what there is, one bit each), _COUNT or _LIST, as in
- * VX_AOI_GET_SIZE_MIN. The verb HAS answers 1 or 0. ASK is a question that stands in place of a value; the
- * function then returns the answer in place of a result. A value has no verb: VX_TRIGGER_RISING.
+ * A command is named by family, verb and thing, and then by what is asked of the thing: _MIN, _MAX, _STEP,
+ * _RANGE (least, greatest and step at once), _DEFAULT, _SUPPORTED (what there is, one bit each), _COUNT or
+ * _LIST, as in VX_AOI_GET_SIZE_MIN. The verb HAS answers 1 or 0. ASK is a question that stands in place of a
+ * value; the function then returns the answer in place of a result. A value has no verb: VX_TRIGGER_RISING.
  *
  * Nearly every function exists a second time under the prefix vxs_, with the same arguments. These twins are
  * for programs that were linked with such names; new ones use vx_.
@@ -70,11 +71,11 @@ enum {
     VX_FAILURE = -1, /* the reason has no code */
     VX_INVALID_HANDLE = 1,
     VX_FRAME_LOST = 3,
-    VX_IN_STANDBY = 101, /* the camera has to leave it first */
+    VX_IN_STANDBY = 101, /* the camera has to leave standby first */
     VX_INVALID_POINTER = 123,
     VX_INVALID_PARAMETER = 125,
     VX_OUT_OF_MEMORY = 127,
-    VX_CAPTURE_RUNNING = 140, /* it has to be stopped first */
+    VX_CAPTURE_RUNNING = 140, /* capture has to be stopped first */
     VX_NO_MEMORY_BOARD = 143,
     VX_TRIGGER_SET = 148,
     VX_NOT_SUPPORTED = 155, /* by this camera, or at all */
@@ -104,7 +105,7 @@ typedef struct {
 /* One camera that is connected. */
 typedef struct {
     uint32_t camera_id; /* 1 to 254, kept in the camera */
-    uint32_t device_id; /* by its place: 1 to 1000 USB, 1001 to 1500 network, 1501 to 2000 watched */
+    uint32_t device_id; /* by where it hangs: 1 to 1000 USB, 1001 to 1500 network, 1501 to 2000 watched */
     uint32_t sensor_id;
     uint32_t in_use; /* 1: opened by an application */
     char serial[16];
@@ -117,8 +118,8 @@ typedef struct {
     uint8_t identifier[16];
 } VxCamera;
 
-/* The cameras that are connected, as many as fit. In: count of the places that cameras has, which may also
- * be more or less than here; 0 only counts. Out: count of the cameras that are connected. */
+/* The cameras that are connected, as many as fit. Count is, in: for how many cameras your record has room,
+ * which may be more or fewer than 127; with 0 they are only counted. Out: how many cameras are connected. */
 typedef struct {
     uint32_t count;
     VxCamera cameras[127];
@@ -201,7 +202,7 @@ typedef struct {
     uint16_t sensor_id;
     uint8_t reserved1[3];
     uint8_t network_state;           /* VX_NETWORK_... */
-    uint32_t firmware, sdk_firmware; /* the second for device ids from 2001 */
+    uint32_t firmware, sdk_firmware; /* sdk_firmware: of a camera behind the Talvo SDK */
     uint32_t state;                  /* of a network camera: VX_STATE_... */
     uint8_t reserved2[4];
     int16_t temperature; /* 1/16 degree Celsius; 0: not known */
@@ -216,8 +217,7 @@ typedef struct {
     uint32_t group; /* to which it sends with VX_STATE_MULTICAST */
     uint8_t reserved5[52];
     uint32_t device_id;
-    uint32_t
-        control_state; /* of a camera that is watched: 1 it can be opened, 0x100 not yet, 0x1000 in use */
+    uint32_t control_state; /* of a watched camera: 1 it can be opened, 0x100 not yet, 0x1000 in use */
     uint8_t reserved6[44];
     uint32_t error_counter;
     uint8_t reserved7[96];
@@ -344,9 +344,9 @@ VX_API int vx_GetImageHistogram(uint32_t handle, int32_t id, uint8_t color_mode,
 
 /* ---- Capturing pictures ---- */
 
-/* How long a call waits for its picture: not at all, as long as it takes, or for so many units of 10 ms.
- * While it waits, vx_StopLiveVideo waits too. Without a wait VX_EVENT_FRAME tells of the picture, and it can
- * be given up. */
+/* How long a call waits for its picture: not at all, as long as it takes, or, with any other number, that
+ * many units of 10 ms. While it waits, vx_StopLiveVideo waits too. With VX_DONT_WAIT, VX_EVENT_FRAME tells of
+ * the picture, and vx_StopLiveVideo can give it up. */
 enum { VX_DONT_WAIT = 0, VX_WAIT = 1 };
 
 /* Takes one picture into the next image of the ring. VX_TIMED_OUT: none came in time; it is given up. While a
@@ -402,10 +402,10 @@ VX_API int vx_ResetCaptureErrorInfo(uint32_t handle);
 enum {
     VX_CAPTURE_SET_BACKLOG = 1, /* leave a frame out when more than this many wait behind it; 0: never */
     VX_CAPTURE_GET_BACKLOG = 2,
-    VX_CAPTURE_SET_MEMORY = 3, /* MiB, as far as that is more than ... */
+    VX_CAPTURE_SET_MEMORY = 3, /* MiB; more is taken if VX_CAPTURE_SET_FRAMES needs more */
     VX_CAPTURE_GET_MEMORY = 4,
     VX_CAPTURE_GET_MEMORY_DEFAULT = 5,
-    VX_CAPTURE_SET_FRAMES = 6, /* ... what this many frames of the largest size need; to 256 */
+    VX_CAPTURE_SET_FRAMES = 6, /* room for at least this many frames of the largest size; up to 256 */
     VX_CAPTURE_GET_FRAMES = 7,
     VX_CAPTURE_GET_FRAMES_DEFAULT = 8,
 };
@@ -418,9 +418,9 @@ typedef struct {
     uint32_t min, max, increment, standard, reserved;
 } VxTransferRange;
 enum {
-    VX_TRANSFER_GET_SUPPORTED = 0,          /* which of the next two there are; 0: none */
+    VX_TRANSFER_GET_SUPPORTED = 0,          /* VX_TRANSFER_IMAGE_DELAY and _PACKET_INTERVAL, or 0 */
     VX_TRANSFER_SET_IMAGE_DELAY = 1000,     /* µs before a frame is sent */
-    VX_TRANSFER_SET_PACKET_INTERVAL = 1005, /* µs between its packets */
+    VX_TRANSFER_SET_PACKET_INTERVAL = 1005, /* µs between the packets of a frame */
     VX_TRANSFER_GET_IMAGE_DELAY = 2000,
     VX_TRANSFER_GET_PACKET_INTERVAL = 2005,
     VX_TRANSFER_GET_IMAGE_DELAY_RANGE = 3000,
@@ -438,7 +438,7 @@ typedef struct {
 } VxSequenceRange;
 typedef struct {
     uint32_t sequence;
-    int32_t first, last; /* out: numbers of its images; 0 came with the trigger, those below it before */
+    int32_t first, last; /* out: numbers of its images; image 0 came with the trigger, -1 before that */
     uint8_t reserved[52];
 } VxSequenceImages;
 typedef struct {
@@ -448,7 +448,7 @@ typedef struct {
 enum {
     VX_IMAGE_BUFFER_GET_SEQUENCES = 1, /* VxSequenceRange: the oldest and the newest that are complete */
     VX_IMAGE_BUFFER_GET_IMAGES = 2,    /* VxSequenceImages */
-    VX_IMAGE_BUFFER_FETCH = 3, /* VxCameraImage: it comes as any frame does; until then VX_BUSY for others */
+    VX_IMAGE_BUFFER_FETCH = 3, /* VxCameraImage: it comes as any frame does; VX_BUSY: another is on its way */
     VX_IMAGE_BUFFER_RELEASE = 4, /* uint32_t: frees this sequence and all before it */
 };
 /* The images that stay in a camera with VX_TRANSFER_KEEP_IN_CAMERA. Captures don't wait for them;
@@ -526,7 +526,9 @@ VX_API int vx_ImageFile(uint32_t handle, uint32_t command, VxImageFile *file, ui
 /* A window is the id of an X11 window of the application, given as (void *)(uintptr_t)id. Live pictures go to
  * the window of vx_InitCamera. */
 
-/* Of the first four, the lowest bit above 1 counts; a word with none of them is VX_DISPLAY_BITMAP. */
+/* A display mode is one of VX_DISPLAY_BITMAP, _LAYER, _BLENDED and _OPENGL, to which the other bits can be
+ * added. In a word with several of the four, the lowest one above VX_DISPLAY_BITMAP counts; a word with none
+ * is VX_DISPLAY_BITMAP. */
 enum {
     VX_DISPLAY_BITMAP = 1,  /* frames go into the ring; the processor paints them as vx_SetRenderMode says */
     VX_DISPLAY_LAYER = 2,   /* drawn by OpenGL in their own size; for any colour mode */
@@ -540,8 +542,8 @@ enum {
 /* Chooses how live pictures get into the window, also while a capture runs; VX_ASK asks. In the modes of
  * OpenGL no image memory is needed: frames go into one of the library's own instead of the ring, which then
  * is the active one; it can't be freed, and moves when the picture's size changes. When the display can't be
- * opened, the mode is VX_DISPLAY_BITMAP. vx_SetColorMode turns 4 and 8 into the word that fits the colour
- * mode. */
+ * opened, the mode is VX_DISPLAY_BITMAP. In VX_DISPLAY_BLENDED and VX_DISPLAY_OPENGL, vx_SetColorMode adds
+ * VX_DISPLAY_GREY for VX_CM_MONO8 and VX_DISPLAY_RAW for VX_CM_SENSOR_RAW8, or takes them away for others. */
 VX_API int vx_SetDisplayMode(uint32_t handle, int32_t mode);
 
 /* How the processor paints: a size, without which nothing is drawn, and what else is wanted. The picture is
@@ -554,10 +556,10 @@ enum {
     VX_RENDER_TURN_90 = 0x20, /* clockwise; not together with VX_RENDER_UPSIDE_DOWN or a position */
     VX_RENDER_TURN_180 = 0x40,
     VX_RENDER_TURN_270 = 0x2000,
-    VX_RENDER_RED = 0x80, /* one plane of VX_CM_RGB8_PLANAR, in its colour ... */
+    VX_RENDER_RED = 0x80, /* one plane of VX_CM_RGB8_PLANAR, in its own colour */
     VX_RENDER_GREEN = 0x100,
     VX_RENDER_BLUE = 0x200,
-    VX_RENDER_RED_AS_GREY = 0x400, /* ... or grey */
+    VX_RENDER_RED_AS_GREY = 0x400, /* one plane of VX_CM_RGB8_PLANAR, without colour */
     VX_RENDER_GREEN_AS_GREY = 0x800,
     VX_RENDER_BLUE_AS_GREY = 0x1000,
     VX_RENDER_DRAWABLE = 0x8000, /* in place of the window stands any X11 drawable */
@@ -568,7 +570,8 @@ VX_API int vx_SetRenderMode(uint32_t handle, uint32_t mode);
  * A live capture keeps writing into the image unless it is locked. */
 VX_API int vx_RenderBitmap(uint32_t handle, int32_t id, void *window, uint32_t mode);
 enum { VX_DISPLAY_ASK_X = 0x8000, VX_DISPLAY_ASK_Y = 0x8001 };
-/* Where in the window the processor paints the picture's upper left corner. The questions stand for x. */
+/* Where in the window the processor paints the picture's upper left corner. In place of x it takes a
+ * question. */
 VX_API int vx_SetDisplayPos(uint32_t handle, int32_t x, int32_t y);
 
 /* Draws the last picture again. Fails in VX_DISPLAY_BITMAP, which keeps none. */
@@ -584,8 +587,8 @@ VX_API int vx_StealVideo(uint32_t handle, int32_t wait);
 
 /* ---- Drawing above the picture ---- */
 
-/* In VX_DISPLAY_LAYER with VX_DISPLAY_DRAWING, a layer of the picture's size lies above it. Its black pixels
- * are not there. A new size of the picture empties it. */
+/* In VX_DISPLAY_LAYER with VX_DISPLAY_DRAWING, a layer of the picture's size lies above the picture. Where
+ * the layer is black, the picture is seen. When the picture gets another size, the layer is emptied. */
 
 /* The layer as an X11 pixmap of the screen's depth; the window stands still until it is released. Finish the
  * drawing before that (XSync). In other display modes: the camera's window. */
@@ -595,9 +598,10 @@ VX_API int vx_ReleaseDC(uint32_t handle, void *dc);
 /* The layer's memory: pixels of 0x00RRGGBB, top line first. It may be written to until the display mode is
  * set again, also when it is unlocked; ask anew when the picture's size has changed. */
 VX_API int vx_LockDDOverlayMem(uint32_t handle, void **memory, int32_t *pitch);
-/* Shows at once what was written into that memory. */
+/* Shows at once what was written into the layer's memory. */
 VX_API int vx_UnlockDDOverlayMem(uint32_t handle);
-/* How often that memory is looked at: 20 to 1999, else 20; at first 40. */
+/* How often the library shows by itself what was written into the layer's memory: every 20 to 1999 ms, at
+ * first every 40. Any other number means 20. */
 VX_API int vx_SetDDUpdateTime(uint32_t handle, int32_t milliseconds);
 /* Enables the layer. It is seen while it is both enabled and shown, as it is at first. */
 VX_API int vx_EnableDDOverlay(uint32_t handle);
@@ -623,15 +627,16 @@ typedef struct {
 } VxViewer;
 
 /* In VX_DISPLAY_BLENDED and VX_DISPLAY_OPENGL an overlay lies above the picture. At first, and whenever the
- * picture gets another size, it has that size and is empty. Its pixels of the key colour are not there. */
+ * picture gets another size, the overlay has that size and is empty. Where it has the key colour, the picture
+ * is seen. _BLENDED and _OPENGL mean the display modes, in which some commands differ. */
 enum {
     VX_RENDERER_SHOW_OVERLAY = 5,
-    VX_RENDERER_HIDE_OVERLAY = 6, /* as at first */
+    VX_RENDERER_HIDE_OVERLAY = 6, /* at first it is hidden */
     VX_RENDERER_CLEAR_OVERLAY = 13,
-    VX_RENDERER_GET_OVERLAY_DC = 1,       /* void *: an X11 pixmap of the screen's depth to draw into ... */
-    VX_RENDERER_RELEASE_OVERLAY_DC = 4,   /* ... until this; finish the drawing before (XSync) */
-    VX_RENDERER_GET_OVERLAY_MEMORY = 28,  /* void *: 0x00RRGGBB, bottom line first; only _OPENGL ... */
-    VX_RENDERER_UPDATE_OVERLAY = 29,      /* ... and this shows what was written there */
+    VX_RENDERER_GET_OVERLAY_DC = 1,       /* void *: an X11 pixmap of the screen's depth, to draw into */
+    VX_RENDERER_RELEASE_OVERLAY_DC = 4,   /* ends the drawing into the pixmap; finish it before (XSync) */
+    VX_RENDERER_GET_OVERLAY_MEMORY = 28,  /* void *: pixels 0x00RRGGBB, bottom line first; only _OPENGL */
+    VX_RENDERER_UPDATE_OVERLAY = 29,      /* shows what was written into the overlay's memory; only _OPENGL */
     VX_RENDERER_LOAD_OVERLAY = 21,        /* char[]: the name of a BMP file; only _BLENDED */
     VX_RENDERER_GET_OVERLAY_SIZE = 26,    /* VxPair */
     VX_RENDERER_GET_OVERLAY_SIZE_MAX = 2, /* VxPair */
@@ -644,24 +649,25 @@ enum {
     VX_RENDERER_ENABLE_TRANSLUCENCE = 14,
     VX_RENDERER_DISABLE_TRANSLUCENCE = 15,
 
-    VX_RENDERER_SET_WINDOW = 10,     /* void *; in _BLENDED null lets the picture rest */
+    VX_RENDERER_SET_WINDOW = 10,     /* void *; in _BLENDED, null ends the drawing until the next window */
     VX_RENDERER_ENABLE_SCALING = 11, /* stretches picture and overlay over the window */
     /* In _BLENDED only the picture: the overlay gets the window's size, anew and empty after each resize, of
      * which VX_EVENT_OVERLAY_LOST tells. */
     VX_RENDERER_ENABLE_IMAGE_SCALING = 25,
-    VX_RENDERER_DISABLE_SCALING = 12, /* as at first; _BLENDED refuses all three while the pixmap is held */
+    /* At first there is no scaling. _BLENDED refuses to change the scaling while the pixmap is held. */
+    VX_RENDERER_DISABLE_SCALING = 12,
     VX_RENDERER_DISABLE_VSYNC = 17,
-    VX_RENDERER_ENABLE_VSYNC = 18,        /* as at first */
-    VX_RENDERER_SET_SYNC_LINE = 19,       /* uint32_t; X11 can't draw at a line of the screen ... */
-    VX_RENDERER_GET_SYNC_LINE_RANGE = 20, /* VxPair; ... so both are -1 */
+    VX_RENDERER_ENABLE_VSYNC = 18,  /* at first it is on */
+    VX_RENDERER_SET_SYNC_LINE = 19, /* uint32_t; always refused: X11 can't draw at a line of the screen */
+    VX_RENDERER_GET_SYNC_LINE_RANGE = 20, /* VxPair: always -1 and -1 */
 
     VX_RENDERER_STEAL_FRAME = 22,          /* uint32_t: as vx_StealVideo; 1 waits */
     VX_RENDERER_SET_STEAL_COLOR_MODE = 23, /* uint32_t; at first VX_CM_BGRA8_PACKED */
     VX_RENDERER_GET_STEAL_COLOR_MODE = 24, /* uint32_t */
-    VX_RENDERER_GET_DISPLAY_MEMORY = 1003, /* VxDisplayMemory: into which the frames are converted ... */
-    VX_RENDERER_SHOW_IMAGE = 1002,         /* ... null and size 0: shows what is in it now */
+    VX_RENDERER_GET_DISPLAY_MEMORY = 1003, /* VxDisplayMemory: into which the frames are converted */
+    VX_RENDERER_SHOW_IMAGE = 1002,         /* null and size 0: shows what the display memory holds now */
 
-    /* In any display mode; they succeed if the whole sensor could be shown. */
+    /* _CHECK_WINDOW and _CHECK_MODE work in any display mode: can it show the whole sensor? */
     VX_RENDERER_CHECK_WINDOW = 16, /* uint32_t: a window, or nothing for the camera's; in _BLENDED */
     VX_RENDERER_CHECK_MODE = 30,   /* uint32_t: VX_DISPLAY_BLENDED or VX_DISPLAY_OPENGL */
 
@@ -682,9 +688,9 @@ enum {
     VX_TRIGGER_SOFTWARE = 8,      /* vx_ForceTrigger */
     VX_TRIGGER_FALLING_SYNC = 16, /* the exposure follows the input; few sensors can */
     VX_TRIGGER_RISING_SYNC = 32,
-    VX_TRIGGER_WHILE_LOW = 64, /* frames for as long as the input stays there */
-    VX_TRIGGER_WHILE_HIGH = 128,
-    VX_TRIGGER_KIND = 0xFF, /* the bits of all these */
+    VX_TRIGGER_WHILE_LOW = 64,   /* frames for as long as the input is low */
+    VX_TRIGGER_WHILE_HIGH = 128, /* frames for as long as the input is high */
+    VX_TRIGGER_KIND = 0xFF,      /* the bits of all kinds of triggers */
     VX_TRIGGER_LIVE = 0x1000,
     VX_TRIGGER_ASK_SUPPORTED = 0x8001,
 };
@@ -720,7 +726,7 @@ enum {
     VX_TRIGGER_GET_PRESCALER_RANGE = 6,
     VX_TRIGGER_GET_PRESCALER = 7,
     VX_TRIGGER_SET_PRESCALER = 8,
-    VX_TRIGGER_HAS_LINE_PRESCALER = 9, /* the same for the short readouts of a partial readout */
+    VX_TRIGGER_HAS_LINE_PRESCALER = 9, /* only every n-th trigger starts a readout of a partial readout */
     VX_TRIGGER_GET_LINE_PRESCALER_RANGE = 10,
     VX_TRIGGER_GET_LINE_PRESCALER = 11,
     VX_TRIGGER_SET_LINE_PRESCALER = 12,
@@ -779,16 +785,17 @@ enum {
     VX_FLASH_STEADY_LOW = 4,
     VX_FLASH_FREE_LOW = 5, /* for frames that come by themselves; refused with a trigger */
     VX_FLASH_FREE_HIGH = 6,
-    VX_FLASH_FUNCTION = 0xF,   /* the bits of all these */
+    VX_FLASH_FUNCTION = 0xF,   /* the bits of all functions */
     VX_FLASH_ON_LINE_1 = 0x10, /* to be added; line 2 is 0x20 and so on, up to line 6 */
 };
 
 enum {
-    /* While all lines of the sensor are exposed. 0 and 0: they never are; with older sensors it then fails.
-     */
+    /* GLOBAL: the time in which all lines of the sensor are exposed. 0 and 0: there is none; older sensors
+     * then fail. VX_IO_SET_FLASH_GLOBAL sets the flash to it, and takes no record. Repeat it after a new
+     * exposure or area. */
     VX_IO_GET_FLASH_GLOBAL = 11,
-    VX_IO_SET_FLASH_GLOBAL = 12, /* sets these times; takes no record. Again after a new exposure or area */
-    VX_IO_GET_FLASH_LINES = 13,  /* that can carry the flash, as in a mode */
+    VX_IO_SET_FLASH_GLOBAL = 12,
+    VX_IO_GET_FLASH_LINES = 13, /* that can carry the flash, as in a mode */
     VX_IO_GET_FLASH_MIN = 14,
     VX_IO_GET_FLASH_MAX = 15,
     VX_IO_GET_FLASH_STEP = 16,
@@ -882,28 +889,28 @@ enum {
 };
 
 enum { VX_IO_ASK_FIXED_LEVELS = 0x8001, VX_IO_ASK_FURTHER_LEVELS = 0x8002, VX_IO_ASK_LINES = 0x8004 };
-/* As VX_IO_SET_LEVELS; also takes VX_ASK and these questions. */
+/* As VX_IO_SET_LEVELS; also takes VX_ASK and the questions VX_IO_ASK_..._LEVELS and _LINES. */
 VX_API int vx_SetIO(uint32_t handle, uint32_t levels);
 
 enum { VX_IO_ASK_INPUTS_SUPPORTED = 0x8001, VX_IO_ASK_OUTPUTS_SUPPORTED = 0x8002 };
-/* As VX_IO_SET_OUTPUTS; also takes VX_ASK and these questions. */
+/* As VX_IO_SET_OUTPUTS; also takes VX_ASK and the questions VX_IO_ASK_..._SUPPORTED. */
 VX_API int vx_SetIOMask(uint32_t handle, uint32_t outputs);
 
 /* Switches the plain LED off or on, or toggles it; also takes VX_ASK. */
 VX_API int vx_SetLED(uint32_t handle, uint32_t state);
 
 /* Commands of vx_IO for the multi-I/O board, which opens like a camera; cameras answer VX_FAILURE. The record
- * is a uint32_t where none is named. The last ten go to its firmware, which gives them their meaning. */
+ * is a uint32_t where none is named. From GET_PORT_MODE on, the board's firmware gives them their meaning. */
 enum {
     VX_MULTI_IO_HAS_BOARD = 0x400,
     VX_MULTI_IO_GET_CHANNEL_COUNT = 0x401,
-    VX_MULTI_IO_SET_SWITCH = 0x420, /* 0 or 1; these six are those of the first channel */
+    VX_MULTI_IO_SET_SWITCH = 0x420, /* 0 or 1; SWITCH and LEVEL are those of the first channel */
     VX_MULTI_IO_GET_SWITCH = 0x421,
     VX_MULTI_IO_GET_LEVEL_MIN = 0x422,
     VX_MULTI_IO_GET_LEVEL_MAX = 0x423,
     VX_MULTI_IO_SET_LEVEL = 0x424,
     VX_MULTI_IO_GET_LEVEL = 0x425,
-    VX_MULTI_IO_NEXT_CHANNEL = 0x10, /* to be added to them */
+    VX_MULTI_IO_NEXT_CHANNEL = 0x10, /* added to a command for SWITCH or LEVEL: that of the next channel */
     VX_MULTI_IO_GET_PORT_COUNT = 0x600,
     VX_MULTI_IO_GET_PORT_MODE = 0x601, /* uint8_t[2]: port, mode */
     VX_MULTI_IO_SET_PORT_MODE = 0x602,
@@ -919,17 +926,17 @@ enum {
 
 /* ---- Registers and buses ---- */
 
-/* Spaces of registers. Those below are areas in the logic of a network camera. */
+/* Spaces of registers. Numbers below VX_SPACE_BOARD are areas in the logic of a network camera. */
 enum {
     VX_SPACE_BOARD = 7,         /* consecutive registers of four bytes */
     VX_SPACE_MAP = 8,           /* one of four bytes, in the timing generator of a CCD sensor */
     VX_SPACE_CONFIGURATION = 9, /* one of the board, up to four bytes; addresses end at 2047 */
     VX_SPACE_SENSOR = 10,       /* one of the newer sensors, up to four bytes */
 };
-/* Behind the configuration, to be written with 0 or 1. */
+/* Two addresses behind the registers of VX_SPACE_CONFIGURATION, to be written with 0 or 1. */
 enum {
-    VX_REGISTER_LIVE = 2048,        /* stops capture, starts live capture */
-    VX_REGISTER_FRAMES_GO_ON = 2049 /* suspends and resumes it; they nest */
+    VX_REGISTER_LIVE = 2048,        /* 0 stops any capture, 1 starts live capture */
+    VX_REGISTER_FRAMES_GO_ON = 2049 /* 0 suspends a capture, 1 resumes it when each 0 has had its 1 */
 };
 /* Reads size bytes, at most 228. */
 VX_API int vx_ReadFPGARegister(uint32_t handle, uint32_t space, uint32_t address, void *data, int32_t size);
@@ -940,14 +947,15 @@ VX_API int vx_WriteFPGARegister(uint32_t handle, uint32_t space, uint32_t addres
 
 enum {
     VX_I2C_OWN_DEVICE = 0x5A000000,    /* added to a device: it may be one that the library drives itself */
-    VX_I2C_DONT_WAIT = 0x800000,       /* and: a write doesn't wait until the device answers again */
+    VX_I2C_DONT_WAIT = 0x800000,       /* added to a device: a write doesn't wait until it answers again */
     VX_I2C_WIDE_REGISTER = 0x10000000, /* added to a register: its number has two bytes, not one */
-    VX_I2C_NO_REGISTER = 0x20000000,   /* or none */
+    VX_I2C_NO_REGISTER = 0x20000000,   /* in place of a register: the device has none */
 };
 /* Reads 1 to 64 bytes from a device on the I2C bus, whose address is shifted left by one. With the setting
- * DisableI2CLock this and the next don't wait for other calls, and vx_GetError doesn't learn of a failure. */
+ * DisableI2CLock vx_ReadI2C and vx_WriteI2C don't wait for other calls, and vx_GetError doesn't learn of a
+ * failure. */
 VX_API int vx_ReadI2C(uint32_t handle, int32_t device, uint32_t number, void *data, int32_t size);
-/* Writes 0 to 62 bytes. */
+/* Writes 0 to 62 bytes to a device that is named as for vx_ReadI2C. */
 VX_API int vx_WriteI2C(uint32_t handle, int32_t device, uint32_t number, const void *data, int32_t size);
 
 /* Sends a byte on the SPI bus and tells the one that came meanwhile; the pointer may be null. */
@@ -958,9 +966,9 @@ VX_API int vx_GetExtendedRegister(uint32_t handle, uint32_t number, uint16_t *va
 /* Its result is 0 or an internal code, of which vx_GetError doesn't learn. */
 VX_API int vx_SetExtendedRegister(uint32_t handle, uint32_t number, uint16_t value);
 
-/* Sets a register of the AD9895 in an older CCD camera, 0 to 671; with `apply` it is sent, together with the
-   other half of its pair. It stays until the library sets it. The numbers 4096 and 4097 move the picture by
-   `value` columns to the left and to the right. */
+/* Sets a register of the AD9895 in an older CCD camera, 0 to 671; with apply it is sent, together with the
+ * other half of its pair. It stays until the library sets it. The numbers 4096 and 4097 move the picture by
+ * value columns to the left and to the right. */
 VX_API int vx_WriteTimingRegister(uint32_t handle, uint8_t value, uint32_t number, uint32_t apply);
 
 /* No camera can do this: VX_FAILURE. */
@@ -979,26 +987,27 @@ typedef struct {
 
 enum { VX_EXPOSURE_SETTABLE = 1, VX_EXPOSURE_FINE = 2, VX_EXPOSURE_LONG = 4, VX_EXPOSURE_SECOND = 8 };
 enum {
-    VX_EXPOSURE_GET_SUPPORTED = 1, /* uint32_t: the bits above */
+    VX_EXPOSURE_GET_SUPPORTED = 1, /* uint32_t: VX_EXPOSURE_SETTABLE to _SECOND, one bit each */
     VX_EXPOSURE_GET_DEFAULT = 2,   /* double; 0: as long as the frame rate allows */
     VX_EXPOSURE_GET_MIN = 3,       /* double */
     VX_EXPOSURE_GET_MAX = 4,
     VX_EXPOSURE_GET_STEP = 5,
     VX_EXPOSURE_GET_RANGE = 6,    /* VxRange */
     VX_EXPOSURE_GET = 7,          /* double */
-    VX_EXPOSURE_GET_FINE_MIN = 8, /* double, from here on as above: with steps finer than a line */
+    VX_EXPOSURE_GET_FINE_MIN = 8, /* double; FINE: with steps that are finer than a line */
     VX_EXPOSURE_GET_FINE_MAX = 9,
     VX_EXPOSURE_GET_FINE_STEP = 10,
     VX_EXPOSURE_GET_FINE_RANGE = 11, /* VxRange */
     VX_EXPOSURE_SET = 12,            /* double; 0: the longest. Out: the time that is in force then */
-    VX_EXPOSURE_GET_LONG_MIN = 13,   /* double, from here on as above: while long exposure is on */
+    VX_EXPOSURE_GET_LONG_MIN = 13,   /* double; LONG: while long exposure is on */
     VX_EXPOSURE_GET_LONG_MAX = 14,
     VX_EXPOSURE_GET_LONG_STEP = 15,
     VX_EXPOSURE_GET_LONG_RANGE = 16, /* VxRange */
     VX_EXPOSURE_GET_LONG_MODE = 17,  /* uint32_t: 1 on, 0 off */
     VX_EXPOSURE_SET_LONG_MODE = 18,
-    /* uint32_t: of every other line, in percent of the first; 100: off. Each of the two exposures then fills
-     * one half of the picture. The area's top and height have to be multiples of 4. */
+    /* SECOND, a uint32_t: the exposure of every other line, in percent of that of the lines between; 100:
+     * off. Each of the two exposures then fills one half of the picture. The area's top and height have to be
+     * multiples of 4. */
     VX_EXPOSURE_GET_SECOND_DEFAULT = 19,
     VX_EXPOSURE_GET_SECOND_RANGE = 20, /* VxIntegerRange */
     VX_EXPOSURE_GET_SECOND = 21,
@@ -1061,13 +1070,13 @@ typedef struct {
  * memories, and can take minutes. Exposure and frame rate stay as far as they can. Refused in standby, and
  * with automatic exposure, a trigger, binning or subsampling. */
 VX_API int vx_OptimalCameraTiming(uint32_t handle, uint32_t mode, VxOptimalTiming *timing, uint32_t size);
-/* The old form, not for the board 0x60, camera modules or behind the Talvo SDK; mode is 0. It tries with the
- * whole sensor, whatever the area. */
+/* The old form of vx_OptimalCameraTiming, not for the board 0x60, camera modules or cameras behind the Talvo
+ * SDK; mode is 0. It tries with the whole sensor, whatever the area. */
 VX_API int vx_SetOptimalCameraTiming(uint32_t handle, uint32_t mode, int32_t measuring_time,
                                      uint32_t *pixel_clock, double *frame_rate);
 
-/* A constant of old network cameras: 25000. Mode 1 and 2 tell it; 4 only for a camera that has it, which
- * camera names as vx_InitCamera takes it. */
+/* A constant of old network cameras: 25000. With mode 1 or 2 it is always told; with 4, only if the camera
+ * has it. The camera is named as for vx_InitCamera. */
 VX_API int vx_GetDuration(uint32_t camera, uint32_t mode, uint32_t *duration);
 
 /* ---- The sequencer ---- */
@@ -1118,12 +1127,12 @@ enum {
     VX_SEQUENCER_GET_START = 12,
     VX_SEQUENCER_GET_PATH_COUNT = 30,
     VX_SEQUENCER_SET_PATH = 15, /* VxSequencerPath */
-    VX_SEQUENCER_GET_PATH = 16, /* the same; its index is given */
+    VX_SEQUENCER_GET_PATH = 16, /* VxSequencerPath, of which you give the index */
 
     VX_SEQUENCER_GET_FEATURE_SUPPORTED = 24, /* uint64_t */
-    VX_SEQUENCER_SELECT_FEATURE = 20,        /* uint64_t: one of them */
+    VX_SEQUENCER_SELECT_FEATURE = 20,        /* uint64_t: one of the supported bits */
     VX_SEQUENCER_GET_SELECTED_FEATURE = 21,  /* uint64_t */
-    VX_SEQUENCER_SET_FEATURE_ENABLED = 22,   /* 1: the selected one goes into each set that is stored */
+    VX_SEQUENCER_SET_FEATURE_ENABLED = 22,   /* 1: the selected feature goes into each set that is stored */
     VX_SEQUENCER_GET_FEATURE_ENABLED = 23,
     VX_SEQUENCER_GET_FEATURE_VALUE = 25, /* in the selected set; an int32_t 0 if that was stored without it */
 
@@ -1149,7 +1158,7 @@ enum {
     VX_GAIN_FACTOR_SET = 0x8004,         /* of the gain that comes nearest to the factor value */
     VX_GAIN_FACTOR_GET_DEFAULT = 0x8008, /* of the default gain */
     VX_GAIN_FACTOR_GET_OF_GAIN = 0x800C, /* of the gain value */
-    /* The channel, to be added to any of the above. */
+    /* The channel, to be added to VX_GAIN_ASK... and VX_GAIN_FACTOR_... */
     VX_GAIN_MASTER = 0,
     VX_GAIN_RED = 1,
     VX_GAIN_GREEN = 2,
@@ -1170,7 +1179,7 @@ VX_API int vx_SetGainBoost(uint32_t handle, uint32_t mode);
 
 enum { VX_BLACK_LEVEL_AUTOMATIC = 1, VX_BLACK_LEVEL_OFFSET = 2 };
 enum {
-    VX_BLACK_LEVEL_GET_SUPPORTED = 1,    /* uint32_t: the bits above */
+    VX_BLACK_LEVEL_GET_SUPPORTED = 1,    /* uint32_t: VX_BLACK_LEVEL_AUTOMATIC and _OFFSET */
     VX_BLACK_LEVEL_GET_MODE_DEFAULT = 2, /* uint32_t: VX_BLACK_LEVEL_AUTOMATIC, or 0: by the offset */
     VX_BLACK_LEVEL_GET_MODE = 3,
     VX_BLACK_LEVEL_SET_MODE = 4,
@@ -1186,7 +1195,7 @@ enum {
     VX_BLACK_LEVEL_ASK_OFFSET = 0x8001,
     VX_BLACK_LEVEL_ASK_MODE_DEFAULT = 0x8002,
     VX_BLACK_LEVEL_ASK_OFFSET_DEFAULT = 0x8003,
-    VX_BLACK_LEVEL_ASK_SUPPORTED = 0x8004, /* VX_BLACK_LEVEL_AUTOMATIC, and the next one */
+    VX_BLACK_LEVEL_ASK_SUPPORTED = 0x8004, /* VX_BLACK_LEVEL_AUTOMATIC and _OFFSET_SETTABLE, as bits */
     VX_BLACK_LEVEL_OFFSET_SETTABLE = 0x20,
 };
 /* Sets mode and offset of the black level at once, or VX_KEEP. Mode may be a question; VX_ASK asks for it. */
@@ -1203,7 +1212,7 @@ enum {
     VX_AOI_IN_USE = 1,
     VX_AOI_ADDED = 2, /* to complete the grid */
     VX_AOI_ACCEPTED = 4,
-    VX_AOI_CONFLICT = 8,   /* with another one */
+    VX_AOI_CONFLICT = 8,   /* with another area */
     VX_AOI_MISPLACED = 16, /* outside, or not on a step */
     VX_AOI_EMPTY = 32,
 };
@@ -1289,7 +1298,7 @@ enum {
     VX_AOI_SET_STRIPES = 514,   /* VxStripe[8], from top to bottom; they are rounded down to the steps */
     VX_AOI_GET_STRIPES = 1026,  /* the unused ones come first */
     VX_AOI_RESET_STRIPES = 2050,
-    /* And for those that read two columns and two rows. The next area replaces it. */
+    /* The old form of a list, for sensors that read two columns and two rows. The next area replaces it. */
     VX_AOI_SET_GRID = 513, /* VxAoiGrid */
     VX_AOI_GET_GRID = 1025,
     VX_AOI_RESET_GRID = 2049,
@@ -1339,7 +1348,7 @@ enum {
 };
 enum {
     VX_REDUCTION_ASK_SUPPORTED = 0x8001,
-    VX_REDUCTION_ASK_KIND = 0x8002,       /* one of the two below */
+    VX_REDUCTION_ASK_KIND = 0x8002,       /* VX_REDUCTION_KEEPS_COLORS or _LOSES_COLORS */
     VX_REDUCTION_ASK_HORIZONTAL = 0x8004, /* the factor, as a number */
     VX_REDUCTION_ASK_VERTICAL = 0x8008,
 };
@@ -1379,15 +1388,14 @@ enum {
 /* Fixed formats of the sensor, each with its place and size. */
 VX_API int vx_ImageFormat(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
-enum { VX_SCALER_OFF = 0, VX_SCALER_ON = 1, VX_SCALER_SMOOTH = 2 /* beside ON */ };
+enum { VX_SCALER_OFF = 0, VX_SCALER_ON = 1, VX_SCALER_SMOOTH = 2 /* added to VX_SCALER_ON */ };
 typedef struct {
     uint32_t mode, steps;
     double increment, minimum, maximum, current;
     uint32_t supported_modes;
     uint8_t reserved[84];
 } VxSensorScalerInfo;
-/* Shrinks the picture in the sensor, also by other than whole factors. The area keeps its part of the scene.
- */
+/* Shrinks the picture in the sensor, by any factor in steps. The area keeps its part of the scene. */
 VX_API int vx_SetSensorScaler(uint32_t handle, uint32_t mode, double factor);
 /* Tells modes and factors of vx_SetSensorScaler. */
 VX_API int vx_GetSensorScalerInfo(uint32_t handle, VxSensorScalerInfo *info, uint32_t size);
@@ -1414,7 +1422,8 @@ enum {
 enum { VX_BALANCE_BY_GAINS = 1, VX_BALANCE_BY_TEMPERATURE = 2 };
 enum {
     /* Above 0 switches on. Exposure comes first, the gain takes over at its limit. To set either by hand
-     * switches its automatic off; these two codes in place of the value switch it on. */
+     * switches its automatic off. The functions that set them also take VX_AUTO_SET_EXPOSURE and
+     * VX_AUTO_SET_GAIN in place of a value, which switches the automatic on. */
     VX_AUTO_SET_EXPOSURE = 0x8802,
     VX_AUTO_GET_EXPOSURE = 0x8803,
     VX_AUTO_SET_GAIN = 0x8800,
@@ -1426,11 +1435,13 @@ enum {
     VX_AUTO_GET_REFERENCE_DEFAULT = 0x8039,
     VX_AUTO_SET_HIGHEST_GAIN = 0x8002,
     VX_AUTO_GET_HIGHEST_GAIN = 0x8003,
-    VX_AUTO_SET_LONGEST_EXPOSURE = 0x8004, /* ms; 0: as the frame allows. Not while it is regulated */
+    VX_AUTO_SET_LONGEST_EXPOSURE = 0x8004, /* ms; 0: as the frame allows. Not while exposure is automatic */
     VX_AUTO_GET_LONGEST_EXPOSURE = 0x8005,
     VX_AUTO_SET_SPEED = 0x8006, /* 0, which stands still, to 100 */
     VX_AUTO_GET_SPEED = 0x8007,
-    VX_AUTO_SET_ONCE = 0x8010, /* when it is settled, all three go off: VX_EVENT_BRIGHTNESS_DONE */
+    /* 1: once the brightness is settled, exposure, gain and frame rate are no longer automatic, and
+     * VX_EVENT_BRIGHTNESS_DONE comes. */
+    VX_AUTO_SET_ONCE = 0x8010,
     VX_AUTO_GET_ONCE = 0x8011,
     VX_AUTO_SET_HYSTERESIS = 0x8012, /* by how much the brightness may miss the reference */
     VX_AUTO_GET_HYSTERESIS = 0x8013,
@@ -1499,7 +1510,8 @@ VX_API int vx_SetAutoParameter(uint32_t handle, int32_t code, double *value1, do
 
 enum { VX_AUTO_OFF = 0, VX_AUTO_ON = 1, VX_AUTO_ONCE = 2 };
 enum { VX_PEAK_RED = 1, VX_PEAK_GREEN = 2, VX_PEAK_BLUE = 4, VX_PEAK_ALL_COLORS = 7 /* their mean */ };
-/* With any channel but the first, the last two count each colour's white pixels by themselves. */
+/* Which white pixels count: those of the channel; or, with any channel but VX_PEAK_RED, each colour is
+ * counted by itself, and the largest count or their average is taken. */
 enum { VX_PEAK_AS_CHOSEN = 0, VX_PEAK_LARGEST = 1, VX_PEAK_AVERAGE = 2 };
 #pragma pack(push, 1)
 typedef struct {
@@ -1523,8 +1535,8 @@ enum {
     VX_AUTO_BALANCE_GET_TYPE_SUPPORTED = 1, /* VX_BALANCE_BY_... */
     VX_AUTO_BALANCE_GET_TYPE = 2,
     VX_AUTO_BALANCE_SET_TYPE = 3,
-    VX_AUTO_BALANCE_GET_MODE = 4,                /* VX_AUTO_OFF or VX_AUTO_ON ... */
-    VX_AUTO_BALANCE_SET_MODE = 5,                /* ... or VX_AUTO_ONCE */
+    VX_AUTO_BALANCE_GET_MODE = 4,                /* VX_AUTO_OFF or _ON */
+    VX_AUTO_BALANCE_SET_MODE = 5,                /* VX_AUTO_OFF, _ON or _ONCE */
     VX_AUTO_BALANCE_GET_RGB_MODEL_SUPPORTED = 6, /* by the type that the parameter holds */
     VX_AUTO_BALANCE_GET_RGB_MODEL = 7,           /* of the balance by temperature */
     VX_AUTO_BALANCE_SET_RGB_MODEL = 8,
@@ -1534,7 +1546,8 @@ enum {
     VX_AUTO_PEAK_SET_MODE = 10, /* VX_AUTO_OFF, _ON or _ONCE, which ends with VX_EVENT_BRIGHTNESS_DONE */
     VX_AUTO_PEAK_GET_MODE = 11,
     VX_AUTO_PEAK_GET_EVALUATION = 13, /* 1 since a mode was set; 2 before, or since another took over */
-    VX_AUTO_PEAK_SET = 14,            /* VxPeakWhite, or its older form of 87 bytes without the last two */
+    /* VxPeakWhite, or its older form: 87 bytes, without channel_mode and granularity. */
+    VX_AUTO_PEAK_SET = 14,
     VX_AUTO_PEAK_GET = 15,
     VX_AUTO_PEAK_GET_DEFAULT = 16,
     VX_AUTO_PEAK_GET_RANGE = 17, /* VxPeakWhiteRanges, or 75 bytes that begin with it */
@@ -1551,7 +1564,7 @@ typedef struct {
     uint32_t supported;                   /* VX_AUTO_CAN_... and VX_AUTO_SENSOR_CAN_... */
     int32_t brightness, brightness_error; /* at the last step */
     uint32_t brightness_regulator;        /* VX_AUTO_CAN_EXPOSURE or _GAIN; 0: the sensor's own */
-    uint32_t brightness_state;            /* one of the three above; 0: the sensor's own */
+    uint32_t brightness_state;            /* VX_AUTO_REGULATING, _SETTLED or _IDLE; 0: the sensor's own */
     VxAutoColor colors[3];                /* red, green and blue, of the balance by gains */
     int32_t next_color;                   /* 8 red, 16 green, 32 blue, -1 none */
     /* What a camera module offers, one bit each: meterings for exposure and for gain, modes of its
@@ -1645,7 +1658,7 @@ enum {
     VX_COLOR_CORRECTION_ALTERNATIVE = 0x80,  /* a matrix that the sensor proposes; none does */
     VX_COLOR_CORRECTION_WITH_FACTOR = 0x100, /* added: data is its strength, 0 to 1 */
     VX_COLOR_CORRECTION_WITH_MATRIX = 0x200, /* data is your matrix, row by row; alone: kept for later */
-    /* VX_ASK and the next two return their answer, the others write it to data. */
+    /* Questions. VX_ASK, _ASK_SUPPORTED and _ASK_DEFAULT return their answer, the others write it to data. */
     VX_COLOR_CORRECTION_ASK_SUPPORTED = 0x8001,
     VX_COLOR_CORRECTION_ASK_DEFAULT = 0x8002,
     VX_COLOR_CORRECTION_ASK_FACTOR = 0x8003,
@@ -1660,7 +1673,7 @@ VX_API int vx_SetColorCorrection(uint32_t handle, uint32_t mode, double *data);
 
 enum { VX_RGB_SRGB_D50 = 1, VX_RGB_SRGB_D65 = 2, VX_RGB_CIE = 4, VX_RGB_ECI = 8, VX_RGB_ADOBE = 16 };
 enum {
-    VX_COLOR_TEMPERATURE_SET = 0,       /* uint32_t, as all but the last: kelvin */
+    VX_COLOR_TEMPERATURE_SET = 0,       /* kelvin */
     VX_COLOR_TEMPERATURE_SET_MODEL = 1, /* VX_RGB_...; sets the temperature anew */
     VX_COLOR_TEMPERATURE_GET_MODEL_SUPPORTED = 2,
     VX_COLOR_TEMPERATURE_GET = 3, /* also what automatic white balance by temperature has found */
@@ -1676,7 +1689,8 @@ enum {
     VX_COLOR_TEMPERATURE_GET_PRESET_DEFAULT = 13,
     VX_COLOR_TEMPERATURE_SET_PRESET_BY_NAME = 0x8001, /* char16_t[]: a file with lines "REG= 0x5302, 0x20" */
 };
-/* Sets the colour gains so that light of a temperature looks white. */
+/* Sets the colour gains so that light of a temperature looks white. Records are uint32_t if nothing else is
+ * said. */
 VX_API int vx_ColorTemperature(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 /* The factors by which the conversion balances white. Each pointer may be null. */
 VX_API int vx_GetWhiteBalanceMultipliers(uint32_t handle, double *red, double *green, double *blue);
@@ -1685,7 +1699,7 @@ VX_API int vx_SetWhiteBalance(uint32_t handle, int32_t mode);
 /* Always fails: vx_SetHardwareGain sets the colour gains. */
 VX_API int vx_SetWhiteBalanceMultipliers(uint32_t handle, double red, double green, double blue);
 
-enum { VX_SATURATION_ASK_U = 0x8000 /* in place of u */, VX_SATURATION_ASK_V = 0x8001 /* of v */ };
+enum { VX_SATURATION_ASK_U = 0x8000 /* in place of u */, VX_SATURATION_ASK_V = 0x8001 /* in place of v */ };
 /* Saturation of blue (u) and red (v) in percent, 0 to 200. Modules that make their colours themselves have
  * none: VX_NOT_SUPPORTED. */
 VX_API int vx_SetSaturation(uint32_t handle, int32_t u, int32_t v);
@@ -1704,8 +1718,8 @@ enum {
 VX_API int vx_Saturation(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 enum { VX_EDGE_GET_RANGE = 1, VX_EDGE_GET_DEFAULT = 2, VX_EDGE_GET = 3, VX_EDGE_SET = 4 };
-/* Sharpens the pictures, at levels 0 (off) to 9. Data is one value, for the range three: least, greatest and
- * step. */
+/* Sharpens the pictures, at levels 0 (off) to 9. Data is one value; for VX_EDGE_GET_RANGE three: least,
+ * greatest and step. */
 VX_API int vx_EdgeEnhancement(uint32_t handle, int32_t command, uint32_t *data, int32_t size);
 /* The old form of VX_EDGE_SET: 0 off, 1 strong, 2 weak. VX_ASK asks. */
 VX_API int vx_SetEdgeEnhancement(uint32_t handle, uint32_t mode);
@@ -1752,7 +1766,7 @@ enum {
     VX_LUT_PLACE_OLD = 1000, /* the old functions set it; most USB cameras then take only the gamma */
 };
 enum {
-    VX_LUT_NOT_APPLIED = 0x1, /* they can't go where they are wanted, or the camera refused them */
+    VX_LUT_NOT_APPLIED = 0x1, /* curve and gamma can't act at the place that was set, or were refused */
     VX_LUT_IN_CAMERA = 0x10,
     VX_LUT_IN_CONVERSION = 0x20,
     VX_LUT_WITH_GAMMA = 0x100,
@@ -1760,7 +1774,7 @@ enum {
 };
 typedef struct {
     uint32_t enabled;
-    uint32_t word; /* the bits above; 0: there is nothing to apply */
+    uint32_t word; /* VX_LUT_NOT_APPLIED to VX_LUT_WITH_CURVE; 0: there is nothing to apply */
     uint32_t place;
     uint32_t bits; /* of the table in use */
 } VxLutState;
@@ -1772,7 +1786,7 @@ typedef struct {
 enum {
     VX_LUT_SET_ENABLED = 1,   /* uint32_t: 1 switches the curve on, all else off */
     VX_LUT_SET_PLACE = 2,     /* uint32_t: VX_LUT_PLACE_... */
-    VX_LUT_GET_STATE = 5,     /* VxLutState: tells whether the two above took effect */
+    VX_LUT_GET_STATE = 5,     /* VxLutState: tells whether what was set took effect */
     VX_LUT_GET_SUPPORTED = 6, /* VxLutSupport */
     VX_LUT_SET_CURVE = 16,    /* VxCurve, or VxCurvePreset for the curve in it */
     VX_LUT_GET_CURVE = 17,    /* VxCurve */
@@ -1818,63 +1832,69 @@ VX_API int vx_GetCameraLUT(uint32_t handle, int32_t mode, uint32_t count, double
  * those that the adaptive correction finds. A list is uint16_t[]: a count n, then n times x and y, in pixels
  * of the whole sensor; its size is exactly (2n + 1) * 2 bytes. Lists come back sorted by row, then column.
  * What asks for a list that isn't there gets VX_FAILURE. */
-enum {                                 /* modes, and the commands that set them */
-       VX_HOTPIXEL_OFF = 0,            /* but for the adaptive correction */
-       VX_HOTPIXEL_BY_SENSOR = 1,      /* for sensors that correct themselves */
-       VX_HOTPIXEL_BY_CAMERA_LIST = 2, /* the factory's and the stored one; a camera that has them opens so */
-       VX_HOTPIXEL_BY_USER_LIST = 4,
-       VX_HOTPIXEL_NOT_BY_SENSOR = 8, /* only a command */
+/* Modes of the correction by lists, and the commands that set them. */
+enum {
+    VX_HOTPIXEL_OFF = 0,            /* the adaptive correction goes on */
+    VX_HOTPIXEL_BY_SENSOR = 1,      /* for sensors that correct themselves */
+    VX_HOTPIXEL_BY_CAMERA_LIST = 2, /* the factory's and the stored one; a camera that has them opens so */
+    VX_HOTPIXEL_BY_USER_LIST = 4,
+    VX_HOTPIXEL_NOT_BY_SENSOR = 8, /* only a command */
 };
-enum { /* bits of the adaptive mode; 0 finds pixels once, and after each new area */
-       VX_ADAPTIVE_FIND_ALWAYS = 1,     /* in every frame */
-       VX_ADAPTIVE_CLUSTERS_ONCE = 2,   /* pixels that touch others get further passes */
-       VX_ADAPTIVE_CLUSTERS_ALWAYS = 4, /* in place of that, and only with VX_ADAPTIVE_FIND_ALWAYS */
+/* Bits of the adaptive mode; 0 finds pixels once, and after each new area. */
+enum {
+    VX_ADAPTIVE_FIND_ALWAYS = 1,   /* finds pixels in every frame */
+    VX_ADAPTIVE_CLUSTERS_ONCE = 2, /* also finds pixels that touch others, in further passes */
+    /* Finds such pixels in every frame. Only with VX_ADAPTIVE_FIND_ALWAYS, and without
+       VX_ADAPTIVE_CLUSTERS_ONCE. */
+    VX_ADAPTIVE_CLUSTERS_ALWAYS = 4,
 };
-enum { /* Counts and settings are uint32_t. CHECK takes no record, and succeeds if the list is there. */
-       VX_HOTPIXEL_GET_MODE = 0x8000,
-       VX_HOTPIXEL_GET_MODE_SUPPORTED = 0x8001,
+/* Counts and settings are uint32_t. CHECK takes no record, and succeeds if the list is there. */
+enum {
+    VX_HOTPIXEL_GET_MODE = 0x8000,
+    VX_HOTPIXEL_GET_MODE_SUPPORTED = 0x8001,
 
-       /* The user's list lasts until the camera is closed. */
-       VX_HOTPIXEL_CHECK_USER_LIST = 0x8100,
-       VX_HOTPIXEL_GET_USER_COUNT = 0x8101,
-       VX_HOTPIXEL_GET_USER_LIST = 0x8102,
-       VX_HOTPIXEL_SET_USER_LIST = 0x8103,  /* at most one pixel in 200; an empty one takes it away */
-       VX_HOTPIXEL_SAVE_USER_LIST = 0x8104, /* char[]: the name of a file */
-       VX_HOTPIXEL_LOAD_USER_LIST = 0x8105, /* of a camera with the same sensor; a failure leaves no list */
-       VX_HOTPIXEL_SAVE_USER_LIST_WIDE = 0x8111, /* char16_t[] */
-       VX_HOTPIXEL_LOAD_USER_LIST_WIDE = 0x8112,
+    /* The user's list lasts until the camera is closed. */
+    VX_HOTPIXEL_CHECK_USER_LIST = 0x8100,
+    VX_HOTPIXEL_GET_USER_COUNT = 0x8101,
+    VX_HOTPIXEL_GET_USER_LIST = 0x8102,
+    VX_HOTPIXEL_SET_USER_LIST = 0x8103,  /* at most one pixel in 200; an empty one takes it away */
+    VX_HOTPIXEL_SAVE_USER_LIST = 0x8104, /* char[]: the name of a file */
+    VX_HOTPIXEL_LOAD_USER_LIST = 0x8105, /* saved with the same kind of sensor; a failure leaves no list */
+    VX_HOTPIXEL_SAVE_USER_LIST_WIDE = 0x8111, /* char16_t[] */
+    VX_HOTPIXEL_LOAD_USER_LIST_WIDE = 0x8112,
 
-       /* In the camera's memory: the factory's list, one that applications store, and both as one. */
-       VX_HOTPIXEL_CHECK_FACTORY_LIST = 0x8106,
-       VX_HOTPIXEL_GET_FACTORY_COUNT = 0x8107,
-       VX_HOTPIXEL_GET_FACTORY_LIST = 0x8108,
-       VX_HOTPIXEL_CHECK_STORED_LIST = 0x8109,
-       VX_HOTPIXEL_GET_STORED_COUNT = 0x810A,
-       VX_HOTPIXEL_GET_STORED_LIST = 0x810B,
-       VX_HOTPIXEL_SET_STORED_LIST = 0x810C,
-       VX_HOTPIXEL_GET_STORED_COUNT_MAX = 0x810D,
-       VX_HOTPIXEL_ERASE_STORED_LIST = 0x810E,
-       VX_HOTPIXEL_GET_CAMERA_COUNT = 0x810F,
-       VX_HOTPIXEL_GET_CAMERA_LIST = 0x8110,
+    /* In the camera's memory: the factory's list, one that applications store, and both as one. */
+    VX_HOTPIXEL_CHECK_FACTORY_LIST = 0x8106,
+    VX_HOTPIXEL_GET_FACTORY_COUNT = 0x8107,
+    VX_HOTPIXEL_GET_FACTORY_LIST = 0x8108,
+    VX_HOTPIXEL_CHECK_STORED_LIST = 0x8109,
+    VX_HOTPIXEL_GET_STORED_COUNT = 0x810A,
+    VX_HOTPIXEL_GET_STORED_LIST = 0x810B,
+    VX_HOTPIXEL_SET_STORED_LIST = 0x810C,
+    VX_HOTPIXEL_GET_STORED_COUNT_MAX = 0x810D,
+    VX_HOTPIXEL_ERASE_STORED_LIST = 0x810E,
+    VX_HOTPIXEL_GET_CAMERA_COUNT = 0x810F,
+    VX_HOTPIXEL_GET_CAMERA_LIST = 0x8110,
 
-       VX_HOTPIXEL_GET_ADAPTIVE = 0x8113, /* 1 on, 0 off */
-       VX_HOTPIXEL_GET_ADAPTIVE_DEFAULT = 0x8114,
-       VX_HOTPIXEL_SET_ADAPTIVE = 0x8115,
-       VX_HOTPIXEL_GET_ADAPTIVE_MODE = 0x8116, /* VX_ADAPTIVE_... */
-       VX_HOTPIXEL_GET_ADAPTIVE_MODE_DEFAULT = 0x8117,
-       VX_HOTPIXEL_SET_ADAPTIVE_MODE = 0x8118,
-       VX_HOTPIXEL_GET_SENSITIVITY = 0x8119, /* the higher, the more pixels are found */
-       VX_HOTPIXEL_GET_SENSITIVITY_DEFAULT = 0x8120,
-       VX_HOTPIXEL_GET_SENSITIVITY_MIN = 0x8121,
-       VX_HOTPIXEL_GET_SENSITIVITY_MAX = 0x8122,
-       VX_HOTPIXEL_SET_SENSITIVITY = 0x8123,
-       VX_HOTPIXEL_FIND_AGAIN = 0x8124,          /* no record; in the next frame */
-       VX_HOTPIXEL_FIND_CLUSTERS_AGAIN = 0x8126, /* and the pixels */
-       /* What it has found. These lists are uint32_t[], and count in the raw frame, not on the sensor. */
-       VX_HOTPIXEL_GET_FOUND_COUNT = 0x8125,
-       VX_HOTPIXEL_GET_CLUSTER_COUNT = 0x8127,
-       VX_HOTPIXEL_GET_FOUND_LIST = 0x8128,
-       VX_HOTPIXEL_GET_CLUSTER_LIST = 0x8129,
+    VX_HOTPIXEL_GET_ADAPTIVE = 0x8113, /* 1 on, 0 off */
+    VX_HOTPIXEL_GET_ADAPTIVE_DEFAULT = 0x8114,
+    VX_HOTPIXEL_SET_ADAPTIVE = 0x8115,
+    VX_HOTPIXEL_GET_ADAPTIVE_MODE = 0x8116, /* VX_ADAPTIVE_... */
+    VX_HOTPIXEL_GET_ADAPTIVE_MODE_DEFAULT = 0x8117,
+    VX_HOTPIXEL_SET_ADAPTIVE_MODE = 0x8118,
+    VX_HOTPIXEL_GET_SENSITIVITY = 0x8119, /* the higher, the more pixels are found */
+    VX_HOTPIXEL_GET_SENSITIVITY_DEFAULT = 0x8120,
+    VX_HOTPIXEL_GET_SENSITIVITY_MIN = 0x8121,
+    VX_HOTPIXEL_GET_SENSITIVITY_MAX = 0x8122,
+    VX_HOTPIXEL_SET_SENSITIVITY = 0x8123,
+    VX_HOTPIXEL_FIND_AGAIN = 0x8124,          /* no record; in the next frame */
+    VX_HOTPIXEL_FIND_CLUSTERS_AGAIN = 0x8126, /* no record; finds pixels and clusters in the next frame */
+    /* What the adaptive correction has found. Its lists are uint32_t[], and count in the raw frame, not on
+     * the sensor. */
+    VX_HOTPIXEL_GET_FOUND_COUNT = 0x8125,
+    VX_HOTPIXEL_GET_CLUSTER_COUNT = 0x8127,
+    VX_HOTPIXEL_GET_FOUND_LIST = 0x8128,
+    VX_HOTPIXEL_GET_CLUSTER_LIST = 0x8129,
 };
 /* All about hot pixels, also while frames run. A mode whose list isn't there fails, and switches the other
  * list off. */
@@ -1884,9 +1904,9 @@ enum { VX_BAD_PIXELS_ASK_THRESHOLD = 0x8001, VX_BAD_PIXELS_ASK_RESERVED = 0x8002
 /* The old form of the modes, which may be joined; VX_ASK asks. The threshold is for VX_HOTPIXEL_BY_SENSOR. */
 VX_API int vx_SetBadPixelCorrection(uint32_t handle, uint32_t mode, uint32_t threshold);
 enum { VX_BAD_PIXELS_SET = 1, VX_BAD_PIXELS_GET = 2, VX_BAD_PIXELS_ASK_COUNT = 3 /* -1: there is no list */ };
-/* Sets the user's list; gets that, or without one the camera's. */
+/* Sets the user's list. Gets the user's list or, if there is none, the camera's. */
 VX_API int vx_SetBadPixelCorrectionTable(uint32_t handle, uint32_t mode, uint16_t *list);
-/* The same for the factory's list, which has room for 1014 pixels. */
+/* Sets and gets the factory's list, which has room for 1014 pixels. */
 VX_API int vx_SetBadPixelEEPROMList(uint32_t handle, uint32_t mode, uint16_t *list);
 /* The old form of VX_HOTPIXEL_LOAD_USER_LIST. */
 VX_API int vx_LoadBadPixelCorrectionTable(uint32_t handle, const char *name);
@@ -1904,8 +1924,9 @@ enum {
     VX_NOISE_CLEAR = 3,     /* what a calibration has stored; the factory's table stays */
 };
 enum { VX_NOISE_FORCED = 0x4E504646 };
-/* Each column of PYTHON and CMOSIS sensors has a gain and an offset of its own: a fixed pattern of noise. The
- * former can be calibrated, the latter were in the factory. vx_DeviceFeature switches the correction. */
+/* Each column of PYTHON and CMOSIS sensors has a gain and an offset of its own: a fixed pattern of noise.
+ * PYTHON sensors can be calibrated anew, CMOSIS sensors only were in the factory. vx_DeviceFeature switches
+ * the correction. */
 VX_API int vx_CalibrateFPN(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* ---- Conversion of stored raw images ---- */
@@ -1930,23 +1951,47 @@ VX_API int vx_Convert(uint32_t handle, uint32_t command, VxConversion *conversio
  * 100, white_balance the gains of red, green and blue or null. */
 VX_API int vx_SetConvertParam(uint32_t handle, int32_t color_correction, uint32_t bayer_mode,
                               uint32_t color_mode, uint32_t gamma, const double *white_balance);
-/* Converts samples, as vx_Convert takes them, as vx_SetConvertParam says, into a memory with the bits of that
- * colour mode. Where *target is null, it makes one. */
+/* Converts such samples as vx_Convert takes, in the way that vx_SetConvertParam has prepared, into an image
+ * memory with the bits of the prepared colour mode. Where *target is null, it makes that memory. */
 VX_API int vx_ConvertImage(uint32_t handle, char *source, int32_t source_id, char **target,
                            int32_t *target_id);
 
 /* ---- Test images and high dynamic range ---- */
 
-/* Those that many sensors have. The other bits are wedges, stripes and lines that differ with the sensor. */
+/* The test images, one bit each. Every camera has only some, and draws them in its own way. A wedge goes once
+ * from dark to bright, stripes and bars repeat. */
 enum {
     VX_TEST_IMAGE_WHITE = 0x1,
     VX_TEST_IMAGE_BLACK = 0x2,
+    VX_TEST_IMAGE_HORIZONTAL_WEDGE = 0x4,
+    VX_TEST_IMAGE_VERTICAL_WEDGE = 0x8,
+    VX_TEST_IMAGE_DIAGONAL_WEDGE = 0x10,
+    VX_TEST_IMAGE_GREY_STRIPES = 0x20,
+    VX_TEST_IMAGE_COLOR_STRIPES = 0x40,
+    VX_TEST_IMAGE_MOVING_GREY_STRIPES = 0x80,
+    VX_TEST_IMAGE_MOVING_COLOR_STRIPES = 0x100,
     VX_TEST_IMAGE_COLOR_BARS = 0x400,
-    VX_TEST_IMAGE_GREY = 0x20000, /* this and the next three: as bright as the value says */
+    VX_TEST_IMAGE_MOVING_BARS = 0x800,
+    VX_TEST_IMAGE_GREY_SCALE = 0x1000,
+    VX_TEST_IMAGE_FADING_BARS = 0x2000,
+    VX_TEST_IMAGE_BOARD_1 = 0x8000, /* patterns that belong to the camera's board: 1 to 3 */
+    VX_TEST_IMAGE_LEVEL = 0x10000,  /* every sample is the value */
+    VX_TEST_IMAGE_GREY = 0x20000,   /* as bright as the value says, like the red, green and blue ones */
+    VX_TEST_IMAGE_HORIZONTAL_BARS = 0x40000,
+    VX_TEST_IMAGE_VERTICAL_BARS = 0x80000,
+    VX_TEST_IMAGE_LINE = 0x100000,   /* one bright line, which the value counts from the top */
+    VX_TEST_IMAGE_COLUMN = 0x200000, /* one bright column, which the value counts from the left */
+    VX_TEST_IMAGE_BOARD_2 = 0x400000,
+    VX_TEST_IMAGE_BOARD_3 = 0x800000,
     VX_TEST_IMAGE_RED = 0x1000000,
     VX_TEST_IMAGE_GREEN = 0x2000000,
     VX_TEST_IMAGE_BLUE = 0x4000000,
+    VX_TEST_IMAGE_COLUMN_TEST = 0x8000000, /* for service: the sensor tests its columns */
+    VX_TEST_IMAGE_SENSOR_1 = 0x10000000,   /* patterns that belong to one kind of sensor: 1 to 3 */
+    VX_TEST_IMAGE_SENSOR_2 = 0x20000000,
+    VX_TEST_IMAGE_SENSOR_3 = 0x40000000,
 };
+#define VX_TEST_IMAGE_CHESSBOARD 0x80000000u /* too large for a name in an enum of C */
 /* Shows a test image in place of the scene: one bit of those that the camera has; 0: the scene. */
 VX_API int vx_SetSensorTestImage(uint32_t handle, uint32_t image, uint32_t value);
 /* Tells the test images that the camera has, one bit each. */
@@ -2004,12 +2049,12 @@ typedef struct {
     uint32_t index;
     float sharpness;
     VxRect area;
-    const char *memory; /* of the image; null: the one filled last */
+    const char *memory; /* of the image; null: the image that was filled last */
 } VxMeasureImage;
 
 enum {
     VX_MEASURE_SET_AREA = 1,      /* either record */
-    VX_MEASURE_GET_SHARPNESS = 2, /* either record; tells the area, too. One that is off has 0 */
+    VX_MEASURE_GET_SHARPNESS = 2, /* either record; tells the area, too. An area that is off has 0 */
     /* uint32_t: VX_MEASURE_MIDDLE_AND_CORNERS. Of three by three cells, area 0 becomes the middle one with a
      * pixel around it, 1 and 2 the upper corners, 3 and 4 the lower ones. */
     VX_MEASURE_ARRANGE_AREAS = 3,
@@ -2062,26 +2107,27 @@ typedef struct {
 } VxFocusArea;
 
 typedef struct {
-    int32_t min, max; /* of the places that are tried; -1: that of the lens */
+    int32_t min, max; /* of the places that are tried; -1: the limit of the lens */
 } VxFocusLimits;
 
-/* Sees each value of a single search, times 1000, on the thread that delivers pictures. Null: none. */
+/* Gets each sharpness that a single search measures, times 1000, on the thread that delivers pictures. Null:
+ * none. */
 typedef struct {
     void (*function)(uint32_t place, int32_t sharpness, void *context);
     void *context;
 } VxFocusCallback;
 
 enum {
-    VX_FOCUS_GET_SUPPORTED = 0, /* 0: the camera has no lens of its own */
-    VX_FOCUS_STOP = 1,          /* no record, nor for the two starts */
-    VX_FOCUS_START_CONTINUOUS = 2,
-    VX_FOCUS_GET_CONTINUOUS = 3, /* 1: it runs */
+    VX_FOCUS_GET_SUPPORTED = 0,    /* 0: the camera has no lens of its own */
+    VX_FOCUS_STOP = 1,             /* no record */
+    VX_FOCUS_START_CONTINUOUS = 2, /* no record */
+    VX_FOCUS_GET_CONTINUOUS = 3,   /* 1: it runs */
     VX_FOCUS_SET_PLACE = 7,
     VX_FOCUS_GET_PLACE = 8,
     VX_FOCUS_GET_PLACE_MIN = 9,
     VX_FOCUS_GET_PLACE_MAX = 10,
     VX_FOCUS_GET_PLACE_STEP = 11,
-    VX_FOCUS_START_ONCE = 15,            /* VX_EVENT_FOCUS_ENDED follows */
+    VX_FOCUS_START_ONCE = 15,            /* no record; VX_EVENT_FOCUS_ENDED follows */
     VX_FOCUS_GET_STATE = 16,             /* VX_FOCUS_FOUND and the like */
     VX_FOCUS_GET_MEASURE_SUPPORTED = 35, /* VX_SHARPNESS_..., of a single search */
     VX_FOCUS_SET_MEASURE = 36,
@@ -2113,7 +2159,7 @@ enum {
     VX_FOCUS_SET_WINDOW = 17, /* VxRect, in 255ths of the picture */
     VX_FOCUS_GET_WINDOW = 18,
     VX_FOCUS_GET_WINDOW_DEFAULT = 19,
-    VX_FOCUS_GET_WINDOW_POSITION_MIN = 20, /* VxPair, like the next five */
+    VX_FOCUS_GET_WINDOW_POSITION_MIN = 20, /* VxPair, as all limits of the window */
     VX_FOCUS_GET_WINDOW_POSITION_MAX = 21,
     VX_FOCUS_GET_WINDOW_POSITION_STEP = 22,
     VX_FOCUS_GET_WINDOW_SIZE_MIN = 23,
@@ -2145,7 +2191,7 @@ VX_API int vx_Focus(uint32_t handle, uint32_t command, void *parameter, uint32_t
 
 enum {
     VX_FEATURE_GET_SUPPORTED = 1, /* VX_FEATURE_CAN_... and VX_SHUTTER_... */
-    VX_FEATURE_SET_SHUTTER = 6,   /* VX_SHUTTER_..., if its bit is set there */
+    VX_FEATURE_SET_SHUTTER = 6,   /* one VX_SHUTTER_... that VX_FEATURE_GET_SUPPORTED tells */
     VX_FEATURE_GET_SHUTTER = 7,
 
     /* Line scan: each line of the picture is a new look at one line of the sensor. The exposure stays. */
@@ -2173,7 +2219,8 @@ enum {
     VX_FEATURE_SET_WINDOWS = 73,
     VX_FEATURE_GET_WINDOW_MODE_DEFAULT = 74,
     VX_FEATURE_GET_WINDOW_MODE = 75,
-    VX_FEATURE_SET_WINDOW_MODE = 76, /* 0 off, 1 by those windows, 2 and 3 by the first and second I/O line */
+    /* 0 off, 1 by the windows that were set, 2 and 3 by the first and the second I/O line. */
+    VX_FEATURE_SET_WINDOW_MODE = 76,
 
     /* Of a board with two sensors side by side. */
     VX_FEATURE_SET_TWIN_OUTPUT = 77,        /* 0 to 4, which the board understands itself */
@@ -2209,21 +2256,21 @@ enum {
     VX_FEATURE_GET_SECOND_POSITION = 62,
     VX_FEATURE_SET_SECOND_POSITION = 63, /* 0: none */
 
-    /* On CMOSIS sensors these move the ramp of the converters, from -10 to 4. */
-    VX_FEATURE_GET_GAIN_STAGE_RANGE =
-        32, /* VxIntegerRange: a further gain, in percent above 1; -1: automatic */
+    /* GAIN_STAGE: a further gain, in percent above 1; -1: automatic. On CMOSIS sensors it moves the ramp of
+     * the converters, from -10 to 4. */
+    VX_FEATURE_GET_GAIN_STAGE_RANGE = 32, /* VxIntegerRange */
     VX_FEATURE_GET_GAIN_STAGE_DEFAULT = 33,
     VX_FEATURE_GET_GAIN_STAGE = 34,
     VX_FEATURE_SET_GAIN_STAGE = 35,
     VX_FEATURE_GET_RAW_TEMPERATURE = 64, /* the count of the sensor's thermometer, without a unit */
-    VX_FEATURE_GET_TEMPERATURE = 45,     /* double: the same in degrees Celsius, where that is known */
+    VX_FEATURE_GET_TEMPERATURE = 45,     /* double: of the sensor in degrees Celsius, where that is known */
 
     /* The correction of the columns' noise. On PYTHON sensors it needs the automatic black level. */
     VX_FEATURE_HAS_NOISE_CORRECTION = 29,
     VX_FEATURE_GET_NOISE_CORRECTION = 30,
     VX_FEATURE_SET_NOISE_CORRECTION = 31,
-    VX_FEATURE_HAS_NOISE_TABLE = 104,        /* from a calibration, as for the next three */
-    VX_FEATURE_SET_NOISE_TABLE_IN_USE = 105, /* the camera keeps this without power */
+    VX_FEATURE_HAS_NOISE_TABLE = 104,        /* from a calibration */
+    VX_FEATURE_SET_NOISE_TABLE_IN_USE = 105, /* 1: that of the calibration; kept without power */
     VX_FEATURE_GET_NOISE_TABLE_IN_USE = 106,
     VX_FEATURE_RESET_NOISE_CORRECTION = 110, /* switches it on, and answers 1 */
     VX_FEATURE_READ_NOISE_TABLE = 0x8000,    /* of the factory: 8192 bytes are its second, others its first */
@@ -2246,7 +2293,7 @@ enum {
     VX_FEATURE_SET_JPEG_LEVEL = 47,
     VX_FEATURE_GET_JPEG_LEVEL_DEFAULT = 48,
     VX_FEATURE_GET_JPEG_LEVEL_RANGE = 49, /* VxIntegerRange */
-    VX_FEATURE_GET_NOISE_MODE = 50,       /* 1: it smooths noise */
+    VX_FEATURE_GET_NOISE_MODE = 50,       /* 1: a camera module smooths noise */
     VX_FEATURE_SET_NOISE_MODE = 51,
     VX_FEATURE_GET_NOISE_MODE_DEFAULT = 52,
     VX_FEATURE_SET_EFFECT = 65, /* VX_EFFECT_... */
@@ -2274,7 +2321,7 @@ enum {
     VX_FEATURE_SET_LEVEL_TRIGGER = 82,
     VX_FEATURE_GET_SHUTTER_OPTION = 113,
     VX_FEATURE_SET_SHUTTER_OPTION = 114,
-    VX_FEATURE_GET_BOARD_RECORD = 53, /* int32_t[3]: 1, 0 to 3, 0 or 1; -1 leaves one of the latter two */
+    VX_FEATURE_GET_BOARD_RECORD = 53, /* int32_t[3]: 1; 0 to 3; 0 or 1. Setting -1 keeps [1] or [2] */
     VX_FEATURE_SET_BOARD_RECORD = 54,
     VX_FEATURE_GET_FULL_RANGE_BALANCE = 100, /* 1: white balance judges dark and burnt-out pictures, too */
     VX_FEATURE_SET_FULL_RANGE_BALANCE = 101,
@@ -2289,7 +2336,7 @@ enum {
      * which then starts anew, and the setting ImageMemoryCompatibilityMode. */
     VX_FEATURE_GET_MEMORY_MODE = 90, /* 1: images go through a memory in the camera */
     VX_FEATURE_SET_MEMORY_MODE = 91,
-    VX_FEATURE_HAS_MEMORY_MODE = 92, /* it can be switched */
+    VX_FEATURE_HAS_MEMORY_MODE = 92, /* 1: the memory mode can be switched */
     VX_FEATURE_GET_MEMORY_MODE_APPLIES = 102,
 };
 /* The groups of these commands that a camera has. */
@@ -2348,7 +2395,7 @@ VX_API int vx_DeviceFeature(uint32_t handle, uint32_t command, void *parameter, 
 enum {
     VX_ZOOM_GET_SUPPORTED = 0, /* uint32_t; 0: the camera has none */
     VX_ZOOM_GET_COUNT = 1,     /* uint32_t; of a module with steps, which has this list in place of a range */
-    VX_ZOOM_GET_LIST = 2,      /* double[]: exactly these */
+    VX_ZOOM_GET_LIST = 2,      /* double[], with room for exactly that count */
     VX_ZOOM_SET = 3,           /* double: the factor. On the OV5640 a new area ends it */
     VX_ZOOM_GET = 4,
     VX_ZOOM_GET_RANGE = 5, /* double[3]: least, most, step. Above 1 only with VX_CONVERTER_JPEG */
@@ -2356,7 +2403,7 @@ enum {
 };
 /* The zoom of a camera module. */
 VX_API int vx_Zoom(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
-/* Sharpening in the camera, by VX_LEVEL_.... */
+/* Sharpening in the camera, by the commands VX_LEVEL_... */
 VX_API int vx_Sharpness(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 enum {
@@ -2371,7 +2418,7 @@ VX_API int vx_ScenePreset(uint32_t handle, uint32_t command, void *parameter, ui
 enum { VX_FACE_ANGLE_UNKNOWN = -1 };
 typedef struct {
     int32_t x, y;          /* of its middle, in a picture of VX_FACE_GET_WIDTH and _HEIGHT */
-    int32_t width, height; /* the MCB1172 tells only the latter */
+    int32_t width, height; /* the MCB1172 tells only the height */
     int32_t angle;         /* 0, 90 or 270 degrees */
     uint32_t posture;
     VxTime time; /* when it was seen */
@@ -2386,7 +2433,7 @@ typedef struct {
 } VxFaceList;
 enum {
     VX_FACE_GET_SUPPORTED = 0, /* 0: nothing */
-    VX_FACE_DISABLE = 1,       /* no record, nor for the other switches */
+    VX_FACE_DISABLE = 1,       /* no record, as for every ENABLE, DISABLE, HOLD and RELEASE */
     VX_FACE_ENABLE = 2,
     VX_FACE_GET_ENABLED = 19,
     VX_FACE_GET_LIST = 10, /* VxFaceList; renewed twice a second */
@@ -2430,14 +2477,15 @@ VX_API int vx_ResetToDefault(uint32_t handle);
 /* Saves all settings as a parameter set. The name, in UTF-8, is that of an INI file, or "/cam/set1" or
  * "/cam/set2" for the two sets that a camera keeps. Without a name it fails. Test images, the
  * curve, vx_Measure's areas, the sequencer's sets and what stays at a reset are no part of a set.
- * For a camera behind the Talvo SDK the two are its user sets, and the file is the SDK's. They give back
+ * For a camera behind the Talvo SDK the two sets are its user sets, and the file is the SDK's. They give back
  * the sensor's settings, trigger delay and flash, and a colour mode that fits the camera's pixel format. */
 VX_API int vx_SaveParameters(uint32_t handle, const char *name);
-/* Loads one. What it doesn't name gets its default; or stays, if "Settings replacement method" is 1 in the
- * section "Ini File Settings". Settings that the camera lacks are skipped. A set that is damaged, that can't
- * be had or whose "Sensor" names another camera ("#" fits all) changes no setting. One that could be read
- * switches the sequencer off. A live picture goes on if the image memories fit it; the capture of a single
- * one ends. A file that the Talvo SDK refuses may have been taken in part. */
+/* Loads a parameter set. A setting that the set doesn't name gets its default; or stays, if "Settings
+ * replacement method" is 1 in the section "Ini File Settings". Settings that the camera lacks are skipped. A
+ * set that is damaged, that can't be had or whose "Sensor" names another camera ("#" fits all) changes no
+ * setting. A set that could be read switches the sequencer off. A live picture goes on if the image memories
+ * fit it; the capture of a single picture ends. A file that the Talvo SDK refuses may have been taken in
+ * part. */
 VX_API int vx_LoadParameters(uint32_t handle, const char *name);
 
 enum {
@@ -2449,16 +2497,17 @@ enum {
     VX_PARAMETERS_HAS_CAMERA_SET = 6,   /* uint32_t: 1 if there is one */
     VX_PARAMETERS_ERASE_CAMERA_SET = 7, /* not behind the Talvo SDK, where there always is one */
 };
-/* The same by commands. VX_CONFIGURATION_SET_INITIAL_SET chooses a set for each opening. */
+/* Saves and loads parameter sets by commands. VX_CONFIGURATION_SET_INITIAL_SET chooses a set for each
+ * opening. */
 VX_API int vx_ParameterSet(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* ---- Memories of the camera ---- */
-/* They keep their content without power: 64 bytes for the user, in some cameras a persistent memory of 65535
- * bytes, and the camera's configuration block of 512. The first and the last can't be written in standby. */
+/* Memories that need no power: 64 bytes for the user, in some cameras a persistent memory of 65535
+ * bytes, and a configuration block of 512. In standby only the persistent memory can be written. */
 
 enum { VX_MEMORY_USER = 1, VX_MEMORY_PERSISTENT = 2 };
 typedef struct {
-    uint32_t area; /* one of the two above */
+    uint32_t area; /* VX_MEMORY_USER or VX_MEMORY_PERSISTENT */
     uint32_t size; /* out; 0: there is none */
 } VxMemorySize;
 typedef struct {
@@ -2493,8 +2542,8 @@ enum {
     VX_PERSISTENT_WRITE_CONFIGURATION = 8,
     VX_PERSISTENT_GET_CONFIGURATION_SIZE = 9,
 };
-/* Reads and writes all three. Records are VxPersistentAccess, but for sizes: uint32_t. Cameras behind the
- * Talvo SDK have the persistent memory alone, in a size of their own. */
+/* Reads and writes all three memories. Records are VxPersistentAccess, but for sizes: uint32_t. Cameras
+ * behind the Talvo SDK have the persistent memory alone, in a size of their own. */
 VX_API int vx_PersistentMemory(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 enum { VX_EEPROM_USER = 1, VX_EEPROM_CONFIGURATION = 2 /* needs the key */ };
@@ -2521,23 +2570,24 @@ enum {
     VX_EVENT_SEQUENCE = 5,            /* the last image of the ring is filled */
     VX_EVENT_STOLEN = 6,              /* the frame of vx_StealVideo is in the ring */
     VX_EVENT_REMOVED = 9,             /* the camera was unplugged */
-    VX_EVENT_RETURNED = 10,           /* and is back, set up as it was */
+    VX_EVENT_RETURNED = 10,           /* the camera is plugged in again, and set up as it was */
     VX_EVENT_FRAME_ARRIVED = 11,      /* a frame came and will be converted */
-    VX_EVENT_WHITE_BALANCE_DONE = 12, /* an automatic that was to run once is settled, and off */
-    VX_EVENT_BRIGHTNESS_DONE = 13,
-    VX_EVENT_FRAME = 14,           /* a picture is in an image memory; 0, 1, 2 and 4 say the same */
-    VX_EVENT_FRAME_FAILED = 15,    /* a frame was lost; 8 says the same */
-    VX_EVENT_OVERLAY_LOST = 16,    /* VX_DISPLAY_BLENDED: the overlay is to be drawn again */
-    VX_EVENT_IMAGES_KEPT = 17,     /* a sequence is complete in the camera's memory */
-    VX_EVENT_STATUS = 18,          /* the camera's driver has a new status */
+    VX_EVENT_WHITE_BALANCE_DONE = 12, /* white balance that was to run once is settled, and off */
+    VX_EVENT_BRIGHTNESS_DONE = 13,    /* exposure and gain that were to run once are settled, and off */
+    VX_EVENT_FRAME = 14,              /* a picture is in an image memory; 0, 1, 2 and 4 say the same */
+    VX_EVENT_FRAME_FAILED = 15,       /* a frame was lost; 8 says the same */
+    VX_EVENT_OVERLAY_LOST = 16,       /* VX_DISPLAY_BLENDED: the overlay is to be drawn again */
+    VX_EVENT_IMAGES_KEPT = 17,        /* a sequence is complete in the camera's memory */
+    VX_EVENT_STATUS = 18,             /* the camera's driver has a new status */
     VX_EVENT_FOCUS_ENDED = 19,     /* a single search for the focus has ended, and the lens is in its place */
     VX_EVENT_NOTICE = 20,          /* a notice of the driver, which it sends only while somebody listens */
     VX_EVENT_PICTURE_CHANGED = 21, /* the host of a watched camera has chosen another size or pixel type */
     VX_EVENT_FRAME_SKIPPED = 26,   /* more frames wait than vx_CaptureConfiguration allows */
-    VX_EVENT_ANY_CAME = 4097,      /* a camera was plugged in; with vx_Event only, without a handle ... */
-    VX_EVENT_ANY_WENT = 4098,      /* ... one was unplugged ... */
-    VX_EVENT_ANY_CHANGED =
-        4099, /* ... either; from 129 the same for USB, 133 the network, 137 watched cameras */
+    /* Events of all cameras, which only vx_Event knows, and which need no handle. The numbers 129 to 131 tell
+     * them of USB cameras alone, 133 to 135 of network cameras and 137 to 139 of watched ones. */
+    VX_EVENT_ANY_CAME = 4097,    /* a camera was plugged in */
+    VX_EVENT_ANY_WENT = 4098,    /* a camera was unplugged */
+    VX_EVENT_ANY_CHANGED = 4099, /* a camera was plugged in or unplugged */
 };
 
 /* Sets the application's eventfd whenever the event with this id happens and is enabled. Pass the descriptor
@@ -2567,9 +2617,10 @@ enum {
     VX_MESSAGE_NOTICE = 15,
     VX_MESSAGE_PICTURE_CHANGED = 16,
     VX_MESSAGE_FRAME_SKIPPED = 21,
-    VX_MESSAGE_CLOSED = 4096,   /* vx_ExitCamera was called */
-    VX_MESSAGE_ANY_CAME = 4097, /* no handle is needed, and the third word is the device id ... */
-    VX_MESSAGE_ANY_WENT = 4098, /* ... here as well */
+    VX_MESSAGE_CLOSED = 4096, /* vx_ExitCamera was called */
+    /* For these messages of all cameras no handle is needed, and the third word is the device id. */
+    VX_MESSAGE_ANY_CAME = 4097,
+    VX_MESSAGE_ANY_WENT = 4098,
 };
 /* Sends the X11 window a client message of the type VEXO_MESSAGE for this kind of happening: its data are
  * 0x500, the kind and the handle. Null ends it. */
@@ -2701,7 +2752,7 @@ enum {
  * VX_WRITE. */
 VX_API int vx_AccessAdapterCfg(uint32_t adapter, uint32_t direction, uint32_t command, void *parameter,
                                uint32_t size);
-/* The same for the adapter of this MAC address. */
+/* Configures the network adapter with this MAC address. */
 VX_API int vx_AccessAdapterCfgByMAC(const VxMac *mac, uint32_t direction, uint32_t command, void *parameter,
                                     uint32_t size);
 /* The old form of VX_ADAPTER_SET_RANGE. */
@@ -2759,8 +2810,8 @@ VX_API int vxs_IpConfig(int32_t device_id, const VxMac *mac, uint32_t command, v
 enum {
     VX_BOOT_BOOST_ENABLE = 0x10001,
     VX_BOOT_BOOST_DISABLE = 0x10011,
-    /* Alone, or joined to one of the two: waits until no camera is open or on its way to the other state.
-     * Its record may be a uint32_t: the seconds, in place of 60. */
+    /* Alone, or joined to VX_BOOT_BOOST_ENABLE or _DISABLE: waits until no camera is open or on its way to
+     * the other state, but for 60 seconds at most, or as many as a uint32_t in its record says. */
     VX_BOOT_BOOST_WAIT = 0x10100,
     VX_BOOT_BOOST_SET_LIST = 0x10100005, /* uint32_t: the bytes that follow, which are the driver's own */
     VX_BOOT_BOOST_GET_LIST = 0x30100021,
@@ -2776,8 +2827,9 @@ enum {
     VX_DAMAGED_DROP = 1,       /* it is counted as lost */
     VX_DAMAGED_SHOW_BLACK = 2, /* it is delivered if its first packet came; what is missing is black */
     VX_DAMAGED_FILL_UP = 3,    /* the next frames are written over it until it is whole */
-    VX_DAMAGED_SHOW_OLDER = 4, /* it is delivered, and what is missing shows an older picture. Every frame
-                                  is copied once more, and comes when the next one begins */
+    /* It is delivered, and what is missing shows an older picture. Every frame is copied once more, and comes
+     * when the next one begins. */
+    VX_DAMAGED_SHOW_OLDER = 4,
 };
 typedef struct {
     uint32_t address, group; /* of the camera, and to which it sends */
@@ -2817,8 +2869,8 @@ VX_API int vx_Multicast(uint32_t handle, uint32_t command, void *parameter, uint
 
 enum {
     VX_CONFIGURATION_GET_SUPPORTED = 1, /* bits of what can be switched; 2: parallel conversions */
-    VX_CONFIGURATION_GET_IDLE_STATES =
-        2, /* of the processor. They are the administrator's: these three fail */
+    /* The processor's idle states are the administrator's matter: all three commands for them fail. */
+    VX_CONFIGURATION_GET_IDLE_STATES = 2,
     VX_CONFIGURATION_SET_IDLE_DISABLED = 4,
     VX_CONFIGURATION_GET_IDLE_DISABLED = 5,
     VX_CONFIGURATION_GET_PARALLEL = 6, /* 1: conversions use several processors, 0: one */
@@ -2830,8 +2882,7 @@ enum {
     VX_CONFIGURATION_SET_IPO = 14,
     VX_CONFIGURATION_SET_NETWORK_MODE = 15, /* 1 or 0: a switch of the network driver */
     VX_CONFIGURATION_GET_NETWORK_MODE = 16,
-    VX_CONFIGURATION_SET_NETWORK_WORDS =
-        18, /* two, for the network driver; the second becomes 100 at least */
+    VX_CONFIGURATION_SET_NETWORK_WORDS = 18,        /* uint32_t[2]; [1] becomes at least 100 */
     VX_CONFIGURATION_SET_MEMORY_COMPATIBILITY = 19, /* the setting ImageMemoryCompatibilityMode */
     VX_CONFIGURATION_GET_MEMORY_COMPATIBILITY = 20,
     VX_CONFIGURATION_UPDATE_ADAPTERS = 22,  /* no value: as vx_FetchTCPIP_Setup */
@@ -2854,8 +2905,8 @@ VX_API int vx_GetDebugOutMask(uint64_t *mask);
 enum {
     VX_FUNC_GET_NETWORK_TEXT = 0x10000001, /* no driver has such a text: VX_FAILURE */
     VX_FUNC_GET_USB_TEXT = 0x10000002,
-    VX_FUNC_GET_CAMERA_KIND =
-        0x10000003, /* uint32_t: 3 a network board, 2 another that has only a network, else 1 */
+    /* uint32_t: 3 for a network board, 2 for another board that has only a network, else 1. */
+    VX_FUNC_GET_CAMERA_KIND = 0x10000003,
 };
 /* Questions of service tools. */
 VX_API int vx_Func(uint32_t handle, uint32_t command, void *parameter, uint32_t size);

@@ -85,7 +85,8 @@ Range Camera::RangeOf(const Feature &feature)
     return range;
 }
 
-// With other factors the area shows the same part of the sensor, as far as it can. A whole one stays whole.
+// When binning or decimation have changed, the area keeps showing the same part of the sensor, as far as it
+// can. An area that was as large as possible stays so.
 void Camera::Fit(const Axis &axis, int before)
 {
     const int now = reductions[&axis - axes] = Reduction(axis);
@@ -183,7 +184,7 @@ void Camera::OperateFile()
     Set("FileOperationStatus", {0, done ? "Success" : "Failure"});
 }
 
-// One chip is on the bus. Eight bytes are read, however many are wanted.
+// One chip is on the bus. A read always gives eight bytes, however many are wanted.
 void Camera::OperateI2c()
 {
     constexpr int chip = 56; // as on the bus of other simulated cameras

@@ -16,7 +16,8 @@ public:
     bool IsOnNetwork() const;
     bool IsReachable(); // its address fits the interface
 
-    // It goes, and is back a second later. What was opened or found before stays dead.
+    // The camera goes, and is back a second later. What was opened or found before stays dead: it belongs
+    // to an earlier life.
     void Unplug();
     bool IsPlugged() const { return Now() >= backAt; }
     uint32_t life = 0;
@@ -30,8 +31,9 @@ public:
         std::shared_ptr<const Shot> shot;
     };
     double NextFrameAt(); // infinite when none will come as things stand
+    // Whether a frame waits until there is a buffer for it; else it is lost.
     bool WaitsForBuffers() { return settings.freePace || GetPlan().single; }
-    std::optional<Frame> TakeFrame(); // that is due; nothing: the camera went instead
+    std::optional<Frame> TakeFrame(); // the one that is due; nothing: the camera went instead
 
     Range RangeOf(const Feature &feature) override;
     void Load(const std::string &lines) override;
@@ -59,17 +61,17 @@ private:
     };
     const Plan &GetPlan();
     Shot MakeShot();
-    double NextEdge(); // its number
+    double NextEdge(); // the number of the next edge that triggers
     std::optional<Plan> plan;
 
     double backAt = 0;
     bool acquiring = false;
     double readyAt = 0;                  // for the next frame
     double firstAt = 0;                  // the first one comes no earlier
-    std::optional<double> lastEdge;      // that triggered
-    uint32_t framesLeft = 0;             // of its trigger
+    std::optional<double> lastEdge;      // the number of the last one that triggered
+    uint32_t framesLeft = 0;             // that this trigger still starts
     uint64_t frames = 0, sent = 0;       // since the start; since it was plugged in
-    std::array<int, 2> reductions{1, 1}; // that the area is fitted to
+    std::array<int, 2> reductions{1, 1}; // of the axes, when the area was last fitted to them
 
     std::map<std::string, std::string> userSets, files;
     size_t placeInFile = 0;

@@ -9,7 +9,7 @@ namespace standin {
 namespace {
 
 struct Connected {
-    std::string described; // by this file's path and text
+    std::string described; // the path and the text of the simulation.ini that describes the cameras
     std::vector<std::shared_ptr<Camera>> cameras;
 };
 Connected &connected = *new Connected;
@@ -64,7 +64,7 @@ void Interface::Update()
         return gone;
     });
     for (DeviceDescriptor &device : devices) {
-        static constexpr int32_t role = 0; // nobody asks which
+        static constexpr int32_t role = 0; // what has changed: nobody looks at it
         const std::pair now{device.AccessStatus(), device.camera->Get("DeviceUserID").text};
         if (std::exchange(device.told, now) != now) device.changed.Tell(&role, size_t(1));
     }

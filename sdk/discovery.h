@@ -20,7 +20,8 @@ public:
         Require(callbacks.remove_if([=](const Callback &callback) { return callback.handle == handle; }),
                 Code::invalidHandle, "There is no such callback");
     }
-    // On another thread, and with the world's lock held: a callback that calls the SDK hangs.
+    // Calls them on another thread and waits, with the world's lock held. So a callback that calls the SDK
+    // hangs, as it may with the real one.
     void Tell(auto... arguments) const
     {
         for (const Callback &callback : callbacks)
@@ -29,7 +30,7 @@ public:
 
 private:
     struct Callback {
-        Handle handle; // from 0, so it tells one only from the others of this list
+        Handle handle; // counts from 0 in each list of callbacks
         Function function;
         void *context;
     };
@@ -41,7 +42,7 @@ struct Descriptor : Object {
     std::string id;
 };
 
-// Of a camera, until an update tells that it is lost.
+// A camera as it was found. It lives until an update tells that the camera is lost.
 struct DeviceDescriptor : Descriptor {
     explicit DeviceDescriptor(std::shared_ptr<Camera> camera);
     int32_t AccessStatus() const;
@@ -86,7 +87,7 @@ struct System : Object, Events {
     std::optional<InterfaceDescriptor> descriptor;
 };
 
-// It is also the descriptor of its system.
+// A producer is also the descriptor of its system.
 struct Producer : Object {
     static constexpr std::string_view paths[] = {"/stand-in/orvo_u3vgentl.cti",
                                                  "/stand-in/orvo_gevgentl.cti"};

@@ -92,7 +92,7 @@ Camera &Described(Handle descriptor) { return *As<DeviceDescriptor>(descriptor).
 Camera &Opened(Handle device) { return *As<Device>(device).camera; }
 const char *TransportOf(const Camera &camera) { return camera.IsOnNetwork() ? "GEV" : "U3V"; }
 
-// ---- Nodes. One handle serves a node in all its roles.
+// ---- Nodes. A node has the same handle in all its roles: as a node, as an integer, and so on
 
 Node &NodeOf(Handle handle, Kind kind)
 {

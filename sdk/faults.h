@@ -1,4 +1,5 @@
-// The exports that the real libraries lack: with them tests let a call fail, and learn what may be missing.
+// Exports that the real libraries don't have. With them tests let calls fail, and learn the names of all
+// features.
 #pragma once
 #include <cstdint>
 #include <string>
@@ -10,11 +11,12 @@
 extern "C" [[gnu::visibility("default")]] bool TALVO_StandIn_Fail(const char *entry, uint32_t n);
 extern "C" [[gnu::visibility("default")]] bool TALVO_IPL_StandIn_Fail(const char *entry, uint32_t n);
 
-extern "C" [[gnu::visibility("default")]] const char *
-TALVO_StandIn_NameOfFeature(void *nodeMap, size_t index); // null: it has fewer
+// Null: the node map has fewer features.
+extern "C" [[gnu::visibility("default")]] const char *TALVO_StandIn_NameOfFeature(void *nodeMap,
+                                                                                  size_t index);
 
-extern "C" [[gnu::visibility("default")]] size_t
-TALVO_IPL_StandIn_CountObjects(); // that wait to be destructed
+// How many objects nobody has destructed yet.
+extern "C" [[gnu::visibility("default")]] size_t TALVO_IPL_StandIn_CountObjects();
 
 namespace standin {
 

@@ -40,7 +40,8 @@ Shot Camera::MakeShot()
     shot.sent = sent;
     shot.drawn = sent ? SamplesFor(*sent, sensor.IsColor()) : nullptr;
 
-    const auto gain = [this](const std::string &channel) { // whatever the camera calls it
+    // Cameras call the gain of a channel "AnalogRed", "DigitalRed" or the like.
+    const auto gain = [this](const std::string &channel) {
         double factor = 1;
         if (const Feature *selector = Find("GainSelector"); selector && Find("Gain"))
             for (const std::string &entry : selector->entries)
@@ -127,7 +128,7 @@ std::optional<Camera::Frame> Camera::TakeFrame()
         lastEdge = edge;
         framesLeft = plan->framesOfTrigger - 1;
     }
-    readyAt = now - due > plan->frameTime ? now : due; // who comes late gets no flood
+    readyAt = now - due > plan->frameTime ? now : due; // who fetches frames late doesn't get all at once
     if (plan->single) acquiring = false;
     sent++;
     return Frame{frames++, plan->triggered && due ? due : readyAt, settings.lose && sent % settings.lose == 0,

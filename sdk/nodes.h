@@ -22,8 +22,12 @@ struct Range {
     Number least = INT64_MIN, most = INT64_MAX, step = 0;
 };
 
-// How long a value lasts: user sets and files hold it; until the power goes; for good.
-enum class Life { Setting, Passing, Lasting };
+// How long a value lasts.
+enum class Life {
+    Setting, // until other settings are loaded: user sets and feature files have it, too
+    Passing, // until the power goes
+    Lasting,
+};
 
 // A line of a table. Its text is that of simulation.ini, which sdk/README.md explains.
 struct Row {
@@ -39,12 +43,12 @@ struct Feature {
     std::vector<const char *> selectors;
     Life life;
     enum { Always, Unlocked, Never } writable = Always;
-    bool saidAnew = false;
+    bool saidAnew = false; // by simulation.ini
     Range range = {};
     std::vector<std::string> entries = {};
     std::vector<Number> valid = {}; // where a list stands in place of a step
     Value initial = {};
-    std::map<std::string, Value> values = {}; // that were written, by what was selected then
+    std::map<std::string, Value> values = {}; // that were written, by what its selectors said then
 };
 
 class Features {
@@ -99,7 +103,7 @@ struct Node : Object {
 
     NodeMap &map;
     Feature &feature;
-    const std::string entry; // when it stands for one of an enumeration
+    const std::string entry; // of an enumeration, if the node stands for that; else empty
 };
 
 // Whatever has features is its own module, and that module's only node map. The nodes die with it.

@@ -23,14 +23,14 @@ class Object;
 
 // Never destroyed: the SDK may be called while the process ends.
 struct World {
-    std::mutex mutex; // held through every call, but while it waits for a frame or draws it
-    std::condition_variable_any changed; // something that a frame may wait for
+    std::mutex mutex; // held during each call, except while that waits for a frame or draws it
+    std::condition_variable_any changed; // tells who waits for a frame that it may be due at another time now
     std::unordered_map<Handle, Object *> objects;
     uintptr_t handles = 0;
 };
 inline World &world = *new World;
 
-// A handle is a number that is never given again, so a dead one is always known.
+// A handle is a number that no other object ever gets, so a dead handle is always noticed.
 class Object {
 public:
     Object() { world.objects[handle] = this; }

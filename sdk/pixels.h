@@ -1,5 +1,5 @@
-// The pixel formats of both stand-ins, and what one becomes in another. Plain rather than fast, and nothing
-// of it is the library's: else the two could only agree.
+// The pixel formats of both stand-ins, and how pictures are converted between them. The code is plain rather
+// than fast. It shares nothing with the library, so that tests which compare the two find faults in either.
 #pragma once
 #include <algorithm>
 #include <array>

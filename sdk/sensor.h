@@ -12,8 +12,8 @@ namespace standin {
 // All that a camera's features say about a frame.
 struct Shot {
     simulation::Format format;
-    const PixelFormat *drawn,
-        *sent; // the chip's samples, and what becomes of them; null: there is no such format
+    // The chip's samples, and the format in which they are sent; null: there is no such format.
+    const PixelFormat *drawn, *sent;
     simulation::Readout chip;
     std::array<double, 3> gains;
     std::string test;            // empty: none
@@ -33,7 +33,8 @@ public:
     {
     }
 
-    // Held in place of the world's lock while a frame is drawn, and taken before that is given up.
+    // While a frame is drawn, this lock is held in place of the world's. It is taken before that one is
+    // released.
     std::mutex drawing;
     bool Prepare(std::shared_ptr<const Shot> next); // false: there is no such picture
     bool IsStill() const { return picture->IsStill() && shot->test.empty(); }

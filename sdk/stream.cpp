@@ -99,7 +99,8 @@ Handle Stream::Deliver(const Camera::Frame &frame)
     queue.pop_front();
     grabbing = --wanted; // it ends with its last frame
     buffer.queued = false;
-    // At free pace a still picture isn't drawn again, so that the road of a frame can be measured.
+    // At free pace a still picture isn't drawn again into the same buffer. So a benchmark measures the
+    // library, and not the drawing.
     const bool holdsIt = camera->settings.freePace && buffer.frame.shot == frame.shot && !buffer.incomplete;
     buffer.frame = frame;
     buffer.incomplete = frame.lost || buffer.size < frame.shot->Bytes();

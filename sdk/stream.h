@@ -18,7 +18,7 @@ struct Buffer : Object, Announced {
     explicit Buffer(const Announced &announced) : Announced(announced) {}
 
     bool queued = false;
-    Camera::Frame frame{}; // that it was last delivered with
+    Camera::Frame frame{}; // the one with which it was last delivered
     bool incomplete = false;
 
     const Shot &GetShot() const
@@ -31,7 +31,7 @@ struct Buffer : Object, Announced {
 class Stream : public NodeMap, public std::enable_shared_from_this<Stream> {
 public:
     explicit Stream(std::shared_ptr<Camera> camera);
-    void Close(); // a wait may still hold it then
+    void Close(); // a call that waits for a frame may still hold the stream, and ends then
 
     Buffer &Announce(const Announced &announced);
     void Queue(Buffer &buffer);
@@ -40,7 +40,7 @@ public:
     void Start(uint64_t count);
     void Stop();
     Handle Wait(uint64_t milliseconds);
-    void KillWait(); // or the next one
+    void KillWait(); // ends the present wait, or the next one
 
     bool HasBuffers() const { return !buffers.empty(); }
 
@@ -61,7 +61,7 @@ private:
     uint64_t wanted = 0, underruns = 0;
 };
 
-// It is also its own remote device, and the descriptor of its one stream.
+// A device is also its own remote device, and the descriptor of its one stream.
 class Device : public NodeMap {
 public:
     Device(std::shared_ptr<Camera> camera, bool controls);

@@ -237,7 +237,7 @@ void AddCameraFeatures(Features &features, const simulation::Imager &camera, siz
         if (const std::string &format = features.Get("PixelFormat").text; format.starts_with("Bayer"))
             features.Set(filter->name, {0, format.substr(0, filter->entries[0].size())});
 
-    // Where the entries of a selector differ.
+    // Values that differ between the entries of a selector.
     if (const Feature *mode = features.Find("LineMode"); mode && std::ranges::count(mode->entries, "Output"))
         features.Set("LineMode", "Line1", {0, "Output"});
     for (const std::string matrix : {"HQ/Gain", "Custom0/Gain"})

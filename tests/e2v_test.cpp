@@ -152,6 +152,17 @@ TEST(E2v, WritesTheRegistersOfItsSettings)
     }
 }
 
+TEST(E2v, ShowsWhiteAsTheWhiteTestImage)
+{
+    for (const uint16_t id : {80, 108}) {
+        Bench bench(id);
+        bench.base.SetSensorTestImage(VX_TEST_IMAGE_WHITE, 0);
+        const simulation::Readout chip = bench.simulated->Look();
+        EXPECT_EQ(std::pair(chip.test, chip.testLevel), std::pair(simulation::Readout::Test::Level, 1.0))
+            << id;
+    }
+}
+
 TEST(E2v, KeepsTheTimesThatItTells)
 {
     std::mt19937 random(1);

@@ -161,7 +161,7 @@ TEST_F(FlashApi, TellsTheBoardHowLongTheSensorTakesAfterATrigger)
         ASSERT_EQ(vx_SetGlobalShutter(handle, global), 0);
         ASSERT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
         const auto sent = log.configured;
-        EXPECT_EQ((std::array{sent.trigger >> 16, sent.prescaler, sent.timingWord}),
+        EXPECT_EQ((std::array{sent.trigger >> 16, sent.triggerLead, sent.readoutTime}),
                   (std::array{global, lead, readout}));
     }
 }

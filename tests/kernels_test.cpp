@@ -280,7 +280,7 @@ void Convert(const RawFrame &frame, const Job &job, const Level &level)
     preparation.Begin(frame, {.bits = job.bits}, level);
     Strips strips;
     strips.Cut(job.width, job.height, false);
-    Run(job, preparation, level, strips);
+    ConvertFrame(job, preparation, level, strips);
 }
 
 class Kernels : public testing::TestWithParam<Level> {

@@ -355,6 +355,8 @@ TEST_F(Multicast, ThePixelTypeTellsAGreyPictureFromAMosaic)
         EXPECT_EQ(vx_SetColorCorrection(camera, VX_COLOR_CORRECTION_ASK_SUPPORTED, nullptr) != 0,
                   type == bayer);
     }
+    EXPECT_EQ(vx_SetColorCorrection(camera, VX_ASK, nullptr),
+              VX_COLOR_CORRECTION_1); // as it was before the grey
 }
 
 TEST_F(Multicast, AWatcherTakesTheParameterFileThatItSaved)

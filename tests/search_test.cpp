@@ -163,8 +163,7 @@ TEST(Search, TriggeredRestsUntilTheSceneChangesOrItIsAsked)
     Lens lens(Triggered, {0, 0, 255});
     for (const double peak : {150, 60}) {
         const Curve curve = Hill(peak, 40, 1e6);
-        for (int i = 0; i < 10 && lens.search->IsFocused(); i++) lens.Step(curve);
-        ASSERT_TRUE(lens.search->IsFocusing());
+        for (int i = 0; lens.Step(curve) == State::Found; i++) ASSERT_LT(i, 10);
         ASSERT_EQ(lens.Run(curve), State::Found);
         EXPECT_LE(lens.asked.size(), 60U);
         EXPECT_NEAR(lens.place, peak, 5);

@@ -1,5 +1,6 @@
 // The CCDs with the T3 timing generator: their numbers, that the simulated chip does what the library tells,
 // and their calibrations.
+#include "ccdsource.h"
 #include "device/sensor/ccd/t3sensor.h"
 #include "sensorbench.h"
 #include "simulatedcameras.h"

@@ -25,7 +25,7 @@ thread_local Refusal lastError{Code::success, ""};
 struct Library {
     std::mutex mutex;
     std::map<Handle, std::any> objects;
-    uintptr_t handles = 0; // none is given again, so a dead one is always known
+    uintptr_t handles = 0; // no number is given twice, so a dead handle is always noticed
     PlannedFailure failure;
 };
 Library &library = *new Library;

@@ -59,8 +59,8 @@ struct HotpixelCorrector {
     uint32_t sensitivity = 3, gainPercent = 100;
     std::vector<Point> found;
 
-    // Brighter than all neighbours: by a half of the range at sensitivity 1, by a 32nd at 5. Gain asks for
-    // more.
+    // A hot pixel is brighter than all its neighbours: by half of the range at sensitivity 1, by a 32nd at 5.
+    // With gain it must be brighter still.
     void Detect(const Raster &image)
     {
         const double margin = (image.format->Largest() >> sensitivity) * std::sqrt(gainPercent / 100.0);

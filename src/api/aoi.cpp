@@ -31,10 +31,11 @@ struct Position : Place {
 
 Position ReadPosition(CDevice &camera, int32_t x, int32_t y)
 {
-    constexpr int32_t coordinate = 0x7FFF, oldForm = 0x10000,
-                      absolute = oldForm | VX_AOI_ABSOLUTE | VX_POSITION_ABSOLUTE;
+    constexpr int32_t coordinate = 0x7FFF;
+    constexpr int32_t oldAbsolute = 0x10000; // as old applications ask for VX_AOI_ABSOLUTE
+    constexpr int32_t absolute = oldAbsolute | VX_AOI_ABSOLUTE | VX_POSITION_ABSOLUTE;
     Require(((x | y) & ~(coordinate | absolute)) == 0);
-    // Where partial readouts lie is a matter of their own.
+    // The lines of a partial readout have a position of their own: VX_FEATURE_SET_PARTIAL_POSITION.
     Require((y & coordinate) == 0 || !camera.Sensor().Chip().IsPartialReadout());
     return {{x & coordinate, y & coordinate}, {(x & absolute) != 0, (y & absolute) != 0}};
 }
@@ -175,7 +176,7 @@ void CopyEntries(const std::vector<AoiEntry> &from, std::span<VxAoiEntry> to)
     });
 }
 
-// Tells each entry's status.
+// Reads and checks the application's list, and writes the status of each entry into it.
 std::vector<AoiEntry> ReadList(CDevice &camera, VxAoiList &record)
 {
     Require(!camera.sequencer.IsInUse(), error::notSupported);
@@ -215,7 +216,7 @@ void GetListCapacity(CDevice &camera, uint32_t &capacity)
 
 bool ReadsStripes(CDevice &camera) { return camera.Sensor().Chip().RulesOfAreas().AreStripes(); }
 
-// Other sensors pass over it.
+// Sensors that don't read whole lines ignore the call.
 void SetStripes(CDevice &camera, std::span<std::byte> record)
 {
     if (!ReadsStripes(camera)) return;
@@ -259,7 +260,7 @@ uint32_t GetOldForms(CDevice &camera)
     return (HasGrid(camera) ? VX_AOI_FORM_GRID : 0) | (ReadsStripes(camera) ? VX_AOI_FORM_STRIPES : 0);
 }
 
-// Sensors without either old form pass over it.
+// Sensors with neither of the old forms ignore the call.
 void SetGrid(CDevice &camera, std::span<std::byte> record)
 {
     Require(!ReadsStripes(camera), error::notSupported);
@@ -408,7 +409,8 @@ constexpr Command commands[] = {
     Row<ResetStripes>(VX_AOI_RESET_STRIPES),
 };
 
-// They move or size the one image area, which a list takes the place of.
+// Commands that move or size the single image area. With a list of areas, the image area follows from the
+// list.
 constexpr uint32_t singleArea[] = {VX_AOI_SET, VX_AOI_SET_POSITION, VX_AOI_SET_SIZE, VX_AOI_MOVE};
 
 void Run(CDevice &camera, uint32_t command, void *parameter, uint32_t size)
@@ -420,12 +422,12 @@ void Run(CDevice &camera, uint32_t command, void *parameter, uint32_t size)
 
 // ---- Binning and subsampling
 
-// What differs between the two.
+// What differs between binning and subsampling.
 struct Reduction {
     ModeWord (CSensorBase::*get)() const;
     void (CSensorBase::*set)(ModeWord);
     uint32_t sensor::Reductions::*modes, sensor::Reductions::*kind;
-    bool endsBalance; // colours may get lost
+    bool endsBalance; // automatic white balance goes off, as colours may get lost
 };
 constexpr Reduction binning{&CSensorBase::GetBinning, &CSensorBase::SetBinning, &sensor::Reductions::binning,
                             &sensor::Reductions::binningKind, true};

@@ -36,7 +36,7 @@ using Own = Automatics::Value;
 constexpr uint32_t mostSpeed = 100, mostHysteresis = 10, mostSkip = 1000;
 constexpr int mostGain = 100, mostOffset = 50;
 
-// One of the two values of a call.
+// A value of a call, which may be null.
 struct Argument {
     double *at;
 
@@ -66,8 +66,8 @@ struct Request {
     const Settings &now = automatics.GetSettings();
     CSensorBase &sensor = camera.Sensor();
     const bool triggered = sensor.Chip().Current().triggered;
-    const bool inSensor = automatics.RunningInSensor(); // then the sensor answers
-    sensor::Module *const module = sensor.GetModule();  // it balances white itself
+    const bool inSensor = automatics.RunningInSensor(); // the sensor's own automatics run, and answer
+    sensor::Module *const module = sensor.GetModule();  // balances white itself; null: there is none
 
     void Tell(double value) const { first.Tell(value); }
     void Tell(Own own, double ours) const { Tell(inSensor ? sensor.GetAutomatics()->Get(own) : ours); }
@@ -101,7 +101,7 @@ template <class Value> void Set(R r, Value Light::*member, std::type_identity_t<
 void SetReference(R r)
 {
     const int reference = r.first.Whole(0);
-    CodeOf([&] { r.Pass(VX_AUTO_SENSOR_CAN_REFERENCE, Own::Reference, reference); }); // it may take fewer
+    CodeOf([&] { r.Pass(VX_AUTO_SENSOR_CAN_REFERENCE, Own::Reference, reference); }); // sensor may refuse
     Set(r, &Light::reference, reference);
 }
 
@@ -113,7 +113,7 @@ void GetDefaultReference(R r)
 void SetHighestGain(R r)
 {
     const int gain = r.first.Whole(0, mostGain);
-    CodeOf([&] { r.Pass(ownGain, Own::HighestGain, gain); }); // it may have no such limit
+    CodeOf([&] { r.Pass(ownGain, Own::HighestGain, gain); }); // sensor may refuse
     Set(r, &Light::highestGain, gain);
 }
 
@@ -145,6 +145,7 @@ void SetSpeed(R r)
 
 uint32_t HysteresisOf(R r) { return std::min(r.first.Unsigned(), mostHysteresis); }
 
+// For settings that the sensor's own automatics don't have.
 R OfLibrary(R r)
 {
     Require(!r.inSensor, error::notSupported);
@@ -184,11 +185,13 @@ const sensor::ModuleRow &OffersOf(R r)
     return r.module->offers;
 }
 
+// A module that knows several lamps takes offsets to the balance of each, and refuses those beyond its scale.
+// Others take the balance itself, and only while they don't find it by themselves.
 void SetModuleBalance(R r)
 {
     const sensor::ModuleRow &offers = OffersOf(r);
     r.sensor.EditModule([&](sensor::ModuleSettings &next) {
-        const bool offsets = offers.lamps > 1; // to any balance; the module refuses those beyond its scale
+        const bool offsets = offers.lamps > 1;
         Require(offsets || !next.balancesItself, error::accessDenied);
         for (size_t color = 0; const Argument &value : {r.first, r.second}) {
             if (value)
@@ -217,7 +220,7 @@ void GetDefaultOffsets(R r)
     r.TellEither(OffersOf(r).standard.balance[0], OffersOf(r).standard.balance[1]);
 }
 
-// What it has reached stays.
+// Switched off, the module keeps the balance that it has reached.
 void SwitchModuleBalance(R r)
 {
     Require(r.module, error::notSupported);
@@ -432,7 +435,7 @@ int vx_GetAutoInfo(uint32_t handle, VxAutoInfo *info)
         for (size_t i = 0; const auto &channel : automatics.GetWhiteBalance().GetChannels())
             all.colors[i++] = {channel.measured, channel.error, static_cast<uint32_t>(channel.state)};
         all.next_color = automatics.GetWhiteBalance().GetActiveChannel();
-        // The sensor's modes of white balance. A camera behind the SDK tells one, but can't switch it on.
+        // A camera behind the SDK tells one mode of white balance in the sensor, but can't switch it on.
         all.of_modules[3] = camera.capture.Facts().IsBehindSdk();
         if (const sensor::Module *module = camera.Sensor().GetModule()) {
             const sensor::ModuleRow &offers = module->offers;

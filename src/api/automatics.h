@@ -1,4 +1,4 @@
-// What the exports that switch automatics share: the refusals that concern other parts of the camera.
+// What the exports that switch automatics share: they look at other parts of the camera first.
 #pragma once
 #include "api/sensor.h"
 

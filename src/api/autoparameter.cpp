@@ -68,7 +68,7 @@ void SetRgbModel(CDevice &camera, uint32_t model)
     camera.automatics.Edit([=](Settings &next) { next.temperature.rgbModel = model; });
 }
 
-// Monochrome cameras refuse these before all else.
+// Commands that monochrome cameras refuse whatever their record is.
 constexpr Command ofColorCameras[] = {
     Row(VX_AUTO_BALANCE_GET_TYPE, [](CDevice &camera) -> uint32_t { return Now(camera).balance.type; }),
     Row<SetType>(VX_AUTO_BALANCE_SET_TYPE),
@@ -95,7 +95,7 @@ constexpr Command words[] = {
     Row(VX_AUTO_PEAK_GET_EVALUATION, [](CDevice &camera) { return Now(camera).peakWhite.chosen ? 1U : 2U; }),
 };
 
-// The older forms of the two records are longer. That of the settings ends before the channel mode.
+// Old applications pass longer records. Their VxPeakWhite has reserved bytes from the channel mode on.
 #pragma pack(push, 1)
 struct OlderPeakWhite {
     std::byte known[offsetof(VxPeakWhite, channel_mode)], reserved[35];

@@ -1,4 +1,4 @@
-// A camera on its bus: how fast that is, leaving it and coming back, and staying started.
+// The bus of a camera: its speed, leaving it and coming back; and network cameras that stay started.
 #include "api/frame.h"
 #include "devicedriver/message.h"
 #include "devicedriver/networkrecords.h"
@@ -34,7 +34,8 @@ void SendBootBoost(uint32_t command, std::span<std::byte> record)
     if (command & gets) std::ranges::copy(message.Data(), record.begin());
 }
 
-// For the cameras to get where they were sent by the command, or without one, wherever they are going.
+// Waits until no camera is open, and each has reached the state that the command gave it; after no command,
+// the state to which it is on its way.
 void WaitForBootBoost(uint32_t command, uint32_t seconds)
 {
     const auto isThere = [=](const CCameraList::Camera &camera) {
@@ -72,7 +73,8 @@ int vx_GetUsedBandwidth(uint32_t handle)
 {
     return Call(__func__, handle, [](CDevice &camera) {
         Packet packet(Packet::GetBandwidth);
-        // A camera that doesn't answer sends nothing, and a code could be taken for a bandwidth.
+        // The last four of the ten bytes are the answer. A camera without one sends nothing; the code of the
+        // failure could be taken for a bandwidth.
         const bool told = CodeOf([&] { camera.driver.Ask(packet, 10, 10); }) == error::none;
         return Value(told ? packet.Get<int32_t>(6) : 0);
     });

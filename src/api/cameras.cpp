@@ -54,7 +54,8 @@ int vx_InitBoard(uint32_t *handle, void *window) { return vx_InitCamera(handle, 
 
 int vx_ExitCamera(uint32_t handle)
 {
-    // Whoever waits for a frame holds the handle's lock. The call may be refused all the same.
+    // A call that waits for a frame holds the handle's lock, so its wait is ended first. Closing may be
+    // refused all the same.
     const auto open = CLibrary::Instance().GetDevice(static_cast<int>(handle));
     std::optional<CCaptureEngine::NoWaiting> noWaiting;
     if (open && !open->capture.IsFrameThread()) noWaiting.emplace(open->capture);

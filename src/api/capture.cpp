@@ -20,7 +20,7 @@ void GetFirmwareStatus(CDevice &camera, uint32_t &word)
 {
     Packet packet(Packet::GetFirmwareStatus);
     camera.driver.Ask(packet, 10, 10);
-    word = packet.Get<uint32_t>(6);
+    word = packet.Get<uint32_t>(6); // the last four of the ten bytes
 }
 
 // ---- vx_CaptureConfiguration
@@ -62,8 +62,8 @@ int vx_FreezeVideo(uint32_t handle, int32_t wait)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
         camera.Sensor().SetCameraStandby(false);
-        // The task thread may not get the lock between two single frames, and each is to have the new
-        // settings.
+        // Automatics work on the task thread, which may not get the handle's lock between two calls of this
+        // function. So they work here, before each frame and after it.
         camera.automatics.Step();
         CSensorBase &sensor = camera.Sensor();
         camera.capture.FreezeVideo(

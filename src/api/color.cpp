@@ -8,7 +8,7 @@ namespace {
 
 using namespace api;
 
-// No camera here packs 10-bit samples on their way.
+// VX_CM_PACKED_TRANSFER would have the camera pack 10-bit samples on their way, which none does.
 uint32_t WithoutFlag(int32_t colorMode)
 {
     const auto mode = static_cast<uint32_t>(colorMode);
@@ -22,7 +22,7 @@ uint32_t SupportedConverters(const CDevice &camera, uint32_t colorMode)
 
 constexpr uint8_t edgeModes[] = {0, 4, 16}; // strengths
 
-// Nothing in the list: the first place.
+// Where a strength stands in a list. One that is missing counts as the first.
 int PlaceOf(std::span<const uint8_t> strengths, uint8_t strength)
 {
     const auto found = std::ranges::find(strengths, strength);

@@ -57,6 +57,9 @@ void SetTalvo(CLibrary &library, uint32_t mode)
     library.talvoCompatibility = mode;
 }
 
+// What the commands below can switch, one bit each; bit 1 stands for parallel conversions.
+constexpr uint32_t supported = 0x101F;
+
 // A processor's idle states belong to the administrator of the system.
 void RefuseIdleStates(CLibrary &, uint32_t) { Fail(error::notOnThisSystem); }
 void Refuse(CLibrary &, uint32_t *) { Fail(error::notSupported); }
@@ -71,7 +74,7 @@ constexpr const char *memoryCompatibility = "ImageMemoryCompatibilityMode";
 
 // clang-format off
 constexpr CommandOf<CLibrary &> commands[] = {
-    Row(VX_CONFIGURATION_GET_SUPPORTED, [](CLibrary &, uint32_t *bits) { *bits = 0x101F; }),
+    Row(VX_CONFIGURATION_GET_SUPPORTED, [](CLibrary &, uint32_t *bits) { *bits = supported; }),
     Row<RefuseIdleStates>(VX_CONFIGURATION_GET_IDLE_STATES),
     Row<RefuseIdleStates>(VX_CONFIGURATION_SET_IDLE_DISABLED),
     Row<RefuseIdleStates>(VX_CONFIGURATION_GET_IDLE_DISABLED),

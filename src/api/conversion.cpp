@@ -11,8 +11,8 @@ using namespace api;
 
 bool IsGamma(uint32_t gamma) { return gamma >= VX_GAMMA_MIN && gamma <= VX_GAMMA_MAX; }
 
-// What came into an image tells its samples. Of others that an application wrote itself only the size is
-// known: they are as the colour mode wants them.
+// The pixel type of an image's samples. If a frame or a file filled the image, its colour mode tells. If the
+// application did, only their size is known: they count as what the wanted colour mode is made of.
 formats::PixelType SamplesOf(const Image &raw, bool color, uint32_t colorMode)
 {
     if (!raw.frame.colorMode) {
@@ -25,7 +25,7 @@ formats::PixelType SamplesOf(const Image &raw, bool color, uint32_t colorMode)
     return formats::RawType(color, layout.bits[0]);
 }
 
-// The first columns in the opposite order.
+// Puts the first columns into the opposite order.
 void Mirror(std::vector<uint8_t> &pixels, const Image &image, int columns, int bytes)
 {
     for (int y = 0; y < image.height; y++) {
@@ -47,8 +47,9 @@ void Convert(CDevice &camera, renderer::CEngine &engine, int source, int target,
     const Image raw = camera.images.Find(source).value();
     const bool color = camera.Sensor().Chip().IsColor();
     const formats::PixelType samples = SamplesOf(raw, color, colorMode);
-    const bool turned = HasRedBelow(camera, raw);   // it is read from its last red line up, as it was sent
-    const bool mirrored = HasRedRight(camera, raw); // and from its last red column
+    // A flipped picture is read from its last red line upwards, as it was sent; a mirrored one from its last
+    // red column to the left.
+    const bool turned = HasRedBelow(camera, raw), mirrored = HasRedRight(camera, raw);
     const int width = mirrored ? sensor::RoundDown(raw.width, 2) : raw.width;
     std::vector<uint8_t> copy;
     if (mirrored || inPlace) copy.assign(raw.pixels, raw.pixels + raw.bytes);
@@ -73,7 +74,8 @@ void Convert(CDevice &camera, renderer::CEngine &engine, int source, int target,
         .toning = toning,
         .order = {.group = turned, .reversed = true},
     };
-    engine.ConvertImage(conversion, renderer::conversionflags::noSoftwareGains); // they have acted already
+    // Raw pictures already have the gains that the library makes for the sensor.
+    engine.ConvertImage(conversion, renderer::conversionflags::noSoftwareGains);
     image->frame.colorMode = colorMode;
     image->frame.flipped = raw.frame.flipped;
     image->frame.mirrored = mirrored;
@@ -107,7 +109,8 @@ void RunConversion(CDevice &camera, const VxConversion &wanted)
 
     camera.Change([&] {
         SetColors(camera, wanted);
-        // Wherever the live picture gets them. Raw images have a curve only if the camera was told so.
+        // Curve and gamma act here, wherever live pictures get them. Only if the camera's table already acts
+        // on raw pictures (VX_FEATURE_SET_RAW_CURVE), the curve must not act again.
         const CurveWishes &wishes = camera.colors.Curve().GetSettings();
         renderer::Toning toning = wishes.Toning();
         if (wishes.rawToo && camera.colors.Curve().GetPlan().Has(VX_LUT_IN_CAMERA)) toning.curve = nullptr;

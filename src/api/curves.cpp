@@ -22,7 +22,7 @@ void Set(CDevice &camera, Value CurveWishes::*member, std::type_identity_t<Value
     camera.colors.SetCurve(next);
 }
 
-// Whether a switch or a place took effect is told by the state alone, not by the answer.
+// SwitchCurve and SetPlace succeed even if the curve can't be applied: VX_LUT_GET_STATE tells that.
 void SwitchCurve(CDevice &camera, uint32_t on)
 {
     if ((on == 1) != Wishes(camera).on) CodeOf([&] { Set(camera, &CurveWishes::on, on == 1); });

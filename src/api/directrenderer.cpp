@@ -79,13 +79,13 @@ VxPair GetSyncLines(CDevice &camera)
     return {-1, -1};
 }
 
-// Whether a mode could show the whole sensor.
+// Fails unless the mode could show pictures of the whole sensor.
 void CheckDevice(CDevice &camera, uint32_t mode, uint32_t window)
 {
     Require(mode == VX_DISPLAY_BLENDED || mode == VX_DISPLAY_OPENGL, error::notSupported);
     const Renderer::Kind &kind = Renderer::KindOf(mode);
     const auto sensor = camera.Sensor().Chip().Kind().size;
-    // A window takes only one renderer.
+    // A window takes only one renderer: one that is open already has to answer.
     const Renderer *open =
         camera.display.viewer ? &camera.display.viewer->renderer : camera.display.GetRenderer();
     const int largest =
@@ -102,7 +102,7 @@ VxDisplayMemory GetDisplayMemory(CDevice &camera)
 
 void ShowAgain(CDevice &camera)
 {
-    // Not locked meanwhile: a live capture would lose a frame for it.
+    // The image isn't locked meanwhile: a live capture would lose a frame for it.
     RendererOf(camera).Show(camera.images.Find(0).value());
 }
 
@@ -110,7 +110,7 @@ void ShowAgain(CDevice &camera)
 
 void CheckConversion(CDevice &, VxPair formats)
 {
-    // Each of them is painted as 32 bits.
+    // Pictures are painted with 32 bits, whatever their format, so no pair of these is missing.
     const auto isBgr = [](int32_t mode) { return mode >= VX_CM_BGRA8_PACKED && mode <= VX_CM_BGR5_PACKED; };
     Require((isBgr(formats.x) || formats.x == VX_CM_UYVY_PACKED) && isBgr(formats.y));
 }

@@ -4,11 +4,13 @@
 
 namespace api {
 
-// After OpenGL has been opened. Its driver's objects end with the process, and earlier than those that were
-// made before them: this has the cameras closed earlier still, so that nobody draws by then.
+// To be called after OpenGL has been opened. At the end of the process the youngest objects are destroyed
+// first. The one that is made here is younger than those of OpenGL's driver, and closes all cameras, so
+// nobody draws any more when the driver ends.
 void CloseCamerasBeforeOpenGl();
 
-// The renderer of the display mode, which knows of the picture's size before the first frame has it.
+// The renderer of the present display mode; modes without one are refused. It is told the picture's size
+// here, as no frame may have come yet.
 inline Renderer &RendererOf(CDevice &camera)
 {
     Renderer *renderer = camera.display.GetRenderer();

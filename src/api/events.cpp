@@ -11,14 +11,14 @@ using namespace api;
 
 uint32_t WindowOf(void *window) { return static_cast<uint32_t>(reinterpret_cast<uintptr_t>(window)); }
 
-// ---- vx_Event: no handle's lock, so that it works while another call waits; and most of it works without a
-// camera.
+// ---- vx_Event takes no handle's lock, so that it works while another call waits. Events of the camera list
+// need no camera.
 
 using Camera = std::shared_ptr<CDevice>;
 
 Camera CameraOf(uint32_t handle) { return CLibrary::Instance().GetDevice(static_cast<int>(handle)); }
 
-// Who keeps an event; null: neither the library nor the camera knows it.
+// The manager that keeps an event; null: neither the camera list nor the camera has such an event.
 UserEventManager *ManagerOf(const Camera &camera, uint32_t event)
 {
     if (CCameraList::IsKnown(event)) return &CCameraList::Instance().userEvents;
@@ -72,7 +72,7 @@ template <bool on> void Enable(uint32_t handle, std::span<const uint32_t> ids)
 void Set(uint32_t handle, std::span<const uint32_t> ids) { SetUserEvents(Find(handle, ids)); }
 void Reset(uint32_t handle, std::span<const uint32_t> ids) { ResetUserEvents(Find(handle, ids)); }
 
-// One or several, with the same fields behind the ids.
+// Waits for one event or for several. Both records have the same fields behind their ids.
 template <class Record> void Wait(uint32_t handle, std::span<const uint32_t> ids, bool all, Record &record)
 {
     const Awaited awaited = WaitForUserEvents(Find(handle, ids), all, record.timeout);

@@ -1,5 +1,5 @@
 // Device features: numbered functions of the camera's board and sensor.
-#include "api/frame.h"
+#include "api/sensor.h"
 #include "device/closed/imagememoryswitch.h"
 
 using namespace api;
@@ -19,7 +19,7 @@ void SetFullRange(CDevice &camera, uint32_t on)
     camera.automatics.Edit([=](auto &next) { next.balance.fullRange = on != 0; });
 }
 
-// Those that are not the sensor's business.
+// Features of the conversion and the automatics. The sensor answers all others.
 constexpr Command cameraFeatures[] = {
     Row(VX_FEATURE_GET_RAW_CURVE,
         [](CDevice &camera) -> uint32_t { return camera.colors.Curve().GetSettings().rawToo; }),
@@ -62,12 +62,11 @@ int vx_DeviceFeature(uint32_t handle, uint32_t command, void *parameter, uint32_
             return RunCommand(cameraFeatures, {}, camera, command, parameter, size);
         if (HasCommand(memoryCommands, command))
             return switchMemory(ImageMemorySwitch::OfOpenCamera(camera.capture.Facts().IsBehindSdk()));
-        const std::span record(static_cast<std::byte *>(parameter), parameter ? size : 0);
-        const auto run = [&] { camera.Sensor().Command(sensor::Group::Feature, command, record); };
-        // These two may take a line.
+        const auto run = [=, &camera] { Pass(camera, sensor::Group::Feature, command, parameter, size); };
+        // Partial readout and exposure windows may take an I/O line as their input.
         const bool partial = command == VX_FEATURE_SET_PARTIAL_READOUT;
         if (!partial && command != VX_FEATURE_SET_WINDOW_MODE) return run();
-        const bool on = record.size() == sizeof(uint32_t) && *static_cast<const uint32_t *>(parameter) != 0;
+        const bool on = parameter && size == sizeof(uint32_t) && *static_cast<uint32_t *>(parameter) != 0;
         Require(!on || !partial || !camera.sequencer.IsInUse(), error::notSupported);
         camera.Change([&] {
             run();

@@ -1,5 +1,6 @@
-// The focus of a lens board. A camera without one may have a sensor with a lens of its own.
-#include "api/frame.h"
+// The focus of a lens board. In a camera without such a board, the sensor may be a module with a lens of its
+// own.
+#include "api/sensor.h"
 
 static_assert(sizeof(VxFocusArea) == 24 && sizeof(VxFocusCallback) == 16);
 
@@ -105,7 +106,6 @@ int vx_Focus(uint32_t handle, uint32_t command, void *parameter, uint32_t size)
         if (camera.lens)
             return RunCommand(commands, {.null = error::nullPointer, .sizeFirst = true}, *camera.lens,
                               command, parameter, size);
-        const std::span record(static_cast<std::byte *>(parameter), parameter ? size : 0);
-        camera.Sensor().Command(sensor::Group::Focus, command, record);
+        Pass(camera, sensor::Group::Focus, command, parameter, size);
     });
 }

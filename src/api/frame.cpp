@@ -19,7 +19,8 @@ void LogFailure(const char *name, int value)
 
 void LogResult(int value) { WriteTrace(apiLog, " -> Error = %i\n", value); }
 
-// With the lock held; without a camera when it was removed while the caller waited.
+// Runs a body under the handle's lock. There is no camera if it was closed while the caller waited for the
+// lock.
 Answer RunLocked(const char *name, CameraApiLock &camera, Answer (*body)(CDevice &, void *), void *context)
 {
     Answer answer{error::invalidHandle};

@@ -1,4 +1,5 @@
-// The frame around each export: handle, lock, one catch-all, last error, log lines and the public code.
+// What every export has around its body: it finds the camera, takes the handle's lock, catches all
+// exceptions, keeps the last error, writes the log and answers the public code.
 #pragma once
 #include "core/commands.h"
 #include "core/errors.h"
@@ -18,7 +19,7 @@ struct Answer {
 };
 inline Answer Value(int value) { return {value, true}; }
 
-// The one frame; Call is its convenient form. A body returns nothing or an Answer, and throws its failures.
+// Call is the convenient form of Run. A body returns nothing or an Answer, and throws its failures.
 int Run(const char *name, int handle, Answer (*body)(CDevice &, void *), void *context);
 
 template <class Body> int Call(const char *name, uint32_t handle, Body body)
@@ -37,7 +38,7 @@ template <class Body> int Call(const char *name, uint32_t handle, Body body)
         &body);
 }
 
-// The same without a camera: no lock, no log lines, no last error.
+// For exports that need no camera: without lock, log lines and last error.
 template <class Body> int CallLibrary(Body body)
 {
     return TranslateErrorCode(CodeOf([&] {

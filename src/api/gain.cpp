@@ -130,7 +130,7 @@ int vx_SetHardwareGain(uint32_t handle, int32_t master, int32_t red, int32_t gre
     });
 }
 
-// The code of a failure would read as a factor.
+// Any failure returns -1, as its code could be taken for a factor.
 int vx_SetHWGainFactor(uint32_t handle, uint32_t mode, uint32_t value)
 {
     int factor = VX_FAILURE;

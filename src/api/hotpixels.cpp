@@ -13,7 +13,7 @@ using Bytes = std::span<std::byte>;
 
 // ---- Settings
 
-// Without a list that it names, the rest of the mode holds.
+// If the mode names a list that isn't there, the call fails, but the rest of the mode is in force.
 void SetMode(CDevice &camera, uint32_t mode, uint32_t threshold)
 {
     Require(!(mode & VX_HOTPIXEL_BY_SENSOR) || !camera.Sensor().Chip().Kind().hotPixels.refusesOwnCorrection);
@@ -80,7 +80,7 @@ List ListAt(const void *record)
     return {pixels, pixels + count};
 }
 
-// One pixel in 200 may be listed.
+// At most one pixel in 200 may be listed.
 List LimitedListAt(CDevice &camera, const void *record)
 {
     const sensor::Size size = camera.Sensor().Chip().Kind().size;
@@ -116,7 +116,8 @@ std::optional<List> UserList(CDevice &camera) { return camera.hotPixels.UserList
 std::optional<List> CameraList(CDevice &camera) { return camera.hotPixels.CameraList(); }
 std::optional<List> CurrentList(CDevice &camera)
 {
-    return UserList(camera) ? UserList(camera) : CameraList(camera);
+    std::optional<List> list = UserList(camera);
+    return list ? list : CameraList(camera);
 }
 template <Stored which> std::optional<List> StoredList(CDevice &camera)
 {
@@ -130,7 +131,7 @@ template <Source source> void CheckList(CDevice &camera) { Existing(source(camer
 
 template <Source source> void GetCount(CDevice &camera, uint32_t &count)
 {
-    count = 0;
+    count = 0; // stays if there is no list
     count = static_cast<uint32_t>(Existing(source(camera)).size());
 }
 
@@ -156,7 +157,8 @@ void StoreFactoryList(CDevice &camera, const List &list)
     camera.Sensor().SensorInitialize();
 }
 
-// It counts only beside one of the factory, so a camera without gets an empty one.
+// The list that applications store counts only beside one of the factory. A camera without that gets an empty
+// one.
 void StoreList(CDevice &camera, Bytes record)
 {
     WriteStored(camera.driver, Stored::ByApplication, ListIn(camera, record));
@@ -177,7 +179,7 @@ void GetRoom(CDevice &camera, uint32_t &room)
     Require(CodeOf(ask) == error::none, error::unspecified);
 }
 
-// What the two old functions with a list have in common.
+// All but the setting of a list, for vx_SetBadPixelCorrectionTable and vx_SetBadPixelEEPROMList.
 template <Source source> Answer ReadTable(CDevice &camera, uint32_t mode, uint16_t *record)
 {
     Require(mode == VX_BAD_PIXELS_ASK_COUNT || (mode == VX_BAD_PIXELS_GET && record));
@@ -187,7 +189,7 @@ template <Source source> Answer ReadTable(CDevice &camera, uint32_t mode, uint16
     return {};
 }
 
-// ---- Files. No dialog asks for a missing name: it counts as cancelled
+// ---- Files. There is no dialog to ask for a missing name, so it fails like a name that leads nowhere
 
 using Path = std::filesystem::path;
 
@@ -200,7 +202,7 @@ template <class Char> Path PathOf(const Char *name)
     return path;
 }
 
-// A load that fails leaves no list.
+// If loading fails, the user's list is gone, too.
 void Load(CDevice &camera, const Path &path)
 {
     const uint16_t sensorId = camera.Sensor().Chip().Id();

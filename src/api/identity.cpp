@@ -1,4 +1,4 @@
-// What a camera keeps of who it is: its id, those of its sensor and its board, and its revision.
+// The identities that a camera keeps: its own id, those of its sensor and its board, and its revision.
 #include "devicedriver/talvo/identity.h"
 #include "api/sensor.h"
 #include "formats/sensors.h"
@@ -23,6 +23,7 @@ template <class Type> struct Stored {
 struct BoardId {
     uint32_t maker, product;
 };
+constexpr uint32_t ownMaker = 0x000102C0, cameraBoard = 16, multiIoBoard = 18;
 struct SensorId {
     uint8_t invalid, high, low;
 };
@@ -35,7 +36,7 @@ constexpr Stored<VxRevisionInfo> revision{memoryMap.revision};
 void WriteBoardId(CDevice &camera, uint32_t product)
 {
     camera.capture.StopCapture();
-    boardId.Write(camera, {0x000102C0, product});
+    boardId.Write(camera, {ownMaker, product});
     oslib::Sleep(160);
 }
 
@@ -56,11 +57,11 @@ void EraseBoardId(CDevice &camera)
 void SetMultiIoBoardId(CDevice &camera)
 {
     Require(formats::multiIoBoard.Has(camera.GetStatus().sensorId), error::incompatibleDevice);
-    WriteBoardId(camera, 18);
+    WriteBoardId(camera, multiIoBoard);
 }
 
 constexpr Command boardIdCommands[] = {
-    Row(VX_BOARD_ID_SET, [](CDevice &camera) { WriteBoardId(camera, 16); }),
+    Row(VX_BOARD_ID_SET, [](CDevice &camera) { WriteBoardId(camera, cameraBoard); }),
     Row<CheckBoardId>(VX_BOARD_ID_CHECK),
     Row<EraseBoardId>(VX_BOARD_ID_ERASE),
     Row<SetMultiIoBoardId>(VX_BOARD_ID_SET_MULTI_IO),

@@ -18,7 +18,7 @@ int LastImage(CDevice &camera)
     return id;
 }
 
-// No dialog asks for a missing name.
+// There is no dialog to ask for a missing name, so the call fails as if one had been cancelled.
 void CheckName(const Path &path, KEM_RETURN_CODE cancelled) { Require(!path.empty(), cancelled); }
 
 Path NameOf(const char *name) { return name ? name : ""; }

@@ -4,7 +4,6 @@
 #include "formats/formats.h"
 #include "oslib/calendar.h"
 #include <algorithm>
-#include <chrono>
 #include <cstring>
 
 static_assert(sizeof(VxImageInfo) == 96);
@@ -25,7 +24,7 @@ void CheckInSequence(CDevice &camera, const char *memory, int32_t id)
     Require(std::ranges::count(camera.images.Sequence(), id) != 0, error::invalidChannel);
 }
 
-// Before images are taken away from a capture.
+// A capture must not run while an image is taken out of its ring.
 void StopCapture(CDevice &camera)
 {
     if (camera.capture.IsCaptureRunning()) camera.capture.StopCapture();
@@ -40,11 +39,27 @@ char *AddressOf(CDevice &camera, int id)
     return image ? reinterpret_cast<char *>(image->pixels) : nullptr;
 }
 
-// How much of a VxImageInfo of this size is written: no part of a field, and the times together or not at
-// all.
+// How many bytes of a VxImageInfo are written if the application's record has this size: whole fields only,
+// and all up to the system's time or none.
 size_t WholeFields(size_t size)
 {
-    constexpr size_t ends[] = {0, 40, 44, 46, 48, 56, 60, 64, 68, 72, 76, 80, 81, 88, 92, 96};
+    using Info = VxImageInfo;
+    constexpr size_t ends[] = {0,
+                               offsetof(Info, io_state),
+                               offsetof(Info, filter_code),
+                               offsetof(Info, format_code),
+                               offsetof(Info, frame_number),
+                               offsetof(Info, buffers),
+                               offsetof(Info, buffers_used),
+                               offsetof(Info, driver_word),
+                               offsetof(Info, height),
+                               offsetof(Info, width),
+                               offsetof(Info, delivery_us),
+                               offsetof(Info, further_io_state),
+                               offsetof(Info, reserved3),
+                               offsetof(Info, interface_word),
+                               offsetof(Info, pixel_format),
+                               sizeof(Info)};
     return *std::prev(std::ranges::upper_bound(ends, size));
 }
 
@@ -186,7 +201,7 @@ int vx_GetImageHistogram(uint32_t handle, int32_t id, uint8_t color_mode, uint32
         CheckPointer(histogram, error::nullPointer);
         const ImageLock lock(camera.images, id);
         const Image image = camera.images.Find(id).value();
-        // The argument is too short to name this.
+        // Planar modes have numbers that don't fit into the argument.
         Require(!(image.frame.colorMode.value_or(0) & VX_CM_PLANAR), error::invalidColorFormat);
         ComputeImageHistogram(image, color_mode, histogram, HasRedBelow(camera, image),
                               HasRedRight(camera, image));

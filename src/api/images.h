@@ -1,4 +1,4 @@
-// What the exports share that name an image memory.
+// What is common to the exports that take an image memory.
 #pragma once
 #include "api/frame.h"
 
@@ -13,7 +13,7 @@ inline Image ImageOf(CDevice &camera, const char *memory, int32_t id,
     return *image;
 }
 
-// A flipped raw picture has its red pixels in the odd lines. One that came another way than from the camera
+// A flipped raw picture has its red pixels in the odd lines. If the picture didn't come from the camera, it
 // is taken to be as the camera makes them by default.
 inline bool HasRedBelow(CDevice &camera, const Image &image)
 {
@@ -21,7 +21,7 @@ inline bool HasRedBelow(CDevice &camera, const Image &image)
     return chip.IsColor() && image.frame.flipped.value_or(chip.Kind().oddities.bottomUp);
 }
 
-// A mirrored one has them in the odd columns.
+// A mirrored raw picture has its red pixels in the odd columns.
 inline bool HasRedRight(CDevice &camera, const Image &image)
 {
     return camera.Sensor().Chip().IsColor() && image.frame.mirrored;

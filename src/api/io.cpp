@@ -1,5 +1,5 @@
 // The camera's inputs and outputs: flash, lines, PWM and LED.
-#include "api/frame.h"
+#include "api/sensor.h"
 #include <algorithm>
 #include <bit>
 
@@ -34,7 +34,7 @@ void SetTimes(CDevice &camera, VxFlashTimes &times)
 
 void SetGlobalTimes(CDevice &camera)
 {
-    const sensor::Flash flash = GlobalFlash(camera); // without such times the flash has none either
+    const sensor::Flash flash = GlobalFlash(camera); // 0 and 0 where the sensor has none
     VxFlashTimes times{flash.delay, flash.duration};
     SetTimes(camera, times);
 }
@@ -91,7 +91,7 @@ void SetFlashOption(CDevice &camera, uint32_t &option)
 // ---- Lines
 
 template <auto fact> uint32_t Get(CDevice &camera) { return camera.lines.Facts().*fact; }
-template <Lines::Group group> uint32_t GetLevels(CDevice &camera) { return camera.lines.ReadLevels(group); }
+template <Packet::Group group> uint32_t GetLevels(CDevice &camera) { return camera.lines.ReadLevels(group); }
 void SetLevels(CDevice &camera, uint32_t levels) { camera.lines.SetLevels(levels); }
 
 uint32_t GetOutputs(CDevice &camera) { return camera.lines.GetSettings().outputs; }
@@ -142,7 +142,7 @@ Lines &WithPwm(CDevice &camera)
     return camera.lines;
 }
 
-// It can't be set while the exposure is made of windows.
+// PWM can't be set while the exposure is made of windows.
 Lines &WithFreePwm(CDevice &camera)
 {
     Require(!camera.Sensor().Chip().Is(sensor::Prop::WindowMode), error::notSupported);
@@ -195,9 +195,9 @@ constexpr Command commands[] = {
     Row<Get<&LineFacts::outputs>>(VX_IO_GET_OUTPUTS_SUPPORTED),
     Row<GetOutputs>(VX_IO_GET_OUTPUTS),
     Row<SetOutputs>(VX_IO_SET_OUTPUTS),
-    Row<GetLevels<Lines::Group::Lines>>(VX_IO_GET_LEVELS),
-    Row<GetLevels<Lines::Group::TriggerAndFlash>>(VX_IO_GET_FIXED_LEVELS),
-    Row<GetLevels<Lines::Group::Further>>(VX_IO_GET_FURTHER_LEVELS),
+    Row<GetLevels<Packet::Lines>>(VX_IO_GET_LEVELS),
+    Row<GetLevels<Packet::TriggerAndFlash>>(VX_IO_GET_FIXED_LEVELS),
+    Row<GetLevels<Packet::FurtherInputs>>(VX_IO_GET_FURTHER_LEVELS),
     Row<SetLevels>(VX_IO_SET_LEVELS),
     Row<GetLine>(VX_IO_GET_LINE),
     Row<SetLine>(VX_IO_SET_LINE),
@@ -242,8 +242,7 @@ int vx_IO(uint32_t handle, uint32_t command, void *parameter, uint32_t size)
         if (command < VX_MULTI_IO_HAS_BOARD || HasCommand(commands, command))
             return RunCommand(commands, {.unknown = error::invalidParameter}, camera, command, parameter,
                               size);
-        const std::span record(static_cast<std::byte *>(parameter), parameter ? size : 0);
-        camera.Sensor().Command(sensor::Group::MultiIo, command, record);
+        Pass(camera, sensor::Group::MultiIo, command, parameter, size);
     });
 }
 
@@ -254,9 +253,9 @@ int vx_SetIO(uint32_t handle, uint32_t levels)
         case VX_ASK:
             return Tell(camera.lines.ReadLevels());
         case VX_IO_ASK_FIXED_LEVELS:
-            return Tell(camera.lines.ReadLevels(Lines::Group::TriggerAndFlash));
+            return Tell(camera.lines.ReadLevels(Packet::TriggerAndFlash));
         case VX_IO_ASK_FURTHER_LEVELS:
-            return Tell(camera.lines.ReadLevels(Lines::Group::Further));
+            return Tell(camera.lines.ReadLevels(Packet::FurtherInputs));
         case VX_IO_ASK_LINES:
             return Tell(camera.lines.Facts().all);
         }

@@ -1,4 +1,4 @@
-// Exports of former hardware: they run the whole frame and give a fixed answer.
+// Exports of former hardware: they check the handle and write the log as all do, and give a fixed answer.
 #include "api/frame.h"
 
 namespace {

@@ -1,6 +1,6 @@
 // Functions that only cameras with a module of optics and image processing have. Their command numbers belong
 // to that module; every other camera tells that it has none.
-#include "api/frame.h"
+#include "api/sensor.h"
 
 namespace {
 
@@ -9,10 +9,7 @@ using sensor::Group;
 
 int Pass(const char *name, Group group, uint32_t handle, uint32_t command, void *parameter, uint32_t size)
 {
-    return Call(name, handle, [=](CDevice &camera) {
-        const std::span record(static_cast<std::byte *>(parameter), parameter ? size : 0);
-        camera.Sensor().Command(group, command, record);
-    });
+    return Call(name, handle, [=](CDevice &camera) { api::Pass(camera, group, command, parameter, size); });
 }
 
 } // namespace

@@ -1,6 +1,5 @@
 // The sharpness of parts of an image.
 #include "api/frame.h"
-#include "core/commands.h"
 
 namespace {
 
@@ -45,7 +44,7 @@ void Arrange(CDevice &camera, uint32_t arrangement)
 
 void SetMeasure(CDevice &camera, uint32_t measure) { camera.sharpnessMeter.SetMeasure(measure); }
 
-constexpr CommandOf<CDevice &> commands[] = {
+constexpr Command commands[] = {
     Row<SetArea<VxMeasureArea>>(VX_MEASURE_SET_AREA), Row<SetArea<VxMeasureImage>>(VX_MEASURE_SET_AREA),
     Row<MeasureLast>(VX_MEASURE_GET_SHARPNESS),       Row<MeasureImage>(VX_MEASURE_GET_SHARPNESS),
     Row<Arrange>(VX_MEASURE_ARRANGE_AREAS),           Row<SetMeasure>(VX_MEASURE_SET_MEASURE),

@@ -13,7 +13,7 @@ constexpr uint32_t largestArea = 0x10000;
 struct Region {
     MemoryPlace place;
     bool writableInStandby = false;
-    bool ownBlockOnNetwork = false; // in place of the area
+    bool ownBlockOnNetwork = false; // network cameras keep it in a block of its own, outside of the areas
 };
 constexpr Region persistentMemory{.place = memoryMap.persistent, .writableInStandby = true},
     userArea{.place = memoryMap.userBytes},
@@ -28,7 +28,7 @@ std::span<std::byte> BytesOf(void *buffer, uint32_t count)
     return {static_cast<std::byte *>(buffer), count};
 }
 
-// The block travels only as a whole.
+// The configuration block of a network camera travels only as a whole.
 void AccessOwnBlock(CDevice &camera, Access access, uint32_t offset, std::span<std::byte> data)
 {
     Require(!data.empty());
@@ -105,7 +105,7 @@ constexpr Command memoryCommands[] = {
 
 template <const Region &region> uint32_t SizeOf(CDevice &camera)
 {
-    if (camera.capture.Facts().IsBehindSdk()) { // it has a file, and nothing else
+    if (camera.capture.Facts().IsBehindSdk()) { // such a camera has only a persistent memory, as a file
         uint32_t size = 0;
         if (&region == &persistentMemory)
             CodeOf([&] { size = DescribedSize(camera.driver, region.place.area); });

@@ -23,7 +23,8 @@ template <Request request> void OrderFor(CCameraList &list, VxMulticastCamera ca
     list.Control(Technology::Multicast, request, camera);
 }
 
-// The network's driver lets the packets pass. Adapters that it doesn't know need no switch.
+// Tells the driver of network cameras, for each adapter that it knows, whether it lets packets pass to
+// others. Other adapters need no switch.
 void SwitchAdapters(CCameraList &list, bool on)
 {
     std::array<VxAdapter, 16> adapters{};

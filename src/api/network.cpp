@@ -15,10 +15,10 @@ constexpr uint32_t largestRecord = 64 << 10, largestRaw = 1450, longestPath = 40
 
 // How a request's buffer is made of the caller's record.
 enum class Form {
-    Fixed,    // a header, then as many bytes as the record must have
-    Variable, // a header, then all of them
-    Empty,    // zeros, as many as the record must have, with the header at their begin
-    Whole,    // the record as it is
+    Fixed,    // a header, then the first `least` bytes of the record
+    Variable, // a header, then the whole record
+    Empty,    // `least` bytes that begin with a header; the others are 0
+    Whole,    // the record alone
 };
 
 struct NetworkCommand {
@@ -26,7 +26,7 @@ struct NetworkCommand {
     Request request;
     Form form;
     uint32_t least, most = largestRecord;
-    bool (*takes)(uint32_t value) = nullptr; // of records that are one number
+    bool (*takes)(uint32_t value) = nullptr; // which values are allowed, if the record is a number
     bool onlyByMac = false;
 };
 
@@ -109,7 +109,7 @@ int AccessMode(uint32_t handle, uint32_t direction, uint32_t *mode, uint32_t siz
     });
 }
 
-// What the older exports ask of their record; 0 when it will do.
+// How the exports with records of one size check them; 0: the record is all right.
 int CheckRecord(const void *record, int64_t size, int64_t wanted)
 {
     return CallLibrary([=] {

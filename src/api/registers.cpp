@@ -18,7 +18,7 @@ using Given = std::span<const std::byte>;
 constexpr size_t wordBytes = sizeof(uint32_t);
 constexpr sensor::Wiring ofBoard{sensor::Wiring::Transport::Board, sensor::boardBus};
 
-// Fewer bytes than a word has are its lowest.
+// The first bytes as a word. If there are fewer than four, they are its lowest.
 uint32_t WordOf(Given bytes)
 {
     uint32_t word = 0;

@@ -1,4 +1,4 @@
-// What the exports of picture settings share.
+// What the exports around the sensor and its pictures share.
 #pragma once
 #include "api/frame.h"
 #include "core/log.h"
@@ -12,7 +12,13 @@ inline CSensorBase &Awake(CDevice &camera)
     return camera.Sensor();
 }
 
-// Several areas are read out in one frame, and the image area follows from them.
+// Passes a command of an export on to the sensor, which knows what record it takes.
+inline void Pass(CDevice &camera, sensor::Group group, uint32_t command, void *record, uint32_t size)
+{
+    camera.Sensor().Command(group, command, {static_cast<std::byte *>(record), record ? size : 0});
+}
+
+// Whether several areas are read out in one frame, from which the image area follows.
 inline bool IsListActive(CDevice &camera)
 {
     const sensor::AoiList &list = camera.Sensor().GetAoiList();
@@ -24,7 +30,7 @@ inline bool IsSynchronouslyTriggered(CDevice &camera)
     return camera.capture.GetTriggerMode() & (VX_TRIGGER_FALLING_SYNC | VX_TRIGGER_RISING_SYNC);
 }
 
-// What a sensor can't apply is a plain failure, unless its camera is gone.
+// Turns the failure of a sensor to apply a value into VX_FAILURE, or VX_NO_CAMERA if the camera is gone.
 inline void CheckApplied(CDevice &camera, KEM_RETURN_CODE code)
 {
     if (code != error::none) Fail(camera.IsSilent() ? error::noCamera : error::unspecified);

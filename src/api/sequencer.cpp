@@ -40,7 +40,7 @@ void GetPath(CDevice &camera, VxSequencerPath &record)
     record = {record.index, path.next, path.source, path.activation};
 }
 
-// These three check their records themselves.
+// Load, Save and GetValue check their records themselves.
 
 void Load(CDevice &camera, void *file, uint32_t)
 {

@@ -25,7 +25,7 @@ template <class Order> Order OrderFor(const uint8_t *identifier, uint16_t port)
     return order;
 }
 
-// Gives the number that the camera had.
+// Stores the number of the camera's serial port, and returns the one that it had.
 uint16_t StoreNumber(uint32_t deviceId, uint16_t number)
 {
     ChangeSettingsBlock(deviceId,

@@ -12,7 +12,8 @@ int vx_SetSensorTestImage(uint32_t handle, uint32_t image, uint32_t value)
         };
         const bool wasPlain = isPlain();
         Awake(camera).SetSensorTestImage(image, value);
-        // The gains were put aside for it, or have come back.
+        // The sensor has put its gains aside for the test image, or taken them back. Automatic gain ends with
+        // both.
         if (isPlain() != wasPlain) camera.automatics.Edit([](auto &next) { next.brightness.gain = false; });
         if (camera.Sensor().Chip().Kind().oddities.testImagesHoldGain) camera.automatics.HoldGain(image != 0);
     });

@@ -25,7 +25,7 @@ template <auto time> void SetTime(CDevice &camera, uint32_t microseconds)
 VxTransferRange GetTimeRange(CDevice &) { return {0, TransferSettings::longestTime, 1, 0, UINT32_MAX}; }
 
 constexpr Command timeCommands[] = {
-    Row<GetSupported>(VX_TRANSFER_GET_SUPPORTED), // the only one that all cameras know
+    Row<GetSupported>(VX_TRANSFER_GET_SUPPORTED), // the only command that all cameras know
     Row<SetTime<&Times::imageDelay>>(VX_TRANSFER_SET_IMAGE_DELAY),
     Row<GetTime<&Times::imageDelay>>(VX_TRANSFER_GET_IMAGE_DELAY),
     Row<GetTimeRange>(VX_TRANSFER_GET_IMAGE_DELAY_RANGE),
@@ -92,7 +92,7 @@ int vx_Transfer(uint32_t handle, uint32_t command, void *parameter, uint32_t siz
         };
         if (HasCommand(modeCommands, command))
             return run(modeCommands, {.null = error::nullPointer, .sizeFirst = true});
-        if (!camera.capture.transfer.Exist()) return run({timeCommands, 1}, {});
+        if (!camera.capture.transfer.Exist()) return run({timeCommands, 1}, {}); // VX_TRANSFER_GET_SUPPORTED
         Require(camera.capture.transfer.AreConnected(), error::unspecified);
         run(timeCommands, {.unknown = error::invalidParameter});
     });

@@ -5,7 +5,7 @@ namespace {
 
 using namespace api;
 
-// Partial readouts follow each other at the pace of the plain signal.
+// Partial readouts take the trigger signal as it is: it can neither be debounced nor start several frames.
 void CheckWholeFrames(CDevice &camera)
 {
     Require(!camera.Sensor().Chip().IsPartialReadout(), error::notSupported);

@@ -97,7 +97,7 @@ int vx_ColorTemperature(uint32_t handle, uint32_t command, void *parameter, uint
                     error::notSupported);
         if (command == VX_COLOR_TEMPERATURE_SET_PRESET_BY_NAME)
             return LoadRegisters(camera, static_cast<const char16_t *>(parameter));
-        if (HasCommand(commands, command)) // others do nothing, and succeed
+        if (HasCommand(commands, command)) // unknown commands do nothing, and succeed
             RunCommand(commands, {.null = error::nullPointer, .sizeFirst = true}, camera, command, parameter,
                        size);
     });

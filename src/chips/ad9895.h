@@ -1,5 +1,5 @@
-// The registers of the AD9895. They have up to 6 bits; a wider value lies in a pair, the low half first, and
-// goes by the address of that.
+// The registers of the AD9895. They have up to 6 bits. A wider value lies in a pair of registers, the low
+// half first, and is named here by the address of its low half.
 #pragma once
 
 namespace chips::ad9895 {
@@ -19,10 +19,10 @@ enum : int {
     singleClamp = 49,
     outputDelay = 50,
     clampLines = 101,
-    dummyClamps = 117, // four windows of these, then which of them each part of a frame has
+    dummyClamps = 117, // four windows; behind them, which one each part of a frame has
     blackClamps = 141,
     blankings = 165,
-    blankingEnd = 169, // of the first
+    blankingEnd = 169, // of the first blanking
     preBlankings = 189,
     h1Edges = 220,
     h3Edges = 223,
@@ -31,14 +31,14 @@ enum : int {
     frameLines = 238,
     firstColumn = 240,
     patterns = 244,
-    patternRepeats = 253, // of the first: rows that are moved
-    shortPatterns = 332,  // from the ninth on
-    regionOrder = 364,    // a region; then seven times a line, and the region from there on
+    patternRepeats = 253, // of the first pattern: how many rows a line moves
+    shortPatterns = 332,  // the ninth pattern and all behind it, which have fewer registers
+    regionOrder = 364,    // the first region; then seven times a line, and the region that begins there
     regions = 386,
     lineLength = 388, // in the first region
     gateLinePhases = 576,
     gates = 593,
-    gateBegin = 594, // of the first
+    gateBegin = 594, // of the first gate
     gateLine = 613,
     gateMask = 623, // its low half: gates that stay shut
     shutter = 626,
@@ -48,11 +48,12 @@ enum : int {
     shutterPulses = 634,
     syncOff = 639,
 };
-// From one of those that repeat to the next.
+// How far the registers of one pattern, region, blanking or window lie behind those of the one before.
 enum : int { perPattern = 11, perShortPattern = 8, perRegion = 38, perBlanking = 6, perWindow = 5 };
 
-// What the operation holds, and bits of the control register.
+// Values of the operation register.
 enum Operation { converting = 16, dozing = 17, off = 19 };
+// Bits of the control register.
 enum Control { colorGainsOn = 9, outputsOpen = 32 };
 
 } // namespace chips::ad9895

@@ -4,7 +4,7 @@
 
 namespace chips::aptina {
 
-inline constexpr uint8_t usualDevice = 0x37, otherDevice = 0x36; // on the bus
+inline constexpr uint8_t usualDevice = 0x37, otherDevice = 0x36; // on the I2C bus
 
 namespace at {
 enum : uint16_t {
@@ -31,9 +31,9 @@ enum : uint16_t {
     testGreen1 = 0x0604,
     testBlue = 0x0606,
     testGreen2 = 0x0608,
-    leastLine = 0x1144,  // the chip tells it, in pixel clocks
-    besideLine = 0x1148, // the chip tells it, in pixel clocks
-    leastBlank = 0x114A, // the chip tells it, in lines
+    leastLine = 0x1144,  // told by the chip: the shortest line, in pixel clocks
+    besideLine = 0x1148, // told by the chip: pixel clocks that a line takes beside its pixels
+    leastBlank = 0x114A, // told by the chip: lines that a frame takes beside the picture
     control = 0x301A,
     readMode = 0x3040,
     strobe = 0x3046,
@@ -61,7 +61,8 @@ inline constexpr uint32_t identityWord = 80;
 // Bits of the control register.
 inline constexpr uint32_t streams = 0x4, takesTrigger = 0x100, holds = 0x8000;
 
-// Where the parts of the read mode begin. A step is twice the pixels that become one, less one.
+// Where the parts of the read mode begin. The steps hold twice the number of pixels that become one, less
+// one.
 enum ReadModeBit { rowStep = 0, columnStep = 6, joinsColumns = 11, joinsRows = 13, mirrors = 14 };
 
 // Where the parts of a gain begin: two analog stages, and a digital one in 64ths.

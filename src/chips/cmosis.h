@@ -29,13 +29,14 @@ inline constexpr int windows = 8;
 enum ExposureMode : uint32_t { twoExposures = 2, timedByChip = 4 };
 enum Option { gainBoost = 1, captureOption = 2 };
 
-// The black level's word for none.
+// What the black level's register holds for an offset of 0.
 inline constexpr int noLevelIn10Bits = 16262, noLevelIn12Bits = 15688;
 
 // The port expander that switches the supplies on most boards.
 inline constexpr uint8_t expanderDevice = 0x41;
 enum Expander : uint16_t { inputs, outputs, directions = 3 };
-// What it reads while all its lines are inputs, if it switches with one of them or with four.
+// Boards switch the supplies with one line of the expander, or with four. What is read from it tells which,
+// while all its lines are inputs.
 inline constexpr uint8_t wiredForOneLine = 0xF7, wiredForFourLines = 0xF0;
 
 } // namespace chips::cmosis

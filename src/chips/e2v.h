@@ -26,11 +26,12 @@ enum Address : uint16_t {
     scannedRows = 0x75,
 };
 
-// The main area and those that take turns with it each have these, from their own address on.
+// Where the registers of the main area begin, and those of the three areas that take turns with it.
 inline constexpr uint16_t areaAddresses[] = {0x0E, 0x1B, 0x24, 0x2D};
+// The registers of an area, counted from where they begin.
 enum OfArea : uint16_t {
     exposureLines,
-    exposureSteps, // of a line; the upper byte: frames in a row, less one
+    exposureSteps, // fractions of a line; the upper byte: frames in a row, less one
     gainCode = 3,
     firstRow,
     rowCount,
@@ -40,13 +41,13 @@ enum OfArea : uint16_t {
 
 inline constexpr uint16_t pixelResetAtStart = 0x7676;
 
-// Of the line's length: its units, and how the chip reads.
+// Bits of the line length's register: the length itself, and how the chip reads.
 enum LineLength : uint16_t { lineUnits = 0x7FF, narrowReadout = 0x1000, fastReadout = 0x4000 };
 
 // The plans for the chip's own clock.
 enum ClockPlan : uint16_t { mhz114 = 0x6125, mhz120 = 0x634F, mhz147 = 0x6361, mhz171 = 0x6371 };
 
-// Where the bits of two registers begin.
+// Where the parts of the readout mode and of the processing begin.
 enum ReadoutModeBit {
     logResponse = 0, // four bits
     testPattern = 4, // two bits: diagonal, columns, rows
@@ -75,10 +76,10 @@ enum Control : uint32_t {
 };
 enum Status : uint32_t { busy = 0x40, ready = 0x80 };
 
-// The bit that makes the picture black.
+// The bit that makes the picture white.
 struct RegisterBit {
     uint16_t address, mask;
 };
-inline constexpr RegisterBit black560{0x7B, 0x0004}, black570{0x77, 0x1000};
+inline constexpr RegisterBit white560{0x7B, 0x0004}, white570{0x77, 0x1000};
 
 } // namespace chips::e2v

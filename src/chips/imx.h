@@ -6,19 +6,19 @@
 
 namespace chips::imx {
 
-// The areas that the chip reads out: places and sizes in two registers each. Those of several lie in a grid,
-// the i-th with the i-th column and the i-th row of it.
+// The areas that the chip reads out: places and sizes in two registers each. Several areas lie in a grid; the
+// i-th one tells the grid's i-th column and i-th row.
 struct WindowRegisters {
     std::array<uint16_t, 4> at; // x, y, width, height
     uint8_t count = 1, stride = 0;
     uint16_t enable = 0; // two bits for each area, columns and rows; 0: always on
     uint8_t enablesPerRegister = 1, enableStride = 1;
-    uint8_t left = 0, top = 0; // where the picture begins in an area without a margin
+    uint8_t left = 0, top = 0; // of the first pixel, where the chip sends no margin around the picture
     uint8_t extraLines = 0;
-    // What a mirrored picture is moved by.
+    // By how much the area has to be moved when the picture is mirrored left-right or up-down.
     uint8_t mirroredX = 0;
     uint16_t mirroredY = 0;
-    bool fromEnd = false; // and by its height
+    bool fromEnd = false; // mirrored up-down, the area's place is that of its end, so its height is added
 };
 
 struct TestRegisters {

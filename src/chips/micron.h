@@ -48,7 +48,8 @@ enum : uint8_t {
     testBarWidth = 0xA4, // MT9P001
     pageChoice = 0xF0,   // MT9D131, MT9M131
 };
-inline constexpr uint8_t handOffsets[] = {0x60, 0x61, 0x63, 0x64}; // registers, one for each pixel of a cell
+// The registers of the offsets by hand, one for each pixel of a Bayer cell.
+inline constexpr uint8_t handOffsets[] = {0x60, 0x61, 0x63, 0x64};
 
 // Bits of the output control.
 inline constexpr uint16_t holdsChanges = 0x01, readsOut = 0x02, showsBlack = 0x04, showsValue = 0x40;
@@ -56,7 +57,7 @@ inline constexpr uint16_t holdsChanges = 0x01, readsOut = 0x02, showsBlack = 0x0
 // What the fine gain of the MT9D131 and MT9M131 holds, from the least step on.
 inline constexpr uint8_t fineGains[] = {0xD7, 0xC7, 0xC8, 0xB8, 0xB9, 0xA9, 0xAA, 0x9A, 0x9B};
 
-// The MT9V403 has these in places of its own.
+// Registers that the MT9V403 has in places of its own.
 namespace v403 {
 enum : uint8_t {
     blackControl = 0x0D, // bit 1: the offset counts

@@ -58,18 +58,18 @@ enum : uint16_t {
     zoom = 0xDC18,        // percent
 };
 
-// Of these the processor has a variable for each of its states: one byte.
+// The processor has several states, and keeps these modes for each of them: in variables of one byte.
 inline constexpr uint16_t exposureModes[] = {0x840E, 0x8416, 0x841E};
 inline constexpr uint16_t balanceModes[] = {0x8410, 0x8418, 0x8420, 0x8438};
 inline constexpr uint16_t focusModes[] = {0x8419, 0x8439};
 
-// The variables of the readout stand there twice; the second ones come so much later.
+// The processor has two sets of variables for the readout. The second set lies this far behind the first.
 inline constexpr uint16_t toSecond = 0x38;
 
-inline constexpr uint32_t bypassesPll = 0x0001, pllLocked = 0x8000; // bits of the PLL's control
-inline constexpr uint32_t encoder = 0x0400;                         // of clock and reset control
-inline constexpr uint32_t asksForStandby = 0x0003, standsBy = 0x4000;
-inline constexpr uint32_t searchFound = 0x10; // of the search's status
+inline constexpr uint32_t bypassesPll = 0x0001, pllLocked = 0x8000;   // bits of the PLL's control
+inline constexpr uint32_t encoder = 0x0400;                           // of the clock and of the reset control
+inline constexpr uint32_t asksForStandby = 0x0003, standsBy = 0x4000; // of the standby control
+inline constexpr uint32_t searchFound = 0x10;                         // of the search's status
 
 // Bits of the motor's register.
 inline constexpr int placeShift = 6;

@@ -22,7 +22,7 @@ enum : uint8_t {
     readTop = 11, // the rows that are read; the window of those that are sent is apart
     readBottom = 12,
     readLowBits = 13,
-    windowTop = 14, // all but the lowest bits; these stand together
+    windowTop = 14, // the four edges without their lowest bits, which windowLowBits holds
     windowBottom = 15,
     windowLeft = 16,
     windowRight = 17,
@@ -47,14 +47,14 @@ enum : uint8_t {
     colorMode = 16,
     rowMode = 17,    // bit 0 bins, bit 1 skips
     columnMode = 19, // bit 0 bins, bit 1 skips
-    windowTop = 25,  // all but the three lowest bits; these stand together
+    windowTop = 25,  // top and bottom without their three lowest bits, which windowRowBits holds
     windowBottom = 26,
     windowRowBits = 27, // of the bottom, and from bit 3 on of the top
     windowLeft = 28,
     windowEnd = 29,
-    windowColumnBits = 30, // of the end, and in bit 5 the one of the left
+    windowColumnBits = 30, // the lowest bits of the end, and in bit 5 that of the left
     blank = 32,            // 7 bits in the second register, the others in the first
-    shutter = 36,          // like the blanking
+    shutter = 36,          // 7 bits in the second register, the others in the first
     trigger = 48,          // bit 5: triggers start the frames, with a blanking of their own
     triggeredBlank = 49,
     blackMode = 64,

@@ -48,7 +48,7 @@ enum : uint16_t {
 };
 
 inline constexpr uint8_t resets = 0x80, standsBy = 0x40;                      // bits of the system control
-inline constexpr uint8_t fixedColor = 0x18, greyOnly = 0x20, negative = 0x40; // and of the effect control
+inline constexpr uint8_t fixedColor = 0x18, greyOnly = 0x20, negative = 0x40; // bits of the effect control
 
 // What the group control takes.
 enum GroupCommand : uint8_t { beginGroup = 0x00, endGroup = 0x10, giveUpGroup = 0x80, launchGroup = 0xA0 };

@@ -25,7 +25,7 @@ enum Address : uint16_t {
     halfRow = 199, // in periods of the chip's clock
     frameHalfRows = 200,
     exposedHalfRows = 201,
-    kneeHalfRows = 202, // and 203: of the exposure after each knee point
+    kneeHalfRows = 202, // two registers: of the exposure after each knee point
     analogGain = 204,
     digitalGain = 205, // in 128ths
     // Of each window: its columns, its first row and its last one. The PYTHON 480 has both rows in one
@@ -34,13 +34,17 @@ enum Address : uint16_t {
     programStart = 384,
 };
 
-inline constexpr uint16_t sizeOfChip = 0x300;          // of the identity
-inline constexpr uint16_t darkRowsOfShortRows = 0x206; // one more than usual
+inline constexpr uint16_t sizeOfChip = 0x300; // of the identity
+// What darkRows holds when rows are short: one dark row more than usual.
+inline constexpr uint16_t darkRowsOfShortRows = 0x206;
 
-// Bits of the clock generator, the black calibration, the general and the integration register.
+// Bits of the clock generator.
 inline constexpr uint16_t eightBits = 0x8;
+// Bits of the black calibration.
 inline constexpr uint16_t findsBlackLevel = 0x1, negativeOffset = 0x400;
+// Bits of the general register.
 inline constexpr uint16_t sendsFrames = 0x1, waitsForTrigger = 0x10, skipsPixels = 0x80, joinsPixels = 0x100;
+// Bits of the integration register.
 inline constexpr uint16_t oneKnee = 0x1, twoKnees = 0x2;
 
 // Where longer values begin in a register.

@@ -58,12 +58,13 @@ enum : uint8_t {
     search = 0xF6,
 };
 }
-// All but the last are one more while the picture is steadied, like the commands for monitor and movie.
+// What the state's register tells. While the picture is steadied, every phase but `halted` is one more, and
+// so are the commands for monitor and movie.
 namespace phase {
 enum : uint8_t { monitor = 16, movie = 18, still = 32, sending = 48, halted = 128 };
 }
 
-// ms, by their code less 1.
+// Exposure times in ms. Their codes count from 1.
 inline constexpr double shutters[] = {0.2, 0.25, 1 / 3.,    0.4, 0.5, 2 / 3.,   0.8,      1,   1.25, 5 / 3.,
                                       2,   2.5,  10 / 3.,   4,   5,   20 / 3.,  25 / 3.,  10,  12.5, 50 / 3.,
                                       20,  25,   100 / 3.,  40,  50,  200 / 3., 250 / 3., 100, 125,  500 / 3.,
@@ -110,7 +111,7 @@ enum Packet : uint8_t {
     writeSetting = 6,
     unlock = 0x55
 };
-// Places of settings, which last without power: how it boots, and a time.
+// Places of settings that the module keeps without power: how it boots, and a date with time.
 enum : uint16_t {
     bootMode = 0xC320,
     yearAndMonth = 0xB302,

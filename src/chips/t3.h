@@ -1,5 +1,5 @@
-// The registers of the T3 timing generator: 28 bits each. Most hold two places of 13 bits, the first one
-// below.
+// The registers of the T3 timing generator: 28 bits each. Most hold two places (clocks of a line, or lines of
+// a frame) of 13 bits, the first one in the lower bits.
 #pragma once
 #include <cstdint>
 
@@ -19,8 +19,8 @@ enum : uint16_t {
     lineLength = 0x410,   // in the picture, less two clocks
     joinedRows = 0x414,   // in the picture, less one
     frameControl = 0x450, // the last region, and from bit 4 on the gate that ends the exposure
-    firstCount = 0x451,   // lines without the shutter, unless the counts are swapped
-    secondCount = 0x452,  // lines with it
+    firstCount = 0x451,   // lines without the shutter; with swapsCounts, lines with it
+    secondCount = 0x452,  // lines with the shutter; with swapsCounts, lines without it
     exposedLines = 0x453,
     linesAfterStandby = 0x454,
     windowColumns = 0x455,
@@ -43,10 +43,10 @@ enum : uint16_t {
     clockMode = 0xD01,
 };
 
-// Bits of the updates.
+// Bits of the register `updates`.
 inline constexpr uint32_t coreHoldsBack = 1 << 13;
 
-// Bits of the path that the pixels take.
+// Bits of the register `pixelPath`.
 enum : uint32_t {
     testOn = 1,
     joinsColumns = 1 << 1,
@@ -58,7 +58,7 @@ enum : uint32_t {
     testType = 7 << 11,
 };
 
-// Bits of the mode.
+// Bits of the register `mode`.
 enum : uint32_t {
     holdsBack = 1,
     endsFrame = 7 << 5,
@@ -66,9 +66,9 @@ enum : uint32_t {
     triggerMode = 3 << 10,
     swapsCounts = 1 << 12,
 };
-// Bits of the status.
+// Bits of the register `status`.
 enum : uint32_t { startsUp = 1 << 3, inStandby = 1 << 4, frameEnded = 1 << 6 | 1 << 21, busy = 3 << 10 };
-// Bits of the clock's mode.
+// Bits of the register `clockMode`.
 enum : uint32_t { asleep = 1, fastClock = 1 << 1, twelveBits = 2 << 2, depthMask = 3 << 2 };
 
 } // namespace chips::t3

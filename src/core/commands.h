@@ -7,10 +7,10 @@
 #include <span>
 #include <type_traits>
 
-// That a command takes: from least to most bytes, in steps.
+// How many bytes the record of a command may have.
 struct RecordSizes {
     uint32_t least = 0, most = UINT32_MAX, step = 1;
-    bool needed = true; // else the record may be null
+    bool needed = true; // false: the record may be null
     constexpr bool Has(uint32_t size) const { return size >= least && size <= most && size % step == 0; }
 };
 
@@ -70,14 +70,14 @@ constexpr CommandOf<Target> RowOf(uint32_t number, void (*)(Target, Record &, ui
 } // namespace detail
 
 // A row, from a function or from a lambda that captures nothing. A command that takes records of several
-// sizes has a row for each.
+// sizes has a row for each. The record that the caller has to pass follows from the function:
 //
-//   void F(Target)                            no record
-//   Record F(Target)                          one of exactly this size, for the answer
-//   void F(Target, Record &), or by value     one of exactly this size
-//   void F(Target, Record &, uint32_t size)   one of at least this size
+//   void F(Target)                            none
+//   Record F(Target)                          exactly a Record, which gets the answer
+//   void F(Target, Record &), or by value     exactly a Record
+//   void F(Target, Record &, uint32_t size)   a Record, or more bytes
 //   void F(Target, std::span<Element>)        any number of elements; of std::byte: any size
-//   void F(Target, Record *)                  one whose size nobody looks at
+//   void F(Target, Record *)                  anything but null: its size isn't checked
 template <auto function> constexpr auto Row(uint32_t number)
 {
     return detail::RowOf<std::integral_constant<decltype(function), function>>(number, function);
@@ -92,7 +92,7 @@ struct Refusals {
     KEM_RETURN_CODE unknown = error::notSupported;
     KEM_RETURN_CODE size = error::invalidParameter;
     KEM_RETURN_CODE null = error::invalidParameter;
-    bool sizeFirst = false; // which of the two counts when the record is null and its size wrong
+    bool sizeFirst = false; // a record that is null and has a wrong size: true answers `size`, false `null`
 };
 
 template <class Table> bool HasCommand(const Table &table, uint32_t number)

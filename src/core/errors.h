@@ -109,7 +109,7 @@ inline void Require(bool condition, KEM_RETURN_CODE code = error::invalidParamet
 // Inside a catch block: the internal code of the exception being handled.
 KEM_RETURN_CODE CurrentExceptionToErrorCode();
 
-// Runs an action whose failure is of no interest to its caller and tells its code.
+// Runs an action and returns the code of its failure, or error::none, in place of throwing.
 template <class Action> KEM_RETURN_CODE CodeOf(Action &&action)
 {
     try {
@@ -120,7 +120,7 @@ template <class Action> KEM_RETURN_CODE CodeOf(Action &&action)
     }
 }
 
-// If a change fails, what was done of it is undone.
+// Runs a change. If it fails, undoes what was done of it and passes the failure on.
 template <class Change, class Undo> void ChangeOrUndo(Change &&change, Undo &&undo)
 {
     try {

@@ -14,7 +14,8 @@ struct Place {
     bool operator==(const Place &) const = default;
 };
 
-// On which axes a picture lies in its memory where its area does. On the others it begins at 0.
+// On which axes a picture lies in its image memory where its area lies on the sensor. On the others it begins
+// at 0.
 struct PlaceAtAoi {
     bool x = false, y = false;
     Place Of(const Rect &area) const { return {x ? area.left : 0, y ? area.top : 0}; }

@@ -50,7 +50,7 @@ void Open(jpeg_decompress_struct &codec, const Source &source)
 }
 
 struct LayoutInfo {
-    J_COLOR_SPACE decoded; // what the library makes
+    J_COLOR_SPACE decoded; // what libjpeg makes of the picture
     size_t bytesPerPixel;
 };
 LayoutInfo InfoOf(Layout layout)
@@ -68,8 +68,9 @@ LayoutInfo InfoOf(Layout layout)
     Fail(error::invalidParameter);
 }
 
-// Two pixels of a decoded line share their colours.
-void Pair(const uint8_t *line, int width, uint8_t *target)
+// Packs a decoded line as Cb Y Cr Y. Two pixels share their colours: Cr is that of the first, Cb that of the
+// second. A last pixel without a partner keeps its own Cb.
+void PackPairs(const uint8_t *line, int width, uint8_t *target)
 {
     for (int x = 0; x < width; x += 2, line += 6, target += 4) {
         const bool pair = x + 1 < width;
@@ -90,7 +91,7 @@ void ReadLines(jpeg_decompress_struct &codec, Layout layout, uint8_t *target, si
     for (; codec.output_scanline < codec.output_height; target += pitch) {
         uint8_t *decoded = line ? line : target;
         jpeg_read_scanlines(&codec, &decoded, 1);
-        if (line) Pair(line, static_cast<int>(codec.output_width), target);
+        if (line) PackPairs(line, static_cast<int>(codec.output_width), target);
     }
     jpeg_finish_decompress(&codec);
 }

@@ -28,8 +28,8 @@ struct Source {
     std::span<const uint8_t> data;
 };
 
-// Each fails with invalidImageFile for a picture that is damaged in any way, and with notSupported for one of
-// another kind.
+// ReadHeader and Read fail with invalidImageFile if the picture is damaged in any way, and with
+// notSupported if it is neither grey nor coloured, or doesn't fit the layout.
 Header ReadHeader(Source source);
 // Decodes into lines that begin pitch bytes apart; imageTooLarge when the picture doesn't fit there. A
 // failure may leave some lines decoded.
@@ -38,7 +38,7 @@ Header Read(Source source, Layout layout, std::span<uint8_t> target, size_t pitc
 // Writes Grey, Bgr, or Bgra without its fourth byte. Quality 1 to 100.
 void Write(std::FILE *file, const uint8_t *pixels, size_t pitch, int width, int height, Layout layout,
            int quality);
-// The same into memory. Tells the bytes; 0: they don't fit.
+// Writes into memory and returns how many bytes the picture takes; 0: it doesn't fit.
 size_t Write(std::span<uint8_t> target, const uint8_t *pixels, size_t pitch, int width, int height,
              Layout layout, int quality);
 

@@ -10,7 +10,8 @@ namespace {
 
 thread_local int callbackDepth = 0;
 
-// Counts the forks down to this process. To ask for its id would take longer than most calls.
+// How many forks lie between the program's first process and this one. Each call compares it: asking the
+// system for the process's id would take longer than most calls.
 std::atomic<int> generation = 0;
 [[maybe_unused]] const int isCounting = ::pthread_atfork(nullptr, nullptr, [] { generation++; });
 

@@ -28,16 +28,16 @@ public:
     std::atomic<uint32_t> talvoCompatibility = 0; // not 0: cameras behind the Talvo SDK are wanted
     std::atomic<bool> unlockedI2c = false;        // transfers of the application don't take the handle's lock
 
-    // Closes all cameras of this process; null until one was opened. For those who end before the library
-    // does.
+    // Closes all cameras of this process; null until one was opened. An outside SDK can't be closed
+    // while one of its cameras is open, so its driver calls this when the process ends.
     std::atomic<void (*)()> closeCameras = nullptr;
 
 private:
     friend class CameraApiLock;
     struct Slot {
         TurnLock api; // held by an application's call from its begin to its end
-        // Of the process that opened the camera. A forked child has its parent's without their threads, and
-        // perhaps with locks that nobody will release: for it they don't exist.
+        // Which process opened the camera. A forked child inherits the cameras of its parent without
+        // their threads, and perhaps with locks that nobody will release: for the child they don't exist.
         std::atomic<int> generation = 0;
         std::shared_ptr<CDevice> device;
     };
@@ -65,7 +65,7 @@ private:
 };
 
 // While application code runs inside the library (callbacks), its thread must not wait for a handle's lock:
-// whoever holds that may be waiting for this very thread. Calls then give up after a moment with 8.
+// whoever holds that may be waiting for this very thread. Its calls give up after a moment with accessDenied.
 class InsideCallback {
 public:
     InsideCallback();

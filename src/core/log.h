@@ -1,5 +1,5 @@
 // The log files in the process's current folder, each switched on by a setting when the library loads. A
-// program with more rights than its user has none, as the folder is his.
+// program that has more rights than its user writes none, as the user chooses that folder.
 #pragma once
 #include <atomic>
 #include <cstdio>
@@ -24,7 +24,7 @@ private:
         void lock() { ::flockfile(file); }
         void unlock() { ::funlockfile(file); }
     } writing{file};
-    // The second whose time stands in the file last. Atomic, as the thread sanitizer doesn't know that lock.
+    // The last time that was written. Atomic, as the thread sanitizer doesn't know the file's lock.
     std::atomic<std::time_t> told = 0;
 };
 

@@ -1,6 +1,6 @@
-// Libraries of others that are loaded at run time: their entry points, the guarded call of one, and its
-// failure. Each answers 0 or a code, and can be asked for its last error. devicedriver/talvo/sdk.h shows the
-// use.
+// Libraries of others that are loaded at run time: their entry points, and calls that turn a failure into an
+// exception. Every entry point answers 0 or a code, and the library can be asked for its last error.
+// devicedriver/talvo/sdk.h shows the use.
 #pragma once
 #include "core/errors.h"
 #include <cstdint>
@@ -10,7 +10,8 @@
 
 namespace outside {
 
-// What nobody catches ends as an unspecified error. The text goes into the error log.
+// A failed call. If nobody catches it, the application gets an unspecified error. The text goes into the
+// error log.
 class Failure : public KEMErrorException {
 public:
     Failure(int32_t reason, std::string text);
@@ -25,12 +26,12 @@ struct LastError {
     int32_t code;
     std::string text;
 
-    // The names are those of the codes from 0, without the prefix that they share.
+    // names[code] is the name of a code, without the prefix that all of them have.
     std::string InWords(const char *prefix, std::span<const char *const> names) const;
 };
 LastError AskLastError(int32_t (*ask)(int32_t *code, char *text, size_t *size));
 
-// `onFailure` throws what the library says went wrong.
+// An entry point of the library. `onFailure` asks for the last error and throws it.
 template <void (*onFailure)(), class Signature> struct Entry {
     void *address = nullptr;
     Signature *Function() const { return reinterpret_cast<Signature *>(address); }
@@ -38,9 +39,10 @@ template <void (*onFailure)(), class Signature> struct Entry {
 
 struct Import {
     const char *name;
-    void **address; // null: it need only exist
+    void **address; // gets the entry point; null: the library must have it, but nobody calls it
 };
-// All or nothing. A complete library stays loaded: its threads may outlive everything.
+// Loads a library as oslib::SharedLibrary does, and finds all entry points. False, and nothing is loaded, if
+// one is missing. A complete library stays loaded for ever: its threads may outlive everything.
 bool Load(const char *variable, const char *folder, const char *file, std::span<const Import> imports);
 
 template <auto onFailure, class Signature>
@@ -50,14 +52,14 @@ void Call(const Entry<onFailure, Signature> &entry, const auto &...arguments)
         onFailure();
 }
 
-// For cleaning up. False: it failed.
+// For cleaning up, where a failure changes nothing. False: the call failed.
 template <auto onFailure, class Signature>
 bool CallQuietly(const Entry<onFailure, Signature> &entry, const auto &...arguments) noexcept
 {
     return entry.Function()(arguments...) == 0;
 }
 
-// The last argument comes out. A handle is never null.
+// Calls an entry point whose last argument points to the answer. A pointer in the answer is never null.
 template <class Value> Value Get(const auto &entry, const auto &...arguments)
 {
     Value value{};
@@ -68,7 +70,7 @@ template <class Value> Value Get(const auto &entry, const auto &...arguments)
 
 inline constexpr size_t longestText = 0x10000;
 
-// Asks for the size, then for the text. Neither is trusted.
+// Asks an entry point for the size of its text, then for the text itself. Neither is trusted.
 std::string Text(const auto &entry, const auto &...arguments)
 {
     size_t size = Get<size_t>(entry, arguments..., nullptr);

@@ -13,7 +13,9 @@
 namespace settings {
 namespace {
 
-std::mutex writing; // of the files, in this process; also where those of others can't be kept from it
+// One thread of this process writes at a time. The lock file, which keeps other processes away, can't be had
+// in every folder.
+std::mutex writing;
 
 std::filesystem::path Path(File file)
 {
@@ -30,7 +32,7 @@ std::optional<std::string> ValueOf(const CSimpleIniA &ini, const char *section, 
 {
     const char *value = ini.GetValue(section, key);
     if (!value) return {};
-    if (*value == ';') return ""; // a remark behind no value
+    if (*value == ';') return ""; // only a remark
     std::string text = value;
     const auto beginsRemark = [](char before, char sign) {
         return (before == ' ' || before == '\t') && sign == ';';
@@ -62,7 +64,8 @@ template <class Change> void Update(File file, Change change)
 {
     std::lock_guard lock(writing);
     std::filesystem::create_directories(Folder());
-    const oslib::FileLock others(Folder() / "lock"); // the files themselves are replaced
+    // A file of its own: a lock on the settings' file would be lost when that is replaced.
+    const oslib::FileLock others(Folder() / "lock");
     Document ini(file);
     std::error_code unknown;
     Require(ini.isRead || !exists(Path(file), unknown), error::cannotOpenFile);

@@ -25,26 +25,27 @@ void WriteDword(const char *key, uint32_t value, const char *section = "Paramete
                 File file = File::Library);
 void WriteString(const char *key, const std::string &value, const char *section = "Parameters",
                  File file = File::Library);
-using Changes = std::vector<std::pair<std::string, std::optional<std::string>>>; // no value: it is deleted
-void Write(const Changes &changes, const char *section = "Parameters",
-           File file = File::Library); // all at once
+using Changes =
+    std::vector<std::pair<std::string, std::optional<std::string>>>; // without a value the key is deleted
+void Write(const Changes &changes, const char *section = "Parameters", File file = File::Library);
 
-// A whole INI file, read once, with values as above. Sections and keys match without regard to case.
+// A whole INI file, read once. Numbers and remarks are as for ReadDword. Sections and keys match without
+// regard to case.
 class Ini {
 public:
     Ini();
-    explicit Ini(File file); // one that can't be read looks like an empty one
+    explicit Ini(File file); // a file that can't be read looks like an empty one
     // Fails with cannotOpenFile. Of a key that is repeated the last value counts, unless all are kept.
     enum class Repeated { Last, All };
     explicit Ini(const std::filesystem::path &path, Repeated keys = Repeated::Last);
     ~Ini();
 
     void Read(std::string_view text);
-    std::vector<std::string> Sections() const; // in their order
-    std::vector<std::string> Keys(const char *section) const;
+    std::vector<std::string> Sections() const;                // in the file's order
+    std::vector<std::string> Keys(const char *section) const; // in the file's order
     std::optional<std::string> Get(const char *section, const char *key) const;
     std::optional<uint32_t> GetDword(const char *section, const char *key) const;
-    std::vector<std::string> GetAll(const char *section, const char *key) const; // in their order
+    std::vector<std::string> GetAll(const char *section, const char *key) const; // of a repeated key
     void Set(const char *section, const char *key, const std::string &value);
     std::string Text() const;
 

@@ -1,5 +1,6 @@
-// What follows from pictures or from the driver's news, but needs the camera: threads that must not wait for
-// the handle's lock post it here. The thread is started by the first task, and sleeps between them.
+// A thread for work that follows from pictures or from the driver's news, but needs the handle's lock.
+// Threads that must not wait for that lock post it here. The first task starts the thread, which sleeps
+// between tasks.
 #pragma once
 #include "oslib/time.h"
 #include <condition_variable>
@@ -10,8 +11,9 @@
 
 class TaskThread {
 public:
-    using Task = std::function<void()>; // it never waits: it posts its next step instead
-    // Runs a task under the lock. False: that wasn't free within a moment, and the task keeps its turn.
+    using Task = std::function<void()>; // must not wait: it posts its next step instead
+    // Runs a task under the handle's lock. False: the lock wasn't free within a moment. The task is then
+    // tried again.
     using Runner = std::function<bool(const Task &)>;
 
     explicit TaskThread(Runner run) : run(std::move(run)) {}
@@ -19,7 +21,7 @@ public:
 
     // From any thread. Tasks run in the order of their times, and of their posting.
     void Post(Task task, oslib::Clock::time_point when = oslib::Clock::now());
-    void Stop(); // for good: tasks that wait, and later ones, are dropped. Not from a task
+    void Stop(); // for good: tasks that wait, and later ones, are dropped. No task may call it
 
 private:
     void Work();

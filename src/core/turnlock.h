@@ -39,7 +39,8 @@ public:
     }
 
 private:
-    // In the line, under the mutex. It is given up also by a thread that is cancelled while it waits.
+    // A thread's place in the line, taken and given up under the mutex; given up also when the thread is
+    // cancelled while it waits.
     struct Place {
         explicit Place(TurnLock &line) : line(line) { line.waiting.push_back(std::this_thread::get_id()); }
         ~Place()

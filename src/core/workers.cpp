@@ -16,14 +16,15 @@ namespace {
 constexpr int mostSeats = 16;
 
 // A seat belongs to a processor, and so does a share of each loop: its pieces follow each other, and their
-// memory may still be in that processor's cache. Who is done with its own goes on with those of the others.
+// memory may still be in that processor's cache. A thread that is done with its own share goes on with those
+// of the others.
 struct Batch {
     const std::function<void(int, int)> &work;
     const int count;
     const int home = oslib::PresentProcessor() % Seats(); // the caller's seat
-    std::atomic<int> taken[mostSeats] = {};               // of each share
+    std::atomic<int> taken[mostSeats] = {}; // pieces of each share that somebody does or has done
     std::atomic<bool> allTaken = false;
-    std::atomic<int> helpers = 0; // at work on it; changes under the lock
+    std::atomic<int> helpers = 0; // that work on this batch; changes under the lock
     std::atomic<KEM_RETURN_CODE> failure = error::none;
 
     void Run(int seat)
@@ -81,7 +82,7 @@ private:
     }
 
     // A helper sleeps on the processor of its seat. Left to itself, the system wakes several on one while
-    // others are idle, and a short loop is over before it has spread them. At work it may move.
+    // others are idle, and a short loop is over before it has spread them. While it works, it may be moved.
     void Serve(int seat)
     {
         for (;;) {
@@ -110,7 +111,7 @@ private:
     std::mutex mutex;
     std::condition_variable finished;
     std::vector<Batch *> open;
-    std::atomic<int> called[mostSeats] = {}; // as wide as what the system can wait for
+    std::atomic<int> called[mostSeats] = {}; // not bool: the system can only wait for 32 bits
     bool started = false;
 };
 

@@ -59,8 +59,7 @@ std::optional<Packet> Ask(CDriver &driver, Packet::Command command, uint8_t part
 
 sensor::Signals ReadSignals(CDriver &driver)
 {
-    constexpr uint8_t uses = 24,
-                      firstLimit = 100; // parts of GetDirections and Pwm: what lines can do; the least PWM
+    constexpr uint8_t firstLimit = 100; // from here on Packet::Pwm tells least, most and step
     sensor::Signals signals;
     if (const auto flash = Ask(driver, Packet::GetFlashOutput, 0, 18)) {
         const uint8_t has = flash->Get(14);
@@ -70,7 +69,8 @@ sensor::Signals ReadSignals(CDriver &driver)
                    .debounce = (has & 2) != 0,
                    .triggerDelay = (has & 4) != 0};
     }
-    if (const auto able = Ask(driver, Packet::GetDirections, uses, 10)) signals.flashLines = able->Get(8);
+    if (const auto able = Ask(driver, Packet::GetDirections, Packet::Uses, 10))
+        signals.flashLines = able->Get(8);
     std::array<VxPwm, 3> limits;
     for (uint8_t part = firstLimit; VxPwm & limit : limits) {
         const auto answer = Ask(driver, Packet::Pwm, part++, 22);

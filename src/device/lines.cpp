@@ -4,7 +4,7 @@ using Led = LineFacts::Led;
 
 namespace {
 
-constexpr uint8_t plainLed = 0x80; // in Group::TriggerAndFlash; the answer tells its state in bit 31
+constexpr uint8_t plainLed = 0x80;                             // in Packet::TriggerAndFlash
 enum : uint8_t { disabled = 1, blinking = 2, blinksOnce = 4 }; // an LED with states
 
 // A camera may refuse a step that it doesn't support, as long as that step changes nothing.
@@ -47,18 +47,19 @@ void Lines::Apply(const Settings &next)
 // Writes the directions last, so that a new output never shows an old level.
 void Lines::Write(const Settings &next, const Settings &before)
 {
-    if (facts.led == Led::Plain) Write(Group::TriggerAndFlash, plainLed, next.led ? plainLed : 0);
+    if (facts.led == Led::Plain) Write(Packet::TriggerAndFlash, plainLed, next.led ? plainLed : 0);
     if (facts.led == Led::WithStates)
-        Write(Group::LedStates, disabled | blinking,
+        Write(Packet::LedStates, disabled | blinking,
               (next.led ? disabled : 0) | (next.blinks ? blinking : 0));
     if (facts.pwmTick && !facts.ownPwm) WritePwm(next);
     if (facts.levels && facts.outputs)
         Attempt(next.levels != before.levels, [&] { WriteLevels(next.levels, before.levels); });
     if (facts.all)
         Attempt(next.outputs != before.outputs, [&] {
-            driver.Send(
-                Packet(Packet::SetDirections).Put(2, Group::Lines).Put(3, static_cast<uint8_t>(next.outputs)),
-                6);
+            driver.Send(Packet(Packet::SetDirections)
+                            .Put(2, Packet::Lines)
+                            .Put(3, static_cast<uint8_t>(next.outputs)),
+                        6);
         });
     if (facts.ownPwm && (next.pwmLines || before.pwmLines)) WritePwm(next);
     if (afterDirections) afterDirections();
@@ -79,14 +80,14 @@ void Lines::WritePwm(const Settings &next)
 
 // ---- Levels
 
-uint32_t Lines::Read(Group group, uint8_t mask)
+uint32_t Lines::Read(Packet::Group group, uint8_t mask)
 {
     Packet packet(Packet::GetLevels);
     driver.Ask(packet.Put(2, group).Put(3, mask), 8, 8);
     return packet.Get<uint32_t>(4);
 }
 
-void Lines::Write(Group group, uint32_t mask, uint32_t levels)
+void Lines::Write(Packet::Group group, uint32_t mask, uint32_t levels)
 {
     Packet packet(Packet::SetLevels);
     driver.Send(packet.Put(2, group).Put(3, static_cast<uint8_t>(mask)).Put(4, static_cast<uint8_t>(levels)),
@@ -96,15 +97,15 @@ void Lines::Write(Group group, uint32_t mask, uint32_t levels)
 // If the camera can't set the level of every output, only the lines that change are written.
 void Lines::WriteLevels(uint32_t levels, uint32_t before)
 {
-    const KEM_RETURN_CODE code = CodeOf([&] { Write(Group::Lines, facts.outputs, levels); });
-    if (code == error::notSupported && levels != before) return Write(Group::Lines, levels ^ before, levels);
+    const KEM_RETURN_CODE code = CodeOf([&] { Write(Packet::Lines, facts.outputs, levels); });
+    if (code == error::notSupported && levels != before) return Write(Packet::Lines, levels ^ before, levels);
     Require(code == error::none, code);
 }
 
-uint32_t Lines::ReadLevels(Group group)
+uint32_t Lines::ReadLevels(Packet::Group group)
 {
     Require(facts.levels, error::unspecified);
-    return group == Group::Lines ? Read(group, 0xFF) & facts.all : Read(group, 0x07);
+    return group == Packet::Lines ? Read(group, 0xFF) & facts.all : Read(group, 0x07);
 }
 
 void Lines::SetLevels(uint32_t levels)
@@ -132,12 +133,12 @@ VxPwm Lines::GetPwm() const
 
 // ---- The LED
 
-bool Lines::ReadPlainLed() { return Read(Group::TriggerAndFlash, plainLed) >> 31; }
+bool Lines::ReadPlainLed() { return Read(Packet::TriggerAndFlash, plainLed) >> 31; }
 
 void Lines::SetPlainLed(uint32_t state)
 {
     const bool toggles = state == VX_LED_TOGGLE, on = state & 1;
-    Write(toggles ? Group::LedToggle : Group::TriggerAndFlash, plainLed, on ? plainLed : 0);
+    Write(toggles ? Packet::LedToggle : Packet::TriggerAndFlash, plainLed, on ? plainLed : 0);
     if (facts.led == Led::Plain) settings.led = toggles ? !settings.led : on;
 }
 
@@ -145,7 +146,7 @@ uint32_t Lines::GetLed()
 {
     Require(facts.led != Led::None, error::notSupported);
     if (facts.led == Led::Plain) return ReadPlainLed();
-    return Read(Group::LedStates, 0xFF) & disabled ? VX_LED_DISABLED : VX_LED_ENABLED;
+    return Read(Packet::LedStates, 0xFF) & disabled ? VX_LED_DISABLED : VX_LED_ENABLED;
 }
 
 void Lines::SetLed(uint32_t state)
@@ -158,7 +159,7 @@ void Lines::SetLed(uint32_t state)
     } states[] = {
         {disabled, 0}, {disabled, disabled}, {blinking, blinking}, {blinking, 0}, {blinksOnce, blinksOnce}};
     const auto [mask, levels] = states[state - VX_LED_ENABLED];
-    Write(Group::LedStates, mask, levels);
+    Write(Packet::LedStates, mask, levels);
     if (mask == disabled) settings.led = levels;
     if (mask == blinking) settings.blinks = levels;
 }

@@ -19,8 +19,6 @@ struct LineFacts {
 
 class Lines {
 public:
-    // The groups in which the firmware keeps its signals.
-    enum class Group : uint8_t { TriggerAndFlash = 0, Further = 3, LedStates = 5, Lines = 8, LedToggle = 16 };
     enum PwmLimit { least, most, step };
     static constexpr std::array<VxPwm, 3> usualPwm{{{1, 0}, {10'000, 1}, {0.01, 0.01}}};
 
@@ -47,7 +45,7 @@ public:
     const Settings &GetSettings() const { return settings; }
     void Apply(const Settings &next);
 
-    uint32_t ReadLevels(Group group = Group::Lines);
+    uint32_t ReadLevels(Packet::Group group = Packet::Lines);
     void SetLevels(uint32_t levels); // with one packet, for applications that time them
     VxPwm GetPwm() const;            // as the generator's ticks make it
 
@@ -65,8 +63,8 @@ private:
     void Write(const Settings &next, const Settings &before);
     void WriteLevels(uint32_t levels, uint32_t before);
     void WritePwm(const Settings &next);
-    uint32_t Read(Group group, uint8_t mask);
-    void Write(Group group, uint32_t mask, uint32_t levels);
+    uint32_t Read(Packet::Group group, uint8_t mask);
+    void Write(Packet::Group group, uint32_t mask, uint32_t levels);
 
     CDriver &driver;
     LineFacts facts;

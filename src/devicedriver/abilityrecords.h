@@ -1,4 +1,5 @@
-// What travels with an ability of the board, as boards.h numbers them.
+// The records by which a board's abilities are used. Those that are only a few numbers have no struct, but
+// stand in boards.h.
 #pragma once
 #include <algorithm>
 #include <array>
@@ -52,17 +53,17 @@ struct NoiseWord {
     double Offset() const { return (bits >> 18) / 16.0; }
 };
 
-// Tells a board of these, one after the other, and switches its correction.
+// Gives a board the entries for all columns, one after the other, and switches its correction of their noise.
 struct NoiseCommand {
     static constexpr uint32_t ability = 0x400000;
     enum : uint32_t { off, on, begin, add, end };
-    using Entry = std::array<uint8_t, 5>; // most are a NoiseWord and a 0
+    using Entry = std::array<uint8_t, 5>; // a NoiseWord and a 0; older tables use all five bytes
     uint32_t operation;
     Entry entry = {};
 };
 static_assert(sizeof(NoiseCommand) == 9);
 
-// The liquid lens of a lens board: what its ability tells, and what it is told.
+// The liquid lens of a lens board: what it tells, and how it is moved.
 struct LensStatus {
     static constexpr uint32_t ability = 0x08000000;
     uint32_t least, most, step, place, reserved[2];
@@ -76,7 +77,7 @@ struct LensCommand {
 struct CurveRecord {
     static constexpr uint32_t ability = 0x4, on = 16, off = 0; // for the header
     static constexpr uint32_t lower = 13, upper = 17;          // commands
-    static constexpr uint32_t forced = 2, ownCurve = 32;       // are added to them
+    static constexpr uint32_t forced = 2, ownCurve = 32;       // are added to a command
     static constexpr size_t size = 64;
     uint32_t command = 0;
     uint16_t values[3][size] = {};
@@ -113,7 +114,7 @@ struct SequencerCommand {
         selectFeature,
         enableFeature,
         selectSet,
-        storeSet, // empties it; register messages follow
+        storeSet, // empties the selected set, which register messages then fill
         ofSet,    // what it does is the firmware's matter
         status,   // read
         startSet,

@@ -17,8 +17,8 @@ constexpr bool CanMulticast(uint8_t boardType)
     return InterfaceOf(boardType) == interface::network && boardType != firstNetworkBoard;
 }
 
-// What a board can do, one bit each. The bit also names the record that it takes for that; those that are
-// known by their records stand in abilityrecords.h.
+// What a board can do, one bit each. The bit is also the number of the record by which it is told to do so;
+// the bits of records that have a struct stand with them, in abilityrecords.h.
 namespace ability {
 inline constexpr uint32_t colorGains = 0x2, colorMatrix = 0x8;
 inline constexpr uint32_t columnBinning = 0x10, lineBinning = 0x20;
@@ -33,7 +33,8 @@ inline constexpr uint32_t prescalers = 0x4000;
 inline constexpr uint32_t i2cCommand = 0x100000;
 inline constexpr uint32_t power = 0x1000000;
 inline constexpr uint32_t extendedSequencer = 0x2000000;
-inline constexpr uint32_t triple = 0x40000, word = 0x800000; // of numbers that it understands itself
+// Records of three numbers and of one, whose meaning only the board knows.
+inline constexpr uint32_t triple = 0x40000, word = 0x800000;
 } // namespace ability
 
 struct BoardKind {
@@ -47,17 +48,17 @@ struct BoardKind {
     bool persistentMemory = false;  // always; on other boards their link record tells
     bool memorySwitch = false;      // the memory that its frames pass can be switched off
     bool padsTurns = false;         // it adds two lines to the frames of areas that take turns
-    bool lines = true;              // for general purposes
-    bool sixLines = false;          // it may have as many, and neither tells nor takes their levels
-    bool sensorClocksPwm = false;   // some sensors slow its generator down
-    bool flashLeads = false;        // it begins a little before the exposure
-    bool numbersTestImages = false; // it has a fixed set of them
+    bool lines = true;              // it has I/O lines for general purposes
+    bool sixLines = false;          // it may have six such lines, and neither tells nor takes their levels
+    bool sensorClocksPwm = false;   // some sensors slow its PWM generator down
+    bool flashLeads = false;        // its flash begins a little before the exposure
+    bool numbersTestImages = false; // it has a fixed set of test images, and takes their numbers
     bool threeCurves = false;       // a table for each colour, which else only USB 3 boards have
     bool tellsDuration = false;     // vx_GetDuration knows it
     bool startsFast = false;        // some sensors open with a faster clock and rate, if it takes any clock
-    bool startsSlow = false;        // and some with a lower rate
-    bool twinSensors = false;       // two side by side make one picture
-    bool repeatedStart = false;     // its I2C bus can be switched to that
+    bool startsSlow = false;        // some sensors open with a lower rate
+    bool twinSensors = false;       // it has two sensors, which make one picture side by side
+    bool repeatedStart = false;     // its I2C bus can be switched to repeated starts
 };
 
 BoardKind KindOfBoard(uint8_t type); // a type without a row has the defaults

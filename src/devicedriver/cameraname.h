@@ -4,6 +4,6 @@
 #include <cstdint>
 #include <string>
 
-// By the sensor's number, the board, which tells the interface and the product line, and the variant.
+// The interface, the sensor's number, the product line of the board, and the sensor's variant.
 std::string CameraName(const formats::SensorType &sensor, uint16_t sensorId, uint8_t boardType,
                        uint16_t boardSubType);

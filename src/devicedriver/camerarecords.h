@@ -2,8 +2,15 @@
 #pragma once
 #include "vexo.h"
 #include <cstdint>
+#include <string_view>
 
 namespace devicedriver {
+
+// Copies as much of the text as fits into a field of zeros, and leaves one at its end.
+template <size_t size> void CopyText(std::string_view text, char (&field)[size])
+{
+    text.copy(field, size - 1);
+}
 
 #pragma pack(push, 1)
 
@@ -40,8 +47,10 @@ static_assert(sizeof(DeviceInformation) == 640);
 
 struct DeviceStatus {
     static constexpr uint8_t always = 0x02, hasLinkRecord = 0x08, color = 0x10, ccd = 0x20; // flags
-    // Of the extension: it takes any pixel clock, without rounding; only a network reaches it.
+    // Of the extension: the board makes any pixel clock, without rounding; only a network reaches the camera.
     static constexpr uint8_t anyClock = 0x04, onlyNetwork = 0x08;
+    // Of triggerEdges: what starts a frame; and that the exposure can follow such an edge synchronously.
+    static constexpr uint8_t falling = 1, rising = 2, software = 4, synchronous = 8;
 
     uint8_t reserved1;
     uint8_t flags;

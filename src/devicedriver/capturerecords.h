@@ -49,14 +49,14 @@ struct ImageNotice {
     uint32_t sequence = 0, number = 0;
     uint8_t completes = 0, overwrites = 0; // its sequence; an older image
     uint16_t reserved = 0;
-    uint32_t overwritten = 0; // the handle of that
+    uint32_t overwritten = 0; // the handle of the older image
 };
 
 struct CompletionRecord {
     uint32_t status; // bits 0-23 slot; framestatus above
     uint32_t request;
     ImageNotice notice;
-    // It looks like a failed transfer that lost nothing.
+    // A notice has the bit of a failed transfer, but none that tells what was lost.
     bool IsNotice() const { return (status & ~framestatus::requestComplete) == framestatus::transferFailure; }
 };
 static_assert(sizeof(CompletionRecord) == 28);
@@ -71,16 +71,16 @@ struct FrameInformation {
     uint32_t framesBefore, status, request;
     uint8_t reserved[20];
     uint32_t width, lines, bytesPerLine;
-    uint64_t pixelTypeBit; // where the other has a number
+    uint64_t pixelTypeBit; // ImageInformation has the number of the pixel type here
     uint64_t counter;      // rises from frame to frame: the camera's clock
-    uint8_t rest[52];      // as there, from missedFrames on
+    uint8_t rest[52];      // as in ImageInformation, from missedFrames on
 };
 static_assert(sizeof(FrameInformation) == 112);
 
-// The last that came of a camera that is watched.
+// What has last come from a watched camera.
 struct Received {
     FrameInformation leader;
-    VxDeviceInfo camera; // the first 248 bytes; with its real board and sensor
+    VxDeviceInfo camera; // it sends the first 248 bytes, with its real board and sensor
 };
 
 struct ImageInformation {
@@ -91,7 +91,7 @@ struct ImageInformation {
     uint64_t timestamp, timestampFrequency; // frequency 0: the image has no times
     uint64_t furtherTicks, furtherFrequency;
     uint32_t interfaceWord, keptWord;
-    uint64_t frameNumber;  // from 1; of cameras that are watched from 0
+    uint64_t frameNumber;  // from 1; of watched cameras from 0
     uint32_t framesBefore; // that the driver counted
     uint32_t status;
     uint32_t request;
@@ -185,23 +185,26 @@ struct CaptureConfiguration {
     uint32_t sensorFlags = 0;
     uint32_t bufferParameter = 1024;
     uint32_t reserved[2] = {};
-    uint32_t timingWord = 0;                       // µs that the sensor needs to send a frame
+    uint32_t readoutTime = 0;                      // µs that the sensor needs to send a frame
     uint32_t frameTimeout = 0, requestTimeout = 0; // ms
-    uint32_t trigger = 0; // low 16 bits: driver trigger code; 0x10000 global shutter, 0x20000 a further flag
+    uint32_t trigger = 0; // in the low 16 bits the trigger code; 0x10000: global shutter
     uint32_t inputLine = 1;
     uint32_t triggerDelay = 0; // µs
-    uint32_t prescaler = 0;    // µs from the trigger to the exposure
+    uint32_t triggerLead = 0;  // µs from the trigger to the exposure
     uint32_t framesPerTrigger = 1;
     IoRecord io;
     ImageGeometry geometry;
     uint32_t trailerWords = 0;
+
+    static constexpr uint32_t softwareTrigger = 7; // a trigger code; 0: frames come by themselves
+    uint32_t TriggerCode() const { return trigger & 0xFFFF; }
     bool operator==(const CaptureConfiguration &) const = default;
 };
 static_assert(sizeof(CaptureConfiguration) == 208);
 
 struct TransferTimeouts {
     uint32_t size = 24;
-    uint32_t timingWord, frameTimeout, requestTimeout, triggerDelay, framesPerTrigger;
+    uint32_t readoutTime, frameTimeout, requestTimeout, triggerDelay, framesPerTrigger;
     bool operator==(const TransferTimeouts &) const = default;
 };
 static_assert(sizeof(TransferTimeouts) == 24);
@@ -216,7 +219,7 @@ static_assert(sizeof(TransferParameters) == 28);
 
 namespace capture {
 enum : uint32_t { start = 1, stop = 2, resume = 16, suspend = 32 };
-// Answers, tested in this order.
+// Answers. The library tests their bits in this order.
 inline constexpr uint32_t pending = 0x20000000, // the state to come is in the other bits
     pendingStop = 0x10000000, done = 0x40000100, doneStopped = 0x40000200, alsoStopped = 0x40000400,
                           refused = 0;
@@ -249,10 +252,12 @@ struct Name {
 };
 inline constexpr Name restartLive{2, 1}, reclaim{4, 1},
     stateChanged{4, 2}, // values: state, single-frame flag, last request handled
-    configured{4, 3}, statusChanged{4, 4}, message15{4, 5}, message16{4, 6}, message17{5, 1}, message18{5, 2};
+    configured{4, 3}, statusChanged{4, 4}, notice{4, 5}, pictureChanged{4, 6};
+// The library only passes these on to the application, as messages with their numbers.
+inline constexpr Name message17{5, 1}, message18{5, 2};
 } // namespace entry
 
-struct NoticeSwitch { // of the notice that status entries tell as message 15
+struct NoticeSwitch { // whether the driver posts the status entry `notice`
     uint64_t reserved1 = 0;
     uint32_t count = 1;
     uint32_t on = 0;

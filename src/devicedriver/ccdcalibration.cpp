@@ -22,7 +22,8 @@ struct Header {
     uint8_t unused = 0, records = 0;
     uint8_t calibrated[16] = {};
 };
-// One value for all its clocks follows, or a list with one for each.
+// The values for the clocks from first to last. Behind this header stands one value for all of them, or a
+// list with a value for each.
 struct RecordHeader {
     enum : uint8_t { constant, list };
     uint8_t kind, first, last;
@@ -64,7 +65,7 @@ void Stamp(Header &header, std::time_t time)
         header.time[i++] = static_cast<uint8_t>(part);
 }
 
-// Each value holds from its clock on.
+// A register field has this value from this clock on, up to the next step.
 struct Step {
     uint8_t clock, value;
 };

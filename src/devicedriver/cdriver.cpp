@@ -193,13 +193,13 @@ void CDriver::SetPixelClock(uint16_t mhz, uint8_t option)
     Send(Packet(Packet::SetPixelClock).Put(2, option).Put(4, mhz), 6);
 }
 
-void CDriver::SendTimedCommand(uint8_t type, uint16_t value1, uint16_t value2, uint32_t milliseconds)
+void CDriver::SendTimedCommand(uint16_t value1, uint16_t value2, uint32_t milliseconds)
 {
-    constexpr uint8_t withoutTime = 8;
+    constexpr uint8_t withTime = 1;
     Packet packet(Packet::TellTiming);
-    packet.Put(2, type).Put(4, value1).Put(6, value2).Put(8, milliseconds);
+    packet.Put(2, withTime).Put(4, value1).Put(6, value2).Put(8, milliseconds);
     const KEM_RETURN_CODE code = CodeOf([&] { Send(packet, sizeof packet); });
-    if (code != error::notSupported || type == withoutTime)
+    if (code != error::notSupported)
         Require(code == error::none, code);
     else if (milliseconds)
         oslib::Sleep(milliseconds + 10);

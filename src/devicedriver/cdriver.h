@@ -41,7 +41,8 @@ public:
         Control(request, std::as_writable_bytes(std::span(&record, 1)));
     }
     std::shared_ptr<oslib::CEvent> CreateRemoteEvent(devicedriver::RemoteEvent kind);
-    // Of a camera behind the SDK; null for all others. One that has come back has new ones.
+    // The features of a camera behind the SDK; null for all other cameras. Once the camera was unplugged and
+    // has come back, they are new ones.
     std::shared_ptr<talvo::Features> GetFeatures() const;
 
     void ReadMemory(uint32_t area, uint32_t offset, std::span<std::byte> data);
@@ -52,7 +53,7 @@ public:
         return record;
     }
     void WriteMemory(uint32_t area, uint32_t offset, std::span<const std::byte> data);
-    // From the begin of a place.
+    // These begin at the first byte of the place, and may read or write less than the whole.
     template <Record Type> Type ReadMemory(const MemoryPlace &place)
     {
         Type record;
@@ -65,7 +66,7 @@ public:
     // A device on the sensor's bus; the flags are those of a RegisterBlock.
     void ReadI2c(uint8_t bus, uint16_t address, uint8_t flags, std::span<uint8_t> data);
     void WriteI2c(uint8_t bus, uint16_t address, uint8_t flags, std::span<const uint8_t> data);
-    // Registers of 16 bits there.
+    // A register of 16 bits of such a device, the high byte first.
     uint16_t ReadRegister16(uint8_t bus, uint16_t address);
     void WriteRegister16(uint8_t bus, uint16_t address, uint16_t value);
 
@@ -76,13 +77,14 @@ public:
     // What all boards understand.
     void SendEnableCommand(bool on);                                       // on, then off: sensor reset
     void SendSwitchCommand(bool on, uint8_t channels, uint16_t value = 0); // the sensor's supplies
-    // These two as one word, for service tools: bit 1 the reset, bits 0 and 2 supplies. Only changes are
-    // sent.
+    // Reset and supplies as one word, for service tools: bit 1 is the reset, bits 0 and 2 are supplies. Only
+    // what changes is sent.
     void SetDriverMode(uint32_t next, uint16_t clock);
     uint32_t GetDriverMode() const { return driverMode; }
     void SetPixelClock(uint16_t mhz, uint8_t option = 0);
-    // Tells the board of a new timing of the sensor; a board that doesn't know the command is given the time.
-    void SendTimedCommand(uint8_t type, uint16_t value1, uint16_t value2, uint32_t milliseconds);
+    // Tells the board that the sensor has a new timing. If the board doesn't know this command, the call
+    // waits as long as the sensor needs for the change.
+    void SendTimedCommand(uint16_t value1, uint16_t value2, uint32_t milliseconds);
     uint8_t ExchangeSpiByte(uint8_t sent);
     uint32_t ReadConfigRegister(uint16_t address); // of the board
     void WriteConfigRegister(uint16_t address, uint32_t value);

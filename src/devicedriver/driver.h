@@ -42,14 +42,15 @@ public:
     virtual Status IoControl(uint32_t code, std::span<std::byte> buffer) = 0;
     // The event that driver and library share; null when the driver has none of this kind.
     virtual std::shared_ptr<oslib::CEvent> CreateRemoteEvent(RemoteEvent kind) = 0;
-    // Of an open camera behind the SDK; null for all others. They stay usable when the driver is closed.
+    // The features of an open camera behind the SDK; null for all other cameras. Who holds them may use them
+    // also when the driver has been closed.
     virtual std::shared_ptr<talvo::Features> GetFeatures() const { return nullptr; }
 };
 
-// One a technology: lists its cameras and makes the driver of each.
+// Each technology has one. It lists the technology's cameras, and makes a driver for each.
 class ISystemDriver : public IDriver {
 public:
-    // The index as the camera list tells it; null: there is no such camera.
+    // Takes the index that the camera has in the list; null: there is no such camera.
     virtual std::unique_ptr<IDriver> CreateDeviceDriver(uint32_t deviceIndex) = 0;
 };
 

@@ -20,7 +20,7 @@ Status EmulatedCapture::SetTimeouts(const TransferTimeouts &record)
     if (record.size != sizeof record) return status::invalidParameter;
     std::lock_guard lock(control);
     CaptureConfiguration next = wanted;
-    next.timingWord = record.timingWord;
+    next.readoutTime = record.readoutTime;
     next.frameTimeout = frameTimeout = record.frameTimeout;
     next.requestTimeout = requestTimeout = record.requestTimeout;
     next.triggerDelay = record.triggerDelay;

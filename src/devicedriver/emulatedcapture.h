@@ -16,13 +16,13 @@ bool Insist(const auto &step) { return CodeOf(step) == error::none || CodeOf(ste
 
 class EmulatedCapture {
 public:
-    // Each answers the request of its record.
+    // Each answers the request that carries this record.
     Status Configure(const CaptureConfiguration &record);
     Status SetTimeouts(const TransferTimeouts &record);
     Status SetFlash(const IoRecord &record);
     Status Answer(CaptureRequest &request);
 
-    void Stop(); // tells nobody
+    void Stop(); // without a status entry that tells of it
 
     // No frames are made while one lives, and the library doesn't notice. Pauses nest.
     class Pause {
@@ -41,9 +41,9 @@ public:
 
 protected:
     enum class Ending {
-        Untold,   // it was asked for, or the camera went
-        Complete, // a single frame has its answer
-        Broken,
+        Untold,   // it was asked for, or the camera went: nobody needs to be told
+        Complete, // a single frame has come
+        Broken,   // by a failure
     };
 
     explicit EmulatedCapture(FrameQueue &queue) : queue(queue) {}
@@ -53,16 +53,16 @@ protected:
     virtual Status Apply(const CaptureConfiguration &next, Request request) = 0;
     virtual Status Begin(bool resumed) = 0;           // a failure leaves nothing to end
     virtual Ending Run() = 0;                         // on the thread, until it is stopping
-    virtual void Wake() noexcept = 0;                 // the thread out of its wait
+    virtual void Wake() noexcept = 0;                 // ends the wait in Run
     virtual void End() noexcept {}                    // behind Run: the source holds no slot any more
-    virtual bool HasGone() noexcept { return false; } // the camera, when frames broke off
+    virtual bool HasGone() noexcept { return false; } // whether frames broke off because the camera went
 
     bool IsLive() const { return thread.joinable() && !order.single; }
-    // Of the frame that is awaited; nothing: it may take any time.
+    // How long the next frame may take; nothing: any time.
     std::optional<std::chrono::milliseconds> Timeout() const;
-    // That time is how long a caller waits.
+    // That limit comes from the application, which waits no longer for the first frame.
     bool IsLimitedByCaller() const { return first && requestTimeout != frameTimeout; }
-    // The request's answers, with the status bits of a frame.
+    // Hand the library a frame, or tell it of one that failed. The status: bits of framestatus.
     void Finish(FrameQueue::Slot &slot, uint32_t status);
     void FinishWithoutSlot(uint32_t status);
 
@@ -71,7 +71,7 @@ protected:
     CaptureConfiguration wanted;
     std::atomic<bool> stopping = false;
 
-    // Of the thread while it runs.
+    // While the thread runs, only it uses these.
     CaptureRequest order{};
     bool first = true; // the request still waits for its first frame
 

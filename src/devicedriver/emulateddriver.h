@@ -45,6 +45,16 @@ template <auto method> constexpr RequestRow Row(Request request)
     return {request, Handler<method>::least, Handler<method>::most, &Handler<method>::Run};
 }
 
+// A request that changes nothing in a driver of this process, and always succeeds.
+constexpr RequestRow Accepted(Request request, size_t least = 0, size_t most = SIZE_MAX)
+{
+    return {request, least, most, [](IDriver &, std::span<std::byte>) { return status::success; }};
+}
+template <class Record> constexpr RequestRow Accepted(Request request)
+{
+    return Accepted(request, sizeof(Record), sizeof(Record));
+}
+
 Status Answer(IDriver &driver, std::span<const RequestRow> table, uint32_t code, std::span<std::byte> buffer);
 
 class EmulatedDriver : public IDriver {
@@ -61,8 +71,6 @@ protected:
     Status DescribeMemory(MemoryDescriptionHeader &header, std::span<std::byte> room);
     Status MemorySize(MemoryHeader &place);
     virtual uint32_t SizeOfArea(uint32_t) { return 0; } // of the camera's memory; 0: there is none
-    // Requests that change nothing here.
-    template <class Record> Status Accept(Record &) { return status::success; }
 
     std::atomic<bool> open = false;
     FrameQueue queue;

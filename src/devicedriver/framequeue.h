@@ -1,5 +1,5 @@
-// The frames of a driver that lives in this process: the slots that the library lent it, and the messages for
-// the library. A frame source takes free slots, fills them and hands them in as finished.
+// The frames of a driver that lives in this process: the slots that the library lent it, and the status
+// entries for the library. A frame source takes free slots, fills them and hands them in as finished.
 #pragma once
 #include "devicedriver/capturerecords.h"
 #include "devicedriver/driver.h"
@@ -40,7 +40,8 @@ public:
     // Tells of a failure that has no slot, behind the frames that are finished. It never waits: while the
     // library doesn't listen, only as many are kept as there are slots, and one that completes a request.
     void Fail(uint32_t status, uint32_t request);
-    // Tells of an image that stays in the camera. It takes no slot, but waits while as many are untold.
+    // Tells of an image that stays in the camera. It takes no slot, but waits while as many notices are
+    // untold as there are slots.
     void Notify(const CompletionRecord &notice);
     struct Use {
         uint32_t slots, taken; // all, and those that aren't free
@@ -70,7 +71,7 @@ private:
     List free, finished;
     std::deque<CompletionRecord> notices;
     bool interrupted = false;
-    std::deque<StatusEntry> pending; // messages
+    std::deque<StatusEntry> pending; // that the library hasn't read
 };
 
 } // namespace devicedriver

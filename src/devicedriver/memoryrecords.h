@@ -19,7 +19,7 @@ struct MemoryDescriptionHeader {
     uint8_t reserved3[3] = {};
 };
 static_assert(sizeof(MemoryDescriptionHeader) == 31);
-struct MemoryDescription { // its begin
+struct MemoryDescription { // the first bytes of one
     uint8_t reserved[9];
     uint32_t size;
 };
@@ -48,11 +48,11 @@ static_assert(sizeof(LinkRecord) == memoryMap.link.size);
 
 // What a camera starts with.
 struct SettingsBlock {
-    char marker[3];
-    uint8_t version;
-    uint16_t serialPort; // its number less 100
-    uint8_t imageMemory; // 1: on
-    uint8_t reserved;
+    char marker[3] = {'F', 'W', 'D'};
+    uint8_t version = 3;
+    uint16_t serialPort = 0; // its number less 100
+    uint8_t imageMemory = 1; // 1: on
+    uint8_t reserved = 0;
 };
 static_assert(sizeof(SettingsBlock) == memoryMap.settings.size);
 

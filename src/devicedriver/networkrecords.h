@@ -31,7 +31,7 @@ static_assert(sizeof(SerialPortSetup) == 118);
 inline constexpr uint32_t indexOfMac = 0xFFFFFFFF; // in place of an index: the MAC address tells who is meant
 inline constexpr size_t networkPadding = 3;        // zeros behind the data of NetworkHeader and IpHeader
 
-// An answer begins at byte 0, in the place of this.
+// The answer begins at byte 0 of the buffer, so it overwrites this header.
 struct NetworkHeader {
     uint32_t index = indexOfMac; // of an adapter or a camera
     VxMac mac{};
@@ -72,7 +72,7 @@ static_assert(sizeof(LensBoardBlock) == 256);
 struct LogicBlock { // registers in the logic of a network camera
     static constexpr uint32_t ownTag = 0x3FBF0005, mostRead = 228, mostWritten = mostRead / 2;
     uint32_t tag = ownTag, area = 0, address = 0, size = 0;
-    std::byte data[mostRead] = {}; // of a write: the mask follows at once
+    std::byte data[mostRead] = {}; // in a write `size` bytes, and behind them a mask of as many
 };
 static_assert(sizeof(LogicBlock) == 244);
 

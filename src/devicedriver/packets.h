@@ -6,7 +6,7 @@
 
 namespace devicedriver {
 
-// Begins with '@' and the number of its command. Replies come in its place.
+// A packet begins with '@' and the number of its command. The reply overwrites it.
 class Packet {
 public:
     static constexpr uint8_t mark = 0x40;
@@ -18,7 +18,7 @@ public:
         GetLevels = 0x0E, // of the I/O lines and the LED
         SetLevels = 0x0F,
         CountTriggers = 0x10,
-        ResetTriggers = 0x11, // their count
+        ResetTriggers = 0x11, // sets the count of triggers to 0
         AccessConfiguration = 0x14,
         OperateMultiIo = 0x17,
         OperateAd9895 = 0x1C, // ad9895records.h
@@ -26,15 +26,26 @@ public:
         GetDirections = 0x2E, // of the I/O lines, or what each can be used for
         SetDirections = 0x2F,
         SetDebounce = 0x33,
-        Pwm = 0x34, // sent, it sets the generator; as a question it tells of it
+        Pwm = 0x34, // as a command it sets the pulse generator, as a question it tells how that is set
         SetPixelClock = 0xA2,
-        TellTiming = 0xA3, // of the sensor
+        TellTiming = 0xA3, // the sensor has a new timing
         SwitchMulticast = 0xA7,
-        RepeatStart = 0xA8, // of an e2v sensor
+        RepeatStart = 0xA8, // switches repeated starts on the I2C bus of an e2v sensor
         SetMipiTiming = 0xA9,
         GetFirmwareStatus = 0xAA,
         GetFirmwareFlags = 0xAB,
         GetBandwidth = 0xAD,
+    };
+
+    // Packets for levels and directions name a group of signals in byte 2, and a mask of its signals in
+    // byte 3.
+    enum Group : uint8_t {
+        TriggerAndFlash = 0, // the fixed lines; and bit 7 for an LED, which an answer tells in bit 31
+        FurtherInputs = 3,
+        LedStates = 5,
+        Lines = 8, // the I/O lines
+        LedToggle = 16,
+        Uses = 24, // only GetDirections: the lines that can carry each signal
     };
 
     explicit Packet(Command command) : bytes{mark, command} {}

@@ -13,7 +13,8 @@ inline constexpr uint8_t writeTimer = 3; // in register messages: not of the chi
 } // namespace operation
 
 struct RegisterBlock {
-    // Flags: until the device answers again; and an address that has not one byte.
+    // Flags. With `wait` a write ends only when the device answers again. The register's address has one
+    // byte, unless a flag says that it has none or two.
     enum : uint8_t { wait = 1, noAddress = 2, wideAddress = 4 };
     uint8_t operation; // operation::write, ...
     uint8_t flags;
@@ -24,20 +25,20 @@ struct RegisterBlock {
 };
 static_assert(sizeof(RegisterBlock) == 70);
 
-// What the firmware passes on to a camera module, and what it then waits for. An entry of zeros ends the
-// list.
+// What the firmware passes on to a camera module, and which reports of the module it then waits for. An entry
+// of zeros ends the list.
 struct RelayHeader {
     static constexpr size_t most = 64;
-    uint16_t length; // of the whole
+    uint16_t length; // of header and entries, in bytes
 };
 struct RelayEntry {
-    enum Kind : uint8_t {
-        write = 1,      // register, value
-        command = 2,    // parameter, code
-        completion = 3, // its code
+    enum Kind : uint8_t { // and what `first` and `second` are
+        write = 1,        // register, value
+        command = 2,      // parameter, code
+        completion = 3,   // waits for a report: its code, 0
         firstCompletion = 0x13,
-        state = 0x23,     // 0xEA, the state
-        roundState = 0x63 // a multiple of 16
+        state = 0x23,     // waits for a state: the code of its report, the state
+        roundState = 0x63 // as `state`, for one that is a multiple of 16
     } kind;
     uint8_t reserved, first, second;
 };

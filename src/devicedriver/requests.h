@@ -15,12 +15,10 @@ enum class Request : uint32_t {
     RereadSettings = 0x2227B4,    // Word
     WriteSerialPort = 0x222708,   // SerialPortWrite
     SetUpSerialPort = 0x222710,   // SerialPortSetup
-    TwinOutput = 0x222BA0,        // TwinWord, of a board with two sensors
-    SelectTwin = 0x222BBC,        // TwinWord
     // the network's system driver, behind the NetworkHeader of a camera
     SetPersistentIp = 0x22278C,    // VxIpSetup
-    WriteDevice = 0x2227A4,        // a block that its first word names
-    ReadDevice = 0x2227A8,         // such a block, for the answer
+    WriteDevice = 0x2227A4,        // a ConfigurationBlock or LogicBlock, which its first word names
+    ReadDevice = 0x2227A8,         // room for such a block or a LensBoardBlock, with its first word
     SetStarterFirmware = 0x2227AC, // a path
     SetCameraId = 0x2227B0,        // a byte
     // the network's system driver, behind the NetworkHeader of an adapter
@@ -34,12 +32,12 @@ enum class Request : uint32_t {
     ReadAdapter = 0x2227A0,     // any bytes, for the answer
     AdapterLink = 0x222B80,     // room for VxAdapterLink
     // the network's system driver
-    AdapterInformation = 0x222B84, // VxAdapterInfo; in: NetworkHeader at its begin
+    AdapterInformation = 0x222B84, // room for VxAdapterInfo, with a NetworkHeader at its begin
     AdapterList = 0x2227BC,        // VxAdapter[]
     UpdateAdapters = 0x2227B8,     // nothing
     IpConfiguration = 0x222B8C,    // IpHeader, then the command's record
     BootBoost = 0x2221D0,          // BootBoostHeader, then the command's record
-    NetworkMode = 0x222BB0,        // Word: networkmode
+    NetworkMode = 0x222BB0,        // Word, of networkmode
     NetworkWords = 0x222BB8,       // two Words
     SetDebugMask = 0x222218,       // DebugMask
     GetDebugMask = 0x22221C,       // DebugMask
@@ -55,18 +53,20 @@ enum class Request : uint32_t {
     DeviceStatus = 0x222008,       // DeviceStatus
     Opened = 0x2224F8,             // Word 1
     ReenumerateOwn = 0x22201C,     // Word: the mode
-    ReadMemory = 0x2224EC,         // MemoryHeader, then the bytes; the system drivers answer it, too
-    WriteMemory = 0x2224F0,        // MemoryHeader, then the bytes
+    ReadMemory = 0x2224EC,         // MemoryHeader, then the bytes; also for system drivers
+    WriteMemory = 0x2224F0,        // MemoryHeader, then the bytes; also for system drivers
     DescribeMemory = 0x2224E4,     // MemoryDescriptionHeader, then MemoryDescription
     MemorySize = 0x2224E8,         // MemoryHeader; out: the size of its area
     VendorCommand = 0x22200C,      // PacketRecord, no reply
     VendorRequest = 0x222204,      // PacketRecord, the reply in its packet
-    ControlBlock = 0x222010,       // the 64 packet bytes alone, their length at byte 6
+    ControlBlock = 0x222010,       // a Packet alone; byte 6 tells how many of its bytes the answer needs
     SensorRegisters = 0x2221CC,    // RegisterBlock
     BoardRegisters = 0x222200,     // BoardRegisterHeader, then BoardRegister[]
     RegisterMessage = 0x222224,    // RegisterMessageHeader, then RegisterAccess[]
     Relay = 0x222220,              // RelayHeader, then RelayEntry[]
-    Clock = 0x2221E0,              // Word
+    Clock = 0x2221E0,              // Word, in MHz
+    TwinOutput = 0x222BA0,         // TwinWord, of a board with two sensors
+    SelectTwin = 0x222BBC,         // TwinWord: whose registers are reached from now on; 0: those of both
     PixelTypes = 0x22220C,         // CapabilityBlock
     WriteAbility = 0x222210,       // AbilityHeader, then the payload
     ReadAbility = 0x222214,        // AbilityHeader, then room for the payload
@@ -88,7 +88,7 @@ enum class Request : uint32_t {
 
 #pragma pack(push, 1)
 
-struct Word { // of requests that carry nothing else
+struct Word { // of requests that carry one number
     uint32_t value;
 };
 

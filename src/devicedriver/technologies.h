@@ -12,7 +12,7 @@ struct Technology {
     uint32_t firstEvent; // a camera came. +1: one went; +2: either. 0: it has no events of its own
     using Maker = std::unique_ptr<ISystemDriver>();
     Maker *makeDriver = nullptr;  // null: no camera is reached by it
-    bool (*isWanted)() = nullptr; // of one that the application switches on and off
+    bool (*isWanted)() = nullptr; // null: always; else the application switches the technology on and off
 
     bool Has(uint32_t deviceId) const { return deviceId > idBase && deviceId <= lastId; }
 };

@@ -6,7 +6,7 @@
 namespace formats {
 
 struct Component {
-    // Of grey pixels there is only one, whichever is asked for.
+    // Grey pixels have one component only, which is read whatever the index.
     Component(const PixelLayout &layout, int index) : bytes(layout.elementBytes)
     {
         if (layout.Components() == 1) index = 0;
@@ -24,7 +24,7 @@ struct Component {
         if (bytes == 4) std::memcpy(&element, pixel + offset, 4);
         return (element >> shift) & ((1U << bits) - 1);
     }
-    // As eight bits: its upper ones, or with zeros below.
+    // The component as eight bits: its upper ones, or all of them with zeros below.
     uint8_t ByteOf(const uint8_t *pixel) const { return static_cast<uint8_t>(Of(pixel) << 8 >> bits); }
 
     int bytes, offset = 0, shift = 0, bits = 0;

@@ -81,7 +81,7 @@ constexpr PixelTypeInfo pixelTypes[] = {
     {"Mono12g24ORVO", none, 0, 3, 2, 63},
 };
 // clang-format on
-static_assert(std::size(pixelTypes) == 68);
+static_assert(std::size(pixelTypes) == static_cast<size_t>(PixelType::Mono12g24ORVO) + 1);
 
 constexpr uint8_t BytesFor(uint8_t bits) { return bits > 8 ? 2 : 1; }
 constexpr PixelLayout Grey(uint8_t bits) { return {PixelLayout::Grey, BytesFor(bits), 1, {bits}}; }
@@ -168,7 +168,8 @@ constexpr ColorMode colorModes[] = {
      byConvert | hasHistogram},
     {VX_CM_RGB8_PLANAR,       Color(8, 3),    8, both, 20, 264, "VX_CM_RGB8_PLANAR",
      notOnTalvo | byConvert | hasHistogram},
-    // Grey, and a raw sample, in the layouts of colours. Without a name no camera can be asked for them.
+    // The modes 15 to 22 hold grey values, or raw samples, in the layouts of colours. They have no names, as
+    // no camera can be asked for them.
     {15, bgr555,           8, 0, 2, 0, nullptr, colorless},
     {16, Raw(bgr555),      8, 0, 2},
     {17, bgr565,           8, 0, 2, 0, nullptr, colorless},

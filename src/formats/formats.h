@@ -85,11 +85,11 @@ enum class PixelType : uint32_t {
 
 struct PixelTypeInfo {
     const char *name;
-    uint16_t colorMode;   // that it carries unconverted; VX_COLOR_MODE_ALL: none
+    uint16_t colorMode;   // whose pictures need no conversion; VX_COLOR_MODE_ALL: none
     uint8_t bitsPerPixel; // in memory; 0 for packed groups
     uint8_t groupBytes;   // of a group of pixels, with fill bytes
     uint8_t groupPixels;  // 1, or more when pixels are packed; 0: no size is known
-    uint8_t formatBit;    // in a camera's mask of the formats it can send
+    uint8_t formatBit;    // in a camera's mask of what it can send; types without a bit of their own share 63
     uint64_t Mask() const { return uint64_t(1) << formatBit; }
 };
 
@@ -134,30 +134,30 @@ struct ColorMode {
     };
     uint16_t number = VX_COLOR_MODE_ALL;
     PixelLayout layout = {};    // of planar images: spread over their planes
-    uint8_t sourceBits = 0;     // of the samples that the library makes it of; 0: it can't
-    uint8_t converters = 0;     // that are offered for a Bayer pattern; 0: only the camera is
-    uint8_t formatCode = 0;     // in the records that describe an image memory
-    uint16_t settingsByte = 0;  // of the stored settings record: its converter; 0: none
+    uint8_t sourceBits = 0;     // of the raw samples that the library makes it of; 0: only a camera makes it
+    uint8_t converters = 0;     // VX_CONVERTER_... on offer for a Bayer pattern; 0: only the camera's own
+    uint8_t formatCode = 0;     // in VxImageInfo and in raw files
+    uint16_t settingsByte = 0;  // where a camera's stored parameter set has its converter; 0: nowhere
     const char *name = nullptr; // in parameter files
     uint8_t traits = 0;
 
     constexpr bool Is(Trait trait) const { return traits & trait; }
-    // Of the raw samples that it is made of, or holds.
+    // The depth of the raw samples that the mode is made of, or holds.
     constexpr int SampleBits() const { return sourceBits ? sourceBits : layout.bits[0]; }
 };
-// Those that a camera can be asked for.
+// The colour modes that a camera can be asked for.
 std::span<const ColorMode> ColorModes();
-// Without a row of its own a colour mode has that of its format, or else an empty one.
+// The row of a colour mode. One without a row gets that of its format, or else an empty row.
 const ColorMode &ModeOf(uint32_t colorMode);
 inline const PixelLayout &LayoutOf(uint32_t colorMode) { return ModeOf(colorMode).layout; }
 
 // The colour mode of a memory that has none yet because nothing has been written into it.
 std::optional<uint32_t> ColorModeOf(int bitsPerPixel);
 
-// 0 for a colour mode that has none.
+// ColorMode::formatCode; 0 for a colour mode without a row.
 int FormatCodeOf(uint32_t colorMode);
 
-// A sensor's own samples of 8, 10, 12 or 16 bits.
+// The pixel type of a sensor's own samples, which have 8, 10, 12 or 16 bits.
 PixelType RawType(bool colorSensor, int bits);
 
 // The pixel type by which a colour mode travels unconverted. Packed: three 10-bit pixels in 32 bits.

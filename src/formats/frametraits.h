@@ -1,4 +1,5 @@
-// How the frames of a sensor differ from those of most others. Its row tells it, and capture goes by it.
+// How the frames of a sensor differ from those of most others. The sensor's row tells this, and capture goes
+// by it.
 #pragma once
 #include <cstdint>
 
@@ -6,11 +7,11 @@ namespace formats {
 
 struct FrameTraits {
     uint32_t extraColumns = 0, extraLines = 0; // that the camera adds to each frame
-    uint32_t bufferParameter = 1024;           // of the driver's buffers
+    uint32_t bufferParameter = 1024;           // a number by which the driver arranges its buffers
     uint32_t timeoutFactor = 1;                // a frame may take this many times as long as computed
     bool firstByteMissing = false;             // the board misses the first byte of each line
     bool processedOutside = false;             // the SDK's image-processing library takes all frames
-    uint64_t substituted = 0;                  // format bits of those that only that library knows
+    uint64_t substituted = 0;                  // format bits of what the camera sends only as substitutes
 };
 
 } // namespace formats

@@ -1,5 +1,5 @@
-// In which order a frame brings the lines of its picture. Nothing is ever sorted: who wants a line looks
-// where it lies.
+// In which order a frame brings the lines of its picture. The lines are never sorted: LineOrder::At tells
+// where each lies.
 #pragma once
 
 namespace formats {
@@ -8,7 +8,7 @@ namespace formats {
 struct LineOrder {
     int group = 0;         // lines that were read out together; 0: as they lie in the picture
     bool halves = false;   // the first halves of all groups make the upper half of the picture
-    bool swapped = false;  // they make the lower half
+    bool swapped = false;  // with halves: the first ones make the lower half instead
     bool reversed = false; // the last group comes first
     bool operator==(const LineOrder &) const = default;
 
@@ -28,7 +28,7 @@ struct LineOrder {
 // Samples of each line in a frame that are no part of the picture.
 struct LinePadding {
     uint32_t before = 0, behind = 0;
-    uint32_t linesBelow = 0; // and whole lines
+    uint32_t linesBelow = 0; // whole lines behind the last one of the picture
     bool operator==(const LinePadding &) const = default;
 };
 

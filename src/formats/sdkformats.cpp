@@ -6,7 +6,7 @@ namespace {
 
 using enum PixelType;
 
-// Its name is that of its pixel type.
+// One entry of "PixelFormat". It has the name of its pixel type.
 struct SdkFormat {
     PixelType type = Invalid;
     uint32_t code = 0;
@@ -14,7 +14,7 @@ struct SdkFormat {
     uint16_t colorMode = VX_COLOR_MODE_ALL;
 };
 
-// Of two rows with one code the first tells what a frame is.
+// A frame only tells its code. Where two rows have the same code, the first one is taken.
 // clang-format off
 constexpr SdkFormat sdkFormats[] = {
     {Raw8,              0x01080009},
@@ -71,7 +71,7 @@ constexpr SdkFormat sdkFormats[] = {
     {Raw12,             0x01100011},
 };
 
-// The best comes first.
+// What can stand for a plain pixel type, the best first.
 constexpr struct {
     PixelType plain, others[9];
 } substitutes[] = {

@@ -7,27 +7,28 @@
 
 namespace formats {
 
-// Invalid, and 0, for what has no counterpart.
+// From the code of a frame to its pixel type, and back. Invalid or 0 for what has no counterpart.
 PixelType PixelTypeFromPixelFormat(uint32_t code);
 uint32_t PixelFormatFromPixelType(PixelType type);
 
 // The format bits of all that a camera with these entries can send.
 uint64_t GetPixelTypeMask(std::span<const std::string> names);
 
-// Of these the ones for which it only has substitutes.
+// The format bits of what a camera with these entries can send only as a substitute.
 uint64_t GetSubstitutedTypes(std::span<const std::string> names);
 
 // The entry that makes a camera send a pixel type; empty: there is none.
 std::string_view PixelFormatNameOf(PixelType type, bool colorCamera);
 
-// For a camera that lacks that entry: the best of its own that can stand for it. Their frames need the SDK's
-// image-processing library.
+// For a camera that lacks the entry of a pixel type: the best of its own entries that can stand for it, or
+// nothing. Frames of such a substitute need the SDK's image-processing library.
 std::string_view SubstituteFor(PixelType type, bool colorCamera, std::span<const std::string> names);
 constexpr bool IsSubstitute(PixelType type)
 {
     return type >= PixelType::RGBa10 && type <= PixelType::Mono12g24ORVO;
 }
-// What a substitute stands for: as many colours, as deep. Other types stand for themselves.
+// The plain pixel type that a substitute stands for: with as many colours and bits. Other types are returned
+// as they are.
 PixelType PlainTypeOf(PixelType type);
 
 bool HasMosaic(std::span<const std::string> names);

@@ -12,14 +12,14 @@ struct SensorType {
     using Ids = std::array<uint16_t, 12>; // the unused ones are 0
 
     std::string_view name; // of the chip
-    const char *number;    // in the camera's name; null: that is the name above
+    const char *number;    // in the camera's name; null: the camera has the chip's name
     int width, height;
     uint16_t pixelSize; // 1/100 µm
     Ids mono = {}, bayer = {};
-    Ids infrared = {};       // mono sensors that see further into it
-    Ids finished = {};       // the camera makes the colours
+    Ids infrared = {};       // mono sensors that see further into the infrared
+    Ids finished = {};       // colour sensors whose camera makes the colours
     const char *ending = ""; // of the camera's name, behind the variant
-    Ids withEnding = {};     // if only these have it
+    Ids withEnding = {};     // the ids whose cameras have the ending; none: all
 
     bool IsCcd() const { return name.starts_with("ICX"); }
     bool Has(uint16_t id) const { return In(mono, id) || In(infrared, id) || ColorOf(id) != ColorKind::Mono; }
@@ -27,7 +27,7 @@ struct SensorType {
     {
         return In(bayer, id) ? ColorKind::Bayer : In(finished, id) ? ColorKind::YCbCr : ColorKind::Mono;
     }
-    // In the camera's name.
+    // What the camera's name has behind the number.
     const char *VariantOf(uint16_t id) const
     {
         return In(infrared, id) ? "NIR" : ColorOf(id) == ColorKind::Mono ? "M" : "C";

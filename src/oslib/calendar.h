@@ -1,4 +1,4 @@
-// Dates, as applications get them.
+// Dates, as applications get them, made of the times that drivers tell (oslib::FileTime).
 #pragma once
 #include "vexo.h"
 

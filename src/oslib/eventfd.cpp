@@ -21,7 +21,7 @@ std::optional<EventDescriptor> EventDescriptor::Duplicate(int descriptor)
     const ssize_t length = ::readlink(link.c_str(), target, sizeof target);
     if (length < 0 || std::string_view(target, static_cast<size_t>(length)) != "anon_inode:[eventfd]")
         return {};
-    const int duplicate = ::fcntl(descriptor, F_DUPFD_CLOEXEC, 3);
+    const int duplicate = ::fcntl(descriptor, F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
     return duplicate < 0 ? std::nullopt : std::optional(EventDescriptor(duplicate));
 }
 

@@ -7,9 +7,10 @@ namespace oslib {
 
 class EventDescriptor {
 public:
-    // One of the library's own. Throws std::bad_alloc.
+    // Makes a new eventfd. Throws std::bad_alloc.
     EventDescriptor();
-    // A duplicate, so that the application may close its own; nothing for a descriptor that is no eventfd.
+    // Duplicates the application's eventfd, so that the application may close it. Nothing for a descriptor
+    // that is no eventfd.
     static std::optional<EventDescriptor> Duplicate(int descriptor);
 
     EventDescriptor(EventDescriptor &&other) noexcept : descriptor(std::exchange(other.descriptor, -1)) {}
@@ -20,11 +21,12 @@ public:
     }
     ~EventDescriptor();
     void Set() const;
-    // Until it is set, which this undoes, or the other descriptor can be read. -1: no other; no time limit.
+    // Waits until the event is set, and resets it, or until the other descriptor can be read. Other -1: there
+    // is none; milliseconds -1: as long as it takes.
     void Wait(int other, int milliseconds) const;
 
 private:
-    friend class UdpSocket; // waits for it beside its own
+    friend class UdpSocket; // waits for an event and its own descriptors at once
     explicit EventDescriptor(int descriptor) : descriptor(descriptor) {}
     int descriptor;
 };

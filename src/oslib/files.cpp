@@ -11,17 +11,18 @@
 namespace oslib {
 namespace {
 
-// Such as /dev/stdout: it names a file that is open somewhere, which has to stay the same one.
+// Links such as /dev/stdout lead into /proc, and name a file that somebody has open. That one has to be
+// written: a new file in its place would reach nobody.
 bool IsOfOpenFile(const std::filesystem::path &link)
 {
     struct statfs system;
     return ::statfs((link.parent_path() / ".").c_str(), &system) == 0 && system.f_type == PROC_SUPER_MAGIC;
 }
 
-// Also to where nothing is yet.
+// Follows also a link to a file that doesn't exist yet.
 std::filesystem::path FollowLinks(std::filesystem::path path)
 {
-    constexpr int most = 40; // as the system has it
+    constexpr int most = 40; // the system's own limit
     std::error_code none;
     for (int links = 0; links < most && is_symlink(path, none) && !IsOfOpenFile(path); links++)
         path = path.parent_path() / read_symlink(path, none);
@@ -35,7 +36,8 @@ std::string UnusedName(const std::filesystem::path &path)
     return path.string() + '.' + std::to_string(number);
 }
 
-// Not so what is mounted there, or has other names, too.
+// Whether a new file may take the place of the old one. If something is mounted there it can't; and if the
+// file has other names (hard links), those would keep the old content.
 bool CanBeReplaced(const struct statx &old, const std::filesystem::path &path)
 {
     std::error_code none;
@@ -43,7 +45,7 @@ bool CanBeReplaced(const struct statx &old, const std::filesystem::path &path)
            !is_symlink(path, none) && ::euidaccess(path.c_str(), W_OK) == 0;
 }
 
-// With the mode and owner of the old file, if there is one; -1 when they can't be had.
+// Creates a file, with the mode and owner of the old one, if there is one. -1 when that isn't allowed.
 int Make(const std::filesystem::path &path, const struct statx *old)
 {
     const int file = ::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, old ? 0600 : 0666);
@@ -81,7 +83,7 @@ NewContent::NewContent(const std::filesystem::path &path)
 NewContent::~NewContent()
 {
     if (file) {
-        ::__fpurge(file); // closing would wait for a pipe
+        ::__fpurge(file); // closing would write the rest, and wait for the reader of a pipe
         std::fclose(file);
     }
     if (made) ::unlink(made->c_str());
@@ -90,7 +92,7 @@ NewContent::~NewContent()
 bool NewContent::Finish(bool onDisk)
 {
     if (!file || std::fflush(file) != 0 || std::ferror(file)) return false;
-    // Devices and pipes answer EINVAL.
+    // Devices and pipes have no disk, and answer EINVAL.
     if (onDisk && ::fsync(::fileno(file)) != 0 && errno != EINVAL) return false;
     if (std::fclose(std::exchange(file, nullptr)) != 0) return false;
     if (made == &beside && std::rename(beside.c_str(), target.c_str()) != 0) return false;

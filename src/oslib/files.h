@@ -19,22 +19,23 @@ public:
 
     operator std::FILE *() const { return file; } // null: the path can't be written
 
-    // Whether all could be written is known only now. To outlive a loss of power it has to be on the disk,
-    // which takes its time.
+    // Puts the new content in place. False: not all of it could be written. With onDisk it waits until the
+    // new content would outlive a loss of power.
     [[nodiscard]] bool Finish(bool onDisk = false);
 
 private:
-    // A thread that ends halfway would leave its piece beside the old file.
+    // A thread that is cancelled halfway would leave its unfinished file beside the old one.
     std::optional<NoCancelling> noCancelling;
-    const std::filesystem::path target, beside;  // behind all links
-    const std::filesystem::path *made = nullptr; // which of them is there only because of this
+    const std::filesystem::path target;          // where the links of the path lead
+    const std::filesystem::path beside;          // the new file, until it takes the target's place
+    const std::filesystem::path *made = nullptr; // target or beside, if this object has created it
     std::FILE *file = nullptr;
 };
 
 // The whole content at once, onto the disk. False when that can't be done.
 [[nodiscard]] bool ReplaceFile(const std::filesystem::path &path, std::string_view content);
 
-// Excludes all others who lock the same path, in any process. Where no such file can be made it excludes
+// Excludes all others who lock the same path, in any process. Where the file can't be created it excludes
 // nobody.
 class FileLock {
 public:

@@ -1,5 +1,5 @@
-// EGL and OpenGL come through libepoxy. That is loaded with the first window: it takes a millisecond, which
-// other programs shouldn't pay.
+// EGL and OpenGL come through libepoxy, which is loaded with the first window: that takes a millisecond, and
+// programs without windows shouldn't pay for it.
 #include "oslib/glwindow.h"
 #include "oslib/sharedlibrary.h"
 #include "oslib/x11.h"
@@ -15,10 +15,11 @@ namespace {
 
 using Failure = GlWindow::Failure;
 
-// Of EGL_EXT_platform_xcb, which is younger than the headers of libepoxy.
+// Numbers of EGL_EXT_platform_xcb, which is younger than the headers of libepoxy.
 constexpr EGLint xcbPlatform = 0x31DC, xcbScreen = 0x31DE;
 
-// One of libepoxy's pointers to functions. It is called in the pointer's place, under the same name.
+// libepoxy exports pointers to the functions of EGL and OpenGL. An Entry holds one of them, and is called
+// like the function, under its name.
 template <class Function> struct Entry {
     const Function *pointer;
     operator Function() const { return *pointer; }
@@ -37,7 +38,7 @@ template <class Function> struct Entry {
 #define DECLARE(name) Entry<decltype(::name)> name;
 ENTRY_POINTS(DECLARE)
 
-// libepoxy ends the process when it misses what is called.
+// Looks for all that will be called: libepoxy ends the process when a called function is missing.
 bool LoadDriver()
 {
     SharedLibrary epoxy("libepoxy.so.0");
@@ -59,10 +60,11 @@ void Check(bool done, const char *step)
 struct Driver {
     x11::Connection server;
     EGLDisplay display = EGL_NO_DISPLAY;
-    const Driver *former = nullptr;
+    const Driver *former = nullptr; // that of the X server before: so nothing counts as leaked
 };
 
-// One for the process, and never ended: drivers leak with each start. Only a new X server gets another.
+// The process has one EGL display, and never ends it, as OpenGL's drivers leak memory with each start. Only
+// another X server gets a new one.
 const Driver &GetDriver()
 {
     static std::mutex mutex;
@@ -80,8 +82,8 @@ const Driver &GetDriver()
     return *(current = driver.release());
 }
 
-// Any other than the one of the window's visual may give garbage without an error. Visuals of depth 32 often
-// have none; one with the same masks serves then.
+// Finds the config of the window's own visual: with any other, garbage may be drawn without an error. Visuals
+// of depth 32 often have no config; then one serves whose visual has the same colour masks.
 EGLConfig ConfigFor(EGLDisplay display, const x11::Connection &server, xcb_visualid_t visual)
 {
     constexpr EGLint wanted[] = {EGL_SURFACE_TYPE, EGL_WINDOW_BIT, EGL_RENDERABLE_TYPE, EGL_OPENGL_BIT,
@@ -118,16 +120,17 @@ struct GlWindow::State {
         if (context) eglDestroyContext(driver->display, context);
         if (surface) eglDestroySurface(driver->display, surface);
         eglReleaseThread();
-        driver->server.Answers(); // the window is free for the next one
+        driver->server.Answers(); // by then the server has freed the window for its next GlWindow
     }
 
-    x11::Connection watch; // its own, for the window's events
+    x11::Connection watch; // hears the window's events, and nothing else
     xcb_window_t window = 0;
     const Driver *driver = nullptr;
     EGLSurface surface = EGL_NO_SURFACE;
     EGLContext context = EGL_NO_CONTEXT;
     GLuint textures[2] = {};
-    Extent sizes[2], drawn; // of the textures; of the window, the last time
+    Extent sizes[2]; // of the textures
+    Extent drawn;    // the window's size when it was last drawn
     std::optional<bool> vsync;
 };
 
@@ -157,8 +160,8 @@ GlWindow::GlWindow(uint32_t window) : state(std::make_unique<State>())
     glEnable(GL_TEXTURE_2D);
     glBlendFunc(GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
     glGenTextures(2, s.textures);
-    // The driver compiles its code with the first drawing, and makes objects for that which end with the
-    // process. They must be there before anybody arranges to stop the drawing in time.
+    // With the first drawing, OpenGL's driver makes objects that are destroyed when the process ends, the
+    // youngest first. Draw once now, so that these are older than whatever stops the drawing at that time.
     const uint32_t nothing[4] = {};
     for (const Layer layer : {Lower, Upper}) Load(layer, {2, 2}, nothing);
     const Place places[] = {{.size = {2, 2}}, {.size = {2, 2}}};
@@ -192,7 +195,7 @@ std::optional<Extent> GlWindow::Size()
 void GlWindow::Wait(const EventDescriptor &event, std::chrono::milliseconds time)
 {
     const x11::Connection &watch = state->watch;
-    state->driver->server.DropEvents(); // errors of drawings that came too late
+    state->driver->server.DropEvents(); // errors of drawing into a window that was gone
     if (watch.DropEvents()) return;
     event.Wait(xcb_connection_has_error(watch) ? -1 : xcb_get_file_descriptor(watch),
                time.count() ? static_cast<int>(time.count()) : -1);
@@ -237,7 +240,8 @@ void GlWindow::Draw(Extent window, Extent canvas, std::span<const Place> places,
 {
     State &s = *state;
     if (std::exchange(s.vsync, vsync) != vsync) eglSwapInterval(s.driver->display, vsync);
-    // A driver may learn of the window's new size only when it swaps.
+    // A driver may learn of the window's new size only when it swaps, so the first picture then is drawn
+    // twice.
     for (int times = std::exchange(s.drawn, window) == window ? 1 : 2; times > 0; times--) {
         Compose(window, canvas, places);
         eglSwapBuffers(s.driver->display, s.surface);

@@ -16,8 +16,8 @@ class GlWindow {
 public:
     struct Failure {
         const char *step;
-        int number; // of X or of EGL
-        bool noWindow = false;
+        int number;            // the error's, of X or EGL
+        bool noWindow = false; // there is no such window, or no longer
     };
     // Throws a Failure. The window is left as it is until the first Draw.
     explicit GlWindow(uint32_t window);
@@ -26,9 +26,10 @@ public:
     std::string Description() const;
     int LargestTexture() const;
 
-    // Nothing when the window is gone: drawing would not tell.
+    // The window's size, or nothing when the window is gone. Drawing wouldn't report that.
     std::optional<Extent> Size();
-    // Until the window is uncovered or resized, the event is set, or the time is over; 0 is never over.
+    // Waits until the window is uncovered or resized, the event is set, or the time is over. Time 0: no
+    // limit.
     void Wait(const EventDescriptor &event, std::chrono::milliseconds time);
 
     enum Layer { Lower, Upper };
@@ -39,8 +40,8 @@ public:
         int x = 0, y = 0;
         Extent size;
     };
-    // The layers from the lowest on, on black. Their places are on a canvas, which is stretched over the
-    // window.
+    // Draws on black the lower layer at the first place, and the upper one at the second, if there is one.
+    // The places lie on a canvas that is stretched over the window.
     void Draw(Extent window, Extent canvas, std::span<const Place> places, bool vsync);
 
 private:

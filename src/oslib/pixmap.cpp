@@ -30,13 +30,13 @@ struct Pixmap::State {
         return {std::min<int>(other.width, width), std::min<int>(other.height, height)};
     }
 
-    x11::Connection server; // the pixmap goes with it
+    x11::Connection server; // the server frees the pixmap when this connection ends
     Screen painter;
     xcb_pixmap_t id = 0;
     uint16_t width = 0, height = 0;
     x11::Masks masks;
     size_t bytes = 0;
-    std::vector<uint32_t> known; // as it was last written or read
+    std::vector<uint32_t> known; // the pixmap's pixels when it was last written or read
 };
 
 Pixmap::Pixmap() : state(std::make_unique<State>()) {}

@@ -17,14 +17,16 @@ public:
     uint32_t Id() const;
     Extent Size() const;
 
-    // Pixels of 32 bits. Where the sizes differ, the upper left part that both have is meant.
+    // Pixels of 32 bits. Where their size differs from the pixmap's, only the upper left part that both have
+    // is written or read.
     struct Lines {
         uint32_t *top;
-        ptrdiff_t step;
+        ptrdiff_t step; // pixels from one line to the next
         Extent size;
     };
     void Write(const Lines &lines);
-    // Only the pixels that were drawn over since: the others keep what the screen's depth can't hold.
+    // Changes only the pixels that the application has drawn since the last Write or Read: the others keep
+    // levels and alpha that the screen's depth can't hold. False: the server doesn't give the pixels.
     bool Read(const Lines &lines);
 
 private:

@@ -9,23 +9,24 @@
 namespace oslib {
 namespace {
 
-// None on a computer with more than a set can hold.
-cpu_set_t Of(pid_t thread)
+// The processors that a thread may use. The set is empty on a computer that has more than fit into a set.
+cpu_set_t SetOf(pid_t thread)
 {
     cpu_set_t set{};
     ::sched_getaffinity(thread, sizeof set, &set);
     return set;
 }
 
-// Only threads have processors, and applications bind theirs, the first one too. So one that only sleeps
-// stands for the process: it begins with those of the first and the calling thread, and shares what befalls
-// all threads later.
+// The system knows the processors of each thread, but none of the whole process, and applications bind their
+// threads to single ones, the first thread too. So a thread that only sleeps stands for the process. It
+// begins with the processors of the first and of the calling thread; when somebody later moves all threads of
+// the process, it moves along.
 pid_t StartWitness()
 try {
     std::promise<pid_t> started;
     std::future<pid_t> witness = started.get_future();
     oslib::StartThread([started = std::move(started)]() mutable {
-        cpu_set_t set = Of(0), first = Of(::getpid());
+        cpu_set_t set = SetOf(0), first = SetOf(::getpid());
         CPU_OR(&set, &set, &first);
         ::sched_setaffinity(0, sizeof set, &set);
         started.set_value(::gettid());
@@ -39,7 +40,7 @@ try {
 cpu_set_t OfProcess()
 {
     static const pid_t witness = StartWitness();
-    return Of(witness);
+    return SetOf(witness);
 }
 
 } // namespace

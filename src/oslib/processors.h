@@ -4,9 +4,10 @@
 namespace oslib {
 
 int Processors();       // at least 1
-int PresentProcessor(); // of the calling thread
+int PresentProcessor(); // on which the calling thread runs
 
-// From now on the calling thread runs on the first of them and on every so-manyth after it, if there is one.
+// From now on the calling thread runs only on the processors first, first + step, first + 2 * step and so on;
+// without arguments on any. If there is no such processor, nothing changes.
 void KeepToProcessors(int first = 0, int step = 1);
 
 } // namespace oslib

@@ -21,9 +21,9 @@ struct Format {
     bool bigEndian;
 
     size_t Pitch(int width) const { return (width * bytes + linePadding - 1) / linePadding * linePadding; }
-    bool IsOurs() const { return bytes == 4 && !bigEndian && masks == x11::plainMasks; }
+    bool IsPlain() const { return bytes == 4 && !bigEndian && masks == x11::plainMasks; }
 
-    // In place: no pixel grows.
+    // Packs the pixels where they lie, as none becomes larger.
     void Pack(uint32_t *pixels, Extent size) const
     {
         const uint32_t *from = pixels;
@@ -38,7 +38,7 @@ struct Format {
     }
 };
 
-// A window's own visual; pixmaps have none, and take the first of their depth.
+// Finds the visual with this id. Pixmaps have no visual, and take the first one of their depth.
 const xcb_visualtype_t *FindVisual(const xcb_setup_t *setup, uint8_t depth, std::optional<xcb_visualid_t> id)
 {
     for (auto screen = xcb_setup_roots_iterator(setup); screen.rem; xcb_screen_next(&screen))
@@ -78,7 +78,7 @@ struct Screen::State {
             log(in, std::string(step) + " failed with " + std::to_string(number));
     }
 
-    // Those of requests without a reply come later, and would pile up.
+    // Errors of requests that have no reply come later, as events, and would pile up.
     void TakeErrors()
     {
         while (const auto event = Own(xcb_poll_for_event(connection)))
@@ -115,7 +115,7 @@ struct Screen::State {
         capacity = bytes;
     }
 
-    // Through the socket, in strips that fit a request.
+    // Without shared memory the pixels go through the socket, in strips that fit a request.
     void Send(uint16_t width, int16_t x, int y)
     {
         constexpr size_t header = 32;
@@ -144,7 +144,7 @@ struct Screen::State {
     uint32_t *memory = nullptr;
     size_t capacity = 0;
     bool shared = false;
-    Extent size{}; // of the picture in it
+    Extent size{}; // of the picture in the memory
 };
 
 Screen::Screen(Log log) : log(log) {}
@@ -186,7 +186,7 @@ void Screen::Put(int x, int y)
 {
     State &s = *state;
     const auto width = static_cast<uint16_t>(s.size.width), height = static_cast<uint16_t>(s.size.height);
-    if (!s.format->IsOurs()) s.format->Pack(s.memory, s.size);
+    if (!s.format->IsPlain()) s.format->Pack(s.memory, s.size);
     xcb_create_gc(s.connection, s.context, s.drawable, 0, nullptr);
     if (s.shared)
         xcb_shm_put_image(s.connection, s.drawable, s.context, width, height, 0, 0, width, height,

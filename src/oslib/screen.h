@@ -15,8 +15,8 @@ struct Extent {
 
 class Screen {
 public:
-    // Hears of each new drawable and of each step that fails; of the same failure once, not with each
-    // picture.
+    // Hears of each new drawable and of each step that fails. A failure that repeats with each picture is
+    // told once.
     using Log = void (*)(uint32_t drawable, const std::string &line);
     explicit Screen(Log log = nullptr);
     ~Screen();

@@ -1,4 +1,4 @@
-// How the library starts its threads, and what they and others are kept from.
+// How the library starts its threads, and how it keeps signals and cancelling from a thread.
 #pragma once
 #include <csignal>
 #include <pthread.h>
@@ -7,10 +7,10 @@
 
 namespace oslib {
 
-// While one lives, signals that are sent to the process pass by the calling thread, and for ever by those
-// that it starts: the application may wait for them, or have a thread that handles them. Signals of a
-// thread's own faults stay as they are: the application's handler for crashes sees those of its callbacks,
-// too.
+// While an object lives, signals that are sent to the process pass by the calling thread, and for ever by the
+// threads that it starts: the application may wait for these signals, or have a thread that handles them.
+// Signals of a thread's own faults stay as they are, so that the application's handler for crashes also sees
+// those of its callbacks.
 class NoSignals {
 public:
     NoSignals();
@@ -28,7 +28,7 @@ template <class Action> std::thread StartThread(Action &&action)
     return std::thread(std::forward<Action>(action));
 }
 
-// While one lives, the application can't end the calling thread.
+// While an object lives, the application can't end the calling thread by pthread_cancel.
 class NoCancelling {
 public:
     NoCancelling() { ::pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &before); }

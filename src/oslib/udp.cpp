@@ -25,7 +25,7 @@ template <class Place> Place As(const sockaddr *place)
     return copy;
 }
 
-// A further address of an adapter goes by the name "eth0:1".
+// The link of the adapter with this name. A further address of the adapter "eth0" goes by the name "eth0:1".
 std::optional<sockaddr_ll> LinkOf(const ifaddrs *all, std::string_view name)
 {
     for (; all; all = all->ifa_next)
@@ -35,7 +35,7 @@ std::optional<sockaddr_ll> LinkOf(const ifaddrs *all, std::string_view name)
     return {};
 }
 
-// Of the packets that the kernel has joined into one message; 0: it is only one.
+// The kernel joins packets of one size into a message, and notes that size. 0: the message is one packet.
 size_t PacketSizeOf(const msghdr &message)
 {
     const cmsghdr *note = CMSG_FIRSTHDR(&message);
@@ -45,7 +45,8 @@ size_t PacketSizeOf(const msghdr &message)
     return static_cast<size_t>(size);
 }
 
-// So that a thread that is kept waiting loses nothing. Only packets that wait there take memory.
+// Enlarges the socket's buffer, so that no packet is lost while its thread is kept from running. Only packets
+// that wait there take memory.
 void MakeRoom(int socket)
 {
     constexpr int room = 8 << 20;
@@ -103,7 +104,8 @@ template <class Value> bool UdpSocket::Set(int level, int option, const Value &v
     return ::setsockopt(descriptor, level, option, &value, sizeof value) == 0;
 }
 
-// Other processes may listen there, too. Groups that other sockets have joined stay away.
+// Lets other processes bind the same address and port, too. The socket gets only packets to groups that it
+// has joined itself, not to those of other sockets.
 bool UdpSocket::Bind(uint32_t address, uint16_t port) const
 {
     const sockaddr_in place = PlaceOf(address, port);
@@ -144,7 +146,7 @@ UdpSocket UdpSocket::Listen(uint32_t group, uint16_t port, uint32_t sender, std:
     return joined && socket.Bind(group, port) ? std::move(socket) : UdpSocket();
 }
 
-// Bound to an adapter's address it would get none.
+// A socket that is bound to an adapter's address gets no broadcasts.
 UdpSocket UdpSocket::ListenToBroadcasts(uint16_t port)
 {
     UdpSocket socket = Make();
@@ -171,7 +173,7 @@ UdpSocket UdpSocket::SendOnLoopback(uint32_t from)
 
 // ---- Packets
 
-// Only pages that packets have reached take memory.
+// This is large, but the system gives memory only to the pages that packets reach.
 struct Inbox::Memory {
     static constexpr size_t messages = 64;
     mmsghdr headers[messages];
@@ -217,7 +219,7 @@ std::span<const Datagram> UdpSocket::Receive(Inbox &inbox, bool wait) const
     return inbox.datagrams;
 }
 
-// It answers with an error, as the socket isn't connected, but it does its work.
+// shutdown answers with an error, as the socket isn't connected, but it does end the waits.
 void UdpSocket::Wake() const { ::shutdown(descriptor, SHUT_RD); }
 
 std::vector<size_t> UdpSocket::WaitForAny(std::span<const UdpSocket> sockets, const EventDescriptor &event,

@@ -1,5 +1,5 @@
-// UDP over IPv4: the computer's adapters, and sockets that leave it to the kernel to choose their packets.
-// Addresses are in network order.
+// UDP over IPv4: the computer's adapters, and sockets for which the kernel sorts out the packets that they
+// want. Addresses are in network order.
 #pragma once
 #include <array>
 #include <cstdint>
@@ -26,7 +26,7 @@ struct Adapter {
     uint32_t index, address, mask;
     std::array<uint8_t, 6> mac;
 };
-// Those whose subnet holds the address: Ethernet ones, and the loopback interface.
+// The Ethernet adapters whose subnet holds the address, and the loopback interface if its subnet does.
 std::vector<Adapter> AdaptersOf(uint32_t address);
 
 struct Datagram {
@@ -34,7 +34,7 @@ struct Datagram {
     uint32_t sender;
 };
 
-// Memory for all that one call can bring.
+// Memory for all packets that one call of Receive can bring.
 class Inbox {
 public:
     Inbox();
@@ -49,19 +49,20 @@ private:
 
 class EventDescriptor;
 
-// It closes itself. One that could not be set up is false.
+// A socket that closes itself. It is false when it could not be set up.
 class UdpSocket {
 public:
     struct FirstByte {
         uint8_t mask, value;
     };
-    // What one sender sends to a group, on all adapters whose subnet holds the sender. Packets that don't
-    // begin as wanted never leave the kernel.
+    // Receives what one sender sends to a group, on all adapters whose subnet holds the sender. With `only`,
+    // packets that begin with another byte never leave the kernel.
     static UdpSocket Listen(uint32_t group, uint16_t port, uint32_t sender,
                             std::optional<FirstByte> only = {});
     static UdpSocket ListenToBroadcasts(uint16_t port);
-    static UdpSocket Join(uint32_t group, uint32_t adapter); // receives nothing: the network brings the group
-    static UdpSocket SendOnLoopback(uint32_t from);          // nothing of it leaves the computer
+    // Receives nothing: it has the network bring the group's packets to the adapter, for other sockets.
+    static UdpSocket Join(uint32_t group, uint32_t adapter);
+    static UdpSocket SendOnLoopback(uint32_t from); // its packets never leave the computer
 
     UdpSocket() = default;
     UdpSocket(UdpSocket &&other) noexcept : descriptor(std::exchange(other.descriptor, -1)) {}
@@ -73,10 +74,11 @@ public:
     ~UdpSocket();
     explicit operator bool() const { return descriptor >= 0; }
 
-    // They hold until the inbox is used again.
+    // The packets that have come; their bytes stay until the inbox is used again.
     std::span<const Datagram> Receive(Inbox &inbox, bool wait) const;
-    void Wake() const; // ends the present wait and all later ones
-    // Until some have packets, whose places it tells, or the event is set, which this undoes.
+    void Wake() const; // ends a Receive that waits, and all later ones
+    // Waits until some of the sockets have packets, and tells their places; or until the event is set, and
+    // resets it.
     static std::vector<size_t> WaitForAny(std::span<const UdpSocket> sockets, const EventDescriptor &event,
                                           int milliseconds);
 

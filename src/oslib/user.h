@@ -4,11 +4,11 @@
 
 namespace oslib {
 
-// More than those of the user who started it: it is setuid, or its file has capabilities. What he decides,
-// such as environment and current folder, is then nothing to rely on.
+// True for a program that is setuid, or whose file has capabilities. It must not rely on what the user who
+// started it decides, such as environment and current folder.
 bool HasMoreRightsThanUser();
 
-// In such a program it is that of the user whose rights it has.
+// The user's home. In a program with more rights than its user, the home of the user whose rights it has.
 std::filesystem::path HomeFolder();
 
 } // namespace oslib

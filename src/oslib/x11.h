@@ -1,5 +1,5 @@
-// What all who speak to the X server need. XCB and not Xlib, whose error handler would end the application's
-// process.
+// Connections to the X server, for all who draw or send messages there. By XCB and not Xlib, whose error
+// handler would end the application's process.
 #pragma once
 #include <array>
 #include <cstdint>
@@ -10,6 +10,7 @@
 
 namespace oslib::x11 {
 
+// XCB leaves it to the caller to free replies, events and errors.
 template <class Reply> auto Own(Reply *reply)
 {
     return std::unique_ptr<Reply, decltype(&std::free)>(reply, std::free);
@@ -19,9 +20,8 @@ template <class Reply> auto Own(Reply *reply)
 struct Masks {
     std::array<uint32_t, 3> colors{};
     bool operator==(const Masks &) const = default;
-    // From and to 0xRRGGBB. Bits beside the colours are alpha, if anything, and so are set.
-    uint32_t Pack(uint32_t rgb) const;
-    uint32_t Unpack(uint32_t pixel) const;
+    uint32_t Pack(uint32_t rgb) const; // from 0xRRGGBB; bits that aren't colours may be alpha, and are set
+    uint32_t Unpack(uint32_t pixel) const; // to 0xRRGGBB
 };
 constexpr Masks plainMasks{{0xFF0000, 0xFF00, 0xFF}};
 
@@ -35,16 +35,17 @@ public:
 
     // Waits until the server has done all that was sent.
     bool Answers() const;
-    // Errors, too, which would pile up. Tells whether there were any.
+    // Events that nobody takes would pile up, and so would errors, which come as events. True: there were
+    // some.
     bool DropEvents() const;
 
-    // These need a server.
+    // What follows must only be asked while there is a server.
     std::string Description() const; // for the log
     const xcb_screen_t &Screen() const;
     Masks MasksOf(xcb_visualid_t visual) const;
     int BitsPerPixel(int depth) const;
-    // Has to be known before: a descriptor for another machine, or a request of an extension that is missing,
-    // ends the connection.
+    // Has to be asked before memory is shared: to send a descriptor to another machine, or a request to an
+    // extension that is missing, ends the connection.
     bool MayShareMemory() const;
 
     int screenNumber = 0;

@@ -76,7 +76,8 @@ void AutoControl::FollowSensor(bool anew)
     if (!base) return;
     const sensor::Setup &setup = base->Chip().Current();
     if (std::exchange(image, setup.area) != setup.area) settings.peakWhite.area.reset();
-    if (!base->Chip().HasMasterGain()) settings.brightness.gain = false; // a mode has taken its place
+    // Some modes of a sensor take its master gain away.
+    if (!base->Chip().HasMasterGain()) settings.brightness.gain = false;
     Meter::Orders orders{
         .areas = setup.measuring, .peak = settings.peakWhite, .image = image, .triggered = setup.triggered};
     if (settings.brightness.IsOn() && settings.brightness.speed)
@@ -101,7 +102,7 @@ void AutoControl::SwitchGain(bool on)
     });
 }
 
-// A sensor that regulates gain and exposure as one would lose its exposure, too.
+// Refused for a sensor that regulates gain and exposure as one, as it would end automatic exposure, too.
 void AutoControl::EndGain()
 {
     Require(!(RunningInSensor() & Automatics::autoBoth), error::notSupported);
@@ -207,7 +208,7 @@ void AutoControl::Step()
 {
     const Meter::Readings readings = meter.Fetch();
     if (!base || base->IsStandby()) return;
-    // After a failure the next picture will do.
+    // If a step fails, the next picture brings another.
     if (readings.brightness) CodeOf([&] { StepBrightness(*readings.brightness); });
     if (readings.colors) CodeOf([&] { StepWhiteBalance(*readings.colors); });
     if (readings.peakFactor) CodeOf([&] { StepPeakWhite(*readings.peakFactor); });

@@ -11,7 +11,7 @@ namespace autocontrol {
 class AutoControl {
 public:
     explicit AutoControl(std::function<void(uint32_t message)> raise) : raise(std::move(raise)) {}
-    void Attach(CSensorBase &to) { base = &to; } // before anything else
+    void Attach(CSensorBase &to) { base = &to; } // call it first
 
     struct Settings {
         using Skip = std::array<uint32_t, 2>; // frames between two steps: running freely, and triggered
@@ -22,11 +22,12 @@ public:
         Skip balanceSkip = {4, 0};
         ColorTemperature temperature;
         PeakWhite peakWhite;
-        std::optional<bool> heldGain; // while a test image holds it off: whether it was on
+        // Set while a test image keeps automatic gain off: whether that was on before.
+        std::optional<bool> heldGain;
         bool operator==(const Settings &) const = default;
     };
     const Settings &GetSettings() const { return settings; }
-    void Apply(Settings next); // touches no dial: those are the sensor's settings
+    void Apply(Settings next); // sets no exposure and no gains: they are the sensor's settings
     template <class Change> void Edit(Change change)
     {
         Settings next = settings;
@@ -34,27 +35,28 @@ public:
         if (next != settings) Apply(next);
     }
 
-    // As bits VX_AUTO_CAN_...: the library's, and the sensor's own.
+    // VX_AUTO_CAN_... bits of the library's automatics, and of those that the sensor has itself.
     uint32_t Supported() const;
     uint32_t SupportedBySensor() const;
     uint32_t RunningInSensor() const { return Sensor().Chip().Current().automatics.running; }
 
-    // Each is refused while another one regulates the same, or else switches that off.
+    // Two automatics never regulate the same. Where one is switched on in spite of another, either it is
+    // refused, or the other is switched off.
     void SwitchGain(bool on);
     void SwitchExposure(bool on);
     void SwitchFrameRate(bool on);
     void SwitchInSensor(sensor::Automatics::Function function, bool on);
-    void EndGain(); // for a master gain by hand, also in the sensor
-    void HoldGain(bool held);
+    void EndGain(); // before an application sets the master gain; ends the sensor's own automatic gain, too
+    void HoldGain(bool held); // while a test image is shown
     void CheckPeakWhite() const;
     void SwitchPeakWhite(uint32_t mode);
 
-    // These two set the colour gains that the new settings begin with.
+    // ChangeWhiteBalance and SetColorTemperature also set the colour gains with which the new settings begin.
     void ChangeWhiteBalance(const std::function<void(Settings &)> &change);
     void SetColorTemperature(const ColorTemperature &temperature);
 
-    void Step();                  // for what the meter has measured since the last one
-    void FollowSensor(bool anew); // its settings have changed; anew: it was started again
+    void Step();                  // regulates by what the meter has measured since the last step
+    void FollowSensor(bool anew); // after a change of the sensor's settings; anew: it was started again
 
     const CAutoContrastCtrl::Status &GetBrightness() const { return brightness.GetStatus(); }
     const CAutoWBCtrl &GetWhiteBalance() const { return balance; }
@@ -73,7 +75,7 @@ private:
     Settings settings;
     CAutoContrastCtrl brightness;
     CAutoWBCtrl balance;
-    Rect image; // that the area of peak white was set in
+    Rect image; // the sensor's area when the area of peak white was set
 };
 
 } // namespace autocontrol

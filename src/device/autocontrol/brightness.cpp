@@ -21,14 +21,14 @@ double MarginOf(const Dials &dials)
     return std::max(0.25, 1000 / dials.frameRate - dials.exposures.max + dials.exposures.step);
 }
 
-// With the frame rate's help, if that is regulated.
+// The longest exposure that can be reached: with a lower frame rate, if that is regulated.
 double ReachOf(const Settings &settings, const Dials &dials)
 {
     const double longest = settings.Longest(dials.exposures);
     return settings.frameRate ? std::max(longest, 1000 * dials.frameTimes.max - MarginOf(dials)) : longest;
 }
 
-// The frame is no longer than the exposure needs it.
+// The frame rate that leaves just enough time for an exposure; none if the present one is near enough.
 std::optional<double> FrameRateFor(double exposure, const Dials &dials)
 {
     const double time =
@@ -108,7 +108,7 @@ CAutoContrastCtrl::Wish CAutoContrastCtrl::StepExposure(const Settings &settings
     double change = static_cast<double>(exposureRegulator.Step(delta, WeightOf(settings))) / 1000;
     if (std::abs(change) < step) change = delta > 0 ? step : -step;
     const double next = std::clamp(now + change, dials.exposures.min, most);
-    const int gain = settings.gain ? 0 : dials.gain; // it falls back together with this step
+    const int gain = settings.gain ? 0 : dials.gain; // the gain falls back to 0 together with this step
     if (lastMove.IsUndoneBy(next * dials.factors[gain], settings.reference)) return {};
     return {.exposure = std::min(next + step / 4, most)}; // chips round down
 }
@@ -138,10 +138,10 @@ void CAutoContrastCtrl::LastMove::See(double dial, int measured, int tolerance)
     before = std::exchange(here, {dial, measured});
 }
 
-// True: the step would lead back, and that is no nearer to the reference.
+// True: this step would lead back to the former brightness, which was no nearer to the reference.
 bool CAutoContrastCtrl::LastMove::IsUndoneBy(double next, int reference) const
 {
-    constexpr double almost = 0.9; // of the way back
+    constexpr double almost = 0.9; // share of the way back
     const int error = reference - here.measured, there = reference - before.measured;
     return trusted && (next - here.dial) / (before.dial - here.dial) >= almost && error * there < 0 &&
            std::abs(there) >= std::abs(error);

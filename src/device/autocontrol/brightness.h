@@ -9,19 +9,19 @@ namespace autocontrol {
 class CAutoContrastCtrl {
 public:
     struct Settings {
-        bool exposure = false, gain = false, frameRate = false; // are regulated
+        bool exposure = false, gain = false, frameRate = false; // what is regulated
         bool once = false;
         int reference = 128;
         uint32_t speed = 50, hysteresis = 2; // 0 to 100; 0 to 10
         int highestGain = 100;
-        double longestExposure = 0; // ms; 0: as the frame allows
+        double longestExposure = 0; // ms; 0: as long as the frame allows
         bool operator==(const Settings &) const = default;
 
         bool IsOn() const { return exposure || gain; }
-        double Longest(const sensor::Range &exposures) const; // that is in force
+        double Longest(const sensor::Range &exposures) const; // the longest exposure in force
     };
 
-    // Where the camera stands, and how far it can go.
+    // The present settings of the camera, and how far they can go.
     struct Dials {
         double exposure, frameRate;
         int gain;
@@ -31,8 +31,8 @@ public:
     struct Wish { // to be set in this order
         std::optional<double> frameRate = {}, exposure = {};
         std::optional<int> gain = {};
-        bool done = false;  // the one time is over
-        bool hurry = false; // it is only making sure: no frame needs to be skipped
+        bool done = false;  // Settings::once is fulfilled
+        bool hurry = false; // the next frame is to be measured, without skipping any
     };
     struct Status {
         int measured = 0, error = 0;
@@ -40,7 +40,7 @@ public:
         bool byExposure = false;
     };
 
-    void Begin(const Settings &settings); // whenever something was switched on or off
+    void Begin(const Settings &settings); // call it whenever exposure or gain were switched on or off
     // One step, from the brightness (0 to 255) of a picture that was taken with these dials.
     Wish Regulate(const Settings &settings, const Dials &dials, int brightness);
     const Status &GetStatus() const { return status; }

@@ -56,7 +56,8 @@ Vector BlackBody(uint32_t kelvin)
     return xyz;
 }
 
-// In percent, the least of them 100. They begin at the standard gains, so they don't depend on the past.
+// By how much the gains have to amplify each colour, in percent, the least of them 100. They are counted from
+// the standard gains, so the present gains don't matter.
 std::array<int, 3> FactorsOf(const ColorGains &colors, const ColorTemperature &temperature)
 {
     const Rgb light = KelvinToRgb(temperature);
@@ -127,7 +128,7 @@ uint32_t RgbToKelvin(const Rgb &color, uint32_t rgbModel)
 uint32_t GetMinKelvin(const ColorGains &colors, uint32_t rgbModel)
 {
     const int mostBlue = colors.tables[2].factors.back();
-    uint32_t kelvin = 2200;
+    uint32_t kelvin = ColorTemperature::lowest;
     while (kelvin < ColorTemperature::highest && FactorsOf(colors, {kelvin, rgbModel})[2] >= mostBlue)
         kelvin += ColorTemperature::step;
     return kelvin;

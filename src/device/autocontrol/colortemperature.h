@@ -1,4 +1,5 @@
-// From the temperature of a light to the colour gains that make it white, and from a picture back to it.
+// From the temperature of a light to the colour gains that make it white, and from a picture's colours back
+// to the temperature.
 #pragma once
 #include "device/autocontrol/regulator.h"
 #include "device/sensor/model.h"
@@ -11,19 +12,19 @@ namespace autocontrol {
 
 using Rgb = std::array<double, 3>;
 
-// What the colour gains of a sensor do: red, green and blue.
+// What the colour gains of a sensor do, in the order red, green, blue.
 struct ColorGains {
     static constexpr int sensor::Gains::*dials[] = {&sensor::Gains::red, &sensor::Gains::green,
                                                     &sensor::Gains::blue};
     std::array<GainTable, 3> tables;
-    sensor::Gains standard; // they make white light white
+    sensor::Gains standard; // gains that make white light white
 
     static ColorGains Of(const sensor::Sensor &chip);
     int Factor(size_t color, const sensor::Gains &gains) const { return tables[color][gains.*dials[color]]; }
 };
 
 struct ColorTemperature {
-    static constexpr uint32_t highest = 10000, step = 10; // K
+    static constexpr uint32_t lowest = 2200, highest = 10'000, step = 10; // K
     static constexpr uint32_t rgbModels =
         VX_RGB_SRGB_D50 | VX_RGB_SRGB_D65 | VX_RGB_CIE | VX_RGB_ECI | VX_RGB_ADOBE;
     static bool IsRgbModel(uint32_t model);
@@ -37,7 +38,7 @@ struct ColorTemperature {
 Rgb KelvinToRgb(const ColorTemperature &temperature);
 uint32_t RgbToKelvin(const Rgb &color, uint32_t rgbModel);
 
-// Below it the blue gain doesn't suffice.
+// The lowest temperature for which the blue gain suffices.
 uint32_t GetMinKelvin(const ColorGains &colors, uint32_t rgbModel);
 // The master gain stays, and so does a colour gain whose factor would lie beyond its table.
 sensor::Gains ComputeGains(const ColorGains &colors, const ColorTemperature &temperature, sensor::Gains now);

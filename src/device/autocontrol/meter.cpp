@@ -64,7 +64,7 @@ void Meter::Discard()
 
 void Meter::AwaitNewPicture()
 {
-    constexpr int longestBacklog = 256; // a camera whose clock lags must not stop the loops
+    constexpr int longestBacklog = 256; // pictures; a camera whose clock lags must not stop the loops
     Discard();
     std::lock_guard lock(mutex);
     changedAt = oslib::FileTime(std::chrono::system_clock::now());

@@ -1,5 +1,5 @@
-// Measures pictures on the frame thread, each time for those whose turn it is, and keeps the newest numbers
-// until they are fetched.
+// Measures pictures on the frame thread for the loops that regulate brightness, colours and peak white. It
+// measures only for loops whose turn it is, and keeps the newest readings until they are fetched.
 #pragma once
 #include "device/autocontrol/peakwhite.h"
 #include "device/renderer/engine.h"
@@ -8,15 +8,17 @@
 
 namespace autocontrol {
 
-bool HasColors(uint32_t colorMode); // that a white balance could judge
+bool HasColors(uint32_t colorMode); // whether a white balance can judge such pictures
 
 class Meter {
 public:
     enum Loop { brightness, colors, peakWhite, loops };
     struct Orders {
-        std::array<std::optional<uint32_t>, loops> skip = {}; // frames between two turns; none: it is off
-        std::array<std::optional<Rect>, 2> areas = {};        // of brightness and colours
+        // How many frames pass between two turns of each loop; none: the loop is off.
+        std::array<std::optional<uint32_t>, loops> skip = {};
+        std::array<std::optional<Rect>, 2> areas = {}; // where brightness and colours are measured
         PeakWhite peak = {};
+        // Here only so that a change of them discards what was measured before.
         Rect image = {};
         bool triggered = false;
         bool operator==(const Orders &) const = default;
@@ -31,10 +33,10 @@ public:
     void Order(const Orders &next);
     void Discard();
     void AwaitNewPicture(); // a dial was moved: pictures that were taken until now don't show it
-    void Hurry(Loop loop);  // the next picture is its turn
+    void Hurry(Loop loop);  // the next picture is the loop's turn
     Readings Fetch();
 
-    // True: there are readings now, and nobody has been told since the last were fetched.
+    // True: there are readings to fetch, for the first time since the last Fetch.
     bool Measure(const Image &picture, uint32_t flags, const renderer::CameraStatistics &byCamera);
 
 private:

@@ -15,7 +15,7 @@ bool CanJudge(const Window &window)
     return window.Pixels() && (rgb || layout.family == layout.Grey);
 }
 
-// Nothing: all three count, each by itself.
+// The channel that counts; empty: all three, each by itself.
 std::optional<int> ChannelOf(const PeakWhite &set, const formats::PixelLayout &layout)
 {
     if (layout.Components() == 1) return 0;

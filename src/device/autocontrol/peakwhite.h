@@ -6,16 +6,16 @@
 namespace autocontrol {
 
 struct PeakWhite {
-    static constexpr uint32_t all = 100'000; // pixels, in the unit of the shares
+    static constexpr uint32_t all = 100'000; // what all pixels are in the unit of the shares
     static constexpr uint32_t mostReference = all / 5, mostHysteresis = all / 10, mostSkip = 1000;
 
     uint32_t mode = VX_AUTO_OFF;
-    bool chosen = false; // since it was last displaced, applications have set a mode
+    bool chosen = false; // an application has set the mode, and no other automatic has taken its place since
     std::optional<Rect> area = {};
     uint32_t skip = 4;
     uint32_t reference = all / 5, hysteresis = all / 100;
     uint32_t channel = VX_PEAK_ALL_COLORS, channelMode = VX_PEAK_AS_CHOSEN;
-    double shortest = 0, longest = 0; // ms; 0: the camera's
+    double shortest = 0, longest = 0; // exposure in ms; 0: the camera's limit
     uint32_t granularity = 0;         // applications count shares in hundredths, or 10 or 100 times as finely
     bool operator==(const PeakWhite &) const = default;
 

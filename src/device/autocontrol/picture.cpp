@@ -65,7 +65,7 @@ std::optional<Window::Means> Window::Sample() const
         sample(first, [&](const uint8_t *at) { sums[0] += 0U + at[0] + at[1] + at[pitch] + at[pitch + 1]; });
         return grey(sums[0] / 4);
     }
-    if (pairs) { // the way to red, green and blue is linear: the means can go it
+    if (pairs) { // the conversion to red, green and blue is linear, so only the means are converted
         sample(first + 2 * oddColumn, [&](const uint8_t *at) {
             for (size_t i = 0; i < sums.size(); i++) sums[i] += at[i];
         });
@@ -121,8 +121,8 @@ void Window::Count(int channel, std::span<uint32_t> bins) const
     ForValues(channel, [=](uint32_t value) { bins[value]++; });
 }
 
-// Each element is looked at as if a pixel began there, which vector instructions can do; of the lanes only
-// those count where one does. The mean is white when all three are.
+// Tests each element as if a pixel began there, because vector instructions can do that; then adds up only
+// the lanes in which pixels do begin. The mean is white when all three colours are.
 template <class Element> uint64_t Window::CountWhiteElements(int channel) const
 {
     constexpr size_t lanes = 48; // whole pixels of 1, 3 and 4 elements

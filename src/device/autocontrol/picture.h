@@ -7,28 +7,31 @@
 
 namespace autocontrol {
 
-// An area of a picture, as far as it lies in it. Its channels are red, green and blue, or all the same grey.
+// The part of a picture that lies inside an area. Its channels are red, green and blue; of a grey picture all
+// three are the same.
 class Window {
 public:
-    // The area is counted like the picture's own; none: all of it.
+    // The area is counted from where picture.frame.area is; none: the whole picture.
     Window(const Image &picture, const std::optional<Rect> &area);
 
     const formats::PixelLayout &Layout() const { return layout; }
     uint32_t ColorMode() const { return colorMode; }
     uint64_t Pixels() const { return static_cast<uint64_t>(width) * static_cast<uint64_t>(height); }
 
-    // From 0 to 255, of every 2nd, 4th or 8th pixel and line. Nothing: there is nothing to measure.
+    // Means from 0 to 255, of every 2nd, 4th or 8th pixel and line. Empty if there is nothing to measure.
     struct Means {
         int brightness;
         std::array<double, 3> colors; // whole numbers would be too coarse for the dark ones
     };
     std::optional<Means> Sample() const;
 
-    // These two see every pixel of a grey or colour picture, in a channel or in the mean of the three.
+    // CountWhite and Count look at every pixel of a grey or colour picture: at one channel, or at the mean of
+    // the three.
     static constexpr int mean = 3;
     uint32_t White() const { return (1U << layout.bits[layout.Components() > 1]) - 1; }
     uint64_t CountWhite(int channel) const;
-    void Count(int channel, std::span<uint32_t> bins) const; // adds to White() + 1 of them
+    // Adds one for each pixel to the bin of its value; there are White() + 1 bins.
+    void Count(int channel, std::span<uint32_t> bins) const;
 
 private:
     formats::Component ComponentOf(int channel) const;

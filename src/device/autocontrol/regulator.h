@@ -24,8 +24,8 @@ public:
     // The change of a dial that brings the measured value to the setpoint, if the two are proportional.
     static int64_t GetProportionalDelta(int setpoint, int measured, int64_t dial);
 
-    // For an error beyond the hysteresis, which is the caller's to judge. kp: the weight of this delta. The
-    // change has its sign, and is never longer.
+    // Call it only for errors beyond the hysteresis. kp: the weight of this delta. The change that is
+    // returned has the sign of the delta, and is never larger.
     int64_t Step(int64_t delta, double kp);
 
 private:
@@ -41,7 +41,8 @@ struct GainTable {
 
     int operator[](int gain) const { return factors[static_cast<size_t>(gain)]; }
     int Nearest(int64_t factor) const; // the lowest gain of the nearest factor
-    // The gain for a change of a gain's factor, at least the next one that has another factor.
+    // The gain that is reached when the factor of a gain changes by so much; at least the next gain that has
+    // another factor.
     int Move(int gain, int64_t change, int least, int most) const;
 };
 

@@ -7,10 +7,13 @@ namespace autocontrol {
 namespace {
 
 enum Color : size_t { red, green, blue };
-constexpr int onceSteps = 12; // by gains: in a row that find all settled; by temperature: at most
-constexpr int mostTurns = 16; // gains follow one another, and without an end might go round in circles
+// With Settings::once: byGains is done after so many steps in a row that found all settled; byTemperature
+// after so many steps at most.
+constexpr int onceSteps = 12;
+constexpr int mostTurns = 16; // the gains follow one another, and without a limit might go round in circles
 
-// Too dark or burnt out, a picture tells nothing about its light. Dials that have shown it may waver by one.
+// A picture that is too dark or burnt out tells nothing about its light. The limits are wider by one if
+// pictures with the same dials have shown the light before.
 bool TellsColor(double darkest, const Rgb &means, bool hasShown)
 {
     return darkest >= 5 - hasShown && std::ranges::min(means) < 251 + hasShown;
@@ -32,7 +35,7 @@ CAutoWBCtrl::Dials CAutoWBCtrl::Begin(const Settings &settings, const ColorGains
     return FitToRange(settings, dials);
 }
 
-// One gain is the least: more would only amplify noise.
+// At least one gain is the least that is allowed, as more would only amplify noise.
 CAutoWBCtrl::Dials CAutoWBCtrl::FitToRange(const Settings &settings, Dials dials)
 {
     regulators.fill(CAutoRegulator(CAutoRegulator::longestHistory));
@@ -63,7 +66,8 @@ CAutoWBCtrl::Wish CAutoWBCtrl::Regulate(const Settings &settings, const ColorGai
     const double darkest = stepsGains ? means[*active] : std::ranges::min(means);
     const Dials best = BestDials(dials);
     if (!settings.fullRange && !TellsColor(darkest, means, search.best && best == dials)) {
-        // A move may have gone too far: back to the best dials. If they show no more, the light has changed.
+        // A move may have gone too far, so go back to the best dials. If those show nothing either, the light
+        // has changed.
         if (best == dials)
             Wake();
         else
@@ -129,7 +133,7 @@ CAutoWBCtrl::Wish CAutoWBCtrl::StepGains(const Settings &settings, const ColorGa
     return {.dials = dials, .done = onceCounter >= onceSteps, .hurry = makingSure};
 }
 
-// The master gain isn't for this loop to change.
+// The white balance never changes the master gain.
 CAutoWBCtrl::Dials CAutoWBCtrl::BestDials(const Dials &now) const
 {
     Dials best = search.best ? search.best->dials : now;
@@ -137,7 +141,7 @@ CAutoWBCtrl::Dials CAutoWBCtrl::BestDials(const Dials &now) const
     return best;
 }
 
-// Tells by how much it has moved the gain.
+// Returns by how much the gain was moved.
 int CAutoWBCtrl::StepGain(size_t color, const Settings &settings, const GainTable &table,
                           sensor::Gains &gains, double tint)
 {
@@ -165,7 +169,8 @@ int CAutoWBCtrl::StepGain(size_t color, const Settings &settings, const GainTabl
     return move;
 }
 
-// Red and blue follow green. Green sinks (0) while no gain is the least, and meets those that are stuck.
+// The mean that a colour should have; empty: leave its gain. Red and blue follow green. Green sinks, towards
+// 0, while no gain is at its least; and it comes to meet red or blue if they are stuck at a limit.
 std::optional<int> CAutoWBCtrl::SetpointOf(size_t color, const Settings &settings,
                                            const sensor::Gains &gains) const
 {

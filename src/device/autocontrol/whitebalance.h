@@ -21,28 +21,29 @@ public:
         bool operator==(const Settings &) const = default;
     };
 
-    // Where the camera stands, or shall stand.
+    // What the camera is set to, or shall be set to.
     struct Dials {
         sensor::Gains gains;
         ColorTemperature temperature;
         bool operator==(const Dials &) const = default;
     };
 
-    // When it is switched on or gets another type; when the range of gains changes meanwhile; when it is off.
+    // Begin: the white balance was switched on, or got another type. FitToRange: the range of gains has
+    // changed while it is on. Both return what the camera shall be set to.
     Dials Begin(const Settings &settings, const ColorGains &colors, Dials dials);
     Dials FitToRange(const Settings &settings, Dials dials);
     void Wake() { search = {}; } // whenever other settings have changed
-    void End();
+    void End();                  // it was switched off
 
     struct Wish {
         Dials dials;
-        bool done = false;  // the one time is over
-        bool hurry = false; // it is only making sure: no frame needs to be skipped
+        bool done = false;  // Settings::once is fulfilled
+        bool hurry = false; // the next frame is to be measured, without skipping any
     };
     // One step, from the means (0 to 255) of a picture that was taken with these dials.
     Wish Regulate(const Settings &settings, const ColorGains &colors, const Dials &dials, const Rgb &means);
 
-    // Of the type by gains.
+    // How each colour stands, with byGains.
     struct Channel {
         int measured = 0, error = 0;
         State state = State::Idle;
@@ -54,26 +55,27 @@ private:
     // Dials, and the colours of a picture that was taken with them.
     struct Sight {
         Dials dials;
-        double red, blue; // above green, but for the offsets
+        double red, blue; // by how much they lie above green, without the offsets
         double Tint() const { return std::max({red, blue, 0.0}) - std::min({red, blue, 0.0}); }
         bool Resembles(const Sight &other, double tolerance) const
         {
             return std::max(std::abs(red - other.red), std::abs(blue - other.blue)) <= tolerance;
         }
     };
-    // For the gains that suit a light. When it is over, the loop rests until the colours change.
+    // The search for the gains that suit a light. When it is over, the white balance rests until the colours
+    // change.
     struct Search {
         bool over = false;
-        std::optional<Sight> best; // until now; at the end the one that was chosen
+        std::optional<Sight> best; // the best so far; at the end the chosen one
         int idle = 0;              // steps in a row that moved nothing
-        int turns = 0;             // moves of a gain against its last one; one too far counts for many
+        int turns = 0;             // moves of a gain against its last move; a move too far counts for many
         std::array<int, 3> moves{};
     };
 
     Wish StepTemperature(const Settings &settings, const ColorGains &colors, Dials dials, Rgb means,
                          const Sight &seen);
     Wish StepGains(const Settings &settings, const ColorGains &colors, Dials dials, const Sight &seen);
-    Dials BestDials(const Dials &now) const; // the present ones if there are none yet
+    Dials BestDials(const Dials &now) const; // the present dials if no best ones are known yet
     int StepGain(size_t color, const Settings &settings, const GainTable &table, sensor::Gains &gains,
                  double tint);
     std::optional<int> SetpointOf(size_t color, const Settings &settings, const sensor::Gains &gains) const;

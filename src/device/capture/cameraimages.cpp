@@ -152,7 +152,7 @@ void CameraImages::ReleaseSequencesUpTo(uint32_t last)
             if (sequence)
                 for (const Image &image : sequence->images) handles.push_back(image.handle);
         }
-        // Before the camera hears of it: from then on it may give the handles to new images.
+        // Erase them before the camera hears of it, as it may then give their handles to new images.
         for (const uint32_t handle : handles) Erase(handle);
     }
     Send(ImageMemoryCommand::release, handles);

@@ -13,7 +13,7 @@ public:
     CameraImages(CDriver &driver, const CaptureFacts &facts) : driver(driver), facts(facts) {}
 
     struct Settings {
-        uint32_t mode = VX_TRANSFER_TO_HOST; // any other keeps the images
+        uint32_t mode = VX_TRANSFER_TO_HOST; // any other mode keeps the images in the camera
         bool operator==(const Settings &) const = default;
     };
     Settings GetSettings() const { return {mode}; }
@@ -26,15 +26,17 @@ public:
     bool OnRecord(const devicedriver::CompletionRecord &record);
     void Clear();
 
-    // These know only complete sequences, and fail with unspecified for what the camera doesn't hold.
+    // The functions for sequences and images know only complete sequences, and fail with unspecified for what
+    // the camera doesn't hold.
     struct Range {
         uint32_t first, last;
     };
     Range GetSequenceRange() const;
     Range GetImageRange(uint32_t sequence) const;
-    // The image comes as an ordinary frame; until then others are refused with busy.
+    // The image comes as an ordinary frame. Until then further transfers are refused with busy.
     void TransferImage(uint32_t sequence, uint32_t number);
-    void ReleaseSequencesUpTo(uint32_t last); // fails at a gap; those before it are free then
+    // Fails if one of the sequences is missing. Those before the missing one are released all the same.
+    void ReleaseSequencesUpTo(uint32_t last);
 
 private:
     struct Image {
@@ -61,6 +63,6 @@ private:
     std::atomic<bool> awaited = false; // an image was asked for
 
     mutable std::mutex mutex;      // of all below; never held during a call to camera or application
-    std::list<Sequence> sequences; // in order of arrival, as their images
+    std::list<Sequence> sequences; // in order of arrival, as are the images of each
     std::unordered_map<uint32_t, std::list<Sequence>::iterator> byId, byHandle;
 };

@@ -101,7 +101,7 @@ void CaptureControl::SendTimeouts()
     TransferTimeouts record;
     {
         std::lock_guard lock(mutex);
-        record = {sizeof record,         wanted.timingWord,   wanted.frameTimeout,
+        record = {sizeof record,         wanted.readoutTime,  wanted.frameTimeout,
                   wanted.requestTimeout, wanted.triggerDelay, wanted.framesPerTrigger};
         if (!statusThread.joinable() || sentTimeouts == record) return;
         sentTimeouts = record;
@@ -126,7 +126,7 @@ void CaptureControl::SetTimeouts(const Timeouts &timeouts)
             wanted.requestTimeout = timeouts.request;
         }
     }
-    SendTimeouts(); // with what changed beside them
+    SendTimeouts(); // also when only other times of the record have changed
 }
 
 void CaptureControl::ApplyPendingTimeouts()
@@ -155,7 +155,7 @@ void CaptureControl::Push()
         std::lock_guard lock(mutex);
         next = wanted;
         if (applied && timesApart) {
-            applied->timingWord = next.timingWord;
+            applied->readoutTime = next.readoutTime;
             applied->frameTimeout = next.frameTimeout;
             applied->requestTimeout = next.requestTimeout;
         }
@@ -197,7 +197,8 @@ bool CaptureControl::Stop()
         Request(capture::stop);
         return true;
     }
-    // A camera that went has stopped. One that is being closed is told, and nobody waits for it.
+    // A camera that went has stopped by itself. But a wait is also interrupted when a camera is closed that
+    // is still there, so we tell it, and don't wait for an answer.
     CaptureRequest request{capture::stop, 1, 1, UINT32_MAX, 0};
     CodeOf([&] { driver.Control(devicedriver::Request::Capture, request); });
     return true;
@@ -242,7 +243,8 @@ uint32_t CaptureControl::Request(uint32_t code, bool single)
     return request.number;
 }
 
-// Brings the state in line with the driver's answer, and waits where it is still to come.
+// Brings the state in line with the driver's answer. If that is "pending", waits until the driver has done
+// what was requested.
 void CaptureControl::Follow(const CaptureRequest &request)
 {
     std::unique_lock lock(mutex);
@@ -275,7 +277,8 @@ void CaptureControl::OnRequestComplete(uint32_t number)
     changed.notify_all();
 }
 
-// What the driver tells may be older than its answer to the last request, or than the frame of that.
+// A message of the driver may be older than its answer to the last request, or than the frame of that
+// request. Such a message is ignored.
 void CaptureControl::OnStateChanged(uint32_t code, bool single, uint32_t number)
 {
     {
@@ -306,7 +309,8 @@ bool CaptureControl::IsRunning() const
     return state == Running;
 }
 
-// Also when it could not be resumed, for instance because the camera went: it goes on when that is back.
+// A live capture that could not be resumed, for instance because the camera went, counts as live: it goes on
+// when the camera is back.
 bool CaptureControl::IsLive() const
 {
     std::lock_guard lock(mutex);

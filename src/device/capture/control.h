@@ -16,12 +16,13 @@ namespace CapEng {
 
 inline constexpr uint32_t triggerCodeMask = 0xFFFF; // of the configuration's trigger word
 
-// What the driver asks of the rest of capture; called on the control's threads.
+// What the driver asks of the rest of capture. Called on the two threads of CaptureControl.
 class ControlEvents {
 public:
     virtual ~ControlEvents() = default;
-    virtual void TakeSlotsBack() = 0; // stops the delivery of frames ...
-    virtual void GoOn() = 0;          // ... until this
+    // Between TakeSlotsBack and GoOn no frame is delivered: the driver has all slots.
+    virtual void TakeSlotsBack() = 0;
+    virtual void GoOn() = 0;
     virtual void OnStatus(devicedriver::entry::Name name) = 0;
     virtual void OnNotify() = 0;
 };
@@ -31,7 +32,8 @@ public:
     CaptureControl(CDriver &driver, ControlEvents &events) : driver(driver), events(events) {}
     ~CaptureControl() { Exit(); }
 
-    void Init(bool timesApart); // the driver takes time-outs at any time, without a new configuration
+    // timesApart: the driver takes time-outs at any time, without a new configuration.
+    void Init(bool timesApart);
     void Exit() noexcept;
     void Interrupt() noexcept; // ends every wait with a time-out, until the next Init
 
@@ -42,19 +44,19 @@ public:
         std::lock_guard lock(mutex);
         change(wanted);
     }
-    void Resend(); // also when it did not change
-    // These two also tell a running driver at once.
+    void Resend(); // the next start or resume sends the configuration even if it has not changed
+    // SetIo and SendTimeouts tell the driver at once, also while capture runs.
     void SetIo(const devicedriver::IoRecord &io);
     void SendTimeouts();
-    // Shorter ones wait until the frame that is under way has come.
+    // Shorter time-outs wait until the frame that is under way has come, and ApplyPendingTimeouts is called.
     void SetTimeouts(const Timeouts &timeouts);
     void ApplyPendingTimeouts();
 
     uint32_t Start(bool single); // gives the number that the frames of this request carry
     bool Stop();                 // false: nothing ran
-    void Suspend();              // pairs with Resume; pairs nest
+    void Suspend();              // until Resume; pairs of the two nest
     void Resume();
-    void OnRequestComplete(uint32_t number); // a single frame has come
+    void OnRequestComplete(uint32_t number); // nothing more comes for this request
 
     bool IsInterrupted() const;
     bool IsRunning() const;
@@ -77,11 +79,12 @@ private:
     std::condition_variable changed;
     devicedriver::CaptureConfiguration wanted;
     std::optional<devicedriver::CaptureConfiguration> applied; // what the driver has
-    bool pushed = false;                                       // the driver has taken the last one
+    bool pushed = false; // the driver has taken the configuration that was sent last
     std::optional<devicedriver::TransferTimeouts> sentTimeouts;
     std::optional<Timeouts> pendingTimeouts;
     enum State { Stopped, Running, Suspended } state = Stopped;
-    State StateAfter(uint32_t code, uint32_t number) const; // a request, by its code and number
+    // The state that a request leads to, by its code and number.
+    State StateAfter(uint32_t code, uint32_t number) const;
     bool singleFrame = false;
     uint32_t sent = 0, handled = 0, complete = 0; // numbers of requests
     int suspensions = 0;

@@ -10,8 +10,9 @@ using devicedriver::CaptureConfiguration;
 
 namespace {
 
-// Flags of a trailer that hold: raw samples still need the software's correction of hot pixels, and only a
-// picture that the camera makes itself comes with sums that fit it.
+// The flags of a trailer that can be believed. Raw samples need the software's correction of hot pixels,
+// whatever the trailer says; and its colour and brightness sums fit only a picture that the camera makes
+// itself.
 uint32_t TrailerFlags(formats::PixelType type, bool fromCamera)
 {
     using enum formats::PixelType;
@@ -37,7 +38,7 @@ void CCaptureEngine::InitCapture(const CaptureFacts &newFacts)
     ExitCapture();
     facts = newFacts;
     uint32_t columnOffset = 0;
-    if (facts.IsNetwork() || facts.fullRateLink) { // their boards cut off what the sensor adds
+    if (facts.IsNetwork() || facts.fullRateLink) { // such boards cut off what the sensor adds
         columnOffset = facts.frames.extraColumns;
         facts.frames.extraColumns = facts.frames.extraLines = 0;
     }
@@ -91,7 +92,8 @@ void CCaptureEngine::Interrupt() noexcept
 void CCaptureEngine::FreezeVideo(int32_t wait, const Step &before, const Step &after)
 {
     Require(wait >= 0 && uint32_t(wait) <= longestWait);
-    // A live picture gives way; a frame that was asked for before has to come first.
+    // A live picture gives way once it has brought a frame. A single frame that was requested before has to
+    // come first.
     Require(!control.IsRunning() || frames.HasFrameSince(request), error::captureRunning);
     CheckImage();
     TakeWaitingTrigger();
@@ -139,7 +141,7 @@ void CCaptureEngine::Begin(uint32_t wait, bool single)
     continues = false;
 }
 
-// Waits are measured in steps of 100 ms, with one more than was asked for.
+// The caller's wait is in steps of 10 ms. We measure it in steps of 100 ms, and wait one step longer.
 KEM_RETURN_CODE CCaptureEngine::Await(uint32_t wait)
 {
     if (wait == waitForever) return frames.WaitFor(request, {});
@@ -155,7 +157,7 @@ void CCaptureEngine::Steal(uint32_t colorMode, bool wait)
     Require(code == error::none, code);
 }
 
-// If chip or driver refuse the trigger that waits, the next capture tells of it.
+// If chip or driver refuse a trigger that has waited for this stop, the next capture tells of it.
 void CCaptureEngine::StopCapture()
 {
     continues = false;
@@ -228,8 +230,8 @@ void CCaptureEngine::OnStatus(devicedriver::entry::Name name)
         entry::Name name;
         CaptureEvent event;
     } notifications[] = {{entry::statusChanged, CaptureEvent::StatusChanged},
-                         {entry::message15, CaptureEvent::Notice},
-                         {entry::message16, CaptureEvent::PictureChanged},
+                         {entry::notice, CaptureEvent::Notice},
+                         {entry::pictureChanged, CaptureEvent::PictureChanged},
                          {entry::message17, CaptureEvent::Driver17},
                          {entry::message18, CaptureEvent::Driver18}};
     for (const auto &row : notifications)
@@ -305,7 +307,8 @@ void CCaptureEngine::SetScreen(std::optional<uint32_t> colorMode)
     Change(picture, next);
 }
 
-// A camera that makes the colours itself leaves the conversion little choice.
+// The colour mode in which pictures are made. For the display we can choose it only if the camera sends raw
+// samples: otherwise the display takes what the camera's own format can become.
 uint32_t CCaptureEngine::TargetColorMode() const
 {
     using formats::PixelLayout;
@@ -338,7 +341,8 @@ CImgMemPool::Plan CCaptureEngine::PlanMemory() const
 {
     const uint32_t moreColumns = facts.frames.extraColumns + picture.padding.before + picture.padding.behind;
     const uint32_t moreLines = facts.frames.extraLines + picture.padding.linesBelow;
-    // Behind the SDK three deep colours come with a filling. All other substitutes fit the plain type's room.
+    // Where three samples of 16 bits are asked for, cameras behind the SDK may send a fourth beside them. All
+    // other substitutes take no more room than the plain type.
     const bool filled = facts.IsBehindSdk() && formats::Find(picture.pixelType)->bitsPerPixel == 48;
     const formats::PixelType type = filled ? formats::PixelType::RGBa12 : picture.pixelType;
     const auto layout = [&](int width, int height) {
@@ -381,7 +385,7 @@ void CCaptureEngine::LayOut()
     const FrameThread::Rest rest(frames);
     if (!pool.Has(plan)) {
         Require(!control.IsRunning(), error::captureRunning);
-        cameraImages.Clear(); // they were taken for the old slots
+        cameraImages.Clear(); // images in the camera were taken for the old slots
         pool.LayOut(plan);
     }
     FitScreen();
@@ -420,7 +424,8 @@ void CCaptureEngine::Apply(const Settings &next)
     ChangeOrUndo([&] { Write(next); }, [&] { Write(before); });
 }
 
-// What needs the driver comes last, so that the old settings come back also without a camera.
+// The parts that need the driver come last: so the old settings can be restored even when the camera has
+// gone.
 void CCaptureEngine::Write(const Settings &next)
 {
     frames.backlogLimit = next.backlogLimit;

@@ -12,7 +12,7 @@
 class CCaptureEngine : private CapEng::ControlEvents {
 public:
     static constexpr uint32_t noWait = VX_DONT_WAIT, waitForever = VX_WAIT,
-                              longestWait = 429496729; // other waits: 10 ms each
+                              longestWait = 429496729; // other numbers are times, in steps of 10 ms
 
     CCaptureEngine(CDriver &driver, ImageStore &images, renderer::CEngine &engine, CaptureEvents &events,
                    FrameRepairer *repairer = nullptr)
@@ -22,14 +22,16 @@ public:
     }
     ~CCaptureEngine() override { ExitCapture(); }
 
-    // Life. All settings can be made before, and outlast an exit: when a lost camera came back, the same
-    // calls set capture up again.
+    // All settings can be made before InitCapture, and outlast ExitCapture: when a lost camera has come back,
+    // the same calls set capture up again.
     void InitCapture(const CaptureFacts &facts);
     void ExitCapture() noexcept;
-    bool IsFrameThread() const { return frames.IsThisThread(); } // which calls the application back
-    void Interrupt() noexcept; // the camera went: every wait ends with 60. Any thread
+    // Whether the caller is on the frame thread, as in a callback of the application.
+    bool IsFrameThread() const { return frames.IsThisThread(); }
+    void Interrupt() noexcept; // the camera went: every wait ends with a time-out. Any thread
     const CaptureFacts &Facts() const { return facts; }
-    // While it lives, waits for a frame end with 60; capture itself goes on. Any thread.
+    // While an object of this class lives, waits for a frame end with a time-out; capture itself goes on. Any
+    // thread.
     class NoWaiting {
     public:
         explicit NoWaiting(CCaptureEngine &capture) : frames(capture.frames) { frames.AddImpatient(1); }
@@ -40,114 +42,126 @@ public:
         CapEng::FrameThread &frames;
     };
 
-    // One frame, or live frames until StopCapture. With a wait they return when the (first) frame is there;
-    // for one that stays in the camera they never wait.
-    using Step = std::function<void()>; // of a sensor that has to be told: before the request, and after it
+    // FreezeVideo takes one frame, CaptureVideo live frames until StopCapture. With a wait they return when
+    // the first frame is there. Neither waits for an image that stays in the camera. A module ends its last
+    // photograph in the first step, before the request, and takes a new one in the second, after it.
+    using Step = std::function<void()>;
     void FreezeVideo(int32_t wait, const Step &before = {}, const Step &after = {});
     void CaptureVideo(uint32_t wait) { CaptureVideo(wait, true); }
-    // For changes during which no capture may run: tells whether it was live and has to continue afterwards.
-    // Fails while the camera is gone; live capture continues when that is back.
+    // For changes during which no capture may run. True: capture was live, and has to continue afterwards, by
+    // GoOnLive or ContinueLive. Fails while the camera is gone; live capture then continues when the camera
+    // is back.
     bool StopForChange();
-    void GoOnLive();              // after a stop, into the next image of the ring
-    void ContinueLive() noexcept; // as GoOnLive; if it fails, the live picture has ended
+    void GoOnLive();              // goes on with the next image of the ring
+    void ContinueLive() noexcept; // as GoOnLive; after a failure the live picture has ended
     void StopCapture();           // afterwards no frame is delivered any more
-    // Between them no frame is transferred, so that the sensor can be reprogrammed. Pairs nest.
+    // Between SuspendCapture and ResumeCapture no frame is transferred, so that the sensor can be
+    // reprogrammed. Pairs of the two nest.
     void SuspendCapture() { control.Suspend(); }
     void ResumeCapture() noexcept;
-    void ResumeStalled(); // a live picture that could not be resumed; tells of a failure
+    // Resumes a live picture that ResumeCapture could not resume. This time a failure is told.
+    void ResumeStalled();
     bool IsCaptureRunning() const { return control.IsRunning(); }
     size_t MostFramesOnTheirWay() const { return IsCaptureRunning() ? pool.SlotCount() : 0; }
     bool IsLiveRunning() const { return continues || control.IsLive(); }
-    // Live capture of a camera that was unplugged: when that is back, unless it is stopped before.
+    // The camera was unplugged during live capture, which continues when the camera is back, unless it is
+    // stopped before.
     std::atomic<bool> continues = false;
 
-    double GetFramesPerSecond() const { return frames.GetFramesPerSecond(); } // from the last two frames
+    double GetFramesPerSecond() const { return frames.GetFramesPerSecond(); } // by the last two frames
     CapEng::CaptureStatus GetCaptureStatus() const { return frames.GetStatus(); }
     void ResetCaptureStatus() { frames.ResetStatus(); }
 
-    struct Modes {            // as applications give them
-        uint32_t binning = 0; // the whole; the next four are parts
+    struct Modes {            // VX_VERTICAL_... and VX_HORIZONTAL_... bits, and VX_MIRROR_...
+        uint32_t binning = 0; // of sensor and board together
         uint32_t boardBinning = 0, boardSubsampling = 0, sensorBinning = 0, sensorSubsampling = 0;
         uint32_t mirror = 0;
     };
-    // What the picture is; it can't change while capture runs, except in its position. Both areas are in
-    // pixels of the image: as the application gets it, and as the sensor sends it to the board, which reduces
-    // it further.
+    // What the picture is. Only its position can change while capture runs. The area is in pixels of the
+    // image that the application gets; "sent" is the same area in pixels of the image that the sensor sends
+    // to the board, which may reduce it further.
     void SetPicture(const Rect &area, const Rect &sent, const Modes &modes, formats::LinePadding padding = {},
                     const Place &place = {});
     void SetLineOrder(const formats::LineOrder &order);
-    void SetMirror(uint32_t effects); // by the conversion; VX_MIRROR_...
+    void SetMirror(uint32_t effects); // VX_MIRROR_... effects that the conversion makes
     // Chooses what the camera sends for a colour mode.
     void SetColorMode(uint32_t colorMode, uint32_t converter);
     uint32_t GetColorMode() const { return picture.colorMode; }
     uint32_t GetConverter() const { return picture.converter; }
     formats::PixelType GetPixelType() const { return picture.pixelType; }
-    // With a colour mode, frames go into an image of the library's own in place of the ring, which follows
-    // the picture's size. Also while capture runs.
+    // With a colour mode, frames go into an image of the library's own, for the display, in place of the
+    // ring. That image follows the picture's size. Can be called while capture runs.
     void SetScreen(std::optional<uint32_t> colorMode);
-    // Meanwhile: the next frame is converted into the first free image of the ring, too.
+    // While frames go into the display's image: the next one is converted into the first free image of the
+    // ring, too.
     void Steal(uint32_t colorMode, bool wait);
 
-    // Trigger, in the application's mode numbers. A live picture keeps the one that it began with: another
-    // that is chosen meanwhile waits until it has ended for good, also over a pause or while the camera is
-    // away.
+    // The trigger as applications set it. A live picture keeps the trigger that it began with. Another one
+    // that is chosen meanwhile waits until the live picture has ended for good; a pause, or a camera that is
+    // away, doesn't end it.
     struct Trigger {
-        uint32_t mode = VX_TRIGGER_OFF;      // with VX_TRIGGER_LIVE
-        std::optional<uint32_t> frames = {}; // that it starts; none: as the mode has it
+        uint32_t mode = VX_TRIGGER_OFF;      // a VX_TRIGGER_... kind, with or without VX_TRIGGER_LIVE
+        std::optional<uint32_t> frames = {}; // that one trigger starts; none: the mode's least
         bool operator==(const Trigger &) const = default;
 
         bool FollowsLevel() const { return mode & (VX_TRIGGER_WHILE_LOW | VX_TRIGGER_WHILE_HIGH); }
-        uint32_t LeastFrames() const { return FollowsLevel() ? 0 : 1; } // 0: as long as the input is active
+        // 0: as many frames as fit while the input is active.
+        uint32_t LeastFrames() const { return FollowsLevel() ? 0 : 1; }
         uint32_t Frames() const { return frames.value_or(LeastFrames()); }
     };
     void SetTriggerMode(uint32_t mode);
     const Trigger &GetChosenTrigger() const { return waiting ? *waiting : trigger; }
-    uint32_t GetTriggerMode() const { return trigger.mode; } // in force, as the next
+    uint32_t GetTriggerMode() const { return trigger.mode; } // of the trigger in force
     bool IsTriggerModeSet() const { return control.TriggerCode() != 0; }
-    std::function<void()> onTrigger; // another is in force; the sensor may refuse it
-    void ForceTrigger();             // any thread
+    // Called when another trigger is in force. A sensor that refuses it throws, and the old one comes back.
+    std::function<void()> onTrigger;
+    void ForceTrigger(); // any thread
     static constexpr uint32_t shortestDelay = 15, longestDelay = 4'000'000;
     void SetTriggerDelay(uint32_t delay); // µs; 0: none
     uint32_t GetTriggerDelay() const { return control.Configuration().triggerDelay; }
     static constexpr uint32_t mostFramesPerTrigger = 1023;
-    void SetFramesPerTrigger(uint32_t count); // of the chosen one
+    void SetFramesPerTrigger(uint32_t count); // of the chosen trigger
     uint32_t GetFramesPerTrigger() const { return control.Configuration().framesPerTrigger; }
 
-    // Other words of the driver's configuration.
-    void SetTriggerTimes(uint32_t lead, uint32_t readout); // µs; the second goes out with the time-outs
+    // Further words of the driver's configuration. Lead: µs from the trigger to the exposure; readout: µs
+    // that the sensor needs to send a frame.
+    void SetTriggerTimes(uint32_t lead, uint32_t readout);
     void SetSensorFlags(uint32_t mask, bool on);
     void SetGlobalShutterFlag(bool on);
-    void SetFlashForGlobalShutter(bool on);          // of a sensor that has several kinds
-    void ResendConfiguration() { control.Resend(); } // with the next start or resume
+    void SetFlashForGlobalShutter(bool on); // of sensors that also have another shutter
+    // The next start or resume sends the configuration, even if it has not changed.
+    void ResendConfiguration() { control.Resend(); }
 
-    // The driver's time-outs follow the timing. User: for frames of an external trigger, ms; 0: the driver's
-    // own.
+    // The driver's time-outs follow the timing. With an external trigger the user's time-out counts instead,
+    // in ms; 0: the driver's own.
     void SetTiming(double exposureMs, double framesPerSecond);
-    void SetLeastTimeout(uint32_t ms) { rules.least = ms; } // of a frame, from the next timing on
-    void SetSequencedTime(double frameMs) { rules.sequencedTime = frameMs; } // from the next capture on
+    void SetLeastTimeout(uint32_t ms) { rules.least = ms; } // for a frame; counts from the next SetTiming on
+    // How long the slowest frame of the camera's sequencer takes. Counts from the next capture on.
+    void SetSequencedTime(double frameMs) { rules.sequencedTime = frameMs; }
     void SetUserTimeout(uint32_t milliseconds);
     uint32_t GetUserTimeout() const { return rules.user; }
 
     // Room for raw frames. Refused with captureRunning while capture runs.
     struct Room {
-        uint32_t images, targetMiB; // at least so many, and more while they fit
+        uint32_t images, targetMiB; // so many images at least, and more while they fit into targetMiB
         bool operator==(const Room &) const = default;
     };
     void SetRoom(const Room &room);
     Room GetRoom() const { return room.value_or(GetStandardRoom()); }
     Room GetStandardRoom() const;
-    // A frame is left out when more than this many wait behind it; 0: never.
+    // A frame is left out when more than this many frames wait behind it; 0: never.
     void SetBacklogLimit(uint32_t waiting) { frames.backlogLimit = waiting; }
     uint32_t GetBacklogLimit() const { return frames.backlogLimit; }
 
-    // A function of the application that sees each raw frame before it is converted. One at a time.
+    // Only one function can be registered at a time.
     void RegisterImageCallback(const CapEng::ImageCallback &callback);
     void UnregisterImageCallback();
-    // For a change to what the frame thread uses. That thread itself, in a callback, may make it, too.
+    // Makes a change to what the frame thread uses, while that thread rests. A callback, which runs on it,
+    // may call this, too.
     void BetweenFrames(const std::function<void()> &change);
 
-    // What applications set here. Area, mirror and timing follow from the sensor's settings, and the colour
-    // mode from the camera's list of them.
+    // What applications set in this class. Area, mirror and timing follow from the sensor's settings, and the
+    // colour mode from the camera's list of them.
     struct Settings {
         uint32_t triggerMode = VX_TRIGGER_OFF, triggerDelay = 0;
         std::optional<uint32_t> framesPerTrigger; // none: as the trigger mode has it
@@ -157,7 +171,7 @@ public:
     };
     Settings GetSettings() const;
     void Apply(const Settings &next);
-    bool IsTriggeredWith(const Settings &next) const; // once they are applied
+    bool IsTriggeredWith(const Settings &next) const; // whether a trigger is in force once they are applied
 
 private:
     void TakeSlotsBack() override { frames.TakeSlotsBack(); }
@@ -168,12 +182,12 @@ private:
     void Connect();
 
     struct Picture {
-        Rect area;                    // empty: the whole sensor
+        Rect area;                    // empty until the first set-up, which takes the whole sensor
         Place place;                  // in the images of the application
-        formats::LinePadding padding; // beside the camera's extra columns
+        formats::LinePadding padding; // what the sensor adds; the camera's extra columns come on top
         uint32_t colorMode = VX_CM_BGR8_PACKED, converter = VX_CONVERTER_MONO;
         formats::PixelType pixelType = formats::PixelType::Invalid;
-        std::optional<uint32_t> screen; // its colour mode
+        std::optional<uint32_t> screen; // colour mode of the display's image, if frames go there
     };
 
     void Write(const Settings &next);
@@ -195,7 +209,7 @@ private:
     void FitScreen();
     void DescribeFrames(CapEng::FrameThread::Delivery &delivery) const;
     void LayOut();
-    // Of the picture or the room for it, with the layout that follows.
+    // Sets the picture, or the room for it, and lays the slots out anew. After a failure all is as before.
     template <class Setting> void Change(Setting &setting, const Setting &next);
 
     CDriver &driver;
@@ -205,15 +219,15 @@ private:
     CaptureFacts facts;
     bool initialized = false;
     Picture picture;
-    std::optional<Room> room; // none before the first set-up
-    uint32_t request = 0;     // the last start
+    std::optional<Room> room; // none until the first set-up has read it from the settings
+    uint32_t request = 0;     // number of the last start
     CapEng::TimeoutRules rules;
-    Trigger trigger;                // in force
-    std::optional<Trigger> waiting; // the chosen one, until the live picture has ended
-    bool pausing = false;           // that does, for a change
+    Trigger trigger;                // the one in force
+    std::optional<Trigger> waiting; // the chosen trigger, until the live picture has ended
+    bool pausing = false;           // the live picture stands still for a change
 
 public:
-    ImageQueue queue; // of delivered images
+    ImageQueue queue; // delivered images that wait for the application
     CameraImages cameraImages{driver, facts};
     TransferSettings transfer{driver, facts};
     TriggerInput triggerInput{driver, facts};
@@ -225,5 +239,6 @@ private:
     CapEng::FrameThread frames;
 
     std::atomic<bool> answersTriggers = false; // read without the handle's lock
-    std::atomic<bool> restarting = false;      // live capture, as the driver asked
+    // The driver wants live capture restarted, and a task for it is under way.
+    std::atomic<bool> restarting = false;
 };

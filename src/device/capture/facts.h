@@ -1,4 +1,4 @@
-// The words between capture and its camera: what each has to know of the other.
+// What capture and its camera have to know of each other.
 #pragma once
 #include "device/renderer/colormodes.h"
 #include "devicedriver/boards.h"
@@ -36,33 +36,34 @@ struct ImageDescriptor;
 class FrameRepairer {
 public:
     virtual ~FrameRepairer() = default;
-    // A raw frame before its conversion, which may be changed where it lies: samples is the descriptor's
-    // source. On the frame thread.
+    // Called on the frame thread with a raw frame before its conversion. It may be changed where it lies: the
+    // samples are those that the descriptor names as its source.
     virtual void Repair(uint8_t *samples, const renderer::ImageDescriptor &frame) noexcept = 0;
 };
 
 class PictureObserver {
 public:
     virtual ~PictureObserver() = default;
-    // A picture is finished, and nobody else can change it yet. On the frame thread: be brief, and wait for
-    // nothing. The flags (renderer::conversionflags) tell what the camera has measured by itself.
+    // Called on the frame thread when a picture is finished, and nobody else can change it yet: be brief, and
+    // wait for nothing. The flags (renderer::conversionflags) tell what the camera has measured by itself.
     virtual void OnPicture(const Image &picture, uint32_t flags,
                            const renderer::CameraStatistics &byCamera) noexcept = 0;
 };
 
 class CaptureEvents : public PictureObserver {
 public:
-    // From any thread of capture, with no lock held. It must not wait for the handle's lock.
+    // Called on any thread of capture, with no lock held. It must not wait for the handle's lock.
     virtual void OnCapture(CaptureEvent event, uint32_t detail) = 0;
     // Has a task run under the handle's lock, as soon as that is free.
     virtual void Post(std::function<void()> task) = 0;
-    virtual uint32_t LensPlace() const { return 0; } // goes out with each picture. On the frame thread
+    // Where the lens stands, which is noted with each picture. Called on the frame thread.
+    virtual uint32_t LensPlace() const { return 0; }
 };
 
 // What capture has to know of its camera; constant from one set-up to the next.
 struct CaptureFacts {
     uint8_t boardType = 0;
-    uint32_t abilities = 0;  // one bit for each camera ability that exists
+    uint32_t abilities = 0;  // that the camera has: bits of devicedriver::ability
     uint64_t pixelTypes = 0; // format bits of the pixel types that the camera can send
     formats::ColorKind color = formats::ColorKind::Mono;
     int width = 0, height = 0; // of the whole sensor
@@ -72,10 +73,10 @@ struct CaptureFacts {
     bool framesPerTrigger = false;     // a trigger can start several frames
     bool globalShutter = false;        // all lines are exposed at once
     bool earlyFlash = false;           // from 1 µs after the trigger instead of 40
-    uint32_t longestFlash = 4'000'000; // µs, also the longest delay
-    uint32_t flashLines = 0;           // that can carry the flash
-    uint32_t flashFunctions = UINT32_MAX; // on offer, one bit each
-    uint32_t triggerModes = UINT32_MAX;   // VX_TRIGGER_... that are taken
+    uint32_t longestFlash = 4'000'000; // µs; the longest delay, too
+    uint32_t flashLines = 0;           // I/O lines that can carry the flash, one bit each
+    uint32_t flashFunctions = UINT32_MAX; // that the camera offers: bit n is the VX_FLASH_... with number n
+    uint32_t triggerModes = UINT32_MAX;   // VX_TRIGGER_... that the camera takes
     bool debounce = true;
     bool triggeredLive = true; // live pictures can follow a trigger
 
@@ -87,6 +88,7 @@ struct CaptureFacts {
 
 namespace CapEng {
 
+// How many frames were lost, as applications read it (VxCaptureErrors).
 struct CaptureStatus {
     uint32_t total;
     uint32_t reserved[15];
@@ -94,6 +96,8 @@ struct CaptureStatus {
 };
 static_assert(sizeof(CaptureStatus) == 1088);
 
+// A function of the application that sees each raw frame before it is converted, and may change it. The
+// context is its VxRawFrame; what it leaves in the feedback has no effect.
 struct ImageCallback {
     struct Context {
         void *source;

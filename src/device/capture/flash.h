@@ -5,8 +5,8 @@
 
 class FlashOutput {
 public:
-    // In µs. Both the delay and the sensor's offset count from the trigger, or from the begin of a free
-    // frame; the flash begins after their sum. So the delay may be negative.
+    // In µs. The flash begins after the sum of its delay and the sensor's offset, counted from the trigger,
+    // or from the begin of a frame without trigger. So the delay may be negative.
     struct Times {
         int32_t delay = 0;
         uint32_t duration = 0;
@@ -30,9 +30,9 @@ public:
     }
     uint32_t GetMode() const { return GetSettings().mode; }
     void SetMode(uint32_t mode);
-    void FitTrigger(); // before live capture
+    void FitTrigger(); // chooses between the functions for triggered frames and for free ones
 
-    // The mode need not fit the trigger, which may change at any time.
+    // Apply takes any mode, even one that doesn't fit the trigger: that may change at any time.
     struct Settings {
         uint32_t mode = VX_FLASH_OFF;
         Times times;
@@ -48,7 +48,7 @@ public:
     void Apply(const Settings &next);
     devicedriver::IoRecord GetRecord() const { return control.Configuration().io; } // as the driver has it
 
-    std::function<void()> onChange; // by Apply, which fails with it
+    std::function<void()> onChange; // called by Apply, which fails if this does
 
 private:
     CapEng::CaptureControl &control;

@@ -17,13 +17,13 @@ using namespace devicedriver;
 constexpr uint8_t requestRefused = 180;
 constexpr uint8_t counted[] = {VX_LOST_NO_IMAGE, VX_LOST_NOT_CONVERTED, VX_LOST_CHECKSUM, VX_LOST_INCOMPLETE,
                                VX_LOST_TIMEOUT, VX_LOST_OTHER_FORMAT, VX_LOST_DROPPED, VX_LOST_TRANSFER,
-                               // And those of the drivers' own.
+                               // Classes that only drivers tell.
                                requestRefused, 160, 165, 176, 177, 178, 192, 208, 217, 226, 227, 230};
 
 constexpr uint8_t ClassOf(uint32_t status) { return status & 0xFF; }
 constexpr uint32_t DetailOf(uint32_t status) { return status >> 8 & 0xFFFF; }
 
-// Ticks in the 100 ns of file times.
+// Converts ticks into units of 100 ns, as file times have them.
 uint64_t FileTime(uint64_t ticks, uint64_t frequency)
 {
     return frequency
@@ -51,7 +51,8 @@ void Describe(const ImageInformation &information, FrameFacts &frame)
 
 } // namespace
 
-// How far the counter came since the last frame; it has 24 bits, and one that says it was reset.
+// How far a trailer's counter has come since the last frame. The counter has 24 bits; the bit above them says
+// that it was reset.
 uint32_t FrameThread::Counter::Advance(uint32_t value)
 {
     constexpr uint32_t reset = 1 << 24, mask = reset - 1;
@@ -89,7 +90,7 @@ void FrameThread::TakeSlotsBack()
 {
     std::lock_guard lock(reclaiming);
     parking.Hold();
-    if (reclaimed.exchange(true)) parking.Release(); // it was held already
+    if (reclaimed.exchange(true)) parking.Release(); // it was held for the driver already
     if (const size_t lost = pool.DropCompletions())
         RecordCaptureError(VX_LOST_TRANSFER, static_cast<uint32_t>(lost));
 }
@@ -102,7 +103,7 @@ void FrameThread::GoOn()
 void FrameThread::Run()
 {
     threadId = std::this_thread::get_id();
-    const struct Ending { // also when a callback ends the thread
+    const struct Ending { // its destructor also runs when a callback ends the thread
         ParkingPlace &parking;
         ~Ending() { parking.Enter(); }
     } ending{parking};
@@ -113,7 +114,7 @@ void FrameThread::Run()
             if (wait) control.BufferEvent().Wait();
         });
         if (stopping) break;
-        if (wait) CodeOf([this] { pool.Fetch(); }); // fails when the camera went; then nothing comes
+        if (wait) CodeOf([this] { pool.Fetch(); }); // fails when the camera went; then no frame is taken
         if (const auto completion = pool.Take()) CodeOf([&] { Handle(*completion); });
     }
 }
@@ -140,7 +141,7 @@ void FrameThread::Handle(const CImgMemPool::Completion &completion)
     if (last) control.OnRequestComplete(record.request);
     CodeOf([&] { Announce(outcome); });
     if (outcome.stolen) EndStealing(*outcome.stolen);
-    Publish(record.request, outcome.code); // last: who waited finds everything done
+    Publish(record.request, outcome.code); // comes last, so that those who waited find everything done
 }
 
 void FrameThread::OnImageKept(const CompletionRecord &record)
@@ -149,14 +150,14 @@ void FrameThread::OnImageKept(const CompletionRecord &record)
     if (record.notice.completes) events.OnCapture(CaptureEvent::ImagesKept, 0);
 }
 
-// Other records without a frame.
+// A record without a frame that isn't the notice of a kept image: a frame was lost, or the request failed.
 void FrameThread::OnFailure(const CompletionRecord &record)
 {
     const bool failed = record.status & framestatus::error;
     const uint8_t errorClass = failed ? ClassOf(record.status) : uint8_t{VX_LOST_TRANSFER};
     const uint32_t detail =
         failed && record.status & framestatus::transferFailure ? 0 : DetailOf(record.status);
-    // A refused request is worth one report, and none after the capture was stopped.
+    // A refused request is reported once, and not at all after the capture was stopped.
     const bool news = errorClass != requestRefused ||
                       (control.IsRunning() && std::exchange(lastRefused, record.request) != record.request);
     if (news && (failed || detail)) CodeOf([&] { OnFrameLost(errorClass, detail); });
@@ -176,7 +177,8 @@ FrameThread::Outcome FrameThread::Deliver(const CImgMemPool::Completion &complet
                    information.startUs, information.endUs};
         arrived = completion.record.request;
     }
-    CodeOf([this] { control.ApplyPendingTimeouts(); }); // the frame is here, also if the camera just went
+    // If this fails because the camera has just gone, the frame is still delivered.
+    CodeOf([this] { control.ApplyPendingTimeouts(); });
     if (information.status & framestatus::error) return {error::transfer, ClassOf(information.status)};
     if (information.missedFrames) OnFrameLost(VX_LOST_TRANSFER, information.missedFrames);
     if (control.TriggerCode()) events.OnCapture(CaptureEvent::Triggered, 0);
@@ -267,7 +269,7 @@ bool FrameThread::IsDamaged(const CImgMemPool::Slot &slot) const
     return Crc32({slot.image, delivery.imageBytes}) != trailer->crc;
 }
 
-// The trailer knows better than the driver what the camera did.
+// The camera's trailer replaces what the driver tells of the frame.
 void FrameThread::ReadTrailer(const CImgMemPool::Slot &slot, ImageInformation &information)
 {
     ImageTrailer trailer;
@@ -341,7 +343,7 @@ void FrameThread::Discard()
     CodeOf([this] {
         pool.Fetch();
         while (const auto completion = pool.Take()) {
-            cameraImages.OnRecord(completion->record); // the camera keeps its images all the same
+            cameraImages.OnRecord(completion->record); // notices of kept images still count
             if (completion->slot) pool.GiveBack(*completion);
         }
     });
@@ -429,7 +431,8 @@ void FrameThread::AddImpatient(int count)
     published.notify_all();
 }
 
-// Frames that come after a pause have the number of the request that ended it.
+// Frames that come after a pause carry the number of the resuming request, which is higher than that of the
+// start.
 bool FrameThread::HasFrameSince(uint32_t start) const
 {
     std::lock_guard lock(mutex);
@@ -439,6 +442,7 @@ bool FrameThread::HasFrameSince(uint32_t start) const
 double FrameThread::GetFramesPerSecond() const
 {
     std::lock_guard lock(mutex);
+    // The first frame of a request has none before it to compare with: there the time of its transfer counts.
     const bool measured = previous.frameNumber != 0;
     const uint64_t time =
         measured ? current.deviceTime - previous.deviceTime : current.endUs - current.startUs;

@@ -1,5 +1,5 @@
-// The thread that brings each frame from the driver's slot into an image of the application, and tells who
-// waits for it. It holds no lock while it converts or while code of the application runs.
+// The thread that brings each frame from the driver's slot into an image of the application, and tells those
+// who wait for the frame. It holds no lock while it converts or while code of the application runs.
 #pragma once
 #include "device/capture/cameraimages.h"
 #include "device/capture/control.h"
@@ -19,9 +19,9 @@ public:
         size_t offset = 0;                    // of the first sample in a slot
         size_t imageBytes = 0;                // without the trailer
         bool onScreen = false;                // the image is the display's own
-        bool tellsPixelType = false;          // each frame does, and it may be another than was asked for
+        bool tellsPixelType = false;          // each frame names its own, which may be a substitute
         bool trailer = false, sequencerTrailer = false;
-        uint32_t conversionFlags = 0; // those of the trailer that count
+        uint32_t conversionFlags = 0; // mask: the trailer's flags that can be believed
         ImageCallback callback;
     };
 
@@ -36,7 +36,8 @@ public:
     void Start();
     void Stop() noexcept;
 
-    // Keeps the thread between two frames. The thread itself, in a callback, is refused with accessDenied.
+    // While an object of this class lives, the frame thread stands still between two frames. Can't be made on
+    // the frame thread itself, as in a callback: accessDenied.
     class Rest {
     public:
         explicit Rest(FrameThread &frames);
@@ -50,24 +51,28 @@ public:
     bool IsThisThread() const { return std::this_thread::get_id() == threadId; }
     Delivery delivery;
 
-    // Between the driver's request for all slots and its answer to the new configuration.
+    // A driver may want all its slots back before it takes a new configuration: between TakeSlotsBack and
+    // GoOn the thread stands still and touches none.
     void TakeSlotsBack();
     void GoOn();
 
-    void Discard();      // frames that have come but were not delivered. Also from the thread itself
-    void BeginRequest(); // forgets what the last one brought
+    // Gives frames back that have come but were not delivered. The frame thread itself may call it, too.
+    void Discard();
+    void BeginRequest(); // forgets how the last request ended
     // The result of the first frame of a request; timeout when the time ran out or the camera went.
     KEM_RETURN_CODE WaitFor(uint32_t request, std::optional<std::chrono::milliseconds> limit);
-    void EndWait(); // with success, though no frame has come
-    void Interrupt(bool on);
-    void AddImpatient(int count); // while there are any, waits end as if their time had run out
+    void EndWait();          // ends WaitFor with success, though no frame has come
+    void Interrupt(bool on); // while on, waits end as if their time had run out: the camera went
+    // While the sum is above 0, waits end as if their time had run out.
+    void AddImpatient(int count);
     bool WaitUntilResting(std::chrono::milliseconds limit) { return parking.WaitUntilResting(limit); }
 
     // The next frame that goes to the screen goes into the ring, too. A wait that fails withdraws the wish.
     void AskToSteal(uint32_t colorMode);
     KEM_RETURN_CODE WaitForStolen(std::chrono::milliseconds limit);
 
-    bool HasFrameSince(uint32_t start) const; // a request. Good or bad
+    // Whether a frame of this request or of a later one has come, good or bad.
+    bool HasFrameSince(uint32_t start) const;
     double GetFramesPerSecond() const;
     CaptureStatus GetStatus() const;
     void ResetStatus();
@@ -80,9 +85,9 @@ private:
     struct Outcome {
         KEM_RETURN_CODE code = error::none;
         uint8_t errorClass = 0;
-        int image = 0; // that holds the frame; negative: the check sum was wrong; 0: none
+        int image = 0; // id of the one with the frame; negative: the check sum was wrong; 0: none
         bool ringComplete = false;
-        std::optional<KEM_RETURN_CODE> stolen = {}; // how that went, if it was asked for
+        std::optional<KEM_RETURN_CODE> stolen = {}; // result of Steal, if a frame was to be stolen
     };
     struct Times {
         uint64_t frameNumber = 0, deviceTime = 0, startUs = 0, endUs = 0;
@@ -125,7 +130,7 @@ private:
     std::atomic<bool> stopping = false;
     ParkingPlace parking;
     std::mutex reclaiming;               // held by who changes what the thread works with
-    std::atomic<bool> reclaimed = false; // the driver wanted its slots back: the thread is held for it
+    std::atomic<bool> reclaimed = false; // the thread stands still because the driver wanted its slots back
 
     struct Counter {
         uint32_t last = 0;
@@ -135,12 +140,12 @@ private:
 
     mutable std::mutex mutex; // guards the rest
     std::condition_variable published;
-    uint32_t request = 0; // whose first frame ended with the result
+    uint32_t request = 0; // number of the request whose first frame ended with the result
     KEM_RETURN_CODE result = error::none;
     bool waitEnded = false, interrupted = false;
     int impatient = 0;
     uint32_t arrived = 0;             // request of the last frame that came
-    std::optional<uint32_t> stealing; // in this colour mode
+    std::optional<uint32_t> stealing; // the colour mode of the frame to steal
     KEM_RETURN_CODE stolen = error::none;
     Times previous, current;
     CaptureStatus status{};

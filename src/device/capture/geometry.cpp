@@ -12,23 +12,23 @@ using formats::PixelType;
 struct Row {
     uint32_t vertical, horizontal, factor;
 };
-constexpr Row factors[] = {{VX_VERTICAL_2, VX_HORIZONTAL_2, 2},      {VX_VERTICAL_3, VX_HORIZONTAL_3, 4},
-                           {VX_VERTICAL_4, VX_HORIZONTAL_4, 8},      {VX_VERTICAL_5, VX_HORIZONTAL_5, 16},
-                           {VX_VERTICAL_6, VX_HORIZONTAL_6, 32},     {VX_VERTICAL_8, VX_HORIZONTAL_8, 128},
-                           {VX_VERTICAL_16, VX_HORIZONTAL_16, 32768}};
-constexpr uint32_t largestBinning = 32;
+constexpr Row factors[] = {{VX_VERTICAL_2, VX_HORIZONTAL_2, 2},   {VX_VERTICAL_3, VX_HORIZONTAL_3, 3},
+                           {VX_VERTICAL_4, VX_HORIZONTAL_4, 4},   {VX_VERTICAL_5, VX_HORIZONTAL_5, 5},
+                           {VX_VERTICAL_6, VX_HORIZONTAL_6, 6},   {VX_VERTICAL_8, VX_HORIZONTAL_8, 8},
+                           {VX_VERTICAL_16, VX_HORIZONTAL_16, 16}};
+constexpr uint32_t largestBinning = 6, largestSubsampling = 16;
 
-uint32_t Factor(uint32_t modeBits, Direction direction, uint32_t largest)
+uint32_t DriverWord(uint32_t modeBits, Direction direction, uint32_t largest)
 {
     const bool vertical = direction == Direction::Vertical;
     modeBits &= vertical ? 0x1555 : 0x2AAA;
     for (const Row &row : factors)
         if (row.factor <= largest && modeBits == (vertical ? row.vertical : row.horizontal))
-            return row.factor;
+            return 1U << (row.factor - 1);
     return 0;
 }
 
-// What the library makes a colour mode of.
+// The pixel type of which the library makes pictures of a colour mode.
 PixelType SoftwareSource(uint32_t colorMode, uint32_t converter, ColorKind sensor)
 {
     if (converter == VX_CONVERTER_JPEG && sensor == ColorKind::YCbCr) return PixelType::JPEG;
@@ -44,14 +44,13 @@ PixelType SoftwareSource(uint32_t colorMode, uint32_t converter, ColorKind senso
 
 uint32_t BinningFactor(uint32_t modeBits, Direction direction)
 {
-    return Factor(modeBits, direction, largestBinning);
+    return DriverWord(modeBits, direction, largestBinning);
 }
 uint32_t SubsamplingFactor(uint32_t modeBits, Direction direction)
 {
-    return Factor(modeBits, direction, ~0U);
+    return DriverWord(modeBits, direction, largestSubsampling);
 }
 
-// The driver's code of a factor is its power of two.
 devicedriver::Factor WithCode(uint32_t factor)
 {
     return {factor, factor ? static_cast<uint32_t>(std::countr_zero(factor)) : 0};

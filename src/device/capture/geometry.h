@@ -1,4 +1,4 @@
-// The words by which drivers know binning, subsampling and the format of a frame.
+// How drivers are told of binning, subsampling and the format of a frame.
 #pragma once
 #include "device/capture/facts.h"
 #include "devicedriver/driver.h"
@@ -8,15 +8,18 @@ namespace CapEng {
 
 enum class Direction { Vertical, Horizontal };
 
-// The factor of an application's mode word in one direction; 0 for none or several.
+// The factor that an application's mode word (VX_VERTICAL_..., VX_HORIZONTAL_...) names in one direction, as
+// drivers know it: a factor n is 1 << (n - 1). 0: the word names none, or several.
 uint32_t BinningFactor(uint32_t modeBits, Direction direction);
 uint32_t SubsamplingFactor(uint32_t modeBits, Direction direction);
-devicedriver::Factor WithCode(uint32_t factor);
+devicedriver::Factor WithCode(uint32_t factor); // adds the number of its bit, which drivers want, too
 
-// Whether a camera's frames can become pictures of a colour mode, in this mode of the Bayer conversion.
+// Whether frames of a pixel type can become pictures of a colour mode, in a mode of the Bayer conversion
+// (VX_BAYER_...).
 bool CanConvert(formats::PixelType type, uint32_t colorMode, uint32_t bayerMode, const CaptureFacts &camera);
 
-// What a camera has to send for a colour mode. Throws when it can't, or when no picture can be made of that.
+// The pixel type that a camera has to send for a colour mode. Fails if it can't send that, or if no picture
+// can be made of it.
 formats::PixelType TransferType(uint32_t colorMode, uint32_t converter, const CaptureFacts &camera);
 
 } // namespace CapEng

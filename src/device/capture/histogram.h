@@ -2,9 +2,10 @@
 #pragma once
 #include "device/capture/images.h"
 
-// Counts the upper eight bits of each sample: 256 counts for colour mode 6, else 256 each for blue, green and
-// red, the first of them for grey. Fails with invalidColorFormat for a colour mode that has none, and with
-// invalidParameter when the image's depth is not the colour mode's. Raw colours begin with red, or in
-// the second line or column.
+// Counts the upper eight bits of each sample. VX_CM_MONO8 needs room for 256 counts. All other colour modes
+// need three times 256, for blue, green and red; grey fills only the first 256. Fails with invalidColorFormat
+// for a colour mode without histogram, and with invalidParameter when the image's depth is not the colour
+// mode's. redBelow and redRight count for raw samples: red stands in the second line or column of each cell
+// of two by two.
 void ComputeImageHistogram(const Image &image, uint32_t colorMode, uint32_t *histogram, bool redBelow = false,
                            bool redRight = false);

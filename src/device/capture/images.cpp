@@ -76,7 +76,7 @@ Image ImageStore::Add(std::unique_ptr<Slot> slot)
 
 void ImageStore::Free(int id)
 {
-    std::unique_ptr<Slot> freed; // gives the memory back after the mutex
+    std::unique_ptr<Slot> freed; // is destroyed after the lock, so that nobody waits for it
     std::unique_lock lock(mutex);
     Claim(lock, {id});
     if (std::erase(ring, id) != 0) next = 0;
@@ -84,7 +84,7 @@ void ImageStore::Free(int id)
     freed = std::move(slots[id - 1]);
 }
 
-// Until no other thread writes into these images.
+// Waits until no other thread writes into these images.
 void ImageStore::WaitForWriters(std::unique_lock<std::mutex> &lock, const std::vector<int> &ids)
 {
     const auto self = std::this_thread::get_id();
@@ -203,7 +203,7 @@ void ImageStore::Rewind()
     last = 0;
 }
 
-// The first place of the ring, from this one on and around, that can take a frame.
+// The first place whose image can take a frame, searched once around the ring.
 std::optional<size_t> ImageStore::UsablePlace(size_t from) const
 {
     for (size_t i = 0; i < ring.size(); i++) {
@@ -231,7 +231,7 @@ std::optional<ImageStore::Lease> ImageStore::FirstFree()
     return Lend(At(ring[*place]));
 }
 
-// To the place for the next frame; true when the ring begins anew.
+// Moves to the place for the next frame. True: the ring begins anew.
 bool ImageStore::MoveOn()
 {
     if (screen) return false;
@@ -253,7 +253,7 @@ bool ImageStore::Deliver(Lease lease)
 void ImageStore::Skip(Lease lease)
 {
     std::lock_guard lock(mutex);
-    lease.image.frame = At(lease.image.id).image.frame; // it still holds the old one
+    lease.image.frame = At(lease.image.id).image.frame; // the image still holds its old frame
     MoveOn();
     End(lease);
 }

@@ -16,7 +16,7 @@
 // What is known of the frame that an image holds.
 struct FrameFacts {
     uint64_t deviceTime = 0, systemTime = 0; // 100 ns; 0: the camera sends no times
-    uint64_t frameNumber = 0;                // of the driver; 0: none
+    uint64_t frameNumber = 0;                // as the driver counts; 0: none
     uint32_t ioState = 0, sequencerB = 0, sequencerA = 0, keptWord = 0;
     uint32_t interfaceWord = 0; // of a JPEG picture: its bytes
     Rect area;                  // of the sensor
@@ -25,8 +25,9 @@ struct FrameFacts {
     uint64_t deliveryUs = 0;
     uint32_t lensPlace = 0;
     std::optional<uint32_t> colorMode = {}; // of the pixels; none until something has been written
-    // Whether even and odd lines have changed places in the image, and columns, by the conversion of a frame:
-    // it mirrors, and a picture may begin at an odd place. None: the pixels came another way.
+    // Whether the sensor's even lines lie on odd lines of the image, because the conversion has turned the
+    // picture upside down, or has begun it at an odd line; "mirrored" tells it of the columns. By this we
+    // know where in raw samples the red ones are. None: the pixels came from elsewhere than a frame.
     std::optional<bool> flipped = {};
     bool mirrored = false;
 };
@@ -41,14 +42,14 @@ struct Image {
     FrameFacts frame;
 };
 
-// Where a picture really begins for which this place is wanted. One on the screen, planes and JPEG data fill
-// the image from its first byte.
+// Where a picture begins in its image: at the wanted place, but in the display's image, and as planes or JPEG
+// data, always at the first byte.
 Place PlaceIn(const Image &image, uint32_t colorMode, const Place &wanted);
 
 class ImageStore {
 public:
     // An image to write into. While the lease lives, the image can't be freed, leave the ring or be locked by
-    // another thread. What is written to its frame facts becomes theirs that ask when the lease ends.
+    // another thread. What is written to its frame facts is seen by others when the lease ends.
     class Lease {
     public:
         Lease(Lease &&other) noexcept;
@@ -64,13 +65,14 @@ public:
         Image image;
     };
 
-    // Memory of the library's own, or of the application, which keeps owning it. Both are cleared. Free waits
-    // for a frame that is being written, as everything does that takes an image away from a capture.
+    // Allocate makes memory of the library's own, Register takes memory that stays the application's. Either
+    // is cleared. Free waits for a frame that is being written, as all calls do that take an image away from
+    // a capture.
     Image Allocate(int width, int height, int bitsPerPixel);
     Image Register(int width, int height, int bitsPerPixel, void *pixels);
     void Free(int id);
 
-    // Nothing for an id or an address that is no image's. Id 0 is the first image of the ring.
+    // Empty if no image has this id or address. Id 0 stands for the first image of the ring.
     std::optional<Image> Find(int id) const;
     std::optional<Image> FindByAddress(const void *pixels) const;
     // Waits for a frame that is being written; fails with imageLocked while the application has the image
@@ -92,11 +94,13 @@ public:
     // The next image for a frame, without those that are locked or in use; nothing when all are. A lease that
     // ends without Deliver or Skip leaves the ring where it was.
     std::optional<Lease> NextFree();
-    std::optional<Lease> FirstFree(); // of the ring itself, which stays where it is
+    // The first free image of the ring, which doesn't move on; also while the display has an image of its
+    // own.
+    std::optional<Lease> FirstFree();
     // Ends the lease of NextFree: the image holds a frame. True when the ring is complete: the next frame
     // begins it anew.
     bool Deliver(Lease lease);
-    void Skip(Lease lease); // the image could not take the frame; the next frame goes to the next one
+    void Skip(Lease lease); // the image could not take the frame; the next frame goes to the next image
 
     struct Progress {
         int last = 0;   // the image filled last; at first the active one
@@ -115,7 +119,7 @@ private:
     friend class ImageLock;
     struct Slot {
         Image image;
-        oslib::Memory memory; // none: the application's
+        oslib::Memory memory; // none if the application owns the pixels
         unsigned locks = 0;
         std::thread::id writer; // who has it on lease
         bool Usable() const { return locks == 0 && writer == std::thread::id(); }

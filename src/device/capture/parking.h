@@ -7,7 +7,8 @@ namespace CapEng {
 
 class ParkingPlace {
 public:
-    // The thread: rests while it does the action, and then for as long as somebody holds a guard.
+    // Called by the thread: it counts as resting while it does the action, and afterwards stands still for as
+    // long as somebody holds it.
     template <class Action> void Rest(Action action)
     {
         Enter();

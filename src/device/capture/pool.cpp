@@ -10,6 +10,7 @@ namespace {
 
 constexpr size_t pageBytes = 4096;
 constexpr size_t mostSlotsPerImage = 16; // slots for small areas in the place of one full image
+constexpr size_t spareBytes = 3;         // that drivers want behind the records of slot requests
 
 constexpr size_t RoundToPage(size_t bytes) { return (bytes + pageBytes - 1) / pageBytes * pageBytes; }
 
@@ -52,7 +53,7 @@ void CImgMemPool::LayOut(const Plan &wanted)
         slots[i] = {image, reinterpret_cast<ImageInformation *>(image + InformationOffset(imageBytes))};
     }
     if (used) ClearInformation();
-    exchange.resize(2 * count * sizeof(CompletionRecord) + 11);
+    exchange.resize(sizeof(ExchangeHeader) + 2 * count * sizeof(CompletionRecord) + spareBytes);
     completed.reserve(4 * count);
     announced = true; // from here on the driver may hold slots, also after a failure
     ChangeOrUndo([this] { SendSlots(Request::AnnounceSlots); }, [this] { Withdraw(); });
@@ -93,7 +94,7 @@ void CImgMemPool::Withdraw() noexcept
 void CImgMemPool::SendSlots(Request request)
 {
     const auto count = static_cast<uint32_t>(slots.size());
-    Message message(SlotListHeader{count, count}, count * sizeof(SlotEntry) + 3);
+    Message message(SlotListHeader{count, count}, count * sizeof(SlotEntry) + spareBytes);
     const std::span entries(reinterpret_cast<SlotEntry *>(message.Data().data()), count);
     for (uint32_t i = 0; i < count; i++) {
         const auto image = reinterpret_cast<uint64_t>(slots[i].image);
@@ -136,7 +137,8 @@ std::optional<CImgMemPool::Completion> CImgMemPool::Take()
     return Completion{record, nullptr};
 }
 
-// Gives a slot back, if there is one, and fetches what has been completed.
+// Gives the slot of a completed frame back, if a record is passed, and fetches the records of newly completed
+// frames.
 void CImgMemPool::Exchange(const CompletionRecord *returned)
 {
     const ExchangeHeader header{static_cast<uint32_t>(2 * slots.size()), returned ? 1U : 0U};

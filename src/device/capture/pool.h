@@ -9,17 +9,18 @@
 #include <optional>
 #include <vector>
 
-// Frames are fetched, taken and given back by one thread; it has to rest while anything else is called.
+// One thread fetches frames, takes them and gives them back. It has to rest while any other function is
+// called.
 class CImgMemPool {
 public:
     struct Layout {
         formats::PixelType pixelType{};
-        uint32_t width = 0, height = 0; // of the raw image, with what the camera adds to it
+        uint32_t width = 0, height = 0; // of the raw image, with the columns and lines that the camera adds
         uint32_t trailerBytes = 0;
         bool operator==(const Layout &) const = default;
     };
     struct Plan {
-        Layout slot, largest;            // wanted now, and possible with this camera
+        Layout slot, largest;            // slot: of the frames to come; largest: that the camera can have
         uint32_t leastImages, targetMiB; // of the largest size
         bool operator==(const Plan &) const = default;
     };
@@ -39,10 +40,11 @@ public:
     // Makes room for the images and lends as many slots of the wanted size as fit.
     void LayOut(const Plan &plan);
     bool Has(const Plan &wanted) const { return announced && plan == wanted; }
-    // Before each capture. Until the first the memory stays untouched, and so takes neither room nor time.
+    // Call it before each capture. Before the first one nothing touches the memory, so the system doesn't
+    // even provide it.
     void Use();
     void Withdraw() noexcept;
-    size_t DropCompletions(); // tells how many frames are lost by it
+    size_t DropCompletions(); // returns how many frames are lost by it
 
     void Fetch() { Exchange(nullptr); }
     bool HasCompleted() const { return next < completed.size(); }
@@ -69,5 +71,5 @@ private:
     Plan plan{};
     std::vector<std::byte> exchange; // the request's buffer, made once
     std::vector<devicedriver::CompletionRecord> completed;
-    size_t next = 0; // of the completed
+    size_t next = 0; // index of the completed record that is taken next
 };

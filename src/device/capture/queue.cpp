@@ -36,8 +36,8 @@ void ImageQueue::Push(int id)
 {
     std::lock_guard lock(mutex);
     if (!entries) return;
-    if (id != 0 && CodeOf([&] { images.LockImage(std::abs(id)); }) != error::none)
-        return; // taken back meanwhile
+    // The application may have freed or taken the image meanwhile.
+    if (id != 0 && CodeOf([&] { images.LockImage(std::abs(id)); }) != error::none) return;
     std::lock_guard inner(entries->mutex);
     entries->ids.push_back(id);
     entries->changed.notify_one();
@@ -83,7 +83,7 @@ uint32_t ImageQueue::GetCount() const
 
 void ImageQueue::DiscardAll()
 {
-    std::lock_guard lock(mutex); // the next picture comes before all of it or after
+    std::lock_guard lock(mutex); // no picture can be pushed between emptying the queue and unlocking
     Require(entries != nullptr, error::nullPointer);
     {
         std::lock_guard inner(entries->mutex);

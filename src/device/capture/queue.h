@@ -16,17 +16,18 @@ public:
     ~ImageQueue() { Close(); }
     ImageQueue(const ImageQueue &) = delete;
 
-    // A new, empty queue takes the place of the last; who waits in that is told "cancelled".
+    // A new, empty queue takes the place of the old one, whose waiting calls end as Cancelled.
     void Init();
-    void Exit();  // -1 without a queue
-    bool Close(); // false without one
+    void Exit();  // fails without a queue
+    bool Close(); // false: there was no queue
 
-    // An id; negative: its check sum was wrong; 0: a frame was lost. Without a queue nothing happens.
+    // Takes the id of an image; negative: the check sum of its frame was wrong; 0: a frame was lost. Without
+    // a queue nothing happens.
     void Push(int id);
 
-    // From here on without the handle's lock, too.
+    // All functions below may also be called without the handle's lock.
     Wait WaitForNext(uint32_t milliseconds, int *id);
-    void Cancel(); // wakes one who waits, if any
+    void Cancel(); // ends one call that waits, if there is any
     uint32_t GetCount() const;
     void DiscardAll();
     void DropNewest(uint32_t count);
@@ -43,6 +44,6 @@ private:
     void Unlock(int id) noexcept;
 
     ImageStore &images;
-    mutable std::mutex mutex;         // guards the pointer; taken before that of the entries
+    mutable std::mutex mutex;         // guards the pointer to the entries; taken before their mutex
     std::shared_ptr<Entries> entries; // shared with those who wait
 };

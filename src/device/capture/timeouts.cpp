@@ -1,4 +1,5 @@
 #include "device/capture/timeouts.h"
+#include "vexo.h"
 #include <algorithm>
 #include <cmath>
 
@@ -8,7 +9,8 @@ namespace {
 
 constexpr double leastMs = 40;
 
-// Exposure and read-out of a frame, and the frames that may be under way before it.
+// The exposure and read-out of a frame, after those of two or three earlier frames that may still be under
+// way.
 uint32_t FrameTimeout(const TimeoutRules &rules, uint32_t triggerCode, uint32_t triggerDelay)
 {
     const double frameTime = std::max(rules.frameTime, rules.sequencedTime);
@@ -24,7 +26,7 @@ uint32_t FrameTimeout(const TimeoutRules &rules, uint32_t triggerCode, uint32_t 
 Timeouts ComputeTimeouts(const TimeoutRules &rules, uint32_t triggerCode, uint32_t triggerDelay,
                          uint32_t wait, uint32_t driverWait)
 {
-    const bool limited = wait >= 2;
+    const bool limited = wait > VX_WAIT;
     const uint32_t waitMs = limited ? std::max<uint32_t>(10 * wait, leastMs) : 0;
     if (IsExternalTrigger(triggerCode)) {
         const uint32_t user = std::max<uint32_t>(rules.user ? rules.user : driverWait, leastMs);

@@ -14,11 +14,12 @@ public:
         bool operator==(const Settings &) const = default;
     };
     const Settings &GetSettings() const { return settings; }
-    void Apply(const Settings &next); // notSupported where they don't exist
-    // Tells a camera that was just opened. One that refuses still works, but its settings can't be reached.
+    void Apply(const Settings &next); // fails with notSupported if Exist is false
+    // Sends the settings to a camera that was just opened. A camera that refuses them still works, but they
+    // can't be changed.
     void Connect() { connected = Exist() && Send(settings); }
 
-    bool Exist() const;
+    bool Exist() const; // only on the network
     bool AreConnected() const { return connected; }
 
 private:

@@ -28,7 +28,8 @@ constexpr uint32_t globalShutterFlag = 0x10000;
 static CCaptureEngine::Trigger TriggerOf(uint32_t mode, std::optional<uint32_t> frames)
 {
     CCaptureEngine::Trigger trigger{mode & (VX_TRIGGER_KIND | VX_TRIGGER_LIVE), frames};
-    if (trigger.FollowsLevel()) trigger.mode |= VX_TRIGGER_LIVE; // always
+    // A trigger that follows the level is always live.
+    if (trigger.FollowsLevel()) trigger.mode |= VX_TRIGGER_LIVE;
     if (!(mode & VX_TRIGGER_KIND)) trigger.mode = VX_TRIGGER_OFF;
     return trigger;
 }
@@ -64,7 +65,7 @@ void CCaptureEngine::PutInForce(const Trigger &next)
     waiting.reset();
 }
 
-// One that waits already goes on waiting, also while a camera that came back is set up.
+// A trigger that waits already goes on waiting, also while a camera that came back is set up.
 void CCaptureEngine::WriteTrigger(const Settings &next)
 {
     const uint32_t delay = next.triggerDelay;
@@ -79,7 +80,7 @@ void CCaptureEngine::WriteTrigger(const Settings &next)
         PutInForce(wanted);
 }
 
-// In driver and chip.
+// Puts a trigger in force in driver and chip; after a failure both have the old one.
 void CCaptureEngine::SwitchTrigger(Trigger next)
 {
     const auto before = std::pair(trigger, waiting);
@@ -143,15 +144,16 @@ void CCaptureEngine::SetGlobalShutterFlag(bool on)
 void CCaptureEngine::SetTriggerTimes(uint32_t lead, uint32_t readout)
 {
     constexpr uint32_t longestLead = 0x3FFF;
-    control.Configure([=](CaptureConfiguration &next) { next.timingWord = readout; });
+    control.Configure([=](CaptureConfiguration &next) { next.readoutTime = readout; });
     if (lead) lead = std::clamp(lead, shortestDelay, longestLead);
-    if (lead == control.Configuration().prescaler) return;
+    if (lead == control.Configuration().triggerLead) return;
     control.Suspend();
-    control.Configure([=](CaptureConfiguration &next) { next.prescaler = lead; });
+    control.Configure([=](CaptureConfiguration &next) { next.triggerLead = lead; });
     control.Resume();
 }
 
-// A trigger is only sent while the thread waits for frames: one that comes earlier would be lost.
+// Boards that don't answer lose a trigger that comes too early. So it is sent only while the frame thread
+// waits for frames.
 void CCaptureEngine::ForceTrigger()
 {
     Packet packet(Packet::ForceTrigger);

@@ -5,7 +5,7 @@ using namespace devicedriver::interface;
 
 namespace {
 
-constexpr uint32_t risingAndFalling = 15, simple = 8; // debounce modes of a board
+constexpr uint32_t risingAndFalling = 15, simple = 8; // sets of debounce modes, one bit each
 
 } // namespace
 
@@ -54,7 +54,8 @@ void TriggerInput::SetDebounceDelay(uint32_t delay)
 void TriggerInput::Apply(const Settings &next)
 {
     Check(next);
-    const bool debounce = next.debounceMode || settings.debounceMode; // a board begins without
+    // A board starts without debouncing, and isn't told before it is wanted.
+    const bool debounce = next.debounceMode || settings.debounceMode;
     ChangeOrUndo([&] { Write(next, debounce); }, [&] { Write(settings, debounce); });
     settings = next;
 }
@@ -72,9 +73,9 @@ void TriggerInput::Check(const Settings &next) const
 void TriggerInput::Write(const Settings &next, bool debounce)
 {
     const uint32_t mode = next.debounceMode, nanoseconds = 1000 * next.debounceDelay;
-    const auto code = static_cast<uint8_t>(mode == 4 ? 3 : mode == 8 ? 4 : mode);
+    const auto code = static_cast<uint8_t>(std::bit_width(mode));
     const uint32_t tick = facts.IsBehindSdk() ? 1 : facts.IsNetwork() ? 16 : 20; // ns, of the board's clock
-    // Behind the SDK only the time counts.
+    // Cameras behind the SDK look only at the time: 0 turns debouncing off.
     const uint32_t ticks = facts.IsBehindSdk() && !mode ? 0 : nanoseconds / tick;
     if (debounce) driver.Send(Packet(Packet::SetDebounce).Put(6, code).Put(7, ticks), 11);
     if (HasPrescalers()) driver.WriteAbility(devicedriver::ability::prescalers, next.prescalers);

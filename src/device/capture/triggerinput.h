@@ -3,14 +3,14 @@
 #include "device/capture/facts.h"
 #include "devicedriver/cdriver.h"
 
-// Every function that the board lacks fails with notSupported.
+// Functions fail with notSupported if the board lacks what they need.
 class TriggerInput {
 public:
     static constexpr uint32_t mostPrescaler = 64, mostDebounceDelay = 16'000;
 
     TriggerInput(CDriver &driver, const CaptureFacts &facts) : driver(driver), facts(facts) {}
 
-    // Only every n-th signal counts.
+    // With a prescaler of n, only every n-th signal counts.
     struct Prescalers {
         uint32_t line = 1, frame = 1; // as the driver's record has them
         bool operator==(const Prescalers &) const = default;
@@ -19,7 +19,7 @@ public:
     Prescalers GetPrescalers() const;
     void SetPrescalers(const Prescalers &next);
 
-    // Signals that follow too soon don't count. A mode is one bit, 0 is off.
+    // Debouncing: signals that follow too soon don't count. A mode is one bit, 0 is off.
     uint32_t DebounceModes() const;
     uint32_t GetDebounceMode() const { return settings.debounceMode; }
     void SetDebounceMode(uint32_t mode);
@@ -32,7 +32,8 @@ public:
         bool operator==(const Settings &) const = default;
     };
     const Settings &GetSettings() const { return settings; }
-    void Apply(const Settings &next); // also those that it has already: the board may have lost its power
+    // Writes all settings, also those that haven't changed: the board may have lost its power.
+    void Apply(const Settings &next);
 
     uint32_t ReadCounter() const; // of triggers
     void ResetCounter();

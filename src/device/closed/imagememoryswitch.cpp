@@ -46,7 +46,7 @@ bool ImageMemorySwitch::Get() const
 
 void ImageMemorySwitch::Apply(bool on) const
 {
-    Require(deviceId != 0, error::notSupported); // through an open camera
+    Require(deviceId != 0, error::notSupported); // 0: asked through an open camera
     Check();
     Require(MayBeSwitched(), error::notSupported);
     CCameraList &list = CCameraList::Instance();

@@ -3,17 +3,17 @@
 #pragma once
 #include <cstdint>
 
-// Lives for one command. Get and Check fail with notSupportedByCamera where it doesn't apply.
+// Make one for each command. Get and Check fail with notSupportedByCamera for a camera without this switch.
 class ImageMemorySwitch {
 public:
-    // Through its handle only a camera behind the SDK has one, which is always on.
+    // Of open cameras only those behind the SDK have a switch, which is always on.
     static ImageMemorySwitch OfOpenCamera(bool behindSdk);
     explicit ImageMemorySwitch(uint32_t deviceId);
 
     bool IsApplicable() const { return applicable; }
     void Check() const;
     bool Get() const;
-    // Only of a closed camera, which then leaves its bus and comes back.
+    // Only for a closed camera, which then leaves its bus and comes back.
     void Apply(bool on) const;
 
 private:

@@ -5,7 +5,7 @@ using devicedriver::memoryMap, devicedriver::SettingsBlock;
 
 namespace {
 
-constexpr uint32_t area = memoryMap.settings.area;
+constexpr devicedriver::MemoryPlace place = memoryMap.settings;
 std::mutex changing;
 
 } // namespace
@@ -13,8 +13,9 @@ std::mutex changing;
 SettingsBlock ReadSettingsBlock(uint32_t deviceId)
 {
     SettingsBlock stored;
-    CCameraList::Instance().ReadMemory(deviceId, area, 0, std::as_writable_bytes(std::span(&stored, 1)));
-    SettingsBlock block{{'F', 'W', 'D'}, 3, 0, 1, stored.reserved};
+    CCameraList::Instance().ReadMemory(deviceId, place.area, place.offset,
+                                       std::as_writable_bytes(std::span(&stored, 1)));
+    SettingsBlock block{.reserved = stored.reserved};
     const int version = std::ranges::equal(stored.marker, block.marker) ? stored.version : 0;
     if (version >= 2) block.serialPort = stored.serialPort;
     if (version >= 3) block.imageMemory = stored.imageMemory;
@@ -26,5 +27,6 @@ void ChangeSettingsBlock(uint32_t deviceId, const std::function<void(SettingsBlo
     std::lock_guard lock(changing);
     SettingsBlock block = ReadSettingsBlock(deviceId);
     change(block);
-    CCameraList::Instance().WriteMemory(deviceId, area, 0, std::as_bytes(std::span(&block, 1)));
+    CCameraList::Instance().WriteMemory(deviceId, place.area, place.offset,
+                                        std::as_bytes(std::span(&block, 1)));
 }

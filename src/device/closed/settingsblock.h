@@ -3,7 +3,7 @@
 #include "devicedriver/memoryrecords.h"
 #include <functional>
 
-// What a block of an older version lacks has its default.
+// Settings that a block of an older version lacks have their defaults.
 devicedriver::SettingsBlock ReadSettingsBlock(uint32_t deviceId);
-// Reads, changes and writes it; no other thread's change gets lost in between.
+// Reads the block, changes and writes it. Changes by several threads wait for each other, so none gets lost.
 void ChangeSettingsBlock(uint32_t deviceId, const std::function<void(devicedriver::SettingsBlock &)> &change);

@@ -8,7 +8,7 @@ using namespace display;
 
 namespace {
 
-// Of the bits of a render mode, the first that is set counts.
+// Of several choices in a render mode, the one that stands first in the list counts.
 template <class Value, size_t count>
 Value Choose(const std::pair<uint32_t, Value> (&choices)[count], uint32_t renderMode)
 {
@@ -29,14 +29,15 @@ constexpr std::pair<uint32_t, View> views[] = {
     {VX_RENDER_BLUE_AS_GREY, View::BlueAsGrey},
 };
 
-// The mode needs a size, and must not ask for a drawable that the image keeps: none does.
+// Whether a render mode paints anything. It needs a size. It must not ask for the drawable that an image
+// keeps, as no image has one; with VX_RENDER_DRAWABLE the caller brings one.
 bool Draws(uint32_t renderMode)
 {
     constexpr uint32_t sizes = 0xF, keptDrawable = 0x4000;
     return renderMode & sizes && (renderMode & (keptDrawable | VX_RENDER_DRAWABLE)) != keptDrawable;
 }
 
-// Room is what the window has from the picture's position on.
+// room: what the window has to the right of and below the picture's position.
 Placing PlacingOf(const Image &image, uint32_t renderMode, Extent room)
 {
     Placing placing = AsItIs(image, Choose(turns, renderMode));
@@ -94,7 +95,7 @@ void CDisplay::Check(uint32_t mode, uint32_t colorMode)
 
 std::optional<uint32_t> CDisplay::ScreenColorMode(uint32_t mode, uint32_t colorMode)
 {
-    constexpr uint32_t greyAsBgra = 21, rawAsBgra = 22;
+    constexpr uint32_t greyAsBgra = 21, rawAsBgra = 22; // colour modes that only the library uses
     if (KindOf(mode) == VX_DISPLAY_BITMAP) return {};
     if (KindOf(mode) == VX_DISPLAY_BLENDED && IsYuv(colorMode)) return colorMode;
     if (mode & VX_DISPLAY_GREY) return greyAsBgra;
@@ -171,14 +172,14 @@ void CDisplay::RenderBitmap(const Image &image, uint32_t drawable, uint32_t rend
     if (!drawable || !Draws(renderMode)) return;
     std::lock_guard alone(drawing);
     Draw(image, drawable, {renderMode, settings.x, settings.y});
-    screen.Select(drawable); // waits for the server
+    screen.Select(drawable); // the server answers when the picture is there
 }
 
 void CDisplay::Draw(const Image &image, uint32_t drawable, const Settings &how)
 {
     const auto size = screen.Select(drawable);
     if (!size) return;
-    // Farther out than that, no X server has a pixel.
+    // Positions in X11 have 16 bits.
     const int x = std::clamp(how.x, INT16_MIN, INT16_MAX), y = std::clamp(how.y, INT16_MIN, INT16_MAX);
     const Extent room{size->width - x, size->height - y};
     Placing placing = PlacingOf(image, how.renderMode, room);

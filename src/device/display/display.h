@@ -30,26 +30,29 @@ public:
     static uint32_t KindOf(uint32_t mode);
     // Refuses a word that can't be had with the camera's colour mode.
     static void Check(uint32_t mode, uint32_t colorMode);
-    // Into which frames are converted for the display; none: they go into the application's images.
+    // The colour mode into which frames are converted for the display; none: they go into the application's
+    // images.
     static std::optional<uint32_t> ScreenColorMode(uint32_t mode, uint32_t colorMode);
 
     uint32_t GetMode() const { return mode; }
     uint32_t GetKind() const { return KindOf(mode); }
-    // For a mode with an image of its own. After a failure the display is as Close leaves it.
+    // Open is for modes in which the display has an image of its own. After a failure the display is as Close
+    // leaves it.
     void Open(uint32_t mode, const Image &screen);
     void Close(uint32_t mode = VX_DISPLAY_BITMAP) noexcept;
     void CheckSize(Extent picture) const; // fails for pictures that the present mode can't show
     void FollowColorMode(uint32_t colorMode);
 
-    uint32_t stolenColorMode = VX_CM_BGRA8_PACKED; // but in VX_DISPLAY_LAYER, where it is the camera's
+    // Of the frames of vx_StealVideo. In VX_DISPLAY_LAYER they have the camera's colour mode instead.
+    uint32_t stolenColorMode = VX_CM_BGRA8_PACKED;
 
     Renderer *GetRenderer() const { return renderer.get(); } // none in VX_DISPLAY_BITMAP
 
-    // The overlay of VX_DISPLAY_LAYER. Its switches outlast the mode.
+    // The overlay of VX_DISPLAY_LAYER. Whether it is enabled and shown outlasts the mode.
     struct Layer {
         bool enabled = true, shown = true;
-        bool lent = false;                    // the application has its address, so that it is looked at ...
-        std::chrono::milliseconds period{40}; // ... this often
+        bool lent = false; // the application has the address of its memory, and may write there unnoticed
+        std::chrono::milliseconds period{40}; // how often memory that is lent is looked at
     };
     const Layer &GetLayer() const { return layer; }
     void SetLayer(const Layer &next);
@@ -64,8 +67,8 @@ public:
     // ---- Drawing
 
     void Show(const Image &image) noexcept; // a live picture; from the frame thread
-    void Redraw();                          // the last one, where the mode keeps it
-    // Any image into any window or pixmap. It is there when the call returns.
+    void Redraw();                          // the last picture, in modes that keep it
+    // Paints any image into any window or pixmap. The picture is there when the call returns.
     void RenderBitmap(const Image &image, uint32_t drawable, uint32_t renderMode);
 
 private:
@@ -76,13 +79,13 @@ private:
     uint32_t mode = VX_DISPLAY_BITMAP;
     std::atomic<uint32_t> window = 0;
 
-    std::mutex mutex; // for the frame thread's sake: held to change what follows
+    std::mutex mutex; // held to change what follows, as the frame thread reads it
     Settings settings;
     std::shared_ptr<Renderer> renderer;
 
     std::mutex drawing; // guards what follows
     oslib::Screen screen;
-    KEM_RETURN_CODE lastResult = error::none; // of a live picture, which has no caller to tell
+    KEM_RETURN_CODE lastResult = error::none; // of painting a live picture, where no caller can be told
 };
 
 // The id of a window or a pixmap, which applications give as a pointer; 0 for what can't be one.

@@ -1,5 +1,6 @@
-// The application's own picture above the camera's: pixels of 32 bits, which it reaches as memory, as an X11
-// drawable or by a file. Those of the key colour are not there.
+// The application's own picture above the camera's, in pixels of 32 bits. The application draws it in memory
+// or into an X11 drawable, or has it read from a file. Pixels of the key colour let the camera's picture
+// through.
 #pragma once
 #include "oslib/pixmap.h"
 #include <cstdint>
@@ -19,11 +20,11 @@ public:
 
     explicit Overlay(bool bottomUp) : bottomUp(bottomUp) {}
 
-    // Empties it, too.
+    // The overlay is empty afterwards.
     void Resize(Extent next);
     Extent Size() const { return size; }
     void Clear();
-    // Into the upper left corner, as much as fits.
+    // Draws as much of the picture as fits, from the upper left corner on.
     void Draw(const imagefile::Picture &picture);
 
     void SetKeyColor(uint32_t color); // 0xRRGGBB
@@ -32,24 +33,27 @@ public:
     void SetVisible(bool on);
     bool IsVisible() const { return visible; }
 
-    // Writing to it stays harmless as long as the overlay lives, also when its size has changed since.
+    // The application may write to this memory as long as the overlay lives, even after its size has changed.
     uint32_t *LendMemory();
-    // The same one until it is released. Then, or with Update, the overlay gets what was drawn into it.
+    // An X11 pixmap to draw into, the same one until it is released. ReleaseDrawable and Update take over
+    // into the overlay what was drawn there.
     uint32_t GetDrawable();
     void ReleaseDrawable();
     bool IsHeld() const { return held; }
     void Update();
 
-    // Top line first, the colours multiplied with their alpha: what is not there is 0.
+    // Writes the overlay as OpenGL blends it: top line first, the colours multiplied with their alpha, and 0
+    // for pixels of the key colour.
     void ApplyKeyColor(std::vector<uint32_t> &out) const;
 
-    bool changed = false; // since it was drawn
+    bool changed = false; // since OpenGL drew it last
 
 private:
     size_t LineAt(int y) const { return size_t(bottomUp ? size.height - 1 - y : y) * size.width; }
     std::span<uint32_t> Pixels() { return {pixels.data(), size_t(size.width) * size.height}; }
     oslib::Pixmap::Lines Lines();
-    void Publish(); // a drawable that is held shows what the library has changed
+    // Writes a change by the library into the drawable, if the application holds it.
+    void Publish();
 
     const bool bottomUp;
     Extent size;

@@ -47,7 +47,7 @@ Picture PictureIn(const Image &image)
 
 constexpr bool IsSideways(Turn turn) { return turn == Turn::Quarter || turn == Turn::ThreeQuarters; }
 
-// For each place along one side of the target, the place in the picture.
+// Gives for each place along one side of the target the place in the picture.
 struct Axis {
     int size, scaled, cut;
     bool backwards;
@@ -58,7 +58,7 @@ struct Axis {
     }
 };
 
-// The reader gives the pixel of a line at a column.
+// read(line, column) gives a pixel of the picture as the target takes it.
 template <class Read> void Walk(Surface target, Picture picture, const Placing &placing, Read read)
 {
     const Turn turn = placing.turn;
@@ -85,7 +85,7 @@ template <class Read> void Walk(Surface target, Picture picture, const Placing &
             std::copy_n(out - target.width, width, out);
         else if (sideways)
             for (int x = 0; x < width; x++) out[x] = read(line(places[x]), place);
-        else if (straight) // without the table the compiler can take several at once
+        else if (straight) // without the table the compiler can take several pixels at once
             for (int x = 0; x < width; x++) out[x] = read(line(place), x);
         else
             for (int x = 0; x < width; x++) out[x] = read(line(place), places[x]);
@@ -126,7 +126,7 @@ auto ReadYCbCr(const Picture &picture)
 
 auto ReadPlanes(const Picture &picture, View view)
 {
-    // By view: what a step in each of the planes adds to a pixel.
+    // For each view: what one step of brightness in each of the three planes adds to a pixel.
     constexpr uint32_t red = 0x10000, green = 0x100, blue = 1, grey = red | green | blue;
     constexpr std::array<uint32_t, 3> weights[] = {{red, green, blue}, {red, 0, 0},  {0, green, 0},
                                                    {0, 0, blue},       {grey, 0, 0}, {0, grey, 0},

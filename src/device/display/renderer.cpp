@@ -91,7 +91,7 @@ Extent Renderer::PictureSize() const
     return pictureSize;
 }
 
-// What an overlay lies on.
+// The size of what the overlay lies on: the picture, or the whole window.
 Extent Renderer::OverlayFrame(Scaling how) const
 {
     if (how != Scaling::BelowOverlay) return pictureSize;

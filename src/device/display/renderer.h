@@ -1,5 +1,5 @@
-// The display modes 2, 4 and 8: the newest picture with an overlay above it, drawn into a window by OpenGL.
-// A thread of its own does that when something has changed, and sleeps otherwise.
+// The display modes VX_DISPLAY_LAYER, _BLENDED and _OPENGL: OpenGL draws the newest picture into a window,
+// with an overlay above it. A thread of its own draws when something has changed, and sleeps otherwise.
 #pragma once
 #include "device/capture/images.h"
 #include "device/display/overlay.h"
@@ -12,34 +12,35 @@
 #include <optional>
 #include <thread>
 
-// Show is for any thread, all else for the one that has the handle's lock.
+// Any thread may call Show. All else is for the thread that has the handle's lock.
 class Renderer {
 public:
     // What differs between the modes.
     struct Kind {
         uint32_t mode;
-        KEM_RETURN_CODE noGraphics = error::notSupported;
-        KEM_RETURN_CODE tooLarge;                    // a picture is larger than the largest texture
-        KEM_RETURN_CODE unfit = error::notSupported; // it is too large, when that is only asked
-        std::chrono::milliseconds pause{};           // between two drawings
-        Overlay::Blend translucent = Overlay::Blend::Cover;
-        bool bottomUp = false;    // the overlay's memory
-        bool standsStill = false; // while the overlay's drawable is held
-        // It may be without a window. Its overlay can have the window's size, and the application is told
-        // when that is to be drawn again.
+        KEM_RETURN_CODE noGraphics = error::notSupported; // answer when OpenGL can't draw
+        KEM_RETURN_CODE tooLarge; // answer to a picture that is larger than any texture
+        // Answer when an application only asks whether its camera's pictures fit, and they are too large.
+        KEM_RETURN_CODE unfit = error::notSupported;
+        std::chrono::milliseconds pause{};                  // between two drawings
+        Overlay::Blend translucent = Overlay::Blend::Cover; // how a translucent overlay is blended
+        bool bottomUp = false;                              // the overlay's memory has the bottom line first
+        bool standsStill = false; // nothing is drawn while the application holds the overlay's drawable
+        // The renderer may be without a window. Its overlay can have the window's size; after a resize the
+        // application is told to draw it again.
         bool followsWindow = false;
     };
-    // Of VX_DISPLAY_OPENGL, _BLENDED or _LAYER, else notSupported.
+    // Takes VX_DISPLAY_OPENGL, _BLENDED or _LAYER; fails with notSupported for others.
     static const Kind &KindOf(uint32_t mode);
 
-    // With the size of the pictures to come. The function is called, on any thread, when the application has
-    // to draw its overlay again.
+    // picture: the size of the pictures to come. overlayLost is called, on any thread, when the application
+    // has to draw its overlay again.
     Renderer(const Kind &kind, uint32_t window, Extent picture, std::function<void()> overlayLost);
     ~Renderer() { Stop(); }
-    // Leaves the window, whoever still has a pointer to the renderer.
+    // Ends the drawing, and leaves the window to others. The object may live on in other hands.
     void Stop();
 
-    // Takes the place of a picture that still waits.
+    // Hands a picture over to the thread. It replaces one that hasn't been drawn yet.
     void Show(const Image &image) noexcept;
     void CheckSize(Extent picture) const; // fails for pictures that no texture can hold
     // Pictures of another size get an empty overlay of that size.
@@ -50,7 +51,7 @@ public:
     void SetScaling(Scaling next);
     void SetWindow(uint32_t next);
     void SetVsync(bool on) { vsync = on; }
-    // How often the overlay's memory is looked at unasked; 0: never.
+    // How often the overlay is drawn anew in case its memory was written to; 0: never.
     void SetRefresh(std::chrono::milliseconds period);
 
     Extent PictureSize() const;
@@ -59,7 +60,8 @@ public:
     void SetOverlaySize(int width, int height);
     void SetOverlayPosition(int x, int y);
 
-    // The overlay, for the time of one expression; what is changed in it is drawn afterwards.
+    // Gives access to the overlay, usually for one expression: GetOverlay()->Clear(). Changes are drawn when
+    // the lock ends.
     class OverlayLock {
     public:
         explicit OverlayLock(Renderer &renderer) : renderer(renderer), lock(renderer.mutex) {}
@@ -104,12 +106,13 @@ private:
     Picture waiting;
     bool fresh = false;
 
-    Picture shown;               // the thread's own ...
-    std::vector<uint32_t> keyed; // ... as is the overlay in the form in which it is blended
+    // Used by the thread alone: the picture that it draws, and the overlay as OpenGL blends it.
+    Picture shown;
+    std::vector<uint32_t> keyed;
 
     mutable std::mutex mutex; // guards what follows
     Overlay overlay;
-    Extent pictureSize; // changed under both locks
+    Extent pictureSize; // changed with both mutexes held
     Extent windowSize;
     Extent fittedTo; // the window's size when the overlay last took it
     int overlayX = 0, overlayY = 0;

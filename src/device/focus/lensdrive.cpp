@@ -8,12 +8,14 @@ using devicedriver::LensStatus;
 namespace focus {
 namespace {
 
+// Board, whether it overshoots, drive time, settling time of single and of continuous focus.
 constexpr LensType types[] = {
     {0, true, 0, 40, 0},    {1, true, 0, 40, 0},   {2, false, 0, 130, 70},
     {3, false, 25, 40, 10}, {255, true, 0, 40, 0},
 };
 
-// In ms. The curves were fitted to lenses at several temperatures, and don't hold for long ways.
+// How long the lens is held beyond its target, in ms. The curves were fitted to lenses at several
+// temperatures, and don't hold for long ways.
 int DriveTime(double distance, double range, double celsius)
 {
     const double square = celsius * celsius;

@@ -17,11 +17,11 @@ struct Move {
 };
 
 struct LensType {
-    static const LensType *Find(uint8_t board); // null: it is unknown
+    static const LensType *Find(uint8_t board); // null for an unknown board
 
     uint8_t board;
     bool overshoots;                      // a pull beyond the target gets the liquid there sooner
-    int drive;                            // ms, of a lens that doesn't
+    int drive;                            // ms that a lens takes to its target, if it isn't pulled beyond
     int settlingOnce, settlingContinuous; // ms
 
     Move Plan(const devicedriver::LensStatus &lens, uint32_t from, uint32_t to, bool continuous,
@@ -35,8 +35,8 @@ public:
     devicedriver::LensStatus Ask() const;
     const devicedriver::LensStatus &Range() const { return atOpening; }
     void Set(uint32_t target);
-    void Steer(uint32_t target); // doesn't fail: a camera that is away makes up for it when it is back
-    void Restore() { Set(missed.value_or(place)); } // the camera was without power
+    void Steer(uint32_t target); // doesn't fail: Restore makes up for a move that the camera didn't take
+    void Restore() { Set(missed.value_or(place)); } // after the camera was without power
     uint32_t Place() const { return place; }        // as the last move reported it. Any thread
 
 private:

@@ -16,16 +16,18 @@ public:
     const Settings &GetSettings() const { return settings; }
     void Apply(const Settings &next) { settings = next; }
 
-    // The camera's image area, and where its pictures lie. A change switches all areas off.
+    // Tells the camera's image area, and where its pictures lie in their images. After a change all measuring
+    // areas are off.
     void Follow(const Rect &imageArea, const PlaceAtAoi &inMemory);
 
-    // An area lies within the image area, or has no width or height and is off.
+    // An area has to lie within the image area. Without width or height it is off.
     void SetArea(uint32_t index, const VxRect &area);
     const VxRect &GetArea(uint32_t index) const;
-    void ArrangeAreas(); // the middle and the four corners
+    void ArrangeAreas(); // into the middle and the four corners of the image area
     void SetMeasure(uint32_t number);
 
-    // Also of an image that no frame has filled: it is taken for a picture of the present area.
+    // The sharpness of an image in one of the areas. An image that no frame has filled is taken for a picture
+    // of the present image area.
     double Read(uint32_t index, Image image, uint32_t colorMode, bool parallel) const;
 
 private:

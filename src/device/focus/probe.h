@@ -12,17 +12,18 @@ public:
     bool Has(const FrameFacts &frame) const;
 
 private:
-    uint64_t after;                  // file time
-    oslib::Clock::time_point latest; // from then on any does: somebody may have set the system's clock
+    uint64_t after; // file time
+    // From then on any picture counts, in case somebody has set the system's clock back.
+    oslib::Clock::time_point latest;
 };
 
 class Probe {
 public:
     using Take = std::function<void(int32_t sharpness)>; // times 1000
 
-    // In place of an order that is still open.
+    // Replaces an order that is still open.
     void Order(const Rect &part, std::chrono::milliseconds wait, Take take);
-    // On the frame thread. The value is taken in a task.
+    // Called on the frame thread. The order's function gets the value in a task.
     void OnPicture(const Image &picture, TaskThread &tasks) noexcept;
 
 private:

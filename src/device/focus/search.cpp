@@ -46,7 +46,8 @@ Search::Place Search::Within(Place wish) const { return std::clamp(wish, lower, 
 
 namespace {
 
-// Two places divide the range; the worse one becomes its end, and the better one stays for the next round.
+// Two places divide the range. The worse one becomes its new end, and the better one stays for the next
+// round.
 class GoldenRatio final : public Search {
 public:
     explicit GoldenRatio(const Range &range) : Search(range, 20) { place = Probe(true); }
@@ -135,7 +136,7 @@ protected:
     Place step = 1;
 };
 
-// Each sweep goes to its end; the next reaches one step to each side of its best place.
+// Each sweep goes to the end of the range. The next range reaches one step to each side of the best place.
 class Global final : public Sweeps {
 public:
     explicit Global(const Range &range) : Sweeps(range) {}
@@ -168,7 +169,7 @@ private:
     Sample peak; // of this sweep
 };
 
-// A sweep ends as soon as it is over the top; the next lies between the neighbours of that.
+// A sweep ends as soon as it is over the top. The next one lies between the neighbours of the top.
 class HillClimbing final : public Sweeps {
 public:
     explicit HillClimbing(const Range &range) : Sweeps(range), result(Within(range.home))
@@ -184,7 +185,7 @@ private:
         samples.push_back({value, place});
         Compete(value);
         const auto top = std::ranges::max_element(samples, {}, &Sample::value);
-        if (IsNarrow()) return result = best.place; // the range was so from the start
+        if (IsNarrow()) return result = best.place; // the range was narrow from the start
         if (place == upper)
             EndSweep(top);
         else if (IsPassed(top))
@@ -203,7 +204,7 @@ private:
         return result;
     }
 
-    // At least two values follow it, each lower than the one before.
+    // Whether the sweep is over the top: at least two values follow it, each lower than the one before.
     bool IsPassed(Samples::iterator top)
     {
         return best.value > 0 && samples.end() - top > 2 &&
@@ -236,7 +237,7 @@ private:
         result = best.place = top->place;
     }
 
-    Samples samples; // of this sweep, as the best is
+    Samples samples; // of this sweep alone; "best", too, is that of the sweep
     Place result;
 };
 

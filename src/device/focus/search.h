@@ -8,7 +8,8 @@
 
 namespace focus {
 
-// Cancelled is the owner's word: the lens then goes home, or stays after continuous focus.
+// No search is ever in the state Cancelled. Its owner tells that to applications after it has dropped a
+// search.
 enum class State : uint32_t {
     Begin = VX_FOCUS_BEGINNING,
     GivenUp = VX_FOCUS_GIVEN_UP,
@@ -33,10 +34,12 @@ public:
     struct Range {
         uint32_t home = 0; // where the lens is; it goes back there if the search gives up
         uint32_t least = 0, most = 0;
-        uint32_t step = 1; // of a scan; the first three strategies end at a range of step + 1
+        // The step of a scan. GoldenRatio, HillClimbing and Global end when the range is hardly wider than
+        // it.
+        uint32_t step = 1;
     };
     struct Answer {
-        State state; // in which the value came, not the one after it; Found and GivenUp have the last place
+        State state; // before the value came in; with Found and GivenUp the place is final
         uint32_t place;
     };
 
@@ -46,10 +49,7 @@ public:
     uint32_t Start() const { return static_cast<uint32_t>(place); } // the first place
     Answer Update(int32_t sharpness);
 
-    // Continuous focus: its steps are still wide.
-    virtual bool IsFocusing() const { return state == State::Searching; }
-    bool IsFocused() const { return state == State::Found; }
-    // Triggered focus searches again at the next value.
+    // With Strategy::Triggered the search begins anew at the next value.
     virtual void Trigger() {}
 
 protected:
@@ -61,24 +61,24 @@ protected:
         Place place = 0;
     };
 
-    // Gives up after more than so many values; 0: never.
+    // mostValues: after more than so many values the search gives up; 0: never.
     Search(const Range &range, uint32_t mostValues);
 
-    // Each takes the value at the last place and gives the next place.
+    // First, Next and Best take the value at the last place, and return the next place.
     virtual Place First(Value value) { return Next(value); }
     virtual Place Next(Value value) = 0;
-    virtual Place Best(Value value); // once found: the value at the last place may still win
+    virtual Place Best(Value value); // after the search is over; the value at the last place may still win
     virtual bool IsFound() const = 0;
 
-    bool Compete(Value value); // true if it is the new best
+    bool Compete(Value value); // true: the value at the last place is the new best
     Place Within(Place wish) const;
     bool IsNarrow() const { return upper - lower <= range.step + Place(1); }
 
     const Range range;
     Place lower, upper; // what is left of the range
-    Place place;        // that was given last
+    Place place;        // the last place that was returned
     Sample best;
-    uint32_t count = 0; // of the places that were tried before
+    uint32_t count = 0; // values that have come in
     State state = State::Begin;
 
 private:

@@ -11,7 +11,8 @@ using formats::PixelLayout;
 using renderer::SharpnessJob;
 using renderer::SharpnessSums;
 
-// The weights add up to 255, as that of a single component: white is 254 in every format.
+// The weights of three components add up to 255, which is also the weight of a single one. So the luma of
+// white is 254 in every format.
 void DescribePixels(SharpnessJob &job, uint32_t colorMode)
 {
     constexpr int blueGreenRed[] = {29, 150, 76}, alone = 255;
@@ -31,7 +32,7 @@ void DescribePixels(SharpnessJob &job, uint32_t colorMode)
 
 SharpnessSums Sum(const SharpnessJob &job, int lines, bool parallel, const renderer::Level &level)
 {
-    constexpr int64_t worthHelpers = 1 << 18; // fewer pixels are done before they have woken up
+    constexpr int64_t worthHelpers = 1 << 18; // fewer pixels are done before helpers have woken up
     if (!parallel || int64_t(job.columns) * lines < worthHelpers)
         return level.loops->sumWindows(job, 0, lines);
     const int band = 64 * job.step;

@@ -11,15 +11,15 @@ using renderer::Measure;
 
 struct Method {
     Measure measure = Measure::SquaredGradient;
-    int step = 1; // from position to position, both ways; a window has all its pixels
+    int step = 1; // pixels from one position of the window to the next, in both directions
     bool parallel = false;
 };
 
 bool HasSharpness(uint32_t colorMode);
 
-// The facts of its frame tell what the image holds. The part counts like the frame's area; what lies outside
-// that is cut off. Fails with notSupported for a colour mode without sharpness, and with invalidParameter
-// unless the image has room for the picture. Allocates nothing on one thread.
+// The image's frame facts tell what it holds. The part is counted from where the frame's area is; what lies
+// outside that area is cut off. Fails with notSupported for a colour mode without sharpness, and with
+// invalidParameter unless the image has room for the picture. Allocates nothing on one thread.
 double Sharpness(const Image &image, const Rect &part, const Method &method,
                  const renderer::Level &level = renderer::CurrentLevel());
 

@@ -10,7 +10,7 @@
 namespace focus {
 namespace {
 
-// The last few, in no order.
+// The last few items, in no order.
 template <class Item, size_t most> class Recent {
 public:
     void Add(const Item &item) { items[added++ % most] = item; }
@@ -41,12 +41,11 @@ protected:
     Value previous = 0;
 };
 
-// Never rests: its steps grow while little changes, and where the sharpness drops it turns, halves them and
+// Never rests. Its steps grow while little changes. Where the sharpness drops, it turns, halves its steps and
 // goes on from the best of the last places.
 class Continuous final : public Walk {
 public:
     explicit Continuous(const Range &range) : Walk(range, 1) {}
-    bool IsFocusing() const override { return step > 10; }
 
 private:
     static constexpr int widest = 32, patience = 4;
@@ -80,7 +79,7 @@ private:
 
     void Double() { step = std::min(2 * step, widest); }
 
-    // Without a rise, or on level ground.
+    // Widens the steps until the sharpness has risen clearly, and on level ground.
     void Widen(double percent)
     {
         rose |= percent > 0;
@@ -97,7 +96,8 @@ private:
         }
     }
 
-    // The wider the step, the more it takes; and a wide one needs time after a turn.
+    // Whether the sharpness has dropped. The wider the step, the more it has to drop; and for a while after a
+    // turn, drops at wide steps don't count.
     bool IsDrop(Value value, Value top) const
     {
         const double tolerance = step / 750.0 * (step > widest / 2 ? 1.5 : 1);
@@ -145,7 +145,8 @@ private:
     Place Move(Place base, Value value)
     {
         if (!IsAtEnd()) return StepFrom(base);
-        const bool improves = double(value) >= double(previous) * 1.015; // the best may be the end itself
+        // The sharpest place may be the end itself.
+        const bool improves = double(value) >= double(previous) * 1.015;
         if (improves) {
             step = 1;
             LeaveLevelGround();
@@ -159,12 +160,12 @@ private:
     Value beforeDrop = 0;
     std::optional<Place> wayBack; // where level ground began
     bool rose = false, roseClearly = true;
-    int levelSteps = 0; // that are left before the step doubles
+    int levelSteps = 0; // steps on level ground that are left before the step doubles
     int fineSteps = patience, extraFineSteps = patience, slowSteps = 0;
     int settling = 0;
 };
 
-// Sweeps over the top with ever finer steps until the finest confirms it. Then it rests and watches. Its
+// Sweeps over the top with ever finer steps until the finest steps confirm it. Then it rests and watches. Its
 // thresholds suit a range of about 255 and values times 1000.
 class Triggered final : public Walk {
 public:
@@ -173,12 +174,12 @@ public:
 
 private:
     static constexpr int finest = 3, firstStep = 6, widest = 8;
-    static constexpr int warmUp = 10, turnGap = 3, longStall = 10; // values
+    static constexpr int warmUp = 10, turnGap = 3, longStall = 10; // numbers of values
 
     struct Sweep {
         int values = 0, rises = 0, drops = 0;
         int stalls = 0;     // values without a drop since the last turn
-        Value lastBest = 0; // of the sweep before
+        Value lastBest = 0; // the best value of the sweep before
         bool confirmed = false;
     };
     struct Watch {
@@ -186,7 +187,7 @@ private:
         double calmest = 0; // spread
         int settling = 3;
         bool climbing = true; // atFocus still follows the values
-        bool changed = false; // the scene
+        bool changed = false; // the scene has changed
     };
 
     bool IsFound() const override { return sweep.confirmed; }
@@ -222,7 +223,7 @@ private:
         rise ? CountUp(sweep.rises, 4) : CountDown(sweep.rises);
         if (double(change) < -clear) return CountUp(sweep.drops, 3);
         CountDown(sweep.drops);
-        constexpr Place nearField = 170; // beyond it a stall never widens the step
+        constexpr Place nearField = 170; // beyond this place a stall never widens the step
         CountUp(sweep.stalls, place > nearField ? longStall - 1 : longStall);
     }
 
@@ -245,7 +246,8 @@ private:
         return StepFrom(best.place);
     }
 
-    // Of the last values, as a share of the greatest. In the dark it is no number, and no comparison holds.
+    // How far the last values lie apart, as a share of the greatest. In the dark it is NaN, so that no
+    // comparison with it is true.
     double Spread() const
     {
         const auto [least, most] = std::ranges::minmax(recent.Items());

@@ -64,7 +64,7 @@ Neighbours::Pair Smoothest(std::initializer_list<Neighbours::Pair> pairs, const 
     return std::ranges::min(pairs, {}, [&](Neighbours::Pair pair) { return std::abs(measure(pair)); });
 }
 
-// The mean of the two neighbours that it is nearest to.
+// The new value of a single pixel: the mean of the two opposite neighbours that the old value fits best.
 template <class Sample> Sample ForSingle(const Samples &frame, Spot spot)
 {
     const int own = *At<Sample>(frame, spot);
@@ -74,7 +74,8 @@ template <class Sample> Sample ForSingle(const Samples &frame, Spot spot)
     return static_cast<Sample>(own - bend(pair) / 2);
 }
 
-// The mean of the two neighbours that are most alike.
+// The new value of a pixel in a cluster, whose old value counts for nothing: the mean of the two opposite
+// neighbours that are most alike.
 template <class Sample> Sample ForCluster(const Samples &frame, Spot spot)
 {
     const Neighbours to = NeighboursOf<Sample>(frame, spot);
@@ -104,7 +105,7 @@ template <class Sample> bool Adaptive::CorrectAs(const Samples &frame, const Tas
                findClusters = task.clusters && (task.findClusters || !clustersKnown);
 
     if (find) Find(frame, task, found);
-    // No pixel sees the new value of another.
+    // All new values are made from old ones, before any is written.
     values.resize(found.size());
     for (size_t i = 0; i < found.size(); i++) values[i] = ForSingle<Sample>(frame, found[i]);
     for (size_t i = 0; i < found.size(); i++) *At<Sample>(frame, found[i]) = static_cast<Sample>(values[i]);
@@ -137,14 +138,15 @@ void Adaptive::Find(const Samples &frame, const Task &task, std::vector<Spot> &s
     for (const std::vector<Spot> &own : ofStrips) spots.insert(spots.end(), own.begin(), own.end());
 }
 
-// What still stands out in the corrected frame, and the found pixels that it touches.
+// Clusters are the pixels that still stand out in the corrected frame, and the found pixels that they touch.
 void Adaptive::FindClusters(const Samples &frame, const Task &task)
 {
     Find(frame, task, remaining);
     clusters.clear();
     clustersKnown = true;
     constexpr size_t foundForEach = 10, allowance = 500;
-    if (foundForEach * remaining.size() >= found.size() + allowance) return; // so many are noise or detail
+    // So many remaining pixels must be noise or detail of the scene.
+    if (foundForEach * remaining.size() >= found.size() + allowance) return;
 
     for (const Spot spot : remaining) {
         const auto [far, near] = Reach(frame, spot);

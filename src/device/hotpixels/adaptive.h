@@ -1,4 +1,5 @@
-// The library's own way to find and replace pixels that stand out. It finds them by row, then column.
+// The library's own way to find and replace pixels that stand out. The list of found pixels is sorted by row,
+// then column.
 #pragma once
 #include "device/hotpixels/corrector.h"
 #include "device/renderer/levels.h"
@@ -18,10 +19,10 @@ private:
     void FindClusters(const Samples &frame, const Task &task);
 
     const renderer::Loops &loops;
-    int width = 0, height = 0; // of the frames that the lists are of
+    int width = 0, height = 0; // of the frame in which the listed pixels were found
     bool bayer = false, clustersKnown = false;
 
-    // Room that is kept from frame to frame.
+    // Memory that is kept from frame to frame.
     renderer::Strips strips;
     std::vector<std::vector<Spot>> ofStrips;
     std::vector<Spot> remaining;

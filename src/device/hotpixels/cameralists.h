@@ -8,7 +8,7 @@ namespace hotpixels {
 enum class Stored { ByFactory, ByApplication };
 
 size_t RoomFor(CDriver &driver, Stored which); // pixels
-// Nothing: the camera has none.
+// Empty if the camera has no such list.
 std::optional<List> ReadStored(CDriver &driver, Stored which, const sensor::FactoryRules &rules = {});
 void WriteStored(CDriver &driver, Stored which, List list, const sensor::FactoryRules &rules = {});
 void EraseStored(CDriver &driver, Stored which);

@@ -18,13 +18,11 @@ struct Samples {
     formats::LineOrder order = {};
     formats::PixelType type = {}; // a substitute may begin with another colour
 
-    uint8_t *Line(int y) const
-    {
-        return pixels + static_cast<size_t>(order.At(y, height)) * pitch;
-    } // of the picture
+    // Line y of the picture, wherever the frame has it.
+    uint8_t *Line(int y) const { return pixels + static_cast<size_t>(order.At(y, height)) * pitch; }
 };
 
-struct Spot { // in a frame, with its lines in order
+struct Spot { // a place in a frame, with the lines in the picture's order
     int y, x;
     auto operator<=>(const Spot &) const = default;
 };
@@ -33,11 +31,11 @@ class Corrector {
 public:
     static constexpr int leastSensitive = 1, mostSensitive = 5;
 
-    // What a frame gets. Pixels that are not looked for are those found before; after a change of the size
-    // they are looked for in any case.
+    // What to do with a frame. Without "find", the pixels that were found before are replaced. After a change
+    // of the size they are looked for in any case.
     struct Task {
         int sensitivity = 3;
-        uint32_t gainPercent = 100; // noise grows with it
+        uint32_t gainPercent = 100; // the sensor's gain, with which noise grows
         bool find = false;
         bool clusters = false, findClusters = false; // pixels that touch others get further passes
         bool parallel = false;
@@ -45,11 +43,11 @@ public:
 
     virtual ~Corrector() = default;
 
-    // True: it has looked for pixels or clusters. A frame that it can't correct stays as it is.
+    // True: pixels or clusters were looked for. A frame that can't be corrected stays as it is.
     virtual bool Correct(const Samples &frame, const Task &task) = 0;
 
     const std::vector<Spot> &Found() const { return found; }
-    const std::vector<Spot> &Clusters() const { return clusters; } // some more than once
+    const std::vector<Spot> &Clusters() const { return clusters; } // some stand there more than once
 
 protected:
     std::vector<Spot> found, clusters;

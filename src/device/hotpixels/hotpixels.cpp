@@ -24,7 +24,7 @@ void Check(const HotPixels::Settings &settings)
             error::notSupported);
 }
 
-// Nothing for a frame that doesn't hold the sensor's samples one by one.
+// Empty for a frame that doesn't hold the sensor's samples one by one.
 std::optional<Samples> SamplesOf(uint8_t *pixels, const renderer::ImageDescriptor &frame)
 {
     const formats::PixelTypeInfo *type = formats::Find(frame.pixelType);
@@ -60,7 +60,7 @@ void hotpixels::CorrectFrame(const Samples &frame, std::span<const Repair> repai
 void HotPixels::Apply(Settings next)
 {
     Check(next);
-    if (next.mode != settings.mode) { // a mode that stays outlasts its list
+    if (next.mode != settings.mode) { // an unchanged mode stays, even if its list is gone
         if (next.mode & VX_HOTPIXEL_BY_CAMERA_LIST && !cameraList)
             CodeOf([this] { cameraList = ReadCameraList(); });
         if (!cameraList) next.mode &= ~uint32_t(VX_HOTPIXEL_BY_CAMERA_LIST);
@@ -83,10 +83,11 @@ void HotPixels::SetOrigin(const sensor::Origin &next, size_t formerFrames)
 
 void HotPixels::LoadCameraList() { SetCameraList(ReadCameraList()); }
 
-// Without the factory's list the other one doesn't count; if that can't be read, the factory's stands alone.
+// The list that applications have stored in the camera adds to the factory's, and doesn't count without it.
+// If the added list can't be read, the factory's stands alone.
 std::optional<List> HotPixels::ReadCameraList() const
 {
-    constexpr uint16_t rowBits = 0xFFF; // those above are marks
+    constexpr uint16_t rowBits = 0xFFF; // the bits above are marks
     const std::optional<List> factory = ReadStored(driver, Stored::ByFactory, origin.factory);
     if (!factory) return {};
     List added, all = *factory;
@@ -116,7 +117,8 @@ template <class Value> void HotPixels::Change(Value &member, Value next)
                  });
 }
 
-// The frames are repaired here also when the board does it, for it may take only a part of the list.
+// Frames are repaired here even when the board repairs them, too: it may have room for only a part of the
+// list.
 void HotPixels::Follow()
 {
     static const std::optional<List> none;
@@ -164,7 +166,8 @@ void HotPixels::FindAgain(bool clustersToo)
 
 // ---- On the frame thread
 
-// A wish to search waits for a frame that can fulfil it.
+// A search that was asked for is done with the next frame that is surely of the present origin, once the
+// adaptive correction is on.
 HotPixels::Work HotPixels::TakeWork()
 {
     std::lock_guard lock(mutex);

@@ -10,7 +10,7 @@
 #include <mutex>
 
 namespace hotpixels {
-// In their order: a pixel may see a neighbour that is repaired already.
+// Makes the repairs in their order. A repair may use a neighbour that was repaired before.
 void CorrectFrame(const Samples &frame, std::span<const Repair> repairs);
 } // namespace hotpixels
 
@@ -29,10 +29,11 @@ public:
         bool operator==(const Settings &) const = default;
     };
     const Settings &GetSettings() const { return settings; }
-    void Apply(Settings next); // a list that isn't there doesn't come into the mode
+    void Apply(Settings next); // the mode loses the bits of lists that don't exist
 
-    // What the sensor layer tells. The board gets its list anew with each origin. An area moves while frames
-    // run, so that some of the former origin may still come.
+    // The origin tells where the sensor's pixels lie in a frame. With each new one the board gets its list
+    // anew. The area can move while frames are on their way, so formerFrames of them may still have the
+    // former origin.
     void SetOrigin(const sensor::Origin &next, size_t formerFrames);
     void SetGainFactor(uint32_t percent) { gainPercent = percent; }
 
@@ -43,7 +44,7 @@ public:
     void SetCameraList(std::optional<List> list) { SetList(cameraList, std::move(list)); }
     void LoadCameraList();
 
-    // Of the adaptive correction; none while it is off. Counted in the frame.
+    // What the adaptive correction has found, by places in the frame. Empty while it is off.
     Spots Found() const;
     Spots Clusters() const;
     void FindAgain(bool clustersToo);
@@ -59,8 +60,9 @@ private:
     struct Work {
         std::shared_ptr<const Repairs> repairs; // null: there are none
         Settings settings;
-        bool find = true, findClusters = true; // once
-        size_t doubtful = 0; // so many may be of the former origin: what is found in them doesn't last
+        bool find = true, findClusters = true; // in the next frame only
+        // So many of the next frames may have the former origin. After them pixels are looked for once more.
+        size_t doubtful = 0;
     };
 
     std::optional<List> ReadCameraList() const;
@@ -75,7 +77,7 @@ private:
     Settings settings;
     std::optional<List> userList, cameraList;
     sensor::Origin origin;
-    std::optional<List> inBoard; // nothing: nobody knows
+    std::optional<List> inBoard; // what the board repairs; empty: unknown
 
     std::atomic<bool> idle = true;
     std::atomic<uint32_t> gainPercent = 100;

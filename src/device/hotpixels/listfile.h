@@ -1,4 +1,5 @@
-// A list of hot pixels in a file, which only cameras with the same sensor take. All failures are unspecified.
+// A list of hot pixels in a file, which only cameras with the same sensor take. All failures have the code
+// "unspecified".
 #pragma once
 #include "device/hotpixels/places.h"
 #include <filesystem>

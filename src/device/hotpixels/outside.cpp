@@ -8,7 +8,7 @@ using namespace talvo::ipl;
 
 bool IplCorrector::Correct(const Samples &frame, const Task &task)
 {
-    constexpr int firstSearches = 3; // it learns from several frames
+    constexpr int firstSearches = 3; // the SDK's library learns from several frames
     if (task.find) searches = 0;
     const uint32_t format = formats::PixelFormatFromPixelType(frame.type);
     const Pixels pixels{format, frame.pixels, BytesOf(format, frame.width, frame.height), frame.width,
@@ -16,10 +16,10 @@ bool IplCorrector::Correct(const Samples &frame, const Task &task)
     const bool gaps = frame.pitch != size_t(frame.width) * (frame.bits > 8 ? 2 : 1);
     Require(!gaps && pixels.bytes == frame.pitch * frame.height, error::unspecified);
     const Owned image = pixels.AsImage();
-    const Handle it =
+    const Handle tool =
         Kept(corrector, api.AdaptiveHotpixelCorrector_Construct, api.AdaptiveHotpixelCorrector_Destruct);
-    Call(api.AdaptiveHotpixelCorrector_SetSensitivity, it, static_cast<uint32_t>(task.sensitivity));
-    Call(api.AdaptiveHotpixelCorrector_SetGainFactorPercent, it, task.gainPercent);
+    Call(api.AdaptiveHotpixelCorrector_SetSensitivity, tool, static_cast<uint32_t>(task.sensitivity));
+    Call(api.AdaptiveHotpixelCorrector_SetGainFactorPercent, tool, task.gainPercent);
 
     const std::tuple shape(frame.width, frame.height, format);
     const bool find = searches < firstSearches || points.empty() || shape != searched;
@@ -28,7 +28,7 @@ bool IplCorrector::Correct(const Samples &frame, const Task &task)
         searched = shape;
         searches = std::min(searches + 1, firstSearches);
     }
-    const Owned corrected = Make(api.AdaptiveHotpixelCorrector_Correct, api.Image_Destruct, it, image.get(),
+    const Owned corrected = Make(api.AdaptiveHotpixelCorrector_Correct, api.Image_Destruct, tool, image.get(),
                                  points.data(), points.size());
     Require(Get<uint64_t>(api.Image_GetByteCount, corrected.get()) == pixels.bytes, error::unspecified);
     std::memmove(frame.pixels, Get<uint8_t *>(api.Image_GetData, corrected.get()), pixels.bytes);

@@ -15,8 +15,9 @@ private:
 
     talvo::ipl::Owned corrector;
     std::vector<talvo::ipl::Point> points, fetched;
-    std::tuple<int, int, uint32_t> searched; // width, height and format of the frame that they are of
-    int searches = 0;                        // since one was asked for
+    // The width, height and format of the frame in which the points were found.
+    std::tuple<int, int, uint32_t> searched;
+    int searches = 0; // since Task::find was set
 };
 
 } // namespace hotpixels

@@ -15,7 +15,8 @@ int SizeOf(const Origin::Axis &axis)
     return size;
 }
 
-// From the begin of what is read out. Shifts may bring in pixels from beside a single area.
+// Where a pixel lies in what is read out. Beside a single area there are places, too, as a shift may still
+// bring their pixels into the frame.
 std::optional<int> InStrips(int place, const Origin::Axis &axis)
 {
     const bool single = axis.strips.size() == 1 && !axis.repeats;
@@ -32,11 +33,11 @@ int Binned(int place, int factor, bool keepsColors)
     return keepsColors ? (joined & ~1) | (place & 1) : joined;
 }
 
-// Nothing for a pixel that isn't sent.
+// The place of a pixel in the frame, or as the board counts; empty for a pixel that isn't sent.
 std::optional<int> PlaceOf(int onSensor, const Origin::Axis &axis, const Origin &origin, Counted counted)
 {
     const std::optional<int> read = InStrips(onSensor, axis);
-    if (!read || axis.scale != 1) return {}; // a scaler smears it over its neighbours
+    if (!read || axis.scale != 1) return {}; // a scaler spreads a pixel over its neighbours
     const sensor::PixelShift &shift = axis.shift;
     int place = axis.mirrored ? SizeOf(axis) - *read + shift.mirrored : *read;
     if (counted == Counted::OnSensor) place += axis.strips.begin()->first;
@@ -45,14 +46,14 @@ std::optional<int> PlaceOf(int onSensor, const Origin::Axis &axis, const Origin 
                 (axis.mirrored ? shift.mirroredAdd : shift.add);
     place = Binned(place, axis.boardBinning, origin.bayer);
 
-    const int cell = origin.bayer || axis.skipsPairs ? 2 : 1; // subsampling keeps or skips whole ones
+    const int cell = origin.bayer || axis.skipsPairs ? 2 : 1; // subsampling keeps or skips whole cells
     if (place < 0 || place > UINT16_MAX || place % (axis.subsampling * cell) >= cell) return {};
     return (place + axis.subsampling - 1) / axis.subsampling;
 }
 
 Pixel PixelAt(int x, int y) { return {static_cast<uint16_t>(x), static_cast<uint16_t>(y)}; }
 
-// Sorted, and each once.
+// The places of all listed pixels, sorted, each only once.
 List Places(const List &list, const Origin &origin, Counted counted)
 {
     List places;
@@ -71,7 +72,7 @@ List Places(const List &list, const Origin &origin, Counted counted)
 std::vector<Repair> RepairsOf(const List &list, const Origin &origin)
 {
     const auto [width, height] = origin.size;
-    const int near = origin.bayer ? 2 : 1, far = 2 * near; // pixels of the same colour
+    const int near = origin.bayer ? 2 : 1, far = 2 * near; // distances to pixels of the same colour
     const int period = origin.y.repeats ? std::max(SizeOf(origin.y), 1) : height;
     if (width < 2 * far + 1) return {};
 

@@ -5,7 +5,7 @@
 
 namespace hotpixels {
 
-// As applications, files and cameras keep it. Lists are sorted by row, then column.
+// A pixel of the sensor, as applications, files and cameras store it. Lists are sorted by row, then column.
 struct Pixel {
     uint16_t x, y;
     bool operator==(const Pixel &) const = default;
@@ -14,15 +14,16 @@ struct Pixel {
 static_assert(sizeof(Pixel) == 4);
 using List = std::vector<Pixel>;
 
-// A pixel of a frame becomes the mean of two in its row. At a border both are the same.
+// A pixel of a frame becomes the mean of two others in its row. At a border both are the same pixel.
 struct Repair {
     Pixel at;
-    int8_t left, right; // from there
+    int8_t left, right; // steps to the two others
 };
 
-// For the listed pixels of the sensor that the frames show.
+// The repairs for those listed pixels that the frames show.
 std::vector<Repair> RepairsOf(const List &list, const sensor::Origin &origin);
-// As a camera's board wants them: mirrored and reduced, but counted from the corner of the sensor.
+// The list as a camera's board wants it: places are mirrored and reduced as in the frame, but counted from
+// the corner of the sensor.
 List ListForBoard(const List &list, const sensor::Origin &origin);
 
 } // namespace hotpixels

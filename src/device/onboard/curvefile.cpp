@@ -30,7 +30,7 @@ template <class Number> Number Read(pugi::xml_node parent, const std::string &na
 
 void Write(pugi::xml_node parent, const std::string &name, double number)
 {
-    constexpr int digits = 17; // bring the same number back
+    constexpr int digits = 17; // enough to read the same number back
     char text[32] = {};
     std::to_chars(text, text + sizeof text - 1, number, std::chars_format::general, digits);
     parent.append_child(name.c_str()).text() = text;

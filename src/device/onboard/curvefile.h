@@ -1,4 +1,4 @@
-// The XML file of a curve.
+// Tone curves as XML files.
 #pragma once
 #include "vexo.h"
 #include <filesystem>

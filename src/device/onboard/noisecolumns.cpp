@@ -10,8 +10,8 @@ namespace {
 
 constexpr int framesOfSet = 8, triesOfExposure = 3, mostRounds = 100;
 constexpr double darkExposure = 0.15; // ms
-constexpr double sigma = 16.5;        // columns, of the smoothing
-constexpr int reach = 99;             // of its kernel, to each side
+constexpr double sigma = 16.5;        // columns; the width of the bell curve that smooths the levels
+constexpr int reach = 99;             // columns to each side that it takes in
 
 using Levels = std::vector<double>; // one a column
 
@@ -31,7 +31,7 @@ std::array<double, 5> MeanPowers(int size)
     return means;
 }
 
-// All that is needed of a set of frames. Each is read once.
+// All that is needed of a set of frames. Each frame is read once.
 class Sums {
 public:
     explicit Sums(bool bright) : bright(bright) {}
@@ -73,10 +73,11 @@ public:
         return levels;
     }
 
-    bool tooDark = false, tooBright = false; // of any frame
+    bool tooDark = false, tooBright = false; // whether any of the frames was
 
 private:
-    // A red or blue sample counts as the green one in its column and cell; so two rows are read as one.
+    // In place of a red or blue sample, the green one in the same column of its cell counts. So two rows are
+    // read as one.
     template <class Sample> void Add(const Frame &frame)
     {
         const int largest = (1 << frame.bits) - 1, step = frame.color ? 2 : 1;
@@ -110,7 +111,7 @@ private:
     int frames = 0;
     Frame shape{};
     std::vector<uint32_t> columns;
-    double byRows[2][2] = {}; // the samples times x^i y^(j + 1)
+    double byRows[2][2] = {}; // [i][j]: the sum of all samples times x^i times y^(j + 1)
 };
 
 // Changes the exposure by tenths until a whole set of frames lies in its band of brightness.
@@ -132,7 +133,7 @@ Levels TakeSet(FrameSource &source, bool bright, double &brightExposure)
     Fail(error::incompatibleSetting);
 }
 
-// The ends are mirrored.
+// The mean level of each column's neighbourhood. Beyond the ends the levels are mirrored.
 Levels Smoothed(const Levels &levels)
 {
     const int last = static_cast<int>(levels.size()) - 1;

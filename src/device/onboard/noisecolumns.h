@@ -25,13 +25,13 @@ struct Frame {
 class FrameSource {
 public:
     virtual ~FrameSource() = default;
-    virtual Frame Take() = 0;                                // it lasts until the next one
-    virtual double SetExposure(double ms) = 0;               // gives what came of it
+    virtual Frame Take() = 0;                                // valid until the next call
+    virtual double SetExposure(double ms) = 0;               // returns the exposure that came of it
     virtual std::pair<double, double> Exposures() const = 0; // the least and the most
 };
 
-// Finds the exposures by itself, or fails with incompatibleSetting. That of the bright frames is where the
-// search begins, and is left for the next pass.
+// Finds the right exposures by itself, or fails with incompatibleSetting. brightExposure is where it begins
+// to search for that of the bright frames; afterwards it holds where the next pass shall begin.
 Columns MeasureColumns(FrameSource &source, double &brightExposure);
 
 } // namespace noise

@@ -8,8 +8,8 @@ using devicedriver::NoiseWord;
 namespace noise {
 namespace {
 
-// The measured table, in words: a block for each pass, in which columns that lie 32 apart share a word; then
-// all columns at the low clock, at the high one, and at the last.
+// The measured table, in words. It begins with a block for each pass, in which columns that lie 32 apart
+// share a word. Then come all columns at the low clock, at the high one, and at that of the last pass.
 constexpr size_t blockSize = 32, blocks = 33, mostColumns = 2592;
 constexpr size_t ofLow = blocks * blockSize, ofHigh = ofLow + mostColumns, ofLast = ofHigh + mostColumns,
                  words = ofLast + mostColumns;
@@ -36,7 +36,7 @@ Entries FactoryEntries(CDriver &driver, bool usb)
 
 // ---- The measured table
 
-// Clocks without a pass of their own get what the nearest one below them found.
+// A clock without a pass of its own gets the columns of the nearest pass below.
 std::vector<std::byte> Pack(std::span<const uint32_t> clocks, std::span<const Columns> passes,
                             KeptClocks kept)
 {

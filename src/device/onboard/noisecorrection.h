@@ -1,4 +1,5 @@
-// The board takes the noise of the columns away, by an entry for each that the library makes from a table.
+// The board takes the noise of the columns away. For each column it wants an entry, which the library makes
+// from a table.
 #pragma once
 #include "device/onboard/noisecolumns.h"
 #include "device/onboard/noisetables.h"
@@ -9,22 +10,24 @@ namespace noise {
 
 using Entries = std::vector<devicedriver::NoiseCommand::Entry>;
 
-// Those of the factory's second table; on USB, without that, of its first. Fails with notCalibrated.
+// The entries of the factory's second table, or on USB cameras without that, of its first. Fails with
+// notCalibrated if there is none.
 Entries FactoryEntries(CDriver &driver, bool usb);
 
-// The two clocks, in MHz, at which a measured table has each column. Below the first, 32 entries serve all.
+// The two clocks, in MHz, at which a measured table holds all columns. Below the low one, 32 entries serve
+// all columns.
 struct KeptClocks {
     uint32_t low, high;
 };
 struct WorkingPoint {
     uint32_t mhz;
-    size_t pass; // of a calibration, for this clock
+    size_t pass; // number of the calibration's pass for this clock
     bool last;   // the chip runs as in the last pass
 };
 std::vector<std::byte> Pack(std::span<const uint32_t> clocks, std::span<const Columns> passes,
                             KeptClocks kept);
 std::vector<std::byte> ReadMeasured(CDriver &driver); // empty: there is none, or it is disabled
-// For these columns of the sensor.
+// The entries of these columns of the sensor, at a working point.
 Entries EntriesOf(std::span<const std::byte> table, KeptClocks kept, WorkingPoint point,
                   std::span<const int> columns);
 
@@ -32,7 +35,7 @@ class Correction {
 public:
     explicit Correction(CDriver &driver) : driver(driver) {}
 
-    // Both send only what the board doesn't have already.
+    // SwitchOn and SwitchOff send only what the board doesn't have already.
     void SwitchOn(const Entries &entries);
     void SwitchOff();
     void Forget(); // the board may have lost what it had

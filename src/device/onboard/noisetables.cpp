@@ -29,7 +29,7 @@ const Place &PlaceOf(Table table) { return places[static_cast<size_t>(table)]; }
 
 bool HasTag(const Header &header) { return std::ranges::equal(header.tag, Header().tag); }
 
-// Nothing: no table lies there, or another one.
+// Empty if no table lies in this place, or another one.
 std::optional<Header> HeaderOf(CDriver &driver, Table table)
 {
     const auto header = driver.ReadMemory<Header>(area, PlaceOf(table).address);

@@ -13,15 +13,16 @@ enum class Table { FirstOfFactory, SecondOfFactory, Measured };
 inline constexpr uint8_t forced = 0x01;   // only a forced calibration replaces it
 inline constexpr uint8_t disabled = 0x80; // it is not to be used
 
-std::optional<uint8_t> FlagsOf(CDriver &driver, Table table); // nothing: there is none
-// Fails with notCalibrated without one, and if it has more bytes than these.
+std::optional<uint8_t> FlagsOf(CDriver &driver, Table table); // empty: there is no such table
+// Fails with notCalibrated if there is no table, and with structureSize if it has more bytes than "most".
 std::vector<std::byte> Read(CDriver &driver, Table table, size_t most);
-// After a failure there is none.
+// After a failure there is no table.
 void Write(CDriver &driver, Table table, std::span<const std::byte> data, uint8_t flags = 0);
-void Clear(CDriver &driver, Table table);   // another one in its place stays
+void Clear(CDriver &driver, Table table);   // leaves another table alone that lies in its place
 void SetDisabled(CDriver &driver, bool on); // of the measured one
 
-// VX_FEATURE_READ_NOISE_TABLE, _WRITE_ and _CLEAR_, of the factory's tables. False: it is another number.
+// Answers VX_FEATURE_READ_NOISE_TABLE, VX_FEATURE_WRITE_NOISE_TABLE and VX_FEATURE_CLEAR_NOISE_TABLES, which
+// are for the factory's tables. False: the number is none of them.
 bool RunTableCommand(CDriver &driver, uint32_t number, std::span<std::byte> record);
 
 } // namespace noise

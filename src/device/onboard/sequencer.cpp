@@ -14,7 +14,8 @@ using Command = SequencerCommand;
 
 using devicedriver::ability::extendedSequencer;
 
-// Completions of register messages that go into the selected set: of such a board, and of the others.
+// Register messages with this completion go into the selected set. Boards with an extended sequencer have a
+// number of their own for it.
 constexpr uint32_t intoExtendedSet = 0x42, intoPlainSet = 0x82;
 
 std::vector<Quantity> EachOf(uint32_t quantities)
@@ -58,7 +59,7 @@ void Sequencer::SwitchOff()
     if (IsInUse()) Switch(state.mode, false);
 }
 
-// A set may take much longer than the settings from which the time-outs follow.
+// The time-outs follow from the camera's settings, but the frames of a set may take much longer.
 void Sequencer::FollowFrameTime()
 {
     double slowest = 0;
@@ -106,7 +107,8 @@ uint32_t Sequencer::Take(const Values &values)
     return quantities;
 }
 
-// The values stay as they were stored, also where the camera can't keep them now.
+// Makes sets anew that were recorded with other settings of the sensor. Their values stay as they were
+// stored, even if the camera can't keep to them now.
 void Sequencer::Renew()
 {
     const auto isOld = [this](const Set &set) { return set.stored && !camera->IsCurrent(set.content); };
@@ -176,8 +178,9 @@ Value Sequencer::GetValue() const
 
 // ---- Files
 
-// The camera takes each set's values in turn, so that they can be recorded. Its sequencer hears nothing until
-// all were taken. It keeps those of the last set; but not where another set has none, and shows the camera's.
+// The camera takes the values of one set after the other, so that they can be recorded. Only then all sets
+// are sent to its sequencer. Afterwards the camera keeps the values of the last set, but only of quantities
+// that all sets have: in a set without a value, the camera's own shows.
 void Sequencer::Load(const char *file)
 {
     CheckConfiguring();

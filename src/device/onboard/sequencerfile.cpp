@@ -34,12 +34,12 @@ constexpr struct {
 
 // ---- Values as text
 
-// The numbers of a value, in the order of its text.
+// The numbers of a value, in the order in which its text has them.
 auto NumbersOf(auto &number) { return std::tie(number); }
 auto NumbersOf(VxSequencerGains &gains) { return std::tie(gains.red, gains.green, gains.blue, gains.master); }
 auto NumbersOf(VxSequencerFlash &flash) { return std::tie(flash.mode, flash.duration, flash.delay); }
 
-// A whole number may have its sign or, as older files have it, be the same 32 bits without one.
+// Negative numbers have a sign, or stand as the same 32 bits read without sign, as in older files.
 std::istream &Read(std::istream &text, double &number) { return text >> number; }
 std::istream &Read(std::istream &text, auto &number)
 {
@@ -64,7 +64,8 @@ template <class Type> void Append(Node parent, const char *name, Type value)
 {
     std::ostringstream text;
     text.imbue(std::locale::classic());
-    text.precision(std::numeric_limits<double>::max_digits10); // else each loading shortens an exposure
+    text.precision(
+        std::numeric_limits<double>::max_digits10); // with fewer, each loading shortens an exposure
     const char *behind = std::is_class_v<Type> ? " " : "";
     std::apply([&](auto... numbers) { ((text << numbers << behind), ...); }, NumbersOf(value));
     parent.append_child(name).text() = text.str().c_str();

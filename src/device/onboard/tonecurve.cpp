@@ -41,7 +41,7 @@ VxLutSupport SupportOf(const CurveWishes &wishes, const CurveFacts &facts)
     return support;
 }
 
-// As applications of the old functions expect it: most cameras take the gamma alone.
+// What the old functions have always told: most cameras take only the gamma.
 uint32_t OldState(uint32_t what, const CurveWishes &wishes, const CurveFacts &facts)
 {
     const Table table = facts.TableKind();
@@ -151,7 +151,7 @@ void ToneCurve::Follow(const CurvePlan &next, const CurveFacts &facts, CDriver &
     if (std::exchange(knownOff, off) && off) return;
     if (CodeOf([&] { off ? switchOff() : WriteTable(facts, driver); }) == error::none) return;
     knownOff = false;
-    CodeOf(switchOff); // it may hold half a table
+    CodeOf(switchOff); // the camera may hold half a table
     plan.state.word = VX_LUT_NOT_APPLIED;
     plan.state.bits = 0;
     Fail(error::unspecified);

@@ -8,11 +8,11 @@ class CDriver;
 
 struct CurveWishes {
     std::shared_ptr<const renderer::Curve> curve = renderer::Curve::Straight();
-    bool on = false; // the curve; the gamma always is
+    bool on = false; // whether the curve acts; the gamma always does
     double gamma = 1;
     uint32_t place = VX_LUT_PLACE_ANY;
     bool rawToo = false; // the camera's table also acts in the raw colour modes
-    bool forced = false; // and is switched on even where it changes nothing
+    bool forced = false; // the camera's table is switched on even if it changes nothing
 
     renderer::Toning Toning() const;
     renderer::Curve Combined() const; // curve and gamma in one
@@ -27,7 +27,7 @@ struct CurveFacts {
     // Fills the table of a sensor that has its own; no values switch it off.
     std::function<void(std::span<const uint16_t>)> sensorTable = {};
 
-    // The table that the camera has. Where it has three, the old functions choose by the kind.
+    // Which tables the camera has. The old functions treat the two kinds with three tables differently.
     enum class Table { None, One, ThreeOnUsb, Three };
     Table TableKind() const;
     bool IsRaw() const;
@@ -59,5 +59,5 @@ private:
 
     CurveWishes wishes;
     CurvePlan plan{};
-    bool knownOff = false; // the camera's table, since the wishes were set
+    bool knownOff = false; // the camera's table was switched off since the wishes were set
 };

@@ -33,7 +33,7 @@ std::string TextOf(const Row &row)
     return {text, std::to_chars(text, std::end(text), row.Get()).ptr};
 }
 
-// Older sets lack the ending of a special make.
+// Older sets name the sensor without the ending that some of its models have.
 void CheckSensor(CDevice &camera, const std::string &name)
 {
     const sensor::Sensor &chip = camera.Sensor().Chip();
@@ -49,7 +49,7 @@ void ReadFile(ParameterSet &set, CDevice &camera, const std::filesystem::path &p
     const settings::Ini ini(path);
     const auto name = ini.Get("Sensor", "Sensor");
     CheckSensor(camera, name.value_or(""));
-    bool isSet = name.has_value(); // some other file would only reset the camera
+    bool isSet = name.has_value(); // a file that holds no set would only reset the camera
     for (const Row &row : RowsOf(set, camera))
         if (const auto text = ini.Get(row.section, row.key.c_str())) {
             const auto value = NumberOf<double>(*text);
@@ -122,7 +122,7 @@ struct StoredRecord {
     }
 };
 
-// Whole numbers count from the least, if that is negative.
+// Whole numbers are stored without sign: if the least one is negative, they are counted from there.
 uint64_t BitsOf(const Row &row)
 {
     if (row.size == Row::real) return std::bit_cast<uint64_t>(row.Get());
@@ -141,7 +141,7 @@ bool HasMark(CDriver &driver, uint32_t offset, const Part &part)
     return std::ranges::equal(driver.ReadMemory<std::array<char, 3>>(memoryArea, offset), part.mark);
 }
 
-// False when the slot holds none.
+// False: the slot doesn't hold this part.
 bool ReadPart(CDriver &driver, uint32_t offset, const Part &part, StoredRecord &record)
 {
     if (!HasMark(driver, offset, part)) return false;
@@ -150,7 +150,7 @@ bool ReadPart(CDriver &driver, uint32_t offset, const Part &part, StoredRecord &
     return true;
 }
 
-// Seals the part, and gives what its slot is to hold.
+// Gives the part its size and check sum, and returns what its slot is to hold.
 std::vector<std::byte> Seal(const Part &part, StoredRecord &record)
 {
     record.Put(part.place, part.sizeBytes, part.size);
@@ -218,7 +218,7 @@ bool HasCameraSet(CDevice &camera)
 
 void EraseCameraSet(CDevice &camera)
 {
-    Require(!camera.driver.GetFeatures(), error::notSupported); // a user set stays
+    Require(!camera.driver.GetFeatures(), error::notSupported); // user sets can't be erased
     constexpr int attempts = 4, pause = 20;
     constexpr std::array<std::byte, slotSize> zeros{};
     KEM_RETURN_CODE failure = error::none;

@@ -6,7 +6,7 @@
 
 namespace parameters {
 
-using autocontrol::PeakWhite;
+using autocontrol::ColorTemperature, autocontrol::PeakWhite;
 using sensor::Prop;
 
 // Places 4 to 239 and 266 to 490 are in every stored set, 501 to 727 and 738 to 1003 only in one with its
@@ -20,7 +20,8 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
     const sensor::Sensor &chip = camera.Sensor().Chip();
     const CaptureFacts &facts = camera.capture.Facts();
     const TriggerInput &input = camera.capture.triggerInput;
-    const bool ownArea = facts.Interface() != devicedriver::interface::multicast; // else its host's
+    // A watched camera has the area that its host chooses.
+    const bool ownArea = facts.Interface() != devicedriver::interface::multicast;
     const sensor::Reductions modes = camera.Sensor().GetSupportedReductions();
     const sensor::BlackLevelKinds &black = chip.Kind().blackLevelKinds;
     const bool hdr = camera.Sensor().GetHdr(), network = camera.capture.transfer.AreConnected();
@@ -154,7 +155,7 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
         {features, "Board word", &set.boardWord, 0, word, 223, 5, bool(facts.abilities & sensor::ability::word)},
 
         {merge, "Mode",            &s.partial.mode,   0, sensor::PartialReadout::lastMode, 228, 1, partial},
-        {merge, "Mode",            &s.partial.mode,   0, sensor::PartialReadout::lastMode, 615, 1, partial}, // where other readers look
+        {merge, "Mode",            &s.partial.mode,   0, sensor::PartialReadout::lastMode, 615, 1, partial}, // other programs look for the mode in this place
         {merge, "Lines",           &s.partial.lines,  1, side, 229, 2, partial},
         {merge, "Position",        &s.partial.first,  0, side, 231, 2, partial},
         {merge, "Second position", &s.partial.second, 0, side, 233, 2, partial},
@@ -186,7 +187,7 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
         {automatic, "Auto WB gainMax",                    &balance.gainMax,                 0, 100,       520, 1, balances},
         {automatic, "Auto WB skip frames",                &automatics.balanceSkip[0],       0, word,      521, 5, balances},
         {automatic, "Auto WB skip frames triggered",      &automatics.balanceSkip[1],       0, word,      526, 5, balances},
-        {automatic, "Color temperature",                  &automatics.temperature.kelvin, 2200, 10'000,   464, 2, balances},
+        {automatic, "Color temperature",                  &automatics.temperature.kelvin, ColorTemperature::lowest, ColorTemperature::highest, 464, 2, balances},
         {automatic, "RGB color model",                    &automatics.temperature.rgbModel, 1, 16,        531, 1, balances},
 
         {automatic, "AutoImageControlMode",                 &peak.mode,        0, 2,                         466, 1, exposes},
@@ -275,7 +276,7 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
 
     uint16_t place = 266;
     const auto next = [&](uint8_t size) { return std::exchange(place, static_cast<uint16_t>(place + size)); };
-    for (size_t i = 0; i < colors.ownMatrix.size(); i++) // to 337
+    for (size_t i = 0; i < colors.ownMatrix.size(); i++) // up to place 337
         rows.push_back({processing, "Color matrix " + std::to_string(i + 1), &colors.ownMatrix[i], -100, 100,
                         next(real), real});
     const auto area = [&](const char *section, const std::string &name, ParameterSet::Area &at, bool has) {
@@ -286,15 +287,15 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
     area("Measuring areas", "Brightness", set.measuring[0], true);
     area("Measuring areas", "White balance", set.measuring[1], true);
     const bool lists = chip.RulesOfAreas().capacity;
-    for (size_t i = 0; i < set.grid.size(); i++) // to 417
+    for (size_t i = 0; i < set.grid.size(); i++) // up to place 417
         area("Grid of areas", "Strips " + std::to_string(i + 1), set.grid[i], lists);
-    place = 557; // to 564
+    place = 557; // up to 564
     area("Measuring areas", "Peak white", set.peakArea, true);
-    place = 687; // to 696
+    place = 687; // up to 696
     for (size_t i = 0; i < s.module.zones.size(); i++)
         rows.push_back({"Module", "Focus zones " + std::to_string(i + 1), &s.module.zones[i], 0, 0x3FF,
                         next(2), 2, offered.zones != sensor::ModuleSettings::Zones()});
-    place = 910; // to 960
+    place = 910; // up to 960
     for (int number = 1; sensor::Turn & turn : s.turns.areas) {
         const auto add = [&](const char *key, auto *member, double least, double most, uint8_t size) {
             rows.push_back({"Sequence AOI", key + std::to_string(number), member, least, most, next(size),
@@ -364,7 +365,8 @@ uint32_t BoardWordOf(const sensor::Setup &setup)
     return word;
 }
 
-// What a set doesn't name of the area shows the same part of the scene as before.
+// Works out the values of the area that a set doesn't name, so that the picture shows the same part of the
+// scene as before.
 Rect CompleteArea(const ParameterSet &set, const sensor::Size &step)
 {
     const auto [x, y] = FactorsOf(set.sensor.binning, set.sensor.subsampling);
@@ -390,7 +392,7 @@ ParameterSet::Grid GridOf(const sensor::AoiList &list)
     return grid;
 }
 
-// With an area for each cell.
+// Makes the sensor's list of areas: one for each cell of the grid.
 void TakeGrid(sensor::Setup &next, const ParameterSet::Grid &grid, const sensor::AreaRules &rules)
 {
     std::vector<sensor::AoiEntry> entries;
@@ -462,7 +464,8 @@ ParameterSet ReadParameters(CDevice &camera)
     ParameterSet set = BeginWith(camera.GetSettings());
     set.area = AreaOf(set.sensor.area);
     set.flashOffset = static_cast<int>(set.flash.offset);
-    set.sensor.gains = set.sensor.gainsBeforeTestImage.value_or(set.sensor.gains); // no set has test images
+    // A set has no test image, so it keeps the gains from before.
+    set.sensor.gains = set.sensor.gainsBeforeTestImage.value_or(set.sensor.gains);
     return set;
 }
 
@@ -479,7 +482,7 @@ void ApplyParameters(CDevice &camera, ParameterSet set)
     modes.Apply(set.colorModes);
     set.engine.bayerMode = renderer::BayerModeOf(modes.Selected().current).value_or(set.engine.bayerMode);
 
-    // New times of the flash count from the exposure as the new settings have it.
+    // If a set has new times for the flash but no offset, that follows from the new exposure.
     const bool named = set.flashOffset != ParameterSet::unset;
     if (named) set.flash.offset = static_cast<uint32_t>(set.flashOffset);
     camera.Replace(set);

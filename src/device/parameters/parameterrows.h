@@ -7,16 +7,17 @@
 
 namespace parameters {
 
-// A camera's settings, and plain numbers for those of them that are kept in another shape.
+// A camera's settings, and beside them plain numbers for those settings that have no plain number of their
+// own.
 struct ParameterSet : CDevice::Settings {
-    static constexpr int unset = -1; // follows from the other values, unless the set names it
+    static constexpr int unset = -1; // the set doesn't name this value, which then follows from others
     struct Area {
         int x = 0, y = 0, width = 0, height = 0;
         bool operator==(const Area &) const = default;
     };
 
-    CDevice::Settings before;             // as the set began
-    int brightness = 100, contrast = 215; // of former hardware
+    CDevice::Settings before;             // the settings with which the set began
+    int brightness = 100, contrast = 215; // former cameras had these; they do nothing now
     Area area = {unset, unset, unset, unset};
     // A list of areas as its grid: the columns in x and width, the rows in y and height.
     using Grid = std::array<Area, 8>;
@@ -24,19 +25,21 @@ struct ParameterSet : CDevice::Settings {
     std::array<Area, 2> measuring = {}; // without a width: the whole image
     Area peakArea = {};
     uint32_t balanceType = 0;
-    uint32_t burst = 0; // 0 with a trigger that can't have it: as the trigger mode has it
+    uint32_t burst = 0; // frames per trigger; 0: as the trigger mode has it
     int flashOffset = unset;
     uint32_t kneeCount = 0;
     std::array<sensor::KneePoint, 2> knees = {};
-    std::array<sensor::ExposureWindow, sensor::ExposureWindow::mostCount> windows = {}; // up to the first 0
+    // The first window with a 0 ends the list.
+    std::array<sensor::ExposureWindow, sensor::ExposureWindow::mostCount> windows = {};
     uint32_t boardWord = 0;
-    uint32_t focusAreas = 1, focusAreaNumber = 0, focusWeight = focus::LensBoard::onlyWeight; // always
+    // There is only one focus area, with one number and one weight.
+    uint32_t focusAreas = 1, focusAreaNumber = 0, focusWeight = focus::LensBoard::onlyWeight;
 };
 
 ParameterSet ReadParameters(CDevice &camera);
-// These settings, for a set's values to replace.
+// A set that holds these settings, until its own values replace some.
 ParameterSet BeginWith(const CDevice::Settings &settings);
-void ApplyParameters(CDevice &camera, ParameterSet set); // a refusal brings the old ones back
+void ApplyParameters(CDevice &camera, ParameterSet set); // if the camera refuses, it keeps its old settings
 
 // The bits that a value may have on this camera; none: it lacks the setting.
 struct Offer {
@@ -53,13 +56,13 @@ struct Row {
     std::string key;
     std::variant<bool *, uint8_t *, int *, uint32_t *, double *> member;
     double least, most;
-    uint16_t place; // in the stored record, for ever
-    uint8_t size;   // there; with all its bits set it holds no value
+    uint16_t place; // in the stored record; never change it, as cameras hold such records
+    uint8_t size;   // bytes in the stored record; with all bits set they hold no value
     Offer offer = {};
 
     double Get() const;
     void Set(double value) const; // fails outside the range; skips what the camera lacks
-    bool IsSaved() const;         // not what the camera lacks, or Set would refuse
+    bool IsSaved() const;         // false for what the camera lacks, and for values that Set would refuse
 
 private:
     bool IsInRange(double value) const;

@@ -68,7 +68,7 @@ void SaveToCamera(CDevice &camera) { SaveStored(camera, bothSlots); }
 
 void LoadInitialSet(CDevice &camera)
 {
-    if (HasUserSets(camera)) return; // it was the first thing that happened to it
+    if (HasUserSets(camera)) return; // the driver was told to load it when the camera was opened
     if (const uint32_t number = InitialSet()) LoadStored(camera, number == 1 ? bothSlots : secondSlot);
 }
 

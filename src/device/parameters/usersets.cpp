@@ -9,7 +9,7 @@ namespace {
 
 using talvo::Features;
 
-// What the camera holds beside the sensor's settings.
+// Reads those settings from the camera that aren't the sensor's.
 void Read(CDevice &camera, Features &features, CDevice::Settings &to)
 {
     const auto mode = formats::ColorModeOfPixelFormat(features.Get<std::string>("PixelFormat"));
@@ -22,7 +22,7 @@ void Read(CDevice &camera, Features &features, CDevice::Settings &to)
     const uint32_t delay = time("TriggerDelay", 1, CCaptureEngine::longestDelay);
     to.capture.triggerDelay = delay ? std::max(delay, CCaptureEngine::shortestDelay) : 0;
     const uint32_t longest = camera.capture.Facts().longestFlash;
-    const uint32_t timed = time("TimerDuration", 1000, longest); // where the sensor has put it
+    const uint32_t timed = time("TimerDuration", 1000, longest); // the flash of cameras that have a timer
     to.flash.times = {static_cast<int32_t>(time("FlashStartDelay", 1, longest)),
                       timed ? timed : time("FlashDuration", 1000, longest)};
     to.flash.mode = FlashOutput::ModeOf(ReadSignals(camera.driver).flashFunction, to.flash.Lines());
@@ -53,7 +53,7 @@ void Save(CDevice &camera, uint32_t number)
     camera.PauseLive([&] { SaveUserSet(*camera.driver.GetFeatures(), number); });
 }
 
-// A file may have been taken in part.
+// The camera may take only a part of a file, so we read its settings back even after a failure.
 void LoadFile(CDevice &camera, const std::filesystem::path &name)
 {
     const auto features = camera.driver.GetFeatures();

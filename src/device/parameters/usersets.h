@@ -1,5 +1,5 @@
-// A camera behind the SDK keeps its parameter sets itself, as user sets, and the SDK writes its files. What
-// is loaded goes into the camera first; the library then takes over what the camera has.
+// A camera behind the SDK keeps its parameter sets itself, as user sets, and the SDK writes its files. The
+// camera loads a set by itself, and afterwards the library takes over the camera's settings.
 #pragma once
 #include "devicedriver/talvo/features.h"
 #include <filesystem>

@@ -19,7 +19,7 @@ Matrix operator*(const Matrix &a, const Matrix &b)
     return product;
 }
 
-// Towards identity; each row still adds up to 1, so that grey stays grey.
+// Brings a matrix nearer to identity. Each row still adds up to 1, so that grey stays grey.
 Matrix Weakened(Matrix matrix, double factor)
 {
     for (double &element : matrix) element = element > 1 ? (element - 1) * factor + 1 : element * factor;
@@ -47,7 +47,8 @@ Matrix Saturation(double u, double v)
             0.114 + 0.886 * u};
 }
 
-// The pixel loops add up the products of an 8-bit pixel in 16 bits.
+// Whether a matrix is small enough for the pixel loops, which add up the products of 8-bit samples in 16
+// bits.
 bool FitsSums(const Matrix &matrix)
 {
     for (size_t row = 0; row < matrix.size(); row += 3) {
@@ -66,7 +67,6 @@ void ColorCorrection::SetPresets(uint32_t modes, std::span<const Matrix, 3> matr
 {
     std::ranges::copy(matrices, presets);
     supported = modes ? modes | VX_COLOR_CORRECTION_OWN : 0;
-    settings.mode &= supported;
 }
 
 void ColorCorrection::SetMode(uint32_t wanted, const double *parameter)
@@ -75,7 +75,7 @@ void ColorCorrection::SetMode(uint32_t wanted, const double *parameter)
     const bool withFactor = wanted & VX_COLOR_CORRECTION_WITH_FACTOR;
     const bool withMatrix = wanted & VX_COLOR_CORRECTION_WITH_MATRIX;
     Require(wanted < 2 * VX_COLOR_CORRECTION_WITH_MATRIX && (kind & ~supported) == 0, error::unspecified);
-    Require(!(wanted & VX_COLOR_CORRECTION_ALTERNATIVE), error::unspecified); // no sensor here has one
+    Require(!(wanted & VX_COLOR_CORRECTION_ALTERNATIVE), error::unspecified); // no sensor has it
     Require(!(withFactor && withMatrix) && (parameter || !(withFactor || withMatrix)));
     Settings next = settings;
     if (withMatrix) std::copy_n(parameter, next.ownMatrix.size(), next.ownMatrix.begin());
@@ -96,7 +96,7 @@ void ColorCorrection::SetSaturation(double u, double v)
 void ColorCorrection::Apply(const Settings &next)
 {
     constexpr double most = 100;
-    Require((next.mode & ~(kinds & supported)) == 0, error::unspecified);
+    Require((next.mode & ~(kinds & supported)) == 0 || next.mode == settings.mode, error::unspecified);
     Require((next.mode & (next.mode - 1)) == 0);
     Require(std::ranges::all_of(next.ownMatrix, [](double element) { return std::abs(element) <= most; }));
     Require(InRange(next.factor, 1) && InRange(next.saturationU, 2) && InRange(next.saturationV, 2));
@@ -124,7 +124,8 @@ Matrix ColorCorrection::MatrixOf(uint32_t kind) const
 Matrix ColorCorrection::Current() const
 {
     const auto &[mode, ownMatrix, factor, saturationU, saturationV] = settings;
-    const Matrix matrix = factor == 1 ? MatrixOf(mode) : Weakened(MatrixOf(mode), factor);
+    const Matrix chosen = MatrixOf(mode & supported);
+    const Matrix matrix = factor == 1 ? chosen : Weakened(chosen, factor);
     const Matrix result =
         saturationU == 1 && saturationV == 1 ? matrix : matrix * Saturation(saturationU, saturationV);
     const auto equal = [](double a, double b) { return std::abs(a - b) < 5e-7; };

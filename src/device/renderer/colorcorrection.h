@@ -10,16 +10,19 @@ namespace renderer {
 
 class ColorCorrection {
 public:
-    // The sensor's matrices, and the modes that it offers.
+    // Takes the sensor's matrices, and the VX_COLOR_CORRECTION_... modes that it offers. A chosen mode that
+    // is no longer offered, as the host of a watched camera sends grey, is off until it is offered again.
     void SetPresets(uint32_t modes, std::span<const Matrix, 3> matrices);
     uint32_t GetSupported() const { return supported; } // 0: the camera has no colours to correct
 
-    // The parameter is the factor (one number) or the own matrix (nine), as the mode says. A matrix that
-    // comes alone is kept for later. Fails with unspecified for a mode that isn't offered.
+    // The mode says whether the parameter is a factor (one number) or the application's own matrix (nine). A
+    // matrix that comes with VX_COLOR_CORRECTION_OFF is kept for later. Fails with unspecified for a mode
+    // that isn't offered.
     void SetMode(uint32_t mode, const double *parameter = nullptr);
     uint32_t GetMode() const
     {
-        return settings.mode | (settings.mode && settings.factor != 1 ? VX_COLOR_CORRECTION_WITH_FACTOR : 0);
+        const uint32_t mode = settings.mode & supported;
+        return mode | (mode && settings.factor != 1 ? VX_COLOR_CORRECTION_WITH_FACTOR : 0);
     }
     double GetFactor() const { return settings.factor; }
     void SetSaturation(double u, double v); // 0 to 2; 1: as it is
@@ -27,7 +30,7 @@ public:
     double GetSaturationV() const { return settings.saturationV; }
 
     struct Settings {
-        uint32_t mode = 0; // without what comes with it
+        uint32_t mode = 0; // without the bits that tell of a factor or a matrix
         Matrix ownMatrix = identity;
         double factor = 1, saturationU = 1, saturationV = 1;
         bool operator==(const Settings &) const = default;
@@ -35,7 +38,7 @@ public:
     const Settings &GetSettings() const { return settings; }
     void Apply(const Settings &next);
 
-    Matrix MatrixOf(uint32_t mode) const; // as it was given; identity for off
+    Matrix MatrixOf(uint32_t mode) const; // without factor and saturation
     Matrix Current() const;
 
 private:

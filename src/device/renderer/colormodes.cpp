@@ -8,7 +8,7 @@ namespace renderer {
 namespace {
 
 struct Offer {
-    uint32_t supported = 0, standard = 0; // converters, beside the camera's own
+    uint32_t supported = 0, standard = 0; // converters, without VX_CONVERTER_HARDWARE
 };
 constexpr Offer byCamera{0, VX_CONVERTER_HARDWARE}, mono{VX_CONVERTER_MONO, VX_CONVERTER_MONO},
     monoOrJpeg{VX_CONVERTER_MONO | VX_CONVERTER_JPEG, VX_CONVERTER_JPEG};
@@ -46,11 +46,6 @@ Offer OfferOf(const Camera &camera, const ColorMode &mode)
     Offer offer{mode.converters, VX_CONVERTER_NORMAL};
     if (jpeg && mode.number == VX_CM_BGR8_PACKED) offer.supported |= VX_CONVERTER_JPEG;
     return offer;
-}
-
-constexpr bool IsConverter(uint32_t word)
-{
-    return std::has_single_bit(word) && word <= VX_CONVERTER_JPEG && word != 128;
 }
 
 } // namespace
@@ -92,7 +87,7 @@ void ColorModeList::SelectConverter(uint32_t colorMode, uint32_t converter)
 {
     if (colorMode != VX_COLOR_MODE_ALL)
         Require(Find(colorMode).supported & converter, error::pixelFormatNotSupported);
-    if (!IsConverter(converter)) return;
+    if (!std::has_single_bit(converter)) return; // nothing is chosen among several
     for (Entry &entry : entries)
         if ((colorMode == VX_COLOR_MODE_ALL || entry.mode.number == colorMode) &&
             (entry.supported & converter) != 0)

@@ -1,4 +1,5 @@
-// Which converters can produce each colour mode on one camera, and which of both are selected.
+// Which converters can make each colour mode on one camera, and which colour mode and converters are
+// selected.
 #pragma once
 #include "formats/formats.h"
 #include "vexo.h"
@@ -8,16 +9,16 @@
 
 namespace renderer {
 
-using namespace formats; // the renderer speaks of little else
+using namespace formats; // the renderer names colour modes and pixel types all over
 
-// The Bayer mode of the conversion that a converter stands for; none when it needs no such conversion.
+// The VX_BAYER_... that a converter stands for; none if it makes no colours from a Bayer mosaic.
 std::optional<uint32_t> BayerModeOf(uint32_t converter);
 
 class ColorModeList {
 public:
     struct Entry {
         ColorMode mode;
-        uint32_t supported, standard, current; // converters
+        uint32_t supported, standard, current; // VX_CONVERTER_...
     };
 
     // The format mask tells what the camera can send (PixelTypeInfo::Mask), the board type's upper four bits
@@ -26,15 +27,16 @@ public:
 
     // Fails with invalidColorFormat for a colour mode that is not in the list.
     const Entry &Find(uint32_t colorMode) const;
-    // Fails with pixelFormatNotSupported when the colour mode does not offer the converter.
-    // VX_COLOR_MODE_ALL: wherever it is offered.
+    // Fails with pixelFormatNotSupported when the colour mode does not offer the converter. With
+    // VX_COLOR_MODE_ALL the converter is selected for all colour modes that offer it.
     void SelectConverter(uint32_t colorMode, uint32_t converter);
     void SelectColorMode(uint32_t colorMode) { selected = Find(colorMode).mode.number; }
     const Entry &Selected() const { return Find(selected); }
 
     struct Settings {
         uint32_t colorMode = VX_CM_BGR8_PACKED;
-        std::map<uint32_t, uint32_t> converters; // by colour mode; one that is missing has its standard
+        // Converters by colour mode, without those colour modes that have their standard converter.
+        std::map<uint32_t, uint32_t> converters;
         bool operator==(const Settings &) const = default;
     };
     Settings GetSettings() const;

@@ -4,7 +4,7 @@
 namespace renderer {
 namespace {
 
-// A line beyond the picture is the nearest one of its colours inside.
+// In place of a line beyond the picture stands the nearest line inside that has the same colours.
 int Inside(int y, int height)
 {
     if (y < 0) y += 2;
@@ -32,7 +32,8 @@ template <class Unit> void Reverse(const uint8_t *line, uint8_t *out, int n)
 
 void ReverseLine(const uint8_t *line, uint8_t *out, int width, const PixelLayout &layout)
 {
-    if (layout.family == PixelLayout::YCbCr) { // the two pixels of a group change places, their colours don't
+    // Two pixels share their chroma, so only their luma changes places.
+    if (layout.family == PixelLayout::YCbCr) {
         for (int i = 0; i + 1 < width; i += 2) {
             const uint8_t *group = line + 2 * i;
             const uint8_t turned[] = {group[0], group[3], group[2], group[1]};
@@ -64,7 +65,7 @@ void ReverseLine(const uint8_t *line, uint8_t *out, int width, const PixelLayout
 
 } // namespace
 
-void Run(const Job &job, const FramePreparation &frame, const Level &level, Strips &strips)
+void ConvertFrame(const Job &job, const FramePreparation &frame, const Level &level, Strips &strips)
 {
     const size_t room = (1 + Strip::lines + 2 * neighbourLines) * frame.RoomForLine();
     strips.ForEach(room, [&](const Strip &strip) { ConvertStrip(job, frame, level, strip); });

@@ -7,25 +7,26 @@
 namespace renderer {
 namespace {
 
-constexpr size_t wide = VX_CURVE_VALUES / 2;       // pieces of a record
-using Pairs = std::array<double, VX_CURVE_VALUES>; // their starts and ends
+constexpr size_t recordPieces = VX_CURVE_VALUES / 2; // pieces of a curve in a record
+using Pairs = std::array<double, VX_CURVE_VALUES>;   // level at the start and end of each piece
 
-// A level at one or more borders of pieces in a row.
+// The level at one border between pieces, or at several borders in a row.
 struct Knot {
     constexpr Knot(double level, size_t times = 1) : level(level), times(times) {}
     double level;
     size_t times;
 };
 
-// From all 33 borders. With one more, the curve jumps in the middle.
+// Makes a curve from the levels at all 33 borders. With a 34th level, the border in the middle has two: there
+// the curve jumps.
 constexpr Pairs Knots(std::initializer_list<Knot> knots)
 {
-    std::array<double, wide + 2> levels{};
+    std::array<double, recordPieces + 2> levels{};
     auto end = levels.begin();
     for (const Knot &knot : knots) end = std::fill_n(end, knot.times, knot.level);
     Pairs pairs{};
     for (size_t i = 0; i < pairs.size(); i++)
-        pairs[i] = levels[(i + 1) / 2 + (end == levels.end() && i >= wide)];
+        pairs[i] = levels[(i + 1) / 2 + (end == levels.end() && i >= recordPieces)];
     return pairs;
 }
 
@@ -66,7 +67,7 @@ Pairs Line(double start, double slope)
 {
     Pairs pairs;
     for (size_t i = 0; i < pairs.size(); i++)
-        pairs[i] = std::min(start + slope * double((i + 1) / 2) / wide, 1.0);
+        pairs[i] = std::min(start + slope * double((i + 1) / 2) / recordPieces, 1.0);
     return pairs;
 }
 
@@ -85,7 +86,7 @@ Pairs PresetChannel(uint32_t number, uint32_t color)
 Curve::Channel Halve(std::span<const double, VX_CURVE_VALUES> pairs)
 {
     Curve::Channel channel;
-    for (size_t k = 0; k < wide; k++) {
+    for (size_t k = 0; k < recordPieces; k++) {
         const double start = pairs[2 * k], end = pairs[2 * k + 1], middle = (start + end) * 0.5;
         Require(!std::isnan(middle));
         std::ranges::copy(std::array{start, middle, middle, end}, &channel[4 * k]);

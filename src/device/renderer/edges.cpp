@@ -9,7 +9,8 @@ namespace {
 // Which samples of a line are sharpened, and how they are divided.
 EdgeJob JobOf(uint32_t colorMode, int width, int strength)
 {
-    // In 65536ths. With the first a flat area gets darker by one.
+    // Factors that divide by the strength, in 65536ths. "darkening" is rounded down, and makes flat areas
+    // darker by one. Which factor counts differs between the formats.
     const auto darkening = static_cast<uint16_t>((65536 - strength) / strength),
                exact = static_cast<uint16_t>(std::min((65535 + strength) / strength, 65535));
     const uint16_t ofBytes = std::has_single_bit(static_cast<unsigned>(strength)) ? exact : darkening;
@@ -24,14 +25,14 @@ EdgeJob JobOf(uint32_t colorMode, int width, int strength)
     if (layout.Packed()) {
         std::copy_n(layout.bits, 3, job.bits);
         if (layout.elementBytes == 2) job.factor = exact;
-    } else if (layout.family == PixelLayout::YCbCr) { // luma, in groups of eight pixels
+    } else if (layout.family == PixelLayout::YCbCr) { // only luma, in whole groups of eight pixels
         job.elementBytes = 2;
         job.distance = 1;
         job.end = std::min((width - 2) / 8 * 8, width - (width % 8 ? 4 : 8));
         job.firstBit = 8;
         job.factor = ofBytes;
-    } else if (layout.elementBytes == 1 && !(colorMode & VX_CM_PLANAR)) { // in groups of eight bytes
-        job.end = elements + elements * (width - 2) / 8 * 8;
+    } else if (layout.elementBytes == 1 && !(colorMode & VX_CM_PLANAR)) {
+        job.end = elements + elements * (width - 2) / 8 * 8; // whole groups of eight bytes
         job.factor = ofBytes;
     }
     return job;
@@ -49,7 +50,7 @@ void EdgeEnhancement::Apply(const Picture &picture, int strength, const Level &l
         SharpenPlane(plane, strength, level, strips);
 }
 
-// In place: only the lines that are still needed as they were are copied.
+// Sharpens the picture where it lies. Only lines whose old samples are still needed are copied.
 void EdgeEnhancement::SharpenPlane(const Picture &plane, int strength, const Level &level, Strips &strips)
 {
     const EdgeJob job = JobOf(plane.colorMode, plane.width, strength);

@@ -24,7 +24,7 @@ public:
 private:
     void SharpenPlane(const Picture &plane, int strength, const Level &level, Strips &strips);
 
-    std::vector<uint8_t> seams; // unsharpened: the line on each side of where two strips meet
+    std::vector<uint8_t> seams; // copies of the two lines where strips meet, as they were before sharpening
 };
 
 } // namespace renderer

@@ -13,11 +13,11 @@
 namespace renderer {
 namespace {
 
-// All that a conversion goes by.
+// All settings that a conversion follows.
 struct EngineSettings : CEngine::Settings {
     Matrix matrix = identity;
     Toning toning;
-    Gains colorGains = {1, 1, 1}; // in place of a sensor's own
+    Gains colorGains = {1, 1, 1}; // for sensors without colour gains of their own
 
     ToneSettings Tones() const { return {toning.gamma, matrix, toning.curve}; }
 };
@@ -30,7 +30,7 @@ bool Fits(const uint8_t *memory, size_t bytes, size_t pitch, int width, int heig
            (reinterpret_cast<uintptr_t>(memory) | pitch) % layout.elementBytes == 0;
 }
 
-// From here on, the target is the part of the memory that begins with the picture.
+// Cuts the target down to the part of the memory that begins with the picture's first pixel.
 void GoToPlace(ImageDescriptor &image)
 {
     const auto [x, y] = image.place;
@@ -55,7 +55,7 @@ void CheckTarget(const ImageDescriptor &image, const PixelLayout &layout)
             error::invalidBufferSize);
 }
 
-// The filters need a neighbour on each side.
+// The filters read neighbours on each side, and YCbCr pixels come in pairs.
 void CheckShape(const RawFrame &frame, Filter filter)
 {
     Require(!IsMosaic(filter) || (frame.width >= 4 && frame.height >= 2));
@@ -87,7 +87,7 @@ const PixelLayout &DecodedLayout(const ImageDescriptor &image)
     return LayoutOf(image.colorMode == VX_CM_CBYCRY_PACKED ? VX_CM_CBYCRY_PACKED : VX_CM_BGR8_PACKED);
 }
 
-// What the picture leaves of the area becomes 0.
+// Decodes a JPEG frame. Pixels of the area that its picture doesn't reach become 0.
 void DecodeTo(const ImageDescriptor &image, uint8_t *pixels, size_t pitch)
 {
     const std::span data(image.source, image.sourceBytes);
@@ -120,7 +120,6 @@ Gains GainsOf(const ImageDescriptor &image, const EngineSettings &now, uint32_t 
     return gains;
 }
 
-// What the frame needs before its conversion.
 Repairs RepairsOf(const ImageDescriptor &image, const EngineSettings &now, int bits, uint32_t flags)
 {
     return {.unpack = Find(image.pixelType)->groupPixels == 3,
@@ -129,7 +128,7 @@ Repairs RepairsOf(const ImageDescriptor &image, const EngineSettings &now, int b
             .gains = GainsOf(image, now, flags)};
 }
 
-// The outside library knows no gains: they go into its matrix.
+// The SDK's library knows no gains, so they are multiplied into the colour matrix.
 IplRenderer::Wish OutsideWishOf(const ImageDescriptor &image, const EngineSettings &now, uint32_t flags)
 {
     Require(Find(image.pixelType) != nullptr, error::notSupported);
@@ -209,7 +208,7 @@ RawFrame CEngine::State::FrameOf(const ImageDescriptor &image)
     return {image.source, image.sourcePitch, width, height, layout, image.order};
 }
 
-// Three pictures of one byte a pixel follow each other.
+// Copies a planar frame: three pictures of one byte a pixel, one behind the other.
 void CEngine::State::CopyPlanes(const ImageDescriptor &image)
 {
     const int width = image.area.Width(), height = image.area.Height();
@@ -232,7 +231,7 @@ void CEngine::State::Convert(const ImageDescriptor &image, const EngineSettings 
                                level);
     const bool asDecoded =
         image.colorMode == VX_CM_BGR8_PACKED && plan.tone == Plan().tone && !image.flip && !image.mirror;
-    if (image.pixelType == PixelType::JPEG && asDecoded) // so it needs no room in between
+    if (image.pixelType == PixelType::JPEG && asDecoded) // decoded at once into the target
         return DecodeTo(image, image.target, image.targetPitch);
     const RawFrame frame = FrameOf(image);
     preparation.Begin(frame, RepairsOf(image, now, plan.bits, flags), level);
@@ -262,7 +261,7 @@ void CEngine::State::Convert(const ImageDescriptor &image, const EngineSettings 
                   .mirrored = image.mirror,
                   .step = plan.step,
                   .tables = tables};
-    Run(job, preparation, level, strips);
+    ConvertFrame(job, preparation, level, strips);
 }
 
 CEngine::CEngine() : state(std::make_unique<State>()) {}

@@ -14,14 +14,14 @@ namespace renderer {
 // One conversion. The engine checks that everything it will touch lies inside the two buffers.
 struct ImageDescriptor {
     const uint8_t *source = nullptr; // first sample of the raw area
-    size_t sourceBytes = 0;          // readable from there; of a JPEG frame its exact size
+    size_t sourceBytes = 0;          // readable from the first sample on; of a JPEG frame its exact size
     size_t sourcePitch = 0;
     PixelType pixelType = PixelType::Invalid;
     ColorKind sensorColor = ColorKind::Mono;
-    Rect area; // of the sensor; its size is that of the raw image
+    Rect area; // on the sensor; the raw image has the same size
 
     uint8_t *target = nullptr;
-    Place place = {}; // in the target, where the picture begins; what lies around it stays
+    Place place = {}; // where the picture begins in the target; pixels around it stay as they are
     size_t targetBytes = 0;
     int targetWidth = 0, targetHeight = 0, targetBitsPerPixel = 0;
     size_t targetPitch = 0;
@@ -29,9 +29,9 @@ struct ImageDescriptor {
 
     bool flip = false, mirror = false;
     bool firstByteMissing = false; // the first byte of each line is missing (module cameras)
-    bool processedOutside = false; // by the SDK's image-processing library, even if the format is plain
+    bool processedOutside = false; // the SDK's image-processing library converts frames of all formats
     bool parallel = true;
-    const Toning *toning = nullptr; // in place of the engine's
+    const Toning *toning = nullptr; // if set, it replaces the engine's
     formats::LineOrder order = {};
 };
 
@@ -40,6 +40,8 @@ struct CameraStatistics {
     uint32_t brightness, red, green, blue, brightnessCount, colorCount;
 };
 
+// What the library needn't do for a frame, as the camera has done it: correct hot pixels, apply colour gains,
+// measure colours or brightness.
 namespace conversionflags {
 inline constexpr uint32_t noHotPixels = 0x001, noSoftwareGains = 0x002, cameraColorStatistics = 0x100,
                           cameraBrightness = 0x200;

@@ -5,7 +5,7 @@
 namespace renderer {
 namespace {
 
-// n pixels from number first on, of three in each word.
+// Unpacks n pixels from number "first" on. Each word holds three.
 void Unpack(const uint8_t *words, size_t first, uint16_t *out, int n)
 {
     words += first / 3 * sizeof(uint32_t);
@@ -16,8 +16,9 @@ void Unpack(const uint8_t *words, size_t first, uint16_t *out, int n)
     }
 }
 
-// The missing pixel takes the value of the next one of its colour.
-void CopyLateLine(const uint8_t *line, uint8_t *out, size_t bytes, const PixelLayout &layout)
+// Copies a line that came without its first byte. The damaged first pixel gets the value of the next one of
+// its colour.
+void CopyWithFirstByte(const uint8_t *line, uint8_t *out, size_t bytes, const PixelLayout &layout)
 {
     std::memcpy(out + 1, line, bytes - 1);
     const size_t next = layout.family == PixelLayout::YCbCr ? 4
@@ -27,7 +28,7 @@ void CopyLateLine(const uint8_t *line, uint8_t *out, size_t bytes, const PixelLa
     if (bytes >= next + missing) std::memcpy(out, out + next, missing);
 }
 
-// Two samples at a time, of the even and the odd columns' colours.
+// Applies the gains, given as tables for the colours of the even and the odd columns.
 template <class Sample> void Amplify(const uint8_t *samples, uint8_t *amplified, int width,
                                      const std::vector<uint16_t> &even, const std::vector<uint16_t> &odd)
 {
@@ -72,7 +73,7 @@ const uint8_t *FramePreparation::Line(int y, uint8_t *out, uint8_t *spare) const
     if (repairs.unpack) {
         Unpack(frame.pixels, sent * frame.width, reinterpret_cast<uint16_t *>(repaired), frame.width);
     } else if (repairs.firstByteMissing) {
-        CopyLateLine(line, repaired, size_t(frame.width) * frame.layout.Bytes(), frame.layout);
+        CopyWithFirstByte(line, repaired, size_t(frame.width) * frame.layout.Bytes(), frame.layout);
         line = repaired;
     }
     if (rescales) {

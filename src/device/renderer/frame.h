@@ -1,5 +1,5 @@
-// Raw frames before their conversion. A line is repaired or unpacked when it is asked for, by the thread that
-// needs it; the frame stays as it is.
+// Prepares raw frames for their conversion. The thread that needs a line asks for it, and only then it is
+// repaired or unpacked. The frame itself stays as it is.
 #pragma once
 #include "device/renderer/colormodes.h"
 #include "device/renderer/levels.h"
@@ -21,9 +21,9 @@ struct RawFrame {
 
 // What a frame needs before its conversion.
 struct Repairs {
-    bool unpack = false;           // three 10-bit pixels in 32 bits, line after line without gaps
+    bool unpack = false;           // each 32 bits hold three 10-bit pixels, without gaps between the lines
     bool firstByteMissing = false; // the first byte of each line is missing
-    int bits;                      // that are wanted of each sample
+    int bits;                      // of each sample afterwards
     Gains gains = {1, 1, 1};
 };
 
@@ -34,10 +34,11 @@ public:
     int Width() const { return frame.width; }
     int Height() const { return frame.height; }
     const PixelLayout &LineLayout() const { return layout; }
-    size_t RoomForLine() const { return room; } // in bytes; 0: the lines are right as they lie
+    // How many bytes Line needs in each of its buffers; 0: none, as lines are used where they lie.
+    size_t RoomForLine() const { return room; }
 
-    // Line y of the picture: where it lies in the frame, or made in out. The spare line may be used on the
-    // way.
+    // Returns line y of the picture, which lies in the frame or was made in "out". Some lines need "spare" on
+    // the way.
     const uint8_t *Line(int y, uint8_t *out, uint8_t *spare) const;
 
 private:
@@ -49,7 +50,7 @@ private:
     bool rescales = false, amplifies = false;
     PixelLayout layout;
     size_t room = 0;
-    std::vector<uint16_t> gainOf[3]; // what becomes of each sample of a colour
+    std::vector<uint16_t> gainOf[3]; // for each colour a table from sample to amplified sample
 };
 
 } // namespace renderer

@@ -7,11 +7,14 @@ namespace renderer {
 std::span<const Level> Levels()
 {
     static constexpr Level levels[] = {
-        {"portable", 0, &portableLoops, 0}, {"SSE2", 2, &portableLoops, 16}, // every 64-bit processor has it
-        {"SSE4.1", 5, &sse41Loops, 16},     {"AVX2", 9, &avx2Loops, 32},
+        {"portable", 0, &portableLoops, 0},
+        {"SSE2", 2, &portableLoops, 16}, // every 64-bit processor has SSE2
+        {"SSE4.1", 5, &sse41Loops, 16},
+        {"AVX2", 9, &avx2Loops, 32},
         {"AVX-512", 11, &avx512Loops, 64},
     };
-    static const size_t count = [] { // the compiler's test asks processor and operating system
+    // How many levels processor and operating system support, as the compiler's own function finds out.
+    static const size_t count = [] {
         const bool sse41 = __builtin_cpu_supports("sse4.1");
         const bool avx2 = sse41 && __builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma") &&
                           __builtin_cpu_supports("bmi2");

@@ -7,14 +7,14 @@ namespace renderer {
 
 struct Level {
     const char *name;
-    uint32_t setting; // ForceSimdInstructionSet from which on it is allowed
+    uint32_t setting; // the least ForceSimdInstructionSet that allows this level
     const Loops *loops;
     int registerBytes; // 0: portable
 };
 
-// Those that this processor has, lowest first.
+// The levels that this processor has, lowest first.
 std::span<const Level> Levels();
-// The highest one that the setting ForceSimdInstructionSet allows; it is read once.
+// The highest level that the setting ForceSimdInstructionSet allows. It is read once.
 const Level &CurrentLevel();
 
 } // namespace renderer

@@ -12,13 +12,13 @@ using namespace talvo::ipl;
 uint32_t OfBytes(const uint8_t *frame, size_t n) { return frame[n]; }
 uint32_t OfWords(const uint8_t *frame, size_t n) { return frame[2 * n] | frame[2 * n + 1] << 8; }
 
-// Bit behind bit, the lowest first.
+// Samples that follow each other bit by bit, the lowest bit first.
 template <int bits> uint32_t OfStream(const uint8_t *frame, size_t n)
 {
     return OfWords(frame + n * bits / 8, 0) >> n * bits % 8 & ((1U << bits) - 1);
 }
 
-// A byte for the upper bits of each, then one that the lower bits share.
+// Groups of samples: one byte for the upper eight bits of each, then a byte with the lower bits of all.
 template <int bits> uint32_t OfGroups(const uint8_t *frame, size_t n)
 {
     constexpr size_t lower = bits - 8, members = 8 / lower;
@@ -48,7 +48,7 @@ void Unpack(const ImageDescriptor &image, const Pixels &to, int toBits, Strips &
     const PixelTypeInfo &type = *Find(image.pixelType);
     const PixelLayout &plain = PlainLayoutOf(image.pixelType);
     const int bits = plain.bits[0];
-    const bool stream = type.groupPixels == 3; // their rows tell only that they are packed
+    const bool stream = type.groupPixels == 3; // the pixel types whose samples are a stream of bits
     const size_t bytes = stream ? (size_t(to.width) * to.height * bits + 7) / 8
                                 : SizeOfImage(image.pixelType, to.width, to.height)->bytes;
     Require(bytes <= image.sourceBytes, error::invalidBufferSize);
@@ -61,7 +61,7 @@ void Unpack(const ImageDescriptor &image, const Pixels &to, int toBits, Strips &
 
 // ---- The picture
 
-// A grey that the outside library has no format for is made of a narrower one.
+// For some greys the SDK's library has no format. They are made from a narrower one.
 uint32_t MadeOf(uint32_t colorMode)
 {
     if (colorMode == VX_CM_MONO16) return VX_CM_MONO12;
@@ -70,7 +70,7 @@ uint32_t MadeOf(uint32_t colorMode)
     return colorMode;
 }
 
-// With the values that the pixel loops would write.
+// Makes a line of such a grey from the narrower one, with the values that the pixel loops would write.
 void Widen(const uint8_t *from, uint8_t *to, const ImageDescriptor &image)
 {
     constexpr uint32_t noColor = 128, black = 16;
@@ -90,12 +90,12 @@ void Widen(const uint8_t *from, uint8_t *to, const ImageDescriptor &image)
 
 uint32_t OutsideFormatOf(uint32_t colorMode)
 {
-    using enum PixelType; // it calls a filling alpha
+    using enum PixelType; // the SDK's library calls an unused fourth sample alpha
     const PixelType type = ColorModeToPixelType(colorMode, true).value_or(Invalid);
     return PixelFormatFromPixelType(type == RGB12a64 ? RGBa12 : type == BGR12a64 ? BGRa12 : type);
 }
 
-// A failure of the outside library becomes this code.
+// Runs a step. A failure of the SDK's library becomes this code.
 void FailingAs(KEM_RETURN_CODE code, const auto &step)
 {
     try {
@@ -121,7 +121,7 @@ void IplRenderer::Convert(const ImageDescriptor &image, const Wish &wish, Strips
     const uint32_t colorMode = MadeOf(image.colorMode);
     const PixelLayout &layout = LayoutOf(colorMode);
     const size_t lineBytes = size_t(width) * layout.Bytes();
-    // The outside library only reads it.
+    // The SDK's library takes no const pointer, but only reads the frame.
     Pixels frame{PixelFormatFromPixelType(image.pixelType), const_cast<uint8_t *>(image.source), 0, width,
                  height};
     Pixels picture{OutsideFormatOf(colorMode), image.target, lineBytes * height, width, height};

@@ -1,5 +1,5 @@
-// The conversion by the SDK's image-processing library, for formats that the pixel loops don't know. Only raw
-// pictures are unpacked here.
+// Conversion by the SDK's image-processing library, for formats that the pixel loops don't know. Raw pictures
+// need no library: their samples are unpacked here.
 #pragma once
 #include "device/renderer/engine.h"
 #include "devicedriver/talvo/ipl.h"
@@ -14,11 +14,13 @@ public:
         Matrix matrix;
     };
 
-    // Whether the outside library knows both sides, or what takes their place.
+    // Whether the SDK's library has formats for the frame and for the colour mode, or for the narrower one
+    // that it is made from.
     static bool HasFormats(PixelType frame, uint32_t colorMode);
 
-    // Into a target that has been checked. Fails with notSupported where the outside library has no format,
-    // and with cannotConvert when it fails; but a picture is delivered without gamma or matrix.
+    // The target must have been checked. Fails with notSupported where the SDK's library has no format, and
+    // with cannotConvert when it can't convert. If only gamma or matrix fail, the picture is delivered
+    // without them.
     void Convert(const ImageDescriptor &image, const Wish &wish, Strips &strips);
 
 private:
@@ -31,9 +33,9 @@ private:
     void Mirror(Handle image, bool leftRight, bool upDown);
     void CorrectColors(Handle image, uint32_t format, const Matrix &matrix);
 
-    // Kept from frame to frame.
+    // Tools of the SDK's library, kept from frame to frame.
     Owned transformer, colorCorrector, gammaCorrector;
-    std::vector<uint8_t> withGamma; // a copy of the frame, which may be converted once more
+    std::vector<uint8_t> withGamma; // a copy of the frame, as gamma changes pixels in place
     std::vector<uint8_t> inBetween; // the picture, if the target has wider pixels or gaps between its lines
 };
 

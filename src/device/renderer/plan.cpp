@@ -5,15 +5,14 @@
 namespace renderer {
 namespace {
 
-constexpr int byLevel = -1;
+constexpr int byLevel = -1; // the step is as wide as the processor's registers
 
-// What the pixel loops write for a colour mode; for colour sensors how a picture loses its colours, and the
-// columns of a vector step, if they don't follow the processor.
+// What the pixel loops write for a colour mode.
 struct Target {
-    int bits; // of the samples that they want
+    int bits; // of the samples that they need
     Layout layout;
-    Grey grey = Grey::None;
-    int step = byLevel;
+    Grey grey = Grey::None; // how pictures of colour sensors lose their colours
+    int step = byLevel;     // Job::step of colour sensors
 };
 
 Target TargetOf(const ColorMode &mode)

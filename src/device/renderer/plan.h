@@ -6,8 +6,8 @@
 namespace renderer {
 
 struct Plan {
-    bool copy = false; // the frame has the format already
-    int bits = 0;      // that are wanted of each sample
+    bool copy = false; // the frame has the colour mode's format already
+    int bits = 0;      // of each sample that the pixel loops read
     Filter filter = Filter::Same;
     Tone tone = Tone::None;
     Grey grey = Grey::None;
@@ -23,11 +23,11 @@ struct Wish {
     bool curvesOn = false, matrixOn = false;
 };
 
-// Fails with invalidParameter, or unspecified for the frames of YCbCr cameras, when nothing leads from one to
-// the other.
+// Fails if frames of this type can't become pictures of this colour mode: with unspecified for frames of
+// YCbCr cameras, else with invalidParameter.
 Plan MakePlan(const Wish &wish, const Level &level);
 
-// Whether there is a way at all; outside: by the SDK's image-processing library.
+// Whether the conversion is possible. outside: the SDK's image-processing library is to make it.
 bool IsPossible(const Wish &wish, bool outside);
 
 } // namespace renderer

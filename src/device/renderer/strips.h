@@ -8,18 +8,19 @@
 namespace renderer {
 
 struct Strip {
-    // Even, so that each begins with the same colours. Single lines cost twice the time on eight threads.
+    // An even number, so that each strip begins with the same colours of a mosaic. Measured on eight threads:
+    // strips of a single line take twice the time.
     static constexpr int lines = 32;
 
     int top, bottom;
-    uint8_t *room; // for what the thread makes on its way; it stays in the processor's cache
+    uint8_t *room; // a buffer of the thread's own, which stays in the processor's cache
 };
 
 class Strips {
 public:
     void Cut(int width, int height, bool parallel)
     {
-        constexpr int64_t worthHelpers = 1 << 17; // fewer pixels are done before they have woken up
+        constexpr int64_t worthHelpers = 1 << 17; // fewer pixels are done before helpers have woken up
         lines = height;
         helped = parallel && Count() > 1 && int64_t(width) * height >= worthHelpers;
     }

@@ -10,7 +10,7 @@ double Gamma(double value, double max, double gamma)
     return gamma == 1 ? value : std::pow(std::clamp(value, 0.0, max) / max, 1 / gamma) * max;
 }
 
-// What the three curves say of one value.
+// Joins curve and gamma into one table a colour.
 template <class Entry, size_t size> void FillCurve(Entry (&curves)[3][size], const ToneSettings &s)
 {
     Entry gamma[size];

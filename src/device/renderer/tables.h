@@ -12,7 +12,7 @@ inline constexpr Matrix identity = {1, 0, 0, 0, 1, 0, 0, 0, 1};
 struct ToneSettings {
     double gamma = 1;
     Matrix matrix = identity;
-    std::shared_ptr<const Curve> curve = nullptr; // before the gamma
+    std::shared_ptr<const Curve> curve = nullptr; // is applied before the gamma
 
     bool CurvesOn() const { return gamma != 1 || curve; }
     bool MatrixOn() const { return matrix != identity; }
@@ -20,7 +20,7 @@ struct ToneSettings {
 };
 
 void Fill(ToneTables &tables, const ToneSettings &settings);
-// All but the curves, which are given.
+// Fills all tables but curve8, curve10 and curve12, from which it takes the curves.
 void FillFromCurves(ToneTables &tables, const ToneSettings &settings);
 
 } // namespace renderer

@@ -38,7 +38,8 @@ void Announcer::FollowColorMode()
 void Announcer::FollowOrigin(bool moves)
 {
     Origin origin = GetOrigin();
-    if (moves) origin.boardRepairs = 0; // for it the area lies where it did when capture began
+    // While frames go on, the board only knows the place at which the area lay when capture began.
+    if (moves) origin.boardRepairs = 0;
     Tell(told.origin, origin, [this](const Origin &next) { owner.SetOrigin(next); });
 }
 
@@ -78,12 +79,12 @@ Origin Announcer::GetOrigin() const
                                         chip.SupportedReductions().binningKind == keepsColors,
                   .boardRepairs = BoardRepairs()};
     origin.factory = FactoryRulesOf(chip.GetTimingGenerator());
-    origin.y.skipsPairs = picture.order.group && !wanted.partial; // one line of each exposure
+    origin.y.skipsPairs = picture.order.group && !wanted.partial; // of lines: one of each exposure
     if (wanted.areas.active) {
         const AreaGrid grid(wanted.areas.entries);
         origin.x.strips = grid.columns;
         origin.y.strips = grid.rows;
-        if (wanted.areas.brief) // it counts pixels of the image
+        if (wanted.areas.brief) // the older form counts pixels of the image
             for (Origin::Axis *one : {&origin.x, &origin.y})
                 for (const auto &[first, size] : std::exchange(one->strips, {}))
                     one->strips[first * one->binning] = size * one->binning;
@@ -101,12 +102,13 @@ void Announcer::FollowBoard(bool anew)
     Tell(told.clockMHz, wanted.clockMHz,
          [&](uint32_t mhz) { driver.Control(devicedriver::Request::Clock, mhz); });
     const auto factor = [this](int gain) { return chip.ColorGainByBoard(gain).value_or(1); };
-    if (chip.IsColor() && (chip.ColorGainByBoard(0) || told.colorGains)) // or the chip has taken them over
+    // Once the chip has taken the gains over, the board has to be told that its own are 1.
+    if (chip.IsColor() && (chip.ColorGainByBoard(0) || told.colorGains))
         Tell(told.colorGains,
              {factor(wanted.gains.red), factor(wanted.gains.green), factor(wanted.gains.blue)},
              [this](const auto &factors) { owner.SetColorGains(factors[0], factors[1], factors[2]); });
 
-    // Cameras that measure brightness and colours themselves count from the picture's corner.
+    // Cameras that measure brightness and colours themselves count the area for it from the picture's corner.
     for (size_t kind = 0; const uint32_t ability : {ability::brightnessArea, ability::balanceArea}) {
         const Rect &image = wanted.area, part = wanted.measuring[kind].value_or(image);
         const int top = Turned() ? image.bottom - part.bottom : part.top - image.top;
@@ -119,7 +121,7 @@ void Announcer::FollowBoard(bool anew)
 
     const TestImage test =
         wanted.test.image & ~chip.Kind().testImages ? wanted.test : chip.TestImageByBoard();
-    if (anew && owner.TestImages()) told.test.reset(); // the last user may have left one on
+    if (anew && owner.TestImages()) told.test.reset(); // the last application may have left a test image on
     Tell(told.test, test, [this](const TestImage &next) {
         const bool ofSensor = next.image & chip.Kind().testImages;
         owner.SetTestImage(next.image, ofSensor ? 0 : next.value, ofSensor ? next.value : 0);

@@ -1,5 +1,5 @@
-// Tells the rest of a camera, and its board, what they have to know of the sensor's settings: after a change
-// only what is new to them.
+// Tells the board and the rest of the camera what they have to know of the sensor's settings. After a change
+// it only tells what is new.
 #pragma once
 #include "device/sensor/owner.h"
 
@@ -16,7 +16,7 @@ public:
     void FollowColorMode();
 
 private:
-    // Nothing: they have to hear it again.
+    // What they were told last; nothing: they have to be told again.
     struct Told {
         std::optional<Picture> picture = {};
         std::optional<Origin> origin = {};
@@ -28,10 +28,10 @@ private:
         decltype(Setup::boardAbilities) abilities;
     };
 
-    void FollowOrigin(bool moves = false); // while frames go on
+    void FollowOrigin(bool moves = false); // moves: the area has another place while frames go on
     Origin GetOrigin() const;
-    size_t BoardRepairs() const; // so many hot pixels at most, in the present colour mode
-    // The mirroring that the readout brings by itself.
+    size_t BoardRepairs() const; // how many hot pixels the board can repair in the present colour mode
+    // The mirroring of sensors that send the last line first: the conversion turns their pictures.
     uint32_t Turned() const { return chip.Kind().oddities.bottomUp ? uint32_t{VX_MIRROR_UP_DOWN} : 0; }
 
     Owner &owner;

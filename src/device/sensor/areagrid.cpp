@@ -18,7 +18,7 @@ int64_t IndexOf(const AreaGrid::Strips &strips, int place)
     return std::distance(strips.begin(), strips.find(place));
 }
 
-// Two strips must be the same or lie apart.
+// Two columns or two rows of the grid must be the same or lie apart.
 bool Clash(int64_t a, int64_t sizeA, int64_t b, int64_t sizeB)
 {
     return (a != b || sizeA != sizeB) && a < b + sizeB && b < a + sizeA;
@@ -42,7 +42,7 @@ bool Fits(const AoiEntry &entry, const AreaGrid &grid, const AreaRules &rules)
            IndexOf(grid.rows, entry.y) < rules.strips.height;
 }
 
-// False when the free entries don't suffice.
+// Puts the grid's missing cells into free entries. False: there are too few of these.
 bool Complete(std::span<AoiEntry> entries, const AreaGrid &grid)
 {
     for (const auto &[x, width] : grid.columns)
@@ -93,7 +93,7 @@ std::optional<Size> AreaRules::Check(std::span<AoiEntry> entries) const
     return Size{static_cast<int>(width), static_cast<int>(height)};
 }
 
-// The second and the fourth fifth of the sensor.
+// In each direction the areas cover the second and the fourth fifth of the sensor.
 std::vector<AoiEntry> AreaRules::Propose() const
 {
     constexpr uint32_t chosen = VX_AOI_IN_USE | VX_AOI_ACCEPTED;

@@ -20,7 +20,7 @@ struct AoiEntry {
 struct AoiList {
     bool active = false;
     std::vector<AoiEntry> entries; // as they were checked; they stay when the list is switched off
-    bool brief = false;            // set in its old form: any other area replaces it
+    bool brief = false;            // set in the older form: any other area replaces the list
     bool operator==(const AoiList &) const = default;
 };
 
@@ -32,21 +32,21 @@ struct AreaGrid {
     Strips columns, rows;
 };
 
-// The grids that a sensor can read out. One that reads whole lines has one column, and areas of its full
-// width.
+// The grids that a sensor can read out. A sensor that reads whole lines has only one column, and its areas
+// have its full width.
 struct AreaRules {
-    size_t capacity = 0; // length of every list of areas; 0: it reads only one area
+    size_t capacity = 0; // entries of each list of areas; 0: the sensor reads only one area
     Size sensor = {};
     Size strips = {};                   // most columns and rows
-    Size leastArea = {}, step = {1, 1}; // of each area's size
+    Size leastArea = {}, step = {1, 1}; // for the size of each area
     Size leastImage = {};
     Size placeStep = {1, 1};
 
     bool AreStripes() const { return strips.width == 1; }
-    // Writes the status of each entry, and puts the cells that nobody asked for into free ones. Gives the
-    // size of the image, or nothing if the entries make none.
+    // Writes the status of each entry, and fills free entries with those cells of the grid that nobody asked
+    // for. Returns the size of the image, or nothing if the entries make none.
     std::optional<Size> Check(std::span<AoiEntry> entries) const;
-    std::vector<AoiEntry> Propose() const; // two areas, with the cells that complete their grid
+    std::vector<AoiEntry> Propose() const; // an example: two areas, with the cells that complete their grid
 };
 
 } // namespace sensor

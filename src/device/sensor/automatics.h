@@ -6,7 +6,7 @@
 namespace sensor {
 
 struct AutomaticSettings {
-    uint32_t running = 0; // functions
+    uint32_t running = 0; // Automatics::Function, one bit each
     int reference = 0, speed = 0, interval = 0, highestGain = 0;
     double longestExposure = 0; // ms; 0: as the frame allows
     bool operator==(const AutomaticSettings &) const = default;
@@ -30,8 +30,8 @@ public:
     static constexpr int leastInterval = 1, mostInterval = 15;
 
     virtual ~Automatics() = default;
-    virtual uint32_t Supported() const = 0; // functions, and further bits for applications
-    // What a regulator has reached stays when it is switched off.
+    virtual uint32_t Supported() const = 0; // VX_AUTO_SENSOR_CAN_...
+    // When a function is switched off, the value that it has reached becomes the setting.
     virtual void Switch(Function function, bool on) = 0;
     virtual double Get(Value value) = 0;
     virtual void Set(Value value, double to) = 0;

@@ -4,7 +4,7 @@
 
 namespace sensor {
 
-// Asks at once, and then after each pause, for so long. False: it never was.
+// Asks at once, and then again after each pause. False: the chip wasn't ready within the longest time.
 bool Await(const auto &isReady, uint32_t pauseMs, uint32_t longestMs = 1000)
 {
     for (uint32_t waited = 0; !isReady(); waited += pauseMs) {

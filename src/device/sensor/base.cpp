@@ -21,10 +21,10 @@ std::string CSensorBase::Name() const
 
 bool CSensorBase::IsOwnI2cAddress(int address) const
 {
-    constexpr int everywhere[] = {16, 60, 72, 80, 82, 85, 92, 93, 105};
+    constexpr int inAllCameras[] = {16, 60, 72, 80, 82, 85, 92, 93, 105};
     const BoardFacts &facts = owner.Facts();
     const int memory = facts.secondLink ? 33 : facts.persistentMemory ? 32 : 0;
-    return std::ranges::count(everywhere, address) || (address == 73 && facts.IsUsb3()) ||
+    return std::ranges::count(inAllCameras, address) || (address == 73 && facts.IsUsb3()) ||
            (address && (address == memory || std::ranges::count(chip->Kind().i2cAddresses, address)));
 }
 
@@ -41,7 +41,8 @@ void CSensorBase::SetCameraStandby(bool on)
     if (on == standby) return;
     Require(HasStandby(), error::notSupportedByCamera);
     if (!on) return SensorInitialize();
-    standby = true; // also if it can neither sleep nor start again: the next capture then tries to wake it
+    // Stays so if the sensor can neither sleep nor start again: the next capture then tries to wake it.
+    standby = true;
     ChangeOrUndo([this] { chip->SwitchOff(); }, [this] { SensorInitialize(); });
 }
 
@@ -90,7 +91,7 @@ void CSensorBase::Follow(Frames frames, bool anew)
 void CSensorBase::OnColorMode()
 {
     chip->OnColorMode();
-    SetAoi(Fit(wanted.area)); // colours take more lines than raw samples
+    SetAoi(Fit(wanted.area)); // the least height is larger in colour than for raw samples
     announcer.FollowColorMode();
 }
 
@@ -121,7 +122,7 @@ double CSensorBase::SetExposure(double milliseconds)
     return wanted.exposure;
 }
 
-// Also when only the kind of trigger has changed: the timing may follow it.
+// Settles the timing even if only the kind of trigger has changed, as it may depend on that.
 void CSensorBase::SetTrigger(bool on)
 {
     chip->Edit([&](Setup &next) { next.triggered = on; },
@@ -160,7 +161,6 @@ uint32_t CSensorBase::GetSupportedTestImages() const { return chip->Kind().testI
 
 std::pair<uint32_t, uint32_t> CSensorBase::GetTestImageValueRange(uint32_t image) const
 {
-    constexpr uint32_t boardImage = 0x80000000;
     const Model &row = chip->Kind();
     if (image & row.testImages) {
         const auto range = chip->TestImageRange(image);
@@ -169,7 +169,7 @@ std::pair<uint32_t, uint32_t> CSensorBase::GetTestImageValueRange(uint32_t image
     }
     Require(row.byBoard.testRanges || (image && owner.Facts().HasNewerLogic()), error::notSupportedByCamera);
     Require((image & owner.TestImages()) != 0);
-    Require(image == boardImage, error::notSupported);
+    Require(image == VX_TEST_IMAGE_CHESSBOARD, error::notSupported);
     return {0, 7};
 }
 
@@ -185,7 +185,7 @@ void CSensorBase::CheckTestImage(const TestImage &test) const
 
 void CSensorBase::SetSensorTestImage(uint32_t image, uint32_t value)
 {
-    constexpr uint32_t picturesWithGains = 0xC00000;
+    constexpr uint32_t picturesWithGains = VX_TEST_IMAGE_BOARD_2 | VX_TEST_IMAGE_BOARD_3;
     const bool plain = chip->Kind().oddities.plainTestImages && (image & ~picturesWithGains);
     CheckTestImage({image, value});
     if (wanted.test == TestImage{image, value}) return;

@@ -1,5 +1,5 @@
 // The sensor layer of an open camera. It owns the sensor, which keeps all settings, and knows every rule that
-// is not about a chip: what may be set, and who reduces the image.
+// holds for all chips: what may be set, and whether sensor or board reduces the image.
 #pragma once
 #include "device/sensor/announcer.h"
 #include "device/sensor/programmed.h"
@@ -14,57 +14,60 @@ public:
     using Settings = sensor::Settings;
     Settings GetSettings() const { return chip->Collect(); }
     Settings DefaultSettings() const { return standard; }
-    // Whole or not at all. Clock and times become the nearest that are possible. In standby it is only kept.
+    // Sets all or nothing. Clock and times become the nearest that are possible. In standby the settings are
+    // only kept, for the next start.
     void Apply(const Settings &settings);
-    // Exposure, frame rate, gains and place are free to change in it, and are back behind it. Only chip and
-    // board hear of them.
+    // Runs an action that may change exposure, frame rate, gains and the area's place. Afterwards they are as
+    // they were. Only chip and board learn of the changes, not the rest of the camera.
     void Borrow(const std::function<void()> &action);
 
-    // Brings the sensor up and sets all that is wanted: when the camera was opened, when it leaves standby,
-    // and whenever the sensor has to begin anew.
+    // Starts the sensor and writes all settings: when the camera was opened, when it leaves standby, and
+    // whenever the sensor has to begin anew.
     void SensorInitialize();
     void SetCameraStandby(bool on);
     bool HasStandby() const { return chip->Kind().supplies.hasStandby; }
     bool IsStandby() const { return standby; }
 
-    // For questions that need no rule of this class. Setters go through it.
+    // For questions that need no rule of this class.
     const sensor::Sensor &Chip() const { return *chip; }
-    // For applications that reach registers past all rules.
+    // For applications that read and write registers past all rules.
     sensor::Sensor &Registers() { return *chip; }
     sensor::TimingGenerator *GetTimingGenerator() { return chip->GetTimingGenerator(); }
     std::string Name() const;
-    bool IsOwnI2cAddress(int address) const; // of a device that the library drives itself
+    bool IsOwnI2cAddress(int address) const; // the library itself drives the device there
 
     // Picture. Sizes and positions count pixels of the image.
     const sensor::Picture &GetPicture() const { return picture; }
     sensor::AoiLimits GetAoiLimits() const;
-    void SetAoi(const Rect &area, std::optional<PlaceAtAoi> placeAtAoi = {}); // none: as it is
-    void MoveAoi(int left, int top); // while frames go on; the next ones may still be of the old place
-    // Several areas in its place. The check tells each entry's status, and the size of the image if there is
-    // one.
+    void SetAoi(const Rect &area, std::optional<PlaceAtAoi> placeAtAoi = {}); // nothing: that stays as it is
+    void MoveAoi(int left, int top); // frames go on, and the next ones may still show the old place
+    // Several areas in one frame, which replace the one of SetAoi. The check writes the status of each entry,
+    // and returns the size of the image that they make, or nothing if they make none.
     const sensor::AoiList &GetAoiList() const { return wanted.areas; }
     std::optional<sensor::Size> CheckAoiList(std::span<sensor::AoiEntry> entries) const;
     void SetAoiList(std::vector<sensor::AoiEntry> entries);
-    // The same as its columns and rows, with any reduction; the next area replaces it.
+    // Several areas in the older form: they go with binning and subsampling, and the next SetAoi replaces
+    // them.
     void SetBriefAoiList(std::vector<sensor::AoiEntry> entries);
-    // Stripes go with any reduction and mirroring. These count lines of the image, their list those of the
-    // sensor.
+    // Several areas of the sensor's full width. They go with binning, subsampling and mirroring. Stripes
+    // count lines of the image, while GetAoiList has them in lines of the sensor.
     void SetStripes(const sensor::AreaGrid::Strips &stripes);
     sensor::AreaGrid::Strips GetStripes() const;
-    void ResetAoiList();                               // to the whole sensor
-    sensor::Reductions GetSupportedReductions() const; // by the sensor or the board
+    void ResetAoiList();                               // one area again: the whole sensor
+    sensor::Reductions GetSupportedReductions() const; // of the sensor or the board
     sensor::ModeWord GetBinning() const { return wanted.binning; }
     sensor::ModeWord GetSubsampling() const { return wanted.subsampling; }
-    void SetBinning(sensor::ModeWord mode);     // a mode switches subsampling off
-    void SetSubsampling(sensor::ModeWord mode); // and the other way round
-    void SetScaler(sensor::Scaling scaler);     // keeps the part of the scene
+    void SetBinning(sensor::ModeWord mode);     // any but 0 switches subsampling off
+    void SetSubsampling(sensor::ModeWord mode); // any but 0 switches binning off
+    void SetScaler(sensor::Scaling scaler);     // the picture still shows the same part of the scene
     const sensor::Turns &GetTurns() const { return wanted.turns; }
     void SetTurns(const sensor::Turns &turns);
     std::vector<sensor::ImageFormat> GetImageFormats() const;
-    void SetImageFormat(uint32_t id); // one of these
+    void SetImageFormat(uint32_t id); // one of GetImageFormats
     void SetMirror(uint32_t effects); // VX_MIRROR_...
     uint32_t GetMirror() const { return wanted.mirror; }
-    // Where automatics measure, counted like the image's area; each change of that resets it to the whole.
+    // Where automatics measure: a part of the image's area, counted like that. A new area resets it to the
+    // whole.
     Rect GetMeasuringArea(sensor::Measuring kind) const;
     void SetMeasuringArea(sensor::Measuring kind, std::optional<Rect> area);
 
@@ -103,7 +106,7 @@ public:
     void LeaveStill() { TakesStills() ? GetModule()->LeaveStill() : void(); }
     void TakeStill() { TakesStills() ? GetModule()->TakeStill() : void(); }
 
-    // Changes that these parts make take the way of all settings.
+    // Parts that a sensor may have; null without. What they change goes the way of all settings.
     sensor::Hdr *GetHdr() { return chip->GetHdr(); }
     sensor::NoiseCalibration *GetNoiseCalibration() { return chip->GetNoiseCalibration(); }
     sensor::Automatics *GetAutomatics() { return chip->GetAutomatics(); }

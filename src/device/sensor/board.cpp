@@ -3,15 +3,23 @@
 #include "devicedriver/abilityrecords.h"
 #include <algorithm>
 #include <array>
+#include <functional>
 #include <iterator>
+#include <numeric>
 
 namespace sensor {
 namespace {
 
 using ability::colorGains, ability::testImages;
 
-// Of boards that take the number of a test image.
-constexpr uint32_t numberedImages[] = {0x20, 0x40, 0x80, 0x100, 0x8000, 0x400000, 0x800000};
+// The test images of boards that take the number of one, in the order of these numbers.
+constexpr uint32_t numberedImages[] = {VX_TEST_IMAGE_GREY_STRIPES,
+                                       VX_TEST_IMAGE_COLOR_STRIPES,
+                                       VX_TEST_IMAGE_MOVING_GREY_STRIPES,
+                                       VX_TEST_IMAGE_MOVING_COLOR_STRIPES,
+                                       VX_TEST_IMAGE_BOARD_1,
+                                       VX_TEST_IMAGE_BOARD_2,
+                                       VX_TEST_IMAGE_BOARD_3};
 
 struct TestImageRecord {
     devicedriver::AbilityHeader header{testImages, 16, 24};
@@ -47,17 +55,17 @@ void Board::SetColorGains(double red, double green, double blue)
     driver.WriteAbility(colorGains, std::array{1U, code(red), code(green), code(blue)});
 }
 
-uint32_t Board::ReadReductions(uint32_t verticalFeature, uint32_t horizontalFeature) const
+uint32_t Board::ReadReductions(uint32_t vertical, uint32_t horizontal) const
 {
     const auto factors = [&](uint32_t ability) -> uint32_t { // bit f - 1: factor f
         return facts.Has(ability) ? driver.ReadAbility<std::array<uint32_t, 2>>(ability)[0] : 0;
     };
-    const uint32_t vertical = factors(verticalFeature), horizontal = factors(horizontalFeature);
+    const uint32_t ofLines = factors(vertical), ofColumns = factors(horizontal);
     uint32_t modes = 0;
     for (int factor = 2; factor <= 16; factor++) {
         const ModeWord bits = ModeWord::Of(factor, factor);
-        if (vertical >> (factor - 1) & 1) modes |= bits.bits & ModeWord::vertical;
-        if (horizontal >> (factor - 1) & 1) modes |= bits.bits & ModeWord::horizontal;
+        if (ofLines >> (factor - 1) & 1) modes |= bits.bits & ModeWord::vertical;
+        if (ofColumns >> (factor - 1) & 1) modes |= bits.bits & ModeWord::horizontal;
     }
     return modes;
 }
@@ -65,7 +73,8 @@ uint32_t Board::ReadReductions(uint32_t verticalFeature, uint32_t horizontalFeat
 uint32_t Board::TestImages() const
 {
     if (!facts.Has(testImages)) return 0;
-    if (facts.Kind().numbersTestImages) return 0xC081E0;
+    if (facts.Kind().numbersTestImages)
+        return std::accumulate(std::begin(numberedImages), std::end(numberedImages), 0u, std::bit_or());
     if (!facts.HasNewerLogic()) return 0;
     TestImageRecord record;
     driver.Control(devicedriver::Request::ReadAbility, record);

@@ -1,4 +1,4 @@
-// All that a sensor sees of its camera.
+// The board with the rest of the camera behind it: all that a sensor sees of its camera.
 #pragma once
 #include "core/geometry.h"
 #include "devicedriver/boards.h"
@@ -15,21 +15,24 @@ namespace ability = devicedriver::ability;
 
 // What a camera behind the SDK tells of its signals.
 struct Signals {
-    uint32_t flashFunction = 0, flashFunctions = 0; // when it was opened; on offer, one bit each
-    uint32_t flashLines = 0;
+    uint32_t flashFunction = 0;  // at opening: VX_FLASH_...
+    uint32_t flashFunctions = 0; // on offer, one bit each
+    uint32_t flashLines = 0;     // I/O lines that can carry the flash, one bit each
     bool framesPerTrigger = false, debounce = false, triggerDelay = false;
-    std::optional<std::array<VxPwm, 3>> pwm = {}; // least, most, step
+    std::optional<std::array<VxPwm, 3>> pwm = {}; // least, most, step; nothing: no generator
 };
 
-// Constant while the camera is open, but for those of its link, with which it is set up anew.
+// Facts about a camera's board. They are constant while the camera is open, except for those of its link:
+// when these change, the sensor is started again.
 struct BoardFacts {
     uint8_t type = 0;
     uint16_t subType = 0;
-    uint8_t triggerInputs = 0; // 1 falling, 2 rising edge, 4 software, 8 the edges synchronously too
-    uint8_t inputLines = 0, outputLines = 0; // that can be so, one bit each
-    uint32_t abilities = 0;                  // one bit for each camera ability that exists
-    bool fullRateLink = false;               // memory area 20 names device mode 1 or 3
-    bool secondLink = false;                 // device mode 2
+    // 1 falling edge, 2 rising edge, 4 software, 8 the exposure can follow the input.
+    uint8_t triggerInputs = 0;
+    uint8_t inputLines = 0, outputLines = 0; // I/O lines that can be inputs, or outputs; one bit each
+    uint32_t abilities = 0;                  // bits of ability::
+    bool fullRateLink = false;               // the link record names the mode 1 or 3
+    bool secondLink = false;                 // the link record names the mode 2
     bool persistentMemory = false;
     bool anyClock = false;     // pixel clocks without rounding: bit 0x04 at the end of the device status
     uint32_t longestFlash = 0; // µs
@@ -43,7 +46,7 @@ struct BoardFacts {
     bool IsOlderNetwork() const { return IsNetwork() && !Kind().newerNetwork; }
     bool HasNewerLogic() const { return IsUsb3() || Kind().newerNetwork; }
     bool StartsFast() const { return anyClock && Kind().startsFast; }
-    // It makes only some pixel clocks, which lie ever further apart.
+    // Whether the board makes only the pixel clocks that NextListedClock leads to.
     bool ListsClocks() const { return Kind().newerNetwork || (fullRateLink && anyClock); }
     static uint32_t NextListedClock(uint32_t mhz) { return mhz + (mhz < 50 ? 1 : mhz < 100 ? 2 : 4); }
     bool TakesSynchronousTriggers() const { return triggerInputs & 8; }
@@ -57,13 +60,13 @@ public:
     virtual ~Board() = default;
 
     const BoardFacts &Facts() const { return facts; }
-    void SetFacts(const BoardFacts &next) { facts = next; } // the sensor has to be started again
+    void SetFacts(const BoardFacts &next) { facts = next; } // then the sensor has to be started again
     CDriver &Driver() const { return driver; }
 
     // What is set in the rest of the camera.
     virtual uint32_t ColorMode() const = 0;
-    virtual uint32_t Converter() const = 0; // selected for the colour mode; 8: the camera sends 8 bits
-    virtual formats::PixelType PixelType() const { return {}; } // that the camera is to send for them
+    virtual uint32_t Converter() const = 0; // VX_CONVERTER_..., as selected for the colour mode
+    virtual formats::PixelType PixelType() const { return {}; } // that the camera sends for the colour mode
     bool WantsRaw() const { return formats::LayoutOf(ColorMode()).raw; }
     bool ConvertsInCamera() const { return Converter() == VX_CONVERTER_HARDWARE && !WantsRaw(); }
 
@@ -73,31 +76,33 @@ public:
         uint32_t function = 0, duration = 0; // VX_FLASH_..., µs
     };
     virtual Strobe GetStrobe() const { return {}; } // for a chip that drives the flash
-    // For a chip that finds hot pixels by them; nothing: it is not to.
+    // For a chip that finds hot pixels by thresholds; nothing: it is to correct none.
     virtual std::optional<uint32_t> HotPixelThresholds() const { return {}; }
 
     // The capture configuration.
     virtual void SetSensorFlags(uint32_t mask, bool on) = 0;
-    virtual void ResendConfiguration() = 0; // the board forgets it when its link to the sensor changes
+    virtual void ResendConfiguration() = 0; // for the board forgets it when its link to the sensor changes
 
     // The registers of a network board's logic.
     virtual uint32_t ReadLogic(uint32_t /*area*/, uint32_t /*address*/) { Fail(error::notSupported); }
     virtual void WriteLogic(uint32_t /*area*/, uint32_t /*address*/, uint32_t) { Fail(error::notSupported); }
 
-    // The factors that it can reduce an image by with these two abilities, as the bits of a mode.
-    uint32_t ReadReductions(uint32_t verticalFeature, uint32_t horizontalFeature) const;
-    // It keeps only so many columns or lines of each frame, if it has that ability; none: all.
+    // The factors by which the board can reduce an image, as the bits of a mode. The two abilities are those
+    // for lines and for columns, either of binning or of subsampling.
+    uint32_t ReadReductions(uint32_t vertical, uint32_t horizontal) const;
+    // Lets the board keep only `count` columns or lines of each frame; 0: all. Does nothing without the
+    // ability.
     void Crop(uint32_t ability, int first, int count) const;
 
     // Colour gains of a chip that has none, as factors: the board applies them, or else the conversion.
     void SetColorGains(double red, double green, double blue);
 
-    // Test images that the board makes in place of the sensor's picture: one bit each, 0 is off.
+    // Test images that the board makes in place of the sensor's picture: VX_TEST_IMAGE_..., 0 is off.
     uint32_t TestImages() const;
     void SetTestImage(uint32_t image, uint32_t value, uint32_t phase);
 
-    // For a sensor with a lens. The sharpness of the first picture after the wait (ms), times 1000, is taken
-    // under the handle's lock. A new question replaces one that is still open.
+    // For a sensor with a lens. Calls `take` under the handle's lock with the sharpness, times 1000, of the
+    // first picture after the wait (ms). A new question replaces one that is still open.
     virtual void AskSharpness(const Rect & /*part*/, uint32_t /*wait*/, std::function<void(int32_t)> /*take*/)
     {
     }
@@ -105,7 +110,7 @@ public:
     // A short task that runs after the wait (ms), under the handle's lock; never once the camera is closed.
     virtual void Post(uint32_t /*wait*/, std::function<void()> /*task*/) {}
 
-    // While one lives no frame is transferred, so that the sensor can be reprogrammed. They nest.
+    // While a Pause lives no frame is transferred, so that the sensor can be reprogrammed. Pauses nest.
     class Pause {
     public:
         explicit Pause(Board &board) : board(board) { board.SuspendCapture(); }
@@ -116,7 +121,7 @@ public:
         Board &board;
     };
 
-    // Stops the live picture, so that its size can change, and starts it again at the end. They nest.
+    // While a LivePause lives there is no live picture, so that its size can change. These pauses nest, too.
     class LivePause {
     public:
         explicit LivePause(Board &board) : board(board) { board.StopLive(); }
@@ -127,8 +132,9 @@ public:
         Board &board;
     };
 
-    // The end of a pause can't tell of a failure. So this is the last step of a change: a live picture goes
-    // on now, unless an outer LivePause holds it, or else the change fails.
+    // A pause ends in a destructor, which can't tell of a failure. So a change calls this function as its
+    // last step: it lets the live picture go on, unless an outer LivePause holds it, and fails if that isn't
+    // possible.
     virtual void LetFramesGoOn(bool /*inLivePause*/) {}
 
 protected:

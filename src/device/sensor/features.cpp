@@ -1,5 +1,5 @@
-// Device features that mean the same for every sensor: those of the board, and those that the common settings
-// hold. Every other number goes to the sensor's family.
+// The numbers of vx_DeviceFeature that mean the same for every sensor, because the board or the common
+// settings answer them. Every other number goes to the sensor's family.
 #include "core/commands.h"
 #include "device/sensor/base.h"
 #include <array>
@@ -15,9 +15,9 @@ struct Parts {
     const Owner &board;
 };
 
-// ---- Records that the board keeps; what they are good for is its own matter
+// ---- Records that the board keeps. What they are good for only its firmware knows.
 
-using Triple = std::array<int32_t, 3>;      // 1; 0 to 3, or -1: not given; 0 or 1, or -1: not given
+using Triple = std::array<int32_t, 3>; // 1, a number from 0 to 3, a number from 0 to 1; -1: left as it is
 using I2cCommand = std::array<uint8_t, 22>; // byte 2: the device's address, shifted left by one
 
 void CheckBoardHas(Parts &parts, uint32_t which)
@@ -81,7 +81,7 @@ uint32_t GetSupported(Parts &parts)
     constexpr uint8_t firmwareBit = 4;
     const bool byFirmware = CodeOf([&] { parts.board.Driver().Ask(question, 14, 14); }) == error::none &&
                             (question.Get(6) & firmwareBit);
-    constexpr uint32_t newerLogic = 0x2000000, announced = 0x4000000; // no commands belong to these bits
+    constexpr uint32_t newerLogic = 0x2000000, announced = 0x4000000; // bits that no command belongs to
     return parts.chip.Features() | (parts.chip.RulesOfPartialReadout() ? VX_FEATURE_CAN_PARTIAL_READOUT : 0) |
            (facts.Has(ability::triple) ? VX_FEATURE_CAN_BOARD_RECORD : 0) |
            (facts.Has(ability::word) ? VX_FEATURE_CAN_BOARD_WORD : 0) |
@@ -149,13 +149,13 @@ uint32_t GetBitDepths(Parts &parts)
     return static_cast<uint32_t>(std::max(range.min, range.step)) | static_cast<uint32_t>(range.max);
 }
 
-// 0 where the colour mode can pick it.
+// 0, "the colour mode picks the depth", where the sensor has that choice.
 uint32_t GetStandardDepth(Parts &parts)
 {
     return RangeOf(parts, Prop::BitDepth).min > 0 ? GetStandard<Prop::BitDepth>(parts) : 0;
 }
 
-// The usual ones, also where a setting opens the camera with more.
+// 0, the usual clocks, even where the setting ExtendedPixelClockE2V opens the camera with more.
 uint32_t GetStandardClocks(Parts &parts)
 {
     Require(parts.chip.Has(Prop::MoreClocks), error::notSupported);
@@ -173,7 +173,7 @@ void SetOption(Parts &parts, uint32_t option)
 
 using Rules = PartialReadoutRules;
 
-// It takes the sensor's whole timing for itself, so no mode is possible beside some other settings.
+// What the sensor allows. While one of the settings below is on, no mode of partial readout is possible.
 Rules RulesOf(Parts &parts)
 {
     std::optional<Rules> rules = parts.chip.RulesOfPartialReadout();

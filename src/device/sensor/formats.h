@@ -9,7 +9,7 @@ struct FormatInfo {
     std::string name; // begins with the size
     Size size;
 };
-// One of the formats is the whole sensor. An unknown id has no name.
+// One id stands for the whole sensor. For an unknown id the name is empty.
 FormatInfo FindFormat(uint32_t id, Size sensor, const char *nameOfWhole = nullptr);
 
 } // namespace sensor

@@ -1,11 +1,12 @@
-// High dynamic range by knee points: within an exposure the sensor cuts bright pixels off at given levels.
+// High dynamic range by knee points: until a part of the exposure has passed, no pixel gets above a given
+// level.
 #pragma once
 #include <vector>
 
 namespace sensor {
 
 struct KneePoint {
-    double x = 0, y = 0; // percent of the exposure, percent of the full signal
+    double x = 0, y = 0; // until x percent of the exposure no pixel gets above y percent of the full signal
     bool operator==(const KneePoint &) const = default;
 };
 
@@ -16,7 +17,7 @@ struct HdrSettings {
 };
 
 struct KneeLimits {
-    int most = 0; // points
+    int most = 0; // how many points there can be
     KneePoint min, max;
     std::vector<KneePoint> standard;
 };
@@ -27,7 +28,7 @@ public:
     virtual void Enable(bool on) = 0;
     virtual KneeLimits Knees() = 0;
     virtual std::vector<KneePoint> Points() const = 0;
-    virtual void SetPoints(std::vector<KneePoint> points) = 0; // moves them into the limits
+    virtual void SetPoints(std::vector<KneePoint> points) = 0; // moves points that lie outside the limits
 };
 
 } // namespace sensor

@@ -5,8 +5,8 @@
 namespace sensor {
 namespace {
 
-// A quotient may be a rounding error short of its lines: a time that was read and is set again must not lose
-// one.
+// When a time that was read is set again, its quotient may be a rounding error below the whole number. It
+// must not lose a line by that.
 int WholeLines(double lines, LineTiming::Rounding rounding, int least, int most)
 {
     lines += rounding == LineTiming::nearest ? 0.5 : 1e-6;
@@ -27,7 +27,7 @@ int LineTiming::BlankFor(double fps) const
 
 int LineTiming::ShutterFor(double exposure) const
 {
-    constexpr double slack = 1 + 5e-6; // files tell a time with six digits
+    constexpr double slack = 1 + 5e-6; // parameter files hold only six digits of a time
     const double lines = exposure > 0 ? (exposure * slack - offset) / line : mostShutter;
     return WholeLines(lines, shutterRounding, leastShutter, mostShutter);
 }

@@ -1,18 +1,19 @@
-// A frame that is timed in whole lines. A sensor fills in one record for the settings in force; all times,
-// and the lines for a wish, follow from it.
+// The times of a frame that is counted in whole lines. A sensor fills in a LineTiming for the settings in
+// force. From that follow all times, and the number of lines for a time that is asked for.
 #pragma once
 #include "device/sensor/sensor.h"
 
 namespace sensor {
 
 struct LineTiming {
-    enum Rounding : uint8_t { down, nearest }; // of a wish
+    enum Rounding : uint8_t { down, nearest }; // of the lines for a time
 
-    double line = 0;            // ms
-    int height = 0, beside = 0; // lines of the area; those that are neither area nor blanking
+    double line = 0; // ms
+    int height = 0;  // lines of the area
+    int beside = 0;  // lines of a frame that belong neither to the area nor to the blanking
     int leastBlank = 0, mostBlank = 0;
-    int leastShutter = 0, mostShutter = 0; // lines of an exposure
-    double offset = 0;                     // ms that an exposure lasts beside its lines
+    int leastShutter = 0, mostShutter = 0; // exposure in lines
+    double offset = 0;                     // ms by which an exposure is longer than its lines
     Rounding blankRounding = down, shutterRounding = down;
 
     double FrameTime(int blank) const { return (height + beside + blank) * line; } // ms
@@ -23,16 +24,17 @@ struct LineTiming {
     Range Exposures() const { return {Exposure(leastShutter), Exposure(mostShutter), line}; }
     int ShutterFor(double exposure) const; // 0: the longest
 
-    // When a rolling shutter exposes all lines at once; a refusal if it never does.
+    // For a rolling shutter: the time in which all lines are exposed, or a refusal if there is none.
     Flash RollingFlash(int blank, int shutter, bool triggered) const;
 };
 
-// Settings of the library, for the older chips.
-bool UsesSafeTiming();  // TimingLevel: with more blanking
-bool IsClockUnlocked(); // UnlockMaxPclk: above what a chip is made for
+// What settings.ini says for the older chips.
+bool UsesSafeTiming();  // TimingLevel: frames have more blanking
+bool IsClockUnlocked(); // UnlockMaxPclk: pixel clocks may go above what a chip is made for
 
-// The share that a value has of the greatest one, for when that changes. Values are rounded; so a share stays
-// for as long as it leads to the value, or else many changes would add up.
+// Keeps the share that a value has of the greatest possible one, so that the value can follow when its range
+// changes. Values are rounded. So the share only changes if it no longer leads to the value; otherwise the
+// roundings of many changes would add up.
 inline void KeepShare(double &share, double value, double greatest, const auto &rounded)
 {
     if (rounded(share * greatest) != value) share = value / greatest;

@@ -5,21 +5,21 @@
 
 namespace sensor {
 
-// What a family has to say in the board's two words. Each replaces the bits of its mask.
+// The board's two registers for the link. Each word replaces the bits of its mask.
 struct LvdsWords {
     uint32_t control, controlMask = 0x3FFFF;
     uint32_t configuration = 0, configurationMask = UINT32_MAX;
 };
 
-// The control word as most families have it.
+// What most families have to say in the control word.
 struct LvdsFormat {
     static constexpr uint8_t eightBits = 1;
 
     uint32_t clock = 0;              // MHz
     uint8_t lanes = 0;               // 2, 4 or 8
-    uint8_t depth = VX_BIT_DEPTH_10; // of the samples; or eightBits
+    uint8_t depth = VX_BIT_DEPTH_10; // of the samples: VX_BIT_DEPTH_... or eightBits
     uint8_t rate = 1;                // class of the pixel clock: 1, 2 or 4
-    bool newerNetwork = false;       // these boards divide the clocks into other ranges
+    bool newerNetwork = false;       // newer network boards divide the clocks into other ranges
     LvdsWords Words() const;
 };
 
@@ -37,7 +37,7 @@ private:
     void WaitForStatus(uint32_t bit, bool set, uint32_t milliseconds);
 
     CDriver &driver;
-    const uint32_t settleMs; // until errors of the link show
+    const uint32_t settleMs; // after this time errors of the link would show
     State state = State::Unknown;
 };
 

@@ -4,7 +4,8 @@
 namespace sensor {
 namespace {
 
-// What the eight numbers mean is the firmware's matter.
+// The times of the link for a link clock (MHz) and depth. What the eight numbers mean only the firmware
+// knows.
 constexpr struct Timing {
     uint32_t clock;
     int bits;

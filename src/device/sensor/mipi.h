@@ -1,4 +1,4 @@
-// The second kind of link between an image sensor and its board. It is always up.
+// The MIPI link between an image sensor and its board. Unlike the LVDS link it is always up.
 #pragma once
 #include "devicedriver/cdriver.h"
 
@@ -6,10 +6,10 @@ namespace sensor {
 
 class MipiLink {
 public:
-    // Clocks in MHz. Fails for a link that the board has no timing for.
+    // Clocks are in MHz. Fails for a link clock and depth that the board has no timing for.
     MipiLink(uint32_t pixelClock, uint32_t linkClock, int bits);
 
-    bool IsWide() const { return record.timing[7] == 24; } // bits that the board takes at once; else 16
+    bool IsWide() const { return record.timing[7] == 24; } // the board takes 24 bits at once, else 16
     void Configure(CDriver &driver) const;
 
 private:

@@ -1,4 +1,4 @@
-// What differs between sensors is data: one row a model, which its family keeps.
+// What differs between sensors is data: each model has a row of the type Model, which its family keeps.
 #pragma once
 #include "core/errors.h"
 #include "core/geometry.h"
@@ -26,9 +26,9 @@ struct ModeWord {
     uint32_t bits = 0;
 
     static ModeWord Of(int factorX, int factorY);
-    int FactorX() const { return Factor((bits & horizontal) >> 1); } // 1 without one
+    int FactorX() const { return Factor((bits & horizontal) >> 1); } // 1: not reduced
     int FactorY() const { return Factor(bits & vertical); }
-    bool HasOneFactorEach() const // or none: two factors in one direction are no mode
+    bool HasOneFactorEach() const // at most: two factors in one direction are no mode
     {
         return std::popcount(bits & vertical) <= 1 && std::popcount(bits & horizontal) <= 1;
     }
@@ -42,20 +42,20 @@ inline constexpr uint32_t byTwo = VX_HORIZONTAL_2 | VX_VERTICAL_2, byThree = VX_
                           byFour = VX_HORIZONTAL_4 | VX_VERTICAL_4;
 inline constexpr uint32_t keepsColors = VX_REDUCTION_KEEPS_COLORS, losesColors = VX_REDUCTION_LOSES_COLORS;
 
-// By how much both modes together reduce an image.
+// By how much binning and subsampling together reduce an image.
 inline Size FactorsOf(ModeWord binning, ModeWord subsampling)
 {
     return {binning.FactorX() * subsampling.FactorX(), binning.FactorY() * subsampling.FactorY()};
 }
 
-// The same area before such a reduction.
+// The pixels from which an area of the reduced image is made.
 inline Rect Unreduced(const Rect &area, Size by)
 {
     return RectOf(area.left * by.width, area.top * by.height, area.Width() * by.width,
                   area.Height() * by.height);
 }
 
-// A scaler shrinks the image by any factor, beside binning and subsampling.
+// A scaler shrinks the image by any factor, on top of binning and subsampling.
 struct Scaling {
     uint32_t mode = 0; // VX_SCALER_...
     double factor = 1; // 1 while it is off
@@ -63,11 +63,11 @@ struct Scaling {
     bool operator==(const Scaling &) const = default;
 };
 struct ScalerRules {
-    double most, step; // of the factor, which begins at 1
+    double most, step; // of the factor, whose range begins at 1
     uint32_t modes = VX_SCALER_ON;
 };
 
-// The same part of the scene under other factors.
+// The area that shows the same part of the scene once the factors have changed.
 inline Rect Rescaled(const Rect &area, Size from, Size to)
 {
     return RectOf(RoundDown(area.left * from.width / to.width, 2),
@@ -80,9 +80,9 @@ struct ImageFormat {
     uint32_t id;
     int x, y;
     uint32_t binning = 0, subsampling = 0;
-    uint32_t captureModes = 0x333; // all
-    double scale = 1;              // by the scaler
-    const char *name = nullptr;    // in place of that in the catalogue
+    uint32_t captureModes = 0x333; // of VxImageFormat: all
+    double scale = 1;              // the scaler's factor
+    const char *name = nullptr;    // null: as in the catalogue
 };
 
 struct Gains {
@@ -97,12 +97,12 @@ struct ColorMatrix {
 };
 inline constexpr ColorMatrix unitMatrix{{1, 0, 0, 0, 1, 0, 0, 0, 1}, {}};
 
-// For the correction modes 1, 2 and 4.
+// The colour corrections of a sensor.
 struct ColorMatrices {
-    uint32_t modes; // that the sensor offers
-    ColorMatrix records[3];
+    uint32_t modes;         // on offer, one bit each
+    ColorMatrix records[3]; // for the correction modes 1, 2 and 4
 
-    // Of the newer sensors the first and the third are the same.
+    // Newer sensors have the same matrix for the modes 1 and 4.
     static constexpr ColorMatrices Of(uint32_t modes, ColorMatrix first, ColorMatrix second = {})
     {
         return {modes, {first, second, first}};
@@ -114,18 +114,18 @@ struct ColorMatrices {
     }
 };
 
-// In pixels of the image.
+// Which areas a sensor takes, in pixels of the image.
 struct AoiLimits {
     Size least{16, 4}, most = {};
     Size positionStep{4, 2}, sizeStep{4, 2};
-    Size first = {}; // column and line, with which the largest area begins
+    Size first = {}; // column and line at which the largest area begins
 };
 
-// Supply channels of the board, one bit each.
+// The channels by which the board supplies a chip with power, one bit each.
 struct Supplies {
-    uint8_t on = 7; // at power-up
-    // That go off in standby: usually, and on boards with a full-rate link. With none the board is only told
-    // of it.
+    uint8_t on = 7; // which the board switches on at power-up
+    // Which it switches off in standby: usually, and on boards with a full-rate link. With 0 it keeps all on,
+    // and is only told that standby begins.
     uint8_t standby = 7, fullRateStandby = standby;
     bool hasStandby = true;
 };
@@ -134,26 +134,28 @@ struct Supplies {
 struct PowerUpSteps {
     static constexpr uint16_t fixedMHz = 24;
 
-    uint16_t supplyClock = 0;                 // MHz, that the supplies are told; 0: the pixel clock
-    uint16_t firstClock = 0;                  // MHz, with which the board begins; 0: the pixel clock
-    bool boardClock = true;                   // it gets the pixel clock with its supplies
-    formats::SensorType::Ids fixedClock = {}; // but not these, which have an oscillator of their own
-    bool haltsClock = false;                  // then, until it is set up
-    enum Reset : uint8_t { afterSupplies, beforeSupplies, never } reset = afterSupplies; // it is held in it
+    uint16_t supplyClock = 0;                 // MHz, told with the supplies; 0: the pixel clock
+    uint16_t firstClock = 0;                  // MHz, set once they are on; 0: the pixel clock
+    bool boardClock = true;                   // false: the board sets no clock during power-up
+    formats::SensorType::Ids fixedClock = {}; // sensors with an oscillator of their own
+    bool haltsClock = false;                  // the board's clock stands still until the chip is set up
+    // When the chip is held in reset.
+    enum Reset : uint8_t { afterSupplies, beforeSupplies, never } reset = afterSupplies;
 
     bool HasFixedClock(uint16_t id) const { return std::ranges::count(fixedClock, id) != 0; }
 };
 
 // What applications may do with the black level.
 struct BlackLevelKinds {
-    bool switches = false; // between the chip's automatic and the offset; else the default stays
-    enum Offset : uint8_t { never, always, byHandOnly } offset = always;
-    bool endsLive = false;                       // the live picture begins anew with each change
-    std::optional<uint8_t> automaticOffset = {}; // that comes with a switch to the automatic
+    bool switches = false; // applications may switch the automatic on and off
+    enum Offset : uint8_t { never, always, byHandOnly } offset = always; // when they may set the offset
+    bool endsLive = false;                       // each change starts the live picture anew
+    std::optional<uint8_t> automaticOffset = {}; // the offset that a switch to the automatic sets
 };
 
-// Where a chip puts a pixel, in one direction, with r counted from the begin of the area. Mirrored it lies at
-// size - r + mirrored; binned by f, after that, at (r + pre) / f - pre + add.
+// Where a chip puts a pixel, in one direction. The pixel lies at r, counted from the begin of the area.
+// Mirroring takes it to size - r + mirrored; binning by f then takes it from r to (r + pre) / f - pre + add,
+// where mirroredAdd stands in place of add in a mirrored picture.
 struct PixelShift {
     int8_t mirrored = 0, pre = 0, add = 0, mirroredAdd = add;
     bool operator==(const PixelShift &) const = default;
@@ -162,117 +164,117 @@ struct PixelShifts {
     PixelShift x = {}, y = {};
 };
 
-// Of the factory's list of hot pixels in a camera's memory.
+// How the factory's list of hot pixels lies in a camera's memory.
 struct FactoryRules {
     size_t room = devicedriver::PixelsIn(devicedriver::memoryMap.hotPixels);
-    int firstColumn = 0; // of the sensor, from which its places count
+    int firstColumn = 0; // the list counts columns from this one of the sensor
     bool operator==(const FactoryRules &) const = default;
 };
 
-// Where its pixels lie for a list of hot pixels, and who may repair them.
+// Where a sensor's pixels lie in a frame, for the lists of hot pixels, and who may repair them.
 struct HotPixelTraits {
     PixelShifts mono = {}, color = mono, monoOnSmallLogic = mono;
     bool boardRepairsRaw = true;       // a board that takes a list uses it for raw samples, too
-    bool refusesOwnCorrection = false; // it has none, like the others, but doesn't pass over the wish
-    bool listIsLocked = false;         // that of the factory, but while the chip is held in its reset
+    bool refusesOwnCorrection = false; // VX_HOTPIXEL_BY_SENSOR is an error, where others ignore it
+    bool listIsLocked = false; // the factory's list can only be written while the chip is held in reset
 };
 
-// The test images that many sensors have.
-inline constexpr uint32_t whiteImage = VX_TEST_IMAGE_WHITE, blackImage = VX_TEST_IMAGE_BLACK,
-                          greyImage = VX_TEST_IMAGE_GREY;
-inline constexpr uint32_t redImage = VX_TEST_IMAGE_RED, greenImage = VX_TEST_IMAGE_GREEN,
-                          blueImage = VX_TEST_IMAGE_BLUE;
-inline constexpr uint32_t colorBars = VX_TEST_IMAGE_COLOR_BARS, fadingBars = 0x2000;
-
-// What a board that can do it may add to a sensor's own.
+// What a sensor lets the board add, where the board can do it.
 struct BoardPart {
-    uint32_t binning = 0, subsampling = 0; // modes
-    bool testRanges = false; // of images that the sensor lacks; boards with the newer logic always tell them
+    uint32_t binning = 0, subsampling = 0; // modes that the board may apply
+    // Ranges of values are told for the board's own test images; boards with the newer logic always tell
+    // them.
+    bool testRanges = false;
 };
 inline constexpr BoardPart allItCan{~0u, ~0u, true};
 
 // Triggers, flash and PWM. The board has them, but its logic differs with the sensor.
 struct LogicTraits {
-    uint32_t triggerModes = UINT32_MAX; // that the sensor is offered with, of those of the board
+    uint32_t triggerModes = UINT32_MAX; // which of the board's modes are offered
     bool triggeredLive = true;          // live pictures can follow a trigger
     bool synchronousTriggers = false;   // the exposure can follow the trigger input
-    bool debounceOnSmallLogic = true;   // the sensor leaves room there to debounce that input
+    bool debounceOnSmallLogic = true;   // a small logic has room to debounce the trigger input
     bool flashLines = true;             // the I/O lines can carry the flash
-    bool freeFlashOnLargeLogic = true;  // for frames that come by themselves; small boards always have it
-    bool pwmOnSmallLogic = true;        // the sensor leaves room there for the generator
-    bool slowPwm = false;               // on boards whose generator follows the sensor
+    bool freeFlashOnLargeLogic = true;  // a flash without triggers; a small logic always has it
+    bool pwmOnSmallLogic = true;        // a small logic has room for the PWM generator
+    bool slowPwm = false;               // boards that clock PWM by the sensor have a slower generator
 };
 
 // What a single family needs.
 struct Oddities {
-    formats::SensorType::Ids nameless = {}; // they work, but are no product
+    formats::SensorType::Ids nameless = {}; // sensors that work, but are no product
     bool bottomUp = false;           // the last line is sent first, and the conversion turns the picture
-    uint32_t captureOption = 2;      // as applications call Prop::CaptureOption
-    bool plainTestImages = false;    // they are to be seen without colour gains
-    bool testImagesHoldGain = false; // the automatic gain rests while one is shown
-    bool ownFormatList = false; // the smallest first, and one asked for alone tells of a further capture mode
-    bool tellsSteps = true;     // of the area's size, and how far that can move; else 0
+    uint32_t captureOption = 2;      // the number by which applications switch Prop::CaptureOption on
+    bool plainTestImages = false;    // the colour gains are 0 while a test image is shown
+    bool testImagesHoldGain = false; // the automatic gain rests while a test image is shown
+    // Image formats are listed with the smallest first, and one that is asked for alone has a further capture
+    // mode.
+    bool ownFormatList = false;
+    // Applications are told the steps of the area's size, and how far the area can move; else 0.
+    bool tellsSteps = true;
 };
 
-// A row names only the columns in which its sensor differs from most. What depends on the settings is no
-// column, but a question of Sensor.
+// A model's row. It names only the members in which its sensor differs from most others. What depends on the
+// settings doesn't stand here: that is a function of Sensor.
 struct Model {
     // The chip.
     const formats::SensorType &type;                  // its ids, name and colours
-    formats::SensorType::Ids withoutClockSearch = {}; // their fastest pixel clock can't be tried out
+    formats::SensorType::Ids withoutClockSearch = {}; // no search for their fastest pixel clock
     Size size = {type.width, type.height};
     AoiLimits areas = {};      // the largest one follows from the size
-    bool globalShutter = true; // always, not as a switch
-    uint8_t firstColor = 0;    // in the corner of a colour sensor: 0 red, 1 green, 2 blue
+    bool globalShutter = true; // without being switched to it
+    uint8_t firstColor = 0;    // of the pixel in the corner: 0 red, 1 green, 2 blue
 
     // Its frames.
     formats::FrameTraits frames = {};
-    uint64_t pixelTypes = 0; // format bits of those that it sends beside the board's
+    uint64_t pixelTypes = 0; // format bits of pixel types that it adds to those of the board
 
     // Power and bus.
     Supplies supplies = {};
     PowerUpSteps start = {};
-    bool ownPower = false;                    // its class switches supplies and clock itself
-    std::array<uint8_t, 2> i2cAddresses = {}; // of its own, beside those that all cameras keep; 0: none
+    bool ownPower = false; // its class switches supplies and clock in PowerUp
+    // I2C addresses that only cameras with this sensor keep for themselves; 0: none.
+    std::array<uint8_t, 2> i2cAddresses = {};
 
     // Colours, gains, black level and exposure.
     bool colorHasMaster = true;               // the colour variant has a master gain beside its three
-    formats::SensorType::Ids masterOnly = {}; // colour sensors that tell of no other gain
+    formats::SensorType::Ids masterOnly = {}; // colour sensors that offer no colour gains
     const ColorMatrices *colors = nullptr;    // of the colour variant
     Gains standardGains = colors ? colors->FirstGains() : Gains(); // a mono one only has the master gain
     BlackLevelKinds blackLevelKinds = {};
-    bool automaticBlackLevel = false; // by default the chip finds it
+    bool automaticBlackLevel = false; // by default the chip finds its black level
     uint8_t blackLevel = 0;           // by default
     bool adjustsOffset = false;       // vx_AutoOffsetAdjustment is taken
     double exposure = 0;              // ms, by default; 0: as long as the frame allows
-    // Those of the library that can work with it; white balance only with the colour variant.
+    // The automatics of the library that can work with the sensor; white balance only with a colour variant.
     uint32_t automatics =
         VX_AUTO_CAN_EXPOSURE | VX_AUTO_CAN_GAIN | VX_AUTO_CAN_WHITE_BALANCE | VX_AUTO_CAN_FRAME_RATE;
 
     // Test images.
     uint32_t testImages = 0; // that the chip makes, one bit each
-    // The answer for the range of one that takes no value.
+    // What an application gets that asks for the values of a test image without any.
     KEM_RETURN_CODE withoutTestValue = error::notSupportedByCamera;
 
     // What is done to its pictures.
     bool ownCurve = false;              // it has a table in place of the board's
     bool softwareTones = true;          // the library offers its gamma and its saturation
-    bool softwareGamma = softwareTones; // the first alone
+    bool softwareGamma = softwareTones; // the library offers its gamma
     HotPixelTraits hotPixels = {};
 
     // Modes, areas and image formats.
     BoardPart byBoard = {};
-    bool binsBothWays = false;         // by two, whatever binning is asked for
-    Size firstArea = size;             // with which it opens
-    bool onlyFormats = false;          // there are no other areas, and a new mode keeps the area
+    bool binsBothWays = false;         // any binning becomes one by two in both directions
+    Size firstArea = size;             // of the area after opening
+    bool onlyFormats = false;          // its image formats are its only areas; a new mode keeps the area
     const char *wholeFormat = nullptr; // the name of the whole sensor's format, if it has one of its own
-    bool tellsWholeSize = false;       // as the greatest one of its area, also where less fits
+    bool tellsWholeSize = false;       // as the most for an area, also where the area can't grow so far
 
     LogicTraits logic = {};
     Oddities oddities = {};
 };
 
-// Among the rows of a family, which have theirs as the member `common`. Null: the id is of another family.
+// The row for an id among those of a family, which hold their Model as `common`. Null: the id is of another
+// family.
 auto FindRow(const auto &rows, uint16_t id)
 {
     const auto found = std::ranges::find_if(rows, [id](const auto &row) { return row.common.type.Has(id); });

@@ -1,5 +1,5 @@
 // A camera module makes the picture itself: it has a lens, a zoom, a white balance and an encoder of its own.
-// What applications set of these is common to all modules, and so are the commands (modulecommands.cpp).
+// All modules share the settings for these, and the commands that set them (modulecommands.cpp).
 #pragma once
 #include "device/sensor/model.h"
 #include "device/sensor/wiring.h"
@@ -9,7 +9,7 @@
 
 namespace sensor {
 
-// In 255ths of the picture.
+// Where the focus is measured, in 255ths of the picture.
 struct FocusWindow {
     static constexpr int whole = 255;
     int x = 0, y = 0, width = whole, height = whole;
@@ -18,8 +18,9 @@ struct FocusWindow {
 
 struct ModuleSettings {
     using Balance = std::array<double, 2>; // red and blue
-    using Zones = std::array<uint32_t, 5>; // rows of five, with a weight of two bits each from bit 0 on
-    static constexpr double mostCompensation = 2;
+    // Five rows of five zones. Each zone has a weight of two bits, from bit 0 on.
+    using Zones = std::array<uint32_t, 5>;
+    static constexpr double mostCompensation = 2; // up or down
 
     // The picture.
     double zoom = 1;
@@ -27,31 +28,31 @@ struct ModuleSettings {
     uint32_t effect = 0; // VX_EFFECT_...
 
     // White balance.
-    uint32_t preset = 0; // for a kind of light; one bit
-    uint32_t lamp = 1;   // for which it balances; 1: it finds out
+    uint32_t preset = 0; // a correction for a kind of light; one bit
+    uint32_t lamp = 1;   // the kind of light to balance for; 1: the module finds it
     bool balancesItself = true;
-    Balance balance = {}; // else
+    Balance balance = {}; // without balancesItself
 
     // Focus.
     bool focusesItself = true;
-    int lensPlace = 0; // else, and between single searches
+    int lensPlace = 0; // without focusesItself, and where a single search has ended
     FocusWindow window = {};
-    Zones zones = {};        // of that window
-    bool freeWindow = false; // else it is the preset
+    Zones zones = {};        // of the window
+    bool freeWindow = false; // applications set the window freely; else they choose windowPreset
     uint32_t windowPreset = 0;
 
     // Exposure and gain.
-    bool backlight = false;                // its automatics allow for it
+    bool backlight = false;                // the automatics make up for light from behind
     std::array<uint32_t, 2> metering = {}; // how they weigh the picture, for exposure and for gain
-    uint32_t lastMetering = 0;             // of those two: it counts for both
-    uint32_t automaticMode = 0;            // of VX_AUTO_SET_SENSOR_MODE; 0 where it has none
+    uint32_t lastMetering = 0;             // the one of `metering` that was set last: it is in force for both
+    uint32_t automaticMode = 0;            // of VX_AUTO_SET_SENSOR_MODE; 0: the module has none
     double compensation = 0;               // of the automatics, in doublings of the light
     bool lessNoise = false;
     int digitalGain = 0; // in 128ths, while the exposure is set by hand
 
     // Of modules that take stills.
-    uint32_t scene = 0;                           // of vx_ScenePreset; 0 where it has none
-    bool steadies = false;                        // the picture, against a shaking hand
+    uint32_t scene = 0;                           // of vx_ScenePreset; 0: the module has none
+    bool steadies = false;                        // makes up for a shaking hand
     bool moviePath = false, outputSwitch = false; // of vx_DeviceFeature
     struct FaceSearch {
         bool on = false, held = false, anyPosture = false, leadsFocus = false, leadsExposure = false;
@@ -66,20 +67,20 @@ struct Scale {
     bool Has(double value) const { return value >= min && value <= max; }
 };
 
-// What a module offers of these settings.
+// What a module offers of the settings above.
 struct ModuleRow {
     Scale sharpness, saturation, jpegLevel, lensPlace;
     std::array<Scale, 2> balance;
     double zoomStep;
     uint32_t focusFunctions; // VX_FOCUS_MANUAL and the like
     uint32_t lastEffect, presets;
-    ModuleSettings standard;  // zones, lessNoise and digitalGain: 0 where it lacks them
-    int leastWindow = 0;      // of each side
-    bool keepsZoom = false;   // else a new area ends it
+    ModuleSettings standard;  // zones, lessNoise and digitalGain are 0 where the module lacks them
+    int leastWindow = 0;      // the least width and height of the focus window
+    bool keepsZoom = false;   // with a new area; else that ends the zoom
     bool takesKelvin = false; // colour temperatures beside the presets
     bool takesMetering = false;
-    // On offer, one bit each. With more than one lamp, the balance is an offset to that of each.
-    std::array<uint32_t, 2> meterings = {};
+    std::array<uint32_t, 2> meterings = {}; // on offer, one bit each
+    // On offer, one bit each. With more than one lamp, `balance` is an offset to the balance of the lamp.
     uint32_t automaticModes = 0, lamps = 1;
 
     void Check(const ModuleSettings &settings) const; // for the family's Settle
@@ -94,16 +95,18 @@ public:
     virtual double MostZoom() const = 0; // at present
     virtual ModuleSettings::Balance ReachedBalance() = 0;
     virtual void LoadRegisters(std::span<const Register> registers) = 0; // past all settings
-    virtual void DropLoadedRegisters() {} // the next change writes the preset over them
+    // Lets the next change write the preset over what LoadRegisters has written.
+    virtual void DropLoadedRegisters() {}
 
     virtual int LensPlace() const = 0; // any thread
     virtual void SearchOnce() = 0;
-    // Ends whichever search runs, and tells where the lens is to rest. The next change takes it there.
+    // Ends the search that runs, if any, and returns the place where the lens is to rest. The next change
+    // takes the lens there.
     virtual int EndSearch() = 0;
     virtual uint32_t FocusState() const = 0; // VX_FOCUS_FOUND and the like
 
-    // One that takes stills makes a triggered frame only when it is told: LeaveStill comes before that frame
-    // is asked for, TakeStill after.
+    // A module that takes stills makes a triggered frame only when it is told to. LeaveStill is called before
+    // such a frame is requested from the driver, TakeStill afterwards.
     virtual void LeaveStill() {}
     virtual void TakeStill() {}
     virtual uint32_t LeastTimeout() const { return 0; } // ms, for a frame
@@ -111,11 +114,11 @@ public:
     const ModuleRow &offers;
 };
 
-// Capture modes of an image format.
+// Bits of ImageFormat::captureModes.
 inline constexpr uint32_t forLive = 0x03, forStills = 0x10;
 
-// The row of a module's table for an area. Where a size has two, the second is the binned one; with the other
-// sizes the mode changes nothing.
+// The row of a module's table of formats for an area. Where the table has a size twice, the second row is for
+// binning; for sizes that it has once binning changes nothing.
 template <class Format, size_t count>
 const Format &FormatOf(const Format (&formats)[count], const Rect &area, ModeWord binning)
 {
@@ -127,7 +130,7 @@ const Format &FormatOf(const Format (&formats)[count], const Rect &area, ModeWor
     return *found;
 }
 
-// The rows of that table, as applications are offered them.
+// The rows of a module's table of formats, as applications are offered them.
 std::vector<ImageFormat> ListFormats(const auto &formats, auto isBinned)
 {
     std::vector<ImageFormat> all;

@@ -6,8 +6,8 @@ namespace sensor {
 
 class ProgrammedSensor;
 
-// For the Command of a module, which first takes the numbers that it answers in its own way. False: this is
-// none of the common ones.
+// Called by a module's Command, once that has taken the numbers that it answers in its own way. False: this
+// number is not common to all modules.
 bool RunModuleCommand(ProgrammedSensor &chip, Group group, uint32_t number, std::span<std::byte> record);
 
 } // namespace sensor

@@ -11,7 +11,7 @@ using multicast::Format;
 
 constexpr uint16_t ownId = multicast::Camera::sensorId;
 
-// Each is on offer while the camera sends samples of its depth.
+// Colour modes. Each is on offer while the camera sends samples of the mode's depth.
 constexpr uint32_t colorModes[] = {
     VX_CM_SENSOR_RAW8,    VX_CM_MONO8,          VX_CM_BGR8_PACKED,     VX_CM_RGB8_PACKED,
     VX_CM_BGRA8_PACKED,   VX_CM_RGBA8_PACKED,   VX_CM_SENSOR_RAW10,    VX_CM_MONO10,
@@ -25,8 +25,8 @@ Received Ask(const Board &board)
     return received;
 }
 
-// With a blank driver and a bare board a sensor can be made only to read its row. What it reads of the camera
-// is zeros.
+// A driver without a camera. With it and BareBoard a sensor can be constructed just to read its row. What the
+// sensor reads of its camera is zeros.
 class BlankDriver final : public devicedriver::IDriver {
     using Status = devicedriver::Status;
     Status Open() override { return devicedriver::status::success; }
@@ -58,7 +58,8 @@ private:
 // each fits one of these two.
 constexpr uint8_t takeAllSensors[] = {0x60, 0x81};
 
-// In the place of a row. Of the real sensor's it takes only what is true of any picture.
+// Stands in place of a row. Of the row of the sensor that really makes the pictures it takes only what is
+// true of any picture.
 struct Description {
     Description(uint16_t realId, uint8_t boardType)
     {
@@ -118,7 +119,7 @@ public:
 
     bool HasMasterGain() const override { return false; }
 
-    // The host doesn't tell its times.
+    // The computer that controls the camera doesn't tell clock, frame rate and exposure.
     Clocks PixelClocks() const override { return {}; }
     Range FrameTimes() const override { return {1, 1, 1}; }
     double DefaultFrameRate() const override { return 1; }
@@ -139,7 +140,8 @@ private:
         state.measuring = {};
     }
 
-    // After a pixel type that can't be watched the samples stay what they were, and no frame fits.
+    // When the camera goes over to a pixel type that can't be watched, the row keeps the old one, and no
+    // frame fits.
     void Adopt(const Format &next)
     {
         format = next;

@@ -1,5 +1,5 @@
-// The sensor of a camera that another computer controls. It sends what its host has chosen, and nothing can
-// be set.
+// The sensor of a watched camera: one that another computer controls. It sends what that computer has chosen,
+// and nothing can be set here.
 #pragma once
 #include "device/sensor/programmed.h"
 

@@ -8,7 +8,7 @@ namespace {
 constexpr Model row{
     .type = formats::multiIoBoard, .areas = {.least = {16, 16}}, .ownPower = true, .byBoard = allItCan};
 
-// ---- The channels: a wiper of the potentiometer and an output of the expander each
+// ---- The channels. Each has a wiper of a digital potentiometer and an output of a port expander.
 
 constexpr Wiring ofPotentiometer{Wiring::Transport::I2c, I2cBus(0x2F, 1, 1)},
     ofExpander{Wiring::Transport::I2c, I2cBus(0x27, 1, 2), true};
@@ -18,7 +18,7 @@ constexpr uint32_t switchBits[] = {11, 10, 8, 9}; // by channel
 
 struct Channels {
     std::array<bool, 4> switches{true, true, true, true};
-    std::array<std::optional<uint8_t>, 4> levels; // none: the one that the potentiometer wakes with
+    std::array<std::optional<uint8_t>, 4> levels; // nothing: as the potentiometer has it after power-up
     bool operator==(const Channels &) const = default;
 };
 
@@ -50,7 +50,8 @@ constexpr CommandOf<Channel> ofChannels[] = {
 
 // ---- What the firmware does
 
-// Where each byte of a packet's data lies in the application's record. Words travel with the high byte first.
+// For each byte of a packet's data: its place in the application's record. Words travel with the high byte
+// first.
 using Layout = std::span<const uint8_t>;
 constexpr uint8_t first[] = {0}, second[] = {1}, two[] = {0, 1}, three[] = {0, 1, 2}, word[] = {3, 2, 1, 0},
                   record[] = {0, 1, 2, 7, 6, 5, 4, 11, 10, 9, 8, 15, 14, 13, 12};
@@ -107,7 +108,8 @@ private:
         expander{board.Driver(), ofExpander, pins};
 };
 
-// A write to the second register of a pair goes on with the first: all pins become outputs, and high.
+// All pins of the expander become outputs, and high. A 16-bit write goes to a pair of registers: it begins
+// with the addressed one, here the second, and goes on with the first.
 void MultiIoBoard::PowerUp()
 {
     potentiometer.Invalidate();

@@ -1,4 +1,5 @@
-// A sensor whose columns the library can measure. The defaults end a calibration, whenever they come.
+// For sensors whose columns differ, and whose noise the library measures and corrects. Setting the defaults
+// ends a calibration at any point.
 #pragma once
 #include "device/onboard/noisecolumns.h"
 #include <cstdint>
@@ -9,10 +10,10 @@ namespace sensor {
 class NoiseCalibration {
 public:
     virtual ~NoiseCalibration() = default;
-    virtual std::vector<uint32_t> Passes() const = 0; // the pixel clock that each is for
-    virtual void Prepare(size_t pass) = 0;            // nothing is corrected from now on
+    virtual std::vector<uint32_t> Passes() const = 0; // a pass for each of these pixel clocks
+    virtual void Prepare(size_t pass) = 0;            // sets the pass's clock, and corrects nothing
     virtual void Store(std::span<const noise::Columns> passes, bool forced) = 0;
-    virtual void Reload() = 0; // the table in the camera has changed
+    virtual void Reload() = 0; // reads the table in the camera again
 };
 
 } // namespace sensor

@@ -11,9 +11,10 @@ struct Ids {
 };
 
 // clang-format off
+// Which modes some sensors have on some boards.
 struct Offer {
     std::array<uint8_t, 3> boards;
-    uint8_t free, triggered; // modes: without a trigger, and with one that live pictures follow
+    uint8_t free, triggered; // without a trigger; with one that live pictures follow
     std::array<Ids, 10> sensors;
 };
 constexpr Offer offers[] = {
@@ -40,14 +41,15 @@ VxIntegerRange RangeOf(int least, int most, int step)
     return {static_cast<uint32_t>(least), static_cast<uint32_t>(most), static_cast<uint32_t>(step)};
 }
 
-// Without colours, two lines may be one from each place.
+// A readout of two lines may take one from each place, but only without colours.
 bool IsPairOfLines(const PartialReadout &readout, const PartialReadoutRules &rules)
 {
     return !rules.color && readout.lines == 2;
 }
 
-// The places stay on the sensor, and the second one behind the first. Where the board cuts one piece out of
-// both windows, that is the end of the first and the begin of the second.
+// Moves the places onto the sensor, and the second one behind the first. With few lines from two places the
+// chip reads more than is wanted, and the board cuts one piece out of both windows: the end of the first and
+// the begin of the second.
 PartialReadout Placed(PartialReadout readout, const PartialReadoutRules &rules)
 {
     const int half = readout.lines / 2, least = rules.leastLines, height = rules.sensorHeight;
@@ -77,7 +79,7 @@ PartialReadout PartialReadoutRules::SetMode(PartialReadout readout, uint32_t mod
     return readout;
 }
 
-// They divide the image.
+// The numbers of lines that fit into the image without a rest.
 std::vector<uint32_t> PartialReadoutRules::LineCounts(const PartialReadout &readout) const
 {
     std::vector<uint32_t> counts;

@@ -14,8 +14,8 @@ struct Shares {
     ModeWord sensor, board;
 };
 
-// The sensor reduces as much as it can, the board does the rest. Fails with notSupportedByCamera when they
-// can't reach the factor.
+// The sensor reduces as much as it can, the board does the rest. Fails with notSupportedByCamera when both
+// together can't reach a factor.
 Shares ShareOut(ModeWord mode, uint32_t sensorModes, uint32_t boardModes)
 {
     const auto share = [&](int factor, auto modeOf) {
@@ -32,7 +32,8 @@ Shares ShareOut(ModeWord mode, uint32_t sensorModes, uint32_t boardModes)
     return {{x.sensor.bits | y.sensor.bits}, {x.board.bits | y.board.bits}};
 }
 
-// Each place of a partial readout, and each of two exposures, gets one half of the picture.
+// A partial readout from two places sends their lines in turns, and so does a sensor with two exposures. The
+// picture shows the lines of one place, or of one exposure, in its upper half, the others below.
 formats::LineOrder OrderOf(const Setup &settings, const Sensor &chip)
 {
     if (const PartialReadout &partial = settings.partial) {
@@ -43,7 +44,7 @@ formats::LineOrder OrderOf(const Setup &settings, const Sensor &chip)
     return {.group = chip.IsColor() ? 4 : 2, .halves = true, .swapped = chip.IsColor()};
 }
 
-// The areas for measuring keep their places in the picture.
+// Takes the area to another place, and with it the parts in which automatics measure.
 void MoveTo(Setup &settings, const Rect &area)
 {
     const Rect before = std::exchange(settings.area, area);
@@ -85,7 +86,7 @@ AoiLimits CSensorBase::GetAoiLimits() const
     constexpr int leastWidth = 16;
     const auto [x, y] = BoardFactors();
     AoiLimits limits = chip->Limits();
-    const int step = limits.sizeStep.width; // that the sensor's part of the width has to keep, too
+    const int step = limits.sizeStep.width; // for the width that the sensor sends
     limits.sizeStep.width = std::max(step / std::gcd(step, x), std::min(step, leastStep.width));
     limits.least.width = std::max(RoundDown(limits.least.width / x, limits.sizeStep.width), leastWidth);
     limits.most = {RoundDown(limits.most.width / x, limits.sizeStep.width),
@@ -131,7 +132,8 @@ void CSensorBase::Divide(Setup &settings, Share &share)
     picture.boardSubsampling = subsampling.board;
     picture.order = OrderOf(settings, *chip);
 
-    // The sensor may move the area to its own steps. The place is rounded up, so that it leads there again.
+    // The sensor may move the area to its own steps. In pixels of the image that place is rounded up, so that
+    // the same place comes of it when it is set again.
     const auto [x, y] = BoardFactors();
     const Rect area = Fit(settings.area);
     const Rect sent = chip->Place(Unreduced(area, {x, y}));
@@ -142,7 +144,7 @@ void CSensorBase::Divide(Setup &settings, Share &share)
     for (auto &part : settings.measuring)
         if (part && !LiesInside(*part, picture.area)) part.reset();
 
-    // What the value of a test image may be follows from the area.
+    // The largest value of a test image may follow from the area.
     if (TestImage &test = settings.test; test.image & chip->Kind().testImages)
         if (const uint32_t most = chip->TestImageRange(test.image).second)
             test.value = std::min(test.value, most);
@@ -165,7 +167,7 @@ void CSensorBase::ChangePicture(ModeWord binning, ModeWord subsampling, const Re
     chip->Edit(change, Frames::Stop);
 }
 
-// Keeps the part of the scene that the picture shows.
+// The picture still shows the same part of the scene.
 void CSensorBase::ChangeModes(ModeWord binning, ModeWord subsampling)
 {
     if (chip->Kind().onlyFormats) return ChangePicture(binning, subsampling, Rect(wanted.area));
@@ -185,7 +187,7 @@ void CSensorBase::SetAoi(const Rect &area, std::optional<PlaceAtAoi> placeAtAoi)
 void CSensorBase::MoveAoi(int left, int top)
 {
     const Rect area = RectOf(left, top, wanted.area.Width(), wanted.area.Height());
-    if (wanted.areas.brief) return SetAoi(area); // which takes the place of several
+    if (wanted.areas.brief) return SetAoi(area); // one area replaces those of the older form
     CheckAoi(area);
     if (area != wanted.area) chip->Edit([&](Setup &next) { MoveTo(next, area); }, Frames::Move);
 }
@@ -258,7 +260,7 @@ void CSensorBase::SetBriefAoiList(std::vector<AoiEntry> entries)
     chip->Edit([&](Setup &next) { PutAreas(next, {true, entries, true}, *size); }, Frames::Stop);
 }
 
-// Each keeps whole steps of the reduced image.
+// Each stripe is cut to whole steps of the reduced image.
 void CSensorBase::ChangeStripes(ModeWord binning, ModeWord subsampling, std::vector<AoiEntry> entries)
 {
     const AreaRules rules = chip->RulesOfAreas();
@@ -312,7 +314,8 @@ void CSensorBase::ResetAoiList()
     chip->Edit([&](Setup &next) { PutAreas(next, {false, next.areas.entries}, whole); }, Frames::Stop);
 }
 
-// Of settings that came whole: several areas and a partial readout are what their setters would have made.
+// For settings that were applied as a whole: fails unless their several areas and their partial readout are
+// such as the setters could have made.
 void CSensorBase::CheckReadout() const
 {
     if (wanted.partial) {
@@ -342,7 +345,7 @@ void CSensorBase::SetSubsampling(ModeWord mode)
     if (mode != wanted.subsampling) ChangeModes(mode.bits ? ModeWord{} : wanted.binning, mode);
 }
 
-// The sensor's formats, but for those that neither it nor the board can reduce the picture to.
+// The sensor's formats, except for those whose binning, subsampling or scaling nobody can do.
 std::vector<ImageFormat> CSensorBase::GetImageFormats() const
 {
     const Reductions modes = GetSupportedReductions();
@@ -381,8 +384,8 @@ void CSensorBase::SetMirror(uint32_t effects)
     Require((effects & ~(VX_MIRROR_UP_DOWN | VX_MIRROR_LEFT_RIGHT)) == 0);
     if (effects == wanted.mirror) return;
     Require(!wanted.areas.brief, error::notSupported);
-    const bool inParts =
+    const bool mirrorIsFixed =
         (wanted.partial && !chip->RulesOfPartialReadout()->takesMirror) || wanted.areas.active;
-    Require(!(effects & chip->Mirrors()) || !inParts, error::unspecified);
+    Require(!(effects & chip->Mirrors()) || !mirrorIsFixed, error::unspecified);
     chip->Edit([&](Setup &next) { next.mirror = effects; }, chip->Mirrors() ? Frames::Stop : Frames::GoOn);
 }

@@ -4,11 +4,11 @@
 namespace sensor {
 namespace {
 
-constexpr uint32_t pauseMs = 20; // between the steps of a power-up
+constexpr uint32_t pauseMs = 20; // between two steps of a power-up
 constexpr uint16_t idleMHz = 20;
 enum ClockOption : uint8_t { haltClock = 2, resumeClock = 3 };
 
-// In standby.
+// Whether the board's clock for the sensor stands still in standby.
 bool HaltsClock(const BoardFacts &facts)
 {
     return facts.fullRateLink || facts.secondLink || facts.Kind().newerNetwork;
@@ -59,7 +59,7 @@ void ProgrammedSensor::SwitchOn()
 
 void ProgrammedSensor::Restart()
 {
-    const Board::LivePause still(board);
+    const Board::LivePause livePause(board);
     const Board::Pause pause(board);
     powered = running = false;
     Resolve(Frames::Stop);
@@ -103,7 +103,7 @@ void ProgrammedSensor::ChooseFrameRate(double fps) { Editable().frameRate = fps;
 void ProgrammedSensor::Resolve(Frames frames)
 {
     Setup &state = Editable();
-    const bool fresh = state.clockMHz == 0; // defaults, of which nothing is worked out yet
+    const bool fresh = state.clockMHz == 0; // these are the defaults, and nothing was worked out yet
     if (fresh) state.clockMHz = PixelClocks().standard;
     if (fresh || frames != Frames::GoOn) {
         layer->Divide(state, *this);
@@ -150,17 +150,17 @@ void ProgrammedSensor::Reprogram(const std::function<void()> &change, Frames fra
 void ProgrammedSensor::Reprogram(const Settings &before, const std::function<void()> &change, Frames frames)
 {
     const formats::LinePadding padding = Padding();
-    std::optional<Board::LivePause> still;
+    std::optional<Board::LivePause> livePause;
     bool touched = false; // a refusal leaves chip and live picture alone
     ChangeOrUndo(
         [&] {
             change();
             Resolve(frames);
             if (frames == Frames::End || ShowsOtherImage(before) || Padding() != padding)
-                still.emplace(board);
+                livePause.emplace(board);
             touched = true;
             Carry(frames);
-            board.LetFramesGoOn(still.has_value());
+            board.LetFramesGoOn(livePause.has_value());
         },
         [&] {
             Load(before);
@@ -227,7 +227,8 @@ void ProgrammedSensor::Apply(const Settings &next, const std::function<void()> &
             Resolve(Frames::End);
             check();
             if (Current().frameRate != next.frameRate) ChooseFrameRate(next.frameRate);
-            // They were fitted into the frame before, or have followed the clock.
+            // Resolve has fitted exposure and knee points into the frame of before, or has scaled them with
+            // the pixel clock.
             Editable().exposure = next.exposure;
             Editable().hdr = next.hdr;
         },

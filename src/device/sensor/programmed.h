@@ -10,7 +10,8 @@
 
 namespace sensor {
 
-// Tells a value unless it is known already. After a failure nobody knows what has arrived.
+// Calls `tell` with a value that differs from the last one that was told. After a failure nobody knows what
+// has arrived, so the value is told again next time.
 template <class Value> void Tell(std::optional<Value> &told, const Value &value, const auto &tell)
 {
     if (told == value) return;
@@ -25,62 +26,69 @@ public:
     virtual ~Layer() = default;
     // Fits the picture into its limits, and finds the chip's share in it. Touches no hardware.
     virtual void Divide(Setup &settings, Share &share) = 0;
-    // Tells the rest of the camera what has changed; anew: everything. With GoOn the picture has not.
+    // Tells the rest of the camera what has changed; anew: everything, as the chip was started again. With
+    // Frames::GoOn the picture is the same as before.
     virtual void Follow(Frames frames, bool anew) = 0;
 };
 
 class ProgrammedSensor : public Sensor {
 public:
     using Sensor::Sensor;
-    void Attach(Layer &layer); // once, before anything else; it begins with the defaults
+    void Attach(Layer &layer); // once, before anything else: sets the defaults
     void Restart();            // leaves the chip running with all that is set, whatever state it was in
     void SwitchOff();          // until the next restart changes are only kept
 
     // Changes.
     void Reprogram(const std::function<void()> &change, Frames frames = Frames::Stop);
     void Edit(const std::function<void(Setup &)> &change, Frames frames);
-    void CheckEdit(const std::function<void(Setup &)> &change); // only whether the arithmetic refuses it
+    // Fails if the arithmetic refuses the change. Sets nothing.
+    void CheckEdit(const std::function<void(Setup &)> &change);
     void SetFrameRate(double fps);
     void SetProp(Prop prop, double value);
 
     // All settings at once.
     virtual Settings Collect() const = 0;
-    // The check runs when the new settings are in force and answer for their limits, before any is written.
+    // The check runs while the new settings are in force, so that all limits are theirs, but before any of
+    // them is written to the chip.
     void Apply(const Settings &next, const std::function<void()> &check);
-    void MoveBack(const Settings &before); // which differ by no more than a move, time and signal
-    void TakeOver();                       // the settings become those that the chip has got past the library
+    // To earlier settings that differ from the present ones only in the area's place, in time and signal.
+    void MoveBack(const Settings &before);
+    void TakeOver(); // for a chip that has loaded settings by itself: they replace those of the library
 
     // News from the rest of the camera, for the few chips that it concerns.
     virtual void OnColorMode() {}    // the board's colour mode or converter has changed
-    virtual void OnStrobe() {}       // Board::GetStrobe has
-    virtual void OnHotPixelMode() {} // Board::HotPixelThresholds may have
+    virtual void OnStrobe() {}       // Board::GetStrobe answers something else
+    virtual void OnHotPixelMode() {} // Board::HotPixelThresholds may answer something else
     virtual void OnStopLive() {}     // the application is about to stop the capture
     virtual void OnBoardExit() {}    // the camera is closed, after SwitchOff
 
-    // What is the board's work with most chips.
+    // For chips that drive the flash, or apply a curve, in place of the board.
     virtual void SetOwnFlash(const Flash &) {}                       // within OwnFlashRanges
-    virtual void WriteCurve(std::span<const uint16_t> /*values*/) {} // into its own table; none: off
+    virtual void WriteCurve(std::span<const uint16_t> /*values*/) {} // without values the curve goes off
 
 protected:
-    // Arithmetic on the settings. Each step may refuse them, and changes nothing when it runs again.
+    // Arithmetic on the settings. Each step may refuse them; a second run on its own result changes nothing.
     virtual void Accompany(Prop) {}                  // what changes with a prop that is set
     virtual void Review(const Setup & /*before*/) {} // what changes with any other edit
-    virtual void SettleClock();                      // one that is on offer in the present modes
-    virtual void ChooseFrameRate(double fps);        // the nearest, where it has its own measure of a frame
+    virtual void SettleClock();                      // takes the nearest clock on offer in the present modes
+    virtual void ChooseFrameRate(double fps);        // a family may keep it as lines or another measure
     virtual void Settle() = 0;                       // frame rate and exposure become what the chip will do
 
     // The chip.
-    virtual void ReadBack() {}  // of one that has settings of its own: they replace ours, also at the begin
-    virtual void PowerUp() = 0; // what it needs once after a reset; caches forget
+    virtual void ReadBack() {}  // a chip that keeps settings itself replaces ours, also when it is attached
+    virtual void PowerUp() = 0; // what the chip needs once after a reset; register caches forget all
     virtual void PowerDown() {}
-    virtual void Stop() {} // also when only a part of it runs after a failure
-    // All that the settings say. GoOn: at least time and signal. Move: at least the place.
+    virtual void Stop() {} // must also work when, after a failure, only a part of the chip runs
+    // Writes all that the settings say. With Frames::GoOn a family may leave out what only changes while the
+    // chip stands still; with Frames::Move, too, except for the area's place.
     virtual void Write(Frames frames) = 0;
     virtual void Start() {}
-    virtual void Rewrite();      // Stop, Write, Start
-    void Resolve(Frames frames); // the arithmetic again, for a chip that took something else than it was told
+    virtual void Rewrite(); // Stop, Write, Start
+    // Runs the arithmetic again, as when a chip took another value than it was told.
+    void Resolve(Frames frames);
 
-    // A setting for which the chip must stand still, and one for which frames go on.
+    // Change is for a setting that is written while the chip stands still, Adjust for one that is written
+    // while frames go on.
     template <class Value> void Change(Value &setting, const std::type_identity_t<Value> &value)
     {
         if (setting != value) Reprogram([&] { setting = value; });
@@ -90,7 +98,7 @@ protected:
         Reprogram([&] { setting = value; }, Frames::GoOn);
     }
 
-    bool IsPowered() const { return powered; } // not yet during a restart
+    bool IsPowered() const { return powered; } // false until the end of a restart
     bool IsRunning() const { return running; }
 
 private:
@@ -105,8 +113,8 @@ private:
     bool powered = false, running = false;
 };
 
-// Own: a plain struct with ==, of what the family works out from the settings. It is collected, and comes
-// back after a failure; but no parameter set can name it.
+// Own is a plain struct with ==: what the family works out from the settings and has to remember. It is part
+// of Settings, so it comes back after a failure, but parameter sets don't store it.
 template <class Own> class Programmed : public ProgrammedSensor {
 public:
     using ProgrammedSensor::ProgrammedSensor;
@@ -117,7 +125,8 @@ protected:
     struct : Setup, Own {
     } state;
 
-    // Of the chip's own frames, of which a partial readout takes many for one image.
+    // Whether a trigger starts the chip's own frames, and how many of these make one image. In a partial
+    // readout both differ from what applications see.
     bool IsTriggered() const { return state.partial ? state.partial.IsTriggered() : state.triggered; }
     int Readouts() const { return state.partial.Readouts(aoi.Height()); }
 

@@ -5,7 +5,7 @@
 
 namespace sensor {
 
-// In their order. Fails with cannotOpenFile.
+// The registers in the order of the file. Fails with cannotOpenFile.
 std::vector<Register> ReadRegisterFile(const std::filesystem::path &path);
 
 } // namespace sensor

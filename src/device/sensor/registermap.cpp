@@ -4,7 +4,7 @@
 namespace sensor {
 namespace {
 
-// It names a register of an earlier timing generator, which reads 0 and takes nothing.
+// Ids of an earlier timing generator, whose registers this one doesn't have: they read 0 and take nothing.
 bool IsObsolete(uint32_t id) { return id >> 28 == 0xF; }
 
 } // namespace

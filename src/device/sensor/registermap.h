@@ -1,4 +1,4 @@
-// The registers of a chip and their fields, by ids.
+// The registers of a chip and the fields in them, by ids that say how a value is meant.
 #pragma once
 #include "device/sensor/registers.h"
 
@@ -6,20 +6,21 @@ namespace sensor {
 
 class RegisterMap {
 public:
-    // An id is the address of a register, and says with these how its value is meant.
+    // An id holds the address of a register, and these flags. With plus12 the register holds 12 more than the
+    // value, with gray the value in Gray code. With field the id names some bits of the register.
     enum : uint32_t { address = 0xFFF, readOnly = 0x1000, plus12 = 0x2000, gray = 0x4000, field = 0x8000 };
     static constexpr uint32_t Field(uint32_t id, uint32_t high, uint32_t low)
     {
         return high << 24 | low << 16 | field | id;
     }
 
-    // The ranges have to outlive it.
+    // The ranges have to outlive the map.
     RegisterMap(CDriver &driver, const Wiring &wiring, std::span<const AddressRange> existing)
         : width(wiring.bus.dataBits), existing(existing), chip(driver, wiring)
     {
     }
 
-    uint32_t GetValue(uint32_t id); // what is known, else from the chip
+    uint32_t GetValue(uint32_t id); // as the cache knows it, else from the chip
     void SetValue(uint32_t id, uint32_t value);
     void Invalidate() { chip.Invalidate(); }
 

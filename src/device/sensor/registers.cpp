@@ -37,17 +37,18 @@ void RegisterCache::Send(std::span<const Register> registers, std::span<const Ti
             knownTimers[timer.number] = timer.value;
         }
         for (const Register &write : registers) {
-            if (Holds(write)) continue; // not by a read: after a failure a write may still be on its way
+            // The cache says so. Asking the chip would not do, as an earlier write may still be on its way.
+            if (Holds(write)) continue;
             const uint32_t ones = wiring.Ones(write.count), kept = ones & ~write.mask;
             const uint32_t others = kept ? Read(write.address, write.count) & kept : 0;
             const uint32_t value = others | (write.value & write.mask & ones);
             changes.Write(write.address, value, write.count);
-            Keep(write.address, write.count, value); // now, for a list may come back to a register
+            Keep(write.address, write.count, value); // at once, as the list may have the register again
         }
         if (changes.registers.empty() && changes.timers.empty()) return;
         wiring.Write(driver, changes.registers, changes.timers, completion);
     };
-    ChangeOrUndo(send, [&] { // nobody knows which of them arrived
+    ChangeOrUndo(send, [&] { // nobody knows which of the writes have arrived
         for (const Timer &timer : changes.timers) knownTimers.erase(timer.number);
         for (const Register &write : changes.registers)
             for (int i = 0; i < write.count; i++) Place(static_cast<uint16_t>(write.address + i)).reset();
@@ -58,7 +59,8 @@ void RegisterCache::WriteTogether(RegisterBatch neighbours)
 {
     if (Holds(neighbours)) return;
     std::ranges::sort(neighbours.registers, {}, &Register::address);
-    for (const Register &write : neighbours.registers) Place(write.address).reset(); // until it has arrived
+    // Until the write has arrived nobody knows what the chip holds.
+    for (const Register &write : neighbours.registers) Place(write.address).reset();
     wiring.WriteTogether(driver, neighbours.registers);
     for (const Register &write : neighbours.registers) Keep(write.address, 1, write.value);
 }

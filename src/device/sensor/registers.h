@@ -1,6 +1,6 @@
-// The registers of a chip, of any width and over any transport. What the chip holds already is not sent
-// again, so a sensor may write all that its settings say; a list goes out as one request where the transport
-// has one.
+// The registers of a chip, of any width and over any transport, with a cache: a value that the chip holds
+// already is not sent again. So a sensor may write all that its settings say. A list of registers is one
+// request where the transport has such a request.
 #pragma once
 #include "device/sensor/wiring.h"
 #include "devicedriver/registerrecords.h"
@@ -17,13 +17,13 @@ struct RegisterBatch {
     std::vector<Register> registers;
     std::vector<Timer> timers;
 
-    // One value in so many consecutive registers.
+    // A value that takes `count` consecutive registers.
     void Write(uint32_t address, uint32_t value, int count = 1, uint32_t mask = wholeRegister)
     {
         if (registers.empty()) registers.reserve(32); // most never grow again
         registers.push_back({static_cast<uint16_t>(address), value, mask, static_cast<uint8_t>(count)});
     }
-    void Put(uint32_t address, int value, uint32_t mask = wholeRegister) // in one register
+    void Put(uint32_t address, int value, uint32_t mask = wholeRegister) // a value of one register
     {
         Write(address, static_cast<uint32_t>(value), 1, mask);
     }
@@ -34,24 +34,25 @@ class RegisterCache {
 public:
     RegisterCache(CDriver &driver, const Wiring &wiring) : driver(driver), wiring(wiring) {}
 
-    uint32_t Read(uint32_t address, uint8_t count = 1); // what is known, else from the chip
+    uint32_t Read(uint32_t address, uint8_t count = 1); // as the cache knows it, else from the chip
     void Write(uint32_t address, uint32_t value, uint32_t mask = wholeRegister);
-    void WriteWord(uint32_t address, uint32_t value, uint32_t mask = wholeRegister); // in two registers
+    void WriteWord(uint32_t address, uint32_t value, uint32_t mask = wholeRegister); // of two registers
     void SetBits(uint32_t address, uint32_t mask, bool on) { Write(address, on ? mask : 0, mask); }
-    // In their order. What is unknown of those that change in part is read before the first is written.
+    // Writes registers in their order. Where only some bits change and the rest is unknown, all such
+    // registers are read before the first one is written.
     void Write(std::span<const Register> registers) { Send(registers, {}, Completion::AtOnce); }
     void Send(const RegisterBatch &batch, Completion completion)
     {
         Send(batch.registers, batch.timers, completion);
     }
-    // Neighbours on the plain bus, in one transfer: a chip that can't keep changes back never holds only
-    // some.
+    // Writes neighbouring registers on the plain bus in one transfer, for chips that can't hold changes back:
+    // so the chip never has only some of the new values.
     void WriteTogether(RegisterBatch neighbours);
-    bool Holds(const RegisterBatch &batch) const; // so that nothing of it would be sent
+    bool Holds(const RegisterBatch &batch) const; // true: Write would send nothing of it
     bool Holds(const Register &write) const;
-    void Invalidate(); // the chip lost its state
+    void Invalidate(); // for the chip has lost its state
 
-    // The writes that would bring registers and timers to what they hold now, and the bus that they are for.
+    // The writes that would bring registers and timers to what they hold now, and the bus for these writes.
     std::vector<devicedriver::RegisterAccess> Recall(std::span<const AddressRange> registers,
                                                      std::span<const uint8_t> timers);
     const devicedriver::RegisterBus &Bus() const { return wiring.bus; }
@@ -65,7 +66,8 @@ private:
 
     CDriver &driver;
     const Wiring wiring;
-    // Register by register, however they were reached: a page for each upper byte of an address that is used.
+    // The known values, register by register. There is a page for each upper byte of an address that was
+    // used.
     using Page = std::array<std::optional<uint32_t>, 256>;
     std::array<std::unique_ptr<Page>, 256> known;
     std::map<uint32_t, uint32_t> knownTimers;

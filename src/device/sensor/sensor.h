@@ -1,5 +1,6 @@
-// What every sensor, old or new, tells of itself. It lives as long as its camera is open. Base bodies answer
-// for a sensor that lacks a function. How it is changed stands in programmed.h.
+// What every sensor tells of itself. A Sensor lives as long as its camera is open. The functions that have a
+// body here answer for sensors that lack the ability in question. How a sensor is changed stands in
+// programmed.h.
 #pragma once
 #include "core/geometry.h"
 #include "device/sensor/board.h"
@@ -23,11 +24,12 @@ struct Clocks {
     uint32_t min = 0, max = 0, standard = 0; // MHz
     uint32_t step = 1;                       // 0: only the values of the list
     std::vector<uint32_t> list = {};
-    uint32_t unlocked = 0; // the highest that is taken, if that lies above the range
+    uint32_t unlocked = 0; // a highest clock above the range, which is taken but not told; 0: none
 
-    static Clocks Of(std::vector<uint32_t> list, uint32_t standard); // ascending; or the nearest to that
-    std::vector<uint32_t> List() const;   // all on offer; with a step, the last may lie above the range
-    uint32_t Nearest(uint32_t mhz) const; // of those on offer
+    // From an ascending list; the standard clock becomes the nearest one in it.
+    static Clocks Of(std::vector<uint32_t> list, uint32_t standard);
+    std::vector<uint32_t> List() const; // all clocks on offer; with a step, the last may lie above the range
+    uint32_t Nearest(uint32_t mhz) const; // clock on offer
 };
 
 // The modes that the sensor applies itself, and their kinds: keepsColors, losesColors or 0.
@@ -37,18 +39,18 @@ struct Reductions {
     bool onlyByFormats = false; // applications can't choose them otherwise
 };
 
-// In percent, of each of the four gains.
+// By how much the samples are amplified, in percent, by the master gain and by those of the colours.
 struct Amplification {
     uint32_t master = 100, red = 100, green = red, blue = red;
 };
 constexpr uint32_t Percent(double factor) { return static_cast<uint32_t>(100 * factor + 0.5); }
 
-// In µs, of a flash while all lines are exposed.
+// The times of a flash that lights up while all lines are exposed, in µs.
 struct Flash {
     int32_t delay = 0;
     uint32_t duration = 0;
-    uint32_t offset = 0; // what the sensor needs before the exposure; added to the delay of every flash
-    KEM_RETURN_CODE refusal = error::none; // of an application that asks for delay and duration
+    uint32_t offset = 0; // from the trigger to the exposure; the board adds it to the delay of every flash
+    KEM_RETURN_CODE refusal = error::none; // what an application gets that asks for delay and duration
     bool operator==(const Flash &) const = default;
 };
 
@@ -56,19 +58,19 @@ struct FlashRanges {
     Flash least, most;
 };
 
-// In µs, what the board has to know of a chip whose frames it starts; 0: nothing.
+// What the board has to know of a chip whose frames it starts, in µs; 0: nothing.
 struct TriggerTimes {
     uint32_t lead = 0;    // from the trigger until the exposure begins
-    uint32_t readout = 0; // of a frame, while it is no longer than the exposure
+    uint32_t readout = 0; // how long the readout of a frame takes, if the exposure is at least as long
     bool operator==(const TriggerTimes &) const = default;
 };
 
 // What becomes of frames while a setting changes.
 enum class Frames {
     GoOn,
-    Move, // they go on, and come from another place
+    Move, // frames go on, and come from another place on the sensor
     Stop, // the chip stands still meanwhile
-    End,  // and the live picture begins anew, as it does whenever the image becomes another
+    End,  // the chip stands still, and the live picture begins anew
 };
 
 struct PropRange {
@@ -86,7 +88,7 @@ struct Share {
     Rect SensorArea() const { return Unreduced(aoi, Factors()); }
 };
 
-// Functions that are a family of (number, record) pairs.
+// The exports of the header that take a command's number and its record, as vx_Focus.
 enum class Group : uint8_t {
     Feature,
     Focus,
@@ -121,35 +123,35 @@ public:
 
     // Areas and modes.
     virtual AoiLimits Limits() const;           // in the present modes
-    virtual Rect Place(const Rect &area) const; // where it reads an area of a fitting size; may refuse
+    virtual Rect Place(const Rect &area) const; // moves an area to where the chip can read it, or refuses
     virtual std::vector<ImageFormat> Formats() const { return {}; }
     virtual Reductions SupportedReductions() const { return {}; }
-    // The binning that comes of a wish.
+    // The binning that an application gets for the one that it asks for.
     virtual ModeWord BinningFor(ModeWord wish) const
     {
         return wish.bits && model.binsBothWays ? ModeWord::Of(2, 2) : wish;
     }
-    virtual std::optional<ScalerRules> RulesOfScaler() const { return {}; } // Limits() follows its factor
-    virtual uint32_t Mirrors() const { return 0; }                    // that it makes itself: VX_MIRROR_...
-    virtual AreaRules RulesOfAreas() const { return {}; }             // several in one frame
-    virtual bool TakesTurns() const { return false; }                 // several, one frame after the other
+    virtual std::optional<ScalerRules> RulesOfScaler() const { return {}; } // nothing: it has no scaler
+    virtual uint32_t Mirrors() const { return 0; }        // VX_MIRROR_... that the chip does itself
+    virtual AreaRules RulesOfAreas() const { return {}; } // for several areas in one frame
+    virtual bool TakesTurns() const { return false; }     // several areas, one frame after the other
     std::optional<PartialReadoutRules> RulesOfPartialReadout() const; // nothing: the camera has none
     bool IsPartialReadout() const { return bool(Current().partial); }
-    // Whether such a readout goes with what triggers the frames: VX_TRIGGER_...
+    // Whether a partial readout is possible with what triggers the frames: VX_TRIGGER_...
     bool GoesWith(const PartialReadout &readout, uint32_t trigger) const
     {
         return !(readout.ModeBit() & ~PartialReadoutModes(trigger));
     }
 
     // What its frames hold.
-    virtual formats::LinePadding Padding() const { return {}; } // beside the extra columns of its row
-    virtual bool SendsOtherPicture() const { return false; }    // by now: another computer chooses it
+    virtual formats::LinePadding Padding() const { return {}; } // in addition to FrameTraits::extraColumns
+    virtual bool SendsOtherPicture() const { return false; }    // another computer has changed the format
     // Takes away the converters that the sensor can't serve in a colour mode.
     virtual uint32_t Converters(uint32_t /*colorMode*/, uint32_t mask) const { return mask; }
-    virtual PixelShifts HotPixelShifts() const;    // those of its row, unless they follow from the settings
-    virtual bool HasNoiseTable() { return false; } // for its columns, in the camera's memory
+    virtual PixelShifts HotPixelShifts() const;    // from the row, unless they follow from the settings
+    virtual bool HasNoiseTable() { return false; } // in the camera's memory, for the noise of the columns
 
-    // Time. Frame rate and exposure are asked of the chip while it regulates them itself.
+    // Time. FrameRate and Exposure ask the chip while it regulates them itself.
     virtual Clocks PixelClocks() const = 0;
     virtual Range FrameTimes() const = 0; // s
     virtual double DefaultFrameRate() const = 0;
@@ -163,13 +165,14 @@ public:
     // Triggers and flash.
     virtual TriggerTimes TriggerTiming() const { return {}; }
     virtual bool TakesTriggerDelay() const { return true; }
-    bool TakesLineTriggers() const // each starts a readout of a partial one
+    bool TakesLineTriggers() const // in a partial readout: a trigger for each of the short readouts
     {
         return PartialReadoutModes(VX_TRIGGER_SOFTWARE | VX_TRIGGER_LIVE) & PartialReadoutRules::lineModes;
     }
     virtual Flash GlobalFlash() const { return {}; }
-    virtual bool FlashFollowsExposure() const { return false; } // each new one sets it to that window
-    virtual std::optional<FlashRanges> OwnFlashRanges() const { return {}; } // if it times the flash itself
+    // Whether a new exposure sets the flash to GlobalFlash.
+    virtual bool FlashFollowsExposure() const { return false; }
+    virtual std::optional<FlashRanges> OwnFlashRanges() const { return {}; } // nothing: the board times it
 
     // Gains, black level and test images.
     bool HasColorGains() const { return IsColor() && std::ranges::count(model.masterOnly, id) == 0; }
@@ -182,29 +185,30 @@ public:
     // The factor that the camera applies for a colour gain; nothing where the chip does it itself.
     virtual std::optional<double> ColorGainByBoard(int /*gain*/) const { return {}; }
     virtual Amplification AmplificationAt(int /*gain*/) const { return {}; }
-    std::array<uint32_t, 4>
-    GainFactors(int gain) const; // master, red, green, blue; those of a mono sensor's colours are 100
-    // The gain whose factor comes nearest, in percent; nothing beyond the sensor's factors.
+    // In percent: master, red, green, blue. For the colours a mono sensor has 100.
+    std::array<uint32_t, 4> GainFactors(int gain) const;
+    // The gain whose factor (in percent) comes nearest to the given one; nothing for a factor out of reach.
     std::optional<int> FindGain(int channel, uint32_t factor) const;
     virtual BlackLevelKinds BlackLevels() const { return model.blackLevelKinds; } // at present
     virtual uint8_t StandardBlackLevel() const { return model.blackLevel; }       // in the present modes
     virtual std::pair<uint32_t, uint32_t> TestImageRange(uint32_t /*image*/) const { return {}; }
-    // One of its own that the board has to make; the value is the line with which it begins.
+    // A test image of the sensor that the board has to make; its value is the line with which it begins.
     virtual TestImage TestImageByBoard() const { return {}; }
 
     // Switches, numbers and commands that only some sensors have.
-    virtual std::optional<PropRange> RangeOf(Prop) const { return {}; } // nothing: it lacks it at present
+    virtual std::optional<PropRange> RangeOf(Prop) const { return {}; } // nothing: it lacks the prop now
     bool Has(Prop prop) const { return RangeOf(prop).has_value(); }
-    virtual uint32_t Features() const { return 0; } // its bits of VX_FEATURE_GET_SUPPORTED
+    virtual uint32_t Features() const { return 0; } // bits of VX_FEATURE_GET_SUPPORTED
     virtual void Command(Group group, uint32_t number, std::span<std::byte> record);
 
-    // Registers that applications may reach: by numbers of their own, and by their addresses.
+    // Registers that applications may reach: extended ones by numbers of the family, others by their
+    // addresses.
     virtual uint16_t GetExtendedRegister(uint32_t /*number*/) { Fail(error::unspecified); }
     virtual void SetExtendedRegister(uint32_t /*number*/, uint16_t /*value*/) { Fail(error::unspecified); }
     virtual uint32_t ReadFpgaRegister(uint32_t /*address*/) { Fail(error::notSupported); }
     virtual void WriteFpgaRegister(uint32_t /*address*/, uint32_t /*value*/) { Fail(error::notSupported); }
 
-    // Parts that a sensor may have; null without.
+    // Parts that a sensor may have. Null: it lacks the part.
     virtual TimingGenerator *GetTimingGenerator() { return nullptr; }
     virtual Hdr *GetHdr() { return nullptr; }
     virtual NoiseCalibration *GetNoiseCalibration() { return nullptr; }
@@ -213,16 +217,16 @@ public:
     virtual std::optional<Sequenced> SequencedRegisters() { return {}; } // nothing: it can't be sequenced
 
 protected:
-    // Of a sensor that has a partial readout on some board.
+    // Answered by families that have a partial readout on some board.
     virtual PartialReadoutRules OwnReadoutRules() const { return {}; }
     uint32_t PartialReadoutModes(uint32_t trigger) const
     {
         return sensor::PartialReadoutModes(board.Facts().type, id, trigger);
     }
 
-    uint32_t UsualKind() const { return IsColor() ? keepsColors : losesColors; } // of a reduction
+    uint32_t UsualKind() const { return IsColor() ? keepsColors : losesColors; } // of binning and subsampling
 
-    // The chip's share in these settings.
+    // What the chip does itself of the mirroring and the test image that are set.
     uint32_t OwnMirror() const { return Current().mirror & Mirrors(); }
     TestImage OwnTestImage() const
     {

@@ -6,17 +6,17 @@
 namespace sensor {
 
 struct Sequenced {
-    // A record of the board.
+    // A record that the board keeps, by the number of its ability.
     struct Quantity {
-        uint32_t number = 0, bytes = 0; // 0: none
+        uint32_t number = 0, bytes = 0; // number 0: none
     };
     static const Quantity colorGains;
 
-    // All that makes up one setting.
+    // All places that hold one setting.
     struct Places {
         std::vector<AddressRange> registers;
         std::vector<uint8_t> timers = {};
-        Quantity quantity = {0, 0}; // counts only where the board has it
+        Quantity quantity = {0, 0}; // ignored if the board lacks the ability
     };
 
     RegisterCache &chip;

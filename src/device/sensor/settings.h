@@ -22,25 +22,25 @@ enum class Prop : uint8_t {
     HardwareGamma,
     GlobalShutter,
     LongExposure,
-    LongExposureRate,   // highest frame rate with long exposure; 0: no limit
+    LongExposureRate,   // the highest frame rate with long exposure; 0: no limit
     BitDepth,           // of the samples: VX_BIT_DEPTH_...
-    MoreClocks,         // pixel clocks above the usual ones
+    MoreClocks,         // further pixel clocks beside the usual ones
     FixedFrame,         // a frame keeps its lines whatever changes, as far as it can
     GainStage,          // a further gain, in percent above 1
-    CaptureOption,      // a way in which the board takes the frames
-    LevelTrigger,       // of the board: frames while the trigger input is active
-    ShutterOption,      // not 0: the trigger has to be switched on again for each new timing
-    SecondExposure,     // of every other line, in percent of the first
-    NoiseCorrection,    // of the columns, by the board
-    HotPixelCorrection, // by the chip itself
+    CaptureOption,      // another way in which the board takes the frames
+    LevelTrigger,       // the board starts frames for as long as the trigger input is active
+    ShutterOption,      // not 0: the chip's trigger is switched off and on for each new timing
+    SecondExposure,     // of every other line, in percent of the exposure
+    NoiseCorrection,    // the board corrects the noise of the columns
+    HotPixelCorrection, // the chip itself corrects hot pixels
     ShutterMode,        // VX_SHUTTER_..., of a sensor with more kinds than one switch can choose
-    LogMode,            // VX_LOG_...; LogValue and LogGain count only by hand
+    LogMode,            // VX_LOG_...; LogValue and LogGain only count with VX_LOG_BY_HAND
     LogValue,
     LogGain,
-    LineScan, // every line of the image shows the next one
+    LineScan, // every line of the image shows the same line of the sensor, ScannedLine
     ScannedLine,
-    WindowMode,    // not 0: the exposure is made of windows
-    RepeatedStart, // on the board's bus
+    WindowMode,    // not 0: the exposure is cut into windows
+    RepeatedStart, // a byte for the board's I2C bus
     Count
 };
 
@@ -49,7 +49,7 @@ struct TestImage {
     bool operator==(const TestImage &) const = default;
 };
 
-// One of the parts that an exposure may be made of.
+// One of the windows into which an exposure may be cut: a pause, and then light.
 struct ExposureWindow {
     static constexpr size_t mostCount = 64;
     double pause = 0, length = 0; // ms
@@ -59,21 +59,22 @@ struct ExposureWindow {
 // What automatics measure, each in an area of its own.
 enum class Measuring { Brightness, WhiteBalance };
 
-// The settings that mean the same for every sensor, whether chip, board or conversion carries them out. Times
-// go in as wishes and become what the sensor really does.
+// The settings that mean the same for every sensor, whether chip, board or conversion carries them out. Frame
+// rate and exposure are set as wishes, and become what the sensor really does.
 struct Setup {
     Rect area; // in pixels of the image, after binning, subsampling and the scaler
     PlaceAtAoi placeAtAoi;
     ModeWord binning, subsampling;
     Scaling scaler;
     uint32_t mirror = 0;
-    AoiList areas; // while it is active, the area has the size of its image
+    AoiList areas; // while the list is active, `area` has the size of the image that its areas make
     PartialReadout partial;
     Turns turns;
-    std::array<std::optional<Rect>, 2> measuring; // by kind, counted like the area and inside it; none: all
+    // Where automatics measure, by kind: a part of the area, counted as it is; nothing: all of it.
+    std::array<std::optional<Rect>, 2> measuring;
 
-    uint32_t clockMHz = 0;              // 0: the standard one
-    double frameRate = 0, exposure = 0; // ms; 0: the longest
+    uint32_t clockMHz = 0;              // pixel clock; 0: the standard one
+    double frameRate = 0, exposure = 0; // frames a second; ms, 0: as long as possible
     bool triggered = false;
     std::vector<ExposureWindow> windows; // for Prop::WindowMode 1
 
@@ -87,14 +88,14 @@ struct Setup {
     ModuleSettings module;
 
     std::array<double, static_cast<size_t>(Prop::Count)> props{};
-    std::map<uint32_t, std::vector<std::byte>> boardAbilities; // records that the board keeps
+    std::map<uint32_t, std::vector<std::byte>> boardAbilities; // records that the board keeps, by ability
 
     double &operator[](Prop prop) { return props[static_cast<size_t>(prop)]; }
     double operator[](Prop prop) const { return props[static_cast<size_t>(prop)]; }
     bool operator==(const Setup &) const = default;
 };
 
-// What only one family knows of. Others can keep it, compare it and give it back.
+// What only one family knows of its settings. All others can keep it, compare it and give it back.
 class FamilySettings {
 public:
     FamilySettings() = default;
@@ -107,7 +108,8 @@ public:
         };
         return kept;
     }
-    template <class Own> const Own *As() const { return std::any_cast<Own>(&value); } // null: of another
+    // Null: they are another family's.
+    template <class Own> const Own *As() const { return std::any_cast<Own>(&value); }
     bool operator==(const FamilySettings &other) const { return same ? same(*this, other) : !other.same; }
 
 private:

@@ -1,5 +1,5 @@
-// What only a CCD has: a timing generator, whose registers applications reach past all settings, and rules of
-// its own for the factory's list of hot pixels.
+// The timing generator that only CCDs have. Applications reach its registers past all settings, and cameras
+// with one keep the factory's list of hot pixels at other places.
 #pragma once
 #include "device/sensor/model.h"
 
@@ -9,7 +9,8 @@ class RegisterMap;
 
 class TimingGenerator {
 public:
-    // Numbers from here on are no registers: they move the picture, where a sensor can do that.
+    // Numbers of WriteTimingRegister from here on are no registers: they move the picture on the sensor, if
+    // it can.
     static constexpr uint32_t moves = 4096;
 
     virtual ~TimingGenerator() = default;
@@ -21,7 +22,7 @@ public:
     }
 };
 
-// The rules of any sensor; null: it has no generator.
+// The rules for a sensor with this generator, or for one without (null).
 inline FactoryRules FactoryRulesOf(const TimingGenerator *generator)
 {
     return generator ? generator->RulesOfFactoryList() : FactoryRules();

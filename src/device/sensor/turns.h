@@ -13,15 +13,15 @@ struct Turn {
     int x = 0, y = 0, frames = 1;
     double exposure = 0; // ms; 0: the longest
     int gain = 0;
-    bool detached = false; // it keeps exposure and gain when those of the main area change
-    bool placed = false;   // else it lies where the main area does
+    bool detached = false; // keeps exposure and gain when those of the main area change
+    bool placed = false;   // false: the area lies where the main one does
     bool operator==(const Turn &) const = default;
 };
 
 struct Turns {
     static constexpr uint32_t all = 7;
 
-    uint32_t inUse = 0; // one bit each, from the first on without a gap
+    uint32_t inUse = 0; // the areas that take turns, one bit each, from bit 0 on without a gap
     std::array<Turn, 3> areas;
 
     explicit operator bool() const { return inUse != 0; }

@@ -7,7 +7,7 @@ using namespace devicedriver;
 namespace sensor {
 namespace {
 
-// A request whose list is answered in place.
+// Sends a header and a list. The driver writes its answers into the same list.
 template <class Item>
 void Exchange(CDriver &driver, Request request, const auto &header, std::span<Item> items)
 {
@@ -48,7 +48,7 @@ uint32_t ReadByMessage(CDriver &driver, const Wiring &wiring, const Register &at
 
 // ---- The plain bus
 
-// The bytes of a value go in one transfer, so that the chip never holds half of it.
+// All bytes of a value go in one transfer, so that the chip never holds half of a value.
 uint32_t Transfer(CDriver &driver, const Wiring &wiring, uint8_t operation, const Register &at)
 {
     constexpr uint8_t flags[] = {RegisterBlock::noAddress, 0, RegisterBlock::wideAddress};

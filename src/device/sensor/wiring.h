@@ -1,5 +1,5 @@
-// How the registers of a chip are reached: three transports behind one pair of functions. Nothing is kept
-// here; RegisterCache stands on it.
+// How the registers of a chip are reached: three transports behind one pair of functions. Wiring remembers
+// nothing; RegisterCache adds that.
 #pragma once
 #include "devicedriver/cdriver.h"
 #include "devicedriver/registerrecords.h"
@@ -7,7 +7,7 @@
 
 namespace sensor {
 
-inline constexpr uint32_t wholeRegister = UINT32_MAX; // as a mask, whatever the width
+inline constexpr uint32_t wholeRegister = UINT32_MAX; // a mask for registers of any width
 
 struct Register {
     uint16_t address;
@@ -16,13 +16,14 @@ struct Register {
     uint8_t count = 1;             // of consecutive registers that hold the value, 32 bits at most
 };
 
-// The board times some chips, with counters of 24 bits that can't be read. They travel in register messages.
+// For some chips the board counts the times, with timers of 24 bits that can't be read. Timers are set by
+// register messages.
 struct Timer {
     uint8_t number;
     uint32_t value;
 };
 
-// When writes take effect. Only register messages can wait.
+// When writes take effect. Only register messages can wait for the end of a frame.
 enum class Completion : uint32_t { BetweenFrames = 1, AtOnce = 2 };
 
 struct AddressRange {
@@ -34,34 +35,37 @@ struct Wiring {
     enum class Transport {
         Message, // the board's bus controller: a list is one request
         I2c,     // the plain bus: a request for each value
-        Board,   // registers of the board, or of a chip that it mirrors: a list is one request
+        Board,   // registers of the board, or copies there of a chip's: a list is one request
     };
     Transport transport;
-    devicedriver::RegisterBus bus; // the widths, and the device on the bus
-    bool lowByteFirst = false;     // of a value in several registers, and on the plain bus of all
+    devicedriver::RegisterBus bus; // the widths of address and data, and the device on the bus
+    // Of values that take several registers: the first register holds the low bits. On the plain bus this is
+    // also the order of the bytes in one register.
+    bool lowByteFirst = false;
     // Registers that the chip changes by itself, or whose writing starts something: always read and written.
     std::span<const AddressRange> uncached = {};
 
-    // One value in so many consecutive registers.
+    // A value that takes `count` consecutive registers.
     uint32_t Read(CDriver &driver, uint32_t address, uint8_t count = 1) const;
     void Write(CDriver &driver, uint32_t address, uint32_t value, uint8_t count = 1) const;
-    // Whole values, in their order; the timers first.
+    // Writes the timers first, then the registers in their order. Masks are ignored.
     void Write(CDriver &driver, std::span<const Register> registers, std::span<const Timer> timers = {},
                Completion completion = Completion::AtOnce) const;
-    // The same as the accesses of a register message.
+    // What such a Write sends in a register message.
     std::vector<devicedriver::RegisterAccess> Writes(std::span<const Register> registers,
                                                      std::span<const Timer> timers) const;
     void WriteTogether(CDriver &driver, std::span<const Register> neighbours) const; // on the plain bus
 
     uint32_t Ones(int count) const { return UINT32_MAX >> (32 - bus.dataBits * count); }
-    // Where the bits of the index-th of count registers lie in their value.
+    // By how many bits the part of a value is shifted that lies in the register `index` of its `count`
+    // registers.
     int Shift(int index, int count) const
     {
         return bus.dataBits * (lowByteFirst ? index : count - 1 - index);
     }
 };
 
-// The widths of the transports that need no more than these.
+// The buses of the transports I2c and Board.
 constexpr devicedriver::RegisterBus I2cBus(uint8_t device, uint8_t addressBytes, uint8_t dataBytes)
 {
     const auto bits = [](int bytes) { return static_cast<uint8_t>(8 * bytes); };

@@ -52,7 +52,7 @@ void Assembler::TakeTrailer(const PacketHeader &header, const FrameInformation &
     if (Enter(header.Key()) && !came[trailerNumber]) NoteBorder(trailerNumber, trailer);
 }
 
-// The first packet of a frame tells the size of all. Until one has come, any other does.
+// Packet 1 tells the size of all packets but the last. Until a packet 1 has come, any other tells it.
 void Assembler::TakeData(const PacketHeader &header, Bytes data)
 {
     const uint32_t number = header.Number();
@@ -75,7 +75,7 @@ uint32_t Assembler::TrailerNumber(size_t size) const
     return static_cast<uint32_t>((wanted.Bytes() + size - 1) / size + 1);
 }
 
-// False: the frame has packets of the old size, and ends.
+// False: the present frame already has packets of the old size, so it ends here.
 bool Assembler::ChangePacketSize(size_t size)
 {
     if (count > came[0]) Abandon();
@@ -90,7 +90,7 @@ bool Assembler::ChangePacketSize(size_t size)
 
 // ---- Frames
 
-// Whether a packet of this key has a frame to go into. Those of the frame before are too late.
+// Whether a packet with this key has a frame to go into. Packets of the frame before come too late.
 bool Assembler::Enter(uint32_t key)
 {
     if (key != present) {

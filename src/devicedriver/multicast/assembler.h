@@ -10,15 +10,16 @@ namespace multicast {
 class FrameSink {
 public:
     virtual ~FrameSink() = default;
-    virtual std::span<uint8_t> Room() = 0; // for the next frame: the same until one is delivered. May be none
+    // For the next frame: the same room until a frame is delivered. Empty: there is none.
+    virtual std::span<uint8_t> Room() = 0;
     virtual void Deliver(const FrameInformation &frame) = 0;
     virtual void OnLost() = 0;
-    virtual void OnOtherFormat() = 0; // a frame comes that isn't of the wanted one
+    virtual void OnOtherFormat() = 0; // a frame begins that hasn't the wanted format
 };
 
 class Assembler {
 public:
-    // The mode: VX_DAMAGED_... It begins with the next leader.
+    // The mode is one of VX_DAMAGED_... The first frame is that of the next leader.
     Assembler(FrameSink &sink, uint32_t mode, const Format &wanted);
     void Take(std::span<const uint8_t> packet);
 
@@ -47,20 +48,21 @@ private:
     LeaderOrder leaders;
     bool listening = false;     // the last leader had the wanted format
     size_t packetSize = 0;      // of the image data in all packets but the last; 0: not known yet
-    uint32_t trailerNumber = 0; // follows from it
+    uint32_t trailerNumber = 0; // that of a frame's last packet; it follows from the packets' size
 
     // The present frame.
-    std::optional<uint32_t> present, former; // its key, and that of the one before
+    std::optional<uint32_t> present, former; // its key, and that of the frame before
     std::span<uint8_t> image;                // empty: it is delivered or lost
-    std::vector<uint8_t> came{0};            // by number
-    uint32_t count = 0;                      // of these
+    std::vector<uint8_t> came{0};            // whether a packet has come, by its number
+    uint32_t count = 0;                      // of the packets that have come
     FrameInformation information{};
 
-    // With VX_DAMAGED_SHOW_OLDER frames grow here.
+    // With VX_DAMAGED_SHOW_OLDER frames are put together here, over the one before.
     struct {
-        std::vector<uint8_t> image, filled; // the second by number
+        std::vector<uint8_t> image;
+        std::vector<uint8_t> filled; // whether a packet of any frame has come, by its number
         uint32_t filledCount = 0;
-        uint32_t packets = 0, lastNumber = 0; // since it was delivered
+        uint32_t packets = 0, lastNumber = 0; // that have come since the image was last delivered
     } own;
 };
 

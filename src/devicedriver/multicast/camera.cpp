@@ -9,11 +9,6 @@ namespace {
 
 enum : uint32_t { controlAvailable = 1, controlUnavailable = 0x100, controlOpen = 0x1000 };
 
-template <size_t size> void CopyText(std::string_view text, char (&field)[size])
-{
-    text.copy(field, size - 1);
-}
-
 void AddAdapter(VxDeviceInfo &record, uint32_t camera)
 {
     const auto adapters = oslib::AdaptersOf(camera);
@@ -123,7 +118,7 @@ VxDeviceInfo Camera::GetInformation() const
         record.ip.address = key.address;
         record.group = key.group;
     }
-    constexpr uint32_t ofDriver[] = {0, UINT32_MAX, 0, 0x04600FD0};
+    constexpr uint32_t ofDriver[] = {0, UINT32_MAX, 0, 0x04600FD0}; // what the driver tells of itself
     std::ranges::copy(ofDriver, record.driver_words);
     return record;
 }

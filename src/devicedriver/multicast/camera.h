@@ -9,7 +9,8 @@ namespace multicast {
 
 class Camera {
 public:
-    static constexpr uint8_t boardType = 0xF0; // in the place of its own
+    // These are told in place of the camera's own board and sensor.
+    static constexpr uint8_t boardType = 0xF0;
     static constexpr uint16_t sensorId = 0xF00;
 
     Camera(const VxMulticastCamera &key, uint32_t index) : key(key), index(index) {}
@@ -26,10 +27,10 @@ public:
     bool IsOpen() const;
     void WaitForLeader(); // the first since it was opened; not for long, for a host may rest
 
-    // As applications are told of it.
+    // The camera as applications are told of it.
     devicedriver::CameraRecord Describe() const;
     VxDeviceInfo GetInformation() const;
-    // As it was received; nothing until both have come.
+    // Its last leader and its last message; nothing until both have come.
     std::optional<devicedriver::Received> GetReceived() const;
 
 private:
@@ -41,7 +42,7 @@ private:
     std::optional<FrameInformation> leader;
     LeaderOrder leaders;
     bool open = false;
-    bool current = false; // the leader came since the camera was opened
+    bool current = false; // the leader has come since the camera was opened
     std::condition_variable heard;
 };
 

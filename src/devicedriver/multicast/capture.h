@@ -35,14 +35,14 @@ private:
     bool IsAnswered() const { return order.single && !first; }
 
     const VxMulticastCamera key;
-    std::mutex closing; // keeps the socket while it is woken
+    std::mutex closing; // so that the socket isn't closed while Wake uses it
     oslib::UdpSocket socket;
 
-    // Of the thread while it runs.
+    // While the thread runs, only it uses these.
     devicedriver::ImageGeometry geometry;
     devicedriver::FrameQueue::Slot *slot = nullptr;
     uint64_t frames = 0;
-    uint32_t missed = 0;                               // since the last one that was delivered
+    uint32_t missed = 0;                               // frames since the last that was delivered
     uint64_t timeAtZero = 0, lastCounter = UINT64_MAX; // of the camera's clock
 };
 

@@ -9,11 +9,6 @@ using namespace devicedriver;
 namespace multicast {
 namespace {
 
-constexpr RequestRow Ignored(Request request)
-{
-    return {request, 0, SIZE_MAX, [](IDriver &, std::span<std::byte>) { return status::success; }};
-}
-
 template <class Record> Status Give(std::span<std::byte> data, const Record &record)
 {
     if (data.size() != sizeof record) return status::invalidParameter;
@@ -61,13 +56,13 @@ Status Driver::IoControl(uint32_t code, std::span<std::byte> buffer)
         Row<&Driver::Withdraw>(Request::WithdrawSlots),
         Row<&Driver::Configure>(Request::Configure),
         Row<&Driver::SetCapture>(Request::Capture),
-        Ignored(Request::Opened),
-        Ignored(Request::VendorCommand),
-        Ignored(Request::Clock),
-        Ignored(Request::WriteAbility),
-        Ignored(Request::TransferParameters),
-        Ignored(Request::Timeouts),
-        Ignored(Request::FlashRecord),
+        Accepted(Request::Opened),
+        Accepted(Request::VendorCommand),
+        Accepted(Request::Clock),
+        Accepted(Request::WriteAbility),
+        Accepted(Request::TransferParameters),
+        Accepted(Request::Timeouts),
+        Accepted(Request::FlashRecord),
     };
     return open ? Answer(*this, requests, code, buffer) : status::unsuccessful;
 }
@@ -101,12 +96,12 @@ Status Driver::GetStatus(DeviceStatus &record)
 {
     const BoardRecord board = GetBoard();
     record = {};
-    record.flags = 0x12;
+    record.flags = record.always | record.color;
     record.cameraId = board.cameraId;
     record.boardType = board.boardType;
     record.sensorId = Camera::sensorId;
     std::ranges::copy(board.serial, record.serial);
-    record.triggerEdges = 11;
+    record.triggerEdges = record.falling | record.rising | record.synchronous;
     return status::success;
 }
 
@@ -125,7 +120,7 @@ Status Driver::PixelTypes(CapabilityBlock &block)
     return answer;
 }
 
-// Of the camera's memories there is only what the library reads of every camera.
+// Of the camera's memory only those places exist that the library reads of every camera.
 Status Driver::ReadMemory(MemoryHeader &place, std::span<std::byte> data)
 {
     switch (place.area) {
@@ -134,7 +129,8 @@ Status Driver::ReadMemory(MemoryHeader &place, std::span<std::byte> data)
     case MemoryPlace::Sensor:
         return place.offset == memoryMap.boardSubType.offset ? Give(data, uint16_t{}) : status::notSupported;
     case MemoryPlace::Id:
-        return place.offset == 0 ? Give(data, GetBoard().cameraId) : status::invalidParameter;
+        return place.offset == memoryMap.cameraId.offset ? Give(data, GetBoard().cameraId)
+                                                         : status::invalidParameter;
     case MemoryPlace::Eeprom:
         return place.offset == memoryMap.revision.offset ? Give(data, VxRevisionInfo{})
                                                          : status::notSupported;
@@ -143,7 +139,7 @@ Status Driver::ReadMemory(MemoryHeader &place, std::span<std::byte> data)
     }
 }
 
-// It promises colour gains and binning, but has no factors for it.
+// The camera's board has colour gains and binning by what it tells, but then it offers no factor to bin by.
 Status Driver::ReadAbility(AbilityHeader &header, std::span<std::byte> payload)
 {
     constexpr std::array<uint32_t, 3> abilities{ability::colorGains | ability::columnBinning |

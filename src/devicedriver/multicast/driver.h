@@ -1,5 +1,5 @@
-// The driver of a camera that another computer controls. What would set something is taken, and has no
-// effect.
+// The driver of a camera that another computer controls. A request that would set something succeeds, and
+// changes nothing.
 #pragma once
 #include "devicedriver/multicast/systemdriver.h"
 

@@ -39,11 +39,11 @@ void Listener::Step()
 {
     if (outdated.exchange(false) || oslib::Clock::now() >= nextTry) FollowCameras();
     const auto ready = UdpSocket::WaitForAny(sockets, wake, static_cast<int>(betweenTries.count()));
-    if (outdated) cameras = list(); // a message may be that of a camera that was just added
+    if (outdated) cameras = list(); // a message may come from a camera that was just added
     for (const size_t place : ready) Hear(place);
 }
 
-// Each camera has a socket of its own, for one can join only few groups.
+// Each camera has a socket of its own, for a socket can join only a few groups.
 void Listener::FollowCameras()
 {
     cameras = list();

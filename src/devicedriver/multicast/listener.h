@@ -32,11 +32,11 @@ private:
     const oslib::EventDescriptor wake;
     std::atomic<bool> outdated = true, stopping = false;
 
-    // Of the thread. The first socket is that of the messages, and has no camera.
+    // Only the thread uses these. The first socket hears the messages, and belongs to no camera.
     Cameras cameras;
     std::vector<oslib::UdpSocket> sockets;
     std::vector<std::shared_ptr<Camera>> owners{nullptr};
-    oslib::Clock::time_point nextTry; // of the joins that failed
+    oslib::Clock::time_point nextTry; // for sockets that couldn't join their group
     oslib::Inbox inbox;
 
     std::thread thread;

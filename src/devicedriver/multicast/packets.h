@@ -18,7 +18,7 @@ struct PacketHeader {
     enum Kind : uint32_t { data = 0x14, leader = 0x18, trailer = 0x1A }; // with the version, 1
     static constexpr uint32_t onlyEnds = 1 << 29, frameFlag = 1 << 30, mostNumber = 0xFFFFFF;
 
-    uint32_t word;  // the kind and these flags
+    uint32_t word;  // the kind and the flags above
     uint32_t place; // the number within the frame, and above it the frame's block
 
     static PacketHeader Of(Kind kind, uint32_t number, uint8_t block)
@@ -66,7 +66,7 @@ struct Format {
     uint64_t Bytes() const { return uint64_t{pitch} * lines; }
     int SampleBits() const;               // 8, 10 or 12; 0 for the pixel types that can't be watched
     std::optional<bool> IsMosaic() const; // nothing: the sensor tells
-    // Whether a camera could send it. The library makes room for what a leader tells.
+    // Whether a camera could send it: the library makes as much room as a leader tells.
     bool IsSound() const { return width >= 16 && lines && pitch >= width && Bytes() <= 1 << 28; }
     bool operator==(const Format &) const = default;
 };
@@ -74,7 +74,8 @@ struct Format {
 // The frame's information, if the packet is a whole leader or trailer.
 std::optional<FrameInformation> ReadBorder(std::span<const uint8_t> packet, PacketHeader::Kind kind);
 
-// Tells new leaders from those that come late or twice. A camera whose counter begins anew loses one.
+// Tells new leaders from those that come late or twice. When a camera's counter begins anew, one leader is
+// taken for a late one.
 class LeaderOrder {
 public:
     bool IsNewer(uint64_t counter)

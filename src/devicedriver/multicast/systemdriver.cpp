@@ -61,7 +61,7 @@ Status SystemDriver::Start()
 
 Status SystemDriver::Stop()
 {
-    std::unique_ptr<Listener> ending; // behind the lock, for which its thread may wait
+    std::unique_ptr<Listener> ending; // dies once the lock is free again: its thread may wait for that
     std::lock_guard lock(mutex);
     if (!listener) return status::unsuccessful;
     const Status answer = Clear();
@@ -189,8 +189,8 @@ std::unique_ptr<IDriver> SystemDriver::CreateDeviceDriver(uint32_t deviceIndex)
     return camera ? MakeDriver(*this, camera) : nullptr;
 }
 
-// Since it was listed it may have been removed, and another may have got its index. While it was closed its
-// leaders weren't heard, and its host may have chosen another picture.
+// Since the camera was listed it may have been removed, and another may have got its index. And while it was
+// closed nobody heard its leaders, so its host may have chosen another picture.
 Status SystemDriver::OpenCamera(Camera &camera)
 {
     std::unique_lock lock(mutex);

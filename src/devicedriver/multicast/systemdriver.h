@@ -18,7 +18,7 @@ public:
     std::shared_ptr<oslib::CEvent> CreateRemoteEvent(devicedriver::RemoteEvent kind) override;
     std::unique_ptr<IDriver> CreateDeviceDriver(uint32_t deviceIndex) override;
 
-    // For the driver of a camera. While it is open it can't be removed.
+    // For the driver of a camera. While the camera is open it can't be removed from the list.
     Status OpenCamera(Camera &camera);
     void CloseCamera(Camera &camera);
 
@@ -35,13 +35,13 @@ private:
 
     Cameras GetCameras();
     bool IsStarted();
-    // These with the lock held.
+    // These are called with the lock held.
     std::shared_ptr<Camera> Find(uint32_t index) const;
     Status Clear();
     Status Changed();
 
     const std::shared_ptr<oslib::CEvent> changed = std::make_shared<oslib::CEvent>();
-    std::mutex mutex; // of all below; only a camera's own is taken under it
+    std::mutex mutex; // of all below; only the lock of a camera is taken under it
     Cameras cameras;
     std::unique_ptr<Listener> listener; // from start to stop
 };

@@ -16,11 +16,11 @@ namespace reg = chips::ad9895;
 
 struct Ccd {
     std::string_view name;
-    int columnsBefore, rowsBefore;   // the picture; rows as far as they are swept
+    int columnsBefore, rowsBefore;   // the sensor's first pixel, as the chip counts them
     int colorGainCode, monoGainCode; // that amplify by 1
     double red, blue;
     int factoryColumn = 0;
-    std::array<int, 2> skipsMore = {}; // rows, when it takes one of two and of four
+    std::array<int, 2> skipsMore = {}; // further rows, when it reads one of two, and one of four
 };
 
 // clang-format off
@@ -105,7 +105,7 @@ private:
         return clocks;
     }
 
-    // The board takes as much of it as it was told.
+    // The chip sends all from the window's corner on. How much of it is the picture, the board is told.
     void SetWindow(Readout &now) const
     {
         now.factorY = std::clamp(Pair(reg::patternRepeats), 1, 4);
@@ -129,7 +129,7 @@ private:
         if (color)
             now.colorGains = {amplified(3), amplified(1), amplified(0)};
         else
-            now.gain *= amplified(0) / 2; // it rests in the middle
+            now.gain *= amplified(0) / 2; // in the middle of its range, where it rests, it amplifies by 2
         now.blackLevel = Pair(reg::blackLevel) / 1023.0;
         now.testLevel = values[reg::control] & reg::outputsOpen ? 1 : 0;
         if (now.testLevel > 0 || values[reg::operation] & 1) now.test = Readout::Test::Level;

@@ -13,7 +13,7 @@ using namespace chips::aptina;
 // Gains that make grey grey. Cameras with MIPI have another glass before the chip.
 constexpr double red = 1.42, blue = 1.96, mipiRed = 1.69, mipiBlue = 1.93;
 
-// What can't be written: who it is, the limits of its timing, its version, and 40 °C.
+// What can't be written: the chip's identity and version, the limits of its timing, and 40 °C.
 constexpr std::pair<uint16_t, uint16_t> fixed[] = {
     {at::identity, identityWord}, {0x1140, 84},     {0x1142, 65535},
     {at::leastLine, 3800},        {0x1146, 65532},  {at::besideLine, 200},

@@ -16,25 +16,20 @@ constexpr uint32_t curves = CurveRecord::ability, sets = SequencerCommand::abili
 constexpr struct {
     uint32_t ability;
     size_t bytes;
-} featureSizes[] = {{colorGains, 16},
-                    {balanceArea, sizeof(MeasuringArea)},
-                    {brightnessArea, sizeof(MeasuringArea)},
-                    {colorMatrix, 40},
-                    {columnCrop, 4},
-                    {partialReadout, 16},
-                    {exposureWindows, 520},
-                    {prescalers, 8},
-                    {triple, 12},
-                    {lineCrop, 4},
-                    {i2cCommand, 22},
-                    {word, 4},
-                    {curves, sizeof(CurveRecord)},
-                    {testImages, 24},
-                    {NoiseCommand::ability, sizeof(NoiseCommand)},
-                    {LensStatus::ability, sizeof(LensCommand)},
-                    {power, 4}};
+} recordSizes[] = {{colorGains, 16},
+                   {balanceArea, sizeof(MeasuringArea)},
+                   {brightnessArea, sizeof(MeasuringArea)},
+                   {columnCrop, 4},
+                   {partialReadout, 16},
+                   {exposureWindows, 520},
+                   {lineCrop, 4},
+                   {curves, sizeof(CurveRecord)},
+                   {testImages, 24},
+                   {NoiseCommand::ability, sizeof(NoiseCommand)},
+                   {LensStatus::ability, sizeof(LensCommand)},
+                   {power, 4}};
 
-// Those that a board has with any sensor.
+// The abilities that a board has with any sensor.
 uint32_t BoardAbilities(uint8_t type)
 {
     const BoardKind kind = KindOfBoard(type);
@@ -65,7 +60,8 @@ constexpr uint8_t haltClock = 2, resumeClock = 3; // options of the pixel clock,
 
 using Area = MemoryPlace::Area;
 
-template <size_t size> void CopyText(const std::string &text, char (&field)[size])
+// As much of the text as fits. A full field has no 0 at its end.
+template <size_t size> void FillText(const std::string &text, char (&field)[size])
 {
     std::memcpy(field, text.data(), std::min(text.size(), size));
 }
@@ -87,16 +83,18 @@ Camera::Camera(const CameraSettings &given) : Imager(given, *FindModel(given.sen
     if (settings.lens) memory[Area::Lens].resize(memoryMap.lensBoard.size);
 
     BoardRecord board{};
-    CopyText(settings.serial, board.serial);
+    FillText(settings.serial, board.serial);
     board.cameraId = settings.cameraId;
     board.boardType = settings.boardType;
     std::memcpy(&memory[Area::Board][memoryMap.board.offset], &board, sizeof board);
-    memory[Area::Sensor][1] = static_cast<std::byte>(settings.sensorId >> 8);
-    memory[Area::Sensor][2] = static_cast<std::byte>(settings.sensorId);
+    std::byte *const sensorId = &memory[Area::Sensor][memoryMap.sensorId.offset];
+    sensorId[1] = static_cast<std::byte>(settings.sensorId >> 8);
+    sensorId[2] = static_cast<std::byte>(settings.sensorId);
     std::ranges::copy(FactoryList(defects, model), &memory[Area::Sensor][memoryMap.hotPixels.offset]);
     if (model.calibrate && settings.calibration != "none") model.calibrate(memory[Area::Sensor], settings);
     memory[Area::Id][0] = static_cast<std::byte>(settings.cameraId);
-    std::memcpy(memory[Area::Settings].data(), "FWD\3\0\0\1", 7); // with its image memory on
+    const SettingsBlock start;
+    std::memcpy(memory[Area::Settings].data(), &start, sizeof start);
     VxRevisionInfo revision{};
     revision.size = sizeof revision;
     revision.sensor_id = settings.sensorId;
@@ -105,7 +103,7 @@ Camera::Camera(const CameraSettings &given) : Imager(given, *FindModel(given.sen
     if (HasFullRateLink() || HasSecondLink()) {
         LinkRecord link{};
         link.mode = HasSecondLink() ? 2 : 1;
-        link.flags = 0x200;
+        link.flags = 0x200; // it has a persistent memory
         const auto bytes = std::as_bytes(std::span(&link, 1));
         memory[Area::Link].assign(bytes.begin(), bytes.end());
     }
@@ -135,9 +133,9 @@ CameraRecord Camera::Describe(uint32_t deviceIndex)
     record.sensorId = settings.sensorId;
     record.inUse = IsInUse();
     record.boardType = settings.boardType;
-    CopyText(settings.serial, record.serial);
-    CopyText(name, record.model);
-    CopyText(name, record.fullModel);
+    FillText(settings.serial, record.serial);
+    FillText(name, record.model);
+    FillText(name, record.fullModel);
     std::memcpy(record.identifier, record.serial, sizeof record.identifier);
     return record;
 }
@@ -146,7 +144,7 @@ VxDeviceInfo Camera::GetInformation(uint32_t deviceIndex)
 {
     constexpr int degrees = 38;
     VxDeviceInfo record{};
-    CopyText(settings.serial, record.serial);
+    FillText(settings.serial, record.serial);
     record.board_type = settings.boardType;
     record.camera_id = Id();
     record.sensor_id = settings.sensorId;
@@ -215,8 +213,9 @@ DeviceStatus Camera::GetStatus()
     if (HasFullRateLink()) record.extension = record.anyClock;
     record.boardType = settings.boardType;
     record.sensorId = settings.sensorId;
-    CopyText(settings.serial, record.serial);
-    record.triggerEdges = model.synchronousTriggers ? 15 : 7; // falling, rising, software
+    FillText(settings.serial, record.serial);
+    record.triggerEdges = record.falling | record.rising | record.software |
+                          (model.synchronousTriggers ? record.synchronous : 0);
     record.inputLines = record.outputLines = Ports::lines;
     record.cameraId = Id();
     return record;
@@ -397,7 +396,8 @@ void Camera::EndFrame()
     chip->EndFrame();
 }
 
-// The chip holds the present set only for this look, so it keeps all that the library writes meanwhile.
+// A set of the sequencer lies over the chip's registers only while we look. So what the library writes to the
+// chip in the meantime stays there.
 Readout Camera::LookAtChip()
 {
     const Sequencer::Content *set = sequencer.Now();
@@ -416,7 +416,7 @@ Readout Camera::LookAtChip()
     return now;
 }
 
-std::span<const std::byte> Camera::FeatureNow(uint32_t ability) const
+std::span<const std::byte> Camera::RecordNow(uint32_t ability) const
 {
     const Sequencer::Content *set = sequencer.Now();
     const auto &from = set && set->abilities.contains(ability) ? set->abilities : abilities;
@@ -424,7 +424,7 @@ std::span<const std::byte> Camera::FeatureNow(uint32_t ability) const
     return found != from.end() ? found->second : std::span<const std::byte>();
 }
 
-// ---- Features and formats
+// ---- Abilities and formats
 
 uint32_t Camera::Abilities() const
 {
@@ -440,8 +440,8 @@ Status Camera::WriteAbility(uint32_t ability, std::span<const std::byte> payload
         std::lock_guard lock(mutex);
         return sequencer.Tell(payload);
     }
-    const auto row = std::ranges::find(featureSizes, ability, [](const auto &row) { return row.ability; });
-    if (row == std::end(featureSizes) || !(ability & Abilities())) return status::requestNotSupported;
+    const auto row = std::ranges::find(recordSizes, ability, [](const auto &row) { return row.ability; });
+    if (row == std::end(recordSizes) || !(ability & Abilities())) return status::requestNotSupported;
     if (payload.size() != row->bytes) return status::ioError;
     std::lock_guard lock(mutex);
     abilities[ability].assign(payload.begin(), payload.end());
@@ -500,12 +500,15 @@ Status Camera::ReadAbility(uint32_t ability, std::span<std::byte> payload)
 
 uint64_t Camera::PixelTypes() const
 {
-    // Format bits of 8, 10 and 12 bits a sample; 16 for mono cameras too.
-    constexpr uint64_t one = 1, bayer = one << 8 | one << 12 | one << 16,
-                       mono = one << 55 | one << 56 | one << 57 | one << 51;
-    if (MakesColors()) return formats::Find(formats::PixelType::YCbCr422_8)->Mask();
-    constexpr uint64_t otherDepths = one << 12 | one << 56 | one << 51;
-    return (IsColor() ? bayer : mono) & ~(model.eightOrTwelveBits ? otherDepths : 0);
+    using enum formats::PixelType;
+    const auto bitsOf = [](std::initializer_list<formats::PixelType> types) {
+        uint64_t bits = 0;
+        for (const formats::PixelType type : types) bits |= formats::Find(type)->Mask();
+        return bits;
+    };
+    if (MakesColors()) return bitsOf({YCbCr422_8});
+    if (IsColor()) return bitsOf({BayerRG8, BayerRG12}) | (model.eightOrTwelveBits ? 0 : bitsOf({BayerRG10}));
+    return bitsOf({Raw8, Raw12}) | (model.eightOrTwelveBits ? 0 : bitsOf({Raw10, Raw16}));
 }
 
 Readout Camera::Look()
@@ -513,7 +516,7 @@ Readout Camera::Look()
     std::lock_guard lock(mutex);
     Readout now = LookAtChip();
     const auto read = [this]<class Words>(uint32_t ability, Words words) { // zeros until it is written
-        const auto written = FeatureNow(ability);
+        const auto written = RecordNow(ability);
         if (written.size() >= sizeof words) std::memcpy(&words, written.data(), sizeof words);
         return words;
     };
@@ -561,8 +564,8 @@ void Camera::Regulate(double brightness)
 std::array<double, 3> Camera::ColorGains()
 {
     std::lock_guard lock(mutex);
-    const auto written = FeatureNow(colorGains);
-    uint32_t words[4]; // 1, then the factors in 1/256
+    const auto written = RecordNow(colorGains);
+    uint32_t words[4]; // 1, then the factors of red, green and blue in 1/256
     if (written.size() < sizeof words) return {1, 1, 1};
     std::memcpy(words, written.data(), sizeof words);
     return {words[1] / 256.0, words[2] / 256.0, words[3] / 256.0};
@@ -571,7 +574,7 @@ std::array<double, 3> Camera::ColorGains()
 MeasuringArea Camera::GetMeasuringArea(uint32_t ability)
 {
     std::lock_guard lock(mutex);
-    const auto written = FeatureNow(ability);
+    const auto written = RecordNow(ability);
     return written.empty() ? MeasuringArea() : As<MeasuringArea>(written);
 }
 

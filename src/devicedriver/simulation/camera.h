@@ -30,7 +30,8 @@ public:
     std::unique_ptr<devicedriver::IDriver> CreateDriver();
 
     const std::vector<Defect> defects = DefectsOf(settings);
-    bool KeepsImages() const { return !devicedriver::IsOnUsb(settings.boardType); } // when it is told to
+    // It can keep images in a memory of its own, once it is told to.
+    bool KeepsImages() const { return !devicedriver::IsOnUsb(settings.boardType); }
 
     // Whose camera it is: one driver at a time may have it open.
     Status Open(const void *owner);
@@ -42,7 +43,7 @@ public:
 
     // The camera as lists show it.
     devicedriver::CameraRecord Describe(uint32_t deviceIndex);
-    VxDeviceInfo GetInformation(uint32_t deviceIndex); // but for what the network knows of it
+    VxDeviceInfo GetInformation(uint32_t deviceIndex); // without what only the network knows
     bool IsInUse() const { return owner != nullptr; }
 
     // The board's answers to requests.
@@ -54,7 +55,7 @@ public:
     Status Relay(std::span<const devicedriver::RelayEntry> entries);
     bool TakesStills() const { return model.stills; }
     bool HasSentStill();
-    // Each list comes between two frames.
+    // What a list writes takes effect between two frames.
     void Access(const devicedriver::RegisterBus &bus, std::span<devicedriver::RegisterAccess> accesses);
     Status KeepInSet(const devicedriver::RegisterMessageHeader &header, std::span<const std::byte> data);
     void AccessBoardRegisters(std::span<devicedriver::BoardRegister> accesses, bool write);
@@ -64,9 +65,9 @@ public:
     Readout Look() override;
     Retouch GetRetouch();
     std::vector<Correction::Pixel> CorrectedPixels();
-    std::vector<devicedriver::NoiseWord> NoiseWords(); // none while it corrects nothing
-    void EndFrame();                                   // also of one that is lost
-    uint16_t IoState();                                // as pictures tell it
+    std::vector<devicedriver::NoiseWord> NoiseWords(); // none while the board corrects no noise
+    void EndFrame();                                   // a frame is over, also one that was lost
+    uint16_t IoState();                                // of the I/O lines, as frames carry it
     void Regulate(double brightness) override;
     std::array<double, 3> ColorGains() override;
     MeasuringArea GetMeasuringArea(uint32_t ability);
@@ -98,7 +99,8 @@ private:
     uint32_t ReadConfiguration(uint16_t address);
     void Carry(const devicedriver::RegisterBus &bus, devicedriver::RegisterAccess &access);
     Readout LookAtChip();
-    std::span<const std::byte> FeatureNow(uint32_t ability) const; // empty until it is written
+    // The record by which an ability is used now; empty until one is written.
+    std::span<const std::byte> RecordNow(uint32_t ability) const;
 
     std::atomic<const void *> owner = nullptr;
     std::atomic<bool> plugged = true;

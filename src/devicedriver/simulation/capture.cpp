@@ -11,8 +11,6 @@ using namespace std::chrono;
 namespace simulation {
 namespace {
 
-constexpr uint32_t softwareTrigger = 7; // trigger code
-
 constexpr uint64_t ticksPerSecond = 10'000'000; // of the device clock, which starts with the process
 const oslib::Clock::time_point clockStart = oslib::Clock::now();
 const uint64_t fileTimeAtStart = oslib::FileTime(system_clock::now());
@@ -86,7 +84,7 @@ Capture::Ending Capture::Run()
 Capture::Event Capture::WaitForFrame()
 {
     begin = end;
-    const bool triggered = configuration.trigger & 0xFFFF;
+    const bool triggered = configuration.TriggerCode() != 0;
     if (triggered && !framesOfTrigger) {
         if (const Event event = Wait(Time::max()); event != Event::Frame) return event;
         triggers--;
@@ -109,12 +107,13 @@ Capture::Event Capture::WaitForFrame()
     return event;
 }
 
-// Until a time; or for a trigger when there is none.
+// Waits until a time, or for a trigger if that is Time::max().
 Capture::Event Capture::Wait(Time until)
 {
     const Time start = oslib::Clock::now();
-    const uint32_t trigger = configuration.trigger & 0xFFFF;
-    const bool forTrigger = until == Time::max(), external = trigger && trigger != softwareTrigger;
+    const uint32_t trigger = configuration.TriggerCode();
+    const bool forTrigger = until == Time::max();
+    const bool external = trigger && trigger != configuration.softwareTrigger;
     for (;;) {
         if (stopping) return Event::Stopped;
         camera.stream.Beat();
@@ -192,7 +191,7 @@ void Capture::SendToGroup(const FrameQueue::Slot &slot, bool damaged)
                        damaged);
 }
 
-// Ends the image bytes. The check sum stays as long as the picture does.
+// The trailer ends the image bytes. Its check sum is only made anew when the picture has changed.
 void Capture::AddTrailer(std::span<uint8_t> image, bool changed)
 {
     const auto pixels = image.first(image.size() - 4 * configuration.trailerWords);

@@ -32,9 +32,9 @@ private:
 
     Event WaitForFrame();
     Event Wait(Time until);
-    // The two ways of a frame. True: a request for a single one has its answer.
-    bool Send(Event event);
-    bool Keep();
+    // The two ways of a frame. True: with it, a request for a single frame has its answer.
+    bool Send(Event event); // into a slot
+    bool Keep();            // in the camera's own memory
     void Deliver(devicedriver::FrameQueue::Slot &slot);
     void Take(devicedriver::FrameQueue::Slot &slot);
     void SendToGroup(const devicedriver::FrameQueue::Slot &slot, bool damaged);
@@ -46,10 +46,10 @@ private:
     oslib::CEvent wake; // a trigger, or the end
     std::atomic<uint32_t> triggers = 0;
 
-    // Of the thread while it runs.
+    // While the thread runs, only it uses these.
     devicedriver::CaptureConfiguration configuration;
     std::unique_ptr<Picture> picture;
-    uint32_t pictures = 0; // made so far: tells a slot that holds the present one
+    uint32_t pictures = 0; // made so far. A slot notes this number: its picture may still be the present one
     uint32_t frames = 0, missed = 0, framesOfTrigger = 0;
     uint32_t missedInAll = 0; // since the start, as the trailer counts them
     uint32_t sent = 0;        // since the camera was plugged in

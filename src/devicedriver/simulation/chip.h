@@ -28,7 +28,7 @@ struct Readout {
     // Time and light.
     bool awake = true;                  // else no frame comes
     double frameTime = 0, exposure = 0; // s
-    double triggeredTime = 0;           // of a frame that a trigger starts; 0: as the others
+    double triggeredTime = 0;           // of a frame that a trigger starts; 0: as of other frames
     double secondExposure = 0; // of every other row that is sent, or pair of rows with colours; 0: none
     double sensitivity = 1;    // of the pixels
     double blur = 0;           // pixels to each side, by a lens that is out of focus
@@ -43,22 +43,22 @@ struct Readout {
         std::array<Strip, 8> strips; // none: what the board is configured for
         Strip kept;                  // by the board, of the samples that are sent; unused: all
         int shift = 0;               // pixels by which the chip misses its windows when it mirrors or bins
-        int oddShift = 0;            // and its odd pixels by these more
+        int oddShift = 0;            // pixels by which it misses the odd ones more than the even
         int early = 0;               // samples that are sent before the first window
         int fromEnd = 0;             // the size of a sensor that counts backwards from its end
         double scale = 1;            // pixels from one sample to the next, by a scaler
         bool operator==(const Windows &) const = default;
     } columns, rows;
     int frames = 1;         // that the board puts together to one picture
-    double readoutTime = 0; // s: of each of these, if the board asks for them as fast as it can
-    int readoutMargin = 0;  // rows that a window of these begins before their picture
+    double readoutTime = 0; // s, of each such frame, if the board can ask for them faster than others
+    int readoutMargin = 0;  // rows by which the window of such a frame begins before the picture
 
     // From pixels to samples.
     bool leftRight = false, upDown = false; // mirrored
     int factorX = 1, factorY = 1;           // pixels that become one
-    bool average = false;                   // of these pixels; else the first one counts
-    bool mixesColors = false;               // it joins direct neighbours, whatever their filters
-    bool skipsPairs = false;                // of rows, also without colours
+    bool average = false;                   // the sample is their mean; else the first one counts
+    bool mixesColors = false;               // direct neighbours are joined, whatever their filters
+    bool skipsPairs = false;                // rows are left out in pairs, also without colours
 
     // The signal.
     double gain = 1, blackLevel = 0;
@@ -75,7 +75,7 @@ struct Readout {
     enum class Test { None, Level, Columns, Rows, Diagonal, Bars, FadingBars } test = Test::None;
     uint32_t testShift = 0; // columns by which it has moved to the left
     double testLevel = 0;
-    std::array<double, 3> testColor{1, 1, 1}; // parts of that level
+    std::array<double, 3> testColor{1, 1, 1}; // red, green, blue, as parts of the test level
 
     // What a chip that makes the colours itself does to them.
     struct Finish {
@@ -111,11 +111,11 @@ public:
     // Consecutive registers from an address on; false: nobody answers there.
     virtual bool Write(uint8_t /*bus*/, uint16_t /*address*/, std::span<const uint8_t>) { return false; }
     virtual bool Read(uint8_t /*bus*/, uint16_t /*address*/, std::span<uint8_t>) { return false; }
-    // Of chips that live on the board's registers. These keep what is written, unless the chip knows better.
+    // For chips whose registers are the board's. Those keep what is written, unless the chip answers for one.
     virtual void WriteThroughBoard(uint16_t /*address*/, uint32_t /*value*/) {}
     virtual uint32_t ReadThroughBoard(uint16_t /*address*/, uint32_t written) { return written; }
 
-    // Of chips that are told by the board's firmware.
+    // For chips that the board's firmware talks to.
     virtual void Operate(uint8_t /*operation*/, std::span<uint8_t> /*data*/) {} // the multi-I/O board
     virtual void TakePacket(const devicedriver::Packet &) {}                    // an AD9895
     virtual bool Relay(const devicedriver::RelayEntry &) { return false; }      // a module; false: it failed
@@ -139,15 +139,15 @@ struct Model {
     bool fullRateLink = false; // on USB; images then have a trailer
     // The usual type, which it gets unless its settings name another, and one that differs much from it.
     std::array<uint8_t, 2> boards = {0x60, 0x84};
-    bool secondLink = false;          // on those with small logic, in place of the full rate
-    bool eightOrTwelveBits = false;   // its samples have no other depths
-    bool synchronousTriggers = false; // they offer the edges in this way, too
-    bool firstByteMissing = true;     // of a module: they miss the first byte of each line
-    bool stills = false;              // with a trigger mode they pass on only what the module sends as stills
+    bool secondLink = false;          // boards with small logic have it in place of the full rate
+    bool eightOrTwelveBits = false;   // the samples have no other depths
+    bool synchronousTriggers = false; // the exposure can also follow the edges of a trigger synchronously
+    bool firstByteMissing = true;     // of each line, when the sensor is a module
+    bool stills = false;              // with a trigger the board passes on only the stills of a module
 
     // What the factory has put into its memory.
     bool factoryNoise = false; // a table for its noise, whose entries go by the sensor's columns
-    // Of the factory's list of hot pixels: the most, and from which column they count.
+    // How many hot pixels the factory's list has room for, and from which column of the sensor it counts.
     uint32_t factoryPixels = devicedriver::PixelsIn(devicedriver::memoryMap.hotPixels);
     int factoryColumn = 0;
     void (*calibrate)(std::span<std::byte> memory, const CameraSettings &) = nullptr; // the sensor's area

@@ -10,7 +10,7 @@ using devicedriver::HotPixelChunk;
 namespace simulation {
 namespace {
 
-// For each row or column of the sensor, those of the picture that it goes into.
+// For each row (or column) of the sensor, the rows (or columns) of the picture that show it.
 std::multimap<int, int> Inverse(const std::vector<int> &places, int joined, int step)
 {
     std::multimap<int, int> inverse;
@@ -46,7 +46,7 @@ public:
             row(y)[x] = static_cast<Sample>((row(y)[left] + row(y)[right]) / 2);
         }
     }
-    // The library repairs frames in their slots.
+    // A slot doesn't keep defects: the library repairs them there.
     bool IsStill() const override { return picture->IsStill() && defects.empty(); }
 
 private:
@@ -85,7 +85,7 @@ private:
 
 std::vector<Defect> DefectsOf(const CameraSettings &settings)
 {
-    constexpr int border = 2; // there nobody could find them
+    constexpr int border = 2; // pixels: at the edges the search for hot pixels finds none
     const formats::SensorType &type = FindModel(settings.sensorId)->type;
     const uint32_t width = type.width - 2 * border, height = type.height - 2 * border;
     std::seed_seq seed(settings.serial.begin(), settings.serial.end());
@@ -94,7 +94,7 @@ std::vector<Defect> DefectsOf(const CameraSettings &settings)
     std::vector<Defect> defects;
     while (defects.size() < std::min<size_t>(settings.hotPixels, width * height / 2)) {
         const auto place = static_cast<uint32_t>(random() % (width * height));
-        const bool white = defects.size() / 2 % 10 != 9; // of the factory's and of the others alike
+        const bool white = defects.size() / 2 % 10 != 9; // one in ten is black, also in the factory's list
         if (taken.insert(place).second)
             defects.push_back({static_cast<uint16_t>(border + place % width),
                                static_cast<uint16_t>(border + place / width), white});

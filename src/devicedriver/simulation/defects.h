@@ -11,9 +11,9 @@ struct Defect {
     uint16_t x, y; // on the sensor
     bool white;    // else black
 };
-// They follow from the serial number.
+// A camera's defects follow from its serial number.
 std::vector<Defect> DefectsOf(const CameraSettings &settings);
-// Every second one, as the camera's memory holds them; nothing without defects.
+// Every second defect, as the list in the camera's memory; empty without defects.
 std::vector<std::byte> FactoryList(std::span<const Defect> defects, const Model &model);
 
 // The list in a board.

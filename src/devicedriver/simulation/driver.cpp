@@ -9,8 +9,7 @@ const RequestRow Driver::requests[] = {
     Row<&Driver::Exchange>(Request::ExchangeFrames),
     Row<&Driver::ReadMessages>(Request::ReadStatus),
     Row<&Driver::GetStatus>(Request::DeviceStatus),
-    Row<&Driver::GetInformation>(Request::DeviceInformation),
-    Row<&Driver::Accept<Word>>(Request::Opened),
+    Accepted<Word>(Request::Opened),
     Row<&Driver::Reenumerate>(Request::ReenumerateOwn),
     Row<&Driver::AccessMemory<false>>(Request::ReadMemory),
     Row<&Driver::AccessMemory<true>>(Request::WriteMemory),
@@ -18,27 +17,26 @@ const RequestRow Driver::requests[] = {
     Row<&Driver::MemorySize>(Request::MemorySize),
     Row<&Driver::Command>(Request::VendorCommand),
     Row<&Driver::Command>(Request::VendorRequest),
-    Row<&Driver::RunPacket>(Request::ControlBlock),
     Row<&Driver::SensorRegisters>(Request::SensorRegisters),
     Row<&Driver::Relay>(Request::Relay),
     Row<&Driver::BoardRegisters>(Request::BoardRegisters),
     Row<&Driver::RegisterMessage>(Request::RegisterMessage),
-    Row<&Driver::Accept<Word>>(Request::Clock),
-    Row<&Driver::Accept<TwinWord>>(Request::TwinOutput),
-    Row<&Driver::Accept<TwinWord>>(Request::SelectTwin),
+    Accepted<Word>(Request::Clock),
+    Accepted<TwinWord>(Request::TwinOutput),
+    Accepted<TwinWord>(Request::SelectTwin),
     Row<&Driver::PixelTypes>(Request::PixelTypes),
     Row<&Driver::WriteAbility>(Request::WriteAbility),
     Row<&Driver::ReadAbility>(Request::ReadAbility),
-    Row<&Driver::Accept<TransferParameters>>(Request::TransferParameters),
+    Accepted<TransferParameters>(Request::TransferParameters),
     Row<&Driver::Announce>(Request::AnnounceSlots),
     Row<&Driver::Withdraw>(Request::WithdrawSlots),
-    Row<&Driver::Accept<ImageGeometry>>(Request::StreamGeometry),
+    Accepted<ImageGeometry>(Request::StreamGeometry),
     Row<&Driver::Configure>(Request::Configure),
     Row<&Driver::SetTimeouts>(Request::Timeouts),
     Row<&Driver::SetFlash>(Request::FlashRecord),
     Row<&Driver::SetCapture>(Request::Capture),
     Row<&Driver::TriggerWait>(Request::TriggerWait),
-    Row<&Driver::Accept<NoticeSwitch>>(Request::SwitchNotice),
+    Accepted<NoticeSwitch>(Request::SwitchNotice),
 };
 // clang-format on
 
@@ -63,7 +61,7 @@ Status Driver::IoControl(uint32_t code, std::span<std::byte> buffer)
 {
     if (!open) return status::accessDenied;
     if (failAt && --failAt == 0) return status::ioError;
-    // Also of a camera that was unplugged the library takes its memory back.
+    // The library takes its slots back also when the camera was unplugged.
     const bool withdraws = code == static_cast<uint32_t>(Request::WithdrawSlots);
     if (!withdraws && !camera->IsOpenFor(this)) return status::noSuchDevice;
     return Answer(*this, requests, code, buffer);
@@ -77,12 +75,6 @@ Status Driver::GetStatus(DeviceStatus &record)
     return status::success;
 }
 
-Status Driver::GetInformation(DeviceInformation &record)
-{
-    record.answer = camera->GetInformation(record.deviceIndex);
-    return status::success;
-}
-
 Status Driver::Reenumerate(Word &)
 {
     camera->Unplug();
@@ -93,7 +85,7 @@ template <bool write> Status Driver::AccessMemory(MemoryHeader &place, std::span
 {
     if (place.size != data.size()) return status::invalidParameter;
     if (!write) return camera->AccessMemory(place, data, false);
-    const DeviceStatus before = camera->GetStatus(); // it tells of the memory: the camera's id
+    const DeviceStatus before = camera->GetStatus(); // it tells the camera's id, which lies in the memory
     const Status status = camera->AccessMemory(place, data, true);
     if (camera->GetStatus() != before) queue.Post(entry::statusChanged);
     return status;
@@ -101,12 +93,8 @@ template <bool write> Status Driver::AccessMemory(MemoryHeader &place, std::span
 
 Status Driver::Command(PacketRecord &record)
 {
-    return record.length <= sizeof record.packet ? RunPacket(record.packet) : status::invalidParameter;
-}
-
-Status Driver::RunPacket(Packet &packet)
-{
-    if (packet.Get(0) != Packet::mark) return status::invalidParameter;
+    Packet &packet = record.packet;
+    if (record.length > sizeof packet || packet.Get(0) != Packet::mark) return status::invalidParameter;
     if (packet.GetCommand() == Packet::ForceTrigger) {
         if (!camera->TakesStills()) capture.Trigger();
         packet.Put(4, uint8_t(1));

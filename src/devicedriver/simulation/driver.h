@@ -22,12 +22,10 @@ private:
     static const devicedriver::RequestRow requests[];
 
     Status GetStatus(devicedriver::DeviceStatus &record);
-    Status GetInformation(devicedriver::DeviceInformation &record);
     Status Reenumerate(devicedriver::Word &mode);
     template <bool write> Status AccessMemory(devicedriver::MemoryHeader &place, std::span<std::byte> data);
     uint32_t SizeOfArea(uint32_t area) override { return camera->MemorySize(area); }
     Status Command(devicedriver::PacketRecord &record);
-    Status RunPacket(devicedriver::Packet &packet);
     Status SensorRegisters(devicedriver::RegisterBlock &block);
     Status Relay(devicedriver::RelayHeader &header, std::span<devicedriver::RelayEntry> entries);
     Status BoardRegisters(devicedriver::BoardRegisterHeader &header,

@@ -62,7 +62,7 @@ public:
         now.average = true;
         now.rows = WindowsOf(area, false);
         now.columns = WindowsOf(area, true);
-        if (twins) now.columns.strips[1] = now.columns.strips[0]; // both see the same
+        if (twins) now.columns.strips[1] = now.columns.strips[0]; // both sensors see the same scene
         if (Bit(readoutMode, scansLine))
             now.rows = {.strips = {{{(registers[scannedRows] & 0x7FF) - 24, 1}}}, .kept = {}, .scale = 0};
         return now;
@@ -135,8 +135,8 @@ private:
         using enum Readout::Test;
         constexpr Readout::Test patterns[] = {None, Diagonal, Columns, Rows};
         now.test = patterns[registers[readoutMode] >> testPattern & 3];
-        const RegisterBit &black = IsLarge() ? black570 : black560;
-        if (registers[black.address] & black.mask) now.test = Level;
+        const RegisterBit &white = IsLarge() ? white570 : white560;
+        if (registers[white.address] & white.mask) now.test = Level, now.testLevel = 1;
     }
 
     Readout::Windows WindowsOf(int area, bool columns) const

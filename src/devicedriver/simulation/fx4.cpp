@@ -59,7 +59,7 @@ private:
         return static_cast<int>(registers[address] >> first & ((1u << bits) - 1));
     }
 
-    const uint16_t moved; // the registers from black on, by so many
+    const uint16_t moved; // by so many addresses the registers from `black` on lie higher than on the fx4
     const double sensitivity;
     uint16_t clockMHz = 15;
     bool awake = false;

@@ -52,7 +52,8 @@ ImageNotice ImageMemory::Keep(size_t bytes, bool completes,
 
     constexpr size_t room = 64 << 20, leastImages = 2;
     std::lock_guard lock(mutex);
-    if (!images.empty() && images.begin()->second.pixels.size() != bytes) images.clear(); // it is cut anew
+    const bool otherSize = !images.empty() && images.begin()->second.pixels.size() != bytes;
+    if (otherSize) images.clear(); // the memory is divided into places of one size
     const uint32_t handle = nextHandle++;
     ImageNotice notice{.handle = handle, .sequence = sequence, .number = number, .completes = completes};
     if (images.size() >= std::max(room / bytes, leastImages)) {

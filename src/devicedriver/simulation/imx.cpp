@@ -12,7 +12,7 @@ namespace {
 
 using namespace chips::imx;
 
-// Pixels by which a chip misses its windows.
+// Pixels by which a chip misses its windows when it mirrors or bins.
 struct Shifts {
     struct Pair {
         int x = 0, y = 0;

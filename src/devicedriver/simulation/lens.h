@@ -1,5 +1,4 @@
-// A lens that can be moved: that of a lens board, or one that a chip drives. What it makes of the scene goes
-// into the Readout as its blur.
+// A lens that can be moved, by a lens board or by a chip. How much it blurs the scene is told in the Readout.
 #pragma once
 #include "oslib/time.h"
 #include <deque>

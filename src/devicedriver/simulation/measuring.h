@@ -7,7 +7,7 @@ namespace simulation {
 
 struct MeasuringArea {
     uint32_t on = 0;
-    uint32_t left = 0, right = 0, top = 0, bottom = 0; // inside it, counted from the picture's corner
+    uint32_t left = 0, right = 0, top = 0, bottom = 0; // the first and the last column and row
 };
 
 void Measure(Camera &camera, const Format &format, const uint8_t *pixels,

@@ -1,5 +1,5 @@
 // The older Micron sensors beside the MT9V022 and MT9J001: registers of 16 bits, high byte first, that lie
-// alike in all of them. A row tells what a chip makes of its own.
+// alike in all of them. What a chip makes of them is the function in its row.
 #include "chips/micron.h"
 #include "devicedriver/boards.h"
 #include "devicedriver/simulation/chip.h"
@@ -24,9 +24,9 @@ struct Row {
     uint8_t bus;
     Times (*look)(const Registers &registers, bool color, Readout &now);
     double sensitivity;      // so that the longest exposure at the first frame rate fills the pixels
-    uint8_t allGains = 0;    // writes the four gains
-    bool processor = false;  // it has pages, and halves the board's clock
-    bool holds = !processor; // by the output control
+    uint8_t allGains = 0;    // the register that writes all four gains; 0: there is none
+    bool processor = false;  // the chip has pages of registers, and halves the board's clock
+    bool holds = !processor; // its output control can hold changes back
 };
 
 // ---- Windows
@@ -166,7 +166,7 @@ template <int leastColorGain> Times LookP001(const Registers &r, bool color, Rea
     if (r[testPattern] & 1) ShowPattern(r, now);
     now.awake = !(r[restartFrame] & 2);
 
-    // It counts pairs of clocks.
+    // The chip counts pairs of clocks.
     const int columns = (r[columnCount] + 1) / (2 * now.factorX) + 1;
     const int blank = std::max(r[lineBlank] + 1, 346 * rowBins + 64 + 40 / columnBins);
     const int line = 2 * std::max(columns + blank, 486 * rowBins + 148);
@@ -299,7 +299,7 @@ private:
     const Row &row;
     const bool color;
     bool onUsb = true;
-    int clockMHz = 24; // also of those that get none from the board
+    int clockMHz = 24; // some chips never get another one from the board
     uint16_t page = 0;
     std::array<Registers, 4> pages;
     Registers shown; // the first page, without changes that are held back

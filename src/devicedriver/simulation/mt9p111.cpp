@@ -113,7 +113,7 @@ public:
     }
 
 private:
-    // Whatever the command: the processor takes its variables over, and sets registers as it sees fit.
+    // Whatever the command says, the processor takes its variables over and sets the registers by them.
     void Obey()
     {
         std::copy(now.begin() + 0x8000, now.end(), taken.begin() + 0x8000);
@@ -129,7 +129,7 @@ private:
         }
     }
 
-    // A single search gets one step further each time that it is looked at.
+    // A single search gets one step further each time that its status is read.
     void Search()
     {
         constexpr int step = 16;

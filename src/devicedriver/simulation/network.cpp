@@ -16,13 +16,13 @@ constexpr uint32_t AddressBehind(uint32_t address, uint32_t places)
     return __builtin_bswap32(__builtin_bswap32(address) + places);
 }
 
-// Of the kind that no maker gives out. Number 0 is the adapter.
+// An address of the kind that no maker gives out. Number 0 is the adapter's.
 VxMac MacOf(size_t number)
 {
     return {{2, 'V', 'X', 0, static_cast<uint8_t>(number >> 8), static_cast<uint8_t>(number)}};
 }
 
-// A record of the data's first bytes, and the other way round.
+// Take copies a record from the first bytes of the data, Give copies it there.
 template <class Type> Status Take(std::span<const std::byte> data, Type &record)
 {
     if (data.size() < sizeof record) return status::invalidParameter;
@@ -62,7 +62,7 @@ const RequestRow Net::requests[] = {
     Row<&Net::OfAdapter<&Net::ReadRaw>>(Request::ReadAdapter),
     Row<&Net::DescribeAdapter>(Request::AdapterInformation),
     Row<&Net::ListAdapters>(Request::AdapterList),
-    {Request::UpdateAdapters, 0, 0, [](IDriver &, Bytes) { return status::success; }},
+    Accepted(Request::UpdateAdapters, 0, 0),
     Row<&Net::OfCamera<&Net::SetPersistentIp>>(Request::SetPersistentIp),
     Row<&Net::OfCamera<&Net::SetCameraId>>(Request::SetCameraId),
     Row<&Net::OfCamera<&Net::SetStarterFirmware>>(Request::SetStarterFirmware),
@@ -71,7 +71,7 @@ const RequestRow Net::requests[] = {
     Row<&Net::ConfigureIp>(Request::IpConfiguration),
     Row<&Net::BootBoost>(Request::BootBoost),
     Row<&Net::ExchangeMode>(Request::NetworkMode),
-    Row<&Net::Accept<std::array<Word, 2>>>(Request::NetworkWords),
+    Accepted<std::array<Word, 2>>(Request::NetworkWords),
     Row<&Net::SetDebugMask>(Request::SetDebugMask),
     Row<&Net::GetDebugMask>(Request::GetDebugMask),
 };
@@ -211,7 +211,8 @@ Status NetworkDriver::SetPersistentIp(Station &station, Bytes data) { return Tak
 Status NetworkDriver::SetCameraId(Station &station, Bytes data)
 {
     if (data.empty() || data[0] == std::byte(0) || data[0] == std::byte(255)) return status::invalidParameter;
-    return station.camera.AccessMemory({0, 0, memoryMap.cameraId.area, 0, 1}, data.first(1), true);
+    constexpr MemoryPlace id = memoryMap.cameraId;
+    return station.camera.AccessMemory({0, 0, id.area, id.offset, id.size}, data.first(id.size), true);
 }
 
 template <bool write> Status NetworkDriver::Configure(Station &station, Bytes block)
@@ -226,8 +227,9 @@ template <bool write> Status NetworkDriver::Configure(Station &station, Bytes bl
     case LensBoardBlock::ownTag: {
         LensBoardBlock answer{.size = 0, .record = {}}; // without a lens board
         const auto record = std::as_writable_bytes(std::span(&answer.record, 1));
-        const MemoryHeader place{0, 0, memoryMap.lensBoard.area, 0, sizeof answer.record};
-        if (station.camera.AccessMemory(place, record, false) == status::success)
+        constexpr MemoryPlace board = memoryMap.lensBoard;
+        if (station.camera.AccessMemory({0, 0, board.area, board.offset, board.size}, record, false) ==
+            status::success)
             answer.size = sizeof answer.record;
         std::memcpy(block.data(), &answer, std::min(block.size(), sizeof answer));
         return status::success;
@@ -242,8 +244,8 @@ Status NetworkDriver::AccessLogic(Station &station, Bytes bytes, bool write)
     LogicBlock block;
     const uint32_t most = write ? LogicBlock::mostWritten : LogicBlock::mostRead;
     if (Take(bytes, block) != status::success || block.size > most) return status::invalidParameter;
-    if (KindOfBoard(station.camera.settings.boardType).twinSensors) { // both links are up once they are on
-        constexpr uint32_t area = 4, links = 0x0A090000;
+    if (KindOfBoard(station.camera.settings.boardType).twinSensors) {
+        constexpr uint32_t area = 4, links = 0x0A090000; // those to the two sensors: up once they are on
         station.logic[{area, links}] =
             std::byte(station.logic[{area, links + 4}] == std::byte(0xF) ? 0xC0 : 0);
     }

@@ -1,6 +1,6 @@
-// The system driver of the simulated network: one adapter with the cameras on it. They keep what is set, and
-// tell it. It begins with the addresses of the loopback interface; the computer's own adapters are never
-// touched.
+// The system driver of the simulated network: one adapter with the cameras on it. Both keep what is set, and
+// tell it when they are asked. The adapter begins with the addresses of the loopback interface; the
+// computer's own adapters are never touched.
 #pragma once
 #include "devicedriver/simulation/systemdriver.h"
 #include "oslib/time.h"
@@ -32,7 +32,8 @@ private:
     void Complete(uint32_t index, devicedriver::CameraRecord &record) override;
     void Complete(uint32_t index, VxDeviceInfo &record) override;
 
-    // These find whom the header names and hand on its data. What a request leaves in that is its answer.
+    // These find the adapter or the camera that the header names, and hand the data behind it to the request.
+    // What the request leaves in the data is the answer.
     template <auto request> Status OfAdapter(Header &header, Bytes rest);
     template <auto request> Status OfCamera(Header &header, Bytes rest);
     bool IsAdapter(const Header &header) const;
@@ -62,7 +63,7 @@ private:
     Status SetDebugMask(devicedriver::DebugMask &mask);
     Status GetDebugMask(devicedriver::DebugMask &mask);
 
-    std::mutex mutex; // of all below; held while one of the requests here is answered
+    std::mutex mutex; // of all below; held while a request of the table is answered
     VxAdapterInfo adapter{};
     std::vector<std::byte> raw;    // as it was written to the adapter
     std::vector<Station> stations; // one for each camera

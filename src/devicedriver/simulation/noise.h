@@ -7,10 +7,11 @@
 
 namespace simulation {
 
-// What the board is told. Entries of five bytes it takes, and corrects nothing by them.
+// How the board corrects the noise. It also takes a table whose entries use all five bytes, but then corrects
+// nothing.
 class NoiseCorrection {
 public:
-    bool Tell(const devicedriver::NoiseCommand &command); // false: it can't be carried out
+    bool Tell(const devicedriver::NoiseCommand &command); // false: the board can't carry it out now
     bool IsOn() const { return on; }
     std::vector<devicedriver::NoiseWord> InUse() const { return on ? words : decltype(words)(); }
 
@@ -23,7 +24,7 @@ private:
 // Into the sensor's memory, for the noise of the camera with this serial number.
 void WriteFactoryNoiseTable(std::span<std::byte> memory, const std::string &serial);
 
-// Only pictures of what the chip sees have any.
+// Adds the noise of the columns to a picture of what the chip sees; other pictures stay as they are.
 std::unique_ptr<Picture> WithColumnNoise(std::unique_ptr<Picture> view, Camera &camera, const Format &format);
 
 } // namespace simulation

@@ -140,7 +140,7 @@ private:
         return window;
     }
 
-    // Of red and blue; 1 leaves white light white.
+    // Factors for red and blue; 1 leaves white light white.
     std::array<double, 2> Balance() const
     {
         if (!(registers[balanceByHand] & 1))

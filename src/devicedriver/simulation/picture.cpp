@@ -5,7 +5,7 @@
 namespace simulation {
 namespace {
 
-// Of the samples of a pixel type, each in one or two bytes; 0: simulated cameras don't send it.
+// The significant bits of a sample; 0: simulated cameras don't send this pixel type.
 int DepthOf(formats::PixelType type)
 {
     if (IsFinished(type)) return 8;

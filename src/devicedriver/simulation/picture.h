@@ -42,7 +42,7 @@ struct Format {
     uint32_t Largest() const { return (1u << depth) - 1; }
     bool operator==(const Format &) const = default;
 };
-// Nothing when a simulated camera can't send that.
+// Nothing: simulated cameras can't send what the configuration wants.
 std::optional<Format> FormatOf(const devicedriver::CaptureConfiguration &configuration);
 
 class Picture {
@@ -58,7 +58,7 @@ std::unique_ptr<Picture> MakePicture(Camera &camera, const Format &format);
 std::unique_ptr<Picture> MakeBarePicture(Imager &camera, const Format &format); // no defects, no board
 std::unique_ptr<Picture> MakeView(Imager &camera, const Format &format);        // of the scene
 
-// Of camera modules: what they make of their samples.
+// Camera modules send finished pictures: colours, or JPEG.
 bool IsFinished(formats::PixelType type);
 std::unique_ptr<Picture> MakeFinishedPicture(Imager &camera, const Format &format);
 

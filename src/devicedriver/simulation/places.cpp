@@ -45,7 +45,7 @@ std::vector<int> PlacesOf(const Axis &axis, int cell, int chipCell)
     return places;
 }
 
-// A scaler spreads the samples over its window. Each keeps its colour.
+// A scaler spreads the samples over its window. Each sample keeps its colour.
 void Spread(std::vector<int> &places, const Readout::Windows &windows, int cell)
 {
     const int first = windows.strips[0].first, inCell = cell - 1;

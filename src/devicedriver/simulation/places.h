@@ -11,8 +11,8 @@ struct Places {
     Places() = default;
     Places(const Readout &chip, const Format &format, bool color);
 
-    std::vector<int> columns, rows; // of the first pixel that each one of the picture shows
-    int step = 1;                   // to the next of the pixels that are binned with it
+    std::vector<int> columns, rows; // of the first pixel that goes into each sample
+    int step = 1;                   // from one pixel to the next that is binned with it
     bool straight = false;          // the columns lie side by side
 };
 

@@ -7,18 +7,17 @@ using namespace devicedriver;
 namespace simulation {
 namespace {
 
-enum : uint8_t { withLed = 0, further = 3, ofLines = 8, ledToggle = 16 }; // groups
-constexpr uint8_t led = 0x80;
+constexpr uint8_t led = 0x80; // in Packet::TriggerAndFlash
 
 } // namespace
 
-// An input reads what the other line puts out.
+// The two lines are wired together, so an input reads what the other line puts out.
 uint8_t Ports::Levels() const
 {
     const auto now =
         static_cast<uint64_t>(oslib::Clock::now().time_since_epoch() / std::chrono::nanoseconds(1));
     const bool pulse = period && now / pwmTick % period < high;
-    const uint32_t driven = ((levels[ofLines] & ~pwmLines) | (pulse ? pwmLines : 0)) & outputs;
+    const uint32_t driven = ((levels[Packet::Lines] & ~pwmLines) | (pulse ? pwmLines : 0)) & outputs;
     return static_cast<uint8_t>(driven | (driven ? lines & ~outputs : 0));
 }
 
@@ -30,21 +29,22 @@ void Ports::Command(Packet &packet)
         packet.Put(2, std::exchange(spiByte, packet.Get(2)));
         break;
     case Packet::GetLevels: {
-        const uint32_t asked = (group == ofLines || group == further ? Levels() : levels[group]) & mask;
-        packet.Put(4, group == withLed && (asked & led) ? 1U << 31 | (asked ^ led) : asked);
+        const uint32_t asked =
+            (group == Packet::Lines || group == Packet::FurtherInputs ? Levels() : levels[group]) & mask;
+        packet.Put(4, group == Packet::TriggerAndFlash && (asked & led) ? 1U << 31 | (asked ^ led) : asked);
         break;
     }
     case Packet::SetLevels:
-        if (group == ledToggle)
-            levels[withLed] ^= mask;
+        if (group == Packet::LedToggle)
+            levels[Packet::TriggerAndFlash] ^= mask;
         else
             levels[group] = static_cast<uint8_t>((levels[group] & ~mask) | (packet.Get(4) & mask));
         break;
     case Packet::GetDirections:
-        packet.Put(4, uint32_t(group == ofLines ? outputs & mask : 0));
+        packet.Put(4, uint32_t(group == Packet::Lines ? outputs & mask : 0));
         break;
     case Packet::SetDirections:
-        if (group == ofLines) outputs = mask & lines;
+        if (group == Packet::Lines) outputs = mask & lines;
         break;
     case Packet::Pwm:
         period = packet.Get<uint32_t>(6);

@@ -8,7 +8,7 @@
 namespace simulation {
 
 struct Retouch {
-    static constexpr uint32_t testImage = 0x80000000; // the only one
+    static constexpr uint32_t testImage = 0x80000000; // the only one that the board makes
     std::optional<uint32_t> testValue;
     bool tableOn = false;
     alignas(uint32_t) std::array<devicedriver::CurveRecord, 2> table; // its halves

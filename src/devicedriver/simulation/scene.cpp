@@ -50,8 +50,8 @@ std::optional<Color> Shade(const Scene::Ball &ball, const Color &surface, float 
     return Mix(surface * (0.2F + 0.8F * light), {1, 1, 1}, 0.7F * std::pow(light, 40.0F));
 }
 
-// Each of several lanes, whose samples take turns, becomes its own running mean. A radius that isn't whole
-// mixes the means of the two beside it.
+// The samples of several lanes take turns; each lane becomes its own running mean. With a radius that isn't
+// whole, it is a mix of the means with the next smaller and the next larger radius.
 void Smooth(const uint16_t *from, uint16_t *to, int count, int lanes, double radius)
 {
     const int whole = static_cast<int>(radius);
@@ -183,7 +183,7 @@ void Scene::PaintBall(const Ball &ball, const Color &surface)
 
 namespace {
 
-// It stays below the middle, where it would mislead the focus.
+// The ball stays in the lower part: in the middle it would mislead the search for the focus.
 Scene::Ball BallAt(double time)
 {
     constexpr double crossing = 5, jump = 1.2; // s

@@ -15,7 +15,7 @@
 namespace simulation {
 namespace {
 
-// These take the text of a key. False: it isn't what the key takes.
+// ---- What reads the text behind a key. False: the key doesn't take that text
 
 // Decimal or 0x...; what is too large becomes the largest.
 template <class Number> bool ToNumber(const std::string &text, Number &number)

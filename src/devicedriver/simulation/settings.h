@@ -25,9 +25,9 @@ struct CameraSettings {
     uint32_t lens = 0;                    // the place at which its liquid lens is sharp; 0: it has none
     uint32_t unplug = 0;                  // the camera disappears after n frames
     uint16_t hotPixels = 0;
-    uint32_t address = 0, group = 0; // of a network camera: its persistent one; to which it sends
+    uint32_t address = 0, group = 0; // of a network camera: its persistent address; the group it sends to
     uint32_t signal = 0;             // Hz on the input lines of a camera behind the SDK
-    std::string calibration = {};    // of a CCD: a file, or "none"; without either every clock is calibrated
+    std::string calibration = {};    // of a CCD: a file, or "none"; empty: every clock is calibrated
     std::string section = {};        // of the file
 
     bool IsBehindSdk() const

@@ -1,5 +1,5 @@
-// The modules MCB1172 and FCB-MA130: commands, states and reports, which are nearly the same for both. One
-// gets them as records that the firmware relays, the other as packets on the bus.
+// The modules MCB1172 and FCB-MA130. Both have nearly the same commands, states and reports. The MCB1172 gets
+// them as records that the firmware relays, the FCB-MA130 as packets on the bus.
 #include "chips/stills.h"
 #include "devicedriver/simulation/chip.h"
 #include "devicedriver/simulation/scene.h"
@@ -128,7 +128,8 @@ protected:
         registers[address] = uint8_t(value), registers[address + 1] = uint8_t(value >> 8);
     }
 
-    // It takes the brightest patch of the scene for one. In a picture of 320 x 240, from its middle.
+    // The module takes the brightest patch of the scene for a face. It tells the place as in a picture of
+    // 320 x 240, counted from the middle.
     struct Face {
         int x, y, size;
     };
@@ -167,7 +168,7 @@ private:
         return std::min(double(type.width) / picture.width, double(type.height) / picture.height) / zoom;
     }
 
-    // Of red or blue. Its presets are for ever warmer lamps.
+    // The gain of red or of blue. The presets are for lamps, each warmer than the one before.
     double BalanceOf(int color) const
     {
         const int lamp = Parameter(command::lamp),
@@ -204,7 +205,8 @@ public:
             for (uint16_t at = mcb1172::faces;
                  const int byte : {int(face->x < 0), std::abs(face->x), face->y, face->size})
                 registers[at++] = uint8_t(byte);
-        for (address--; uint8_t & byte : data) byte = registers[address++]; // the first is a spare one
+        for (address--; uint8_t & byte : data)
+            byte = registers[address++]; // the answer begins with a spare byte
         return bus == busAddress;
     }
 
@@ -312,7 +314,7 @@ public:
     }
 
 private:
-    // A search gets on whenever somebody looks.
+    // The search for the focus gets one step further whenever somebody reads the status.
     void Refresh(uint16_t address)
     {
         if (address == fcbMa130::status && reports.empty() && Parameter(command::focus) == 1) {
@@ -358,7 +360,7 @@ private:
         return {};
     }
 
-    // They last without power: how it boots, and a time.
+    // These last without power: how the module boots, and the time.
     std::map<uint16_t, uint8_t> settings = {{fcbMa130::bootMode, 0x40}, {fcbMa130::yearAndMonth, 0x36},
                                             {fcbMa130::day, 0x21},      {fcbMa130::hour, 0x14},
                                             {fcbMa130::minute, 0x05},   {fcbMa130::second, 0x09}};

@@ -1,4 +1,4 @@
-// What a simulated network camera sends to its group while it captures. It really does, on the loopback
+// What a simulated network camera sends to its group while it captures: real packets, on the loopback
 // interface. At other times it is silent, for another process may simulate the same camera.
 #pragma once
 #include "devicedriver/capturerecords.h"

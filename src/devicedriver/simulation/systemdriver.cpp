@@ -11,7 +11,7 @@ const RequestRow SystemDriver::requests[] = {
     Row<&SystemDriver::List>(Request::CameraList),
     Row<&SystemDriver::GetInformation>(Request::DeviceInformation),
     Row<&SystemDriver::Reenumerate>(Request::Reenumerate),
-    Row<&SystemDriver::Accept<Word>>(Request::RereadSettings),
+    Accepted<Word>(Request::RereadSettings),
     Row<&SystemDriver::AccessMemory<false>>(Request::ReadMemory),
     Row<&SystemDriver::AccessMemory<true>>(Request::WriteMemory),
     Row<&SystemDriver::WriteSerialPort>(Request::WriteSerialPort),
@@ -105,7 +105,7 @@ template <bool write> Status SystemDriver::AccessMemory(MemoryHeader &place, std
     return place.size == data.size() ? camera->AccessMemory(place, data, write) : status::invalidParameter;
 }
 
-// ---- Their serial ports, on which nobody listens
+// ---- The cameras' serial ports, on which nobody listens
 
 Camera *SystemDriver::FindPort(SerialPortHeader &header) const
 {
@@ -129,7 +129,7 @@ Status SystemDriver::SetUpSerialPort(SerialPortSetup &order)
 {
     Camera *camera = FindPort(order.header);
     if (!camera) return status::noSuchDevice;
-    // Into a USB camera the library has written the number itself.
+    // The port's number lies in the camera's memory. Into a USB camera the library writes it itself.
     if (IsOnUsb(camera->settings.boardType) || !(order.config.flags & VX_COMPORT_NUMBER))
         return status::success;
     uint16_t number = order.config.number;

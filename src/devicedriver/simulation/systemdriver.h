@@ -7,7 +7,7 @@
 
 namespace simulation {
 
-// All that the USB's does. The network's adds to it (network.h).
+// The system driver of the USB cameras. The network's has all of it, and more (network.h).
 class SystemDriver : public devicedriver::ISystemDriver {
 public:
     explicit SystemDriver(std::vector<std::shared_ptr<Camera>> cameras);
@@ -20,8 +20,7 @@ public:
     std::unique_ptr<IDriver> CreateDeviceDriver(uint32_t deviceIndex) override;
 
 protected:
-    Camera *Find(uint32_t index) const; // they count from 1; null: none is plugged in there
-    template <class Record> Status Accept(Record &) { return devicedriver::status::success; }
+    Camera *Find(uint32_t index) const; // it counts from 1; null: no such camera is plugged in
 
     // What the bus adds to what a camera tells of itself.
     virtual void Complete(uint32_t /*index*/, devicedriver::CameraRecord &) {}

@@ -39,7 +39,7 @@ public:
     {
         Readout now = camera.Look();
         if (now.blur != blur && now.blur > 0) scene.Blur(now.blur, blurred);
-        blur = std::exchange(now.blur, 0); // nothing else follows from it
+        blur = std::exchange(now.blur, 0); // places and tones don't depend on it
         const std::array<double, 3> colorGains = camera.ColorGains();
         if (places.rows.empty() || now != chip || colorGains != gains) {
             chip = now;
@@ -175,7 +175,7 @@ private:
     Tones tones, secondTones;
     std::vector<uint16_t> line, withBall[mostAveraged];
     double blur = 0;
-    std::vector<uint16_t> blurred; // the scene with that
+    std::vector<uint16_t> blurred; // the scene with this blur
 };
 
 } // namespace

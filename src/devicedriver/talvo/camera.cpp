@@ -14,7 +14,7 @@ namespace access {
 constexpr int32_t readOnly = 2, none = 3, lastOfOpened = 6;
 }
 
-// The status of its record.
+// The status in the camera's record.
 constexpr uint32_t inService = 1, foreignAddress = 8, taken = 64;
 
 uint8_t BoardTypeOf(const std::string &transport)
@@ -52,7 +52,7 @@ Camera::Camera(std::shared_ptr<void> found, std::shared_ptr<Features> interface)
       interface(std::move(interface)), descriptor(std::move(found)), identifier(RandomIdentifier()),
       cameraId(CameraIdOf(Text(api.DeviceDescriptor_GetUserDefinedName, descriptor.get())))
 {
-    CodeOf([this] { Refresh(); }); // one that is starting may not tell yet; each scan asks again
+    CodeOf([this] { Refresh(); }); // a camera that is starting may not tell yet; each scan asks again
 }
 
 // ---- Opening
@@ -124,7 +124,8 @@ bool Camera::Refresh()
         now = said == access::none && HasForeignAddress() ? foreignAddress : taken;
 
     lock.lock();
-    return !wasUsed && (std::exchange(status, now) != now || freed); // else the answer may be about ourselves
+    if (wasUsed) return false; // meanwhile: the SDK may have told of our own use
+    return std::exchange(status, now) != now || freed;
 }
 
 bool Camera::IsOutOfReach() const

@@ -1,5 +1,6 @@
 // A camera that the scan has found: what is known of it without opening it, and the way to open it.
-// One that comes back is a new Camera. Who holds the old one keeps its number, and the SDK, alive.
+// When it was unplugged and comes back, it is a new Camera. While somebody holds the old one, no other camera
+// gets its number, and the SDK stays open.
 #pragma once
 #include "devicedriver/camerarecords.h"
 #include "devicedriver/driver.h"
@@ -12,29 +13,23 @@ namespace talvo {
 inline constexpr uint16_t sensorId = 0xE00;
 inline constexpr uint8_t onUsb = 0xE1, onNetwork = 0xE2; // types of board
 
-// As much of it as fits, with its end. The field has zeros.
-template <size_t size> void CopyText(const std::string &text, char (&field)[size])
-{
-    text.copy(field, size - 1);
-}
-
 class Camera : public std::enable_shared_from_this<Camera> {
 public:
     Camera(std::shared_ptr<void> descriptor, std::shared_ptr<Features> interface);
 
-    // The camera is in use until the last holder of its features has let go. Fails with accessDenied if it
-    // is.
+    // The camera is then in use until the last holder of its features has let go. Fails with accessDenied if
+    // it is in use already.
     std::shared_ptr<Features> Open();
     std::shared_ptr<Features> Opened() const; // null: not by this process
 
     bool IsLost() const { return lost; } // as the last scan says
-    bool ScanForLoss();                  // as one says that is made now. It takes no camera's Hold
+    bool ScanForLoss();                  // as a scan says that is made now; it takes no camera's Hold
 
     uint32_t Number() const { return number; } // its index in the list
     uint8_t CameraId() const { return cameraId; }
     void SetCameraId(Features &opened, uint8_t id);
     devicedriver::CameraRecord Describe() const;
-    // Areas 1 to 3, the same for an open and a closed camera; notSupported for others.
+    // The areas that the library reads of every camera, open or closed; notSupported for others.
     devicedriver::Status ReadMemory(const devicedriver::MemoryHeader &place, std::span<std::byte> data) const;
 
     const std::string serial, model;
@@ -44,14 +39,15 @@ public:
     enum class Right : int32_t { Read = 2, Control = 3 };
     std::shared_ptr<Features> Borrow(Right right); // its features for a moment
     bool IsOutOfReach() const;                     // it is seen, but can't be opened
-    // Runs the action with the features of its interface, which have it selected; not if they don't know it.
+    // Runs the action with the features of the interface, once they have this camera selected. If the
+    // interface doesn't know the camera, nothing is run.
     void OnInterface(const std::function<void(Features &)> &action) const;
 
 private:
     friend class Scan;
     std::shared_ptr<Features> Open(Right right);
-    std::shared_ptr<void> Use(); // it is in use while this lives
-    bool Refresh();              // true: its record has changed since the last time
+    std::shared_ptr<void> Use(); // the camera is in use while the answer lives
+    bool Refresh();              // true: the camera's record has changed since the last time
     bool HasForeignAddress() const;
     bool IsInService() const { return model.ends_with("-Service"); }
 

@@ -52,20 +52,21 @@ private:
     }
 
     const std::shared_ptr<Camera> camera;
-    mutable std::mutex mutex; // of the pointer; to who has their Hold it stays while the driver is open
+    // Guards the pointer. While the driver is open, who has the features' Hold may use it without this lock.
+    mutable std::mutex mutex;
     std::shared_ptr<Features> features;
     Stream stream{*camera, queue};
 };
 
 // clang-format off
-// These never wait for the Hold: frames go on while settings change.
+// The requests of the frame queue never wait for the Hold, so that frames go on while settings change.
 const RequestRow Driver::ofQueue[] = {
     Row<&Driver::Exchange>(Request::ExchangeFrames),
     Row<&Driver::ReadMessages>(Request::ReadStatus),
 };
 const RequestRow Driver::requests[] = {
     Row<&Driver::GetStatus>(Request::DeviceStatus),
-    Row<&Driver::Accept<Word>>(Request::Opened),
+    Accepted<Word>(Request::Opened),
     Row<&Driver::Reset>(Request::ReenumerateOwn),
     Row<&Driver::ReadMemory>(Request::ReadMemory),
     Row<&Driver::WriteMemory>(Request::WriteMemory),
@@ -75,14 +76,14 @@ const RequestRow Driver::requests[] = {
     Row<&Driver::Question>(Request::VendorRequest),
     {Request::ControlBlock, 6, sizeof(Packet), ControlBlock},
     Row<&Driver::I2c>(Request::SensorRegisters),
-    Row<&Driver::Accept<Word>>(Request::Clock),
+    Accepted<Word>(Request::Clock),
     Row<&Driver::PixelTypes>(Request::PixelTypes),
     Row<&Driver::Feature<WriteAbility>>(Request::WriteAbility),
     Row<&Driver::Feature<ReadAbility>>(Request::ReadAbility),
-    Row<&Driver::Accept<TransferParameters>>(Request::TransferParameters),
+    Accepted<TransferParameters>(Request::TransferParameters),
     Row<&Driver::Announce>(Request::AnnounceSlots),
     Row<&Driver::Withdraw>(Request::WithdrawSlots),
-    Row<&Driver::Accept<ImageGeometry>>(Request::StreamGeometry),
+    Accepted<ImageGeometry>(Request::StreamGeometry),
     Row<&Driver::Configure>(Request::Configure),
     Row<&Driver::SetTimeouts>(Request::Timeouts),
     Row<&Driver::SetFlash>(Request::FlashRecord),
@@ -126,7 +127,7 @@ std::shared_ptr<Features> Driver::GetFeatures() const
 Status Driver::IoControl(uint32_t code, std::span<std::byte> buffer)
 {
     if (!open) return status::accessDenied;
-    // Also of a camera that was unplugged the library takes its memory back.
+    // The library takes its slots back also when the camera was unplugged.
     const auto request = static_cast<Request>(code);
     if (request != Request::WithdrawSlots && camera->IsLost()) return status::noSuchDevice;
     if (request == Request::ExchangeFrames || request == Request::ReadStatus)
@@ -160,14 +161,14 @@ Status Driver::Withdraw(SlotListHeader &header, std::span<SlotEntry>)
 
 void FindAbilities(Features &features, DeviceStatus &record)
 {
-    constexpr uint8_t color = 0x10, fallingEdge = 1, risingEdge = 2;
     if (features.Has("PixelFormat") && formats::HasMosaic(features.Entries("PixelFormat")))
-        record.flags |= color;
+        record.flags |= record.color;
     if (FrameTrigger(features)) {
         SelectFrameTrigger(features);
         const bool starts = features.CanBe("TriggerMode", "On");
-        if (starts && features.CanBe("TriggerActivation", "FallingEdge")) record.triggerEdges |= fallingEdge;
-        if (starts && features.CanBe("TriggerActivation", "RisingEdge")) record.triggerEdges |= risingEdge;
+        if (starts && features.CanBe("TriggerActivation", "FallingEdge"))
+            record.triggerEdges |= record.falling;
+        if (starts && features.CanBe("TriggerActivation", "RisingEdge")) record.triggerEdges |= record.rising;
     }
     for (const int line : {2, 3}) {
         if (!features.Try("LineSelector", LineName(line))) continue;
@@ -180,7 +181,7 @@ void FindAbilities(Features &features, DeviceStatus &record)
 Status Driver::GetStatus(DeviceStatus &record)
 {
     record = {};
-    record.flags = 0x02;
+    record.flags = record.always;
     record.cameraId = camera->CameraId();
     record.boardType = camera->boardType;
     record.sensorId = sensorId;

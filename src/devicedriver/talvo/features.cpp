@@ -92,7 +92,7 @@ struct Features::Node {
         }
     }
 
-    // It can't be written now, but needn't be.
+    // The feature can't be written now, but it has the value already.
     bool Keeps(const Value &value) const
     {
         if (AccessOf(handle) != Access::ReadOnly) return false;

@@ -29,7 +29,7 @@ struct Gauge {
 
 class Features {
 public:
-    // A truth, a number of either kind, or a text. An enumeration takes the name of an entry, or its number.
+    // A truth, a whole or a real number, or a text. An enumeration takes the name of an entry, or its number.
     struct Value : std::variant<bool, int64_t, double, std::string> {
         Value(bool truth) : variant(truth) {}
         Value(std::integral auto number) : variant(static_cast<int64_t>(number)) {}
@@ -37,8 +37,8 @@ public:
         Value(std::convertible_to<std::string_view> auto const &text) : variant(std::string(text)) {}
     };
 
-    // Those of the module's first node map; without one it has none. They keep the handle that the module
-    // belongs to.
+    // The features of the module's first node map; a module without a map has none. The owner is the handle
+    // that the module belongs to: it is kept as long as the features.
     Features(void *module, std::shared_ptr<void> owner);
     void *Owner() const { return owner.get(); } // of a camera: the SDK's device
     void *NodeMap() const { return map; }
@@ -59,16 +59,16 @@ public:
     std::vector<int64_t> ValidValues(const char *name) const;    // of a whole number without a fixed step
     std::vector<std::string> Entries(const char *name) const;    // of an enumeration: those on offer
     bool Offers(const char *name, std::string_view entry) const; // false also if it is missing
-    bool CanBe(const char *name, std::string_view entry) const;  // a fixed one only what it is
+    bool CanBe(const char *name, std::string_view entry) const;  // if it can't be written: only what it is
     Gauge GaugeOf(const char *name) const noexcept;              // good for as long as these features
 
     // For Set, Write and Try a feature that can't be written, but has the value already, is as good as
     // written.
 
-    // These take Hold, and pause the stream while the camera has the feature locked.
+    // These take Hold. If the camera has the feature locked, the stream pauses meanwhile.
     void Set(const char *name, const Value &value);
     void Select(const char *name, std::string_view entry) { Set(name, entry); }
-    void LoadFromFile(const std::string &path); // which locked features would keep out
+    void LoadFromFile(const std::string &path); // always with a pause
 
     // These and all questions take no lock and never pause: the stream's own thread may use them.
     void Write(const char *name, const Value &value);
@@ -79,17 +79,18 @@ public:
     void WriteRegister(const char *name, std::span<const std::byte> data);
     void StoreToFile(const std::string &path) const;
 
-    // A selector and what it selects are one step.
+    // Held over several calls that belong together, as choosing by a selector and writing what is chosen.
     [[nodiscard]] std::unique_lock<std::recursive_mutex> Hold() { return std::unique_lock(mutex); }
 
-    // Hold, and no frames come while it lives. Pauses nest.
+    // While one lives, its owner has Hold, and no frames come. Pauses nest.
     struct Paused {
         std::unique_lock<std::recursive_mutex> hold;
         std::shared_ptr<void> stream;
     };
     [[nodiscard]] Paused Pause();
     [[nodiscard]] Paused PauseFor(const char *name); // only if that feature is locked
-    // The stream tells how: it rests while the answer lives. Before it goes, it takes that back with null.
+    // The stream gives the function that pauses it: it rests while the function's answer lives. Before the
+    // stream is closed, it takes the function back with null.
     void PauseBy(std::function<std::shared_ptr<void>()> pause);
 
 private:

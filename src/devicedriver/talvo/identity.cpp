@@ -7,7 +7,7 @@ namespace {
 struct SensorCode {
     std::string_view name;
     uint32_t code;
-    uint16_t id; // of the same chip in other cameras
+    uint16_t id; // of the same chip in other cameras; 0: none of them has it
 };
 constexpr SensorCode sensors[] = {
     {"Sony IMX273LQR-C", 0x01000002, 0x247},
@@ -82,7 +82,7 @@ constexpr std::pair<std::string_view, uint16_t> filters[] = {{"GL", 0x100}, {"No
                                                              {"HQ", 0x400}, {"RED", 0x600},    {"GU", 0x700}};
 constexpr uint16_t noFilter = 0x500;
 
-// Empty if there is none; an empty key finds nothing.
+// An empty row if none has the key; an empty key finds none.
 template <class Row, size_t count, class Key>
 Row Find(const Row (&rows)[count], Key Row::*column, const std::type_identity_t<Key> &key)
 {

@@ -32,7 +32,7 @@ VxMac MacOf(const Features &features, const char *name)
     return mac;
 }
 
-// Of the camera that the interface has selected. It doesn't know its gateway.
+// The address of the camera that the interface has selected. The interface doesn't know its gateway.
 VxIpSetup PresentAddress(const Features &interface)
 {
     return {AddressOf(interface, "GevDeviceIPAddress"), AddressOf(interface, "GevDeviceSubnetMask"), 0};
@@ -76,7 +76,8 @@ constexpr const char *usesDhcp = "GevCurrentIPConfigurationDHCP";
 constexpr std::array persistent{"GevPersistentIPAddress", "GevPersistentSubnetMask",
                                 "GevPersistentDefaultGateway"};
 
-// The interface moves a camera that can't be opened at its address. It may go and come again.
+// Lets the interface give a new address to a camera that can't be opened at its old one. The camera may go
+// for this and come back as another Camera. The answer is the one that can be opened now.
 std::shared_ptr<Camera> Force(std::shared_ptr<Camera> camera, const VxIpSetup &ip)
 {
     constexpr std::array forced{"GevDeviceForceIPAddress", "GevDeviceForceSubnetMask",
@@ -134,7 +135,7 @@ VxDeviceInfo InformationOf(const Camera &camera)
         info.sdk_firmware = PackVersion(features->Find<std::string>("DeviceFirmwareVersion").value_or(""));
     }
     if (camera.boardType != onNetwork) return info;
-    CopyText(camera.serial, info.serial);
+    devicedriver::CopyText(camera.serial, info.serial);
     info.board_type = onNetwork;
     info.camera_id = camera.CameraId();
     info.sensor_id = sensorId;

@@ -27,7 +27,7 @@ struct Release {
     int32_t (*destruct)(Handle);
     void operator()(Handle dying) const
     {
-        if (destruct(dying) != 0) destruct(dying); // else it keeps the memory for good
+        if (destruct(dying) != 0) destruct(dying); // a second try: else it keeps the memory for good
     }
 };
 using Owned = std::unique_ptr<void, Release>;
@@ -37,7 +37,7 @@ Owned Make(const auto &construct, const auto &destruct, const auto &...arguments
     return Owned(Get<Handle>(construct, arguments...), {destruct.Function()});
 }
 
-// An object that serves all frames is made for the first.
+// An object that serves all frames is made for the first frame.
 Handle Kept(Owned &object, const auto &construct, const auto &destruct)
 {
     if (!object) object = Make(construct, destruct);

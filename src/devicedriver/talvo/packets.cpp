@@ -16,8 +16,8 @@ constexpr Status done = status::success, missing = status::requestNotSupported;
 
 // ---- Lines
 
-// Byte 2 of their packets. In masks, bit 0 is line 2 and bit 1 line 3; of the first group line 1 and line 0.
-enum Group : uint8_t { triggerAndFlash = 0, inputs = 3, lines = 8, uses = 24 };
+// In a mask of Packet::Lines, bit 0 is line 2 and bit 1 is line 3; in a mask of Packet::TriggerAndFlash, bit
+// 0 is line 1 and bit 1 is line 0.
 constexpr uint8_t BitOf(int line) { return static_cast<uint8_t>(line < 2 ? 2 >> line : 1 << (line - 2)); }
 
 void Add(Packet &packet, size_t offset, uint32_t bits)
@@ -30,22 +30,24 @@ Status GetLevels(const Order &order)
     auto &[features, frames, packet] = order;
     if (!features.Has("LineSelector")) return missing;
     const uint8_t group = packet.Get(2);
-    if (group != triggerAndFlash && group != inputs && group != lines) return done;
+    if (group != Packet::TriggerAndFlash && group != Packet::FurtherInputs && group != Packet::Lines)
+        return done;
     packet.Put(4, uint8_t(0));
     if (features.Has("LineStatusAll")) {
         features.Try("LineSelector", 0);
         const auto all = static_cast<uint32_t>(features.Get<int64_t>("LineStatusAll"));
-        Add(packet, 4, group == triggerAndFlash ? (all >> 1 & 1) | (all << 1 & 2) : all >> 2);
+        Add(packet, 4, group == Packet::TriggerAndFlash ? (all >> 1 & 1) | (all << 1 & 2) : all >> 2);
         return done;
     }
-    for (const int first = group == triggerAndFlash ? 0 : 2; const int line : {first, first + 1}) {
+    for (const int first = group == Packet::TriggerAndFlash ? 0 : 2; const int line : {first, first + 1}) {
         if (features.Try("LineSelector", line) && features.Find<bool>("LineStatus").value_or(false))
             Add(packet, 4, BitOf(line));
     }
     return done;
 }
 
-// Each is served, whatever becomes of the other. The step tells whether the camera can do that.
+// Takes the step for line 2 and for line 3, also if the other one fails. The step tells whether the camera
+// can do what is asked.
 Status ForBothLines(const auto &step)
 {
     bool able = true;
@@ -58,7 +60,7 @@ Status SetLevels(const Order &order)
 {
     Features &features = order.features;
     if (!HasAll(features, {"UserOutputSelector", "UserOutputValue"})) return missing;
-    if (order.packet.Get(2) != lines) return done;
+    if (order.packet.Get(2) != Packet::Lines) return done;
     const auto set = [&](int line) {
         return features.Try("UserOutputSelector", LevelName(line)) &&
                features.Try("UserOutputValue", (order.packet.Get(4) & BitOf(line)) != 0);
@@ -70,7 +72,7 @@ Status SetLevels(const Order &order)
         [&](int line) { return !(order.packet.Get(3) & BitOf(line)) || (set(line) && shows(line)); });
 }
 
-// A mask of lines for each use.
+// The answer has a mask of lines for each use.
 void TellUses(Features &features, Packet &packet)
 {
     constexpr size_t pwm = 6, trigger = 7, flash = 8, level = 9;
@@ -92,10 +94,10 @@ Status GetDirections(const Order &order)
 {
     auto &[features, frames, packet] = order;
     const uint8_t group = packet.Get(2);
-    if (group == lines && !HasAll(features, {"LineSelector", "LineMode"})) return missing;
+    if (group == Packet::Lines && !HasAll(features, {"LineSelector", "LineMode"})) return missing;
     packet.Put(4, uint8_t(0));
-    if (group == uses) TellUses(features, packet);
-    if (group != lines) return done;
+    if (group == Packet::Uses) TellUses(features, packet);
+    if (group != Packet::Lines) return done;
     for (const int line : {2, 3}) {
         features.Write("LineSelector", line);
         if (features.Get<std::string>("LineMode") == "Output") Add(packet, 4, packet.Get(3) & BitOf(line));
@@ -107,7 +109,7 @@ Status SetDirections(const Order &order)
 {
     Features &features = order.features;
     if (!HasAll(features, {"LineSelector", "LineMode", "LineSource"})) return missing;
-    if (order.packet.Get(2) != lines) return status::ioError;
+    if (order.packet.Get(2) != Packet::Lines) return status::ioError;
     return ForBothLines([&](int line) {
         const bool output = order.packet.Get(3) & BitOf(line);
         if (!features.Try("LineSelector", LineName(line))) return !output;
@@ -198,18 +200,18 @@ Status SetPwm(const Order &order)
     features.Write("PWMSelector", "PWM0");
     features.Write("PWMFrequency", frequency);
     features.Write("PWMDutyCycle",
-                   static_cast<int64_t>(duty * 100 + 1e-9)); // 0.29 is a little less than that
+                   static_cast<int64_t>(duty * 100 + 1e-9)); // 0.29 * 100 is a little less than 29
     for (const int line : {1, 2, 3}) {
         if (!(mask & (line == 1 ? uint32_t{VX_PWM_ON_FLASH_OUTPUT} : BitOf(line)))) continue;
         features.Write("LineSelector", LineName(line));
         features.Write("LineSource", "PWM0");
         features.Try("LineInverter", false);
     }
-    // The other lines are taken from it by their directions; the flash output has none.
+    // Lines 2 and 3 leave the generator when their direction is set. The flash output has no direction.
     if (!(mask & VX_PWM_ON_FLASH_OUTPUT) && features.Try("LineSelector", LineName(1)) &&
         features.Find<std::string>("LineSource") == "PWM0")
         features.Write("LineSource", "Off");
-    // The generator runs while a level that no line shows is high.
+    // What switches the generator is a level that no line shows: it runs while that is high.
     features.Write("PWMTriggerSource", LevelName(0));
     features.Write("PWMTriggerActivation", "LevelHigh");
     features.Write("UserOutputSelector", LevelName(0));

@@ -25,7 +25,8 @@ std::string IdOf(const auto &toModule, Handle descriptor)
     return Text(api.ModuleDescriptor_GetID, Get<Handle>(toModule, descriptor));
 }
 
-// The same handle, which reports until it is given back. A callback may have any number, also 0.
+// The same handle. Until it is given back, the callback gets its reports. The SDK gives callbacks any number,
+// also 0.
 Owned Listen(Owned object, const auto &enter, const auto &leave, auto callback, uintptr_t context)
 {
     const Handle handle = object.get();
@@ -37,7 +38,7 @@ Owned Listen(Owned object, const auto &enter, const auto &leave, auto callback, 
             }};
 }
 
-// A forked child has none of the threads, and leaves everything alone.
+// A forked child has none of the threads, so it leaves everything alone.
 struct EndOfSdk {
     const pid_t process = ::getpid();
     ~EndOfSdk()
@@ -172,7 +173,7 @@ void Scan::Update()
         });
 }
 
-// One of the maker for each transport. A file that fails doesn't keep the others out.
+// Opens one producer of the SDK's maker for each transport. A file that fails doesn't keep the others out.
 void Scan::OpenProducers()
 {
     bool whole = true;
@@ -217,7 +218,8 @@ void Scan::OpenSystem(const Owned &producer)
     systems[key] = {system};
 }
 
-// Side by side, since each waits for answers. The futures wait for their threads, and drop what these threw.
+// Asks all sources at once, since each waits for answers. At the end the futures wait for their threads, and
+// drop what these have thrown.
 void Scan::Ask(const Sources &sources)
 {
     const auto ask = [](const Source &source) {
@@ -288,7 +290,7 @@ void Scan::AddCamera(Report &report)
     changed->Set();
 }
 
-// A camera, or an interface with all of its own.
+// Removes a camera, or an interface with all its cameras.
 void Scan::Remove(const Origin &origin)
 {
     const auto interface =
@@ -309,7 +311,8 @@ void Scan::Remove(const Origin &origin)
     if (whole) interfaces.erase(interface);
 }
 
-// The one that its old driver still has; else the lowest that nobody has.
+// The number of a camera that was just found: the one it had before, if a driver still holds that camera;
+// else the lowest that is free.
 uint32_t Scan::NumberFor(const std::string &serial)
 {
     std::erase_if(gone, [](const Gone &row) { return row.camera.expired(); });

@@ -1,6 +1,6 @@
-// Finds the cameras behind the SDK: its producers have systems, those have interfaces, and those cameras.
-// A thread asks them each second. What the SDK reports meanwhile waits in an inbox for the end of the
-// question.
+// Finds the cameras behind the SDK. Each producer of the SDK has a system, a system has interfaces, and these
+// have the cameras. A thread asks systems and interfaces each second. What the SDK reports meanwhile waits in
+// an inbox for the end of the question.
 #pragma once
 #include "devicedriver/camerarecords.h"
 #include "devicedriver/talvo/camera.h"
@@ -11,8 +11,8 @@
 
 namespace talvo {
 
-// When the process ends, cameras and SDK must be closed before the SDK's own objects are destroyed, also
-// those that it builds with its first capture. So this is called behind each start of one.
+// When the process ends, cameras and SDK must be closed before the SDK's own objects are destroyed. It builds
+// some of these only with its first capture, so this is called behind each start of a capture.
 void CloseBeforeSdkEnds();
 
 class Scan {
@@ -36,8 +36,8 @@ private:
     // A system or an interface is told from the others by a number, which its callbacks get as their context.
     using Key = uintptr_t;
     struct Origin {
-        Key source;     // which has found it
-        std::string id; // by which that tells its loss
+        Key source;     // the system or the interface that has found it
+        std::string id; // by which the source tells of its loss
         bool operator==(const Origin &) const = default;
     };
     struct Report {
@@ -86,13 +86,13 @@ private:
 
     std::mutex scanning;
     Owned sdk;
-    std::map<std::string, std::string> producers; // the path of each transport's
+    std::map<std::string, std::string> producers; // their paths, by transport
     int producerTries = 0;
     Key lastKey = 0;
     Sources systems, interfaces;
     std::list<Report> reports; // out of the inbox, and not yet dealt with
 
-    mutable std::mutex listing; // who changes these has both locks
+    mutable std::mutex listing; // who changes what follows holds `scanning`, too
     std::vector<Listed> cameras;
     std::vector<Gone> gone;
 

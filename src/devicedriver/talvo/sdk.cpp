@@ -16,8 +16,8 @@ constexpr outside::Import imports[] = {
 #define PRESENT(name) {"TALVO_" #name, nullptr},
     TALVO_ENTRIES(CALLED, PRESENT)};
 
-// A new scan may begin while another thread still lets go of a camera of the old one. They share the SDK
-// then.
+// A new scan may begin while another thread still lets go of a camera of the old scan. So the SDK is closed
+// only behind its last user.
 std::mutex opening;
 int users = 0;
 
@@ -51,7 +51,7 @@ Owned Initialize()
     static const bool loaded = outside::Load(sdkFolder, "api/lib/x86_64", "liborvo_talvo.so", imports);
     if (!loaded) return nullptr;
     const Owned sdk = Use();
-    // Each number by itself: 2.0 is not known to work.
+    // Both numbers must be large enough, each by itself: 2.0 is not known to work.
     const bool known =
         Get<uint32_t>(api.Library_GetVersionMajor) >= 1 && Get<uint32_t>(api.Library_GetVersionMinor) >= 2;
     return known ? sdk : nullptr;

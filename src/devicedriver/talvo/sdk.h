@@ -32,7 +32,7 @@ Owned Own(Handle handle, const auto &destruct, Owned parent)
 {
     return Owned(handle, [&destruct, parent](Handle dying) mutable {
         if (!CallQuietly(destruct, dying))
-            CallQuietly(destruct, dying); // else a camera stays in use for good
+            CallQuietly(destruct, dying); // a second try: else a camera stays in use for good
         parent.reset();
     });
 }

@@ -6,16 +6,16 @@ using namespace devicedriver;
 namespace talvo {
 namespace {
 
-constexpr uint32_t softwareTrigger = 7; // a trigger code
 constexpr std::pair<uint32_t, const char *> activations[] = {
     {0x10B, "RisingEdge"}, {0x20B, "FallingEdge"}, {0x40B, "LevelHigh"}, {0x80B, "LevelLow"}};
 
-void Direct(Features &features, const char *mode) // the line that is selected
+void SetModeOfLine(Features &features, const char *mode) // which is selected
 {
     if (features.Find<std::string>("LineMode") != mode) features.Try("LineMode", mode);
 }
 
-// Each signal starts the counter, and frames are triggered for as long as it counts them.
+// Several frames for a trigger: the signal starts a counter of frames, and frames come until it has counted
+// all.
 void TriggerByCounter(Features &features, uint32_t frames)
 {
     if (!CanTriggerByCounter(features)) return;
@@ -33,7 +33,7 @@ void Listen(Features &features, const char *source, const std::string &line)
 {
     if (line.empty() || !HasAll(features, {source, "LineMode"})) return;
     features.Try(source, line);
-    if (features.Try("LineSelector", line)) Direct(features, "Input");
+    if (features.Try("LineSelector", line)) SetModeOfLine(features, "Input");
 }
 
 void Activate(Features &features, const char *activation, uint32_t code)
@@ -45,7 +45,7 @@ void Activate(Features &features, const char *activation, uint32_t code)
 void ConfigureOutputLine(Features &features, int line, uint32_t function)
 {
     if (!features.Try("LineSelector", LineName(line))) return;
-    Direct(features, "Output");
+    SetModeOfLine(features, "Output");
     const auto source = features.Find<std::string>("LineSource");
     if (source == "PWM0") return; // the pulse generator keeps its lines
     if (function == VX_FLASH_OFF) {
@@ -92,8 +92,8 @@ bool SelectFrameTrigger(Features &features)
 
 Status SetUpTrigger(Features &features, const CaptureConfiguration &configuration)
 {
-    const uint32_t code = configuration.trigger & 0xFFFF, input = configuration.inputLine;
-    if (code == softwareTrigger) return status::notSupported;
+    const uint32_t code = configuration.TriggerCode(), input = configuration.inputLine;
+    if (code == configuration.softwareTrigger) return status::notSupported;
     if (!HasAll(features, {"TriggerSelector", "LineSelector"})) return status::success;
     const std::string line = input == 1 ? "Line0" : input == 2 ? "Line2" : input == 3 ? "Line3" : "";
     const auto select = [&] { SelectFrameTrigger(features); };

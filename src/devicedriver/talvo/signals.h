@@ -10,7 +10,7 @@ namespace talvo {
 
 using devicedriver::Status;
 
-// Takes every step, also behind one that failed.
+// Takes all steps, also those behind a step that failed.
 Status TakeSteps(Status onFailure, const auto &...steps)
 {
     bool failed = false;
@@ -37,7 +37,7 @@ bool SelectFrameTrigger(Features &features);
 
 bool CanTriggerByCounter(const Features &features); // several frames at once
 
-inline constexpr uint32_t byHardware = 8; // a bit of the codes of such triggers
+inline constexpr uint32_t byHardware = 8; // a bit of trigger codes
 Status SetUpTrigger(Features &features, const devicedriver::CaptureConfiguration &configuration);
 Status SetUpFlash(Features &features, const devicedriver::IoRecord &flash);
 

@@ -13,7 +13,7 @@ using namespace std::chrono;
 namespace talvo {
 namespace {
 
-constexpr int32_t usualWay = 0, discardAll = 4; // to start and stop a stream; to flush it
+constexpr int32_t usualWay = 0, discardAll = 4; // modes: to start and stop a stream, and to flush it
 constexpr milliseconds longestWait = 1s;        // of one call: the end is seen also if KillWait fails
 
 formats::PixelType PixelTypeOf(Handle buffer, uint32_t code)
@@ -51,7 +51,7 @@ void Stream::Close() noexcept
     features.reset();
 }
 
-// A camera without one opens all the same, but doesn't start.
+// A camera without a data stream opens all the same, but no capture starts.
 void Stream::OpenDataStream()
 {
     std::lock_guard lock(feeding);
@@ -66,7 +66,8 @@ void Stream::OpenDataStream()
     });
 }
 
-// Also the last means against a stream that doesn't let go of the slots. The next start opens a new one.
+// This is also the last resort against a stream that doesn't let go of the slots. The next start of a capture
+// opens a new one.
 void Stream::DestroyDataStream() noexcept
 {
     dropped = {};
@@ -207,8 +208,8 @@ void Stream::End() noexcept
         if (Buffer &buffer = buffers.at(handle); std::exchange(buffer.queued, false))
             queue.Return(*buffer.slot);
     lock.unlock();
-    Insist(
-        [this] { features->Try("TLParamsLocked", 0); }); // a camera that stays locked takes no new settings
+    // A camera that stays locked takes no new settings.
+    Insist([this] { features->Try("TLParamsLocked", 0); });
 }
 
 bool Stream::HasGone() noexcept
@@ -234,7 +235,7 @@ Stream::Ending Stream::Run()
     return Ending::Complete;
 }
 
-// A time-out has room for a frame, but not for the start of the camera, with which the first one begins.
+// The library's time-out is long enough for a frame, but not for the start of the camera before the first.
 std::optional<milliseconds> Stream::Patience() const
 {
     const auto timeout = Timeout();
@@ -284,7 +285,7 @@ void Stream::Deliver(Handle buffer)
     delivered++;
     *slot.information = information;
     Finish(slot, whole ? 0 : framestatus::incomplete);
-    // Behind the frame: before it they would end a call that waits for it.
+    // Losses are told behind the frame: before it they would end a call that waits for the frame.
     if (losses.dropped > before.dropped) queue.Fail(framestatus::droppedOnTheWay, order.number);
     if (losses.underruns > before.underruns) queue.Fail(framestatus::noFreeSlot, order.number);
 }

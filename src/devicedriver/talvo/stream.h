@@ -62,18 +62,18 @@ private:
     std::shared_ptr<Features> features;
     Gauges gauges;
 
-    std::mutex
-        feeding; // guards what follows up to `hungry`; the thread may read `stream` and `dropped` without it
+    // Guards what follows, up to `hungry`. The thread may read `stream` and `dropped` without it.
+    std::mutex feeding;
     Owned stream;
     Gauge dropped; // of the stream's own features
     std::unordered_map<Handle, Buffer> buffers;
     std::vector<Handle> announced; // a slot's `content` is its place here, from 1
     bool hungry = false;           // from Begin to End
 
-    // Of the thread while it runs.
+    // While the thread runs, only it uses these.
     bool grabbing = false, armed = false; // the stream, and the camera, must be stopped
     bool stopsItself = false;             // the camera, behind a single frame
-    bool starting = false;                // it may be late with its first frame, and no trigger is awaited
+    bool starting = false; // it may be late with the first frame, unless that waits for a trigger
     Losses losses;
 };
 

@@ -55,7 +55,7 @@ size_t Capacity(const Features &features)
 
 std::vector<std::byte> ReadFile(Features &features)
 {
-    Close(features); // whichever was left open
+    Close(features); // it, or another file, may have been left open
     features.Write("FileSelector", "UserData1");
     std::vector<std::byte> file;
     WhileOpen(features, "Read", [&] {

@@ -5,10 +5,10 @@
 
 namespace talvo {
 
-bool HasUserSet(const Features &features, uint32_t number); // may fail
-void LoadUserSet(Features &features, uint32_t number);      // defaults that it lacks are passed over
+bool HasUserSet(const Features &features, uint32_t number); // may throw
+void LoadUserSet(Features &features, uint32_t number);      // a camera without defaults keeps its settings
 void SaveUserSet(Features &features, uint32_t number);
-// Before anything else is asked of a camera. If that set fails, its defaults, which get a second try.
+// Before anything else is asked of a camera. If the set can't be loaded, the defaults are.
 void LoadUserSetAtOpening(Features &features, uint32_t number);
 
 } // namespace talvo

@@ -7,8 +7,9 @@
 namespace imagefile {
 namespace {
 
-constexpr uint16_t signature = 0x4D42; // "BM"
-constexpr uint32_t plain = 0, withMasks = 3;
+constexpr uint16_t signature = 0x4D42;          // "BM"
+constexpr uint32_t plain = 0, withMasks = 3;    // kinds of compression
+constexpr uint32_t greenOfFiveBits = 0x1F << 5; // the colour mask
 
 #pragma pack(push, 1)
 struct Header {
@@ -16,7 +17,7 @@ struct Header {
     uint32_t fileSize;
     uint32_t reserved = 0;
     uint32_t pixelOffset;
-    uint32_t size = 40;    // of what follows, at least
+    uint32_t size = 40;    // bytes of the header from here on; newer versions have more
     int32_t width, height; // a negative height: the top line comes first
     uint16_t planes = 1, bits;
     uint32_t compression, imageSize;
@@ -28,7 +29,7 @@ static_assert(sizeof(Header) == 54);
 
 using Masks = std::array<uint32_t, 3>; // red, green, blue
 
-// What stands between header and pixels.
+// What stands between header and pixels: a palette of greys, or the colour masks.
 std::vector<uint32_t> ColorsOf(const Pixels &pixels)
 {
     const auto &layout = pixels.layout;
@@ -79,7 +80,7 @@ Picture ReadBmp(std::FILE *file, const Wanted &wanted)
             error::notSupported);
     if (header.compression == withMasks)
         Require(std::fread(&masks, sizeof masks, 1, file) == 1, error::invalidImageFile);
-    const bool fiveBits = header.bits == 16 && (header.compression == plain || masks[1] == 0x3E0);
+    const bool fiveBits = header.bits == 16 && (header.compression == plain || masks[1] == greenOfFiveBits);
     Require(header.bits == 8 || header.bits == 16 || header.bits == 24 || header.bits == 32,
             error::notSupported);
     Require(wanted.bitsPerPixel == 0 || (wanted.bitsPerPixel + 7) / 8 * 8 == header.bits,

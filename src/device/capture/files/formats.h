@@ -1,4 +1,4 @@
-// What the file types share: the pixels they are written from, and what is wanted of a file that is read.
+// What the file types share: the pixels that are written, and what is wanted of a file that is read.
 #pragma once
 #include "device/capture/files/imagefile.h"
 #include "formats/formats.h"
@@ -12,7 +12,7 @@ struct Pixels {
     int width, height;
     formats::PixelLayout layout;
     bool redFirst;
-    std::unique_ptr<uint8_t[]> copy = {}; // where data lies, unless that is an image memory
+    std::unique_ptr<uint8_t[]> copy = {}; // owns the data, unless that lies in an image memory
 };
 
 // The pixels of an image memory, converted to three bytes each where the file type can't take them as they
@@ -20,7 +20,7 @@ struct Pixels {
 Pixels PixelsFor(Type type, const Image &image);
 
 struct Wanted {
-    int bitsPerPixel = 0;                      // 0: the file's own
+    int bitsPerPixel = 0;                      // 0: as many as the file has
     int width = INT32_MAX, height = INT32_MAX; // at most
     bool redFirst = false;
 };

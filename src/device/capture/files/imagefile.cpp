@@ -32,7 +32,8 @@ void Write(const std::filesystem::path &path, const auto &content)
     Require(file.Finish(), error::ioRequestFailed);
 }
 
-// The level of the compression library. Between 20 and 109 a higher quality is packed faster, all others not.
+// The level for zlib, from 9 down to 1: from 20 on, a higher quality is packed faster and less tightly. Below
+// 20 and from 110 on nothing is packed.
 int PngCompression(uint32_t quality)
 {
     return quality < 20 || quality >= 110 ? 0 : 11 - static_cast<int>(quality) / 10;
@@ -81,7 +82,7 @@ Type TypeOf(std::FILE *file)
     return Type::Bmp;
 }
 
-// A camera's JPEG picture, as it came.
+// Writes a JPEG picture of the camera as it came.
 void SaveCompressed(const Image &image, const std::filesystem::path &path)
 {
     const size_t bytes = std::min<size_t>(image.frame.interfaceWord, image.bytes);
@@ -147,7 +148,9 @@ Picture Load(const std::filesystem::path &path, const Image &image)
 {
     const uint32_t mode = image.frame.colorMode.value_or(0);
     const int code = formats::FormatCodeOf(mode);
-    Require(code != 3 && (code < 7 || code == 13 || code > 20)); // others hold what no file has
+    // No file is read into an image memory of UYVY, planes, colours with a brightness, colours of 10 bits in
+    // 32, or samples of 12 or 16 bits.
+    Require(code != 3 && (code < 7 || code == 13 || code > 20));
     const File file(path);
     const bool redFirst = mode & VX_CM_RGB_ORDER;
     return Read(file, TypeOf(file), {image.bitsPerPixel, image.width, image.height, redFirst});

@@ -8,7 +8,8 @@ namespace imagefile {
 
 enum class Type : uint32_t { Bmp = VX_FILE_BMP, Jpeg = VX_FILE_JPEG, Png = VX_FILE_PNG, Raw = VX_FILE_RAW };
 
-// Quality, of JPEG and PNG only: 1 to 100, for PNG the compression falls with it; 0 or all bits set: 75.
+// Quality counts for JPEG and PNG: 1 to 100; 0 or UINT32_MAX mean 75. A PNG loses nothing, but is packed less
+// tightly with a higher one.
 void Save(const Image &image, Type type, const std::filesystem::path &path, uint32_t quality = 0);
 
 // A picture read from a file, its lines without gaps.

@@ -10,7 +10,7 @@ using formats::PixelLayout;
 namespace imagefile {
 namespace {
 
-// Copies pixels into three bytes each, in their order. The function makes a line.
+// Copies pixels into three bytes each. The function "line" makes the bytes of one line.
 template <class Line> Pixels Copy(const Pixels &original, Line line)
 {
     const size_t pitch = size_t(3) * original.width;
@@ -27,7 +27,7 @@ template <class Line> Pixels Copy(const Pixels &original, Line line)
             std::move(copy)};
 }
 
-// The upper eight bits of each component; grey three times.
+// Makes three bytes of each pixel, from the upper eight bits of each component. Grey is written three times.
 Pixels ToBytes(const Pixels &pixels)
 {
     const PixelLayout &layout = pixels.layout;
@@ -70,7 +70,8 @@ Pixels PixelsFor(Type type, const Image &image)
     case Type::Jpeg:
         return bytes ? std::move(pixels) : ToBytes(pixels);
     case Type::Png:
-        // Only what has been written into a memory tells whether there is transparency beside its colours.
+        // Before something has been written into a memory, its depth alone doesn't tell whether it has
+        // transparency.
         Require(image.frame.colorMode || (!sixteenBits && layout.elements != 4), error::notSupported);
         return sixteenBits ? ToBytes(pixels) : std::move(pixels);
     default:

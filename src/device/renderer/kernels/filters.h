@@ -9,16 +9,16 @@ namespace {
 
 constexpr int columns = 512; // of a chunk; a multiple of every level's vector step
 using Plane = uint16_t[2][columns];
-struct alignas(64) Chunk { // of a line pair
+struct alignas(64) Chunk { // the colours of two lines, in up to 512 columns
     Plane red, green, blue;
 };
-// A value is an int, or a register with that of the same pixel in many cells.
+// Value is an int, or a register with the same pixel of many cells.
 template <class Value> struct Rgb {
     Value red, green, blue;
 };
 
 #define INLINE inline __attribute__((always_inline))
-#define INLINED __attribute__((always_inline)) // of lambdas
+#define INLINED __attribute__((always_inline)) // for lambdas
 
 template <class Lane, int Bytes> using Vector __attribute__((vector_size(Bytes))) = Lane;
 
@@ -50,7 +50,7 @@ template <class Value, class Sample> INLINE Value Samples(const Sample *line, in
     }
 }
 
-// The even and the odd pixels of cells, in turn.
+// Writes the even and the odd pixels of cells in turn.
 template <class Value, int... i>
 INLINE void Zip(uint16_t *out, Value even, Value odd, std::integer_sequence<int, i...>)
 {
@@ -135,7 +135,7 @@ INLINE Rgb<Value> Pixel(const Sample *const *row, int x, int width)
         const Value green = !last ? (near(2 * A, 1) + near(1, 2 * B)) >> 1 : B ? near(2 * A, 1) : near(1, 0);
         if (filter == Filter::Cell) return Cell<A, B>(at, green);
         const Rgb<Value> color = HalfPixel<A, B>(near, green);
-        if (High == Sample(~0)) return color; // no mean lies above it
+        if (High == Sample(~0)) return color; // no mean lies above the greatest sample
         return {Limit(color.red, Low, High), Limit(color.green, Low, High), Limit(color.blue, Low, High)};
     }
 }
@@ -179,7 +179,7 @@ __attribute__((noinline)) void InterpolateEdge(Chunk &c, int i, const Sample *co
     Interpolate<filter, Low, High, true, int>(c, i, row, x, width);
 }
 
-// With the widest registers that the columns fill. The last one overlaps the one before.
+// Takes the widest registers that the columns fill. The last register overlaps the one before.
 template <Filter filter, int Low, int High, int Bytes, class Sample>
 void InterpolateInside(Chunk &c, int from, int to, const Sample *const *rows, int x)
 {
@@ -197,7 +197,8 @@ void InterpolateInside(Chunk &c, int from, int to, const Sample *const *rows, in
     }
 }
 
-// n columns from column x on. The limits make every result an index into the tables that follow.
+// Interpolates n columns from column x on. Low and High limit the results, which the tones then use as
+// indexes of their tables.
 template <Filter filter, int Low, int High, class Sample>
 void Demosaic(Chunk &c, const Sample *const *row, int x, int n, int width)
 {
@@ -235,6 +236,7 @@ void FromYCbCr(Chunk &c, int a, const uint8_t *line, int n)
         uint32_t group;
         __builtin_memcpy(&group, line + 2 * i, sizeof group);
         const int cb = static_cast<int>(group & 255) - 128, cr = static_cast<int>(group >> 16 & 255) - 128;
+        // In 65536ths.
         const int toRed = 89849 * cr, toGreen = -22020 * cb - 45744 * cr, toBlue = 113508 * cb;
         const auto put = [=](int at, int y) {
             const int luma = (y - 1 + (y > 127) + (y > 253)) * 65536; // stretches 1..254 to 0..255

@@ -10,7 +10,7 @@ namespace renderer {
 enum class Filter : uint8_t {
     Same,          // one sample is all three: mono frames
     HalfPixel,     // Bayer: every colour in the middle of four pixels
-    HalfPixelGrey, // as HalfPixel, weighed at once into green; the loops choose it where they can
+    HalfPixelGrey, // as HalfPixel, but only grey is kept, in green's plane; the loops choose it by themselves
     Gradient,      // Bayer: at the pixel, corrected by the gradients of its own colour
     Cell,          // Bayer: at the pixel from its direct neighbours, green in the middle of four
     YCbCr,         // Cb Y Cr Y
@@ -23,36 +23,38 @@ static constexpr bool IsMosaic(Filter filter)
     return filter >= Filter::HalfPixel && filter <= Filter::Cell;
 }
 
-// What happens to the colours then.
+// What happens to the colours after the filter.
 enum class Tone : uint8_t {
     None,
-    Curves, // each goes through its curve
-    Color,  // and through the colour matrix
+    Curves, // each colour goes through its curve
+    Color,  // the colours go through curves and colour matrix
 };
 
-// How they become one value; all three planes then hold it.
+// How the three colours of a pixel become grey. All three planes then hold the grey value.
 enum class Grey : uint8_t {
     None,
-    Weighted,
-    To16,   // weighted, on the 16-bit scale
-    Expand, // a 12-bit sample to 16 bits
-    Luma,   // of YCbCr
+    Weighted, // the weighted sum of the colours
+    To16,     // the weighted sum, on the 16-bit scale
+    Expand,   // of mono frames: 12-bit samples become 16-bit ones
+    Luma,     // the luma of YCbCr
 };
 
-// Of 8-bit red, green and blue, in 256ths. Out of the loops' sight: g++ makes chains of shifts of factors
-// that it knows, which are slower.
+// The weights of 8-bit red, green and blue in grey, in 256ths. They are defined outside the loops' sources:
+// g++ replaces factors that it knows by chains of shifts, which are slower.
 extern const uint16_t greyWeights8[3];
 
+// How the pixels lie in the target.
 enum class Layout : uint8_t { Bytes, Planes, Words, Packed10, Rgb565, Rgb555, Grey, Uyvy, GreyUyvy };
 
-// What one colour's sample adds to red, green and blue: one look-up does the work of curve and matrix. 8-bit
-// samples have a narrow form, too, whose sums wrap at 16 bits.
+// What a sample of one colour adds to red, green and blue. With tables of these, one look-up does the work of
+// curve and matrix. For 8-bit samples there is also a narrow form, whose sums wrap at 16 bits.
 using Addends = int32_t __attribute__((vector_size(16)));
 using NarrowAddends = uint16_t __attribute__((vector_size(8)));
 
-// All that the tones read; the first index is the colour.
+// The tables for Tone and Grey. Their first index is the colour.
 struct ToneTables {
-    static constexpr int below = 200, above = 450; // estimates of the gradient filter from 8-bit samples
+    // From 8-bit samples the gradient filter estimates values from -below to above - 1.
+    static constexpr int below = 200, above = 450;
     bool curvesOn = false, matrixOn = false;
 
     uint8_t curve8[3][256];
@@ -61,7 +63,8 @@ struct ToneTables {
     float matrix[9] = {};
 
     Addends color8[3][below + above], color10[3][1024], color12[3][4096];
-    NarrowAddends lookedUp[3][256], calculated[3][256]; // from color8, and from curve and matrix
+    NarrowAddends lookedUp[3][256];   // color8 in the narrow form
+    NarrowAddends calculated[3][256]; // what curve8 and matrixFixed come to; rounded otherwise than lookedUp
     uint32_t grey8[3][256], grey10[3][1024], grey12[3][4096];
 };
 
@@ -78,19 +81,18 @@ struct Job {
     int bits;     // of a source sample: 8, 10 or 12, in 16 bits when more than 8
     int elements; // of a target pixel
     bool redFirst, mirrored;
-    // Columns that are handled this many at a time: there the matrix is calculated, elsewhere it is looked
-    // up. 0: look up everywhere.
+    // Most columns are handled this many at a time: there curves and matrix are calculated. In the few
+    // columns that remain at the edges they are looked up, which rounds otherwise. 0: look up everywhere.
     int step;
     const ToneTables &tables;
 };
 
-// The samples of a line whose edges are enhanced: those of its elements from the second pixel to below the
-// end.
+// Which samples of a line are sharpened: those in the elements from the second pixel up to "end".
 struct EdgeJob {
-    int elementBytes, distance, end; // the distance is that of two pixels
-    int firstBit = 0, bits[3];       // of the samples that follow each other in an element; 0: no more
+    int elementBytes, distance, end; // distance: elements from one pixel to the next
+    int firstBit = 0, bits[3];       // widths of the samples in an element, from firstBit on; 0: no more
     int strength;
-    uint16_t factor; // that divides by the strength, in 65536ths
+    uint16_t factor; // 1 / strength in 65536ths
 };
 
 // A pixel stands out when it lies above or below the means of all four pairs of its neighbours, and twice
@@ -114,7 +116,7 @@ struct SharpnessSums {
     int64_t first = 0, second = 0;
 };
 
-// Of the window, to the right of its position and below it.
+// How many pixels a window reaches beyond its position, to the right and below.
 static constexpr int ReachOf(Measure measure)
 {
     return measure == Measure::Variance ? 0 : measure == Measure::Diagonal ? 3 : 2;
@@ -127,25 +129,26 @@ struct LumaPart {
 
 struct SharpnessJob {
     Measure measure;
-    int columns, step;               // that the positions span, and between two of them
+    int columns, step;               // the positions lie in so many columns, step pixels apart
     const uint8_t *pixels = nullptr; // of the first position
-    ptrdiff_t pitch = 0, plane = 0;  // colours of one byte a pixel lie in planes
+    ptrdiff_t pitch = 0, plane = 0;  // plane: from one colour's plane to the next
     int elementBytes = 0, elements = 0;
-    LumaPart parts[3] = {}; // of grey only the first
+    LumaPart parts[3] = {}; // grey pictures have only the first
 };
 
 struct Loops {
-    // n samples from so many bits to so many.
+    // Brings n samples from one number of bits to another.
     void (*rescale)(const uint8_t *line, uint8_t *out, int n, int from, int to);
-    // Writes the columns of line y that stand out, and counts them. The line has all its neighbours.
+    // Finds the pixels of line y that stand out, writes their columns and returns their number. Line y is the
+    // middle one of the five.
     int (*findOutliers)(const OutlierJob &, const uint8_t *const (&lines)[5], int y, int *columns);
-    // From top, which is even, to below bottom. The lines are whole pairs, after the places of their
-    // neighbours.
+    // Converts the lines from top, which is even, up to bottom, without that. "lines" begins with the
+    // neighbourLines above top, and has whole pairs of lines.
     void (*convert)(const Job &, const uint8_t *const *lines, int top, int bottom);
-    // Own is a copy of the line that is written.
+    // Writes a sharpened line; "own" is a copy of the old one.
     void (*sharpen)(const EdgeJob &, const uint8_t *above, const uint8_t *own, const uint8_t *below,
                     uint8_t *out);
-    // Of the positions in the lines from top to below bottom.
+    // Adds up the windows whose positions lie in the lines from top up to bottom, without that.
     SharpnessSums (*sumWindows)(const SharpnessJob &, int top, int bottom);
 };
 extern const Loops portableLoops, sse41Loops, avx2Loops, avx512Loops;

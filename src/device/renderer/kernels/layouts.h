@@ -20,8 +20,8 @@ template <class Element, class Value> INLINE void Put(uint8_t *line, int n, Valu
 }
 
 #if VX_REGISTER >= 32
-// Byte i of an output register comes from byte at[k][color][i] of each colour's register; 0x80: not from
-// there.
+// Byte i of output register k comes from byte at[k][color][i] of a colour's register; 0x80: not from this
+// colour.
 template <int size> struct Shuffles {
     uint8_t at[3][3][32] = {};
     constexpr Shuffles()
@@ -36,7 +36,7 @@ template <int size> struct Shuffles {
     }
 };
 
-// As many pixels as fill three registers.
+// Writes pixels as long as they fill three registers, and returns their number.
 template <class Element> int InterleaveRegisters(uint8_t *out, const uint16_t *const *colors, int n)
 {
     static constexpr Shuffles<sizeof(Element)> shuffles;
@@ -67,11 +67,12 @@ template <class Element> int InterleaveRegisters(uint8_t *out, const uint16_t *c
     return i;
 }
 
-// Each sample three times, as many as fill a register for each element of a pixel. The fourth element is 0.
+// Writes each sample three times, for 32 pixels at a time; a fourth element is 0. Returns the number of
+// pixels that are done: all or none.
 template <int elements> int TripleRegisters(uint8_t *out, const uint8_t *next, const uint8_t *line, int n)
 {
     static constexpr struct Places {
-        int first[elements] = {}; // of the 16 samples that a register is made from
+        int first[elements] = {}; // number of the first of the 16 samples that a register is made from
         uint8_t at[elements][32] = {};
         constexpr Places()
         {
@@ -93,7 +94,7 @@ template <int elements> int TripleRegisters(uint8_t *out, const uint8_t *next, c
     };
     if (n < 32) return 0;
     for (int i = 0; i < n - 32; i += 32) triple(i);
-    triple(n - 32); // overlaps the one before
+    triple(n - 32); // overlaps the pixels before
     return n;
 }
 #else
@@ -125,8 +126,8 @@ void Interleave(uint8_t *line, int elements, const uint16_t *const *colors, int 
     }
 }
 
-// Mono samples that go out as they are need no planes. Only the stores take time, so the memory of the next
-// target line is asked for meanwhile.
+// Writes mono samples as colours. They need no planes, as nothing changes them. Only the stores take time, so
+// the memory of the next target line is fetched meanwhile.
 void Repeat(uint8_t *__restrict out, const uint8_t *next, int elements, const uint8_t *__restrict line, int n)
 {
     if (elements == 4) {
@@ -155,8 +156,8 @@ INLINE int PixelBytes(const Job &job)
     }
 }
 
-// Asks for the memory of n pixels ahead of time, so that their stores don't wait. As a function of its own
-// g++ finds it without effect, and drops it.
+// Fetches the memory of n pixels ahead of time, so that their stores don't wait. Must be inlined: g++ takes a
+// function that only prefetches for one without effect, and drops it.
 INLINE void Announce(const Job &job, int y, int x, int n)
 {
     const int bytes = PixelBytes(job);
@@ -164,7 +165,7 @@ INLINE void Announce(const Job &job, int y, int x, int n)
     for (int i = 0; i < n * bytes; i += 64) __builtin_prefetch(pixels + i, 1);
 }
 
-// n pixels to target line y, from target column x on.
+// Writes n pixels into target line y, from column x on.
 void Write(const Job &job, int y, int x, int n, const uint16_t *r, const uint16_t *g, const uint16_t *b)
 {
     uint8_t *line = job.target + y * job.targetPitch;
@@ -190,7 +191,7 @@ void Write(const Job &job, int y, int x, int n, const uint16_t *r, const uint16_
     case Layout::Rgb555:
         return Put<uint16_t>(line + 2 * x, n,
                              [=](int i) { return (r[i] >> 3) << 10 | (g[i] >> 3) << 5 | b[i] >> 3; });
-    case Layout::Uyvy: // from luma and chroma
+    case Layout::Uyvy: // ToYCbCr has put luma into red, chroma into green
         return Put<uint16_t>(line + 2 * x, n, [=](int i) { return r[i] << 8 | g[i]; });
     case Layout::GreyUyvy:
         return Put<uint16_t>(line + 2 * x, n, [=](int i) { return g[i] << 8 | 128; });

@@ -54,7 +54,7 @@ template <class Sample> void Load(Chunk &c, const Sample *const *row, int x, int
     }
 }
 
-// Vector: the chunk belongs to the columns that are calculated.
+// vector: the chunk belongs to the columns that are handled Job::step at a time.
 template <class Sample>
 void Make(Chunk &c, const Sample *const *row, int x, int n, const Job &job, bool vector)
 {
@@ -72,7 +72,7 @@ template <class Sample> void ConvertLinePair(const Job &job, const uint8_t *cons
     for (const Sample *&line : row) line = reinterpret_cast<const Sample *>(*source++);
     const int lines = job.height - y < 2 ? 1 : 2;
     const int vectorEnd = job.step > 0 ? 2 + (job.width - 4) / job.step * job.step : 0;
-    const bool colors = job.layout != Layout::Grey; // else green is the picture
+    const bool colors = job.layout != Layout::Grey; // a grey picture lies in green alone
     Chunk c, turned;
     for (int x = 0, n; x < job.width; x += n) {
         const bool vector = x >= 2 && x < vectorEnd;

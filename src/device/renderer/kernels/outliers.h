@@ -8,23 +8,24 @@ namespace {
 template <class Value> INLINE Value Least(Value a, Value b) { return a < b ? a : b; }
 template <class Value> INLINE Value Most(Value a, Value b) { return a > b ? a : b; }
 
-// How far a value lies above or below all of four others; 0 among them.
+// How far a value lies above or below all of four others; 0 if it lies among them.
 template <class Value> INLINE Value Beyond(Value own, Value a, Value b, Value c, Value d)
 {
     const Value least = Least(Least(a, b), Least(c, d)), most = Most(Most(a, b), Most(c, d));
     return static_cast<Value>(Most(own, least) - Least(own, most));
 }
 
-// In line y, which is the middle one of the five. Rounded means, which need no wider lanes than the samples,
-// rule out nearly all pixels; exact sums decide on the rest.
+// Searches line y, the middle one of the five. Rounded means of neighbours need no wider lanes than the
+// samples, and rule out nearly all pixels; exact sums of neighbours decide on the rest.
 template <class Sample, bool Bayer>
 int FindOutliersOf(const OutlierJob &job, const uint8_t *const (&lines)[5], int y, int *found)
 {
-    using Lane = std::conditional_t<sizeof(Sample) == 1, uint8_t, int16_t>; // that every level can compare
+    // A type of which every instruction set can compare many at a time.
+    using Lane = std::conditional_t<sizeof(Sample) == 1, uint8_t, int16_t>;
     constexpr int chunk = 256, far = Bayer ? 2 : 1;
     const auto mean = [](Sample a, Sample b) INLINED { return static_cast<Lane>((a + b + 1) >> 1); };
     const auto sum = [](Sample a, Sample b) INLINED { return a + b; };
-    // The greatest distance from sums that one from means can stand for.
+    // With this distance from the rounded means, a pixel can be at most so far from the exact sums.
     const auto atMost = [](Lane rough) INLINED { return static_cast<uint16_t>(2 * rough + 1); };
     // Negative where a pixel stands out.
     const auto margin = [slope = job.slope, offset = job.offset](uint32_t sample, uint32_t distance) INLINED {
@@ -41,7 +42,8 @@ int FindOutliersOf(const OutlierJob &job, const uint8_t *const (&lines)[5], int 
         const Sample *const own = line(0);
         const Sample *const above = line(-1), *const farAbove = line(-far);
         const Sample *const below = line(1), *const farBelow = line(far);
-        // Of a value from the four pairs around pixel i, each joined into one number.
+        // How far a value lies beyond the four pairs of neighbours of pixel i. "join" makes one number of a
+        // pair.
         const auto distance = [&](int i, auto value, auto join) INLINED {
             const auto corner = [&](const Sample *near, const Sample *distant, int side) INLINED {
                 const Sample sample = distant[i + side * far];
@@ -57,7 +59,8 @@ int FindOutliersOf(const OutlierJob &job, const uint8_t *const (&lines)[5], int 
             greatest = Most(greatest, rough[i]);
             darkest = Least(darkest, static_cast<Lane>(own[i]));
         }
-        if (margin(darkest, atMost(greatest)) >= 0) continue; // most chunks, without lanes of 32 bits
+        // This rules out most chunks, without any 32-bit lanes.
+        if (margin(darkest, atMost(greatest)) >= 0) continue;
         int32_t margins[chunk], any = 0;
         for (int i = 0; i < n; i++) any |= margins[i] = margin(own[i], atMost(rough[i]));
         if (any >= 0) continue;

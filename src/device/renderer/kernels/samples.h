@@ -26,8 +26,8 @@ void Rescale(const uint8_t *line, uint8_t *out, int n, int from, int to)
     Shift<uint16_t, uint16_t>(line, out, n, from - to, to - from);
 }
 
-// So many bits of each element from a first one on; Whole: they are all that it has. Sum holds their greatest
-// value times the strength and 9, Product that times the factor.
+// Sharpens samples of so many bits, which lie in their elements from bit "first" on. Whole: a sample fills
+// its element. Sum has room for the greatest sample times strength + 9, Product for that times the factor.
 template <class Element, class Sum, class Product, bool Whole>
 void SharpenBits(const EdgeJob &job, const uint8_t *const *lines, uint8_t *out, int first, int bits)
 {
@@ -45,7 +45,8 @@ void SharpenBits(const EdgeJob &job, const uint8_t *const *lines, uint8_t *out, 
         const Unaligned *const above = from(0) - distance, *const own = from(1) - distance,
                                *const below = from(2) - distance;
         Unaligned *const target = reinterpret_cast<Unaligned *>(out) + start;
-        Sum three[chunk + 2 * mostDistance]; // of each column, from a pixel to the left on
+        // The sums of three lines in each column, beginning one pixel to the left.
+        Sum three[chunk + 2 * mostDistance];
 #pragma omp simd
         for (int i = 0; i < n + 2 * distance; i++)
             three[i] = static_cast<Sum>(sample(above[i]) + sample(own[i]) + sample(below[i]));

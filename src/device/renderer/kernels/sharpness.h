@@ -7,7 +7,7 @@
 namespace renderer {
 namespace {
 
-constexpr int mostPositions = 2048; // so many squares of a gradient fit 31 bits
+constexpr int mostPositions = 2048; // the squared gradients of so many positions add up to 31 bits
 constexpr int windowLines = 4;
 
 #if VX_REGISTER >= 32
@@ -22,7 +22,8 @@ int WeighRegisters(const SharpnessJob &job, const uint8_t *line, int16_t *luma, 
         _mm256_set1_epi32(parts[0].weight | early << 8 | parts[2].weight << 16 | late << 24);
     const __m256i places =
         _mm256_broadcastsi128_si256(_mm_setr_epi8(0, 1, 2, 1, 3, 4, 5, 4, 6, 7, 8, 7, 9, 10, 11, 10));
-    const auto halves = [&](const uint8_t *pixels) { // of four pixels, and of those eight further
+    // Gives two sums a pixel, for four pixels and for the four that lie eight pixels further.
+    const auto halves = [&](const uint8_t *pixels) {
         const __m256i bytes = _mm256_loadu2_m128i(reinterpret_cast<const __m128i *>(pixels + 24),
                                                   reinterpret_cast<const __m128i *>(pixels));
         return _mm256_maddubs_epi16(_mm256_shuffle_epi8(bytes, places), weights);
@@ -90,7 +91,7 @@ auto LumaLoopOf(const SharpnessJob &job)
     return bytes ? ToLuma<uint8_t, 1, 3> : ToLuma<uint16_t, 1, 3>;
 }
 
-// Adds the positions of one line. Dense: the step is 1.
+// Adds up the windows at the positions of one line. dense: the step is 1.
 template <Measure measure, bool dense>
 void Slide(const int16_t *const *window, int end, int step, SharpnessSums &sums)
 {

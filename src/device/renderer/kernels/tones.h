@@ -8,7 +8,7 @@
 namespace renderer {
 namespace {
 
-// Some formats look up what the gradient filter estimates as it is, also outside 0 to 255.
+// Whether the gradient filter's estimates are looked up as they are, even outside 0 to 255.
 INLINE bool KeepsEstimates(const Job &job)
 {
     return job.filter == Filter::Gradient && job.tone == Tone::Color &&
@@ -47,9 +47,8 @@ template <class Color, class Limits> INLINE void Exchange(Chunk &c, int n, Color
 void LookUpNarrow(Chunk &c, int n, const NarrowAddends (&table)[3][256])
 {
     const NarrowAddends *const red = table[0], *const green = table[1], *const blue = table[2];
-    const auto limit = [](Eight v) {
-        return v > 32767 ? Eight{} : v > 255 ? Eight{} + 255 : v;
-    }; // 32768: below 0
+    // Sums wrap at 16 bits: from 32768 on they stand for values below 0.
+    const auto limit = [](Eight v) { return v > 32767 ? Eight{} : v > 255 ? Eight{} + 255 : v; };
     Exchange(
         c, n, [=](int r, int g, int b) { return red[r] + green[g] + blue[b]; }, limit);
 }
@@ -81,7 +80,7 @@ void LookUpColors(Chunk &c, int n, const Job &job)
 template <class Entry> void Curve(Plane &plane, int n, const Entry *table)
 {
     for (int a = 0; a < 2; a++) {
-#if VX_REGISTER == 64 && !defined(__clang__) // which has no shuffle of two registers by a third
+#if VX_REGISTER == 64 && !defined(__clang__) // clang can't shuffle two registers by a third
         if (sizeof(Entry) == 1) { // 256 bytes fit four registers: look up a pair of entries, take one
             using Line = uint16_t __attribute__((vector_size(64)));
             Line t[4];
@@ -110,8 +109,8 @@ template <class Entry> void Curve(Plane &plane, int n, const Entry *table)
 void Curves(Chunk &c, int n, const Job &job)
 {
     const bool one = job.filter == Filter::Same && job.layout == Layout::Grey; // green is the picture
-    const bool colorless =
-        one || (job.filter == Filter::Same && job.grey == Grey::Luma); // the first curve is all
+    // Pictures of mono frames go through the first curve alone.
+    const bool colorless = one || (job.filter == Filter::Same && job.grey == Grey::Luma);
     const auto all = [&](const auto &curve) {
         Curve(c.green, n, curve[colorless ? 0 : 1]);
         if (one) return;
@@ -151,7 +150,8 @@ INLINE void WriteLanes(uint16_t *samples, Integers values)
     __builtin_memcpy(samples, &halves, sizeof halves);
 }
 
-INLINE Floats Product(const float *m, Floats r, Floats g, Floats b) // the levels add in different orders
+// Each instruction set adds in an order of its own, which decides how the sum is rounded.
+INLINE Floats Product(const float *m, Floats r, Floats g, Floats b)
 {
     const Floats red = Floats{} + m[0], green = Floats{} + m[1], blue = Floats{} + m[2];
 #if VX_REGISTER == 64
@@ -285,7 +285,7 @@ void WeighColors(Chunk &c, int n, const Job &job, bool vector)
     bits == 8 ? lookUp(t.grey8) : bits == 10 ? lookUp(t.grey10) : lookUp(t.grey12);
 }
 
-// Vector: the chunk belongs to the columns that are calculated.
+// vector: the chunk belongs to the columns that are handled Job::step at a time.
 void Colorize(Chunk &c, int n, const Job &job, bool vector)
 {
     const ToneTables &t = job.tables;
@@ -296,7 +296,7 @@ void Colorize(Chunk &c, int n, const Job &job, bool vector)
         else
             vector ? Calculate(c, n, job) : LookUpColors(c, n, job);
     } else if (job.tone == Tone::Curves && t.curvesOn && (vector || !weighted)) {
-        Curves(c, n, job); // the tables of grey have them inside
+        Curves(c, n, job); // the grey tables, for columns that are looked up, include the curves
     }
     if (weighted)
         WeighColors(c, n, job, vector);

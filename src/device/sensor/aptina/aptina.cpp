@@ -37,7 +37,9 @@ constexpr Model RowOf(const ColorMatrices &colors, int widthStep, uint32_t extra
         .blackLevelKinds = {.endsLive = true},
         .automaticBlackLevel = true,
         .exposure = 50,
-        .testImages = whiteImage | blackImage | colorBars | fadingBars | redImage | greenImage | blueImage,
+        .testImages = VX_TEST_IMAGE_WHITE | VX_TEST_IMAGE_BLACK | VX_TEST_IMAGE_COLOR_BARS |
+                      VX_TEST_IMAGE_FADING_BARS | VX_TEST_IMAGE_RED | VX_TEST_IMAGE_GREEN |
+                      VX_TEST_IMAGE_BLUE,
         .byBoard = allItCan,
         .wholeFormat = "4912 x 3684  (18M)",
         .logic = {.debounceOnSmallLogic = false, .freeFlashOnLargeLogic = false, .pwmOnSmallLogic = false}};
@@ -96,7 +98,7 @@ void AptinaSensor::PowerUp()
     Connect(usualDevice);
     if (extended && CodeOf([this] { chip->Read(at::identity); }) != error::none) Connect(otherDevice);
     SetUpChip();
-    clocked = state.clock; // it has just lost its power
+    clocked = state.clock; // the board has it already; ChangeClock needn't set it again
 }
 
 void AptinaSensor::PowerDown()
@@ -117,7 +119,7 @@ void AptinaSensor::SwitchChip(bool on)
     oslib::Sleep(100);
 }
 
-// What it needs once when it has got power.
+// What the chip needs each time that it has got power.
 void AptinaSensor::SetUpChip()
 {
     constexpr uint32_t patienceMs = 5000;
@@ -145,7 +147,7 @@ void AptinaSensor::StopStream()
     oslib::Sleep(100);
 }
 
-// The link finds its pace on the shortest frames.
+// The stream begins with the shortest frames, as the link synchronises on them.
 void AptinaSensor::StartStream()
 {
     chip->Write(at::shutter, 1);
@@ -158,11 +160,11 @@ void AptinaSensor::StartStream()
     chip->Write(timing.registers);
     streaming = true;
 
-    const uint32_t frames = state.triggered ? 2 * !mipi : extended; // until it has found its own
+    const uint32_t frames = state.triggered ? 2 * !mipi : extended; // until the new timing is in force
     oslib::Sleep(static_cast<uint32_t>(frames * Timing().FrameTime(state.blank)));
 }
 
-// The frame that is under way began with another clock, or without a trigger.
+// Aborts the frame that is under way, if it began with another clock or before the chip waited for triggers.
 void AptinaSensor::Start()
 {
     const bool waits = state.triggered && !mipi;
@@ -204,7 +206,7 @@ void AptinaSensor::ChangeClock()
     const Clock &next = state.clock;
     if (IsPowered()) {
         StopStream();
-        // Its PLL follows only the lesser changes while it has power.
+        // While the chip has power its PLL only follows small changes.
         if (state.triggered || next.lanes != clocked.lanes || next.bits != clocked.bits || next.mhz < 124) {
             SwitchChip(false);
             SwitchChip(true);

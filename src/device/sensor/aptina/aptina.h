@@ -14,10 +14,10 @@ using namespace chips::aptina;
 
 struct AptinaState {
     aptina::Clock clock;
-    Size timed;                          // the area that the following were worked out for
+    Size timed;                          // the area for which line, blank and shutter were worked out
     int line = 0;                        // pixel clocks
     int blank = 0, shutter = 0;          // lines
-    std::array<uint16_t, 3> testColor{}; // a test image sets one part and leaves the others
+    std::array<uint16_t, 3> testColor{}; // red, green, blue; the test images for one colour leave the others
 
     // What service tools write in place of registers.
     bool colorsByBoard = false;
@@ -71,7 +71,7 @@ private:
     void Settle() override;
     void PowerUp() override;
     void PowerDown() override;
-    void Stop() override {} // only a new clock needs it; else the chip holds changes back to the next frame
+    void Stop() override {} // ChangeClock does it; other changes are held back to the next frame
     void Write(Frames frames) override;
     void Start() override;
 
@@ -106,14 +106,15 @@ private:
     const bool extended = board.Facts().anyClock; // such boards have 12 bits and the global shutter
     const bool longExposures;
     Wiring wiring{};
-    std::optional<RegisterCache> chip; // made anew when the chip is found at its other address
+    std::optional<RegisterCache> chip; // made again when the chip is found at its other address
     LvdsLink link{board.Driver(), 100};
 
     struct TimingLimits {
         int leastLine = 0, besideLine = 0, leastBlank = 0;
     };
-    std::optional<TimingLimits> limits; // until the chip has told them, times stay wishes
-    aptina::Clock clocked;              // what chip and link are set to; none: the chip has to lose power
+    // Nothing: the chip hasn't told them yet, so times stay as they were set.
+    std::optional<TimingLimits> limits;
+    aptina::Clock clocked; // what chip and link are set to; 0 MHz: the chip has to go off and on
     bool streaming = false, waitsForTriggers = false;
 };
 

@@ -9,7 +9,7 @@ using namespace aptina;
 
 namespace {
 
-// Numbers that the chip doesn't have.
+// Numbers of registers that the chip doesn't have. Service tools reach settings of the library by them.
 enum : uint32_t {
     firstOwn = 0x8000,
     colorsByBoard = 0x8001,
@@ -21,7 +21,7 @@ enum : uint32_t {
     mirroredLines = 0x8991,
 };
 
-// Also those that are taken and do nothing.
+// Some of the numbers are taken and do nothing.
 void CheckNumber(uint32_t address)
 {
     constexpr AddressRange known[] = {
@@ -81,7 +81,7 @@ void AptinaSensor::WriteFpgaRegister(uint32_t address, uint32_t value)
 {
     CheckNumber(address);
     const auto word = static_cast<uint16_t>(value);
-    // Past the cache, so that it stays until the setting that owns the register changes.
+    // Written past the cache, so that the value stays until the setting that owns the register changes.
     if (address < firstOwn) return wiring.Write(board.Driver(), address, word);
     switch (address) {
     case colorsByBoard:

@@ -9,12 +9,13 @@ using namespace aptina;
 
 namespace {
 
-constexpr int group = 12;       // of samples on the MIPI link
-constexpr int reducedSpare = 4; // samples that a binned or subsampled line has there beside the area
+// On the MIPI link samples travel in groups. Beside the area, a binned or subsampled line has some spare ones
+// there.
+constexpr int group = 12, reducedSpare = 4;
 
 } // namespace
 
-// They lie in the middle of the sensor.
+// The formats lie in the middle of the sensor.
 std::vector<ImageFormat> AptinaSensor::Formats() const
 {
     constexpr struct {
@@ -33,14 +34,14 @@ std::vector<ImageFormat> AptinaSensor::Formats() const
     return formats;
 }
 
-// Of the sensor, right of the area: the MIPI link wants whole groups.
+// Columns that the sensor reads right of the area, as the MIPI link wants whole groups of samples.
 int AptinaSensor::SpareColumns() const
 {
     const int factor = Factors().width;
     return !mipi ? 0 : factor > 1 ? 2 * factor + 2 : group - aoi.Width() % group;
 }
 
-// A line that is not mirrored begins one sample early. Boards with LVDS drop that themselves.
+// A line that isn't mirrored begins with one sample too many. Boards with the LVDS link drop that themselves.
 formats::LinePadding AptinaSensor::Padding() const
 {
     if (!mipi) return {};

@@ -37,7 +37,8 @@ constexpr GainSteps lvdsSteps = {
     0x3204, 0x3384, 0x3384, 0x3504, 0x3504, 0x3684, 0x3684, 0x3804, 0x3804, 0x3984, 0x3984, 0x3B04, 0x3B04,
     0x3C84, 0x3C84, 0x3E04, 0x3E04, 0x4004, 0x4004, 0x4004, 0x4004, 0x4004, 0x4004};
 
-// Even steps from 1 to 10, along which the analog part never falls.
+// The words for gains of 1 to 10 in 100 even steps, chosen so that the analog part never falls from step to
+// step.
 GainSteps MipiSteps()
 {
     std::map<double, Gain> all;
@@ -59,7 +60,7 @@ GainSteps MipiSteps()
 }
 
 // Test images in which one colour gets the value, and the others keep theirs.
-constexpr uint32_t oneColor = redImage | greenImage | blueImage;
+constexpr uint32_t oneColor = VX_TEST_IMAGE_RED | VX_TEST_IMAGE_GREEN | VX_TEST_IMAGE_BLUE;
 
 double ColorFactor(int gain) { return 1 + 0.03 * gain; }
 
@@ -89,8 +90,10 @@ std::pair<uint32_t, uint32_t> AptinaSensor::TestImageRange(uint32_t image) const
 void AptinaSensor::SettleTestColor()
 {
     const auto [image, value] = std::pair(state.test.image, static_cast<uint16_t>(state.test.value));
-    if (image & (whiteImage | blackImage)) state.testColor.fill(image == whiteImage ? 0xFFFF : 0);
-    if (image & oneColor) state.testColor[image == redImage ? 0 : image == greenImage ? 1 : 2] = value;
+    if (image & (VX_TEST_IMAGE_WHITE | VX_TEST_IMAGE_BLACK))
+        state.testColor.fill(image == VX_TEST_IMAGE_WHITE ? 0xFFFF : 0);
+    if (image & oneColor)
+        state.testColor[image == VX_TEST_IMAGE_RED ? 0 : image == VX_TEST_IMAGE_GREEN ? 1 : 2] = value;
 }
 
 void AptinaSensor::WriteSignal(RegisterBatch &batch) const
@@ -124,7 +127,9 @@ void AptinaSensor::WriteSignal(RegisterBatch &batch) const
     batch.Put(at::blackLevel, 2 * state.blackLevel);
 
     const uint32_t image = OwnTestImage().image;
-    batch.Put(at::testPattern, image == fadingBars ? 3 : image == colorBars ? 2 : image != 0);
+    batch.Put(at::testPattern, image == VX_TEST_IMAGE_FADING_BARS  ? 3
+                               : image == VX_TEST_IMAGE_COLOR_BARS ? 2
+                                                                   : image != 0);
     batch.Put(at::testRed, state.testColor[0]);
     batch.Put(at::testGreen1, state.testColor[1]);
     batch.Put(at::testGreen2, state.testColor[1]);

@@ -58,14 +58,14 @@ uint32_t AptinaSensor::Converters(uint32_t colorMode, uint32_t mask) const
 
 // ---- Lines
 
-// They may follow its clock.
+// Reads the chip's limits again, as they may follow its clock.
 void AptinaSensor::ReadLimits()
 {
     const auto read = [this](uint16_t address) { return static_cast<int>(chip->Read(address)); };
     limits = TimingLimits{read(at::leastLine), read(at::besideLine), read(at::leastBlank) + 1};
 }
 
-// In pixel clocks.
+// The length of a line, in pixel clocks.
 int AptinaSensor::LineLength() const
 {
     const Clock &clock = state.clock;
@@ -79,7 +79,7 @@ int AptinaSensor::LineLength() const
     return std::min(length, mostLines - 1);
 }
 
-// Without long exposure.
+// The timing without long exposure.
 LineTiming AptinaSensor::Timing() const
 {
     const double line = LineLength() / (1000.0 * state.clock.mhz);
@@ -97,7 +97,8 @@ LineTiming AptinaSensor::Timing() const
             .shutterRounding = LineTiming::nearest};
 }
 
-// In s. The exposure is the frame, and a triggered one is read out after it.
+// The frame time with long exposure, in s: that of the exposure, and with a trigger that of the readout
+// behind it.
 double AptinaSensor::LongFrameTime() const
 {
     const int readout = state.triggered ? aoi.Height() + 28 + state.lineMargin : 0;
@@ -117,7 +118,8 @@ Range AptinaSensor::Exposures() const
     return Is(Prop::LongExposure) && longExposures ? *LongExposures() : Timing().Exposures();
 }
 
-// Line and frame grow together, up to what their registers hold.
+// For long exposures the lines get longer, and the frame has as many more of them, up to what the registers
+// hold.
 std::optional<Range> AptinaSensor::LongExposures() const
 {
     if (!longExposures) return {};
@@ -145,7 +147,7 @@ void AptinaSensor::Settle()
     const Size size{aoi.Width(), aoi.Height()}, before = std::exchange(state.timed, size);
     if (Is(Prop::LongExposure)) return SettleLongExposure();
 
-    // Plain boards keep the blanking for an area of another size, the others the frame rate.
+    // With an area of another size, boards with any clock keep the frame rate, all others the blanking.
     LineTiming timing = Timing();
     const bool keepsBlank = !extended && before != Size() && before != size;
     state.blank = keepsBlank ? std::clamp(state.blank, timing.leastBlank, timing.mostBlank)
@@ -171,7 +173,7 @@ void AptinaSensor::SettleLongExposure()
 
 void AptinaSensor::WriteTiming(RegisterBatch &batch) const
 {
-    // Triggers cut its longest frame short.
+    // The chip is set to its longest frame, which the next trigger cuts short.
     const bool waits = extended && state.triggered && !Is(Prop::LongExposure);
     batch.Put(at::frameLength, aoi.Height() + (waits ? Timing().mostBlank : state.blank));
     batch.Put(at::lineLength, state.line);
@@ -196,7 +198,7 @@ Flash AptinaSensor::GlobalFlash() const
         flash = {static_cast<int32_t>(readout), exposure - readout};
     if (mipi || !state.triggered) return flash;
 
-    // A curve through measured delays.
+    // A formula that fits measured delays.
     const double rows = 4.0 / Factors().height;
     flash.offset = static_cast<uint32_t>(line * (1.1437569 * rows + 66.060907) +
                                          clock * (0.0007296 * clock - 0.0687788 * rows - 0.3690773) +

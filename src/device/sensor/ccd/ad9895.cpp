@@ -85,7 +85,7 @@ void Ad9895::Put(int address, std::initializer_list<int> values)
 void Ad9895::Flush()
 {
     for (int first = 0; due.any(); first++) {
-        int end = first; // a pair stays in one packet
+        int end = first; // the halves of a pair stay in one packet
         while (end < records::registerCount && due[end] && end + SizeAt(end) <= first + records::mostInPacket)
             end += SizeAt(end);
         if (end > first) SendRegisters(first, end - first);
@@ -98,7 +98,7 @@ void Ad9895::ResetTimingCore()
     Write(reg::coreRuns, 1);
 }
 
-// ---- What the firmware does itself
+// ---- Records, which the firmware writes into the registers itself
 
 void Ad9895::Send(const GainRecord &record)
 {
@@ -143,7 +143,8 @@ Calibration::Calibration(CDriver &driver, bool mayLack)
 void Calibration::Put(Ad9895 &chip, uint32_t mhz) const
 {
     if (!block) return;
-    // Clocks below the first that was measured take its values. The oldest blocks begin with the usual one.
+    // Clocks below the first one that was measured take its values. In the oldest blocks that is the usual
+    // one, whatever they say.
     constexpr uint32_t usual = Block::usualFirstClock;
     const uint32_t first =
         std::max(block->firstClock ? block->firstClock : usual, block->version ? 0 : usual);

@@ -1,5 +1,6 @@
 // The AD9895 of the older CCD cameras: it makes their timing and converts their signal. It can't be read, so
-// a shadow keeps its registers. They have up to 6 bits; a wider value lies in a pair, the low half first.
+// the library keeps its registers in a shadow. A register has up to 6 bits. A wider value lies in a pair of
+// them, the low half first.
 #pragma once
 #include "chips/ad9895.h"
 #include "devicedriver/ad9895records.h"
@@ -17,9 +18,10 @@ struct RegisterRow {
     uint8_t bits = 0;
 };
 RegisterRow RowOf(int address);
-int FindRegister(std::string_view name); // of a pair the low half
+int FindRegister(std::string_view name); // its address; for a pair that of the low half
 
-// A write to a register or a pair, by its name; or a code for Ad9895::Sync.
+// A step of a chip's program (programs.h): a write to a register or a pair, by its name. With the name `sync`
+// the value is a code for Ad9895::Sync.
 struct Step {
     std::string_view name;
     int value;
@@ -29,18 +31,19 @@ inline constexpr std::string_view sync = "SYNC";
 class Ad9895 {
 public:
     explicit Ad9895(CDriver &driver) : driver(driver) {}
-    void Forget(); // it was reset
+    void Forget(); // for the chip was reset
 
-    // The shadow alone. At the low half of a pair Get and Set mean both halves.
+    // These reach only the shadow. With the address of a pair's low half Get and Set mean the whole pair.
     int Get(int address) const;
     void Set(int address, int value);
     void SetHalf(int address, int value);
 
-    // At once, whatever the chip holds.
+    // These send at once, even if the chip holds the value already.
     void Send(int address);
     void Write(int address, int value) { Set(address, value), Send(address); }
 
-    // Consecutive registers or pairs. Flush sends those that the chip doesn't hold, in few packets.
+    // Sets consecutive registers or pairs in the shadow. Flush then sends those that the chip doesn't hold
+    // yet, in few packets.
     void Put(int address, std::initializer_list<int> values);
     void Flush();
 
@@ -55,14 +58,15 @@ private:
 
     CDriver &driver;
     std::array<uint8_t, devicedriver::ad9895::registerCount> shadow{};
-    std::bitset<devicedriver::ad9895::registerCount> held, due; // by the chip; for the next flush
-    int holds = 0;
+    std::bitset<devicedriver::ad9895::registerCount> held; // the chip has the shadow's value
+    std::bitset<devicedriver::ad9895::registerCount> due;  // to be sent by the next Flush
+    int holds = 0;                                         // without their release
 };
 
-// Where the edges of a camera's signals have to lie, for each pixel clock.
+// A camera's calibration: where the edges of its signals have to lie, for each pixel clock.
 class Calibration {
 public:
-    Calibration() = default; // none
+    Calibration() = default; // of a camera without one
     // Fails with notCalibrated or checksum, unless the camera may do without.
     Calibration(CDriver &driver, bool mayLack);
 

@@ -11,7 +11,8 @@ struct Entry {
     uint8_t bits = 12; // more than 6: a pair
 };
 
-// Consecutive entries. They come once for each number from the first to the last, which stands for the #.
+// Consecutive entries from an address on. The whole list comes once for each number from `first` to `last`;
+// in the names the number stands in place of the #.
 struct Group {
     int address, first, last;
     std::initializer_list<Entry> entries;
@@ -89,7 +90,7 @@ struct Map {
                 for (const Entry &entry : group.entries) address = Add(address, entry, number);
     }
 
-    // Gives the next address.
+    // Returns the next free address.
     int Add(int address, const Entry &entry, int number)
     {
         constexpr uint8_t half = 6;

@@ -26,18 +26,18 @@ int ReadOffset(const IcxModel &row, bool color)
     CodeOf([&] {
         const std::string name = std::string("vexo_sony_icx_") + row.common.type.number + ".ini";
         const auto path = settings::Folder() / name;
-        if (!exists(path)) return; // as usual
+        if (!exists(path)) return; // most users have none
         const auto text = settings::Ini(path).Get("ROI", "HorizontalOffset");
         offset = std::strtol(text.value_or("").c_str(), nullptr, 0);
     });
-    if (color) offset &= ~1; // the pattern of the colours stays
+    if (color) offset &= ~1; // keeps the pattern of the colours
     return static_cast<int>(std::clamp<long>(offset, row.offsets.least, row.offsets.most));
 }
 
 struct IcxState {
-    int extraLines = 0;                  // kept when area or clock change
+    int extraLines = 0;                  // for the frame rate; kept when area or clock change
     int shift = 0;                       // columns by which the picture moves to the right
-    std::pair<ModeWord, ModeWord> modes; // that the frame rate belongs to
+    std::pair<ModeWord, ModeWord> modes; // binning and subsampling for which extraLines was chosen
     bool operator==(const IcxState &) const = default;
 };
 
@@ -67,7 +67,7 @@ public:
         return limits;
     }
 
-    // An area that new modes make too small isn't enlarged.
+    // Binning or subsampling that would make the area too small is refused: the area isn't enlarged for them.
     Rect Place(const Rect &area) const override
     {
         Require(state.area.Height() >= model.areas.least.height &&
@@ -128,7 +128,8 @@ public:
         return delay < 0 ? Flash() : Flash{static_cast<int32_t>(delay), static_cast<uint32_t>(duration)};
     }
 
-    // The firmware is told when nobody waits any more for an exposure of several frames.
+    // When the application stops the capture, nobody waits any more for an exposure that takes several
+    // frames. The firmware has to know that.
     void OnStopLive() override
     {
         if (IsRunning() && ShutterIn(PresentFrame()).frames) CodeOf([this] { chip.Sync(chip.hold); });
@@ -180,7 +181,7 @@ private:
         return least + (largestGainCode - least) * gain / 100;
     }
 
-    // A camera that may lack its calibration keeps the clock for which its program is made.
+    // If a camera may open without a calibration, it keeps the clock for which the chip's program is made.
     void SettleClock() override
     {
         Require(!mayLackCalibration || state.clockMHz == PixelClocks().standard);
@@ -189,7 +190,7 @@ private:
 
     void ChooseFrameRate(double fps) override
     {
-        constexpr double slack = 1e-6; // a rate that was told leads to itself
+        constexpr double slack = 1e-6; // so that a frame rate that was read can be set again
         const auto [least, most, step] = FrameTimes();
         state.extraLines = row.timing.leastExtraLines +
                            static_cast<int>((std::clamp(1 / fps, least, most) - least) / step + slack);
@@ -247,7 +248,7 @@ private:
         chip.Sync(chip.resume);
         Tell(sent.awaitedClock, state.clockMHz, [this](uint32_t) {
             const auto time = static_cast<uint16_t>(FrameMs());
-            board.Driver().SendTimedCommand(1, time / 2, time, 2u * time);
+            board.Driver().SendTimedCommand(time / 2, time, 2u * time);
         });
     }
 
@@ -260,14 +261,14 @@ private:
         calibration.Put(chip, mhz);
     }
 
-    // Open outputs read as white, a converter that dozes as black.
+    // Makes the test images: open outputs read as white, a converter that dozes reads as black.
     void WriteOperation(uint32_t image)
     {
         constexpr uint32_t wakingTime = 510; // ms
-        sent.gains.reset();                  // the colour gains have to follow the control register
-        chip.Write(reg::control, image == whiteImage ? reg::outputsOpen : reg::colorGainsOn);
-        chip.Write(reg::operation, image == blackImage ? reg::dozing : reg::converting);
-        if (std::exchange(resting, image == blackImage) && !resting) oslib::Sleep(wakingTime);
+        sent.gains.reset();                  // the colour gains have to be sent after the control register
+        chip.Write(reg::control, image == VX_TEST_IMAGE_WHITE ? reg::outputsOpen : reg::colorGainsOn);
+        chip.Write(reg::operation, image == VX_TEST_IMAGE_BLACK ? reg::dozing : reg::converting);
+        if (std::exchange(resting, image == VX_TEST_IMAGE_BLACK) && !resting) oslib::Sleep(wakingTime);
         if (!resting) chip.ResetTimingCore();
         chip.Put(reg::coreRuns, {1}); // also after a reset that has failed halfway
     }
@@ -297,7 +298,7 @@ private:
         std::optional<TimingRecord> timing;
         std::optional<GainRecord> gains;
     } sent;
-    bool resting = false; // the converter; it needs time to wake
+    bool resting = false; // the converter dozes or is off, and needs time to wake
 };
 
 } // namespace

@@ -6,8 +6,8 @@ namespace {
 
 constexpr int mostLines = 4094, longestLine = 4094, never = 4095;
 constexpr int lastFirstLine = 63;
-constexpr int slowRows = 5;      // above the area, which no sweep moves
-constexpr int shortestRun = 150; // µs, and a line
+constexpr int slowRows = 5;      // rows right above the area, which are read instead of swept
+constexpr int shortestRun = 150; // µs that a Run takes at least, beside one line
 
 } // namespace
 
@@ -45,7 +45,7 @@ void Frame::PlacePulses()
     const auto &columns = timing.columns;
     origin = columns.last - (columns.first + window.offset + window.area.right) + columns.blackBehind;
 
-    // Both pulses wait for the rows that are added.
+    // With binning the pulses of shutter and gate come later, behind the shifts of the further rows.
     const int added = window.binned ? window.factor - 1 : 0;
     const Times clears = TimesOf(timing.shutter), opens = TimesOf(timing.gate);
     shutter.end = origin + added * firstPeriod + clears.begin;
@@ -79,7 +79,7 @@ void Frame::CountLines()
         return clocks / (length * joined) + (clocks % length != 0);
     };
 
-    // As many lines as rows are odd, so that the colours keep their places.
+    // The lines of the sweep are odd if its rows are, so that the colours keep their places.
     rowsAbove = rows.before + top - slowRows - late + SkipsMore();
     above = sweepOf(rowsAbove, factor, longLine);
     const int evened = (above ^ (rowsAbove - (timing.sweepLines > 1 ? SkipsMore() : 0))) & 1;
@@ -114,7 +114,7 @@ Shutter Frame::ShutterFor(int64_t exposure, bool triggered) const
     const int64_t rest = found.frames ? exposure % Clocks() : exposure + 1;
     const int64_t wanted = std::max<int64_t>(rest, ShortestExposure());
 
-    // The last pulses lie in the next frame.
+    // Each further pulse shortens the exposure by a line. The last ones lie in the next frame.
     for (int number = AboveBegin(); found.clocks > wanted && !found.half; number++) {
         const int64_t over = found.clocks - wanted;
         if (number < lines + extraLines && 2 * over < line) break;
@@ -125,7 +125,8 @@ Shutter Frame::ShutterFor(int64_t exposure, bool triggered) const
     return found;
 }
 
-// A run has a least length. What of it is too long for the exposure is cleared by pulses.
+// A run can't be shorter than a certain length. If that is too long for the exposure, the run begins with
+// pulses that clear the pixels.
 Frame::Run Frame::RunFor(int exposure) const
 {
     Run run{.stopLine = AboveBegin() + 1};
@@ -145,7 +146,7 @@ Frame::Run Frame::RunFor(int exposure) const
     return run;
 }
 
-// It goes on until the exposure is reached.
+// A run for an exposure that is longer than the shortest run: it has so many more lines.
 Frame::Run Frame::LongRunFor(int exposure) const
 {
     const bool halves = longLine != line;
@@ -218,8 +219,8 @@ void Frame::Put(Ad9895 &chip) const
     PutClamps(chip);
 }
 
-// Regions 0 and 1 read rows, 2 and 3 sweep. Each has a pattern, and the next for its first two phases if
-// these differ from the others.
+// Regions 0 and 1 read rows, 2 and 3 sweep them. A region uses the pattern of its row in the table. If its
+// first two phases differ from the others, these use the next pattern.
 void Frame::PutRegions(Ad9895 &chip) const
 {
     const bool twoForms = timing.transfer[1].high != timing.transfer[2].high;
@@ -271,7 +272,7 @@ void Frame::PutGate(Ad9895 &chip) const
             chip.Put(reg::shortPatterns + reg::perShortPattern * (pattern - firstShort),
                      {1, 0, high, high + low, 1});
 
-        const bool wraps = origin + begin > line; // its end then begins the line
+        const bool wraps = origin + begin > line; // the end of the pulse then lies at the begin of the line
         if (high == 0)
             chip.Put(address, {emptyPattern, 0, nowhere});
         else
@@ -280,7 +281,8 @@ void Frame::PutGate(Ad9895 &chip) const
     }
 }
 
-// The lines of the area have the first window of each kind, all others the second, which never opens.
+// Clamps and blankings have several windows. The lines of the area use the first one of each kind. All other
+// lines use the second one, which never opens.
 void Frame::PutClamps(Ad9895 &chip) const
 {
     constexpr int clampWidth = 20;

@@ -1,9 +1,10 @@
 // A frame of a CCD behind an AD9895, as pure arithmetic. Its lines come in this order:
 //
-//   until the gate has moved the charges | one more | a sweep that drops the rows above the area |
-//   the area | a sweep that drops those below | extra lines, for the frame rate
+//   lines until the gate has moved the charges | one more line | a sweep that drops the rows above the area |
+//   the area | a sweep that drops the rows below it | extra lines, for the frame rate
 //
-// Each line from the gate on can have a pulse of the shutter, and the exposure begins with the last of them.
+// Each line from the gate on can have a pulse of the shutter, which clears the pixels. The exposure begins
+// with the last such pulse.
 #pragma once
 #include "device/sensor/ccd/ad9895.h"
 #include "device/sensor/ccd/icxmodels.h"
@@ -12,13 +13,13 @@ namespace sensor::icx {
 
 struct Window {
     Rect area;           // in pixels that are sent
-    int factor = 1;      // rows that become one
-    bool binned = false; // or else subsampled
-    int offset = 0;      // columns
+    int factor = 1;      // rows that become one, by binning or subsampling
+    bool binned = false; // by binning
+    int offset = 0;      // columns by which the area is moved to the right
 };
 
 struct Shutter {
-    int frames = 0, clocks = 0; // of the exposure: whole ones, and the rest
+    int frames = 0, clocks = 0; // the exposure: so many whole frames, and so many clocks
     int pulses = 1;
     bool half = false; // a second pulse lies in the middle of a long line
 };
@@ -39,7 +40,7 @@ public:
     int64_t LongestTriggeredExposure() const;
     int64_t Exposure(const Shutter &of) const { return int64_t(of.frames) * Clocks() + of.clocks; }
     Shutter ShutterFor(int64_t exposure, bool triggered) const;
-    int UntilPicture() const;                     // from the gate
+    int UntilPicture() const;                     // from the end of the exposure
     int TriggerToExposure(const Shutter &) const; // of a frame that a trigger starts
 
     void Put(Ad9895 &chip) const;
@@ -54,7 +55,7 @@ private:
     struct Edges {
         int begin = 0, end = 0;
     };
-    // The frame that a trigger starts to expose.
+    // What a trigger starts: lines with pulses, and then lines of exposure, until stopLine.
     struct Run {
         int pulses = 1, stopLine = 0;
         bool half = false;
@@ -86,12 +87,12 @@ private:
     const bool thirds = timing.reducesFast && window.factor > 1;
 
     int line, longLine;
-    int origin; // of the pulses in a line: the columns right of the area are cut off
+    int origin; // where a line's pulses begin to count: behind the columns right of the area
     Edges shutter, gate;
     bool shutterWraps;
     int gateLine;
-    int rowsAbove, rowsBelow;      // that are swept
-    int above, area, below, lines; // of the parts, and all but the extra ones
+    int rowsAbove, rowsBelow;      // swept
+    int above, area, below, lines; // lines of the three parts, and of a frame without extra lines
     int firstLine;                 // of the picture
     int extraLines;
 };

@@ -11,7 +11,7 @@ constexpr Model Common(std::string_view name, const ColorMatrices &colors, uint3
             .areas = {.least = least, .positionStep = {2, 2}},
             .colors = &colors,
             .automaticBlackLevel = true,
-            .testImages = whiteImage | blackImage,
+            .testImages = VX_TEST_IMAGE_WHITE | VX_TEST_IMAGE_BLACK,
             .hotPixels = {.refusesOwnCorrection = true},
             .byBoard = {0x2A, boardSubsampling}};
 }

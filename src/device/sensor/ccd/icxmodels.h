@@ -1,4 +1,4 @@
-// What differs between the CCDs behind an AD9895: one row a model.
+// What differs between the CCDs behind an AD9895: a row for each model.
 #pragma once
 #include "device/sensor/ccd/ad9895.h"
 #include "device/sensor/model.h"
@@ -6,7 +6,8 @@
 
 namespace sensor::icx {
 
-// A signal within a line. Begin and low time count units of so many clocks, the high time units of its own.
+// A pulse within a line. `begin` and `low` count units of `unit` clocks, `high` counts units of `highUnit`
+// clocks.
 struct Pulse {
     bool inverted = false;
     int begin = 0, unit = 0, high = 0, highUnit = 0, low = 0;
@@ -17,30 +18,30 @@ struct Timing {
     int line; // clocks
     struct {
         int unit, units, more;
-    } shiftTime; // of a line, while the rows move down and no pixel comes
+    } shiftTime; // unit * units + more: clocks of a line in which the rows move down and no pixel is sent
     struct {
         int dummy, blackBefore, blackBehind, first, last;
-    } columns; // the first is the picture's, the last the sensor's
+    } columns; // first: of the picture; last: of the sensor
     struct {
         int before, all, behind, first, last;
-    } rows;
-    Phases transfer, sweep, gateLine; // move rows to read them, to drop them, and while the gate is open
-    Pulse shutter, gate;              // the shutter's begin is its end
+    } rows;                           // first and last as with the columns
+    Phases transfer, sweep, gateLine; // to read rows, to drop them, and in the line with the gate
+    Pulse shutter, gate;              // `begin` of the shutter says where its pulse ends
 
     int leastExtraLines = 0;
-    int sweepLines = 2;          // a line of the sweep before the picture is as long as so many others
-    int scaledFrom = 0;          // MHz; the pulses then keep their times at other clocks
-    bool gateInNextLine = false; // and the other way round where it goes past the line's end
-    bool reducesFast = false;    // all pulses then take a third of their time
-    // By the factor of the rows, less one.
-    std::array<int, 4> gateMasks = {}; // binning has the first
-    std::array<int, 4> skipsMore = {}; // rows, before a subsampled picture
-    std::array<bool, 4> binsEarly = {};
+    int sweepLines = 2; // a line of the sweep above the area is as long as so many others
+    int scaledFrom = 0; // MHz for which the pulses count; at others they keep their times. 0: their clocks
+    bool gateInNextLine = false; // the gate opens a line later, unless its pulse goes past the end of a line
+    bool reducesFast = false;    // with binning or subsampling all pulses take a third of their time
+    // For each factor of the rows, from 1 on.
+    std::array<int, 4> gateMasks = {};  // for binning always the first one
+    std::array<int, 4> skipsMore = {};  // further rows that are skipped above a subsampled picture
+    std::array<bool, 4> binsEarly = {}; // a binned picture begins a line earlier
 };
 
 struct IcxModel {
     Model common;
-    std::span<const Step> program; // starts the chip
+    std::span<const Step> program; // starts the AD9895
     Timing timing;
 
     double frameRate;
@@ -52,11 +53,11 @@ struct IcxModel {
     double longestExposure = 600'000; // ms
     struct {
         int least = 0, most = 0;
-    } offsets = {};           // columns by which a file may move the picture
-    int factoryColumn = 0;    // of the picture, with which the factory's list of hot pixels begins
-    int leastWidthBinned = 0; // four rows to one
-    bool retimes = true;      // with a newer calibration, and its picture then comes a column later
-    bool repeatsGain = false; // in its registers
+    } offsets = {};           // columns by which a file of the user may move the picture (ReadOffset)
+    int factoryColumn = 0;    // column of the picture from which the factory's list of hot pixels counts
+    int leastWidthBinned = 0; // when four rows become one
+    bool retimes = true;      // a newer calibration changes the timing, and the picture comes a column later
+    bool repeatsGain = false; // the master gain is also written to its register
 };
 
 std::span<const IcxModel> Models();

@@ -1,11 +1,11 @@
 #include "device/sensor/ccd/models.h"
 #include "devicedriver/boards.h"
-#include <tuple>
 
 namespace sensor::t3 {
 namespace {
 
-// What a bus can carry.
+// What a bus (Ccd::buses) can carry: an output, a gate, the substrate's shutter pulse, or a constant high
+// level.
 constexpr uint8_t high = 4, sub = 3;
 constexpr uint8_t V(int output) { return static_cast<uint8_t>(1 | output << 2); }
 constexpr uint8_t Gate(int gate) { return static_cast<uint8_t>(2 | gate << 2); }
@@ -127,7 +127,8 @@ constexpr Model Common(std::string_view name, Size least, double exposure, const
             .automaticBlackLevel = true,
             .adjustsOffset = true,
             .exposure = exposure,
-            .testImages = 0xC00003,
+            .testImages =
+                VX_TEST_IMAGE_WHITE | VX_TEST_IMAGE_BLACK | VX_TEST_IMAGE_BOARD_2 | VX_TEST_IMAGE_BOARD_3,
             .ownCurve = true,
             .hotPixels = {.mono = {.x = {.add = binningShift}}},
             .byBoard = allItCan};
@@ -147,33 +148,6 @@ constexpr Row rows[] = {
 };
 // clang-format on
 
-struct Source {
-    static std::string List(const auto &...items)
-    {
-        std::string text;
-        ((text += (text.empty() ? "{" : ", ") + Of(items)), ...);
-        return text + "}";
-    }
-    static std::string Of(const std::string &text) { return text; }
-    static std::string Of(int number) { return std::to_string(number); }
-    static std::string Of(uint8_t bus)
-    {
-        if (bus == 0 || bus == high || bus == sub) return bus == high ? "high" : bus == sub ? "sub" : "0";
-        return (bus == V(bus >> 2) ? "V(" : "Gate(") + Of(bus >> 2) + ")";
-    }
-    static std::string Of(const Ccd::Pulse &pulse) { return List(pulse.first, pulse.second, pulse.polarity); }
-    static std::string Of(const Ccd::Output &output)
-    {
-        const auto &[edges, length] = output.fetch;
-        return List(output.polarity, output.start, output.edge,
-                    List(List(edges[0], edges[1], edges[2]), length), output.fetchStart);
-    }
-    template <class Item, size_t count> static std::string Of(const std::array<Item, count> &all)
-    {
-        return List(std::apply([](const auto &...items) { return List(items...); }, all));
-    }
-};
-
 } // namespace
 
 std::optional<Row> RowFor(uint16_t id, uint8_t boardType)
@@ -191,7 +165,8 @@ std::optional<Row> RowFor(uint16_t id, uint8_t boardType)
 
     const auto &clocks = row.highestClocks;
     row.highestClock = usb ? clocks.usb : boardType == fastNetwork ? clocks.fastNetwork : clocks.network;
-    model.testImages |= color ? 0x140 : 0xA0;
+    model.testImages |= color ? VX_TEST_IMAGE_COLOR_STRIPES | VX_TEST_IMAGE_MOVING_COLOR_STRIPES
+                              : VX_TEST_IMAGE_GREY_STRIPES | VX_TEST_IMAGE_MOVING_GREY_STRIPES;
     if (row.hasVoltage) model.i2cAddresses = {voltageDevice};
     if (color)
         model.blackLevelKinds.offset = BlackLevelKinds::never;
@@ -202,16 +177,6 @@ std::optional<Row> RowFor(uint16_t id, uint8_t boardType)
     if (name == "ICX424_T3" && !color && !usb) row.highestClock = 60;
     if (name == "ICX692" && color && !usb) row.frameRate = 20;
     return row;
-}
-
-std::string SourceOf(const Ccd &ccd)
-{
-#define MEMBER(name) "." #name " = " + Source::Of(ccd.name)
-    return Source::List(MEMBER(rowsAbove), MEMBER(rows), MEMBER(additionalLines), MEMBER(top), MEMBER(left),
-                        MEMBER(line), MEMBER(transfer), MEMBER(transferOffset), MEMBER(cdsGain),
-                        MEMBER(blanking), MEMBER(preblanking), MEMBER(clamp), MEMBER(shutter), MEMBER(gates),
-                        MEMBER(outputs), MEMBER(buses), MEMBER(countsSwapped));
-#undef MEMBER
 }
 
 } // namespace sensor::t3

@@ -1,4 +1,4 @@
-// The CCDs behind the T3 timing generator: one row a chip.
+// The CCDs behind the T3 timing generator: a row for each chip.
 #pragma once
 #include "device/sensor/model.h"
 #include <span>
@@ -15,7 +15,8 @@ struct Ccd {
     struct Wave {
         int edges[3] = {}, length = 0;
     };
-    // One of V1 to V6. It moves each row with one edge, but in the line that fetches them from the pixels.
+    // One of the vertical outputs, V1 to V6. In each line it moves the rows with one edge. Only in the line
+    // that fetches the charges from the pixels it has a wave of its own.
     struct Output {
         bool polarity = false;
         int start = 0, edge = 0;
@@ -23,18 +24,18 @@ struct Ccd {
         int fetchStart = start;
     };
 
-    int rowsAbove, rows; // dummy and black ones; those that see light
+    int rowsAbove, rows; // dummy and black rows; rows that see light
     int additionalLines; // at the end of each frame
-    int top, left;       // where the image begins: in those rows, and in a line
+    int top, left;       // where the image begins: counted in `rows`, and in the clocks of a line
     int line;
-    int transfer, transferOffset; // how long it takes to move a row, and where that begins
+    int transfer, transferOffset; // how long moving a row takes, and where in a line it begins
     int cdsGain;
     Pulse blanking, preblanking, clamp;
-    Pulse shutter; // it empties the pixels
+    Pulse shutter; // empties the pixels
     std::array<Pulse, 6> gates;
     std::array<Output, 6> outputs;
-    std::array<uint8_t, 13> buses; // what each carries: a kind in two bits, and above them which one of it
-    bool countsSwapped = false;    // the lines with and without the shutter
+    std::array<uint8_t, 13> buses; // what each bus carries: two bits for its kind, above them its number
+    bool countsSwapped = false;    // lines with and without the shutter's pulse have swapped registers
 };
 
 struct Row {
@@ -42,20 +43,19 @@ struct Row {
     Ccd ccd;
     struct {
         uint32_t usb, network, fastNetwork = network;
-    } highestClocks;        // MHz; the last on board 0x80
+    } highestClocks;        // MHz; fastNetwork is board 0x80
     double frameRate;       // by default
-    double longestExposure; // ms
-    uint32_t leastGain;     // in the register
+    double longestExposure; // ms, with long exposure
+    uint32_t leastGain;     // the register's value for the gain 0
     std::span<const uint8_t> formats;
-    bool hasVoltage = false;   // of its substrate, which the library sets
+    bool hasVoltage = false;   // the library sets the voltage of the substrate
     uint32_t highestClock = 0; // on this camera
 };
 
 inline constexpr uint8_t voltageDevice = 15; // on the I2C bus
 
-// As it is for one camera. Nothing if there is no such chip; fails if it isn't built on that board.
+// A chip's row as it is for one camera. Nothing: the id is of another family. Fails if the chip isn't built
+// on that board.
 std::optional<Row> RowFor(uint16_t id, uint8_t boardType);
-
-std::string SourceOf(const Ccd &ccd); // as it could stand in the table
 
 } // namespace sensor::t3

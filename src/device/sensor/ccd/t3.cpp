@@ -4,10 +4,10 @@
 namespace sensor::t3 {
 namespace {
 
-constexpr int regionCount = 9, firstPattern = 16; // each region has its own
+constexpr int regionCount = 9, firstPattern = 16; // each region has a pattern of its own, from 16 on
 constexpr int blackRowsBelow = 2;
 constexpr int firstShutterLine = 3;
-constexpr int never = 0x1FFF; // as an edge
+constexpr int never = 0x1FFF; // an edge that doesn't come
 
 // Most registers hold two places of 13 bits.
 constexpr int Pair(int first, int second) { return first | second << 13; }
@@ -21,7 +21,7 @@ std::optional<size_t> GateOn(uint8_t bus)
     return (bus & 3) == 2 ? std::optional(size_t{bus} >> 2) : std::nullopt;
 }
 
-// It ends the exposure.
+// The gate whose pulse ends last: that is the end of the exposure.
 size_t LastGate(const Ccd &ccd)
 {
     std::optional<size_t> last;
@@ -32,14 +32,15 @@ size_t LastGate(const Ccd &ccd)
     return last.value();
 }
 
-// From the end of the shutter's pulse to that of the gate's, each in its line.
+// Clocks from the end of the shutter's pulse to the end of the last gate's, as if both lay in the same line.
 int ToGate(const Ccd &ccd) { return ccd.gates[LastGate(ccd)].second - ccd.shutter.second; }
 
 // ---- The lines of a frame
 
 struct Region {
-    int lines = 1, rows = 1; // rows: that are moved in one go
-    bool swept = false;      // as fast as they can be, and thrown away
+    int lines = 1;
+    int rows = 1;       // moved in one go: by each line, or by all lines of a sweep
+    bool swept = false; // the rows are moved as fast as they can be, and thrown away
 };
 enum { above = 1, picture, below };
 
@@ -58,7 +59,7 @@ std::array<Region, 6> RegionsOf(const Frame &frame)
     return all;
 }
 
-// From the begin of a region to the end of the shortest frame.
+// The lines from the begin of a region to the end of the shortest frame.
 int64_t LinesFrom(const Frame &frame, size_t first)
 {
     const auto all = RegionsOf(frame);
@@ -66,7 +67,8 @@ int64_t LinesFrom(const Frame &frame, size_t first)
                            [](int sum, const Region &region) { return sum + region.lines; });
 }
 
-// The last pulse of the shutter comes in a line, or some clocks earlier; more lines follow.
+// The exposure begins with the last pulse of the shutter. It comes in the line with this number, or some
+// clocks earlier than usual in a line; then further lines follow until the frame ends.
 struct Shutter {
     int64_t line, following, earlier;
 };
@@ -79,7 +81,7 @@ Shutter ShutterOf(const Frame &frame)
         const int64_t following = (wish - frame.ShortestExposure()) / line;
         return {lines, following, exact(following)};
     }
-    // The pulse leaves its place only behind the picture, where it disturbs no pixel.
+    // The pulse can only leave its usual place in the line behind the picture, where it disturbs no pixel.
     const int64_t all = lines + frame.extraLines, behind = LinesFrom(frame, below) + frame.extraLines;
     const int64_t at =
         std::min(firstShutterLine + (frame.LongestExposure() - wish + (line - 1) / 2) / line, all);
@@ -100,7 +102,7 @@ void DescribeFrontEnd(const Ccd &ccd, RegisterBatch &batch)
         // Edges and strengths of the horizontal clocks, until the calibration knows better.
         {0x030, 0x12000}, {0x031, 0x12000}, {0x032, 0x12000}, {0x033, 0x10D00}, {0x034, 0xF},
         {0x035, 0x555555}, {0x036, 0x10738}, {0x037, 0x800},
-        {0x028, 0}, {0x02A, 1}, {0x02B, 0}, {0x02C, 0}}; // one field, the first
+        {0x028, 0}, {0x02A, 1}, {0x02B, 0}, {0x02C, 0}}; // there is one field, the first
     // clang-format on
     for (const auto &[address, value] : values) batch.Put(address, value);
     batch.Put(0x004, ccd.cdsGain);
@@ -136,7 +138,7 @@ void DescribeOutputs(const Ccd &ccd, RegisterBatch &batch)
         if (const auto gate = GateOn(bus))
             batch.Put(gates + static_cast<uint32_t>(*gate), EdgesOf(ccd.gates[*gate]) | inverted);
 
-    // Each output has two waves: the even one fetches.
+    // Each output has two waves. The first one is for the line that fetches the charges from the pixels.
     uint32_t address = waves;
     for (const Ccd::Output &output : ccd.outputs)
         for (const auto &[edges, length] : {output.fetch, Ccd::Wave{{output.edge}, ccd.transfer}}) {
@@ -145,7 +147,8 @@ void DescribeOutputs(const Ccd &ccd, RegisterBatch &batch)
         }
 }
 
-// The blanking lasts while further rows are moved, and what comes behind it moves with its end.
+// Binning moves further rows in each line, which makes it longer. So the blanking ends later, and what comes
+// behind it moves along.
 void DescribePattern(const Ccd &ccd, int number, int longer, RegisterBatch &batch)
 {
     constexpr int once = 1 << 13, holdsH1AndHl = 5 << 21, holdsH2 = 2 << 21, none = Pair(never, never);
@@ -224,7 +227,8 @@ void DescribeLayout(const Frame &frame, RegisterBatch &batch)
     const auto all = RegionsOf(frame);
     const int longer = frame.Line() - ccd.line, inUse = static_cast<int>(all.size());
     for (int number = 0; number < regionCount; number++) {
-        const int more = number <= inUse ? longer : 0; // the lines behind the last region are of the next
+        // The lines behind the last region in use already take the next region.
+        const int more = number <= inUse ? longer : 0;
         DescribePattern(ccd, firstPattern + number, more, batch);
         DescribeRegion(ccd, number, number < inUse ? all[size_t(number)] : Region(), ccd.line + more, batch);
     }
@@ -233,7 +237,7 @@ void DescribeLayout(const Frame &frame, RegisterBatch &batch)
     for (size_t i = 0; i < all.size(); i++) begins[i + 1] = begins[i] + all[i].lines;
     begins.back() = never - 1;
     for (uint32_t i = 0; i < begins.size(); i += 2) batch.Put(fields + i / 2, Pair(begins[i], begins[i + 1]));
-    // The black level is found in the lines of the picture alone.
+    // The chip finds the black level only in the lines of the picture.
     batch.Put(fields + 9, Pair(0, begins[picture] + 2));
     batch.Put(fields + 10, Pair(begins[below], never));
     batch.Put(windowColumns, Pair(ccd.left + longer + frame.area.left, frame.area.Width()));

@@ -1,5 +1,5 @@
-// What the registers of the T3 timing generator hold for a frame. All is arithmetic; nothing here keeps a
-// state or reaches the camera.
+// What the registers of the T3 timing generator have to hold for a frame. This is pure arithmetic: it keeps
+// no state and doesn't reach the camera.
 #pragma once
 #include "chips/t3.h"
 #include "device/sensor/ccd/models.h"
@@ -9,28 +9,30 @@ namespace sensor::t3 {
 
 using namespace chips::t3;
 
-// A frame has six regions: the line that fetches the rows, those above the picture, the picture, those below
-// it, and two more lines. Further lines follow. All lines have the same length; times count pixel clocks.
+// A frame has six regions: a line that fetches the charges from the pixels, the rows above the picture, the
+// picture, the rows below it, and two single lines. Behind them come extra lines. All lines have the same
+// length; times count pixel clocks.
 struct Frame {
     const Ccd &ccd;
     Rect area;                 // on the sensor
-    int rows = 1, columns = 1; // that become one
-    int extraLines = 0;        // behind the picture, for the frame rate
-    int64_t exposure = 0;      // as wanted, within its limits
+    int rows = 1, columns = 1; // binning: so many become one
+    int extraLines = 0;        // at the end, for the frame rate
+    int64_t exposure = 0;      // as it is wanted, within its limits
     bool longExposure = false; // the frame grows with it, and has no extra lines
 
     int Line() const { return ccd.line + (rows - 1) * ccd.transfer; }
     int64_t Shortest() const; // without extra lines and long exposure
     int64_t Length() const;
-    int64_t Exposure() const; // that comes of the wish
+    int64_t Exposure() const; // as it really is
     int64_t ShortestExposure() const;
-    int64_t LongestExposure() const; // this and the longest fine one: without long exposure
-    int64_t LongestFineExposure() const;
+    // Without long exposure.
+    int64_t LongestExposure() const;
+    int64_t LongestFineExposure() const; // up to it the exposure isn't bound to whole lines
 };
 
-// In the order in which they are written.
+// These functions add to a batch the registers in the order in which they are written.
 void DescribeStart(const Ccd &ccd, RegisterBatch &batch);        // all that never changes
 void DescribeLayout(const Frame &frame, RegisterBatch &batch);   // what follows from area and binning
-void DescribeExposure(const Frame &frame, RegisterBatch &batch); // and the frame's length
+void DescribeExposure(const Frame &frame, RegisterBatch &batch); // with the length of the frame
 
 } // namespace sensor::t3

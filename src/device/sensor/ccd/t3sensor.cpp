@@ -26,17 +26,18 @@ constexpr AddressRange existing[] = {
 // clang-format on
 
 constexpr double longestFrame = 10; // s
-constexpr uint32_t settleMs = 11;   // of the front end and of the core
+constexpr uint32_t settleMs = 11;   // for the front end, and for the timing core
 
-// Fields of a calibration that the library applies itself.
+// Fields of a calibration that the library applies itself. The register map passes over them, as they are
+// read-only.
 constexpr uint32_t leastGainField = RegisterMap::Field(analogGain, 9, 0) | RegisterMap::readOnly,
                    voltageField = uint32_t{sleepStatus} | RegisterMap::readOnly;
 
-// The amplifier's factor is about e to the power of this times the percents of its register's range.
+// The amplifier's factor is about exp(gainSlope * p), with its register at p percent of its range.
 constexpr double gainSlope = 0.03099;
 constexpr uint32_t mostRawGain = 1023, plainColorGain = 1024;
 
-// The register's value for a factor.
+// The value of the gain register for a factor.
 uint32_t RawGain(const Row &row, double factor, double percentsPerPower)
 {
     const double percents = std::log(factor) * percentsPerPower;
@@ -47,10 +48,17 @@ uint32_t TwelveTimes(const Row &row) { return RawGain(row, 12.062726176115802, 3
 constexpr struct Pattern {
     uint32_t image, type;
     bool colored = false, moves = false;
-} testPatterns[] = {{whiteImage, 5},        {blackImage, 6},        {0x20, 0},     {0x40, 1, true},
-                    {0x80, 0, false, true}, {0x100, 1, true, true}, {0x400000, 3}, {0x800000, 4}};
+} testPatterns[] = {{VX_TEST_IMAGE_WHITE, 5},
+                    {VX_TEST_IMAGE_BLACK, 6},
+                    {VX_TEST_IMAGE_GREY_STRIPES, 0},
+                    {VX_TEST_IMAGE_COLOR_STRIPES, 1, true},
+                    {VX_TEST_IMAGE_MOVING_GREY_STRIPES, 0, false, true},
+                    {VX_TEST_IMAGE_MOVING_COLOR_STRIPES, 1, true, true},
+                    {VX_TEST_IMAGE_BOARD_2, 3},
+                    {VX_TEST_IMAGE_BOARD_3, 4}};
 
-// From 8.0 to 12.8 V, in steps of 0.2.
+// The voltages of the substrate, from 8.0 to 12.8 V in steps of 0.2 V: their codes in the camera's memory,
+// and the levels that make them.
 constexpr std::string_view voltageCodes = "2346789ACdEfGhJKLmNPRSUVW";
 constexpr uint16_t voltageLevels[] = {1023, 988, 952, 908, 868, 824, 788, 748, 700, 656, 616, 576, 540,
                                       504,  460, 408, 372, 332, 292, 244, 196, 152, 112, 68,  32};
@@ -215,7 +223,7 @@ void T3Sensor::PowerUp()
     oslib::Sleep(settleMs);
     chip.Write(coreRuns, 1);
     oslib::Sleep(settleMs);
-    // Three words announce each line, 23 clocks late; then the outputs go on.
+    // Each line is announced by three words, 23 clocks late. The last writes switch the outputs on.
     constexpr Register outputs[] = {{0x043, 3},       {0x044, 0xAAAA},        {0x045, 0xFFFF},
                                     {0x046, 0x5555},  {0x04D, 0x4017},        {outputFormat, format},
                                     {outputPower, 2}, {outputFormat, format}, {outputsOn, 1}};
@@ -227,13 +235,13 @@ void T3Sensor::PowerUp()
 void T3Sensor::PowerDown()
 {
     SetStandby(true);
-    chip.Write(frontEnd, 1, 3); // its own standby
+    chip.Write(frontEnd, 1, 3); // the front end has a standby of its own
 }
 
-// The frame that is under way ends at once, and isn't sent.
+// Ends the frame that is under way at once. It isn't sent.
 void T3Sensor::Stop()
 {
-    if (!link) return; // it stands, and may be asleep
+    if (!link) return; // the generator stands still, and may be asleep
     chip.Write(mode, endsFrame, endsFrame | triggerMode);
     ChangeOrUndo([&] { AwaitBits(status, frameEnded, frameEnded); },
                  [&] { chip.SetBits(mode, endsFrame, false); });
@@ -255,7 +263,7 @@ void T3Sensor::Write(Frames frames)
     SendTogether(batch);
 }
 
-// One message, during which the generator takes nothing over.
+// Sends all registers as one message, and lets the generator take them over together behind it.
 void T3Sensor::SendTogether(const RegisterBatch &batch)
 {
     constexpr Register hold[] = {{updates, coreHoldsBack, coreHoldsBack}, {mode, holdsBack, holdsBack}},
@@ -332,7 +340,7 @@ void T3Sensor::Calibrate()
     for (const auto &[field, values] : calibration->fields) {
         const uint8_t value = values.at(state.clockMHz);
         if (field == voltageField) SetVoltage(static_cast<char>(value));
-        map.SetValue(field, value); // it passes over those that are the library's
+        map.SetValue(field, value); // passes over the fields that the library applies itself
     }
 }
 
@@ -362,7 +370,7 @@ Amplification T3Sensor::AmplificationAt(int gain) const
     return {static_cast<uint32_t>(99 * std::exp(gainSlope * gain * part) + 0.5) + 1, color};
 }
 
-// A calibration may name the lowest value for a clock; the highest follows from it.
+// A calibration may say the gain register's lowest value for a clock. The highest one follows from it.
 uint32_t T3Sensor::MasterGain() const
 {
     uint32_t least = row->leastGain, most = TwelveTimes(*row);
@@ -403,7 +411,8 @@ void T3Sensor::WriteCurve(std::span<const uint16_t> values)
     if (IsPowered()) SendCurve();
 }
 
-// Into a bank that is neither in use nor about to be, so that no frame sees half a curve.
+// Writes the curve into a bank that is neither in use nor chosen for the next frame, so that no frame sees
+// half a curve.
 void T3Sensor::SendCurve()
 {
     constexpr uint32_t bankSize = 64, bankShift = 24;

@@ -1,4 +1,4 @@
-// A CCD with the T3 timing generator, which lives on the registers of the board.
+// A CCD with the T3 timing generator, which is reached through the registers of the board.
 #pragma once
 #include "device/sensor/ccd/t3.h"
 #include "device/sensor/programmed.h"
@@ -9,10 +9,10 @@
 namespace sensor {
 
 namespace t3 {
-// A frame keeps its lines and the exposure its clocks when the pixel clock changes.
+// When the pixel clock changes, a frame keeps its number of lines, and the exposure its number of clocks.
 struct Own {
     int extraLines = 0;
-    uint32_t settledClock = 0; // MHz, at which the exposure is what the settings say
+    uint32_t settledClock = 0; // MHz; the clock for which state.exposure was worked out
     bool operator==(const Own &) const = default;
 };
 } // namespace t3
@@ -72,7 +72,7 @@ private:
     void SwitchLink();
     void SendTogether(const RegisterBatch &batch);
 
-    void ReadBack() override; // the calibration
+    void ReadBack() override; // reads the calibration
     void Calibrate();
     char ReadVoltageCode() const;
     void SetVoltage(char code) const;
@@ -82,10 +82,10 @@ private:
 
     const std::unique_ptr<const t3::Row> row;
     const bool takesUncalibrated;
-    std::optional<devicedriver::CcdCalibration> calibration; // without one it can't be started
+    std::optional<devicedriver::CcdCalibration> calibration; // without one the sensor can't be started
     Clocks clocks;
     RegisterCache chip;
-    // Past that cache: what is written here stays until the setting that owns the register changes.
+    // Writes past `chip`: a value stays until the setting that owns the register changes.
     RegisterMap map;
     std::optional<Link> link; // nothing while it changes
     std::vector<uint16_t> curve;

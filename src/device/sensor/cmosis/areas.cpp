@@ -57,7 +57,7 @@ PartialReadoutRules CmosisSensor::OwnReadoutRules() const
             .startsWithLongestExposure = true};
 }
 
-// From the bottom of the sensor.
+// The stripes that the chip reads. It counts from the bottom of the sensor, so the last one comes first.
 std::vector<std::pair<int, int>> CmosisSensor::Windows() const
 {
     const int factor = subsampling.FactorY();
@@ -76,7 +76,7 @@ std::vector<std::pair<int, int>> CmosisSensor::Windows() const
     return list;
 }
 
-// The pattern of the colours stays, and the stripes fill the image.
+// Fails unless the stripes keep the pattern of the colours and fill the image.
 void CmosisSensor::CheckWindows() const
 {
     Require(!state.partial || !state.partial.second || state.partial.lines % 2 == 0);

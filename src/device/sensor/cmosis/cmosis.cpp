@@ -1,4 +1,4 @@
-// The life of a CMOSIS sensor: a new clock or depth takes its whole supply off and on again.
+// How a CMOSIS sensor is started and changed. For a new clock or depth its supply goes off and on again.
 #include "device/sensor/cmosis/cmosis.h"
 #include "core/settings.h"
 #include "oslib/time.h"
@@ -12,6 +12,7 @@ namespace {
 constexpr AddressRange measured[] = {{temperature, temperature + 1}};
 constexpr Wiring wiring{Wiring::Transport::Message, {0, 1, 7, 1, 8, device, 0, 10'000'000}, true, measured};
 
+// Whether a setting asks for the pixel clocks of the first network cameras.
 bool IsCompatible(const BoardFacts &facts)
 {
     return !facts.anyClock && !facts.Kind().newerNetwork &&
@@ -34,7 +35,7 @@ CmosisSensor::CmosisSensor(std::unique_ptr<const CmosisModel> own, uint16_t id, 
 
 void CmosisSensor::PowerUp()
 {
-    constexpr uint32_t lastLineFirst = 8; // of the capture configuration
+    constexpr uint32_t lastLineFirst = 8; // a flag of the capture configuration
     board.SetSensorFlags(lastLineFirst, true);
     colorMode = board.ColorMode();
     clockAndDepth.reset();
@@ -62,7 +63,8 @@ void CmosisSensor::PowerDown()
 void CmosisSensor::SwitchClock()
 {
     constexpr uint16_t linkControl = 0x123;
-    constexpr uint8_t channels = 3, goes = 4; // of the supply; an option of the clock command
+    constexpr uint8_t channels = 3; // of the supply
+    constexpr uint8_t goes = 4;     // an option of the clock command
     CDriver &driver = board.Driver();
     const bool twelveBits = state.depth == VX_BIT_DEPTH_12;
     const int bits = twelveBits ? 12 : 10;
@@ -131,7 +133,7 @@ void CmosisSensor::Write(Frames frames)
 
 void CmosisSensor::Start() { link.PowerUp(); }
 
-// Past the cache, so that it stays until the setting that owns the register changes.
+// Writes past the cache, so that the value stays until the setting that owns the register changes.
 void CmosisSensor::SetExtendedRegister(uint32_t number, uint16_t value)
 {
     Require(IsExtendedRegister(number));

@@ -1,5 +1,5 @@
-// The CMOSIS sensors. They read whole lines, the last one first; the board cuts the columns, amplifies, and
-// counts the pause between two frames.
+// The CMOSIS sensors. They read whole lines, the last one first. The board cuts the columns off, amplifies,
+// and counts the pause between two frames.
 #pragma once
 #include "chips/cmosis.h"
 #include "device/onboard/noisecorrection.h"
@@ -15,11 +15,12 @@ using namespace chips::cmosis;
 
 struct CmosisModel {
     Model common;
-    int overhead;  // of a frame, in units of time
+    int overhead;  // of a frame, in the chip's units of time (UnitMs)
     int testPhase; // the line from which the board's test image counts
     std::span<const ImageFormat> formats;
     bool fewClocksOnNewerNetwork = false;
-    // What the factory found in the dark: with 10 and 12 bits, without and with the gain boost.
+    // The level of black that the factory has measured: with 10 and 12 bits, each without and with the gain
+    // boost.
     std::array<std::array<int, 2>, 2> darkLevels = {};
 };
 
@@ -30,7 +31,7 @@ public:
 
     void SwitchOff() const;
     void SwitchOn() const;
-    void Release() const; // the simplest kind has only this step, when the chip is programmed
+    void Release() const; // the only step of the kind oneLine, once the chip is programmed
 
 private:
     enum class Kind { none, oneLine, fourLines, latch };
@@ -45,7 +46,7 @@ private:
 struct CmosisState {
     uint8_t depth = 0; // VX_BIT_DEPTH_...
 
-    // As it was last worked out. Frame rate and exposure keep their shares when their ranges move.
+    // The result of the last Settle. Frame rate and exposure keep their shares when their ranges move.
     struct Timing {
         uint32_t clockMHz = 0;
         double shortestFrame = 0; // s
@@ -93,7 +94,7 @@ private:
     void Settle() override;
     void PowerUp() override;
     void PowerDown() override;
-    void Stop() override {} // it takes all but a new clock while it runs
+    void Stop() override {} // the chip takes all but a new clock while it runs
     void Write(Frames frames) override;
     void Start() override;
 
@@ -106,11 +107,11 @@ private:
     uint8_t DepthFor(uint32_t colorMode) const;
     uint8_t Depth() const;
     std::vector<uint32_t> AllClocks(uint8_t depth) const;
-    uint8_t Divider() const;    // of the pixel clock: the lanes of the link
+    uint8_t Divider() const;    // pixel clock by sensor clock: the number of lanes in use
     double SensorClock() const; // MHz
     bool NeedsFastLink(uint32_t mhz) const { return mhz > 200; }
 
-    double UnitMs() const { return 0.129 / SensorClock(); } // the chip counts all times in these
+    double UnitMs() const { return 0.129 / SensorClock(); } // in which the chip counts all times
     int UnitStep() const { return Divider() == 2 ? 8 : 4; }
     int OverheadUnits() const { return 32 / Divider() + row->overhead; }
     int ToUnits(double exposureMs) const;
@@ -119,7 +120,7 @@ private:
     void WriteTiming(RegisterBatch &batch) const;
 
     bool HasSecondExposure() const { return state[Prop::SecondExposure] < 100; }
-    std::vector<std::pair<int, int>> Windows() const; // first line and lines, as the chip counts them
+    std::vector<std::pair<int, int>> Windows() const; // first line and number of lines
     void CheckWindows() const;
     void DescribeWindows(RegisterBatch &batch) const;
 
@@ -132,14 +133,14 @@ private:
     void FollowNoiseTable();
 
     const std::unique_ptr<const cmosis::CmosisModel> row;
-    const bool compatible; // with the clocks of the first network cameras
+    const bool compatible; // uses the clocks of the first network cameras
     const cmosis::Supply supply;
     RegisterCache chip;
     LvdsLink link;
     noise::Correction correction{board.Driver()};
     std::optional<noise::Entries> noiseEntries; // while the correction is on
     uint32_t colorMode = 0;                     // for which the depth was chosen
-    // What the hardware has; nothing: nobody knows.
+    // What chip and board are set to; nothing: unknown.
     std::optional<std::pair<uint32_t, uint8_t>> clockAndDepth;
     std::optional<Gains> boardGains;
 };

@@ -1,4 +1,4 @@
-// The two CMOSIS sensors, and what a camera adds to their rows.
+// The rows of the two CMOSIS sensors, to which a camera adds what stands in its memory.
 #include "device/sensor/cmosis/cmosis.h"
 #include <cstring>
 
@@ -27,7 +27,7 @@ constexpr Model Common(std::string_view name)
             .colors = &colors,
             .standardGains = {0, 9, 0, 13},
             .blackLevel = 14,
-            .testImages = 8,
+            .testImages = VX_TEST_IMAGE_VERTICAL_WEDGE,
             .withoutTestValue = error::notSupported,
             .hotPixels = {.mono = {.y = {.mirrored = -1}}, .boardRepairsRaw = false},
             .byBoard = allItCan,
@@ -41,7 +41,8 @@ constexpr CmosisModel models[] = {
     {Common("CMV4000"), 20, 0, formats4000, true},
 };
 
-// With them applications may leave the black level to the camera.
+// Reads the levels of black that the factory has measured. With them applications may switch an automatic
+// black level on.
 void ReadDarkLevels(CmosisModel &row, CDriver &driver)
 {
     struct {
@@ -68,7 +69,9 @@ std::unique_ptr<ProgrammedSensor> MakeCmosis(uint16_t id, Board &board)
     const BoardFacts &facts = board.Facts();
     Require(facts.Kind().lvds);
     auto row = std::make_unique<CmosisModel>(*found);
-    if (facts.IsOlderNetwork()) row->common.testImages = 0x8000000F;
+    if (facts.IsOlderNetwork())
+        row->common.testImages |= VX_TEST_IMAGE_WHITE | VX_TEST_IMAGE_BLACK | VX_TEST_IMAGE_HORIZONTAL_WEDGE |
+                                  VX_TEST_IMAGE_CHESSBOARD;
     ReadDarkLevels(*row, board.Driver());
     return std::make_unique<CmosisSensor>(std::move(row), id, board);
 }

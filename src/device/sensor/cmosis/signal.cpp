@@ -12,7 +12,8 @@ namespace {
 double MasterFactor(int gain) { return 1 + 3.0 * gain / 100; }
 double ColorFactor(int gain) { return 1 + 2.75 * gain / 100; }
 
-// The ramp of the converters follows the sensor's clock: from so many MHz on, each is one less than before.
+// The steepness of the ramp that the analog-to-digital converters use. It follows the sensor's clock: at each
+// of the MHz listed it falls by one.
 uint32_t RampOf(double mhz, uint8_t depth)
 {
     constexpr double tenBits[] = {19, 22, 26, 29, 33, 35, 38, 42, 45, 48};
@@ -53,7 +54,7 @@ void CmosisSensor::WriteSignal(RegisterBatch &batch) const
     batch.Put(options, boost * gainBoost | Is(Prop::CaptureOption) * captureOption);
 }
 
-// ---- Test images: the board makes them all
+// ---- Test images. The board makes all of them.
 
 TestImage CmosisSensor::TestImageByBoard() const
 {
@@ -64,8 +65,12 @@ TestImage CmosisSensor::TestImageByBoard() const
 void CmosisSensor::WriteTestImage()
 {
     constexpr uint16_t pattern = 131; // a configuration register
-    constexpr std::pair<uint32_t, uint32_t> codes[] = {{0, 0},  {1, 1},  {2, 49},
-                                                       {4, 65}, {8, 17}, {0x80000000, 289}};
+    constexpr std::pair<uint32_t, uint32_t> codes[] = {{0, 0},
+                                                       {VX_TEST_IMAGE_WHITE, 1},
+                                                       {VX_TEST_IMAGE_BLACK, 49},
+                                                       {VX_TEST_IMAGE_HORIZONTAL_WEDGE, 65},
+                                                       {VX_TEST_IMAGE_VERTICAL_WEDGE, 17},
+                                                       {VX_TEST_IMAGE_CHESSBOARD, 289}};
     if (!IsOnOlderNetwork()) return;
     for (const auto &[image, code] : codes)
         if (image == OwnTestImage().image) board.Driver().WriteConfigRegister(pattern, code);
@@ -79,7 +84,7 @@ bool CmosisSensor::HasFactoryTable() const
            (board.Facts().IsUsb() && FlagsOf(board.Driver(), noise::Table::FirstOfFactory));
 }
 
-// The table is read anew each time that it is switched on.
+// The table is read again each time that the correction is switched on.
 void CmosisSensor::WriteNoiseCorrection()
 {
     if (!CorrectsNoise()) return;
@@ -91,7 +96,7 @@ void CmosisSensor::WriteNoiseCorrection()
     correction.SwitchOn(*noiseEntries);
 }
 
-// A new table works at once, and none ends the correction.
+// A new table is in force at once. Without one the correction ends.
 void CmosisSensor::FollowNoiseTable()
 {
     if (!Is(Prop::NoiseCorrection)) return;

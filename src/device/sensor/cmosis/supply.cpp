@@ -10,7 +10,7 @@ constexpr Wiring latch{Wiring::Transport::I2c, I2cBus(0x24, 0, 1)};
 
 } // namespace
 
-// An expander shows how it is wired while all its lines are inputs.
+// Finds the kind. A port expander shows how it is wired while all its lines are inputs.
 Supply::Supply(CDriver &driver) : driver(driver)
 {
     uint32_t before = 0, wired = 0;

@@ -10,7 +10,7 @@ using namespace cmosis;
 
 namespace {
 
-constexpr double exposedOverhead = 0.43; // so much of a frame's overhead still gathers light
+constexpr double exposedOverhead = 0.43; // the part of a frame's overhead that still gathers light
 constexpr double longestFrame = 0.5;     // s
 
 } // namespace
@@ -70,7 +70,7 @@ Clocks CmosisSensor::PixelClocks() const
     return Clocks::Of(std::move(offered), standard);
 }
 
-// A clock that another depth doesn't have makes way for the standard one.
+// If a new depth doesn't have the present clock, it begins with the standard one.
 void CmosisSensor::SettleClock()
 {
     const Clocks clocks = PixelClocks();
@@ -94,7 +94,7 @@ double CmosisSensor::SensorClock() const
     return (state.clockMHz == 33 ? 32.5 : state.clockMHz) / Divider();
 }
 
-// Each new colour mode picks the depth.
+// A new colour mode also chooses the depth.
 void CmosisSensor::OnColorMode()
 {
     const uint32_t mode = board.ColorMode();
@@ -122,7 +122,7 @@ uint32_t CmosisSensor::Converters(uint32_t mode, uint32_t mask) const
 
 // ---- Frame and exposure
 
-// The whole steps that fit into a time.
+// The units of the longest exposure, in whole steps, that fits into a time.
 int CmosisSensor::ToUnits(double ms) const
 {
     const double units = ms / UnitMs() - exposedOverhead * row->overhead + 1e-7;
@@ -187,7 +187,7 @@ void CmosisSensor::Settle()
     settled.exposure = state.exposure;
 }
 
-// What the board counts between the end of a frame's overhead and the next exposure.
+// What the board counts from the end of a frame's overhead to the next exposure.
 uint32_t CmosisSensor::PauseCount() const
 {
     if (state.partial) return static_cast<uint32_t>(state.partial.lines);

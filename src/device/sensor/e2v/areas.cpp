@@ -1,5 +1,5 @@
-// What an e2v sensor reads out: up to two strips of columns and two of rows. When it mirrors, it counts its
-// places from the other side.
+// What an e2v sensor reads out: up to two strips of columns and two of rows. In a mirrored picture the chip
+// counts places from the other side.
 #include "device/sensor/e2v/e2v.h"
 
 namespace sensor {
@@ -62,14 +62,14 @@ std::optional<ScalerRules> E2vSensor::RulesOfScaler() const
     return ScalerRules{row->mostScale, 0.125};
 }
 
-// Samples that are read beside those of the image: for the board, and for the correction of hot pixels.
+// How many more columns or rows the chip reads than the image has: for the board, and to correct hot pixels.
 int E2vSensor::Margin(Axis axis) const
 {
     const int forBoard = axis == rows || IsTwin() ? 0 : binning.bits ? 4 : 2;
     return forBoard + (Is(Prop::HotPixelCorrection) ? 4 : 0);
 }
 
-// The register of a strip that begins so far from the side where the readout begins.
+// The register value for the begin of a strip. The pixel counts from the side at which the readout begins.
 int E2vSensor::FirstOf(Axis axis, int pixel) const
 {
     const double scale = state.scaler.factor;
@@ -77,11 +77,11 @@ int E2vSensor::FirstOf(Axis axis, int pixel) const
     int first = 6 + pixel - 2 * static_cast<int>(scale - 1);
     if (!Is(Prop::HotPixelCorrection)) first += Even(2 * scale);
     if (axis == columns && binning.bits) first -= 2 * static_cast<int>(scale - 1) + 6;
-    if (IsColor() && mirrored == (axis == columns)) first++; // red comes first
+    if (IsColor() && mirrored == (axis == columns)) first++; // so that the picture begins with red
     return std::max(first, first & 1);
 }
 
-// The least that the scaler makes so many samples of.
+// The least number of columns or rows of which the scaler makes so many samples.
 int E2vSensor::CountOf(int size, int margin) const
 {
     const double scale = state.scaler.factor;
@@ -90,7 +90,7 @@ int E2vSensor::CountOf(int size, int margin) const
     return count < samples * scale ? count + 1 : count;
 }
 
-// Of the main area.
+// Where the main area begins on the chip.
 int E2vSensor::PlaceOnChip(Axis axis) const
 {
     const auto onChip = [this](int pixels) {
@@ -159,7 +159,8 @@ void E2vSensor::WriteAreas(RegisterBatch &batch) const
     window(main + firstRow, down[0], across[0]);
     window(secondWindow, down[1], across[1]);
 
-    // Each reads two rows more than the one before. Those that aren't in use are cleared.
+    // The areas that take turns. Each has to read two rows more than the area before it. The registers of
+    // areas that aren't in use are cleared.
     for (int i = 1; const Turn &turn : state.turns.areas) {
         const uint32_t area = areaAddresses[i];
         if (i <= state.turns.Count()) {

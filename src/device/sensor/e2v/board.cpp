@@ -1,4 +1,5 @@
-// What the board does for an e2v sensor: it cuts the exposure into windows, or joins the pictures of two.
+// What the board does for an e2v sensor: it cuts the exposure into windows, or joins the pictures of two
+// sensors.
 #include "device/sensor/e2v/e2v.h"
 #include "oslib/time.h"
 #include <cmath>
@@ -10,12 +11,12 @@ using devicedriver::Request;
 
 namespace {
 
-// In the logic of a board with two sensors.
+// Registers in the logic of a board with two sensors.
 constexpr uint32_t logic = 4;
 constexpr uint32_t linkStatus = 0x0A090000, linkControl = 0x0A090004, joiner = 0x0A0A0004,
                    output = 0x0A0B0004, frames = 0xF0000062, input = 0xF0000084;
 
-// In its memory: a mark, and the black levels of the two.
+// In the memory of such a camera: a mark, and behind it the black levels of the two sensors.
 constexpr std::array<char, 4> mark{'B', 'L', 'D', 4};
 constexpr uint32_t memoryArea = memoryMap.e2vBlackLevels.area, markPlace = memoryMap.e2vBlackLevels.offset,
                    levelsPlace = markPlace + sizeof mark;
@@ -39,7 +40,7 @@ E2vSensor::WindowTable::Ticks E2vSensor::WindowTable::TicksOf(const ExposureWind
     return {ticks(window.pause + window.length), ticks(window.pause)};
 }
 
-// What holds with any clock and exposure.
+// The limits that hold with any clock and exposure.
 void E2vSensor::CheckWindows() const
 {
     Require(state.windows.size() <= ExposureWindow::mostCount);
@@ -48,7 +49,8 @@ void E2vSensor::CheckWindows() const
                 pause + length >= WindowTable::leastSum && pause + length <= longestExposure);
 }
 
-// The board gets those that the exposure has room for; a longer one brings the others back.
+// The board gets the windows that the exposure has room for. The others stay in the settings for a longer
+// exposure.
 void E2vSensor::WriteWindows()
 {
     WindowTable table{HasWindows() ? static_cast<uint32_t>(state[Prop::WindowMode]) : 0};

@@ -1,4 +1,4 @@
-// The life of an e2v sensor, and which of its modes go together.
+// How an e2v sensor is started and changed, and which of its modes go together.
 #include "device/sensor/e2v/e2v.h"
 #include "core/settings.h"
 #include "device/sensor/await.h"
@@ -17,7 +17,7 @@ E2vSensor::E2vSensor(std::unique_ptr<const E2vModel> own, uint16_t id, Board &bo
     : Programmed(own->common, id, board), row(std::move(own)),
       opensWithMoreClocks(settings::ReadDword("ExtendedPixelClockE2V") == 1u), chip(board.Driver(), wiring)
 {
-    afterReset[pixelReset] = pixelResetAtStart; // until the chip has told
+    afterReset[pixelReset] = pixelResetAtStart; // until PowerUp reads it
     state.partial.lines = IsColor() ? 2 : 1;
 }
 
@@ -101,7 +101,8 @@ void E2vSensor::Review(const Setup &before)
     Require(state.triggered || !before.triggered || !Is(Prop::WindowMode), error::notSupported);
     if (!state.turns) return;
 
-    // The others keep their part of the scene, and their places count from the side where the readout begins.
+    // The areas that take turns still show the same part of the scene. As their places count from the side at
+    // which the readout begins, mirroring changes them.
     const uint32_t flipped = state.mirror ^ before.mirror;
     for (Turn &turn : state.turns.areas) {
         if (flipped & VX_MIRROR_LEFT_RIGHT) turn.x = model.size.width - aoi.Width() - turn.x;
@@ -153,7 +154,7 @@ void E2vSensor::AwaitReady(int mostReads)
 
 void E2vSensor::Stop()
 {
-    constexpr uint32_t slowest = 10, brisk = 24; // MHz: below the first a frame takes too long to end
+    constexpr uint32_t slowest = 10, brisk = 24; // MHz; below `slowest` a frame would take too long to end
     if (sent.clock && *sent.clock < slowest && *sent.clock != state.clockMHz) {
         sent.clock.reset();
         board.Driver().SetPixelClock(brisk);
@@ -176,10 +177,10 @@ void E2vSensor::WriteModes()
                {scalerSteps, steps << 8 | steps},
                {scannedRows, scanned},
                {scannedRows + 1, scanned ? scanned + 1 : 0}});
-    const RegisterBit &test = row->firstTestImage;
-    group[test.address] =
-        ((group.contains(test.address) ? group[test.address] : chip.Read(test.address)) & ~test.mask) |
-        (OwnTestImage().image == 1 ? test.mask : 0);
+    const RegisterBit &white = row->whiteImage;
+    group[white.address] =
+        ((group.contains(white.address) ? group[white.address] : chip.Read(white.address)) & ~white.mask) |
+        (OwnTestImage().image == VX_TEST_IMAGE_WHITE ? white.mask : 0);
     RegisterBatch batch;
     for (const auto &[address, value] : group) batch.Write(address, value);
     chip.Write(batch.registers);
@@ -188,7 +189,7 @@ void E2vSensor::WriteModes()
 void E2vSensor::Write(Frames frames)
 {
     if (frames >= Frames::Stop) {
-        // It goes into a partial readout only from standby.
+        // The chip can only go over to a partial readout, and back, from standby.
         Tell(sent.partial, bool(state.partial), [this](bool) {
             chip.SetBits(control, standby, true);
             AwaitStatus(busy, 0);
@@ -223,12 +224,12 @@ void E2vSensor::Start()
     chip.Write(control, shutter | (IsTriggered() ? uint32_t{onTrigger} : freeRunning | video));
     if (slept) AwaitStatus(busy | ready, ready);
 
-    // The board lets frames of the old timing pass.
+    // The board drops frames that still have the old timing.
     const bool slow = Shutter() == VX_SHUTTER_GLOBAL_ALTERNATIVE && IsTriggered();
     const double time =
         state.partial ? std::max(Timing().FrameTime(Blank()), 20.0) : FrameTime() * (slow ? 6 : 1);
     const auto ms = static_cast<uint16_t>(std::min<double>(time, INT16_MAX));
-    board.Driver().SendTimedCommand(1, ms, static_cast<uint16_t>(2 * ms), 2u * ms);
+    board.Driver().SendTimedCommand(ms, static_cast<uint16_t>(2 * ms), 2u * ms);
     if (IsTwin() && !IsPowered() && CodeOf([this] { JoinTwins(); }) != error::none) JoinTwins();
 }
 
@@ -239,7 +240,7 @@ uint16_t E2vSensor::GetExtendedRegister(uint32_t number)
     return static_cast<uint16_t>(wiring.Read(board.Driver(), number));
 }
 
-// Past the cache, so that it stays until the setting that owns the register changes.
+// Writes past the cache, so that the value stays until the setting that owns the register changes.
 void E2vSensor::SetExtendedRegister(uint32_t number, uint16_t value)
 {
     Require(row->extendedRegisters, error::unspecified);

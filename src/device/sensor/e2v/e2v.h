@@ -1,5 +1,5 @@
-// The e2v EV76C560 and EV76C570. They run on a clock of their own, and the pixel clock only decides how long
-// a line must last. An exposure is whole lines and a part of one.
+// The e2v EV76C560 and EV76C570. They run on a clock of their own; the pixel clock only decides how long a
+// line must last. An exposure takes whole lines and a part of a line.
 #pragma once
 #include "chips/e2v.h"
 #include "device/sensor/linetiming.h"
@@ -14,7 +14,7 @@ using namespace chips::e2v;
 
 class E2vSensor;
 
-// The analogue set-up for the present modes. Nothing is known of it but its values.
+// The registers of the analogue part, for the present modes. Only their values are known, not what they mean.
 struct E2vGroup : std::map<uint16_t, uint32_t> {
     void Set(std::initializer_list<value_type> values)
     {
@@ -27,18 +27,19 @@ struct E2vModel {
     std::span<const ImageFormat> formats;
     double mostScale;
 
-    // How fast it runs; the fast forms come with more clocks, the second one above the usual ones.
+    // How fast the chip runs. With Prop::MoreClocks it runs fast at the usual pixel clocks, and fastest above
+    // them.
     struct Pace {
         double mhz = 0;
         uint32_t clockPlan = 0, converter = 0;
-        int modeLines = 0;
+        int modeLines = 0; // that a frame has beside its picture and blanking
         uint32_t flags = 0;
-        double reserve = 1;  // factor on the time that the chip needs for a line
-        double shortest = 0; // exposure, ms
+        double reserve = 1;  // a factor on the time that the chip needs for a line
+        double shortest = 0; // shortest exposure, ms
     } normal, fast = {}, fastest = {};
-    uint32_t narrowFlags; // while it reads a few lines again and again
-    bool roundsUp;        // that time
-    int boostUnits;       // that a line is longer with the boost
+    uint32_t narrowFlags; // in place of Pace::flags, while the chip reads a few lines again and again
+    bool roundsUp;        // the time that the chip needs for a line is rounded up, else down
+    int boostUnits;       // by which a line is longer with the gain boost
     double longestFrame;  // ms
 
     // Pixel clocks, MHz.
@@ -47,53 +48,54 @@ struct E2vModel {
     };
     uint32_t leastClock;
     struct {
-        uint32_t usb, usbFullRate, listed; // the last one with any clock on a full-rate link
-        Most first, older, twin, newer;    // network boards; 0: it doesn't work there
+        uint32_t usb, usbFullRate, listed; // `listed` is for boards with BoardFacts::ListsClocks
+        Most first, older, twin, newer;    // network boards; 0: the sensor doesn't work there
     } mostClocks;
-    uint32_t partialClock, partialClockOnNetwork; // by default
-    double rateOnSlowBoards;                      // by default
+    uint32_t partialClock, partialClockOnNetwork; // default clocks of a partial readout
+    double rateOnSlowBoards;                      // default frame rate on boards with BoardKind::startsSlow
 
     uint32_t shutterModes;
     struct {
         uint8_t global, rolling, lineScan;
     } blackLevels;
-    struct LogGain { // by hand: bit 7 of the bias, the gain's code, and bits of the timing
+    struct LogGain { // for VX_LOG_BY_HAND: bit 7 of the bias, the gain's code, bits of the timing
         bool bias;
         uint32_t code, timing = 0;
     };
     struct {
-        int offset; // between the value of applications and the chip's
+        int offset; // from Prop::LogValue to the chip's value
         int least, most;
-        uint32_t factory;
+        uint32_t factory; // the chip's value for VX_LOG_FACTORY
         std::span<const LogGain> gains;
         int standardGain;
         uint32_t (*byExposure)(double ms, bool global);
     } log;
-    e2v::RegisterBit firstTestImage;
+    e2v::RegisterBit whiteImage;
     struct {
-        double lines, less;     // and µs: its offset with a trigger
-        double lead, leadLines; // µs and lines: by how much it begins early without one
+        double lines, less;     // the offset with a trigger: so many lines, less so many µs
+        double lead, leadLines; // without a trigger it begins early, by so many µs and lines
     } flash;                    // with a global shutter
 
-    // The analogue set-up. Two of its registers enter other settings, and have functions of their own.
+    // The registers of the analogue part. Two of them have functions of their own, as other settings depend
+    // on them, too.
     E2vGroup (*group)(const E2vSensor &);
     uint32_t (*pixelReset)(const E2vSensor &);
     uint32_t (*blackOffsets)(const E2vSensor &, int offset);
 
     bool longExposure = false, windows = false, analogOption = false;
     bool extendedRegisters = false;
-    bool slowScaler = false; // on USB 2 it needs more blanking at high factors and clocks
-    bool confirmsStandby = false;
-    bool restartsBlackLevel = false;       // after a new test image
-    int mirroredPartialShift = 0;          // rows
-    uint32_t weakerFromClock = UINT32_MAX; // MHz: the highest gain is a lower one there
+    bool slowScaler = false;         // on USB 2 the scaler needs more blanking at high factors and clocks
+    bool confirmsStandby = false;    // PowerDown waits for it
+    bool restartsBlackLevel = false; // a new test image starts the automatic black level again
+    int mirroredPartialShift = 0;    // rows by which a mirrored partial readout begins earlier
+    uint32_t weakerFromClock = UINT32_MAX; // MHz; from this clock on the highest gain is a lower one
 };
 
 struct E2vState {
     int blank = 0;
-    std::pair<uint32_t, bool> blankFor; // clock and hot-pixel correction: with others the frame rate stays
+    std::pair<uint32_t, bool> blankFor; // pixel clock and hot-pixel correction for which `blank` was chosen
 
-    std::optional<bool> analogOption; // nothing: never chosen
+    std::optional<bool> analogOption; // nothing: no application has chosen it
     uint32_t twinOutput = 0, selectedTwin = 0;
     bool operator==(const E2vState &) const = default;
 };
@@ -139,14 +141,15 @@ public:
     void Command(Group group, uint32_t number, std::span<std::byte> record) override;
     std::optional<Sequenced> SequencedRegisters() override;
 
-    // What the analogue set-up follows from, beside the common settings.
+    // On what the registers of the analogue part depend, beside the common settings.
     uint32_t Shutter() const { return static_cast<uint32_t>(state[Prop::ShutterMode]); }
     bool IsInfrared() const { return std::ranges::count(model.type.infrared, id) != 0; }
     bool IsTwin() const { return board.Facts().Kind().twinSensors; }
     bool IsFastest() const { return &Pace() == &row->fastest; }
     bool HasWindows() const { return Is(Prop::WindowMode) && IsTriggered(); }
     std::optional<bool> AnalogOption() const { return state.analogOption; }
-    const E2vGroup &AfterReset() const { return afterReset; } // of registers that only some modes set
+    // The values of registers that only some modes set.
+    const E2vGroup &AfterReset() const { return afterReset; }
 
 private:
     friend struct E2vFeatures;
@@ -170,7 +173,7 @@ private:
     void AwaitStatus(uint32_t mask, uint32_t wanted);
 
     // areas.cpp
-    struct Strip { // as the registers have it
+    struct Strip { // of columns or rows, as the registers have it
         int first = 0, count = 0;
     };
     enum Axis { columns, rows };
@@ -191,7 +194,7 @@ private:
     int ScalerBlank() const;
     LineTiming Timing() const;
     int Blank() const;
-    double FrameTime() const; // ms, of a whole image
+    double FrameTime() const; // ms for a whole image
     int StepsFor(double exposure) const;
     double NearestExposure(double exposure) const
     {
@@ -208,7 +211,7 @@ private:
     // board.cpp
     struct WindowTable {
         static constexpr double tick = 5e-5;                          // ms
-        static constexpr double leastTime = 0.0001, leastSum = 0.016; // of pause and length
+        static constexpr double leastTime = 0.0001, leastSum = 0.016; // for each, and for both together
         struct Ticks {
             uint32_t end = 0, pause = 0;
             bool operator==(const Ticks &) const = default;
@@ -235,7 +238,7 @@ private:
     E2vGroup afterReset;
     TwinLevels twinLevels = {};
 
-    // What chip and board have got past the cache; nothing: unknown.
+    // What chip and board were told last, where the register cache doesn't know it; nothing: unknown.
     struct {
         std::optional<uint32_t> clock, testImage, twinOutput, selectedTwin;
         std::optional<uint8_t> repeatedStart;
@@ -246,7 +249,7 @@ private:
 };
 
 namespace e2v {
-inline constexpr double longestExposure = 10'000; // ms, of the long ones
+inline constexpr double longestExposure = 10'000; // ms, with long exposure
 inline constexpr AddressRange volatiles[] = {{status, pixelOptions}, {pixelReset}};
 inline constexpr Wiring wiring{Wiring::Transport::Board, boardBus, false, volatiles};
 } // namespace e2v

@@ -13,7 +13,7 @@ struct E2vFeatures {
 
     static void Needs(bool what) { Require(what, error::notSupported); }
 
-    // ---- Numbers that are kept as they come
+    // ---- Props that are set as they come
 
     static PropRange RangeOf(Chip chip, Prop prop)
     {

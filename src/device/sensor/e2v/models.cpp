@@ -1,4 +1,4 @@
-// The two e2v sensors, and their analogue set-up in each mode.
+// The rows of the two e2v sensors, and the registers of their analogue part in each mode.
 #include "device/sensor/e2v/e2v.h"
 
 namespace sensor {
@@ -7,7 +7,8 @@ using namespace e2v;
 
 namespace {
 
-// The upper byte counts for the chip's automatic, the lower one without it.
+// The register has two offsets: the upper byte for the automatic black level, the lower one for setting it by
+// hand.
 uint32_t WithOffset(uint32_t offsets, const E2vSensor &chip, int offset)
 {
     if (chip.Current().automaticBlackLevel) return (offsets & 0xFF) | ((offset - 128) & 0xFF) << 8;
@@ -16,6 +17,7 @@ uint32_t WithOffset(uint32_t offsets, const E2vSensor &chip, int offset)
 
 // ---- EV76C560
 
+// Modes share registers: each has one of three sets of values.
 enum Body { a, b, c };
 
 // clang-format off
@@ -29,7 +31,8 @@ constexpr struct {
     {0x58, {0x053D, 0x053C, 0x053C}}, {0x5A, {0x073E, 0x073D, 0x073D}}, {0x5B, {0x053F, 0x053E, 0x053E}},
     {0x64, {0x0101, 0x011B, 0x011B}}};
 
-// Normal, fast and fastest. The registers 0x48 and 0x69 keep their first value where a form has none.
+// The modes of the shutter, each in three forms: normal, fast and fastest. Where a form has no value for the
+// registers 0x48 and 0x69, these have the one that they had after the reset.
 constexpr uint32_t none = UINT32_MAX, lineScan = 0;
 constexpr struct Mode {
     uint32_t shutter;
@@ -176,7 +179,8 @@ constexpr Model Common(std::string_view name, const ColorMatrices &colors)
             .supplies = {.standby = 0},
             .colors = &colors,
             .automaticBlackLevel = true,
-            .testImages = 0x70000001,
+            .testImages = VX_TEST_IMAGE_WHITE | VX_TEST_IMAGE_SENSOR_1 | VX_TEST_IMAGE_SENSOR_2 |
+                          VX_TEST_IMAGE_SENSOR_3,
             .hotPixels = {.mono = {{-7, 1, 3}, {-5}}, .color = {{-8, -1, 2}, {-6}}},
             .binsBothWays = true};
 }
@@ -202,7 +206,7 @@ constexpr E2vModel Row560()
                                  VX_SHUTTER_GLOBAL_ALTERNATIVE,
                  .blackLevels = {116, 128, 128},
                  .log = {2, -2, 12, 1, gains560, 3, Log560},
-                 .firstTestImage = black560,
+                 .whiteImage = white560,
                  .flash = {9, 11, 5, 13},
                  .group = Group560,
                  .pixelReset = Reset560,
@@ -231,7 +235,7 @@ constexpr E2vModel Row570()
                  .shutterModes = VX_SHUTTER_ROLLING | VX_SHUTTER_GLOBAL | VX_SHUTTER_GLOBAL_START,
                  .blackLevels = {90, 132, 127},
                  .log = {6, 0, 8, 6, gains570, 1, Log570},
-                 .firstTestImage = black570,
+                 .whiteImage = white570,
                  .flash = {2, 0, 0, 8},
                  .group = Group570,
                  .pixelReset = Reset570,

@@ -7,7 +7,7 @@ using namespace e2v;
 
 namespace {
 
-// A coarse stage, and a further gain in 64ths.
+// A gain is made of a coarse stage and a finer one, which amplifies further in 64ths.
 struct Stage {
     int coarse;
     double fine;
@@ -43,7 +43,8 @@ Amplification E2vSensor::AmplificationAt(int gain) const
 
 uint32_t E2vSensor::GainCode(int gain) const
 {
-    constexpr uint32_t steps[][2] = {{0, 2}, {2, 4}, {3, 5}, {4, 7}}; // of each stage; with the boost
+    // For each stage a code, and one with the gain boost.
+    constexpr uint32_t steps[][2] = {{0, 2}, {2, 4}, {3, 5}, {4, 7}};
     if (IsLogByHand()) return row->log.gains[static_cast<size_t>(state[Prop::LogGain])].code;
     Stage stage = MasterStage(OwnTestImage().image ? 0 : gain);
     if (stage.coarse == 4 && state.clockMHz >= row->weakerFromClock) stage = {3, 30};
@@ -70,7 +71,10 @@ void E2vSensor::WriteSignal(RegisterBatch &batch) const
     const uint32_t responses[] = {log.factory, 0, static_cast<uint32_t>(state[Prop::LogValue] + log.offset),
                                   log.byExposure(state.exposure, IsShutterGlobal())};
     const uint32_t image = OwnTestImage().image;
-    const uint32_t pattern = image == 0x10000000 ? 2 : image == 0x20000000 ? 1 : image == 0x40000000 ? 3 : 0;
+    const uint32_t pattern = image == VX_TEST_IMAGE_SENSOR_1   ? 2
+                             : image == VX_TEST_IMAGE_SENSOR_2 ? 1
+                             : image == VX_TEST_IMAGE_SENSOR_3 ? 3
+                                                               : 0;
     const bool scans = Is(Prop::LineScan), upDown = state.mirror & VX_MIRROR_UP_DOWN,
                leftRight = state.mirror & VX_MIRROR_LEFT_RIGHT;
     batch.Write(readoutMode, 0x3800 | IsColor() << seesColors |
@@ -85,12 +89,12 @@ void E2vSensor::WriteSignal(RegisterBatch &batch) const
     batch.Put(greenGains, ColorCode(gains.green) * 0x101);
 }
 
-// What has to begin anew with another picture.
+// Starts again what a new test image disturbs: the automatic black level, and the link of two sensors.
 void E2vSensor::WriteTestImage()
 {
     constexpr uint32_t automatic = 1 << findsBlackLevel;
     Tell(sent.testImage, OwnTestImage().image, [this](uint32_t image) {
-        if (row->restartsBlackLevel && image != 1) {
+        if (row->restartsBlackLevel && image != VX_TEST_IMAGE_WHITE) {
             const uint32_t mode = chip.Read(readoutMode);
             const Register pulse[] = {{readoutMode, mode ^ automatic}, {readoutMode, mode}};
             chip.Write(pulse);

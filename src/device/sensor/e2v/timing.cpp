@@ -9,7 +9,7 @@ using namespace e2v;
 namespace {
 
 constexpr int mostShutter = 65534;
-constexpr uint32_t usualClocks = 86, mostClock = 128; // MHz
+constexpr uint32_t usualClocks = 86, mostClock = 128; // MHz: the highest one, and that with Prop::MoreClocks
 
 } // namespace
 
@@ -29,7 +29,7 @@ Clocks E2vSensor::PixelClocks() const
     } else if (facts.IsUsb() && listed) {
         clocks.max = Is(Prop::MoreClocks) ? mostClock : all.listed;
     } else if (facts.IsUsb()) {
-        constexpr double link = 35; // MHz, of whole lines
+        constexpr double link = 35; // MHz that it can carry of whole lines
         clocks.max = facts.fullRateLink ? all.usbFullRate : all.usb;
         if (!binning.bits)
             clocks.max = std::min(clocks.max, static_cast<uint32_t>(link * state.scaler.factor));
@@ -53,7 +53,7 @@ const E2vModel::Pace &E2vSensor::Pace() const
                                                        : row->fast;
 }
 
-// Long enough for the board to take the line, and for the chip to convert it.
+// A line lasts long enough for the board to take it, and for the chip to convert it.
 int E2vSensor::LineUnits() const
 {
     const E2vModel::Pace &pace = Pace();
@@ -65,7 +65,8 @@ int E2vSensor::LineUnits() const
     return periods / 8 + (Is(Prop::GainBoost) ? row->boostUnits : 0);
 }
 
-// The part of a line has eight bits.
+// An exposure counts the part of a line in steps, for which the chip has eight bits. So a step takes 1, 2, 4
+// or 8 units.
 int E2vSensor::DividerCode() const
 {
     const int units = LineUnits();
@@ -98,7 +99,7 @@ LineTiming E2vSensor::Timing() const
 
 int E2vSensor::Blank() const { return state.partial ? 7 : state.blank; }
 
-// Each of the short readouts takes one more line.
+// In a partial readout each of the short readouts takes one more line.
 double E2vSensor::FrameTime() const { return Timing().FrameTime(Blank() + bool(state.partial)) * Readouts(); }
 
 Range E2vSensor::FrameTimes() const
@@ -137,7 +138,8 @@ int E2vSensor::StepsFor(double exposure) const
     const Range range = Exposures();
     const double wish = exposure > 0 ? std::clamp(exposure, range.min, range.max) : range.max;
     const double steps = wish / range.step * StepsOfLine();
-    return static_cast<int>(steps + std::min(steps * 5e-6, 0.5)); // files keep six digits of a time
+    // Parameter files hold only six digits of a time.
+    return static_cast<int>(steps + std::min(steps * 5e-6, 0.5));
 }
 
 void E2vSensor::ChooseFrameRate(double fps)

@@ -11,15 +11,14 @@ using namespace chips::fx4;
 
 namespace {
 
-constexpr uint32_t gainBits = 0x0FFFFFFE, unitGain = 32768; // the code counts from bit 1
-constexpr uint32_t patternImage = 0x10000000;
+constexpr uint32_t gainBits = 0x0FFFFFFE, unitGain = 32768; // the gain's code stands from bit 1 on
 constexpr uint32_t pollMs = 11;
 
 struct Fx4Model {
     Model common;
     uint32_t leastClock, mostClock, standardClock; // MHz
     double frameRate;
-    uint16_t moved;
+    uint16_t moved; // by how much the registers of `Moved` lie further up
     AddressRange uncached[3] = {{frame}, {uint16_t(update + moved), uint16_t(reachedGain + moved)}, {run}};
 };
 
@@ -36,7 +35,7 @@ constexpr Model Common(std::string_view name)
             .automaticBlackLevel = true,
             .blackLevel = 127,
             .automatics = VX_AUTO_CAN_GAIN,
-            .testImages = whiteImage | blackImage | patternImage,
+            .testImages = VX_TEST_IMAGE_WHITE | VX_TEST_IMAGE_BLACK | VX_TEST_IMAGE_SENSOR_1,
             .hotPixels = {.refusesOwnCorrection = true}};
 }
 
@@ -60,7 +59,7 @@ int GainOf(uint32_t code)
 
 struct Own {
     int blank = 0;
-    uint32_t gainCode = 0; // the automatic leaves one that lies between the steps
+    uint32_t gainCode = 0; // the automatic may leave one between the steps of the gain
     bool operator==(const Own &) const = default;
 };
 
@@ -93,7 +92,7 @@ private:
     uint32_t LongPause() const { return std::max(11 - (state.clockMHz + 1) / 8, 6u); }
     uint32_t ShortPause() const { return state.clockMHz < 10 ? 2 : 1; }
 
-    // That of the fx4, also for its larger twin.
+    // The timing of the fx4. Its larger twin is treated as if it had the same.
     LineTiming Timing() const
     {
         return {.line = (LongPause() + ShortPause() + 773.0 / state.clockMHz) / 1000,
@@ -103,7 +102,7 @@ private:
                 .blankRounding = LineTiming::nearest};
     }
 
-    // One out of reach leaves the frame as it is.
+    // A frame rate out of reach leaves the frame as it is.
     void ChooseFrameRate(double fps) override
     {
         const Range times = FrameTimes();
@@ -151,7 +150,7 @@ private:
         oslib::Sleep(14);
         chip.Write(clockSetup, (state.clockMHz - 5) << 21 | 0xC0000, ~0x3FFFFu);
         SetRunning(true);
-        chip.Invalidate(); // it has to hear all again
+        chip.Invalidate(); // all registers have to be written again
         frameWord = 0;
         boardClock = state.clockMHz;
     }
@@ -162,7 +161,9 @@ private:
         const bool anew = !frameWord;
         WriteFrame();
         const uint32_t image = OwnTestImage().image;
-        const int test = image == whiteImage ? 3 : image == blackImage ? 2 : image == patternImage;
+        const int test = image == VX_TEST_IMAGE_WHITE   ? 3
+                         : image == VX_TEST_IMAGE_BLACK ? 2
+                                                        : image == VX_TEST_IMAGE_SENSOR_1;
         RegisterBatch batch;
         batch.Put(control, 1 << 27 | state.triggered << 26 | test << 24 | IsColor() << 21,
                   0xFu << 24 | 1 << 21);
@@ -191,7 +192,7 @@ private:
     {
         if (std::exchange(triggered, state.triggered) == state.triggered) return;
         const auto time = static_cast<uint16_t>(1000 / state.frameRate);
-        board.Driver().SendTimedCommand(1, time / 2, time, 2u * time);
+        board.Driver().SendTimedCommand(time / 2, time, 2u * time);
     }
 
     // ---- Its automatic gain, which has no settings
@@ -218,7 +219,7 @@ private:
 
     const Fx4Model &row;
     RegisterCache chip;
-    // What board and chip have been told; 0: unknown.
+    // What board and chip were told last; 0: unknown.
     uint32_t boardClock = 0, frameWord = 0;
     bool triggered = false;
 };

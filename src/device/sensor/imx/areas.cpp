@@ -57,7 +57,8 @@ ImxSensor::Window ImxSensor::DescribeWindows(RegisterBatch &batch) const
         windows[0] = {aoi.left + at.left, partial.first + at.top, aoi.Width(), lines};
         if (partial.second) windows[1] = {0, partial.second + at.top, 0, lines};
     } else if (generation.cropsOnBoard && !board.Facts().secondLink) {
-        // The chip sends a margin, so that a mirrored picture can begin with the same colour.
+        // The chip sends a margin around the area. Out of that the board cuts a mirrored picture so that it
+        // begins with the same colour as a plain one.
         const bool oneLineDown = IsColor() && (OwnMirror() & VX_MIRROR_UP_DOWN);
         windows[0] = {aoi.left, aoi.top, aoi.Width() + 8, aoi.Height() + 2};
         crop = {at.left, oneLineDown, aoi.Width(), aoi.Height()};

@@ -1,4 +1,4 @@
-// The pixel clocks that follow from the plan of a sensor.
+// Works out the pixel clocks of a sensor from its plan (models.h).
 #include "device/sensor/imx/models.h"
 #include <algorithm>
 #include <cmath>
@@ -6,7 +6,8 @@
 namespace sensor::imx {
 namespace {
 
-// Straight between the points; below the last one the line takes the same time at every clock.
+// The length of a line, in clocks of 74 MHz: linear between the points of the curve. Below the last point
+// lines take the same number of pixel clocks.
 double LineAt(std::span<const ClockPlan::Point> curve, int mhz)
 {
     for (size_t i = 1; i < curve.size(); i++) {

@@ -64,7 +64,7 @@ void ImxSensor::Accompany(Prop prop)
     if (prop == Prop::LongExposure && Has(Prop::GainStage))
         state[Prop::GainStage] = PercentAbove1(StandardGainStage());
     if (prop == Prop::LevelTrigger) Require(!Is(prop) || !IsSoftwareTriggered(), error::notSupported);
-    if (prop == Prop::FixedFrame) ChooseFrameRate(state.frameRate); // either way it stays what it is
+    if (prop == Prop::FixedFrame) ChooseFrameRate(state.frameRate); // which stays as it is
 }
 
 void ImxSensor::SetShutterOption(uint32_t option)
@@ -81,8 +81,9 @@ uint32_t ImxSensor::ReadFpgaRegister(uint32_t address)
     return generation.wiring.Read(board.Driver(), address);
 }
 
-// Past the cache, so that it stays until the setting that owns the register changes. The highest option only
-// asks for a new start of the chip, which each of them brings.
+// Writes past the cache, so that the value stays until the setting that owns the register changes. Of the
+// options, the highest only asks for a new start of the chip. Any change of them brings that, so it needn't
+// be kept.
 void ImxSensor::WriteFpgaRegister(uint32_t address, uint32_t value)
 {
     Require(address <= UINT16_MAX);

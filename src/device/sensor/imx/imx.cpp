@@ -13,7 +13,7 @@ namespace {
 
 constexpr uint16_t dataPath = 0x1A1; // configuration register of the board; bit 0: on, bit 1: shutter mode
 
-// The clocks of both depths. A setting adds the highest one of 12 bits to those of 10.
+// The clocks for samples of 10 and of 12 bits. A setting adds the highest one of 12 bits to those of 10.
 std::array<ClockTable, 2> ReadClocks(const ImxModel &row, const BoardFacts &facts)
 {
     std::array<ClockTable, 2> clocks;
@@ -43,7 +43,7 @@ ImxSensor::ImxSensor(const ImxModel &row, uint16_t id, Board &board)
 
 // ---- Life
 
-// With the supplies off the chip forgets everything.
+// The supplies go off first, which resets the chip.
 void ImxSensor::PowerUp()
 {
     constexpr uint16_t startClock = 74;
@@ -69,7 +69,7 @@ void ImxSensor::PowerDown()
     board.Driver().SendSwitchCommand(false, 1, 74);
 }
 
-// The chip tells its model and whether it sees colours.
+// Checks that the chip is the model, and has the colours, that the sensor id says.
 void ImxSensor::CheckIdentity()
 {
     if (!map.identity) return;
@@ -106,7 +106,7 @@ void ImxSensor::Stop()
 void ImxSensor::Start()
 {
     chip.SetBits(map.standby, 1, false);
-    if (map.standbyBits != 1) { // it wakes in two steps
+    if (map.standbyBits != 1) { // this chip wakes in two steps
         oslib::Sleep(10);
         chip.SetBits(map.standby, map.standbyBits, false);
         oslib::Sleep(20);
@@ -119,7 +119,7 @@ void ImxSensor::Start()
     if (IsTriggered())
         oslib::Sleep(20);
     else
-        board.Driver().SendTimedCommand(1, frameMs, frameMs, frameMs);
+        board.Driver().SendTimedCommand(frameMs, frameMs, frameMs);
     if (!IsPowered()) CheckIdentity();
 }
 
@@ -137,7 +137,7 @@ void ImxSensor::Write(Frames frames)
     WriteTiming(std::move(windows));
 }
 
-// The chip stands still.
+// Writes the settings that only change while the chip stands still.
 void ImxSensor::WriteSettings()
 {
     WriteClock();
@@ -247,7 +247,8 @@ ModeWord ImxSensor::BinningFor(ModeWord wish) const
     return BoardBinsBothWays() && (wish.bits & VX_VERTICAL_2) ? ModeWord::Of(2, 2) : wish;
 }
 
-// To join pixels of one colour, a board needs the sensor's own order of them.
+// Where the board joins pixels of one colour, the conversion mirrors: the board needs the colours in the
+// sensor's own order.
 uint32_t ImxSensor::Mirrors() const
 {
     const bool binned = BoardBinsBothWays() && (state.binning.bits & VX_HORIZONTAL_2);

@@ -9,20 +9,20 @@ namespace sensor {
 
 namespace imx {
 
-// Of the capture configuration.
+// Flags of the capture configuration.
 inline constexpr uint32_t captureOptionFlag = 2, levelTriggerFlag = 4, mirroredLinesFlag = 8;
-inline constexpr uint8_t wideBlackLevel = 1; // an option: it reaches to the highest level of 12 bits
+inline constexpr uint8_t wideBlackLevel = 1; // an option: the black level can be any of 12 bits
 
 } // namespace imx
 
 struct ImxState {
     imx::Clock clock;
     uint8_t depth = VX_BIT_DEPTH_10; // of the clocks that are on offer
-    int fixedFrame = 0;              // its lines; 0: none
-    double ratePlace = 1;            // of the frame rate in its range; it is kept when the range moves
-    uint8_t options = 0;             // that applications write in place of a register
+    int fixedFrame = 0;              // lines of a frame with Prop::FixedFrame; 0: without
+    double ratePlace = 1;            // where in its range (0 to 1) the frame rate stays when the range moves
+    uint8_t options = 0;             // what applications write to register 1, which the chip doesn't have
 
-    // The frame that follows from it, in lines.
+    // The frame that follows from the settings, in lines.
     struct FrameLines {
         int period = 0, frame = 0, shutter = 0, exposure = 0;
         bool operator==(const FrameLines &) const = default;
@@ -85,9 +85,11 @@ private:
     void WriteSettings();
     void WriteClock();
     void WriteTestImage();
-    void WriteTiming(RegisterBatch batch); // and the signal, with what has to begin in the same frame
+    // Writes times and signal, together with a batch that has to begin in the same frame.
+    void WriteTiming(RegisterBatch batch);
 
-    template <class Value> Value ByLink(Value slow, Value network, Value fast) const; // to the computer
+    // Chooses by the camera's link to the computer.
+    template <class Value> Value ByLink(Value slow, Value network, Value fast) const;
     uint32_t StandardClock() const;
     uint32_t HighestClock() const;
     bool IsOffered(const imx::Clock &clock) const;
@@ -99,7 +101,7 @@ private:
     double ToMs(int lines) const { return row.exposureOffset + lines * LineUs() / 1000; }
     bool IsSoftwareTriggered() const { return (board.TriggerMode() & VX_TRIGGER_SOFTWARE) != 0; }
     int OverheadLines() const;
-    int ReadoutLines() const; // of the shortest frame
+    int ReadoutLines() const; // lines of the shortest frame
     int MarginLines() const;
     std::pair<int, int> ExposureLines(bool longExposure) const;
 
@@ -110,10 +112,10 @@ private:
 
     bool BoardBinsBothWays() const;
     int LeastHeight() const;
-    Window DescribeWindows(RegisterBatch &batch) const; // returns what the board crops; of no size: nothing
+    Window DescribeWindows(RegisterBatch &batch) const; // returns what the board keeps; without a size: all
     void DescribeWindow(RegisterBatch &batch, int index, Window window) const;
     void CropOnBoard(const Window &crop);
-    int PartialImageHeight() const; // at most
+    int PartialImageHeight() const; // the greatest height of a partial readout's image
 
     void SettleDepth();
     void CheckExclusions() const;

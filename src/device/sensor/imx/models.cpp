@@ -48,7 +48,7 @@ constexpr Generation only290{
 
 // ---- Colours
 
-// Two columns of the matrix: the values of each row add up to 1.
+// m has the first two columns of the matrix. The third one follows, as the values of each row add up to 1.
 constexpr ColorMatrices Colors(uint32_t red, uint32_t blue, std::array<double, 6> m, uint32_t modes = 0x105)
 {
     return ColorMatrices::Of(modes, {
@@ -77,7 +77,7 @@ constexpr ColorMatrices colors290 = Colors(31, 45, {1.507239539014641, -0.441279
 
 // ---- Image formats
 
-// Numbers of the catalogue. Those behind a factor skip pixels.
+// Ids of the catalogue. For those after a factor the sensor skips pixels by it.
 constexpr uint16_t half = 2 << 8, quarter = 4 << 8, sixth = 6 << 8;
 constexpr uint16_t formats174[] = {36, 35, 6, 20, 25, 8, 9, 28, 27, half, 29, 13, quarter, 18};
 constexpr uint16_t formats250[] = {36, 26, 40, 5, 35, 6, 20, 25, 8, 9, half, 28, 27, 29, 13, sixth, 18};
@@ -105,6 +105,10 @@ constexpr HotPixelTraits places178{{{2}}}, places290{{{-4}}};
 
 // ---- Models
 
+constexpr uint32_t testImages = VX_TEST_IMAGE_WHITE | VX_TEST_IMAGE_BLACK | VX_TEST_IMAGE_HORIZONTAL_WEDGE |
+                                VX_TEST_IMAGE_FADING_BARS | VX_TEST_IMAGE_GREY | VX_TEST_IMAGE_VERTICAL_BARS |
+                                VX_TEST_IMAGE_LINE | VX_TEST_IMAGE_COLUMN | VX_TEST_IMAGE_CHESSBOARD;
+
 struct Traits {
     Size least{256, 2};
     int positionStep = 4; // of columns
@@ -124,7 +128,7 @@ constexpr Model Common(std::string_view name, const ColorMatrices &colors, const
             .areas = {.least = traits.least, .positionStep = {traits.positionStep, 2}, .sizeStep = {8, 2}},
             .globalShutter = traits.globalShutter, .frames = {.timeoutFactor = traits.timeoutFactor},
             .ownPower = true, .colors = &colors, .blackLevel = traits.blackLevel, .adjustsOffset = true,
-            .testImages = 0x803A2007, .withoutTestValue = error::none, .hotPixels = places, .byBoard = allItCan,
+            .testImages = testImages, .withoutTestValue = error::none, .hotPixels = places, .byBoard = allItCan,
             .tellsWholeSize = true, .logic = traits.logic};
 }
 

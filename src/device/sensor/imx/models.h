@@ -1,4 +1,4 @@
-// What differs between the Sony IMX sensors: one row a model, and one for what a generation has in common.
+// What differs between the Sony IMX sensors: a row for each model, and one for each generation.
 #pragma once
 #include "chips/imx.h"
 #include "device/sensor/model.h"
@@ -12,7 +12,7 @@ using namespace chips::imx;
 
 // ---- Generations
 
-// A code for 8, 4 and 2 lanes to the board.
+// A register that tells the chip how many lanes to use. It has a code each for 8, 4 and 2 lanes.
 struct LaneRegister {
     uint16_t address = 0;
     uint8_t mask = 0;
@@ -23,14 +23,14 @@ struct Generation {
     const RegisterPlaces &map;
     Wiring wiring = {Wiring::Transport::Message, {0, 2, 15, 1, 8, 20, 0, 10'000'000}, true};
     LaneRegister lanes[2];
-    bool lateTrigger = false;   // to be set when the chip runs
-    bool timesExposure = false; // the chip does, not the board
+    bool lateTrigger = false;   // the trigger mode is set once the chip runs
+    bool timesExposure = false; // the chip times triggered exposures, in place of the board
     bool cropsOnBoard = false;  // the chip sends a margin that the board cuts off
-    std::span<const Register> globalReset = {}, rollingReset = {}; // of a rolling shutter
-    uint8_t settleMs = 10;
-    uint8_t timerLines = 25; // that the board adds to a triggered frame
-    // A flash for all lines: it begins earlier on boards with a flash that leads, or later, without a
-    // trigger, on the newer network boards.
+    std::span<const Register> globalReset = {}, rollingReset = {}; // switch Prop::GlobalShutter on and off
+    uint8_t settleMs = 10;                                         // after a start
+    uint8_t timerLines = 25; // lines that the board adds to a triggered frame
+    // How the flash differs between boards. It leads: boards with BoardKind::flashLeads have to begin it
+    // earlier. It lags: without a trigger, newer network boards begin it later.
     bool flashLeads = false, flashLags = false;
 };
 
@@ -43,18 +43,19 @@ struct Clock {
     uint8_t lanes = 0;   // to the board
     uint8_t divider = 0; // of the lanes' clock
     uint8_t rate = 0;    // class of the lanes: 1, 2 or 4
-    // Some boards make no intermediate ones; extended ones are for applications that want them.
+    // Native clocks are the chip's own, intermediate ones are made by the board. Extended ones are only on
+    // offer with Prop::MoreClocks.
     enum Kind : uint8_t { native, intermediate, extended, networkOnly } kind = native;
     bool operator==(const Clock &) const = default;
 };
 
-// The clocks of a sensor for one depth. Besides the native ones the board makes one every 10 MHz, whose line
-// is as long as the curve says, in whole steps.
+// The clocks of a sensor for one depth of its samples. Beside the native ones the board makes an intermediate
+// one every 10 MHz. The length of its line lies on the curve, rounded to whole steps.
 struct ClockPlan {
     struct Point {
         uint16_t mhz, line;
         Clock::Kind kind = Clock::native;
-        uint8_t lanes = 0; // 0: as many as the others of its range
+        uint8_t lanes = 0; // 0: as many as its range says
     };
     struct Range {
         uint16_t from;
@@ -62,9 +63,9 @@ struct ClockPlan {
     };
     uint8_t depth;
     std::array<Point, 6> points;     // the fastest native one first
-    std::array<Range, 4> ranges;     // falling
-    std::array<Point, 5> curve = {}; // falling; empty: from native clock to native clock
-    uint16_t networkClock = 0;       // the intermediate one that is native on network cameras
+    std::array<Range, 4> ranges;     // the fastest first
+    std::array<Point, 5> curve = {}; // the fastest first; empty: the same points
+    uint16_t networkClock = 0;       // an intermediate clock that counts as native on network cameras
 };
 
 using ClockTable = std::map<uint32_t, Clock>; // by MHz
@@ -72,10 +73,10 @@ ClockTable ClocksOf(const ClockPlan &plan, int lowest, bool network);
 
 // ---- Models
 
-// Lines of a frame that can't belong to the exposure; with the readout: besides those that are read out.
+// Lines of a frame that can't belong to the exposure.
 struct Margin {
     int8_t lines;
-    bool readout = false;
+    bool readout = false; // the lines that are read out can't either
 };
 
 struct DepthRegister {
@@ -89,13 +90,14 @@ struct GainPoint {
 };
 inline constexpr GainPoint linearColors[] = {{0, 1}, {100, 5}};
 
-// Their bits of VX_FEATURE_GET_SUPPORTED.
+// The bits of VX_FEATURE_GET_SUPPORTED that IMX sensors have.
 namespace can {
 inline constexpr uint32_t stage = VX_FEATURE_CAN_GAIN_STAGE, level = VX_FEATURE_CAN_LEVEL_TRIGGER;
 inline constexpr uint32_t all = stage | level | VX_FEATURE_CAN_CAPTURE_OPTION | VX_FEATURE_CAN_BIT_DEPTH;
 } // namespace can
 
-// The width that some chips are told again, doubled when the picture is reduced.
+// Some chips are told the width a second time. They want it as it is while the picture is unbinned, or
+// unreduced, and doubled otherwise; with `twice` always doubled.
 enum class OutputWidth : uint8_t { none, unbinned, unreduced, twice };
 
 // The defaults are those of most sensors of the second generation.
@@ -104,7 +106,7 @@ struct ImxModel {
     const Generation *generation;
     uint8_t clearIdentityBits = 0; // of the first identity register, beside those of the number
 
-    // Start-up values. A patch replaces some values of its list.
+    // Values that the chip is started with. A patch replaces some values of the list before it.
     std::span<const Register> start, startPatch = {};
     std::span<const DepthRegister> depths = {}, depthPatch = {};
 
@@ -115,13 +117,13 @@ struct ImxModel {
     bool sharesClocks = false; // a setting brings the fastest clock of 12 bits to those of 10
     struct {
         uint16_t slow = 30, fast = 237, network = 118;
-        bool fastIfAny = false; // the fast one only where the board takes any clock, else the slow one
+        bool fastIfAny = false; // the fast one only on boards that make any clock, else the slow one
     } clock = {};
     uint16_t slowLimit = 40, fastLimit = 430;
     struct {
         uint8_t plain = 140, other = 99, tenBits = 99, twelveBits = 99;
-    } networkLimit = {}; // by what the camera sends
-    // Intermediate ones that long exposure brings to every board.
+    } networkLimit = {}; // by the colour mode
+    // Intermediate clocks that network cameras have with long exposure.
     std::array<uint8_t, 2> longExposureClocks = {};
 
     // Timing.
@@ -130,39 +132,39 @@ struct ImxModel {
     } frameRate = {};
     struct {
         uint8_t normal = 82, partial = 38, areas = 80, extended = 0;
-    } overhead = {}; // lines of a frame beside those that are read out
+    } overhead = {}; // lines of a frame beside those of the area
     Margin free = {8}, triggered = {13}, partial = {13}, globalReset = {0};
-    bool longExposureOutlastsReadout = false; // it can't be shorter
-    uint8_t triggerOverhead = 0;              // lines
-    uint8_t linesToExposure = 0;              // between the shutter's line and the exposure
-    uint8_t leastTimer = 11;
-    double flashLines = 3, freeFlashLines = 0;                  // until all lines are exposed
-    double exposureOffset = 0.01373;                            // ms
+    bool longExposureOutlastsReadout = false;  // long exposures can't be shorter than the readout
+    uint8_t triggerOverhead = 0;               // lines by which a triggered frame is longer
+    uint8_t linesToExposure = 0;               // from the line in the shutter's register to the exposure
+    uint8_t leastTimer = 11;                   // lines that the board's timer can count
+    double flashLines = 3, freeFlashLines = 0; // by which the flash waits, with and without a trigger
+    double exposureOffset = 0.01373;           // ms that an exposure is longer than its lines
     double longestExposure = 1000, longestLongExposure = 30000; // ms
     double longestFrame = 1;                                    // s
 
     // Picture.
-    int skippedStep = 4;           // of the width, while columns are skipped
-    uint8_t leastPartialColor = 0; // lines of a partial readout in colour; 0: as many as in mono
+    int skippedStep = 4;           // step of the width while columns are skipped
+    uint8_t leastPartialColor = 0; // least lines of a partial readout in colour; 0: as for any picture
     uint32_t monoBinning = 1, subsampling = 1;
-    bool monoBinsBothWays = false; // where a board joins its lines; with colours all do
-    uint8_t areas = 0;             // that can be read out in one frame
+    bool monoBinsBothWays = false; // where the board bins lines it also bins columns; with colours all do
+    uint8_t areas = 0;             // entries of a list of areas for one frame; 0: it takes none
     Size leastArea = {8, 2};
     OutputWidth outputWidth = OutputWidth::none;
     std::span<const uint16_t> formats;
 
     // Signal.
     std::span<const GainPoint> colorGains = linearColors;
-    double mostGain = 0; // not 0: gains grow exponentially, the master gain up to here
-    double gainStage = 1.24, longGainStage = 1.36; // the second with long exposure
-    uint8_t mostGainStage = 50;                    // percent above 1
+    double mostGain = 0; // not 0: all gains grow exponentially, and the master gain up to this factor
+    double gainStage = 1.24, longGainStage = 1.36; // a further factor, without and with long exposure
+    uint8_t mostGainStage = 50;                    // percent above 1 that applications may set
 
     // Features.
     uint32_t features = can::all, missingOnSmallLogic = 0;
-    bool secondPlace = false;      // of the lines of a partial readout
-    bool partialMirrored = false;  // it may be mirrored
-    bool exclusiveOption = false;  // the capture option excludes it, and several areas
-    uint16_t partialHeight = 8000; // of its image at most, on the newer network boards
+    bool secondPlace = false;      // a partial readout may take lines from two places
+    bool partialMirrored = false;  // a partial readout may be mirrored
+    bool exclusiveOption = false;  // the capture option excludes partial readout and several areas
+    uint16_t partialHeight = 8000; // greatest height of a partial readout's image on newer network boards
 };
 
 std::span<const ImxModel> Models();

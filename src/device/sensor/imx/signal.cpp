@@ -39,7 +39,7 @@ Amplification ImxSensor::AmplificationAt(int gain) const
     return {Percent(MasterFactor(gain)), Percent(ColorFactor(gain))};
 }
 
-// The chip amplifies in steps of decibels: first its analog part, then, where there is one, the digital part.
+// The chip amplifies in steps of decibels. The analog part takes as much as it can, a digital part the rest.
 void ImxSensor::WriteSignal(RegisterBatch &batch) const
 {
     constexpr double mostAnalog = 29.8, boost = 4;
@@ -63,24 +63,33 @@ void ImxSensor::WriteSignal(RegisterBatch &batch) const
 
 namespace {
 
-// Those with a level (and wedges that fall from it), and those with the place of a line.
-constexpr uint32_t bars = 0x4, wedge = 0x2000, columns = 0x80000, rows = 0x80000000, line = 0x100000,
-                   column = 0x200000;
-constexpr bool HasLevel(uint32_t image) { return image & (greyImage | columns | rows); }
+// Whether the value of a test image is a level. Bars and chessboard have a second one, which falls as it
+// rises.
+constexpr bool HasLevel(uint32_t image)
+{
+    return image & (VX_TEST_IMAGE_GREY | VX_TEST_IMAGE_VERTICAL_BARS | VX_TEST_IMAGE_CHESSBOARD);
+}
 
 } // namespace
 
 std::pair<uint32_t, uint32_t> ImxSensor::TestImageRange(uint32_t image) const
 {
     const uint32_t levels = state.clock.depth == VX_BIT_DEPTH_10 ? 1024 : 4096;
-    const uint32_t most = image == greyImage ? levels
-                          : image == columns ? levels / 2
-                          : image == rows    ? levels / 2
-                          : image == wedge   ? 2
-                          : image == line    ? aoi.Height()
-                          : image == column  ? aoi.Width()
-                                             : 1;
-    return {0, most - 1};
+    switch (image) {
+    case VX_TEST_IMAGE_GREY:
+        return {0, levels - 1};
+    case VX_TEST_IMAGE_VERTICAL_BARS:
+    case VX_TEST_IMAGE_CHESSBOARD:
+        return {0, levels / 2 - 1};
+    case VX_TEST_IMAGE_FADING_BARS: // the value chooses between two kinds
+        return {0, 1};
+    case VX_TEST_IMAGE_LINE:
+        return {0, aoi.Height() - 1};
+    case VX_TEST_IMAGE_COLUMN:
+        return {0, aoi.Width() - 1};
+    default:
+        return {0, 0};
+    }
 }
 
 void ImxSensor::WriteTestImage()
@@ -93,15 +102,15 @@ void ImxSensor::WriteTestImage()
     std::array<uint32_t, 4> values = {}; // two levels, column, line
     // clang-format off
     switch (OwnTestImage().image) {
-    case whiteImage: pattern = 3; values = {most, most}; break;
-    case blackImage: pattern = 3; values = {1, 1}; break;
-    case bars: pattern = 2; break;
-    case wedge: pattern = value ? 7 : 6; break;
-    case greyImage: pattern = 3; values = {level, level}; break;
-    case columns: pattern = 3; values = {level, most - level + 1}; break;
-    case rows: pattern = 1; values = {level, most - level + 1}; break;
-    case line: pattern = 5; values = {most, 1, 0, map.window.top + 10 + value}; break;
-    case column: pattern = 4; values = {most, 1, map.window.left + value}; break;
+    case VX_TEST_IMAGE_WHITE: pattern = 3; values = {most, most}; break;
+    case VX_TEST_IMAGE_BLACK: pattern = 3; values = {1, 1}; break;
+    case VX_TEST_IMAGE_HORIZONTAL_WEDGE: pattern = 2; break;
+    case VX_TEST_IMAGE_FADING_BARS: pattern = value ? 7 : 6; break;
+    case VX_TEST_IMAGE_GREY: pattern = 3; values = {level, level}; break;
+    case VX_TEST_IMAGE_VERTICAL_BARS: pattern = 3; values = {level, most - level + 1}; break;
+    case VX_TEST_IMAGE_CHESSBOARD: pattern = 1; values = {level, most - level + 1}; break;
+    case VX_TEST_IMAGE_LINE: pattern = 5; values = {most, 1, 0, map.window.top + 10 + value}; break;
+    case VX_TEST_IMAGE_COLUMN: pattern = 4; values = {most, 1, map.window.left + value}; break;
     }
     // clang-format on
     const bool on = pattern != 0, wholeArea = pattern != 4 && pattern != 5;
@@ -116,7 +125,7 @@ void ImxSensor::WriteTestImage()
 
 // ---- Depth of the samples
 
-// A test image keeps its brightness.
+// The value of a test image is a level of the old depth, and becomes the same brightness in the new one.
 void ImxSensor::SettleDepth()
 {
     const auto depth = static_cast<uint8_t>(Is(Prop::BitDepth) ? state[Prop::BitDepth] : row.standardDepth);

@@ -58,7 +58,7 @@ constexpr Register start290[] = {
     {0x246, 64}, {0x25C, 16}, {0x25D, 0}, {0x25E, 16}, {0x25F, 1}, {0x270, 2}, {0x271, 17}, {0x680, 146},
 };
 constexpr Register patch252[] = {{0x29E, 8}, {0x120D, 184}};
-constexpr Register patch265[] = { // but for the first one those of the 264 too
+constexpr Register patch265[] = { // the IMX264 has all of them but the first
     {0x120D, 184}, {0x201, 208}, {0x202, 170}, {0x218, 1}, {0x29E, 8}, {0x2A0, 4}, {0x380, 98}, {0xF36, 23},
     {0xF3A, 24}, {0xF3E, 255}, {0xF3F, 15}, {0xF47, 15}, {0x1203, 85}, {0x1256, 24},
 };

@@ -14,13 +14,13 @@ namespace {
 
 constexpr int longestFrame = 0xFFFFF; // lines
 constexpr double shortestFrameUs = 1e6 / 3250;
-constexpr int untimedClocks = 12; // of a line, which the board's line timer doesn't count
+constexpr int untimedClocks = 12; // clocks of a line that the board's line timer doesn't count
 
-// Of the flash of a global shutter, in lines: an earlier shutter has no delay, and the newer network boards
-// begin later.
+// For the flash of a global shutter without a trigger, in lines. It has no delay if the shutter opens before
+// line earliestDelayed. On newer network boards it begins later by networkLag.
 constexpr double earliestDelayed = 22, networkLag = 8.6146;
 
-// The nearest number of lines that a frame can count.
+// The nearest whole number of lines that the registers can hold.
 int WholeLines(double lines)
 {
     return static_cast<int>(std::lround(std::clamp<double>(lines, 0, longestFrame)));
@@ -72,12 +72,12 @@ Clocks ImxSensor::PixelClocks() const
     std::vector<uint32_t> offered;
     for (const Clock &clock : std::views::values(AllClocks()))
         if (IsOffered(clock)) offered.push_back(clock.mhz);
-    // Some colour modes leave a network camera without a clock. It then keeps the one that it has.
+    // In some colour modes a network camera has no clock to offer. It then keeps the present one.
     if (offered.empty()) offered = {state.clock.mhz ? state.clock.mhz : StandardClock()};
     return Clocks::Of(std::move(offered), StandardClock());
 }
 
-// The nearest on offer that needs no faster link than the present one.
+// The nearest clock on offer that needs no faster link than the present clock.
 Clock ImxSensor::NearestClock(uint32_t mhz) const
 {
     const Clock *nearest = nullptr;
@@ -91,7 +91,8 @@ Clock ImxSensor::NearestClock(uint32_t mhz) const
     return kept != AllClocks().end() ? kept->second : state.clock;
 }
 
-// A clock that was chosen may need a faster link; one that only has to make way for another may not.
+// A clock that an application chooses may need a faster link than the present one. When the present clock is
+// only no longer on offer, its substitute may not.
 void ImxSensor::SettleClock()
 {
     SettleDepth();
@@ -137,7 +138,7 @@ int ImxSensor::ReadoutLines() const
     return OverheadLines() + std::max(state.partial.lines, model.globalShutter ? 0 : LeastHeight());
 }
 
-// The lines of a frame that can't be exposure.
+// How many lines of a frame can't be exposure.
 int ImxSensor::MarginLines() const
 {
     const Margin &margin = !IsTriggered()            ? row.free
@@ -158,7 +159,7 @@ std::pair<int, int> ImxSensor::ExposureLines(bool longExposure) const
     return {least, std::max(std::min(frame - MarginLines(), limit), least)};
 }
 
-// ---- What the application sees of it
+// ---- The ranges that applications are told
 
 Range ImxSensor::FrameTimes() const
 {
@@ -166,7 +167,8 @@ Range ImxSensor::FrameTimes() const
     const int readout = ReadoutLines();
     const auto fixed = [line](int lines) { return Range{lines * line, lines * line, line}; };
     if (state.partial) {
-        const bool waits = IsTriggered() && row.triggered.readout; // for the end of the exposure
+        // With some sensors each readout waits for the end of the exposure.
+        const bool waits = IsTriggered() && row.triggered.readout;
         return fixed(Readouts() * readout * (waits ? 2 : 1));
     }
     if (Is(Prop::LongExposure)) {
@@ -212,8 +214,8 @@ std::optional<Range> ImxSensor::LongExposures() const
 
 // ---- The frame
 
-// The frame rate keeps its place in the range that the settings leave; the exposure takes what the frame has.
-// With long exposure it is the other way round.
+// Without long exposure the frame rate keeps its place in the range that the settings leave, and the exposure
+// is cut to the frame. With long exposure the frame gets as long as the exposure needs.
 void ImxSensor::Settle()
 {
     CheckExclusions();
@@ -262,13 +264,14 @@ void ImxSensor::WriteTiming(RegisterBatch batch)
     if (chip.Holds(batch)) return;
 
     const bool idle = !board.IsCapturing();
-    if (IsRunning() && idle && waits) return Rewrite(); // no frame will come to take them over
+    if (IsRunning() && idle && waits) return Rewrite(); // no frame will come that could take the values over
     const bool standing = !IsRunning() || (IsTriggered() && idle);
     chip.Send(batch, standing ? Completion::AtOnce : Completion::BetweenFrames);
     if (Is(Prop::ShutterOption) && IsRunning() && IsTriggered() && (waits || idle)) RenewTrigger();
 }
 
-// From the trigger to the begin of the exposure, and a flash as long as all lines are exposed.
+// The flash lasts for as long as all lines are exposed. Its offset is the time from the trigger to the
+// exposure.
 Flash ImxSensor::GlobalFlash() const
 {
     const BoardFacts &facts = board.Facts();
@@ -289,7 +292,7 @@ Flash ImxSensor::GlobalFlash() const
     if (generation.flashLags && !IsTriggered() && facts.Kind().newerNetwork)
         offset = std::trunc(offset) + std::trunc(networkLag * line);
     if (!generation.flashLeads || !facts.Kind().flashLeads) return flash(0, exposure, offset);
-    // These boards begin a little earlier, depending on the clock.
+    // On these boards the flash has to begin a little earlier, depending on the clock.
     constexpr double early[2][3] = {{0, 20, 30}, {20, 30, 35}};
     const bool twelveBits = state.clock.depth == VX_BIT_DEPTH_12;
     const int range = (state.clockMHz > (twelveBits ? 25 : 30)) + (state.clockMHz > (twelveBits ? 49 : 59));

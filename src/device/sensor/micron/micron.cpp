@@ -29,7 +29,7 @@ const Reading &ReadingOf(const Direction &at, int binned, int skipped)
     return *reading;
 }
 
-// Place and size count pixels of the picture.
+// Writes the window in one direction. Place and size count pixels of the picture.
 void PutWindow(RegisterBatch &batch, const Direction &at, const Reading &reading, int place, int size,
                bool mirrored)
 {
@@ -62,7 +62,7 @@ uint16_t MicronSensor::GetExtendedRegister(uint32_t number)
     return Read(row.extended[number].address) & row.extended[number].mask;
 }
 
-// Past the cache, so that it stays until the setting that owns the register changes.
+// Writes past the cache, so that the value stays until the setting that owns the register changes.
 void MicronSensor::SetExtendedRegister(uint32_t number, uint16_t value)
 {
     Require(number < row.extended.size(), error::unspecified);
@@ -70,7 +70,7 @@ void MicronSensor::SetExtendedRegister(uint32_t number, uint16_t value)
     wiring.Write(board.Driver(), address, static_cast<uint16_t>((Read(address) & ~mask) | (value & mask)));
 }
 
-// Between two lists the chip stands on its first page.
+// Writes a list of registers, with pauses and pages. Before and after it the chip stands on its first page.
 void MicronSensor::Send(std::span<const Register> registers)
 {
     for (const Register &write : registers) {
@@ -84,7 +84,7 @@ void MicronSensor::Send(std::span<const Register> registers)
     if (row.paged) chip.Write(pageChoice, 0);
 }
 
-// A camera whose record can't be read counts as one without.
+// If the record can't be read, the camera counts as one without a calibration.
 Calibration micron::ReadCalibration(CDriver &driver, uint8_t leastVersion)
 {
     Calibration record{};
@@ -120,12 +120,12 @@ void MicronSensor::Write(Frames frames)
 {
     const Darkness darkness{OwnTestImage().image, state.automaticBlackLevel};
     const bool relevels = row.relevel && leveled != darkness;
-    if (relevels && leveled) chip.Invalidate(); // it has put offsets of its own into its registers
+    if (relevels && leveled) chip.Invalidate(); // the chip has put offsets of its own into its registers
 
     WriteClock();
     RegisterBatch timing, others;
     timing.Put(row.blank.address, state.triggered ? row.blank.triggered.value_or(state.blank) : state.blank);
-    std::optional<Board::Pause> pause; // the frame under way would get another length
+    std::optional<Board::Pause> pause; // new blanking would change the frame that is under way
     if (!chip.Holds(timing)) pause.emplace(board);
     timing.Put(row.shutter.address, state.shutter);
     Send(timing.registers);
@@ -137,7 +137,7 @@ void MicronSensor::Write(Frames frames)
     Describe(others, frames);
     if (row.hold.mask && !chip.Holds(others)) hold(true);
     Send(others.registers);
-    hold(false); // after a failure this is reached with the old settings
+    hold(false); // also after a failure, as the old settings are then written the same way
 
     if (relevels) row.relevel(*this, leveled, chip);
     leveled = darkness;
@@ -151,7 +151,8 @@ void MicronSensor::MoveWindow()
     chip.WriteTogether(std::move(window));
 }
 
-// Begins a frame of the new timing, and gives the board time for those of the old one.
+// After a new clock or trigger: begins a frame with the new timing, and lets the board drop those with the
+// old one.
 void MicronSensor::Start()
 {
     const std::pair now(state.clockMHz, state.triggered), before = std::exchange(awaited, now);
@@ -167,7 +168,7 @@ void MicronSensor::Start()
 
 void MicronSensor::LetBoardWait(uint32_t frames)
 {
-    if (frames) board.Driver().SendTimedCommand(1, FrameMs() / 2, FrameMs(), frames * FrameMs());
+    if (frames) board.Driver().SendTimedCommand(FrameMs() / 2, FrameMs(), frames * FrameMs());
 }
 
 void MicronSensor::RearmTrigger()
@@ -349,7 +350,7 @@ Amplification MicronSensor::AmplificationAt(int gain) const
 
 std::pair<uint32_t, uint32_t> MicronSensor::TestImageRange(uint32_t image) const
 {
-    return {0, image == testLevel ? 0xFFF : 0};
+    return {0, image == VX_TEST_IMAGE_LEVEL ? 0xFFF : 0};
 }
 
 std::optional<PropRange> MicronSensor::RangeOf(Prop prop) const

@@ -1,5 +1,4 @@
-// The older Micron sensors: one class that works from a model's row. A subclass adds what a chip has beyond
-// it.
+// The older Micron sensors: one class that works from a model's row. Subclasses add what no row can say.
 #pragma once
 #include "device/sensor/micron/model.h"
 #include "device/sensor/programmed.h"
@@ -8,9 +7,9 @@
 namespace sensor {
 
 struct MicronState {
-    int blank = 0;    // lines; kept when area or clock change, and while a trigger replaces them
+    int blank = 0;    // lines; kept when area or clock change, and while triggers decide when frames begin
     int shutter = 0;  // lines
-    double uncut = 0; // ms: an exposure that was too long for the trigger, until another one is set
+    double uncut = 0; // ms; an exposure that the trigger has cut, and that comes back without it; 0: none
     bool operator==(const MicronState &) const = default;
 };
 
@@ -37,7 +36,7 @@ public:
     std::pair<uint32_t, uint32_t> TestImageRange(uint32_t image) const override;
     std::optional<PropRange> RangeOf(Prop prop) const override;
 
-    // For the functions of a row.
+    // Used by the functions in the rows.
     using Sensor::OwnTestImage;
     const micron::Calibration &GetCalibration() const { return calibration; }
     void PutColorGains(RegisterBatch &batch, const std::function<int(int gain)> &code,
@@ -46,7 +45,7 @@ public:
 protected:
     virtual micron::Line PresentLine() const { return row.line(*this, safeTiming); }
     virtual LineTiming Timing() const;
-    // All registers but those of blanking and shutter, as the settings want them.
+    // Adds all registers except those of blanking and shutter, as the settings want them.
     virtual void Describe(RegisterBatch &batch, Frames frames) const;
 
     void SettleClock() override;
@@ -58,7 +57,7 @@ protected:
     void Write(Frames frames) override;
     void Start() override;
 
-    uint16_t Read(uint8_t address) const; // always from the chip
+    uint16_t Read(uint8_t address) const; // from the chip, not from the cache
     uint16_t GainCode(int gain) const;
     void LetBoardWait(uint32_t frames);
 
@@ -78,14 +77,14 @@ private:
     void DescribeGains(RegisterBatch &batch) const;
 
     const bool safeTiming;
-    const bool anyClock; // up to the highest of the chip, whatever the board is made for
+    const bool anyClock; // clocks may go up to the chip's highest, whatever the board is made for
     uint32_t boardClock = 0;
-    std::pair<uint32_t, bool> awaited;       // clock and trigger of the frames that the board has waited for
-    std::optional<micron::Darkness> leveled; // for which the chip has found its black level
+    std::pair<uint32_t, bool> awaited;       // clock and trigger of the last Start
+    std::optional<micron::Darkness> leveled; // for this the chip has found its black level
     micron::Calibration calibration{};
 };
 
-namespace micron { // that need no class of their own
+namespace micron { // the rows of sensors without a subclass
 extern const MicronModel mt9v403, mt9d001, mt9m001, mt9t001, mt9d131, mt9m131;
 }
 

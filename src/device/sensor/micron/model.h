@@ -1,4 +1,4 @@
-// What differs between the older Micron sensors: one row a model. Their registers have 16 bits.
+// What differs between the older Micron sensors: a row for each model. Their registers have 16 bits.
 #pragma once
 #include "chips/micron.h"
 #include "device/sensor/linetiming.h"
@@ -10,7 +10,7 @@ class MicronSensor;
 
 namespace sensor::micron {
 
-// In lists of registers the upper byte of an address is the page.
+// In lists of registers the upper byte of an address is its page. noRegister stands for a pause.
 inline constexpr uint16_t page1 = 0x100, noRegister = 0xFFFF;
 constexpr Register Pause(uint32_t ms) { return {noRegister, ms}; }
 
@@ -25,45 +25,47 @@ struct Switch {
     uint16_t off = 0, on = field.mask;
 };
 
-// Of the MT9D001, MT9M001, MT9T001 and MT9P001.
+// Fields that the MT9D001, MT9M001, MT9T001 and MT9P001 have in common.
 inline constexpr Field holdBit{chips::micron::outputControl, chips::micron::holdsChanges};
 inline constexpr Switch triggerBit{{chips::micron::readOptions, 0x0100}};
 
 // ---- The window
 
-// One way in which the chip reads a direction.
+// One way in which the chip reads columns or rows.
 struct Reading {
     enum Kind : uint8_t { plain, binned, skipped } kind;
     uint8_t factor;
-    std::array<uint16_t, 2> codes;             // for the mode fields of the direction
+    std::array<uint16_t, 2> codes;             // for Direction::modes
     int first, extra;                          // added to the place and to the size on the sensor
-    int align = 1;                             // the window begins at a multiple of it
+    int align = 1;                             // the window begins at a multiple of this
     std::optional<PixelShift> colorShift = {}; // of hot pixels, in place of the model's
 };
 
+// How the chip reads its columns, or its rows.
 struct Direction {
     uint8_t place, size; // registers
     std::array<Field, 2> modes;
-    std::span<const Reading> readings; // the plain one among them
-    bool tellsEnd = false;             // the second register counts from the sensor's edge
-    // Moves the begin of a window that is binned by a factor; the conversion may mirror it.
+    std::span<const Reading> readings; // one of them is plain
+    bool tellsEnd = false;             // the register `size` holds the end of the window
+    // Corrects the begin of a binned window, which also depends on whether the picture is mirrored.
     int (*adjust)(int place, int binned, bool mirrored) = nullptr;
 };
 
 struct Line {
-    int clocks; // that it takes
-    int blank;  // for register 5
+    int clocks; // its length
+    int blank;  // the value for the register lineBlank
 };
 
 // ---- Pixel clocks, MHz
 
-// With f as the factor by which the chip reduces a line.
+// The clocks on some types of board. f is the factor by which the chip bins or subsamples columns.
 struct BoardClocks {
     uint8_t firstBoard, lastBoard;       // types
-    uint32_t least, leastPerFactor;      // a reduced line needs f times the second
+    uint32_t least, leastPerFactor;      // with f above 1 at least f * leastPerFactor
     uint32_t most, mostPerFactor, limit; // most + f * mostPerFactor, up to the limit
     uint32_t standard;
-    // Only for these ids, whose cameras make no clocks but these steps, whatever the settings unlock.
+    // If ids are named, the row is only for them. Their cameras only make clocks in these steps, even if
+    // settings unlock higher ones.
     std::array<uint16_t, 2> ids = {};
     uint32_t step = 1;
 };
@@ -72,11 +74,11 @@ inline constexpr uint8_t firstBoards[] = {0x40, 0x41, 0x42, 0x80, 0x81, 0x84, 0x
 
 // ---- Gains
 
-// Registers of most chips.
+// The gain registers of most chips.
 inline constexpr std::array<uint8_t, 4> colorGains{chips::micron::redGain, chips::micron::green1Gain,
                                                    chips::micron::green2Gain, chips::micron::blueGain};
 
-// From this gain on the code grows by one for so many steps, up to the last.
+// From the gain `from` on the code begins with `code`, and grows by one every `steps` gains, up to `last`.
 struct GainRun {
     int from;
     double steps;
@@ -86,17 +88,16 @@ struct GainRun {
 struct GainRegisters {
     std::span<const GainRun> runs = {}; // none: the code is the gain, and the row's signal function writes it
     double (*factor)(int code) = nullptr;
-    uint8_t master = 0; // 0: a mono sensor has its gain in all of the next
-    // Red, green twice, blue. A colour sensor with them has no master gain; without, the board amplifies.
+    uint8_t master = 0; // register; 0: a mono sensor has its gain in all four registers for colours
+    // Registers for red, green twice, and blue. Colour sensors use them in place of `master`. 0: the board
+    // amplifies colours.
     std::array<uint8_t, 4> colors = {};
-    Amplification (*factors)(const Sensor &chip, int gain) = nullptr; // where one code doesn't tell them
+    Amplification (*factors)(const Sensor &chip, int gain) = nullptr; // in place of `factor`
 };
 
 // ---- Black level and test images
 
-inline constexpr uint32_t testLevel = 0x10000; // its value has 12 bits
-
-// What the chip finds its black level from.
+// On what the black level depends that the chip finds.
 struct Darkness {
     uint32_t testImage;
     bool automatic;
@@ -104,7 +105,7 @@ struct Darkness {
 };
 
 using Calibration = std::array<uint8_t, 40>; // as the factory has left it in the camera
-Calibration ReadCalibration(CDriver &driver, uint8_t leastVersion); // zeros: there is none
+Calibration ReadCalibration(CDriver &driver, uint8_t leastVersion); // only zeros: there is none
 
 // ---- Models
 
@@ -112,49 +113,53 @@ struct MicronModel {
     Model common;
     uint8_t bus;                     // address of the chip
     std::span<const Register> start; // after a reset
-    void (*prepare)(const MicronSensor &sensor, Board &board, RegisterCache &chip) = nullptr; // after these
+    void (*prepare)(const MicronSensor &sensor, Board &board, RegisterCache &chip) = nullptr; // after `start`
     std::span<const Register> stop = {}; // before standby
-    bool paged = false;
-    Field hold = {}; // while it is set the chip keeps changes back
+    bool paged = false;                  // registers lie on several pages
+    Field hold = {};                     // while it is set the chip keeps changes back
     Switch trigger = {};
-    // After a new clock or trigger.
+    // What happens after a new clock or trigger.
     struct {
-        std::span<const Register> writes = {}; // they begin a frame
-        bool triggeredToo = true;
-        // So many frames the board is told to wait.
+        std::span<const Register> writes = {}; // begin a frame
+        bool triggeredToo = true;              // also after the trigger was switched on
+        // For how many frames the board waits.
         uint32_t afterClock = 0, afterTrigger = 0;
-        bool rearmsBoard = false; // on USB, when frames come by themselves
-        uint32_t (*pause)(uint32_t frameMs, bool newTrigger) = nullptr; // of a chip that was running
+        bool rearmsBoard = false; // on USB, when frames come without triggers
+        // How many ms to wait, unless the chip is being started.
+        uint32_t (*pause)(uint32_t frameMs, bool newTrigger) = nullptr;
     } restart = {};
 
     Direction columns, rows;
     uint8_t binningKind = 0, subsamplingKind = 0;
     std::span<const ImageFormat> formats = {};
 
-    std::span<const BoardClocks> clocks;  // the first that fits
-    std::span<const uint8_t> boards = {}; // the only ones among these; none: all
+    std::span<const BoardClocks> clocks;  // the first row that fits counts
+    std::span<const uint8_t> boards = {}; // types of board that the sensor works on; empty: all in `clocks`
     uint32_t unlockedClock = 60;          // the highest with the setting UnlockMaxPclk
-    uint32_t boardClocks = 1;             // for each pixel clock
+    uint32_t boardClocks = 1;             // the board's clock is so many times the pixel clock
 
     double frameRate;
-    // Safe: at the timing levels 1 and 2.
+    // For `safe` see UsesSafeTiming.
     Line (*line)(const Share &picture, bool safe);
     int beside = 0,
-        besideReduced = beside; // lines of a frame beside the picture's: usually; while lines are reduced
+        besideReduced = beside; // LineTiming::beside: usually, and while rows are binned or subsampled
     struct {
         uint8_t address = chips::micron::frameBlank;
         int least, leastSafe = least, most;
-        std::optional<int> triggered = {}; // what stands there while a trigger starts each frame
+        std::optional<int> triggered = {}; // the register's value while triggers start the frames
         LineTiming::Rounding rounding = LineTiming::down;
-        bool leastIfTriggered = false; // the frame rate is then the highest
+        bool leastIfTriggered = false; // while triggers start the frames, the frame rate is the highest
     } blank;
     struct {
         uint8_t address = chips::micron::shutterRows;
         int least = 1;
-        // The most lines are those of the area, the blanking and so many more; or else without the blanking.
+        // The longest exposure has the lines of the area and the blanking, and `more`. Where freeMore
+        // (without a trigger) or triggeredMore is set, it has the lines of the area and that number, without
+        // the blanking.
         int more = 0;
         std::optional<int> freeMore = {}, triggeredMore = freeMore;
-        int moreLines = 0, earlyClocks = 0; // n lines expose for n + moreLines line times less earlyClocks
+        // n lines expose for the time of n + moreLines lines, less earlyClocks.
+        int moreLines = 0, earlyClocks = 0;
         LineTiming::Rounding rounding = LineTiming::down;
     } shutter;
     struct {
@@ -163,16 +168,18 @@ struct MicronModel {
 
     GainRegisters gains;
     std::span<const Switch> boost = {}, gamma = {};
-    // What no number can say: black level, test images.
+    // Adds the registers for black level and test images.
     void (*signal)(const MicronSensor &sensor, RegisterBatch &batch) = nullptr;
-    // Lets the chip find its black level again; nothing was before a reset.
+    // Lets the chip find its black level again. `before` is what it was found for last; nothing: the chip was
+    // reset.
     void (*relevel)(const MicronSensor &sensor, std::optional<Darkness> before,
                     RegisterCache &chip) = nullptr;
-    uint8_t calibrationVersion = 0; // the oldest that counts; 0: there is none to read
-    bool (*isCalibrated)(const Calibration &record) = nullptr; // so that it needs no automatic black level
+    uint8_t calibrationVersion = 0; // the oldest that is used; 0: cameras have no calibration
+    // Whether the automatic black level is off by default, as the calibration makes up for it.
+    bool (*isCalibrated)(const Calibration &record) = nullptr;
     bool onlyAutomaticBlackLevel = false;
 
-    std::span<const Field> extended = {}; // that applications may reach
+    std::span<const Field> extended = {}; // registers that applications may reach, by their number here
 };
 
 } // namespace sensor::micron

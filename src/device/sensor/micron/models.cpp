@@ -1,4 +1,4 @@
-// The members of the family.
+// Finds the row and the class for a sensor id.
 #include "device/sensor/micron/mt9j001.h"
 #include "device/sensor/micron/mt9p001.h"
 #include "device/sensor/micron/mt9v022.h"

@@ -1,4 +1,4 @@
-// Life, picture and signal of the MT9J001.
+// How the MT9J001 is started, and its picture and signal.
 #include "device/sensor/micron/mt9j001.h"
 #include "chips/mt9j001.h"
 #include "device/sensor/await.h"
@@ -21,7 +21,7 @@ constexpr ColorMatrices colors{0x105, {
     {{1, 0, 0, 0, 1, 0, 0, 0, 1}, {35, 0, 32}},
     {{1.11, -0.06, -0.05, -0.35, 1.73, -0.38, -0.06, -0.58, 1.64}, {35, 0, 32}}}};
 
-// All of two bytes.
+// Start values. All of them take two bytes.
 constexpr Register ofAllRevisions[] = {
     {0x316C, 0x0429}, {0x3174, 0x8000}, {0x3E40, 0xDC05}, {0x3E42, 0x6E22}, {0x3E44, 0xDC22},
     {0x3E46, 0xFF00}, {0x3ED6, 0x9789}, {0x3EDE, 0xE424}, {0x3EE0, 0xA43F},
@@ -51,7 +51,8 @@ constexpr struct {
     {16, 3, 4.75},   {18, 3, 5.625},  {17, 3, 3.875}, {19, 3, 4.25},
 };
 
-// For every fourth master gain: a digital factor, and an analog one of 8 / (8 - code).
+// The master gain, in steps of four: a digital factor, and the code of an analog factor, which is
+// 8 / (8 - code).
 constexpr struct MasterGain {
     uint32_t digital, code;
 } masterGains[] = {
@@ -62,7 +63,7 @@ constexpr struct MasterGain {
 
 MasterGain MasterGainOf(int gain) { return masterGains[(gain + 2) / 4]; }
 
-// In 64ths; bits 7 and 8 each double it.
+// The code of a colour gain: 64ths, which bits 7 and 8 double, each once.
 uint32_t ColorGainCode(int gain)
 {
     return static_cast<uint32_t>(gain < 32   ? gain + 96
@@ -79,8 +80,10 @@ constexpr Model RowOf(bool scales, bool color)
             .start = {.supplyClock = 24, .boardClock = false},
             .colors = &colors,
             .automaticBlackLevel = true,
-            .testImages = whiteImage | blackImage |
-                          (color ? colorBars | fadingBars | redImage | greenImage | blueImage : 0),
+            .testImages = VX_TEST_IMAGE_WHITE | VX_TEST_IMAGE_BLACK |
+                          (color ? VX_TEST_IMAGE_COLOR_BARS | VX_TEST_IMAGE_FADING_BARS | VX_TEST_IMAGE_RED |
+                                       VX_TEST_IMAGE_GREEN | VX_TEST_IMAGE_BLUE
+                                 : 0u),
             .hotPixels = {.mono = {{.pre = 1}}, .refusesOwnCorrection = true}};
 }
 
@@ -119,7 +122,7 @@ uint16_t Mt9j001::GetExtendedRegister(uint32_t number)
     return static_cast<uint16_t>(wiring.Read(board.Driver(), ExtendedAddress(number), 2));
 }
 
-// Past the cache, so that it stays until the setting that owns the register changes.
+// Writes past the cache, so that the value stays until the setting that owns the register changes.
 void Mt9j001::SetExtendedRegister(uint32_t number, uint16_t value)
 {
     wiring.Write(board.Driver(), ExtendedAddress(number), value, 2);
@@ -146,7 +149,7 @@ void Mt9j001::PowerUp()
     write(ofAllRevisions);
     write(made == 0x20 ? ofRevision2 : ofRevision3);
     if (early) write(ofEarlyRevision2);
-    // It may not answer while it takes these over.
+    // While the chip takes the values over, it may not answer.
     const auto answers = [this] { return CodeOf([this] { Identify(); }) == error::none; };
     Require(Await(answers, 1, longestWait), error::unspecified);
     write(start);
@@ -156,12 +159,12 @@ void Mt9j001::Stop() { chip.SetBits(lowControl, streams, false); }
 
 void Mt9j001::Start() { chip.SetBits(lowControl, streams, true); }
 
-// So that all of it begins with the same frame.
+// Lets all values of a batch begin with the same frame.
 void Mt9j001::WriteHeld(const RegisterBatch &batch)
 {
     if (!chip.Holds(batch)) chip.Write(holdChanges, 1);
     chip.Write(batch.registers);
-    chip.Write(holdChanges, 0); // after a failure this is reached with the old settings
+    chip.Write(holdChanges, 0); // also after a failure, as the old settings are then written the same way
 }
 
 void Mt9j001::Write(Frames frames)
@@ -175,7 +178,7 @@ void Mt9j001::Write(Frames frames)
     DescribeTime(batch);
     DescribeGains(batch);
     batch.Write(blackLevel, 2u * (state.blackLevel + 8), 2);
-    // For as long as triggers start its frames, the chip takes a new place with the next one.
+    // While triggers start the frames, placeHold lets the chip take a new place with the next one.
     if (!state.triggered) chip.Write(placeHold, 0);
     if (!state.triggered || frames != Frames::Move) return WriteHeld(batch);
     chip.Write(placeHold, 1);
@@ -206,7 +209,7 @@ std::optional<ScalerRules> Mt9j001::RulesOfScaler() const
     return ScalerRules{8, 1 / 16.0, VX_SCALER_ON | VX_SCALER_SMOOTH};
 }
 
-// What the scaler needs beyond its window.
+// Columns and rows that the scaler needs beyond its window.
 Size Mt9j001::Margins() const
 {
     const auto [x, y] = Factors();
@@ -264,15 +267,20 @@ Amplification Mt9j001::AmplificationAt(int gain) const
 
 std::pair<uint32_t, uint32_t> Mt9j001::TestImageRange(uint32_t image) const
 {
-    return {0, image & (redImage | greenImage | blueImage) ? 4095 : 0};
+    return {0, image & (VX_TEST_IMAGE_RED | VX_TEST_IMAGE_GREEN | VX_TEST_IMAGE_BLUE) ? 4095 : 0};
 }
 
 void Mt9j001::DescribeTestImage(RegisterBatch &batch) const
 {
     const auto [image, value] = OwnTestImage();
-    batch.Write(testPattern, image == fadingBars ? 3 : image == colorBars ? 2 : image != 0, 2);
-    for (uint32_t address = testRed; const uint32_t color : {redImage, greenImage, blueImage, greenImage}) {
-        batch.Write(address, image == whiteImage ? 0xFFFF : image == color ? value : 0, 2);
+    batch.Write(testPattern,
+                image == VX_TEST_IMAGE_FADING_BARS  ? 3
+                : image == VX_TEST_IMAGE_COLOR_BARS ? 2
+                                                    : image != 0,
+                2);
+    for (uint32_t address = testRed; const uint32_t color : {VX_TEST_IMAGE_RED, VX_TEST_IMAGE_GREEN,
+                                                             VX_TEST_IMAGE_BLUE, VX_TEST_IMAGE_GREEN}) {
+        batch.Write(address, image == VX_TEST_IMAGE_WHITE ? 0xFFFF : image == color ? value : 0, 2);
         address += 2;
     }
 }

@@ -1,12 +1,12 @@
 // The MT9J001: 3840 x 2748, rolling shutter, with a clock generator of its own and a scaler. Its registers
-// are bytes with addresses of 16 bits; most values take two.
+// are bytes with addresses of 16 bits; most values take two registers.
 #pragma once
 #include "device/sensor/micron/micron.h"
 
 namespace sensor {
 
 struct Mt9j001State : MicronState {
-    Scaling blankedFor;
+    Scaling blankedFor; // the scaler for which the blanking was chosen
     bool operator==(const Mt9j001State &) const = default;
 };
 
@@ -47,7 +47,7 @@ private:
 
     Rect BeforeScaler(const Rect &area) const;
     Size Margins() const;
-    int LineLength(int width) const; // in the chip's clocks, two for each pixel clock
+    int LineLength(int width) const; // in clocks of the chip, which are half as long as pixel clocks
     LineTiming Timing() const;
     bool HasGlobalShutter() const;
 
@@ -61,8 +61,8 @@ private:
 
     RegisterCache chip;
     const bool scales;
-    const bool anyClock;               // up to the highest of the chip, whatever the board is made for
-    std::array<int, 4> evenGains = {}; // of a mono chip's four channels, as the factory has found them
+    const bool anyClock; // clocks may go up to the chip's highest, whatever the board is made for
+    std::array<int, 4> evenGains = {}; // of a mono chip's four channels: with them all are equally bright
 };
 
 std::unique_ptr<ProgrammedSensor> MakeMt9j001(uint16_t id, Board &board); // null: another sensor

@@ -13,12 +13,12 @@ namespace {
 
 constexpr uint32_t leastClock = 5, mostClock = 100; // MHz
 
-// From the board's 24 MHz it makes the pixel clock, and twice that for reading its pixels.
+// From the board's 24 MHz the chip makes two clocks: the pixel clock, and one of twice that to read its
+// pixels.
 struct Pll {
-    uint32_t upTo;                  // MHz
-    uint32_t inputDivider, perMHz;  // the second gives the multiplier
-    uint32_t readSystem, readPixel; // dividers
-    uint32_t sendSystem, sendPixel;
+    uint32_t upTo;                                         // pixel clock, MHz
+    uint32_t inputDivider, perMHz;                         // perMHz * pixel clock is the multiplier
+    uint32_t readSystem, readPixel, sendSystem, sendPixel; // dividers for the two clocks
 };
 // clang-format off
 constexpr Pll plls[] = {
@@ -35,7 +35,8 @@ constexpr Pll plls[] = {
 // The more the scaler shrinks the picture, the less the link has to carry.
 uint32_t MostClockOnUsb(double scale)
 {
-    constexpr int steps[] = {17, 18, 20, 21, 22, 24, 25, 26, 28, 29, 30, 32}; // in 16ths; each gives 1 MHz
+    // Scales in 16ths; each allows 1 MHz more.
+    constexpr int steps[] = {17, 18, 20, 21, 22, 24, 25, 26, 28, 29, 30, 32};
     const auto sixteenths = static_cast<int>(16 * scale);
     if (sixteenths > 40) return 80;
     return 36 + static_cast<uint32_t>(std::ranges::upper_bound(steps, sixteenths) - std::begin(steps));
@@ -58,7 +59,7 @@ Clocks Mt9j001::PixelClocks() const
 
 void Mt9j001::WriteClock()
 {
-    constexpr uint32_t slewSteps[] = {15, 30, 60, 80, 95}; // MHz: from each on the outputs get steeper edges
+    constexpr uint32_t slewSteps[] = {15, 30, 60, 80, 95}; // MHz from which the outputs need steeper edges
     const uint32_t mhz = state.clockMHz;
     const Pll &pll = *std::ranges::lower_bound(plls, mhz, {}, &Pll::upTo);
     const auto slew =
@@ -74,7 +75,7 @@ void Mt9j001::WriteClock()
     batch.Write(outputControl, slew << 13 | slew << 10, 2, 0xFC00);
     if (chip.Holds(batch)) return;
     WriteHeld(batch);
-    oslib::Sleep(30); // until it is steady
+    oslib::Sleep(30); // until the clock is steady
 }
 
 // ---- Frame and exposure
@@ -102,7 +103,7 @@ LineTiming Mt9j001::Timing() const
     const Size margins = Margins();
     const double clock = 1 / (state.clockMHz * 2000.0); // ms
     const double length = LineLength(window.Width());
-    const double overhead = Factors().width > 1 ? 2278 : 1166; // of an exposure
+    const double overhead = Factors().width > 1 ? 2278 : 1166; // clocks of an exposure beside its lines
     const auto blank = [&](int lines) { // a frame has to last as long as one with the margins would
         const double frame =
             (window.Height() + margins.height + lines) * 1.0 * LineLength(window.Width() + margins.width);
@@ -155,7 +156,8 @@ void Mt9j001::DescribeTime(RegisterBatch &batch) const
 
 // ---- Global shutter and flash
 
-// It is the board that starts the chip's timer: any on the network but the oldest.
+// For a global shutter the board has to start the chip's timer. All types of network boards can do that,
+// except the oldest one.
 bool Mt9j001::HasGlobalShutter() const { return board.Facts().type > devicedriver::firstNetworkBoard; }
 
 std::optional<PropRange> Mt9j001::RangeOf(Prop prop) const

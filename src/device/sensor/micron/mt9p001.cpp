@@ -22,13 +22,13 @@ constexpr Register colorStart[] = {{readMode, 0x0020, 0x0020}, {readOptions, 0, 
 constexpr Register monoStart[] = {colorStart[0], colorStart[1], {boost1, 0}, {boost2, 7}};
 constexpr Switch boost[] = {{{boost1, 0xFFFF}, 2, 7}, {{boost2, 0xFFFF}, 3, 0}};
 
-// The last three of each are for colour chips only.
+// The last three rows of `columns` and of `rows` are for colour chips only.
 constexpr size_t ofColorChips = 3;
 constexpr Reading columns[] = {
     {Reading::plain,   1, {0x00}, 32, 1},    {Reading::skipped, 2, {0x01}, 32, 2},
     {Reading::skipped, 3, {0x02}, 32, 2, 8}, {Reading::skipped, 4, {0x03}, 32, 2},
     {Reading::skipped, 5, {0x04}, 32, 2},    {Reading::skipped, 6, {0x05}, 32, 2},
-    {Reading::binned,  2, {0x11}, 32, 2},    {Reading::binned,  3, {0x02}, 32, 2, 8, PixelShift()}, // it skips
+    {Reading::binned,  2, {0x11}, 32, 2},    {Reading::binned,  3, {0x02}, 32, 2, 8, PixelShift()}, // skips
     {Reading::binned,  4, {0x33}, 32, 2},    {Reading::binned,  6, {0x15}, 32, 2},
 };
 constexpr Reading rows[] = {
@@ -47,7 +47,7 @@ constexpr ImageFormat imageFormats[] = {
     {14, 0, 60, 0, 12},    {15, 12, 40, 0, 768}, {16, 36, 16, 0, 768}, {18, 52, 40, 0, 768},
     {17, 112, 16, 0, 192}, {19, 92, 0, 0, 768},
 };
-// The first two are for mono chips only.
+// The first two rows are for mono chips only.
 constexpr BoardClocks clocks[] = {
     // boards    least  most          standard
     {0x62, 0x62, 25, 0, 30, 13,  90, 25},
@@ -69,6 +69,13 @@ constexpr Field extended[] = {
 };
 // clang-format on
 
+constexpr uint32_t anyTestImages = VX_TEST_IMAGE_WHITE | VX_TEST_IMAGE_BLACK |
+                                   VX_TEST_IMAGE_HORIZONTAL_WEDGE | VX_TEST_IMAGE_VERTICAL_WEDGE |
+                                   VX_TEST_IMAGE_DIAGONAL_WEDGE | VX_TEST_IMAGE_LEVEL |
+                                   VX_TEST_IMAGE_HORIZONTAL_BARS | VX_TEST_IMAGE_VERTICAL_BARS,
+                   colorTestImages = VX_TEST_IMAGE_COLOR_BARS | VX_TEST_IMAGE_RED | VX_TEST_IMAGE_GREEN |
+                                     VX_TEST_IMAGE_BLUE;
+
 constexpr MicronModel RowOf(bool revised, bool color)
 {
     const auto readings = [=](std::span<const Reading> all) {
@@ -83,7 +90,7 @@ constexpr MicronModel RowOf(bool revised, bool color)
                    .colors = revised ? &revisedColors : &firstColors,
                    .blackLevelKinds = {.switches = color},
                    .automaticBlackLevel = true,
-                   .testImages = color ? 0x070D041Fu : 0x000D001Fu,
+                   .testImages = anyTestImages | (color ? colorTestImages : 0u),
                    .hotPixels = {.mono = {{.pre = 1}}, .refusesOwnCorrection = true}},
         .bus = 0x48,
         .start = color ? std::span<const Register>(colorStart) : monoStart,
@@ -110,7 +117,8 @@ constexpr MicronModel RowOf(bool revised, bool color)
     };
 }
 
-// How many more pixels than one the chip really joins; it skips the others.
+// When the chip bins by a factor it may only join some of the pixels, and skip the others. Returns how many
+// it joins, less one.
 int Joined(const Direction &direction, int binned)
 {
     for (const Reading &one : direction.readings)
@@ -183,7 +191,7 @@ void Mt9p001::PowerDown()
     LetBoardWait(2);
 }
 
-// A paused chip waits at the begin of its next frame.
+// Begins a new frame. With `pause` the chip waits at the begin of that frame.
 void Mt9p001::RestartFrame(bool pause)
 {
     wiring.Write(board.Driver(), restartFrame, pause ? 3u : 1u);
@@ -246,7 +254,7 @@ Clocks Mt9p001::PixelClocks() const
     return offer;
 }
 
-// The chip counts pairs of pixel clocks.
+// The length of a line. The chip counts it in pairs of pixel clocks.
 Line Mt9p001::LineWith(bool longExposure) const
 {
     const int joinedRows = Joined(row.rows, binning.FactorY());
@@ -272,7 +280,7 @@ std::optional<Range> Mt9p001::LongExposures() const
     return longExposures ? std::optional(Exposures()) : std::nullopt;
 }
 
-// The exposure is cut to the new lines; half of an old one makes up for that.
+// The exposure is cut to whole lines of the new length. Half of an old line makes up for that.
 void Mt9p001::Accompany(Prop prop)
 {
     if (prop == Prop::LongExposure) state.exposure += LineWith(!Is(prop)).clocks / (state.clockMHz * 2000.0);
@@ -283,7 +291,7 @@ Flash Mt9p001::GlobalFlash() const
     const double line = 1000 * Timing().line, exposure = 1000 * state.exposure; // µs
     const auto whole = [](double us) { return static_cast<uint32_t>(us + 1e-6); };
     if (state.triggered && Is(Prop::GlobalShutter)) {
-        // The pairs of clocks that it takes to reset all lines were measured.
+        // Resetting all lines takes so many pairs of clocks, as was measured.
         const double mhz = state.clockMHz;
         const double pairs = 0.0009188052276 * mhz * mhz - 11.906136 * mhz + 32637.66374;
         return {0, whole(exposure), whole(2 * (pairs + (binning.FactorY() > 1 ? 501 : 1)) / mhz)};

@@ -1,5 +1,5 @@
-// The MT9P001: 2560 x 1920. Its rolling shutter can begin all lines at once, and long lines give it long
-// exposures.
+// The MT9P001: 2560 x 1920. Its rolling shutter can begin the exposure of all lines at once. For long
+// exposures it makes its lines longer.
 #pragma once
 #include "device/sensor/micron/micron.h"
 

@@ -13,17 +13,23 @@ struct Pattern {
     uint8_t code;
     uint8_t takesValue = 0; // register
     uint16_t most = 0;
-    uint16_t green = 0, red = 0, blue = 0; // bars are as bright as green and blue, in turn
+    uint16_t green = 0, red = 0, blue = 0; // brightness; bars take turns with that of green and of blue
 };
-// clang-format off
 constexpr Pattern patterns[] = {
-    {0, 0x00}, {whiteImage, 0x01, 0, 0, 0xFFFF, 0xFFFF, 0xFFFF}, {blackImage, 0x01}, {colorBars, 0x41},
-    {4, 0x09}, {8, 0x11}, {16, 0x19}, // wedges
-    {micron::testLevel, 0x21, testValue, 4095},
-    {0x40000, 0x31, testBarWidth, 255, 0, 0, 0xFFFF}, {0x80000, 0x39, testBarWidth, 255, 0, 0, 0xFFFF},
-    {redImage, 0x01, testRed, 4095}, {greenImage, 0x01, testGreen, 4095}, {blueImage, 0x01, testBlue, 4095},
+    {0, 0x00},
+    {VX_TEST_IMAGE_WHITE, 0x01, 0, 0, 0xFFFF, 0xFFFF, 0xFFFF},
+    {VX_TEST_IMAGE_BLACK, 0x01},
+    {VX_TEST_IMAGE_HORIZONTAL_WEDGE, 0x09},
+    {VX_TEST_IMAGE_VERTICAL_WEDGE, 0x11},
+    {VX_TEST_IMAGE_DIAGONAL_WEDGE, 0x19},
+    {VX_TEST_IMAGE_COLOR_BARS, 0x41},
+    {VX_TEST_IMAGE_LEVEL, 0x21, testValue, 4095},
+    {VX_TEST_IMAGE_HORIZONTAL_BARS, 0x31, testBarWidth, 255, 0, 0, 0xFFFF},
+    {VX_TEST_IMAGE_VERTICAL_BARS, 0x39, testBarWidth, 255, 0, 0, 0xFFFF},
+    {VX_TEST_IMAGE_RED, 0x01, testRed, 4095},
+    {VX_TEST_IMAGE_GREEN, 0x01, testGreen, 4095},
+    {VX_TEST_IMAGE_BLUE, 0x01, testBlue, 4095},
 };
-// clang-format on
 
 const Pattern &PatternOf(uint32_t image)
 {
@@ -40,7 +46,8 @@ void Mt9p001::DescribeGains(RegisterBatch &batch) const
     if (!IsColor())
         return batch.Put(row.gains.master,
                          gains.master < 49 ? 0x010E + gains.master : (gains.master - 48) << 8 | 0x3F);
-    const bool doubled = revised && gains.master >= 9; // which spares half of the digital gain
+    // An analog stage doubles higher gains, so that the digital gain can be half as high.
+    const bool doubled = revised && gains.master >= 9;
     const int digital = 1 + (doubled ? (gains.master - 9) / 2 : gains.master);
     PutColorGains(batch, [&](int gain) { return digital << 8 | doubled << 6 | (gain / 2 + 9 + revised); });
 }

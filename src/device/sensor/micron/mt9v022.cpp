@@ -27,7 +27,8 @@ Line LineOf(const Share &picture, bool)
 void PutBlackLevel(const MicronSensor &sensor, RegisterBatch &batch)
 {
     const Setup &settings = sensor.Current();
-    const bool plain = settings.test.image == whiteImage || settings.test.image == blackImage;
+    const bool plain =
+        settings.test.image == VX_TEST_IMAGE_WHITE || settings.test.image == VX_TEST_IMAGE_BLACK;
     batch.Put(darkLevel, plain ? 0 : settings.blackLevel / 4 + 1);
     batch.Put(blackControl, !settings.automaticBlackLevel, 0x0001);
     batch.Put(handOffset, 0x007F); // counts only without the automatic black level
@@ -74,7 +75,8 @@ constinit const MicronModel micron::mt9v022{
                .colors = &colors,
                .blackLevelKinds = {.switches = true},
                .automaticBlackLevel = true,
-               .testImages = greyImage | 0x1F,
+               .testImages = VX_TEST_IMAGE_WHITE | VX_TEST_IMAGE_BLACK | VX_TEST_IMAGE_HORIZONTAL_WEDGE |
+                             VX_TEST_IMAGE_VERTICAL_WEDGE | VX_TEST_IMAGE_DIAGONAL_WEDGE | VX_TEST_IMAGE_GREY,
                .hotPixels = {.mono = {{.pre = 1}, {.add = 1}}, .refusesOwnCorrection = true},
                .byBoard = {.subsampling = byTwo | byFour},
                .oddities = {.plainTestImages = true}},
@@ -115,7 +117,8 @@ void Mt9v022::PowerUp()
     batch.Put(0x2F, version == version3 ? 3 : 2);
     batch.Put(0x20, version == version3 ? 0x03D5 : 0x01D1);
 
-    // One tile takes the whole picture, the others lie outside.
+    // The chip could treat tiles of the picture differently. One tile gets the whole picture, the others lie
+    // outside.
     for (uint32_t tile = 0x81; tile <= 0x98; tile++) batch.Put(tile, 0x0004);
     for (uint32_t edge = 0xA1; edge <= 0xA4; edge++) {
         batch.Put(edge - 6, 0x02F0);
@@ -159,7 +162,7 @@ Flash Mt9v022::GlobalFlash() const
 
 std::pair<uint32_t, uint32_t> Mt9v022::TestImageRange(uint32_t image) const
 {
-    return {0, image == greyImage ? 1023 : 0};
+    return {0, image == VX_TEST_IMAGE_GREY ? 1023 : 0};
 }
 
 uint32_t Mt9v022::TestPattern() const
@@ -168,12 +171,12 @@ uint32_t Mt9v022::TestPattern() const
     // clang-format off
     switch (image) {
     case 0: return testPattern;
-    case whiteImage: return 0x27FF;
-    case blackImage: return testPattern | 0x2000u;
-    case 4: return 0x2800; // wedges: of columns, of rows, diagonal
-    case 8: return 0x3000;
-    case 16: return 0x3800;
-    case greyImage: return 0x2400 | value;
+    case VX_TEST_IMAGE_WHITE: return 0x27FF;
+    case VX_TEST_IMAGE_BLACK: return testPattern | 0x2000u;
+    case VX_TEST_IMAGE_HORIZONTAL_WEDGE: return 0x2800;
+    case VX_TEST_IMAGE_VERTICAL_WEDGE: return 0x3000;
+    case VX_TEST_IMAGE_DIAGONAL_WEDGE: return 0x3800;
+    case VX_TEST_IMAGE_GREY: return 0x2400 | value;
     default: Fail(error::notSupportedByCamera);
     }
     // clang-format on

@@ -135,7 +135,7 @@ void Mt9v022::Switch(Function function, bool on)
     Reprogram(change, Frames::GoOn);
 }
 
-// What was reached becomes the setting.
+// Before a regulator is switched off, the value that it has reached becomes the setting.
 void Mt9v022::KeepReached(Function function)
 {
     const uint32_t ending = function == autoGain ? autoGain : function | autoFrameRate;

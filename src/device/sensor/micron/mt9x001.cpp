@@ -9,7 +9,7 @@ using namespace chips::micron;
 
 namespace {
 
-constexpr uint32_t testImages = whiteImage | blackImage | testLevel;
+constexpr uint32_t testImages = VX_TEST_IMAGE_WHITE | VX_TEST_IMAGE_BLACK | VX_TEST_IMAGE_LEVEL;
 constexpr Register restart[] = {{restartFrame, 1}};
 constexpr Switch boost[] = {{{boost1, 0xFFFF}, 3, 7}, {{boost2, 0xFFFF}, 3, 0}};
 
@@ -17,14 +17,14 @@ void PutTestImage(const MicronSensor &sensor, RegisterBatch &batch, int switches
 {
     const auto [image, value] = sensor.OwnTestImage();
     batch.Put(outputControl,
-              image == blackImage  ? showsBlack
-              : image == testLevel ? showsValue
-                                   : 0,
+              image == VX_TEST_IMAGE_BLACK   ? showsBlack
+              : image == VX_TEST_IMAGE_LEVEL ? showsValue
+                                             : 0,
               static_cast<uint32_t>(switches));
-    batch.Write(testValue, image == testLevel ? value : 0);
+    batch.Write(testValue, image == VX_TEST_IMAGE_LEVEL ? value : 0);
 }
 
-// The MT9D001 and the MT9M001 skip alike.
+// The MT9D001 and the MT9M001 skip columns and rows in the same way.
 constexpr std::array<Field, 2> columnSkips{{{readOptions, 0x0014}, {readMode, 0x0008}}},
     rowSkips{{{readOptions, 0x0028}, {readMode, 0x0010}}};
 // clang-format off
@@ -56,7 +56,9 @@ void PutSignal(const MicronSensor &sensor, RegisterBatch &batch)
     const Setup &settings = sensor.Current();
     const uint32_t image = sensor.OwnTestImage().image;
     batch.Put(blackControl, !settings.automaticBlackLevel, 0x0001);
-    batch.Put(blackOffset, image == whiteImage ? 0x03FF : image == blackImage ? 0 : settings.blackLevel / 4);
+    batch.Put(blackOffset, image == VX_TEST_IMAGE_WHITE   ? 0x03FF
+                           : image == VX_TEST_IMAGE_BLACK ? 0
+                                                          : settings.blackLevel / 4);
     PutTestImage(sensor, batch, showsBlack | showsValue);
 }
 
@@ -87,7 +89,7 @@ constexpr ColorMatrices colors{0x107,
 
 constexpr int mostGain = 100, lastFineGain = 52;
 
-// Those with a clock of their own begin one step higher.
+// Cameras in which the sensor has an oscillator of its own begin one step higher.
 int GainCode(const Sensor &chip, int gain)
 {
     gain += chip.Kind().start.HasFixedClock(chip.Id());
@@ -103,8 +105,8 @@ Amplification GainFactors(const Sensor &chip, int gain)
     return {factor, factor};
 }
 
-// The record has three lists of four words, each behind a mark: the offsets at the gains 0 and 52, and
-// slopes.
+// The calibration has three lists of four words, one word for each channel. Each list stands behind a mark:
+// the offsets at the gain 0, those at the gain 52, and slopes by the black level.
 enum List : size_t { atNoGain = 13, atLastFineGain = 22, slopes = 31 };
 constexpr uint8_t listMark = 0xA8;
 constexpr int signBit = 0x100; // of an offset
@@ -137,22 +139,24 @@ void PutSignal(const MicronSensor &sensor, RegisterBatch &batch)
     constexpr int white = 0x00FF, highestCode = 0x023F, findsBlack = 0x1498;
     const Setup &settings = sensor.Current();
     const uint32_t image = sensor.OwnTestImage().image;
-    const auto code = [&](int gain) { return image == blackImage ? 0 : GainCode(sensor, gain); };
+    const auto code = [&](int gain) { return image == VX_TEST_IMAGE_BLACK ? 0 : GainCode(sensor, gain); };
     if (const int gain = settings.gains.master; sensor.IsColor())
         sensor.PutColorGains(batch, code);
     else
-        batch.Put(globalGain, gain == mostGain && image != blackImage ? highestCode : code(gain));
+        batch.Put(globalGain, gain == mostGain && image != VX_TEST_IMAGE_BLACK ? highestCode : code(gain));
 
     const Calibration &record = sensor.GetCalibration();
     const bool ownBias = record[9] == 0x34 && record[10] == 0x4E && !record[11] && record[12];
-    batch.Put(darkBias, image == whiteImage ? white : ownBias ? record[12] : 6);
-    batch.Put(blackControl, findsBlack | (image ? image == whiteImage : !settings.automaticBlackLevel));
+    batch.Put(darkBias, image == VX_TEST_IMAGE_WHITE ? white : ownBias ? record[12] : 6);
+    batch.Put(blackControl,
+              findsBlack | (image ? image == VX_TEST_IMAGE_WHITE : !settings.automaticBlackLevel));
     for (size_t channel = 0; const uint32_t address : handOffsets)
-        batch.Put(address, image == whiteImage ? white : Offset(sensor, channel++));
+        batch.Put(address, image == VX_TEST_IMAGE_WHITE ? white : Offset(sensor, channel++));
     PutTestImage(sensor, batch, showsBlack | showsValue);
 }
 
-// It measures black anew after some fast frames, and after a step of its gain.
+// Makes the chip measure black again: after a new test image by some fast frames, after the automatic was
+// switched on by a step of the gain.
 void Relevel(const MicronSensor &sensor, std::optional<Darkness> before, RegisterCache &chip)
 {
     const auto meanwhile = [&](uint32_t address, uint32_t value, uint32_t ms) {
@@ -162,8 +166,8 @@ void Relevel(const MicronSensor &sensor, std::optional<Darkness> before, Registe
         chip.Write(address, kept);
     };
     const uint32_t image = sensor.OwnTestImage().image;
-    if (before && before->testImage != image && image != whiteImage)
-        meanwhile(frameBlank, image ? 0x19 : 0, image == testLevel ? 200 : 110);
+    if (before && before->testImage != image && image != VX_TEST_IMAGE_WHITE)
+        meanwhile(frameBlank, image ? 0x19 : 0, image == VX_TEST_IMAGE_LEVEL ? 200 : 110);
     if (!sensor.Current().automaticBlackLevel || (before && before->automatic)) return;
     oslib::Sleep(310);
     const uint32_t green = sensor.IsColor() ? green1Gain : globalGain;
@@ -222,7 +226,7 @@ void PutSignal(const MicronSensor &sensor, RegisterBatch &batch)
     sensor.PutColorGains(batch, [&](int gain) { return (settings.gains.master + 1) << 8 | (gain / 2 + 7); });
     const uint32_t image = sensor.OwnTestImage().image;
     const auto level = [&](int usual) {
-        return image == whiteImage ? 0x0FFF : image == blackImage ? 0 : usual;
+        return image == VX_TEST_IMAGE_WHITE ? 0x0FFF : image == VX_TEST_IMAGE_BLACK ? 0 : usual;
     };
     batch.Put(blackControl, 0, 0x0001);
     batch.Put(darkLevel, level(0x000E));

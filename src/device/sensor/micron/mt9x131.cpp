@@ -12,9 +12,9 @@ using namespace chips::micron;
 namespace {
 
 constexpr int white = 0x07FF, noPedestal = 0x0400;
-constexpr Switch boost[] = {{}}; // it is a bit of the gains
+constexpr Switch boost[] = {{}}; // PutGains sets its bit
 
-// The master gain goes in steps: nine fine ones to each of three stages.
+// The master gain has three stages, and fine steps within each.
 constexpr int fineSteps = std::size(fineGains);
 constexpr int stageCodes[] = {0x000, 0x080, 0x180};
 constexpr uint32_t stageBits = 0x0380;
@@ -71,13 +71,13 @@ void PutSignal(const MicronSensor &sensor, RegisterBatch &batch)
     batch.Put(page1 | 0x0A, 4 + (settings.clockMHz >= 25) + (settings.clockMHz >= 45), 0x0007);
     PutGains(sensor, batch, settings.gains.master / gainsPerStep, sensor.IsColor() ? 0x07FF : stageBits,
              false);
-    batch.Put(pedestal, image == whiteImage ? white : noPedestal + settings.blackLevel / 2 + 12);
-    batch.Put(blackTest, image == blackImage ? 0x8000 : 0, 0x8000);
+    batch.Put(pedestal, image == VX_TEST_IMAGE_WHITE ? white : noPedestal + settings.blackLevel / 2 + 12);
+    batch.Put(blackTest, image == VX_TEST_IMAGE_BLACK ? 0x8000 : 0, 0x8000);
 }
 
 void Relevel(const MicronSensor &sensor, std::optional<Darkness> before, RegisterCache &chip)
 {
-    if (!before || before->testImage != blackImage || sensor.OwnTestImage().image) return;
+    if (!before || before->testImage != VX_TEST_IMAGE_BLACK || sensor.OwnTestImage().image) return;
     chip.SetBits(0x60, 0x1000, true);
     oslib::Sleep(1000);
 }
@@ -136,8 +136,8 @@ void PutSignal(const MicronSensor &sensor, RegisterBatch &batch)
     batch.Put(0x3F, (above5 * 14 / 35 + 9) << 8 | 0x20);
     batch.Put(0x3B, above5 * 6 / 35 + 22);
     PutGains(sensor, batch, settings.gains.master / gainsPerStep, wholeRegister, image != 0);
-    batch.Put(pedestal, image == whiteImage ? white : noPedestal + settings.blackLevel / 2 + 10);
-    batch.Put(signalControl, image == blackImage ? 0 : 0x0100, 0x0100);
+    batch.Put(pedestal, image == VX_TEST_IMAGE_WHITE ? white : noPedestal + settings.blackLevel / 2 + 10);
+    batch.Put(signalControl, image == VX_TEST_IMAGE_BLACK ? 0 : 0x0100, 0x0100);
 }
 
 // clang-format off
@@ -171,7 +171,7 @@ constinit const MicronModel mt9d131{
                .frames = {.extraColumns = 2},
                .colors = &d131::colors,
                .automaticBlackLevel = true,
-               .testImages = whiteImage | blackImage,
+               .testImages = VX_TEST_IMAGE_WHITE | VX_TEST_IMAGE_BLACK,
                .hotPixels = {.mono = {{.pre = -1}}},
                .binsBothWays = true},
     .bus = 0x5D,
@@ -210,7 +210,7 @@ constinit const MicronModel mt9m131{
                .masterOnly = {66, 67, 588},
                .colors = &m131::colors,
                .automaticBlackLevel = true,
-               .testImages = whiteImage | blackImage,
+               .testImages = VX_TEST_IMAGE_WHITE | VX_TEST_IMAGE_BLACK,
                .oddities = {.testImagesHoldGain = true}},
     .bus = 0x5D,
     .start = m131::start,

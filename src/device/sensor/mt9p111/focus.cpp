@@ -1,5 +1,5 @@
-// The lens. The chip searches by itself; a single search is only looked at, by one short task after the
-// other.
+// The lens. The chip searches the focus by itself. During a single search the library only looks at times
+// whether it has ended, in short tasks.
 #include "device/sensor/mt9p111/mt9p111.h"
 
 namespace sensor::mt9p111 {
@@ -27,7 +27,7 @@ void Mt9p111::MoveLens()
 
 // ---- Settings
 
-// The chip has the weights as one number, with the last zone first.
+// The chip has the weights of all zones as one number, in which the last zone has the highest bits.
 List Mt9p111::ZoneList() const
 {
     const auto [x, y, width, height] = state.module.window;
@@ -64,7 +64,7 @@ void Mt9p111::SetFocusMode(bool continuous)
     AskLensPlace();
 }
 
-// For a second at most, since the camera is locked.
+// Waits for a second at most, as the camera is locked meanwhile.
 void Mt9p111::SearchAndWait()
 {
     lensRests = false;
@@ -73,7 +73,7 @@ void Mt9p111::SearchAndWait()
     Await([this] { return Ask(searchTrigger, 1) == 0; }, betweenLooks);
 }
 
-// The chip takes new zones over with a search; continuous focus begins with one anyway.
+// The chip only takes new zones over with a search. Continuous focus begins with a search anyway.
 void Mt9p111::FollowFocus()
 {
     if (const List zones = ZoneList(); !registers.Holds(zones)) {
@@ -83,7 +83,7 @@ void Mt9p111::FollowFocus()
         Give(Order::Refresh);
         if (!state.module.focusesItself) {
             SearchAndWait();
-            Tell(searchTrigger, 0, 1); // a slow one would take the lens from its place again
+            Tell(searchTrigger, 0, 1); // a search that still runs would take the lens from its place
         }
     }
     SetFocusMode(state.module.focusesItself);

@@ -8,7 +8,8 @@ namespace {
 constexpr double leastGainCode = 76, gainStep = 4.32;
 int GainCode(int gain) { return static_cast<int>(gain * gainStep + leastGainCode); }
 
-constexpr int redTurn = 143, blueTurn = 128; // less an offset they are its ratio
+// The chip's ratio for a colour is this less the application's offset.
+constexpr int redTurn = 143, blueTurn = 128;
 
 } // namespace
 
@@ -81,8 +82,8 @@ ModuleSettings::Balance Mt9p111::ReachedBalance()
     return {offset(redTurn, redRatio, offers.balance[0]), offset(blueTurn, blueRatio, offers.balance[1])};
 }
 
-// The automatics count in lines. So that the picture keeps its brightness, their exposure is noted before
-// lines get another length, and written again afterwards.
+// The automatics count the exposure in lines. So that the picture keeps its brightness, their exposure is
+// noted in ms before lines get another length, and told to them in new lines afterwards.
 void Mt9p111::NoteRegulatedExposure()
 {
     if (regulated.line == 0) return;
@@ -103,7 +104,7 @@ void Mt9p111::CarryRegulatedExposure()
     }
 }
 
-// One variable for each state of the processor.
+// The processor has a variable for each of its states. All have to say the same.
 List Mt9p111::ModeList() const
 {
     List list;
@@ -195,7 +196,7 @@ void Mt9p111::FollowPreset()
     shading = preset;
 }
 
-// They stay until a preset is chosen, or the chip starts again.
+// The loaded registers stay until a preset is chosen, or the chip starts again.
 void Mt9p111::LoadRegisters(std::span<const Register> words)
 {
     List list;

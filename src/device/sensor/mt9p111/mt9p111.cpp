@@ -1,4 +1,4 @@
-// What the chip offers, and how a change reaches it.
+// The row of the MT9P111, and how changes reach the chip.
 #include "device/sensor/mt9p111/mt9p111.h"
 #include <cmath>
 
@@ -72,7 +72,8 @@ std::optional<PropRange> Mt9p111::RangeOf(Prop prop) const
 
 // ---- Changes
 
-// Each kind of frame has registers of its own, and JPEG frames their own times.
+// The colour mode decides what kind of frames the chip sends. Each kind needs other registers, and JPEG
+// frames other times.
 void Mt9p111::OnColorMode()
 {
     Reprogram([] {});
@@ -91,10 +92,10 @@ void Mt9p111::Settle()
         state.exposure = timing.Exposure(timing.ShutterFor(state.exposure));
 }
 
-// Most values take effect at once. Frames only stand still for those that don't.
+// Most values take effect at once. Only for the others frames are paused.
 void Mt9p111::Write(Frames)
 {
-    if (std::exchange(halfWritten, true)) { // a command may be missing for what the caches know
+    if (std::exchange(halfWritten, true)) { // the command for values that the caches know may not have come
         registers.Invalidate();
         regulated.line = 0;
     }
@@ -125,7 +126,7 @@ void Mt9p111::Reconfigure(const List &clock, const List &picture, const List &mo
     const bool otherPicture = !registers.Holds(picture), otherModes = !registers.Holds(modes);
     NoteRegulatedExposure();
     if (SendsJpeg()) registers.WriteWord(resetControl, encoder, encoder);
-    if (otherPicture) SetFocusMode(false); // it begins anew afterwards
+    if (otherPicture) SetFocusMode(false); // FollowFocus switches continuous focus on again
 
     registers.WriteWord(holdChanges, 0x0100);
     registers.Write(picture);
@@ -152,7 +153,7 @@ void Mt9p111::Give(Order order)
     Require(Await([this] { return Ask(command, 1) == 0; }, pollMs, 8000), error::unspecified);
 }
 
-// After commands. The board lets two frames pass that the encoder or the way past it may have spoilt.
+// Starts the output again after commands. The board drops two frames, which may be spoilt.
 void Mt9p111::RestartOutput()
 {
     if (SendsSamples()) {
@@ -164,7 +165,7 @@ void Mt9p111::RestartOutput()
     registers.WriteWord(resetControl, 0, encoder);
     if (!SendsJpeg() && !SendsSamples()) return;
     const auto frame = static_cast<uint16_t>(1000 / state.frameRate);
-    board.Driver().SendTimedCommand(1, frame, static_cast<uint16_t>(2 * frame), 2U * frame);
+    board.Driver().SendTimedCommand(frame, static_cast<uint16_t>(2 * frame), 2U * frame);
 }
 
 void Mt9p111::Tell(uint16_t address, int value, uint8_t bytes)

@@ -1,6 +1,6 @@
 // The MT9P111: a camera module with a processor of its own, which regulates brightness and colours and
-// searches the focus. Its areas are its formats. Addresses from 0x8000 on are variables of that processor;
-// most take effect with its next command.
+// searches the focus. Its only areas are its formats. Addresses from 0x8000 on are variables of that
+// processor; most take effect with the next command to it.
 #pragma once
 #include "chips/mt9p111.h"
 #include "device/sensor/await.h"
@@ -24,7 +24,8 @@ inline constexpr uint32_t pollMs = 30;
 
 using Places = std::initializer_list<uint32_t>; // of registers and variables
 
-// Writes of one and of two bytes. Several values go to consecutive places.
+// A list of writes. Put writes a byte, Word two bytes; Bytes and Words write several values to consecutive
+// places.
 struct List : RegisterBatch {
     void Bytes(uint32_t address, std::initializer_list<int> values)
     {
@@ -96,7 +97,7 @@ private:
     void Give(Order order);
     void RestartOutput();
     uint32_t Ask(uint16_t address, uint8_t bytes = 2) { return wiring.Read(board.Driver(), address, bytes); }
-    void Tell(uint16_t address, int value, uint8_t bytes = 2); // past the caches, like the question
+    void Tell(uint16_t address, int value, uint8_t bytes = 2); // past the caches, as Ask
 
     // startup.cpp
     void PowerUp() override;
@@ -156,21 +157,23 @@ private:
 
     static const Wiring wiring;
     RegisterCache registers{board.Driver(), wiring};
-    RegisterCache passing{board.Driver(), wiring}; // what the processor writes over after each command
-    bool halfWritten = false;                      // the last change has failed
-    uint32_t shading = 0;                          // the preset that the chip has; 0: none
+    // Registers that the processor overwrites after each command.
+    RegisterCache passing{board.Driver(), wiring};
+    bool halfWritten = false; // the last change has failed on its way
+    uint32_t shading = 0;     // the preset that the chip has; 0: unknown
     double mostZoom = 4;
 
-    // Where the chip's automatics stand: in time, and in the chip's lines.
+    // The exposure that the chip's automatics have reached: in time, and in lines of the chip.
     struct {
         double exposure = 30, line = 0; // ms
         int lines = 0;
     } regulated;
 
-    std::shared_ptr<void> search; // lives as long as a single search; its looks hold it weakly
+    // Lives as long as a single search. The tasks that look at the search hold it weakly.
+    std::shared_ptr<void> search;
     uint32_t focusState = VX_FOCUS_BEGINNING;
     std::atomic<int> lensPlace;
-    bool lensRests = false; // there, by hand
+    bool lensRests = false; // at lensPlace, without continuous focus
     Thermometer thermometer;
 };
 

@@ -1,4 +1,4 @@
-// Formats, kinds of frames and time.
+// Formats, kinds of frames and timing of the MT9P111.
 #include "device/sensor/mt9p111/mt9p111.h"
 #include <cmath>
 
@@ -55,7 +55,8 @@ List Mt9p111::PictureList() const
     for (const uint32_t address : {0xC8B8U, 0xC8CEU}) list.Word(address, SendsJpeg() ? 0x15 : 0x04);
     for (const uint32_t address : Places{mirrors, mirrors + toSecond})
         list.Put(address, leftRight | upDown << 1, 3);
-    list.Words(0x31E8, {(top + bottom) / 2 - upDown, (left + right) / 2 - leftRight}); // the middle
+    // The middle of the window.
+    list.Words(0x31E8, {(top + bottom) / 2 - upDown, (left + right) / 2 - leftRight});
     return list;
 }
 
@@ -75,7 +76,7 @@ List Mt9p111::OutputList() const
 
 // ---- Time
 
-// Before anything is worked out, the camera is about to start with JPEG frames.
+// Without a pixel clock the camera is just being opened. It starts with JPEG frames.
 double Mt9p111::DefaultFrameRate() const { return SendsJpeg() || !state.clockMHz ? 15 : 13.56; }
 
 const Pace &Mt9p111::PaceNow() const
@@ -84,7 +85,7 @@ const Pace &Mt9p111::PaceNow() const
     return paces[(SendsJpeg() ? FormatNow().jpeg : FormatNow().plain)[column]];
 }
 
-// All lines of a frame count as its blanking.
+// The height is left at 0, so that all lines of a frame count as its blanking.
 LineTiming Mt9p111::Timing() const
 {
     constexpr double reference = 48'000, longestFrame = 1170; // kHz, ms

@@ -1,4 +1,4 @@
-// From the reset to a chip that takes settings, and into standby. What most values mean only its maker knows.
+// Starts the MT9P111, and takes it into standby. What most of the values mean only its maker knows.
 #include "device/sensor/mt9p111/mt9p111.h"
 
 namespace sensor::mt9p111 {
@@ -183,7 +183,7 @@ void Mt9p111::PowerUp()
     oslib::Sleep(110);
 
     send(Contexts());
-    Tell(command, static_cast<int>(Order::Refresh), 1); // it takes this one when it runs
+    Tell(command, static_cast<int>(Order::Refresh), 1); // the processor takes this command once it runs
     registers.Write(Balance());
     registers.Write(Tones());
     Tell(standbyControl, 0x2008);

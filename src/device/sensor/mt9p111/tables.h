@@ -1,4 +1,4 @@
-// The numbers of the MT9P111: its formats with their timing, and those that came with its lens.
+// The tables of the MT9P111: its formats with their timing, and the correction of its lens.
 #pragma once
 #include "core/geometry.h"
 #include "device/sensor/model.h"
@@ -18,7 +18,7 @@ struct Format {
     bool binned;
     Size read; // what the scaler gets
     Rect window;
-    uint8_t plain[std::size(clocks)], jpeg[std::size(clocks)]; // paces
+    uint8_t plain[std::size(clocks)], jpeg[std::size(clocks)]; // for each clock a row of `paces`
 };
 
 // clang-format off
@@ -58,7 +58,8 @@ inline constexpr Format imageFormats[] = {
     {31, { 640,  480}, true,  {1304,  980}, {24,  12, 2629, 1969}, {16, 17, 18, 19}, {36, 37, 38, 39}},
 };
 
-// For the presets 1, 2, 4 and 8. The correction has 102 registers; the values of the others aren't known.
+// Registers that correct the shading of the lens, with a value for each of the presets 1, 2, 4 and 8. The
+// chip has 102 of them; the values of the others aren't known.
 inline constexpr struct {
     uint16_t address, values[4];
 } lensShading[] = {

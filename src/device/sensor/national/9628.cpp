@@ -1,4 +1,4 @@
-// The National 9628. New registers take effect together, with a write to the first.
+// The National 9628. What is written to its registers takes effect with a write to the register `update`.
 #include "chips/national.h"
 #include "device/sensor/await.h"
 #include "device/sensor/national/national.h"
@@ -52,7 +52,7 @@ public:
         return {Percent(IsColor() ? master : master * color), Percent(color)};
     }
 
-    // A trigger's exposure begins a frame after it.
+    // The exposure begins a frame after the trigger.
     Flash GlobalFlash() const override
     {
         Flash flash = Timing().RollingFlash(state.blank, ExposedLines(), state.triggered);
@@ -66,7 +66,7 @@ public:
     }
 
 private:
-    // Without colours the amplifier of green makes the first half of the master gain.
+    // In a mono sensor the amplifier of the green pixels makes the first half of the master gain.
     int MasterCode(int gain) const
     {
         return 1 + (IsColor() ? gain * 62 / 100 : std::max(gain - 50, 0) * 62 / 50);
@@ -95,7 +95,7 @@ private:
         FollowClock();
         RegisterBatch batch;
         PutNumber(batch, blank, state.blank);
-        std::optional<Board::Pause> pause; // the frame under way would get another length
+        std::optional<Board::Pause> pause; // new blanking would change the frame that is under way
         if (!chip.Holds(batch)) pause.emplace(board);
         PutNumber(batch, shutter, state.shutter);
         const bool otherTimes = !chip.Holds(batch);
@@ -104,7 +104,7 @@ private:
         if (chip.Holds(batch)) return;
         batch.Put(update, 1);
         chip.Write(batch.registers);
-        // A single picture that is asked for next is to have them.
+        // While no capture runs, the next single picture must have the new times already.
         if (otherTimes && IsRunning() && !board.IsCapturing()) AwaitFrames(2);
     }
 
@@ -149,7 +149,7 @@ private:
                     blackByHand | correctsPixels);
         for (const uint32_t second : {0u, 1u})
             PutNumber(batch, thresholds + 2 * second, (limits.value_or(0) >> 16 * second & 0xFFF) << 4);
-        const int level = state.blackLevel; // as a sign and an amount, around 128
+        const int level = state.blackLevel; // the register has it as a sign and a distance from 128
         batch.Put(blackOffset, (level < 128 ? ~level : level - 128) & 0xFE);
     }
 };

@@ -107,7 +107,7 @@ private:
         PutPicture(batch);
         PutTimes(batch);
         chip.Write(batch.registers);
-        // The chip wants it again after these.
+        // After a new clock or gain the chip wants this register again.
         if (otherClock || otherGains) wiring.Write(board.Driver(), blackTarget, BlackTarget());
     }
 

@@ -84,7 +84,8 @@ bool NationalSensor::FollowClock()
     return another;
 }
 
-// Else a frame that came by itself would pass for the first triggered one.
+// After a trigger was switched on, waits for the frames that still come by themselves. One of them would pass
+// for the first triggered one.
 void NationalSensor::Start()
 {
     if (!std::exchange(triggered, state.triggered) && triggered) AwaitFrames(row.lastFrames);

@@ -1,5 +1,5 @@
-// The National sensors: rolling shutters with registers of 8 bits, timed in whole lines. They have the time
-// in common, and hardly a register.
+// The National sensors: rolling shutters with registers of 8 bits, timed in whole lines. Both are timed
+// alike, but have hardly a register in common.
 #pragma once
 #include "device/sensor/linetiming.h"
 #include "device/sensor/programmed.h"
@@ -11,11 +11,11 @@ struct NationalModel {
     Model common;
     bool bins = false;
     uint32_t mostClock, standardClock; // MHz
-    uint32_t leastReducedClock;        // with half the columns
+    uint32_t leastReducedClock;        // MHz, when columns are binned or subsampled
     double frameRate;
-    int lineClocks, clocksPerColumn = 0; // that a line takes
-    int leastBlank, leastSafeBlank, mostBlank, mostShutter;
-    int lastFrames; // that may still come after a trigger was set
+    int lineClocks, clocksPerColumn = 0; // clocks of a line: so many, and more for each column
+    int leastBlank, leastSafeBlank, mostBlank, mostShutter; // lines; safe: see UsesSafeTiming
+    int lastFrames; // frames that may still come by themselves after a trigger was switched on
 };
 
 struct NationalLines {
@@ -23,7 +23,7 @@ struct NationalLines {
     bool operator==(const NationalLines &) const = default;
 };
 
-// An exposure of 0 stays 0 in the settings, so that it follows the frame.
+// In the settings an exposure of 0 stays 0. So it is always as long as the frame.
 class NationalSensor : public Programmed<NationalLines> {
 public:
     NationalSensor(const NationalModel &row, uint16_t id, Board &board);
@@ -44,7 +44,7 @@ protected:
     void Start() override;
 
     virtual void SwitchClock() = 0;
-    bool FollowClock(); // whether it was another
+    bool FollowClock(); // true: the clock has changed
     void AwaitFrames(int count) const;
 
     LineTiming Timing() const;
@@ -56,8 +56,8 @@ protected:
 private:
     const NationalModel &row;
     const bool safeTiming, anyClock;
-    std::optional<uint32_t> boardClock; // for which the board is set
-    bool triggered = false;             // the chip
+    std::optional<uint32_t> boardClock; // MHz to which the board is set; nothing: unknown
+    bool triggered = false;             // the chip waits for triggers
 };
 
 std::unique_ptr<ProgrammedSensor> MakeNational9628(uint16_t id, Board &board);

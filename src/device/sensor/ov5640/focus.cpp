@@ -1,5 +1,5 @@
-// The lens and its searches. A search goes round: the lens moves, the camera measures a picture, and a task
-// makes the next place of that.
+// The lens and its searches. In a search the lens moves, the camera measures how sharp a picture is, and a
+// task works out the next place from that; then the lens moves again.
 #include "device/sensor/ov5640/ov5640.h"
 #include "oslib/time.h"
 #include <cmath>
@@ -9,8 +9,8 @@ using focus::State;
 namespace sensor::ov5640 {
 namespace {
 
-// Until a picture counts, in ms. One that is taken while the lens travels repeats the value before, and
-// continuous focus, which turns after two drops in a row, would never turn.
+// How long to wait until a picture counts, in ms. A picture that is taken while the lens still travels is as
+// sharp as the one before. Continuous focus, which turns after two drops in a row, would then never turn.
 constexpr uint32_t firstWait = 150, afterJump = 120, afterStep = 25;
 
 // The motor pulls the lens from the highest place down.
@@ -29,7 +29,7 @@ void Ov5640::MoveLens(int place)
     lensPlace = place;
 }
 
-// Slowly to where it lies without power, or from there back to its place.
+// Moves the lens slowly to where it lies without power, or from there back to its place.
 void Ov5640::GlideLens(bool park)
 {
     constexpr int parked = 270, stepsPerMs = 5, pace = 3;

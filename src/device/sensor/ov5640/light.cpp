@@ -18,7 +18,7 @@ uint32_t CodeFor(double value, Scale from, Scale to) { return uint32_t(Rescaled(
 
 uint32_t Ov5640::Supported() const
 {
-    constexpr uint32_t colors = 0x38; // it regulates red, green and blue
+    constexpr uint32_t colors = 0x38; // the chip regulates red, green and blue
     return VX_AUTO_SENSOR_CAN_BOTH | VX_AUTO_SENSOR_CAN_BALANCE | VX_AUTO_SENSOR_CAN_REFERENCE | colors;
 }
 
@@ -65,7 +65,8 @@ ModuleSettings::Balance Ov5640::ReachedBalance()
 
 void Ov5640::AddBrightness(RegisterBatch &batch) const
 {
-    // The automatics start outside the wider band around the reference, and rest inside the narrower one.
+    // The automatics begin to regulate when the brightness leaves the wider band around the reference, and
+    // end when it is inside the narrower one.
     constexpr std::pair<uint32_t, int> bands[] = {
         {upperLevel, 2}, {lowerLevel, -2}, {upperStart, 5}, {lowerStart, -5}};
     const int level = std::clamp(state.automatics.reference, 15, 255) - 15;
@@ -79,7 +80,10 @@ void Ov5640::AddBrightness(RegisterBatch &batch) const
     batch.Put(blackLevel, state.blackLevel);
     batch.Put(processing, Is(Prop::HardwareGamma) ? 0x20 : 0, 0x20);
     const uint32_t test = OwnTestImage().image;
-    batch.Put(testPattern, test == blackImage ? 0x83 : test == colorBars ? 0x80 : test == 0x800 ? 0xCC : 0);
+    batch.Put(testPattern, test == VX_TEST_IMAGE_BLACK         ? 0x83
+                           : test == VX_TEST_IMAGE_COLOR_BARS  ? 0x80
+                           : test == VX_TEST_IMAGE_MOVING_BARS ? 0xCC
+                                                               : 0);
 }
 
 void Ov5640::AddColors(RegisterBatch &batch) const

@@ -1,4 +1,4 @@
-// The chip's life, and how its registers are written.
+// The rows of the OV5640, how it is started, and how its registers are written.
 #include "device/sensor/ov5640/ov5640.h"
 #include "device/sensor/await.h"
 #include "device/sensor/modulecommands.h"
@@ -7,7 +7,7 @@ namespace sensor {
 namespace ov5640 {
 namespace {
 
-// Commands, and what the chip's automatics change.
+// Registers that are commands, and those that the chip's automatics change.
 constexpr AddressRange uncached[] = {{systemControl},
                                      {groupControl, groupStatus},
                                      {redGain, blueGain + 1},
@@ -23,7 +23,8 @@ constexpr Model row{
     .pixelTypes = uint64_t(1) << 38, // JPEG
     .i2cAddresses = {busAddress},
     .automatics = 0,
-    .testImages = 0x80000C02,
+    .testImages =
+        VX_TEST_IMAGE_BLACK | VX_TEST_IMAGE_COLOR_BARS | VX_TEST_IMAGE_MOVING_BARS | VX_TEST_IMAGE_CHESSBOARD,
     .byBoard = allItCan,
     .firstArea = {1280, 720},
     .onlyFormats = true,
@@ -63,7 +64,7 @@ std::optional<PropRange> Ov5640::RangeOf(Prop prop) const
     return {};
 }
 
-// What other modules can do is mostly passed over in silence.
+// Commands that only other modules know mostly do nothing, and succeed.
 void Ov5640::Command(Group group, uint32_t number, std::span<std::byte> record)
 {
     if (RunModuleCommand(*this, group, number, record)) return;
@@ -125,7 +126,7 @@ void Ov5640::PowerDown()
     Rest();
 }
 
-// Only for its encoder must the chip stand still.
+// The chip must only stand still while its JPEG encoder is switched on or off.
 void Ov5640::Stop()
 {
     if (runsWithJpeg != SendsJpeg()) Rest();
@@ -172,7 +173,7 @@ bool Ov5640::WriteUntilHeld(std::span<const Register> list, int attempts, uint32
 
 // ---- Changes
 
-// JPEG frames have windows and times of their own.
+// JPEG frames need other windows and times.
 void Ov5640::OnColorMode()
 {
     Reprogram([] {});
@@ -218,12 +219,12 @@ void Ov5640::WriteTogether(const RegisterBatch &batch)
         Require(Await([&] { return !(registers.Read(groupStatus) & busy); }, pause, longest), error::timeout);
     };
     ChangeOrUndo(write, [&] {
-        registers.Invalidate(); // nobody knows whether it has taken them
+        registers.Invalidate(); // nobody knows whether the chip has taken the group
         registers.Write(groupControl, giveUpGroup);
     });
 }
 
-// The cache doesn't learn of them, so each stays until a setting wants its register changed.
+// Writes past the cache, so that each value stays until the setting that owns the register changes.
 void Ov5640::LoadRegisters(std::span<const Register> list)
 {
     Require(!list.empty(), error::unspecified);

@@ -1,5 +1,5 @@
-// The OV5640: a camera module that sends finished colours or JPEG frames. Its areas are its formats, and it
-// regulates brightness and colours itself. The search for the focus is the library's.
+// The OV5640: a camera module that sends finished colours or JPEG frames. Its only areas are its formats. It
+// regulates brightness and colours itself, but the library searches the focus.
 #pragma once
 #include "chips/ov5640.h"
 #include "device/focus/search.h"
@@ -95,13 +95,14 @@ private:
     struct Run {
         bool continuous;
         Rect area;
-        std::shared_ptr<focus::Search> search; // values that are asked for come only while it lives
+        // A sharpness that was asked for is only taken while this lives.
+        std::shared_ptr<focus::Search> search;
     };
 
     static const Wiring wiring;
     RegisterCache registers{board.Driver(), wiring};
-    std::optional<bool> runsWithJpeg; // none: the chip stands by, or may
-    std::optional<Run> run;
+    std::optional<bool> runsWithJpeg; // the encoder is on; nothing: the chip is in standby, or may be
+    std::optional<Run> run;           // the search that runs
     focus::State focusState = focus::State::Begin;
     std::atomic<int> lensPlace;
 };

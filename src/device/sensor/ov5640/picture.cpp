@@ -1,13 +1,13 @@
-// Formats, zoom and time.
+// Formats, zoom and timing of the OV5640.
 #include "device/sensor/ov5640/ov5640.h"
 #include <cmath>
 
 namespace sensor::ov5640 {
 namespace {
 
-constexpr Size allPixels{2624, 1956}; // with those around the picture
+constexpr Size allPixels{2624, 1956}; // with the border around the picture
 
-// In Hz, as the PLL makes it of 24 MHz.
+// The clock that the PLL makes of 24 MHz, in Hz.
 double SensorClock(uint32_t pll)
 {
     constexpr double before[] = {1, 1, 2, 3, 4, 1.5, 6, 2.5, 8};
@@ -56,7 +56,7 @@ void Ov5640::AddWindow(RegisterBatch &batch) const
     batch.Write(increments, binned ? 0x3131 : 0x1111, 2);
     batch.Put(scaling, format.size == model.size ? 0 : 0x20, 0x20);
 
-    // A zoom takes the picture further from the window's edges.
+    // The more the picture is zoomed, the further it lies from the edges of the window.
     if (MostZoom() > 1) {
         const double width = model.size.width / format.binning, zoom = state.module.zoom;
         const double height = width * format.size.height / format.size.width;
@@ -82,7 +82,7 @@ const Pace &Ov5640::PaceNow() const
     return paces[OutputNow().paces[std::ranges::find(clocks, mhz) - clocks]];
 }
 
-// All lines of a frame count as its blanking.
+// The height is left at 0, so that all lines of a frame count as its blanking.
 LineTiming Ov5640::Timing() const
 {
     const Pace &pace = PaceNow();
@@ -106,7 +106,8 @@ void Ov5640::AddTiming(RegisterBatch &batch) const
     for (const uint32_t address : {frameLines, regulatedLines1, regulatedLines2})
         batch.Write(address, uint32_t(lines), 2);
 
-    // Lines by which the output lags: 0.42 ms, and for the encoder as much of the blanking as can be had.
+    // The output lags behind the readout by so many lines: those of 0.42 ms, and for the encoder as much of
+    // the blanking as is there.
     int delay = static_cast<int>(std::ceil(0.42 / timing.line));
     if (SendsJpeg()) delay = std::max(delay, int(lines * 68508.0 / 5596992) + lines - pace.leastLines - 4);
     batch.Put(outputDelay, std::clamp(delay, OutputNow().leastDelay, 255));

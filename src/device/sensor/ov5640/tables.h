@@ -1,4 +1,4 @@
-// The numbers of the OV5640: its formats with their timing, and the lists that set it up.
+// The tables of the OV5640: its formats with their timing, and the lists that set it up.
 #pragma once
 #include "core/geometry.h"
 #include "device/sensor/model.h"
@@ -9,7 +9,7 @@ namespace sensor::ov5640 {
 inline constexpr uint32_t clocks[] = {9, 18, 30, 35}; // MHz
 
 struct Pace {
-    uint32_t pll; // its four registers
+    uint32_t pll; // the values of its four registers
     uint8_t divider;
     int lineClocks;
     int leastLines, mostLines; // of a frame
@@ -18,16 +18,16 @@ struct Pace {
 // How a format is read out, either for plain or for JPEG frames.
 struct Output {
     Rect window;
-    int offsetX, offsetY; // of the picture in it, from each side
-    int leastDelay;       // lines
-    uint8_t paces[std::size(clocks)];
+    int offsetX, offsetY;             // between the picture and the window's edges, on each side
+    int leastDelay;                   // lines
+    uint8_t paces[std::size(clocks)]; // for each clock a row of sensor::ov5640::paces
 };
 
 struct Format {
     uint32_t id;
     Size size;
     int binning;
-    uint8_t analog[5];
+    uint8_t analog[5]; // for analogRegisters
     Output plain, jpeg;
 };
 inline constexpr uint16_t analogRegisters[] = {0x3618, 0x3612, 0x3708, 0x3709, 0x370C};
@@ -129,7 +129,8 @@ inline constexpr Register colorMatrix[] = {
     {0x5387, 0x7C}, {0x5388, 0x6C}, {0x5389, 0x10}, {0x538A, 0x01}, {0x538B, 0x98},
 };
 
-// Of the 62 registers that correct the shading of the lens these are known, for each of the four presets.
+// Registers that correct the shading of the lens, with a value for each of the four presets. The chip has 62
+// of them; the values of the others aren't known.
 inline constexpr struct {
     uint16_t address;
     uint8_t values[4];
@@ -166,7 +167,7 @@ inline constexpr AddressRange readOnly[] = {
 };
 // clang-format on
 
-// From the lowest level on.
+// The chip's codes for the levels of JPEG quality and of sharpness, from the lowest level on.
 inline constexpr uint8_t jpegCodes[] = {34, 30, 25, 21, 17, 13, 9, 5, 1};
 inline constexpr uint8_t sharpnessCodes[] = {7, 14, 21, 28, 35, 41, 48, 55, 62, 69, 76};
 

@@ -9,7 +9,7 @@ using namespace python;
 
 namespace {
 
-constexpr int partialHeight = 8000;
+constexpr int partialHeight = 8000; // of the image of a partial readout, at most
 
 } // namespace
 
@@ -39,7 +39,7 @@ Rect PythonSensor::Place(const Rect &area) const
                   area.Height());
 }
 
-// The PYTHON 500 and 1300 bin for their small formats where they can.
+// For their small formats the PYTHON 500 and 1300 bin where they can, and subsample otherwise.
 std::vector<ImageFormat> PythonSensor::Formats() const
 {
     std::vector<ImageFormat> formats(row.formats.begin(), row.formats.end());
@@ -50,7 +50,7 @@ std::vector<ImageFormat> PythonSensor::Formats() const
 
 AreaRules PythonSensor::RulesOfAreas() const
 {
-    const int unit = series.kind == Series::tiny ? series.windowUnit : 1; // of a window's rows
+    const int unit = series.kind == Series::tiny ? series.windowUnit : 1; // rows by which windows move
     const Size step{model.areas.sizeStep.width, std::max(unit, 2)};
     return {.capacity = series.windows,
             .sensor = model.size,
@@ -88,7 +88,8 @@ PythonSensor::LineCrop PythonSensor::DescribeWindows(RegisterBatch &batch) const
         const auto add = [&](int top, int height) {
             windows.push_back(RectOf(area.left, top, area.Width(), height));
         };
-        // Single lines at two places: the end of one window, and the begin of the next.
+        // The chip reads at least two lines. Of a single line at each of two places the board takes the end
+        // of the first window and the begin of the second.
         const int above = lines == 1 && partial.second && partial.first;
         add(partial.first - above, partial.second ? lines + above : std::max(lines, 2));
         if (partial.second) add(partial.second, std::max(lines, 2));

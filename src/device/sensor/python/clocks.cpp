@@ -9,7 +9,8 @@ using namespace python;
 
 namespace {
 
-constexpr uint32_t usualOfSmall = 288, usualOfLarge = 400; // the highest of their usual clocks
+// The usual pixel clocks, MHz: the highest one of the small and of the large series, and the lowest one.
+constexpr uint32_t usualOfSmall = 288, usualOfLarge = 400;
 constexpr uint32_t leastUsual = 120;
 
 } // namespace
@@ -18,7 +19,7 @@ python::Clock PythonSensor::ClockOf(uint32_t mhz) const
 {
     const uint32_t needed = mhz < 40 ? 1 : mhz < 80 ? 2 : mhz < 240 ? 4 : 8;
     python::Clock clock{.mhz = mhz, .channels = std::min(needed, series.channels)};
-    uint32_t linked = mhz; // the clock whose link it has
+    uint32_t linked = mhz; // the pixel clock for which the link is set up
     if (series.kind == Series::large) {
         clock.eightBits = Opts(eightBitLink) && mhz > usualOfLarge;
         clock.shortRows = mhz == series.clocks.back();
@@ -44,7 +45,8 @@ uint8_t PythonSensor::LinkClass() const
     return state.clockMHz > usualOfLarge ? 4 : state.clockMHz > slow ? 2 : 1;
 }
 
-// A piece of the series' clocks. A calibration goes through all that the link to the computer can carry.
+// The clocks on offer: a range out of those of the series. For the calibration of the column noise it has all
+// that the link to the computer can carry.
 std::vector<uint32_t> PythonSensor::ClockList(bool calibrating) const
 {
     const BoardFacts &facts = board.Facts();
@@ -75,8 +77,9 @@ std::vector<uint32_t> PythonSensor::ClockList(bool calibrating) const
     const uint32_t least = low || series.kind == Series::tiny ? 0 : leastUsual;
     std::vector<uint32_t> list(std::ranges::lower_bound(series.clocks, least),
                                std::ranges::upper_bound(series.clocks, most));
-    if (calibrating) std::erase(list, 316);                   // it takes the table of 320 MHz
-    if (series.kind == Series::large && Opts(eightBitLink)) { // one less, and the fastest lie further apart
+    if (calibrating) std::erase(list, 316); // it uses the table of 320 MHz
+    // With 8 bits on the link there is one clock less, and the fastest ones lie further apart.
+    if (series.kind == Series::large && Opts(eightBitLink)) {
         if (list.size() > 1) list.pop_back();
         for (uint32_t &mhz : list)
             if (mhz > usualOfLarge) mhz += (mhz - usualOfLarge) / 4;

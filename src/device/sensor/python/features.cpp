@@ -12,7 +12,7 @@ using namespace python;
 
 namespace {
 
-// Registers that the chip doesn't have.
+// Numbers of registers that the chip doesn't have. Service tools reach settings of the library by them.
 constexpr uint32_t optionRegister = 0x1001, rowLengthRegister = 0x1002, dumpRegister = 0x1099;
 constexpr uint32_t registerCount = 512;
 
@@ -43,7 +43,8 @@ void PythonSensor::Accompany(Prop prop)
         Require(state.clockMHz <= PixelClocks().max || !board.IsCapturing(), error::unspecified);
 }
 
-// The noise is measured with the automatic black level, and only that goes with its correction.
+// Fails for settings that exclude each other. The correction of the noise needs the automatic black level, as
+// the noise was measured with it.
 void PythonSensor::CheckExclusions() const
 {
     const bool optionClashes = Is(Prop::CaptureOption) && (state.partial || state.areas.active);
@@ -108,7 +109,8 @@ uint32_t PythonSensor::ReadFpgaRegister(uint32_t address)
     return wiring.Read(board.Driver(), address);
 }
 
-// Those of the chip go past the cache, so that they stay until the setting that owns them changes.
+// The chip's own registers are written past the cache, so that a value stays until the setting that owns it
+// changes.
 void PythonSensor::WriteFpgaRegister(uint32_t address, uint32_t value)
 {
     if (address == optionRegister)
@@ -128,7 +130,8 @@ void PythonSensor::WriteFpgaRegister(uint32_t address, uint32_t value)
 
 void PythonSensor::DumpRegisters()
 {
-    Require(!oslib::HasMoreRightsThanUser(), error::accessDenied); // the current folder is the user's
+    // The file goes into the current folder, where a program with more rights than its user must not write.
+    Require(!oslib::HasMoreRightsThanUser(), error::accessDenied);
     std::ostringstream text;
     text << "Registermap Dump\n\nRegister | Value \n" << std::hex;
     for (uint32_t address = 0; address < registerCount; address++)

@@ -8,7 +8,7 @@ using namespace python;
 
 namespace {
 
-// Where the limits cross, the upper one holds.
+// Moves a point into the limits. If the lower limit lies above the upper one, the upper one holds.
 KneePoint Within(KneePoint point, const KneeLimits &limits)
 {
     return {std::min(std::max(point.x, limits.min.x), limits.max.x),
@@ -31,7 +31,7 @@ python::KneeLevels PythonSensor::KneeLevels() const
     return found == series.kneeLevels.end() ? python::KneeLevels() : *found;
 }
 
-// The first knee comes after the readout of the frame before.
+// A knee point can only lie behind the readout of the frame before.
 KneeLimits PythonSensor::Knees()
 {
     const double exposure = state.exposure, line = Timing().line;

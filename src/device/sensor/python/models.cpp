@@ -21,7 +21,7 @@ constexpr KneeLevels smallKneeLevels[] = {
     {240, 415, 922, 10}, {248, 419, 929, 10}, {256, 425, 934, 10}, {264, 432, 939, 10}, {272, 438, 943, 10},
     {280, 454, 945, 10}, {288, 450, 948, 10}, {296, 454, 949, 10}, {304, 459, 949, 10}, {312, 461, 950, 10},
 };
-constexpr auto largeKneeLevels = [] { // all but the fastest clock have the same
+constexpr auto largeKneeLevels = [] { // the same for each clock; the fastest one allows no knee points
     std::array<KneeLevels, std::size(largeClocks) - 1> levels;
     for (size_t i = 0; i < levels.size(); i++) levels[i] = {largeClocks[i], 0, 1020, 0};
     return levels;
@@ -91,7 +91,8 @@ constexpr Model Common(std::string_view name, const Series &series, const char *
             .colors = &colors,
             .blackLevelKinds = {.switches = true},
             .automaticBlackLevel = true,
-            .testImages = isTiny ? 0x8020003u : 0x80A0003u,
+            .testImages = VX_TEST_IMAGE_WHITE | VX_TEST_IMAGE_BLACK | VX_TEST_IMAGE_GREY |
+                          VX_TEST_IMAGE_COLUMN_TEST | (isTiny ? 0u : uint32_t{VX_TEST_IMAGE_VERTICAL_BARS}),
             .withoutTestValue = error::notSupported,
             .hotPixels = {.boardRepairsRaw = false},
             .byBoard = allItCan,

@@ -6,7 +6,7 @@
 
 namespace sensor {
 
-// After a failure there is none.
+// After a failure there is no table.
 KEM_RETURN_CODE PythonSensor::ReadNoiseTable()
 {
     noiseTable.clear();
@@ -21,7 +21,7 @@ void PythonSensor::Reload()
     Require(code == error::none, code);
 }
 
-// Only the larger USB boards tell whether they can.
+// Whether the board can correct the noise. USB boards with the larger logic tell it, all other boards can.
 bool PythonSensor::BoardCorrects() const
 {
     const BoardFacts &facts = board.Facts();

@@ -1,5 +1,5 @@
-// The life of a PYTHON sensor. It stands still for most changes; another clock, and knee points on or off,
-// take a new start from its supplies on.
+// How a PYTHON sensor is started and changed. For most changes it stands still. Another pixel clock, or
+// switching knee points on or off, takes a new start that begins with switching its supplies off.
 #include "device/sensor/python/python.h"
 #include "core/settings.h"
 #include "oslib/time.h"
@@ -38,7 +38,8 @@ void Append(RegisterBatch &batch, const Program &program)
     for (uint32_t address = programStart; const uint16_t word : program.words) batch.Write(address++, word);
 }
 
-// They are known by the part number in their memory.
+// Some boards need another bias for the sensor, and more gain. They are known by the part number in their
+// memory.
 bool IsWeakBoard(CDriver &driver)
 {
     const auto label = driver.ReadMemory<std::array<char, memoryMap.partNumber.size>>(memoryMap.partNumber);
@@ -71,7 +72,7 @@ void PythonSensor::PowerUp()
     cropped.reset();
     correction.Forget();
     weakBoard = series.kind == Series::small && IsWeakBoard(board.Driver());
-    ReadNoiseTable(); // one that can't be used must not keep the camera from opening
+    ReadNoiseTable(); // a broken table must not keep the camera from opening
 }
 
 void PythonSensor::PowerDown()
@@ -86,7 +87,7 @@ void PythonSensor::PowerDown()
 void PythonSensor::Upload(const Loaded &load)
 {
     constexpr uint8_t allSupplies = 7;
-    constexpr uint16_t firstOfSecondMake = 584;
+    constexpr uint16_t firstOfSecondMake = 584; // sensor ids from here on are chips of a second make
     const python::Clock &clock = load.clock;
     CDriver &driver = board.Driver();
     if (loaded) PowerDown();
@@ -158,13 +159,13 @@ void PythonSensor::Start()
     link.PowerUp();
     chip.SetBits(general, sendsFrames, true);
     const auto frameMs = static_cast<uint16_t>(std::min(1000 / state.frameRate / Readouts(), 32767.0));
-    board.Driver().SendTimedCommand(1, frameMs, static_cast<uint16_t>(2 * frameMs), 2u * frameMs);
+    board.Driver().SendTimedCommand(frameMs, static_cast<uint16_t>(2 * frameMs), 2u * frameMs);
 }
 
 void PythonSensor::Write(Frames frames)
 {
     RegisterBatch batch;
-    std::optional<LineCrop> crop; // none: it stays
+    std::optional<LineCrop> crop; // nothing: it stays as it is
     if (frames != Frames::GoOn) crop = DescribeWindows(batch);
     if (frames >= Frames::Stop) {
         if (const Loaded load{Clock(), state.hdr.on, Opts(newStart)}; loaded != load) Upload(load);
@@ -178,7 +179,8 @@ void PythonSensor::Write(Frames frames)
     WriteTiming(batch);
     WriteSignal(batch);
     WriteKnees(batch);
-    // At no time does the board wait for a line that the chip doesn't send.
+    // The board must never wait for a line that the chip doesn't send. So it keeps all lines before the chip
+    // changes its windows, and drops some of them afterwards.
     if (crop && !crop->count) CropLines(*crop);
     const bool waits = frames == Frames::GoOn || (frames == Frames::Move && board.IsCapturing());
     chip.Send(batch, waits ? Completion::BetweenFrames : Completion::AtOnce);
@@ -201,7 +203,7 @@ void PythonSensor::WriteModes(RegisterBatch &batch) const
 
 std::optional<Sequenced> PythonSensor::SequencedRegisters()
 {
-    // The PYTHON 480 reads its rows by fours, and the board does the rest.
+    // The PYTHON 480 moves its windows by four rows, and the board crops the rest.
     const auto rows = series.kind == Series::tiny
                           ? Sequenced::Places{{AddressRange{firstWindow + 1}}, {}, {ability::lineCrop, 4}}
                           : Sequenced::Places{{{firstWindow + 1, firstWindow + 2}}};

@@ -21,28 +21,32 @@ enum Option : uint8_t {
     givenRowLength = 8,
     lowClocks = 16,
     offersBoost = 32,
-    newStart = 64, // each change of it asks for one
+    newStart = 64, // each change of this bit starts the chip again
     eightBitLink = 128,
 };
 
 // How the chip and its link run at a pixel clock.
 struct Clock {
-    uint32_t mhz = 0, channels = 1, link = 0; // the link runs at so many MHz
+    uint32_t mhz = 0, channels = 1;
+    uint32_t link = 0; // clock of the link, MHz
     bool eightBits = false;
-    bool shortRows = false; // they leave no time for binning and knee points
+    bool shortRows = false; // rows are too short for binning and knee points
     uint16_t BoardCode() const { return static_cast<uint16_t>(link / 10 - 5); }
     bool operator==(const Clock &) const = default;
 };
 
-// What follows from clock and area; times in ms.
+// The times that follow from clock and area, in ms.
 struct Timing {
-    double period = 0, line = 0; // of the chip's clock; of a line
-    int rowLength = 0;           // in periods
+    double period = 0; // of the chip's clock
+    double line = 0;
+    int rowLength = 0; // in periods
+    // For the lines of a frame, and what it needs before and after them.
     double before = 0, after = 0, readout = 0;
-    double padding = 0, narrowing = 0; // that the shortest frame has on top of before, readout and after
-    double correction = 0;             // of a frame's time, before it is counted in lines
+    double padding = 0, narrowing = 0; // what the shortest frame needs beside these three
+    double correction = 0;             // added to the time of a frame before it is counted in lines
     double exposureOffset = 0;
-    int frameLines = 0, marginLines = 0; // added to a frame's; between the ends of exposure and frame
+    int frameLines = 0;  // added to the lines of a frame
+    int marginLines = 0; // between the end of the exposure and that of the frame
 
     int LinesOf(double frameTime) const;
     double TimeOf(int lines) const;
@@ -53,10 +57,10 @@ struct Timing {
 
 struct PythonState {
     uint8_t options = 0;
-    uint32_t rowLength = 400;   // with the option for it
-    std::optional<size_t> pass; // of a calibration
+    uint32_t rowLength = 400;   // with the option givenRowLength
+    std::optional<size_t> pass; // of a calibration of the column noise, while one runs
 
-    // When these change, frame rate and exposure keep their places in their ranges.
+    // When one of these changes, frame rate and exposure keep their places in their ranges.
     struct Basis {
         uint32_t mhz = 0;
         Size size;
@@ -116,7 +120,8 @@ private:
         bool knees, newStart;
         bool operator==(const Loaded &) const = default;
     };
-    // Where the chip can't read so few lines, or begin with the first, the board keeps only some.
+    // Which lines of a frame the board keeps. It drops some where the chip can't read as few lines as are
+    // wanted, or can't begin with the first one.
     struct LineCrop {
         int first = 0, count = 0; // 0: all
         bool operator==(const LineCrop &) const = default;
@@ -145,7 +150,7 @@ private:
     // timing.cpp
     void Settle() override;
     int FrameLinesFor(double fps) const;
-    double WholeExposure(double ms) const; // the nearest that is possible; of 0, the longest
+    double WholeExposure(double ms) const; // the nearest that is possible; for 0 the longest
     void SettleFrame();
     python::Timing TimingOf(bool longExposure) const;
     python::Timing Timing() const { return TimingOf(Is(Prop::LongExposure)); }
@@ -200,10 +205,10 @@ private:
     RegisterCache chip;
     LvdsLink link;
     noise::Correction correction;
-    std::optional<Loaded> loaded;      // nothing: who knows
-    std::optional<LineCrop> cropped;   // nothing: who knows
-    bool weakBoard = false;            // some need another bias and more gain
-    std::vector<std::byte> noiseTable; // empty without one that is to be used
+    std::optional<Loaded> loaded;      // what the chip was started with; nothing: unknown
+    std::optional<LineCrop> cropped;   // what the board was told; nothing: unknown
+    bool weakBoard = false;            // the board needs another bias for the sensor, and more gain
+    std::vector<std::byte> noiseTable; // from the camera's memory; empty: there is none
 };
 
 namespace python {

@@ -8,9 +8,6 @@ using namespace python;
 
 namespace {
 
-constexpr uint32_t columns = 0x80000;
-constexpr uint32_t columnTest = 0x8000000; // no pattern: the chip tests its columns
-
 double MasterFactor(int gain) { return gain < 50 ? 1 + gain / 50.0 : gain / 25.0; }
 double ColorFactor(int gain)
 {
@@ -28,7 +25,8 @@ Amplification PythonSensor::AmplificationAt(int gain) const
     return {Percent(MasterFactor(gain)), Percent(ColorFactor(gain))};
 }
 
-// By itself it makes up for what the pixels lose in the course of an exposure.
+// A factor beside the gains. Unless an application sets it, it makes up for the light that pixels lose during
+// long exposures.
 double PythonSensor::GainStage() const
 {
     if (state[Prop::GainStage] >= 0) return 1 + state[Prop::GainStage] * 0.01;
@@ -36,7 +34,7 @@ double PythonSensor::GainStage() const
     return ((weakBoard ? 1.22 : 1) + loss) * series.gainStage;
 }
 
-// Two analog stages take as much of the gain as they can, a digital one the rest.
+// Two analog stages take as much of the gain as they can, a digital stage takes the rest.
 void PythonSensor::WriteSignal(RegisterBatch &batch) const
 {
     constexpr double highStage = 1.98;
@@ -52,7 +50,7 @@ void PythonSensor::WriteSignal(RegisterBatch &batch) const
               stepCodes[step - series.gainSteps.begin()] | firstCode | (IsTriggered() ? 0 : 0x2000));
     batch.Put(digitalGain, static_cast<int>(gain / (first * *step) * 128));
 
-    // The level that the chip's automatic aims at, or an offset with a sign.
+    // With the automatic, the black level is what the chip aims at; by hand, it is an offset with a sign.
     const bool automatic = state.automaticBlackLevel;
     const int most = automatic ? (Opts(wideBlackLevel) ? 0x100 : 0x7F) : Opts(wideBlackLevel) ? 0x3FF : 0x1FF;
     const int level = static_cast<int>(most * state.blackLevel / 255.0 + 0.5);
@@ -66,35 +64,40 @@ void PythonSensor::WriteSignal(RegisterBatch &batch) const
 
 std::pair<uint32_t, uint32_t> PythonSensor::TestImageRange(uint32_t image) const
 {
-    return {0, image == greyImage ? 1023 : 0};
+    return {0, image == VX_TEST_IMAGE_GREY ? 1023 : 0};
 }
 
 void PythonSensor::CheckTestImage() const
 {
     const auto [image, value] = OwnTestImage();
     if (series.kind == Series::tiny) return;
-    Require(image != columnTest, error::notSupported);
-    Require(value == 0 || image == greyImage || !image);
+    Require(image != VX_TEST_IMAGE_COLUMN_TEST, error::notSupported);
+    Require(value == 0 || image == VX_TEST_IMAGE_GREY || !image);
 }
 
 void PythonSensor::WriteTestImage(RegisterBatch &batch) const
 {
     const auto [image, value] = OwnTestImage();
-    const uint32_t on = image & (whiteImage | blackImage | greyImage | columns) ? 9 : 0;
-    const uint32_t level = image == whiteImage ? 1023 : image == greyImage ? value : 0;
+    const uint32_t on =
+        image & (VX_TEST_IMAGE_WHITE | VX_TEST_IMAGE_BLACK | VX_TEST_IMAGE_GREY | VX_TEST_IMAGE_VERTICAL_BARS)
+            ? 9
+            : 0;
+    const uint32_t level = image == VX_TEST_IMAGE_WHITE ? 1023 : image == VX_TEST_IMAGE_GREY ? value : 0;
     if (series.kind == Series::tiny) {
-        const bool tests = image == columnTest && value != 0;
-        batch.Write(220, tests ? 0x3366 : image == columnTest ? 0x3B39 : 0x3B2A);
+        const bool tests = image == VX_TEST_IMAGE_COLUMN_TEST && value != 0;
+        batch.Write(220, tests ? 0x3366 : image == VX_TEST_IMAGE_COLUMN_TEST ? 0x3B39 : 0x3B2A);
         if (tests) batch.Write(464, value != 1 ? 1 : state.clockMHz <= 40 ? 4 : 6, 1, 0xF);
         batch.Put(general, tests << 6, 0x40);
         batch.Write(209, tests ? 20000 : 4);
         return batch.Write(testPattern, on | level << testLevel);
     }
 
-    // A level for each channel. The columns rise from one to the next.
+    // A level for each channel. The bars are columns whose levels rise from one channel to the next.
     const uint32_t rise = series.kind == Series::large ? 0x91 : 324;
     const auto levelOf = [&, image = image](uint32_t channel) {
-        return image != columns ? level : channel + 1 == series.channels ? 1023 : channel * rise;
+        return image != VX_TEST_IMAGE_VERTICAL_BARS ? level
+               : channel + 1 == series.channels     ? 1023
+                                                    : channel * rise;
     };
     uint32_t highBits = 0;
     batch.Write(testPattern, on);

@@ -1,5 +1,5 @@
-// What PYTHON sensors are started with: registers, and the program of their readout. The meaning of these
-// words is the maker's matter. Knee points need other ones on top.
+// What PYTHON sensors are started with: registers, and the program that reads their pixels. What these words
+// mean only their maker knows. For knee points further ones are written on top.
 #pragma once
 #include "device/sensor/wiring.h"
 

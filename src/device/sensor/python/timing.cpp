@@ -1,5 +1,5 @@
 // Frame rate and exposure of a PYTHON sensor. The chip counts both in lines; with a trigger the board times
-// them, in µs. The odd numbers are what was measured of the chips.
+// them, in µs. The odd numbers in the formulas were measured on the chips.
 #include "device/sensor/linetiming.h"
 #include "device/sensor/python/python.h"
 #include <algorithm>
@@ -14,15 +14,15 @@ namespace {
 
 constexpr int mostLines = 32767, longLine = 64; // a long line takes 64 times as long as a usual one
 constexpr double shortestFrame = 1000.0 / 3250, leastLongExposure = 500, mostExposure = 1000; // ms
-constexpr double mostTimed = 4278189.825;
-constexpr double slack = 1e-4; // so that an exposure of whole lines or ticks stays what it is
+constexpr double mostTimed = 4278189.825; // ms, of the board's timer
+constexpr double slack = 1e-4;            // so that an exposure of whole lines or ticks stays what it is
 
 int Whole(double value) { return static_cast<int>(value); }
 
-// What the board's timer doesn't count of an exposure.
+// The part of an exposure that the board's timer doesn't count, in ms.
 double Untimed(const python::Timing &time) { return time.period * 2000; }
 
-// What the larger sensors need between two frames.
+// What the large series needs between two frames, in ms.
 double PaddingOfLarge(const Timing &time, bool shortRows, int width, int rows)
 {
     if (!shortRows) {
@@ -111,7 +111,7 @@ double PythonSensor::DefaultFrameRate() const
     return fast ? 25 : facts.anyClock ? 20 : 7.5;
 }
 
-// A long exposure and a partial readout leave no choice.
+// With long exposure, and in a partial readout, only one frame time is possible.
 Range PythonSensor::FrameTimes() const
 {
     const python::Timing time = Timing();
@@ -160,7 +160,7 @@ std::optional<Range> PythonSensor::LongExposures() const
 void PythonSensor::Settle()
 {
     CheckExclusions();
-    if (IsColor()) state.partial.first = RoundDown(state.partial.first, 2); // for the same pattern
+    if (IsColor()) state.partial.first = RoundDown(state.partial.first, 2); // keeps the colours' pattern
     const PythonState::Basis before = std::exchange(
         state.basis,
         {state.clockMHz, {SensorArea().Width(), SensorArea().Height()}, subsampling, bool(state.partial)});
@@ -207,7 +207,7 @@ double PythonSensor::WholeExposure(double ms) const
 
 // ---- What chip and board are told
 
-// Longer exposures begin while the frame before is still read out.
+// Exposures longer than this, in ms, begin while the frame before is still read out.
 double PythonSensor::OverlapThreshold() const
 {
     const python::Timing time = Timing();

@@ -1,4 +1,4 @@
-// The commands that both modules answer alike, and their faces.
+// The commands that both modules with stills answer alike, and the faces that they find.
 #include "device/sensor/modulecommands.h"
 #include "device/sensor/stills/stillmodule.h"
 #include "oslib/calendar.h"
@@ -17,7 +17,7 @@ Link &StillModule::Awake()
 
 void StillModule::RefreshFaces()
 {
-    // One that begins without a number finds as many as it can.
+    // By default the MCB1172 has no limit for the number of faces: it then finds as many as it can.
     const size_t most = now.faces.most || offers.standard.faces.most ? now.faces.most : traits.mostFaces;
     faces.reset();
     Awake();

@@ -1,5 +1,5 @@
-// The FCB-MA130: 13 megapixels, with one pixel clock. Its lens moves in steps, and it can search the focus
-// once.
+// The FCB-MA130: 13 megapixels, with a single pixel clock. Its lens moves in steps. Beside continuous focus
+// it has single searches.
 #include "device/sensor/stills/stillmodule.h"
 #include <cstdio>
 
@@ -92,7 +92,8 @@ public:
 
     void OnStrobe() override
     {
-        // Its flash is high during stills. The end of the trigger leaves that as VX_FLASH_FREE_HIGH.
+        // The module can only make the flash high during stills. When the trigger is switched off, capture
+        // turns VX_FLASH_TRIGGERED_HIGH into VX_FLASH_FREE_HIGH, so that is taken, too.
         const uint32_t function = board.GetStrobe().function;
         Require(function == VX_FLASH_OFF || function == VX_FLASH_TRIGGERED_HIGH ||
                 function == VX_FLASH_FREE_HIGH);
@@ -162,7 +163,7 @@ private:
                to > 0 ? std::min(to, LongestExposure()) : LongestExposure());
     }
 
-    // Live pictures are always focused in the middle.
+    // Tells the module where to focus. For live pictures that is always the middle.
     Order WindowOrder() const
     {
         const int x = now.window.x, y = now.window.y;
@@ -240,7 +241,8 @@ private:
     {
         link.Write(0x120A, now.lessNoise);
         if (mode.stills) {
-            link.Enter(command::monitor, 0, phase::monitor, stateWait); // only from there can it be steadied
+            // The steadied state can only be reached from here.
+            link.Enter(command::monitor, 0, phase::monitor, stateWait);
             if (mode.steady) link.Enter(command::monitor + 1, 0, phase::monitor + 1, stateWait);
             WriteSize(at::stillSize, mode.size);
             WriteSize(0x0A0E, mode.size);
@@ -252,7 +254,7 @@ private:
         }
     }
 
-    // If they don't come to rest, the still is taken all the same.
+    // Waits until the automatics have come to rest. If they don't, the still is taken all the same.
     void AwaitAutomatics()
     {
         constexpr uint8_t moving = 0x83;
@@ -281,7 +283,7 @@ private:
         } while (steps);
     }
 
-    // It counts from its far end, where it is driven first.
+    // The lens is driven to its far end first, and from there by steps to its place.
     void MoveLens(int place) override
     {
         const auto [near, far] = offers.lensPlace;
@@ -289,7 +291,7 @@ private:
         StepLens(place - far);
     }
 
-    // Ends any search of the module, and asks where that has left the lens.
+    // Ends any search of the module, and asks for the place that the lens has now.
     int HaltLens()
     {
         const auto [near, far] = offers.lensPlace;
@@ -303,20 +305,20 @@ private:
     {
         Require(!search, error::unspecified);
         Awake();
-        if (now.focusesItself) { // it only begins anew
+        if (now.focusesItself) { // continuous focus only begins anew
             focus.reset();
             link.Command(command::focus, noSearch);
             return Reprogram([] {}, Frames::GoOn);
         }
-        link.SearchReport(); // of an earlier one
+        link.SearchReport(); // drops the report of an earlier search
         link.Command(command::focus, once);
         search = std::make_shared<bool>();
         focusState = VX_FOCUS_SEARCHING;
         LookAtSearch(1000);
     }
 
-    // A task must not wait for the module. So it only takes note of the lens's place, and after a failure
-    // leaves it to the next change to drive the lens back.
+    // A task must not wait for the module to move the lens. So it only notes where the lens is. After a
+    // failure the next change takes the lens to its place.
     void LookAtSearch(int looksLeft)
     {
         board.Post(20, [this, looksLeft, wanted = std::weak_ptr(search)] {
@@ -371,7 +373,8 @@ private:
 
     PacketLink link{board.Driver()};
     std::optional<bool> flashes;
-    std::shared_ptr<void> search; // lives as long as a single search; its looks hold it weakly
+    // Lives as long as a single search. The tasks that look at the search hold it weakly.
+    std::shared_ptr<void> search;
     uint32_t focusState = VX_FOCUS_BEGINNING;
 };
 

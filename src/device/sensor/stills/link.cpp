@@ -57,8 +57,9 @@ namespace at = fcbMa130;
 constexpr std::initializer_list<int> unlock = {at::unlock, 0xAA};
 constexpr uint32_t usualWait = 2000, longWait = 5000; // ms
 
-// Asks until it is so, with a pause between two questions. Each question counts for an eighth of the time at
-// most: when the computer stood still meanwhile, the module still has the rest to answer.
+// Asks again and again until the condition holds, with a pause between two questions. Each question counts
+// for an eighth of the time at most: when the computer stood still meanwhile, the module still has the rest
+// to answer.
 void Poll(uint32_t longest, uint32_t pause, const auto &isSo)
 {
     for (uint64_t waited = 0;;) { // us
@@ -72,7 +73,7 @@ void Poll(uint32_t longest, uint32_t pause, const auto &isSo)
 
 } // namespace
 
-// Each begins with its length.
+// Sends a packet. It begins with its length.
 void PacketLink::Send(std::initializer_list<int> packet)
 {
     std::vector<uint8_t> bytes{uint8_t(1 + packet.size())};
@@ -95,7 +96,7 @@ void PacketLink::WriteWord(uint16_t address, int value)
 
 void PacketLink::Command(uint8_t code, int parameter, uint8_t completion)
 {
-    // The report for an earlier command must not pass for that of this one.
+    // Drops the reports of an earlier command, so that none of them passes for the answer to this one.
     if (unanswered) Poll(usualWait, 1, [this] { return TakeReport().code == 0; });
     unanswered = true;
     WriteWord(at::commandRegister, code << 8 | uint8_t(parameter));
@@ -109,7 +110,8 @@ void PacketLink::Enter(int code, int parameter, int state, uint32_t longest)
     Await(report::state, longest, state);
 }
 
-// The reports of a search come between all others.
+// Takes the next report from the module's queue. As the end of a search can be reported at any time, that
+// report is kept for SearchReport.
 PacketLink::Report PacketLink::TakeReport()
 {
     const auto status = Read(at::status, 3);
@@ -131,7 +133,7 @@ uint8_t PacketLink::Await(uint8_t code, uint32_t longest, std::optional<int> det
     return last.detail;
 }
 
-// Until it is ready it doesn't answer at all.
+// Until the module is ready it doesn't answer at all.
 void PacketLink::AwaitBoot()
 {
     oslib::Sleep(1260);

@@ -1,5 +1,6 @@
-// How the two modules that take stills are spoken to. Both have registers, commands that may report their
-// completion, and states. One exchange at a time: calls and tasks hold the handle's lock.
+// How the library speaks to the two modules that take stills. Both have registers, commands that may report
+// their completion, and states. There is only one exchange at a time, as calls and tasks hold the handle's
+// lock.
 #pragma once
 #include "chips/stills.h"
 #include "devicedriver/cdriver.h"
@@ -16,18 +17,21 @@ public:
     explicit Link(CDriver &driver) : driver(driver) {}
     virtual ~Link() = default;
 
-    virtual void Write(uint16_t address, int value) = 0;                           // its low byte
-    virtual void Command(uint8_t code, int parameter, uint8_t completion = 0) = 0; // and waits for that
+    virtual void Write(uint16_t address, int value) = 0; // the low byte of the value
+    // Waits for the report `completion`; 0: for none.
+    virtual void Command(uint8_t code, int parameter, uint8_t completion = 0) = 0;
     std::vector<uint8_t> Read(uint16_t address, size_t count);
     uint8_t Read(uint16_t address) { return Read(address, 1)[0]; }
     int ReadWord(uint16_t address);
 
 protected:
-    virtual void Ask(uint16_t address, std::span<uint8_t> answer) = 0; // whose first byte means nothing
+    // The first byte of the answer means nothing.
+    virtual void Ask(uint16_t address, std::span<uint8_t> answer) = 0;
     CDriver &driver;
 };
 
-// Of the MCB1172: the camera's firmware relays records, and does the waiting.
+// The link to the MCB1172: the camera's firmware passes records on to it, and waits for the completion of
+// commands.
 class RecordLink final : public Link {
 public:
     using Link::Link;
@@ -48,20 +52,22 @@ private:
     void Ask(uint16_t address, std::span<uint8_t> answer) override;
 };
 
-// Of the FCB-MA130: packets on the bus. Its reports stand in a queue, which the library polls.
+// The link to the FCB-MA130: packets on the I2C bus. The module puts its reports into a queue, which the
+// library polls.
 class PacketLink final : public Link {
 public:
     using Link::Link;
     void Write(uint16_t address, int value) override;
     void WriteWord(uint16_t address, int value);
     void Command(uint8_t code, int parameter, uint8_t completion = 0) override;
-    void Enter(int code, int parameter, int state, uint32_t longest); // ms
+    void Enter(int code, int parameter, int state, uint32_t longest); // waits for the state; ms
 
     void AwaitBoot();
-    uint8_t Await(uint8_t code, uint32_t longest, std::optional<int> detail = {}); // tells its detail
-    std::optional<uint8_t> SearchReport(); // the last one that nobody has asked for yet
+    // Waits for a report, and for one with this detail if that is given; returns the detail.
+    uint8_t Await(uint8_t code, uint32_t longest, std::optional<int> detail = {});
+    std::optional<uint8_t> SearchReport(); // the last report of a search; nothing: none since the last call
 
-    // Its setting area, and the motor's driver.
+    // The area in which the module keeps settings, and the driver chip of the lens's motor.
     uint8_t ReadSetting(uint16_t address);
     void WriteSetting(uint16_t address, uint8_t value);
     uint8_t ReadMotor();

@@ -1,5 +1,5 @@
-// The MCB1172: 8 megapixels. Its pixel clock follows from the format and from its own clock of 12 or 24 MHz,
-// which can only change while it is halted.
+// The MCB1172: 8 megapixels. Its pixel clock follows from the image format and from the clock of the module,
+// 12 or 24 MHz, which can only change while the module is halted.
 #include "device/sensor/stills/stillmodule.h"
 
 namespace sensor {
@@ -8,14 +8,14 @@ namespace {
 
 namespace at = chips::stills::mcb1172;
 
-using Pair = std::array<uint32_t, 2>; // pixel clocks with the slow and with the fast clock
+using Pair = std::array<uint32_t, 2>; // pixel clocks, MHz: with the module's slow clock and with its fast one
 
 struct Format {
     uint32_t id;
     int code;
     const char *name;
     Pair still, live = {};
-    Pair monitor = still; // for stills on that path; none: it can't take it
+    Pair monitor = still; // for stills on the monitor path; 0: they always take the movie path
 };
 
 // clang-format off
@@ -156,7 +156,7 @@ private:
         return format.live;
     }
 
-    // A new format keeps the slow or the fast one of its pixel clocks.
+    // With a new format the slow pixel clock stays the slow one, and the fast one the fast one.
     void Review(const Setup &before) override
     {
         if (state.clockMHz && state.clockMHz == before.clockMHz)
@@ -175,7 +175,8 @@ private:
         if (const auto [slow, fast] = ClocksNow(); slow != fast) state.slowClock = state.clockMHz == slow;
     }
 
-    // The slow clock is for formats that would be too much for the link.
+    // By how much the module's clock is slower than its fastest: 1 or 2. It is slow for formats that the link
+    // couldn't carry otherwise.
     int Slowness() const override
     {
         constexpr uint32_t muchMHz = 10;
@@ -202,7 +203,7 @@ private:
 
     void Settle() override
     {
-        if (std::ranges::count(lamps, now.lamp) == 0) now.lamp = 1; // any other is the automatic
+        if (std::ranges::count(lamps, now.lamp) == 0) now.lamp = 1; // an unknown lamp means the automatic
         if (now.focusesItself) now.lensPlace = 0;
         now.faces.size = std::min(now.faces.size, 30U);
         StillModule::Settle();
@@ -229,7 +230,7 @@ private:
             link.Write(uint16_t(address), value);
     }
 
-    // After standby its automatics need a moment.
+    // After standby the module's automatics need a moment.
     void Start() override
     {
         if (std::exchange(slept, false) &&
@@ -263,7 +264,7 @@ private:
         link.Send({L::Give(command::halt, 1), L::Reach(phase::halted), L::Await(report::halted)});
     }
 
-    // After a failure the way back comes here again, so the module never stays halted.
+    // If this fails, the old settings are written the same way. So the module doesn't stay halted.
     void SetClock(uint16_t mhz)
     {
         if (clock == mhz) return;
@@ -305,7 +306,7 @@ private:
             WatchFaces(watch = std::make_shared<bool>(), 0);
     }
 
-    // Not while it sends a still.
+    // Asks the module to refresh a value in its registers. False: it can't while it sends a still.
     bool Fetch(uint8_t address)
     {
         if (ReadState() >= phase::sending) return false;
@@ -352,7 +353,7 @@ private:
     RecordLink link{board.Driver()};
     uint16_t clock = 0; // MHz; 0: it may be halted
     bool slept = false;
-    std::shared_ptr<void> watch; // lives as long as faces are looked for; its tasks hold it weakly
+    std::shared_ptr<void> watch; // lives as long as faces are looked for; the tasks that do it hold it weakly
 };
 
 struct Mcb1172::Own {
@@ -423,8 +424,8 @@ void Mcb1172::Command(Group group, uint32_t number, std::span<std::byte> record)
         Group group;
         uint32_t last;
         KEM_RETURN_CODE beyond;
-        uint32_t withNumber = 0; // commands whose record may be longer than that
-        uint32_t onlyLive = 0;
+        uint32_t withNumber = 0; // commands whose record is one number, but may be longer
+        uint32_t onlyLive = 0;   // commands that are refused while a trigger is set
     } rules[] = {
         {Group::Focus, VX_FOCUS_GET_FACES, error::notSupported,
          bits(VX_FOCUS_GET_SUPPORTED, VX_FOCUS_GET_CONTINUOUS) | span(VX_FOCUS_GET_DISTANCE, VX_FOCUS_GET_PLACE_STEP),

@@ -1,4 +1,4 @@
-// What the settings come to, and how they reach the module.
+// How the settings are rounded to what the modules can do, and how they reach the module.
 #include "device/sensor/stills/stillmodule.h"
 #include "device/sensor/formats.h"
 #include <cmath>
@@ -38,7 +38,7 @@ size_t StillModule::FormatIndex(const Rect &area) const
     return static_cast<size_t>(found - formats.begin());
 }
 
-// Each format shows the whole scene.
+// Each format shows the whole scene, so the place of an area is always the corner.
 Rect StillModule::Place(const Rect &area) const
 {
     Require(Formats()[FormatIndex(area)].captureModes & (state.triggered ? forStills : forLive),
@@ -98,14 +98,14 @@ void StillModule::Settle()
     now.zoom = ZoomFactors()[ZoomStepFor(now.zoom)];
 
     ModuleSettings placed = now;
-    if (!placed.lensPlace) placed.lensPlace = offers.lensPlace.min; // nobody knows where it is
+    if (!placed.lensPlace) placed.lensPlace = offers.lensPlace.min; // 0: nobody knows where the lens is
     offers.Check(placed);
     Require((state.automatics.running & ~(autoExposure | autoGain)) == 0, error::notSupported);
     Require(std::abs(now.compensation) <= ModuleSettings::mostCompensation);
     Require(!now.backlight || std::abs(now.compensation) <= 0.1, error::incompatibleSetting);
     Require(now.faces.most <= traits.mostFaces && now.faces.size <= 31);
     now.faces.size &= ~1U;
-    Orders(); // it refuses what has no code
+    Orders(); // fails for a value that has no code
 }
 
 // ---- The automatics
@@ -149,7 +149,7 @@ std::vector<Order> StillModule::Orders() const
     const int mirror =
         (state.mirror & VX_MIRROR_LEFT_RIGHT ? 5 : 0) | (state.mirror & VX_MIRROR_UP_DOWN ? 10 : 0);
     const int red = int(now.balance[0]), blue = int(now.balance[1]);
-    const auto doubled = [](int offset) { return std::clamp(-2 * offset, -128, 127); }; // in one byte
+    const auto doubled = [](int offset) { return std::clamp(-2 * offset, -128, 127); }; // fits into a byte
     Order exposure{command::exposureMode, Runs(autoExposure) ? (Runs(autoGain) ? 0 : 4)
                                           : Runs(autoGain)   ? 3
                                                              : 2};
@@ -216,7 +216,7 @@ void StillModule::FollowFocus()
     lensPlace = now.lensPlace;
 }
 
-// A still waits for the focus, and for the automatics.
+// Lets the module take a still only once focus and automatics are ready, where they are on.
 int StillModule::StillParameter() const
 {
     return now.focusesItself << 2 | (state.automatics.running != 0) << 1;

@@ -1,5 +1,5 @@
 // The camera modules MCB1172 and FCB-MA130. They show live pictures in their smaller formats; while a trigger
-// mode is set they wait, and take a still for each single frame. Nearly all their commands are the same.
+// mode is set they wait, and take a still for each single frame. Nearly all commands of the two are the same.
 #pragma once
 #include "core/commands.h"
 #include "device/sensor/programmed.h"
@@ -15,27 +15,27 @@ std::unique_ptr<ProgrammedSensor> MakeFcbMa130(uint16_t id, Board &board);
 
 namespace stills {
 
-// What applications call each parameter of a command, from 0 on.
+// The parameters of a command, from 0 on: for each the value by which applications know it.
 using Codes = std::span<const int64_t>;
 inline constexpr int64_t unused = -1;
-int CodeIn(Codes codes, uint32_t value); // or fails with invalidParameter
+int CodeIn(Codes codes, uint32_t value); // the parameter for a value; fails with invalidParameter
 
 struct Traits {
     Model model;
     ModuleRow offers;
     double frameRate;    // by default
-    double rateRounding; // added before a rate is cut to half frames
+    double rateRounding; // added to a frame rate before it is cut to half frames a second
     uint32_t automatics; // VX_AUTO_SENSOR_CAN_...
     KEM_RETURN_CODE unknownSize, nullRecord;
     uint16_t shutterRegister, balanceRegister; // the balance of red; that of blue follows
-    int unmirrored;                            // parameter
+    int unmirrored;                            // parameter of command::mirror
     uint8_t zoomReport;
     Codes meterings, lamps;
     size_t mostFaces;
-    uint32_t faceAge; // ms, after which they are read again for who asks
+    uint32_t faceAge; // ms after which faces are read again when an application asks for them
 };
 
-// Registers, and the command that takes them over.
+// A command, with registers that are written before it and that it takes over.
 struct Order {
     uint8_t command = 0;
     int parameter = 0;
@@ -44,17 +44,17 @@ struct Order {
     bool operator==(const Order &) const = default;
 };
 
-// What only a new state of the module can change.
+// What can only change when the module goes into a state again.
 struct Mode {
     Size size;
     int rate; // half frames a second
     bool stills, steady;
-    int own; // to each module
+    int own; // a number that each module makes of its own settings
     bool operator==(const Mode &) const = default;
 };
 
 struct Preference {
-    bool slowClock = true; // where a format has two
+    bool slowClock = true; // for formats with two pixel clocks
     bool operator==(const Preference &) const = default;
 };
 
@@ -76,13 +76,14 @@ public:
 protected:
     StillModule(const Traits &traits, uint16_t id, Board &board);
 
-    static constexpr double rounding = 1e-5; // of times and factors that were worked out or stored
+    // By so much times and factors may differ after they were worked out or stored.
+    static constexpr double rounding = 1e-5;
     enum FocusMode { continuous = 0, once = 1, noSearch = 0x80 };
 
-    // What each module says in its own way.
+    // What differs between the modules.
     virtual Link &GetLink() = 0;
     virtual double HighestRate() const { return 30; }
-    virtual int Slowness() const { return 1; } // by which its clock stretches all times
+    virtual int Slowness() const { return 1; } // the factor by which a slow clock stretches all times
     virtual double LongestExposure() const = 0;
     virtual size_t ZoomStepFor(double factor) const = 0;
     virtual int OwnMode() const = 0;
@@ -97,7 +98,7 @@ protected:
     void Settle() override;
     void Write(Frames frames) override;
     size_t FormatIndex(const Rect &area) const;                                // among Formats
-    static size_t FirstNotBelow(std::span<const double> values, double value); // else the last
+    static size_t FirstNotBelow(std::span<const double> values, double value); // if all are below: the last
     static size_t Nearest(std::span<const double> values, double value);
     static std::span<const double> ZoomFactors();
     bool Runs(uint32_t functions) const { return (state.automatics.running & functions) == functions; }
@@ -121,9 +122,9 @@ protected:
     const Traits &traits;
     ModuleSettings &now = state.module;
 
-    // What the module holds; nothing: it has to be told.
+    // What the module was told, or has told; nothing: it has to be told or asked again.
     static constexpr int byItself = -1;
-    std::optional<int> focus; // the place of the lens, or that
+    std::optional<int> focus; // the place of the lens, or byItself
     std::atomic<int> lensPlace = 0;
     struct Faces {
         std::vector<VxFace> found;
@@ -142,7 +143,7 @@ private:
     const std::vector<VxFace> &FoundFaces();
 
     uint32_t Supported() const override { return traits.automatics; }
-    int ReachedGain() override { return state.gains.master; } // neither tells it
+    int ReachedGain() override { return state.gains.master; } // the modules don't tell it
     int Brightness() override { Fail(error::notSupported); }
     double MostZoom() const override { return ZoomFactors().back(); }
     ModuleSettings::Balance ReachedBalance() override { return now.balance; }
@@ -150,7 +151,7 @@ private:
     int LensPlace() const override { return lensPlace; }
 
     std::optional<Mode> shown;
-    std::map<uint8_t, Order> sent; // by their commands
+    std::map<uint8_t, Order> sent; // by command
 };
 
 } // namespace stills

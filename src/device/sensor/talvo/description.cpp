@@ -55,7 +55,7 @@ uint32_t ModesOf(const Features &camera, FactorNames names)
     return modes;
 }
 
-// Of an analogue and a digital one, that which the camera names first.
+// The gain of a channel. If there is an analogue and a digital one, the one that the camera names first.
 std::optional<TalvoDescription::Gain> GainOf(Features &camera, const std::string &channel)
 {
     if (!camera.Has("GainSelector") || !camera.Has("Gain")) return {};
@@ -70,7 +70,7 @@ void DescribeMatrices(Features &camera, ColorMatrices &to)
 {
     constexpr auto choice = "ColorCorrectionMatrix", selector = "ColorCorrectionMatrixValueSelector",
                    coefficient = "ColorCorrectionMatrixValue";
-    constexpr double most = 100; // as in a matrix of the application's
+    constexpr double most = 100; // as for the matrix that an application sets
     if (!camera.Has(choice) || !camera.Has(selector) || !camera.Has(coefficient)) return;
     const auto before = camera.Get<std::string>(choice);
     const auto readCoefficient = [&](double &to, int i) {
@@ -126,8 +126,8 @@ TalvoAreas::TalvoAreas(const Features &camera)
         limits.least.*member = RoundDown(std::max(SizeOf(sizes.least), 1) + step - 1, step);
         limits.first.*member = SizeOf(offsets.least);
         limits.positionStep.*member = stepOf(offsets.step, grain);
-        offsetStep.*member = stepOf(offsets.step, 2); // the pattern of the colours stays
-        // The camera tells what is left beside the present offset.
+        offsetStep.*member = stepOf(offsets.step, 2); // keeps the pattern of the colours
+        // The camera tells the largest size that fits behind the present offset.
         const int moved = SizeOf(camera.Get<int64_t>(offset)) - limits.first.*member;
         limits.most.*member = RoundDown(SizeOf(SizeOf(sizes.most) + moved), step);
     }
@@ -143,7 +143,7 @@ int PartedRange::PartOf(double value) const
     if (!(range.most > range.least && value > range.least)) return 0;
     const double exact = std::min((value - range.least) / (range.most - range.least), 1.0) * parts;
     const auto nearest = static_cast<int>(std::lround(exact));
-    // The camera has rounded it to its step.
+    // The camera may have rounded the value to its own step.
     return std::abs(ValueOf(nearest) - value) <= range.step / 2 + 1e-6 ? nearest : static_cast<int>(exact);
 }
 

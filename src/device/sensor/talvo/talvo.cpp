@@ -1,4 +1,5 @@
-// Only the camera knows what its settings come to. So what differs is written, and then read back.
+// Only the camera knows what becomes of a setting. So the sensor writes the settings that have changed, and
+// reads back what the camera has made of them.
 #include "device/sensor/talvo/talvo.h"
 #include "devicedriver/talvo/ipl.h"
 #include "formats/sdkformats.h"
@@ -16,7 +17,7 @@ struct Timer {
     bool operator==(const Timer &) const = default;
 };
 
-// Also if the camera has no such modes.
+// Whether a feature has this value. Also true if the camera lacks the feature.
 bool IsIn(const talvo::Features &camera, const char *name, const char *mode)
 {
     return camera.Find<std::string>(name).value_or(mode) == mode;
@@ -32,7 +33,8 @@ int WholeOf(const talvo::Features &camera, const char *name)
     return static_cast<int>(std::clamp<int64_t>(camera.Find<int64_t>(name).value_or(0), 0, UINT16_MAX));
 }
 
-// Some cameras have one factor for both directions. Then the first that changes it holds.
+// Some cameras have a single factor for both directions. Once the horizontal one has changed it, the vertical
+// one is left alone.
 void WriteMode(talvo::Features &camera, FactorNames names, ModeWord mode)
 {
     const ModeWord before = ReadMode(camera, names);
@@ -42,7 +44,7 @@ void WriteMode(talvo::Features &camera, FactorNames names, ModeWord mode)
         camera.Set(names.y, mode.FactorY());
 }
 
-// False: its limits are in the way, and it has got the nearest.
+// False: the present limits didn't allow the rate, and the camera has got the nearest one.
 bool WriteRate(talvo::Features &camera, double rate)
 {
     if (rate == camera.Find<double>(rateName).value_or(1)) return true;
@@ -79,7 +81,7 @@ public:
     void OnColorMode() override;
 
 private:
-    // Asked for each time: a camera that comes back has new ones.
+    // Asks for the features each time, as a camera that was unplugged comes back with new ones.
     std::shared_ptr<talvo::Features> Camera() const
     {
         auto features = board.Driver().GetFeatures();
@@ -104,10 +106,10 @@ private:
 
     const std::unique_ptr<TalvoDescription> own;
     TalvoAreas areas{*Camera()};
-    bool byHand = true; // the camera takes an exposure time, and doesn't find one by itself
+    bool byHand = true; // the exposure is set here, not found by the camera itself
     uint32_t clockMHz = 0;
     double firstRate = 1;
-    std::optional<decltype(state)> held; // by the camera; nothing: it has to be asked
+    std::optional<decltype(state)> held; // the settings that the camera has; nothing: it has to be asked
 };
 
 // The defaults are what the camera had when it was opened.
@@ -129,7 +131,8 @@ TalvoSensor::TalvoSensor(std::unique_ptr<TalvoDescription> told, Board &board)
 
 // ---- Questions
 
-// For modes that the camera isn't in yet they are a guess, which writing the modes corrects.
+// The camera only tells the limits for its present binning and subsampling. For others they are estimated
+// here, and corrected once these modes are written.
 AoiLimits TalvoSensor::Limits() const
 {
     const Size factors = Factors();
@@ -233,7 +236,8 @@ void TalvoSensor::ReadBack()
     held.reset();
     Read(state);
     areas = TalvoAreas(*Camera());
-    // A factor that it has is one that it can have, though only powers of two are on offer unasked.
+    // ModesOf only guesses powers of two where the camera lists no factors. The present factors are possible
+    // in any case.
     own->reductions.binning |= state.binning.bits;
     own->reductions.subsampling |= state.subsampling.bits;
     state.measuring = {};
@@ -264,7 +268,8 @@ void TalvoSensor::SetOwnFlash(const Flash &flash)
     Adjust(state.flash, flash);
 }
 
-// The features pause the stream themselves where they must. But a trigger comes with capture's configuration.
+// Features pause the stream by themselves where that is necessary. Only for a change of the trigger, which
+// comes with the capture configuration, frames have to stop.
 void TalvoSensor::Rewrite()
 {
     held && held->triggered == state.triggered ? Write(Frames::Stop) : Programmed::Rewrite();
@@ -274,7 +279,7 @@ void TalvoSensor::Write(Frames)
 {
     const auto features = Camera();
     talvo::Features &camera = *features;
-    auto was = std::exchange(held, {}); // after a failure nobody knows
+    auto was = std::exchange(held, {}); // stays unknown if this fails
     const bool known = was.has_value();
     if (!known) Read(was.emplace());
 
@@ -286,7 +291,7 @@ void TalvoSensor::Write(Frames)
         WriteTime(camera, known && state.exposure != was->exposure);
     WriteSignal(camera, *was);
     if (state.flash && state.flash != was->flash) {
-        // A flash without times of its own has 0, which a timer may not take.
+        // A flash that follows the exposure has the times 0, which a camera's timer may refuse.
         camera.Try("TimerDelay", state.flash->delay * thousand);
         camera.Try("TimerDuration", state.flash->duration * thousand);
     }
@@ -303,7 +308,8 @@ void TalvoSensor::WritePixelFormat(talvo::Features &camera)
     if (camera.Get<std::string>("PixelFormat") != name) camera.Select("PixelFormat", name);
 }
 
-// What a size may be follows from offsets and factors, and what an offset may be from the size.
+// The limits of the size follow from offsets, binning and subsampling, and the limits of the offsets from the
+// size. So the offsets go to their least value first.
 void TalvoSensor::WritePicture(talvo::Features &camera, const Setup &was)
 {
     const bool otherModes = state.binning != was.binning || state.subsampling != was.subsampling;
@@ -332,7 +338,7 @@ void TalvoSensor::WriteModes(talvo::Features &camera)
                 (!binning.bits && subsampling.FactorY() == 1),
             error::unspecified);
     WriteLeast(camera, {"Width", "Height"});
-    if (!subsampling.bits) WriteMode(camera, subsamplingNames, {}); // they exclude each other
+    if (!subsampling.bits) WriteMode(camera, subsamplingNames, {}); // for binning may exclude subsampling
     WriteMode(camera, binningNames, binning);
     WriteMode(camera, subsamplingNames, subsampling);
 
@@ -344,7 +350,8 @@ void TalvoSensor::WriteModes(talvo::Features &camera)
     Resolve(Frames::Stop);
 }
 
-// Each of the two may limit the other: a rate may only fit behind the new exposure.
+// Frame rate and exposure may limit each other. A rate that doesn't fit yet is written again behind the new
+// exposure.
 void TalvoSensor::WriteTime(talvo::Features &camera, bool newExposure)
 {
     byHand = IsIn(camera, "ExposureMode", "Timed") && IsIn(camera, "SequencerMode", "Off") &&
@@ -353,7 +360,7 @@ void TalvoSensor::WriteTime(talvo::Features &camera, bool newExposure)
     const bool otherExposure = byHand && state.exposure != ReadExposure(camera);
     const bool fits = WriteRate(camera, state.frameRate);
     if (otherExposure) {
-        const double exact = std::round(state.exposure * thousand * thousand) / thousand; // as a limit is
+        const double exact = std::round(state.exposure * thousand * thousand) / thousand; // as limits are
         camera.Set(exposureName, state.exposure == 0 ? camera.Limits(exposureName).most : exact);
         if (!fits) WriteRate(camera, state.frameRate);
     }
@@ -378,7 +385,8 @@ void TalvoSensor::WriteSignal(talvo::Features &camera, const Setup &was)
             camera.Select("TestPattern", entry);
 }
 
-// The mode first: the level may only be writable behind it. What the camera keeps to itself stays as it is.
+// The mode is written first, as the level may only be writable in some modes. What the camera doesn't let be
+// written stays as it is.
 void TalvoSensor::WriteBlackLevel(talvo::Features &camera)
 {
     const auto write = [&](const char *name, const talvo::Features::Value &value) {
@@ -393,7 +401,7 @@ void TalvoSensor::WriteBlackLevel(talvo::Features &camera)
     if (own->blackLevel) write("BlackLevel", own->blackLevel->ValueOf(state.blackLevel));
 }
 
-// A shorter table gets every n-th value.
+// If the camera's table is shorter than the curve, it gets every n-th value.
 void TalvoSensor::WriteCurve(std::span<const uint16_t> values)
 {
     const auto camera = Camera();

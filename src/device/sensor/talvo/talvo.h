@@ -1,5 +1,5 @@
-// The sensor of a camera behind the SDK. It has no registers: what it can do and what is set stands in the
-// camera's named features.
+// The sensor of a camera behind the SDK. It has no registers: the camera's named features say what it can do
+// and what is set.
 #pragma once
 #include "device/sensor/programmed.h"
 #include "devicedriver/talvo/features.h"
@@ -16,25 +16,25 @@ struct PartedRange {
     int parts;
 
     double ValueOf(int part) const;
-    int PartOf(double value) const; // the one that leads to it, else the one below
+    int PartOf(double value) const; // the part whose value this is, else the next one below
 };
 
-// The areas that a camera takes. It tells them only for the modes that it is in.
+// The areas that a camera takes in its present binning and subsampling. For other modes it doesn't tell them.
 struct TalvoAreas {
     explicit TalvoAreas(const talvo::Features &camera);
 
-    Size factors; // of these modes
+    Size factors; // of the present modes
     AoiLimits limits;
     Size offsetStep; // may be finer than the step that applications are told
 };
 
-// What such a camera tells of itself once, in the place of a row.
+// What a camera behind the SDK tells of itself when it is opened. It stands in place of a row.
 struct TalvoDescription {
     explicit TalvoDescription(talvo::Features &camera);
     TalvoDescription(const TalvoDescription &) = delete;
 
     struct Gain {
-        std::string entry; // of the selector
+        std::string entry; // of the feature GainSelector
         PartedRange scale;
     };
 
@@ -54,7 +54,7 @@ struct TalvoDescription {
     std::optional<PartedRange> blackLevel;
 };
 
-// The features of a mode's factors.
+// The features that hold the horizontal and the vertical factor of a mode.
 struct FactorNames {
     const char *x, *y;
 };
@@ -65,16 +65,16 @@ ModeWord ReadMode(const talvo::Features &camera, FactorNames names);
 
 inline constexpr std::pair<std::string_view, uint32_t> testPatterns[] = {
     {"Off", 0},
-    {"FPGAWhite", whiteImage},
-    {"FPGABlack", blackImage},
-    {"FPGAVerticalGrayscale", 0x8},
-    {"FPGAColorStripe", 0x40},
-    {"GreyDiagonalRampMoving", 0x80},
-    {"SequencePattern1", 0x400},
-    {"SequencePattern2", 0x800},
-    {"FPGAGrayscale", 0x1000},
-    {"GreyHorizontalRamp", 0x40000000},
-    {"FPGAChessboard", 0x80000000},
+    {"FPGAWhite", VX_TEST_IMAGE_WHITE},
+    {"FPGABlack", VX_TEST_IMAGE_BLACK},
+    {"FPGAVerticalGrayscale", VX_TEST_IMAGE_VERTICAL_WEDGE},
+    {"FPGAColorStripe", VX_TEST_IMAGE_COLOR_STRIPES},
+    {"GreyDiagonalRampMoving", VX_TEST_IMAGE_MOVING_GREY_STRIPES},
+    {"SequencePattern1", VX_TEST_IMAGE_COLOR_BARS},
+    {"SequencePattern2", VX_TEST_IMAGE_MOVING_BARS},
+    {"FPGAGrayscale", VX_TEST_IMAGE_GREY_SCALE},
+    {"GreyHorizontalRamp", VX_TEST_IMAGE_SENSOR_3},
+    {"FPGAChessboard", VX_TEST_IMAGE_CHESSBOARD},
 };
 
 } // namespace sensor
