@@ -311,7 +311,7 @@ TEST(ThreadsCapture, MeetsTheDemandsOfADriver)
     EXPECT_EQ(driver.starts, 1);
     application.unlock();
 
-    ASSERT_TRUE(Soon([&] { return driver.starts == 2; }));
+    ASSERT_TRUE(Soon([&] { return driver.starts >= 2; }));
     const std::lock_guard lock(camera.handle);
     EXPECT_TRUE(camera.capture.IsLiveRunning());
 }

@@ -147,7 +147,7 @@ TEST_F(Engine, LeavesJpegFramesAsTheyAreOrDecodesThem)
     EXPECT_EQ(taller.Run(engine), pixels);
 
     frame.image.sourceBytes--; // the end is missing
-    EXPECT_EQ(CodeOf([&] { engine.ConvertImage(frame.image); }), 548);
+    EXPECT_EQ(CodeOf([&] { engine.ConvertImage(frame.image); }), error::cannotConvert);
 }
 
 TEST_F(Engine, ConvertsYCbCr)

@@ -70,13 +70,14 @@ TEST(ColorModeList, ConvertersOfCameras)
 TEST(ColorModeList, SelectsOnlyWhatIsOffered)
 {
     ColorModeList list(0, ColorKind::Bayer, 0x40);
-    EXPECT_EQ(CodeOf([&] { list.SelectConverter(6, VX_CONVERTER_HARDWARE); }), 590);
-    EXPECT_EQ(CodeOf([&] { list.SelectConverter(5, VX_CONVERTER_BEST); }), 545);
-    list.SelectConverter(1, VX_CONVERTER_BEST | VX_CONVERTER_NORMAL); // no single converter
-    EXPECT_EQ(list.Find(1).current, VX_CONVERTER_NORMAL);
+    EXPECT_EQ(CodeOf([&] { list.SelectConverter(VX_CM_MONO8, VX_CONVERTER_HARDWARE); }),
+              error::pixelFormatNotSupported);
+    EXPECT_EQ(CodeOf([&] { list.SelectConverter(5, VX_CONVERTER_BEST); }), error::invalidColorFormat);
+    list.SelectConverter(VX_CM_BGR8_PACKED, VX_CONVERTER_BEST | VX_CONVERTER_NORMAL); // no single converter
+    EXPECT_EQ(list.Find(VX_CM_BGR8_PACKED).current, VX_CONVERTER_NORMAL);
     list.SelectConverter(VX_COLOR_MODE_ALL, VX_CONVERTER_BEST);
-    EXPECT_EQ(list.Find(1).current, VX_CONVERTER_BEST);
-    EXPECT_EQ(list.Find(2).current, VX_CONVERTER_NORMAL); // this mode offers nothing else
+    EXPECT_EQ(list.Find(VX_CM_BGR8_PACKED).current, VX_CONVERTER_BEST);
+    EXPECT_EQ(list.Find(VX_CM_BGR565_PACKED).current, VX_CONVERTER_NORMAL); // this mode offers nothing else
 }
 
 TEST(Formats, NamesAndCodesOfTheSdk)
