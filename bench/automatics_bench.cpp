@@ -12,7 +12,8 @@ void Measure(benchmark::State &state, uint32_t colorMode, bool peakWhite, uint8_
     constexpr int width = 2456, height = 2054;
     const size_t pitch = width * formats::LayoutOf(colorMode).Bytes();
     std::vector<uint8_t> pixels(pitch * height, rest);
-    if (rest > 100) std::fill_n(pixels.begin(), pitch * (height / 5), 255); // as peak white wants it
+    // The peak-white automatic looks for a part that is white.
+    if (rest > 100) std::fill_n(pixels.begin(), pitch * (height / 5), 255);
     Image picture;
     picture.pixels = pixels.data();
     picture.pitch = pitch;

@@ -44,7 +44,7 @@ constexpr struct Kind {
     Rival *rival = nullptr;
     Extra extra = plain;
 } kinds[] = {
-    // What a camera starts with.
+    // The first kind is what a colour camera starts with.
     {"BGR8 half-pixel", PixelType::BayerRG8, VX_CM_BGR8_PACKED, halfPixel, Colors<cv::COLOR_BayerBG2BGR>},
     {"BGR8 gradient", PixelType::BayerRG8, VX_CM_BGR8_PACKED, gradient, Colors<cv::COLOR_BayerBG2BGR_EA>},
     {"BGR8 from 12 bits", PixelType::BayerRG12, VX_CM_BGR8_PACKED, halfPixel,

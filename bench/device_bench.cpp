@@ -37,7 +37,7 @@ void OpenAndClose(benchmark::State &state, uint32_t cameraId)
     }
 }
 
-// Each goes to and fro between two values.
+// Each change goes to and fro between two values of a setting.
 constexpr struct Change {
     const char *name;
     int (*make)(uint32_t handle, bool other);

@@ -17,7 +17,7 @@ double MicrosecondsOf(const auto &work)
     return std::chrono::duration<double, std::micro>(std::chrono::steady_clock::now() - start).count();
 }
 
-// The two take turns, and the fastest of each counts.
+// The library's conversion and the plain call take turns, and the fastest run of each counts.
 void BesideOutsideLibrary(benchmark::State &state)
 {
     if (!IsUsable()) return state.SkipWithError("ORVO_TALVO_SDK_PATH doesn't lead to the stand-in");

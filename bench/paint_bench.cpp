@@ -8,7 +8,8 @@ namespace {
 
 constexpr int width = 2448, height = 2048;
 
-// Both take turns, so that a busy machine slows them alike. The time is the painting's.
+// Painting and conversion take turns, so that a busy machine slows them alike. The time told is that of
+// painting.
 void Paint(benchmark::State &state, uint32_t colorMode, display::Placing placing)
 {
     ImageStore store;

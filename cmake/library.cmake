@@ -2,8 +2,8 @@
 include(GNUInstallDirs)
 include(CMakePackageConfigHelpers)
 
-# Each vx_ function has a twin of the prefix vxs_, which is only a second symbol for it. These have none, or, as
-# vxs_IpConfig, one of their own.
+# Each vx_ function has a twin with the prefix vxs_, which is only a second symbol for it. The functions in this list
+# have no such twin; some, as vx_IpConfig, have a vxs_ function with code of its own.
 set(without_twin AccessAdapterCfg AccessAdapterCfgByMAC AccessDeviceCfg CalibrateFPN Callback ComportWrite
     FetchRegistryValues FetchTCPIP_Setup Func GetDebugOutMask GetDeviceID IpConfig IsCCDSensor
     RetrievePixelsizeFromColormode_B RetrievePixelsizeFromColormode_b SPIExchangeBuffer SPIExchangeByte

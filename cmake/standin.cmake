@@ -13,7 +13,8 @@ function(add_standin name folder)
   install(TARGETS ${name} DESTINATION ${CMAKE_INSTALL_LIBDIR}/${folder})
 endfunction()
 
-# Of the library the first shares what reads settings and what draws pictures, the second nothing.
+# The stand-in for the SDK shares sources with the library: those that read settings, and those that draw pictures. The
+# one for the image-processing library shares none.
 set(shared core/errors core/library core/log core/settings oslib/eventfd oslib/files oslib/udp
   oslib/user devicedriver/boards)
 foreach(name settings patterns places scene view)
@@ -24,4 +25,4 @@ file(GLOB own CONFIGURE_DEPENDS sdk/*.cpp)
 
 add_standin(orvo_talvo talvo/api/lib/x86_64 ${own} ${shared})
 add_standin(orvo_talvo_ipl talvo/ipl/lib/x86_64 sdk/ipl/entries.cpp)
-add_dependencies(orvo_talvo orvo_talvo_ipl) # who builds the one gets both
+add_dependencies(orvo_talvo orvo_talvo_ipl) # whoever builds the first gets both

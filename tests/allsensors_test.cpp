@@ -25,19 +25,19 @@ public:
     {
         auto &failAt = simulation::Driver::failAt;
         entries = IsNoiseEntry(static_cast<Request>(code), buffer) ? entries + 1 : 0;
-        // Of the thousands of equal requests of such an upload only a few count as ones that may fail.
+        // A table of column noise takes thousands of equal requests. Only a few of them are made to fail.
         if (failAt && entries > 2 && entries % 1024) failAt++;
-        if (beforeEach) beforeEach();
+        if (beforeEachRequest) beforeEachRequest();
         if (failAt != 1) Note(static_cast<Request>(code), buffer);
         const bool fails = failAt == 1;
         const Status status = DriverBetween::IoControl(code, buffer);
-        // What is sent a second time has to fail twice.
+        // The library repeats some requests when they fail. The second try has to fail, too.
         repeats = fails && !repeats && IsRepeated(static_cast<Request>(code), buffer);
         if (repeats) failAt = 1;
         return status;
     }
     Registers written;
-    std::function<void()> beforeEach; // request
+    std::function<void()> beforeEachRequest;
 
 private:
     template <class Item> static std::span<Item> Behind(size_t header, std::span<std::byte> buffer)
@@ -74,7 +74,7 @@ private:
         }
     }
 
-    int entries = 0;                                // of the column noise, one after the other
+    int entries = 0;                                // of the column noise, without another request between
     int registerBytes = sizeof RegisterBlock::data; // as the shortest write has shown
     bool repeats = false;
 };
@@ -143,7 +143,7 @@ public:
             }
     }
 
-    // Each does the same whenever it is called. The sensor may refuse it.
+    // Each step does the same whenever it is called. The sensor may refuse it.
     struct Step {
         const char *name;
         std::function<void()> take;
@@ -166,7 +166,7 @@ private:
     }
     int Below(int limit) { return static_cast<int>(random() % static_cast<uint32_t>(limit)); }
     double Within(double min, double max) { return min + (max - min) * Below(1000) / 1000; }
-    uint32_t BitOf(uint32_t bits) // or none
+    uint32_t BitOf(uint32_t bits) // one of them, or 0
     {
         if (!bits || !Below(4)) return 0;
         for (int skipped = Below(std::popcount(bits)); skipped > 0; skipped--) bits &= bits - 1;
@@ -349,7 +349,7 @@ TEST_P(EverySensor, IsAsBeforeWhicheverRequestFails)
                 SCOPED_TRACE(testing::Message() << name << ", request " << at);
                 simulation::Driver::failAt = at;
                 const KEM_RETURN_CODE code = CodeOf(take);
-                if (std::exchange(simulation::Driver::failAt, 0)) break; // it needed fewer
+                if (std::exchange(simulation::Driver::failAt, 0)) break; // all requests of the step were made
                 failures++;
                 EXPECT_NE(code, error::none);
                 walk.ExpectAs(before);
@@ -377,15 +377,16 @@ TEST_P(EverySensor, MovesItsAreaFromOneFrameToTheNext)
             SCOPED_TRACE(testing::Message() << right << ", " << down);
             const Readout before = walk.simulated->Look();
             std::vector<Readout> between;
-            walk.spy->beforeEach = [&] {
+            walk.spy->beforeEachRequest = [&] {
                 between.push_back(walk.simulated->Look());
                 EXPECT_EQ(std::pair(walk.camera.stopped, walk.camera.suspended), std::pair(0, 0));
             };
             walk.base.MoveAoi(right * step.width, down * step.height);
-            walk.spy->beforeEach = nullptr;
+            walk.spy->beforeEachRequest = nullptr;
             const Readout after = walk.simulated->Look();
             EXPECT_TRUE(after != before);
-            // What the board cuts off is a request of its own.
+            // Where the board cuts the area out of the sensor's lines and columns, that takes a request of
+            // its own.
             const bool cuts =
                 before.columns.kept != after.columns.kept || before.rows.kept != after.rows.kept;
             for (const Readout &now : between)
@@ -395,7 +396,7 @@ TEST_P(EverySensor, MovesItsAreaFromOneFrameToTheNext)
     });
 }
 
-// A row takes less time than the start of a test.
+// All sensors in one test: what it asks of one takes less time than the start of a process.
 TEST(AllSensors, RefuseSettingsAsAWhole)
 {
     const auto test = [](Walk &walk) {

@@ -179,12 +179,12 @@ private:
     }
 
     std::shared_ptr<CDevice> Camera() const { return CLibrary::Instance().GetDevice(int(handle)); }
-    // None while pictures come, by which the automatics change them.
+    // Nothing while pictures come: the automatics then change the settings at any time.
     std::optional<CDevice::Settings> Settings()
     {
         const bool wasLive = std::exchange(live, CameraApiLock(int(handle))->capture.IsCaptureRunning());
         if (live) return {};
-        if (wasLive) { // their step for the last picture may still wait
+        if (wasLive) { // a step of the automatics for the last picture may still wait
             std::promise<void> done;
             Camera()->tasks.Post([&] { done.set_value(); });
             done.get_future().wait();
@@ -196,8 +196,8 @@ private:
             .measuring = {}; // a colour mode without white balance refuses its area, and ends the last
         return settings;
     }
-    // A setting that is not a number differs from itself. Some calls answer with a value, so it is the last
-    // error that tells of a failure.
+    // Makes a call that must change nothing when it fails. Some calls answer with a value, so it is the last
+    // error that tells of a failure. Settings that hold a NaN differ from themselves and aren't compared.
     template <class Call> bool Try(const std::string &what, Call call)
     {
         if (seed) std::printf("%s\n", what.c_str()), std::fflush(stdout);
@@ -218,7 +218,8 @@ private:
         pointedAt.clear();
     }
 
-    // What a camera has told or taken, spoiled in one place, gets further than what is made up.
+    // A record that the camera has told or taken before, spoiled in one place, gets further into the library
+    // than one that is made up.
     void Command(const Family &family, uint32_t number)
     {
         for (uint32_t size : family.sizes) {
@@ -269,7 +270,7 @@ private:
         Spoil(record, Below(10), Below(4));
         Try("vx_SetHdrKneepoints", [&] { return vx_SetHdrKneepoints(handle, points, sizeof *points); });
     }
-    // One that is taken, at the limits.
+    // Sets an area at the limits of what the camera takes.
     void Area()
     {
         VxPair least{}, most{};
@@ -296,7 +297,8 @@ private:
         std::ofstream(file) << text;
         Try(what, [&] { return vx_LoadParameters(handle, file.c_str()); });
     }
-    // Small pictures come until the next time, into a memory that just fits the first.
+    // Live capture of small pictures, which goes on until the next call of this. The image memory just fits
+    // the first of them.
     void Capture()
     {
         VxRect area{};

@@ -167,7 +167,6 @@ protected:
     }
     uint32_t Read(uint32_t address) { return camera->Sensor().Registers().ReadFpgaRegister(address); }
 
-    uint32_t handle = 0;
     std::shared_ptr<CDevice> camera;
 };
 

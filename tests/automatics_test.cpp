@@ -1,5 +1,6 @@
 // The automatics as applications see them, and what they measure in a picture.
 #include "api/frame.h"
+#include "cameraevents.h"
 #include "oslib/time.h"
 #include "simulatedcameras.h"
 #include <cmath>
@@ -22,7 +23,7 @@ protected:
         ASSERT_EQ(vx_AllocImageMem(handle, width, height, 24, &pixels, &id), 0);
         ASSERT_EQ(vx_SetActiveImageMem(handle, pixels, id), 0);
         ASSERT_EQ(vx_SetFrameRate(handle, 20, nullptr), 0);
-        // Each frame is a step, and stands for five.
+        // By default only every fifth frame is a step of an automatic. Here each one is.
         Set(VX_AUTO_SET_SKIP, 0), Set(VX_AUTO_SET_BALANCE_SKIP, 0);
     }
     ~Automatics() override { vx_ExitCamera(handle); }
@@ -64,7 +65,6 @@ protected:
     }
     double Brightness() { return (Mean(0) + Mean(1) + Mean(2)) / 3; }
 
-    uint32_t handle = 0;
     char *pixels = nullptr;
     int32_t id = 0;
 };
@@ -123,10 +123,7 @@ TEST_P(AutomaticsOf, TheFrameRateGivesWayInTheDarkAndComesBack)
 TEST_P(AutomaticsOf, WhiteBalanceTakesOutTheLampOnceAndTellsSo)
 {
     Start(GetParam() + "Light=1.28 1 0.68\n");
-    VxEventInit event{};
-    event.id = VX_EVENT_WHITE_BALANCE_DONE;
-    ASSERT_EQ(vx_Event(handle, VX_EVENT_INIT, &event, sizeof event), 0);
-    ASSERT_EQ(vx_Event(handle, VX_EVENT_ENABLE, &event.id, sizeof event.id), 0);
+    Watch(handle, VX_EVENT_WHITE_BALANCE_DONE);
     for (const uint32_t type : {VX_BALANCE_BY_GAINS, VX_BALANCE_BY_TEMPERATURE}) {
         ASSERT_EQ(vx_SetHardwareGain(handle, -1, 30, 0, 0), 0);
         Take(1);
@@ -135,8 +132,7 @@ TEST_P(AutomaticsOf, WhiteBalanceTakesOutTheLampOnceAndTellsSo)
             Tell(VX_AUTO_BALANCE_SET_TYPE, uint32_t(type)) | Tell(VX_AUTO_BALANCE_SET_MODE, VX_AUTO_ONCE), 0);
         ASSERT_TRUE(TakeUntil(60, [&] { return !Get(VX_AUTO_GET_BALANCE); }));
         EXPECT_LT(std::abs(Mean(0) - Mean(2)), tint / 5) << type;
-        VxEventWait wait{event.id, 0, 0, 0};
-        EXPECT_EQ(vx_Event(handle, VX_EVENT_WAIT, &wait, sizeof wait), 0);
+        EXPECT_EQ(Await(handle, VX_EVENT_WHITE_BALANCE_DONE), 0);
     }
 }
 
@@ -156,7 +152,7 @@ TEST_P(AutomaticsOf, WhiteBalanceByGainsBringsTheMeansTogetherAndRests)
             Take(1);
             steps += Settings().sensor.gains != before;
         }
-        EXPECT_LE(steps, 1); // the ball moves
+        EXPECT_LE(steps, 1); // the scene has a moving ball
         ASSERT_EQ(Tell(VX_AUTO_BALANCE_SET_MODE, 0u), 0);
     }
 }
@@ -216,7 +212,7 @@ TEST_F(Automatics, RefuseOneAnotherAndLeaveAllAsItWas)
     EXPECT_EQ(set(peak, 1) | Set(VX_AUTO_SET_EXPOSURE, 1), 0);
     EXPECT_EQ(Settings().automatics.peakWhite.mode, 0U);
     ASSERT_EQ(vx_SetColorMode(handle, VX_CM_MONO8), 0);
-    EXPECT_EQ(Set(VX_AUTO_SET_BALANCE, 0.5), 1532);
+    EXPECT_EQ(Set(VX_AUTO_SET_BALANCE, 0.5), 1000 + error::whiteBalanceColorMode);
 }
 
 TEST_F(SimulatedCameras, AMasterGainByHandEndsTheSensorsOwnOrIsRefused)
@@ -291,10 +287,8 @@ using ThreadsAutomatics = Automatics;
 TEST_F(ThreadsAutomatics, RegulateALivePictureWhileAllElseChanges)
 {
     Start();
-    VxEventInit event{};
-    event.id = VX_EVENT_BRIGHTNESS_DONE;
-    ASSERT_EQ(vx_Event(handle, VX_EVENT_INIT, &event, sizeof event), 0);
-    ASSERT_EQ(vx_Event(handle, VX_EVENT_ENABLE, &event.id, sizeof event.id), 0);
+    uint32_t done = VX_EVENT_BRIGHTNESS_DONE;
+    Watch(handle, done);
     ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
     const std::function<int(int)> changes[] = {
         [&](int i) { return Set(VX_AUTO_SET_EXPOSURE, 1) | Tell(VX_AUTO_PEAK_SET_MODE, uint32_t(i % 3)); },
@@ -316,12 +310,12 @@ TEST_F(ThreadsAutomatics, RegulateALivePictureWhileAllElseChanges)
                 for (int i = 0; i < 20; i++) EXPECT_EQ(change(i), 0) << &change - changes;
             });
     }
-    ASSERT_EQ(Tell(VX_AUTO_PEAK_SET_MODE, VX_AUTO_OFF) | vx_Event(handle, VX_EVENT_RESET, &event.id, 4), 0);
+    ASSERT_EQ(Tell(VX_AUTO_PEAK_SET_MODE, VX_AUTO_OFF) | vx_Event(handle, VX_EVENT_RESET, &done, sizeof done),
+              0);
     // No picture is that bright, however long it has waited for its turn.
     ASSERT_EQ(vx_SetExposureTime(handle, 1, nullptr) | Set(VX_AUTO_SET_REFERENCE, 1000), 0);
     ASSERT_EQ(Set(VX_AUTO_SET_ONCE, 1) | Set(VX_AUTO_SET_EXPOSURE, 1), 0);
-    VxEventWait wait{event.id, 60'000, 0, 0};
-    ASSERT_EQ(vx_Event(handle, VX_EVENT_WAIT, &wait, sizeof wait), 0);
+    ASSERT_EQ(Await(handle, done), 0);
     EXPECT_GT(Settings().sensor.exposure, 45);
     EXPECT_EQ(Get(VX_AUTO_GET_EXPOSURE), 0);
 }

@@ -1,4 +1,5 @@
 // Images that stay in a network camera, and how such a camera sends.
+#include "cameraevents.h"
 #include "device/capture/cameraimages.h"
 #include "devicedriver/simulation/driver.h"
 #include "simulatedcameras.h"
@@ -17,26 +18,11 @@ protected:
         ASSERT_EQ(vx_SetColorMode(handle, VX_CM_MONO8), 0);
         ASSERT_EQ(vx_AllocImageMem(handle, 752, 480, 8, &pixels, &image), 0);
         ASSERT_EQ(vx_SetActiveImageMem(handle, pixels, image), 0);
-        for (uint32_t id : {VX_EVENT_IMAGES_KEPT, VX_EVENT_FRAME, VX_EVENT_RETURNED}) {
-            VxEventInit init{id, 0, 0};
-            ASSERT_EQ(vx_Event(handle, VX_EVENT_INIT, &init, sizeof init), 0);
-            ASSERT_EQ(vx_Event(handle, VX_EVENT_ENABLE, &id, sizeof id), 0);
-        }
+        for (const uint32_t event : {VX_EVENT_IMAGES_KEPT, VX_EVENT_FRAME, VX_EVENT_RETURNED})
+            Watch(handle, event);
     }
     ~ThreadsCameraImages() override { vx_ExitCamera(handle); }
 
-    void Await(uint32_t event)
-    {
-        VxEventWait wait{event, 20'000, 0, 0};
-        ASSERT_EQ(vx_Event(handle, VX_EVENT_WAIT, &wait, sizeof wait), 0) << event;
-    }
-    int Set(uint32_t command, uint32_t value) { return vx_Transfer(handle, command, &value, sizeof value); }
-    uint32_t Get(uint32_t command)
-    {
-        uint32_t value = 77;
-        EXPECT_EQ(vx_Transfer(handle, command, &value, sizeof value), 0) << command;
-        return value;
-    }
     int Ask(uint32_t command, auto &&record)
     {
         return vx_ImageBuffer(handle, command, &record, sizeof record);
@@ -50,24 +36,23 @@ protected:
     uint64_t FrameNumberOf(VxCameraImage kept)
     {
         EXPECT_EQ(Ask(VX_IMAGE_BUFFER_FETCH, kept), 0);
-        Await(VX_EVENT_FRAME);
+        EXPECT_EQ(Await(handle, VX_EVENT_FRAME), 0);
         VxImageInfo info{};
         EXPECT_EQ(vx_GetImageInfo(handle, image, &info, sizeof info), 0);
         return info.frame_number;
     }
     void KeepBurstsOf(uint32_t frames)
     {
-        ASSERT_EQ(Set(VX_TRANSFER_SET_MODE, VX_TRANSFER_KEEP_IN_CAMERA), 0);
+        ASSERT_EQ(Set(vx_Transfer, VX_TRANSFER_SET_MODE, VX_TRANSFER_KEEP_IN_CAMERA), 0);
         ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE | VX_TRIGGER_LIVE), 0);
         ASSERT_EQ(vx_Trigger(handle, VX_TRIGGER_SET_BURST, &frames, sizeof frames), 0);
     }
     void Trigger()
     {
         ASSERT_EQ(vx_ForceTrigger(handle), 0);
-        Await(VX_EVENT_IMAGES_KEPT);
+        ASSERT_EQ(Await(handle, VX_EVENT_IMAGES_KEPT), 0);
     }
 
-    uint32_t handle = 0;
     char *pixels = nullptr;
     int32_t image = 0;
 };
@@ -77,10 +62,10 @@ TEST_F(ThreadsCameraImages, TriggeredImagesAreKeptFetchedAndFreed)
     Open();
     EXPECT_EQ(Ask(VX_IMAGE_BUFFER_GET_SEQUENCES, VxSequenceRange()), VX_NOT_SUPPORTED);
     KeepBurstsOf(3);
-    ASSERT_EQ(vx_CaptureVideo(handle, VX_WAIT), 0); // it doesn't wait
+    ASSERT_EQ(vx_CaptureVideo(handle, VX_WAIT), 0); // doesn't wait for a frame, as they stay in the camera
     EXPECT_EQ(Ask(VX_IMAGE_BUFFER_GET_SEQUENCES, VxSequenceRange()), VX_FAILURE);
     for (int i = 0; i < 3; i++) Trigger();
-    EXPECT_EQ(Set(VX_TRANSFER_SET_MODE, VX_TRANSFER_KEEP_IN_CAMERA), 0); // changes nothing
+    EXPECT_EQ(Set(vx_Transfer, VX_TRANSFER_SET_MODE, VX_TRANSFER_KEEP_IN_CAMERA), 0); // changes nothing
     const auto [first, last] = Sequences();
     ASSERT_EQ(last, first + 2);
     VxSequenceImages images{last, -7, -7, {}};
@@ -93,7 +78,7 @@ TEST_F(ThreadsCameraImages, TriggeredImagesAreKeptFetchedAndFreed)
     EXPECT_EQ(FrameNumberOf({first, 0}), 1U);
     EXPECT_EQ(Ask(VX_IMAGE_BUFFER_FETCH, VxCameraImage{first, 3}), VX_FAILURE);
 
-    uint32_t one = 1; // now the first two came before the trigger
+    uint32_t one = 1; // now the first two of three count as taken before the trigger
     ASSERT_EQ(vx_Trigger(handle, VX_TRIGGER_SET_BURST, &one, sizeof one), 0);
     EXPECT_EQ(FrameNumberOf({last, -2}), 7U);
 
@@ -110,7 +95,7 @@ TEST_F(ThreadsCameraImages, ASingleCaptureEndsWellAndItsImageIsTheOneThatWouldHa
 {
     Open();
     ASSERT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
-    Await(VX_EVENT_FRAME);
+    ASSERT_EQ(Await(handle, VX_EVENT_FRAME), 0);
     const std::string sent(pixels, 752 * 480);
     std::fill_n(pixels, sent.size(), 0);
     KeepBurstsOf(2);
@@ -124,7 +109,7 @@ TEST_F(ThreadsCameraImages, ASingleCaptureEndsWellAndItsImageIsTheOneThatWouldHa
     ASSERT_EQ(vx_GetCaptureErrorInfo(handle, &errors, sizeof errors), 0);
     EXPECT_EQ(errors.total, 0U);
 
-    ASSERT_EQ(vx_SetImageAOI(handle, 0, 0, 320, 240), 0); // it would come garbled
+    ASSERT_EQ(vx_SetImageAOI(handle, 0, 0, 320, 240), 0); // kept images of another size would come garbled
     EXPECT_EQ(Ask(VX_IMAGE_BUFFER_GET_SEQUENCES, VxSequenceRange()), VX_FAILURE);
 }
 
@@ -153,7 +138,7 @@ TEST_F(ThreadsCameraImages, ImagesAreFetchedAndFreedWhileFramesArrive)
         ASSERT_EQ(vx_ForceTrigger(handle), 0);
         EXPECT_EQ(FrameNumberOf({sequence, 5}), 40 * i + 6);
         EXPECT_EQ(Ask(VX_IMAGE_BUFFER_RELEASE, sequence), 0);
-        Await(VX_EVENT_IMAGES_KEPT);
+        ASSERT_EQ(Await(handle, VX_EVENT_IMAGES_KEPT), 0);
     }
 }
 
@@ -164,7 +149,7 @@ TEST_F(ThreadsCameraImages, ACameraThatComesBackKeepsImagesAgain)
     ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
     for (int i = 0; i < 2; i++) Trigger();
     vx_ForceTrigger(handle);
-    Await(VX_EVENT_RETURNED);
+    ASSERT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
     EXPECT_EQ(Ask(VX_IMAGE_BUFFER_GET_SEQUENCES, VxSequenceRange()), VX_FAILURE);
     Trigger();
     EXPECT_EQ(FrameNumberOf({Sequences().last, 0}), 1U);
@@ -173,20 +158,20 @@ TEST_F(ThreadsCameraImages, ACameraThatComesBackKeepsImagesAgain)
 TEST_F(ThreadsCameraImages, ARefusedTransferSettingLeavesTheOldOne)
 {
     Open();
-    EXPECT_EQ(Get(VX_TRANSFER_GET_SUPPORTED), 33U);
-    EXPECT_EQ(Get(VX_TRANSFER_GET_MODE_SUPPORTED), 3U);
-    EXPECT_EQ(Set(VX_TRANSFER_SET_IMAGE_DELAY, 500), 0);
-    EXPECT_EQ(Set(VX_TRANSFER_SET_PACKET_INTERVAL, 20), 0);
-    EXPECT_EQ(Set(VX_TRANSFER_SET_PACKET_INTERVAL, UINT32_MAX), VX_INVALID_PARAMETER);
-    EXPECT_EQ(Set(1001, 0), VX_INVALID_PARAMETER);
+    EXPECT_EQ(Get(vx_Transfer, VX_TRANSFER_GET_SUPPORTED), 33U);
+    EXPECT_EQ(Get(vx_Transfer, VX_TRANSFER_GET_MODE_SUPPORTED), 3U);
+    EXPECT_EQ(Set(vx_Transfer, VX_TRANSFER_SET_IMAGE_DELAY, 500), 0);
+    EXPECT_EQ(Set(vx_Transfer, VX_TRANSFER_SET_PACKET_INTERVAL, 20), 0);
+    EXPECT_EQ(Set(vx_Transfer, VX_TRANSFER_SET_PACKET_INTERVAL, UINT32_MAX), VX_INVALID_PARAMETER);
+    EXPECT_EQ(Set(vx_Transfer, 1001, 0), VX_INVALID_PARAMETER);
     simulation::Driver::failAt = 1;
-    EXPECT_EQ(Set(VX_TRANSFER_SET_IMAGE_DELAY, 500), 0); // needs no request
-    EXPECT_EQ(Set(VX_TRANSFER_SET_IMAGE_DELAY, 600), VX_FAILURE);
+    EXPECT_EQ(Set(vx_Transfer, VX_TRANSFER_SET_IMAGE_DELAY, 500), 0); // needs no request
+    EXPECT_EQ(Set(vx_Transfer, VX_TRANSFER_SET_IMAGE_DELAY, 600), VX_FAILURE);
     simulation::Driver::failAt = 1;
-    EXPECT_NE(Set(VX_TRANSFER_SET_MODE, VX_TRANSFER_KEEP_IN_CAMERA), 0);
-    EXPECT_EQ(Get(VX_TRANSFER_GET_IMAGE_DELAY), 500U);
-    EXPECT_EQ(Get(VX_TRANSFER_GET_PACKET_INTERVAL), 20U);
-    EXPECT_EQ(Get(VX_TRANSFER_GET_MODE), VX_TRANSFER_TO_HOST);
+    EXPECT_NE(Set(vx_Transfer, VX_TRANSFER_SET_MODE, VX_TRANSFER_KEEP_IN_CAMERA), 0);
+    EXPECT_EQ(Get(vx_Transfer, VX_TRANSFER_GET_IMAGE_DELAY), 500U);
+    EXPECT_EQ(Get(vx_Transfer, VX_TRANSFER_GET_PACKET_INTERVAL), 20U);
+    EXPECT_EQ(Get(vx_Transfer, VX_TRANSFER_GET_MODE), VX_TRANSFER_TO_HOST);
 }
 
 // A camera that accepts everything, and notes which images it was told to free.

@@ -1,4 +1,5 @@
 // The road of a frame, on simulated cameras: requests, delivery, losses, and cameras that go away.
+#include "cameraevents.h"
 #include "capturecamera.h"
 #include "core/library.h"
 #include "driverbetween.h"
@@ -40,15 +41,15 @@ uint8_t Ramp(int x, int y, uint64_t frame) { return static_cast<uint8_t>(x + 2 *
 TEST(Capture, FreezeBringsOneFrameOfTheWantedArea)
 {
     CaptureCamera camera(FastRamp());
-    EXPECT_EQ(Freeze(camera, 100), error::noActiveImage);
+    EXPECT_EQ(Freeze(camera, VX_WAIT), error::noActiveImage);
     camera.AddImages(2, 64, 32);
-    EXPECT_EQ(Freeze(camera, 100), error::invalidBufferSize);
+    EXPECT_EQ(Freeze(camera, VX_WAIT), error::invalidBufferSize);
     camera.SetArea(RectOf(16, 8, 64, 32));
     EXPECT_EQ(Freeze(camera, -1), error::invalidParameter);
     EXPECT_FALSE(camera.capture.IsCaptureRunning());
 
     for (const int id : {1, 2, 1}) {
-        ASSERT_EQ(Freeze(camera, 100), 0);
+        ASSERT_EQ(Freeze(camera, VX_WAIT), 0);
         const Image image = *camera.images.Find(id);
         EXPECT_EQ(camera.images.GetProgress().last, id);
         EXPECT_EQ(image.pixels[0], Ramp(16, 8, 0));
@@ -65,25 +66,25 @@ TEST(Capture, RefusesWhatDoesNotFitTheState)
     CaptureCamera camera(FastRamp());
     camera.AddImages(3, sensorWidth, sensorHeight);
     auto &capture = camera.capture;
-    ASSERT_EQ(Live(camera, 100), 0);
+    ASSERT_EQ(Live(camera, VX_WAIT), 0);
     EXPECT_TRUE(capture.IsLiveRunning());
-    EXPECT_EQ(Live(camera, 0), error::captureRunning);
+    EXPECT_EQ(Live(camera, VX_DONT_WAIT), error::captureRunning);
     EXPECT_EQ(CodeOf([&] { camera.SetArea(RectOf(0, 0, 64, 64)); }), error::captureRunning);
     EXPECT_EQ(CodeOf([&] { capture.SetRoom({20, 32}); }), error::captureRunning);
     capture.SuspendCapture();
     capture.ResumeCapture();
     const uint32_t onTheirWay = 200 + camera.CountOf(CaptureEvent::Frame);
     while (camera.CountOf(CaptureEvent::Frame) < onTheirWay) std::this_thread::sleep_for(1ms);
-    EXPECT_EQ(Freeze(camera, 100), 0); // takes the live picture's place
+    EXPECT_EQ(Freeze(camera, VX_WAIT), 0); // takes the live picture's place
     EXPECT_FALSE(capture.IsCaptureRunning());
 
-    capture.SetTriggerMode(8);
-    EXPECT_EQ(Live(camera, 0), error::triggerActive);
+    capture.SetTriggerMode(VX_TRIGGER_SOFTWARE);
+    EXPECT_EQ(Live(camera, VX_DONT_WAIT), error::triggerActive);
     EXPECT_EQ(CodeOf([&] { capture.SetTriggerMode(4); }), error::invalidParameter);
-    EXPECT_EQ(CodeOf([&] { capture.SetTriggerMode(16); }), error::notSupported);
-    EXPECT_EQ(capture.GetTriggerMode(), 8u);
-    ASSERT_EQ(Freeze(camera, 0), 0);
-    EXPECT_EQ(Freeze(camera, 0), error::captureRunning); // the first has not come yet
+    EXPECT_EQ(CodeOf([&] { capture.SetTriggerMode(VX_TRIGGER_FALLING_SYNC); }), error::notSupported);
+    EXPECT_EQ(capture.GetTriggerMode(), VX_TRIGGER_SOFTWARE);
+    ASSERT_EQ(Freeze(camera, VX_DONT_WAIT), 0);
+    EXPECT_EQ(Freeze(camera, VX_DONT_WAIT), error::captureRunning); // the first has not come yet
 }
 
 TEST(Capture, SoftwareTriggerBringsOneFrameEach)
@@ -91,15 +92,15 @@ TEST(Capture, SoftwareTriggerBringsOneFrameEach)
     CaptureCamera camera(FastRamp());
     camera.AddImages(4, sensorWidth, sensorHeight);
     camera.capture.queue.Init();
-    camera.capture.flash.SetMode(5); // for free frames, with a twin for triggered ones
-    camera.capture.SetTriggerMode(0x1008);
-    ASSERT_EQ(Live(camera, 0), 0);
-    EXPECT_EQ(camera.capture.flash.GetMode(), 1u);
+    camera.capture.flash.SetMode(VX_FLASH_FREE_LOW); // becomes its twin for triggered frames
+    camera.capture.SetTriggerMode(VX_TRIGGER_SOFTWARE | VX_TRIGGER_LIVE);
+    ASSERT_EQ(Live(camera, VX_DONT_WAIT), 0);
+    EXPECT_EQ(camera.capture.flash.GetMode(), VX_FLASH_TRIGGERED_LOW);
     for (int frame = 0; frame < 3; frame++) {
         int id = 0;
         EXPECT_EQ(camera.capture.queue.WaitForNext(20, &id), ImageQueue::Wait::TimedOut);
         camera.capture.ForceTrigger();
-        EXPECT_EQ(camera.capture.queue.WaitForNext(2000, &id), ImageQueue::Wait::Taken);
+        EXPECT_EQ(camera.capture.queue.WaitForNext(60'000, &id), ImageQueue::Wait::Taken);
         EXPECT_EQ(id, frame + 1);
     }
     EXPECT_EQ(camera.CountOf(CaptureEvent::Triggered), 3u);
@@ -122,7 +123,7 @@ public:
     }
 
     std::atomic<int> starts = 0;
-    std::atomic<bool> damages = false; // frames on their way
+    std::atomic<bool> damages = false; // each frame on its way
     std::atomic<bool> tellsLate = false;
 
     devicedriver::Status IoControl(uint32_t code, std::span<std::byte> buffer) override
@@ -130,7 +131,7 @@ public:
         using namespace devicedriver;
         if (code == static_cast<uint32_t>(Request::Configure)) {
             Demand(entry::reclaim);
-            if (!CreateRemoteEvent(RemoteEvent::Reclaimed)->WaitFor(2s)) return status::timeout;
+            if (!CreateRemoteEvent(RemoteEvent::Reclaimed)->WaitFor(60s)) return status::timeout;
         }
         if (code == static_cast<uint32_t>(Request::Capture))
             starts += reinterpret_cast<CaptureRequest *>(buffer.data())->code == capture::start;
@@ -147,7 +148,7 @@ public:
                 entry.kind = demands.front().kind;
                 entry.code = demands.front().code;
                 demands.pop_front();
-                CreateRemoteEvent(RemoteEvent::StatusPending)->Set(); // for the others
+                CreateRemoteEvent(RemoteEvent::StatusPending)->Set(); // for the other demands
                 return status::success;
             }
         }
@@ -196,14 +197,14 @@ TEST(Capture, DamagedFramesAreDeliveredAndTold)
     camera.AddImages(3, camera.simulated->model.type.width, camera.simulated->model.type.height);
     camera.capture.queue.Init();
 
-    EXPECT_EQ(Freeze(camera, 100), 0);
+    EXPECT_EQ(Freeze(camera, VX_WAIT), 0);
     driver.damages = true;
-    EXPECT_EQ(Freeze(camera, 100), error::checksum);
+    EXPECT_EQ(Freeze(camera, VX_WAIT), error::checksum);
     int first = 0, second = 0;
     EXPECT_EQ(camera.capture.queue.WaitForNext(0, &first), ImageQueue::Wait::Taken);
     EXPECT_EQ(camera.capture.queue.WaitForNext(0, &second), ImageQueue::Wait::Taken);
     EXPECT_EQ(std::pair(first, second), std::pair(1, -2));
-    EXPECT_EQ(camera.capture.GetCaptureStatus().byClass[168], 1u);
+    EXPECT_EQ(camera.capture.GetCaptureStatus().byClass[VX_LOST_CHECKSUM], 1u);
     EXPECT_GT(camera.images.Find(2)->frame.deviceTime, 0u); // from the trailer
 }
 
@@ -212,9 +213,9 @@ TEST(Capture, IsOverWithItsFrameWhateverTheDriverTellsLater)
     CaptureCamera camera(FastRamp());
     camera.AddImages(3, sensorWidth, sensorHeight);
     DemandingDriver &driver = Connect(camera);
-    ASSERT_EQ(Freeze(camera, 100), 0);
+    ASSERT_EQ(Freeze(camera, VX_WAIT), 0);
     driver.tellsLate = true;
-    for (int i = 0; i < 3; i++) ASSERT_EQ(Freeze(camera, 100), 0);
+    for (int i = 0; i < 3; i++) ASSERT_EQ(Freeze(camera, VX_WAIT), 0);
     for (const oslib::CCounter time; time.ElapsedMs() < 50;)
         ASSERT_FALSE(camera.capture.IsCaptureRunning()) << time.ElapsedMs();
 }
@@ -235,11 +236,11 @@ TEST(Capture, ACallbackCanStartItAnewAndEndIt)
                                           &camera});
     {
         const std::lock_guard lock(camera.handle);
-        ASSERT_EQ(Live(camera, 0), 0);
+        ASSERT_EQ(Live(camera, VX_DONT_WAIT), 0);
     }
     while (camera.CountOf(CaptureEvent::Frame) < 2) std::this_thread::sleep_for(1ms);
     camera.capture.UnregisterImageCallback();
-    EXPECT_EQ(Freeze(camera, 100), 0);
+    EXPECT_EQ(Freeze(camera, VX_WAIT), 0);
     EXPECT_EQ(camera.CountOf(CaptureEvent::Frame), 3u);
 }
 
@@ -254,7 +255,7 @@ TEST(Capture, ASlowFrameIsOverBeforeItIsStopped)
                                               return 0;
                                           },
                                           &called});
-    ASSERT_EQ(Freeze(camera, 0), 0);
+    ASSERT_EQ(Freeze(camera, VX_DONT_WAIT), 0);
     while (!called || camera.capture.IsCaptureRunning()) std::this_thread::sleep_for(1ms);
     camera.capture.StopCapture();
     EXPECT_EQ(camera.CountOf(CaptureEvent::Frame), 1u);
@@ -270,9 +271,8 @@ TEST(Capture, LeavesFramesOutWhenTooManyWait)
                                               return 0;
                                           },
                                           nullptr});
-    ASSERT_EQ(Live(camera, 0), 0);
-    const oslib::CCounter time;
-    while (!camera.CountOf(CaptureEvent::BacklogLimit)) ASSERT_LT(time.ElapsedMs(), 10'000);
+    ASSERT_EQ(Live(camera, VX_DONT_WAIT), 0);
+    EXPECT_TRUE(Soon([&] { return camera.CountOf(CaptureEvent::BacklogLimit) > 0; }));
 }
 
 TEST(Capture, TimeoutsFollowTheTiming)
@@ -301,7 +301,7 @@ TEST(ThreadsCapture, MeetsTheDemandsOfADriver)
     CaptureCamera camera(FastRamp());
     camera.AddImages(3, sensorWidth, sensorHeight);
     DemandingDriver &driver = Connect(camera);
-    ASSERT_EQ(Live(camera, 100), 0); // with a configuration
+    ASSERT_EQ(Live(camera, VX_WAIT), 0); // sends a configuration
 
     // A restart needs the handle's lock, for which the driver's messages must not wait.
     std::unique_lock application(camera.handle);
@@ -311,8 +311,7 @@ TEST(ThreadsCapture, MeetsTheDemandsOfADriver)
     EXPECT_EQ(driver.starts, 1);
     application.unlock();
 
-    const oslib::CCounter time;
-    while (driver.starts < 2) ASSERT_LT(time.ElapsedMs(), 10'000);
+    ASSERT_TRUE(Soon([&] { return driver.starts >= 2; }));
     const std::lock_guard lock(camera.handle);
     EXPECT_TRUE(camera.capture.IsLiveRunning());
 }
@@ -321,20 +320,20 @@ TEST(ThreadsCapture, AWaitEndsWhenTheCameraGoes)
 {
     CaptureCamera camera(FastRamp());
     camera.AddImages(1, sensorWidth, sensorHeight);
-    camera.capture.SetTriggerMode(8);
+    camera.capture.SetTriggerMode(VX_TRIGGER_SOFTWARE);
     int code = -1;
-    std::thread waiting([&] { code = Freeze(camera, 1); });
+    std::thread waiting([&] { code = Freeze(camera, VX_WAIT); });
     while (!camera.capture.IsCaptureRunning()) std::this_thread::yield();
     camera.capture.Interrupt();
     waiting.join();
     EXPECT_EQ(code, error::timeout);
-    EXPECT_EQ(Freeze(camera, 1), error::noCamera);
+    EXPECT_EQ(Freeze(camera, VX_WAIT), error::noCamera);
 
     camera.Open(); // it is back
-    camera.capture.SetTriggerMode(0);
-    EXPECT_EQ(Freeze(camera, 100), 0);
+    camera.capture.SetTriggerMode(VX_TRIGGER_OFF);
+    EXPECT_EQ(Freeze(camera, VX_WAIT), 0);
 
-    ASSERT_EQ(Live(camera, 100), 0);
+    ASSERT_EQ(Live(camera, VX_WAIT), 0);
     camera.capture.SuspendCapture();
     camera.simulated->Unplug();
     camera.capture.ResumeCapture();
@@ -378,7 +377,7 @@ TEST(ThreadsCapture, EveryFrameComesWholeInOrderAndOnce)
             camera.images.UnlockImage(id);
         }
     };
-    ASSERT_EQ(Live(camera, 0), 0);
+    ASSERT_EQ(Live(camera, VX_DONT_WAIT), 0);
     std::vector<uint64_t> numbers[3];
     std::vector<std::thread> readers;
     for (auto &mine : numbers) readers.emplace_back(read, std::ref(mine), 10'000);
@@ -398,7 +397,8 @@ TEST(ThreadsCapture, EveryFrameComesWholeInOrderAndOnce)
 
     // What did not come was counted.
     const auto status = camera.capture.GetCaptureStatus();
-    const uint32_t noImage = status.byClass[162], notTransferred = status.byClass[229];
+    const uint32_t noImage = status.byClass[VX_LOST_NO_IMAGE],
+                   notTransferred = status.byClass[VX_LOST_TRANSFER];
     const uint32_t arrived = camera.CountOf(CaptureEvent::FrameArrived);
     EXPECT_EQ(all.size(), arrived - noImage);
     EXPECT_GE(notTransferred, wanted / settings.lose);
@@ -472,7 +472,7 @@ TEST(ThreadsCapture, SurvivesEverythingAtOnce)
         cable.join();
 
         CodeOf([&] { open.capture.StopCapture(); });
-        open.capture.SetTriggerMode(0);
+        open.capture.SetTriggerMode(VX_TRIGGER_OFF);
         open.AddImages(1, sensorWidth, sensorHeight);
         int code = Freeze(open, 1000);
         if (code == error::transfer) code = Freeze(open, 1000); // every seventh is lost

@@ -1,7 +1,7 @@
 // Capturing and triggering as an application does it.
 #include "api/frame.h"
+#include "cameraevents.h"
 #include "simulatedcameras.h"
-#include "vexo.h"
 #include <thread>
 
 namespace {
@@ -19,18 +19,7 @@ protected:
         }
     }
     ~CaptureApi() override { EXPECT_EQ(vx_ExitCamera(handle), 0); }
-    uint32_t Get(decltype(vx_Trigger) &family, uint32_t command)
-    {
-        uint32_t value = 77;
-        EXPECT_EQ(family(handle, command, &value, sizeof value), 0) << command;
-        return value;
-    }
-    int Set(decltype(vx_Trigger) &family, uint32_t command, uint32_t value)
-    {
-        return family(handle, command, &value, sizeof value);
-    }
 
-    uint32_t handle = 0;
     char *images[3];
 };
 
@@ -38,27 +27,27 @@ protected:
 
 TEST_F(CaptureApi, SinglePicturesAndLivePictures)
 {
-    ASSERT_EQ(vx_FreezeVideo(handle, 100), 0);
+    ASSERT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
     EXPECT_NE(images[0][752 * 3 * 240], 0);
     EXPECT_EQ(images[1][752 * 3 * 240], 0);
     ASSERT_EQ(vx_CaptureVideo(handle, VX_WAIT), 0);
-    EXPECT_EQ(vx_CaptureVideo(handle, 0x8000), 1);
-    EXPECT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 140);
-    EXPECT_EQ(vx_StopLiveVideo(handle, 2), 125);
+    EXPECT_EQ(vx_CaptureVideo(handle, VX_ASK), 1);
+    EXPECT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), VX_CAPTURE_RUNNING);
+    EXPECT_EQ(vx_StopLiveVideo(handle, 2), VX_INVALID_PARAMETER);
     EXPECT_EQ(vx_StopLiveVideo(handle, VX_FORCE_STOP), 0);
-    EXPECT_EQ(vx_CaptureVideo(handle, 0x8000), 0);
-    EXPECT_EQ(vx_FreezeVideo(handle, -1), 125);
+    EXPECT_EQ(vx_CaptureVideo(handle, VX_ASK), 0);
+    EXPECT_EQ(vx_FreezeVideo(handle, -1), VX_INVALID_PARAMETER);
 }
 
 TEST_F(CaptureApi, ATriggerReachesTheCallThatWaitsForIt)
 {
     ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0);
-    EXPECT_EQ(vx_SetExternalTrigger(handle, 0x8000), VX_TRIGGER_SOFTWARE);
-    EXPECT_EQ(vx_SetExternalTrigger(handle, 0x8001),
+    EXPECT_EQ(vx_SetExternalTrigger(handle, VX_ASK), VX_TRIGGER_SOFTWARE);
+    EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_ASK_SUPPORTED),
               VX_TRIGGER_FALLING | VX_TRIGGER_RISING | VX_TRIGGER_SOFTWARE);
-    EXPECT_EQ(vx_SetExternalTrigger(handle, 4), 125);
-    EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_RISING_SYNC), 155);
-    EXPECT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 148);
+    EXPECT_EQ(vx_SetExternalTrigger(handle, 4), VX_INVALID_PARAMETER);
+    EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_RISING_SYNC), VX_NOT_SUPPORTED);
+    EXPECT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), VX_TRIGGER_SET);
 
     std::atomic<bool> done = false;
     std::thread waiting([&] {
@@ -70,12 +59,12 @@ TEST_F(CaptureApi, ATriggerReachesTheCallThatWaitsForIt)
         std::this_thread::sleep_for(std::chrono::milliseconds(5));
     }
     waiting.join();
-    EXPECT_GE(vx_SetTriggerCounter(handle, 0x8000), 1);
+    EXPECT_GE(vx_SetTriggerCounter(handle, VX_ASK), 1);
     EXPECT_EQ(vx_SetTriggerCounter(handle, 0), 0);
-    EXPECT_EQ(vx_SetTriggerCounter(handle, 0x8000), 0);
+    EXPECT_EQ(vx_SetTriggerCounter(handle, VX_ASK), 0);
 
-    EXPECT_EQ(vx_FreezeVideo(handle, 2), 1060); // nobody triggers
-    EXPECT_EQ(vx_ForceTrigger(99), 1);
+    EXPECT_EQ(vx_FreezeVideo(handle, 2), VX_TIMED_OUT); // nobody triggers
+    EXPECT_EQ(vx_ForceTrigger(99), VX_INVALID_HANDLE);
 }
 
 TEST_F(CaptureApi, ALivePictureKeepsItsTriggerAndTheNextCaptureHasTheNewOne)
@@ -84,9 +73,7 @@ TEST_F(CaptureApi, ALivePictureKeepsItsTriggerAndTheNextCaptureHasTheNewOne)
     const auto inForce = [&] {
         return std::pair(camera->capture.GetTriggerMode(), camera->Sensor().Chip().Current().triggered);
     };
-    VxEventInit init{VX_EVENT_FRAME, 0, 0};
-    ASSERT_EQ(vx_Event(handle, VX_EVENT_INIT, &init, sizeof init), 0);
-    ASSERT_EQ(vx_Event(handle, VX_EVENT_ENABLE, &init.id, sizeof init.id), 0);
+    Watch(handle, VX_EVENT_FRAME);
     constexpr int (*endings[])(uint32_t) = {
         [](uint32_t live) { return vx_StopLiveVideo(live, VX_DONT_WAIT); },
         [](uint32_t live) { return vx_FreezeVideo(live, VX_DONT_WAIT); },
@@ -108,10 +95,8 @@ TEST_F(CaptureApi, ALivePictureKeepsItsTriggerAndTheNextCaptureHasTheNewOne)
         }
         EXPECT_EQ(vx_SetExternalTrigger(handle, VX_ASK), VX_TRIGGER_SOFTWARE);
         EXPECT_EQ(inForce(), std::pair(uint32_t{VX_TRIGGER_OFF}, false));
-        for (int frame = 0; frame < 2; frame++) { // the first may have come before
-            VxEventWait wait{VX_EVENT_FRAME, 10'000, 0, 0};
-            ASSERT_EQ(vx_Event(handle, VX_EVENT_WAIT, &wait, sizeof wait), 0);
-        }
+        for (int frame = 0; frame < 2; frame++) // the first may have come before the change
+            ASSERT_EQ(Await(handle, VX_EVENT_FRAME), 0);
 
         EXPECT_EQ(end(handle), 0);
         EXPECT_EQ(inForce(), std::pair(uint32_t{VX_TRIGGER_SOFTWARE}, true));
@@ -128,7 +113,7 @@ TEST_F(CaptureApi, ExternalTriggersHaveTheirOwnTimeout)
     EXPECT_EQ(vx_GetTimeout(handle, VX_TIMEOUT_TRIGGER, &timeout), 0);
     EXPECT_EQ(timeout, 5);
     ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_RISING), 0);
-    EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT), 1060);
+    EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT), VX_TIMED_OUT);
     VxCaptureErrors errors;
     EXPECT_EQ(vx_CaptureStatus(handle, VX_CAPTURE_STATUS_GET, &errors, sizeof errors), 0);
     EXPECT_EQ(errors.by_class[VX_LOST_TIMEOUT], 1);
@@ -139,25 +124,25 @@ TEST_F(CaptureApi, ExternalTriggersHaveTheirOwnTimeout)
     EXPECT_EQ(vx_SetTimeout(handle, VX_TIMEOUT_TRIGGER, UINT32_MAX), 0);
     EXPECT_EQ(vx_GetTimeout(handle, VX_TIMEOUT_TRIGGER, &timeout), 0);
     EXPECT_EQ(timeout, 429496729);
-    EXPECT_EQ(vx_SetTimeout(handle, 1, 5), 155);
-    EXPECT_EQ(vx_GetTimeout(handle, VX_TIMEOUT_TRIGGER, nullptr), 125);
+    EXPECT_EQ(vx_SetTimeout(handle, 1, 5), VX_NOT_SUPPORTED);
+    EXPECT_EQ(vx_GetTimeout(handle, VX_TIMEOUT_TRIGGER, nullptr), VX_INVALID_PARAMETER);
 }
 
 TEST_F(CaptureApi, SettingsKeepToTheirRanges)
 {
-    // Row: set, get, value, code, what holds then.
     struct {
         decltype(vx_Trigger) &family;
         uint32_t set, get, value;
         int code;
-        uint32_t holds;
+        uint32_t holds; // after the call
     } const cases[] = {
         {vx_Trigger, VX_TRIGGER_SET_BURST, VX_TRIGGER_GET_BURST, 1023, 0, 1023},
-        {vx_Trigger, VX_TRIGGER_SET_BURST, VX_TRIGGER_GET_BURST, 0, 125, 1023},
+        {vx_Trigger, VX_TRIGGER_SET_BURST, VX_TRIGGER_GET_BURST, 0, VX_INVALID_PARAMETER, 1023},
         {vx_TriggerDebounce, VX_DEBOUNCE_SET_MODE, VX_DEBOUNCE_GET_MODE, 4, 0, 4},
-        {vx_TriggerDebounce, VX_DEBOUNCE_SET_MODE, VX_DEBOUNCE_GET_MODE, 3, 125, 4},
+        {vx_TriggerDebounce, VX_DEBOUNCE_SET_MODE, VX_DEBOUNCE_GET_MODE, 3, VX_INVALID_PARAMETER, 4},
         {vx_TriggerDebounce, VX_DEBOUNCE_SET_DELAY, VX_DEBOUNCE_GET_DELAY, 16000, 0, 16000},
-        {vx_TriggerDebounce, VX_DEBOUNCE_SET_DELAY, VX_DEBOUNCE_GET_DELAY, 16001, 125, 16000},
+        {vx_TriggerDebounce, VX_DEBOUNCE_SET_DELAY, VX_DEBOUNCE_GET_DELAY, 16001, VX_INVALID_PARAMETER,
+         16000},
         {vx_CaptureConfiguration, VX_CAPTURE_SET_FRAMES, VX_CAPTURE_GET_FRAMES, 1000, 0, 256},
         {vx_CaptureConfiguration, VX_CAPTURE_SET_FRAMES, VX_CAPTURE_GET_FRAMES, 0, 0, 10},
         {vx_CaptureConfiguration, VX_CAPTURE_SET_MEMORY, VX_CAPTURE_GET_MEMORY, UINT32_MAX, VX_OUT_OF_MEMORY,
@@ -168,20 +153,20 @@ TEST_F(CaptureApi, SettingsKeepToTheirRanges)
         EXPECT_EQ(Set(row.family, row.set, row.value), row.code) << row.value;
         EXPECT_EQ(Get(row.family, row.get), row.holds) << row.value;
     }
-    EXPECT_EQ(vx_SetTriggerDelay(handle, 14), 125);
+    EXPECT_EQ(vx_SetTriggerDelay(handle, 14), VX_INVALID_PARAMETER);
     EXPECT_EQ(vx_SetTriggerDelay(handle, 4'000'000), 0);
-    EXPECT_EQ(vx_SetTriggerDelay(handle, 0x8000), 4'000'000);
-    EXPECT_EQ(Set(vx_Trigger, VX_TRIGGER_SET_PRESCALER, 2), 155);
-    EXPECT_EQ(Set(vx_Trigger, VX_TRIGGER_SET_LINE_PRESCALER, 1), 155);
-    EXPECT_EQ(vx_Trigger(handle, 13, &handle, sizeof handle), 125);
+    EXPECT_EQ(vx_SetTriggerDelay(handle, VX_ASK), 4'000'000);
+    EXPECT_EQ(Set(vx_Trigger, VX_TRIGGER_SET_PRESCALER, 2), VX_NOT_SUPPORTED);
+    EXPECT_EQ(Set(vx_Trigger, VX_TRIGGER_SET_LINE_PRESCALER, 1), VX_NOT_SUPPORTED);
+    EXPECT_EQ(vx_Trigger(handle, 13, &handle, sizeof handle), VX_INVALID_PARAMETER);
     uint32_t settings = 77;
     EXPECT_EQ(vx_Transfer(handle, VX_TRANSFER_GET_SUPPORTED, &settings, sizeof settings), 0);
     EXPECT_EQ(settings, 0);
-    EXPECT_EQ(vx_Transfer(handle, VX_TRANSFER_GET_SUPPORTED, &settings, 3), 125);
-    EXPECT_EQ(vx_Transfer(handle, 1000, &settings, sizeof settings), 155);
+    EXPECT_EQ(vx_Transfer(handle, VX_TRANSFER_GET_SUPPORTED, &settings, 3), VX_INVALID_PARAMETER);
+    EXPECT_EQ(vx_Transfer(handle, 1000, &settings, sizeof settings), VX_NOT_SUPPORTED);
     EXPECT_EQ(Get(vx_PowerDelivery, VX_POWER_GET_PROFILE), 1);
     EXPECT_EQ(Set(vx_PowerDelivery, VX_POWER_SET_PROFILE, 4), 0);
-    EXPECT_EQ(Set(vx_PowerDelivery, VX_POWER_SET_PROFILE, 8), 125);
+    EXPECT_EQ(Set(vx_PowerDelivery, VX_POWER_SET_PROFILE, 8), VX_INVALID_PARAMETER);
     EXPECT_EQ(Get(vx_PowerDelivery, VX_POWER_GET_PROFILE), 4);
 }
 
@@ -198,18 +183,19 @@ TEST_F(CaptureApi, ACallbackSeesRawFramesAndMayCallBack)
                             if (seen.calls++) return 0;
                             seen.right = frame->source_bytes >= 752 * 480 && frame->target == seen.image &&
                                          static_cast<uint8_t *>(frame->source)[0] == 100;
-                            seen.waited = vx_FreezeVideo(seen.handle, VX_WAIT); // can't come
+                            // No picture can come while this callback runs.
+                            seen.waited = vx_FreezeVideo(seen.handle, VX_WAIT);
                             seen.stopped = vx_StopLiveVideo(seen.handle, 0);
                             return 0;
                         },
                         &seen, 0};
     ASSERT_EQ(vx_Callback(handle, VX_CALLBACK_REGISTER, &callback, sizeof callback), 0);
-    EXPECT_EQ(vx_Callback(handle, VX_CALLBACK_REGISTER, &callback, sizeof callback), 1008);
+    EXPECT_EQ(vx_Callback(handle, VX_CALLBACK_REGISTER, &callback, sizeof callback), VX_ACCESS_DENIED);
     ASSERT_EQ(vx_CaptureVideo(handle, VX_WAIT), 0);
     EXPECT_EQ(vx_Callback(handle, VX_CALLBACK_REMOVE, &callback.id, sizeof callback.id), 0);
-    EXPECT_EQ(vx_Callback(handle, VX_CALLBACK_REMOVE, &callback.id, sizeof callback.id), 1014);
+    EXPECT_EQ(vx_Callback(handle, VX_CALLBACK_REMOVE, &callback.id, sizeof callback.id), VX_NO_CAMERA);
     EXPECT_GE(seen.calls, 1);
     EXPECT_TRUE(seen.right);
-    EXPECT_EQ(seen.waited, 1008);
-    EXPECT_EQ(seen.stopped, 1008); // this very call of vx_CaptureVideo held the lock
+    EXPECT_EQ(seen.waited, VX_ACCESS_DENIED);
+    EXPECT_EQ(seen.stopped, VX_ACCESS_DENIED); // this very call of vx_CaptureVideo held the lock
 }

@@ -15,7 +15,8 @@ public:
         capture.SetColorMode(VX_CM_SENSOR_RAW8, VX_CONVERTER_HARDWARE);
         Open();
     }
-    // A colour camera behind the SDK. Its features must fit the picture: no sensor sees to that.
+    // A colour camera behind the SDK. The test sets its features to the size of the picture, as there is no
+    // sensor layer here that would.
     CaptureCamera(std::unique_ptr<devicedriver::IDriver> device, int width, int height)
         : driver(std::move(device))
     {

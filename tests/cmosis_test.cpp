@@ -58,7 +58,7 @@ TEST(Cmosis, OffersTheClocksOfItsBoardAndKeepsTimeWithEach)
                 const simulation::Readout chip = bench.simulated->Look();
                 EXPECT_TRUE(chip.awake);
                 EXPECT_NEAR(chip.exposure * 1000, ms, 1e-9);
-                EXPECT_NEAR(chip.frameTime, 1 / fps, 70e-6); // a count of the pause
+                EXPECT_NEAR(chip.frameTime, 1 / fps, 70e-6); // one step of the pause between frames
             }
         }
     }
@@ -89,7 +89,7 @@ TEST(Cmosis, TimesKeepTheirSharesWhenTheirRangesMove)
     EXPECT_EQ(times().second, before.second);
 
     base.SetPixelClock(344);
-    bench.camera.colorMode = VX_CM_MONO12; // picks 12 bits, which have no such clock
+    bench.camera.colorMode = VX_CM_MONO12; // makes the sensor send 12 bits, which it can't at this clock
     base.OnColorMode();
     EXPECT_EQ(std::pair(base.Get(Prop::BitDepth), base.Chip().PixelClock()), std::pair(4.0, 150u));
 }
@@ -106,7 +106,7 @@ TEST(Cmosis, TakesTheFactorysDarkLevelsOnRequest)
     EXPECT_EQ(word(false), 16262 + 100);
     EXPECT_EQ(word(true), 16262 + 200 - 130);
     bench.base.Set(Prop::GainBoost, 1);
-    EXPECT_EQ(word(true), 16262); // not below black
+    EXPECT_EQ(word(true), 16262); // the level can't go below black
     bench.base.Set(Prop::BitDepth, 4);
     EXPECT_EQ(word(true), 15688 + 4 * (200 - 80));
 }
@@ -193,7 +193,7 @@ protected:
     bool IsColor() const { return GetParam() == 105; }
     int SetArea(VxRect area) { return vx_AOI(handle, VX_AOI_SET, &area, sizeof area); }
     int SetSecond(uint32_t percent) { return vx_Exposure(handle, VX_EXPOSURE_SET_SECOND, &percent, 4); }
-    // The first column of a new picture; of a ramp, twice the lines of the sensor.
+    // The first column of a new picture. In a ramp each sample is twice its line on the sensor.
     std::vector<int> Column(int lines)
     {
         EXPECT_EQ(vx_FreezeVideo(handle, 1000), 0);
@@ -202,7 +202,6 @@ protected:
         return samples;
     }
 
-    uint32_t handle = 0;
     char *pixels = nullptr;
     int32_t id = 0;
 };
@@ -221,9 +220,9 @@ TEST_P(CmosisCamera, SecondExposureFillsOneHalfOfThePicture)
 {
     Open("ramp");
     ASSERT_EQ(SetArea({0, 2, width, 8}), 0);
-    EXPECT_EQ(SetSecond(50), 155);
+    EXPECT_EQ(SetSecond(50), VX_NOT_SUPPORTED);
     ASSERT_EQ(SetArea({0, 4, width, 8}), 0);
-    EXPECT_EQ(SetSecond(0), 125);
+    EXPECT_EQ(SetSecond(0), VX_INVALID_PARAMETER);
     ASSERT_EQ(SetSecond(50), 0);
     EXPECT_EQ(Column(8), IsColor() ? (std::vector{12, 14, 20, 22, 8, 10, 16, 18})
                                    : (std::vector{8, 12, 16, 20, 10, 14, 18, 22}));
@@ -260,13 +259,13 @@ TEST_P(CmosisCamera, FactorysTableTakesTheNoiseOfTheColumnsAway)
     };
     const int before = roughness();
     ASSERT_EQ(vx_CalibrateFPN(handle, VX_NOISE_CLEAR, nullptr, 0), 0);
-    EXPECT_EQ(vx_CalibrateFPN(handle, VX_NOISE_CALIBRATE, nullptr, 0), 155);
+    EXPECT_EQ(vx_CalibrateFPN(handle, VX_NOISE_CALIBRATE, nullptr, 0), VX_NOT_SUPPORTED);
     ASSERT_EQ(feature(VX_FEATURE_SET_NOISE_CORRECTION, 1), 1);
     EXPECT_LT(roughness(), before / 4);
 
     std::vector<char> table(8192);
     ASSERT_EQ(vx_DeviceFeature(handle, VX_FEATURE_READ_NOISE_TABLE, table.data(), 8192), 0);
-    std::vector<char> shifted(table.begin() + 4, table.end()); // by a column; it works at once
+    std::vector<char> shifted(table.begin() + 4, table.end()); // by a column; the new table works at once
     shifted.resize(8192);
     ASSERT_EQ(vx_DeviceFeature(handle, VX_FEATURE_WRITE_NOISE_TABLE, shifted.data(), 8192), 0);
     EXPECT_GT(roughness(), before / 2);
@@ -288,7 +287,8 @@ TEST_P(CmosisCamera, TakesStripesInTheOldForm)
     EXPECT_EQ(Column(8), (std::vector{40, 42, 44, 46, 200, 202, 204, 206}));
     for (const VxStripe refused : {VxStripe{22, 40}, {200, 100}, {1080, 1096}, {-4, 8}, {50, INT32_MAX}}) {
         stripes[1] = refused;
-        EXPECT_EQ(vx_AOI(handle, VX_AOI_SET_STRIPES, stripes, sizeof stripes), 125) << refused.first;
+        EXPECT_EQ(vx_AOI(handle, VX_AOI_SET_STRIPES, stripes, sizeof stripes), VX_INVALID_PARAMETER)
+            << refused.first;
     }
     ASSERT_EQ(vx_AOI(handle, VX_AOI_GET_STRIPES, stripes, sizeof stripes), 0);
     EXPECT_EQ((std::array{stripes[5].end, stripes[6].first, stripes[6].end, stripes[7].first}),
@@ -300,7 +300,8 @@ TEST_P(CmosisCamera, StripesFollowSubsamplingAndMirroring)
     Open("ramp");
     VxStripe stripes[8] = {{16, 24}, {96, 104}};
     ASSERT_EQ(vx_AOI(handle, VX_AOI_SET_STRIPES, stripes, sizeof stripes), 0);
-    EXPECT_EQ(vx_SetSubSampling(handle, ModeWord::Of(1, 8).bits), 125); // too little would be left
+    EXPECT_EQ(vx_SetSubSampling(handle, ModeWord::Of(1, 8).bits),
+              VX_INVALID_PARAMETER); // too little would be left of the stripes
     ASSERT_EQ(vx_SetSubSampling(handle, ModeWord::Of(2, 2).bits), 0);
     std::vector<int> column = IsColor() ? std::vector{36, 38, 44, 46, 196, 198, 204, 206}
                                         : std::vector{34, 38, 42, 46, 194, 198, 202, 206};
@@ -347,7 +348,6 @@ TEST_F(CmosisColors, HistogramAndConversionFindTheRedOfARawPicture)
 {
     constexpr int side = 32;
     Connect("[Camera1]\nSensor=105\nLight=20 0 0\n");
-    uint32_t handle = 0;
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     ASSERT_EQ(vx_SetColorMode(handle, VX_CM_SENSOR_RAW8), 0);
     ASSERT_EQ(vx_SetImageAOI(handle, 0, 100, side, side), 0);

@@ -26,11 +26,9 @@ protected:
         EXPECT_EQ(vx_AllocImageMem(handle, width, height, bits, &memory.pixels, &memory.id), 0);
         return memory;
     }
-
-    uint32_t handle = 0;
 };
 
-// What a colour mode is made of doesn't tell yet that it can be made.
+// A sensor may send what a colour mode is made of, and still the mode can't be made. Numbers are VX_CM_...
 TEST_F(Color, TakesExactlyTheColorModesThatGivePictures)
 {
     const std::pair<const char *, std::set<uint32_t>> cases[] = {
@@ -80,7 +78,7 @@ TEST_F(Color, InterpolatesByNeighboursWhereverThatIsPossible)
     for (const int mode : {VX_CM_BGR12_UNPACKED, VX_CM_BGR10_PACKED, VX_CM_RGB8_PLANAR}) {
         ASSERT_EQ(vx_SetColorMode(handle, mode), 0);
         EXPECT_EQ(vx_SetBayerConversion(handle, VX_BAYER_BEST), 0) << mode;
-        EXPECT_EQ(vx_SetBayerConversion(handle, VX_BAYER_NEIGHBOURS), 155) << mode;
+        EXPECT_EQ(vx_SetBayerConversion(handle, VX_BAYER_NEIGHBOURS), VX_NOT_SUPPORTED) << mode;
         EXPECT_EQ(vx_SetBayerConversion(handle, VX_ASK), VX_BAYER_BEST) << mode;
     }
 }
@@ -89,7 +87,8 @@ TEST_F(Color, TakesOnlyColorModesThatItCanDeliver)
 {
     Open("");
     EXPECT_EQ(vx_SetColorMode(handle, VX_CM_MONO8 | VX_CM_PACKED_TRANSFER), 0);
-    for (const int mode : {7, int{VX_CM_JPEG}}) EXPECT_EQ(vx_SetColorMode(handle, mode), 1545) << mode;
+    for (const int mode : {7, int{VX_CM_JPEG}})
+        EXPECT_EQ(vx_SetColorMode(handle, mode), 1000 + error::invalidColorFormat) << mode;
     EXPECT_EQ(vx_SetColorMode(handle, VX_ASK), VX_CM_MONO8);
 }
 
@@ -107,7 +106,7 @@ TEST_F(Color, KeepsAnOwnMatrixForLater)
 
     std::ranges::fill(own, 43); // white would overflow the sums of the conversion
     EXPECT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_OWN | VX_COLOR_CORRECTION_WITH_MATRIX, own),
-              125);
+              VX_INVALID_PARAMETER);
     std::ranges::fill(own, -42);
     EXPECT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_OWN | VX_COLOR_CORRECTION_WITH_MATRIX, own),
               0);
@@ -119,49 +118,54 @@ TEST_F(Color, ChoosesConverters)
     uint32_t current, standard, supported;
     ASSERT_EQ(vx_GetColorConverter(handle, VX_CM_BGR8_PACKED, &current, &standard, &supported), 0);
     EXPECT_EQ(current, VX_CONVERTER_NORMAL);
-    EXPECT_EQ(supported & 0x16, 0x16U);
-    EXPECT_EQ(vx_SetColorConverter(handle, VX_CM_BGR8_PACKED, VX_CONVERTER_MONO), 155);
+    for (const uint32_t converter : {VX_CONVERTER_NORMAL, VX_CONVERTER_BEST, VX_CONVERTER_NEIGHBOURS})
+        EXPECT_TRUE(supported & converter) << converter;
+    EXPECT_EQ(vx_SetColorConverter(handle, VX_CM_BGR8_PACKED, VX_CONVERTER_MONO), VX_NOT_SUPPORTED);
     EXPECT_EQ(vx_SetColorConverter(handle, VX_CM_BGR8_PACKED, VX_CONVERTER_BEST), 0);
-    EXPECT_EQ(vx_SetBayerConversion(handle, 0x8000), 2);
-    EXPECT_EQ(vx_SetBayerConversion(handle, 1), 0);
+    EXPECT_EQ(vx_SetBayerConversion(handle, VX_ASK), VX_BAYER_BEST);
+    EXPECT_EQ(vx_SetBayerConversion(handle, VX_BAYER_NORMAL), 0);
     EXPECT_EQ(vx_GetColorConverter(handle, VX_CM_BGR8_PACKED, &current, nullptr, nullptr), 0);
     EXPECT_EQ(current, VX_CONVERTER_NORMAL);
-    EXPECT_EQ(vx_GetColorConverter(handle, 5, &current, nullptr, nullptr), 1545);
+    EXPECT_EQ(vx_GetColorConverter(handle, 5, &current, nullptr, nullptr), 1000 + error::invalidColorFormat);
 }
 
 TEST_F(Color, CorrectsColors)
 {
     Open("");
     double data[9] = {0.5};
-    EXPECT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_ASK_SUPPORTED, nullptr) & 0x27, 0x27);
+    const int all =
+        VX_COLOR_CORRECTION_1 | VX_COLOR_CORRECTION_2 | VX_COLOR_CORRECTION_3 | VX_COLOR_CORRECTION_OWN;
+    EXPECT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_ASK_SUPPORTED, nullptr) & all, all);
     EXPECT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_1 | VX_COLOR_CORRECTION_WITH_FACTOR, data),
               0);
-    EXPECT_EQ(vx_SetColorCorrection(handle, VX_ASK, nullptr), 0x101);
+    EXPECT_EQ(vx_SetColorCorrection(handle, VX_ASK, nullptr),
+              VX_COLOR_CORRECTION_1 | VX_COLOR_CORRECTION_WITH_FACTOR);
     EXPECT_EQ(vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_ASK_MATRIX, data), 0);
     EXPECT_NEAR(data[0] + data[1] + data[2], 1, 1e-9);
     EXPECT_NEAR(data[4], 1.3 / (1.3 - 0.3), 1e-9);
     EXPECT_EQ(
         vx_SetColorCorrection(handle, VX_COLOR_CORRECTION_OWN | VX_COLOR_CORRECTION_WITH_MATRIX, nullptr),
-        125);
-    EXPECT_EQ(vx_SetColorCorrection(handle, VX_ASK, nullptr), 0x101);
+        VX_INVALID_PARAMETER);
+    EXPECT_EQ(vx_SetColorCorrection(handle, VX_ASK, nullptr),
+              VX_COLOR_CORRECTION_1 | VX_COLOR_CORRECTION_WITH_FACTOR);
 
-    EXPECT_EQ(vx_SetSaturation(handle, 201, 100), 125);
+    EXPECT_EQ(vx_SetSaturation(handle, 201, 100), VX_INVALID_PARAMETER);
     EXPECT_EQ(vx_SetSaturation(handle, 50, 150), 0);
-    EXPECT_EQ(vx_SetSaturation(handle, 0x8000, 0), 50);
-    EXPECT_EQ(vx_SetSaturation(handle, 0, 0x8001), 150);
+    EXPECT_EQ(vx_SetSaturation(handle, VX_ASK, 0), 50);
+    EXPECT_EQ(vx_SetSaturation(handle, 0, VX_SATURATION_ASK_V), 150);
 
     EXPECT_EQ(vx_SetEdgeEnhancement(handle, 2), 0);
-    EXPECT_EQ(vx_SetEdgeEnhancement(handle, 0x8000), 2);
+    EXPECT_EQ(vx_SetEdgeEnhancement(handle, VX_ASK), 2);
     uint32_t level = 10;
-    EXPECT_EQ(vx_EdgeEnhancement(handle, VX_EDGE_SET, &level, sizeof level), 125);
+    EXPECT_EQ(vx_EdgeEnhancement(handle, VX_EDGE_SET, &level, sizeof level), VX_INVALID_PARAMETER);
     level = 9;
     EXPECT_EQ(vx_EdgeEnhancement(handle, VX_EDGE_SET, &level, sizeof level), 0);
     EXPECT_EQ(vx_EdgeEnhancement(handle, VX_EDGE_GET, &level, sizeof level), 0);
     EXPECT_EQ(level, 9U);
-    EXPECT_EQ(vx_EdgeEnhancement(handle, 0, nullptr, 0), 155);
+    EXPECT_EQ(vx_EdgeEnhancement(handle, 0, nullptr, 0), VX_NOT_SUPPORTED);
 }
 
-// Sums up the pixel's colours as a part of white.
+// The mean of the pixel's colours, as a part of white.
 double Brightness(const char *pixel, uint32_t colorMode)
 {
     const formats::PixelLayout &layout = formats::LayoutOf(colorMode);
@@ -198,9 +202,10 @@ TEST_F(Color, ConvertsRawPicturesOfEveryDepth)
                                     {}};
             EXPECT_EQ(vx_Convert(handle, VX_CONVERT, &conversion, sizeof conversion), 0) << from << " " << to;
             EXPECT_NEAR(Brightness(picture.pixels + middle * bytes, to), share, 0.01) << from << " " << to;
-            if (to == VX_CM_BGR8_PACKED) { // what is no raw picture
+            if (to == VX_CM_BGR8_PACKED) { // a finished picture can't be converted again
                 conversion.source = picture.pixels;
-                EXPECT_EQ(vx_Convert(handle, VX_CONVERT, &conversion, sizeof conversion), 125);
+                EXPECT_EQ(vx_Convert(handle, VX_CONVERT, &conversion, sizeof conversion),
+                          VX_INVALID_PARAMETER);
             }
             vx_FreeImageMem(handle, picture.pixels, picture.id);
         }
@@ -232,24 +237,26 @@ TEST_F(Color, ConvertsStoredImages)
     conversion.target = narrow.pixels;
     conversion.saturation_u = 150;
     EXPECT_EQ(vx_Convert(handle, VX_CONVERT, &conversion, sizeof conversion), VX_IMAGE_MEMORY_TOO_SMALL);
-    EXPECT_EQ(vx_SetSaturation(handle, 0x8000, 0), 0); // as the last conversion that succeeded left it
+    EXPECT_EQ(vx_SetSaturation(handle, VX_ASK, 0), 0); // as the last conversion that succeeded left it
     conversion.target = picture.pixels;
     conversion.color_mode = 153; // would read two bytes for each sample
     EXPECT_EQ(vx_Convert(handle, VX_CONVERT, &conversion, sizeof conversion), VX_IMAGE_MEMORY_TOO_SMALL);
-    EXPECT_EQ(vx_Convert(handle, 2, &conversion, sizeof conversion), 155);
+    EXPECT_EQ(vx_Convert(handle, 2, &conversion, sizeof conversion), VX_NOT_SUPPORTED);
 
     Memory made;
-    EXPECT_EQ(vx_ConvertImage(handle, raw.pixels, raw.id, &made.pixels, &made.id), 1545);
+    EXPECT_EQ(vx_ConvertImage(handle, raw.pixels, raw.id, &made.pixels, &made.id),
+              1000 + error::invalidColorFormat);
     const double gains[] = {1, 1, 2};
-    EXPECT_EQ(vx_SetConvertParam(handle, 0, 2, VX_CM_BGR8_PACKED, 1001, gains), 125);
-    ASSERT_EQ(vx_SetConvertParam(handle, 0, 2, VX_CM_BGR8_PACKED, 100, gains), 0);
+    EXPECT_EQ(vx_SetConvertParam(handle, 0, VX_BAYER_BEST, VX_CM_BGR8_PACKED, 1001, gains),
+              VX_INVALID_PARAMETER);
+    ASSERT_EQ(vx_SetConvertParam(handle, 0, VX_BAYER_BEST, VX_CM_BGR8_PACKED, 100, gains), 0);
     ASSERT_EQ(vx_ConvertImage(handle, raw.pixels, raw.id, &made.pixels, &made.id), 0);
     EXPECT_EQ(made.At(middle), 60);
     EXPECT_EQ(made.At(middle + 2), 120);
     Memory wide = Allocate(100, 20, 32);
     EXPECT_EQ(vx_ConvertImage(handle, raw.pixels, raw.id, &wide.pixels, &wide.id), VX_IMAGE_MEMORY_TOO_SMALL);
     Memory copy;
-    ASSERT_EQ(vx_SetConvertParam(handle, 0, 1, VX_CM_SENSOR_RAW8, 100, nullptr), 0);
+    ASSERT_EQ(vx_SetConvertParam(handle, 0, VX_BAYER_NORMAL, VX_CM_SENSOR_RAW8, 100, nullptr), 0);
     ASSERT_EQ(vx_ConvertImage(handle, raw.pixels, raw.id, &copy.pixels, &copy.id), 0);
     EXPECT_TRUE(std::equal(raw.pixels, raw.pixels + 2000, copy.pixels));
 }

@@ -26,7 +26,6 @@ protected:
         };
         return {ask(1), ask(2), ask(3)};
     }
-    uint32_t handle = 0;
 };
 
 TEST_F(WhiteByHand, ATemperatureHasItsGainsWhateverCameBefore)

@@ -56,7 +56,8 @@ protected:
 
 TEST_F(Engine, InterpolatesColors)
 {
-    Conversion<uint16_t, uint16_t> frame(4, 2, {16, 32, 48, 64, 80, 96, 112, 128}, PixelType::BayerRG12, 158);
+    Conversion<uint16_t, uint16_t> frame(4, 2, {16, 32, 48, 64, 80, 96, 112, 128}, PixelType::BayerRG12,
+                                         VX_CM_RGB12_UNPACKED);
     const Words line = {24, 56, 96, 40, 72, 104, 48, 88, 120, 48, 64, 128};
     Words expected = line;
     expected.insert(expected.end(), line.begin(), line.end());
@@ -69,14 +70,15 @@ TEST_F(Engine, InterpolatesColors)
 
 TEST_F(Engine, TurnsPictures)
 {
-    Conversion<uint8_t, uint8_t> frame(3, 2, {1, 2, 3, 4, 5, 6}, PixelType::Mono8, 1, ColorKind::Mono);
+    Conversion<uint8_t, uint8_t> frame(3, 2, {1, 2, 3, 4, 5, 6}, PixelType::Mono8, VX_CM_BGR8_PACKED,
+                                       ColorKind::Mono);
     frame.image.mirror = true;
     EXPECT_EQ(frame.Run(engine), (Bytes{3, 3, 3, 2, 2, 2, 1, 1, 1, 6, 6, 6, 5, 5, 5, 4, 4, 4}));
     frame.image.flip = true;
     EXPECT_EQ(frame.Run(engine), (Bytes{6, 6, 6, 5, 5, 5, 4, 4, 4, 3, 3, 3, 2, 2, 2, 1, 1, 1}));
 
-    Conversion<uint16_t, uint8_t> pairs(4, 1, {0x2010, 0x4030, 0x6050, 0x8070}, PixelType::YCbCr422_8, 23,
-                                        ColorKind::YCbCr);
+    Conversion<uint16_t, uint8_t> pairs(4, 1, {0x2010, 0x4030, 0x6050, 0x8070}, PixelType::YCbCr422_8,
+                                        VX_CM_CBYCRY_PACKED, ColorKind::YCbCr);
     pairs.image.mirror = true;
     EXPECT_EQ(pairs.Run(engine), (Bytes{0x50, 0x80, 0x70, 0x60, 0x10, 0x40, 0x30, 0x20}));
 }
@@ -98,17 +100,17 @@ TEST_F(Engine, NarrowsMonoSamplesIntoEveryColor)
 
 TEST_F(Engine, RepairsFrames)
 {
-    Conversion<uint8_t, uint8_t> late(4, 1, {10, 20, 30, 40}, PixelType::Raw8, 11);
-    late.image.firstByteMissing = true;
-    EXPECT_EQ(late.Run(engine), (Bytes{20, 10, 20, 30}));
+    Conversion<uint8_t, uint8_t> shifted(4, 1, {10, 20, 30, 40}, PixelType::Raw8, VX_CM_SENSOR_RAW8);
+    shifted.image.firstByteMissing = true;
+    EXPECT_EQ(shifted.Run(engine), (Bytes{20, 10, 20, 30}));
 
     Conversion<uint32_t, uint16_t> packed(7, 1, {1 | 2 << 10 | 3 << 20, 4 | 5 << 10 | 6 << 20, 7},
-                                          PixelType::Raw10p32, 34, ColorKind::Mono);
+                                          PixelType::Raw10p32, VX_CM_MONO10, ColorKind::Mono);
     packed.image.sourceBytes = 12;
     EXPECT_EQ(packed.Run(engine), (Words{1, 2, 3, 4, 5, 6, 7}));
 
     engine.SetSoftwareColorGains(2, 1, 1);
-    Conversion<uint8_t, uint8_t> gains(2, 2, {200}, PixelType::BayerRG8, 11);
+    Conversion<uint8_t, uint8_t> gains(2, 2, {200}, PixelType::BayerRG8, VX_CM_SENSOR_RAW8);
     EXPECT_EQ(gains.Run(engine), (Bytes{255, 200, 200, 200}));
     EXPECT_EQ(gains.Run(engine, conversionflags::noSoftwareGains), (Bytes{200, 200, 200, 200}));
     EXPECT_EQ(gains.source, (Bytes{200, 200, 200, 200}));
@@ -124,20 +126,20 @@ TEST_F(Engine, LeavesJpegFramesAsTheyAreOrDecodesThem)
     ASSERT_EQ(std::fread(data.data(), 1, data.size(), file), data.size());
     std::fclose(file);
 
-    Conversion<uint8_t, uint8_t> frame(64, 64, {0}, PixelType::JPEG, 1, ColorKind::YCbCr);
+    Conversion<uint8_t, uint8_t> frame(64, 64, {0}, PixelType::JPEG, VX_CM_BGR8_PACKED, ColorKind::YCbCr);
     frame.image.source = data.data();
     frame.image.sourceBytes = data.size();
     EXPECT_EQ(frame.Run(engine), pixels);
-    frame.image.colorMode = 32;
+    frame.image.colorMode = VX_CM_JPEG;
     frame.Run(engine);
     EXPECT_TRUE(std::ranges::equal(data, std::span(frame.target).first(data.size())));
 
     // A picture of another size than the area stays inside it, and leaves nothing of the last one.
-    frame.image.colorMode = 1;
+    frame.image.colorMode = VX_CM_BGR8_PACKED;
     frame.image.area = RectOf(0, 0, 60, 64);
     EXPECT_EQ(CodeOf([&] { engine.ConvertImage(frame.image); }), error::outOfMemory);
     frame.image.area = RectOf(0, 0, 64, 64);
-    Conversion<uint8_t, uint8_t> taller(64, 66, {0}, PixelType::JPEG, 1, ColorKind::YCbCr);
+    Conversion<uint8_t, uint8_t> taller(64, 66, {0}, PixelType::JPEG, VX_CM_BGR8_PACKED, ColorKind::YCbCr);
     taller.image.source = data.data();
     taller.image.sourceBytes = data.size();
     std::ranges::fill(taller.target, 7);
@@ -145,12 +147,13 @@ TEST_F(Engine, LeavesJpegFramesAsTheyAreOrDecodesThem)
     EXPECT_EQ(taller.Run(engine), pixels);
 
     frame.image.sourceBytes--; // the end is missing
-    EXPECT_EQ(CodeOf([&] { engine.ConvertImage(frame.image); }), 548);
+    EXPECT_EQ(CodeOf([&] { engine.ConvertImage(frame.image); }), error::cannotConvert);
 }
 
 TEST_F(Engine, ConvertsYCbCr)
 {
-    Conversion<uint32_t, uint8_t> frame(2, 1, {0xA0808080}, PixelType::YCbCr422_8, 1, ColorKind::YCbCr);
+    Conversion<uint32_t, uint8_t> frame(2, 1, {0xA0808080}, PixelType::YCbCr422_8, VX_CM_BGR8_PACKED,
+                                        ColorKind::YCbCr);
     EXPECT_EQ(frame.Run(engine), (Bytes{128, 128, 128, 160, 160, 160}));
     frame.source[0] = 0x808080FF;
     EXPECT_EQ(frame.Run(engine), (Bytes{255, 85, 128, 255, 85, 128}));
@@ -159,7 +162,7 @@ TEST_F(Engine, ConvertsYCbCr)
 TEST_F(Engine, AppliesGammaAndMatrix)
 {
     engine.SetToning({.gamma = 2});
-    Conversion<uint8_t, uint8_t> mono(1, 1, {64}, PixelType::Raw8, 6, ColorKind::Mono);
+    Conversion<uint8_t, uint8_t> mono(1, 1, {64}, PixelType::Raw8, VX_CM_MONO8, ColorKind::Mono);
     EXPECT_EQ(mono.Run(engine), Bytes{127});
     engine.SetToning({});
 
@@ -167,7 +170,7 @@ TEST_F(Engine, AppliesGammaAndMatrix)
     engine.SetColorCorrection(exchange);
     Bytes site(68 * 2);
     for (int x = 0; x < 68; x += 2) site[x] = 250, site[x + 1] = site[x + 68] = 100, site[x + 69] = 30;
-    Conversion<uint8_t, uint8_t> frame(68, 2, site, PixelType::BayerRG8, 1);
+    Conversion<uint8_t, uint8_t> frame(68, 2, site, PixelType::BayerRG8, VX_CM_BGR8_PACKED);
     const Bytes &picture = frame.Run(engine);
     for (size_t i = 0; i < picture.size(); i += 3)
         EXPECT_EQ(Bytes(&picture[i], &picture[i + 3]), (Bytes{250, 100, 30})) << i / 3;
@@ -178,7 +181,7 @@ TEST_F(Engine, SharpensEdges)
     engine.SetEdgeStrength(32);
     Bytes dot(20 * 5);
     dot[2 * 20 + 5] = 100;
-    Conversion<uint8_t, uint8_t> frame(20, 5, dot, PixelType::Mono8, 6, ColorKind::Mono);
+    Conversion<uint8_t, uint8_t> frame(20, 5, dot, PixelType::Mono8, VX_CM_MONO8, ColorKind::Mono);
     dot[2 * 20 + 5] = 125;
     EXPECT_EQ(frame.Run(engine), dot);
 
@@ -187,8 +190,10 @@ TEST_F(Engine, SharpensEdges)
         uint32_t colorMode;
         PixelType type;
         uint16_t value;
-    } flat[] = {{26, PixelType::Raw12, 4000}, {34, PixelType::Raw10, 1000}, {30, PixelType::Raw12, 4000}};
-    for (const auto &c : flat) { // a strength that is no power of two darkens by one
+    } flat[] = {{VX_CM_MONO12, PixelType::Raw12, 4000},
+                {VX_CM_MONO10, PixelType::Raw10, 1000},
+                {VX_CM_BGR12_UNPACKED, PixelType::Raw12, 4000}};
+    for (const auto &c : flat) { // a strength that is no power of two is rounded down, which darkens by one
         Conversion<uint16_t, uint16_t> picture(9, 5, {c.value}, c.type, c.colorMode, ColorKind::Mono);
         picture.Run(engine);
         EXPECT_EQ(picture.target[0], c.value);
@@ -196,7 +201,7 @@ TEST_F(Engine, SharpensEdges)
     }
 }
 
-// Each thread prepares the lines of its strips, and their neighbours, in a room of its own.
+// Each thread prepares the lines of its strips, and the lines next to them, in a buffer of its own.
 TEST(ThreadsEngine, PreparesStripsAsAWholeFrame)
 {
     constexpr int width = 401, height = 333;

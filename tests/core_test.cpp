@@ -70,8 +70,8 @@ TEST(Errors, EveryCodeCanBeToldApartOutside)
     const std::pair<int, int> codes[] = {{0, 0},    {1, 1},     {5, 155},   {31, -1},   {-1, -1},
                                          {32, 125}, {553, 101}, {60, 1060}, {700, 1700}};
     for (const auto &[inside, outside] : codes) EXPECT_EQ(TranslateErrorCode(inside), outside) << inside;
-    EXPECT_EQ(CodeOf([] { throw std::bad_alloc(); }), 30);
-    EXPECT_EQ(CodeOf([] { throw 1; }), 31);
+    EXPECT_EQ(CodeOf([] { throw std::bad_alloc(); }), error::outOfMemory);
+    EXPECT_EQ(CodeOf([] { throw 1; }), error::unhandledException);
 }
 
 TEST(Errors, StandInTheDocumentsWithTheirNamesAndTexts)

@@ -1,5 +1,6 @@
 // Curves and gamma: where they go, what they do to pictures, and their files.
 #include "api/frame.h"
+#include "cameraevents.h"
 #include "devicedriver/simulation/driver.h"
 #include "driverbetween.h"
 #include "simulatedcameras.h"
@@ -145,26 +146,16 @@ protected:
         EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
         return {pixels, pixels + bytes};
     }
-    template <class Record> int Set(uint32_t command, Record record)
-    {
-        return vx_LUT(handle, command, &record, sizeof record);
-    }
-    template <class Record> Record Get(uint32_t command)
-    {
-        Record record{};
-        EXPECT_EQ(vx_LUT(handle, command, &record, sizeof record), 0);
-        return record;
-    }
-    uint32_t State() { return Get<VxLutState>(VX_LUT_GET_STATE).word; }
-    Curve Own() { return Curve::FromRecord(Get<VxCurve>(VX_LUT_GET_CURVE)); }
+    uint32_t State() { return Get<VxLutState>(vx_LUT, VX_LUT_GET_STATE).word; }
+    Curve Own() { return Curve::FromRecord(Get<VxCurve>(vx_LUT, VX_LUT_GET_CURVE)); }
     void Use(uint32_t number, uint32_t place = VX_LUT_PLACE_ANY)
     {
         VxCurvePreset preset{};
         preset.number = number;
         EXPECT_EQ(vx_LUT(handle, VX_LUT_GET_PRESET, &preset, sizeof preset), 0);
-        EXPECT_EQ(Set(VX_LUT_SET_CURVE, preset), 0);
-        EXPECT_EQ(Set(VX_LUT_SET_PLACE, place), 0);
-        EXPECT_EQ(Set(VX_LUT_SET_ENABLED, 1), 0);
+        EXPECT_EQ(Set(vx_LUT, VX_LUT_SET_CURVE, preset), 0);
+        EXPECT_EQ(Set(vx_LUT, VX_LUT_SET_PLACE, place), 0);
+        EXPECT_EQ(Set(vx_LUT, VX_LUT_SET_ENABLED, 1), 0);
     }
     int SetGamma(int32_t gamma) { return vx_Gamma(handle, VX_GAMMA_SET, &gamma, sizeof gamma); }
     int File(uint32_t command, const std::string &name = "curve.xml")
@@ -172,9 +163,9 @@ protected:
         return vx_LUT(handle, command, std::filesystem::path(folder + "/" + name).u16string().data(), 0);
     }
 
+    static constexpr uint32_t ramp = 0x80000000; // a test image, which rises by 1 a column and a line
     static constexpr int width = 256, height = 16;
     static constexpr size_t middle = 3 * (width * height / 2 + width / 2); // blue of a pixel
-    uint32_t handle = 0;
     char *pixels = nullptr;
     size_t bytes = 0;
 };
@@ -183,7 +174,7 @@ using ThreadsCurves = Curves;
 TEST_F(Curves, DoToEveryLevelWhatTheirNumbersSay)
 {
     Open("Sensor=18\n");
-    ASSERT_EQ(vx_SetSensorTestImage(handle, 0x80000000, 0), 0); // x + y
+    ASSERT_EQ(vx_SetSensorTestImage(handle, ramp, 0), 0);
     Use(VX_CURVE_MAP_1);
     EXPECT_EQ(State(), 0x220);
     const auto level = [](int sample, int firstKnot) { // rises over ten pieces
@@ -209,18 +200,18 @@ TEST_F(Curves, DoToEveryLevelWhatTheirNumbersSay)
 TEST_F(Curves, FollowTheColorModeAndLeaveRawPicturesAlone)
 {
     Open("Picture=flat:64\n");
-    EXPECT_EQ(Get<VxLutSupport>(VX_LUT_GET_SUPPORTED).camera_bits, 12);
+    EXPECT_EQ(Get<VxLutSupport>(vx_LUT, VX_LUT_GET_SUPPORTED).camera_bits, 12);
     EXPECT_EQ(Take()[middle], 64);
     Use(VX_CURVE_NEGATIVE);
     ASSERT_EQ(SetGamma(200), 0);
     EXPECT_EQ(State(), 0x310);
     EXPECT_NEAR(Take()[middle], std::sqrt(0.75) * 255, 1);
-    EXPECT_EQ(Get<VxCurve>(VX_LUT_GET_COMBINED).values[1][48], 0.5);
+    EXPECT_EQ(Get<VxCurve>(vx_LUT, VX_LUT_GET_COMBINED).values[1][48], 0.5);
 
     UseMode(VX_CM_SENSOR_RAW8, 8);
     EXPECT_EQ(State(), VX_LUT_NOT_APPLIED);
-    for (int i = 0; i < 12; i++) EXPECT_EQ(Take()[0], 64); // from any slot
-    EXPECT_EQ(SetGamma(100), 1545);
+    for (int i = 0; i < 12; i++) EXPECT_EQ(Take()[0], 64); // whichever slot the frame comes from
+    EXPECT_EQ(SetGamma(100), 1000 + error::invalidColorFormat);
     uint32_t on = 1;
     ASSERT_EQ(vx_DeviceFeature(handle, VX_FEATURE_SET_RAW_CURVE, &on, sizeof on), 0);
     EXPECT_EQ(SetGamma(100), 0);
@@ -241,14 +232,14 @@ TEST_F(Curves, ActInAStoredConversionWhileTheCameraHasThem)
     ASSERT_EQ(vx_Convert(handle, VX_CONVERT, &conversion, sizeof conversion), 0);
     EXPECT_EQ(pixels[middle], 127);
     EXPECT_EQ(State(), 0x110);
-    EXPECT_NEAR(Take()[middle], 127, 1); // once
+    EXPECT_NEAR(Take()[middle], 127, 1); // the curve acts once, not twice
 }
 
 TEST_F(Curves, AreNotLeftToTheNextWhoOpensTheCamera)
 {
     Open("Picture=flat:64\n");
     Use(VX_CURVE_NEGATIVE);
-    ASSERT_EQ(vx_SetSensorTestImage(handle, 0x80000000, 1), 0);
+    ASSERT_EQ(vx_SetSensorTestImage(handle, ramp, 1), 0);
     vx_ExitCamera(std::exchange(handle, 0));
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     ASSERT_EQ(vx_SetImageAOI(handle, 0, 0, width, height), 0);
@@ -262,9 +253,9 @@ TEST_F(Curves, RefuseWhatIsWrong)
     Use(VX_CURVE_NEGATIVE);
     VxCurve curve = Curve::Preset(VX_CURVE_WARM).ToRecord();
     curve.values[2][7] = NAN;
-    EXPECT_EQ(Set(VX_LUT_SET_CURVE, curve), VX_INVALID_PARAMETER);
-    EXPECT_EQ(Set(VX_LUT_GET_PRESET, VxCurvePreset{15, 0, {}}), VX_INVALID_PARAMETER);
-    EXPECT_EQ(Set(VX_LUT_SET_PLACE, 3), VX_INVALID_PARAMETER);
+    EXPECT_EQ(Set(vx_LUT, VX_LUT_SET_CURVE, curve), VX_INVALID_PARAMETER);
+    EXPECT_EQ(Set(vx_LUT, VX_LUT_GET_PRESET, VxCurvePreset{15, 0, {}}), VX_INVALID_PARAMETER);
+    EXPECT_EQ(Set(vx_LUT, VX_LUT_SET_PLACE, 3), VX_INVALID_PARAMETER);
     EXPECT_EQ(vx_LUT(handle, VX_LUT_SET_CURVE, nullptr, sizeof(VxCurve)), VX_INVALID_PARAMETER);
     EXPECT_EQ(vx_LUT(handle, VX_LUT_SET_CURVE, nullptr, sizeof(VxCurvePreset)), VX_INVALID_POINTER);
     EXPECT_EQ(SetGamma(1001), VX_INVALID_PARAMETER);
@@ -272,10 +263,10 @@ TEST_F(Curves, RefuseWhatIsWrong)
     EXPECT_EQ(vx_SetCameraLUT(handle, VX_CAMERA_LUT_ON, 63, nullptr, nullptr, nullptr), VX_NOT_SUPPORTED);
     EXPECT_EQ(vx_SetCameraLUT(handle, VX_CAMERA_LUT_NEW_CURVE, 64, nullptr, nullptr, nullptr),
               VX_INVALID_PARAMETER);
-    EXPECT_EQ(Get<VxLutState>(VX_LUT_GET_STATE).place, VX_LUT_PLACE_ANY);
+    EXPECT_EQ(Get<VxLutState>(vx_LUT, VX_LUT_GET_STATE).place, VX_LUT_PLACE_ANY);
     EXPECT_TRUE(Own() == Curve::Preset(VX_CURVE_NEGATIVE));
 
-    simulation::Driver::failAt = 2; // the upper half of the table
+    simulation::Driver::failAt = 2; // of the two halves of the table the second isn't written
     EXPECT_EQ(SetGamma(200), VX_FAILURE);
     EXPECT_EQ(State(), VX_LUT_NOT_APPLIED);
     EXPECT_EQ(Take()[middle], 64);
@@ -313,8 +304,8 @@ TEST_F(Curves, ComeBackFromFilesThatAreWhole)
     std::string whole;
     std::getline(std::ifstream(folder + "/curve.xml"), whole, '\0');
     EXPECT_NE(whole.find("\n        <Value_1>0.10000000000000001</Value_1>\n"), whole.npos);
-    EXPECT_EQ(File(VX_LUT_LOAD, "none.xml"), 1049);
-    EXPECT_EQ(File(VX_LUT_SAVE, "none/curve.xml"), 1050);
+    EXPECT_EQ(File(VX_LUT_LOAD, "none.xml"), 1000 + error::cannotReadFile);
+    EXPECT_EQ(File(VX_LUT_SAVE, "none/curve.xml"), 1000 + error::cannotOpenFile);
 
     Use(VX_CURVE_RED);
     const auto load = [&](const std::string &text) {
@@ -326,7 +317,7 @@ TEST_F(Curves, ComeBackFromFilesThatAreWhole)
         {">1<", ">1.0000001<"}, {"Value_63", "Value_64"}, {"</CameraLUT>", ""},
     };
     for (const auto &[from, to] : damages) {
-        EXPECT_EQ(load(std::regex_replace(whole, std::regex(from), to)), 1115) << to;
+        EXPECT_EQ(load(std::regex_replace(whole, std::regex(from), to)), 1000 + error::formatMismatch) << to;
         EXPECT_TRUE(Own() == Curve::Preset(VX_CURVE_RED));
     }
     EXPECT_EQ(load(std::regex_replace(whole, std::regex(">0.5<"), ">0.5 <")), 0);
@@ -337,7 +328,7 @@ TEST_F(Curves, ComeBackFromFilesThatAreWhole)
         text[random() % text.size()] = static_cast<char>(random());
         const Curve before = Own();
         const int code = load(text);
-        EXPECT_TRUE(code == 0 || (code == 1115 && Own() == before)) << round;
+        EXPECT_TRUE(code == 0 || (code == 1000 + error::formatMismatch && Own() == before)) << round;
     }
 }
 
@@ -345,28 +336,20 @@ TEST_F(ThreadsCurves, MoveWhileLiveAndComeBackWithTheCamera)
 {
     Open("Picture=flat:64\nUnplug=3\n");
     Use(VX_CURVE_NEGATIVE, VX_LUT_PLACE_CONVERSION);
-    for (uint32_t id : {VX_EVENT_FRAME, VX_EVENT_RETURNED}) {
-        VxEventInit init{id, 0, 0};
-        ASSERT_EQ(vx_Event(handle, VX_EVENT_INIT, &init, sizeof init), 0);
-        ASSERT_EQ(vx_Event(handle, VX_EVENT_ENABLE, &id, sizeof id), 0);
-    }
-    const auto await = [&](uint32_t id) {
-        VxEventWait wait{id, 20'000, 0, 0};
-        EXPECT_EQ(vx_Event(handle, VX_EVENT_WAIT, &wait, sizeof wait), 0);
-    };
+    for (const uint32_t event : {VX_EVENT_FRAME, VX_EVENT_RETURNED}) Watch(handle, event);
     const auto next = [&] {
         EXPECT_EQ(vx_ForceTrigger(handle), 0);
-        await(VX_EVENT_FRAME);
+        EXPECT_EQ(Await(handle, VX_EVENT_FRAME), 0);
         return static_cast<uint8_t>(pixels[middle]);
     };
     ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE | VX_TRIGGER_LIVE), 0);
     ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
     for (const uint32_t place : {VX_LUT_PLACE_CAMERA, VX_LUT_PLACE_CONVERSION, VX_LUT_PLACE_CAMERA}) {
-        ASSERT_EQ(Set(VX_LUT_SET_PLACE, place), 0);
+        ASSERT_EQ(Set(vx_LUT, VX_LUT_SET_PLACE, place), 0);
         EXPECT_NEAR(next(), 191, 1) << place;
     }
     ASSERT_EQ(vx_ForceTrigger(handle), 0);
-    await(VX_EVENT_RETURNED);
+    ASSERT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
     EXPECT_NEAR(next(), 191, 1);
 }
 

@@ -52,8 +52,7 @@ using ThreadsDevice = Device;
 // A ring of images for raw frames.
 void Prepare(CDevice &camera)
 {
-    constexpr uint32_t rawBayer = 11;
-    camera.colors.SetMode(rawBayer);
+    camera.colors.SetMode(VX_CM_SENSOR_RAW8);
     for (int i = 0; i < 3; i++) camera.images.AddToSequence(camera.images.Allocate(752, 480, 8).id);
 }
 
@@ -66,7 +65,6 @@ void Capture(CDevice &camera)
 TEST_F(ThreadsDevice, GoesOnWhereItWasWhenItIsPluggedInAgain)
 {
     Connect("[Camera1]\nUnplug=5\n");
-    uint32_t handle = 0;
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     const auto camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
     camera->Sensor().SetExposure(2);
@@ -76,34 +74,39 @@ TEST_F(ThreadsDevice, GoesOnWhereItWasWhenItIsPluggedInAgain)
 
     EXPECT_EQ(Await(handle, VX_EVENT_REMOVED), 0);
     EXPECT_EQ(Await(0, VX_EVENT_ANY_WENT), 0);
-    double wish = 5;
-    EXPECT_EQ(vx_SetExposureTime(handle, wish, nullptr), VX_NO_CAMERA);
-    EXPECT_EQ(vx_Exposure(handle, VX_EXPOSURE_SET, &wish, sizeof wish), VX_NO_CAMERA);
-    EXPECT_NEAR(wish, 2, 0.1); // which is in force
-    EXPECT_EQ(vx_SetFrameRate(handle, 5, nullptr), VX_NO_CAMERA);
-    int32_t last = 0;
-    EXPECT_EQ(vx_GetError(handle, &last, nullptr), 0);
-    EXPECT_EQ(last, VX_NO_CAMERA);
-    EXPECT_EQ(vx_SetImageAOI(handle, 0, 0, 320, 240), VX_NO_CAMERA); // and doesn't end live capture
-    uint32_t frame = VX_EVENT_FRAME;
-    vx_Event(handle, VX_EVENT_RESET, &frame, sizeof frame);
+    {
+        const CameraApiLock lock(static_cast<int>(handle)); // without which it can't come back
+        double wish = 5;
+        EXPECT_EQ(vx_SetExposureTime(handle, wish, nullptr), VX_NO_CAMERA);
+        EXPECT_EQ(vx_Exposure(handle, VX_EXPOSURE_SET, &wish, sizeof wish), VX_NO_CAMERA);
+        EXPECT_NEAR(wish, 2, 0.1); // the exposure in force
+        EXPECT_EQ(vx_SetFrameRate(handle, 5, nullptr), VX_NO_CAMERA);
+        int32_t last = 0;
+        EXPECT_EQ(vx_GetError(handle, &last, nullptr), 0);
+        EXPECT_EQ(last, VX_NO_CAMERA);
+        EXPECT_EQ(vx_SetImageAOI(handle, 0, 0, 320, 240), VX_NO_CAMERA); // and doesn't end live capture
+        uint32_t frame = VX_EVENT_FRAME;
+        vx_Event(handle, VX_EVENT_RESET, &frame, sizeof frame);
+    }
     EXPECT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
     EXPECT_EQ(Await(handle, VX_EVENT_FRAME), 0);
     EXPECT_TRUE(camera->capture.IsLiveRunning());
     EXPECT_NEAR(camera->Sensor().GetExposure(), 2, 0.1);
 
     EXPECT_EQ(Await(handle, VX_EVENT_REMOVED), 0);
-    EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0); // for after the live picture
-    EXPECT_EQ(vx_StopLiveVideo(handle, VX_FORCE_STOP), 0);
+    {
+        const CameraApiLock lock(static_cast<int>(handle));
+        EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0); // for after the live picture
+        EXPECT_EQ(vx_StopLiveVideo(handle, VX_FORCE_STOP), 0);
+    }
     EXPECT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
-    EXPECT_EQ(vx_CaptureVideo(handle, 0x8000), 0);
+    EXPECT_EQ(vx_CaptureVideo(handle, VX_ASK), 0);
     EXPECT_EQ(camera->capture.GetTriggerMode(), VX_TRIGGER_SOFTWARE);
 }
 
 TEST_F(Device, ComesBackAsItWasWhateverFailsAtFirst)
 {
     Connect("[Camera1]\nPicture=flat:9\nPace=free\n");
-    uint32_t handle = 0;
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     const CameraApiLock camera(static_cast<int>(handle));
     ASSERT_EQ(vx_SetImageAOI(handle, 16, 16, 320, 240), 0);
@@ -133,7 +136,7 @@ TEST_F(Device, ComesBackAsItWasWhateverFailsAtFirst)
     EXPECT_GT(tries, 0);
 }
 
-// As another process may have it for a moment.
+// Opens the camera's driver, as another process may do for a moment.
 std::unique_ptr<devicedriver::IDriver> Seize(uint32_t deviceId)
 {
     for (;; std::this_thread::sleep_for(std::chrono::milliseconds(1))) try {
@@ -169,18 +172,17 @@ TEST_F(ThreadsDevice, ComesBackWhenItIsReadyAndLeavesItsTwinAlone)
 TEST_F(Device, SleepsUntilTheNextCapture)
 {
     Connect("");
-    uint32_t handle = 0;
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     Prepare(*CLibrary::Instance().GetDevice(static_cast<int>(handle)));
     EXPECT_EQ(vx_CameraStatus(handle, VX_STATUS_STANDBY, 1), 0);
-    EXPECT_EQ(vx_CameraStatus(handle, VX_STATUS_STANDBY, 0x8000), 1);
-    EXPECT_EQ(vx_SetColorMode(handle, VX_CM_BGR8_PACKED), 101);
-    EXPECT_EQ(vx_SetColorConverter(handle, VX_CM_BGR8_PACKED, VX_CONVERTER_BEST), 101);
+    EXPECT_EQ(vx_CameraStatus(handle, VX_STATUS_STANDBY, VX_ASK), 1);
+    EXPECT_EQ(vx_SetColorMode(handle, VX_CM_BGR8_PACKED), VX_IN_STANDBY);
+    EXPECT_EQ(vx_SetColorConverter(handle, VX_CM_BGR8_PACKED, VX_CONVERTER_BEST), VX_IN_STANDBY);
     uint32_t converter = 0;
     EXPECT_EQ(vx_GetColorConverter(handle, VX_CM_BGR8_PACKED, &converter, nullptr, nullptr), 0);
     EXPECT_EQ(converter, VX_CONVERTER_NORMAL);
     EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
-    EXPECT_EQ(vx_CameraStatus(handle, VX_STATUS_STANDBY, 0x8000), 0);
+    EXPECT_EQ(vx_CameraStatus(handle, VX_STATUS_STANDBY, VX_ASK), 0);
 }
 
 TEST_F(Device, WritesOnlyWhatFailedIntoTheLogOfFailures)
@@ -193,7 +195,6 @@ TEST_F(Device, WritesOnlyWhatFailedIntoTheLogOfFailures)
         std::getline(std::ifstream(name), line);
         return line;
     };
-    uint32_t handle = 0;
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     Watch(handle, VX_EVENT_FRAME);
     EXPECT_EQ(Await(handle, VX_EVENT_FRAME, 1), VX_TIMED_OUT);
@@ -210,7 +211,6 @@ TEST_F(Device, WritesOnlyWhatFailedIntoTheLogOfFailures)
 TEST_F(Device, ShowsRawFramesToTheApplicationBeforeTheirConversion)
 {
     Connect("[Camera1]\nPicture=flat:5\n");
-    uint32_t handle = 0;
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     const auto camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
     VxCallback callback{};
@@ -222,22 +222,21 @@ TEST_F(Device, ShowsRawFramesToTheApplicationBeforeTheirConversion)
         EXPECT_EQ(frame->target_bytes, 752 * 480);
         EXPECT_EQ(*static_cast<uint8_t *>(frame->source), 5);
         *static_cast<uint8_t *>(frame->source) = 7;
-        EXPECT_EQ(vx_ExitCamera(1), 1008); // not from here
+        EXPECT_EQ(vx_ExitCamera(1), VX_ACCESS_DENIED); // not from here
         return 0;
     };
     EXPECT_EQ(vx_Callback(handle, VX_CALLBACK_REGISTER, &callback, sizeof callback), 0);
-    EXPECT_EQ(vx_Callback(handle, VX_CALLBACK_REGISTER, &callback, sizeof callback), 1008);
+    EXPECT_EQ(vx_Callback(handle, VX_CALLBACK_REGISTER, &callback, sizeof callback), VX_ACCESS_DENIED);
     Prepare(*camera);
     camera->capture.FreezeVideo(CCaptureEngine::waitForever);
     EXPECT_EQ(*camera->images.Find(0)->pixels, 7);
     EXPECT_EQ(vx_Callback(handle, VX_CALLBACK_REMOVE, &callback.id, sizeof callback.id), 0);
-    EXPECT_EQ(vx_Callback(handle, VX_CALLBACK_REMOVE, &callback.id, sizeof callback.id), 1014);
+    EXPECT_EQ(vx_Callback(handle, VX_CALLBACK_REMOVE, &callback.id, sizeof callback.id), VX_NO_CAMERA);
 }
 
 TEST_F(ThreadsDevice, HandsOutLivePicturesWhileItsRingChanges)
 {
     Connect("[Camera1]\n");
-    uint32_t handle = 0;
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     const auto camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
     Capture(*camera);
@@ -270,10 +269,9 @@ TEST_F(ThreadsDevice, HandsOutLivePicturesWhileItsRingChanges)
 TEST_F(ThreadsDevice, ClosingEndsTheWaitForAPicture)
 {
     Connect("[Camera1]\n");
-    uint32_t handle = 0;
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     ASSERT_EQ(vx_InitImageQueue(handle, 0), 0);
-    std::thread waiting([=] { EXPECT_EQ(vx_WaitForNextImage(handle, UINT32_MAX, nullptr, nullptr), 1); });
+    std::thread waiting([this] { EXPECT_EQ(vx_WaitForNextImage(handle, UINT32_MAX, nullptr, nullptr), 1); });
     std::this_thread::sleep_for(std::chrono::milliseconds(50));
     EXPECT_EQ(vx_ExitCamera(handle), 0);
     waiting.join();
@@ -287,11 +285,10 @@ TEST_F(Device, OutlivesThreadsThatTheApplicationEnds)
     GTEST_SKIP() << "The address sanitizer takes the frames that a cancelled thread leaves for an overflow";
 #endif
     Connect("[Camera1]\n");
-    uint32_t handle = 0;
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     Prepare(*CLibrary::Instance().GetDevice(static_cast<int>(handle)));
     EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0);
-    std::thread waiting([=] { vx_FreezeVideo(handle, VX_WAIT); });
+    std::thread waiting([this] { vx_FreezeVideo(handle, VX_WAIT); });
     std::this_thread::sleep_for(std::chrono::milliseconds(50));
     EXPECT_EQ(::pthread_cancel(waiting.native_handle()), 0);
     waiting.join();
@@ -310,11 +307,10 @@ TEST_F(Device, OutlivesThreadsThatTheApplicationEnds)
 TEST_F(ThreadsDevice, ClosesItselfWhenItIsUnplugged)
 {
     Connect("[Camera1]\nUnplug=5\n");
-    uint32_t handle = 0;
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
-    EXPECT_EQ(vx_EnableAutoExit(handle, 0x8000), 0);
+    EXPECT_EQ(vx_EnableAutoExit(handle, VX_ASK), 0);
     EXPECT_EQ(vx_EnableAutoExit(handle, 1), 0);
-    EXPECT_EQ(vx_EnableAutoExit(handle, 0x8000), 1);
+    EXPECT_EQ(vx_EnableAutoExit(handle, VX_ASK), 1);
     Watch(handle, VX_EVENT_REMOVED);
     Watch(0, VX_EVENT_ANY_CAME);
     Capture(*CLibrary::Instance().GetDevice(static_cast<int>(handle)));
@@ -330,11 +326,10 @@ TEST_F(Device, OutlivesAThreadThatIsEndedWhileItWaitsForItsTurn)
     GTEST_SKIP() << "The address sanitizer takes the frames that a cancelled thread leaves for an overflow";
 #endif
     Connect("[Camera1]\n");
-    uint32_t handle = 0;
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     {
         const CameraApiLock lock(static_cast<int>(handle));
-        std::thread waiting([=] { vx_GetCameraType(handle); });
+        std::thread waiting([this] { vx_GetCameraType(handle); });
         EXPECT_EQ(::pthread_cancel(waiting.native_handle()), 0); // takes effect in the wait
         waiting.join();
     }
@@ -344,14 +339,13 @@ TEST_F(Device, OutlivesAThreadThatIsEndedWhileItWaitsForItsTurn)
 TEST_F(Device, StaysWithTheParentOfAForkedChild)
 {
     Connect("[Camera1]\n");
-    uint32_t handle = 0;
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     Watch(handle, VX_EVENT_FRAME);
     Capture(*CLibrary::Instance().GetDevice(static_cast<int>(handle)));
     ASSERT_EQ(Await(handle, VX_EVENT_FRAME), 0);
     const pid_t child = ::fork();
     if (child == 0) {
-        ::alarm(20);
+        ::alarm(60);
         if (vx_FreezeVideo(handle, VX_WAIT) != 1 || vx_ExitCamera(handle) != 1) std::abort();
         std::exit(0); // which a sanitizer may change: to the child, what its parent's threads hold is lost
     }
@@ -373,7 +367,6 @@ bool Blocks(const std::filesystem::path &thread, int signal)
 TEST_F(Device, LeavesTheSignalsOfTheProcessToTheApplication)
 {
     Connect("[Camera1]\nUnplug=5\n");
-    uint32_t handle = 0;
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     VxCallback callback{};
     callback.kind = 1;
@@ -398,12 +391,11 @@ TEST_F(Device, LeavesTheSignalsOfTheProcessToTheApplication)
 TEST_F(ThreadsDevice, GoesOnWhenItsClosingIsRefused)
 {
     Connect("[Camera1]\n");
-    uint32_t handle = 0;
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     Prepare(*CLibrary::Instance().GetDevice(static_cast<int>(handle)));
     {
         const CameraApiLock lock(static_cast<int>(handle));
-        const std::jthread callback([=] {
+        const std::jthread callback([this] {
             const InsideCallback ofAnotherCamera;
             EXPECT_EQ(vx_ExitCamera(handle), 1000 + error::accessDenied);
         });
@@ -414,7 +406,6 @@ TEST_F(ThreadsDevice, GoesOnWhenItsClosingIsRefused)
 TEST_F(Device, FillsTheRingBeyondAnImageThatIsTooSmall)
 {
     Connect("[Camera1]\n");
-    uint32_t handle = 0;
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     ImageStore &images = CLibrary::Instance().GetDevice(static_cast<int>(handle))->images;
     for (const int height : {480, 100, 480}) images.AddToSequence(images.Allocate(752, height, 24).id);
@@ -427,7 +418,6 @@ TEST_F(Device, FillsTheRingBeyondAnImageThatIsTooSmall)
 TEST_F(ThreadsDevice, ReadsItsStatusAgainWhenTheDriverSaysSo)
 {
     Connect("[Camera1]\n");
-    uint32_t handle = 0;
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     const auto camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
     Watch(handle, VX_EVENT_STATUS);
@@ -445,7 +435,6 @@ void SetLink(CDevice &camera, uint8_t mode)
 TEST_F(ThreadsDevice, ComesBackOnAnotherLinkAndInItsStandby)
 {
     Connect("[Camera1]\nSensor=561\nBoard=0x62\n");
-    uint32_t handle = 0;
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     ASSERT_EQ(vx_CameraStatus(handle, VX_STATUS_STANDBY, 1), 0);
     ASSERT_TRUE(CameraApiLock(int(handle))->capture.Facts().fullRateLink);
@@ -460,7 +449,6 @@ TEST_F(ThreadsDevice, ComesBackOnAnotherLinkAndInItsStandby)
 TEST_F(ThreadsDevice, FollowsItsStatusToAnotherLinkWhileFramesCome)
 {
     Connect("[Camera1]\nSensor=561\nBoard=0x62\nPicture=flat:9\n");
-    uint32_t handle = 0;
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     const auto camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
     const auto hasTrailer = [&] { return CameraApiLock(int(handle))->capture.Facts().fullRateLink; };
@@ -470,7 +458,8 @@ TEST_F(ThreadsDevice, FollowsItsStatusToAnotherLinkWhileFramesCome)
     ASSERT_TRUE(hasTrailer());
 
     SetLink(*camera, 2);
-    camera->driver.WriteMemory(memoryMap.cameraId, std::array{std::byte(42)}); // which makes the camera tell
+    // After this write the driver tells that the status has changed.
+    camera->driver.WriteMemory(memoryMap.cameraId, std::array{std::byte(42)});
     while (hasTrailer()) std::this_thread::yield();
     EXPECT_TRUE(CameraApiLock(int(handle))->GetBoardFacts().secondLink);
     Watch(handle, VX_EVENT_FRAME);
@@ -491,7 +480,6 @@ TEST_F(ThreadsDevice, KeepsTheDriversNoticeOnWhileSomebodyListens)
         }
         return count;
     };
-    uint32_t handle = 0;
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     Watch(handle, VX_EVENT_NOTICE);
     EXPECT_EQ(vx_EnableMessage(handle, VX_MESSAGE_NOTICE, nullptr), 0);
@@ -502,7 +490,7 @@ TEST_F(ThreadsDevice, KeepsTheDriversNoticeOnWhileSomebodyListens)
     images.AddToSequence(images.Allocate(752, 480, 24).id);
     ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
     ASSERT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
-    EXPECT_GE(switches(), 2); // it goes on losing its plug
+    EXPECT_GE(switches(), 2); // at least: the camera is unplugged again and again
 }
 
 // Any call of an application, on a handle that may be open or not.

@@ -1,5 +1,6 @@
 // All settings of a camera at once: collected, applied, refused, and brought back after unplugging.
 #include "api/frame.h"
+#include "cameraevents.h"
 #include "simulatedcameras.h"
 
 namespace {
@@ -39,7 +40,7 @@ protected:
             EXPECT_EQ(code, 0);
     }
 
-    // What the parts really work with, beside what they say that they were told.
+    // What is really in force in the parts, beside the settings that they tell.
     auto Effects() const
     {
         return std::tuple(camera->capture.GetColorMode(), camera->capture.GetConverter(),
@@ -47,7 +48,6 @@ protected:
                           camera->Sensor().GetExposure(), camera->Sensor().GetFrameRate());
     }
 
-    uint32_t handle = 0;
     std::shared_ptr<CDevice> camera;
 };
 using ThreadsDeviceSettings = DeviceSettings;
@@ -102,16 +102,13 @@ TEST_F(ThreadsDeviceSettings, ComeBackWithTheCamera)
     SetMuch();
     const auto effects = Effects();
     camera->images.AddToSequence(camera->images.Allocate(640, 480, 32).id);
-    VxEventInit init{VX_EVENT_RETURNED, 0, 0};
-    ASSERT_EQ(vx_Event(handle, VX_EVENT_INIT, &init, sizeof init), 0);
-    ASSERT_EQ(vx_Event(handle, VX_EVENT_ENABLE, &init.id, sizeof init.id), 0);
+    Watch(handle, VX_EVENT_RETURNED);
     ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
     ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_OFF), 0); // waits for the end of the live picture
     const CDevice::Settings much = camera->GetSettings();
     ASSERT_EQ(vx_ForceTrigger(handle), 0);
 
-    VxEventWait wait{VX_EVENT_RETURNED, 20'000, 0, 0};
-    ASSERT_EQ(vx_Event(handle, VX_EVENT_WAIT, &wait, sizeof wait), 0);
+    ASSERT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
     EXPECT_TRUE(camera->GetSettings() == much);
     EXPECT_EQ(Effects(), effects);
     EXPECT_EQ(vx_CaptureVideo(handle, VX_ASK), 1);

@@ -122,22 +122,25 @@ TEST(E2v, WritesTheRegistersOfItsSettings)
          [](Bench &b) { b.base.Set(Prop::MoreClocks, 1), b.base.SetPixelClock(88); },
          {{9, 0x6371}, {0x41, 0x933F}, {0x69, 0x506F}}},
         {108,
-         [](Bench &b) { b.Feature(VX_FEATURE_SET_SHUTTER, 64); },
+         [](Bench &b) { b.Feature(VX_FEATURE_SET_SHUTTER, VX_SHUTTER_GLOBAL_START); },
          {{0x0B, 0x16}, {0x38, 0x047B}, {0x46, 0x4222}}},
         {108,
-         [](Bench &b) { b.Feature(VX_FEATURE_SET_LINE_SCAN, 4), b.base.SetPixelClock(30); },
+         [](Bench &b) { b.Feature(VX_FEATURE_SET_LINE_SCAN, VX_LINE_SCAN_ON), b.base.SetPixelClock(30); },
          {{0x0B, 0x26}, {0x75, 0x800 + 624}, {0x76, 0x800 + 625}}},
         {80, [&](Bench &b) { log(b, 0.05); }, {{7, 0x3A02}}},
         {80, [&](Bench &b) { log(b, 60); }, {{7, 0x3A00}}},
         {108, [&](Bench &b) { log(b, 100.5); }, {{7, 0x3A05}}},
         {80,
-         [](Bench &b) { b.Feature(13, 2), b.Feature(17, 12), b.Feature(21, 0); },
+         [](Bench &b) {
+             b.Feature(VX_FEATURE_SET_LOG_MODE, VX_LOG_BY_HAND), b.Feature(VX_FEATURE_SET_LOG_VALUE, 12),
+                 b.Feature(VX_FEATURE_SET_LOG_GAIN, 0);
+         },
          {{7, 0x3A0E}, {0x11, 0x100}, {0x46, 0x380}, {0x47, 0x53}}},
         {80,
          [](Bench &b) { b.base.SetHardwareGain({50}), b.base.SetSensorTestImage(1, 0); },
          {{0x11, 0}, {0x39, 0x1F1A}, {0x7B, 4}}},
         {108,
-         [](Bench &b) { b.Feature(96, 1), b.base.SetTrigger(true); },
+         [](Bench &b) { b.Feature(VX_FEATURE_SET_ANALOG_OPTION, 1), b.base.SetTrigger(true); },
          {{0x41, 0x7B20}, {0x51, 0x308C}, {0x0B, 0x100}, {0x0D, 0}}},
     };
     for (const auto &c : cases) {
@@ -225,8 +228,10 @@ TEST(E2v, RefusesModesThatDoNotGoTogether)
                    },
                gain = [](Bench &b) { b.base.SetHardwareGain({5}); },
                test = [](Bench &b) { b.base.SetSensorTestImage(1, 0); },
-               longer = [](Bench &b) { b.base.Set(Prop::LongExposure, 1); }, scan = feature(2, 4),
-               byHand = feature(13, 2), partial = feature(24, 1);
+               longer = [](Bench &b) { b.base.Set(Prop::LongExposure, 1); },
+               scan = feature(VX_FEATURE_SET_LINE_SCAN, VX_LINE_SCAN_ON),
+               byHand = feature(VX_FEATURE_SET_LOG_MODE, VX_LOG_BY_HAND),
+               partial = feature(VX_FEATURE_SET_PARTIAL_READOUT, 1);
     const struct {
         uint16_t id;
         Step first, second;
@@ -235,9 +240,9 @@ TEST(E2v, RefusesModesThatDoNotGoTogether)
                  {80, bin, scan},
                  {80, scan, bin},
                  {80, scan, partial},
-                 {80, scan, feature(6, 1)},
-                 {80, nothing, feature(4, 7)},
-                 {80, scan, feature(4, 1024), error::invalidParameter},
+                 {80, scan, feature(VX_FEATURE_SET_SHUTTER, VX_SHUTTER_ROLLING)},
+                 {80, nothing, feature(VX_FEATURE_SET_SCANNED_LINE, 7)},
+                 {80, scan, feature(VX_FEATURE_SET_SCANNED_LINE, 1024), error::invalidParameter},
                  {80, scan, [](Bench &b) { b.base.SetExposure(1); }, error::unspecified},
                  {80, turns, bin},
                  {80, turns, scale},
@@ -247,13 +252,13 @@ TEST(E2v, RefusesModesThatDoNotGoTogether)
                  {80, byHand, gain},
                  {80, byHand, test},
                  {80, test, gain},
-                 {80, nothing, feature(17, 1)},
-                 {80, byHand, feature(17, 13), error::invalidParameter},
+                 {80, nothing, feature(VX_FEATURE_SET_LOG_VALUE, 1)},
+                 {80, byHand, feature(VX_FEATURE_SET_LOG_VALUE, 13), error::invalidParameter},
                  {108, byHand, longer, error::accessDenied},
                  {108, longer, byHand},
-                 {108, nothing, feature(6, 128)},
-                 {80, nothing, feature(6, 3), error::invalidParameter},
-                 {108, nothing, feature(76, 1)},
+                 {108, nothing, feature(VX_FEATURE_SET_SHUTTER, VX_SHUTTER_GLOBAL_ALTERNATIVE)},
+                 {80, nothing, feature(VX_FEATURE_SET_SHUTTER, 3), error::invalidParameter},
+                 {108, nothing, feature(VX_FEATURE_SET_WINDOW_MODE, 1)},
                  {108, nothing, [](Bench &b) { b.base.SetBlackLevel(false, 9); }},
                  {80, nothing,
                   [](Bench &b) {
@@ -354,7 +359,6 @@ protected:
         return now;
     }
 
-    uint32_t handle = 0;
     char *pixels = nullptr;
     int32_t id = 0;
 };
@@ -383,7 +387,8 @@ TEST_F(E2vCamera, ScalesTheSamePartOfTheScene)
 
 TEST_F(E2vCamera, ReadsAreasInTurnEachForItsFrames)
 {
-    Open("Sensor=80\nBoard=0x40\nPicture=ramp"); // with two more lines, which nobody sees
+    // The sensor sends two lines more than the area has. They must not show.
+    Open("Sensor=80\nBoard=0x40\nPicture=ramp");
     ASSERT_EQ(Aoi(VX_AOI_SET, VxRect{0, 0, 64, 8}), 0);
     VxAoiTurn turn{};
     turn.area = 2, turn.frames = 2, turn.x = 11, turn.y = 20, turn.exposure = 1, turn.gain = 101;
@@ -438,7 +443,7 @@ TEST_F(E2vCamera, RepeatsLinesInLineScanAndPartialReadout)
 {
     Open("Sensor=80\nPicture=ramp");
     ASSERT_EQ(Aoi(VX_AOI_SET, VxRect{0, 0, 64, 12}), 0);
-    ASSERT_EQ(Feature(VX_FEATURE_SET_LINE_SCAN, 4), 0);
+    ASSERT_EQ(Feature(VX_FEATURE_SET_LINE_SCAN, VX_LINE_SCAN_ON), 0);
     ASSERT_EQ(Feature(VX_FEATURE_SET_SCANNED_LINE, 0), 0);
     Take();
     EXPECT_EQ(Rise(5, 11), 5);
@@ -469,7 +474,7 @@ TEST_F(E2vCamera, JoinsTwoSensorsAndKeepsTheirBlackLevels)
     ASSERT_EQ(Feature(VX_FEATURE_SET_TWIN_BLACK_LEVELS, 250 << 16 | 40), 0);
     ASSERT_EQ(Feature(VX_FEATURE_GET_TWIN_BLACK_LEVELS, levels), 0);
     EXPECT_EQ(levels, 250u << 16 | 40);
-    uint32_t second = 0; // it got its offset last
+    uint32_t second = 0; // the offset of the second sensor, which is written last
     ASSERT_EQ(vx_ReadFPGARegister(handle, 7, 0x38, &second, 4), 0);
     EXPECT_EQ(second, 0x7F00u);
     EXPECT_EQ(vx_SetSensorTestImage(handle, 1, 0), 0);
@@ -553,7 +558,7 @@ TEST_F(E2vCamera, KeepsTheWindowsOfItsExposureInFiles)
     EXPECT_EQ(vx_LoadParameters(handle, file.c_str()), VX_INVALID_PARAMETER);
 }
 
-// Behind the extension they hold zeros, or the remains of a second set.
+// The camera's memory then holds zeros, or the remains of another set, where the third part would be.
 TEST_F(E2vCamera, LoadsSetsThatWereStoredWithoutTheThirdPart)
 {
     Open("Sensor=80");
@@ -615,11 +620,13 @@ TEST_F(E2vCamera, GetsItsModesBackFromFilesAndFromItsMemory)
     const std::function<void()> modes[] = {
         [&] {
             ASSERT_EQ(vx_SetSensorScaler(handle, VX_SCALER_ON, 1.625), 0);
-            ASSERT_EQ(Feature(VX_FEATURE_SET_SHUTTER, 64), 0);
-            ASSERT_EQ(Feature(VX_FEATURE_SET_LOG_MODE, 2) | Feature(VX_FEATURE_SET_LOG_VALUE, 5) |
-                          Feature(VX_FEATURE_SET_LOG_GAIN, 2),
+            ASSERT_EQ(Feature(VX_FEATURE_SET_SHUTTER, VX_SHUTTER_GLOBAL_START), 0);
+            ASSERT_EQ(Feature(VX_FEATURE_SET_LOG_MODE, VX_LOG_BY_HAND) |
+                          Feature(VX_FEATURE_SET_LOG_VALUE, 5) | Feature(VX_FEATURE_SET_LOG_GAIN, 2),
                       0);
-            ASSERT_EQ(Feature(VX_FEATURE_SET_LINE_SCAN, 4) | Feature(VX_FEATURE_SET_SCANNED_LINE, 77), 0);
+            ASSERT_EQ(Feature(VX_FEATURE_SET_LINE_SCAN, VX_LINE_SCAN_ON) |
+                          Feature(VX_FEATURE_SET_SCANNED_LINE, 77),
+                      0);
         },
         [&] {
             ASSERT_EQ(Aoi(VX_AOI_SET, VxRect{0, 0, 64, 8}) | Aoi(VX_AOI_SET_TURNS, 7), 0);

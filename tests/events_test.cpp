@@ -33,8 +33,8 @@ TEST_F(Events, SetTheApplicationsDescriptorWhileTheyAreEnabled)
     int pipe[2];
     ASSERT_EQ(::pipe(pipe), 0);
     EXPECT_EQ(vx_InitEvent(handle, reinterpret_cast<void *>(static_cast<intptr_t>(pipe[1])), VX_EVENT_FRAME),
-              125);
-    EXPECT_EQ(vx_InitEvent(handle, event, 27), 125);
+              VX_INVALID_PARAMETER);
+    EXPECT_EQ(vx_InitEvent(handle, event, 27), VX_INVALID_PARAMETER);
 }
 
 TEST_F(Events, AreAwaitedByNumber)
@@ -50,20 +50,20 @@ TEST_F(Events, AreAwaitedByNumber)
         return std::tuple(code, record.set_id, record.count);
     };
     VxEventInit events[] = {{frame, 0, 0}, {sequence, 1, 0}, {27, 0, 0}};
-    EXPECT_EQ(vx_Event(handle, VX_EVENT_INIT, events, 20), 125);
-    EXPECT_EQ(vx_Event(0, VX_EVENT_INIT, events, 24), -1);
-    EXPECT_EQ(vx_Event(handle, VX_EVENT_INIT, events, sizeof events), 155); // the last one
-    EXPECT_EQ(call(VX_EVENT_SET, frame), 125);
+    EXPECT_EQ(vx_Event(handle, VX_EVENT_INIT, events, 20), VX_INVALID_PARAMETER);
+    EXPECT_EQ(vx_Event(0, VX_EVENT_INIT, events, 24), VX_FAILURE);
+    EXPECT_EQ(vx_Event(handle, VX_EVENT_INIT, events, sizeof events), VX_NOT_SUPPORTED); // the last one
+    EXPECT_EQ(call(VX_EVENT_SET, frame), VX_INVALID_PARAMETER);
     EXPECT_EQ(call(VX_EVENT_ENABLE, frame), 0);
     EXPECT_EQ(call(VX_EVENT_ENABLE, sequence), 0);
 
-    EXPECT_EQ(std::get<0>(wait(false)), 1060);
+    EXPECT_EQ(std::get<0>(wait(false)), VX_TIMED_OUT);
     camera->events.Raise(VX_MESSAGE_FRAME, 1);
     EXPECT_EQ(call(VX_EVENT_SET, frame), 0);
     EXPECT_EQ(wait(false), std::tuple(0, frame, 2u));
-    EXPECT_EQ(std::get<0>(wait(false)), 1060);
+    EXPECT_EQ(std::get<0>(wait(false)), VX_TIMED_OUT);
     camera->events.Raise(VX_MESSAGE_FRAME, 1);
-    EXPECT_EQ(std::get<0>(wait(true)), 1060);
+    EXPECT_EQ(std::get<0>(wait(true)), VX_TIMED_OUT);
     camera->events.Raise(VX_MESSAGE_SEQUENCE, 1);
     EXPECT_EQ(wait(true), std::tuple(0, UINT32_MAX, 0u));
     EXPECT_EQ(wait(false), std::tuple(0, sequence, 0u)); // stays set until it is reset

@@ -22,7 +22,7 @@ protected:
     int Search() { return vx_OptimalCameraTiming(handle, 3, &timing, sizeof timing); }
     int SearchOld(int time = 4000) { return vx_SetOptimalCameraTiming(handle, 0, time, &clock, &rate); }
 
-    uint32_t handle = 0, clock = 0;
+    uint32_t clock = 0;
     double rate = 0;
     VxOptimalTiming timing{0, 4000, &clock, &rate};
     std::shared_ptr<CDevice> camera;
@@ -48,7 +48,7 @@ TEST_P(FastestClockOf, IsTheLastWithoutLossAndAllElseStays)
     ASSERT_EQ(old ? SearchOld() : Search(), 0);
     EXPECT_EQ(clock, std::clamp(loseAbove, chip.PixelClocks().min, chip.PixelClocks().max));
     EXPECT_EQ(chip.PixelClock(), clock);
-    EXPECT_EQ(rate < 0.9 / chip.FrameTimes().min, old); // of the whole sensor
+    EXPECT_EQ(rate < 0.9 / chip.FrameTimes().min, old); // the old call tells the rate of the whole sensor
     EXPECT_EQ(camera->capture.IsLiveRunning(), live);
     const auto after = camera->GetSettings();
     EXPECT_EQ(after.sensor.area, before.sensor.area);
@@ -75,7 +75,7 @@ TEST_F(FastestClock, RefusalsChangeNothing)
 {
     Open("Board=0x62", false);
     const auto before = camera->GetSettings();
-    EXPECT_EQ(Search(), vx_CaptureVideo(handle, VX_DONT_WAIT)); // without an image memory
+    EXPECT_EQ(Search(), vx_CaptureVideo(handle, VX_DONT_WAIT)); // refused: there is no image memory
     EXPECT_NE(SearchOld(), 0);
     EXPECT_EQ(vx_OptimalCameraTiming(handle, 4, &timing, sizeof timing), VX_INVALID_PARAMETER);
     EXPECT_EQ(vx_OptimalCameraTiming(handle, 3, &timing, 16), VX_INVALID_PARAMETER);
@@ -86,11 +86,11 @@ TEST_F(FastestClock, RefusalsChangeNothing)
 
     ASSERT_EQ(vx_SetBinning(handle, 1), 0);
     EXPECT_EQ(Search(), VX_INVALID_PARAMETER);
-    EXPECT_EQ(SearchOld(), 30);
+    EXPECT_EQ(SearchOld(), 30); // the old call's own result for a reduced picture
     ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0);
     EXPECT_EQ(Search(), VX_TRIGGER_SET);
     camera->automatics.SwitchExposure(true);
-    EXPECT_EQ(Search(), 162);
+    EXPECT_EQ(Search(), TranslateErrorCode(error::automaticExposureOn));
     camera->SetCameraStandby(true);
     EXPECT_EQ(SearchOld(), VX_IN_STANDBY);
 }

@@ -59,18 +59,6 @@ protected:
         camera->Sensor().SensorInitialize();
     }
 
-    template <class Record> int Io(uint32_t command, Record record)
-    {
-        return vx_IO(handle, command, &record, sizeof record);
-    }
-    template <class Record> Record Get(uint32_t command)
-    {
-        Record record{};
-        EXPECT_EQ(vx_IO(handle, command, &record, sizeof record), 0) << command;
-        return record;
-    }
-
-    uint32_t handle = 0;
     FlashWatch::Log log;
 };
 
@@ -88,7 +76,7 @@ TEST_F(FlashApi, TimesReachTheCameraOrChangeNothing)
     const uint32_t offset = log.sent.flashOffset;
     EXPECT_GT(offset, 1);
 
-    const int32_t least = Get<VxFlashTimes>(VX_IO_GET_FLASH_MIN).delay;
+    const int32_t least = Get<VxFlashTimes>(vx_IO, VX_IO_GET_FLASH_MIN).delay;
     EXPECT_EQ(least + static_cast<int32_t>(offset), 1);
     struct {
         int32_t delay;
@@ -103,43 +91,44 @@ TEST_F(FlashApi, TimesReachTheCameraOrChangeNothing)
          4'000'000,
          0,
          {.flashDelay = 4'000'000, .flashDuration = 4'000'000, .flashOffset = offset}},
-        {4'000'001, 50, 125, {}},
-        {50, 4'000'001, 125, {}},
+        {4'000'001, 50, VX_INVALID_PARAMETER, {}},
+        {50, 4'000'001, VX_INVALID_PARAMETER, {}},
     };
     for (const auto &row : cases) {
         const IoRecord before = log.sent;
-        EXPECT_EQ(Io(VX_IO_SET_FLASH, VxFlashTimes{row.delay, row.duration}), row.code);
+        EXPECT_EQ(Set(vx_IO, VX_IO_SET_FLASH, VxFlashTimes{row.delay, row.duration}), row.code);
         IoRecord expected = row.code ? before : row.sent;
         expected.mode = 1;
         EXPECT_EQ(log.sent, expected) << row.delay;
     }
     log.refuses = true;
-    EXPECT_NE(Io(VX_IO_SET_FLASH, VxFlashTimes{90, 90}), 0);
-    EXPECT_EQ(Get<VxFlashTimes>(VX_IO_GET_FLASH).delay, 4'000'000);
+    EXPECT_NE(Set(vx_IO, VX_IO_SET_FLASH, VxFlashTimes{90, 90}), 0);
+    EXPECT_EQ(Get<VxFlashTimes>(vx_IO, VX_IO_GET_FLASH).delay, 4'000'000);
 }
 
 TEST_F(FlashApi, ModesFitTheTriggerAndOutlastARestart)
 {
     Open("[Camera1]\nBoard=0x40\n");
-    EXPECT_EQ(Get<uint32_t>(VX_IO_GET_FLASH_LINES), 0x30);
+    EXPECT_EQ(Get<uint32_t>(vx_IO, VX_IO_GET_FLASH_LINES), 0x30);
     struct {
         int trigger;
         uint32_t mode;
         int code;
         uint32_t holds;
     } const cases[] = {
-        {VX_TRIGGER_OFF, VX_FLASH_TRIGGERED_LOW, 156, VX_FLASH_OFF},
+        {VX_TRIGGER_OFF, VX_FLASH_TRIGGERED_LOW, VX_TRIGGER_MISSING, VX_FLASH_OFF},
         {VX_TRIGGER_OFF, VX_FLASH_FREE_HIGH, 0, VX_FLASH_FREE_HIGH},
-        {VX_TRIGGER_SOFTWARE, VX_FLASH_FREE_LOW, 148, VX_FLASH_FREE_HIGH},
-        {VX_TRIGGER_SOFTWARE, 7, 125, VX_FLASH_FREE_HIGH},
-        {VX_TRIGGER_SOFTWARE, 0x400, 125, VX_FLASH_FREE_HIGH},
-        {VX_TRIGGER_SOFTWARE, 0x40 | VX_FLASH_TRIGGERED_LOW, 155, VX_FLASH_FREE_HIGH}, // no such line
+        {VX_TRIGGER_SOFTWARE, VX_FLASH_FREE_LOW, VX_TRIGGER_SET, VX_FLASH_FREE_HIGH},
+        {VX_TRIGGER_SOFTWARE, 7, VX_INVALID_PARAMETER, VX_FLASH_FREE_HIGH},
+        {VX_TRIGGER_SOFTWARE, 0x400, VX_INVALID_PARAMETER, VX_FLASH_FREE_HIGH},
+        {VX_TRIGGER_SOFTWARE, 0x40 | VX_FLASH_TRIGGERED_LOW, VX_NOT_SUPPORTED,
+         VX_FLASH_FREE_HIGH}, // the board has no third line
         {VX_TRIGGER_SOFTWARE, 0x20 | VX_FLASH_TRIGGERED_LOW, 0, 0x21},
     };
     for (const auto &row : cases) {
         ASSERT_EQ(vx_SetExternalTrigger(handle, row.trigger), 0);
-        EXPECT_EQ(Io(VX_IO_SET_FLASH_MODE, row.mode), row.code) << row.mode;
-        EXPECT_EQ(Get<uint32_t>(VX_IO_GET_FLASH_MODE), row.holds) << row.mode;
+        EXPECT_EQ(Set(vx_IO, VX_IO_SET_FLASH_MODE, row.mode), row.code) << row.mode;
+        EXPECT_EQ(Get<uint32_t>(vx_IO, VX_IO_GET_FLASH_MODE), row.holds) << row.mode;
         EXPECT_EQ(log.sent.mode >> 16 | log.sent.lines << 4, row.holds) << row.mode;
     }
     ASSERT_EQ(vx_SetFlashDelay(handle, 10, 70), 0);
@@ -156,10 +145,10 @@ TEST_F(FlashApi, ModesFitTheTriggerAndOutlastARestart)
         log.sent,
         (IoRecord{.mode = VX_FLASH_FREE_LOW << 16 | 1, .flashDelay = 40, .flashDuration = 70, .lines = 2}));
 
-    EXPECT_EQ(vx_IO(handle, VX_IO_GET_FLASH, nullptr, 8), 125);
-    EXPECT_EQ(Io(VX_IO_GET_FLASH, uint32_t()), 125);
-    EXPECT_EQ(Io(36, uint32_t()), 125);
-    EXPECT_EQ(Io(1024, uint32_t()), -1);
+    EXPECT_EQ(vx_IO(handle, VX_IO_GET_FLASH, nullptr, 8), VX_INVALID_PARAMETER);
+    EXPECT_EQ(Set(vx_IO, VX_IO_GET_FLASH, uint32_t()), VX_INVALID_PARAMETER);
+    EXPECT_EQ(Set(vx_IO, 36, uint32_t()), VX_INVALID_PARAMETER);
+    EXPECT_EQ(Set(vx_IO, 1024, uint32_t()), VX_FAILURE);
 }
 
 TEST_F(FlashApi, TellsTheBoardHowLongTheSensorTakesAfterATrigger)
@@ -177,7 +166,8 @@ TEST_F(FlashApi, TellsTheBoardHowLongTheSensorTakesAfterATrigger)
     }
 }
 
-// The picture travels with it. The driver's factors are its own: a mode by four counts as eight.
+// The driver's configuration tells binning and mirroring beside the flash. In its own code binning by four is
+// an 8.
 TEST_F(FlashApi, TheCameraHearsWhoReducesAndMirrorsThePicture)
 {
     Open("[Camera1]\nSensor=19\n");

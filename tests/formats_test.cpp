@@ -37,19 +37,28 @@ TEST(ColorModeList, ConvertersOfCameras)
     const uint64_t jpeg = Find(PixelType::JPEG)->Mask(), raw12 = Find(PixelType::BayerRG12)->Mask(),
                    mono8 = Find(PixelType::Mono8)->Mask();
     constexpr uint8_t usb = 0x40, other = 0xE0;
+    constexpr uint32_t mono = VX_CONVERTER_MONO, normal = VX_CONVERTER_NORMAL, best = VX_CONVERTER_BEST,
+                       hardware = VX_CONVERTER_HARDWARE, neighbours = VX_CONVERTER_NEIGHBOURS,
+                       compressed = VX_CONVERTER_JPEG;
     const struct {
         ColorKind kind;
         uint64_t formats;
         uint8_t board;
         uint32_t colorMode, supported, standard;
     } cases[] = {
-        {ColorKind::Bayer, 0, usb, 1, 22, 2},       {ColorKind::Bayer, 0, usb, 34, 0, 8},
-        {ColorKind::Bayer, raw12, usb, 30, 6, 2},   {ColorKind::Bayer, raw12, usb, 25, 6, 2},
-        {ColorKind::Bayer, raw12, other, 25, 0, 8}, {ColorKind::Bayer, raw12, other, 27, 8, 8},
-        {ColorKind::Mono, jpeg, usb, 1, 257, 256},  {ColorKind::Mono, jpeg, usb, 128, 1, 1},
-        {ColorKind::Mono, mono8, usb, 6, 9, 1},     {ColorKind::Mono, mono8, other, 8321, 0, 0},
-        {ColorKind::YCbCr, jpeg, usb, 12, 0, 256},  {ColorKind::YCbCr, 0, usb, 12, 0, 8},
-        {ColorKind::YCbCr, jpeg, other, 12, 0, 0},
+        {ColorKind::Bayer, 0, usb, VX_CM_BGR8_PACKED, normal | best | neighbours, normal},
+        {ColorKind::Bayer, 0, usb, VX_CM_MONO10, 0, hardware},
+        {ColorKind::Bayer, raw12, usb, VX_CM_BGR12_UNPACKED, normal | best, normal},
+        {ColorKind::Bayer, raw12, usb, VX_CM_BGR10_PACKED, normal | best, normal},
+        {ColorKind::Bayer, raw12, other, VX_CM_BGR10_PACKED, 0, hardware},
+        {ColorKind::Bayer, raw12, other, VX_CM_SENSOR_RAW12, hardware, hardware},
+        {ColorKind::Mono, jpeg, usb, VX_CM_BGR8_PACKED, mono | compressed, compressed},
+        {ColorKind::Mono, jpeg, usb, VX_CM_RGBA8_PACKED, mono, mono},
+        {ColorKind::Mono, mono8, usb, VX_CM_MONO8, mono | hardware, mono},
+        {ColorKind::Mono, mono8, other, VX_CM_RGB8_PLANAR, 0, 0},
+        {ColorKind::YCbCr, jpeg, usb, VX_CM_UYVY_PACKED, 0, compressed},
+        {ColorKind::YCbCr, 0, usb, VX_CM_UYVY_PACKED, 0, hardware},
+        {ColorKind::YCbCr, jpeg, other, VX_CM_UYVY_PACKED, 0, 0},
     };
     for (const auto &c : cases) {
         const ColorModeList list(c.formats, c.kind, c.board);
@@ -61,13 +70,14 @@ TEST(ColorModeList, ConvertersOfCameras)
 TEST(ColorModeList, SelectsOnlyWhatIsOffered)
 {
     ColorModeList list(0, ColorKind::Bayer, 0x40);
-    EXPECT_EQ(CodeOf([&] { list.SelectConverter(6, VX_CONVERTER_HARDWARE); }), 590);
-    EXPECT_EQ(CodeOf([&] { list.SelectConverter(5, VX_CONVERTER_BEST); }), 545);
-    list.SelectConverter(1, VX_CONVERTER_BEST | VX_CONVERTER_NORMAL); // no single converter
-    EXPECT_EQ(list.Find(1).current, VX_CONVERTER_NORMAL);
+    EXPECT_EQ(CodeOf([&] { list.SelectConverter(VX_CM_MONO8, VX_CONVERTER_HARDWARE); }),
+              error::pixelFormatNotSupported);
+    EXPECT_EQ(CodeOf([&] { list.SelectConverter(5, VX_CONVERTER_BEST); }), error::invalidColorFormat);
+    list.SelectConverter(VX_CM_BGR8_PACKED, VX_CONVERTER_BEST | VX_CONVERTER_NORMAL); // no single converter
+    EXPECT_EQ(list.Find(VX_CM_BGR8_PACKED).current, VX_CONVERTER_NORMAL);
     list.SelectConverter(VX_COLOR_MODE_ALL, VX_CONVERTER_BEST);
-    EXPECT_EQ(list.Find(1).current, VX_CONVERTER_BEST);
-    EXPECT_EQ(list.Find(2).current, VX_CONVERTER_NORMAL); // offers nothing else
+    EXPECT_EQ(list.Find(VX_CM_BGR8_PACKED).current, VX_CONVERTER_BEST);
+    EXPECT_EQ(list.Find(VX_CM_BGR565_PACKED).current, VX_CONVERTER_NORMAL); // this mode offers nothing else
 }
 
 TEST(Formats, NamesAndCodesOfTheSdk)

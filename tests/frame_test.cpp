@@ -1,8 +1,11 @@
 // The frame around each export, and the lock of each handle.
 #include "api/frame.h"
+#include "cameraevents.h"
 #include <barrier>
+#include <fstream>
 #include <gtest/gtest.h>
 #include <thread>
+#include <unistd.h>
 
 TEST(Frame, AnswersOfFormerHardware)
 {
@@ -10,22 +13,22 @@ TEST(Frame, AnswersOfFormerHardware)
     EXPECT_EQ(vx_SetHue(128, 5), 1);
     const auto camera = std::make_shared<CDevice>();
     const auto handle = static_cast<uint32_t>(CLibrary::Instance().Add(camera));
-    EXPECT_EQ(vx_SetVideoMode(handle, 0x8000), 3);
+    EXPECT_EQ(vx_SetVideoMode(handle, VX_ASK), 3);
     EXPECT_EQ(camera->lastError, 0);
-    EXPECT_EQ(vx_SetHue(handle, 5), 125);
+    EXPECT_EQ(vx_SetHue(handle, 5), VX_INVALID_PARAMETER);
     int32_t last = 0;
     const char *text = nullptr;
     EXPECT_EQ(vx_GetError(handle, &last, &text), 0);
-    EXPECT_EQ(last, 125);
+    EXPECT_EQ(last, VX_INVALID_PARAMETER);
     EXPECT_STREQ(text, "An invalid parameter was specified");
     EXPECT_EQ(vx_SetDisplaySize(handle), 0);
     EXPECT_EQ(camera->lastError, 32);
     EXPECT_EQ(vx_SetVideoCrossbar(handle, 0x18000), 0);
-    EXPECT_EQ(vx_SetVideoCrossbar(handle, 0x7FFF), 125);
-    EXPECT_EQ(vx_SetScaler(handle, 1.0F), 125);
-    EXPECT_EQ(vx_TransferImage(handle), 143);
+    EXPECT_EQ(vx_SetVideoCrossbar(handle, 0x7FFF), VX_INVALID_PARAMETER);
+    EXPECT_EQ(vx_SetScaler(handle, 1.0F), VX_INVALID_PARAMETER);
+    EXPECT_EQ(vx_TransferImage(handle), VX_NO_MEMORY_BOARD);
     CLibrary::Instance().Remove(static_cast<int>(handle));
-    EXPECT_EQ(vx_SetHue(handle, 0x8000), 1);
+    EXPECT_EQ(vx_SetHue(handle, VX_ASK), 1);
 }
 
 TEST(Frame, ACommandGetsOnlyRecordsThatItsRowsTake)
@@ -78,6 +81,13 @@ TEST(ThreadsFrame, EachHandleHasItsOwnLock)
     EXPECT_EQ(calls, 2000);
 }
 
+bool IsAsleep(pid_t thread)
+{
+    std::ifstream status("/proc/self/task/" + std::to_string(thread) + "/status");
+    const std::string text(std::istreambuf_iterator<char>(status), {});
+    return text.find("State:\tS") != text.npos;
+}
+
 // A thread that makes one call after another doesn't keep others out.
 TEST(ThreadsFrame, CallsComeInTheirOrder)
 {
@@ -85,8 +95,12 @@ TEST(ThreadsFrame, CallsComeInTheirOrder)
     int turns = 0, inOrder = 0; // under the handle's lock
     for (int i = 1; i <= 20; i++) {
         auto held = std::make_unique<CameraApiLock>(handle);
-        std::jthread other([&] { api::Call("next", handle, [&](CDevice &) { turns++; }); });
-        std::this_thread::sleep_for(std::chrono::milliseconds(10)); // it gets there, most times
+        std::atomic<pid_t> id = 0;
+        std::jthread other([&] {
+            id = ::gettid();
+            api::Call("next", handle, [&](CDevice &) { turns++; });
+        });
+        EXPECT_TRUE(Soon([&] { return id && IsAsleep(id); })); // nearly always in its wait for the handle
         held.reset();
         held = std::make_unique<CameraApiLock>(handle);
         inOrder += turns == i;

@@ -1,5 +1,6 @@
 // Hot pixels as applications meet them: lists, their places in frames, their files, and the camera's memory.
 #include "api/frame.h"
+#include "cameraevents.h"
 #include "device/hotpixels/listfile.h"
 #include "devicedriver/simulation/defects.h"
 #include "devicedriver/simulation/settings.h"
@@ -36,7 +37,7 @@ TEST(HotPixelPlaces, StepOverListedNeighboursAndKeepInsideTheRow)
                    {12, 5, -4, 4},
                    {14, 5, -6, 2}}));
 
-    origin.x.subsampling = 3; // what isn't sent must not cost a sound pixel its value
+    origin.x.subsampling = 3; // hot pixels that aren't sent must not change the value of a sound one
     EXPECT_EQ(repairs({{30, 0}, {33, 1}, {35, 2}, {37, 3}}, origin), (All{{10, 0, -2, 2}, {13, 3, -2, 2}}));
 
     origin.x = origin.y;
@@ -91,22 +92,14 @@ protected:
     }
     void GoLive() const
     {
-        VxEventInit event{};
-        event.id = VX_EVENT_FRAME;
-        ASSERT_EQ(vx_Event(handle, VX_EVENT_INIT, &event, sizeof event), 0);
-        ASSERT_EQ(vx_Event(handle, VX_EVENT_ENABLE, &event.id, sizeof event.id), 0);
+        Watch(handle, VX_EVENT_FRAME);
         ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
     }
     void AwaitFrames(int count) const
     {
-        for (int frame = 0; frame < count; frame++) {
-            VxEventWait wait{};
-            wait.id = VX_EVENT_FRAME;
-            wait.timeout = 20'000;
-            ASSERT_EQ(vx_Event(handle, VX_EVENT_WAIT, &wait, sizeof wait), 0);
-        }
+        while (count--) ASSERT_EQ(Await(handle, VX_EVENT_FRAME), 0);
     }
-    // In a new picture.
+    // How many hot pixels a new picture shows.
     int Visible() const
     {
         EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
@@ -119,7 +112,6 @@ protected:
         return count;
     }
 
-    uint32_t handle = 0;
     VxSensorInfo info{};
     char *pixels = nullptr;
 };
@@ -191,7 +183,7 @@ TEST_F(HotPixelCamera, LosesHalfByItsListAndTheRestAdaptively)
     EXPECT_EQ(Get(VX_HOTPIXEL_GET_MODE), VX_HOTPIXEL_BY_CAMERA_LIST);
     EXPECT_EQ(Visible(), 250);
     ASSERT_EQ(Set(VX_HOTPIXEL_SET_ADAPTIVE, 1), 0);
-    EXPECT_EQ(Visible(), 2); // that touch each other
+    EXPECT_EQ(Visible(), 2); // two that touch each other need further passes
     const int count = Get(VX_HOTPIXEL_GET_FOUND_COUNT);
     EXPECT_EQ(count, 250);
     std::vector<uint32_t> found(1 + 2 * count);
@@ -214,7 +206,7 @@ TEST_F(HotPixelCamera, DoesNotKeepWhatItFindsInFramesFromBeforeTheAreaMoved)
     ASSERT_EQ(Do(VX_HOTPIXEL_OFF), 0);
     ASSERT_EQ(Set(VX_HOTPIXEL_SET_ADAPTIVE, 1), 0);
     GoLive();
-    AwaitFrames(2); // the camera is faster, so more are waiting
+    AwaitFrames(2); // the camera sends faster than pictures are made, so more frames are waiting
     Camera().Sensor().SetAoi(RectOf(16, 8, 400, 300));
     AwaitFrames(3);
     ASSERT_EQ(vx_StopLiveVideo(handle, VX_WAIT), 0);
@@ -238,7 +230,7 @@ TEST_F(HotPixelCamera, GivesItsBoardAsMuchOfTheListAsThatTakes)
     const int withList = asSent;
     ASSERT_EQ(Do(VX_HOTPIXEL_OFF), 0);
     EXPECT_EQ(Visible(), 500);
-    EXPECT_NEAR(asSent - withList, 383, 4); // it doesn't step over listed neighbours
+    EXPECT_NEAR(asSent - withList, 383, 4); // the camera takes the mean of the neighbours, even of hot ones
 }
 
 TEST_F(HotPixelCamera, KeepsListsInItsMemory)

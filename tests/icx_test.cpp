@@ -93,7 +93,7 @@ TEST_F(Icx, HasTheTimesOfItsTiming)
     }
 }
 
-// Worked out by hand.
+// The expected registers were worked out by hand.
 TEST_F(Icx, PutsItsFrameIntoRegistersAndRecord)
 {
     Rig rig(129);
@@ -108,7 +108,8 @@ TEST_F(Icx, PutsItsFrameIntoRegistersAndRecord)
         {"HDLASTLEN", 1270}};
     for (const auto &[name, value] : expected) EXPECT_EQ(rig.between[name], value) << name;
 
-    // 40 lines and the way to the gate; then three frames and one clock, which is no fourth frame.
+    // An exposure of 40 lines and the way to the gate; then one of three frames and a clock, which must not
+    // become four frames.
     base.SetFrameRate(1000);
     base.SetTrigger(true);
     EXPECT_NEAR(base.SetExposure((40 * 1270 + 720) / 20e3), 2.576, 1e-9);
@@ -121,11 +122,12 @@ TEST_F(Icx, PutsItsFrameIntoRegistersAndRecord)
     base.SetTrigger(false);
     EXPECT_EQ(base.GetExposure(), base.Chip().Exposures().max);
 
-    base.SetPixelClock(30); // its pulses keep their times
+    base.SetPixelClock(30); // the pulses in a line keep their times, so it gets more clocks
     EXPECT_EQ(rig.between["HDLEN0"], 1350);
 }
 
-// Worked out by hand, too. With a trigger the offset is the way to the last pulse of the shutter.
+// The expected times were worked out by hand. With a trigger the offset is the time until the last pulse of
+// the shutter, with which the exposure begins.
 TEST_F(Icx, TellsWhenToFlash)
 {
     Rig rig(129);
@@ -173,7 +175,8 @@ TEST_F(Icx, TellsWhatTheChipDoes)
             const bool triggered = below(3) == 0;
             base.SetTrigger(triggered);
             const auto [shortest, longest, line] = chip.Exposures();
-            const double near = below(40) * line / 3; // the ends are where the lines differ
+            // Many wishes lie near the ends, as a frame's last line has another length.
+            const double near = below(40) * line / 3;
             const double wishes[] = {shortest + near, longest - near,
                                      std::lerp(shortest, longest, below(100) / 100.0)};
             for (const double ms : wishes) {
@@ -306,7 +309,6 @@ TEST_F(Icx, MovesItsPictureByFileAndByRegister)
 
 TEST_F(Icx, SendsTheSamplesOfItsArea)
 {
-    uint32_t handle = 0;
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     ASSERT_EQ(vx_SetColorMode(handle, VX_CM_SENSOR_RAW8), 0);
     char *pixels = nullptr;
@@ -325,7 +327,6 @@ TEST_F(Icx, SendsTheSamplesOfItsArea)
 TEST_F(Icx, KeepsTheFactoryListShortAndInItsOwnColumns)
 {
     WriteFile("vexo_sony_icx_414.ini", "[ROI]\nHorizontalOffset=4");
-    uint32_t handle = 0;
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     std::array<uint16_t, 43> list{21, 100, 7};
     EXPECT_EQ(vx_SetBadPixelEEPROMList(handle, VX_BAD_PIXELS_SET, list.data()), VX_INVALID_PARAMETER);

@@ -16,7 +16,7 @@ struct ImageApi : SimulatedCameras {
     uint32_t handle = static_cast<uint32_t>(CLibrary::Instance().Add(camera));
     ~ImageApi() override { CLibrary::Instance().Remove(static_cast<int>(handle)); }
 
-    // In place of the bare one, for what depends on the sensor.
+    // A simulated camera in place of the bare device, for calls that need a sensor.
     void OpenCamera()
     {
         Connect("[Camera1]\nSensor=19\n");
@@ -42,7 +42,7 @@ TEST_F(ImageApi, NoImageIsLargerThanItsMemory)
 {
     char pixels[64] = {}, *address = nullptr;
     int32_t id = 0;
-    // The bytes of the first are 43 KB more than fit into 64 bits.
+    // The first image has 43 KB more than 64 bits can count.
     for (const auto &[width, height] : {std::pair(1200036901, 1921476754), std::pair(16385, 16384)}) {
         EXPECT_EQ(vx_AllocImageMem(handle, width, height, 64, &address, &id), VX_OUT_OF_MEMORY);
         EXPECT_EQ(vx_SetAllocatedImageMem(handle, width, height, 64, pixels, &id), VX_OUT_OF_MEMORY);
@@ -53,30 +53,30 @@ TEST_F(ImageApi, RingOfImages)
 {
     char *active = nullptr, *last = nullptr;
     int32_t number = 0, id = 0;
-    EXPECT_EQ(vx_GetActSeqBuf(handle, &number, &active, &last), 1126);
+    EXPECT_EQ(vx_GetActSeqBuf(handle, &number, &active, &last), 1000 + error::sequenceEmpty);
     EXPECT_EQ(vx_GetActiveImageMem(handle, &active, &id), VX_NO_IMAGE_MEMORY);
 
     const Memory a = Allocate(8, 4, 8), b = Allocate(8, 4, 8);
     EXPECT_EQ(vx_AddSeqBuf(handle, a.id), 0);
     EXPECT_EQ(vx_AddSeqBuf(handle, b.id), 0);
-    EXPECT_EQ(vx_AddSeqBuf(handle, 3), 1134);
+    EXPECT_EQ(vx_AddSeqBuf(handle, 3), 1000 + error::unknownImage);
     camera->images.Deliver(*camera->images.NextFree());
     EXPECT_EQ(vx_GetActSeqBuf(handle, &number, &active, &last), 0);
     EXPECT_EQ(std::tuple(number, active, last), std::tuple(2, b.address, a.address));
 
     EXPECT_EQ(vx_LockSeqBuf(handle, a.id, a.address), 0);
-    EXPECT_EQ(vx_ClearSeqBufs(handle), 1119);
-    EXPECT_EQ(vx_FreeImageMem(handle, a.address, a.id), 1119);
-    EXPECT_EQ(vx_UnlockSeqBuf(handle, a.id, b.address), -1);
+    EXPECT_EQ(vx_ClearSeqBufs(handle), VX_IMAGE_LOCKED);
+    EXPECT_EQ(vx_FreeImageMem(handle, a.address, a.id), VX_IMAGE_LOCKED);
+    EXPECT_EQ(vx_UnlockSeqBuf(handle, a.id, b.address), VX_FAILURE);
     EXPECT_EQ(vx_UnlockSeqBuf(handle, a.id, a.address), 0);
     EXPECT_EQ(vx_SetActiveImageMem(handle, b.address, b.id), 0);
-    EXPECT_EQ(vx_LockSeqBuf(handle, a.id, a.address), 1136);
+    EXPECT_EQ(vx_LockSeqBuf(handle, a.id, a.address), 1000 + error::invalidChannel);
     EXPECT_EQ(vx_GetActSeqBuf(handle, &number, &active, &last), 0);
     EXPECT_EQ(std::tuple(number, active, last), std::tuple(1, b.address, b.address));
 
-    EXPECT_EQ(vx_FreeImageMem(handle, a.address, b.id), -1);
+    EXPECT_EQ(vx_FreeImageMem(handle, a.address, b.id), VX_FAILURE);
     EXPECT_EQ(vx_FreeImageMem(handle, b.address, b.id), 0);
-    EXPECT_EQ(vx_FreeImageMem(handle, b.address, b.id), -1);
+    EXPECT_EQ(vx_FreeImageMem(handle, b.address, b.id), VX_FAILURE);
 }
 
 TEST_F(ImageApi, TellsWhatIsKnownOfAPicture)
@@ -87,12 +87,12 @@ TEST_F(ImageApi, TellsWhatIsKnownOfAPicture)
         image->frame.deviceTime = 5;
         image->frame.systemTime = 133536503651234567; // in units of 100 ns
         image->frame.ioState = 0x2A5;
-        image->frame.colorMode = 1;
+        image->frame.colorMode = VX_CM_BGR8_PACKED;
     }
     VxImageInfo info;
     std::memset(&info, 0xEE, sizeof info);
     EXPECT_EQ(vx_GetImageInfo(handle, memory.id, &info, 42), 0);
-    EXPECT_EQ(info.io_state, 0xEEEEEEEEu); // no half of a field
+    EXPECT_EQ(info.io_state, 0xEEEEEEEEu); // a field that fits only in part is left out
     EXPECT_EQ(vx_GetImageInfo(handle, memory.id, &info, 44), 0);
     EXPECT_EQ(info.io_state, 5u);
     EXPECT_EQ(info.width, 0xEEEEEEEEu);
@@ -104,8 +104,8 @@ TEST_F(ImageApi, TellsWhatIsKnownOfAPicture)
     EXPECT_EQ(info.further_io_state, 0x2A);
     EXPECT_EQ(info.pixel_format, 2u);
     EXPECT_EQ(info.reserved3[0], 0xEE);
-    EXPECT_EQ(vx_GetImageInfo(handle, memory.id, &info, sizeof info + 1), 125);
-    EXPECT_EQ(vx_GetImageInfo(handle, 7, &info, sizeof info), 1134);
+    EXPECT_EQ(vx_GetImageInfo(handle, memory.id, &info, sizeof info + 1), VX_INVALID_PARAMETER);
+    EXPECT_EQ(vx_GetImageInfo(handle, 7, &info, sizeof info), 1000 + error::unknownImage);
 }
 
 TEST_F(ImageApi, CountsBrightness)
@@ -116,30 +116,30 @@ TEST_F(ImageApi, CountsBrightness)
         std::vector<uint8_t> pixels; // of two by two
         std::vector<std::pair<int, uint32_t>> counts;
     } cases[] = {
-        {8, 6, {0, 0, 1, 255}, {{0, 2}, {1, 1}, {255, 1}}},
-        {8, 11, {9, 1, 2, 7}, {{512 + 9, 1}, {256 + 1, 1}, {256 + 2, 1}, {7, 1}}},
+        {8, VX_CM_MONO8, {0, 0, 1, 255}, {{0, 2}, {1, 1}, {255, 1}}},
+        {8, VX_CM_SENSOR_RAW8, {9, 1, 2, 7}, {{512 + 9, 1}, {256 + 1, 1}, {256 + 2, 1}, {7, 1}}},
         {24,
-         1,
+         VX_CM_BGR8_PACKED,
          {50, 100, 200, 50, 100, 200, 0, 0, 0, 0, 0, 0},
          {{0, 2}, {50, 2}, {256, 2}, {256 + 100, 2}, {512, 2}, {512 + 200, 2}}},
         {24,
-         129,
+         VX_CM_RGB8_PACKED,
          {200, 100, 50, 200, 100, 50, 0, 0, 0, 0, 0, 0},
          {{0, 2}, {50, 2}, {256, 2}, {256 + 100, 2}, {512, 2}, {512 + 200, 2}}},
         {16,
-         3,
+         VX_CM_BGR5_PACKED,
          {0xFF, 0x7F, 0xFF, 0xFF, 0, 0, 0, 0},
          {{0, 2}, {31, 2}, {256, 2}, {256 + 31, 2}, {512, 2}, {512 + 31, 2}}},
-        {16, 28, {1, 171, 2, 171, 0, 0, 0, 0}, {{0, 2}, {171, 2}}},
-        {10, 34, {0xFF, 3, 4, 0, 0, 0, 0, 0}, {{0, 2}, {1, 1}, {255, 1}}},
-        {16, 26, {0xFF, 0xF, 0x10, 0, 0, 0, 0, 0}, {{0, 2}, {1, 1}, {255, 1}}},
+        {16, VX_CM_MONO16, {1, 171, 2, 171, 0, 0, 0, 0}, {{0, 2}, {171, 2}}},
+        {10, VX_CM_MONO10, {0xFF, 3, 4, 0, 0, 0, 0, 0}, {{0, 2}, {1, 1}, {255, 1}}},
+        {16, VX_CM_MONO12, {0xFF, 0xF, 0x10, 0, 0, 0, 0, 0}, {{0, 2}, {1, 1}, {255, 1}}},
     };
     for (const auto &c : cases) {
         SCOPED_TRACE(c.mode);
         const Memory memory = Allocate(2, 2, c.bits);
         std::memcpy(memory.address, c.pixels.data(), c.pixels.size());
         std::vector<uint32_t> counts(769, 77), expected(769, 0);
-        if (c.mode == 6) std::fill(expected.begin() + 256, expected.end(), 77);
+        if (c.mode == VX_CM_MONO8) std::fill(expected.begin() + 256, expected.end(), 77);
         expected[768] = 77;
         for (const auto &[place, count] : c.counts) expected[place] = count;
         EXPECT_EQ(vx_GetImageHistogram(handle, memory.id, c.mode, counts.data()), 0);
@@ -147,9 +147,9 @@ TEST_F(ImageApi, CountsBrightness)
     }
     uint32_t counts[768];
     const Memory memory = Allocate(4, 4, 24);
-    EXPECT_EQ(vx_GetImageHistogram(handle, memory.id, 6, counts), 125);
-    EXPECT_EQ(vx_GetImageHistogram(handle, memory.id, 40, counts), 1545);
-    EXPECT_EQ(vx_GetImageHistogram(handle, 0, 1, counts), 125);
+    EXPECT_EQ(vx_GetImageHistogram(handle, memory.id, VX_CM_MONO8, counts), VX_INVALID_PARAMETER);
+    EXPECT_EQ(vx_GetImageHistogram(handle, memory.id, 40, counts), 1000 + error::invalidColorFormat);
+    EXPECT_EQ(vx_GetImageHistogram(handle, 0, 1, counts), VX_INVALID_PARAMETER);
     EXPECT_EQ(vx_ExitCamera(handle), 0);
 }
 
@@ -166,10 +166,10 @@ TEST_F(ImageApi, SavesAndLoadsFiles)
     EXPECT_EQ(vx_SaveImageEx(handle, name.c_str(), VX_FILE_BMP, 0), VX_NO_IMAGE_MEMORY);
     EXPECT_EQ(vx_SetActiveImageMem(handle, memory.address, memory.id), 0);
     EXPECT_EQ(vx_SaveImageEx(handle, name.c_str(), VX_FILE_BMP, 0), 0);
-    EXPECT_EQ(vx_SaveImageEx(handle, name.c_str(), 3, 0), 125);
-    EXPECT_EQ(vx_SaveImageEx(handle, nullptr, VX_FILE_BMP, 0), 1517);
-    EXPECT_EQ(vx_SaveImageEx(handle, missing.c_str(), VX_FILE_BMP, 0), 1620);
-    EXPECT_EQ(vx_SaveImageMemEx(handle, name.c_str(), memory.address, other.id, VX_FILE_BMP, 0), -1);
+    EXPECT_EQ(vx_SaveImageEx(handle, name.c_str(), 3, 0), VX_INVALID_PARAMETER);
+    EXPECT_EQ(vx_SaveImageEx(handle, nullptr, VX_FILE_BMP, 0), VX_CANCELLED);
+    EXPECT_EQ(vx_SaveImageEx(handle, missing.c_str(), VX_FILE_BMP, 0), 1000 + error::pathNotFound);
+    EXPECT_EQ(vx_SaveImageMemEx(handle, name.c_str(), memory.address, other.id, VX_FILE_BMP, 0), VX_FAILURE);
 
     Memory loaded;
     EXPECT_EQ(vx_LoadImageMem(handle, name.c_str(), &loaded.address, &loaded.id), 0);
@@ -179,7 +179,7 @@ TEST_F(ImageApi, SavesAndLoadsFiles)
     EXPECT_NE(vx_LoadImageMem(handle, missing.c_str(), &loaded.address, &loaded.id), 0);
     EXPECT_EQ(std::pair(loaded.address, loaded.id), std::pair(static_cast<char *>(nullptr), -1));
 
-    // The same through the one call for all types.
+    // vx_ImageFile saves and loads all types of file.
     const std::u16string wide = fs::path(folder / "größe.png").u16string();
     Memory source = memory;
     VxImageFile file = {};
@@ -187,7 +187,7 @@ TEST_F(ImageApi, SavesAndLoadsFiles)
     file.type = VX_FILE_PNG;
     file.memory = &source.address;
     file.id = &source.id;
-    EXPECT_EQ(vx_ImageFile(handle, VX_IMAGE_FILE_LOAD, &file, sizeof file), 1620);
+    EXPECT_EQ(vx_ImageFile(handle, VX_IMAGE_FILE_LOAD, &file, sizeof file), 1000 + error::pathNotFound);
     EXPECT_EQ(vx_ImageFile(handle, VX_IMAGE_FILE_SAVE, &file, sizeof file), 0);
     file.memory = &loaded.address;
     file.id = &loaded.id;
@@ -197,8 +197,8 @@ TEST_F(ImageApi, SavesAndLoadsFiles)
     file.memory = nullptr;
     EXPECT_EQ(vx_ImageFile(handle, VX_IMAGE_FILE_LOAD, &file, sizeof file), 0);
     EXPECT_EQ(memory.address[6 * 4 * 3 - 1], 50);
-    EXPECT_EQ(vx_ImageFile(handle, 7, &file, sizeof file), 155);
-    EXPECT_EQ(vx_ImageFile(handle, VX_IMAGE_FILE_LOAD, &file, 60), 125);
+    EXPECT_EQ(vx_ImageFile(handle, 7, &file, sizeof file), VX_NOT_SUPPORTED);
+    EXPECT_EQ(vx_ImageFile(handle, VX_IMAGE_FILE_LOAD, &file, 60), VX_INVALID_PARAMETER);
     fs::remove_all(folder);
 }
 
@@ -233,22 +233,22 @@ TEST_F(ImageApi, HandsOutPicturesInOrder)
     const Memory a = Allocate(8, 4, 8), b = Allocate(8, 4, 8), c = Allocate(8, 4, 8);
     for (const Memory &memory : {a, b, c}) vx_AddSeqBuf(handle, memory.id);
 
-    EXPECT_EQ(wait(0), -1);
-    EXPECT_EQ(vx_InitImageQueue(handle, 1), 125);
+    EXPECT_EQ(wait(0), VX_FAILURE);
+    EXPECT_EQ(vx_InitImageQueue(handle, 1), VX_INVALID_PARAMETER);
     EXPECT_EQ(vx_InitImageQueue(handle, 0), 0);
-    EXPECT_EQ(wait(0), 1060);
+    EXPECT_EQ(wait(0), VX_TIMED_OUT);
     deliver(1);
     deliver(-1);
     deliver(1);
     uint32_t count = 0;
     EXPECT_EQ(vx_ImageQueue(handle, VX_IMAGE_QUEUE_GET_COUNT, &count, sizeof count), 0);
     EXPECT_EQ(count, 3u);
-    EXPECT_EQ(vx_FreeImageMem(handle, c.address, c.id), 1119);
+    EXPECT_EQ(vx_FreeImageMem(handle, c.address, c.id), VX_IMAGE_LOCKED);
     EXPECT_EQ(command(VX_IMAGE_QUEUE_DROP_NEWEST, 1), 0);
     EXPECT_EQ(vx_FreeImageMem(handle, c.address, c.id), 0);
 
     VxNextImage next = {0, 0, &address, &id};
-    EXPECT_EQ(vx_ImageQueue(handle, VX_IMAGE_QUEUE_WAIT, &next, 20), 125);
+    EXPECT_EQ(vx_ImageQueue(handle, VX_IMAGE_QUEUE_WAIT, &next, 20), VX_INVALID_PARAMETER);
     EXPECT_EQ(vx_ImageQueue(handle, VX_IMAGE_QUEUE_WAIT, &next, sizeof next), 0);
     EXPECT_EQ(std::pair(address, id), std::pair(a.address, a.id));
     EXPECT_EQ(wait(0), 3); // damaged on its way
@@ -256,18 +256,18 @@ TEST_F(ImageApi, HandsOutPicturesInOrder)
     camera->capture.queue.Push(0);
     EXPECT_EQ(wait(0), 3); // lost
     EXPECT_EQ(std::pair(address, id), std::pair(static_cast<char *>(nullptr), 0));
-    EXPECT_EQ(command(9), 125);
+    EXPECT_EQ(command(9), VX_INVALID_PARAMETER);
 
     // Who waits does not keep other calls from the camera.
     std::atomic<bool> woken = false;
     std::jthread waiting([&] {
-        EXPECT_EQ(vx_WaitForNextImage(handle, 60000, nullptr, nullptr), 1517);
+        EXPECT_EQ(vx_WaitForNextImage(handle, 60000, nullptr, nullptr), VX_CANCELLED);
         woken = true;
     });
     while (!woken) command(VX_IMAGE_QUEUE_CANCEL);
 
     // Pictures that were taken and never unlocked are free again with the next queue.
-    EXPECT_EQ(vx_FreeImageMem(handle, a.address, a.id), 1119);
+    EXPECT_EQ(vx_FreeImageMem(handle, a.address, a.id), VX_IMAGE_LOCKED);
     EXPECT_EQ(vx_InitImageQueue(handle, 0), 0);
     EXPECT_EQ(vx_FreeImageMem(handle, a.address, a.id), 0);
 }

@@ -68,11 +68,23 @@ TEST_F(ImageFile, GivesBackWhatWasSaved)
         int bits;
         std::optional<uint32_t> mode;
     } cases[] = {
-        {Type::Bmp, 8, 6},    {Type::Bmp, 8, {}},   {Type::Bmp, 15, 3},   {Type::Bmp, 16, 2},
-        {Type::Bmp, 16, {}},  {Type::Bmp, 24, 1},   {Type::Bmp, 24, 129}, {Type::Bmp, 32, 0},
-        {Type::Bmp, 32, 128}, {Type::Bmp, 32, {}},  {Type::Png, 8, 11},   {Type::Png, 8, {}},
-        {Type::Png, 24, 1},   {Type::Png, 24, 129}, {Type::Png, 24, {}},  {Type::Png, 32, 0},
-        {Type::Png, 32, 128},
+        {Type::Bmp, 8, VX_CM_MONO8},
+        {Type::Bmp, 8, {}},
+        {Type::Bmp, 15, VX_CM_BGR5_PACKED},
+        {Type::Bmp, 16, VX_CM_BGR565_PACKED},
+        {Type::Bmp, 16, {}},
+        {Type::Bmp, 24, VX_CM_BGR8_PACKED},
+        {Type::Bmp, 24, VX_CM_RGB8_PACKED},
+        {Type::Bmp, 32, VX_CM_BGRA8_PACKED},
+        {Type::Bmp, 32, VX_CM_RGBA8_PACKED},
+        {Type::Bmp, 32, {}},
+        {Type::Png, 8, VX_CM_SENSOR_RAW8},
+        {Type::Png, 8, {}},
+        {Type::Png, 24, VX_CM_BGR8_PACKED},
+        {Type::Png, 24, VX_CM_RGB8_PACKED},
+        {Type::Png, 24, {}},
+        {Type::Png, 32, VX_CM_BGRA8_PACKED},
+        {Type::Png, 32, VX_CM_RGBA8_PACKED},
     };
     for (const auto &c : cases) {
         SCOPED_TRACE(testing::Message() << int(c.type) << ' ' << c.bits << ' ' << c.mode.value_or(-1));
@@ -81,9 +93,10 @@ TEST_F(ImageFile, GivesBackWhatWasSaved)
         imagefile::Save(saved.image, c.type, file);
         const auto picture = imagefile::Load(file, loaded.image);
         picture.CopyTo(loaded.image);
-        if (c.type == Type::Png && c.bits == 32) loaded.InvertAlpha(); // so it is in the file
+        if (c.type == Type::Png && c.bits == 32) loaded.InvertAlpha(); // the file holds the inverted alpha
         EXPECT_EQ(loaded.memory, saved.memory);
-        EXPECT_EQ(loaded.image.frame.colorMode.value_or(99) & 0x80, c.mode.value_or(0) & 0x80);
+        EXPECT_EQ(loaded.image.frame.colorMode.value_or(99) & VX_CM_RGB_ORDER,
+                  c.mode.value_or(0) & VX_CM_RGB_ORDER);
         EXPECT_EQ(imagefile::Load(file, c.type).bitsPerPixel, c.bits);
     }
 }
@@ -98,19 +111,19 @@ TEST_F(ImageFile, ConvertsDeepAndPackedPixels)
         std::vector<uint8_t> pixel;
         std::vector<uint8_t> read; // blue, green, red
     } cases[] = {
-        {Type::Png, 2, 16, {0x1F, 0xF8}, {0xF8, 0, 0xF8}},
-        {Type::Png, 3, 16, {0xE0, 0x03}, {0, 0xF8, 0}},
-        {Type::Png, 26, 12, {0x34, 0x0A}, {0xA3, 0xA3, 0xA3}},
-        {Type::Png, 28, 16, {0x34, 0x0A}, {0x0A, 0x0A, 0x0A}},
-        {Type::Png, 25, 32, {0xFF, 0x03, 0, 0x20}, {255, 0, 128}},
-        {Type::Png, 153, 32, {0xFF, 0x03, 0, 0x20}, {128, 0, 255}},
-        {Type::Png, 30, 48, {0x80, 0x01, 0, 0x08, 0xF0, 0x0F}, {0x18, 0x80, 0xFF}},
-        {Type::Png, 23, 16, {127, 60, 127, 60}, {60, 60, 60}},
-        {Type::Bmp, 12, 16, {128, 116, 128, 116}, {116, 116, 116}},
-        {Type::Jpeg, 0, 32, {10, 20, 30, 40}, {10, 20, 30}},
-        {Type::Jpeg, 2, 16, {0x1F, 0xF8}, {0xF8, 0, 0xF8}},
-        {Type::Jpeg, 26, 12, {0x34, 0x0A}, {0xA3, 0xA3, 0xA3}},
-        {Type::Jpeg, 35, 48, {0x80, 0x01, 0, 0x02, 0xFF, 0x03}, {0x60, 0x80, 0xFF}},
+        {Type::Png, VX_CM_BGR565_PACKED, 16, {0x1F, 0xF8}, {0xF8, 0, 0xF8}},
+        {Type::Png, VX_CM_BGR5_PACKED, 16, {0xE0, 0x03}, {0, 0xF8, 0}},
+        {Type::Png, VX_CM_MONO12, 12, {0x34, 0x0A}, {0xA3, 0xA3, 0xA3}},
+        {Type::Png, VX_CM_MONO16, 16, {0x34, 0x0A}, {0x0A, 0x0A, 0x0A}},
+        {Type::Png, VX_CM_BGR10_PACKED, 32, {0xFF, 0x03, 0, 0x20}, {255, 0, 128}},
+        {Type::Png, VX_CM_RGB10_PACKED, 32, {0xFF, 0x03, 0, 0x20}, {128, 0, 255}},
+        {Type::Png, VX_CM_BGR12_UNPACKED, 48, {0x80, 0x01, 0, 0x08, 0xF0, 0x0F}, {0x18, 0x80, 0xFF}},
+        {Type::Png, VX_CM_CBYCRY_PACKED, 16, {127, 60, 127, 60}, {60, 60, 60}},
+        {Type::Bmp, VX_CM_UYVY_PACKED, 16, {128, 116, 128, 116}, {116, 116, 116}},
+        {Type::Jpeg, VX_CM_BGRA8_PACKED, 32, {10, 20, 30, 40}, {10, 20, 30}},
+        {Type::Jpeg, VX_CM_BGR565_PACKED, 16, {0x1F, 0xF8}, {0xF8, 0, 0xF8}},
+        {Type::Jpeg, VX_CM_MONO12, 12, {0x34, 0x0A}, {0xA3, 0xA3, 0xA3}},
+        {Type::Jpeg, VX_CM_BGR10_UNPACKED, 48, {0x80, 0x01, 0, 0x02, 0xFF, 0x03}, {0x60, 0x80, 0xFF}},
     };
     for (const auto &c : cases) {
         SCOPED_TRACE(testing::Message() << int(c.type) << ' ' << c.mode);
@@ -125,7 +138,7 @@ TEST_F(ImageFile, ConvertsDeepAndPackedPixels)
 
 TEST_F(ImageFile, WritesWhatTheDriverSentForCompressedImages)
 {
-    Sample sample(24, 32);
+    Sample sample(24, VX_CM_JPEG);
     sample.Fill().image.frame.interfaceWord = 10;
     imagefile::Save(sample.image, Type::Jpeg, file);
     EXPECT_EQ(Bytes(file), std::vector(sample.memory.begin(), sample.memory.begin() + 10));
@@ -143,11 +156,12 @@ TEST_F(ImageFile, RefusesWhatDoesNotFit)
         EXPECT_FALSE(fs::exists(file));
         return code;
     };
-    EXPECT_EQ(save(24, 1, Type::Jpeg, 101), error::invalidParameter);
-    EXPECT_EQ(save(24, 32, Type::Bmp), error::invalidParameter);
-    EXPECT_EQ(save(16, 26, Type::Bmp), error::invalidParameter);
-    EXPECT_EQ(save(24, 8321, Type::Png), error::invalidParameter);
-    EXPECT_EQ(save(8, 0, Type::Bmp), error::invalidParameter); // the memory is too small for its colour mode
+    EXPECT_EQ(save(24, VX_CM_BGR8_PACKED, Type::Jpeg, 101), error::invalidParameter);
+    EXPECT_EQ(save(24, VX_CM_JPEG, Type::Bmp), error::invalidParameter);
+    EXPECT_EQ(save(16, VX_CM_MONO12, Type::Bmp), error::invalidParameter);
+    EXPECT_EQ(save(24, VX_CM_RGB8_PLANAR, Type::Png), error::invalidParameter);
+    EXPECT_EQ(save(8, VX_CM_BGRA8_PACKED, Type::Bmp),
+              error::invalidParameter); // the memory is too small for its colour mode
     EXPECT_EQ(save(32, {}, Type::Png), error::notSupported);
 
     for (const Type type : {Type::Bmp, Type::Jpeg, Type::Png}) {

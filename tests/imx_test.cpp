@@ -1,6 +1,7 @@
 // The Sony IMX sensors on simulated boards.
 #include "core/library.h"
 #include "device/device.h"
+#include "devicedriver/simulation/driver.h"
 #include "sensorbench.h"
 #include "simulatedcameras.h"
 #include <sstream>
@@ -11,14 +12,6 @@ namespace {
 
 constexpr BoardFacts usb{.type = 0x60, .abilities = 0x818C2, .fullRateLink = true, .anyClock = true};
 constexpr BoardFacts network{.type = 0x84, .abilities = 0x818C2};
-
-std::shared_ptr<simulation::Camera> Simulate(uint16_t id, uint8_t boardType)
-{
-    simulation::CameraSettings settings;
-    settings.sensorId = id;
-    settings.boardType = boardType;
-    return std::make_shared<simulation::Camera>(settings);
-}
 
 struct Bench : SensorBench<> {
     explicit Bench(uint16_t id, const BoardFacts &facts = usb) : SensorBench(id, facts) {}
@@ -109,7 +102,7 @@ TEST(ImxSensors, TheImx290ExposesLongForItsReadoutAtLeast)
     EXPECT_NEAR(bench.base.GetExposure(), least, 1e-9);
 }
 
-// What was read and is set again must not lose a line.
+// An exposure that was read and is set again must not become a line shorter.
 TEST(ImxSensors, KeepTheExposureThatTheyAnswered)
 {
     for (const Expected &row : table) {
@@ -155,7 +148,7 @@ TEST(ImxSensors, TheImx178ReadsItsWholeWindowAfterATriggeredExposure)
     bench.base.SetTrigger(true);
     bench.base.SetExposure(0.005 + 10 * bench.base.Chip().Exposures().step);
     EXPECT_EQ(bench.base.Registers().ReadFpgaRegister(0x3034), 155u); // where the exposure begins
-    EXPECT_EQ(bench.base.Registers().ReadFpgaRegister(0x3037), 10u);  // and its lines
+    EXPECT_EQ(bench.base.Registers().ReadFpgaRegister(0x3037), 10u);  // and how many lines it lasts
 }
 
 TEST(ImxSensors, WakeWithADepthThatLacksTheirClock)
@@ -167,7 +160,7 @@ TEST(ImxSensors, WakeWithADepthThatLacksTheirClock)
     EXPECT_EQ(bench.base.Chip().PixelClock(), bench.base.Chip().PixelClocks().Nearest(118));
 }
 
-// The sensor, the board, or both reduce it, and the area has to fit the steps of both.
+// The sensor, the board, or both reduce the picture, and its area has to fit the steps of both.
 TEST(ImxSensors, KeepAReducedPictureOverARestart)
 {
     for (const Expected &row : table) {
@@ -224,39 +217,20 @@ TEST(ImxSensors, ShowEverySettingAlsoAfterARestart)
 TEST(ImxSensors, RefuseTheChipOfAnotherModelOrColour)
 {
     const auto open = [](uint16_t chip, uint16_t id) {
-        const auto simulated = Simulate(chip, usb.type);
-        CDriver driver(simulated->CreateDriver());
-        Camera camera(driver, usb);
-        return CodeOf([&] { CSensorBase(camera, id).SensorInitialize(); });
+        SensorBench bench(chip, usb);
+        return CodeOf([&] { CSensorBase(bench.camera, id).SensorInitialize(); });
     };
     EXPECT_EQ(open(561, 561), error::none);
     EXPECT_EQ(open(561, 563), error::sensorInitialization);
     EXPECT_EQ(open(561, 560), error::sensorInitialization);
 }
 
-// Between the sensor and its camera: fails one request.
-class Faulty final : public DriverBetween {
-public:
-    using DriverBetween::DriverBetween;
-    devicedriver::Status IoControl(uint32_t code, std::span<std::byte> buffer) override
-    {
-        return failAt && --failAt == 0 ? devicedriver::status::ioError
-                                       : DriverBetween::IoControl(code, buffer);
-    }
-    int failAt = 0; // the n-th from now
-};
-
 TEST(ImxSensors, AreAsTheyWereAfterAnyFailure)
 {
-    const auto simulated = Simulate(561, usb.type);
-    auto *faulty = new Faulty(simulated->CreateDriver());
-    CDriver driver{std::unique_ptr<devicedriver::IDriver>(faulty)};
-    Camera camera(driver, usb);
-    oslib::ScalePauses(0);
-    CSensorBase base(camera, 561);
-    base.SensorInitialize();
+    Bench bench(561);
+    CSensorBase &base = bench.base;
     base.SetExposure(5);
-    const simulation::Readout before = simulated->Look();
+    const simulation::Readout before = bench.Look();
     const std::function<void()> changes[] = {
         [&] { base.SetAoi(RectOf(8, 8, 640, 480)); },
         [&] { base.SetPixelClock(118); },
@@ -268,13 +242,14 @@ TEST(ImxSensors, AreAsTheyWereAfterAnyFailure)
     for (size_t change = 0; change < std::size(changes); change++) {
         int failures = 0;
         for (int at = 1;; at++) {
-            faulty->failAt = at;
+            simulation::Driver::failAt = at;
             const KEM_RETURN_CODE code = CodeOf(changes[change]);
-            if (std::exchange(faulty->failAt, 0)) break; // there were fewer requests: it succeeded
+            if (std::exchange(simulation::Driver::failAt, 0))
+                break; // there were fewer requests: it succeeded
             if (code == error::none) continue;
             failures++;
-            EXPECT_EQ(simulated->Look(), before) << change << ' ' << at;
-            EXPECT_EQ(camera.suspended, 0);
+            EXPECT_EQ(bench.Look(), before) << change << ' ' << at;
+            EXPECT_EQ(bench.camera.suspended, 0);
         }
         EXPECT_GT(failures, 0) << change;
         base.SetAoi(RectOf(0, 0, 2456, 2054));
@@ -284,7 +259,7 @@ TEST(ImxSensors, AreAsTheyWereAfterAnyFailure)
         base.Set(Prop::LongExposure, 0);
         base.SetFrameRate(25);
         base.SetExposure(5);
-        EXPECT_EQ(simulated->Look(), before);
+        EXPECT_EQ(bench.Look(), before);
     }
 }
 
@@ -399,7 +374,8 @@ TEST(ImxSensors, BinBothWaysOnABoardThatNeedsIt)
         const bool mirrorsByChip = bench.simulated->Look().leftRight;
         base.SetBinning({VX_VERTICAL_2});
         EXPECT_EQ(base.GetBinning().bits, binning) << id;
-        EXPECT_EQ(bench.simulated->Look().leftRight, mirrorsByChip) << id; // no order of colours to keep
+        // A mono sensor has no order of colours that a mirrored picture would change.
+        EXPECT_EQ(bench.simulated->Look().leftRight, mirrorsByChip) << id;
     }
 }
 
@@ -415,7 +391,7 @@ TEST(ImxSensors, CompareTheWholeIdentityWhereItHasNoFurtherBits)
 TEST(ImxSensors, MakeTallImagesByPartialReadout)
 {
     Bench bench(561);
-    bench.base.Set(Prop::LongExposureRate, 2); // has no say here
+    bench.base.Set(Prop::LongExposureRate, 2); // counts only for long exposures
     EXPECT_EQ(bench.Feature(VX_FEATURE_GET_PARTIAL_READOUT, 0), std::vector<uint32_t>{0});
     bench.Feature(VX_FEATURE_SET_PARTIAL_READOUT, 1);
     EXPECT_EQ(bench.base.GetAoiLimits().most.height, 8000);
@@ -423,7 +399,7 @@ TEST(ImxSensors, MakeTallImagesByPartialReadout)
     bench.Feature(VX_FEATURE_SET_PARTIAL_LINES, 40);
     EXPECT_EQ(bench.Feature(VX_FEATURE_GET_PARTIAL_LINES, 0), std::vector<uint32_t>{40});
     EXPECT_NEAR(bench.base.GetFrameRate(), 74e6 / (100 * (38 + 40) * 790), 1e-3);
-    EXPECT_NEAR(bench.Look().frameTime, (38 + 40) * 790 / 74e6, 1e-9); // of one of them
+    EXPECT_NEAR(bench.Look().frameTime, (38 + 40) * 790 / 74e6, 1e-9); // one of the 100 partial readouts
     EXPECT_EQ(CodeOf([&] { bench.Feature(VX_FEATURE_SET_PARTIAL_LINES, 41); }), error::invalidParameter);
     EXPECT_EQ(CodeOf([&] { bench.Feature(VX_FEATURE_SET_PARTIAL_READOUT, 7); }), error::invalidParameter);
     EXPECT_EQ(CodeOf([&] { bench.base.SetMirror(0x08); }), error::unspecified);
@@ -452,8 +428,7 @@ TEST_F(ImxCameras, StreamAtTheirFullSize)
         const auto [width, height] = table[i].size;
         const int handle = CDevice::Open(static_cast<uint32_t>(i + 1));
         const auto camera = CLibrary::Instance().GetDevice(handle);
-        constexpr uint32_t rawBayer = 11;
-        camera->capture.SetColorMode(rawBayer, VX_CONVERTER_HARDWARE);
+        camera->capture.SetColorMode(VX_CM_SENSOR_RAW8, VX_CONVERTER_HARDWARE);
         const Image image = camera->images.Allocate(width, height, 8);
         camera->images.AddToSequence(image.id);
         camera->capture.FreezeVideo(1);

@@ -118,7 +118,7 @@ TEST(Ipl, WidensGreyAsThePixelLoopsDo)
     for (const auto type : {PixelType::Mono12, PixelType::BayerRG12}) {
         Picture frame(Find(type)->name);
         frame.Scatter();
-        // The two find the colours of a mosaic in their own ways.
+        // The library and this one calculate the colours of a mosaic in different ways.
         const bool mosaic = frame.format->IsMosaic();
         if (mosaic) frame.ForEach([&](int x, int y) { frame.SetColor(x, y, {1600, 1600, 1600}); });
         for (const uint32_t mode : {VX_CM_MONO16, VX_CM_UYVY_MONO_PACKED, VX_CM_UYVY_BAYER_PACKED})
@@ -389,8 +389,6 @@ protected:
         return middle;
     }
     void TearDown() override { vx_ExitCamera(handle); }
-
-    uint32_t handle = 0;
 };
 
 TEST_F(ThreadsIplCamera, ShowsTheColorsOfAPlainCamera)
@@ -400,7 +398,7 @@ TEST_F(ThreadsIplCamera, ShowsTheColorsOfAPlainCamera)
         const char *offered;
         uint32_t colorMode;
         const char *format;
-    } cases[] = {{color, "BayerRG8", VX_CM_BGR8_PACKED, "BGR8"}, // the plain ones come first
+    } cases[] = {{color, "BayerRG8", VX_CM_BGR8_PACKED, "BGR8"}, // plain formats come first
                  {mono, "Mono8", VX_CM_MONO8, "Mono8"},
                  {color, "BayerGR8", VX_CM_BGR8_PACKED, "BGR8"},
                  {color, "BayerBG8, BayerGB8", VX_CM_SENSOR_RAW8, "BayerGB8"},
@@ -472,10 +470,10 @@ TEST_F(ThreadsIplCamera, HasAllFramesProcessedOutsideIfItPacksTenBits)
     EXPECT_EQ(CountIplObjects(), 0U);
 }
 
-// Whether it is there is decided once in a process, and each test has its own.
+// Whether the image-processing library is there is decided once in a process. Each test runs in its own.
 class IplMissing : public ThreadsIplCamera, public testing::WithParamInterface<std::string> {};
 
-// The last name of the copy is misspelt.
+// A copy of the library in which the last exported name is misspelt.
 void CopyIncomplete(const std::filesystem::path &from, const std::filesystem::path &to)
 {
     std::string bytes(std::filesystem::file_size(from), '\0');

@@ -347,7 +347,7 @@ TEST_P(Kernels, EqualThePlainCalculation)
             for (double &factor : settings.matrix) factor = Random(-1500, 3000) / 1000.0;
         const auto tables = std::make_unique<ToneTables>();
         Fill(*tables, settings);
-        if (tables->curvesOn) { // no two colours alike
+        if (tables->curvesOn) { // each colour gets a curve of its own
             for (uint8_t &value : tables->curve8[1]) value = Random(0, 255);
             for (uint16_t &value : tables->curve10[0]) value = Random(0, 1023);
             for (uint16_t &value : tables->curve12[2]) value = Random(0, 4095);
@@ -443,7 +443,7 @@ TEST_P(Kernels, SharpenAsThePlainCalculation)
     }
 }
 
-// Where grey is calculated it is cut once, elsewhere once a colour.
+// Which numbers come out depends on where bits are cut off: once for a calculated grey, else once a colour.
 TEST(KernelNumbers, DependOnTheRegister)
 {
     constexpr int width = 14;

@@ -1,5 +1,6 @@
 // The liquid lens: how it is moved, what vx_Focus takes, and whole runs on the simulated camera.
 #include "api/frame.h"
+#include "cameraevents.h"
 #include "simulatedcameras.h"
 #include <random>
 
@@ -37,12 +38,9 @@ protected:
     {
         Connect("[Camera1]\nLens=600\n" + more);
         ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
-        for (uint32_t id : {VX_EVENT_FOCUS_ENDED, VX_EVENT_FRAME, VX_EVENT_REMOVED, VX_EVENT_RETURNED}) {
-            VxEventInit event{};
-            event.id = id;
-            ASSERT_EQ(vx_Event(handle, VX_EVENT_INIT, &event, sizeof event), 0);
-            ASSERT_EQ(vx_Event(handle, VX_EVENT_ENABLE, &id, sizeof id), 0);
-        }
+        for (const uint32_t event :
+             {VX_EVENT_FOCUS_ENDED, VX_EVENT_FRAME, VX_EVENT_REMOVED, VX_EVENT_RETURNED})
+            Watch(handle, event);
     }
     void StartLive()
     {
@@ -50,40 +48,22 @@ protected:
         ASSERT_EQ(vx_SetColorMode(handle, VX_CM_SENSOR_RAW8), 0);
         ASSERT_EQ(vx_AllocImageMem(handle, 752, 480, 8, &pixels, &image), 0);
         ASSERT_EQ(vx_SetActiveImageMem(handle, pixels, image), 0);
-        ASSERT_EQ(Set(VX_FOCUS_SET_AREA_PRESET, VX_FOCUS_PRESET_MIDDLE), 0);
+        ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_AREA_PRESET, VX_FOCUS_PRESET_MIDDLE), 0);
         ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
     }
     ~Lens() override { vx_ExitCamera(handle); }
 
     int Run(uint32_t command) const { return vx_Focus(handle, command, nullptr, 0); }
-    template <class Record> int Set(uint32_t command, Record record) const
-    {
-        return vx_Focus(handle, command, &record, sizeof record);
-    }
-    template <class Record = uint32_t> Record Get(uint32_t command) const
-    {
-        Record record{};
-        EXPECT_EQ(vx_Focus(handle, command, &record, sizeof record), 0) << command;
-        return record;
-    }
     using Area = std::array<int, 6>;
-    Area GetArea() const { return Get<Area>(VX_FOCUS_GET_AREA); }
-    bool Await(uint32_t id, uint32_t milliseconds = 60'000) const
-    {
-        VxEventWait wait{};
-        wait.id = id;
-        wait.timeout = milliseconds;
-        return vx_Event(handle, VX_EVENT_WAIT, &wait, sizeof wait) == 0;
-    }
+    Area GetArea() const { return Get<Area>(vx_Focus, VX_FOCUS_GET_AREA); }
     uint32_t PlaceOfNextPicture() const
     {
         VxImageInfo info{};
-        EXPECT_TRUE(Await(VX_EVENT_FRAME));
+        EXPECT_EQ(Await(handle, VX_EVENT_FRAME), 0);
         EXPECT_EQ(vx_GetImageInfo(handle, image, &info, sizeof info), 0);
         return info.lens_place;
     }
 
-    uint32_t handle = 0;
     int32_t image = 0;
 };
 using ThreadsLens = Lens;
@@ -92,28 +72,29 @@ TEST_F(Lens, ChecksItsCommands)
 {
     Open();
     uint32_t word = 0;
-    EXPECT_EQ(Get(VX_FOCUS_GET_SUPPORTED), 0x1FC3U);
+    EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_SUPPORTED), 0x1FC3U);
     EXPECT_EQ(vx_Focus(handle, VX_FOCUS_GET_SUPPORTED, nullptr, 8), invalid);
     EXPECT_EQ(vx_Focus(handle, VX_FOCUS_GET_SUPPORTED, nullptr, 4), TranslateErrorCode(error::nullPointer));
     EXPECT_EQ(vx_Focus(handle, 13, &word, 4), notSupported);
     EXPECT_EQ(Run(VX_FOCUS_START_ONCE), TranslateErrorCode(error::invalidFocusArea));
 
-    for (const uint32_t measure : {0, 3, 8, 16}) EXPECT_EQ(Set(VX_FOCUS_SET_MEASURE, measure), invalid);
-    for (const uint32_t search : {0, 5, 16}) EXPECT_EQ(Set(VX_FOCUS_SET_SEARCH, search), invalid);
+    for (const uint32_t measure : {0, 3, 8, 16})
+        EXPECT_EQ(Set(vx_Focus, VX_FOCUS_SET_MEASURE, measure), invalid);
+    for (const uint32_t search : {0, 5, 16}) EXPECT_EQ(Set(vx_Focus, VX_FOCUS_SET_SEARCH, search), invalid);
     for (const VxFocusLimits limits : {VxFocusLimits{100, 100}, {-5, 200}, {0, 1001}, {0, -2}})
-        EXPECT_EQ(Set(VX_FOCUS_SET_LIMITS, limits), invalid);
+        EXPECT_EQ(Set(vx_Focus, VX_FOCUS_SET_LIMITS, limits), invalid);
     for (const Area area : {Area{1, 0, 0, 20, 20, 66},
                             {0, 0, 0, 19, 20, 66},
                             {0, 0, 0, 20, 20, 1},
                             {0, 733, 0, 20, 20, 66},
                             {0, 0, INT32_MAX, 20, INT32_MAX, 66}})
-        EXPECT_EQ(Set(VX_FOCUS_SET_AREA, area), invalid);
+        EXPECT_EQ(Set(vx_Focus, VX_FOCUS_SET_AREA, area), invalid);
     EXPECT_EQ(GetArea(), Area());
-    EXPECT_EQ(Set(VX_FOCUS_SET_AREA, Area{0, 732, 460, 20, 20, 66}), 0);
-    EXPECT_EQ(Set(VX_FOCUS_SET_LIMITS, VxFocusLimits{10, -1}), 0);
-    EXPECT_EQ((Get<std::array<int, 2>>(VX_FOCUS_GET_LIMITS)), (std::array{10, 1000}));
-    EXPECT_EQ(Set(VX_FOCUS_SET_PLACE, 5000), 0);
-    EXPECT_EQ(Get(VX_FOCUS_GET_PLACE), 1000U);
+    EXPECT_EQ(Set(vx_Focus, VX_FOCUS_SET_AREA, Area{0, 732, 460, 20, 20, 66}), 0);
+    EXPECT_EQ(Set(vx_Focus, VX_FOCUS_SET_LIMITS, VxFocusLimits{10, -1}), 0);
+    EXPECT_EQ((Get<std::array<int, 2>>(vx_Focus, VX_FOCUS_GET_LIMITS)), (std::array{10, 1000}));
+    EXPECT_EQ(Set(vx_Focus, VX_FOCUS_SET_PLACE, 5000), 0);
+    EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_PLACE), 1000U);
 }
 
 TEST_F(Lens, OfAnUnknownBoardDoesNotSearch)
@@ -124,7 +105,7 @@ TEST_F(Lens, OfAnUnknownBoardDoesNotSearch)
         CLibrary::Instance().GetDevice(int(handle))->driver.WriteMemory(MemoryPlace::Lens, 8, {&type, 1});
         ASSERT_EQ(vx_ExitCamera(handle), 0);
         ASSERT_EQ(vx_InitCamera(&(handle = camera), nullptr), 0);
-        EXPECT_EQ(Set(VX_FOCUS_SET_AREA_PRESET, VX_FOCUS_PRESET_MIDDLE), 0);
+        EXPECT_EQ(Set(vx_Focus, VX_FOCUS_SET_AREA_PRESET, VX_FOCUS_PRESET_MIDDLE), 0);
         EXPECT_EQ(Run(VX_FOCUS_START_ONCE), notSupported) << camera;
         ASSERT_EQ(vx_ExitCamera(handle), 0);
         ASSERT_EQ(vx_InitCamera(&(handle = 2), nullptr), 0);
@@ -146,15 +127,16 @@ TEST_F(Lens, FindsTheSharpPlaceAndTellsEachValue)
     } cases[] = {{VX_SEARCH_GOLDEN_RATIO, 8, 12}, {VX_SEARCH_SCAN, 200, 6}};
     for (const auto &[search, step, count] : cases) {
         Values values;
-        ASSERT_EQ(Set(VX_FOCUS_SET_CALLBACK, VxFocusCallback{keep, &values}), 0);
-        ASSERT_EQ(
-            Set(VX_FOCUS_SET_PLACE, 0) | Set(VX_FOCUS_SET_SEARCH, search) | Set(VX_FOCUS_SET_STEP, step), 0);
+        ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_CALLBACK, VxFocusCallback{keep, &values}), 0);
+        ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_PLACE, 0) | Set(vx_Focus, VX_FOCUS_SET_SEARCH, search) |
+                      Set(vx_Focus, VX_FOCUS_SET_STEP, step),
+                  0);
         ASSERT_EQ(Run(VX_FOCUS_START_ONCE), 0);
         EXPECT_EQ(Run(VX_FOCUS_START_CONTINUOUS), notSupported);
-        EXPECT_TRUE(Await(VX_EVENT_FOCUS_ENDED));
-        ASSERT_EQ(Set(VX_FOCUS_SET_CALLBACK, VxFocusCallback{}), 0);
-        EXPECT_EQ(Get(VX_FOCUS_GET_STATE), VX_FOCUS_FOUND);
-        EXPECT_EQ(Get(VX_FOCUS_GET_PLACE), 600U) << testing::PrintToString(values);
+        EXPECT_EQ(Await(handle, VX_EVENT_FOCUS_ENDED), 0);
+        ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_CALLBACK, VxFocusCallback{}), 0);
+        EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_STATE), VX_FOCUS_FOUND);
+        EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_PLACE), 600U) << testing::PrintToString(values);
         EXPECT_EQ(values.size(), count);
         // A picture that was measured too early would lie off the curve.
         std::ranges::sort(values, {}, [](const auto &value) { return std::abs(int(value.first) - 600); });
@@ -173,12 +155,14 @@ TEST_F(Lens, StopsFromItsCallbackAndGoesHome)
         if (vx_Focus(camera, VX_FOCUS_STOP, nullptr, 0) == 0) // else the next value brings another try
             vx_Focus(camera, VX_FOCUS_SET_CALLBACK, &none, sizeof none);
     };
-    ASSERT_EQ(Set(VX_FOCUS_SET_PLACE, 123) | Set(VX_FOCUS_SET_CALLBACK, VxFocusCallback{stop, &handle}), 0);
+    ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_PLACE, 123) |
+                  Set(vx_Focus, VX_FOCUS_SET_CALLBACK, VxFocusCallback{stop, &handle}),
+              0);
     ASSERT_EQ(Run(VX_FOCUS_START_ONCE), 0);
-    ASSERT_TRUE(Await(VX_EVENT_FOCUS_ENDED));
+    ASSERT_EQ(Await(handle, VX_EVENT_FOCUS_ENDED), 0);
     for (int i = 0; i < 3; i++) PlaceOfNextPicture();
     EXPECT_EQ(PlaceOfNextPicture(), 123U);
-    EXPECT_EQ(Get(VX_FOCUS_GET_STATE), VX_FOCUS_STOPPED);
+    EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_STATE), VX_FOCUS_STOPPED);
 }
 
 TEST_F(Lens, FocusesAllTheTimeAndFollowsTheImageArea)
@@ -187,46 +171,46 @@ TEST_F(Lens, FocusesAllTheTimeAndFollowsTheImageArea)
     StartLive();
     for (const uint32_t end : {0, 1000}) {
         ASSERT_EQ(Run(VX_FOCUS_STOP), 0);
-        ASSERT_EQ(Set(VX_FOCUS_SET_PLACE, end), 0);
+        ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_PLACE, end), 0);
         ASSERT_EQ(Run(VX_FOCUS_START_CONTINUOUS), 0);
         int frames = 0;
         while (std::abs(int(PlaceOfNextPicture()) - 600) > 20) ASSERT_LT(++frames, 300) << end;
     }
     ASSERT_EQ(vx_SetImageAOI(handle, 0, 0, 200, 150), 0);
     EXPECT_EQ(GetArea(), (Area{0, 90, 65, 20, 20, 66}));
-    EXPECT_EQ(Get(VX_FOCUS_GET_CONTINUOUS), 1U);
-    EXPECT_FALSE(Await(VX_EVENT_FOCUS_ENDED, 0));
+    EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_CONTINUOUS), 1U);
+    EXPECT_EQ(Await(handle, VX_EVENT_FOCUS_ENDED, 0), VX_TIMED_OUT);
 }
 
 TEST_F(Lens, GoesWhereItWasWhenTheCameraIsBack)
 {
     Open("Unplug=8\n");
-    ASSERT_EQ(Set(VX_FOCUS_SET_PLACE, 250), 0);
+    ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_PLACE, 250), 0);
     StartLive();
     ASSERT_EQ(Run(VX_FOCUS_START_ONCE), 0);
-    ASSERT_TRUE(Await(VX_EVENT_RETURNED));
+    ASSERT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
     ASSERT_EQ(vx_StopLiveVideo(handle, VX_WAIT), 0);
-    EXPECT_TRUE(Await(VX_EVENT_FOCUS_ENDED, 0));
-    EXPECT_EQ(Get(VX_FOCUS_GET_PLACE), 250U);
+    EXPECT_EQ(Await(handle, VX_EVENT_FOCUS_ENDED, 0), 0);
+    EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_PLACE), 250U);
 
     ASSERT_EQ(Run(VX_FOCUS_START_CONTINUOUS), 0);
     ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
-    ASSERT_TRUE(Await(VX_EVENT_RETURNED));
-    EXPECT_EQ(Get(VX_FOCUS_GET_CONTINUOUS), 1U);
+    ASSERT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
+    EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_CONTINUOUS), 1U);
     EXPECT_GT(PlaceOfNextPicture(), 0U);
 }
 
 TEST_F(Lens, GoesHomeAfterAStopThatTheCameraMissed)
 {
     Open("Unplug=8\n");
-    ASSERT_EQ(Set(VX_FOCUS_SET_PLACE, 250), 0);
+    ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_PLACE, 250), 0);
     StartLive();
     ASSERT_EQ(Run(VX_FOCUS_START_ONCE), 0);
-    ASSERT_TRUE(Await(VX_EVENT_REMOVED));
+    ASSERT_EQ(Await(handle, VX_EVENT_REMOVED), 0);
     ASSERT_EQ(Run(VX_FOCUS_STOP), 0);
-    vx_StopLiveVideo(handle, VX_DONT_WAIT); // else it would leave again
-    ASSERT_TRUE(Await(VX_EVENT_RETURNED));
-    EXPECT_EQ(Get(VX_FOCUS_GET_PLACE), 250U);
+    vx_StopLiveVideo(handle, VX_DONT_WAIT); // or the camera would be unplugged again by its next frames
+    ASSERT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
+    EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_PLACE), 250U);
 }
 
 TEST_F(Lens, KeepsItsSettingsInParameterFiles)
@@ -235,9 +219,11 @@ TEST_F(Lens, KeepsItsSettingsInParameterFiles)
     const auto settings = [&] { return CLibrary::Instance().GetDevice(int(handle))->GetSettings().lens; };
     const auto first = settings();
     ASSERT_EQ(vx_SetImageAOI(handle, 64, 32, 320, 240), 0);
-    ASSERT_EQ(Set(VX_FOCUS_SET_AREA, Area{0, 70, 40, 30, 50, 66}) | Set(VX_FOCUS_SET_MEASURE, 4) |
-                  Set(VX_FOCUS_SET_SEARCH, 8) | Set(VX_FOCUS_SET_LIMITS, VxFocusLimits{5, 700}) |
-                  Set(VX_FOCUS_SET_RESPONSE_TIME, uint16_t(0xFFFF)) | Set(VX_FOCUS_SET_STEP, uint8_t(255)),
+    ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_AREA, Area{0, 70, 40, 30, 50, 66}) |
+                  Set(vx_Focus, VX_FOCUS_SET_MEASURE, 4) | Set(vx_Focus, VX_FOCUS_SET_SEARCH, 8) |
+                  Set(vx_Focus, VX_FOCUS_SET_LIMITS, VxFocusLimits{5, 700}) |
+                  Set(vx_Focus, VX_FOCUS_SET_RESPONSE_TIME, uint16_t(0xFFFF)) |
+                  Set(vx_Focus, VX_FOCUS_SET_STEP, uint8_t(255)),
               0);
     const auto chosen = settings();
     const std::string file = folder + "/set.ini";
@@ -255,7 +241,8 @@ TEST_F(ThreadsLens, IsStartedStoppedUnpluggedAndClosedFromEverywhere)
     std::vector<std::jthread> threads;
     for (unsigned seed = 0; seed < 4; seed++)
         threads.emplace_back([=, this](std::stop_token stop) {
-            for (std::minstd_rand random(seed + 1); !stop.stop_requested(); Await(VX_EVENT_FRAME, 30)) {
+            for (std::minstd_rand random(seed + 1); !stop.stop_requested();
+                 Await(handle, VX_EVENT_FRAME, 30)) {
                 constexpr uint32_t commands[] = {VX_FOCUS_START_ONCE, VX_FOCUS_START_CONTINUOUS,
                                                  VX_FOCUS_STOP};
                 if (const size_t what = random() % 8; what < std::size(commands))
@@ -263,12 +250,13 @@ TEST_F(ThreadsLens, IsStartedStoppedUnpluggedAndClosedFromEverywhere)
                 else if (what == 3)
                     vx_SetImageAOI(handle, 8 * int(random() % 4), 0, 320, 240);
                 else if (what == 4)
-                    Set(VX_FOCUS_SET_CALLBACK, VxFocusCallback{[](uint32_t, int32_t, void *) {}, nullptr});
-                std::this_thread::sleep_for(1ms * (random() % 60)); // lets runs get somewhere
+                    Set(vx_Focus, VX_FOCUS_SET_CALLBACK,
+                        VxFocusCallback{[](uint32_t, int32_t, void *) {}, nullptr});
+                std::this_thread::sleep_for(1ms * (random() % 60)); // time for a search to make some steps
             }
         });
-    EXPECT_TRUE(Await(VX_EVENT_RETURNED));
-    for (int i = 0; i < 4; i++) Await(VX_EVENT_FRAME, 200);
+    EXPECT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
+    for (int i = 0; i < 4; i++) Await(handle, VX_EVENT_FRAME, 200);
     EXPECT_EQ(vx_ExitCamera(handle), 0);
 }
 

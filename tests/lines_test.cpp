@@ -1,5 +1,6 @@
 // Lines, PWM, LED, registers and buses, as applications use them.
 #include "api/frame.h"
+#include "cameraevents.h"
 #include "device/sensor/registermap.h"
 #include "devicedriver/simulation/driver.h"
 #include "simulatedcameras.h"
@@ -29,25 +30,14 @@ protected:
     CDevice &Camera() { return *CLibrary::Instance().GetDevice(static_cast<int>(handle)); }
     void AddImage() { Camera().images.AddToSequence(Camera().images.Allocate(1936, 1216, 32).id); }
 
-    template <class Record> int Set(uint32_t command, Record record)
-    {
-        return vx_IO(handle, command, &record, sizeof record);
-    }
-    template <class Record = uint32_t> Record Get(uint32_t command, Record record = {})
-    {
-        EXPECT_EQ(vx_IO(handle, command, &record, sizeof record), 0) << command;
-        return record;
-    }
     static VxLine Line(uint32_t line, uint32_t use = 0, uint32_t level = 0)
     {
         return {line, 0, use, level, {}};
     }
     std::pair<uint32_t, uint32_t> Uses()
     {
-        return {Get(VX_IO_GET_LINE, Line(1)).use, Get(VX_IO_GET_LINE, Line(2)).use};
+        return {Get(vx_IO, VX_IO_GET_LINE, Line(1)).use, Get(vx_IO, VX_IO_GET_LINE, Line(2)).use};
     }
-
-    uint32_t handle = 0;
 };
 using ThreadsIo = Io;
 
@@ -63,47 +53,47 @@ TEST_F(Io, ALineHasOneUseThroughEveryDoor)
         std::pair<uint32_t, uint32_t> uses;
     } steps[] = {
         {VX_IO_SET_OUTPUTS, 1, 0, {out, in}},
-        {VX_IO_SET_OUTPUTS, 4, 125, {out, in}},
+        {VX_IO_SET_OUTPUTS, 4, VX_INVALID_PARAMETER, {out, in}},
         {VX_IO_SET_FLASH_MODE, 0x20, 0, {out, flash}},
         {VX_IO_SET_PWM_LINES, 1, 0, {pwm, flash}},
         {VX_IO_SET_OUTPUTS, 3, 0, {pwm, flash}},
-        {VX_IO_SET_PWM_LINES, 6, 125, {pwm, flash}},
+        {VX_IO_SET_PWM_LINES, 6, VX_INVALID_PARAMETER, {pwm, flash}},
         {VX_IO_SET_PWM_LINES, 2 | VX_PWM_ON_FLASH_OUTPUT, 0, {out, pwm}},
         {VX_IO_SET_FLASH_MODE, 0x30, 0, {flash, flash}},
         {VX_IO_SET_OUTPUTS, 2, 0, {in, flash}},
     };
     for (const auto &[command, value, code, uses] : steps) {
         SCOPED_TRACE(testing::Message() << command << ", " << value);
-        EXPECT_EQ(Set(command, value), code);
+        EXPECT_EQ(Set(vx_IO, command, value), code);
         EXPECT_EQ(Uses(), uses);
         const auto with = [&](uint32_t use) { return !!(Uses().first & use) + 2U * !!(Uses().second & use); };
-        EXPECT_EQ(Get(VX_IO_GET_OUTPUTS), with(out | flash | pwm));
-        EXPECT_EQ(Get(VX_IO_GET_FLASH_MODE) >> 4, with(flash));
-        EXPECT_EQ(Get(VX_IO_GET_PWM_LINES) & 3, with(pwm));
+        EXPECT_EQ(Get(vx_IO, VX_IO_GET_OUTPUTS), with(out | flash | pwm));
+        EXPECT_EQ(Get(vx_IO, VX_IO_GET_FLASH_MODE) >> 4, with(flash));
+        EXPECT_EQ(Get(vx_IO, VX_IO_GET_PWM_LINES) & 3, with(pwm));
     }
     for (const VxLine &wish : {Line(1, in | out), Line(1, 0x10), Line(1, out, 2), Line(4, in)})
-        EXPECT_EQ(Set(VX_IO_SET_LINE, wish), 155);
-    EXPECT_EQ(Set(VX_IO_SET_LINE, Line(3, in)), 125);
+        EXPECT_EQ(Set(vx_IO, VX_IO_SET_LINE, wish), VX_NOT_SUPPORTED);
+    EXPECT_EQ(Set(vx_IO, VX_IO_SET_LINE, Line(3, in)), VX_INVALID_PARAMETER);
 
     // Whichever request fails, flash and lines stay as they were.
     const CDevice::Settings before = Camera().GetSettings();
     for (int at = 1;; at++) {
         simulation::Driver::failAt = at;
-        const int code = Set(VX_IO_SET_LINE, Line(2, out, 1));
+        const int code = Set(vx_IO, VX_IO_SET_LINE, Line(2, out, 1));
         if (std::exchange(simulation::Driver::failAt, 0)) break;
         EXPECT_NE(code, 0);
         ASSERT_TRUE(Camera().GetSettings() == before) << at;
     }
     EXPECT_EQ(Uses(), std::pair(in, out));
-    EXPECT_EQ(Get(VX_IO_GET_LINE, Line(1)).level, 1U);
+    EXPECT_EQ(Get(vx_IO, VX_IO_GET_LINE, Line(1)).level, 1U);
 }
 
 TEST_F(Io, UsesAreResetAndComeBackWithAParameterSet)
 {
     Open();
-    EXPECT_EQ(Set(VX_IO_SET_LINE, Line(1, out, 1)) | Set(VX_IO_SET_PWM_LINES, 2), 0);
-    EXPECT_EQ(Set(VX_IO_SET_PWM, VxPwm{100, 0.25}), 0);
-    EXPECT_EQ(Set(VX_IO_SET_LED, VX_LED_ON), 0);
+    EXPECT_EQ(Set(vx_IO, VX_IO_SET_LINE, Line(1, out, 1)) | Set(vx_IO, VX_IO_SET_PWM_LINES, 2), 0);
+    EXPECT_EQ(Set(vx_IO, VX_IO_SET_PWM, VxPwm{100, 0.25}), 0);
+    EXPECT_EQ(Set(vx_IO, VX_IO_SET_LED, VX_LED_ON), 0);
     const Lines::Settings set = Camera().lines.GetSettings();
     ASSERT_EQ(vx_SaveParameters(handle, "/cam/set1") | vx_ResetToDefault(handle), 0);
     EXPECT_EQ(Uses(), std::pair(in, in));
@@ -116,7 +106,7 @@ TEST_F(Io, AppliedSettingsLeaveTheSensorItsLine)
     Open("Sensor=539\n");
     uint32_t mode = 5;
     ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE | VX_TRIGGER_LIVE), 0);
-    ASSERT_EQ(Set(VX_IO_SET_PWM_LINES, 3), 0);
+    ASSERT_EQ(Set(vx_IO, VX_IO_SET_PWM_LINES, 3), 0);
     ASSERT_EQ(vx_DeviceFeature(handle, VX_FEATURE_SET_PARTIAL_READOUT, &mode, sizeof mode), 0);
     EXPECT_EQ(Uses(), std::pair(pwm, in));
 
@@ -130,19 +120,16 @@ TEST_F(ThreadsIo, LevelsReachTheOtherLineAndPicturesAndComeBackWithTheCamera)
 {
     Open("Unplug=1\n");
     EXPECT_EQ(vx_SetIO(handle, 1), 0);
-    EXPECT_EQ(vx_SetIO(handle, VX_ASK), 0); // nobody drives the wire
+    EXPECT_EQ(vx_SetIO(handle, VX_ASK), 0); // the line isn't an output yet, so nothing drives it
     EXPECT_EQ(vx_SetIOMask(handle, 1), 0);
     EXPECT_EQ(vx_SetLED(handle, VX_LED_TOGGLE), 0);
 
     AddImage();
     ASSERT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
     EXPECT_EQ(Camera().images.Find(0)->frame.ioState, 0x33U);
-    VxEventInit init{VX_EVENT_RETURNED, 0, 0};
-    ASSERT_EQ(vx_Event(handle, VX_EVENT_INIT, &init, sizeof init), 0);
-    ASSERT_EQ(vx_Event(handle, VX_EVENT_ENABLE, &init.id, sizeof init.id), 0);
+    Watch(handle, VX_EVENT_RETURNED);
     vx_FreezeVideo(handle, VX_DONT_WAIT);
-    VxEventWait wait{VX_EVENT_RETURNED, 20'000, 0, 0};
-    ASSERT_EQ(vx_Event(handle, VX_EVENT_WAIT, &wait, sizeof wait), 0);
+    ASSERT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
     EXPECT_EQ(vx_SetIO(handle, VX_ASK), 3);
     EXPECT_EQ(vx_SetLED(handle, VX_ASK), VX_LED_ON);
 
@@ -169,27 +156,27 @@ TEST_F(Io, BoardAndSensorDecideWhatThereIs)
         SCOPED_TRACE(cameraId);
         Reopen(cameraId++);
         EXPECT_EQ(vx_SetIO(handle, VX_IO_ASK_LINES), row.lines);
-        EXPECT_EQ(Set(VX_IO_SET_LEVELS, 1), row.levels);
-        EXPECT_EQ(Set(VX_IO_GET_FURTHER_LEVELS, 0), row.levels);
+        EXPECT_EQ(Set(vx_IO, VX_IO_SET_LEVELS, 1), row.levels);
+        EXPECT_EQ(Set(vx_IO, VX_IO_GET_FURTHER_LEVELS, 0), row.levels);
 
         const bool plain = row.led == VX_LED_OFF;
-        EXPECT_EQ(Set(VX_IO_SET_LED, row.led + 1), 0);
-        EXPECT_EQ(Set(VX_IO_SET_LED, plain ? VX_LED_BLINKING : VX_LED_ON), 155);
-        EXPECT_EQ(int(Get(VX_IO_GET_LED)), row.led + 1);
-        EXPECT_EQ(Set(VX_IO_TOGGLE_LED, 0), plain ? 0 : 155);
+        EXPECT_EQ(Set(vx_IO, VX_IO_SET_LED, row.led + 1), 0);
+        EXPECT_EQ(Set(vx_IO, VX_IO_SET_LED, plain ? VX_LED_BLINKING : VX_LED_ON), VX_NOT_SUPPORTED);
+        EXPECT_EQ(int(Get(vx_IO, VX_IO_GET_LED)), row.led + 1);
+        EXPECT_EQ(Set(vx_IO, VX_IO_TOGGLE_LED, 0), plain ? 0 : VX_NOT_SUPPORTED);
 
-        EXPECT_EQ(Set(VX_IO_SET_PWM, VxPwm{9000, 0.25}), row.tick ? 0 : 155);
+        EXPECT_EQ(Set(vx_IO, VX_IO_SET_PWM, VxPwm{9000, 0.25}), row.tick ? 0 : VX_NOT_SUPPORTED);
         if (!row.tick) continue;
         for (const VxPwm wrong : {VxPwm{0.5, 0}, VxPwm{100, 1.1}, VxPwm{std::nan(""), 0}})
-            EXPECT_EQ(Set(VX_IO_SET_PWM, wrong), 125);
+            EXPECT_EQ(Set(vx_IO, VX_IO_SET_PWM, wrong), VX_INVALID_PARAMETER);
         const double period = row.tick == 50 ? 2222 : 6944, high = row.tick == 50 ? 556 : 1736;
-        EXPECT_DOUBLE_EQ(Get<VxPwm>(VX_IO_GET_PWM).frequency, 1e9 / period / row.tick);
-        EXPECT_DOUBLE_EQ(Get<VxPwm>(VX_IO_GET_PWM).duty_cycle, high / period);
+        EXPECT_DOUBLE_EQ(Get<VxPwm>(vx_IO, VX_IO_GET_PWM).frequency, 1e9 / period / row.tick);
+        EXPECT_DOUBLE_EQ(Get<VxPwm>(vx_IO, VX_IO_GET_PWM).duty_cycle, high / period);
     }
-    EXPECT_EQ(Set(VX_IO_SET_PWM_LINES, 2), 0);
+    EXPECT_EQ(Set(vx_IO, VX_IO_SET_PWM_LINES, 2), 0);
     for (const double duty : {1, 0}) {
-        EXPECT_EQ(Set(VX_IO_SET_PWM, VxPwm{100, duty}), 0);
-        EXPECT_EQ(Get(VX_IO_GET_LEVELS), 3 * duty);
+        EXPECT_EQ(Set(vx_IO, VX_IO_SET_PWM, VxPwm{100, duty}), 0);
+        EXPECT_EQ(Get(vx_IO, VX_IO_GET_LEVELS), 3 * duty);
     }
 }
 
@@ -197,43 +184,43 @@ TEST_F(Io, TheMultiIoBoardKeepsWhatIsSet)
 {
     Open("[Camera2]\nSensor=0x800\n");
     uint32_t isBoard = 7;
-    EXPECT_EQ(vx_IO(handle, VX_MULTI_IO_HAS_BOARD, &isBoard, sizeof isBoard), -1);
+    EXPECT_EQ(vx_IO(handle, VX_MULTI_IO_HAS_BOARD, &isBoard, sizeof isBoard), VX_FAILURE);
     EXPECT_EQ(isBoard, 0U);
     Reopen(2);
     VxSensorInfo info;
     ASSERT_EQ(vx_GetSensorInfo(handle, &info), 0);
     EXPECT_STREQ(info.name, "MIOB");
-    EXPECT_EQ(Get(VX_MULTI_IO_HAS_BOARD), 1U);
+    EXPECT_EQ(Get(vx_IO, VX_MULTI_IO_HAS_BOARD), 1U);
     const std::string file = folder + "/set.ini";
     EXPECT_EQ(vx_SaveParameters(handle, file.c_str()) | vx_LoadParameters(handle, file.c_str()), 0);
 
     constexpr uint32_t third = 2 * VX_MULTI_IO_NEXT_CHANNEL;
-    EXPECT_EQ(Set(VX_MULTI_IO_SET_SWITCH + third, 0), 0);
-    EXPECT_EQ(Set(VX_MULTI_IO_SET_LEVEL + third, 0x1AB), 0);
+    EXPECT_EQ(Set(vx_IO, VX_MULTI_IO_SET_SWITCH + third, 0), 0);
+    EXPECT_EQ(Set(vx_IO, VX_MULTI_IO_SET_LEVEL + third, 0x1AB), 0);
     uint16_t pins = 0, level = 0;
     EXPECT_EQ(vx_ReadI2C(handle, 78, 2, &pins, 2) | vx_ReadI2C(handle, 94, 2, &level, 1), 0);
-    EXPECT_EQ(pins, 0xFEFF); // the others stay
+    EXPECT_EQ(pins, 0xFEFF); // the other switches stay as they were
     EXPECT_EQ(level, 0xAB);
-    EXPECT_EQ(Get(VX_MULTI_IO_GET_SWITCH + third), 0U);
-    EXPECT_EQ(Get(VX_MULTI_IO_GET_SWITCH), 1U);
-    EXPECT_EQ(Get(VX_MULTI_IO_GET_LEVEL + third), 0xABU);
+    EXPECT_EQ(Get(vx_IO, VX_MULTI_IO_GET_SWITCH + third), 0U);
+    EXPECT_EQ(Get(vx_IO, VX_MULTI_IO_GET_SWITCH), 1U);
+    EXPECT_EQ(Get(vx_IO, VX_MULTI_IO_GET_LEVEL + third), 0xABU);
     EXPECT_EQ(vx_CameraStatus(handle, VX_STATUS_STANDBY, 1) | vx_CameraStatus(handle, VX_STATUS_STANDBY, 0),
               0);
     EXPECT_EQ(vx_ReadI2C(handle, 78, 2, &pins, 2), 0);
-    EXPECT_EQ(pins, 0xFEFF); // also after a new start
+    EXPECT_EQ(pins, 0xFEFF); // also after standby
     EXPECT_EQ(vx_ResetToDefault(handle) | vx_ReadI2C(handle, 78, 2, &pins, 2), 0);
     EXPECT_EQ(pins, 0xFFFF);
     for (const auto &[command, value] :
          {std::pair(0x420, 2), {0x426, 0}, {0x460, 0}, {0x610, 0}, {0x60A, 70000}})
-        EXPECT_EQ(Set(command, value), 125) << command;
+        EXPECT_EQ(Set(vx_IO, command, value), VX_INVALID_PARAMETER) << command;
 
     using Record = std::array<uint32_t, 4>;
     const Record record{0x030201, 0x11223344, 5, 0x66000000};
-    EXPECT_EQ(Set(VX_MULTI_IO_SET_RECORD, record), 0);
-    EXPECT_EQ(Get<Record>(VX_MULTI_IO_GET_RECORD), record);
-    EXPECT_EQ(Set(VX_MULTI_IO_SET_PORT, 0xFF'0F'03), 0);
-    EXPECT_EQ(Get(VX_MULTI_IO_GET_PORT, 3U), 0x0F'03U);
-    EXPECT_EQ(Set(VX_MULTI_IO_SET_WORD, 0x1234), 0);
+    EXPECT_EQ(Set(vx_IO, VX_MULTI_IO_SET_RECORD, record), 0);
+    EXPECT_EQ(Get<Record>(vx_IO, VX_MULTI_IO_GET_RECORD), record);
+    EXPECT_EQ(Set(vx_IO, VX_MULTI_IO_SET_PORT, 0xFF'0F'03), 0);
+    EXPECT_EQ(Get(vx_IO, VX_MULTI_IO_GET_PORT, 3U), 0x0F'03U);
+    EXPECT_EQ(Set(vx_IO, VX_MULTI_IO_SET_WORD, 0x1234), 0);
     Packet packet(Packet::OperateMultiIo);
     Camera().driver.Ask(packet.Put(2, uint8_t(9)).Put(5, uint8_t(4)), 10, 10);
     EXPECT_EQ(packet.Get<uint32_t>(6), 0x34120000U);
@@ -266,28 +253,30 @@ TEST_F(Io, BusesCarryBytesAndSpareTheCamerasOwnDevices)
     EXPECT_EQ(vx_WriteI2C(handle, memory, 11, bytes, 0), 0);
     EXPECT_EQ(vx_ReadI2C(handle, memory, VX_I2C_NO_REGISTER, bytes, 64), 0);
     EXPECT_EQ(bytes[0], 2);
-    EXPECT_EQ(vx_WriteI2C(handle, memory, 0, bytes, 63), 125);
-    EXPECT_EQ(vx_ReadI2C(handle, memory, 0, bytes, 65), 125);
-    for (const int32_t chip : {0x90, 0x91, 0x290}) EXPECT_EQ(vx_WriteI2C(handle, chip, 1, bytes, 2), 176);
+    EXPECT_EQ(vx_WriteI2C(handle, memory, 0, bytes, 63), VX_INVALID_PARAMETER);
+    EXPECT_EQ(vx_ReadI2C(handle, memory, 0, bytes, 65), VX_INVALID_PARAMETER);
+    for (const int32_t chip : {0x90, 0x91, 0x290})
+        EXPECT_EQ(vx_WriteI2C(handle, chip, 1, bytes, 2), VX_INVALID_I2C_ADDRESS);
 
     uint16_t value = 0;
     EXPECT_EQ(vx_ReadI2C(handle, 0x90 | VX_I2C_OWN_DEVICE, 0, &value, 2), 0);
     EXPECT_EQ(value, 0x1313);
     EXPECT_EQ(vx_SetExtendedRegister(handle, 0, 4) | vx_GetExtendedRegister(handle, 0, &value), 0);
     EXPECT_EQ(value, 4);
-    EXPECT_EQ(vx_SetExtendedRegister(handle, 99, 0), -1);
+    EXPECT_EQ(vx_SetExtendedRegister(handle, 99, 0), VX_FAILURE);
 
     EXPECT_EQ(vx_SPIExchangeByte(handle, 7, nullptr) | vx_SPIExchangeByte(handle, 8, bytes), 0);
     EXPECT_EQ(bytes[0], 7);
     simulation::Driver::failAt = 1;
-    EXPECT_EQ(vx_SPIExchangeByte(handle, 9, bytes), 1002);
+    EXPECT_EQ(vx_SPIExchangeByte(handle, 9, bytes), 1000 + error::ioRequestFailed);
 }
 
 TEST_F(Io, ACameraWithoutMemorySparesNoDeviceForIt)
 {
     Open("Sensor=560\nBoard=0x84\n");
     uint8_t byte = 0;
-    for (const int32_t device : {0, 32 << 1}) EXPECT_NE(vx_WriteI2C(handle, device, 1, &byte, 1), 176);
+    for (const int32_t device : {0, 32 << 1})
+        EXPECT_NE(vx_WriteI2C(handle, device, 1, &byte, 1), VX_INVALID_I2C_ADDRESS);
 }
 
 TEST_F(ThreadsIo, I2cAnswersWhileAnotherCallWaits)
@@ -311,7 +300,7 @@ TEST_F(Io, RegistersAreWrittenOnlyWithLeave)
     const auto write = [this](uint32_t space, uint32_t address, uint32_t value, const void *mask = nullptr) {
         return vx_WriteFPGARegister(handle, space, address, &value, mask, sizeof value);
     };
-    EXPECT_EQ(write(VX_SPACE_BOARD, 9, 1), 155);
+    EXPECT_EQ(write(VX_SPACE_BOARD, 9, 1), VX_NOT_SUPPORTED);
     AllowWrites();
     const uint32_t mask = 0xF0;
     for (const auto &[space, held] : {std::pair<uint32_t, uint32_t>(VX_SPACE_BOARD, 0x1224),
@@ -323,8 +312,8 @@ TEST_F(Io, RegistersAreWrittenOnlyWithLeave)
         EXPECT_EQ(vx_ReadFPGARegister(handle, space, 0x2F0, &value, sizeof value), 0);
         EXPECT_EQ(value, held) << space;
     }
-    EXPECT_EQ(write(VX_SPACE_MAP, 0, 0), 155);
-    EXPECT_EQ(write(11, 0, 0), 155);
+    EXPECT_EQ(write(VX_SPACE_MAP, 0, 0), VX_NOT_SUPPORTED);
+    EXPECT_EQ(write(11, 0, 0), VX_NOT_SUPPORTED);
 
     AddImage();
     const std::tuple<uint32_t, uint32_t, bool> steps[] = {

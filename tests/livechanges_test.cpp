@@ -1,12 +1,13 @@
 // Settings that change under a live picture, while one request after the other fails.
 #include "api/frame.h"
+#include "cameraevents.h"
 #include "devicedriver/simulation/driver.h"
 #include "sensorcamera.h"
 #include "simulatedcameras.h"
 
 namespace {
 
-// A small one, which not every sensor can make as small as the others.
+// Sets a small area: as small as this sensor can, but of 256 x 8 pixels at least.
 int SetArea(uint32_t handle, int x, int y, int moreLines)
 {
     const auto camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
@@ -16,7 +17,7 @@ int SetArea(uint32_t handle, int x, int y, int moreLines)
     return vx_SetImageAOI(handle, x, y, std::max(least.width, 256), std::max(least.height, 8) + moreLines);
 }
 
-enum Needs { nothing, anySize, anyPlace }; // of the area, which some sensors don't have
+enum Needs { nothing, anySize, anyPlace }; // what a change needs: some sensors have a fixed area
 
 constexpr struct {
     const char *name;
@@ -41,7 +42,7 @@ constexpr struct {
 class ThreadsLiveChanges : public SimulatedCameras,
                            public testing::WithParamInterface<std::pair<uint16_t, uint8_t>> {
 protected:
-    // With a small area. Returns what can become of that.
+    // Opens the camera with a small area, and tells what can be changed in that.
     Needs Open(const std::string &keys)
     {
         const auto [id, board] = GetParam();
@@ -56,23 +57,15 @@ protected:
     }
     void GoLive()
     {
-        VxEventInit init{VX_EVENT_FRAME, 0, 0};
-        ASSERT_EQ(vx_Event(handle, VX_EVENT_INIT, &init, sizeof init), 0);
-        ASSERT_EQ(vx_Event(handle, VX_EVENT_ENABLE, &init.id, sizeof init.id), 0);
+        Watch(handle, VX_EVENT_FRAME);
         ASSERT_EQ(vx_CaptureVideo(handle, VX_WAIT), 0);
-    }
-    bool FrameComes(uint32_t ms)
-    {
-        VxEventWait wait{VX_EVENT_FRAME, ms, 0, 0};
-        return vx_Event(handle, VX_EVENT_WAIT, &wait, sizeof wait) == 0;
     }
     void ExpectFrames()
     {
         ASSERT_EQ(vx_CaptureVideo(handle, VX_ASK), 1);
         for (int frame = 0; frame < 2; frame++)
-            ASSERT_TRUE(FrameComes(10'000)); // the first may be an old one
+            ASSERT_EQ(Await(handle, VX_EVENT_FRAME), 0); // the first may be an old one
     }
-    uint32_t handle = 0;
 };
 
 TEST_P(ThreadsLiveChanges, AreWholeOrRefusedAndFramesGoOn)
@@ -81,12 +74,13 @@ TEST_P(ThreadsLiveChanges, AreWholeOrRefusedAndFramesGoOn)
     const auto camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
     const Rect area = camera->Sensor().GetPicture().area;
     camera->images.AddToSequence(camera->images.Allocate(area.Width() + 160, area.Height() + 8, 32).id);
-    double off = 0; // a module may open with one of these, and then takes no exposure or no gain
+    double off = 0; // a module may open with its own automatics, and then refuses an exposure or a gain
     vx_SetAutoParameter(handle, VX_AUTO_SET_SENSOR_EXPOSURE, &off, nullptr);
     vx_SetAutoParameter(handle, VX_AUTO_SET_SENSOR_BOTH, &off, nullptr);
     GoLive();
 
-    const auto locked = [&] { return CameraApiLock(static_cast<int>(handle)); }; // modules focus in tasks
+    // The tasks of a module's focus change settings, too.
+    const auto locked = [&] { return CameraApiLock(static_cast<int>(handle)); };
     const auto look = [&] {
         const CameraApiLock now = locked();
         return std::pair(now->GetSettings(), now->Sensor().GetPicture());
@@ -101,7 +95,7 @@ TEST_P(ThreadsLiveChanges, AreWholeOrRefusedAndFramesGoOn)
         for (int at = 1, left = 0; !left && !HasFailure(); at++) {
             SCOPED_TRACE(testing::Message() << name << ", request " << at);
             simulation::Driver::failAt = at;
-            const bool refused = take(handle) != 0; // a second try may have made up for the failure
+            const bool refused = take(handle) != 0; // or a request was repeated, and succeeded
             left = std::exchange(simulation::Driver::failAt, 0);
             refusals += refused;
             EXPECT_TRUE(look() == (refused ? before : after));
@@ -113,7 +107,7 @@ TEST_P(ThreadsLiveChanges, AreWholeOrRefusedAndFramesGoOn)
     EXPECT_EQ(vx_ExitCamera(handle), 0);
 }
 
-// Half of the hot pixels are in no list: they tell where a picture comes from.
+// Half of the hot pixels are in no list and stay visible: they tell where on the sensor a picture comes from.
 TEST_P(ThreadsLiveChanges, LetFramesGoOnWhileTheAreaMoves)
 {
     const Needs offered = Open("Picture=flat:100\nHotPixels=9000\n");
@@ -131,7 +125,7 @@ TEST_P(ThreadsLiveChanges, LetFramesGoOnWhileTheAreaMoves)
     const auto shot = [&] { return std::string(pixels, 3 * size_t(size.x) * size_t(size.y)); };
     vx_SetFrameRate(handle, 50, nullptr);
     GoLive();
-    for (int frames = 0, move = 0; frames < 5; frames += FrameComes(1)) {
+    for (int frames = 0, move = 0; frames < 5; frames += Await(handle, VX_EVENT_FRAME, 1) == 0) {
         VxPair place{16 * (move % 9), 8 * (move % 7)};
         ASSERT_EQ(vx_AOI(handle, VX_AOI_MOVE, &place, sizeof place), 0);
         ASSERT_LT(move++, 5000);

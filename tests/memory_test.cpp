@@ -36,7 +36,6 @@ protected:
         return result || command == VX_FEATURE_SET_MEMORY_MODE ? result : static_cast<int>(value);
     }
 
-    uint32_t handle = 0;
     char text[9] = {};
 };
 
@@ -56,7 +55,7 @@ TEST_F(Memories, WhatOneDoorWritesAnotherReadsAfterReopening)
         EXPECT_STREQ(text, "the user");
         EXPECT_EQ(vx_MemContent(camera | VX_BY_DEVICE_ID, VX_CONTENT_READ, 19, 65527, text, 8), 0);
         EXPECT_STREQ(text, "for ever");
-        // Network cameras have a block of their own.
+        // On network cameras vx_MemContent reaches another block of memory.
         EXPECT_EQ(vx_MemContent(handle, VX_CONTENT_READ, 4, 504, text, 8), 0);
         EXPECT_STREQ(text, camera == usb ? "the rest" : "");
         EXPECT_EQ(Persistent(VX_PERSISTENT_READ, 65527, 8), camera == usb ? 0 : VX_NOT_SUPPORTED);
@@ -130,7 +129,7 @@ TEST_F(Memories, TheImageMemoryOfAClosedCameraCanBeSwitched)
     ASSERT_EQ(vx_ExitCamera(handle), 0);
 
     ASSERT_EQ(Feature(camera, VX_FEATURE_SET_MEMORY_MODE, 0), 0);
-    while (Feature(camera, VX_FEATURE_GET_MEMORY_MODE) == VX_NO_CAMERA) // it starts anew
+    while (Feature(camera, VX_FEATURE_GET_MEMORY_MODE) == VX_NO_CAMERA) // the camera starts anew
         std::this_thread::sleep_for(std::chrono::milliseconds(20));
     EXPECT_EQ(Feature(camera, VX_FEATURE_GET_MEMORY_MODE), 0);
 }

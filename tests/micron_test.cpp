@@ -1,4 +1,4 @@
-// The Micron sensors that are rows and nothing else, and what holds for the two large ones, too.
+// The Micron sensors that are only rows of the library's tables, and what holds for MT9P001 and MT9J001, too.
 #include "core/library.h"
 #include "device/device.h"
 #include "micronbench.h"
@@ -205,7 +205,7 @@ TEST(Micron, CalibratedBlackLevelFollowsTheGain)
     bench.base.SetHardwareGain({90});
     EXPECT_EQ(bench.Read(offsets), (Words{9, 94, 40, 24, 61}));
 
-    record[4] = 7; // too old
+    record[4] = 7; // a version that is too old
     Bench plain(40, {.type = 0x40}, bytes);
     EXPECT_TRUE(plain.base.IsAutomaticBlackLevel());
     plain.base.SetBlackLevel(false, 60);
@@ -331,7 +331,7 @@ TEST_F(MicronCamera, SettingsLengthenTheBlankingAndUnlockTheClock)
 
 struct MicronPicture : MicronCamera, testing::WithParamInterface<const char *> {};
 
-// The colour ids take turns.
+// Each board gets another of the sensor's colour ids.
 TEST_P(MicronPicture, HasItsColoursFreeAndTriggeredOnEachBoard)
 {
     const formats::SensorType &type =
@@ -428,9 +428,9 @@ TEST(Micron, RefusesTheRangeOfATestImageWithoutOne)
         uint32_t image;
         KEM_RETURN_CODE code;
     } cases[] = {{0x60, 0x20000, error::none},
-                 {0x60, 0x1, error::notSupportedByCamera},   // it takes no value
-                 {0x40, 0x400, error::notSupportedByCamera}, // the sensor lacks it
-                 {0x60, 0x400, error::invalidParameter}};    // and so does a board that is asked
+                 {0x60, 0x1, error::notSupportedByCamera},   // takes no value
+                 {0x40, 0x400, error::notSupportedByCamera}, // neither sensor nor board has it
+                 {0x60, 0x400, error::invalidParameter}};    // the board makes other images
     for (const auto &c : cases)
         EXPECT_EQ(CodeOf([&] { Bench(18, c.board).base.GetTestImageValueRange(c.image); }), c.code)
             << c.image;
@@ -451,9 +451,9 @@ TEST_F(MicronCamera, EachHasItsPeculiarities)
     EXPECT_EQ(vx_SetExternalTrigger(masterOnly, VX_TRIGGER_RISING_SYNC), VX_NOT_SUPPORTED);
     ASSERT_EQ(vx_SetExternalTrigger(synchronous, VX_TRIGGER_RISING_SYNC), 0);
     double exposure = 5;
-    EXPECT_EQ(vx_Exposure(synchronous, VX_EXPOSURE_SET, &exposure, sizeof exposure), 101);
+    EXPECT_EQ(vx_Exposure(synchronous, VX_EXPOSURE_SET, &exposure, sizeof exposure), VX_IN_STANDBY);
 
-    // The reset that unlocks the list doesn't cost the settings.
+    // To write the list the sensor is reset. Its settings must outlast that.
     uint16_t list[] = {1, 5, 6};
     ASSERT_EQ(vx_SetHardwareGain(locked, 50, VX_KEEP, VX_KEEP, VX_KEEP), 0);
     ASSERT_EQ(vx_SetBadPixelEEPROMList(locked, VX_BAD_PIXELS_SET, list), 0);

@@ -1,9 +1,9 @@
 // A simulated camera module, opened as applications do, and what its pictures show.
 #pragma once
 #include "api/frame.h"
+#include "cameraevents.h"
 #include "simulatedcameras.h"
 
-using Function = int (*)(uint32_t, uint32_t, void *, uint32_t);
 using Color = std::array<int, 3>; // blue, green, red
 
 inline int CodeFor(KEM_RETURN_CODE code) { return TranslateErrorCode(code); }
@@ -28,16 +28,6 @@ protected:
     }
     ~ModuleCamera() override { vx_ExitCamera(handle); }
 
-    template <class Record> int Set(Function function, uint32_t command, Record record) const
-    {
-        return function(handle, command, &record, sizeof record);
-    }
-    template <class Record = int> Record Get(Function function, uint32_t command) const
-    {
-        Record record{};
-        EXPECT_EQ(function(handle, command, &record, sizeof record), 0) << command;
-        return record;
-    }
     int Auto(int code, double first, double second = 0) const
     {
         return vx_SetAutoParameter(handle, code, &first, &second);
@@ -74,7 +64,8 @@ protected:
         kept.assign(pixels, pixels + 3 * width * height);
     }
     int Kept(int x, int y, int color = 1) const { return kept[3 * (y * width + x) + color]; }
-    double Differs(const std::function<int(int x, int y)> &wanted) const // a new one
+    // How far a new picture lies from the wanted one, in green.
+    double Differs(const std::function<int(int x, int y)> &wanted) const
     {
         Take();
         return Mean([&](int x, int y) { return std::abs(At(x, y)[1] - wanted(x, y)); });
@@ -82,7 +73,6 @@ protected:
 
     static constexpr int width = 640, height = 480;
     int sensorId;
-    uint32_t handle = 0;
     char *pixels = nullptr;
     int image = 0;
     std::vector<uint8_t> kept;

@@ -111,7 +111,8 @@ TEST(LargeMicron, GainsAreThoseOfTheChip)
             const std::array<uint32_t, 4> told = bench.base.Chip().GainFactors(gain);
             bench.base.SetHardwareGain({gain, gain, 0, 0});
             const simulation::Readout chip = bench.simulated->Look();
-            const double corrected = id == 91 || id / 2 == 31 ? 0.16 : 0.005; // by measurements
+            // For some sensors the library tells measured factors.
+            const double corrected = id == 91 || id / 2 == 31 ? 0.16 : 0.005;
             EXPECT_NEAR(100 * chip.gain / told[0], 1, corrected) << id << " " << gain;
             if (bench.base.Chip().IsColor()) {
                 EXPECT_NEAR(100 * chip.colorGains[0] / told[1], 1, id == 91 ? 0.04 : 0.005)

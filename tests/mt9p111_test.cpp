@@ -1,8 +1,7 @@
 // The MT9P111: as applications see it, and what passes between the library and the chip.
 #include "devicedriver/simulation/driver.h"
-#include "driverbetween.h"
 #include "modulecamera.h"
-#include "sensorcamera.h"
+#include "sensorbench.h"
 #include <cmath>
 #include <deque>
 
@@ -67,7 +66,7 @@ TEST_F(Mt9p111, AllKindsOfFramesShowTheSameScene)
         ASSERT_EQ(vx_SetActiveImageMem(handle, pixels, image), 0);
         Take();
         const auto off = [&](int x, int y) {
-            if (mode == VX_CM_SENSOR_RAW8) x &= ~1, y &= ~1; // a red one
+            if (mode == VX_CM_SENSOR_RAW8) x &= ~1, y &= ~1; // the red pixel of this group of four
             const auto *at = reinterpret_cast<uint8_t *>(pixels) + (y * width + x) * (1 + words);
             if (mode == VX_CM_MONO8)
                 return *at - (29 * Kept(x, y, 0) + 150 * Kept(x, y, 1) + 77 * Kept(x, y, 2)) / 256;
@@ -82,7 +81,7 @@ TEST_F(Mt9p111, PictureFollowsItsSettings)
 {
     OpenAndKeepPicture();
 
-    // Effect and exposure outlast the command that mirroring takes.
+    // The chip's command for mirroring must leave effect and exposure as they are.
     ASSERT_EQ(Set(vx_DeviceFeature, VX_FEATURE_SET_EFFECT, VX_EFFECT_NEGATIVE), 0);
     ASSERT_EQ(vx_SetRopEffect(handle, VX_MIRROR_LEFT_RIGHT), 0);
     EXPECT_LT(Differs([&](int x, int y) { return 255 - Kept(width - 1 - x, y); }), 4);
@@ -159,14 +158,14 @@ TEST_F(ThreadsMt9p111, SingleSearchEndsAtTheSharpPlace)
 {
     Open();
     ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_PLACE, 240), 0);
-    ASSERT_EQ(Set(vx_Event, VX_EVENT_INIT, VxEventInit{VX_EVENT_FOCUS_ENDED, 0, 0}), 0);
-    ASSERT_EQ(Set(vx_Event, VX_EVENT_ENABLE, uint32_t{VX_EVENT_FOCUS_ENDED}), 0);
+    Watch(handle, VX_EVENT_FOCUS_ENDED);
     ASSERT_EQ(vx_Focus(handle, VX_FOCUS_START_ONCE, nullptr, 0), 0);
-    ASSERT_EQ(Set(vx_Event, VX_EVENT_WAIT, VxEventWait{VX_EVENT_FOCUS_ENDED, 100'000, 0, 0}), 0);
+    ASSERT_EQ(Await(handle, VX_EVENT_FOCUS_ENDED), 0);
     EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_STATE), VX_FOCUS_FOUND);
     EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_PLACE), 180);
     ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_PLACE, 112), 0);
-    ASSERT_EQ(vx_Focus(handle, VX_FOCUS_START_ONCE, nullptr, 0), 0); // the camera is closed in this one
+    ASSERT_EQ(vx_Focus(handle, VX_FOCUS_START_ONCE, nullptr, 0),
+              0); // the camera is closed during this search
 }
 
 // ---- The sensor alone
@@ -195,7 +194,7 @@ struct Spy : DriverBetween {
     bool slow = false, searching = false;
 };
 
-// Its tasks wait for the test.
+// A camera whose tasks wait until the test runs them.
 struct ModuleBoard : Camera {
     using Camera::Camera;
     uint32_t Converter() const override { return converter; }
@@ -207,12 +206,8 @@ struct ModuleBoard : Camera {
     int ended = 0;
 };
 
-struct Mt9p111Chip : testing::Test {
-    Mt9p111Chip()
-    {
-        oslib::ScalePauses(0);
-        base.SensorInitialize();
-    }
+struct Mt9p111Chip : testing::Test, SensorBench<ModuleBoard, Spy> {
+    Mt9p111Chip() : SensorBench(523, {.type = 0x40}) {}
     uint32_t Word(uint16_t address)
     {
         return sensor::Wiring{sensor::Wiring::Transport::I2c, sensor::I2cBus(0x3C, 2, 1)}.Read(driver,
@@ -231,12 +226,7 @@ struct Mt9p111Chip : testing::Test {
         return count;
     }
 
-    std::shared_ptr<simulation::Camera> simulated =
-        std::make_shared<simulation::Camera>(simulation::CameraSettings{.sensorId = 523, .boardType = 0x40});
-    Spy *spy = new Spy(simulated->CreateDriver());
-    CDriver driver{std::unique_ptr<IDriver>(spy)};
-    ModuleBoard camera{driver, {.type = 0x40}};
-    CSensorBase base{camera, 523};
+    CSensorBase &base = Open();
 };
 
 TEST_F(Mt9p111Chip, DoesTheTimesThatAreTold)
@@ -263,9 +253,9 @@ TEST_F(Mt9p111Chip, DoesTheTimesThatAreTold)
     base.SetPixelClock(30);
     EXPECT_EQ((std::array{Word(0x0010), Word(0x0012), Word(0x002A), Word(0x300C)}),
               (std::array{0x0323U, 0xD0U, 0x7836U, 5080U}));
-    spy->requests = 0;
+    between.requests = 0;
     base.SetExposure(5);
-    EXPECT_EQ(spy->requests, 2);
+    EXPECT_EQ(between.requests, 2);
 }
 
 TEST_F(Mt9p111Chip, ItsAutomaticsKeepTheirExposureWithOtherLines)
@@ -291,7 +281,7 @@ TEST_F(Mt9p111Chip, EachSearchEndsOnce)
         {[&] { Focus(VX_FOCUS_START_CONTINUOUS); }, VX_FOCUS_STOPPED, 180},
         {[&] { base.SetCameraStandby(true), base.SetCameraStandby(false); }, VX_FOCUS_STOPPED, 128},
         {[&] { simulation::Driver::failAt = 1; }, VX_FOCUS_GIVEN_UP, 128},
-        {[&] { spy->mute = 0xB000; }, VX_FOCUS_TIMED_OUT, 180},
+        {[&] { between.mute = 0xB000; }, VX_FOCUS_TIMED_OUT, 180},
     };
     for (const auto &[meanwhile, state, place] : cases) {
         SCOPED_TRACE(state);
@@ -311,13 +301,13 @@ TEST_F(Mt9p111Chip, EachSearchEndsOnce)
 
 TEST_F(Mt9p111Chip, ASlowSearchHoldsTheCallerForASecond)
 {
-    spy->slow = true;
+    between.slow = true;
     for (const bool continuous : {true, false}) {
         if (!continuous) Focus(VX_FOCUS_SET_PLACE, 200);
-        spy->looks = 0;
+        between.looks = 0;
         base.EditModule([](auto &next) { next.window.x++; });
-        EXPECT_NEAR(spy->looks * 35, 1000, 100);
-        EXPECT_EQ(spy->searching, continuous);
+        EXPECT_NEAR(between.looks * 35, 1000, 100);
+        EXPECT_EQ(between.searching, continuous);
     }
     EXPECT_EQ(Word(0x0620), 0x8000U | (256 - 200) << 6);
 }

@@ -1,5 +1,6 @@
 // Cameras that send to a group, and those who watch them, over the loopback interface.
 #include "anyarguments.h"
+#include "cameraevents.h"
 #include "core/settings.h"
 #include "devicedriver/multicast/packets.h"
 #include "devicedriver/simulation/driver.h"
@@ -21,8 +22,8 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr int denied = 1008, noCamera = 1014;
 constexpr uint64_t grey = 1, bayer = 1 << 8, raw = uint64_t{1} << 55; // pixel types of 8 bits
+constexpr uint32_t watchedCameraCame = 137, watchedCameraWent = 138;  // events without a handle
 constexpr uint32_t own = 1001 | VX_BY_DEVICE_ID, first = 1501;
 
 bool Unshare()
@@ -89,13 +90,6 @@ std::vector<CCameraList::Camera> Watched()
     return cameras;
 }
 
-template <class Condition> bool Soon(Condition holds)
-{
-    for (const oslib::CCounter time; time.ElapsedMs() < 20'000; std::this_thread::sleep_for(5ms))
-        if (holds()) return true;
-    return false;
-}
-
 // While other tests change the table, a reading may skip a line.
 bool IsJoined(uint32_t group)
 {
@@ -126,18 +120,6 @@ struct Picture {
     int32_t id = 0;
 };
 
-void Expect(uint32_t camera, uint32_t id)
-{
-    VxEventInit event{id, 0, 0};
-    ASSERT_EQ(vx_Event(camera, VX_EVENT_INIT, &event, sizeof event), 0);
-    ASSERT_EQ(vx_Event(camera, VX_EVENT_ENABLE, &id, sizeof id), 0);
-}
-bool Comes(uint32_t camera, uint32_t id, uint32_t milliseconds = 20'000)
-{
-    VxEventWait wait{id, milliseconds, 0, 0};
-    return vx_Event(camera, VX_EVENT_WAIT, &wait, sizeof wait) == 0;
-}
-
 VxCaptureErrors Errors(uint32_t camera)
 {
     VxCaptureErrors errors{};
@@ -158,7 +140,7 @@ struct Stranger {
     }
     void Send(uint8_t value, uint8_t more = 0)
     {
-        stream.Begin(); // with a message
+        stream.Begin(); // sends a message that tells of the camera
         frame.counter++;
         std::vector image(size_t{frame.bytesPerLine} * frame.lines, value);
         for (size_t i = 1; i < image.size(); i += 2) image[i] += more;
@@ -230,10 +212,10 @@ TEST_F(Multicast, AWatcherGetsThePictureOfTheHost)
     std::ranges::generate(samples, std::minstd_rand());
     std::ofstream(file) << samples;
     Begin("Picture=file:" + file);
-    Expect(0, 137);
-    Expect(0, 138);
+    Watch(0, watchedCameraCame);
+    Watch(0, watchedCameraWent);
     ASSERT_EQ(Order(VX_MULTICAST_ADD, KeyOf(1)), 0);
-    EXPECT_TRUE(Comes(0, 137));
+    EXPECT_EQ(Await(0, watchedCameraCame), 0);
     auto listed = Watched().at(0);
     EXPECT_EQ(listed.fullModel, "MC:" + oslib::AddressText(AddressOf(1)) + ";" + listed.serial);
     EXPECT_TRUE(listed.inUse);
@@ -267,8 +249,8 @@ TEST_F(Multicast, AWatcherGetsThePictureOfTheHost)
     EXPECT_EQ(vx_GetRevisionInfo(camera, &revision), 0);
     EXPECT_EQ(vx_Transfer(camera, VX_TRANSFER_SET_IMAGE_DELAY, &delay, sizeof delay), 0);
     EXPECT_EQ(Order(VX_MULTICAST_REMOVE, KeyOf(1)), -1);
-    EXPECT_EQ(Order(VX_MULTICAST_REMOVE_ALL), denied);
-    EXPECT_EQ(Order(VX_MULTICAST_STOP), denied);
+    EXPECT_EQ(Order(VX_MULTICAST_REMOVE_ALL), VX_ACCESS_DENIED);
+    EXPECT_EQ(Order(VX_MULTICAST_STOP), VX_ACCESS_DENIED);
 
     const Picture got(camera, 320, 32, 24);
     ASSERT_EQ(vx_FreezeVideo(camera, VX_WAIT), 0);
@@ -280,12 +262,12 @@ TEST_F(Multicast, AWatcherGetsThePictureOfTheHost)
     ASSERT_TRUE(Soon([&] { return vx_FreezeVideo(host, VX_WAIT) == 0; }));
     EXPECT_TRUE(got.View() == sent.View());
 
-    EXPECT_FALSE(Comes(0, 138, 0));
+    EXPECT_EQ(Await(0, watchedCameraWent, 0), VX_TIMED_OUT);
     EXPECT_EQ(vx_ExitCamera(host), 0);
     EXPECT_EQ(vx_ExitCamera(camera), 0);
     EXPECT_TRUE(Soon([] { return !IsJoined(GroupOf(1)) && Watched().at(0).inUse; }));
     EXPECT_EQ(Order(VX_MULTICAST_STOP), 0);
-    EXPECT_TRUE(Comes(0, 138));
+    EXPECT_EQ(Await(0, watchedCameraWent), 0);
 }
 
 TEST_F(ThreadsOfMulticast, LiveCaptureFollowsTheSizeAndDepthOfTheHost)
@@ -298,7 +280,7 @@ TEST_F(ThreadsOfMulticast, LiveCaptureFollowsTheSizeAndDepthOfTheHost)
     EXPECT_EQ(vx_SetColorMode(camera, VX_ASK), VX_CM_BGR12_UNPACKED);
     ASSERT_EQ(vx_SetColorMode(camera, VX_CM_MONO12), 0);
     const Picture picture(camera, 512, 32, 48);
-    Expect(camera, VX_EVENT_PICTURE_CHANGED);
+    Watch(camera, VX_EVENT_PICTURE_CHANGED);
     ASSERT_EQ(vx_CaptureVideo(camera, VX_WAIT), 0);
 
     const struct {
@@ -306,13 +288,13 @@ TEST_F(ThreadsOfMulticast, LiveCaptureFollowsTheSizeAndDepthOfTheHost)
     } steps[] = {{512, VX_CM_SENSOR_RAW12, VX_CM_MONO12}, {384, VX_CM_SENSOR_RAW8, VX_CM_BGR8_PACKED}};
     for (const auto &[width, ofHost, ofWatcher] : steps) {
         Host(host, static_cast<int>(width), ofHost);
-        ASSERT_TRUE(Comes(camera, VX_EVENT_PICTURE_CHANGED));
+        ASSERT_EQ(Await(camera, VX_EVENT_PICTURE_CHANGED), 0);
         VxSensorInfo sensor;
         ASSERT_EQ(vx_GetSensorInfo(camera, &sensor), 0);
         EXPECT_EQ(sensor.max_width, width);
         EXPECT_EQ(vx_SetColorMode(camera, VX_ASK), static_cast<int>(ofWatcher));
-        Expect(camera, VX_EVENT_FRAME);
-        EXPECT_TRUE(Comes(camera, VX_EVENT_FRAME));
+        Watch(camera, VX_EVENT_FRAME);
+        EXPECT_EQ(Await(camera, VX_EVENT_FRAME), 0);
     }
     EXPECT_EQ(vx_ResetToDefault(camera), 0);
 }
@@ -335,7 +317,7 @@ TEST_F(Multicast, AnOpeningFindsThePictureThatTheHostSendsNow)
         ASSERT_EQ(vx_ExitCamera(camera), 0);
     }
 
-    // A host that rests keeps only its own opening waiting.
+    // While one host sends nothing, only the opening of its own camera waits.
     ASSERT_TRUE(Soon([&] { return silent.Send(1), !Watched()[1].inUse; }));
     auto opening = std::async(Open, first + 1);
     int meanwhile = 0;
@@ -354,7 +336,7 @@ TEST_F(Multicast, ThePixelTypeTellsAGreyPictureFromAMosaic)
     const uint32_t camera = OpenStranger(sender);
     ASSERT_EQ(vx_SetColorCorrection(camera, VX_COLOR_CORRECTION_1, nullptr), 0);
     const Picture picture(camera, 64, 32, 24);
-    Expect(camera, VX_EVENT_PICTURE_CHANGED);
+    Watch(camera, VX_EVENT_PICTURE_CHANGED);
     for (const uint64_t type : {grey, bayer}) {
         sender.frame.pixelTypeBit = type;
         const auto freeze = [&] {
@@ -366,8 +348,9 @@ TEST_F(Multicast, ThePixelTypeTellsAGreyPictureFromAMosaic)
             const bool isGrey = picture.View().substr(96, 6) == "\x3C\x3C\x3C\x64\x64\x64";
             return isGrey == (type == grey);
         };
-        EXPECT_TRUE(freeze() != 0 || isRight()); // it may not have heard of the change
-        ASSERT_TRUE(Soon([&] { return sender.Send(60, 40), Comes(camera, VX_EVENT_PICTURE_CHANGED, 10); }));
+        EXPECT_TRUE(freeze() != 0 || isRight()); // this frame may come before the news of the change
+        ASSERT_TRUE(
+            Soon([&] { return sender.Send(60, 40), Await(camera, VX_EVENT_PICTURE_CHANGED, 10) == 0; }));
         EXPECT_TRUE(freeze() == 0 && isRight());
         EXPECT_EQ(vx_SetColorCorrection(camera, VX_COLOR_CORRECTION_ASK_SUPPORTED, nullptr) != 0,
                   type == bayer);
@@ -387,7 +370,7 @@ TEST_F(Multicast, AWatcherTakesTheParameterFileThatItSaved)
     ASSERT_EQ(vx_SetColorMode(camera, VX_CM_MONO8), 0);
     ASSERT_EQ(vx_SaveParameters(camera, file.c_str()), 0);
     ASSERT_EQ(vx_ExitCamera(camera), 0);
-    Host(host, 160); // the size is the host's matter
+    Host(host, 160); // a parameter file doesn't set the size, which the host chooses
     camera = Open(first);
     EXPECT_EQ(vx_LoadParameters(camera, file.c_str()), 0);
     EXPECT_EQ(vx_SetColorMode(camera, VX_ASK), VX_CM_MONO8);
@@ -426,10 +409,10 @@ TEST_F(Multicast, WhatComesFromTheNetworkIsNotBelieved)
     EXPECT_EQ(Errors(camera).by_class[VX_LOST_INCOMPLETE], 1U);
 
     sender.frame.pixelTypeBit = uint64_t{1} << 30; // finished colours
-    Expect(camera, VX_EVENT_PICTURE_CHANGED);
+    Watch(camera, VX_EVENT_PICTURE_CHANGED);
     EXPECT_NE(freeze(0, 7), 0);
     EXPECT_EQ(Errors(camera).by_class[VX_LOST_OTHER_FORMAT], 1U);
-    EXPECT_TRUE(Soon([&] { return sender.Send(7), Comes(camera, VX_EVENT_PICTURE_CHANGED, 10); }));
+    EXPECT_TRUE(Soon([&] { return sender.Send(7), Await(camera, VX_EVENT_PICTURE_CHANGED, 10) == 0; }));
     ASSERT_EQ(vx_ExitCamera(camera), 0);
 
     sender.told.sensor_id = 19; // another camera at its address
@@ -474,13 +457,14 @@ TEST_F(Multicast, TheSensorHasTheColoursOfTheRealOne)
     }
 }
 
-// A sensor that can't be made without its camera would lose them without a word.
+// Without its camera a watched sensor is made from its id alone. If that failed, colour correction would be
+// missing without an error.
 TEST_F(Multicast, NoSensorWithBayerPatternLacksItsMatrices)
 {
     Begin();
     uint32_t number = 0;
     for (const formats::SensorType &type : formats::sensorTypes) {
-        if (!type.bayer[0] || type.name == "fx4" || type.name == "NSC1003") continue; // these have none
+        if (!type.bayer[0] || type.name == "fx4" || type.name == "NSC1003") continue; // without matrices
         Stranger sender(++number, 2);
         sender.told.sensor_id = type.bayer[0];
         sender.told.board_type = 0x81;
@@ -519,7 +503,7 @@ TEST_F(Multicast, AJoinThatFailedIsTriedAgain)
     if (!isBare) GTEST_SKIP() << "the loopback interface isn't ours to switch";
     Begin("", false);
     ASSERT_EQ(Order(VX_MULTICAST_ADD, KeyOf(2)), 0);
-    std::this_thread::sleep_for(100ms); // nothing tells of the first try
+    std::this_thread::sleep_for(100ms); // time for the first try, of which no event tells
     SwitchLoopbackOn();
     Stranger sender(2, 2);
     OpenStranger(sender);
@@ -540,7 +524,7 @@ int WithFullDisk(int (*action)())
 TEST_F(Multicast, TheListIsKeptInTheSettings)
 {
     Begin();
-    EXPECT_EQ(Order(VX_MULTICAST_ADD_SAVED), denied);
+    EXPECT_EQ(Order(VX_MULTICAST_ADD_SAVED), VX_ACCESS_DENIED);
     const auto load = [](const char *text, const char *count = "2") {
         settings::Write({{"PmcNumVirtualDevices", count},
                          {"PmcVirtualDevice0", "7,127.9.1.5,239.9.2.3,2"},
@@ -550,12 +534,12 @@ TEST_F(Multicast, TheListIsKeptInTheSettings)
     for (const char *text : {"8,127.9.1.6,239.9.2.3", "8,127.9.1.6,239.9.2.3,1,1", "8,127.9.1.6,239.9.2.3,5",
                              "-1,127.9.1.6,239.9.2.3,1", "8,camera,239.9.2.3,1"})
         EXPECT_EQ(load(text), VX_INVALID_PARAMETER) << text;
-    EXPECT_EQ(load("8,127.9.1.6,239.9.2.3,4", "3"), denied);
+    EXPECT_EQ(load("8,127.9.1.6,239.9.2.3,4", "3"), VX_ACCESS_DENIED);
     EXPECT_TRUE(Watched().empty());
 
     ASSERT_EQ(load("8,127.9.1.6,239.9.2.3,4"), 0);
     ASSERT_EQ(Order(VX_MULTICAST_REMOVE, VxMulticastCamera{oslib::Address(127, 9, 1, 5), 0, 0, 0}), 0);
-    EXPECT_EQ(WithFullDisk([] { return Order(VX_MULTICAST_SAVE); }), denied);
+    EXPECT_EQ(WithFullDisk([] { return Order(VX_MULTICAST_SAVE); }), VX_ACCESS_DENIED);
     EXPECT_EQ(settings::ReadDword("PmcNumVirtualDevices"), 2U);
     EXPECT_EQ(settings::ReadString("PmcVirtualDevice0"), "7,127.9.1.5,239.9.2.3,2");
     ASSERT_EQ(Order(VX_MULTICAST_SAVE), 0);
@@ -589,7 +573,7 @@ TEST_F(Multicast, WrongCommandsAreRefused)
         {Order(VX_MULTICAST_START), 0},
         {static_cast<int>(Watched().size()), 1},
         {Order(VX_MULTICAST_STOP), 0},
-        {Order(VX_MULTICAST_ADD, KeyOf(2)), noCamera},
+        {Order(VX_MULTICAST_ADD, KeyOf(2)), VX_NO_CAMERA},
         {Order(VX_MULTICAST_SET_ALLOWED, 0), 0},
         {Order(VX_MULTICAST_START), VX_NOT_SUPPORTED},
         {Order(VX_MULTICAST_SET_GROUP, GroupOf(2), host), VX_NOT_SUPPORTED},

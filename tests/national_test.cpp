@@ -97,10 +97,10 @@ TEST(OlderChips, GetTheirPowerInTheirOwnOrder)
 {
     constexpr struct {
         uint16_t id;
-        const char *steps; // until it stands by
+        const char *steps; // what happens until it stands by
         bool fullRateLink = false;
     } cases[] = {
-        {1, "on7@12 12MHz reset go 24MHz "}, // these two have no standby
+        {1, "on7@12 12MHz reset go 24MHz "}, // ids 1 and 16 have no standby
         {16, "on7@14 14MHz reset go 14MHz "},
         {20, "on7@24 24MHz reset go 48MHz off2@0 "},
         {20, "on7@24 24MHz reset go 48MHz resume halt off6@5 ", true},
@@ -206,7 +206,7 @@ protected:
         return info.supported;
     }
 
-    uint32_t handle = 0, opened = 0;
+    uint32_t opened = 0;
     std::shared_ptr<CDevice> camera;
     Image image;
 };
@@ -241,7 +241,7 @@ TEST_F(OlderCamera, The9648TakesTriggersWhileItsExposureFollowsTheFrame)
     EXPECT_TRUE(camera->Sensor().Chip().Current().triggered);
 }
 
-// The ids take turns.
+// Each board gets another of the ids.
 TEST_F(OlderCamera, ShowsTheSceneOnEachBoard)
 {
     constexpr int ids[] = {1, 2, 3, 4, 74, 75, 518, 519, 522, 523};
@@ -292,7 +292,7 @@ TEST_F(OlderCamera, TheFx4RegulatesItsGainAndKeepsWhatItReached)
     EXPECT_EQ(ofFx4.Read(camera->driver, 11, 1), code & ~1u);
     EXPECT_GT(vx_SetHardwareGain(handle, VX_GAIN_ASK, VX_KEEP, VX_KEEP, VX_KEEP), 70);
 
-    // The library's own gets there, too, without an exposure.
+    // The library's own automatic reaches the brightness by the gain alone, too.
     ASSERT_EQ(vx_SetHardwareGain(handle, 20, VX_KEEP, VX_KEEP, VX_KEEP), 0);
     const double low = Mean();
     ASSERT_EQ(SetAuto(VX_AUTO_SET_GAIN, 1), 0);

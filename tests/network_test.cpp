@@ -1,5 +1,6 @@
 // What is set of network, bus, serial port and identities is read back through another door.
 #include "api/frame.h"
+#include "cameraevents.h"
 #include "device/closed/settingsblock.h"
 #include "oslib/pci.h"
 #include "simulatedcameras.h"
@@ -12,7 +13,7 @@ constexpr uint32_t adapter = 1, device = 1001 | VX_BY_DEVICE_ID;
 
 class Services : public SimulatedCameras {
 protected:
-    // Device ids 1, 2, 1001 and 1002.
+    // The cameras get the device ids 1, 2, 1001 and 1002.
     void SetUp() override
     {
         Connect("[Camera1]\n[Camera2]\nBoard=0x40\n[Camera3]\nBoard=0x81\n[Camera4]\nBoard=0x81\n");
@@ -95,35 +96,35 @@ TEST_F(Services, RefusesWithTheCodeThatFits)
     const uint8_t identifier[16] = {};
     const uint32_t usb2 = Open(2), network = Open(1001);
     const std::pair<int, int> cases[] = {
-        {vx_AccessAdapterCfg(adapter, VX_WRITE, VX_ADAPTER_SET_SPEED, &ten, 4), 125},
-        {vx_AccessAdapterCfg(adapter, VX_READ, VX_ADAPTER_GET_INFO, &record, 160), 155},
-        {vx_AccessAdapterCfg(adapter, 2, VX_ADAPTER_RAW, &ten, 4), 125},
-        {vx_AccessAdapterCfg(adapter, VX_WRITE, VX_ADAPTER_RAW, &ten, 0xFFFFFFF0), 125},
+        {vx_AccessAdapterCfg(adapter, VX_WRITE, VX_ADAPTER_SET_SPEED, &ten, 4), VX_INVALID_PARAMETER},
+        {vx_AccessAdapterCfg(adapter, VX_READ, VX_ADAPTER_GET_INFO, &record, 160), VX_NOT_SUPPORTED},
+        {vx_AccessAdapterCfg(adapter, 2, VX_ADAPTER_RAW, &ten, 4), VX_INVALID_PARAMETER},
+        {vx_AccessAdapterCfg(adapter, VX_WRITE, VX_ADAPTER_RAW, &ten, 0xFFFFFFF0), VX_INVALID_PARAMETER},
         {vx_SetPacketFilter(2, 1), VX_NO_CAMERA},
-        {vx_SetDHCP_Status(nullptr, 1), 125},
+        {vx_SetDHCP_Status(nullptr, 1), VX_INVALID_PARAMETER},
         {vx_SetDHCP_Status(&nobody, 1), VX_NO_CAMERA},
-        {vx_GetEthDeviceInfo(1001, &record, 640), 155},
-        {vx_GetEthDeviceInfo(999 | VX_BY_DEVICE_ID, &record, 640), 155},
-        {vx_GetEthDeviceInfo(device, &record, 639), 158},
-        {vx_SetCameraID_Eth(device, 255), 125},
-        {vx_SetStarterFirmware(device, "x", 4097), 125},
-        {vx_IpConfig(5, {}, VX_IP_GET_DHCP, &ten, 4), 155},
+        {vx_GetEthDeviceInfo(1001, &record, 640), VX_NOT_SUPPORTED},
+        {vx_GetEthDeviceInfo(999 | VX_BY_DEVICE_ID, &record, 640), VX_NOT_SUPPORTED},
+        {vx_GetEthDeviceInfo(device, &record, 639), VX_INVALID_SIZE},
+        {vx_SetCameraID_Eth(device, 255), VX_INVALID_PARAMETER},
+        {vx_SetStarterFirmware(device, "x", 4097), VX_INVALID_PARAMETER},
+        {vx_IpConfig(5, {}, VX_IP_GET_DHCP, &ten, 4), VX_NOT_SUPPORTED},
         {vx_IpConfig(VX_BY_MAC, nobody, VX_IP_GET_DHCP, &ten, 4), VX_NO_CAMERA},
-        {vx_IpConfig(1001, {}, VX_IP_GET_PERSISTENT, words, 8), 125},
-        {vx_BootBoost(0, VX_BOOT_BOOST_SET_LIST, words, 8), 125},
-        {vx_BootBoost(0, 0x10102, nullptr, 0), 125},
-        {vx_Renumerate(1501 | VX_BY_DEVICE_ID, 0), 155},
-        {vx_ComportWrite(1000, identifier, 0, "x", 1, nullptr), 155},
-        {vx_GetComportNumber(usb2, &ten), 155},
-        {vx_GetComportNumber(network, nullptr), 125},
-        {vx_SetCameraID(usb2, 255), 125},
-        {vx_SetUSBBoardID(network, VX_BOARD_ID_SET, nullptr), 155},
-        {vx_SetUSBBoardID(usb2, VX_BOARD_ID_SET_MULTI_IO, nullptr), 1614},
-        {vx_SetUSBBoardID(usb2, VX_BOARD_ID_CHECK, nullptr), -1},
-        {vx_Func(usb2, VX_FUNC_GET_CAMERA_KIND, &ten, 3), 125},
-        {vx_Configuration(3, &ten, 4), 125},
-        {vx_Configuration(11, &ten, 1), 155},
-        {vx_Configuration(VX_CONFIGURATION_GET_IDLE_STATES, &ten, 4), 1015},
+        {vx_IpConfig(1001, {}, VX_IP_GET_PERSISTENT, words, 8), VX_INVALID_PARAMETER},
+        {vx_BootBoost(0, VX_BOOT_BOOST_SET_LIST, words, 8), VX_INVALID_PARAMETER},
+        {vx_BootBoost(0, 0x10102, nullptr, 0), VX_INVALID_PARAMETER},
+        {vx_Renumerate(1501 | VX_BY_DEVICE_ID, 0), VX_NOT_SUPPORTED},
+        {vx_ComportWrite(1000, identifier, 0, "x", 1, nullptr), VX_NOT_SUPPORTED},
+        {vx_GetComportNumber(usb2, &ten), VX_NOT_SUPPORTED},
+        {vx_GetComportNumber(network, nullptr), VX_INVALID_PARAMETER},
+        {vx_SetCameraID(usb2, 255), VX_INVALID_PARAMETER},
+        {vx_SetUSBBoardID(network, VX_BOARD_ID_SET, nullptr), VX_NOT_SUPPORTED},
+        {vx_SetUSBBoardID(usb2, VX_BOARD_ID_SET_MULTI_IO, nullptr), 1000 + error::incompatibleDevice},
+        {vx_SetUSBBoardID(usb2, VX_BOARD_ID_CHECK, nullptr), VX_FAILURE},
+        {vx_Func(usb2, VX_FUNC_GET_CAMERA_KIND, &ten, 3), VX_INVALID_PARAMETER},
+        {vx_Configuration(3, &ten, 4), VX_INVALID_PARAMETER},
+        {vx_Configuration(11, &ten, 1), VX_NOT_SUPPORTED},
+        {vx_Configuration(VX_CONFIGURATION_GET_IDLE_STATES, &ten, 4), 1000 + error::notOnThisSystem},
     };
     for (const auto &one : cases) EXPECT_EQ(one.first, one.second) << "case " << &one - cases;
     EXPECT_EQ(ten, 10);
@@ -216,18 +217,15 @@ TEST_F(ThreadsServices, ALiveCameraLeavesItsBusAndGoesOn)
     vx_SetActiveImageMem(handle, memory, image);
     ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
 
-    VxEventInit event{VX_EVENT_RETURNED, 0, 0};
-    vx_Event(handle, VX_EVENT_INIT, &event, sizeof event);
-    vx_Event(handle, VX_EVENT_ENABLE, &event.id, sizeof event.id);
+    Watch(handle, VX_EVENT_RETURNED);
     ASSERT_EQ(vx_Renumerate(handle, 0), 0);
-    VxEventWait wait{VX_EVENT_RETURNED, 20000, 0, 0};
-    ASSERT_EQ(vx_Event(handle, VX_EVENT_WAIT, &wait, sizeof wait), 0);
+    ASSERT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
     EXPECT_GT(vx_GetUsedBandwidth(handle), 0);
 }
 
 TEST_F(Services, SwitchesAreKept)
 {
-    // Each command that sets, and the one that gets it.
+    // Pairs of commands of vx_Configuration: one sets a switch, the other reads it.
     for (const auto &[set, get] :
          {std::pair{14U, 13U}, {15, 16}, {19, 20}, {100, 101}, {4097, 4096}, {4098, 4096}})
         for (uint32_t value : {1, 0}) {

@@ -9,7 +9,7 @@
 
 namespace {
 
-// Of the differences between neighbours, which the shading doesn't reach.
+// How much neighbouring columns differ. The slow change of the shading counts for nothing in that.
 double Spread(const std::vector<double> &levels)
 {
     double sum = 0;
@@ -59,7 +59,7 @@ TEST(ColumnNoise, IsMeasuredAtWhateverLight)
         }
         EXPECT_LT(Spread(after), Spread(before) / 15);
         EXPECT_NEAR(after[100] / before[100], 1, 0.07);
-        EXPECT_EQ((exposure < 5), (light > 0.2)); // the next pass begins nearer
+        EXPECT_EQ((exposure < 5), (light > 0.2)); // for the next pass
     }
 }
 
@@ -86,7 +86,7 @@ TEST(ColumnNoise, EntriesFollowClockAndColumns)
         return std::pair(word.Gain(), word.Offset());
     };
     EXPECT_EQ(at({120, 0, false}, 48), std::pair(1.0, 64.0));  // the mean of 16, 48, 80 and 112
-    EXPECT_EQ(at({384, 18, false}, 0), std::pair(1.25, 48.0)); // a clock without a pass
+    EXPECT_EQ(at({384, 18, false}, 0), std::pair(1.25, 48.0)); // a clock at which no pass measured
     EXPECT_EQ(at({432, 21, false}, 48), std::pair(1.1875, 48.0));
     EXPECT_EQ(at({480, 24, true}, 5), std::pair(1.25, 5.0));
     EXPECT_EQ(CodeOf([&] { at({480, 24, true}, 2592); }), error::invalidParameter);
@@ -139,8 +139,6 @@ protected:
         EXPECT_EQ(vx_DeviceFeature(handle, number, &value, sizeof value), 0) << number;
         return value;
     }
-
-    uint32_t handle = 0;
 };
 
 TEST_F(NoisyCamera, IsEvenAfterACalibration)
@@ -151,7 +149,7 @@ TEST_F(NoisyCamera, IsEvenAfterACalibration)
     int32_t id = 0;
     ASSERT_EQ(vx_AllocImageMem(handle, width, 2, 16, &pixels, &id), 0);
     ASSERT_EQ(vx_SetActiveImageMem(handle, pixels, id), 0);
-    const auto look = [&] { // at another clock than any pass, and with a moved area
+    const auto look = [&] { // at a clock that no pass of the calibration used, and with a moved area
         VxRect area{88, 10, width, 2};
         uint32_t mhz = 136;
         double exposure = 3;

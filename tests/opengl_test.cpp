@@ -1,5 +1,6 @@
 // The display modes that OpenGL draws, read back from an X server.
 #include "api/frame.h"
+#include "cameraevents.h"
 #include "device/capture/files/imagefile.h"
 #include "device/device.h"
 #include "simulatedcameras.h"
@@ -67,16 +68,6 @@ protected:
     }
 
     int Do(uint32_t command) { return vx_DirectRenderer(handle, command, nullptr, 0); }
-    template <class Record> int Do(uint32_t command, Record record)
-    {
-        return vx_DirectRenderer(handle, command, &record, sizeof record);
-    }
-    template <class Record> Record Get(uint32_t command)
-    {
-        Record record{};
-        EXPECT_EQ(vx_DirectRenderer(handle, command, &record, sizeof record), 0) << command;
-        return record;
-    }
     void Fill(void *drawable, xcb_rectangle_t area, uint32_t color)
     {
         const uint32_t context = xcb_generate_id(server.connection), id = DrawableOf(drawable);
@@ -86,13 +77,12 @@ protected:
     }
     void DrawOverlay(xcb_rectangle_t area, uint32_t color)
     {
-        Fill(Get<void *>(VX_RENDERER_GET_OVERLAY_DC), area, color);
+        Fill(Get<void *>(vx_DirectRenderer, VX_RENDERER_GET_OVERLAY_DC), area, color);
         ASSERT_EQ(Do(VX_RENDERER_RELEASE_OVERLAY_DC), 0);
     }
 
     XServer server;
     uint32_t window = server.OpenWindow(2 * width, 2 * height);
-    uint32_t handle = 0;
     Image screen;
     uint8_t first = 0;
 };
@@ -153,7 +143,7 @@ TEST_F(OpenGl, TheModeFollowsTheColourMode)
         }
         ASSERT_EQ(vx_SetColorMode(handle, VX_CM_UYVY_PACKED), 0);
         Freeze();
-        EXPECT_EQ(Get<VxDisplayMemory>(VX_RENDERER_GET_DISPLAY_MEMORY).bits_per_pixel,
+        EXPECT_EQ(Get<VxDisplayMemory>(vx_DirectRenderer, VX_RENDERER_GET_DISPLAY_MEMORY).bits_per_pixel,
                   mode == VX_DISPLAY_BLENDED ? 16 : 32);
         ASSERT_EQ(vx_SetColorMode(handle, VX_CM_MONO8), 0);
     }
@@ -176,25 +166,19 @@ TEST_F(OpenGl, TheDisplaysImageCanBeNamedButNotTaken)
 
 TEST_F(ThreadsOpenGl, AStolenFrameGoesIntoTheRing)
 {
-    VxEventInit event{};
-    event.id = VX_EVENT_STOLEN;
-    ASSERT_EQ(vx_Event(handle, VX_EVENT_INIT, &event, sizeof event), 0);
-    ASSERT_EQ(vx_Event(handle, VX_EVENT_ENABLE, &event.id, sizeof event.id), 0);
+    Watch(handle, VX_EVENT_STOLEN);
     char *pixels;
     int32_t id;
     ASSERT_EQ(vx_AllocImageMem(handle, width, height, 32, &pixels, &id), 0);
     ASSERT_EQ(vx_AddSeqBuf(handle, id), 0);
-    // The layer's mode gives the camera's colour mode, the others their own.
+    // With a layer a stolen frame has the camera's colour mode, with other displays that of the display.
     for (const auto &[mode, bytes] : {std::pair<uint32_t, int>(layer, 1), {VX_DISPLAY_OPENGL, 4}}) {
         SCOPED_TRACE(mode);
         Open(mode);
         std::memset(pixels, 0, 4 * width * height);
         ASSERT_EQ(vx_CaptureVideo(handle, VX_WAIT), 0);
         ASSERT_EQ(vx_StealVideo(handle, VX_WAIT), 0);
-        VxEventWait wait{};
-        wait.id = event.id;
-        wait.timeout = 10000;
-        EXPECT_EQ(vx_Event(handle, VX_EVENT_WAIT, &wait, sizeof wait), 0);
+        EXPECT_EQ(Await(handle, VX_EVENT_STOLEN), 0);
         EXPECT_EQ(uint8_t(pixels[9 * 4 * width + 5 * bytes] - pixels[0]), 5 + 2 * 9);
         ASSERT_EQ(vx_StopLiveVideo(handle, VX_WAIT), 0);
     }
@@ -205,9 +189,10 @@ TEST_F(OpenGl, TheOverlayIsPlacedKeyedAndScaled)
     for (const uint32_t mode : {VX_DISPLAY_BLENDED, VX_DISPLAY_OPENGL}) {
         SCOPED_TRACE(mode);
         Open(mode);
-        ASSERT_EQ(Do(VX_RENDERER_SET_OVERLAY_SIZE, VxPair{20, 30}), 0);
-        ASSERT_EQ(Do(VX_RENDERER_SET_OVERLAY_POS, VxPair{10, 5}), 0);
-        ASSERT_EQ(Do(VX_RENDERER_SET_KEY_COLOR, VxKeyColor{1, 2, 3}), 0); // what is empty stays so
+        ASSERT_EQ(Set(vx_DirectRenderer, VX_RENDERER_SET_OVERLAY_SIZE, VxPair{20, 30}), 0);
+        ASSERT_EQ(Set(vx_DirectRenderer, VX_RENDERER_SET_OVERLAY_POS, VxPair{10, 5}), 0);
+        ASSERT_EQ(Set(vx_DirectRenderer, VX_RENDERER_SET_KEY_COLOR, VxKeyColor{1, 2, 3}),
+                  0); // an empty overlay doesn't take on the key colour
         DrawOverlay({12, 0, 50, 8}, 0);
         EXPECT_TRUE(ShowsRamp());
         ASSERT_EQ(Do(VX_RENDERER_SHOW_OVERLAY), 0);
@@ -228,21 +213,21 @@ TEST_F(OpenGl, TheOverlaysMemoryIsBottomUpAndCanBeAdded)
     ASSERT_EQ(Do(VX_RENDERER_SHOW_OVERLAY), 0);
     ASSERT_EQ(Do(VX_RENDERER_ENABLE_TRANSLUCENCE), 0);
     EXPECT_TRUE(ShowsRamp());
-    uint32_t *pixels = Get<uint32_t *>(VX_RENDERER_GET_OVERLAY_MEMORY);
+    uint32_t *pixels = Get<uint32_t *>(vx_DirectRenderer, VX_RENDERER_GET_OVERLAY_MEMORY);
     pixels[3] = red;
     ASSERT_EQ(Do(VX_RENDERER_UPDATE_OVERLAY), 0);
     EXPECT_TRUE(ShowsSquare(3, height - 1, 1, red | Ramp(3, height - 1)));
 
     SetArea(2 * width, height);
-    EXPECT_EQ(Get<VxPair>(VX_RENDERER_GET_OVERLAY_SIZE).x, 2 * width);
-    pixels[3] = red; // for the address sanitizer
+    EXPECT_EQ(Get<VxPair>(vx_DirectRenderer, VX_RENDERER_GET_OVERLAY_SIZE).x, 2 * width);
+    pixels[3] = red; // the address sanitizer sees whether this memory is still there
     Freeze();
     EXPECT_TRUE(ShowsRamp());
 }
 
 TEST_F(OpenGl, AFileBringsItsAlpha)
 {
-    uint32_t pixels[] = {0xFF00FF00, 0x00FF0000}; // covers; adds
+    uint32_t pixels[] = {0xFF00FF00, 0x00FF0000}; // the first covers the picture, the second is added to it
     const std::string path = folder + "/overlay.bmp";
     imagefile::Save({.pixels = reinterpret_cast<uint8_t *>(pixels),
                      .width = 2,
@@ -263,28 +248,19 @@ TEST_F(OpenGl, AFileBringsItsAlpha)
 
 TEST_F(OpenGl, AnOverlayOfTheWindowsSizeIsLostWithEachResize)
 {
-    VxEventInit event{};
-    event.id = VX_EVENT_OVERLAY_LOST;
-    ASSERT_EQ(vx_Event(handle, VX_EVENT_INIT, &event, sizeof event), 0);
-    ASSERT_EQ(vx_Event(handle, VX_EVENT_ENABLE, &event.id, sizeof event.id), 0);
-    const auto lost = [&] {
-        VxEventWait wait{};
-        wait.id = event.id;
-        wait.timeout = 10000;
-        return vx_Event(handle, VX_EVENT_WAIT, &wait, sizeof wait) == 0;
-    };
+    Watch(handle, VX_EVENT_OVERLAY_LOST);
     Open(VX_DISPLAY_BLENDED);
     ASSERT_EQ(Do(VX_RENDERER_SHOW_OVERLAY), 0);
     ASSERT_EQ(Do(VX_RENDERER_ENABLE_IMAGE_SCALING), 0);
-    ASSERT_TRUE(lost());
-    Fill(Get<void *>(VX_RENDERER_GET_OVERLAY_DC), {150, 100, 5, 5}, red);
-    EXPECT_EQ(Do(VX_RENDERER_DISABLE_SCALING), 1606);
+    ASSERT_EQ(Await(handle, VX_EVENT_OVERLAY_LOST), 0);
+    Fill(Get<void *>(vx_DirectRenderer, VX_RENDERER_GET_OVERLAY_DC), {150, 100, 5, 5}, red);
+    EXPECT_EQ(Do(VX_RENDERER_DISABLE_SCALING), 1000 + error::overlayHeld);
     ASSERT_EQ(Do(VX_RENDERER_RELEASE_OVERLAY_DC), 0);
     EXPECT_TRUE(ShowsSquare(150, 100, 5, red, 2));
 
     server.Resize(window, 3 * width, 3 * height);
-    ASSERT_TRUE(lost());
-    EXPECT_EQ(Get<VxPair>(VX_RENDERER_GET_OVERLAY_SIZE).y, 3 * height);
+    ASSERT_EQ(Await(handle, VX_EVENT_OVERLAY_LOST), 0);
+    EXPECT_EQ(Get<VxPair>(vx_DirectRenderer, VX_RENDERER_GET_OVERLAY_SIZE).y, 3 * height);
     EXPECT_TRUE(ShowsRamp(3));
 }
 
@@ -292,7 +268,7 @@ TEST_F(OpenGl, TheDrawingLayer)
 {
     void *dc, *memory;
     int32_t pitch;
-    EXPECT_EQ(vx_LockDDOverlayMem(handle, &memory, &pitch), 1543);
+    EXPECT_EQ(vx_LockDDOverlayMem(handle, &memory, &pitch), 1000 + error::noLayer);
     ASSERT_EQ(vx_GetDC(handle, &dc), 0);
     EXPECT_EQ(dc, XServer::Handle(window));
 
@@ -303,13 +279,13 @@ TEST_F(OpenGl, TheDrawingLayer)
     EXPECT_TRUE(ShowsSquare(4, 6, 10, red));
     ASSERT_EQ(vx_DisableDDOverlay(handle), 0);
     EXPECT_TRUE(ShowsRamp());
-    EXPECT_EQ(vx_ShowDDOverlay(handle), 1542);
+    EXPECT_EQ(vx_ShowDDOverlay(handle), 1000 + error::layerDisabled);
     ASSERT_EQ(vx_EnableDDOverlay(handle), 0);
 
     ASSERT_EQ(vx_LockDDOverlayMem(handle, &memory, &pitch), 0);
     ASSERT_EQ(vx_UnlockDDOverlayMem(handle), 0);
     EXPECT_TRUE(ShowsSquare(4, 6, 10, red));
-    std::memset(memory, 0, pitch * height); // is seen without a further call
+    std::memset(memory, 0, pitch * height); // a change of the memory shows without a further call
     static_cast<uint32_t *>(memory)[pitch / 4 + 2] = red;
     EXPECT_TRUE(ShowsSquare(2, 1, 1, red));
 }
@@ -317,12 +293,13 @@ TEST_F(OpenGl, TheDrawingLayer)
 TEST_F(OpenGlOf16Bits, AKeyColourSurvivesTheScreensDepth)
 {
     Open(VX_DISPLAY_OPENGL);
-    ASSERT_EQ(Do(VX_RENDERER_SET_KEY_COLOR, VxKeyColor{0xFE, 0xFD, 0xFC}), 0);
-    ASSERT_EQ(Do(VX_RENDERER_SET_OVERLAY_POS, VxPair{width, 0}), 0);
+    ASSERT_EQ(Set(vx_DirectRenderer, VX_RENDERER_SET_KEY_COLOR, VxKeyColor{0xFE, 0xFD, 0xFC}), 0);
+    ASSERT_EQ(Set(vx_DirectRenderer, VX_RENDERER_SET_OVERLAY_POS, VxPair{width, 0}), 0);
     ASSERT_EQ(Do(VX_RENDERER_SHOW_OVERLAY), 0);
     constexpr uint32_t red16 = 0xF800;
     DrawOverlay({1, 1, 3, 3}, red16);
-    std::memset(Get<VxDisplayMemory>(VX_RENDERER_GET_DISPLAY_MEMORY).pixels, 0xFF, screen.pitch * height);
+    std::memset(Get<VxDisplayMemory>(vx_DirectRenderer, VX_RENDERER_GET_DISPLAY_MEMORY).pixels, 0xFF,
+                screen.pitch * height);
     ASSERT_EQ(Do(VX_RENDERER_SHOW_IMAGE), 0);
     EXPECT_TRUE(server.Shows(window, [](int x, int y) {
         return Inside(x, y, width + 1, 1, 3) ? red16 : x < width && y < height ? 0xFFFF : 0;
@@ -332,26 +309,27 @@ TEST_F(OpenGlOf16Bits, AKeyColourSurvivesTheScreensDepth)
 TEST_F(OpenGl, ThePictureMovesToAnotherWindow)
 {
     Open(VX_DISPLAY_OPENGL);
-    EXPECT_EQ(Do(VX_RENDERER_SET_WINDOW, nullptr), 1621);
-    EXPECT_EQ(Do(VX_RENDERER_SET_WINDOW, XServer::Handle(window + 99)), 1621);
+    EXPECT_EQ(Set(vx_DirectRenderer, VX_RENDERER_SET_WINDOW, nullptr), 1000 + error::invalidWindow);
+    EXPECT_EQ(Set(vx_DirectRenderer, VX_RENDERER_SET_WINDOW, XServer::Handle(window + 99)),
+              1000 + error::invalidWindow);
     Freeze();
     EXPECT_TRUE(ShowsRamp());
 
     Open(VX_DISPLAY_BLENDED);
-    ASSERT_EQ(Do(VX_RENDERER_SET_WINDOW, nullptr), 0);
+    ASSERT_EQ(Set(vx_DirectRenderer, VX_RENDERER_SET_WINDOW, nullptr), 0);
     server.CloseWindow(window);
     Freeze();
     window = server.OpenWindow(100, 100);
-    ASSERT_EQ(Do(VX_RENDERER_SET_WINDOW, XServer::Handle(window)), 0);
+    ASSERT_EQ(Set(vx_DirectRenderer, VX_RENDERER_SET_WINDOW, XServer::Handle(window)), 0);
     EXPECT_TRUE(ShowsRamp());
 
     server.CloseWindow(window);
     Freeze();
-    EXPECT_EQ(vx_SetDisplayMode(handle, VX_DISPLAY_OPENGL), 1621);
+    EXPECT_EQ(vx_SetDisplayMode(handle, VX_DISPLAY_OPENGL), 1000 + error::invalidWindow);
     EXPECT_EQ(vx_SetDisplayMode(handle, VX_ASK), VX_DISPLAY_BITMAP);
     ::setenv("DISPLAY", "none", 1);
-    EXPECT_EQ(vx_SetDisplayMode(handle, VX_DISPLAY_LAYER), 1304);
-    EXPECT_EQ(vx_SetDisplayMode(handle, VX_DISPLAY_BLENDED), 1594);
+    EXPECT_EQ(vx_SetDisplayMode(handle, VX_DISPLAY_LAYER), 1000 + error::noPrimarySurface);
+    EXPECT_EQ(vx_SetDisplayMode(handle, VX_DISPLAY_BLENDED), 1000 + error::noRenderLibrary);
     EXPECT_EQ(vx_SetDisplayMode(handle, VX_DISPLAY_OPENGL), VX_NOT_SUPPORTED);
 }
 
@@ -362,24 +340,28 @@ TEST_F(OpenGl, TheViewerShowsImagesOfItsSize)
     ASSERT_EQ(vx_AllocImageMem(handle, 8, 4, 32, &pixels, &id), 0);
     ASSERT_EQ(vx_AllocImageMem(handle, 8, 4, 8, &others, &other), 0);
     for (int i = 0; i < 8 * 4; i++) pixels[4 * i] = '\xFF';
-    ASSERT_EQ(Do(VX_RENDERER_OPEN_VIEWER, VxViewer{8, 4, 128, 1, XServer::Handle(window)}), 0);
-    EXPECT_EQ(Do(VX_RENDERER_OPEN_VIEWER, VxViewer{8, 4, VX_CM_MONO8, 1, nullptr}), VX_NOT_SUPPORTED);
-    EXPECT_EQ(Do(VX_RENDERER_SHOW_IMAGE, other), VX_INVALID_PARAMETER);
-    ASSERT_EQ(Do(VX_RENDERER_SHOW_IMAGE, id), 0);
+    ASSERT_EQ(
+        Set(vx_DirectRenderer, VX_RENDERER_OPEN_VIEWER, VxViewer{8, 4, 128, 1, XServer::Handle(window)}), 0);
+    EXPECT_EQ(Set(vx_DirectRenderer, VX_RENDERER_OPEN_VIEWER, VxViewer{8, 4, VX_CM_MONO8, 1, nullptr}),
+              VX_NOT_SUPPORTED);
+    EXPECT_EQ(Set(vx_DirectRenderer, VX_RENDERER_SHOW_IMAGE, other), VX_INVALID_PARAMETER);
+    ASSERT_EQ(Set(vx_DirectRenderer, VX_RENDERER_SHOW_IMAGE, id), 0);
     EXPECT_TRUE(server.Shows(window, [](int, int) { return red; }));
-    EXPECT_EQ(Do(VX_RENDERER_OPEN_VIEWER, VxViewer{1U << 30, 4, 0, 0, XServer::Handle(window)}), 1596);
+    EXPECT_EQ(
+        Set(vx_DirectRenderer, VX_RENDERER_OPEN_VIEWER, VxViewer{1U << 30, 4, 0, 0, XServer::Handle(window)}),
+        1000 + error::cannotCreateSurface);
 }
 
 TEST_F(OpenGl, WhatEachModeAnswers)
 {
-    constexpr int no = VX_NOT_SUPPORTED, bad = VX_INVALID_PARAMETER;
+    constexpr int no = VX_NOT_SUPPORTED, bad = VX_INVALID_PARAMETER, size = 1000 + error::cannotCreateSurface;
     constexpr struct {
         uint32_t command, size;
         uint32_t words[3];
-        int answers[3]; // in the modes 1, 4 and 8
+        int answers[3]; // of the display modes 1, 4 and 8
     } cases[] = {
         {VX_RENDERER_SET_OVERLAY_SIZE, 12, {1, 1}, {-1, bad, bad}},
-        {VX_RENDERER_SET_OVERLAY_SIZE, 8, {0, 1}, {-1, 1596, 1596}},
+        {VX_RENDERER_SET_OVERLAY_SIZE, 8, {0, 1}, {-1, size, size}},
         {VX_RENDERER_SET_OVERLAY_SIZE, 8, {1, height + 1}, {-1, bad, bad}},
         {VX_RENDERER_SET_OVERLAY_POS, 8, {width, height}, {-1, 0, 0}},
         {VX_RENDERER_SET_OVERLAY_POS, 8, {~0U, 0}, {-1, bad, bad}},
@@ -443,7 +425,7 @@ TEST_F(ThreadsOpenGl, ModesAndWindowsChangeDuringLiveCapture)
     resizer = {};
     server.CloseWindow(window);
     window = server.OpenWindow(200, 100);
-    ASSERT_EQ(Do(VX_RENDERER_SET_WINDOW, XServer::Handle(window)), 0);
+    ASSERT_EQ(Set(vx_DirectRenderer, VX_RENDERER_SET_WINDOW, XServer::Handle(window)), 0);
     ASSERT_EQ(Do(VX_RENDERER_DISABLE_SCALING), 0);
     ASSERT_EQ(vx_StopLiveVideo(handle, VX_WAIT), 0);
     Freeze();

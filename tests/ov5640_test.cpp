@@ -43,7 +43,7 @@ TEST_F(Ov5640, AreasAreItsFormats)
     }
 }
 
-TEST_F(Ov5640, JpegAndLateLinesShowTheSameScene)
+TEST_F(Ov5640, JpegAndUncompressedFramesShowTheSameScene)
 {
     OpenAndKeepPicture(9);
     EXPECT_GT(MeanOf(1), 60);
@@ -184,20 +184,16 @@ protected:
         OpenForPictures();
         ASSERT_EQ(Auto(VX_AUTO_SET_SENSOR_BOTH, 0), 0);
         ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_PLACE, place), 0);
-        for (uint32_t id : {VX_EVENT_FOCUS_ENDED, VX_EVENT_FRAME}) {
-            ASSERT_EQ(Set(vx_Event, VX_EVENT_INIT, VxEventInit{id, 0, 0}), 0);
-            ASSERT_EQ(Set(vx_Event, VX_EVENT_ENABLE, id), 0);
-        }
+        for (const uint32_t event : {VX_EVENT_FOCUS_ENDED, VX_EVENT_FRAME}) Watch(handle, event);
         ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
     }
-    int WaitFor(uint32_t id) const { return Set(vx_Event, VX_EVENT_WAIT, VxEventWait{id, 100'000, 0, 0}); }
 };
 
 TEST_P(Ov5640Focus, SingleSearchEndsAtTheSharpPlace)
 {
     StartAt(GetParam());
     ASSERT_EQ(vx_Focus(handle, VX_FOCUS_START_ONCE, nullptr, 0), 0);
-    ASSERT_EQ(WaitFor(VX_EVENT_FOCUS_ENDED), 0);
+    ASSERT_EQ(Await(handle, VX_EVENT_FOCUS_ENDED), 0);
     EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_STATE), VX_FOCUS_FOUND);
     EXPECT_NEAR(Get(vx_Focus, VX_FOCUS_GET_PLACE), 180, 4);
 }
@@ -208,14 +204,14 @@ TEST_P(Ov5640Focus, ContinuousFocusComesToRestThere)
     ASSERT_EQ(vx_Focus(handle, VX_FOCUS_START_CONTINUOUS, nullptr, 0), 0);
     for (int frame = 0; Get(vx_Focus, VX_FOCUS_GET_STATE) != VX_FOCUS_FOUND; frame++) {
         ASSERT_LT(frame, 1000); // some 50 steps, and a busy machine skips pictures
-        ASSERT_EQ(WaitFor(VX_EVENT_FRAME), 0);
+        ASSERT_EQ(Await(handle, VX_EVENT_FRAME), 0);
     }
     EXPECT_NEAR(Get(vx_Focus, VX_FOCUS_GET_PLACE), 180, 4);
 }
 
 INSTANTIATE_TEST_SUITE_P(, Ov5640Focus, testing::Values(112, 240), testing::PrintToStringParamName());
 
-// Where a search ends isn't asked here: under the thread sanitizer a picture takes longer than it waits.
+// These tests don't ask where a search ends: under the thread sanitizer pictures come later than it waits.
 using ThreadsOv5640 = Ov5640Focus;
 
 TEST_F(ThreadsOv5640, ASearchThatIsStoppedGoesBack)
@@ -223,9 +219,9 @@ TEST_F(ThreadsOv5640, ASearchThatIsStoppedGoesBack)
     StartAt(112);
     for (int frames : {0, 3}) {
         ASSERT_EQ(vx_Focus(handle, VX_FOCUS_START_ONCE, nullptr, 0), 0);
-        while (frames--) ASSERT_EQ(WaitFor(VX_EVENT_FRAME), 0);
+        while (frames--) ASSERT_EQ(Await(handle, VX_EVENT_FRAME), 0);
         ASSERT_EQ(vx_Focus(handle, VX_FOCUS_STOP, nullptr, 0), 0);
-        ASSERT_EQ(WaitFor(VX_EVENT_FOCUS_ENDED), 0);
+        ASSERT_EQ(Await(handle, VX_EVENT_FOCUS_ENDED), 0);
         EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_PLACE), 112);
     }
 }

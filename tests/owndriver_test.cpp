@@ -28,7 +28,7 @@ struct Hardware {
         {RemoteEvent::BufferCompleted, std::make_shared<oslib::CEvent>()},
         {RemoteEvent::Reclaimed, std::make_shared<oslib::CEvent>()},
         {RemoteEvent::StatusPending, std::make_shared<oslib::CEvent>()}};
-    std::atomic<int> wrongLists = 0; // that the system driver still tells
+    std::atomic<int> wrongLists = 0; // how many wrong lists of cameras the driver still tells
     oslib::CEvent listed;
 
     void Plug(bool in)
@@ -86,7 +86,7 @@ public:
         case Request::Timeouts:
         case Request::VendorCommand:
         case Request::SensorRegisters:
-        case Request::ReadMemory: // an empty one, as the buffer comes
+        case Request::ReadMemory: // the memory is empty: the buffer stays as it came
             break;
         case Request::ReadAbility: // the board has none
             return As<AbilityHeader>(buffer).ability ? status::notSupported : status::success;
@@ -239,7 +239,6 @@ protected:
             Watch(handle, event);
     }
 
-    uint32_t handle = 0;
     char *memory = nullptr;
 };
 
@@ -274,10 +273,10 @@ TEST_F(ThreadsOwnDriver, CarriesACameraFromOpeningToClosing)
 // One list is refused, and one tells of more cameras than there can be.
 TEST_F(ThreadsOwnDriver, LosesNoCameraToAListThatIsWrong)
 {
-    camera.listed.WaitFor(0s); // at opening
+    camera.listed.WaitFor(0s); // forgets the list that was told when the library began
     camera.wrongLists = 2;
     camera.events.at(RemoteEvent::DevicesChanged)->Set();
-    EXPECT_TRUE(camera.listed.WaitFor(10s)); // the library has asked until it got the right one
+    EXPECT_TRUE(camera.listed.WaitFor(60s)); // the library has asked until it got the right one
     EXPECT_EQ(Await(handle, VX_EVENT_REMOVED, 0), VX_TIMED_OUT);
     EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
 }

@@ -80,7 +80,6 @@ protected:
         return pixel;
     }
 
-    uint32_t handle = 0;
     char *memory = nullptr;
     int32_t id = 0, pitch = 0;
 };
@@ -132,7 +131,7 @@ TEST_F(Painting, TurnsThenScalesThenShowsWhatFits)
 TEST_F(Painting, ReachesPixmapsOfOtherDepthsWithoutSharedMemory)
 {
     XServer server(16, false);
-    constexpr int width = 3001, height = 3000; // more than one request takes
+    constexpr int width = 3001, height = 3000; // a picture that doesn't fit into one request to the X server
     Open(0, 1, 2);
     std::memcpy(memory, "\x08\x04\xFF\xFF\x00\x00", 6);
     const uint32_t pixmap = xcb_generate_id(server.connection);
@@ -150,12 +149,13 @@ TEST_F(Painting, NeedsNoXServer)
     EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
     EXPECT_EQ(vx_RenderBitmap(handle, id, XServer::Handle(0x400001), VX_RENDER_FIT), 0);
     EXPECT_EQ(vx_RenderBitmap(handle, 0, nullptr, VX_RENDER_FIT), VX_INVALID_PARAMETER);
-    EXPECT_EQ(vx_RenderBitmap(handle, id + 1, nullptr, VX_RENDER_FIT), 1133);
-    EXPECT_EQ(vx_UpdateDisplay(handle), 1133);
+    EXPECT_EQ(vx_RenderBitmap(handle, id + 1, nullptr, VX_RENDER_FIT), 1000 + error::unknownMemory);
+    EXPECT_EQ(vx_UpdateDisplay(handle), 1000 + error::unknownMemory);
     EXPECT_EQ(vx_StealVideo(handle, VX_WAIT), VX_INVALID_PARAMETER);
 
-    // A display that can't be had leaves nothing behind.
-    EXPECT_EQ(vx_SetDisplayMode(handle, VX_DISPLAY_LAYER | VX_DISPLAY_HARDWARE_OVERLAY), 1316);
+    // A display mode that is refused changes nothing.
+    EXPECT_EQ(vx_SetDisplayMode(handle, VX_DISPLAY_LAYER | VX_DISPLAY_HARDWARE_OVERLAY),
+              1000 + error::noHardwareOverlay);
     EXPECT_EQ(vx_SetDisplayMode(handle, VX_DISPLAY_OPENGL), VX_NOT_SUPPORTED);
     EXPECT_EQ(vx_SetDisplayMode(handle, VX_ASK), VX_DISPLAY_BITMAP);
     char *active;

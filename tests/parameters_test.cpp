@@ -44,8 +44,8 @@ protected:
         return settings;
     }
 
-    // Gives each row in turn another value that the camera takes. Two exclude much else, and have a test of
-    // their own.
+    // Gives each setting in turn another value that the camera takes. Two settings exclude many others, and
+    // have a test of their own.
     void ChangeAllRows()
     {
         size_t changed = 0;
@@ -69,7 +69,6 @@ protected:
         EXPECT_GT(changed, 40u);
     }
 
-    uint32_t handle = 0;
     std::shared_ptr<CDevice> camera;
     std::string file;
 };
@@ -116,7 +115,7 @@ TEST_F(Parameters, HaveEachAPlaceOfTheirOwnThatHoldsTheirRange)
     const auto use = [&](int from, int size) {
         for (int place = from; place < from + size; place++) EXPECT_EQ(users.at(place)++, 0) << place;
     };
-    use(0, 36), use(495, 6), use(728, 10), use(1004, 4); // sizes, name and sums
+    use(0, 36), use(495, 6), use(728, 10), use(1004, 4); // where sizes, name and check sums lie
     for (const formats::ColorMode &mode : formats::ColorModes())
         if (mode.settingsByte) use(mode.settingsByte, 1);
     ParameterSet set;

@@ -14,20 +14,6 @@ protected:
         ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     }
     ~PartialReadouts() override { vx_ExitCamera(handle); }
-
-    int Set(uint32_t feature, uint32_t value)
-    {
-        return vx_DeviceFeature(handle, feature, &value, sizeof value);
-    }
-    uint32_t Get(uint32_t feature)
-    {
-        uint32_t value = 0;
-        EXPECT_EQ(vx_DeviceFeature(handle, feature, &value, sizeof value), 0) << feature;
-        return value;
-    }
-    int Io(uint32_t command, uint32_t value) { return vx_IO(handle, command, &value, sizeof value); }
-
-    uint32_t handle = 0;
 };
 
 TEST_F(PartialReadouts, AreOfferedAsFarAsSensorAndBoardHaveThem)
@@ -50,7 +36,8 @@ TEST_F(PartialReadouts, AreOfferedAsFarAsSensorAndBoardHaveThem)
     for (uint32_t number = 1; const auto &[sensor, board, free, triggered] : cases) {
         SCOPED_TRACE(testing::Message() << sensor << " on " << std::hex << board);
         ASSERT_NO_FATAL_FAILURE(Open(number++));
-        EXPECT_EQ(!!(Get(VX_FEATURE_GET_SUPPORTED) & VX_FEATURE_CAN_PARTIAL_READOUT), free != 0);
+        EXPECT_EQ(!!(Get(vx_DeviceFeature, VX_FEATURE_GET_SUPPORTED) & VX_FEATURE_CAN_PARTIAL_READOUT),
+                  free != 0);
         uint32_t value;
         EXPECT_EQ(vx_DeviceFeature(handle, VX_FEATURE_GET_PARTIAL_LINES, &value, sizeof value),
                   free ? 0 : VX_NOT_SUPPORTED);
@@ -60,18 +47,20 @@ TEST_F(PartialReadouts, AreOfferedAsFarAsSensorAndBoardHaveThem)
                                              {VX_TRIGGER_RISING, 0},
                                              {VX_TRIGGER_SOFTWARE, 0}}) {
             ASSERT_EQ(vx_SetExternalTrigger(handle, static_cast<int32_t>(trigger)), 0);
-            EXPECT_EQ(Get(VX_FEATURE_GET_PARTIAL_READOUT_SUPPORTED), modes) << trigger;
+            EXPECT_EQ(Get(vx_DeviceFeature, VX_FEATURE_GET_PARTIAL_READOUT_SUPPORTED), modes) << trigger;
             for (uint32_t mode = 1; mode <= 6; mode++) {
                 const bool offered = modes >> std::min(mode - 1, 2u) & 1;
-                EXPECT_EQ(Set(VX_FEATURE_SET_PARTIAL_READOUT, mode), offered ? 0 : VX_NOT_SUPPORTED) << mode;
-                if (offered) { EXPECT_EQ(Set(VX_FEATURE_SET_PARTIAL_READOUT, 0), 0); }
+                EXPECT_EQ(Set(vx_DeviceFeature, VX_FEATURE_SET_PARTIAL_READOUT, mode),
+                          offered ? 0 : VX_NOT_SUPPORTED)
+                    << mode;
+                if (offered) { EXPECT_EQ(Set(vx_DeviceFeature, VX_FEATURE_SET_PARTIAL_READOUT, 0), 0); }
             }
         }
         EXPECT_EQ(vx_ExitCamera(handle), 0);
     }
 }
 
-// The readouts of one camera and the exposure windows of the other each wait for the second line.
+// Both partial readouts of the first camera and exposure windows of the second follow the second I/O line.
 TEST_F(PartialReadouts, AndExposureWindowsKeepTheirTriggerAndTheirLine)
 {
     Connect("[Camera1]\nSensor=560\n[Camera2]\nSensor=108\n");
@@ -90,10 +79,10 @@ TEST_F(PartialReadouts, AndExposureWindowsKeepTheirTriggerAndTheirLine)
             for (const auto &[command, lines] : {std::pair(uint32_t{VX_IO_SET_OUTPUTS}, 3u),
                                                  {VX_IO_SET_FLASH_MODE, 0x20u},
                                                  {VX_IO_SET_PWM_LINES, 2u}})
-                EXPECT_EQ(Io(command, lines), code) << command;
-            EXPECT_EQ(Io(VX_IO_SET_OUTPUTS, 1), 0); // the other is free
+                EXPECT_EQ(Set(vx_IO, command, lines), code) << command;
+            EXPECT_EQ(Set(vx_IO, VX_IO_SET_OUTPUTS, 1), 0); // the first line is free
         };
-        ASSERT_EQ(Set(feature, mode), 0);
+        ASSERT_EQ(Set(vx_DeviceFeature, feature, mode), 0);
         uses(VX_NOT_SUPPORTED);
         char *pixels = nullptr;
         int32_t id = 0;
@@ -102,12 +91,13 @@ TEST_F(PartialReadouts, AndExposureWindowsKeepTheirTriggerAndTheirLine)
         for (const int running : {0, 1}) {
             if (running) { ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0); }
             EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_OFF), VX_NOT_SUPPORTED);
-            EXPECT_EQ(vx_CameraStatus(handle, VX_STATUS_STANDBY, 1), VX_NOT_SUPPORTED); // ends the trigger
+            EXPECT_EQ(vx_CameraStatus(handle, VX_STATUS_STANDBY, 1),
+                      VX_NOT_SUPPORTED); // it would end the trigger
             EXPECT_EQ(vx_CaptureVideo(handle, VX_ASK), running);
         }
         ASSERT_EQ(vx_StopLiveVideo(handle, VX_WAIT), 0);
         EXPECT_EQ(vx_SetExternalTrigger(handle, live | VX_TRIGGER_RISING), 0);
-        ASSERT_EQ(Set(feature, 0), 0);
+        ASSERT_EQ(Set(vx_DeviceFeature, feature, 0), 0);
         uses(0);
         EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_OFF), 0);
         EXPECT_EQ(vx_ExitCamera(handle), 0);
@@ -130,10 +120,10 @@ TEST_F(PartialReadouts, AreJudgedWithTheTriggerThatASetBrings)
     EXPECT_EQ(load(third), VX_NOT_SUPPORTED);
     EXPECT_EQ(load(softwareLive + third), 0);
     EXPECT_EQ(load(software), VX_NOT_SUPPORTED);
-    EXPECT_EQ(Get(VX_FEATURE_GET_PARTIAL_READOUT), 3u);
-    EXPECT_EQ(Get(VX_FEATURE_GET_PARTIAL_READOUT_SUPPORTED), 7u);
+    EXPECT_EQ(Get(vx_DeviceFeature, VX_FEATURE_GET_PARTIAL_READOUT), 3u);
+    EXPECT_EQ(Get(vx_DeviceFeature, VX_FEATURE_GET_PARTIAL_READOUT_SUPPORTED), 7u);
     EXPECT_EQ(load(software + off), 0);
-    EXPECT_EQ(Get(VX_FEATURE_GET_PARTIAL_READOUT), 0u);
+    EXPECT_EQ(Get(vx_DeviceFeature, VX_FEATURE_GET_PARTIAL_READOUT), 0u);
 }
 
 } // namespace

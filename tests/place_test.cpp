@@ -35,7 +35,7 @@ protected:
         return {x == VX_AOI_ABSOLUTE, y == VX_AOI_ABSOLUTE};
     }
 
-    // An active image of this size.
+    // Allocates an image and makes it the active one.
     Image Provide(int width, int height)
     {
         char *memory = nullptr;
@@ -66,13 +66,11 @@ protected:
                         &expected[(y + line) * image.pitch + before]);
         return std::ranges::equal(expected, std::span(image.pixels, image.bytes));
     }
-
-    uint32_t handle = 0;
 };
 
 class PlacesOn : public Places, public testing::WithParamInterface<const char *> {};
 
-// Whoever looks at a part of the picture finds it there, too.
+// Functions that look at a part of the picture find it at its place, too.
 TEST_P(PlacesOn, ThePictureIsTheSameAsAtTheCorner)
 {
     uint32_t behindSdk = 1;
@@ -229,7 +227,8 @@ TEST_F(Places, ALivePictureMovesAlong)
     EXPECT_EQ(image.pixels[(32 + area.height) * 752 - 752 + 64 + area.width - 1], 200);
 }
 
-// The display's own image shows the picture alone. What an application takes from there has its place.
+// The display's own image is as large as the picture. A frame that an application steals from the display
+// lies at its place in the application's image.
 TEST_F(Places, OnTheDisplayOnlyStolenFramesHaveOne)
 {
     Open("Picture=flat:200\n");

@@ -146,7 +146,7 @@ TEST_F(Python, KneePointsOutlastANewClock)
     hdr.Enable(true);
     bench.base.SetPixelClock(200);
     EXPECT_EQ(bench[41] & 0xFF, 0x9Du);
-    EXPECT_EQ(bench[385], 0xF401u); // the program for them
+    EXPECT_EQ(bench[385], 0xF401u); // the sequencer program for two knee points
     EXPECT_NEAR(bench.simulated->Look().knees[0].part, 0.7, 0.01);
     EXPECT_NEAR(bench.simulated->Look().knees[1].part, 0.92, 0.01);
 

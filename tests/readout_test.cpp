@@ -40,8 +40,6 @@ protected:
             for (int x = 0; x < width; x++)
                 ASSERT_EQ(pixels[y * width + x], (column(x) + 2 * row(y)) % 256) << x << ' ' << y;
     }
-
-    uint32_t handle = 0;
 };
 
 class SeveralAreas : public SimulatedReadout, public testing::WithParamInterface<int> {};
@@ -80,11 +78,12 @@ TEST_P(RepeatedReadout, ShowsItsLinesAtTheRateThatIsTold)
     ASSERT_EQ(vx_GetFrameTimeRange(handle, &shortest, &longest, &step), 0);
     EXPECT_GE(time.count(), shortest * 0.999);
 
-    Set(VX_FEATURE_SET_PARTIAL_LINES, 1); // fewer than the chip reads: the board drops the other
+    Set(VX_FEATURE_SET_PARTIAL_LINES, 1); // the chip reads at least two lines: the board drops the second
     ExpectRamp(256, 400, column, [](int) { return 300; });
 }
 
-// Whatever a sensor takes shows exactly its places, in the order in which they lie on it.
+// Whatever settings a sensor takes, the picture shows exactly the places that they name, in the order in
+// which they lie on the sensor.
 class AnyReadout : public SimulatedReadout, public testing::WithParamInterface<int> {
 protected:
     int Below(int limit) { return static_cast<int>(random() % static_cast<uint32_t>(limit)); }

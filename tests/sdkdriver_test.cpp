@@ -1,4 +1,5 @@
 // The driver of cameras behind the SDK, on the stand-in: their frames, and what becomes of each request.
+#include "cameraevents.h"
 #include "capturecamera.h"
 #include "core/library.h"
 #include "device/cameralist.h"
@@ -12,13 +13,6 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr int width = 64, height = 8;
-
-bool Eventually(const auto &condition)
-{
-    for (const oslib::CCounter time; !condition(); std::this_thread::sleep_for(1ms))
-        if (time.ElapsedMs() > 30'000) return false;
-    return true;
-}
 
 class SdkDriver : public SimulatedCameras {
 protected:
@@ -40,11 +34,11 @@ protected:
     uint32_t Frames() const { return camera->CountOf(CaptureEvent::Frame); }
     bool FramesCome(uint32_t count = 3)
     {
-        return Eventually([this, wanted = Frames() + count] { return Frames() >= wanted; });
+        return Soon([this, wanted = Frames() + count] { return Frames() >= wanted; });
     }
-    uint32_t Errors(uint8_t errorClass) const
+    uint32_t Errors(uint32_t errorClass) const // VX_LOST_..., or one that the driver alone tells
     {
-        return camera->capture.GetCaptureStatus().byClass[errorClass];
+        return camera->capture.GetCaptureStatus().byClass[errorClass & 0xFF];
     }
 
     template <class Type = std::string> Type Of(const char *selector, const char *entry, const char *name)
@@ -94,28 +88,28 @@ TEST_F(SdkDriver, SingleFramesEndWithTheirFrameTheirLossOrTheirTime)
     Open("Pace = free\nLose = 3\n");
     for (const KEM_RETURN_CODE code : {error::none, error::none, error::transfer, error::none})
         EXPECT_EQ(CodeOf([&] { camera->capture.FreezeVideo(1); }), code);
-    EXPECT_EQ(Errors(199), 1U);
+    EXPECT_EQ(Errors(VX_LOST_INCOMPLETE), 1U);
 
-    camera->capture.SetTriggerMode(VX_TRIGGER_RISING); // and no signal
+    camera->capture.SetTriggerMode(VX_TRIGGER_RISING); // without any signal on the line
     camera->capture.SetUserTimeout(40);
     EXPECT_EQ(CodeOf([&] { camera->capture.FreezeVideo(1); }), error::timeout);
-    EXPECT_EQ(Errors(214), 1U);
-    EXPECT_TRUE(Eventually([&] { return !features->Get<bool>("TLParamsLocked"); }));
+    EXPECT_EQ(Errors(VX_LOST_TIMEOUT), 1U);
+    EXPECT_TRUE(Soon([&] { return !features->Get<bool>("TLParamsLocked"); }));
 }
 
 TEST_F(SdkDriver, TheFirstFrameBehindAStartHasTwiceTheTime)
 {
     Open("StartDelay = 600\nReverseX = locked 0\n");
-    camera->capture.SetTiming(1, 7.5); // 400 ms for a frame
+    camera->capture.SetTiming(1, 5.5); // 545 ms for a frame
     EXPECT_EQ(CodeOf([&] { camera->capture.FreezeVideo(1); }), error::none);
     EXPECT_EQ(CodeOf([&] { camera->capture.FreezeVideo(20); }), error::timeout)
         << "a caller's own limit holds";
     camera->capture.StopCapture();
     camera->capture.ResetCaptureStatus();
     camera->capture.CaptureVideo(1);
-    features->Set("ReverseX", true); // with a pause
+    features->Set("ReverseX", true); // this feature is locked while frames come, so they pause
     EXPECT_TRUE(FramesCome());
-    EXPECT_EQ(Errors(214), 0U);
+    EXPECT_EQ(Errors(VX_LOST_TIMEOUT), 0U);
 }
 
 TEST_F(SdkDriver, AllPicturesShareOneStreamAndItsBuffers)
@@ -137,11 +131,11 @@ TEST_F(SdkDriver, FramesWithoutASlotAreToldOnceAndNotAgainAtTheNextStart)
         {[](void *, auto *, auto *) { return holds.wait(true), 0; }, nullptr});
     camera->capture.CaptureVideo(0);
     const auto taken = [&] { return Block(Packet(Packet::CountTriggers)).Get<uint32_t>(6); };
-    EXPECT_TRUE(Eventually([&] { return taken() == camera->capture.MostFramesOnTheirWay(); }));
-    std::this_thread::sleep_for(50ms); // the camera goes on
+    EXPECT_TRUE(Soon([&] { return taken() == camera->capture.MostFramesOnTheirWay(); }));
+    std::this_thread::sleep_for(50ms); // meanwhile the camera sends frames that find no slot
     holds = false;
     holds.notify_all();
-    EXPECT_TRUE(Eventually([&] { return Errors(228) && Errors(178); }));
+    EXPECT_TRUE(Soon([&] { return Errors(VX_LOST_DROPPED) && Errors(framestatus::noFreeSlot); }));
     camera->capture.StopCapture();
 
     camera->capture.ResetCaptureStatus();
@@ -179,12 +173,13 @@ TEST_F(SdkDriver, AStreamThatBreaksOffIsToldUnlessTheCameraWent)
         camera->capture.CaptureVideo(1);
         FailSdkCall(atRestart ? "DataStream_StartAcquisition" : "DataStream_WaitForFinishedBuffer", 1);
         if (atRestart) features->Set("Height", height / 2);
-        EXPECT_TRUE(Eventually([&] { return Errors(177) == 1 && !camera->capture.IsCaptureRunning(); }))
-            << atRestart;
+        EXPECT_TRUE(Soon([&] {
+            return Errors(framestatus::brokenOff) == 1 && !camera->capture.IsCaptureRunning();
+        })) << atRestart;
     }
     camera->capture.CaptureVideo(1);
     EXPECT_EQ(Send(Request::ReenumerateOwn, Word{0}), error::none);
-    EXPECT_TRUE(Eventually([&] { return Send(Request::DeviceStatus, DeviceStatus{}) == error::noCamera; }));
+    EXPECT_TRUE(Soon([&] { return Send(Request::DeviceStatus, DeviceStatus{}) == error::noCamera; }));
     EXPECT_TRUE(camera->capture.IsLiveRunning());
     camera->capture.Interrupt();
 }
@@ -196,12 +191,12 @@ TEST_F(SdkDriver, WhicheverCallFailsTheNextCaptureWorks)
         FailSdkCall("", call);
         CodeOf([&] {
             camera->capture.FreezeVideo(1);
-            camera->capture.SetRoom({10 + call % 2, 0}); // other slots
+            camera->capture.SetRoom({10 + call % 2, 0}); // makes the library lend slots of another size
         });
         CodeOf([&] { camera->capture.StopCapture(); });
         const bool failed = FailSdkCall("", 0);
         ASSERT_EQ(CodeOf([&] { camera->capture.FreezeVideo(1); }), error::none) << call;
-        ASSERT_EQ(Errors(214), 0U) << call;
+        ASSERT_EQ(Errors(VX_LOST_TIMEOUT), 0U) << call;
         if (!failed && call > 100) break;
     }
 }

@@ -25,7 +25,8 @@ protected:
             << "[Parameters]\nTalvoCompatibilityModeEnabled = 1\nTargetMemUsage_MB = 0\n";
     }
 
-    // Each goes on whatever has failed, as a careless application does, and answers how many steps did.
+    // Prepare and Road go on whatever has failed, as a careless application does, and tell how many steps
+    // failed.
     static int Prepare(uint32_t handle)
     {
         char *pixels;
@@ -64,7 +65,6 @@ TEST_F(SdkFrames, CarryWhatTheCameraTellsOfThem)
 {
     Plug(Camera(
         1, "UsableOffsetX = 70000\nTransferQueueMaxBlockCount = 9\nTransferQueueCurrentBlockCount = 2\n"));
-    uint32_t handle = 0;
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     VxImageInfo info{};
     EXPECT_EQ(Failed({Prepare(handle), vx_FreezeVideo(handle, 1000),
@@ -90,7 +90,7 @@ TEST_P(ThreadsSdkEntries, TheNextTryWorksWhicheverFails)
     ASSERT_EQ(Road(10'000), 0);
     int struck = 0;
     for (size_t index = GetParam(); index < std::size(entries); index += shares)
-        for (const uint32_t call : {1, 16, 256}) { // late calls only repeat what early ones do
+        for (const uint32_t call : {1, 16, 256}) { // later calls of an entry only repeat the earlier ones
             FailSdkCall(entries[index], call);
             Road(50);
             if (!FailSdkCall("", 0)) break;

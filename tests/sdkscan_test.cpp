@@ -84,7 +84,7 @@ TEST_F(SdkScan, FollowsTheSwitchButKeepsOpenCameras)
 TEST_F(SdkScan, TheLateEndOfAnOldScanLeavesTheSdkToTheNewOne)
 {
     Start({usb});
-    talvo::Owned old = talvo::Initialize(); // as a thread has it that is letting go of a lost camera
+    talvo::Owned old = talvo::Initialize(); // a thread that lets go of a lost camera may still hold the SDK
     ASSERT_EQ(List().size(), 1U);
     old.reset();
     EXPECT_EQ(CodeOf([] { Find("A")->Open(); }), error::none);

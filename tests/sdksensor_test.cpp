@@ -1,5 +1,6 @@
 // Cameras behind the SDK as applications set them, with a look at what the camera and its picture make of it.
 #include "api/frame.h"
+#include "cameraevents.h"
 #include "devicedriver/talvo/features.h"
 #include "simulatedcameras.h"
 #include "standin.h"
@@ -78,23 +79,11 @@ protected:
         return std::accumulate(picture.begin(), picture.end(), 0.0) / double(picture.size());
     }
 
-    void Watch(uint32_t id)
-    {
-        VxEventInit init{id, 0, 0};
-        ASSERT_EQ(vx_Event(handle, VX_EVENT_INIT, &init, sizeof init), 0);
-        ASSERT_EQ(vx_Event(handle, VX_EVENT_ENABLE, &id, sizeof id), 0);
-    }
-    int Await(uint32_t id)
-    {
-        VxEventWait wait{id, 20'000, 0, 0};
-        return vx_Event(handle, VX_EVENT_WAIT, &wait, sizeof wait);
-    }
     void ExpectFrames()
     {
-        for (int frame = 0; frame < 2; frame++) EXPECT_EQ(Await(VX_EVENT_FRAME), 0); // one may be old
+        for (int frame = 0; frame < 2; frame++) EXPECT_EQ(Await(handle, VX_EVENT_FRAME), 0); // one may be old
     }
 
-    uint32_t handle = 0;
     std::span<uint8_t> pixels;
 };
 
@@ -123,7 +112,7 @@ TEST_F(ThreadsSdkSensor, GoesTheWholeRoad)
     EXPECT_EQ(Feature<std::string>("TriggerMode"), "On");
     ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_OFF), 0);
 
-    Watch(VX_EVENT_FRAME);
+    Watch(handle, VX_EVENT_FRAME);
     ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
     ASSERT_EQ(Sets(VX_PARAMETERS_SAVE_TO_CAMERA), 0);
     ExpectFrames();
@@ -141,11 +130,11 @@ TEST_F(ThreadsSdkSensor, GoesTheWholeRoad)
     ASSERT_EQ(vx_SetExposureTime(handle, 2, nullptr), 0);
     ASSERT_EQ(Io(VX_IO_SET_FLASH_MODE, uint32_t{VX_FLASH_FREE_HIGH}), 0);
     AddImage(256, 64, 24);
-    for (const uint32_t event : {VX_EVENT_FRAME, VX_EVENT_REMOVED, VX_EVENT_RETURNED}) Watch(event);
+    for (const uint32_t event : {VX_EVENT_FRAME, VX_EVENT_REMOVED, VX_EVENT_RETURNED}) Watch(handle, event);
     ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
     ASSERT_EQ(vx_Renumerate(handle, 0), 0);
-    ASSERT_EQ(Await(VX_EVENT_REMOVED), 0);
-    ASSERT_EQ(Await(VX_EVENT_RETURNED), 0);
+    ASSERT_EQ(Await(handle, VX_EVENT_REMOVED), 0);
+    ASSERT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
     ExpectFrames();
     EXPECT_EQ(Feature("ExposureTime"), 2000);
     EXPECT_EQ(SourceOf("Line1"), "FlashActive");
@@ -185,7 +174,7 @@ TEST_F(ThreadsSdkSensor, ChangesItsAreaUnderALivePicture)
     Open();
     ASSERT_EQ(vx_SetColorMode(handle, VX_CM_MONO8), 0);
     AddImage(1936, 1216);
-    Watch(VX_EVENT_FRAME);
+    Watch(handle, VX_EVENT_FRAME);
     ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
     const auto expect = [&](int result, std::array<int32_t, 4> area) {
         EXPECT_EQ(result, 0);
@@ -234,12 +223,12 @@ TEST_F(ThreadsSdkSensor, FollowsACameraWhoseSettingsHangTogether)
         EXPECT_EQ(Area(), (std::array{32, 16, 128, 32}));
     }
 
-    // It comes back with an exposure that is too long for the rate.
+    // The camera comes back with an exposure that is too long for the frame rate.
     ASSERT_EQ(vx_SetExposureTime(handle, 2, nullptr), 0);
     ASSERT_EQ(vx_SetFrameRate(handle, 40, nullptr), 0);
-    Watch(VX_EVENT_RETURNED);
+    Watch(handle, VX_EVENT_RETURNED);
     ASSERT_EQ(vx_Renumerate(handle, 0), 0);
-    ASSERT_EQ(Await(VX_EVENT_RETURNED), 0);
+    ASSERT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
     EXPECT_EQ(std::tuple(Feature("AcquisitionFrameRate"), Feature("BinningVertical"), Feature("Height")),
               std::tuple(40, 2, 32));
 }
@@ -346,7 +335,7 @@ TEST_F(ThreadsSdkSensor, TakesOverWhatIsLoaded)
     }
     AddImage(128, 32, 16);
     EXPECT_GT(Brightness(), 0);
-    EXPECT_EQ(Sets(VX_PARAMETERS_LOAD_FILE, u"/nowhere"), 1605);
+    EXPECT_EQ(Sets(VX_PARAMETERS_LOAD_FILE, u"/nowhere"), 1000 + error::incompatibleSetting);
     EXPECT_EQ(look(), stored);
     EXPECT_EQ(Sets(VX_PARAMETERS_SAVE_FILE), VX_FAILURE);
     EXPECT_EQ(Sets(VX_PARAMETERS_ERASE_CAMERA_SET), VX_NOT_SUPPORTED);
@@ -362,19 +351,20 @@ TEST_F(ThreadsSdkSensor, ChangesNothingWhenTheCameraRefusesItsDefaults)
     ASSERT_EQ(vx_SetTriggerDelay(handle, 100), 0);
     ASSERT_EQ(vx_SetGamma(handle, 160), 0);
     AddImage(256, 64);
-    Watch(VX_EVENT_FRAME);
+    Watch(handle, VX_EVENT_FRAME);
     for (const uint32_t live : {0, 1}) {
         if (live) { ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0); }
         const auto before = Device().GetSettings();
-        // It refuses at once, takes too long, or fails behind the load. A live picture is stopped first.
+        // The camera refuses to load its defaults, takes too long, or a call after the load fails. A live
+        // picture is stopped first, which takes one call more.
         for (const char *step :
              {"CommandNode_Execute", "CommandNode_WaitUntilDone", "IntegerNode_SetValue"}) {
             FailSdkCall(step, 1 + live);
             EXPECT_EQ(vx_ResetToDefault(handle), VX_FAILURE) << step;
             EXPECT_TRUE(Device().GetSettings() == before) << step;
             live ? ExpectFrames() : void(Picture());
-            while (!live && Feature<int64_t>("TLParamsLocked")) // a picture comes before its camera rests
-                std::this_thread::yield();
+            // The picture is there a little before its camera has stopped.
+            while (!live && Feature<int64_t>("TLParamsLocked")) std::this_thread::yield();
         }
     }
     EXPECT_EQ(vx_ResetToDefault(handle), 0);
@@ -490,7 +480,7 @@ TEST_F(ThreadsSdkSensor, RefusesWhatTheCameraLacks)
           vx_TriggerDebounce(handle, VX_DEBOUNCE_SET_DELAY, &word, sizeof word), Io(VX_IO_SET_PWM_LINES, 1U),
           vx_Blacklevel(handle, VX_BLACK_LEVEL_SET_OFFSET, &word, sizeof word)})
         EXPECT_EQ(code, VX_NOT_SUPPORTED);
-    EXPECT_EQ(vx_SetFrameRate(handle, 5, nullptr), VX_FAILURE); // as for all that this export is refused
+    EXPECT_EQ(vx_SetFrameRate(handle, 5, nullptr), VX_FAILURE); // this export answers so whatever the reason
     EXPECT_NE(vx_SetBinning(handle, 3), 0);
     EXPECT_EQ(vx_ResetToDefault(handle), 0);
     EXPECT_EQ(vx_SetRopEffect(handle, VX_MIRROR_UP_DOWN), 0); // the conversion does it
@@ -542,7 +532,7 @@ TEST_F(ThreadsSdkSensor, StopsACameraThatDoesntKnowSingleFrames)
     Open();
     AddImage(1448, 1086, 24);
     Picture();
-    EXPECT_EQ(vx_SetImageAOI(handle, 0, 0, 256, 64), 0); // which is locked while it runs
+    EXPECT_EQ(vx_SetImageAOI(handle, 0, 0, 256, 64), 0); // possible only when the camera has stopped
 }
 
 TEST_F(ThreadsSdkSensor, LoadsTheDefaultsAgainWhenTheyFailAtOpening)

@@ -42,7 +42,8 @@ struct RegisterFile : IDriver {
     }
     Status Access(RegisterBlock &block)
     {
-        uint16_t &value = registers[block.address == 0xBB ? 0x0B : block.address]; // as regulated: as set
+        // 0xBB tells the exposure in force: here always the one that was set.
+        uint16_t &value = registers[block.address == 0xBB ? 0x0B : block.address];
         if (block.operation == 2) {
             block.data[0] = static_cast<uint8_t>(value >> 8);
             block.data[1] = static_cast<uint8_t>(value);
@@ -202,7 +203,7 @@ TEST_F(Mt9v022Sensor, WhatARegulatorReachedStays)
     EXPECT_EQ(chip.registers[0x0B], 123);
 }
 
-// The board reduces by what the sensor can't.
+// Where the sensor can't bin or subsample by a factor, the board does it.
 TEST(SensorBoard, DoesTheRestOfAMode)
 {
     oslib::ScalePauses(0);

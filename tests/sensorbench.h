@@ -5,8 +5,8 @@
 #include "oslib/time.h"
 #include "sensorcamera.h"
 
-// With another camera around the sensor, or another driver between. A test's own bench derives from it, and
-// most open at once: CSensorBase &base = Open();
+// Around is the camera that the sensor layer sees, Between a driver that watches or changes its requests.
+// Tests derive a bench of their own, and mostly open the sensor at once: CSensorBase &base = Open();
 template <class Around = Camera, class Between = DriverBetween> struct SensorBench {
     SensorBench(uint16_t id, const sensor::BoardFacts &facts, const std::string &calibration = "")
         : simulated(std::make_shared<simulation::Camera>(simulation::CameraSettings{

@@ -28,7 +28,8 @@ struct Camera : sensor::Owner {
     int suspended = 0, stopped = 0;
 };
 
-// Two ids stand for a line of the table of sensors: a colour one on its usual board, a mono one on the other.
+// The ids and boards by which a row of the table of sensors is tested: a colour sensor on its usual board,
+// and a mono sensor on the other.
 inline std::vector<std::pair<uint16_t, uint8_t>> KindsOfSensor(size_t row)
 {
     const formats::SensorType &type = formats::sensorTypes[row];

@@ -35,12 +35,12 @@ TEST_F(SensorTypes, EachIdHasOneRowOpensAsItSaysAndTakesBackItsParameters)
             << info.name;
         if (type->name == "MT9D131") { EXPECT_EQ(std::string_view(info.name).ends_with(" S"), id >= 70); }
 
-        // The defaults that are told are those that it starts with.
+        // The camera starts with the defaults that it tells.
         uint32_t standard = 0, offset = 0;
-        EXPECT_EQ(vx_Blacklevel(handle, 5, &standard, sizeof standard), 0);
-        EXPECT_EQ(vx_Blacklevel(handle, 7, &offset, sizeof offset), 0);
+        EXPECT_EQ(vx_Blacklevel(handle, VX_BLACK_LEVEL_GET_OFFSET_DEFAULT, &standard, sizeof standard), 0);
+        EXPECT_EQ(vx_Blacklevel(handle, VX_BLACK_LEVEL_GET_OFFSET, &offset, sizeof offset), 0);
         EXPECT_EQ(standard, offset);
-        EXPECT_EQ(vx_SetBlCompensation(handle, 0x8003, 0, 0), int(offset));
+        EXPECT_EQ(vx_SetBlCompensation(handle, VX_BLACK_LEVEL_ASK_OFFSET_DEFAULT, 0, 0), int(offset));
         if (type->name.starts_with("IMX")) { EXPECT_EQ(offset, type->name == "IMX290" ? 2u : 4u); }
 
         const std::string file = folder + "/set.ini";

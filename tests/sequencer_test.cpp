@@ -1,5 +1,6 @@
 // The sequencer as applications use it: what the frames show, what is refused, and its file.
 #include "api/frame.h"
+#include "cameraevents.h"
 #include "devicedriver/simulation/driver.h"
 #include "simulatedcameras.h"
 #include <regex>
@@ -13,7 +14,7 @@ protected:
         double exposure;
         int gain, red, x, y;
     };
-    // Each differs from the one before in one thing.
+    // Each step differs from the one before in one value.
     static constexpr Step steps[] = {{2, 0, 0, 0, 0},   {8, 0, 0, 0, 0},     {8, 40, 0, 0, 0},
                                      {8, 40, 60, 0, 0}, {8, 40, 60, 264, 0}, {8, 40, 60, 264, 6}};
 
@@ -31,12 +32,7 @@ protected:
         ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0);
         double rate;
         ASSERT_EQ(vx_SetFrameRate(handle, 20, &rate), 0);
-        for (uint32_t kind : {VX_EVENT_FRAME, VX_EVENT_RETURNED}) {
-            VxEventInit event{};
-            event.id = kind;
-            ASSERT_EQ(vx_Event(handle, VX_EVENT_INIT, &event, sizeof event), 0);
-            ASSERT_EQ(vx_Event(handle, VX_EVENT_ENABLE, &kind, sizeof kind), 0);
-        }
+        for (const uint32_t event : {VX_EVENT_FRAME, VX_EVENT_RETURNED}) Watch(handle, event);
     }
 
     template <class Value = uint32_t> int Tell(uint32_t command, std::type_identity_t<Value> value = {})
@@ -81,18 +77,11 @@ protected:
         ASSERT_EQ(Tell(VX_SEQUENCER_SET_RUNNING, 1), 0);
     }
 
-    int WaitFor(uint32_t event)
-    {
-        VxEventWait wait{};
-        wait.id = event;
-        wait.timeout = 10'000;
-        return vx_Event(handle, VX_EVENT_WAIT, &wait, sizeof wait);
-    }
     std::string Take()
     {
         EXPECT_EQ(vx_FreezeVideo(handle, VX_DONT_WAIT), 0);
         EXPECT_EQ(vx_ForceTrigger(handle), 0);
-        EXPECT_EQ(WaitFor(VX_EVENT_FRAME), 0);
+        EXPECT_EQ(Await(handle, VX_EVENT_FRAME), 0);
         return {pixels, pixels + 2 * side * rows};
     }
     std::string Saved()
@@ -107,7 +96,6 @@ protected:
     }
     CDevice &Camera() const { return *CLibrary::Instance().GetDevice(static_cast<int>(handle)); }
 
-    uint32_t handle = 0;
     int rows = 32;
     char *pixels = nullptr;
     std::string file;
@@ -150,7 +138,8 @@ INSTANTIATE_TEST_SUITE_P(, SequencedSensors,
                                            "Sensor=106", "Sensor=105\nBoard=0x8B", "Sensor=555", "Sensor=572",
                                            "Sensor=81", "Sensor=546", "Sensor=547\nBoard=0x62"));
 
-// What they come to in the chip's registers follows from the clock, the area and more.
+// The registers that hold an exposure or a place also depend on clock, area and other settings. When those
+// change, the sets have to be written anew.
 TEST_P(SequencedSensors, KeepTheirValuesWhateverElseChanges)
 {
     Open(GetParam());
@@ -233,7 +222,7 @@ TEST_F(ThreadsSequencer, FollowsItsPathsForAThousandFramesWithTheCameraUnplugged
     follow(unplugged);
     ASSERT_EQ(vx_FreezeVideo(handle, VX_DONT_WAIT), 0);
     vx_ForceTrigger(handle);
-    ASSERT_EQ(WaitFor(VX_EVENT_RETURNED), 0);
+    ASSERT_EQ(Await(handle, VX_EVENT_RETURNED), 0);
     EXPECT_TRUE(Camera().GetSettings() == settings);
     ASSERT_EQ(Tell(VX_SEQUENCER_STORE_SET), 0); // into set 9, which no path leads to
     follow(1000 - unplugged);
@@ -310,7 +299,7 @@ TEST_F(Sequencer, IsSwitchedOffByALoadedSetAndByAReset)
     EXPECT_EQ(Ask(VX_SEQUENCER_GET_RUNNING), 0);
 }
 
-// A board with a sequencer counts them in the trailer of its images.
+// A board with a sequencer counts lost frames in the trailer of its images.
 TEST_F(Sequencer, LeavesLostFramesCounted)
 {
     Open("Sensor=592\nPicture=flat:1\nPace=sensor");
@@ -327,11 +316,10 @@ TEST_F(Sequencer, LeavesLostFramesCounted)
     capture.RegisterImageCallback({slowly, nullptr});
     ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
     VxCaptureErrors errors{};
-    for (int tries = 0; tries < 3000 && errors.total == 0; tries++) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        ASSERT_EQ(vx_GetCaptureErrorInfo(handle, &errors, sizeof errors), 0);
-    }
-    EXPECT_GT(errors.total, 0);
+    EXPECT_TRUE(Soon([&] {
+        EXPECT_EQ(vx_GetCaptureErrorInfo(handle, &errors, sizeof errors), 0);
+        return errors.total > 0;
+    }));
 }
 
 TEST_F(Sequencer, IsMissingOnOlderBoards)
@@ -431,7 +419,7 @@ TEST_F(Sequencer, StaysAsItWasWhenLoadingFails)
     EXPECT_EQ(vx_Sequencer(handle, VX_SEQUENCER_LOAD, folder.data(), 0),
               TranslateErrorCode(error::cannotOpenFile));
 
-    // Without a move, which takes many requests that are not the sequencer's.
+    // Without a change of the area's place, whose many requests are not the sequencer's.
     const std::string still = std::regex_replace(example, std::regex("AoiOffsetX"), "Other");
     for (int request = 1;; request++) {
         simulation::Driver::failAt = request;

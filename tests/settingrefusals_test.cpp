@@ -1,4 +1,5 @@
 // Settings that can't act are refused, and change nothing.
+#include "core/errors.h"
 #include "simulatedcameras.h"
 #include "vexo.h"
 
@@ -26,7 +27,8 @@ TEST_F(SettingRefusals, TellWhatCannotAct)
     ASSERT_EQ(vx_SetAutoParameter(camera, VX_AUTO_GET_BALANCE, &balances, nullptr), 0);
     EXPECT_EQ(balances, 0);
     ASSERT_EQ(vx_SetColorMode(camera, VX_CM_UYVY_BAYER_PACKED), 0); // samples in place of colours
-    EXPECT_EQ(vx_SetAutoParameter(camera, VX_AUTO_SET_BALANCE, &on, nullptr), 1532);
+    EXPECT_EQ(vx_SetAutoParameter(camera, VX_AUTO_SET_BALANCE, &on, nullptr),
+              1000 + error::whiteBalanceColorMode);
 
     char *pixels = nullptr;
     int32_t id = 0;
@@ -35,7 +37,8 @@ TEST_F(SettingRefusals, TellWhatCannotAct)
     ASSERT_EQ(vx_SetActiveImageMem(camera, pixels, id), 0);
     ASSERT_EQ(vx_FreezeVideo(camera, VX_WAIT), 0);
     uint32_t counts[768];
-    EXPECT_EQ(vx_GetImageHistogram(camera, id, static_cast<uint8_t>(VX_CM_RGB8_PLANAR), counts), 1545);
+    EXPECT_EQ(vx_GetImageHistogram(camera, id, static_cast<uint8_t>(VX_CM_RGB8_PLANAR), counts),
+              1000 + error::invalidColorFormat);
 
     EXPECT_EQ(vx_SetSaturation(module, 999, 100), VX_INVALID_PARAMETER);
     EXPECT_EQ(vx_SetSaturation(module, 100, 100), VX_NOT_SUPPORTED);

@@ -159,7 +159,6 @@ protected:
         return pixels;
     }
 
-    uint32_t handle = 0;
     int32_t id = 0;
 };
 

@@ -11,7 +11,8 @@ namespace {
 std::atomic<int> started = 0;
 thread_local int self = 0;
 
-std::atomic<int> unlucky[] = {-1, -1}, left[] = {0, 0}; // of each that can run short
+// For memory and for threads: whose request will fail, and how many it makes until then.
+std::atomic<int> unlucky[] = {-1, -1}, left[] = {0, 0};
 
 bool Fails(Shortage::What what) { return unlucky[what] == self && --left[what] == 0; }
 
@@ -49,7 +50,7 @@ bool Shortage::HasStruck() const
     return (unlucky[Memory] >= 0 && left[Memory] <= 0) || (unlucky[Threads] >= 0 && left[Threads] <= 0);
 }
 
-// ---- In the place of the system's own
+// ---- These take the place of the system's functions
 
 void *operator new(size_t size, const std::nothrow_t &) noexcept
 {

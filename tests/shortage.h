@@ -6,7 +6,8 @@ public:
     enum What { Memory, Threads };
     // Threads have numbers in the order in which they started: that of the test is 0.
     static int StartedThreads();
-    // The n-th time from now on that this thread wants it, the first being 1.
+    // The n-th allocation, or start of a thread, that this thread wants from now on will fail. The first
+    // is 1.
     Shortage(What what, int thread, int nth);
     ~Shortage();
     bool HasStruck() const;

@@ -8,7 +8,8 @@ namespace {
 
 using Short = SimulatedCameras;
 
-// As applications do it, with a queue that hears of lost frames, too. Tells the first failure.
+// Takes pictures as applications do, with an image queue that also tells of lost frames. Returns the first
+// failure.
 int TakePictures()
 {
     uint32_t camera = 0;

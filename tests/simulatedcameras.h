@@ -7,9 +7,12 @@
 #include <gtest/gtest.h>
 #include <string>
 
+using Function = int (*)(uint32_t handle, uint32_t command, void *record, uint32_t size);
+
 class SimulatedCameras : public ::testing::Test {
 protected:
-    // The cameras as simulation.ini describes them. Pauses for the hardware's sake take no time.
+    // Plugs in the cameras that this text of a simulation.ini describes. Pauses for the hardware's sake take
+    // no time.
     void Connect(const std::string &cameras)
     {
         ASSERT_TRUE(::mkdtemp(folder.data()));
@@ -19,5 +22,17 @@ protected:
     }
     ~SimulatedCameras() override { std::filesystem::remove_all(folder); }
 
+    // Commands of vx_IO and its like, to the camera that the test opened.
+    template <class Record> int Set(Function function, uint32_t command, Record record) const
+    {
+        return function(handle, command, &record, sizeof record);
+    }
+    template <class Record = int> Record Get(Function function, uint32_t command, Record record = {}) const
+    {
+        EXPECT_EQ(function(handle, command, &record, sizeof record), 0) << command;
+        return record;
+    }
+
+    uint32_t handle = 0;
     std::string folder = ::testing::TempDir() + "vexoXXXXXX";
 };

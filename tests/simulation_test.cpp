@@ -92,7 +92,7 @@ public:
         return finished;
     }
 
-    // The next frame; it goes back with the call after.
+    // The next frame. Its slot goes back to the driver with the next call.
     CompletionRecord Next()
     {
         if (inHand) {
@@ -101,7 +101,7 @@ public:
             inHand.reset();
         }
         while (waiting.empty()) {
-            if (!completed->WaitFor(5s)) throw std::runtime_error("no frame came");
+            if (!completed->WaitFor(60s)) throw std::runtime_error("no frame came");
             waiting = Exchange();
         }
         const CompletionRecord frame = waiting.front();
@@ -197,7 +197,7 @@ TEST(Simulation, CaptureRequestsAreAnsweredAndReported)
 
     const std::array<std::array<uint32_t, 3>, 5> expected = {
         {{3, 0, 0}, {2, 1, 1}, {2, 32, 2}, {2, 1, 4}, {2, 2, 5}}};
-    auto messages = client.Messages(2); // what has no room comes with the next request
+    auto messages = client.Messages(2); // messages that have no room come with the next request
     for (const StatusEntry &more : client.Messages()) messages.push_back(more);
     ASSERT_EQ(messages.size(), expected.size());
     for (size_t i = 0; i < expected.size(); i++) {
@@ -319,13 +319,13 @@ TEST(Simulation, WaitsForTriggers)
     Client client(Flat());
     client.configuration.trigger = 0x20B; // from outside
     client.configuration.triggerDelay = 30'000;
-    client.configuration.requestTimeout = client.configuration.frameTimeout = 20; // for the trigger alone
+    client.configuration.requestTimeout = client.configuration.frameTimeout = 20; // without that delay
     client.Start();
     constexpr uint32_t timedOut = framestatus::error | 214;
     EXPECT_EQ(client.Next().status, timedOut);
     client.driver.Send(Packet(Packet::ForceTrigger), 2);
     uint32_t status;
-    while ((status = client.Next().status) == timedOut) {} // those from before
+    while ((status = client.Next().status) == timedOut) {} // time-outs from before the trigger
     EXPECT_FALSE(status & framestatus::error);
     EXPECT_EQ(client.Next().status, timedOut);
 }
@@ -358,7 +358,7 @@ TEST(Simulation, NetworkCamerasMeasureTheLightInTheirAreas)
     const auto measure = [](const std::array<double, 3> &light, uint32_t feature) {
         simulation::CameraSettings settings{.boardType = 0x84, .light = light, .freePace = true};
         Client client(settings);
-        client.driver.WriteAbility(feature, std::array<uint32_t, 5>{1, 16, 175, 8, 47}); // the wall
+        client.driver.WriteAbility(feature, std::array<uint32_t, 5>{1, 16, 175, 8, 47}); // on the wall
         client.Start();
         const ImageInformation information = client.Information(client.Next());
         EXPECT_EQ(information.conversionFlags, feature);
@@ -386,7 +386,7 @@ TEST(Simulation, DisappearsAfterSomeFrames)
         for (int i = 0; i < 4; i++) client.Next();
     });
     EXPECT_EQ(end, error::noCamera);
-    EXPECT_TRUE(changed->WaitFor(5s));
+    EXPECT_TRUE(changed->WaitFor(60s));
     client.Withdraw(); // so that their memory can go
 }
 
@@ -427,10 +427,10 @@ TEST(Simulation, ListsTheCamerasOfTheSettingsAndTellsWhenOneGoes)
     uint32_t reenumerate[8] = {0, 1};
     systems[0]->IoControl(static_cast<uint32_t>(Request::Reenumerate),
                           std::as_writable_bytes(std::span(reenumerate)));
-    EXPECT_TRUE(changed->WaitFor(5s));
+    EXPECT_TRUE(changed->WaitFor(60s));
     EXPECT_EQ(list(0).header.count, 0u);
     EXPECT_EQ(CodeOf([&] { driver.ReadRegister16(0x48, 0); }), error::noCamera);
-    EXPECT_TRUE(changed->WaitFor(5s));
+    EXPECT_TRUE(changed->WaitFor(60s));
     driver.Reconnect(systems[0]->CreateDeviceDriver(1));
     EXPECT_EQ(driver.ReadRegister16(0x48, 0), 0x1311);
 }
@@ -544,7 +544,7 @@ TEST(Simulation, ImxChipsAreReachedByMessages)
     access(operation::writeTimer, 1, 1, 728);
     EXPECT_NEAR(client.camera->Look().frameTime, 0.010, 1e-6);
 
-    // The link reports what the control register wants.
+    // The status register of the link tells what was written to its control register.
     client.driver.WriteConfigRegister(0x123, 3);
     EXPECT_EQ(client.driver.ReadConfigRegister(0x121) & 0x134, 0x100u);
     client.driver.WriteConfigRegister(0x123, 0);

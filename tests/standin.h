@@ -18,12 +18,12 @@ inline void *StandInExport(const std::string &name)
     return ::dlsym(sdk, ("TALVO_" + name).c_str());
 }
 
-// As sdk/faults.h tells.
+// Lets the n-th call of an entry of the SDK fail: see sdk/faults.h.
 inline bool FailSdkCall(const char *entry, uint32_t n)
 {
     return reinterpret_cast<decltype(&TALVO_StandIn_Fail)>(StandInExport("StandIn_Fail"))(entry, n);
 }
-// Of the node map of an open camera.
+// All features that the node map of an open camera has.
 inline std::vector<std::string> SdkFeatureNames(void *nodeMap)
 {
     const auto nameOf =

@@ -17,36 +17,37 @@ protected:
         sdk = Initialize();
         ASSERT_TRUE(sdk);
         const std::string path = Text(api.EnvironmentInspector_GetCTIPath, uint64_t(0));
-        const auto producer = Get<Handle>(api.ProducerLibrary_Construct, path.c_str(), path.size() + 1);
-        const auto system = Get<Handle>(api.SystemDescriptor_OpenSystem,
-                                        Get<Handle>(api.ProducerLibrary_GetSystem, producer));
+        const auto producer =
+            talvo::Get<Handle>(api.ProducerLibrary_Construct, path.c_str(), path.size() + 1);
+        const auto system = talvo::Get<Handle>(api.SystemDescriptor_OpenSystem,
+                                               talvo::Get<Handle>(api.ProducerLibrary_GetSystem, producer));
         const FoundCallback keep = [](Handle descriptor, void *place) {
             *static_cast<Handle *>(place) = descriptor;
         };
         Handle callback;
         Call(api.System_RegisterInterfaceFoundCallback, system, keep, &found, &callback);
         Call(api.System_UpdateInterfaces, system, uint64_t(100));
-        const auto interface = Get<Handle>(api.InterfaceDescriptor_OpenInterface, found);
+        const auto interface = talvo::Get<Handle>(api.InterfaceDescriptor_OpenInterface, found);
         Call(api.Interface_RegisterDeviceFoundCallback, interface, keep, &found, &callback);
         Call(api.Interface_UpdateDevices, interface, uint64_t(100));
-        device = Get<Handle>(api.DeviceDescriptor_OpenDevice, found, 3);
+        device = talvo::Get<Handle>(api.DeviceDescriptor_OpenDevice, found, 3);
         features.emplace(device, sdk);
-        stream = Get<Handle>(api.DataStreamDescriptor_OpenDataStream, device);
+        stream = talvo::Get<Handle>(api.DataStreamDescriptor_OpenDataStream, device);
     }
     void Start()
     {
         pixels.resize(features->Get<int64_t>("PayloadSize"));
         const RevokedCallback ignore = [](void *, void *, void *) {};
-        buffer = Get<Handle>(api.DataStream_AnnounceBuffer, stream, pixels.data(), pixels.size(), nullptr,
-                             ignore, this);
+        buffer = talvo::Get<Handle>(api.DataStream_AnnounceBuffer, stream, pixels.data(), pixels.size(),
+                                    nullptr, ignore, this);
         Call(api.DataStream_StartAcquisition, stream, 0, UINT64_MAX);
         features->Run("AcquisitionStart");
     }
     double NextFrame() // its time in s
     {
         Call(api.DataStream_QueueBuffer, stream, buffer);
-        EXPECT_EQ(Get<Handle>(api.DataStream_WaitForFinishedBuffer, stream, uint64_t(10'000)), buffer);
-        return Get<uint64_t>(api.Buffer_GetTimestamp_ticks, buffer) / 1e9;
+        EXPECT_EQ(talvo::Get<Handle>(api.DataStream_WaitForFinishedBuffer, stream, uint64_t(10'000)), buffer);
+        return talvo::Get<uint64_t>(api.Buffer_GetTimestamp_ticks, buffer) / 1e9;
     }
     static Code CodeOf(auto call)
     {
@@ -96,7 +97,8 @@ TEST_F(StandIn, RefusesWhatACameraWould)
     EXPECT_EQ(features->Get<int64_t>("OffsetX"), 300);
     EXPECT_EQ(features->Limits<int64_t>("Width").most, 76);
 
-    EXPECT_EQ(CodeOf([&] { Get<Handle>(api.DeviceDescriptor_OpenDevice, found, 3); }), Code::badAccess);
+    EXPECT_EQ(CodeOf([&] { talvo::Get<Handle>(api.DeviceDescriptor_OpenDevice, found, 3); }),
+              Code::badAccess);
     EXPECT_EQ(CodeOf([&] { Call(api.DataStream_KillWait, device); }), Code::invalidHandle);
     Call(api.Device_Destruct, device);
     EXPECT_EQ(CodeOf([&] { Call(api.DataStream_KillWait, stream); }), Code::invalidHandle);
@@ -152,7 +154,7 @@ TEST_F(StandIn, TakesFramesOnlyAtTheEdgesOfItsSignal)
 
     features->Set("LineMode", "Output");
     const auto wait = [&](uint64_t time) {
-        return CodeOf([&] { Get<Handle>(api.DataStream_WaitForFinishedBuffer, stream, time); });
+        return CodeOf([&] { talvo::Get<Handle>(api.DataStream_WaitForFinishedBuffer, stream, time); });
     };
     Call(api.DataStream_QueueBuffer, stream, buffer);
     EXPECT_EQ(wait(300), Code::timeout);

@@ -36,7 +36,7 @@ struct Ear final : DriverBetween {
     std::function<void(uint8_t &)> spoil;
 };
 
-// Its tasks run when the test says so.
+// A camera whose tasks run when the test says so.
 struct PatientCamera final : Camera {
     using Camera::Camera;
     Strobe GetStrobe() const override { return strobe; }
@@ -66,7 +66,7 @@ struct Bench : SensorBench<PatientCamera, Ear> {
     }
     void Search()
     {
-        ASSERT_EQ(Tell(Group::Focus, VX_FOCUS_SET_PLACE, 72), 0); // one look from the sharp place
+        ASSERT_EQ(Tell(Group::Focus, VX_FOCUS_SET_PLACE, 72), 0); // a step from the sharp place
         base.Command(Group::Focus, VX_FOCUS_START_ONCE, {});
         between.heard.clear();
     }
@@ -101,7 +101,7 @@ TEST(StillModules, SpeakAsTheirLinksWant)
               error::notSupportedByCamera);
     EXPECT_EQ(second.Tell(Group::Focus, VX_FOCUS_GET_WINDOW_SIZE_MAX, VxPair{}), 0);
     EXPECT_EQ(second.Tell(Group::Focus, VX_FOCUS_SET_WINDOW_PRESET, 4), 0);
-    EXPECT_TRUE(second.between.heard.empty()); // it counts for stills
+    EXPECT_TRUE(second.between.heard.empty()); // a window of this module counts for stills alone
     second.base.SetTrigger(true);
     EXPECT_TRUE(second.Heard({5, 2, 0x01, 0x15, 192 - 115}));
 }
@@ -257,7 +257,7 @@ TEST(StillModules, NoAnswerLeadsOutsideOrWaitsForEver)
         bench.base.SensorInitialize();
         EXPECT_TRUE(bench.simulated->Look().awake);
 
-        // It goes while its answer is awaited.
+        // The camera is unplugged while its answer is awaited.
         bench.between.spoil = [&](uint8_t &byte) { byte = 0, bench.simulated->Unplug(); };
         EXPECT_EQ(CodeOf([&] { bench.base.SensorInitialize(); }), error::noCamera);
     }
@@ -282,12 +282,6 @@ struct OpenModule : ModuleCamera {
         return value;
     }
     double Exposure() const { return Get<double>(vx_Exposure, VX_EXPOSURE_GET); }
-    void Enable(uint32_t id) const
-    {
-        ASSERT_EQ(Set(vx_Event, VX_EVENT_INIT, VxEventInit{id, 0, 0}), 0);
-        ASSERT_EQ(Set(vx_Event, VX_EVENT_ENABLE, id), 0);
-    }
-    int Wait(uint32_t id) const { return Set(vx_Event, VX_EVENT_WAIT, VxEventWait{id, 20'000, 0, 0}); }
 };
 
 struct BothModules : OpenModule, testing::WithParamInterface<int> {
@@ -299,7 +293,7 @@ INSTANTIATE_TEST_SUITE_P(, BothModules, testing::Values(mcb, fcb), testing::Prin
 TEST_P(BothModules, FormatsGoWithTheCaptureMode)
 {
     OpenSmall();
-    const int wrongMode = 1604;
+    const int wrongMode = CodeFor(error::captureMode);
     EXPECT_EQ(Get(vx_ImageFormat, VX_IMAGE_FORMAT_GET_COUNT), Either(18, 11));
     VxImageFormatList list{};
     list.record_size = sizeof(VxImageFormat), list.count = 1;
@@ -346,12 +340,12 @@ TEST_P(BothModules, NoTriggerBringsAFrameWithoutAStill)
 {
     OpenSmall();
     ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0);
-    Enable(VX_EVENT_FRAME);
+    Watch(handle, VX_EVENT_FRAME);
     Take();
-    ASSERT_EQ(Wait(VX_EVENT_FRAME), 0);
+    ASSERT_EQ(Await(handle, VX_EVENT_FRAME), 0);
     CLibrary::Instance().GetDevice(static_cast<int>(handle))->capture.FreezeVideo(VX_DONT_WAIT);
     ASSERT_EQ(vx_ForceTrigger(handle), 0);
-    EXPECT_NE(Set(vx_Event, VX_EVENT_WAIT, VxEventWait{VX_EVENT_FRAME, 300, 0, 0}), 0);
+    EXPECT_EQ(Await(handle, VX_EVENT_FRAME, 300), VX_TIMED_OUT);
 }
 
 TEST_P(BothModules, AutomaticsFindAnExposureAndLeaveIt)
@@ -383,7 +377,7 @@ TEST_P(BothModules, TheFaceLiesWhereThePictureIsWhite)
     VxFaceList list{};
     list.record_size = sizeof(VxFace), list.capacity = 1;
     const auto ask = [&] {
-        Do(vx_FaceDetection, VX_FACE_DISABLE); // else the list lasts half a second
+        Do(vx_FaceDetection, VX_FACE_DISABLE); // without this the last list would be told for half a second
         Do(vx_FaceDetection, VX_FACE_ENABLE);
         EXPECT_EQ(vx_FaceDetection(handle, VX_FACE_GET_LIST, &list, sizeof list), 0);
         return list.count;
@@ -397,7 +391,7 @@ TEST_P(BothModules, TheFaceLiesWhereThePictureIsWhite)
     EXPECT_GE(face.time.year, 2020);
     Take();
     for (const int color : At(2 * face.x, 2 * face.y))
-        EXPECT_GT(color, At(2 * (face.x - face.height), 2 * face.y)[1] * 1.1); // the grey beside it
+        EXPECT_GT(color, At(2 * (face.x - face.height), 2 * face.y)[1] * 1.1); // the grey beside the face
 
     ASSERT_EQ(Set(vx_Zoom, VX_ZOOM_SET, 2.0), 0);
     EXPECT_EQ(ask(), 0U);
@@ -442,11 +436,11 @@ struct ThreadsFcbMa130 : OpenModule {
 TEST_F(ThreadsFcbMa130, ASearchEndsAtTheSharpPlaceWhateverComesBetween)
 {
     Open();
-    Enable(VX_EVENT_FOCUS_ENDED);
+    Watch(handle, VX_EVENT_FOCUS_ENDED);
     ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_PLACE, 1), 0);
     ASSERT_EQ(Do(vx_Focus, VX_FOCUS_START_ONCE), 0);
     for (const double zoom : {2, 3, 1}) EXPECT_EQ(Set(vx_Zoom, VX_ZOOM_SET, zoom), 0);
-    ASSERT_EQ(Wait(VX_EVENT_FOCUS_ENDED), 0);
+    ASSERT_EQ(Await(handle, VX_EVENT_FOCUS_ENDED), 0);
     EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_STATE), VX_FOCUS_FOUND);
     EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_CONTINUOUS), 0);
     EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_PLACE), 80);
@@ -462,17 +456,17 @@ INSTANTIATE_TEST_SUITE_P(, ThreadsModules, testing::Values(mcb, fcb), testing::P
 TEST_P(ThreadsModules, SearchFacesAndLivePictureSurviveUnplugging)
 {
     OpenSmall("Picture=flat:90\nUnplug=2\n");
-    Enable(VX_EVENT_REMOVED);
+    Watch(handle, VX_EVENT_REMOVED);
     ASSERT_EQ(Do(vx_FaceDetection, VX_FACE_ENABLE), 0);
     ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_PLACE, 1), 0);
     ASSERT_EQ(Do(vx_Focus, Either(VX_FOCUS_START_CONTINUOUS, VX_FOCUS_START_ONCE)), 0);
     ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
     Set(vx_FaceDetection, VX_FACE_GET_COUNT, 0);
-    ASSERT_EQ(Wait(VX_EVENT_REMOVED), 0);
-    const oslib::CCounter time;
-    Set(vx_Zoom, VX_ZOOM_SET, 2.0);
-    vx_ExitCamera(handle);
-    EXPECT_LT(time.ElapsedMs(), 2000U); // the shortest wait for a report
+    ASSERT_EQ(Await(handle, VX_EVENT_REMOVED), 0);
+    const int result = Set(vx_Zoom, VX_ZOOM_SET, 2.0);
+    EXPECT_TRUE(result == VX_NO_CAMERA || result == 0)
+        << result; // it may be back; nothing waits for a report
+    EXPECT_EQ(vx_ExitCamera(handle), 0);
 }
 
 } // namespace

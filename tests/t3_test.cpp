@@ -97,7 +97,7 @@ TEST(T3, IsBuiltOnFiveBoardsWithClocksOfTheirOwn)
     }
 }
 
-// As for a camera that is only watched.
+// A watched camera has a sensor without a driver.
 TEST(T3, TellsItsColoursWithoutADriver)
 {
     CDriver none(nullptr);
@@ -245,7 +245,7 @@ TEST_F(T3Calibration, MayBeMissingOnlyIfThatIsAllowed)
     EXPECT_EQ(empty.Register(samplePlace), 56u);
     EXPECT_EQ(empty.between.voltage, 2800);
     other.Open();
-    EXPECT_EQ(other.between.voltage, 128); // its own all the same
+    EXPECT_EQ(other.between.voltage, 128); // this one keeps the calibration of its own
 }
 
 TEST_F(T3Calibration, IsStoredAsRunsAndLists)
@@ -314,7 +314,6 @@ protected:
         return vx_ReadFPGARegister(handle, VX_SPACE_MAP, address, &value, sizeof value) ? -1 : int64_t{value};
     }
 
-    uint32_t handle = 0;
     char *pixels = nullptr;
     int32_t id = 0;
 };
@@ -352,7 +351,7 @@ TEST_F(T3Camera, MovesOneOfItsRamps)
 TEST_F(T3Camera, TellsWhyItDoesNotOpen)
 {
     Connect("[Camera1]\nSensor=386\nCalibration=none\n[Camera2]\nSensor=386\nBoard=0x60\n");
-    for (auto [camera, code] : {std::pair(1u, 1512), {2u, 125}}) {
+    for (auto [camera, code] : {std::pair(1u, 1000 + error::notCalibrated), {2u, VX_INVALID_PARAMETER}}) {
         handle = VX_BY_DEVICE_ID | camera;
         EXPECT_EQ(vx_InitCamera(&handle, nullptr), code);
     }
@@ -391,7 +390,7 @@ TEST_F(T3Camera, FindsItsHotPixelsInBinnedPictures)
     ASSERT_EQ(vx_AllocImageMem(handle, 320, 240, 8, &pixels, &id), 0);
     ASSERT_EQ(vx_SetActiveImageMem(handle, pixels, id), 0);
     FirstByte();
-    // The factory's list has every second.
+    // The factory's list has every second hot pixel. The others stay visible.
     EXPECT_NEAR(std::count_if(pixels, pixels + 320 * 240, [](char sample) { return sample != 64; }), 300, 15);
 }
 
@@ -404,7 +403,7 @@ TEST_F(T3Camera, KeepsItsHotPixelsAndItsCalibrationApart)
     EXPECT_LT(*std::max_element(list.begin() + 1, list.end()), 640);
     EXPECT_EQ(vx_SetBadPixelEEPROMList(handle, VX_BAD_PIXELS_SET, list.data()), 0);
     list[0]++;
-    EXPECT_EQ(vx_SetBadPixelEEPROMList(handle, VX_BAD_PIXELS_SET, list.data()), 125);
+    EXPECT_EQ(vx_SetBadPixelEEPROMList(handle, VX_BAD_PIXELS_SET, list.data()), VX_INVALID_PARAMETER);
     ASSERT_EQ(vx_ExitCamera(std::exchange(handle, 0)), 0);
     EXPECT_EQ(vx_InitCamera(&handle, nullptr), 0);
 }

@@ -1,6 +1,6 @@
 // An X server for one test, and an application's connection to it. While it lives, DISPLAY names it.
 #pragma once
-#include <chrono>
+#include "cameraevents.h"
 #include <csignal>
 #include <cstdlib>
 #include <cstring>
@@ -45,7 +45,7 @@ public:
     static constexpr uint32_t background = 0x123456;
     static void *Handle(uint32_t id) { return reinterpret_cast<void *>(uintptr_t{id}); }
 
-    // Each of these is done when it returns.
+    // When one of these functions returns, the server has done what it asks for.
     uint32_t OpenWindow(uint16_t width, uint16_t height, int16_t x = 0, int16_t y = 0)
     {
         const uint32_t window = xcb_generate_id(connection);
@@ -93,11 +93,9 @@ public:
     // Waits until each pixel is what expected(x, y) says; tells of the first one that doesn't become so.
     template <class Expected>::testing::AssertionResult Shows(uint32_t drawable, Expected expected)
     {
-        using namespace std::chrono;
-        for (const auto end = steady_clock::now() + 10s;; std::this_thread::sleep_for(5ms)) {
-            const auto result = Compare(Read(drawable), expected);
-            if (result || steady_clock::now() > end) return result;
-        }
+        auto result = testing::AssertionFailure();
+        Soon([&] { return result = Compare(Read(drawable), expected); });
+        return result;
     }
 
     xcb_connection_t *connection;
