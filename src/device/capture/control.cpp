@@ -17,16 +17,6 @@ struct StatusRecord {
 };
 static_assert(sizeof(StatusRecord) == 820);
 
-// Whether a condition comes to hold in time. The wait has eight parts: when the computer stood still for a
-// while, that uses up one of them, and the thread that brings the driver's answer still has the others.
-bool WaitFor(std::condition_variable &changed, std::unique_lock<std::mutex> &lock,
-             std::chrono::milliseconds limit, const auto &holds)
-{
-    for (int part = 0; part < 8; part++)
-        if (changed.wait_for(lock, limit / 8, holds)) return true;
-    return false;
-}
-
 } // namespace
 
 void CaptureControl::Init(bool takesTimesApart)
@@ -167,7 +157,7 @@ void CaptureControl::Push()
     auto code = CodeOf([&] { driver.Control(devicedriver::Request::Configure, record); });
     if (code == error::none) {
         std::unique_lock lock(mutex);
-        WaitFor(changed, lock, configurationLimit, [this] { return pushed || interrupted; });
+        changed.wait_for(lock, configurationLimit, [this] { return pushed || interrupted; });
         if (pushed) {
             applied = next;
             return;
@@ -250,8 +240,9 @@ void CaptureControl::Follow(const CaptureRequest &request)
     std::unique_lock lock(mutex);
     if (request.answer & (capture::pending | capture::pendingStop)) {
         const bool stops = request.code == capture::stop;
-        WaitFor(changed, lock, stops ? stopLimit : requestLimit,
-                [&] { return handled == request.number || complete == request.number || interrupted; });
+        changed.wait_for(lock, stops ? stopLimit : requestLimit, [&] {
+            return handled == request.number || complete == request.number || interrupted;
+        });
         Require(!interrupted, error::timeout);
         Require(handled == request.number || complete == request.number,
                 stops ? error::timeout : error::unspecified);

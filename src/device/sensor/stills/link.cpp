@@ -1,7 +1,6 @@
 #include "device/sensor/stills/link.h"
 #include "devicedriver/message.h"
 #include "oslib/time.h"
-#include <algorithm>
 #include <utility>
 
 using namespace devicedriver;
@@ -57,17 +56,13 @@ namespace at = fcbMa130;
 constexpr std::initializer_list<int> unlock = {at::unlock, 0xAA};
 constexpr uint32_t usualWait = 2000, longWait = 5000; // ms
 
-// Asks again and again until the condition holds, with a pause between two questions. Each question counts
-// for an eighth of the time at most: when the computer stood still meanwhile, the module still has the rest
-// to answer.
+// Asks again and again until the condition holds, with a pause between two questions.
 void Poll(uint32_t longest, uint32_t pause, const auto &isSo)
 {
-    for (uint64_t waited = 0;;) { // us
-        const oslib::CCounter time;
-        if (isSo()) return;
-        Require(waited < 1000 * longest, error::timeout);
+    const oslib::CCounter time;
+    for (uint32_t waited = 0; !isSo(); waited += pause) {
+        Require(std::max<uint64_t>(waited, time.ElapsedMs()) < longest, error::timeout);
         oslib::Sleep(pause);
-        waited += std::clamp<uint64_t>(time.ElapsedUs(), 1000 * pause, 1000 * longest / 8);
     }
 }
 
