@@ -86,14 +86,14 @@ void CSensorBase::Follow(Frames frames, bool anew)
     announcer.Follow(frames, anew);
 }
 
-// ---- Time
-
 void CSensorBase::OnColorMode()
 {
     chip->OnColorMode();
     SetAoi(Fit(wanted.area)); // the least height is larger in colour than for raw samples
     announcer.FollowColorMode();
 }
+
+// ---- Time
 
 void CSensorBase::SetPixelClock(uint32_t mhz)
 {

@@ -7,6 +7,7 @@
 #pragma once
 #include "device/sensor/sensor.h"
 #include <functional>
+#include <memory>
 
 namespace sensor {
 
@@ -57,7 +58,7 @@ public:
 
     // News from the rest of the camera, for the few chips that it concerns.
     virtual void OnColorMode() {}    // the board's colour mode or converter has changed
-    virtual void OnStrobe() {}       // Board::GetStrobe answers something else
+    virtual void OnFlash() {}        // Board::GetFlash answers something else
     virtual void OnHotPixelMode() {} // Board::HotPixelThresholds may answer something else
     virtual void OnStopLive() {}     // the application is about to stop the capture
     virtual void OnBoardExit() {}    // the camera is closed, after SwitchOff

@@ -156,7 +156,7 @@ void AptinaSensor::StartStream()
     oslib::Sleep(50);
     if (!mipi) link.PowerUp();
     RegisterBatch timing;
-    WriteTiming(timing);
+    DescribeTiming(timing);
     chip->Write(timing.registers);
     streaming = true;
 
@@ -192,10 +192,10 @@ void AptinaSensor::Write(Frames frames)
     }
     RegisterBatch batch;
     batch.Write(at::control, holds, 1, holds);
-    WritePicture(batch);
-    WriteTiming(batch);
-    WriteStrobe(batch);
-    WriteSignal(batch);
+    DescribePicture(batch);
+    DescribeTiming(batch);
+    DescribeFlash(batch);
+    DescribeSignal(batch);
     batch.Write(at::control, 0, 1, holds);
     chip->Write(batch.registers);
     if (all) TellBoardOfLines(OwnMirror());

@@ -77,7 +77,7 @@ void CmosisSensor::SwitchClock()
     driver.SetPixelClock(word, goes);
     tellDriver(word);
     const KEM_RETURN_CODE code = CodeOf([&] { driver.SendSwitchCommand(true, channels, word); });
-    Require(code == error::none, code == KEM_RETURN_CODE{2} ? error::sensorInitialization : code);
+    Require(code == error::none, code == error::ioRequestFailed ? error::sensorInitialization : code);
     oslib::Sleep(30);
     supply.SwitchOn();
     driver.SendEnableCommand(false);
@@ -122,8 +122,8 @@ void CmosisSensor::Write(Frames frames)
     }
     RegisterBatch batch;
     if (frames != Frames::GoOn) DescribeWindows(batch);
-    WriteTiming(batch);
-    WriteSignal(batch);
+    DescribeTiming(batch);
+    DescribeSignal(batch);
     const bool framesRun = IsRunning() && board.IsCapturing();
     chip.Send(batch, framesRun ? Completion::BetweenFrames : Completion::AtOnce);
     if (frames != Frames::GoOn) board.Crop(ability::columnCrop, aoi.left, aoi.Width());

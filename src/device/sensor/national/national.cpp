@@ -16,7 +16,7 @@ constinit const Wiring NationalSensor::wiring{Wiring::Transport::I2c,
 
 NationalSensor::NationalSensor(const NationalModel &row, uint16_t id, Board &board)
     : Programmed(row.common, id, board), chip(board.Driver(), wiring), row(row), safeTiming(UsesSafeTiming()),
-      anyClock(IsClockUnlocked())
+      clockUnlocked(IsClockUnlocked())
 {
 }
 
@@ -37,7 +37,7 @@ Clocks NationalSensor::PixelClocks() const
     return {.min = Factors().width > 1 ? row.leastReducedClock : leastClock,
             .max = row.mostClock,
             .standard = row.standardClock,
-            .unlocked = anyClock ? unlockedClock : 0};
+            .unlocked = clockUnlocked ? unlockedClock : 0};
 }
 
 void NationalSensor::SettleClock()

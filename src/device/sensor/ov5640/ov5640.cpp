@@ -192,10 +192,10 @@ void Ov5640::Settle()
 void Ov5640::Write(Frames frames)
 {
     RegisterBatch batch;
-    AddWindow(batch);
-    AddTiming(batch);
-    AddBrightness(batch);
-    AddColors(batch);
+    DescribeWindow(batch);
+    DescribeTiming(batch);
+    DescribeBrightness(batch);
+    DescribeColors(batch);
     if (runsWithJpeg.has_value()) {
         WriteTogether(batch);
     } else {
