@@ -218,8 +218,3 @@ void CSensorBase::Command(Group group, uint32_t number, std::span<std::byte> rec
     if (group == Group::Feature) return DeviceFeature(number, record);
     chip->Command(group, number, record);
 }
-
-void CSensorBase::EditModule(const std::function<void(ModuleSettings &)> &change)
-{
-    chip->Edit([&](Setup &next) { change(next.module); }, Frames::GoOn);
-}

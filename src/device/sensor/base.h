@@ -110,7 +110,7 @@ public:
     sensor::NoiseCalibration *GetNoiseCalibration() { return chip->GetNoiseCalibration(); }
     sensor::Automatics *GetAutomatics() { return chip->GetAutomatics(); }
     sensor::Module *GetModule() { return chip->GetModule(); }
-    void EditModule(const std::function<void(sensor::ModuleSettings &)> &change);
+    void EditModule(const std::function<void(sensor::ModuleSettings &)> &change) { chip->EditModule(change); }
 
     std::optional<sensor::Sequenced> SequencedRegisters() { return chip->SequencedRegisters(); }
 

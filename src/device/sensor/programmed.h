@@ -42,6 +42,7 @@ public:
     // Changes.
     void Reprogram(const std::function<void()> &change, Frames frames = Frames::Stop);
     void Edit(const std::function<void(Setup &)> &change, Frames frames);
+    void EditModule(const std::function<void(ModuleSettings &)> &change);
     // Fails if the arithmetic refuses the change. Sets nothing.
     void CheckEdit(const std::function<void(Setup &)> &change);
     void SetFrameRate(double fps);

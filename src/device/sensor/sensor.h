@@ -77,6 +77,11 @@ struct PropRange {
     double standard = 0;
     Frames frames = Frames::GoOn;
 };
+// For a prop that a sensor has only in some cases.
+inline std::optional<PropRange> RangeIf(bool has, const PropRange &range = {})
+{
+    return has ? std::optional(range) : std::nullopt;
+}
 
 // The chip's part in making the picture; the camera's board does the rest.
 struct Share {

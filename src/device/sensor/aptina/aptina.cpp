@@ -83,8 +83,7 @@ AptinaSensor::AptinaSensor(uint16_t id, Board &board)
 
 void AptinaSensor::Connect(uint8_t device)
 {
-    wiring = {Wiring::Transport::Message, I2cBus(device, 2, 2), false, uncached};
-    wiring.bus.clock = 400'000;
+    wiring = {Wiring::Transport::Message, I2cBus(device, 2, 2, 400'000), false, uncached};
     chip.emplace(board.Driver(), wiring);
 }
 

@@ -10,7 +10,7 @@ using namespace cmosis;
 namespace {
 
 constexpr AddressRange measured[] = {{temperature, temperature + 1}};
-constexpr Wiring wiring{Wiring::Transport::Message, {0, 1, 7, 1, 8, device, 0, 10'000'000}, true, measured};
+constexpr Wiring wiring{Wiring::Transport::Message, SerialBus(device, 7, 8, 10'000'000), true, measured};
 
 // Whether a setting asks for the pixel clocks of the first network cameras.
 bool IsCompatible(const BoardFacts &facts)

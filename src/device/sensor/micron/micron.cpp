@@ -355,9 +355,8 @@ std::pair<uint32_t, uint32_t> MicronSensor::TestImageRange(uint32_t image) const
 
 std::optional<PropRange> MicronSensor::RangeOf(Prop prop) const
 {
-    const bool has =
-        prop == Prop::GainBoost ? !row.boost.empty() : prop == Prop::HardwareGamma && !row.gamma.empty();
-    return has ? std::optional(PropRange()) : std::nullopt;
+    return RangeIf((prop == Prop::GainBoost && !row.boost.empty()) ||
+                   (prop == Prop::HardwareGamma && !row.gamma.empty()));
 }
 
 } // namespace sensor

@@ -162,7 +162,7 @@ bool Mt9j001::HasGlobalShutter() const { return board.Facts().type > devicedrive
 
 std::optional<PropRange> Mt9j001::RangeOf(Prop prop) const
 {
-    return prop == Prop::GlobalShutter && HasGlobalShutter() ? std::optional(PropRange()) : std::nullopt;
+    return RangeIf(prop == Prop::GlobalShutter && HasGlobalShutter());
 }
 
 TriggerTimes Mt9j001::TriggerTiming() const

@@ -25,10 +25,7 @@ Reductions NationalSensor::SupportedReductions() const
     return {row.bins ? byTwo : 0, row.bins ? UsualKind() : 0, byTwo, UsualKind()};
 }
 
-std::optional<PropRange> NationalSensor::RangeOf(Prop prop) const
-{
-    return prop == Prop::GainBoost ? std::optional(PropRange()) : std::nullopt;
-}
+std::optional<PropRange> NationalSensor::RangeOf(Prop prop) const { return RangeIf(prop == Prop::GainBoost); }
 
 // ---- Time
 

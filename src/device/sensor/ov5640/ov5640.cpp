@@ -60,8 +60,7 @@ Ov5640::Ov5640(uint16_t id, Board &board)
 
 std::optional<PropRange> Ov5640::RangeOf(Prop prop) const
 {
-    if (prop == Prop::HardwareGamma) return PropRange{.standard = 1};
-    return {};
+    return RangeIf(prop == Prop::HardwareGamma, {.standard = 1});
 }
 
 // Commands that only other modules know mostly do nothing, and succeed.

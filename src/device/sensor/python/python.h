@@ -212,7 +212,7 @@ private:
 };
 
 namespace python {
-inline constexpr Wiring wiring{Wiring::Transport::Message, {0, 2, 9, 2, 16, 20, 0, 1'500'000}};
+inline constexpr Wiring wiring{Wiring::Transport::Message, SerialBus(20, 9, 16, 1'500'000)};
 }
 
 std::unique_ptr<ProgrammedSensor> MakePython(uint16_t id, Board &board); // null for another id

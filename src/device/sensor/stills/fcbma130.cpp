@@ -400,19 +400,17 @@ struct FcbMa130::Own {
             self.focus = place;
         };
         ChangeOrUndo(step, [&] { self.Write(Frames::GoOn); });
-        self.Edit([=](Setup &next) { next.module.focusesItself = false, next.module.lensPlace = place; },
-                  Frames::GoOn);
+        self.EditModule([=](ModuleSettings &next) { next.focusesItself = false, next.lensPlace = place; });
     }
 
     static void ChooseWindow(Self &self, uint32_t key)
     {
         const auto found = std::ranges::find(windows, key, [](const auto &window) { return window.key; });
         Require(found != std::end(windows));
-        const auto change = [&](Setup &next) {
-            next.module.windowPreset = key;
-            next.module.window = {found->place.x, found->place.y};
-        };
-        self.Edit(change, Frames::GoOn);
+        self.EditModule([&](ModuleSettings &next) {
+            next.windowPreset = key;
+            next.window = {found->place.x, found->place.y};
+        });
     }
 
     static void GetTime(Self &self, std::span<char> text)

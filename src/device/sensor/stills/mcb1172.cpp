@@ -371,7 +371,7 @@ struct Mcb1172::Own {
 
     template <bool on> static void FocusOnFaces(Self &self)
     {
-        self.Edit([](Setup &next) { next.module.faces.leadsFocus = on; }, Frames::GoOn);
+        self.EditModule([](ModuleSettings &next) { next.faces.leadsFocus = on; });
     }
 
     static void SetMoviePath(Self &self, uint32_t on)
