@@ -39,13 +39,13 @@ struct Ear final : DriverBetween {
 // A camera whose tasks run when the test says so.
 struct PatientCamera final : Camera {
     using Camera::Camera;
-    Strobe GetStrobe() const override { return strobe; }
+    FlashSetting GetFlash() const override { return flash; }
     void SetLeastTimeout(uint32_t ms) override { leastTimeout = ms; }
     void TellFocusEnded() override { searchesEnded++; }
     void Post(uint32_t, std::function<void()> task) override { next = std::move(task); }
     bool RunTask() { return next && (std::exchange(next, {})(), true); }
 
-    Strobe strobe;
+    FlashSetting flash;
     uint32_t leastTimeout = 0;
     int searchesEnded = 0;
     std::function<void()> next;
@@ -110,10 +110,10 @@ TEST(StillModules, TheFcbMa130HasOneKindOfFlash)
 {
     Bench bench(fcb);
     const Bytes on{5, 2, 0x0D, 0x0B, 1};
-    bench.camera.strobe.function = VX_FLASH_TRIGGERED_LOW;
-    EXPECT_EQ(CodeOf([&] { bench.base.OnStrobe(); }), error::invalidParameter);
-    bench.camera.strobe.function = VX_FLASH_TRIGGERED_HIGH;
-    bench.base.OnStrobe();
+    bench.camera.flash.function = VX_FLASH_TRIGGERED_LOW;
+    EXPECT_EQ(CodeOf([&] { bench.base.OnFlash(); }), error::invalidParameter);
+    bench.camera.flash.function = VX_FLASH_TRIGGERED_HIGH;
+    bench.base.OnFlash();
     EXPECT_TRUE(bench.Heard(on));
     bench.between.heard.clear();
     bench.base.SensorInitialize();

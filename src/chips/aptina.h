@@ -36,8 +36,8 @@ enum : uint16_t {
     leastBlank = 0x114A, // told by the chip: lines that a frame takes beside the picture
     control = 0x301A,
     readMode = 0x3040,
-    strobe = 0x3046,
-    strobeLength = 0x3048,
+    flash = 0x3046,
+    flashLength = 0x3048,
     green1Gain = 0x3056,
     blueGain = 0x3058,
     redGain = 0x305A,

@@ -27,7 +27,7 @@ CDevice::CDevice(const CCameraList::Camera &camera)
     owner = MakeSensorOwner();
     sensor = std::make_unique<CSensorBase>(*owner, status.sensorId);
     automatics.Attach(*sensor);
-    capture.flash.onChange = [this] { sensor->OnStrobe(); };
+    capture.flash.onChange = [this] { sensor->OnFlash(); };
     capture.onTrigger = [this] { sensor->SetTrigger(capture.IsTriggerModeSet()); };
     SetUpLines();
     colors.SetUpCorrection();

@@ -21,7 +21,7 @@ public:
         return capture.GetFramesPerTrigger() == 1 && capture.triggerInput.GetDebounceMode() == 0;
     }
     bool IsCapturing() const override { return capture.IsCaptureRunning(); }
-    Strobe GetStrobe() const override
+    FlashSetting GetFlash() const override
     {
         const FlashOutput::Settings flash = capture.flash.GetSettings();
         return {flash.Function(), flash.times.duration};

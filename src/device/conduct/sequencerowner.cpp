@@ -26,13 +26,13 @@ Sequenced RegistersOf(CDevice &camera)
 
 void Append(auto &list, const auto &more) { list.insert(list.end(), more.begin(), more.end()); }
 
-// Adds the request that would write the board's record for this quantity as it is now.
-void RecordQuantity(CDriver &driver, Sequenced::Quantity quantity, Content &content)
+// Adds the request that would write a record of the board as it is now.
+void Recall(CDriver &driver, Sequenced::Record record, Content &content)
 {
     constexpr uint32_t write = 16;
-    devicedriver::Message request(devicedriver::AbilityHeader{quantity.number, write, quantity.bytes},
-                                  quantity.bytes);
-    driver.ReadAbility(quantity.number, request.Data());
+    devicedriver::Message request(devicedriver::AbilityHeader{record.ability, write, record.bytes},
+                                  record.bytes);
+    driver.ReadAbility(record.ability, request.Data());
     Append(content.quantities, request.All());
 }
 
@@ -165,8 +165,7 @@ Content SequencerOwner::Record(uint32_t quantities)
         if (!(quantities & quantity)) continue;
         const Sequenced::Places &places = registers.*member;
         Append(content.accesses, registers.chip.Recall(places.registers, places.timers));
-        if (BoardAbilities() & places.quantity.number)
-            RecordQuantity(camera.driver, places.quantity, content);
+        if (BoardAbilities() & places.record.ability) Recall(camera.driver, places.record, content);
     }
     if (quantities & VX_SEQUENCER_FLASH) {
         const devicedriver::IoRecord flash = camera.capture.flash.GetRecord();

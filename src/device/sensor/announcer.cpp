@@ -79,7 +79,7 @@ Origin Announcer::GetOrigin() const
                                         chip.SupportedReductions().binningKind == keepsColors,
                   .boardRepairs = BoardRepairs()};
     origin.factory = FactoryRulesOf(chip.GetTimingGenerator());
-    origin.y.skipsPairs = picture.order.group && !wanted.partial; // of lines: one of each exposure
+    origin.y.skipsPairs = picture.order.group && !wanted.partial; // a pair has a line of each exposure
     if (wanted.areas.active) {
         const AreaGrid grid(wanted.areas.entries);
         origin.x.strips = grid.columns;

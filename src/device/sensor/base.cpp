@@ -86,14 +86,14 @@ void CSensorBase::Follow(Frames frames, bool anew)
     announcer.Follow(frames, anew);
 }
 
-// ---- Time
-
 void CSensorBase::OnColorMode()
 {
     chip->OnColorMode();
     SetAoi(Fit(wanted.area)); // the least height is larger in colour than for raw samples
     announcer.FollowColorMode();
 }
+
+// ---- Time
 
 void CSensorBase::SetPixelClock(uint32_t mhz)
 {
@@ -217,9 +217,4 @@ void CSensorBase::Command(Group group, uint32_t number, std::span<std::byte> rec
 {
     if (group == Group::Feature) return DeviceFeature(number, record);
     chip->Command(group, number, record);
-}
-
-void CSensorBase::EditModule(const std::function<void(ModuleSettings &)> &change)
-{
-    chip->Edit([&](Setup &next) { change(next.module); }, Frames::GoOn);
 }

@@ -66,8 +66,7 @@ public:
     void SetImageFormat(uint32_t id); // one of GetImageFormats
     void SetMirror(uint32_t effects); // VX_MIRROR_...
     uint32_t GetMirror() const { return wanted.mirror; }
-    // Where automatics measure: a part of the image's area, counted like that. A new area resets it to the
-    // whole.
+    // Where automatics measure: a part of the image's area. A new area resets it to the whole.
     Rect GetMeasuringArea(sensor::Measuring kind) const;
     void SetMeasuringArea(sensor::Measuring kind, std::optional<Rect> area);
 
@@ -101,7 +100,7 @@ public:
     void OnColorMode(); // the owner's colour mode or converter changed
     void OnBoardExit() { chip->OnBoardExit(); }
     void OnStopLive() { chip->OnStopLive(); }
-    void OnStrobe() { chip->OnStrobe(); }
+    void OnFlash() { chip->OnFlash(); }
     void OnHotPixelMode() { chip->OnHotPixelMode(); }
     void LeaveStill() { TakesStills() ? GetModule()->LeaveStill() : void(); }
     void TakeStill() { TakesStills() ? GetModule()->TakeStill() : void(); }
@@ -111,7 +110,7 @@ public:
     sensor::NoiseCalibration *GetNoiseCalibration() { return chip->GetNoiseCalibration(); }
     sensor::Automatics *GetAutomatics() { return chip->GetAutomatics(); }
     sensor::Module *GetModule() { return chip->GetModule(); }
-    void EditModule(const std::function<void(sensor::ModuleSettings &)> &change);
+    void EditModule(const std::function<void(sensor::ModuleSettings &)> &change) { chip->EditModule(change); }
 
     std::optional<sensor::Sequenced> SequencedRegisters() { return chip->SequencedRegisters(); }
 

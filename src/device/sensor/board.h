@@ -72,10 +72,10 @@ public:
 
     virtual uint32_t TriggerMode() const = 0; // as applications set it: with VX_TRIGGER_LIVE
     virtual bool IsCapturing() const = 0;
-    struct Strobe {
+    struct FlashSetting {
         uint32_t function = 0, duration = 0; // VX_FLASH_..., µs
     };
-    virtual Strobe GetStrobe() const { return {}; } // for a chip that drives the flash
+    virtual FlashSetting GetFlash() const { return {}; } // for a chip that drives the flash
     // For a chip that finds hot pixels by thresholds; nothing: it is to correct none.
     virtual std::optional<uint32_t> HotPixelThresholds() const { return {}; }
 

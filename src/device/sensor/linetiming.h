@@ -30,11 +30,10 @@ struct LineTiming {
 
 // What settings.ini says for the older chips.
 bool UsesSafeTiming();  // TimingLevel: frames have more blanking
-bool IsClockUnlocked(); // UnlockMaxPclk: pixel clocks may go above what a chip is made for
+bool IsClockUnlocked(); // UnlockMaxPclk: pixel clocks may go above the usual range
 
-// Keeps the share that a value has of the greatest possible one, so that the value can follow when its range
-// changes. Values are rounded. So the share only changes if it no longer leads to the value; otherwise the
-// roundings of many changes would add up.
+// Keeps a value's share of the greatest possible one, by which it follows when its range changes. While the
+// share still leads to the value it stays, as the roundings of many changes would add up.
 inline void KeepShare(double &share, double value, double greatest, const auto &rounded)
 {
     if (rounded(share * greatest) != value) share = value / greatest;

@@ -8,11 +8,6 @@ namespace {
 
 using Settings = ModuleSettings;
 
-void Edit(ProgrammedSensor &chip, const std::function<void(Settings &)> &change)
-{
-    chip.Edit([&](Setup &next) { change(next.module); }, Frames::GoOn);
-}
-
 struct Parts {
     ProgrammedSensor &chip;
     Module &module;
@@ -27,7 +22,7 @@ template <auto scale> int GetMin(Parts &parts) { return (parts.module.offers.*sc
 template <auto scale> int GetMax(Parts &parts) { return (parts.module.offers.*scale).max; }
 template <auto member, class Value = int> void Set(Parts &parts, Value value)
 {
-    Edit(parts.chip, [&](Settings &next) { next.*member = value; });
+    parts.chip.EditModule([&](Settings &next) { next.*member = value; });
 }
 
 template <auto member, auto scale> constexpr CommandOf<Parts &> levelCommands[] = {
@@ -63,7 +58,7 @@ constexpr CommandOf<Parts &> zoomCommands[] = {
 void Focus(Parts &parts, bool itself, std::optional<int> place = {})
 {
     const int rest = parts.module.EndSearch();
-    Edit(parts.chip, [&](Settings &next) {
+    parts.chip.EditModule([&](Settings &next) {
         next.focusesItself = itself;
         next.lensPlace = place.value_or(rest);
     });

@@ -47,13 +47,18 @@ bool IsPairOfLines(const PartialReadout &readout, const PartialReadoutRules &rul
     return !rules.color && readout.lines == 2;
 }
 
-// Moves the places onto the sensor, and the second one behind the first. With few lines from two places the
-// chip reads more than is wanted, and the board cuts one piece out of both windows: the end of the first and
-// the begin of the second.
+// With few lines from two places the chip reads more than is wanted. The board then cuts one piece out of
+// both windows: the end of the first and the begin of the second.
+bool IsCut(const PartialReadout &readout, const PartialReadoutRules &rules)
+{
+    return readout.second && readout.lines <= rules.leastLines;
+}
+
+// Moves the places onto the sensor, and the second one behind the first.
 PartialReadout Placed(PartialReadout readout, const PartialReadoutRules &rules)
 {
     const int half = readout.lines / 2, least = rules.leastLines, height = rules.sensorHeight;
-    const bool cut = readout.second && readout.lines <= least;
+    const bool cut = IsCut(readout, rules);
     const int first = std::min(readout.first, height - (cut ? 2 * least : readout.lines));
     readout.first = cut ? first / least * least + least - 1 : first / rules.step * rules.step;
     if (readout.second) readout.second = std::clamp(readout.second, readout.first + half, height - half);
@@ -104,7 +109,7 @@ PartialReadout PartialReadoutRules::SetLines(PartialReadout readout, int lines) 
 VxIntegerRange PartialReadoutRules::FirstRange(const PartialReadout &readout) const
 {
     const int lines = readout.lines;
-    if (!color && lines <= leastLines && readout.second)
+    if (!color && IsCut(readout, *this))
         return RangeOf(leastLines - lines / 2, sensorHeight - 3 * lines / 2, step);
     return RangeOf(0, sensorHeight - lines, step);
 }
@@ -137,9 +142,7 @@ PartialReadout PartialReadoutRules::SetSecond(PartialReadout readout, int line) 
     const int half = readout.lines / 2;
     Require(line % step == 0 && (!line || (line >= readout.first + half && line <= sensorHeight - half)));
     readout.second = line;
-    // The board cuts one piece out of both windows: the end of the first, and the begin of the second.
-    const bool cut = line && readout.lines <= leastLines;
-    readout.first = readout.first / leastLines * leastLines + (cut ? leastLines - 1 : 0);
+    readout.first = readout.first / leastLines * leastLines + (IsCut(readout, *this) ? leastLines - 1 : 0);
     return readout;
 }
 

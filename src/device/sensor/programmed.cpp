@@ -179,6 +179,11 @@ void ProgrammedSensor::Edit(const std::function<void(Setup &)> &change, Frames f
     Reprogram(before, std::cref(edit), frames);
 }
 
+void ProgrammedSensor::EditModule(const std::function<void(ModuleSettings &)> &change)
+{
+    Edit([&](Setup &next) { change(next.module); }, Frames::GoOn);
+}
+
 void ProgrammedSensor::CheckEdit(const std::function<void(Setup &)> &change)
 {
     const Settings before = Collect();

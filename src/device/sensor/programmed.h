@@ -7,6 +7,7 @@
 #pragma once
 #include "device/sensor/sensor.h"
 #include <functional>
+#include <memory>
 
 namespace sensor {
 
@@ -41,6 +42,7 @@ public:
     // Changes.
     void Reprogram(const std::function<void()> &change, Frames frames = Frames::Stop);
     void Edit(const std::function<void(Setup &)> &change, Frames frames);
+    void EditModule(const std::function<void(ModuleSettings &)> &change);
     // Fails if the arithmetic refuses the change. Sets nothing.
     void CheckEdit(const std::function<void(Setup &)> &change);
     void SetFrameRate(double fps);
@@ -57,7 +59,7 @@ public:
 
     // News from the rest of the camera, for the few chips that it concerns.
     virtual void OnColorMode() {}    // the board's colour mode or converter has changed
-    virtual void OnStrobe() {}       // Board::GetStrobe answers something else
+    virtual void OnFlash() {}        // Board::GetFlash answers something else
     virtual void OnHotPixelMode() {} // Board::HotPixelThresholds may answer something else
     virtual void OnStopLive() {}     // the application is about to stop the capture
     virtual void OnBoardExit() {}    // the camera is closed, after SwitchOff

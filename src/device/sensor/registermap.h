@@ -1,4 +1,4 @@
-// The registers of a chip and the fields in them, by ids that say how a value is meant.
+// The registers of a chip and fields in them, by ids that also say how a value is coded there.
 #pragma once
 #include "device/sensor/registers.h"
 

@@ -12,7 +12,8 @@
 
 namespace sensor {
 
-// Writes that are collected first and take effect together.
+// Writes that are collected first and take effect together. Functions named Describe... add to a batch, and
+// write nothing yet.
 struct RegisterBatch {
     std::vector<Register> registers;
     std::vector<Timer> timers;

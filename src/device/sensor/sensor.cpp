@@ -74,7 +74,8 @@ PixelShifts Sensor::HotPixelShifts() const
     return IsColor() ? traits.color : board.Facts().Kind().smallLogic ? traits.monoOnSmallLogic : traits.mono;
 }
 
-// Every other group has a number that asks what the sensor can do. The answer here: nothing.
+// For sensors without commands of their own. Most groups have a number that asks what the sensor can do. The
+// answer is 0.
 void Sensor::Command(Group group, uint32_t number, std::span<std::byte> record)
 {
     Require(group != Group::Feature, error::notSupported);

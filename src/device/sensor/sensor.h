@@ -8,7 +8,6 @@
 #include "device/sensor/settings.h"
 #include "formats/lineorder.h"
 #include <array>
-#include <memory>
 #include <optional>
 #include <span>
 #include <utility>
@@ -24,7 +23,7 @@ struct Clocks {
     uint32_t min = 0, max = 0, standard = 0; // MHz
     uint32_t step = 1;                       // 0: only the values of the list
     std::vector<uint32_t> list = {};
-    uint32_t unlocked = 0; // a highest clock above the range, which is taken but not told; 0: none
+    uint32_t unlocked = 0; // clocks above `max`, up to this one, are taken but not told; 0: none
 
     // From an ascending list; the standard clock becomes the nearest one in it.
     static Clocks Of(std::vector<uint32_t> list, uint32_t standard);
@@ -78,6 +77,11 @@ struct PropRange {
     double standard = 0;
     Frames frames = Frames::GoOn;
 };
+// For a prop that a sensor has only in some cases.
+inline std::optional<PropRange> RangeIf(bool has, const PropRange &range = {})
+{
+    return has ? std::optional(range) : std::nullopt;
+}
 
 // The chip's part in making the picture; the camera's board does the rest.
 struct Share {

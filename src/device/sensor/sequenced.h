@@ -6,22 +6,21 @@
 namespace sensor {
 
 struct Sequenced {
-    // A record that the board keeps, by the number of its ability.
-    struct Quantity {
-        uint32_t number = 0, bytes = 0; // number 0: none
+    struct Record {
+        uint32_t ability = 0, bytes = 0; // of the board; ability 0: none
     };
-    static const Quantity colorGains;
+    static const Record colorGains;
 
     // All places that hold one setting.
     struct Places {
         std::vector<AddressRange> registers;
         std::vector<uint8_t> timers = {};
-        Quantity quantity = {0, 0}; // ignored if the board lacks the ability
+        Record record = {0, 0}; // ignored if the board lacks the ability
     };
 
     RegisterCache &chip;
     Places exposure, gain, x, y;
 };
-inline constexpr Sequenced::Quantity Sequenced::colorGains{ability::colorGains, 16};
+inline constexpr Sequenced::Record Sequenced::colorGains{ability::colorGains, 16};
 
 } // namespace sensor

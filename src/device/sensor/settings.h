@@ -70,8 +70,7 @@ struct Setup {
     AoiList areas; // while the list is active, `area` has the size of the image that its areas make
     PartialReadout partial;
     Turns turns;
-    // Where automatics measure, by kind: a part of the area, counted as it is; nothing: all of it.
-    std::array<std::optional<Rect>, 2> measuring;
+    std::array<std::optional<Rect>, 2> measuring; // for each Measuring a part of `area`; nothing: all of it
 
     uint32_t clockMHz = 0;              // pixel clock; 0: the standard one
     double frameRate = 0, exposure = 0; // frames a second; ms, 0: as long as possible

@@ -65,12 +65,20 @@ struct Wiring {
     }
 };
 
-// The buses of the transports I2c and Board.
-constexpr devicedriver::RegisterBus I2cBus(uint8_t device, uint8_t addressBytes, uint8_t dataBytes)
+// The buses. Only register messages need the clock, in Hz.
+constexpr devicedriver::RegisterBus SerialBus(uint8_t device, uint8_t addressBits, uint8_t dataBits,
+                                              uint32_t clock)
+{
+    const auto bytes = [](int bits) { return static_cast<uint8_t>((bits + 7) / 8); };
+    return {0, bytes(addressBits), addressBits, bytes(dataBits), dataBits, device, 0, clock};
+}
+constexpr devicedriver::RegisterBus I2cBus(uint8_t device, uint8_t addressBytes, uint8_t dataBytes,
+                                           uint32_t clock = 0)
 {
     const auto bits = [](int bytes) { return static_cast<uint8_t>(8 * bytes); };
-    return {1, addressBytes, bits(addressBytes), dataBytes, bits(dataBytes), device, 0, 0};
+    return {1, addressBytes, bits(addressBytes), dataBytes, bits(dataBytes), device, 0, clock};
 }
-inline constexpr devicedriver::RegisterBus boardBus{0, 2, 16, 4, 32, 0, 0, 0};
+constexpr devicedriver::RegisterBus BoardBus(uint8_t dataBits) { return SerialBus(0, 16, dataBits, 0); }
+inline constexpr devicedriver::RegisterBus boardBus = BoardBus(32);
 
 } // namespace sensor

@@ -83,8 +83,7 @@ AptinaSensor::AptinaSensor(uint16_t id, Board &board)
 
 void AptinaSensor::Connect(uint8_t device)
 {
-    wiring = {Wiring::Transport::Message, I2cBus(device, 2, 2), false, uncached};
-    wiring.bus.clock = 400'000;
+    wiring = {Wiring::Transport::Message, I2cBus(device, 2, 2, 400'000), false, uncached};
     chip.emplace(board.Driver(), wiring);
 }
 
@@ -156,7 +155,7 @@ void AptinaSensor::StartStream()
     oslib::Sleep(50);
     if (!mipi) link.PowerUp();
     RegisterBatch timing;
-    WriteTiming(timing);
+    DescribeTiming(timing);
     chip->Write(timing.registers);
     streaming = true;
 
@@ -192,10 +191,10 @@ void AptinaSensor::Write(Frames frames)
     }
     RegisterBatch batch;
     batch.Write(at::control, holds, 1, holds);
-    WritePicture(batch);
-    WriteTiming(batch);
-    WriteStrobe(batch);
-    WriteSignal(batch);
+    DescribePicture(batch);
+    DescribeTiming(batch);
+    DescribeFlash(batch);
+    DescribeSignal(batch);
     batch.Write(at::control, 0, 1, holds);
     chip->Write(batch.registers);
     if (all) TellBoardOfLines(OwnMirror());

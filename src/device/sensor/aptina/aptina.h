@@ -51,7 +51,7 @@ public:
     Flash GlobalFlash() const override;
     std::optional<FlashRanges> OwnFlashRanges() const override;
     bool TakesTriggerDelay() const override { return !Is(Prop::GlobalShutter); }
-    void OnStrobe() override;
+    void OnFlash() override;
 
     std::optional<double> ColorGainByBoard(int gain) const override;
     Amplification AmplificationAt(int gain) const override;
@@ -83,7 +83,7 @@ private:
     void ChangeClock();
     void WriteClock();
     void WriteTrigger();
-    void WritePicture(RegisterBatch &batch) const;
+    void DescribePicture(RegisterBatch &batch) const;
     void TellBoardOfLines(bool mirrored);
     int SpareColumns() const;
 
@@ -94,12 +94,12 @@ private:
     LineTiming Timing() const;
     double LongFrameTime() const;
     void SettleLongExposure();
-    void WriteTiming(RegisterBatch &batch) const;
-    void WriteStrobe(RegisterBatch &batch) const;
+    void DescribeTiming(RegisterBatch &batch) const;
+    void DescribeFlash(RegisterBatch &batch) const;
 
     uint16_t GainWord(int gain) const;
     void SettleTestColor();
-    void WriteSignal(RegisterBatch &batch) const;
+    void DescribeSignal(RegisterBatch &batch) const;
     uint32_t ReadTemperature();
 
     const bool mipi = board.Facts().secondLink;
@@ -118,7 +118,6 @@ private:
     bool streaming = false, waitsForTriggers = false;
 };
 
-// Null for an id of another family.
-std::unique_ptr<ProgrammedSensor> MakeAptina(uint16_t id, Board &board);
+std::unique_ptr<ProgrammedSensor> MakeAptina(uint16_t id, Board &board); // null for another id
 
 } // namespace sensor

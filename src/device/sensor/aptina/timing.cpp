@@ -171,7 +171,7 @@ void AptinaSensor::SettleLongExposure()
     state.frameRate = 1 / LongFrameTime();
 }
 
-void AptinaSensor::WriteTiming(RegisterBatch &batch) const
+void AptinaSensor::DescribeTiming(RegisterBatch &batch) const
 {
     // The chip is set to its longest frame, which the next trigger cuts short.
     const bool waits = extended && state.triggered && !Is(Prop::LongExposure);
@@ -213,21 +213,21 @@ std::optional<FlashRanges> AptinaSensor::OwnFlashRanges() const
     return FlashRanges{.least = {.delay = 40}, .most = {.delay = 335'000}};
 }
 
-void AptinaSensor::OnStrobe()
+void AptinaSensor::OnFlash()
 {
     if (mipi && IsRunning()) Write(Frames::GoOn);
 }
 
-void AptinaSensor::WriteStrobe(RegisterBatch &batch) const
+void AptinaSensor::DescribeFlash(RegisterBatch &batch) const
 {
     constexpr uint32_t on = 0x2000, inverted = 0x80, timed = 0x10;
     if (!mipi) return;
-    const auto [function, duration] = board.GetStrobe();
+    const auto [function, duration] = board.GetFlash();
     const bool low = function == VX_FLASH_TRIGGERED_LOW || function == VX_FLASH_FREE_LOW ||
                      function == VX_FLASH_STEADY_LOW;
     const double length = std::min((duration * state.clock.OfLane() + 256) / 512, 65535.0);
-    batch.Write(at::strobeLength, duration ? static_cast<uint32_t>(length) : 0x3FF);
-    batch.Write(at::strobe, (function ? on : 0) | (low ? inverted : 0) | (duration ? timed : 0), 1,
+    batch.Write(at::flashLength, duration ? static_cast<uint32_t>(length) : 0x3FF);
+    batch.Write(at::flash, (function ? on : 0) | (low ? inverted : 0) | (duration ? timed : 0), 1,
                 on | inverted | timed);
 }
 

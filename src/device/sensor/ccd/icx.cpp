@@ -147,7 +147,7 @@ public:
 
     std::optional<PropRange> RangeOf(Prop prop) const override
     {
-        return prop == Prop::GainBoost && !IsColor() ? std::optional(PropRange()) : std::nullopt;
+        return RangeIf(prop == Prop::GainBoost && !IsColor());
     }
 
 private:

@@ -4,6 +4,6 @@
 
 namespace sensor {
 
-std::unique_ptr<ProgrammedSensor> MakeIcx(uint16_t id, Board &board); // null: not of this family
+std::unique_ptr<ProgrammedSensor> MakeIcx(uint16_t id, Board &board); // null for another id
 
 } // namespace sensor

@@ -2,7 +2,6 @@
 #pragma once
 #include "device/sensor/model.h"
 #include <span>
-#include <string>
 
 namespace sensor::t3 {
 

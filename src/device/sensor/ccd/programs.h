@@ -129,7 +129,7 @@ inline constexpr Step icx274[] = {
     {"SYNCSUSPEND", 0}, {"SYNCSUSPEND", 0}, {"CLPOBPOL0", 1}, {"CLPOBPOL1", 0}, {"CLPOBPOL2", 0},
     {"CLPOBPOL3", 0}};
 
-// Also of the ICX424.
+// The ICX424 starts with it, too.
 inline constexpr Step icx414[] = {
     {sync, 3}, {sync, 1}, {"SW_RESET", 1}, {"SW_RESET", 0}, {"INTIAL1", 53}, {"INTIAL2", 4}, {"MASTER", 1},
     {"TGCORE_RSTB", 1}, {"PREVENTUPDATE", 1}, {"SYNCENABLE", 1}, {"SYNCSUSPEND", 1}, {"MASTER", 1},

@@ -30,7 +30,7 @@ struct Frame {
     int64_t LongestFineExposure() const; // up to it the exposure isn't bound to whole lines
 };
 
-// These functions add to a batch the registers in the order in which they are written.
+// Each of these functions adds registers to a batch, in the order in which the chip wants them.
 void DescribeStart(const Ccd &ccd, RegisterBatch &batch);        // all that never changes
 void DescribeLayout(const Frame &frame, RegisterBatch &batch);   // what follows from area and binning
 void DescribeExposure(const Frame &frame, RegisterBatch &batch); // with the length of the frame

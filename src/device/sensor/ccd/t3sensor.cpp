@@ -12,7 +12,7 @@ using devicedriver::CcdCalibration;
 
 namespace {
 
-constexpr devicedriver::RegisterBus bus{0, 2, 16, 4, 28, 0, 0, 0};
+constexpr devicedriver::RegisterBus bus = BoardBus(28);
 constexpr AddressRange changing[] = {{outputPower, outputFormat}, {status}, {version}, {sleepStatus}},
                        everything[] = {{0, UINT16_MAX}};
 constexpr Wiring cached{Wiring::Transport::Board, bus, false, changing},
@@ -151,10 +151,7 @@ Flash T3Sensor::GlobalFlash() const
     return {0, static_cast<uint32_t>(CurrentFrame().exposure / state.clockMHz)};
 }
 
-std::optional<PropRange> T3Sensor::RangeOf(Prop prop) const
-{
-    return prop == Prop::LongExposure ? std::optional(PropRange()) : std::nullopt;
-}
+std::optional<PropRange> T3Sensor::RangeOf(Prop prop) const { return RangeIf(prop == Prop::LongExposure); }
 
 void T3Sensor::SettleClock()
 {

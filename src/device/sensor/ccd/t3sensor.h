@@ -91,6 +91,6 @@ private:
     std::vector<uint16_t> curve;
 };
 
-std::unique_ptr<ProgrammedSensor> MakeT3(uint16_t id, Board &board);
+std::unique_ptr<ProgrammedSensor> MakeT3(uint16_t id, Board &board); // null for another id
 
 } // namespace sensor

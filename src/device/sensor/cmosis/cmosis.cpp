@@ -10,7 +10,7 @@ using namespace cmosis;
 namespace {
 
 constexpr AddressRange measured[] = {{temperature, temperature + 1}};
-constexpr Wiring wiring{Wiring::Transport::Message, {0, 1, 7, 1, 8, device, 0, 10'000'000}, true, measured};
+constexpr Wiring wiring{Wiring::Transport::Message, SerialBus(device, 7, 8, 10'000'000), true, measured};
 
 // Whether a setting asks for the pixel clocks of the first network cameras.
 bool IsCompatible(const BoardFacts &facts)
@@ -77,7 +77,7 @@ void CmosisSensor::SwitchClock()
     driver.SetPixelClock(word, goes);
     tellDriver(word);
     const KEM_RETURN_CODE code = CodeOf([&] { driver.SendSwitchCommand(true, channels, word); });
-    Require(code == error::none, code == KEM_RETURN_CODE{2} ? error::sensorInitialization : code);
+    Require(code == error::none, code == error::ioRequestFailed ? error::sensorInitialization : code);
     oslib::Sleep(30);
     supply.SwitchOn();
     driver.SendEnableCommand(false);
@@ -122,8 +122,8 @@ void CmosisSensor::Write(Frames frames)
     }
     RegisterBatch batch;
     if (frames != Frames::GoOn) DescribeWindows(batch);
-    WriteTiming(batch);
-    WriteSignal(batch);
+    DescribeTiming(batch);
+    DescribeSignal(batch);
     const bool framesRun = IsRunning() && board.IsCapturing();
     chip.Send(batch, framesRun ? Completion::BetweenFrames : Completion::AtOnce);
     if (frames != Frames::GoOn) board.Crop(ability::columnCrop, aoi.left, aoi.Width());

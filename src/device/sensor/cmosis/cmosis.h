@@ -117,14 +117,14 @@ private:
     int ToUnits(double exposureMs) const;
     double ToMs(int units) const;
     uint32_t PauseCount() const;
-    void WriteTiming(RegisterBatch &batch) const;
+    void DescribeTiming(RegisterBatch &batch) const;
 
     bool HasSecondExposure() const { return state[Prop::SecondExposure] < 100; }
     std::vector<std::pair<int, int>> Windows() const; // first line and number of lines
     void CheckWindows() const;
     void DescribeWindows(RegisterBatch &batch) const;
 
-    void WriteSignal(RegisterBatch &batch) const;
+    void DescribeSignal(RegisterBatch &batch) const;
     void WriteGains();
     void WriteTestImage();
     bool CorrectsNoise() const { return board.Facts().Has(devicedriver::NoiseCommand::ability); }
@@ -145,7 +145,6 @@ private:
     std::optional<Gains> boardGains;
 };
 
-// Null for an id of another family.
-std::unique_ptr<ProgrammedSensor> MakeCmosis(uint16_t id, Board &board);
+std::unique_ptr<ProgrammedSensor> MakeCmosis(uint16_t id, Board &board); // null for another id
 
 } // namespace sensor

@@ -42,7 +42,7 @@ void CmosisSensor::WriteGains()
     });
 }
 
-void CmosisSensor::WriteSignal(RegisterBatch &batch) const
+void CmosisSensor::DescribeSignal(RegisterBatch &batch) const
 {
     const bool twelveBits = state.depth == VX_BIT_DEPTH_12, boost = Is(Prop::GainBoost);
     int level = state.blackLevel;
@@ -143,16 +143,16 @@ void CmosisSensor::Command(Group group, uint32_t number, std::span<std::byte> re
     using Cmosis = CmosisSensor &;
     using Word = uint32_t;
     static constexpr CommandOf<Cmosis> features[] = {
-        ::Row(VX_FEATURE_HAS_NOISE_CORRECTION,
-              [](Cmosis s) { return Word(s.CorrectsNoise() && s.HasFactoryTable()); }),
-        ::Row(VX_FEATURE_GET_NOISE_CORRECTION, [](Cmosis s) { return Word(s.correction.IsOn()); }),
-        ::Row(VX_FEATURE_SET_NOISE_CORRECTION,
-              [](Cmosis s, Word on) {
-                  Require(on <= 1);
-                  Require(s.CorrectsNoise(), error::notSupported);
-                  s.SetProp(Prop::NoiseCorrection, on);
-              }),
-        ::Row(VX_FEATURE_GET_RAW_TEMPERATURE, [](Cmosis s) { return s.chip.Read(temperature, 2); }),
+        Row(VX_FEATURE_HAS_NOISE_CORRECTION,
+            [](Cmosis s) { return Word(s.CorrectsNoise() && s.HasFactoryTable()); }),
+        Row(VX_FEATURE_GET_NOISE_CORRECTION, [](Cmosis s) { return Word(s.correction.IsOn()); }),
+        Row(VX_FEATURE_SET_NOISE_CORRECTION,
+            [](Cmosis s, Word on) {
+                Require(on <= 1);
+                Require(s.CorrectsNoise(), error::notSupported);
+                s.SetProp(Prop::NoiseCorrection, on);
+            }),
+        Row(VX_FEATURE_GET_RAW_TEMPERATURE, [](Cmosis s) { return s.chip.Read(temperature, 2); }),
     };
     RunCommand(features, {}, *this, number, record);
 }

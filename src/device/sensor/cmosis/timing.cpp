@@ -2,7 +2,6 @@
 #include "device/sensor/cmosis/cmosis.h"
 #include "device/sensor/linetiming.h"
 #include "formats/formats.h"
-#include <cmath>
 
 namespace sensor {
 
@@ -111,7 +110,7 @@ uint32_t CmosisSensor::Converters(uint32_t mode, uint32_t mask) const
     if (!layout.raw && IsColor() && aoi.Height() == 2 && !state.partial) return 0;
     const uint32_t format = formats::FormatOf(mode);
     const bool deep = layout.bits[0] > 8, slow = HasSlowClocksOnly();
-    if (board.Facts().anyClock && format >= 25 && format <= 31 &&
+    if (board.Facts().anyClock && format >= VX_CM_BGR10_PACKED && format <= VX_CM_BGRA12_UNPACKED &&
         state.clockMHz > AllClocks(VX_BIT_DEPTH_12).back())
         return 0;
     if (slow && deep && layout.family == layout.Grey) return 0;
@@ -122,7 +121,7 @@ uint32_t CmosisSensor::Converters(uint32_t mode, uint32_t mask) const
 
 // ---- Frame and exposure
 
-// The units of the longest exposure, in whole steps, that fits into a time.
+// The longest exposure that fits into a time, in units. The chip takes them in steps.
 int CmosisSensor::ToUnits(double ms) const
 {
     const double units = ms / UnitMs() - exposedOverhead * row->overhead + 1e-7;
@@ -197,7 +196,7 @@ uint32_t CmosisSensor::PauseCount() const
     return static_cast<uint32_t>(std::max(count, board.Facts().anyClock ? 1.0 : 0.0));
 }
 
-void CmosisSensor::WriteTiming(RegisterBatch &batch) const
+void CmosisSensor::DescribeTiming(RegisterBatch &batch) const
 {
     const double second = std::max(Exposures().min, state.exposure * state[Prop::SecondExposure] / 100);
     batch.WriteTimer(0, PauseCount());

@@ -16,7 +16,7 @@ constexpr uint32_t logic = 4;
 constexpr uint32_t linkStatus = 0x0A090000, linkControl = 0x0A090004, joiner = 0x0A0A0004,
                    output = 0x0A0B0004, frames = 0xF0000062, input = 0xF0000084;
 
-// In the memory of such a camera: a mark, and behind it the black levels of the two sensors.
+// In the memory of a camera with two sensors: a mark, and behind it their black levels.
 constexpr std::array<char, 4> mark{'B', 'L', 'D', 4};
 constexpr uint32_t memoryArea = memoryMap.e2vBlackLevels.area, markPlace = memoryMap.e2vBlackLevels.offset,
                    levelsPlace = markPlace + sizeof mark;

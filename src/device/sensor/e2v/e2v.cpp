@@ -26,7 +26,6 @@ E2vSensor::E2vSensor(std::unique_ptr<const E2vModel> own, uint16_t id, Board &bo
 std::optional<PropRange> E2vSensor::RangeOf(Prop prop) const
 {
     const BoardFacts &facts = board.Facts();
-    const auto when = [](bool has, PropRange range) { return has ? std::optional(range) : std::nullopt; };
     const auto upTo = [](double most, double standard, Frames frames = Frames::Stop) {
         return PropRange{.max = most, .standard = standard, .frames = frames};
     };
@@ -38,9 +37,9 @@ std::optional<PropRange> E2vSensor::RangeOf(Prop prop) const
     case Prop::HotPixelCorrection:
         return upTo(1, 1, Frames::End);
     case Prop::LongExposure:
-        return when(row->longExposure, {});
+        return RangeIf(row->longExposure);
     case Prop::MoreClocks:
-        return when(row->fast.mhz > 0 && facts.fullRateLink, upTo(1, opensWithMoreClocks, Frames::End));
+        return RangeIf(row->fast.mhz > 0 && facts.fullRateLink, upTo(1, opensWithMoreClocks, Frames::End));
     case Prop::ShutterMode:
         return upTo(VX_SHUTTER_GLOBAL_ALTERNATIVE, VX_SHUTTER_GLOBAL, Frames::End);
     case Prop::LogMode:
@@ -50,13 +49,14 @@ std::optional<PropRange> E2vSensor::RangeOf(Prop prop) const
     case Prop::LogGain:
         return upTo(double(row->log.gains.size() - 1), IsInfrared() ? 1 : row->log.standardGain);
     case Prop::LineScan:
-        return when(!IsColor(), upTo(1, 0));
+        return RangeIf(!IsColor(), upTo(1, 0));
     case Prop::ScannedLine:
-        return when(!IsColor(), upTo(model.size.height - 1, model.size.height / 2));
+        return RangeIf(!IsColor(), upTo(model.size.height - 1, model.size.height / 2));
     case Prop::WindowMode:
-        return when(row->windows && facts.IsUsb3(), upTo(3, 0, Frames::End));
+        return RangeIf(row->windows && facts.IsUsb3(), upTo(3, 0, Frames::End));
     case Prop::RepeatedStart:
-        return when(row->extendedRegisters && facts.Kind().repeatedStart, upTo(UINT8_MAX, 0, Frames::GoOn));
+        return RangeIf(row->extendedRegisters && facts.Kind().repeatedStart,
+                       upTo(UINT8_MAX, 0, Frames::GoOn));
     default:
         return {};
     }
@@ -207,8 +207,8 @@ void E2vSensor::Write(Frames frames)
                               Is(Prop::HotPixelCorrection) << correctsHotPixels |
                               Is(Prop::HardwareGamma) << appliesGamma | (binning.bits != 0) << bins);
     batch.Put(blanking, IsTriggered() ? 0 : Blank());
-    WriteAreas(batch);
-    WriteSignal(batch);
+    DescribeAreas(batch);
+    DescribeSignal(batch);
     chip.Write(batch.registers);
     WriteTestImage();
     WriteBoard();

@@ -124,6 +124,7 @@ public:
     std::optional<Range> LongExposures() const override;
     std::optional<Range> FineExposures() const override;
     Flash GlobalFlash() const override;
+    // The exposure begins 8 lines after the trigger.
     TriggerTimes TriggerTiming() const override { return {static_cast<uint32_t>(Timing().line * 8000)}; }
     bool FlashFollowsExposure() const override { return Is(Prop::MoreClocks); }
     bool IsShutterGlobal() const override
@@ -184,7 +185,7 @@ private:
     std::array<Strip, 2> Strips(Axis axis) const;
     int LinesRead() const;
     void SettleTurns();
-    void WriteAreas(RegisterBatch &batch) const;
+    void DescribeAreas(RegisterBatch &batch) const;
 
     // timing.cpp
     const E2vModel::Pace &Pace() const;
@@ -200,11 +201,11 @@ private:
     {
         return StepsFor(exposure) * Timing().line / StepsOfLine();
     }
-    void WriteExposure(RegisterBatch &batch, uint32_t area, double exposure, int frames) const;
+    void DescribeExposure(RegisterBatch &batch, uint32_t area, double exposure, int frames) const;
 
     // signal.cpp
     uint32_t GainCode(int gain) const;
-    void WriteSignal(RegisterBatch &batch) const;
+    void DescribeSignal(RegisterBatch &batch) const;
     void AddLogMode(E2vGroup &group) const;
     void WriteTestImage();
 
@@ -254,6 +255,6 @@ inline constexpr AddressRange volatiles[] = {{status, pixelOptions}, {pixelReset
 inline constexpr Wiring wiring{Wiring::Transport::Board, boardBus, false, volatiles};
 } // namespace e2v
 
-std::unique_ptr<ProgrammedSensor> MakeE2v(uint16_t id, Board &board); // null for an id of another family
+std::unique_ptr<ProgrammedSensor> MakeE2v(uint16_t id, Board &board); // null for another id
 
 } // namespace sensor

@@ -164,7 +164,7 @@ void E2vSensor::Settle()
     SettleTurns();
 }
 
-void E2vSensor::WriteExposure(RegisterBatch &batch, uint32_t area, double exposure, int frames) const
+void E2vSensor::DescribeExposure(RegisterBatch &batch, uint32_t area, double exposure, int frames) const
 {
     const int steps = StepsFor(exposure), ofLine = StepsOfLine();
     batch.Put(area + exposureLines, steps / ofLine);

@@ -79,10 +79,7 @@ public:
     Flash GlobalFlash() const override { return {.refusal = error::notSupportedByCamera}; }
 
     Amplification AmplificationAt(int step) const override { return {Amplified(100, step)}; }
-    std::optional<PropRange> RangeOf(Prop prop) const override
-    {
-        return prop == Prop::GainBoost ? std::optional(PropRange()) : std::nullopt;
-    }
+    std::optional<PropRange> RangeOf(Prop prop) const override { return RangeIf(prop == Prop::GainBoost); }
     Automatics *GetAutomatics() override { return this; }
 
 private:

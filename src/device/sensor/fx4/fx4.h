@@ -5,6 +5,6 @@
 
 namespace sensor {
 
-std::unique_ptr<ProgrammedSensor> MakeFx4(uint16_t id, Board &board); // null for the ids of others
+std::unique_ptr<ProgrammedSensor> MakeFx4(uint16_t id, Board &board); // null for another id
 
 } // namespace sensor

@@ -11,9 +11,9 @@ namespace {
 double LineAt(std::span<const ClockPlan::Point> curve, int mhz)
 {
     for (size_t i = 1; i < curve.size(); i++) {
-        const auto &[high, shortLine, a, b] = curve[i - 1];
-        const auto &[low, longLine, c, d] = curve[i];
-        if (mhz >= low) return shortLine + double(mhz - high) * (longLine - shortLine) / (low - high);
+        const ClockPlan::Point &fast = curve[i - 1], &slow = curve[i];
+        if (mhz >= slow.mhz)
+            return fast.line + double(mhz - fast.mhz) * (slow.line - fast.line) / (slow.mhz - fast.mhz);
     }
     return double(curve.back().mhz) * curve.back().line / mhz;
 }

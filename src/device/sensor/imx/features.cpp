@@ -81,9 +81,8 @@ uint32_t ImxSensor::ReadFpgaRegister(uint32_t address)
     return generation.wiring.Read(board.Driver(), address);
 }
 
-// Writes past the cache, so that the value stays until the setting that owns the register changes. Of the
-// options, the highest only asks for a new start of the chip. Any change of them brings that, so it needn't
-// be kept.
+// Writes past the cache, so that the value stays until the setting that owns the register changes. The option
+// 0x80 only asks the chip to start again, which it does for any option.
 void ImxSensor::WriteFpgaRegister(uint32_t address, uint32_t value)
 {
     Require(address <= UINT16_MAX);

@@ -194,7 +194,7 @@ std::optional<Sequenced> ImxSensor::SequencedRegisters()
         .exposure = {words({map.shutter, map.exposure}, 3), {frameTimer, exposureTimer, restTimer}},
         .gain = {words({map.gain, map.digitalGain}, map.gainRegisters),
                  {},
-                 IsColor() ? Sequenced::colorGains : Sequenced::Quantity()},
+                 IsColor() ? Sequenced::colorGains : Sequenced::Record()},
         .x = {words({map.window.at[0]}, 2)},
         .y = {words({map.window.at[1]}, 2)}};
 }

@@ -105,7 +105,7 @@ private:
     int MarginLines() const;
     std::pair<int, int> ExposureLines(bool longExposure) const;
 
-    void WriteSignal(RegisterBatch &batch) const;
+    void DescribeSignal(RegisterBatch &batch) const;
     double MasterFactor(int gain) const;
     double ColorFactor(int gain) const;
     double StandardGainStage() const { return Is(Prop::LongExposure) ? row.longGainStage : row.gainStage; }
@@ -130,7 +130,6 @@ private:
     ImxState::FrameLines &timing = state.timing;
 };
 
-// Null for an id of another family.
-std::unique_ptr<ProgrammedSensor> MakeImx(uint16_t id, Board &board);
+std::unique_ptr<ProgrammedSensor> MakeImx(uint16_t id, Board &board); // null for another id
 
 } // namespace sensor

@@ -31,7 +31,7 @@ constexpr Register globalReset178[] = {{0x3012, 1}, {0x3061, 18}, {0x305E, 0xF0,
 constexpr Register rollingReset178[] = {{0x3012, 0}, {0x3061, 0}, {0x305E, 0, 0xF0}};
 constexpr Generation only178{
     .map = imx178,
-    .wiring = {Wiring::Transport::Message, {1, 2, 16, 1, 8, 26, 0, 400'000}, true},
+    .wiring = {Wiring::Transport::Message, I2cBus(26, 2, 1, 400'000), true},
     .lanes = {{0x3004, 0x0F, {1, 3, none}}, {0x3059, 0x70, {0x10, 0x30, none}}}, .lateTrigger = true,
     .globalReset = globalReset178, .rollingReset = rollingReset178, .settleMs = 20, .timerLines = 16,
 };

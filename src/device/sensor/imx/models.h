@@ -21,7 +21,7 @@ struct LaneRegister {
 
 struct Generation {
     const RegisterPlaces &map;
-    Wiring wiring = {Wiring::Transport::Message, {0, 2, 15, 1, 8, 20, 0, 10'000'000}, true};
+    Wiring wiring = {Wiring::Transport::Message, SerialBus(20, 15, 8, 10'000'000), true};
     LaneRegister lanes[2];
     bool lateTrigger = false;   // the trigger mode is set once the chip runs
     bool timesExposure = false; // the chip times triggered exposures, in place of the board

@@ -40,7 +40,7 @@ Amplification ImxSensor::AmplificationAt(int gain) const
 }
 
 // The chip amplifies in steps of decibels. The analog part takes as much as it can, a digital part the rest.
-void ImxSensor::WriteSignal(RegisterBatch &batch) const
+void ImxSensor::DescribeSignal(RegisterBatch &batch) const
 {
     constexpr double mostAnalog = 29.8, boost = 4;
     const auto code = [](double factor, int step) {

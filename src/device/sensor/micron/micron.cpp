@@ -30,8 +30,8 @@ const Reading &ReadingOf(const Direction &at, int binned, int skipped)
 }
 
 // Writes the window in one direction. Place and size count pixels of the picture.
-void PutWindow(RegisterBatch &batch, const Direction &at, const Reading &reading, int place, int size,
-               bool mirrored)
+void DescribeWindow(RegisterBatch &batch, const Direction &at, const Reading &reading, int place, int size,
+                    bool mirrored)
 {
     for (size_t i = 0; i < at.modes.size(); i++) Put(batch, at.modes[i], reading.codes[i]);
     const int first = RoundDown(reading.factor * place + reading.first, reading.align);
@@ -44,7 +44,7 @@ void PutWindow(RegisterBatch &batch, const Direction &at, const Reading &reading
 
 MicronSensor::MicronSensor(const MicronModel &row, uint16_t id, Board &board)
     : Programmed(row.common, id, board), row(row), wiring{Wiring::Transport::I2c, I2cBus(row.bus, 1, 2)},
-      chip(board.Driver(), wiring), safeTiming(UsesSafeTiming()), anyClock(IsClockUnlocked())
+      chip(board.Driver(), wiring), safeTiming(UsesSafeTiming()), clockUnlocked(IsClockUnlocked())
 {
     if (row.calibrationVersion) calibration = ReadCalibration(board.Driver(), row.calibrationVersion);
 }
@@ -215,10 +215,10 @@ PixelShifts MicronSensor::HotPixelShifts() const
 
 void MicronSensor::DescribePicture(RegisterBatch &batch) const
 {
-    PutWindow(batch, row.rows, ReadingOf(row.rows, binning.FactorY(), subsampling.FactorY()), aoi.top,
-              aoi.Height(), state.mirror & VX_MIRROR_UP_DOWN);
-    PutWindow(batch, row.columns, ReadingOf(row.columns, binning.FactorX(), subsampling.FactorX()), aoi.left,
-              aoi.Width(), state.mirror & VX_MIRROR_LEFT_RIGHT);
+    DescribeWindow(batch, row.rows, ReadingOf(row.rows, binning.FactorY(), subsampling.FactorY()), aoi.top,
+                   aoi.Height(), state.mirror & VX_MIRROR_UP_DOWN);
+    DescribeWindow(batch, row.columns, ReadingOf(row.columns, binning.FactorX(), subsampling.FactorX()),
+                   aoi.left, aoi.Width(), state.mirror & VX_MIRROR_LEFT_RIGHT);
     batch.Put(lineBlank, PresentLine().blank);
     Put(batch, row.trigger, state.triggered);
 }
@@ -247,7 +247,7 @@ Clocks MicronSensor::PixelClocks() const
     return {.min = std::max(clocks.least, factor > 1 ? factor * clocks.leastPerFactor : 0),
             .max = std::min(clocks.most + factor * clocks.mostPerFactor, clocks.limit),
             .standard = clocks.standard,
-            .unlocked = anyClock ? row.unlockedClock : 0};
+            .unlocked = clockUnlocked ? row.unlockedClock : 0};
 }
 
 void MicronSensor::SettleClock()
@@ -318,11 +318,11 @@ void MicronSensor::DescribeGains(RegisterBatch &batch) const
     if (at.runs.empty()) return;
     const int master = state.gains.master;
     if (at.master && !(IsColor() && at.colors[0])) return batch.Put(at.master, GainCode(master));
-    PutColorGains(batch, [&](int gain) { return GainCode(IsColor() ? gain : master); });
+    DescribeColorGains(batch, [&](int gain) { return GainCode(IsColor() ? gain : master); });
 }
 
-void MicronSensor::PutColorGains(RegisterBatch &batch, const std::function<int(int)> &code,
-                                 uint32_t mask) const
+void MicronSensor::DescribeColorGains(RegisterBatch &batch, const std::function<int(int)> &code,
+                                      uint32_t mask) const
 {
     const auto [master, red, green, blue] = IsColor() ? state.gains : Gains();
     for (size_t i = 0; const int gain : {red, green, green, blue})
@@ -355,9 +355,8 @@ std::pair<uint32_t, uint32_t> MicronSensor::TestImageRange(uint32_t image) const
 
 std::optional<PropRange> MicronSensor::RangeOf(Prop prop) const
 {
-    const bool has =
-        prop == Prop::GainBoost ? !row.boost.empty() : prop == Prop::HardwareGamma && !row.gamma.empty();
-    return has ? std::optional(PropRange()) : std::nullopt;
+    return RangeIf((prop == Prop::GainBoost && !row.boost.empty()) ||
+                   (prop == Prop::HardwareGamma && !row.gamma.empty()));
 }
 
 } // namespace sensor

@@ -39,8 +39,8 @@ public:
     // Used by the functions in the rows.
     using Sensor::OwnTestImage;
     const micron::Calibration &GetCalibration() const { return calibration; }
-    void PutColorGains(RegisterBatch &batch, const std::function<int(int gain)> &code,
-                       uint32_t mask = wholeRegister) const;
+    void DescribeColorGains(RegisterBatch &batch, const std::function<int(int gain)> &code,
+                            uint32_t mask = wholeRegister) const;
 
 protected:
     virtual micron::Line PresentLine() const { return row.line(*this, safeTiming); }
@@ -76,8 +76,7 @@ private:
     void DescribePicture(RegisterBatch &batch) const;
     void DescribeGains(RegisterBatch &batch) const;
 
-    const bool safeTiming;
-    const bool anyClock; // clocks may go up to the chip's highest, whatever the board is made for
+    const bool safeTiming, clockUnlocked; // as settings.ini says
     uint32_t boardClock = 0;
     std::pair<uint32_t, bool> awaited;       // clock and trigger of the last Start
     std::optional<micron::Darkness> leveled; // for this the chip has found its black level
@@ -88,6 +87,6 @@ namespace micron { // the rows of sensors without a subclass
 extern const MicronModel mt9v403, mt9d001, mt9m001, mt9t001, mt9d131, mt9m131;
 }
 
-std::unique_ptr<ProgrammedSensor> MakeMicron(uint16_t id, Board &board); // null: not of this family
+std::unique_ptr<ProgrammedSensor> MakeMicron(uint16_t id, Board &board); // null for another id
 
 } // namespace sensor

@@ -70,6 +70,7 @@ struct BoardClocks {
     uint32_t step = 1;
 };
 
+// The types of board on which many of these sensors work.
 inline constexpr uint8_t firstBoards[] = {0x40, 0x41, 0x42, 0x80, 0x81, 0x84, 0x86};
 
 // ---- Gains

@@ -108,7 +108,8 @@ std::unique_ptr<ProgrammedSensor> MakeMt9j001(uint16_t id, Board &board)
 }
 
 Mt9j001::Mt9j001(const Model &model, uint16_t id, Board &board, bool scales)
-    : Programmed(model, id, board), chip(board.Driver(), wiring), scales(scales), anyClock(IsClockUnlocked())
+    : Programmed(model, id, board), chip(board.Driver(), wiring), scales(scales),
+      clockUnlocked(IsClockUnlocked())
 {
     if (IsColor()) return;
     const micron::Calibration record = micron::ReadCalibration(board.Driver(), 6);

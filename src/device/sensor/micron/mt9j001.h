@@ -61,10 +61,10 @@ private:
 
     RegisterCache chip;
     const bool scales;
-    const bool anyClock; // clocks may go up to the chip's highest, whatever the board is made for
+    const bool clockUnlocked;          // as settings.ini says
     std::array<int, 4> evenGains = {}; // of a mono chip's four channels: with them all are equally bright
 };
 
-std::unique_ptr<ProgrammedSensor> MakeMt9j001(uint16_t id, Board &board); // null: another sensor
+std::unique_ptr<ProgrammedSensor> MakeMt9j001(uint16_t id, Board &board); // null for another id
 
 } // namespace sensor

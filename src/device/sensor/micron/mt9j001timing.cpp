@@ -54,7 +54,7 @@ Clocks Mt9j001::PixelClocks() const
                           : HasGlobalShutter()    ? 68
                           : binning.FactorX() > 1 ? mostClock
                                                   : 90;
-    return {.min = leastClock, .max = most, .standard = 24, .unlocked = anyClock ? mostClock : 0};
+    return {.min = leastClock, .max = most, .standard = 24, .unlocked = clockUnlocked ? mostClock : 0};
 }
 
 void Mt9j001::WriteClock()
@@ -134,7 +134,7 @@ void Mt9j001::Settle()
     const LineTiming frame = Timing();
     state.blank = std::clamp(state.blank, frame.leastBlank, frame.mostBlank);
     state.frameRate = 1000 / frame.FrameTime(state.blank);
-    state.shutter = Timing().ShutterFor(state.exposure);
+    state.shutter = Timing().ShutterFor(state.exposure); // the new blanking limits it
     state.exposure = frame.Exposure(state.shutter);
 }
 
@@ -162,7 +162,7 @@ bool Mt9j001::HasGlobalShutter() const { return board.Facts().type > devicedrive
 
 std::optional<PropRange> Mt9j001::RangeOf(Prop prop) const
 {
-    return prop == Prop::GlobalShutter && HasGlobalShutter() ? std::optional(PropRange()) : std::nullopt;
+    return RangeIf(prop == Prop::GlobalShutter && HasGlobalShutter());
 }
 
 TriggerTimes Mt9j001::TriggerTiming() const

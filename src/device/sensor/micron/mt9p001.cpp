@@ -305,7 +305,8 @@ Flash Mt9p001::GlobalFlash() const
 
 TriggerTimes Mt9p001::TriggerTiming() const
 {
-    if (Is(Prop::GlobalShutter)) return {.lead = 64128 / state.clockMHz};
+    constexpr uint32_t leadClocks = 64128; // to reset all lines
+    if (Is(Prop::GlobalShutter)) return {.lead = leadClocks / state.clockMHz};
     const double readout = 1000 * Timing().line * aoi.Height() - (ShutterOverhead() + 150) / state.clockMHz;
     return {.readout = 1000 * state.exposure >= 0.99 * readout ? static_cast<uint32_t>(readout) : 0};
 }

@@ -43,6 +43,6 @@ private:
     const bool longExposures;
 };
 
-std::unique_ptr<ProgrammedSensor> MakeMt9p001(uint16_t id, Board &board); // null: another sensor
+std::unique_ptr<ProgrammedSensor> MakeMt9p001(uint16_t id, Board &board); // null for another id
 
 } // namespace sensor

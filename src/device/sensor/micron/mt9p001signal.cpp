@@ -49,7 +49,8 @@ void Mt9p001::DescribeGains(RegisterBatch &batch) const
     // An analog stage doubles higher gains, so that the digital gain can be half as high.
     const bool doubled = revised && gains.master >= 9;
     const int digital = 1 + (doubled ? (gains.master - 9) / 2 : gains.master);
-    PutColorGains(batch, [&](int gain) { return digital << 8 | doubled << 6 | (gain / 2 + 9 + revised); });
+    DescribeColorGains(batch,
+                       [&](int gain) { return digital << 8 | doubled << 6 | (gain / 2 + 9 + revised); });
 }
 
 Amplification Mt9p001::AmplificationAt(int gain) const

@@ -1,6 +1,5 @@
 #include "device/sensor/micron/mt9v022.h"
 #include "chips/mt9v022.h"
-#include <algorithm>
 
 namespace sensor {
 
@@ -24,7 +23,7 @@ Line LineOf(const Share &picture, bool)
     return {width + blank + 1, blank};
 }
 
-void PutBlackLevel(const MicronSensor &sensor, RegisterBatch &batch)
+void DescribeBlackLevel(const MicronSensor &sensor, RegisterBatch &batch)
 {
     const Setup &settings = sensor.Current();
     const bool plain =
@@ -97,7 +96,7 @@ constinit const MicronModel micron::mt9v022{
     .gains = {gains, GainFactor, gain},
     .boost = boost,
     .gamma = companding,
-    .signal = PutBlackLevel,
+    .signal = DescribeBlackLevel,
     .extended = extended,
 };
 

@@ -23,7 +23,7 @@ public:
 
     // Automatics
     Automatics *GetAutomatics() override { return this; }
-    uint32_t Supported() const override { return 0xB580; }
+    uint32_t Supported() const override;
     void Switch(Function function, bool on) override;
     double Get(Value value) override;
     void Set(Value value, double to) override;

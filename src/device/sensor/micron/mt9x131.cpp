@@ -12,18 +12,18 @@ using namespace chips::micron;
 namespace {
 
 constexpr int white = 0x07FF, noPedestal = 0x0400;
-constexpr Switch boost[] = {{}}; // PutGains sets its bit
+constexpr Switch boost[] = {{}}; // DescribeGains sets its bit
 
 // The master gain has three stages, and fine steps within each.
 constexpr int fineSteps = std::size(fineGains);
 constexpr int stageCodes[] = {0x000, 0x080, 0x180};
 constexpr uint32_t stageBits = 0x0380;
 
-void PutGains(const MicronSensor &sensor, RegisterBatch &batch, int step, uint32_t mask, bool dark)
+void DescribeGains(const MicronSensor &sensor, RegisterBatch &batch, int step, uint32_t mask, bool dark)
 {
     const int boosted = sensor.IsColor() && sensor.Is(Prop::GainBoost) ? 0x0400 : 0;
     const int above = boosted | stageCodes[step / fineSteps];
-    sensor.PutColorGains(
+    sensor.DescribeColorGains(
         batch, [=](int gain) { return dark ? 0 : above | std::min(gain + 38, 127); }, mask);
     batch.Put(fineGain, fineGains[step % fineSteps]);
 }
@@ -64,13 +64,13 @@ void Prepare(const MicronSensor &sensor, Board &board, RegisterCache &chip)
     chip.Write(0x42, sensor.Id() == 70 || sensor.Id() == 71 ? 0x0077 : 0x0097);
 }
 
-void PutSignal(const MicronSensor &sensor, RegisterBatch &batch)
+void DescribeSignal(const MicronSensor &sensor, RegisterBatch &batch)
 {
     const Setup &settings = sensor.Current();
     const uint32_t image = sensor.OwnTestImage().image;
     batch.Put(page1 | 0x0A, 4 + (settings.clockMHz >= 25) + (settings.clockMHz >= 45), 0x0007);
-    PutGains(sensor, batch, settings.gains.master / gainsPerStep, sensor.IsColor() ? 0x07FF : stageBits,
-             false);
+    DescribeGains(sensor, batch, settings.gains.master / gainsPerStep, sensor.IsColor() ? 0x07FF : stageBits,
+                  false);
     batch.Put(pedestal, image == VX_TEST_IMAGE_WHITE ? white : noPedestal + settings.blackLevel / 2 + 12);
     batch.Put(blackTest, image == VX_TEST_IMAGE_BLACK ? 0x8000 : 0, 0x8000);
 }
@@ -128,14 +128,14 @@ Line LineOf(const Share &picture, bool)
     return {width < 112 ? 325 : width + 218, 0xD8};
 }
 
-void PutSignal(const MicronSensor &sensor, RegisterBatch &batch)
+void DescribeSignal(const MicronSensor &sensor, RegisterBatch &batch)
 {
     const Setup &settings = sensor.Current();
     const uint32_t image = sensor.OwnTestImage().image;
     const int above5 = static_cast<int>(settings.clockMHz) - 5;
     batch.Put(0x3F, (above5 * 14 / 35 + 9) << 8 | 0x20);
     batch.Put(0x3B, above5 * 6 / 35 + 22);
-    PutGains(sensor, batch, settings.gains.master / gainsPerStep, wholeRegister, image != 0);
+    DescribeGains(sensor, batch, settings.gains.master / gainsPerStep, wholeRegister, image != 0);
     batch.Put(pedestal, image == VX_TEST_IMAGE_WHITE ? white : noPedestal + settings.blackLevel / 2 + 10);
     batch.Put(signalControl, image == VX_TEST_IMAGE_BLACK ? 0 : 0x0100, 0x0100);
 }
@@ -196,7 +196,7 @@ constinit const MicronModel mt9d131{
     .gains = {.colors = colorGains,
               .factors = [](const Sensor &, int gain) { return GainFactors(gain, gain / d131::gainsPerStep, 0.4628, 0.7202); }},
     .boost = boost,
-    .signal = d131::PutSignal,
+    .signal = d131::DescribeSignal,
     .relevel = d131::Relevel,
     .extended = d131::extended,
 };
@@ -231,7 +231,7 @@ constinit const MicronModel mt9m131{
     .gains = {.colors = colorGains,
               .factors = [](const Sensor &, int gain) { return GainFactors(gain, gain / m131::gainsPerStep, 0.451, 0.7455); }},
     .boost = boost,
-    .signal = m131::PutSignal,
+    .signal = m131::DescribeSignal,
     .extended = m131::extended,
 };
 // clang-format on

@@ -95,20 +95,20 @@ struct Mt9p111::Commands {
         using W = FocusWindow;
         // clang-format off
         static constexpr CommandOf<Mt9p111 &> features[] = {
-            ::Row<GetTemperature>(VX_FEATURE_GET_TEMPERATURE),
-            ::Row<SetNoiseMode>(VX_FEATURE_SET_NOISE_MODE),
-            ::Row(VX_FEATURE_GET_NOISE_MODE,         [](Mt9p111 &chip) -> uint32_t { return chip.state.module.lessNoise; }),
-            ::Row(VX_FEATURE_GET_NOISE_MODE_DEFAULT, [](Mt9p111 &chip) -> uint32_t { return chip.offers.standard.lessNoise; }),
+            Row<GetTemperature>(VX_FEATURE_GET_TEMPERATURE),
+            Row<SetNoiseMode>(VX_FEATURE_SET_NOISE_MODE),
+            Row(VX_FEATURE_GET_NOISE_MODE,         [](Mt9p111 &chip) -> uint32_t { return chip.state.module.lessNoise; }),
+            Row(VX_FEATURE_GET_NOISE_MODE_DEFAULT, [](Mt9p111 &chip) -> uint32_t { return chip.offers.standard.lessNoise; }),
         };
-        static constexpr CommandOf<Mt9p111 &> zoom[] = {::Row<SetZoom>(VX_ZOOM_SET)};
+        static constexpr CommandOf<Mt9p111 &> zoom[] = {Row<SetZoom>(VX_ZOOM_SET)};
         static constexpr CommandOf<Mt9p111 &> focus[] = {
-            ::Row<GetPlace>(VX_FOCUS_GET_PLACE),
-            ::Row<GetRoom<&W::width, &W::height>>(VX_FOCUS_GET_WINDOW_POSITION_MAX),
-            ::Row<GetRoom<&W::x, &W::y>>(VX_FOCUS_GET_WINDOW_SIZE_MAX),
-            ::Row(VX_FOCUS_SET_ZONES,         [](Mt9p111 &chip, Weights next) { chip.Adjust(chip.state.module.zones, ZonesOf(next)); }),
-            ::Row(VX_FOCUS_GET_ZONES,         [](Mt9p111 &chip) { return WeightsOf(chip.state.module.zones); }),
-            ::Row(VX_FOCUS_GET_ZONES_DEFAULT, [](Mt9p111 &chip) { return WeightsOf(chip.offers.standard.zones); }),
-            ::Row(VX_FOCUS_GET_ZONE_COUNT,    [](Mt9p111 &) { return uint32_t(Weights().size()); }),
+            Row<GetPlace>(VX_FOCUS_GET_PLACE),
+            Row<GetRoom<&W::width, &W::height>>(VX_FOCUS_GET_WINDOW_POSITION_MAX),
+            Row<GetRoom<&W::x, &W::y>>(VX_FOCUS_GET_WINDOW_SIZE_MAX),
+            Row(VX_FOCUS_SET_ZONES,         [](Mt9p111 &chip, Weights next) { chip.Adjust(chip.state.module.zones, ZonesOf(next)); }),
+            Row(VX_FOCUS_GET_ZONES,         [](Mt9p111 &chip) { return WeightsOf(chip.state.module.zones); }),
+            Row(VX_FOCUS_GET_ZONES_DEFAULT, [](Mt9p111 &chip) { return WeightsOf(chip.offers.standard.zones); }),
+            Row(VX_FOCUS_GET_ZONE_COUNT,    [](Mt9p111 &) { return uint32_t(Weights().size()); }),
         };
         // clang-format on
         if (group == Group::Feature) return features;

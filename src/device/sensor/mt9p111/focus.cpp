@@ -11,7 +11,7 @@ constexpr uint32_t betweenLooks = 35; // ms
 
 int Mt9p111::AskLensPlace()
 {
-    const int place = placeTurn - static_cast<int>((Ask(motor) & placeBits) >> placeShift);
+    const int place = otherEnd - static_cast<int>((Ask(motor) & placeBits) >> placeShift);
     return lensPlace = std::clamp(place, offers.lensPlace.min, offers.lensPlace.max);
 }
 

@@ -1,6 +1,5 @@
 // Brightness and colours, by hand or by the chip's automatics.
 #include "device/sensor/mt9p111/mt9p111.h"
-#include <cmath>
 
 namespace sensor::mt9p111 {
 namespace {
@@ -8,8 +7,8 @@ namespace {
 constexpr double leastGainCode = 76, gainStep = 4.32;
 int GainCode(int gain) { return static_cast<int>(gain * gainStep + leastGainCode); }
 
-// The chip's ratio for a colour is this less the application's offset.
-constexpr int redTurn = 143, blueTurn = 128;
+// The chip's ratios for an offset of 0. They fall as the application's offsets rise.
+constexpr int redWithout = 143, blueWithout = 128;
 
 } // namespace
 
@@ -76,10 +75,11 @@ int Mt9p111::ReachedGain()
 ModuleSettings::Balance Mt9p111::ReachedBalance()
 {
     if (!state.module.balancesItself || !IsPowered()) return state.module.balance;
-    const auto offset = [this](int turn, uint16_t address, Scale scale) -> double {
-        return std::clamp(turn - static_cast<int>(Ask(address, 1)), scale.min, scale.max);
+    const auto offset = [this](int without, uint16_t address, Scale scale) -> double {
+        return std::clamp(without - static_cast<int>(Ask(address, 1)), scale.min, scale.max);
     };
-    return {offset(redTurn, redRatio, offers.balance[0]), offset(blueTurn, blueRatio, offers.balance[1])};
+    return {offset(redWithout, redRatio, offers.balance[0]),
+            offset(blueWithout, blueRatio, offers.balance[1])};
 }
 
 // The automatics count the exposure in lines. So that the picture keeps its brightness, their exposure is
@@ -137,7 +137,7 @@ List Mt9p111::ByHandList() const
         list.Word(digitalGain, now.digitalGain);
     }
     if (!now.balancesItself)
-        list.Bytes(redRatio, {redTurn - int(now.balance[0]), blueTurn - int(now.balance[1])});
+        list.Bytes(redRatio, {redWithout - int(now.balance[0]), blueWithout - int(now.balance[1])});
     return list;
 }
 

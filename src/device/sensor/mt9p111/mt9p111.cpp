@@ -66,8 +66,7 @@ Mt9p111::Mt9p111(uint16_t id, Board &board)
 
 std::optional<PropRange> Mt9p111::RangeOf(Prop prop) const
 {
-    if (prop == Prop::HardwareGamma) return PropRange{.standard = 1};
-    return {};
+    return RangeIf(prop == Prop::HardwareGamma, {.standard = 1});
 }
 
 // ---- Changes

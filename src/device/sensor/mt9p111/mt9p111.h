@@ -43,8 +43,8 @@ struct List : RegisterBatch {
 };
 
 // The motor's register counts the places of the lens from the other end.
-inline constexpr int placeTurn = 256;
-constexpr uint32_t MotorCode(int place) { return static_cast<uint32_t>(placeTurn - place) << placeShift; }
+inline constexpr int otherEnd = 256;
+constexpr uint32_t MotorCode(int place) { return static_cast<uint32_t>(otherEnd - place) << placeShift; }
 
 // The thermometer beside the chip.
 class Thermometer {

@@ -99,8 +99,8 @@ private:
         if (!chip.Holds(batch)) pause.emplace(board);
         PutNumber(batch, shutter, state.shutter);
         const bool otherTimes = !chip.Holds(batch);
-        PutPicture(batch);
-        PutSignal(batch);
+        DescribePicture(batch);
+        DescribeSignal(batch);
         if (chip.Holds(batch)) return;
         batch.Put(update, 1);
         chip.Write(batch.registers);
@@ -114,7 +114,7 @@ private:
         batch.Put(address + 1, number & 0xFF);
     }
 
-    void PutPicture(RegisterBatch &batch) const
+    void DescribePicture(RegisterBatch &batch) const
     {
         constexpr int dark = 8; // columns and rows before the picture
         const auto [x, y] = Factors();
@@ -133,7 +133,7 @@ private:
         batch.Put(trigger, state.triggered ? 5 : 0);
     }
 
-    void PutSignal(RegisterBatch &batch) const
+    void DescribeSignal(RegisterBatch &batch) const
     {
         const auto &[master, red, green, blue] = state.gains;
         batch.Put(masterGain, MasterCode(master));

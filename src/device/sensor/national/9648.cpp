@@ -93,7 +93,7 @@ private:
     {
         if (frames == Frames::Move) {
             RegisterBatch window;
-            PutWindow(window);
+            DescribeWindow(window);
             chip.WriteTogether(std::move(window));
         }
         const bool otherClock = FollowClock();
@@ -103,9 +103,9 @@ private:
             batch.Put(address++, GainCode(gain));
         const bool otherGains = !chip.Holds(batch);
         batch.Put(amplifier, Is(Prop::GainBoost) << 3, 0x08);
-        PutBlackLevel(batch);
-        PutPicture(batch);
-        PutTimes(batch);
+        DescribeBlackLevel(batch);
+        DescribePicture(batch);
+        DescribeTimes(batch);
         chip.Write(batch.registers);
         // After a new clock or gain the chip wants this register again.
         if (otherClock || otherGains) wiring.Write(board.Driver(), blackTarget, BlackTarget());
@@ -113,7 +113,7 @@ private:
 
     uint32_t BlackTarget() const { return state.automaticBlackLevel ? state.blackLevel : IsColor() ? 18 : 9; }
 
-    void PutBlackLevel(RegisterBatch &batch) const
+    void DescribeBlackLevel(RegisterBatch &batch) const
     {
         const bool automatic = state.automaticBlackLevel;
         batch.Put(blackMode, automatic ? 5 : 8);
@@ -122,14 +122,14 @@ private:
             batch.Put(blackOffsets + pixel, automatic ? 128 : state.blackLevel ^ 0x80);
     }
 
-    void PutPicture(RegisterBatch &batch) const
+    void DescribePicture(RegisterBatch &batch) const
     {
         batch.Put(rowMode, (subsampling.FactorY() > 1) << 1 | (binning.FactorY() > 1), 0x03);
         batch.Put(columnMode, (subsampling.FactorX() > 1) << 1 | (binning.FactorX() > 1), 0x03);
-        PutWindow(batch);
+        DescribeWindow(batch);
     }
 
-    void PutWindow(RegisterBatch &batch) const
+    void DescribeWindow(RegisterBatch &batch) const
     {
         const auto [x, y] = Factors();
         const int left = x * aoi.left, end = x * (aoi.right + 1);
@@ -142,7 +142,7 @@ private:
         batch.Put(windowColumnBits, (left & 4) << 3 | (end & 7));
     }
 
-    void PutTimes(RegisterBatch &batch) const
+    void DescribeTimes(RegisterBatch &batch) const
     {
         const auto put = [&](uint32_t address, int lines) {
             batch.Put(address, lines >> 7);

@@ -16,7 +16,7 @@ constinit const Wiring NationalSensor::wiring{Wiring::Transport::I2c,
 
 NationalSensor::NationalSensor(const NationalModel &row, uint16_t id, Board &board)
     : Programmed(row.common, id, board), chip(board.Driver(), wiring), row(row), safeTiming(UsesSafeTiming()),
-      anyClock(IsClockUnlocked())
+      clockUnlocked(IsClockUnlocked())
 {
 }
 
@@ -25,10 +25,7 @@ Reductions NationalSensor::SupportedReductions() const
     return {row.bins ? byTwo : 0, row.bins ? UsualKind() : 0, byTwo, UsualKind()};
 }
 
-std::optional<PropRange> NationalSensor::RangeOf(Prop prop) const
-{
-    return prop == Prop::GainBoost ? std::optional(PropRange()) : std::nullopt;
-}
+std::optional<PropRange> NationalSensor::RangeOf(Prop prop) const { return RangeIf(prop == Prop::GainBoost); }
 
 // ---- Time
 
@@ -37,7 +34,7 @@ Clocks NationalSensor::PixelClocks() const
     return {.min = Factors().width > 1 ? row.leastReducedClock : leastClock,
             .max = row.mostClock,
             .standard = row.standardClock,
-            .unlocked = anyClock ? unlockedClock : 0};
+            .unlocked = clockUnlocked ? unlockedClock : 0};
 }
 
 void NationalSensor::SettleClock()

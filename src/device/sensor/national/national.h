@@ -23,7 +23,7 @@ struct NationalLines {
     bool operator==(const NationalLines &) const = default;
 };
 
-// In the settings an exposure of 0 stays 0. So it is always as long as the frame.
+// An exposure of 0 stays 0 in the settings, so that it always lasts as long as the frame.
 class NationalSensor : public Programmed<NationalLines> {
 public:
     NationalSensor(const NationalModel &row, uint16_t id, Board &board);
@@ -55,12 +55,12 @@ protected:
 
 private:
     const NationalModel &row;
-    const bool safeTiming, anyClock;
-    std::optional<uint32_t> boardClock; // MHz to which the board is set; nothing: unknown
-    bool triggered = false;             // the chip waits for triggers
+    const bool safeTiming, clockUnlocked; // as settings.ini says
+    std::optional<uint32_t> boardClock;   // MHz to which the board is set; nothing: unknown
+    bool triggered = false;               // the chip waits for triggers
 };
 
-std::unique_ptr<ProgrammedSensor> MakeNational9628(uint16_t id, Board &board);
-std::unique_ptr<ProgrammedSensor> MakeNational9648(uint16_t id, Board &board);
+std::unique_ptr<ProgrammedSensor> MakeNational9628(uint16_t id, Board &board); // null for another id
+std::unique_ptr<ProgrammedSensor> MakeNational9648(uint16_t id, Board &board); // null for another id
 
 } // namespace sensor

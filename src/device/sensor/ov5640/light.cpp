@@ -63,7 +63,7 @@ ModuleSettings::Balance Ov5640::ReachedBalance()
             Rescaled(registers.Read(blueGain, 2) & 0xFFF, balanceCodes, offers.balance[1])};
 }
 
-void Ov5640::AddBrightness(RegisterBatch &batch) const
+void Ov5640::DescribeBrightness(RegisterBatch &batch) const
 {
     // The automatics begin to regulate when the brightness leaves the wider band around the reference, and
     // end when it is inside the narrower one.
@@ -86,7 +86,7 @@ void Ov5640::AddBrightness(RegisterBatch &batch) const
                                                                : 0);
 }
 
-void Ov5640::AddColors(RegisterBatch &batch) const
+void Ov5640::DescribeColors(RegisterBatch &batch) const
 {
     const ModuleSettings &now = state.module;
     batch.Put(balanceByHand, !now.balancesItself, 1);

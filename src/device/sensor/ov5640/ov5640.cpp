@@ -60,8 +60,7 @@ Ov5640::Ov5640(uint16_t id, Board &board)
 
 std::optional<PropRange> Ov5640::RangeOf(Prop prop) const
 {
-    if (prop == Prop::HardwareGamma) return PropRange{.standard = 1};
-    return {};
+    return RangeIf(prop == Prop::HardwareGamma, {.standard = 1});
 }
 
 // Commands that only other modules know mostly do nothing, and succeed.
@@ -192,10 +191,10 @@ void Ov5640::Settle()
 void Ov5640::Write(Frames frames)
 {
     RegisterBatch batch;
-    AddWindow(batch);
-    AddTiming(batch);
-    AddBrightness(batch);
-    AddColors(batch);
+    DescribeWindow(batch);
+    DescribeTiming(batch);
+    DescribeBrightness(batch);
+    DescribeColors(batch);
     if (runsWithJpeg.has_value()) {
         WriteTogether(batch);
     } else {

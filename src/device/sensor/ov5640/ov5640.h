@@ -62,8 +62,8 @@ private:
     const Pace &PaceNow() const;
     LineTiming Timing() const;
     double MostZoom() const override;
-    void AddWindow(RegisterBatch &batch) const;
-    void AddTiming(RegisterBatch &batch) const;
+    void DescribeWindow(RegisterBatch &batch) const;
+    void DescribeTiming(RegisterBatch &batch) const;
 
     // light.cpp
     bool Regulates() const { return state.automatics.running & autoBoth; }
@@ -75,8 +75,8 @@ private:
     int ReachedGain() override;
     int Brightness() override { Fail(error::notSupported); }
     ModuleSettings::Balance ReachedBalance() override;
-    void AddBrightness(RegisterBatch &batch) const;
-    void AddColors(RegisterBatch &batch) const;
+    void DescribeBrightness(RegisterBatch &batch) const;
+    void DescribeColors(RegisterBatch &batch) const;
 
     // focus.cpp
     int LensPlace() const override { return lensPlace; }

@@ -40,7 +40,7 @@ double Ov5640::MostZoom() const
     return SendsJpeg() ? double(model.size.width) / format.binning / format.size.width : 1;
 }
 
-void Ov5640::AddWindow(RegisterBatch &batch) const
+void Ov5640::DescribeWindow(RegisterBatch &batch) const
 {
     const Format &format = FormatNow();
     const Output &output = OutputNow();
@@ -95,7 +95,7 @@ LineTiming Ov5640::Timing() const
     return timing;
 }
 
-void Ov5640::AddTiming(RegisterBatch &batch) const
+void Ov5640::DescribeTiming(RegisterBatch &batch) const
 {
     const Pace &pace = PaceNow();
     const LineTiming timing = Timing();

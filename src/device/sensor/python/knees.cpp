@@ -70,7 +70,7 @@ void PythonSensor::SettleKnees()
     for (KneePoint &point : state.hdr.points) point = Within(point, limits);
 }
 
-void PythonSensor::WriteKnees(RegisterBatch &batch) const
+void PythonSensor::DescribeKnees(RegisterBatch &batch) const
 {
     if (series.knees.words.empty()) return;
     const bool on = state.hdr.on, large = series.kind == Series::large;

@@ -43,9 +43,10 @@ struct Series {
     int kernel;     // columns that are read at once
     int windowUnit; // columns by which windows move
     size_t windows;
-    int frameLines;                       // added to each count of a frame's lines
-    int binningLines;                     // lines that vertical binning adds to a frame
-    double longestFrame, longestExposure; // ms; the latter is for long exposure
+    int frameLines;         // added to each count of a frame's lines
+    int binningLines;       // lines that vertical binning adds to a frame
+    double longestFrame;    // ms
+    double longestExposure; // ms, with long exposure
 
     std::array<double, 7> gainSteps; // factors of the second analog stage
     double gainStage = 1;            // a further factor, by default

@@ -173,12 +173,12 @@ void PythonSensor::Write(Frames frames)
         board.SetSensorFlags(levelTriggerFlag, Is(Prop::LevelTrigger));
         ConfigureLink();
         WritePartialReadout(board, state.partial, aoi.Height());
-        WriteModes(batch);
-        WriteTestImage(batch);
+        DescribeModes(batch);
+        DescribeTestImage(batch);
     }
-    WriteTiming(batch);
-    WriteSignal(batch);
-    WriteKnees(batch);
+    DescribeTiming(batch);
+    DescribeSignal(batch);
+    DescribeKnees(batch);
     // The board must never wait for a line that the chip doesn't send. So it keeps all lines before the chip
     // changes its windows, and drops some of them afterwards.
     if (crop && !crop->count) CropLines(*crop);
@@ -188,7 +188,7 @@ void PythonSensor::Write(Frames frames)
     if (frames != Frames::GoOn) WriteNoiseCorrection();
 }
 
-void PythonSensor::WriteModes(RegisterBatch &batch) const
+void PythonSensor::DescribeModes(RegisterBatch &batch) const
 {
     const bool largeKnees = series.kind == Series::large && state.hdr.on;
     batch.Write(general,
@@ -210,7 +210,7 @@ std::optional<Sequenced> PythonSensor::SequencedRegisters()
     return Sequenced{
         .chip = chip,
         .exposure = {{}, {exposureTimer, restTimer, prescaler}},
-        .gain = {{{analogGain, digitalGain}}, {}, IsColor() ? Sequenced::colorGains : Sequenced::Quantity()},
+        .gain = {{{analogGain, digitalGain}}, {}, IsColor() ? Sequenced::colorGains : Sequenced::Record()},
         .x = {{AddressRange{firstWindow}}},
         .y = rows};
 }

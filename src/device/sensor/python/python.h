@@ -42,7 +42,7 @@ struct Timing {
     int rowLength = 0; // in periods
     // For the lines of a frame, and what it needs before and after them.
     double before = 0, after = 0, readout = 0;
-    double padding = 0, narrowing = 0; // what the shortest frame needs beside these three
+    double padding = 0, narrowing = 0; // the rest of what the shortest frame needs
     double correction = 0;             // added to the time of a frame before it is counted in lines
     double exposureOffset = 0;
     int frameLines = 0;  // added to the lines of a frame
@@ -138,7 +138,7 @@ private:
     void Start() override;
     void Upload(const Loaded &load);
     void ConfigureLink();
-    void WriteModes(RegisterBatch &batch) const;
+    void DescribeModes(RegisterBatch &batch) const;
 
     // clocks.cpp
     python::Clock ClockOf(uint32_t mhz) const;
@@ -159,7 +159,7 @@ private:
     int ExposedLines(double exposure) const;
     std::pair<int, int> HalfLines() const; // of frame and exposure
     Ticks TimerTicks(double exposure) const;
-    void WriteTiming(RegisterBatch &batch) const;
+    void DescribeTiming(RegisterBatch &batch) const;
 
     // areas.cpp
     int LeastHeight() const;
@@ -168,8 +168,8 @@ private:
 
     // signal.cpp
     double GainStage() const;
-    void WriteSignal(RegisterBatch &batch) const;
-    void WriteTestImage(RegisterBatch &batch) const;
+    void DescribeSignal(RegisterBatch &batch) const;
+    void DescribeTestImage(RegisterBatch &batch) const;
     void CheckTestImage() const;
 
     // knees.cpp
@@ -179,7 +179,7 @@ private:
     void SetPoints(std::vector<KneePoint> points) override;
     python::KneeLevels KneeLevels() const;
     void SettleKnees();
-    void WriteKnees(RegisterBatch &batch) const;
+    void DescribeKnees(RegisterBatch &batch) const;
 
     // noise.cpp
     std::vector<uint32_t> Passes() const override { return ClockList(true); }
@@ -212,10 +212,9 @@ private:
 };
 
 namespace python {
-inline constexpr Wiring wiring{Wiring::Transport::Message, {0, 2, 9, 2, 16, 20, 0, 1'500'000}};
+inline constexpr Wiring wiring{Wiring::Transport::Message, SerialBus(20, 9, 16, 1'500'000)};
 }
 
-// Null for an id of another family.
-std::unique_ptr<ProgrammedSensor> MakePython(uint16_t id, Board &board);
+std::unique_ptr<ProgrammedSensor> MakePython(uint16_t id, Board &board); // null for another id
 
 } // namespace sensor

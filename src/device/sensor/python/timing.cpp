@@ -240,7 +240,7 @@ PythonSensor::Ticks PythonSensor::TimerTicks(double exposure) const
     return {ticks(exposed), ticks(rest), prescaler};
 }
 
-void PythonSensor::WriteTiming(RegisterBatch &batch) const
+void PythonSensor::DescribeTiming(RegisterBatch &batch) const
 {
     const auto [frame, exposure] = HalfLines();
     batch.Put(halfRow, Timing().rowLength / 2);

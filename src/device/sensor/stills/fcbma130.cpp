@@ -90,11 +90,11 @@ public:
     uint32_t Features() const override { return VX_FEATURE_CAN_NOISE_MODE | VX_FEATURE_CAN_OUTPUT_SWITCH; }
     void Command(Group group, uint32_t number, std::span<std::byte> record) override;
 
-    void OnStrobe() override
+    void OnFlash() override
     {
         // The module can only make the flash high during stills. When the trigger is switched off, capture
         // turns VX_FLASH_TRIGGERED_HIGH into VX_FLASH_FREE_HIGH, so that is taken, too.
-        const uint32_t function = board.GetStrobe().function;
+        const uint32_t function = board.GetFlash().function;
         Require(function == VX_FLASH_OFF || function == VX_FLASH_TRIGGERED_HIGH ||
                 function == VX_FLASH_FREE_HIGH);
         if (IsRunning()) FollowFlash();
@@ -194,8 +194,7 @@ private:
 
     void FollowFlash()
     {
-        Tell(flashes, board.GetStrobe().function != VX_FLASH_OFF,
-             [this](bool on) { link.Write(0x0D0B, on); });
+        Tell(flashes, board.GetFlash().function != VX_FLASH_OFF, [this](bool on) { link.Write(0x0D0B, on); });
     }
 
     void Write(Frames frames) override
@@ -401,19 +400,17 @@ struct FcbMa130::Own {
             self.focus = place;
         };
         ChangeOrUndo(step, [&] { self.Write(Frames::GoOn); });
-        self.Edit([=](Setup &next) { next.module.focusesItself = false, next.module.lensPlace = place; },
-                  Frames::GoOn);
+        self.EditModule([=](ModuleSettings &next) { next.focusesItself = false, next.lensPlace = place; });
     }
 
     static void ChooseWindow(Self &self, uint32_t key)
     {
         const auto found = std::ranges::find(windows, key, [](const auto &window) { return window.key; });
         Require(found != std::end(windows));
-        const auto change = [&](Setup &next) {
-            next.module.windowPreset = key;
-            next.module.window = {found->place.x, found->place.y};
-        };
-        self.Edit(change, Frames::GoOn);
+        self.EditModule([&](ModuleSettings &next) {
+            next.windowPreset = key;
+            next.window = {found->place.x, found->place.y};
+        });
     }
 
     static void GetTime(Self &self, std::span<char> text)
@@ -441,30 +438,30 @@ struct FcbMa130::Own {
         constexpr VxPair sides{windowSide, windowSide};
         // clang-format off
         static constexpr CommandOf<Self &> focus[] = {
-            ::Row(VX_FOCUS_GET_CONTINUOUS,   [](Self &self) -> uint32_t { return self.now.focusesItself || self.search; }),
-            ::Row(VX_FOCUS_SET_FREE_WINDOW,  [](Self &self, uint32_t on) { self.Adjust(self.now.freeWindow, on == 1); }),
-            ::Row<Get<&S::freeWindow>>       (VX_FOCUS_HAS_SINGLE_SEARCH),
-            ::Row<Tell<lastWindow>>          (VX_FOCUS_GET_WINDOW_POSITION_MAX),
-            ::Row<Tell<sides>>               (VX_FOCUS_GET_WINDOW_SIZE_MIN),
-            ::Row<Tell<sides>>               (VX_FOCUS_GET_WINDOW_SIZE_MAX),
-            ::Row<Tell<VxPair{0, 0}>>        (VX_FOCUS_GET_WINDOW_SIZE_STEP),
-            ::Row<ChooseWindow>              (VX_FOCUS_SET_WINDOW_PRESET),
-            ::Row<Get<&S::windowPreset>>     (VX_FOCUS_GET_WINDOW_PRESET),
-            ::Row<Tell<0>>                   (VX_FOCUS_GET_WINDOW_PRESET_DEFAULT),
-            ::Row<Step>                      (VX_FOCUS_MOVE),
+            Row(VX_FOCUS_GET_CONTINUOUS,   [](Self &self) -> uint32_t { return self.now.focusesItself || self.search; }),
+            Row(VX_FOCUS_SET_FREE_WINDOW,  [](Self &self, uint32_t on) { self.Adjust(self.now.freeWindow, on == 1); }),
+            Row<Get<&S::freeWindow>>       (VX_FOCUS_HAS_SINGLE_SEARCH),
+            Row<Tell<lastWindow>>          (VX_FOCUS_GET_WINDOW_POSITION_MAX),
+            Row<Tell<sides>>               (VX_FOCUS_GET_WINDOW_SIZE_MIN),
+            Row<Tell<sides>>               (VX_FOCUS_GET_WINDOW_SIZE_MAX),
+            Row<Tell<VxPair{0, 0}>>        (VX_FOCUS_GET_WINDOW_SIZE_STEP),
+            Row<ChooseWindow>              (VX_FOCUS_SET_WINDOW_PRESET),
+            Row<Get<&S::windowPreset>>     (VX_FOCUS_GET_WINDOW_PRESET),
+            Row<Tell<0>>                   (VX_FOCUS_GET_WINDOW_PRESET_DEFAULT),
+            Row<Step>                      (VX_FOCUS_MOVE),
         };
         static constexpr CommandOf<Self &> features[] = {
-            ::Row<Switch<&S::lessNoise>>   (VX_FEATURE_SET_NOISE_MODE),
-            ::Row<Get<&S::lessNoise>>      (VX_FEATURE_GET_NOISE_MODE),
-            ::Row<Tell<0>>                 (VX_FEATURE_GET_NOISE_MODE_DEFAULT),
-            ::Row<Switch<&S::outputSwitch>>(VX_FEATURE_SET_OUTPUT_SWITCH),
-            ::Row<Get<&S::outputSwitch>>   (VX_FEATURE_GET_OUTPUT_SWITCH),
-            ::Row<Tell<0>>                 (VX_FEATURE_GET_OUTPUT_SWITCH_DEFAULT),
-            ::Row<GetTime>                 (VX_FEATURE_GET_MODULE_TIME),
-            ::Row<Tell<1>>                 (VX_FEATURE_HAS_MODULE_TIME),
+            Row<Switch<&S::lessNoise>>   (VX_FEATURE_SET_NOISE_MODE),
+            Row<Get<&S::lessNoise>>      (VX_FEATURE_GET_NOISE_MODE),
+            Row<Tell<0>>                 (VX_FEATURE_GET_NOISE_MODE_DEFAULT),
+            Row<Switch<&S::outputSwitch>>(VX_FEATURE_SET_OUTPUT_SWITCH),
+            Row<Get<&S::outputSwitch>>   (VX_FEATURE_GET_OUTPUT_SWITCH),
+            Row<Tell<0>>                 (VX_FEATURE_GET_OUTPUT_SWITCH_DEFAULT),
+            Row<GetTime>                 (VX_FEATURE_GET_MODULE_TIME),
+            Row<Tell<1>>                 (VX_FEATURE_HAS_MODULE_TIME),
         };
-        static constexpr CommandOf<Self &> zoom[] = {::Row(VX_ZOOM_GET_DEFAULT, [](Self &) { return 1.0; })};
-        static constexpr CommandOf<Self &> faces[] = {::Row<Tell<0x3FF3>>(VX_FACE_GET_SUPPORTED)};
+        static constexpr CommandOf<Self &> zoom[] = {Row(VX_ZOOM_GET_DEFAULT, [](Self &) { return 1.0; })};
+        static constexpr CommandOf<Self &> faces[] = {Row<Tell<0x3FF3>>(VX_FACE_GET_SUPPORTED)};
         // clang-format on
         if (group == Group::Focus) return focus;
         if (group == Group::Feature) return features;

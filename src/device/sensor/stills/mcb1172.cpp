@@ -371,7 +371,7 @@ struct Mcb1172::Own {
 
     template <bool on> static void FocusOnFaces(Self &self)
     {
-        self.Edit([](Setup &next) { next.module.faces.leadsFocus = on; }, Frames::GoOn);
+        self.EditModule([](ModuleSettings &next) { next.faces.leadsFocus = on; });
     }
 
     static void SetMoviePath(Self &self, uint32_t on)
@@ -383,28 +383,28 @@ struct Mcb1172::Own {
     {
         // clang-format off
         static constexpr CommandOf<Self &> focus[] = {
-            ::Row<GetDistance>(VX_FOCUS_GET_DISTANCE),
-            ::Row<FocusOnFaces<true>>(VX_FOCUS_ENABLE_FACES),
-            ::Row<FocusOnFaces<false>>(VX_FOCUS_DISABLE_FACES),
-            ::Row(VX_FOCUS_GET_FACES, [](Self &self) -> uint32_t { return self.now.faces.leadsFocus; }),
+            Row<GetDistance>(VX_FOCUS_GET_DISTANCE),
+            Row<FocusOnFaces<true>>(VX_FOCUS_ENABLE_FACES),
+            Row<FocusOnFaces<false>>(VX_FOCUS_DISABLE_FACES),
+            Row(VX_FOCUS_GET_FACES, [](Self &self) -> uint32_t { return self.now.faces.leadsFocus; }),
         };
         static constexpr CommandOf<Self &> faces[] = {
-            ::Row(VX_FACE_GET_SUPPORTED, [](Self &) { return 0x3FB3U; }),
-            ::Row(VX_FACE_HOLD,          [](Self &self) { self.Adjust(self.now.faces.held, true); }),
-            ::Row(VX_FACE_RELEASE,       [](Self &self) { self.Adjust(self.now.faces.held, false); }),
-            ::Row(VX_FACE_GET_HELD,      [](Self &self) -> uint32_t { return self.now.faces.held; }),
-            ::Row(VX_FACE_GET_SIZE,      [](Self &self) { return std::max(self.now.faces.size, 2U); }),
+            Row(VX_FACE_GET_SUPPORTED, [](Self &) { return 0x3FB3U; }),
+            Row(VX_FACE_HOLD,          [](Self &self) { self.Adjust(self.now.faces.held, true); }),
+            Row(VX_FACE_RELEASE,       [](Self &self) { self.Adjust(self.now.faces.held, false); }),
+            Row(VX_FACE_GET_HELD,      [](Self &self) -> uint32_t { return self.now.faces.held; }),
+            Row(VX_FACE_GET_SIZE,      [](Self &self) { return std::max(self.now.faces.size, 2U); }),
         };
         static constexpr CommandOf<Self &> scene[] = {
-            ::Row(VX_SCENE_GET_SUPPORTED, [](Self &) { return 223U; }),
-            ::Row(VX_SCENE_SET,           [](Self &self, uint32_t next) { self.Adjust(self.now.scene, next); }),
-            ::Row(VX_SCENE_GET,           [](Self &self) { return self.now.scene; }),
-            ::Row(VX_SCENE_GET_DEFAULT,   [](Self &) { return row.offers.standard.scene; }),
+            Row(VX_SCENE_GET_SUPPORTED, [](Self &) { return 223U; }), // all of `scenes`
+            Row(VX_SCENE_SET,           [](Self &self, uint32_t next) { self.Adjust(self.now.scene, next); }),
+            Row(VX_SCENE_GET,           [](Self &self) { return self.now.scene; }),
+            Row(VX_SCENE_GET_DEFAULT,   [](Self &) { return row.offers.standard.scene; }),
         };
         static constexpr CommandOf<Self &> features[] = {
-            ::Row<SetMoviePath>(VX_FEATURE_SET_MOVIE_PATH),
-            ::Row(VX_FEATURE_GET_MOVIE_PATH,         [](Self &self) -> uint32_t { return self.now.moviePath; }),
-            ::Row(VX_FEATURE_GET_MOVIE_PATH_DEFAULT, [](Self &) -> uint32_t { return row.offers.standard.moviePath; }),
+            Row<SetMoviePath>(VX_FEATURE_SET_MOVIE_PATH),
+            Row(VX_FEATURE_GET_MOVIE_PATH,         [](Self &self) -> uint32_t { return self.now.moviePath; }),
+            Row(VX_FEATURE_GET_MOVIE_PATH_DEFAULT, [](Self &) -> uint32_t { return row.offers.standard.moviePath; }),
         };
         // clang-format on
         if (group == Group::Focus) return focus;

@@ -9,9 +9,8 @@
 
 namespace sensor {
 
-// Null for another id.
-std::unique_ptr<ProgrammedSensor> MakeMcb1172(uint16_t id, Board &board);
-std::unique_ptr<ProgrammedSensor> MakeFcbMa130(uint16_t id, Board &board);
+std::unique_ptr<ProgrammedSensor> MakeMcb1172(uint16_t id, Board &board);  // null for another id
+std::unique_ptr<ProgrammedSensor> MakeFcbMa130(uint16_t id, Board &board); // null for another id
 
 namespace stills {
 
