@@ -82,4 +82,19 @@ struct RegisterBit {
 };
 inline constexpr RegisterBit white560{0x7B, 0x0004}, white570{0x77, 0x1000};
 
+// Registers in the logic of a board with two sensors.
+namespace twins {
+inline constexpr uint32_t logicArea = 4;
+enum : uint32_t {
+    linkStatus = 0x0A090000,
+    linkControl = 0x0A090004,
+    joiner = 0x0A0A0004,
+    output = 0x0A0B0004,
+    frames = 0xF0000062,
+    input = 0xF0000084,
+};
+inline constexpr uint32_t linksOn = 0xF;  // of the link control
+inline constexpr uint32_t linksUp = 0xC0; // of the link status
+} // namespace twins
+
 } // namespace chips::e2v

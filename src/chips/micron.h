@@ -5,6 +5,9 @@
 
 namespace chips::micron {
 
+inline constexpr uint8_t busAddress = 0x5D; // of most chips
+inline constexpr uint8_t addressOfV403 = 0x5C, addressOfP001 = 0x48;
+
 enum : uint8_t {
     chipVersion = 0x00,
     rowStart = 0x01, // of the window

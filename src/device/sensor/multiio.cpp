@@ -1,18 +1,20 @@
 #include "device/sensor/multiio.h"
+#include "chips/multiio.h"
 #include "core/commands.h"
 #include "device/sensor/registermap.h"
 
 namespace sensor {
 namespace {
 
+using namespace chips::multiio;
+
 constexpr Model row{
     .type = formats::multiIoBoard, .areas = {.least = {16, 16}}, .ownPower = true, .byBoard = allItCan};
 
 // ---- The channels. Each has a wiper of a digital potentiometer and an output of a port expander.
 
-constexpr Wiring ofPotentiometer{Wiring::Transport::I2c, I2cBus(0x2F, 1, 1)},
-    ofExpander{Wiring::Transport::I2c, I2cBus(0x27, 1, 2), true};
-enum : uint32_t { output0 = 2, output1 = 3, configuration1 = 7 };
+constexpr Wiring ofPotentiometer{Wiring::Transport::I2c, I2cBus(potentiometerAddress, 1, 1)},
+    ofExpander{Wiring::Transport::I2c, I2cBus(expanderAddress, 1, 2), true};
 constexpr AddressRange wipers[] = {{0, 3}}, pins[] = {{output0, output1}, {configuration1}};
 constexpr uint32_t switchBits[] = {11, 10, 8, 9}; // by channel
 

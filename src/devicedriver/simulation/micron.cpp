@@ -313,14 +313,14 @@ template <const Row &row> std::unique_ptr<Chip> Make(const Model &, bool color)
 using formats::SensorNamed;
 constexpr std::array<uint8_t, 2> boards{0x40, 0x84};
 // clang-format off
-constexpr Row v403{0x0403, 0x5C, LookV403, 1.4, 0, false, false},
-              d001{0x8511, 0x5D, LookD001, 0.3, globalGain},
-              m001{0x8431, 0x5D, LookM001, 0.33, globalGain},
-              t001{0x1621, 0x5D, LookT001, 0.165, globalGain},
-              p001{0x1801, 0x48, LookP001<9>, 0.1, globalGain},
-              p001r{0x1801, 0x48, LookP001<10>, 0.1, globalGain},
-              d131{0x1519, 0x5D, LookD131, 0.33, processorGain, true},
-              m131{0x143A, 0x5D, LookM131, 0.33, processorGain, true};
+constexpr Row v403{0x0403, addressOfV403, LookV403, 1.4, 0, false, false},
+              d001{0x8511, busAddress, LookD001, 0.3, globalGain},
+              m001{0x8431, busAddress, LookM001, 0.33, globalGain},
+              t001{0x1621, busAddress, LookT001, 0.165, globalGain},
+              p001{0x1801, addressOfP001, LookP001<9>, 0.1, globalGain},
+              p001r{0x1801, addressOfP001, LookP001<10>, 0.1, globalGain},
+              d131{0x1519, busAddress, LookD131, 0.33, processorGain, true},
+              m131{0x143A, busAddress, LookM131, 0.33, processorGain, true};
 constexpr Model models[] = {
     {.type = SensorNamed("MT9V403"), .red = 1,    .blue = 1,     .make = Make<v403>, .boards = boards},
     {.type = SensorNamed("MT9D001"), .red = 1.4,  .blue = 1.3,   .make = Make<d001>, .boards = boards},

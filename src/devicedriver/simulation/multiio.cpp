@@ -1,9 +1,12 @@
 // The multi-I/O board: its two chips and its firmware keep what is written. No frame ever comes.
+#include "chips/multiio.h"
 #include "devicedriver/simulation/chip.h"
 #include <map>
 
 namespace simulation {
 namespace {
+
+using namespace chips::multiio;
 
 class MultiIoBoard final : public Chip {
 public:
@@ -41,13 +44,12 @@ public:
 
 private:
     using Record = std::array<uint8_t, 15>;
-    enum : uint8_t { expander = 39, potentiometer = 47 };
-    static bool IsChip(uint8_t bus) { return bus == expander || bus == potentiometer; }
+    static bool IsChip(uint8_t bus) { return bus == expanderAddress || bus == potentiometerAddress; }
 
     // A transfer stays within a pair of the expander's registers.
     uint8_t &Register(uint8_t bus, uint16_t first, size_t index)
     {
-        return registers[{bus, bus == expander ? first ^ index % 2 : first + index}];
+        return registers[{bus, bus == expanderAddress ? first ^ index % 2 : first + index}];
     }
 
     std::map<std::pair<uint8_t, size_t>, uint8_t> registers;

@@ -1,4 +1,5 @@
 #include "devicedriver/simulation/network.h"
+#include "chips/e2v.h"
 #include "core/bytes.h"
 #include <algorithm>
 #include <cstring>
@@ -246,9 +247,9 @@ Status NetworkDriver::AccessLogic(Station &station, Bytes bytes, bool write)
     const uint32_t most = write ? LogicBlock::mostWritten : LogicBlock::mostRead;
     if (Take(bytes, block) != status::success || block.size > most) return status::invalidParameter;
     if (KindOfBoard(station.camera.settings.boardType).twinSensors) {
-        constexpr uint32_t area = 4, links = 0x0A090000; // those to the two sensors: up once they are on
-        station.logic[{area, links}] =
-            std::byte(station.logic[{area, links + 4}] == std::byte(0xF) ? 0xC0 : 0);
+        using namespace chips::e2v::twins;
+        const bool on = station.logic[{logicArea, linkControl}] == std::byte(linksOn);
+        station.logic[{logicArea, linkStatus}] = std::byte(on ? linksUp : 0);
     }
     for (uint32_t i = 0; i < block.size; i++) {
         std::byte &kept = station.logic[{+block.area, block.address + i}];

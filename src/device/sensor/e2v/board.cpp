@@ -11,11 +11,6 @@ using devicedriver::Request;
 
 namespace {
 
-// Registers in the logic of a board with two sensors.
-constexpr uint32_t logic = 4;
-constexpr uint32_t linkStatus = 0x0A090000, linkControl = 0x0A090004, joiner = 0x0A0A0004,
-                   output = 0x0A0B0004, frames = 0xF0000062, input = 0xF0000084;
-
 // In the memory of a camera with two sensors: a mark, and behind it their black levels.
 constexpr std::array<char, 4> mark{'B', 'L', 'D', 4};
 constexpr uint32_t memoryArea = memoryMap.e2vBlackLevels.area, markPlace = memoryMap.e2vBlackLevels.offset,
@@ -90,35 +85,39 @@ void E2vSensor::WriteTwins()
 
 void E2vSensor::JoinTwins()
 {
-    constexpr uint32_t bothLinks = 0xC0, running = 2, attempts = 10;
-    const auto write = [this](uint32_t address, uint32_t value) { board.WriteLogic(logic, address, value); };
+    using namespace twins;
+    constexpr uint32_t running = 2, attempts = 10;
+    const auto write = [this](uint32_t address, uint32_t value) {
+        board.WriteLogic(logicArea, address, value);
+    };
     const auto set = [&](uint32_t address, uint32_t bits) {
-        write(address, board.ReadLogic(logic, address) | bits);
+        write(address, board.ReadLogic(logicArea, address) | bits);
     };
     write(output, 0);
     write(joiner, 0);
     write(frames, 9);
     for (uint32_t attempt = 1;; attempt++) {
         write(linkControl, 0);
-        board.ReadLogic(logic, linkStatus); // clears it
+        board.ReadLogic(logicArea, linkStatus); // clears it
         write(linkControl, 3);
         set(linkControl, 0xC);
         oslib::Sleep(1000 / attempts);
-        if ((board.ReadLogic(logic, linkStatus) & bothLinks) == bothLinks) break;
+        if ((board.ReadLogic(logicArea, linkStatus) & linksUp) == linksUp) break;
         Require(attempt < attempts, error::timeout);
     }
     write(joiner, 1);
     set(input, 1);
     set(frames, 0x10);
     write(output, running);
-    Require(board.ReadLogic(logic, output) & running, error::unspecified);
+    Require(board.ReadLogic(logicArea, output) & running, error::unspecified);
 }
 
 void E2vSensor::RestartTwins()
 {
-    const uint32_t word = board.ReadLogic(logic, joiner);
-    board.WriteLogic(logic, joiner, word & ~1u);
-    board.WriteLogic(logic, joiner, word | 1);
+    using namespace twins;
+    const uint32_t word = board.ReadLogic(logicArea, joiner);
+    board.WriteLogic(logicArea, joiner, word & ~1u);
+    board.WriteLogic(logicArea, joiner, word | 1);
 }
 
 std::optional<E2vSensor::TwinLevels> E2vSensor::ReadTwinLevels() const

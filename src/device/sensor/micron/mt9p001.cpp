@@ -92,7 +92,7 @@ constexpr MicronModel RowOf(bool revised, bool color)
                    .automaticBlackLevel = true,
                    .testImages = anyTestImages | (color ? colorTestImages : 0u),
                    .hotPixels = {.mono = {{.pre = 1}}, .refusesOwnCorrection = true}},
-        .bus = 0x48,
+        .bus = addressOfP001,
         .start = color ? std::span<const Register>(colorStart) : monoStart,
         .hold = holdBit,
         .trigger = triggerBit,

@@ -41,7 +41,7 @@ constinit const MicronModel mt9v403{
                .blackLevelKinds = {.switches = true, .offset = BlackLevelKinds::byHandOnly},
                .blackLevel = 128,
                .hotPixels = {.listIsLocked = true}},
-    .bus = 0x5C,
+    .bus = addressOfV403,
     .start = start,
     .trigger = {{outputControl, 0xFFFF}, 5, 3},
     .restart = {.writes = restart,
