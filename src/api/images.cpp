@@ -180,8 +180,8 @@ int vx_GetImageInfo(uint32_t handle, int32_t id, VxImageInfo *info, int32_t size
         all.filter_code = frame.filterCode;
         all.format_code = frame.formatCode;
         all.frame_number = frame.frameNumber;
-        all.buffers = frame.sequencerB;
-        all.buffers_used = frame.sequencerA;
+        all.buffers = frame.buffers;
+        all.buffers_used = frame.buffersUsed;
         all.driver_word = frame.keptWord;
         all.height = image->height;
         all.width = image->width;

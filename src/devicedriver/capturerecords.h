@@ -103,8 +103,8 @@ struct ImageInformation {
     uint32_t missedFrames;
     uint32_t secondCounter;
     uint32_t ioState;
-    uint32_t sequencerB, sequencerA;
-    uint32_t statistics[6]; // brightness, red, green, blue sums; brightness, colour counts
+    uint32_t buffers, buffersUsed; // in the camera
+    uint32_t statistics[6];        // brightness, red, green, blue sums; brightness, colour counts
     uint32_t conversionFlags;
     uint16_t filterCode, formatCode;
 
@@ -133,7 +133,8 @@ struct ImageTrailer {
     uint32_t reserved;
     uint32_t statistics[6]; // brightness count, brightness, colour count, red, green, blue sums
     uint32_t conversionFlags;
-    uint16_t sequencerA, sequencerB;
+    uint16_t buffersUsed; // in the camera
+    uint16_t lastBuffer;  // the number of its last buffer, from 0
 };
 static_assert(sizeof(ImageTrailer) == 60);
 

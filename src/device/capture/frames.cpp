@@ -41,8 +41,8 @@ void Describe(const ImageInformation &information, FrameFacts &frame)
     }
     frame.frameNumber = information.frameNumber;
     frame.ioState = information.ioState;
-    frame.sequencerA = information.sequencerA;
-    frame.sequencerB = information.sequencerB;
+    frame.buffersUsed = information.buffersUsed;
+    frame.buffers = information.buffers;
     frame.keptWord = information.keptWord;
     frame.interfaceWord = information.interfaceWord;
     frame.filterCode = information.filterCode;
@@ -285,8 +285,8 @@ void FrameThread::ReadTrailer(const CImgMemPool::Slot &slot, ImageInformation &i
         information.statistics[i++] = word;
     information.conversionFlags = trailer.conversionFlags & delivery.conversionFlags;
     if (!delivery.sequencerTrailer) return;
-    information.sequencerA = trailer.sequencerA;
-    information.sequencerB = trailer.sequencerB + 1U;
+    information.buffersUsed = trailer.buffersUsed;
+    information.buffers = trailer.lastBuffer + 1U;
     information.missedFrames = missed.Advance(trailer.missedFrames);
     information.secondCounter = seconds.Advance(trailer.secondCounter);
 }

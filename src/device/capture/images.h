@@ -17,7 +17,7 @@
 struct FrameFacts {
     uint64_t deviceTime = 0, systemTime = 0; // 100 ns; 0: the camera sends no times
     uint64_t frameNumber = 0;                // as the driver counts; 0: none
-    uint32_t ioState = 0, sequencerB = 0, sequencerA = 0, keptWord = 0;
+    uint32_t ioState = 0, buffers = 0, buffersUsed = 0, keptWord = 0;
     uint32_t interfaceWord = 0; // of a JPEG picture: its bytes
     Rect area;                  // of the sensor
     Place place = {};           // of the area's first pixel in the image

@@ -26,7 +26,6 @@ bool Start(CDevice &camera, uint32_t mhz)
 
 bool LosesAtMost(CDevice &camera, uint32_t mhz, uint32_t time, uint32_t allowed)
 {
-    constexpr size_t timedOut = 214, transferFailed = 229; // classes of the capture status
     camera.capture.StopCapture();
     const CapEng::CaptureStatus before = camera.capture.GetCaptureStatus();
     if (!Start(camera, mhz)) return false;
@@ -34,7 +33,7 @@ bool LosesAtMost(CDevice &camera, uint32_t mhz, uint32_t time, uint32_t allowed)
         oslib::Sleep(glance);
         const CapEng::CaptureStatus now = camera.capture.GetCaptureStatus();
         const auto since = [&](size_t kind) { return now.byClass[kind] - before.byClass[kind]; };
-        if (since(timedOut) || since(transferFailed) > allowed) return false;
+        if (since(VX_LOST_TIMEOUT) || since(VX_LOST_TRANSFER) > allowed) return false;
     }
     return true;
 }
@@ -49,7 +48,7 @@ bool KeepsUp(CDevice &camera, uint32_t mhz, uint32_t time)
     for (uint32_t passed = glance; passed <= time && failures <= allowedFailures; passed += glance) {
         oslib::Sleep(glance);
         const FrameFacts frame = camera.images.Find(camera.images.GetProgress().last).value_or(Image()).frame;
-        const uint64_t buffers = frame.sequencerB, used = frame.sequencerA;
+        const uint64_t buffers = frame.buffers, used = frame.buffersUsed;
         if (buffers == 0) return true;
         if (std::exchange(seen, frame.frameNumber) != frame.frameNumber)
             failures += used == buffers || (buffers >= manyBuffers && 4 * used > buffers);

@@ -97,8 +97,8 @@ void Capture::Describe(const FrameInformation &frame, ImageInformation &informat
     information.reserved4 = 0;
     information.missedFrames = std::exchange(missed, 0);
     const FrameQueue::Use use = queue.GetUse();
-    information.sequencerB = use.slots;
-    information.sequencerA = use.taken;
+    information.buffers = use.slots;
+    information.buffersUsed = use.taken;
 }
 
 } // namespace multicast

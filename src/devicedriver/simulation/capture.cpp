@@ -225,8 +225,8 @@ void Capture::Describe(ImageInformation &information)
     information.missedFrames = std::exchange(missed, 0);
     if (const uint32_t above = camera.settings.fillAbove) {
         constexpr uint32_t buffers = 16;
-        information.sequencerB = buffers;
-        information.sequencerA = camera.clockMHz > above ? buffers / 2 : 1; // in use
+        information.buffers = buffers;
+        information.buffersUsed = camera.clockMHz > above ? buffers / 2 : 1;
     }
 }
 

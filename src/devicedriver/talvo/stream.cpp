@@ -315,8 +315,8 @@ ImageInformation Stream::Describe(Handle buffer) const
         information.filterCode = static_cast<uint16_t>((chunks ? gauges.chunkLeft : gauges.left).Read());
         information.formatCode = static_cast<uint16_t>((chunks ? gauges.chunkTop : gauges.top).Read());
     });
-    information.sequencerA = static_cast<uint32_t>(gauges.blocks.Read());
-    information.sequencerB = static_cast<uint32_t>(gauges.mostBlocks.Read());
+    information.buffersUsed = static_cast<uint32_t>(gauges.blocks.Read());
+    information.buffers = static_cast<uint32_t>(gauges.mostBlocks.Read());
 
     // The system time of a frame is that of its arrival, whatever the camera's clock does.
     const uint64_t now = oslib::FileTime(system_clock::now());

@@ -12,7 +12,7 @@ struct Header {
     uint32_t bitsPerPixel, formatCode, pitch;
     uint64_t address = 0; // not in files
     uint64_t deviceTime, systemTime, frameNumber;
-    uint32_t ioState, sequencerB, sequencerA, keptWord;
+    uint32_t ioState, buffers, buffersUsed, keptWord;
     Rect area;
     uint16_t filterCode, frameFormatCode;
     uint64_t deliveryUs;
@@ -37,8 +37,8 @@ void WriteRaw(std::FILE *file, const Image &image)
     header.systemTime = frame.systemTime;
     header.frameNumber = frame.frameNumber;
     header.ioState = frame.ioState;
-    header.sequencerB = frame.sequencerB;
-    header.sequencerA = frame.sequencerA;
+    header.buffers = frame.buffers;
+    header.buffersUsed = frame.buffersUsed;
     header.keptWord = frame.keptWord;
     header.area = frame.area;
     header.filterCode = frame.filterCode;
