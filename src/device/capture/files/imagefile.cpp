@@ -146,11 +146,8 @@ Picture Load(const std::filesystem::path &path, Type type)
 
 Picture Load(const std::filesystem::path &path, const Image &image)
 {
-    const uint32_t mode = image.frame.colorMode.value_or(0);
-    const int code = formats::FormatCodeOf(mode);
-    // No file is read into an image memory of UYVY, planes, colours with a brightness, colours of 10 bits in
-    // 32, or samples of 12 or 16 bits.
-    Require(code != 3 && (code < 7 || code == 13 || code > 20));
+    const uint32_t mode = image.frame.colorMode.value_or(VX_CM_BGRA8_PACKED);
+    Require(!formats::ModeOf(mode).Is(formats::ColorMode::notFromFiles));
     const File file(path);
     const bool redFirst = mode & VX_CM_RGB_ORDER;
     return Read(file, TypeOf(file), {image.bitsPerPixel, image.width, image.height, redFirst});
