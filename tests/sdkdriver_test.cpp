@@ -44,7 +44,7 @@ protected:
     }
     uint32_t Errors(uint8_t errorClass) const
     {
-        return camera->capture.GetCaptureStatus().byClass[errorClass];
+        return camera->capture.GetCaptureStatus().by_class[errorClass];
     }
 
     template <class Type = std::string> Type Of(const char *selector, const char *entry, const char *name)
@@ -73,10 +73,10 @@ TEST_F(SdkDriver, FramesComeInOrderAndWhole)
 {
     Open("Pace = free\n");
     static std::atomic<uint32_t> frames, wrong;
-    const auto check = [](void *, CapEng::ImageCallback::Context *frame, CapEng::ImageCallback::Feedback *) {
+    const auto check = [](void *, VxRawFrame *frame, uint32_t *) {
         const auto *pixels = static_cast<const uint8_t *>(frame->source);
         const uint32_t number = frames++;
-        wrong += frame->sourceBytes != width * height || pixels[0] != uint8_t(number) ||
+        wrong += frame->source_bytes != width * height || pixels[0] != uint8_t(number) ||
                  pixels[width * height - 1] != uint8_t(number + width - 1 + 2 * (height - 1));
         return 0;
     };
