@@ -6,8 +6,7 @@
 namespace hotpixels {
 namespace {
 
-// What counts as noise in samples of 8 bits without gain: a variance for each step of the signal, and a
-// deviation in the dark.
+// Noise of 8-bit samples without gain: its variance for each step of the signal, its deviation in the dark.
 constexpr struct {
     uint64_t ofSignal, dark;
 } noises[Adaptive::mostSensitive] = {{20, 6}, {6, 5}, {3, 4}, {2, 3}, {1, 2}};
