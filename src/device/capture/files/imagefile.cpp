@@ -50,7 +50,8 @@ Picture ReadJpeg(std::FILE *file, const Wanted &wanted)
 {
     const jpeg::Header header = jpeg::ReadHeader(file);
     const int bits = wanted.bitsPerPixel ? wanted.bitsPerPixel : 8 * header.components;
-    const jpeg::Layout layout = JpegLayout((bits + 7) / 8);
+    Require(bits % 8 == 0, error::notSupported);
+    const jpeg::Layout layout = JpegLayout(bits / 8);
     Picture picture = MakePicture(header.width, header.height, bits, wanted);
     std::rewind(file);
     jpeg::Read(file, layout, {picture.pixels.get(), picture.Pitch() * picture.height}, picture.Pitch());
