@@ -18,7 +18,7 @@ public:
     void SetMode(uint32_t colorMode);
     // With VX_COLOR_MODE_ALL: for every mode that offers the converter.
     void SetConverter(uint32_t colorMode, uint32_t converter);
-    // Selects a VX_BAYER_... for every colour mode that offers it, and for the present one if possible.
+    // Selects a VX_BAYER_... for all colour modes that offer it. Fails if the present one can't be made so.
     void SetBayerConversion(uint32_t mode);
 
     // The camera corrects colours if it can and makes the colour mode itself, else the conversion does.

@@ -29,7 +29,7 @@ public:
     bool IsFrameThread() const { return frames.IsThisThread(); }
     void Interrupt() noexcept; // the camera went: every wait ends with a time-out. Any thread
     const CaptureFacts &Facts() const { return facts; }
-    // While an object of this class lives, no call waits for a frame; capture itself goes on. Any thread.
+    // While an object of this class lives, waits for a frame time out at once; capture goes on. Any thread.
     class NoWaiting {
     public:
         explicit NoWaiting(CCaptureEngine &capture) : frames(capture.frames) { frames.AddImpatient(1); }

@@ -29,7 +29,7 @@ public:
     static uint32_t KindOf(uint32_t mode);
     // Refuses a word that can't be had with the camera's colour mode.
     static void Check(uint32_t mode, uint32_t colorMode);
-    // The colour mode of the frames for the display; none: they go into the application's images.
+    // The colour mode of pictures for the display; none: they go into the application's images.
     static std::optional<uint32_t> ScreenColorMode(uint32_t mode, uint32_t colorMode);
 
     uint32_t GetMode() const { return mode; }

@@ -9,7 +9,7 @@ namespace parameters {
 using autocontrol::ColorTemperature, autocontrol::PeakWhite;
 using sensor::Prop;
 
-// Places 4 to 490 are in every stored set, 501 to 727 and 738 to 1003 only in one with its extension. Those
+// Places up to 490 are in every stored set, 501 to 727 and 738 to 1003 only in one with its extension. Those
 // from 240 to 265 belong to the converters.
 std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
 {
