@@ -178,8 +178,7 @@ Content SequencerOwner::Record(uint32_t quantities)
     return content;
 }
 
-// Another frame rate changes the writes only if the old frame had cut the exposure short, and the new one is
-// longer.
+// Another frame rate changes the writes only if it makes room for an exposure that had been cut short.
 bool SequencerOwner::IsCurrent(const Content &content) const
 {
     const Basis &then = *std::any_cast<Basis>(&content.basis);
