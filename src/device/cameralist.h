@@ -41,7 +41,7 @@ public:
     void Control(devicedriver::Technology::Code technology, devicedriver::Request request,
                  Record auto &record)
     {
-        Control(technology, request, std::as_writable_bytes(std::span(&record, 1)));
+        Control(technology, request, BytesOf(record));
     }
 
     // For cameras that need not be open. Without the camera, or a driver for it, they fail with noCamera.
@@ -51,7 +51,7 @@ public:
     template <Record Type> Type ReadMemory(uint32_t deviceId, const devicedriver::MemoryPlace &place)
     {
         Type record;
-        ReadMemory(deviceId, place.area, place.offset, std::as_writable_bytes(std::span(&record, 1)));
+        ReadMemory(deviceId, place.area, place.offset, BytesOf(record));
         return record;
     }
     void WriteMemory(uint32_t deviceId, uint32_t area, uint32_t offset, std::span<const std::byte> data);

@@ -25,6 +25,5 @@ void ChangeSettingsBlock(uint32_t deviceId, const std::function<void(SettingsBlo
     std::lock_guard lock(changing);
     SettingsBlock block = ReadSettingsBlock(deviceId);
     change(block);
-    CCameraList::Instance().WriteMemory(deviceId, place.area, place.offset,
-                                        std::as_bytes(std::span(&block, 1)));
+    CCameraList::Instance().WriteMemory(deviceId, place.area, place.offset, BytesOf(block));
 }

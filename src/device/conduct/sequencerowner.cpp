@@ -169,7 +169,7 @@ Content SequencerOwner::Record(uint32_t quantities)
     }
     if (quantities & VX_SEQUENCER_FLASH) {
         const devicedriver::IoRecord flash = camera.capture.flash.GetRecord();
-        Append(content.flash, std::as_bytes(std::span(&flash, 1)));
+        Append(content.flash, BytesOf(flash));
     }
     content.frameTime = std::max(camera.Sensor().GetExposure(), 1000 / camera.Sensor().GetFrameRate());
     Basis basis(camera);

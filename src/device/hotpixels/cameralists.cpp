@@ -69,7 +69,7 @@ void EraseStored(CDriver &driver, Stored which)
 {
     const Place place = PlaceOf(driver, which);
     constexpr Head erased{{0xFF, 0xFF, 0xFF}, 0xFFFF};
-    driver.WriteMemory(place.area, place.offset, std::as_bytes(std::span(&erased, 1)));
+    driver.WriteMemory(place.area, place.offset, BytesOf(erased));
 }
 
 void SendToBoard(CDriver &driver, const List &list)

@@ -433,7 +433,7 @@ void CompleteSensor(ParameterSet &set, const CSensorBase &present)
     next.hdr.points.assign(set.knees.begin(), set.knees.begin() + set.kneeCount);
     const auto isEmpty = [](const auto &window) { return window.pause == 0 || window.length == 0; };
     next.windows.assign(set.windows.begin(), std::ranges::find_if(set.windows, isEmpty));
-    const auto word = std::as_bytes(std::span(&set.boardWord, 1));
+    const auto word = BytesOf(set.boardWord);
     if (set.boardWord != BoardWordOf(next))
         next.boardAbilities[sensor::ability::word].assign(word.begin(), word.end());
 }
