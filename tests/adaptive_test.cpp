@@ -1,5 +1,6 @@
 // The adaptive correction of hot pixels against its rules written plainly, and the defects of simulated
 // cameras.
+#include "core/bytes.h"
 #include "device/hotpixels/adaptive.h"
 #include "devicedriver/simulation/camera.h"
 #include <gtest/gtest.h>
@@ -166,7 +167,7 @@ TEST(SimulatedDefects, ShowUntilTheBoardHasTheirList)
     HotPixelChunk chunk{.command = HotPixelChunk::storeAndUse, .total = 100, .count = 100};
     for (int i = 0; i < 50; i++) chunk.pixels[i] = {list[2 + 2 * i], list[1 + 2 * i]};
     const auto write = [&](const auto &record, uint32_t operation) {
-        return camera.WriteAbility(record.ability, std::as_bytes(std::span(&record, 1)), operation);
+        return camera.WriteAbility(record.ability, BytesOf(record), operation);
     };
     ASSERT_EQ(write(chunk, HotPixelChunk::last), status::success);
     EXPECT_EQ(count(77), 752 * 480 - 50);

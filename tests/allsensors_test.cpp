@@ -188,9 +188,7 @@ private:
     }
     Step Feature(const char *name, uint32_t number, uint32_t value)
     {
-        return {name, [=, this]() mutable {
-                    base.Command(Group::Feature, number, std::as_writable_bytes(std::span(&value, 1)));
-                }};
+        return {name, [=, this]() mutable { base.Command(Group::Feature, number, BytesOf(value)); }};
     }
 };
 

@@ -204,7 +204,7 @@ TEST(Capture, DamagedFramesAreDeliveredAndTold)
     EXPECT_EQ(camera.capture.queue.WaitForNext(0, &first), ImageQueue::Wait::Taken);
     EXPECT_EQ(camera.capture.queue.WaitForNext(0, &second), ImageQueue::Wait::Taken);
     EXPECT_EQ(std::pair(first, second), std::pair(1, -2));
-    EXPECT_EQ(camera.capture.GetCaptureStatus().byClass[VX_LOST_CHECKSUM], 1u);
+    EXPECT_EQ(camera.capture.GetCaptureStatus().by_class[VX_LOST_CHECKSUM], 1u);
     EXPECT_GT(camera.images.Find(2)->frame.deviceTime, 0u); // from the trailer
 }
 
@@ -397,8 +397,8 @@ TEST(ThreadsCapture, EveryFrameComesWholeInOrderAndOnce)
 
     // What did not come was counted.
     const auto status = camera.capture.GetCaptureStatus();
-    const uint32_t noImage = status.byClass[VX_LOST_NO_IMAGE],
-                   notTransferred = status.byClass[VX_LOST_TRANSFER];
+    const uint32_t noImage = status.by_class[VX_LOST_NO_IMAGE],
+                   notTransferred = status.by_class[VX_LOST_TRANSFER];
     const uint32_t arrived = camera.CountOf(CaptureEvent::FrameArrived);
     EXPECT_EQ(all.size(), arrived - noImage);
     EXPECT_GE(notTransferred, wanted / settings.lose);

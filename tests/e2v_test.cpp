@@ -45,8 +45,7 @@ struct Bench : SensorBench<Camera, Spy> {
     }
     template <class Record = int32_t> KEM_RETURN_CODE Feature(uint32_t number, Record &&record)
     {
-        return CodeOf(
-            [&] { base.Command(Group::Feature, number, std::as_writable_bytes(std::span(&record, 1))); });
+        return CodeOf([&] { base.Command(Group::Feature, number, BytesOf(record)); });
     }
 
     CSensorBase &base = Open();

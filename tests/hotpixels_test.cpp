@@ -219,9 +219,9 @@ TEST_F(HotPixelCamera, GivesItsBoardAsMuchOfTheListAsThatTakes)
     ASSERT_EQ(Set(VX_HOTPIXEL_SET_USER_LIST, AllDefects()), 0);
     ASSERT_EQ(Do(VX_HOTPIXEL_BY_USER_LIST), 0);
     static int asSent;
-    const auto look = [](void *, CapEng::ImageCallback::Context *frame, CapEng::ImageCallback::Feedback *) {
+    const auto look = [](void *, VxRawFrame *frame, uint32_t *) {
         const auto *samples = static_cast<const uint8_t *>(frame->source);
-        asSent = static_cast<int>(std::count_if(samples, samples + frame->sourceBytes,
+        asSent = static_cast<int>(std::count_if(samples, samples + frame->source_bytes,
                                                 [](uint8_t sample) { return sample != grey; }));
         return 0;
     };

@@ -54,7 +54,7 @@ struct Rig : SensorBench<Camera, Tap> {
     {
         auto block = driver.ReadMemory<Block>(memoryMap.ad9895Calibration);
         change(block);
-        driver.WriteMemory(memoryMap.ad9895Calibration, std::as_bytes(std::span(&block, 1)));
+        driver.WriteMemory(memoryMap.ad9895Calibration, BytesOf(block));
     }
     int FirstColumn() { return simulated->Look().columns.strips[0].first; }
 };

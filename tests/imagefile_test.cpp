@@ -174,6 +174,7 @@ TEST_F(ImageFile, RefusesWhatDoesNotFit)
         EXPECT_EQ(load({24, 1, 6, 6}), error::none);
         EXPECT_EQ(load({24, 30, 6, 6}), error::invalidParameter);
         EXPECT_EQ(load({16, 2, 6, 6}), error::notSupported);
+        EXPECT_EQ(load({20, {}, 6, 6}), type == Type::Bmp ? error::none : error::notSupported);
     }
     EXPECT_EQ(CodeOf([&] { imagefile::Load(file, Type::Bmp); }), error::invalidImageFile);
     EXPECT_EQ(CodeOf([&] { imagefile::Load(file, Type::Raw); }), error::notSupported);

@@ -215,7 +215,7 @@ struct Mt9p111Chip : testing::Test, SensorBench<ModuleBoard, Spy> {
     }
     uint32_t Focus(uint32_t command, uint32_t value = 0)
     {
-        base.Command(sensor::Group::Focus, command, std::as_writable_bytes(std::span(&value, 1)));
+        base.Command(sensor::Group::Focus, command, BytesOf(value));
         return value;
     }
     int RunTasks(int most = INT32_MAX)

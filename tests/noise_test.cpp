@@ -226,8 +226,7 @@ TEST_F(NoisyCamera, OpensWithADamagedTable)
         std::vector<uint32_t> words(35328 / 4);
         for (uint32_t &word : words) word = random();
         CameraApiLock(handle)->driver.WriteMemory(memoryMap.measuredNoise, std::as_bytes(std::span(words)));
-        CameraApiLock(handle)->driver.WriteMemory(memoryMap.noiseHeader,
-                                                  std::as_bytes(std::span(&header, 1)));
+        CameraApiLock(handle)->driver.WriteMemory(memoryMap.noiseHeader, BytesOf(header));
         ASSERT_EQ(vx_ExitCamera(handle), 0);
         ASSERT_EQ(vx_InitCamera(&(handle = 0), nullptr), 0);
         EXPECT_EQ(vx_SetPixelClock(handle, 400), 0);

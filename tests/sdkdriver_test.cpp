@@ -38,7 +38,7 @@ protected:
     }
     uint32_t Errors(uint32_t errorClass) const // VX_LOST_..., or one that the driver alone tells
     {
-        return camera->capture.GetCaptureStatus().byClass[errorClass & 0xFF];
+        return camera->capture.GetCaptureStatus().by_class[errorClass & 0xFF];
     }
 
     template <class Type = std::string> Type Of(const char *selector, const char *entry, const char *name)
@@ -67,10 +67,10 @@ TEST_F(SdkDriver, FramesComeInOrderAndWhole)
 {
     Open("Pace = free\n");
     static std::atomic<uint32_t> frames, wrong;
-    const auto check = [](void *, CapEng::ImageCallback::Context *frame, CapEng::ImageCallback::Feedback *) {
+    const auto check = [](void *, VxRawFrame *frame, uint32_t *) {
         const auto *pixels = static_cast<const uint8_t *>(frame->source);
         const uint32_t number = frames++;
-        wrong += frame->sourceBytes != width * height || pixels[0] != uint8_t(number) ||
+        wrong += frame->source_bytes != width * height || pixels[0] != uint8_t(number) ||
                  pixels[width * height - 1] != uint8_t(number + width - 1 + 2 * (height - 1));
         return 0;
     };

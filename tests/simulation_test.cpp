@@ -409,8 +409,7 @@ TEST(Simulation, ListsTheCamerasOfTheSettingsAndTellsWhenOneGoes)
     const auto list = [&](int system) {
         List list;
         systems[system]->Open();
-        EXPECT_EQ(systems[system]->IoControl(static_cast<uint32_t>(Request::CameraList),
-                                             std::as_writable_bytes(std::span(&list, 1))),
+        EXPECT_EQ(systems[system]->IoControl(static_cast<uint32_t>(Request::CameraList), BytesOf(list)),
                   status::success);
         return list;
     };

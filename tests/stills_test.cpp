@@ -56,12 +56,12 @@ struct Bench : SensorBench<PatientCamera, Ear> {
     template <class Record = int> int Tell(Group group, uint32_t number, Record record = {})
     {
         between.heard.clear();
-        return CodeOf([&] { base.Command(group, number, std::as_writable_bytes(std::span(&record, 1))); });
+        return CodeOf([&] { base.Command(group, number, BytesOf(record)); });
     }
     int Get(Group group, uint32_t number)
     {
         int value = -1;
-        base.Command(group, number, std::as_writable_bytes(std::span(&value, 1)));
+        base.Command(group, number, BytesOf(value));
         return value;
     }
     void Search()
@@ -234,8 +234,7 @@ TEST(StillModules, NoAnswerLeadsOutsideOrWaitsForEver)
                 .record_size = sizeof(VxFace), .count = 0, .capacity = 1000, .reserved = {}, .faces = {}};
             VxFace behind{};
         } room;
-        bench.base.Command(Group::FaceDetection, VX_FACE_GET_LIST,
-                           std::as_writable_bytes(std::span(&room.list, 1)));
+        bench.base.Command(Group::FaceDetection, VX_FACE_GET_LIST, BytesOf(room.list));
         EXPECT_EQ(room.list.count, id == mcb ? 4U : 8U);
         EXPECT_EQ(room.behind.height, 0);
         EXPECT_EQ(CodeOf([&] { bench.base.SensorInitialize(); }),

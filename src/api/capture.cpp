@@ -1,18 +1,13 @@
 // Starting and stopping captures, their time-outs, and what is known of their losses.
 #include "api/frame.h"
-#include <cstring>
 
-static_assert(sizeof(VxCaptureErrors) == sizeof(CapEng::CaptureStatus));
+static_assert(sizeof(VxCaptureErrors) == 1088);
 
 namespace {
 
 using namespace api;
 
-void GetErrors(CDevice &camera, VxCaptureErrors &errors)
-{
-    const CapEng::CaptureStatus status = camera.capture.GetCaptureStatus();
-    std::memcpy(&errors, &status, sizeof errors);
-}
+void GetErrors(CDevice &camera, VxCaptureErrors &errors) { errors = camera.capture.GetCaptureStatus(); }
 
 void ResetErrors(CDevice &camera) { camera.capture.ResetCaptureStatus(); }
 

@@ -2,8 +2,7 @@
 #include "api/frame.h"
 #include "device/cameralist.h"
 
-static_assert(sizeof(VxRawFrame) == sizeof(CapEng::ImageCallback::Context));
-static_assert(sizeof(VxCallback) == 32);
+static_assert(sizeof(VxRawFrame) == 32 && sizeof(VxCallback) == 32);
 
 namespace {
 
@@ -104,8 +103,7 @@ constexpr CommandOf<uint32_t> eventCommands[] = {
 void RegisterCallback(CDevice &camera, VxCallback &callback)
 {
     Require(callback.kind == VX_CALLBACK_RAW_FRAME);
-    using Function = decltype(CapEng::ImageCallback::function);
-    camera.capture.RegisterImageCallback({reinterpret_cast<Function>(callback.function), callback.user});
+    camera.capture.RegisterImageCallback({callback.function, callback.user});
     callback.id = 1; // there is no second one
 }
 

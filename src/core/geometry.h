@@ -1,6 +1,6 @@
 // Rectangles of pixels, as cameras and drivers count them: both corners belong to the area.
 #pragma once
-#include <cstdint>
+#include <algorithm>
 
 struct Rect {
     int left = 0, top = 0, right = 0, bottom = 0;
@@ -26,6 +26,13 @@ inline bool LiesInside(const Rect &part, const Rect &whole)
 {
     return whole.left <= part.left && part.left <= part.right && part.right <= whole.right &&
            whole.top <= part.top && part.top <= part.bottom && part.bottom <= whole.bottom;
+}
+
+// What two areas have in common. If that is nothing, width or height are less than 1.
+inline Rect Intersection(const Rect &a, const Rect &b)
+{
+    return {std::max(a.left, b.left), std::max(a.top, b.top), std::min(a.right, b.right),
+            std::min(a.bottom, b.bottom)};
 }
 
 inline Rect Shifted(const Rect &area, int right, int down)

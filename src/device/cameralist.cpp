@@ -13,8 +13,7 @@ using namespace devicedriver;
 
 namespace {
 
-// A technology has three events in a row: a camera came, a camera went, either of the two. Three more are for
-// all technologies.
+// Each technology, and all of them together, have three events in a row: a camera came, one went, either.
 constexpr uint32_t went = 1, either = 2; // added to the first event of such a row
 
 constexpr uint32_t mostCameras = 2000; // of one technology; a driver that tells of more is broken
@@ -166,8 +165,7 @@ void CCameraList::Join(const std::shared_ptr<CameraWatcher> &watcher)
         std::lock_guard lock(mutex);
         watchers[watcher.get()] = watcher;
     }
-    // The camera may have gone between its opening and this moment. If it can't be told now, the watch does
-    // it.
+    // The camera may have gone since it was opened. If that can't be told now, the watch does it.
     const Connection &connection = Find(TechnologyOfDeviceId(watcher->GetDeviceId()));
     const auto cameras = connection.Read();
     if ((!cameras || watcher->OnCamerasChanged(*cameras)) && connection.changed) connection.changed->Set();

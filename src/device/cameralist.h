@@ -41,14 +41,19 @@ public:
     void Control(devicedriver::Technology::Code technology, devicedriver::Request request,
                  Record auto &record)
     {
-        Control(technology, request, std::as_writable_bytes(std::span(&record, 1)));
+        Control(technology, request, BytesOf(record));
     }
 
-    // For cameras that need not be open. All five fail with noCamera if the device id has no camera, or its
-    // technology no driver.
+    // For cameras that need not be open. Without the camera, or a driver for it, they fail with noCamera.
     std::unique_ptr<devicedriver::IDriver> CreateDeviceDriver(uint32_t deviceId);
     VxDeviceInfo ReadInformation(uint32_t deviceId);
     void ReadMemory(uint32_t deviceId, uint32_t area, uint32_t offset, std::span<std::byte> data);
+    template <Record Type> Type ReadMemory(uint32_t deviceId, const devicedriver::MemoryPlace &place)
+    {
+        Type record;
+        ReadMemory(deviceId, place.area, place.offset, BytesOf(record));
+        return record;
+    }
     void WriteMemory(uint32_t deviceId, uint32_t area, uint32_t offset, std::span<const std::byte> data);
     void Reenumerate(uint32_t deviceId, uint32_t mode = 0); // the camera leaves its bus and comes back
 
@@ -87,8 +92,7 @@ private:
     std::array<uint32_t, 2> windows{}; // get the message about a camera that came, and that went
 };
 
-// Which camera an application means: the first one that is free, one by its camera id, or one by its device
-// id.
+// Which camera an application means: the first free one, or one by its camera id or device id.
 class CameraSelector {
 public:
     explicit CameraSelector(uint32_t word)
@@ -96,7 +100,7 @@ public:
           id(byDeviceId ? std::max(word & 0x7FF, 1U) : word & 0x7FFF)
     {
     }
-    const bool withoutSensor; // it is left as it is
+    const bool withoutSensor; // the sensor is left as it is
     bool Takes(const CCameraList::Camera &camera) const
     {
         return byDeviceId ? camera.deviceIndex == id : id == 0 || camera.cameraId == id;

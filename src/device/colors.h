@@ -1,5 +1,4 @@
-// A camera's colours. They concern most of its parts: what the camera sends, the sensor's depth, the
-// conversion.
+// A camera's colours. What it sends, the sensor's depth and the conversion follow from them.
 #pragma once
 #include "device/capture/facts.h"
 #include "device/onboard/tonecurve.h"
@@ -17,13 +16,12 @@ public:
     // Mode and converters are refused in standby and while capture runs. The mode comes with the converter
     // that is selected for it.
     void SetMode(uint32_t colorMode);
-    void SetConverter(uint32_t colorMode,
-                      uint32_t converter); // VX_COLOR_MODE_ALL: for every mode that offers it
-    // VX_BAYER_...: also for the present colour mode, if it doesn't offer that converter but can be made so.
+    // With VX_COLOR_MODE_ALL: for every mode that offers the converter.
+    void SetConverter(uint32_t colorMode, uint32_t converter);
+    // Selects a VX_BAYER_... for all colour modes that offer it. Fails if the present one can't be made so.
     void SetBayerConversion(uint32_t mode);
 
-    // The camera corrects colours itself when it can and makes the colour mode itself, else the conversion
-    // does.
+    // The camera corrects colours if it can and makes the colour mode itself, else the conversion does.
     const renderer::ColorCorrection &Correction() const { return correction; }
     void SetCorrection(uint32_t mode, const double *parameter = nullptr);
     void SetSaturation(double u, double v);
@@ -34,10 +32,10 @@ public:
     CurveFacts GetCurveFacts() const;
 
 private:
-    friend class CDevice; // sets up and applies the three as parts of its own
+    friend class CDevice; // modes, correction and curve are parts of its own
 
     static uint32_t FirstMode(const CaptureFacts &facts);
-    void SetUpModes(const CaptureFacts &facts); // the one that is selected stays, if it can
+    void SetUpModes(const CaptureFacts &facts); // the selected mode stays, if it can
     void SetUpCorrection();                     // with what the sensor offers
     void CheckModeMayChange() const;
 

@@ -297,8 +297,7 @@ void CDevice::SetUpAt(const CCameraList::Camera &place)
     CodeOf([this] { JoinGroup(); });
 }
 
-// A camera may come back at another port. But whoever was connected beside it, with the same serial number,
-// is a twin.
+// A camera may come back at another port. One that was there beside it is a twin with its serial number.
 bool CDevice::IsOwn(const CCameraList::Camera &camera) const
 {
     if (!IsAlike(camera)) return false;
@@ -327,8 +326,7 @@ bool CDevice::IsAlike(const CCameraList::Camera &camera) const
 {
     using devicedriver::TechnologyOfDeviceId;
     if (&TechnologyOfDeviceId(camera.deviceIndex) != &TechnologyOfDeviceId(deviceId)) return false;
-    // Some drivers tell the last byte of a long serial number only in the list: in the status they end it
-    // with 0.
+    // Some drivers tell the last byte of a long serial number only in the list; in the status it is 0.
     const auto own = GetStatus();
     const size_t last = sizeof own.serial - 1;
     return std::memcmp(camera.serial, own.serial, own.serial[last] ? sizeof own.serial : last) == 0;

@@ -83,8 +83,7 @@ public:
     // Fails whole or not at all. A part that has its settings already is left alone; another colour mode is
     // refused as by Colors::SetMode.
     void Apply(Settings next);
-    // Applies what a reset or a loaded set brings. That switches the sequencer off and ends a capture; a live
-    // picture begins anew.
+    // Applies what a reset or a loaded set brings. Sequencer and capture end; a live picture begins anew.
     void Replace(Settings next);
     // For a camera that loads settings by itself. `load` makes it do so and edits the settings that the
     // library knows; those of the sensor are read back.
@@ -136,8 +135,7 @@ private:
     void SetUpWith(const sensor::BoardFacts &facts, const Settings &kept);
     void SetUpAgain(const Settings &kept);
     void FollowHost();
-    // Joins or leaves the multicast group of this camera. Without an argument the camera is asked whether it
-    // sends to one.
+    // Joins or leaves the camera's multicast group. Without an argument the camera tells whether it sends.
     bool JoinGroup(std::optional<bool> sends = {});
     void Lose();
     void Return(const CCameraList::Camera &camera);

@@ -5,7 +5,7 @@
 
 namespace {
 
-// The message with which an event comes. Bare numbers are old twins of an event, or of the driver's own.
+// The message of each event. Bare numbers are older events with the same message, or the driver's own.
 constexpr struct {
     uint32_t event, message;
 } pairs[] = {

@@ -19,8 +19,7 @@ public:
     void EnableMessage(uint32_t message, uint32_t window); // 0: none
     bool IsMessageEnabled(uint32_t message) const;
 
-    // Tells the application, in all three ways. The detail goes into the upper half of the message's last
-    // word.
+    // Tells the application in all three ways. The detail is the upper half of the message's last word.
     void Raise(uint32_t message, int handle, uint32_t detail = 0);
 
     UserEventManager userEvents;

@@ -29,8 +29,7 @@ uint32_t FlashLinesOf(const sensor::BoardFacts &board)
     return board.secondLink ? 0 : board.outputLines & LinesOf(board);
 }
 
-// A camera behind the SDK takes only the modes that it offers. Other drivers take more than their boards
-// tell.
+// A camera behind the SDK takes only the modes that it tells; other drivers take more than that.
 uint32_t TriggerModesOf(const sensor::BoardFacts &board, const sensor::Model &model)
 {
     constexpr uint32_t synchronous = VX_TRIGGER_FALLING_SYNC | VX_TRIGGER_RISING_SYNC;

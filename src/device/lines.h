@@ -1,6 +1,5 @@
-// The general-purpose lines of a camera, its PWM generator and its LED. Masks have one bit a line, the lowest
-// for line 1. Which outputs carry the flash is a setting of capture's; CDevice keeps it in step with the
-// lines' uses.
+// A camera's I/O lines, its PWM generator and its LED. Masks have one bit a line, the lowest for line 1.
+// Which outputs carry the flash is a setting of capture; CDevice keeps it in step with the lines' uses.
 #pragma once
 #include "devicedriver/cdriver.h"
 #include "vexo.h"
@@ -27,8 +26,7 @@ public:
     const LineFacts &Facts() const { return facts; }
     VxPwm GetPwmLimit(PwmLimit limit) const { return facts.ownPwm.value_or(usualPwm)[limit]; }
 
-    // Called after the directions were written. Some cameras then forget which outputs carry the flash, and
-    // have to be told again.
+    // Called after the directions were written: some cameras then forget which outputs carry the flash.
     std::function<void()> afterDirections;
 
     struct Settings {

@@ -10,8 +10,8 @@ namespace {
 
 // One lock for all events, so that one wait can span those of the library and of several cameras.
 std::mutex guard;
-std::condition_variable &changed =
-    *new std::condition_variable; // threads may still wait when the process ends
+// Never destroyed, as threads may still wait when the process ends.
+std::condition_variable &changed = *new std::condition_variable;
 
 void SetEvent(UserEvent &event)
 {

@@ -131,6 +131,7 @@ struct ColorMode {
         byConvert = 16,    // vx_Convert makes it
         byConvertImage = 32,
         hasHistogram = 64,
+        notFromFiles = 128, // no image file is read into a memory of this mode
     };
     uint16_t number = VX_COLOR_MODE_ALL;
     PixelLayout layout = {};    // of planar images: spread over their planes
@@ -150,6 +151,8 @@ std::span<const ColorMode> ColorModes();
 // The row of a colour mode. One without a row gets that of its format, or else an empty row.
 const ColorMode &ModeOf(uint32_t colorMode);
 inline const PixelLayout &LayoutOf(uint32_t colorMode) { return ModeOf(colorMode).layout; }
+// How the pixels of a frame lie. The type has to be a valid one.
+inline const PixelLayout &LayoutOf(PixelType type) { return LayoutOf(Find(type)->colorMode); }
 
 // The colour mode of a memory that has none yet because nothing has been written into it.
 std::optional<uint32_t> ColorModeOf(int bitsPerPixel);

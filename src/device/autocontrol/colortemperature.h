@@ -1,5 +1,4 @@
-// From the temperature of a light to the colour gains that make it white, and from a picture's colours back
-// to the temperature.
+// From a light's temperature to the colour gains that make it white, and from a picture's colours back.
 #pragma once
 #include "device/autocontrol/regulator.h"
 #include "device/sensor/model.h"

@@ -6,7 +6,7 @@
 namespace autocontrol {
 
 struct PeakWhite {
-    static constexpr uint32_t all = 100'000; // what all pixels are in the unit of the shares
+    static constexpr uint32_t all = 100'000; // the share of all pixels: shares are counted in 100,000ths
     static constexpr uint32_t mostReference = all / 5, mostHysteresis = all / 10, mostSkip = 1000;
 
     uint32_t mode = VX_AUTO_OFF;

@@ -11,15 +11,14 @@ Window::Window(const Image &picture, const std::optional<Rect> &area)
     : colorMode(picture.frame.colorMode.value_or(VX_COLOR_MODE_ALL)), layout(formats::LayoutOf(colorMode)),
       pixelBytes(static_cast<size_t>(layout.Bytes())), pitch(picture.pitch)
 {
-    const Rect &whole = picture.frame.area, part = area.value_or(whole);
+    const Rect &whole = picture.frame.area;
     if (layout.family == PixelLayout::None || layout.family == PixelLayout::Jpeg) return;
     if (colorMode & VX_CM_PLANAR) {
         pixelBytes = 1;
         pitch = static_cast<size_t>(whole.Width());
         planeBytes = pitch * static_cast<size_t>(whole.Height());
     }
-    const Rect seen{std::max(part.left, whole.left), std::max(part.top, whole.top),
-                    std::min(part.right, whole.right), std::min(part.bottom, whole.bottom)};
+    const Rect seen = Intersection(area.value_or(whole), whole);
     if (seen.Width() <= 0 || seen.Height() <= 0) return;
     const auto x = static_cast<size_t>(seen.left - whole.left), y = static_cast<size_t>(seen.top - whole.top);
     const auto [column, line] = picture.frame.place;

@@ -7,8 +7,7 @@
 
 namespace autocontrol {
 
-// The part of a picture that lies inside an area. Its channels are red, green and blue; of a grey picture all
-// three are the same.
+// The part of a picture inside an area. The channels, red, green and blue, are equal in a grey picture.
 class Window {
 public:
     // The area is counted from where picture.frame.area is; none: the whole picture.
@@ -25,8 +24,7 @@ public:
     };
     std::optional<Means> Sample() const;
 
-    // CountWhite and Count look at every pixel of a grey or colour picture: at one channel, or at the mean of
-    // the three.
+    // CountWhite and Count look at each pixel of a grey or colour picture: at one channel, or at the mean.
     static constexpr int mean = 3;
     uint32_t White() const { return (1U << layout.bits[layout.Components() > 1]) - 1; }
     uint64_t CountWhite(int channel) const;

@@ -41,8 +41,7 @@ struct GainTable {
 
     int operator[](int gain) const { return factors[static_cast<size_t>(gain)]; }
     int Nearest(int64_t factor) const; // the lowest gain of the nearest factor
-    // The gain that is reached when the factor of a gain changes by so much; at least the next gain that has
-    // another factor.
+    // The gain whose factor differs by "change" from this gain's; at least the next one with another factor.
     int Move(int gain, int64_t change, int least, int most) const;
 };
 

@@ -7,8 +7,7 @@ namespace autocontrol {
 namespace {
 
 enum Color : size_t { red, green, blue };
-// With Settings::once: byGains is done after so many steps in a row that found all settled; byTemperature
-// after so many steps at most.
+// Settings::once ends after so many steps in a row with settled gains; by temperature after so many in all.
 constexpr int onceSteps = 12;
 constexpr int mostTurns = 16; // the gains follow one another, and without a limit might go round in circles
 
@@ -66,8 +65,7 @@ CAutoWBCtrl::Wish CAutoWBCtrl::Regulate(const Settings &settings, const ColorGai
     const double darkest = stepsGains ? means[*active] : std::ranges::min(means);
     const Dials best = BestDials(dials);
     if (!settings.fullRange && !TellsColor(darkest, means, search.best && best == dials)) {
-        // A move may have gone too far, so go back to the best dials. If those show nothing either, the light
-        // has changed.
+        // A move may have gone too far: go back to the best dials. If they don't help, the light has changed.
         if (best == dials)
             Wake();
         else

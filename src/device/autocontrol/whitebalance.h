@@ -62,8 +62,7 @@ private:
             return std::max(std::abs(red - other.red), std::abs(blue - other.blue)) <= tolerance;
         }
     };
-    // The search for the gains that suit a light. When it is over, the white balance rests until the colours
-    // change.
+    // The search for the gains that suit a light. After it the white balance rests until the colours change.
     struct Search {
         bool over = false;
         std::optional<Sight> best; // the best so far; at the end the chosen one

@@ -233,8 +233,7 @@ uint32_t CaptureControl::Request(uint32_t code, bool single)
     return request.number;
 }
 
-// Brings the state in line with the driver's answer. If that is "pending", waits until the driver has done
-// what was requested.
+// Brings the state in line with the driver's answer. After "pending" it waits until the request is done.
 void CaptureControl::Follow(const CaptureRequest &request)
 {
     std::unique_lock lock(mutex);

@@ -10,17 +10,13 @@ using devicedriver::CaptureConfiguration;
 
 namespace {
 
-// The flags of a trailer that can be believed. Raw samples need the software's correction of hot pixels,
-// whatever the trailer says; and its colour and brightness sums fit only a picture that the camera makes
-// itself.
-uint32_t TrailerFlags(formats::PixelType type, bool fromCamera)
+// The flags of a trailer that can be believed. Raw samples always need the library's correction of hot
+// pixels, and the sums of colour and brightness fit only a picture that the camera makes itself.
+uint32_t TrustedFlags(formats::PixelType type, bool fromCamera)
 {
-    using enum formats::PixelType;
     using namespace renderer::conversionflags;
-    constexpr formats::PixelType raw[] = {BayerRG8, BayerRG10, BayerRG12, Raw10p32, BayerRG10p32,
-                                          Raw16,    BayerRG16, Raw8,      Raw10,    Raw12};
-    const bool isRaw = std::ranges::find(raw, type) != std::end(raw);
-    return ~((isRaw ? noHotPixels : 0) | (fromCamera ? 0 : cameraColorStatistics | cameraBrightness));
+    return ~((formats::LayoutOf(type).raw ? noHotPixels : 0) |
+             (fromCamera ? 0 : cameraColorStatistics | cameraBrightness));
 }
 
 CCaptureEngine::Room ReadRoom(const CCaptureEngine::Room &standard)
@@ -92,8 +88,7 @@ void CCaptureEngine::Interrupt() noexcept
 void CCaptureEngine::FreezeVideo(int32_t wait, const Step &before, const Step &after)
 {
     Require(wait >= 0 && uint32_t(wait) <= longestWait);
-    // A live picture gives way once it has brought a frame. A single frame that was requested before has to
-    // come first.
+    // A running capture gives way once it has brought a frame.
     Require(!control.IsRunning() || frames.HasFrameSince(request), error::captureRunning);
     CheckImage();
     TakeWaitingTrigger();
@@ -313,7 +308,7 @@ uint32_t CCaptureEngine::TargetColorMode() const
 {
     using formats::PixelLayout;
     if (!picture.screen) return picture.colorMode;
-    const PixelLayout &sent = formats::LayoutOf(formats::Find(picture.pixelType)->colorMode);
+    const PixelLayout &sent = formats::LayoutOf(picture.pixelType);
     if (sent.raw || picture.screen == picture.colorMode) return *picture.screen;
     const bool decoded = sent.family == PixelLayout::YCbCr || sent.family == PixelLayout::Jpeg;
     return decoded ? uint32_t{VX_CM_BGRA8_PACKED} : picture.colorMode;
@@ -363,8 +358,8 @@ void CCaptureEngine::DescribeFrames(FrameThread::Delivery &delivery) const
     delivery.tellsPixelType = facts.IsBehindSdk();
     delivery.trailer = facts.fullRateLink;
     delivery.sequencerTrailer = facts.sequencerTrailer;
-    delivery.conversionFlags =
-        TrailerFlags(picture.pixelType, facts.sequencerTrailer && picture.converter == VX_CONVERTER_HARDWARE);
+    delivery.trustedFlags =
+        TrustedFlags(picture.pixelType, facts.sequencerTrailer && picture.converter == VX_CONVERTER_HARDWARE);
     auto &conversion = delivery.conversion;
     conversion.sourcePitch = pool.Pitch();
     conversion.pixelType = picture.pixelType;
@@ -424,8 +419,7 @@ void CCaptureEngine::Apply(const Settings &next)
     ChangeOrUndo([&] { Write(next); }, [&] { Write(before); });
 }
 
-// The parts that need the driver come last: so the old settings can be restored even when the camera has
-// gone.
+// What needs the driver comes last, so that old settings can be restored even without the camera.
 void CCaptureEngine::Write(const Settings &next)
 {
     frames.backlogLimit = next.backlogLimit;

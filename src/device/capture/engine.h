@@ -1,7 +1,6 @@
 // From a capture request to the delivered picture. Calls that change capture are made under the camera's
-// handle lock; queries may come from any thread. Behind the calls one thread delivers frames, and one reads
-// what the driver tells; a third hears its notices, if it has any. None of them ever waits for the handle's
-// lock.
+// handle lock; queries may come from any thread. One thread delivers frames, one reads what the driver tells,
+// and a third hears its notices, if it has any. None of them ever waits for the handle's lock.
 #pragma once
 #include "device/capture/flash.h"
 #include "device/capture/frames.h"
@@ -30,8 +29,7 @@ public:
     bool IsFrameThread() const { return frames.IsThisThread(); }
     void Interrupt() noexcept; // the camera went: every wait ends with a time-out. Any thread
     const CaptureFacts &Facts() const { return facts; }
-    // While an object of this class lives, waits for a frame end with a time-out; capture itself goes on. Any
-    // thread.
+    // While an object of this class lives, waits for a frame time out at once; capture goes on. Any thread.
     class NoWaiting {
     public:
         explicit NoWaiting(CCaptureEngine &capture) : frames(capture.frames) { frames.AddImpatient(1); }
@@ -48,9 +46,8 @@ public:
     using Step = std::function<void()>;
     void FreezeVideo(int32_t wait, const Step &before = {}, const Step &after = {});
     void CaptureVideo(uint32_t wait) { CaptureVideo(wait, true); }
-    // For changes during which no capture may run. True: capture was live, and has to continue afterwards, by
-    // GoOnLive or ContinueLive. Fails while the camera is gone; live capture then continues when the camera
-    // is back.
+    // For changes during which no capture may run. True: it was live, and GoOnLive or ContinueLive has to
+    // follow. Fails while the camera is gone; live capture continues when it is back.
     bool StopForChange();
     void GoOnLive();              // goes on with the next image of the ring
     void ContinueLive() noexcept; // as GoOnLive; after a failure the live picture has ended
@@ -64,15 +61,15 @@ public:
     bool IsCaptureRunning() const { return control.IsRunning(); }
     size_t MostFramesOnTheirWay() const { return IsCaptureRunning() ? pool.SlotCount() : 0; }
     bool IsLiveRunning() const { return continues || control.IsLive(); }
-    // The camera was unplugged during live capture, which continues when the camera is back, unless it is
-    // stopped before.
+    // The camera was unplugged during live capture, which goes on when it is back, unless stopped before.
     std::atomic<bool> continues = false;
 
     double GetFramesPerSecond() const { return frames.GetFramesPerSecond(); } // by the last two frames
-    CapEng::CaptureStatus GetCaptureStatus() const { return frames.GetStatus(); }
+    VxCaptureErrors GetCaptureStatus() const { return frames.GetStatus(); }
     void ResetCaptureStatus() { frames.ResetStatus(); }
 
-    struct Modes {            // VX_VERTICAL_... and VX_HORIZONTAL_... bits, and VX_MIRROR_...
+    // VX_VERTICAL_... and VX_HORIZONTAL_... bits, and VX_MIRROR_...
+    struct Modes {
         uint32_t binning = 0; // of sensor and board together
         uint32_t boardBinning = 0, boardSubsampling = 0, sensorBinning = 0, sensorSubsampling = 0;
         uint32_t mirror = 0;
@@ -92,13 +89,11 @@ public:
     // With a colour mode, frames go into an image of the library's own, for the display, in place of the
     // ring. That image follows the picture's size. Can be called while capture runs.
     void SetScreen(std::optional<uint32_t> colorMode);
-    // While frames go into the display's image: the next one is converted into the first free image of the
-    // ring, too.
+    // While frames go into the display's image: converts the next one into the ring's first free image, too.
     void Steal(uint32_t colorMode, bool wait);
 
-    // The trigger as applications set it. A live picture keeps the trigger that it began with. Another one
-    // that is chosen meanwhile waits until the live picture has ended for good; a pause, or a camera that is
-    // away, doesn't end it.
+    // The trigger as applications set it. A live picture keeps the trigger that it began with: another one
+    // waits until the live picture has ended for good. A pause, or a camera that is away, doesn't end it.
     struct Trigger {
         uint32_t mode = VX_TRIGGER_OFF;      // a VX_TRIGGER_... kind, with or without VX_TRIGGER_LIVE
         std::optional<uint32_t> frames = {}; // that one trigger starts; none: the mode's least
@@ -156,8 +151,7 @@ public:
     // Only one function can be registered at a time.
     void RegisterImageCallback(const CapEng::ImageCallback &callback);
     void UnregisterImageCallback();
-    // Makes a change to what the frame thread uses, while that thread rests. A callback, which runs on it,
-    // may call this, too.
+    // Makes a change to what the frame thread uses, while that thread rests. Callbacks may call it, too.
     void BetweenFrames(const std::function<void()> &change);
 
     // What applications set in this class. Area, mirror and timing follow from the sensor's settings, and the

@@ -85,31 +85,3 @@ struct CaptureFacts {
     bool IsBehindSdk() const { return Interface() == devicedriver::interface::talvo; }
     bool IsNetwork() const { return Interface() == devicedriver::interface::network; }
 };
-
-namespace CapEng {
-
-// How many frames were lost, as applications read it (VxCaptureErrors).
-struct CaptureStatus {
-    uint32_t total;
-    uint32_t reserved[15];
-    uint32_t byClass[256];
-};
-static_assert(sizeof(CaptureStatus) == 1088);
-
-// A function of the application that sees each raw frame before it is converted, and may change it. The
-// context is its VxRawFrame; what it leaves in the feedback has no effect.
-struct ImageCallback {
-    struct Context {
-        void *source;
-        uint64_t sourceBytes;
-        void *target;
-        uint32_t targetBytes;
-    };
-    struct Feedback {
-        uint32_t word;
-    };
-    int (*function)(void *user, Context *, Feedback *) = nullptr;
-    void *user = nullptr;
-};
-
-} // namespace CapEng

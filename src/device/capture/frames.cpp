@@ -49,10 +49,14 @@ void Describe(const ImageInformation &information, FrameFacts &frame)
     frame.formatCode = information.formatCode;
 }
 
+renderer::CameraStatistics StatisticsOf(const ImageInformation &information)
+{
+    return std::bit_cast<renderer::CameraStatistics>(information.statistics);
+}
+
 } // namespace
 
-// How far a trailer's counter has come since the last frame. The counter has 24 bits; the bit above them says
-// that it was reset.
+// How far a trailer's counter of 24 bits has come since the last frame. The bit above them tells of a reset.
 uint32_t FrameThread::Counter::Advance(uint32_t value)
 {
     constexpr uint32_t reset = 1 << 24, mask = reset - 1;
@@ -186,11 +190,6 @@ FrameThread::Outcome FrameThread::Deliver(const CImgMemPool::Completion &complet
     return Convert(slot, information);
 }
 
-static renderer::CameraStatistics StatisticsOf(const ImageInformation &information)
-{
-    return std::bit_cast<renderer::CameraStatistics>(information.statistics);
-}
-
 FrameThread::Outcome FrameThread::Convert(const CImgMemPool::Slot &slot, const ImageInformation &information)
 {
     const oslib::CCounter time;
@@ -283,7 +282,7 @@ void FrameThread::ReadTrailer(const CImgMemPool::Slot &slot, ImageInformation &i
     const uint32_t *sums = trailer.statistics;
     for (int i = 0; const uint32_t word : {sums[1], sums[3], sums[4], sums[5], sums[0], sums[2]})
         information.statistics[i++] = word;
-    information.conversionFlags = trailer.conversionFlags & delivery.conversionFlags;
+    information.conversionFlags = trailer.conversionFlags & delivery.trustedFlags;
     if (!delivery.sequencerTrailer) return;
     information.buffersUsed = trailer.buffersUsed;
     information.buffers = trailer.lastBuffer + 1U;
@@ -295,11 +294,11 @@ void FrameThread::CallApplication(const CImgMemPool::Slot &slot, const ImageInfo
                                   const Image &target) const
 {
     const uint64_t bytes = uint64_t(information.lines) * information.bytesPerLine;
-    ImageCallback::Context context{slot.image, std::min<uint64_t>(bytes, delivery.imageBytes), target.pixels,
-                                   static_cast<uint32_t>(target.bytes)};
-    ImageCallback::Feedback feedback{0};
+    VxRawFrame frame{slot.image, std::min<uint64_t>(bytes, delivery.imageBytes), target.pixels,
+                     static_cast<uint32_t>(target.bytes)};
+    uint32_t feedback = 0;
     const InsideCallback inside;
-    delivery.callback.function(delivery.callback.user, &context, &feedback);
+    delivery.callback.function(delivery.callback.user, &frame, &feedback);
 }
 
 void FrameThread::Announce(const Outcome &outcome)
@@ -431,8 +430,7 @@ void FrameThread::AddImpatient(int count)
     published.notify_all();
 }
 
-// Frames that come after a pause carry the number of the resuming request, which is higher than that of the
-// start.
+// After a pause, frames carry the number of the resuming request, which is higher than the start's.
 bool FrameThread::HasFrameSince(uint32_t start) const
 {
     std::lock_guard lock(mutex);
@@ -449,7 +447,7 @@ double FrameThread::GetFramesPerSecond() const
     return time ? (measured ? 1e7 : 1e6) / static_cast<double>(time) : 0;
 }
 
-CaptureStatus FrameThread::GetStatus() const
+VxCaptureErrors FrameThread::GetStatus() const
 {
     std::lock_guard lock(mutex);
     return status;
@@ -466,8 +464,8 @@ void FrameThread::RecordCaptureError(uint32_t errorClass, uint32_t detail)
     if (std::ranges::find(counted, errorClass) == std::end(counted)) return;
     std::lock_guard lock(mutex);
     const uint32_t itself = errorClass != VX_LOST_TRANSFER;
-    status.byClass[errorClass] += itself;
-    status.byClass[VX_LOST_TRANSFER] += detail;
+    status.by_class[errorClass] += itself;
+    status.by_class[VX_LOST_TRANSFER] += detail;
     status.total += itself + detail;
 }
 

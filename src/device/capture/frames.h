@@ -11,6 +11,12 @@
 
 namespace CapEng {
 
+// A function of the application that sees each raw frame before it is converted, and may change it.
+struct ImageCallback {
+    decltype(VxCallback::function) function = nullptr;
+    void *user = nullptr;
+};
+
 class FrameThread {
 public:
     // What the frames are and what they are to become. Everything here changes only under a Rest.
@@ -21,7 +27,7 @@ public:
         bool onScreen = false;                // the image is the display's own
         bool tellsPixelType = false;          // each frame names its own, which may be a substitute
         bool trailer = false, sequencerTrailer = false;
-        uint32_t conversionFlags = 0; // mask: the trailer's flags that can be believed
+        uint32_t trustedFlags = 0; // mask for the trailer's renderer::conversionflags
         ImageCallback callback;
     };
 
@@ -74,7 +80,7 @@ public:
     // Whether a frame of this request or of a later one has come, good or bad.
     bool HasFrameSince(uint32_t start) const;
     double GetFramesPerSecond() const;
-    CaptureStatus GetStatus() const;
+    VxCaptureErrors GetStatus() const;
     void ResetStatus();
 
     std::atomic<uint32_t> backlogLimit = 0; // frames that may wait before one is left out; 0: any
@@ -85,7 +91,7 @@ private:
     struct Outcome {
         KEM_RETURN_CODE code = error::none;
         uint8_t errorClass = 0;
-        int image = 0; // id of the one with the frame; negative: the check sum was wrong; 0: none
+        int image = 0; // id of the image with the frame; negative: the check sum was wrong; 0: none
         bool ringComplete = false;
         std::optional<KEM_RETURN_CODE> stolen = {}; // result of Steal, if a frame was to be stolen
     };
@@ -148,7 +154,7 @@ private:
     std::optional<uint32_t> stealing; // the colour mode of the frame to steal
     KEM_RETURN_CODE stolen = error::none;
     Times previous, current;
-    CaptureStatus status{};
+    VxCaptureErrors status{};
 };
 
 } // namespace CapEng

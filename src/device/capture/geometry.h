@@ -14,12 +14,10 @@ uint32_t BinningFactor(uint32_t modeBits, Direction direction);
 uint32_t SubsamplingFactor(uint32_t modeBits, Direction direction);
 devicedriver::Factor WithCode(uint32_t factor); // adds the number of its bit, which drivers want, too
 
-// Whether frames of a pixel type can become pictures of a colour mode, in a mode of the Bayer conversion
-// (VX_BAYER_...).
+// Whether frames of a pixel type can become pictures of a colour mode. bayerMode: VX_BAYER_...
 bool CanConvert(formats::PixelType type, uint32_t colorMode, uint32_t bayerMode, const CaptureFacts &camera);
 
-// The pixel type that a camera has to send for a colour mode. Fails if it can't send that, or if no picture
-// can be made of it.
+// The pixel type that a camera has to send for a colour mode. Fails if it can't, or if we can't convert it.
 formats::PixelType TransferType(uint32_t colorMode, uint32_t converter, const CaptureFacts &camera);
 
 } // namespace CapEng

@@ -24,6 +24,11 @@ Image Describe(int width, int height, int bitsPerPixel)
 
 } // namespace
 
+std::optional<uint32_t> ColorModeOf(const Image &image)
+{
+    return image.frame.colorMode ? image.frame.colorMode : formats::ColorModeOf(image.bitsPerPixel);
+}
+
 Place PlaceIn(const Image &image, uint32_t colorMode, const Place &wanted)
 {
     const bool fromFirstByte = image.screen || (colorMode & VX_CM_PLANAR) ||

@@ -25,9 +25,9 @@ struct FrameFacts {
     uint64_t deliveryUs = 0;
     uint32_t lensPlace = 0;
     std::optional<uint32_t> colorMode = {}; // of the pixels; none until something has been written
-    // Whether the sensor's even lines lie on odd lines of the image, because the conversion has turned the
-    // picture upside down, or has begun it at an odd line; "mirrored" tells it of the columns. By this we
-    // know where in raw samples the red ones are. None: the pixels came from elsewhere than a frame.
+    // Where raw samples have their colours: whether the sensor's even lines lie on odd lines of the image, as
+    // in a picture that is upside down or begins at an odd line. "mirrored" tells it of the columns. None:
+    // the pixels came from elsewhere than a frame.
     std::optional<bool> flipped = {};
     bool mirrored = false;
 };
@@ -41,6 +41,9 @@ struct Image {
     size_t pitch = 0, bytes = 0;
     FrameFacts frame;
 };
+
+// The colour mode of an image's pixels. Until something has been written, it follows from their depth.
+std::optional<uint32_t> ColorModeOf(const Image &image);
 
 // Where a picture begins in its image: at the wanted place, but in the display's image, and as planes or JPEG
 // data, always at the first byte.
@@ -65,9 +68,8 @@ public:
         Image image;
     };
 
-    // Allocate makes memory of the library's own, Register takes memory that stays the application's. Either
-    // is cleared. Free waits for a frame that is being written, as all calls do that take an image away from
-    // a capture.
+    // Allocate makes memory of the library's own, Register takes the application's; both clear it. Free waits
+    // for a frame that is being written, as all calls do that take an image away from a capture.
     Image Allocate(int width, int height, int bitsPerPixel);
     Image Register(int width, int height, int bitsPerPixel, void *pixels);
     void Free(int id);
@@ -75,8 +77,7 @@ public:
     // Empty if no image has this id or address. Id 0 stands for the first image of the ring.
     std::optional<Image> Find(int id) const;
     std::optional<Image> FindByAddress(const void *pixels) const;
-    // Waits for a frame that is being written; fails with imageLocked while the application has the image
-    // locked.
+    // Waits for a frame that is being written; fails with imageLocked if the application locked the image.
     Lease Use(int id);
 
     // The ring, in its order; an image may stand in it more than once.
@@ -94,11 +95,9 @@ public:
     // The next image for a frame, without those that are locked or in use; nothing when all are. A lease that
     // ends without Deliver or Skip leaves the ring where it was.
     std::optional<Lease> NextFree();
-    // The first free image of the ring, which doesn't move on; also while the display has an image of its
-    // own.
+    // The ring's first free image, also while the display has one of its own. The ring doesn't move on.
     std::optional<Lease> FirstFree();
-    // Ends the lease of NextFree: the image holds a frame. True when the ring is complete: the next frame
-    // begins it anew.
+    // Ends the lease of NextFree: the image holds a frame. True: it completes the ring, which begins anew.
     bool Deliver(Lease lease);
     void Skip(Lease lease); // the image could not take the frame; the next frame goes to the next image
 

@@ -137,8 +137,7 @@ std::optional<CImgMemPool::Completion> CImgMemPool::Take()
     return Completion{record, nullptr};
 }
 
-// Gives the slot of a completed frame back, if a record is passed, and fetches the records of newly completed
-// frames.
+// Gives back the slot of a frame, if its record is passed, and fetches the records of new frames.
 void CImgMemPool::Exchange(const CompletionRecord *returned)
 {
     const ExchangeHeader header{static_cast<uint32_t>(2 * slots.size()), returned ? 1U : 0U};

@@ -9,8 +9,7 @@
 #include <optional>
 #include <vector>
 
-// One thread fetches frames, takes them and gives them back. It has to rest while any other function is
-// called.
+// One thread calls Fetch, Take and GiveBack. It has to rest while any other function is called.
 class CImgMemPool {
 public:
     struct Layout {
@@ -40,8 +39,7 @@ public:
     // Makes room for the images and lends as many slots of the wanted size as fit.
     void LayOut(const Plan &plan);
     bool Has(const Plan &wanted) const { return announced && plan == wanted; }
-    // Call it before each capture. Before the first one nothing touches the memory, so the system doesn't
-    // even provide it.
+    // Call it before each capture. Until the first one the memory is untouched, and so costs nothing.
     void Use();
     void Withdraw() noexcept;
     size_t DropCompletions(); // returns how many frames are lost by it

@@ -9,8 +9,7 @@ namespace {
 
 constexpr double leastMs = 40;
 
-// The exposure and read-out of a frame, after those of two or three earlier frames that may still be under
-// way.
+// A frame's exposure and read-out, after two or three earlier frames that may still be under way.
 uint32_t FrameTimeout(const TimeoutRules &rules, uint32_t triggerCode, uint32_t triggerDelay)
 {
     const double frameTime = std::max(rules.frameTime, rules.sequencedTime);

@@ -23,8 +23,7 @@ struct TimeoutRules {
 Timeouts ComputeTimeouts(const TimeoutRules &rules, uint32_t triggerCode, uint32_t triggerDelay,
                          uint32_t wait, uint32_t driverWait);
 
-// With an external trigger nobody knows when a frame comes, so the user's limit holds in place of a computed
-// one.
+// With an external trigger nobody knows when a frame comes: the user's limit holds, not a computed one.
 constexpr bool IsExternalTrigger(uint32_t triggerCode) { return triggerCode & 0x8; }
 
 } // namespace CapEng

@@ -15,8 +15,7 @@ public:
     };
     const Settings &GetSettings() const { return settings; }
     void Apply(const Settings &next); // fails with notSupported if Exist is false
-    // Sends the settings to a camera that was just opened. A camera that refuses them still works, but they
-    // can't be changed.
+    // Sends the settings to a newly opened camera. One that refuses them still works, but Apply fails.
     void Connect() { connected = Exist() && Send(settings); }
 
     bool Exist() const; // only on the network

@@ -21,11 +21,7 @@ constexpr TriggerRow triggers[] = {
 
 constexpr uint32_t globalShutterFlag = 0x10000;
 
-} // namespace
-
-// ---- The trigger in force, and one that waits
-
-static CCaptureEngine::Trigger TriggerOf(uint32_t mode, std::optional<uint32_t> frames)
+CCaptureEngine::Trigger TriggerOf(uint32_t mode, std::optional<uint32_t> frames)
 {
     CCaptureEngine::Trigger trigger{mode & (VX_TRIGGER_KIND | VX_TRIGGER_LIVE), frames};
     // A trigger that follows the level is always live.
@@ -33,6 +29,10 @@ static CCaptureEngine::Trigger TriggerOf(uint32_t mode, std::optional<uint32_t> 
     if (!(mode & VX_TRIGGER_KIND)) trigger.mode = VX_TRIGGER_OFF;
     return trigger;
 }
+
+} // namespace
+
+// ---- The trigger in force, and one that waits
 
 bool CCaptureEngine::Waits(const Trigger &next) const
 {
@@ -152,8 +152,7 @@ void CCaptureEngine::SetTriggerTimes(uint32_t lead, uint32_t readout)
     control.Resume();
 }
 
-// Boards that don't answer lose a trigger that comes too early. So it is sent only while the frame thread
-// waits for frames.
+// Boards that don't answer lose a trigger that comes too early, so it waits until the frame thread is ready.
 void CCaptureEngine::ForceTrigger()
 {
     Packet packet(Packet::ForceTrigger);

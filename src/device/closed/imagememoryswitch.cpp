@@ -11,21 +11,14 @@ namespace {
 
 bool MayBeSwitched() { return settings::ReadDword("ImageMemoryCompatibilityMode").value_or(0) != 0; }
 
-template <class Type> Type Read(uint32_t deviceId, const MemoryPlace &place)
-{
-    Type record;
-    CCameraList::Instance().ReadMemory(deviceId, place.area, place.offset,
-                                       std::as_writable_bytes(std::span(&record, 1)));
-    return record;
-}
-
 } // namespace
 
 ImageMemorySwitch::ImageMemorySwitch(uint32_t deviceId) : deviceId(deviceId)
 {
     if (deviceId > TechnologyOf(Technology::Usb).lastId) return;
-    const auto link = Read<LinkRecord>(deviceId, memoryMap.link);
-    const auto board = Read<BoardRecord>(deviceId, memoryMap.board);
+    CCameraList &list = CCameraList::Instance();
+    const auto link = list.ReadMemory<LinkRecord>(deviceId, memoryMap.link);
+    const auto board = list.ReadMemory<BoardRecord>(deviceId, memoryMap.board);
     applicable = link.mode == 1 && link.HasPersistentMemory() && KindOfBoard(board.boardType).memorySwitch;
 }
 

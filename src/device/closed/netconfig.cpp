@@ -40,7 +40,7 @@ uint32_t ReadLogic(uint32_t deviceId, uint32_t area, uint32_t address)
 {
     uint32_t value = 0;
     devicedriver::LogicBlock block{.area = area, .address = address, .size = sizeof value};
-    ReadDeviceConfiguration(deviceId, std::as_writable_bytes(std::span(&block, 1)));
+    ReadDeviceConfiguration(deviceId, BytesOf(block));
     std::memcpy(&value, block.data, sizeof value);
     return value;
 }
@@ -50,5 +50,5 @@ void WriteLogic(uint32_t deviceId, uint32_t area, uint32_t address, uint32_t val
     const uint32_t withMask[] = {value, UINT32_MAX};
     devicedriver::LogicBlock block{.area = area, .address = address, .size = sizeof value};
     std::memcpy(block.data, withMask, sizeof withMask);
-    WriteDeviceConfiguration(deviceId, std::as_bytes(std::span(&block, 1)));
+    WriteDeviceConfiguration(deviceId, BytesOf(block));
 }

@@ -12,9 +12,7 @@ std::mutex changing;
 
 SettingsBlock ReadSettingsBlock(uint32_t deviceId)
 {
-    SettingsBlock stored;
-    CCameraList::Instance().ReadMemory(deviceId, place.area, place.offset,
-                                       std::as_writable_bytes(std::span(&stored, 1)));
+    const auto stored = CCameraList::Instance().ReadMemory<SettingsBlock>(deviceId, place);
     SettingsBlock block{.reserved = stored.reserved};
     const int version = std::ranges::equal(stored.marker, block.marker) ? stored.version : 0;
     if (version >= 2) block.serialPort = stored.serialPort;
@@ -27,6 +25,5 @@ void ChangeSettingsBlock(uint32_t deviceId, const std::function<void(SettingsBlo
     std::lock_guard lock(changing);
     SettingsBlock block = ReadSettingsBlock(deviceId);
     change(block);
-    CCameraList::Instance().WriteMemory(deviceId, place.area, place.offset,
-                                        std::as_bytes(std::span(&block, 1)));
+    CCameraList::Instance().WriteMemory(deviceId, place.area, place.offset, BytesOf(block));
 }

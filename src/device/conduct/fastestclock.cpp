@@ -5,7 +5,7 @@
 
 namespace {
 
-constexpr uint32_t glance = 20, quickTime = 3000; // ms between two looks at the counters; of a rough trial
+constexpr uint32_t glance = 20, quickTime = 3000; // ms, between two looks at the counters; of a rough trial
 
 void SetFastest(CSensorBase &sensor, uint32_t mhz)
 {
@@ -27,12 +27,12 @@ bool Start(CDevice &camera, uint32_t mhz)
 bool LosesAtMost(CDevice &camera, uint32_t mhz, uint32_t time, uint32_t allowed)
 {
     camera.capture.StopCapture();
-    const CapEng::CaptureStatus before = camera.capture.GetCaptureStatus();
+    const VxCaptureErrors before = camera.capture.GetCaptureStatus();
     if (!Start(camera, mhz)) return false;
     for (uint32_t passed = 0; passed < time; passed += glance) {
         oslib::Sleep(glance);
-        const CapEng::CaptureStatus now = camera.capture.GetCaptureStatus();
-        const auto since = [&](size_t kind) { return now.byClass[kind] - before.byClass[kind]; };
+        const VxCaptureErrors now = camera.capture.GetCaptureStatus();
+        const auto since = [&](size_t kind) { return now.by_class[kind] - before.by_class[kind]; };
         if (since(VX_LOST_TIMEOUT) || since(VX_LOST_TRANSFER) > allowed) return false;
     }
     return true;

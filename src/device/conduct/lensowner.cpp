@@ -43,7 +43,7 @@ uint8_t ReadLensBoardType(CDevice &camera)
         if (IsOnUsb(camera.GetBoardType()))
             block.record = camera.driver.ReadMemory<LensBoardRecord>(memoryMap.lensBoard);
         else
-            ReadDeviceConfiguration(camera.GetDeviceId(), std::as_writable_bytes(std::span(&block, 1)));
+            ReadDeviceConfiguration(camera.GetDeviceId(), BytesOf(block));
     });
     return block.record.type;
 }

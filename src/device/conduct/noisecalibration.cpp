@@ -66,7 +66,7 @@ void CalibrateColumnNoise(CDevice &camera, bool forced)
     const bool live = camera.capture.IsLiveRunning();
     CDevice::Settings before = camera.GetSettings();
     const uint32_t chosen = std::exchange(before.capture.triggerMode, camera.capture.GetTriggerMode());
-    camera.capture.StopCapture(); // for good: the frames that are measured wait for no trigger
+    camera.capture.StopCapture(); // a pause would keep the trigger in force
     const auto finish = [&](const CDevice::Settings &settings) {
         camera.capture.StopCapture();
         camera.capture.SetScreen(
@@ -77,7 +77,7 @@ void CalibrateColumnNoise(CDevice &camera, bool forced)
     ChangeOrUndo([&] { Calibrate(camera, *calibration, forced); },
                  [&] {
                      finish(before);
-                     camera.capture.SetTriggerMode(chosen); // where a live picture goes on, after that
+                     camera.capture.SetTriggerMode(chosen); // waits again until the live picture has ended
                  });
     finish(camera.DefaultSettings());
 }

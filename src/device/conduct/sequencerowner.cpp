@@ -169,7 +169,7 @@ Content SequencerOwner::Record(uint32_t quantities)
     }
     if (quantities & VX_SEQUENCER_FLASH) {
         const devicedriver::IoRecord flash = camera.capture.flash.GetRecord();
-        Append(content.flash, std::as_bytes(std::span(&flash, 1)));
+        Append(content.flash, BytesOf(flash));
     }
     content.frameTime = std::max(camera.Sensor().GetExposure(), 1000 / camera.Sensor().GetFrameRate());
     Basis basis(camera);
@@ -178,8 +178,7 @@ Content SequencerOwner::Record(uint32_t quantities)
     return content;
 }
 
-// Another frame rate changes the writes only if the old frame had cut the exposure short, and the new one is
-// longer.
+// Another frame rate changes the writes only if it makes room for an exposure that had been cut short.
 bool SequencerOwner::IsCurrent(const Content &content) const
 {
     const Basis &then = *std::any_cast<Basis>(&content.basis);

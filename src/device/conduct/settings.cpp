@@ -1,5 +1,4 @@
-// All settings of a camera at once. A part joins with a member of CDevice::Settings and a line in
-// ForEachPart.
+// All settings of a camera. A part joins with a member of CDevice::Settings and a line in ForEachPart.
 #include "device/device.h"
 
 // Visits the parts in the order in which settings are applied: a part may rely on the settings of the parts

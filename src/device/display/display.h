@@ -1,5 +1,4 @@
-// Shows a camera's pictures in a window of the application. Calls are made under the camera's handle lock,
-// but for Show.
+// Shows a camera's pictures in a window. All calls but Show are made under the camera's handle lock.
 #pragma once
 #include "device/capture/images.h"
 #include "device/display/renderer.h"
@@ -30,14 +29,12 @@ public:
     static uint32_t KindOf(uint32_t mode);
     // Refuses a word that can't be had with the camera's colour mode.
     static void Check(uint32_t mode, uint32_t colorMode);
-    // The colour mode into which frames are converted for the display; none: they go into the application's
-    // images.
+    // The colour mode of pictures for the display; none: they go into the application's images.
     static std::optional<uint32_t> ScreenColorMode(uint32_t mode, uint32_t colorMode);
 
     uint32_t GetMode() const { return mode; }
     uint32_t GetKind() const { return KindOf(mode); }
-    // Open is for modes in which the display has an image of its own. After a failure the display is as Close
-    // leaves it.
+    // Open is for modes with an image of the display's own. After a failure all is as Close leaves it.
     void Open(uint32_t mode, const Image &screen);
     void Close(uint32_t mode = VX_DISPLAY_BITMAP) noexcept;
     void CheckSize(Extent picture) const; // fails for pictures that the present mode can't show

@@ -1,6 +1,5 @@
-// The application's own picture above the camera's, in pixels of 32 bits. The application draws it in memory
-// or into an X11 drawable, or has it read from a file. Pixels of the key colour let the camera's picture
-// through.
+// The application's own picture above the camera's, in pixels of 32 bits: drawn in memory or into an X11
+// drawable, or read from a file. Pixels of the key colour let the camera's picture through.
 #pragma once
 #include "oslib/pixmap.h"
 #include <cstdint>

@@ -29,8 +29,7 @@ struct Picture {
 
 Picture PictureIn(const Image &image)
 {
-    const auto mode =
-        image.frame.colorMode ? image.frame.colorMode : formats::ColorModeOf(image.bitsPerPixel);
+    const std::optional<uint32_t> mode = ColorModeOf(image);
     Require(mode && formats::LayoutOf(*mode).family != PixelLayout::None, error::notSupported);
     const auto fitting = static_cast<int>(image.pitch / formats::LayoutOf(*mode).Bytes());
     Picture picture{image.pixels, image.pitch, std::min(image.width, fitting), image.height, *mode};

@@ -1,5 +1,4 @@
-// An image memory of any colour mode as the pixels that screens take. The display knows colour modes only
-// here.
+// Paints image memories of any colour mode as the pixels that screens take.
 #pragma once
 #include "device/capture/images.h"
 

@@ -60,8 +60,7 @@ public:
     void SetOverlaySize(int width, int height);
     void SetOverlayPosition(int x, int y);
 
-    // Gives access to the overlay, usually for one expression: GetOverlay()->Clear(). Changes are drawn when
-    // the lock ends.
+    // Gives access to the overlay, as in GetOverlay()->Clear(). Changes are drawn when the lock ends.
     class OverlayLock {
     public:
         explicit OverlayLock(Renderer &renderer) : renderer(renderer), lock(renderer.mutex) {}

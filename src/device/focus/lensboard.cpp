@@ -154,8 +154,7 @@ void LensBoard::Post(uint64_t move, TaskThread::Task step, milliseconds delay)
     camera->Post(unlessReplaced, delay);
 }
 
-// Ends the run behind the move if `last` tells the state in which it ends. A run goes on even if the camera
-// refuses a move.
+// "last" is the state in which the run ends after the move; Searching: it goes on, even if a move is refused.
 void LensBoard::MoveTo(uint32_t target, State last)
 {
     run->target = target;

@@ -44,17 +44,16 @@ public:
     // A change holds from the next run on; only the response time holds at once.
     struct Settings {
         uint32_t measure = VX_SHARPNESS_SQUARED_GRADIENT, search = VX_SEARCH_GOLDEN_RATIO;
-        int least = -1, most = -1; // limits of the places that a run tries; -1: the limit of the lens
-        uint32_t responseTime =
-            40; // ms; the settling times of a lens hold for this default, a longer one adds to them
+        int least = -1, most = -1;  // limits of the places that a run tries; -1: the limit of the lens
+        uint32_t responseTime = 40; // ms; settling times change by the difference from this default
         uint8_t step = 8;
         Area area;
         uint32_t weight = 0; // of the area; 0 until there is an area for the first time
         bool operator==(const Settings &) const = default;
     };
     const Settings &GetSettings() const { return settings; }
-    void
-    Apply(Settings next); // an area that doesn't fit the image was meant for another one: the old area stays
+    // An area that doesn't fit the image was meant for another one: the old area stays.
+    void Apply(Settings next);
     void SetArea(const VxFocusArea &area);
     void SetMiddleArea();
     void SetCallback(const VxFocusCallback &next);

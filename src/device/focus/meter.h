@@ -16,8 +16,7 @@ public:
     const Settings &GetSettings() const { return settings; }
     void Apply(const Settings &next) { settings = next; }
 
-    // Tells the camera's image area, and where its pictures lie in their images. After a change all measuring
-    // areas are off.
+    // Takes the image area, and where pictures lie in their images. A change removes all measuring areas.
     void Follow(const Rect &imageArea, const PlaceAtAoi &inMemory);
 
     // An area has to lie within the image area. Without width or height it is off.

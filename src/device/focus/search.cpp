@@ -46,8 +46,7 @@ Search::Place Search::Within(Place wish) const { return std::clamp(wish, lower, 
 
 namespace {
 
-// Two places divide the range. The worse one becomes its new end, and the better one stays for the next
-// round.
+// Two places divide the range. The worse one becomes its new end, the better one stays for the next round.
 class GoldenRatio final : public Search {
 public:
     explicit GoldenRatio(const Range &range) : Search(range, 20) { place = Probe(true); }

@@ -8,8 +8,7 @@
 
 namespace focus {
 
-// No search is ever in the state Cancelled. Its owner tells that to applications after it has dropped a
-// search.
+// Cancelled is for applications: no search is in this state, as its owner drops it instead.
 enum class State : uint32_t {
     Begin = VX_FOCUS_BEGINNING,
     GivenUp = VX_FOCUS_GIVEN_UP,
@@ -34,8 +33,7 @@ public:
     struct Range {
         uint32_t home = 0; // where the lens is; it goes back there if the search gives up
         uint32_t least = 0, most = 0;
-        // The step of a scan. GoldenRatio, HillClimbing and Global end when the range is hardly wider than
-        // it.
+        // The step of a scan. Strategies that narrow the range end when it is hardly wider than a step.
         uint32_t step = 1;
     };
     struct Answer {

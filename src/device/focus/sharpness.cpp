@@ -80,9 +80,7 @@ double Sharpness(const Image &image, const Rect &part, const Method &method, con
     Require(column + width <= image.width && line + height <= image.height &&
             size_t(column + width) * formats::LayoutOf(colorMode).Bytes() <= image.pitch);
 
-    const Rect seen{std::max(part.left, picture.left), std::max(part.top, picture.top),
-                    std::min(part.right, picture.right), std::min(part.bottom, picture.bottom)};
-    if (seen.right < seen.left || seen.bottom < seen.top) return 0;
+    const Rect seen = Intersection(part, picture);
     const int margin = 1 + ReachOf(method.measure); // no window reaches the last column or line
     const int columns = seen.Width() - margin, lines = seen.Height() - margin;
     if (columns <= 0 || lines <= 0) return 0;

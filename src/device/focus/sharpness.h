@@ -1,6 +1,5 @@
-// How sharp a part of a picture is: its pixels become 8-bit luma, a small window slides over them, and the
-// values of its positions give a mean. All sums are whole numbers, so neither threads nor the instruction set
-// change the result.
+// How sharp a part of a picture is: a small window slides over its 8-bit luma, and its values give a mean.
+// All sums are whole numbers, so neither threads nor the instruction set change the result.
 #pragma once
 #include "device/capture/images.h"
 #include "device/renderer/levels.h"

@@ -6,8 +6,8 @@
 namespace hotpixels {
 namespace {
 
-// What counts as noise in samples of 8 bits without gain: a variance for each step of the signal, and a
-// deviation in the dark.
+// What counts as noise at each sensitivity, in 8-bit samples without gain: a variance for each step of the
+// signal, and a deviation in the dark.
 constexpr struct {
     uint64_t ofSignal, dark;
 } noises[Adaptive::mostSensitive] = {{20, 6}, {6, 5}, {3, 4}, {2, 3}, {1, 2}};

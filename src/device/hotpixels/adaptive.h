@@ -1,5 +1,4 @@
-// The library's own way to find and replace pixels that stand out. The list of found pixels is sorted by row,
-// then column.
+// The library's own way to find and replace pixels that stand out. It lists them by row, then column.
 #pragma once
 #include "device/hotpixels/corrector.h"
 #include "device/renderer/levels.h"

@@ -27,8 +27,7 @@ Place PlaceOf(CDriver &driver, Stored which, const sensor::FactoryRules &rules =
     if (which == Stored::ByFactory)
         return {factory.area, factory.offset, {'B', 'A', 'D'}, rules.room, rules.firstColumn};
 
-    // Another block may stand before the list. Its fourth and fifth byte tell its length, without a frame of
-    // nine bytes.
+    // Another block may stand before the list. Its fourth and fifth byte tell its length without a frame.
     constexpr uint32_t frame = 9;
     const auto first = driver.ReadMemory<std::array<uint8_t, 5>>(added);
     const bool other = first[0] == 'N' || first[1] == 'F' || first[2] == '1';
@@ -70,7 +69,7 @@ void EraseStored(CDriver &driver, Stored which)
 {
     const Place place = PlaceOf(driver, which);
     constexpr Head erased{{0xFF, 0xFF, 0xFF}, 0xFFFF};
-    driver.WriteMemory(place.area, place.offset, std::as_bytes(std::span(&erased, 1)));
+    driver.WriteMemory(place.area, place.offset, BytesOf(erased));
 }
 
 void SendToBoard(CDriver &driver, const List &list)

@@ -29,8 +29,7 @@ std::optional<Samples> SamplesOf(uint8_t *pixels, const renderer::ImageDescripto
 {
     const formats::PixelTypeInfo *type = formats::Find(frame.pixelType);
     if (!type || type->groupPixels != 1) return {};
-    const formats::PixelLayout &layout =
-        formats::LayoutOf(formats::Find(formats::PlainTypeOf(frame.pixelType))->colorMode);
+    const formats::PixelLayout &layout = formats::LayoutOf(formats::PlainTypeOf(frame.pixelType));
     const bool bayer = frame.sensorColor == formats::ColorKind::Bayer;
     const int width = frame.area.Width(), height = frame.area.Height();
     if (layout.family != formats::PixelLayout::Grey || (bayer && !layout.raw)) return {};
@@ -117,8 +116,7 @@ template <class Value> void HotPixels::Change(Value &member, Value next)
                  });
 }
 
-// Frames are repaired here even when the board repairs them, too: it may have room for only a part of the
-// list.
+// Frames are repaired here even if the board does it, too: it may have room for only a part of the list.
 void HotPixels::Follow()
 {
     static const std::optional<List> none;

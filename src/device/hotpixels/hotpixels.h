@@ -32,8 +32,7 @@ public:
     void Apply(Settings next); // the mode loses the bits of lists that don't exist
 
     // The origin tells where the sensor's pixels lie in a frame. With each new one the board gets its list
-    // anew. The area can move while frames are on their way, so formerFrames of them may still have the
-    // former origin.
+    // anew. formerFrames: so many frames that are on their way may still have the former origin.
     void SetOrigin(const sensor::Origin &next, size_t formerFrames);
     void SetGainFactor(uint32_t percent) { gainPercent = percent; }
 
@@ -82,7 +81,7 @@ private:
     std::atomic<bool> idle = true;
     std::atomic<uint32_t> gainPercent = 100;
     std::unique_ptr<hotpixels::Corrector> corrector; // the frame thread's own
-    mutable std::mutex mutex; // guards the rest, and is never held while a frame is worked on
+    mutable std::mutex mutex; // guards what follows, and is never held while a frame is worked on
     Work work;
     Spots found, clusters;
 };

@@ -1,5 +1,4 @@
-// A list of hot pixels in a file, which only cameras with the same sensor take. All failures have the code
-// "unspecified".
+// Files with a list of hot pixels, for cameras with the same sensor. All failures are error::unspecified.
 #pragma once
 #include "device/hotpixels/places.h"
 #include <filesystem>

@@ -76,8 +76,7 @@ public:
     bool tooDark = false, tooBright = false; // whether any of the frames was
 
 private:
-    // In place of a red or blue sample, the green one in the same column of its cell counts. So two rows are
-    // read as one.
+    // For a red or blue sample, the green one in the same column of its cell counts: two rows become one.
     template <class Sample> void Add(const Frame &frame)
     {
         const int largest = (1 << frame.bits) - 1, step = frame.color ? 2 : 1;

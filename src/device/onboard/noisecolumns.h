@@ -1,5 +1,4 @@
-// What a calibration finds out about the columns of a sensor, from dark and bright frames of an evenly lit
-// surface.
+// Measures the noise of a sensor's columns, from dark and bright frames of an evenly lit surface.
 #pragma once
 #include <cstddef>
 #include <cstdint>

@@ -1,5 +1,4 @@
-// The board takes the noise of the columns away. For each column it wants an entry, which the library makes
-// from a table.
+// The board corrects the noise of the columns. It wants an entry for each, which is made from a table.
 #pragma once
 #include "device/onboard/noisecolumns.h"
 #include "device/onboard/noisetables.h"
@@ -14,8 +13,7 @@ using Entries = std::vector<devicedriver::NoiseCommand::Entry>;
 // notCalibrated if there is none.
 Entries FactoryEntries(CDriver &driver, bool usb);
 
-// The two clocks, in MHz, at which a measured table holds all columns. Below the low one, 32 entries serve
-// all columns.
+// The clocks, in MHz, at which a measured table holds all columns. Below "low", 32 entries serve for all.
 struct KeptClocks {
     uint32_t low, high;
 };

@@ -75,7 +75,7 @@ void Write(CDriver &driver, Table table, std::span<const std::byte> data, uint8_
     Header header = place.header;
     header.size = static_cast<uint16_t>(data.size());
     header.flags = flags;
-    const auto bytes = std::as_bytes(std::span(&header, 1));
+    const auto bytes = BytesOf(header);
     Erase(driver, place.address, sizeof header.tag);
     driver.WriteMemory(area, header.address, data);
     driver.WriteMemory(area, place.address + sizeof header.tag, bytes.subspan(sizeof header.tag));
@@ -94,7 +94,7 @@ void SetDisabled(CDriver &driver, bool on)
 {
     Header header = ReadHeader(driver, Table::Measured);
     header.flags = static_cast<uint8_t>(on ? header.flags | disabled : header.flags & ~disabled);
-    driver.WriteMemory(area, PlaceOf(Table::Measured).address, std::as_bytes(std::span(&header, 1)));
+    driver.WriteMemory(area, PlaceOf(Table::Measured).address, BytesOf(header));
 }
 
 bool RunTableCommand(CDriver &driver, uint32_t number, std::span<std::byte> record)

@@ -1,7 +1,6 @@
-// The camera's sequencer takes another set of settings for each frame. The camera gets a set as the register
-// writes that bring its values about. These depend on the pixel clock and the picture's size, so they are
-// made anew when the settings change. All that the camera was told is kept here, to be told again when it
-// comes back.
+// The camera's sequencer takes another set of settings for each frame. The camera gets a set as register
+// writes. These depend on the pixel clock and the picture's size, so they are made anew when the settings
+// change. All that the camera was told is kept here, to be told again when it comes back.
 #pragma once
 #include "devicedriver/abilityrecords.h"
 #include "devicedriver/cdriver.h"
@@ -52,10 +51,9 @@ public:
     virtual Value Get(Quantity quantity) = 0;
     virtual void Set(Quantity quantity, const Value &value) = 0;
     virtual Content Record(uint32_t quantities) = 0; // the writes that bring the present settings about
-    virtual bool
-    IsCurrent(const Content &content) const = 0; // recorded now, the same values give the same writes
-    virtual void
-    Borrow(const std::function<void()> &action) = 0; // undoes the settings of the action behind it
+    // Whether the same values would give the same writes if they were recorded now.
+    virtual bool IsCurrent(const Content &content) const = 0;
+    virtual void Borrow(const std::function<void()> &action) = 0; // afterwards the settings are as before
     virtual void Change(const std::function<void()> &change) = 0; // if it fails, all settings are as before
     virtual void ExpectFrameTime(double milliseconds) = 0;        // of the slowest set; 0: there is none
 };
@@ -72,8 +70,8 @@ public:
     void SwitchOff(); // the sets stay
     void Restore();   // tells everything to a camera that came back
     void Follow();    // the sensor's settings have changed
-    void
-    FollowAtEnd(const std::function<void()> &change); // runs a change of several settings, then follows once
+    // Makes a change of several settings, and follows once.
+    void FollowAtEnd(const std::function<void()> &change);
 
     void Reset();
     void Switch(Mode mode, bool on); // Configuring and Running exclude each other

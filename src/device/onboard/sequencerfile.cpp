@@ -64,8 +64,7 @@ template <class Type> void Append(Node parent, const char *name, Type value)
 {
     std::ostringstream text;
     text.imbue(std::locale::classic());
-    text.precision(
-        std::numeric_limits<double>::max_digits10); // with fewer, each loading shortens an exposure
+    text.precision(std::numeric_limits<double>::max_digits10); // fewer shorten an exposure at each loading
     const char *behind = std::is_class_v<Type> ? " " : "";
     std::apply([&](auto... numbers) { ((text << numbers << behind), ...); }, NumbersOf(value));
     parent.append_child(name).text() = text.str().c_str();

@@ -9,8 +9,8 @@ namespace parameters {
 using autocontrol::ColorTemperature, autocontrol::PeakWhite;
 using sensor::Prop;
 
-// Places 4 to 239 and 266 to 490 are in every stored set, 501 to 727 and 738 to 1003 only in one with its
-// extension.
+// Places up to 490 are in every stored set, 501 to 727 and 738 to 1003 only in one with its extension. Those
+// from 240 to 265 belong to the converters.
 std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
 {
     constexpr uint8_t real = Row::real;
@@ -365,8 +365,7 @@ uint32_t BoardWordOf(const sensor::Setup &setup)
     return word;
 }
 
-// Works out the values of the area that a set doesn't name, so that the picture shows the same part of the
-// scene as before.
+// Works out what a set doesn't name of the area, so that the picture shows the same part of the scene.
 Rect CompleteArea(const ParameterSet &set, const sensor::Size &step)
 {
     const auto [x, y] = FactorsOf(set.sensor.binning, set.sensor.subsampling);
@@ -434,7 +433,7 @@ void CompleteSensor(ParameterSet &set, const CSensorBase &present)
     next.hdr.points.assign(set.knees.begin(), set.knees.begin() + set.kneeCount);
     const auto isEmpty = [](const auto &window) { return window.pause == 0 || window.length == 0; };
     next.windows.assign(set.windows.begin(), std::ranges::find_if(set.windows, isEmpty));
-    const auto word = std::as_bytes(std::span(&set.boardWord, 1));
+    const auto word = BytesOf(set.boardWord);
     if (set.boardWord != BoardWordOf(next))
         next.boardAbilities[sensor::ability::word].assign(word.begin(), word.end());
 }

@@ -7,8 +7,7 @@
 
 namespace parameters {
 
-// A camera's settings, and beside them plain numbers for those settings that have no plain number of their
-// own.
+// A camera's settings, and plain numbers for those that are none themselves.
 struct ParameterSet : CDevice::Settings {
     static constexpr int unset = -1; // the set doesn't name this value, which then follows from others
     struct Area {

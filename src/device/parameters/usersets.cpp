@@ -67,7 +67,6 @@ void LoadFile(CDevice &camera, const std::filesystem::path &name)
 
 void SaveFile(CDevice &camera, const std::filesystem::path &name)
 {
-    Require(!name.empty(), error::unspecified);
     camera.PauseLive([&] { camera.driver.GetFeatures()->StoreToFile(name); });
 }
 

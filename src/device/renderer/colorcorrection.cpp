@@ -47,8 +47,7 @@ Matrix Saturation(double u, double v)
             0.114 + 0.886 * u};
 }
 
-// Whether a matrix is small enough for the pixel loops, which add up the products of 8-bit samples in 16
-// bits.
+// Whether a matrix suits the pixel loops, which add up the products of 8-bit samples in 16 bits.
 bool FitsSums(const Matrix &matrix)
 {
     for (size_t row = 0; row < matrix.size(); row += 3) {

@@ -1,5 +1,4 @@
-// Which converters can make each colour mode on one camera, and which colour mode and converters are
-// selected.
+// Which converters can make each colour mode on a camera, and which mode and converters are selected.
 #pragma once
 #include "formats/formats.h"
 #include "vexo.h"
@@ -21,8 +20,7 @@ public:
         uint32_t supported, standard, current; // VX_CONVERTER_...
     };
 
-    // The format mask tells what the camera can send (PixelTypeInfo::Mask), the board type's upper four bits
-    // its interface.
+    // formatMask: the bits of what the camera can send (PixelTypeInfo::Mask).
     ColorModeList(uint64_t formatMask, ColorKind kind, uint8_t boardType);
 
     // Fails with invalidColorFormat for a colour mode that is not in the list.

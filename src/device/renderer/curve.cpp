@@ -17,8 +17,7 @@ struct Knot {
     size_t times;
 };
 
-// Makes a curve from the levels at all 33 borders. With a 34th level, the border in the middle has two: there
-// the curve jumps.
+// Makes a curve from the levels at all 33 borders. With 34 levels it jumps at the border in the middle.
 constexpr Pairs Knots(std::initializer_list<Knot> knots)
 {
     std::array<double, recordPieces + 2> levels{};

@@ -111,7 +111,7 @@ void DecodeTo(const ImageDescriptor &image, uint8_t *pixels, size_t pitch)
 
 Gains GainsOf(const ImageDescriptor &image, const EngineSettings &now, uint32_t flags)
 {
-    const PixelLayout &from = LayoutOf(Find(PlainTypeOf(image.pixelType))->colorMode);
+    const PixelLayout &from = LayoutOf(PlainTypeOf(image.pixelType));
     Gains gains = {1, 1, 1};
     if (image.sensorColor != ColorKind::Bayer || !from.raw) return gains;
     if (!(flags & conversionflags::noSoftwareGains)) gains = now.colorGains;

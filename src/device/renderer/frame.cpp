@@ -16,8 +16,7 @@ void Unpack(const uint8_t *words, size_t first, uint16_t *out, int n)
     }
 }
 
-// Copies a line that came without its first byte. The damaged first pixel gets the value of the next one of
-// its colour.
+// Copies a line that came without its first byte. Its first pixel becomes the next one of the same colour.
 void CopyWithFirstByte(const uint8_t *line, uint8_t *out, size_t bytes, const PixelLayout &layout)
 {
     std::memcpy(out + 1, line, bytes - 1);

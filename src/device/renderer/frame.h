@@ -37,8 +37,7 @@ public:
     // How many bytes Line needs in each of its buffers; 0: none, as lines are used where they lie.
     size_t RoomForLine() const { return room; }
 
-    // Returns line y of the picture, which lies in the frame or was made in "out". Some lines need "spare" on
-    // the way.
+    // Line y of the picture, which lies in the frame or was made in "out"; some need "spare" on the way.
     const uint8_t *Line(int y, uint8_t *out, uint8_t *spare) const;
 
 private:

@@ -41,13 +41,10 @@ void UnpackAs(const uint8_t *frame, int bits, const Pixels &to, int toBits, Stri
     });
 }
 
-const PixelLayout &PlainLayoutOf(PixelType type) { return LayoutOf(Find(PlainTypeOf(type))->colorMode); }
-
 void Unpack(const ImageDescriptor &image, const Pixels &to, int toBits, Strips &strips)
 {
     const PixelTypeInfo &type = *Find(image.pixelType);
-    const PixelLayout &plain = PlainLayoutOf(image.pixelType);
-    const int bits = plain.bits[0];
+    const int bits = LayoutOf(PlainTypeOf(image.pixelType)).bits[0];
     const bool stream = type.groupPixels == 3; // the pixel types whose samples are a stream of bits
     const size_t bytes = stream ? (size_t(to.width) * to.height * bits + 7) / 8
                                 : SizeOfImage(image.pixelType, to.width, to.height)->bytes;
@@ -111,7 +108,7 @@ bool IplRenderer::HasFormats(PixelType frame, uint32_t colorMode)
 {
     colorMode = MadeOf(colorMode);
     return PixelFormatFromPixelType(frame) && OutsideFormatOf(colorMode) && Find(frame)->groupPixels != 0 &&
-           (!LayoutOf(colorMode).raw || PlainLayoutOf(frame).family == PixelLayout::Grey);
+           (!LayoutOf(colorMode).raw || LayoutOf(PlainTypeOf(frame)).family == PixelLayout::Grey);
 }
 
 void IplRenderer::Convert(const ImageDescriptor &image, const Wish &wish, Strips &strips)

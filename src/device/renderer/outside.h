@@ -14,13 +14,11 @@ public:
         Matrix matrix;
     };
 
-    // Whether the SDK's library has formats for the frame and for the colour mode, or for the narrower one
-    // that it is made from.
+    // Whether the SDK's library has formats for the frame, and for the colour mode or what that is made from.
     static bool HasFormats(PixelType frame, uint32_t colorMode);
 
     // The target must have been checked. Fails with notSupported where the SDK's library has no format, and
-    // with cannotConvert when it can't convert. If only gamma or matrix fail, the picture is delivered
-    // without them.
+    // with cannotConvert when it can't convert. If only gamma or matrix fail, the picture comes without them.
     void Convert(const ImageDescriptor &image, const Wish &wish, Strips &strips);
 
 private:

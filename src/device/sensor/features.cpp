@@ -39,7 +39,7 @@ template <class Record, uint32_t feature> Record GetKept(Parts &parts)
 template <class Record, uint32_t feature> void Keep(Parts &parts, Record record)
 {
     CheckBoardHas(parts, feature);
-    const auto bytes = std::as_bytes(std::span(&record, 1));
+    const auto bytes = BytesOf(record);
     parts.chip.Edit([&](Setup &next) { next.boardAbilities[feature].assign(bytes.begin(), bytes.end()); },
                     Frames::GoOn);
 }

@@ -15,8 +15,7 @@ struct Pixels {
     std::unique_ptr<uint8_t[]> copy = {}; // owns the data, unless that lies in an image memory
 };
 
-// The pixels of an image memory, converted to three bytes each where the file type can't take them as they
-// are.
+// The pixels of an image memory; of three bytes each where the file type can't take them as they are.
 Pixels PixelsFor(Type type, const Image &image);
 
 struct Wanted {

@@ -50,7 +50,8 @@ Picture ReadJpeg(std::FILE *file, const Wanted &wanted)
 {
     const jpeg::Header header = jpeg::ReadHeader(file);
     const int bits = wanted.bitsPerPixel ? wanted.bitsPerPixel : 8 * header.components;
-    const jpeg::Layout layout = JpegLayout((bits + 7) / 8);
+    Require(bits % 8 == 0, error::notSupported);
+    const jpeg::Layout layout = JpegLayout(bits / 8);
     Picture picture = MakePicture(header.width, header.height, bits, wanted);
     std::rewind(file);
     jpeg::Read(file, layout, {picture.pixels.get(), picture.Pitch() * picture.height}, picture.Pitch());
@@ -146,11 +147,8 @@ Picture Load(const std::filesystem::path &path, Type type)
 
 Picture Load(const std::filesystem::path &path, const Image &image)
 {
-    const uint32_t mode = image.frame.colorMode.value_or(0);
-    const int code = formats::FormatCodeOf(mode);
-    // No file is read into an image memory of UYVY, planes, colours with a brightness, colours of 10 bits in
-    // 32, or samples of 12 or 16 bits.
-    Require(code != 3 && (code < 7 || code == 13 || code > 20));
+    const uint32_t mode = image.frame.colorMode.value_or(VX_CM_BGRA8_PACKED);
+    Require(!formats::ModeOf(mode).Is(formats::ColorMode::notFromFiles));
     const File file(path);
     const bool redFirst = mode & VX_CM_RGB_ORDER;
     return Read(file, TypeOf(file), {image.bitsPerPixel, image.width, image.height, redFirst});

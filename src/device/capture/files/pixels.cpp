@@ -52,8 +52,7 @@ Pixels FromYCbCr(const Pixels &pixels, uint32_t colorMode)
 
 Pixels PixelsFor(Type type, const Image &image)
 {
-    const auto mode =
-        image.frame.colorMode ? image.frame.colorMode : formats::ColorModeOf(image.bitsPerPixel);
+    const std::optional<uint32_t> mode = ColorModeOf(image);
     Require(mode.has_value(), error::notSupported);
     const PixelLayout &layout = formats::LayoutOf(*mode);
     Require(layout.family != PixelLayout::None && layout.family != PixelLayout::Jpeg &&
@@ -70,8 +69,7 @@ Pixels PixelsFor(Type type, const Image &image)
     case Type::Jpeg:
         return bytes ? std::move(pixels) : ToBytes(pixels);
     case Type::Png:
-        // Before something has been written into a memory, its depth alone doesn't tell whether it has
-        // transparency.
+        // The depth of a memory that was never written to doesn't tell whether it has transparency.
         Require(image.frame.colorMode || (!sixteenBits && layout.elements != 4), error::notSupported);
         return sixteenBits ? ToBytes(pixels) : std::move(pixels);
     default:

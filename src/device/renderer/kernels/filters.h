@@ -35,8 +35,7 @@ template <class Value> INLINE Value Limit(Value value, int low, int high)
     return value > most ? most : value;
 }
 
-// A line is read in pairs of samples, an even and an odd column: registers then load without gaps, and a lane
-// has room for the sums.
+// Lines are read in pairs of samples: registers then load without gaps, and a lane has room for the sums.
 template <class Sample> using PairOf = std::conditional_t<sizeof(Sample) == 1, int16_t, int32_t>;
 
 template <class Value, class Sample> INLINE Value Samples(const Sample *line, int dx)

@@ -1,5 +1,4 @@
-// What the engine and its pixel loops share. The loops have one source and are compiled once for each
-// instruction-set level.
+// What the engine and its pixel loops share. The loops are compiled once for each instruction-set level.
 #pragma once
 #include <cstddef>
 #include <cstdint>

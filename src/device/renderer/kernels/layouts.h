@@ -20,8 +20,7 @@ template <class Element, class Value> INLINE void Put(uint8_t *line, int n, Valu
 }
 
 #if VX_REGISTER >= 32
-// Byte i of output register k comes from byte at[k][color][i] of a colour's register; 0x80: not from this
-// colour.
+// Byte i of output register k is byte at[k][color][i] of a colour's register; 0x80: it is another colour's.
 template <int size> struct Shuffles {
     uint8_t at[3][3][32] = {};
     constexpr Shuffles()
@@ -158,7 +157,7 @@ INLINE int PixelBytes(const Job &job)
 
 // Fetches the memory of n pixels ahead of time, so that their stores don't wait. Must be inlined: g++ takes a
 // function that only prefetches for one without effect, and drops it.
-INLINE void Announce(const Job &job, int y, int x, int n)
+INLINE void Prefetch(const Job &job, int y, int x, int n)
 {
     const int bytes = PixelBytes(job);
     const uint8_t *pixels = job.target + y * job.targetPitch + x * bytes;

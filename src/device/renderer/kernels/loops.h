@@ -79,7 +79,7 @@ template <class Sample> void ConvertLinePair(const Job &job, const uint8_t *cons
         const int end = vector ? vectorEnd : x == 0 && vectorEnd > 2 ? 2 : job.width;
         n = end - x < columns ? end - x : columns;
         const int column = job.mirrored ? job.width - x - n : x;
-        for (int next = y + 2; next < y + 4 && next < bottom; next++) Announce(job, next, column, n);
+        for (int next = y + 2; next < y + 4 && next < bottom; next++) Prefetch(job, next, column, n);
         Make(c, row, x, n, job, vector);
         if (job.layout == Layout::Uyvy) ToYCbCr(c, n, job.mirrored && !(job.width & 1));
         if (job.mirrored) {

@@ -42,8 +42,7 @@ int FindOutliersOf(const OutlierJob &job, const uint8_t *const (&lines)[5], int 
         const Sample *const own = line(0);
         const Sample *const above = line(-1), *const farAbove = line(-far);
         const Sample *const below = line(1), *const farBelow = line(far);
-        // How far a value lies beyond the four pairs of neighbours of pixel i. "join" makes one number of a
-        // pair.
+        // How far a value lies beyond the pairs of pixel i's neighbours. "join" makes one number of a pair.
         const auto distance = [&](int i, auto value, auto join) INLINED {
             const auto corner = [&](const Sample *near, const Sample *distant, int side) INLINED {
                 const Sample sample = distant[i + side * far];

@@ -1,5 +1,4 @@
-// Pixel loops that tell how sharp a picture is. Each line becomes luma once; a window slides over the last
-// few.
+// Pixel loops that tell how sharp a picture is: lines become luma, and a window slides over the last few.
 #pragma once
 #include "device/renderer/kernels/kernels.h"
 #include <immintrin.h>

@@ -71,7 +71,7 @@ void Ov5640::Command(Group group, uint32_t number, std::span<std::byte> record)
     const auto answer = [=](uint32_t value) {
         Require(record.data(), error::nullPointer);
         Require(record.size() == sizeof value);
-        std::ranges::copy(std::as_bytes(std::span(&value, 1)), record.begin());
+        std::ranges::copy(BytesOf(value), record.begin());
     };
     switch (group) {
     case Group::Feature:
