@@ -18,7 +18,8 @@ struct Library {
 };
 Library &library = *new Library;
 
-thread_local Refusal lastError{Code::success, ""};
+// Aligned, because the leak sanitizer crashes on thread memory that begins 16 bytes into a page.
+alignas(64) thread_local Refusal lastError{Code::success, ""};
 
 template <class Body> int32_t Answer(std::string_view entry, Body body)
 {

@@ -19,7 +19,8 @@ void Require(bool holds, Code code, const char *why)
 {
     if (!holds) throw Refusal{code, why};
 }
-thread_local Refusal lastError{Code::success, ""};
+// Aligned, because the leak sanitizer crashes on thread memory that begins 16 bytes into a page.
+alignas(64) thread_local Refusal lastError{Code::success, ""};
 
 // Never destroyed: it may be called while the process ends.
 struct Library {
