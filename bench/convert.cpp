@@ -104,21 +104,21 @@ public:
     {
         const auto pitch = static_cast<ptrdiff_t>(picture.step);
         if (plan.copy) return CopyFrame(preparation, picture.data, pitch, false, strips);
-        Run({.target = picture.data,
-             .targetPitch = pitch,
-             .width = width,
-             .height = height,
-             .filter = plan.filter,
-             .tone = plan.tone,
-             .grey = plan.grey,
-             .layout = plan.layout,
-             .bits = plan.bits,
-             .elements = picture.channels(),
-             .redFirst = false,
-             .mirrored = kind.extra == mirrored,
-             .step = plan.step,
-             .tables = *tables},
-            preparation, level, strips);
+        ConvertFrame({.target = picture.data,
+                      .targetPitch = pitch,
+                      .width = width,
+                      .height = height,
+                      .filter = plan.filter,
+                      .tone = plan.tone,
+                      .grey = plan.grey,
+                      .layout = plan.layout,
+                      .bits = plan.bits,
+                      .elements = picture.channels(),
+                      .redFirst = false,
+                      .mirrored = kind.extra == mirrored,
+                      .step = plan.step,
+                      .tables = *tables},
+                     preparation, level, strips);
         if (kind.extra == sharpened)
             edges.Apply({picture.data, picture.step, width, height, kind.colorMode}, 9, level, strips);
     }
