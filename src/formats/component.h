@@ -18,8 +18,9 @@ struct Component {
 
     uint32_t Of(const uint8_t *pixel) const
     {
+        uint16_t two;
         uint32_t element = pixel[offset];
-        if (bytes == 2) element |= pixel[offset + 1] << 8;
+        if (bytes == 2) std::memcpy(&two, pixel + offset, 2), element = two; // joining two bytes is slower
         if (bytes == 4) std::memcpy(&element, pixel + offset, 4);
         return (element >> shift) & ((1U << bits) - 1);
     }
