@@ -49,7 +49,10 @@ int CDevice::Open(uint32_t selector, uint32_t window, void (*prepare)(CDevice &)
         failure = CodeOf([&] { device.reset(new CDevice(camera)); });
         if (failure == error::accessDenied || failure == error::noCamera) continue; // taken or gone since
         Require(failure == error::none, failure);
-        if (!wanted.withoutSensor) device->SetUpSensor();
+        if (wanted.withoutSensor)
+            CodeOf([&] { device->sensor->Settle(); }); // refused without a calibration
+        else
+            device->SetUpSensor();
         device->colors.FollowCurve();
         const bool hasLists = !device->sensor->GetModule() && !device->driver.GetFeatures();
         if (hasLists) device->hotPixels.Apply({.mode = VX_HOTPIXEL_BY_CAMERA_LIST});
