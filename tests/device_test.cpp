@@ -355,6 +355,25 @@ TEST_F(Device, StaysWithTheParentOfAForkedChild)
     EXPECT_EQ(Await(handle, VX_EVENT_FRAME), 0);
 }
 
+TEST_F(Device, ComesBackToAForkedChild)
+{
+    Connect("[Camera1]\n[Camera2]\nUnplug=2\n");
+    ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0); // the parent watches its cameras
+    Capture(*CLibrary::Instance().GetDevice(static_cast<int>(handle)));
+    const pid_t child = ::fork();
+    if (child == 0) {
+        ::alarm(60);
+        uint32_t own = 2;
+        if (vx_InitCamera(&own, nullptr) != 0) ::_exit(1);
+        Watch(own, VX_EVENT_RETURNED);
+        Capture(*CLibrary::Instance().GetDevice(static_cast<int>(own)));
+        ::_exit(Await(own, VX_EVENT_RETURNED));
+    }
+    int status = 0;
+    ASSERT_EQ(::waitpid(child, &status, 0), child);
+    EXPECT_TRUE(WIFEXITED(status) && WEXITSTATUS(status) == 0);
+}
+
 bool Blocks(const std::filesystem::path &thread, int signal)
 {
     std::ifstream status(thread / "status");
