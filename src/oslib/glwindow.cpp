@@ -249,6 +249,10 @@ void GlWindow::Draw(Extent window, Extent canvas, std::span<const Place> places,
     // twice.
     for (int times = std::exchange(s.drawn, window) == window ? 1 : 2; times > 0; times--) {
         Compose(window, canvas, places);
+        // Without a server, software drivers never come back from a swap. Drawing is what takes them long, so
+        // it is done before we ask.
+        glFinish();
+        if (!s.driver->server.Answers()) return;
         eglSwapBuffers(s.driver->display, s.surface);
     }
 }
