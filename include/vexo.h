@@ -284,7 +284,8 @@ VX_API int vx_SetUSBBoardID(uint32_t handle, uint32_t command, uint32_t *value);
  * follow each other without a gap. */
 VX_API int vx_AllocImageMem(uint32_t handle, int32_t width, int32_t height, int32_t bits, char **memory,
                             int32_t *id);
-/* Makes the application's own memory an image memory, and clears it. */
+/* Makes the application's own memory an image memory, and clears it. Let it begin at a multiple of 4 bytes:
+ * pictures with more than 8 bits a sample need that. */
 VX_API int vx_SetAllocatedImageMem(uint32_t handle, int32_t width, int32_t height, int32_t bits, char *memory,
                                    int32_t *id);
 /* Gives up an image memory. Ends a running capture, as does whatever takes an image out of the ring. */

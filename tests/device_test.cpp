@@ -169,9 +169,28 @@ TEST_F(ThreadsDevice, ComesBackWhenItIsReadyAndLeavesItsTwinAlone)
     EXPECT_EQ(device, 1);
 }
 
+TEST_F(Device, ComesBackWhenItsTwinWasUnpluggedWithIt)
+{
+    Connect("[Camera1]\nSerial=77\n[Camera2]\nSerial=77\n");
+    uint32_t handles[] = {1 | VX_BY_DEVICE_ID, 2 | VX_BY_DEVICE_ID};
+    for (uint32_t &handle : handles) {
+        ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+        Watch(handle, VX_EVENT_RETURNED);
+    }
+    for (int i = 0; i < 2; i++) {
+        for (const int first : {i, 1 - i}) ASSERT_EQ(vx_Renumerate(handles[first], 0), 0);
+        for (uint32_t id = 1; const uint32_t handle : handles) {
+            uint32_t device = 0;
+            EXPECT_EQ(Await(handle, VX_EVENT_RETURNED, 5000), 0);
+            EXPECT_EQ(vx_GetDeviceID(handle, &device), 0);
+            EXPECT_EQ(device, id++);
+        }
+    }
+}
+
 TEST_F(Device, SleepsUntilTheNextCapture)
 {
-    Connect("");
+    Connect("[Camera1]\n");
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
     Prepare(*CLibrary::Instance().GetDevice(static_cast<int>(handle)));
     EXPECT_EQ(vx_CameraStatus(handle, VX_STATUS_STANDBY, 1), 0);
@@ -353,6 +372,25 @@ TEST_F(Device, StaysWithTheParentOfAForkedChild)
     ASSERT_EQ(::waitpid(child, &status, 0), child);
     EXPECT_TRUE(WIFEXITED(status));
     EXPECT_EQ(Await(handle, VX_EVENT_FRAME), 0);
+}
+
+TEST_F(Device, ComesBackToAForkedChild)
+{
+    Connect("[Camera1]\n[Camera2]\nUnplug=2\n");
+    ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0); // the parent watches its cameras
+    Capture(*CLibrary::Instance().GetDevice(static_cast<int>(handle)));
+    const pid_t child = ::fork();
+    if (child == 0) {
+        ::alarm(60);
+        uint32_t own = 2;
+        if (vx_InitCamera(&own, nullptr) != 0) ::_exit(1);
+        Watch(own, VX_EVENT_RETURNED);
+        Capture(*CLibrary::Instance().GetDevice(static_cast<int>(own)));
+        ::_exit(Await(own, VX_EVENT_RETURNED));
+    }
+    int status = 0;
+    ASSERT_EQ(::waitpid(child, &status, 0), child);
+    EXPECT_TRUE(WIFEXITED(status) && WEXITSTATUS(status) == 0);
 }
 
 bool Blocks(const std::filesystem::path &thread, int signal)

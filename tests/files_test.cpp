@@ -100,4 +100,20 @@ TEST_P(Written, KeepsTheOldFileWhenItFailsOrItsThreadIsCancelled)
     EXPECT_EQ(Files(), 1);
 }
 
+TEST_P(Written, LeavesNothingWhenItsProcessIsKilled)
+{
+    if (::open(".", O_TMPFILE | O_WRONLY, 0600) < 0) GTEST_SKIP() << "This file system names every file";
+    const auto writeHalf = [](const char *path) {
+        for (const auto &[limit, bytes] : {std::pair(RLIMIT_CORE, 0), {RLIMIT_FSIZE, 5000}}) {
+            const rlimit most{rlim_t(bytes), rlim_t(bytes)};
+            ::setrlimit(limit, &most);
+        }
+        Write(path);
+    };
+    for (const char *path : {"old", "new"})
+        EXPECT_EXIT(writeHalf(path), testing::KilledBySignal(SIGXFSZ), "");
+    EXPECT_EQ(fs::file_size("old"), 3);
+    EXPECT_EQ(Files(), 1);
+}
+
 } // namespace

@@ -403,6 +403,18 @@ TEST_F(OpenGl, APictureThatStandsIsNotDrawnAgain)
     EXPECT_TRUE(ShowsRamp());
 }
 
+TEST_F(OpenGl, OutlivesItsXServer)
+{
+    Open(VX_DISPLAY_OPENGL);
+    void *const large = XServer::Handle(server.OpenWindow(4000, 3000));
+    ASSERT_EQ(Set(vx_DirectRenderer, VX_RENDERER_SET_WINDOW, large), 0);
+    Watch(handle, VX_EVENT_FRAME);
+    ASSERT_EQ(vx_CaptureVideo(handle, VX_WAIT), 0);
+    for (int frame = 0; frame < 10; frame++) ASSERT_EQ(Await(handle, VX_EVENT_FRAME), 0);
+    server.End();
+    EXPECT_EQ(vx_SetDisplayMode(handle, VX_DISPLAY_BITMAP), 0);
+}
+
 TEST_F(ThreadsOpenGl, ModesAndWindowsChangeDuringLiveCapture)
 {
     Open(VX_DISPLAY_OPENGL);

@@ -3,6 +3,7 @@
 #include "core/jpeg.h"
 #include "core/log.h"
 #include "device/display/paint.h"
+#include "oslib/x11.h"
 #include "simulatedcameras.h"
 #include "vexo.h"
 #include "xserver.h"
@@ -207,6 +208,15 @@ TEST_F(ThreadsPainting, LivePicturesFollowTheWindowAndOutlastIt)
     }
     server.CloseWindow(window);
     EXPECT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
+}
+
+// The X library has one buffer for the name of its authority file.
+TEST(ThreadsX11, ConnectsFromTwoThreadsAtOnce)
+{
+    const XServer server;
+    ::unsetenv("XAUTHORITY");
+    const auto connect = [] { EXPECT_TRUE(oslib::x11::Connection().Answers()); };
+    const std::jthread one(connect), other(connect);
 }
 
 TEST(ThreadsScreenImage, TakesTheRingsPlaceAndFollowsThePicture)

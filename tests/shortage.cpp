@@ -13,8 +13,20 @@ thread_local int self = 0;
 
 // For memory and for threads: whose request will fail, and how many it makes until then.
 std::atomic<int> unlucky[] = {-1, -1}, left[] = {0, 0};
+std::atomic<bool> lasts = false;
 
-bool Fails(Shortage::What what) { return unlucky[what] == self && --left[what] == 0; }
+bool Fails(Shortage::What what)
+{
+    if (unlucky[what] != self) return false;
+    const int more = --left[what];
+    return more == 0 || (more < 0 && lasts);
+}
+
+// The system's function, in whose place ours is called.
+template <class Function> Function *Next(const char *name)
+{
+    return reinterpret_cast<Function *>(::dlsym(RTLD_NEXT, name));
+}
 
 struct Start {
     void *(*run)(void *);
@@ -34,8 +46,9 @@ void *Run(void *start)
 
 int Shortage::StartedThreads() { return started; }
 
-Shortage::Shortage(What what, int thread, int nth)
+Shortage::Shortage(What what, int thread, int nth, bool lasting)
 {
+    lasts = lasting;
     left[what] = nth;
     unlucky[what] = thread;
 }
@@ -66,12 +79,18 @@ void *operator new(size_t size)
 void operator delete(void *memory) noexcept { std::free(memory); }
 void operator delete(void *memory, size_t) noexcept { std::free(memory); }
 
+extern "C" [[gnu::visibility("default")]] int posix_memalign(void **memory, size_t alignment,
+                                                             size_t size) noexcept
+{
+    static auto *const allocate = Next<decltype(posix_memalign)>("posix_memalign");
+    return Fails(Shortage::Memory) ? ENOMEM : allocate(memory, alignment, size);
+}
+
 extern "C" [[gnu::visibility("default")]] int pthread_create(pthread_t *thread,
                                                              const pthread_attr_t *attributes,
                                                              void *(*run)(void *), void *context) noexcept
 {
-    using Create = decltype(pthread_create);
-    static auto *const create = reinterpret_cast<Create *>(::dlsym(RTLD_NEXT, "pthread_create"));
+    static auto *const create = Next<decltype(pthread_create)>("pthread_create");
     if (Fails(Shortage::Threads)) return EAGAIN;
     auto *start = static_cast<Start *>(std::malloc(sizeof(Start)));
     *start = {run, context, ++started};

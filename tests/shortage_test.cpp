@@ -56,6 +56,29 @@ TEST_F(Short, OneCallFailsAndTheNextOneWorks)
     EXPECT_GT(failed, 10);
 }
 
+// Neither the new size nor the old one gets its memory.
+TEST_F(Short, PicturesComeAgainAfterAChangeThatCouldNotBeUndone)
+{
+    Connect("[Camera1]\nPace=free\nPicture=flat:9\n");
+    uint32_t handle = 0;
+    ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+    char *memory = nullptr;
+    int32_t id = 0;
+    ASSERT_EQ(vx_AllocImageMem(handle, 752, 480, 32, &memory, &id), 0);
+    ASSERT_EQ(vx_SetActiveImageMem(handle, memory, id), 0);
+    int failed = 0;
+    for (int nth = 1, struck = true; struck; nth++) {
+        {
+            const Shortage shortage(Shortage::Memory, 0, nth, true);
+            failed += vx_SetImageAOI(handle, 0, 0, nth % 2 ? 320 : 640, 240) != 0;
+            failed += vx_SetColorMode(handle, nth % 2 ? VX_CM_SENSOR_RAW8 : VX_CM_BGRA8_PACKED) != 0;
+            struck = shortage.HasStruck();
+        }
+        ASSERT_EQ(vx_FreezeVideo(handle, 500), 0) << "the " << nth << "th";
+    }
+    EXPECT_GT(failed, 10);
+}
+
 TEST_F(Short, ACameraComesBack)
 {
     Connect("[Camera1]\nPace=free\n");

@@ -461,6 +461,17 @@ TEST(Simulation, TellsEachSlipInItsSettingsOnce)
     std::filesystem::remove_all(folder);
 }
 
+TEST(Simulation, AnEmptyFileMeansNoCamera)
+{
+    const std::filesystem::path folder = ::testing::TempDir() + "empty" + std::to_string(::getpid());
+    std::filesystem::create_directories(folder);
+    ::setenv("VEXO_CONFIG_DIR", folder.c_str(), 1);
+    EXPECT_EQ(simulation::ReadSettings().size(), 1);
+    std::ofstream(folder / "simulation.ini") << "; none\n";
+    EXPECT_EQ(simulation::ReadSettings().size(), 0);
+    std::filesystem::remove_all(folder);
+}
+
 TEST(Simulation, TheSceneIsSeenThroughTheRegisters)
 {
     simulation::CameraSettings settings;

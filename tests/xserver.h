@@ -37,8 +37,12 @@ public:
     ~XServer()
     {
         xcb_disconnect(connection);
-        ::kill(server, SIGTERM);
-        ::waitpid(server, nullptr, 0);
+        End();
+    }
+    void End()
+    {
+        if (server > 0) ::kill(server, SIGTERM);
+        if (server > 0) ::waitpid(std::exchange(server, 0), nullptr, 0);
     }
     XServer(const XServer &) = delete;
 

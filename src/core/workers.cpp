@@ -1,5 +1,6 @@
 #include "core/workers.h"
 #include "core/errors.h"
+#include "oslib/ofprocess.h"
 #include "oslib/processors.h"
 #include "oslib/thread.h"
 #include <algorithm>
@@ -125,9 +126,8 @@ int Seats()
 
 void InParallel(int count, const std::function<void(int, int)> &work)
 {
-    static Workers &workers = *new Workers; // the helpers sleep until the process ends
     if (count <= 0) return;
     Batch batch{work, count};
-    workers.Run(batch);
+    oslib::OfProcess([] { return new Workers; }).Run(batch); // the helpers sleep until the process ends
     Require(batch.failure == error::none, batch.failure);
 }

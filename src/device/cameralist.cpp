@@ -3,6 +3,7 @@
 #include "devicedriver/boards.h"
 #include "devicedriver/memoryrecords.h"
 #include "devicedriver/message.h"
+#include "oslib/ofprocess.h"
 #include "oslib/thread.h"
 #include "oslib/window.h"
 #include "vexo.h"
@@ -71,8 +72,7 @@ std::optional<std::vector<CCameraList::Camera>> CCameraList::Connection::Read() 
 
 CCameraList &CCameraList::Instance()
 {
-    static CCameraList &list = *new CCameraList;
-    return list;
+    return oslib::OfProcess([] { return new CCameraList; });
 }
 
 CCameraList::CCameraList()

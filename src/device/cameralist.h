@@ -31,7 +31,7 @@ class CCameraList {
 public:
     using Camera = devicedriver::CameraRecord; // with its device id in the place of the index
 
-    static CCameraList &Instance(); // built on first use, without a thread; never destroyed, as CLibrary
+    static CCameraList &Instance(); // built on first use, without a thread
 
     std::vector<Camera> Read();
 

@@ -49,7 +49,10 @@ int CDevice::Open(uint32_t selector, uint32_t window, void (*prepare)(CDevice &)
         failure = CodeOf([&] { device.reset(new CDevice(camera)); });
         if (failure == error::accessDenied || failure == error::noCamera) continue; // taken or gone since
         Require(failure == error::none, failure);
-        if (!wanted.withoutSensor) device->SetUpSensor();
+        if (wanted.withoutSensor)
+            CodeOf([&] { device->sensor->Settle(); }); // refused without a calibration
+        else
+            device->SetUpSensor();
         device->colors.FollowCurve();
         const bool hasLists = !device->sensor->GetModule() && !device->driver.GetFeatures();
         if (hasLists) device->hotPixels.Apply({.mode = VX_HOTPIXEL_BY_CAMERA_LIST});
@@ -303,11 +306,14 @@ bool CDevice::IsOwn(const CCameraList::Camera &camera) const
     if (!IsAlike(camera)) return false;
     if (camera.deviceIndex == deviceId) return true;
     std::lock_guard lock(statusMutex);
-    return !camera.inUse && !std::ranges::count(twins, camera.deviceIndex);
+    return !camera.inUse && !twins.contains(camera.deviceIndex);
 }
 
+// While this camera is away, its twins keep their places. So does one that went shortly before: cameras that
+// are unplugged together, as with their hub, go one after another.
 void CDevice::RememberTwins(const std::vector<CCameraList::Camera> &cameras)
 {
+    if (lost) return;
     bool isListed = false;
     std::vector<uint32_t> others;
     for (const auto &camera : cameras) {
@@ -317,8 +323,13 @@ void CDevice::RememberTwins(const std::vector<CCameraList::Camera> &cameras)
         else
             others.push_back(camera.deviceIndex);
     }
+    using oslib::Clock;
+    const auto now = Clock::now(), shortly = now + std::chrono::seconds(3);
     std::lock_guard lock(statusMutex);
-    if (isListed) twins.swap(others);
+    std::erase_if(twins, [=](const auto &twin) { return twin.second < now; });
+    if (!isListed) return;
+    for (auto &twin : twins) twin.second = std::min(twin.second, shortly);
+    for (const uint32_t id : others) twins[id] = Clock::time_point::max();
 }
 
 // Each technology has serial numbers of its own.

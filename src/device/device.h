@@ -157,7 +157,8 @@ private:
     std::atomic<uint32_t> deviceId = 0;
     mutable std::mutex statusMutex;
     devicedriver::DeviceStatus status{};
-    std::vector<uint32_t> twins; // device ids of other cameras that show the same serial number
+    // Device ids of other cameras that show the same serial number, and how long they are remembered.
+    std::map<uint32_t, oslib::Clock::time_point> twins;
     devicedriver::BoardRecord board{};
     std::atomic<bool> lost = false;   // the camera is unplugged
     std::atomic<bool> notice = false; // notices are on; the driver of a returned camera has to be told again

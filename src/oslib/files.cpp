@@ -45,19 +45,44 @@ bool CanBeReplaced(const struct statx &old, const std::filesystem::path &path)
            !is_symlink(path, none) && ::euidaccess(path.c_str(), W_OK) == 0;
 }
 
-// Creates a file, with the mode and owner of the old one, if there is one. -1 when that isn't allowed.
-int Make(const std::filesystem::path &path, const struct statx *old)
+// By this name a file can be reached that has no other.
+std::string NameInProc(int file) { return "/proc/self/fd/" + std::to_string(file); }
+
+} // namespace
+
+// Creates the new file, with the mode and owner of the old one, if there is one. -1 when that isn't allowed.
+int NewContent::Make(const struct statx *old)
 {
-    const int file = ::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, old ? 0600 : 0666);
-    if (file < 0 || !old) return file;
-    if (::fchown(file, old->stx_uid, old->stx_gid) == 0 && ::fchmod(file, old->stx_mode & 07777) == 0)
-        return file;
-    ::close(file);
-    ::unlink(path.c_str());
+    const mode_t mode = old ? 0600 : 0666;
+    int created = ::open((target.parent_path() / ".").c_str(), O_WRONLY | O_TMPFILE | O_CLOEXEC, mode);
+    nameless = created >= 0 && ::access(NameInProc(created).c_str(), F_OK) == 0;
+    if (!nameless) {
+        if (created >= 0) ::close(created);
+        created = ::open(beside.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode);
+        if (created < 0) return created;
+        made = &beside;
+    }
+    if (!old ||
+        (::fchown(created, old->stx_uid, old->stx_gid) == 0 && ::fchmod(created, old->stx_mode & 07777) == 0))
+        return created;
+    ::close(created);
+    if (made) ::unlink(made->c_str());
+    made = nullptr;
+    nameless = false;
     return -1;
 }
 
-} // namespace
+// A new file gets its own name at once. One that replaces another must first have another name.
+bool NewContent::GiveName()
+{
+    for (const auto *name : {&target, &beside})
+        if (::linkat(AT_FDCWD, NameInProc(::fileno(file)).c_str(), AT_FDCWD, name->c_str(),
+                     AT_SYMLINK_FOLLOW) == 0) {
+            made = name;
+            return true;
+        }
+    return false;
+}
 
 NewContent::NewContent(const std::filesystem::path &path)
     : target(FollowLinks(path)), beside(UnusedName(target))
@@ -68,11 +93,9 @@ NewContent::NewContent(const std::filesystem::path &path)
     int descriptor = -1;
     if (isNew || (exists && CanBeReplaced(old, target))) {
         noCancelling.emplace();
-        descriptor = Make(beside, exists ? &old : nullptr);
+        descriptor = Make(exists ? &old : nullptr);
     }
-    if (descriptor >= 0) {
-        made = &beside;
-    } else {
+    if (descriptor < 0) {
         noCancelling.reset(); // a pipe may take any time
         descriptor = ::open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
         if (descriptor >= 0 && isNew) made = &target;
@@ -94,6 +117,7 @@ bool NewContent::Finish(bool onDisk)
     if (!file || std::fflush(file) != 0 || std::ferror(file)) return false;
     // Devices and pipes have no disk, and answer EINVAL.
     if (onDisk && ::fsync(::fileno(file)) != 0 && errno != EINVAL) return false;
+    if (nameless && !GiveName()) return false;
     if (std::fclose(std::exchange(file, nullptr)) != 0) return false;
     if (made == &beside && std::rename(beside.c_str(), target.c_str()) != 0) return false;
     made = nullptr;

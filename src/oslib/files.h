@@ -6,11 +6,14 @@
 #include <optional>
 #include <string_view>
 
+struct statx;
+
 namespace oslib {
 
-// New content for a path. It is written beside the old file and takes its place in the end, with its mode and
-// owner. Devices and pipes, and files that can't be replaced like that, are written directly. Links stay
-// links, hard ones too.
+// New content for a path. It is written into a new file, which takes the old one's place in the end, with its
+// mode and owner. Until then it has no name, so that a process that is killed leaves nothing; where the file
+// system wants one, it lies beside the old file. Devices and pipes, and files that can't be replaced like
+// that, are written directly. Links stay links, hard ones too.
 class NewContent {
 public:
     explicit NewContent(const std::filesystem::path &path);
@@ -24,11 +27,15 @@ public:
     [[nodiscard]] bool Finish(bool onDisk = false);
 
 private:
+    int Make(const struct ::statx *old);
+    bool GiveName();
+
     // A thread that is cancelled halfway would leave its unfinished file beside the old one.
     std::optional<NoCancelling> noCancelling;
     const std::filesystem::path target;          // where the links of the path lead
     const std::filesystem::path beside;          // the new file, until it takes the target's place
     const std::filesystem::path *made = nullptr; // target or beside, if this object has created it
+    bool nameless = false;                       // the new file has no name yet
     std::FILE *file = nullptr;
 };
 

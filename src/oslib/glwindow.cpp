@@ -1,6 +1,7 @@
 // EGL and OpenGL come through libepoxy, which is loaded with the first window: that takes a millisecond, and
 // programs without windows shouldn't pay for it.
 #include "oslib/glwindow.h"
+#include "oslib/ofprocess.h"
 #include "oslib/sharedlibrary.h"
 #include "oslib/x11.h"
 #include <dlfcn.h>
@@ -63,12 +64,16 @@ struct Driver {
     const Driver *former = nullptr; // of the last X server; kept, so that it doesn't count as leaked
 };
 
+struct Drivers {
+    std::mutex mutex;
+    const Driver *current = nullptr;
+};
+
 // The process has one EGL display, and never ends it, as OpenGL's drivers leak memory with each start. Only
 // another X server gets a new one.
 const Driver &GetDriver()
 {
-    static std::mutex mutex;
-    static const Driver *current;
+    auto &[mutex, current] = OfProcess([] { return new Drivers; });
     std::lock_guard lock(mutex);
     if (current && current->server.Answers()) return *current;
 
@@ -244,6 +249,10 @@ void GlWindow::Draw(Extent window, Extent canvas, std::span<const Place> places,
     // twice.
     for (int times = std::exchange(s.drawn, window) == window ? 1 : 2; times > 0; times--) {
         Compose(window, canvas, places);
+        // Without a server, software drivers never come back from a swap. Drawing is what takes them long, so
+        // it is done before we ask.
+        glFinish();
+        if (!s.driver->server.Answers()) return;
         eglSwapBuffers(s.driver->display, s.surface);
     }
 }

@@ -1,4 +1,5 @@
 #include "oslib/window.h"
+#include "oslib/ofprocess.h"
 #include "oslib/x11.h"
 #include <mutex>
 #include <string_view>
@@ -20,6 +21,7 @@ public:
     void Send(uint32_t window, uint32_t message, uint32_t wParam, uint32_t lParam)
     {
         if (type == XCB_ATOM_NONE) return;
+        std::lock_guard lock(sending);
         xcb_client_message_event_t event{};
         event.response_type = XCB_CLIENT_MESSAGE;
         event.format = 32;
@@ -35,6 +37,7 @@ public:
     }
 
 private:
+    std::mutex sending;
     x11::Connection connection;
     xcb_atom_t type = XCB_ATOM_NONE;
 };
@@ -43,10 +46,7 @@ private:
 
 void PostWindowMessage(uint32_t window, uint32_t message, uint32_t wParam, uint32_t lParam)
 {
-    static std::mutex sending;
-    std::lock_guard lock(sending);
-    static Display &display = *new Display; // never destroyed: a camera may send while the process ends
-    display.Send(window, message, wParam, lParam);
+    OfProcess([] { return new Display; }).Send(window, message, wParam, lParam);
 }
 
 } // namespace oslib

@@ -1,4 +1,5 @@
 #include "oslib/x11.h"
+#include "oslib/ofprocess.h"
 #include <bit>
 #include <sys/socket.h>
 #include <xcb/shm.h>
@@ -24,6 +25,15 @@ uint32_t Masks::Unpack(uint32_t pixel) const
         rgb = rgb << 8 | (top | top >> std::popcount(mask)) >> 24;
     }
     return rgb;
+}
+
+// The X library remembers the name of its authority file in a way that only one thread at a time can use.
+Connection::Connection()
+    : connection([this] {
+          std::lock_guard lock(OfProcess([] { return new std::mutex; }));
+          return xcb_connect(nullptr, &screenNumber);
+      }())
+{
 }
 
 bool Connection::Answers() const

@@ -28,7 +28,7 @@ constexpr Masks plainMasks{{0xFF0000, 0xFF00, 0xFF}};
 // Without a server its requests do nothing, and their replies are null.
 class Connection {
 public:
-    Connection() : connection(xcb_connect(nullptr, &screenNumber)) {}
+    Connection();
     ~Connection() { xcb_disconnect(connection); }
     Connection(const Connection &) = delete;
     operator xcb_connection_t *() const { return connection; }

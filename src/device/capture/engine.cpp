@@ -128,6 +128,7 @@ void CCaptureEngine::Begin(uint32_t wait, bool single)
     Require(initialized, error::unspecified);
     Require(wait == noWait || !frames.IsThisThread(), error::accessDenied); // it would wait for itself
     if (control.Stop()) frames.Discard(); // a single frame that has come is still delivered
+    if (!laidOut) LayOut();               // memory was short for a change, and for its undoing
     pool.Use();
     frames.BeginRequest();
     frames.reportsErrors = wait <= waitForever;
@@ -378,8 +379,10 @@ void CCaptureEngine::LayOut()
 {
     const CImgMemPool::Plan plan = PlanMemory();
     const FrameThread::Rest rest(frames);
-    if (!pool.Has(plan)) {
-        Require(!control.IsRunning(), error::captureRunning);
+    const bool hasSlots = pool.Has(plan);
+    Require(hasSlots || !control.IsRunning(), error::captureRunning);
+    laidOut = false;
+    if (!hasSlots) {
         cameraImages.Clear(); // images in the camera were taken for the old slots
         pool.LayOut(plan);
     }
@@ -394,6 +397,7 @@ void CCaptureEngine::LayOut()
         geometry.imageBytes = static_cast<uint32_t>(pool.ImageBytes());
         geometry.pitch = static_cast<uint32_t>(pool.Pitch());
     });
+    laidOut = true;
     if (!facts.IsNetwork()) return;
     constexpr int32_t sentAlone = 64;
     auto record = control.Configuration().geometry;

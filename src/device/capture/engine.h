@@ -212,6 +212,7 @@ private:
 
     CaptureFacts facts;
     bool initialized = false;
+    bool laidOut = false; // the slots and all who use them fit the picture
     Picture picture;
     std::optional<Room> room; // none until the first set-up has read it from the settings
     uint32_t request = 0;     // number of the last start

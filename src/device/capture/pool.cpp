@@ -1,5 +1,4 @@
 #include "device/capture/pool.h"
-#include "devicedriver/message.h"
 #include <algorithm>
 #include <cstring>
 #include <utility>
@@ -11,6 +10,15 @@ namespace {
 constexpr size_t pageBytes = 4096;
 constexpr size_t mostSlotsPerImage = 16; // slots for small areas in the place of one full image
 constexpr size_t spareBytes = 3;         // that drivers want behind the records of slot requests
+
+constexpr size_t BytesOfList(size_t slots)
+{
+    return sizeof(SlotListHeader) + slots * sizeof(SlotEntry) + spareBytes;
+}
+constexpr size_t BytesOfExchange(size_t slots)
+{
+    return sizeof(ExchangeHeader) + 2 * slots * sizeof(CompletionRecord) + spareBytes;
+}
 
 constexpr size_t RoundToPage(size_t bytes) { return (bytes + pageBytes - 1) / pageBytes * pageBytes; }
 
@@ -53,7 +61,7 @@ void CImgMemPool::LayOut(const Plan &wanted)
         slots[i] = {image, reinterpret_cast<ImageInformation *>(image + InformationOffset(imageBytes))};
     }
     if (used) ClearInformation();
-    exchange.resize(sizeof(ExchangeHeader) + 2 * count * sizeof(CompletionRecord) + spareBytes);
+    exchange.resize(std::max(BytesOfList(count), BytesOfExchange(count)));
     completed.reserve(4 * count);
     announced = true; // from here on the driver may hold slots, also after a failure
     ChangeOrUndo([this] { SendSlots(Request::AnnounceSlots); }, [this] { Withdraw(); });
@@ -91,11 +99,13 @@ void CImgMemPool::Withdraw() noexcept
     next = 0;
 }
 
+// Allocates nothing: also when there is no memory left, the driver has to let go of the slots.
 void CImgMemPool::SendSlots(Request request)
 {
     const auto count = static_cast<uint32_t>(slots.size());
-    Message message(SlotListHeader{count, count}, count * sizeof(SlotEntry) + spareBytes);
-    const std::span entries(reinterpret_cast<SlotEntry *>(message.Data().data()), count);
+    const SlotListHeader header{count, count};
+    std::memcpy(exchange.data(), &header, sizeof header);
+    const std::span entries(reinterpret_cast<SlotEntry *>(exchange.data() + sizeof header), count);
     for (uint32_t i = 0; i < count; i++) {
         const auto image = reinterpret_cast<uint64_t>(slots[i].image);
         const auto information = reinterpret_cast<uint64_t>(slots[i].information);
@@ -107,7 +117,7 @@ void CImgMemPool::SendSlots(Request request)
         entry.capacity = static_cast<uint32_t>(entry.informationOffset + sizeof(ImageInformation));
         entry.index = i;
     }
-    driver.Control(request, message.All());
+    driver.Control(request, std::span(exchange).first(BytesOfList(count)));
     if (request == Request::AnnounceSlots)
         Require(std::ranges::all_of(entries, [](const SlotEntry &entry) { return entry.locked != 0; }),
                 error::cannotLockMemory);
@@ -143,7 +153,7 @@ void CImgMemPool::Exchange(const CompletionRecord *returned)
     const ExchangeHeader header{static_cast<uint32_t>(2 * slots.size()), returned ? 1U : 0U};
     std::memcpy(exchange.data(), &header, sizeof header);
     if (returned) std::memcpy(exchange.data() + sizeof header, returned, sizeof *returned);
-    driver.Control(Request::ExchangeFrames, exchange);
+    driver.Control(Request::ExchangeFrames, std::span(exchange).first(BytesOfExchange(slots.size())));
 
     ExchangeHeader answer;
     std::memcpy(&answer, exchange.data(), sizeof answer);

@@ -67,7 +67,7 @@ private:
     std::vector<Slot> slots;
     bool announced = false, used = false;
     Plan plan{};
-    std::vector<std::byte> exchange; // the request's buffer, made once
+    std::vector<std::byte> exchange; // the buffer of all requests, made once
     std::vector<devicedriver::CompletionRecord> completed;
     size_t next = 0; // index of the completed record that is taken next
 };

@@ -24,6 +24,11 @@ public:
     // Starts the sensor and writes all settings: when the camera was opened, when it leaves standby, and
     // whenever the sensor has to begin anew.
     void SensorInitialize();
+    // For a sensor that isn't started: what is told of it follows from the settings nevertheless.
+    void Settle()
+    {
+        chip->Reprogram([] {}, sensor::Frames::GoOn);
+    }
     void SetCameraStandby(bool on);
     bool HasStandby() const { return chip->Kind().supplies.hasStandby; }
     bool IsStandby() const { return standby; }

@@ -149,10 +149,12 @@ Description ReadDescription()
     const settings::Ini ini(settings::File::Simulation);
     const auto sections = ini.Sections();
     if (sections.empty()) {
-        described.cameras.emplace_back();
         std::error_code unknown;
         const auto path = settings::Folder() / "simulation.ini";
-        if (exists(path, unknown) && !std::ifstream(path)) described.slips.emplace_back("it can't be read");
+        if (!exists(path, unknown))
+            described.cameras.emplace_back();
+        else if (!std::ifstream(path))
+            described.slips.emplace_back("it can't be read");
     }
     for (const std::string &section : sections)
         if (section.starts_with("Camera"))

@@ -42,7 +42,7 @@ struct CameraSettings {
     }
 };
 
-// Without the file there is one colour USB camera.
+// Without the file there is one colour USB camera, and with an empty one none.
 struct Description {
     std::vector<CameraSettings> cameras; // all, as they are written; without a board its type is 0
     std::vector<std::string> slips;      // but for cameras behind the SDK, which have keys of their own
