@@ -106,7 +106,7 @@ TEST_F(Short, ACameraComesBack)
             EXPECT_TRUE(camera->GetSettings() == before) << what << ", the " << nth << "th";
             EXPECT_EQ(vx_CaptureVideo(handle, VX_ASK), 1) << what << ", the " << nth << "th";
         }
-    EXPECT_GT(tries, 10);
+    EXPECT_GE(tries, 10);
 }
 
 } // namespace

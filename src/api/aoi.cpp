@@ -11,6 +11,7 @@ namespace {
 using namespace api;
 using sensor::AoiEntry;
 using sensor::AoiLimits;
+using sensor::AreaPart;
 using sensor::AreaRules;
 using sensor::Measuring;
 using sensor::ModeWord;
@@ -40,10 +41,11 @@ Position ReadPosition(CDevice &camera, int32_t x, int32_t y)
     return {{x & coordinate, y & coordinate}, {(x & absolute) != 0, (y & absolute) != 0}};
 }
 
-void Apply(CDevice &camera, const Position &position, int32_t width, int32_t height)
+void Apply(CDevice &camera, const Position &position, int32_t width, int32_t height,
+           AreaPart part = AreaPart::all)
 {
     Require(width >= 16 && width <= 0xFFFF && height >= 1 && height <= 0xFFFF);
-    camera.Sensor().SetAoi(RectOf(position.x, position.y, width, height), position.placeAtAoi);
+    camera.Sensor().SetAoi(RectOf(position.x, position.y, width, height), part, position.placeAtAoi);
 }
 
 void SetArea(CDevice &camera, VxRect area)
@@ -53,13 +55,14 @@ void SetArea(CDevice &camera, VxRect area)
 
 void SetPosition(CDevice &camera, VxPair position)
 {
-    SetArea(camera, {position.x, position.y, Area(camera).Width(), Area(camera).Height()});
+    Apply(camera, ReadPosition(camera, position.x, position.y), Area(camera).Width(), Area(camera).Height(),
+          AreaPart::place);
 }
 
 void SetSize(CDevice &camera, VxPair size)
 {
     const Position present{{Area(camera).left, Area(camera).top}, PlacesAtAoi(camera)};
-    Apply(camera, present, size.x, size.y);
+    Apply(camera, present, size.x, size.y, AreaPart::size);
 }
 
 void Move(CDevice &camera, VxPair position)

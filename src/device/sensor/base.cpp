@@ -89,7 +89,7 @@ void CSensorBase::Follow(Frames frames, bool anew)
 void CSensorBase::OnColorMode()
 {
     chip->OnColorMode();
-    SetAoi(Fit(wanted.area)); // the least height is larger in colour than for raw samples
+    FitArea(); // the least height is larger in colour than for raw samples
     announcer.FollowColorMode();
 }
 

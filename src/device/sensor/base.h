@@ -44,7 +44,9 @@ public:
     // Picture. Sizes and positions count pixels of the image.
     const sensor::Picture &GetPicture() const { return picture; }
     sensor::AoiLimits GetAoiLimits() const;
-    void SetAoi(const Rect &area, std::optional<PlaceAtAoi> placeAtAoi = {}); // nothing: that stays as it is
+    // Binning, subsampling and scaler begin with the area as it was set. A part sets only that anew.
+    void SetAoi(const Rect &area, sensor::AreaPart part = sensor::AreaPart::all,
+                std::optional<PlaceAtAoi> placeAtAoi = {}); // nothing: that stays as it is
     void MoveAoi(int left, int top); // frames go on, and the next ones may still show the old place
     // Several areas in one frame, which replace the one of SetAoi. The check writes the status of each entry,
     // and returns the size of the image that they make, or nothing if they make none.
@@ -127,8 +129,8 @@ private:
     void Divide(sensor::Setup &settings, sensor::Share &share) override;
     void Follow(sensor::Frames frames, bool anew) override;
     sensor::Size BoardFactors() const; // by which the board reduces the image
-    void ChangePicture(sensor::ModeWord binning, sensor::ModeWord subsampling, const Rect &area,
-                       std::optional<sensor::Scaling> scaler = {}, std::optional<PlaceAtAoi> placeAtAoi = {});
+    void ChangePicture(sensor::ModeWord binning, sensor::ModeWord subsampling, const sensor::Scaling &scaler,
+                       const sensor::View &view, std::optional<PlaceAtAoi> placeAtAoi = {});
     void ChangeModes(sensor::ModeWord binning, sensor::ModeWord subsampling);
     void ChangeStripes(sensor::ModeWord binning, sensor::ModeWord subsampling,
                        std::vector<sensor::AoiEntry> entries);
@@ -139,6 +141,7 @@ private:
     void CheckTestImage(const sensor::TestImage &test) const;
     void CheckProp(sensor::Prop prop, double value) const;
     Rect Fit(const Rect &area) const;
+    void FitArea();
 
     sensor::Owner &owner;
     const std::unique_ptr<sensor::ProgrammedSensor> chip;

@@ -26,9 +26,10 @@ class Hdr {
 public:
     virtual ~Hdr() = default;
     virtual void Enable(bool on) = 0;
-    virtual KneeLimits Knees() = 0;
-    virtual std::vector<KneePoint> Points() const = 0;
-    virtual void SetPoints(std::vector<KneePoint> points) = 0; // moves points that lie outside the limits
+    virtual KneeLimits Knees() const = 0;
+    virtual std::vector<KneePoint> Points() const = 0; // that are in force
+    // Points outside the limits count as the nearest inside, for as long as the limits are such.
+    virtual void SetPoints(std::vector<KneePoint> points) = 0;
 };
 
 } // namespace sensor

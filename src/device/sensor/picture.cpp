@@ -44,6 +44,48 @@ formats::LineOrder OrderOf(const Setup &settings, const Sensor &chip)
     return {.group = chip.IsColor() ? 4 : 2, .halves = true, .swapped = chip.IsColor()};
 }
 
+// How many pixels of the sensor make one of the image, in both directions.
+std::pair<double, double> ScaleOf(ModeWord binning, ModeWord subsampling, const Scaling &scaler)
+{
+    const auto [x, y] = FactorsOf(binning, subsampling);
+    return {x * scaler.factor, y * scaler.factor};
+}
+
+View ViewOf(const Rect &area, std::pair<double, double> scale)
+{
+    const auto [x, y] = scale;
+    return {area.left * x, area.top * y, area.Width() * x, area.Height() * y, x, y, area};
+}
+
+// The part of the sensor that the picture shows, as it was chosen.
+View ViewOf(const Setup &settings)
+{
+    if (settings.wishes.view.image == settings.area) return settings.wishes.view;
+    return ViewOf(settings.area, ScaleOf(settings.binning, settings.subsampling, settings.scaler));
+}
+
+View Choose(const Setup &settings, const Rect &area, AreaPart part)
+{
+    const View before = ViewOf(settings);
+    View view = ViewOf(area, ScaleOf(settings.binning, settings.subsampling, settings.scaler));
+    if (part == AreaPart::place) view.width = before.width, view.height = before.height;
+    if (part == AreaPart::size) view.left = before.left, view.top = before.top;
+    return view;
+}
+
+// The same part of the sensor on another scale. Its place is a whole number of steps, but where it was
+// chosen.
+View Rescaled(View view, std::pair<double, double> scale, Size step)
+{
+    const auto [x, y] = scale;
+    if (scale == std::pair(view.scaleX, view.scaleY)) step = {1, 1};
+    const auto whole = [](double pixels, double factor) { return static_cast<int>(pixels / factor); };
+    view.image =
+        RectOf(RoundDown(whole(view.left, x), step.width), RoundDown(whole(view.top, y), step.height),
+               whole(view.width, x), whole(view.height, y));
+    return view;
+}
+
 // Takes the area to another place, and with it the parts in which automatics measure.
 void MoveTo(Setup &settings, const Rect &area)
 {
@@ -56,6 +98,7 @@ void PutAreas(Setup &settings, AoiList list, Size image)
 {
     settings.areas = std::move(list);
     settings.area = RectOf(0, 0, image.width, image.height);
+    settings.wishes.view = {};
     settings.placeAtAoi = {};
     settings.measuring = {};
 }
@@ -135,12 +178,14 @@ void CSensorBase::Divide(Setup &settings, Share &share)
     // The sensor may move the area to its own steps. In pixels of the image that place is rounded up, so that
     // the same place comes of it when it is set again.
     const auto [x, y] = BoardFactors();
+    const bool chosen = settings.wishes.view.image == settings.area;
     const Rect area = Fit(settings.area);
     const Rect sent = chip->Place(Unreduced(area, {x, y}));
     picture.sent = share.aoi = sent;
     picture.area =
         RectOf((sent.left + x - 1) / x, (sent.top + y - 1) / y, sent.Width() / x, sent.Height() / y);
     MoveTo(settings, picture.area);
+    if (chosen) settings.wishes.view.image = settings.area;
     for (auto &part : settings.measuring)
         if (part && !LiesInside(*part, picture.area)) part.reset();
 
@@ -150,15 +195,16 @@ void CSensorBase::Divide(Setup &settings, Share &share)
             test.value = std::min(test.value, most);
 }
 
-void CSensorBase::ChangePicture(ModeWord binning, ModeWord subsampling, const Rect &area,
-                                std::optional<Scaling> scaler, std::optional<PlaceAtAoi> placeAtAoi)
+void CSensorBase::ChangePicture(ModeWord binning, ModeWord subsampling, const Scaling &scaler,
+                                const View &view, std::optional<PlaceAtAoi> placeAtAoi)
 {
     Require(!(binning.bits | subsampling.bits) || !chip->IsPartialReadout(), error::notSupported);
     const auto change = [&](Setup &next) {
         next.binning = binning;
         next.subsampling = subsampling;
-        next.scaler = scaler.value_or(next.scaler);
-        next.area = area;
+        next.scaler = scaler;
+        next.wishes.view = view;
+        next.area = view.image;
         next.placeAtAoi = placeAtAoi.value_or(next.placeAtAoi);
         if (next.areas.brief) next.areas = {};
         next.measuring = {};
@@ -170,18 +216,31 @@ void CSensorBase::ChangePicture(ModeWord binning, ModeWord subsampling, const Re
 // The picture still shows the same part of the scene.
 void CSensorBase::ChangeModes(ModeWord binning, ModeWord subsampling)
 {
-    if (chip->Kind().onlyFormats) return ChangePicture(binning, subsampling, Rect(wanted.area));
     if (wanted.areas.active && chip->RulesOfAreas().AreStripes())
         return ChangeStripes(binning, subsampling, wanted.areas.entries);
-    const Size from = FactorsOf(wanted.binning, wanted.subsampling);
-    ChangePicture(binning, subsampling, Rescaled(wanted.area, from, FactorsOf(binning, subsampling)));
+    const auto scale = ScaleOf(binning, subsampling, wanted.scaler);
+    const View view =
+        chip->Kind().onlyFormats ? ViewOf(wanted.area, scale) : Rescaled(ViewOf(wanted), scale, {2, 2});
+    ChangePicture(binning, subsampling, wanted.scaler, view);
 }
 
-void CSensorBase::SetAoi(const Rect &area, std::optional<PlaceAtAoi> placeAtAoi)
+void CSensorBase::SetAoi(const Rect &area, AreaPart part, std::optional<PlaceAtAoi> placeAtAoi)
 {
     CheckAoi(area);
+    const View view = Choose(wanted, area, part);
     if (area != wanted.area || (placeAtAoi && placeAtAoi != wanted.placeAtAoi) || wanted.areas.brief)
-        ChangePicture(wanted.binning, wanted.subsampling, area, {}, placeAtAoi);
+        ChangePicture(wanted.binning, wanted.subsampling, wanted.scaler, view, placeAtAoi);
+    else if (view != wanted.wishes.view)
+        chip->Edit([&](Setup &next) { next.wishes.view = view; }, Frames::GoOn);
+}
+
+// The least size may follow from the colour mode.
+void CSensorBase::FitArea()
+{
+    View view = Rescaled(ViewOf(wanted), ScaleOf(wanted.binning, wanted.subsampling, wanted.scaler), {1, 1});
+    view.image = Fit(view.image);
+    if (view.image.Width() != wanted.area.Width() || view.image.Height() != wanted.area.Height())
+        ChangePicture(wanted.binning, wanted.subsampling, wanted.scaler, view);
 }
 
 void CSensorBase::MoveAoi(int left, int top)
@@ -189,7 +248,12 @@ void CSensorBase::MoveAoi(int left, int top)
     const Rect area = RectOf(left, top, wanted.area.Width(), wanted.area.Height());
     if (wanted.areas.brief) return SetAoi(area); // one area replaces those of the older form
     CheckAoi(area);
-    if (area != wanted.area) chip->Edit([&](Setup &next) { MoveTo(next, area); }, Frames::Move);
+    if (area == wanted.area) return;
+    const auto change = [&](Setup &next) {
+        next.wishes.view = Choose(next, area, AreaPart::place);
+        MoveTo(next, area);
+    };
+    chip->Edit(change, Frames::Move);
 }
 
 void CSensorBase::CheckScaler(const Scaling &scaler) const
@@ -206,16 +270,11 @@ void CSensorBase::SetScaler(Scaling scaler)
     if (!scaler) scaler = {};
     CheckScaler(scaler);
     Require(chip->RulesOfScaler().has_value(), error::notSupported);
-    const auto scaled = [&](int pixels, int step) {
-        return RoundDown(static_cast<int>(pixels * wanted.scaler.factor / scaler.factor), step);
-    };
-    const AoiLimits limits = GetAoiLimits();
-    const Rect &now = wanted.area;
-    const Rect area = RectOf(scaled(now.left, std::max(limits.positionStep.width, 4)), scaled(now.top, 2),
-                             scaled(now.Width(), limits.sizeStep.width), scaled(now.Height(), 2));
+    const View view = Rescaled(ViewOf(wanted), ScaleOf(wanted.binning, wanted.subsampling, scaler),
+                               {std::max(GetAoiLimits().positionStep.width, 4), 2});
     const Size least = AoiLimits().least;
-    Require(area.Width() >= least.width && area.Height() >= least.height);
-    if (scaler != wanted.scaler) ChangePicture(wanted.binning, wanted.subsampling, area, scaler);
+    Require(view.image.Width() >= least.width && view.image.Height() >= least.height);
+    if (scaler != wanted.scaler) ChangePicture(wanted.binning, wanted.subsampling, scaler, view);
 }
 
 void CSensorBase::CheckTurns(const Turns &turns) const
@@ -363,9 +422,10 @@ void CSensorBase::SetImageFormat(uint32_t id)
     const auto format = std::ranges::find(formats, id, &ImageFormat::id);
     Require(format != formats.end());
     const Size size = FindFormat(id, chip->Kind().size).size;
-    ChangePicture({format->binning}, {format->subsampling},
-                  RectOf(format->x, format->y, size.width, size.height),
-                  format->scale > 1 ? Scaling{VX_SCALER_ON, format->scale} : Scaling(), PlaceAtAoi());
+    const Scaling scaler = format->scale > 1 ? Scaling{VX_SCALER_ON, format->scale} : Scaling();
+    const auto scale = ScaleOf({format->binning}, {format->subsampling}, scaler);
+    ChangePicture({format->binning}, {format->subsampling}, scaler,
+                  ViewOf(RectOf(format->x, format->y, size.width, size.height), scale), PlaceAtAoi());
 }
 
 Rect CSensorBase::GetMeasuringArea(Measuring kind) const

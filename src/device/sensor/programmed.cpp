@@ -1,5 +1,6 @@
 #include "device/sensor/programmed.h"
 #include "oslib/time.h"
+#include <cmath>
 
 namespace sensor {
 namespace {
@@ -100,9 +101,42 @@ void ProgrammedSensor::SettleClock() { Editable().clockMHz = PixelClocks().Neare
 
 void ProgrammedSensor::ChooseFrameRate(double fps) { Editable().frameRate = fps; }
 
+void ProgrammedSensor::BeginWishes()
+{
+    Setup &state = Editable();
+    auto &[view, frameRate, exposure, triggered, untriggered] = state.wishes;
+    const auto begin = [](double &value, Wishes::Wish &wish) {
+        wish.kept = value == wish.got;
+        wish.asked = value = wish.kept ? wish.asked : value;
+    };
+    begin(state.frameRate, frameRate);
+    begin(state.exposure, exposure);
+    if (exposure.kept && untriggered && !state.triggered) exposure.asked = state.exposure = untriggered;
+    if (!exposure.kept || !state.triggered) untriggered = 0;
+}
+
+void ProgrammedSensor::EndWishes()
+{
+    Setup &state = Editable();
+    auto &[view, frameRate, exposure, triggered, untriggered] = state.wishes;
+    const auto rounds = [](double asked, double got, const Range &range) {
+        return asked >= range.min && asked <= range.max && std::abs(asked - got) < range.step;
+    };
+    if (frameRate.asked != state.frameRate && !rounds(1 / frameRate.asked, 1 / state.frameRate, FrameTimes()))
+        frameRate.asked = state.frameRate;
+    if (exposure.asked != state.exposure && !rounds(exposure.asked, state.exposure, Exposures())) {
+        untriggered = state.triggered && !triggered ? exposure.asked : 0;
+        exposure.asked = state.exposure;
+    }
+    frameRate.got = state.frameRate;
+    exposure.got = state.exposure;
+    triggered = state.triggered;
+}
+
 void ProgrammedSensor::Resolve(Frames frames)
 {
     Setup &state = Editable();
+    BeginWishes();
     const bool fresh = state.clockMHz == 0; // these are the defaults, and nothing was worked out yet
     if (fresh) state.clockMHz = PixelClocks().standard;
     if (fresh || frames != Frames::GoOn) {
@@ -111,6 +145,7 @@ void ProgrammedSensor::Resolve(Frames frames)
     }
     if (fresh) ChooseFrameRate(state.frameRate);
     Settle();
+    EndWishes();
 }
 
 void ProgrammedSensor::Rewrite()
@@ -216,25 +251,32 @@ void ProgrammedSensor::TakeOver()
     Reprogram([this] { ReadBack(); }, Frames::End);
 }
 
+void ProgrammedSensor::AskForFrameRate(double fps)
+{
+    Editable().frameRate = fps;
+    ChooseFrameRate(fps);
+}
+
 void ProgrammedSensor::SetFrameRate(double fps)
 {
-    Reprogram([&] { ChooseFrameRate(fps); }, Frames::GoOn);
+    Reprogram([&] { AskForFrameRate(fps); }, Frames::GoOn);
 }
 
 void ProgrammedSensor::Apply(const Settings &next, const std::function<void()> &check)
 {
     const Settings before = Collect();
-    if (next == before) return;
+    if (next == before) return Load(next); // with its wishes
     Reprogram(
         before,
         [&] {
             Load(next);
             Resolve(Frames::End);
             check();
-            if (Current().frameRate != next.frameRate) ChooseFrameRate(next.frameRate);
+            if (Current().frameRate != next.frameRate) AskForFrameRate(next.frameRate);
             // Resolve has fitted exposure and knee points into the frame of before, or has scaled them with
             // the pixel clock.
             Editable().exposure = next.exposure;
+            Editable().wishes = next.wishes;
             Editable().hdr = next.hdr;
         },
         Frames::End);

@@ -107,6 +107,9 @@ private:
     virtual Setup &Editable() = 0;
     virtual void Load(const Settings &settings) = 0;
     void Reprogram(const Settings &before, const std::function<void()> &change, Frames frames);
+    void AskForFrameRate(double fps);
+    void BeginWishes(); // frame rate and exposure become what was asked for
+    void EndWishes();   // learns what came of them
     void Carry(Frames frames);
     void SwitchOn();
     bool ShowsOtherImage(const Setup &before) const;

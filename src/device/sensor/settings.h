@@ -56,6 +56,33 @@ struct ExposureWindow {
     bool operator==(const ExposureWindow &) const = default;
 };
 
+// What of an area is set anew.
+enum class AreaPart : uint8_t { all, place, size };
+
+// The part of the sensor that was chosen, in its pixels.
+struct View {
+    double left = 0, top = 0, width = 0, height = 0;
+    double scaleX = 0, scaleY = 0; // how many of them made one pixel of the image when it was chosen
+    Rect image;                    // what came of it
+    bool operator==(const View &) const = default;
+};
+
+// What was asked for, beside what the sensor made of it. While that is in force, each change begins with the
+// wish, so that roundings don't add up. What a limit has cut stays cut.
+struct Wishes {
+    struct Wish {
+        double asked = 0, got = 0;
+        bool kept = false; // the last change didn't replace it
+    };
+    View view; // for binning, subsampling and the scaler
+    Wish frameRate, exposure;
+    bool triggered = false;
+    double untriggered = 0; // ms; what a trigger has cut of the exposure comes back without it; 0: nothing
+
+    // Settings are the same if the same is in force.
+    bool operator==(const Wishes &) const { return true; }
+};
+
 // What automatics measure, each in an area of its own.
 enum class Measuring { Brightness, WhiteBalance };
 
@@ -74,6 +101,7 @@ struct Setup {
 
     uint32_t clockMHz = 0;              // pixel clock; 0: the standard one
     double frameRate = 0, exposure = 0; // frames a second; ms, 0: as long as possible
+    Wishes wishes;
     bool triggered = false;
     std::vector<ExposureWindow> windows; // for Prop::WindowMode 1
 

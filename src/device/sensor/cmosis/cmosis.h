@@ -50,8 +50,7 @@ struct CmosisState {
     struct Timing {
         uint32_t clockMHz = 0;
         double shortestFrame = 0; // s
-        double frameRate = 0, rateShare = 0;
-        double exposure = 0, exposureShare = 0; // ms
+        double rateShare = 0, exposureShare = 0;
         bool operator==(const Timing &) const = default;
     } settled;
     bool operator==(const CmosisState &) const = default;

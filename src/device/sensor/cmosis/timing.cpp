@@ -167,8 +167,8 @@ void CmosisSensor::Settle()
     const Range times = FrameTimes();
     const double fastest = 1 / times.min;
     const auto possible = [&](double fps) { return std::clamp(fps, 1 / times.max, fastest); };
-    const bool kept = state.frameRate == settled.frameRate;
-    if (kept && times.min != settled.shortestFrame) state.frameRate = settled.rateShare * fastest;
+    if (times.min != settled.shortestFrame)
+        state.frameRate = state.wishes.frameRate.asked = settled.rateShare * fastest;
     state.frameRate = possible(state.frameRate);
     KeepShare(settled.rateShare, state.frameRate, fastest, possible);
 
@@ -176,14 +176,12 @@ void CmosisSensor::Settle()
     const auto whole = [&](double ms) {
         return ToMs(ToUnits(std::clamp(ms > 0 ? ms : exposures.max, exposures.min, exposures.max)));
     };
-    if (kept && state.clockMHz != settled.clockMHz && state.exposure == settled.exposure)
-        state.exposure = settled.exposureShare * exposures.max;
+    if (state.wishes.exposure.kept && state.clockMHz != settled.clockMHz)
+        state.exposure = state.wishes.exposure.asked = settled.exposureShare * exposures.max;
     state.exposure = whole(state.exposure);
     KeepShare(settled.exposureShare, state.exposure, exposures.max, whole);
     settled.clockMHz = state.clockMHz;
     settled.shortestFrame = times.min;
-    settled.frameRate = state.frameRate;
-    settled.exposure = state.exposure;
 }
 
 // What the board counts from the end of a frame's overhead to the next exposure.

@@ -282,10 +282,7 @@ void MicronSensor::Settle()
     if (!HasMasterGain()) state.gains.master = 0;
 
     const LineTiming timing = Timing();
-    if (!state.triggered && state.uncut > 0) state.exposure = std::exchange(state.uncut, 0);
-    const int before = std::exchange(state.shutter, timing.ShutterFor(state.exposure));
-    if (state.triggered && row.shutter.triggeredMore != row.shutter.freeMore && state.shutter != before)
-        state.uncut = before > timing.mostShutter ? state.exposure : 0;
+    state.shutter = timing.ShutterFor(state.exposure);
     state.exposure = timing.Exposure(state.shutter);
     state.frameRate = 1000 / timing.FrameTime(std::min(state.blank, timing.mostBlank));
 }

@@ -7,9 +7,8 @@
 namespace sensor {
 
 struct MicronState {
-    int blank = 0;    // lines; kept when area or clock change, and while triggers decide when frames begin
-    int shutter = 0;  // lines
-    double uncut = 0; // ms; an exposure that the trigger has cut, and that comes back without it; 0: none
+    int blank = 0;   // lines; kept when area or clock change, and while triggers decide when frames begin
+    int shutter = 0; // lines
     bool operator==(const MicronState &) const = default;
 };
 

@@ -17,7 +17,7 @@ public:
     // Hdr
     Hdr *GetHdr() override { return this; }
     void Enable(bool on) override { Adjust(state.hdr.on, on); }
-    KneeLimits Knees() override;
+    KneeLimits Knees() const override;
     std::vector<KneePoint> Points() const override { return state.hdr.points; }
     void SetPoints(std::vector<KneePoint> next) override;
 

@@ -75,7 +75,7 @@ void Mt9v022::DescribeKnees(RegisterBatch &batch) const
     batch.Put(0x34, on ? 0 : 4);
 }
 
-KneeLimits Mt9v022::Knees()
+KneeLimits Mt9v022::Knees() const
 {
     // The first knee point can't lie in the blanking.
     const int lines = state.triggered ? 0 : Read(reachedShutter);

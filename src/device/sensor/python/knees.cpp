@@ -32,7 +32,7 @@ python::KneeLevels PythonSensor::KneeLevels() const
 }
 
 // A knee point can only lie behind the readout of the frame before.
-KneeLimits PythonSensor::Knees()
+KneeLimits PythonSensor::Knees() const
 {
     const double exposure = state.exposure, line = Timing().line;
     const double low = KneeLevels().low * 100 / 1024.0, high = KneeLevels().high * 100 / 1024.0;
@@ -64,19 +64,25 @@ void PythonSensor::SetPoints(std::vector<KneePoint> points)
 
 void PythonSensor::SettleKnees()
 {
-    if (!state.hdr.on) return;
-    const KneeLimits limits = Knees();
-    if (state.hdr.points.empty()) state.hdr.points = limits.standard;
-    for (KneePoint &point : state.hdr.points) point = Within(point, limits);
+    if (state.hdr.on && state.hdr.points.empty()) state.hdr.points = Knees().standard;
+}
+
+// A short exposure leaves no room for some points. They come back with a longer one.
+std::vector<KneePoint> PythonSensor::Points() const
+{
+    std::vector<KneePoint> points = state.hdr.points;
+    if (!state.hdr.on) return points;
+    for (const KneeLimits limits = Knees(); KneePoint & point : points) point = Within(point, limits);
+    return points;
 }
 
 void PythonSensor::DescribeKnees(RegisterBatch &batch) const
 {
     if (series.knees.words.empty()) return;
     const bool on = state.hdr.on, large = series.kind == Series::large;
-    const KneePoint first = on ? state.hdr.points.front() : KneePoint(),
-                    second = on ? state.hdr.points.back() : first;
-    const bool two = large ? second.x > first.x : state.hdr.points.size() > 1;
+    const std::vector<KneePoint> points = on ? Points() : std::vector(1, KneePoint());
+    const KneePoint first = points.front(), second = points.back();
+    const bool two = large ? second.x > first.x : points.size() > 1;
     batch.Put(integration, on ? oneKnee | two * twoKnees : 0x20, 0x20 | oneKnee | twoKnees);
     if (on)
         batch.Put(kneeCodes, CodeOfLevel(first.y, KneeLevels()) | CodeOfLevel(second.y, KneeLevels()) << 4,

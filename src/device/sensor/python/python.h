@@ -174,8 +174,8 @@ private:
 
     // knees.cpp
     void Enable(bool on) override;
-    KneeLimits Knees() override;
-    std::vector<KneePoint> Points() const override { return state.hdr.points; }
+    KneeLimits Knees() const override;
+    std::vector<KneePoint> Points() const override;
     void SetPoints(std::vector<KneePoint> points) override;
     python::KneeLevels KneeLevels() const;
     void SettleKnees();

@@ -170,12 +170,13 @@ void PythonSensor::Settle()
     } else {
         const Range times = FrameTimes();
         const double rates = 1 / times.min - 1 / times.max;
-        if (before.mhz && before != state.basis && rates > 0) state.frameRate = state.ratePlace * rates;
+        if (before.mhz && before != state.basis && rates > 0)
+            state.frameRate = state.wishes.frameRate.asked = state.ratePlace * rates;
         SettleFrame();
         if (rates > 0 && FrameLinesFor(state.ratePlace * rates) != state.frameLines)
             state.ratePlace = state.frameRate / rates;
-        if (before.mhz && before.mhz != state.clockMHz)
-            state.exposure = state.exposurePlace * Exposures().max;
+        if (state.wishes.exposure.kept && before.mhz != state.clockMHz)
+            state.exposure = state.wishes.exposure.asked = state.exposurePlace * Exposures().max;
         state.exposure = WholeExposure(state.exposure);
     }
     KeepShare(state.exposurePlace, state.exposure, Exposures().max,
