@@ -213,7 +213,7 @@ TEST(StillModules, ANewFormatKeepsTheSlowOrTheFastClock)
     Bench bench(mcb);
     const auto clocksOf = [&](uint32_t format) {
         bench.base.SetImageFormat(format);
-        return std::pair<int, int>(bench.base.Chip().PixelClock(), bench.simulated->clockMHz);
+        return std::pair(int(bench.base.Chip().PixelClock()), bench.between.boardClock);
     };
     EXPECT_EQ(clocksOf(small), std::pair(8, 24));
     EXPECT_EQ(clocksOf(vga), std::pair(16, 12));

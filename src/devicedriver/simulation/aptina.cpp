@@ -28,10 +28,7 @@ public:
         registers.fill(0);
         held.reset();
     }
-    void SetClock(uint16_t mhz) override
-    {
-        if (mhz) input = mhz; // 0 only brings news of the link
-    }
+    void SetClock(uint16_t mhz) override { input = mhz; }
 
     bool Write(uint8_t bus, uint16_t address, std::span<const uint8_t> data) override
     {

@@ -57,8 +57,6 @@ Status Answer(std::span<std::byte> payload, std::initializer_list<uint32_t> word
 constexpr uint32_t lastLensPlace = 1000;
 constexpr uint16_t linkStatus = 0x121, linkControl = 0x123, testPattern = 131; // configuration registers
 
-constexpr uint8_t haltClock = 2, resumeClock = 3; // options of the pixel clock, which keep its rate
-
 using Area = MemoryPlace::Area;
 
 // As much of the text as fits. A full field has no 0 at its end.
@@ -272,8 +270,8 @@ void Camera::Command(Packet &packet)
         chip->TakePacket(packet);
         break;
     case Packet::SetPixelClock:
-        if (const uint8_t option = packet.Get(2); option != haltClock && option != resumeClock)
-            chip->SetClock(clockMHz = packet.Get<uint16_t>(4));
+        if (const uint8_t option = packet.Get(2); option == Packet::SetRate || option == Packet::StartClock)
+            chip->SetClock(packet.Get<uint16_t>(4));
         break;
     default:
         ports.Command(packet);

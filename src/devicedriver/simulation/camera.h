@@ -71,7 +71,7 @@ public:
     void Regulate(double brightness) override;
     std::array<double, 3> ColorGains() override;
     MeasuringArea GetMeasuringArea(uint32_t ability);
-    std::atomic<uint16_t> clockMHz = 0;
+    std::atomic<uint32_t> clockMHz = 0; // the pixel clock, as the driver was told
     const Scene &GetScene() override;
 
     std::atomic<uint32_t> triggers = 0; // frames that were triggered, until somebody resets them

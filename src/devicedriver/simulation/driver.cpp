@@ -21,7 +21,7 @@ const RequestRow Driver::requests[] = {
     Row<&Driver::Relay>(Request::Relay),
     Row<&Driver::BoardRegisters>(Request::BoardRegisters),
     Row<&Driver::RegisterMessage>(Request::RegisterMessage),
-    Accepted<Word>(Request::Clock),
+    Row<&Driver::TellClock>(Request::Clock),
     Accepted<TwinWord>(Request::TwinOutput),
     Accepted<TwinWord>(Request::SelectTwin),
     Row<&Driver::PixelTypes>(Request::PixelTypes),
@@ -78,6 +78,12 @@ Status Driver::GetStatus(DeviceStatus &record)
 Status Driver::Reenumerate(Word &)
 {
     camera->Unplug();
+    return status::success;
+}
+
+Status Driver::TellClock(Word &mhz)
+{
+    camera->clockMHz = mhz.value;
     return status::success;
 }
 
