@@ -195,7 +195,7 @@ void Camera::PlugIn()
         timers.clear();
         configuration.clear();
         registers.clear();
-        ports = Ports(PwmTick());
+        ports = Ports(Tick());
         lens = NewLens();
     }
     plugged = true;

@@ -105,6 +105,9 @@ Status Driver::Command(PacketRecord &record)
         if (!camera->TakesStills()) capture.Trigger();
         packet.Put(4, uint8_t(1));
     }
+    constexpr uint32_t longest = 16'000'000; // ns
+    if (packet.GetCommand() == Packet::SetDebounce && packet.Get<uint32_t>(7) > longest / camera->Tick())
+        return status::invalidParameter;
     if (packet.GetCommand() == Packet::SwitchMulticast) {
         if (!CanMulticast(camera->settings.boardType)) return status::notSupported;
         camera->stream.on = packet.Get(3) != 0;
