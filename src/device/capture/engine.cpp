@@ -395,9 +395,8 @@ void CCaptureEngine::LayOut()
         geometry.pitch = static_cast<uint32_t>(pool.Pitch());
     });
     if (!facts.IsNetwork()) return;
-    constexpr int32_t sentAlone = 64;
     auto record = control.Configuration().geometry;
-    record.marker = sentAlone;
+    record.marker = record.sentAlone;
     CodeOf([&] { driver.Control(devicedriver::Request::StreamGeometry, record); });
 }
 
