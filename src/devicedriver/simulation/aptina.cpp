@@ -58,7 +58,8 @@ public:
         const double dividers =
             2.0 * Word(at::inputDivider) * Word(at::systemDivider) * Word(at::pixelDivider);
         const double cycles = 1e6 * input * Word(at::multiplier) * (Word(at::link) & 0xF);
-        now.awake = Word(at::control) & streams && dividers > 0 && cycles > 0;
+        const bool converts = Word(at::depth) >> 8 != 12 || Word(at::converter) == converterAt12;
+        now.awake = Word(at::control) & streams && dividers > 0 && cycles > 0 && converts;
         const double line = now.awake ? Word(at::lineLength) * dividers / cycles : 0;
         now.exposure = Word(at::shutter) * line;
         now.frameTime = std::max(Word(at::frameLength) * line, now.exposure);
