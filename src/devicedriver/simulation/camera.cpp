@@ -514,6 +514,7 @@ Readout Camera::Look()
 {
     std::lock_guard lock(mutex);
     Readout now = LookAtChip();
+    now.sensitivity *= model.sensitivity;
     const auto read = [this]<class Words>(uint32_t ability, Words words) { // zeros until it is written
         const auto written = RecordNow(ability);
         if (written.size() >= sizeof words) std::memcpy(&words, written.data(), sizeof words);
