@@ -427,8 +427,9 @@ std::span<const std::byte> Camera::RecordNow(uint32_t ability) const
 
 uint32_t Camera::Abilities() const
 {
-    return model.abilities | BoardAbilities(settings.boardType) | (settings.lens ? LensStatus::ability : 0) |
-           (KeepsImages() ? ImageMemoryCommand::ability : 0);
+    const uint32_t ofBoard = BoardAbilities(settings.boardType);
+    return model.abilities | (MakesColors() ? ofBoard & ~curves : ofBoard) |
+           (settings.lens ? LensStatus::ability : 0) | (KeepsImages() ? ImageMemoryCommand::ability : 0);
 }
 
 Status Camera::WriteAbility(uint32_t ability, std::span<const std::byte> payload, uint32_t operation)
