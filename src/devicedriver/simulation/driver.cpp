@@ -102,8 +102,9 @@ Status Driver::Command(PacketRecord &record)
     Packet &packet = record.packet;
     if (record.length > sizeof packet || packet.Get(0) != Packet::mark) return status::invalidParameter;
     if (packet.GetCommand() == Packet::ForceTrigger) {
-        if (!camera->TakesStills()) capture.Trigger();
-        packet.Put(4, uint8_t(1));
+        const bool taken = camera->TakesStills() || capture.Trigger();
+        packet.Put(4, taken);
+        if (!taken && !record.replyLength) return status::unsuccessful; // else the reply tells it
     }
     constexpr uint32_t longest = 16'000'000; // ns
     if (packet.GetCommand() == Packet::SetDebounce && packet.Get<uint32_t>(7) > longest / camera->Tick())
