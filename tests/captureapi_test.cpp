@@ -10,7 +10,7 @@ class CaptureApi : public SimulatedCameras {
 protected:
     CaptureApi()
     {
-        Connect("[Camera1]\nPicture=flat:100\n");
+        Connect("[Camera1]\nPicture=flat:100\n[Camera2]\nSensor=539\n");
         EXPECT_EQ(vx_InitCamera(&handle, nullptr), 0);
         for (char *&image : images) {
             int32_t id;
@@ -83,6 +83,12 @@ TEST_F(CaptureApi, ATriggerThatNobodyWaitsForFails)
         ASSERT_EQ(Await(handle, VX_EVENT_FRAME), 0);
         ASSERT_EQ(vx_ForceTrigger(handle), VX_FAILURE);
     }
+
+    uint32_t newer = 2; // a camera that answers triggers
+    ASSERT_EQ(vx_InitCamera(&newer, nullptr), 0);
+    ASSERT_EQ(vx_SetExternalTrigger(newer, VX_TRIGGER_SOFTWARE), 0);
+    EXPECT_EQ(vx_ForceTrigger(newer), VX_FAILURE);
+    EXPECT_EQ(vx_ExitCamera(newer), 0);
 }
 
 TEST_F(CaptureApi, BurstAndDelayCountFromTheNextTriggerOn)

@@ -73,7 +73,7 @@ protected:
     CaptureConfiguration wanted;
     std::atomic<bool> stopping = false;
 
-    // While the thread runs, only it uses these.
+    // While the thread runs, only it changes these.
     CaptureRequest order{};
     std::atomic<bool> first = true; // the request still waits for its first frame
 

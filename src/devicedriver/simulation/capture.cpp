@@ -26,7 +26,8 @@ uint64_t Ticks(oslib::Clock::time_point time)
 
 Status Capture::Apply(const CaptureConfiguration &next, Request request)
 {
-    if (request == Request::Configure && !FormatOf(next)) return status::invalidParameter;
+    if (request == Request::Configure && (next.geometry.marker != ImageGeometry::changed || !FormatOf(next)))
+        return status::invalidParameter;
     triggerDelay = next.triggerDelay;
     framesPerTrigger = std::max(next.framesPerTrigger, 1u);
     return status::success;

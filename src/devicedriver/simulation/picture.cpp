@@ -23,9 +23,8 @@ std::optional<Format> FormatOf(const devicedriver::CaptureConfiguration &configu
     constexpr uint32_t largest = 0x8000; // of any sensor, and far from any overflow
     const auto type = static_cast<formats::PixelType>(geometry.pixelType);
     const int depth = DepthOf(type);
-    if (!depth || geometry.marker != geometry.changed || !geometry.width || !geometry.height ||
-        geometry.width > largest || geometry.height > largest || geometry.left > largest ||
-        geometry.top > largest)
+    if (!depth || !geometry.width || !geometry.height || geometry.width > largest ||
+        geometry.height > largest || geometry.left > largest || geometry.top > largest)
         return {};
     const auto factorOf = [](const devicedriver::Factor &word) { // bit f - 1: factor f
         return static_cast<int>(std::bit_width(word.factor | 1));
