@@ -701,8 +701,8 @@ enum {
  * VX_TRIGGER_LIVE is added: then each trigger brings a live picture. */
 VX_API int vx_SetExternalTrigger(uint32_t handle, int32_t mode);
 
-/* Starts a frame while a capture waits for one. It may be called while another thread waits in
- * vx_FreezeVideo. */
+/* Starts a frame while a capture waits for one; when none does, most cameras tell VX_FAILURE. It may be
+ * called while another thread waits in vx_FreezeVideo. */
 VX_API int vx_ForceTrigger(uint32_t handle);
 
 enum {

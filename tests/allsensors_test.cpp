@@ -31,8 +31,8 @@ public:
         if (failAt != 1) Note(static_cast<Request>(code), buffer);
         const bool fails = failAt == 1;
         const Status status = DriverBetween::IoControl(code, buffer);
-        // The library repeats some requests when they fail. The second try has to fail, too.
-        repeats = fails && !repeats && IsRepeated(static_cast<Request>(code), buffer);
+        // The library repeats some requests when they fail. All its tries have to fail.
+        if (fails) repeats = repeats ? repeats - 1 : FurtherTries(static_cast<Request>(code), buffer);
         if (repeats) failAt = 1;
         return status;
     }
@@ -50,9 +50,10 @@ private:
                Behind<AbilityHeader>(0, buffer)[0].ability == NoiseCommand::ability &&
                Behind<NoiseCommand>(sizeof(AbilityHeader), buffer)[0].operation == NoiseCommand::add;
     }
-    static bool IsRepeated(Request request, std::span<std::byte> buffer)
+    static int FurtherTries(Request request, std::span<std::byte> buffer)
     {
-        if (request != Request::VendorCommand) return false;
+        if (request == Request::BoardRegisters) return 2;
+        if (request != Request::VendorCommand) return 0;
         const Packet &packet = Behind<PacketRecord>(0, buffer)[0].packet;
         return packet.GetCommand() == Packet::OperateAd9895 && packet.Get(2) == ad9895::registers;
     }
@@ -76,7 +77,7 @@ private:
 
     int entries = 0;                                // of the column noise, without another request between
     int registerBytes = sizeof RegisterBlock::data; // as the shortest write has shown
-    bool repeats = false;
+    int repeats = 0;                                // that are still to fail
 };
 
 // All that can be seen of a sensor from outside.

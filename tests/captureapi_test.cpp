@@ -10,7 +10,7 @@ class CaptureApi : public SimulatedCameras {
 protected:
     CaptureApi()
     {
-        Connect("[Camera1]\nPicture=flat:100\n");
+        Connect("[Camera1]\nPicture=flat:100\n[Camera2]\nSensor=539\n");
         EXPECT_EQ(vx_InitCamera(&handle, nullptr), 0);
         for (char *&image : images) {
             int32_t id;
@@ -65,6 +65,52 @@ TEST_F(CaptureApi, ATriggerReachesTheCallThatWaitsForIt)
 
     EXPECT_EQ(vx_FreezeVideo(handle, 2), VX_TIMED_OUT); // nobody triggers
     EXPECT_EQ(vx_ForceTrigger(99), VX_INVALID_HANDLE);
+}
+
+TEST_F(CaptureApi, ATriggerThatNobodyWaitsForFails)
+{
+    EXPECT_EQ(vx_ForceTrigger(handle), VX_FAILURE);
+    ASSERT_EQ(vx_CaptureVideo(handle, VX_WAIT), 0);
+    EXPECT_EQ(vx_ForceTrigger(handle), VX_FAILURE) << "frames come by themselves";
+    ASSERT_EQ(vx_StopLiveVideo(handle, VX_WAIT), 0);
+
+    Watch(handle, VX_EVENT_FRAME);
+    ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0);
+    EXPECT_EQ(vx_ForceTrigger(handle), VX_FAILURE);
+    for (int picture = 0; picture < 50; picture++) {
+        ASSERT_EQ(vx_FreezeVideo(handle, VX_DONT_WAIT), 0);
+        ASSERT_EQ(vx_ForceTrigger(handle), 0);
+        ASSERT_EQ(Await(handle, VX_EVENT_FRAME), 0);
+        ASSERT_EQ(vx_ForceTrigger(handle), VX_FAILURE);
+    }
+
+    uint32_t newer = 2; // a camera that answers triggers
+    ASSERT_EQ(vx_InitCamera(&newer, nullptr), 0);
+    ASSERT_EQ(vx_SetExternalTrigger(newer, VX_TRIGGER_SOFTWARE), 0);
+    EXPECT_EQ(vx_ForceTrigger(newer), VX_FAILURE);
+    EXPECT_EQ(vx_ExitCamera(newer), 0);
+}
+
+TEST_F(CaptureApi, BurstAndDelayCountFromTheNextTriggerOn)
+{
+    const ImageStore &store = CLibrary::Instance().GetDevice(static_cast<int>(handle))->images;
+    const auto frames = [&] {
+        return store.Find(store.GetProgress().last).value_or(Image()).frame.frameNumber;
+    };
+    ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE | VX_TRIGGER_LIVE), 0);
+    ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
+    uint64_t wanted = 0;
+    for (const uint32_t burst : {3, 1, 2}) {
+        ASSERT_EQ(Set(vx_Trigger, VX_TRIGGER_SET_BURST, burst), 0);
+        ASSERT_EQ(vx_ForceTrigger(handle), 0);
+        wanted += burst;
+        ASSERT_TRUE(Soon([&] { return frames() == wanted; })) << burst;
+    }
+    ASSERT_EQ(vx_SetTriggerDelay(handle, 300'000), 0);
+    const oslib::CCounter time;
+    ASSERT_EQ(vx_ForceTrigger(handle), 0);
+    ASSERT_TRUE(Soon([&] { return frames() == wanted + 2; }));
+    EXPECT_GE(time.ElapsedMs(), 300);
 }
 
 TEST_F(CaptureApi, ALivePictureKeepsItsTriggerAndTheNextCaptureHasTheNewOne)

@@ -1,6 +1,8 @@
 // Stands between the library and a camera's driver, for tests that watch, change or refuse its requests.
 #pragma once
 #include "devicedriver/driver.h"
+#include "devicedriver/packets.h"
+#include "devicedriver/requests.h"
 
 class DriverBetween : public devicedriver::IDriver {
 public:
@@ -15,8 +17,13 @@ public:
     }
     devicedriver::Status IoControl(uint32_t code, std::span<std::byte> buffer) override
     {
+        if (static_cast<devicedriver::Request>(code) == devicedriver::Request::VendorCommand) {
+            const auto &packet = reinterpret_cast<devicedriver::PacketRecord &>(buffer[0]).packet;
+            if (packet.GetCommand() == packet.SetPixelClock) boardClock = packet.Get<uint16_t>(4);
+        }
         return next->IoControl(code, buffer);
     }
+    int boardClock = 0; // MHz, as it was last set
 
 private:
     const std::unique_ptr<IDriver> next;

@@ -33,35 +33,41 @@ struct Case {
     uint32_t loseAbove; // 0: it always loses; 999: never
     bool old, live;
     int lose = 2; // each second frame; 1: all, and then each trial waits in vain for its first
+    int sensor = 19;
 };
 class FastestClockOf : public FastestClock, public testing::WithParamInterface<Case> {};
 
 TEST_P(FastestClockOf, IsTheLastWithoutLossAndAllElseStays)
 {
-    const auto [board, loseAbove, old, live, lose] = GetParam();
-    Open("Lose=" + std::to_string(lose) + "\nBoard=" + std::to_string(board) +
-         "\nLoseAbove=" + std::to_string(loseAbove));
+    const auto [board, loseAbove, old, live, lose, sensorId] = GetParam();
+    Open("Sensor=" + std::to_string(sensorId) + "\nLose=" + std::to_string(lose) +
+         "\nBoard=" + std::to_string(board) + "\nLoseAbove=" + std::to_string(loseAbove));
     const sensor::Sensor &chip = camera->Sensor().Chip();
     const auto before = camera->GetSettings();
     ASSERT_EQ(live ? vx_CaptureVideo(handle, VX_DONT_WAIT) : 0, 0);
 
     ASSERT_EQ(old ? SearchOld() : Search(), 0);
-    EXPECT_EQ(clock, std::clamp(loseAbove, chip.PixelClocks().min, chip.PixelClocks().max));
+    const sensor::Clocks offered = chip.PixelClocks();
+    uint32_t fastest = offered.min;
+    for (const uint32_t mhz : offered.List())
+        if (mhz <= std::min(loseAbove, offered.max)) fastest = mhz;
+    EXPECT_EQ(clock, fastest);
     EXPECT_EQ(chip.PixelClock(), clock);
     EXPECT_EQ(rate < 0.9 / chip.FrameTimes().min, old); // the old call tells the rate of the whole sensor
     EXPECT_EQ(camera->capture.IsLiveRunning(), live);
     const auto after = camera->GetSettings();
     EXPECT_EQ(after.sensor.area, before.sensor.area);
     EXPECT_EQ(after.sensor.test, before.sensor.test);
-    EXPECT_NEAR(after.sensor.frameRate, 7, 0.1);
-    EXPECT_NEAR(after.sensor.exposure, 2, 0.2);
+    EXPECT_NEAR(after.sensor.frameRate, before.sensor.frameRate, 0.1);
+    EXPECT_NEAR(after.sensor.exposure, before.sensor.exposure, 0.2);
 }
 
-INSTANTIATE_TEST_SUITE_P(Cameras, FastestClockOf,
-                         testing::Values(Case{0x60, 999, false, false}, Case{0x60, 23, false, true},
-                                         Case{0x60, 0, false, false}, Case{0x84, 27, false, false},
-                                         Case{0x62, 31, true, true}, Case{0x84, 14, true, false},
-                                         Case{0x60, 39, false, false, 1}));
+INSTANTIATE_TEST_SUITE_P(
+    Cameras, FastestClockOf,
+    testing::Values(Case{0x60, 999, false, false}, Case{0x60, 23, false, true}, Case{0x60, 0, false, false},
+                    Case{0x84, 27, false, false}, Case{0x62, 31, true, true}, Case{0x84, 14, true, false},
+                    Case{0x60, 39, false, false, 1}, Case{0x60, 200, false, false, 2, 539},
+                    Case{0x60, 100, false, false, 2, 105}, Case{0x84, 150, false, true, 2, 539}));
 
 TEST_F(FastestClock, OfANetworkCameraKeepsItsBuffersEmptyThoughNoFrameIsLost)
 {

@@ -151,7 +151,7 @@ TEST_P(HotPixelSensors, ShowNoListedPixelInAnyPicture)
 }
 INSTANTIATE_TEST_SUITE_P(, HotPixelSensors,
                          ::testing::Values(18, 19, 11, 12, 62, 63, 538, 560, 561, 566, 564, 582, 574, 104,
-                                           105, 80, 109));
+                                           105, 80, 109, 129, 146));
 
 TEST_F(HotPixelCamera, ListFindsItsPixelsInLinesThatComeOutOfOrder)
 {

@@ -318,8 +318,8 @@ TEST_F(Icx, SendsTheSamplesOfItsArea)
     ASSERT_EQ(vx_SetBinning(handle, 0x1), 0);
     ASSERT_EQ(vx_SetImageAOI(handle, 22, 34, 64, 120), 0);
     ASSERT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
-    EXPECT_EQ(uint8_t(pixels[0]), 22 + 2 * 68);
-    EXPECT_EQ(uint8_t(pixels[64 + 5]), 27 + 2 * 70);
+    EXPECT_EQ(uint8_t(pixels[0]), 22 + 2 * 70); // of this sensor, joined rows lie a line higher
+    EXPECT_EQ(uint8_t(pixels[64 + 5]), 27 + 2 * 72);
     EXPECT_EQ(vx_ExitCamera(handle), 0);
 }
 

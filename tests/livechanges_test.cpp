@@ -86,7 +86,7 @@ TEST_P(ThreadsLiveChanges, AreWholeOrRefusedAndFramesGoOn)
         return std::pair(now->GetSettings(), now->Sensor().GetPicture());
     };
     const auto before = look();
-    int refusals = 0;
+    int failures = 0;
     for (const auto &[name, take, needs] : changes) {
         if (needs > offered) continue;
         ASSERT_EQ(take(handle), 0) << name;
@@ -97,13 +97,13 @@ TEST_P(ThreadsLiveChanges, AreWholeOrRefusedAndFramesGoOn)
             simulation::Driver::failAt = at;
             const bool refused = take(handle) != 0; // or a request was repeated, and succeeded
             left = std::exchange(simulation::Driver::failAt, 0);
-            refusals += refused;
+            failures += !left;
             EXPECT_TRUE(look() == (refused ? before : after));
             ExpectFrames();
             locked()->Apply(before.first);
         }
     }
-    EXPECT_GT(refusals, 0);
+    EXPECT_GT(failures, 0);
     EXPECT_EQ(vx_ExitCamera(handle), 0);
 }
 

@@ -116,7 +116,7 @@ TEST(Micron, ClocksFollowBoardAndReduction)
 
     Bench bench(m131);
     bench.base.SetPixelClock(40);
-    EXPECT_EQ(bench.simulated->clockMHz, 80);
+    EXPECT_EQ(bench.between.boardClock, 80);
     EXPECT_EQ(bench.Read({0x3F, 0x3B}), (Words{0x1720, 0x1C}));
 
     Bench paged(d131, 0x80);

@@ -127,7 +127,7 @@ TEST(National, KeepsItsLimitsAndSendsOnlyWhatChanges)
     CSensorBase &base = bench.base;
     for (const auto &[mhz, divider] : {std::pair(12u, 130u), std::pair(6u, 132u)}) {
         base.SetPixelClock(mhz);
-        EXPECT_EQ(bench.simulated->clockMHz, 24);
+        EXPECT_EQ(bench.between.boardClock, 24);
         EXPECT_EQ(ofNational.Read(bench.driver, 5, 1), divider);
     }
     EXPECT_EQ(CodeOf([&] { base.SetSubsampling({2}); }), error::invalidPixelClock);

@@ -223,6 +223,7 @@ TEST(ThreadsScreenImage, TakesTheRingsPlaceAndFollowsThePicture)
 {
     CaptureCamera camera({});
     CCaptureEngine &capture = camera.capture;
+    capture.SetLeastTimeout(patience);
     camera.SetArea(RectOf(0, 0, 64, 32));
     capture.SetScreen(VX_CM_BGRA8_PACKED);
     capture.FreezeVideo(VX_WAIT);

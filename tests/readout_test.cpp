@@ -42,6 +42,24 @@ protected:
     }
 };
 
+TEST_F(SimulatedReadout, BeginsWithAPictureThatIsNotBurntOut)
+{
+    constexpr int sensors[] = {19, 81, 109, 129, 151, 153, 581};
+    std::string cameras;
+    for (const int id : sensors)
+        cameras += "[Camera" + std::to_string(id) + "]\nSensor=" + std::to_string(id) + "\n";
+    Connect(cameras);
+    for (uint32_t number = 1; const int id : sensors) {
+        handle = number++;
+        ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+        ASSERT_EQ(vx_SetColorMode(handle, VX_CM_SENSOR_RAW8), 0);
+        const auto size = Get<VxPair>(vx_AOI, VX_AOI_GET_SIZE);
+        const uint8_t *pixels = Take(size.x, size.y);
+        EXPECT_LT(std::count(pixels, pixels + size.x * size.y, 255), size.x * size.y / 20) << id;
+        ASSERT_EQ(vx_ExitCamera(handle), 0);
+    }
+}
+
 class SeveralAreas : public SimulatedReadout, public testing::WithParamInterface<int> {};
 INSTANTIATE_TEST_SUITE_P(Generations, SeveralAreas, testing::Values(538, 561));
 

@@ -15,7 +15,7 @@ constexpr uint16_t mt9v022 = 19, imx174 = 538;
 
 struct Traffic {
     int requests = 0;
-    bool answersGetLost = false;
+    int lostAnswers = 0; // so many of the next ones
 };
 
 struct Counter : DriverBetween {
@@ -27,7 +27,7 @@ struct Counter : DriverBetween {
     {
         traffic.requests++;
         const auto status = DriverBetween::IoControl(code, buffer);
-        return traffic.answersGetLost ? devicedriver::status::timeout : status;
+        return traffic.lostAnswers && traffic.lostAnswers-- ? devicedriver::status::timeout : status;
     }
     Traffic &traffic;
 };
@@ -87,11 +87,13 @@ TEST(Registers, EveryTransportCarriesItsWidthAndOnlyWhatChanges)
         EXPECT_EQ(wired.chip.Read(address), (kept & ~0xFFu) | 0x21);
         EXPECT_NE(wired.chip.Read(address & 0xFF00 ? address & 0xFF : 0x20), 0x21u);
 
-        wired.traffic.answersGetLost = true;
+        // Only the board's own registers are tried again, twice.
+        wired.traffic.lostAnswers = wiring.transport == Board ? 3 : 1;
         EXPECT_THROW(wired.chip.Write(next, 0x44), KEMErrorException);
-        wired.traffic.answersGetLost = false;
+        EXPECT_EQ(wired.traffic.lostAnswers, 0);
         wired.chip.Write(next, 0x32); // the undo must not be skipped
         wired.chip.Invalidate();
+        wired.traffic.lostAnswers = wiring.transport == Board ? 2 : 0;
         EXPECT_EQ(wired.chip.Read(next), 0x32u);
     }
 }

@@ -505,7 +505,7 @@ TEST_F(ThreadsSdkSensor, ServesEachLineByItself)
 
 TEST_F(ThreadsSdkSensor, TakesSettingsRightBehindAPicture)
 {
-    Plug("Pace = free\nTriggerMode = locked Off, On\n", 19);
+    Plug("Width = 320 16 320 4\nHeight = 64 4 64 2\nPace = free\nTriggerMode = locked Off, On\n", 19);
     Open();
     AddImage(752, 480, 24);
     const std::u16string file = std::filesystem::path(folder + "/set").u16string();

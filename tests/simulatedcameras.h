@@ -7,6 +7,8 @@
 #include <gtest/gtest.h>
 #include <string>
 
+inline constexpr uint32_t patience = 60'000; // ms that a frame may take on a busy machine
+
 using Function = int (*)(uint32_t handle, uint32_t command, void *record, uint32_t size);
 
 class SimulatedCameras : public ::testing::Test {

@@ -213,7 +213,7 @@ TEST(StillModules, ANewFormatKeepsTheSlowOrTheFastClock)
     Bench bench(mcb);
     const auto clocksOf = [&](uint32_t format) {
         bench.base.SetImageFormat(format);
-        return std::pair<int, int>(bench.base.Chip().PixelClock(), bench.simulated->clockMHz);
+        return std::pair(int(bench.base.Chip().PixelClock()), bench.between.boardClock);
     };
     EXPECT_EQ(clocksOf(small), std::pair(8, 24));
     EXPECT_EQ(clocksOf(vga), std::pair(16, 12));
@@ -314,6 +314,21 @@ TEST_P(BothModules, FormatsGoWithTheCaptureMode)
               Either(wrongMode, CodeFor(error::notSupportedByCamera)));
     EXPECT_EQ(vx_SetExternalTrigger(handle, VX_ASK), VX_TRIGGER_SOFTWARE);
     EXPECT_EQ(vx_ResetToDefault(handle), 0);
+}
+
+TEST_P(BothModules, HaveTheirCurvesInTheConversion)
+{
+    OpenSmall("Picture=flat:90\n");
+    Take();
+    const double before = MeanOf(1);
+    VxCurvePreset negative{};
+    negative.number = VX_CURVE_NEGATIVE;
+    ASSERT_EQ(vx_LUT(handle, VX_LUT_GET_PRESET, &negative, sizeof negative), 0);
+    ASSERT_EQ(Set(vx_LUT, VX_LUT_SET_CURVE, negative), 0);
+    ASSERT_EQ(Set(vx_LUT, VX_LUT_SET_ENABLED, 1), 0);
+    EXPECT_EQ(Get<VxLutState>(vx_LUT, VX_LUT_GET_STATE).word, VX_LUT_IN_CONVERSION | VX_LUT_WITH_CURVE);
+    Take();
+    EXPECT_NEAR(MeanOf(1), 255 - before, 1);
 }
 
 TEST_P(BothModules, TakeStillsAndGoOnAfterAnyFailure)

@@ -47,6 +47,7 @@ enum : uint16_t {
     skipping = 0x30B0,
     temperature = 0x30B2,
     thermometer = 0x30B4,
+    converter = 0x3154,
     trigger = 0x3158,
     globalExposureLow = 0x3166,
     globalExposureHigh = 0x3168,
@@ -57,6 +58,7 @@ enum : uint16_t {
 }
 
 inline constexpr uint32_t identityWord = 80;
+inline constexpr uint32_t converterAt12 = 0x0A60; // what the converter needs for 12 bits
 
 // Bits of the control register.
 inline constexpr uint32_t streams = 0x4, takesTrigger = 0x100, holds = 0x8000;

@@ -161,7 +161,8 @@ struct Factor {
 };
 
 struct ImageGeometry {
-    int32_t marker = 0; // 64 when the record is sent alone
+    static constexpr int32_t changed = -1, sentAlone = 64;
+    int32_t marker = changed;
     uint32_t left = 0, top = 0, right = 0, bottom = 0;
     uint32_t partial = 0;                                // the area is not the whole sensor
     uint32_t allBinningY = 0, allBinningX = 0;           // factors: of sensor and board together

@@ -188,7 +188,7 @@ void CDriver::SetDriverMode(uint32_t next, uint16_t clock)
     }
 }
 
-void CDriver::SetPixelClock(uint16_t mhz, uint8_t option)
+void CDriver::SetPixelClock(uint16_t mhz, Packet::ClockOption option)
 {
     Send(Packet(Packet::SetPixelClock).Put(2, option).Put(4, mhz), 6);
 }

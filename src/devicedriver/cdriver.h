@@ -73,7 +73,7 @@ public:
     // what changes is sent.
     void SetDriverMode(uint32_t next, uint16_t clock);
     uint32_t GetDriverMode() const { return driverMode; }
-    void SetPixelClock(uint16_t mhz, uint8_t option = 0);
+    void SetPixelClock(uint16_t mhz, Packet::ClockOption option = Packet::SetRate);
     // Tells the board that the sensor has a new timing. If the board doesn't know this command, the call
     // waits as long as the sensor needs for the change.
     void SendTimedCommand(uint16_t value1, uint16_t value2, uint32_t milliseconds);

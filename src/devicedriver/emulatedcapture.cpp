@@ -136,7 +136,7 @@ bool EmulatedCapture::Halt()
     Wake();
     thread.join();
     queue.Interrupt(false);
-    return std::exchange(running, false);
+    return running.exchange(false);
 }
 
 EmulatedCapture::Pause::~Pause()

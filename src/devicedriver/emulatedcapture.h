@@ -58,6 +58,8 @@ protected:
     virtual bool HasGone() noexcept { return false; } // whether frames broke off because the camera went
 
     bool IsLive() const { return thread.joinable() && !order.single; }
+    // Whether a frame is still to come. Only under the lock.
+    bool ExpectsFrames() const { return (running || suspended) && (first || !order.single); }
     // How long the next frame may take; nothing: any time.
     std::optional<std::chrono::milliseconds> Timeout() const;
     // That limit comes from the application, which waits no longer for the first frame.
@@ -71,9 +73,9 @@ protected:
     CaptureConfiguration wanted;
     std::atomic<bool> stopping = false;
 
-    // While the thread runs, only it uses these.
+    // While the thread runs, only it changes these.
     CaptureRequest order{};
-    bool first = true; // the request still waits for its first frame
+    std::atomic<bool> first = true; // the request still waits for its first frame
 
 private:
     Status Adopt(const CaptureConfiguration &next, Request request);
@@ -85,7 +87,8 @@ private:
 
     std::thread thread;
     std::atomic<uint32_t> frameTimeout = 0, requestTimeout = 0; // ms
-    bool running = false, suspended = false;
+    std::atomic<bool> running = false;
+    bool suspended = false;
 };
 
 } // namespace devicedriver

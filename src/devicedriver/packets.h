@@ -48,6 +48,17 @@ public:
         Uses = 24, // only GetDirections: the lines that can carry each signal
     };
 
+    // What a SetPixelClock does. Only SetRate and StartClock come with a rate for the sensor.
+    enum ClockOption : uint8_t {
+        SetRate = 0,
+        HaltClock = 2,
+        ResumeClock = 3,
+        StartClock = 4, // of a CMOSIS sensor, which gets its power with it
+        LinkGoesDown = 5,
+        LinkIsUp = 6,
+        StopClock = 7, // of a CMOSIS sensor
+    };
+
     explicit Packet(Command command) : bytes{mark, command} {}
     Command GetCommand() const { return static_cast<Command>(bytes[1]); }
     template <class Value> Packet &Put(size_t offset, Value value)

@@ -399,9 +399,8 @@ void CCaptureEngine::LayOut()
     });
     laidOut = true;
     if (!facts.IsNetwork()) return;
-    constexpr int32_t sentAlone = 64;
     auto record = control.Configuration().geometry;
-    record.marker = sentAlone;
+    record.marker = record.sentAlone;
     CodeOf([&] { driver.Control(devicedriver::Request::StreamGeometry, record); });
 }
 

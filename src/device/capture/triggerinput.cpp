@@ -74,7 +74,7 @@ void TriggerInput::Write(const Settings &next, bool debounce)
 {
     const uint32_t mode = next.debounceMode, nanoseconds = 1000 * next.debounceDelay;
     const auto code = static_cast<uint8_t>(std::bit_width(mode));
-    const uint32_t tick = facts.IsBehindSdk() ? 1 : facts.IsNetwork() ? 16 : 20; // ns, of the board's clock
+    const uint32_t tick = facts.IsBehindSdk() ? 1 : facts.IsNetwork() ? 16 : 50; // ns
     // Cameras behind the SDK look only at the time: 0 turns debouncing off.
     const uint32_t ticks = facts.IsBehindSdk() && !mode ? 0 : nanoseconds / tick;
     if (debounce) driver.Send(Packet(Packet::SetDebounce).Put(6, code).Put(7, ticks), 11);

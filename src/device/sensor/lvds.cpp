@@ -1,6 +1,8 @@
 #include "device/sensor/lvds.h"
 #include "oslib/time.h"
 
+using devicedriver::Packet;
+
 namespace sensor {
 
 namespace {
@@ -11,7 +13,6 @@ constexpr uint32_t failure = 0x4, resetting = 0x8, linkError = 0x30, synchronise
 // Control bits.
 constexpr uint32_t enable = 0x1, synchronise = 0x2;
 
-constexpr uint8_t linkGoesDown = 5, linkIsUp = 6; // options of the clock command
 constexpr uint32_t pollMs = 10;
 constexpr int mostAttempts = 11;
 
@@ -52,14 +53,14 @@ void LvdsLink::PowerUp()
     Change(controlRegister, synchronise, 0);
     Require(good, error::unspecified);
     WaitForStatus(aligned, true, 300);
-    driver.SetPixelClock(0, linkIsUp);
+    driver.SetPixelClock(0, Packet::LinkIsUp);
     state = State::Up;
 }
 
 void LvdsLink::PowerDown()
 {
     if (state == State::Down) return;
-    driver.SetPixelClock(0, linkGoesDown);
+    driver.SetPixelClock(0, Packet::LinkGoesDown);
     Change(controlRegister, enable, 0);
     WaitForStatus(resetting, false, 1000);
     state = State::Down;

@@ -2,12 +2,13 @@
 #include "oslib/time.h"
 #include <cmath>
 
+using devicedriver::Packet;
+
 namespace sensor {
 namespace {
 
 constexpr uint32_t pauseMs = 20; // between two steps of a power-up
 constexpr uint16_t idleMHz = 20;
-enum ClockOption : uint8_t { haltClock = 2, resumeClock = 3 };
 
 // Whether the board's clock for the sensor stands still in standby.
 bool HaltsClock(const BoardFacts &facts)
@@ -51,7 +52,7 @@ void ProgrammedSensor::SwitchOn()
         oslib::Sleep(pauseMs);
         if (steps.boardClock && !steps.HasFixedClock(id))
             driver.SetPixelClock(steps.firstClock ? steps.firstClock : clock);
-        if (steps.haltsClock) driver.SetPixelClock(idleMHz, haltClock);
+        if (steps.haltsClock) driver.SetPixelClock(idleMHz, Packet::HaltClock);
         oslib::Sleep(pauseMs);
     }
     if (steps.reset == PowerUpSteps::afterSupplies) reset(true);
@@ -70,7 +71,7 @@ void ProgrammedSensor::Restart()
     Start();
     if (!model.ownPower && HaltsClock(board.Facts())) {
         oslib::Sleep(pauseMs);
-        board.Driver().SetPixelClock(static_cast<uint16_t>(PixelClock()), resumeClock);
+        board.Driver().SetPixelClock(static_cast<uint16_t>(PixelClock()), Packet::ResumeClock);
     }
     powered = running = true;
     layer->Follow(Frames::End, true);
@@ -84,7 +85,7 @@ void ProgrammedSensor::SwitchOff()
     const uint8_t supplies = facts.fullRateLink ? model.supplies.fullRateStandby : model.supplies.standby;
     powered = running = false;
     if (!supplies) driver.SendSwitchCommand(false, 0);
-    if (HaltsClock(facts)) driver.SetPixelClock(idleMHz, haltClock);
+    if (HaltsClock(facts)) driver.SetPixelClock(idleMHz, Packet::HaltClock);
     PowerDown();
     if (model.ownPower || !supplies) return;
     constexpr uint8_t first = 1, clocked = 4; // the clocked supply is told the slowest clock

@@ -65,10 +65,12 @@ uint32_t Transfer(CDriver &driver, const Wiring &wiring, uint8_t operation, cons
 
 // ---- Registers of the board
 
+// The board reaches them by a serial bus. A disturbed transfer is tried up to three times.
 void SendToBoard(CDriver &driver, uint32_t operation, std::span<BoardRegister> list)
 {
-    Exchange(driver, Request::BoardRegisters,
-             BoardRegisterHeader{static_cast<uint32_t>(list.size()), operation}, list);
+    const BoardRegisterHeader header{static_cast<uint32_t>(list.size()), operation};
+    const auto send = [&] { Exchange(driver, Request::BoardRegisters, header, list); };
+    if (CodeOf(send) != error::none && CodeOf(send) != error::none) send();
 }
 
 } // namespace

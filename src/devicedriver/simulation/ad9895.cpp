@@ -19,20 +19,21 @@ struct Ccd {
     std::string_view name;
     int columnsBefore, rowsBefore;   // the sensor's first pixel, as the chip counts them
     int colorGainCode, monoGainCode; // that amplify by 1
-    double red, blue;
+    double red, blue, sensitivity = 1;
     int factoryColumn = 0;
     std::array<int, 2> skipsMore = {}; // further rows, when it reads one of two, and one of four
+    bool pairsLieHigher = false;       // by a line of the picture, when it joins two rows
 };
 
 // clang-format off
 constexpr Ccd ccds[] = {
-    {"ICX098", 36, 13, 530, 402, 1.54, 1.41,  0, {1, 0}},
-    {"ICX204", 43,  5, 520, 440, 1.75, 1.54,  8},
-    {"ICX205", 86,  9, 480, 374, 1.75, 1.41, 56},
-    {"ICX274", 51,  9, 480, 372, 1.75, 1.32, 26, {1, 4}},
-    {"ICX414", 32, 11, 405, 270, 1.75, 1.41},
+    {"ICX098", 36, 13, 530, 402, 1.54, 1.41, 1,     0, {1, 0}},
+    {"ICX204", 43,  5, 520, 440, 1.75, 1.54, 0.5,   8, {}, true},
+    {"ICX205", 86,  9, 480, 374, 1.75, 1.41, 0.33, 56},
+    {"ICX274", 51,  9, 480, 372, 1.75, 1.32, 0.16, 26, {1, 4}, true},
+    {"ICX414", 32, 11, 405, 270, 1.75, 1.41, 1,     0, {}, true},
     {"ICX415", 34, 11, 480, 366, 1.64, 1.41},
-    {"ICX424", 32, 11, 405, 305, 1.75, 1.41},
+    {"ICX424", 32, 11, 405, 305, 1.75, 1.41, 1,     0, {}, true},
 };
 // clang-format on
 
@@ -118,6 +119,7 @@ private:
         now.rows.strips[0] = {Pair(reg::patternRepeats + 2 * reg::perPattern) + Pair(reg::gateLine) - 1 -
                                   more - ccd.rowsBefore,
                               type.height};
+        if (ccd.pairsLieHigher && !skips && now.factorY == 2) now.rows.shift = now.factorY;
     }
 
     void SetSignal(Readout &now) const
@@ -174,7 +176,8 @@ constexpr Model ModelOf(size_t row)
             .boards = {0x40, 0x81},
             .factoryPixels = PixelsIn(memoryMap.ad9895HotPixels),
             .factoryColumn = ccd.factoryColumn,
-            .calibrate = Calibrate};
+            .calibrate = Calibrate,
+            .sensitivity = ccd.sensitivity};
 }
 constexpr Model models[] = {ModelOf(0), ModelOf(1), ModelOf(2), ModelOf(3),
                             ModelOf(4), ModelOf(5), ModelOf(6)};

@@ -28,10 +28,7 @@ public:
         registers.fill(0);
         held.reset();
     }
-    void SetClock(uint16_t mhz) override
-    {
-        if (mhz) input = mhz; // 0 only brings news of the link
-    }
+    void SetClock(uint16_t mhz) override { input = mhz; }
 
     bool Write(uint8_t bus, uint16_t address, std::span<const uint8_t> data) override
     {
@@ -61,7 +58,8 @@ public:
         const double dividers =
             2.0 * Word(at::inputDivider) * Word(at::systemDivider) * Word(at::pixelDivider);
         const double cycles = 1e6 * input * Word(at::multiplier) * (Word(at::link) & 0xF);
-        now.awake = Word(at::control) & streams && dividers > 0 && cycles > 0;
+        const bool converts = Word(at::depth) >> 8 != 12 || Word(at::converter) == converterAt12;
+        now.awake = Word(at::control) & streams && dividers > 0 && cycles > 0 && converts;
         const double line = now.awake ? Word(at::lineLength) * dividers / cycles : 0;
         now.exposure = Word(at::shutter) * line;
         now.frameTime = std::max(Word(at::frameLength) * line, now.exposure);

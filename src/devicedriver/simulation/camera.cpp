@@ -57,8 +57,6 @@ Status Answer(std::span<std::byte> payload, std::initializer_list<uint32_t> word
 constexpr uint32_t lastLensPlace = 1000;
 constexpr uint16_t linkStatus = 0x121, linkControl = 0x123, testPattern = 131; // configuration registers
 
-constexpr uint8_t haltClock = 2, resumeClock = 3; // options of the pixel clock, which keep its rate
-
 using Area = MemoryPlace::Area;
 
 // As much of the text as fits. A full field has no 0 at its end.
@@ -197,7 +195,7 @@ void Camera::PlugIn()
         timers.clear();
         configuration.clear();
         registers.clear();
-        ports = Ports(PwmTick());
+        ports = Ports(Tick());
         lens = NewLens();
     }
     plugged = true;
@@ -272,8 +270,8 @@ void Camera::Command(Packet &packet)
         chip->TakePacket(packet);
         break;
     case Packet::SetPixelClock:
-        if (const uint8_t option = packet.Get(2); option != haltClock && option != resumeClock)
-            chip->SetClock(clockMHz = packet.Get<uint16_t>(4));
+        if (const uint8_t option = packet.Get(2); option == Packet::SetRate || option == Packet::StartClock)
+            chip->SetClock(packet.Get<uint16_t>(4));
         break;
     default:
         ports.Command(packet);
@@ -429,8 +427,9 @@ std::span<const std::byte> Camera::RecordNow(uint32_t ability) const
 
 uint32_t Camera::Abilities() const
 {
-    return model.abilities | BoardAbilities(settings.boardType) | (settings.lens ? LensStatus::ability : 0) |
-           (KeepsImages() ? ImageMemoryCommand::ability : 0);
+    const uint32_t ofBoard = BoardAbilities(settings.boardType);
+    return model.abilities | (MakesColors() ? ofBoard & ~curves : ofBoard) |
+           (settings.lens ? LensStatus::ability : 0) | (KeepsImages() ? ImageMemoryCommand::ability : 0);
 }
 
 Status Camera::WriteAbility(uint32_t ability, std::span<const std::byte> payload, uint32_t operation)
@@ -516,6 +515,7 @@ Readout Camera::Look()
 {
     std::lock_guard lock(mutex);
     Readout now = LookAtChip();
+    now.sensitivity *= model.sensitivity;
     const auto read = [this]<class Words>(uint32_t ability, Words words) { // zeros until it is written
         const auto written = RecordNow(ability);
         if (written.size() >= sizeof words) std::memcpy(&words, written.data(), sizeof words);

@@ -53,6 +53,8 @@ public:
     void Command(devicedriver::Packet &packet); // the reply comes in the packet
     Status AccessRegisters(devicedriver::RegisterBlock &block);
     Status Relay(std::span<const devicedriver::RelayEntry> entries);
+    // ns, of the board's clock for PWM and debouncing.
+    uint32_t Tick() const { return devicedriver::IsOnUsb(settings.boardType) ? 50 : 16; }
     bool TakesStills() const { return model.stills; }
     bool HasSentStill();
     // What a list writes takes effect between two frames.
@@ -71,7 +73,7 @@ public:
     void Regulate(double brightness) override;
     std::array<double, 3> ColorGains() override;
     MeasuringArea GetMeasuringArea(uint32_t ability);
-    std::atomic<uint16_t> clockMHz = 0;
+    std::atomic<uint32_t> clockMHz = 0; // the pixel clock, as the driver was told
     const Scene &GetScene() override;
 
     std::atomic<uint32_t> triggers = 0; // frames that were triggered, until somebody resets them
@@ -92,7 +94,6 @@ private:
         return model.fullRateLink && !HasSecondLink() &&
                devicedriver::InterfaceOf(settings.boardType) == devicedriver::interface::usb3;
     }
-    uint32_t PwmTick() const { return devicedriver::IsOnUsb(settings.boardType) ? 50 : 16; } // ns
     Lens NewLens() const { return {settings.lens, 0.01}; }
     void OperateChip(devicedriver::Packet &packet);
     void WriteConfiguration(uint16_t address, uint32_t value);
@@ -116,7 +117,7 @@ private:
     std::map<uint8_t, uint32_t> timers;
     std::map<uint32_t, std::vector<std::byte>> memory, abilities;
     std::map<uint16_t, uint32_t> configuration, registers; // of the board
-    Ports ports{PwmTick()};
+    Ports ports{Tick()};
     Lens lens = NewLens();
 };
 

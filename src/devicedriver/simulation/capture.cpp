@@ -26,7 +26,11 @@ uint64_t Ticks(oslib::Clock::time_point time)
 
 Status Capture::Apply(const CaptureConfiguration &next, Request request)
 {
-    return request != Request::Configure || FormatOf(next) ? status::success : status::invalidParameter;
+    if (request == Request::Configure && (next.geometry.marker != ImageGeometry::changed || !FormatOf(next)))
+        return status::invalidParameter;
+    triggerDelay = next.triggerDelay;
+    framesPerTrigger = std::max(next.framesPerTrigger, 1u);
+    return status::success;
 }
 
 Status Capture::Begin(bool resumed)
@@ -56,10 +60,13 @@ uint32_t Capture::Bandwidth()
     return static_cast<uint32_t>(configuration.geometry.imageBytes / frameTime / (1 << 20));
 }
 
-void Capture::Trigger()
+bool Capture::Trigger()
 {
+    std::lock_guard lock(control); // a capture that is just starting takes the trigger, too
+    if (!ExpectsFrames() || !configuration.TriggerCode()) return false;
     triggers++;
     wake.Set();
+    return true;
 }
 
 // ---- Frames
@@ -89,9 +96,8 @@ Capture::Event Capture::WaitForFrame()
         if (const Event event = Wait(Time::max()); event != Event::Frame) return event;
         triggers--;
         camera.triggers++;
-        const uint32_t wantedFrames = configuration.framesPerTrigger, delay = configuration.triggerDelay;
-        framesOfTrigger = std::max(wantedFrames, 1u);
-        begin = end = oslib::Clock::now() + microseconds(delay);
+        framesOfTrigger = framesPerTrigger;
+        begin = end = oslib::Clock::now() + microseconds(triggerDelay);
     }
     if (triggered) framesOfTrigger--;
     oslib::Clock::duration frameTime{};

@@ -17,7 +17,7 @@ public:
     using EmulatedCapture::Answer;
     Status Answer(const devicedriver::ImageMemoryCommand &record) { return memory.Answer(record); }
 
-    void Trigger();
+    bool Trigger();       // false: no capture waits for one
     uint32_t Bandwidth(); // MiB a second of live frames at the sensor's rate
 
 private:
@@ -45,6 +45,7 @@ private:
     ImageMemory memory{queue};
     oslib::CEvent wake; // a trigger, or the end
     std::atomic<uint32_t> triggers = 0;
+    std::atomic<uint32_t> triggerDelay = 0, framesPerTrigger = 1; // can change while frames come
 
     // While the thread runs, only it uses these.
     devicedriver::CaptureConfiguration configuration;

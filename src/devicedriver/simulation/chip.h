@@ -151,6 +151,8 @@ struct Model {
     uint32_t factoryPixels = devicedriver::PixelsIn(devicedriver::memoryMap.hotPixels);
     int factoryColumn = 0;
     void (*calibrate)(std::span<std::byte> memory, const CameraSettings &) = nullptr; // the sensor's area
+
+    double sensitivity = 1; // compared with its family, so that the first picture isn't burnt out
 };
 const Model *FindModel(uint16_t sensorId); // null: there is no simulation of it
 

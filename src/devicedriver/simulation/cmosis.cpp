@@ -17,7 +17,7 @@ public:
 
     void Reset() override { registers.fill(0); }
     void SetBoard(uint8_t board) override { onNetwork = !devicedriver::IsOnUsb(board); }
-    void SetClock(uint16_t mhz) override { bitRate = mhz ? mhz : bitRate; }
+    void SetClock(uint16_t mhz) override { bitRate = mhz; }
     void SetTimer(uint8_t, uint32_t value) override { pause = value; }
 
     bool Write(uint8_t bus, uint16_t address, std::span<const uint8_t> data) override

@@ -21,7 +21,7 @@ const RequestRow Driver::requests[] = {
     Row<&Driver::Relay>(Request::Relay),
     Row<&Driver::BoardRegisters>(Request::BoardRegisters),
     Row<&Driver::RegisterMessage>(Request::RegisterMessage),
-    Accepted<Word>(Request::Clock),
+    Row<&Driver::TellClock>(Request::Clock),
     Accepted<TwinWord>(Request::TwinOutput),
     Accepted<TwinWord>(Request::SelectTwin),
     Row<&Driver::PixelTypes>(Request::PixelTypes),
@@ -81,6 +81,12 @@ Status Driver::Reenumerate(Word &)
     return status::success;
 }
 
+Status Driver::TellClock(Word &mhz)
+{
+    camera->clockMHz = mhz.value;
+    return status::success;
+}
+
 template <bool write> Status Driver::AccessMemory(MemoryHeader &place, std::span<std::byte> data)
 {
     if (place.size != data.size()) return status::invalidParameter;
@@ -96,9 +102,13 @@ Status Driver::Command(PacketRecord &record)
     Packet &packet = record.packet;
     if (record.length > sizeof packet || packet.Get(0) != Packet::mark) return status::invalidParameter;
     if (packet.GetCommand() == Packet::ForceTrigger) {
-        if (!camera->TakesStills()) capture.Trigger();
-        packet.Put(4, uint8_t(1));
+        const bool taken = camera->TakesStills() || capture.Trigger();
+        packet.Put(4, taken);
+        if (!taken && !record.replyLength) return status::unsuccessful; // else the reply tells it
     }
+    constexpr uint32_t longest = 16'000'000; // ns
+    if (packet.GetCommand() == Packet::SetDebounce && packet.Get<uint32_t>(7) > longest / camera->Tick())
+        return status::invalidParameter;
     if (packet.GetCommand() == Packet::SwitchMulticast) {
         if (!CanMulticast(camera->settings.boardType)) return status::notSupported;
         camera->stream.on = packet.Get(3) != 0;

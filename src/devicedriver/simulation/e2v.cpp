@@ -184,10 +184,20 @@ std::unique_ptr<Chip> Make(const Model &model, bool color)
 }
 
 // The board joins partial readouts, and cuts exposures into windows.
-constexpr Model models[] = {
-    {formats::SensorNamed("EV76C560"), 1.34, 1.53, Make, ability::partialReadout, true},
-    {formats::SensorNamed("EV76C570"), 1.33, 1.41, Make, ability::partialReadout | ability::exposureWindows,
-     true}};
+constexpr Model models[] = {{.type = formats::SensorNamed("EV76C560"),
+                             .red = 1.34,
+                             .blue = 1.53,
+                             .make = Make,
+                             .abilities = ability::partialReadout,
+                             .fullRateLink = true,
+                             .sensitivity = 0.5},
+                            {.type = formats::SensorNamed("EV76C570"),
+                             .red = 1.33,
+                             .blue = 1.41,
+                             .make = Make,
+                             .abilities = ability::partialReadout | ability::exposureWindows,
+                             .fullRateLink = true,
+                             .sensitivity = 0.4}};
 
 } // namespace
 

@@ -154,12 +154,18 @@ std::unique_ptr<Chip> Make(const Model &model, bool color)
 }
 
 template <const RegisterPlaces &map, const Shifts &shifts = exact>
-constexpr Model Row(std::string_view name, double red, double blue)
+constexpr Model Row(std::string_view name, double red, double blue, double sensitivity = 1)
 {
     constexpr uint32_t abilities = ability::colorGains | ability::columnSubsampling |
                                    ability::lineSubsampling | ability::columnCrop | ability::lineCrop |
                                    ability::partialReadout;
-    return {formats::SensorNamed(name), red, blue, Make<map, shifts>, abilities, true};
+    return {.type = formats::SensorNamed(name),
+            .red = red,
+            .blue = blue,
+            .make = Make<map, shifts>,
+            .abilities = abilities,
+            .fullRateLink = true,
+            .sensitivity = sensitivity};
 }
 
 constexpr Model models[] = {
@@ -176,7 +182,7 @@ constexpr Model models[] = {
     Row<secondGeneration, like273>("IMX273", 1.48, 2.36),
     Row<secondGeneration, like273>("IMX287", 1.48, 2.36),
     Row<imx290, like290>("IMX290", 1.65, 2.06),
-    Row<secondGeneration, like253>("IMX304", 1.60, 2.40),
+    Row<secondGeneration, like253>("IMX304", 1.60, 2.40, 0.7),
 };
 
 } // namespace

@@ -30,10 +30,7 @@ public:
     Python(const Series &series, uint16_t size, int width) : series(series), size(size), width(width) {}
 
     void Reset() override { registers.fill(0); }
-    void SetClock(uint16_t code) override
-    {
-        if (code) linkMHz = (code + 5) * 10; // 0 only switches the link
-    }
+    void SetClock(uint16_t code) override { linkMHz = (code + 5) * 10; }
     void SetTimer(uint8_t timer, uint32_t value) override
     {
         if (timer < timers.size()) timers[timer] = value;

@@ -46,7 +46,7 @@ public:
     explicit T3(const Ccd &ccd) : ccd(ccd) {}
 
     void Reset() override { written = acting = {}; }
-    void SetClock(uint16_t mhz) override { byteRate = mhz ? mhz : byteRate; }
+    void SetClock(uint16_t mhz) override { byteRate = mhz; }
 
     // The converter for the substrate's voltage is all that there is on the bus.
     bool Write(uint8_t bus, uint16_t, std::span<const uint8_t>) override

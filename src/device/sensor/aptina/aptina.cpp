@@ -257,9 +257,9 @@ void AptinaSensor::WriteClock()
                                 {0x3F3A, twelve ? 0x002Du : 0x0027u},
                                 {0x3EDA, twelve ? 0x2152u : 0x1152u},
                                 {0x3EF2, 0x6457},
-                                {0x3154, extended ? 0x3207u
-                                         : twelve ? 0x0A60u
-                                                  : 0x0500u},
+                                {at::converter, twelve     ? converterAt12
+                                                : extended ? 0x3207u
+                                                           : 0x0500u},
                                 {0x3120, twelve ? 0u : 0x0021u}};
     chip->Write(readout);
 }

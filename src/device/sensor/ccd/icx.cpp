@@ -59,6 +59,11 @@ public:
         return {devicedriver::PixelsIn(memoryMap.ad9895HotPixels), row.factoryColumn - offset};
     }
 
+    PixelShifts HotPixelShifts() const override
+    {
+        return {.y = {.add = static_cast<int8_t>(row.pairsLieHigher && binning.FactorY() == 2 ? -1 : 0)}};
+    }
+
     AoiLimits Limits() const override
     {
         AoiLimits limits = Sensor::Limits();

@@ -82,7 +82,8 @@ constexpr IcxModel models[] = {
          .shutter = {1, 1, 80, 1, 40, 0}, .gate = {1, 40, 20, 1, 51, 0},
          .scaledFrom = 20, .gateInNextLine = true, .binsEarly = {0, 1, 1, 1}},
      .frameRate = 15, .leastGainCode = {520, 440}, .formats = formats204,
-     .subsamplingKind = keepsColors, .offsets = {-2, 0}, .factoryColumn = 8, .retimes = false},
+     .subsamplingKind = keepsColors, .offsets = {-2, 0}, .factoryColumn = 8, .retimes = false,
+     .pairsLieHigher = true},
 
     {.common = Common("ICX205", colors205, 0x8), .program = programs::icx205,
      .timing = {
@@ -108,7 +109,7 @@ constexpr IcxModel models[] = {
          .reducesFast = true, .gateMasks = {0xFC0, 0xFC8, 0, 0xFDE}, .skipsMore = {0, 1, 0, 4}},
      .frameRate = 5, .leastGainCode = {480, 372}, .formats = formats274,
      .subsampling = 0x5, .subsamplingKind = keepsColors, .longestExposure = 5000, .offsets = {-2, 0},
-     .factoryColumn = 26, .retimes = false},
+     .factoryColumn = 26, .retimes = false, .pairsLieHigher = true},
 
     {.common = Common("ICX414", colors414), .program = programs::icx414,
      .timing = {
@@ -119,7 +120,7 @@ constexpr IcxModel models[] = {
          .gateLine = {},
          .shutter = {1, 5, 12, 1, 17, 0}, .gate = {1, 1, 585, 1, 74, 0}},
      .frameRate = 30, .leastGainCode = {405, 270}, .formats = formats414,
-     .offsets = {-4, 8}, .repeatsGain = true},
+     .offsets = {-4, 8}, .repeatsGain = true, .pairsLieHigher = true},
 
     {.common = Common("ICX415", colors415), .program = programs::icx415,
      .timing = {
@@ -141,7 +142,7 @@ constexpr IcxModel models[] = {
          .gateLine = {},
          .shutter = {1, 5, 12, 1, 17, 0}, .gate = {1, 1, 585, 1, 74, 0}},
      .frameRate = 30, .leastGainCode = {405, 305}, .formats = formats414,
-     .repeatsGain = true},
+     .repeatsGain = true, .pairsLieHigher = true},
 };
 // clang-format on
 

@@ -58,6 +58,8 @@ struct IcxModel {
     int leastWidthBinned = 0; // when four rows become one
     bool retimes = true;      // a newer calibration changes the timing, and the picture comes a column later
     bool repeatsGain = false; // the master gain is also written to its register
+    // Where two rows become one, pixels lie a line higher than the area says.
+    bool pairsLieHigher = false;
 };
 
 std::span<const IcxModel> Models();

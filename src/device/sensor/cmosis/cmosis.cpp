@@ -6,6 +6,7 @@
 namespace sensor {
 
 using namespace cmosis;
+using devicedriver::Packet;
 
 namespace {
 
@@ -45,10 +46,9 @@ void CmosisSensor::PowerUp()
 
 void CmosisSensor::CutPower(uint16_t clockWord)
 {
-    constexpr uint8_t stopped = 7; // an option of the clock command
     clockAndDepth.reset();
     chip.Invalidate();
-    board.Driver().SetPixelClock(clockWord, stopped);
+    board.Driver().SetPixelClock(clockWord, Packet::StopClock);
     link.PowerDown();
     board.Driver().SendEnableCommand(true);
     supply.SwitchOff();
@@ -64,7 +64,6 @@ void CmosisSensor::SwitchClock()
 {
     constexpr uint16_t linkControl = 0x123;
     constexpr uint8_t channels = 3; // of the supply
-    constexpr uint8_t goes = 4;     // an option of the clock command
     CDriver &driver = board.Driver();
     const bool twelveBits = state.depth == VX_BIT_DEPTH_12;
     const int bits = twelveBits ? 12 : 10;
@@ -74,7 +73,7 @@ void CmosisSensor::SwitchClock()
     CutPower(word);
     driver.SendSwitchCommand(false, channels, word);
     driver.WriteConfigRegister(linkControl, twelveBits ? 0x200 : 0x100);
-    driver.SetPixelClock(word, goes);
+    driver.SetPixelClock(word, Packet::StartClock);
     tellDriver(word);
     const KEM_RETURN_CODE code = CodeOf([&] { driver.SendSwitchCommand(true, channels, word); });
     Require(code == error::none, code == error::ioRequestFailed ? error::sensorInitialization : code);
