@@ -1274,7 +1274,7 @@ enum {
     VX_AOI_GET_ON_SENSOR = 21, /* VxRect: the area in pixels of the sensor */
     /* VxPair: moves the area while frames go on. The next frame may still come from the old position. An
      * axis that has VX_AOI_ABSOLUTE has to keep it, and pictures move along in their memory; another can't
-     * get it here. */
+     * get it here. The areas that automatics and focus measure move along. */
     VX_AOI_MOVE = 32,
     VX_AOI_HAS_MOVE = 33, /* uint32_t */
     /* VxRect: where automatics measure brightness and colours */
@@ -2142,7 +2142,7 @@ enum {
     VX_FOCUS_GET_SEARCH_DEFAULT = 42,
     VX_FOCUS_GET_AREA_COUNT = 43,
     /* VxFocusArea. A change of the image's area replaces it by VX_FOCUS_PRESET_MIDDLE, and stops a single
-     * search. */
+     * search; VX_AOI_MOVE only takes it along. */
     VX_FOCUS_SET_AREA = 44,
     VX_FOCUS_GET_AREA = 45,
     VX_FOCUS_GET_AREA_SIZE_MIN = 47, /* VxPair */
