@@ -25,7 +25,10 @@ void LoadUserSet(Features &features, uint32_t number)
 {
     const auto paused = features.Pause(); // just behind a picture the command may still be locked
     if (number || (features.CanWrite(load) && features.Try(selector, names[0]))) Run(features, load, number);
+    EndTestImage(features);
 }
+
+void EndTestImage(Features &features) { features.Try("TestPattern", "Off"); }
 
 void SaveUserSet(Features &features, uint32_t number) { Run(features, "UserSetSave", number); }
 
