@@ -2484,11 +2484,11 @@ VX_API int vx_ResetToDefault(uint32_t handle);
  * the sensor's settings, trigger delay and flash, and a colour mode that fits the camera's pixel format. */
 VX_API int vx_SaveParameters(uint32_t handle, const char *name);
 /* Loads a parameter set. A setting that the set doesn't name gets its default; or stays, if "Settings
- * replacement method" is 1 in the section "Ini File Settings". Settings that the camera lacks are skipped. A
- * set that is damaged, that can't be had or whose "Sensor" names another camera ("#" fits all) changes no
- * setting. A set that could be read switches the sequencer off. A live picture goes on if the image memories
- * fit it; the capture of a single picture ends. A file that the Talvo SDK refuses may have been taken in
- * part. */
+ * replacement method" is 1 in the section "Ini File Settings". Settings that the camera lacks are skipped,
+ * and its own list of hot pixels stands in for a user's list that isn't there. A set that is damaged, that
+ * can't be had or whose "Sensor" names another camera ("#" fits all) changes no setting. A set that could be
+ * read switches the sequencer off. A live picture goes on if the image memories fit it; the capture of a
+ * single picture ends. A file that the Talvo SDK refuses may have been taken in part. */
 VX_API int vx_LoadParameters(uint32_t handle, const char *name);
 
 enum {

@@ -45,6 +45,8 @@ public:
     void EditModule(const std::function<void(ModuleSettings &)> &change);
     // Fails if the arithmetic refuses the change. Sets nothing.
     void CheckEdit(const std::function<void(Setup &)> &change);
+    // Runs `look` as if these settings were in force. Sets nothing.
+    void Suppose(const Settings &settings, const std::function<void()> &look);
     void SetFrameRate(double fps);
     void SetProp(Prop prop, double value);
 
@@ -108,6 +110,8 @@ private:
     virtual void Load(const Settings &settings) = 0;
     void Reprogram(const Settings &before, const std::function<void()> &change, Frames frames);
     void Carry(Frames frames);
+    void Try(
+        const std::function<void()> &change, const std::function<void()> &look = [] {});
     void SwitchOn();
     bool ShowsOtherImage(const Setup &before) const;
 
