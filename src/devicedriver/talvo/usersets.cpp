@@ -28,7 +28,13 @@ void LoadUserSet(Features &features, uint32_t number)
     EndTestImage(features);
 }
 
-void EndTestImage(Features &features) { features.Try("TestPattern", "Off"); }
+void EndTestImage(Features &features)
+{
+    constexpr auto test = "TestPattern";
+    if (!features.Has(test)) return;
+    const auto paused = features.PauseFor(test);
+    features.Try(test, "Off");
+}
 
 void SaveUserSet(Features &features, uint32_t number) { Run(features, "UserSetSave", number); }
 
