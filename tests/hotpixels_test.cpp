@@ -304,8 +304,8 @@ TEST_F(HotPixelCamera, TakesItsListFromAFileAndItsModeFromAParameterSet)
     ASSERT_EQ(Set(VX_HOTPIXEL_SET_USER_LIST, Words{0}), 0);
     EXPECT_EQ(vx_SetBadPixelCorrection(handle, VX_HOTPIXEL_BY_CAMERA_LIST | VX_HOTPIXEL_BY_USER_LIST, 0),
               VX_FAILURE);
+    ASSERT_EQ(vx_ResetToDefault(handle), 0);
     EXPECT_EQ(Get(VX_HOTPIXEL_GET_MODE), VX_HOTPIXEL_BY_CAMERA_LIST);
-    ASSERT_EQ(Do(VX_HOTPIXEL_OFF), 0);
     ASSERT_EQ(vx_LoadParameters(handle, set.c_str()), 0);
     EXPECT_EQ(Get(VX_HOTPIXEL_GET_MODE), VX_HOTPIXEL_BY_CAMERA_LIST) << "the user's list is gone";
     EXPECT_EQ(Get(VX_HOTPIXEL_GET_SENSITIVITY), 5);

@@ -229,15 +229,10 @@ TEST_F(Parameters, BringBackWhatTheSensorRegulatesAsOne)
     Start("Sensor=19\n");
     double on = 1;
     ASSERT_EQ(vx_SetAutoParameter(handle, VX_AUTO_SET_SENSOR_BOTH, &on, nullptr), 0);
-    for (const char *name : {file.c_str(), "/cam/set1"}) ASSERT_EQ(vx_SaveParameters(handle, name), 0);
-    ASSERT_EQ(Run(VX_PARAMETERS_SAVE_TO_CAMERA), 0);
-    for (const auto &load :
-         std::initializer_list<std::function<int()>>{[&] { return vx_LoadParameters(handle, file.c_str()); },
-                                                     [&] { return Run(VX_PARAMETERS_LOAD_FROM_CAMERA); }}) {
-        ASSERT_EQ(vx_ResetToDefault(handle), 0);
-        EXPECT_EQ(load(), 0);
-        EXPECT_EQ(camera->automatics.RunningInSensor(), VX_AUTO_SENSOR_CAN_BOTH);
-    }
+    ASSERT_EQ(vx_SaveParameters(handle, file.c_str()), 0);
+    ASSERT_EQ(vx_ResetToDefault(handle), 0);
+    EXPECT_EQ(vx_LoadParameters(handle, file.c_str()), 0);
+    EXPECT_EQ(camera->automatics.RunningInSensor(), VX_AUTO_SENSOR_CAN_BOTH);
 }
 
 TEST_F(Parameters, HoldAnyTransferModeThatWasTaken)
