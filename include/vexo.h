@@ -1275,7 +1275,7 @@ enum {
     VX_AOI_GET_ON_SENSOR = 21, /* VxRect: the area in pixels of the sensor */
     /* VxPair: moves the area while frames go on. The next frame may still come from the old position. An
      * axis that has VX_AOI_ABSOLUTE has to keep it, and pictures move along in their memory; another can't
-     * get it here. */
+     * get it here. The areas that automatics and focus measure move along. */
     VX_AOI_MOVE = 32,
     VX_AOI_HAS_MOVE = 33, /* uint32_t */
     /* VxRect: where automatics measure brightness and colours */
@@ -2144,7 +2144,7 @@ enum {
     VX_FOCUS_GET_SEARCH_DEFAULT = 42,
     VX_FOCUS_GET_AREA_COUNT = 43,
     /* VxFocusArea. A change of the image's area replaces it by VX_FOCUS_PRESET_MIDDLE, and stops a single
-     * search. */
+     * search; VX_AOI_MOVE only takes it along. */
     VX_FOCUS_SET_AREA = 44,
     VX_FOCUS_GET_AREA = 45,
     VX_FOCUS_GET_AREA_SIZE_MIN = 47, /* VxPair */
@@ -2486,11 +2486,11 @@ VX_API int vx_ResetToDefault(uint32_t handle);
  * the sensor's settings, trigger delay and flash, and a colour mode that fits the camera's pixel format. */
 VX_API int vx_SaveParameters(uint32_t handle, const char *name);
 /* Loads a parameter set. A setting that the set doesn't name gets its default; or stays, if "Settings
- * replacement method" is 1 in the section "Ini File Settings". Settings that the camera lacks are skipped. A
- * set that is damaged, that can't be had or whose "Sensor" names another camera ("#" fits all) changes no
- * setting. A set that could be read switches the sequencer off. A live picture goes on if the image memories
- * fit it; the capture of a single picture ends. A file that the Talvo SDK refuses may have been taken in
- * part. */
+ * replacement method" is 1 in the section "Ini File Settings". Settings that the camera lacks are skipped,
+ * and its own list of hot pixels stands in for a user's list that isn't there. A set that is damaged, that
+ * can't be had or whose "Sensor" names another camera ("#" fits all) changes no setting. A set that could be
+ * read switches the sequencer off. A live picture goes on if the image memories fit it; the capture of a
+ * single picture ends. A file that the Talvo SDK refuses may have been taken in part. */
 VX_API int vx_LoadParameters(uint32_t handle, const char *name);
 
 enum {

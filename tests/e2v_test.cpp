@@ -392,6 +392,12 @@ TEST_F(E2vCamera, ReadsAreasInTurnEachForItsFrames)
     VxAoiTurn turn{};
     turn.area = 2, turn.frames = 2, turn.x = 11, turn.y = 20, turn.exposure = 1, turn.gain = 101;
     EXPECT_EQ(Aoi(VX_AOI_SET_TURN, turn), VX_INVALID_PARAMETER);
+    VxAoiTurn follower{};
+    follower.area = 1;
+    double exposure = 0;
+    ASSERT_EQ(vx_SetHardwareGain(handle, 20, VX_KEEP, VX_KEEP, VX_KEEP) | Aoi(VX_AOI_GET_TURN, follower), 0);
+    ASSERT_EQ(vx_Exposure(handle, VX_EXPOSURE_GET, &exposure, sizeof exposure), 0);
+    EXPECT_EQ(std::pair(follower.exposure, follower.gain), std::pair(exposure, 20));
     turn.gain = 50, turn.detached = 1;
     ASSERT_EQ(Aoi(VX_AOI_SET_TURN, turn), 0);
     ASSERT_EQ(Aoi(VX_AOI_SET_TURNS, 3), 0);

@@ -307,7 +307,7 @@ TEST_F(HotPixelCamera, TakesItsListFromAFileAndItsModeFromAParameterSet)
     ASSERT_EQ(vx_ResetToDefault(handle), 0);
     EXPECT_EQ(Get(VX_HOTPIXEL_GET_MODE), VX_HOTPIXEL_BY_CAMERA_LIST);
     ASSERT_EQ(vx_LoadParameters(handle, set.c_str()), 0);
-    EXPECT_EQ(Get(VX_HOTPIXEL_GET_MODE), VX_HOTPIXEL_OFF);
+    EXPECT_EQ(Get(VX_HOTPIXEL_GET_MODE), VX_HOTPIXEL_BY_CAMERA_LIST) << "the user's list is gone";
     EXPECT_EQ(Get(VX_HOTPIXEL_GET_SENSITIVITY), 5);
 }
 

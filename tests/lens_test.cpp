@@ -182,6 +182,22 @@ TEST_F(Lens, FocusesAllTheTimeAndFollowsTheImageArea)
     EXPECT_EQ(Await(handle, VX_EVENT_FOCUS_ENDED, 0), VX_TIMED_OUT);
 }
 
+TEST_F(Lens, GetsSharpWhileTheImageAreaMoves)
+{
+    Open();
+    StartLive();
+    ASSERT_EQ(vx_SetImageAOI(handle, 200, 100, 360, 300), 0);
+    // A star of the scene stays within this area.
+    ASSERT_EQ(Set(vx_Focus, VX_FOCUS_SET_AREA, Area{0, 320, 228, 100, 66, 66}), 0);
+    ASSERT_EQ(Run(VX_FOCUS_START_CONTINUOUS), 0);
+    for (int frames = 0; std::abs(int(PlaceOfNextPicture()) - 600) > 20; frames++) {
+        ASSERT_LT(frames, 600);
+        const int x = 4 * (frames / 2 % 3);
+        ASSERT_EQ(Set(vx_AOI, VX_AOI_MOVE, VxPair{200 + x, 100}), 0);
+        ASSERT_EQ(GetArea(), (Area{0, 320 + x, 228, 100, 66, 66}));
+    }
+}
+
 TEST_F(Lens, GoesWhereItWasWhenTheCameraIsBack)
 {
     Open("Unplug=8\n");

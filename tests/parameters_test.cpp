@@ -183,6 +183,58 @@ TEST_F(Parameters, BringTheirOwnTimesWithTheirClock)
     }
 }
 
+// What a set brings follows from the set alone.
+TEST_F(Parameters, AreReadInTheSameWayWhateverTheCameraDoes)
+{
+    Start("Sensor=561\n[Camera2]\nSensor=569\n[Camera3]\nSensor=81\n[Camera4]\nSensor=105\n");
+    const auto skip = [&] { return vx_SetSubSampling(handle, VX_VERTICAL_2 | VX_HORIZONTAL_2); };
+    const auto bin = [&] { return vx_SetBinning(handle, VX_VERTICAL_2 | VX_HORIZONTAL_2); };
+    const auto shrink = [&] { return vx_SetSensorScaler(handle, VX_SCALER_ON, 4); };
+    const auto readPartly = [&] {
+        uint32_t on = 1;
+        return vx_DeviceFeature(handle, VX_FEATURE_SET_PARTIAL_READOUT, &on, sizeof on);
+    };
+    const std::string half = "[Image size]\nSubsampling=3\n",
+                      far = "[Grid of areas]\nStrips 1 X=800\nStrips 1 Y=800\nStrips 1 width=80\n"
+                            "Strips 1 height=40\n";
+    const struct {
+        uint32_t camera;
+        std::string set;
+        std::function<int()> before;
+        Rect area;
+    } cases[] = {
+        {1, half, skip, RectOf(0, 0, 1228, 1026)},
+        {2, half, skip, RectOf(0, 0, 1028, 770)},
+        {3, far, bin, RectOf(0, 0, 80, 40)},
+        {3, far, shrink, RectOf(0, 0, 80, 40)},
+        {4, "[Timing]\nLong exposure=1\n", readPartly, RectOf(0, 0, 2048, 1088)},
+    };
+    for (const auto &[number, set, before, area] : cases) {
+        SCOPED_TRACE(std::to_string(number) + set);
+        vx_ExitCamera(handle);
+        ASSERT_EQ(vx_InitCamera(&(handle = number), nullptr), 0);
+        camera = CLibrary::Instance().GetDevice(static_cast<int>(handle));
+        ASSERT_EQ(Load(set), 0);
+        const auto first = Settings();
+        EXPECT_EQ(first.sensor.area, area);
+        ASSERT_EQ(vx_ResetToDefault(handle), 0);
+        ASSERT_EQ(before(), 0);
+        EXPECT_EQ(Load(set), 0);
+        EXPECT_TRUE(Settings() == first);
+    }
+}
+
+TEST_F(Parameters, BringBackWhatTheSensorRegulatesAsOne)
+{
+    Start("Sensor=19\n");
+    double on = 1;
+    ASSERT_EQ(vx_SetAutoParameter(handle, VX_AUTO_SET_SENSOR_BOTH, &on, nullptr), 0);
+    ASSERT_EQ(vx_SaveParameters(handle, file.c_str()), 0);
+    ASSERT_EQ(vx_ResetToDefault(handle), 0);
+    EXPECT_EQ(vx_LoadParameters(handle, file.c_str()), 0);
+    EXPECT_EQ(camera->automatics.RunningInSensor(), VX_AUTO_SENSOR_CAN_BOTH);
+}
+
 TEST_F(Parameters, HoldAnyTransferModeThatWasTaken)
 {
     Start("Sensor=566\nBoard=0x8A\n");

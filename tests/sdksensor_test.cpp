@@ -489,6 +489,29 @@ TEST_F(ThreadsSdkSensor, RefusesWhatTheCameraLacks)
     EXPECT_GT(Brightness(), 5);
 }
 
+TEST_F(ThreadsSdkSensor, LoadsSetsWithAPackedFormatButNoTestImage)
+{
+    Plug("PixelFormat = BayerRG10p, BayerRG8\n"
+         "[Camera2]\nBoard = 0xE1\nSensor = 582\nPixelFormat = Mono12p, Mono8\n",
+         583);
+    for (uint32_t camera = 1; camera <= 2; camera++) {
+        SCOPED_TRACE(camera);
+        ASSERT_EQ(vx_InitCamera(&(handle = camera), nullptr), 0);
+        const std::u16string file = std::filesystem::path(folder + "/set").u16string();
+        EXPECT_EQ(vx_ResetToDefault(handle), 0);
+        ASSERT_EQ(vx_SetSensorTestImage(handle, 1, 0), 0);
+        ASSERT_EQ(Sets(VX_PARAMETERS_SAVE_FILE, file.c_str()) | Sets(VX_PARAMETERS_SAVE_TO_CAMERA), 0);
+        for (const auto &[load, name] :
+             {std::pair(VX_PARAMETERS_LOAD_FILE, file.c_str()), {VX_PARAMETERS_LOAD_FROM_CAMERA, nullptr}}) {
+            ASSERT_EQ(vx_SetSensorTestImage(handle, 1, 0), 0);
+            EXPECT_NE(Feature<std::string>("TestPattern"), "Off");
+            EXPECT_EQ(Sets(load, name), 0);
+            EXPECT_EQ(Feature<std::string>("TestPattern"), "Off");
+        }
+        ASSERT_EQ(vx_ExitCamera(handle), 0);
+    }
+}
+
 TEST_F(ThreadsSdkSensor, ServesEachLineByItself)
 {
     Plug("UserOutputSelector = UserOutput1, UserOutput3\n");

@@ -309,7 +309,12 @@ void ResetGrid(CDevice &camera)
 sensor::Turns TurnsOf(CDevice &camera)
 {
     Require(camera.Sensor().Chip().TakesTurns(), error::notSupported);
-    return camera.Sensor().GetTurns();
+    sensor::Turns turns = camera.Sensor().GetTurns();
+    // An area without a place of its own follows the main one, also before it takes turns.
+    const sensor::Setup &main = camera.Sensor().Chip().Current();
+    for (sensor::Turn &turn : turns.areas)
+        if (!turn.placed && !turn.detached) turn.exposure = main.exposure, turn.gain = main.gains.master;
+    return turns;
 }
 
 sensor::Turn &Chosen(sensor::Turns &turns, const VxAoiTurn &record)

@@ -71,11 +71,14 @@ void AutoControl::Apply(Settings next)
     FollowSensor(false);
 }
 
-void AutoControl::FollowSensor(bool anew)
+void AutoControl::FollowSensor(bool anew, bool moves)
 {
     if (!base) return;
     const sensor::Setup &setup = base->Chip().Current();
-    if (std::exchange(image, setup.area) != setup.area) settings.peakWhite.area.reset();
+    const Rect before = std::exchange(image, setup.area);
+    if (auto &area = settings.peakWhite.area; area && image != before)
+        area = moves ? std::optional(Shifted(*area, image.left - before.left, image.top - before.top))
+                     : std::nullopt;
     // Some modes of a sensor take its master gain away.
     if (!base->Chip().HasMasterGain()) settings.brightness.gain = false;
     Meter::Orders orders{

@@ -55,8 +55,9 @@ public:
     void ChangeWhiteBalance(const std::function<void(Settings &)> &change);
     void SetColorTemperature(const ColorTemperature &temperature);
 
-    void Step();                  // regulates by what the meter has measured since the last step
-    void FollowSensor(bool anew); // after a change of the sensor's settings; anew: it was started again
+    void Step(); // regulates by what the meter has measured since the last step
+    // After a change of the sensor's settings. Anew: it was started again; moves: only its area has moved.
+    void FollowSensor(bool anew, bool moves = false);
 
     const CAutoContrastCtrl::Status &GetBrightness() const { return brightness.GetStatus(); }
     const CAutoWBCtrl &GetWhiteBalance() const { return balance; }

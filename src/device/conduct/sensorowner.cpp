@@ -65,9 +65,11 @@ public:
         ::WriteLogic(camera.GetDeviceId(), area, address, value);
     }
 
-    void OnSensorChanged(bool anew) override
+    void OnSensorChanged(sensor::Frames frames, bool anew) override
     {
-        camera.automatics.FollowSensor(anew);
+        const bool moves = frames == sensor::Frames::Move;
+        camera.automatics.FollowSensor(anew, moves);
+        if (camera.lens) camera.lens->FollowImageArea(camera.Sensor().GetPicture().area, moves);
         camera.sequencer.Follow();
     }
     void SetOrigin(const sensor::Origin &origin) override
@@ -116,7 +118,6 @@ void SensorOwner::SetPicture(const sensor::Picture &picture)
                         .mirror = picture.mirror},
                        picture.padding, picture.place);
     capture.SetLineOrder(picture.order);
-    if (camera.lens) camera.lens->FollowImageArea(picture.area);
 }
 
 void SensorOwner::StopLive()

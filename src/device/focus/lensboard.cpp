@@ -96,7 +96,7 @@ void LensBoard::Start(Strategy strategy, const Method &method)
     run = Run{.continuous = strategy == Strategy::Continuous,
               .search = std::move(search),
               .method = method,
-              .area = RectOf(area.x, area.y, area.width, area.height),
+              .area = RectOf(area.x - imageArea.left, area.y - imageArea.top, area.width, area.height),
               .home = home,
               .target = home};
     state = State::Begin;
@@ -124,9 +124,16 @@ void LensBoard::End(State last)
     camera->TellSearchEnded();
 }
 
-void LensBoard::FollowImageArea(const Rect &area)
+void LensBoard::FollowImageArea(const Rect &area, bool moves)
 {
-    if (std::exchange(imageArea, area) == area) return;
+    const Rect before = std::exchange(imageArea, area);
+    if (area == before) return;
+    if (moves) {
+        if (settings.area == Area()) return;
+        settings.area.x += area.left - before.left;
+        settings.area.y += area.top - before.top;
+        return;
+    }
     const bool goesOn = IsContinuous();
     Stop();
     CodeOf([&] { // the image may be too small
@@ -198,7 +205,8 @@ void LensBoard::OnPicture(const Image &picture) noexcept
 
     if (!now.settled.Has(picture.frame)) return;
     CodeOf([&] { // a picture that can't be measured doesn't count
-        const double sharpness = Sharpness(picture, now.area, now.method);
+        const Rect &whole = picture.frame.area;
+        const double sharpness = Sharpness(picture, Shifted(now.area, whole.left, whole.top), now.method);
         const auto value = static_cast<int32_t>(std::lround(1000 * sharpness));
         lock.lock();
         if (order && order->move == now.move) order.reset();

@@ -64,7 +64,8 @@ public:
     bool IsContinuous() const { return run && run->continuous; }
     State GetState() const { return state; } // of the last single search
 
-    void FollowImageArea(const Rect &area);
+    // If the image area only moves, the focus area moves along, and a run goes on.
+    void FollowImageArea(const Rect &area, bool moves);
     void Restore();                                // after the camera was without power
     void OnPicture(const Image &picture) noexcept; // on the frame thread
 
@@ -75,7 +76,7 @@ private:
         bool continuous;
         std::unique_ptr<Search> search;
         Method method;
-        Rect area;
+        Rect area; // from the corner of the picture, so that it holds while the image area moves
         uint32_t home, target;
     };
     // What the frame thread is to measure, once.

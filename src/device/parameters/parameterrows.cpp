@@ -14,8 +14,6 @@ using sensor::Prop;
 std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
 {
     constexpr uint8_t real = Row::real;
-    constexpr uint32_t inSensor = VX_AUTO_SENSOR_CAN_EXPOSURE | VX_AUTO_SENSOR_CAN_GAIN |
-                                  VX_AUTO_SENSOR_CAN_BOTH | VX_AUTO_SENSOR_CAN_FRAME_RATE;
     constexpr double word = UINT32_MAX, side = 0x7FFF, us = 1e8;
     const sensor::Sensor &chip = camera.Sensor().Chip();
     const CaptureFacts &facts = camera.capture.Facts();
@@ -45,12 +43,12 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
     const auto can = [&](uint32_t what) { return (camera.automatics.Supported() & what) != 0; };
     const bool exposes = can(VX_AUTO_CAN_EXPOSURE), balances = can(VX_AUTO_CAN_WHITE_BALANCE);
     const uint32_t own = camera.automatics.SupportedBySensor();
+    const sensor::Automatics *inSensor = camera.Sensor().GetAutomatics();
     const bool byFaces = own & VX_AUTO_SENSOR_CAN_FACES;
     const auto prop = [&](const char *section, const char *key, Prop which, double most, uint16_t place,
                           uint8_t size) {
-        const bool hidden = which == Prop::LongExposure && chip.IsPartialReadout();
         const double least = std::min(chip.RangeOf(which).value_or(sensor::PropRange()).min, 0.0);
-        return Row{section, key, &s[which], least, most, place, size, chip.Has(which) || hidden};
+        return Row{section, key, &s[which], least, most, place, size, chip.Has(which)};
     };
 
     constexpr auto image = "Image size", timing = "Timing", general = "Parameters", gain = "Gain",
@@ -200,7 +198,7 @@ std::vector<Row> RowsOf(ParameterSet &set, CDevice &camera)
         {automatic, "AutoImageControlExposureMinimum",      &peak.shortest,    -DBL_MAX, DBL_MAX,            541, real},
         {automatic, "AutoImageControlExposureMaximum",      &peak.longest,     -DBL_MAX, DBL_MAX,            549, real},
 
-        {automatic, "Sensor control",      &s.automatics.running,         0, inSensor, 565, 2, own & inSensor},
+        {automatic, "Sensor control",      &s.automatics.running,         0, sensor::Automatics::allFunctions, 565, 2, inSensor ? inSensor->Functions() : 0},
         {automatic, "Sensor reference",    &s.automatics.reference,       0, 255,   567, 2,    own != 0},
         {automatic, "Sensor speed",        &s.automatics.speed,           0, 100,   569, 1,    own != 0},
         {automatic, "Sensor skip frames",  &s.automatics.interval,        0, 254,   570, 1,    own != 0},
@@ -411,14 +409,23 @@ void TakeGrid(sensor::Setup &next, const ParameterSet::Grid &grid, const sensor:
                          size->height / factors.height);
 }
 
-void CompleteSensor(ParameterSet &set, const CSensorBase &present)
+void CompleteSensor(ParameterSet &set, CSensorBase &present)
 {
     sensor::Settings &next = set.sensor;
     if (!next.scaler) next.scaler = {};
     if (next.areas.brief) next.areas = {};
-    const Rect area = CompleteArea(set, present.GetAoiLimits().sizeStep);
+    // The areas are for the set's own binning, subsampling and scaler.
+    sensor::Settings modes = next;
+    modes.areas.active = false;
+    modes.partial.mode = 0;
+    sensor::Size step;
+    sensor::AreaRules rules;
+    present.Suppose(modes, [&] {
+        step = present.GetAoiLimits().sizeStep;
+        rules = present.Chip().RulesOfAreas();
+    });
+    const Rect area = CompleteArea(set, step);
     const bool moved = std::exchange(next.area, area) != area;
-    const sensor::AreaRules rules = present.Chip().RulesOfAreas();
     const sensor::Setup &before = set.before.sensor;
     const bool reducedAnew = next.binning != before.binning || next.subsampling != before.subsampling;
     if (set.grid != GridOf(next.areas) || (reducedAnew && rules.AreStripes()))
@@ -476,6 +483,10 @@ void ApplyParameters(CDevice &camera, ParameterSet set)
     set.automatics.balance.type = static_cast<autocontrol::CAutoWBCtrl::Type>(set.balanceType);
     const bool counts = camera.capture.Facts().framesPerTrigger && set.burst;
     set.capture.framesPerTrigger = counts ? std::optional(set.burst) : std::nullopt;
+    // A set doesn't hold the user's list of hot pixels. If there is none, the camera's own takes its place.
+    constexpr uint32_t byUserList = VX_HOTPIXEL_BY_USER_LIST;
+    if (set.hotPixels.mode & byUserList && !camera.hotPixels.UserList())
+        set.hotPixels.mode = (set.hotPixels.mode & ~byUserList) | VX_HOTPIXEL_BY_CAMERA_LIST;
 
     renderer::ColorModeList modes = camera.colors.Modes();
     modes.Apply(set.colorModes);

@@ -13,7 +13,7 @@ using talvo::Features;
 void Read(CDevice &camera, Features &features, CDevice::Settings &to)
 {
     const auto mode = formats::ColorModeOfPixelFormat(features.Get<std::string>("PixelFormat"));
-    if (mode && camera.colors.Modes().Find(*mode).current) to.colorModes.colorMode = *mode;
+    if (mode && camera.colors.Modes().Find(*mode).supported) to.colorModes.colorMode = *mode;
 
     const auto time = [&](const char *name, double unit, uint32_t most) {
         const double value = features.Find<double>(name).value_or(0) / unit;
@@ -60,6 +60,7 @@ void LoadFile(CDevice &camera, const std::filesystem::path &name)
     KEM_RETURN_CODE code = error::none;
     camera.TakeOver([&](CDevice::Settings &next) {
         code = CodeOf([&] { features->LoadFromFile(name); });
+        talvo::EndTestImage(*features);
         Read(camera, *features, next);
     });
     Require(code == error::none, error::incompatibleSetting);

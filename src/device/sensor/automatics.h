@@ -20,6 +20,7 @@ public:
         autoBoth = VX_AUTO_SENSOR_CAN_BOTH,
         autoFrameRate = VX_AUTO_SENSOR_CAN_FRAME_RATE
     };
+    static constexpr uint32_t allFunctions = autoExposure | autoGain | autoBoth | autoFrameRate;
     enum class Value {
         Reference, // brightness to reach, 0 to 255
         Speed,     // 0 to 100
@@ -30,7 +31,8 @@ public:
     static constexpr int leastInterval = 1, mostInterval = 15;
 
     virtual ~Automatics() = default;
-    virtual uint32_t Supported() const = 0; // VX_AUTO_SENSOR_CAN_...
+    virtual uint32_t Supported() const = 0;                                   // VX_AUTO_SENSOR_CAN_...
+    virtual uint32_t Functions() const { return Supported() & allFunctions; } // that Switch takes
     // When a function is switched off, the value that it has reached becomes the setting.
     virtual void Switch(Function function, bool on) = 0;
     virtual double Get(Value value) = 0;

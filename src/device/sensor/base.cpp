@@ -46,7 +46,7 @@ void CSensorBase::SetCameraStandby(bool on)
     ChangeOrUndo([this] { chip->SwitchOff(); }, [this] { SensorInitialize(); });
 }
 
-void CSensorBase::Apply(const Settings &next)
+void CSensorBase::CheckValues(const Settings &next)
 {
     Require(next.frameRate > 0 && next.exposure >= 0 && next.partial.lines > 0);
     Require(next.binning.HasOneFactorEach() && next.subsampling.HasOneFactorEach());
@@ -57,6 +57,17 @@ void CSensorBase::Apply(const Settings &next)
     Require((!next.hdr.on || GetHdr()) && (!next.automatics.running || GetAutomatics()), error::notSupported);
     CheckScaler(next.scaler);
     CheckTurns(next.turns);
+}
+
+void CSensorBase::Suppose(const Settings &settings, const std::function<void()> &action)
+{
+    CheckValues(settings);
+    chip->Suppose(settings, action);
+}
+
+void CSensorBase::Apply(const Settings &next)
+{
+    CheckValues(next);
     chip->Apply(next, [&] {
         CheckAoi(next.area);
         CheckTestImage(next.test);

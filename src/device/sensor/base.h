@@ -17,6 +17,8 @@ public:
     // Sets all or nothing. Clock and times become the nearest that are possible. In standby the settings are
     // only kept, for the next start.
     void Apply(const Settings &settings);
+    // Runs an action that only asks, and gets its answers as if these settings were in force.
+    void Suppose(const Settings &settings, const std::function<void()> &action);
     // Runs an action that may change exposure, frame rate, gains and the area's place. Afterwards they are as
     // they were. Only chip and board learn of the changes, not the rest of the camera.
     void Borrow(const std::function<void()> &action);
@@ -134,6 +136,7 @@ private:
     void ChangeModes(sensor::ModeWord binning, sensor::ModeWord subsampling);
     void ChangeStripes(sensor::ModeWord binning, sensor::ModeWord subsampling,
                        std::vector<sensor::AoiEntry> entries);
+    void CheckValues(const Settings &settings); // each by itself
     void CheckAoi(const Rect &area) const;
     void CheckScaler(const sensor::Scaling &scaler) const;
     void CheckTurns(const sensor::Turns &turns) const;

@@ -220,17 +220,31 @@ void ProgrammedSensor::EditModule(const std::function<void(ModuleSettings &)> &c
     Edit([&](Setup &next) { change(next.module); }, Frames::GoOn);
 }
 
-void ProgrammedSensor::CheckEdit(const std::function<void(Setup &)> &change)
+void ProgrammedSensor::Try(const std::function<void()> &change, const std::function<void()> &look)
 {
     const Settings before = Collect();
     const KEM_RETURN_CODE code = CodeOf([&] {
-        change(Editable());
-        Review(before);
+        change();
         Resolve(Frames::Stop);
+        look();
     });
     Load(before);
     Resolve(Frames::Stop);
     Require(code == error::none, code);
+}
+
+void ProgrammedSensor::CheckEdit(const std::function<void(Setup &)> &change)
+{
+    const Setup before = Current();
+    Try([&] {
+        change(Editable());
+        Review(before);
+    });
+}
+
+void ProgrammedSensor::Suppose(const Settings &settings, const std::function<void()> &look)
+{
+    Try([&] { Load(settings); }, look);
 }
 
 void ProgrammedSensor::SetProp(Prop prop, double value)

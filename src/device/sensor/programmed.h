@@ -45,6 +45,8 @@ public:
     void EditModule(const std::function<void(ModuleSettings &)> &change);
     // Fails if the arithmetic refuses the change. Sets nothing.
     void CheckEdit(const std::function<void(Setup &)> &change);
+    // Runs `look` as if these settings were in force. Sets nothing.
+    void Suppose(const Settings &settings, const std::function<void()> &look);
     void SetFrameRate(double fps);
     void SetProp(Prop prop, double value);
 
@@ -111,6 +113,8 @@ private:
     void BeginWishes(); // frame rate and exposure become what was asked for
     void EndWishes();   // learns what came of them
     void Carry(Frames frames);
+    void Try(
+        const std::function<void()> &change, const std::function<void()> &look = [] {});
     void SwitchOn();
     bool ShowsOtherImage(const Setup &before) const;
 

@@ -25,6 +25,15 @@ void LoadUserSet(Features &features, uint32_t number)
 {
     const auto paused = features.Pause(); // just behind a picture the command may still be locked
     if (number || (features.CanWrite(load) && features.Try(selector, names[0]))) Run(features, load, number);
+    EndTestImage(features);
+}
+
+void EndTestImage(Features &features)
+{
+    constexpr auto test = "TestPattern";
+    if (!features.Has(test)) return;
+    const auto paused = features.PauseFor(test);
+    features.Try(test, "Off");
 }
 
 void SaveUserSet(Features &features, uint32_t number) { Run(features, "UserSetSave", number); }

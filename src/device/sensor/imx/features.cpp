@@ -30,7 +30,7 @@ std::optional<PropRange> ImxSensor::RangeOf(Prop prop) const
 {
     constexpr PropRange atStandstill{.frames = Frames::Stop};
     if (prop == Prop::GlobalShutter && !generation.globalReset.empty()) return atStandstill;
-    if (prop == Prop::LongExposure && !state.partial) return atStandstill;
+    if (prop == Prop::LongExposure) return atStandstill;
     if (prop == Prop::LongExposureRate)
         return PropRange{.max = std::numeric_limits<double>::max(), .step = 0};
     if (prop == Prop::GainBoost || prop == Prop::FixedFrame) return PropRange();
@@ -57,6 +57,7 @@ void ImxSensor::CheckExclusions() const
     Require(!optionClashes && !mirrorClashes &&
                 !(partial && (Is(Prop::LevelTrigger) || Is(Prop::ShutterOption))),
             error::notSupported);
+    Require(!partial || !Is(Prop::LongExposure), error::notSupportedByCamera);
 }
 
 void ImxSensor::Accompany(Prop prop)

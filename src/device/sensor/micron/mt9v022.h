@@ -24,6 +24,7 @@ public:
     // Automatics
     Automatics *GetAutomatics() override { return this; }
     uint32_t Supported() const override;
+    uint32_t Functions() const override { return allFunctions; }
     void Switch(Function function, bool on) override;
     double Get(Value value) override;
     void Set(Value value, double to) override;

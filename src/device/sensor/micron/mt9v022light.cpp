@@ -132,7 +132,7 @@ void Mt9v022::DescribeRegulators(RegisterBatch &batch) const
 
 void Mt9v022::Switch(Function function, bool on)
 {
-    Require((function & (autoExposure | autoGain | autoBoth | autoFrameRate)) != 0);
+    Require((function & Functions()) != 0);
     if (on == Runs(function)) return;
     const auto change = [&] {
         if (!on) return KeepReached(function);

@@ -28,7 +28,7 @@ uint32_t PythonSensor::Features() const
 std::optional<PropRange> PythonSensor::RangeOf(Prop prop) const
 {
     constexpr PropRange atStandstill{.frames = Frames::Stop};
-    if (prop == Prop::LongExposure && !state.partial) return atStandstill;
+    if (prop == Prop::LongExposure) return atStandstill;
     if (prop == Prop::CaptureOption || prop == Prop::LevelTrigger) return atStandstill;
     if (prop == Prop::GainBoost && Opts(offersBoost)) return PropRange();
     if (prop == Prop::GainStage) return PropRange{.min = -1, .max = 30, .standard = -1};
@@ -52,6 +52,7 @@ void PythonSensor::CheckExclusions() const
     const bool blackClashes = !state.automaticBlackLevel && CorrectsNoise();
     Require(!optionClashes && !kneesClash && !blackClashes && !(binning.bits && Clock().shortRows),
             error::notSupported);
+    Require(!state.partial || !Is(Prop::LongExposure), error::notSupportedByCamera);
     CheckTestImage();
 }
 
