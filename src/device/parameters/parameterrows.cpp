@@ -432,6 +432,7 @@ void CompleteSensor(ParameterSet &set, CSensorBase &present)
         TakeGrid(next, set.grid, rules);
     else if (moved)
         next.areas.active = false;
+    if (next.area != before.area || reducedAnew || next.scaler != before.scaler) next.wishes.view = {};
     const uint32_t excluded =
         next.binning.bits | next.subsampling.bits | (next.mirror & present.Chip().Mirrors());
     Require(!next.areas.active || !excluded || rules.AreStripes(), error::notSupported);
