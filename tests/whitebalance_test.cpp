@@ -176,6 +176,26 @@ GainTable CoarseGains()
     return table;
 }
 
+// Of a dark picture whole means are too coarse: one level more is some 300 K.
+TEST_F(WhiteBalance, ByTemperatureRestsInTheDarkToo)
+{
+    for (level = 6; level < 12; level++)
+        for (double red = 0.4; red < 2.5; red *= 1.04) {
+            SCOPED_TRACE(testing::Message() << "level " << level << ", red " << red);
+            light = {red, 1, 1 / std::sqrt(red)};
+            dials = {};
+            Begin();
+            CAutoWBCtrl::Dials settled;
+            for (int step = 0; step < 200; step++) {
+                if (step == 160) settled = dials;
+                Rgb means = Means();
+                for (double &mean : means) mean = std::floor(mean);
+                dials = control.Regulate(settings, colors, dials, means).dials;
+            }
+            EXPECT_EQ(dials, settled);
+        }
+}
+
 TEST_F(WhiteBalance, RestsUnderEveryLight)
 {
     level = 150;

@@ -95,9 +95,11 @@ CAutoWBCtrl::Wish CAutoWBCtrl::StepTemperature(const Settings &settings, const C
                        ColorTemperature::highest);
         const int now = static_cast<int>(temperature.kelvin), distance = static_cast<int>(estimate) - now;
         search.best = seen;
-        search.over = std::abs(distance) < nearEnough;
+        const int move = distance / 4;
+        search.turns += std::exchange(search.moves[0], move) * move < 0;
+        search.over = std::abs(distance) < nearEnough || search.turns >= mostTurns;
         if (!search.over) {
-            temperature.kelvin = static_cast<uint32_t>(now + distance / 4);
+            temperature.kelvin = static_cast<uint32_t>(now + move);
             dials.gains = ComputeGains(colors, temperature, dials.gains);
         }
     }
