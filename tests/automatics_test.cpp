@@ -343,6 +343,26 @@ TEST(AutomaticsMeter, PassesOverPicturesFromBeforeAChangeButNotForEver)
     EXPECT_TRUE(counts(std::chrono::hours(1)));
 }
 
+TEST(AutomaticsWindow, SamplesAllColorsOfRawPictures)
+{
+    // Two lines of red, green, green and blue; in the last mode the samples lie behind a byte of colour.
+    const std::pair<uint32_t, std::vector<uint16_t>> cases[] = {
+        {VX_CM_SENSOR_RAW12, {0x100, 0x200, 0x200, 0x300}},
+        {VX_CM_SENSOR_RAW10, {0x040, 0x080, 0x080, 0x0C0}},
+        {VX_CM_UYVY_BAYER_PACKED, {0x1080, 0x2080, 0x2080, 0x3080}}};
+    for (const auto &[colorMode, cell] : cases) {
+        constexpr size_t side = 16;
+        std::vector<uint16_t> pixels(side * side);
+        for (size_t i = 0; i < pixels.size(); i++) pixels[i] = cell[i / side % 2 * 2 + i % 2];
+        Image picture;
+        picture.pixels = reinterpret_cast<uint8_t *>(pixels.data());
+        picture.pitch = 2 * side;
+        picture.frame.area = RectOf(0, 0, side, side);
+        picture.frame.colorMode = colorMode;
+        EXPECT_EQ(Window(picture, {}).Sample().value().brightness, 0x20) << colorMode;
+    }
+}
+
 TEST(AutomaticsWindow, ReadsEveryLayoutAndNothingOutside)
 {
     struct Case {

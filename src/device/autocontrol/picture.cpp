@@ -40,8 +40,7 @@ Component Window::ComponentOf(int channel) const
 std::optional<Window::Means> Window::Sample() const
 {
     // The colours of a raw picture take a cell of two lines and two columns, those of YCbCr a pair of pixels.
-    const bool cells = formats::FormatOf(colorMode) == VX_CM_SENSOR_RAW8;
-    const bool pairs = layout.family == PixelLayout::YCbCr;
+    const bool cells = layout.raw, pairs = !cells && layout.family == PixelLayout::YCbCr;
     const auto stepFor = [](int pixels) { return pixels <= 100 ? 2 : pixels < 1024 ? 4 : 8; };
     const int stepX = stepFor(width), stepY = stepFor(height);
     const int columns = width - (cells || pairs) - (pairs && oddColumn), lines = height - cells;
@@ -60,8 +59,19 @@ std::optional<Window::Means> Window::Sample() const
         return Means{static_cast<int>(mean), {mean, mean, mean}};
     };
 
+    const Component red = ComponentOf(0), green = ComponentOf(1), blue = ComponentOf(2);
     if (cells) {
-        sample(first, [&](const uint8_t *at) { sums[0] += 0U + at[0] + at[1] + at[pitch] + at[pitch + 1]; });
+        const auto sampleCells = [&](auto valueOf) {
+            sample(first, [&](const uint8_t *at) {
+                const uint8_t *below = at + pitch;
+                sums[0] += 0U + valueOf(at) + valueOf(at + pixelBytes) + valueOf(below) +
+                           valueOf(below + pixelBytes);
+            });
+        };
+        if (pixelBytes == 1)
+            sampleCells([](const uint8_t *pixel) { return *pixel; });
+        else
+            sampleCells([=](const uint8_t *pixel) { return green.ByteOf(pixel); });
         return grey(sums[0] / 4);
     }
     if (pairs) { // the conversion to red, green and blue is linear, so only the means are converted
@@ -73,7 +83,6 @@ std::optional<Window::Means> Window::Sample() const
         const auto [blue, green, red] = formats::YCbCrReader(colorMode, 2).Of(pair, 0);
         return Means{pair[1], {double(red), double(green), double(blue)}};
     }
-    const Component red = ComponentOf(0), green = ComponentOf(1), blue = ComponentOf(2);
     if (layout.Components() == 1) {
         sample(first, [&](const uint8_t *at) { sums[0] += green.ByteOf(at); });
         return grey(sums[0]);
