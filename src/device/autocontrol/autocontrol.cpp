@@ -214,13 +214,23 @@ void AutoControl::Step()
     if (readings.peakFactor) CodeOf([&] { StepPeakWhite(*readings.peakFactor); });
 }
 
+// Some chips take short exposures in finer steps.
+sensor::Range AutoControl::Exposures() const
+{
+    const sensor::Sensor &chip = Sensor().Chip();
+    sensor::Range range = chip.Exposures();
+    if (const auto fine = chip.FineExposures(); fine && Sensor().GetExposure() < fine->max)
+        range.step = fine->step;
+    return range;
+}
+
 void AutoControl::StepBrightness(int measured)
 {
     CSensorBase &sensor = Sensor();
     const sensor::Sensor &chip = sensor.Chip();
     sensor::Gains gains = sensor.GetHardwareGains();
     CAutoContrastCtrl::Dials dials{sensor.GetExposure(), sensor.GetFrameRate(), gains.master,
-                                   chip.Exposures(),     chip.FrameTimes(),     {}};
+                                   Exposures(),          chip.FrameTimes(),     {}};
     for (int gain = 0; int &factor : dials.factors.factors)
         factor = static_cast<int>(chip.GainFactors(gain++)[0]);
 
@@ -255,8 +265,7 @@ void AutoControl::StepPeakWhite(double factor)
 {
     CSensorBase &sensor = Sensor();
     if (factor != 1) {
-        sensor.SetExposure(
-            settings.peakWhite.Regulate(sensor.GetExposure(), factor, sensor.Chip().Exposures()));
+        sensor.SetExposure(settings.peakWhite.Regulate(sensor.GetExposure(), factor, Exposures()));
         meter.AwaitNewPicture();
     } else if (settings.peakWhite.mode == VX_AUTO_ONCE) {
         Edit([](Settings &next) { next.peakWhite.mode = VX_AUTO_OFF; });

@@ -65,6 +65,7 @@ public:
 
 private:
     CSensorBase &Sensor() const;
+    sensor::Range Exposures() const;
     void SetDials(const CAutoWBCtrl::Dials &dials);
     void StepBrightness(int measured);
     void StepWhiteBalance(const Rgb &means);
