@@ -17,6 +17,10 @@ protected:
     void Start(const std::string &lines = "")
     {
         Connect("[Camera1]\nPace=free\n" + lines);
+        Open();
+    }
+    void Open()
+    {
         ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
         ASSERT_EQ(vx_SetColorMode(handle, VX_CM_BGR8_PACKED), 0);
         ASSERT_EQ(vx_SetImageAOI(handle, 128, 64, width, height), 0);
@@ -171,6 +175,25 @@ TEST_P(AutomaticsOf, PeakWhiteFindsItsShare)
     int white = 0;
     for (int i = 0; i < width * height; i++) white += uint8_t(pixels[3 * i + 1]) == 255;
     EXPECT_NEAR(100.0 * white / (width * height), 20, 3);
+}
+
+// The longest exposure may be too short, and others may jump over the share.
+TEST_P(AutomaticsOf, PeakWhiteOnceEndsUnderEveryLight)
+{
+    Start(GetParam() + "Light=1 1 1\n[Camera2]\nPace=free\n" + GetParam() + "Light=40 40 40\n");
+    ASSERT_EQ(vx_ExitCamera(handle), 0);
+    for (const uint32_t camera : {1, 2}) {
+        SCOPED_TRACE(camera);
+        handle = camera;
+        Open();
+        VxPeakWhite peak{};
+        peak.version = 1;
+        ASSERT_EQ(Tell(VX_AUTO_PEAK_GET, peak), 0);
+        peak.skip = 0;
+        ASSERT_EQ(Tell(VX_AUTO_PEAK_SET, peak) | Tell(VX_AUTO_PEAK_SET_MODE, VX_AUTO_ONCE), 0);
+        EXPECT_TRUE(TakeUntil(120, [&] { return !Settings().automatics.peakWhite.mode; }));
+        ASSERT_EQ(vx_ExitCamera(handle), 0);
+    }
 }
 INSTANTIATE_TEST_SUITE_P(, AutomaticsOf, testing::Values("Sensor=19\n", "Sensor=561\nBoard=0x8A\n"));
 

@@ -67,6 +67,7 @@ void AutoControl::Apply(Settings next)
     if (before.balances && !next.balances) balance.End();
     if (next.balance != before.balance || next.temperature.rgbModel != before.temperature.rgbModel)
         balance.Wake();
+    if (next.peakWhite != before.peakWhite) peakWhite = {};
     image = Sensor().GetPicture().area;
     FollowSensor(false);
 }
@@ -211,7 +212,7 @@ void AutoControl::Step()
     // If a step fails, the next picture brings another.
     if (readings.brightness) CodeOf([&] { StepBrightness(*readings.brightness); });
     if (readings.colors) CodeOf([&] { StepWhiteBalance(*readings.colors); });
-    if (readings.peakFactor) CodeOf([&] { StepPeakWhite(*readings.peakFactor); });
+    if (readings.peak) CodeOf([&] { StepPeakWhite(*readings.peak); });
 }
 
 // Some chips take short exposures in finer steps.
@@ -261,16 +262,17 @@ void AutoControl::StepWhiteBalance(const Rgb &means)
     raise(VX_MESSAGE_WHITE_BALANCE_DONE);
 }
 
-void AutoControl::StepPeakWhite(double factor)
+// It also rests where the exposure doesn't change any more, as at its limits.
+void AutoControl::StepPeakWhite(const PeakWhite::Sight &seen)
 {
     CSensorBase &sensor = Sensor();
-    if (factor != 1) {
-        sensor.SetExposure(settings.peakWhite.Regulate(sensor.GetExposure(), factor, Exposures()));
-        meter.AwaitNewPicture();
-    } else if (settings.peakWhite.mode == VX_AUTO_ONCE) {
-        Edit([](Settings &next) { next.peakWhite.mode = VX_AUTO_OFF; });
-        raise(VX_MESSAGE_BRIGHTNESS_DONE);
-    }
+    const double before = sensor.GetExposure();
+    if (const auto next = peakWhite.Step(settings.peakWhite, before, seen, Exposures()))
+        sensor.SetExposure(*next);
+    if (sensor.GetExposure() != before) return meter.AwaitNewPicture();
+    if (settings.peakWhite.mode != VX_AUTO_ONCE) return;
+    Edit([](Settings &next) { next.peakWhite.mode = VX_AUTO_OFF; });
+    raise(VX_MESSAGE_BRIGHTNESS_DONE);
 }
 
 } // namespace autocontrol

@@ -69,13 +69,14 @@ private:
     void SetDials(const CAutoWBCtrl::Dials &dials);
     void StepBrightness(int measured);
     void StepWhiteBalance(const Rgb &means);
-    void StepPeakWhite(double factor);
+    void StepPeakWhite(const PeakWhite::Sight &seen);
 
     const std::function<void(uint32_t message)> raise;
     CSensorBase *base = nullptr;
     Settings settings;
     CAutoContrastCtrl brightness;
     CAutoWBCtrl balance;
+    PeakWhiteSearch peakWhite;
     Rect image; // the sensor's area when the area of peak white was set
 };
 

@@ -33,7 +33,7 @@ Meter::Readings Read(const Meter::Orders &orders, const Turns &turns, const Imag
             if (means) readings.colors = means->colors;
         }
     }
-    if (turns[Meter::peakWhite]) readings.peakFactor = orders.peak.Evaluate(picture);
+    if (turns[Meter::peakWhite]) readings.peak = orders.peak.Evaluate(picture);
     return readings;
 }
 
@@ -107,7 +107,7 @@ bool Meter::Measure(const Image &picture, uint32_t flags, const renderer::Camera
     if (discards != discardsBefore) return false;
     if (readings.brightness) newest.brightness = readings.brightness;
     if (readings.colors) newest.colors = readings.colors;
-    if (readings.peakFactor) newest.peakFactor = readings.peakFactor;
+    if (readings.peak) newest.peak = readings.peak;
     return !std::exchange(told, true);
 }
 

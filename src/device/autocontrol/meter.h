@@ -26,7 +26,7 @@ public:
     struct Readings {
         std::optional<int> brightness;
         std::optional<std::array<double, 3>> colors;
-        std::optional<double> peakFactor;
+        std::optional<PeakWhite::Sight> peak;
     };
 
     // Any thread. Other orders discard what was measured before, or is being measured.
