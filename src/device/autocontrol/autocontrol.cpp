@@ -86,8 +86,32 @@ void AutoControl::FollowSensor(bool anew)
     if (settings.balances && settings.balance.speed)
         orders.skip[Meter::colors] = settings.balanceSkip[setup.triggered];
     if (settings.peakWhite.mode) orders.skip[Meter::peakWhite] = settings.peakWhite.skip;
+    // Nothing is measured for what rests.
+    if (!ActingBrightness().IsOn()) orders.skip[Meter::brightness].reset();
+    if (conditions.balanceRests) orders.skip[Meter::colors].reset();
+    if (conditions.exposureRests) orders.skip[Meter::peakWhite].reset();
+    for (const sensor::Turn &turn : setup.turns.InUse()) orders.round += turn.frames;
+    orders.frames = conditions.frames;
+    orders.pictures = conditions.pictures;
     meter.Order(orders);
     if (anew) meter.Discard();
+}
+
+void AutoControl::Follow(const Conditions &next)
+{
+    if (std::exchange(conditions, next) == next) return;
+    FollowSensor(false);
+    meter.AwaitNewPicture();
+}
+
+// Without what rests: "once" waits for it.
+CAutoContrastCtrl::Settings AutoControl::ActingBrightness() const
+{
+    CAutoContrastCtrl::Settings acting = settings.brightness;
+    acting.exposure &= !conditions.exposureRests;
+    acting.gain &= !conditions.gainRests;
+    acting.once &= acting.exposure == settings.brightness.exposure;
+    return acting;
 }
 
 // ---- Who switches whom off
@@ -210,9 +234,10 @@ void AutoControl::Step()
     const Meter::Readings readings = meter.Fetch();
     if (!base || base->IsStandby()) return;
     // If a step fails, the next picture brings another.
-    if (readings.brightness) CodeOf([&] { StepBrightness(*readings.brightness); });
-    if (readings.colors) CodeOf([&] { StepWhiteBalance(*readings.colors); });
-    if (readings.peak) CodeOf([&] { StepPeakWhite(*readings.peak); });
+    if (const auto &seen = readings[Meter::brightness]) CodeOf([&] { StepBrightness(*seen); });
+    if (const auto &seen = readings[Meter::colors]) CodeOf([&] { StepWhiteBalance(*seen); });
+    if (const auto &seen = readings[Meter::peakWhite])
+        CodeOf([&] { StepPeakWhite({seen->values[0], seen->values[1]}); });
 }
 
 // Some chips take short exposures in finer steps.
@@ -225,7 +250,7 @@ sensor::Range AutoControl::Exposures() const
     return range;
 }
 
-void AutoControl::StepBrightness(int measured)
+void AutoControl::StepBrightness(const Meter::Reading &seen)
 {
     CSensorBase &sensor = Sensor();
     const sensor::Sensor &chip = sensor.Chip();
@@ -235,7 +260,8 @@ void AutoControl::StepBrightness(int measured)
     for (int gain = 0; int &factor : dials.factors.factors)
         factor = static_cast<int>(chip.GainFactors(gain++)[0]);
 
-    const CAutoContrastCtrl::Wish wish = brightness.Regulate(settings.brightness, dials, measured);
+    const CAutoContrastCtrl::Wish wish = brightness.Regulate(
+        ActingBrightness(), dials, static_cast<int>(std::lround(seen.values[0])), seen.rendering);
     if (wish.frameRate) sensor.SetFrameRate(*wish.frameRate);
     if (wish.exposure) sensor.SetExposure(*wish.exposure);
     gains.master = wish.gain.value_or(gains.master);
@@ -250,11 +276,11 @@ void AutoControl::StepBrightness(int measured)
     raise(VX_MESSAGE_BRIGHTNESS_DONE);
 }
 
-void AutoControl::StepWhiteBalance(const Rgb &means)
+void AutoControl::StepWhiteBalance(const Meter::Reading &seen)
 {
     const CAutoWBCtrl::Wish wish =
         balance.Regulate(settings.balance, ColorGains::Of(Sensor().Chip()),
-                         {Sensor().GetHardwareGains(), settings.temperature}, means);
+                         {Sensor().GetHardwareGains(), settings.temperature}, seen.values, seen.rendering);
     SetDials(wish.dials);
     if (wish.hurry) meter.Hurry(Meter::colors);
     if (!wish.done) return;

@@ -37,9 +37,9 @@ void PeakWhite::Check() const
             (shortest == 0 || longest == 0 || shortest < longest));
 }
 
-std::optional<PeakWhite::Sight> PeakWhite::Evaluate(const Image &picture) const
+std::optional<PeakWhite::Sight> PeakWhite::Evaluate(const Image &picture, const Rendering &rendering) const
 {
-    const Window window(picture, area);
+    const Window window(picture, area, rendering);
     if (!CanJudge(window)) return {};
     const std::optional<int> one = ChannelOf(*this, window.Layout());
     const auto shareOf = [&](auto countOf) {
@@ -58,7 +58,7 @@ std::optional<PeakWhite::Sight> PeakWhite::Evaluate(const Image &picture) const
     thread_local std::array<std::vector<uint32_t>, Window::mean + 1> histograms;
     const auto bins = [](int which) -> auto & { return histograms[static_cast<size_t>(which)]; };
     for (int which = one.value_or(0); which <= one.value_or(2); which++) {
-        bins(which).assign(white + 1, 0);
+        bins(which).assign(window.Largest() + 1, 0);
         window.Count(which, bins(which));
         std::partial_sum(bins(which).rbegin(), bins(which).rend(), bins(which).rbegin());
     }

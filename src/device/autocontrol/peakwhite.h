@@ -31,7 +31,7 @@ struct PeakWhite {
         double excess = 0;  // of the share of white pixels over the reference
         double stretch = 1; // if they are too few: so many times the light would make enough pixels white
     };
-    std::optional<Sight> Evaluate(const Image &picture) const;
+    std::optional<Sight> Evaluate(const Image &picture, const Rendering &rendering = {}) const;
     bool IsRight(const Sight &seen) const { return std::abs(seen.excess) <= hysteresis / 2.0; }
     double NextExposure(double exposure, const Sight &seen, const sensor::Range &exposures) const;
 };

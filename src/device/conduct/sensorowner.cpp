@@ -67,6 +67,7 @@ public:
 
     void OnSensorChanged(bool anew) override
     {
+        camera.FollowConditions();
         camera.automatics.FollowSensor(anew);
         camera.sequencer.Follow();
     }
