@@ -1510,7 +1510,10 @@ enum {
     VX_AUTO_GET_SENSOR_MODE_DEFAULT = 0x8038,
 };
 /* Switches and tunes the automatics, by value1 alone if nothing else is said. They work while pictures are
- * captured, and measure where VX_AOI_SET_BRIGHTNESS and VX_AOI_SET_WHITE_BALANCE say. */
+ * captured, and measure where VX_AOI_SET_BRIGHTNESS and VX_AOI_SET_WHITE_BALANCE say. While frames are taken
+ * with other values they rest, and "once" waits: all during a test image, exposure and gain while a sequencer
+ * or a detached area in turn has its own, the exposure with a synchronous trigger. A curve that shows one
+ * colour alone gives them nothing to go by, and neither does a saturation of 0 for white balance. */
 VX_API int vx_SetAutoParameter(uint32_t handle, int32_t code, double *value1, double *value2);
 
 enum { VX_AUTO_OFF = 0, VX_AUTO_ON = 1, VX_AUTO_ONCE = 2 };
@@ -2189,7 +2192,8 @@ enum {
     VX_FOCUS_SET_FREE_WINDOW = 0x8001, /* 1 allows VX_FOCUS_SET_WINDOW and the questions 18, 20, 21 */
 };
 /* The focus of a camera's liquid lens, with a uint32_t if nothing else is said. A search and continuous focus
- * need an area, which a camera lacks at first, and go on while pictures come; only one runs at a time. */
+ * need an area, which a camera lacks at first, and go on while pictures come; only one runs at a time. They
+ * wait during a test image and while a sequencer runs. */
 VX_API int vx_Focus(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 /* ---- Functions of some cameras ---- */

@@ -17,6 +17,10 @@ protected:
     void Start(const std::string &lines = "")
     {
         Connect("[Camera1]\nPace=free\n" + lines);
+        Open();
+    }
+    void Open()
+    {
         ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
         ASSERT_EQ(vx_SetColorMode(handle, VX_CM_BGR8_PACKED), 0);
         ASSERT_EQ(vx_SetImageAOI(handle, 128, 64, width, height), 0);
@@ -28,6 +32,7 @@ protected:
     }
     ~Automatics() override { vx_ExitCamera(handle); }
 
+    using SimulatedCameras::Set;
     int Set(int code, double value) { return vx_SetAutoParameter(handle, code, &value, nullptr); }
     double Get(int code)
     {
@@ -56,6 +61,13 @@ protected:
         do Take(1);
         while (!done() && --most);
         return most;
+    }
+    void TakeTriggered(int frames)
+    {
+        while (frames--) {
+            ASSERT_EQ(vx_FreezeVideo(handle, VX_DONT_WAIT) | vx_ForceTrigger(handle), 0);
+            ASSERT_EQ(Await(handle, VX_EVENT_FRAME), 0);
+        }
     }
     double Mean(int color)
     {
@@ -172,7 +184,109 @@ TEST_P(AutomaticsOf, PeakWhiteFindsItsShare)
     for (int i = 0; i < width * height; i++) white += uint8_t(pixels[3 * i + 1]) == 255;
     EXPECT_NEAR(100.0 * white / (width * height), 20, 3);
 }
+
+TEST_P(AutomaticsOf, NegativePicturesBecomeAsBrightAndAsGreyAsOthers)
+{
+    Start(GetParam() + "Light=5 4 2.7\nPicture=white\n");
+    VxCurvePreset negative{};
+    negative.number = VX_CURVE_NEGATIVE;
+    ASSERT_EQ(vx_LUT(handle, VX_LUT_GET_PRESET, &negative, sizeof negative), 0);
+    ASSERT_EQ(Set(vx_LUT, VX_LUT_SET_CURVE, negative) | Set(vx_LUT, VX_LUT_SET_ENABLED, 1U), 0);
+    const auto settles = [&](int once, int automatic, int isOn) {
+        EXPECT_EQ(Set(once, 1) | Set(automatic, 1), 0);
+        return TakeUntil(80, [&] { return !Get(isOn); });
+    };
+    for (const double start : {0.2, 10.0}) {
+        SCOPED_TRACE(start);
+        ASSERT_EQ(vx_SetExposureTime(handle, start, nullptr), 0);
+        ASSERT_TRUE(settles(VX_AUTO_SET_ONCE, VX_AUTO_SET_EXPOSURE, VX_AUTO_GET_EXPOSURE));
+        EXPECT_NEAR(Brightness(), 128, 5);
+        ASSERT_TRUE(settles(VX_AUTO_SET_BALANCE_ONCE, VX_AUTO_SET_BALANCE, VX_AUTO_GET_BALANCE));
+        const auto [least, most] = std::minmax({Mean(0), Mean(1), Mean(2)});
+        EXPECT_LT(most - least, 5);
+    }
+}
+
+// The longest exposure may be too short, and others may jump over the share.
+TEST_P(AutomaticsOf, PeakWhiteOnceEndsUnderEveryLight)
+{
+    Start(GetParam() + "Light=1 1 1\n[Camera2]\nPace=free\n" + GetParam() + "Light=40 40 40\n");
+    ASSERT_EQ(vx_ExitCamera(handle), 0);
+    for (const uint32_t camera : {1, 2}) {
+        SCOPED_TRACE(camera);
+        handle = camera;
+        Open();
+        VxPeakWhite peak{};
+        peak.version = 1;
+        ASSERT_EQ(Tell(VX_AUTO_PEAK_GET, peak), 0);
+        peak.skip = 0;
+        ASSERT_EQ(Tell(VX_AUTO_PEAK_SET, peak) | Tell(VX_AUTO_PEAK_SET_MODE, VX_AUTO_ONCE), 0);
+        EXPECT_TRUE(TakeUntil(120, [&] { return !Settings().automatics.peakWhite.mode; }));
+        ASSERT_EQ(vx_ExitCamera(handle), 0);
+    }
+}
 INSTANTIATE_TEST_SUITE_P(, AutomaticsOf, testing::Values("Sensor=19\n", "Sensor=561\nBoard=0x8A\n"));
+
+// A sequencer, areas in turn and test images bring frames that the dials haven't made.
+TEST_F(Automatics, WaitWhileFramesAreTakenWithOtherValues)
+{
+    Start("Sensor=81\nLight=9 8 5\n");
+    Watch(handle, VX_EVENT_FRAME);
+    ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0);
+    ASSERT_EQ(Set(vx_Sequencer, VX_SEQUENCER_SET_CONFIGURING, 1U), 0);
+    for (const uint64_t feature : {VX_SEQUENCER_EXPOSURE, VX_SEQUENCER_GAIN}) {
+        ASSERT_EQ(Set(vx_Sequencer, VX_SEQUENCER_SELECT_FEATURE, feature), 0);
+        ASSERT_EQ(Set(vx_Sequencer, VX_SEQUENCER_SET_FEATURE_ENABLED, 1U), 0);
+    }
+    ASSERT_EQ(vx_SetExposureTime(handle, 0.1, nullptr), 0);
+    ASSERT_EQ(vx_Sequencer(handle, VX_SEQUENCER_STORE_SET, nullptr, 0), 0);
+    ASSERT_EQ(Set(vx_Sequencer, VX_SEQUENCER_SET_CONFIGURING, 0U), 0);
+    VxAoiTurn dark{};
+    dark.area = dark.detached = 1, dark.frames = 3, dark.exposure = 0.1;
+    ASSERT_EQ(vx_AOI(handle, VX_AOI_SET_TURN, &dark, sizeof dark), 0);
+
+    ASSERT_EQ(Set(VX_AUTO_SET_EXPOSURE, 1) | Set(VX_AUTO_SET_GAIN, 1), 0);
+    ASSERT_EQ(Set(VX_AUTO_SET_BALANCE, VX_BALANCE_BY_GAINS), 0);
+    TakeTriggered(60);
+    const auto reached = Settings().sensor;
+    const double brightness = Brightness();
+    EXPECT_NEAR(brightness, 128, 5);
+    const std::function<int(uint32_t)> cases[] = {
+        [&](uint32_t on) { return vx_SetSensorTestImage(handle, on ? VX_TEST_IMAGE_WHITE : 0, 0); },
+        [&](uint32_t on) { return Set(vx_Sequencer, VX_SEQUENCER_SET_RUNNING, on); },
+        [&](uint32_t on) { return Set(vx_AOI, VX_AOI_SET_TURNS, on); },
+    };
+    for (const auto &change : cases) {
+        SCOPED_TRACE(&change - cases);
+        ASSERT_EQ(change(1), 0);
+        TakeTriggered(20);
+        EXPECT_GT(std::abs(Brightness() - brightness), 20);
+        ASSERT_EQ(change(0), 0);
+        TakeTriggered(1);
+        EXPECT_NEAR(Brightness(), brightness, 4);
+        EXPECT_EQ(Settings().sensor.exposure, reached.exposure);
+        EXPECT_TRUE(Settings().sensor.gains == reached.gains);
+    }
+}
+
+TEST_F(Automatics, LeaveTheExposureToASynchronousTrigger)
+{
+    Start("Sensor=10\nBoard=0x40\nLight=20 20 20\n");
+    ASSERT_EQ(Set(VX_AUTO_SET_EXPOSURE, 1) | Set(VX_AUTO_SET_GAIN, 1), 0);
+    Take(40);
+    const double brightness = Brightness();
+    Watch(handle, VX_EVENT_FRAME);
+    ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_RISING_SYNC), 0);
+    const double exposure = Settings().sensor.exposure;
+    Set(VX_AUTO_SET_REFERENCE, 200);
+    TakeTriggered(30);
+    EXPECT_NEAR(Brightness(), 200, 5);
+    EXPECT_EQ(Settings().sensor.exposure, exposure);
+    Set(VX_AUTO_SET_REFERENCE, 128);
+    ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_OFF), 0);
+    Take(1);
+    EXPECT_NEAR(Brightness(), brightness, 3);
+}
 
 TEST_F(Automatics, RefuseOneAnotherAndLeaveAllAsItWas)
 {
@@ -336,7 +450,7 @@ TEST(AutomaticsMeter, PassesOverPicturesFromBeforeAChangeButNotForEver)
     const auto counts = [&](std::chrono::seconds age) {
         picture.frame.systemTime = oslib::FileTime(std::chrono::system_clock::now() - age);
         meter.Measure(picture, 0, {});
-        return meter.Fetch().brightness.has_value();
+        return meter.Fetch()[autocontrol::Meter::brightness].has_value();
     };
     meter.AwaitNewPicture();
     EXPECT_FALSE(counts(std::chrono::hours(1)));
@@ -344,6 +458,46 @@ TEST(AutomaticsMeter, PassesOverPicturesFromBeforeAChangeButNotForEver)
     meter.AwaitNewPicture();
     for (int i = 0; i < 1000; i++) counts(std::chrono::hours(1));
     EXPECT_TRUE(counts(std::chrono::hours(1)));
+}
+
+TEST(AutomaticsMeter, TellsTheMeanOfARound)
+{
+    uint8_t pixels[16];
+    Image picture;
+    picture.pixels = pixels;
+    picture.pitch = 4;
+    picture.frame.area = RectOf(0, 0, 4, 4);
+    picture.frame.colorMode = VX_CM_MONO8;
+    autocontrol::Meter meter;
+    meter.Order({.skip = {0U}, .round = 3});
+    for (const int first : {10, 70}) {
+        for (const int grey : {first, first + 10, first + 50}) {
+            EXPECT_FALSE(meter.Fetch()[autocontrol::Meter::brightness]) << grey;
+            std::ranges::fill(pixels, static_cast<uint8_t>(grey));
+            meter.Measure(picture, 0, {});
+        }
+        EXPECT_NEAR(meter.Fetch()[autocontrol::Meter::brightness].value().values[0], first + 20, 0.001);
+    }
+}
+
+TEST(AutomaticsWindow, SamplesAllColorsOfRawPictures)
+{
+    // Two lines of red, green, green and blue; in the last mode the samples lie behind a byte of colour.
+    const std::pair<uint32_t, std::vector<uint16_t>> cases[] = {
+        {VX_CM_SENSOR_RAW12, {0x100, 0x200, 0x200, 0x300}},
+        {VX_CM_SENSOR_RAW10, {0x040, 0x080, 0x080, 0x0C0}},
+        {VX_CM_UYVY_BAYER_PACKED, {0x1080, 0x2080, 0x2080, 0x3080}}};
+    for (const auto &[colorMode, cell] : cases) {
+        constexpr size_t side = 16;
+        std::vector<uint16_t> pixels(side * side);
+        for (size_t i = 0; i < pixels.size(); i++) pixels[i] = cell[i / side % 2 * 2 + i % 2];
+        Image picture;
+        picture.pixels = reinterpret_cast<uint8_t *>(pixels.data());
+        picture.pitch = 2 * side;
+        picture.frame.area = RectOf(0, 0, side, side);
+        picture.frame.colorMode = colorMode;
+        EXPECT_EQ(Window(picture, {}).Sample().value().brightness, 0x20) << colorMode;
+    }
 }
 
 TEST(AutomaticsWindow, ReadsEveryLayoutAndNothingOutside)
@@ -375,9 +529,14 @@ TEST(AutomaticsWindow, ReadsEveryLayoutAndNothingOutside)
         EXPECT_EQ(clipped.Sample().value().colors, colors) << colorMode;
         EXPECT_EQ(clipped.CountWhite(white), 99U * height) << colorMode;
         EXPECT_EQ(clipped.CountWhite(Window::mean), pixel.size() == 1 ? 99U * height : 0) << colorMode;
-        std::vector<uint32_t> bins(clipped.White() + 1);
+        std::vector<uint32_t> bins(clipped.Largest() + 1);
         clipped.Count(white, bins);
         EXPECT_EQ(bins.back(), 99U * height) << colorMode;
+        const Window negative(picture, RectOf(66, 30, 500, 500), {.negative = 0.0});
+        negative.Count(white, bins);
+        EXPECT_EQ(bins.front(), 99U * height) << colorMode;
+        EXPECT_EQ(negative.CountWhite(white), 0U) << colorMode;
+        EXPECT_EQ(negative.CountWhite(1), colors[1] == 0 ? 99U * height : 0) << colorMode;
         EXPECT_FALSE(Window(picture, RectOf(0, 0, 64, 32)).Sample());
     }
 }

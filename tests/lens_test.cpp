@@ -145,6 +145,18 @@ TEST_F(Lens, FindsTheSharpPlaceAndTellsEachValue)
     }
 }
 
+TEST_F(Lens, WaitsDuringATestImage)
+{
+    Open();
+    StartLive();
+    ASSERT_EQ(vx_SetSensorTestImage(handle, VX_TEST_IMAGE_WHITE, 0), 0);
+    ASSERT_EQ(Run(VX_FOCUS_START_ONCE), 0);
+    EXPECT_EQ(Await(handle, VX_EVENT_FOCUS_ENDED, 1500), VX_TIMED_OUT);
+    ASSERT_EQ(vx_SetSensorTestImage(handle, 0, 0), 0);
+    ASSERT_EQ(Await(handle, VX_EVENT_FOCUS_ENDED), 0);
+    EXPECT_NEAR(Get(vx_Focus, VX_FOCUS_GET_PLACE), 600, 20);
+}
+
 TEST_F(Lens, StopsFromItsCallbackAndGoesHome)
 {
     Open();

@@ -285,7 +285,7 @@ TEST_F(ThreadsSdkSensor, CorrectsColoursByTheCamerasMatrixAndFindsHotPixelsInThe
 
 TEST_F(ThreadsSdkSensor, TellsTheTimesThatTheCameraTook)
 {
-    Plug("ExposureTime = 10000 20 1000000 20\n");
+    Plug("ExposureTime = 10000 20 1000000 20\nAcquisitionFrameRate = 25 1 50 0.02\n");
     Open();
     double result = 0, least = 0, most = 0, step = 0;
     EXPECT_EQ(vx_SetExposureTime(handle, 1.003, &result), 0);
@@ -295,7 +295,7 @@ TEST_F(ThreadsSdkSensor, TellsTheTimesThatTheCameraTook)
     EXPECT_EQ(vx_SetFrameRate(handle, 400, &result), 0);
     EXPECT_EQ(result, 50);
     EXPECT_EQ(vx_GetExposureRange(handle, &least, &most, &step), 0);
-    EXPECT_EQ(std::tuple(least, most, step), std::tuple(0.02, 1000 / 50.01, 0.02));
+    EXPECT_EQ(std::tuple(least, most, step), std::tuple(0.02, 1000 / 50.02, 0.02));
     EXPECT_EQ(vx_SetExposureTime(handle, least, nullptr), 0);
     EXPECT_EQ(vx_SetPixelClock(handle, 74), 0);
     EXPECT_EQ(vx_SetPixelClock(handle, 75), VX_INVALID_PARAMETER);

@@ -371,6 +371,22 @@ TEST_F(T3Camera, AppliesCurvesItselfAlsoAfterStandby)
     EXPECT_NEAR(FirstByte(), 128, 1);
 }
 
+// From one line to the next, the light that is wanted here would be passed over.
+TEST_F(T3Camera, LetsAutomaticExposureSettleBetweenTwoLines)
+{
+    Open("Sensor=386\nPace=free\nPicture=white\nLight=60 60 60\n", VX_CM_MONO8, 8);
+    double every = 0, on = 1;
+    for (const int code : {VX_AUTO_SET_ONCE, VX_AUTO_SET_EXPOSURE})
+        ASSERT_EQ(vx_SetAutoParameter(handle, code, &on, nullptr), 0);
+    ASSERT_EQ(vx_SetAutoParameter(handle, VX_AUTO_SET_SKIP, &every, nullptr), 0);
+    for (int i = 0; i < 60 && on > 0; i++) {
+        FirstByte();
+        ASSERT_EQ(vx_SetAutoParameter(handle, VX_AUTO_GET_EXPOSURE, &on, nullptr), 0);
+    }
+    EXPECT_EQ(on, 0);
+    EXPECT_NEAR(FirstByte(), 128, 4);
+}
+
 TEST_F(T3Camera, LeavesCurvesToABoardWithThreeTables)
 {
     Open("Sensor=386\nBoard=0x80\nPicture=flat:64\n", VX_CM_MONO8, 8);

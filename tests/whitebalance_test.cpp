@@ -147,6 +147,19 @@ TEST_F(WhiteBalance, DarkAndBurntOutPicturesChangeNothing)
         }
 }
 
+TEST_F(WhiteBalance, BeginsWhereAMatrixHasLeftNothingOfAColor)
+{
+    for (const auto type : {CAutoWBCtrl::byGains, CAutoWBCtrl::byTemperature}) {
+        settings = {.type = type};
+        dials = {};
+        Begin();
+        const auto before = dials;
+        for (int i = 0; i < 3; i++)
+            dials = control.Regulate(settings, colors, dials, {170, 200, 0}, {.corrected = true}).dials;
+        EXPECT_GT(dials.gains.blue, before.gains.blue);
+    }
+}
+
 TEST_F(WhiteBalance, FindsBackFromDarkAndBurntOutPictures)
 {
     for (const auto type : {CAutoWBCtrl::byGains, CAutoWBCtrl::byTemperature})
@@ -176,6 +189,26 @@ GainTable CoarseGains()
     return table;
 }
 
+// Of a dark picture whole means are too coarse: one level more is some 300 K.
+TEST_F(WhiteBalance, ByTemperatureRestsInTheDarkToo)
+{
+    for (level = 6; level < 12; level++)
+        for (double red = 0.4; red < 2.5; red *= 1.04) {
+            SCOPED_TRACE(testing::Message() << "level " << level << ", red " << red);
+            light = {red, 1, 1 / std::sqrt(red)};
+            dials = {};
+            Begin();
+            CAutoWBCtrl::Dials settled;
+            for (int step = 0; step < 200; step++) {
+                if (step == 160) settled = dials;
+                Rgb means = Means();
+                for (double &mean : means) mean = std::floor(mean);
+                dials = control.Regulate(settings, colors, dials, means).dials;
+            }
+            EXPECT_EQ(dials, settled);
+        }
+}
+
 TEST_F(WhiteBalance, RestsUnderEveryLight)
 {
     level = 150;
@@ -195,6 +228,20 @@ TEST_F(WhiteBalance, RestsUnderEveryLight)
                 settings.once = true;
                 EXPECT_TRUE(Run(12));
             }
+    }
+}
+
+TEST(Brightness, OfANegativePictureFallsWithMoreLight)
+{
+    const CAutoContrastCtrl::Settings settings{.exposure = true, .reference = 100};
+    const CAutoContrastCtrl::Dials dials{1, 30, 0, {0.1, 30, 0.1}, {0.03, 1, 0.0001}, CoarseGains()};
+    for (const int measured : {60, 140}) {
+        CAutoContrastCtrl control;
+        control.Begin(settings);
+        const auto wish = control.Regulate(settings, dials, measured, {.negative = 0.0});
+        EXPECT_EQ(wish.exposure.value() < dials.exposure, measured < settings.reference);
+        EXPECT_EQ(control.GetStatus().measured, measured);
+        EXPECT_EQ(control.GetStatus().error, settings.reference - measured);
     }
 }
 

@@ -7,7 +7,7 @@ namespace api {
 
 void SwitchAutoExposure(CDevice &camera, bool on)
 {
-    Require(!IsSynchronouslyTriggered(camera), error::synchronousTrigger);
+    Require(!camera.capture.ExposureFollowsInput(), error::synchronousTrigger);
     camera.automatics.SwitchExposure(on);
 }
 

@@ -60,7 +60,7 @@ void Set(CDevice &camera, double &milliseconds)
 {
     Require(milliseconds >= 0);
     Awake(camera);
-    Require(!IsSynchronouslyTriggered(camera), error::synchronousTrigger);
+    Require(!camera.capture.ExposureFollowsInput(), error::synchronousTrigger);
     SetExposure(camera, milliseconds, &milliseconds);
 }
 
@@ -167,7 +167,7 @@ int vx_SetExposureTime(uint32_t handle, double value, double *exposure)
             return;
         }
         Awake(camera);
-        Require(!IsSynchronouslyTriggered(camera), error::synchronousTrigger);
+        Require(!camera.capture.ExposureFollowsInput(), error::synchronousTrigger);
         SetExposure(camera, value, exposure);
     });
 }

@@ -25,11 +25,6 @@ inline bool IsListActive(CDevice &camera)
     return list.active && !list.brief;
 }
 
-inline bool IsSynchronouslyTriggered(CDevice &camera)
-{
-    return camera.capture.GetTriggerMode() & (VX_TRIGGER_FALLING_SYNC | VX_TRIGGER_RISING_SYNC);
-}
-
 // Turns the failure of a sensor to apply a value into VX_FAILURE, or VX_NO_CAMERA if the camera is gone.
 inline void CheckApplied(CDevice &camera, KEM_RETURN_CODE code)
 {

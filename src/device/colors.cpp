@@ -124,6 +124,7 @@ void Colors::FollowCorrection()
 {
     const renderer::Matrix matrix = correction.Current();
     camera.engine.SetColorCorrection(matrix);
+    camera.FollowConditions();
     constexpr uint32_t ability = devicedriver::ability::colorMatrix, on = 16, off = 0;
     if (!camera.GetBoardFacts().Has(ability)) return;
 
@@ -160,6 +161,7 @@ void Colors::FollowCurve()
     const auto follow = [&] {
         const KEM_RETURN_CODE code = CodeOf([&] { curve.Follow(plan, facts, camera.driver); });
         camera.engine.SetToning(curve.ForConversion());
+        camera.FollowConditions();
         Require(code == error::none, code);
     };
     // If the curve moves between camera and conversion, frames on their way would get it twice or not at all.

@@ -28,7 +28,17 @@ CDevice::CDevice(const CCameraList::Camera &camera)
     sensor = std::make_unique<CSensorBase>(*owner, status.sensorId);
     automatics.Attach(*sensor);
     capture.flash.onChange = [this] { sensor->OnFlash(); };
-    capture.onTrigger = [this] { sensor->SetTrigger(capture.IsTriggerModeSet()); };
+    // While the exposure follows the trigger's input, automatic gain alone makes up for the light. The
+    // pictures behind it need the old gain again.
+    capture.onTrigger = [this, gainBefore = std::optional<int>()]() mutable {
+        const bool follows = capture.ExposureFollowsInput();
+        if (follows && !gainBefore) gainBefore = sensor->GetHardwareGains().master;
+        sensor->SetTrigger(capture.IsTriggerModeSet());
+        if (follows || !gainBefore) return;
+        sensor::Gains gains = sensor->GetHardwareGains();
+        gains.master = *std::exchange(gainBefore, {});
+        if (automatics.GetSettings().brightness.gain) sensor->SetHardwareGain(gains);
+    };
     SetUpLines();
     colors.SetUpCorrection();
     SetUpCapture();
@@ -360,8 +370,8 @@ void CDevice::OnPicture(const Image &picture, uint32_t flags,
     CodeOf([&] {
         if (automatics.meter.Measure(picture, flags, byCamera)) tasks.Post([this] { automatics.Step(); });
     });
-    if (lens) lens->OnPicture(picture);
-    if (sensor->GetModule()) sharpnessProbe.OnPicture(picture, tasks);
+    if (lens && scene.IsIn(picture.frame)) lens->OnPicture(picture);
+    if (sensor->GetModule() && scene.IsIn(picture.frame)) sharpnessProbe.OnPicture(picture, tasks);
     display.Show(picture);
 }
 

@@ -93,6 +93,9 @@ public:
     // For a change that concerns several parts: if it fails, all settings are as before.
     void Change(const std::function<void()> &change);
 
+    // Called when something has changed what frames or pictures tell of the scene (conditions.cpp).
+    void FollowConditions();
+
     // The uses of the I/O lines (lineuses.cpp). ChangeLines takes place whole or not at all.
     uint32_t GetLinesOfUse(uint32_t use) const;
     void ChangeLines(const std::function<void(Settings &)> &change);
@@ -180,6 +183,7 @@ public: // the parts
     sequencer::Sequencer sequencer{driver, MakeSequencerOwner()};
     parameters::Replacement replacement;
     focus::Meter sharpnessMeter;
+    focus::Scene scene;                     // which pictures count in a search for the focus
     focus::Probe sharpnessProbe;            // for a sensor that moves its own lens
     std::unique_ptr<focus::LensBoard> lens; // null without one
     // Converts stored raw images, apart from the live picture; null until it is set up.

@@ -67,6 +67,7 @@ void AutoControl::Apply(Settings next)
     if (before.balances && !next.balances) balance.End();
     if (next.balance != before.balance || next.temperature.rgbModel != before.temperature.rgbModel)
         balance.Wake();
+    if (next.peakWhite != before.peakWhite) peakWhite = {};
     image = Sensor().GetPicture().area;
     FollowSensor(false);
 }
@@ -88,8 +89,32 @@ void AutoControl::FollowSensor(bool anew, bool moves)
     if (settings.balances && settings.balance.speed)
         orders.skip[Meter::colors] = settings.balanceSkip[setup.triggered];
     if (settings.peakWhite.mode) orders.skip[Meter::peakWhite] = settings.peakWhite.skip;
+    // Nothing is measured for what rests.
+    if (!ActingBrightness().IsOn()) orders.skip[Meter::brightness].reset();
+    if (conditions.balanceRests) orders.skip[Meter::colors].reset();
+    if (conditions.exposureRests) orders.skip[Meter::peakWhite].reset();
+    for (const sensor::Turn &turn : setup.turns.InUse()) orders.round += turn.frames;
+    orders.frames = conditions.frames;
+    orders.pictures = conditions.pictures;
     meter.Order(orders);
     if (anew) meter.Discard();
+}
+
+void AutoControl::Follow(const Conditions &next)
+{
+    if (std::exchange(conditions, next) == next) return;
+    FollowSensor(false);
+    meter.AwaitNewPicture();
+}
+
+// Without what rests: "once" waits for it.
+CAutoContrastCtrl::Settings AutoControl::ActingBrightness() const
+{
+    CAutoContrastCtrl::Settings acting = settings.brightness;
+    acting.exposure &= !conditions.exposureRests;
+    acting.gain &= !conditions.gainRests;
+    acting.once &= acting.exposure == settings.brightness.exposure;
+    return acting;
 }
 
 // ---- Who switches whom off
@@ -212,22 +237,34 @@ void AutoControl::Step()
     const Meter::Readings readings = meter.Fetch();
     if (!base || base->IsStandby()) return;
     // If a step fails, the next picture brings another.
-    if (readings.brightness) CodeOf([&] { StepBrightness(*readings.brightness); });
-    if (readings.colors) CodeOf([&] { StepWhiteBalance(*readings.colors); });
-    if (readings.peakFactor) CodeOf([&] { StepPeakWhite(*readings.peakFactor); });
+    if (const auto &seen = readings[Meter::brightness]) CodeOf([&] { StepBrightness(*seen); });
+    if (const auto &seen = readings[Meter::colors]) CodeOf([&] { StepWhiteBalance(*seen); });
+    if (const auto &seen = readings[Meter::peakWhite])
+        CodeOf([&] { StepPeakWhite({seen->values[0], seen->values[1]}); });
 }
 
-void AutoControl::StepBrightness(int measured)
+// Some chips take short exposures in finer steps.
+sensor::Range AutoControl::Exposures() const
+{
+    const sensor::Sensor &chip = Sensor().Chip();
+    sensor::Range range = chip.Exposures();
+    if (const auto fine = chip.FineExposures(); fine && Sensor().GetExposure() < fine->max)
+        range.step = fine->step;
+    return range;
+}
+
+void AutoControl::StepBrightness(const Meter::Reading &seen)
 {
     CSensorBase &sensor = Sensor();
     const sensor::Sensor &chip = sensor.Chip();
     sensor::Gains gains = sensor.GetHardwareGains();
     CAutoContrastCtrl::Dials dials{sensor.GetExposure(), sensor.GetFrameRate(), gains.master,
-                                   chip.Exposures(),     chip.FrameTimes(),     {}};
+                                   Exposures(),          chip.FrameTimes(),     {}};
     for (int gain = 0; int &factor : dials.factors.factors)
         factor = static_cast<int>(chip.GainFactors(gain++)[0]);
 
-    const CAutoContrastCtrl::Wish wish = brightness.Regulate(settings.brightness, dials, measured);
+    const CAutoContrastCtrl::Wish wish = brightness.Regulate(
+        ActingBrightness(), dials, static_cast<int>(std::lround(seen.values[0])), seen.rendering);
     if (wish.frameRate) sensor.SetFrameRate(*wish.frameRate);
     if (wish.exposure) sensor.SetExposure(*wish.exposure);
     gains.master = wish.gain.value_or(gains.master);
@@ -242,11 +279,11 @@ void AutoControl::StepBrightness(int measured)
     raise(VX_MESSAGE_BRIGHTNESS_DONE);
 }
 
-void AutoControl::StepWhiteBalance(const Rgb &means)
+void AutoControl::StepWhiteBalance(const Meter::Reading &seen)
 {
     const CAutoWBCtrl::Wish wish =
         balance.Regulate(settings.balance, ColorGains::Of(Sensor().Chip()),
-                         {Sensor().GetHardwareGains(), settings.temperature}, means);
+                         {Sensor().GetHardwareGains(), settings.temperature}, seen.values, seen.rendering);
     SetDials(wish.dials);
     if (wish.hurry) meter.Hurry(Meter::colors);
     if (!wish.done) return;
@@ -254,17 +291,17 @@ void AutoControl::StepWhiteBalance(const Rgb &means)
     raise(VX_MESSAGE_WHITE_BALANCE_DONE);
 }
 
-void AutoControl::StepPeakWhite(double factor)
+// It also rests where the exposure doesn't change any more, as at its limits.
+void AutoControl::StepPeakWhite(const PeakWhite::Sight &seen)
 {
     CSensorBase &sensor = Sensor();
-    if (factor != 1) {
-        sensor.SetExposure(
-            settings.peakWhite.Regulate(sensor.GetExposure(), factor, sensor.Chip().Exposures()));
-        meter.AwaitNewPicture();
-    } else if (settings.peakWhite.mode == VX_AUTO_ONCE) {
-        Edit([](Settings &next) { next.peakWhite.mode = VX_AUTO_OFF; });
-        raise(VX_MESSAGE_BRIGHTNESS_DONE);
-    }
+    const double before = sensor.GetExposure();
+    if (const auto next = peakWhite.Step(settings.peakWhite, before, seen, Exposures()))
+        sensor.SetExposure(*next);
+    if (sensor.GetExposure() != before) return meter.AwaitNewPicture();
+    if (settings.peakWhite.mode != VX_AUTO_ONCE) return;
+    Edit([](Settings &next) { next.peakWhite.mode = VX_AUTO_OFF; });
+    raise(VX_MESSAGE_BRIGHTNESS_DONE);
 }
 
 } // namespace autocontrol

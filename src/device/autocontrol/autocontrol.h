@@ -8,6 +8,14 @@
 
 namespace autocontrol {
 
+// What the automatics have to know of a camera beside its sensor's settings.
+struct Conditions {
+    // What rests, as frames are taken with other values than those that are set.
+    bool exposureRests = false, gainRests = false, balanceRests = false;
+    Rendering frames, pictures; // as the camera sends them, and as they are delivered
+    bool operator==(const Conditions &) const = default;
+};
+
 class AutoControl {
 public:
     explicit AutoControl(std::function<void(uint32_t message)> raise) : raise(std::move(raise)) {}
@@ -55,7 +63,8 @@ public:
     void ChangeWhiteBalance(const std::function<void(Settings &)> &change);
     void SetColorTemperature(const ColorTemperature &temperature);
 
-    void Step(); // regulates by what the meter has measured since the last step
+    void Follow(const Conditions &next); // pictures that were taken until now don't count any more
+    void Step();                         // regulates by what the meter has measured since the last step
     // After a change of the sensor's settings. Anew: it was started again; moves: only its area has moved.
     void FollowSensor(bool anew, bool moves = false);
 
@@ -66,16 +75,20 @@ public:
 
 private:
     CSensorBase &Sensor() const;
+    CAutoContrastCtrl::Settings ActingBrightness() const;
+    sensor::Range Exposures() const;
     void SetDials(const CAutoWBCtrl::Dials &dials);
-    void StepBrightness(int measured);
-    void StepWhiteBalance(const Rgb &means);
-    void StepPeakWhite(double factor);
+    void StepBrightness(const Meter::Reading &seen);
+    void StepWhiteBalance(const Meter::Reading &seen);
+    void StepPeakWhite(const PeakWhite::Sight &seen);
 
     const std::function<void(uint32_t message)> raise;
     CSensorBase *base = nullptr;
     Settings settings;
+    Conditions conditions;
     CAutoContrastCtrl brightness;
     CAutoWBCtrl balance;
+    PeakWhiteSearch peakWhite;
     Rect image; // the sensor's area when the area of peak white was set
 };
 

@@ -57,8 +57,16 @@ void CAutoContrastCtrl::Begin(const Settings &settings)
 }
 
 CAutoContrastCtrl::Wish CAutoContrastCtrl::Regulate(const Settings &settings, const Dials &dials,
-                                                    int brightness)
+                                                    int brightness, const Rendering &rendering)
 {
+    if (rendering.negative) { // counted from the other end it is a picture like any other
+        Settings counted = settings;
+        counted.reference = 255 - settings.reference;
+        const Wish wish = Regulate(counted, dials, 255 - brightness);
+        status.measured = brightness;
+        status.error = -status.error;
+        return wish;
+    }
     status.measured = std::max(brightness, 1);
     status.error = settings.reference - status.measured;
     lastMove.See(dials.exposure * dials.factors[dials.gain], status.measured,

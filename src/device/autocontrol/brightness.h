@@ -42,7 +42,8 @@ public:
 
     void Begin(const Settings &settings); // call it whenever exposure or gain were switched on or off
     // One step, from the brightness (0 to 255) of a picture that was taken with these dials.
-    Wish Regulate(const Settings &settings, const Dials &dials, int brightness);
+    Wish Regulate(const Settings &settings, const Dials &dials, int brightness,
+                  const Rendering &rendering = {});
     const Status &GetStatus() const { return status; }
 
 private:

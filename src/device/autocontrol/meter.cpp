@@ -8,6 +8,7 @@ namespace {
 
 using Turns = std::array<bool, Meter::loops>;
 
+// Some boards measure by themselves, before the conversion.
 Meter::Readings Read(const Meter::Orders &orders, const Turns &turns, const Image &picture, uint32_t flags,
                      const renderer::CameraStatistics &byCamera)
 {
@@ -17,23 +18,27 @@ Meter::Readings Read(const Meter::Orders &orders, const Turns &turns, const Imag
     };
     Meter::Readings readings;
     std::optional<Window::Means> means;
-    if (turns[Meter::brightness]) {
-        if (flags & cameraBrightness && byCamera.brightnessCount)
-            readings.brightness = static_cast<int>(meanOf(byCamera.brightness, byCamera.brightnessCount));
+    if (auto &brightness = readings[Meter::brightness]; turns[Meter::brightness]) {
+        if (const uint32_t count = byCamera.brightnessCount; flags & cameraBrightness && count)
+            brightness = {{std::trunc(meanOf(byCamera.brightness, count))}, orders.frames};
         else if ((means = Window(picture, orders.areas[Meter::brightness]).Sample()))
-            readings.brightness = means->brightness;
+            brightness = {{static_cast<double>(means->brightness)}, orders.pictures};
     }
     if (turns[Meter::colors] && HasColors(picture.frame.colorMode.value_or(VX_COLOR_MODE_ALL))) {
+        auto &colors = readings[Meter::colors];
         if (const uint32_t count = byCamera.colorCount; flags & cameraColorStatistics && count) {
-            readings.colors = {meanOf(byCamera.red, count), meanOf(byCamera.green, count),
-                               meanOf(byCamera.blue, count)};
+            colors = {
+                {meanOf(byCamera.red, count), meanOf(byCamera.green, count), meanOf(byCamera.blue, count)},
+                orders.frames};
         } else {
             if (!means || orders.areas[Meter::colors] != orders.areas[Meter::brightness])
                 means = Window(picture, orders.areas[Meter::colors]).Sample();
-            if (means) readings.colors = means->colors;
+            if (means) colors = {means->colors, orders.pictures};
         }
     }
-    if (turns[Meter::peakWhite]) readings.peakFactor = orders.peak.Evaluate(picture);
+    if (turns[Meter::peakWhite])
+        if (const auto seen = orders.peak.Evaluate(picture, orders.pictures))
+            readings[Meter::peakWhite] = {{seen->excess, seen->stretch}, orders.pictures};
     return readings;
 }
 
@@ -50,16 +55,22 @@ void Meter::Order(const Orders &next)
     std::lock_guard lock(mutex);
     if (next == orders) return;
     orders = next;
-    discards++;
-    newest = {};
+    Forget();
     wanted = std::ranges::any_of(orders.skip, [](const auto &skip) { return skip.has_value(); });
 }
 
 void Meter::Discard()
 {
     std::lock_guard lock(mutex);
+    Forget();
+}
+
+void Meter::Forget()
+{
     discards++;
     newest = {};
+    means = {};
+    taken = {};
 }
 
 void Meter::AwaitNewPicture()
@@ -92,11 +103,13 @@ bool Meter::Measure(const Image &picture, uint32_t flags, const renderer::Camera
     patience = takenAt && takenAt < changedAt ? std::max(patience - 1, 0) : 0;
     if (patience) return false;
 
-    Turns turns{};
+    Turns turns{}, complete{};
     for (size_t loop = 0; loop < loops; loop++) {
         if (!orders.skip[loop]) continue;
         turns[loop] = skipped[loop] >= *orders.skip[loop];
-        skipped[loop] = turns[loop] ? 0 : skipped[loop] + 1;
+        complete[loop] = turns[loop] && ++taken[loop] == orders.round;
+        if (!turns[loop]) skipped[loop]++;
+        if (complete[loop]) skipped[loop] = 0, taken[loop] = 0;
     }
     if (turns == Turns{}) return false;
 
@@ -105,10 +118,15 @@ bool Meter::Measure(const Image &picture, uint32_t flags, const renderer::Camera
     const Readings readings = Read(present, turns, picture, flags, byCamera);
     lock.lock();
     if (discards != discardsBefore) return false;
-    if (readings.brightness) newest.brightness = readings.brightness;
-    if (readings.colors) newest.colors = readings.colors;
-    if (readings.peakFactor) newest.peakFactor = readings.peakFactor;
-    return !std::exchange(told, true);
+    for (size_t loop = 0; loop < loops; loop++) {
+        if (!readings[loop]) continue;
+        Reading &mean = means[loop];
+        mean.rendering = readings[loop]->rendering;
+        for (size_t i = 0; i < mean.values.size(); i++)
+            mean.values[i] += readings[loop]->values[i] / present.round;
+        if (complete[loop]) newest[loop] = std::exchange(mean, {});
+    }
+    return complete != Turns{} && !std::exchange(told, true);
 }
 
 } // namespace autocontrol

@@ -18,16 +18,19 @@ public:
         std::array<std::optional<uint32_t>, loops> skip = {};
         std::array<std::optional<Rect>, 2> areas = {}; // where brightness and colours are measured
         PeakWhite peak = {};
+        int round = 1; // a reading is the mean of so many frames, as areas may take turns
+        Rendering frames = {}, pictures = {}; // what boards measure, and what is measured here
         // Here only so that a change of them discards what was measured before.
         Rect image = {};
         bool triggered = false;
         bool operator==(const Orders &) const = default;
     };
-    struct Readings {
-        std::optional<int> brightness;
-        std::optional<std::array<double, 3>> colors;
-        std::optional<double> peakFactor;
+    // The values are the brightness; red, green and blue; or those of a PeakWhite::Sight.
+    struct Reading {
+        std::array<double, 3> values = {};
+        Rendering rendering = {};
     };
+    using Readings = std::array<std::optional<Reading>, loops>;
 
     // Any thread. Other orders discard what was measured before, or is being measured.
     void Order(const Orders &next);
@@ -40,10 +43,14 @@ public:
     bool Measure(const Image &picture, uint32_t flags, const renderer::CameraStatistics &byCamera);
 
 private:
+    void Forget();
+
     std::atomic<bool> wanted = false;
     std::mutex mutex; // guards what follows, and is never held while measuring
     Orders orders;
     std::array<uint32_t, loops> skipped{};
+    std::array<int, loops> taken{};     // frames of the present round
+    std::array<Reading, loops> means{}; // which grow from frame to frame
     uint64_t discards = 0;
     uint64_t changedAt = 0; // as the system time of a frame
     int patience = 0;       // older pictures that may still be passed over

@@ -3,6 +3,7 @@
 #include <bit>
 #include <cmath>
 #include <numeric>
+#include <utility>
 
 namespace autocontrol {
 namespace {
@@ -36,9 +37,9 @@ void PeakWhite::Check() const
             (shortest == 0 || longest == 0 || shortest < longest));
 }
 
-std::optional<double> PeakWhite::Evaluate(const Image &picture) const
+std::optional<PeakWhite::Sight> PeakWhite::Evaluate(const Image &picture, const Rendering &rendering) const
 {
-    const Window window(picture, area);
+    const Window window(picture, area, rendering);
     if (!CanJudge(window)) return {};
     const std::optional<int> one = ChannelOf(*this, window.Layout());
     const auto shareOf = [&](auto countOf) {
@@ -49,29 +50,63 @@ std::optional<double> PeakWhite::Evaluate(const Image &picture) const
         return pixels * all / static_cast<double>(window.Pixels());
     };
 
-    const double excess = shareOf([&](int which) { return window.CountWhite(which); }) - reference;
-    if (std::abs(excess) <= hysteresis / 2.0) return 1;
-    if (excess > 0) return excess < 0.03 * all ? 0.99 : excess < 0.5 * all ? 0.75 : 0.5;
+    const Sight seen{shareOf([&](int which) { return window.CountWhite(which); }) - reference};
+    if (seen.excess > 0 || IsRight(seen)) return seen;
 
     // Too dark: which value would have to become white? Only this takes histograms.
     const uint32_t white = window.White();
     thread_local std::array<std::vector<uint32_t>, Window::mean + 1> histograms;
     const auto bins = [](int which) -> auto & { return histograms[static_cast<size_t>(which)]; };
     for (int which = one.value_or(0); which <= one.value_or(2); which++) {
-        bins(which).assign(white + 1, 0);
+        bins(which).assign(window.Largest() + 1, 0);
         window.Count(which, bins(which));
         std::partial_sum(bins(which).rbegin(), bins(which).rend(), bins(which).rbegin());
     }
     for (uint32_t value = white - 1; value > 0; value--)
-        if (shareOf([&](int which) { return bins(which)[value]; }) >= reference) return double(white) / value;
-    return 2;
+        if (shareOf([&](int which) { return bins(which)[value]; }) >= reference)
+            return Sight{seen.excess, double(white) / value};
+    return Sight{seen.excess, 2};
 }
 
-double PeakWhite::Regulate(double exposure, double factor, const sensor::Range &exposures) const
+double PeakWhite::NextExposure(double exposure, const Sight &seen, const sensor::Range &exposures) const
 {
+    const double factor = seen.excess < 0            ? seen.stretch
+                          : seen.excess < 0.03 * all ? 0.99
+                          : seen.excess < 0.5 * all  ? 0.75
+                                                     : 0.5;
     const double next = exposure * factor + (factor > 1 ? exposures.step : -exposures.step) / 2;
     const double most = longest == 0 ? exposures.max : std::min(longest, exposures.max);
     return std::max({std::min(next, most), shortest, exposures.min});
+}
+
+std::optional<double> PeakWhiteSearch::Step(const PeakWhite &set, double exposure,
+                                            const PeakWhite::Sight &seen, const sensor::Range &exposures)
+{
+    constexpr int mostTurns = 16;
+    const auto isAt = [&](const Place &place, double where) {
+        return std::abs(place.exposure - where) < exposures.step / 2;
+    };
+    if (over) {
+        const double tolerance = set.hysteresis + PeakWhite::all / 100.0;
+        if (isAt(*best, exposure) && std::abs(seen.excess - best->excess) <= tolerance) return {};
+        *this = {};
+    }
+    if (set.IsRight(seen)) {
+        *this = {};
+        return {};
+    }
+    const Place here{exposure, seen.excess};
+    if (!best || here.Distance() < best->Distance()) best = here;
+    const double next = set.NextExposure(exposure, seen, exposures);
+    const int now = next < exposure ? -1 : 1;
+    turns += std::exchange(way, now) * now < 0;
+    // A step back is in vain, unless it was nearer there.
+    over = turns == mostTurns || std::ranges::any_of(before, [&](const std::optional<Place> &place) {
+               return place && isAt(*place, next) && place->Distance() >= here.Distance();
+           });
+    before = {here, before[0]};
+    if (!over) return next;
+    return isAt(*best, exposure) ? std::nullopt : std::optional(best->exposure + exposures.step / 4);
 }
 
 } // namespace autocontrol

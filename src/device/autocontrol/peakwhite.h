@@ -2,6 +2,7 @@
 #pragma once
 #include "device/autocontrol/picture.h"
 #include "device/sensor/sensor.h"
+#include <cmath>
 
 namespace autocontrol {
 
@@ -25,9 +26,32 @@ struct PeakWhite {
     }
     void Check() const;
 
-    // The factor by which the exposure should change: 1 if it is right, nothing if the picture doesn't tell.
-    std::optional<double> Evaluate(const Image &picture) const;
-    double Regulate(double exposure, double factor, const sensor::Range &exposures) const;
+    // What a picture tells; nothing if it has no samples to count.
+    struct Sight {
+        double excess = 0;  // of the share of white pixels over the reference
+        double stretch = 1; // if they are too few: so many times the light would make enough pixels white
+    };
+    std::optional<Sight> Evaluate(const Image &picture, const Rendering &rendering = {}) const;
+    bool IsRight(const Sight &seen) const { return std::abs(seen.excess) <= hysteresis / 2.0; }
+    double NextExposure(double exposure, const Sight &seen, const sensor::Range &exposures) const;
+};
+
+// Lets the exposure come to rest where none gives the wanted share.
+class PeakWhiteSearch {
+public:
+    // The next exposure. Nothing: this one is right, or none that was tried is nearer.
+    std::optional<double> Step(const PeakWhite &set, double exposure, const PeakWhite::Sight &seen,
+                               const sensor::Range &exposures);
+
+private:
+    struct Place {
+        double exposure = 0, excess = 0;
+        double Distance() const { return std::abs(excess); }
+    };
+    std::array<std::optional<Place>, 2> before; // the last two
+    std::optional<Place> best;
+    int turns = 0, way = 0;
+    bool over = false; // until the picture changes
 };
 
 } // namespace autocontrol

@@ -7,10 +7,14 @@ namespace autocontrol {
 using formats::Component;
 using formats::PixelLayout;
 
-Window::Window(const Image &picture, const std::optional<Rect> &area)
+Window::Window(const Image &picture, const std::optional<Rect> &area, const Rendering &rendering)
     : colorMode(picture.frame.colorMode.value_or(VX_COLOR_MODE_ALL)), layout(formats::LayoutOf(colorMode)),
-      pixelBytes(static_cast<size_t>(layout.Bytes())), pitch(picture.pitch)
+      pixelBytes(static_cast<size_t>(layout.Bytes())), pitch(picture.pitch), white(Largest())
 {
+    if (rendering.negative) {
+        flip = white;
+        white = std::max(static_cast<uint32_t>((1 - *rendering.negative) * white), 1U);
+    }
     const Rect &whole = picture.frame.area;
     if (layout.family == PixelLayout::None || layout.family == PixelLayout::Jpeg) return;
     if (colorMode & VX_CM_PLANAR) {
@@ -40,8 +44,7 @@ Component Window::ComponentOf(int channel) const
 std::optional<Window::Means> Window::Sample() const
 {
     // The colours of a raw picture take a cell of two lines and two columns, those of YCbCr a pair of pixels.
-    const bool cells = formats::FormatOf(colorMode) == VX_CM_SENSOR_RAW8;
-    const bool pairs = layout.family == PixelLayout::YCbCr;
+    const bool cells = layout.raw, pairs = !cells && layout.family == PixelLayout::YCbCr;
     const auto stepFor = [](int pixels) { return pixels <= 100 ? 2 : pixels < 1024 ? 4 : 8; };
     const int stepX = stepFor(width), stepY = stepFor(height);
     const int columns = width - (cells || pairs) - (pairs && oddColumn), lines = height - cells;
@@ -60,8 +63,19 @@ std::optional<Window::Means> Window::Sample() const
         return Means{static_cast<int>(mean), {mean, mean, mean}};
     };
 
+    const Component red = ComponentOf(0), green = ComponentOf(1), blue = ComponentOf(2);
     if (cells) {
-        sample(first, [&](const uint8_t *at) { sums[0] += 0U + at[0] + at[1] + at[pitch] + at[pitch + 1]; });
+        const auto sampleCells = [&](auto valueOf) {
+            sample(first, [&](const uint8_t *at) {
+                const uint8_t *below = at + pitch;
+                sums[0] += 0U + valueOf(at) + valueOf(at + pixelBytes) + valueOf(below) +
+                           valueOf(below + pixelBytes);
+            });
+        };
+        if (pixelBytes == 1)
+            sampleCells([](const uint8_t *pixel) { return *pixel; });
+        else
+            sampleCells([=](const uint8_t *pixel) { return green.ByteOf(pixel); });
         return grey(sums[0] / 4);
     }
     if (pairs) { // the conversion to red, green and blue is linear, so only the means are converted
@@ -73,7 +87,6 @@ std::optional<Window::Means> Window::Sample() const
         const auto [blue, green, red] = formats::YCbCrReader(colorMode, 2).Of(pair, 0);
         return Means{pair[1], {double(red), double(green), double(blue)}};
     }
-    const Component red = ComponentOf(0), green = ComponentOf(1), blue = ComponentOf(2);
     if (layout.Components() == 1) {
         sample(first, [&](const uint8_t *at) { sums[0] += green.ByteOf(at); });
         return grey(sums[0]);
@@ -103,10 +116,10 @@ template <class Visit> void Window::ForValues(int channel, Visit visit) const
     // Five bits beside a green of six are widened.
     const auto reader = [this](int which) {
         const Component component = ComponentOf(which);
-        const bool narrow = 1U << component.bits <= White();
-        return [=](const uint8_t *pixel) {
+        const bool narrow = 1U << component.bits <= Largest();
+        return [=, flip = flip](const uint8_t *pixel) {
             const uint32_t value = component.Of(pixel);
-            return narrow ? value << 1 | value >> 4 : value;
+            return (narrow ? value << 1 | value >> 4 : value) ^ flip;
         };
     };
     if (channel != mean) return all(reader(channel));
@@ -122,12 +135,11 @@ void Window::Count(int channel, std::span<uint32_t> bins) const
 
 // Tests each element as if a pixel began there, because vector instructions can do that; then adds up only
 // the lanes in which pixels do begin. The mean is white when all three colours are.
-template <class Element> uint64_t Window::CountWhiteElements(int channel) const
+template <class Element, class IsWhite> uint64_t Window::CountElements(int channel, IsWhite isWhiteWith) const
 {
     constexpr size_t lanes = 48; // whole pixels of 1, 3 and 4 elements
     const auto offsetOf = [&](int which) { return ComponentOf(channel == mean ? which : channel).offset; };
     const size_t stride = pixelBytes / sizeof(Element), elements = static_cast<size_t>(width) * stride;
-    const auto white = static_cast<Element>(White());
     uint64_t count = 0;
     for (int y = 0; y < height; y++) {
         const auto lineOf = [&](int which) {
@@ -135,9 +147,7 @@ template <class Element> uint64_t Window::CountWhiteElements(int channel) const
                                                      offsetOf(which));
         };
         const Element *red = lineOf(0), *green = lineOf(1), *blue = lineOf(2);
-        const auto isWhite = [=](size_t at) {
-            return Element(red[at] & green[at] & blue[at] & white) == white;
-        };
+        const auto isWhite = [=](size_t at) { return isWhiteWith(red[at], green[at], blue[at]); };
         size_t at = 0;
         while (at + lanes < elements) {
             Element counts[lanes] = {};
@@ -151,13 +161,25 @@ template <class Element> uint64_t Window::CountWhiteElements(int channel) const
     return count;
 }
 
+template <class Element> uint64_t Window::CountWhiteElements(int channel) const
+{
+    const auto all = static_cast<Element>(Largest()), most = static_cast<Element>(flip - white);
+    if (!flip)
+        return CountElements<Element>(channel, [=](Element red, Element green, Element blue) {
+            return Element(red & green & blue & all) == all;
+        });
+    return CountElements<Element>(channel, [=](Element red, Element green, Element blue) {
+        return std::max({Element(red & all), Element(green & all), Element(blue & all)}) <= most;
+    });
+}
+
 uint64_t Window::CountWhite(int channel) const
 {
     if (!layout.Packed())
         return layout.elementBytes == 1 ? CountWhiteElements<uint8_t>(channel)
                                         : CountWhiteElements<uint16_t>(channel);
     uint64_t count = 0;
-    ForValues(channel, [&count, white = White()](uint32_t value) { count += value == white; });
+    ForValues(channel, [&count, white = white](uint32_t value) { count += value >= white; });
     return count;
 }
 

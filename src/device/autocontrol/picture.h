@@ -1,5 +1,6 @@
 // What the automatics see of a finished picture: the means of an area, and how its samples are spread.
 #pragma once
+#include "device/autocontrol/regulator.h"
 #include "device/capture/images.h"
 #include "formats/component.h"
 #include <array>
@@ -11,7 +12,7 @@ namespace autocontrol {
 class Window {
 public:
     // The area is counted from where picture.frame.area is; none: the whole picture.
-    Window(const Image &picture, const std::optional<Rect> &area);
+    Window(const Image &picture, const std::optional<Rect> &area, const Rendering &rendering = {});
 
     const formats::PixelLayout &Layout() const { return layout; }
     uint32_t ColorMode() const { return colorMode; }
@@ -25,15 +26,18 @@ public:
     std::optional<Means> Sample() const;
 
     // CountWhite and Count look at each pixel of a grey or colour picture: at one channel, or at the mean.
+    // In a negative picture values count from the other end.
     static constexpr int mean = 3;
-    uint32_t White() const { return (1U << layout.bits[layout.Components() > 1]) - 1; }
+    uint32_t Largest() const { return (1U << layout.bits[layout.Components() > 1]) - 1; }
+    uint32_t White() const { return white; } // the least value that is white
     uint64_t CountWhite(int channel) const;
-    // Adds one for each pixel to the bin of its value; there are White() + 1 bins.
+    // Adds one for each pixel to the bin of its value; there are Largest() + 1 bins.
     void Count(int channel, std::span<uint32_t> bins) const;
 
 private:
     formats::Component ComponentOf(int channel) const;
     template <class Visit> void ForValues(int channel, Visit visit) const;
+    template <class Element, class IsWhite> uint64_t CountElements(int channel, IsWhite isWhiteWith) const;
     template <class Element> uint64_t CountWhiteElements(int channel) const;
 
     uint32_t colorMode;
@@ -42,6 +46,7 @@ private:
     int width = 0, height = 0;
     bool oddColumn = false;
     size_t pixelBytes, pitch, planeBytes = 0;
+    uint32_t white, flip = 0; // flip: the bits that a negative picture has the other way round
 };
 
 } // namespace autocontrol

@@ -1,9 +1,11 @@
-// What the loops of brightness and white balance share: a regulator, and the table of a gain.
+// What the loops of brightness and white balance share: a regulator, the table of a gain, and how pictures
+// show their light.
 #pragma once
 #include "vexo.h"
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 
 namespace autocontrol {
 
@@ -12,6 +14,14 @@ enum class State : uint32_t {
     Regulating = VX_AUTO_REGULATING,
     Settled = VX_AUTO_SETTLED,
     Idle = VX_AUTO_IDLE
+};
+
+// What has happened to the levels of a picture since the sensor took them.
+struct Rendering {
+    // Behind a falling curve more light makes a picture darker. This is what the most light becomes, 0 to 1.
+    std::optional<double> negative = {};
+    bool corrected = false; // a colour correction has mixed the colours
+    bool operator==(const Rendering &) const = default;
 };
 
 // Makes a calm change of a dial out of the change that would be right at once.

@@ -55,14 +55,18 @@ void CAutoWBCtrl::End()
 }
 
 CAutoWBCtrl::Wish CAutoWBCtrl::Regulate(const Settings &settings, const ColorGains &colors,
-                                        const Dials &dials, const Rgb &means)
+                                        const Dials &dials, const Rgb &means, const Rendering &rendering)
 {
+    if (rendering.negative) return RegulateNegative(settings, colors, dials, means, rendering);
     if (settings.speed == 0 || settings.type == none || !active) return {dials};
     const bool stepsGains = settings.type == byGains;
     if (stepsGains)
         for (const Color color : {red, green, blue})
             channels[color].measured = static_cast<int>(means[color]);
-    const double darkest = stepsGains ? means[*active] : std::ranges::min(means);
+    // A matrix may leave nothing of a colour that is there.
+    const double darkest = rendering.corrected ? std::ranges::max(means)
+                           : stepsGains        ? means[*active]
+                                               : std::ranges::min(means);
     const Dials best = BestDials(dials);
     if (!settings.fullRange && !TellsColor(darkest, means, search.best && best == dials)) {
         // A move may have gone too far: go back to the best dials. If they don't help, the light has changed.
@@ -77,6 +81,23 @@ CAutoWBCtrl::Wish CAutoWBCtrl::Regulate(const Settings &settings, const ColorGai
     if (search.over && !seen.Resembles(*search.best, settings.hysteresis + 1)) Wake();
     return stepsGains ? StepGains(settings, colors, dials, seen)
                       : StepTemperature(settings, colors, dials, means, seen);
+}
+
+// Counted from the other end it is a picture like any other. Only what is told of it counts as it looks.
+CAutoWBCtrl::Wish CAutoWBCtrl::RegulateNegative(Settings settings, const ColorGains &colors,
+                                                const Dials &dials, Rgb means, Rendering rendering)
+{
+    const auto turn = [this] {
+        for (Channel &channel : channels) channel.measured = 255 - channel.measured, channel.error *= -1;
+    };
+    for (double &mean : means) mean = 255 - mean;
+    settings.offsetRed *= -1;
+    settings.offsetBlue *= -1;
+    rendering.negative.reset();
+    turn();
+    const Wish wish = Regulate(settings, colors, dials, means, rendering);
+    turn();
+    return wish;
 }
 
 CAutoWBCtrl::Wish CAutoWBCtrl::StepTemperature(const Settings &settings, const ColorGains &colors,
@@ -95,9 +116,11 @@ CAutoWBCtrl::Wish CAutoWBCtrl::StepTemperature(const Settings &settings, const C
                        ColorTemperature::highest);
         const int now = static_cast<int>(temperature.kelvin), distance = static_cast<int>(estimate) - now;
         search.best = seen;
-        search.over = std::abs(distance) < nearEnough;
+        const int move = distance / 4;
+        search.turns += std::exchange(search.moves[0], move) * move < 0;
+        search.over = std::abs(distance) < nearEnough || search.turns >= mostTurns;
         if (!search.over) {
-            temperature.kelvin = static_cast<uint32_t>(now + distance / 4);
+            temperature.kelvin = static_cast<uint32_t>(now + move);
             dials.gains = ComputeGains(colors, temperature, dials.gains);
         }
     }

@@ -41,7 +41,8 @@ public:
         bool hurry = false; // the next frame is to be measured, without skipping any
     };
     // One step, from the means (0 to 255) of a picture that was taken with these dials.
-    Wish Regulate(const Settings &settings, const ColorGains &colors, const Dials &dials, const Rgb &means);
+    Wish Regulate(const Settings &settings, const ColorGains &colors, const Dials &dials, const Rgb &means,
+                  const Rendering &rendering = {});
 
     // How each colour stands, with byGains.
     struct Channel {
@@ -74,6 +75,8 @@ private:
     Wish StepTemperature(const Settings &settings, const ColorGains &colors, Dials dials, Rgb means,
                          const Sight &seen);
     Wish StepGains(const Settings &settings, const ColorGains &colors, Dials dials, const Sight &seen);
+    Wish RegulateNegative(Settings settings, const ColorGains &colors, const Dials &dials, Rgb means,
+                          Rendering rendering);
     Dials BestDials(const Dials &now) const; // the present dials if no best ones are known yet
     int StepGain(size_t color, const Settings &settings, const GainTable &table, sensor::Gains &gains,
                  double tint);

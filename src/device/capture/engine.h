@@ -108,6 +108,10 @@ public:
     const Trigger &GetChosenTrigger() const { return waiting ? *waiting : trigger; }
     uint32_t GetTriggerMode() const { return trigger.mode; } // of the trigger in force
     bool IsTriggerModeSet() const { return control.TriggerCode() != 0; }
+    bool ExposureFollowsInput() const
+    {
+        return trigger.mode & (VX_TRIGGER_FALLING_SYNC | VX_TRIGGER_RISING_SYNC);
+    }
     // Called when another trigger is in force. A sensor that refuses it throws, and the old one comes back.
     std::function<void()> onTrigger;
     void ForceTrigger(); // any thread

@@ -68,6 +68,7 @@ public:
     void OnSensorChanged(sensor::Frames frames, bool anew) override
     {
         const bool moves = frames == sensor::Frames::Move;
+        camera.FollowConditions();
         camera.automatics.FollowSensor(anew, moves);
         if (camera.lens) camera.lens->FollowImageArea(camera.Sensor().GetPicture().area, moves);
         camera.sequencer.Follow();

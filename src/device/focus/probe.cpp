@@ -18,6 +18,19 @@ bool Later::Has(const FrameFacts &frame) const
     return time > after || oslib::Clock::now() >= latest;
 }
 
+void Scene::Show(bool on)
+{
+    const std::lock_guard lock(mutex);
+    if (on == shown.has_value()) return;
+    shown = on ? std::optional<Later>(std::chrono::milliseconds(0)) : std::nullopt;
+}
+
+bool Scene::IsIn(const FrameFacts &frame) const
+{
+    const std::lock_guard lock(mutex);
+    return shown && shown->Has(frame);
+}
+
 void Probe::Order(const Rect &part, std::chrono::milliseconds wait, Take take)
 {
     const std::lock_guard lock(mutex);

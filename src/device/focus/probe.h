@@ -17,6 +17,17 @@ private:
     oslib::Clock::time_point latest;
 };
 
+// Whether pictures show the scene, and not a test image or the like. Any thread.
+class Scene {
+public:
+    void Show(bool on); // for the pictures that are taken from now on
+    bool IsIn(const FrameFacts &frame) const;
+
+private:
+    mutable std::mutex mutex;
+    std::optional<Later> shown{std::chrono::milliseconds(0)};
+};
+
 class Probe {
 public:
     using Take = std::function<void(int32_t sharpness)>; // times 1000

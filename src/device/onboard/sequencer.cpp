@@ -67,6 +67,14 @@ void Sequencer::FollowFrameTime()
     camera->ExpectFrameTime(Is(Mode::Running) ? slowest : 0);
 }
 
+uint32_t Sequencer::RunningQuantities() const
+{
+    uint32_t quantities = 0;
+    for (const Set &set : state.sets)
+        for (const auto &value : set.values) quantities |= value.first;
+    return Is(Mode::Running) ? quantities : 0;
+}
+
 void Sequencer::Follow()
 {
     if (Is(Mode::Running) && changes == 0) Renew();

@@ -55,7 +55,8 @@ public:
     virtual bool IsCurrent(const Content &content) const = 0;
     virtual void Borrow(const std::function<void()> &action) = 0; // afterwards the settings are as before
     virtual void Change(const std::function<void()> &change) = 0; // if it fails, all settings are as before
-    virtual void ExpectFrameTime(double milliseconds) = 0;        // of the slowest set; 0: there is none
+    // Called when other sets run, or none. The time is that of the slowest set; 0: none runs.
+    virtual void ExpectFrameTime(double milliseconds) = 0;
 };
 
 class Sequencer {
@@ -76,6 +77,7 @@ public:
     void Reset();
     void Switch(Mode mode, bool on); // Configuring and Running exclude each other
     bool Is(Mode mode) const { return state.mode == mode; }
+    uint32_t RunningQuantities() const; // which frames take from the sets; 0: it doesn't run
 
     void SelectSet(uint32_t index);
     uint32_t SelectedSet() const { return state.selected; }

@@ -159,7 +159,7 @@ void ToneCurve::Follow(const CurvePlan &next, const CurveFacts &facts, CDriver &
 
 void ToneCurve::WriteTable(const CurveFacts &facts, CDriver &driver) const
 {
-    const auto halves = HalvesOf(Combine(PartIn(VX_LUT_IN_CAMERA)));
+    const auto halves = HalvesOf(Combine(ForCamera()));
     const bool on = wishes.forced || halves != HalvesOf(*Curve::Straight());
     if (facts.sensorTable) {
         std::vector<uint16_t> red;

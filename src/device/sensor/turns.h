@@ -4,6 +4,7 @@
 #include <array>
 #include <bit>
 #include <cstdint>
+#include <span>
 
 namespace sensor {
 
@@ -26,6 +27,7 @@ struct Turns {
 
     explicit operator bool() const { return inUse != 0; }
     int Count() const { return std::popcount(inUse); }
+    std::span<const Turn> InUse() const { return {areas.data(), static_cast<size_t>(Count())}; }
     bool operator==(const Turns &) const = default;
 };
 

@@ -154,7 +154,7 @@ Rect TalvoSensor::Place(const Rect &area) const
 double TalvoSensor::RateStep() const
 {
     const double step = Camera()->Limits(rateName).step;
-    return step > 0 ? 1 / step : 0.01;
+    return step > 0 ? step : 0.01;
 }
 
 Range TalvoSensor::FrameTimes() const

@@ -1,0 +1,45 @@
+// What the automatics and the search for the focus have to know of frames, and of their way to the pictures.
+#include "device/device.h"
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+// What a curve makes of the most light, if it falls. In samples of 8 bits that is not quite its end.
+std::optional<double> NegativeOf(const renderer::Toning &toning)
+{
+    constexpr size_t pieces = renderer::Curve::pieces;
+    constexpr double most = 255 / 256.0, partOfLastPiece = most * pieces - (pieces - 1);
+    if (!toning.curve) return {};
+    double level = 0;
+    for (const renderer::Curve::Channel &channel : toning.curve->WithGamma(toning.gamma).channels) {
+        if (channel.back() >= channel.front()) return {};
+        level = std::max(level, std::lerp(channel[channel.size() - 2], channel.back(), partOfLastPiece));
+    }
+    return level;
+}
+
+} // namespace
+
+void CDevice::FollowConditions()
+{
+    if (!sensor) return;
+    const sensor::Setup &now = sensor->Chip().Current();
+    const uint32_t sequenced = sequencer.RunningQuantities();
+    const bool test = now.test.image != 0;
+    scene.Show(!test && !sequenced);
+
+    autocontrol::Conditions next;
+    next.balanceRests = test || sequenced & VX_SEQUENCER_GAIN;
+    next.gainRests = next.balanceRests || sequenced & VX_SEQUENCER_EXPOSURE ||
+                     std::ranges::any_of(now.turns.InUse(), &sensor::Turn::detached);
+    next.exposureRests = next.gainRests || capture.ExposureFollowsInput();
+    next.frames.negative = NegativeOf(colors.curve.ForCamera());
+    next.pictures = next.frames;
+    const bool raw =
+        formats::LayoutOf(capture.GetColorMode()).raw; // the conversion leaves such samples alone
+    if (const auto negative = NegativeOf(colors.curve.ForConversion()); negative && !raw)
+        next.pictures.negative = negative;
+    next.pictures.corrected = colors.correction.Current() != renderer::identity;
+    automatics.Follow(next);
+}
