@@ -188,6 +188,29 @@ TEST_F(Device, ComesBackWhenItsTwinWasUnpluggedWithIt)
     }
 }
 
+TEST_F(Device, LeavesASensorAloneThatItWasAskedNotToStart)
+{
+    Connect("[Camera1]\nSensor=97\n");
+    const auto open = [this] {
+        handle = VX_WITHOUT_SENSOR;
+        EXPECT_EQ(vx_InitCamera(&handle, nullptr), 0);
+    };
+    const auto readSensor = [this] {
+        std::array<uint8_t, 64> registers{};
+        EXPECT_EQ(vx_ReadI2C(handle, VX_I2C_OWN_DEVICE | 0x90, 0, registers.data(), registers.size()), 0);
+        return registers;
+    };
+    open();
+    const auto before = readSensor();
+    Watch(handle, VX_EVENT_RETURNED);
+    ASSERT_EQ(vx_Renumerate(handle, 0), 0);
+    ASSERT_EQ(Await(handle, VX_EVENT_RETURNED, 5000), 0);
+    EXPECT_EQ(readSensor(), before);
+    ASSERT_EQ(vx_ExitCamera(handle), 0);
+    open();
+    EXPECT_EQ(readSensor(), before);
+}
+
 TEST_F(Device, SleepsUntilTheNextCapture)
 {
     Connect("[Camera1]\n");
