@@ -399,17 +399,20 @@ TEST_F(Device, StaysWithTheParentOfAForkedChild)
 
 TEST_F(Device, ComesBackToAForkedChild)
 {
-    Connect("[Camera1]\n[Camera2]\nUnplug=2\n");
+    Connect("[Camera1]\n[Camera2]\nUnplug=2\n[Camera3]\nBoard=0xE1\nSensor=19\nUnplug=2\n");
+    CLibrary::Instance().talvoCompatibility = 1;
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0); // the parent watches its cameras
     Capture(*CLibrary::Instance().GetDevice(static_cast<int>(handle)));
     const pid_t child = ::fork();
     if (child == 0) {
         ::alarm(60);
-        uint32_t own = 2;
-        if (vx_InitCamera(&own, nullptr) != 0) ::_exit(1);
-        Watch(own, VX_EVENT_RETURNED);
-        Capture(*CLibrary::Instance().GetDevice(static_cast<int>(own)));
-        ::_exit(Await(own, VX_EVENT_RETURNED));
+        for (uint32_t own : {2 | VX_BY_DEVICE_ID, 2001 | VX_BY_DEVICE_ID}) { // the other is behind the SDK
+            if (vx_InitCamera(&own, nullptr) != 0) ::_exit(1);
+            Watch(own, VX_EVENT_RETURNED);
+            Capture(*CLibrary::Instance().GetDevice(static_cast<int>(own)));
+            if (Await(own, VX_EVENT_RETURNED) != 0) ::_exit(1);
+        }
+        ::_exit(0);
     }
     int status = 0;
     ASSERT_EQ(::waitpid(child, &status, 0), child);
