@@ -188,6 +188,29 @@ TEST_F(Device, ComesBackWhenItsTwinWasUnpluggedWithIt)
     }
 }
 
+TEST_F(Device, LeavesASensorAloneThatItWasAskedNotToStart)
+{
+    Connect("[Camera1]\nSensor=97\n");
+    const auto open = [this] {
+        handle = VX_WITHOUT_SENSOR;
+        EXPECT_EQ(vx_InitCamera(&handle, nullptr), 0);
+    };
+    const auto readSensor = [this] {
+        std::array<uint8_t, 64> registers{};
+        EXPECT_EQ(vx_ReadI2C(handle, VX_I2C_OWN_DEVICE | 0x90, 0, registers.data(), registers.size()), 0);
+        return registers;
+    };
+    open();
+    const auto before = readSensor();
+    Watch(handle, VX_EVENT_RETURNED);
+    ASSERT_EQ(vx_Renumerate(handle, 0), 0);
+    ASSERT_EQ(Await(handle, VX_EVENT_RETURNED, 5000), 0);
+    EXPECT_EQ(readSensor(), before);
+    ASSERT_EQ(vx_ExitCamera(handle), 0);
+    open();
+    EXPECT_EQ(readSensor(), before);
+}
+
 TEST_F(Device, SleepsUntilTheNextCapture)
 {
     Connect("[Camera1]\n");
@@ -376,17 +399,20 @@ TEST_F(Device, StaysWithTheParentOfAForkedChild)
 
 TEST_F(Device, ComesBackToAForkedChild)
 {
-    Connect("[Camera1]\n[Camera2]\nUnplug=2\n");
+    Connect("[Camera1]\n[Camera2]\nUnplug=2\n[Camera3]\nBoard=0xE1\nSensor=19\nUnplug=2\n");
+    CLibrary::Instance().talvoCompatibility = 1;
     ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0); // the parent watches its cameras
     Capture(*CLibrary::Instance().GetDevice(static_cast<int>(handle)));
     const pid_t child = ::fork();
     if (child == 0) {
         ::alarm(60);
-        uint32_t own = 2;
-        if (vx_InitCamera(&own, nullptr) != 0) ::_exit(1);
-        Watch(own, VX_EVENT_RETURNED);
-        Capture(*CLibrary::Instance().GetDevice(static_cast<int>(own)));
-        ::_exit(Await(own, VX_EVENT_RETURNED));
+        for (uint32_t own : {2 | VX_BY_DEVICE_ID, 2001 | VX_BY_DEVICE_ID}) { // the other is behind the SDK
+            if (vx_InitCamera(&own, nullptr) != 0) ::_exit(1);
+            Watch(own, VX_EVENT_RETURNED);
+            Capture(*CLibrary::Instance().GetDevice(static_cast<int>(own)));
+            if (Await(own, VX_EVENT_RETURNED) != 0) ::_exit(1);
+        }
+        ::_exit(0);
     }
     int status = 0;
     ASSERT_EQ(::waitpid(child, &status, 0), child);

@@ -79,6 +79,23 @@ TEST_F(Short, PicturesComeAgainAfterAChangeThatCouldNotBeUndone)
     EXPECT_GT(failed, 10);
 }
 
+// Whoever starts a capture waits until its thread tells that it has begun.
+TEST_F(Short, ACaptureBeginsThoughItsThreadGetsNoMemory)
+{
+    Connect("[Camera1]\nPace=free\n");
+    uint32_t handle = 0;
+    ASSERT_EQ(vx_InitCamera(&handle, nullptr), 0);
+    char *memory = nullptr;
+    int32_t id = 0;
+    ASSERT_EQ(vx_AllocImageMem(handle, 752, 480, 32, &memory, &id), 0);
+    ASSERT_EQ(vx_SetActiveImageMem(handle, memory, id), 0);
+    for (int start = 0; start < 20; start++) {
+        const Shortage shortage(Shortage::Memory, Shortage::StartedThreads() + 1, 1, true);
+        ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
+        ASSERT_EQ(vx_StopLiveVideo(handle, VX_FORCE_STOP), 0);
+    }
+}
+
 TEST_F(Short, ACameraComesBack)
 {
     Connect("[Camera1]\nPace=free\n");

@@ -59,10 +59,7 @@ int CDevice::Open(uint32_t selector, uint32_t window, void (*prepare)(CDevice &)
         failure = CodeOf([&] { device.reset(new CDevice(camera)); });
         if (failure == error::accessDenied || failure == error::noCamera) continue; // taken or gone since
         Require(failure == error::none, failure);
-        if (wanted.withoutSensor)
-            CodeOf([&] { device->sensor->Settle(); }); // refused without a calibration
-        else
-            device->SetUpSensor();
+        device->SetUpSensor(!wanted.withoutSensor);
         device->colors.FollowCurve();
         const bool hasLists = !device->sensor->GetModule() && !device->driver.GetFeatures();
         if (hasLists) device->hotPixels.Apply({.mode = VX_HOTPIXEL_BY_CAMERA_LIST});
@@ -121,8 +118,12 @@ void CDevice::SetUpCapture()
     capture.InitCapture(facts);
 }
 
-void CDevice::SetUpSensor()
+void CDevice::SetUpSensor(bool starts)
 {
+    if (!starts) {
+        CodeOf([this] { sensor->Settle(); }); // refused without a calibration
+        return;
+    }
     const auto start = [this] { sensor->SensorInitialize(); };
     if (CodeOf(start) != error::none) start(); // a second try
     SetUpLens();
@@ -139,7 +140,7 @@ void CDevice::Close()
     capture.ExitCapture();
     display.Close();
     display.viewer.reset();
-    if (sensor) {
+    if (sensor && !sensor->IsUntouched()) {
         if (sensor->HasStandby()) CodeOf([this] { sensor->SetCameraStandby(true); });
         CodeOf([this] { sensor->OnBoardExit(); });
     }
@@ -226,7 +227,7 @@ void CDevice::SetUpAgain(const Settings &kept)
 {
     sequencer.FollowAtEnd([&] {
         SetUpCapture();
-        SetUpSensor();
+        SetUpSensor(!sensor->IsUntouched());
         Write(kept, Parts::All);
     });
     sequencer.Restore();

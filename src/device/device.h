@@ -127,7 +127,7 @@ private:
     void SetUpLines();
     CaptureFacts ReadCaptureFacts();
     void SetUpCapture();
-    void SetUpSensor();
+    void SetUpSensor(bool starts);
     void SetUpLens();
     // What the camera does for its sensor and its sequencer (conduct/sensorowner.cpp, sequencerowner.cpp).
     std::unique_ptr<sensor::Owner> MakeSensorOwner();

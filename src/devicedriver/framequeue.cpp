@@ -111,10 +111,10 @@ Status FrameQueue::ReadStatus(StatusHeader &header, std::span<StatusEntry> entri
 {
     if (header.capacity > entries.size()) return status::invalidParameter;
     std::lock_guard lock(mutex);
-    for (header.filled = 0; header.filled < header.capacity && !pending.empty(); header.filled++) {
-        entries[header.filled] = pending.front();
-        pending.pop_front();
-    }
+    header.filled = std::min(header.capacity, static_cast<uint32_t>(pending.size()));
+    const auto unread = pending.begin() + header.filled;
+    std::copy(pending.begin(), unread, entries.begin());
+    pending.erase(pending.begin(), unread);
     header.room = header.capacity - header.filled;
     if (!pending.empty()) messages->Set();
     return status::success;

@@ -12,6 +12,8 @@ namespace devicedriver {
 
 class FrameQueue {
 public:
+    FrameQueue() { pending.reserve(20); } // the library waits for what is posted, also when memory is short
+
     struct Slot {
         std::span<uint8_t> image; // room for the pixels and what the camera appends
         ImageInformation *information = nullptr;
@@ -71,7 +73,7 @@ private:
     List free, finished;
     std::deque<CompletionRecord> notices;
     bool interrupted = false;
-    std::deque<StatusEntry> pending; // that the library hasn't read
+    std::vector<StatusEntry> pending; // that the library hasn't read
 };
 
 } // namespace devicedriver

@@ -1,4 +1,5 @@
 #include "oslib/processors.h"
+#include "oslib/ofprocess.h"
 #include "oslib/thread.h"
 #include <algorithm>
 #include <future>
@@ -37,24 +38,23 @@ try {
     return ::getpid(); // the process may have no more threads
 }
 
-cpu_set_t OfProcess()
+cpu_set_t SetOfProcess()
 {
-    static const pid_t witness = StartWitness();
-    return SetOf(witness);
+    return SetOf(OfProcess([] { return new pid_t(StartWitness()); }));
 }
 
 } // namespace
 
 int Processors()
 {
-    const cpu_set_t all = OfProcess();
+    const cpu_set_t all = SetOfProcess();
     const int count = CPU_COUNT(&all);
     return count ? count : std::max(static_cast<int>(std::thread::hardware_concurrency()), 1);
 }
 
 int PresentProcessor()
 {
-    const cpu_set_t all = OfProcess();
+    const cpu_set_t all = SetOfProcess();
     int before = 0;
     for (int number = ::sched_getcpu(); number-- > 0;) before += CPU_ISSET(number, &all);
     return before;
@@ -62,7 +62,7 @@ int PresentProcessor()
 
 void KeepToProcessors(int first, int step)
 {
-    cpu_set_t set = OfProcess();
+    cpu_set_t set = SetOfProcess();
     for (int number = 0, place = 0, count = CPU_COUNT(&set); place < count; number++)
         if (CPU_ISSET(number, &set) && place++ % step != first) CPU_CLR(number, &set);
     ::sched_setaffinity(0, sizeof set, &set);

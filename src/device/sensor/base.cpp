@@ -32,6 +32,7 @@ bool CSensorBase::IsOwnI2cAddress(int address) const
 
 void CSensorBase::SensorInitialize()
 {
+    untouched = false;
     chip->Restart();
     standby = false;
 }
@@ -43,6 +44,7 @@ void CSensorBase::SetCameraStandby(bool on)
     if (!on) return SensorInitialize();
     // Stays so if the sensor can neither sleep nor start again: the next capture then tries to wake it.
     standby = true;
+    untouched = false;
     ChangeOrUndo([this] { chip->SwitchOff(); }, [this] { SensorInitialize(); });
 }
 

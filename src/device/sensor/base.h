@@ -32,6 +32,8 @@ public:
         chip->Reprogram([] {}, sensor::Frames::GoOn);
     }
     void SetCameraStandby(bool on);
+    // The sensor is as it was when the camera was opened: neither started nor switched off since.
+    bool IsUntouched() const { return untouched; }
     bool HasStandby() const { return chip->Kind().supplies.hasStandby; }
     bool IsStandby() const { return standby; }
 
@@ -153,5 +155,5 @@ private:
     Settings standard;
     sensor::Picture picture;
     sensor::Announcer announcer{owner, *chip, picture};
-    bool standby = false, borrowed = false;
+    bool standby = false, borrowed = false, untouched = true;
 };

@@ -1,10 +1,10 @@
 #include "devicedriver/talvo/scan.h"
 #include "core/library.h"
+#include "oslib/ofprocess.h"
 #include "oslib/thread.h"
 #include <algorithm>
 #include <cstring>
 #include <future>
-#include <unistd.h>
 
 using namespace std::chrono_literals;
 
@@ -38,13 +38,8 @@ Owned Listen(Owned object, const auto &enter, const auto &leave, auto callback, 
             }};
 }
 
-// A forked child has none of the threads, so it leaves everything alone.
 struct EndOfSdk {
-    const pid_t process = ::getpid();
-    ~EndOfSdk()
-    {
-        if (process == ::getpid()) Scan::Instance().End();
-    }
+    ~EndOfSdk() { Scan::Instance().End(); }
 };
 
 } // namespace
@@ -53,8 +48,7 @@ void CloseBeforeSdkEnds() { static const EndOfSdk behindFirstCapture; }
 
 Scan &Scan::Instance()
 {
-    static Scan &scan = *new Scan;
-    return scan;
+    return oslib::OfProcess([] { return new Scan; });
 }
 
 // ---- Begin and end
