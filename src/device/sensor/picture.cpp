@@ -223,9 +223,8 @@ void CSensorBase::ChangeModes(ModeWord binning, ModeWord subsampling)
     if (wanted.areas.active && chip->RulesOfAreas().AreStripes())
         return ChangeStripes(binning, subsampling, wanted.areas.entries);
     const Scaling &scaler = wanted.scaler;
-    const View view = chip->Kind().onlyFormats
-                          ? ViewOf(wanted.area, ScaleOf(binning, subsampling, scaler))
-                          : Rescaled(binning, subsampling, scaler);
+    const View view = chip->Kind().onlyFormats ? ViewOf(wanted.area, ScaleOf(binning, subsampling, scaler))
+                                               : Rescaled(binning, subsampling, scaler);
     ChangePicture(binning, subsampling, scaler, view);
 }
 
