@@ -136,6 +136,8 @@ private:
     void ChangePicture(sensor::ModeWord binning, sensor::ModeWord subsampling, const sensor::Scaling &scaler,
                        const sensor::View &view, std::optional<PlaceAtAoi> placeAtAoi = {});
     void ChangeModes(sensor::ModeWord binning, sensor::ModeWord subsampling);
+    sensor::View Rescaled(sensor::ModeWord binning, sensor::ModeWord subsampling,
+                          const sensor::Scaling &scaler) const;
     void ChangeStripes(sensor::ModeWord binning, sensor::ModeWord subsampling,
                        std::vector<sensor::AoiEntry> entries);
     void CheckValues(const Settings &settings); // each by itself

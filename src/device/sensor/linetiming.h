@@ -2,6 +2,7 @@
 // force. From that follow all times, and the number of lines for a time that is asked for.
 #pragma once
 #include "device/sensor/sensor.h"
+#include <algorithm>
 
 namespace sensor {
 
@@ -34,9 +35,10 @@ bool IsClockUnlocked(); // UnlockMaxPclk: pixel clocks may go above the usual ra
 
 // Keeps a value's share of the greatest possible one, by which it follows when its range changes. While the
 // share still leads to the value it stays, as the roundings of many changes would add up.
-inline void KeepShare(double &share, double value, double greatest, const auto &rounded)
+inline void KeepShare(double &share, double wish, const Range &range, const auto &rounded)
 {
-    if (rounded(share * greatest) != value) share = value / greatest;
+    if (rounded(share * range.max) == rounded(wish)) return;
+    share = wish > 0 ? std::clamp(wish, range.min, range.max) / range.max : 1;
 }
 
 } // namespace sensor

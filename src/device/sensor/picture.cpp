@@ -66,24 +66,12 @@ View ViewOf(const Setup &settings)
 
 View Choose(const Setup &settings, const Rect &area, AreaPart part)
 {
-    const View before = ViewOf(settings);
+    View before = ViewOf(settings);
     View view = ViewOf(area, ScaleOf(settings.binning, settings.subsampling, settings.scaler));
     if (part == AreaPart::place) view.width = before.width, view.height = before.height;
-    if (part == AreaPart::size) view.left = before.left, view.top = before.top;
-    return view;
-}
-
-// The same part of the sensor on another scale. Its place is a whole number of steps, but where it was
-// chosen.
-View Rescaled(View view, std::pair<double, double> scale, Size step)
-{
-    const auto [x, y] = scale;
-    if (scale == std::pair(view.scaleX, view.scaleY)) step = {1, 1};
-    const auto whole = [](double pixels, double factor) { return static_cast<int>(pixels / factor); };
-    view.image =
-        RectOf(RoundDown(whole(view.left, x), step.width), RoundDown(whole(view.top, y), step.height),
-               whole(view.width, x), whole(view.height, y));
-    return view;
+    if (part != AreaPart::size) return view;
+    before.width = view.width, before.height = view.height, before.image = area;
+    return before;
 }
 
 // Takes the area to another place, and with it the parts in which automatics measure.
@@ -213,15 +201,31 @@ void CSensorBase::ChangePicture(ModeWord binning, ModeWord subsampling, const Sc
     chip->Edit(change, Frames::Stop);
 }
 
+// The same part of the sensor in other modes. Its place is a whole number of steps, but where it was chosen.
+View CSensorBase::Rescaled(ModeWord binning, ModeWord subsampling, const Scaling &scaler) const
+{
+    const auto scale = ScaleOf(binning, subsampling, scaler);
+    const auto [x, y] = scale;
+    View view = ViewOf(wanted);
+    Size step{2, 2};
+    if (scaler) step.width = std::max(GetAoiLimits().positionStep.width, 4);
+    if (scale == std::pair(view.scaleX, view.scaleY)) step = {1, 1};
+    const auto whole = [](double pixels, double factor) { return static_cast<int>(pixels / factor); };
+    view.image =
+        RectOf(RoundDown(whole(view.left, x), step.width), RoundDown(whole(view.top, y), step.height),
+               whole(view.width, x), whole(view.height, y));
+    return view;
+}
+
 // The picture still shows the same part of the scene.
 void CSensorBase::ChangeModes(ModeWord binning, ModeWord subsampling)
 {
     if (wanted.areas.active && chip->RulesOfAreas().AreStripes())
         return ChangeStripes(binning, subsampling, wanted.areas.entries);
-    const auto scale = ScaleOf(binning, subsampling, wanted.scaler);
-    const View view =
-        chip->Kind().onlyFormats ? ViewOf(wanted.area, scale) : Rescaled(ViewOf(wanted), scale, {2, 2});
-    ChangePicture(binning, subsampling, wanted.scaler, view);
+    const Scaling &scaler = wanted.scaler;
+    const View view = chip->Kind().onlyFormats ? ViewOf(wanted.area, ScaleOf(binning, subsampling, scaler))
+                                               : Rescaled(binning, subsampling, scaler);
+    ChangePicture(binning, subsampling, scaler, view);
 }
 
 void CSensorBase::SetAoi(const Rect &area, AreaPart part, std::optional<PlaceAtAoi> placeAtAoi)
@@ -237,7 +241,7 @@ void CSensorBase::SetAoi(const Rect &area, AreaPart part, std::optional<PlaceAtA
 // The least size may follow from the colour mode.
 void CSensorBase::FitArea()
 {
-    View view = Rescaled(ViewOf(wanted), ScaleOf(wanted.binning, wanted.subsampling, wanted.scaler), {1, 1});
+    View view = Rescaled(wanted.binning, wanted.subsampling, wanted.scaler);
     view.image = Fit(view.image);
     if (view.image.Width() != wanted.area.Width() || view.image.Height() != wanted.area.Height())
         ChangePicture(wanted.binning, wanted.subsampling, wanted.scaler, view);
@@ -270,8 +274,7 @@ void CSensorBase::SetScaler(Scaling scaler)
     if (!scaler) scaler = {};
     CheckScaler(scaler);
     Require(chip->RulesOfScaler().has_value(), error::notSupported);
-    const View view = Rescaled(ViewOf(wanted), ScaleOf(wanted.binning, wanted.subsampling, scaler),
-                               {std::max(GetAoiLimits().positionStep.width, 4), 2});
+    const View view = Rescaled(wanted.binning, wanted.subsampling, scaler);
     const Size least = AoiLimits().least;
     Require(view.image.Width() >= least.width && view.image.Height() >= least.height);
     if (scaler != wanted.scaler) ChangePicture(wanted.binning, wanted.subsampling, scaler, view);

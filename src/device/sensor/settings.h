@@ -62,7 +62,7 @@ enum class AreaPart : uint8_t { all, place, size };
 // The part of the sensor that was chosen, in its pixels.
 struct View {
     double left = 0, top = 0, width = 0, height = 0;
-    double scaleX = 0, scaleY = 0; // how many of them made one pixel of the image when it was chosen
+    double scaleX = 0, scaleY = 0; // how many of them made one of the image when its place was chosen
     Rect image;                    // what came of it
     bool operator==(const View &) const = default;
 };

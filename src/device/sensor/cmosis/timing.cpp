@@ -170,7 +170,7 @@ void CmosisSensor::Settle()
     if (times.min != settled.shortestFrame)
         state.frameRate = state.wishes.frameRate.asked = settled.rateShare * fastest;
     state.frameRate = possible(state.frameRate);
-    KeepShare(settled.rateShare, state.frameRate, fastest, possible);
+    KeepShare(settled.rateShare, state.frameRate, {1 / times.max, fastest}, possible);
 
     const Range exposures = Exposures();
     const auto whole = [&](double ms) {
@@ -178,8 +178,8 @@ void CmosisSensor::Settle()
     };
     if (state.wishes.exposure.kept && state.clockMHz != settled.clockMHz)
         state.exposure = state.wishes.exposure.asked = settled.exposureShare * exposures.max;
+    KeepShare(settled.exposureShare, state.exposure, exposures, whole);
     state.exposure = whole(state.exposure);
-    KeepShare(settled.exposureShare, state.exposure, exposures.max, whole);
     settled.clockMHz = state.clockMHz;
     settled.shortestFrame = times.min;
 }

@@ -179,7 +179,7 @@ void PythonSensor::Settle()
             state.exposure = state.wishes.exposure.asked = state.exposurePlace * Exposures().max;
         state.exposure = WholeExposure(state.exposure);
     }
-    KeepShare(state.exposurePlace, state.exposure, Exposures().max,
+    KeepShare(state.exposurePlace, state.wishes.exposure.asked, Exposures(),
               [this](double ms) { return WholeExposure(ms); });
     SettleKnees();
 }
