@@ -1007,7 +1007,7 @@ enum {
     VX_EXPOSURE_GET_LONG_STEP = 15,
     VX_EXPOSURE_GET_LONG_RANGE = 16, /* VxRange */
     VX_EXPOSURE_GET_LONG_MODE = 17,  /* uint32_t: 1 on, 0 off */
-    VX_EXPOSURE_SET_LONG_MODE = 18, /* off: what it then cuts of the exposure stays cut */
+    VX_EXPOSURE_SET_LONG_MODE = 18,  /* off: what it then cuts of the exposure stays cut */
     /* SECOND, a uint32_t: the exposure of every other line, in percent of that of the lines between; 100:
      * off. Each of the two exposures then fills one half of the picture. The area's top and height have to be
      * multiples of 4. */
@@ -1045,8 +1045,8 @@ enum {
      * PYTHON and CMOSIS sensors, its share of the longest one. */
     VX_PIXEL_CLOCK_SET = 6,
 };
-/* The clock of the sensor, in MHz. A slower one makes longer exposures and fewer frames. What a faster one cuts of
- * exposure and frame rate stays cut. A single frame that waits for its trigger goes on waiting. */
+/* The clock of the sensor, in MHz. A slower one makes longer exposures and fewer frames. What a faster one
+ * cuts of exposure and frame rate stays cut. A single frame that waits for its trigger goes on waiting. */
 VX_API int vx_PixelClock(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 enum { VX_PIXEL_CLOCK_ASK_DEFAULT = 0x8001, VX_PIXEL_CLOCK_ASK_STEP = 0x8005 };
@@ -1308,8 +1308,8 @@ enum {
     VX_AOI_RESET_GRID = 2049,
 };
 /* Chooses the part of the sensor that makes the picture. Areas count pixels of the picture, after binning and
- * subsampling. They keep to the least and the greatest size and to the steps, or are refused. An exposure that is
- * too long for the frames of a small area is cut, and stays so. */
+ * subsampling. They keep to the least and the greatest size and to the steps, or are refused. An exposure
+ * that is too long for the frames of a small area is cut, and stays so. */
 VX_API int vx_AOI(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 /* The old form of VX_AOI_SET. */
 VX_API int vx_SetImageAOI(uint32_t handle, uint32_t x, uint32_t y, uint32_t width, uint32_t height);

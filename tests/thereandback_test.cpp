@@ -47,13 +47,26 @@ protected:
                                  VX_CM_MONO12,      VX_CM_BGR8_PACKED,  VX_CM_BGR12_UNPACKED};
         const sensor::Size most = Sensor().GetAoiLimits().most;
         switch (Any(7)) {
-        case 0: vx_SetBinning(handle, 1 << Any(14)); break;
-        case 1: vx_SetSubSampling(handle, 1 << Any(14)); break;
-        case 2: vx_SetSensorScaler(handle, VX_SCALER_ON, 1 + Any(24) / 8.0); break;
-        case 3: vx_SetRopEffect(handle, Any(2) ? VX_MIRROR_UP_DOWN : VX_MIRROR_LEFT_RIGHT); break;
-        case 4: vx_SetColorMode(handle, modes[Any(std::size(modes))]); break;
-        case 5: vx_SetExternalTrigger(handle, Any(2) ? VX_TRIGGER_SOFTWARE : VX_TRIGGER_OFF); break;
-        default: moved |= SetArea(0, 0, most.width / 2, most.height / 2) == 0;
+        case 0:
+            vx_SetBinning(handle, 1 << Any(14));
+            break;
+        case 1:
+            vx_SetSubSampling(handle, 1 << Any(14));
+            break;
+        case 2:
+            vx_SetSensorScaler(handle, VX_SCALER_ON, 1 + Any(24) / 8.0);
+            break;
+        case 3:
+            vx_SetRopEffect(handle, Any(2) ? VX_MIRROR_UP_DOWN : VX_MIRROR_LEFT_RIGHT);
+            break;
+        case 4:
+            vx_SetColorMode(handle, modes[Any(std::size(modes))]);
+            break;
+        case 5:
+            vx_SetExternalTrigger(handle, Any(2) ? VX_TRIGGER_SOFTWARE : VX_TRIGGER_OFF);
+            break;
+        default:
+            moved |= SetArea(0, 0, most.width / 2, most.height / 2) == 0;
         }
     }
     void Return(const sensor::Setup &to, int colorMode)

@@ -118,11 +118,10 @@ int vx_AddSeqBuf(uint32_t handle, int32_t id)
         const auto image = camera.images.Find(id);
         Require(id >= 1 && image, error::unknownImage);
         CheckNotOnDisplay(*image);
-        const bool live = camera.capture.StopForChange();
+        const bool live = camera.capture.IsLiveRunning(), goesOn = camera.capture.StopForChange();
         camera.images.AddToSequence(id);
-        if (!live) return;
-        camera.images.Rewind();
-        camera.capture.ContinueLive();
+        if (live) camera.images.Rewind(); // the image for an awaited picture stays the next one
+        if (goesOn) camera.capture.Continue();
     });
 }
 

@@ -36,7 +36,7 @@ void SetProfile(CDevice &camera, uint32_t profile)
     oslib::Sleep(100);
     const auto written = CodeOf([&] { camera.driver.WriteAbility(ability::power, profile); });
     camera.SetCameraStandby(false);
-    if (live) camera.capture.ContinueLive();
+    if (live) camera.capture.Continue();
     Require(written == error::none, written);
 }
 

@@ -291,7 +291,7 @@ void CDevice::Return(const CCameraList::Camera &camera)
                      });
     lost = false;
     if (capture.continues)
-        capture.ContinueLive();
+        capture.Continue();
     else if (returns)
         capture.StopCapture(); // which lets a trigger in that waited for it
     if (returns) Tell(VX_MESSAGE_RETURNED);

@@ -88,24 +88,31 @@ void CCaptureEngine::Interrupt() noexcept
 void CCaptureEngine::FreezeVideo(int32_t wait, const Step &before, const Step &after)
 {
     Require(wait >= 0 && uint32_t(wait) <= longestWait);
-    // A running capture gives way once it has brought a frame.
-    Require(!control.IsRunning() || frames.HasFrameSince(request), error::captureRunning);
+    // A running capture gives way once it has brought a frame, or if a change has begun it anew.
+    Require(!control.IsRunning() || begunAnew || frames.HasFrameSince(request), error::captureRunning);
     CheckImage();
     TakeWaitingTrigger();
     if (cameraImages.AreKept()) wait = noWait;
-    if (before) before();
-    Begin(static_cast<uint32_t>(wait), true);
-    if (after) ChangeOrUndo(after, [this] { StopCapture(); });
+    steps = {before, after};
+    BeginSingle(static_cast<uint32_t>(wait));
     if (wait == noWait) return;
     const auto code = Await(static_cast<uint32_t>(wait));
     if (code == error::timeout) CodeOf([this] { StopCapture(); });
     Require(code == error::none, code);
 }
 
+void CCaptureEngine::BeginSingle(uint32_t wait)
+{
+    const auto &[before, after] = steps;
+    if (before) before();
+    Begin(wait, true);
+    if (after) ChangeOrUndo(after, [this] { StopCapture(); });
+}
+
 void CCaptureEngine::CaptureVideo(uint32_t wait, bool anew)
 {
     Require(wait <= longestWait);
-    Require(!control.IsRunning(), error::captureRunning);
+    Require(!control.IsRunning() || begunAnew, error::captureRunning);
     if (anew) TakeWaitingTrigger();
     const bool live = trigger.mode & VX_TRIGGER_LIVE;
     Require(!IsTriggerModeSet() || (live && facts.triggeredLive), error::triggerActive);
@@ -134,7 +141,7 @@ void CCaptureEngine::Begin(uint32_t wait, bool single)
     frames.reportsErrors = wait <= waitForever;
     UpdateTimeouts(wait);
     request = control.Start(single);
-    continues = false;
+    continues = begunAnew = awaited = false;
 }
 
 // The caller's wait is in steps of 10 ms. We measure it in steps of 100 ms, and wait one step longer.
@@ -156,7 +163,7 @@ void CCaptureEngine::Steal(uint32_t colorMode, bool wait)
 // If chip or driver refuse a trigger that has waited for this stop, the next capture tells of it.
 void CCaptureEngine::StopCapture()
 {
-    continues = false;
+    continues = awaited = false;
     Halt();
     CodeOf([this] { TakeWaitingTrigger(); });
 }
@@ -193,7 +200,7 @@ void CCaptureEngine::CheckImage() const
 void CCaptureEngine::RestartLive()
 {
     restarting = false;
-    if (control.IsLive() && StopForChange()) ContinueLive();
+    if (control.IsLive() && StopForChange()) Continue();
 }
 
 bool CCaptureEngine::StopForChange()
@@ -203,18 +210,24 @@ bool CCaptureEngine::StopForChange()
     Require(!control.IsInterrupted(), error::noCamera);
     Halt();
     pausing |= live;
-    return live;
+    awaited = !live && !frames.HasFrameSince(request);
+    return live || awaited;
 }
 
-void CCaptureEngine::GoOnLive()
+void CCaptureEngine::BeginAgain()
 {
-    CaptureVideo(noWait, false);
-    pausing = false;
+    if (!awaited) {
+        CaptureVideo(noWait, false);
+        pausing = false;
+        return;
+    }
+    BeginSingle(noWait);
+    begunAnew = true;
 }
 
-void CCaptureEngine::ContinueLive() noexcept
+void CCaptureEngine::Continue() noexcept
 {
-    const KEM_RETURN_CODE code = CodeOf([this] { GoOnLive(); });
+    const KEM_RETURN_CODE code = CodeOf([this] { BeginAgain(); });
     pausing = false;
     if (code != error::none && !continues) CodeOf([this] { TakeWaitingTrigger(); });
 }

@@ -46,12 +46,13 @@ public:
     using Step = std::function<void()>;
     void FreezeVideo(int32_t wait, const Step &before = {}, const Step &after = {});
     void CaptureVideo(uint32_t wait) { CaptureVideo(wait, true); }
-    // For changes during which no capture may run. True: it was live, and GoOnLive or ContinueLive has to
-    // follow. Fails while the camera is gone; live capture continues when it is back.
+    // For changes during which no capture may run. True: the picture is live, or a single one that hasn't
+    // come yet, and BeginAgain or Continue has to follow. Fails while the camera is gone; live capture
+    // continues when it is back.
     bool StopForChange();
-    void GoOnLive();              // goes on with the next image of the ring
-    void ContinueLive() noexcept; // as GoOnLive; after a failure the live picture has ended
-    void StopCapture();           // afterwards no frame is delivered any more
+    void BeginAgain();        // with the next image of the ring
+    void Continue() noexcept; // as BeginAgain; after a failure the capture has ended
+    void StopCapture();       // afterwards no frame is delivered any more
     // Between SuspendCapture and ResumeCapture no frame is transferred, so that the sensor can be
     // reprogrammed. Pairs of the two nest.
     void SuspendCapture() { control.Suspend(); }
@@ -199,6 +200,7 @@ private:
     void Halt();
     void CaptureVideo(uint32_t wait, bool anew);
     void Begin(uint32_t wait, bool single);
+    void BeginSingle(uint32_t wait);
     KEM_RETURN_CODE Await(uint32_t wait);
     void CheckImage() const;
     void UpdateTimeouts(uint32_t wait);
@@ -224,6 +226,9 @@ private:
     Trigger trigger;                // the one in force
     std::optional<Trigger> waiting; // the chosen trigger, until the live picture has ended
     bool pausing = false;           // the live picture stands still for a change
+    bool awaited = false;           // a single picture, too
+    bool begunAnew = false;         // it is on its way again
+    std::pair<Step, Step> steps;    // before and after the request for the last single picture
 
 public:
     ImageQueue queue; // delivered images that wait for the application

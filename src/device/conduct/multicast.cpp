@@ -44,6 +44,6 @@ void CDevice::FollowHost()
     };
     // The display or the memory may refuse the size. Frames then fail until the host chooses another.
     if (CodeOf(setUp) != error::none) CodeOf([this] { SetUpCapture(); });
-    if (live) capture.ContinueLive();
+    if (live) capture.Continue();
     Tell(VX_MESSAGE_PICTURE_CHANGED);
 }

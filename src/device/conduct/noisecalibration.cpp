@@ -72,7 +72,7 @@ void CalibrateColumnNoise(CDevice &camera, bool forced)
         camera.capture.SetScreen(
             CDisplay::ScreenColorMode(camera.display.GetMode(), camera.capture.GetColorMode()));
         camera.Apply(settings);
-        if (live) camera.capture.ContinueLive();
+        if (live) camera.capture.Continue();
     };
     ChangeOrUndo([&] { Calibrate(camera, *calibration, forced); },
                  [&] {

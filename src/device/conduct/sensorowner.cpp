@@ -129,13 +129,13 @@ void SensorOwner::StopLive()
 
 void SensorOwner::RestartLive() noexcept
 {
-    if (--livePauses == 0 && restart) capture.ContinueLive();
+    if (--livePauses == 0 && restart) capture.Continue();
 }
 
 void SensorOwner::LetFramesGoOn(bool inLivePause)
 {
     if (!inLivePause || livePauses > 1 || !restart) return capture.ResumeStalled();
-    capture.GoOnLive();
+    capture.BeginAgain();
     restart = false;
 }
 

@@ -55,7 +55,8 @@ void CDevice::Replace(Settings next)
     if (next.sensor != defaults.sensor && static_cast<const sensor::Setup &>(next.sensor) == now.sensor)
         next.sensor = now.sensor;
     std::optional<sensor::Board::LivePause> pause;
-    if (next != now || !capture.IsLiveRunning()) pause.emplace(*owner);
+    if (!capture.IsLiveRunning() && capture.IsCaptureRunning()) capture.StopCapture();
+    if (next != now) pause.emplace(*owner);
     Apply(std::move(next));
 }
 
