@@ -91,6 +91,33 @@ TEST_F(CaptureApi, ATriggerThatNobodyWaitsForFails)
     EXPECT_EQ(vx_ExitCamera(newer), 0);
 }
 
+// Who asks for the picture again after a change isn't refused.
+TEST_F(CaptureApi, AnAwaitedPictureSurvivesChanges)
+{
+    constexpr int (*changes[])(uint32_t) = {
+        [](uint32_t h) { return vx_SetImageAOI(h, 0, 0, 320, 240); },
+        [](uint32_t h) { return vx_SetBinning(h, VX_HORIZONTAL_2 | VX_VERTICAL_2); },
+        [](uint32_t h) { return vx_SetBinning(h, 0); },
+        [](uint32_t h) { return vx_SetRopEffect(h, VX_MIRROR_UP_DOWN); },
+        [](uint32_t h) { return vx_SetPixelClock(h, 20); },
+        [](uint32_t h) {
+            char *image;
+            int32_t id;
+            return vx_AllocImageMem(h, 752, 480, 24, &image, &id) || vx_AddSeqBuf(h, id);
+        }};
+    Watch(handle, VX_EVENT_FRAME);
+    ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0);
+    for (const auto change : changes) {
+        ASSERT_EQ(vx_FreezeVideo(handle, VX_DONT_WAIT), 0);
+        ASSERT_EQ(change(handle), 0);
+        ASSERT_EQ(vx_ForceTrigger(handle), 0);
+        EXPECT_EQ(Await(handle, VX_EVENT_FRAME), 0);
+    }
+    ASSERT_EQ(vx_FreezeVideo(handle, VX_DONT_WAIT), 0);
+    ASSERT_EQ(vx_SetImageAOI(handle, 0, 0, 640, 240), 0);
+    EXPECT_EQ(vx_FreezeVideo(handle, VX_DONT_WAIT), 0);
+}
+
 TEST_F(CaptureApi, BurstAndDelayCountFromTheNextTriggerOn)
 {
     const ImageStore &store = CLibrary::Instance().GetDevice(static_cast<int>(handle))->images;
