@@ -386,6 +386,33 @@ TEST_F(ThreadsSdkSensor, TakesOnlyTheTriggersThatItTells)
     EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_OFF), 0);
 }
 
+TEST_F(ThreadsSdkSensor, TakesNoTriggerThatCantReachTheCamera)
+{
+    // The first two wait for a trigger when they are opened.
+    Plug("TriggerMode = On, Off\nLineSelector =\n"
+         "[Camera2]\nBoard = 0xE1\nSensor = 582\nTriggerMode = On, Off\nLineSelector = Line1, Line2\n"
+         "[Camera3]\nBoard = 0xE1\nSensor = 582\nTriggerSource = Line2, Line3\n");
+    for (uint32_t camera = 1; camera <= 3; camera++) {
+        SCOPED_TRACE(camera);
+        ASSERT_EQ(vx_InitCamera(&(handle = camera), nullptr), 0);
+        EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_ASK_SUPPORTED), 0);
+        EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_RISING), VX_NOT_SUPPORTED);
+        AddImage(1448, 1086, 24);
+        EXPECT_GT(Brightness(), 5);
+        ASSERT_EQ(vx_ExitCamera(handle), 0);
+    }
+}
+
+TEST_F(ThreadsSdkSensor, ListensToItsInputAlsoWhereLinesHaveNoMode)
+{
+    Plug("LineMode =\nTriggerSource = Line3, Line0\nSignal = 50\n");
+    Open();
+    ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_RISING), 0);
+    AddImage(1448, 1086, 24);
+    Picture();
+    EXPECT_EQ(Feature<std::string>("TriggerSource"), "Line0");
+}
+
 TEST_F(ThreadsSdkSensor, OffersNothingThatTheCameraKeepsAsItIs)
 {
     Plug("TriggerMode = fixed Off, On\nTriggerDelay = fixed 0 0 1000 1\nCounterDuration = fixed 1 0 9\n"
