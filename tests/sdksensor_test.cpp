@@ -494,17 +494,19 @@ TEST_F(ThreadsSdkSensor, RefusesWhatTheCameraLacks)
 {
     std::string lacks;
     for (const char *name :
-         {"UserSetSelector", "TriggerDelay", "LineNoiseFilterDuration", "PWMFrequency", "GainSelector",
+         {"UserSetSelector", "TriggerDelay", "LineNoiseFilterDuration", "PWMSelector", "GainSelector",
           "BlackLevelSelector", "ReverseY", "TestPattern", "LUTSelector", "BinningHorizontal",
           "BinningVertical", "DeviceClockFrequency", "AcquisitionFrameRate", "TimerDelay"})
         lacks += name + std::string(" =\n");
-    Plug(lacks, 583);
+    Plug(lacks + "UserOutputSelector = UserOutput0\n", 583);
     Open();
     uint32_t word = 1;
     for (const int code :
          {Sets(VX_PARAMETERS_SAVE_TO_CAMERA), Sets(VX_PARAMETERS_LOAD_FROM_CAMERA),
           vx_SetTriggerDelay(handle, 100),
           vx_TriggerDebounce(handle, VX_DEBOUNCE_SET_DELAY, &word, sizeof word), Io(VX_IO_SET_PWM_LINES, 1U),
+          Io(VX_IO_SET_FLASH_MODE, uint32_t{VX_FLASH_STEADY_HIGH}),
+
           vx_Blacklevel(handle, VX_BLACK_LEVEL_SET_OFFSET, &word, sizeof word)})
         EXPECT_EQ(code, VX_NOT_SUPPORTED);
     EXPECT_EQ(vx_SetFrameRate(handle, 5, nullptr), VX_FAILURE); // this export answers so whatever the reason
