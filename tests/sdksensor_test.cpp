@@ -413,6 +413,36 @@ TEST_F(ThreadsSdkSensor, ListensToItsInputAlsoWhereLinesHaveNoMode)
     EXPECT_EQ(Feature<std::string>("TriggerSource"), "Line0");
 }
 
+TEST_F(ThreadsSdkSensor, RegulatesByWhatTheCameraHas)
+{
+    Plug("Pace = free\nExposureTime = 3000 20 1000000 1\nAcquisitionFrameRate =\n"
+         "[Camera2]\nBoard = 0xE1\nSensor = 582\nPace = free\nExposureTime =\nLight = 0.65 0.65 0.65\n"
+         "[Camera3]\nBoard = 0xE1\nSensor = 582\nPace = free\nExposureTime = 3000 20 1000000 1\n"
+         "Gain = fixed 1 1 8\n");
+    constexpr struct {
+        int has, lacks;
+    } automatics[] = {{VX_AUTO_SET_EXPOSURE, VX_AUTO_SET_FRAME_RATE},
+                      {VX_AUTO_SET_GAIN, VX_AUTO_SET_EXPOSURE},
+                      {VX_AUTO_SET_EXPOSURE, VX_AUTO_SET_GAIN}};
+    for (uint32_t camera = 1; const auto &[has, lacks] : automatics) {
+        SCOPED_TRACE(camera);
+        ASSERT_EQ(vx_InitCamera(&(handle = camera++), nullptr), 0);
+        ASSERT_EQ(vx_SetColorMode(handle, VX_CM_MONO8), 0);
+        ASSERT_EQ(vx_SetImageAOI(handle, 0, 0, 256, 64), 0);
+        AddImage(256, 64);
+        double on = 1, unused = 0;
+        ASSERT_EQ(vx_SetAutoParameter(handle, has, &on, &unused), 0);
+        EXPECT_EQ(vx_SetAutoParameter(handle, lacks, &on, &unused), VX_NOT_SUPPORTED);
+        ASSERT_EQ(vx_SetAutoParameter(handle, VX_AUTO_SET_ONCE, &on, &unused), 0);
+        Watch(handle, VX_EVENT_BRIGHTNESS_DONE);
+        ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
+        EXPECT_EQ(Await(handle, VX_EVENT_BRIGHTNESS_DONE), 0);
+        ASSERT_EQ(vx_StopLiveVideo(handle, VX_WAIT), 0);
+        EXPECT_NEAR(Brightness(), 128, 8);
+        ASSERT_EQ(vx_ExitCamera(handle), 0);
+    }
+}
+
 TEST_F(ThreadsSdkSensor, OffersNothingThatTheCameraKeepsAsItIs)
 {
     Plug("TriggerMode = fixed Off, On\nTriggerDelay = fixed 0 0 1000 1\nCounterDuration = fixed 1 0 9\n"
@@ -500,13 +530,16 @@ TEST_F(ThreadsSdkSensor, RefusesWhatTheCameraLacks)
         lacks += name + std::string(" =\n");
     Plug(lacks + "UserOutputSelector = UserOutput0\n", 583);
     Open();
+    VxSensorInfo info;
+    ASSERT_EQ(vx_GetSensorInfo(handle, &info), 0);
+    EXPECT_EQ(std::pair(info.master_gain, info.red_gain), std::pair(0U, 0U));
     uint32_t word = 1;
     for (const int code :
          {Sets(VX_PARAMETERS_SAVE_TO_CAMERA), Sets(VX_PARAMETERS_LOAD_FROM_CAMERA),
           vx_SetTriggerDelay(handle, 100),
           vx_TriggerDebounce(handle, VX_DEBOUNCE_SET_DELAY, &word, sizeof word), Io(VX_IO_SET_PWM_LINES, 1U),
           Io(VX_IO_SET_FLASH_MODE, uint32_t{VX_FLASH_STEADY_HIGH}),
-
+          vx_SetHardwareGain(handle, -1, 20, -1, -1),
           vx_Blacklevel(handle, VX_BLACK_LEVEL_SET_OFFSET, &word, sizeof word)})
         EXPECT_EQ(code, VX_NOT_SUPPORTED);
     EXPECT_EQ(vx_SetFrameRate(handle, 5, nullptr), VX_FAILURE); // this export answers so whatever the reason

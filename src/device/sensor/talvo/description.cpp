@@ -55,10 +55,11 @@ uint32_t ModesOf(const Features &camera, FactorNames names)
     return modes;
 }
 
-// The gain of a channel. If there is an analogue and a digital one, the one that the camera names first.
+// The gain of a channel, if it can be set. If there is an analogue and a digital one, the one that the camera
+// names first.
 std::optional<TalvoDescription::Gain> GainOf(Features &camera, const std::string &channel)
 {
-    if (!camera.Has("GainSelector") || !camera.Has("Gain")) return {};
+    if (!camera.Has("GainSelector") || !camera.CanWrite("Gain")) return {};
     for (const std::string &entry : camera.Entries("GainSelector")) {
         if (entry != channel && entry != "Analog" + channel && entry != "Digital" + channel) continue;
         if (camera.Try("GainSelector", entry)) return {{entry, {camera.Limits("Gain"), 100}}};
@@ -93,8 +94,6 @@ void DescribeMatrices(Features &camera, ColorMatrices &to)
 
 void DescribeSignal(Features &camera, bool color, TalvoDescription &to)
 {
-    constexpr const char *channels[] = {"All", "Red", "Green", "Blue"};
-    for (size_t i = 0; i < (color ? std::size(channels) : 1); i++) to.gains[i] = GainOf(camera, channels[i]);
     if (color) DescribeMatrices(camera, to.colors);
 
     Model &model = to.model;
@@ -169,7 +168,20 @@ TalvoDescription::TalvoDescription(Features &camera)
     const uint32_t kind = color ? keepsColors : losesColors;
     reductions = {ModesOf(camera, binningNames), kind, ModesOf(camera, subsamplingNames), kind};
     mirrors = camera.Has("ReverseX") && camera.Has("ReverseY");
+    FindDials(camera);
     DescribeSignal(camera, color, *this);
+}
+
+void TalvoDescription::FindDials(Features &camera)
+{
+    constexpr const char *channels[] = {"All", "Red", "Green", "Blue"};
+    const bool color = type.bayer[0] != 0;
+    for (size_t i = 0; i < (color ? std::size(channels) : 1); i++) gains[i] = GainOf(camera, channels[i]);
+    const bool colorGains = gains[1] || gains[2] || gains[3];
+    model.masterOnly = {colorGains ? uint16_t(0) : talvoSensorId};
+    model.automatics = VX_AUTO_CAN_GAIN | VX_AUTO_CAN_WHITE_BALANCE |
+                       (camera.CanWrite(exposureName) ? VX_AUTO_CAN_EXPOSURE : 0) |
+                       (camera.CanWrite(rateName) ? VX_AUTO_CAN_FRAME_RATE : 0);
 }
 
 } // namespace sensor

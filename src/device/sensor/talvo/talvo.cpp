@@ -9,7 +9,6 @@ namespace sensor {
 namespace {
 
 constexpr int Gains::*channels[] = {&Gains::master, &Gains::red, &Gains::green, &Gains::blue};
-constexpr auto rateName = "AcquisitionFrameRate", exposureName = "ExposureTime";
 constexpr double thousand = 1000; // the camera counts finer than applications do
 
 struct Timer {
@@ -76,6 +75,7 @@ public:
     std::optional<FlashRanges> OwnFlashRanges() const override;
     void SetOwnFlash(const Flash &flash) override;
 
+    bool HasMasterGain() const override { return own->gains[0].has_value(); }
     Amplification AmplificationAt(int gain) const override;
     void WriteCurve(std::span<const uint16_t> values) override;
     void OnColorMode() override;
@@ -165,8 +165,10 @@ Range TalvoSensor::FrameTimes() const
 
 Range TalvoSensor::Exposures() const
 {
-    const auto [least, most, step] = Camera()->Limits(exposureName);
-    const double frame = thousand / (state.frameRate + RateStep());
+    const auto camera = Camera();
+    const auto [least, most, step] = camera->Limits(exposureName);
+    // Without a frame rate, frames take as long as their exposure needs.
+    const double frame = camera->Has(rateName) ? thousand / (state.frameRate + RateStep()) : most / thousand;
     return {least / thousand, std::max(least / thousand, std::min(most / thousand, frame)),
             (step > 0 ? step : 1) / thousand};
 }
@@ -234,8 +236,13 @@ void TalvoSensor::Settle()
 void TalvoSensor::ReadBack()
 {
     held.reset();
+    const auto camera = Camera();
+    {
+        const auto paused = camera->Pause(); // just behind a picture, features may still be locked
+        own->FindDials(*camera);
+    }
     Read(state);
-    areas = TalvoAreas(*Camera());
+    areas = TalvoAreas(*camera);
     // ModesOf only guesses powers of two where the camera lists no factors. The present factors are possible
     // in any case.
     own->reductions.binning |= state.binning.bits;
