@@ -443,6 +443,23 @@ TEST_F(ThreadsSdkSensor, RegulatesByWhatTheCameraHas)
     }
 }
 
+TEST_F(ThreadsSdkSensor, TellsTheBlackLevelAndMakesTheGammaThatTheCameraDoesnt)
+{
+    Plug("BlackLevel = fixed 2 0 31.875\nLUTIndex = 0 0 4095\n");
+    Open();
+    EXPECT_EQ(Set(vx_Blacklevel, VX_BLACK_LEVEL_SET_OFFSET, 100U), 0);
+    EXPECT_EQ(Get<uint32_t>(vx_Blacklevel, VX_BLACK_LEVEL_GET_OFFSET), 16U);
+
+    ASSERT_EQ(vx_SetImageAOI(handle, 0, 0, 256, 64), 0);
+    AddImage(256, 64);
+    ASSERT_EQ(vx_SetColorMode(handle, VX_CM_MONO8), 0);
+    const double before = Brightness();
+    ASSERT_EQ(vx_SetColorMode(handle, VX_CM_SENSOR_RAW8), 0);
+    ASSERT_EQ(vx_SetGamma(handle, 220), 0);
+    ASSERT_EQ(vx_SetColorMode(handle, VX_CM_MONO8), 0);
+    EXPECT_GT(Brightness(), before * 1.2);
+}
+
 TEST_F(ThreadsSdkSensor, OffersNothingThatTheCameraKeepsAsItIs)
 {
     Plug("TriggerMode = fixed Off, On\nTriggerDelay = fixed 0 0 1000 1\nCounterDuration = fixed 1 0 9\n"

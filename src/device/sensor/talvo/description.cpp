@@ -1,5 +1,6 @@
 // What a camera behind the SDK can do, as its features tell it.
 #include "device/sensor/talvo/talvo.h"
+#include "devicedriver/abilityrecords.h"
 #include "devicedriver/talvo/ipl.h"
 #include "devicedriver/talvo/sdk.h"
 #include "formats/sdkformats.h"
@@ -92,6 +93,17 @@ void DescribeMatrices(Features &camera, ColorMatrices &to)
     camera.Select(choice, before);
 }
 
+// Whether the camera has a table that takes the library's curve, or every n-th value of it.
+bool HasTable(Features &camera)
+{
+    constexpr int64_t values = 2 * devicedriver::CurveRecord::size;
+    if (!camera.Try("LUTSelector", "Raw") || !camera.CanWrite("LUTIndex") || !camera.CanWrite("LUTValue") ||
+        !camera.CanWrite("LUTEnable"))
+        return false;
+    const int64_t last = camera.Limits<int64_t>("LUTIndex").most;
+    return last >= 0 && last < values && values % (last + 1) == 0;
+}
+
 void DescribeSignal(Features &camera, bool color, TalvoDescription &to)
 {
     if (color) DescribeMatrices(camera, to.colors);
@@ -103,8 +115,7 @@ void DescribeSignal(Features &camera, bool color, TalvoDescription &to)
                              to.blackLevel ? BlackLevelKinds::always : BlackLevelKinds::never};
     for (const auto &[entry, image] : testPatterns)
         if (camera.Offers("TestPattern", entry)) model.testImages |= image;
-    model.ownCurve = camera.Try("LUTSelector", "Raw") && camera.CanWrite("LUTIndex") &&
-                     camera.CanWrite("LUTValue") && camera.CanWrite("LUTEnable");
+    model.ownCurve = HasTable(camera);
 }
 
 } // namespace

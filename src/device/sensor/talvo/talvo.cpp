@@ -97,6 +97,7 @@ private:
     void Rewrite() override;
 
     void Read(Setup &to) const;
+    uint8_t ReadBlackLevel(const talvo::Features &camera) const;
     void WritePixelFormat(talvo::Features &camera);
     void WritePicture(talvo::Features &camera, const Setup &was);
     void WriteModes(talvo::Features &camera);
@@ -196,6 +197,11 @@ Amplification TalvoSensor::AmplificationAt(int gain) const
     return {of(master), of(red), of(green), of(blue)};
 }
 
+uint8_t TalvoSensor::ReadBlackLevel(const talvo::Features &camera) const
+{
+    return static_cast<uint8_t>(own->blackLevel->PartOf(camera.Get<double>("BlackLevel")));
+}
+
 void TalvoSensor::Read(Setup &to) const
 {
     const auto features = Camera();
@@ -216,8 +222,7 @@ void TalvoSensor::Read(Setup &to) const
         camera.Select("GainSelector", own->gains[i]->entry);
         to.gains.*channels[i] = own->gains[i]->scale.PartOf(camera.Get<double>("Gain"));
     }
-    if (own->blackLevel)
-        to.blackLevel = static_cast<uint8_t>(own->blackLevel->PartOf(camera.Get<double>("BlackLevel")));
+    if (own->blackLevel) to.blackLevel = ReadBlackLevel(camera);
     to.automaticBlackLevel = model.blackLevelKinds.switches && !IsIn(camera, "BlackLevelAuto", "Off");
     const auto pattern = camera.Find<std::string>("TestPattern");
     to.test = {};
@@ -398,14 +403,15 @@ void TalvoSensor::WriteBlackLevel(talvo::Features &camera)
 {
     const auto write = [&](const char *name, const talvo::Features::Value &value) {
         const auto paused = camera.PauseFor(name);
-        camera.Try(name, value);
+        return camera.Try(name, value);
     };
     if (model.blackLevelKinds.switches) {
         const char *automatic = state.blackLevel ? "ContinuousWithOffset" : "Continuous";
         write("BlackLevelAuto", state.automaticBlackLevel ? automatic : "Off");
         state.automaticBlackLevel = !IsIn(camera, "BlackLevelAuto", "Off");
     }
-    if (own->blackLevel) write("BlackLevel", own->blackLevel->ValueOf(state.blackLevel));
+    if (own->blackLevel && !write("BlackLevel", own->blackLevel->ValueOf(state.blackLevel)))
+        state.blackLevel = ReadBlackLevel(camera);
 }
 
 // If the camera's table is shorter than the curve, it gets every n-th value.
