@@ -460,6 +460,37 @@ TEST_F(ThreadsSdkSensor, TellsTheBlackLevelAndMakesTheGammaThatTheCameraDoesnt)
     EXPECT_GT(Brightness(), before * 1.2);
 }
 
+TEST_F(ThreadsSdkSensor, ConvertsRawPicturesWhateverTheirFirstColor)
+{
+    // The last one has its pictures mirrored by the conversion.
+    const std::string more = "Board = 0xE1\nSensor = 583\n", white = "Picture = white\nLight = 1 0.6 0.3\n";
+    Plug("PixelFormat = BayerGB8\n" + white + "[Camera2]\n" + more + "PixelFormat = BayerGR8\n" + white +
+             "[Camera3]\n" + more + "PixelFormat = BayerBG8\nReverseY =\n" + white,
+         583);
+    for (uint32_t camera = 1; camera <= 3; camera++) {
+        SCOPED_TRACE(camera);
+        ASSERT_EQ(vx_InitCamera(&(handle = camera), nullptr), 0);
+        ASSERT_EQ(vx_SetImageAOI(handle, 0, 0, 64, 32), 0);
+        ASSERT_EQ(vx_SetRopEffect(handle, VX_MIRROR_LEFT_RIGHT), 0);
+        char *raw = nullptr, *colors = nullptr;
+        int32_t rawId = 0, colorsId = 0;
+        const auto take = [&](uint32_t colorMode, int bits, char *&memory, int32_t &id) {
+            ASSERT_EQ(vx_SetColorMode(handle, colorMode), 0);
+            ASSERT_EQ(vx_AllocImageMem(handle, 64, 32, bits, &memory, &id), 0);
+            ASSERT_EQ(vx_SetActiveImageMem(handle, memory, id), 0);
+            ASSERT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
+        };
+        take(VX_CM_SENSOR_RAW8, 8, raw, rawId);
+        take(VX_CM_BGR8_PACKED, 24, colors, colorsId);
+        const std::string live(colors, size_t{64} * 32 * 3);
+        EXPECT_NE(live[0], live[2]);
+        ASSERT_EQ(vx_SetConvertParam(handle, 0, VX_BAYER_NORMAL, VX_CM_BGR8_PACKED, 100, nullptr), 0);
+        ASSERT_EQ(vx_ConvertImage(handle, raw, rawId, &colors, &colorsId), 0);
+        EXPECT_EQ(std::string(colors, live.size()), live);
+        ASSERT_EQ(vx_ExitCamera(handle), 0);
+    }
+}
+
 TEST_F(ThreadsSdkSensor, OffersNothingThatTheCameraKeepsAsItIs)
 {
     Plug("TriggerMode = fixed Off, On\nTriggerDelay = fixed 0 0 1000 1\nCounterDuration = fixed 1 0 9\n"
