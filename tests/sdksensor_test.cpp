@@ -491,6 +491,17 @@ TEST_F(ThreadsSdkSensor, ConvertsRawPicturesWhateverTheirFirstColor)
     }
 }
 
+TEST_F(ThreadsSdkSensor, MakesPlanarPicturesBehindAnyConverter)
+{
+    Plug("", 583);
+    Open();
+    ASSERT_EQ(vx_SetImageAOI(handle, 0, 0, 256, 64), 0);
+    ASSERT_EQ(vx_SetBayerConversion(handle, VX_BAYER_NEIGHBOURS), 0);
+    ASSERT_EQ(vx_SetColorMode(handle, VX_CM_RGB8_PLANAR), 0);
+    AddImage(256, 64, 24);
+    EXPECT_GT(Brightness(), 5);
+}
+
 TEST_F(ThreadsSdkSensor, OffersNothingThatTheCameraKeepsAsItIs)
 {
     Plug("TriggerMode = fixed Off, On\nTriggerDelay = fixed 0 0 1000 1\nCounterDuration = fixed 1 0 9\n"
