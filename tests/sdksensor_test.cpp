@@ -386,6 +386,122 @@ TEST_F(ThreadsSdkSensor, TakesOnlyTheTriggersThatItTells)
     EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_OFF), 0);
 }
 
+TEST_F(ThreadsSdkSensor, TakesNoTriggerThatCantReachTheCamera)
+{
+    // The first two wait for a trigger when they are opened.
+    Plug("TriggerMode = On, Off\nLineSelector =\n"
+         "[Camera2]\nBoard = 0xE1\nSensor = 582\nTriggerMode = On, Off\nLineSelector = Line1, Line2\n"
+         "[Camera3]\nBoard = 0xE1\nSensor = 582\nTriggerSource = Line2, Line3\n");
+    for (uint32_t camera = 1; camera <= 3; camera++) {
+        SCOPED_TRACE(camera);
+        ASSERT_EQ(vx_InitCamera(&(handle = camera), nullptr), 0);
+        EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_ASK_SUPPORTED), 0);
+        EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_RISING), VX_NOT_SUPPORTED);
+        AddImage(1448, 1086, 24);
+        EXPECT_GT(Brightness(), 5);
+        ASSERT_EQ(vx_ExitCamera(handle), 0);
+    }
+}
+
+TEST_F(ThreadsSdkSensor, ListensToItsInputAlsoWhereLinesHaveNoMode)
+{
+    Plug("LineMode =\nTriggerSource = Line3, Line0\nSignal = 50\n");
+    Open();
+    ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_RISING), 0);
+    AddImage(1448, 1086, 24);
+    Picture();
+    EXPECT_EQ(Feature<std::string>("TriggerSource"), "Line0");
+}
+
+TEST_F(ThreadsSdkSensor, RegulatesByWhatTheCameraHas)
+{
+    Plug("Pace = free\nExposureTime = 3000 20 1000000 1\nAcquisitionFrameRate =\n"
+         "[Camera2]\nBoard = 0xE1\nSensor = 582\nPace = free\nExposureTime =\nLight = 0.65 0.65 0.65\n"
+         "[Camera3]\nBoard = 0xE1\nSensor = 582\nPace = free\nExposureTime = 3000 20 1000000 1\n"
+         "Gain = fixed 1 1 8\n");
+    constexpr struct {
+        int has, lacks;
+    } automatics[] = {{VX_AUTO_SET_EXPOSURE, VX_AUTO_SET_FRAME_RATE},
+                      {VX_AUTO_SET_GAIN, VX_AUTO_SET_EXPOSURE},
+                      {VX_AUTO_SET_EXPOSURE, VX_AUTO_SET_GAIN}};
+    for (uint32_t camera = 1; const auto &[has, lacks] : automatics) {
+        SCOPED_TRACE(camera);
+        ASSERT_EQ(vx_InitCamera(&(handle = camera++), nullptr), 0);
+        ASSERT_EQ(vx_SetColorMode(handle, VX_CM_MONO8), 0);
+        ASSERT_EQ(vx_SetImageAOI(handle, 0, 0, 256, 64), 0);
+        AddImage(256, 64);
+        double on = 1, unused = 0;
+        ASSERT_EQ(vx_SetAutoParameter(handle, has, &on, &unused), 0);
+        EXPECT_EQ(vx_SetAutoParameter(handle, lacks, &on, &unused), VX_NOT_SUPPORTED);
+        ASSERT_EQ(vx_SetAutoParameter(handle, VX_AUTO_SET_ONCE, &on, &unused), 0);
+        Watch(handle, VX_EVENT_BRIGHTNESS_DONE);
+        ASSERT_EQ(vx_CaptureVideo(handle, VX_DONT_WAIT), 0);
+        EXPECT_EQ(Await(handle, VX_EVENT_BRIGHTNESS_DONE), 0);
+        ASSERT_EQ(vx_StopLiveVideo(handle, VX_WAIT), 0);
+        EXPECT_NEAR(Brightness(), 128, 8);
+        ASSERT_EQ(vx_ExitCamera(handle), 0);
+    }
+}
+
+TEST_F(ThreadsSdkSensor, TellsTheBlackLevelAndMakesTheGammaThatTheCameraDoesnt)
+{
+    Plug("BlackLevel = fixed 2 0 31.875\nLUTIndex = 0 0 4095\n");
+    Open();
+    EXPECT_EQ(Set(vx_Blacklevel, VX_BLACK_LEVEL_SET_OFFSET, 100U), 0);
+    EXPECT_EQ(Get<uint32_t>(vx_Blacklevel, VX_BLACK_LEVEL_GET_OFFSET), 16U);
+
+    ASSERT_EQ(vx_SetImageAOI(handle, 0, 0, 256, 64), 0);
+    AddImage(256, 64);
+    ASSERT_EQ(vx_SetColorMode(handle, VX_CM_MONO8), 0);
+    const double before = Brightness();
+    ASSERT_EQ(vx_SetColorMode(handle, VX_CM_SENSOR_RAW8), 0);
+    ASSERT_EQ(vx_SetGamma(handle, 220), 0);
+    ASSERT_EQ(vx_SetColorMode(handle, VX_CM_MONO8), 0);
+    EXPECT_GT(Brightness(), before * 1.2);
+}
+
+TEST_F(ThreadsSdkSensor, ConvertsRawPicturesWhateverTheirFirstColor)
+{
+    // The last one has its pictures mirrored by the conversion.
+    const std::string more = "Board = 0xE1\nSensor = 583\n", white = "Picture = white\nLight = 1 0.6 0.3\n";
+    Plug("PixelFormat = BayerGB8\n" + white + "[Camera2]\n" + more + "PixelFormat = BayerGR8\n" + white +
+             "[Camera3]\n" + more + "PixelFormat = BayerBG8\nReverseY =\n" + white,
+         583);
+    for (uint32_t camera = 1; camera <= 3; camera++) {
+        SCOPED_TRACE(camera);
+        ASSERT_EQ(vx_InitCamera(&(handle = camera), nullptr), 0);
+        ASSERT_EQ(vx_SetImageAOI(handle, 0, 0, 64, 32), 0);
+        ASSERT_EQ(vx_SetRopEffect(handle, VX_MIRROR_LEFT_RIGHT), 0);
+        char *raw = nullptr, *colors = nullptr;
+        int32_t rawId = 0, colorsId = 0;
+        const auto take = [&](uint32_t colorMode, int bits, char *&memory, int32_t &id) {
+            ASSERT_EQ(vx_SetColorMode(handle, colorMode), 0);
+            ASSERT_EQ(vx_AllocImageMem(handle, 64, 32, bits, &memory, &id), 0);
+            ASSERT_EQ(vx_SetActiveImageMem(handle, memory, id), 0);
+            ASSERT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0);
+        };
+        take(VX_CM_SENSOR_RAW8, 8, raw, rawId);
+        take(VX_CM_BGR8_PACKED, 24, colors, colorsId);
+        const std::string live(colors, size_t{64} * 32 * 3);
+        EXPECT_NE(live[0], live[2]);
+        ASSERT_EQ(vx_SetConvertParam(handle, 0, VX_BAYER_NORMAL, VX_CM_BGR8_PACKED, 100, nullptr), 0);
+        ASSERT_EQ(vx_ConvertImage(handle, raw, rawId, &colors, &colorsId), 0);
+        EXPECT_EQ(std::string(colors, live.size()), live);
+        ASSERT_EQ(vx_ExitCamera(handle), 0);
+    }
+}
+
+TEST_F(ThreadsSdkSensor, MakesPlanarPicturesBehindAnyConverter)
+{
+    Plug("", 583);
+    Open();
+    ASSERT_EQ(vx_SetImageAOI(handle, 0, 0, 256, 64), 0);
+    ASSERT_EQ(vx_SetBayerConversion(handle, VX_BAYER_NEIGHBOURS), 0);
+    ASSERT_EQ(vx_SetColorMode(handle, VX_CM_RGB8_PLANAR), 0);
+    AddImage(256, 64, 24);
+    EXPECT_GT(Brightness(), 5);
+}
+
 TEST_F(ThreadsSdkSensor, OffersNothingThatTheCameraKeepsAsItIs)
 {
     Plug("TriggerMode = fixed Off, On\nTriggerDelay = fixed 0 0 1000 1\nCounterDuration = fixed 1 0 9\n"
@@ -467,17 +583,22 @@ TEST_F(ThreadsSdkSensor, RefusesWhatTheCameraLacks)
 {
     std::string lacks;
     for (const char *name :
-         {"UserSetSelector", "TriggerDelay", "LineNoiseFilterDuration", "PWMFrequency", "GainSelector",
+         {"UserSetSelector", "TriggerDelay", "LineNoiseFilterDuration", "PWMSelector", "GainSelector",
           "BlackLevelSelector", "ReverseY", "TestPattern", "LUTSelector", "BinningHorizontal",
           "BinningVertical", "DeviceClockFrequency", "AcquisitionFrameRate", "TimerDelay"})
         lacks += name + std::string(" =\n");
-    Plug(lacks, 583);
+    Plug(lacks + "UserOutputSelector = UserOutput0\n", 583);
     Open();
+    VxSensorInfo info;
+    ASSERT_EQ(vx_GetSensorInfo(handle, &info), 0);
+    EXPECT_EQ(std::pair(info.master_gain, info.red_gain), std::pair(0U, 0U));
     uint32_t word = 1;
     for (const int code :
          {Sets(VX_PARAMETERS_SAVE_TO_CAMERA), Sets(VX_PARAMETERS_LOAD_FROM_CAMERA),
           vx_SetTriggerDelay(handle, 100),
           vx_TriggerDebounce(handle, VX_DEBOUNCE_SET_DELAY, &word, sizeof word), Io(VX_IO_SET_PWM_LINES, 1U),
+          Io(VX_IO_SET_FLASH_MODE, uint32_t{VX_FLASH_STEADY_HIGH}),
+          vx_SetHardwareGain(handle, -1, 20, -1, -1),
           vx_Blacklevel(handle, VX_BLACK_LEVEL_SET_OFFSET, &word, sizeof word)})
         EXPECT_EQ(code, VX_NOT_SUPPORTED);
     EXPECT_EQ(vx_SetFrameRate(handle, 5, nullptr), VX_FAILURE); // this export answers so whatever the reason

@@ -81,7 +81,7 @@ void Colors::FollowMode()
     const renderer::ColorModeList::Entry &selected = modes->Selected();
     const uint32_t colorMode = selected.mode.number, converter = selected.current;
     CCaptureEngine &capture = camera.capture;
-    if (const auto mode = renderer::BayerModeOf(converter)) camera.engine.SetBayerConversionMode(*mode);
+    camera.engine.SetBayerConversionMode(renderer::BayerModeOf(converter).value_or(VX_BAYER_NORMAL));
     if (colorMode == capture.GetColorMode() && converter == capture.GetConverter()) return;
     CheckModeMayChange();
     const bool otherMode = colorMode != capture.GetColorMode();

@@ -159,6 +159,13 @@ PixelType PlainTypeOf(PixelType type)
     return sentAs == BayerRG10p ? BayerRG10 : sentAs == BayerRG12p ? BayerRG12 : sentAs;
 }
 
+MosaicBegin BeginOf(PixelType type)
+{
+    const std::string_view name = Find(type)->name;
+    const bool blueFirst = name.starts_with("BayerBG");
+    return {blueFirst || name.starts_with("BayerGB"), blueFirst || name.starts_with("BayerGR")};
+}
+
 bool HasMosaic(std::span<const std::string> names)
 {
     return std::ranges::any_of(names, [](const std::string &name) { return name.starts_with("Bayer"); });

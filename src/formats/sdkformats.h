@@ -31,6 +31,13 @@ constexpr bool IsSubstitute(PixelType type)
 // as they are.
 PixelType PlainTypeOf(PixelType type);
 
+// Whether the first line, or the first column, of a mosaic has no red pixels. Other types than those of the
+// SDK begin with red.
+struct MosaicBegin {
+    bool redBelow, redRight;
+};
+MosaicBegin BeginOf(PixelType type);
+
 bool HasMosaic(std::span<const std::string> names);
 bool HasPacked10BitFormat(std::span<const std::string> names); // four pixels in five bytes
 

@@ -258,13 +258,17 @@ void AutoControl::StepBrightness(const Meter::Reading &seen)
     CSensorBase &sensor = Sensor();
     const sensor::Sensor &chip = sensor.Chip();
     sensor::Gains gains = sensor.GetHardwareGains();
-    CAutoContrastCtrl::Dials dials{sensor.GetExposure(), sensor.GetFrameRate(), gains.master,
-                                   Exposures(),          chip.FrameTimes(),     {}};
+    const CAutoContrastCtrl::Settings acting = ActingBrightness();
+    CAutoContrastCtrl::Dials dials{sensor.GetExposure(), sensor.GetFrameRate(), gains.master, {}, {}, {}};
+    // A camera may lack what isn't regulated.
+    if (acting.exposure) dials.exposures = Exposures();
+    if (acting.frameRate) dials.frameTimes = chip.FrameTimes();
+    if (dials.exposure == 0) dials.exposure = 1; // not told, but always the same
     for (int gain = 0; int &factor : dials.factors.factors)
         factor = static_cast<int>(chip.GainFactors(gain++)[0]);
 
-    const CAutoContrastCtrl::Wish wish = brightness.Regulate(
-        ActingBrightness(), dials, static_cast<int>(std::lround(seen.values[0])), seen.rendering);
+    const CAutoContrastCtrl::Wish wish =
+        brightness.Regulate(acting, dials, static_cast<int>(std::lround(seen.values[0])), seen.rendering);
     if (wish.frameRate) sensor.SetFrameRate(*wish.frameRate);
     if (wish.exposure) sensor.SetExposure(*wish.exposure);
     gains.master = wish.gain.value_or(gains.master);

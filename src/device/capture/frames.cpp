@@ -1,6 +1,7 @@
 #include "device/capture/frames.h"
 #include "core/crc32.h"
 #include "core/library.h"
+#include "formats/sdkformats.h"
 #include "oslib/thread.h"
 #include "oslib/time.h"
 #include <algorithm>
@@ -232,9 +233,10 @@ void FrameThread::Fill(const CImgMemPool::Slot &slot, const ImageInformation &in
     image.frame.place = conversion.place;
     image.frame.colorMode = colorMode;
     const auto isOdd = [](int number) { return number % 2 != 0; };
-    image.frame.flipped = conversion.flip != isOdd(conversion.place.y);
+    const auto [redBelow, redRight] = formats::BeginOf(conversion.pixelType);
+    image.frame.flipped = (conversion.flip != redBelow) != isOdd(conversion.place.y);
     image.frame.mirrored =
-        (conversion.mirror && !isOdd(conversion.area.Width())) != isOdd(conversion.place.x);
+        ((conversion.mirror && !isOdd(conversion.area.Width())) != redRight) != isOdd(conversion.place.x);
     image.frame.lensPlace = events.LensPlace();
 }
 

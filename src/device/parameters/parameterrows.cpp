@@ -491,7 +491,7 @@ void ApplyParameters(CDevice &camera, ParameterSet set)
 
     renderer::ColorModeList modes = camera.colors.Modes();
     modes.Apply(set.colorModes);
-    set.engine.bayerMode = renderer::BayerModeOf(modes.Selected().current).value_or(set.engine.bayerMode);
+    set.engine.bayerMode = renderer::BayerModeOf(modes.Selected().current).value_or(VX_BAYER_NORMAL);
 
     // If a set has new times for the flash but no offset, that follows from the new exposure.
     const bool named = set.flashOffset != ParameterSet::unset;

@@ -166,7 +166,9 @@ void FindAbilities(Features &features, DeviceStatus &record)
         record.flags |= record.color;
     if (FrameTrigger(features)) {
         SelectFrameTrigger(features);
-        const bool starts = features.CanBe("TriggerMode", "On");
+        const std::string input = LineName(0);
+        const bool starts = features.CanBe("TriggerMode", "On") && features.Offers("LineSelector", input) &&
+                            features.CanBe("TriggerSource", input);
         if (starts && features.CanBe("TriggerActivation", "FallingEdge"))
             record.triggerEdges |= record.falling;
         if (starts && features.CanBe("TriggerActivation", "RisingEdge")) record.triggerEdges |= record.rising;

@@ -150,7 +150,9 @@ void TellFlashOutput(Features &features, Packet &packet)
     if (features.CanWrite("LineSource"))
         for (const std::string &source : features.Entries("LineSource")) {
             if (source == "Off") offered |= setOf<VX_FLASH_OFF>;
-            if (source == LevelName(1)) offered |= setOf<VX_FLASH_STEADY_HIGH, VX_FLASH_STEADY_LOW>;
+            if (source == LevelName(1) && features.Try("UserOutputSelector", source) &&
+                features.CanWrite("UserOutputValue"))
+                offered |= setOf<VX_FLASH_STEADY_HIGH, VX_FLASH_STEADY_LOW>;
             if (IsExposure(source)) offered |= flashes;
             if (source == "Counter0Active" && CanTriggerByCounter(features)) abilities |= framesPerTrigger;
         }
@@ -183,12 +185,17 @@ Status GetFlashOutput(const Order &order)
 
 enum : uint8_t { inTicks = 0, inHertz = 1, least = 'd', most = 'e', step = 'f' }; // byte 2
 
+bool HasPwm(const Features &features)
+{
+    return HasAll(features, {"PWMFrequency", "PWMDutyCycle", "PWMSelector", "PWMTriggerSource",
+                             "PWMTriggerActivation", "UserOutputSelector", "UserOutputValue"});
+}
+
 Status SetPwm(const Order &order)
 {
     constexpr double ticksPerSecond = 20e6;
     auto &[features, frames, packet] = order;
-    if (!HasAll(features, {"PWMFrequency", "PWMDutyCycle", "PWMSelector"}) || packet.Get(2) > inHertz)
-        return done;
+    if (!HasPwm(features) || packet.Get(2) > inHertz) return done;
     const bool ticks = packet.Get(2) == inTicks;
     const double period = packet.Get<uint32_t>(6);
     if (ticks && period == 0) return status::invalidParameter;
@@ -222,7 +229,7 @@ Status SetPwm(const Order &order)
 Status GetPwm(const Order &order)
 {
     const Features &features = order.features;
-    if (!HasAll(features, {"PWMFrequency", "PWMDutyCycle"})) return missing;
+    if (!HasPwm(features)) return missing;
     const auto tell = [&](double frequency, int64_t percent) {
         order.packet.Put(6, frequency).Put(14, static_cast<double>(percent) / 100);
     };

@@ -31,7 +31,7 @@ void TriggerByCounter(Features &features, uint32_t frames)
 
 void Listen(Features &features, const char *source, const std::string &line)
 {
-    if (line.empty() || !HasAll(features, {source, "LineMode"})) return;
+    if (line.empty()) return;
     features.Try(source, line);
     if (features.Try("LineSelector", line)) SetModeOfLine(features, "Input");
 }
@@ -94,23 +94,29 @@ Status SetUpTrigger(Features &features, const CaptureConfiguration &configuratio
 {
     const uint32_t code = configuration.TriggerCode(), input = configuration.inputLine;
     if (code == configuration.softwareTrigger) return status::notSupported;
-    if (!HasAll(features, {"TriggerSelector", "LineSelector"})) return status::success;
+    // Stored settings may let a camera wait for a trigger also if it has no line for one.
+    const Status selected = TakeSteps(
+        status::invalidParameter, [&] { SelectFrameTrigger(features); },
+        [&] {
+            if (!code) features.Try("TriggerMode", "Off");
+        });
+    if (selected != status::success || !HasAll(features, {"TriggerSelector", "LineSelector"}))
+        return selected;
     const std::string line = input == 1 ? "Line0" : input == 2 ? "Line2" : input == 3 ? "Line3" : "";
-    const auto select = [&] { SelectFrameTrigger(features); };
-    if (!line.empty() && !features.Offers("LineSelector", line))
-        return TakeSteps(status::invalidParameter, select);
+    if (!line.empty() && !features.Offers("LineSelector", line)) return selected;
 
     if (configuration.framesPerTrigger > 1 && code & byHardware)
         return TakeSteps(
-            status::invalidParameter, select,
-            [&] { TriggerByCounter(features, configuration.framesPerTrigger); },
+            status::invalidParameter, [&] { TriggerByCounter(features, configuration.framesPerTrigger); },
             [&] { Listen(features, "CounterTriggerSource", line); },
             [&] { Activate(features, "CounterTriggerActivation", code); });
     return TakeSteps(
-        status::invalidParameter, select, [&] { Listen(features, "TriggerSource", line); },
+        status::invalidParameter, [&] { Listen(features, "TriggerSource", line); },
         [&] { Activate(features, "TriggerActivation", code); },
         [&] { features.Try("TriggerDelay", static_cast<double>(configuration.triggerDelay)); },
-        [&] { features.Try("TriggerMode", code ? "On" : "Off"); });
+        [&] {
+            if (code) features.Try("TriggerMode", "On");
+        });
 }
 
 Status SetUpFlash(Features &features, const IoRecord &flash)

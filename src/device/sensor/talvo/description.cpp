@@ -1,5 +1,6 @@
 // What a camera behind the SDK can do, as its features tell it.
 #include "device/sensor/talvo/talvo.h"
+#include "devicedriver/abilityrecords.h"
 #include "devicedriver/talvo/ipl.h"
 #include "devicedriver/talvo/sdk.h"
 #include "formats/sdkformats.h"
@@ -55,10 +56,11 @@ uint32_t ModesOf(const Features &camera, FactorNames names)
     return modes;
 }
 
-// The gain of a channel. If there is an analogue and a digital one, the one that the camera names first.
+// The gain of a channel, if it can be set. If there is an analogue and a digital one, the one that the camera
+// names first.
 std::optional<TalvoDescription::Gain> GainOf(Features &camera, const std::string &channel)
 {
-    if (!camera.Has("GainSelector") || !camera.Has("Gain")) return {};
+    if (!camera.Has("GainSelector") || !camera.CanWrite("Gain")) return {};
     for (const std::string &entry : camera.Entries("GainSelector")) {
         if (entry != channel && entry != "Analog" + channel && entry != "Digital" + channel) continue;
         if (camera.Try("GainSelector", entry)) return {{entry, {camera.Limits("Gain"), 100}}};
@@ -91,10 +93,19 @@ void DescribeMatrices(Features &camera, ColorMatrices &to)
     camera.Select(choice, before);
 }
 
+// Whether the camera has a table that takes the library's curve, or every n-th value of it.
+bool HasTable(Features &camera)
+{
+    constexpr int64_t values = 2 * devicedriver::CurveRecord::size;
+    if (!camera.Try("LUTSelector", "Raw") || !camera.CanWrite("LUTIndex") || !camera.CanWrite("LUTValue") ||
+        !camera.CanWrite("LUTEnable"))
+        return false;
+    const int64_t last = camera.Limits<int64_t>("LUTIndex").most;
+    return last >= 0 && last < values && values % (last + 1) == 0;
+}
+
 void DescribeSignal(Features &camera, bool color, TalvoDescription &to)
 {
-    constexpr const char *channels[] = {"All", "Red", "Green", "Blue"};
-    for (size_t i = 0; i < (color ? std::size(channels) : 1); i++) to.gains[i] = GainOf(camera, channels[i]);
     if (color) DescribeMatrices(camera, to.colors);
 
     Model &model = to.model;
@@ -104,8 +115,7 @@ void DescribeSignal(Features &camera, bool color, TalvoDescription &to)
                              to.blackLevel ? BlackLevelKinds::always : BlackLevelKinds::never};
     for (const auto &[entry, image] : testPatterns)
         if (camera.Offers("TestPattern", entry)) model.testImages |= image;
-    model.ownCurve = camera.Try("LUTSelector", "Raw") && camera.CanWrite("LUTIndex") &&
-                     camera.CanWrite("LUTValue") && camera.CanWrite("LUTEnable");
+    model.ownCurve = HasTable(camera);
 }
 
 } // namespace
@@ -169,7 +179,20 @@ TalvoDescription::TalvoDescription(Features &camera)
     const uint32_t kind = color ? keepsColors : losesColors;
     reductions = {ModesOf(camera, binningNames), kind, ModesOf(camera, subsamplingNames), kind};
     mirrors = camera.Has("ReverseX") && camera.Has("ReverseY");
+    FindDials(camera);
     DescribeSignal(camera, color, *this);
+}
+
+void TalvoDescription::FindDials(Features &camera)
+{
+    constexpr const char *channels[] = {"All", "Red", "Green", "Blue"};
+    const bool color = type.bayer[0] != 0;
+    for (size_t i = 0; i < (color ? std::size(channels) : 1); i++) gains[i] = GainOf(camera, channels[i]);
+    const bool colorGains = gains[1] || gains[2] || gains[3];
+    model.masterOnly = {colorGains ? uint16_t(0) : talvoSensorId};
+    model.automatics = VX_AUTO_CAN_GAIN | VX_AUTO_CAN_WHITE_BALANCE |
+                       (camera.CanWrite(exposureName) ? VX_AUTO_CAN_EXPOSURE : 0) |
+                       (camera.CanWrite(rateName) ? VX_AUTO_CAN_FRAME_RATE : 0);
 }
 
 } // namespace sensor

@@ -9,7 +9,6 @@ namespace sensor {
 namespace {
 
 constexpr int Gains::*channels[] = {&Gains::master, &Gains::red, &Gains::green, &Gains::blue};
-constexpr auto rateName = "AcquisitionFrameRate", exposureName = "ExposureTime";
 constexpr double thousand = 1000; // the camera counts finer than applications do
 
 struct Timer {
@@ -76,6 +75,7 @@ public:
     std::optional<FlashRanges> OwnFlashRanges() const override;
     void SetOwnFlash(const Flash &flash) override;
 
+    bool HasMasterGain() const override { return own->gains[0].has_value(); }
     Amplification AmplificationAt(int gain) const override;
     void WriteCurve(std::span<const uint16_t> values) override;
     void OnColorMode() override;
@@ -97,6 +97,7 @@ private:
     void Rewrite() override;
 
     void Read(Setup &to) const;
+    uint8_t ReadBlackLevel(const talvo::Features &camera) const;
     void WritePixelFormat(talvo::Features &camera);
     void WritePicture(talvo::Features &camera, const Setup &was);
     void WriteModes(talvo::Features &camera);
@@ -165,8 +166,10 @@ Range TalvoSensor::FrameTimes() const
 
 Range TalvoSensor::Exposures() const
 {
-    const auto [least, most, step] = Camera()->Limits(exposureName);
-    const double frame = thousand / (state.frameRate + RateStep());
+    const auto camera = Camera();
+    const auto [least, most, step] = camera->Limits(exposureName);
+    // Without a frame rate, frames take as long as their exposure needs.
+    const double frame = camera->Has(rateName) ? thousand / (state.frameRate + RateStep()) : most / thousand;
     return {least / thousand, std::max(least / thousand, std::min(most / thousand, frame)),
             (step > 0 ? step : 1) / thousand};
 }
@@ -194,6 +197,11 @@ Amplification TalvoSensor::AmplificationAt(int gain) const
     return {of(master), of(red), of(green), of(blue)};
 }
 
+uint8_t TalvoSensor::ReadBlackLevel(const talvo::Features &camera) const
+{
+    return static_cast<uint8_t>(own->blackLevel->PartOf(camera.Get<double>("BlackLevel")));
+}
+
 void TalvoSensor::Read(Setup &to) const
 {
     const auto features = Camera();
@@ -214,8 +222,7 @@ void TalvoSensor::Read(Setup &to) const
         camera.Select("GainSelector", own->gains[i]->entry);
         to.gains.*channels[i] = own->gains[i]->scale.PartOf(camera.Get<double>("Gain"));
     }
-    if (own->blackLevel)
-        to.blackLevel = static_cast<uint8_t>(own->blackLevel->PartOf(camera.Get<double>("BlackLevel")));
+    if (own->blackLevel) to.blackLevel = ReadBlackLevel(camera);
     to.automaticBlackLevel = model.blackLevelKinds.switches && !IsIn(camera, "BlackLevelAuto", "Off");
     const auto pattern = camera.Find<std::string>("TestPattern");
     to.test = {};
@@ -234,8 +241,13 @@ void TalvoSensor::Settle()
 void TalvoSensor::ReadBack()
 {
     held.reset();
+    const auto camera = Camera();
+    {
+        const auto paused = camera->Pause(); // just behind a picture, features may still be locked
+        own->FindDials(*camera);
+    }
     Read(state);
-    areas = TalvoAreas(*Camera());
+    areas = TalvoAreas(*camera);
     // ModesOf only guesses powers of two where the camera lists no factors. The present factors are possible
     // in any case.
     own->reductions.binning |= state.binning.bits;
@@ -391,14 +403,15 @@ void TalvoSensor::WriteBlackLevel(talvo::Features &camera)
 {
     const auto write = [&](const char *name, const talvo::Features::Value &value) {
         const auto paused = camera.PauseFor(name);
-        camera.Try(name, value);
+        return camera.Try(name, value);
     };
     if (model.blackLevelKinds.switches) {
         const char *automatic = state.blackLevel ? "ContinuousWithOffset" : "Continuous";
         write("BlackLevelAuto", state.automaticBlackLevel ? automatic : "Off");
         state.automaticBlackLevel = !IsIn(camera, "BlackLevelAuto", "Off");
     }
-    if (own->blackLevel) write("BlackLevel", own->blackLevel->ValueOf(state.blackLevel));
+    if (own->blackLevel && !write("BlackLevel", own->blackLevel->ValueOf(state.blackLevel)))
+        state.blackLevel = ReadBlackLevel(camera);
 }
 
 // If the camera's table is shorter than the curve, it gets every n-th value.

@@ -33,6 +33,10 @@ struct TalvoDescription {
     explicit TalvoDescription(talvo::Features &camera);
     TalvoDescription(const TalvoDescription &) = delete;
 
+    // Which gains and automatics there are, while no frames come. It changes with the settings that the
+    // camera loads, as these may leave exposure or gain to the camera itself.
+    void FindDials(talvo::Features &camera);
+
     struct Gain {
         std::string entry; // of the feature GainSelector
         PartedRange scale;
@@ -62,6 +66,8 @@ inline constexpr FactorNames binningNames{"BinningHorizontal", "BinningVertical"
     subsamplingNames{"DecimationHorizontal", "DecimationVertical"};
 
 ModeWord ReadMode(const talvo::Features &camera, FactorNames names);
+
+inline constexpr auto rateName = "AcquisitionFrameRate", exposureName = "ExposureTime";
 
 inline constexpr std::pair<std::string_view, uint32_t> testPatterns[] = {
     {"Off", 0},
