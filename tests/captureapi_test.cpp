@@ -100,7 +100,7 @@ TEST_F(CaptureApi, AnAwaitedPictureSurvivesChanges)
         [](uint32_t h) { return vx_SetBinning(h, 0); },
         [](uint32_t h) { return vx_SetRopEffect(h, VX_MIRROR_UP_DOWN); },
         [](uint32_t h) { return vx_SetPixelClock(h, 20); },
-        [](uint32_t h) {
+        [](uint32_t h) -> int {
             char *image;
             int32_t id;
             return vx_AllocImageMem(h, 752, 480, 24, &image, &id) || vx_AddSeqBuf(h, id);
