@@ -288,6 +288,17 @@ TEST_F(Automatics, LeaveTheExposureToASynchronousTrigger)
     EXPECT_NEAR(Brightness(), brightness, 3);
 }
 
+TEST_F(Automatics, KeepTheirGainWhenASynchronousTriggerHasEndedWithAReset)
+{
+    Start("Sensor=10\nBoard=0x40\n");
+    ASSERT_EQ(vx_SetHardwareGain(handle, 60, -1, -1, -1), 0);
+    ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_RISING_SYNC) | vx_ResetToDefault(handle), 0);
+    ASSERT_EQ(Set(VX_AUTO_SET_GAIN, 1), 0);
+    const int gain = Settings().sensor.gains.master;
+    ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0);
+    EXPECT_EQ(Settings().sensor.gains.master, gain);
+}
+
 TEST_F(Automatics, RefuseOneAnotherAndLeaveAllAsItWas)
 {
     Start();
