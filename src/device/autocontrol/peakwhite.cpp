@@ -87,7 +87,9 @@ std::optional<double> PeakWhiteSearch::Step(const PeakWhite &set, double exposur
         return std::abs(place.exposure - where) < place.step / 2;
     };
     if (over) {
-        const double tolerance = set.hysteresis + PeakWhite::all / 100.0;
+        // Noise alone may change the share by much, so "once" doesn't begin anew.
+        const double tolerance =
+            set.mode == VX_AUTO_ONCE ? PeakWhite::all : set.hysteresis + PeakWhite::all / 100.0;
         if (isAt(*best, exposure) && std::abs(seen.excess - best->excess) <= tolerance) return {};
         *this = {};
     }
