@@ -288,6 +288,17 @@ TEST_F(Automatics, LeaveTheExposureToASynchronousTrigger)
     EXPECT_NEAR(Brightness(), brightness, 3);
 }
 
+TEST_F(Automatics, KeepTheirGainWhenASynchronousTriggerHasEndedWithAReset)
+{
+    Start("Sensor=10\nBoard=0x40\n");
+    ASSERT_EQ(vx_SetHardwareGain(handle, 60, -1, -1, -1), 0);
+    ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_RISING_SYNC) | vx_ResetToDefault(handle), 0);
+    ASSERT_EQ(Set(VX_AUTO_SET_GAIN, 1), 0);
+    const int gain = Settings().sensor.gains.master;
+    ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_SOFTWARE), 0);
+    EXPECT_EQ(Settings().sensor.gains.master, gain);
+}
+
 TEST_F(Automatics, RefuseOneAnotherAndLeaveAllAsItWas)
 {
     Start();
@@ -458,6 +469,29 @@ TEST(AutomaticsMeter, PassesOverPicturesFromBeforeAChangeButNotForEver)
     meter.AwaitNewPicture();
     for (int i = 0; i < 1000; i++) counts(std::chrono::hours(1));
     EXPECT_TRUE(counts(std::chrono::hours(1)));
+}
+
+// An evenly lit surface turns white at once. Short exposures have finer steps than those around the place.
+TEST(AutomaticsPeakWhite, RestsJustBelowWhiteIfNoExposureGivesTheShare)
+{
+    using autocontrol::PeakWhite;
+    constexpr double turnsWhite = 6.43, coarse = 0.037;
+    const auto stepAt = [](double exposure) { return exposure < 1 ? 0.001 : coarse; };
+    const PeakWhite set;
+    autocontrol::PeakWhiteSearch search;
+    double exposure = 0.317;
+    const auto moves = [&] {
+        const double excess = (exposure < turnsWhite ? 0.0 : PeakWhite::all) - set.reference;
+        const PeakWhite::Sight seen{excess, std::clamp(turnsWhite / exposure, 1.0, 2.0)};
+        const auto next = search.Step(set, exposure, seen, {0.03, 20, stepAt(exposure)});
+        const double step = stepAt(next.value_or(exposure));
+        return next && std::exchange(exposure, std::floor(*next / step) * step) != exposure;
+    };
+    int most = 200;
+    while (moves() && --most) {}
+    EXPECT_GT(most, 0);
+    EXPECT_LT(exposure, turnsWhite);
+    EXPECT_GT(exposure, turnsWhite - 2 * coarse);
 }
 
 TEST(AutomaticsMeter, TellsTheMeanOfARound)

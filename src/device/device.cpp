@@ -30,10 +30,10 @@ CDevice::CDevice(const CCameraList::Camera &camera)
     capture.flash.onChange = [this] { sensor->OnFlash(); };
     // While the exposure follows the trigger's input, automatic gain alone makes up for the light. The
     // pictures behind it need the old gain again.
-    capture.onTrigger = [this, gainBefore = std::optional<int>()]() mutable {
+    capture.onTrigger = [this] {
+        sensor->SetTrigger(capture.IsTriggerModeSet());
         const bool follows = capture.ExposureFollowsInput();
         if (follows && !gainBefore) gainBefore = sensor->GetHardwareGains().master;
-        sensor->SetTrigger(capture.IsTriggerModeSet());
         if (follows || !gainBefore) return;
         sensor::Gains gains = sensor->GetHardwareGains();
         gains.master = *std::exchange(gainBefore, {});

@@ -196,4 +196,5 @@ public: // the parts
 private:
     std::unique_ptr<sensor::Owner> owner;
     std::unique_ptr<CSensorBase> sensor;
+    std::optional<int> gainBefore; // the master gain before the exposure began to follow the trigger's input
 };

@@ -82,6 +82,13 @@ void AutoControl::FollowSensor(bool anew, bool moves)
                      : std::nullopt;
     // Some modes of a sensor take its master gain away.
     if (!base->Chip().HasMasterGain()) settings.brightness.gain = false;
+    OrderReadings();
+    if (anew) meter.Discard();
+}
+
+void AutoControl::OrderReadings()
+{
+    const sensor::Setup &setup = Sensor().Chip().Current();
     Meter::Orders orders{
         .areas = setup.measuring, .peak = settings.peakWhite, .image = image, .triggered = setup.triggered};
     if (settings.brightness.IsOn() && settings.brightness.speed)
@@ -97,13 +104,12 @@ void AutoControl::FollowSensor(bool anew, bool moves)
     orders.frames = conditions.frames;
     orders.pictures = conditions.pictures;
     meter.Order(orders);
-    if (anew) meter.Discard();
 }
 
 void AutoControl::Follow(const Conditions &next)
 {
     if (std::exchange(conditions, next) == next) return;
-    FollowSensor(false);
+    OrderReadings();
     meter.AwaitNewPicture();
 }
 

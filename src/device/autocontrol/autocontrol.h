@@ -75,6 +75,7 @@ public:
 
 private:
     CSensorBase &Sensor() const;
+    void OrderReadings();
     CAutoContrastCtrl::Settings ActingBrightness() const;
     sensor::Range Exposures() const;
     void SetDials(const CAutoWBCtrl::Dials &dials);

@@ -83,11 +83,13 @@ std::optional<double> PeakWhiteSearch::Step(const PeakWhite &set, double exposur
                                             const PeakWhite::Sight &seen, const sensor::Range &exposures)
 {
     constexpr int mostTurns = 16;
-    const auto isAt = [&](const Place &place, double where) {
-        return std::abs(place.exposure - where) < exposures.step / 2;
+    const auto isAt = [](const Place &place, double where) {
+        return std::abs(place.exposure - where) < place.step / 2;
     };
     if (over) {
-        const double tolerance = set.hysteresis + PeakWhite::all / 100.0;
+        // Noise alone may change the share by much, so "once" doesn't begin anew.
+        const double tolerance =
+            set.mode == VX_AUTO_ONCE ? PeakWhite::all : set.hysteresis + PeakWhite::all / 100.0;
         if (isAt(*best, exposure) && std::abs(seen.excess - best->excess) <= tolerance) return {};
         *this = {};
     }
@@ -95,8 +97,9 @@ std::optional<double> PeakWhiteSearch::Step(const PeakWhite &set, double exposur
         *this = {};
         return {};
     }
-    const Place here{exposure, seen.excess};
-    if (!best || here.Distance() < best->Distance()) best = here;
+    const Place here{exposure, exposures.step, seen.excess};
+    // The search closes in: of pictures without any white, the last one was the nearest.
+    if (!best || here.Distance() <= best->Distance()) best = here;
     const double next = set.NextExposure(exposure, seen, exposures);
     const int now = next < exposure ? -1 : 1;
     turns += std::exchange(way, now) * now < 0;
@@ -106,7 +109,7 @@ std::optional<double> PeakWhiteSearch::Step(const PeakWhite &set, double exposur
            });
     before = {here, before[0]};
     if (!over) return next;
-    return isAt(*best, exposure) ? std::nullopt : std::optional(best->exposure + exposures.step / 4);
+    return isAt(*best, exposure) ? std::nullopt : std::optional(best->exposure + best->step / 4);
 }
 
 } // namespace autocontrol

@@ -45,7 +45,8 @@ public:
 
 private:
     struct Place {
-        double exposure = 0, excess = 0;
+        double exposure = 0, step = 0; // chips may take short exposures in finer steps
+        double excess = 0;
         double Distance() const { return std::abs(excess); }
     };
     std::array<std::optional<Place>, 2> before; // the last two

@@ -120,6 +120,7 @@ void CDevice::Write(const Settings &next, Parts parts)
 // settings, so that the chip stops only once for all of them.
 void CDevice::FollowTrigger()
 {
+    if (!capture.ExposureFollowsInput()) gainBefore.reset(); // the gain comes with the settings, too
     const bool on = capture.IsTriggerModeSet();
     if (on == sensor->Chip().Current().triggered) sensor->SetTrigger(on);
 }
