@@ -13,16 +13,21 @@ using Bytes = std::span<std::byte>;
 
 // ---- Settings
 
+constexpr auto bySensor = sensor::Prop::HotPixelCorrection;
+
 // If the mode names a list that isn't there, the call fails, but the rest of the mode is in force.
 void SetMode(CDevice &camera, uint32_t mode, uint32_t threshold)
 {
-    Require(!(mode & VX_HOTPIXEL_BY_SENSOR) || !camera.Sensor().Chip().Kind().hotPixels.refusesOwnCorrection);
+    const sensor::Sensor &chip = camera.Sensor().Chip();
+    const bool corrects = mode & VX_HOTPIXEL_BY_SENSOR;
+    Require(!corrects || chip.Has(bySensor) || chip.Kind().hotPixels.byThresholds);
     Settings next = camera.hotPixels.GetSettings();
     next.mode = mode;
     if (threshold != UINT32_MAX) next.threshold = threshold;
     camera.Change([&] {
         camera.hotPixels.Apply(next);
         camera.Sensor().OnHotPixelMode();
+        if (corrects && chip.Has(bySensor)) camera.Sensor().Set(bySensor, true);
     });
     Require(camera.hotPixels.GetSettings().mode == mode, error::unspecified);
 }
@@ -30,18 +35,23 @@ void SetMode(CDevice &camera, uint32_t mode, uint32_t threshold)
 template <uint32_t mode>
 constexpr Command modeRow = Row(mode, [](CDevice &camera) { SetMode(camera, mode, 0); });
 
-constexpr auto bySensor = sensor::Prop::HotPixelCorrection;
-
 template <bool on> void SetBySensor(CDevice &camera)
 {
     Require(camera.Sensor().Chip().Has(bySensor), error::notSupported);
     camera.Sensor().Set(bySensor, on);
 }
 
+// The mode as the old functions tell it: with the sensor's part only where that was asked for.
+uint32_t GetOldMode(CDevice &camera)
+{
+    const sensor::Sensor &chip = camera.Sensor().Chip();
+    const bool off = chip.Has(bySensor) && !chip.Is(bySensor);
+    return camera.hotPixels.GetSettings().mode & ~(off ? uint32_t{VX_HOTPIXEL_BY_SENSOR} : 0U);
+}
+
 uint32_t GetMode(CDevice &camera)
 {
-    return camera.hotPixels.GetSettings().mode |
-           (camera.Sensor().Chip().Is(bySensor) ? VX_HOTPIXEL_BY_SENSOR : 0);
+    return GetOldMode(camera) | (camera.Sensor().Chip().Is(bySensor) ? VX_HOTPIXEL_BY_SENSOR : 0);
 }
 
 uint32_t GetSupportedModes(CDevice &camera)
@@ -310,7 +320,7 @@ int vx_SetBadPixelCorrection(uint32_t handle, uint32_t mode, uint32_t threshold)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         const Settings &now = camera.hotPixels.GetSettings();
-        if (mode == VX_ASK) return Value(static_cast<int>(now.mode));
+        if (mode == VX_ASK) return Value(static_cast<int>(GetOldMode(camera)));
         if (mode == VX_BAD_PIXELS_ASK_THRESHOLD) return Value(static_cast<int>(now.threshold));
         if (mode == VX_BAD_PIXELS_ASK_RESERVED) return Value(0);
         RefuseModule(camera);
