@@ -34,7 +34,7 @@ uint32_t TriggerModesOf(const sensor::BoardFacts &board, const sensor::Model &mo
 {
     constexpr uint32_t synchronous = VX_TRIGGER_FALLING_SYNC | VX_TRIGGER_RISING_SYNC;
     if (board.signals) return board.TriggerModes();
-    return model.logic.synchronousTriggers ? UINT32_MAX : ~synchronous;
+    return model.logic.triggerModes & (model.logic.synchronousTriggers ? UINT32_MAX : ~synchronous);
 }
 
 uint32_t FlashFunctionsOf(const sensor::BoardFacts &board, const sensor::Model &model)
