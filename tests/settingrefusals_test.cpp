@@ -125,7 +125,9 @@ TEST_F(SettingRefusals, TheOldCallsTellWhatIsInForce)
         ASSERT_EQ(vx_SetBadPixelCorrection(e2v, VX_HOTPIXEL_BY_SENSOR, 0), 0);
         EXPECT_EQ(vx_SetBadPixelCorrection(e2v, VX_ASK, 0), VX_HOTPIXEL_BY_SENSOR);
         EXPECT_EQ(modeOf(), VX_HOTPIXEL_BY_SENSOR);
-        ASSERT_EQ(vx_HotPixel(e2v, VX_HOTPIXEL_NOT_BY_SENSOR, nullptr, 0), 0);
+        ASSERT_EQ(i ? vx_HotPixel(e2v, VX_HOTPIXEL_NOT_BY_SENSOR, nullptr, 0)
+                    : vx_SetBadPixelCorrection(e2v, VX_HOTPIXEL_OFF, 0),
+                  0);
         EXPECT_EQ(vx_SetBadPixelCorrection(e2v, VX_ASK, 0), VX_HOTPIXEL_OFF);
         EXPECT_EQ(modeOf(), VX_HOTPIXEL_OFF);
     }

@@ -177,7 +177,8 @@ int vx_SetBlCompensation(uint32_t handle, int32_t mode, int32_t offset, int32_t)
             return Value((kinds.offset == kinds.never ? 0 : VX_BLACK_LEVEL_OFFSET_SETTABLE) | kinds.switches);
         }
         Require(mode >= VX_KEEP && mode <= VX_BLACK_LEVEL_AUTOMATIC);
-        const bool keeps = mode == VX_KEEP || !kinds.switches; // VX_ASK tells the mode in force
+        // A sensor with a single mode keeps it, and VX_ASK tells it; others may refuse one at present.
+        const bool keeps = mode == VX_KEEP || !sensor.Chip().Kind().blackLevelKinds.switches;
         SetBlackLevel(camera, static_cast<uint32_t>(keeps ? sensor.IsAutomaticBlackLevel() : mode),
                       static_cast<uint32_t>(offset == VX_KEEP ? sensor.GetBlackLevel() : offset));
         return {};

@@ -15,11 +15,20 @@ using Bytes = std::span<std::byte>;
 
 constexpr auto bySensor = sensor::Prop::HotPixelCorrection;
 
+// The mode that was chosen. Many sensors correct by themselves before anybody asks: that doesn't count here.
+uint32_t GetChosenMode(CDevice &camera)
+{
+    const sensor::Sensor &chip = camera.Sensor().Chip();
+    const bool off = chip.Has(bySensor) && !chip.Is(bySensor);
+    return camera.hotPixels.GetSettings().mode & ~(off ? uint32_t{VX_HOTPIXEL_BY_SENSOR} : 0U);
+}
+
 // If the mode names a list that isn't there, the call fails, but the rest of the mode is in force.
 void SetMode(CDevice &camera, uint32_t mode, uint32_t threshold)
 {
     const sensor::Sensor &chip = camera.Sensor().Chip();
     const bool corrects = mode & VX_HOTPIXEL_BY_SENSOR;
+    const bool changes = corrects || GetChosenMode(camera) & VX_HOTPIXEL_BY_SENSOR;
     Require(!corrects || chip.Has(bySensor) || chip.Kind().hotPixels.byThresholds);
     Settings next = camera.hotPixels.GetSettings();
     next.mode = mode;
@@ -27,7 +36,7 @@ void SetMode(CDevice &camera, uint32_t mode, uint32_t threshold)
     camera.Change([&] {
         camera.hotPixels.Apply(next);
         camera.Sensor().OnHotPixelMode();
-        if (corrects && chip.Has(bySensor)) camera.Sensor().Set(bySensor, true);
+        if (changes && chip.Has(bySensor)) camera.Sensor().Set(bySensor, corrects);
     });
     Require(camera.hotPixels.GetSettings().mode == mode, error::unspecified);
 }
@@ -41,17 +50,9 @@ template <bool on> void SetBySensor(CDevice &camera)
     camera.Sensor().Set(bySensor, on);
 }
 
-// The mode as the old functions tell it: with the sensor's part only where that was asked for.
-uint32_t GetOldMode(CDevice &camera)
-{
-    const sensor::Sensor &chip = camera.Sensor().Chip();
-    const bool off = chip.Has(bySensor) && !chip.Is(bySensor);
-    return camera.hotPixels.GetSettings().mode & ~(off ? uint32_t{VX_HOTPIXEL_BY_SENSOR} : 0U);
-}
-
 uint32_t GetMode(CDevice &camera)
 {
-    return GetOldMode(camera) | (camera.Sensor().Chip().Is(bySensor) ? VX_HOTPIXEL_BY_SENSOR : 0);
+    return GetChosenMode(camera) | (camera.Sensor().Chip().Is(bySensor) ? VX_HOTPIXEL_BY_SENSOR : 0);
 }
 
 uint32_t GetSupportedModes(CDevice &camera)
@@ -320,7 +321,7 @@ int vx_SetBadPixelCorrection(uint32_t handle, uint32_t mode, uint32_t threshold)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         const Settings &now = camera.hotPixels.GetSettings();
-        if (mode == VX_ASK) return Value(static_cast<int>(GetOldMode(camera)));
+        if (mode == VX_ASK) return Value(static_cast<int>(GetChosenMode(camera)));
         if (mode == VX_BAD_PIXELS_ASK_THRESHOLD) return Value(static_cast<int>(now.threshold));
         if (mode == VX_BAD_PIXELS_ASK_RESERVED) return Value(0);
         RefuseModule(camera);
