@@ -35,6 +35,12 @@ int main(void)
               stderr);
         return 1;
     }
+    uint32_t can = 0;
+    check(vx_Exposure(camera, VX_EXPOSURE_GET_SUPPORTED, &can, sizeof can));
+    if (!(can & VX_EXPOSURE_SETTABLE)) {
+        fputs("This sensor has no exposure to set\n", stderr);
+        return 1;
+    }
     for (int i = 0; i < 3; i++) {
         char *pixels;
         int32_t id;

@@ -1811,7 +1811,8 @@ enum { VX_GAMMA_SET = 1, VX_GAMMA_GET_DEFAULT = 2, VX_GAMMA_GET = 3 };
 /* The gamma, an int32_t; above 100 dark parts get brighter. Raw colour modes take one only after
  * VX_FEATURE_SET_RAW_CURVE. */
 VX_API int vx_Gamma(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
-/* The old form of VX_GAMMA_SET. -1 is the default; VX_ASK asks. */
+/* The old form of VX_GAMMA_SET. -1 is the default; VX_ASK asks. In a raw colour mode it waits for the next
+ * mode that isn't. */
 VX_API int vx_SetGamma(uint32_t handle, int32_t gamma);
 enum { VX_GAMMA_ASK_HARDWARE_SUPPORTED = 0x8001 };
 /* Switches the fixed gamma that some sensors have on (1) or off (0). VX_ASK asks. */

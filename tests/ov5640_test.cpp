@@ -130,7 +130,7 @@ TEST_F(Ov5640, TakesPresetsAndFilesOfRegisters)
     EXPECT_EQ(Set(vx_ColorTemperature, VX_COLOR_TEMPERATURE_SET_PRESET, 8), 0);
     EXPECT_EQ(Set(vx_ColorTemperature, VX_COLOR_TEMPERATURE_SET_PRESET, 3), VX_FAILURE);
     EXPECT_EQ(Get(vx_ColorTemperature, VX_COLOR_TEMPERATURE_GET_PRESET), 8);
-    EXPECT_GE(Get(vx_ColorTemperature, VX_COLOR_TEMPERATURE_GET_MIN), 2200);
+    EXPECT_EQ(Set(vx_ColorTemperature, VX_COLOR_TEMPERATURE_SET, 5000), VX_NOT_SUPPORTED);
 
     const std::filesystem::path path = folder + "/registers";
     const auto load = [&] {

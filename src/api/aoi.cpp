@@ -65,9 +65,11 @@ void SetSize(CDevice &camera, VxPair size)
     Apply(camera, present, size.x, size.y, AreaPart::size);
 }
 
+uint32_t CanMove(CDevice &camera) { return !camera.IsCcdSensor() && !camera.Sensor().GetModule(); }
+
 void Move(CDevice &camera, VxPair position)
 {
-    Require(!camera.IsCcdSensor(), error::notSupportedByCamera);
+    Require(CanMove(camera), error::notSupportedByCamera);
     const Position next = ReadPosition(camera, position.x, position.y);
     Require(next.placeAtAoi == PlacesAtAoi(camera));
     camera.Sensor().MoveAoi(next.x, next.y);
@@ -76,7 +78,6 @@ void Move(CDevice &camera, VxPair position)
 VxRect GetArea(CDevice &camera) { return RecordOf(Area(camera)); }
 VxPair GetPosition(CDevice &camera) { return {Area(camera).left, Area(camera).top}; }
 VxPair GetSize(CDevice &camera) { return {Area(camera).Width(), Area(camera).Height()}; }
-uint32_t CanMove(CDevice &camera) { return !camera.IsCcdSensor(); }
 
 template <Size AoiLimits::*limit> VxPair GetLimit(CDevice &camera) { return RecordOf(Limits(camera).*limit); }
 template <bool PlaceAtAoi::*axis> uint32_t IsAbsolute(CDevice &camera)
@@ -128,6 +129,7 @@ void SetMeasuring(CDevice &camera, Measuring kind, const VxRect &area)
     Require(area.x >= 0 && area.y >= 0 && area.width > 0 && area.height > 0);
     Require(area.x <= 0xFFFF && area.y <= 0xFFFF && area.width <= 0xFFFF && area.height <= 0xFFFF);
     CSensorBase &sensor = camera.Sensor();
+    Require(!sensor.GetModule(), error::notSupported); // it measures by itself
     if (kind == Measuring::WhiteBalance) {
         const uint32_t mode = camera.capture.GetColorMode();
         const formats::PixelLayout &layout = formats::LayoutOf(mode);

@@ -82,10 +82,6 @@ struct Request {
         if (first) first.Tell(one);
         if (second) second.Tell(other);
     }
-    void Pass(uint32_t ifSupported, Own own, double value) const
-    {
-        if (automatics.SupportedBySensor() & ifSupported) sensor.GetAutomatics()->Set(own, value);
-    }
 };
 using R = const Request &;
 
@@ -94,6 +90,35 @@ using R = const Request &;
 constexpr uint32_t ownGain = VX_AUTO_SENSOR_CAN_GAIN | VX_AUTO_SENSOR_CAN_BOTH;
 constexpr uint32_t ownExposure = VX_AUTO_SENSOR_CAN_EXPOSURE | VX_AUTO_SENSOR_CAN_BOTH;
 
+// What the library's automatics regulate by, the sensor's own, or both, and the functions that need it.
+struct Limit {
+    Own own;
+    uint32_t bySensor, byLibrary;
+
+    bool IsInSensor(R r) const
+    {
+        return r.automatics.SupportedBySensor() & bySensor &&
+               CodeOf([&] { r.sensor.GetAutomatics()->Get(own); }) == error::none;
+    }
+    void Pass(R r, double value) const
+    {
+        if (IsInSensor(r)) r.sensor.GetAutomatics()->Set(own, value);
+    }
+};
+constexpr uint32_t anyLight = VX_AUTO_CAN_EXPOSURE | VX_AUTO_CAN_GAIN;
+constexpr Limit reference{Own::Reference, VX_AUTO_SENSOR_CAN_REFERENCE, anyLight},
+    speed{Own::Speed, VX_AUTO_SENSOR_CAN_SPEED, anyLight},
+    highestGain{Own::HighestGain, ownGain, VX_AUTO_CAN_GAIN},
+    longestExposure{Own::LongestExposure, ownExposure, VX_AUTO_CAN_EXPOSURE};
+
+// While the sensor's own automatics run, the library's don't count.
+R With(const Limit &limit, R r)
+{
+    const bool byLibrary = !r.inSensor && r.automatics.Supported() & limit.byLibrary;
+    Require(byLibrary || limit.IsInSensor(r), error::notSupported);
+    return r;
+}
+
 template <class Value> void Set(R r, Value Light::*member, std::type_identity_t<Value> value)
 {
     r.automatics.Edit([=](Settings &next) { next.brightness.*member = value; });
@@ -101,9 +126,9 @@ template <class Value> void Set(R r, Value Light::*member, std::type_identity_t<
 
 void SetReference(R r)
 {
-    const int reference = r.first.Whole(0);
-    CodeOf([&] { r.Pass(VX_AUTO_SENSOR_CAN_REFERENCE, Own::Reference, reference); }); // sensor may refuse
-    Set(r, &Light::reference, reference);
+    const int level = With(reference, r).first.Whole(0);
+    CodeOf([&] { reference.Pass(r, level); }); // sensor may refuse
+    Set(r, &Light::reference, level);
 }
 
 void GetDefaultReference(R r)
@@ -113,23 +138,24 @@ void GetDefaultReference(R r)
 
 void SetHighestGain(R r)
 {
-    const int gain = r.first.Whole(0, mostGain);
-    CodeOf([&] { r.Pass(ownGain, Own::HighestGain, gain); }); // sensor may refuse
+    const int gain = With(highestGain, r).first.Whole(0, mostGain);
+    CodeOf([&] { highestGain.Pass(r, gain); }); // sensor may refuse
     Set(r, &Light::highestGain, gain);
 }
 
 void SetLongestExposure(R r)
 {
-    const double wish = r.first.Number();
+    const double wish = With(longestExposure, r).first.Number();
     const sensor::Range range = r.sensor.Chip().Exposures();
     Require(!r.now.brightness.exposure, error::unspecified);
-    r.Pass(ownExposure, Own::LongestExposure, std::clamp(wish, 0.0, 1e9));
+    longestExposure.Pass(r, std::clamp(wish, 0.0, 1e9));
     Set(r, &Light::longestExposure, wish == 0 ? 0 : std::clamp(wish, range.min, range.max));
 }
 
 void GetLongestExposure(R r)
 {
-    r.Tell(Own::LongestExposure, r.now.brightness.Longest(r.sensor.Chip().Exposures()));
+    With(longestExposure, r)
+        .Tell(Own::LongestExposure, r.now.brightness.Longest(r.sensor.Chip().Exposures()));
 }
 
 uint32_t SpeedOf(R r)
@@ -140,7 +166,7 @@ uint32_t SpeedOf(R r)
 
 void SetSpeed(R r)
 {
-    r.Pass(VX_AUTO_SENSOR_CAN_SPEED, Own::Speed, SpeedOf(r));
+    speed.Pass(With(speed, r), SpeedOf(r));
     Set(r, &Light::speed, SpeedOf(r));
 }
 
@@ -330,14 +356,14 @@ constexpr Code codes[] = {
     {VX_AUTO_SET_FRAME_RATE,        [](R r) { r.automatics.SwitchFrameRate(r.first.IsOn()); }},
     {VX_AUTO_GET_FRAME_RATE,        [](R r) { r.Tell(r.now.brightness.frameRate); }},
     {VX_AUTO_SET_REFERENCE,         SetReference},
-    {VX_AUTO_GET_REFERENCE,         [](R r) { r.Tell(Own::Reference, r.now.brightness.reference); }},
+    {VX_AUTO_GET_REFERENCE,         [](R r) { With(reference, r).Tell(Own::Reference, r.now.brightness.reference); }},
     {VX_AUTO_GET_REFERENCE_DEFAULT, GetDefaultReference},
     {VX_AUTO_SET_HIGHEST_GAIN,      SetHighestGain},
-    {VX_AUTO_GET_HIGHEST_GAIN,      [](R r) { r.Tell(Own::HighestGain, r.now.brightness.highestGain); }},
+    {VX_AUTO_GET_HIGHEST_GAIN,      [](R r) { With(highestGain, r).Tell(Own::HighestGain, r.now.brightness.highestGain); }},
     {VX_AUTO_SET_LONGEST_EXPOSURE,  SetLongestExposure},
     {VX_AUTO_GET_LONGEST_EXPOSURE,  GetLongestExposure},
     {VX_AUTO_SET_SPEED,             SetSpeed},
-    {VX_AUTO_GET_SPEED,             [](R r) { r.Tell(Own::Speed, r.now.brightness.speed); }},
+    {VX_AUTO_GET_SPEED,             [](R r) { With(speed, r).Tell(Own::Speed, r.now.brightness.speed); }},
     {VX_AUTO_SET_ONCE,              [](R r) { Set(r, &Light::once, r.first.IsOn()); }},
     {VX_AUTO_GET_ONCE,              [](R r) { r.Tell(r.now.brightness.once); }},
     {VX_AUTO_SET_HYSTERESIS,        [](R r) { Set(r, &Light::hysteresis, HysteresisOf(OfLibrary(r))); }},

@@ -11,6 +11,7 @@ using sensor::Prop;
 using sensor::Range;
 
 Range Exposures(CDevice &camera) { return camera.Sensor().Chip().Exposures(); }
+bool CanExpose(CDevice &camera) { return Exposures(camera).max > 0; }
 
 Range LongExposures(CDevice &camera)
 {
@@ -39,7 +40,8 @@ template <Range (*range)(CDevice &)> VxRange Whole(CDevice &camera)
 
 uint32_t GetCapabilities(CDevice &camera)
 {
-    return VX_EXPOSURE_SETTABLE | (camera.Sensor().Chip().FineExposures() ? VX_EXPOSURE_FINE : 0) |
+    return (CanExpose(camera) ? VX_EXPOSURE_SETTABLE : 0) |
+           (camera.Sensor().Chip().FineExposures() ? VX_EXPOSURE_FINE : 0) |
            (camera.Sensor().Chip().LongExposures() ? VX_EXPOSURE_LONG : 0) |
            (camera.Sensor().Chip().Has(Prop::SecondExposure) ? VX_EXPOSURE_SECOND : 0);
 }
@@ -49,6 +51,7 @@ void SetExposure(CDevice &camera, double wish, double *result)
 {
     CSensorBase &sensor = Awake(camera);
     const KEM_RETURN_CODE code = CodeOf([&] {
+        Require(CanExpose(camera));
         if (wish != sensor.GetExposure()) sensor.SetExposure(wish < 0 ? sensor.Chip().Exposures().min : wish);
     });
     if (result) *result = sensor.GetExposure();

@@ -112,6 +112,10 @@ int vx_SetHardwareGain(uint32_t handle, int32_t master, int32_t red, int32_t gre
         const bool colors =
             std::ranges::any_of(wishes + 1, wishes + 4, [](int wish) { return wish != VX_KEEP; });
         Require(!colors || sensor.Chip().HasColorGains(), error::notSupported);
+        // Whoever watches a camera may set a gain as if it were his own.
+        Require(wishes[0] <= 0 || sensor.Chip().HasMasterGain() ||
+                    camera.GetBoardType() == devicedriver::interface::multicast,
+                error::notSupported);
         Require(master != automaticMaster || camera.automatics.Supported() & VX_AUTO_CAN_GAIN,
                 error::unspecified);
         Gains gains = sensor.GetHardwareGains();
@@ -173,7 +177,9 @@ int vx_SetBlCompensation(uint32_t handle, int32_t mode, int32_t offset, int32_t)
             return Value((kinds.offset == kinds.never ? 0 : VX_BLACK_LEVEL_OFFSET_SETTABLE) | kinds.switches);
         }
         Require(mode >= VX_KEEP && mode <= VX_BLACK_LEVEL_AUTOMATIC);
-        SetBlackLevel(camera, static_cast<uint32_t>(mode == VX_KEEP ? sensor.IsAutomaticBlackLevel() : mode),
+        // A sensor with a single mode keeps it, and VX_ASK tells it; others may refuse one at present.
+        const bool keeps = mode == VX_KEEP || !sensor.Chip().Kind().blackLevelKinds.switches;
+        SetBlackLevel(camera, static_cast<uint32_t>(keeps ? sensor.IsAutomaticBlackLevel() : mode),
                       static_cast<uint32_t>(offset == VX_KEEP ? sensor.GetBlackLevel() : offset));
         return {};
     });

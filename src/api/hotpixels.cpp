@@ -13,24 +13,36 @@ using Bytes = std::span<std::byte>;
 
 // ---- Settings
 
+constexpr auto bySensor = sensor::Prop::HotPixelCorrection;
+
+// The mode that was chosen. Many sensors correct by themselves before anybody asks: that doesn't count here.
+uint32_t GetChosenMode(CDevice &camera)
+{
+    const sensor::Sensor &chip = camera.Sensor().Chip();
+    const bool off = chip.Has(bySensor) && !chip.Is(bySensor);
+    return camera.hotPixels.GetSettings().mode & ~(off ? uint32_t{VX_HOTPIXEL_BY_SENSOR} : 0U);
+}
+
 // If the mode names a list that isn't there, the call fails, but the rest of the mode is in force.
 void SetMode(CDevice &camera, uint32_t mode, uint32_t threshold)
 {
-    Require(!(mode & VX_HOTPIXEL_BY_SENSOR) || !camera.Sensor().Chip().Kind().hotPixels.refusesOwnCorrection);
+    const sensor::Sensor &chip = camera.Sensor().Chip();
+    const bool corrects = mode & VX_HOTPIXEL_BY_SENSOR;
+    const bool changes = corrects || GetChosenMode(camera) & VX_HOTPIXEL_BY_SENSOR;
+    Require(!corrects || chip.Has(bySensor) || chip.Kind().hotPixels.byThresholds);
     Settings next = camera.hotPixels.GetSettings();
     next.mode = mode;
     if (threshold != UINT32_MAX) next.threshold = threshold;
     camera.Change([&] {
         camera.hotPixels.Apply(next);
         camera.Sensor().OnHotPixelMode();
+        if (changes && chip.Has(bySensor)) camera.Sensor().Set(bySensor, corrects);
     });
     Require(camera.hotPixels.GetSettings().mode == mode, error::unspecified);
 }
 
 template <uint32_t mode>
 constexpr Command modeRow = Row(mode, [](CDevice &camera) { SetMode(camera, mode, 0); });
-
-constexpr auto bySensor = sensor::Prop::HotPixelCorrection;
 
 template <bool on> void SetBySensor(CDevice &camera)
 {
@@ -40,8 +52,7 @@ template <bool on> void SetBySensor(CDevice &camera)
 
 uint32_t GetMode(CDevice &camera)
 {
-    return camera.hotPixels.GetSettings().mode |
-           (camera.Sensor().Chip().Is(bySensor) ? VX_HOTPIXEL_BY_SENSOR : 0);
+    return GetChosenMode(camera) | (camera.Sensor().Chip().Is(bySensor) ? VX_HOTPIXEL_BY_SENSOR : 0);
 }
 
 uint32_t GetSupportedModes(CDevice &camera)
@@ -310,7 +321,7 @@ int vx_SetBadPixelCorrection(uint32_t handle, uint32_t mode, uint32_t threshold)
 {
     return Call(__func__, handle, [=](CDevice &camera) -> Answer {
         const Settings &now = camera.hotPixels.GetSettings();
-        if (mode == VX_ASK) return Value(static_cast<int>(now.mode));
+        if (mode == VX_ASK) return Value(static_cast<int>(GetChosenMode(camera)));
         if (mode == VX_BAD_PIXELS_ASK_THRESHOLD) return Value(static_cast<int>(now.threshold));
         if (mode == VX_BAD_PIXELS_ASK_RESERVED) return Value(0);
         RefuseModule(camera);

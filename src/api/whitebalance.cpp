@@ -91,10 +91,10 @@ constexpr Command commands[] = {
 int vx_ColorTemperature(uint32_t handle, uint32_t command, void *parameter, uint32_t size)
 {
     return Call(__func__, handle, [=](CDevice &camera) {
-        Require(camera.Sensor().Chip().IsColor(), error::notSupported);
-        if (const sensor::Module *module = camera.Sensor().GetModule())
-            Require(IsForPresets(command) ? module->offers.presets != 0 : module->offers.takesKelvin,
-                    error::notSupported);
+        const sensor::Module *const module = camera.Sensor().GetModule();
+        Require(module && IsForPresets(command) ? module->offers.presets != 0
+                                                : camera.Sensor().Chip().HasColorGains(),
+                error::notSupported);
         if (command == VX_COLOR_TEMPERATURE_SET_PRESET_BY_NAME)
             return LoadRegisters(camera, static_cast<const char16_t *>(parameter));
         if (HasCommand(commands, command)) // unknown commands do nothing, and succeed

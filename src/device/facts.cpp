@@ -34,7 +34,7 @@ uint32_t TriggerModesOf(const sensor::BoardFacts &board, const sensor::Model &mo
 {
     constexpr uint32_t synchronous = VX_TRIGGER_FALLING_SYNC | VX_TRIGGER_RISING_SYNC;
     if (board.signals) return board.TriggerModes();
-    return model.logic.synchronousTriggers ? UINT32_MAX : ~synchronous;
+    return model.logic.triggerModes & (model.logic.synchronousTriggers ? UINT32_MAX : ~synchronous);
 }
 
 uint32_t FlashFunctionsOf(const sensor::BoardFacts &board, const sensor::Model &model)
@@ -161,8 +161,7 @@ VxSensorInfo SensorInfoOf(const CSensorBase &layer)
     const bool tall = sensor.IsPartialReadout() && sensor.RulesOfPartialReadout()->tellsHeight;
     info.max_height = static_cast<uint32_t>((tall ? sensor.Limits().most : model.size).height);
     info.master_gain = sensor.HasMasterGain();
-    info.red_gain = info.green_gain = info.blue_gain =
-        sensor.HasColorGains() && sensor.Colors() == formats::ColorKind::Bayer;
+    info.red_gain = info.green_gain = info.blue_gain = sensor.HasColorGains();
     info.global_shutter = model.globalShutter;
     info.pixel_size = model.type.pixelSize;
     info.upper_left_color = color ? model.firstColor : noColor;

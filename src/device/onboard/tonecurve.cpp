@@ -50,10 +50,9 @@ uint32_t OldState(uint32_t what, const CurveWishes &wishes, const CurveFacts &fa
     if (!whole) what &= VX_LUT_WITH_GAMMA;
     if (!what) return 0;
     const bool color = facts.color != formats::ColorKind::Mono;
-    if (table == Table::None || (!whole && table == Table::ThreeOnUsb && color))
-        return what | VX_LUT_IN_CONVERSION;
-    if (facts.IsRaw() && !wishes.rawToo) return VX_LUT_NOT_APPLIED;
-    return what | VX_LUT_IN_CAMERA;
+    const bool converted = table == Table::None || (!whole && table == Table::ThreeOnUsb && color);
+    if (facts.IsRaw() && (converted || !wishes.rawToo)) return VX_LUT_NOT_APPLIED;
+    return what | (converted ? VX_LUT_IN_CONVERSION : VX_LUT_IN_CAMERA);
 }
 
 uint32_t StateOf(const CurveWishes &wishes, const CurveFacts &facts, const VxLutSupport &support)

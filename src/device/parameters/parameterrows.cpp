@@ -488,6 +488,8 @@ void ApplyParameters(CDevice &camera, ParameterSet set)
     constexpr uint32_t byUserList = VX_HOTPIXEL_BY_USER_LIST;
     if (set.hotPixels.mode & byUserList && !camera.hotPixels.UserList())
         set.hotPixels.mode = (set.hotPixels.mode & ~byUserList) | VX_HOTPIXEL_BY_CAMERA_LIST;
+    if (!camera.Sensor().Chip().Kind().hotPixels.byThresholds)
+        set.hotPixels.mode &= ~uint32_t{VX_HOTPIXEL_BY_SENSOR}; // "By sensor" tells it
 
     renderer::ColorModeList modes = camera.colors.Modes();
     modes.Apply(set.colorModes);

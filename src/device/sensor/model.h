@@ -174,9 +174,9 @@ struct FactoryRules {
 // Where a sensor's pixels lie in a frame, for the lists of hot pixels, and who may repair them.
 struct HotPixelTraits {
     PixelShifts mono = {}, color = mono, monoOnSmallLogic = mono;
-    bool boardRepairsRaw = true;       // a board that takes a list uses it for raw samples, too
-    bool refusesOwnCorrection = false; // VX_HOTPIXEL_BY_SENSOR is an error, where others ignore it
-    bool listIsLocked = false; // the factory's list can only be written while the chip is held in reset
+    bool boardRepairsRaw = true; // a board that takes a list uses it for raw samples, too
+    bool byThresholds = false;   // VX_HOTPIXEL_BY_SENSOR is a mode with two thresholds, and no prop
+    bool listIsLocked = false;   // the factory's list can only be written while the chip is held in reset
 };
 
 // What a sensor lets the board add, where the board can do it.

@@ -74,10 +74,9 @@ struct ModuleRow {
     double zoomStep;
     uint32_t focusFunctions; // VX_FOCUS_MANUAL and the like
     uint32_t lastEffect, presets;
-    ModuleSettings standard;  // zones, lessNoise and digitalGain are 0 where the module lacks them
-    int leastWindow = 0;      // the least width and height of the focus window
-    bool keepsZoom = false;   // with a new area; else that ends the zoom
-    bool takesKelvin = false; // colour temperatures beside the presets
+    ModuleSettings standard; // zones, lessNoise and digitalGain are 0 where the module lacks them
+    int leastWindow = 0;     // the least width and height of the focus window
+    bool keepsZoom = false;  // with a new area; else that ends the zoom
     bool takesMetering = false;
     std::array<uint32_t, 2> meterings = {}; // on offer, one bit each
     // On offer, one bit each. With more than one lamp, `balance` is an offset to the balance of the lamp.

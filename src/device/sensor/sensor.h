@@ -179,7 +179,10 @@ public:
     virtual std::optional<FlashRanges> OwnFlashRanges() const { return {}; } // nothing: the board times it
 
     // Gains, black level and test images.
-    bool HasColorGains() const { return IsColor() && std::ranges::count(model.masterOnly, id) == 0; }
+    bool HasColorGains() const
+    {
+        return Colors() == formats::ColorKind::Bayer && std::ranges::count(model.masterOnly, id) == 0;
+    }
     virtual bool HasMasterGain() const { return model.colorHasMaster || !HasColorGains(); } // at present
     virtual bool HasGainBoost() const { return Has(Prop::GainBoost); }                      // at present
     Gains StandardGains() const

@@ -12,7 +12,6 @@ constexpr Model Common(std::string_view name, const ColorMatrices &colors, uint3
             .colors = &colors,
             .automaticBlackLevel = true,
             .testImages = VX_TEST_IMAGE_WHITE | VX_TEST_IMAGE_BLACK,
-            .hotPixels = {.refusesOwnCorrection = true},
             .byBoard = {0x2A, boardSubsampling}};
 }
 

@@ -35,8 +35,7 @@ constexpr Model Common(std::string_view name)
             .automaticBlackLevel = true,
             .blackLevel = 127,
             .automatics = VX_AUTO_CAN_GAIN,
-            .testImages = VX_TEST_IMAGE_WHITE | VX_TEST_IMAGE_BLACK | VX_TEST_IMAGE_SENSOR_1,
-            .hotPixels = {.refusesOwnCorrection = true}};
+            .testImages = VX_TEST_IMAGE_WHITE | VX_TEST_IMAGE_BLACK | VX_TEST_IMAGE_SENSOR_1};
 }
 
 constexpr Fx4Model models[] = {{Common("fx4"), 5, 31, 15, 25, 0}, {Common("NSC1003"), 10, 50, 10, 5, 2}};

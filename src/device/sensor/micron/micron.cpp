@@ -352,7 +352,8 @@ std::pair<uint32_t, uint32_t> MicronSensor::TestImageRange(uint32_t image) const
 
 std::optional<PropRange> MicronSensor::RangeOf(Prop prop) const
 {
-    return RangeIf((prop == Prop::GainBoost && !row.boost.empty()) ||
+    const bool boosts = !row.boost.empty() || (row.boostsColors && IsColor());
+    return RangeIf((prop == Prop::GainBoost && boosts) ||
                    (prop == Prop::HardwareGamma && !row.gamma.empty()));
 }
 

@@ -169,6 +169,7 @@ struct MicronModel {
 
     GainRegisters gains;
     std::span<const Switch> boost = {}, gamma = {};
+    bool boostsColors = false; // `signal` adds a boost to the colour gains, which mono sensors lack
     // Adds the registers for black level and test images.
     void (*signal)(const MicronSensor &sensor, RegisterBatch &batch) = nullptr;
     // Lets the chip find its black level again. `before` is what it was found for last; nothing: the chip was

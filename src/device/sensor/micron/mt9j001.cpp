@@ -84,7 +84,7 @@ constexpr Model RowOf(bool scales, bool color)
                           (color ? VX_TEST_IMAGE_COLOR_BARS | VX_TEST_IMAGE_FADING_BARS | VX_TEST_IMAGE_RED |
                                        VX_TEST_IMAGE_GREEN | VX_TEST_IMAGE_BLUE
                                  : 0u),
-            .hotPixels = {.mono = {{.pre = 1}}, .refusesOwnCorrection = true}};
+            .hotPixels = {.mono = {{.pre = 1}}}};
 }
 
 uint16_t ExtendedAddress(uint32_t number)

@@ -91,7 +91,7 @@ constexpr MicronModel RowOf(bool revised, bool color)
                    .blackLevelKinds = {.switches = color},
                    .automaticBlackLevel = true,
                    .testImages = anyTestImages | (color ? colorTestImages : 0u),
-                   .hotPixels = {.mono = {{.pre = 1}}, .refusesOwnCorrection = true}},
+                   .hotPixels = {.mono = {{.pre = 1}}}},
         .bus = addressOfP001,
         .start = color ? std::span<const Register>(colorStart) : monoStart,
         .hold = holdBit,

@@ -76,7 +76,7 @@ constinit const MicronModel micron::mt9v022{
                .automaticBlackLevel = true,
                .testImages = VX_TEST_IMAGE_WHITE | VX_TEST_IMAGE_BLACK | VX_TEST_IMAGE_HORIZONTAL_WEDGE |
                              VX_TEST_IMAGE_VERTICAL_WEDGE | VX_TEST_IMAGE_DIAGONAL_WEDGE | VX_TEST_IMAGE_GREY,
-               .hotPixels = {.mono = {{.pre = 1}, {.add = 1}}, .refusesOwnCorrection = true},
+               .hotPixels = {.mono = {{.pre = 1}, {.add = 1}}},
                .byBoard = {.subsampling = byTwo | byFour},
                .oddities = {.plainTestImages = true}},
     .bus = busAddress,

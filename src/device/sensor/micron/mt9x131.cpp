@@ -12,7 +12,6 @@ using namespace chips::micron;
 namespace {
 
 constexpr int white = 0x07FF, noPedestal = 0x0400;
-constexpr Switch boost[] = {{}}; // DescribeGains sets its bit
 
 // The master gain has three stages, and fine steps within each.
 constexpr int fineSteps = std::size(fineGains);
@@ -21,7 +20,7 @@ constexpr uint32_t stageBits = 0x0380;
 
 void DescribeGains(const MicronSensor &sensor, RegisterBatch &batch, int step, uint32_t mask, bool dark)
 {
-    const int boosted = sensor.IsColor() && sensor.Is(Prop::GainBoost) ? 0x0400 : 0;
+    const int boosted = sensor.Is(Prop::GainBoost) ? 0x0400 : 0;
     const int above = boosted | stageCodes[step / fineSteps];
     sensor.DescribeColorGains(
         batch, [=](int gain) { return dark ? 0 : above | std::min(gain + 38, 127); }, mask);
@@ -195,7 +194,7 @@ constinit const MicronModel mt9d131{
     .flashOffset = {12, -26, 100},
     .gains = {.colors = colorGains,
               .factors = [](const Sensor &, int gain) { return GainFactors(gain, gain / d131::gainsPerStep, 0.4628, 0.7202); }},
-    .boost = boost,
+    .boostsColors = true,
     .signal = d131::DescribeSignal,
     .relevel = d131::Relevel,
     .extended = d131::extended,
@@ -230,7 +229,7 @@ constinit const MicronModel mt9m131{
     .flashOffset = {2, -26, 100},
     .gains = {.colors = colorGains,
               .factors = [](const Sensor &, int gain) { return GainFactors(gain, gain / m131::gainsPerStep, 0.451, 0.7455); }},
-    .boost = boost,
+    .boostsColors = true,
     .signal = m131::DescribeSignal,
     .extended = m131::extended,
 };

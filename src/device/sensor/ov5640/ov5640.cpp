@@ -43,7 +43,6 @@ constexpr ModuleRow moduleRow{
     .standard =
         {.jpegLevel = 2, .preset = 4, .balance = {79, 63}, .lensPlace = 240, .window = {95, 95, 65, 65}},
     .leastWindow = 10,
-    .takesKelvin = true,
 };
 
 } // namespace

@@ -19,7 +19,7 @@ double SensorClock(uint32_t pll)
 
 } // namespace
 
-Reductions Ov5640::SupportedReductions() const { return {.binning = byTwo, .subsampling = byTwo}; }
+Reductions Ov5640::SupportedReductions() const { return {.binning = byTwo}; }
 
 Rect Ov5640::Place(const Rect &area) const
 {

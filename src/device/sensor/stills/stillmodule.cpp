@@ -41,9 +41,10 @@ size_t StillModule::FormatIndex(const Rect &area) const
 // Each format shows the whole scene, so the place of an area is always the corner.
 Rect StillModule::Place(const Rect &area) const
 {
+    Require(area.left == 0 && area.top == 0);
     Require(Formats()[FormatIndex(area)].captureModes & (state.triggered ? forStills : forLive),
             error::captureMode);
-    return RectOf(0, 0, area.Width(), area.Height());
+    return area;
 }
 
 // ---- Steps of time, gain and zoom
