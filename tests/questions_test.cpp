@@ -158,6 +158,19 @@ TEST_F(Questions, TellOfNumbersOutOfRangeWhatIsInForce)
     EXPECT_EQ(vx_Exposure(handle, VX_EXPOSURE_SET_LONG_RATE, &none, sizeof none), VX_NOT_SUPPORTED);
 }
 
+TEST_F(Questions, TellThePlaceOfAPartialReadoutThatIsYetToCome)
+{
+    Plug({"Sensor=80", "Sensor=554"});
+    Open(1);
+    ASSERT_EQ(Feature(VX_FEATURE_SET_PARTIAL_POSITION, 100), 0);
+    for (const uint32_t mode : {0, 1}) {
+        ASSERT_EQ(Feature(VX_FEATURE_SET_PARTIAL_READOUT, mode), 0);
+        EXPECT_EQ(Get<uint32_t>(vx_DeviceFeature, VX_FEATURE_GET_PARTIAL_POSITION), 100u);
+    }
+    Open(2);
+    EXPECT_EQ(Feature(VX_FEATURE_SET_PARTIAL_POSITION, 100), VX_NOT_SUPPORTED);
+}
+
 TEST_F(Questions, KnowWhereNoCurveActs)
 {
     Plug({"Sensor=19\nBoard=0x40"});
