@@ -173,14 +173,21 @@ TEST_F(Questions, TellThePlaceOfAPartialReadoutThatIsYetToCome)
 
 TEST_F(Questions, KnowWhereNoCurveActs)
 {
-    Plug({"Sensor=19\nBoard=0x40"});
-    Open(1);
-    ASSERT_EQ(vx_SetColorMode(handle, VX_CM_UYVY_BAYER_PACKED), 0);
-    int32_t gamma = 200;
-    ASSERT_EQ(vx_Gamma(handle, VX_GAMMA_SET, &gamma, sizeof gamma), 0);
-    EXPECT_EQ(Get<VxLutState>(vx_LUT, VX_LUT_GET_STATE).word, VX_LUT_NOT_APPLIED);
-    ASSERT_EQ(vx_SetColorMode(handle, VX_CM_UYVY_PACKED), 0);
-    EXPECT_TRUE(Get<VxLutState>(vx_LUT, VX_LUT_GET_STATE).word & VX_LUT_IN_CONVERSION);
+    Plug({"Sensor=19\nBoard=0x40", "Sensor=119"});
+    const struct {
+        uint32_t camera;
+        int without, with; // colour modes
+    } cases[] = {{1, VX_CM_UYVY_BAYER_PACKED, VX_CM_UYVY_PACKED},
+                 {2, VX_CM_CBYCRY_PACKED, VX_CM_BGR8_PACKED}};
+    for (const auto &[camera, without, with] : cases) {
+        SCOPED_TRACE(camera);
+        Open(camera);
+        ASSERT_EQ(vx_SetColorMode(handle, without), 0);
+        ASSERT_EQ(Set(vx_Gamma, VX_GAMMA_SET, 200), 0);
+        EXPECT_EQ(Get<VxLutState>(vx_LUT, VX_LUT_GET_STATE).word, VX_LUT_NOT_APPLIED);
+        ASSERT_EQ(vx_SetColorMode(handle, with), 0);
+        EXPECT_TRUE(Get<VxLutState>(vx_LUT, VX_LUT_GET_STATE).word & VX_LUT_IN_CONVERSION);
+    }
 }
 
 } // namespace
