@@ -1018,7 +1018,8 @@ enum {
     VX_EXPOSURE_GET_LONG_RATE = 23, /* double: highest frame rate with long exposure; 0: no limit */
     VX_EXPOSURE_SET_LONG_RATE = 24,
 };
-/* Sets and tells the exposure time and its limits, in milliseconds. */
+/* Sets and tells the exposure time and its limits, in milliseconds. While a sensor regulates its exposure by
+ * itself, the one that it has reached stays in force, and setting another tells it. */
 VX_API int vx_Exposure(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
 enum {
@@ -1308,8 +1309,8 @@ enum {
     VX_AOI_RESET_GRID = 2049,
 };
 /* Chooses the part of the sensor that makes the picture. Areas count pixels of the picture, after binning and
- * subsampling. They keep to the least and the greatest size and to the steps, or are refused. An exposure
- * that is too long for the frames of a small area is cut, and stays so. */
+ * subsampling. A size beyond its limits or off its step is refused, a place is rounded down to its step. An
+ * exposure that is too long for the frames of a small area is cut, and stays so. */
 VX_API int vx_AOI(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 /* The old form of VX_AOI_SET. */
 VX_API int vx_SetImageAOI(uint32_t handle, uint32_t x, uint32_t y, uint32_t width, uint32_t height);
@@ -1828,7 +1829,8 @@ enum {
     VX_CAMERA_LUT_GET_COMBINED = 16,
     VX_CAMERA_LUT_GET_CHANNELS = 32, /* the first value of each array: 1 if the camera has that table */
 };
-/* The old form of vx_LUT, for cameras with a table. Count is VX_CURVE_VALUES. */
+/* The old form of vx_LUT, for cameras with a table. Count is VX_CURVE_VALUES. What it holds back acts after
+ * VX_LUT_SET_PLACE. */
 VX_API int vx_SetCameraLUT(uint32_t handle, uint32_t mode, uint32_t count, double *red, double *green,
                            double *blue);
 /* Tells a curve; with twice the count, in pieces of half the width. */

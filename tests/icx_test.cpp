@@ -298,6 +298,9 @@ TEST_F(Icx, MovesItsPictureByFileAndByRegister)
     };
     EXPECT_EQ((std::pair{write(10, 4097), rig.FirstColumn()}), std::pair(0, -10));
     EXPECT_EQ(write(255, 4096), error::invalidParameter); // beyond the line
+    Rig color(131);
+    color.Open().GetTimingGenerator()->WriteTimingRegister(5, 4097, true);
+    EXPECT_EQ(color.FirstColumn(), -4); // the pattern of the colours stays
     EXPECT_EQ((std::pair{write(3, 4098), rig.FirstColumn()}), std::pair(0, -10));
     EXPECT_EQ(std::pair(write(0, 672), write(0, 48)), std::pair(-1, -1));
     write(1, 25, false);

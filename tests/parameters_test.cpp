@@ -235,16 +235,11 @@ TEST_F(Parameters, BringBackWhatTheSensorRegulatesAsOne)
     EXPECT_EQ(camera->automatics.RunningInSensor(), VX_AUTO_SENSOR_CAN_BOTH);
 }
 
-TEST_F(Parameters, HoldAnyTransferModeThatWasTaken)
+TEST_F(Parameters, MayHoldAnyTransferModeOfOlderApplications)
 {
     Start("Sensor=566\nBoard=0x8A\n");
-    uint32_t mode = 0x100 + VX_TRANSFER_TO_HOST; // keeps the images
-    ASSERT_EQ(vx_Transfer(handle, VX_TRANSFER_SET_MODE, &mode, sizeof mode), 0);
-    for (const char *name : {file.c_str(), "/cam/set1"}) {
-        ASSERT_EQ(vx_SaveParameters(handle, name), 0);
-        EXPECT_EQ(vx_LoadParameters(handle, name), 0) << name;
-        EXPECT_EQ(Settings().cameraImages.mode, mode) << name;
-    }
+    EXPECT_EQ(Load("[Transfer]\nMode=258\n"), 0);
+    EXPECT_EQ(Settings().cameraImages.mode, VX_TRANSFER_KEEP_IN_CAMERA);
 }
 
 TEST_F(Parameters, ReplaceTheDefaultsOrThePresentSettings)

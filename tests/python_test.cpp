@@ -37,14 +37,16 @@ TEST_F(Python, OffersTheClocksThatItsLinkCarries)
     } rows[] = {
         {572, usb, 40, {30, 70, 21}, {30, 80, 26}},        {554, usb, 160, {120, 288, 22}, {120, 320, 27}},
         {543, network, 120, {120, 152, 5}, {20, 136, 10}}, {586, usb, 200, {120, 400, 14}, {120, 480, 19}},
-        {559, usb, 200, {120, 400, 14}, {120, 448, 17}},   {558, network, 120, {120, 160, 2}, {120, 120, 1}},
+        {559, usb, 200, {120, 400, 14}, {120, 448, 17}},   {558, network, 120, {120, 160, 2}, {120, 160, 2}},
     };
     for (const auto &row : rows) {
         SCOPED_TRACE(row.id);
         Bench bench(row.id, row.facts);
         EXPECT_EQ(bench.base.Chip().PixelClock(), row.standard);
         EXPECT_EQ(bench.Clocks(), row.usual);
-        bench.base.Set(Prop::MoreClocks, 1);
+        const bool hasMore = row.more != row.usual;
+        EXPECT_EQ(CodeOf([&] { bench.base.Set(Prop::MoreClocks, 1); }),
+                  hasMore ? error::none : error::notSupportedByCamera);
         EXPECT_EQ(bench.Clocks(), row.more);
 
         // At each of them the chip does what the library tells, by its own timing and by the board's.
@@ -156,6 +158,21 @@ TEST_F(Python, KneePointsOutlastANewClock)
     EXPECT_EQ(CodeOf([&] { bench.base.SetBinning({3}); }), error::notSupportedByCamera);
     hdr.Enable(false);
     EXPECT_EQ(bench[385], 0xFB1Fu);
+}
+
+TEST_F(Python, OffersOnlyClocksThatBinningAndKneePointsAllow)
+{
+    Connect("");
+    std::ofstream(folder + "/settings.ini") << "[Parameters]\nOnSemiSmallExtendedRangeSupported=1\n";
+    for (const uint16_t id : {554, 558})
+        for (const bool knees : {false, true}) {
+            Bench bench(id);
+            bench.base.Set(Prop::MoreClocks, 1);
+            knees ? bench.base.GetHdr()->Enable(true)
+                  : bench.base.SetBinning({VX_VERTICAL_2 | VX_HORIZONTAL_2});
+            for (const uint32_t mhz : bench.base.Chip().PixelClocks().list)
+                EXPECT_EQ(CodeOf([&] { bench.base.SetPixelClock(mhz); }), 0) << id << " " << mhz;
+        }
 }
 
 TEST_F(Python, FrameRateAndExposureKeepTheirPlacesWithAnotherClock)

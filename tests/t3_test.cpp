@@ -199,6 +199,7 @@ TEST_F(T3Calibration, DecidesWhichClocksThereAre)
     Bench bench(384, 0x40, File());
     const Clocks clocks = bench.Open().Chip().PixelClocks();
     EXPECT_EQ(std::pair(clocks.min, clocks.max), std::pair(20u, 40u));
+    EXPECT_EQ(clocks.List().size(), 20u); // without 30
     EXPECT_EQ(bench.SetClock(40), 0);
     EXPECT_EQ(bench.SetClock(30), error::invalidParameter);
     EXPECT_EQ(bench.Register(samplePlace), 40u);

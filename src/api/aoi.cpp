@@ -211,14 +211,20 @@ uint32_t GetListCapacity(CDevice &camera)
     return static_cast<uint32_t>(camera.Sensor().Chip().RulesOfAreas().capacity);
 }
 
-// ---- The old form of a list, for sensors that read whole lines
+// ---- The old forms of a list. One is for sensors that read whole lines.
 
 bool ReadsStripes(CDevice &camera) { return camera.Sensor().Chip().RulesOfAreas().AreStripes(); }
+bool HasGrid(CDevice &camera) { return camera.Sensor().Chip().RulesOfAreas().strips == Size{2, 2}; }
+uint32_t GetOldForms(CDevice &camera)
+{
+    return (HasGrid(camera) ? VX_AOI_FORM_GRID : 0) | (ReadsStripes(camera) ? VX_AOI_FORM_STRIPES : 0);
+}
 
-// Sensors that don't read whole lines ignore the call.
+// Sensors with neither of the old forms ignore the call, as that for a grid.
 void SetStripes(CDevice &camera, std::span<std::byte> record)
 {
-    if (!ReadsStripes(camera)) return;
+    if (!GetOldForms(camera)) return;
+    Require(ReadsStripes(camera), error::notSupported);
     std::array<VxStripe, 8> stripes;
     Require(record.size() == sizeof stripes);
     Require(!camera.sequencer.IsInUse(), error::notSupported);
@@ -251,19 +257,12 @@ void ResetStripes(CDevice &camera)
     ResetList(camera);
 }
 
-// ---- The old form of a list of two columns and two rows
+// ---- The other old form: two columns and two rows
 
-bool HasGrid(CDevice &camera) { return camera.Sensor().Chip().RulesOfAreas().strips == Size{2, 2}; }
-uint32_t GetOldForms(CDevice &camera)
-{
-    return (HasGrid(camera) ? VX_AOI_FORM_GRID : 0) | (ReadsStripes(camera) ? VX_AOI_FORM_STRIPES : 0);
-}
-
-// Sensors with neither of the old forms ignore the call.
 void SetGrid(CDevice &camera, std::span<std::byte> record)
 {
-    Require(!ReadsStripes(camera), error::notSupported);
-    if (!HasGrid(camera)) return;
+    if (!GetOldForms(camera)) return;
+    Require(HasGrid(camera), error::notSupported);
     VxAoiGrid grid;
     Require(record.size() == sizeof grid);
     std::memcpy(&grid, record.data(), sizeof grid);

@@ -35,7 +35,7 @@ using Balance = CAutoWBCtrl::Settings;
 using Own = Automatics::Value;
 
 constexpr uint32_t mostSpeed = 100, mostHysteresis = 10, mostSkip = 1000;
-constexpr int mostGain = 100, mostOffset = 50;
+constexpr int mostGain = 100, mostOffset = 50, mostReference = 255;
 
 // A value of a call, which may be null.
 struct Argument {
@@ -126,14 +126,14 @@ template <class Value> void Set(R r, Value Light::*member, std::type_identity_t<
 
 void SetReference(R r)
 {
-    const int level = With(reference, r).first.Whole(0);
+    const int level = With(reference, r).first.Whole(0, mostReference);
     CodeOf([&] { reference.Pass(r, level); }); // sensor may refuse
     Set(r, &Light::reference, level);
 }
 
 void GetDefaultReference(R r)
 {
-    r.Tell(r.inSensor ? r.sensor.DefaultSettings().automatics.reference : Light().reference);
+    With(reference, r).Tell(r.inSensor ? r.sensor.DefaultSettings().automatics.reference : Light().reference);
 }
 
 void SetHighestGain(R r)
@@ -179,15 +179,19 @@ R OfLibrary(R r)
     return r;
 }
 
+uint32_t SkipOf(R r) { return static_cast<uint32_t>(r.first.Whole(0)); }
+
 void SetSkip(R r)
 {
-    if (r.inSensor) return r.sensor.GetAutomatics()->Set(Own::Interval, r.first.Unsigned());
-    r.automatics.Edit([&](Settings &next) { next.brightnessSkip[r.triggered] = r.first.Unsigned(); });
+    if (r.inSensor) return r.sensor.GetAutomatics()->Set(Own::Interval, SkipOf(r));
+    r.automatics.Edit([&](Settings &next) { next.brightnessSkip[r.triggered] = SkipOf(r); });
 }
 
 void GetSkipRange(R r)
 {
-    r.inSensor ? r.TellRange(Automatics::leastInterval, Automatics::mostInterval) : r.TellRange(0, mostSkip);
+    if (!r.inSensor) return r.TellRange(0, mostSkip);
+    r.sensor.GetAutomatics()->Get(Own::Interval); // fails for a sensor without an interval
+    r.TellRange(Automatics::leastInterval, Automatics::mostInterval);
 }
 
 template <Automatics::Function function> void SwitchInSensor(R r)
@@ -279,7 +283,7 @@ void SetGainRange(R r)
 
 void SetBalanceSkip(R r)
 {
-    r.automatics.Edit([&](Settings &next) { next.balanceSkip[r.triggered] = r.first.Unsigned(); });
+    r.automatics.Edit([&](Settings &next) { next.balanceSkip[r.triggered] = SkipOf(r); });
 }
 
 void SwitchWhiteBalance(R r)

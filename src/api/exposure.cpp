@@ -70,20 +70,25 @@ void Set(CDevice &camera, double &milliseconds)
 double GetDefault(CDevice &camera) { return camera.Sensor().Chip().Kind().exposure; }
 double Get(CDevice &camera) { return camera.Sensor().GetExposure(); }
 
-template <Prop prop, class Value> void SetProp(CDevice &camera, Value value)
-{
-    Awake(camera).Set(prop, value);
-}
+void SetLongMode(CDevice &camera, uint32_t on) { Awake(camera).Set(Prop::LongExposure, on); }
 
 uint32_t GetLongMode(CDevice &camera)
 {
     return static_cast<uint32_t>(camera.Sensor().Get(Prop::LongExposure));
 }
 
-double GetLongRate(CDevice &camera)
+CSensorBase &WithLongRate(CDevice &camera)
 {
     Require(camera.Sensor().Chip().Has(Prop::LongExposureRate), error::notSupported);
-    return camera.Sensor().Get(Prop::LongExposureRate);
+    return camera.Sensor();
+}
+
+double GetLongRate(CDevice &camera) { return WithLongRate(camera).Get(Prop::LongExposureRate); }
+
+void SetLongRate(CDevice &camera, double fps)
+{
+    WithLongRate(camera);
+    Awake(camera).Set(Prop::LongExposureRate, fps);
 }
 
 sensor::PropRange SecondRange(CDevice &camera)
@@ -131,13 +136,13 @@ constexpr Command commands[] = {
     Row<Part<LongExposures, &Range::step>>(VX_EXPOSURE_GET_LONG_STEP),
     Row<Whole<LongExposures>>(VX_EXPOSURE_GET_LONG_RANGE),
     Row<GetLongMode>(VX_EXPOSURE_GET_LONG_MODE),
-    Row<SetProp<Prop::LongExposure, uint32_t>>(VX_EXPOSURE_SET_LONG_MODE),
+    Row<SetLongMode>(VX_EXPOSURE_SET_LONG_MODE),
     Row<GetStandardSecond>(VX_EXPOSURE_GET_SECOND_DEFAULT),
     Row<GetSecondRange>(VX_EXPOSURE_GET_SECOND_RANGE),
     Row<GetSecond>(VX_EXPOSURE_GET_SECOND),
     Row<SetSecond>(VX_EXPOSURE_SET_SECOND),
     Row<GetLongRate>(VX_EXPOSURE_GET_LONG_RATE),
-    Row<SetProp<Prop::LongExposureRate, double>>(VX_EXPOSURE_SET_LONG_RATE),
+    Row<SetLongRate>(VX_EXPOSURE_SET_LONG_RATE),
 };
 
 } // namespace

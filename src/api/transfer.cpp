@@ -34,7 +34,11 @@ constexpr Command timeCommands[] = {
     Row<GetTimeRange>(VX_TRANSFER_GET_PACKET_INTERVAL_RANGE),
 };
 
-void SetMode(CDevice &camera, uint32_t mode) { camera.capture.cameraImages.Apply({mode}); }
+void SetMode(CDevice &camera, uint32_t mode)
+{
+    Require(mode == VX_TRANSFER_TO_HOST || mode == VX_TRANSFER_KEEP_IN_CAMERA);
+    camera.capture.cameraImages.Apply({mode});
+}
 uint32_t GetMode(CDevice &camera) { return camera.capture.cameraImages.GetSettings().mode; }
 uint32_t GetModes(CDevice &camera) { return camera.capture.cameraImages.SupportedModes(); }
 

@@ -124,8 +124,9 @@ int vx_SetExternalTrigger(uint32_t handle, int32_t mode)
         if (mode == VX_TRIGGER_ASK_SUPPORTED)
             return Value(static_cast<int>(camera.GetBoardFacts().TriggerModes() &
                                           camera.Sensor().Chip().Kind().logic.triggerModes));
-        Require((mode & VX_TRIGGER_KIND) != VX_TRIGGER_OFF || !camera.sequencer.IsInUse(),
-                error::notSupported);
+        const bool off = (mode & VX_TRIGGER_KIND) == VX_TRIGGER_OFF;
+        Require(!off || !(mode & ~VX_TRIGGER_LIVE)); // other bits beside a kind of trigger mean nothing
+        Require(!off || !camera.sequencer.IsInUse(), error::notSupported);
         camera.Sensor().CheckTrigger(static_cast<uint32_t>(mode));
         camera.capture.SetTriggerMode(static_cast<uint32_t>(mode));
         return {};

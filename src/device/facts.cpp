@@ -5,6 +5,10 @@
 
 namespace {
 
+// A board 0x62 without a memory can do less for triggers and flash. Its shorter flash tells that it is one.
+constexpr uint32_t usualFlash = 4'000'000, flashWithoutMemory = 1'000'000; // µs, the longest
+bool LacksMemory(const sensor::BoardFacts &board) { return board.longestFlash == flashWithoutMemory; }
+
 // Network boards have two lines, whatever they tell, unless their kind has none or six.
 uint32_t LinesOf(const sensor::BoardFacts &board)
 {
@@ -97,8 +101,8 @@ sensor::BoardFacts ReadBoardFacts(CDriver &driver, const devicedriver::DeviceSta
         .persistentMemory = link.HasPersistentMemory(),
         .anyClock = (status.extension & status.anyClock) != 0,
         .longestFlash = devicedriver::KindOfBoard(status.boardType).smallLogic && !(link.flags & 0x300)
-                            ? 1'000'000U
-                            : 4'000'000U,
+                            ? flashWithoutMemory
+                            : usualFlash,
         .signals = driver.GetFeatures() ? std::optional(ReadSignals(driver)) : std::nullopt,
     };
 }
@@ -108,6 +112,7 @@ CaptureFacts CaptureFactsOf(const sensor::BoardFacts &board, const sensor::Senso
 {
     const sensor::Model &model = sensor.Kind();
     const auto &signals = board.signals;
+    const bool wholeLogic = !board.Kind().smallLogic, lacksMemory = LacksMemory(board);
     return {
         .boardType = board.type,
         .abilities = board.abilities,
@@ -118,7 +123,8 @@ CaptureFacts CaptureFactsOf(const sensor::BoardFacts &board, const sensor::Senso
         .frames = model.frames,
         .fullRateLink = board.fullRateLink,
         .sequencerTrailer = board.fullRateLink && board.Has(devicedriver::SequencerCommand::ability),
-        .framesPerTrigger = signals ? signals->framesPerTrigger : board.IsUsb3() || board.IsNetwork(),
+        .framesPerTrigger =
+            signals ? signals->framesPerTrigger : board.IsNetwork() || (board.IsUsb3() && !lacksMemory),
         .globalShutter = model.globalShutter,
         .earlyFlash = board.anyClock,
         .longestFlash = board.longestFlash,
@@ -126,7 +132,7 @@ CaptureFacts CaptureFactsOf(const sensor::BoardFacts &board, const sensor::Senso
         .flashFunctions = FlashFunctionsOf(board, model),
         .triggerModes = TriggerModesOf(board, model),
         .debounce =
-            signals ? signals->debounce : model.logic.debounceOnSmallLogic || !board.Kind().smallLogic,
+            signals ? signals->debounce : !lacksMemory && (model.logic.debounceOnSmallLogic || wholeLogic),
         .triggeredLive = model.logic.triggeredLive,
     };
 }

@@ -20,6 +20,13 @@ Curve Combine(const renderer::Toning &toning)
     return (toning.curve ? toning.curve : Curve::Straight())->WithGamma(toning.gamma);
 }
 
+// Whether the conversion passes samples on without a curve: YCbCr as the camera sends it, and raw ones.
+bool LeavesCurveOut(const CurveFacts &facts)
+{
+    const PixelLayout &layout = formats::LayoutOf(facts.colorMode);
+    return layout.family == PixelLayout::YCbCr && (layout.raw || facts.color == formats::ColorKind::YCbCr);
+}
+
 VxLutSupport SupportOf(const CurveWishes &wishes, const CurveFacts &facts)
 {
     const bool raw = facts.IsRaw(), grey = facts.IsGreyOfMono();
@@ -35,7 +42,7 @@ VxLutSupport SupportOf(const CurveWishes &wishes, const CurveFacts &facts)
 
     if (devicedriver::InterfaceOf(facts.boardType) == devicedriver::interface::talvo) return support;
     if (converted) support.conversion_channels = grey ? 1 : 3;
-    support.conversion = converted && !raw;
+    support.conversion = converted && !raw && !LeavesCurveOut(facts);
     if (support.conversion)
         support.conversion_bits = std::clamp<uint32_t>(formats::LayoutOf(facts.colorMode).bits[0], 8, 12);
     return support;
@@ -60,7 +67,11 @@ uint32_t StateOf(const CurveWishes &wishes, const CurveFacts &facts, const VxLut
     const uint32_t what =
         (wishes.Toning().curve ? VX_LUT_WITH_CURVE : 0) | (wishes.gamma != 1 ? VX_LUT_WITH_GAMMA : 0);
     if (!what) return 0;
-    if (wishes.place == VX_LUT_PLACE_OLD) return OldState(what, wishes, facts);
+    if (wishes.place == VX_LUT_PLACE_OLD) {
+        const uint32_t word = OldState(what, wishes, facts);
+        const bool lost = (word & VX_LUT_IN_CONVERSION) && LeavesCurveOut(facts);
+        return lost ? uint32_t{VX_LUT_NOT_APPLIED} : word;
+    }
     if (support.camera && wishes.place != VX_LUT_PLACE_CONVERSION) return what | VX_LUT_IN_CAMERA;
     if (support.conversion && wishes.place != VX_LUT_PLACE_CAMERA) return what | VX_LUT_IN_CONVERSION;
     return VX_LUT_NOT_APPLIED;

@@ -172,6 +172,11 @@ void CSensorBase::SetBlackLevel(bool automatic, uint8_t offset)
 
 uint32_t CSensorBase::GetSupportedTestImages() const { return chip->Kind().testImages | owner.TestImages(); }
 
+static std::pair<uint32_t, uint32_t> TestImageRangeOfBoard(uint32_t image)
+{
+    return {0, image == VX_TEST_IMAGE_CHESSBOARD ? 7 : 0};
+}
+
 std::pair<uint32_t, uint32_t> CSensorBase::GetTestImageValueRange(uint32_t image) const
 {
     const Model &row = chip->Kind();
@@ -183,7 +188,7 @@ std::pair<uint32_t, uint32_t> CSensorBase::GetTestImageValueRange(uint32_t image
     Require(row.byBoard.testRanges || (image && owner.Facts().HasNewerLogic()), error::notSupportedByCamera);
     Require((image & owner.TestImages()) != 0);
     Require(image == VX_TEST_IMAGE_CHESSBOARD, error::notSupported);
-    return {0, 7};
+    return TestImageRangeOfBoard(image);
 }
 
 void CSensorBase::CheckTestImage(const TestImage &test) const
@@ -192,7 +197,8 @@ void CSensorBase::CheckTestImage(const TestImage &test) const
     const bool bySensor = test.image & chip->Kind().testImages;
     Require(std::has_single_bit(test.image) && (bySensor || (test.image & owner.TestImages())),
             error::notSupportedByCamera);
-    const auto [least, most] = bySensor ? chip->TestImageRange(test.image) : std::pair(0u, 0u);
+    const auto [least, most] =
+        bySensor ? chip->TestImageRange(test.image) : TestImageRangeOfBoard(test.image);
     Require(least == most || (test.value >= least && test.value <= most));
 }
 

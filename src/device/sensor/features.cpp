@@ -64,7 +64,7 @@ uint32_t GetStandardWord(Parts &parts)
     return 0;
 }
 
-void HasI2cCommand(Parts &parts, uint32_t &answer) { answer |= parts.board.Facts().IsUsb3(); }
+uint32_t HasI2cCommand(Parts &parts) { return parts.board.Facts().IsUsb3(); }
 
 void SetI2cCommand(Parts &parts, I2cCommand command)
 {
@@ -74,15 +74,30 @@ void SetI2cCommand(Parts &parts, I2cCommand command)
     Keep<I2cCommand, ability::i2cCommand>(parts, command);
 }
 
+// What sensors of any family may take.
+constexpr struct {
+    Prop prop;
+    uint32_t features;
+} common[] = {
+    {Prop::GlobalShutter, VX_SHUTTER_ROLLING | VX_SHUTTER_GLOBAL_START},
+    {Prop::GainStage, VX_FEATURE_CAN_GAIN_STAGE},
+    {Prop::CaptureOption, VX_FEATURE_CAN_CAPTURE_OPTION},
+    {Prop::LevelTrigger, VX_FEATURE_CAN_LEVEL_TRIGGER},
+    {Prop::MoreClocks, VX_FEATURE_CAN_MORE_CLOCKS},
+};
+
 uint32_t GetSupported(Parts &parts)
 {
+    uint32_t word = parts.chip.Features();
+    for (const auto &[prop, bits] : common)
+        if (parts.chip.Has(prop)) word |= bits;
     const BoardFacts &facts = parts.board.Facts();
     Packet question(Packet::GetFirmwareFlags);
     constexpr uint8_t firmwareBit = 4;
     const bool byFirmware = CodeOf([&] { parts.board.Driver().Ask(question, 14, 14); }) == error::none &&
                             (question.Get(6) & firmwareBit);
     constexpr uint32_t newerLogic = 0x2000000, announced = 0x4000000; // bits that no command belongs to
-    return parts.chip.Features() | (parts.chip.RulesOfPartialReadout() ? VX_FEATURE_CAN_PARTIAL_READOUT : 0) |
+    return word | (parts.chip.RulesOfPartialReadout() ? VX_FEATURE_CAN_PARTIAL_READOUT : 0) |
            (facts.Has(ability::triple) ? VX_FEATURE_CAN_BOARD_RECORD : 0) |
            (facts.Has(ability::word) ? VX_FEATURE_CAN_BOARD_WORD : 0) |
            (facts.persistentMemory && facts.Kind().memorySwitch ? VX_FEATURE_CAN_MEMORY_MODE : 0) |

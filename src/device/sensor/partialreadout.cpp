@@ -116,7 +116,7 @@ VxIntegerRange PartialReadoutRules::FirstRange(const PartialReadout &readout) co
 
 PartialReadout PartialReadoutRules::SetFirst(PartialReadout readout, int line) const
 {
-    Require(readout.mode, error::notSupported);
+    Require(readout.mode || placedBefore, error::notSupported);
     if (line == readout.first) return readout;
     Require(line >= 0 && line <= sensorHeight - readout.lines);
     Require(line % step == 0 || (IsPairOfLines(readout, *this) && readout.second));

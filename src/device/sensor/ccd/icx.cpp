@@ -87,7 +87,8 @@ public:
         constexpr uint32_t toLeft = moves, toRight = moves + 1;
         if (number >= toLeft)
             return Reprogram([&] {
-                if (number <= toRight) state.shift = number == toLeft ? -value : value;
+                const int columns = IsColor() ? value & ~1 : value; // keeps the pattern of the colours
+                if (number <= toRight) state.shift = number == toLeft ? -columns : columns;
             });
         const int address = static_cast<int>(number);
         chip.SetHalf(address, value);
@@ -96,10 +97,12 @@ public:
 
     // ---- Time
 
+    // If a camera may open without a calibration, it keeps the clock for which the chip's program is made.
     Clocks PixelClocks() const override
     {
         const uint32_t least = std::clamp(calibration.FirstClock(), leastClock, mostClock);
-        return {least, mostClock, std::max(least, standardClock)};
+        const uint32_t standard = std::max(least, standardClock);
+        return mayLackCalibration ? Clocks{standard, standard, standard} : Clocks{least, mostClock, standard};
     }
     double DefaultFrameRate() const override { return row.frameRate; }
 
@@ -184,13 +187,6 @@ private:
     {
         const int least = IsColor() ? row.leastGainCode.color : row.leastGainCode.mono;
         return least + (largestGainCode - least) * gain / 100;
-    }
-
-    // If a camera may open without a calibration, it keeps the clock for which the chip's program is made.
-    void SettleClock() override
-    {
-        Require(!mayLackCalibration || state.clockMHz == PixelClocks().standard);
-        Programmed::SettleClock();
     }
 
     void ChooseFrameRate(double fps) override

@@ -157,8 +157,7 @@ void T3Sensor::SettleClock()
 {
     Require(calibration.has_value(), error::notCalibrated);
     Programmed::SettleClock();
-    Require(takesUncalibrated || calibration->calibrated[state.clockMHz]);
-    Require(calibration->HasValuesFor(state.clockMHz));
+    Require(HasClock(state.clockMHz)); // an unlocked one may lack its values
 }
 
 void T3Sensor::ChooseFrameRate(double fps)
@@ -312,7 +311,12 @@ void T3Sensor::SwitchLink()
 
 // ---- Calibration
 
-// Only calibrated clocks are on offer.
+bool T3Sensor::HasClock(uint32_t mhz) const
+{
+    return (takesUncalibrated || calibration->calibrated[mhz]) && calibration->HasValuesFor(mhz);
+}
+
+// Only clocks that the calibration knows are on offer: a range, or a list if there are gaps.
 void T3Sensor::ReadBack()
 {
     clocks = {CcdCalibration::leastClock, row->highestClock, 21};
@@ -325,11 +329,15 @@ void T3Sensor::ReadBack()
     } else if (!calibration || !calibration->version) {
         return calibration.reset();
     }
-    clocks.min = std::max(clocks.min, calibration->first);
-    clocks.max = calibration->last;
-    clocks.standard = std::clamp(clocks.standard, clocks.min, clocks.max);
-    for (uint32_t *clock : {&clocks.min, &clocks.standard})
-        while (!takesUncalibrated && !calibration->calibrated[*clock]) ++*clock;
+    std::vector<uint32_t> known;
+    for (uint32_t mhz = std::max(clocks.min, calibration->first); mhz <= calibration->last; mhz++)
+        if (HasClock(mhz)) known.push_back(mhz);
+    if (known.empty()) return calibration.reset();
+    const auto standard = std::ranges::lower_bound(known, clocks.standard);
+    clocks.min = known.front();
+    clocks.max = known.back();
+    clocks.standard = standard == known.end() ? clocks.max : *standard;
+    if (known.size() <= clocks.max - clocks.min) clocks.step = 0, clocks.list = std::move(known);
 }
 
 void T3Sensor::Calibrate()

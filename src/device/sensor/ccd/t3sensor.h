@@ -73,6 +73,7 @@ private:
     void SendTogether(const RegisterBatch &batch);
 
     void ReadBack() override; // reads the calibration
+    bool HasClock(uint32_t mhz) const;
     void Calibrate();
     char ReadVoltageCode() const;
     void SetVoltage(char code) const;

@@ -128,8 +128,7 @@ void CmosisSensor::Accompany(Prop prop)
 
 uint32_t CmosisSensor::Features() const
 {
-    return VX_FEATURE_CAN_GAIN_STAGE | VX_FEATURE_CAN_CAPTURE_OPTION | VX_FEATURE_CAN_BIT_DEPTH |
-           VX_FEATURE_CAN_TEMPERATURE |
+    return VX_FEATURE_CAN_BIT_DEPTH | VX_FEATURE_CAN_TEMPERATURE |
            (CorrectsNoise() && HasFactoryTable() ? VX_FEATURE_CAN_NOISE_CORRECTION : 0);
 }
 

@@ -52,6 +52,7 @@ PartialReadoutRules E2vSensor::OwnReadoutRules() const
             .step = step,
             .color = IsColor(),
             .mostLines = std::clamp(aoi.Height() - 1, step, model.size.height),
+            .placedBefore = !Is(Prop::LineScan),
             .takesMirror = true,
             .tellsHeight = true};
 }

@@ -7,8 +7,9 @@ using namespace imx;
 
 AreaRules ImxSensor::RulesOfAreas() const
 {
+    if (!row.areas || board.Facts().secondLink) return {};
     const AoiLimits limits = Limits();
-    return {.capacity = board.Facts().secondLink ? 0u : row.areas,
+    return {.capacity = row.areas,
             .sensor = model.size,
             .strips = {map.window.count, map.window.count},
             .leastArea = row.leastArea,

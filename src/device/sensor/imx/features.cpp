@@ -16,15 +16,7 @@ double PercentAbove1(double stage) { return std::round((stage - 1) * 100); }
 
 } // namespace
 
-uint32_t ImxSensor::Features() const
-{
-    const BoardFacts &facts = board.Facts();
-    uint32_t word = row.features;
-    if (!row.tenBits) word &= ~uint32_t{VX_FEATURE_CAN_BIT_DEPTH};
-    if (row.overhead.extended && facts.IsNetwork()) word |= VX_FEATURE_CAN_MORE_CLOCKS;
-    if (facts.Kind().smallLogic) word &= ~row.missingOnSmallLogic;
-    return word;
-}
+uint32_t ImxSensor::Features() const { return row.tenBits ? VX_FEATURE_CAN_BIT_DEPTH : 0; }
 
 std::optional<PropRange> ImxSensor::RangeOf(Prop prop) const
 {
@@ -35,16 +27,15 @@ std::optional<PropRange> ImxSensor::RangeOf(Prop prop) const
         return PropRange{.max = std::numeric_limits<double>::max(), .step = 0};
     if (prop == Prop::GainBoost || prop == Prop::FixedFrame) return PropRange();
     if (prop == Prop::CaptureOption || prop == Prop::LevelTrigger) return atStandstill;
-    if (prop == Prop::GainStage && (Features() & VX_FEATURE_CAN_GAIN_STAGE))
+    if (prop == Prop::GainStage && row.mostGainStage)
         return PropRange{0, double(row.mostGainStage), 1, PercentAbove1(StandardGainStage())};
     const BoardFacts &facts = board.Facts();
     if (prop == Prop::ShutterOption && generation.lateTrigger &&
         (facts.Kind().largeLogic || facts.persistentMemory))
         return PropRange{.max = UINT32_MAX, .frames = Frames::Stop};
-    if (prop == Prop::BitDepth && (Features() & VX_FEATURE_CAN_BIT_DEPTH))
+    if (prop == Prop::BitDepth && row.tenBits)
         return PropRange{VX_BIT_DEPTH_10, VX_BIT_DEPTH_12, 2, double(row.standardDepth), Frames::End};
-    if (prop == Prop::MoreClocks && (Features() & VX_FEATURE_CAN_MORE_CLOCKS))
-        return PropRange{.frames = Frames::End};
+    if (prop == Prop::MoreClocks && HasMoreClocks()) return PropRange{.frames = Frames::End};
     return {};
 }
 

@@ -92,6 +92,7 @@ private:
     template <class Value> Value ByLink(Value slow, Value network, Value fast) const;
     uint32_t StandardClock() const;
     uint32_t HighestClock() const;
+    bool HasMoreClocks() const;
     bool IsOffered(const imx::Clock &clock) const;
     const imx::ClockTable &AllClocks() const { return clocks[state.depth == VX_BIT_DEPTH_12]; }
     imx::Clock NearestClock(uint32_t mhz) const;

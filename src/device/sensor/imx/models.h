@@ -90,12 +90,6 @@ struct GainPoint {
 };
 inline constexpr GainPoint linearColors[] = {{0, 1}, {100, 5}};
 
-// The bits of VX_FEATURE_GET_SUPPORTED that IMX sensors have.
-namespace can {
-inline constexpr uint32_t stage = VX_FEATURE_CAN_GAIN_STAGE, level = VX_FEATURE_CAN_LEVEL_TRIGGER;
-inline constexpr uint32_t all = stage | level | VX_FEATURE_CAN_CAPTURE_OPTION | VX_FEATURE_CAN_BIT_DEPTH;
-} // namespace can
-
 // Some chips are told the width a second time. They want it as it is while the picture is unbinned, or
 // unreduced, and doubled otherwise; with `twice` always doubled.
 enum class OutputWidth : uint8_t { none, unbinned, unreduced, twice };
@@ -157,10 +151,9 @@ struct ImxModel {
     std::span<const GainPoint> colorGains = linearColors;
     double mostGain = 0; // not 0: all gains grow exponentially, and the master gain up to this factor
     double gainStage = 1.24, longGainStage = 1.36; // a further factor, without and with long exposure
-    uint8_t mostGainStage = 50;                    // percent above 1 that applications may set
+    uint8_t mostGainStage = 50;                    // percent above 1 that applications may set; 0: none
 
     // Features.
-    uint32_t features = can::all, missingOnSmallLogic = 0;
     bool secondPlace = false;      // a partial readout may take lines from two places
     bool partialMirrored = false;  // a partial readout may be mirrored
     bool exclusiveOption = false;  // the capture option excludes partial readout and several areas

@@ -67,6 +67,15 @@ bool ImxSensor::IsOffered(const Clock &clock) const
     return Is(Prop::LongExposure) && std::ranges::count(row.longExposureClocks, clock.mhz);
 }
 
+// USB cameras run at the usual clocks. To some network cameras the link can't carry what is beyond them.
+bool ImxSensor::HasMoreClocks() const
+{
+    return board.Facts().IsNetwork() &&
+           std::ranges::any_of(std::views::values(AllClocks()), [this](const Clock &clock) {
+               return clock.kind == Clock::extended && clock.mhz <= HighestClock();
+           });
+}
+
 Clocks ImxSensor::PixelClocks() const
 {
     std::vector<uint32_t> offered;

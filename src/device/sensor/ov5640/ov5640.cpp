@@ -62,39 +62,15 @@ std::optional<PropRange> Ov5640::RangeOf(Prop prop) const
     return RangeIf(prop == Prop::HardwareGamma, {.standard = 1});
 }
 
-// Commands that only other modules know mostly do nothing, and succeed.
 void Ov5640::Command(Group group, uint32_t number, std::span<std::byte> record)
 {
     if (RunModuleCommand(*this, group, number, record)) return;
-    const auto isIn = [=](uint32_t first, uint32_t last) { return number >= first && number <= last; };
-    const auto answer = [=](uint32_t value) {
-        Require(record.data(), error::nullPointer);
-        Require(record.size() == sizeof value);
-        std::ranges::copy(BytesOf(value), record.begin());
-    };
-    switch (group) {
-    case Group::Feature:
-        return Require(isIn(VX_FEATURE_SET_MOVIE_PATH, VX_FEATURE_GET_MOVIE_PATH_DEFAULT) ||
-                       isIn(VX_FEATURE_GET_NOISE_MODE, VX_FEATURE_GET_NOISE_MODE_DEFAULT) ||
-                       isIn(VX_FEATURE_SET_OUTPUT_SWITCH, VX_FEATURE_GET_OUTPUT_SWITCH_DEFAULT) ||
-                       isIn(VX_FEATURE_GET_MODULE_TIME, VX_FEATURE_HAS_MODULE_TIME));
-    case Group::Focus:
-        Require(number == VX_FOCUS_GET_AREA_COUNT, error::notSupported);
-        return answer(1);
-    case Group::Zoom:
-        Fail(error::notSupported);
-    case Group::FaceDetection:
-        Require(!isIn(8, 9), error::notSupported); // numbers that no module has
-        Require(!isIn(VX_FACE_HOLD, VX_FACE_RELEASE), error::notSupported);
-        Require(number <= VX_FACE_GET_HEIGHT && number != VX_FACE_GET_HELD);
-        [[fallthrough]];
-    case Group::ImageStabilization:
-        return number == VX_STABILIZATION_GET_SUPPORTED ? answer(0) : void(); // or VX_FACE_GET_SUPPORTED
-    case Group::ScenePreset:
-        return number == VX_SCENE_GET_SUPPORTED ? answer(0) : void();
-    default:
-        Sensor::Command(group, number, record);
-    }
+    const bool areas = group == Group::Focus && number == VX_FOCUS_GET_AREA_COUNT;
+    const bool scenes = group == Group::ScenePreset && number == VX_SCENE_GET_SUPPORTED;
+    if (!areas && !scenes) return Sensor::Command(group, number, record);
+    Require(record.data(), error::nullPointer);
+    Require(record.size() == sizeof(uint32_t));
+    std::ranges::copy(BytesOf(uint32_t(areas)), record.begin());
 }
 
 // ---- Life

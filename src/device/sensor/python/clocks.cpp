@@ -51,7 +51,8 @@ std::vector<uint32_t> PythonSensor::ClockList(bool calibrating) const
 {
     const BoardFacts &facts = board.Facts();
     const uint32_t mode = board.ColorMode();
-    const bool network = facts.IsNetwork(), plain = formats::IsPlain(mode), binned = state.binning.bits != 0;
+    const bool network = facts.IsNetwork(), plain = formats::IsPlain(mode);
+    const bool longRows = state.binning.bits || state.hdr.on;
     const bool more = calibrating || (Is(Prop::MoreClocks) && (plain || series.kind != Series::large));
     const bool low = more && (calibrating || Opts(lowClocks) || (network && series.kind == Series::small));
     const bool boardConverts = !calibrating && board.ConvertsInCamera();
@@ -60,17 +61,16 @@ std::vector<uint32_t> PythonSensor::ClockList(bool calibrating) const
     if (series.kind == Series::tiny) {
         most = more ? 80 : network || (facts.IsUsb3() && facts.persistentMemory) ? 70 : 30;
     } else if (series.kind == Series::small) {
-        const bool longRows = binned || state.hdr.on;
         if (!more)
             most = !network ? usualOfSmall : plain ? 152 : 136;
         else
-            most = network ? (longRows ? 120 : 136) : (longRows ? 312 : 320);
+            most = !network ? 320 : longRows ? 120 : 136;
         if (boardConverts) most = std::min(most, more && !low ? 256u : 200u);
     } else {
         if (network)
             most = plain && !more ? 160 : 120;
         else
-            most = !more ? usualOfLarge : IsColor() ? 448 : binned ? 464 : 480;
+            most = !more ? usualOfLarge : IsColor() ? 448 : 480;
         if (boardConverts) most = std::min(most, 200u);
     }
 
@@ -84,6 +84,8 @@ std::vector<uint32_t> PythonSensor::ClockList(bool calibrating) const
         for (uint32_t &mhz : list)
             if (mhz > usualOfLarge) mhz += (mhz - usualOfLarge) / 4;
     }
+    if (longRows && !calibrating)
+        std::erase_if(list, [this](uint32_t mhz) { return ClockOf(mhz).shortRows; });
     return list;
 }
 

@@ -20,9 +20,7 @@ constexpr uint32_t registerCount = 512;
 
 uint32_t PythonSensor::Features() const
 {
-    return VX_FEATURE_CAN_GAIN_STAGE | VX_FEATURE_CAN_CAPTURE_OPTION |
-           (offersMoreClocks ? VX_FEATURE_CAN_MORE_CLOCKS : 0) |
-           (state.automaticBlackLevel ? VX_FEATURE_CAN_NOISE_CORRECTION : 0);
+    return state.automaticBlackLevel ? VX_FEATURE_CAN_NOISE_CORRECTION : 0;
 }
 
 std::optional<PropRange> PythonSensor::RangeOf(Prop prop) const

@@ -92,7 +92,7 @@ constexpr Model Common(std::string_view name, const Series &series, const char *
             .blackLevelKinds = {.switches = true},
             .automaticBlackLevel = true,
             .testImages = VX_TEST_IMAGE_WHITE | VX_TEST_IMAGE_BLACK | VX_TEST_IMAGE_GREY |
-                          VX_TEST_IMAGE_COLUMN_TEST | (isTiny ? 0u : uint32_t{VX_TEST_IMAGE_VERTICAL_BARS}),
+                          uint32_t{isTiny ? VX_TEST_IMAGE_COLUMN_TEST : VX_TEST_IMAGE_VERTICAL_BARS},
             .withoutTestValue = error::notSupported,
             .hotPixels = {.boardRepairsRaw = false},
             .byBoard = allItCan,

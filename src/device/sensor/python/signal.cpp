@@ -71,7 +71,6 @@ void PythonSensor::CheckTestImage() const
 {
     const auto [image, value] = OwnTestImage();
     if (series.kind == Series::tiny) return;
-    Require(image != VX_TEST_IMAGE_COLUMN_TEST, error::notSupported);
     Require(value == 0 || image == VX_TEST_IMAGE_GREY || !image);
 }
 
