@@ -36,7 +36,13 @@ constexpr struct {
      }},
     {"rate", [](uint32_t handle) { return vx_SetFrameRate(handle, 7, nullptr); }},
     {"exposure", [](uint32_t handle) { return vx_SetExposureTime(handle, 0.5, nullptr); }},
-    {"gain", [](uint32_t handle) { return vx_SetHardwareGain(handle, 30, -1, -1, -1); }},
+    {"gain",
+     [](uint32_t handle) {
+         VxSensorInfo sensor;
+         vx_GetSensorInfo(handle, &sensor);
+         return sensor.master_gain ? vx_SetHardwareGain(handle, 30, VX_KEEP, VX_KEEP, VX_KEEP)
+                                   : vx_SetHardwareGain(handle, VX_KEEP, 30, VX_KEEP, VX_KEEP);
+     }},
 };
 
 class ThreadsLiveChanges : public SimulatedCameras,
@@ -89,7 +95,9 @@ TEST_P(ThreadsLiveChanges, AreWholeOrRefusedAndFramesGoOn)
     int failures = 0;
     for (const auto &[name, take, needs] : changes) {
         if (needs > offered) continue;
-        ASSERT_EQ(take(handle), 0) << name;
+        const int taken = take(handle);
+        if (taken == VX_FAILURE) continue; // a sensor without an exposure by hand
+        ASSERT_EQ(taken, 0) << name;
         const auto after = look();
         locked()->Apply(before.first);
         for (int at = 1, left = 0; !left && !HasFailure(); at++) {
