@@ -120,12 +120,16 @@ void ProgrammedSensor::EndWishes()
 {
     Setup &state = Editable();
     auto &[view, frameRate, exposure, triggered, untriggered] = state.wishes;
-    const auto rounds = [](double asked, double got, const Range &range) {
-        return asked >= range.min && asked <= range.max && std::abs(asked - got) < range.step;
+    const auto isJudged = [](const Wishes::Wish &wish, double now) {
+        return wish.asked == now || (wish.kept && wish.got == now);
     };
-    if (frameRate.asked != state.frameRate && !rounds(1 / frameRate.asked, 1 / state.frameRate, FrameTimes()))
+    const auto rounds = [](double asked, double now, const Range &range) {
+        return asked >= range.min && asked <= range.max && std::abs(asked - now) < range.step;
+    };
+    if (!isJudged(frameRate, state.frameRate) &&
+        !rounds(1 / frameRate.asked, 1 / state.frameRate, FrameTimes()))
         frameRate.asked = state.frameRate;
-    if (exposure.asked != state.exposure && !rounds(exposure.asked, state.exposure, Exposures())) {
+    if (!isJudged(exposure, state.exposure) && !rounds(exposure.asked, state.exposure, Exposures())) {
         untriggered = state.triggered && !triggered ? exposure.asked : 0;
         exposure.asked = state.exposure;
     }
