@@ -122,6 +122,10 @@ TEST_F(ImageFile, ConvertsDeepAndPackedPixels)
         {Type::Bmp, VX_CM_UYVY_PACKED, 16, {128, 116, 128, 116}, {116, 116, 116}},
         {Type::Jpeg, VX_CM_BGRA8_PACKED, 32, {10, 20, 30, 40}, {10, 20, 30}},
         {Type::Jpeg, VX_CM_BGR565_PACKED, 16, {0x1F, 0xF8}, {0xF8, 0, 0xF8}},
+        {Type::Jpeg, VX_CM_RGB8_PACKED, 24, {30, 20, 10}, {10, 20, 30}},
+        {Type::Jpeg, VX_CM_RGBA8_PACKED, 32, {30, 20, 10, 40}, {10, 20, 30}},
+        {Type::Jpeg, VX_CM_RGB10_PACKED, 32, {0xFF, 0x03, 0, 0x20}, {128, 0, 255}},
+        {Type::Bmp, VX_CM_RGB8_PACKED, 24, {30, 20, 10}, {10, 20, 30}},
         {Type::Jpeg, VX_CM_MONO12, 12, {0x34, 0x0A}, {0xA3, 0xA3, 0xA3}},
         {Type::Jpeg, VX_CM_BGR10_UNPACKED, 48, {0x80, 0x01, 0, 0x02, 0xFF, 0x03}, {0x60, 0x80, 0xFF}},
     };
@@ -133,6 +137,22 @@ TEST_F(ImageFile, ConvertsDeepAndPackedPixels)
         imagefile::Load(file, loaded.image).CopyTo(loaded.image);
         for (size_t i = 0; i < 9; i++)
             EXPECT_NEAR(loaded.memory[i], c.read[i % 3], c.type == Type::Jpeg ? 3 : 0) << i;
+    }
+}
+
+TEST_F(ImageFile, GivesColorsInTheOrderOfTheMemory)
+{
+    const std::vector<uint8_t> redFirst{30, 20, 10, 40}, blueFirst{10, 20, 30, 40};
+    for (const Type type : {Type::Bmp, Type::Png, Type::Jpeg}) {
+        Sample saved(32, VX_CM_RGBA8_PACKED, 1, 1), same(saved), other(32, VX_CM_BGRA8_PACKED, 1, 1);
+        std::ranges::copy(redFirst, saved.memory.begin());
+        imagefile::Save(saved.image, type, file, 100);
+        for (Sample *loaded : {&same, &other}) {
+            loaded->image.pixels = loaded->memory.data();
+            imagefile::Load(file, loaded->image).CopyTo(loaded->image);
+            for (size_t i = 0; i < 3; i++)
+                EXPECT_NEAR(loaded->memory[i], (loaded == &same ? redFirst : blueFirst)[i], 3) << int(type);
+        }
     }
 }
 

@@ -62,6 +62,10 @@ LayoutInfo InfoOf(Layout layout)
         return {JCS_EXT_BGR, 3};
     case Layout::Bgra:
         return {JCS_EXT_BGRA, 4};
+    case Layout::Rgb:
+        return {JCS_EXT_RGB, 3};
+    case Layout::Rgba:
+        return {JCS_EXT_RGBA, 4};
     case Layout::CbYCrY:
         return {JCS_YCbCr, 2};
     }

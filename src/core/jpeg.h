@@ -11,7 +11,9 @@ namespace jpeg {
 enum class Layout {
     Grey,
     Bgr,
-    Bgra,   // the fourth byte is 255
+    Bgra, // the fourth byte is 255
+    Rgb,
+    Rgba,
     CbYCrY, // two pixels in four bytes
 };
 
@@ -35,7 +37,7 @@ Header ReadHeader(Source source);
 // failure may leave some lines decoded.
 Header Read(Source source, Layout layout, std::span<uint8_t> target, size_t pitch);
 
-// Writes Grey, Bgr, or Bgra without its fourth byte. Quality 1 to 100.
+// Writes Grey and colours, without a fourth byte. Quality 1 to 100.
 void Write(std::FILE *file, const uint8_t *pixels, size_t pitch, int width, int height, Layout layout,
            int quality);
 // Writes into memory and returns how many bytes the picture takes; 0: it doesn't fit.

@@ -1,7 +1,10 @@
-// Windows bitmaps. Pixels are stored as they lie in memory; colour masks in the file tell their order.
+// Windows bitmaps. Pixels are stored as they lie in memory; colour masks in the file tell their order. Only
+// those of three bytes have no masks, and always begin with blue.
 #include "device/capture/files/formats.h"
+#include <algorithm>
 #include <array>
 #include <cstdlib>
+#include <span>
 #include <vector>
 
 namespace imagefile {
@@ -44,6 +47,13 @@ std::vector<uint32_t> ColorsOf(const Pixels &pixels)
     return colors;
 }
 
+// Brings pixels of three or four bytes that begin with red into the order of those that begin with blue, and
+// back.
+void ExchangeRedAndBlue(std::span<uint8_t> line, size_t bytesPerPixel)
+{
+    for (size_t i = 0; i < line.size(); i += bytesPerPixel) std::swap(line[i], line[i + 2]);
+}
+
 size_t FileLine(size_t line) { return (line + 3) / 4 * 4; }
 
 } // namespace
@@ -64,8 +74,15 @@ void WriteBmp(std::FILE *file, const Pixels &pixels)
     std::fwrite(&header, sizeof header, 1, file);
     if (!colors.empty()) std::fwrite(colors.data(), sizeof colors[0], colors.size(), file);
     constexpr uint8_t fill[3] = {};
+    std::vector<uint8_t> exchanged(pixels.redFirst && header.bits == 24 ? line : 0);
     for (int y = pixels.height - 1; y >= 0; y--) {
-        std::fwrite(pixels.data + y * pixels.pitch, 1, line, file);
+        const uint8_t *data = pixels.data + y * pixels.pitch;
+        if (!exchanged.empty()) {
+            std::copy_n(data, line, exchanged.begin());
+            ExchangeRedAndBlue(exchanged, 3);
+            data = exchanged.data();
+        }
+        std::fwrite(data, 1, line, file);
         std::fwrite(fill, 1, FileLine(line) - line, file);
     }
 }
@@ -89,10 +106,15 @@ Picture ReadBmp(std::FILE *file, const Wanted &wanted)
     const int64_t height = header.height;
     Picture picture = MakePicture(header.width, std::abs(height), fiveBits ? 15 : header.bits, wanted);
     const size_t line = picture.Pitch();
+    constexpr uint32_t lowestByte = 0xFF;
+    const bool redFirst = masks[0] == lowestByte,
+               exchanges = header.bits >= 24 && redFirst != wanted.redFirst;
     std::fseek(file, header.pixelOffset, SEEK_SET);
     for (int i = 0; i < picture.height; i++) {
         const int y = height < 0 ? i : picture.height - 1 - i;
-        Require(std::fread(&picture.pixels[y * line], 1, line, file) == line, error::invalidImageFile);
+        const std::span target(&picture.pixels[y * line], line);
+        Require(std::fread(target.data(), 1, line, file) == line, error::invalidImageFile);
+        if (exchanges) ExchangeRedAndBlue(target, header.bits / 8);
         for (size_t fill = line; fill < FileLine(line); fill++) std::getc(file);
     }
     return picture;

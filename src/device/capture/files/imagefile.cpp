@@ -39,11 +39,18 @@ int PngCompression(uint32_t quality)
     return quality < 20 || quality >= 110 ? 0 : 11 - static_cast<int>(quality) / 10;
 }
 
-jpeg::Layout JpegLayout(int bytesPerPixel)
+jpeg::Layout JpegLayout(int bytesPerPixel, bool redFirst)
 {
-    constexpr jpeg::Layout layouts[] = {jpeg::Layout::Grey, jpeg::Layout::Bgr, jpeg::Layout::Bgra};
-    Require(bytesPerPixel == 1 || bytesPerPixel == 3 || bytesPerPixel == 4, error::notSupported);
-    return layouts[bytesPerPixel / 2];
+    using enum jpeg::Layout;
+    switch (bytesPerPixel) {
+    case 1:
+        return Grey;
+    case 3:
+        return redFirst ? Rgb : Bgr;
+    case 4:
+        return redFirst ? Rgba : Bgra;
+    }
+    Fail(error::notSupported);
 }
 
 Picture ReadJpeg(std::FILE *file, const Wanted &wanted)
@@ -51,7 +58,7 @@ Picture ReadJpeg(std::FILE *file, const Wanted &wanted)
     const jpeg::Header header = jpeg::ReadHeader(file);
     const int bits = wanted.bitsPerPixel ? wanted.bitsPerPixel : 8 * header.components;
     Require(bits % 8 == 0, error::notSupported);
-    const jpeg::Layout layout = JpegLayout(bits / 8);
+    const jpeg::Layout layout = JpegLayout(bits / 8, wanted.redFirst);
     Picture picture = MakePicture(header.width, header.height, bits, wanted);
     std::rewind(file);
     jpeg::Read(file, layout, {picture.pixels.get(), picture.Pitch() * picture.height}, picture.Pitch());
@@ -107,7 +114,7 @@ void Save(const Image &image, Type type, const std::filesystem::path &path, uint
             return WriteBmp(file, pixels);
         case Type::Jpeg:
             return jpeg::Write(file, pixels.data, pixels.pitch, pixels.width, pixels.height,
-                               JpegLayout(pixels.layout.Bytes()), static_cast<int>(quality));
+                               JpegLayout(pixels.layout.Bytes(), pixels.redFirst), static_cast<int>(quality));
         case Type::Png:
             return WritePng(file, pixels, PngCompression(quality));
         case Type::Raw:
