@@ -216,6 +216,18 @@ TEST_F(Curves, FollowTheColorModeAndLeaveRawPicturesAlone)
     ASSERT_EQ(vx_DeviceFeature(handle, VX_FEATURE_SET_RAW_CURVE, &on, sizeof on), 0);
     EXPECT_EQ(SetGamma(100), 0);
     EXPECT_NEAR(Take()[0], 191, 1);
+
+    // Nor does a conversion apply them again.
+    ASSERT_EQ(SetGamma(200), 0);
+    VxConversion conversion{};
+    conversion.source = pixels;
+    conversion.color_mode = VX_CM_MONO8;
+    int32_t id;
+    ASSERT_EQ(vx_AllocImageMem(handle, width, height, 8, &conversion.target, &id), 0);
+    const uint8_t toned = Take()[middle];
+    EXPECT_NEAR(toned, std::sqrt(0.75) * 255, 1);
+    ASSERT_EQ(vx_Convert(handle, VX_CONVERT, &conversion, sizeof conversion), 0);
+    EXPECT_NEAR(static_cast<uint8_t>(conversion.target[middle]), toned, 1);
 }
 
 TEST_F(Curves, ActInAStoredConversionWhileTheCameraHasThem)

@@ -109,11 +109,13 @@ void RunConversion(CDevice &camera, const VxConversion &wanted)
 
     camera.Change([&] {
         SetColors(camera, wanted);
-        // Curve and gamma act here, wherever live pictures get them. Only if the camera's table already acts
-        // on raw pictures (VX_FEATURE_SET_RAW_CURVE), the curve must not act again.
+        // Curve and gamma act here, wherever live pictures get them, but for what the camera's table has
+        // already done to raw pictures (VX_FEATURE_SET_RAW_CURVE).
         const CurveWishes &wishes = camera.colors.Curve().GetSettings();
         renderer::Toning toning = wishes.Toning();
-        if (wishes.rawToo && camera.colors.Curve().GetPlan().Has(VX_LUT_IN_CAMERA)) toning.curve = nullptr;
+        const renderer::Toning done = wishes.rawToo ? camera.colors.Curve().ForCamera() : renderer::Toning();
+        if (done.curve) toning.curve = nullptr;
+        if (done.gamma != 1) toning.gamma = 1;
         Convert(camera, camera.engine, source, target, wanted.color_mode, &toning);
     });
 }
