@@ -462,6 +462,10 @@ TEST_F(ThreadsFcbMa130, ASearchEndsAtTheSharpPlaceWhateverComesBetween)
     EXPECT_EQ(Get(vx_Focus, VX_FOCUS_GET_PLACE), 120);
     EXPECT_STREQ((Get<std::array<char, 16>>(vx_DeviceFeature, VX_FEATURE_GET_MODULE_TIME).data()),
                  "20130621-140509");
+
+    ASSERT_EQ(Do(vx_Focus, VX_FOCUS_START_ONCE), 0);
+    ASSERT_EQ(Do(vx_Focus, VX_FOCUS_STOP), 0);
+    EXPECT_EQ(Await(handle, VX_EVENT_FOCUS_ENDED), 0);
 }
 
 struct ThreadsModules : BothModules {};

@@ -360,6 +360,7 @@ uint32_t GetTurns(CDevice &camera) { return TurnsOf(camera).inUse; }
 void SetTurns(CDevice &camera, uint32_t areas)
 {
     Require(!IsListActive(camera) && !camera.Sensor().Chip().IsPartialReadout(), error::notSupported);
+    Require(!areas || !camera.sequencer.IsInUse(), error::notSupported);
     Require(areas <= sensor::Turns::all && std::has_single_bit(areas + 1));
     sensor::Turns turns = TurnsOf(camera);
     turns.inUse = areas;

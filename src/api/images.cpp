@@ -200,8 +200,9 @@ int vx_GetImageHistogram(uint32_t handle, int32_t id, uint8_t color_mode, uint32
         CheckPointer(histogram, error::nullPointer);
         const ImageLock lock(camera.images, id);
         const Image image = camera.images.Find(id).value();
-        // Planar modes have numbers that don't fit into the argument.
-        Require(!(image.frame.colorMode.value_or(0) & VX_CM_PLANAR), error::invalidColorFormat);
+        // Planar modes have numbers that don't fit into the argument, and JPEG pictures no values to count.
+        const uint32_t mode = image.frame.colorMode.value_or(0);
+        Require(!(mode & VX_CM_PLANAR) && mode != VX_CM_JPEG, error::invalidColorFormat);
         ComputeImageHistogram(image, color_mode, histogram, HasRedBelow(camera, image),
                               HasRedRight(camera, image));
     });

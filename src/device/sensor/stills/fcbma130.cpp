@@ -332,7 +332,7 @@ private:
                              : told == found   ? VX_FOCUS_FOUND
                                                : VX_FOCUS_GIVEN_UP;
             });
-            if (code != error::none) DropSearch(VX_FOCUS_GIVEN_UP);
+            if (code != error::none) return DropSearch(VX_FOCUS_GIVEN_UP);
             if (!search) board.TellFocusEnded();
         });
     }
@@ -342,6 +342,7 @@ private:
         if (!std::exchange(search, {})) return;
         focusState = end;
         focus.reset();
+        board.TellFocusEnded();
     }
 
     int EndSearch() override
