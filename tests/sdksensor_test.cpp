@@ -443,6 +443,19 @@ TEST_F(ThreadsSdkSensor, RegulatesByWhatTheCameraHas)
     }
 }
 
+TEST_F(ThreadsSdkSensor, RefusesTheSingleGainThatTheCameraLacks)
+{
+    Plug("GainSelector = AnalogAll, AnalogRed, AnalogBlue\n", 583);
+    Open();
+    VxSensorInfo info;
+    ASSERT_EQ(vx_GetSensorInfo(handle, &info), 0);
+    EXPECT_EQ(std::tuple(info.red_gain, info.green_gain, info.blue_gain), std::tuple(1U, 0U, 1U));
+    EXPECT_EQ(vx_SetHardwareGain(handle, 20, 30, 40, 50), VX_NOT_SUPPORTED);
+    EXPECT_EQ(MasterGain(), 0);
+    EXPECT_EQ(vx_SetHardwareGain(handle, 20, 30, 0, 50), 0);
+    EXPECT_EQ(MasterGain(), 20);
+}
+
 TEST_F(ThreadsSdkSensor, TellsTheBlackLevelAndMakesTheGammaThatTheCameraDoesnt)
 {
     Plug("BlackLevel = fixed 2 0 31.875\nLUTIndex = 0 0 4095\n");
