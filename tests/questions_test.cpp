@@ -68,7 +68,9 @@ TEST_F(Questions, TellWhatCanBeSet)
                                               "Sensor=572",
                                               "Sensor=81",
                                               "Sensor=19",
-                                              "Sensor=104"};
+                                              "Sensor=104",
+                                              "Sensor=119",
+                                              "Sensor=523"};
     Plug(cameras);
     for (uint32_t camera = 1; camera <= cameras.size(); camera++) {
         SCOPED_TRACE(cameras[camera - 1]);
@@ -79,6 +81,9 @@ TEST_F(Questions, TellWhatCanBeSet)
         };
         agrees(VX_FEATURE_CAN_LEVEL_TRIGGER, VX_FEATURE_SET_LEVEL_TRIGGER, 0);
         agrees(VX_SHUTTER_ROLLING, VX_FEATURE_SET_SHUTTER, VX_SHUTTER_ROLLING);
+
+        const auto place = Get<VxPair>(vx_AOI, VX_AOI_GET_POSITION_MAX);
+        EXPECT_EQ(Set(vx_AOI, VX_AOI_SET_POSITION, place), 0) << place.x;
 
         uint32_t images = 0;
         ASSERT_EQ(vx_GetSupportedTestImages(handle, &images), 0);

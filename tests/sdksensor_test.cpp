@@ -443,6 +443,19 @@ TEST_F(ThreadsSdkSensor, RegulatesByWhatTheCameraHas)
     }
 }
 
+TEST_F(ThreadsSdkSensor, RefusesTheSingleGainThatTheCameraLacks)
+{
+    Plug("GainSelector = AnalogAll, AnalogRed, AnalogBlue\n", 583);
+    Open();
+    VxSensorInfo info;
+    ASSERT_EQ(vx_GetSensorInfo(handle, &info), 0);
+    EXPECT_EQ(std::tuple(info.red_gain, info.green_gain, info.blue_gain), std::tuple(1U, 0U, 1U));
+    EXPECT_EQ(vx_SetHardwareGain(handle, 20, 30, 40, 50), VX_NOT_SUPPORTED);
+    EXPECT_EQ(MasterGain(), 0);
+    EXPECT_EQ(vx_SetHardwareGain(handle, 20, 30, 0, 50), 0);
+    EXPECT_EQ(MasterGain(), 20);
+}
+
 TEST_F(ThreadsSdkSensor, TellsTheBlackLevelAndMakesTheGammaThatTheCameraDoesnt)
 {
     Plug("BlackLevel = fixed 2 0 31.875\nLUTIndex = 0 0 4095\n");
@@ -505,7 +518,8 @@ TEST_F(ThreadsSdkSensor, MakesPlanarPicturesBehindAnyConverter)
 TEST_F(ThreadsSdkSensor, OffersNothingThatTheCameraKeepsAsItIs)
 {
     Plug("TriggerMode = fixed Off, On\nTriggerDelay = fixed 0 0 1000 1\nCounterDuration = fixed 1 0 9\n"
-         "LineMode = fixed Output, Input\nLineSource = fixed ExposureActive, UserOutput2\n");
+         "LineMode = fixed Output, Input\nLineSource = fixed ExposureActive, UserOutput2\n"
+         "ExposureTime = fixed 3000 20 1000000 1\n");
     Open();
     EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_ASK_SUPPORTED), 0);
     EXPECT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_RISING), VX_NOT_SUPPORTED);
@@ -513,6 +527,9 @@ TEST_F(ThreadsSdkSensor, OffersNothingThatTheCameraKeepsAsItIs)
     uint32_t frames = 3;
     EXPECT_EQ(vx_Trigger(handle, VX_TRIGGER_SET_BURST, &frames, sizeof frames), VX_NOT_SUPPORTED);
     EXPECT_EQ(Io(VX_IO_SET_LINE, VxLine{1, 0, VX_LINE_OUTPUT, 1, {}}), VX_NOT_SUPPORTED);
+    EXPECT_EQ(Get<uint32_t>(vx_Exposure, VX_EXPOSURE_GET_SUPPORTED) & VX_EXPOSURE_SETTABLE, 0U);
+    EXPECT_EQ(vx_SetExposureTime(handle, 5, nullptr), VX_FAILURE);
+    EXPECT_EQ(Exposure(), 3);
 }
 
 TEST_F(ThreadsSdkSensor, KeepsTheUseOfEachLine)
@@ -598,7 +615,7 @@ TEST_F(ThreadsSdkSensor, RefusesWhatTheCameraLacks)
           vx_SetTriggerDelay(handle, 100),
           vx_TriggerDebounce(handle, VX_DEBOUNCE_SET_DELAY, &word, sizeof word), Io(VX_IO_SET_PWM_LINES, 1U),
           Io(VX_IO_SET_FLASH_MODE, uint32_t{VX_FLASH_STEADY_HIGH}),
-          vx_SetHardwareGain(handle, -1, 20, -1, -1),
+          vx_SetHardwareGain(handle, -1, 20, -1, -1), vx_SetBlCompensation(handle, VX_KEEP, 50, 0),
           vx_Blacklevel(handle, VX_BLACK_LEVEL_SET_OFFSET, &word, sizeof word)})
         EXPECT_EQ(code, VX_NOT_SUPPORTED);
     EXPECT_EQ(vx_SetFrameRate(handle, 5, nullptr), VX_FAILURE); // this export answers so whatever the reason

@@ -93,7 +93,7 @@ VxPair GetSizeStep(CDevice &camera)
 
 VxPair GetMostPosition(CDevice &camera)
 {
-    if (!TellsSteps(camera)) return {};
+    if (!TellsSteps(camera) || camera.Sensor().GetModule()) return {}; // modules only have whole formats
     const AoiLimits limits = Limits(camera);
     const auto most = [](int whole, int size, int step) { return (whole - size) / step * step; };
     return {limits.first.width + most(limits.most.width, Area(camera).Width(), limits.positionStep.width),

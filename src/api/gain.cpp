@@ -1,5 +1,6 @@
 // Gain and black level.
 #include "api/sensor.h"
+#include "device/facts.h"
 #include <algorithm>
 
 namespace {
@@ -112,10 +113,12 @@ int vx_SetHardwareGain(uint32_t handle, int32_t master, int32_t red, int32_t gre
         const bool colors =
             std::ranges::any_of(wishes + 1, wishes + 4, [](int wish) { return wish != VX_KEEP; });
         Require(!colors || sensor.Chip().HasColorGains(), error::notSupported);
-        // Whoever watches a camera may set a gain as if it were his own.
-        Require(wishes[0] <= 0 || sensor.Chip().HasMasterGain() ||
-                    camera.GetBoardType() == devicedriver::interface::multicast,
-                error::notSupported);
+        // A gain that the sensor lacks is 0. Whoever watches a camera may set one as if it were his own.
+        const bool watched = camera.GetBoardType() == devicedriver::interface::multicast;
+        const VxSensorInfo info = SensorInfoOf(sensor);
+        const uint32_t has[] = {info.master_gain, info.red_gain, info.green_gain, info.blue_gain};
+        for (size_t channel = 0; channel < std::size(wishes); channel++)
+            Require(wishes[channel] <= 0 || has[channel] || watched, error::notSupported);
         Require(master != automaticMaster || camera.automatics.Supported() & VX_AUTO_CAN_GAIN,
                 error::unspecified);
         Gains gains = sensor.GetHardwareGains();
@@ -179,8 +182,10 @@ int vx_SetBlCompensation(uint32_t handle, int32_t mode, int32_t offset, int32_t)
         Require(mode >= VX_KEEP && mode <= VX_BLACK_LEVEL_AUTOMATIC);
         // A sensor with a single mode keeps it, and VX_ASK tells it; others may refuse one at present.
         const bool keeps = mode == VX_KEEP || !sensor.Chip().Kind().blackLevelKinds.switches;
+        const int now = sensor.GetBlackLevel(), level = offset == VX_KEEP ? now : offset;
+        Require(level == now || kinds.offset != kinds.never, error::notSupported);
         SetBlackLevel(camera, static_cast<uint32_t>(keeps ? sensor.IsAutomaticBlackLevel() : mode),
-                      static_cast<uint32_t>(offset == VX_KEEP ? sensor.GetBlackLevel() : offset));
+                      static_cast<uint32_t>(level));
         return {};
     });
 }

@@ -167,7 +167,14 @@ VxSensorInfo SensorInfoOf(const CSensorBase &layer)
     const bool tall = sensor.IsPartialReadout() && sensor.RulesOfPartialReadout()->tellsHeight;
     info.max_height = static_cast<uint32_t>((tall ? sensor.Limits().most : model.size).height);
     info.master_gain = sensor.HasMasterGain();
-    info.red_gain = info.green_gain = info.blue_gain = sensor.HasColorGains();
+    // A camera behind the SDK may lack a single colour gain, whose factor then never changes.
+    const auto least = sensor.GainFactors(0), most = sensor.GainFactors(100);
+    const auto has = [&](size_t channel) {
+        return sensor.HasColorGains() && least[channel] != most[channel];
+    };
+    info.red_gain = has(VX_GAIN_RED);
+    info.green_gain = has(VX_GAIN_GREEN);
+    info.blue_gain = has(VX_GAIN_BLUE);
     info.global_shutter = model.globalShutter;
     info.pixel_size = model.type.pixelSize;
     info.upper_left_color = color ? model.firstColor : noColor;
