@@ -615,9 +615,11 @@ TEST_F(ThreadsSdkSensor, RefusesWhatTheCameraLacks)
           vx_SetTriggerDelay(handle, 100),
           vx_TriggerDebounce(handle, VX_DEBOUNCE_SET_DELAY, &word, sizeof word), Io(VX_IO_SET_PWM_LINES, 1U),
           Io(VX_IO_SET_FLASH_MODE, uint32_t{VX_FLASH_STEADY_HIGH}),
-          vx_SetHardwareGain(handle, -1, 20, -1, -1), vx_SetBlCompensation(handle, VX_KEEP, 50, 0),
+          vx_SetHardwareGain(handle, -1, 20, -1, -1),
           vx_Blacklevel(handle, VX_BLACK_LEVEL_SET_OFFSET, &word, sizeof word)})
         EXPECT_EQ(code, VX_NOT_SUPPORTED);
+    EXPECT_EQ(vx_SetBlCompensation(handle, VX_KEEP, 50, 0), 0); // this old export skips what there is none of
+    EXPECT_EQ(vx_SetBlCompensation(handle, VX_BLACK_LEVEL_ASK_OFFSET, 0, 0), 0);
     EXPECT_EQ(vx_SetFrameRate(handle, 5, nullptr), VX_FAILURE); // this export answers so whatever the reason
     EXPECT_NE(vx_SetBinning(handle, 3), 0);
     EXPECT_EQ(vx_ResetToDefault(handle), 0);

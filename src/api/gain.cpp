@@ -182,10 +182,8 @@ int vx_SetBlCompensation(uint32_t handle, int32_t mode, int32_t offset, int32_t)
         Require(mode >= VX_KEEP && mode <= VX_BLACK_LEVEL_AUTOMATIC);
         // A sensor with a single mode keeps it, and VX_ASK tells it; others may refuse one at present.
         const bool keeps = mode == VX_KEEP || !sensor.Chip().Kind().blackLevelKinds.switches;
-        const int now = sensor.GetBlackLevel(), level = offset == VX_KEEP ? now : offset;
-        Require(level == now || kinds.offset != kinds.never, error::notSupported);
         SetBlackLevel(camera, static_cast<uint32_t>(keeps ? sensor.IsAutomaticBlackLevel() : mode),
-                      static_cast<uint32_t>(level));
+                      static_cast<uint32_t>(offset == VX_KEEP ? sensor.GetBlackLevel() : offset));
         return {};
     });
 }

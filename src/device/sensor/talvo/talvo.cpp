@@ -237,6 +237,7 @@ void TalvoSensor::Settle()
 {
     for (size_t i = 0; i < own->gains.size(); i++)
         if (!own->gains[i]) state.gains.*channels[i] = 0;
+    if (!own->blackLevel) state.blackLevel = 0;
 }
 
 void TalvoSensor::ReadBack()
