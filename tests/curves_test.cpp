@@ -224,10 +224,10 @@ TEST_F(Curves, FollowTheColorModeAndLeaveRawPicturesAlone)
     conversion.color_mode = VX_CM_MONO8;
     int32_t id;
     ASSERT_EQ(vx_AllocImageMem(handle, width, height, 8, &conversion.target, &id), 0);
-    const uint8_t toned = Take()[middle];
+    const uint8_t toned = Take()[0];
     EXPECT_NEAR(toned, std::sqrt(0.75) * 255, 1);
     ASSERT_EQ(vx_Convert(handle, VX_CONVERT, &conversion, sizeof conversion), 0);
-    EXPECT_NEAR(static_cast<uint8_t>(conversion.target[middle]), toned, 1);
+    EXPECT_NEAR(static_cast<uint8_t>(conversion.target[0]), toned, 1);
 }
 
 TEST_F(Curves, ActInAStoredConversionWhileTheCameraHasThem)
