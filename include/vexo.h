@@ -491,7 +491,9 @@ VX_API int vx_ImageQueue(uint32_t handle, uint32_t command, void *parameter, uin
 /* ---- Image files ---- */
 
 enum {
-    VX_FILE_BMP = 0, /* refuses samples of more than 8 bits */
+    /* Refuses samples of more than 8 bits. Earlier versions exchanged red and blue in BMP and JPEG files of
+     * modes that begin with red. */
+    VX_FILE_BMP = 0,
     VX_FILE_JPEG = 1,
     VX_FILE_PNG = 2, /* samples of 10 and 12 bits become 16, scaled to their full range */
     /* 120 bytes, then the image memory as it is. Among the 120 are, as uint32_t, the width at 12, height at
