@@ -78,6 +78,7 @@ Origin Announcer::GetOrigin() const
                   .binningKeepsColors = wanted.binning.bits && chip.IsColor() &&
                                         chip.SupportedReductions().binningKind == keepsColors,
                   .boardRepairs = BoardRepairs()};
+    origin.x.strips = {{chip.FirstColumn(), origin.x.strips.begin()->second}};
     origin.factory = FactoryRulesOf(chip.GetTimingGenerator());
     origin.y.skipsPairs = picture.order.group && !wanted.partial; // a pair has a line of each exposure
     if (wanted.areas.active) {
