@@ -215,6 +215,19 @@ TEST_F(HotPixelCamera, DoesNotKeepWhatItFindsInFramesFromBeforeTheAreaMoved)
     EXPECT_LT(Visible(), 20);
 }
 
+TEST_F(HotPixelCamera, LooksForPixelsBehindATestImage)
+{
+    Open(18);
+    ASSERT_EQ(Do(VX_HOTPIXEL_OFF), 0);
+    ASSERT_EQ(Set(VX_HOTPIXEL_SET_ADAPTIVE, 1), 0);
+    CSensorBase &sensor = Camera().Sensor();
+    sensor.SetSensorTestImage(VX_TEST_IMAGE_WHITE, 0);
+    sensor.SetAoi(RectOf(16, 8, 400, 300));
+    ASSERT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0); // with nothing to find
+    sensor.SetSensorTestImage(0, 0);
+    EXPECT_LT(Visible(), 20);
+}
+
 TEST_F(HotPixelCamera, GivesItsBoardAsMuchOfTheListAsThatTakes)
 {
     Open(18);
