@@ -1091,7 +1091,10 @@ VX_API int vx_GetDuration(uint32_t camera, uint32_t mode, uint32_t *duration);
 enum {
     VX_SEQUENCER_EXPOSURE = 1, /* double, ms */
     VX_SEQUENCER_GAIN = 2,     /* VxSequencerGains */
-    VX_SEQUENCER_AOI_X = 4,    /* int32_t: the position of the area */
+    /* int32_t: the position of the area. Lists of hot pixels, and what a noise calibration of a PYTHON sensor
+     * has measured, fit the camera's own area only. Frames from elsewhere keep their hot pixels, unless
+     * VX_ADAPTIVE_FIND_ALWAYS finds them, and show stripes with the noise correction. */
+    VX_SEQUENCER_AOI_X = 4,
     VX_SEQUENCER_AOI_Y = 8,
     VX_SEQUENCER_FLASH = 16, /* VxSequencerFlash */
 };
@@ -1149,6 +1152,9 @@ enum {
 /* Sets of settings that the camera goes through from frame to frame, with a uint32_t if nothing else is
  * said. The sets keep their values whatever else is set; a running sequencer then begins anew. While it
  * runs, a setting that leaves no room for a set's area is refused; after such a setting it can't be started.
+ * A frame looks like a picture that is taken with its set's values. Two things no set has: what a PYTHON
+ * sensor adds to the gain for exposures beyond 100 ms, unless the set has VX_SEQUENCER_GAIN, too; and where a
+ * test image of a CMOSIS sensor begins.
  * A camera that was unplugged gets its sets again, and begins anew with the start set. */
 VX_API int vx_Sequencer(uint32_t handle, uint32_t command, void *parameter, uint32_t size);
 
@@ -1242,7 +1248,9 @@ enum { VX_AOI_FORM_GRID = 1, VX_AOI_FORM_STRIPES = 2 };
 
 /* One of three areas that take turns with the main one, whose size they have. */
 typedef struct {
-    uint32_t area;  /* 1, 2 or 4 */
+    /* 1, 2 or 4. Lists of hot pixels fit the main area only: frames of these keep their hot pixels, unless
+     * VX_ADAPTIVE_FIND_ALWAYS finds them. */
+    uint32_t area;
     int32_t frames; /* that it gets in each round: 1 to 256 */
     int32_t x, y;
     double exposure; /* ms; 0: the longest */

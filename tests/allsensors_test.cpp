@@ -37,6 +37,7 @@ public:
         return status;
     }
     Registers written;
+    std::map<uint32_t, std::vector<std::byte>> records; // of the board, by ability
     std::function<void()> beforeEachRequest;
 
 private:
@@ -72,6 +73,9 @@ private:
             if (Behind<BoardRegisterHeader>(0, buffer)[0].operation != BoardRegisterHeader::write) return;
             for (const BoardRegister &at : Behind<BoardRegister>(sizeof(BoardRegisterHeader), buffer))
                 written[Place(~0u, at.address)] = at.value;
+        } else if (request == Request::WriteAbility) {
+            const auto payload = buffer.subspan(sizeof(AbilityHeader));
+            records[Behind<AbilityHeader>(0, buffer)[0].ability].assign(payload.begin(), payload.end());
         }
     }
 
@@ -150,6 +154,9 @@ public:
         std::function<void()> take;
     };
     std::vector<Step> Steps();
+
+    // A change to each quantity of the sequencer, and the places that its sets have for it.
+    std::vector<std::pair<std::function<void()>, Sequenced::Places>> SequencedChanges();
 
     const simulation::CameraSettings description;
     std::shared_ptr<simulation::Camera> simulated;
@@ -293,6 +300,18 @@ std::vector<Walk::Step> Walk::Steps()
     return steps;
 }
 
+std::vector<std::pair<std::function<void()>, Sequenced::Places>> Walk::SequencedChanges()
+{
+    const Sequenced places = *base.SequencedRegisters();
+    const Rect area = base.GetPicture().area, next = AnyArea();
+    Gains gains{.master = Below(101)};
+    if (base.Chip().IsColor()) gains.red = Below(101), gains.green = Below(101), gains.blue = Below(101);
+    return {{[this, ms = Within(1, 100)] { base.SetExposure(ms); }, places.exposure},
+            {[this, gains] { base.SetHardwareGain(gains); }, places.gain},
+            {[=, this] { base.MoveAoi(next.left, area.top); }, places.x},
+            {[=, this] { base.MoveAoi(base.GetPicture().area.left, next.top); }, places.y}};
+}
+
 void ForBothKinds(size_t row, const std::function<void(Walk &)> &test)
 {
     oslib::ScalePauses(0);
@@ -392,6 +411,43 @@ TEST_P(EverySensor, MovesItsAreaFromOneFrameToTheNext)
                 EXPECT_TRUE(now == before || now == after ||
                             (cuts && now.awake && isWhole(now.columns) && isWhole(now.rows)));
         }
+    });
+}
+
+// The camera's sequencer writes the places of a value for each frame. What they miss stays as another set had
+// it. No set has the phase of a test image, nor what the gain does for exposures beyond 100 ms.
+TEST_P(EverySensor, TellsTheSequencerAllThatFollowsFromAValue)
+{
+    const auto has = [](const Sequenced::Places &places, uint64_t place) {
+        const auto address = static_cast<uint32_t>(place);
+        if (place >> 32 == operation::writeTimer) return std::ranges::count(places.timers, address) > 0;
+        return std::ranges::any_of(places.registers, [=](const auto &range) { return range.Has(address); });
+    };
+    const auto visit = [&](Walk &walk) {
+        walk.base.SetTrigger(true);
+        walk.base.SetExposure(1);
+        const auto &now = walk.base.Chip().Current();
+        if (now.partial || now.areas.active || now.scaler || now.turns || now.test.image) return;
+        for (int quantity = 0; const auto &[change, places] : walk.SequencedChanges()) {
+            SCOPED_TRACE(quantity++);
+            Registers before = walk.spy->written;
+            auto records = walk.spy->records;
+            change();
+            for (const auto &[place, value] : walk.spy->written)
+                EXPECT_TRUE(before[place] == value || has(places, place)) << std::hex << place;
+            for (const auto &[ability, record] : walk.spy->records)
+                EXPECT_TRUE(records[ability] == record || places.record.ability == ability) << ability;
+        }
+    };
+    ForBothKinds(GetParam(), [&](Walk &walk) {
+        if (!walk.base.SequencedRegisters()) return;
+        for (int round = 0; round < 20; round++)
+            for (const auto &[name, take] : walk.Steps()) {
+                SCOPED_TRACE(name);
+                CodeOf(take);
+                CodeOf([&] { visit(walk); }); // the sensor may refuse a value
+                if (HasFailure()) return;
+            }
     });
 }
 

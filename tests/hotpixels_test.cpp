@@ -137,21 +137,23 @@ TEST_P(HotPixelSensors, ShowNoListedPixelInAnyPicture)
         const sensor::AoiLimits limits = sensor.GetAoiLimits();
         const sensor::Size size{std::min(limits.most.width - 24, 960),
                                 std::min(limits.most.height - 10, 400)};
-        sensor.SetAoi(RectOf(16, 6, sensor::RoundDown(size.width, limits.sizeStep.width), size.height));
-        for (const uint32_t mirror : {0, VX_MIRROR_LEFT_RIGHT | VX_MIRROR_UP_DOWN}) {
+        constexpr uint32_t both = VX_MIRROR_LEFT_RIGHT | VX_MIRROR_UP_DOWN;
+        for (const auto &[left, mirror] : {std::pair(16, 0u), {16, both}, {18, 0u}, {18, both}}) {
+            sensor.SetMirror(0);
+            sensor.SetAoi(RectOf(left, 6, sensor::RoundDown(size.width, limits.sizeStep.width), size.height));
             sensor.SetMirror(mirror);
             ASSERT_EQ(Do(VX_HOTPIXEL_OFF), 0);
             seen += Visible();
             ASSERT_EQ(Do(VX_HOTPIXEL_BY_USER_LIST), 0);
             EXPECT_EQ(Visible(), 0) << "binning " << binning << " subsampling " << subsampling << " mirror "
-                                    << mirror;
+                                    << mirror << " left " << left;
         }
     }
     EXPECT_GT(seen, 50);
 }
 INSTANTIATE_TEST_SUITE_P(, HotPixelSensors,
-                         ::testing::Values(18, 19, 11, 12, 62, 63, 538, 560, 561, 566, 564, 582, 574, 104,
-                                           105, 80, 109, 129, 146));
+                         ::testing::Values(18, 19, 9, 10, 11, 12, 62, 63, 538, 560, 561, 566, 564, 582, 574,
+                                           104, 105, 80, 109, 129, 146));
 
 TEST_F(HotPixelCamera, ListFindsItsPixelsInLinesThatComeOutOfOrder)
 {
@@ -210,6 +212,19 @@ TEST_F(HotPixelCamera, DoesNotKeepWhatItFindsInFramesFromBeforeTheAreaMoved)
     Camera().Sensor().SetAoi(RectOf(16, 8, 400, 300));
     AwaitFrames(3);
     ASSERT_EQ(vx_StopLiveVideo(handle, VX_WAIT), 0);
+    EXPECT_LT(Visible(), 20);
+}
+
+TEST_F(HotPixelCamera, LooksForPixelsBehindATestImage)
+{
+    Open(18);
+    ASSERT_EQ(Do(VX_HOTPIXEL_OFF), 0);
+    ASSERT_EQ(Set(VX_HOTPIXEL_SET_ADAPTIVE, 1), 0);
+    CSensorBase &sensor = Camera().Sensor();
+    sensor.SetSensorTestImage(VX_TEST_IMAGE_WHITE, 0);
+    sensor.SetAoi(RectOf(16, 8, 400, 300));
+    ASSERT_EQ(vx_FreezeVideo(handle, VX_WAIT), 0); // with nothing to find
+    sensor.SetSensorTestImage(0, 0);
     EXPECT_LT(Visible(), 20);
 }
 

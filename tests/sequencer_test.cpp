@@ -4,6 +4,7 @@
 #include "devicedriver/simulation/driver.h"
 #include "simulatedcameras.h"
 #include <regex>
+#include <set>
 
 namespace {
 
@@ -16,7 +17,7 @@ protected:
     };
     // Each step differs from the one before in one value.
     static constexpr Step steps[] = {{2, 0, 0, 0, 0},   {8, 0, 0, 0, 0},     {8, 40, 0, 0, 0},
-                                     {8, 40, 60, 0, 0}, {8, 40, 60, 264, 0}, {8, 40, 60, 264, 6}};
+                                     {8, 40, 60, 0, 0}, {8, 40, 60, 264, 0}, {8, 40, 60, 264, 8}};
 
     void Open(const std::string &settings)
     {
@@ -110,30 +111,40 @@ TEST_P(SequencedSensors, ShowEachSetAsIfItsValuesWereSet)
     Open(GetParam());
     std::vector<Step> ring(std::begin(steps), std::end(steps));
     if (!Camera().Sensor().Chip().IsColor()) ring.erase(ring.begin() + 3);
-    std::vector<std::string> pictures;
-    for (const Step &step : ring) {
-        Set(step);
-        pictures.push_back(Take());
-        ASSERT_EQ(std::ranges::count(pictures, pictures.back()), 1) << pictures.size();
-    }
-    Configure(ring);
-    const std::string text = Saved();
-    for (const bool loaded : {false, true}) {
-        Start();
-        Set(ring[2]); // counts only afterwards
-        for (size_t frame = 1; frame < 2 * ring.size(); frame++)
-            EXPECT_TRUE(Take() == pictures[frame % ring.size()]) << frame << " " << loaded;
-        ASSERT_EQ(Tell(VX_SEQUENCER_SET_RUNNING, 0), 0);
-        EXPECT_TRUE(Take() == pictures[2]);
+    const auto follow = [&](size_t different) {
+        std::vector<std::string> pictures;
+        for (const Step &step : ring) {
+            Set(step);
+            pictures.push_back(Take());
+        }
+        ASSERT_GE(std::set(pictures.begin(), pictures.end()).size(), different);
+        Configure(ring);
+        const std::string text = Saved();
+        for (const bool loaded : {false, true}) {
+            Start();
+            Set(ring[0]); // counts only afterwards
+            for (size_t frame = 1; frame < 2 * ring.size(); frame++)
+                EXPECT_TRUE(Take() == pictures[frame % ring.size()]) << frame << " " << loaded;
+            ASSERT_EQ(Tell(VX_SEQUENCER_SET_RUNNING, 0), 0);
+            EXPECT_TRUE(Take() == pictures[0]);
 
+            ASSERT_EQ(Tell(VX_SEQUENCER_RESET), 0);
+            ASSERT_EQ(Tell(VX_SEQUENCER_SET_CONFIGURING, 1), 0);
+            ASSERT_EQ(Load(text), 0);
+            EXPECT_EQ(Saved(), text);
+        }
         ASSERT_EQ(Tell(VX_SEQUENCER_RESET), 0);
-        ASSERT_EQ(Tell(VX_SEQUENCER_SET_CONFIGURING, 1), 0);
-        ASSERT_EQ(Load(text), 0);
-        EXPECT_EQ(Saved(), text);
-    }
+    };
+    follow(ring.size());
+    uint32_t percent = 40;
+    if (vx_EnableHdr(handle, 1) && vx_Exposure(handle, VX_EXPOSURE_SET_SECOND, &percent, sizeof percent))
+        return;
+    SCOPED_TRACE("with knee points, or a second exposure");
+    for (Step &step : ring) step.exposure *= 4; // reaches the knee points
+    follow(3);
 }
 INSTANTIATE_TEST_SUITE_P(, SequencedSensors,
-                         ::testing::Values("Sensor=18", "Sensor=11", "Sensor=12", "Sensor=539",
+                         ::testing::Values("Sensor=18", "Sensor=19", "Sensor=11", "Sensor=12", "Sensor=539",
                                            "Sensor=561\nBoard=0x8B", "Sensor=564", "Sensor=567\nBoard=0x62",
                                            "Sensor=106", "Sensor=105\nBoard=0x8B", "Sensor=555", "Sensor=572",
                                            "Sensor=81", "Sensor=546", "Sensor=547\nBoard=0x62"));

@@ -26,6 +26,9 @@ enum Address : uint16_t {
 };
 inline constexpr int windows = 8;
 
+// The board's timer: of the pause between two frames.
+enum Timer : uint8_t { pauseTimer };
+
 enum ExposureMode : uint32_t { twoExposures = 2, timedByChip = 4 };
 enum Option { gainBoost = 1, captureOption = 2 };
 

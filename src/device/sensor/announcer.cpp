@@ -74,10 +74,12 @@ Origin Announcer::GetOrigin() const
     Origin origin{.x = axis(&ModeWord::FactorX, sent.left, sent.Width(), VX_MIRROR_LEFT_RIGHT, shifts.x),
                   .y = axis(&ModeWord::FactorY, sent.top, sent.Height(), VX_MIRROR_UP_DOWN, shifts.y),
                   .size = {picture.area.Width(), picture.area.Height()},
+                  .testImage = wanted.test.image != 0,
                   .bayer = chip.Colors() == formats::ColorKind::Bayer,
                   .binningKeepsColors = wanted.binning.bits && chip.IsColor() &&
                                         chip.SupportedReductions().binningKind == keepsColors,
                   .boardRepairs = BoardRepairs()};
+    origin.x.strips = {{chip.FirstColumn(), origin.x.strips.begin()->second}};
     origin.factory = FactoryRulesOf(chip.GetTimingGenerator());
     origin.y.skipsPairs = picture.order.group && !wanted.partial; // a pair has a line of each exposure
     if (wanted.areas.active) {

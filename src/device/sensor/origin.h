@@ -17,7 +17,8 @@ struct Origin {
         double scale = 1;        // by a scaler
         bool operator==(const Axis &) const = default;
     } x, y;
-    Size size; // of the frame
+    Size size;              // of the frame
+    bool testImage = false; // stands in place of the pixels: nothing that is found there counts later
     bool bayer = false, binningKeepsColors = false;
     size_t boardRepairs = 0; // how many hot pixels the board can repair by itself
     FactoryRules factory = {};

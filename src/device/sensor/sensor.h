@@ -152,7 +152,9 @@ public:
     virtual bool SendsOtherPicture() const { return false; }    // another computer has changed the format
     // Takes away the converters that the sensor can't serve in a colour mode.
     virtual uint32_t Converters(uint32_t /*colorMode*/, uint32_t mask) const { return mask; }
-    virtual PixelShifts HotPixelShifts() const;    // from the row, unless they follow from the settings
+    virtual PixelShifts HotPixelShifts() const; // from the row, unless they follow from the settings
+    // Of the sensor, where the window really begins. Some chips can't begin everywhere when they reduce.
+    virtual int FirstColumn() const { return SensorArea().left; }
     virtual bool HasNoiseTable() { return false; } // in the camera's memory, for the noise of the columns
 
     // Time. FrameRate and Exposure ask the chip while it regulates them itself.

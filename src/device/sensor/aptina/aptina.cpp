@@ -279,13 +279,16 @@ void AptinaSensor::WriteTrigger()
 
 std::optional<Sequenced> AptinaSensor::SequencedRegisters()
 {
-    Sequenced::Places gain{{{at::allGains}}, {}, Sequenced::colorGains};
+    std::vector<AddressRange> exposure{{at::shutter}}, gains{{at::allGains}};
+    if (extended) exposure.insert(exposure.end(), {{at::globalExposureLow}, {at::globalExposureHigh}});
     if (!state.colorsByBoard)
-        gain = {{{at::allGains}, {at::redGain}, {at::green1Gain}, {at::green2Gain}, {at::blueGain}}};
+        gains.insert(gains.end(), {{at::redGain}, {at::green1Gain}, {at::green2Gain}, {at::blueGain}});
+    else if (!mipi) // the tuning of the analog stages
+        gains.insert(gains.end(), {{0x3ECC}, {0x3F1A}, {0x3F44}});
     return Sequenced{.chip = *chip,
-                     .exposure = {{{at::shutter}}},
-                     .gain = gain,
-                     .x = {{{at::left}, {at::right}}},
+                     .exposure = {exposure},
+                     .gain = {gains, {}, state.colorsByBoard ? Sequenced::colorGains : Sequenced::Record()},
+                     .x = {{{at::left}, {at::right}, {at::width}}},
                      .y = {{{at::top}, {at::bottom}}}};
 }
 

@@ -147,11 +147,13 @@ uint16_t CmosisSensor::GetExtendedRegister(uint32_t number)
 
 std::optional<Sequenced> CmosisSensor::SequencedRegisters()
 {
-    return Sequenced{.chip = chip,
-                     .exposure = {{{exposureUnits, exposureUnits + 2}}},
-                     .gain = {{}, {}, Sequenced::colorGains},
-                     .x = {{}, {}, {ability::columnCrop, 4}},
-                     .y = {{{windowStarts, windowStarts + 3}}}};
+    return Sequenced{
+        .chip = chip,
+        .exposure = {{{exposureUnits, exposureUnits + 2}, {secondExposureUnits, secondExposureUnits + 2}},
+                     {pauseTimer}},
+        .gain = {{}, {}, Sequenced::colorGains},
+        .x = {{}, {}, {ability::columnCrop, 4}},
+        .y = {{{windowStarts, windowStarts + 3}}}};
 }
 
 } // namespace sensor

@@ -252,7 +252,7 @@ std::optional<Sequenced> E2vSensor::SequencedRegisters()
 {
     constexpr uint16_t main = areaAddresses[0];
     Sequenced places{.chip = chip,
-                     .exposure = {{{main + exposureLines, main + exposureSteps}}},
+                     .exposure = {{{main + exposureLines, main + exposureSteps}, {readoutMode}}},
                      .gain = {{{main + gainCode}}},
                      .x = {{{main + firstColumn}}},
                      .y = {{{main + firstRow}}}};

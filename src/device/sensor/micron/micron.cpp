@@ -29,14 +29,20 @@ const Reading &ReadingOf(const Direction &at, int binned, int skipped)
     return *reading;
 }
 
+// The place of a window, as its register counts. `place` counts pixels of the picture.
+int BeginOf(const Direction &at, const Reading &reading, int place, bool mirrored)
+{
+    const int first = RoundDown(reading.factor * place + reading.first, reading.align);
+    const bool adjusted = at.adjust && reading.kind == Reading::binned;
+    return adjusted ? at.adjust(first, reading.factor, mirrored) : first;
+}
+
 // Writes the window in one direction. Place and size count pixels of the picture.
 void DescribeWindow(RegisterBatch &batch, const Direction &at, const Reading &reading, int place, int size,
                     bool mirrored)
 {
     for (size_t i = 0; i < at.modes.size(); i++) Put(batch, at.modes[i], reading.codes[i]);
-    const int first = RoundDown(reading.factor * place + reading.first, reading.align);
-    const bool adjusted = at.adjust && reading.kind == Reading::binned;
-    batch.Put(at.place, adjusted ? at.adjust(first, reading.factor, mirrored) : first);
+    batch.Put(at.place, BeginOf(at, reading, place, mirrored));
     batch.Put(at.size, reading.factor * (at.tellsEnd ? place + size : size) + reading.extra);
 }
 
@@ -211,6 +217,13 @@ PixelShifts MicronSensor::HotPixelShifts() const
     PixelShifts shifts = Sensor::HotPixelShifts();
     if (IsColor()) shifts.x = ReadingOf(row.columns, binning.FactorX(), 1).colorShift.value_or(shifts.x);
     return shifts;
+}
+
+int MicronSensor::FirstColumn() const
+{
+    const Reading &reading = ReadingOf(row.columns, binning.FactorX(), subsampling.FactorX());
+    const int begin = BeginOf(row.columns, reading, aoi.left, state.mirror & VX_MIRROR_LEFT_RIGHT);
+    return RoundDown(begin - reading.first, row.columns.wholeCells ? 2 * reading.factor : 1);
 }
 
 void MicronSensor::DescribePicture(RegisterBatch &batch) const

@@ -23,6 +23,7 @@ public:
     std::vector<ImageFormat> Formats() const override { return {row.formats.begin(), row.formats.end()}; }
 
     PixelShifts HotPixelShifts() const override;
+    int FirstColumn() const override;
 
     Clocks PixelClocks() const override;
     Range FrameTimes() const override { return Timing().FrameTimes(); }

@@ -144,8 +144,9 @@ void Mt9v022::Describe(RegisterBatch &batch, Frames frames) const
 std::optional<Sequenced> Mt9v022::SequencedRegisters()
 {
     return Sequenced{.chip = chip,
-                     .exposure = {.registers = {{row.shutter.address}}},
-                     .gain = {.registers = {{row.gains.master}}},
+                     .exposure = {.registers = {{kneeRows1, kneeRows2}, {row.shutter.address}, {0x2F}}},
+                     .gain = {.registers = {{row.gains.master}},
+                              .record = IsColor() ? Sequenced::colorGains : Sequenced::Record()},
                      .x = {.registers = {{row.columns.place}, {row.columns.size}}},
                      .y = {.registers = {{row.rows.place}, {row.rows.size}}}};
 }

@@ -242,7 +242,7 @@ constexpr Register start[] = {
 constexpr Reading columns[] = {
     {Reading::plain, 1, {0}, 32, 1},
     {Reading::binned, 2, {0x611}, 32, 2}, {Reading::binned, 3, {0x522}, 30, 4, 1, PixelShift{.pre = 3, .add = 2}},
-    {Reading::binned, 4, {0x633}, 32, 2}, {Reading::binned, 6, {0x035}, 29, 5, 6},
+    {Reading::binned, 4, {0x633}, 32, 2}, {Reading::binned, 6, {0x035}, 24, 5},
     {Reading::skipped, 2, {1}, 32, 2}, {Reading::skipped, 3, {2}, 30, 4}, {Reading::skipped, 4, {3}, 32, 2},
     {Reading::skipped, 5, {4}, 32, 2}, {Reading::skipped, 6, {5}, 29, 5}, {Reading::skipped, 8, {7}, 32, 2}};
 constexpr Reading rows[] = {
@@ -356,7 +356,7 @@ constinit const MicronModel mt9t001{
     .hold = holdBit,
     .trigger = triggerBit,
     .restart = {.writes = restart, .triggeredToo = false, .afterClock = 1, .pause = t001::PauseFor},
-    .columns = {columnStart, columnCount, {{{columnMode, 0xFFFF}}}, t001::columns, false, t001::AdjustColumns},
+    .columns = {columnStart, columnCount, {{{columnMode, 0xFFFF}}}, t001::columns, false, true, t001::AdjustColumns},
     .rows = {rowStart, rowCount, {{{rowMode, 0xFFFF}}}, t001::rows},
     .binningKind = keepsColors,
     .subsamplingKind = keepsColors,

@@ -208,9 +208,13 @@ std::optional<Sequenced> PythonSensor::SequencedRegisters()
     const auto rows = series.kind == Series::tiny
                           ? Sequenced::Places{{AddressRange{firstWindow + 1}}, {}, {ability::lineCrop, 4}}
                           : Sequenced::Places{{{firstWindow + 1, firstWindow + 2}}};
+    Sequenced::Places exposure{{{integration}, {frameHalfRows, kneeHalfRows + 1}},
+                               {exposureTimer, restTimer, prescaler}};
+    if (!series.knees.words.empty())
+        for (uint8_t timer = kneeTimers; timer < prescaler; timer++) exposure.timers.push_back(timer);
     return Sequenced{
         .chip = chip,
-        .exposure = {{}, {exposureTimer, restTimer, prescaler}},
+        .exposure = exposure,
         .gain = {{{analogGain, digitalGain}}, {}, IsColor() ? Sequenced::colorGains : Sequenced::Record()},
         .x = {{AddressRange{firstWindow}}},
         .y = rows};
