@@ -137,6 +137,7 @@ public:
     }
     virtual std::optional<ScalerRules> RulesOfScaler() const { return {}; } // nothing: it has no scaler
     virtual uint32_t Mirrors() const { return 0; }        // VX_MIRROR_... that the chip does itself
+    uint32_t MirroredByConversion() const;                // what it leaves of the mirroring that is set
     virtual AreaRules RulesOfAreas() const { return {}; } // for several areas in one frame
     virtual bool TakesTurns() const { return false; }     // several areas, one frame after the other
     std::optional<PartialReadoutRules> RulesOfPartialReadout() const; // nothing: the camera has none
@@ -154,6 +155,10 @@ public:
     virtual uint32_t Converters(uint32_t /*colorMode*/, uint32_t mask) const { return mask; }
     virtual PixelShifts HotPixelShifts() const;    // from the row, unless they follow from the settings
     virtual bool HasNoiseTable() { return false; } // in the camera's memory, for the noise of the columns
+
+    // The part of the picture in which automatics measure, as it lies in the frames, counted from their
+    // corner.
+    Rect MeasuredInFrame(Measuring kind) const;
 
     // Time. FrameRate and Exposure ask the chip while it regulates them itself.
     virtual Clocks PixelClocks() const = 0;
