@@ -447,8 +447,8 @@ void CSensorBase::SetMirror(uint32_t effects)
     Require((effects & ~(VX_MIRROR_UP_DOWN | VX_MIRROR_LEFT_RIGHT)) == 0);
     if (effects == wanted.mirror) return;
     Require(!wanted.areas.brief, error::notSupported);
-    const bool mirrorIsFixed =
-        (wanted.partial && !chip->RulesOfPartialReadout()->takesMirror) || wanted.areas.active;
-    Require(!(effects & chip->Mirrors()) || !mirrorIsFixed, error::unspecified);
+    const bool mirrorIsFixed = (wanted.partial && !chip->RulesOfPartialReadout()->takesMirror) ||
+                               (wanted.areas.active && chip->Mirrors());
+    Require(!effects || !mirrorIsFixed, error::unspecified);
     chip->Edit([&](Setup &next) { next.mirror = effects; }, chip->Mirrors() ? Frames::Stop : Frames::GoOn);
 }
