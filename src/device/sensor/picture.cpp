@@ -222,6 +222,7 @@ void CSensorBase::ChangeModes(ModeWord binning, ModeWord subsampling)
 {
     if (wanted.areas.active && chip->RulesOfAreas().AreStripes())
         return ChangeStripes(binning, subsampling, wanted.areas.entries);
+    Require(!wanted.areas.active, error::notSupported);
     const Scaling &scaler = wanted.scaler;
     const View view = chip->Kind().onlyFormats ? ViewOf(wanted.area, ScaleOf(binning, subsampling, scaler))
                                                : Rescaled(binning, subsampling, scaler);
@@ -273,7 +274,7 @@ void CSensorBase::SetScaler(Scaling scaler)
 {
     if (!scaler) scaler = {};
     CheckScaler(scaler);
-    Require(chip->RulesOfScaler().has_value(), error::notSupported);
+    Require(chip->RulesOfScaler() && !wanted.areas.active, error::notSupported);
     const View view = Rescaled(wanted.binning, wanted.subsampling, scaler);
     const Size least = AoiLimits().least;
     Require(view.image.Width() >= least.width && view.image.Height() >= least.height);
