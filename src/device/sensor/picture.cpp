@@ -248,6 +248,14 @@ void CSensorBase::FitArea()
         ChangePicture(wanted.binning, wanted.subsampling, wanted.scaler, view);
 }
 
+// Several areas, or a second place of a partial readout, may have too few lines for another colour mode.
+void CSensorBase::EndSmallParts()
+{
+    if (wanted.areas.active && Fit(wanted.area) != wanted.area) ResetAoiList();
+    if (wanted.partial.second && !chip->RulesOfPartialReadout()->Fits(wanted.partial))
+        chip->Edit([](Setup &next) { next.partial.second = 0; }, Frames::End);
+}
+
 void CSensorBase::MoveAoi(int left, int top)
 {
     const Rect area = RectOf(left, top, wanted.area.Width(), wanted.area.Height());
