@@ -1011,8 +1011,8 @@ enum {
     VX_EXPOSURE_GET_LONG_MODE = 17,  /* uint32_t: 1 on, 0 off */
     VX_EXPOSURE_SET_LONG_MODE = 18,  /* off: what it then cuts of the exposure stays cut */
     /* SECOND, a uint32_t: the exposure of every other line, in percent of that of the lines between; 100:
-     * off. Each of the two exposures then fills one half of the picture. The area's top and height have to be
-     * multiples of 4. */
+     * off. Each of the two exposures then fills one half of the picture; in a partial readout their lines
+     * alternate. The area's top and height have to be multiples of 4. */
     VX_EXPOSURE_GET_SECOND_DEFAULT = 19,
     VX_EXPOSURE_GET_SECOND_RANGE = 20, /* VxIntegerRange */
     VX_EXPOSURE_GET_SECOND = 21,
@@ -1246,7 +1246,8 @@ typedef struct {
 } VxAoiGrid;
 enum { VX_AOI_FORM_GRID = 1, VX_AOI_FORM_STRIPES = 2 };
 
-/* One of three areas that take turns with the main one, whose size they have. */
+/* One of three areas that take turns with the main one, whose size they have. On an axis that is mirrored,
+ * places count from the other side of the sensor. */
 typedef struct {
     /* 1, 2 or 4. Lists of hot pixels fit the main area only: frames of these keep their hot pixels, unless
      * VX_ADAPTIVE_FIND_ALWAYS finds them. */
@@ -1300,7 +1301,7 @@ enum {
     VX_AOI_GET_TURN = 82,            /* that of the area which the record names */
     VX_AOI_SET_TURNS = 83,           /* uint32_t: 0, 1, 3 or 7; those that are left out lose their place */
     VX_AOI_GET_TURNS = 84,
-    VX_AOI_SET_LIST = 512, /* VxAoiList */
+    VX_AOI_SET_LIST = 512, /* VxAoiList. A colour mode that needs more lines ends it */
     VX_AOI_CHECK_LIST = 517,
     VX_AOI_GET_LIST = 1024,
     VX_AOI_GET_LIST_COUNT = 1027, /* uint32_t; 0: the sensor reads out one area */
@@ -1313,7 +1314,8 @@ enum {
     VX_AOI_SET_STRIPES = 514,   /* VxStripe[8], from top to bottom; they are rounded down to the steps */
     VX_AOI_GET_STRIPES = 1026,  /* the unused ones come first */
     VX_AOI_RESET_STRIPES = 2050,
-    /* The old form of a list, for sensors that read two columns and two rows. The next area replaces it. */
+    /* The old form of a list, for sensors that read two columns and two rows. The next area replaces it;
+     * binning and the scaler are refused until then. */
     VX_AOI_SET_GRID = 513, /* VxAoiGrid */
     VX_AOI_GET_GRID = 1025,
     VX_AOI_RESET_GRID = 2049,
@@ -2276,7 +2278,7 @@ enum {
     VX_FEATURE_GET_SECOND_POSITION_DEFAULT = 60,
     VX_FEATURE_GET_SECOND_POSITION_RANGE = 61, /* VxIntegerRange; all 0: there is no second place */
     VX_FEATURE_GET_SECOND_POSITION = 62,
-    VX_FEATURE_SET_SECOND_POSITION = 63, /* 0: none */
+    VX_FEATURE_SET_SECOND_POSITION = 63, /* 0: none. A colour mode that needs more lines ends it */
 
     /* GAIN_STAGE: a further gain, in percent above 1; -1: automatic. On CMOSIS sensors it moves the ramp of
      * the converters, from -10 to 4. */

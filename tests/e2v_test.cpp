@@ -428,6 +428,8 @@ TEST_F(E2vCamera, ReadsAGridInBothForms)
     uint32_t active = 1;
     ASSERT_EQ(Aoi(VX_AOI_GET_LIST_ACTIVE, active), 0);
     EXPECT_EQ(active, 0u);
+    EXPECT_EQ(vx_SetBinning(handle, VX_VERTICAL_2 | VX_HORIZONTAL_2), VX_NOT_SUPPORTED);
+    EXPECT_EQ(vx_SetSensorScaler(handle, VX_SCALER_ON, 2), VX_NOT_SUPPORTED);
     ASSERT_EQ(Aoi(VX_AOI_SET, VxRect{0, 0, 48, 12}), 0);
     Take();
     EXPECT_EQ(Rise(32, 0), 32);

@@ -131,6 +131,12 @@ TEST_P(HotPixelSensors, ShowNoListedPixelInAnyPicture)
         if (both & offered.subsampling) modes.emplace_back(0, both & offered.subsampling);
     }
     int seen = 0;
+    const auto expectRepaired = [&] {
+        ASSERT_EQ(Do(VX_HOTPIXEL_OFF), 0);
+        seen += Visible();
+        ASSERT_EQ(Do(VX_HOTPIXEL_BY_USER_LIST), 0);
+        EXPECT_EQ(Visible(), 0);
+    };
     for (const auto &[binning, subsampling] : modes) {
         sensor.SetBinning({binning});
         sensor.SetSubsampling({subsampling});
@@ -139,15 +145,21 @@ TEST_P(HotPixelSensors, ShowNoListedPixelInAnyPicture)
                                 std::min(limits.most.height - 10, 400)};
         constexpr uint32_t both = VX_MIRROR_LEFT_RIGHT | VX_MIRROR_UP_DOWN;
         for (const auto &[left, mirror] : {std::pair(16, 0u), {16, both}, {18, 0u}, {18, both}}) {
+            SCOPED_TRACE(testing::Message() << "binning " << binning << " subsampling " << subsampling
+                                            << " mirror " << mirror << " left " << left);
             sensor.SetMirror(0);
             sensor.SetAoi(RectOf(left, 6, sensor::RoundDown(size.width, limits.sizeStep.width), size.height));
             sensor.SetMirror(mirror);
-            ASSERT_EQ(Do(VX_HOTPIXEL_OFF), 0);
-            seen += Visible();
-            ASSERT_EQ(Do(VX_HOTPIXEL_BY_USER_LIST), 0);
-            EXPECT_EQ(Visible(), 0) << "binning " << binning << " subsampling " << subsampling << " mirror "
-                                    << mirror << " left " << left;
+            expectRepaired();
         }
+    }
+    sensor.SetBinning({}); // still mirrored
+    sensor.SetSubsampling({});
+    if (SimulatedCameras::Set(vx_DeviceFeature, VX_FEATURE_SET_PARTIAL_READOUT, 1) == 0) {
+        SCOPED_TRACE("partial readout");
+        sensor.SetAoi(RectOf(16, 0, 960, 400));
+        ASSERT_EQ(SimulatedCameras::Set(vx_DeviceFeature, VX_FEATURE_SET_PARTIAL_LINES, 200), 0);
+        expectRepaired();
     }
     EXPECT_GT(seen, 50);
 }

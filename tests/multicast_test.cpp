@@ -270,6 +270,36 @@ TEST_F(Multicast, AWatcherGetsThePictureOfTheHost)
     EXPECT_EQ(Await(0, watchedCameraWent), 0);
 }
 
+// Some sensors send the last line first.
+TEST_F(Multicast, AWatcherSeesNoPictureUpsideDown)
+{
+    constexpr char grey = 100;
+    Begin("Sensor=105\nPicture=flat:100\nHotPixels=5000\n");
+    ASSERT_EQ(Order(VX_MULTICAST_ADD, KeyOf(1)), 0);
+    const uint32_t host = Open(1001);
+    ASSERT_EQ(vx_HotPixel(host, VX_HOTPIXEL_OFF, nullptr, 0), 0);
+    const Picture sent = Host(host, 320, VX_CM_SENSOR_RAW8);
+    const uint32_t camera = Open(first);
+    ASSERT_EQ(vx_SetColorMode(camera, VX_CM_SENSOR_RAW8), 0);
+    const Picture got(camera, 320, 32, 8);
+    const auto findHotPixel = [&] {
+        EXPECT_EQ(vx_FreezeVideo(camera, VX_WAIT), 0);
+        EXPECT_TRUE(Soon([&] { return vx_FreezeVideo(host, VX_WAIT) == 0; }));
+        EXPECT_TRUE(got.View() == sent.View());
+        return got.View().find_first_not_of(grey);
+    };
+    const size_t hot = findHotPixel();
+    ASSERT_LT(hot, got.bytes);
+    for (const uint32_t each : {host, camera}) {
+        uint16_t list[] = {1, uint16_t(hot % 320), uint16_t(hot / 320)};
+        ASSERT_EQ(vx_HotPixel(each, VX_HOTPIXEL_SET_USER_LIST, list, sizeof list), 0);
+        ASSERT_EQ(vx_HotPixel(each, VX_HOTPIXEL_BY_USER_LIST, nullptr, 0), 0);
+    }
+    ASSERT_EQ(vx_CaptureVideo(host, VX_DONT_WAIT), 0);
+    EXPECT_GT(findHotPixel(), hot);
+    EXPECT_EQ(vx_ExitCamera(camera) | vx_ExitCamera(host), 0);
+}
+
 TEST_F(ThreadsOfMulticast, LiveCaptureFollowsTheSizeAndDepthOfTheHost)
 {
     Begin("Picture=ramp\nSensor=539\n");

@@ -60,6 +60,42 @@ TEST_F(PartialReadouts, AreOfferedAsFarAsSensorAndBoardHaveThem)
     }
 }
 
+// A sensor reads more lines at least for colours than for raw samples.
+TEST_F(PartialReadouts, AndListsEndWhereAColorModeNeedsMoreLines)
+{
+    Connect("[Camera1]\nSensor=561\n[Camera2]\nSensor=543\n");
+    const std::string set = folder + "/set.ini";
+    for (const uint32_t camera : {1, 2}) {
+        SCOPED_TRACE(camera);
+        ASSERT_NO_FATAL_FAILURE(Open(camera));
+        const auto second = [&](uint32_t lines) {
+            EXPECT_EQ(Set(vx_DeviceFeature, VX_FEATURE_SET_PARTIAL_LINES, lines), 0);
+            return Set(vx_DeviceFeature, VX_FEATURE_SET_SECOND_POSITION, 200);
+        };
+        ASSERT_EQ(vx_SetColorMode(handle, VX_CM_SENSOR_RAW8), 0);
+        ASSERT_EQ(Set(vx_DeviceFeature, VX_FEATURE_SET_PARTIAL_READOUT, 1), 0);
+        ASSERT_EQ(vx_SetImageAOI(handle, 0, 0, 256, 64), 0);
+        ASSERT_EQ(second(4), 0);
+        ASSERT_EQ(vx_SaveParameters(handle, set.c_str()), 0);
+        ASSERT_EQ(vx_SetColorMode(handle, VX_CM_BGR8_PACKED), 0);
+        EXPECT_EQ(Get(vx_DeviceFeature, VX_FEATURE_GET_SECOND_POSITION), 0);
+        EXPECT_EQ(second(4), VX_NOT_SUPPORTED);
+        EXPECT_EQ(second(8), 0);
+        ASSERT_EQ(vx_LoadParameters(handle, set.c_str()), 0);
+        EXPECT_EQ(Get(vx_DeviceFeature, VX_FEATURE_GET_SECOND_POSITION), 200);
+
+        ASSERT_EQ(Set(vx_DeviceFeature, VX_FEATURE_SET_PARTIAL_READOUT, 0), 0);
+        std::vector<VxAoiEntry> entries(Get(vx_AOI, VX_AOI_GET_LIST_COUNT));
+        entries[0] = {256, 100, 512, 2, VX_AOI_IN_USE};
+        ASSERT_EQ(Set(vx_AOI, VX_AOI_SET_LIST, VxAoiList{uint32_t(entries.size()), 0, entries.data()}), 0);
+        ASSERT_EQ(vx_SetColorMode(handle, VX_CM_BGR8_PACKED), 0);
+        EXPECT_EQ(Get(vx_AOI, VX_AOI_GET_LIST_ACTIVE), 0);
+        ASSERT_EQ(vx_SaveParameters(handle, set.c_str()), 0);
+        EXPECT_EQ(vx_LoadParameters(handle, set.c_str()), 0);
+        EXPECT_EQ(vx_ExitCamera(handle), 0);
+    }
+}
+
 // Both partial readouts of the first camera and exposure windows of the second follow the second I/O line.
 TEST_F(PartialReadouts, AndExposureWindowsKeepTheirTriggerAndTheirLine)
 {

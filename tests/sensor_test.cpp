@@ -204,6 +204,21 @@ TEST_F(Mt9v022Sensor, WhatARegulatorReachedStays)
 }
 
 // Where the sensor can't bin or subsample by a factor, the board does it.
+TEST_F(Mt9v022Sensor, MeasuresWhereTheMirroredPictureShowsTheArea)
+{
+    Open();
+    base->SetAoi(RectOf(100, 40, 200, 100));
+    base->SetMeasuringArea(Measuring::Brightness, RectOf(110, 44, 50, 20));
+    constexpr uint32_t both = VX_MIRROR_LEFT_RIGHT | VX_MIRROR_UP_DOWN;
+    for (const auto &[mirror, window] :
+         {std::pair(0U, std::array{10, 59, 4, 23}), {both, {140, 189, 76, 95}}}) {
+        base->SetMirror(mirror);
+        EXPECT_EQ((std::array<int, 4>{chip.registers[0x99], chip.registers[0x9A], chip.registers[0x9F],
+                                      chip.registers[0xA0]}),
+                  window);
+    }
+}
+
 TEST(SensorBoard, DoesTheRestOfAMode)
 {
     oslib::ScalePauses(0);

@@ -204,7 +204,10 @@ FrameThread::Outcome FrameThread::Convert(const CImgMemPool::Slot &slot, const I
     ChangeOrUndo([&] { Fill(slot, information, image, delivery.conversion.colorMode); },
                  [&] { images.Skip(std::move(*target)); });
     image.frame.deliveryUs = time.ElapsedUs();
-    events.OnPicture(image, information.conversionFlags, StatisticsOf(information));
+    // A camera whose lines come out of order has measured others than those of the area.
+    using namespace renderer::conversionflags;
+    const uint32_t mistaken = delivery.conversion.order.group ? cameraBrightness | cameraColorStatistics : 0;
+    events.OnPicture(image, information.conversionFlags & ~mistaken, StatisticsOf(information));
 
     Outcome outcome{.image = delivery.onScreen ? 0 : image.id};
     outcome.ringComplete = images.Deliver(std::move(*target));

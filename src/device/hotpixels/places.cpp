@@ -16,10 +16,10 @@ int SizeOf(const Origin::Axis &axis)
 }
 
 // Where a pixel lies in what is read out. Beside a single area there are places, too, as a shift may still
-// bring their pixels into the frame.
-std::optional<int> InStrips(int place, const Origin::Axis &axis)
+// bring their pixels into the frame. A board that repeats lines would take them for others.
+std::optional<int> InStrips(int place, const Origin::Axis &axis, Counted counted)
 {
-    const bool single = axis.strips.size() == 1 && !axis.repeats;
+    const bool single = axis.strips.size() == 1 && (!axis.repeats || counted == Counted::InFrame);
     for (int before = 0; const auto &[first, size] : axis.strips) {
         if (single || (place >= first && place < first + size)) return before + place - first;
         before += size;
@@ -36,7 +36,7 @@ int Binned(int place, int factor, bool keepsColors)
 // The place of a pixel in the frame, or as the board counts; empty for a pixel that isn't sent.
 std::optional<int> PlaceOf(int onSensor, const Origin::Axis &axis, const Origin &origin, Counted counted)
 {
-    const std::optional<int> read = InStrips(onSensor, axis);
+    const std::optional<int> read = InStrips(onSensor, axis, counted);
     if (!read || axis.scale != 1) return {}; // a scaler spreads a pixel over its neighbours
     const sensor::PixelShift &shift = axis.shift;
     int place = axis.mirrored ? SizeOf(axis) - *read + shift.mirrored : *read;

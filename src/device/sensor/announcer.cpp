@@ -13,8 +13,7 @@ void Announcer::Follow(Frames frames, bool anew)
     Tell(told.picture, picture, [this](const Picture &next) { owner.SetPicture(next); });
     if (moved) FollowOrigin(frames == Frames::Move);
     owner.SetGainFactor(chip.GainFactors(wanted.gains.master)[0]);
-    Tell(told.mirror, (wanted.mirror & ~chip.Mirrors()) ^ Turned(),
-         [this](uint32_t rest) { owner.SetMirror(rest); });
+    Tell(told.mirror, chip.MirroredByConversion(), [this](uint32_t rest) { owner.SetMirror(rest); });
     if (chip.Has(Prop::ShutterMode))
         Tell(told.globalShutter, chip.IsShutterGlobal(),
              [this](bool on) { owner.SetFlashForGlobalShutter(on); });
@@ -56,7 +55,7 @@ size_t Announcer::BoardRepairs() const
 Origin Announcer::GetOrigin() const
 {
     const PixelShifts shifts = chip.HotPixelShifts();
-    const uint32_t mirror = (wanted.mirror & chip.Mirrors()) | Turned();
+    const uint32_t mirror = wanted.mirror ^ chip.MirroredByConversion();
     const auto axis = [&](int (ModeWord::*factor)() const, int first, int size, uint32_t mirrorBit,
                           const PixelShift &shift) {
         const auto of = [=](ModeWord mode) { return (mode.*factor)(); };
@@ -110,16 +109,15 @@ void Announcer::FollowBoard(bool anew)
              {factor(wanted.gains.red), factor(wanted.gains.green), factor(wanted.gains.blue)},
              [this](const auto &factors) { owner.SetColorGains(factors[0], factors[1], factors[2]); });
 
-    // Cameras that measure brightness and colours themselves count the area for it from the picture's corner.
-    for (size_t kind = 0; const uint32_t ability : {ability::brightnessArea, ability::balanceArea}) {
-        const Rect &image = wanted.area, part = wanted.measuring[kind].value_or(image);
-        const int top = Turned() ? image.bottom - part.bottom : part.top - image.top;
-        const Rect within = RectOf(part.left - image.left, top, part.Width(), part.Height());
-        Tell(told.measuring[kind++], within, [&](const Rect &area) {
+    // Cameras that measure brightness and colours themselves count the area for it from the frame's corner.
+    const auto tellArea = [&](Measuring kind, uint32_t ability) {
+        Tell(told.measuring[static_cast<size_t>(kind)], chip.MeasuredInFrame(kind), [&](const Rect &area) {
             if (owner.Facts().Has(ability))
                 driver.WriteAbility(ability, std::array{1, area.left, area.right, area.top, area.bottom});
         });
-    }
+    };
+    tellArea(Measuring::Brightness, ability::brightnessArea);
+    tellArea(Measuring::WhiteBalance, ability::balanceArea);
 
     const TestImage test =
         wanted.test.image & ~chip.Kind().testImages ? wanted.test : chip.TestImageByBoard();

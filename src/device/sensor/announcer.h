@@ -31,8 +31,6 @@ private:
     void FollowOrigin(bool moves = false); // moves: the area has another place while frames go on
     Origin GetOrigin() const;
     size_t BoardRepairs() const; // how many hot pixels the board can repair in the present colour mode
-    // The mirroring of sensors that send the last line first: the conversion turns their pictures.
-    uint32_t Turned() const { return chip.Kind().oddities.bottomUp ? uint32_t{VX_MIRROR_UP_DOWN} : 0; }
 
     Owner &owner;
     Sensor &chip;

@@ -101,6 +101,7 @@ void CSensorBase::Follow(Frames frames, bool anew)
 
 void CSensorBase::OnColorMode()
 {
+    EndSmallParts();
     chip->OnColorMode();
     FitArea(); // the least height is larger in colour than for raw samples
     announcer.FollowColorMode();

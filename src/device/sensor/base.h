@@ -149,6 +149,7 @@ private:
     void CheckProp(sensor::Prop prop, double value) const;
     Rect Fit(const Rect &area) const;
     void FitArea();
+    void EndSmallParts();
 
     sensor::Owner &owner;
     const std::unique_ptr<sensor::ProgrammedSensor> chip;

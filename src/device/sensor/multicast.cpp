@@ -54,7 +54,7 @@ private:
     void SetSoftwareColorGains(double, double, double) override {}
 };
 
-// To read a sensor's colours we construct it on a bare board. A sensor refuses boards that it doesn't fit;
+// To read a sensor's row we construct it on a bare board. A sensor refuses boards that it doesn't fit;
 // each fits one of these two.
 constexpr uint8_t takeAllSensors[] = {0x60, 0x81};
 
@@ -70,19 +70,22 @@ struct Description {
             type.pixelSize = real->pixelSize;
             color = real->ColorOf(realId) != formats::ColorKind::Mono;
             for (const uint8_t board : takeAllSensors)
-                if (CodeOf([&] { ReadColors(realId, board); }) == error::none) break;
+                if (CodeOf([&] { ReadRow(realId, board); }) == error::none) break;
         }
         type.name = name += "-RO";
     }
     Description(const Description &) = delete;
 
-    void ReadColors(uint16_t realId, uint8_t boardType)
+    void ReadRow(uint16_t realId, uint8_t boardType)
     {
         CDriver blank(std::make_unique<BlankDriver>());
         BareBoard board(blank, boardType);
         const auto real = MakeSensor(realId, board);
-        model.firstColor = real->Kind().firstColor;
-        if (real->Kind().colors) model.colors = &(colors = *real->Kind().colors);
+        const Model &row = real->Kind();
+        model.firstColor = row.firstColor;
+        model.oddities.bottomUp = row.oddities.bottomUp;
+        model.hotPixels = {row.hotPixels.mono, row.hotPixels.color, row.hotPixels.monoOnSmallLogic};
+        if (row.colors) model.colors = &(colors = *row.colors);
     }
 
     std::string name = "MULTICAST";

@@ -47,6 +47,12 @@ bool IsPairOfLines(const PartialReadout &readout, const PartialReadoutRules &rul
     return !rules.color && readout.lines == 2;
 }
 
+// Whether the lines may come from two places.
+bool HasHalves(const PartialReadout &readout, const PartialReadoutRules &rules)
+{
+    return readout.lines % (2 * rules.leastLines) == 0 || IsPairOfLines(readout, rules);
+}
+
 // With few lines from two places the chip reads more than is wanted. The board then cuts one piece out of
 // both windows: the end of the first and the begin of the second.
 bool IsCut(const PartialReadout &readout, const PartialReadoutRules &rules)
@@ -73,7 +79,7 @@ bool PartialReadoutRules::Fits(const PartialReadout &readout) const
     const int last = sensorHeight - readout.LinesAtEachPlace();
     return mode <= PartialReadout::lastMode && !(readout.ModeBit() & ~modes) &&
            readout.LinesAtEachPlace() > 0 && first >= 0 && first <= last &&
-           (!second || (secondPlace && second > first && second <= last));
+           (!second || (secondPlace && HasHalves(readout, *this) && second > first && second <= last));
 }
 
 PartialReadout PartialReadoutRules::SetMode(PartialReadout readout, uint32_t mode) const
@@ -102,7 +108,7 @@ PartialReadout PartialReadoutRules::SetLines(PartialReadout readout, int lines) 
     if (lines == readout.lines) return readout;
     Require(std::ranges::count(LineCounts(readout), static_cast<uint32_t>(lines)));
     readout.lines = lines;
-    if (lines % (2 * step)) readout.second = 0;
+    if (lines % (2 * leastLines)) readout.second = 0;
     return Placed(readout, *this);
 }
 
@@ -127,17 +133,16 @@ PartialReadout PartialReadoutRules::SetFirst(PartialReadout readout, int line) c
 VxIntegerRange PartialReadoutRules::SecondRange(const PartialReadout &readout) const
 {
     const auto &[mode, lines, first, second] = readout;
-    const bool halves = lines % (2 * leastLines) == 0 || IsPairOfLines(readout, *this);
     const int least = lines <= leastLines ? (first / leastLines + 1) * leastLines : first + lines / 2;
     const int most = sensorHeight - std::max(leastLines, lines / 2);
-    return secondPlace && halves && least <= most ? RangeOf(least, most, step) : VxIntegerRange();
+    const bool offered = secondPlace && HasHalves(readout, *this) && least <= most;
+    return offered ? RangeOf(least, most, step) : VxIntegerRange();
 }
 
 PartialReadout PartialReadoutRules::SetSecond(PartialReadout readout, int line) const
 {
     if (!secondPlace && line == 0) return readout;
-    const bool halves = readout.lines % (2 * step) == 0 || IsPairOfLines(readout, *this);
-    Require(secondPlace && readout.mode && halves, error::notSupported);
+    Require(secondPlace && readout.mode && HasHalves(readout, *this), error::notSupported);
     if (line == readout.second) return readout;
     const int half = readout.lines / 2;
     Require(line % step == 0 && (!line || (line >= readout.first + half && line <= sensorHeight - half)));

@@ -45,7 +45,7 @@ struct PartialReadoutRules {
     bool endsAfresh = false; // switching it off sets the default area and the defaults of partial readout
     bool startsWithLongestExposure = false;
     bool placedBefore = false; // the place can be set before a mode is on
-    bool takesMirror = false;  // mirroring can be switched on meanwhile
+    bool takesMirror = true;   // mirroring can be switched on meanwhile
     bool tellsHeight = false;  // applications are told the image's greatest height as that of the sensor
     int startHeight = 0;       // the image's height when a mode is switched on; 0: it stays
 

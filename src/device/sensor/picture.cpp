@@ -222,6 +222,7 @@ void CSensorBase::ChangeModes(ModeWord binning, ModeWord subsampling)
 {
     if (wanted.areas.active && chip->RulesOfAreas().AreStripes())
         return ChangeStripes(binning, subsampling, wanted.areas.entries);
+    Require(!wanted.areas.active, error::notSupported);
     const Scaling &scaler = wanted.scaler;
     const View view = chip->Kind().onlyFormats ? ViewOf(wanted.area, ScaleOf(binning, subsampling, scaler))
                                                : Rescaled(binning, subsampling, scaler);
@@ -245,6 +246,14 @@ void CSensorBase::FitArea()
     view.image = Fit(view.image);
     if (view.image.Width() != wanted.area.Width() || view.image.Height() != wanted.area.Height())
         ChangePicture(wanted.binning, wanted.subsampling, wanted.scaler, view);
+}
+
+// Several areas, or a second place of a partial readout, may have too few lines for another colour mode.
+void CSensorBase::EndSmallParts()
+{
+    if (wanted.areas.active && Fit(wanted.area) != wanted.area) ResetAoiList();
+    if (wanted.partial.second && !chip->RulesOfPartialReadout()->Fits(wanted.partial))
+        chip->Edit([](Setup &next) { next.partial.second = 0; }, Frames::End);
 }
 
 void CSensorBase::MoveAoi(int left, int top)
@@ -273,7 +282,7 @@ void CSensorBase::SetScaler(Scaling scaler)
 {
     if (!scaler) scaler = {};
     CheckScaler(scaler);
-    Require(chip->RulesOfScaler().has_value(), error::notSupported);
+    Require(chip->RulesOfScaler() && !wanted.areas.active, error::notSupported);
     const View view = Rescaled(wanted.binning, wanted.subsampling, scaler);
     const Size least = AoiLimits().least;
     Require(view.image.Width() >= least.width && view.image.Height() >= least.height);
@@ -447,8 +456,8 @@ void CSensorBase::SetMirror(uint32_t effects)
     Require((effects & ~(VX_MIRROR_UP_DOWN | VX_MIRROR_LEFT_RIGHT)) == 0);
     if (effects == wanted.mirror) return;
     Require(!wanted.areas.brief, error::notSupported);
-    const bool mirrorIsFixed =
-        (wanted.partial && !chip->RulesOfPartialReadout()->takesMirror) || wanted.areas.active;
-    Require(!(effects & chip->Mirrors()) || !mirrorIsFixed, error::unspecified);
+    const bool mirrorIsFixed = (wanted.partial && !chip->RulesOfPartialReadout()->takesMirror) ||
+                               (wanted.areas.active && chip->Mirrors());
+    Require(!effects || !mirrorIsFixed, error::unspecified);
     chip->Edit([&](Setup &next) { next.mirror = effects; }, chip->Mirrors() ? Frames::Stop : Frames::GoOn);
 }

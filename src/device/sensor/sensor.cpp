@@ -50,6 +50,23 @@ Rect Sensor::Place(const Rect &area) const
     return area;
 }
 
+// It also turns the pictures of sensors that send the last line first.
+uint32_t Sensor::MirroredByConversion() const
+{
+    const uint32_t turned = model.oddities.bottomUp ? VX_MIRROR_UP_DOWN : 0;
+    return (Current().mirror & ~Mirrors()) ^ turned;
+}
+
+Rect Sensor::MeasuredInFrame(Measuring kind) const
+{
+    const Rect &image = Current().area;
+    const Rect part = Current().measuring[static_cast<size_t>(kind)].value_or(image);
+    const uint32_t mirror = MirroredByConversion();
+    return RectOf(mirror & VX_MIRROR_LEFT_RIGHT ? image.right - part.right : part.left - image.left,
+                  mirror & VX_MIRROR_UP_DOWN ? image.bottom - part.bottom : part.top - image.top,
+                  part.Width(), part.Height());
+}
+
 std::array<uint32_t, 4> Sensor::GainFactors(int gain) const
 {
     const Amplification all = AmplificationAt(gain);

@@ -137,6 +137,7 @@ public:
     }
     virtual std::optional<ScalerRules> RulesOfScaler() const { return {}; } // nothing: it has no scaler
     virtual uint32_t Mirrors() const { return 0; }        // VX_MIRROR_... that the chip does itself
+    uint32_t MirroredByConversion() const;                // what it leaves of the mirroring that is set
     virtual AreaRules RulesOfAreas() const { return {}; } // for several areas in one frame
     virtual bool TakesTurns() const { return false; }     // several areas, one frame after the other
     std::optional<PartialReadoutRules> RulesOfPartialReadout() const; // nothing: the camera has none
@@ -156,6 +157,10 @@ public:
     // Of the sensor, where the window really begins. Some chips can't begin everywhere when they reduce.
     virtual int FirstColumn() const { return SensorArea().left; }
     virtual bool HasNoiseTable() { return false; } // in the camera's memory, for the noise of the columns
+
+    // The part of the picture in which automatics measure, as it lies in the frames, counted from their
+    // corner.
+    Rect MeasuredInFrame(Measuring kind) const;
 
     // Time. FrameRate and Exposure ask the chip while it regulates them itself.
     virtual Clocks PixelClocks() const = 0;

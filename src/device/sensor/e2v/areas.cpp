@@ -31,6 +31,15 @@ formats::LinePadding E2vSensor::Padding() const
     return {.linesBelow = state.turns && board.Facts().Kind().padsTurns ? 2u : 0u};
 }
 
+// A mirrored partial readout begins earlier than other mirrored pictures: see PlaceOnChip.
+PixelShifts E2vSensor::HotPixelShifts() const
+{
+    PixelShifts shifts = Sensor::HotPixelShifts();
+    if (state.partial)
+        shifts.y.mirrored = static_cast<int8_t>(shifts.y.mirrored + Margin(rows) + row->mirroredPartialShift);
+    return shifts;
+}
+
 AreaRules E2vSensor::RulesOfAreas() const
 {
     if (IsTwin()) return {};
@@ -53,7 +62,6 @@ PartialReadoutRules E2vSensor::OwnReadoutRules() const
             .color = IsColor(),
             .mostLines = std::clamp(aoi.Height() - 1, step, model.size.height),
             .placedBefore = !Is(Prop::LineScan),
-            .takesMirror = true,
             .tellsHeight = true};
 }
 

@@ -113,6 +113,7 @@ public:
     uint32_t Mirrors() const override { return VX_MIRROR_UP_DOWN | VX_MIRROR_LEFT_RIGHT; }
     std::vector<ImageFormat> Formats() const override { return {row->formats.begin(), row->formats.end()}; }
     formats::LinePadding Padding() const override;
+    PixelShifts HotPixelShifts() const override;
     AreaRules RulesOfAreas() const override;
     std::optional<ScalerRules> RulesOfScaler() const override;
     bool TakesTurns() const override { return true; }

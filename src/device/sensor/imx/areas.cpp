@@ -25,7 +25,8 @@ PartialReadoutRules ImxSensor::OwnReadoutRules() const
             .imageHeight = aoi.Height(),
             .leastLines = LeastHeight(),
             .color = IsColor(),
-            .secondPlace = row.secondPlace};
+            .secondPlace = row.secondPlace,
+            .takesMirror = !MirrorsWholePictures()};
 }
 
 int ImxSensor::PartialImageHeight() const

@@ -44,7 +44,7 @@ void ImxSensor::CheckExclusions() const
     const bool partial = bool(state.partial);
     const bool optionClashes =
         row.exclusiveOption && Is(Prop::CaptureOption) && (partial || state.areas.active);
-    const bool mirrorClashes = partial && OwnMirror() && !row.partialMirrored;
+    const bool mirrorClashes = partial && OwnMirror();
     Require(!optionClashes && !mirrorClashes &&
                 !(partial && (Is(Prop::LevelTrigger) || Is(Prop::ShutterOption))),
             error::notSupported);

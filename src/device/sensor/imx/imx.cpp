@@ -146,8 +146,7 @@ void ImxSensor::WriteSettings()
         chip.Write(map.reduction, (skipped & 1) | (binned & 1) << 1 | (skipped & 2) << 3 | (binned & 2) << 4,
                    0x33);
     }
-    const bool mirrors = !state.partial && !state.areas.active;
-    const uint32_t mirror = mirrors ? OwnMirror() : 0;
+    const uint32_t mirror = OwnMirror();
     if (map.mirror)
         chip.Write(map.mirror, (mirror & VX_MIRROR_UP_DOWN ? 1 : 0) | (mirror & VX_MIRROR_LEFT_RIGHT ? 2 : 0),
                    3);
@@ -249,11 +248,17 @@ ModeWord ImxSensor::BinningFor(ModeWord wish) const
 
 // Where the board joins pixels of one colour, the conversion mirrors: the board needs the colours in the
 // sensor's own order.
-uint32_t ImxSensor::Mirrors() const
+bool ImxSensor::MirrorsWholePictures() const
 {
     const bool binned = BoardBinsBothWays() && (state.binning.bits & VX_HORIZONTAL_2);
     const bool leavesIt = IsColor() && (binned || board.Facts().secondLink);
-    return map.mirror && !leavesIt ? VX_MIRROR_UP_DOWN | VX_MIRROR_LEFT_RIGHT : 0;
+    return map.mirror && !leavesIt;
+}
+
+uint32_t ImxSensor::Mirrors() const
+{
+    const bool left = state.partial && row.partialMirrored;
+    return MirrorsWholePictures() && !left ? VX_MIRROR_UP_DOWN | VX_MIRROR_LEFT_RIGHT : 0;
 }
 
 // The formats lie in the middle of the sensor.

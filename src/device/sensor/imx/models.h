@@ -155,7 +155,7 @@ struct ImxModel {
 
     // Features.
     bool secondPlace = false;      // a partial readout may take lines from two places
-    bool partialMirrored = false;  // a partial readout may be mirrored
+    bool partialMirrored = false;  // a mirrored picture may become a partial readout; the conversion mirrors
     bool exclusiveOption = false;  // the capture option excludes partial readout and several areas
     uint16_t partialHeight = 8000; // greatest height of a partial readout's image on newer network boards
 };

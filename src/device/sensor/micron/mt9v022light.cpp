@@ -115,12 +115,9 @@ void Mt9v022::DescribeRegulators(RegisterBatch &batch) const
     const int longest = Timing().ShutterFor(Runs(autoFrameRate) ? 0 : set.longestExposure);
     batch.Put(highestShutter, std::clamp(longest, row.shutter.least, longestRegulated));
 
-    // The window counts from the corner of what the chip sends.
-    const Rect &area = state.area;
-    const Rect part = state.measuring[static_cast<size_t>(Measuring::Brightness)].value_or(area);
-    const int x = aoi.Width() / area.Width(), y = aoi.Height() / area.Height();
-    const Rect window =
-        RectOf((part.left - area.left) * x, (part.top - area.top) * y, part.Width() * x, part.Height() * y);
+    // The board may still reduce what the chip measures.
+    const Size byBoard{aoi.Width() / state.area.Width(), aoi.Height() / state.area.Height()};
+    const Rect window = Unreduced(MeasuredInFrame(Measuring::Brightness), byBoard);
     batch.Put(measuredLeft, window.left);
     batch.Put(measuredRight, window.right);
     batch.Put(measuredTop, window.top);
