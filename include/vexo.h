@@ -352,7 +352,8 @@ enum { VX_DONT_WAIT = 0, VX_WAIT = 1 };
 
 /* Takes one picture into the next image of the ring. VX_TIMED_OUT: none came in time; it is given up. While a
  * trigger is set, VX_WAIT waits for that too, if need be for ever. Use VX_DONT_WAIT and VX_EVENT_FRAME then,
- * or call vx_ForceTrigger from another thread. */
+ * or call vx_ForceTrigger from another thread. A setting that stops the sensor begins an awaited picture
+ * anew: an edge on the input that came just before has to come again. */
 VX_API int vx_FreezeVideo(uint32_t handle, int32_t wait);
 
 /* Takes pictures into the images of the ring in turn, until vx_StopLiveVideo. With a wait the call returns
@@ -1967,7 +1968,8 @@ typedef struct {
 } VxConversion;
 /* Converts an image memory that holds the sensor's own samples, of any depth, into another one or into
  * itself. Samples that you have written yourself must have 8 bits, 10 for the 10-bit unpacked modes and 12
- * for all others of more than 8 bits. The settings stay for the live pictures. */
+ * for all others of more than 8 bits. With VX_FEATURE_SET_RAW_CURVE, samples count as taken with the curve
+ * and the gamma that are set. The settings stay for the live pictures. */
 VX_API int vx_Convert(uint32_t handle, uint32_t command, VxConversion *conversion, uint32_t size);
 
 /* Prepares vx_ConvertImage, apart from the live pictures. Bayer mode is one of VX_BAYER_..., gamma is times

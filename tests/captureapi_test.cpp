@@ -10,7 +10,8 @@ class CaptureApi : public SimulatedCameras {
 protected:
     CaptureApi()
     {
-        Connect("[Camera1]\nPicture=flat:100\n[Camera2]\nSensor=539\n");
+        Connect(
+            "[Camera1]\nPicture=flat:100\n[Camera2]\nSensor=539\n[Camera3]\nPicture=flat:100\nPace=free\n");
         EXPECT_EQ(vx_InitCamera(&handle, nullptr), 0);
         for (char *&image : images) {
             int32_t id;
@@ -116,6 +117,30 @@ TEST_F(CaptureApi, AnAwaitedPictureSurvivesChanges)
     ASSERT_EQ(vx_FreezeVideo(handle, VX_DONT_WAIT), 0);
     ASSERT_EQ(vx_SetImageAOI(handle, 0, 0, 640, 240), 0);
     EXPECT_EQ(vx_FreezeVideo(handle, VX_DONT_WAIT), 0);
+
+    // The frame may still be on its way.
+    ASSERT_EQ(vx_SetFrameRate(handle, 2, nullptr), 0);
+    ASSERT_EQ(vx_ForceTrigger(handle), 0);
+    ASSERT_EQ(vx_SetImageAOI(handle, 0, 0, 320, 240), 0);
+    EXPECT_EQ(Await(handle, VX_EVENT_FRAME), 0);
+}
+
+// The driver may have told the end of the capture, while its frame waits to be delivered.
+TEST_F(CaptureApi, AChangeLosesNoFrameThatHasJustCome)
+{
+    uint32_t fast = 3;
+    ASSERT_EQ(vx_InitCamera(&fast, nullptr), 0);
+    char *image;
+    int32_t id;
+    ASSERT_EQ(vx_AllocImageMem(fast, 752, 480, 24, &image, &id), 0);
+    ASSERT_EQ(vx_SetActiveImageMem(fast, image, id), 0);
+    Watch(fast, VX_EVENT_FRAME);
+    for (uint32_t picture = 0; picture < 100; picture++) {
+        ASSERT_EQ(vx_FreezeVideo(fast, VX_DONT_WAIT), 0);
+        ASSERT_EQ(vx_SetImageAOI(fast, 0, 0, 320, picture % 2 ? 240 : 200), 0);
+        ASSERT_EQ(Await(fast, VX_EVENT_FRAME), 0) << picture;
+    }
+    EXPECT_EQ(vx_ExitCamera(fast), 0);
 }
 
 TEST_F(CaptureApi, BurstAndDelayCountFromTheNextTriggerOn)

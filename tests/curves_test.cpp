@@ -228,6 +228,9 @@ TEST_F(Curves, FollowTheColorModeAndLeaveRawPicturesAlone)
     EXPECT_NEAR(toned, std::sqrt(0.75) * 255, 1);
     ASSERT_EQ(vx_Convert(handle, VX_CONVERT, &conversion, sizeof conversion), 0);
     EXPECT_NEAR(static_cast<uint8_t>(conversion.target[0]), toned, 1);
+    conversion.gamma = 100; // in place of the picture's
+    ASSERT_EQ(vx_Convert(handle, VX_CONVERT, &conversion, sizeof conversion), 0);
+    EXPECT_NEAR(static_cast<uint8_t>(conversion.target[0]), 191, 2);
 }
 
 TEST_F(Curves, ActInAStoredConversionWhileTheCameraHasThem)

@@ -335,6 +335,10 @@ TEST_F(ThreadsSdkSensor, TakesOverWhatIsLoaded)
     }
     AddImage(128, 32, 16);
     EXPECT_GT(Brightness(), 0);
+    ASSERT_EQ(vx_SetExternalTrigger(handle, VX_TRIGGER_RISING), 0);
+    ASSERT_EQ(vx_FreezeVideo(handle, VX_DONT_WAIT), 0);
+    ASSERT_EQ(Sets(VX_PARAMETERS_LOAD_FROM_CAMERA), 0);
+    EXPECT_FALSE(Device().capture.IsCaptureRunning());
     EXPECT_EQ(Sets(VX_PARAMETERS_LOAD_FILE, u"/nowhere"), 1000 + error::incompatibleSetting);
     EXPECT_EQ(look(), stored);
     EXPECT_EQ(Sets(VX_PARAMETERS_SAVE_FILE), VX_FAILURE);

@@ -107,15 +107,15 @@ void RunConversion(CDevice &camera, const VxConversion &wanted)
     Require(wanted.edge_enhancement < std::size(renderer::edgeStrengths));
     const int source = FindImage(camera, wanted.source), target = FindImage(camera, wanted.target);
 
+    // Curve and gamma act here, wherever live pictures get them, but for what the camera's table has already
+    // done to raw pictures (VX_FEATURE_SET_RAW_CURVE).
+    const ToneCurve &curve = camera.colors.Curve();
+    const renderer::Toning done = curve.GetSettings().rawToo ? curve.ForCamera() : renderer::Toning();
     camera.Change([&] {
         SetColors(camera, wanted);
-        // Curve and gamma act here, wherever live pictures get them, but for what the camera's table has
-        // already done to raw pictures (VX_FEATURE_SET_RAW_CURVE).
-        const CurveWishes &wishes = camera.colors.Curve().GetSettings();
-        renderer::Toning toning = wishes.Toning();
-        const renderer::Toning done = wishes.rawToo ? camera.colors.Curve().ForCamera() : renderer::Toning();
+        renderer::Toning toning = curve.GetSettings().Toning();
         if (done.curve) toning.curve = nullptr;
-        if (done.gamma != 1) toning.gamma = 1;
+        toning.gamma /= done.gamma;
         Convert(camera, camera.engine, source, target, wanted.color_mode, &toning);
     });
 }

@@ -115,10 +115,8 @@ int vx_SetHardwareGain(uint32_t handle, int32_t master, int32_t red, int32_t gre
         Require(!colors || sensor.Chip().HasColorGains(), error::notSupported);
         // A gain that the sensor lacks is 0. Whoever watches a camera may set one as if it were his own.
         const bool watched = camera.GetBoardType() == devicedriver::interface::multicast;
-        const VxSensorInfo info = SensorInfoOf(sensor);
-        const uint32_t has[] = {info.master_gain, info.red_gain, info.green_gain, info.blue_gain};
         for (size_t channel = 0; channel < std::size(wishes); channel++)
-            Require(wishes[channel] <= 0 || has[channel] || watched, error::notSupported);
+            Require(wishes[channel] <= 0 || watched || HasGain(sensor.Chip(), channel), error::notSupported);
         Require(master != automaticMaster || camera.automatics.Supported() & VX_AUTO_CAN_GAIN,
                 error::unspecified);
         Gains gains = sensor.GetHardwareGains();

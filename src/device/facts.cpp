@@ -154,6 +154,13 @@ LineFacts LineFactsOf(const sensor::BoardFacts &board, const sensor::Model &mode
     };
 }
 
+// A camera behind the SDK may lack a single colour gain, whose factor then never changes.
+bool HasGain(const sensor::Sensor &sensor, size_t channel)
+{
+    if (channel == VX_GAIN_MASTER) return sensor.HasMasterGain();
+    return sensor.HasColorGains() && sensor.GainFactors(0)[channel] != sensor.GainFactors(100)[channel];
+}
+
 VxSensorInfo SensorInfoOf(const CSensorBase &layer)
 {
     const sensor::Sensor &sensor = layer.Chip();
@@ -166,15 +173,10 @@ VxSensorInfo SensorInfoOf(const CSensorBase &layer)
     info.max_width = static_cast<uint32_t>(model.size.width);
     const bool tall = sensor.IsPartialReadout() && sensor.RulesOfPartialReadout()->tellsHeight;
     info.max_height = static_cast<uint32_t>((tall ? sensor.Limits().most : model.size).height);
-    info.master_gain = sensor.HasMasterGain();
-    // A camera behind the SDK may lack a single colour gain, whose factor then never changes.
-    const auto least = sensor.GainFactors(0), most = sensor.GainFactors(100);
-    const auto has = [&](size_t channel) {
-        return sensor.HasColorGains() && least[channel] != most[channel];
-    };
-    info.red_gain = has(VX_GAIN_RED);
-    info.green_gain = has(VX_GAIN_GREEN);
-    info.blue_gain = has(VX_GAIN_BLUE);
+    info.master_gain = HasGain(sensor, VX_GAIN_MASTER);
+    info.red_gain = HasGain(sensor, VX_GAIN_RED);
+    info.green_gain = HasGain(sensor, VX_GAIN_GREEN);
+    info.blue_gain = HasGain(sensor, VX_GAIN_BLUE);
     info.global_shutter = model.globalShutter;
     info.pixel_size = model.type.pixelSize;
     info.upper_left_color = color ? model.firstColor : noColor;

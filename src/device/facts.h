@@ -10,4 +10,5 @@ sensor::BoardFacts ReadBoardFacts(CDriver &driver, const devicedriver::DeviceSta
 CaptureFacts CaptureFactsOf(const sensor::BoardFacts &board, const sensor::Sensor &sensor,
                             uint64_t pixelTypes);
 LineFacts LineFactsOf(const sensor::BoardFacts &board, const sensor::Model &model);
-VxSensorInfo SensorInfoOf(const CSensorBase &layer); // as applications are told it
+bool HasGain(const sensor::Sensor &sensor, size_t channel); // VX_GAIN_...
+VxSensorInfo SensorInfoOf(const CSensorBase &layer);        // as applications are told it

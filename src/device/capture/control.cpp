@@ -274,6 +274,8 @@ void CaptureControl::OnStateChanged(uint32_t code, bool single, uint32_t number)
     {
         std::lock_guard lock(mutex);
         if (number != sent && (handled == sent || complete == sent)) return;
+        // A single capture that ends by itself runs until its frame is delivered: see OnRequestComplete.
+        if (single && code == capture::stop && number == handled) return;
         handled = number;
         singleFrame = single;
         state = StateAfter(code, number);

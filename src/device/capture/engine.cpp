@@ -140,6 +140,7 @@ void CCaptureEngine::Begin(uint32_t wait, bool single)
     frames.BeginRequest();
     frames.reportsErrors = wait <= waitForever;
     UpdateTimeouts(wait);
+    forced = false;
     request = control.Start(single);
     continues = begunAnew = awaited = false;
 }
@@ -221,8 +222,10 @@ void CCaptureEngine::BeginAgain()
         pausing = false;
         return;
     }
+    const bool triggered = forced;
     BeginSingle(noWait);
     begunAnew = true;
+    if (triggered) CodeOf([this] { ForceTrigger(); }); // fails where frames now come by themselves
 }
 
 void CCaptureEngine::Continue() noexcept

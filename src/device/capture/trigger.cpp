@@ -159,10 +159,11 @@ void CCaptureEngine::ForceTrigger()
     if (answersTriggers) {
         driver.Ask(packet, 4, 5, 3);
         Require(packet.Get(4) != 0, error::unspecified);
-        return;
+    } else {
+        Require(frames.WaitUntilResting(std::chrono::milliseconds(100)), error::unspecified);
+        driver.Send(packet, 2);
     }
-    Require(frames.WaitUntilResting(std::chrono::milliseconds(100)), error::unspecified);
-    driver.Send(packet, 2);
+    forced = true;
 }
 
 void CCaptureEngine::SetTiming(double exposureMs, double framesPerSecond)

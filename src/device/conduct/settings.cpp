@@ -45,6 +45,12 @@ void CDevice::Apply(Settings next)
     Change([&] { Write(next, Parts::Changed); });
 }
 
+// What is loaded ends the capture of a single picture; a live one goes on.
+static void EndSinglePicture(CCaptureEngine &capture)
+{
+    if (!capture.IsLiveRunning() && capture.IsCaptureRunning()) capture.StopCapture();
+}
+
 void CDevice::Replace(Settings next)
 {
     sequencer.SwitchOff();
@@ -55,7 +61,7 @@ void CDevice::Replace(Settings next)
     if (next.sensor != defaults.sensor && static_cast<const sensor::Setup &>(next.sensor) == now.sensor)
         next.sensor = now.sensor;
     std::optional<sensor::Board::LivePause> pause;
-    if (!capture.IsLiveRunning() && capture.IsCaptureRunning()) capture.StopCapture();
+    EndSinglePicture(capture);
     if (next != now) pause.emplace(*owner);
     Apply(std::move(next));
 }
@@ -70,6 +76,7 @@ void CDevice::TakeOver(const std::function<void(Settings &)> &load)
         capture.ResendConfiguration();
         Write(GetSettings(), Parts::All);
     };
+    EndSinglePicture(capture);
     const sensor::Board::LivePause pause(*owner);
     ChangeOrUndo(
         [&] {

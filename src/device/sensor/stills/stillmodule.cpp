@@ -191,8 +191,11 @@ void StillModule::Send(const Order &order)
 
 void StillModule::Write(Frames)
 {
-    const Mode mode{
-        {aoi.Width(), aoi.Height()}, int(2 * state.frameRate), state.triggered, now.steadies, OwnMode()};
+    const Mode mode{{aoi.Width(), aoi.Height()},
+                    state.triggered ? 0 : int(2 * state.frameRate),
+                    state.triggered,
+                    now.steadies,
+                    OwnMode()};
     if (shown != mode) {
         const Board::Pause pause(board);
         shown.reset();

@@ -46,7 +46,7 @@ struct Order {
 // What can only change when the module goes into a state again.
 struct Mode {
     Size size;
-    int rate; // half frames a second
+    int rate; // half frames a second; 0: stills have none
     bool stills, steady;
     int own; // a number that each module makes of its own settings
     bool operator==(const Mode &) const = default;
