@@ -248,7 +248,7 @@ TEST(ThreadsScreenImage, TakesTheRingsPlaceAndFollowsThePicture)
     camera.images.LockImage(second);
     EXPECT_EQ(steal(VX_CM_MONO8), error::allImagesInUse);
     EXPECT_EQ(camera.CountOf(CaptureEvent::Stolen), 1);
-    camera.images.UnlockAllImages();
+    for (const int id : {first, second}) camera.images.UnlockImage(id);
 
     capture.SetScreen({});
     EXPECT_FALSE(camera.images.Find(screen));
